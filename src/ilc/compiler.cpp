@@ -88,6 +88,14 @@ void Compiler::Compile(const _SC_SRCSHADER& source, const CompileMode& mode, _SC
         static_cast<int32_t>(isOlder ? olderState->constRegBuffId : clientState->constRegBufferId);
     cfg.buffers.groupInfo =
         isOlder ? kGroupInfoOfOlderChips : static_cast<int32_t>(clientState->computeConstBufferId);
+    cfg.buffers.sampleInfo =
+        static_cast<int32_t>(isOlder ? olderState->sampleInfoRtBuffer : clientState->sampleInfoBufferId);
+    cfg.buffers.samplePlaces =
+        static_cast<int32_t>(isOlder ? olderState->samplePaletteBuffer : clientState->samplePaletteBufferId);
+    cfg.buffers.functions =
+        static_cast<int32_t>(isOlder ? olderState->jumpAddrConstBuffId : clientState->subroutineBufferId);
+    cfg.buffers.functionsOffset =
+        isOlder ? 0 : static_cast<int32_t>(clientState->subroutineFuncTableOffset);
     TranslateProgram(program, &cfg);
     CheckGraph("translation", &cfg);
     RunSteps(&cfg);

@@ -395,6 +395,27 @@ struct Interp::Item {
     return sum;
   }
 
+  // ---- graphics ----
+
+  void LoadInput(RegType type, int number) {
+    const auto input = interp.inputs.find({type, number});
+    if (input == interp.inputs.end()) Fail("there is no input " + std::to_string(number));
+    Write(input->second);
+  }
+
+  void Export() {
+    const InterfacePayload& how = inst->Data<InterfacePayload>();
+    const Value value = Read(1);
+    Value& exported = interp.exports.try_emplace({how.type, how.number}, Garbage()).first->second;
+    for (int c = 0; c < 4; ++c)
+      if (inst->mask[c] == kWritten) exported[static_cast<size_t>(c)] = value[static_cast<size_t>(c)];
+  }
+
+  static Value OfFloats(float x, float y, float z, float w) {
+    return {NumberRep::OfFloat(x).bits, NumberRep::OfFloat(y).bits, NumberRep::OfFloat(z).bits,
+            NumberRep::OfFloat(w).bits};
+  }
+
   void Execute() {
     const Op op = inst->op();
     switch (inst->info->shape.payload) {
@@ -409,6 +430,28 @@ struct Interp::Item {
     }
     switch (op) {
       case IrLoadConst:
+        return;
+      case IrLoad:
+        return LoadInput(RegV, inst->Data<VertexInputPayload>().input);
+      case IrLoadInterp:
+        return LoadInput(inst->Data<InterfacePayload>().type, inst->Data<InterfacePayload>().number);
+      case IrExportFloat:
+        return Export();
+      case IrCube: {
+        // From zzxy: the coordinates on the face, twice the largest component, and the face's number.
+        const Value a = Read(1);
+        const float x = AsFloat(a[2]), y = AsFloat(a[3]), z = AsFloat(a[0]);
+        const float ax = std::fabs(x), ay = std::fabs(y), az = std::fabs(z);
+        if (az >= ax && az >= ay) return Write(OfFloats(-y, z < 0 ? -x : x, 2 * z, z < 0 ? 5 : 4));
+        if (ay >= ax) return Write(OfFloats(y < 0 ? -z : z, x, 2 * y, y < 0 ? 3 : 2));
+        return Write(OfFloats(-y, x < 0 ? z : -z, 2 * x, x < 0 ? 1 : 0));
+      }
+      case IrKillEInt:
+      case IrKillNEInt:
+        interp.isKilled |= (Read(1)[0] == Read(2)[0]) == (op == IrKillEInt);
+        return;
+      case IrKillGTFloat:
+        interp.isKilled |= AsFloat(Read(1)[0]) > AsFloat(Read(2)[0]);
         return;
       case IrUndefined:
       case IrLoadTemp:

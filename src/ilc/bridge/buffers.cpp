@@ -16,11 +16,6 @@ constexpr SCOpcode kFormatted[] = {op::buffer_load_format_x, op::buffer_load_for
 constexpr SCOpcode kTyped[] = {op::tbuffer_load_format_x, op::tbuffer_load_format_xy,
                                op::tbuffer_load_format_xyz, op::tbuffer_load_format_xyzw};
 
-SCSource DescriptorOf(IRTranslator& t, const IRInst* inst) {
-  return t.inputs.Descriptor(SC_INTF_RESOURCE, static_cast<uint32_t>(inst->Data<FetchPayload>().resource),
-                             kDwords, t.b);
-}
-
 void SetResults(IRTranslator& t, const IRInst* inst, const SCInst* load, int first) {
   for (int c = first; c < 4; ++c)
     if (inst->mask[c] == kWritten) t.SetResult(inst, c, load, c - first);
@@ -31,9 +26,10 @@ void LoadElement(IRTranslator& t, const IRInst* inst) {
   const int last = FindLastWrittenChannel(inst->mask);
   if (last < 0) return;
   const SCSource index = t.Read(inst, 1, t.FirstPosition(inst, 1));
-  SCInst* load = t.b.vop(kFormatted[last], index, DescriptorOf(t, inst), 0);
+  SCInst* load = t.b.vop(kFormatted[last], index, ResourceDescriptor(t, inst, kDwords), 0);
   load->As<SCInstMemBuf>()->idxen = true;
   load->As<SCInstMemBuf>()->offen = false;
+  if (inst->Data<FetchPayload>().fetchStatus) AddStatus(t, inst, load);
   SetResults(t, inst, load, 0);
 }
 
@@ -44,18 +40,20 @@ void LoadRaw(IRTranslator& t, const IRInst* inst) {
   const int last = FindLastWrittenChannel(inst->mask);
   if (last < 0) return;
   const int first = format.FirstChannel(FindFirstWrittenChannel(inst->mask), last);
-  const bool isStructured = inst->op() == IrLdSrvStructBufferPD;
+  const bool isStructured = inst->op() == IrLdSrvStructBufferPD || inst->op() == IrLdSrvStructBufferPDExt;
   const int position = t.FirstPosition(inst, 1);
   const SCSource address = isStructured ? t.ReadWide(inst, 1, position, 2) : t.Read(inst, 1, position);
-  SCInst* load = t.b.vop((format ? kTyped : kPlain)[last - first], address, DescriptorOf(t, inst), 0);
+  const SCSource descriptor = ResourceDescriptor(t, inst, kDwords);
+  SCInst* load = t.b.vop((format ? kTyped : kPlain)[last - first], address, descriptor, 0);
   auto* access = load->As<SCInstMemBuf>();
   access->idxen = isStructured;
   access->offen = true;
   access->offset = static_cast<uint32_t>(how.offset) + format.size() * static_cast<uint32_t>(first);
-  if (isStructured)
+  if (isStructured && !how.indexedAccess)
     access->stride =
         4 * static_cast<uint32_t>(std::as_const(t.il->resources)[static_cast<uint32_t>(how.resource)].stride);
   if (format) format.SetFields(access, last - first + 1);
+  if (how.fetchStatus) AddStatus(t, inst, load);
   SetResults(t, inst, load, first);
 }
 
@@ -78,21 +76,25 @@ void LoadImmediateConstant(IRTranslator& t, const IRInst* inst) {
 // A field of the descriptor.
 void GetField(IRTranslator& t, const IRInst* inst) {
   const FetchPayload& how = inst->Data<FetchPayload>();
-  const auto number = static_cast<uint32_t>(how.resource);
-  const SCSource descriptor =
-      t.inputs.Descriptor(how.uavResource ? SC_INTF_UAV : SC_INTF_RESOURCE, number, kDwords, t.b);
+  const SCSource descriptor = ResourceDescriptor(t, inst, kDwords);
   const SCSource dword = descriptor.Dword(how.infoDword);
   const SCInst* field = how.infoWidth == 32
                             ? t.b.sop(op::s_mov_b32, dword)
                             : t.b.sop(op::s_bfe_u32, dword, how.infoOffset | how.infoWidth << 16);
   t.ForEachChannel(inst, [=](int) { return field; });
-  if (how.uavResource) t.info->SetUavResourceUsage(number, false);
+  MarkUavAsked(t, how);
 }
 
 constexpr Handler kRows[] = {
-    {IrLdBuffer, LoadElement},        {IrLdSrvBufferPD, LoadRaw},
-    {IrLdSrvStructBufferPD, LoadRaw}, {IrImmedConstLoad, LoadImmediateConstant},
+    {IrLdBuffer, LoadElement},
+    {IrLdBufferExt, LoadElement},
+    {IrLdSrvBufferPD, LoadRaw},
+    {IrLdSrvBufferPDExt, LoadRaw},
+    {IrLdSrvStructBufferPD, LoadRaw},
+    {IrLdSrvStructBufferPDExt, LoadRaw},
+    {IrImmedConstLoad, LoadImmediateConstant},
     {IrGetBufferInfo, GetField},
+    {IrGetBufferInfoExt, GetField},
 };
 
 }  // namespace

@@ -48,5 +48,26 @@ void LoadInput(IRTranslator& t, const IRInst* inst);
 void WriteExports(IRTranslator& t);
 // When these have their values, too.
 void WakeQuads(IRTranslator& t);
+void AtomicImage(IRTranslator& t, const IRInst* inst, bool returnsOld);
+
+// ---- resources.cpp ----
+
+// A resource that an input tells: by a number to which `first` is added, or by its descriptor's address.
+struct ChosenResource {
+  SCInterfaceKind kind;
+  uint32_t first;
+  bool isAddress;
+};
+SCSource ChosenDescriptor(IRTranslator& t, const IRInst* inst, int input, const ChosenResource& which,
+                          uint32_t dwords);
+// Of the resource that a fetch or a query names, and of the UAV of an access.
+SCSource ResourceDescriptor(IRTranslator& t, const IRInst* inst, uint32_t dwords);
+SCSource UavDescriptor(IRTranslator& t, const IRInst* inst, uint32_t dwords);
+// A load from a buffer gives its status behind its channels.
+void AddStatus(IRTranslator& t, const IRInst* inst, SCInst* load);
+// Tells the client which UAVs an access may reach.
+void MarkUavUsed(IRTranslator& t, const UavPayload& how, bool isWritten);
+// The same for a query.
+void MarkUavAsked(IRTranslator& t, const FetchPayload& how);
 
 }  // namespace ilc

@@ -88,38 +88,52 @@ SCInstImage* Describe(SCInst* inst, int32_t type, uint8_t channels) {
 }
 
 // Loads leave out the channels that nobody wants.
-SCInst* AddData(IRTranslator& t, SCInst* load, uint8_t channels) {
-  t.b.add(load, SCREG_VTEMP, static_cast<uint16_t>(4 * __builtin_popcount(channels)));
+SCInst* AddData(IRTranslator& t, SCInst* load, uint8_t channels, bool hasStatus = false) {
+  t.b.add(load, SCREG_VTEMP, static_cast<uint16_t>(4 * (__builtin_popcount(channels) + hasStatus)));
   return load;
 }
 
-// Something that an input chooses. `first` is added to the index.
-SCSource Indexed(IRTranslator& t, const IRInst* inst, int input, SCInterfaceKind kind, uint32_t first,
-                 uint32_t dwords) {
-  const SCSource index = t.Uniform(t.Read(inst, input, t.FirstPosition(inst, input)));
-  return t.inputs.Descriptor(kind, first ? SCSource(t.b.sop(op::s_add_i32, index, first)) : index, dwords,
-                             t.b);
-}
-
-SCSource ImageOf(IRTranslator& t, const IRInst* inst) {
+// The channels that `mask` names, and what else the program wants of a fetch.
+SCInst* AddData(IRTranslator& t, const IRInst* inst, SCInst* load, uint8_t mask) {
   const FetchPayload& how = inst->Data<FetchPayload>();
-  if (how.indexedAccess)
-    return Indexed(t, inst, inst->OperationInputs() - ReadsSampler(inst), SC_INTF_RESOURCE,
-                   static_cast<uint32_t>(how.resource), kImageDwords);
-  return t.inputs.Descriptor(how.uavResource ? SC_INTF_UAV : SC_INTF_RESOURCE,
-                             static_cast<uint32_t>(how.resource), kImageDwords, t.b);
+  if (how.halfResult && !t.target.HasHwOpcode(op::v_add_f16)) t.Unsupported(inst);
+  auto* image = load->As<SCInstImage>();
+  image->tfe = how.fetchStatus;
+  image->lwe = how.lodWarn;
+  image->d16 = how.halfResult;
+  const bool hasStatus = how.fetchStatus || how.lodWarn;
+  if (hasStatus) t.SetStatus(inst, load);
+  return AddData(t, load, mask, hasStatus);
 }
 
 // ---- fetches ----
 
 int32_t TexelOffset(const FetchPayload& how, uint32_t d) { return how.params.offset[d] / 16; }
 
+// An image without a format has a pattern in its first two channels.
+void SetWords(IRTranslator& t, const IRInst* inst, SCInst* load, const SCSource& image) {
+  constexpr uint32_t kFormat = 20 | 6 << 16, kPattern[] = {0x76543210, 0xFEDCBA98};  // its bit and width
+  const SCInst* format = t.b.sop(op::s_bfe_u32, image.Dword(1), kFormat);
+  SCInst* hasFormat = t.b.run(op::v_cmp_u32, format, 0);
+  hasFormat->cond = SCCMP_NE;
+  t.b.add(hasFormat, SCREG_BOOL, 8);
+  int dword = 0;
+  for (int c = 0; c < 4; ++c) {
+    if (inst->mask[c] != kWritten) continue;
+    const SCSource channel = SCSource(load).Dword(static_cast<uint32_t>(dword));
+    if (c < 2)
+      t.SetResult(inst, c, t.b.vop(op::v_cndmask_b32, hasFormat, kPattern[c], channel));
+    else
+      t.SetResult(inst, c, load, dword);
+    ++dword;
+  }
+}
+
 // A texel by its coordinates, which are integers.
 void LoadTexel(IRTranslator& t, const IRInst* inst) {
   const FetchPayload& how = inst->Data<FetchPayload>();
   const uint8_t channels = ChannelsOf(inst);
   if (!channels) return;
-  if (how.fetchStatus || how.halfResult) t.Unsupported(inst);
   const Geometry& geometry = GeometryOf(t, inst, how.textureType);
   Address address(t);
   for (uint32_t d = 0; d < geometry.count; ++d) {
@@ -127,12 +141,15 @@ void LoadTexel(IRTranslator& t, const IRInst* inst) {
     const int32_t offset = d < geometry.offsets ? TexelOffset(how, d) : 0;
     address.Add(offset ? SCSource(t.b.vop(op::v_add_i32, offset, coordinate)) : coordinate);
   }
-  address.Add(inst, 1, 3);  // the level, or the sample
+  const bool isPlain = inst->op() == IrFetchLoadFptr || inst->op() == IrFetchLoadFptrExt;
+  if (!isPlain) address.Add(inst, 1, 3);  // the level, or the sample
   const bool hasSamples = how.textureType == k2dMultisampled || how.textureType == k2dArrayMultisampled;
   const SCSource place = address.Join();
-  SCInst* load = t.b.run(hasSamples ? op::image_load : t.OpcodeOf(inst), place, ImageOf(t, inst));
+  const SCSource image = ResourceDescriptor(t, inst, kImageDwords);
+  SCInst* load = t.b.run(hasSamples ? op::image_load : t.OpcodeOf(inst), place, image);
   Describe(load, how.textureType, channels)->unorm = true;
-  SetResults(t, inst, AddData(t, load, channels));
+  AddData(t, inst, load, channels);
+  isPlain ? SetWords(t, inst, load, image) : SetResults(t, inst, load);
 }
 
 // ---- samples ----
@@ -206,10 +223,13 @@ SCOpcode Convert(IRTranslator& t, const IRInst* inst, SCOpcode opcode, const For
 constexpr Form kOffsetForms[] = {
 #define FORM(name) \
   { op::image_##name, op::image_##name##_o }
-    FORM(sample),      FORM(sample_b),   FORM(sample_l),   FORM(sample_lz),
-    FORM(sample_d),    FORM(sample_c),   FORM(sample_c_b), FORM(sample_c_l),
-    FORM(sample_c_lz), FORM(sample_c_d), FORM(gather4),    FORM(gather4_l),
-    FORM(gather4_lz),  FORM(gather4_b),  FORM(gather4_c),  FORM(gather4_c_lz),
+    FORM(sample),        FORM(sample_b),      FORM(sample_l),      FORM(sample_lz),
+    FORM(sample_d),      FORM(sample_c),      FORM(sample_c_b),    FORM(sample_c_l),
+    FORM(sample_c_lz),   FORM(sample_c_d),    FORM(gather4),       FORM(gather4_l),
+    FORM(gather4_lz),    FORM(gather4_b),     FORM(gather4_c),     FORM(gather4_c_lz),
+    FORM(sample_cl),     FORM(sample_b_cl),   FORM(sample_d_cl),   FORM(sample_c_cl),
+    FORM(sample_c_b_cl), FORM(sample_c_d_cl), FORM(gather4_cl),    FORM(gather4_b_cl),
+    FORM(gather4_c_cl),
 #undef FORM
 };
 // Gathers that read level 0, not the one that a quad's derivatives ask for.
@@ -219,6 +239,24 @@ constexpr Form kFirstLevelForms[] = {
     {op::image_gather4_o, op::image_gather4_lz_o},
     {op::image_gather4_c_o, op::image_gather4_c_lz_o},
 };
+
+// That take no level below a given one. Those that name their level have none.
+constexpr Form kClampForms[] = {
+#define FORM(name) \
+  { op::image_##name, op::image_##name##_cl }
+    FORM(gather4),    FORM(gather4_b),  FORM(gather4_c),  FORM(sample),     FORM(sample_b),
+    FORM(sample_c),   FORM(sample_c_b), FORM(sample_d),   FORM(sample_c_d),
+#undef FORM
+#define FORM(name) \
+  { op::image_##name##_o, op::image_##name##_cl_o }
+    FORM(gather4),   FORM(gather4_b), FORM(gather4_c),
+#undef FORM
+};
+SCOpcode FindClampForm(SCOpcode opcode) {
+  for (const Form& form : kClampForms)
+    if (form.from == opcode) return form.to;
+  return opcode;
+}
 
 // The same for all lanes, or each lane's own: six bits for each dimension.
 SCSource PackOffsets(IRTranslator& t, const IRInst* inst, int input) {
@@ -235,12 +273,13 @@ void Sample(IRTranslator& t, const IRInst* inst) {
   const FetchPayload& how = inst->Data<FetchPayload>();
   uint8_t channels = ChannelsOf(inst);
   if (!channels) return;
-  if (how.fetchStatus || how.halfResult || how.lodClamp || how.lodWarn) t.Unsupported(inst);
   const Geometry& geometry = GeometryOf(t, inst, how.textureType);
   const uint8_t inputs = InputsOf(inst->op());
   SCOpcode opcode = t.OpcodeOf(inst);
   const bool isGather = SCOpcodeInfoTable::Get(opcode).flags & SCOP_GATHER4;
-  if (isGather && !how.params.gatherUsesLod)
+  const bool clampsLevel = how.lodClamp && FindClampForm(opcode) != opcode;
+  if (clampsLevel) opcode = FindClampForm(opcode);
+  if (isGather && !how.params.gatherUsesLod && !clampsLevel)
     for (const Form& form : kFirstLevelForms)
       if (form.from == opcode) {
         opcode = form.to;
@@ -264,11 +303,13 @@ void Sample(IRTranslator& t, const IRInst* inst) {
   address.Add(inst, 1, geometry, geometry.count);
   if (inputs & LevelInW) address.Add(inst, 1, 3);
   if (level) address.Add(inst, level, 0);
+  if (clampsLevel) address.Add(inst, 1, 3);
 
-  const SCSource place = address.Join(), image = ImageOf(t, inst);
+  const SCSource place = address.Join(), image = ResourceDescriptor(t, inst, kImageDwords);
   const auto number = static_cast<uint32_t>(how.params.sampler);
   const SCSource sampler =
-      how.indexedAccess ? Indexed(t, inst, inst->OperationInputs(), SC_INTF_SAMPLER, number, kSamplerDwords)
+      how.indexedAccess ? ChosenDescriptor(t, inst, inst->OperationInputs(),
+                                           {SC_INTF_SAMPLER, number, how.wideResource}, kSamplerDwords)
                         : t.inputs.Descriptor(SC_INTF_SAMPLER, number, kSamplerDwords, t.b);
   SCInst* sample = t.b.run(opcode, place, image, sampler);
   // A comparison has one result.
@@ -277,7 +318,7 @@ void Sample(IRTranslator& t, const IRInst* inst) {
                        : isSingle ? 1
                                   : channels;
   Describe(sample, how.textureType, mask)->unorm = how.coordinates == CoordMode::Unnormalized;
-  AddData(t, sample, isGather ? 15 : mask);
+  AddData(t, inst, sample, isGather ? 15 : mask);
   if (!isGather && !isSingle) return SetResults(t, inst, sample);
   for (int c = 0; c < 4; ++c)
     if (inst->mask[c] == kWritten) t.SetResult(inst, c, sample, isGather ? c : 0);
@@ -285,22 +326,22 @@ void Sample(IRTranslator& t, const IRInst* inst) {
 
 // ---- images that a program writes ----
 
-SCInst* Access(IRTranslator& t, const IRInst* inst, SCOpcode opcode, uint8_t channels, bool isStore) {
+// What it stores comes from `data`, if there is any.
+SCInst* Access(IRTranslator& t, const IRInst* inst, SCOpcode opcode, uint8_t channels,
+               const SCSource* data = nullptr) {
   const UavPayload& how = inst->Data<UavPayload>();
-  if (how.resourceInRegister) t.Unsupported(inst);
   const auto uav = static_cast<uint32_t>(how.uav);
-  const int32_t type = std::as_const(t.il->uavs)[uav].textureType;
+  const uav_info& declared = std::as_const(t.il->uavs)[uav];
   Address address(t);
-  const Geometry& geometry = GeometryOf(t, inst, type);
+  const Geometry& geometry = GeometryOf(t, inst, declared.textureType);
   address.Add(inst, 2, geometry, geometry.count);
   const SCSource place = address.Join();
-  const SCSource image = t.inputs.Descriptor(SC_INTF_UAV, uav, kImageDwords, t.b);
-  SCInst* access =
-      isStore ? t.b.run(opcode, place, t.ReadWide(inst, 1, 0, 4), image) : t.b.run(opcode, place, image);
-  SCInstImage* fields = Describe(access, type, channels);
+  const SCSource image = UavDescriptor(t, inst, kImageDwords);
+  SCInst* access = data ? t.b.run(opcode, place, *data, image) : t.b.run(opcode, place, image);
+  SCInstImage* fields = Describe(access, declared.textureType, channels);
   fields->unorm = true;
   fields->glc = how.glcRequest;
-  t.info->SetUavResourceUsage(uav, isStore);
+  MarkUavUsed(t, how, data != nullptr);
   return access;
 }
 
@@ -309,14 +350,41 @@ SCInst* Access(IRTranslator& t, const IRInst* inst, SCOpcode opcode, uint8_t cha
 void LoadImage(IRTranslator& t, const IRInst* inst) {
   const uint8_t channels = ChannelsOf(inst);
   if (!channels) return;
-  SCInst* load = AddData(t, Access(t, inst, op::image_load, channels, false), channels);
+  const bool hasStatus = inst->Data<UavPayload>().fetchStatus;
+  SCInst* load = AddData(t, Access(t, inst, op::image_load, channels), channels, hasStatus);
+  load->As<SCInstImage>()->tfe = hasStatus;
+  if (hasStatus) t.SetStatus(inst, load);
   t.order.Reads(load, MemoryGlobal);
   SetResults(t, inst, load);
 }
 
 // All channels of the texel.
 void StoreImage(IRTranslator& t, const IRInst* inst) {
-  t.order.Writes(Access(t, inst, op::image_store, 15, true), MemoryGlobal);
+  const SCSource texel = t.ReadWide(inst, 1, 0, 4);
+  t.order.Writes(Access(t, inst, op::image_store, 15, &texel), MemoryGlobal);
+}
+
+// Of texels that have one channel of 32 bits.
+void AtomicImage(IRTranslator& t, const IRInst* inst, bool returnsOld) {
+  constexpr Form kForms[] = {
+#define FORM(name) \
+  { op::buffer_atomic_##name, op::image_atomic_##name }
+      FORM(add),     FORM(sub),     FORM(rsub),    FORM(smin),    FORM(smax),    FORM(umin),
+      FORM(umax),    FORM(and),     FORM(or),      FORM(xor),     FORM(swap),    FORM(cmpswap),
+      FORM(inc),     FORM(dec),
+#undef FORM
+  };
+  if (inst->Data<UavPayload>().wide) t.Unsupported(inst);
+  const SCOpcode opcode = Convert(t, inst, t.OpcodeOf(inst), kForms, std::size(kForms));
+  // The new value comes first, then the one to compare with.
+  const int dwords = inst->op() == IrUavCmpSt ? 2 : 1;
+  const SCSource data = t.ReadWide(inst, 1, t.FirstPosition(inst, 1), dwords);
+  SCInst* atomic = Access(t, inst, opcode, dwords == 2 ? 3 : 1, &data);
+  t.order.Writes(atomic, MemoryGlobal);
+  if (!returnsOld) return;
+  t.b.add(atomic, SCREG_VTEMP, 4);
+  for (int c = 0; c < 4; ++c)
+    if (inst->mask[c] == kWritten) t.SetResult(inst, c, atomic);
 }
 
 namespace {
@@ -330,16 +398,21 @@ void GetSizes(IRTranslator& t, const IRInst* inst) {
   Address address(t);
   address.Add(inst, 1, t.FirstPosition(inst, 1));
   const SCSource level = address.Join();
-  SCInst* query = t.b.run(t.OpcodeOf(inst), level, ImageOf(t, inst));
+  SCInst* query = t.b.run(t.OpcodeOf(inst), level, ResourceDescriptor(t, inst, kImageDwords));
   Describe(query, how.textureType, channels);
   SetResults(t, inst, AddData(t, query, channels));
-  if (how.uavResource) t.info->SetUavResourceUsage(static_cast<uint32_t>(how.resource), false);
+  MarkUavAsked(t, how);
 }
 
 constexpr Handler kRows[] = {
     {IrFetchLoad, LoadTexel},
     {IrFetchLoadExt, LoadTexel},
+    {IrFetchLoadFptr, LoadTexel},
+    {IrFetchLoadFptrExt, LoadTexel},
+    {IrFetchMultiSample, LoadTexel},
+    {IrGetDX101LOD, Sample},
     {IrGetResource, GetSizes},
+    {IrGetResourceEXT, GetSizes},
     {IrFetchTextureMap, Sample},
     {IrFetchTextureMapExt, Sample},
     {IrSampleL, Sample},

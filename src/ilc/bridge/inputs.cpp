@@ -67,9 +67,10 @@ void Inputs::LookAtConstants(const IRInst* load) {
 
 void Inputs::LookAtFetch(const IRInst* inst) {
   const FetchPayload& how = inst->Data<FetchPayload>();
+  if (how.wideResource) return;
   if (how.indexedAccess) {
     if (ReadsSampler(inst)) data_.NeedTable(SC_INTF_SAMPLER);
-    return data_.NeedTable(SC_INTF_RESOURCE);
+    return data_.NeedTable(how.uavResource ? SC_INTF_UAV : SC_INTF_RESOURCE);
   }
   const bool isImage = inst->Is(Attr::Texture);
   data_.Need(how.uavResource ? SC_INTF_UAV : SC_INTF_RESOURCE, static_cast<uint32_t>(how.resource),
@@ -82,6 +83,7 @@ void Inputs::LookAt(const IRInst* inst) {
   if (inst->Has<UavPayload>()) {
     const UavPayload& how = inst->Data<UavPayload>();
     if (how.uav < 0) il_->compiler->Error(SCERR_BAD_PROGRAM);
+    if (how.wideResource) return;
     if (how.resourceInRegister) return data_.NeedTable(SC_INTF_UAV);
     const uav_info& uav = il_->uavs[static_cast<uint32_t>(how.uav)];
     data_.Need(SC_INTF_UAV, static_cast<uint32_t>(how.uav), DwordsOf(uav));

@@ -18,6 +18,10 @@ class Inputs {
   sc::SCSource Descriptor(SCInterfaceKind kind, uint32_t id, uint32_t dwords, sc::SCBuilder& b);
   // The same for an index that is only known when the program runs. It has to be scalar.
   sc::SCSource Descriptor(SCInterfaceKind kind, const sc::SCSource& index, uint32_t dwords, sc::SCBuilder& b);
+  // The one at a scalar address.
+  sc::SCSource DescriptorAt(const sc::SCSource& address, uint32_t dwords, sc::SCBuilder& b) {
+    return Load(address, 0, dwords, b);
+  }
   // A constant that lies in user data by itself. False when it doesn't.
   bool FindConstant(uint32_t buffer, uint32_t offset, int channel, sc::SCBuilder& b, sc::SCSource* value);
 

@@ -12,6 +12,7 @@ namespace {
 // ---- UAVs ----
 
 constexpr int32_t kBufferTexture = 7;
+constexpr uint32_t kBufferDwords = 4;  // of a descriptor
 constexpr int kByte = 6, kShort = 7;  // UavPayload::elementWidth
 
 constexpr SCOpcode kLoads[] = {op::buffer_load_dword, op::buffer_load_dwordx2, op::buffer_load_dwordx3,
@@ -54,17 +55,6 @@ struct UavAccess {
   ElementFormat format;
 };
 
-SCSource DescriptorOf(IRTranslator& t, const IRInst* inst, const UavAccess& uav) {
-  constexpr uint32_t kDwords = 4;
-  if (!uav.how.resourceInRegister)
-    return t.inputs.Descriptor(SC_INTF_UAV, static_cast<uint32_t>(uav.how.uav), kDwords, t.b);
-  const int input = inst->OperationInputs() + 1;
-  const SCSource index = t.Uniform(t.Read(inst, input, t.FirstPosition(inst, input)));
-  const auto first = uav.uav.isDescription ? 0 : static_cast<uint32_t>(uav.how.uav);
-  return t.inputs.Descriptor(SC_INTF_UAV, first ? SCSource(t.b.sop(op::s_add_i32, index, first)) : index,
-                             kDwords, t.b);
-}
-
 // The address as the instruction takes it: an index, an offset, or both.
 SCSource AddressOf(IRTranslator& t, const IRInst* inst, const UavAccess& uav) {
   const int position = t.FirstPosition(inst, 2);
@@ -82,14 +72,6 @@ void SetFields(SCInst* inst, const UavAccess& uav, uint32_t offset) {
   if (uav.uav.kind == uav_info::Structured) access->stride = 4 * static_cast<uint32_t>(uav.uav.stride);
 }
 
-void MarkUsed(IRTranslator& t, const UavAccess& uav, bool isWritten) {
-  if (!uav.how.resourceInRegister)
-    return t.info->SetUavResourceUsage(static_cast<uint32_t>(uav.how.uav), isWritten);
-  for (uint32_t i = 0; i < t.il->uavs.size(); ++i)
-    if (t.il->uavs[i].kind != uav_info::NotDeclared && !t.il->uavs[i].skipUsage)
-      t.info->SetUavResourceUsage(i, isWritten);
-}
-
 void LoadUav(IRTranslator& t, const IRInst* inst) {
   if (IsImage(t, inst)) return LoadImage(t, inst);
   const UavAccess uav(t, inst);
@@ -102,12 +84,13 @@ void LoadUav(IRTranslator& t, const IRInst* inst) {
   if (uav.how.elementWidth == kShort)
     opcode = uav.how.signExtend ? op::buffer_load_sshort : op::buffer_load_ushort;
   const SCSource address = AddressOf(t, inst, uav);
-  SCInst* load = t.b.vop(opcode, address, DescriptorOf(t, inst, uav), 0);
+  SCInst* load = t.b.vop(opcode, address, UavDescriptor(t, inst, kBufferDwords), 0);
   SetFields(load, uav,
             static_cast<uint32_t>(uav.how.offset) + uav.format.size() * static_cast<uint32_t>(first));
   if (uav.format) uav.format.SetFields(load->As<SCInstMemBuf>(), last - first + 1);
+  if (uav.how.fetchStatus) AddStatus(t, inst, load);
   t.order.Reads(load, MemoryGlobal);
-  MarkUsed(t, uav, false);
+  MarkUavUsed(t, uav.how, false);
   for (int c = from; c <= last; ++c)
     if (inst->mask[c] == kWritten) t.SetResult(inst, c, load, uav.how.elementWidth ? 0 : c - first);
 }
@@ -115,9 +98,9 @@ void LoadUav(IRTranslator& t, const IRInst* inst) {
 void StoreUav(IRTranslator& t, const IRInst* inst) {
   if (IsImage(t, inst)) return StoreImage(t, inst);
   const UavAccess uav(t, inst);
-  MarkUsed(t, uav, true);
+  MarkUavUsed(t, uav.how, true);
   const SCSource address = AddressOf(t, inst, uav);
-  const SCSource descriptor = DescriptorOf(t, inst, uav);
+  const SCSource descriptor = UavDescriptor(t, inst, kBufferDwords);
   const auto store = [&](SCOpcode opcode, int first, int count) {
     const SCSource data = count == 1 ? t.Read(inst, 1, first) : t.ReadWide(inst, 1, first, count);
     SCInst* made = t.b.run(opcode, address, data, descriptor, 0);
@@ -152,8 +135,9 @@ bool ReturnsOld(const IRInst* inst) {
 }
 
 void AtomicUav(IRTranslator& t, const IRInst* inst) {
+  if (IsImage(t, inst)) return AtomicImage(t, inst, ReturnsOld(inst));
   const UavAccess uav(t, inst);
-  MarkUsed(t, uav, true);
+  MarkUavUsed(t, uav.how, true);
   // The new value comes first, then the one to compare with.
   const int dwords = (uav.how.wide ? 2 : 1) * (inst->op() == IrUavCmpSt ? 2 : 1);
   const SCSource data = t.ReadWide(inst, 1, t.FirstPosition(inst, 1), dwords);
@@ -161,7 +145,7 @@ void AtomicUav(IRTranslator& t, const IRInst* inst) {
   SCOpcode opcode = t.OpcodeOf(inst);
   static_assert(op::buffer_atomic_add + 1 == op::buffer_atomic_add_x2, "the form for 64 bits comes next");
   if (uav.how.wide) opcode = static_cast<SCOpcode>(opcode + 1);
-  SCInst* atomic = t.b.run(opcode, address, data, DescriptorOf(t, inst, uav), 0);
+  SCInst* atomic = t.b.run(opcode, address, data, UavDescriptor(t, inst, kBufferDwords), 0);
   SetFields(atomic, uav, static_cast<uint32_t>(uav.how.offset));
   t.order.Writes(atomic, MemoryGlobal);
   if (!ReturnsOld(inst)) return;

@@ -1,4 +1,6 @@
 #pragma once
+#include <unordered_map>
+
 #include "ilc/bridge/graph.h"
 #include "ilc/bridge/inputs.h"
 #include "ilc/bridge/memory_order.h"
@@ -51,11 +53,17 @@ class IRTranslator {
   void SetResult(const IRInst* inst, int channel, const SCInst* result, int dword = 0) {
     values.Set(inst, channel, result->Dst(), dword);
   }
+  // The last dword of what a fetch gives is its status, when the program asks for it.
+  void SetStatus(const IRInst* fetch, const SCInst* load) { statuses_[fetch->id] = load; }
+  const SCInst* FindStatus(const IRInst* fetch) const {
+    const auto found = statuses_.find(fetch->id);
+    return found == statuses_.end() ? nullptr : found->second;
+  }
   // Calls `emit` for each channel that the instruction writes; it gives the channel's value.
   template <class Emit>
-  void ForEachChannel(const IRInst* inst, Emit&& emit) {
+  void ForEachChannel(const IRInst* inst, Emit&& emit, int dword = 0) {
     for (int c = 0; c < 4; ++c)
-      if (inst->mask[c] == kWritten) SetResult(inst, c, emit(c));
+      if (inst->mask[c] == kWritten) SetResult(inst, c, emit(c), dword);
   }
 
   // ---- the rest ----
@@ -85,6 +93,8 @@ class IRTranslator {
   sc::Vector<QuadReads> quadReads;
 
  private:
+  std::unordered_map<int32_t, const SCInst*> statuses_;  // by the fetch's number
+
   void FrameSubroutines();
   void EndSubroutines();
   void Translate(const Block* block);

@@ -175,6 +175,14 @@ void DeclareResource(Translator& t, const Statement& statement) {
   resource.normalized = !statement.field(31, 1);
 }
 
+// The texture of a stage, as older programs have it.
+void DeclareStage(Translator& t, const Statement& statement) {
+  constexpr uint32_t kUnnormalized = 2;
+  ResourceInfo& resource = NewResource(t, statement.field(16, 8));
+  if (const uint32_t type = statement.field(24, 3)) resource.textureType = static_cast<int32_t>(type);
+  resource.normalized = statement.field(27, 2) != kUnnormalized;
+}
+
 void DeclareRawBuffer(Translator& t, const Statement& statement) {
   ResourceInfo& resource = NewResource(t, statement.control());
   resource.textureType = kBufferTexture;
@@ -210,6 +218,7 @@ constexpr Handler kRows[] = {
     {il_dcl_typeless_uav, DeclareTypelessUav},
     {il_dcl_arena_uav, DeclareArena},
     {il_dcl_resource, DeclareResource},
+    {il_dclpt, DeclareStage},
     {il_dcl_raw_srv, DeclareRawBuffer},
     {il_dcl_struct_srv, DeclareStructuredBuffer},
 };

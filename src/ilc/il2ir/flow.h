@@ -28,6 +28,7 @@ class Flow {
   void Else();
   void CloseIf();
   IfRegion* InnermostIf() const;
+  bool IsInLoop() const { return !frames_.empty() && frames_.back().loop >= 0; }
 
   // `start` is the loop's control instruction. `index` counts from a first value in steps.
   // Null: nobody gets there.

@@ -1,5 +1,5 @@
 // Group memory, the global data share, UAVs, flat memory, and fences.
-#include "ilc/il2ir/translator.h"
+#include "ilc/il2ir/resources.h"
 
 namespace ilc::il2ir {
 
@@ -95,6 +95,60 @@ void AccessVector(Translator& t, const Statement& statement) {
   }
   if (isLoad) t.Move(destination, data);
 }
+
+// ---- group memory by work-items ----
+
+// Each work-item has a part of its own, in which only it stores. All read.
+void DeclareOwnMemory(Translator& t, const Statement& statement) {
+  constexpr int32_t kDwordBytes = 4;
+  ComputeInfo& compute = t.cfg->compute;
+  if (!t.ldsAreas.empty()) t.Fail(sc::SCERR_BAD_PROGRAM, "work-items have no memory besides that of the group");
+  compute.ldsBytesPerThread = kDwordBytes * static_cast<int32_t>(statement.control());
+}
+
+Value OwnPlace(Translator& t, const Value& item) {
+  ComputeInfo& compute = t.cfg->compute;
+  if (compute.ldsBytesPerThread == 0 || compute.flatGroupSize == 0)
+    t.Fail(sc::SCERR_BAD_PROGRAM, "the memory of work-items or their number isn't declared");
+  const int64_t bytes = int64_t{compute.ldsBytesPerThread} * compute.flatGroupSize;
+  if (bytes > t.chip.facts.sharedMemoryBytes) t.cfg->compiler->Error(sc::SCERR_LDS_LIMIT);
+  compute.ldsBytes = static_cast<int32_t>(bytes);
+  return t.emit.Compute(IrMulLowInt, {item, compute.ldsBytesPerThread}).Channel(0);
+}
+
+void StoreOwn(Translator& t, const Statement& statement) {
+  t.cfg->compute.readsThreadIds = true;
+  const Value place = OwnPlace(t, Value(t.Register(RegI_TIDF)).Channel(0));
+  const Value data = t.ReadPlain(statement, 0);
+  VRegInfo* memory = t.Register(RegLDS);
+  for (int c = 0; c < 4; ++c) {
+    if (statement.destinations[0].write[c] != Destination::Value) continue;
+    IRInst* store = t.emit.Make(IrLDSWrite, memory, {place, data.Channel(c)});
+    store->Data<LdsPayload>().offset = 4 * (static_cast<int32_t>(statement.field(18, 6)) + c);
+    t.emit.Append(store);
+  }
+}
+
+// The source has the work-item in x, and in y how many dwords its memory is read from on.
+void LoadOwn(Translator& t, const Statement& statement) {
+  if (statement.field(18, 1)) t.Unsupported(statement);  // each channel is another neighbour's
+  const Value source = t.Read(statement, 0), data(t.emit.Temp());
+  const Value offset = t.emit.Emit(IrLshlInt, {source.Channel(1), 2});
+  const Value place = t.emit.Emit(IrAddInt, {OwnPlace(t, source.Channel(0)), offset.Channel(0)}).Channel(0);
+  for (int c = 0; c < 4; ++c) {
+    if (statement.destinations[0].write[c] != Destination::Value) continue;
+    IRInst* load = t.emit.Make(IrLDSRead, Result(data.reg, ScalarMask[c]), {place});
+    load->Data<LdsPayload>().offset = 4 * c;
+    AddMemory(load, t.Register(RegLDS));
+    t.emit.Append(load);
+  }
+  t.Move(statement.destinations[0], data);
+}
+
+// Both modes are the same where work-groups have their memory to themselves.
+void DeclareSharing(Translator&, const Statement&) {}
+
+// ---- counters ----
 
 // Takes numbers from a counter, or gives them back. The chip counts for all lanes of a wave at once, and
 // tells them where it began.
@@ -241,8 +295,12 @@ void Describe(Translator& t, const Statement& statement, const Uav& access, IRIn
     how.numberFormat = static_cast<int32_t>(statement.primaryField(8, 3));
   }
   how.resourceInRegister = access.isIndexed;
-  if (access.isIndexed)
-    SetSource(inst, inst->AddInput(), t.ReadPlain(statement, statement.sources.size() - 1).Channel(0));
+  how.wideResource = t.chip.UseNewIR() && statement.isIndirect();
+  if (!access.isIndexed) return;
+  // An address has two channels.
+  const Value index = t.ReadPlain(statement, statement.sources.size() - 1);
+  SetSource(inst, inst->AddInput(),
+            how.wideResource ? index.Swizzled({{0, 1, kAny, kAny}}) : index.Channel(0));
 }
 
 // An access by an index may go to any of them.
@@ -263,7 +321,10 @@ void LoadUav(Translator& t, const Statement& statement, const Uav& access, VRegI
   t.WriteTo(statement.destinations[0], IrUavLoad, [&](const Result& result) {
     IRInst* load = t.emit.Make(IrUavLoad, result, {Value(memory), address});
     Describe(t, statement, access, load);
+    const bool hasStatus = statement.primaryField(11, 1);
+    load->Data<UavPayload>().fetchStatus = hasStatus;
     AppendOrdered(t, access, load);
+    if (hasStatus) KeepStatus(t, result);
   });
 }
 
@@ -380,6 +441,10 @@ void Fence(Translator& t, const Statement& statement) {
 
 constexpr Handler kRows[] = {
     {il_fence, Fence},
+    {il_dcl_lds_size_per_thread, DeclareOwnMemory},
+    {il_dcl_lds_sharing_mode, DeclareSharing},
+    {il_lds_read_vec, LoadOwn},
+    {il_lds_write_vec, StoreOwn},
     {il_append_buf_alloc, Count},
     {il_append_buf_consume, Count},
     {il_lds_load_vec, AccessVector},

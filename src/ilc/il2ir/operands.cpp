@@ -418,8 +418,10 @@ Translator::Store Translator::BeginStore(const Destination& destination, Op op) 
       store.reg = WriteOutput(destination);
   }
   // The instruction itself may shift and clamp what it gives.
-  const bool takesShift = !store.isDouble && chip.IsLegalResultShift(store.shift, op);
-  const bool takesClamp = !store.isDouble && !cfg->ops().GetINSTFlag(op, InstInt | InstFloatToInt);
+  const OpcodeInfo& info = cfg->ops().Info(op);
+  const bool takesClamp = info.Is(Attr::Alu) && info.shape.payload == Payload::None && !store.isDouble &&
+                          !cfg->ops().GetINSTFlag(op, InstInt | InstFloatToInt);
+  const bool takesShift = store.shift == 0 || (takesClamp && chip.IsLegalResultShift(store.shift, op));
   if ((store.shift == 0 || takesShift) && (!store.clamp || takesClamp)) {
     store.result.shift = std::exchange(store.shift, int8_t{0});
     store.result.clamp = std::exchange(store.clamp, false);

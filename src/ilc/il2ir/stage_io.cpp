@@ -108,6 +108,8 @@ IRInst* Translator::FindInput(RegType type, int32_t number) {
 }
 
 Value Translator::ReadInput(const Source& source) {
+  if (cfg->shaderType == ShaderType::Geometry && source.file == RegisterFile::GenericInput && source.hasSecond)
+    return ReadVertex(source);
   const FileRow* row = cfg->shaderType == ShaderType::Compute ? nullptr : Find(kInputs, source.file);
   const bool isFromVertex = cfg->shaderType == ShaderType::Vertex && row && row->type == RegPIVO;
   if (!row || (!IsPixel(*this) && !isFromVertex && InfoOf(row->type).kind == RegKind::Interpolator))
@@ -202,7 +204,7 @@ VRegInfo* Translator::WriteOutput(const Destination& destination) {
   const bool isVertexExport = row && (row->type == RegEP || row->type == RegES || row->type == RegEF);
   if (!row || IsPixel(*this) != (isExport && !isVertexExport))
     Fail(sc::SCERR_BAD_PROGRAM, "a program of this kind can't write such a register");
-  if (cfg->shaderType != ShaderType::Vertex && !IsPixel(*this))
+  if (cfg->shaderType == ShaderType::Hull || cfg->shaderType == ShaderType::Domain)
     Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "outputs of this stage can't be translated");
   if (destination.index.base != kivil::Index::Base::None)
     Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "outputs can't be reached by an index");
@@ -219,7 +221,7 @@ VRegInfo* Translator::WriteOutput(const Destination& destination) {
 namespace {
 
 void DeclareOutput(Translator& t, const Statement& statement) {
-  if (t.cfg->shaderType != ShaderType::Vertex) return;
+  if (t.cfg->shaderType != ShaderType::Vertex && t.cfg->shaderType != ShaderType::Geometry) return;
   const ImportUsage usage = UsageOf(statement.field(16, 5));
   const int32_t number = statement.destinations[0].number();
   // Two of them are the rasterizer's.
@@ -264,6 +266,7 @@ void Translator::AppendExport(const Output& output) {
 
 // The rasterizer needs a position with all channels, and every pixel an export.
 void Translator::FinishOutputs() {
+  if (cfg->shaderType == ShaderType::Geometry) return;  // it exports whole vertices
   emit.block = cfg->exit;
   if (cfg->shaderType == ShaderType::Vertex) {
     Output& position = FindOutput(RegEP, 0);

@@ -11,8 +11,10 @@ using namespace kivil;
 
 Translator::Translator(ProgramReader& program, CFG* cfg)
     : program(program), cfg(cfg), chip(*cfg->chip), emit(cfg), flow(emit) {
-  for (const Handlers& handlers : {kFlowHandlers, kDeclarationHandlers, kMemoryHandlers, kResourceHandlers,
-                                   kStageHandlers, kDerivativeHandlers})
+  for (const Handlers& handlers :
+       {kFlowHandlers, kDeclarationHandlers, kMemoryHandlers, kResourceHandlers, kSampleHandlers,
+        kQueryHandlers, kInterfaceHandlers, kLaneHandlers, kStageHandlers, kDerivativeHandlers,
+        kGeometryHandlers})
     for (const Handler& handler : handlers) handlers_[handler.opcode] = handler.handle;
 }
 

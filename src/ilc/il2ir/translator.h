@@ -78,6 +78,7 @@ class Translator {
     SwizzleOrMaskInfo written = kWriteNone;
     ComponentSemantic channel[4];
   };
+  const std::deque<Output>& outputs() const { return outputs_; }
   Output& FindOutput(RegType type, int32_t number);
   // Loads it where the program begins.
   IRInst* FindInput(RegType type, int32_t number);
@@ -94,6 +95,10 @@ class Translator {
   kivil::Constants constants;
   std::unordered_map<int32_t, std::array<uint32_t, 4>> literals;
   std::vector<SharedArea> ldsAreas, gdsAreas;
+  using Lists = std::unordered_map<uint32_t, std::vector<uint32_t>>;
+  Lists functionTables;  // numbers of functions
+  Lists interfaces;      // numbers of function tables
+  std::unordered_map<uint32_t, bool> semaphores;  // whether they are signed
   bool declaresWaveSize = false;
   bool mayDemandPrecision = false;
 
@@ -126,6 +131,7 @@ class Translator {
   void Negate(Value& value, const Source& source, kivil::Opcode opcode, size_t place);
 
   Value ReadInput(const Source& source);
+  Value ReadVertex(const Source& source);  // of a geometry program: geometry.cpp
   VRegInfo* WriteOutput(const Destination& destination);
   void AppendExport(const Output& output);
   void FinishOutputs();
@@ -152,7 +158,8 @@ struct Handlers {
   const Handler* end() const { return first + count; }
 };
 extern const Handlers kFlowHandlers, kDeclarationHandlers, kMemoryHandlers, kResourceHandlers,
-    kStageHandlers, kDerivativeHandlers;
+    kSampleHandlers, kQueryHandlers, kInterfaceHandlers, kLaneHandlers, kStageHandlers, kDerivativeHandlers,
+    kGeometryHandlers;
 
 // Rules for whole families of instructions.
 void AccessShared(Translator& t, const Statement& statement, Op op);  // group memory, global data share

@@ -52,6 +52,7 @@ template <class V>
 void VisitFields(UavPayload& p, V&& v) {
   v("uav", p.uav), v("returnsOld", p.returnsOld), v("resourceInRegister", p.resourceInRegister);
   v("wideResource", p.wideResource), v("indexedAccess", p.indexedAccess), v("address64", p.address64);
+  v("fetchStatus", p.fetchStatus);
   v("glcRequest", p.glcRequest), v("signExtend", p.signExtend), v("cachedResourceLoad", p.cachedResourceLoad);
   v("elementWidth", p.elementWidth), v("wide", p.wide), v("format", p.format),
       v("numberFormat", p.numberFormat);
@@ -89,7 +90,7 @@ void VisitFields(LanePayload& p, V&& v) {
 }
 template <class V>
 void VisitFields(ProjectionPayload& p, V&& v) {
-  v("first", p.first), v("output", p.output);
+  v("first", p.first), v("output", p.output), v("status", p.status);
 }
 template <class V>
 void VisitFields(AllocationPayload& p, V&& v) {

@@ -125,6 +125,7 @@ struct UavPayload {
   bool indexedAccess = false;
   bool address64 = false;
   bool glcRequest = false;
+  bool fetchStatus = false;  // of a load: it gives a status code, too
   bool signExtend = false;
   bool cachedResourceLoad = false;
   bool wide = false;         // an atomic on 64 bits: pairs of channels
@@ -188,6 +189,7 @@ struct LanePayload {
 struct ProjectionPayload {
   int32_t first = 0;
   bool output = false;  // of an indexed set: it is written
+  bool status = false;  // the code that a fetch gives behind its channels
 };
 
 struct AllocationPayload {

@@ -32,6 +32,7 @@ class ProgramReader {
   Version version() const { return Version(tokens_.tokens()[program_ + 1]); }
   const Constants& constants() const { return outline_.constants; }
   bool keepsCalls() const { return options_.keepCalls; }
+  bool hasFunction(uint32_t label) const { return outline_.functionOf.count(label) != 0; }
   // Where the statement stands in the stream, in words. Those that were made stand where their reason does.
   size_t positionOf(const Statement& statement) const { return statement.tokens - tokens_.tokens(); }
 

@@ -287,6 +287,8 @@ iadd r9.y, r9.y, r1.z
   const std::vector<uint32_t> memory = Numbers256();
   for (const std::string& text : texts) {
     SCOPED_TRACE(text);
+    // The newer chips want the address of its descriptor.
+    if (text.find("_indirect") != std::string::npos && GetParam() >= sc::SCCHIP_VESSA) continue;
     const std::string place =
         "mov r3, l1.xxyy\nmov r3.x, vTidInGrp0.x\nmov r3.w, r0_neg(x).0000\niadd r9.zw, r1, r1\n";
     KivilProgram program(

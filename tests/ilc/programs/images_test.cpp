@@ -215,6 +215,13 @@ TEST_P(KivilImages, GiveSomeOfTheirChannels) {
     EXPECT_EQ(Compute(client_, kShapes[0], std::string(fetch) + "mov r9, r8.wyyw"), expected) << fetch;
 }
 
+// Fetches can't do that themselves.
+TEST_P(KivilImages, AreBroughtBetween0And1) {
+  Floats expected = Texels();
+  for (float& texel : expected) texel = std::min(texel, 1.0f);
+  EXPECT_EQ(Compute(client_, kShapes[0], "load_id(1)_sat r9, r2"), expected);
+}
+
 TEST(KivilImage, IsFoundInTables) {
   const char* body =
       "itof r4, r2\nsample_id(1)_sampler(2)_coordtype(unnormalized) r8, r4\nuav_store_id(1) r2, r8\n"

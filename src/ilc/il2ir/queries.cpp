@@ -1,0 +1,179 @@
+// What a program can learn of its resources: sizes, levels and samples.
+#include <algorithm>
+
+#include "ilc/il2ir/resources.h"
+
+namespace ilc::il2ir {
+
+using namespace kivil;
+
+namespace {
+
+// What is asked for: a resource, or a UAV with "_uav".
+struct Asked {
+  Asked(Translator& t, const Statement& statement);
+
+  int32_t number;
+  bool ofUav;
+  bool isDeclared, isRaw = false, isTyped = false;
+  int32_t textureType = kBufferTexture;
+  int32_t stride = 0;  // of its elements, in dwords; 0: the descriptor tells
+};
+
+Asked::Asked(Translator& t, const Statement& statement)
+    : number(static_cast<int32_t>(statement.field(16, 8))), ofUav(statement.primaryField(4, 1)) {
+  if (!ofUav) {
+    const ResourceInfo info = Access(t, statement).info;
+    isDeclared = info.declared;
+    isRaw = info.isRaw;
+    isTyped = !isRaw && info.stride == 0;
+    textureType = info.textureType;
+    stride = info.stride;
+  } else {
+    // The next one that is declared tells for those that an index finds.
+    const sc::Vector<uav_info>& uavs = t.cfg->uavs;
+    auto found = static_cast<uint32_t>(number);
+    const auto isMissing = [&] { return uavs[found].kind == uav_info::NotDeclared; };
+    while (statement.isExtended() && isMissing() && found + 1 < uavs.size()) ++found;
+    const uav_info& uav = uavs[found];
+    isDeclared = !isMissing();
+    isRaw = uav.kind == uav_info::Raw;
+    isTyped = uav.kind == uav_info::Typed;
+    if (isTyped) textureType = uav.textureType;
+    stride = uav.stride;
+    if (statement.resource) textureType = static_cast<int32_t>(*statement.resource);
+  }
+  if (statement.isExtended()) stride = 0;  // each has its own
+  isDeclared |= statement.isIndirect();
+}
+
+IRInst* MakeQuery(Translator& t, const Statement& statement, const Asked& asked, Op op, const Result& result,
+                  std::vector<Value> sources) {
+  const bool isIndexed = statement.isExtended();
+  // An index of a sampler follows that of the resource.
+  const size_t index = statement.sources.size() - static_cast<size_t>(statement.extensionSources());
+  if (isIndexed) sources.push_back(IndexOf(t, statement, index));
+  IRInst* query = t.emit.Make(isIndexed ? op : GetOpFromExtOp(op), result, sources.data(), sources.size());
+  FetchPayload& how = query->Data<FetchPayload>();
+  how.resource = asked.number;
+  how.uavResource = asked.ofUav;
+  how.textureType = asked.textureType;
+  how.indexedAccess = isIndexed;
+  how.wideResource = statement.isIndirect();
+  return query;
+}
+
+// ---- sizes ----
+
+// The sizes of a texture's level, an array's layers, and in w the number of levels.
+void GetSizes(Translator& t, const Statement& statement) {
+  const Asked asked(t, statement);
+  if (!asked.isDeclared && !asked.ofUav) return t.Move(statement.destinations[0], 0);
+  const int32_t type = asked.textureType;
+  if (type == kBufferTexture) t.Unsupported(statement);
+  const Value sizes(t.emit.Temp());
+  t.emit.Append(MakeQuery(t, statement, asked, IrGetResourceEXT, sizes.reg,
+                          {t.ReadPlain(statement, 0).Channel(0)}));
+  // What the texture lacks is 0.
+  constexpr int32_t k1d = 1, k2d = 2, k2dMultisampled = 5;
+  const int lacking = type == k1d ? 1 : type == k2d || type == k2dMultisampled || type == k1dArray ? 2 : 4;
+  if (type == k1d) t.emit.Emit(IrMovFloat, Result(sizes.reg, ScalarMask[1]), {0});
+  if (lacking < 3) t.emit.Emit(IrMovFloat, Result(sizes.reg, ScalarMask[2]), {0});
+  if (statement.field(24, 4) == 1) return t.Move(statement.destinations[0], sizes);
+  t.Move(statement.destinations[0], t.emit.Compute(IrInt2F, {sizes}));
+}
+
+Value GetField(Translator& t, const Statement& statement, const Asked& asked, uint8_t dword, uint8_t offset,
+               uint8_t width) {
+  const Result field(t.emit.Temp(), ScalarMask[0]);
+  IRInst* query = MakeQuery(t, statement, asked, IrGetBufferInfoExt, field, {});
+  FetchPayload& how = query->Data<FetchPayload>();
+  how.infoDword = dword;
+  how.infoOffset = offset;
+  how.infoWidth = width;
+  t.emit.Append(query);
+  return Value(field.reg).Channel(0);
+}
+
+// How many elements a buffer has, or bytes when it has none.
+void GetCount(Translator& t, const Statement& statement) {
+  const Asked asked(t, statement);
+  if (!asked.isDeclared) return t.Move(statement.destinations[0], 0);
+  if (asked.textureType != kBufferTexture) t.Unsupported(statement);
+  Value count = GetField(t, statement, asked, 2, 0, 32);
+  if (asked.isRaw && !t.chip.UseNewIR()) {
+    count = t.emit.Emit(IrLshlInt, {count, 2});  // older chips count dwords
+  } else if (!asked.isRaw && t.chip.facts.numRecordsInBytes) {
+    const Value size =
+        asked.stride != 0 ? Value(4 * asked.stride) : GetField(t, statement, asked, 1, 16, 14);
+    count = t.emit.Compute(IrDivU32, {count, size});
+  }
+  t.Move(statement.destinations[0], count.Channel(0));
+}
+
+// ---- samples ----
+
+// The client has a buffer that tells of each resource how many samples its texels have, and where their
+// places begin in another buffer. Behind the resources stand the render targets.
+constexpr int32_t kRenderTargets = 128;
+
+Value SamplesOf(Translator& t, const Statement& statement) {
+  if (t.cfg->buffers.sampleInfo < 0)
+    t.Fail(sc::SCERR_BAD_PROGRAM, "the client has no buffer that tells of samples");
+  const bool ofTarget = statement.field(24, 1);
+  const Value number = ofTarget ? kRenderTargets : static_cast<int32_t>(statement.field(16, 8));
+  if (!statement.isExtended()) return t.LoadConstant(t.cfg->buffers.sampleInfo, number);
+  if (statement.isIndirect()) t.Unsupported(statement);  // it has no number
+  const size_t index = statement.sources.size() - static_cast<size_t>(statement.extensionSources());
+  return t.LoadConstant(t.cfg->buffers.sampleInfo,
+                        t.emit.Emit(IrAddInt, {IndexOf(t, statement, index), number}));
+}
+
+void CountSamples(Translator& t, const Statement& statement) {
+  const bool ofTarget = statement.field(24, 1);
+  if (!ofTarget && !statement.isExtended() &&
+      !std::as_const(t.cfg->resources)[statement.field(16, 8)].declared)
+    return t.Move(statement.destinations[0], 0);
+  const Value samples(t.emit.Temp());
+  if (!t.chip.UseNewIR() && !ofTarget) {
+    if (statement.isExtended()) t.Unsupported(statement);
+    IRInst* query = t.emit.Make(IrGetSampleInfo, Result(samples.reg, ScalarMask[0]), {});
+    query->Data<FetchPayload>().resource = static_cast<int32_t>(statement.field(16, 8));
+    t.emit.Append(query);
+  } else {
+    t.emit.Emit(IrMovFloat, Result(samples.reg, ScalarMask[0]), {SamplesOf(t, statement).Channel(0)});
+  }
+  const bool isInteger = statement.field(25, 1);
+  if (!isInteger) t.emit.Emit(IrInt2F, Result(samples.reg, ScalarMask[0]), {samples.Channel(0)});
+  t.emit.Emit(IrMovFloat, Result(samples.reg, {{kMasked, kWritten, kWritten, kWritten}}), {0});
+  t.Move(statement.destinations[0], samples);
+}
+
+// Where a sample lies within its texel. One that the texel hasn't got is the first of all places.
+void FindSample(Translator& t, const Statement& statement) {
+  if (t.cfg->buffers.samplePlaces < 0)
+    t.Fail(sc::SCERR_BAD_PROGRAM, "the client has no buffer with the places of samples");
+  const Value samples = SamplesOf(t, statement), sample = t.Read(statement, 0).Channel(0);
+  const Value exists = t.emit.Emit(IrSetGTUint, {samples.Channel(0), sample});
+  const int first = t.chip.UseNewIR() ? 1 : 2;
+  const Value number = t.emit.Emit(IrAddInt, {samples.Channel(first), sample});
+  const Value place = t.emit.Emit(IrCndEInt, {exists, 0, number});
+  const Value found = t.LoadConstant(t.cfg->buffers.samplePlaces, place);
+  const Value result(t.emit.Temp());
+  t.emit.Emit(IrMovFloat, Result(result.reg, {{kWritten, kWritten, kMasked, kMasked}}), {found});
+  t.emit.Emit(IrMovFloat, Result(result.reg, {{kMasked, kMasked, kWritten, kWritten}}), {0});
+  t.Move(statement.destinations[0], result);
+}
+
+constexpr Handler kRows[] = {
+    {il_resinfo, GetSizes},
+    {il_bufinfo, GetCount},
+    {il_sampleinfo, CountSamples},
+    {il_samplepos, FindSample},
+};
+
+}  // namespace
+
+const Handlers kQueryHandlers = kRows;
+
+}  // namespace ilc::il2ir

@@ -1,0 +1,29 @@
+#pragma once
+#include "ilc/il2ir/translator.h"
+
+namespace ilc::il2ir {
+
+constexpr int32_t k1dArray = 8;  // its layer lies in z
+
+// The resource that a fetch, a sample or a query names.
+struct Access {
+  Access(Translator& t, const Statement& statement);
+
+  int32_t number;
+  bool isIndexed;  // a source is added to the number, or has the address of the descriptor
+  ResourceInfo info;
+};
+
+// Source i, which says where a resource or a sampler is.
+Value IndexOf(Translator& t, const Statement& statement, size_t i);
+
+// Texel offsets lie in bytes, with one fractional bit.
+void SetOffsets(uint32_t offsets, FetchPayload& how);
+// For "sample_return_code", behind a fetch.
+void KeepStatus(Translator& t, const Result& result);
+
+inline Op OpFor(const Access& access, Op indexed) {
+  return access.isIndexed ? indexed : GetOpFromExtOp(indexed);
+}
+
+}  // namespace ilc::il2ir
