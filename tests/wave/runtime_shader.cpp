@@ -119,8 +119,6 @@ uint64_t ShaderDriver::run(const std::vector<uint32_t>& items) {
   Words groupInfo = {groups[0], groups[1], groups[2], 0, grid.group[0], grid.group[1], grid.group[2], 0};
   const bool isOurs =
       buffers_.try_emplace({IMM_CONST_BUFFER, kGroupInfoBuffer}, Buffer{groupInfo.data(), 32, 16}).second;
-  tables_.assign(4, 0);
-  buffers_[{IMM_CONST_BUFFER, kTableBuffer}] = {tables_.data(), 16, 16};
   layOutMemory(machine);
   const uint32_t waves = (groupItems + kWholeWave - 1) / kWholeWave;
   uint32_t started = 0;
@@ -157,6 +155,8 @@ ShaderDriver::Words ShaderDriver::describeBuffer(uint64_t address, size_t size, 
 }
 
 void ShaderDriver::layOutMemory(Machine& machine) {
+  tables_.assign(4, 0);
+  buffers_[{IMM_CONST_BUFFER, kTableBuffer}] = {tables_.data(), 16, 16};
   memory_.clear();
   descriptors_.clear();
   const bool countsBytes = client_.chip == Chip::Brimmel;  // also of buffers that have elements
