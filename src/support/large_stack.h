@@ -6,7 +6,11 @@
 // thread of its own while the caller waits.
 namespace kcl {
 
+#ifdef __SANITIZE_ADDRESS__
+constexpr size_t kLargeStackSize = size_t{128} << 20;  // functions take several times their usual room
+#else
 constexpr size_t kLargeStackSize = size_t{32} << 20;
+#endif
 
 // Runs `body` on a thread with the large stack and waits for it. That thread has the "C" locale and the
 // default float environment, and takes none of the host's signals. An exception that leaves `body` is thrown

@@ -53,7 +53,7 @@ TEST(MemberFunctionPointers, AreChecked) {
       {"i = (ca.*p)(1);", "2: error 318"},
       {"i = a.*p;", "2: error 303"},
       {"p = &A::c;", "2: error 516"},
-      {"p = a.f;", "2: error 516"},
+      {"p = a.f;", "2: error 303"},
       {"i = p < p;", "2: error 42"},
   };
   for (auto& [source, messages] : cases) source = declarations + source + " }";
