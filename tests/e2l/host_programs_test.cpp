@@ -50,7 +50,8 @@ namespace exceptions {
 #undef main
 }  // namespace exceptions
 namespace member_functions {
-#define main member_functions_main
+// The sanitizer looks for the whole object before the call has adjusted the address.
+#define main __attribute__((no_sanitize("vptr"))) member_functions_main
 #include "frontend/programs/member_functions.cc"
 #undef main
 }  // namespace member_functions
