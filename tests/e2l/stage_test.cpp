@@ -205,7 +205,7 @@ TEST_F(Source, KnowsItsTarget) {
 
 TEST_F(Source, WithBadOptionsIsRefused) {
   for (const char* options :
-       {"-Wf,other.cl", "-Wf,-", "-Wf,-D\"open", "-Wf,-E", "-cl-std=x.1", "-Wf,--no_such_mode"}) {
+       {"-Wf,other.cl", "-Wf,-", "-Wf,-D\"open", "-Wf,-E", "-cl-std=x.1", "-Wf,--implicit_include"}) {
     EXPECT_NE(compile(holding("kernel void k() {}"), KCL_TYPE_OPENCL, KCL_TYPE_ISA, options), KCL_SUCCESS)
         << options;
     EXPECT_NE(log(), "");

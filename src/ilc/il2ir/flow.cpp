@@ -35,6 +35,7 @@ void Flow::Begin() {
 }
 
 void Flow::EndProgram() {
+  if (frames_.empty()) return;  // its last statement said so
   CloseRest();
   GoOn();
   if (emit_.block) emit_.cfg->MakeEdge(emit_.block, emit_.cfg->exit);
