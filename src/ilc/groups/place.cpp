@@ -78,9 +78,4 @@ Place PlaceOf(const IRInst* reader, int input, int position) {
   return place;
 }
 
-const IRInst* WriterOf(const IRInst* inst, int channel) {
-  while (inst && inst->mask[channel] == kMasked) inst = inst->GetPWInput();
-  return inst;
-}
-
 }  // namespace ilc

@@ -22,17 +22,12 @@ struct Place {
   bool negate = false;  // an inline value stands for its opposite; an absolute value takes no notice
   int32_t number = -1;
   uint32_t value = 0;
-  // What defines it. A register's channel may come from an earlier instruction, whose channels this one
-  // keeps: see WriterOf.
+  // What defines it. A register's channel may come from an earlier instruction, whose channels this one keeps.
   const IRInst* writer = nullptr;
 };
 
 // `position` is the channel that the operation computes; it counts in the source's swizzle.
 Place PlaceOf(const IRInst* reader, int input, int position);
-
-// The instruction that wrote this channel: `inst`, or one whose channels it keeps. Null: nobody did. The walk
-// is as long as the chain of partial writes, so don't ask for each read.
-const IRInst* WriterOf(const IRInst* inst, int channel);
 
 // What the group before wrote in its slots. A group reads these results without a port. They are lost at a
 // clause's end.
