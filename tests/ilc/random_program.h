@@ -8,11 +8,12 @@ namespace ilc {
 
 // Writes programs that end: each loop counts in a register of its own. r2 to r7 hold numbers, the highest
 // ones what an instruction needs just now. Floats are whole numbers, and so small that all that is computed
-// with them is exact.
+// with them is exact; with `hasOddFloats` there are also -0, infinities, NaNs and very large ones, whose bits
+// must come out right.
 class RandomProgram {
  public:
-  explicit RandomProgram(uint32_t seed, bool hasGroupMemory = true)
-      : random_(seed), hasGroupMemory_(hasGroupMemory) {}
+  explicit RandomProgram(uint32_t seed, bool hasGroupMemory = true, bool hasOddFloats = false)
+      : random_(seed), hasGroupMemory_(hasGroupMemory), hasOddFloats_(hasOddFloats) {}
 
   std::string Write() {
     text_ = "il_cs_2_0\n";
@@ -25,6 +26,7 @@ dcl_literal l0, 0, 1, 2, 3
 dcl_literal l1, 4, 5, 7, 31
 dcl_literal l2, 0.0, 1.0, 2.0, -4.0
 dcl_literal l3, 0, 4, 8, 12
+dcl_literal l4, 0x80000000, 0x7F800000, 0x7FC00000, 0xF1800000
 ishl r0.x, vAbsTid0.x, l1.x
 ishl r0.y, vTidInGrp0.x, l1.x
 uav_raw_load_id(0) r2, r0.x
@@ -72,12 +74,12 @@ endmain
   }
   std::string Register() { return "r" + std::to_string(2 + Random(6)); }
   std::string Channel() { return std::string(".") + "xyzw"[Random(4)]; }
-  std::string Source() {
-    std::string source = Random(8) == 0 ? Random(2) ? "l0" : "l1" : Register();
-    source += '.';
-    for (int i = 0; i < 4; ++i) source += "xyzw"[Random(4)];
-    return source;
+  std::string Swizzle() {
+    std::string swizzle;
+    for (int i = 0; i < 4; ++i) swizzle += "xyzw"[Random(4)];
+    return swizzle;
   }
+  std::string Source() { return (Random(8) == 0 ? Random(2) ? "l0" : "l1" : Register()) + "." + Swizzle(); }
   std::string Destination() {
     constexpr const char* kMasks[] = {"", ".x", ".y", ".xy", ".z", ".yw", ".w", ".xyz"};
     return Register() + kMasks[Random(8)];
@@ -158,9 +160,8 @@ endmain
 
   std::string Float(const char* name) {
     constexpr const char* kModifiers[] = {"", "", "", "", "_neg(xyzw)", "_neg(yw)", "_abs", "_neg(xyzw)_abs"};
-    std::string swizzle = ".";
-    for (int i = 0; i < 4; ++i) swizzle += "xyzw"[Random(4)];
-    return (Random(5) == 0 ? "l2" : name) + swizzle + kModifiers[Random(8)];
+    const std::string swizzle = Swizzle();
+    return (Random(5) == 0 ? "l2." : name + std::string(".")) + swizzle + kModifiers[Random(8)];
   }
 
   void Floats() {
@@ -168,16 +169,29 @@ endmain
       const char* name;
       int sources;
     } kOperations[] = {{"add", 2}, {"sub", 2}, {"mul", 2}, {"mad", 3}, {"min", 2}, {"max", 2},   {"dp2", 2},
-                       {"dp3", 2}, {"dp4", 2}, {"lt", 2},  {"ge", 2},  {"eq", 2},  {"dp2add", 3}};
+                       {"dp3", 2}, {"dp4", 2}, {"lt", 2},  {"ge", 2},  {"eq", 2},  {"dp2add", 3},
+                       {"ne", 2},  {"mul_ieee", 2}, {"mad_ieee", 3}};
     for (const char* number : {"r22", "r23"})
       text_ += std::string("iand ") + number + ", " + Source() + ", l1.wwww\nitof " + number + ", " + number +
                "\n";
-    const auto& operation = kOperations[Random(13)];
+    const bool isOdd = hasOddFloats_ && Random(2);
+    if (isOdd) {
+      Condition();
+      const std::string number = Random(2) ? "r22" : "r23", mask = Random(2) ? "" : Channel();
+      text_ += "cmov_logical " + number + mask + ", r20.x, l4." + Swizzle() + ", " + number + "\n";
+    }
+    const auto& operation = kOperations[Random(std::size(kOperations))];
     constexpr const char* kResults[] = {"", "", "", "_x2", "_sat"};
     const bool isTruth = operation.name[1] == 't' || operation.name[1] == 'e' || operation.name[1] == 'q';
     text_ += std::string(operation.name) + (isTruth ? "" : kResults[Random(5)]) + " r24, ";
     for (int i = 0; i < operation.sources; ++i) text_ += (i ? ", " : "") + Float(i ? "r23" : "r22");
-    text_ += std::string(isTruth ? "\nmov " : "\nftoi ") + Destination() + ", r24\n";
+    // All NaNs are alike, and it doesn't matter which of two zeros is the smaller one.
+    if (isOdd && !isTruth) {
+      if (operation.name[0] == 'm' && operation.name[2] != 'l' && operation.name[2] != 'd')
+        text_ += "\nadd r24, r24, l2.xxxx";
+      text_ += "\neq r25, r24, r24\niand r24, r24, r25";
+    }
+    text_ += std::string(isTruth || isOdd ? "\nmov " : "\nftoi ") + Destination() + ", r24\n";
   }
 
   void Loop(int depth) {
@@ -207,6 +221,7 @@ endmain
 
   uint32_t random_;
   const bool hasGroupMemory_;
+  const bool hasOddFloats_;
   std::string text_;
   int function_ = 0;
   int loops_ = 0;

@@ -2,6 +2,7 @@
 #include "ilc/kivil/outline.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace ilc::kivil {
 namespace {
@@ -148,7 +149,7 @@ class Scanner {
       throw ProgramFault{ProgramFault::RepeatedLabel, "Func name appears more than once",
                          static_cast<int32_t>(label)};
     // A main program that ends with "ret" may do without "endmain".
-    if (result_.mainEnd == 0) result_.mainEnd = last();
+    noteMainEnd();
     result_.functions.push_back(last());
     open(Function);
   }
@@ -161,7 +162,11 @@ class Scanner {
   void endMain() {
     closeFunction();
     if (!open_.empty()) fail("the program ends within control flow");
-    if (result_.mainEnd == 0) result_.mainEnd = last();
+    noteMainEnd();
+  }
+
+  void noteMainEnd() {
+    if (!std::exchange(isMainOver_, true)) result_.mainEnd = last();
   }
 
   void noteTemps(const Statement& statement) {
@@ -181,6 +186,7 @@ class Scanner {
   std::vector<Open> open_;
   uint32_t openCounts_[5] = {};
   uint32_t openMacros_ = 0;
+  bool isMainOver_ = false;
 };
 
 }  // namespace

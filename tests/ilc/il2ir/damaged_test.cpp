@@ -1,6 +1,8 @@
 // Damaged programs are translated, or refused.
 #include <gtest/gtest.h>
 
+#include <sstream>
+
 #include "run.h"
 
 namespace ilc {
@@ -98,6 +100,21 @@ TEST(Il2Ir, ReadsDamagedPrograms) {
     damaged[i] = ~0u;
     Translate(damaged, chip);
   }
+}
+
+// Statements are missing, so that others stand where they don't belong.
+TEST(Il2Ir, ReadsProgramsWithHoles) {
+  std::vector<std::string> lines;
+  std::istringstream stream(kProgram);
+  for (std::string line; std::getline(stream, line);) lines.push_back(line + "\n");
+  for (size_t size = 1; size < lines.size(); size *= 2)
+    for (size_t hole = 1; hole + size < lines.size(); ++hole) {
+      std::string text;
+      for (size_t i = 0; i < lines.size(); ++i)
+        if (i < hole || i >= hole + size) text += lines[i];
+      if (kivil::faultsOf(text).empty()) Translate(kivil::tokensOf(text), sc::SCCHIP_VESSA);
+    }
+  Translate(kivil::tokensOf("il_cs_2_0\nfunc 2\nret\nend\n"), sc::SCCHIP_VESSA);
 }
 
 }  // namespace
