@@ -29,6 +29,7 @@
 #include "ilc/opt/memory/merge_uavs.h"
 #include "ilc/opt/memory/pair_stores.h"
 #include "ilc/opt/rules/balance_chains.h"
+#include "ilc/opt/rules/divisions.h"
 #include "ilc/opt/rules/split_dot_products.h"
 #include "ilc/opt/unread_channels.h"
 #include "ilc/opt/values/number_values.h"
@@ -60,6 +61,7 @@ constexpr Step kSteps[] = {
     {"stores and loads", sc::SCFLAG_SIMPLIFY, ForwardStores},
     {"dot products", kAlways, SplitDotProducts, Step::NewerChips},
     {"value numbers", sc::SCFLAG_SIMPLIFY, NumberValues},
+    {"divisions", kAlways, ReplaceDivisions},
     {"known resources", sc::SCFLAG_SIMPLIFY, NameKnownResources},
     {"dead branches", kAlways, RemoveDeadBranches},
     {"straight loops", ILCFLAG_STRAIGHT_LOOPS, StraightenLoops},

@@ -1,6 +1,7 @@
 #include "ilc/opt/loops/strength_reduction.h"
 
 #include "ilc/opt/loops/iterations.h"
+#include "ilc/opt/values/compute.h"
 #include "ilc/opt/values/operations.h"
 #include "ilc/opt/values/trace.h"
 
@@ -128,11 +129,11 @@ class StrengthReducer {
     Block* before = header->predecessors[static_cast<uint32_t>(entry - 1)];
     const auto place = [before](IRInst* inst) { before->AppendBeforeControl(inst); };
 
-    IRInst* first = Make(op, TraceValue(counter.phi->In(entry), counter.channel), number);
+    IRInst* first = NewOperation(cfg_, op, TraceValue(counter.phi->In(entry), counter.channel), number);
     place(first);
     Value step = counter.step;
     if (op != IrAddInt) {
-      IRInst* product = Make(op, step, number);
+      IRInst* product = NewOperation(cfg_, op, step, number);
       place(product);
       step = Value::Of(product, 0);
     }
@@ -141,29 +142,13 @@ class StrengthReducer {
     phi->AddInput();
     phi->AddInput();
     header->Insert(phi);
-    IRInst* update = reduced.update = Make(IrAddInt, Value::Of(phi, 0), step);
+    IRInst* update = reduced.update = NewOperation(cfg_, IrAddInt, Value::Of(phi, 0), step);
     IRInst* known = counter.update.leader;
     known->block->InsertAfter(known, update);
     phi->SetParm(entry, first);
     phi->SetParm(BackEdgeOf(header->loop), update);
     reduced_.Insert(reduced);
     return reduced;
-  }
-
-  // Into channel x.
-  IRInst* Make(Op op, const Value& a, const Value& b) {
-    IRInst* inst = NewIRInst(op, cfg_);
-    inst->SetDest(RegR, inst->id);
-    inst->mask = ScalarMask[0];
-    int i = 0;
-    for (const Value& value : {a, b}) {
-      inst->In(++i).swizzle = ScalarSwizzle[value.channel];
-      if (value.IsConstant())
-        SetConstArg(inst, i, static_cast<int32_t>(value.bits));
-      else
-        inst->SetParm(i, value.leader);
-    }
-    return inst;
   }
 
   CFG* const cfg_;

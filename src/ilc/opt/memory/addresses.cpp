@@ -1,17 +1,12 @@
 #include "ilc/opt/memory/addresses.h"
 
+#include "ilc/opt/values/compute.h"
+
 namespace ilc {
 namespace {
 
-// Into channel x, before `position`.
 Value Compute(IRInst* position, const Value& value, Op op, uint32_t number) {
-  IRInst* inst = NewIRInst(op, position->cfg);
-  inst->SetDest(RegR, inst->id);
-  inst->mask = ScalarMask[0];
-  inst->SetParm(1, value.leader);
-  inst->In(1).swizzle = ScalarSwizzle[value.channel];
-  inst->In(2).swizzle = ScalarSwizzle[0];
-  SetConstArg(inst, 2, static_cast<int32_t>(number));
+  IRInst* inst = NewOperation(position->cfg, op, value, Value::OfBits(number));
   position->block->InsertBefore(position, inst);
   return Value::Of(inst, 0);
 }

@@ -3,6 +3,7 @@
 #include "ilc/opt/flags.h"
 #include "ilc/opt/memory/addresses.h"
 #include "ilc/opt/memory/location.h"
+#include "ilc/opt/values/compute.h"
 
 namespace ilc {
 namespace {
@@ -168,21 +169,14 @@ class UavMerger {
       swizzle[static_cast<int>(k)] = source.swizzle[dword.channel];
     }
     if (!isOne) {
-      data = nullptr;
+      Value channels[4] = {};
       for (uint32_t k = 0; k < group.count; ++k) {
         const Dword& dword = dwords_[group.first + k];
         const Operand& source = dword.access->In(1);
-        IRInst* move = NewIRInst(IrMovFloat, cfg_);
-        move->SetDest(RegR, move->id);
-        move->mask = ScalarMask[k];
-        move->SetParm(1, source.parm());
-        move->In(1).swizzle = kAnySwizzle;
-        move->In(1).swizzle[static_cast<int>(k)] = source.swizzle[dword.channel];
-        if (data) move->SetPWInput(data);
-        store->block->InsertBefore(store, move);
-        data = move;
+        channels[k] = Value::Of(source.parm(), source.swizzle[dword.channel]);
         swizzle[static_cast<int>(k)] = static_cast<uint8_t>(k);
       }
+      data = Gather(store, channels, store->mask);
     }
     store->SetParm(1, data);
     store->In(1).swizzle = swizzle;

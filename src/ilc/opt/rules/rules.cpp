@@ -95,6 +95,12 @@ constexpr Rule kRules[] = {
     {IrModU32, Always, Any, IntOne, Any, IrMovFloat, {Number0}},
     {IrDivU32, Always, Any, PowerOfTwo, Any, IrLshrInt, {A, Log2OfB}},
     {IrModU32, Always, Any, PowerOfTwo, Any, IrAndInt, {A, BMinus1}},
+    {IrUDivPreVn, Always, Any, Zero, Any, IrMovFloat, {NumberOnes}},
+    {IrUModPreVn, Always, Any, Zero, Any, IrMovFloat, {NumberOnes}},
+    {IrUDivPreVn, Always, Any, IntOne, Any, IrMovFloat, {A}},
+    {IrUModPreVn, Always, Any, IntOne, Any, IrMovFloat, {Number0}},
+    {IrUDivPreVn, Always, Any, PowerOfTwo, Any, IrLshrInt, {A, Log2OfB}},
+    {IrUModPreVn, Always, Any, PowerOfTwo, Any, IrAndInt, {A, BMinus1}},
 
     // ---- floats ----
     {IrAddFloat, Fast, Any, FloatZero, Any, IrMovFloat, {A}},

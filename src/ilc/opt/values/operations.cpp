@@ -158,6 +158,8 @@ constexpr Operation kOperations[] = {
     BITS(IrMulAddInt24, kCommutes, S24(a) * S24(b) + c),
     BITS(IrDivU32, kOrdered, sc::eval::Divide(a, b)),
     BITS(IrModU32, kOrdered, sc::eval::Remainder(a, b)),
+    BITS(IrUDivPreVn, kOrdered, sc::eval::Divide(a, b)),
+    BITS(IrUModPreVn, kOrdered, sc::eval::Remainder(a, b)),
     BITS(IrLshlInt, kOrdered, a << (b & 31)),
     BITS(IrLshrInt, kOrdered, a >> (b & 31)),
     BITS(IrShrUInt, kOrdered, a >> (b & 31)),
