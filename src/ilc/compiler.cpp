@@ -8,6 +8,7 @@
 
 #include "ilc/asm/machine_assembler.h"
 #include "ilc/il2ir/translate.h"
+#include "ilc/ir/give_up.h"
 #include "ilc/opt/flags.h"
 #include "ilc/pipeline.h"
 #include "ilc/sched/flags.h"
@@ -35,12 +36,14 @@ RetryManager::RetryManager(const Options& options, bool issuesGroups)
 void RetryManager::Restrict(Options& options) const {
   if (mode_.schedule >= CompileMode::WithoutPlaces) options.ResetOptFlag(SCHEDFLAG_PLACES);
   if (mode_.schedule == CompileMode::Plain) options.ResetOptFlag(SCFLAG_SCHEDULE);
+  if (!mode_.arraysInRegisters) options.ResetOptFlag(SCFLAG_TRANSFORM_SCRATCH);
   if (!mode_.countsLoops) options.ResetOptFlag(SCFLAG_INDUCTION);
   for (uint32_t i = 0; i < mode_.stepsLeftOut; ++i) options.ResetOptFlag(kGreedySteps[i]);
 }
 
 bool RetryManager::DecideOnRetry(ErrorCode error) {
   if (attemptsLeft_-- <= 0) return false;
+  if (error == kArraysTakeRegisters) return std::exchange(mode_.arraysInRegisters, false);
   switch (error) {
     case SCERR_NO_LOOP:  // a function may count on the loop around its call
       return !std::exchange(mode_.inlineCalls, true);
@@ -112,9 +115,9 @@ ErrorCode Compiler::CompileShader(const _SC_SRCSHADER& source, _SC_HWSHADER* rec
 
   options.SetOptFlagsWithDriver(source.u32SCOptions, SCOPTMODE_IL);
   RetryManager retry(options, FactsOf(targetChip).generation != SCGEN_PD);
-  ErrorCode result;
-  do {
-    result = SCERR_NONE;
+  for (;;) {
+    ErrorCode result = SCERR_NONE;
+    bool isGivenUp = false;
     try {
       options.SetOptFlagsWithDriver(source.u32SCOptions, SCOPTMODE_IL);
       retry.Restrict(options);
@@ -122,6 +125,9 @@ ErrorCode Compiler::CompileShader(const _SC_SRCSHADER& source, _SC_HWSHADER* rec
         Compile(source, retry.mode(), record);
       } catch (const kivil::ProgramFault& fault) {
         Fail(static_cast<ErrorCode>(fault.code), fault.reason);
+      } catch (const AttemptError& error) {
+        isGivenUp = retry.DecideOnRetry(error.code);
+        if (!isGivenUp) Fail(error.code, error.reason);
       }
     } catch (const CompileError& error) {
       result = error.code;
@@ -131,8 +137,8 @@ ErrorCode Compiler::CompileShader(const _SC_SRCSHADER& source, _SC_HWSHADER* rec
       result = SCERR_INTERNAL;
     }
     ReleaseSpace(false);
-  } while (retry.DecideOnRetry(result));
-  return result;
+    if (!isGivenUp && !retry.DecideOnRetry(result)) return result;
+  }
 }
 
 // Such pairs are vertex and geometry shaders, for which there is no translation yet.

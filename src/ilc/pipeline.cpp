@@ -34,6 +34,7 @@
 #include "ilc/opt/unread_channels.h"
 #include "ilc/opt/values/number_values.h"
 #include "ilc/regalloc/allocate.h"
+#include "ilc/sched/arrays.h"
 #include "ilc/sched/schedule.h"
 #include "ilc/ssa/build_ssa.h"
 #include "ilc/ssa/leave_ssa.h"
@@ -86,6 +87,7 @@ constexpr Step kSteps[] = {
     // The other chips issue groups: see groups/group.h.
     {"return buffers", kAlways, ReadReturnBuffers, Step::OlderChips},
     {"addresses for the chip", kAlways, FitAddresses, Step::OlderChips},
+    {"arrays in registers", sc::SCFLAG_TRANSFORM_SCRATCH, PutArraysInRegisters, Step::OlderChips},
     {"the schedule", kAlways, ScheduleInstructions, Step::OlderChips},
     {"moves for phis", kAlways, LeaveSSA, Step::OlderChips},
     {"registers", kAlways, AllocateRegisters, Step::OlderChips},

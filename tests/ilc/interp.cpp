@@ -5,6 +5,7 @@
 #include <cfenv>
 #include <cmath>
 
+#include "ilc/groups/place.h"
 #include "ilc/ir/print.h"
 #include "ilc/regalloc/ranges.h"
 
@@ -92,6 +93,15 @@ struct Interp::Item {
     return {inst->Is(InstPreNamed), inst->destNumber};
   }
 
+  // Registers of arrays.
+  std::pair<bool, int> ElementOf(const IRInst* access) const {
+    constexpr int kFirst = 1 << 16;
+    const IRInst* address = AddressOf(access);
+    const int number = access->destOffset + (address ? static_cast<int>(values.at(address)[0]) : 0);
+    if (number < 0 || number >= interp.cfg_->arrayRegisters) Fail("there is no element " + std::to_string(number));
+    return {true, kFirst + number};
+  }
+
   // What a projection sees of a constant buffer.
   Value Constant(const IRInst* projection) const {
     const IRInst* buffer = projection->GetParm(1);
@@ -119,8 +129,8 @@ struct Interp::Item {
         return value;
       }
       if (def->destType == Regkc) return Constant(def);
-      if (interp.isScheduled && IsInRegister(def)) {
-        const auto found = named.find(NameOf(def));
+      if (IsArrayElement(def) || (interp.isScheduled && IsInRegister(def))) {
+        const auto found = named.find(IsArrayElement(def) ? ElementOf(def) : NameOf(def));
         return found == named.end() ? Garbage() : found->second;
       }
       const auto found = values.find(def);
@@ -198,6 +208,12 @@ struct Interp::Item {
     for (int c = 0; c < 4; ++c)
       if (inst->mask[c] != kMasked || isMoved)
         results.push_back({NameOf(inst), static_cast<size_t>(c), result[static_cast<size_t>(c)]});
+  }
+
+  void WriteElement() {
+    const Value value = Read(1);
+    for (size_t c = 0; c < 4; ++c)
+      if (inst->mask[static_cast<int>(c)] == kWritten) results.push_back({ElementOf(inst), c, value[c]});
   }
 
   void FinishGroup() {
@@ -418,6 +434,8 @@ struct Interp::Item {
 
   void Execute() {
     const Op op = inst->op();
+    if (IsArrayStore(inst)) return WriteElement();
+    if (inst->Is(Attr::MoveToAddress)) return Write(Read(1));
     switch (inst->info->shape.payload) {
       case Payload::Uav:
         return Uav();
@@ -477,7 +495,7 @@ struct Interp::Item {
       case IrCalleeDef:
         return Write(Read(1));
       case IrProjection:
-        return inst->destType == Regkc ? void() : Write(Read(1));
+        return inst->destType == Regkc || IsArrayElement(inst) ? void() : Write(Read(1));
       case IrImmedConstLoad: {
         const sc::Vector<uint32_t>& numbers = interp.cfg_->immediateBuffer;
         const uint32_t first = 4 * Read(1)[0];

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "ilc/compiler.h"
+#include "ilc/ir/give_up.h"
 
 namespace ilc {
 namespace {
@@ -26,6 +27,11 @@ TEST(Attempts, LeaveOutWhatMayHaveFailed) {
     EXPECT_EQ(options.IsOn(sc::SCFLAG_SIMPLIFY), ++attempts < 7);
   }
   EXPECT_EQ(attempts, 7);
+
+  RetryManager arrays(options, true);
+  EXPECT_TRUE(arrays.DecideOnRetry(kArraysTakeRegisters));
+  EXPECT_FALSE(arrays.mode().arraysInRegisters);
+  EXPECT_EQ(arrays.mode().schedule, CompileMode::Full);
 
   RetryManager loops(options, true);
   EXPECT_TRUE(loops.DecideOnRetry(sc::SCERR_IF_NESTING));

@@ -35,6 +35,7 @@ int32_t SelectOfInline(uint32_t value) {
 struct Source {
   int32_t select = SelectZero;
   int32_t channel = 0;
+  bool isIndexed = false;
   bool negate = false;
   bool absolute = false;
 };
@@ -64,6 +65,7 @@ class ClauseAssembler {
   FloatMode mode_ = FloatMode::Default;
   PreviousResults previous_;
   int32_t chosen_ = -1;  // the index that the address register is for
+  bool loadsAddress_ = false;  // for arrays
   // Of the group.
   SlotTable slots_;
   GroupLiterals literals_;
@@ -90,6 +92,10 @@ void ClauseAssembler::SelectPlace(const Place& place, Source* source) const {
       source->select = a_.RegisterOf(place.number);
       return;
     }
+    case Place::Kind::Array:
+      source->select = a_.firstArrayRegister + place.number;
+      source->isIndexed = place.isIndexed;
+      return;
     case Place::Kind::Inline:
       source->select = SelectOfInline(place.value);
       source->channel = 0;
@@ -158,9 +164,11 @@ void ClauseAssembler::SetSources(const IRInst* inst, int slot, AluWord& word) co
   const int fields = NumFields(inst);
   const Source first = SourceOf(inst, slot, 0), second = SourceOf(inst, slot, 1);
   encode_.Set(word, AluSel0, first.select);
+  encode_.Set(word, AluRel0, first.isIndexed);
   encode_.Set(word, AluChan0, first.channel);
   encode_.Set(word, AluNeg0, first.negate);
   encode_.Set(word, AluSel1, second.select);
+  encode_.Set(word, AluRel1, second.isIndexed);
   encode_.Set(word, AluChan1, second.channel);
   encode_.Set(word, AluNeg1, second.negate);
   if (fields == 2) {
@@ -172,6 +180,7 @@ void ClauseAssembler::SetSources(const IRInst* inst, int slot, AluWord& word) co
   // There is no room for absolute values here.
   if (first.absolute || second.absolute || third.absolute) a_.InternalError();
   encode_.Set(word, AluSel2, third.select);
+  encode_.Set(word, AluRel2, third.isIndexed);
   encode_.Set(word, AluChan2, third.channel);
   encode_.Set(word, AluNeg2, third.negate);
 }
@@ -210,6 +219,12 @@ bool SetsExecutionMask(Op op) {
 void ClauseAssembler::SetResult(const IRInst* inst, int slot, AluWord& word) const {
   const int channel = slot == SlotT ? std::max(0, FindFirstWrittenChannel(inst->mask)) : slot;
   encode_.Set(word, AluDstChan, channel);
+  if (IsArrayStore(inst)) {
+    encode_.Set(word, AluDstGpr, a_.firstArrayRegister + inst->destOffset);
+    encode_.Set(word, AluDstRel, AddressOf(inst) != nullptr);
+    encode_.Set(word, AluDstWriteMask, 1);
+    return;
+  }
   const bool hasMask = NumFields(inst) == 2;
   const bool hasRegister = RegTypeIsGpr(inst->destType) && !a_.registers.IsPreviousOnly(inst->destNumber);
   const bool isKept = hasRegister && inst->mask[channel] != kMasked;
@@ -307,6 +322,7 @@ void ClauseAssembler::Add(Group group) {
   }
   Close();
   previous_ = setsMode ? PreviousResults() : ResultsOf(slots_);
+  for (const IRInst* inst : group) loadsAddress_ |= inst->Is(Attr::MoveToAddress);
   for (const IRInst* inst : group)
     if (inst->op() == IrSetCFIndex && encode_.codes.aluSetIndex >= 0) chosen_ = inst->destNumber;
 }
@@ -353,7 +369,9 @@ void ClauseAssembler::Finish() {
       a_.program.cachedBuffers |=
           window.buffer->op() == IrSetCFIndex ? ~0u : 1u << (window.buffer->destNumber & 31);
   }
-  a_.flow.AppendAluClause(clause_, words_);
+  const int clause = a_.flow.AppendAluClause(clause_, words_);
+  if (loadsAddress_ && a_.chip.facts.generation == Generation::Dovr && !a_.chip.facts.groups.loadsAddressInTrans)
+    encode_.Set(a_.flow[clause], UsesWaterfall, 1);
   a_.flow.AllowFolding();
   ++a_.program.aluClauses;
 }

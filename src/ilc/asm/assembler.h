@@ -22,6 +22,8 @@ class MachineAssembler {
   const bool readsMemory;       // that it may have written: its stores are acknowledged
   const std::vector<int32_t> scratchStarts;  // of each array in scratch memory; last, the size of all
 
+  int32_t firstArrayRegister = 0;
+
   int32_t leaveOp = 0;  // what the next predicate does to the lanes where it is false: see LeaveOp
 
   bool OptionIsOn(int flag) const { return cfg->compiler->OptFlagIsOn(flag); }

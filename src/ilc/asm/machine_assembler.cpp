@@ -189,6 +189,8 @@ void MachineAssembler::CountRegisters() {
       if (file.IsClauseTemp(inst->destNumber))
         program.clauseRegisters = std::max(program.clauseRegisters, inst->destNumber - file.temps + 1);
     }
+  firstArrayRegister = program.registers;
+  program.registers += cfg->arrayRegisters;
 }
 
 void MachineAssembler::Finish() {

@@ -58,7 +58,7 @@ void MachineAssembler::SwitchOff(int32_t levels) {
 
 void MachineAssembler::FindCounter() {
   if (counter_ >= 0) return;
-  if (program.registers >= registers.temps) cfg->compiler->Error(sc::SCERR_OUT_OF_REGISTERS);
+  if (program.registers >= registers.temps + cfg->arrayRegisters) cfg->compiler->Error(sc::SCERR_OUT_OF_REGISTERS);
   counter_ = program.registers++;
 }
 

@@ -13,8 +13,8 @@ struct GroupFacts {
   int8_t constWindows = 2;              // through which a clause sees constant buffers, 32 constants each
   int8_t fetchesPerClause = 8;
   bool twoConstHalvesPerGroup = false;  // a group's constants lie in two halves of registers, xy or zw
-  bool severalAddressRegisters = true;  // a group can load more than one
-  bool movaTakesX = false;              // an address from a register takes the slot x besides t
+  bool loadsAddressInTrans = false;     // the index for registers is loaded by an operation of t ...
+  bool movaTakesX = false;              // ... which takes the slot x, too
 
   // Control flow. The stack of execution masks is counted in units, of which an entry has some.
   int8_t stackUnitsPerEntry = 4;
@@ -32,9 +32,9 @@ struct GroupFacts {
   bool acknowledgesStores = false;  // what reads memory must wait for the stores before it
 };
 
-// The registers that a program can have on these chips. Behind the ordinary ones stand those that keep their
-// value only within a clause, and last two numbers that no register has: a result with the first is read only
-// as the previous group's result in its channel, one with the second as that of t.
+// The registers that a program can have on these chips, besides those of arrays. Behind the ordinary ones stand those
+// that keep their value only within a clause, and last two numbers that no register has: a result with the first is
+// read only as the previous group's result in its channel, one with the second as that of t.
 struct RegisterFile {
   int32_t temps = 0;
   int32_t clauseTemps = 0;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "ilc/ir/cfg.h"
+#include "ilc/ir/give_up.h"
 
 namespace ilc {
 namespace {
@@ -95,9 +96,12 @@ bool Clause::AddAlu(Group group) {
   }
   const bool setsMode = mode != FloatMode::Any && mode != mode_;
   words += setsMode;
-  // On Marb the choice passes through the address register.
-  for (const IRInst* inst : group)
-    words += inst->op() == IrSetCFIndex && cfg_->chip->facts.generation == Generation::Marb;
+  for (const IRInst* inst : group) {
+    // On Marb the choice passes through the address register, when the clause ends.
+    const bool isMarb = cfg_->chip->facts.generation == Generation::Marb;
+    words += isMarb && inst->op() == IrSetCFIndex;
+    if (isMarb && choice_ && inst->Is(Attr::MoveToAddress)) return false;
+  }
   if (words_ + words > kMostWords) return false;
 
   if (!AddConstants(slots)) return false;
@@ -160,8 +164,6 @@ bool Clause::AddConstant(const Place& constant) {
 
 namespace {
 
-bool Returns(const IRInst* inst) { return inst->Is(Attr::LdsRead) || inst->Is(Attr::LdsReturn); }
-
 // Finds for each group the earliest one that left something for it.
 class GroupBinder {
  public:
@@ -203,9 +205,12 @@ class GroupBinder {
       if (file_.IsClauseTemp(place.number)) from = std::min(from, Writer(place.number, place.channel));
     });
     if (takes && taken_ < queue_.size()) from = std::min(from, queue_[taken_++]);
+    for (const IRInst* inst : slots.at)
+      if (inst && AddressOf(inst)) from = std::min(from, address_);
     if (!FindReadOrders(slots, {}, nullptr)) from = std::min(from, before_);
     for (const IRInst* inst : group) {
-      if (Returns(inst)) queue_.push_back(own);
+      if (inst->Is(Attr::MoveToAddress)) address_ = own;
+      if (FillsQueue(inst)) queue_.push_back(own);
       for (int c = 0; c < 4; ++c)
         if (inst->Is(InstPreNamed) && file_.IsClauseTemp(inst->destNumber) && inst->mask[c] != kMasked)
           Writer(inst->destNumber, c) = own;
@@ -217,6 +222,7 @@ class GroupBinder {
   sc::Vector<uint32_t> queue_;    // groups that put something into the queue
   uint32_t taken_ = 0;            // of these
   uint32_t before_ = 0;           // the last group with an operation
+  uint32_t address_ = 0;          // the last one that loaded the address register
   sc::Vector<uint32_t> from_;     // by group: the earliest that it needs
 };
 
@@ -251,7 +257,7 @@ void MarkClauses(CFG* cfg) {
       if (before == KindOf(start) && before != ClauseKind::None) start.SetBeginsClause(true);
       for (Group again = start;; again = again.Next()) {
         if (!clause.Add(again))
-          cfg->compiler->Fail(sc::SCERR_INTERNAL, "what must stand in one clause is too long");
+          GiveUp(sc::SCERR_INTERNAL, "what must stand in one clause is too long");
         if (again.first() == group.first()) break;
       }
     }

@@ -19,7 +19,8 @@ ClauseKind KindOf(Group group);  // None for one without an operation, too
 int OffsetsInput(const IRInst* inst);
 
 // Binds groups to the one before (Group::IsBound) where something must reach them that a clause's end would
-// lose: a result that is read as the previous one, a register of the clause, what group memory returned.
+// lose: a result that is read as the previous one, a register of the clause, the address register, what group
+// memory returned.
 // Groups that are bound to each other stay in one clause, and nothing comes between them.
 void BindGroups(CFG* cfg, const RegisterFile& file);
 // So this is where something can be inserted before or behind a group: before the one, behind the other.

@@ -49,7 +49,21 @@ Place OfLiteral(const IRInst* reader, const IRInst* literal, int channel) {
   return place;
 }
 
+const IRInst* AddressAmong(const IRInst* inst, int first) {
+  for (int i = first; i <= inst->NumInputs(); ++i)
+    if (inst->GetParm(i) && inst->GetParm(i)->Is(Attr::MoveToAddress)) return inst->GetParm(i);
+  return nullptr;
+}
+
 }  // namespace
+
+const IRInst* AddressOf(const IRInst* inst) {
+  if (IsArrayElement(inst) || IsArrayStore(inst)) return AddressAmong(inst, 2);
+  if (!inst->Is(Attr::Alu)) return nullptr;
+  for (int i = 1; i <= inst->OperationInputs(); ++i)
+    if (inst->GetParm(i) && IsArrayElement(inst->GetParm(i))) return AddressAmong(inst->GetParm(i), 2);
+  return nullptr;
+}
 
 Place PlaceOf(const IRInst* reader, int input, int position) {
   const Operand& source = reader->In(input);
@@ -70,6 +84,10 @@ Place PlaceOf(const IRInst* reader, int input, int position) {
   if (def->destType == Regkc || def->destType == Regkc_al) {
     place.kind = Kind::Constant;
     place.number = def->destOffset;
+  } else if (IsArrayElement(def)) {
+    place.kind = Kind::Array;
+    place.number = def->destOffset;
+    place.isIndexed = AddressOf(def);
   } else if (def->Is(Attr::Lds) || def->destType == RegLDS_Q) {
     place.kind = Kind::LdsQueue;
   } else {

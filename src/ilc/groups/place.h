@@ -3,12 +3,21 @@
 
 namespace ilc {
 
+// Arrays in registers. The projection of an array (type TBI) tells which of its registers is read, and a store into it
+// writes one; `destOffset` counts from the first array's first register. An index is added to it at run time: the
+// address register holds it, which a move of its own loads, in an earlier group of the same clause.
+inline bool IsArrayElement(const IRInst* def) { return def->destType == RegTBI; }
+inline bool IsArrayStore(const IRInst* inst) { return inst->destType == RegSMB && inst->Is(Attr::Move); }
+// The move that loads the index for the instruction's result, for its sources or for an element; null: none is used.
+const IRInst* AddressOf(const IRInst* inst);
+
 // Where an operation of a group finds one channel of a source. The scheduler asks it for read ports and
 // literals, the allocator for what must be kept, and the assembler for the words: so all agree.
 struct Place {
   enum class Kind : uint8_t {
     Undefined,    // nobody wrote it; any value will do
     Register,     // `number`, as RegisterFile counts
+    Array,        // `number` of the registers that hold arrays, behind all others; the index is added, if there is one
     Inline,       // a value that needs no room: `value`, whose bits are 0, 1, -1, 1.0 or 0.5
     Literal,      // `value`, behind the group
     LateLiteral,  // a literal that the client sets: `value` is its name, as Konst has it
@@ -19,9 +28,16 @@ struct Place {
 
   Kind kind = Kind::Undefined;
   uint8_t channel = 0;
+  bool isIndexed = false;
   bool negate = false;  // an inline value stands for its opposite; an absolute value takes no notice
   int32_t number = -1;
   uint32_t value = 0;
+  // Whether a port must read it.
+  bool IsInRegister() const { return kind == Kind::Register || kind == Kind::Array; }
+  friend bool AreOneRegister(const Place& a, const Place& b) {
+    return a.IsInRegister() && a.kind == b.kind && a.number == b.number && a.isIndexed == b.isIndexed;
+  }
+
   // What defines it. A register's channel may come from an earlier instruction, whose channels this one keeps.
   const IRInst* writer = nullptr;
 };

@@ -36,6 +36,13 @@ SlotNeed SlotNeedOf(const IRInst* inst) {
   return inst->Is(Attr::Lds) ? SlotNeed::First : SlotNeed::Channels;
 }
 
+bool ReadsQueue(const IRInst* inst) {
+  if (!inst->Is(Attr::Alu) || inst->Is(Attr::Lds)) return false;
+  for (int i = 1; i <= inst->OperationInputs(); ++i)
+    if (inst->GetParm(i) && inst->GetParm(i)->Is(Attr::Lds)) return true;
+  return false;
+}
+
 SlotSet SlotsOf(const IRInst* inst) {
   switch (SlotNeedOf(inst)) {
     case SlotNeed::None:
@@ -131,7 +138,7 @@ bool CanStandInTrans(const IRInst* inst) {
   for (int i = 1; i <= inst->OperationInputs(); ++i) {
     const Place place = PlaceOf(inst, i, WrittenChannel(inst->mask));
     if (place.kind == Place::Kind::LdsQueue) return false;
-    others += place.kind == Place::Kind::Register;
+    others += place.IsInRegister();
   }
   return inst->OperationInputs() < 3 || others > 0;
 }
@@ -277,15 +284,14 @@ namespace {
 
 // The registers that a group reads through each channel.
 struct ReadRegisters {
-  int32_t number[4][3];
+  Place places[4][3];
   bool isFull = false;
 
-  ReadRegisters() { std::fill(&number[0][0], &number[0][0] + 12, -1); }
   int8_t PortFor(const Place& place) {
     for (int entry = 0; entry < 3; ++entry) {
-      int32_t& known = number[place.channel][entry];
-      if (known < 0) known = place.number;
-      if (known == place.number) return PortOf(place.channel, entry);
+      Place& known = places[place.channel][entry];
+      if (!known.IsInRegister()) known = place;
+      if (AreOneRegister(known, place)) return PortOf(place.channel, entry);
     }
     isFull = true;
     return kNoPort;
@@ -306,16 +312,32 @@ bool FindReadOrders(const SlotTable& slots, const PreviousResults& previous, int
     int8_t& port = isTrans ? state.transPorts[field] : state.vectorPorts[slot][field];
     if (place.kind == Place::Kind::LdsQueue) {
       port = place.channel == 0 ? kQueueFirst : kQueueNext;
-    } else if (place.kind != Place::Kind::Register) {
+    } else if (!place.IsInRegister()) {
       state.transConstCount += isTrans;
     } else if (previous.SlotOf(place) >= 0) {
       if (isTrans) state.transForwarded[field] = true;
-    } else if (isTrans || field != 1 || first.kind != Place::Kind::Register || first.number != place.number ||
-               first.channel != place.channel) {
+    } else if (isTrans || field != 1 || !AreOneRegister(first, place) || first.channel != place.channel) {
       port = registers.PortFor(place);
     }
   });
   return !registers.isFull && FindReadPortMapping(state, orders);
+}
+
+bool IndexingFits(const SlotTable& slots) {
+  const IRInst *loaded = nullptr, *used = nullptr;
+  bool fits = true, hasLds = false;
+  for (const IRInst* inst : slots.at) {
+    if (!inst) continue;
+    if (inst->Is(Attr::MoveToAddress) || inst->op() == IrSetCFIndex) {
+      fits &= !loaded || loaded == inst;
+      loaded = inst;
+    } else if (const IRInst* address = AddressOf(inst)) {
+      fits &= !used || used == address;
+      used = address;
+    }
+    hasLds |= inst->Is(Attr::Lds) || ReadsQueue(inst);
+  }
+  return fits && (!used || (!loaded && !hasLds));
 }
 
 PreviousResults ResultsOf(const SlotTable& slots) {
@@ -400,7 +422,7 @@ bool OpenGroup::Fits(const IRInst* inst, SlotSet slots) const {
 
   table.Put(inst, slots);
   GroupLiterals literals;
-  return CollectLiterals(table, &literals) && ConstantsFit(table) &&
+  return IndexingFits(table) && CollectLiterals(table, &literals) && ConstantsFit(table) &&
          FindReadOrders(table, previous_, nullptr);
 }
 

@@ -26,6 +26,10 @@ enum class SlotNeed : uint8_t {
 };
 SlotNeed SlotNeedOf(const IRInst* inst);
 
+// The queue of group memory: what puts something into it, and what takes a result out.
+inline bool FillsQueue(const IRInst* inst) { return inst->Is(Attr::LdsRead) || inst->Is(Attr::LdsReturn); }
+bool ReadsQueue(const IRInst* inst);
+
 // Where it stands. InstTransSlot moves an operation that has the choice into t.
 SlotSet SlotsOf(const IRInst* inst);
 bool CanStandInTrans(const IRInst* inst);
@@ -84,6 +88,9 @@ struct GroupLiterals {
 // What a group reads beside registers: false when that is more than the chip takes.
 bool CollectLiterals(const SlotTable& slots, GroupLiterals* literals);
 bool ConstantsFit(const SlotTable& slots);
+// A group either loads the address register or reads and writes arrays by it, and then has nothing to do with group
+// memory.
+bool IndexingFits(const SlotTable& slots);
 // An order of sources for each slot, as instruction words number them. False: there is none. `orders` may be
 // null.
 bool FindReadOrders(const SlotTable& slots, const PreviousResults& previous, int8_t* orders);

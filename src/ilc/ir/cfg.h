@@ -173,6 +173,7 @@ class CFG {
   int32_t tempDefault[4] =
       {};  // what temporaries hold that nobody wrote: 0 anything, 1 the value 0, 2 the value 1
   sc::Vector<int32_t> scratchSizes;  // of the arrays in scratch memory, in elements of four channels
+  int32_t arrayRegisters = 0;        // that hold arrays
 
   int32_t currentLine = -1;  // new instructions get it
 

@@ -5,6 +5,7 @@
 #include "ilc/regalloc/allocate.h"
 
 #include "ilc/groups/clause.h"
+#include "ilc/ir/give_up.h"
 #include "ilc/regalloc/color.h"
 #include "ilc/regalloc/graph.h"
 #include "ilc/regalloc/spill.h"
@@ -32,8 +33,8 @@ class Allocator {
   }
 
  private:
-  [[noreturn]] void RunOut() {
-    cfg_->compiler->Fail(sc::SCERR_OUT_OF_REGISTERS, "the program needs more registers than it may have");
+  [[noreturn]] static void RunOut() {
+    GiveUp(sc::SCERR_OUT_OF_REGISTERS, "the program needs more registers than it may have");
   }
 
   void CopyKeptChannels() {
@@ -85,6 +86,8 @@ class Allocator {
       }
       ChooseSpills(&graph, costs, without, &spilled);
     }
+    if (cfg_->arrayRegisters != 0 && cfg_->compiler->OptFlagIsOn(sc::SCFLAG_TRANSFORM_SCRATCH))
+      GiveUp(kArraysTakeRegisters, "arrays take too many registers");
     if (!cfg_->compiler->OptFlagIsOn(sc::SCFLAG_SPILL)) RunOut();
     // Merged ranges share their place in memory, too.
     sc::Vector<int32_t> home(&arena);

@@ -1,6 +1,7 @@
 #include "ilc/regalloc/spill.h"
 
 #include "ilc/groups/clause.h"
+#include "ilc/ir/give_up.h"
 #include "ilc/regalloc/graph.h"
 
 namespace ilc {
@@ -17,8 +18,7 @@ int32_t SpillMemory::NewElement() {
     cfg_->InsertLoad(memory_);
   }
   int32_t& size = cfg_->scratchSizes[static_cast<uint32_t>(buffer_)];
-  if (size == kMostElements)
-    cfg_->compiler->Fail(sc::SCERR_SCRATCH_LIMIT, "too many values find no register");
+  if (size == kMostElements) GiveUp(sc::SCERR_SCRATCH_LIMIT, "too many values find no register");
   return size++;
 }
 

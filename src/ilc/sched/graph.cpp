@@ -28,15 +28,14 @@ bool IsPreviousValue(const IRInst* reader, int input) {
   return reader->HasPWInput() && input == reader->NumInputs();
 }
 
-bool Returns(const IRInst* inst) { return inst->Is(Attr::LdsRead) || inst->Is(Attr::LdsReturn); }
 bool TakesFromQueue(const IRInst* inst) {
   return inst->Is(Attr::Move) && inst->GetParm(1) && inst->GetParm(1)->Is(Attr::Lds);
 }
 
-// A memory, or what chooses a constant buffer.
+// A memory, the address register, or what chooses a constant buffer.
 bool IsState(const IRInst* def) {
-  return def->destType != RegNone && def->destType != RegLDS_Q && !RegTypeIsGpr(def->destType) &&
-         !RegTypeIsConst(def->destType);
+  return def->destType != RegNone && def->destType != RegLDS_Q && !IsArrayElement(def) &&
+         !RegTypeIsGpr(def->destType) && !RegTypeIsConst(def->destType);
 }
 
 // Calls visit(node, channels) for the instructions of its register on which a reader of the value waits.
@@ -97,11 +96,14 @@ void DependenceGraph::AddNode(IRInst* inst) {
   SchedNode* node = arena_->New<SchedNode>(inst, static_cast<int32_t>(nodes_.size()));
   nodes_.push_back(node);
   byId_[static_cast<uint32_t>(inst->id)] = node;
-  if (TakesFromQueue(inst)) node->access = NodeOf(inst->GetParm(1));
+  const IRInst* left = TakesFromQueue(inst) ? inst->GetParm(1) : AddressOf(inst);
+  if (left) node->access = NodeOf(left);
   for (int i = 1; i <= inst->NumInputs() - inst->HasPWInput(); ++i)
     if (inst->GetParm(i)) AddRead(node, i);
   if (inst->HasPWInput()) AddPartialWrite(node);
-  if (IsState(inst)) WriteState(node);
+  if (IsState(inst)) WriteState(StateOf(inst->destType, inst->destNumber), node);
+  if (inst->op() == IrSetCFIndex) WriteState(StateOf(RegA, 0), node);  // on some chips it passes through there
+  if (AddressOf(inst)) ReadState(StateOf(RegA, 0), node);
   AddQueueOrder(node);
   if (!node->access && !inst->Is(Attr::Lds) && (inst->Is(InstRoot) || inst->Is(InstExport))) {
     if (lastRoot_) AddEdge(lastRoot_, node, DepType::DepOrder, 1);
@@ -128,11 +130,14 @@ SchedNode* DependenceGraph::FindOrCreateInputDefNode(IRInst* inst) {
   return node;
 }
 
-// The queue must be emptied soon. So what the one who takes a result from it waits for is there before the
-// access.
+// What an access left must be taken soon. So all else that the taker waits for is there before the access.
 void DependenceGraph::AddEdge(SchedNode* src, SchedNode* dst, DepType type, int32_t latency,
                               ChannelSet channels) {
-  if (dst->access && src != dst->access && !src->access) dst = dst->access;
+  // Results leave the queue one after the other, whenever their accesses were.
+  const auto areTogether = [](const SchedNode* a, const SchedNode* b) {
+    return a && (a == b || (FillsQueue(a->inst) && FillsQueue(b->inst)));
+  };
+  if (dst->access && src != dst->access && !areTogether(src->access, dst->access)) dst = dst->access;
   DepEdge* edge = arena_->New<DepEdge>();
   *edge = {src, dst, type, channels, latency, src->succs, dst->preds};
   src->succs = dst->preds = edge;
@@ -151,12 +156,12 @@ void DependenceGraph::AddRead(SchedNode* node, int input) {
     if (!value) value = FindOrCreateInputDefNode(operand.parm());
     return AddChannelReads(value, node, ReadThrough(operand.swizzle) & DefinedBy(def), DepType::DepFlow);
   }
-  if (value && node->access == value) return AddEdge(value, node, DepType::DepFlow, kQueueLatency);
+  if (value && node->access == value && FillsQueue(def)) return AddEdge(value, node, DepType::DepFlow, kQueueLatency);
   // What takes no slot issues with what it stands for.
   if (value) AddEdge(value, node, DepType::DepFlow, SlotNeedOf(node->inst) != SlotNeed::None);
   const bool isChosen = def->destType == Regkc && def->GetParm(1)->op() == IrSetCFIndex;
-  if (isChosen) def = def->GetParm(1);
-  if (IsState(def)) ReadState(def, node);
+  if (isChosen || IsArrayElement(def)) def = def->GetParm(1);
+  if (IsState(def)) ReadState(StateOf(def->destType, def->destNumber), node);
 }
 
 void DependenceGraph::AddChannelReads(SchedNode* value, SchedNode* node, ChannelSet channels, DepType type) {
@@ -220,23 +225,21 @@ void DependenceGraph::AddOverwrites(SchedNode* node, IRInst* before) {
 
 // ---- memories ----
 
-DependenceGraph::State& DependenceGraph::StateOf(const IRInst* def) {
+DependenceGraph::State& DependenceGraph::StateOf(RegType type, int32_t number) {
   for (State& state : states_)
-    if (state.type == def->destType && state.number == def->destNumber) return state;
-  states_.push_back({def->destType, def->destNumber, nullptr, 0});
+    if (state.type == type && state.number == number) return state;
+  states_.push_back({type, number, nullptr, 0});
   return states_.back();
 }
 
 // Not all accesses name the one that changed the memory last, but all stand behind it.
-void DependenceGraph::ReadState(const IRInst* def, SchedNode* node) {
-  State& state = StateOf(def);
-  if (state.writer) AddEdge(state.writer, node, DepType::DepOrder, 1);
+void DependenceGraph::ReadState(State& state, SchedNode* node) {
+  if (state.writer) AddEdge(state.writer, node, DepType::DepOrder, SlotNeedOf(node->inst) != SlotNeed::None);
   stateReaders_.push_back({node, state.firstReader});
   state.firstReader = stateReaders_.size();
 }
 
-void DependenceGraph::WriteState(SchedNode* node) {
-  State& state = StateOf(node->inst);
+void DependenceGraph::WriteState(State& state, SchedNode* node) {
   // An index for constants holds from the next clause on.
   const int32_t latency = node->inst->op() == IrSetCFIndex;
   if (state.writer) AddEdge(state.writer, node, DepType::DepOrder, 1);
@@ -249,10 +252,10 @@ void DependenceGraph::WriteState(SchedNode* node) {
 
 // Results leave the queue as they came.
 void DependenceGraph::AddQueueOrder(SchedNode* node) {
-  if (Returns(node->inst)) {
+  if (FillsQueue(node->inst)) {
     if (lastAccess_) AddEdge(lastAccess_, node, DepType::DepOrder, 1);
     lastAccess_ = node;
-  } else if (node->access) {
+  } else if (node->access && FillsQueue(node->access->inst)) {
     if (lastTaker_) AddEdge(lastTaker_, node, DepType::DepOrder, 1);
     lastTaker_ = node;
   }

@@ -55,9 +55,9 @@ class DependenceGraph {
   void AddPartialWrite(SchedNode* node);
   void AddOverwrites(SchedNode* node, IRInst* before);
   bool Join(SchedNode* node, SchedNode* before);
-  void ReadState(const IRInst* def, SchedNode* node);
-  void WriteState(SchedNode* node);
-  State& StateOf(const IRInst* def);
+  void ReadState(State& state, SchedNode* node);
+  void WriteState(State& state, SchedNode* node);
+  State& StateOf(RegType type, int32_t number);
 
   CFG* const cfg_;
   sc::Arena* const arena_;

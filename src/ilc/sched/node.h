@@ -64,9 +64,12 @@ struct SchedNode {
   int32_t usesLeft[4] = {};              // readers that haven't issued, by channel
   bool isGlobal = false;                 // others than the block's nodes read it
   bool altForm = false;                  // its result may go to another channel
-  SchedNode* access = nullptr;           // to group memory, whose result it takes from the queue
+  // What left something for it that a clause's end would lose: an access to group memory, whose result it takes from
+  // the queue, or the move that loaded the index of its array.
+  SchedNode* access = nullptr;
 
   bool IsAlu() const { return kind == ClauseKind::Alu; }
+  bool LeavesSomething() const { return FillsQueue(inst) || inst->Is(Attr::MoveToAddress); }
   bool IsIssued() const { return issueCycle >= 0; }
 };
 

@@ -2,6 +2,7 @@
 #include "ilc/sched/operands.h"
 
 #include "ilc/groups/clause.h"
+#include "ilc/ir/give_up.h"
 
 namespace ilc {
 namespace {
@@ -209,7 +210,7 @@ class Legaliser {
   void MakeItFit(IRInst* inst) {
     const OpenGroup group(cfg_);
     for (int i = inst->OperationInputs(); !group.Check(inst) || !Clause(cfg_).AddConstants(inst); --i) {
-      if (i == 0) cfg_->compiler->Fail(sc::SCERR_INTERNAL, "an operation fits into no group");
+      if (i == 0) GiveUp(sc::SCERR_INTERNAL, "an operation fits into no group");
       if (!IsRegister(inst->GetParm(i))) MoveSource(inst, i);
     }
   }

@@ -16,13 +16,13 @@ class PlaceFinder {
       : cfg_(cfg),
         file_(file),
         groups_(&cfg->compiler->passArena),
-        hasQueue_(&cfg->compiler->passArena),
+        isBound_(&cfg->compiler->passArena),
         groupOf_(&cfg->compiler->passArena),
         busyUntil_(&cfg->compiler->passArena) {}
 
   void Walk(Block* block) {
     groups_.clear();
-    hasQueue_.clear();
+    isBound_.clear();
     uint32_t run = 0;
     bool wasAlu = false;
     for (Group group = FirstGroup(block); group; group = group.Next()) {
@@ -31,8 +31,8 @@ class PlaceFinder {
       wasAlu = isAlu;
       groups_.push_back({group, run, isAlu, false});
       for (const IRInst* inst : group) {
-        // The queue of group memory binds groups, too.
-        if (inst->Is(Attr::LdsRead) || inst->Is(Attr::LdsReturn)) hasQueue_[run] = true;
+        // The queue of group memory and the address register bind groups, too.
+        if (FillsQueue(inst) || inst->Is(Attr::MoveToAddress)) isBound_[run] = true;
         groupOf_[static_cast<uint32_t>(inst->id)] = groups_.size();
         // A copy may come before it, or an instruction that sets the mode.
         groups_.back().isApart |= inst->HasPWInput() || FloatModeOf(inst) > FloatMode::Default;
@@ -77,7 +77,7 @@ class PlaceFinder {
         inst->Is(InstPreNamed) || inst->HasPWInput())
       return;
     const uint32_t own = groupOf_[static_cast<uint32_t>(inst->id)], last = LastReader(inst);
-    if (last == 0 || std::as_const(hasQueue_)[groups_[own - 1].run]) return;
+    if (last == 0 || std::as_const(isBound_)[groups_[own - 1].run]) return;
     if (own > boundTo_) boundFrom_ = own;
     if (std::max(last, boundTo_) - boundFrom_ >= kLongest || !FitInClause(boundFrom_, std::max(last, boundTo_)))
       return;
@@ -114,7 +114,7 @@ class PlaceFinder {
   CFG* const cfg_;
   const RegisterFile file_;
   sc::Vector<GroupFacts> groups_;    // of the block
-  sc::Vector<bool> hasQueue_;        // by run
+  sc::Vector<bool> isBound_;        // by run
   sc::Vector<uint32_t> groupOf_;     // by instruction, counted from 1
   sc::Vector<uint32_t> busyUntil_;   // by register of the clause and channel: the last group that reads it
   uint32_t boundFrom_ = 0, boundTo_ = 0;  // the last groups that are bound to each other

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "ilc/ir/give_up.h"
 #include "ilc/sched/channels.h"
 #include "ilc/sched/flags.h"
 #include "ilc/sched/graph.h"
@@ -19,24 +20,24 @@
 namespace ilc {
 namespace {
 
-bool Returns(const IRInst* inst) { return inst->Is(Attr::LdsRead) || inst->Is(Attr::LdsReturn); }
-
 // What the clause that is being filled can still take.
 //
 // Groups from an access to group memory up to the one that takes its result stand in one clause, and the
-// allocator puts nothing between them. So they are few, and want little.
+// allocator puts nothing between them. So they are few, and want little. The same holds for the address register,
+// which serves one array at a time.
 class OpenClause {
  public:
   OpenClause(const CFG* cfg, const RegisterFile& file)
       : cfg_(cfg), mostOperations_(std::max(1, file.temps / 8)), all_(cfg), bound_(cfg) {}
 
-  bool HoldsQueue() const { return inFlight_ > 0; }
+  bool HoldsSomething() const { return inFlight_ > 0; }
 
   bool Takes(const SchedNode* node) const {
     constexpr int kMostInFlight = 4, kMostWords = 48;
     if (node->access) return true;
-    if (HoldsQueue() && (operations_ >= mostOperations_ || words_ >= kMostWords ||
-                         (Returns(node->inst) && inFlight_ == kMostInFlight)))
+    const bool takesAddress = node->inst->Is(Attr::MoveToAddress) || node->inst->op() == IrSetCFIndex;
+    if (HoldsSomething() && (operations_ >= mostOperations_ || words_ >= kMostWords || takesAddress ||
+                             (node->LeavesSomething() && inFlight_ == kMostInFlight)))
       return false;
     return !ReadsConstants(node->inst) ||
            (Clause(all_).AddConstants(node->inst) && Clause(bound_).AddConstants(node->inst));
@@ -44,11 +45,12 @@ class OpenClause {
 
   void Add(const SchedNode* node) {
     constexpr int kCopy = 2;  // of what a result keeps
+    if (SlotNeedOf(node->inst) == SlotNeed::None) return;
     if (ReadsConstants(node->inst)) {
       all_.AddConstants(node->inst);
       bound_.AddConstants(node->inst);
     }
-    inFlight_ += Returns(node->inst) - (node->access != nullptr);
+    inFlight_ += node->LeavesSomething() - (node->access != nullptr);
     if (!node->access) ++operations_;
     words_ += __builtin_popcount(SlotsOf(node->inst)) + (node->inst->HasPWInput() ? kCopy : 0);
   }
@@ -61,7 +63,7 @@ class OpenClause {
     }
     constexpr int kLiterals = 2;
     words_ += kLiterals;
-    if (HoldsQueue()) return;
+    if (HoldsSomething()) return;
     operations_ = words_ = 0;
     bound_ = Clause(cfg_);
   }
@@ -194,7 +196,7 @@ class Scheduler {
 
   bool ComesBefore(const SchedNode* a, const SchedNode* b) const {
     const SchedPriority &p = a->priority, &q = b->priority;
-    // While the queue of group memory holds something, little else may issue.
+    // While something waits for them, little else may issue.
     if (!a->access != !b->access) return a->access;
     if (!regCutoffMode_) {
       if (resourceBound_ && p.fetchLevel != q.fetchLevel) return p.fetchLevel > q.fetchLevel;
@@ -220,7 +222,7 @@ class Scheduler {
   }
 
   void DispatchAvailableNode(SchedNode* node) {
-    // The queue of group memory must be emptied, wherever that stands.
+    // What an access left must be taken, wherever that stands.
     if (static_cast<uint32_t>(node->id) >= horizon_ && !node->access) return;
     if (SlotNeedOf(node->inst) == SlotNeed::None && node->readyCycle <= curCycle_)
       return ScheduleInst(node, Placement());
@@ -297,7 +299,7 @@ class Scheduler {
 
   void PickWhichReadyListNext() {
     constexpr int32_t kShortRun = 8;
-    if (clause_.HoldsQueue()) return;
+    if (clause_.HoldsSomething()) return;
     SchedNode *fetch = SelectFromReadyList(fetchReadyList_), *alu = SelectFromReadyList(aluReadyList_);
     if (!fetch || !alu) {
       if (fetch || alu) SetFetchMode(fetch);
@@ -415,8 +417,8 @@ class Scheduler {
   // The only reader of what a move takes from the queue can take it itself, if it waits for nothing else.
   bool FoldLDSQueuePop(SchedNode* pop) {
     IRInst* move = pop->inst;
-    if (!pop->access || !foldsPops_ || pop->isGlobal || pop->pwGroup || move->HasPWInput() || move->clamp ||
-        move->shift || move->readers().empty())
+    if (!pop->access || !FillsQueue(pop->access->inst) || !foldsPops_ || pop->isGlobal || pop->pwGroup ||
+        move->HasPWInput() || move->clamp || move->shift || move->readers().empty())
       return false;
     IRInst* inst = move->readers().first()->reader();
     SchedNode* node = graph_.NodeOf(inst);
@@ -497,7 +499,7 @@ class Scheduler {
 
   // Nothing could issue: time passes until something can.
   void WaitForNext() {
-    if (!fetchMode_ && !clause_.HoldsQueue() && clause_.Begin()) return;
+    if (!fetchMode_ && !clause_.HoldsSomething() && clause_.Begin()) return;
     int32_t next = std::numeric_limits<int32_t>::max();
     for (const auto* list : {&aluReadyList_, &fetchReadyList_})
       for (const SchedNode* node : *list)
@@ -508,7 +510,7 @@ class Scheduler {
     }
     // What the last fetches brought is there when another clause begins.
     if (fetchKind_ == ClauseKind::None)
-      cfg_->compiler->Fail(sc::SCERR_INTERNAL, "the scheduler found no place for an instruction");
+      GiveUp(sc::SCERR_INTERNAL, "the scheduler found no place for an instruction");
     fetchKind_ = ClauseKind::None;
   }
 

@@ -187,6 +187,34 @@ end
       }
 }
 
+// They lie in registers, unless the program's values want these.
+TEST(GroupPrograms, FindRoomForArrays) {
+  for (const int values : {2, 30}) {
+    std::string loads, sums;
+    for (int i = 0; i < values; ++i) {
+      const std::string number = std::to_string(10 + i);
+      loads += "iadd r3.x, r3.x, l0.y\nuav_raw_load_id(0) r" + number + ", r3.x\n";
+      sums += "imad r2, r2, r" + number + ", r" + number + ".wzyx\n";
+    }
+    const std::string text = R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_indexed_temp_array x0[80]
+dcl_literal l0, 7, 16, 4, 64
+ishl r0.x, vAbsTid0.x, l0.z
+uav_raw_load_id(0) r1, r0.x
+iand r1, r1, l0.x
+mov r3.x, r0.x
+mov x0[r1.x], r0.x
+mov x0[r1.y + 8], r1
+)" + loads + "uav_raw_store_id(0) mem, r0.x, r1\nmov r2, x0[r1.z]\n" + sums +
+                             "iadd r2, r2, x0[r1.w + 8]\nuav_raw_store_id(0) mem, r0.x, r2\nend\n";
+    const std::string code = wave::OlderShader(text, {sc::SCCHIP_LARROW, 100}).disassembly();
+    EXPECT_EQ(code.find("SCRATCH") != std::string::npos, values == 30) << code;
+    EXPECT_EQ(code.find("MOVA_INT") != std::string::npos, values != 30) << code;
+  }
+}
+
 // Ifs and loops for which the stack has no room.
 TEST(GroupPrograms, ComputeTheSameWithAFullStack) {
   constexpr sc::TargetChip kChips[] = {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR};

@@ -1,12 +1,11 @@
 #pragma once
 #include <gtest/gtest.h>
 
-#include "../groups/pack.h"
 #include "../il2ir/run.h"
 #include "../steps.h"
 #include "ilc/asm/machine_assembler.h"
 #include "ilc/asm/return_buffers.h"
-#include "ilc/sched/plain.h"
+#include "ilc/ir/give_up.h"
 #include "sc/dump/older/disassemble.h"
 #include "vliw/vliw.h"
 
@@ -30,14 +29,14 @@ inline std::string ListingOf(const AssembledProgram& program, sc::TargetChip chi
 }
 
 // Compiles a program for a chip that issues groups and runs its code. The memories must hold the same as behind a
-// run of the IR. With `inGroups` operations share groups, and use what is there within a clause.
+// run of the IR. Without `inGroups` each operation has one of its own.
 class GroupProgram {
  public:
-  GroupProgram(const std::string& text, sc::TargetChip chip, bool inGroups = false)
-      : chip_(chip), inGroups_(inGroups), kivil_(text, chip) {
+  GroupProgram(const std::string& text, sc::TargetChip chip, bool inGroups = true) : chip_(chip), kivil_(text, chip) {
     CFG* cfg = kivil_.graph.get();
     cfg->buffers.groupInfo = kGroupSizes;
     SetOptions(kivil_.graph);
+    if (!inGroups) cfg->compiler->ResetOptFlag(sc::SCFLAG_SCHEDULE);
     RunOptimiser(cfg);
   }
 
@@ -48,9 +47,8 @@ class GroupProgram {
     for (const Step& step : GetSteps()) {
       isScheduled |= step.run == ReadReturnBuffers;
       if (isScheduled) RunStep(step, cfg);
-      if (!inGroups_ || step.run != SchedulePlainly) continue;
-      PackGroups(cfg);
-      UseClauseRegisters(cfg, cfg->chip->Registers(cfg));
+      // Values may move to memory though arrays take registers.
+      if (step.flag == sc::SCFLAG_TRANSFORM_SCRATCH) cfg->compiler->ResetOptFlag(step.flag);
     }
     code = Assemble(cfg);
     return ListingOf(code, chip_);
@@ -99,6 +97,8 @@ class GroupProgram {
       for (auto& [number, bytes] : interp.uavs) ASSERT_EQ(uavs[number], bytes) << "UAV " << number << "\n" << listing;
     } catch (const std::exception& failure) {
       FAIL() << failure.what() << "\n" << ListingOf(code, chip_);
+    } catch (const AttemptError& failure) {
+      FAIL() << failure.reason;
     } catch (const sc::CompileError& failure) {
       FAIL() << "error " << failure.code << "\n" << ToText(*cfg);
     }
@@ -112,7 +112,6 @@ class GroupProgram {
   static constexpr int kGroupSizes = 19;
 
   sc::TargetChip chip_;
-  bool inGroups_;
   KivilProgram kivil_;
 };
 

@@ -35,6 +35,7 @@ class Checker {
     clause_ = Clause(cfg_);
     previous_ = {};
     clauseTemps_.clear();
+    address_ = nullptr;
     queue_.clear();
   }
   void EndClause() {
@@ -94,6 +95,10 @@ class Checker {
     if (!ConstantsFit(slots)) Say("too many constants", first);
     if (!FindReadOrders(slots, previous_, nullptr)) Say("too many registers are read", first);
 
+    if (!IndexingFits(slots)) Say("the address register can't serve all", first);
+    for (const IRInst* inst : slots.at)
+      if (inst && AddressOf(inst) && AddressOf(inst) != address_) Say("its index isn't in the address register", inst);
+
     const IRInst* taken = nullptr;
     ForEachSource(slots, [&](int slot, int, const Place& place) {
       const IRInst* inst = slots.at[slot];
@@ -113,6 +118,7 @@ class Checker {
     if (taken && !queue_.empty()) queue_.pop_front();
 
     for (const IRInst* inst : group) {
+      if (inst->Is(Attr::MoveToAddress) || inst->op() == IrSetCFIndex) address_ = inst;
       if (inst->Is(Attr::LdsRead) || inst->Is(Attr::LdsReturn)) queue_.push_back(inst);
       for (int c = 0; c < 4; ++c)
         if (inst->mask[c] != kMasked && inst->Is(InstPreNamed))
@@ -128,6 +134,7 @@ class Checker {
   PreviousResults previous_;
   std::map<std::pair<int32_t, int>, const IRInst*> clauseTemps_;  // and other registers that the clause wrote
   std::deque<const IRInst*> queue_;
+  const IRInst* address_ = nullptr;  // what loaded the address register
   std::string faults_;
 };
 

@@ -84,6 +84,32 @@ TEST(Faults, AreFound) {
   %9:LDS_Q[0].x___ = IrLDSRead %1, %6
   %11:R[3].x___ = IrMovFloat %9 {assigned, clause})",
        "nobody takes it from the queue"},
+      {"an element of an array", R"(
+  %9:A[0].x___ = IrMovaFloorInt %1.xxxx
+  %10:TBI[10] = IrProjection %7, %9 {destOffset 2}
+  %11:R[3] = IrMovFloat %10 {assigned}
+  %12:SMB[0] = IrMovFloat %1, %9, %7 {destOffset 2})",
+       ""},
+      {"an index that is just loaded", R"(
+  %9:A[0].x___ = IrMovaFloorInt %1.xxxx {grouped}
+  %10:TBI[10] = IrProjection %7, %9 {destOffset 2, grouped}
+  %11:R[3]._y__ = IrMovFloat %10 {assigned})",
+       "the address register can't serve all"},
+      {"the index of another element", R"(
+  %9:A[0].x___ = IrMovaFloorInt %1.xxxx
+  %10:A[0].x___ = IrMovaFloorInt %2.xxxx
+  %11:SMB[0] = IrMovFloat %1, %9, %7 {destOffset 2})",
+       "its index isn't in the address register"},
+      {"an index of another clause", R"(
+  %9:A[0].x___ = IrMovaFloorInt %1.xxxx
+  %10:SMB[0] = IrMovFloat %1, %9, %7 {destOffset 2, clause})",
+       "its index isn't in the address register"},
+      {"group memory beside an array", R"(
+  %9:A[0].x___ = IrMovaFloorInt %1.xxxx
+  %10:LDS_Q[0].x___ = IrLDSRead %1, %6 {grouped}
+  %11:SMB[0]._y__ = IrMovFloat %1, %9, %7
+  %12:R[3].x___ = IrMovFloat %10 {assigned})",
+       "the address register can't serve all"},
       {"a register too many", "\n  %9:R[12].x___ = IrAddFloat %1, %1 {assigned}",
        "there is no such register"},
       {"no register", "\n  %9.x___ = IrAddFloat %1, %1", "it has no register"},
@@ -102,6 +128,7 @@ B0 ENTRY -> B1
   %4:R[7] = IrLoadTemp {assigned}
   %5:UAV[0] = IrMemInit
   %6:LDS[0] = IrMemInit
+  %7:SMB[0] = IrMemInit
 B1 EXIT (B0))" + std::string(c.code) +
                              "\n";
     ASSERT_EQ(ParseIR(text, graph.get()), "") << c.name;

@@ -10,7 +10,8 @@ namespace {
 
 // The places of an instruction's first input, for the channels that it writes.
 std::string PlacesOf(const IRInst* reader) {
-  constexpr const char* kKinds[] = {"undefined", "R", "inline", "literal", "late", "c", "queue", "special"};
+  constexpr const char* kKinds[] = {"undefined", "R",    "array", "inline", "literal",
+                                    "late",      "c", "queue", "special"};
   std::string text;
   for (int c = 0; c < 4; ++c) {
     if (reader->mask[c] != kWritten) continue;
@@ -18,7 +19,7 @@ std::string PlacesOf(const IRInst* reader) {
     char digits[16];
     std::snprintf(digits, sizeof digits, " %x", place.value);
     text += (text.empty() ? "" : ", ") + std::string(place.negate ? "-" : "");
-    text += kKinds[static_cast<int>(place.kind)];
+    text += kKinds[static_cast<int>(place.kind)] + std::string(place.isIndexed ? "+" : "");
     if (place.number >= 0) text += std::to_string(place.number) + "." + "xyzw"[place.channel];
     if (place.kind == Place::Kind::Inline || place.kind == Place::Kind::Literal) text += digits;
   }
@@ -36,6 +37,8 @@ TEST(Place, FollowsFromTheSource) {
       {"%9.xy__ = IrAddFloat %3, %1", "undefined, undefined"},
       {"%9.x___ = IrMovFloat %4.yyyy", "c35.y"},
       {"%9.x___ = IrMovFloat %5", "special0.x"},
+      {"%9.x___ = IrMovFloat %11.zzzz", "array7.z"},
+      {"%9.x___ = IrMovFloat %12", "array+7.x"},
       {"%9.xy__ = IrMovFloat %6", "queue0.x, queue0.y"},
       {"%9 = IrAddFloat (0.0, 1.0, -1.0, 0.5), %1",
        "inline 0, inline 3f800000, -inline 3f800000, inline 3f000000"},
@@ -62,6 +65,10 @@ B0 ENTRY -> B1
   %5:WAVE_ID[0] = IrLoadTemp
   %6:LDS_Q[0] = IrLoadTemp
   %7:K[0] = IrLoadConst {x name20:3}
+  %8:SMB[0] = IrMemInit
+  %10:A[0].x___ = IrMovaFloorInt %1
+  %11:TBI[11] = IrProjection %8 {destOffset 7}
+  %12:TBI[12] = IrProjection %8, %10 {destOffset 7}
 B1 EXIT (B0)
   )" + std::string(c.inst) + "\n";
     ASSERT_EQ(ParseIR(text, graph.get()), "") << text;

@@ -6,7 +6,9 @@
 #include "../il2ir/run.h"
 #include "../steps.h"
 #include "ilc/groups/clause.h"
+#include "ilc/ir/give_up.h"
 #include "ilc/regalloc/allocate.h"
+#include "ilc/sched/arrays.h"
 #include "ilc/sched/plain.h"
 #include "ilc/sched/schedule.h"
 #include "ilc/ssa/leave_ssa.h"
@@ -19,7 +21,9 @@ enum class Groups { Plain, Packed, Scheduled };
 // Optimises a program, schedules it and gives it registers; in the end the chip must take it.
 // `check(step, isScheduled)` looks at it behind each step.
 template <class Check>
-void CompileForGroups(KivilProgram& program, const RegisterFile& file, Groups groups, Check&& check) {
+void CompileForGroups(KivilProgram& program, const RegisterFile& file, Groups groups, Check&& check,
+                      bool hasArrays = true) {
+  constexpr int32_t kMostRegisters = 128;
   CFG* cfg = program.graph.get();
   ASSERT_EQ(program.error, 0);
   const auto step = [&](const char* name, bool isScheduled, auto&& run) {
@@ -31,6 +35,8 @@ void CompileForGroups(KivilProgram& program, const RegisterFile& file, Groups gr
   };
   try {
     step("the optimiser", false, [](CFG* cfg) { RunOptimiser(cfg); });
+    if (hasArrays) step("arrays in registers", false, [](CFG* cfg) { PutArraysInRegisters(cfg, kMostRegisters); });
+    cfg->compiler->ResetOptFlag(sc::SCFLAG_TRANSFORM_SCRATCH);  // values may move to memory all the same
     step("the schedule", false, [&](CFG* cfg) {
       groups == Groups::Scheduled ? ScheduleInstructions(cfg, file) : SchedulePlainly(cfg);
     });
@@ -44,6 +50,8 @@ void CompileForGroups(KivilProgram& program, const RegisterFile& file, Groups gr
     ASSERT_EQ(FindFaults(cfg, file, true), "") << ToText(*cfg);
   } catch (const std::exception& failure) {
     FAIL() << failure.what();
+  } catch (const AttemptError& failure) {
+    FAIL() << failure.reason;
   } catch (const sc::CompileError& failure) {
     FAIL() << "error " << failure.code;
   }

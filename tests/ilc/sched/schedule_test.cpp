@@ -160,6 +160,21 @@ add r4, r4, r5
 add r4, r4, r6
 ftoi r2, r4
 )"},
+    {"elements of arrays", sc::SCCHIP_LARROW, R"(dcl_indexed_temp_array x0[6]
+dcl_indexed_temp_array x1[3]
+dcl_lds_id(1) 1024
+iand r3, r1, l0.y
+ishl r5.x, vTidInGrp0.x, l0.z
+lds_store_id(1) r5.x, r1.y
+mov x0[0], r1
+mov x0[1], r1.wzyx
+mov x1[r3.x + 1], x0[r3.y]
+mov x1[r3.z + 1].xy, cb[r3.w][9]
+lds_load_id(1) r4.x, r5.x
+iadd x0[r3.x], x1[r3.x + 1], r4.x
+iadd r2, x0[r3.x], x1[r3.z + 1]
+ixor r2, r2, cb[r3.x][9]
+)"},
     {"several roundings", sc::SCCHIP_ZINDAR, R"(itof r3, r1
 f2f16_neg_inf r4, r3
 f2f16_plus_inf r5, r3

@@ -22,7 +22,6 @@ constexpr ChipFacts Selk() {
   ChipFacts chip = Dovr();
   chip.generation = Generation::Selk;
   chip.shapes.scratchViaVertexFetch = true;
-  chip.groups.severalAddressRegisters = false;
   chip.groups.jumpsNeedNops = false;
   chip.groups.acknowledgesStores = true;
   return chip;
@@ -67,6 +66,7 @@ void SetWave(ChipFacts& chip, int32_t size) {
 ChipFacts FactsFor(sc::TargetChip which, const SCDovrCompileState& client) {
   constexpr ChipFacts kGenerations[] = {Dovr(), Selk(), Marb(), Quen()};
   ChipFacts chip = kGenerations[sc::FactsOf(which).generation - sc::SCGEN_DOVR];
+  chip.groups.loadsAddressInTrans = which < sc::SCCHIP_DRALL;
   chip.groups.movaTakesX = which == sc::SCCHIP_QUINDLE || which == sc::SCCHIP_MORVITH;
   if (which == sc::SCCHIP_TESSUP) chip.groups.twoConstHalvesPerGroup = true;
   const uint32_t wave = client.wavefrontSize;
@@ -102,7 +102,8 @@ RegisterFile OlderTarget::Registers(const CFG* cfg) const {
   file.clauseTemps = limited(client->clauseTempLimit);
   const int32_t wave = facts.wavefrontSize;
   const int32_t waves = std::max(1, cfg->compute.flatGroupSize / wave + (cfg->compute.flatGroupSize % wave != 0));
-  file.temps = std::min(limited(client->gprLimit) / waves, kRegisters - kPrevious - file.clauseTemps);
+  file.temps =
+      std::min(limited(client->gprLimit) / waves, kRegisters - kPrevious - file.clauseTemps) - cfg->arrayRegisters;
   if (file.temps <= 0) compiler_->Error(sc::SCERR_OUT_OF_REGISTERS);
   return file;
 }

@@ -1,0 +1,11 @@
+#pragma once
+#include "ilc/ir/cfg.h"
+
+namespace ilc {
+
+// Arrays move from scratch memory to registers, as many as leave some to the program. Their accesses become moves:
+// groups/place.h tells how these name the elements. The graph is in SSA form.
+void PutArraysInRegisters(CFG* cfg);  // where the client leaves registers to the program
+void PutArraysInRegisters(CFG* cfg, int32_t registers);
+
+}  // namespace ilc
