@@ -54,7 +54,7 @@ P::I P::i(I j) const { return this->y + j; }
       {"void P::hidden();", "19: error 395"},
       {"int P::only() { return 1; }", "19: error 150"},
       {"int P::only() __global { return x; }", ""},
-      {"int P::sum() const { return 1; }", "19: error 250"},
+      {"int P::sum() const { return 1; }", "19: error 305"},
       {"static void P::hidden() {}", "19: error 80"},
       {"struct S { int f() { int y = 1; struct L { int m() { return y; } }; return y; } };", "19: error 397"},
       {"struct S { static int f() { return a; } int a; };", "19: error 248"},
@@ -69,6 +69,13 @@ P::I P::i(I j) const { return this->y + j; }
       {"struct S { int f(); long f(); };", "19: error 314"},
       {"struct S { int f(); int f; };", "19: error 101"},
       {"struct S { static const int v = 1; };", "19: error 331"},
+      {"struct S { const int N = 3; int a[N]; }; int t(S s) { return S::N + s.N; }", "19: warning 385"},
+      {"struct S { static S(); };", "19: error 381"},
+      {"struct S { struct T { int a; } f(); };", "19: error 308"},
+      {"struct S { operator S(); };", "19: warning 557"},
+      {"struct S { static struct T; };", "19: error 80"},
+      {"struct S { int a };", "19: error 65"},
+      {"struct S { public int a; };", "19: error 53"},
       {"struct S { int v = 1; };", "19: error 324"},
       {"struct S { struct M* m; struct N; struct N { int i; }; }; int t(M* m, S::N n) { return n.i; }", ""},
       {"struct S { typedef int : 3; };", "19: error 40; 19: error 65"},
@@ -79,6 +86,50 @@ P::I P::i(I j) const { return this->y + j; }
   };
   for (const auto& [source, messages] : cases)
     EXPECT_EQ(compileClasses(program + source).messages(), messages) << source;
+}
+
+TEST(Classes, ShareTheMembersOfAnonymousOnes) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"struct S { union { enum { A, B } e; int i; }; struct { int j; }; }; int t(S s) { return s.i + s.j + S::B; }",
+       ""},
+      {"class S { union { int a; }; }; int t(S s) { return s.a; }", "1: error 268"},
+      {"struct S { union { int a; private: int b, c; }; };", "1: error 366"},
+      {"struct S { union { int a; int f(); }; };", "1: error 367"},
+      {"struct S { union { struct T { int a; } t; }; }; int t(S::T t) { return t.a; }", "1: warning 1058"},
+      {"struct S { struct { int a; int f(); }; }; int t(S s) { return s.a; }", "1: warning 64; 1: error 135"},
+      {"struct S { mutable union { int a; }; };", "1: error 988"},
+      {"struct C { C(); int a; }; union U { C c; };", "1: error 297"},
+      {"struct C { C(); int a; }; struct S { struct { C c; }; };", "1: error 1401"},
+  };
+  for (const auto& [source, messages] : cases)
+    EXPECT_EQ(compileClasses(source).messages(), messages) << source;
+}
+
+TEST(Classes, HaveBitFieldsWithoutOpenCL) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"struct S { int a : 3; unsigned b : 5; int : 0; bool c : 1; };", ""},
+      {"struct S { signed a : 1; };", "1: warning 108"},
+      {"enum E { e = -1, f = 1 }; struct S { E a : 2; E b : 1; };", "1: warning 232"},
+      {"struct S { int a : 40; char b; }; int n[sizeof(S) == 8 ? 1 : -1];", "1: warning 962"},
+      {"struct S { int a : 0; };", "1: error 107"},
+      {"struct S { int a : -1; };", "1: error 105"},
+      {"struct S { float a : 3; };", "1: error 106"},
+  };
+  for (const auto& [source, messages] : cases)
+    EXPECT_EQ(compile(source, {"--c++", "--opencl=0"}).messages(), messages) << source;
+  EXPECT_EQ(compileClasses("struct S { int a : 3; };").messages(), "1: error 2339");
+}
+
+TEST(Classes, CheckWhatMembersHide) {
+  const std::string base = "struct A { int a; int f(); }; struct [[base_check]] B : A { ";
+  const std::pair<std::string, std::string> cases[] = {
+      {"int a [[hiding]]; using A::f; int f(int); };", ""},
+      {"int a; };", "1: error 1898"},
+      {"int b [[hiding]]; };", "1: error 1896"},
+      {"using A::f; int f [[hiding]] (int); };", "1: error 1897"},
+  };
+  for (const auto& [members, messages] : cases)
+    EXPECT_EQ(compile(base + members, {"--c++11"}).messages(), messages) << members;
 }
 
 TEST(Classes, HaveFriends) {
@@ -106,6 +157,8 @@ struct D { int t(A x) { return x.a + peek(x) + peek2(x); } };
       {"class C { int c; friend int x; };", "15: error 280"},
       {"class C { int c; friend int A::own(float); };", "15: error 150"},
       {"class C { int c; friend int ::get(C) { return 1; } };", "15: error 1001; 15: error 285"},
+      {"class C { int c; friend int B::get(A) { return 1; } };", "15: error 305"},
+      {"class C { int c; friend inline int B::get(A); };", "15: error 329"},
   };
   for (const auto& [source, messages] : cases)
     EXPECT_EQ(compileClasses(program + source).messages(), messages) << source;
@@ -143,7 +196,7 @@ TEST(Classes, HaveOperatorFunctions) {
       {"V operator+(V a, V b) { return a; } V operator-(V a) { return operator+(a, a); }\n"
        "int t(V a) { return a.operator()(1, 2) + a.operator[](1) + ::operator-(a).a; }",
        ""},
-      {"int V::operator[](int i) { return i; }", "2: error 250"},
+      {"int V::operator[](int i) { return i; }", "2: error 305"},
       {"struct S { static S operator+(S); };", "2: error 345"},
       {"struct S { int operator!(int); };", "2: error 347"},
       {"struct S { int operator/(); };", "2: error 348"},
@@ -180,6 +233,8 @@ TEST(Classes, HaveBases) {
       {"struct D : A { void f(); using A::f; void g() { f(1); f(); } };", ""},
       {"struct D : A { using B::a; };", "3: error 267"},
       {"struct D : A { using a; };", "3: error 741"},
+      {"struct D : A { using A::a; using A::a; };", "3: warning 944"},
+      {"struct D : A { using A::A; };", "3: error 1015"},
       {"C* t(A* a) { return a; }", "3: error 120"},
       {"C* t(A* a) { return static_cast<C*>(a); }", ""},
       {"struct D : A, A {};", "3: error 266"},
@@ -235,6 +290,13 @@ TEST(Classes, HaveVirtualMembersWithoutOpenCL) {
       {"struct C { void f() = 0; };", "3: error 322"},
       {"struct C { virtual C(); };", "3: error 380"},
       {"struct C { virtual int n; };", "3: error 380"},
+      {"struct C { virtual int n() = 1; };", "3: error 323"},
+      {"struct C { virtual int n() = 0 { return 1; } };", "3: error 2022"},
+      {"void t() { struct C { virtual int n(); }; }", "3: error 332"},
+      {"struct { virtual int n(); } c;", "3: error 785"},
+      {"void t() { struct C { static int n; }; }", "3: error 820"},
+      {"struct C { static int n = 1; static const A* const a = 0; };", "3: error 1595; 3: error 1594"},
+      {"struct E { virtual void f() throw(); }; struct C : E { void f(); };", "3: error 769"},
       {"struct C : V, W {}; int t(C& c) { return c.n; }", ""},
       {"struct U : virtual B { int f(int); }; struct C : U, W {};", "3: error 321"},
       {"V* t(B* b) { return static_cast<V*>(b); }", "3: error 291"},

@@ -78,7 +78,7 @@ TEST(Cpp11, AttributesDontReduceAlignment) {
 
 TEST(Cpp11, StandardAttributes) {
   expectMessages({
-      {"struct [[final]] A {};\nstruct B : A {};", "2: error 1453"},
+      {"struct [[final]] A {};\nstruct B : A {};", "2: error 1907"},
       {"struct [[base_check]] A { int a [[hiding]]; }; int f(int* a [[carries_dependency]]);", ""},
       {"int f() __attribute__((hiding));", "1: warning 1100"},
   });

@@ -70,7 +70,7 @@ a_type* scan_base_name() {
   if (is_union_type(type)) {
     pos_diagnostic(ec_bad_base_class, name.position);
   } else if (f_find_attribute(ak_final, type->source_corresp.attributes)) {
-    pos_diagnostic(ec_sealed_base_class, name.position);
+    pos_diagnostic(ec_final_base_class, name.position);
   } else if (is_incomplete_type(type)) {
     pos_diagnostic(ec_incomplete_type_not_allowed, name.position);
   } else {

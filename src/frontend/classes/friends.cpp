@@ -42,6 +42,17 @@ bool names_member(const a_decl_parse_state& state) {
   return state.locator.qualified && state.locator.qualified->class_type;
 }
 
+void check_friend_declaration(const a_decl_parse_state& state) {
+  const a_routine* routine = state.symbol->kind == sk_routine ? state.symbol->routine : nullptr;
+  if (names_member(state) && state.specifiers.is_inline && routine && !routine->is_inline)
+    pos_diagnostic(es_error, ec_inline_not_allowed, state.specifiers.inline_position);
+  for (const a_param_type* parameter : each(routine_type_info(state.type)->param_type_list))
+    if (parameter->supplement && parameter->supplement->default_argument)
+      return pos_diagnostic(names_member(state) ? ec_default_arg_on_member_friend
+                                                : ec_default_arg_requires_friend_to_be_definition,
+                            state.locator.position);
+}
+
 }  // namespace
 
 void befriend_template(a_type* befriending_class, a_template* templ) {
@@ -69,7 +80,8 @@ bool declare_friend_function(a_decl_parse_state& state, a_type* befriending_clas
     pos_diagnostic(ec_function_defaulted_in_friend_decl, position);
   const bool has_body = curr_token == tok_lbrace;
   const bool is_definition = has_body && !innermost_function_scope && !is_qualified(state.locator);
-  if (has_body && !is_definition) pos_diagnostic(ec_no_qualified_friend_definition, position);
+  if (has_body && is_qualified(state.locator) && !names_member(state))
+    pos_diagnostic(ec_no_qualified_friend_definition, position);
   if (names_member(state)) {
     state.symbol = find_declared_member_function(state);
   } else {
@@ -77,6 +89,12 @@ bool declare_friend_function(a_decl_parse_state& state, a_type* befriending_clas
     settle_storage_class(state, is_definition);
     decl_routine(state, is_definition);
   }
+  if (has_body && !is_definition && state.symbol && (innermost_function_scope || names_member(state)))
+    pos_diagnostic(state.symbol->defined ? ec_function_redefinition : ec_bad_scope_for_definition, position,
+                   state.symbol);
+  if (state.symbol && !is_definition) check_friend_declaration(state);
+  if (names_member(state) && state.locator.qualified->class_type == befriending_class)
+    pos_diagnostic(ec_self_friendship, position);
   if (state.symbol && !state.locator.error_name)
     add_friend(befriending_class, iek_routine, state.symbol->routine, position);
   process_curr_construct_pragmas(state.symbol);

@@ -15,6 +15,7 @@
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
 #include "frontend/preproc/pragmas.h"
+#include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/members.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
@@ -116,6 +117,10 @@ void check_specifiers(a_decl_parse_state& state) {
   if (specifiers.is_virtual && is_opencl()) pos_diagnostic(ec_virtual_not_allowed, specifiers.position);
   const a_special_function_kind kind =
       state.locator.qualified ? state.locator.qualified->special_kind : sfk_none;
+  if (state.storage_class == sc_static && (kind == sfk_constructor || kind == sfk_destructor)) {
+    pos_diagnostic(ec_static_not_allowed, specifiers.position);
+    state.storage_class = sc_unspecified;
+  }
   const bool may_be_explicit = kind == sfk_constructor || (kind == sfk_conversion &&
                                                            settings.explicit_conversion_functions_enabled);
   if (kind == sfk_constructor) check_copy_by_value(state);
@@ -198,8 +203,20 @@ void list_special_member(const a_decl_parse_state& state) {
       functions;
 }
 
+// One to the class itself, or a base of it, is what the object is anyway.
+bool is_implicitly_callable_conversion_function(const a_type* type) {
+  const a_type* target = return_type_of(type);
+  if (is_reference_type(target)) target = type_pointed_to(target);
+  target = f_skip_typerefs(target);
+  const a_type* class_type = class_being_declared_in();
+  return target != class_type && !is_void_type(target) &&
+         (settings.cfront_2_1_mode || !is_derived_from(class_type, target));
+}
+
 // In the order of their declarations.
 void list_conversion_function(const a_decl_parse_state& state) {
+  if (!is_implicitly_callable_conversion_function(state.type))
+    return pos_diagnostic(ec_conversion_function_not_usable, state.locator.position, state.symbol);
   a_conversion_function** link = &class_being_declared_in()->class_type_supplement->conversion_functions;
   while (*link) link = &(*link)->next;
   *link = new_il(a_conversion_function{nullptr, state.symbol, state.locator.qualified->type});
@@ -218,8 +235,11 @@ void add_body(const a_decl_parse_state& state) {
   set_function_body(state.symbol, body);
 }
 
+// A body may stand behind "= 0", too.
 bool body_follows() {
-  return curr_token == tok_lbrace || curr_token == tok_colon || curr_token == tok_try;
+  const size_t distance = curr_token == tok_assign && next_token() == tok_int_constant ? 2 : 0;
+  const a_token_kind token = distance ? peek_token(distance).kind : curr_token;
+  return token == tok_lbrace || (!distance && (token == tok_colon || token == tok_try));
 }
 
 // Outside the class.
@@ -313,6 +333,7 @@ void list_member_without_name(const a_decl_parse_state& state) {
 bool declare_member_function(a_decl_parse_state& state) {
   check_specifiers(state);
   report_missing_type_specifier(state);
+  class_being_declared_in()->class_type_supplement->declares_functions = true;
   const a_special_definition special = scan_special_definition();
   if (special == a_special_definition::defaulted &&
       leave_member_to_compiler(state, class_being_declared_in()))
@@ -332,7 +353,7 @@ bool declare_member_function(a_decl_parse_state& state) {
   attach_decl_attributes(state, routine, iek_routine);
   process_curr_construct_pragmas(state.symbol);
   if (special == a_special_definition::deleted) delete_function(state);
-  declare_virtual_function(state);
+  declare_virtual_function(state, is_definition);
   if (is_definition) add_body(state);
   return is_definition;
 }
@@ -371,7 +392,7 @@ bool define_member_function(a_decl_parse_state& state) {
   } else if (member && innermost_scope().instance && is_specialized(*member)) {
     member = nullptr;
   } else if (member && member->defined && !(in_explicit_specialization() && !member->routine->assoc_scope)) {
-    pos_diagnostic(ec_already_defined, state.locator.position, member);
+    pos_diagnostic(ec_function_redefinition, state.locator.position, member);
     member = nullptr;
   }
   if (!is_definition) return false;

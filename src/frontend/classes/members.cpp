@@ -3,14 +3,18 @@
 
 #include "frontend/classes/base_specifiers.h"
 #include "frontend/classes/friends.h"
+#include "frontend/classes/member_checks.h"
 #include "frontend/classes/member_functions.h"
+#include "frontend/classes/override_checks.h"
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/classes/special_members.h"
 #include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/auto_types.h"
+#include "frontend/decl/initializer_lists.h"
 #include "frontend/decl/static_members.h"
 #include "frontend/decl/tags.h"
+#include "frontend/diag/severity.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/memory.h"
@@ -43,26 +47,22 @@ void promote_anonymous_members(const a_type* type, a_symbol* parent) {
       promote_anonymous_members(field->type, step);
     } else if (field->source_corresp.name) {
       enter_copy_of_symbol(field->source_corresp.symbol, depth_scope_stack, true)->anonymous_parent = parent;
+      if (settings.gpp_mode && !is_union_type(type))
+        is_valid_union_field(field->type, true, field->source_corresp.decl_position);
     }
   }
 }
 
-// `: width`
-void scan_bit_field_size(a_field* field, bool is_named) {
-  get_token();
-  const a_source_position position = pos_curr_token;
-  const a_constant width = scan_integral_constant_expression();
-  if (width.kind != ck_integer || is_error_type(field->type)) return;
-  if (!is_integral_type(field->type)) return pos_diagnostic(ec_bad_bit_field_type, position);
-  const a_wide_integer bits = value_of_integer_constant(width);
-  if (bits < 0 || bits > targ_char_bit * size_of_type(field->type)) {
-    return pos_diagnostic(ec_bad_bit_field_size, position);
-  }
-  if (bits == 0 && is_named) return pos_diagnostic(ec_zero_length_bit_field_must_be_unnamed, position);
-  if (is_opencl()) return pos_diagnostic(ec_opencl_sema_bitfield, position);
-  field->is_bit_field = true;
-  field->bit_size = uint8_t(bits);
-  field->bit_field_is_signed = is_signed_integral_type(field->type) && !is_bool_type(field->type);
+// Specifiers and a declarator behind it show that the program has only forgotten the ":".
+bool is_member_start() {
+  return curr_token == tok_identifier || curr_token == tok_compl || curr_token == tok_static ||
+         curr_token == tok_typedef || is_type_name_start();
+}
+
+// What another type needs to see of it: a function that lists types of its own could never be defined.
+bool returns_function_or_is_one(const a_type* type) {
+  while (is_ptr_or_ref_type(type)) type = type_pointed_to(type);
+  return is_function_type(type);
 }
 
 class a_class_definition_state {
@@ -80,7 +80,8 @@ class a_class_definition_state {
       const a_stop_token semicolon(tok_semicolon);
       process_curr_token_pragmas();
       if (is_cplusplus() && scan_access_specifier()) continue;
-      if (curr_token == tok_semicolon) {
+      const bool declares_nothing = !is_cplusplus() && !type_->field_list && next_token() == tok_rbrace;
+      if (curr_token == tok_semicolon && !declares_nothing) {
         diagnostic(ec_extra_semicolon);
       } else {
         class_member_declaration();
@@ -104,7 +105,10 @@ class a_class_definition_state {
       return false;
     decl_scope().access = access;
     get_token();
-    required_token(tok_colon, ec_exp_colon);
+    if (curr_token != tok_colon && is_member_start())
+      diagnostic(ec_exp_colon);
+    else
+      required_token(tok_colon, ec_exp_colon);
     return true;
   }
 
@@ -127,24 +131,64 @@ class a_class_definition_state {
         }
       } while (loop_token(tok_comma));
     }
-    if (curr_token == tok_rbrace) return diagnostic(es_warning, ec_exp_semicolon);
+    if (curr_token == tok_rbrace) return report_missing_semicolon_at_end();
     required_token(tok_semicolon, ec_exp_semicolon);
+  }
+
+  static void report_missing_semicolon_at_end() {
+    if (settings.C_dialect == C_dialect_pcc) return;
+    if (settings.strict_ansi_mode) return diagnostic(strict_severity(), ec_exp_semicolon);
+    diagnostic(is_cplusplus() ? es_discretionary_error : es_warning, ec_exp_semicolon);
   }
 
   void member_declaration_without_declarator(const a_decl_specifiers& specifiers) {
     const a_type* type = f_skip_typerefs(specifiers.type);
-    if (specifiers.defines_tag && is_class_struct_union_type(type) && type->originally_unnamed) {
+    const bool has_storage_class = specifiers.storage_class != sc_unspecified;
+    if (is_anonymous_member(specifiers, type) && !has_storage_class && !specifiers.is_friend)
       return declare_anonymous_member(specifiers);
-    }
     if (is_error_type(type)) return;
-    if (specifiers.is_friend) return declare_friend_class(specifiers);
-    if (specifiers.declares_something && is_cplusplus()) return;
-    if (specifiers.defines_tag) return diagnostic(es_warning, ec_exp_identifier);
-    diagnostic(specifiers.attributes ? ec_attributes_with_no_decl : ec_useless_decl);
+    if (!is_cplusplus()) {
+      if (specifiers.defines_tag) return diagnostic(es_warning, ec_exp_identifier);
+      return diagnostic(specifiers.attributes ? ec_attributes_with_no_decl : ec_useless_decl);
+    }
+    if (specifiers.is_mutable) pos_diagnostic(ec_mutable_not_allowed, specifiers.position);
+    if (specifiers.is_friend) {
+      if (specifiers.is_inline || specifiers.is_virtual) pos_diagnostic(ec_bad_friend_decl, specifiers.position);
+      return declare_friend_class(specifiers);
+    }
+    const bool has_name = specifiers.declares_something && !(specifiers.defines_tag && type->originally_unnamed);
+    if (has_name || (specifiers.defines_tag && type->enum_type)) return check_specifiers_of_tag(specifiers);
+    if (specifiers.storage_class == sc_typedef) return diagnostic(ec_missing_typedef_name);
+    const bool has_only_attributes = specifiers.attributes && !specifiers.defines_tag;
+    diagnostic(has_only_attributes ? ec_attributes_with_no_decl : ec_useless_decl);
+  }
+
+  // A tag alone takes no specifiers that are for functions and variables.
+  static void check_specifiers_of_tag(const a_decl_specifiers& specifiers) {
+    if (settings.microsoft_mode) return;
+    if (specifiers.storage_class == sc_typedef)
+      diagnostic(ec_missing_typedef_name);
+    else if (specifiers.storage_class != sc_unspecified)
+      pos_diagnostic(is_cfront() ? es_warning : es_error, ec_storage_class_not_allowed, specifiers.position);
+    if (specifiers.is_virtual) pos_diagnostic(ec_virtual_not_allowed, specifiers.position);
+    if (specifiers.is_inline) pos_diagnostic(es_error, ec_inline_not_allowed, specifiers.inline_position);
+    if (specifiers.is_explicit) pos_diagnostic(ec_explicit_not_allowed, specifiers.position);
+    if (specifiers.has_qualifier) pos_diagnostic(ec_useless_type_qualifiers, specifiers.qualifier_position);
+  }
+
+  // An unnamed union or, as an extension, struct. One with functions can't lend them to the class around it.
+  static bool is_anonymous_member(const a_decl_specifiers& specifiers, const a_type* type) {
+    if (!specifiers.defines_tag || !is_class_struct_union_type(type) || !type->originally_unnamed) return false;
+    if (!is_cplusplus() || is_union_type(type)) return true;
+    return !type->class_type_supplement->base_classes && !type->class_type_supplement->declares_functions;
   }
 
   void declare_anonymous_member(const a_decl_specifiers& specifiers) {
-    if (settings.report_gnu_extensions) diagnostic(ec_nonstd_unnamed_field);
+    const bool is_standard = is_cplusplus() && is_union_type(specifiers.type);
+    if (!is_standard && (settings.report_gnu_extensions || settings.strict_ansi_mode))
+      diagnostic(is_cplusplus() ? ec_nonstd_unnamed_member : ec_nonstd_unnamed_field);
+    if (specifiers.is_mutable)
+      pos_diagnostic(ec_no_mutable_allowed_on_anonymous_union, specifiers.position);
     a_decl_parse_state state(specifiers, a_decl_context::member);
     state.locator.position = specifiers.position;
     a_field* field = decl_nonstatic_data_member(state);
@@ -167,6 +211,8 @@ class a_class_definition_state {
     }
     if (is_cplusplus()) {
       const bool is_typedef = state.storage_class == sc_typedef;
+      if (specifiers.defines_tag && returns_function_or_is_one(state.type) && !settings.microsoft_mode)
+        pos_diagnostic(ec_type_def_not_allowed_in_func_type_decl, specifiers.position);
       if (is_function_type(state.type) && !is_typedef) {
         return specifiers.is_friend ? declare_friend_function(state, type_) : declare_member_function(state);
       }
@@ -193,13 +239,18 @@ class a_class_definition_state {
       return false;
     }
     if (state.asm_name) pos_diagnostic(ec_field_with_asm_name_not_allowed, state.asm_name_position);
-    a_field* field = decl_nonstatic_data_member(state);
     if (is_cplusplus() && curr_token == tok_assign) {
+      if (is_member_constant(state)) {
+        declare_member_constant(state);
+        return false;
+      }
       diagnostic(ec_bad_data_member_initialization);
       skip_initializer();
     }
+    a_field* field = decl_nonstatic_data_member(state);
     if (curr_token == tok_colon) {
-      scan_bit_field_size(field, state.is_named());
+      apply_bit_field_size(field, state.is_named());
+      while (*link_) link_ = &(*link_)->next;
       *f_last_attribute_link(&state.attributes) = scan_attributes(al_postfix);
     }
     attach_decl_attributes(state, field, iek_field);
@@ -225,6 +276,20 @@ class a_class_definition_state {
     attach_decl_attributes(state, field, iek_field);
   }
 
+  // const int name = value;    without `static`, which some compilers take for a name of the value
+  static bool is_member_constant(const a_decl_parse_state& state) {
+    return state.is_named() && is_const_qualified_type(state.type) && is_scalar_type(state.type);
+  }
+  void declare_member_constant(a_decl_parse_state& state) {
+    diagnostic(ec_nonstd_const_member);
+    get_token();
+    state.symbol = enter_symbol(sk_constant, state.locator, depth_scope_stack);
+    state.symbol->constant = get_initializer(state.type, true)->constant;
+    set_source_corresp(state.symbol->constant->source_corresp, state.symbol);
+    set_parent_scope(state.symbol->constant->source_corresp, type_->assoc_scope);
+    record_symbol_declaration(rk_declaration | rk_definition, state.symbol, state.locator.position);
+  }
+
   static void skip_initializer() { skip_tokens_before({tok_comma, tok_semicolon, tok_rbrace}); }
 
   static void check_specifiers_of_other_member(const a_decl_parse_state& state) {
@@ -243,6 +308,11 @@ class a_class_definition_state {
     a_field* field = new_il<a_field>();
     field->type = checked_member_type(state.type, state.locator.position);
     if (is_incomplete_array_type(field->type)) flexible_array_ = field;
+    if (is_cplusplus() && is_union_type(type_) && state.is_named() &&
+        !is_valid_union_field(field->type, false, state.locator.position))
+      field->type = error_type();
+    if (is_reference_type(field->type) && state.specifiers.is_mutable)
+      pos_diagnostic(ec_reference_declared_mutable, state.locator.position);
     note_properties_of_member(field->type);
 
     state.symbol = state.is_named() ? enter_symbol(sk_field, state.locator, depth_scope_stack)
@@ -283,6 +353,8 @@ class a_class_definition_state {
       pos_diagnostic(message, position);
       return error_type();
     }
+    if (is_cplusplus()) check_not_abstract(type, position);
+    if (is_reference_type(type) && is_union_type(type_)) pos_diagnostic(ec_ref_not_allowed_in_union, position);
     if (address_space_of(type) == as_none) return type;
     pos_diagnostic(ec_field_type_cannot_be_qualified_with_named_address_space, position);
     return type_without_named_address_space_qualifiers(type);
@@ -329,7 +401,10 @@ void scan_class_definition(a_type* type) {
     get_token();
     a_class_definition_state(type).scan_members();
     attributes = scan_end_of_tag_definition();
+    if (is_cplusplus() && type->originally_unnamed && curr_token == tok_semicolon) share_anonymous_symbols();
   }
+  if (is_cplusplus() && settings.std_attributes_enabled && type->class_type_supplement->base_classes)
+    check_hiding_attributes();
   pop_scope();
   attach_attributes(attributes, type, iek_type);
   if (is_cplusplus()) add_fields_for_virtual_members(type);

@@ -34,6 +34,7 @@ struct a_function_supplement {
   bool is_explicit = false;
   bool is_virtual = false;
   bool pure_virtual = false;
+  bool overrides_base_member = false;
   bool is_generated = false;  // by the compiler; its body is made when somebody calls it
   bool is_deleted = false;
   uint16_t virtual_number = 0;                // its place in the class's table of virtual functions

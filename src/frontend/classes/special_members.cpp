@@ -10,6 +10,7 @@
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/classes/special_definitions.h"
+#include "frontend/diag/severity.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
@@ -259,8 +260,20 @@ static void warn_about_missing_constructor(const a_type* class_type) {
   if (message) message->issue();
 }
 
+// Whoever deletes an object through a pointer to such a base doesn't call the class's destructor.
+static void remark_on_bases_without_virtual_destructor(const a_type* class_type) {
+  const a_class_type_supplement& info = *class_type->class_type_supplement;
+  if (error_threshold > es_remark || !info.destructor) return;
+  for (const a_base_class* base : each(info.base_classes)) {
+    const a_symbol* destructor = destructor_of(base->type);
+    if (!destructor || !destructor->function->is_virtual)
+      pos_diagnostic(ec_base_class_with_nonvirtual_dtor, base->position, base->type->source_corresp.symbol);
+  }
+}
+
 void check_special_member_functions(a_type* class_type) {
   warn_about_missing_constructor(class_type);
+  remark_on_bases_without_virtual_destructor(class_type);
   a_class_type_supplement& info = *class_type->class_type_supplement;
   const a_declared_copy constructor = declared_copy(info.constructors, class_type);
   const a_declared_copy assignment = declared_copy(declared_assignments(class_type), class_type);

@@ -1,14 +1,15 @@
 // Finds what a function overrides, numbers the functions of a class, and tells which of them have no body.
 #include "frontend/classes/virtual_functions.h"
 
-#include <set>
 #include <utility>
 
 #include "frontend/classes/class_parts.h"
 #include "frontend/classes/member_functions.h"
 #include "frontend/classes/object_spaces.h"
+#include "frontend/classes/override_checks.h"
 #include "frontend/classes/special_members.h"
 #include "frontend/decl/attributes.h"
+#include "frontend/decl/exception_specifications.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
@@ -19,6 +20,7 @@
 #include "frontend/symbols/members.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/types/compare.h"
+#include "frontend/types/integers.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -75,6 +77,13 @@ bool find_overridden_functions(a_symbol* function, const a_type* class_type) {
       is_found = true;
       if (f_find_attribute(ak_final, candidate->routine->source_corresp.attributes))
         pos_diagnostic(ec_override_of_final_function, function->position, candidate);
+      if (function->function->is_deleted != candidate->function->is_deleted)
+        pos_diagnostic(function->function->is_deleted ? ec_deleted_function_overrides_nondeleted_function
+                                                      : ec_nondeleted_function_overrides_deleted_function,
+                       function->position, candidate);
+      if (exception_spec_is_less_restrictive(function->routine->type, candidate->routine->type))
+        pos_diagnostic(settings.microsoft_mode ? es_warning : es_discretionary_error,
+                       ec_exception_spec_override_incompat, function->position, function, candidate);
       if (function->function->is_static_member)
         pos_diagnostic(ec_virtual_static_not_allowed, function->position);
       else if (function->function->special_kind != sfk_destructor)
@@ -84,16 +93,39 @@ bool find_overridden_functions(a_symbol* function, const a_type* class_type) {
   return is_found;
 }
 
+// Plain "0"; some compilers take any zero.
+bool is_pure_zero() {
+  if (curr_token != tok_int_constant) return false;
+  const bool is_lenient = settings.gpp_mode || settings.microsoft_mode;
+  return is_lenient ? value_of_integer_constant(const_for_curr_token) == 0 : const_for_curr_token.is_simple_zero;
+}
+
 // = 0
 void scan_pure_specifier(a_symbol* function, bool has_error) {
   const a_source_position position = pos_curr_token;
   get_token();
-  const bool is_zero = curr_token == tok_int_constant && const_for_curr_token.is_simple_zero;
-  if (!is_zero) return syntax_error(ec_exp_semicolon);
+  if (!is_pure_zero()) return syntax_error(ec_bad_pure_specifier);
+  const an_attribute* final_function = f_find_attribute(ak_final, function->routine->source_corresp.attributes);
+  if (final_function)
+    pos_diagnostic(ec_pure_final_virtual, final_function->position);
+  else if (f_find_attribute(ak_final, decl_scope().type->source_corresp.attributes))
+    pos_diagnostic(ec_pure_final_virtual, pos_curr_token);
   get_token();
   function->function->pure_virtual = function->function->is_virtual;
   if (!function->function->is_virtual && !has_error)
     pos_diagnostic(ec_pure_specifier_on_nonvirtual_function, position);
+  if (curr_token == tok_lbrace)
+    diagnostic(settings.microsoft_mode ? es_warning : es_discretionary_error, ec_pure_virtual_definition);
+}
+
+// Nobody could define it outside its class.
+void check_definition_can_follow(const a_symbol* function, const a_type* class_type) {
+  if (innermost_function_scope)
+    return pos_diagnostic(ec_local_class_function_def_missing, function->position, function);
+  for (const a_scope* scope = class_type->assoc_scope; scope && scope->kind == sck_class_struct_union;
+       scope = scope->parent)
+    if (scope->assoc_type->originally_unnamed)
+      return pos_diagnostic(ec_unnamed_class_virtual_function_def_missing, function->position, function);
 }
 
 void append_virtual_function(a_class_type_supplement& info, a_symbol* function) {
@@ -120,7 +152,11 @@ void number_functions(const a_type* class_type) {
   info.highest_virtual_function_number = base ? info_of(base->type).highest_virtual_function_number : 0;
   for_each_virtual_function(class_type, [&](a_symbol* function) {
     uint16_t number = inherited_number(class_type, function);
-    if (number == 0) number = ++info.highest_virtual_function_number;
+    if (number == 0 && ++info.highest_virtual_function_number == 0) {
+      pos_diagnostic(ec_too_many_virtual_functions, function->position);
+      info.highest_virtual_function_number = 1;
+    }
+    if (number == 0) number = info.highest_virtual_function_number;
     function->function->virtual_number = number;
   });
 }
@@ -183,7 +219,7 @@ static bool says_override(const a_decl_parse_state& state) {
          f_find_attribute(ak_override, state.specifiers.attributes);
 }
 
-void declare_virtual_function(a_decl_parse_state& state) {
+void declare_virtual_function(a_decl_parse_state& state, bool is_definition) {
   a_symbol* function = state.symbol;
   a_type* class_type = decl_scope().type;
   a_class_type_supplement& info = info_of(class_type);
@@ -201,10 +237,18 @@ void declare_virtual_function(a_decl_parse_state& state) {
     is_overrider = !is_constructor && info.base_classes && find_overridden_functions(function, class_type);
     if (is_overrider) function->function->is_virtual = !function->function->is_static_member;
   }
+  function->function->overrides_base_member = is_overrider;
   if (!is_overrider && says_override(state))
     pos_diagnostic(ec_override_member_does_not_override, function->position);
+  if (is_overrider && !says_override(state) && function->function->special_kind != sfk_destructor &&
+      f_find_attribute(ak_base_check, class_type->source_corresp.attributes))
+    pos_diagnostic(ec_missing_override_attr_in_base_check_class, function->position);
+  if (!function->function->is_virtual && f_find_attribute(ak_final, function->routine->source_corresp.attributes))
+    pos_diagnostic(ec_function_modifier_requires_virtual_function, function->position);
   if (function->function->is_virtual) append_virtual_function(info, function);
   if (curr_token == tok_assign) scan_pure_specifier(function, is_refused);
+  const bool needs_definition = function->function->is_virtual && !function->function->pure_virtual;
+  if (needs_definition && !is_definition) check_definition_can_follow(function, class_type);
 }
 
 const a_base_class* base_with_shared_table(const a_type* class_type) {
@@ -233,40 +277,10 @@ void add_fields_for_virtual_members(a_type* class_type) {
   }
 }
 
-// The name hides all functions that a base has by it.
-static void warn_about_hidden_functions(const a_type* class_type) {
-  std::set<const a_symbol_header*> known;
-  for (const a_type* base : class_and_bases(class_type)) {
-    if (base == class_type) continue;
-    for_each_virtual_function(base, [&](a_symbol* function) {
-      a_symbol* own = find_in_member_table(class_type->assoc_scope, function->header);
-      if (function->function->special_kind == sfk_destructor || !own || !known.insert(function->header).second)
-        return;
-      const bool is_used = find_overload(own, [](const a_symbol* member) { return member->kind == sk_projection; });
-      if (is_used || !own->is_function()) return;
-      int count = 0, overridden = 0;
-      for_each_virtual_function(base, [&](const a_symbol* other) {
-        if (other->header != function->header) return;
-        ++count;
-        if (own_override(class_type, other)) ++overridden;
-      });
-      if (overridden == count) return;
-      if (overridden > 0)
-        return pos_diagnostic(ec_partial_override, class_type->source_corresp.decl_position, function,
-                              class_type->source_corresp.symbol);
-      for_each_overload(own, [&](a_symbol* member) {
-        const bool is_ordinary = member->kind == sk_routine && !member->function->is_static_member;
-        if (is_ordinary && !member->function->is_generated)
-          pos_diagnostic(ec_virtual_function_decl_hidden, member->position, member, function);
-      });
-    });
-  }
-}
-
 void check_virtual_functions(a_type* class_type) {
   a_class_type_supplement& info = info_of(class_type);
   if (!info.any_virtual_functions) return;
-  warn_about_hidden_functions(class_type);
+  check_hiding_and_partial_overrides(class_type);
   for_each_virtual_function(class_type, [](a_symbol* function) {
     if (function->function->is_generated) routine_for_object_space(function, as_none);
   });

@@ -16,7 +16,7 @@ struct a_decl_parse_state;
 a_symbol* own_override(const a_type* class_type, const a_symbol* function);
 
 // For a member that has just been declared: sees whether it is virtual, and scans its `= 0`.
-void declare_virtual_function(a_decl_parse_state& state);
+void declare_virtual_function(a_decl_parse_state& state, bool is_definition);
 
 // For the end of the list of bases. Bases of bases come first, as they are built first.
 void collect_virtual_bases(a_type* class_type);

@@ -10,4 +10,7 @@ struct a_symbol;
 // Compares a new declaration's type with that of the function it declares again.
 void check_exception_specification(const a_type* type, a_symbol* function, a_source_position position);
 
+// Whether the overriding function may throw what callers of the other one don't expect.
+bool exception_spec_is_less_restrictive(const a_type* type, const a_type* overridden);
+
 }  // namespace fe

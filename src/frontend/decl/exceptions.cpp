@@ -13,6 +13,7 @@
 #include "frontend/lower/exceptions.h"
 #include "frontend/overload/constructors.h"
 #include "frontend/overload/initialization.h"
+#include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/types/compare.h"
@@ -65,6 +66,20 @@ bool allows_all_of(const a_routine_type_supplement& function, const a_routine_ty
 }
 
 }  // namespace
+
+bool exception_spec_is_less_restrictive(const a_type* type, const a_type* overridden) {
+  const a_routine_type_supplement& own = *routine_type_info(type);
+  const a_routine_type_supplement& expected = *routine_type_info(overridden);
+  if (!expected.has_exception_specification) return false;
+  if (!own.has_exception_specification) return true;
+  for (const an_exception_type* entry : each(own.exception_types)) {
+    bool is_expected = false;
+    for (const an_exception_type* allowed : each(expected.exception_types))
+      is_expected |= f_identical_types(entry->type, allowed->type) || is_derived_from(entry->type, allowed->type);
+    if (!is_expected) return true;
+  }
+  return false;
+}
 
 void check_exception_specification(const a_type* type, a_symbol* function, a_source_position position) {
   if (!exceptions_are_enabled()) return;

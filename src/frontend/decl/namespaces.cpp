@@ -147,13 +147,13 @@ a_symbol* enter_projection(a_locator locator, a_symbol* projected, a_symbol* fun
   return projection;
 }
 
-// A function that the scope has already isn't entered again.
-void bring_function(a_locator locator, a_symbol* function) {
+// A function that the scope has already isn't entered again; then the answer is false.
+bool bring_function(a_locator locator, a_symbol* function) {
   a_locator sought = locator;
   a_symbol* earlier = curr_scope_id_lookup(sought);
   if (!earlier || !skip_projection(earlier)->is_function()) {
     enter_projection(locator, function, nullptr);
-    return;
+    return true;
   }
   a_symbol* rival = find_overload(earlier, [=](a_symbol* member) {
     member = skip_projection(member);
@@ -168,19 +168,36 @@ void bring_function(a_locator locator, a_symbol* function) {
   } else if (skip_projection(rival) != function && !hides_that_of_base) {
     pos_diagnostic(ec_using_decl_conflicts_with_prev_decl, locator.position, function, rival);
   }
+  return !rival || rival->kind != sk_projection || rival->projected != function;
 }
 
 // A tag is entered as one, so that `struct S` finds it.
-void bring_name(a_locator locator, a_symbol* symbol) {
+bool bring_name(a_locator locator, a_symbol* symbol) {
   const a_name_space name_space = symbol->is_tag() ? ns_tag : ns_ordinary;
   a_locator sought = locator;
   a_symbol* earlier = curr_scope_id_lookup(sought, name_space);
-  if (!earlier || !names_same_entity(skip_projection(earlier), symbol)) {
-    if (symbol->is_tag())
-      enter_copy_of_symbol(symbol, decl_scope_level);
-    else
-      enter_projection(locator, symbol, nullptr);
+  if (earlier && names_same_entity(skip_projection(earlier), symbol)) return false;
+  if (symbol->is_tag())
+    enter_copy_of_symbol(symbol, decl_scope_level);
+  else
+    enter_projection(locator, symbol, nullptr);
+  return true;
+}
+
+bool names_constructor_or_destructor(const a_locator& locator) {
+  const a_type* type = locator.qualified ? locator.qualified->class_type : nullptr;
+  return is_constructor_or_destructor(locator) ||
+         (type && type->source_corresp.symbol && type->source_corresp.symbol->header == locator.header);
+}
+
+// Some compilers want a direct base to have the member.
+bool is_visible_in_direct_base(const a_type* type, const a_symbol* member) {
+  for (const a_base_class* base : each(type->class_type_supplement->base_classes)) {
+    a_symbol* found = find_class_member(base->type->assoc_scope, member->header, member->is_tag()).symbol;
+    if (found && names_same_entity(skip_projection(found), skip_projection(const_cast<a_symbol*>(member))))
+      return true;
   }
+  return false;
 }
 
 // What is wrong with the name in a using-declaration. In a class it must be one of a base.
@@ -188,8 +205,13 @@ an_error_code objection_to_using(const a_locator& locator, const a_symbol* symbo
   if (decl_scope().kind == sck_class_struct_union) {
     if (is_union_type(decl_scope().type)) return ec_no_access_or_using_decl_in_union;
     if (!is_qualified(locator) || !locator.qualified->class_type) return ec_class_qualified_name_required;
-    return is_derived_from(decl_scope().type, locator.qualified->class_type) ? ec_no_error
-                                                                             : ec_bad_base_class;
+    if (locator.qualified->template_arguments) return ec_template_id_not_allowed;
+    if (names_constructor_or_destructor(locator)) return ec_no_ctor_or_dtor_using_declaration;
+    if (!is_derived_from(decl_scope().type, locator.qualified->class_type)) return ec_bad_base_class;
+    const bool is_lenient = settings.gpp_mode || is_cfront() || has_microsoft_of(1201);
+    return is_lenient || !symbol || is_visible_in_direct_base(decl_scope().type, symbol)
+               ? ec_no_error
+               : ec_member_using_must_be_visible_in_direct_base;
   }
   if (!locator.qualified || !locator.qualified->is_qualified()) return ec_namespace_qualified_name_required;
   if (locator.qualified->class_type) return ec_class_qualified_name_not_allowed;
@@ -205,6 +227,8 @@ void using_declaration() {
   a_symbol* symbol = normal_id_lookup(locator);
   if (locator.error_name) return;
   const an_error_code objection = objection_to_using(locator, symbol);
+  if (objection == ec_no_ctor_or_dtor_using_declaration && settings.microsoft_mode)
+    return pos_diagnostic(es_warning, objection, locator.position);
   if (objection != ec_no_error) return pos_diagnostic(objection, locator.position);
   if (!symbol) return pos_diagnostic(ec_undefined_identifier, locator.position, locator.header->text());
   if (locator.qualified->scope == decl_scope().il_scope)
@@ -213,14 +237,17 @@ void using_declaration() {
   check_access(symbol, locator.position);
   locator.symbol = nullptr;
   locator.qualified = nullptr;
+  bool is_new = false;
   if (symbol->is_function()) {
     std::vector<a_symbol*> functions;
     for_each_overload(symbol, [&](a_symbol* member) { functions.push_back(skip_projection(member)); });
     for (auto function = functions.rbegin(); function != functions.rend(); ++function)
-      bring_function(locator, *function);
+      is_new |= bring_function(locator, *function);
   } else {
-    bring_name(locator, symbol);
+    is_new = bring_name(locator, symbol);
   }
+  if (!is_new && decl_scope().kind == sck_class_struct_union)
+    pos_diagnostic(ec_duplicate_using_decl, locator.position, symbol);
 }
 
 bool is_alias_declaration() {

@@ -1,7 +1,10 @@
 // Enters a member's variable at its declaration, and gives it storage at its definition.
 #include "frontend/decl/static_members.h"
 
+#include "frontend/classes/virtual_functions.h"
+#include "frontend/decl/initializer_lists.h"
 #include "frontend/decl/linkage.h"
+#include "frontend/il/make_types.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/symbols/members.h"
@@ -14,8 +17,50 @@
 
 namespace fe {
 
+namespace {
+
+// Whether the class, or one around it, can't be named by a definition of its members.
+bool is_in_unnamed_class(const a_type* type) {
+  for (const a_scope* scope = type->assoc_scope; scope && scope->kind == sck_class_struct_union; scope = scope->parent)
+    if (scope->assoc_type->originally_unnamed) return true;
+  return false;
+}
+
+// A union shares its storage, and what belongs to a function or has no name can't be defined outside.
+void check_class_of_static_member(a_decl_parse_state& state) {
+  const a_type* type = decl_scope().type;
+  const bool is_lenient = is_gnu() || settings.microsoft_mode || is_cfront();
+  const bool is_refused = is_union_type(type) || innermost_function_scope;
+  if (!is_refused && (is_lenient || !is_in_unnamed_class(type))) return;
+  pos_diagnostic(ec_static_data_member_not_allowed, state.locator.position);
+  if (is_refused) state.type = error_type();
+}
+
+// Each unit has the value, so it must be a constant.
+void scan_value_in_class(a_variable* variable) {
+  const a_type* type = variable->type;
+  const bool has_value_of_its_own =
+      is_integral_type(type) || (settings.gpp_mode && is_real_floating_type(type)) ||
+      (settings.gpp_mode && settings.gnu_version < 30300 && is_pointer_type(type));
+  if (!is_error_type(type) && !is_const_qualified_type(type))
+    diagnostic(ec_member_constant_not_const);
+  else if (!is_error_type(type) && !has_value_of_its_own)
+    diagnostic(ec_invalid_member_constant_type, type);
+  get_token();
+  variable->init_kind = initk_static;
+  variable->initializer.constant = get_initializer(variable->type, true)->constant;
+}
+
+}  // namespace
+
 void declare_static_data_member(a_decl_parse_state& state) {
   report_missing_type_specifier(state);
+  check_class_of_static_member(state);
+  if (is_void_type(state.type)) {
+    pos_diagnostic(ec_incomplete_type_not_allowed, state.locator.position);
+    state.type = error_type();
+  }
+  check_not_abstract(state.type, state.locator.position);
   a_variable* variable = alloc_variable(sc_extern);
   variable->type = state.type;
   state.symbol = enter_symbol(sk_variable, state.locator, depth_scope_stack);
@@ -28,11 +73,7 @@ void declare_static_data_member(a_decl_parse_state& state) {
   attach_decl_attributes(state, variable, iek_variable);
   record_symbol_declaration(rk_declaration, state.symbol, state.locator.position);
   if (curr_token != tok_assign) return;
-  // The value may be used without a definition, and each unit has one of its own.
-  if (!is_const_qualified_type(state.type) || !is_integral_type(state.type))
-    diagnostic(ec_bad_data_member_initialization);
-  get_token();
-  initializer(variable, false);
+  scan_value_in_class(variable);
   variable->source_corresp.name_linkage = nlk_merged;
   mark_variable_value_set(state.symbol);
 }

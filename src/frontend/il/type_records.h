@@ -162,6 +162,7 @@ struct a_class_type_supplement {
 
   bool declared_as_class = false;  // with the keyword `class`
   bool being_defined = false;      // from its "{" to its "}"
+  bool declares_functions = false;
   bool has_all_constructors = false;  // the generated ones have been declared, too
   bool has_defaulted_default_constructor = false;  // `= default`: there is one, whatever else there is
   bool has_defaulted_copy_constructor = false;
