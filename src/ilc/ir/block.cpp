@@ -33,6 +33,17 @@ bool Block::HasLoop() const {
          kind == BlockKind::PostLoopFooter || kind == BlockKind::Break || kind == BlockKind::Continue;
 }
 
+int Block::WhichPredecessor(const Block* block) const {
+  const uint32_t count = predecessors.size();
+  for (uint32_t i = 0, place = lastAsked; i < count; ++i, ++place) {
+    if (place >= count) place = 0;
+    if (predecessors.begin()[place] != block) continue;
+    lastAsked = place;
+    return static_cast<int>(place);
+  }
+  return -1;
+}
+
 namespace {
 
 void Placed(Block* block, IRInst* inst) {

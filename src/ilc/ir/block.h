@@ -91,6 +91,7 @@ struct Block : sc::DListNode {
   mutable bool numbered = false;  // the instructions' `order` is right
   uint32_t id;                    // dense within a compile
   uint32_t visit = 0;
+  mutable uint32_t lastAsked = 0;  // whose place WhichPredecessor has told
 
   sc::DList<IRInst> insts;  // phis first
 
@@ -126,7 +127,8 @@ struct Block : sc::DListNode {
   bool HasIf() const { return IsIfHeader() || IsIfFooter(); }
   bool HasLoop() const;
 
-  int WhichPredecessor(const Block* block) const { return predecessors.Find(const_cast<Block*>(block)); }
+  // -1: it is none. They mostly ask one after the other, so that this takes no time for them.
+  int WhichPredecessor(const Block* block) const;
   int WhichSuccessor(const Block* block) const { return successors.Find(const_cast<Block*>(block)); }
 
   // Instructions.

@@ -106,7 +106,7 @@ void ForEachPhi(Block* block, Action&& action) {
 }  // namespace
 
 void CFG::MakeEdge(Block* from, Block* to) {
-  if (to->predecessors.Contains(from)) return;
+  if (from->successors.Contains(to)) return;
   from->successors.push_back(to);
   to->predecessors.push_back(from);
   ForEachPhi(to, [](IRInst* phi) { phi->AddInput(); });
@@ -124,7 +124,7 @@ void CFG::RemoveEdge(Block* from, Block* to) {
 
 void CFG::RedirectEdge(Block* from, Block* oldTo, Block* to) {
   const int successor = from->WhichSuccessor(oldTo);
-  assert(successor >= 0 && !to->predecessors.Contains(from));
+  assert(successor >= 0 && !from->successors.Contains(to));
   const int predecessor = oldTo->WhichPredecessor(from);
   oldTo->predecessors.RemoveAt(static_cast<uint32_t>(predecessor));
   ForEachPhi(oldTo, [predecessor](IRInst* phi) { phi->RemoveInput(predecessor + 1); });

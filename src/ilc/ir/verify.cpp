@@ -25,8 +25,8 @@ class Verifier {
 
   std::string Run() {
     for (const Block* block : cfg_->blocks) {
-      CheckEdges(block, block->successors, &Block::predecessors, " -> ");
-      CheckEdges(block, block->predecessors, &Block::successors, " <- ");
+      CheckEdges(block, block->successors, &Block::WhichPredecessor, " -> ");
+      CheckEdges(block, block->predecessors, &Block::WhichSuccessor, " <- ");
       CheckInstructions(block);
     }
     CheckNesting();
@@ -41,12 +41,12 @@ class Verifier {
     faults_ += '\n';
   }
 
-  void CheckEdges(const Block* block, const sc::Vector<Block*>& ends, sc::Vector<Block*> Block::*back,
+  void CheckEdges(const Block* block, const sc::Vector<Block*>& ends, int (Block::*placeOf)(const Block*) const,
                   const char* arrow) {
     for (const Block* end : ends) {
       if (!isPlaced_[end->id])
         Say(block, arrow, end, ": stands nowhere");
-      else if (!(end->*back).Contains(const_cast<Block*>(block)))
+      else if ((end->*placeOf)(block) < 0)
         Say(block, arrow, end, ": unknown to ", end);
     }
   }

@@ -105,7 +105,7 @@ constexpr Case kFloats[] = {
 
 class Combinations : public testing::Test {
  protected:
-  void Check(const Case& test, const char* mask) {
+  void Check(const Case& test, const std::string& mask) {
     SCOPED_TRACE(std::string(test.body) + " " + mask);
     TestGraph graph(sc::SCCHIP_ZINDAR);
     SetOptions(graph, test.isFast);
@@ -156,7 +156,12 @@ class Combinations : public testing::Test {
   template <size_t N>
   void CheckAll(const Case (&cases)[N]) {
     for (const Case& test : cases)
-      for (const char* mask : {"", ".x___", "._yz_", ".___w"}) Check(test, mask);
+      for (int channels = 1; channels < 16; ++channels) {
+        std::string mask = ".____";
+        for (int c = 0; c < 4; ++c)
+          if (channels >> c & 1) mask[static_cast<size_t>(c) + 1] = "xyzw"[c];
+        Check(test, mask);
+      }
   }
 };
 

@@ -104,16 +104,20 @@ double SecondsFor(const std::string& body, sc::TargetChip chip) {
   return run.seconds;
 }
 
+// KCL_LONGER_PROGRAMS=20 takes programs of that many times the length.
 TEST(Optimiser, TakesTimeByLength) {
+  const char* const longer = std::getenv("KCL_LONGER_PROGRAMS");
+  const int factor = longer ? std::atoi(longer) : 1;
   constexpr int kTimes = 8;
   constexpr double kMost = 2.5;  // for each time
   for (const sc::TargetChip chip : {sc::SCCHIP_VESSA, sc::SCCHIP_LARROW})
     for (const Shape& shape : kShapes) {
       // The machine may have been busy with something else.
-      const double once = SecondsFor(shape.text(shape.count), chip);
-      double more = SecondsFor(shape.text(kTimes * shape.count), chip);
+      const int count = factor * shape.count;
+      const double once = SecondsFor(shape.text(count), chip);
+      double more = SecondsFor(shape.text(kTimes * count), chip);
       for (int i = 0; i < 4 && more >= kMost * kTimes * once; ++i)
-        more = std::min(more, SecondsFor(shape.text(kTimes * shape.count), chip));
+        more = std::min(more, SecondsFor(shape.text(kTimes * count), chip));
       EXPECT_LT(more, kMost * kTimes * once) << shape.name;
       if (std::getenv("KCL_TIMES"))
         std::printf("%s %s: %.3f %.3f\n", sc::FactsOf(chip).name, shape.name, once, more);

@@ -8,6 +8,9 @@
 
 #include "../interp.h"
 #include "../steps.h"
+#include "ilc/ir/parse.h"
+#include "ilc/ir/print.h"
+#include "ilc/opt/rules/rule_rows.h"
 #include "ilc/opt/values/doubles.h"
 #include "ilc/opt/values/operations.h"
 
@@ -170,6 +173,85 @@ TEST(Rules, LeaveAnOperationItsNumber) {
     }
     EXPECT_GT(simplified, 1000);
   }
+}
+
+// Three registers with small numbers, and constants of each sort.
+std::string TermFor(Is is, int i) {
+  const std::string registers[] = {"R[7]", "R[8]", "R[9]"};
+  switch (is) {
+    case Any:
+      return registers[i];
+    case SameAsFirst:
+      return "R[7]";
+    case SameAsSecond:
+      return "R[8]";
+    case MinusFirst:
+      return "-R[7]";
+    case Zero:
+    case KnownNotAbove:
+      return "0i";
+    case FloatZero:
+    case FloatNotAbove:
+      return "-0.0";
+    case FloatOne:
+      return "1.0";
+    case FloatMinusOne:
+      return "-1.0";
+    case IntOne:
+      return "1i";
+    case Ones:
+    case KnownBelow:
+      return "-1i";
+    case PowerOfTwo:
+      return "(4i, 8i, 16i, 32i)";
+    case KnownNonZero:
+    case KnownAbove:
+    case KnownNotBelow:
+      return "5i";
+    case FloatBelow:
+      return "-2.5";
+    default:
+      return "3.0";
+  }
+}
+
+TEST(Rules, WorkAsTheirRowsSay) {
+  for (const Rule& rule : kRules)
+    for (int channels = 1; channels < 16; ++channels) {
+      TestGraph graph;
+      SetOptions(graph, rule.when == Fast);
+      const OpcodeInfo& info = graph->ops().Info(rule.op);
+      std::string text = "R[2].";
+      for (int c = 0; c < 4; ++c) text += channels >> c & 1 ? "xyzw"[c] : '_';
+      text += std::string(" = ") + info.name;
+      const Is terms[] = {rule.first, rule.second, rule.third};
+      for (int i = 0; i < info.shape.operationInputs; ++i) text += (i ? ", " : " ") + TermFor(terms[i], i);
+      SCOPED_TRACE(text);
+      ASSERT_EQ(ParseIR("compute {groupSize (16, 1, 1)}\nuav 0 {kind 1}\nB0 ENTRY -> B1\n"
+                        "R[6] = IrMulUint24 I_TID[0].xxxx, 16i\nR[2] = IrUavLoad UAV[0], R[6] {uav 0}\n"
+                        "R[3] = IrBitExtractUint R[2], 3i, 5i\nR[7] = IrInt2F R[3]\nR[8] = IrInt2F R[3].wxyz\n"
+                        "R[9] = IrInt2F R[3].yzwx\n" +
+                            text + "\nUAV[0] = IrUavStore R[2], R[6] {uav 0}\nB1 EXIT\n",
+                        graph.get()),
+                "");
+      // Minimum and maximum, and whoever asks for fast floats, don't care for the sign of a zero.
+      const auto run = [&] {
+        std::vector<uint32_t> memory(64);
+        for (uint32_t i = 0; i < memory.size(); ++i) memory[i] = i * 0x9E3779B1;
+        Interp interp(graph.get());
+        interp.uavs[0] = Bytes(memory);
+        interp.Run({});
+        std::vector<uint32_t> numbers = Numbers<uint32_t>(interp.uavs[0]);
+        for (uint32_t& number : numbers)
+          if (rule.when != Always && number << 1 == 0) number = 0;
+        return numbers;
+      };
+      const std::vector<uint32_t> expected = run();
+      RunOptimiser(graph.get());
+      ASSERT_EQ(run(), expected);
+      for (const Block* block : graph->blocks)
+        for (const IRInst* inst : block->insts) ASSERT_NE(inst->op(), rule.op) << ToText(*graph.get());
+    }
 }
 
 }  // namespace

@@ -29,8 +29,11 @@ class UnreachableRemover {
   void Run() {
     Reach(cfg_->entry);
     for (const Subroutine* subroutine : cfg_->subroutines) Reach(subroutine->entry);
-    for (Block* block : cfg_->blocks)
+    // The last first: then the inputs that a phi loses are mostly its last ones.
+    for (Block *block = cfg_->blocks.Last(), *next; block; block = next) {
+      next = block->Prev();
       if (!IsReached(block)) Detach(block);
+    }
     for (Block* block : cfg_->blocks)
       if (IsDead(block)) cfg_->Remove(block);
   }
