@@ -48,6 +48,58 @@ void modify(const AluInst& inst, Lanes* result) {
 
 }  // namespace
 
+namespace {
+
+// Some operations also take the result that another slot of their group has: that so many slots behind.
+int feederOf(const AluInst& inst) {
+  if (!inst.isOp2) return 0;
+  switch (static_cast<Op2>(inst.number)) {
+    case Op2::BCNT_ACCUM_PREV_INT:
+    case Op2::MBCNT_32LO_ACCUM_PREV_INT:
+    case Op2::SAD_ACCUM_PREV_UINT:
+      return 1;
+    case Op2::MUL_PREV:
+    case Op2::MUL_e_PREV:
+    case Op2::ADD_PREV:
+    case Op2::MULADD_PREV:
+    case Op2::MULADD_e_PREV:
+      return 2;
+    default:
+      return 0;
+  }
+}
+
+uint32_t combine(const AluInst& inst, uint32_t a, uint32_t b, uint32_t fed, int lane) {
+  const float x = toFloat(a), y = toFloat(b), z = toFloat(fed);
+  switch (static_cast<Op2>(inst.number)) {
+    case Op2::BCNT_ACCUM_PREV_INT:
+      return fed + static_cast<uint32_t>(__builtin_popcount(a));
+    case Op2::MBCNT_32LO_ACCUM_PREV_INT:
+      return fed + static_cast<uint32_t>(__builtin_popcount(lane < 32 ? a & ((1u << lane) - 1) : a));
+    case Op2::SAD_ACCUM_PREV_UINT:
+      return fed + byteDifferences(a, b);
+    case Op2::ADD_PREV:
+      return toBits(x + z);
+    case Op2::MUL_PREV:
+    case Op2::MUL_e_PREV:
+      return toBits(y * z);
+    default:
+      return toBits(x * y + z);
+  }
+}
+
+}  // namespace
+
+void Wave::runFedOp(const AluGroup& group, size_t i) {
+  const auto& [inst, unit] = group.slots[i];
+  const Lanes* fed = nullptr;
+  for (size_t k = i + 1; k < group.slots.size(); ++k)
+    if (group.slots[k].unit == unit + feederOf(inst)) fed = &results_[k];
+  if (!fed) throw Trouble{"an operation lacks the result that another slot should have"};
+  for (int lane = 0; lane < kLanes; ++lane)
+    results_[i][lane] = combine(inst, sources_[i][0][lane], sources_[i][1][lane], (*fed)[lane], lane);
+}
+
 // ---- taking clauses apart ----
 
 CodeWord Code::wordAt(uint64_t index) const {
@@ -124,11 +176,14 @@ void Wave::runGroup(const AluGroup& group) {
 
   const uint32_t spread = runSpreadOps(group, sources, &results);
   const uint64_t before = active;
+  uint64_t killed = 0;
   for (size_t i = 0; i < count; ++i) {
     const auto& [inst, unit] = group.slots[i];
     const AluOpFacts* facts = inst.Facts();
-    if (spread >> i & 1) {
-      const bool isFloat = inst.Is(Op2::DOT4) || inst.Is(Op2::DOT4_e) || inst.Is(Op2::MAX4);
+    if (feederOf(inst)) {
+      continue;
+    } else if (spread >> i & 1) {
+      const bool isFloat = inst.Is(Op2::DOT4) || inst.Is(Op2::DOT4_e) || inst.Is(Op2::MAX4) || inst.Is(Op2::CUBE);
       if ((inst.isOp2 && inst.outputModifier) || inst.clamp) {
         if (!isFloat) throw Trouble{"no semantics for modified doubles"};
         modify(inst, &results[i]);
@@ -136,7 +191,7 @@ void Wave::runGroup(const AluGroup& group) {
     } else if (facts && facts->effect == AluEffect::Predicate) {
       setPredicate(inst, sources[i].data(), &results[i]);
     } else if (facts && facts->effect == AluEffect::Kill) {
-      throw Trouble{"work-items can't be killed"};
+      killed |= findKilled(inst, sources[i].data(), &results[i]) & lanesOf(inst);
     } else if (inst.Is(Op3::LDS_IDX_OP)) {
       runLdsOp(inst, sources[i].data(), lanesOf(inst));
     } else if (inst.Is(Op2::MOVA_INT) || inst.Is(Op2::MOVA) || inst.Is(Op2::MOVA_FLOOR)) {
@@ -144,6 +199,10 @@ void Wave::runGroup(const AluGroup& group) {
     } else if (inst.Is(Op2::SET_CF_IDX0_TW) || inst.Is(Op2::SET_CF_IDX1_TW)) {
       if (!(hasIndex_ & 1)) throw Trouble{"the index register isn't set"};
       if (active) cfIndex_[inst.Is(Op2::SET_CF_IDX1_TW)] = index_[0][__builtin_ctzll(active)];
+    } else if (inst.Is(Op2::MBCNT_32HI_INT)) {
+      for (int lane = 0; lane < kLanes; ++lane)
+        results[i][lane] =
+            lane < 32 ? 0 : static_cast<uint32_t>(__builtin_popcount(sources[i][0][lane] & ((1u << (lane - 32)) - 1)));
     } else if (inst.Is(Op2::GROUP_BARRIER)) {
       waits_ = true;
     } else if (!inst.Is(Op2::NOP)) {
@@ -157,6 +216,11 @@ void Wave::runGroup(const AluGroup& group) {
       }
     }
   }
+
+  for (size_t i = count; i-- > 0;)
+    if (feederOf(group.slots[i].inst)) runFedOp(group, i);
+  killed_ |= killed;
+  active &= ~killed;
 
   hasPrevious_ = 0;
   for (size_t i = 0; i < count; ++i) {
@@ -291,6 +355,29 @@ float count(const AluInst& inst, uint32_t a, uint32_t b) {
 
 }  // namespace
 
+uint64_t Wave::findKilled(const AluInst& inst, const Lanes* sources, Lanes* result) const {
+  static const std::map<Op2, PredicateOp> kTests = {
+      {Op2::KILLE, {Test::Equal, Kind::Float, false}},
+      {Op2::KILLGT, {Test::Greater, Kind::Float, false}},
+      {Op2::KILLGE, {Test::GreaterEqual, Kind::Float, false}},
+      {Op2::KILLNE, {Test::NotEqual, Kind::Float, false}},
+      {Op2::KILLGT_UINT, {Test::Greater, Kind::Uint, false}},
+      {Op2::KILLGE_UINT, {Test::GreaterEqual, Kind::Uint, false}},
+      {Op2::KILLE_INT, {Test::Equal, Kind::Int, false}},
+      {Op2::KILLGT_INT, {Test::Greater, Kind::Int, false}},
+      {Op2::KILLGE_INT, {Test::GreaterEqual, Kind::Int, false}},
+      {Op2::KILLNE_INT, {Test::NotEqual, Kind::Int, false}},
+  };
+  const PredicateOp& test = kTests.at(static_cast<Op2>(inst.number));
+  uint64_t killed = 0;
+  for (int lane = 0; lane < kLanes; ++lane) {
+    const bool holding = holds(test, sources[0][lane], sources[1][lane]);
+    killed |= uint64_t{holding} << lane;
+    (*result)[lane] = toBits(holding ? 1 : 0);
+  }
+  return killed;
+}
+
 void Wave::setPredicate(const AluInst& inst, const Lanes* sources, Lanes* result) {
   uint64_t holding = 0;
   for (int lane = 0; lane < kLanes; ++lane) {
@@ -409,126 +496,6 @@ void Wave::readConstant(uint32_t buffer, uint32_t index, int channel, Lanes* lan
   // What lies behind the end reads as 0: windows are whole lines.
   lanes->fill(kcl::fits(offset, 4, found->second.size) ? kcl::loadAs<uint32_t>(found->second.bytes + offset)
                                                        : 0);
-}
-
-// ---- the data share ----
-
-void Wave::runLdsOp(const AluInst& inst, const Lanes* sources, uint64_t lanes) {
-  const DsOpFacts* facts = FactsOf(inst.ldsOp);
-  const char* name = NameOf(inst.ldsOp);
-  if (!facts || facts->sources == 0) throw Trouble{"the data share has no such operation"};
-  if (inst.ldsOffset && inst.ldsOp != DsOp::WRITE_REL)
-    throw Trouble{"no semantics for this offset in the data share"};
-  const auto cell = [this](uint32_t address, uint32_t size) {
-    if (!kcl::fits(address, size, group_.memory.size()) || address % size != 0)
-      throw Trouble{Format("group memory has no address %u", address)};
-    return group_.memory.data() + address;
-  };
-  std::array<Lanes, 2> values = {};
-  for (int lane = 0; lane < kLanes; ++lane) {
-    if (!(lanes >> lane & 1)) continue;
-    const uint32_t address = sources[0][lane], data = sources[1][lane], second = sources[2][lane];
-    const auto load = [&](auto type) { return kcl::loadAs<decltype(type)>(cell(address, sizeof type)); };
-    const auto store = [&](auto value) { kcl::storeAs(cell(address, sizeof value), value); };
-    const uint32_t old =
-        inst.ldsOp >= DsOp::BYTE_READ_RET || inst.ldsOp == DsOp::BYTE_WRITE || inst.ldsOp == DsOp::SHORT_WRITE
-            ? 0
-            : load(uint32_t{});
-    const auto signedOld = static_cast<int32_t>(old), signedData = static_cast<int32_t>(data);
-    values[0][lane] = old;
-    switch (inst.ldsOp) {
-      case DsOp::ADD:
-      case DsOp::ADD_RET:
-        store(old + data);
-        break;
-      case DsOp::SUB:
-      case DsOp::SUB_RET:
-        store(old - data);
-        break;
-      case DsOp::RSUB:
-      case DsOp::RSUB_RET:
-        store(data - old);
-        break;
-      case DsOp::INC:
-      case DsOp::INC_RET:
-        store(old >= data ? 0 : old + 1);
-        break;
-      case DsOp::DEC:
-      case DsOp::DEC_RET:
-        store(old == 0 || old > data ? data : old - 1);
-        break;
-      case DsOp::MIN_INT:
-      case DsOp::MIN_INT_RET:
-        store(std::min(signedOld, signedData));
-        break;
-      case DsOp::MAX_INT:
-      case DsOp::MAX_INT_RET:
-        store(std::max(signedOld, signedData));
-        break;
-      case DsOp::MIN_UINT:
-      case DsOp::MIN_UINT_RET:
-        store(std::min(old, data));
-        break;
-      case DsOp::MAX_UINT:
-      case DsOp::MAX_UINT_RET:
-        store(std::max(old, data));
-        break;
-      case DsOp::AND:
-      case DsOp::AND_RET:
-        store(old & data);
-        break;
-      case DsOp::OR:
-      case DsOp::OR_RET:
-        store(old | data);
-        break;
-      case DsOp::XOR:
-      case DsOp::XOR_RET:
-        store(old ^ data);
-        break;
-      case DsOp::MSKOR:
-      case DsOp::MSKOR_RET:
-        store((old & ~data) | second);
-        break;
-      case DsOp::WRITE:
-      case DsOp::XCHG_RET:
-        store(data);
-        break;
-      case DsOp::WRITE_REL:  // the second word lies so many words behind the first
-        store(data);
-        kcl::storeAs(cell(address + 4u * inst.ldsOffset, 4), second);
-        break;
-      case DsOp::CMP_STORE:
-      case DsOp::CMP_XCHG_RET:
-        if (old == data) store(second);
-        break;
-      case DsOp::BYTE_WRITE:
-        store(static_cast<uint8_t>(data));
-        break;
-      case DsOp::SHORT_WRITE:
-        store(static_cast<uint16_t>(data));
-        break;
-      case DsOp::READ_RET:
-        break;
-      case DsOp::READ2_RET:
-        values[1][lane] = kcl::loadAs<uint32_t>(cell(data, 4));
-        break;
-      case DsOp::BYTE_READ_RET:
-        values[0][lane] = static_cast<uint32_t>(int32_t{load(int8_t{})});
-        break;
-      case DsOp::UBYTE_READ_RET:
-        values[0][lane] = load(uint8_t{});
-        break;
-      case DsOp::SHORT_READ_RET:
-        values[0][lane] = static_cast<uint32_t>(int32_t{load(int16_t{})});
-        break;
-      case DsOp::USHORT_READ_RET:
-        values[0][lane] = load(uint16_t{});
-        break;
-      default:
-        throw Trouble{std::string("no semantics for LDS_") + name};
-    }
-  }
-  if (facts->queued) queue_.push_back(values);
 }
 
 }  // namespace vliw

@@ -4,6 +4,16 @@
 #include "vliw/lanes.h"
 
 namespace vliw {
+
+uint32_t byteDifferences(uint32_t a, uint32_t b) {
+  uint32_t sum = 0;
+  for (int shift = 0; shift < 32; shift += 8) {
+    const int difference = static_cast<int>(a >> shift & 255) - static_cast<int>(b >> shift & 255);
+    sum += static_cast<uint32_t>(std::abs(difference));
+  }
+  return sum;
+}
+
 namespace {
 
 using i32 = int32_t;
@@ -32,15 +42,6 @@ u32 bitField(T value, u32 offset, u32 width) {
   return static_cast<u32>(static_cast<T>(static_cast<u32>(value) << (32 - offset - width)) >> (32 - width));
 }
 
-u32 byteDifferences(u32 a, u32 b) {
-  u32 sum = 0;
-  for (int shift = 0; shift < 32; shift += 8) {
-    const int difference = static_cast<int>(a >> shift & 255) - static_cast<int>(b >> shift & 255);
-    sum += static_cast<u32>(std::abs(difference));
-  }
-  return sum;
-}
-
 // Bits from the top down to the first that differs from the sign.
 u32 firstFromTop(u32 x) { return x == 0 ? ~0u : static_cast<u32>(__builtin_clz(x)); }
 
@@ -48,6 +49,8 @@ void addProducts(Table2& t, Table3& t3) {
   t[Op2::MULLO_INT] = t[Op2::MULLO_UINT] = lanes([](u32 a, u32 b) { return a * b; });
   t[Op2::MULHI_INT] = lanes([](i32 a, i32 b) { return high(static_cast<u64>(i64{a} * b)); });
   t[Op2::MULHI_UINT] = lanes([](u32 a, u32 b) { return high(u64{a} * b); });
+  t[Op2::RCP_UINT_TW] =
+      lanes([](u32 a) { return a == 0 ? ~0u : static_cast<u32>(std::min((u64{1} << 32) / a, u64{~0u})); });
   t[Op2::MUL_UINT24] = lanes([](u32 a, u32 b) { return low24(a) * low24(b); });
   t[Op2::MULHI_UINT24] = lanes([](u32 a, u32 b) { return high(u64{low24(a)} * low24(b)); });
   t[Op2::MUL_INT24_GM] =
@@ -76,6 +79,7 @@ void addBits(Table2& t, Table3& t3) {
   t[Op2::AND_INT] = lanes([](u32 a, u32 b) { return a & b; });
   t[Op2::OR_INT] = lanes([](u32 a, u32 b) { return a | b; });
   t[Op2::XOR_INT] = lanes([](u32 a, u32 b) { return a ^ b; });
+  t[Op2::BCNT_INT] = lanes([](u32 a) { return static_cast<u32>(__builtin_popcount(a)); });
   t[Op2::NOT_INT] = lanes([](u32 a) { return ~a; });
   t[Op2::ASHR] = lanes([](i32 a, u32 b) { return a >> (b & 31); });
   t[Op2::LSHR] = lanes([](u32 a, u32 b) { return a >> (b & 31); });

@@ -20,6 +20,7 @@ using Table3 = std::map<Op3, Operation>;
 
 void addFloatOperations(Table2& two, Table3& three, sc::ChipGeneration generation);
 void addIntegerOperations(Table2& two, Table3& three);
+uint32_t byteDifferences(uint32_t a, uint32_t b);  // their sum
 
 template <class F, class R, class... A, size_t... K>
 void runLanes(const F& f, R (F::*)(A...) const, const Lanes* sources, Lanes* result,

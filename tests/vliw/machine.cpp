@@ -11,8 +11,8 @@ namespace vliw {
 
 constexpr uint32_t kConstantBuffers = 128, kUavBuffers = 154;  // where fetches find them
 
-void Machine::bindUav(uint32_t number, void* data, size_t bytes) {
-  const Buffer buffer = {static_cast<uint8_t*>(data), bytes, 4};
+void Machine::bindUav(uint32_t number, void* data, size_t bytes, uint32_t elementBytes) {
+  const Buffer buffer = {static_cast<uint8_t*>(data), bytes, 4, elementBytes};
   uavs[number] = fetchBuffers[kUavBuffers + 2 * number] = buffer;
 }
 
@@ -23,6 +23,20 @@ void Machine::bindReturnBuffer(uint32_t number, void* data, size_t bytes) {
 
 void Machine::bindConstants(uint32_t number, void* data, size_t bytes) {
   fetchBuffers[kConstantBuffers + number] = {static_cast<uint8_t*>(data), bytes, 16};
+}
+
+void Machine::bindTexture(uint32_t number, const wave::Descriptor<12>& image, void* texels) {
+  Texture& texture = textures[number] = {{}, static_cast<uint8_t*>(texels)};
+  std::copy_n(image.words.begin(), texture.image.words.size(), texture.image.words.begin());
+}
+
+void Machine::bindUavTexture(uint32_t number, const wave::Descriptor<12>& image, void* texels) {
+  bindTexture(kUavBuffers + 2 * number, image, texels);
+  uavTextures[number] = textures[kUavBuffers + 2 * number];
+}
+
+void Machine::bindSampler(uint32_t number, const wave::Descriptor<8>& sampler) {
+  std::copy_n(sampler.words.begin(), samplers[number].words.size(), samplers[number].words.begin());
 }
 
 namespace {
@@ -173,6 +187,7 @@ void Wave::runPlain(const CfInst& inst) {
     case CfOp::VTX:
     case CfOp::VTX_TC:
     case CfOp::VC:
+    case CfOp::GDS:
       return runFetches(inst, false);
     case CfOp::LOOP_START:
     case CfOp::LOOP_START_DX10:
@@ -230,6 +245,7 @@ void Wave::countStack() {
 }
 
 uint64_t Wave::stayingLanes(uint64_t lanes) const {
+  lanes &= ~killed_;
   return loops_.empty() ? lanes : lanes & ~(loops_.back().left | loops_.back().continued);
 }
 
@@ -272,10 +288,10 @@ void Wave::endLoop(const CfInst& inst) {
   Loop& loop = loops_.back();
   loop.continued = 0;
   loop.index += loop.step;
-  active = loop.entered & ~loop.left;
+  active = loop.entered & ~loop.left & ~killed_;
   const bool isDone = loop.isCounted && --loop.turns == 0;
   if (active != 0 && !isDone) return jumpIf(true, inst);
-  active = loop.entered;
+  active = loop.entered & ~killed_;
   loops_.pop_back();
 }
 

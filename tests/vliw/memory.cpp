@@ -1,6 +1,7 @@
 // Fetches from buffers, and writes to memory.
 #include "sc/dump/older/format.h"
 #include "support/bytes.h"
+#include "vliw/textures.h"
 #include "vliw/wave.h"
 
 namespace vliw {
@@ -10,12 +11,13 @@ void Wave::runFetches(const CfInst& inst, bool isTex) {
   for (uint32_t i = 0; i <= inst.count; ++i) {
     const FetchWord word = code_.fetchAt(uint64_t{inst.addr} + 2 * i);
     const sc::ChipGeneration generation = machine_.chip.generation;
-    if (isTex) {
-      const TexOp op = DecodeTex(word, generation).op;
-      if (op != TexOp::VTX_FETCH && op != TexOp::MEM) throw Trouble{"no semantics for textures"};
-    }
-    if (IsMemInst(word))
+    const TexInst texture = DecodeTex(word, generation);
+    if (inst.op == CfOp::GDS)
+      runGdsOp(DecodeGds(word));
+    else if (IsMemInst(word))
       readScratch(DecodeMemRead(word, generation));
+    else if (isTex && texture.op != TexOp::VTX_FETCH && texture.op != TexOp::GET_BUFFER_RESINFO)
+      fetchTexture(texture);
     else
       fetchBuffer(DecodeVtx(word, generation));
   }
@@ -36,7 +38,8 @@ void Wave::writeFetched(const FetchRegister& dst, int lane, const uint32_t (&wor
 }
 
 void Wave::fetchBuffer(const VtxInst& inst) {
-  if (inst.op != VtxOp::FETCH) throw Trouble{"no semantics for this fetch"};
+  if (inst.op != VtxOp::FETCH && inst.op != VtxOp::GET_BUFFER_RESINFO)
+    throw Trouble{"no semantics for this fetch"};
   uint32_t number = inst.buffer;
   if (inst.bufferIndexMode) number += cfIndex_[inst.bufferIndexMode - 1];
   const auto found = machine_.fetchBuffers.find(number);
@@ -44,6 +47,10 @@ void Wave::fetchBuffer(const VtxInst& inst) {
   const Machine::Buffer& buffer = found->second;
   for (int lane = 0; lane < kLanes; ++lane) {
     if (!(active >> lane & 1)) continue;
+    if (inst.op == VtxOp::GET_BUFFER_RESINFO) {
+      writeFetched(inst.dst, lane, {static_cast<uint32_t>(buffer.size / buffer.element), 0, 0, 0});
+      continue;
+    }
     const int source = registerOf(inst.src.gpr, inst.src.relative, lane);
     const uint32_t index = at(source, static_cast<int>(inst.src.selects[0]))[lane];
     const uint64_t first = uint64_t{index} * buffer.stride + inst.offset;
@@ -156,8 +163,9 @@ uint32_t combine(RatOp op, uint32_t old, uint32_t data, uint32_t compared) {
 }  // namespace
 
 void Wave::writeUav(const CfExport& inst) {
-  const auto found =
-      machine_.uavs.find(inst.ratId + (inst.ratIndexMode ? cfIndex_[inst.ratIndexMode - 1] : 0));
+  const uint32_t number = inst.ratId + (inst.ratIndexMode ? cfIndex_[inst.ratIndexMode - 1] : 0);
+  if (machine_.uavTextures.count(number)) return writeImage(inst, number);
+  const auto found = machine_.uavs.find(number);
   if (found == machine_.uavs.end()) throw Trouble{Format("there is no UAV %d", inst.ratId)};
   const Machine::Buffer& uav = found->second;
   const bool isStore = inst.ratOp == RatOp::STORE_TYPED || inst.ratOp == RatOp::STORE_RAW ||
@@ -191,6 +199,39 @@ void Wave::writeUav(const CfExport& inst) {
       kcl::storeAs(address, isStore ? data : combine(inst.ratOp, old, data, at(gpr, compareChannel)[lane]));
       noteStore(address, id);
     }
+  }
+}
+
+// A texel at the coordinates x, y and z.
+void Wave::writeImage(const CfExport& inst, uint32_t number) {
+  const BoundTexels texels(machine_.uavTextures.at(number));
+  const int compareChannel = machine_.chip.generation == sc::SCGEN_QUEN ? 2 : 3;
+  const auto returned = machine_.returnBuffers.find(number);
+  const bool returns = inst.ratOp >= RatOp::NOP_RTN;
+  if (returns && returned == machine_.returnBuffers.end())
+    throw Trouble{Format("UAV %u has no return buffer", number)};
+  if (inst.ratOp != RatOp::STORE_TYPED && texels.format.bytes() != 4)
+    throw Trouble{"atomic operations are for texels of one word"};
+  const uint32_t id = inst.mark || inst.type >= 2 ? ++requested_ : ~0u;
+  for (int lane = 0; lane < kLanes; ++lane) {
+    if (!(active >> lane & 1)) continue;
+    const int address = registerOf(inst.indexGpr, Relative::None, lane);
+    const int data = registerOf(inst.gpr, Relative::None, lane);
+    const wave::TexelPlace place =
+        wave::placeOf(texels.placed({at(address, 0)[lane], at(address, 1)[lane], at(address, 2)[lane], 0}));
+    uint8_t* texel = texels.at(place);
+    if (inst.ratOp == RatOp::STORE_TYPED) {
+      texels.format.store(texel, {at(data, 0)[lane], at(data, 1)[lane], at(data, 2)[lane], at(data, 3)[lane]});
+    } else {
+      const auto old = kcl::loadAs<uint32_t>(texel);
+      if (returns) {
+        uint8_t* to = returned->second.bytes + uint64_t{at(data, 1)[lane]} * 4;
+        kcl::storeAs(to, old);
+        noteStore(to, id);
+      }
+      kcl::storeAs(texel, combine(inst.ratOp, old, at(data, 0)[lane], at(data, compareChannel)[lane]));
+    }
+    noteStore(texel, id);
   }
 }
 

@@ -93,6 +93,31 @@ double (*findTrans64(const AluInst& inst))(double) {
 
 }  // namespace
 
+namespace {
+
+// Where a direction meets the cube around it: in x and y the place on the face, the second coordinate first; twice the
+// largest component; and the face. The slots read z, z, x, y and y, x, z, z.
+void findFace(float x, float y, float z, float* result) {
+  const float ax = std::fabs(x), ay = std::fabs(y), az = std::fabs(z);
+  const auto give = [result](float t, float s, float major, float face) {
+    result[0] = t, result[1] = s, result[2] = 2 * major, result[3] = face;
+  };
+  if (az >= ax && az >= ay) return z < 0 ? give(-y, -x, z, 5) : give(-y, x, z, 4);
+  if (ay >= ax) return y < 0 ? give(-z, x, y, 3) : give(z, x, y, 2);
+  return x < 0 ? give(-y, z, x, 1) : give(-y, -z, x, 0);
+}
+
+void runCube(const GroupSources& sources, const int (&slots)[4], GroupResults* results) {
+  for (int lane = 0; lane < kLanes; ++lane) {
+    float face[4];
+    findFace(toFloat(sources[slots[2]][0][lane]), toFloat(sources[slots[3]][0][lane]),
+             toFloat(sources[slots[0]][0][lane]), face);
+    for (int c = 0; c < 4; ++c) (*results)[slots[c]][lane] = kcl::loadAs<uint32_t>(&face[c]);
+  }
+}
+
+}  // namespace
+
 uint32_t runSpreadOps(const AluGroup& group, const GroupSources& sources, GroupResults* results) {
   int slots[4] = {-1, -1, -1, -1};  // by unit
   for (size_t i = 0; i < group.slots.size(); ++i)
@@ -104,6 +129,13 @@ uint32_t runSpreadOps(const AluGroup& group, const GroupSources& sources, GroupR
   };
 
   uint32_t done = 0;
+  if (slots[0] >= 0 && group.slots[slots[0]].inst.Is(Op2::CUBE)) {
+    for (int unit = 0; unit < 4; ++unit) {
+      if (!isAt(group.slots[slots[0]].inst, unit)) throw Trouble{"an operation lacks some of its slots"};
+      done |= 1u << slots[unit];
+    }
+    runCube(sources, slots, results);
+  }
   for (size_t i = 0; i < group.slots.size(); ++i) {
     const AluInst& inst = group.slots[i].inst;
     const auto run = findTrans64(inst);

@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "sc/core/chip.h"
+#include "wave/descriptors.h"
 
 namespace vliw {
 
@@ -53,10 +54,13 @@ class Machine {
   explicit Machine(sc::TargetChip chip) : chip(sc::FactsOf(chip)) {}
 
   // The memory must outlive every run. UAVs count words, constant buffers four of them.
-  void bindUav(uint32_t number, void* data, size_t bytes);
+  void bindUav(uint32_t number, void* data, size_t bytes, uint32_t elementBytes = 4);
   // Where atomic operations on the UAV leave what they return.
   void bindReturnBuffer(uint32_t number, void* data, size_t bytes);
   void bindConstants(uint32_t number, void* data, size_t bytes);
+  void bindTexture(uint32_t number, const wave::Descriptor<12>& image, void* texels);
+  void bindUavTexture(uint32_t number, const wave::Descriptor<12>& image, void* texels);
+  void bindSampler(uint32_t number, const wave::Descriptor<8>& sampler);
 
   void run(const Program& program, const Grid& grid);
 
@@ -64,6 +68,8 @@ class Machine {
   std::map<uint32_t, std::array<uint32_t, 4>> constants;  // of the constant file
   std::map<uint32_t, LoopConstant> loops;
   std::map<uint32_t, bool> conditions;
+  std::vector<uint8_t> globalShare;
+  std::map<uint32_t, uint32_t> counters;  // of all groups
 
   // Control-flow words that one wave may execute before it counts as hanging.
   uint64_t maxSteps = 10'000'000;
@@ -74,9 +80,17 @@ class Machine {
     uint8_t* bytes = nullptr;
     size_t size = 0;
     uint32_t stride = 4;
+    uint32_t element = 4;  // by which a program counts it
+  };
+  struct Texture {
+    wave::Descriptor<8> image;
+    uint8_t* texels;
   };
   std::map<uint32_t, Buffer> fetchBuffers;  // by the number that fetches have
   std::map<uint32_t, Buffer> uavs, returnBuffers;
+  std::map<uint32_t, Texture> textures, uavTextures;
+  std::map<uint32_t, wave::Descriptor<4>> samplers;
+  std::map<uint32_t, uint32_t> sampleCounts;  // by texture
 };
 
 }  // namespace vliw

@@ -153,7 +153,7 @@ TEST(Vliw, GroupMemoryAndBarriers) {
   machine.run(program, {{128, 1, 1}, {128, 1, 1}});
   for (uint32_t i = 0; i < 128; ++i) ASSERT_EQ(numbers[i], i ^ 64);
   program.groupBytes = 128;
-  EXPECT_NE(faultOf(machine, program).find("group memory has no address 128"), std::string::npos);
+  EXPECT_NE(faultOf(machine, program).find("the data share has no address 128"), std::string::npos);
 }
 
 TEST(Vliw, AtomicsReachTheSameWord) {

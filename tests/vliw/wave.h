@@ -98,6 +98,8 @@ class Wave {
   void readConstant(uint32_t buffer, uint32_t index, int channel, Lanes* lanes);
   void readWindow(const AluSource& source, int window, uint32_t index, Lanes* lanes);
   void write(const AluInst& inst, const Lanes& result, uint64_t lanes);
+  void runFedOp(const AluGroup& group, size_t i);
+  uint64_t findKilled(const AluInst& inst, const Lanes* sources, Lanes* result) const;
   void setPredicate(const AluInst& inst, const Lanes* sources, Lanes* result);
   void runLdsOp(const AluInst& inst, const Lanes* sources, uint64_t lanes);
   void loadIndex(const AluInst& inst, int unit, const Lanes& value);
@@ -107,9 +109,12 @@ class Wave {
   // ---- memory ----
   void runFetches(const CfInst& inst, bool isTex);
   void fetchBuffer(const VtxInst& inst);
+  void fetchTexture(const TexInst& inst);
   void readScratch(const MemRead& inst);
+  void runGdsOp(const GdsInst& inst);
   void runExport(const CfExport& inst);
   void writeUav(const CfExport& inst);
+  void writeImage(const CfExport& inst, uint32_t number);
   void writeScratch(const CfExport& inst);
   void writeFetched(const FetchRegister& dst, int lane, const uint32_t (&words)[4]);
   void waitForAcks(uint32_t outstanding);
@@ -128,6 +133,7 @@ class Wave {
   uint32_t next_ = 0;  // control-flow word
   bool hasEnded_ = false;
   bool waits_ = false;
+  uint64_t killed_ = 0;  // for good
   std::vector<uint64_t> masks_;
   std::vector<Loop> loops_;
   std::vector<uint32_t> returns_;
@@ -146,6 +152,8 @@ class Wave {
   GroupResults results_ = {};
 
   uint32_t cfIndex_[2] = {};
+  std::array<Lanes, 3> offsets_;  // of texels, for the next fetch
+  bool hasOffsets_ = false;
 
   // Stores by address: the number of the acknowledgement that they wait for.
   std::unordered_map<const uint8_t*, uint32_t> stores_;

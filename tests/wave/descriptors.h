@@ -1,6 +1,7 @@
 // The words by which the chip knows an image and a sampler: the executor reads what the runtime writes.
 #pragma once
 #include <array>
+#include <cstddef>
 #include <cstdint>
 
 namespace wave {

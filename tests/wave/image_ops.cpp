@@ -1,12 +1,10 @@
 // Loads, stores and samples of images that have one level.
-#include <algorithm>
-#include <cmath>
-
 #include "atomics.h"
 #include "descriptors.h"
 #include "formats.h"
 #include "half.h"
 #include "lanes.h"
+#include "sampling.h"
 #include "vector_memory.h"
 
 namespace wave {
@@ -15,173 +13,32 @@ namespace {
 
 using B = hx5_field;
 
-// A texel's column, row and slice. An array's layer follows its last dimension.
-using Place = std::array<int64_t, 3>;
-
-class Texels {
+// The image that an instruction names, in the memory of the wave.
+class MappedTexels final : public Texels {
  public:
-  Texels(Wave& w, const Instruction& i) : memory_(w.group.memory) {
+  MappedTexels(Wave& w, const Instruction& i) : memory_(w.group.memory) {
     using namespace image_field;
     if (i.get(B::R128)) throw Trouble("has r128, which the executor lacks");
     const auto image = readDescriptor<8>(w, i.get(B::SRSRC));
     const auto kind = static_cast<ImageType>(image.get(type));
     if (kind < ImageType::Line) throw Trouble("has a descriptor that is no image's");
     if (isArray(kind) != (i.get(B::DA) != 0)) throw Trouble("and its image disagree on being an array");
-
-    format = {image.get(dataFormat), image.get(numberFormat), image.get(selects)};
+    describe(image);
     base_ = (uint64_t{image.get(baseHigh)} << 32 | image.get(baseLow)) << baseShift;
-    dimensions = dimensionsOf(kind);
-    isCube = kind == ImageType::Cube;
-    coordinates = dimensions + (isArray(kind) || isCube);
-    sizes = {image.get(lastColumn) + 1, image.get(lastRow) + 1, image.get(lastSlice) + 1};
-    if (isArray(kind)) sizes[dimensions] = image.get(lastLayer) + 1;
-    if (isCube) sizes[dimensions] = facesOf(kind);
   }
-
-  uint8_t* at(const Place& place, bool writes) const {
-    uint64_t index = 0;
-    for (unsigned d = coordinates; d-- > 0;) {
-      if (place[d] < 0 || place[d] >= sizes[d])
-        throw Trouble("accesses texel " + std::to_string(place[d]) + " of " + std::to_string(sizes[d]) +
-                      " in dimension " + std::to_string(d));
-      index = index * sizes[d] + place[d];
-    }
-    return memory_.at(base_ + index * format.bytes(), format.bytes(), writes);
-  }
-  Components load(const Place& place) const { return format.load(at(place, false)); }
-
-  Format format;
-  bool isCube;
-  unsigned dimensions, coordinates;
-  Place sizes;
 
  private:
+  uint8_t* bytesAt(uint64_t offset, bool writes) const override {
+    return memory_.at(base_ + offset, format.bytes(), writes);
+  }
+
   Memory& memory_;
   uint64_t base_;
 };
 
-// ---- Sampling ----
-
-// The chip rounds a coordinate to so many steps of a texel, whatever the filter.
-constexpr int64_t texelSteps = 256;
-
-int64_t modulo(int64_t value, int64_t divisor) { return (value % divisor + divisor) % divisor; }
-
-int64_t rounded(double value) {
-  constexpr double limit = 0x1p40;
-  return std::isnan(value) ? 0 : std::llrint(std::clamp(value, -limit, limit));
+Sampling samplingOf(Wave& w, const Instruction& i, const Texels& texels) {
+  return {texels, readDescriptor<4>(w, i.get(B::SSAMP)), !i.get(B::UNORM)};
 }
-
-// Nothing for the border.
-std::optional<int64_t> addressed(int64_t index, int64_t size, Addressing addressing) {
-  switch (addressing) {
-    case Addressing::Repeat:
-      return modulo(index, size);
-    case Addressing::Mirror:
-      return std::min(modulo(index, 2 * size), modulo(~index, 2 * size));
-    case Addressing::Edge:
-      return std::clamp<int64_t>(index, 0, size - 1);
-    case Addressing::MirrorOnce:
-      return std::min(std::max(index, ~index), size - 1);
-    case Addressing::None:
-      return index;
-    case Addressing::Border:
-      return index >= 0 && index < size ? std::optional(index) : std::nullopt;
-  }
-  throw Trouble("has a sampler with an unknown addressing mode");
-}
-
-class Sampling {
- public:
-  Sampling(Wave& w, const Instruction& i, const Texels& texels)
-      : texels_(texels),
-        sampler_(readDescriptor<4>(w, i.get(B::SSAMP))),
-        isNormalized_(!i.get(B::UNORM) && !sampler_.get(sampler_field::isUnnormalized)),
-        isLinear_(static_cast<Filter>(sampler_.get(sampler_field::filter)) == Filter::Linear) {
-    if (isLinear_ && texels.format.isInteger()) throw Trouble("filters an image of integers");
-  }
-
-  // With a reference, each texel counts as 1 or 0, as the comparison says.
-  Components at(const Components& coordinates, uint32_t offsets, const uint32_t* reference) const {
-    const auto [first, steps] = find(coordinates, offsets, isLinear_);
-    return isLinear_ ? blend(first, steps, reference) : fetch(first, reference);
-  }
-
-  // One component of the four texels that a filter would blend, anticlockwise from the lower left.
-  Components gather(const Components& coordinates, uint32_t offsets, const uint32_t* reference,
-                    unsigned component) const {
-    const Place first = find(coordinates, offsets, true).first;
-    const Place corners[] = {{0, 1}, {1, 1}, {1, 0}, {0, 0}};
-    Components result;
-    for (unsigned i = 0; i < result.size(); ++i)
-      result[i] = fetch({first[0] + corners[i][0], first[1] + corners[i][1], first[2]}, reference)[component];
-    return result;
-  }
-
- private:
-  // The texel and how many steps behind it the place lies. Offsets have six bits for each dimension.
-  std::pair<Place, Place> find(const Components& coordinates, uint32_t offsets, bool isLinear) const {
-    Place first = {}, steps = {};
-    for (unsigned d = 0; d < texels_.dimensions; ++d) {
-      const double scale = isNormalized_ ? texels_.sizes[d] : 1;
-      // A filter goes by the texels' centres.
-      const int64_t position =
-          rounded((loadAs<float>(&coordinates[d]) - texels_.isCube) * scale * texelSteps) -
-          (isLinear ? texelSteps / 2 : 0);
-      steps[d] = modulo(position, texelSteps);
-      const uint32_t offset = offsets >> 8 * d & 63;
-      first[d] = (position - steps[d]) / texelSteps + offset - (offset & 32 ? 64 : 0);
-    }
-    if (const unsigned d = texels_.dimensions; d < texels_.coordinates)
-      first[d] =
-          std::clamp<int64_t>(rounded(std::floor(loadAs<float>(&coordinates[d]))), 0, texels_.sizes[d] - 1);
-    return {first, steps};
-  }
-
-  Components fetch(Place place, const uint32_t* reference) const {
-    const Components texel = fetch(place);
-    if (!reference) return texel;
-    const float a = loadAs<float>(reference), b = loadAs<float>(&texel[0]);
-    const uint32_t relation = a < b ? 1 : a == b ? 2 : 4;
-    Components result = {};
-    storeAs(&result[0], sampler_.get(sampler_field::comparison) & relation ? 1.0f : 0.0f);
-    return result;
-  }
-
-  Components fetch(Place place) const {
-    for (unsigned d = 0; d < texels_.dimensions; ++d) {
-      const auto addressing = static_cast<Addressing>(sampler_.get(sampler_field::addressing[d]));
-      const std::optional<int64_t> index = addressed(place[d], texels_.sizes[d], addressing);
-      if (!index) return texels_.format.border();
-      place[d] = *index;
-    }
-    return texels_.load(place);
-  }
-
-  // Of the texel `first` and those behind it, which have `steps` of the weight in each dimension.
-  Components blend(const Place& first, const Place& steps, const uint32_t* reference) const {
-    std::array<double, 4> sums = {};
-    for (unsigned corner = 0; corner < 1u << texels_.dimensions; ++corner) {
-      Place place = first;
-      double weight = 1;
-      for (unsigned d = 0; d < texels_.dimensions; ++d) {
-        const bool isBehind = corner >> d & 1;
-        place[d] += isBehind;
-        weight *= static_cast<double>(isBehind ? steps[d] : texelSteps - steps[d]) / texelSteps;
-      }
-      if (weight == 0) continue;
-      const Components texel = fetch(place, reference);
-      for (unsigned c = 0; c < sums.size(); ++c) sums[c] += weight * loadAs<float>(&texel[c]);
-    }
-    Components result;
-    for (unsigned c = 0; c < sums.size(); ++c) storeAs(&result[c], static_cast<float>(sums[c]));
-    return result;
-  }
-
-  const Texels& texels_;
-  Descriptor<4> sampler_;
-  bool isNormalized_, isLinear_;
-};
 
 // ---- Instructions ----
 
@@ -202,11 +59,6 @@ void eachLane(Wave& w, const uint32_t* address, unsigned count, F f) {
     for (unsigned d = 0; d < count; ++d) coordinates[d] = address[d * laneCount + lane];
     f(lane, coordinates);
   }
-}
-
-Place placeOf(const Components& coordinates) {
-  const auto whole = [&](unsigned d) { return static_cast<int32_t>(coordinates[d]); };
-  return {whole(0), whole(1), whole(2)};
 }
 
 // The registers that a load writes. Behind the components may stand one that tells of pages that aren't there
@@ -245,7 +97,7 @@ void read(Wave& w, const Instruction& i, const Texels& texels, const uint32_t* a
 }
 
 void load(Wave& w, const Instruction& i) {
-  const Texels texels(w, i);
+  const MappedTexels texels(w, i);
   read(w, i, texels, w.readVector(i.get(B::VADDR), texels.coordinates), texels.coordinates,
        [&](const Components& coordinates) { return texels.load(placeOf(coordinates)); });
 }
@@ -255,7 +107,7 @@ void checkLevel(uint32_t level) {
 }
 
 void loadLevel(Wave& w, const Instruction& i) {
-  const Texels texels(w, i);
+  const MappedTexels texels(w, i);
   const unsigned last = texels.coordinates;
   read(w, i, texels, w.readVector(i.get(B::VADDR), last + 1), last + 1, [&](const Components& coordinates) {
     checkLevel(coordinates[last]);
@@ -264,7 +116,7 @@ void loadLevel(Wave& w, const Instruction& i) {
 }
 
 void sizes(Wave& w, const Instruction& i) {
-  const Texels texels(w, i);
+  const MappedTexels texels(w, i);
   read(w, i, texels, w.readVector(i.get(B::VADDR), 1), 1, [&](const Components& level) -> Components {
     checkLevel(level[0]);
     const auto size = [&](unsigned d) { return static_cast<uint32_t>(texels.sizes[d]); };
@@ -279,8 +131,8 @@ constexpr unsigned LeastLevel = Level;  // stands in the same place
 
 template <unsigned parts>
 void sample(Wave& w, const Instruction& i) {
-  const Texels texels(w, i);
-  const Sampling sampling(w, i, texels);
+  const MappedTexels texels(w, i);
+  const Sampling sampling = samplingOf(w, i, texels);
   const unsigned hasOffsets = parts & Offsets ? 1 : 0;
   const unsigned reference = hasOffsets + (parts & Bias ? 1 : 0);
   const unsigned first =
@@ -302,30 +154,13 @@ void sample(Wave& w, const Instruction& i) {
   });
 }
 
-// The level that the lanes of a four would take together. The first lane's neighbours are the second, to its
-// right, and the third, below it.
-float levelOf(const Texels& texels, const uint32_t* address, unsigned first, bool isNormalized) {
-  double longest = 0;
-  for (const unsigned neighbour : {first + 1, first + 2}) {
-    double sum = 0;
-    for (unsigned d = 0; d < texels.dimensions; ++d) {
-      const uint32_t* row = address + d * laneCount;
-      const double distance = (loadAs<float>(&row[neighbour]) - loadAs<float>(&row[first])) *
-                              (isNormalized ? static_cast<double>(texels.sizes[d]) : 1.0);
-      sum += distance * distance;
-    }
-    longest = std::max(longest, std::sqrt(sum));
-  }
-  return static_cast<float>(std::log2(longest));
-}
-
 // That level, and what the image has of it.
 void findLevel(Wave& w, const Instruction& i) {
-  const Texels texels(w, i);
+  const MappedTexels texels(w, i);
   const uint32_t* address = w.readVector(i.get(B::VADDR), texels.coordinates);
   std::array<float, laneCount> levels;
   for (unsigned lane = 0; lane < laneCount; ++lane)
-    levels[lane] = levelOf(texels, address, lane & ~3u, !i.get(B::UNORM));
+    levels[lane] = texels.levelOf(address, lane & ~3u, !i.get(B::UNORM));
   Result result(w, i, texels, dataWords(i));
   eachLane(w, address, 0, [&](unsigned lane, const Components&) {
     const uint32_t both[4] = {loadAs<uint32_t>(&levels[lane])};
@@ -339,7 +174,7 @@ Operation atomic(Function f) {
   static const Function kept = f;
   return {[](Wave& w, const Instruction& i) {
             constexpr unsigned words = compares ? 2 : 1;
-            const Texels texels(w, i);
+            const MappedTexels texels(w, i);
             if (dataWords(i) != words || texels.format.bytes() != 4)
               throw Trouble("changes texels of other sizes than its data's");
             const uint32_t* address = w.readVector(i.get(B::VADDR), texels.coordinates);
@@ -359,7 +194,7 @@ Operation atomic(Function f) {
 }
 
 void store(Wave& w, const Instruction& i) {
-  const Texels texels(w, i);
+  const MappedTexels texels(w, i);
   if (i.get(B::D16)) throw Trouble("stores halves, which the executor can't");
   const uint32_t* address = w.readVector(i.get(B::VADDR), texels.coordinates);
   const uint32_t* data = w.readVector(i.get(B::VDATA), dataWords(i));

@@ -310,22 +310,8 @@ class Command {
     return {isUav ? IMM_UAV : isResource ? IMM_RESOURCE : IMM_CONST_BUFFER, index, &file, image};
   }
 
-  uint64_t runOlderShader(const std::string& text) {
-    wave::OlderShaderClient client;
-    client.chip = *olderChip_;
-    wave::OlderShader shader(text, client);
-    for (const ShaderBuffer& buffer : buffers_) {
-      if (buffer.kind == IMM_SAMPLER || buffer.image) throw Misuse("the chip runs without images and samplers");
-      shader.bind(buffer.kind, buffer.number, buffer.file->bytes.data(), buffer.file->bytes.size());
-    }
-    return onlyCompiles_ ? 0 : shader.run(launch_.items);
-  }
-
-  uint64_t runShader(const std::string& text) {
-    if (olderChip_) return runOlderShader(text);
-    wave::ShaderClient client;
-    client.chip = *chip_;
-    wave::Shader shader(text, client);
+  template <class Shader>
+  void bindBuffers(Shader& shader) {
     for (const ShaderBuffer& buffer : buffers_) {
       if (buffer.kind == IMM_SAMPLER) {
         shader.bindSampler(buffer.number, buffer.sampler);
@@ -340,6 +326,22 @@ class Command {
         throw Misuse(buffer.file->name + " has to have " + std::to_string(buffer.image->bytes()) + " bytes");
       shader.bindImage(buffer.kind, buffer.number, *buffer.image, bytes.data());
     }
+  }
+
+  uint64_t runOlderShader(const std::string& text) {
+    wave::OlderShaderClient client;
+    client.chip = *olderChip_;
+    wave::OlderShader shader(text, client);
+    bindBuffers(shader);
+    return onlyCompiles_ ? 0 : shader.run(launch_.items);
+  }
+
+  uint64_t runShader(const std::string& text) {
+    if (olderChip_) return runOlderShader(text);
+    wave::ShaderClient client;
+    client.chip = *chip_;
+    wave::Shader shader(text, client);
+    bindBuffers(shader);
     if (onlyCompiles_) return 0;
     bindStreams(shader);
     return shader.run(launch_.items);

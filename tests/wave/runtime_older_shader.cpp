@@ -1,5 +1,7 @@
 #include "runtime_older_shader.h"
 
+#include "runtime_shader.h"
+
 #include <strings.h>
 
 #include <algorithm>
@@ -7,7 +9,7 @@
 namespace wave {
 namespace {
 
-constexpr uint32_t kGroupInfoBuffer = 19, kClauseRegisters = 4;
+constexpr uint32_t kGroupInfoBuffer = 19, kClauseRegisters = 4, kProgramsOwnConstants = 15;
 
 }  // namespace
 
@@ -27,14 +29,21 @@ OlderShader::OlderShader(const std::string& text, const OlderShaderClient& clien
   state_.minRegFetchClauseSize = 4;
   state_.wavefrontSize = vliw::kLanes;
   state_.shaderEngines = 1;
+  state_.sampleInfoRtBuffer = kSampleInfoBuffer;
+  state_.samplePaletteBuffer = kSamplePlaceBuffer;
+  state_.jumpAddrConstBuffId = kFunctionBuffer;
   constexpr int kIntegers = 1;
   _SC_HWSHADER& head = record_.common.head;
   head.recordSize = sizeof record_;
   head.internalConstants[kIntegers] = constants_.data();
   head.internalConstantCapacities[kIntegers] = static_cast<uint32_t>(constants_.size());
+  strides_ = compile_.strides();
   compile_.run(sc::FactsOf(client.chip).instructionSet, &state_, client.options, &head);
   constants_.resize(head.internalConstantCounts[kIntegers]);
   setLoopConstants();
+  const _SC_HWSHADER& made = record_.common.head;
+  if (made.tablesSize != 0)
+    machine_.bindConstants(kProgramsOwnConstants, const_cast<void*>(made.tables), made.tablesSize);
 }
 
 void OlderShader::setLoopConstants() {
@@ -58,11 +67,34 @@ void OlderShader::bind(SCUserDataClass kind, uint32_t number, void* data, size_t
   if (number >= (kind == IMM_UAV ? kUavs : kind == IMM_RESOURCE ? kResources : kGroupInfoBuffer))
     throw std::runtime_error("there is no buffer " + std::to_string(number));
   if (kind == IMM_UAV)
-    machine_.bindUav(number, data, size);
+    machine_.bindUav(number, data, size, strideOf(kind, number));
   else if (kind == IMM_RESOURCE)
-    machine_.fetchBuffers[number] = {static_cast<uint8_t*>(data), size};
+    machine_.fetchBuffers[number] = {static_cast<uint8_t*>(data), size, 4, strideOf(kind, number)};
   else
     machine_.bindConstants(number, data, size);
+  if (kind == IMM_CONST_BUFFER && number == kSampleInfoBuffer)
+    for (uint32_t i = 0; i < kResources; ++i) machine_.sampleCounts[i] = static_cast<const uint32_t*>(data)[4 * i];
+}
+
+uint32_t OlderShader::strideOf(SCUserDataClass kind, uint32_t number) const {
+  const auto stride = strides_.find({kind, number});
+  return stride == strides_.end() ? 4 : stride->second;
+}
+
+void OlderShader::bindImage(SCUserDataClass kind, uint32_t number, const ImageShape& shape, void* texels) {
+  if (shape.type == ImageType::Buffer) {
+    const auto element = static_cast<uint32_t>(shape.bytes() / shape.sizes[0]);
+    if (kind == IMM_UAV)
+      machine_.bindUav(number, texels, shape.bytes(), element);
+    else
+      machine_.fetchBuffers[number] = {static_cast<uint8_t*>(texels), shape.bytes(), element, element};
+    return;
+  }
+  const ImageObject object = objectOf(shape, 0);
+  if (kind == IMM_UAV)
+    machine_.bindUavTexture(number, object, texels);
+  else
+    machine_.bindTexture(number, object, texels);
 }
 
 // As the record tells it.
@@ -102,6 +134,7 @@ uint64_t OlderShader::run(const std::vector<uint32_t>& items) {
     returned.resize(std::max(returned.size(), words * count));
     machine_.bindReturnBuffer(uav, returned.data(), returned.size() * sizeof(uint32_t));
   }
+  machine_.globalShare.resize(record_.NumGDSBytes);
   machine_.instructions = 0;
   machine_.run(program(), grid);
   return machine_.instructions;

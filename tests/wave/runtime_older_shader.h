@@ -4,6 +4,7 @@
 #include <optional>
 #include <string_view>
 
+#include "runtime_images.h"
 #include "runtime_shader_compile.h"
 #include "vliw/vliw.h"
 
@@ -27,6 +28,9 @@ class OlderShader {
   // as long as the program runs.
   void bind(SCUserDataClass kind, uint32_t number, void* data, size_t size);
 
+  void bindImage(SCUserDataClass kind, uint32_t number, const ImageShape& shape, void* texels);
+  void bindSampler(uint32_t number, const Sampler& sampler) { machine_.bindSampler(number, objectOf(sampler)); }
+
   void setBool(uint32_t number, bool value) { machine_.conditions[number] = value; }
 
   // As ShaderDriver::run. Counts groups, fetches and control-flow words.
@@ -36,12 +40,14 @@ class OlderShader {
 
  private:
   void setLoopConstants();
+  uint32_t strideOf(SCUserDataClass kind, uint32_t number) const;
   vliw::Program program() const;
 
   ShaderCompile compile_;
   SCDovrCompileState state_ = {};
   std::vector<SCInternalConstant> constants_;
   _SC_MARB_HWSHADER_CS record_ = {};
+  ShaderCompile::Strides strides_;
   vliw::Machine machine_;
 };
 

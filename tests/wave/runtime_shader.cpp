@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <regex>
 #include <stdexcept>
 
 #include "descriptors.h"
@@ -273,8 +272,7 @@ Shader::Shader(const std::string& text, const ShaderClient& client) : ShaderDriv
 
 std::string Shader::disassembly() const { return compile_.disassembly(record.common.head, record.common.objectHeader); }
 
-// An application tells its driver what a program is for, and how large a buffer's elements are. Here the
-// program itself does.
+// An application tells its driver what a program is for. Here the program itself does.
 void Shader::readDeclarations() {
   const std::string text = compile_.expandedText();
   // Vertices go to the rasterizer, and pixels come from there.
@@ -282,15 +280,7 @@ void Shader::readDeclarations() {
   const bool isVertex = text.find("il_vs") != std::string::npos;
   if (isPixel || isVertex) state.hwShaderStage = isPixel ? kPixelStage : kVertexStage;
   for (uint8_t n = 0; isVertex && n < 32; ++n) vertexRecord.inputs[n].usageIndex = n;
-  const std::regex declaration(
-      R"(dcl_(struct|typeless|typed)_(uav|srv)_id\((\d+)\)(.*_stride\((\d+)\).*| (\d+)|.*))");
-  for (std::sregex_iterator found(text.begin(), text.end(), declaration), end; found != end; ++found) {
-    const std::smatch& match = *found;
-    const std::string bytes = match[5].matched ? match.str(5) : match.str(6);
-    strides_[{match.str(2) == "uav" ? IMM_UAV : IMM_RESOURCE,
-              static_cast<uint32_t>(std::stoul(match.str(3)))}] =
-        match.str(1) == "typed" || bytes.empty() ? 4 : static_cast<uint32_t>(std::stoul(bytes));
-  }
+  strides_ = compile_.strides();
 }
 
 void Shader::bind(SCUserDataClass kind, uint32_t number, void* data, size_t size) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdarg>
 #include <cstdlib>
+#include <regex>
 #include <stdexcept>
 
 namespace wave {
@@ -106,6 +107,20 @@ std::string ShaderCompile::expandedText() const {
   std::string text;
   library_.dumpILShader(&text, tokens_.data(), static_cast<uint32_t>(tokens_.size() * sizeof(uint32_t)), print);
   return text;
+}
+
+ShaderCompile::Strides ShaderCompile::strides() const {
+  const std::string text = expandedText();
+  const std::regex declaration(
+      R"(dcl_(struct|typeless|typed)_(uav|srv)_id\((\d+)\)(.*_stride\((\d+)\).*| (\d+)|.*))");
+  Strides strides;
+  for (std::sregex_iterator found(text.begin(), text.end(), declaration), end; found != end; ++found) {
+    const std::smatch& match = *found;
+    const std::string bytes = match[5].matched ? match.str(5) : match.str(6);
+    strides[{match.str(2) == "uav" ? IMM_UAV : IMM_RESOURCE, static_cast<uint32_t>(std::stoul(match.str(3)))}] =
+        match.str(1) == "typed" || bytes.empty() ? 4 : static_cast<uint32_t>(std::stoul(bytes));
+  }
+  return strides;
 }
 
 std::string ShaderCompile::disassembly(const _SC_HWSHADER& record, const void* code) const {

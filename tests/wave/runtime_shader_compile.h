@@ -1,6 +1,7 @@
 // What a graphics driver does between a program's text in KIVIL and its device code. Whatever is refused is thrown.
 #pragma once
 #include <deque>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -19,6 +20,9 @@ class ShaderCompile {
 
   // The program without its macros.
   std::string expandedText() const;
+  // How large the elements of its buffers are, in bytes, by kind and number. An application tells its driver.
+  using Strides = std::map<std::pair<int, uint32_t>, uint32_t>;
+  Strides strides() const;
   std::string disassembly(const _SC_HWSHADER& record, const void* code) const;
 
  private:

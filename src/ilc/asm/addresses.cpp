@@ -2,6 +2,9 @@
 
 #include <vector>
 
+#include "ilc/asm/assembler.h"
+#include "ilc/chip/usage.h"
+
 namespace ilc {
 namespace {
 
@@ -17,8 +20,12 @@ class AddressFitter {
       for (IRInst* inst : block->insts)
         if (inst->Is(Attr::UavLoad) || inst->Is(Attr::UavStore))
           Convert(inst);  // return buffers are counted already
+        else if (inst->Has<FetchPayload>() && inst->Data<FetchPayload>().indexedAccess)
+          ChooseResource(inst);
         else if (inst->Has<LdsPayload>() && inst->Data<LdsPayload>().offset != 0)
           AddOffset(inst);
+        else if (inst->Is(Attr::Gds))
+          NameGdsResult(inst);
         else if (inst->op() == IrSetCFIndex)
           inst->mask = ScalarMask[0];  // one slot does it
     }
@@ -54,6 +61,61 @@ class AddressFitter {
     access->In(1).swizzle = ScalarSwizzle[0];
     access->In(1).negate = access->In(1).absolute = false;
     access->Data<LdsPayload>().offset = 0;
+  }
+
+  // What is added to a resource's number, and to a sampler's, goes through registers of the control flow.
+  void ChooseResource(IRInst* fetch) {
+    if (cfg_->chip->facts.generation < Generation::Marb)
+      cfg_->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip can't choose among resources");
+    int input = fetch->OperationInputs();
+    if (ReadsSampler(fetch)) Choose(fetch, input--, kSamplerIndex);
+    Choose(fetch, input, kResourceIndex);
+  }
+  void Choose(IRInst* fetch, int input, int32_t number) {
+    IRInst* choice = Insert(fetch, IrSetCFIndex);
+    choice->SetDest(RegCF_INDEX, number);
+    choice->CopyOperand(1, fetch->In(input));
+    choice->In(1).swizzle = ScalarSwizzle[fetch->In(input).swizzle[0] & 3];
+    fetch->SetParm(input, choice);
+    if (number != kResourceIndex || !fetch->Data<FetchPayload>().uavResource) return;
+    // Between the resources through which UAVs are read stand their return buffers.
+    if (cfg_->compiler->OptFlagIsOn(sc::SCFLAG_CLIENT_UAV_RESOURCES))
+      cfg_->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip can't choose among UAVs");
+    if (cfg_->compiler->OptFlagIsOn(sc::SCFLAG_GLOBAL_RETURN_BUFFER)) return;
+    IRInst* place = Insert(choice, IrLshlInt);
+    place->CopyOperand(1, choice->In(1));
+    SetConstArg(place, 2, 1);
+    choice->SetParm(1, place);
+    choice->In(1).swizzle = ScalarSwizzle[0];
+    choice->In(1).negate = choice->In(1).absolute = false;
+  }
+
+  // The global data share gives its result to a register's x. Who reads the memory behind a change gets its new state
+  // from there. All accesses stay in their order.
+  void NameGdsResult(IRInst* access) {
+    access->Mark(InstRoot);
+    const bool isChange = !RegTypeIsGpr(access->destType);
+    if (isChange && !access->Is(Attr::GdsReturn)) return;
+    const SwizzleOrMaskInfo mask = isChange ? ScalarMask[0] : access->mask;
+    if (!isChange && mask == ScalarMask[0]) return;
+    const RegType type = access->destType;
+    const int32_t number = access->destNumber;
+    IRInst* copy = NewIRInst(isChange ? IrProjection : IrMovFloat, cfg_);
+    copy->SetDest(isChange ? type : RegR, isChange ? number : copy->id);
+    copy->mask = mask;
+    for (Operand *use = access->readers().first(), *next; use; use = next) {
+      next = use->NextReader();
+      IRInst* reader = use->reader();
+      if (isChange && reader->op() == IrProjection && RegTypeIsGpr(reader->destType))
+        reader->SetOpCode(IrMovFloat);
+      else
+        reader->SetParm(reader->IndexOf(*use), copy);
+    }
+    access->SetDest(RegR, access->id);
+    access->mask = ScalarMask[0];
+    copy->SetParm(1, access);
+    copy->In(1).swizzle = ScalarSwizzle[0];
+    access->block->InsertAfter(access, copy);
   }
 
   // Neighbouring accesses share their addresses.

@@ -66,6 +66,7 @@ class ClauseAssembler {
   PreviousResults previous_;
   int32_t chosen_ = -1;  // the index that the address register is for
   bool loadsAddress_ = false;  // for arrays
+  bool setsMask_ = false;
   // Of the group.
   SlotTable slots_;
   GroupLiterals literals_;
@@ -325,6 +326,7 @@ void ClauseAssembler::Add(Group group) {
   for (const IRInst* inst : group) loadsAddress_ |= inst->Is(Attr::MoveToAddress);
   for (const IRInst* inst : group)
     if (inst->op() == IrSetCFIndex && encode_.codes.aluSetIndex >= 0) chosen_ = inst->destNumber;
+  for (const IRInst* inst : group) setsMask_ |= SetsExecutionMask(inst->op()) || inst->op() == IrSetCFIndex;
 }
 
 // Takes the choice of a buffer from the address register. It holds from the next clause on, so the last group does it:
@@ -369,11 +371,13 @@ void ClauseAssembler::Finish() {
       a_.program.cachedBuffers |=
           window.buffer->op() == IrSetCFIndex ? ~0u : 1u << (window.buffer->destNumber & 31);
   }
-  const int clause = a_.flow.AppendAluClause(clause_, words_);
-  if (loadsAddress_ && a_.chip.facts.generation == Generation::Dovr && !a_.chip.facts.groups.loadsAddressInTrans)
-    encode_.Set(a_.flow[clause], UsesWaterfall, 1);
+  const bool usesWaterfall = loadsAddress_ && a_.chip.facts.generation == Generation::Dovr &&
+                             !a_.chip.facts.groups.loadsAddressInTrans;
+  if (usesWaterfall) a_.flow.EndClause();
+  const bool isOpen = mode_ == FloatMode::Default && chosen_ < 0 && !setsMask_ && !usesWaterfall;
+  const int clause = a_.flow.AppendAluClause(clause_, words_, isOpen);
+  if (usesWaterfall) encode_.Set(a_.flow[clause], UsesWaterfall, 1);
   a_.flow.AllowFolding();
-  ++a_.program.aluClauses;
 }
 
 }  // namespace

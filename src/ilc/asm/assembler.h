@@ -62,6 +62,7 @@ class MachineAssembler {
   void LeaveLoop(bool isBreak);
   bool AssembleConditionalLeave(const Block* header);
   void AssembleBarrier(const Block* block);
+  void LoadActiveLanes(const IRInst* inst);
 
   // calls.cpp
   int JumpUnless(int32_t constant, bool isSet);
@@ -139,6 +140,8 @@ struct RegisterOperand {
   int32_t selects[4] = {};  // as kXYZW, or one of these
 };
 constexpr int32_t kSelectZero = 4, kSelectOne = 5, kSelectMasked = 7;
+// The registers of the control flow that choose a resource and a sampler.
+constexpr int32_t kResourceIndex = 0, kSamplerIndex = 1;
 // fetches.cpp
 RegisterOperand RegisterOperandOf(const MachineAssembler& a, const IRInst* inst, int input);
 // The register that a fetch writes, and what each of its channels gets.
@@ -147,6 +150,9 @@ void SetDestination(const MachineAssembler& a, const IRInst* inst, SwizzleOrMask
 // The resource constant through which a UAV is read.
 int32_t ResourceOfUav(const MachineAssembler& a, int uav, bool isCached = false);
 void AppendFetch(MachineAssembler& a, const IRInst* inst, std::vector<words::FetchWord>& clause);
+// data_share.cpp
+words::FetchWord AccessDataShare(MachineAssembler& a, const IRInst* inst);
+void AssembleWaveSync(MachineAssembler& a, const IRInst* inst);
 // textures.cpp
 void AppendTextureFetch(MachineAssembler& a, const IRInst* inst, std::vector<words::FetchWord>& clause);
 

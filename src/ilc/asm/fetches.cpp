@@ -118,14 +118,36 @@ FetchWord LoadConstants(MachineAssembler& a, const IRInst* inst) {
   return word;
 }
 
-FetchWord LoadBuffer(MachineAssembler& a, const IRInst* inst) {
-  constexpr int32_t kWordSize = 4;
+// How many elements a buffer has.
+FetchWord GetBufferInfo(MachineAssembler& a, const IRInst* inst) {
+  const Encoder& encode = a.flow.encode;
   const FetchPayload& how = inst->Data<FetchPayload>();
-  if (inst->op() != IrLdBuffer || how.indexedAccess)
-    a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip has no such access to a buffer yet");
-  FetchWord word = NewBufferFetch(a, inst, 1, how.resource);
+  FetchWord word = NewFetch(encode);
+  encode.Set(word, VtxInst, a.cfg->ops().HwOpcode(inst->op()));
+  encode.Set(word, BufferId, how.uavResource ? ResourceOfUav(a, how.resource) : how.resource);
+  encode.Set(word, UseConstFields, 1);
+  if (how.indexedAccess) encode.Set(word, VBufferIndexMode, 1 + kResourceIndex);
+  if (how.uavResource) a.program.uavs |= 1u << how.resource;
+  SetDestination(a, inst, how.swizzle, word);
+  return word;
+}
+
+FetchWord LoadBuffer(MachineAssembler& a, const IRInst* inst) {
+  constexpr int32_t kWordSize = 4, kProgramsOwn = 143;
+  const FetchPayload& how = inst->Data<FetchPayload>();
+  const bool isProgramsOwn = inst->op() == IrImmedConstLoad;
+  if (inst->op() == IrGetBufferInfo || inst->op() == IrGetBufferInfoExt) return GetBufferInfo(a, inst);
+  if (inst->op() != IrLdBuffer && inst->op() != IrLdBufferExt && !isProgramsOwn)
+    a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip has no such access to a buffer");
+  FetchWord word = NewBufferFetch(a, inst, 1, isProgramsOwn ? kProgramsOwn : how.resource);
+  if (how.indexedAccess) a.flow.encode.Set(word, VBufferIndexMode, 1 + kResourceIndex);
   SetDestination(a, inst, how.swizzle, word);
   const int count = std::max(1, CountWords(a.flow.encode, word));
+  if (isProgramsOwn) {
+    a.program.readsOwnConstants = true;
+    SetBytes(a, kWordSize * count, word);
+    return word;
+  }
   const auto& resources = std::as_const(a.cfg->resources);
   const ResourceInfo& buffer = resources[static_cast<uint32_t>(how.resource)];
   if (count > 1 && (buffer.isRaw || buffer.stride != 0)) SetWordFormat(a, count, word);
@@ -153,13 +175,18 @@ FetchWord LoadUav(MachineAssembler& a, const IRInst* inst) {
   constexpr int32_t kWordSize = 4;
   const UavPayload& how = inst->Data<UavPayload>();
   const bool isReturned = inst->op() == IrRbufLoad;
+  if (how.resourceInRegister)
+    a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip can't choose among UAVs");
   const int32_t buffer =
       isReturned ? ReturnBufferOf(a, inst) : ResourceOfUav(a, how.uav, how.cachedResourceLoad);
   FetchWord word = NewBufferFetch(a, inst, 2, buffer);
   SetDestination(a, inst, how.swizzle, word);
   const int count = std::max(1, CountWords(a.flow.encode, word));
-  const auto& uavs = std::as_const(a.cfg->uavs);
-  if (count > 1 && uavs[static_cast<uint32_t>(how.uav)].kind != uav_info::Typed) SetWordFormat(a, count, word);
+  const uav_info& uav = std::as_const(a.cfg->uavs)[static_cast<uint32_t>(how.uav)];
+  constexpr int32_t k1d = 1, kBuffer = 7;  // whose texels lie in a row
+  if (!isReturned && uav.kind == uav_info::Typed && uav.textureType != k1d && uav.textureType != kBuffer)
+    a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip can't read images that it writes");
+  if (count > 1 && uav.kind != uav_info::Typed) SetWordFormat(a, count, word);
   SetBytes(a, kWordSize * count, word);
   if (isReturned) a.program.returningUavs |= 1u << how.uav;
   a.program.uavs |= 1u << how.uav;
@@ -205,6 +232,8 @@ void AppendFetch(MachineAssembler& a, const IRInst* inst, std::vector<FetchWord>
       return AppendTextureFetch(a, inst, clause);
     case AsmSlot::VertexFetch:
       return clause.push_back(LoadBuffer(a, inst));
+    case AsmSlot::GdsOp:
+      return clause.push_back(AccessDataShare(a, inst));
     default:
       a.InternalError();
   }

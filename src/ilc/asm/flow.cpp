@@ -205,8 +205,16 @@ void MachineAssembler::LeaveLoop(bool isBreak) {
 
 // ---- barriers ----
 
+// What the control flow does by itself has a block of its own.
 void MachineAssembler::AssembleBarrier(const Block* block) {
   AssembleGroups(block);
+  if (block->barrier->Is(Attr::Gws)) return AssembleWaveSync(*this, block->barrier);
+  if (block->barrier->op() == IrLdVpmAcMask) {
+    if (levels_ != 0) EnterActiveLanes();
+    LoadActiveLanes(block->barrier);
+    if (levels_ != 0) flow.Pop();
+    return;
+  }
   const FencePayload& fence = block->barrier->Data<FencePayload>();
   if (fence.memory && chip.facts.groups.acknowledgesStores) flow.WaitForStores();
   if (!fence.threads) return;
@@ -215,6 +223,29 @@ void MachineAssembler::AssembleBarrier(const Block* block) {
   AluWord word;
   flow.encode.Set(word, AluInst, code);
   AppendOperation(word);
+}
+
+// The mask is that of the pixels that count, which a push brings in.
+void MachineAssembler::LoadActiveLanes(const IRInst* inst) {
+  constexpr int32_t kLow = 230, kHigh = 229;
+  const int push = flow.AppendInst(CfPush);
+  flow.encode.Set(flow[push], ValidPixelMode, 1);
+  flow.encode.Set(flow[push], Addr, push + 2);
+  flow.Push();
+  std::vector<AluWord> words(2);
+  for (int c = 0; c < 2; ++c) {
+    AluWord& word = words[static_cast<size_t>(c)];
+    flow.encode.Set(word, AluInst, cfg->ops().HwOpcode(IrMovFloat));
+    flow.encode.Set(word, AluSel0, c == 0 ? kLow : kHigh);
+    flow.encode.Set(word, AluSel1, SelectZero);
+    flow.encode.Set(word, AluDstGpr, RegisterOf(inst->destNumber));
+    flow.encode.Set(word, AluDstChan, c);
+    flow.encode.Set(word, AluDstWriteMask, 1);
+  }
+  flow.encode.Set(words.back(), AluLast, 1);
+  CountGroup(2);
+  flow.encode.Set(flow[flow.AppendAluClause(Clause(cfg), words)], CFAInst, ClausePopAfter);
+  flow.EndPush();
 }
 
 }  // namespace ilc

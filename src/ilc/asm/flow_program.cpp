@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "ilc/asm/flags.h"
 #include "ilc/ir/cfg.h"
 
 namespace ilc {
@@ -112,35 +113,137 @@ struct Window {
   }
 };
 
+constexpr AluField kSelects[] = {AluSel0, AluSel1, AluSel2}, kChannels[] = {AluChan0, AluChan1, AluChan2};
+constexpr int32_t kLiteralSelect = 253;
+
+// Whether the clause needs a second word for its windows.
+bool IsExtended(const ConstWindow (&windows)[Clause::kMostWindows]) {
+  return windows[2].size != 0 || windows[3].size != 0 ||
+         std::any_of(std::begin(windows), std::end(windows),
+                     [](const ConstWindow& window) { return Window(window).index != 0; });
+}
+
 void SetWindow(const Encoder& encode, CFWord& word, int place, const Window& window) {
   encode.Set(word, AKcacheMode0 + place, window.mode);
   encode.Set(word, AKcacheBank0 + place, window.bank);
   encode.Set(word, AKcacheAddr0 + place, window.line);
 }
 
+// Calls visit(word) for each operation, but not for the literals behind groups.
+template <class Visit>
+void ForEachOperation(const Encoder& encode, std::vector<AluWord>& words, Visit&& visit) {
+  int32_t literals = 0;  // of the group
+  for (size_t i = 0; i < words.size(); ++i) {
+    AluWord& word = words[i];
+    const int sources = encode.Get(word, AluEncoding) == 0 ? 2 : 3;
+    for (int k = 0; k < sources; ++k)
+      if (encode.Get(word, kSelects[k]) == kLiteralSelect)
+        literals = std::max(literals, encode.Get(word, kChannels[k]) + 1);
+    const bool isLast = encode.Get(word, AluLast) != 0;
+    visit(word, sources);
+    if (!isLast) continue;
+    i += static_cast<size_t>(literals + 1) / 2;
+    literals = 0;
+  }
+}
+
+// The window that shows the constants, or can after growing upwards. -1: there is none.
+int FindRoom(const ConstWindow& wanted, const ConstWindow (&windows)[Clause::kMostWindows], int count) {
+  constexpr int32_t kMost = 32;
+  for (int i = 0; i < count; ++i) {
+    const ConstWindow& window = windows[i];
+    if (window.size == 0 || window.buffer != wanted.buffer) continue;
+    if (wanted.first >= window.first && wanted.first + wanted.size <= window.first + kMost) return i;
+    // Two windows mustn't show the same constants.
+    if (wanted.first < window.first + kMost && window.first < wanted.first + kMost) return -1;
+  }
+  for (int i = 0; i < count; ++i)
+    if (windows[i].size == 0) return i;
+  return -1;
+}
+
 }  // namespace
 
-int FlowProgram::AppendAluClause(const Clause& clause, const std::vector<AluWord>& words) {
-  const Window windows[] = {Window(clause.window(0)), Window(clause.window(1)), Window(clause.window(2)),
-                            Window(clause.window(3))};
-  const bool isExtended = windows[2].mode || windows[3].mode ||
-                          std::any_of(std::begin(windows), std::end(windows), [](auto& w) { return w.index != 0; });
-  if (isExtended) {
-    CFWord word;
-    encode.Set(word, CFAInst, ClauseExtended);
-    encode.Set(word, AluBarrier, cfg_->compiler->OptFlagIsOn(sc::SCFLAG_EXTENSION_BARRIER));
-    for (int i = 0; i < 2; ++i) SetWindow(encode, word, i, windows[i + 2]);
-    for (int i = 0; i < 4; ++i) encode.Set(word, AKcacheCfIndex0 + i, windows[i].index);
-    Append(word);
+void FlowProgram::SetWindows(int place, const ConstWindow (&windows)[Clause::kMostWindows]) {
+  const Window all[] = {Window(windows[0]), Window(windows[1]), Window(windows[2]), Window(windows[3])};
+  for (int i = 0; i < 2; ++i) SetWindow(encode, (*this)[place], i, all[i]);
+  if (!IsExtended(windows)) return;
+  for (int i = 0; i < 2; ++i) SetWindow(encode, (*this)[place - 1], i, all[i + 2]);
+  for (int i = 0; i < 4; ++i) encode.Set((*this)[place - 1], AKcacheCfIndex0 + i, all[i].index);
+}
+
+// Adds a clause to the one before it, if that has room for its words and constants.
+bool FlowProgram::Extend(const Clause& clause, std::vector<AluWord>* words) {
+  if (!cfg_->compiler->OptFlagIsOn(ASMFLAG_MERGE_CLAUSES) || open_.place != size() - 1 || size() == 0 || IsTarget() ||
+      encode.Get(code.flow.back(), CFAInst) != ClauseAlu)
+    return false;
+  const int32_t count = encode.Get(code.flow.back(), ACount) + 1 + static_cast<int32_t>(words->size());
+  if (count > Clause::kMostWords) return false;
+  OpenClause merged = open_;
+  int32_t moves[Clause::kMostWindows] = {};  // of selects
+  for (int i = 0; i < Clause::kMostWindows; ++i) {
+    const ConstWindow& wanted = clause.window(i);
+    if (wanted.size == 0) continue;
+    const int place = FindRoom(wanted, merged.windows, cfg_->chip->facts.groups.constWindows);
+    if (place < 0) return false;
+    ConstWindow& window = merged.windows[place];
+    if (window.size == 0)
+      window = wanted;
+    else if (wanted.first + wanted.size > window.first + window.size)
+      window.size = 32;
+    moves[i] = kWindowSelects[place] - kWindowSelects[i] + wanted.first - window.first;
   }
+  const bool wasExtended = IsExtended(open_.windows);
+  if (IsExtended(merged.windows) && !wasExtended) {
+    // Whoever leads to the clause finds its first word in the old place.
+    const CFWord last = code.flow.back();
+    code.flow.back() = ExtensionWord();
+    code.flow.push_back(last);
+    merged.place = size() - 1;
+  }
+  ForEachOperation(encode, *words, [&](AluWord& word, int sources) {
+    for (int k = 0; k < sources; ++k) {
+      const int32_t select = encode.Get(word, kSelects[k]);
+      for (int i = 0; i < Clause::kMostWindows; ++i)
+        if (select >= kWindowSelects[i] && select < kWindowSelects[i] + 32) {
+          encode.Set(word, kSelects[k], select + moves[i]);
+          break;
+        }
+    }
+  });
+  encode.Set(code.flow.back(), ACount, count - 1);
+  open_ = merged;
+  SetWindows(open_.place, open_.windows);
+  code.alu.insert(code.alu.end(), words->begin(), words->end());
+  return true;
+}
+
+CFWord FlowProgram::ExtensionWord() const {
+  CFWord word;
+  encode.Set(word, CFAInst, ClauseExtended);
+  encode.Set(word, AluBarrier, cfg_->compiler->OptFlagIsOn(sc::SCFLAG_EXTENSION_BARRIER));
+  return word;
+}
+
+int FlowProgram::AppendAluClause(const Clause& clause, std::vector<AluWord> words, bool isOpen) {
+  if (Extend(clause, &words)) {
+    if (!isOpen) open_.place = foldable_ = -1;
+    return size() - 1;
+  }
+  OpenClause next;
+  for (int i = 0; i < Clause::kMostWindows; ++i) next.windows[i] = clause.window(i);
+  if (IsExtended(next.windows)) Append(ExtensionWord());
   CFWord word;
   encode.Set(word, CFAInst, ClauseAlu);
   encode.Set(word, AluBarrier, 1);
   encode.Set(word, AluAddr, static_cast<int32_t>(code.alu.size()));
   encode.Set(word, ACount, static_cast<int32_t>(words.size()) - 1);
-  for (int i = 0; i < 2; ++i) SetWindow(encode, word, i, windows[i]);
   code.alu.insert(code.alu.end(), words.begin(), words.end());
-  return Append(word);
+  next.place = Append(word);
+  SetWindows(next.place, next.windows);
+  open_ = next;
+  if (!isOpen) open_.place = -1;
+  return next.place;
 }
 
 int FlowProgram::AppendFetchClause(int32_t inst, const std::vector<FetchWord>& words) {

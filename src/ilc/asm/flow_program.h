@@ -21,13 +21,16 @@ class FlowProgram {
   int AppendInst(int32_t inst);  // with the barrier that all have
   int WaitForStores() { return AppendInst(words::CfWaitAck); }
 
-  // ALU words with their literals.
-  int AppendAluClause(const Clause& clause, const std::vector<words::AluWord>& words);
+  // ALU words with their literals. Gives the place of the word that starts them. `isOpen`: a later clause can go on
+  // from here, as nothing that it does reaches beyond it but results in registers.
+  int AppendAluClause(const Clause& clause, std::vector<words::AluWord> words, bool isOpen = false);
   // Has the last word do more, if it is a clause that leaves the execution mask alone.
   void AllowFolding(bool on = true) { foldable_ = on ? size() - 1 : -1; }
   bool FoldElse();
   int AppendFetchClause(int32_t inst, const std::vector<words::FetchWord>& words);
 
+  // What comes next stands in another clause: a later jump leads there, or it wants one to itself.
+  void EndClause() { open_.place = -1; }
   // The word's address is that of the next one to come.
   void PointHere(int index);
   bool IsTarget() const { return !arrivals_.empty(); }
@@ -52,6 +55,16 @@ class FlowProgram {
   Stack stack_;
   bool FoldPop();
 
+  // The latest ALU clause that is open.
+  struct OpenClause {
+    int place = -1;
+    ConstWindow windows[Clause::kMostWindows];
+  };
+  bool Extend(const Clause& clause, std::vector<words::AluWord>* words);
+  words::CFWord ExtensionWord() const;  // for its further windows
+  void SetWindows(int place, const ConstWindow (&windows)[Clause::kMostWindows]);
+
+  OpenClause open_;
   std::vector<int> arrivals_;  // words that lead to the next one
   int foldable_ = -1;
 };

@@ -160,7 +160,6 @@ int MachineAssembler::AppendOperation(AluWord word, const uint32_t* literal) {
   std::vector<AluWord> words = {word};
   if (literal) words.push_back({{*literal, 0}});
   CountGroup(1);
-  ++program.aluClauses;
   return flow.AppendAluClause(Clause(cfg), words);
 }
 
@@ -197,6 +196,8 @@ void MachineAssembler::Finish() {
   EndProgram();
   SetCallTargets();
   program.flowWords = static_cast<uint32_t>(flow.size());
+  for (const CFWord& word : flow.code.flow)
+    program.aluClauses += flow.encode.Get(word, CFEncoding) >= 2 && flow.encode.Get(word, CFAInst) != ClauseExtended;
   program.stackUnits = flow.stack().most + flow.stack().reserve + chip.facts.groups.extraStackUnits;
   program.code = Join(std::move(flow.code), flow.encode, chip.facts.groups);
 }

@@ -27,6 +27,7 @@ struct AssembledProgram {
   uint32_t atomicUavs = 0;
   uint32_t returningUavs = 0;  // whose atomic operations give what they found to a buffer
   bool readsGridSize = false;
+  bool readsOwnConstants = false;  // those that lie in the program, by an index
 
   // Integer constants that the client has to set: what a loop counts.
   struct LoopConstant {

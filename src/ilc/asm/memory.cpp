@@ -49,6 +49,8 @@ void WriteUav(MachineAssembler& a, const IRInst* inst) {
   constexpr int32_t kAllChannels = 15;
   const Encoder& encode = a.flow.encode;
   const UavPayload& how = inst->Data<UavPayload>();
+  if (how.resourceInRegister)
+    a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip can't choose among UAVs");
   const uav_info& uav = std::as_const(a.cfg->uavs)[static_cast<uint32_t>(how.uav)];
   const bool isStore = inst->op() == IrUavStore, isCached = !isStore || uav.kind == uav_info::Typed;
   const RegisterOperand data = RegisterOperandOf(a, inst, 1), address = RegisterOperandOf(a, inst, 2);

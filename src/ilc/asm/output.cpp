@@ -82,6 +82,16 @@ void SetConstants(const AssembledProgram& program, const CFG* cfg, _SC_HWSHADER*
   }
 }
 
+// The client makes a buffer of the constants that lie in the program.
+void SetOwnConstants(const CFG* cfg, _SC_HWSHADER* record) {
+  const sc::Vector<uint32_t>& constants = cfg->immediateBuffer;
+  record->tablesSize = constants.size() * static_cast<uint32_t>(sizeof(uint32_t));
+  void* table = cfg->compiler->VessaClientBuffer(record->tablesSize);
+  if (!table) cfg->compiler->Fail(sc::SCERR_BAD_PROGRAM, "the client can't keep the program's constants");
+  std::copy(constants.begin(), constants.end(), static_cast<uint32_t*>(table));
+  record->tables = table;
+}
+
 uint32_t ResourcesOf(const AssembledProgram& program, const CFG* cfg) {
   const int32_t perEntry = cfg->chip->facts.groups.stackUnitsPerEntry;
   const int32_t entries = (program.stackUnits + perEntry - 1) / perEntry;
@@ -141,6 +151,9 @@ void Describe(const AssembledProgram& program, const CFG* cfg, _SC_MARB_HWSHADER
 void OutputProgram(const AssembledProgram& program, const CFG* cfg, _SC_HWSHADER* record) {
   auto* common = reinterpret_cast<_SC_DOVR_HWSHADER*>(record);
   SetConstants(program, cfg, record);
+  record->tables = nullptr;
+  record->tablesSize = 0;
+  if (program.readsOwnConstants) SetOwnConstants(cfg, record);
   const std::vector<uint32_t>& words = program.code.words;
   void* code = cfg->compiler->VessaCodeBuffer(static_cast<uint32_t>(words.size() * sizeof(uint32_t)),
                                               const_cast<void**>(&common->code));

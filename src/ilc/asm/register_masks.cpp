@@ -81,6 +81,7 @@ void MachineAssembler::EndLevel() { CountLanes(IrPredSetPop, SelectOne); }
 void MachineAssembler::CountLoop(const Block* block) {
   FindCounter();
   CountLanes(IrPredSetEPush, SelectZero);
+  flow.EndClause();
   loops_.push_back({flow.size(), levels_++});
   CountLanes(IrPredSetEPush, SelectZero);
   ++levels_;

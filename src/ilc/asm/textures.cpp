@@ -1,5 +1,7 @@
 // Fetches from textures, and the words before them that set what doesn't fit into one.
 #include "ilc/asm/assembler.h"
+#include "ilc/chip/usage.h"
+#include "ilc/groups/clause.h"
 
 namespace ilc {
 
@@ -27,13 +29,18 @@ FetchWord NewTextureFetch(const MachineAssembler& a, const IRInst* inst, int32_t
   FetchWord word;
   encode.Set(word, Pad, kPadding);
   encode.Set(word, TTexInst, opcode);
-  encode.Set(word, TResourceId, how.resource);
+  encode.Set(word, TResourceId, std::max(0, how.resource));
   encode.Set(word, TSamplerId, how.params.sampler);
+  if (how.indexedAccess) {
+    encode.Set(word, TResourceIndexMode, 1 + kResourceIndex);
+    if (ReadsSampler(inst)) encode.Set(word, TSamplerIndexMode, 1 + kSamplerIndex);
+  }
+  for (int c = 0; c < 4; ++c) encode.Set(word, TDstSelX + c, kSelectMasked);
+  if (sourceInput == 0) return word;
   const RegisterOperand source = RegisterOperandOf(a, inst, sourceInput);
   encode.Set(word, TSrcGpr, source.gpr);
   for (int c = 0; c < 4; ++c) {
     encode.Set(word, TSrcSelX + c, source.selects[c]);
-    encode.Set(word, TDstSelX + c, kSelectMasked);
     const bool isLayer = c == 2 && IsArray(how);
     encode.Set(word, TCoordTypeX + c, !isLayer && how.coordinates != CoordMode::Unnormalized);
   }
@@ -49,9 +56,10 @@ SwizzleOrMaskInfo GatherOrder(const MachineAssembler& a) {
 
 SwizzleOrMaskInfo ResultOrder(const MachineAssembler& a, const IRInst* inst) {
   SwizzleOrMaskInfo order = inst->Data<FetchPayload>().swizzle;
-  const SwizzleOrMaskInfo texel = IsGather(inst->op())     ? GatherOrder(a)
-                                  : IsCompared(inst->op()) ? SwizzleOrMaskInfo{{0, 0, 0, 0}}
-                                                           : kXYZW;
+  const Op op = FetchOpOf(inst);
+  const SwizzleOrMaskInfo texel = IsGather(op)     ? GatherOrder(a)
+                                  : IsCompared(op) ? SwizzleOrMaskInfo{{0, 0, 0, 0}}
+                                                   : kXYZW;
   for (int c = 0; c < 4; ++c)
     if (order[c] < 4) order[c] = texel[order[c]];
   return order;
@@ -64,7 +72,7 @@ void SetTexelOffsets(const MachineAssembler& a, const IRInst* inst, FetchWord& w
                                  IsArray(how)
                              ? 2
                              : 3;
-  const bool isShifted = IsGather(inst->op()) && a.OptionIsOn(sc::SCFLAG_SHIFTED_GATHER);
+  const bool isShifted = IsGather(FetchOpOf(inst)) && a.OptionIsOn(sc::SCFLAG_SHIFTED_GATHER);
   for (int d = 0; d < dimensions; ++d)
     a.flow.encode.Set(word, TOffsetX + d, isShifted ? 1 : how.params.offset[d] / kSixteenthsPerStep & kMask);
 }
@@ -74,10 +82,8 @@ void SetTexelOffsets(const MachineAssembler& a, const IRInst* inst, FetchWord& w
 void AppendTextureFetch(MachineAssembler& a, const IRInst* inst, std::vector<FetchWord>& clause) {
   const Encoder& encode = a.flow.encode;
   const FetchPayload& how = inst->Data<FetchPayload>();
-  const Op op = inst->op();
-  if (how.indexedAccess || inst->info->shape.resourceInput != 0)
-    a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip can't choose among textures yet");
-
+  const Op op = FetchOpOf(inst);
+  if (how.halfResult) a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip's fetches give no halves");
   if (inst->Is(Attr::ExplicitGradients)) {
     clause.push_back(NewTextureFetch(a, inst, a.cfg->ops().HwOpcode(IrSetGradientsH), 2));
     clause.push_back(NewTextureFetch(a, inst, a.cfg->ops().HwOpcode(IrSetGradientsV), 3));
@@ -85,7 +91,8 @@ void AppendTextureFetch(MachineAssembler& a, const IRInst* inst, std::vector<Fet
   if (const int offsets = OffsetsInput(inst))
     clause.push_back(NewTextureFetch(a, inst, encode.codes.texSetOffsets, offsets));
 
-  FetchWord word = NewTextureFetch(a, inst, a.cfg->ops().HwOpcode(op), 1);
+  const bool hasSource = op != IrGetSampleInfo;
+  FetchWord word = NewTextureFetch(a, inst, a.cfg->ops().HwOpcode(inst->op()), hasSource ? 1 : 0);
   if (how.uavResource) {
     encode.Set(word, TResourceId, ResourceOfUav(a, how.resource));
     a.program.uavs |= 1u << how.resource;
@@ -94,6 +101,7 @@ void AppendTextureFetch(MachineAssembler& a, const IRInst* inst, std::vector<Fet
   if (isFlat && inst->Is(Attr::TexSample) && !ComparesInZ(op)) encode.Set(word, TSrcSelZ, kSelectZero);
   SetTexelOffsets(a, inst, word);
   if (IsGather(op)) encode.Set(word, TInstMod, how.params.gatherComponent);
+  if (how.fine && a.chip.facts.generation >= Generation::Marb) encode.Set(word, TInstMod, 1);
   SetDestination(a, inst, ResultOrder(a, inst), word);
   clause.push_back(word);
 }

@@ -21,7 +21,7 @@ bool ReadsResult(const IRInst* value, const IRInst* fetch) {
 }  // namespace
 
 int OffsetsInput(const IRInst* inst) {
-  switch (inst->op()) {
+  switch (FetchOpOf(inst)) {
     case IrGather4_O:
     case IrGather4_C_O:
     case IrGather4_B_O:
@@ -98,9 +98,9 @@ bool Clause::AddAlu(Group group) {
   words += setsMode;
   for (const IRInst* inst : group) {
     // On Marb the choice passes through the address register, when the clause ends.
-    const bool isMarb = cfg_->chip->facts.generation == Generation::Marb;
-    words += isMarb && inst->op() == IrSetCFIndex;
-    if (isMarb && choice_ && inst->Is(Attr::MoveToAddress)) return false;
+    const bool isMarb = cfg_->chip->facts.generation == Generation::Marb, chooses = inst->op() == IrSetCFIndex;
+    words += isMarb && chooses;
+    if (isMarb && choice_ && (chooses || inst->Is(Attr::MoveToAddress))) return false;
   }
   if (words_ + words > kMostWords) return false;
 

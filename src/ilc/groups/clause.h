@@ -15,6 +15,11 @@ enum class ClauseKind : uint8_t {
 ClauseKind KindOf(const IRInst* inst);
 ClauseKind KindOf(Group group);  // None for one without an operation, too
 
+// A fetch's operation, whether or not an index chooses its resource.
+inline Op FetchOpOf(const IRInst* inst) {
+  const Op plain = GetOpFromExtOp(inst->op());
+  return plain == IrNone ? inst->op() : plain;
+}
 // The input of a fetch that holds offsets in texels, 0 when there is none. It takes a word of its own.
 int OffsetsInput(const IRInst* inst);
 

@@ -10,7 +10,10 @@ namespace {
 Value Derive(Translator& t, Op op, const Value& value, bool isFine) {
   VRegInfo* derivative = t.emit.Temp();
   IRInst* inst = t.emit.Make(op, derivative, {value});
-  if (inst->Has<InterpolationPayload>()) inst->Data<InterpolationPayload>().fine = isFine;
+  if (inst->Has<InterpolationPayload>())
+    inst->Data<InterpolationPayload>().fine = isFine;
+  else
+    inst->Data<FetchPayload>().fine = isFine;
   t.emit.Append(inst);
   return Value(derivative);
 }

@@ -427,7 +427,7 @@ void Flow::Barrier(IRInst* fence) {
   Enter(emit_.block, block);
   emit_.Append(fence);
   Enter(block, emit_.cfg->NewBlock());
-  emit_.cfg->compute.hasBarrier = true;
+  emit_.cfg->compute.hasBarrier |= fence->Has<FencePayload>() && fence->Data<FencePayload>().threads;
 }
 
 }  // namespace ilc::il2ir

@@ -150,16 +150,29 @@ void DeclareSharing(Translator&, const Statement&) {}
 
 // ---- counters ----
 
+// The active lanes as bits.
+Value ActiveLanes(Translator& t) {
+  if (t.chip.UseNewIR()) return t.emit.Emit(IrBallot, {1});
+  const Result lanes(t.emit.Temp(), kPairMask);
+  t.flow.Barrier(t.emit.Make(IrLdVpmAcMask, lanes, {}));
+  return Value(lanes.reg);
+}
+
 // Takes numbers from a counter, or gives them back. The chip counts for all lanes of a wave at once, and
-// tells them where it began.
+// tells them where it began. Older chips have to be told how many there are.
 void Count(Translator& t, const Statement& statement) {
-  if (!t.chip.UseNewIR()) t.Unsupported(statement);
   const bool isAlloc = statement.opcode == il_append_buf_alloc;
+  const Value lanes = ActiveLanes(t);
   const Result first(t.emit.Temp(), ScalarMask[0]);
-  IRInst* count = t.emit.Make(isAlloc ? IrGdsAlloc : IrGdsConsume, first, {});
+  std::vector<Value> sources;
+  if (!t.chip.UseNewIR()) {
+    const Value count = t.emit.Emit(IrBcnt64, {lanes.Swizzled(kPair)}).Channel(0);
+    sources.push_back(Value(t.emit.Temp()));
+    t.emit.Emit(IrMovFloat, Result(sources[0].reg, ScalarMask[1]), {count});
+  }
+  IRInst* count = t.emit.Make(isAlloc ? IrGdsAlloc : IrGdsConsume, first, sources.data(), sources.size());
   count->Data<GdsPayload>().counter = static_cast<int32_t>(statement.field(16, 10));
   t.emit.Append(count);
-  const Value lanes = t.emit.Emit(IrBallot, {1});
   const Value before = t.emit.Emit(IrMbcnt64, {lanes.Swizzled(kPair)}).Channel(0);
   const Value start = Value(first.reg).Channel(0);
   const Value number = isAlloc ? t.emit.Emit(IrAddInt, {start, before})
@@ -432,7 +445,8 @@ void Fence(Translator& t, const Statement& statement) {
 
   // The lanes of a wave are always at the same place.
   const int32_t groupSize = t.cfg->compute.flatGroupSize;
-  if (how.threads && (groupSize == 0 || groupSize > t.chip.facts.wavefrontSize))
+  how.threads = how.threads && (groupSize == 0 || groupSize > t.chip.facts.wavefrontSize);
+  if (how.threads || !t.chip.UseNewIR())
     t.flow.Barrier(fence);
   else
     t.emit.Append(fence);

@@ -96,7 +96,11 @@ void LoadRaw(Translator& t, const Statement& statement) {
   // Older chips count in dwords.
   Value dword = t.emit.Emit(IrLshrInt, {place.Channel(hasElements ? 1 : 0), 2});
   if (hasElements) {
-    const Value element = t.emit.Compute(IrMulLowInt, {place.Channel(0), access.info.stride});
+    // An index may go to any resource, but all that it can mean have elements of one size.
+    int32_t stride = access.info.stride;
+    for (auto i = static_cast<uint32_t>(access.number); stride == 0 && i < t.cfg->resources.size(); ++i)
+      stride = std::as_const(t.cfg->resources)[i].stride;
+    const Value element = t.emit.Compute(IrMulLowInt, {place.Channel(0), stride});
     dword = t.emit.Emit(IrAddInt, {dword, element.Channel(0)});
   }
   Load(t, statement, access, OpFor(access, IrLdBufferExt), dword.Channel(0), how);

@@ -101,6 +101,7 @@ struct FetchPayload {
   bool lodWarn = false;
   bool halfResult = false;
   bool mipLoad = false;
+  bool fine = false;                  // a derivative of each quad's own rows and columns
   SwizzleOrMaskInfo swizzle = kXYZW;  // of the texel
   TextureParams params;
 

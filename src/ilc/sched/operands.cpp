@@ -1,6 +1,8 @@
 // Most of it is a move into a register of what can't be read from where it is.
 #include "ilc/sched/operands.h"
 
+#include <utility>
+
 #include "ilc/groups/clause.h"
 #include "ilc/ir/give_up.h"
 
@@ -121,10 +123,16 @@ class Legaliser {
       if (isScratch && i == 2 && SrcIsDuplicatedConst(inst, i, ScalarMask[0], &element) &&
           element.value <= kFarthestElement)
         continue;
-      const bool isStraight = IsStraightSwizzle(input.swizzle) || (i == 2 && input.swizzle[0] == 0);
+      const bool isStraight =
+          IsStraightSwizzle(input.swizzle) || (i == 2 && input.swizzle[0] == 0 && !WritesTexel(inst));
       if (!IsRegister(input.parm()) || input.negate || input.absolute || (isStore && !isStraight))
         MoveSource(inst, i);
     }
+  }
+  // Its address has several channels.
+  bool WritesTexel(const IRInst* inst) const {
+    return inst->Is(Attr::UavStore) &&
+           std::as_const(cfg_->uavs)[static_cast<uint32_t>(inst->Data<UavPayload>().uav)].kind == uav_info::Typed;
   }
   static constexpr uint32_t kFarthestElement = 8191;  // that a scratch access names itself
 

@@ -1,7 +1,7 @@
 // Programs that read and write images, on each chip.
 #include <gtest/gtest.h>
 
-#include "wave/runtime_shader.h"
+#include "any_chip.h"
 
 namespace ilc {
 namespace {
@@ -37,7 +37,8 @@ const Shape kShapes[] = {
 // One work-item for each texel runs `body`. It finds its number in r0.x and its texel's coordinates in r2; 8
 // and 4 in l0.xy, 0 and 1 in l0.zw; as floats 0.5 in l1.x, 15 in l1.z and 1/8, 1/4 and 1 in l2. What it
 // leaves in r9 is given back. The texels are resource 1; UAV 1 is an image of the same shape.
-Floats Compute(const wave::ShaderClient& client, const Shape& shape, const std::string& body,
+template <class Client>
+Floats Compute(const Client& client, const Shape& shape, const std::string& body,
                Floats* written = nullptr) {
   const std::string type = std::string("_id(1)_type(") + shape.type + ")_fmtx(float)";
   const std::string text = "il_cs_2_0\ndcl_num_thread_per_group 32\ndcl_raw_uav_id(0)\ndcl_typed_uav" + type +
@@ -52,7 +53,7 @@ uav_raw_store_id(0) mem.xyzw, r1.x, r9
 end
 )";
   Floats texels = Texels(), results(texels.size()), unread(texels.size());
-  wave::Shader shader(text, client);
+  AnyShader shader(text, client);
   shader.bind(IMM_UAV, 0, results.data(), results.size() * sizeof(float));
   shader.bindImage(IMM_RESOURCE, 1, shape.shape, texels.data());
   shader.bindImage(IMM_UAV, 1, shape.shape, (written ? written : &unread)->data());
@@ -64,13 +65,13 @@ end
   return results;
 }
 
-class KivilImages : public testing::TestWithParam<wave::Chip> {
+class KivilImages : public testing::TestWithParam<AnyChip> {
  protected:
-  const wave::ShaderClient client_ = {GetParam()};
+  const AnyChip client_ = GetParam();
 };
 INSTANTIATE_TEST_SUITE_P(Kivil, KivilImages,
-                         testing::Values(wave::Chip::Vessa, wave::Chip::Sabrel, wave::Chip::Brimmel),
-                         [](const auto& info) { return wave::nameOf(info.param); });
+                         testing::ValuesIn(kAllChips),
+                         [](const auto& info) { return info.param.Name(); });
 
 TEST_P(KivilImages, AreReadWrittenAndMeasured) {
   for (const Shape& shape : kShapes) {
@@ -79,9 +80,10 @@ TEST_P(KivilImages, AreReadWrittenAndMeasured) {
     EXPECT_EQ(Compute(client_, shape, "itof r2, r2\nsample_id(1)_sampler(2)_coordtype(unnormalized) r9, r2"),
               Texels());
     Floats written(4 * kTexels);
-    EXPECT_EQ(
-        Compute(client_, shape, "load_id(1) r8, r2\nuav_store_id(1) r2, r8\nuav_load_id(1) r9, r2", &written),
-        Texels());
+    // The older chips can't read what they write.
+    const std::string store = "load_id(1) r9, r2\nuav_store_id(1) r2, r9\n";
+    EXPECT_EQ(Compute(client_, shape, client_.older ? store : store + "mov r9, l0.z\nuav_load_id(1) r9, r2", &written),
+              Texels());
     EXPECT_EQ(written, Texels());
     const Floats sizes = Compute(client_, shape, "resinfo_id(1) r9, l0.z");
     EXPECT_EQ(Floats(sizes.begin(), sizes.begin() + 4), shape.sizes);
@@ -146,7 +148,7 @@ end
                                      {u, -1, -v, 0}, {u, -v, 1, 0},  {-u, -v, -1, 0}};
         data.insert(data.end(), directions[face].begin(), directions[face].end());
       }
-  wave::Shader shader(text, client_);
+  AnyShader shader(text, client_);
   shader.bind(IMM_UAV, 0, data.data(), data.size() * sizeof(float));
   shader.bindImage(IMM_RESOURCE, 1, {ImageType::Cube, {2, 2}}, texels.data());
   shader.bindSampler(2, {wave::Addressing::Edge, wave::Filter::Nearest, true});
@@ -194,7 +196,7 @@ uav_raw_store_id(0) mem.xyzw, l0.x, r9
 end
 )";
   std::vector<uint32_t> results(4), buffer(48);
-  wave::Shader shader(text, client_);
+  AnyShader shader(text, client_);
   shader.bind(IMM_UAV, 0, results.data(), 16);
   shader.bind(IMM_UAV, 4, buffer.data(), 192);
   shader.bind(IMM_RESOURCE, 2, buffer.data(), 192);
@@ -226,7 +228,7 @@ TEST(KivilImage, IsFoundInTables) {
   const char* body =
       "itof r4, r2\nsample_id(1)_sampler(2)_coordtype(unnormalized) r8, r4\nuav_store_id(1) r2, r8\n"
       "uav_load_id(1) r9, r2";
-  EXPECT_EQ(Compute({wave::Chip::Sabrel, SCLAUNCH_TABLES}, kShapes[0], body), Texels());
+  EXPECT_EQ(Compute(wave::ShaderClient{wave::Chip::Sabrel, SCLAUNCH_TABLES}, kShapes[0], body), Texels());
 }
 
 }  // namespace

@@ -1,7 +1,7 @@
 // Lanes that read each other's values, and waves that wait for each other.
 #include <gtest/gtest.h>
 
-#include "wave/runtime_shader.h"
+#include "any_chip.h"
 
 namespace ilc {
 namespace {
@@ -11,8 +11,8 @@ using Words = std::vector<uint32_t>;
 constexpr uint32_t kLanes = 64, kNone = 999;
 
 // Each lane has its number in r0.x and 100 more in r1.x, and leaves its answer in r9.x.
-Words Compute(Chip chip, const std::string& body) {
-  wave::Shader shader(R"(il_cs_2_0
+Words Compute(const AnyChip& chip, const std::string& body) {
+  AnyShader shader(R"(il_cs_2_0
 dcl_num_thread_per_group 64
 dcl_wavesize 64
 dcl_raw_uav_id(0)
@@ -26,7 +26,7 @@ umul r2.x, r0.x, l0.y
 uav_raw_store_id(0) mem.x, r2.x, r9.x
 end
 )",
-                      {chip});
+                      chip);
   Words answers(kLanes);
   shader.bind(IMM_UAV, 0, answers.data(), 4 * kLanes);
   shader.run({kLanes});
@@ -119,7 +119,7 @@ uav_raw_store_id(0) mem.x, l0.x, l0.y
 semaphore_signal_id(5)
 end
 )";
-  const std::string code = wave::Shader(text, {Chip::Sabrel}).disassembly();
+  const std::string code = AnyShader(text, AnyChip(Chip::Sabrel)).disassembly();
   size_t place = 0;
   for (const char* instruction :
        {"ds_gws_init", "offset:5", "ds_gws_sema_p", "offset:5", "buffer_store", "ds_gws_sema_v", "offset:5"}) {

@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "wave/runtime_shader.h"
+#include "any_chip.h"
 
 namespace ilc {
 namespace {
@@ -12,13 +12,13 @@ using wave::ImageType;
 using Words = std::vector<uint32_t>;
 using Floats = std::vector<float>;
 
-class KivilResources : public testing::TestWithParam<wave::Chip> {
+class KivilResources : public testing::TestWithParam<AnyChip> {
  protected:
-  const wave::ShaderClient client_ = {GetParam()};
+  const AnyChip client_ = GetParam();
 };
 INSTANTIATE_TEST_SUITE_P(Kivil, KivilResources,
-                         testing::Values(wave::Chip::Vessa, wave::Chip::Sabrel, wave::Chip::Brimmel),
-                         [](const auto& info) { return wave::nameOf(info.param); });
+                         testing::ValuesIn(kAllChips),
+                         [](const auto& info) { return info.param.Name(); });
 
 constexpr uint32_t kTexels = 32;
 const wave::ImageShape kWordImage = {
@@ -44,6 +44,7 @@ TEST_P(KivilResources, ImagesAreChangedAtomically) {
   };
   for (const auto& atomic : kAtomics) {
     SCOPED_TRACE(atomic.instruction);
+    if (GetParam().older && std::string(atomic.instruction).find("_ext") != std::string::npos) continue;
     const std::string text = std::string(R"(il_cs_2_0
 dcl_num_thread_per_group 32
 dcl_raw_uav_id(0)
@@ -66,7 +67,7 @@ end
       changed.push_back(atomic.compute(texels.back(), i ^ 5));
       found.push_back(std::string(atomic.instruction).find("read") == 0 ? texels.back() : 0);
     }
-    wave::Shader shader(text, client_);
+    AnyShader shader(text, client_);
     shader.bind(IMM_UAV, 0, before.data(), 4 * kTexels);
     shader.bindImage(IMM_UAV, 1, kWordImage, texels.data());
     shader.run({kTexels});
@@ -76,7 +77,7 @@ end
 }
 
 // One work-item runs `body` and gives back r9.
-Words Answer(wave::Shader& shader) {
+Words Answer(AnyShader& shader) {
   Words answer(4);
   shader.bind(IMM_UAV, 0, answer.data(), 16);
   shader.run({1});
@@ -94,13 +95,13 @@ TEST_P(KivilResources, TellTheirSizesByAnIndex) {
       "dcl_typed_uav_id(3)_type(2d)_fmtx(uint)\n";
   for (const char* query : {"resinfo_ext_id(1)_resourcetype(2d)_uint r9, l0.x, l0.y, l0.x\n",
                             "resinfo_ext_id(1)_uav_resourcetype(2d)_uint r9, l0.x, l0.z, l0.x\n"}) {
-    wave::Shader shader(Question(images, query), client_);
+    AnyShader shader(Question(images, query), client_);
     shader.bindImage(IMM_RESOURCE, 2, kWordImage, memory.data());
     shader.bindImage(IMM_UAV, 3, kWordImage, memory.data());
     EXPECT_EQ(Answer(shader), (Words{8, 4, 0, 1})) << query;
   }
   const std::string buffers = "dcl_struct_srv_id(2) 12\ndcl_struct_uav_id(3) 16\n";
-  wave::Shader shader(Question(buffers,
+  AnyShader shader(Question(buffers,
                                "mov r9, l0.xxxx\nbufinfo_ext_id(1) r9.x, l0.y, l0.x\n"
                                "bufinfo_ext_id(1)_uav r9.y, l0.z, l0.x\n"),
                       client_);
@@ -124,7 +125,7 @@ TEST_P(KivilResources, BuffersAreReadByAnIndex) {
       {"load_ext_id(1)_resourcetype(buffer) r9, l0.z, l0.w, l0.x\n", {108, 109, 110, 111}},
   };
   for (const auto& load : kLoads) {
-    wave::Shader shader(Question(declarations, load.load), client_);
+    AnyShader shader(Question(declarations, load.load), client_);
     shader.bind(IMM_RESOURCE, 2, memory.data(), 192);
     shader.bind(IMM_RESOURCE, 3, memory.data(), 192);
     shader.bindImage(IMM_RESOURCE, 4,
@@ -136,9 +137,10 @@ TEST_P(KivilResources, BuffersAreReadByAnIndex) {
 
 // UAV 3 and resource 2 are in no other way known to the program.
 TEST_P(KivilResources, AreFoundByTheAddressesOfTheirDescriptors) {
+  if (GetParam().older) GTEST_SKIP() << "the chip has no descriptors in memory";
   Words memory(16), image(4 * kTexels);
   for (uint32_t i = 0; i < image.size(); ++i) image[i] = 100 + i;
-  wave::Shader shader(Question("dcl_cb cb14[1]\ndcl_literal l1, 96, 0, 64, 0\n",
+  AnyShader shader(Question("dcl_cb cb14[1]\ndcl_literal l1, 96, 0, 64, 0\n",
                                R"(iadd r1, cb14[0], l1
 uav_raw_store_ext_indirect_untyped_stride(4) mem.xy, l0.x, l0.zwzw, r1.xyxy
 uav_raw_load_ext_indirect_untyped_stride(4) r9.xy, l0.x, r1.xyxy
@@ -157,7 +159,9 @@ mov r9.zw, r2.xxxy
 // Resource 2 has four samples, whose places begin with the third one; the target has two.
 TEST_P(KivilResources, TellWhereTheirSamplesAre) {
   Words counts(4 * 129);
-  counts[4 * 2] = 4, counts[4 * 2 + 1] = 3, counts[4 * 128] = 2, counts[4 * 128 + 1] = 1;
+  counts[4 * 2] = 4, counts[4 * 128] = 2;
+  const int first = GetParam().older ? 2 : 1;  // the channel that tells where the places begin
+  counts[4 * 2 + first] = 3, counts[4 * 128 + first] = 1;
   Floats places;
   for (int i = 0; i < 8; ++i) places.insert(places.end(), {i / 16.0f, i / -16.0f, 9, 9});
   const struct {
@@ -173,7 +177,7 @@ TEST_P(KivilResources, TellWhereTheirSamplesAre) {
       {"samplepos_ext_id(1)_resourcetype(2dmsaa) r9, l0.w, l0.y, l0.x\n", {6 / 16.0f, -6 / 16.0f, 0, 0}},
   };
   for (const auto& query : kQueries) {
-    wave::Shader shader(
+    AnyShader shader(
         Question("dcl_resource_id(2)_type(2dmsaa)_fmtx(uint)_fmty(uint)_fmtz(uint)_fmtw(uint)\n", query.query),
         client_);
     shader.bind(IMM_CONST_BUFFER, wave::kSampleInfoBuffer, counts.data(), 4 * counts.size());
@@ -213,11 +217,12 @@ TEST_P(KivilResources, FetchesTellMoreThanTexels) {
   };
   for (const auto& fetch : kFetches) {
     SCOPED_TRACE(fetch.body);
-    if (fetch.hasHalves && GetParam() != wave::Chip::Brimmel) {
-      EXPECT_THROW(wave::Shader(Question(declarations, fetch.body), client_), std::runtime_error);
+    const bool hasStatus = fetch.body.find("sample_return_code") != std::string::npos;
+    if ((fetch.hasHalves && GetParam() != wave::Chip::Brimmel) || (hasStatus && GetParam().older)) {
+      EXPECT_THROW(AnyShader(Question(declarations, fetch.body), client_), std::runtime_error);
       continue;
     }
-    wave::Shader shader(Question(declarations, fetch.body), client_);
+    AnyShader shader(Question(declarations, fetch.body), client_);
     const wave::ImageShape shape = {
         ImageType::Plane, {8, 4}, wave::ChannelOrder::RGBA, wave::ChannelType::Unsigned32};
     shader.bindImage(IMM_RESOURCE, 1, shape, image.data());
@@ -232,7 +237,7 @@ TEST_P(KivilResources, FetchesTellMoreThanTexels) {
 
 // Lanes 0 to 3 are neighbours on an image of 8 x 4 texels: two of its columns or four of its rows apart.
 TEST_P(KivilResources, TellWhichLevelASampleTakes) {
-  wave::Shader shader(R"(il_cs_2_0
+  AnyShader shader(R"(il_cs_2_0
 dcl_num_thread_per_group 4
 dcl_raw_uav_id(0)
 dcl_resource_id(1)_type(2d)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)
@@ -258,7 +263,7 @@ end
 
 // Lanes 0 to 3 are neighbours, and have 1, 4, 9 and 16.
 TEST_P(KivilResources, NeighboursTellDerivatives) {
-  wave::Shader shader(R"(il_cs_2_0
+  AnyShader shader(R"(il_cs_2_0
 dcl_num_thread_per_group 4
 dcl_raw_uav_id(0)
 dcl_literal l0, 1, 16, 10, 2
@@ -321,7 +326,7 @@ ret
 end
 )";
   Words kinds = {0, 1, 2, 0};
-  wave::Shader shader(text, client_);
+  AnyShader shader(text, client_);
   shader.bind(IMM_CONST_BUFFER, wave::kFunctionBuffer, kinds.data(), 16);
   EXPECT_EQ(Answer(shader), (Words{10, 30, 20, 40}));
 }

@@ -1,0 +1,52 @@
+// The global data share, and what all waves of the chip wait for.
+#include "ilc/asm/assembler.h"
+
+namespace ilc {
+
+using namespace words;
+
+// The channels of the source are the address, the data, and what it is compared with. The result goes to x.
+FetchWord AccessDataShare(MachineAssembler& a, const IRInst* inst) {
+  constexpr int kOperands = 3;
+  const Encoder& encode = a.flow.encode;
+  const Op op = inst->op();
+  const int code = a.cfg->ops().HwOpcode(op);
+  if (encode.codes.cfGds < 0 || code < 0)
+    a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip's data share has no such operation");
+  FetchWord word;
+  encode.Set(word, Pad, kPadding);
+  encode.Set(word, VtxInst, kMemoryInst);
+  encode.Set(word, MemOp, GdsOperation);
+  encode.Set(word, GdsOpCode, code);
+  const RegisterOperand source = RegisterOperandOf(a, inst, 1);
+  encode.Set(word, GdsOpSrcGpr, source.gpr);
+  const bool counts = op == IrGdsAlloc || op == IrGdsConsume;
+  for (int i = 0; i < kOperands; ++i)
+    encode.Set(word, GdsOpSrcSelX + i, counts && i != 1 ? kSelectZero : source.selects[i]);
+  for (int c = 0; c < 4; ++c) encode.Set(word, GdsOpDstSelX + c, kSelectMasked);
+  if (RegTypeIsGpr(inst->destType)) {
+    if (inst->mask[0] != kWritten) a.InternalError();
+    encode.Set(word, GdsOpUavId, inst->Data<GdsPayload>().counter);
+    encode.Set(word, GdsOpDstGpr, a.RegisterOf(inst->destNumber));
+    encode.Set(word, GdsOpDstSelX, 0);
+  }
+  if (counts) {
+    encode.Set(word, GdsOpAllocCons, 1);
+    encode.Set(word, GdsOpBcast, 1);
+  }
+  return word;
+}
+
+void AssembleWaveSync(MachineAssembler& a, const IRInst* inst) {
+  const Encoder& encode = a.flow.encode;
+  if (encode.codes.cfWaveSync < 0)
+    a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip's waves can't wait for each other");
+  const GdsPayload& how = inst->Data<GdsPayload>();
+  const int sync = a.flow.AppendInst(encode.codes.cfWaveSync);
+  encode.Set(a.flow[sync], GwsOpcode, a.cfg->ops().HwOpcode(inst->op()));
+  encode.Set(a.flow[sync], GwsSign, how.mode);
+  encode.Set(a.flow[sync], GwsResource, how.counter);
+  encode.Set(a.flow[sync], GwsValue, how.value);
+}
+
+}  // namespace ilc

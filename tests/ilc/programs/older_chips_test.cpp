@@ -1,0 +1,93 @@
+// What the chips before the PD family do in ways of their own, run as their drivers do it.
+#include <gtest/gtest.h>
+
+#include <numeric>
+
+#include "any_chip.h"
+
+namespace ilc {
+namespace {
+
+using Words = std::vector<uint32_t>;
+
+class OlderChips : public testing::TestWithParam<sc::TargetChip> {
+ protected:
+  // Each of 64 work-items has its number in r0.x and gives back r9.x. l0 has 0, 1, 2 and 3.
+  Words Compute(const std::string& declarations, const std::string& body) {
+    wave::OlderShader shader("il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\n" + declarations +
+                                 "dcl_literal l0, 0, 1, 2, 3\nmov r0, vAbsTid0.x000\n" + body +
+                                 "ishl r1.x, r0.x, l0.z\nuav_raw_store_id(0) mem.x, r1.x, r9.x\nend\n",
+                             {GetParam()});
+    EXPECT_EQ(shader.disassembly().find("ERROR"), std::string::npos) << shader.disassembly();
+    Words answers(64);
+    shader.bind(IMM_UAV, 0, answers.data(), 4 * answers.size());
+    shader.run({64});
+    return answers;
+  }
+  template <class F>
+  static Words From(F&& f) {
+    Words answers;
+    for (uint32_t i = 0; i < 64; ++i) answers.push_back(f(i));
+    return answers;
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Kivil, OlderChips, testing::Values(sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR),
+                         [](const auto& info) { return sc::FactsOf(info.param).name; });
+
+TEST_P(OlderChips, ReadConstantsOfTheProgramByAnIndex) {
+  EXPECT_EQ(Compute("dcl_immed_cbcount = 9\n  3 5 7 9\n  20 30 40 50\n  600\n",
+                    "iand r2.x, r0.x, l0.w\nmov r9.x, icb[r2.x].y\n"),
+            From([](uint32_t i) { return Words{5, 30, 0, 0}[i & 3]; }));
+}
+
+TEST_P(OlderChips, ShareMemoryAmongAllGroups) {
+  // Sixteen items add their numbers to each of four words.
+  EXPECT_EQ(Compute("dcl_gds_id(1) 64\n", R"(iand r2.x, r0.x, l0.w
+ishl r2.x, r2.x, l0.z
+gds_add_id(1) r2.x, r0.x
+gds_read_add_id(1) r3.x, r2.x, l0.x
+gds_store_id(1) r2.x, l0.y
+gds_load_id(1) r4.x, r2.x
+iadd r9.x, r3.x, r4.x
+)"),
+            From([](uint32_t i) { return 480 + 16 * (i & 3) + 1; }));
+}
+
+// Only odd items count. The chip tells a wave where it begins, and each item finds its place.
+TEST_P(OlderChips, CountItemsThatTakeNumbers) {
+  EXPECT_EQ(Compute("", R"(mov r9.x, l0.x
+iand r2.x, r0.x, l0.y
+if_logicalnz r2.x
+append_buf_alloc_id(2) r3.x
+append_buf_alloc_id(2) r4.x
+iadd r9.x, r3.x, r4.x
+endif
+)"),
+            From([](uint32_t i) { return i & 1 ? 2 * (i / 2) + 32 : 0; }));
+}
+
+TEST_P(OlderChips, WaitForSemaphores) {
+  wave::OlderShader shader(R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_semaphore_id(5)
+dcl_literal l0, 0, 1, 2, 3
+init_semaphore_id(5)_value(2)
+semaphore_wait_id(5)
+uav_raw_store_id(0) mem.x, l0.x, l0.y
+semaphore_signal_id(5)
+end
+)",
+                           {GetParam()});
+  const std::string listing = shader.disassembly();
+  size_t place = 0;
+  for (const char* line : {"GLOBAL_WAVE_SYNC: INIT    RESOURCE_ID=5 UNSIGNED VALUE=2",
+                           "GLOBAL_WAVE_SYNC: SEMA_P  RESOURCE_ID=5", "MEM_RAT",
+                           "GLOBAL_WAVE_SYNC: SEMA_V  RESOURCE_ID=5"}) {
+    place = listing.find(line, place);
+    ASSERT_NE(place, std::string::npos) << line << " in\n" << listing;
+  }
+}
+
+}  // namespace
+}  // namespace ilc
