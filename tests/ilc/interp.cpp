@@ -432,6 +432,8 @@ struct Interp::Item {
             NumberRep::OfFloat(w).bits};
   }
 
+  void Kill(Op comparison) { interp.isKilled |= FindChannelOp(comparison)(Read(1)[0], Read(2)[0], 0) != 0; }
+
   void Execute() {
     const Op op = inst->op();
     if (IsArrayStore(inst)) return WriteElement();
@@ -465,12 +467,25 @@ struct Interp::Item {
         return Write(OfFloats(-y, x < 0 ? z : -z, 2 * x, x < 0 ? 1 : 0));
       }
       case IrKillEInt:
+        return Kill(IrSetEInt);
       case IrKillNEInt:
-        interp.isKilled |= (Read(1)[0] == Read(2)[0]) == (op == IrKillEInt);
-        return;
+        return Kill(IrSetNEInt);
+      case IrKillGTInt:
+        return Kill(IrSetGTInt);
+      case IrKillGEInt:
+        return Kill(IrSetGEInt);
+      case IrKillGTUint:
+        return Kill(IrSetGTUint);
+      case IrKillGEUint:
+        return Kill(IrSetGEUint);
+      case IrKillEFloat:
+        return Kill(IrSetE_Dx10);
+      case IrKillNEFloat:
+        return Kill(IrSetNE_Dx10);
       case IrKillGTFloat:
-        interp.isKilled |= AsFloat(Read(1)[0]) > AsFloat(Read(2)[0]);
-        return;
+        return Kill(IrSetGTDx10);
+      case IrKillGEFloat:
+        return Kill(IrSetGE_Dx10);
       case IrUndefined:
       case IrLoadTemp:
       case IrMemInit:

@@ -189,6 +189,7 @@ constexpr ChannelRow kChannelOps[] = {
     OP(IrCndEFloat, F(a) == 0 ? b : c),
     OP(IrCndGTFloat, F(a) > 0 ? b : c),
     OP(IrCndGEFloat, F(a) >= 0 ? b : c),
+    OP(IrCnd05, F(a) > 0.5f ? b : c),
     OP(IrCndEInt, a == 0 ? b : c),
     OP(IrCndGTInt, S(a) > 0 ? b : c),
     OP(IrCndGEInt, S(a) >= 0 ? b : c),

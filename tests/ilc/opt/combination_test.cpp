@@ -7,6 +7,9 @@
 #include "../steps.h"
 #include "ilc/ir/parse.h"
 #include "ilc/ir/print.h"
+#include "ilc/opt/flags.h"
+#include "ilc/opt/memory/merge_uavs.h"
+#include "ilc/opt/peephole/tree.h"
 
 namespace ilc {
 namespace {
@@ -16,6 +19,7 @@ struct Case {
   const char* left;  // operations that are left, other than moves
   bool isFast = false;
   bool isRounded = false;  // otherwise than before
+  int flag = -1;           // that no chip has on
 };
 
 constexpr Case kBits[] = {
@@ -103,6 +107,61 @@ constexpr Case kFloats[] = {
      "IrLogIEEE IrMulFloat IrExp", true},
 };
 
+constexpr Case kTrees[] = {
+    {"R[3] = IrMulFloat R[8], R[9]\nR[4] = IrMulFloat R[9], R[9].wzyx\nR[3] = IrAddFloat R[3], R[4]\n"
+     "R[2] = IrAddFloat -R[3], R[7]",
+     "IrMulAddFloat IrMulAddFloat", true},
+    {"R[3] = IrMulFloat R[8], R[9]\nR[2] = IrMulAddFloat R[3], -4.0, R[9]", "IrMulFloat IrAddFloat", true},
+    {"R[3] = IrSetGTDx10 R[8], R[9]\nR[3] = IrAndInt R[3], 0.25\nR[4] = IrSetE_Dx10 R[8], 3.0\n"
+     "R[4] = IrAndInt R[4], 0.25\nR[2] = IrAddFloat R[3], -R[4].wzyx",
+     "IrSetGTFloat IrSetEFloat IrAddFloat"},
+    {"R[3].x___ = IrUInt2F R[7]\nR[3] = IrMovFloat R[3].xxxx {shift 2}\n"
+     "R[2] = IrAddFloat R[3], R[9]",
+     "IrUInt2F IrMulAddFloat", true},
+    {"R[2] = IrAddFloat R[1], R[1]", "", true},
+    {"R[3] = IrDot3 R[8], R[8]\nR[3].x___ = IrRecipSqrtClamp R[3].xxxx\nR[4] = IrMulFloat R[8], R[3].xxxx\n"
+     "R[2] = IrDot3 R[4], R[8]",
+     "IrDot3 IrRecipSqrtClamp IrMulFloat", true, true},
+};
+
+constexpr Case kPowers[] = {
+    {"R[3].x___ = IrLogIEEE |R[8].wwww|\nR[3].x___ = IrMulFloat R[3], 4.0\nR[2] = IrExp R[3].xxxx",
+     "IrMulFloat IrMulFloat", true, true},
+    {"R[3].x___ = IrLogIEEE |R[8].wwww|\nR[3].x___ = IrMulFloat R[3], 0.0\nR[2] = IrExp R[3].xxxx", "", true, true},
+    {"R[3].x___ = IrLogIEEE |R[8].wwww|\nR[3].x___ = IrMulFloat R[3], 0.5\nR[2] = IrExp R[3].xxxx", "IrSqrt", true,
+     true},
+    {"R[3].x___ = IrExp R[8].wwww\nR[4].x___ = IrExp R[9].xxxx\nR[2] = IrMulFloat R[3].xxxx, -R[4].xxxx",
+     "IrAddFloat IrExp", true, true, ILCFLAG_PRODUCTS_OF_POWERS},
+};
+
+// Rules that wait for a chip.
+constexpr Case kWaiting[] = {
+    {"R[3] = IrMulFloat R[8], R[9].xxxx\nR[2] = IrDot4 -R[3], R[8].wzyx", "IrDot4 IrMulFloat", true, false,
+     ILCFLAG_SCALED_DOT_PRODUCTS},
+    {"R[3] = IrDot3 R[8], 1.0\nR[2] = IrMulFloat R[3], R[9].zzzz", "IrDot3", true, false, ILCFLAG_SCALED_SUMS},
+    {"R[3] = IrSetGTFloat R[8], R[9]\nR[2] = IrMovFloat R[3]", "IrAddFloat IrCndGEFloat", true, false,
+     ILCFLAG_DIFFERENCES},
+    {"R[3] = IrSetNEFloat R[8], R[9]\nR[2] = IrMovFloat R[3]", "IrAddFloat IrCndGEFloat", true, false,
+     ILCFLAG_DIFFERENCES},
+    {"R[3] = IrAddFloat R[8], -0.5\nR[2] = IrCndGEFloat -R[3], R[8], R[9]", "IrCnd05", true, false,
+     ILCFLAG_COMPARE_WITH_HALF},
+    {"R[3] = IrCndGEFloat R[8], -1.0, 1.0\nR[2] = IrCndGEFloat R[3], R[8], R[9]", "IrCndGEFloat", false, false,
+     ILCFLAG_CHOICES},
+    {"R[2] = IrCndEFloat R[8], R[8], R[9]", "IrCndGEFloat", false, false, ILCFLAG_CHOICES},
+    {"R[3] = IrDot3 R[8], R[9]\nR[2] = IrAddFloat R[3], R[9].xxxx", "IrDp3Add", true, false,
+     ILCFLAG_DOT_PRODUCT_AND_SUM},
+};
+
+constexpr Case kOneChannel[] = {
+    {"R[3].x___ = IrAddFloat R[8].yyyy, R[8].wwww\nR[2].x___ = IrAddFloat R[3], R[8]", "IrDot3", true, false,
+     ILCFLAG_SUMS_OF_CHANNELS},
+    {"R[3].x___ = IrMulFloat R[8].yyyy, R[9].yyyy\nR[2].x___ = IrMulAddFloat R[8], R[9], R[3]", "IrDot2Add", true, false,
+     ILCFLAG_DOT_PRODUCTS},
+    {"R[3].x___ = IrMulFloat R[8].wwww, R[9].wwww\nR[3].x___ = IrMulAddFloat R[8].yyyy, R[9].yyyy, R[3]\n"
+     "R[2].x___ = IrMulAddFloat R[8], R[9], R[3]",
+     "IrDot3", true, false, ILCFLAG_DOT_PRODUCTS},
+};
+
 class Combinations : public testing::Test {
  protected:
   void Check(const Case& test, const std::string& mask) {
@@ -111,7 +170,7 @@ class Combinations : public testing::Test {
     SetOptions(graph, test.isFast);
     std::string body = test.body;
     const size_t result = body.find("R[2]");
-    body.insert(result + 4, mask);
+    if (body[result + 4] == ' ') body.insert(result + 4, mask);
     ASSERT_EQ(ParseIR("compute {groupSize (16, 1, 1)}\nuav 0 {kind 1}\nB0 ENTRY -> B1\n"
                       "R[6] = IrLshlInt I_TID[0].xxxx, 4i\nR[1] = IrUavLoad UAV[0], R[6] {uav 0}\n"
                       "R[7] = IrAndInt R[1], 255i\nR[8] = IrInt2F R[7]\nR[9] = IrInt2F R[7].yzwx\n"
@@ -123,7 +182,9 @@ class Combinations : public testing::Test {
                       graph.get()),
               "");
     const std::vector<uint32_t> expected = Run(graph);
-    RunOptimiser(graph.get());
+    RunOptimiser(graph.get(), [&](const Step& step) {
+      if (test.flag >= 0 && step.run == MergeUavAccesses) RewriteTrees(graph.get(), test.flag);
+    });
     const std::vector<uint32_t> got = Run(graph);
     if (test.isRounded)
       ExpectNearlyEqual(got, expected);
@@ -169,6 +230,12 @@ TEST_F(Combinations, OfShiftsMasksAndFields) { CheckAll(kBits); }
 TEST_F(Combinations, OfIntegers) { CheckAll(kIntegers); }
 TEST_F(Combinations, OfComparisonsAndChoices) { CheckAll(kTruths); }
 TEST_F(Combinations, OfFloats) { CheckAll(kFloats); }
+TEST_F(Combinations, OfSeveralOperations) { CheckAll(kTrees); }
+TEST_F(Combinations, OfPowers) { CheckAll(kPowers); }
+TEST_F(Combinations, ThatNoChipHasYet) {
+  CheckAll(kWaiting);
+  for (const Case& test : kOneChannel) Check(test, "");
+}
 
 }  // namespace
 }  // namespace ilc

@@ -1,4 +1,4 @@
-// Multiply-adds, result modifiers, powers. Where a program asks for IEEE numbers, only what gives the same
+// Multiply-adds and result modifiers. Where a program asks for IEEE numbers, only what gives the same
 // bits.
 #include <cmath>
 #include <iterator>
@@ -19,10 +19,14 @@ bool IsFloatZero(const Term& term) { return IsKnown(term) && term.Bits() << 1 ==
 
 // ---- multiply-adds ----
 
+bool FusesIeee(const Combination& c) {
+  return c.cfg->chip->facts.generation >= Generation::Marb && c.e.shift == 0 &&
+         !c.cfg->compiler->OptFlagIsOn(sc::SCFLAG_KEEP_DENORMALS_F32);
+}
+
 // The chip has no absolute values for three terms.
 bool ProductIntoSum(Combination& c) {
-  const bool fusesIeee = c.cfg->chip->facts.generation >= Generation::Marb && c.e.shift == 0 &&
-                         !c.cfg->compiler->OptFlagIsOn(sc::SCFLAG_KEEP_DENORMALS_F32);
+  const bool fusesIeee = FusesIeee(c);
   for (int i = 0; i < 2; ++i) {
     const Term product = c.e.in[i], addend = c.e.in[1 - i];
     const Expression* def = c.SignedDef(product);
@@ -35,6 +39,29 @@ bool ProductIntoSum(Combination& c) {
                     addend);
   }
   return false;
+}
+
+// y + x, where x was moved and multiplied with a power of two on its way.
+bool ShiftedTerm(Combination& c) {
+  if (!c.IsFast() && !FusesIeee(c)) return false;
+  for (int i = 0; i < 2; ++i) {
+    const Term term = c.e.in[i], addend = c.e.in[1 - i];
+    const Expression* move = c.AnyDef(term);
+    if (c.e.shift != 0 || !move || move->op != IrMovFloat || move->shift == 0 || move->clamp || term.absolute ||
+        addend.absolute || move->in[0].absolute)
+      continue;
+    return c.Become(c.IsFast() ? IrMulAddFloat : IrMulAddIEEE, Negated(move->in[0], term.negate),
+                    Term::OfBits(NumberRep::OfFloat(std::ldexp(1.0f, move->shift)).bits), addend);
+  }
+  return false;
+}
+
+// x + x
+bool DoubledTerm(Combination& c) {
+  if (!c.IsFast() || !(c.e.in[0] == c.e.in[1]) || !c.cfg->chip->IsLegalResultShift(c.e.shift + 1, IrMovFloat))
+    return false;
+  ++c.e.shift;
+  return c.Become(IrMovFloat, c.e.in[0]);
 }
 
 // y * (x + 1)
@@ -130,30 +157,6 @@ bool SignOfMove(Combination& c) {
   return false;
 }
 
-// ---- powers ----
-
-// 2 to the power of log2(x) * factor
-bool PowerOfLogarithm(Combination& c) {
-  if (!c.IsFast()) return false;
-  Term term = c.e.in[0];
-  const Expression* def = c.AnyDef(term);
-  float factor = 1;
-  if (def && (def->op == IrMulFloat || def->op == IrMulIEEE) && IsKnown(def->in[1]) && !def->clamp &&
-      term.IsPlain()) {
-    factor = std::ldexp(NumberRep{def->in[1].Bits()}.AsFloat(), def->shift);
-    term = def->in[0];
-    def = c.AnyDef(term);
-  }
-  if (!def || (def->op != IrLogIEEE && def->op != IrLogClamp) || def->clamp || !term.IsPlain() ||
-      def->in[0].negate)
-    return false;
-  const Term x = def->in[0];
-  factor = std::ldexp(factor, def->shift);
-  if (factor == 1) return c.Become(IrMovFloat, x);
-  if (factor == 2) return c.Become(IrMulFloat, x, x);
-  return factor == 0.5f && c.cfg->ops().IsOpcodeSupported(IrSqrt) && c.Become(IrSqrt, x);
-}
-
 constexpr CombinationRule kRules[] = {
     {IrMovFloat, ILCFLAG_COMBINE_FLOATS, ModifiedMove},
     {IrMulIEEE, ILCFLAG_COMBINE_FLOATS, ProductWithPowerOfTwo},
@@ -164,7 +167,6 @@ constexpr CombinationRule kRules[] = {
     {IrMulIEEE, ILCFLAG_DISTRIBUTE, ProductWithSumOfOne},
     {IrMinFloat, ILCFLAG_CLAMP, Clamp},
     {IrMaxFloat, ILCFLAG_CLAMP, Clamp},
-    {IrExp, ILCFLAG_POWERS, PowerOfLogarithm},
     {IrAddFloat, ILCFLAG_COMBINE_FLOATS, SignOfMove},
     {IrMulFloat, ILCFLAG_COMBINE_FLOATS, SignOfMove},
     {IrMulIEEE, ILCFLAG_COMBINE_FLOATS, SignOfMove},
@@ -173,6 +175,8 @@ constexpr CombinationRule kRules[] = {
     {IrMaxFloat, ILCFLAG_COMBINE_FLOATS, SignOfMove},
     {IrMinFloat, ILCFLAG_COMBINE_FLOATS, SignOfMove},
     {IrAddFloat, ILCFLAG_COMBINE_FLOATS, ProductIntoSum},
+    {IrAddFloat, ILCFLAG_COMBINE_FLOATS, ShiftedTerm},
+    {IrAddFloat, sc::SCFLAG_SIMPLIFY, DoubledTerm},
 };
 
 }  // namespace

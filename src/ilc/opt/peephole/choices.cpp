@@ -1,0 +1,112 @@
+// Choices by the sign of a float, and comparisons as such choices. No chip has these rules on.
+#include <cmath>
+#include <iterator>
+
+#include "ilc/opt/flags.h"
+#include "ilc/opt/peephole/tree.h"
+
+namespace ilc {
+namespace {
+
+constexpr uint32_t kOne = 0x3F800000, kHalf = 0x3F000000, kSign = 0x80000000;
+
+// The number that an input is everywhere. False: it isn't one, or it is no number.
+bool FindNumber(const IRInst* inst, int i, float* number) {
+  const Operand& input = inst->In(i);
+  const int selector = FindBroadcastSwizzle(input.swizzle);
+  if (!SrcChannelHasData(selector) || !input.parm() || !input.parm()->KonstIsDefined(selector)) return false;
+  uint32_t bits = input.parm()->Data<LiteralPayload>().value[selector].value;
+  if (input.absolute) bits &= ~kSign;
+  if (input.negate) bits ^= kSign;
+  *number = NumberRep{bits}.AsFloat();
+  return !std::isnan(*number) && Tree::IsNumber(inst, i, bits);
+}
+
+// x > y as 0 < x - y ? 1 : 0.
+bool DifferenceForComparison(Tree& t) {
+  if (!t.IsFast()) return false;
+  const Op op = t.root->op();
+  const bool isGreater = op == IrSetGTFloat, isEqual = op == IrSetEFloat || op == IrSetNEFloat;
+  const bool oneIfHolds = op == IrSetEFloat || op == IrSetGEFloat;
+  IRInst* difference = t.New(IrAddFloat);
+  t.Read(difference, 1, t.root->In(isGreater ? 2 : 1));
+  t.Read(difference, 2, t.root->In(isGreater ? 1 : 2));
+  t.Negate(difference, 2);
+  t.root->SetOpCode(IrCndGEFloat);
+  t.Read(t.root, 1, difference);
+  t.root->In(1).negate = t.root->In(1).absolute = isEqual;
+  for (const int i : {2, 3}) {
+    t.root->In(i).swizzle = t.root->In(1).swizzle;
+    t.root->In(i).negate = t.root->In(i).absolute = false;
+    SetConstArg(t.root, i, Konst{Konst::Float, oneIfHolds == (i == 2) ? kOne : 0});
+  }
+  return true;
+}
+
+// The other choices by a sign, as this one.
+bool GreaterAsNotLess(Tree& t) {
+  if (!t.IsFast()) return false;
+  t.root->ExchangeSourceOperands(2, 3);
+  t.Negate(t.root, 1);
+  t.root->SetOpCode(IrCndGEFloat);
+  return true;
+}
+bool EqualAsNotLess(Tree& t) {
+  t.root->In(1).absolute = t.root->In(1).negate = true;
+  t.root->SetOpCode(IrCndGEFloat);
+  return true;
+}
+
+// 0.5 - a >= 0 ? p : q
+bool ComparisonWithHalf(Tree& t) {
+  const Operand outer = t.root->In(1);
+  const IRInst* sum = t.OwnDef(t.root, 1, IrAddFloat);
+  if (!t.IsFast() || !sum || outer.absolute || sum->In(1).absolute || !t.IsNumber(sum, 2, outer.negate ? kHalf | kSign : kHalf) ||
+      sum->In(1).negate == outer.negate)
+    return false;
+  t.Read(t.root, 1, sum->In(1), outer);
+  t.root->In(1).negate = false;
+  t.root->ExchangeSourceOperands(2, 3);
+  t.root->SetOpCode(IrCnd05);
+  return true;
+}
+
+// A choice by the result of a choice between two numbers.
+bool ChoiceByChoice(Tree& t) {
+  const Operand outer = t.root->In(1);
+  const IRInst* inner = t.Def(t.root, 1, IrCndGEFloat);
+  float numbers[2];
+  if (!inner || !FindNumber(inner, 2, &numbers[0]) || !FindNumber(inner, 3, &numbers[1])) return false;
+  bool isFirst[2];
+  for (int i = 0; i < 2; ++i) {
+    const float size = outer.absolute ? std::fabs(numbers[i]) : numbers[i];
+    isFirst[i] = (outer.negate ? -size : size) >= 0;
+  }
+  if (isFirst[0] == isFirst[1]) {
+    t.Read(t.root, 1, t.root->In(isFirst[0] ? 2 : 3));
+    t.root->SetOpCode(IrMovFloat);
+    return true;
+  }
+  t.Read(t.root, 1, inner->In(1), outer);
+  if (isFirst[1]) t.root->ExchangeSourceOperands(2, 3);
+  return true;
+}
+
+constexpr TreeRule kRules[] = {
+    {IrSetEFloat, ILCFLAG_DIFFERENCES, DifferenceForComparison},
+    {IrSetNEFloat, ILCFLAG_DIFFERENCES, DifferenceForComparison},
+    {IrSetGTFloat, ILCFLAG_DIFFERENCES, DifferenceForComparison},
+    {IrSetGEFloat, ILCFLAG_DIFFERENCES, DifferenceForComparison},
+    {IrCndGTFloat, ILCFLAG_COMPARE_WITH_HALF, GreaterAsNotLess},
+    {IrCndEFloat, ILCFLAG_COMPARE_WITH_HALF, EqualAsNotLess},
+    {IrCndGTFloat, ILCFLAG_CHOICES, GreaterAsNotLess},
+    {IrCndEFloat, ILCFLAG_CHOICES, EqualAsNotLess},
+    {IrCndGEFloat, ILCFLAG_COMPARE_WITH_HALF, ComparisonWithHalf},
+    {IrCndGEFloat, ILCFLAG_CHOICES, ChoiceByChoice},
+};
+
+}  // namespace
+
+TreeRules ChoiceRules() { return {std::begin(kRules), std::end(kRules)}; }
+
+}  // namespace ilc

@@ -1,0 +1,107 @@
+// Sums with products and truths.
+#include <iterator>
+#include <utility>
+
+#include "ilc/opt/flags.h"
+#include "ilc/opt/peephole/tree.h"
+
+namespace ilc {
+namespace {
+
+constexpr uint32_t kSign = 0x80000000, kQuarter = 0x3E800000;
+
+bool IsSumOfProduct(Op op) { return op == IrMulAddFloat || op == IrMulAddIEEE; }
+
+// (a * b + g * h) + e is a * b + (g * h + e).
+bool SumIntoProducts(Tree& t) {
+  if (!t.IsFast()) return false;
+  for (const int i : {1, 2}) {
+    const Operand outer = t.root->In(i), rest = t.root->In(3 - i);
+    IRInst* sum = t.OwnDef(t.root, i);
+    if (outer.absolute || rest.absolute || !sum || !IsSumOfProduct(sum->op()) || !t.HasModesOf(sum)) continue;
+    const Operand& addend = sum->In(3);
+    IRInst* product = t.OwnDef(sum, 3);
+    if (addend.absolute || !product || (product->op() != IrMulFloat && product->op() != IrMulIEEE) ||
+        !t.HasModesOf(product) || product->In(1).absolute || product->In(2).absolute)
+      continue;
+    IRInst* inner = t.New(product->op() == IrMulFloat ? IrMulAddFloat : IrMulAddIEEE);
+    Operand through = outer;
+    through.swizzle = CombineSwizzle(addend.swizzle, outer.swizzle);
+    for (const int k : {1, 2}) t.Read(inner, k, product->In(k), through);
+    t.Negate(inner, 1, outer.negate != addend.negate);
+    t.Read(inner, 3, rest);
+    t.root->SetOpCode(sum->op());
+    for (const int k : {1, 2}) t.Read(t.root, k, sum->In(k), outer);
+    t.Negate(t.root, 1, outer.negate);
+    t.Read(t.root, 3, inner);
+    return true;
+  }
+  return false;
+}
+
+// x * 4 + y, where the operation that computes x can multiply its result.
+bool FactorIntoResult(Tree& t) {
+  constexpr std::pair<uint32_t, int> kFactors[] = {{0x3F000000, -1}, {0x40000000, 1}, {0x40800000, 2}};
+  if (!t.IsFast()) return false;
+  const HwLimits& chip = *t.cfg->chip;
+  for (const auto& [bits, shift] : kFactors) {
+    const bool isNegative = t.IsNumber(t.root, 2, bits | kSign);
+    IRInst* x = t.root->GetParm(1);
+    if ((!isNegative && !t.IsNumber(t.root, 2, bits)) || !x || !x->HasSingleUse() || x->destType != RegR || x->clamp ||
+        x->HasPWInput() || x->precise || x->op() == IrPhi || !x->Is(Attr::Alu) ||
+        !chip.ops.GetINSTFlag(x->op(), InstFloatResult) || !chip.IsLegalResultShift(x->shift + shift, x->op()))
+      continue;
+    x->shift = static_cast<int8_t>(x->shift + shift);
+    t.Read(t.root, 2, t.root->In(3));
+    t.root->SetOpCode(IrAddFloat);
+    t.Negate(t.root, 1, isNegative);
+    return true;
+  }
+  return false;
+}
+
+// (a > b ? 0.25 : 0) + (c > d ? 0.25 : 0), as the halves of two comparisons that give 1.0.
+bool HalvesOfTruths(Tree& t) {
+  constexpr std::pair<Op, Op> kTruths[] = {{IrSetE_Dx10, IrSetEFloat},
+                                           {IrSetNE_Dx10, IrSetNEFloat},
+                                           {IrSetGTDx10, IrSetGTFloat},
+                                           {IrSetGE_Dx10, IrSetGEFloat}};
+  const HwLimits& chip = *t.cfg->chip;
+  if (!chip.IsLegalResultShift(t.root->shift - 1, IrAddFloat)) return false;
+  const std::pair<Op, Op>* rows[2];
+  for (const int i : {1, 2}) {
+    const IRInst* masked = t.OwnDef(t.root, i, IrAndInt);
+    const IRInst* truth = masked && t.IsNumber(masked, 2, kQuarter) ? t.OwnDef(masked, 1) : nullptr;
+    const auto* row = std::begin(kTruths);
+    while (truth && row != std::end(kTruths) && row->first != truth->op()) ++row;
+    if (!truth || row == std::end(kTruths) || !chip.IsLegalResultShift(-1, row->second)) return false;
+    rows[i - 1] = row;
+  }
+  for (const int i : {1, 2}) {
+    const Operand outer = t.root->In(i);
+    const IRInst* masked = outer.parm();
+    const IRInst* truth = masked->GetParm(1);
+    Operand through = outer;
+    through.swizzle = CombineSwizzle(masked->In(1).swizzle, outer.swizzle);
+    IRInst* half = t.New(rows[i - 1]->second);
+    for (const int k : {1, 2}) t.Read(half, k, truth->In(k), through);
+    half->shift = -1;
+    t.Read(t.root, i, half);
+    t.Negate(t.root, i, outer.negate && !outer.absolute);
+  }
+  --t.root->shift;
+  return true;
+}
+
+constexpr TreeRule kRules[] = {
+    {IrAddFloat, ILCFLAG_FLOAT_TRUTHS, HalvesOfTruths},
+    {IrAddFloat, ILCFLAG_SUMS_INTO_PRODUCTS, SumIntoProducts},
+    {IrMulAddFloat, ILCFLAG_COMBINE_FLOATS, FactorIntoResult},
+    {IrMulAddIEEE, ILCFLAG_COMBINE_FLOATS, FactorIntoResult},
+};
+
+}  // namespace
+
+TreeRules SumRules() { return {std::begin(kRules), std::end(kRules)}; }
+
+}  // namespace ilc
