@@ -36,6 +36,7 @@
 #include "ilc/opt/values/number_values.h"
 #include "ilc/regalloc/allocate.h"
 #include "ilc/sched/arrays.h"
+#include "ilc/sched/drain_stores.h"
 #include "ilc/sched/schedule.h"
 #include "ilc/ssa/build_ssa.h"
 #include "ilc/ssa/leave_ssa.h"
@@ -89,6 +90,7 @@ constexpr Step kSteps[] = {
     // The other chips issue groups: see groups/group.h.
     {"return buffers", kAlways, ReadReturnBuffers, Step::OlderChips},
     {"addresses for the chip", kAlways, FitAddresses, Step::OlderChips},
+    {"stores before barriers", kAlways, DrainStores, Step::OlderChips},
     {"arrays in registers", sc::SCFLAG_TRANSFORM_SCRATCH, PutArraysInRegisters, Step::OlderChips},
     {"the schedule", kAlways, ScheduleInstructions, Step::OlderChips},
     {"moves for phis", kAlways, LeaveSSA, Step::OlderChips},

@@ -30,6 +30,7 @@ struct GroupFacts {
   bool hasMegaFetch = true;
   bool hasCoalescedRead = false;
   bool acknowledgesStores = false;  // what reads memory must wait for the stores before it
+  bool barriersPassStores = false;  // to group memory, which go on behind them
 };
 
 // The registers that a program can have on these chips, besides those of arrays. Behind the ordinary ones stand those

@@ -11,8 +11,8 @@ void SlotUse::Add(const IRInst* inst) {
   if (need == SlotNeed::None) return;
   if (need == SlotNeed::Alone) {
     ++vectors;
-    ++scalars;
-  } else if (need == SlotNeed::Trans) {
+    scalars += hasTrans;
+  } else if (need == SlotNeed::Trans && hasTrans) {
     ++scalars;
   } else if ((need == SlotNeed::Channels && written < 4) || need == SlotNeed::Pairs) {
     flexible += written;
@@ -22,15 +22,17 @@ void SlotUse::Add(const IRInst* inst) {
 }
 
 int SlotUse::ComputeResourceHeight() const {
+  if (!hasTrans) return vectors > flexible ? vectors : (4 * vectors + flexible) / 4;
   if (vectors > scalars && vectors - scalars > flexible) return vectors;
   if (vectors <= scalars && 4 * (scalars - vectors) > flexible) return scalars;
   return (4 * vectors + scalars + flexible) / 5;
 }
 
 bool LikelyHighRegisterPressure(const BlockFigures& block, ShaderType type, int registers) {
-  constexpr int kFewRegisters = 90, kLongBlock = 91, kMostValues = 17;
+  constexpr int kFewRegisters = 90, kMostValues = 17;
+  const int longBlock = block.hasTrans ? 91 : 100;
   if (type != ShaderType::Pixel && type != ShaderType::Geometry)
-    return block.resourceHeight >= kLongBlock || block.widest + block.inputs > kMostValues;
+    return block.resourceHeight >= longBlock || block.widest + block.inputs > kMostValues;
   if (type == ShaderType::Pixel) {
     if (block.resourceHeight > 32 && block.longestPath < 5 * block.fetches &&
         block.resourceHeight < 4 * block.fetches)

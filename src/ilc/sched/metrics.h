@@ -5,9 +5,10 @@ namespace ilc {
 
 // What the operations of a block take of the groups' slots.
 struct SlotUse {
-  int vectors = 0;   // that stand in the slots of all their channels
-  int scalars = 0;   // that stand in t
-  int flexible = 0;  // channels of those that have a choice
+  int vectors = 0;       // that stand in the slots of all their channels
+  int scalars = 0;       // that stand in t
+  int flexible = 0;      // channels of those that have a choice
+  bool hasTrans = true;  // the chip has the slot t
 
   void Add(const IRInst* inst);
   // The groups that they fill at least.
@@ -21,6 +22,7 @@ struct BlockFigures {
   int resourceHeight = 0;
   int inputs = 0;  // that the chip supplies in registers
   int fetches = 0;
+  bool hasTrans = true;
 };
 bool LikelyHighRegisterPressure(const BlockFigures& block, ShaderType type, int registers);
 // The same for pixel shaders with few registers, from the odds that measured programs gave.

@@ -146,6 +146,7 @@ class Scheduler {
     std::fill(written_, written_ + 4, 0);
     BlockFigures figures;
     SlotUse use;
+    figures.hasTrans = use.hasTrans = cfg_->chip->facts.groups.hasTransUnit;
     for (uint32_t i = nodes.size(); i-- > 0;) {
       SchedNode* node = nodes[i];
       SchedPriority& priority = node->priority;
@@ -163,6 +164,7 @@ class Scheduler {
       use.Add(node->inst);
       figures.longestPath = std::max(figures.longestPath, priority.height);
     }
+    for (const SchedNode* node : graph_.inputDefNodes()) figures.inputs += node->inst->Is(InstPreNamed);
     figures.widest = *std::max_element(atLevel, atLevel + kLevels);
     figures.resourceHeight = use.ComputeResourceHeight();
     resourceBound_ = figures.resourceHeight >= figures.longestPath;
@@ -212,9 +214,10 @@ class Scheduler {
   // Only instructions near the oldest one that is left may issue. That keeps the lists short, and registers free.
   void MoveHorizon() {
     constexpr uint32_t kFar = 512, kNear = 60;
+    const uint32_t wanted = cfg_->chip->client->minRegLookAheadLimit;
     const sc::Vector<SchedNode*>& nodes = graph_.nodes();
     while (oldest_ < nodes.size() && nodes[oldest_]->IsIssued()) ++oldest_;
-    const uint32_t end = std::min(nodes.size(), oldest_ + (regCutoffMode_ ? kNear : kFar));
+    const uint32_t end = std::min(nodes.size(), oldest_ + (!regCutoffMode_ ? kFar : wanted ? wanted : kNear));
     while (horizon_ < end) {
       SchedNode* node = nodes[horizon_++];
       if (node->pendingPreds == 0 && !node->IsIssued() && !node->isAvailable) DispatchAvailableNode(node);

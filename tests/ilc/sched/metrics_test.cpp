@@ -7,10 +7,11 @@ namespace {
 
 TEST(SlotUse, TellsHowManyGroupsAreFilled) {
   constexpr struct {
-    int vectors, scalars, flexible, height;
-  } kCases[] = {{10, 2, 3, 10}, {10, 2, 20, 12}, {2, 3, 3, 3}, {0, 0, 10, 2}};
-  for (const auto& c : kCases)
-    EXPECT_EQ((SlotUse{c.vectors, c.scalars, c.flexible}.ComputeResourceHeight()), c.height) << c.vectors;
+    SlotUse use;
+    int height;
+  } kCases[] = {{{10, 2, 3}, 10}, {{10, 2, 20}, 12}, {{2, 3, 3}, 3}, {{0, 0, 10}, 2}, {{10, 0, 3, false}, 10},
+                {{3, 0, 10, false}, 5}};
+  for (const auto& c : kCases) EXPECT_EQ(c.use.ComputeResourceHeight(), c.height) << c.use.vectors;
 }
 
 TEST(RegisterPressure, IsGuessedFromABlocksFigures) {
@@ -22,6 +23,7 @@ TEST(RegisterPressure, IsGuessedFromABlocksFigures) {
     bool isHigh;
   } kCases[] = {
       {"a long block", ShaderType::Compute, 124, {0, 10, 95, 0, 0}, true},
+      {"that isn't long without t", ShaderType::Compute, 124, {0, 10, 95, 0, 0, false}, false},
       {"many fetches and inputs", ShaderType::Compute, 124, {9, 10, 50, 9, 9}, true},
       {"one less", ShaderType::Compute, 124, {8, 10, 50, 9, 9}, false},
       {"fetches between few operations", ShaderType::Pixel, 124, {0, 50, 40, 0, 20}, true},

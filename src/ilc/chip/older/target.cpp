@@ -51,6 +51,7 @@ constexpr ChipFacts Quen() {
   chip.groups.hasEndInst = true;
   chip.groups.hasMegaFetch = false;
   chip.groups.hasCoalescedRead = true;
+  chip.groups.barriersPassStores = true;
   return chip;
 }
 
