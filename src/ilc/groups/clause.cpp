@@ -126,7 +126,7 @@ bool Clause::AddConstants(const SlotTable& slots) {
   ForEachSource(slots, [&](int, int, const Place& place) {
     if (place.kind == Place::Kind::Constant) fits = fits && AddConstant(place);
   });
-  for (int i = 0; i < kMostWindows && !fits; ++i) windows_[i] = before.windows_[i];
+  if (!fits) *this = before;
   return fits;
 }
 
@@ -136,28 +136,33 @@ int Clause::FindWindow(const Place& constant) const {
   return -1;
 }
 
-// A window may grow by the sixteen constants beside it, unless another one sees them: some chips forbid it.
+// The lines of a buffer stand in their order, whenever they came. So the windows depend on nothing but what is read.
 bool Clause::AddConstant(const Place& constant) {
-  constexpr int kLine = 16;
   if (FindWindow(constant) >= 0) return true;
-  const IRInst* buffer = constant.writer->GetParm(1);
-  if (buffer == choice_) return false;
-  const int line = constant.number / kLine * kLine;
-  const int count = cfg_->chip->facts.groups.constWindows;
-  for (int i = 0; i < count; ++i) {
-    ConstWindow& window = windows_[i];
-    if (window.size != kLine || window.buffer != buffer) continue;
-    if (line != window.first + kLine && line != window.first - kLine) continue;
-    window.first = std::min(window.first, line);
-    window.size = 2 * kLine;
-    return true;
+  const ConstLine line = {constant.writer->GetParm(1), constant.number / kLineSize * kLineSize};
+  if (line.buffer == choice_ || numLines_ == kMostLines) return false;
+  int place = 0;
+  while (place < numLines_ && lines_[place].buffer != line.buffer) ++place;
+  while (place < numLines_ && lines_[place].buffer == line.buffer && lines_[place].first < line.first) ++place;
+  std::copy_backward(lines_ + place, lines_ + numLines_, lines_ + numLines_ + 1);
+  lines_[place] = line;
+  ++numLines_;
+  return FindWindows();
+}
+
+// From the lowest line on, which takes the fewest. They never overlap, as some chips forbid it.
+bool Clause::FindWindows() {
+  int count = 0;
+  for (int i = 0; i < numLines_; ++i) {
+    if (count == cfg_->chip->facts.groups.constWindows) return false;
+    ConstWindow& window = windows_[count++];
+    window = {lines_[i].buffer, lines_[i].first, kLineSize};
+    if (i + 1 == numLines_ || lines_[i + 1].buffer != window.buffer) continue;
+    if (lines_[i + 1].first != window.first + kLineSize) continue;
+    window.size = 2 * kLineSize;
+    ++i;
   }
-  for (int i = 0; i < count; ++i) {
-    if (windows_[i].size != 0) continue;
-    windows_[i] = {buffer, line, kLine};
-    return true;
-  }
-  return false;
+  return true;
 }
 
 // ---- bound groups ----

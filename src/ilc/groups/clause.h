@@ -71,6 +71,7 @@ class Clause {
   bool AddFetches(Group group);
   bool AddConstants(const SlotTable& slots);
   bool AddConstant(const Place& constant);
+  bool FindWindows();
 
   const CFG* cfg_;
   ClauseKind kind_ = ClauseKind::None;
@@ -78,6 +79,14 @@ class Clause {
   int words_ = 0;
   FloatMode mode_ = FloatMode::Default;
   ConstWindow windows_[kMostWindows];
+  // Sixteen constants are read together.
+  struct ConstLine {
+    const IRInst* buffer;
+    int32_t first;
+  };
+  static constexpr int kLineSize = 16, kMostLines = 2 * kMostWindows;
+  ConstLine lines_[kMostLines] = {};
+  int numLines_ = 0;
   const IRInst* choice_ = nullptr;  // of a buffer, which holds from the next clause on
   // What its fetches bring comes when it has ended.
   static constexpr int kMostFetches = 16;

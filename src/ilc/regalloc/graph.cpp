@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "ilc/ir/undefined.h"
+
 namespace ilc {
 namespace {
 
@@ -171,6 +173,7 @@ void TrimCopies(CFG* cfg, const Ranges& ranges, const Liveness& live) {
     });
   // Who reads such a copy wants what it keeps, which lies in the same register, or a channel that nobody
   // wrote.
+  IRInst* undefined = nullptr;
   for (IRInst* inst : useless) {
     IRInst* kept = inst->GetPWInput();
     for (Operand *use = inst->readers().first(), *next; use; use = next) {
@@ -179,7 +182,8 @@ void TrimCopies(CFG* cfg, const Ranges& ranges, const Liveness& live) {
       if (reader->HasPWInput() && reader->IndexOf(*use) == reader->NumInputs())
         reader->SetPWInput(kept);
       else
-        reader->SetParm(reader->IndexOf(*use), kept ? kept : inst->GetParm(1));
+        reader->SetParm(reader->IndexOf(*use),
+                        kept ? kept : undefined ? undefined : undefined = NewUndefined(cfg));
     }
     KillMember(inst);
   }

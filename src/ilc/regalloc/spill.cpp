@@ -2,6 +2,7 @@
 
 #include "ilc/groups/clause.h"
 #include "ilc/ir/give_up.h"
+#include "ilc/ir/undefined.h"
 #include "ilc/regalloc/graph.h"
 
 namespace ilc {
@@ -216,14 +217,7 @@ class Spiller {
     return value ? value->destNumber : inst->id;
   }
 
-  IRInst* Undefined() {
-    if (!undefined_) {
-      undefined_ = NewIRInst(IrUndefined, cfg_);
-      undefined_->SetDest(RegR, undefined_->id);
-      cfg_->InsertLoad(undefined_);
-    }
-    return undefined_;
-  }
+  IRInst* Undefined() { return undefined_ ? undefined_ : undefined_ = NewUndefined(cfg_); }
 
   int32_t ElementOf(int32_t range) {
     int32_t& element = Home(range)->element;

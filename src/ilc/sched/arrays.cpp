@@ -3,6 +3,7 @@
 #include "ilc/sched/arrays.h"
 
 #include "ilc/groups/place.h"
+#include "ilc/ir/undefined.h"
 
 namespace ilc {
 namespace {
@@ -80,10 +81,7 @@ class ArrayPlacer {
     if (access->op() == IrScratchStore) {
       access->ReplaceUses(access->GetParm(access->NumInputs()));  // the array stays as it was
     } else {
-      IRInst* undefined = NewIRInst(IrUndefined, cfg_);
-      undefined->SetDest(RegR, undefined->id);
-      cfg_->InsertLoad(undefined);
-      access->ReplaceUses(undefined);
+      access->ReplaceUses(NewUndefined(cfg_));
     }
     access->Kill();
   }

@@ -7,6 +7,7 @@
 
 #include "ilc/ir/give_up.h"
 #include "ilc/sched/channels.h"
+#include "ilc/sched/few_values.h"
 #include "ilc/sched/flags.h"
 #include "ilc/sched/graph.h"
 #include "ilc/sched/metrics.h"
@@ -548,15 +549,19 @@ class Scheduler {
 
 }  // namespace
 
-void ScheduleInstructions(CFG* cfg, const RegisterFile& file) {
+void ScheduleInstructions(CFG* cfg, const RegisterFile& file, void (*reorder)(CFG*)) {
   if (!cfg->compiler->OptFlagIsOn(sc::SCFLAG_SCHEDULE)) return SchedulePlainly(cfg);
   JoinStraightPaths(cfg);
   LegaliseOperands(cfg);
   if (cfg->compiler->OptFlagIsOn(SCHEDFLAG_FOLD_QUEUE)) PairReads(cfg);
+  if (reorder) reorder(cfg);
   Scheduler(cfg, file).Run();
   constexpr int32_t kMany = 32;  // in which bound groups find what they want
   if (cfg->compiler->OptFlagIsOn(SCHEDFLAG_PLACES) && file.temps >= kMany) FindPlacesInClauses(cfg, file);
 }
-void ScheduleInstructions(CFG* cfg) { ScheduleInstructions(cfg, cfg->chip->Registers(cfg)); }
+void ScheduleInstructions(CFG* cfg) {
+  const bool savesRegisters = cfg->compiler->OptFlagIsOn(sc::SCFLAG_MIN_REG_SCHEDULE);
+  ScheduleInstructions(cfg, cfg->chip->Registers(cfg), savesRegisters ? MinRegSchedule : nullptr);
+}
 
 }  // namespace ilc

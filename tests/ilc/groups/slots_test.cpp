@@ -166,6 +166,13 @@ TEST(Clauses, SeeConstantsThroughWindows) {
   EXPECT_EQ(clause.window(0).first, 16);
   EXPECT_EQ(clause.window(0).size, 32);
   EXPECT_EQ(clause.window(1).first, 96);
+
+  // In whatever order they are read.
+  TestGraph other(sc::SCCHIP_TARSK);
+  Clause small(other.get());
+  CountGroups(read(20, 16) + read(21, 32) + read(22, 0) + read(23, 48), &small, other.get());
+  EXPECT_TRUE(small.window(0).first == 0 && small.window(0).size == 32);
+  EXPECT_TRUE(small.window(1).first == 32 && small.window(1).size == 32);
 }
 
 }  // namespace

@@ -9,14 +9,16 @@
 #include "ilc/ir/give_up.h"
 #include "ilc/regalloc/allocate.h"
 #include "ilc/sched/arrays.h"
+#include "ilc/sched/few_values.h"
 #include "ilc/sched/plain.h"
 #include "ilc/sched/schedule.h"
 #include "ilc/ssa/leave_ssa.h"
 
 namespace ilc {
 
-// How the groups are made: one for each instruction; of neighbours, as many as fit; or as programs get them.
-enum class Groups { Plain, Packed, Scheduled };
+// How the groups are made: one for each instruction; of neighbours, as many as fit; as programs get them; or so from an
+// order in which few values are alive.
+enum class Groups { Plain, Packed, Scheduled, FromFewValues, FromTrees };
 
 // Optimises a program, schedules it and gives it registers; in the end the chip must take it.
 // `check(step, isScheduled)` looks at it behind each step.
@@ -38,7 +40,11 @@ void CompileForGroups(KivilProgram& program, const RegisterFile& file, Groups gr
     if (hasArrays) step("arrays in registers", false, [](CFG* cfg) { PutArraysInRegisters(cfg, kMostRegisters); });
     cfg->compiler->ResetOptFlag(sc::SCFLAG_TRANSFORM_SCRATCH);  // values may move to memory all the same
     step("the schedule", false, [&](CFG* cfg) {
-      groups == Groups::Scheduled ? ScheduleInstructions(cfg, file) : SchedulePlainly(cfg);
+      if (groups < Groups::Scheduled) return SchedulePlainly(cfg);
+      ScheduleInstructions(cfg, file,
+                           groups == Groups::FromFewValues ? MinRegSchedule
+                           : groups == Groups::FromTrees   ? SethiUllmanSort
+                                                           : nullptr);
     });
     if (groups == Groups::Packed) {
       PackGroups(cfg);

@@ -22,9 +22,9 @@ TEST(Allocation, KeepsWhatRandomProgramsCompute) {
     const bool hasGroupMemory = kChips[seed % 4] >= sc::SCCHIP_LARROW;
     KivilProgram program(RandomProgram(seed, hasGroupMemory).Write(), kChips[seed % 4], options);
     SetOptions(program.graph, seed % 3 == 0);
-    const auto groups = static_cast<Groups>(seed / 4 % 3);
+    const auto groups = static_cast<Groups>(seed / 4 % 5);
     const bool isPacked = groups == Groups::Packed;
-    const RegisterFile file = {kRegisters[isPacked ? seed / 12 % 2 * 2 : seed / 12 % 4], isPacked ? 4 : 0};
+    const RegisterFile file = {kRegisters[isPacked ? seed / 20 % 2 * 2 : seed / 20 % 4], isPacked ? 4 : 0};
     CompileAndCompare(program, file, groups, [&](Interp& interp) { interp.uavs[0] = Bytes(memory); });
   }
 }
