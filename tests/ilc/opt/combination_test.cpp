@@ -152,6 +152,18 @@ constexpr Case kWaiting[] = {
      ILCFLAG_DOT_PRODUCT_AND_SUM},
 };
 
+constexpr Case kChains[] = {
+    {"R[3] = IrAddInt R[1], 3i\nR[3] = IrAddInt R[3], R[7]\nR[2] = IrAddInt R[3], (4i, 5i, 6i, 7i)", "IrAddInt IrAddInt"},
+    {"R[3] = IrAddInt R[1], 3i\nR[3] = IrSubInt R[3], R[7]\nR[2] = IrAddInt R[3], -3i", "IrSubInt"},
+    {"R[3] = IrSubInt 3i, R[7]\nR[3] = IrSubInt 9i, R[3].yzwx\nR[2] = IrSubInt R[3], R[1]", "IrAddInt IrSubInt"},
+    {"R[3] = IrXorInt R[1], R[7]\nR[3] = IrSubInt R[3], R[7]\nR[3] = IrSubInt R[3], R[1]\nR[3] = IrSubInt R[3], R[8]\n"
+     "R[2] = IrSubInt R[3], R[9]",
+     "IrXorInt IrAddInt IrAddInt IrAddInt IrSubInt"},
+    {"R[3] = IrAndInt R[1], R[8]\nR[3] = IrAndInt R[9], R[3]\nR[2] = IrAndInt R[3], R[7]", "IrAndInt IrAndInt IrAndInt"},
+    {"R[3] = IrMulFloat R[8], 3.0\nR[3] = IrMulFloat R[3], R[9]\nR[2] = IrMulFloat R[3], 5.0", "IrMulFloat IrMulFloat",
+     true},
+};
+
 constexpr Case kOneChannel[] = {
     {"R[3].x___ = IrAddFloat R[8].yyyy, R[8].wwww\nR[2].x___ = IrAddFloat R[3], R[8]", "IrDot3", true, false,
      ILCFLAG_SUMS_OF_CHANNELS},
@@ -164,13 +176,7 @@ constexpr Case kOneChannel[] = {
 
 class Combinations : public testing::Test {
  protected:
-  void Check(const Case& test, const std::string& mask) {
-    SCOPED_TRACE(std::string(test.body) + " " + mask);
-    TestGraph graph(sc::SCCHIP_ZINDAR);
-    SetOptions(graph, test.isFast);
-    std::string body = test.body;
-    const size_t result = body.find("R[2]");
-    if (body[result + 4] == ' ') body.insert(result + 4, mask);
+  static void ParseBody(TestGraph* graph, const std::string& body) {
     ASSERT_EQ(ParseIR("compute {groupSize (16, 1, 1)}\nuav 0 {kind 1}\nB0 ENTRY -> B1\n"
                       "R[6] = IrLshlInt I_TID[0].xxxx, 4i\nR[1] = IrUavLoad UAV[0], R[6] {uav 0}\n"
                       "R[7] = IrAndInt R[1], 255i\nR[8] = IrInt2F R[7]\nR[9] = IrInt2F R[7].yzwx\n"
@@ -179,8 +185,18 @@ class Combinations : public testing::Test {
                           "\nR[9] = IrAddFloat R[8], R[9]\nR[9] = IrXorInt R[9], R[7]\n"
                           "UAV[0] = IrUavStore R[2], R[6] {uav 0}\nR[6] = IrAddInt R[6], 256i\n"
                           "UAV[0] = IrUavStore R[9], R[6] {uav 0}\nB1 EXIT\n",
-                      graph.get()),
+                      graph->get()),
               "");
+  }
+
+  void Check(const Case& test, const std::string& mask) {
+    SCOPED_TRACE(std::string(test.body) + " " + mask);
+    TestGraph graph(sc::SCCHIP_ZINDAR);
+    SetOptions(graph, test.isFast);
+    std::string body = test.body;
+    const size_t result = body.find("R[2]");
+    if (body[result + 4] == ' ') body.insert(result + 4, mask);
+    ParseBody(&graph, body);
     const std::vector<uint32_t> expected = Run(graph);
     RunOptimiser(graph.get(), [&](const Step& step) {
       if (test.flag >= 0 && step.run == MergeUavAccesses) RewriteTrees(graph.get(), test.flag);
@@ -231,7 +247,32 @@ TEST_F(Combinations, OfIntegers) { CheckAll(kIntegers); }
 TEST_F(Combinations, OfComparisonsAndChoices) { CheckAll(kTruths); }
 TEST_F(Combinations, OfFloats) { CheckAll(kFloats); }
 TEST_F(Combinations, OfSeveralOperations) { CheckAll(kTrees); }
+TEST_F(Combinations, OfChains) { CheckAll(kChains); }
 TEST_F(Combinations, OfPowers) { CheckAll(kPowers); }
+// One channel is enough for what is the same in all.
+TEST_F(Combinations, TakeFewSlots) {
+  constexpr struct {
+    const char* body;
+    int slots;
+  } kCases[] = {{"R[3] = IrXorInt R[1], R[7].xxxx\nR[2] = IrXorInt R[3], R[8].yyyy", 5},
+                {"R[3] = IrXorInt R[7].xxxx, R[8].yyyy\nR[2] = IrXorInt R[1], R[3]", 5},
+                {"R[3] = IrXorInt R[7].xxxx, R[8].yyyy\nR[2] = IrXorInt R[9].zzzz, R[3]", 2}};
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.body);
+    TestGraph graph(sc::SCCHIP_ZINDAR);
+    SetOptions(graph);
+    ParseBody(&graph, test.body);
+    const std::vector<uint32_t> expected = Run(graph);
+    RunOptimiser(graph.get());
+    EXPECT_EQ(Run(graph), expected);
+    int slots = -4;  // for the program's own
+    for (const Block* block : graph->blocks)
+      for (const IRInst* inst : block->insts)
+        for (int c = 0; inst->op() == IrXorInt && c < 4; ++c) slots += inst->mask[c] == kWritten;
+    EXPECT_EQ(slots, test.slots) << ToText(*graph.get());
+  }
+}
+
 TEST_F(Combinations, ThatNoChipHasYet) {
   CheckAll(kWaiting);
   for (const Case& test : kOneChannel) Check(test, "");
