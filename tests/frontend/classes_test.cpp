@@ -37,7 +37,7 @@ P::I P::i(I j) const { return this->y + j; }
        "int t(P p) { p.set(1, 2); P* q = &p; return p.sum() + q->later() + P::twice(2) + p.twice(3); }",
        ""},
       {"int t() { struct L { int a; int b() { return a + c(); } int c(); }; L l; l.a = 1; return l.b(); }",
-       ""},
+       "19: error 332"},
       {"int t(P p) { return p.secret; }", "19: error 268"},
       {"void t(P p) { p.hidden(); }", "19: error 268"},
       {"int t() { return P::k; }", "19: error 268"},
@@ -256,7 +256,7 @@ TEST(Classes, HaveBases) {
     doubled += "struct L" + std::to_string(i) + " : " + below + " {}; ";
     doubled += "struct M" + std::to_string(i) + " : " + below + " {};\n";
   }
-  EXPECT_NE(compileClasses(doubled).messages().find("error 104"), std::string::npos);
+  EXPECT_NE(compileClasses(doubled).messages().find("error 103"), std::string::npos);
 }
 
 TEST(Classes, HaveNothingThatNoDeviceCanDo) {
@@ -325,7 +325,7 @@ TEST(Classes, HaveSpecialMembers) {
       {"struct S { int& r; S() {} };", "3: error 369"},
       {"struct S { const int c; S() : c(1) {} };", ""},
       {"void t() { E e = 1; }", "3: error 418"},
-      {"int t(P* p) { P q(1); return 1; }", "3: error 268"},
+      {"int t(P* p) { P q(1); return 1; }", "3: error 333"},
       {"void t(A a) { a.~A(); }", ""},
       {"void t(A a) { a.~N(); }", "3: error 480"},
       {"struct S { int S(); };", "3: error 966"},

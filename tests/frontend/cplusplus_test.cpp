@@ -94,7 +94,7 @@ using a::g;
        "14: error 269"},
       {"namespace x { int u(); } namespace y { using namespace x; } namespace x { using namespace y; }\n"
        "int t() { return x::u() + y::u() + y::v; }",
-       "13: error 20"},
+       "13: error 135"},
       {"int a::y(int i) { return i; }", "12: error 745"},
       {"int a::f(float x) { return x; }", "12: error 496"},
       {"int a::b::f(int x) { return x; }", "12: error 496"},
@@ -102,7 +102,7 @@ using a::g;
       {"void t() { namespace n { int u() { return 1; } } int i = 1; (void)i; }", "12: error 727"},
       {"namespace a = c;", "12: error 250"},
       {"using namespace g;", "12: error 728"},
-      {"using a::nothing;", "12: error 20"},
+      {"using a::nothing;", "12: error 135"},
       {"using f;", "12: error 730"},
       {"using a::b;", "12: error 731"},
       {"int g(int x) { return x; }", "12: error 150"},
@@ -129,8 +129,8 @@ struct C : A, B {};
 struct D : private A {};
 )";
   const std::pair<std::string, std::string> cases[] = {
-      {"int t() { return n::h(1); }", "9: error 20"},
-      {"int t() { return ::f(1); }", "9: error 20"},
+      {"int t() { return n::h(1); }", "9: error 135"},
+      {"int t() { return ::f(1); }", "9: error 285"},
       {"int t() { return o::f(1); }", "9: error 279"},
       {"int t() { return n::f::g(1); }", "9: error 279"},
       {"int t() { return n::; }", "9: error 40"},
@@ -183,7 +183,7 @@ TEST(Cplusplus, SearchesWhatIsDoubledOnce) {
   }
   const std::string pair = "template <class T, class U> struct P {};\n" + type;
   const std::pair<std::string, std::string> cases[] = {
-      {namespaces + "int t() { return a40::x; }", "82: error 20"},
+      {namespaces + "int t() { return a40::x; }", "82: error 135"},
       {namespaces + "using namespace a40; int t() { return x; }", "82: error 20"},
       {pair + "int t(t40 *p) { return f(p); }", "43: error 20"},
       {pair + "int t(t40 *p) { return p; }", "43: error 120"},
@@ -192,7 +192,7 @@ TEST(Cplusplus, SearchesWhatIsDoubledOnce) {
   for (const auto& [source, messages] : cases) EXPECT_EQ(compileCplusplus(source).messages(), messages);
   // An object would have 2^40 parts.
   const std::string messages = compileCplusplus(classes + "int t(a40 *p) { return p->x; }").messages();
-  EXPECT_EQ(messages.substr(0, 15), "18: error 104; ");
+  EXPECT_EQ(messages.substr(0, 15), "18: error 103; ");
   EXPECT_EQ(messages.substr(messages.rfind(';')), "; 82: error 135");
 }
 

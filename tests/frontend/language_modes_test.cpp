@@ -170,6 +170,51 @@ TEST(LanguageModes, Microsoft) {
   EXPECT_EQ(compile(properties + "void f(S s) {\ns.Q = 1; }", {"--c++", "--microsoft"}).messages(), "3: error 913");
 }
 
+TEST(LanguageModes, MicrosoftPragmas) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"#define A 1\n#pragma push_macro(\"A\")\n#undef A\n#define A 2\n#pragma pop_macro(\"A\")\n"
+       "typedef char t[A == 1 ? 1 : -1];",
+       ""},
+      {"#pragma push_macro(\"A\")\n#define A 2\n#pragma pop_macro(\"A\")\nint A();", ""},
+      {"#pragma pop_macro(\"A\")\nint f();", "1: warning 1436"},
+      {"#pragma conform(forScope, off)\nint f() { for (int i = 0; i < 3; ++i); return i; }\n"
+       "#pragma conform(forScope, show)\nint g();",
+       "3: warning 1805"},
+      {"#pragma conform(forScope, push, a)\n#pragma conform(forScope, pop, b)\nint g();", "2: warning 1804"},
+      {"#pragma comment(lib, \"a\")\n__pragma(pack(push, 1)) struct A { char c; int i; };\n"
+       "__pragma(pack(pop)) typedef char t[sizeof(A) == 5 ? 1 : -1];",
+       ""},
+      {"#pragma comment(lib, L\"a\")\nint f();", "1: error 1790"},
+      {"__pragma(hdrstop) int f();", "1: error 1254"},
+      {"#pragma stop_map_region\nint f();", "1: warning 1554"},
+      {"#pragma include_alias(\"a.h\", <b.h>)\nint f();", "1: warning 1875"},
+  };
+  for (const auto& [source, messages] : cases)
+    EXPECT_EQ(compile(source, {"--c++", "--microsoft"}).messages(), messages) << source;
+}
+
+TEST(LanguageModes, Preprocessing) {
+  struct Row {
+    Options options;
+    const char *source, *messages;
+  };
+  const Row rows[] = {
+      {{"--c++"},
+       "struct B; void f() { int a[2]; (void)a<::B>; }",
+       "1: warning 725; 1: error 29; 1: error 17"},
+      {{"--strict", "--c89"}, "#define F(a) a 1\nint f() { return F(); }", "2: warning 76"},
+      {{"--c89", "--svr4", "--no_gcc"}, "#define F(a, b) a/**/b\nint F(f, g)();", "1: warning 786"},
+      {{"--strict"}, "#define A$ 1\nint f();", "1: error 768"},
+      {{"--strict"}, "#ident \"a\"\nint f();", "1: error 521"},
+      {{"--strict"}, "int f(); \\ \n", "1: warning 1753; 1: error 7; 1: error 172"},
+      {{"--microsoft"}, "#undef __FILE__\nint f();", "1: warning 45"},
+      {{"--microsoft"}, "__int64 f() { return 1i7; }", "1: error 889"},
+      {{"--c++", "--microsoft"}, "int f(wchar_t); int g() { return f(L''); }", "1: warning 1556"},
+  };
+  for (const auto& [options, source, messages] : rows)
+    EXPECT_EQ(compile(source, options).messages(), messages) << source;
+}
+
 TEST(LanguageModes, HostileProgramsEnd) {
   const auto repeat = [](const std::string& text) {
     std::string all;

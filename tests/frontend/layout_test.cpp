@@ -123,6 +123,26 @@ TEST(Layout, AlignmentIsLoweredOnlyWithPacked) {
   }
 }
 
+// A class that is more than plain data isn't packed with the class that has it as a member.
+TEST(Layout, OnlyPlainMembersArePacked) {
+  const std::string classes = "struct N { int i; N() {} }; struct P { int i; };\n";
+  const std::pair<const char*, const char*> cases[] = {
+      {"#pragma pack(1)\nstruct T { char c; N n; };", "8/4: 0 4"},
+      {"struct __attribute__((packed)) T { char c; N n; };", "8/4: 0 4"},
+      {"struct T { char c; N n __attribute__((packed)); };", "5/1: 0 1"},
+      {"struct __attribute__((packed)) T { char c; P p; };", "5/1: 0 1"},
+  };
+  for (const auto& [source, layout] : cases) {
+    const Laid laid = layOut(classes + source, {"--c++"});
+    EXPECT_EQ(laid.layout, layout) << source;
+    const bool isKept = laid.layout[0] == '8';
+    EXPECT_EQ(laid.messages.empty(), !isKept) << laid.messages;
+  }
+  EXPECT_EQ(
+      layOut("struct __attribute__((aligned(1))) T { int a; };\ntypedef struct T T;", {"--strict"}).messages,
+      "1: error 1884");
+}
+
 TEST(Layout, ReportsWhatIsTooLargeAndBadPragmas) {
   const std::pair<const char*, const char*> wrong[] = {
       {"typedef double T[1L << 62];", "1: error 95"},

@@ -44,8 +44,9 @@ TEST(Templates, AreReportedWhereTheyAreWrong) {
        "4: error 841"},
       // What never ends.
       {"template <class T> struct R { R<T*> r; };\nint f() { return sizeof(R<int>); }", "1: error 459"},
-      {"template <int N> struct F { enum { value = N * F<N - 1>::value }; };\nint f() { return F<3>::value; }",
-       "1: error 459; 1: error 20"},
+      {"template <int N> struct F { enum { value = N * F<N - 1>::value }; };\nint f() { return F<3>::value; "
+       "}",
+       "1: error 459; 1: error 135"},
   };
   for (const auto& [source, messages] : cases)
     EXPECT_EQ(compile(source, {"--c++", "--diag_suppress=177"}).messages(), messages) << source;

@@ -9,6 +9,8 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
+#include "frontend/symbols/lookup.h"
+#include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/templates/scopes.h"
@@ -50,6 +52,11 @@ an_access scan_access_of_base(an_access by_default, bool& is_virtual) {
   return access.value_or(by_default);
 }
 
+bool names_anything(a_locator name) {
+  name.symbol = nullptr;
+  return normal_id_lookup(name) || name.error_name;
+}
+
 // The class that the current token names, or null after an error.
 a_type* scan_base_name() {
   a_symbol* symbol = curr_type_symbol();
@@ -61,7 +68,10 @@ a_type* scan_base_name() {
   get_token();
   if (name.error_name || (symbol && is_error_type(symbol->type))) return nullptr;
   if (!symbol || !is_class_struct_union_type(symbol->type)) {
-    pos_diagnostic(ec_not_a_class_or_struct_name, name.position);
+    if (!symbol && is_qualified(name) && !names_anything(name))
+      report_missing_name(name, a_sought_name::class_name);
+    else
+      pos_diagnostic(ec_not_a_class_or_struct_name, name.position);
     reference_to_invalid_name(name);
     return nullptr;
   }
@@ -128,7 +138,7 @@ void scan_base_specifiers(a_type* type) {
       continue;
     }
     if (count_base_subobjects(type) + count_base_subobjects(base) >= max_base_subobjects) {
-      pos_diagnostic(ec_struct_too_large, position);
+      pos_diagnostic(ec_class_too_large, position);
       continue;
     }
     a_field* field = make_base_field(base, position, is_virtual);

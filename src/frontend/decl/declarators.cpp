@@ -268,7 +268,8 @@ class a_declarator_scanner {
   unsigned name_options() const {
     const bool may_be_qualified = state_.context == a_decl_context::ordinary || state_.specifiers.is_friend;
     const unsigned destructor = state_.context == a_decl_context::member ? qn_destructor : qn_none;
-    return qn_is_declarator | destructor | (may_be_qualified ? qn_none : qn_no_qualifier);
+    const unsigned no_operator = state_.context == a_decl_context::parameter ? qn_no_operator : qn_none;
+    return qn_is_declarator | destructor | no_operator | (may_be_qualified ? qn_none : qn_no_qualifier);
   }
 
   void scan_parameter_list(a_source_position position) {

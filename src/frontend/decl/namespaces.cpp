@@ -230,7 +230,7 @@ void using_declaration() {
   if (objection == ec_no_ctor_or_dtor_using_declaration && settings.microsoft_mode)
     return pos_diagnostic(es_warning, objection, locator.position);
   if (objection != ec_no_error) return pos_diagnostic(objection, locator.position);
-  if (!symbol) return pos_diagnostic(ec_undefined_identifier, locator.position, locator.header->text());
+  if (!symbol) return report_missing_name(locator);
   if (locator.qualified->scope == decl_scope().il_scope)
     return pos_diagnostic(ec_useless_using_declaration, locator.position);
 

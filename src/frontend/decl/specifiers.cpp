@@ -206,6 +206,7 @@ class a_specifier_scanner {
         get_token();
         return true;
       case tok_colon_colon:
+      case tok_super:
         return scan_qualified_name() && scan_identifier();
       case tok_identifier:
         return scan_identifier();
@@ -414,15 +415,22 @@ class a_specifier_scanner {
     if (a_symbol* symbol = curr_type_symbol()) {
       record_symbol_reference(rk_reference, symbol, pos_curr_token);
       note_named_type(is_unambiguous_type_name() ? symbol->type : error_type());
+      if (is_cplusplus() && next_token() == tok_lt) {
+        pos_diagnostic(ec_unexpected_template_arg_list, pos_curr_token, symbol);
+        note_named_type(error_type());
+        skip_template_arguments();
+      }
     } else if (curr_token != tok_identifier) {
       note_named_type(error_type());  // a qualifier without a name has had its message
       return true;
     } else if (context_ == a_decl_context::type_name) {
       diagnostic(ec_exp_type_specifier);
       note_named_type(error_type());
-    } else if (next_token() == tok_identifier || next_token() == tok_star) {
+    } else if (next_token() == tok_identifier || next_token() == tok_star ||
+               (is_cplusplus() && next_token() == tok_lt)) {
       report_bad_type_name();
       note_named_type(error_type());
+      if (next_token() == tok_lt) skip_template_arguments();
     } else {
       return false;
     }
@@ -434,19 +442,37 @@ class a_specifier_scanner {
   static bool is_unambiguous_type_name() {
     if (!is_cplusplus()) return true;
     a_locator locator = locator_for_curr_id;
-    return normal_id_lookup(locator);
+    if (normal_id_lookup(locator)) return true;
+    const a_symbol* nested =
+        settings.anachronisms_allowed && !locator.error_name ? find_nested_type(locator.header) : nullptr;
+    if (nested) pos_diagnostic(ec_nested_class_anachronism, pos_curr_token, nested);
+    return nested;
   }
 
   static void report_bad_type_name() {
-    const a_symbol* symbol = peek_id_lookup(locator_for_curr_id.header);
-    if (symbol && symbol->kind == sk_class_template) {
+    a_locator name = locator_for_curr_id;
+    name.symbol = nullptr;
+    const a_symbol* symbol = is_qualified(name) ? normal_id_lookup(name) : peek_id_lookup(name.header);
+    const bool has_arguments = is_cplusplus() && next_token() == tok_lt;
+    if (symbol && symbol->kind == sk_class_template)
       pos_diagnostic(ec_missing_template_arg_list, pos_curr_token, symbol);
-    } else if (symbol && symbol->kind != sk_undefined) {
-      pos_diagnostic(ec_sym_not_a_type_name, pos_curr_token, symbol);
-    } else {
-      pos_diagnostic(ec_undefined_identifier, pos_curr_token, locator_for_curr_id.header->name);
-    }
+    else if (symbol && symbol->kind != sk_undefined)
+      pos_diagnostic(has_arguments ? ec_sym_not_a_template : ec_sym_not_a_type_name, pos_curr_token, symbol);
+    else if (has_arguments)
+      pos_diagnostic(ec_not_a_template, pos_curr_token, name.header->text());
+    else if (!name.error_name)
+      report_missing_name(name);
     reference_to_invalid_name(locator_for_curr_id);
+  }
+
+  // They belong to a name that isn't a template's. The ">" is current then.
+  static void skip_template_arguments() {
+    get_token();
+    skip_tokens(end_of_template_argument(0));
+    while (curr_token == tok_comma) {
+      get_token();
+      skip_tokens(end_of_template_argument(0));
+    }
   }
 
   a_type* combined_type() const {

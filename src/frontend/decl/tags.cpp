@@ -17,6 +17,7 @@
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/templates/declarations.h"
+#include "frontend/types/predicates.h"
 
 namespace fe {
 namespace {
@@ -68,6 +69,32 @@ a_symbol* find_tag(a_symbol_kind kind, a_locator& locator, a_tag_use use) {
   return use == a_tag_use::definition && symbol->defined ? nullptr : symbol;
 }
 
+// `struct T`, where T is the name of a type but no tag: if the type has such a tag, a template's parameter
+// may stand for it. Null after an error, and if the name is none of a type.
+a_symbol* find_named_type(a_symbol_kind kind, a_locator& locator) {
+  a_symbol* symbol = is_qualified(locator) ? nullptr : innermost_ordinary_name(locator.header);
+  if (!symbol || symbol->kind != sk_type || is_error_type(symbol->type)) return nullptr;
+  const int depth = scope_depth_of_symbol(symbol);
+  const bool is_parameter = f_skip_typerefs(symbol->type)->kind == tk_template_param ||
+                            (depth != no_scope_depth && scope_stack[depth].kind == sck_template_declaration);
+  if (is_parameter) {
+    const bool is_error = settings.strict_ansi_mode && !settings.strict_errors_are_warnings;
+    pos_diagnostic(ec_template_param_in_elab_type, locator.position, symbol->name());
+    a_type* type = f_skip_typerefs(symbol->type);
+    if (!is_error && type->kind == tk_template_param) return symbol;
+    a_symbol* tag = type->source_corresp.symbol;
+    if (!is_error && tag && tag->kind == kind) return tag;
+    if (!is_error)
+      pos_diagnostic(ec_tag_kind_incompatible_with_template_parameter, locator.position,
+                     symbol_kind_name(kind), type);
+  } else {
+    if (settings.microsoft_mode) return nullptr;
+    pos_diagnostic(ec_typedef_in_elab_type, locator.position, symbol->name());
+  }
+  locator = make_error_locator();
+  return nullptr;
+}
+
 a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool& is_declaration) {
   a_locator locator = locator_for_curr_id;
   locator.symbol = nullptr;
@@ -94,6 +121,13 @@ a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool& is_de
     locator = make_error_locator();
   }
   a_symbol* symbol = find_tag(kind, locator, use);
+  if (!symbol && is_cplusplus() && use == a_tag_use::reference && !locator.error_name)
+    symbol = find_named_type(kind, locator);
+  if (symbol && symbol->kind == sk_type) return symbol;
+  if (!symbol && is_qualified(locator) && use == a_tag_use::reference && !locator.error_name) {
+    report_missing_name(locator, a_sought_name::tag);
+    locator = make_error_locator();
+  }
   if (!symbol && locator.qualified) report_undeclared_member(locator);
   is_declaration = !symbol || use != a_tag_use::reference;
   if (!symbol) {
@@ -165,6 +199,7 @@ a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration) {
   }
 
   specifiers.names_tag = true;
+  if (symbol->kind == sk_type) return symbol->type;
   specifiers.defines_tag = definition_follows(kind);
   symbol->type->is_scoped_enum |= is_scoped;
   if (is_class && symbol->type->incomplete) symbol->type->class_type_supplement->declared_as_class = true;

@@ -5,24 +5,8 @@
 #include "frontend/expr/operators.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
-#include "frontend/symbols/scope_stack.h"
 
 namespace fe {
-namespace {
-
-// The base of the class whose member we are in; null unless there is just one.
-const a_type* only_base_of_class() {
-  for (int depth = depth_scope_stack; depth > file_scope_depth; --depth) {
-    const a_scope_stack_entry& scope = scope_stack[depth];
-    if (scope.kind != sck_class_struct_union || !scope.il_scope) continue;
-    const a_base_class* base = scope.il_scope->assoc_type->class_type_supplement->base_classes;
-    return base && !base->next ? base->type : nullptr;
-  }
-  return nullptr;
-}
-
-}  // namespace
-
 // __noop ( arguments )    evaluates nothing and is 0.
 an_operand scan_noop_operator() {
   const a_source_position start = pos_curr_token;
@@ -49,18 +33,6 @@ an_operand scan_assume_operator() {
   cast_operand(void_type(), result, false);
   set_operand_positions(result, start, close_parenthesis());
   return result;
-}
-
-// `__super::f` is the base's.
-an_operand scan_super() {
-  const a_type* base = only_base_of_class();
-  if (!base || next_token() != tok_colon_colon) {
-    syntax_error(ec_exp_primary_expr);
-    return make_error_operand();
-  }
-  curr_token = tok_identifier;
-  locator_for_curr_id = {base->source_corresp.symbol->header, pos_curr_token};
-  return scan_identifier();
 }
 
 }  // namespace fe

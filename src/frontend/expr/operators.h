@@ -53,7 +53,6 @@ an_operand scan_identifier();
 an_operand scan_this();
 an_operand scan_noop_operator();
 an_operand scan_assume_operator();
-an_operand scan_super();
 an_operand operand_for_symbol(a_symbol* symbol);
 void report_undefined_name(a_symbol* symbol);  // once for a name
 an_operand make_field_operand(const an_operand& object, a_field* field, bool through_pointer);

@@ -193,6 +193,10 @@ an_operand scan_cplusplus_identifier() {
   if (symbol && symbol->kind == sk_variable) return take_token_as(operand_for_local_variable(symbol));
   if (next_token() == tok_lparen && !is_qualified(locator) && !is_class_member)
     return take_token_as(operand_for_called_name(locator));
+  if (!symbol && is_qualified(locator)) {
+    report_missing_name(locator);
+    return take_token_as(make_error_operand());
+  }
   if (!symbol) symbol = declare_undefined_name(locator);
   return take_token_as(is_class_member ? make_implicit_member_operand(symbol, locator)
                                        : operand_for_symbol(symbol));

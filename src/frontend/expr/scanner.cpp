@@ -47,7 +47,7 @@ constexpr std::pair<a_token_kind, an_operand_scanner> kOperandStarts[] = {
     {tok_colon_colon, scan_global_name},
     {tok_operator, scan_identifier},
     {tok_this, scan_this},
-    {tok_super, scan_super},
+    {tok_super, scan_identifier},
     {tok_noop, scan_noop_operator},
     {tok_assume, scan_assume_operator},
     {tok_int_constant, scan_literal},

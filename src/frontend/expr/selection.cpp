@@ -231,6 +231,7 @@ void follow_arrow_operators(an_operand& object, a_source_position position) {
 static an_operand scan_destructor_call(an_operand& object, bool through_pointer) {
   const a_source_position position = pos_curr_token;
   const a_type* named_type = locator_for_curr_id.qualified->type;
+  const bool is_valid = !locator_for_curr_id.error_name;
   get_token();
   required_token(tok_lparen, ec_exp_lparen);
   const a_source_position end = close_parenthesis();
@@ -239,6 +240,7 @@ static an_operand scan_destructor_call(an_operand& object, bool through_pointer)
     if (!check_pointer_operand(object, ec_expr_not_pointer)) return object;
     dereference(object, position);
   }
+  if (!is_valid) conv_to_error_operand(object);
   if (object.is_error()) return object;
   if (is_class_struct_union_type(object.type) && named_type != f_skip_typerefs(object.type))
     error_in_operand(ec_destructor_name_mismatch, object, object.type);

@@ -123,7 +123,10 @@ std::string_view join_physical_lines(a_physical_line line) {
     if (splice == nowhere) break;
 
     const a_source_position backslash = position_of_offset(start + splice);
-    if (start + splice + 1 != joined.size()) pos_diagnostic(ec_white_space_inside_splice, backslash);
+    const bool has_white_space = start + splice + 1 != joined.size();
+    if (has_white_space)
+      pos_diagnostic(is_gnu() ? ec_white_space_inside_splice : ec_not_a_line_splice, backslash);
+    if (has_white_space && !is_gnu()) break;
     joined.resize(start + splice);
     while (inputs().parts.back().offset > joined.size()) inputs().parts.pop_back();
     if (curr_input->unread.empty()) {

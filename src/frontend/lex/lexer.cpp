@@ -96,7 +96,8 @@ bool skip_separator() {
       pos_diagnostic(ec_stray_carriage_return, scan_position());
       break;
     case '\0':
-      pos_diagnostic(ec_null_char_ignored, scan_position());
+      pos_diagnostic(is_gnu() || settings.microsoft_mode ? ec_null_char_ignored : ec_invalid_char,
+                     scan_position());
       break;
     case ' ':
     case '\t':
@@ -134,6 +135,16 @@ a_pp_token take_token(a_pp_token token) {
   return token;
 }
 
+// `A<::B>` is hardly meant as `A[:B>`.
+void check_digraph(const a_pp_token& token) {
+  if (token.length == 1 || !is_cplusplus() || !kcl::startsWith(unscanned, ":")) return;
+  const char behind = unscanned.size() > 1 ? unscanned[1] : '\0';
+  if (behind == ':' || (behind == '>' && token.kind == tok_lbracket)) return;
+  pos_diagnostic(token.kind == tok_lbracket ? ec_probable_inadvertent_lbracket_digraph
+                                            : ec_probable_inadvertent_sharp_digraph,
+                 token.position);
+}
+
 a_pp_token end_of_input_token() {
   a_pp_token token;
   token.kind = in_preprocessing_directive ? tok_newline : tok_end_of_source;
@@ -144,9 +155,22 @@ a_pp_token end_of_input_token() {
 
 }  // namespace
 
+// In SVR4's C, a macro's text joins tokens by a comment without text.
+static std::optional<a_pp_token> lex_joining_comment() {
+  constexpr std::string_view comment = "/**/";
+  const char behind = unscanned.size() > comment.size() ? unscanned[comment.size()] : ' ';
+  if (!kcl::startsWith(unscanned, comment) || behind == ' ' || behind == '\t') return std::nullopt;
+  const a_pp_token token = take_token({unscanned.data(), uint32_t(comment.size()), tok_paste});
+  pos_diagnostic(ec_svr4_token_pasting_comment, token.position);
+  return token;
+}
+
 a_pp_token lex_token() {
+  if (settings.SVR4_C_mode && in_preprocessing_directive && va_args_allowed)
+    if (const std::optional<a_pp_token> joining = lex_joining_comment()) return *joining;
   if (!skip_white_space()) return end_of_input_token();
   a_pp_token token = take_token(cut_pp_token(unscanned));
+  if (token.kind == tok_lbracket || token.kind == tok_sharp) check_digraph(token);
   if (token.kind != tok_identifier || currently_in_pp_if_skip) return token;
   look_up_identifier(token);
   if (token.text() == "__VA_ARGS__" && !va_args_allowed) {

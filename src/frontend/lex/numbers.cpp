@@ -1,5 +1,6 @@
 // Turns a preprocessing number into an integer or floating constant.
 #include <charconv>
+#include <optional>
 
 #include "frontend/diag/severity.h"
 #include "frontend/driver/settings.h"
@@ -22,6 +23,7 @@ enum a_radix { octal = 8, decimal = 10, hexadecimal = 16 };
 struct an_integer_suffix {
   bool is_unsigned = false;
   int longs = 0;
+  std::optional<an_integer_kind> sized_kind;
 };
 
 // The types that an integer literal may have, in the order in which they are tried.
@@ -45,6 +47,10 @@ class a_number_reader {
     if (is_hex_) rest_.remove_prefix(2);
     const std::string_view digits = take_digits(is_hex_);
     const char next = rest_.empty() ? '\0' : to_lower(rest_[0]);
+    if (next == 'i' && settings.microsoft_mode && rest_.size() > 1 && is_digit(rest_[1])) {
+      convert_integer(digits);
+      return tok_int_constant;
+    }
     if (next == '.' || next == exponent_letter() || (!is_hex_ && (next == 'i' || next == 'j'))) {
       convert_float(!digits.empty());
       return tok_float_constant;
@@ -76,9 +82,28 @@ class a_number_reader {
     set_error_constant(constant_);
   }
 
+  // Microsoft's "i64" and its kin.
+  void take_size(an_integer_suffix& suffix) {
+    const char* const letter = rest_.data();
+    take('i');
+    const std::string_view digits = take_digits(false);
+    const std::pair<std::string_view, an_integer_kind> sizes[] = {
+        {"8", ik_signed_char},
+        {"16", ik_short},
+        {"32", ik_int},
+        {"64", targ_sizeof_long == 8 ? ik_long : ik_long_long}};
+    for (const auto& [size, kind] : sizes)
+      if (digits == size) suffix.sized_kind = suffix.is_unsigned ? an_integer_kind(kind + 1) : kind;
+    if (!suffix.sized_kind) pos_diagnostic(ec_bad_suffix, position_within(token_, letter));
+  }
+
   an_integer_suffix take_integer_suffix() {
     an_integer_suffix suffix;
     for (;;) {
+      if (settings.microsoft_mode && rest_.size() > 1 && to_lower(rest_[0]) == 'i' && is_digit(rest_[1])) {
+        take_size(suffix);
+        return suffix;
+      }
       if (!suffix.is_unsigned && take('u')) {
         suffix.is_unsigned = true;
       } else if (suffix.longs < 2 && take('l')) {
@@ -94,6 +119,7 @@ class a_number_reader {
       const bool is_signed = !suffix.is_unsigned && in_range_for_integer_kind(value, targ_intmax_kind);
       return is_signed ? targ_intmax_kind : targ_uintmax_kind;
     }
+    if (suffix.sized_kind) return *suffix.sized_kind;
     for (const an_integer_candidate& candidate : integer_candidates) {
       const bool sign_suits =
           candidate.is_unsigned ? suffix.is_unsigned || radix != decimal : !suffix.is_unsigned;

@@ -138,6 +138,12 @@ an_error_code multicharacter_warning(a_character_kind kind, size_t count) {
 void conv_char_literal(const a_pp_token& token, a_constant& constant) {
   const a_character_kind kind = character_kind_of(token);
   a_character_reader reader(token, kind);
+  if (reader.at_end() && kind == chk_wchar_t && settings.microsoft_mode) {
+    pos_diagnostic(ec_empty_wide_character, token.position);
+    set_integer_constant(constant, 0, is_cplusplus() ? character_type(kind) : integer_type(ik_int));
+    constant.character_kind = kind;
+    return;
+  }
   if (reader.at_end()) {
     pos_diagnostic(ec_zero_length_string, token.position);
     return set_error_constant(constant);

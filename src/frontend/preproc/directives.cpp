@@ -76,20 +76,21 @@ void proc_pragma(const a_directive& directive, a_pp_token_list tokens = {}) {
 struct a_directive_row {
   std::string_view name;
   void (*handler)(const a_directive&);
+  bool is_extension = false;
 };
 
 constexpr a_directive_row directive_rows[] = {
     {"define", [](const a_directive&) { proc_define(); }},
     {"undef", [](const a_directive&) { proc_undef(); }},
     {"include", [](const a_directive&) { proc_include_directive(false); }},
-    {"include_next", [](const a_directive&) { proc_include_directive(true); }},
+    {"include_next", [](const a_directive&) { proc_include_directive(true); }, true},
     {"pragma", [](const a_directive& directive) { proc_pragma(directive); }},
-    {"ident", [](const a_directive& directive) { proc_pragma(directive, {directive.name}); }},
+    {"ident", [](const a_directive& directive) { proc_pragma(directive, {directive.name}); }, true},
     {"line", [](const a_directive&) { proc_line_directive(next_expanded_token(), false); }},
     {"error", [](const a_directive&) { catastrophe(ec_error_directive, {rest_of_source_line()}); }},
     {"warning", [](const a_directive&) { diagnostic(ec_warning_directive, rest_of_source_line()); }},
-    {"assert", [](const a_directive&) { proc_assert(); }},
-    {"unassert", [](const a_directive&) { proc_unassert(); }},
+    {"assert", [](const a_directive&) { proc_assert(); }, true},
+    {"unassert", [](const a_directive&) { proc_unassert(); }, true},
 };
 
 void dispatch(const a_directive& directive) {
@@ -97,7 +98,9 @@ void dispatch(const a_directive& directive) {
   if (name.ends_input()) return;
   if (name.kind == tok_pp_number) return proc_line_directive(name, true);
   for (const a_directive_row& row : directive_rows) {
-    if (name.is_identifier(row.name)) return row.handler(directive);
+    if (!name.is_identifier(row.name)) continue;
+    if (row.is_extension && settings.strict_ansi_mode) diagnostic(ec_nonstd_pp_directive);
+    return row.handler(directive);
   }
   diagnostic(ec_bad_pp_directive_keyword);
 }

@@ -5,6 +5,7 @@
 #include "frontend/preproc/expansion.h"
 
 #include "frontend/diag/diagnostics.h"
+#include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/output.h"
 #include "frontend/host/scoped_value.h"
@@ -68,6 +69,11 @@ bool lparen_follows() {
   return origin == a_token_origin::stack && expander().stack.back().kind == tok_lparen;
 }
 
+void warn_of_empty_arguments(const a_macro_arguments& arguments, const a_pp_token& name) {
+  for (size_t i = 0; i < arguments.count(); ++i)
+    if (arguments.raw(i).empty()) pos_diagnostic(ec_empty_macro_argument, name.position);
+}
+
 // Reads from behind the "(" to the ")". False if that is missing.
 bool collect_arguments(a_symbol* symbol, const a_macro_def& macro, const a_pp_token& name,
                        a_macro_arguments& arguments) {
@@ -85,6 +91,8 @@ bool collect_arguments(a_symbol* symbol, const a_macro_def& macro, const a_pp_to
     token.kind == tok_comma&& depth == 0 && !takes_the_rest ? arguments.end_argument() : arguments.add(token);
   }
   if (parameters > 0 || !arguments.is_empty()) arguments.end_argument();
+  if (settings.strict_ansi_mode && !settings.c99_mode && !settings.cpp11_mode)
+    warn_of_empty_arguments(arguments, name);
 
   if (arguments.count() > parameters) {
     pos_diagnostic(ec_too_many_macro_args, name.position, symbol);
@@ -114,11 +122,12 @@ bool differs_between_runs(const a_macro_def& macro) {
 
 // Tells whether the name is gone. If not, it may have become the token that it stands for.
 bool invoke_special_macro(a_special_macro macro, a_pp_token& name) {
-  if (macro == a_special_macro::pragma_operator) {
+  if (macro >= a_special_macro::pragma_operator) {
     // Within an argument it waits for the rescan, so that it runs where, and as often as, the argument is
     // used.
     if (expander().argument_depth > 0 || in_preprocessing_directive) return false;
-    proc_pragma_operator(name);
+    macro == a_special_macro::pragma_operator ? proc_pragma_operator(name)
+                                              : proc_microsoft_pragma_operator(name);
     return true;
   }
   if (macro == a_special_macro::defined && !in_pp_if_expression) return false;

@@ -13,6 +13,7 @@
 #include "frontend/preproc/expansion.h"
 #include "frontend/preproc/listings.h"
 #include "frontend/preproc/macros.h"
+#include "frontend/preproc/microsoft_pragmas.h"
 #include "frontend/preproc/precompiled_headers.h"
 #include "support/text.h"
 
@@ -193,7 +194,7 @@ void proc_include_directive(bool is_include_next) {
     diagnostic(ec_include_next_in_primary_source_file);
     is_include_next = false;
   }
-  const std::string header_name = scan_directive_header_name();
+  const std::string header_name = without_include_alias(scan_directive_header_name());
   if (header_name.size() <= 2) catastrophe(ec_exp_file_name);
   check_end_of_directive();
 

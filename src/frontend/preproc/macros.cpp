@@ -43,7 +43,10 @@ class a_definition_parser {
   void skip_equals_sign() { take(tok_assign); }
 
   void check_space_behind_name(const a_pp_token& name) const {
-    if (!definition_.function_like && !next_->ends_input() && !next_->space_before) {
+    const bool is_strict_c = settings.strict_ansi_mode && !is_cplusplus();
+    if (is_strict_c && next_->kind == tok_error && !next_->space_before) {
+      pos_diagnostic(ec_nonstd_character_at_start_of_macro_def, next_->position);
+    } else if (!definition_.function_like && !next_->ends_input() && !next_->space_before) {
       pos_diagnostic(ec_white_space_required_after_macro_name, next_->position, name.text());
     }
   }
@@ -224,8 +227,7 @@ a_symbol* find_defined_macro(const a_symbol_header* header) {
   a_symbol* symbol = find_macro_symbol(header);
   if (!symbol) return nullptr;
   const a_special_macro special = symbol->macro->special;
-  return special == a_special_macro::defined || special == a_special_macro::pragma_operator ? nullptr
-                                                                                            : symbol;
+  return special >= a_special_macro::defined ? nullptr : symbol;
 }
 
 a_symbol* enter_macro(a_symbol_header* name, a_macro_def definition, a_source_position position) {
@@ -279,6 +281,8 @@ void define_command_line_macro(std::string_view text) {
 void undefine_macro(a_symbol_header* name, a_source_position position) {
   a_symbol* macro = find_macro_symbol(name);
   if (!macro) return;
+  if (position.seq && settings.microsoft_mode && macro->macro->cannot_be_redefined)
+    pos_diagnostic(ec_cannot_undef_predef_macro, position);
   if (position.seq) record_symbol_reference(rk_reference, macro, position);
   remove_symbol(macro);
 }

@@ -24,7 +24,8 @@ enum class a_special_macro : uint8_t {
   counter,
   timestamp,
   defined,
-  pragma_operator
+  pragma_operator,
+  microsoft_pragma_operator
 };
 
 struct a_macro_def {

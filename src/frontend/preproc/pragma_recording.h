@@ -5,7 +5,7 @@
 
 namespace fe {
 
-enum class a_pragma_form { directive, pragma_operator };
+enum class a_pragma_form { directive, pragma_operator, microsoft_operator };
 
 // The first token is the pragma's name.
 void record_pragma(const a_pp_token_list& tokens, a_source_position position, a_pragma_form form);

@@ -10,6 +10,7 @@
 #include "frontend/preproc/expansion.h"
 #include "frontend/preproc/extensions.h"
 #include "frontend/preproc/listings.h"
+#include "frontend/preproc/microsoft_pragmas.h"
 #include "frontend/preproc/pragma_handlers.h"
 #include "frontend/preproc/pragma_recording.h"
 #include "frontend/preproc/precompiled_headers.h"
@@ -32,6 +33,7 @@ enum a_pragma_trait : unsigned {
   is_comment = 2,      // has no name that a directive could use, and is dropped in silence when misplaced
   directive_only = 4,  // not for `_Pragma`
   cplusplus_only = 8,
+  microsoft_only = 16,
 };
 
 struct a_pragma_description {
@@ -55,7 +57,8 @@ constexpr a_pragma_description descriptions[] = {
     {pk_instantiate, "instantiate", a_pragma_time::when_reached, cplusplus_only, instantiation_pragma},
     {pk_do_not_instantiate, "do_not_instantiate", a_pragma_time::when_reached, cplusplus_only,
      instantiation_pragma},
-    {pk_can_instantiate, "can_instantiate", a_pragma_time::when_reached, cplusplus_only, instantiation_pragma},
+    {pk_can_instantiate, "can_instantiate", a_pragma_time::when_reached, cplusplus_only,
+     instantiation_pragma},
     {pk_pack, "pack", a_pragma_time::when_reached, expands_macros, pack_pragma},
     {pk_ident, "ident", a_pragma_time::when_reached, expands_macros, ident_pragma},
     {pk_once, "once", a_pragma_time::preprocessing, 0, once_pragma},
@@ -72,6 +75,15 @@ constexpr a_pragma_description descriptions[] = {
     {pk_diag_once, "diag_once", a_pragma_time::immediate, 0, diag_pragma},
     {pk_diag_default, "diag_default", a_pragma_time::immediate, 0, diag_pragma},
     {pk_db_opt, "db_opt", a_pragma_time::immediate, expands_macros, db_opt_pragma},
+    {pk_push_macro, "push_macro", a_pragma_time::preprocessing, microsoft_only, push_macro_pragma},
+    {pk_pop_macro, "pop_macro", a_pragma_time::preprocessing, microsoft_only, pop_macro_pragma},
+    {pk_start_map_region, "start_map_region", a_pragma_time::when_reached, microsoft_only | expands_macros,
+     map_region_pragma},
+    {pk_stop_map_region, "stop_map_region", a_pragma_time::when_reached, microsoft_only | expands_macros,
+     map_region_pragma},
+    {pk_comment, "comment", a_pragma_time::when_reached, microsoft_only | expands_macros, comment_pragma},
+    {pk_conform, "conform", a_pragma_time::when_reached, microsoft_only | expands_macros, conform_pragma},
+    {pk_include_alias, "include_alias", a_pragma_time::preprocessing, microsoft_only, include_alias_pragma},
 };
 
 constexpr bool descriptions_are_in_order() {
@@ -86,7 +98,8 @@ const a_pragma_description* look_up_pragma_id(const a_pp_token& name) {
   const auto found =
       std::find_if(std::begin(descriptions), std::end(descriptions), [&](const auto& description) {
         const bool is_known = !(description.traits & is_comment) &&
-                              (is_cplusplus() || !(description.traits & cplusplus_only));
+                              (is_cplusplus() || !(description.traits & cplusplus_only)) &&
+                              (settings.microsoft_mode || !(description.traits & microsoft_only));
         return is_known && name.is_identifier(description.name);
       });
   return found == std::end(descriptions) ? nullptr : found;
@@ -166,8 +179,10 @@ void record_pragma(const a_pp_token_list& written, a_source_position position, a
       pos_diagnostic(ec_unrecognized_pragma, written.empty() ? position : written[0].position);
     return;
   }
-  if (form == a_pragma_form::pragma_operator && description->traits & directive_only) {
-    return pos_diagnostic(ec_invalid_pragma_operator, position);
+  if (form != a_pragma_form::directive && description->traits & directive_only) {
+    return pos_diagnostic(form == a_pragma_form::pragma_operator ? ec_invalid_pragma_operator
+                                                                 : ec_invalid_microsoft_pragma_operator,
+                          position);
   }
   if (pch_session) note_pragma(description->kind, written, position, form);
 

@@ -33,6 +33,13 @@ enum a_pragma_kind : uint8_t {
   pk_diag_once,
   pk_diag_default,
   pk_db_opt,
+  pk_push_macro,
+  pk_pop_macro,
+  pk_start_map_region,
+  pk_stop_map_region,
+  pk_comment,
+  pk_conform,
+  pk_include_alias,
   pk_last
 };
 

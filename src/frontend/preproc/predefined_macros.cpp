@@ -30,7 +30,7 @@ constexpr std::pair<std::string_view, a_special_macro> special_macros[] = {
     {"__LINE__", a_special_macro::line},           {"__FILE__", a_special_macro::file},
     {"__BASE_FILE__", a_special_macro::base_file}, {"__COUNTER__", a_special_macro::counter},
     {"__TIMESTAMP__", a_special_macro::timestamp}, {"defined", a_special_macro::defined},
-    {"_Pragma", a_special_macro::pragma_operator},
+    {"_Pragma", a_special_macro::pragma_operator}, {"__pragma", a_special_macro::microsoft_pragma_operator},
 };
 
 void enter_number(const char* name, uint64_t value, bool cannot_be_redefined = false) {
@@ -111,6 +111,7 @@ void set_date_and_time_macros() {
 
 void enter_special_macros() {
   for (const auto& [name, special] : special_macros) {
+    if (special == a_special_macro::microsoft_pragma_operator && !settings.microsoft_mode) continue;
     a_macro_def& macro = *enter_predef_macro("", name)->macro;
     macro.special = special;
     macro.unlisted = true;

@@ -96,4 +96,20 @@ void proc_pragma_operator(const a_pp_token& name) {
   record_pragma(tokens, name.position, a_pragma_form::pragma_operator);
 }
 
+// __pragma "(" tokens ")"
+void proc_microsoft_pragma_operator(const a_pp_token& name) {
+  const a_pp_token opening = next_unexpanded_token();
+  if (opening.kind != tok_lparen) return report_operand(ec_exp_lparen, opening, name);
+  a_pp_token_list tokens;
+  for (size_t depth = 1;;) {
+    const a_pp_token token = next_unexpanded_token();
+    if (token.ends_input()) return report_operand(ec_exp_rparen, token, name);
+    depth += (token.kind == tok_lparen) - (token.kind == tok_rparen);
+    if (depth == 0) break;
+    charge_expansion(1);
+    tokens.push_back(token);
+  }
+  record_pragma(tokens, name.position, a_pragma_form::microsoft_operator);
+}
+
 }  // namespace fe

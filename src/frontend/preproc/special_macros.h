@@ -9,5 +9,6 @@ namespace fe {
 std::string special_macro_text(a_special_macro macro, const a_pp_token& name);
 
 void proc_pragma_operator(const a_pp_token& name);
+void proc_microsoft_pragma_operator(const a_pp_token& name);
 
 }  // namespace fe

@@ -8,6 +8,7 @@
 #include "frontend/preproc/pragmas.h"
 #include "frontend/stmt/scanners.h"
 #include "frontend/stmt/statements.h"
+#include "frontend/symbols/redeclarations.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/types/predicates.h"
@@ -122,6 +123,7 @@ void scan_do() {
 void for_init_statement(a_for_loop& for_loop) {
   a_statement_slot slot(for_loop.initialization);
   loop_token(tok_extension);
+  innermost_scope().declares = a_declared_part::for_init;
   if ((is_cplusplus() || settings.c99_mode) && is_decl_start(an_undeclared_name_guess::before_identifier_or_star))
     declaration_statement();
   else if (!loop_token(tok_semicolon))
@@ -164,7 +166,8 @@ void scan_for() {
   scan_for_header(loop);
   loop.scan_body();
   loop.finish();
-  if (is_cplusplus() && settings.use_nonstandard_for_init_scope) declare_behind_loop();
+  if (settings.use_nonstandard_for_init_scope && is_cplusplus()) declare_behind_loop();
+  if (settings.warning_on_for_init_difference && is_cplusplus()) note_names_of_loop();
 }
 
 }  // namespace

@@ -269,6 +269,7 @@ a_condition scan_condition(an_expr_node* (*scan_expression)(a_symbol*)) {
   a_symbol* declared = nullptr;
   if (at_condition_declaration()) {
     const a_statement_slot slot(condition.declaration);
+    innermost_scope().declares = a_declared_part::condition;
     declared = condition_declaration();
     if (!declared) return {error_node()};
   }

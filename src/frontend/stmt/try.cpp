@@ -48,13 +48,14 @@ void add_rethrow() {
 }
 
 // catch ( declaration ) { ... }    The block around it holds the parameter.
-a_handler* scan_handler(bool throws_again) {
+a_handler* scan_handler(a_declared_part part, bool throws_again) {
   a_handler* handler = new_il<a_handler>();
   handler->position = pos_curr_token;
   get_token();
   a_statement* block = handler->statement = alloc_statement(stmk_block);
   block->position = handler->position;
   start_block_scope(/*is_loop_body=*/false);
+  innermost_scope().declares = part;
   {
     const a_flow_block flow(a_flow_block_kind::handler);
     const a_statement_slot slot(block->statements);
@@ -76,7 +77,7 @@ a_handler* scan_handler(bool throws_again) {
 }
 
 // From the "{" to behind the last handler.
-void scan_blocks(a_statement* whole, bool handlers_throw_again) {
+void scan_blocks(a_statement* whole, a_declared_part part, bool handlers_throw_again) {
   innermost_function_scope->routine->contains_try_block = true;
   const a_reachability at_start = curr_body.flow;
   {
@@ -87,7 +88,7 @@ void scan_blocks(a_statement* whole, bool handlers_throw_again) {
   required_token_no_advance(tok_catch, ec_missing_handler);
   for (a_handler** link = &whole->handlers; curr_token == tok_catch; link = &(*link)->next) {
     curr_body.flow = at_start;
-    a_handler* handler = scan_handler(handlers_throw_again);
+    a_handler* handler = scan_handler(part, handlers_throw_again);
     check_earlier_handlers(*whole, *handler);
     *link = handler;
     at_end |= curr_body.flow;
@@ -104,7 +105,7 @@ void try_statement() {
   if (inside_statement_expression()) diagnostic(ec_bad_statement_in_statement_expr);
   a_statement* whole = start_statement(stmk_try_block);
   get_token();
-  scan_blocks(whole, /*handlers_throw_again=*/false);
+  scan_blocks(whole, a_declared_part::handler, /*handlers_throw_again=*/false);
 }
 
 // An object whose member or base has failed can't be saved by a handler.
@@ -112,7 +113,7 @@ void function_try_block() {
   if (!exceptions_are_enabled()) diagnostic(ec_no_exception_support);
   const a_special_function_kind kind = special_kind_of(innermost_function_scope->routine);
   a_statement* whole = add_statement_at_stmt_pos(stmk_try_block, pos_curr_token);
-  scan_blocks(whole, kind == sfk_constructor || kind == sfk_destructor);
+  scan_blocks(whole, a_declared_part::handler_of_function, kind == sfk_constructor || kind == sfk_destructor);
   if (whole->statements) whole->statements->block->is_function_try_block = true;
 }
 

@@ -1,7 +1,9 @@
 // Looks for a scope that may use a member among those that are open.
 #include "frontend/symbols/access.h"
 
+#include "frontend/classes/object_spaces.h"
 #include "frontend/diag/diagnostics.h"
+#include "frontend/driver/settings.h"
 #include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/members.h"
 #include "frontend/symbols/scope_stack.h"
@@ -81,13 +83,27 @@ static bool is_withheld_by_using(const a_symbol* member) {
   return projection && !has_access_to(projection);
 }
 
+static bool is_special_function(const a_symbol* member) {
+  if (member->kind != sk_routine || !member->function) return false;
+  return (member->function->special_kind != sfk_none && member->function->special_kind != sfk_operator) ||
+         member->header->text() == "operator=";
+}
+
+void report_inaccessible(const a_symbol* member, a_source_position position) {
+  if (is_cfront() && (member->kind == sk_type || member->is_tag()))
+    pos_diagnostic(ec_no_access_to_type_cfront_mode, position, member);
+  else
+    pos_diagnostic(is_special_function(member) ? ec_inaccessible_special_function : ec_no_access_to_name,
+                   position, member);
+}
+
 void check_access(const a_symbol* member, a_source_position position) {
-  if (is_withheld_by_using(member)) return pos_diagnostic(ec_no_access_to_name, position, member);
+  if (is_withheld_by_using(member)) return report_inaccessible(member, position);
   if (member->access == an_access::as_public) return;
   if (delayed_access_check)
     delayed_access_check->references_.push_back({member, position});
   else if (!has_access_to(member) && !(naming_class && is_brought_by_using(member, naming_class)))
-    pos_diagnostic(ec_no_access_to_name, position, member);
+    report_inaccessible(member, position);
 }
 
 void check_protected_access(const a_symbol* member, const a_type* object_class, a_source_position position) {

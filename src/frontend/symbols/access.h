@@ -21,6 +21,8 @@ inline thread_local const a_type* naming_class = nullptr;
 // record_symbol_reference.
 void check_access(const a_symbol* member, a_source_position position);
 
+void report_inaccessible(const a_symbol* member, a_source_position position);
+
 // Reports a protected member of an object whose class neither is being scanned nor derives from the one that
 // is.
 void check_protected_access(const a_symbol* member, const a_type* object_class, a_source_position position);

@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include "frontend/classes/class_parts.h"
+#include "frontend/classes/object_spaces.h"
 #include "frontend/classes/virtual_functions.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/make_types.h"
@@ -46,8 +47,14 @@ size_t count_parts(const a_type* type, const a_type* base) {
                        [=](const a_class_part& part) { return part.type == base; });
 }
 
-// Types and enumerators are the same in whatever part of an object they are found.
-bool belongs_to_object(const a_symbol* member) { return member->kind == sk_field || member->is_function(); }
+// What has no object is the same in whatever part of one it is found.
+bool belongs_to_object(a_symbol* member) {
+  if (member->kind == sk_field || member->kind == sk_function_template) return true;
+  return member->is_function() && find_overload(member, [](a_symbol* function) {
+           function = skip_projection(function);
+           return function->kind == sk_function_template || is_nonstatic_member_function(function);
+         });
+}
 
 class a_member_search {
  public:

@@ -143,9 +143,22 @@ a_found_name innermost_declared_name(a_symbol_header* header) {
   return innermost_name(header, false);
 }
 
+// `__super::name`: functions of several bases are one set.
+a_found_name name_in_bases(const a_type* type, const a_symbol_header* header, bool is_tag) {
+  a_lookup_set found;
+  for (const a_base_class* base : each(type->class_type_supplement->base_classes)) {
+    const a_found_name member = find_class_member(base->type->assoc_scope, header, is_tag);
+    if (member.is_ambiguous) return member;
+    found.add(member.symbol);
+  }
+  return {found.symbol(), found.is_ambiguous()};
+}
+
 a_found_name qualified_name(const a_locator& locator, bool is_tag = false) {
   const a_scope* scope = locator.qualified->scope;
   if (!scope) return {};
+  if (locator.qualified->names_bases)
+    return name_in_bases(locator.qualified->class_type, locator.header, is_tag);
   if (scope->kind == sck_class_struct_union || scope->kind == sck_enum)
     return find_class_member(scope, locator.header, is_tag);
   a_lookup_set found;
@@ -219,7 +232,30 @@ a_symbol* normal_id_lookup(a_locator& locator) {
   });
 }
 
-a_symbol* type_name_lookup(const a_symbol_header* header) { return as_type_name(peek_id_lookup(header)); }
+a_symbol* type_name_lookup(const a_symbol_header* header) {
+  a_symbol* symbol = peek_id_lookup(header);
+  return symbol || !settings.anachronisms_allowed ? as_type_name(symbol) : find_nested_type(header);
+}
+
+// Before there were nested scopes, a type within a class belonged to the scope around it.
+static a_symbol* find_nested_type_in(const a_scope* scope, const a_symbol_header* header, int& count) {
+  check_stack();
+  a_symbol* found = nullptr;
+  for (const a_type* type : each(scope->types)) {
+    if (!is_class_struct_union_type(type) || !type->assoc_scope || type->kind == tk_typeref) continue;
+    a_symbol* nested = as_type_name(find_in_member_table(type->assoc_scope, header));
+    if (!nested) nested = as_type_name(find_in_member_table(type->assoc_scope, header, true));
+    if (nested && ++count) found = nested;
+    if (a_symbol* deeper = find_nested_type_in(type->assoc_scope, header, count)) found = deeper;
+  }
+  return found;
+}
+
+a_symbol* find_nested_type(const a_symbol_header* header) {
+  int count = 0;
+  a_symbol* found = find_nested_type_in(innermost_namespace_scope(), header, count);
+  return count == 1 ? found : nullptr;
+}
 
 a_symbol* nonmember_operator_lookup(a_symbol_header* header) {
   a_symbol* symbol = innermost_name_as_declared(header, false, a_search_of_classes::none).symbol;

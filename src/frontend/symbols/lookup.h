@@ -19,6 +19,8 @@ a_symbol* normal_id_lookup(a_locator& locator);
 // The typedef, or in C++ the tag, that the name stands for, or null. It declares nothing and leaves no
 // answer.
 a_symbol* type_name_lookup(const a_symbol_header* header);
+// The only type of that name in a class of the innermost namespace, for old programs.
+a_symbol* find_nested_type(const a_symbol_header* header);
 a_symbol* type_name_lookup(const a_locator& locator);  // of a name with a qualifier
 // The same in C++, where a tag is an ordinary name too.
 a_symbol* innermost_ordinary_name(const a_symbol_header* header);

@@ -8,9 +8,11 @@
 #include "frontend/il/make_types.h"
 #include "frontend/il_text/il_text.h"
 #include "frontend/lex/token_stream.h"
+#include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/symbols/using_directives.h"
 #include "frontend/templates/declarations.h"
 #include "frontend/templates/instances.h"
 #include "frontend/templates/parameters.h"
@@ -27,9 +29,33 @@ a_symbol* symbol_of_curr_name(const a_qualified_name& name) {
   return normal_id_lookup(locator);
 }
 
+const a_symbol_header* name_of_class(const a_type* class_type) {
+  const a_symbol* symbol = class_type->source_corresp.symbol;
+  return symbol ? symbol->header : nullptr;
+}
+
+bool is_type_symbol(const a_symbol* symbol) { return symbol->kind == sk_type || symbol->is_tag(); }
+
+// What the current token names in the class of an object, and around the expression.
+a_symbol* prefer_member_of(const a_type* object_class, a_symbol* ordinary) {
+  const a_symbol_header* header = locator_for_curr_id.header;
+  a_symbol* member = header == name_of_class(object_class)
+                         ? object_class->source_corresp.symbol
+                         : find_class_member(object_class->assoc_scope, header, false).symbol;
+  if (!member || !ordinary) return member ? member : ordinary;
+  if (names_same_entity(member, ordinary)) return ordinary;
+  if (ordinary->kind == sk_class_template ||
+      (settings.gpp_mode && is_type_symbol(member) && is_type_symbol(ordinary)))
+    return member;
+  pos_diagnostic(ec_dual_lookup_ambiguous_name, pos_curr_token, ordinary, member);
+  return ordinary;
+}
+
 // What the current token names as a qualifier; false if it can't be one.
-bool set_qualifier(a_qualified_name& name) {
-  const a_symbol* symbol = symbol_of_curr_name(name);
+bool set_qualifier(a_qualified_name& name, const a_type* object_class = nullptr) {
+  a_symbol* symbol = symbol_of_curr_name(name);
+  if (object_class && !name.is_qualified() && !name.template_class)
+    symbol = prefer_member_of(object_class, symbol);
   name.template_class = nullptr;
   if (symbol && symbol->kind == sk_namespace) {
     name.scope = symbol->name_space->assoc_scope;
@@ -72,11 +98,6 @@ bool is_overloadable(a_token_kind token) {
   }
 }
 
-const a_symbol_header* name_of_class(const a_type* class_type) {
-  const a_symbol* symbol = class_type->source_corresp.symbol;
-  return symbol ? symbol->header : nullptr;
-}
-
 // The type of `operator T`, which begins at that place, up to the token before the "(", which is then
 // current.
 a_symbol_header* scan_conversion_name(a_qualified_name& name, size_t first) {
@@ -113,9 +134,17 @@ a_symbol_header* scan_operator_name(a_qualified_name& name) {
   return operator_function_header(name.op, is_array);
 }
 
+// What is wrong with naming the type after the class's "~".
+an_error_code objection_to_destructor_of(const a_type* type, const a_type* class_type) {
+  if (!class_type || type == class_type) return ec_no_error;
+  if (!is_class_struct_union_type(type)) return ec_invalid_destructor_name;
+  return is_derived_from(class_type, type) ? ec_destructor_qualifier_type_mismatch
+                                           : ec_destructor_name_mismatch;
+}
+
 // From the "~" to the last token of the type, which is then current. `T::~T` may name a T that nobody else
 // sees.
-a_symbol_header* scan_destructor_name(a_qualified_name& name) {
+a_symbol_header* scan_destructor_name(a_qualified_name& name, const a_type* object_class) {
   get_token();
   name.special_kind = sfk_destructor;
   if (name.class_type && locator_for_curr_id.header == name_of_class(name.class_type)) {
@@ -126,9 +155,19 @@ a_symbol_header* scan_destructor_name(a_qualified_name& name) {
     name.type = f_skip_typerefs(symbol->type);
   }
   if (!name.type) {
-    pos_diagnostic(ec_exp_identifier, pos_curr_token);
+    if (curr_token == tok_identifier)
+      pos_diagnostic(ec_not_a_type_name, pos_curr_token, locator_for_curr_id.header->text());
+    else
+      pos_diagnostic(ec_exp_identifier, pos_curr_token);
     return nullptr;
   }
+  const a_type* class_type = name.class_type ? name.class_type : object_class;
+  const an_error_code objection = objection_to_destructor_of(name.type, class_type);
+  if (objection == ec_destructor_qualifier_type_mismatch)
+    pos_diagnostic(objection, pos_curr_token, class_type, name.type);
+  else if (objection != ec_no_error)
+    pos_diagnostic(objection, pos_curr_token, class_type);
+  if (objection != ec_no_error) return nullptr;
   return is_class_struct_union_type(name.type) ? destructor_header(name.type) : find_symbol_header("~");
 }
 
@@ -203,54 +242,151 @@ a_type* scan_class_of_member_pointer() {
   return error_type();
 }
 
-bool scan_cplusplus_name(unsigned options) {
-  if (curr_token == tok_identifier &&
-      (locator_for_curr_id.qualified || (next_token() != tok_colon_colon && !names_template(0))))
+namespace {
+
+// What the caller can't use makes the name an error.
+void check_restrictions(unsigned options) {
+  a_locator& locator = locator_for_curr_id;
+  const a_qualified_name* name = locator.qualified;
+  if (!name || locator.error_name) return;
+  an_error_code objection = ec_no_error;
+  if ((options & qn_no_qualifier) && name->is_qualified())
+    objection = !name->class_type && name->scope->kind == sck_file ? ec_global_qualifier_not_allowed
+                                                                   : ec_qualified_name_not_allowed;
+  else if ((options & qn_no_operator) &&
+           (name->special_kind == sfk_operator || name->special_kind == sfk_conversion))
+    objection = ec_operator_name_not_allowed;
+  if (objection == ec_no_error) return;
+  pos_diagnostic(objection, pos_curr_token);
+  locator.error_name = true;
+}
+
+a_type* innermost_class() {
+  for (int depth = depth_scope_stack; depth > file_scope_depth; --depth)
+    if (scope_stack[depth].kind == sck_class_struct_union) return scope_stack[depth].type;
+  return nullptr;
+}
+
+// __super ::    stands for all bases of the class that we are in.
+bool scan_super_qualifier(a_qualified_name& name) {
+  a_type* type = innermost_class();
+  const bool is_first = !name.is_qualified();
+  const bool has_separator = next_token() == tok_colon_colon;
+  if (!is_first || !has_separator || !type)
+    pos_diagnostic(!is_first        ? ec_super_after_scope
+                   : !has_separator ? ec_unqualified_super
+                                    : ec_super_not_in_class,
+                   pos_curr_token);
+  get_token();
+  loop_token(tok_colon_colon);
+  if (!is_first || !has_separator || !type) return false;
+  name.names_bases = true;
+  name.class_type = type;
+  name.scope = type->assoc_scope;
+  return true;
+}
+
+// It says that the name behind it is a template's.
+void take_template_keyword() {
+  if (!loop_token(tok_template)) return;
+  if (settings.strict_ansi_mode && !settings.cpp11_mode && !in_template_pattern &&
+      !innermost_scope().instance)
+    diagnostic(ec_template_not_in_template);
+  if (curr_token == tok_star)
+    pos_diagnostic(ec_invalid_token_after_template, pos_curr_token);
+  else if (curr_token == tok_identifier && next_token() != tok_lt)
+    pos_diagnostic(ec_invalid_name_after_template, pos_curr_token);
+}
+
+bool is_name_start(unsigned options) {
+  switch (curr_token) {
+    case tok_identifier:
+    case tok_operator:
+    case tok_super:
+      return true;
+    case tok_compl:
+      return options & qn_destructor;
+    default:
+      return curr_token == tok_colon_colon && next_is_member_name();
+  }
+}
+
+}  // namespace
+
+bool scan_cplusplus_name(unsigned options, const a_type* object_class) {
+  if (curr_token == tok_identifier && locator_for_curr_id.qualified) {
+    check_restrictions(options);
     return true;
-  if (curr_token != tok_identifier && curr_token != tok_operator &&
-      !(curr_token == tok_compl && (options & qn_destructor)) &&
-      (curr_token != tok_colon_colon || !next_is_member_name()))
-    return false;
-  if (is_member_pointer_start()) return false;
+  }
+  if (curr_token == tok_identifier && next_token() != tok_colon_colon && !names_template(0)) return true;
+  if (!is_name_start(options) || is_member_pointer_start()) return false;
 
   const a_source_position start = pos_curr_token;
   auto* name = alloc_record<a_qualified_name>();
-  bool is_valid = !(options & qn_no_qualifier) || curr_token == tok_operator || curr_token == tok_compl;
-  if (!is_valid) pos_diagnostic(ec_qualified_name_not_allowed, start);
+  bool is_valid = true;
   if (loop_token(tok_colon_colon)) name->scope = scope_stack[file_scope_depth].il_scope;
   for (;;) {
-    loop_token(tok_template);
+    take_template_keyword();
+    if (curr_token == tok_super) {
+      is_valid &= scan_super_qualifier(*name);
+      continue;
+    }
     if (curr_token != tok_identifier) break;
     is_valid &= scan_arguments_of_name(*name);
     if (next_token() != tok_colon_colon) break;
-    if (is_valid && !set_qualifier(*name)) {
-      pos_diagnostic(ec_id_must_be_class_or_namespace_name, pos_curr_token);
-      is_valid = false;
-    }
+    const a_source_position position = pos_curr_token;
+    const bool is_qualifier = !is_valid || set_qualifier(*name, object_class);
     get_token();
     get_token();
+    if (!is_qualifier)
+      pos_diagnostic(
+          curr_token == tok_compl ? ec_id_must_be_class_or_type_name : ec_id_must_be_class_or_namespace_name,
+          position);
+    is_valid &= is_qualifier;
   }
   if (curr_token == tok_operator) {
-    if (options & qn_no_operator) pos_diagnostic(ec_operator_name_not_allowed, pos_curr_token);
     a_symbol_header* header = scan_operator_name(*name);
     is_valid &= header != nullptr;
     locator_for_curr_id = {header ? header : find_symbol_header(token_names[tok_operator])};
     curr_token = tok_identifier;
   } else if (curr_token == tok_compl) {
-    a_symbol_header* header = scan_destructor_name(*name);
+    a_symbol_header* header = scan_destructor_name(*name, object_class);
     is_valid &= header != nullptr;
     locator_for_curr_id = {header ? header : find_symbol_header("~")};
     curr_token = tok_identifier;
   } else if (curr_token == tok_identifier && name->class_type && next_token() == tok_lparen &&
-             locator_for_curr_id.header == name_of_class(name->class_type)) {
+             !name->names_bases && locator_for_curr_id.header == name_of_class(name->class_type)) {
     name->special_kind = sfk_constructor;
     locator_for_curr_id.header = constructor_header(name->class_type);
   }
+  if (!is_valid && curr_token != tok_identifier) return false;
   if (!required_token_no_advance(tok_identifier, ec_exp_identifier)) return false;
   pos_curr_token = error_position = locator_for_curr_id.position = start;
   locator_for_curr_id.qualified = name;
   locator_for_curr_id.error_name = !is_valid;
+  check_restrictions(options);
   return true;
+}
+
+void report_missing_name(const a_locator& locator, a_sought_name sought) {
+  const a_qualified_name* name = locator.qualified;
+  const std::string_view text = locator.header->text();
+  const auto choose = [=](an_error_code any, an_error_code tag, an_error_code class_name) {
+    return sought == a_sought_name::any ? any : sought == a_sought_name::tag ? tag : class_name;
+  };
+  if (!name || !name->is_qualified())
+    pos_diagnostic(ec_undefined_identifier, locator.position, text);
+  else if (name->names_bases)
+    pos_diagnostic(ec_not_a_base_class_member, locator.position, text);
+  else if (name->class_type && name->class_type->incomplete && !name->scope)
+    pos_diagnostic(ec_incomplete_type_not_allowed, locator.position);
+  else if (name->scope->kind == sck_file)
+    pos_diagnostic(choose(ec_name_not_found_in_file_scope, ec_name_not_tag_in_file_scope,
+                          ec_name_not_class_in_file_scope),
+                   locator.position, text);
+  else
+    pos_diagnostic(choose(ec_not_a_member, ec_not_a_tag_member, ec_not_a_member_class), locator.position,
+                   symbol_of_scope(*name->scope), text);
 }
 
 bool scan_member_name(const a_type* left_type) {
@@ -268,7 +404,7 @@ bool scan_member_name(const a_type* left_type) {
     locator_for_curr_id.qualified = name;
     locator_for_curr_id.error_name = !is_valid;
   }
-  return scan_cplusplus_name(qn_destructor);
+  return scan_cplusplus_name(qn_destructor, scope ? f_skip_typerefs(object_type) : nullptr);
 }
 
 const char* spelling_of_operator(a_token_kind op) {

@@ -31,6 +31,8 @@ struct a_qualified_name {
   a_token_kind op = tok_error;  // of an operator function: tok_lparen for "()", tok_lbracket for "[]"
   a_type* type = nullptr;       // to which a conversion function converts, or that a destructor destroys
 
+  bool names_bases = false;  // `__super::`: of the bases of `class_type`
+
   const a_template_arg_list* template_arguments = nullptr;  // those of a function
   a_symbol* template_class = nullptr;  // the class that a template's arguments have made: the name means this
 
@@ -62,7 +64,8 @@ enum a_qualified_name_option : unsigned {
   qn_template_keyword_before = 16,
 };
 
-bool scan_cplusplus_name(unsigned options);
+// `object_class` is that of `x` in `x.N::m`, whose members count for N.
+bool scan_cplusplus_name(unsigned options, const a_type* object_class = nullptr);
 
 // Tells whether the current token is an identifier now.
 inline bool scan_qualified_name(unsigned options = qn_none) {
@@ -87,6 +90,10 @@ inline bool scan_name_with_qualifier() {
 // Whether the current token is the name of the class that is being declared in, and stands for its
 // constructor now.
 bool scan_constructor_name();
+
+// Reports a name that stands for nothing of what was sought.
+enum class a_sought_name { any, tag, class_name };
+void report_missing_name(const a_locator& locator, a_sought_name sought = a_sought_name::any);
 
 // The rest of a declaration is looked up in the scope of its name.
 void open_scope_of_name(const a_locator& declared);

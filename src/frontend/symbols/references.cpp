@@ -12,6 +12,7 @@
 #include "frontend/il/expr_queries.h"
 #include "frontend/lex/positions.h"
 #include "frontend/symbols/access.h"
+#include "frontend/symbols/redeclarations.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/types/predicates.h"
@@ -107,6 +108,7 @@ void record_symbol_declaration(unsigned kind, a_symbol* symbol, a_source_positio
 void record_symbol_reference(unsigned kind, a_symbol* symbol, a_source_position position, bool is_use) {
   write_xref_entry(kind, symbol, position);
   symbol->referenced = true;
+  if (any_names_hidden_by_loops && symbol->kind == sk_variable) check_use_behind_loop(symbol, position);
   if (symbol->access != an_access::as_public || naming_class) check_access(symbol, position);
   a_source_correspondence* entity = source_corresp_entry_for_symbol(symbol);
   if (!entity) return;

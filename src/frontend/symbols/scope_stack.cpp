@@ -207,6 +207,7 @@ void pop_scope() {
 void wrapup_file_scope() {
   process_alias_fixup_list();
   check_symbols_at_scope_end(scope_stack[file_scope_depth]);
+  if (is_cplusplus()) check_member_functions();
 }
 
 int scope_depth_of_symbol(const a_symbol* symbol) {

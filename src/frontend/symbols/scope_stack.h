@@ -36,6 +36,9 @@ struct a_using_directive {
 struct a_template_instance;
 struct a_template_text;
 
+// What the names of a block belong to that a statement has opened for its head.
+enum class a_declared_part : uint8_t { none, condition, for_init, handler, handler_of_function };
+
 struct a_scope_stack_entry {
   a_scope_number number;  // greater than those of the entries below
   a_scope_kind kind;
@@ -51,6 +54,7 @@ struct a_scope_stack_entry {
   a_type* type;        // the struct, union or enumeration, or a prototype's routine type
   a_routine* routine;  // of a function
   an_access access;    // of a class: that of the members which are being declared
+  a_declared_part declares;  // of a block
 
   an_etype_fixup* etype_fixups;
   a_pending_pragma* curr_construct_pragmas;

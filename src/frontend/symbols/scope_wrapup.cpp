@@ -2,6 +2,8 @@
 // used are defined.
 #include "frontend/symbols/scope_wrapup.h"
 
+#include "frontend/classes/member_functions.h"
+#include "frontend/classes/object_spaces.h"
 #include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/il/expr_queries.h"
@@ -55,9 +57,33 @@ void check_variable(const a_symbol* symbol, const a_scope_stack_entry& scope) {
                        has_effect ? es_remark : es_warning);
 }
 
+// Those of templates have their bodies later, and generated ones none.
+bool lacks_definition(const a_symbol* function) {
+  const a_function_supplement* supplement = function->function;
+  return !routine_defined(function->routine) &&
+         !(supplement && (supplement->body || supplement->instance || supplement->is_generated ||
+                          supplement->is_deleted || supplement->pure_virtual));
+}
+
+void check_inline_function(const a_symbol* symbol) {
+  const a_routine* routine = symbol->routine;
+  const bool is_used = symbol->referenced || routine->source_corresp.referenced;
+  if (is_cplusplus()) {
+    if (!is_used || !lacks_definition(symbol)) return;
+    const bool is_lenient = is_gnu() || settings.microsoft_mode;
+    pos_diagnostic(is_lenient ? es_warning : es_error, ec_extern_inline_never_defined, symbol->position,
+                   symbol);
+  } else if (settings.c99_mode && settings.strict_ansi_mode && routine->storage_class == sc_extern &&
+             lacks_definition(symbol)) {
+    pos_diagnostic(ec_inline_never_defined, symbol->position, symbol);
+  }
+}
+
 void check_routine(a_symbol* symbol) {
   a_routine* routine = symbol->routine;
   if (!routine) return;
+  if (routine->is_inline && routine->storage_class != sc_static && symbol->scope_number == file_scope_number)
+    check_inline_function(symbol);
   if (routine->storage_class == sc_unspecified && !routine->is_inline)
     routine->source_corresp.referenced = true;
   if (routine->storage_class != sc_static || routine->is_weakref) return;
@@ -114,7 +140,35 @@ void check_symbol_at_scope_end(a_symbol* symbol, const a_scope_stack_entry& scop
   }
 }
 
+// Of a class that nobody else can know, nobody else defines the functions.
+void check_member_function(const a_symbol* member) {
+  const a_function_supplement& supplement = *member->function;
+  const a_type* type = member->member_of->assoc_type;
+  if (type->class_type_supplement->instance || !lacks_definition(member)) return;
+  const bool is_used = member->referenced || member->routine->source_corresp.referenced;
+  if (type->source_corresp.is_local_to_function) {
+    if (is_used && !supplement.is_virtual)
+      pos_diagnostic(ec_local_class_function_def_missing, member->position, member);
+  } else if (is_used && member->routine->is_inline) {
+    const bool is_lenient = settings.gpp_mode || settings.microsoft_mode;
+    pos_diagnostic(is_lenient ? es_warning : es_error, ec_never_defined, member->position, member);
+  } else if (supplement.is_virtual && member->routine->is_inline) {
+    pos_diagnostic(ec_virtual_inline_never_defined, member->position, member);
+  } else if (supplement.is_virtual && !class_has_linkage(type)) {
+    pos_diagnostic(ec_virtual_function_never_defined, member->position, member);
+  }
+}
+
 }  // namespace
+
+void check_member_functions() {
+  for (const a_routine* routine : each(il_header.primary_scope->routines)) {
+    const a_symbol* symbol = routine->source_corresp.symbol;
+    const bool is_member = symbol && symbol->kind == sk_routine && symbol->function && symbol->member_of &&
+                           symbol->member_of->kind == sck_class_struct_union;
+    if (is_member && symbol->routine == routine) check_member_function(symbol);
+  }
+}
 
 void check_symbols_at_scope_end(const a_scope_stack_entry& scope) {
   if (scope.kind == sck_func_prototype || scope.kind == sck_template_declaration) return;

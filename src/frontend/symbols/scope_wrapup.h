@@ -8,4 +8,7 @@ namespace fe {
 // Reports what was declared in vain and what is still missing, and completes tentative definitions.
 void check_symbols_at_scope_end(const a_scope_stack_entry& scope);
 
+// At the end of the source, of C++ classes.
+void check_member_functions();
+
 }  // namespace fe

@@ -9,6 +9,7 @@
 #include "frontend/host/memory.h"
 #include "frontend/opencl/environment.h"
 #include "frontend/symbols/members.h"
+#include "frontend/symbols/redeclarations.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/types/predicates.h"
 
@@ -40,6 +41,16 @@ void link_symbol_into_scope(a_symbol* symbol, a_scope_stack_entry& scope) {
   forward_link(scope, symbol) = backward_link(scope, symbol) = symbol;
 }
 
+// In old C a function's parameters are declared around its body.
+bool hides_old_parameter(const a_symbol* symbol, const a_symbol* older) {
+  const bool is_old = settings.C_dialect == C_dialect_pcc || settings.cfront_2_1_mode ||
+                      (settings.gcc_mode && settings.gnu_version <= 30399);
+  const auto is_parameter = [](const a_symbol* variable) {
+    return variable->kind == sk_variable && variable->variable && variable->variable->is_parameter;
+  };
+  return is_old && is_parameter(older) && !is_parameter(symbol);
+}
+
 // Of two symbols with one name, in one scope and name space.
 void check_redeclaration(a_symbol* symbol, const a_symbol* older, bool quiet) {
   if (symbol->kind == sk_field && older->kind == sk_field && (older->anonymous_parent || quiet)) {
@@ -47,6 +58,8 @@ void check_redeclaration(a_symbol* symbol, const a_symbol* older, bool quiet) {
     symbol->invisible = true;
   } else if (quiet) {
     return;
+  } else if (hides_old_parameter(symbol, older)) {
+    pos_diagnostic(ec_decl_hides_function_parameter, symbol->position, symbol->name());
   } else if (symbol->kind == sk_type && older->kind == sk_type) {
     pos_diagnostic(ec_bad_type_name_redeclaration, symbol->position, older);
   } else {
@@ -139,6 +152,8 @@ void add_symbol_to_symbol_table(a_symbol* symbol, int scope_depth, bool quiet) {
   }
   a_scope_stack_entry& scope = scope_stack[scope_depth];
   symbol->scope_number = scope.number;
+  if (is_cplusplus() && !quiet && !symbol->outside_name_chains && scope_depth != file_scope_depth)
+    check_names_declared_around(symbol, scope);
   if (is_cplusplus() && has_members(scope.kind)) return add_member(symbol, scope, quiet);
   if (symbol->kind == sk_field) symbol->member_of = scope.il_scope;
   if (symbol->outside_name_chains) return;

@@ -109,7 +109,7 @@ an_optional_argument scan_template_name() {
   if (symbol)
     pos_diagnostic(ec_sym_not_a_class_template, locator.position, symbol);
   else if (!locator.error_name)
-    pos_diagnostic(ec_undefined_identifier, locator.position, locator.header->text());
+    report_missing_name(locator);
   return std::nullopt;
 }
 
@@ -173,6 +173,9 @@ bool scan_list(std::vector<a_template_arg>& arguments, Scan scan) {
     if (!is_valid) skip_tokens(end_of_template_argument(0));
     if (curr_token != tok_comma) break;
     get_token();
+    if (curr_token != tok_gt) continue;
+    diagnostic(ec_expected_template_arg);
+    return false;
   }
   if (curr_token == tok_gt) return is_valid;
   if (is_valid) syntax_error(ec_exp_comma_or_gt);

@@ -23,9 +23,18 @@ an_alignment limited_by_pack(an_alignment alignment, const a_type* parent) {
                                                 : alignment;
 }
 
+// A class that is more than plain data keeps its alignment, unless the field itself is packed.
+bool resists_packing(const a_field& field) {
+  const a_type* type = f_skip_typerefs(skip_array_types(field.type));
+  return settings.gpp_mode && settings.gnu_version >= 30400 && !field.is_packed && !field.is_base_subobject &&
+         is_class_struct_union_type(type) && !type->is_packed && !type->class_type_supplement->is_pod;
+}
+
 an_alignment alignment_in(const a_field& field, const a_type* parent) {
   if (field.alignment) return field.alignment;
-  return is_packed_in(field, parent) ? 1 : limited_by_pack(alignment_of_type(field.type), parent);
+  const an_alignment natural = alignment_of_type(field.type);
+  const an_alignment packed = is_packed_in(field, parent) ? 1 : limited_by_pack(natural, parent);
+  return packed < natural && resists_packing(field) ? natural : packed;
 }
 
 // Places the fields of one struct or union. Positions are counted in bits.
@@ -83,10 +92,16 @@ class a_class_layout {
                : type->size;
   }
 
-  // Only a packed field may be aligned to less than its type.
+  // Only a packed field may be aligned to less than its type in GNU's languages.
   void check_requested_alignment(a_field& field) const {
     const an_alignment natural = alignment_of_type(field.type);
-    if (field.alignment == 0 || field.alignment >= natural || is_packed_in(field, &type_)) return;
+    if (field.alignment == 0) {
+      const bool is_packed = is_packed_in(field, &type_) || limited_by_pack(natural, &type_) < natural;
+      if (is_packed && natural > 1 && resists_packing(field))
+        pos_diagnostic(ec_no_packing_of_non_POD_field, field.source_corresp.decl_position, field.type);
+      return;
+    }
+    if (!is_gnu() || field.alignment >= natural || is_packed_in(field, &type_)) return;
     pos_diagnostic(ec_alignment_reduction_ignored, field.source_corresp.decl_position);
     field.alignment = natural;
   }
@@ -126,17 +141,18 @@ class a_class_layout {
       end_ = std::max(end_, end);
       return true;
     }
-    if (!too_large_) diagnostic(ec_struct_too_large);
+    if (!too_large_) diagnostic(is_cplusplus() ? ec_class_too_large : ec_struct_too_large);
     too_large_ = true;
     return false;
   }
 
   void apply_requested_alignment() {
     if (!type_.alignment_set_explicitly) return;
-    if (type_.alignment >= alignment_ || type_.is_packed)
+    if (type_.alignment >= alignment_ || type_.is_packed || settings.microsoft_mode)
       alignment_ = type_.alignment;
     else
-      pos_diagnostic(ec_alignment_reduction_ignored, type_.source_corresp.decl_position);
+      pos_diagnostic(is_gnu() ? ec_alignment_reduction_ignored : ec_invalid_alignment_reducing_attr,
+                     type_.source_corresp.decl_position);
   }
 
   a_type& type_;

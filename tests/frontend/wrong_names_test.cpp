@@ -1,0 +1,107 @@
+// Names that stand for nothing, for something else, or for what they may not, each with its message.
+#include <gtest/gtest.h>
+
+#include "frontend/fixture.h"
+
+namespace fe::test {
+namespace {
+
+struct Case {
+  std::string source, messages;
+  Options options = {"--c++"};
+};
+
+void expectMessages(const std::vector<Case>& cases) {
+  for (const auto& [source, messages, options] : cases)
+    EXPECT_EQ(compile(source, options).messages(), messages) << source;
+}
+
+const Options strict = {"--c++", "--strict"}, host = {"--c++", "--opencl=0"},
+              microsoft = {"--c++", "--microsoft"};
+
+TEST(WrongNames, Qualified) {
+  expectMessages({
+      {"struct A {}; void g(int A::p) {}", "1: error 286"},
+      {"void g(int ::p) {}", "1: error 284"},
+      {"void g(int operator+) {}", "1: error 505"},
+      {"struct ::N* f();", "1: error 473"},
+      {"struct A { int n; }; void f(struct A::n* p) {}", "1: error 474"},
+      {"struct A {}; struct B : A::X {};", "1: error 1021"},
+      {"struct B : ::X {};", "1: error 1022"},
+      {"void f(int n) { n::~n(); }", "1: error 479; 1: error 627"},
+      {"struct A; int f() { return A::x; }", "1: error 70"},
+      {"struct A { ~A(); }; void f(A* a) { a->~m(); }", "1: error 627"},
+      {"struct A { ~A(); }; void f(A* a) { a->~int(); }", "1: error 825"},
+      {"struct A { ~A(); }; struct B { ~B(); }; void f(A* a) { a->A::~B(); }", "1: error 480"},
+      {"struct A { ~A(); }; struct B : A { ~B(); }; void f(B* b) { b->B::~A(); }", "1: error 904"},
+      {"namespace M { struct N { int m; }; struct D : N {}; } int f(M::D d) { return d.N::m + d.D::m; }", ""},
+      {"struct A { int f(); }; struct B : A { int g() { return A::__super::f(); } };", "1: error 1150",
+       microsoft},
+      {"int g() { return __super::f(); }", "1: error 1151", microsoft},
+      {"struct A { int f(); }; struct B : A { int g() { return __super; } };", "1: error 1152", microsoft},
+      {"struct A { int f(); }; struct B : A { int g() { return __super::h(); } };", "1: error 1149",
+       microsoft},
+      {"struct A { int f(); }; struct A2 { float f(float); };\n"
+       "struct B : A, A2 { int g() { return __super::f() + __super::f(1.0f); } };",
+       "", microsoft},
+  });
+}
+
+TEST(WrongNames, OfTemplates) {
+  expectMessages({
+      {"struct A {}; A<int> f();", "1: error 522"},
+      {"nothing<int> f();", "1: error 867"},
+      {"int f(); f<int> g();", "1: error 897"},
+      {"template <class T, class U> struct A {}; A<int, > f();", "1: error 899"},
+      {"template <class T> struct A { template <class U> struct B {}; }; A<int>::template B<int> f();",
+       "1: error 1142", strict},
+      {"template <class T> struct A { int T; }; void f(A<int> a) {}", "1: error 499"},
+      {"template <class T> struct A { struct T* p; }; struct S {}; void f(A<S> a) {}", "1: warning 797"},
+      {"template <class T> struct A { struct T* p; }; struct S {}; void f(A<S> a) {}", "1: error 797",
+       strict},
+      {"template <class T> struct A { union T* p; }; struct S {}; void f(A<S> a) {}",
+       "1: warning 797; 1: error 558"},
+      {"struct S {}; typedef S T; struct T* f();", "1: error 1204"},
+  });
+}
+
+TEST(WrongNames, Inaccessible) {
+  expectMessages({
+      {"class A { A(int); }; void f() { A a(1); }", "1: error 333"},
+      {"struct A { private: A& operator=(const A&); }; void f(A& a, A& b) { a = b; }", "1: error 333"},
+      {"class A { struct T {}; }; A::T f();", "1: error 268"},
+      {"class A { struct T {}; }; A::T f();", "1: warning 485", {"--cfront_2.1"}},
+      {"struct A { static int f(); }; struct B : A {}; struct C : A {}; struct D : B, C {};\n"
+       "int g(D d) { return d.f(); }",
+       ""},
+  });
+}
+
+TEST(WrongNames, DeclaredAgain) {
+  expectMessages({
+      {"int f(int n) { if (int i = n) { int i = 2; return i; } return 0; }", "1: error 707"},
+      {"int f(int n) { for (int i = 0; i < n; ++i) { int i = 2; n -= i; } return n; }", "1: error 782",
+       strict},
+      {"int f(int n) { for (int i = 0; i < n; ++i) { int i = 2; n -= i; } return n; }", ""},
+      {"int f(int a) try { return a; } catch (int a) { return a; }", "1: warning 1206", host},
+      {"int f(int a) { try { return a; } catch (int b) { int b = 1; return b; } }",
+       "1: warning 1213; 1: warning 180", host},
+      {"int f(a) int a; { int a = 1; return a; }", "1: error 463", {"--old_c"}},
+      {"int f(int n) {\nint i = 5; { for (int i = 0; i < n; ++i);\nn += i; } return n + i; }",
+       "3: warning 783"},
+      {"int f(int n) { int i = 5; for (int i = 0; i < n; ++i); return n + i; }", ""},
+  });
+}
+
+TEST(WrongNames, NeverDefined) {
+  expectMessages({
+      {"inline int f(); int g() { return f(); }", "1: warning 824"},
+      {"inline int f(); int g() { return f(); }", "1: error 824", strict},
+      {"int f() { struct L { int g(); } l; return l.g(); }", "1: error 332"},
+      {"struct A { inline int g(); }; int f(A a) { return a.g(); }", "1: warning 114"},
+      {"extern inline int f(void);", "1: error 1055", {"--strict"}},
+  });
+}
+
+}  // namespace
+}  // namespace fe::test
