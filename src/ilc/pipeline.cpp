@@ -31,6 +31,7 @@
 #include "ilc/opt/peephole/tree.h"
 #include "ilc/opt/rules/balance_chains.h"
 #include "ilc/opt/rules/divisions.h"
+#include "ilc/opt/rules/share_pairs.h"
 #include "ilc/opt/rules/split_dot_products.h"
 #include "ilc/opt/unread_channels.h"
 #include "ilc/opt/values/number_values.h"
@@ -81,6 +82,7 @@ constexpr Step kSteps[] = {
     {"dead branches again", ILCFLAG_VALUES_AGAIN, RemoveDeadBranches, Step::OlderChips},
     {"loop invariants", sc::SCFLAG_CODE_MOTION, HoistInvariants, Step::OlderChips},
     {"unread channels again", ILCFLAG_VALUES_AGAIN, RemoveUnreadChannels, Step::OlderChips},
+    {"pairs", ILCFLAG_REASSOCIATE, SharePairs, Step::OlderChips},
     {"chains", ILCFLAG_CHAINS, BalanceChains, Step::OlderChips},
     {"empty ifs", sc::SCFLAG_EMPTY_REGIONS, RemoveEmptyIfs},
     {"conditions", ILCFLAG_COMPARE_IN_CONDITIONS, CompareInConditions, Step::OlderChips},

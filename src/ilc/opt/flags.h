@@ -7,6 +7,7 @@ enum IlcFlag : int {
   ILCFLAG_UNROLL_COUNTED = 3,  // loops that the program itself counts
   ILCFLAG_STRAIGHT_LOOPS = 7,
   ILCFLAG_DIVIDE_BY_PRODUCTS = 10,
+  ILCFLAG_REASSOCIATE = 20,
   ILCFLAG_FLATTEN_IFS = 28,
   ILCFLAG_VALUES_AGAIN = 29,  // are numbered when loops have changed
   ILCFLAG_REWRITE = 31,

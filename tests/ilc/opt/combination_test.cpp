@@ -108,7 +108,7 @@ constexpr Case kFloats[] = {
 };
 
 constexpr Case kTrees[] = {
-    {"R[3] = IrMulFloat R[8], R[9]\nR[4] = IrMulFloat R[9], R[9].wzyx\nR[3] = IrAddFloat R[3], R[4]\n"
+    {"R[3] = IrMulFloat R[8], R[9]\nR[4] = IrMulFloat R[8].zwxy, R[8].zwxy\nR[3] = IrAddFloat R[3], R[4]\n"
      "R[2] = IrAddFloat -R[3], R[7]",
      "IrMulAddFloat IrMulAddFloat", true},
     {"R[3] = IrMulFloat R[8], R[9]\nR[2] = IrMulAddFloat R[3], -4.0, R[9]", "IrMulFloat IrAddFloat", true},
@@ -122,6 +122,15 @@ constexpr Case kTrees[] = {
     {"R[3] = IrDot3 R[8], R[8]\nR[3].x___ = IrRecipSqrtClamp R[3].xxxx\nR[4] = IrMulFloat R[8], R[3].xxxx\n"
      "R[2] = IrDot3 R[4], R[8]",
      "IrDot3 IrRecipSqrtClamp IrMulFloat", true, true},
+};
+
+constexpr Case kProducts[] = {
+    {"R[3] = IrMulFloat R[8], R[9]\nR[4] = IrMulFloat R[8].zwxy, -R[8]\nR[2] = IrAddFloat R[4], R[3]",
+     "IrAddFloat IrMulFloat", true},
+    {"R[2] = IrDot4 R[8], (0.0, 0.0, 4.0, 0.0)", "", true},
+    {"R[2] = IrDot3 (0.0, 1.0, 0.0, 7.0), R[8].wzyx", "", true},
+    {"R[2] = IrDot3 R[8], 4.0", "IrDot3", true},
+    {"R[2] = IrDot4 R[8], (3.0, 2.0, 4.0, 0.0)", "IrDot3", true},
 };
 
 constexpr Case kPowers[] = {
@@ -164,10 +173,19 @@ constexpr Case kChains[] = {
      true},
 };
 
+constexpr Case kPairs[] = {
+    {"R[3] = IrMulFloat R[8], 3.0\nR[4].x___ = IrAddFloat R[3], R[3].yyyy\nR[4].x___ = IrAddFloat R[4], R[3].zzzz\n"
+     "R[5].x___ = IrAddFloat R[3].zzzz, R[3]\nR[5].x___ = IrAddFloat R[5], R[3].wwww\nR[2].x___ = IrXorInt R[4], R[5]",
+     "IrMulFloat IrAddFloat IrAddFloat IrAddFloat IrXorInt", true},
+    {"R[3] = IrAddFloat R[8], 3.0\nR[4].x___ = IrMulFloat R[3], R[3].yyyy\nR[4].x___ = IrMulFloat R[4], R[3].zzzz\n"
+     "R[5].x___ = IrMulFloat R[3].wwww, R[3]\nR[5].x___ = IrMulFloat R[5], R[3].yyyy\nR[2].x___ = IrXorInt R[4], R[5]",
+     "IrAddFloat IrMulFloat IrMulFloat IrMulFloat IrXorInt", true},
+};
+
 constexpr Case kOneChannel[] = {
     {"R[3].x___ = IrAddFloat R[8].yyyy, R[8].wwww\nR[2].x___ = IrAddFloat R[3], R[8]", "IrDot3", true, false,
      ILCFLAG_SUMS_OF_CHANNELS},
-    {"R[3].x___ = IrMulFloat R[8].yyyy, R[9].yyyy\nR[2].x___ = IrMulAddFloat R[8], R[9], R[3]", "IrDot2Add", true, false,
+    {"R[3].x___ = IrMulFloat R[8].zzzz, R[9].zzzz\nR[2].x___ = IrMulAddFloat R[8], R[9], R[3]", "IrDot2Add", true, false,
      ILCFLAG_DOT_PRODUCTS},
     {"R[3].x___ = IrMulFloat R[8].wwww, R[9].wwww\nR[3].x___ = IrMulAddFloat R[8].yyyy, R[9].yyyy, R[3]\n"
      "R[2].x___ = IrMulAddFloat R[8], R[9], R[3]",
@@ -247,8 +265,13 @@ TEST_F(Combinations, OfIntegers) { CheckAll(kIntegers); }
 TEST_F(Combinations, OfComparisonsAndChoices) { CheckAll(kTruths); }
 TEST_F(Combinations, OfFloats) { CheckAll(kFloats); }
 TEST_F(Combinations, OfSeveralOperations) { CheckAll(kTrees); }
+TEST_F(Combinations, OfProducts) { CheckAll(kProducts); }
 TEST_F(Combinations, OfChains) { CheckAll(kChains); }
 TEST_F(Combinations, OfPowers) { CheckAll(kPowers); }
+TEST_F(Combinations, OfPairs) {
+  for (const Case& test : kPairs) Check(test, "");
+}
+
 // One channel is enough for what is the same in all.
 TEST_F(Combinations, TakeFewSlots) {
   constexpr struct {

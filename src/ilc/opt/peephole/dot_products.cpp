@@ -1,8 +1,11 @@
 // Dot products, and sums that are some.
+#include <algorithm>
+#include <cmath>
 #include <iterator>
 
 #include "ilc/opt/flags.h"
 #include "ilc/opt/peephole/tree.h"
+#include "ilc/opt/values/value.h"
 
 namespace ilc {
 namespace {
@@ -166,7 +169,78 @@ bool SumIntoProduct(Tree& t) {
   return false;
 }
 
+// The numbers that an input has for each term. False: it has others, too.
+bool FindNumbers(const IRInst* inst, int i, int terms, float (&numbers)[4]) {
+  const Operand& input = inst->In(i);
+  for (int p = 0; p < terms; ++p) {
+    const int selector = input.swizzle[p];
+    if (!SrcChannelHasData(selector) || !input.parm() || !input.parm()->KonstIsDefined(selector)) return false;
+    Term number = {Value::OfBits(input.parm()->Data<LiteralPayload>().value[selector].value), input.negate,
+                   input.absolute};
+    numbers[p] = NumberRep{number.Bits()}.AsFloat();
+  }
+  return true;
+}
+
+// The power of two that a number is, without its sign. False: it is none that a result can be multiplied with.
+bool FindShift(const Tree& t, float number, int8_t* shift) {
+  int exponent;
+  if (std::frexp(std::fabs(number), &exponent) != 0.5f) return false;
+  const int sum = t.root->shift + exponent - 1;
+  *shift = static_cast<int8_t>(sum);
+  return t.cfg->chip->IsLegalResultShift(sum, t.root->op());
+}
+
+// Only one term counts, or all count alike.
+bool ProductWithNumbers(Tree& t) {
+  const int terms = TermsOf(t.root->op());
+  if (!t.IsFast()) return false;
+  for (const int i : {2, 1}) {
+    float numbers[4] = {};
+    if (!FindNumbers(t.root, i, terms, numbers)) continue;
+    int8_t shift;
+    const int zeros = static_cast<int>(std::count(numbers, numbers + terms, 0.0f));
+    const int term = static_cast<int>(std::find_if(numbers, numbers + 4, [](float n) { return n != 0; }) - numbers);
+    const Operand other = t.root->In(3 - i);
+    if (zeros == terms - 1 && FindShift(t, numbers[term], &shift)) {
+      t.root->SetOpCode(IrMovFloat);
+      t.Read(t.root, 1, other);
+      t.root->In(1).swizzle = ScalarSwizzle[other.swizzle[term]];
+      t.Negate(t.root, 1, numbers[term] < 0);
+      t.root->shift = shift;
+      return true;
+    }
+    if (std::fabs(numbers[0]) != 1 && std::count(numbers, numbers + terms, numbers[0]) == terms &&
+        FindShift(t, numbers[0], &shift)) {
+      t.Negate(t.root, 3 - i, numbers[0] < 0);
+      t.root->In(i).negate = t.root->In(i).absolute = false;
+      SetConstArg(t.root, i, 1.0f);
+      t.root->shift = shift;
+      return true;
+    }
+  }
+  return false;
+}
+
+// The last term is 0.
+bool ProductOfThree(Tree& t) {
+  for (const int i : {1, 2}) {
+    const Operand& input = t.root->In(i);
+    const int selector = input.swizzle[3];
+    if (!t.IsFast() || !SrcChannelHasData(selector) || !input.parm() || !input.parm()->KonstIsDefined(selector) ||
+        input.parm()->Data<LiteralPayload>().value[selector].value != 0)
+      continue;
+    t.root->SetOpCode(IrDot3);
+    for (const int k : {1, 2}) t.root->In(k).swizzle[3] = kAny;
+    return true;
+  }
+  return false;
+}
+
 constexpr TreeRule kRules[] = {
+    {IrDot3, sc::SCFLAG_SIMPLIFY, ProductWithNumbers},
+    {IrDot4, sc::SCFLAG_SIMPLIFY, ProductWithNumbers},
+    {IrDot4, sc::SCFLAG_SIMPLIFY, ProductOfThree},
     {IrDot3, ILCFLAG_LENGTHS, LengthOfNormalized},
     // For these no chip has a flag on.
     {IrDot3, ILCFLAG_SCALED_DOT_PRODUCTS, FactorOutOfProduct},

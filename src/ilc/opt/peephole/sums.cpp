@@ -39,6 +39,35 @@ bool SumIntoProducts(Tree& t) {
   return false;
 }
 
+// Whether both read the same number for each channel that they use, but for its sign.
+bool AreAlike(const Operand& a, const Operand& b) {
+  return a.parm() == b.parm() && a.swizzle == b.swizzle && a.absolute == b.absolute;
+}
+
+// a * x + a * y is a * (x + y).
+bool CommonFactor(Tree& t) {
+  const Operand outer = t.root->In(3);
+  const IRInst* product = t.OwnDef(t.root, 3);
+  const Op multiply = t.root->op() == IrMulAddFloat ? IrMulFloat : IrMulIEEE;
+  if (!t.IsFast() || outer.absolute || !product || product->op() != multiply || !t.HasModesOf(product)) return false;
+  for (const int i : {1, 2})
+    for (const int k : {1, 2}) {
+      Operand factor = product->In(k);
+      factor.swizzle = CombineSwizzle(factor.swizzle, outer.swizzle);
+      const Operand common = t.root->In(i);
+      if (!AreAlike(common, factor)) continue;
+      IRInst* sum = t.New(IrAddFloat);
+      t.Read(sum, 1, t.root->In(3 - i));
+      t.Read(sum, 2, product->In(3 - k), outer);
+      t.Negate(sum, 2, outer.negate != (factor.negate != common.negate));
+      t.root->SetOpCode(multiply);
+      t.Read(t.root, 1, common);
+      t.Read(t.root, 2, sum);
+      return true;
+    }
+  return false;
+}
+
 // x * 4 + y, where the operation that computes x can multiply its result.
 bool FactorIntoResult(Tree& t) {
   constexpr std::pair<uint32_t, int> kFactors[] = {{0x3F000000, -1}, {0x40000000, 1}, {0x40800000, 2}};
@@ -96,6 +125,8 @@ bool HalvesOfTruths(Tree& t) {
 constexpr TreeRule kRules[] = {
     {IrAddFloat, ILCFLAG_FLOAT_TRUTHS, HalvesOfTruths},
     {IrAddFloat, ILCFLAG_SUMS_INTO_PRODUCTS, SumIntoProducts},
+    {IrMulAddFloat, ILCFLAG_REASSOCIATE, CommonFactor},
+    {IrMulAddIEEE, ILCFLAG_REASSOCIATE, CommonFactor},
     {IrMulAddFloat, ILCFLAG_COMBINE_FLOATS, FactorIntoResult},
     {IrMulAddIEEE, ILCFLAG_COMBINE_FLOATS, FactorIntoResult},
 };
