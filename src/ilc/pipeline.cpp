@@ -28,6 +28,7 @@
 #include "ilc/opt/memory/known_resources.h"
 #include "ilc/opt/memory/merge_uavs.h"
 #include "ilc/opt/memory/pair_stores.h"
+#include "ilc/opt/memory/share_accesses.h"
 #include "ilc/opt/peephole/tree.h"
 #include "ilc/opt/rules/balance_chains.h"
 #include "ilc/opt/rules/divisions.h"
@@ -77,6 +78,7 @@ constexpr Step kSteps[] = {
     {"converted loops", sc::SCFLAG_UNROLL, UnrollConvertedLoops, Step::OlderChips},
     {"stores and loads again", ILCFLAG_VALUES_AGAIN, ForwardStores, Step::OlderChips},
     {"UAV accesses", ILCFLAG_REWRITE, MergeUavAccesses, Step::OlderChips},
+    {"equal accesses", sc::SCFLAG_CODE_MOTION, ShareAccesses, Step::OlderChips},
     {"trees", ILCFLAG_REWRITE, RewriteTrees, Step::OlderChips},
     {"value numbers again", ILCFLAG_VALUES_AGAIN, NumberValues, Step::OlderChips},
     {"dead branches again", ILCFLAG_VALUES_AGAIN, RemoveDeadBranches, Step::OlderChips},

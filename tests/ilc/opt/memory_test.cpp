@@ -112,6 +112,26 @@ UAV[0].xyz_ = IrUavStore R[2].wzyx, R[5].xxxx {uav 0}
 UAV[0].x___ = IrUavStore R[4], R[6].xxxx {uav 0, offset 4}
 R[9] = IrMovFloat R[2])",
      "UavStore", 2},  // with that for R[9]
+    {"equal loads", R"(R[5].x___ = IrAndInt R[2], 12i
+R[9] = IrUavLoad UAV[0], R[5].xxxx {uav 0}
+R[6] = IrUavLoad UAV[0], R[5].xxxx {uav 0}
+R[9] = IrXorInt R[9], R[6].yxwz)",
+     "UavLoad", 2},  // with that for R[2]
+    {"both paths load and store alike", R"(R[5].x___ = IrAndInt R[2], 12i
+-> B2
+B2 IF_HEADER -> B3, B4 {then B3, else B4, footer B5}
+  IrCmp1D R[3].xxxx {relation int_ne}
+B3 -> B5
+  R[6] = IrUavLoad UAV[0], R[5].xxxx {uav 0}
+  R[9] = IrXorInt R[6], R[2]
+  UAV[1].x___ = IrUavStore R[2], R[8].xxxx {uav 1, offset 64}
+B4 -> B5
+  R[6] = IrUavLoad UAV[0], R[5].xxxx {uav 0}
+  R[9] = IrXorInt R[6], R[3]
+  UAV[1].x___ = IrUavStore R[2], R[8].xxxx {uav 1, offset 64}
+B5 IF_FOOTER -> B6
+B6 -> B1)",
+     "Uav", 5},  // with those for R[2], R[3] and R[9]
 };
 
 std::string ProgramOf(const Case& test) {
@@ -150,7 +170,7 @@ TEST(Memory, IsAccessedNoMoreThanNeeded) {
     const auto run = [&] {
       Interp interp(graph.get());
       interp.uavs[0] = Bytes(numbers);
-      interp.uavs[1] = Bytes(std::vector<uint32_t>(16));
+      interp.uavs[1] = Bytes(std::vector<uint32_t>(32));
       interp.Run({});
       return interp.uavs;
     };

@@ -1,0 +1,10 @@
+#pragma once
+#include "ilc/ir/cfg.h"
+
+namespace ilc {
+
+// Fetches and loads that read the same are done once, in SSA form. What both paths of an if do first, a store too, is
+// done before it.
+void ShareAccesses(CFG* cfg);
+
+}  // namespace ilc
