@@ -132,7 +132,8 @@ class Verifier {
             if (isPhi) Say(block, ": has no value from ", from, " in ", inst);
           } else if (!value->IsAlive()) {
             Say(block, ": reads what is gone in ", inst);
-          } else if (value->IsLoadConst() || value->Is(Attr::MemInit) || value->Is(InstPreNamed)) {
+          } else if (value->IsLoadConst() || value->Is(Attr::MemInit) || value->Is(Attr::Undefined) ||
+                     value->Is(InstPreNamed)) {
             continue;  // what holds everywhere
           } else if (inst->op() == IrCalleeDef || inst->Is(InstCoalescingCopy)) {
             continue;  // results pass through calls

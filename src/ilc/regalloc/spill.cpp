@@ -134,9 +134,7 @@ class Spiller {
     if (!home) return;
     written_.push_back(inst);
     if (CopiesToItself(inst)) return isNoOp_.Add(Index(inst));
-    const bool canRunAgain = home->writers++ == 0 && inst->Is(Attr::Move) && !inst->HasPWInput() &&
-                             (inst->GetParm(1)->IsLoadConst() || IsConstantRead(inst->GetParm(1)));
-    home->source = canRunAgain ? inst : nullptr;
+    home->source = home->writers++ == 0 && CanRunAgain(inst) ? inst : nullptr;
   }
   // From one place of the memory to the same.
   bool CopiesToItself(const IRInst* inst) const {
@@ -144,8 +142,16 @@ class Spiller {
     const Group group(const_cast<IRInst*>(inst));
     return group.first() == group.last() && !group.IsBound() && PlaceBehind(group) == inst;
   }
-  static bool IsConstantRead(const IRInst* def) {
-    return def->destType == Regkc && def->GetParm(1)->op() != IrSetCFIndex;
+  // It computes the same wherever it stands, from what needs no register.
+  static bool CanRunAgain(const IRInst* inst) {
+    if (!inst->Is(Attr::Alu) || inst->Is(Attr::Lds) || inst->HasPWInput() || inst->OperationInputs() == 0) return false;
+    for (int i = 1; i <= inst->NumInputs(); ++i) {
+      const IRInst* def = inst->GetParm(i);
+      const bool isConstant =
+          def && (def->IsLoadConst() || (def->destType == Regkc && def->GetParm(1)->op() != IrSetCFIndex));
+      if (!isConstant) return false;
+    }
+    return true;
   }
 
   // Nothing comes between bound groups. So what one of them writes, the others read from its register.

@@ -14,8 +14,9 @@ Op ReturningForm(Op op) {
 }
 
 bool GuardsGroupMemory(const Block* block) {
-  return block->Is(BlockKind::SyncBarrier) &&
-         (block->barrier->Data<FencePayload>().lds || block->barrier->Data<FencePayload>().threads);
+  if (!block->Is(BlockKind::SyncBarrier) || !block->barrier->Has<FencePayload>()) return false;
+  const FencePayload& fence = block->barrier->Data<FencePayload>();
+  return fence.lds || fence.threads;
 }
 
 class StoreDrainer {

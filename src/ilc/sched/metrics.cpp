@@ -43,6 +43,13 @@ bool LikelyHighRegisterPressure(const BlockFigures& block, ShaderType type, int 
   return block.longestPath >= 16 && 6 * block.longestPath < block.resourceHeight;
 }
 
+bool LikelyExportBound(int height, int fetches, int exports) {
+  constexpr int kMostWork[] = {10, 21, 37, 52, 72, 94, 119, 142}, kMostFetches[] = {3, 7, 11, 16, 22, 29, 37, 44};
+  if (exports == 0) return false;
+  const int i = std::min(exports, 8) - 1;
+  return height - fetches - exports <= kMostWork[i] && fetches <= kMostFetches[i];
+}
+
 namespace {
 
 // Log-likelihoods by the bucket of a figure.

@@ -25,7 +25,9 @@ struct BlockFigures {
   bool hasTrans = true;
 };
 bool LikelyHighRegisterPressure(const BlockFigures& block, ShaderType type, int registers);
-// The same for pixel shaders with few registers, from the odds that measured programs gave.
+// Whether a program so far has little to do but to export. Then its exports had better go out together.
+bool LikelyExportBound(int height, int fetches, int exports);
+// The same as above for pixel shaders with few registers, from the odds that measured programs gave.
 bool ClassifyPS(const BlockFigures& block);
 
 }  // namespace ilc

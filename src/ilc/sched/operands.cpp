@@ -5,6 +5,7 @@
 
 #include "ilc/groups/clause.h"
 #include "ilc/ir/give_up.h"
+#include "ilc/sched/pixel_inputs.h"
 
 namespace ilc {
 namespace {
@@ -71,6 +72,7 @@ class Legaliser {
   // ---- what the chip supplies ----
 
   void PlaceInputs() {
+    if (cfg_->shaderType == ShaderType::Pixel) PlacePixelInputs(cfg_);
     constexpr struct {
       RegType type;
       int32_t number;

@@ -103,6 +103,7 @@ class Scheduler {
         clause_(cfg, file),
         aluReadyList_(arena_),
         fetchReadyList_(arena_),
+        heldList_(arena_),
         members_(arena_),
         foldsPops_(cfg->compiler->OptFlagIsOn(SCHEDFLAG_FOLD_QUEUE)),
         splitsProducts_(cfg->compiler->OptFlagIsOn(SCHEDFLAG_SPLIT_PRODUCTS)) {}
@@ -131,6 +132,7 @@ class Scheduler {
     MoveHorizon();
     fetchMode_ = !fetchReadyList_.empty();
     while (issued_ < nodes.size()) ScheduleParallelGroup();
+    totalCycles_ += curCycle_;
     graph_.NameWriters();
   }
 
@@ -158,7 +160,7 @@ class Scheduler {
         priority.fetchLevel = std::max(priority.fetchLevel, next.fetchLevel + isStep);
       }
       if (IsFetch(node)) {
-        ++figures.fetches;
+        ++(node->inst->Is(InstExport) ? totalExports_ : figures.fetches);
         if (priority.fetchLevel < kLevels) ++atLevel[priority.fetchLevel];
       }
       PreBalanceWrittenChannel(node);
@@ -169,6 +171,9 @@ class Scheduler {
     figures.widest = *std::max_element(atLevel, atLevel + kLevels);
     figures.resourceHeight = use.ComputeResourceHeight();
     resourceBound_ = figures.resourceHeight >= figures.longestPath;
+    totalFetches_ += figures.fetches;
+    holdsExports_ = cfg_->shaderType == ShaderType::Pixel &&
+                    LikelyExportBound(figures.resourceHeight + totalCycles_, totalFetches_, totalExports_);
     regCutoffMode_ = cfg_->compiler->OptFlagIsOn(SCHEDFLAG_SAVE_REGISTERS) ||
                      LikelyHighRegisterPressure(figures, cfg_->shaderType, file_.temps);
   }
@@ -230,6 +235,7 @@ class Scheduler {
     if (static_cast<uint32_t>(node->id) >= horizon_ && !node->access) return;
     if (SlotNeedOf(node->inst) == SlotNeed::None && node->readyCycle <= curCycle_)
       return ScheduleInst(node, Placement());
+    if (holdsExports_ && node->inst->Is(InstExport)) return heldList_.push_back(node);
     node->isAvailable = true;
     node->priority.regsFreed = std::max(0, -EstimateGPRNeed(node));
     sc::Vector<SchedNode*>& list = IsFetch(node) ? fetchReadyList_ : aluReadyList_;
@@ -501,8 +507,17 @@ class Scheduler {
     open_.MayBeginClause();
   }
 
+  // Exports go out one behind the other, when there is nothing else to do.
+  bool ReleaseExports() {
+    if (heldList_.empty() || !aluReadyList_.empty() || !fetchReadyList_.empty()) return false;
+    holdsExports_ = false;
+    while (!heldList_.empty()) DispatchAvailableNode(heldList_.pop_back());
+    return true;
+  }
+
   // Nothing could issue: time passes until something can.
   void WaitForNext() {
+    if (ReleaseExports()) return;
     if (!fetchMode_ && !clause_.HoldsSomething() && clause_.Begin()) return;
     int32_t next = std::numeric_limits<int32_t>::max();
     for (const auto* list : {&aluReadyList_, &fetchReadyList_})
@@ -528,6 +543,7 @@ class Scheduler {
 
   sc::Vector<SchedNode*> aluReadyList_;  // the most urgent first
   sc::Vector<SchedNode*> fetchReadyList_;
+  sc::Vector<SchedNode*> heldList_;      // exports
   sc::Vector<IRInst*> members_;  // of the group
   uint32_t issued_ = 0;
   uint32_t oldest_ = 0;   // node that hasn't issued
@@ -541,6 +557,8 @@ class Scheduler {
   ClauseKind fetchKind_ = ClauseKind::None;  // of the fetches that were issued last, one behind the other ...
   int32_t fetchRunStart_ = 0;                // ... from this cycle on
   bool fetchMode_ = false;      // fetches and memory accesses are issued, one after the other
+  bool holdsExports_ = false;   // until all else has issued
+  int totalCycles_ = 0, totalFetches_ = 0, totalExports_ = 0;  // of the blocks so far
   const bool foldsPops_;
   const bool splitsProducts_;
   bool resourceBound_ = false;  // slots are scarcer than time

@@ -14,6 +14,14 @@ TEST(SlotUse, TellsHowManyGroupsAreFilled) {
   for (const auto& c : kCases) EXPECT_EQ(c.use.ComputeResourceHeight(), c.height) << c.use.vectors;
 }
 
+TEST(ExportBound, IsWhatDoesLittleElse) {
+  EXPECT_TRUE(LikelyExportBound(25, 3, 2));
+  EXPECT_FALSE(LikelyExportBound(40, 3, 2));
+  EXPECT_FALSE(LikelyExportBound(10, 8, 2));
+  EXPECT_TRUE(LikelyExportBound(150, 0, 12));
+  EXPECT_FALSE(LikelyExportBound(1, 0, 0));
+}
+
 TEST(RegisterPressure, IsGuessedFromABlocksFigures) {
   const struct {
     const char* name;
