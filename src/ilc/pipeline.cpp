@@ -18,6 +18,7 @@
 #include "ilc/opt/flow/dead_branches.h"
 #include "ilc/opt/flow/empty_ifs.h"
 #include "ilc/opt/flow/flatten_ifs.h"
+#include "ilc/opt/flow/merge_ifs.h"
 #include "ilc/opt/loops/count_loops.h"
 #include "ilc/opt/loops/hoist.h"
 #include "ilc/opt/loops/straight_loops.h"
@@ -29,6 +30,7 @@
 #include "ilc/opt/memory/merge_uavs.h"
 #include "ilc/opt/memory/pair_stores.h"
 #include "ilc/opt/memory/share_accesses.h"
+#include "ilc/opt/peephole/join_writes.h"
 #include "ilc/opt/peephole/tree.h"
 #include "ilc/opt/rules/balance_chains.h"
 #include "ilc/opt/rules/divisions.h"
@@ -72,6 +74,7 @@ constexpr Step kSteps[] = {
     {"straight loops", ILCFLAG_STRAIGHT_LOOPS, StraightenLoops},
     {"dead code", sc::SCFLAG_DEAD_CODE, RemoveDeadCode},
     {"unread channels", sc::SCFLAG_DEAD_CODE, RemoveUnreadChannels},
+    {"equal conditions", ILCFLAG_REWRITE, MergeIfs, Step::OlderChips},
     {"small ifs", ILCFLAG_FLATTEN_IFS, FlattenIfs, Step::OlderChips},
     {"loop counts", sc::SCFLAG_INDUCTION, CountLoops, Step::OlderChips},
     {"strength reduction", ILCFLAG_REWRITE, ReduceStrength, Step::OlderChips},
@@ -86,6 +89,7 @@ constexpr Step kSteps[] = {
     {"unread channels again", ILCFLAG_VALUES_AGAIN, RemoveUnreadChannels, Step::OlderChips},
     {"pairs", ILCFLAG_REASSOCIATE, SharePairs, Step::OlderChips},
     {"chains", ILCFLAG_CHAINS, BalanceChains, Step::OlderChips},
+    {"partial writes", ILCFLAG_JOIN_WRITES, JoinPartialWrites, Step::OlderChips},
     {"empty ifs", sc::SCFLAG_EMPTY_REGIONS, RemoveEmptyIfs},
     {"conditions", ILCFLAG_COMPARE_IN_CONDITIONS, CompareInConditions, Step::OlderChips},
     {"pairs of stores", ILCFLAG_PAIR_STORES, PairStores, Step::OlderChips},

@@ -13,6 +13,7 @@ enum IlcFlag : int {
   ILCFLAG_REWRITE = 31,
   ILCFLAG_COMBINE_FLOATS = 33,
   ILCFLAG_CHAINS = 34,  // of one operation
+  ILCFLAG_JOIN_WRITES = 35,
   ILCFLAG_POWERS = 36,  // that a product can compute
   ILCFLAG_DISTRIBUTE = 65,
   ILCFLAG_COMBINE_BITS = 75,

@@ -182,6 +182,12 @@ constexpr Case kPairs[] = {
      "IrAddFloat IrMulFloat IrMulFloat IrMulFloat IrXorInt", true},
 };
 
+constexpr Case kChannels[] = {
+    {"R[2].x___ = IrAddInt R[1], R[7].yyyy\nR[2].__zw = IrAddInt R[7].xyzz, R[1]", "IrAddInt"},
+    {"R[2].x___ = IrLshrInt R[1], 3i\nR[2]._y__ = IrLshrInt R[1], 5i\nR[2].__z_ = IrLshrInt R[1], R[7]", "IrLshrInt IrLshrInt"},
+    {"R[2].x___ = IrAddFloat R[8], 3.0\nR[2]._y__ = IrAddFloat R[8], 3.0 {clamp}", "IrAddFloat IrAddFloat"},
+};
+
 constexpr Case kOneChannel[] = {
     {"R[3].x___ = IrAddFloat R[8].yyyy, R[8].wwww\nR[2].x___ = IrAddFloat R[3], R[8]", "IrDot3", true, false,
      ILCFLAG_SUMS_OF_CHANNELS},
@@ -270,6 +276,7 @@ TEST_F(Combinations, OfChains) { CheckAll(kChains); }
 TEST_F(Combinations, OfPowers) { CheckAll(kPowers); }
 TEST_F(Combinations, OfPairs) {
   for (const Case& test : kPairs) Check(test, "");
+  for (const Case& test : kChannels) Check(test, "");
 }
 
 // One channel is enough for what is the same in all.

@@ -30,6 +30,15 @@ constexpr Case kCases[] = {
      "if_logicalnz r2.x\niadd r4, r2, r1\nixor r4, r4, r2\nimul r4, r4, r2\nixor r4, r4, r1\nimul r4, r4, r2\n"
      "ixor r4, r4, r2\nimul r4, r4, r1.x\nendif",
      1, 0, 1},
+    {"the same condition twice",
+     "if_logicalnz r2.x\nixor r4, r4, r2\nimul r4, r4, r2\nixor r4, r4, r1\nimul r4, r4, r2\nelse\nmov r5, r2\nendif\n"
+     "ixor r6, r1, r2.y\nif_logicalnz r2.x\nimul r4, r4, r2.y\nixor r4, r4, r2\nimul r4, r4, r2.yzwx\nixor r4, r4, r1.x\n"
+     "else\nixor r5, r5, r4\nendif\nixor r4, r4, r5\nixor r4, r4, r6",
+     1, 0, 0},
+    {"another condition",
+     "if_logicalnz r2.x\nixor r4, r4, r2\nimul r4, r4, r2\nixor r4, r4, r1\nimul r4, r4, r2\nixor r4, r4, r1\nimul r4, r4, "
+     "r2\nixor r4, r4, r1\nendif\nif_logicalnz r4.x\nishl r6.x, r1.x, l3.x\nuav_raw_store_id(0) mem.x, r6.x, r1.x\nendif",
+     2, 0, 0},
     {"an invariant",
      "whileloop\nige r20, r5.x, r2.x\nbreak_logicalnz r20.x\nimul r6, r2, r1.x\nixor r6, r6, l1.x\nixor r4, r4.yzwx, r6\n"
      "iadd r5.x, r5.x, l0.y\nendloop",
