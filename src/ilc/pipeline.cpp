@@ -34,6 +34,7 @@
 #include "ilc/opt/peephole/tree.h"
 #include "ilc/opt/rules/balance_chains.h"
 #include "ilc/opt/rules/divisions.h"
+#include "ilc/opt/rules/share_bases.h"
 #include "ilc/opt/rules/share_pairs.h"
 #include "ilc/opt/rules/split_dot_products.h"
 #include "ilc/opt/unread_channels.h"
@@ -82,6 +83,7 @@ constexpr Step kSteps[] = {
     {"stores and loads again", ILCFLAG_VALUES_AGAIN, ForwardStores, Step::OlderChips},
     {"UAV accesses", ILCFLAG_REWRITE, MergeUavAccesses, Step::OlderChips},
     {"equal accesses", sc::SCFLAG_CODE_MOTION, ShareAccesses, Step::OlderChips},
+    {"bases of addresses", ILCFLAG_REWRITE, ShareScaledBases, Step::OlderChips},
     {"trees", ILCFLAG_REWRITE, RewriteTrees, Step::OlderChips},
     {"value numbers again", ILCFLAG_VALUES_AGAIN, NumberValues, Step::OlderChips},
     {"dead branches again", ILCFLAG_VALUES_AGAIN, RemoveDeadBranches, Step::OlderChips},

@@ -182,6 +182,14 @@ constexpr Case kPairs[] = {
      "IrAddFloat IrMulFloat IrMulFloat IrMulFloat IrXorInt", true},
 };
 
+constexpr Case kBases[] = {
+    {"R[3].x___ = IrMulLowInt R[7].yyyy, 12i\nR[3].x___ = IrAddInt R[1], R[3]\nR[3].x___ = IrLshlInt R[3], 2i\n"
+     "R[4].x___ = IrMulLowInt R[7].zzzz, 20i\nR[4].x___ = IrAddInt R[1], R[4]\nR[4].x___ = IrLshlInt R[4], 2i\n"
+     "R[5].x___ = IrLshlInt R[7].wwww, 4i\nR[5].x___ = IrAddInt R[1], R[5]\nR[5].x___ = IrLshlInt R[5], 2i\n"
+     "R[3].x___ = IrXorInt R[3], R[4]\nR[2].x___ = IrXorInt R[3], R[5]",
+     "IrLshlInt IrMulInt24 IrAddInt IrMulInt24 IrAddInt IrLshlInt IrAddInt IrXorInt IrXorInt"},
+};
+
 constexpr Case kChannels[] = {
     {"R[2].x___ = IrAddInt R[1], R[7].yyyy\nR[2].__zw = IrAddInt R[7].xyzz, R[1]", "IrAddInt"},
     {"R[2].x___ = IrLshrInt R[1], 3i\nR[2]._y__ = IrLshrInt R[1], 5i\nR[2].__z_ = IrLshrInt R[1], R[7]", "IrLshrInt IrLshrInt"},
@@ -277,6 +285,7 @@ TEST_F(Combinations, OfPowers) { CheckAll(kPowers); }
 TEST_F(Combinations, OfPairs) {
   for (const Case& test : kPairs) Check(test, "");
   for (const Case& test : kChannels) Check(test, "");
+  for (const Case& test : kBases) Check(test, "");
 }
 
 // One channel is enough for what is the same in all.
