@@ -15,6 +15,7 @@
 #include "../steps.h"
 #include "../regalloc/compile.h"
 #include "source_path.h"
+#include "ilc/compiler.h"
 #include "wave/runtime_older_shader.h"
 #include "wave/runtime_shader.h"
 
@@ -316,38 +317,71 @@ TEST_P(KivilFiles, ComputeRightOnOlderChips) {
   }
 }
 
+// Compiles a program for so many registers, in as many attempts as it takes. Null: the chip can't do it.
+std::unique_ptr<KivilProgram> CompileInAttempts(const std::string& text, sc::TargetChip chip, int32_t registers,
+                                                int* attempts) {
+  std::unique_ptr<KivilProgram> program;
+  sc::Options options;
+  options.InitTargetOptFlags(chip);
+  RetryManager retry(options, true);
+  for (*attempts = 1;; ++*attempts) {
+    program = std::make_unique<KivilProgram>(text, chip);
+    if (program->error != 0) return nullptr;
+    SetOptions(program->graph);
+    CFG* cfg = program->graph.get();
+    retry.Restrict(cfg->compiler->options);
+    try {
+      RunOptimiser(cfg);
+      if (cfg->compiler->OptFlagIsOn(sc::SCFLAG_TRANSFORM_SCRATCH)) PutArraysInRegisters(cfg, registers);
+      const RegisterFile file = {registers - cfg->arrayRegisters, 0};
+      for (const auto& step : {+[](CFG* cfg, const RegisterFile& file) { ScheduleInstructions(cfg, file); },
+                               +[](CFG* cfg, const RegisterFile&) { LeaveSSA(cfg); },
+                               +[](CFG* cfg, const RegisterFile& file) { AllocateRegisters(cfg, file); },
+                               +[](CFG* cfg, const RegisterFile&) { MarkClauses(cfg); }}) {
+        step(cfg, file);
+        cfg->compiler->passArena.ReleaseInternal();
+      }
+      return program;
+    } catch (const sc::CompileError& failure) {
+      if (retry.DecideOnRetry(failure.code)) continue;
+      ADD_FAILURE() << "error " << failure.code;
+      return nullptr;
+    }
+  }
+}
+
 // What the chips issue for a program, as costs.txt has it. A change that is meant to cost less refreshes the
 // file with the table that the test prints.
 std::string CostsInGroups(const char* name, const std::string& text, sc::TargetChip chip, int32_t registers) {
-  KivilProgram program(text, chip);
-  if (program.error != 0) return "";  // it wants what the chip hasn't
-  SetOptions(program.graph);
-  CompileForGroups(program, {registers, 0}, Groups::Scheduled, [](const char*, bool) {});
+  int attempts = 0;
+  const std::unique_ptr<KivilProgram> program = CompileInAttempts(text, chip, registers, &attempts);
+  if (!program) return "";  // it wants what the chip hasn't
   int groups = 0, words = 0, clauses = 0, moves = 0, spills = 0, highest = 0;
-  for (const Block* block : program.graph->blocks) {
-    Clause clause(program.graph.get());
+  for (const Block* block : program->graph->blocks) {
+    Clause clause(program->graph.get());
     for (Group group = FirstGroup(block); group; group = group.Next()) {
       for (const IRInst* inst : group) {
         moves += inst->Is(Attr::Move);
         spills += inst->op() == IrScratchLoad || inst->op() == IrScratchStore;
-        if (IsInRegister(inst) && inst->destNumber < registers) highest = std::max(highest, inst->destNumber + 1);
+        const bool isOrdinary = inst->destNumber < registers - program->graph->arrayRegisters;
+        if (IsInRegister(inst) && isOrdinary) highest = std::max(highest, inst->destNumber + 1);
       }
       groups += KindOf(group) != ClauseKind::None;
       if (clause.Add(group) && group.Next()) continue;
       ++clauses;
       words += clause.kind() == ClauseKind::Alu ? clause.words() : 0;
-      clause = Clause(program.graph.get());
+      clause = Clause(program->graph.get());
       clause.Add(group);
     }
   }
   char line[160];
-  std::snprintf(line, sizeof line, "%-16s%-7s%7d%8d%7d%9d%7d%11d%9d\n", name, sc::FactsOf(chip).name,
-                registers, groups, words, clauses, moves, highest, spills);
+  std::snprintf(line, sizeof line, "%-16s%-7s%7d%8d%7d%9d%7d%11d%9d%10d\n", name, sc::FactsOf(chip).name, registers,
+                groups, words, clauses, moves, highest + program->graph->arrayRegisters, spills, attempts);
   return line;
 }
 
 TEST(KivilPrograms, CostInGroupsWhatTheTableSays) {
-  std::string table = "program         chip     limit  groups  words  clauses  moves  registers  scratch\n";
+  std::string table = "program         chip     limit  groups  words  clauses  moves  registers  scratch  attempts\n";
   for (const Program& program : kPrograms)
     for (const sc::TargetChip chip :
          {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR})
