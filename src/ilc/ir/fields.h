@@ -45,7 +45,7 @@ void VisitFields(FetchPayload& p, V&& v) {
   v("state", p.params.state), v("texelOffset", p.params.offset), v("unshared", p.params.unshared);
   v("gatherComponent", p.params.gatherComponent), v("gatherUsesLod", p.params.gatherUsesLod);
   v("format", p.format), v("numberFormat", p.numberFormat), v("offset", p.offset), v("elements", p.elements);
-  v("indexedAccess", p.indexedAccess);
+  v("indexedAccess", p.indexedAccess), v("fine", p.fine);
   v("infoDword", p.infoDword), v("infoOffset", p.infoOffset), v("infoWidth", p.infoWidth);
 }
 template <class V>

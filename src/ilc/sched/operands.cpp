@@ -229,14 +229,29 @@ class Legaliser {
 
   // Reads what it read from a register, in the positions that it looks at.
   void MoveSource(IRInst* inst, int i) {
-    IRInst* move = NewIRInst(IrMovFloat, cfg_);
-    move->SetDest(RegR, move->id);
-    move->CopyOperand(1, inst->In(i));
-    move->mask = MaskFromDefaultSwizzle(inst->In(i).swizzle);
-    inst->block->InsertBefore(inst, move);
+    IRInst* move = FindMove(inst->block, inst->In(i));
+    if (!move) {
+      move = NewIRInst(IrMovFloat, cfg_);
+      move->SetDest(RegR, move->id);
+      move->CopyOperand(1, inst->In(i));
+      move->mask = MaskFromDefaultSwizzle(inst->In(i).swizzle);
+      inst->block->InsertBefore(inst, move);
+      moves_[numMoves_++ % kMostMoves] = move;
+    }
     inst->SetParm(i, move);
     inst->In(i).swizzle = DefaultSwizzleFromMask(move->mask);
     inst->In(i).negate = inst->In(i).absolute = false;
+  }
+
+  // One of the last moves of the block may do: they serve all that read the same.
+  IRInst* FindMove(const Block* block, const Operand& source) const {
+    const IRInst* def = source.parm();
+    if (!def->IsLoadConst() && !RegTypeIsGpr(def->destType)) return nullptr;  // it may change
+    for (IRInst* move : moves_)
+      if (move && move->block == block && move->In(1).parm() == def && move->In(1).swizzle == source.swizzle &&
+          move->In(1).negate == source.negate && move->In(1).absolute == source.absolute)
+        return move;
+    return nullptr;
   }
 
   // The channels that a result keeps lie in a register, or nowhere.
@@ -260,6 +275,9 @@ class Legaliser {
   }
 
   CFG* const cfg_;
+  static constexpr uint32_t kMostMoves = 32;
+  IRInst* moves_[kMostMoves] = {};  // the latest of MoveSource
+  uint32_t numMoves_ = 0;
 };
 
 }  // namespace

@@ -315,16 +315,27 @@ class Scheduler {
       if (fetch || alu) SetFetchMode(fetch);
     } else if (IsTight()) {
       SetFetchMode(IsMoreFrugal(fetch, alu));
-    } else if (!fetchMode_) {
+    } else if (fetchMode_) {
+      const bool isUrgent = regCutoffMode_ ? alu->id < fetch->id : alu->priority.height > fetch->priority.height;
+      if (isUrgent && fetches_ >= MostFetches()) SetFetchMode(false);
+    } else {
       const SchedPriority &p = fetch->priority, &q = alu->priority;
       const bool isLate = curCycle_ - aluModeStart_ >= kShortRun || p.height >= q.height;
       if (regCutoffMode_ ? fetch->id < alu->id : p.fetchLevel >= q.fetchLevel && isLate) SetFetchMode(true);
     }
   }
 
+  // After so many in a run, operations may be more urgent.
+  int MostFetches() const {
+    constexpr int kFew = 4;
+    const auto wanted = static_cast<int>(std::min<uint32_t>(cfg_->chip->client->minRegFetchClauseSize, 64));
+    return !regCutoffMode_ ? cfg_->chip->facts.groups.fetchesPerClause : wanted ? wanted : kFew;
+  }
+
   void SetFetchMode(bool on) {
     if (fetchMode_ == on) return;
     fetchMode_ = on;
+    fetches_ = 0;
     if (!on) aluModeStart_ = curCycle_;
     fetchKind_ = ClauseKind::None;
     open_.BeginClause();
@@ -335,6 +346,7 @@ class Scheduler {
       fetchReadyList_.RemoveAt(static_cast<uint32_t>(fetchReadyList_.Find(node)));
       if (node->kind != fetchKind_) fetchRunStart_ = curCycle_;
       fetchKind_ = node->kind;
+      ++fetches_;
       ScheduleInst(node, Placement());
     }
   }
@@ -556,6 +568,7 @@ class Scheduler {
   int32_t aluModeStart_ = 0;
   ClauseKind fetchKind_ = ClauseKind::None;  // of the fetches that were issued last, one behind the other ...
   int32_t fetchRunStart_ = 0;                // ... from this cycle on
+  int fetches_ = 0;             // since the last operation
   bool fetchMode_ = false;      // fetches and memory accesses are issued, one after the other
   bool holdsExports_ = false;   // until all else has issued
   int totalCycles_ = 0, totalFetches_ = 0, totalExports_ = 0;  // of the blocks so far

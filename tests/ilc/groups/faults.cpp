@@ -105,7 +105,8 @@ class Checker {
       if (place.kind == Place::Kind::Register && place.writer->Is(InstPreNamed)) {
         if (file_.IsPreviousOnly(place.number) && previous_.SlotOf(place) < 0)
           Say("that was no previous result", inst);
-        if (file_.IsClauseTemp(place.number) && !clauseTemps_.count({place.number, place.channel}))
+        const bool isWritten = place.writer->mask[place.channel] != kMasked;
+        if (file_.IsClauseTemp(place.number) && isWritten && !clauseTemps_.count({place.number, place.channel}))
           Say("another clause wrote it", inst);
       }
       if (place.kind != Place::Kind::LdsQueue) return;
