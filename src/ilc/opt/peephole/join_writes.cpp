@@ -53,7 +53,8 @@ bool JoinWith(IRInst* inst, IRInst* before) {
       const bool isOwn = inst->mask[c] == kWritten;
       const Operand& source = isOwn ? own : other;
       if (!isOwn && before->mask[c] != kWritten) continue;
-      if (isNumber) numbers[c] = source.parm()->Data<LiteralPayload>().value[source.swizzle[c]];
+      const uint8_t read = source.swizzle[c];
+      if (isNumber && SrcChannelHasData(read)) numbers[c] = source.parm()->Data<LiteralPayload>().value[read];
       if (!isOwn) own.swizzle[c] = source.swizzle[c];
     }
     if (isNumber) SetConstArg(inst, i, numbers);
