@@ -2,6 +2,7 @@
 
 #include "../groups/start.h"
 #include "compile.h"
+#include "ilc/regalloc/spill.h"
 
 namespace ilc {
 namespace {
@@ -81,6 +82,18 @@ TEST(Allocation, KeepsWhatProgramsCompute) {
         SetOptions(program.graph);
         CompileAndCompare(program, file, groups, setUp);
       }
+}
+
+TEST(Allocation, EndsWhereMemoryIsFull) {
+  TestGraph graph(sc::SCCHIP_LARROW);
+  SpillMemory memory(graph.get());
+  int elements = 0;
+  try {
+    for (;; ++elements) EXPECT_EQ(memory.NewElement(), elements);
+  } catch (const AttemptError& failure) {
+    EXPECT_EQ(failure.code, sc::SCERR_SCRATCH_LIMIT);
+  }
+  EXPECT_EQ(elements, 8096);
 }
 
 TEST(Allocation, EndsWhereRegistersAreTooFew) {

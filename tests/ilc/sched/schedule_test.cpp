@@ -5,6 +5,7 @@
 
 #include "../random_program.h"
 #include "../regalloc/compile.h"
+#include "ilc/ir/parse.h"
 #include "ilc/sched/flags.h"
 #include "random_block.h"
 
@@ -193,6 +194,30 @@ TEST(Schedule, KeepsWhatProgramsCompute) {
       interp.uavs[0] = Noise(4 * 64, 2654435761u);
       interp.constants[0] = interp.constants[1] = Noise(4 * 600, 40503);
     });
+  }
+}
+
+// The first one could go out at once.
+TEST(Schedule, HoldsExportsOfPixels) {
+  for (const char* stage : {"pixel", "compute"}) {
+    TestGraph graph(sc::SCCHIP_LARROW);
+    ASSERT_EQ(ParseIR(stage + std::string(R"(
+ssa
+B0 ENTRY -> B1
+  %1:R[0] = IrLoadTemp {assigned}
+B1 EXIT (B0)
+  %2:EC[0] = IrExportFloat %1 {type EC}
+  %3 = IrMulFloat %1, %1.wzyx
+  %4 = IrAddFloat %3, %1
+  %5:EC[1] = IrExportFloat %4 {type EC, number 1}
+)"),
+                      graph.get()),
+              "");
+    SetOptions(graph);
+    ScheduleInstructions(graph.get(), {124, 0});
+    std::string order;
+    for (const IRInst* inst : graph->exit->insts) order += inst->Is(InstExport) ? 'E' : 'o';
+    EXPECT_EQ(order.substr(order.size() - 2) == "EE", stage == std::string("pixel")) << order;
   }
 }
 
