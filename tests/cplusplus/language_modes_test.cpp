@@ -14,13 +14,15 @@ struct Program {
 };
 
 const Program kPrograms[] = {
-    {"-Wf,--strict", R"(
+    {"-Wf,--strict",
+     R"(
 kernel void run(global int* out) {
   int typeof = 2, asm = 3;
   out[0] = typeof * asm;
 })",
      {6}},
-    {"-Wf,--c89 -Wf,--strict", R"(
+    {"-Wf,--c89 -Wf,--strict",
+     R"(
 /* "//" is a division and a comment. */
 kernel void run(global int* out) {
   int restrict = 12, inline = 3;
@@ -28,13 +30,15 @@ kernel void run(global int* out) {
       / inline;
 })",
      {2}},
-    {"-Wf,--c89 -Wf,--svr4 -Wf,--no_gcc", R"(
+    {"-Wf,--c89 -Wf,--svr4 -Wf,--no_gcc",
+     R"(
 kernel void run(global int* out) {
   int typeof = 5;
   out[0] = typeof;
 })",
      {5}},
-    {"-Wf,--old_c", R"(
+    {"-Wf,--old_c",
+     R"(
 #define NAME(number) value/**/number
 #define LETTER(letter) 'letter'
 int const(signed, volatile) int signed; int volatile; { return signed - volatile; }
@@ -45,10 +49,12 @@ kernel void run(global int* out) {
   out[1] = LETTER(x);
 })",
      {10, 'x'}},
-    {"-Wf,--gnu_version=30400", R"(
+    {"-Wf,--gnu_version=30400",
+     R"(
 kernel void run(global int* out) { out[0] = __GNUC__ * 10 + __GNUC_MINOR__; })",
      {34}},
-    {"-Wf,--microsoft", R"(
+    {"-Wf,--microsoft",
+     R"(
 struct __declspec(align(32)) S { unsigned __int8 a; __int64 b; };
 int __stdcall twice(int* __ptr64 value) { return *value * 2; }
 kernel void run(global int* out) {
@@ -57,7 +63,8 @@ kernel void run(global int* out) {
   out[1] = sizeof(struct S);
 })",
      {42, 32}},
-    {"-x clc++ -Wf,--microsoft", R"(
+    {"-x clc++ -Wf,--microsoft",
+     R"(
 struct Counter {
   int value, reads;
   int get() { ++reads; return value; }
@@ -76,18 +83,53 @@ kernel void run(global int* out) {
   out[2] = add(1) + sizeof(Counter);
 })",
      {507, 212, 11}},
-    {"-x clc++ -Wf,--strict", R"(
+    {"-x clc++ -Wf,--microsoft",
+     R"(
+struct _GUID { unsigned int a; unsigned short b, c; unsigned char d[8]; };
+[uuid(12345678-9abc-def0-1234-56789ABCDEF1)] struct A { int n; };
+struct Steps {
+  int value, puts;
+  int get() { return value; }
+  void put(int v) { value = v; ++puts; }
+  __declspec(property(get = get, put = put)) int Value;
+};
+int leave(int n) {
+  __try {
+    if (n > 1) __leave;
+    n += 10;
+  } __finally {
+    n += 100;
+  }
+  return n;
+}
+struct Left { int f() { return 1; } };
+struct Right { int f(int n) { return n; } };
+struct Both : Left, Right { int f() { return __super::f() * 10 + __super::f(5); } };
+kernel void run(global int* out) {
+  Steps steps = {3, 0};
+  out[0] = steps.Value++ * 100;
+  out[0] += --steps.Value * 10 + steps.puts;
+  out[1] = leave(1) * 1000 + leave(2);
+  out[2] = __uuidof(A).b + __uuidof(A).d[7];
+  Both both;
+  out[3] = both.f();
+})",
+     {332, 111102, 0x9abc + 0xf1, 15}},
+    {"-x clc++ -Wf,--strict",
+     R"(
 struct S { int restrict; S(int r) : restrict(r) {} };
 kernel void run(global int* out) { out[0] = S(8).restrict; })",
      {8}},
-    {"-x clc++ -Wf,--cfront_2.1", R"(
+    {"-x clc++ -Wf,--cfront_2.1",
+     R"(
 kernel void run(global int* out) {
   int explicit = 3;
   for (int i = 0; i < 4; ++i) explicit += i;
   out[0] = explicit * 10 + i;
 })",
      {94}},
-    {"-x clc++ -Wf,--c++11", R"(
+    {"-x clc++ -Wf,--c++11",
+     R"(
 template <class... T> int sum(int first, T... rest) {
   auto byCopy = [rest...](int i) { int all[] = {rest...}; return all[i]; };
   auto byReference = [&rest...]() { int* all[] = {&rest...}; *all[0] += 10; };
@@ -98,7 +140,8 @@ template <class... T> int sum(int first, T... rest) {
 }
 kernel void run(global int* out) { out[0] = sum(1, 2, 3); })",
      {2121}},
-    {"-x clc++ -Wf,--c++11", R"(
+    {"-x clc++ -Wf,--c++11",
+     R"(
 int kind(char16_t) { return 1; }
 int kind(ushort) { return 2; }
 int kind(char32_t) { return 3; }

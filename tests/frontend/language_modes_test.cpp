@@ -193,6 +193,44 @@ TEST(LanguageModes, MicrosoftPragmas) {
     EXPECT_EQ(compile(source, {"--c++", "--microsoft"}).messages(), messages) << source;
 }
 
+TEST(LanguageModes, MicrosoftDeclarations) {
+  const std::string guid = "12345678-9abc-def0-1234-56789ABCDEF0";
+  const Options device = {"--c++", "--microsoft"}, host = {"--c++", "--microsoft", "--opencl=0"};
+  struct Row {
+    std::string source, messages;
+    Options options;
+  };
+  const Row rows[] = {
+      {"[module(name = \"x\")]; [helpstring(\"a\"), dual] struct A { int a; [propget] int f([in] int b); };",
+       "", device},
+      {"[nothing] struct A {};", "1: warning 2246", device},
+      {"struct A { [propget] int a; };", "1: error 1278", device},
+      {"[uuid] struct A { int a; };", "1: error 1271", device},
+      {"[dual, ] struct A { int a; };", "1: error 1099", device},
+      {"[uuid(\"1234\")] struct A { int a; };", "1: error 1281", device},
+      {"struct __declspec(uuid(\"1234\")) A { int a; };", "1: error 891", device},
+      {"struct __declspec(uuid(\"" + guid + "\")) A;\nstruct __declspec(uuid(\"{" + guid.substr(0, 35) +
+           "1}\")) A {};",
+       "2: error 657", device},
+      {"struct A {}; int f() { return sizeof(__uuidof(A)); }", "1: error 890", device},
+      {"void f() { __leave; }", "1: error 685", device},
+      {"int f(int n) { __try { return 1; } __finally { n = 2; } }",
+       "1: error 2400; 1: warning 111; 1: warning 553", device},
+      {"int f(int p) { int __based(p)* q = 0; return *q; }", "1: error 719", device},
+      {"class __single_inheritance S; class S { int a; };", "", device},
+      {"__interface I { int f(); int g(int); }; struct S : I { int f() { return 1; } int g(int a) { return "
+       "a; } };\n"
+       "int h(I* i) { return i->f() + i->g(2); } S s; int k() { return h(&s); }",
+       "", host},
+      {"__interface I { int f(); }; I i;", "1: error 325", host},
+      {"__interface I {\nint f;\nI();\nfriend struct X;\ntypedef int T;\nprivate: int g(); };",
+       "2: error 1248; 3: error 1244; 4: error 1249; 5: error 1243; 6: error 1240", host},
+      {"struct A {}; __interface I : A { int f(); };", "1: error 1241", host},
+  };
+  for (const auto& [source, messages, options] : rows)
+    EXPECT_EQ(compile(source, options).messages(), messages) << source;
+}
+
 TEST(LanguageModes, Preprocessing) {
   struct Row {
     Options options;

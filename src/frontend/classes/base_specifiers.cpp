@@ -133,6 +133,10 @@ void scan_base_specifiers(a_type* type) {
     a_type* base = scan_base_name();
     const bool is_dependent = names_argument_of_instance(tokens_since(start));
     if (!base || is_union_type(type)) continue;
+    if (supplement.is_interface && (is_virtual || !base->class_type_supplement->is_interface))
+      pos_diagnostic(
+          is_virtual ? ec_interface_cannot_have_virtual_base : ec_interface_must_derive_from_interface,
+          position);
     if (is_direct_base(type, base)) {
       pos_diagnostic(ec_dupl_base_class_name, position);
       continue;

@@ -5,6 +5,7 @@
 #include "frontend/classes/friends.h"
 #include "frontend/classes/member_checks.h"
 #include "frontend/classes/member_functions.h"
+#include "frontend/classes/object_spaces.h"
 #include "frontend/classes/override_checks.h"
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/classes/special_members.h"
@@ -12,6 +13,7 @@
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/auto_types.h"
 #include "frontend/decl/initializer_lists.h"
+#include "frontend/decl/microsoft_attributes.h"
 #include "frontend/decl/static_members.h"
 #include "frontend/decl/tags.h"
 #include "frontend/diag/severity.h"
@@ -79,6 +81,8 @@ class a_class_definition_state {
       const uint64_t first_token = curr_token_sequence_number;
       const a_stop_token semicolon(tok_semicolon);
       process_curr_token_pragmas();
+      if (is_interface() && (curr_token == tok_private || curr_token == tok_protected))
+        diagnostic(ec_interface_cannot_have_private_or_protected);
       if (is_cplusplus() && scan_access_specifier()) continue;
       const bool declares_nothing = !is_cplusplus() && !type_->field_list && next_token() == tok_rbrace;
       if (curr_token == tok_semicolon && !declares_nothing) {
@@ -114,12 +118,17 @@ class a_class_definition_state {
 
   void class_member_declaration() {
     if (scan_tested_block([this] { class_member_declaration(); })) return;
-    if (curr_token == tok_template && is_cplusplus()) return template_declaration();
+    scan_microsoft_attributes_if_any();
+    if (curr_token == tok_template && is_cplusplus()) {
+      if (is_interface()) diagnostic(ec_interface_cannot_have_member_templates);
+      return template_declaration();
+    }
     loop_token(tok_extension);
     const bool may_be_special = curr_token == tok_using || curr_token == tok_static_assert ||
                                 (curr_token == tok_identifier && next_token() == tok_colon_colon);
     if (may_be_special && scan_special_declaration()) return;
-    const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::member);
+    a_decl_specifiers specifiers = decl_specifiers(a_decl_context::member);
+    if (is_interface()) check_specifiers_in_interface(specifiers);
     if (curr_token == tok_semicolon) {
       member_declaration_without_declarator(specifiers);
     } else {
@@ -133,6 +142,30 @@ class a_class_definition_state {
     }
     if (curr_token == tok_rbrace) return report_missing_semicolon_at_end();
     required_token(tok_semicolon, ec_exp_semicolon);
+  }
+
+  bool is_interface() const { return is_cplusplus() && type_->class_type_supplement->is_interface; }
+
+  // All functions of an interface are virtual, and it has nothing else.
+  static void check_specifiers_in_interface(a_decl_specifiers& specifiers) {
+    if (specifiers.is_friend) pos_diagnostic(ec_interface_cannot_have_friend, specifiers.position);
+    if (specifiers.storage_class == sc_typedef)
+      pos_diagnostic(ec_interface_cannot_have_typedef, specifiers.position);
+    if (specifiers.defines_tag && is_class_struct_union_type(specifiers.type))
+      pos_diagnostic(ec_interface_cannot_be_nested_class, specifiers.position);
+    specifiers.is_virtual |=
+        !is_opencl() && !specifiers.is_friend && specifiers.storage_class == sc_unspecified;
+  }
+
+  static bool suits_interface(const a_decl_parse_state& state) {
+    if (state.specifiers.is_friend || state.storage_class == sc_typedef) return true;
+    const an_error_code objection = !is_function_type(state.type) ? ec_interface_cannot_have_data_member
+                                    : is_constructor_or_destructor(state.locator)
+                                        ? ec_interface_cannot_have_ctor_or_dtor
+                                    : state.locator.qualified ? ec_interface_cannot_have_operator
+                                                              : ec_no_error;
+    if (objection != ec_no_error) pos_diagnostic(objection, state.locator.position);
+    return objection == ec_no_error;
   }
 
   static void report_missing_semicolon_at_end() {
@@ -209,12 +242,22 @@ class a_class_definition_state {
       declarator(state);
       has_named_member_ = true;
     }
+    if (any_microsoft_attributes)
+      apply_microsoft_attributes(is_function_type(state.type) ? mt_member_function : mt_data_member);
+    if (is_interface() && !suits_interface(state)) {
+      skip_initializer();
+      return false;
+    }
     if (is_cplusplus()) {
       const bool is_typedef = state.storage_class == sc_typedef;
       if (specifiers.defines_tag && returns_function_or_is_one(state.type) && !settings.microsoft_mode)
         pos_diagnostic(ec_type_def_not_allowed_in_func_type_decl, specifiers.position);
       if (is_function_type(state.type) && !is_typedef) {
-        return specifiers.is_friend ? declare_friend_function(state, type_) : declare_member_function(state);
+        if (specifiers.is_friend) return declare_friend_function(state, type_);
+        const bool has_body = declare_member_function(state);
+        if (is_interface() && state.symbol && state.symbol->kind == sk_routine && state.symbol->function)
+          state.symbol->function->pure_virtual = state.symbol->function->is_virtual;
+        return has_body;
       }
       check_specifiers_of_other_member(state);
       check_use_of_auto_type(state);

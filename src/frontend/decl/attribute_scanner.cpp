@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "frontend/decl/attribute_lists.h"
+#include "frontend/decl/microsoft_attributes.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/expr/expr.h"
 #include "frontend/il/alloc.h"
@@ -242,6 +243,13 @@ bool scan_accessor_names(an_attribute& property) {
   return true;
 }
 
+void scan_declared_uuid() {
+  const bool is_string =
+      curr_token == tok_string_literal && is_ordinary_string_constant(const_for_curr_token);
+  const std::string guid = is_string ? guid_in(const_for_curr_token.value) : "";
+  guid.empty() ? diagnostic(ec_bad_uuid_string) : void(declared_uuid = copy_string(guid));
+}
+
 // name [ ( arguments ) ]   Null for one that is unknown, in error or without an effect.
 an_attribute* scan_declspec_attribute(an_attribute_location location) {
   an_attribute* attribute = new_il<an_attribute>();
@@ -257,6 +265,7 @@ an_attribute* scan_declspec_attribute(an_attribute_location location) {
   get_token();
   bool valid = attribute->kind != ak_unrecognized;
   if (loop_token(tok_lparen)) {
+    if (std::string_view(attribute->name) == "uuid") scan_declared_uuid();
     valid = valid && (attribute->kind == ak_property
                           ? scan_accessor_names(*attribute)
                           : scan_arguments(*attribute, attribute_syntaxes[attribute->kind].arguments));

@@ -5,6 +5,7 @@
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/auto_types.h"
 #include "frontend/decl/linkage.h"
+#include "frontend/decl/microsoft_attributes.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/diag/severity.h"
 #include "frontend/host/debug.h"
@@ -110,6 +111,10 @@ bool scan_init_declarator(const a_decl_specifiers& specifiers, const a_delayed_a
   declarator(state);
   if (access) access->perform();
   const bool is_typedef = state.storage_class == sc_typedef;
+  if (any_microsoft_attributes)
+    apply_microsoft_attributes(is_typedef                     ? mt_typedef
+                               : is_function_type(state.type) ? mt_function
+                                                              : mt_none);
   if (is_function_type(state.type) && !is_typedef) return declare_function_declarator(state);
 
   if (specifiers.is_inline) pos_diagnostic(ec_inline_and_nonfunction, specifiers.inline_position);
@@ -171,6 +176,9 @@ void namespace_scope_declaration() {
   if (scan_tested_block(namespace_scope_declaration)) return;
   const a_stop_token semicolon(tok_semicolon);
   select_curr_construct_pragmas();
+  scan_microsoft_attributes_if_any();
+  if (any_microsoft_attributes && loop_token(tok_semicolon))
+    return drop_microsoft_attributes(/*is_standalone=*/true);
   loop_token(tok_extension);
   if (is_cplusplus() && scan_special_declaration()) return cannot_bind_to_curr_construct();
   if (is_decl_start() || is_declarator_start()) {
@@ -187,6 +195,7 @@ void namespace_scope_declaration() {
     }
     loop_token(tok_semicolon);
   }
+  drop_microsoft_attributes(/*is_standalone=*/false);
   cannot_bind_to_curr_construct();
 }
 

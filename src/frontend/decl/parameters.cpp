@@ -3,6 +3,7 @@
 
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/default_arguments.h"
+#include "frontend/decl/microsoft_attributes.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
@@ -120,6 +121,7 @@ void scan_prototype(a_routine_type_supplement& prototype, a_func_info& info, boo
     if (expansion) note_pack_name(info);
     const a_scoped_value expands(in_parameter_expansion, bool(expansion));
     while (!expansion || expansion.go_to_next_element()) {
+      if (settings.microsoft_mode && curr_token == tok_lbracket) scan_microsoft_attributes_of_parameter();
       *link = scan_parameter(info, is_kernel);
       if (!*link) return;
       (*link)->param_num = uint32_t(info.param_ids.size());

@@ -191,6 +191,27 @@ class a_specifier_scanner {
   }
 
  private:
+  // __based ( pointer )    All pointers are absolute here.
+  static void scan_based_modifier() {
+    get_token();
+    const a_stop_token parenthesis(tok_rparen);
+    required_token(tok_lparen, ec_exp_lparen);
+    if (curr_token == tok_identifier) {
+      a_locator name = locator_for_curr_id;
+      name.symbol = nullptr;
+      const a_symbol* base = normal_id_lookup(name);
+      if (!base)
+        report_missing_name(name);
+      else if (base->kind != sk_variable || !is_pointer_type(base->variable->type))
+        diagnostic(ec_based_var_must_be_ptr);
+      get_token();
+    } else {
+      syntax_error(ec_exp_identifier);
+    }
+    required_token(tok_rparen, ec_exp_rparen);
+    if (curr_token != tok_star) diagnostic(ec_based_not_followed_by_star);
+  }
+
   bool has_type() const { return keywords_.has_basic() || keywords_.is_modified(); }
 
   // False at a token that is no specifier.
@@ -204,6 +225,9 @@ class a_specifier_scanner {
       case tok_overload:
         diagnostic(ec_overload_anachronism);
         get_token();
+        return true;
+      case tok_based:
+        scan_based_modifier();
         return true;
       case tok_colon_colon:
       case tok_super:

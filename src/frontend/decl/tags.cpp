@@ -5,6 +5,7 @@
 
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/linkage.h"
+#include "frontend/decl/microsoft_attributes.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
@@ -158,6 +159,34 @@ void check_for_file_with_unterminated_type_definition(a_source_position brace) {
   }
 }
 
+// How pointers to members of the class are represented, which is all the same here.
+void scan_inheritance_keyword(a_symbol_kind kind) {
+  constexpr std::string_view keywords[] = {"single_inheritance", "multiple_inheritance",
+                                           "virtual_inheritance"};
+  if (curr_token != tok_identifier || next_token() != tok_identifier) return;
+  for (const std::string_view keyword : keywords) {
+    const std::string_view text = locator_for_curr_id.header->text();
+    if (text != "__" + std::string(keyword) && text != '_' + std::string(keyword)) continue;
+    if (kind == sk_enum) diagnostic(ec_inheritance_kind_ignored_on_enum);
+    get_token();
+    return;
+  }
+}
+
+void apply_attributes_to_tag(a_symbol_kind kind, bool is_class, bool is_interface, a_type& type) {
+  if (is_interface) {
+    if (innermost_function_scope) diagnostic(ec_interface_cannot_be_local);
+    type.class_type_supplement->is_interface = true;
+  }
+  apply_microsoft_attributes(is_interface       ? mt_interface
+                             : is_class         ? mt_class
+                             : kind == sk_union ? mt_union
+                             : kind == sk_enum  ? mt_enum
+                                                : mt_struct,
+                             &type);
+  if (declared_uuid) record_uuid(&type, std::exchange(declared_uuid, nullptr), pos_curr_token);
+}
+
 }  // namespace
 
 a_symbol* declare_tag(a_symbol_kind kind, a_locator& locator) {
@@ -180,12 +209,14 @@ a_symbol* declare_tag(a_symbol_kind kind, a_locator& locator) {
 a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration) {
   const a_symbol_kind kind = tag_kind_for(curr_token);
   const bool is_class = curr_token == tok_class;
+  const bool is_interface = settings.microsoft_mode && curr_token_text == "__interface";
   a_locator unnamed;
   unnamed.position = pos_curr_token;
   get_token();
   const bool is_scoped = kind == sk_enum && settings.enum_qualifiers_enabled &&
                          (loop_token(tok_class) || loop_token(tok_struct));
   an_attribute* attributes = scan_attributes(al_tag_name);
+  if (settings.microsoft_mode) scan_inheritance_keyword(kind);
 
   a_symbol* symbol;
   if (scan_qualified_name(qn_is_declarator)) {
@@ -200,6 +231,8 @@ a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration) {
 
   specifiers.names_tag = true;
   if (symbol->kind == sk_type) return symbol->type;
+  if (specifiers.declares_something || definition_follows(kind))
+    apply_attributes_to_tag(kind, is_class, is_interface, *symbol->type);
   specifiers.defines_tag = definition_follows(kind);
   symbol->type->is_scoped_enum |= is_scoped;
   if (is_class && symbol->type->incomplete) symbol->type->class_type_supplement->declared_as_class = true;

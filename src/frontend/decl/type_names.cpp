@@ -192,6 +192,7 @@ static bool is_old_style_definition() {
 bool is_parameter_list_start() {
   if (settings.anachronisms_allowed && is_old_style_definition()) return true;
   if (curr_token == tok_rparen || curr_token == tok_ellipsis) return true;
+  if (settings.microsoft_mode && curr_token == tok_lbracket) return true;
   if (!is_decl_start(an_undeclared_name_guess::before_identifier_or_star)) return false;
   if (!is_functional_cast_start()) return true;
   // `int (x)` is a parameter, but `int(x + 1)` a value.

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "frontend/expr/ref_entries.h"
+#include "frontend/lex/tokens.h"
 #include "frontend/types/folding.h"
 
 namespace fe {
@@ -20,6 +21,8 @@ struct an_expr_stack_entry {
   bool potentially_evaluated = true;  // what is named counts as used
   bool in_call_arguments = false;
   bool half_reported = false;  // once is enough for an expression
+  // The "++" or "--" before the operand, as a property must know it; tok_error once it has been carried out.
+  a_token_kind step = tok_error;
   unsigned char level = 0;     // the lowest precedence of an operator behind the operand that is being scanned
   a_ref_entry_list pending_refs;
 

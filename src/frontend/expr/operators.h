@@ -51,6 +51,8 @@ an_operand scan_literal();
 an_operand scan_function_name();
 an_operand scan_identifier();
 an_operand scan_this();
+std::string scan_uuidof_operand();
+an_operand scan_uuidof_operator();
 an_operand scan_noop_operator();
 an_operand scan_assume_operator();
 an_operand operand_for_symbol(a_symbol* symbol);

@@ -8,6 +8,7 @@
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/member_access.h"
 #include "frontend/expr/operators.h"
+#include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/symbol_table.h"
@@ -60,6 +61,37 @@ an_operand evaluated_once(an_operand& object, a_source_position position) {
   return again;
 }
 
+bool selects_part(a_token_kind token) {
+  return token == tok_period || token == tok_arrow || token == tok_lbracket || token == tok_lparen;
+}
+
+// ++ property   -- property   property ++   property --
+std::optional<an_operand> step_property(an_operand& object, const an_attribute& property,
+                                        a_source_position position) {
+  const bool is_postfix = curr_token == tok_plus_plus || curr_token == tok_minus_minus;
+  const bool is_prefix = !is_postfix && expr_stack->step != tok_error && !selects_part(curr_token);
+  if (!is_postfix && !is_prefix) return std::nullopt;
+  const a_token_kind step = is_postfix ? curr_token : std::exchange(expr_stack->step, tok_error);
+  if (is_postfix) get_token();
+  const an_operand again = evaluated_once(object, position);
+  an_operand before = call_accessor(get_accessor, again, property, {}, position);
+  do_operand_transformations(before);
+  if (before.is_error()) return before;
+  hold_in_temporary(before, before.type);
+  an_operand result = make_reusable_operand_copy(before);
+  an_operand one = make_integer_constant_operand(1, integer_type(ik_int));
+  do_operand_transformations(before);
+  an_operand after =
+      apply_binary_operator(step == tok_plus_plus ? tok_plus : tok_minus, before, one, position);
+  if (is_prefix) {
+    hold_in_temporary(after, after.type);
+    result = make_reusable_operand_copy(after);
+    do_operand_transformations(after);
+  }
+  an_operand put = call_accessor(put_accessor, object, property, {after}, position);
+  return put.is_error() ? put : apply_binary_operator(tok_comma, put, result, position);
+}
+
 }  // namespace
 
 std::optional<an_operand> scan_property(an_operand& object, bool through_pointer) {
@@ -71,6 +103,7 @@ std::optional<an_operand> scan_property(an_operand& object, bool through_pointer
   const a_source_position position = pos_curr_token;
   if (through_pointer) dereference(object, position);
   get_token();
+  if (std::optional<an_operand> stepped = step_property(object, *property, position)) return stepped;
   const a_token_kind op = operator_of_assignment(curr_token);
   if (expr_stack->level > prec_assignment || (op == tok_error && curr_token != tok_assign))
     return call_accessor(get_accessor, object, *property, {}, position);

@@ -49,6 +49,7 @@ constexpr std::pair<a_token_kind, an_operand_scanner> kOperandStarts[] = {
     {tok_this, scan_this},
     {tok_super, scan_identifier},
     {tok_noop, scan_noop_operator},
+    {tok_uuidof, scan_uuidof_operator},
     {tok_assume, scan_assume_operator},
     {tok_int_constant, scan_literal},
     {tok_char_constant, scan_literal},

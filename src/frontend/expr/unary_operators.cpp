@@ -28,7 +28,12 @@ an_operand scan_prefix_operator(an_operand (*apply)(a_prefix_operation&)) {
   get_token();
   if (token == tok_ampersand && is_cplusplus())
     if (std::optional<an_operand> member = scan_member_address(position)) return *member;
+  const bool is_step = token == tok_plus_plus || token == tok_minus_minus;
+  const a_token_kind outer_step = std::exchange(expr_stack->step, is_step ? token : tok_error);
   a_prefix_operation operation{token, position, scan_expr_full(prec_postfix)};
+  const bool is_done = is_step && std::exchange(expr_stack->step, outer_step) == tok_error;
+  if (!is_step) expr_stack->step = outer_step;
+  if (is_done) return operation.operand;
   const a_source_position end = operation.operand.end_position;
   if (is_cplusplus() && may_have_operator_function(operation.operand)) {
     if (std::optional<an_operand> call = call_prefix_operator_function(token, operation.operand, position))

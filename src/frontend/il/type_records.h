@@ -171,6 +171,7 @@ struct a_class_type_supplement {
   // Known when the class is complete.
   bool is_pod = true;
   bool is_aggregate = true;  // an initializer list may fill it
+  bool is_interface = false;  // Microsoft's `__interface`
   bool abstract = false;
   bool any_virtual_functions = false;  // also those of the bases
   bool any_mutable_member = false;

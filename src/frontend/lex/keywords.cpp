@@ -64,6 +64,13 @@ constexpr a_spelling microsoft_spellings[] = {
     {"_int32", tok_int},
     {"_int64", tok_int64},
     {"_assume", tok_assume},
+    {"_based", tok_based},
+    {"_try", tok_try_guarded},
+    {"_except", tok_except},
+    {"_finally", tok_finally},
+    {"_leave", tok_leave},
+    {"__FUNCSIG__", tok_pretty_function_name},
+    {"__FUNCDNAME__", tok_function_name},
     {"__unaligned", tok_pointer_modifier},
     {"_ptr64", tok_pointer_modifier},
     {"__ptr32", tok_pointer_modifier},
@@ -129,6 +136,12 @@ bool is_keyword_at_start(a_token_kind kind) {
     case tok_pointer_modifier:
     case tok_int64:
     case tok_assume:
+    case tok_based:
+    case tok_try_guarded:
+    case tok_except:
+    case tok_finally:
+    case tok_leave:
+    case tok_uuidof:
       return settings.microsoft_mode;
     case tok_noop:
     case tok_identifier_operator:
@@ -190,6 +203,12 @@ void keyword_init() {
   }
   if (is_gnu()) enter_all(gnu_spellings);
   if (settings.microsoft_mode) enter_all(microsoft_spellings);
+  if (settings.microsoft_mode && is_cplusplus()) {
+    enter_keyword(tok_struct, "__interface");
+    enter_keyword(tok_uuidof, "_uuidof");
+    if (settings.microsoft_version > 1299) enter_keyword(tok_wchar_t, "__wchar_t");
+    if (settings.nullptr_enabled) enter_keyword(tok_nullptr, "__nullptr");
+  }
   if (is_cplusplus()) {
     if (settings.bool_is_keyword) enter_keyword(tok_c99_bool, "bool");
     if (settings.decltype_enabled && !settings.enable_underscore_decltype_only)

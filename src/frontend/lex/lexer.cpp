@@ -165,10 +165,22 @@ static std::optional<a_pp_token> lex_joining_comment() {
   return token;
 }
 
+static std::optional<a_pp_token> lex_guid() {
+  constexpr size_t length = 36, first_hyphen = 8;
+  const size_t length_with_braces = length + (unscanned[0] == '{' ? 2 : 0);
+  if (unscanned.size() < length_with_braces || unscanned[first_hyphen + (unscanned[0] == '{')] != '-')
+    return std::nullopt;
+  const std::string text = '"' + std::string(unscanned.substr(0, length_with_braces)) + '"';
+  take_token({unscanned.data(), uint32_t(length_with_braces), tok_string_literal});
+  return make_pp_token(text, scan_position());
+}
+
 a_pp_token lex_token() {
   if (settings.SVR4_C_mode && in_preprocessing_directive && va_args_allowed)
     if (const std::optional<a_pp_token> joining = lex_joining_comment()) return *joining;
   if (!skip_white_space()) return end_of_input_token();
+  if (guids_are_tokens)
+    if (const std::optional<a_pp_token> guid = lex_guid()) return *guid;
   a_pp_token token = take_token(cut_pp_token(unscanned));
   if (token.kind == tok_lbracket || token.kind == tok_sharp) check_digraph(token);
   if (token.kind != tok_identifier || currently_in_pp_if_skip) return token;

@@ -12,6 +12,8 @@ inline thread_local bool in_preprocessing_directive = false;
 // The tokens are going to be dropped: identifiers get no header, and little is reported.
 inline thread_local bool currently_in_pp_if_skip = false;
 inline thread_local bool va_args_allowed = false;
+// As within Microsoft's attributes: one without quotes is taken for a string.
+inline thread_local bool guids_are_tokens = false;
 
 // The token that was taken last is the first of its line.
 inline thread_local bool lexed_token_starts_line = false;

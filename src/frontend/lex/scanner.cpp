@@ -256,7 +256,7 @@ a_token_kind get_token() {
   return curr_token;
 }
 
-void join_right_shift() {
+void join_halves_of_shift() {
   if (curr_token != tok_gt || !is_cplusplus() || !token_at(scanner().stream.curr).is_half_of_shift) return;
   const a_source_position start = pos_curr_token;
   get_token();

@@ -46,7 +46,10 @@ bool same_string_ignoring_underscores(std::string_view name, std::string_view ca
 
 // Where ">>" may close two argument lists, it comes as two tokens. An expression joins them again: the current
 // token becomes the operator, if it is the first half.
-void join_right_shift();
+void join_halves_of_shift();
+inline void join_right_shift() {
+  if (curr_token == tok_gt) join_halves_of_shift();
+}
 
 // Looking ahead.
 

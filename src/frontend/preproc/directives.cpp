@@ -125,9 +125,11 @@ void pp_directive(a_source_position position) {
 
 a_pp_token next_source_token() {
   for (;;) {
-    a_pp_token token;
-    if (pch_session && !in_preprocessing_directive && take_precompiled_token(token)) return token;
-    token = lex_token();
+    if (pch_session && !in_preprocessing_directive) {
+      a_pp_token precompiled;
+      if (take_precompiled_token(precompiled)) return precompiled;
+    }
+    const a_pp_token token = lex_token();
     if (token.kind == tok_end_of_source) {
       if (!leave_source_file()) return token;
     } else if (token.kind == tok_sharp && lexed_token_starts_line) {

@@ -25,15 +25,6 @@ namespace fe {
 namespace {
 
 // Takes the keyword and the ";". `label` is null where the statement is misplaced.
-void scan_jump_to(a_label* label, an_error_code misplaced) {
-  const a_stop_token semicolon(tok_semicolon);
-  if (!label) diagnostic(misplaced);
-  a_statement* statement = start_statement(label ? stmk_goto : stmk_empty);
-  if (label) statement->label = label;
-  get_token();
-  finish_with_semicolon(statement);
-}
-
 a_label* continue_label_of(a_breakable& loop) {
   if (!loop.continue_label) {
     loop.continue_label = alloc_local_label();
@@ -112,19 +103,39 @@ void user_label() {
   if (curr_token == tok_attribute) attach_attributes(scan_attributes(), label, iek_label);
 }
 
+void scan_jump_to(a_label* label, an_error_code misplaced) {
+  const a_stop_token semicolon(tok_semicolon);
+  if (!label) diagnostic(misplaced);
+  a_statement* statement = start_statement(label ? stmk_goto : stmk_empty);
+  if (label) statement->label = label;
+  get_token();
+  finish_with_semicolon(statement);
+}
+
+// The code of a `__finally` would be passed over.
+static void note_jump_out_of_guarded_block() {
+  if (curr_body.guarded_block && !curr_body.guarded_block->first_jump_out.seq)
+    curr_body.guarded_block->first_jump_out = pos_curr_token;
+}
+
 void break_statement() {
+  if (curr_body.guarded_block && curr_body.breakable == curr_body.guarded_block->breakable_around)
+    note_jump_out_of_guarded_block();
   a_breakable* target = curr_body.breakable;
   if (target) target->break_flow |= curr_body.flow;
   scan_jump_to(target ? break_label_of(*target) : nullptr, ec_break_must_be_in_loop_or_switch);
 }
 
 void continue_statement() {
+  if (curr_body.guarded_block && curr_body.breakable == curr_body.guarded_block->breakable_around)
+    note_jump_out_of_guarded_block();
   a_breakable* loop = curr_body.breakable ? curr_body.breakable->loop : nullptr;
   scan_jump_to(loop ? continue_label_of(*loop) : nullptr, ec_continue_must_be_in_loop);
 }
 
 // "goto" (identifier | "*" expression) ";"
 void goto_statement() {
+  note_jump_out_of_guarded_block();
   const a_stop_token semicolon(tok_semicolon);
   a_statement* statement = start_statement(next_token() == tok_star ? stmk_assigned_goto : stmk_goto);
   get_token();
@@ -219,6 +230,7 @@ static an_expr_node* value_of_init(a_dynamic_init* init, a_type* type) {
 
 // "return" [expression] ";"
 void return_statement() {
+  note_jump_out_of_guarded_block();
   const a_stop_token semicolon(tok_semicolon);
   const a_source_position position = pos_curr_token;
   warn_if_code_is_unreachable(ec_code_is_unreachable, position);

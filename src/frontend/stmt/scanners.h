@@ -41,6 +41,10 @@ void try_statement();
 // Of a function's body, from behind the `try` on.
 void function_try_block();
 
+// structured_exceptions.cpp
+void microsoft_try_statement();
+void leave_statement();
+
 // selection.cpp
 void if_statement();
 void switch_statement();
@@ -54,6 +58,8 @@ void do_statement();
 void for_statement();
 
 // jumps.cpp
+// The jump of a keyword and the ";" behind it. Without a label the keyword is misplaced.
+void scan_jump_to(a_label* label, an_error_code misplaced);
 void user_label();
 void break_statement();
 void continue_statement();

@@ -189,6 +189,10 @@ void unlabelled_statement(bool after_label) {
       return return_statement();
     case tok_try:
       return try_statement();
+    case tok_try_guarded:
+      return microsoft_try_statement();
+    case tok_leave:
+      return leave_statement();
     case tok_asm:
       return asm_statement();
     case tok_else:

@@ -38,11 +38,19 @@ struct a_breakable {
   bool is_loop() const { return loop == this; }
 };
 
+// What a `__leave` leaves.
+struct a_guarded_block {
+  a_label* leave_label = nullptr;  // made by the first jump to it
+  a_breakable* breakable_around = nullptr;
+  a_source_position first_jump_out;
+};
+
 struct a_body_in_progress {
   a_reachability flow;      // at the current point
   a_flow_point flow_point;  // the current point, as jumps see it
   a_statement** next_link = nullptr;
   a_breakable* breakable = nullptr;
+  a_guarded_block* guarded_block = nullptr;
   a_statement* decl_statement = nullptr;
   an_il_entity_list_entry** next_entity_link = nullptr;  // in decl_statement
   a_source_position construct_end;                       // of the statement that was scanned last

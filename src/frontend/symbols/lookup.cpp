@@ -151,7 +151,10 @@ a_found_name name_in_bases(const a_type* type, const a_symbol_header* header, bo
     if (member.is_ambiguous) return member;
     found.add(member.symbol);
   }
-  return {found.symbol(), found.is_ambiguous()};
+  a_symbol* symbol = found.symbol();
+  if (symbol && !symbol->member_of)
+    symbol->member_of = type->assoc_scope;  // a set of several bases' functions
+  return {symbol, found.is_ambiguous()};
 }
 
 a_found_name qualified_name(const a_locator& locator, bool is_tag = false) {
