@@ -49,7 +49,7 @@ void addProducts(Table2& t, Table3& t3) {
   t[Op2::MULLO_INT] = t[Op2::MULLO_UINT] = lanes([](u32 a, u32 b) { return a * b; });
   t[Op2::MULHI_INT] = lanes([](i32 a, i32 b) { return high(static_cast<u64>(i64{a} * b)); });
   t[Op2::MULHI_UINT] = lanes([](u32 a, u32 b) { return high(u64{a} * b); });
-  t[Op2::RCP_UINT_TW] =
+  t[Op2::RCP_UINT] = t[Op2::RCP_UINT_TW] =
       lanes([](u32 a) { return a == 0 ? ~0u : static_cast<u32>(std::min((u64{1} << 32) / a, u64{~0u})); });
   t[Op2::MUL_UINT24] = lanes([](u32 a, u32 b) { return low24(a) * low24(b); });
   t[Op2::MULHI_UINT24] = lanes([](u32 a, u32 b) { return high(u64{low24(a)} * low24(b)); });

@@ -1,4 +1,6 @@
 // Fetches from buffers, and writes to memory.
+#include <algorithm>
+
 #include "sc/dump/older/format.h"
 #include "support/bytes.h"
 #include "vliw/textures.h"
@@ -70,6 +72,7 @@ void Wave::fetchBuffer(const VtxInst& inst) {
 // ---- scratch memory: registers of four words, for each lane its own ----
 
 void Wave::readScratch(const MemRead& inst) {
+  if (inst.op == MemOp::RD_SCATTER) return readWords(inst);
   if (inst.op != MemOp::RD_SCRATCH) throw Trouble{"no semantics for this read of memory"};
   for (int lane = 0; lane < kLanes; ++lane) {
     if (!(active >> lane & 1)) continue;
@@ -88,8 +91,18 @@ void Wave::readScratch(const MemRead& inst) {
   }
 }
 
+// Dovr reads memory by exports, which are done when the next one begins.
+bool Wave::reads(const CfExport& inst) const {
+  return machine_.chip.generation == sc::SCGEN_DOVR && inst.type >= 2;
+}
+
+uint32_t Wave::numberOf(const CfExport& inst) {
+  if (machine_.chip.generation == sc::SCGEN_DOVR) return 0;
+  return inst.mark || inst.type >= 2 ? ++requested_ : ~0u;
+}
+
 void Wave::writeScratch(const CfExport& inst) {
-  const uint32_t id = inst.mark || inst.type >= 2 ? ++requested_ : ~0u;
+  const uint32_t id = numberOf(inst);
   for (uint32_t burst = 0; burst <= inst.burstCount; ++burst) {
     for (int lane = 0; lane < kLanes; ++lane) {
       if (!(active >> lane & 1)) continue;
@@ -100,8 +113,58 @@ void Wave::writeScratch(const CfExport& inst) {
       for (int i = 0; i < 4; ++i) {
         if (!(inst.compMask >> i & 1)) continue;
         uint32_t& word = scratch_[index][i][lane];
+        if (reads(inst)) {
+          at(gpr, i)[lane] = word;
+          continue;
+        }
         word = at(gpr, i)[lane];
         noteStore(reinterpret_cast<const uint8_t*>(&word), id);
+      }
+    }
+  }
+}
+
+// ---- the memory that chips without UAVs have for all of them: words ----
+
+uint8_t* Wave::wordAt(uint64_t index) const {
+  if (machine_.uavs.empty()) throw Trouble{"there is no memory"};
+  const Machine::Buffer& memory = machine_.uavs.begin()->second;
+  return kcl::fits(index * 4, 4, memory.size) ? memory.bytes + index * 4 : nullptr;
+}
+
+void Wave::readWords(const MemRead& inst) {
+  if (!inst.indexed || inst.arrayBase != 0) throw Trouble{"no semantics for this read of memory"};
+  for (int lane = 0; lane < kLanes; ++lane) {
+    if (!(active >> lane & 1)) continue;
+    const uint64_t first =
+        at(registerOf(inst.src.gpr, inst.src.relative, lane), static_cast<int>(inst.src.selects[0]))[lane];
+    uint32_t words[4] = {};
+    for (int i = 0; i < 4; ++i) {
+      const uint8_t* address = wordAt(first + static_cast<uint64_t>(i));
+      if (!address) continue;
+      const Select channel = static_cast<Select>(i);
+      if (std::find(inst.dst.selects, inst.dst.selects + 4, channel) != inst.dst.selects + 4) checkLoad(address);
+      words[i] = kcl::loadAs<uint32_t>(address);
+    }
+    writeFetched(inst.dst, lane, words);
+  }
+}
+
+void Wave::exportWords(const CfExport& inst) {
+  if (inst.type % 2 == 0 || inst.arrayBase != 0) throw Trouble{"no semantics for this access to memory"};
+  const uint32_t id = numberOf(inst);
+  for (int lane = 0; lane < kLanes; ++lane) {
+    if (!(active >> lane & 1)) continue;
+    const uint64_t first = at(registerOf(inst.indexGpr, Relative::None, lane), 0)[lane];
+    const int gpr = registerOf(inst.gpr, Relative::None, lane);
+    for (int i = 0; i < 4; ++i) {
+      if (!(inst.compMask >> i & 1)) continue;
+      uint8_t* address = wordAt(first + static_cast<uint64_t>(i));
+      if (reads(inst)) {
+        at(gpr, i)[lane] = address ? kcl::loadAs<uint32_t>(address) : 0;
+      } else if (address) {
+        kcl::storeAs(address, at(gpr, i)[lane]);
+        noteStore(address, id);
       }
     }
   }
@@ -112,6 +175,7 @@ void Wave::writeScratch(const CfExport& inst) {
 void Wave::runExport(const CfExport& inst) {
   if (inst.IsRat()) return writeUav(inst);
   if (inst.op == ExportOp::MEM_SCRATCH) return writeScratch(inst);
+  if (inst.op == ExportOp::MEM_EXPORT) return exportWords(inst);
   throw Trouble{std::string("no semantics for ") + (NameOf(inst.op) ? NameOf(inst.op) : "an unknown export")};
 }
 

@@ -32,6 +32,8 @@ double larger(double a, double b) { return std::isnan(a) ? b : std::isnan(b) || 
 double smaller(double a, double b) { return std::isnan(a) ? b : std::isnan(b) || a < b ? a : b; }
 constexpr uint64_t all(bool condition) { return condition ? ~uint64_t{0} : 0; }
 
+constexpr uint64_t kOnes = 0x3f8000003f800000;  // 1.0f in both words
+
 #define DOUBLE(expression)                                                       \
   [](double a, double b, double c, uint32_t word0, uint32_t word1) -> uint64_t { \
     (void)a, (void)b, (void)c, (void)word0, (void)word1;                         \
@@ -47,6 +49,10 @@ const std::map<Op2, SpreadOp> kTwo = {
     {Op2::SETNE_64, {DOUBLE(all(a != b)), false}},
     {Op2::SETGT_64, {DOUBLE(all(a > b)), false}},
     {Op2::SETGE_64, {DOUBLE(all(a >= b)), false}},
+    // Where it holds they give 0, as counters of conditions have it.
+    {Op2::PREDGT_64, {DOUBLE(a > b ? 0 : kOnes), false}},
+    {Op2::PREDE_64, {DOUBLE(a == b ? 0 : kOnes), false}},
+    {Op2::PREDGE_64, {DOUBLE(a >= b ? 0 : kOnes), false}},
     {Op2::FRACT_64, {DOUBLE(toBits(a - std::floor(a))), false}},
     {Op2::LDEXP_64, {DOUBLE(toBits(std::ldexp(a, static_cast<int32_t>(word1)))), false}},
     {Op2::F64_TO_F32, {DOUBLE(toBits(static_cast<float>(a))), false}},

@@ -113,6 +113,11 @@ class Wave {
   void readScratch(const MemRead& inst);
   void runGdsOp(const GdsInst& inst);
   void runExport(const CfExport& inst);
+  bool reads(const CfExport& inst) const;
+  uint32_t numberOf(const CfExport& inst);  // of the acknowledgement that its stores wait for
+  uint8_t* wordAt(uint64_t index) const;
+  void readWords(const MemRead& inst);
+  void exportWords(const CfExport& inst);
   void writeUav(const CfExport& inst);
   void writeImage(const CfExport& inst, uint32_t number);
   void writeScratch(const CfExport& inst);

@@ -246,7 +246,7 @@ end
 
 // On the chips that issue groups.
 class OlderCommand : public Command {};
-INSTANTIATE_TEST_SUITE_P(Chips, OlderCommand, testing::Values("Larrow", "Zindar"),
+INSTANTIATE_TEST_SUITE_P(Chips, OlderCommand, testing::Values("Drall", "Tarsk", "Larrow", "Zindar"),
                          [](const auto& info) { return info.param; });
 
 TEST_P(OlderCommand, RunsShaders) {
@@ -256,6 +256,14 @@ TEST_P(OlderCommand, RunsShaders) {
   EXPECT_EQ(run("--grid 8 uav3:inout:data cb1:in:constants", "s.kivil"), "");
   EXPECT_EQ(data(), (Words{3, 7, 7, 13, 11, 19, 15, 25, 19, 31, 23, 37, 27, 43, 31, 49}));
   EXPECT_NE(run("--grid 9 uav3:inout:data cb1:in:constants", "s.kivil").find("whole groups"), std::string::npos);
+  write("broken.kivil", "il_cs_2_0\niadd r0, r1, l3\nend\n");
+  EXPECT_NE(run("--grid 8", "broken.kivil"), "");
+  EXPECT_NE(run("--grid 8 --group 8", "k.cl"), "");
+}
+
+TEST_P(OlderCommand, GivesShadersImages) {
+  const std::string chip = GetParam();
+  if (chip != "Larrow" && chip != "Zindar") GTEST_SKIP() << "the chip writes no images";
   write("s.kivil", R"(il_cs_2_0
 dcl_num_thread_per_group 4
 dcl_resource_id(5)_type(1d)_fmtx(uint)_fmty(uint)_fmtz(uint)_fmtw(uint)
@@ -269,9 +277,6 @@ end
   write("data", Words(4));
   EXPECT_EQ(run("--grid 4 tex5:1d:r:unsigned_int8:4:in:texels uav2:1d:r:unsigned_int32:4:inout:data", "s.kivil"), "");
   EXPECT_EQ(data(), (Words{1, 2, 3, 4}));
-  write("broken.kivil", "il_cs_2_0\niadd r0, r1, l3\nend\n");
-  EXPECT_NE(run("--grid 8", "broken.kivil"), "");
-  EXPECT_NE(run("--grid 8 --group 8", "k.cl"), "");
 }
 
 TEST_P(Command, GivesShadersImages) {

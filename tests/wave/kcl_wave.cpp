@@ -29,7 +29,7 @@ FILE       a program: OpenCL C (.cl), SPIR (.spir), LLVM IR (.ll, .bc) or HSAIL 
            start with the address of the arguments in s[0:1], the work-group's id in s2, s3 and s4 and the
            work-item's id in v0, v1 and v2. A program in the shader assembly language (.hx5) makes such words: those
            of its shader "main", or the one that --kernel names.
---chip     Vessa, Sabrel or Brimmel; for a program in KIVIL also Larrow or Zindar
+--chip     Vessa, Sabrel or Brimmel; for a program in KIVIL also Drall, Tarsk, Larrow or Zindar
 --kernel   the kernel to run, by its name in the source ('&NAME' in HSAIL); otherwise the first one
 --options  options for the compiler
 --grid     the work-items of the grid; the launch has as many dimensions as this has numbers

@@ -5,6 +5,7 @@
 #include <strings.h>
 
 #include <algorithm>
+#include <regex>
 
 namespace wave {
 namespace {
@@ -14,7 +15,7 @@ constexpr uint32_t kGroupInfoBuffer = 19, kClauseRegisters = 4, kProgramsOwnCons
 }  // namespace
 
 std::optional<sc::TargetChip> findOlderChip(std::string_view name) {
-  for (const sc::TargetChip chip : {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR}) {
+  for (const sc::TargetChip chip : {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR}) {
     const std::string_view known = sc::FactsOf(chip).name;
     if (known.size() == name.size() && strncasecmp(known.data(), name.data(), name.size()) == 0) return chip;
   }
@@ -34,7 +35,7 @@ OlderShader::OlderShader(const std::string& text, const OlderShaderClient& clien
   state_.jumpAddrConstBuffId = kFunctionBuffer;
   constexpr int kIntegers = 1;
   _SC_HWSHADER& head = record_.common.head;
-  head.recordSize = sizeof record_;
+  head.recordSize = isMarbOrLater() ? sizeof record_ : sizeof dovrRecord_;
   head.internalConstants[kIntegers] = constants_.data();
   head.internalConstantCapacities[kIntegers] = static_cast<uint32_t>(constants_.size());
   strides_ = compile_.strides();
@@ -67,13 +68,19 @@ void OlderShader::bind(SCUserDataClass kind, uint32_t number, void* data, size_t
   if (number >= (kind == IMM_UAV ? kUavs : kind == IMM_RESOURCE ? kResources : kGroupInfoBuffer))
     throw std::runtime_error("there is no buffer " + std::to_string(number));
   if (kind == IMM_UAV)
-    machine_.bindUav(number, data, size, strideOf(kind, number));
+    bindUav(number, data, size, strideOf(kind, number));
   else if (kind == IMM_RESOURCE)
     machine_.fetchBuffers[number] = {static_cast<uint8_t*>(data), size, 4, strideOf(kind, number)};
   else
     machine_.bindConstants(number, data, size);
   if (kind == IMM_CONST_BUFFER && number == kSampleInfoBuffer)
     for (uint32_t i = 0; i < kResources; ++i) machine_.sampleCounts[i] = static_cast<const uint32_t*>(data)[4 * i];
+}
+
+void OlderShader::bindUav(uint32_t number, void* data, size_t size, uint32_t element) {
+  if (!isMarbOrLater() && !machine_.uavs.empty() && machine_.uavs.begin()->second.bytes != data)
+    throw std::runtime_error("the chip has one memory for all UAVs");
+  machine_.bindUav(number, data, size, element);
 }
 
 uint32_t OlderShader::strideOf(SCUserDataClass kind, uint32_t number) const {
@@ -85,7 +92,7 @@ void OlderShader::bindImage(SCUserDataClass kind, uint32_t number, const ImageSh
   if (shape.type == ImageType::Buffer) {
     const auto element = static_cast<uint32_t>(shape.bytes() / shape.sizes[0]);
     if (kind == IMM_UAV)
-      machine_.bindUav(number, texels, shape.bytes(), element);
+      bindUav(number, texels, shape.bytes(), element);
     else
       machine_.fetchBuffers[number] = {static_cast<uint8_t*>(texels), shape.bytes(), element, element};
     return;
@@ -103,24 +110,40 @@ vliw::Program OlderShader::program() const {
   vliw::Program program;
   const auto* words = static_cast<const uint32_t*>(record_.common.code);
   program.code.assign(words, words + record_.common.CodeLen / sizeof(uint32_t));
-  program.registers = record_.SQ_PGM_RESOURCES & 0xFF;
-  program.stackEntries = record_.SQ_PGM_RESOURCES >> 8 & 0xFF;
+  const uint32_t resources = isMarbOrLater() ? record_.SQ_PGM_RESOURCES : dovrRecord_.SQ_PGM_RESOURCES;
+  program.registers = resources & 0xFF;
+  program.stackEntries = resources >> 8 & 0xFF;
   program.clauseRegisters = record_.common.head.statistics.clauseRegisters;
   program.discarded = kLastRegister - kClauseRegisters;
-  program.groupBytes = (record_.SQ_LDS_ALLOC & 0x3FFF) * static_cast<uint32_t>(sizeof(uint32_t));
+  if (isMarbOrLater()) program.groupBytes = (record_.SQ_LDS_ALLOC & 0x3FFF) * static_cast<uint32_t>(sizeof(uint32_t));
   program.scratchRegisters = record_.common.MaxScratchRegsNeeded;
   return program;
+}
+
+// The records of the first chips only have the product, but the application knows.
+std::array<uint32_t, 3> OlderShader::groupSize() const {
+  if (isMarbOrLater())
+    return {std::max(record_.NumThreadPerGroup_x, 1u), std::max(record_.NumThreadPerGroup_y, 1u),
+            std::max(record_.NumThreadPerGroup_z, 1u)};
+  std::array<uint32_t, 3> size = {1, 1, 1};
+  const std::string text = compile_.expandedText();
+  std::smatch found;
+  if (std::regex_search(text, found, std::regex(R"(dcl_num_thread_per_group\s+(\d+)(?:,\s*(\d+))?(?:,\s*(\d+))?)")))
+    for (size_t dim = 0; dim < 3; ++dim)
+      if (found[dim + 1].matched) size[dim] = static_cast<uint32_t>(std::stoul(found.str(dim + 1)));
+  if (size[0] * size[1] * size[2] != dovrRecord_.NumThreadPerGroup)
+    throw std::runtime_error("the record has another group size");
+  return size;
 }
 
 uint64_t OlderShader::run(const std::vector<uint32_t>& items) {
   vliw::Grid grid;
   grid.items = {1, 1, 1};
-  grid.group = {record_.NumThreadPerGroup_x, record_.NumThreadPerGroup_y, record_.NumThreadPerGroup_z};
+  grid.group = groupSize();
   std::copy_n(items.begin(), std::min(items.size(), grid.items.size()), grid.items.begin());
   uint32_t info[8] = {};
   size_t count = 1;
   for (size_t dim = 0; dim < 3; ++dim) {
-    grid.group[dim] = std::max(grid.group[dim], 1u);
     count *= grid.items[dim];
     info[dim] = grid.items[dim] / grid.group[dim];
     info[dim + 4] = grid.group[dim];
@@ -128,13 +151,13 @@ uint64_t OlderShader::run(const std::vector<uint32_t>& items) {
   machine_.bindConstants(kGroupInfoBuffer, info, sizeof info);
 
   std::vector<uint32_t> returned;
-  for (uint32_t uav = 0; uav < std::size(record_.uavs.UavRtnBufInfoTbl); ++uav) {
+  for (uint32_t uav = 0; isMarbOrLater() && uav < std::size(record_.uavs.UavRtnBufInfoTbl); ++uav) {
     const uint32_t words = record_.uavs.UavRtnBufInfoTbl[uav].stride;
     if (words == 0) continue;
     returned.resize(std::max(returned.size(), words * count));
     machine_.bindReturnBuffer(uav, returned.data(), returned.size() * sizeof(uint32_t));
   }
-  machine_.globalShare.resize(record_.NumGDSBytes);
+  if (isMarbOrLater()) machine_.globalShare.resize(record_.NumGDSBytes);
   machine_.instructions = 0;
   machine_.run(program(), grid);
   return machine_.instructions;

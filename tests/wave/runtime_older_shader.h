@@ -40,13 +40,19 @@ class OlderShader {
 
  private:
   void setLoopConstants();
+  void bindUav(uint32_t number, void* data, size_t size, uint32_t element);
   uint32_t strideOf(SCUserDataClass kind, uint32_t number) const;
+  bool isMarbOrLater() const { return machine_.chip.generation >= sc::SCGEN_MARB; }
   vliw::Program program() const;
+  std::array<uint32_t, 3> groupSize() const;
 
   ShaderCompile compile_;
   SCDovrCompileState state_ = {};
   std::vector<SCInternalConstant> constants_;
-  _SC_MARB_HWSHADER_CS record_ = {};
+  union {
+    _SC_MARB_HWSHADER_CS record_ = {};
+    _SC_DOVR_HWSHADER_CS dovrRecord_;  // of Selk, too
+  };
   ShaderCompile::Strides strides_;
   vliw::Machine machine_;
 };

@@ -26,6 +26,7 @@ class MachineAssembler {
 
   int32_t leaveOp = 0;  // what the next predicate does to the lanes where it is false: see LeaveOp
 
+  bool HasUavs() const { return chip.facts.generation >= Generation::Marb; }
   bool OptionIsOn(int flag) const { return cfg->compiler->OptFlagIsOn(flag); }
   // What should have been seen to by an earlier step.
   [[noreturn]] void InternalError() const { cfg->compiler->Error(sc::SCERR_INTERNAL); }
@@ -108,6 +109,7 @@ class MachineAssembler {
   std::vector<int> entries_;  // of each subroutine
   int levels_ = 0;            // constructs around the block that a register counts
   int32_t counter_ = -1;      // that register, if the routine has one
+  int32_t nextCounter_ = 0;
   bool hasEnded_ = false;
   uint32_t freeConstants_;
 };

@@ -85,9 +85,10 @@ void SetBytes(const MachineAssembler& a, int32_t bytes, FetchWord& word) {
   a.flow.encode.Set(word, MegaFetchCount, bytes - 1);
 }
 
+constexpr int32_t kFormats[] = {14, 30, 48, 35};  // floats, by their number
+
 // Floats of so many words, in place of the format that the client's constant has.
 void SetWordFormat(const MachineAssembler& a, int count, FetchWord& word) {
-  constexpr int32_t kFormats[] = {14, 30, 48, 35};
   a.flow.encode.Set(word, UseConstFields, 0);
   a.flow.encode.Set(word, VfetchDataFormat, kFormats[count - 1]);
 }
@@ -193,7 +194,27 @@ FetchWord LoadUav(MachineAssembler& a, const IRInst* inst) {
   return word;
 }
 
-// ---- scratch memory ----
+// ---- memory without a buffer ----
+
+// The chips before Marb have all UAVs in one memory, whose words are counted.
+FetchWord LoadWords(MachineAssembler& a, const IRInst* inst) {
+  constexpr int32_t kFourWords = 3;
+  const Encoder& encode = a.flow.encode;
+  const RegisterOperand address = RegisterOperandOf(a, inst, 2);
+  FetchWord word = NewFetch(encode);
+  encode.Set(word, VtxInst, kMemoryInst);
+  encode.Set(word, MemOp, ReadScatter);
+  encode.Set(word, MrElemSize, kFourWords);
+  encode.Set(word, MrUncached, 1);
+  encode.Set(word, MrIndexed, 1);
+  encode.Set(word, MrSrcGpr, address.gpr);
+  encode.Set(word, MrSrcSelX, address.selects[0]);
+  encode.Set(word, MrMemReqSize, 1);
+  SetDestination(a, inst, inst->Data<UavPayload>().swizzle, word);
+  encode.Set(word, MrDataFormat, kFormats[std::max(1, CountWords(encode, word)) - 1]);
+  encode.Set(word, MrMegaFetch, 1);
+  return word;
+}
 
 FetchWord LoadScratch(MachineAssembler& a, const IRInst* inst) {
   constexpr int32_t kFourWords = 3, kFourFloats = 35;
@@ -227,7 +248,7 @@ void AppendFetch(MachineAssembler& a, const IRInst* inst, std::vector<FetchWord>
     case AsmSlot::MemLoadViaVtxFetch:
       return clause.push_back(LoadScratch(a, inst));
     case AsmSlot::UavOrRbufLoad:
-      return clause.push_back(LoadUav(a, inst));
+      return clause.push_back(a.HasUavs() ? LoadUav(a, inst) : LoadWords(a, inst));
     case AsmSlot::TextureFetch:
       return AppendTextureFetch(a, inst, clause);
     case AsmSlot::VertexFetch:

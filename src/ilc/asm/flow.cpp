@@ -219,7 +219,8 @@ void MachineAssembler::AssembleBarrier(const Block* block) {
   if (fence.memory && chip.facts.groups.acknowledgesStores) flow.WaitForStores();
   if (!fence.threads) return;
   const int code = cfg->ops().HwOpcode(IrFence);
-  if (code < 0) InternalError();
+  if (!HasUavs() || code < 0)
+    cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the waves of a group can't wait for each other");
   AluWord word;
   flow.encode.Set(word, AluInst, code);
   AppendOperation(word);

@@ -188,6 +188,13 @@ void MachineAssembler::CountRegisters() {
       if (file.IsClauseTemp(inst->destNumber))
         program.clauseRegisters = std::max(program.clauseRegisters, inst->destNumber - file.temps + 1);
     }
+  nextCounter_ = program.registers;
+  bool hasCounter = false;  // the routine
+  for (const Block* block : cfg->blocks) {
+    if (block->IsSubrEntry()) hasCounter = false;
+    if (!UsesRegister(block) || std::exchange(hasCounter, true)) continue;
+    if (program.registers++ >= file.temps) cfg->compiler->Error(sc::SCERR_OUT_OF_REGISTERS);
+  }
   firstArrayRegister = program.registers;
   program.registers += cfg->arrayRegisters;
 }

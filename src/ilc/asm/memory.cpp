@@ -72,20 +72,48 @@ void WriteUav(MachineAssembler& a, const IRInst* inst) {
   if (!isStore) a.program.atomicUavs |= 1u << how.uav;
 }
 
-// ---- scratch memory ----
+// ---- memory without a buffer ----
 
-void WriteScratch(MachineAssembler& a, const IRInst* inst) {
+// A load that is no fetch can't choose channels.
+void CheckChannels(const MachineAssembler& a, const IRInst* load, SwizzleOrMaskInfo swizzle) {
+  for (int c = 0; c < 4; ++c)
+    if (load->mask[c] == kWritten && swizzle[c] != c) a.InternalError();
+}
+
+// The chips before Marb have all UAVs in one memory. Dovr also reads it so.
+void AccessWords(MachineAssembler& a, const IRInst* inst, int32_t gpr) {
   constexpr int32_t kFourWords = 3;
   const Encoder& encode = a.flow.encode;
-  const ScratchElement element = ScratchElementOf(a, inst, inst);
+  const bool isLoad = inst->Is(Attr::UavLoad), isAwaited = a.readsMemory && a.chip.facts.groups.acknowledgesStores;
+  if (isLoad) CheckChannels(a, inst, inst->Data<UavPayload>().swizzle);
+  CFWord word;
+  encode.Set(word, CFEInst, a.cfg->ops().HwOpcode(IrScatter));
+  encode.Set(word, ExportBarrier, 1);
+  encode.Set(word, EType, ExportIndexed | (isLoad ? int32_t{ExportRead} : isAwaited ? int32_t{ExportAcknowledged} : 0));
+  encode.Set(word, EIndexGpr, RegisterOperandOf(a, inst, 2).gpr);
+  encode.Set(word, ERwGpr, gpr);
+  encode.Set(word, EElemSize, kFourWords);
+  encode.Set(word, ECompMask, MaskBits(inst->mask));
+  a.flow.Append(word);
+}
+
+// The same with the memory that each lane has for itself.
+void AccessScratch(MachineAssembler& a, const IRInst* inst) {
+  constexpr int32_t kFourWords = 3;
+  const Encoder& encode = a.flow.encode;
+  const bool isLoad = inst->op() == IrScratchLoad, isAwaited = a.chip.facts.groups.acknowledgesStores;
+  if (isLoad) CheckChannels(a, inst, inst->Data<MemoryPayload>().swizzle);
+  const ScratchElement element = ScratchElementOf(a, inst, isLoad ? inst->GetParm(1) : inst);
   CFWord word;
   encode.Set(word, CFEInst, a.cfg->ops().HwOpcode(IrScratchStore));
   encode.Set(word, ExportBarrier, 1);
   encode.Set(word, ExportArrayBase, element.number);
   encode.Set(word, ExportArraySize, a.scratchStarts.back() - 1);
-  encode.Set(word, EType, ExportAcknowledged | (element.indexGpr >= 0 ? int32_t{ExportIndexed} : 0));
+  encode.Set(word, EType,
+             (isLoad ? int32_t{ExportRead} : isAwaited ? int32_t{ExportAcknowledged} : 0) |
+                 (element.indexGpr >= 0 ? int32_t{ExportIndexed} : 0));
   if (element.indexGpr >= 0) encode.Set(word, EIndexGpr, element.indexGpr);
-  encode.Set(word, ERwGpr, RegisterOperandOf(a, inst, 1).gpr);
+  encode.Set(word, ERwGpr, isLoad ? a.RegisterOf(inst->destNumber) : RegisterOperandOf(a, inst, 1).gpr);
   encode.Set(word, EElemSize, kFourWords);
   encode.Set(word, ECompMask, MaskBits(inst->mask));
   if (a.chip.facts.generation >= Generation::Marb) encode.Set(word, ExportMark, 1);
@@ -116,9 +144,12 @@ ScratchElement ScratchElementOf(const MachineAssembler& a, const IRInst* inst, c
 void AssembleMemoryAccess(MachineAssembler& a, const IRInst* inst) {
   switch (inst->info->shape.slot) {
     case AsmSlot::UavStoreOp:
-      return WriteUav(a, inst);
+      return a.HasUavs() ? WriteUav(a, inst) : AccessWords(a, inst, RegisterOperandOf(a, inst, 1).gpr);
+    case AsmSlot::UavOrRbufLoad:
+      return AccessWords(a, inst, a.RegisterOf(inst->destNumber));
     case AsmSlot::MemStore:
-      return WriteScratch(a, inst);
+    case AsmSlot::MemLoadAlu:
+      return AccessScratch(a, inst);
     default:
       a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION,
                             (std::string("the chip can't do the operation ") + inst->info->name).c_str());

@@ -57,9 +57,7 @@ void MachineAssembler::SwitchOff(int32_t levels) {
 }
 
 void MachineAssembler::FindCounter() {
-  if (counter_ >= 0) return;
-  if (program.registers >= registers.temps + cfg->arrayRegisters) cfg->compiler->Error(sc::SCERR_OUT_OF_REGISTERS);
-  counter_ = program.registers++;
+  if (counter_ < 0) counter_ = nextCounter_++;
 }
 
 void MachineAssembler::CountIf(const Block* block) {

@@ -13,7 +13,7 @@ class ReturnBufferReader {
     for (Block* block : cfg_->blocks)
       for (IRInst* inst : block->insts)
         if (inst->Is(Attr::UavStore) && inst->Data<UavPayload>().returnsOld) Read(inst);
-    if (item_) MergeInputs();
+    MergeInputs();
   }
 
  private:

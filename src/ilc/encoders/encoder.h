@@ -87,7 +87,7 @@ enum MemoryOp : uint8_t {
   WriteTessFactor = 5
 };
 
-enum ExportType : uint8_t { ExportIndexed = 1, ExportAcknowledged = 2 };
+enum ExportType : uint8_t { ExportIndexed = 1, ExportAcknowledged = 2, ExportRead = 2 };  // Dovr reads memory so
 
 constexpr int kMemoryInst = 2;  // of fetches: an access to memory or a data share
 constexpr int32_t kPadding = 0x0DEADFEC;

@@ -200,10 +200,14 @@ std::vector<VRegInfo*> StatesOfAll(Translator& t) {
   return states;
 }
 
+// Chips without UAVs have a memory for all of them. It stands behind the last one.
+bool HasUavs(const Translator& t) { return t.chip.facts.generation >= Generation::Marb; }
+
 struct Uav {
   Uav(Translator& t, const Statement& statement);
 
   int32_t number;
+  int32_t memory;  // that accesses name
   uint8_t elementWidth = 0;
   bool isSigned = false;
   bool address64 = false;
@@ -269,6 +273,15 @@ Uav::Uav(Translator& t, const Statement& statement) : number(static_cast<int32_t
     if (uavs[static_cast<uint32_t>(number)].kind == uav_info::NotDeclared)
       t.Fail(sc::SCERR_BAD_PROGRAM, "a UAV isn't declared");
   }
+  memory = number;
+  if (HasUavs(t)) return;
+  const bool isPlain = statement.opcode == il_uav_raw_load || statement.opcode == il_uav_raw_store ||
+                       statement.opcode == il_uav_struct_load || statement.opcode == il_uav_struct_store;
+  if (!isPlain || isIndexed || uavs[static_cast<uint32_t>(number)].kind == uav_info::Typed) t.Unsupported(statement);
+  memory = t.chip.facts.numUavs;
+  uav_info& all = t.cfg->uavs[static_cast<uint32_t>(memory)];
+  all.kind = uav_info::Raw;
+  all.skipUsage = true;
 }
 
 Value AddressOf(Translator& t, const Statement& statement, const Uav& access) {
@@ -282,8 +295,11 @@ Value AddressOf(Translator& t, const Statement& statement, const Uav& access) {
       const Value element = t.emit.Compute(IrMulLowInt, {source.Channel(0), 4 * uav.stride});
       return t.emit.Emit(IrAddInt, {element.Channel(0), source.Channel(1)}).Channel(0);
     }
-    case uav_info::Structured:
-      return source.Swizzled({{0, 1, kAny, kAny}});
+    case uav_info::Structured: {
+      if (HasUavs(t)) return source.Swizzled({{0, 1, kAny, kAny}});
+      const Value element = t.emit.Compute(IrMulLowInt, {source.Channel(0), 4 * uav.stride});
+      return t.emit.Emit(IrAddInt, {element.Channel(0), source.Channel(1)}).Channel(0);
+    }
     default: {
       constexpr int32_t k1dArray = 8;  // its layer lies in z
       return uav.textureType == k1dArray ? source.Swizzled({{0, 1, 1, 3}}) : source;
@@ -294,7 +310,7 @@ Value AddressOf(Translator& t, const Statement& statement, const Uav& access) {
 void Describe(Translator& t, const Statement& statement, const Uav& access, IRInst* inst) {
   constexpr uint32_t kCached = 1, kUncached = 2;
   UavPayload& how = inst->Data<UavPayload>();
-  how.uav = static_cast<int16_t>(access.number);
+  how.uav = static_cast<int16_t>(access.memory);
   how.elementWidth = access.elementWidth;
   how.signExtend = access.isSigned;
   how.address64 = access.address64;
@@ -319,7 +335,7 @@ void Describe(Translator& t, const Statement& statement, const Uav& access, IRIn
 // An access by an index may go to any of them.
 void AppendOrdered(Translator& t, const Uav& access, IRInst* inst) {
   if (!access.isIndexed) return t.emit.Append(inst);
-  VRegInfo* own = StateOf(t, access.number);
+  VRegInfo* own = StateOf(t, access.memory);
   const bool isLoad = inst->op() == IrUavLoad;
   const std::vector<VRegInfo*> states = StatesOfAll(t);
   for (VRegInfo* state : states)
@@ -381,7 +397,7 @@ void AccessUav(Translator& t, const Statement& statement, Op op) {
   // Accesses know no levels.
   if (statement.opcode == il_uav_load_mip || statement.opcode == il_uav_store_mip) t.Unsupported(statement);
   const Uav access(t, statement);
-  VRegInfo* memory = StateOf(t, access.number);
+  VRegInfo* memory = StateOf(t, access.memory);
   if (op == IrUavLoad) return LoadUav(t, statement, access, memory);
   if (op == IrUavStore) return StoreUav(t, statement, access, memory);
   AtomicUav(t, statement, op, access, memory);

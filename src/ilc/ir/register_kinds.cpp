@@ -1,4 +1,6 @@
 // What sets the kinds of registers apart.
+#include <initializer_list>
+
 #include "ilc/ir/cfg.h"
 
 namespace ilc {
@@ -39,10 +41,13 @@ class EntryWriter {
   };
   // One channel of a value, whose others are those of `before`.
   IRInst* Compute(Op op, int channel, Part a, Part b, IRInst* before = nullptr) {
+    return Compute(op, channel, {a, b}, before);
+  }
+  IRInst* Compute(Op op, int channel, std::initializer_list<Part> parts, IRInst* before = nullptr) {
     IRInst* inst = Place(NewIRInst(op, cfg_));
     inst->mask = ScalarMask[channel];
     int i = 0;
-    for (const Part& part : {a, b}) {
+    for (const Part& part : parts) {
       inst->In(++i).swizzle = ScalarSwizzle[part.channel];
       part.value ? inst->SetParm(i, part.value) : SetConstArg(inst, i, part.number);
     }
@@ -59,6 +64,95 @@ class EntryWriter {
 
   CFG* cfg_;
   IRInst* last_ = nullptr;
+};
+
+// The same for chips that count items and groups without dimensions.
+class FlatThreadInfo {
+ public:
+  explicit FlatThreadInfo(CFG* cfg) : cfg_(cfg), write_(cfg) {}
+
+  IRInst* Find(RegType type) {
+    const ComputeInfo& compute = cfg_->compute;
+    // Its channels are an item's number in the group, that among all items, and in w the group's.
+    IRInst* numbers = write_.Load(RegI_TIDF);
+    constexpr int kAll = 1, kGroup = 3;
+    switch (type) {
+      case RegI_TIDF:
+        return numbers;
+      case RegA_TIDF:
+        return write_.Compute(IrMovFloat, 0, {{numbers, kAll}});
+      case RegT_BIDF:
+        return write_.Compute(IrMovFloat, 0, {{numbers, kGroup}});
+      case RegI_TID:
+        return Unfold({numbers, 0}, compute.groupSize, 1);
+      case RegT_BID:
+        return Unfold({numbers, kGroup}, compute.gridSize, 0);
+      case RegA_TID: {
+        IRInst* group = Unfold({numbers, kGroup}, compute.gridSize, 0);
+        IRInst* item = Unfold({numbers, 0}, compute.groupSize, 1);
+        IRInst* sizes = Sizes(compute.groupSize, 1);
+        IRInst* id = nullptr;
+        for (int dim = 0; dim < 3; ++dim) {
+          IRInst* before =
+              write_.Compute(IrMulLowUInt, dim, {group, dim}, {sizes, dim, compute.groupSize[dim]});
+          id = write_.Compute(IrAddInt, dim, {before, dim}, {item, dim}, id);
+        }
+        return id;
+      }
+      default:
+        return write_.Load(type);
+    }
+  }
+
+ private:
+  using Part = EntryWriter::Part;
+
+  IRInst* Sizes(const int32_t* known, int32_t element) {
+    return known[0] == 0 ? write_.LoadConstants(cfg_->buffers.groupInfo, element) : nullptr;
+  }
+
+  IRInst* Unfold(Part number, const int32_t* known, int32_t element) {
+    IRInst* sizes = Sizes(known, element);
+    // Dimensions behind the last one that has a size are 0.
+    int last = 2;
+    while (!sizes && last > 0 && known[last] <= 1) --last;
+    IRInst* id = nullptr;
+    Part rest = number;
+    for (int dim = 0; dim < last; ++dim) {
+      const Part size = {sizes, dim, known[dim]};
+      IRInst* quotient = Divide(rest, size);
+      IRInst* whole = write_.Compute(IrMulLowUInt, 0, {quotient}, size);
+      id = write_.Compute(IrSubInt, dim, rest, {whole}, id);
+      rest = {quotient};
+    }
+    id = write_.Compute(IrMovFloat, last, {rest}, id);
+    for (int dim = last + 1; dim < 3; ++dim) id = write_.Compute(IrMovFloat, dim, {{nullptr, 0, 0}}, id);
+    return id;
+  }
+
+  // The reciprocal is corrected by what it errs, and then the quotient by one at most.
+  IRInst* Divide(Part a, Part b) {
+    const auto compute = [this](Op op, std::initializer_list<Part> parts) { return write_.Compute(op, 0, parts); };
+    const auto choose = [&](IRInst* test, IRInst* ifZero, IRInst* other) {
+      return compute(IrCndEInt, {{test}, {ifZero}, {other}});
+    };
+    IRInst* reciprocal = compute(IrRecipUInt, {b});
+    IRInst* low = compute(IrMulLowUInt, {{reciprocal}, b});
+    IRInst* high = compute(IrMulHiUInt, {{reciprocal}, b});
+    low = choose(high, compute(IrSubInt, {{nullptr, 0, 0}, {low}}), low);
+    IRInst* error = compute(IrMulHiUInt, {{low}, {reciprocal}});
+    reciprocal = choose(high, compute(IrAddInt, {{reciprocal}, {error}}), compute(IrSubInt, {{reciprocal}, {error}}));
+    IRInst* quotient = compute(IrMulHiUInt, {{reciprocal}, a});
+    IRInst* product = compute(IrMulLowUInt, {{quotient}, b});
+    IRInst* isEnough = compute(IrSetGEUint, {a, {product}});
+    IRInst* isTooSmall = compute(IrSetGEUint, {{compute(IrSubInt, {a, {product}})}, b});
+    IRInst* larger = compute(IrAddInt, {{quotient}, {nullptr, 0, 1}});
+    IRInst* smaller = compute(IrAddInt, {{quotient}, {nullptr, 0, -1}});
+    return choose(isEnough, smaller, choose(isTooSmall, quotient, larger));
+  }
+
+  CFG* cfg_;
+  EntryWriter write_;
 };
 
 // The numbers of work-items and groups. The chip supplies them for each dimension.
@@ -142,7 +236,10 @@ IRInst* LoadImmediate(CFG* cfg, int32_t element) {
 }  // namespace
 
 IRInst* GenerateInitializationCode(VRegInfo* reg, CFG* cfg) {
-  if (reg->kind() == RegKind::ThreadOrBlockInfo) return ThreadInfo(cfg).Find(reg->type);
+  if (reg->kind() == RegKind::ThreadOrBlockInfo) {
+    const bool hasDimensions = cfg->chip->facts.generation >= Generation::Marb;
+    return hasDimensions ? ThreadInfo(cfg).Find(reg->type) : FlatThreadInfo(cfg).Find(reg->type);
+  }
   const int32_t(&defaults)[4] = cfg->tempDefault;
   IRInst* inst;
   switch (reg->kind()) {

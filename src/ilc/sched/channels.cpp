@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "ilc/groups/slots.h"
+#include "ilc/groups/clause.h"
 
 namespace ilc {
 namespace {
@@ -10,6 +10,8 @@ namespace {
 // A phi or a partial write joins values of one register, and stores take it as it stands. A move to another
 // channel mostly keeps both values alive, which could have one register but for the new channel.
 bool WantsItsPlace(const IRInst* reader, int input) {
+  const bool isLoad = reader->Is(Attr::UavLoad) || reader->op() == IrScratchLoad;
+  if (isLoad && KindOf(reader) == ClauseKind::None) return true;  // it is no fetch
   return reader->op() == IrPhi || reader->Is(Attr::Move) || reader->Is(Attr::MemStore) ||
          reader->Is(Attr::UavStore) || reader->Is(Attr::Gds) || (reader->HasPWInput() && input == reader->NumInputs());
 }

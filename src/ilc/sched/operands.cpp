@@ -76,7 +76,7 @@ class Legaliser {
     constexpr struct {
       RegType type;
       int32_t number;
-    } kInputs[] = {{RegI_TID, 0}, {RegT_BID, 1}};
+    } kInputs[] = {{RegI_TID, 0}, {RegT_BID, 1}, {RegI_TIDF, 0}};
     for (IRInst* inst : cfg_->entry->insts) {
       if (inst->op() != IrLoadTemp) continue;
       for (const auto& input : kInputs) {
@@ -116,7 +116,8 @@ class Legaliser {
   // ---- memory ----
 
   void LegaliseAccess(IRInst* inst) {
-    const bool isStore = inst->Is(Attr::MemStore) || inst->Is(Attr::UavStore);
+    // What is no fetch can't choose channels.
+    const bool isStore = KindOf(inst) == ClauseKind::None;
     const bool isScratch = inst->op() == IrScratchLoad || inst->op() == IrScratchStore;
     for (int i = 1; i <= inst->OperationInputs(); ++i) {
       const Operand& input = inst->In(i);

@@ -298,8 +298,14 @@ TEST_P(KivilFiles, ComputeRightOnOlderChips) {
       {sc::SCCHIP_ZINDAR, 256, 3},
       {sc::SCCHIP_LARROW, 256, 512, {SCOption_KEEP_CALLS}},
       {sc::SCCHIP_ZINDAR, 256, 3, {SCOption_KEEP_CALLS}},
+      {sc::SCCHIP_DRALL},
+      {sc::SCCHIP_TARSK},
+      {sc::SCCHIP_DRALL, 12, 3},
+      {sc::SCCHIP_TARSK, 12, 3},
   };
+  const bool hasOneMemory = launch.uavs.size() == 1 && text_.find("lds") == std::string::npos;
   for (const wave::OlderShaderClient& client : kClients) {
+    if (sc::FactsOf(client.chip).generation < sc::SCGEN_MARB && !hasOneMemory) continue;
     SCOPED_TRACE(sc::FactsOf(client.chip).name);
     SCOPED_TRACE(client.stackEntries);
     std::map<uint32_t, Words> uavs = launch.uavs, constants = launch.constants;
