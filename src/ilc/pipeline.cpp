@@ -8,6 +8,7 @@
 
 #include "ilc/asm/addresses.h"
 #include "ilc/asm/return_buffers.h"
+#include "ilc/asm/stages.h"
 #include "ilc/bridge/translate.h"
 #include "ilc/chip/usage.h"
 #include "ilc/groups/clause.h"
@@ -99,6 +100,7 @@ constexpr Step kSteps[] = {
     {"the shader compiler's graph", kAlways, TranslateToSC, Step::NewerChips},
     // The other chips issue groups: see groups/group.h.
     {"return buffers", kAlways, ReadReturnBuffers, Step::OlderChips},
+    {"inputs and outputs", kAlways, FitStages, Step::OlderChips},
     {"addresses for the chip", kAlways, FitAddresses, Step::OlderChips},
     {"stores before barriers", kAlways, DrainStores, Step::OlderChips},
     {"arrays in registers", sc::SCFLAG_TRANSFORM_SCRATCH, PutArraysInRegisters, Step::OlderChips},

@@ -72,6 +72,8 @@ struct Interp::Item {
       case RegI_TID:
         return {word(local.x), word(local.y), word(local.z), 0};
       case RegI_TIDF:
+        if (interp.cfg_->chip->facts.generation < Generation::Marb)  // the first chips have them all there
+          return {word(flat), InitialValue(RegA_TIDF, 0)[0], 0, InitialValue(RegT_BIDF, 0)[0]};
         return {word(flat), word(flat), word(flat), word(flat)};
       case RegA_TID:
         return {word(local.x + group.id.x * sizes[0]), word(local.y + group.id.y * sizes[1]),
@@ -277,7 +279,10 @@ struct Interp::Item {
     const bool isDescribed = interp.cfg_->uavs[static_cast<uint32_t>(how.uav)].isDescription;
     const int uav = (isDescribed ? 0 : how.uav) +
                     (how.resourceInRegister ? static_cast<int>(Read(inst->OperationInputs() + 1)[0]) : 0);
-    const auto found = interp.uavs.find(uav);
+    // The first chips have one memory for all.
+    constexpr int kAll = 12;
+    const bool isShared = uav == kAll && interp.cfg_->chip->facts.generation < Generation::Marb;
+    const auto found = isShared ? interp.uavs.begin() : interp.uavs.find(uav);
     if (found == interp.uavs.end()) Fail("no UAV " + std::to_string(uav));
     std::vector<uint8_t>& memory = found->second;
     const uint64_t address = UavAddress(Read(2), how.uav);
@@ -742,6 +747,8 @@ void Interp::Run(Dim groups) {
   steps_ = 0;
   const ComputeInfo& compute = cfg_->compute;
   const Dim size = GroupSizeOf(compute);
+  if (const int buffer = cfg_->buffers.groupInfo; buffer >= 0 && constants.count(buffer) == 0)
+    constants[buffer] = Bytes(std::vector<int>{groups.x, groups.y, groups.z, 0, size.x, size.y, size.z, 0});
   Group group;
   group.count = groups;
   for (group.id.z = 0; group.id.z < groups.z; ++group.id.z) {

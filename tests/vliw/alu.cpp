@@ -180,8 +180,10 @@ void Wave::runGroup(const AluGroup& group) {
   for (size_t i = 0; i < count; ++i) {
     const auto& [inst, unit] = group.slots[i];
     const AluOpFacts* facts = inst.Facts();
-    if (feederOf(inst)) {
+    if (feederOf(inst) || inst.Is(Op2::INTERP_XY) || inst.Is(Op2::INTERP_ZW)) {
       continue;
+    } else if (inst.Is(Op2::INTERP_LOAD_P0)) {
+      results[i] = sources[i][0];
     } else if (spread >> i & 1) {
       const bool isFloat = inst.Is(Op2::DOT4) || inst.Is(Op2::DOT4_e) || inst.Is(Op2::MAX4) || inst.Is(Op2::CUBE);
       if ((inst.isOp2 && inst.outputModifier) || inst.clamp) {
@@ -219,8 +221,8 @@ void Wave::runGroup(const AluGroup& group) {
 
   for (size_t i = count; i-- > 0;)
     if (feederOf(group.slots[i].inst)) runFedOp(group, i);
-  killed_ |= killed;
-  active &= ~killed;
+  hidden |= killed;
+  interpolate(group);
 
   hasPrevious_ = 0;
   for (size_t i = 0; i < count; ++i) {
@@ -419,6 +421,8 @@ void Wave::readSource(const AluInst& inst, int index, const AluGroup& group, Lan
       if (constant == machine_.constants.end()) throw Trouble{Format("constant %u has no value", number)};
       (*lanes)[lane] = constant->second[source.channel];
     }
+  } else if (IsParameter(select)) {
+    fill(toBits(parameterOf(source)[0][source.channel]));
   } else if (select == kLiteral) {
     fill(group.literals[source.channel]);
   } else if (select == kPreviousVector || select == kPreviousScalar) {

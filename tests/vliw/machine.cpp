@@ -217,6 +217,8 @@ void Wave::runPlain(const CfInst& inst) {
       countStack();
       next_ = inst.addr;
       return;
+    case CfOp::CALL_FS:
+      return loadFetched();
     case CfOp::RETURN:
       if (returns_.empty()) throw Trouble{"there is nowhere to return to"};
       next_ = returns_.back();
@@ -245,7 +247,6 @@ void Wave::countStack() {
 }
 
 uint64_t Wave::stayingLanes(uint64_t lanes) const {
-  lanes &= ~killed_;
   return loops_.empty() ? lanes : lanes & ~(loops_.back().left | loops_.back().continued);
 }
 
@@ -288,10 +289,10 @@ void Wave::endLoop(const CfInst& inst) {
   Loop& loop = loops_.back();
   loop.continued = 0;
   loop.index += loop.step;
-  active = loop.entered & ~loop.left & ~killed_;
+  active = loop.entered & ~loop.left;
   const bool isDone = loop.isCounted && --loop.turns == 0;
   if (active != 0 && !isDone) return jumpIf(true, inst);
-  active = loop.entered & ~killed_;
+  active = loop.entered;
   loops_.pop_back();
 }
 

@@ -154,7 +154,7 @@ void Wave::exportWords(const CfExport& inst) {
   if (inst.type % 2 == 0 || inst.arrayBase != 0) throw Trouble{"no semantics for this access to memory"};
   const uint32_t id = numberOf(inst);
   for (int lane = 0; lane < kLanes; ++lane) {
-    if (!(active >> lane & 1)) continue;
+    if (!(writingLanes(inst) >> lane & 1)) continue;
     const uint64_t first = at(registerOf(inst.indexGpr, Relative::None, lane), 0)[lane];
     const int gpr = registerOf(inst.gpr, Relative::None, lane);
     for (int i = 0; i < 4; ++i) {
@@ -176,6 +176,7 @@ void Wave::runExport(const CfExport& inst) {
   if (inst.IsRat()) return writeUav(inst);
   if (inst.op == ExportOp::MEM_SCRATCH) return writeScratch(inst);
   if (inst.op == ExportOp::MEM_EXPORT) return exportWords(inst);
+  if (inst.IsPlain()) return exportItems(inst);
   throw Trouble{std::string("no semantics for ") + (NameOf(inst.op) ? NameOf(inst.op) : "an unknown export")};
 }
 
@@ -245,7 +246,7 @@ void Wave::writeUav(const CfExport& inst) {
   const int compareChannel = machine_.chip.generation == sc::SCGEN_QUEN ? 2 : 3;
   const uint32_t id = inst.mark || inst.type >= 2 ? ++requested_ : ~0u;
   for (int lane = 0; lane < kLanes; ++lane) {
-    if (!(active >> lane & 1)) continue;
+    if (!(writingLanes(inst) >> lane & 1)) continue;
     const uint64_t first = at(registerOf(inst.indexGpr, Relative::None, lane), 0)[lane];
     const int gpr = registerOf(inst.gpr, Relative::None, lane);
     for (int i = 0; i < words; ++i) {
@@ -278,7 +279,7 @@ void Wave::writeImage(const CfExport& inst, uint32_t number) {
     throw Trouble{"atomic operations are for texels of one word"};
   const uint32_t id = inst.mark || inst.type >= 2 ? ++requested_ : ~0u;
   for (int lane = 0; lane < kLanes; ++lane) {
-    if (!(active >> lane & 1)) continue;
+    if (!(writingLanes(inst) >> lane & 1)) continue;
     const int address = registerOf(inst.indexGpr, Relative::None, lane);
     const int data = registerOf(inst.gpr, Relative::None, lane);
     const wave::TexelPlace place =

@@ -64,6 +64,20 @@ class Machine {
 
   void run(const Program& program, const Grid& grid);
 
+  // The same for so many vertices or pixels. Four pixels in a row make a quad. Those that are hidden run, too, but
+  // nothing of them leaves the program.
+  void runItems(const Program& program, uint32_t count, const std::vector<bool>& hidden = {});
+  using Item = std::array<uint32_t, 4>;
+  std::map<uint32_t, std::vector<Item>> inputs;   // by register
+  std::map<uint32_t, std::vector<Item>> fetched;  // by register: what the client's own code loads
+  std::map<uint32_t, std::array<std::array<float, 4>, 3>> parameters;  // of the triangle's corners
+  struct Exported {
+    Item words = {};
+    uint32_t written = 0;  // a bit for each
+  };
+  enum ExportKind { Pixels, Positions, Parameters };
+  std::map<std::pair<ExportKind, uint32_t>, std::vector<Exported>> exported;  // by kind and place
+
   const sc::ChipFacts& chip;
   std::map<uint32_t, std::array<uint32_t, 4>> constants;  // of the constant file
   std::map<uint32_t, LoopConstant> loops;

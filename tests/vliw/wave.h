@@ -64,6 +64,10 @@ class Wave {
   bool run();
 
   uint64_t active = ~uint64_t{0};
+  uint32_t firstItem = 0;  // of vertices and pixels
+  uint64_t hidden = 0;     // pixels that only run for their neighbours: nothing of them leaves the program
+  // A bit for each kind of export (Machine::ExportKind) whose last one came.
+  uint32_t finishedExports = 0;
 
  private:
   // ---- control flow ----
@@ -99,6 +103,8 @@ class Wave {
   void readWindow(const AluSource& source, int window, uint32_t index, Lanes* lanes);
   void write(const AluInst& inst, const Lanes& result, uint64_t lanes);
   void runFedOp(const AluGroup& group, size_t i);
+  void interpolate(const AluGroup& group);
+  const std::array<std::array<float, 4>, 3>& parameterOf(const AluSource& source) const;
   uint64_t findKilled(const AluInst& inst, const Lanes* sources, Lanes* result) const;
   void setPredicate(const AluInst& inst, const Lanes* sources, Lanes* result);
   void runLdsOp(const AluInst& inst, const Lanes* sources, uint64_t lanes);
@@ -113,6 +119,9 @@ class Wave {
   void readScratch(const MemRead& inst);
   void runGdsOp(const GdsInst& inst);
   void runExport(const CfExport& inst);
+  void exportItems(const CfExport& inst);
+  void loadFetched();
+  uint64_t writingLanes(const CfExport& inst) const { return inst.validPixelMode ? active & ~hidden : active; }
   bool reads(const CfExport& inst) const;
   uint32_t numberOf(const CfExport& inst);  // of the acknowledgement that its stores wait for
   uint8_t* wordAt(uint64_t index) const;
@@ -138,7 +147,6 @@ class Wave {
   uint32_t next_ = 0;  // control-flow word
   bool hasEnded_ = false;
   bool waits_ = false;
-  uint64_t killed_ = 0;  // for good
   std::vector<uint64_t> masks_;
   std::vector<Loop> loops_;
   std::vector<uint32_t> returns_;

@@ -34,17 +34,15 @@ OlderShader::OlderShader(const std::string& text, const OlderShaderClient& clien
   state_.samplePaletteBuffer = kSamplePlaceBuffer;
   state_.jumpAddrConstBuffId = kFunctionBuffer;
   constexpr int kIntegers = 1;
-  _SC_HWSHADER& head = record_.common.head;
-  head.recordSize = isMarbOrLater() ? sizeof record_ : sizeof dovrRecord_;
+  _SC_HWSHADER& head = record_.head;
   head.internalConstants[kIntegers] = constants_.data();
   head.internalConstantCapacities[kIntegers] = static_cast<uint32_t>(constants_.size());
   strides_ = compile_.strides();
   compile_.run(sc::FactsOf(client.chip).instructionSet, &state_, client.options, &head);
   constants_.resize(head.internalConstantCounts[kIntegers]);
   setLoopConstants();
-  const _SC_HWSHADER& made = record_.common.head;
-  if (made.tablesSize != 0)
-    machine_.bindConstants(kProgramsOwnConstants, const_cast<void*>(made.tables), made.tablesSize);
+  if (head.tablesSize != 0)
+    machine_.bindConstants(kProgramsOwnConstants, const_cast<void*>(head.tables), head.tablesSize);
 }
 
 void OlderShader::setLoopConstants() {
@@ -104,39 +102,65 @@ void OlderShader::bindImage(SCUserDataClass kind, uint32_t number, const ImageSh
     machine_.bindTexture(number, object, texels);
 }
 
+uint32_t OlderShader::resources() const {
+  switch (record_.head.shaderStage) {
+    case SC_STAGE_VERTEX:
+      return isMarbOrLater() ? records.vertex.SQ_PGM_RESOURCES : records.dovrVertex.SQ_PGM_RESOURCES;
+    case SC_STAGE_PIXEL:
+      return isMarbOrLater() ? records.pixel.SQ_PGM_RESOURCES : records.dovrPixel.SQ_PGM_RESOURCES;
+    default:
+      return isMarbOrLater() ? records.compute.SQ_PGM_RESOURCES : records.dovrCompute.SQ_PGM_RESOURCES;
+  }
+}
+
 // As the record tells it.
 vliw::Program OlderShader::program() const {
   constexpr uint32_t kLastRegister = 127;
   vliw::Program program;
-  const auto* words = static_cast<const uint32_t*>(record_.common.code);
-  program.code.assign(words, words + record_.common.CodeLen / sizeof(uint32_t));
-  const uint32_t resources = isMarbOrLater() ? record_.SQ_PGM_RESOURCES : dovrRecord_.SQ_PGM_RESOURCES;
-  program.registers = resources & 0xFF;
-  program.stackEntries = resources >> 8 & 0xFF;
-  program.clauseRegisters = record_.common.head.statistics.clauseRegisters;
+  const auto* words = static_cast<const uint32_t*>(record_.code);
+  program.code.assign(words, words + record_.CodeLen / sizeof(uint32_t));
+  program.registers = resources() & 0xFF;
+  program.stackEntries = resources() >> 8 & 0xFF;
+  program.clauseRegisters = record_.head.statistics.clauseRegisters;
   program.discarded = kLastRegister - kClauseRegisters;
-  if (isMarbOrLater()) program.groupBytes = (record_.SQ_LDS_ALLOC & 0x3FFF) * static_cast<uint32_t>(sizeof(uint32_t));
-  program.scratchRegisters = record_.common.MaxScratchRegsNeeded;
+  if (isMarbOrLater() && record_.head.shaderStage == SC_STAGE_COMPUTE)
+    program.groupBytes = (records.compute.SQ_LDS_ALLOC & 0x3FFF) * static_cast<uint32_t>(sizeof(uint32_t));
+  program.scratchRegisters = record_.MaxScratchRegsNeeded;
   return program;
 }
 
 // The records of the first chips only have the product, but the application knows.
 std::array<uint32_t, 3> OlderShader::groupSize() const {
   if (isMarbOrLater())
-    return {std::max(record_.NumThreadPerGroup_x, 1u), std::max(record_.NumThreadPerGroup_y, 1u),
-            std::max(record_.NumThreadPerGroup_z, 1u)};
+    return {std::max(records.compute.NumThreadPerGroup_x, 1u), std::max(records.compute.NumThreadPerGroup_y, 1u),
+            std::max(records.compute.NumThreadPerGroup_z, 1u)};
   std::array<uint32_t, 3> size = {1, 1, 1};
   const std::string text = compile_.expandedText();
   std::smatch found;
   if (std::regex_search(text, found, std::regex(R"(dcl_num_thread_per_group\s+(\d+)(?:,\s*(\d+))?(?:,\s*(\d+))?)")))
     for (size_t dim = 0; dim < 3; ++dim)
       if (found[dim + 1].matched) size[dim] = static_cast<uint32_t>(std::stoul(found.str(dim + 1)));
-  if (size[0] * size[1] * size[2] != dovrRecord_.NumThreadPerGroup)
+  if (size[0] * size[1] * size[2] != records.dovrCompute.NumThreadPerGroup)
     throw std::runtime_error("the record has another group size");
   return size;
 }
 
 uint64_t OlderShader::run(const std::vector<uint32_t>& items) {
+  machine_.instructions = 0;
+  switch (record_.head.shaderStage) {
+    case SC_STAGE_VERTEX:
+      runVertices(items[0]);
+      break;
+    case SC_STAGE_PIXEL:
+      runPixels(items);
+      break;
+    default:
+      runCompute(items);
+  }
+  return machine_.instructions;
+}
+
+void OlderShader::runCompute(const std::vector<uint32_t>& items) {
   vliw::Grid grid;
   grid.items = {1, 1, 1};
   grid.group = groupSize();
@@ -151,20 +175,18 @@ uint64_t OlderShader::run(const std::vector<uint32_t>& items) {
   machine_.bindConstants(kGroupInfoBuffer, info, sizeof info);
 
   std::vector<uint32_t> returned;
-  for (uint32_t uav = 0; isMarbOrLater() && uav < std::size(record_.uavs.UavRtnBufInfoTbl); ++uav) {
-    const uint32_t words = record_.uavs.UavRtnBufInfoTbl[uav].stride;
+  for (uint32_t uav = 0; isMarbOrLater() && uav < std::size(records.compute.uavs.UavRtnBufInfoTbl); ++uav) {
+    const uint32_t words = records.compute.uavs.UavRtnBufInfoTbl[uav].stride;
     if (words == 0) continue;
     returned.resize(std::max(returned.size(), words * count));
     machine_.bindReturnBuffer(uav, returned.data(), returned.size() * sizeof(uint32_t));
   }
-  if (isMarbOrLater()) machine_.globalShare.resize(record_.NumGDSBytes);
-  machine_.instructions = 0;
+  if (isMarbOrLater()) machine_.globalShare.resize(records.compute.NumGDSBytes);
   machine_.run(program(), grid);
-  return machine_.instructions;
 }
 
 std::string OlderShader::disassembly() const {
-  return compile_.disassembly(record_.common.head, record_.common.code);
+  return compile_.disassembly(record_.head, record_.code);
 }
 
 }  // namespace wave

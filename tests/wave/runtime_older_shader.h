@@ -33,8 +33,25 @@ class OlderShader {
 
   void setBool(uint32_t number, bool value) { machine_.conditions[number] = value; }
 
+  // As ShaderDriver has them, for pixels and vertices.
+  void bindInput(uint32_t place, const float* corners) { corners_[place] = corners; }
+  void bindTarget(uint32_t target, float* pixels) { targets_[target] = pixels; }
+  void bindVertices(uint32_t buffer, const float* values) { vertexBuffers_[buffer] = values; }
+  void bindExport(uint32_t place, float* values) { targets_[place] = values; }
+  std::array<float, 2> centroid = {0.5f, 0.5f};
+  uint32_t instance = 0;
+
   // As ShaderDriver::run. Counts groups, fetches and control-flow words.
   uint64_t run(const std::vector<uint32_t>& items);
+
+  union Records {
+    _SC_DOVR_HWSHADER_VS dovrVertex = {};  // of Selk, too; the largest one
+    _SC_MARB_HWSHADER_VS vertex;
+    _SC_DOVR_HWSHADER_PS dovrPixel;
+    _SC_MARB_HWSHADER_PS pixel;
+    _SC_DOVR_HWSHADER_CS dovrCompute;
+    _SC_MARB_HWSHADER_CS compute;
+  } records;
 
   std::string disassembly() const;
 
@@ -45,16 +62,21 @@ class OlderShader {
   bool isMarbOrLater() const { return machine_.chip.generation >= sc::SCGEN_MARB; }
   vliw::Program program() const;
   std::array<uint32_t, 3> groupSize() const;
+  uint32_t resources() const;
+  void runCompute(const std::vector<uint32_t>& items);
+  void runPixels(const std::vector<uint32_t>& size);
+  void setPixelInputs(uint32_t width, uint32_t height);
+  void runVertices(uint32_t count);
+  void copyExports(vliw::Machine::ExportKind kind, uint32_t firstPlace, uint32_t firstTarget, uint32_t count);
 
   ShaderCompile compile_;
   SCDovrCompileState state_ = {};
   std::vector<SCInternalConstant> constants_;
-  union {
-    _SC_MARB_HWSHADER_CS record_ = {};
-    _SC_DOVR_HWSHADER_CS dovrRecord_;  // of Selk, too
-  };
+  _SC_DOVR_HWSHADER& record_ = records.vertex.common;
   ShaderCompile::Strides strides_;
   vliw::Machine machine_;
+  std::map<uint32_t, const float*> corners_, vertexBuffers_;
+  std::map<uint32_t, float*> targets_;
 };
 
 }  // namespace wave

@@ -17,6 +17,8 @@ constexpr struct {
     {RegSIMD_ID, 232, 232}, {RegSE_ID, 233, 233},
 };
 
+constexpr int32_t kParameters = 448;  // of the triangle's corners
+
 int32_t SelectOfInline(uint32_t value) {
   switch (value) {
     case 0:
@@ -117,6 +119,10 @@ void ClauseAssembler::SelectPlace(const Place& place, Source* source) const {
       source->channel = 0;
       return;
     case Place::Kind::Special:
+      if (place.writer->op() == IrLoadInterp) {
+        source->select = kParameters + place.number;
+        return;
+      }
       for (const auto& special : kSpecials)
         if (special.type == place.writer->destType) {
           source->select = place.channel == 0 ? special.select : special.selectOfOthers;
@@ -281,6 +287,12 @@ AluWord ClauseAssembler::Operation(const IRInst* inst, int slot) const {
 
 // ---- groups ----
 
+// Interpolation reads in an order of its own.
+static int32_t OrderOf(const IRInst* inst) {
+  constexpr int32_t kBackwards = 5;
+  return inst->op() == IrInterpLoadP0 ? 0 : kBackwards;
+}
+
 // What sets the mode for the operations behind it takes a free slot, or else a group of its own.
 void ClauseAssembler::SetMode(FloatMode mode) {
   int slot = 0;
@@ -347,7 +359,8 @@ void ClauseAssembler::Close() {
   int count = 0;
   for (int slot = 0; slot < kSlots; ++slot) {
     if (!taken_[slot]) continue;
-    if (slots_.at[slot]) encode_.Set(operations_[slot], AluBankSwizzle, orders[slot]);
+    const IRInst* inst = slots_.at[slot];
+    if (inst) encode_.Set(operations_[slot], AluBankSwizzle, IsInterpolation(inst) ? OrderOf(inst) : orders[slot]);
     words_.push_back(operations_[slot]);
     ++count;
   }

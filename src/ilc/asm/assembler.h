@@ -24,6 +24,8 @@ class MachineAssembler {
 
   int32_t firstArrayRegister = 0;
 
+  int lastExports[words::kExportPlaces] = {-1, -1, -1};  // words; -1: there is none
+
   int32_t leaveOp = 0;  // what the next predicate does to the lanes where it is false: see LeaveOp
 
   bool HasUavs() const { return chip.facts.generation >= Generation::Marb; }
@@ -71,6 +73,10 @@ class MachineAssembler {
   void BeginSubroutine(const Block* block);
   void EndSubroutine(const Block* block);
   void SetCallTargets();
+  void CallFetchShader();
+
+  // exports.cpp
+  void FinishExports();
 
   // register_masks.cpp
   bool UsesRegister(const Block* header) const { return plan_.inRegister[header->id]; }
@@ -164,6 +170,9 @@ struct ScratchElement {
   int32_t indexGpr = -1;     // -1: it is that one
   int32_t indexChannel = 0;
 };
+
+// exports.cpp
+void AssembleExport(MachineAssembler& a, const IRInst* inst);
 
 // memory.cpp
 ScratchElement ScratchElementOf(const MachineAssembler& a, const IRInst* inst, const IRInst* array);

@@ -41,4 +41,12 @@ void MachineAssembler::SetCallTargets() {
     flow.encode.Set(flow[call.word], Addr, entries_[static_cast<size_t>(call.callee->index)]);
 }
 
+// The client's own code, which loads what vertices have.
+void MachineAssembler::CallFetchShader() {
+  const int units = chip.facts.groups.stackUnitsPerCall;
+  flow.Enter(units);
+  flow.AppendInst(cfg->ops().HwOpcode(IrFetchShaderCall));
+  flow.Leave(units);
+}
+
 }  // namespace ilc

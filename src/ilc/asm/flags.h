@@ -3,7 +3,8 @@
 namespace ilc {
 
 enum AsmFlag : int {
-  ASMFLAG_MERGE_CLAUSES = 125,  // ALU clauses without anything between them
+  ASMFLAG_MERGE_CLAUSES = 125,         // ALU clauses without anything between them
+  ASMFLAG_CLAUSE_BEHIND_EXPORTS = 126  // an empty one, when vertices have handed on their parameters
 };
 
 }  // namespace ilc

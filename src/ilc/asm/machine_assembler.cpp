@@ -19,6 +19,12 @@ bool HasReads(const CFG* cfg) {
   return false;
 }
 
+bool HasVertexInputs(const CFG* cfg) {
+  for (const IRInst* inst : cfg->entry->insts)
+    if (inst->op() == IrLoad) return true;
+  return false;
+}
+
 // One array stands behind the other.
 std::vector<int32_t> PlaceArrays(CFG* cfg) {
   constexpr int64_t kMostElements = 4096;
@@ -49,6 +55,7 @@ MachineAssembler::MachineAssembler(CFG* cfg, uint32_t freeConstants)
 }
 
 AssembledProgram MachineAssembler::Run() {
+  if (HasVertexInputs(cfg)) CallFetchShader();
   for (const Block* block : cfg->blocks) AssembleBlock(block);
   Finish();
   return std::move(program);
@@ -166,6 +173,7 @@ int MachineAssembler::AppendOperation(AluWord word, const uint32_t* literal) {
 // The last word says that the program ends, which clauses and jumps can't. Subroutines stand behind it.
 void MachineAssembler::EndProgram() {
   if (std::exchange(hasEnded_, true)) return;
+  FinishExports();
   const Encoder& encode = flow.encode;
   const auto canEnd = [&](const CFWord& last) {
     if (encode.Get(last, CFEncoding) >= 2) return false;
@@ -173,17 +181,18 @@ void MachineAssembler::EndProgram() {
     return inst != CfLoopEnd && inst != CfJump && inst != CfPop && inst != CfCall;
   };
   if (flow.size() == 0 || flow.IsTarget() || !canEnd(flow[flow.size() - 1])) flow.Append({});
-  if (chip.facts.groups.hasEndInst)
-    flow.AppendInst(encode.codes.cfEnd);
-  else
-    encode.Set(flow[flow.size() - 1], EEndOfProgram, 1);
+  CFWord& last = flow[flow.size() - 1];
+  if (!chip.facts.groups.hasEndInst) return encode.Set(last, EEndOfProgram, 1);
+  if (encode.Get(last, CFEInst) == encode.codes.cfExportDone)
+    encode.Set(last, CFEInst, encode.codes.cfExportDoneEndIsNext);
+  flow.AppendInst(encode.codes.cfEnd);
 }
 
 void MachineAssembler::CountRegisters() {
   const RegisterFile& file = registers;
   for (const Block* block : cfg->blocks)
     for (const IRInst* inst : block->insts) {
-      if (!inst->writesRegister || !RegTypeIsGpr(inst->destType) || inst->Is(InstNoSlot)) continue;
+      if (!inst->writesRegister || !RegTypeIsGpr(inst->destType) || !inst->Is(InstPreNamed)) continue;
       if (inst->destNumber < file.temps) program.registers = std::max(program.registers, inst->destNumber + 1);
       if (file.IsClauseTemp(inst->destNumber))
         program.clauseRegisters = std::max(program.clauseRegisters, inst->destNumber - file.temps + 1);

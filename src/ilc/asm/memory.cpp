@@ -90,6 +90,7 @@ void AccessWords(MachineAssembler& a, const IRInst* inst, int32_t gpr) {
   encode.Set(word, CFEInst, a.cfg->ops().HwOpcode(IrScatter));
   encode.Set(word, ExportBarrier, 1);
   encode.Set(word, EType, ExportIndexed | (isLoad ? int32_t{ExportRead} : isAwaited ? int32_t{ExportAcknowledged} : 0));
+  encode.Set(word, CFEValidPixelMode, !isLoad && a.cfg->shaderType == ShaderType::Pixel);
   encode.Set(word, EIndexGpr, RegisterOperandOf(a, inst, 2).gpr);
   encode.Set(word, ERwGpr, gpr);
   encode.Set(word, EElemSize, kFourWords);
@@ -143,6 +144,8 @@ ScratchElement ScratchElementOf(const MachineAssembler& a, const IRInst* inst, c
 
 void AssembleMemoryAccess(MachineAssembler& a, const IRInst* inst) {
   switch (inst->info->shape.slot) {
+    case AsmSlot::Export:
+      return AssembleExport(a, inst);
     case AsmSlot::UavStoreOp:
       return a.HasUavs() ? WriteUav(a, inst) : AccessWords(a, inst, RegisterOperandOf(a, inst, 1).gpr);
     case AsmSlot::UavOrRbufLoad:

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "ilc/asm/machine_assembler.h"
+#include "ilc/asm/records.h"
 
 namespace ilc {
 namespace {
@@ -92,20 +92,6 @@ void SetOwnConstants(const CFG* cfg, _SC_HWSHADER* record) {
   record->tables = table;
 }
 
-uint32_t ResourcesOf(const AssembledProgram& program, const CFG* cfg) {
-  const int32_t perEntry = cfg->chip->facts.groups.stackUnitsPerEntry;
-  const int32_t entries = (program.stackUnits + perEntry - 1) / perEntry;
-  return static_cast<uint32_t>(program.registers & 0xFF) | static_cast<uint32_t>(entries & 0xFF) << 8;
-}
-
-// Which results keep denormals.
-uint32_t FloatModesOf(const CFG* cfg) {
-  constexpr uint32_t kFloats = 0x30, kDoubles = 0xC0;
-  const sc::CompilerBase& compiler = *cfg->compiler;
-  return (compiler.OptFlagIsOn(sc::SCFLAG_KEEP_DENORMALS_F32) ? kFloats : 0) |
-         (compiler.OptFlagIsOn(sc::SCFLAG_KEEP_DENORMALS_F64) ? kDoubles : 0);
-}
-
 uint32_t WavesOf(const CFG* cfg) {
   const int32_t wave = cfg->chip->facts.wavefrontSize;
   return static_cast<uint32_t>((cfg->compute.flatGroupSize + wave - 1) / wave);
@@ -139,14 +125,32 @@ void Describe(const AssembledProgram& program, const CFG* cfg, _SC_MARB_HWSHADER
   record->TotalNumThreadGroup = CountGroups(compute);
   record->SetBufferForNumGroup = program.readsGridSize;
   record->NumGDSBytes = static_cast<uint32_t>(compute.gdsBytes);
-  constexpr uint32_t kWordsOfItem = 16;  // in a return buffer
-  for (uint32_t i = 0; i < 12; ++i)
-    if (program.returningUavs >> i & 1) record->uavs.UavRtnBufInfoTbl[i].stride = kWordsOfItem;
-  record->uavs.RatOpIsUsed = program.uavs;
-  record->uavs.RatAtomicOpIsUsed = program.atomicUavs;
+  DescribeUavs(program, &record->uavs);
 }
 
 }  // namespace
+
+uint32_t ResourcesOf(const AssembledProgram& program, const CFG* cfg) {
+  const int32_t perEntry = cfg->chip->facts.groups.stackUnitsPerEntry;
+  const int32_t entries = (program.stackUnits + perEntry - 1) / perEntry;
+  return static_cast<uint32_t>(program.registers & 0xFF) | static_cast<uint32_t>(entries & 0xFF) << 8;
+}
+
+// Which results keep denormals.
+uint32_t FloatModesOf(const CFG* cfg) {
+  constexpr uint32_t kFloats = 0x30, kDoubles = 0xC0;
+  const sc::CompilerBase& compiler = *cfg->compiler;
+  return (compiler.OptFlagIsOn(sc::SCFLAG_KEEP_DENORMALS_F32) ? kFloats : 0) |
+         (compiler.OptFlagIsOn(sc::SCFLAG_KEEP_DENORMALS_F64) ? kDoubles : 0);
+}
+
+void DescribeUavs(const AssembledProgram& program, SCMarbUavs* uavs) {
+  constexpr uint32_t kWordsOfItem = 16;  // in a return buffer
+  for (uint32_t i = 0; i < 12; ++i)
+    if (program.returningUavs >> i & 1) uavs->UavRtnBufInfoTbl[i].stride = kWordsOfItem;
+  uavs->RatOpIsUsed = program.uavs;
+  uavs->RatAtomicOpIsUsed = program.atomicUavs;
+}
 
 void OutputProgram(const AssembledProgram& program, const CFG* cfg, _SC_HWSHADER* record) {
   auto* common = reinterpret_cast<_SC_DOVR_HWSHADER*>(record);
@@ -159,6 +163,7 @@ void OutputProgram(const AssembledProgram& program, const CFG* cfg, _SC_HWSHADER
                                               const_cast<void**>(&common->code));
   std::copy(words.begin(), words.end(), static_cast<uint32_t*>(code));
   DescribeCode(program, cfg, common);
+  if (cfg->shaderType != ShaderType::Compute) return DescribeStage(program, cfg, record);
   if (cfg->chip->facts.generation >= Generation::Marb)
     Describe(program, cfg, reinterpret_cast<_SC_MARB_HWSHADER_CS*>(record));
   else

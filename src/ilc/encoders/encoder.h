@@ -88,6 +88,7 @@ enum MemoryOp : uint8_t {
 };
 
 enum ExportType : uint8_t { ExportIndexed = 1, ExportAcknowledged = 2, ExportRead = 2 };  // Dovr reads memory so
+enum ExportPlace : uint8_t { ExportPixel, ExportPosition, ExportParameter, kExportPlaces };  // ... of other exports
 
 constexpr int kMemoryInst = 2;  // of fetches: an access to memory or a data share
 constexpr int32_t kPadding = 0x0DEADFEC;

@@ -48,7 +48,10 @@ SlotSet SlotsOf(const IRInst* inst) {
     case SlotNeed::None:
       return 0;
     case SlotNeed::Alone:
-      return inst->Is(Attr::Alu) ? 1 << SlotX : 0;
+      if (!inst->Is(Attr::Alu)) return 0;
+      if (!IsInterpolation(inst)) return 1 << SlotX;
+      if (inst->op() != IrInterpLoadP0) return kVectorSlots;
+      break;
     case SlotNeed::First:
       return 1 << SlotX;
     case SlotNeed::All:
@@ -159,6 +162,12 @@ SlotSource Input(int input, int position) {
 }
 constexpr SlotSource kNumberZero = {}, kNumberOne = {0, 0, kOneFloat};
 
+// The even slots read the second coordinate, the odd ones the first.
+SlotSource SourceOfInterpolation(const IRInst* inst, int slot, int field) {
+  if (inst->op() == IrInterpLoadP0) return field == 0 ? Input(1, slot) : kNumberZero;
+  return field == 0 ? Input(2, slot % 2 == 0) : Input(1, slot);
+}
+
 // Products are summed over the slots.
 SlotSource SourceOfSum(const IRInst* inst, int slot, int field) {
   switch (inst->op()) {
@@ -212,6 +221,7 @@ SlotSource SourceOfDouble(const IRInst* inst, int slot, int field) {
 SlotSource SourceOf(const IRInst* inst, int slot, int field) {
   const OpTables& ops = inst->cfg->ops();
   const int flavor = ops.Flavor(inst->op());
+  if (IsInterpolation(inst)) return SourceOfInterpolation(inst, slot, field);
   if (flavor == FlavorReduction) return SourceOfSum(inst, slot, field);
   if (flavor == FlavorDouble) return SourceOfDouble(inst, slot, field);
   if (flavor == FlavorDoubleRoot)

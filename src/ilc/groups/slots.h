@@ -17,7 +17,7 @@ constexpr SlotSet kVectorSlots = 15, kTransSlot = 1 << SlotT;
 // What an operation takes of its group.
 enum class SlotNeed : uint8_t {
   None,      // no operation of the machine: phis, literals, constant reads
-  Alone,     // all: fetches, memory, control flow, exports
+  Alone,     // all: fetches, memory, control flow, exports, interpolation
   Channels,  // the slot of each channel that it writes; one that writes a single channel may stand in t
   Trans,     // t; without a t the same in x, y and z, and in w if it's needed
   First,     // x: group memory
@@ -25,6 +25,11 @@ enum class SlotNeed : uint8_t {
   All        // x to w: sums over the channels, products of doubles
 };
 SlotNeed SlotNeedOf(const IRInst* inst);
+
+// What a pixel has from its triangle's corners. The instruction words have their own order of reads.
+inline bool IsInterpolation(const IRInst* inst) {
+  return inst->op() == IrInterpXY || inst->op() == IrInterpZW || inst->op() == IrInterpLoadP0;
+}
 
 // The queue of group memory: what puts something into it, and what takes a result out.
 inline bool FillsQueue(const IRInst* inst) { return inst->Is(Attr::LdsRead) || inst->Is(Attr::LdsReturn); }

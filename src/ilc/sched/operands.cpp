@@ -116,8 +116,8 @@ class Legaliser {
   // ---- memory ----
 
   void LegaliseAccess(IRInst* inst) {
-    // What is no fetch can't choose channels.
-    const bool isStore = KindOf(inst) == ClauseKind::None;
+    // What is no fetch and no export can't choose channels.
+    const bool isStore = KindOf(inst) == ClauseKind::None && !inst->Is(InstExport);
     const bool isScratch = inst->op() == IrScratchLoad || inst->op() == IrScratchStore;
     for (int i = 1; i <= inst->OperationInputs(); ++i) {
       const Operand& input = inst->In(i);

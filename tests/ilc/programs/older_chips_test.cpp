@@ -1,9 +1,12 @@
 // What the chips before the PD family do in ways of their own, run as their drivers do it.
 #include <gtest/gtest.h>
 
+#include <fstream>
+#include <future>
 #include <numeric>
 
 #include "any_chip.h"
+#include "source_path.h"
 
 namespace ilc {
 namespace {
@@ -87,6 +90,26 @@ end
     place = listing.find(line, place);
     ASSERT_NE(place, std::string::npos) << line << " in\n" << listing;
   }
+}
+
+TEST(OlderPrograms, HaveTheSameCodeInEightThreads) {
+  const auto compile = [] {
+    std::string codes;
+    for (const char* name : {"mandelbrot", "insertion_sort", "machine"}) {
+      std::ifstream in(sourcePath("tests/ilc/programs/") + name + ".kivil");
+      const std::string text(std::istreambuf_iterator<char>(in), {});
+      for (const sc::TargetChip chip : {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR}) {
+        const wave::OlderShader shader(text, {chip});
+        const _SC_DOVR_HWSHADER& record = shader.records.compute.common;
+        codes.append(static_cast<const char*>(record.code), record.CodeLen);
+      }
+    }
+    return codes;
+  };
+  const std::string expected = compile();
+  std::vector<std::future<std::string>> threads;
+  for (int i = 0; i < 8; ++i) threads.push_back(std::async(std::launch::async, compile));
+  for (std::future<std::string>& thread : threads) EXPECT_TRUE(thread.get() == expected);
 }
 
 }  // namespace

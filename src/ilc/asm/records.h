@@ -1,0 +1,15 @@
+#pragma once
+#include "ilc/asm/machine_assembler.h"
+#include "kcl_shader_dovr.h"
+
+namespace ilc {
+
+// What the records of all stages have.
+uint32_t ResourcesOf(const AssembledProgram& program, const CFG* cfg);  // SQ_PGM_RESOURCES
+uint32_t FloatModesOf(const CFG* cfg);                                  // SQ_PGM_RESOURCES_2
+void DescribeUavs(const AssembledProgram& program, SCMarbUavs* uavs);
+
+// The record of a vertex or pixel program, apart from what all programs have.
+void DescribeStage(const AssembledProgram& program, const CFG* cfg, _SC_HWSHADER* record);
+
+}  // namespace ilc

@@ -1,0 +1,366 @@
+// What the client gets of a vertex or pixel program besides its code. All of it stands in the program's entry and
+// exit, as FitStages left them.
+#include <algorithm>
+
+#include "ilc/asm/records.h"
+#include "ilc/asm/stages.h"
+
+namespace ilc {
+namespace {
+
+constexpr uint32_t kNoSelect = 8;
+
+// The client's name for what a value means.
+uint8_t UsageOf(const ComponentSemantic& semantic) {
+  constexpr uint8_t kUsages[] = {0, 1, 2, 3, 4, 5, 6, 2, 2, 6, 6, 0, 17, 18, 7, 8, 9, 12, 20, 6, 6, 6, 6, 25};
+  return semantic.usage < std::size(kUsages) ? kUsages[semantic.usage] : uint8_t{SCUSAGE_GENERIC};
+}
+
+uint32_t BitsOf(SwizzleOrMaskInfo mask) {
+  uint32_t bits = 0;
+  for (int c = 0; c < 4; ++c) bits |= static_cast<uint32_t>(mask[c] == kWritten) << c;
+  return bits;
+}
+
+void SetSelects(uint32_t channels, uint32_t (&selects)[4]) {
+  for (uint32_t c = 0; c < 4; ++c) selects[c] = channels >> c & 1 ? c : kNoSelect;
+}
+
+// ---- vertices ----
+
+class VertexDescriber {
+ public:
+  VertexDescriber(const CFG* cfg, SCDovrVertexInfo* info)
+      : cfg_(cfg), client_(*cfg->chip->client), info_(*info) {}
+
+  void Describe() {
+    constexpr uint32_t kVectors = 2;  // outputs are matched whole, not by their components
+    info_.MemExportSize = 0;
+    info_.VsOutSemanticMode = client_.vsOutSemanticMode == kVectors ? kVectors : 1;
+    info_.GS_MODE = 0;
+    info_.UsesVertexId = info_.UsesPrimId = 0;
+    ListInputs();
+    ListOutputs();
+  }
+
+  // PA_CL_VS_OUT_CNTL
+  uint32_t OutputControl() const {
+    constexpr int kFirstOfMisc = 16;  // as MiscChannel has them
+    uint32_t control = misc_ << kFirstOfMisc | cull_ << 8 | clip_;
+    control |= static_cast<uint32_t>(misc_ != 0) << 21;
+    control |= static_cast<uint32_t>(((clip_ | cull_) & 0x0F) != 0) << 22;
+    control |= static_cast<uint32_t>(((clip_ | cull_) & 0xF0) != 0) << 23;
+    constexpr int kOnlyWithoutDistances = 179;
+    const bool takesSideBus = misc_ != 0 && cfg_->chip->facts.generation != Generation::Dovr &&
+                              (!cfg_->compiler->OptFlagIsOn(kOnlyWithoutDistances) || (clip_ | cull_) == 0);
+    return control | static_cast<uint32_t>(takesSideBus) << 24;
+  }
+
+ private:
+  // The client has left there what its vertices' elements mean, by their number.
+  void ListInputs() {
+    _SC_DovrVSSHADERDCL_IN elements[std::size(decltype(info_.inputs){})];
+    std::copy(std::begin(info_.inputs), std::end(info_.inputs), elements);
+    info_.inputCount = 0;
+    for (const IRInst* inst : cfg_->entry->insts) {
+      if (inst->op() == IrLoadTemp && inst->destType == RegPhysical) info_.UsesVertexId = 1;
+      if (inst->op() != IrLoad) continue;
+      const int32_t number = inst->Data<VertexInputPayload>().input;
+      _SC_DovrVSSHADERDCL_IN& input = info_.inputs[info_.inputCount++];
+      input = elements[number];
+      input.gpr = static_cast<int8_t>(inst->destNumber);
+      input.originalIndex = static_cast<int8_t>(number);
+      input.vertex = 0;
+    }
+  }
+
+  void ListOutputs() {
+    info_.outputCount = info_.exportCount = 0;
+    int distances = 0;
+    for (const IRInst* inst : cfg_->exit->insts) {
+      if (inst->op() != IrExportFloat) continue;
+      const uint32_t written = BitsOf(inst->mask);
+      const ComponentSemantic* channels = inst->Data<InterfacePayload>().channel;
+      switch (inst->destType) {
+        case RegES:
+          misc_ = written;
+          if (written >> MiscPointSize & 1) Declare(SCUSAGE_POINTSIZE, 0, 0, 1);
+          break;
+        case RegCLD:
+          for (int c = 0; c < 4; ++c)
+            if (written >> c & 1)
+              (channels[c].usage == UsageClipDistance ? clip_ : cull_) |= 1u << (4 * distances + c);
+          ++distances;
+          break;
+        case RegSLOT:
+          ++info_.exportCount;
+          DeclareParameter(channels, written, inst->destNumber);
+          break;
+        default:
+          break;
+      }
+    }
+    info_.exportCount = std::max(info_.exportCount, 1u);  // an empty one
+  }
+
+  // Channels that mean the same are declared together.
+  void DeclareParameter(const ComponentSemantic* channels, uint32_t left, int32_t place) {
+    while (left != 0) {
+      const ComponentSemantic& first = channels[__builtin_ctz(left)];
+      uint32_t same = 0;
+      for (int c = 0; c < 4; ++c)
+        if (left >> c & 1 && channels[c].usage == first.usage && channels[c].usageIndex == first.usageIndex)
+          same |= 1u << c;
+      left &= ~same;
+      // Each colour has a second one behind it.
+      const bool isPrimary = first.usage == UsagePrimaryColour, isSecondary = first.usage == UsageSecondaryColour;
+      const int index = isPrimary || isSecondary ? 2 * first.usageIndex + isSecondary : first.usageIndex;
+      Declare(UsageOf(first), index, place, same);
+    }
+  }
+
+  void Declare(int usage, int index, int32_t place, uint32_t channels) {
+    constexpr uint32_t kLast = std::size(decltype(info_.outputs){}) - 1;
+    if (info_.outputCount > kLast) cfg_->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there are too many outputs");
+    _SC_DovrVSSHADERDCL_OUT& output = info_.outputs[info_.outputCount++];
+    output.usage = static_cast<uint8_t>(usage);
+    output.usageIndex = static_cast<int8_t>(index);
+    output.slot = static_cast<int8_t>(place);
+    SetSelects(channels, output.selects);
+    if (usage == SCUSAGE_FOG) std::fill(output.selects, output.selects + 4, 0);
+  }
+
+  const CFG* const cfg_;
+  const SCDovrCompileState& client_;
+  SCDovrVertexInfo& info_;
+  uint32_t misc_ = 0, clip_ = 0, cull_ = 0;  // a bit for each
+};
+
+// ---- pixels ----
+
+// What the hardware does for a pixel before its program runs, and behind it.
+struct PixelFacts {
+  const InterfacePayload* position = nullptr;
+  uint32_t positionGpr = 0;
+  bool readsDepth = false;
+  int32_t faceGpr = -1, sampleGpr = -1;
+  uint32_t inputs = 0;
+  uint32_t centroids = 0;  // of these
+  bool isLinear = false, isPerspective = false, isPerSample = false;
+  uint32_t ways = 0;  // a bit for each TriangleWay
+
+  uint32_t colours = 0;  // a bit for each target
+  uint32_t depth = 0;    // depth, stencil, mask of samples
+  uint32_t promise = 0;  // the depth doesn't come nearer, or go farther
+  bool kills = false;
+};
+
+uint32_t ReadChannels(const IRInst* inst) {
+  uint32_t channels = 0;
+  for (const Operand* use = inst->readers().first(); use; use = use->NextReader())
+    for (const uint8_t channel : use->swizzle.c)
+      if (SrcChannelHasData(channel)) channels |= 1u << channel;
+  return channels;
+}
+
+void LookAtInputs(const CFG* cfg, PixelFacts* facts) {
+  constexpr int kDepth = 2;
+  for (const IRInst* inst : cfg->entry->insts) {
+    if (inst->op() != IrLoadInterp) continue;
+    const InterfacePayload& what = inst->Data<InterfacePayload>();
+    switch (KindOf(what)) {
+      case PixelInput::Position:
+        facts->position = &what;
+        facts->positionGpr = static_cast<uint32_t>(inst->destNumber);
+        facts->readsDepth = ReadChannels(inst) >> kDepth & 1;
+        facts->isPerSample |= what.atSample;
+        break;
+      case PixelInput::Face:
+      case PixelInput::Coverage:
+        facts->faceGpr = inst->destNumber;
+        break;
+      case PixelInput::SampleIndex:
+        facts->sampleGpr = inst->destNumber;
+        break;
+      default:
+        ++facts->inputs;
+        facts->centroids += what.centroid;
+        if (!what.constant) (what.noPerspective ? facts->isLinear : facts->isPerspective) = true;
+        if (!what.constant) facts->ways |= 1u << WayOf(what);
+        facts->isPerSample |= what.atSample;
+    }
+  }
+}
+
+void LookAtOutputs(const CFG* cfg, PixelFacts* facts) {
+  for (const IRInst* inst : cfg->exit->insts) {
+    if (inst->destType == RegEC) facts->colours |= 1u << inst->destNumber;
+    if (inst->destType != RegEZ) continue;
+    facts->depth = BitsOf(inst->mask);
+    const RegType kind = inst->Data<InterfacePayload>().type;
+    facts->promise = kind == RegEZLE ? 1 : kind == RegEZGE ? 2 : 0;
+  }
+  for (const Block* block : cfg->blocks)
+    for (const IRInst* inst : block->insts) facts->kills |= inst->destType == RegKN;
+}
+
+// What a channel has when the stage before doesn't supply it.
+uint8_t DefaultOf(const InterfacePayload& what) {
+  constexpr uint8_t kZero = 1, kOne = 2;
+  const auto are = [&what](uint8_t xyz, uint8_t w) {
+    const ComponentSemantic* channels = what.channel;
+    return channels[0].absent == xyz && channels[1].absent == xyz && channels[2].absent == xyz &&
+           channels[3].absent == w;
+  };
+  return are(kZero, kOne) ? 1 : are(kOne, kZero) ? 2 : are(kOne, kOne) ? 3 : 0;
+}
+
+// On Dovr and Selk all that lies in registers counts, later only what comes from the triangle's corners.
+void ListInputs(const CFG* cfg, SCDovrPixelInfo* info) {
+  info->inputCount = 0;
+  for (const IRInst* inst : cfg->entry->insts) {
+    if (inst->op() != IrLoadInterp) continue;
+    const InterfacePayload& what = inst->Data<InterfacePayload>();
+    if (cfg->chip->facts.generation >= Generation::Marb && KindOf(what) != PixelInput::Parameter) continue;
+    if (info->inputCount == std::size(info->inputs)) cfg->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there are too many inputs");
+    uint32_t channels = 0;
+    for (uint32_t c = 0; c < 4; ++c) channels |= static_cast<uint32_t>(what.channel[c].absent != 0) << c;
+    if (channels == 0) channels = 15;
+    const ComponentSemantic& first = what.channel[__builtin_ctz(channels)];
+    _SC_DovrPSSHADERDCL_IN& input = info->inputs[info->inputCount++];
+    input = {};
+    input.usage = UsageOf(first);
+    input.usageIndex = static_cast<int8_t>(first.usageIndex);
+    input.gpr = static_cast<int8_t>(inst->destNumber);
+    input.defaultValue = DefaultOf(what) & 3;
+    input.isFlat = what.constant || input.usage == SCUSAGE_COLOR || input.usage == SCUSAGE_BACKCOLOR;
+    input.atCentroid = what.centroid;
+    input.isLinear = what.noPerspective;
+    input.atSample = what.atSample;
+    SetSelects(channels, input.selects);
+  }
+}
+
+uint32_t HighestBit(const uint32_t* words, uint32_t count) {
+  while (count-- > 0)
+    if (words[count] != 0) return 32 * count + 32 - static_cast<uint32_t>(__builtin_clz(words[count]));
+  return 0;
+}
+
+void DescribePixels(const CFG* cfg, const PixelFacts& facts, const _SC_HWSHADER& head, SCDovrPixelInfo* info) {
+  ListInputs(cfg, info);
+  info->NumTexStages = HighestBit(head.texResourceUsage, std::size(head.texResourceUsage));
+  info->texResources = head.texResourceUsage[0];
+  info->SampleFreq = facts.isPerSample || facts.sampleGpr >= 0;
+  info->MaxReductionBufferSize = 0;
+}
+
+// SQ_PGM_EXPORTS_PS
+uint32_t ExportsOf(const PixelFacts& facts) {
+  return (2 * HighestBit(&facts.colours, 1) | static_cast<uint32_t>(facts.depth != 0)) & 0x1F;
+}
+// CB_SHADER_MASK
+uint32_t TargetChannelsOf(uint32_t targets) {
+  uint32_t channels = 0;
+  for (uint32_t i = 0; i < 8; ++i)
+    if (targets >> i & 1) channels |= 0xFu << 4 * i;
+  return channels;
+}
+
+uint32_t Bit(bool value, int place) { return static_cast<uint32_t>(value) << place; }
+
+uint32_t PositionControl(const PixelFacts& facts) {
+  if (!facts.position) return 0;
+  const InterfacePayload& how = *facts.position;
+  return Bit(true, 8) | Bit(!how.atSample && how.centroid, 9) | (facts.positionGpr & 0x1F) << 10 | Bit(how.atSample, 30);
+}
+
+uint32_t DepthControl(const PixelFacts& facts) {
+  const bool hasMask = facts.depth >> 2 & 1;
+  return Bit(facts.depth & 1, 0) | Bit(facts.depth >> 1 & 1, 1) | Bit(facts.kills, 6) | Bit(hasMask, 8) |
+         Bit(hasMask, 12);
+}
+
+void Describe(const AssembledProgram& program, const CFG* cfg, const PixelFacts& facts, _SC_DOVR_HWSHADER_PS* record) {
+  constexpr int kFaceChannel = 3;
+  record->common.head.recordSize = sizeof *record;
+  DescribePixels(cfg, facts, record->common.head, &record->info);
+  record->SQ_PGM_RESOURCES = ResourcesOf(program, cfg);
+  record->SQ_PGM_EXPORTS_PS = ExportsOf(facts);
+  const uint32_t count = record->info.inputCount;
+  const uint32_t places = facts.centroids == 0 ? 1 : facts.centroids < count ? 2 : 0;
+  record->SPI_PS_IN_CONTROL_0 = (count & 0x3F) | places << 26 | Bit(facts.isPerspective, 28) |
+                                Bit(facts.isLinear, 29) | Bit(facts.isPerSample, 31) | PositionControl(facts);
+  record->SPI_PS_IN_CONTROL_1 = 0;
+  if (facts.faceGpr >= 0)
+    record->SPI_PS_IN_CONTROL_1 = Bit(true, 8) | kFaceChannel << 9 | (static_cast<uint32_t>(facts.faceGpr) & 0x1F) << 12;
+  record->SPI_INPUT_Z = facts.readsDepth;
+  // On Dovr targets before the last one count as written.
+  const bool hasGaps = cfg->chip->facts.generation != Generation::Dovr;
+  const uint32_t targets = hasGaps ? facts.colours : (1u << HighestBit(&facts.colours, 1)) - 1;
+  record->CB_SHADER_MASK = TargetChannelsOf(targets);
+  record->CB_SHADER_CONTROL = targets;
+  record->DB_SHADER_CONTROL = DepthControl(facts) | 1 << 4;
+}
+
+void Describe(const AssembledProgram& program, const CFG* cfg, const PixelFacts& facts, _SC_MARB_HWSHADER_PS* record) {
+  record->common.head.recordSize = sizeof *record;
+  DescribePixels(cfg, facts, record->common.head, &record->info);
+  DescribeUavs(program, &record->uavs);
+  record->SQ_PGM_RESOURCES = ResourcesOf(program, cfg);
+  record->SQ_PGM_RESOURCES_2 = FloatModesOf(cfg);
+  record->SQ_PGM_EXPORTS_PS = ExportsOf(facts);
+  record->SQ_LDS_ALLOC_PS = 0;
+
+  constexpr int kPlaces[kTriangleWays] = {8, 0, 4, 24, 16, 20};
+  const uint32_t ways = facts.ways ? facts.ways : 1u << PerspectiveCentre;  // it wants one at least
+  record->SPI_BARYC_CNTL = 0;
+  for (int way = 0; way < kTriangleWays; ++way) record->SPI_BARYC_CNTL |= (ways >> way & 1) << kPlaces[way];
+  record->SPI_PS_IN_CONTROL_0 = (record->info.inputCount & 0x3F) | Bit(facts.isPerspective || !facts.ways, 28) |
+                                Bit(facts.isLinear, 29) | PositionControl(facts);
+  record->SPI_PS_IN_CONTROL_1 = record->SPI_PS_IN_CONTROL_2 = 0;
+  if (facts.faceGpr >= 0)
+    record->SPI_PS_IN_CONTROL_1 |= Bit(true, 8) | (static_cast<uint32_t>(facts.faceGpr) & 0x1F) << 12;
+  if (facts.sampleGpr >= 0)
+    record->SPI_PS_IN_CONTROL_1 |= Bit(true, 24) | (static_cast<uint32_t>(facts.sampleGpr) & 0x1F) << 25;
+  record->SPI_INPUT_Z = facts.readsDepth;
+
+  const bool hasDepth = facts.depth & 1, hasMask = facts.depth >> 2 & 1, writesMemory = program.uavs != 0;
+  const uint32_t source = !hasMask ? 2 : hasDepth ? 0 : 1;
+  record->DB_SHADER_CONTROL = DepthControl(facts) | Bit(!writesMemory, 4) | 1 << 9 | Bit(writesMemory, 10) |
+                              source << 13 | facts.promise << 16;
+  record->CB_SHADER_MASK = TargetChannelsOf(facts.colours);
+}
+
+template <class Record>
+void DescribeVertices(const AssembledProgram& program, const CFG* cfg, Record* record) {
+  record->common.head.recordSize = sizeof *record;
+  VertexDescriber describer(cfg, &record->info);
+  describer.Describe();
+  record->SQ_PGM_RESOURCES = ResourcesOf(program, cfg);
+  record->PA_CL_VS_OUT_CNTL = describer.OutputControl();
+}
+
+}  // namespace
+
+void DescribeStage(const AssembledProgram& program, const CFG* cfg, _SC_HWSHADER* record) {
+  const bool isMarb = cfg->chip->facts.generation >= Generation::Marb;
+  if (cfg->shaderType == ShaderType::Vertex) {
+    if (!isMarb) return DescribeVertices(program, cfg, reinterpret_cast<_SC_DOVR_HWSHADER_VS*>(record));
+    auto* marb = reinterpret_cast<_SC_MARB_HWSHADER_VS*>(record);
+    DescribeVertices(program, cfg, marb);
+    DescribeUavs(program, &marb->uavs);
+    marb->SQ_PGM_RESOURCES_2 = FloatModesOf(cfg);
+    marb->VGT_STRMOUT_CONFIG = 0;
+    return;
+  }
+  PixelFacts facts;
+  LookAtInputs(cfg, &facts);
+  LookAtOutputs(cfg, &facts);
+  if (isMarb)
+    Describe(program, cfg, facts, reinterpret_cast<_SC_MARB_HWSHADER_PS*>(record));
+  else
+    Describe(program, cfg, facts, reinterpret_cast<_SC_DOVR_HWSHADER_PS*>(record));
+}
+
+}  // namespace ilc

@@ -1,0 +1,363 @@
+#include "ilc/asm/stages.h"
+
+#include <algorithm>
+
+namespace ilc {
+
+PixelInput KindOf(const InterfacePayload& input) {
+  if (input.type == RegCoverage_Mask) return PixelInput::Coverage;
+  if (input.type == RegLINE_STIPPLE) return PixelInput::Unknown;
+  for (const ComponentSemantic& channel : input.channel) switch (channel.usage) {
+      case UsagePosition:
+      case UsageWinCoord:
+        return PixelInput::Position;
+      case UsageFace:
+      case UsageIsFrontFace:
+        return PixelInput::Face;
+      case UsageCoverage:
+        return PixelInput::Coverage;
+      case UsageSampleIndex:
+        return PixelInput::SampleIndex;
+      case UsagePrimitiveCoord:
+      case UsagePrimitiveType:
+      case UsageObjectIndex:
+        return PixelInput::Unknown;
+      default:
+        break;
+    }
+  return PixelInput::Parameter;
+}
+
+TriangleWay WayOf(const InterfacePayload& input) {
+  const int place = input.atSample ? 0 : input.centroid ? 2 : 1;
+  return static_cast<TriangleWay>((input.noPerspective ? LinearSample : PerspectiveSample) + place);
+}
+
+namespace {
+
+constexpr int32_t kMostInputs = 32;  // that the client's records hold
+
+class StageFitter {
+ public:
+  explicit StageFitter(CFG* cfg)
+      : cfg_(cfg), generation_(cfg->chip->facts.generation), temps_(cfg->chip->Registers(cfg).temps) {}
+
+  void Run() {
+    switch (cfg_->shaderType) {
+      case ShaderType::Compute:
+        return;
+      case ShaderType::Vertex:
+        if (cfg_->chip->client->vsExportMode != 0) Refuse("the chip's vertices can only go to the rasterizer yet");
+        PlaceVertexInputs();
+        return FitVertexExports();
+      case ShaderType::Pixel:
+        FitDepth();
+        FitColours();
+        return PlacePixelInputs();
+      default:
+        Refuse("programs of this stage can't be made for the chip yet");
+    }
+  }
+
+ private:
+  [[noreturn]] void Refuse(const char* why) const { cfg_->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, why); }
+  [[noreturn]] void RefuseInputs() const { cfg_->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there are too many inputs"); }
+
+  void PutInto(IRInst* load, int32_t number) {
+    if (number >= temps_) cfg_->compiler->Error(sc::SCERR_OUT_OF_REGISTERS);
+    load->destNumber = number;
+    load->Mark(InstPreNamed);
+  }
+
+  // Exports for the channels of one place become one. Null: there are none.
+  IRInst* Join(IRInst* const (&parts)[4]) {
+    IRInst* last = nullptr;
+    int count = 0;
+    for (IRInst* part : parts) {
+      if (!part) continue;
+      if (!last || part->block->Precedes(last, part)) last = part;
+      ++count;
+    }
+    if (!last) return nullptr;
+    SwizzleOrMaskInfo mask = kWriteNone;
+    IRInst* value = nullptr;
+    for (int c = 0; c < 4; ++c) {
+      if (!parts[c]) continue;
+      mask[c] = kWritten;
+      const Operand& source = parts[c]->In(1);
+      const uint8_t channel = source.swizzle[FindFirstWrittenChannel(parts[c]->mask)];
+      if (count == 1) {
+        last->In(1).swizzle = kAnySwizzle;
+        last->In(1).swizzle[c] = channel;
+        break;
+      }
+      IRInst* move = NewIRInst(IrMovFloat, cfg_);
+      move->SetDest(RegR, move->id);
+      move->mask = ScalarMask[c];
+      move->CopyOperand(1, source);
+      move->In(1).swizzle = ScalarSwizzle[channel];
+      if (value) move->SetPWInput(value);
+      last->block->InsertBefore(last, move);
+      value = move;
+    }
+    last->mask = mask;
+    if (!value) return last;
+    for (IRInst* part : parts)
+      if (part && part != last) part->Kill();
+    last->SetParm(1, value);
+    last->In(1).swizzle = DefaultSwizzleFromMask(mask);
+    last->In(1).negate = last->In(1).absolute = false;
+    return last;
+  }
+
+  // ---- vertices ----
+
+  // Before the program, the client's own code has loaded them.
+  void PlaceVertexInputs() {
+    constexpr int32_t kIds = 0;  // the register that has the vertex's number and the instance's
+    int32_t next = kIds + 1;
+    for (IRInst* inst : cfg_->entry->insts) {
+      if (inst->op() == IrLoadTemp && inst->destType == RegPhysical) PutInto(inst, kIds);
+      if (inst->op() != IrLoad) continue;
+      if (next > kMostInputs || inst->Data<VertexInputPayload>().input >= kMostInputs) RefuseInputs();
+      PutInto(inst, next++);
+    }
+  }
+
+  void FitVertexExports() {
+    constexpr int kMostDistances = 2;  // exports of four
+    IRInst *misc[4] = {}, *distances[kMostDistances] = {};
+    int numDistances = 0;
+    int32_t parameters = 0;
+    for (IRInst* inst : cfg_->exit->insts) {
+      if (inst->op() != IrExportFloat || inst->destType == RegEP) continue;
+      switch (UsageOfExport(inst)) {
+        case UsagePointSize:
+          misc[MiscPointSize] = inst;
+          break;
+        case UsageRenderTarget:
+          misc[MiscRenderTarget] = inst;
+          break;
+        case UsageViewport:
+          misc[MiscViewport] = inst;
+          break;
+        case UsageClipDistance:
+        case UsageCullDistance:
+          if (numDistances == kMostDistances)
+            cfg_->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there are more than eight distances");
+          distances[numDistances++] = inst;
+          break;
+        default:
+          if (inst->destType == RegEF) {
+            misc[MiscEdgeFlag] = inst;
+            break;
+          }
+          if (parameters == kMostInputs) cfg_->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there are too many outputs");
+          inst->SetDest(RegSLOT, parameters++);
+      }
+    }
+    int32_t position = 1;
+    if (IRInst* all = Join(misc)) all->SetDest(RegES, position++);
+    for (int i = 0; i < numDistances; ++i) distances[i]->SetDest(RegCLD, position++);
+  }
+  static uint8_t UsageOfExport(const IRInst* inst) {
+    return inst->Data<InterfacePayload>().channel[FindFirstWrittenChannel(inst->mask)].usage;
+  }
+
+  // ---- what pixels hand on ----
+
+  void FitDepth() {
+    IRInst* parts[4] = {};
+    for (IRInst* inst : cfg_->exit->insts) {
+      if (inst->destType == RegEZLE || inst->destType == RegEZGE) {
+        if (generation_ >= Generation::Marb) KeepPromise(inst);
+        parts[0] = inst;
+      }
+      if (inst->destType == RegEZ) parts[0] = inst;
+      if (inst->destType == RegEZS) parts[1] = inst;
+      if (inst->destType == RegOMSK) parts[2] = inst;
+    }
+    const RegType kind = parts[0] ? parts[0]->destType : RegEZ;
+    if (IRInst* all = Join(parts)) {
+      all->Data<InterfacePayload>().type = kind;  // tells what was promised
+      all->SetDest(RegEZ, 0);
+    }
+  }
+
+  // It was promised that the depth doesn't lie on the other side of the triangle's.
+  void KeepPromise(IRInst* inst) {
+    IRInst* position = nullptr;
+    for (IRInst* load : cfg_->entry->insts)
+      if (load->op() == IrLoadInterp && KindOf(load->Data<InterfacePayload>()) == PixelInput::Position) position = load;
+    if (!position) {
+      position = NewIRInst(IrLoadInterp, cfg_);
+      position->SetDest(RegWP, 0);
+      position->Data<InterfacePayload>().type = RegWP;
+      for (ComponentSemantic& channel : position->Data<InterfacePayload>().channel) channel.usage = UsageWinCoord;
+      cfg_->InsertLoad(position);
+    }
+    constexpr int kDepth = 2;
+    IRInst* depth = NewIRInst(inst->destType == RegEZLE ? IrMinDx10 : IrMaxDx10, cfg_);
+    depth->SetDest(RegR, depth->id);
+    depth->mask = ScalarMask[0];
+    depth->CopyOperand(1, inst->In(1));
+    depth->In(1).swizzle = ScalarSwizzle[inst->In(1).swizzle[FindFirstWrittenChannel(inst->mask)]];
+    depth->SetParm(2, position);
+    depth->In(2).swizzle = ScalarSwizzle[kDepth];
+    inst->block->InsertBefore(inst, depth);
+    inst->SetParm(1, depth);
+    inst->In(1).swizzle = ScalarSwizzle[0];
+    inst->In(1).negate = inst->In(1).absolute = false;
+  }
+
+  // Targets that aren't written leave no gap, except on Dovr.
+  void FitColours() {
+    constexpr int kKeepTargets = 244, kTargets = 8;
+    if (generation_ == Generation::Dovr || cfg_->compiler->OptFlagIsOn(kKeepTargets)) return;
+    int32_t next = 0;
+    for (int32_t target = 0; target < kTargets; ++target)
+      for (IRInst* inst : cfg_->exit->insts)
+        if (inst->destType == RegEC && inst->destNumber == target) {
+          inst->SetDest(RegEC, next++);
+          break;
+        }
+  }
+
+  // ---- what pixels get ----
+
+  void PlacePixelInputs() {
+    int32_t parameters = 0;
+    for (IRInst* load : cfg_->entry->insts) {
+      if (load->op() != IrLoadInterp || KindOf(load->Data<InterfacePayload>()) != PixelInput::Parameter) continue;
+      if (parameters == kMostInputs) RefuseInputs();
+      if (generation_ >= Generation::Marb)
+        load->SetDest(RegSLOT, parameters++);
+      else
+        PutInto(load, parameters++);
+    }
+    int32_t next = generation_ >= Generation::Marb ? Interpolate() : parameters;
+    int32_t face = -1;
+    for (IRInst* load : cfg_->entry->insts) {
+      if (load->op() != IrLoadInterp) continue;
+      switch (KindOf(load->Data<InterfacePayload>())) {
+        case PixelInput::Parameter:
+          break;
+        case PixelInput::Position:
+          PutInto(load, next++);
+          break;
+        case PixelInput::Face:
+        case PixelInput::Coverage: {
+          const bool isFace = KindOf(load->Data<InterfacePayload>()) == PixelInput::Face;
+          if (generation_ < Generation::Marb && !isFace) Refuse("the chip doesn't tell which samples are covered");
+          if (face < 0) face = next++;
+          PutInto(load, face);
+          ReadFrom(load, generation_ < Generation::Marb ? 3 : isFace ? 0 : 2);
+          break;
+        }
+        case PixelInput::SampleIndex:
+          if (generation_ < Generation::Marb) Refuse("the chip doesn't tell a sample's number");
+          PutInto(load, next++);
+          ReadFrom(load, 3);
+          break;
+        case PixelInput::Unknown:
+          Refuse("the chip can't deliver such an input yet");
+      }
+    }
+  }
+
+  // All that read the input get this channel of its register.
+  void ReadFrom(IRInst* load, int channel) {
+    IRInst* move = NewIRInst(IrMovFloat, cfg_);
+    move->SetDest(RegR, move->id);
+    load->ReplaceUses(move);
+    move->SetParm(1, load);
+    move->In(1).swizzle = ScalarSwizzle[channel];
+    cfg_->InsertLoad(move);
+  }
+
+  static uint32_t ChannelsRead(const IRInst* inst) {
+    uint32_t channels = 0;
+    for (const Operand* use = inst->readers().first(); use; use = use->NextReader())
+      for (int c = 0; c < 4; ++c)
+        if (SrcChannelHasData(use->swizzle[c])) channels |= 1u << use->swizzle[c];
+    return channels;
+  }
+
+  // Two pairs of coordinates share a register. Gives the first one behind them.
+  int32_t Interpolate() {
+    uint32_t needed = 0;
+    for (const IRInst* load : cfg_->entry->insts)
+      if (load->destType == RegSLOT && !load->Data<InterfacePayload>().constant)
+        needed |= 1u << WayOf(load->Data<InterfacePayload>());
+    struct {
+      IRInst* load;
+      int first;  // channel
+    } ways[kTriangleWays] = {};
+    int32_t pairs = 0;
+    IRInst* load = nullptr;
+    for (int way = 0; way < kTriangleWays; ++way) {
+      if (!(needed >> way & 1)) continue;
+      if (pairs % 2 == 0) {
+        load = NewIRInst(IrLoadTemp, cfg_);
+        load->SetDest(RegBARY_COORD, 0);
+        PutInto(load, pairs / 2);
+        cfg_->InsertLoad(load);
+      }
+      ways[way] = {load, 2 * (pairs++ % 2)};
+    }
+    for (IRInst* input : cfg_->entry->insts) {
+      if (input->destType != RegSLOT) continue;
+      const InterfacePayload& what = input->Data<InterfacePayload>();
+      what.constant ? TakeFirstCorner(input) : Interpolate(input, ways[WayOf(what)].load, ways[WayOf(what)].first);
+    }
+    // The chip wants to deliver one pair at least.
+    return std::max((pairs + 1) / 2, 1);
+  }
+
+  void TakeFirstCorner(IRInst* load) {
+    IRInst* value = NewIRInst(IrInterpLoadP0, cfg_);
+    value->SetDest(RegR, value->id);
+    const uint32_t channels = ChannelsRead(load);
+    for (int c = 0; c < 4; ++c) value->mask[c] = channels >> c & 1 ? kWritten : kMasked;
+    load->ReplaceUses(value);
+    value->SetParm(1, load);
+    cfg_->InsertLoad(value);
+  }
+
+  void Interpolate(IRInst* load, IRInst* coordinates, int first) {
+    constexpr uint32_t kXY = 3;
+    const uint32_t channels = ChannelsRead(load);
+    IRInst* value = nullptr;
+    for (const bool isHigh : {false, true}) {
+      if (!(channels & (isHigh ? ~kXY : kXY))) continue;
+      IRInst* part = NewIRInst(isHigh ? IrInterpZW : IrInterpXY, cfg_);
+      part->SetDest(RegR, part->id);
+      for (int c = 0; c < 4; ++c) part->mask[c] = c / 2 == isHigh ? kWritten : kMasked;
+      if (value) {
+        part->SetPWInput(value);
+        cfg_->entry->InsertAfter(value, part);
+      } else {
+        cfg_->InsertLoad(part);
+      }
+      value = part;
+      part->SetParm(2, coordinates);
+      part->In(2).swizzle = {{static_cast<uint8_t>(first), static_cast<uint8_t>(first + 1), kAny, kAny}};
+    }
+    if (!value) return;
+    load->ReplaceUses(value);
+    for (IRInst* part = value; part; part = part->GetPWInput()) {
+      part->SetParm(1, load);
+      part->In(1).swizzle = ScalarSwizzle[0];
+    }
+  }
+
+  CFG* const cfg_;
+  const Generation generation_;
+  const int32_t temps_;
+};
+
+}  // namespace
+
+void FitStages(CFG* cfg) { StageFitter(cfg).Run(); }
+
+}  // namespace ilc

@@ -1,0 +1,157 @@
+// Vertex and pixel programs on the chips before the PD family.
+#include <gtest/gtest.h>
+
+#include "support/bytes.h"
+#include "wave/runtime_older_shader.h"
+
+namespace ilc {
+namespace {
+
+using Floats = std::vector<float>;
+
+class OlderGraphics : public testing::TestWithParam<sc::TargetChip> {
+ protected:
+  static void ExpectNoFaults(const wave::OlderShader& shader) {
+    EXPECT_EQ(shader.disassembly().find("ERROR"), std::string::npos) << shader.disassembly();
+  }
+  bool IsMarbOrLater() const { return sc::FactsOf(GetParam()).generation >= sc::SCGEN_MARB; }
+};
+
+constexpr uint32_t kWidth = 13, kHeight = 7;
+constexpr float kBefore = -9;  // in targets
+
+// Inputs at the corners (0,0), (kWidth,0) and (0,kHeight).
+const Floats kCorners[] = {{1, 2, 3, 4, 14, 2, 29, 4, 1, 9, 3, 60},
+                           {5, 6, 7, 8, 1, 1, 1, 1, 2, 2, 2, 2},
+                           {0, 0, 1, 1, 26, 0, 1, 1, 0, 14, 1, 1}};
+
+float InputAt(int n, size_t c, float x, float y) {
+  const Floats& at = kCorners[n];
+  return at[c] + (at[4 + c] - at[c]) * x / kWidth + (at[8 + c] - at[c]) * y / kHeight;
+}
+
+// The derivative is that of a value which killed and hidden neighbours have, too.
+TEST_P(OlderGraphics, PixelsHaveInputsAndNeighbours) {
+  wave::OlderShader shader(R"(il_ps_2_0
+dcl_input_generic_interp(linear) v0
+dcl_input_generic_interp(constant) v1
+dcl_input_generic_interp(linear_centroid) v2
+dcl_input_position v3
+dcl_output_generic o0
+dcl_output_generic o3
+dcl_literal l0, 0, 1, 3, 4
+ftoi r6.xy, v3.xy
+iand r7.x, r6.y, l0.y
+if_logicalnz r7.x
+  iand r5.x, r6.x, l0.y
+  discard_logicalnz r5.x
+endif
+mul r5, v0, v0
+dsx r8, r5
+add o0, r8, v1
+add o3, v2, v3.xyxy
+add oDepth, v3.z, v3.w
+mov oMask, r6.x
+end
+)",
+                           {GetParam()});
+  ExpectNoFaults(shader);
+  shader.centroid = {0.25f, 0.75f};
+  const uint32_t second = GetParam() == sc::SCCHIP_DRALL ? 3 : 1, depths = 61;
+  Floats targets[3];
+  for (Floats& target : targets) target.assign(4 * kWidth * kHeight, kBefore);
+  for (uint32_t n = 0; n < 3; ++n) shader.bindInput(n, kCorners[n].data());
+  shader.bindTarget(0, targets[0].data());
+  shader.bindTarget(second, targets[1].data());
+  shader.bindTarget(depths, targets[2].data());
+  shader.run({kWidth, kHeight});
+  for (uint32_t y = 0; y < kHeight; ++y)
+    for (uint32_t x = 0; x < kWidth; ++x)
+      for (size_t c = 0; c < 4; ++c) {
+        const auto across = static_cast<float>(x), down = static_cast<float>(y);
+        const auto squareAt = [&](uint32_t px) {
+          const float value = InputAt(0, c, static_cast<float>(px) + 0.5f, static_cast<float>(y & ~1u) + 0.5f);
+          return value * value;
+        };
+        const bool isKilled = x % 2 == 1 && y % 2 == 1;
+        const size_t place = 4 * (y * kWidth + x) + c;
+        SCOPED_TRACE(std::to_string(x) + ", " + std::to_string(y) + ": " + "xyzw"[c]);
+        ASSERT_NEAR(targets[0][place], isKilled ? kBefore : squareAt(x | 1) - squareAt(x & ~1u) + kCorners[1][c], 1e-2);
+        ASSERT_NEAR(targets[1][place],
+                    isKilled ? kBefore : InputAt(2, c, across + 0.25f, down + 0.75f) + 0.5f + (c % 2 == 0 ? across : down),
+                    1e-3);
+        ASSERT_EQ(targets[2][place], isKilled || c % 2 == 1 ? kBefore : c == 0 ? 1.25f : kcl::loadAs<float>(&x));
+      }
+  if (!IsMarbOrLater()) return;
+  EXPECT_EQ(shader.records.pixel.CB_SHADER_MASK, 0xFFu);
+  EXPECT_EQ(shader.records.pixel.SPI_BARYC_CNTL, 0x11u);  // perspective: at centres and centroids
+  EXPECT_EQ(shader.records.pixel.DB_SHADER_CONTROL & 0x1FF, 0x151u);
+}
+
+TEST_P(OlderGraphics, VerticesHavePositionsDistancesAndParameters) {
+  constexpr uint32_t kVertices = 70;
+  Floats inputs[2], positions[4], parameter(4 * kVertices);
+  for (uint32_t i = 0; i < 4 * kVertices; ++i) {
+    inputs[0].push_back(static_cast<float>(i % 11));
+    inputs[1].push_back(static_cast<float>(i % 7) / 2);
+  }
+  wave::OlderShader shader(R"(il_vs_2_0
+dcl_input_generic v0
+dcl_input_generic v4
+dcl_input_vertexid v2
+dcl_input_instanceid v3
+dcl_output_position o0
+dcl_output_clipdistance o1
+dcl_output_culldistance o2
+dcl_output_pointsize o5
+dcl_output_viewport_array_index o6
+dcl_output_generic o3
+dcl_literal l0, 0x3F800000, 0x40000000, 0, 0
+add o0.xyz, v0, v4
+mul o1, v0, l0.y
+sub o2.xy, v0, v4
+itof r0, v2.x
+itof o5.x, v3.x
+mov o6.x, v2.x
+add o3, v4, r0
+end
+)",
+                           {GetParam()});
+  ExpectNoFaults(shader);
+  shader.instance = 3;
+  shader.bindVertices(0, inputs[0].data());
+  shader.bindVertices(4, inputs[1].data());
+  for (uint32_t n = 0; n < 4; ++n) {
+    positions[n].resize(4 * kVertices);
+    shader.bindExport(n, positions[n].data());
+  }
+  shader.bindExport(32, parameter.data());
+  shader.run({kVertices});
+
+  const SCDovrVertexInfo& info = shader.records.vertex.info;
+  const uint32_t control =
+      IsMarbOrLater() ? shader.records.vertex.PA_CL_VS_OUT_CNTL : shader.records.dovrVertex.PA_CL_VS_OUT_CNTL;
+  EXPECT_EQ(control & 0xFFFFFF, 0xE9300Fu);  // all vectors, the viewport and the size of points
+  EXPECT_EQ(info.exportCount, 1u);
+  ASSERT_EQ(info.outputCount, 2u);
+  const bool isFirst = info.outputs[0].usage == SCUSAGE_GENERIC;
+  EXPECT_EQ(info.outputs[isFirst].usage, SCUSAGE_POINTSIZE);
+  EXPECT_EQ(info.outputs[!isFirst].usage, SCUSAGE_GENERIC);
+  EXPECT_EQ(info.outputs[!isFirst].usageIndex, 3);
+  for (uint32_t i = 0; i < 4 * kVertices; ++i) {
+    const float a = inputs[0][i], b = inputs[1][i];
+    const uint32_t channel = i % 4, vertex = i / 4;
+    EXPECT_EQ(positions[0][i], channel < 3 ? a + b : 1) << i;
+    EXPECT_EQ(positions[1][i], channel == 0 ? 3 : channel == 3 ? kcl::loadAs<float>(&vertex) : 0) << i;
+    EXPECT_EQ(positions[2][i], 2 * a) << i;
+    EXPECT_EQ(positions[3][i], channel < 2 ? a - b : 0) << i;
+    EXPECT_EQ(parameter[i], b + static_cast<float>(vertex)) << i;
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Chips, OlderGraphics,
+                         testing::Values(sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR),
+                         [](const auto& info) { return std::string(sc::FactsOf(info.param).name); });
+
+}  // namespace
+}  // namespace ilc

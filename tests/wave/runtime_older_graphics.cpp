@@ -1,0 +1,139 @@
+// What lies around vertex and pixel programs of the chips before the PD family.
+#include <algorithm>
+
+#include "runtime_older_shader.h"
+#include "support/bytes.h"
+
+namespace wave {
+namespace {
+
+using Item = vliw::Machine::Item;
+
+Item itemOf(float x, float y, float z, float w) {
+  const float values[] = {x, y, z, w};
+  return kcl::loadAs<Item>(values);
+}
+
+// Where an item's pixel lies. Four make a quad.
+struct Place {
+  uint32_t x, y;
+};
+Place placeOf(uint32_t item, uint32_t quadsInRow) {
+  const uint32_t quad = item / 4;
+  return {quad % quadsInRow * 2 + item % 2, quad / quadsInRow * 2 + item / 2 % 2};
+}
+
+}  // namespace
+
+void OlderShader::copyExports(vliw::Machine::ExportKind kind, uint32_t firstPlace, uint32_t firstTarget,
+                              uint32_t count) {
+  for (const auto& [place, items] : machine_.exported) {
+    if (place.first != kind || place.second < firstPlace) continue;
+    const auto target = targets_.find(place.second - firstPlace + firstTarget);
+    if (target == targets_.end()) continue;
+    for (uint32_t i = 0; i < count; ++i)
+      for (uint32_t c = 0; c < 4; ++c)
+        if (items[i].written >> c & 1) kcl::storeAs(target->second + 4 * i + c, items[i].words[c]);
+  }
+}
+
+void OlderShader::runVertices(uint32_t count) {
+  const SCDovrVertexInfo& info = records.vertex.info;
+  machine_.fetched.clear();
+  for (uint32_t n = 0; n < info.inputCount; ++n) {
+    const auto number = static_cast<uint32_t>(info.inputs[n].originalIndex);
+    const auto buffer = vertexBuffers_.find(number);
+    if (buffer == vertexBuffers_.end())
+      throw std::runtime_error("the shader wants vertex buffer " + std::to_string(number));
+    std::vector<Item>& items = machine_.fetched[static_cast<uint32_t>(info.inputs[n].gpr)];
+    for (uint32_t i = 0; i < count; ++i) items.push_back(kcl::loadAs<Item>(buffer->second + 4 * i));
+  }
+  std::vector<Item>& ids = machine_.inputs[0];
+  ids.clear();
+  for (uint32_t i = 0; i < count; ++i) ids.push_back({i, 0, 0, instance});
+  machine_.runItems(program(), count);
+  constexpr uint32_t kFirstPosition = 60, kFirstParameter = 32;
+  copyExports(vliw::Machine::Positions, kFirstPosition, 0, count);
+  copyExports(vliw::Machine::Parameters, 0, kFirstParameter, count);
+}
+
+// On Marb and Quen the program interpolates. Before, the hardware has done it.
+void OlderShader::setPixelInputs(uint32_t width, uint32_t height) {
+  const SCDovrPixelInfo& info = records.pixel.info;
+  const uint32_t quadsInRow = (width + 1) / 2, count = 4 * quadsInRow * ((height + 1) / 2);
+  machine_.inputs.clear();
+  machine_.parameters.clear();
+  const auto fill = [&](uint32_t gpr, auto&& valueOf) {
+    std::vector<Item>& items = machine_.inputs[gpr];
+    for (uint32_t i = 0; i < count; ++i) {
+      const Place place = placeOf(i, quadsInRow);
+      items.push_back(valueOf(static_cast<float>(place.x), static_cast<float>(place.y)));
+    }
+  };
+  const auto acrossOf = [&](float x, bool atCentroid) {
+    return (x + (atCentroid ? centroid[0] : 0.5f)) / static_cast<float>(width);
+  };
+  const auto downOf = [&](float y, bool atCentroid) {
+    return (y + (atCentroid ? centroid[1] : 0.5f)) / static_cast<float>(height);
+  };
+  for (uint32_t n = 0; n < info.inputCount; ++n) {
+    const _SC_DovrPSSHADERDCL_IN& input = info.inputs[n];
+    if (input.usage == SCUSAGE_POSITION || input.usage == SCUSAGE_ISFRONTFACE) continue;
+    const auto found = corners_.find(static_cast<uint32_t>(input.usageIndex));
+    if (found == corners_.end())
+      throw std::runtime_error("the shader wants input " + std::to_string(input.usageIndex));
+    const auto corners = kcl::loadAs<std::array<std::array<float, 4>, 3>>(found->second);
+    const auto gpr = static_cast<uint32_t>(input.gpr);
+    if (isMarbOrLater()) {
+      machine_.parameters[gpr] = corners;
+      continue;
+    }
+    fill(gpr, [&](float x, float y) {
+      const float across = input.isFlat ? 0 : acrossOf(x, input.atCentroid);
+      const float down = input.isFlat ? 0 : downOf(y, input.atCentroid);
+      float values[4];
+      for (size_t c = 0; c < 4; ++c)
+        values[c] = corners[0][c] + (corners[1][c] - corners[0][c]) * across + (corners[2][c] - corners[0][c]) * down;
+      return kcl::loadAs<Item>(values);
+    });
+  }
+  if (isMarbOrLater()) {
+    // The pairs of coordinates that the program wants, two in a register: at samples, centres and centroids.
+    constexpr uint32_t kPlaces[] = {8, 0, 4, 24, 16, 20};
+    std::vector<bool> pairs;
+    for (uint32_t way = 0; way < std::size(kPlaces); ++way)
+      if (records.pixel.SPI_BARYC_CNTL >> kPlaces[way] & 3) pairs.push_back(way % 3 == 2);
+    for (uint32_t i = 0; i < pairs.size(); i += 2)
+      fill(i / 2, [&](float x, float y) {
+        const bool first = pairs[i], second = i + 1 < pairs.size() && pairs[i + 1];
+        return itemOf(acrossOf(x, first), downOf(y, first), acrossOf(x, second), downOf(y, second));
+      });
+  }
+  const uint32_t control = isMarbOrLater() ? records.pixel.SPI_PS_IN_CONTROL_0 : records.dovrPixel.SPI_PS_IN_CONTROL_0;
+  if (control >> 8 & 1)
+    fill(control >> 10 & 0x1F, [](float x, float y) { return itemOf(x + 0.5f, y + 0.5f, 0.25f, 1); });
+}
+
+void OlderShader::runPixels(const std::vector<uint32_t>& size) {
+  const uint32_t width = size[0], height = size.size() > 1 ? size[1] : 1;
+  setPixelInputs(width, height);
+  const uint32_t quadsInRow = (width + 1) / 2, count = 4 * quadsInRow * ((height + 1) / 2);
+  std::vector<bool> hidden;
+  for (uint32_t i = 0; i < count; ++i) {
+    const Place place = placeOf(i, quadsInRow);
+    hidden.push_back(place.x >= width || place.y >= height);
+  }
+  machine_.runItems(program(), count, hidden);
+  for (const auto& [place, items] : machine_.exported) {
+    const auto target = targets_.find(place.second);
+    if (target == targets_.end()) continue;
+    for (uint32_t i = 0; i < count; ++i) {
+      const Place at = placeOf(i, quadsInRow);
+      for (uint32_t c = 0; c < 4; ++c)
+        if (items[i].written >> c & 1)
+          kcl::storeAs(target->second + 4 * (width * at.y + at.x) + c, items[i].words[c]);
+    }
+  }
+}
+
+}  // namespace wave
