@@ -5,7 +5,6 @@
 
 #include "ilc/groups/clause.h"
 #include "ilc/ir/give_up.h"
-#include "ilc/sched/pixel_inputs.h"
 
 namespace ilc {
 namespace {
@@ -72,7 +71,6 @@ class Legaliser {
   // ---- what the chip supplies ----
 
   void PlaceInputs() {
-    if (cfg_->shaderType == ShaderType::Pixel) PlacePixelInputs(cfg_);
     constexpr struct {
       RegType type;
       int32_t number;

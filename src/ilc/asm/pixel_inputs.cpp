@@ -1,4 +1,4 @@
-#include "ilc/sched/pixel_inputs.h"
+#include "ilc/asm/pixel_inputs.h"
 
 #include <algorithm>
 
