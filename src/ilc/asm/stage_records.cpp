@@ -2,6 +2,7 @@
 // exit, as FitStages left them.
 #include <algorithm>
 
+#include "ilc/asm/pixel_inputs.h"
 #include "ilc/asm/records.h"
 #include "ilc/asm/stages.h"
 
@@ -11,9 +12,9 @@ namespace {
 constexpr uint32_t kNoSelect = 8;
 
 // The client's name for what a value means.
-uint8_t UsageOf(const ComponentSemantic& semantic) {
+uint8_t UsageOf(uint8_t usage) {
   constexpr uint8_t kUsages[] = {0, 1, 2, 3, 4, 5, 6, 2, 2, 6, 6, 0, 17, 18, 7, 8, 9, 12, 20, 6, 6, 6, 6, 25};
-  return semantic.usage < std::size(kUsages) ? kUsages[semantic.usage] : uint8_t{SCUSAGE_GENERIC};
+  return usage < std::size(kUsages) ? kUsages[usage] : uint8_t{SCUSAGE_GENERIC};
 }
 
 uint32_t BitsOf(SwizzleOrMaskInfo mask) {
@@ -115,7 +116,7 @@ class VertexDescriber {
       // Each colour has a second one behind it.
       const bool isPrimary = first.usage == UsagePrimaryColour, isSecondary = first.usage == UsageSecondaryColour;
       const int index = isPrimary || isSecondary ? 2 * first.usageIndex + isSecondary : first.usageIndex;
-      Declare(UsageOf(first), index, place, same);
+      Declare(UsageOf(first.usage), index, place, same);
     }
   }
 
@@ -144,8 +145,9 @@ struct PixelFacts {
   uint32_t positionGpr = 0;
   bool readsDepth = false;
   int32_t faceGpr = -1, sampleGpr = -1;
-  uint32_t inputs = 0;
-  uint32_t centroids = 0;  // of these
+  uint32_t inputs = 0;      // with those that the hardware makes
+  uint32_t parameters = 0;  // without
+  uint32_t centroids = 0;   // of these
   bool isLinear = false, isPerspective = false, isPerSample = false;
   uint32_t ways = 0;  // a bit for each TriangleWay
 
@@ -155,24 +157,17 @@ struct PixelFacts {
   bool kills = false;
 };
 
-uint32_t ReadChannels(const IRInst* inst) {
-  uint32_t channels = 0;
-  for (const Operand* use = inst->readers().first(); use; use = use->NextReader())
-    for (const uint8_t channel : use->swizzle.c)
-      if (SrcChannelHasData(channel)) channels |= 1u << channel;
-  return channels;
-}
-
 void LookAtInputs(const CFG* cfg, PixelFacts* facts) {
   constexpr int kDepth = 2;
   for (const IRInst* inst : cfg->entry->insts) {
     if (inst->op() != IrLoadInterp) continue;
     const InterfacePayload& what = inst->Data<InterfacePayload>();
+    ++facts->inputs;
     switch (KindOf(what)) {
       case PixelInput::Position:
         facts->position = &what;
         facts->positionGpr = static_cast<uint32_t>(inst->destNumber);
-        facts->readsDepth = ReadChannels(inst) >> kDepth & 1;
+        facts->readsDepth = inst->mask[kDepth] == kWritten;
         facts->isPerSample |= what.atSample;
         break;
       case PixelInput::Face:
@@ -183,7 +178,7 @@ void LookAtInputs(const CFG* cfg, PixelFacts* facts) {
         facts->sampleGpr = inst->destNumber;
         break;
       default:
-        ++facts->inputs;
+        ++facts->parameters;
         facts->centroids += what.centroid;
         if (!what.constant) (what.noPerspective ? facts->isLinear : facts->isPerspective) = true;
         if (!what.constant) facts->ways |= 1u << WayOf(what);
@@ -222,22 +217,21 @@ void ListInputs(const CFG* cfg, SCDovrPixelInfo* info) {
     if (inst->op() != IrLoadInterp) continue;
     const InterfacePayload& what = inst->Data<InterfacePayload>();
     if (cfg->chip->facts.generation >= Generation::Marb && KindOf(what) != PixelInput::Parameter) continue;
-    if (info->inputCount == std::size(info->inputs)) cfg->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there are too many inputs");
-    uint32_t channels = 0;
-    for (uint32_t c = 0; c < 4; ++c) channels |= static_cast<uint32_t>(what.channel[c].absent != 0) << c;
-    if (channels == 0) channels = 15;
-    const ComponentSemantic& first = what.channel[__builtin_ctz(channels)];
-    _SC_DovrPSSHADERDCL_IN& input = info->inputs[info->inputCount++];
-    input = {};
-    input.usage = UsageOf(first);
-    input.usageIndex = static_cast<int8_t>(first.usageIndex);
-    input.gpr = static_cast<int8_t>(inst->destNumber);
-    input.defaultValue = DefaultOf(what) & 3;
-    input.isFlat = what.constant || input.usage == SCUSAGE_COLOR || input.usage == SCUSAGE_BACKCOLOR;
-    input.atCentroid = what.centroid;
-    input.isLinear = what.noPerspective;
-    input.atSample = what.atSample;
-    SetSelects(channels, input.selects);
+    for (const InputMeaning& meaning : MeaningsOf(inst)) {
+      if (info->inputCount == std::size(info->inputs))
+        cfg->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there are too many inputs");
+      _SC_DovrPSSHADERDCL_IN& input = info->inputs[info->inputCount++];
+      input = {};
+      input.usage = UsageOf(meaning.usage);
+      input.usageIndex = static_cast<int8_t>(meaning.usageIndex);
+      input.gpr = static_cast<int8_t>(inst->destNumber);
+      input.defaultValue = DefaultOf(what) & 3;
+      input.isFlat = what.constant || input.usage == SCUSAGE_COLOR || input.usage == SCUSAGE_BACKCOLOR;
+      input.atCentroid = what.centroid;
+      input.isLinear = what.noPerspective;
+      input.atSample = what.atSample;
+      SetSelects(meaning.channels, input.selects);
+    }
   }
 }
 
@@ -287,9 +281,8 @@ void Describe(const AssembledProgram& program, const CFG* cfg, const PixelFacts&
   DescribePixels(cfg, facts, record->common.head, &record->info);
   record->SQ_PGM_RESOURCES = ResourcesOf(program, cfg);
   record->SQ_PGM_EXPORTS_PS = ExportsOf(facts);
-  const uint32_t count = record->info.inputCount;
-  const uint32_t places = facts.centroids == 0 ? 1 : facts.centroids < count ? 2 : 0;
-  record->SPI_PS_IN_CONTROL_0 = (count & 0x3F) | places << 26 | Bit(facts.isPerspective, 28) |
+  const uint32_t places = facts.centroids == 0 ? 1 : facts.centroids < record->info.inputCount ? 2 : 0;
+  record->SPI_PS_IN_CONTROL_0 = (facts.inputs & 0x3F) | places << 26 | Bit(facts.isPerspective, 28) |
                                 Bit(facts.isLinear, 29) | Bit(facts.isPerSample, 31) | PositionControl(facts);
   record->SPI_PS_IN_CONTROL_1 = 0;
   if (facts.faceGpr >= 0)
@@ -316,7 +309,7 @@ void Describe(const AssembledProgram& program, const CFG* cfg, const PixelFacts&
   const uint32_t ways = facts.ways ? facts.ways : 1u << PerspectiveCentre;  // it wants one at least
   record->SPI_BARYC_CNTL = 0;
   for (int way = 0; way < kTriangleWays; ++way) record->SPI_BARYC_CNTL |= (ways >> way & 1) << kPlaces[way];
-  record->SPI_PS_IN_CONTROL_0 = (record->info.inputCount & 0x3F) | Bit(facts.isPerspective || !facts.ways, 28) |
+  record->SPI_PS_IN_CONTROL_0 = (facts.parameters & 0x3F) | Bit(facts.isPerspective || !facts.ways, 28) |
                                 Bit(facts.isLinear, 29) | PositionControl(facts);
   record->SPI_PS_IN_CONTROL_1 = record->SPI_PS_IN_CONTROL_2 = 0;
   if (facts.faceGpr >= 0)

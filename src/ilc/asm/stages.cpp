@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "ilc/asm/pixel_inputs.h"
+
 namespace ilc {
 
 PixelInput KindOf(const InterfacePayload& input) {
@@ -53,7 +55,7 @@ class StageFitter {
       case ShaderType::Pixel:
         FitDepth();
         FitColours();
-        return PlacePixelInputs();
+        return FitPixelInputs();
       default:
         Refuse("programs of this stage can't be made for the chip yet");
     }
@@ -225,44 +227,38 @@ class StageFitter {
 
   // ---- what pixels get ----
 
-  void PlacePixelInputs() {
+  // Those that the program interpolates itself have a place among the triangle's parameters, the others one among its
+  // registers.
+  void FitPixelInputs() {
+    const bool interpolates = generation_ >= Generation::Marb;
     int32_t parameters = 0;
-    for (IRInst* load : cfg_->entry->insts) {
-      if (load->op() != IrLoadInterp || KindOf(load->Data<InterfacePayload>()) != PixelInput::Parameter) continue;
-      if (parameters == kMostInputs) RefuseInputs();
-      if (generation_ >= Generation::Marb)
-        load->SetDest(RegSLOT, parameters++);
-      else
-        PutInto(load, parameters++);
-    }
-    int32_t next = generation_ >= Generation::Marb ? Interpolate() : parameters;
-    int32_t face = -1;
+    uint32_t ways = 0;  // a bit for each TriangleWay
     for (IRInst* load : cfg_->entry->insts) {
       if (load->op() != IrLoadInterp) continue;
-      switch (KindOf(load->Data<InterfacePayload>())) {
-        case PixelInput::Parameter:
-          break;
-        case PixelInput::Position:
-          PutInto(load, next++);
-          break;
-        case PixelInput::Face:
-        case PixelInput::Coverage: {
-          const bool isFace = KindOf(load->Data<InterfacePayload>()) == PixelInput::Face;
-          if (generation_ < Generation::Marb && !isFace) Refuse("the chip doesn't tell which samples are covered");
-          if (face < 0) face = next++;
-          PutInto(load, face);
-          ReadFrom(load, generation_ < Generation::Marb ? 3 : isFace ? 0 : 2);
-          break;
-        }
-        case PixelInput::SampleIndex:
-          if (generation_ < Generation::Marb) Refuse("the chip doesn't tell a sample's number");
-          PutInto(load, next++);
-          ReadFrom(load, 3);
-          break;
-        case PixelInput::Unknown:
-          Refuse("the chip can't deliver such an input yet");
-      }
+      const uint32_t channels = ChannelsRead(load);
+      for (int c = 0; c < 4; ++c) load->mask[c] = channels >> c & 1 ? kWritten : kMasked;
+      const InterfacePayload& what = load->Data<InterfacePayload>();
+      if (KindOf(what) != PixelInput::Parameter) continue;
+      if (parameters++ == kMostInputs) RefuseInputs();
+      if (!what.constant) ways |= 1u << WayOf(what);
     }
+    // Two pairs of coordinates share a register. The chip wants to deliver one at least.
+    int32_t next = interpolates ? std::max((__builtin_popcount(ways) + 1) / 2, 1) : parameters, misc = -1;
+    for (IRInst* load : cfg_->entry->insts) {
+      if (load->op() != IrLoadInterp || load->Is(InstPreNamed)) continue;
+      const PixelInput kind = KindOf(load->Data<InterfacePayload>());
+      if (kind == PixelInput::Parameter) continue;
+      if (kind == PixelInput::Unknown || (!interpolates && kind > PixelInput::Face))
+        Refuse("the chip can't deliver such an input yet");
+      const bool isMisc = kind == PixelInput::Face || kind == PixelInput::Coverage;
+      if (isMisc && misc < 0) misc = next++;
+      PutInto(load, isMisc ? misc : next++);
+      constexpr int kX = 0, kZ = 2, kW = 3;
+      if (kind != PixelInput::Position)
+        ReadFrom(load, kind == PixelInput::Coverage ? kZ : kind == PixelInput::Face && interpolates ? kX : kW);
+    }
+    PlacePixelInputs(cfg_);
+    if (interpolates) Interpolate(ways);
   }
 
   // All that read the input get this channel of its register.
@@ -283,12 +279,7 @@ class StageFitter {
     return channels;
   }
 
-  // Two pairs of coordinates share a register. Gives the first one behind them.
-  int32_t Interpolate() {
-    uint32_t needed = 0;
-    for (const IRInst* load : cfg_->entry->insts)
-      if (load->destType == RegSLOT && !load->Data<InterfacePayload>().constant)
-        needed |= 1u << WayOf(load->Data<InterfacePayload>());
+  void Interpolate(uint32_t needed) {
     struct {
       IRInst* load;
       int first;  // channel
@@ -306,19 +297,16 @@ class StageFitter {
       ways[way] = {load, 2 * (pairs++ % 2)};
     }
     for (IRInst* input : cfg_->entry->insts) {
-      if (input->destType != RegSLOT) continue;
+      if (input->destType != RegLDS_PARAM) continue;
       const InterfacePayload& what = input->Data<InterfacePayload>();
       what.constant ? TakeFirstCorner(input) : Interpolate(input, ways[WayOf(what)].load, ways[WayOf(what)].first);
     }
-    // The chip wants to deliver one pair at least.
-    return std::max((pairs + 1) / 2, 1);
   }
 
   void TakeFirstCorner(IRInst* load) {
     IRInst* value = NewIRInst(IrInterpLoadP0, cfg_);
     value->SetDest(RegR, value->id);
-    const uint32_t channels = ChannelsRead(load);
-    for (int c = 0; c < 4; ++c) value->mask[c] = channels >> c & 1 ? kWritten : kMasked;
+    value->mask = load->mask;
     load->ReplaceUses(value);
     value->SetParm(1, load);
     cfg_->InsertLoad(value);

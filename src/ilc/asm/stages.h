@@ -7,7 +7,7 @@ namespace ilc {
 // form.
 //
 // Inputs lie in registers from the start, but those that a pixel has from its triangle's corners do so only on Dovr and
-// Selk. Later the program computes them: there the declaration's type is RegSLOT, its number the parameter's.
+// Selk. Later the program computes them: see pixel_inputs.h.
 //
 // Exports that share a place become one. Then their types say:
 //   RegEP, RegES, RegCLD  positions, by their number: the vertex itself, the size of points and what else there is of
