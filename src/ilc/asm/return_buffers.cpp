@@ -19,7 +19,7 @@ class ReturnBufferReader {
  private:
   void Read(IRInst* atomic) {
     if (cfg_->shaderType != ShaderType::Compute)
-      cfg_->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "only work-items can have what an atomic operation found");
+      cfg_->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "only work-items get what an atomic operation found");
     IRInst* place = PlaceFor(atomic);
     NamePlace(atomic, place);
     for (Operand *use = atomic->readers().first(), *next; use; use = next) {

@@ -266,7 +266,12 @@ uint32_t Bit(bool value, int place) { return static_cast<uint32_t>(value) << pla
 uint32_t PositionControl(const PixelFacts& facts) {
   if (!facts.position) return 0;
   const InterfacePayload& how = *facts.position;
-  return Bit(true, 8) | Bit(!how.atSample && how.centroid, 9) | (facts.positionGpr & 0x1F) << 10 | Bit(how.atSample, 30);
+  return Bit(true, 8) | Bit(!how.atSample && how.centroid, 9) | (facts.positionGpr & 0x1F) << 10 |
+         Bit(how.atSample, 30);
+}
+
+uint32_t FaceControl(const PixelFacts& facts) {
+  return facts.faceGpr < 0 ? 0 : Bit(true, 8) | (static_cast<uint32_t>(facts.faceGpr) & 0x1F) << 12;
 }
 
 uint32_t DepthControl(const PixelFacts& facts) {
@@ -284,9 +289,8 @@ void Describe(const AssembledProgram& program, const CFG* cfg, const PixelFacts&
   const uint32_t places = facts.centroids == 0 ? 1 : facts.centroids < record->info.inputCount ? 2 : 0;
   record->SPI_PS_IN_CONTROL_0 = (facts.inputs & 0x3F) | places << 26 | Bit(facts.isPerspective, 28) |
                                 Bit(facts.isLinear, 29) | Bit(facts.isPerSample, 31) | PositionControl(facts);
-  record->SPI_PS_IN_CONTROL_1 = 0;
-  if (facts.faceGpr >= 0)
-    record->SPI_PS_IN_CONTROL_1 = Bit(true, 8) | kFaceChannel << 9 | (static_cast<uint32_t>(facts.faceGpr) & 0x1F) << 12;
+  record->SPI_PS_IN_CONTROL_1 = FaceControl(facts);
+  if (facts.faceGpr >= 0) record->SPI_PS_IN_CONTROL_1 |= kFaceChannel << 9;
   record->SPI_INPUT_Z = facts.readsDepth;
   // On Dovr targets before the last one count as written.
   const bool hasGaps = cfg->chip->facts.generation != Generation::Dovr;
@@ -311,9 +315,8 @@ void Describe(const AssembledProgram& program, const CFG* cfg, const PixelFacts&
   for (int way = 0; way < kTriangleWays; ++way) record->SPI_BARYC_CNTL |= (ways >> way & 1) << kPlaces[way];
   record->SPI_PS_IN_CONTROL_0 = (facts.parameters & 0x3F) | Bit(facts.isPerspective || !facts.ways, 28) |
                                 Bit(facts.isLinear, 29) | PositionControl(facts);
-  record->SPI_PS_IN_CONTROL_1 = record->SPI_PS_IN_CONTROL_2 = 0;
-  if (facts.faceGpr >= 0)
-    record->SPI_PS_IN_CONTROL_1 |= Bit(true, 8) | (static_cast<uint32_t>(facts.faceGpr) & 0x1F) << 12;
+  record->SPI_PS_IN_CONTROL_1 = FaceControl(facts);
+  record->SPI_PS_IN_CONTROL_2 = 0;
   if (facts.sampleGpr >= 0)
     record->SPI_PS_IN_CONTROL_1 |= Bit(true, 24) | (static_cast<uint32_t>(facts.sampleGpr) & 0x1F) << 25;
   record->SPI_INPUT_Z = facts.readsDepth;

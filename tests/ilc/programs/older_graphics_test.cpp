@@ -77,9 +77,8 @@ end
         const size_t place = 4 * (y * kWidth + x) + c;
         SCOPED_TRACE(std::to_string(x) + ", " + std::to_string(y) + ": " + "xyzw"[c]);
         ASSERT_NEAR(targets[0][place], isKilled ? kBefore : squareAt(x | 1) - squareAt(x & ~1u) + kCorners[1][c], 1e-2);
-        ASSERT_NEAR(targets[1][place],
-                    isKilled ? kBefore : InputAt(2, c, across + 0.25f, down + 0.75f) + 0.5f + (c % 2 == 0 ? across : down),
-                    1e-3);
+        const float position = 0.5f + (c % 2 == 0 ? across : down);
+        ASSERT_NEAR(targets[1][place], isKilled ? kBefore : InputAt(2, c, across + 0.25f, down + 0.75f) + position, 1e-3);
         ASSERT_EQ(targets[2][place], isKilled || c % 2 == 1 ? kBefore : c == 0 ? 1.25f : kcl::loadAs<float>(&x));
       }
   if (!IsMarbOrLater()) return;
