@@ -92,7 +92,9 @@ class Allocator {
     // Merged ranges share their place in memory, too.
     sc::Vector<int32_t> home(&arena);
     for (int32_t i = 0; i < ranges.size(); ++i) home.push_back(graph.Find(i));
-    SpillRanges(cfg_, ranges, home, spilled, &memory_, &isShort_);
+    // With few registers, each value that waits takes the one of a load.
+    const int32_t near = file_.temps >= 16 ? 2 : 0;
+    SpillRanges(cfg_, ranges, home, spilled, near, &memory_, &isShort_);
     return false;
   }
 

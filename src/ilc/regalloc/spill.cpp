@@ -11,6 +11,11 @@ namespace ilc {
 
 int32_t SpillMemory::NewElement() {
   constexpr int32_t kMostElements = 8096;
+  if (!free_.empty()) {
+    const int32_t element = free_.back();
+    free_.pop_back();
+    return element;
+  }
   if (!memory_) {
     buffer_ = static_cast<int32_t>(cfg_->scratchSizes.size());
     cfg_->scratchSizes.push_back(0);
@@ -56,8 +61,9 @@ namespace {
 class Spiller {
  public:
   Spiller(CFG* cfg, const Ranges& ranges, const sc::Vector<int32_t>& home, const sc::BitSet& spilled,
-          SpillMemory* memory, sc::Vector<bool>* isShort)
+          int32_t near, SpillMemory* memory, sc::Vector<bool>* isShort)
       : cfg_(cfg),
+        near_(near),
         firstNew_(cfg->numInsts),
         ranges_(ranges),
         home_(home),
@@ -68,22 +74,31 @@ class Spiller {
         read_(&cfg->compiler->passArena),
         written_(&cfg->compiler->passArena),
         renamed_(&cfg->compiler->passArena),
-        isNoOp_(&cfg->compiler->passArena, static_cast<uint32_t>(cfg->numInsts)) {
+        isNoOp_(&cfg->compiler->passArena, static_cast<uint32_t>(cfg->numInsts)),
+        storedAt_(&cfg->compiler->passArena) {
+    storedAt_.Assign(static_cast<uint32_t>(cfg->numInsts), 0);
     homes_.Assign(static_cast<uint32_t>(ranges.size()), {});
   }
 
   void Run() {
     for (Block* block : cfg_->ReversePostOrder())
       for (IRInst* inst : block->insts) NoteWriter(inst);
-    for (Block* block : cfg_->ReversePostOrder())
+    for (Block* block : cfg_->ReversePostOrder()) {
+      time_ += near_ + 1;
       for (Group group = FirstGroup(block), next; group; group = next) {
         next = group.Next();
         if (group.first()->id >= firstNew_ || isNoOp_.Has(Index(group.first())))
           continue;  // made by this pass, or useless
         if (!group.IsBound()) stamp_ = cfg_->NewVisit();
+        ++time_;
         Load(group);
         Store(group);
       }
+    }
+    for (const Renamed& renamed : renamed_)
+      if (!Home(RangeOf(renamed.inst))->isLoaded) renamed.store->Kill();
+    for (const RangeHome& home : homes_)
+      if (home.element >= 0 && !home.isLoaded) memory_->Free(home.element);
     // Names change last, as ranges are found by them.
     for (IRInst* inst : written_) {
       if (inst->op() != IrPhi && !isNoOp_.Has(Index(inst)) && !Home(RangeOf(inst))->source) continue;
@@ -103,10 +118,12 @@ class Spiller {
     IRInst* source = nullptr;  // its only writer, when that can run again
     int32_t writers = 0;
     int32_t element = -1;  // of the memory
+    bool isLoaded = false;
   };
   struct Renamed {
     IRInst* inst;
     int32_t name;
+    IRInst* store;
   };
   struct Reload {
     int32_t range;
@@ -144,7 +161,8 @@ class Spiller {
   }
   // It computes the same wherever it stands, from what needs no register.
   static bool CanRunAgain(const IRInst* inst) {
-    if (!inst->Is(Attr::Alu) || inst->Is(Attr::Lds) || inst->HasPWInput() || inst->OperationInputs() == 0) return false;
+    if (!inst->Is(Attr::Alu) || inst->Is(Attr::Lds) || inst->HasPWInput() || inst->OperationInputs() == 0)
+      return false;
     for (int i = 1; i <= inst->NumInputs(); ++i) {
       const IRInst* def = inst->GetParm(i);
       const bool isConstant =
@@ -155,7 +173,13 @@ class Spiller {
   }
 
   // Nothing comes between bound groups. So what one of them writes, the others read from its register.
-  bool IsAtHand(const IRInst* def) const { return def->visit == stamp_; }
+  // The next groups do so, too: a load would take longer than the value has to wait.
+  bool IsAtHand(const IRInst* def) const {
+    if (def->visit == stamp_) return true;
+    if (def->id >= firstNew_) return false;
+    const int32_t time = std::as_const(storedAt_)[Index(def)];
+    return time > 0 && time_ - time <= near_ && (ranges_.DefinedBy(def) & ~WrittenChannels(def->mask)) == 0;
+  }
 
   void Load(Group group) {
     read_.clear();
@@ -178,7 +202,8 @@ class Spiller {
   }
 
   IRInst* NewReload(int32_t range, Channels channels, Group group) {
-    const RangeHome& home = *Home(range);
+    RangeHome& home = *Home(range);
+    home.isLoaded = true;
     IRInst* value = home.source ? Clone(home.source) : memory_->Load(ElementOf(range), channels);
     value->Mark(InstGrouped | InstYield | InstBoundToPrevious | InstTransSlot,
                 false);  // of the source's group
@@ -196,10 +221,11 @@ class Spiller {
       const int32_t range = RangeOf(inst);
       if (ranges_.WrittenBy(inst) == Ranges::kNone || !Home(range) || Home(range)->source) continue;
       const int32_t name = KeepChannels(inst, isBound);
-      renamed_.push_back({inst, name});
       inst->visit = stamp_;
+      storedAt_[Index(inst)] = time_;
       IRInst* store = memory_->Store(inst, ElementOf(range));
       inst->block->InsertAfter(last, store);
+      renamed_.push_back({inst, name, store});
       last = store;
     }
   }
@@ -231,6 +257,7 @@ class Spiller {
   }
 
   CFG* const cfg_;
+  const int32_t near_;  // in groups
   const int32_t firstNew_;
   const Ranges& ranges_;
   const sc::Vector<int32_t>& home_;
@@ -241,16 +268,18 @@ class Spiller {
   sc::Vector<Reload> read_;          // of one group
   sc::Vector<IRInst*> written_;
   sc::Vector<Renamed> renamed_;
-  sc::BitSet isNoOp_;   // by instruction id
-  uint32_t stamp_ = 0;  // of what bound groups have written
+  sc::BitSet isNoOp_;             // by instruction id
+  sc::Vector<int32_t> storedAt_;  // by instruction id; 0: not yet
+  int32_t time_ = 0;              // counts groups
+  uint32_t stamp_ = 0;            // of what bound groups have written
   IRInst* undefined_ = nullptr;
 };
 
 }  // namespace
 
 void SpillRanges(CFG* cfg, const Ranges& ranges, const sc::Vector<int32_t>& home, const sc::BitSet& spilled,
-                 SpillMemory* memory, sc::Vector<bool>* isShort) {
-  Spiller(cfg, ranges, home, spilled, memory, isShort).Run();
+                 int32_t near, SpillMemory* memory, sc::Vector<bool>* isShort) {
+  Spiller(cfg, ranges, home, spilled, near, memory, isShort).Run();
 }
 
 }  // namespace ilc
