@@ -93,7 +93,7 @@ typedef struct _SC_HWSHADER {
   _SC_CONSTANTUSAGE bConstantUsage;
   _SC_CONSTANTUSAGE iConstantUsage;
   _SC_CONSTANTUSAGE fArrayConstantUsage;
-  uint32_t reserved2[8];
+  _SC_CONSTANTUSAGE powerConstants;  // float constants that something is raised to the power of
   uint32_t shaderStage;
   uint32_t instructionSet;
   // A bit for each slot.
@@ -105,7 +105,7 @@ typedef struct _SC_HWSHADER {
   uint32_t constBufUsage;
   // The rest is known of shaders that came as token streams.
   uint32_t samplerResourceMapping[32][8];  // for each sampler the resources that are read with it
-  uint32_t reserved3;
+  uint32_t powerCount;  // of such powers
   SCConstantBufferUse constantBufferUses[16];
   uint32_t constantBufferUseCount;
   uint32_t ResourcesAffectAlphaOutput[8];

@@ -20,6 +20,7 @@
 #include "ilc/opt/flow/empty_ifs.h"
 #include "ilc/opt/flow/flatten_ifs.h"
 #include "ilc/opt/flow/merge_ifs.h"
+#include "ilc/opt/flow/place_fetches.h"
 #include "ilc/opt/loops/count_loops.h"
 #include "ilc/opt/loops/hoist.h"
 #include "ilc/opt/loops/straight_loops.h"
@@ -76,6 +77,7 @@ constexpr Step kSteps[] = {
     {"straight loops", ILCFLAG_STRAIGHT_LOOPS, StraightenLoops},
     {"dead code", sc::SCFLAG_DEAD_CODE, RemoveDeadCode},
     {"unread channels", sc::SCFLAG_DEAD_CODE, RemoveUnreadChannels},
+    {"fetches", ILCFLAG_PLACE_FETCHES, PlaceFetches},
     {"equal conditions", ILCFLAG_REWRITE, MergeIfs, Step::OlderChips},
     {"small ifs", ILCFLAG_FLATTEN_IFS, FlattenIfs, Step::OlderChips},
     {"loop counts", sc::SCFLAG_INDUCTION, CountLoops, Step::OlderChips},

@@ -1,6 +1,7 @@
 #include "ilc/chip/usage.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace ilc {
 namespace {
@@ -32,6 +33,99 @@ void ReportFetch(const IRInst* inst, _SC_HWSHADER* record) {
     if (inst->mask[c] == kWritten) Set(record->dstChannelUsesPerResource[c], resource);
 }
 
+// ---- constants that a client may know before the shader runs ----
+
+// A component of a constant buffer that an input reads. Null: it reads something else.
+const IRInst* ConstantRead(const Operand& input, int position, uint32_t* index, uint32_t* component) {
+  const IRInst* load = input.parm();
+  const int selector = position < 0 ? FindBroadcastSwizzle(input.swizzle) : input.swizzle[position];
+  if (!load || load->op() != IrCbLoad || !SrcChannelHasData(selector)) return nullptr;
+  const Operand& element = load->In(2);
+  const int from = FindBroadcastSwizzle(element.swizzle);
+  if (!SrcChannelHasData(from) || !element.parm() || !element.parm()->KonstIsDefined(from)) return nullptr;
+  *index = element.parm()->Data<LiteralPayload>().value[from].value;
+  *component = static_cast<uint32_t>(selector);
+  return load->GetParm(1);
+}
+
+// x to the power of a constant register, as 2 to the power of c * log2(x).
+bool FindPower(const IRInst* power, uint32_t* constant, const IRInst** x) {
+  const IRInst* product = power->GetParm(1);
+  if (power->op() != IrExp || !product || product->op() != IrMulFloat || product->shift != 0 || product->clamp)
+    return false;
+  for (const int i : {1, 2}) {
+    uint32_t component;
+    const IRInst *buffer = ConstantRead(product->In(i), -1, constant, &component), *logarithm = product->GetParm(3 - i);
+    if (!buffer || buffer->destNumber != power->cfg->buffers.constantRegisters || !logarithm ||
+        (logarithm->op() != IrLogIEEE && logarithm->op() != IrLogClamp))
+      continue;
+    *x = logarithm->GetParm(1);
+    return true;
+  }
+  return false;
+}
+
+// Two channels of one power.
+void ReportPower(const IRInst* power, _SC_HWSHADER* record) {
+  uint32_t constant, before;
+  const IRInst *x, *other;
+  if (power->op() != IrExp || !power->HasPWInput() || !FindPower(power, &constant, &x) ||
+      !FindPower(power->GetPWInput(), &before, &other) || constant != before || x != other || constant >= 256)
+    return;
+  Set(record->powerConstants.words, constant);
+  ++record->powerCount;
+}
+
+void AddUse(const SCConstantBufferUse& use, _SC_HWSHADER* record) {
+  SCConstantBufferUse* const end = record->constantBufferUses + record->constantBufferUseCount;
+  for (SCConstantBufferUse* known = record->constantBufferUses; known != end; ++known)
+    if (known->buffer == use.buffer && known->index == use.index && known->component == use.component) {
+      if (use.use == 0) known->use = 0;
+      return;
+    }
+  if (record->constantBufferUseCount < std::size(record->constantBufferUses)) *end = use, ++record->constantBufferUseCount;
+}
+
+// Whether an input is this number, which may have been moved.
+bool IsNumber(const Operand& input, uint32_t bits) {
+  const Operand* source = &input;
+  if (input.parm() && input.parm()->op() == IrMovFloat) source = &input.parm()->In(1);
+  const int selector = FindBroadcastSwizzle(source->swizzle);
+  return source->parm() && SrcChannelHasData(selector) && source->parm()->KonstIsDefined(selector) &&
+         source->parm()->Data<LiteralPayload>().value[selector].value == bits;
+}
+
+// A float that counts 0, 1, 2 and so on.
+bool IsCounter(const IRInst* phi) {
+  constexpr uint32_t kOne = 0x3F800000;
+  if (!phi || phi->op() != IrPhi || !phi->block->IsLoopHeader() || phi->NumInputs() != 2) return false;
+  for (const int i : {1, 2}) {
+    const IRInst* next = phi->GetParm(i);
+    if (!next || next->op() != IrAddFloat || !IsNumber(phi->In(3 - i), 0)) continue;
+    if ((next->GetParm(1) == phi && IsNumber(next->In(2), kOne)) || (next->GetParm(2) == phi && IsNumber(next->In(1), kOne)))
+      return true;
+  }
+  return false;
+}
+
+// The number of rounds that a loop makes, if a constant buffer has it as an integer.
+void ReportLimit(const Block* end, _SC_HWSHADER* record) {
+  const Block* way = end->predecessors.size() == 1 ? end->predecessors[0] : nullptr;
+  const Block* header = way && way->predecessors.size() == 1 ? way->predecessors[0] : nullptr;
+  if (!header || !header->IsIfHeader()) return;
+  const IRInst* test = header->ifRegion->condition;
+  if (test->OperationInputs() == 1) test = test->GetParm(1);
+  if (!test || test->OperationInputs() != 2) return;
+  for (const int i : {1, 2}) {
+    const IRInst* limit = test->GetParm(i);
+    uint32_t index, component;
+    if (!limit || limit->op() != IrInt2F || !IsCounter(test->GetParm(3 - i))) continue;
+    const IRInst* buffer = ConstantRead(limit->In(1), -1, &index, &component);
+    if (buffer && buffer->destNumber != end->cfg->buffers.constantRegisters && index < 1u << 14)
+      AddUse({static_cast<uint32_t>(buffer->destNumber) & 255, index, component, 0}, record);
+  }
+}
+
 }  // namespace
 
 bool ReadsSampler(const IRInst* inst) {
@@ -42,11 +136,14 @@ bool ReadsSampler(const IRInst* inst) {
 
 void ReportUsage(CFG* cfg) {
   _SC_HWSHADER* record = cfg->compiler->output;
-  for (const Block* block : cfg->blocks)
+  for (const Block* block : cfg->blocks) {
+    if (block->Is(BlockKind::Break) && !cfg->chip->UseNewIR()) ReportLimit(block, record);
     for (const IRInst* inst : block->insts) {
+      if (!cfg->chip->UseNewIR()) ReportPower(inst, record);
       if (inst->op() == IrCbLoad) ReportConstants(inst, record);
       if (inst->Has<FetchPayload>()) ReportFetch(inst, record);
     }
+  }
 }
 
 }  // namespace ilc

@@ -8,6 +8,8 @@ enum IlcFlag : int {
   ILCFLAG_STRAIGHT_LOOPS = 7,
   ILCFLAG_DIVIDE_BY_PRODUCTS = 10,
   ILCFLAG_REASSOCIATE = 20,
+  ILCFLAG_PLACE_FETCHES = 26,
+  ILCFLAG_KEEP_SAMPLES = 27,  // in the ifs where they stand
   ILCFLAG_FLATTEN_IFS = 28,
   ILCFLAG_VALUES_AGAIN = 29,  // are numbered when loops have changed
   ILCFLAG_REWRITE = 31,

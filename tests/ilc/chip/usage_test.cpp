@@ -38,5 +38,48 @@ B1 EXIT
   EXPECT_EQ(record.dstChannelUsesPerResource[3][1], 1u << 9);
 }
 
+// What older chips' clients can prepare.
+TEST(Usage, NamesConstantsThatDecide) {
+  TestGraph graph(sc::SCCHIP_LARROW);
+  _SC_HWSHADER record = {};
+  graph.compiler->output = &record;
+  graph->buffers.constantRegisters = 6;
+  ASSERT_EQ(ParseIR(R"(compute
+B0 ENTRY -> B2
+  R[1] = IrCbLoad cb[6], 9i
+  R[2] = IrCbLoad cb[3], 40i
+  R[3].x___ = IrLogIEEE R[2].xxxx
+  R[3].x___ = IrMulFloat R[3], R[1]
+  R[4].x___ = IrExp R[3].xxxx
+  R[5].x___ = IrLogIEEE R[2].yyyy
+  R[5].x___ = IrMulFloat R[5], R[1]
+  R[4]._y__ = IrExp R[5].xxxx
+  R[6].x___ = IrMovFloat 0.0
+  R[7].x___ = IrInt2F R[2].zzzz
+B2 LOOP_HEADER (B0, B6) -> B3 {footer B6, exit B7, while, breaks 1}
+  IrWhileStart
+B3 IF_HEADER (B2) -> B4, B5 {then B4, else B5, footer B8}
+  IrCmp2 R[6].xxxx, R[7].xxxx {relation ge}
+B4 (B3) -> B9
+B9 BREAK (B4) -> B7 {loop B2, ifs 1}
+B5 (B3) -> B8
+B8 IF_FOOTER (B5) -> B6
+  R[6].x___ = IrAddFloat R[6], 1.0
+B6 LOOP_FOOTER (B8) -> B2
+B7 POST_LOOP_FOOTER (B9) -> B1
+B1 EXIT (B7)
+)",
+                    graph.get()),
+            "");
+  BuildSSA(graph.get());
+  ReportUsage(graph.get());
+  EXPECT_EQ(record.powerCount, 1u);
+  EXPECT_EQ(record.powerConstants.words[0], 1u << 9);
+  ASSERT_EQ(record.constantBufferUseCount, 1u);
+  EXPECT_EQ(record.constantBufferUses[0].buffer, 3u);
+  EXPECT_EQ(record.constantBufferUses[0].index, 40u);
+  EXPECT_EQ(record.constantBufferUses[0].component, 2u);
+}
+
 }  // namespace
 }  // namespace ilc

@@ -229,8 +229,9 @@ TEST(Rules, WorkAsTheirRowsSay) {
       SCOPED_TRACE(text);
       ASSERT_EQ(ParseIR("compute {groupSize (16, 1, 1)}\nuav 0 {kind 1}\nB0 ENTRY -> B1\n"
                         "R[6] = IrMulUint24 I_TID[0].xxxx, 16i\nR[2] = IrUavLoad UAV[0], R[6] {uav 0}\n"
-                        "R[3] = IrBitExtractUint R[2], 3i, 5i\nR[7] = IrInt2F R[3]\nR[8] = IrInt2F R[3].wxyz\n"
-                        "R[9] = IrInt2F R[3].yzwx\n" +
+                        "R[3] = IrBitExtractUint R[2], 3i, 5i\nR[7].x___ = IrInt2F R[3].xxxx\nR[7]._y__ = IrInt2F R[3].yyyy\n"
+                        "R[7].__z_ = IrInt2F R[3].zzzz\nR[7].___w = IrInt2F R[3].wwww\nR[8] = IrMovFloat R[7].wxyz\n"
+                        "R[9] = IrMovFloat R[7].yzwx\n" +
                             text + "\nUAV[0] = IrUavStore R[2], R[6] {uav 0}\nB1 EXIT\n",
                         graph.get()),
                 "");

@@ -79,5 +79,69 @@ TEST(Optimiser, FetchesOnlyWhatIsRead) {
   }
 }
 
+TEST(Optimiser, SamplesFindTheirOwnGradients) {
+  constexpr struct {
+    const char* y;
+    const char* sample;
+    bool isPlain;
+  } kCases[] = {
+      {"R[5] = IrDsy R[3]", "R[2] = IrSampleG_EXT R[3], R[4], R[5], 0i, 0i {resource 1, textureType 2}", true},
+      {"R[5].xy__ = IrDsy R[3]", "R[2] = IrSampleG_EXT R[3], R[4], R[5], 0i, 0i {resource 1, textureType 2}", true},
+      {"R[5] = IrDsy R[3].yxzw", "R[2] = IrSampleG_EXT R[3], R[4], R[5], 0i, 0i {resource 1, textureType 2}", false},
+      {"R[5] = IrDsy -R[3]", "R[2] = IrSampleG_EXT R[3], R[4], R[5], 0i, 0i {resource 1, textureType 2}", false},
+      {"R[5] = IrDsy R[3]", "R[2] = IrSampleG_EXT R[3], R[5], R[4], 0i, 0i {resource 1, textureType 2}", false},
+  };
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.y);
+    TestGraph graph;
+    SetOptions(graph);
+    ASSERT_EQ(ParseIR("pixel\nresource 1 {declared, textureType 2}\nB0 ENTRY -> B1\nR[3] = IrAddFloat I_TID[0], 1.0\n"
+                      "R[4] = IrDsx R[3]\n" +
+                          std::string(test.y) + "\n" + test.sample +
+                          "\nEC[0] = IrExportFloat R[2]\nB1 EXIT\n",
+                      graph.get()),
+              "");
+    RunOptimiser(graph.get());
+    const std::string text = ToText(*graph.get());
+    EXPECT_EQ(text.find("IrFetchTextureMap ") != std::string::npos, test.isPlain) << text;
+  }
+}
+
+TEST(Optimiser, PlacesFetchesByTheirPaths) {
+  constexpr struct {
+    const char* before;
+    const char* inside;
+    const char* fetch;
+    bool isInside;  // in the end
+  } kCases[] = {
+      {"", "R[4] = IrAddFloat R[3], 1.0\nR[2] = IrFetchTextureMap R[4] {resource 1}", "IrFetchTextureMap", false},
+      {"", "R[2] = IrSampleLZ R[3] {resource 1}", "IrSampleLZ", true},
+      {"R[4] = IrSampleLZ R[3] {resource 1}", "R[2] = IrMovFloat R[4]", "IrSampleLZ", true},
+      {"R[4] = IrFetchTextureMap R[3] {resource 1}", "R[2] = IrMovFloat R[4]", "IrFetchTextureMap", false},
+      {"R[4] = IrSampleLZ R[3] {resource 1}\nR[2] = IrMovFloat R[4]", "R[2] = IrAddFloat R[4], R[4].yzwx", "IrSampleLZ", false},
+  };
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(std::string(test.before) + "\n" + test.inside);
+    TestGraph graph;
+    SetOptions(graph);
+    ASSERT_EQ(ParseIR("pixel\nresource 1 {declared}\nB0 ENTRY -> B2\nR[3] = IrAddFloat I_TID[0], 1.0\nR[2] = IrMovFloat R[3]\n" +
+                          std::string(test.before) +
+                          "\nB2 IF_HEADER -> B3, B4 {then B3, else B4, footer B5}\nIrCmp1D R[3].xxxx {relation int_ne}\n"
+                          "B3 -> B5\n" +
+                          test.inside + "\nB4 -> B5\nB5 IF_FOOTER -> B6\nB6 -> B1\nEC[0] = IrExportFloat R[2]\nB1 EXIT\n",
+                      graph.get()),
+              "");
+    RunOptimiser(graph.get());
+    int depth = 0, found = -1;
+    for (const Block* block : graph->blocks) {
+      depth -= block->IsIfFooter();
+      for (const IRInst* inst : block->insts)
+        if (inst->info->name == std::string(test.fetch)) found = depth;
+      depth += block->IsIfHeader();
+    }
+    EXPECT_EQ(found, test.isInside) << ToText(*graph.get());
+  }
+}
+
 }  // namespace
 }  // namespace ilc

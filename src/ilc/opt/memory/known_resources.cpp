@@ -1,5 +1,7 @@
 #include "ilc/opt/memory/known_resources.h"
 
+#include <iterator>
+
 #include "ilc/opt/values/trace.h"
 
 namespace ilc {
@@ -56,15 +58,69 @@ void SampleFirstLevel(IRInst* sample) {
   }
 }
 
+// ---- gradients ----
+
+struct Gradients {
+  Op withGradients;
+  Op withOwn;  // takes the coordinates' differences between neighbouring pixels itself
+  int first;   // input
+};
+constexpr Gradients kGradients[] = {
+    {IrSampleG, IrFetchTextureMap, 2},         {IrSampleCG, IrSampleC, 2},       {IrSample_G_CA, IrFetchTextureMapCA, 2},
+    {IrSampleCG_CA, IrSampleC_CA, 2},          {IrSampleCG_PD, IrSampleC_PD, 3},
+};
+
+// By the types' numbers in declarations.
+int DimensionsOf(int32_t textureType) {
+  constexpr int kDimensions[] = {4, 1, 2, 3, 3, 2, 4, 4, 1, 2, 2, 2, 3, 2};
+  return textureType >= 0 && textureType < static_cast<int32_t>(std::size(kDimensions)) ? kDimensions[textureType] : 4;
+}
+
+// Whether an input has the differences of the sample's own coordinates. In a block that some pixels don't come to, they
+// must have been taken there.
+bool HasDifferences(const IRInst* sample, int i, Op difference, int dimensions, bool isAlways) {
+  const Operand &gradient = sample->In(i), &place = sample->In(1);
+  if (gradient.negate || gradient.absolute) return false;
+  for (int c = 0; c < dimensions; ++c) {
+    if (place.swizzle[c] == kAny) continue;
+    const Value value = TraceValue(gradient, c);
+    if (value.kind != Value::Channel || value.leader->op() != difference || value.leader->clamp ||
+        value.leader->shift != 0 || value.leader->Data<InterpolationPayload>().fine ||
+        (!isAlways && value.leader->block != sample->block))
+      return false;
+    const Operand& source = value.leader->In(1);
+    if (source.negate != place.negate || source.absolute != place.absolute ||
+        TraceValue(source, value.channel) != TraceValue(place, c))
+      return false;
+  }
+  return true;
+}
+
+void TakeOwnGradients(IRInst* sample, bool isAlways) {
+  for (const Gradients& row : kGradients) {
+    if (sample->op() != row.withGradients || !sample->cfg->ops().IsOpcodeSupported(row.withOwn)) continue;
+    const int dimensions = DimensionsOf(sample->Data<FetchPayload>().textureType);
+    if (HasDifferences(sample, row.first, IrDsx, dimensions, isAlways) &&
+        HasDifferences(sample, row.first + 1, IrDsy, dimensions, isAlways))
+      sample->SetOpCode(row.withOwn);
+    return;
+  }
+}
+
 }  // namespace
 
 void NameKnownResources(CFG* cfg) {
-  for (Block* block : cfg->blocks)
+  int depth = 0;  // of ifs, loops and subroutines
+  for (Block* block : cfg->blocks) {
+    depth -= block->IsIfFooter() || block->Is(BlockKind::PostLoopFooter) || block->Is(BlockKind::SubrExit);
     for (IRInst* inst : block->insts) {
       if (!inst->Has<FetchPayload>()) continue;
       NameResource(inst);
       SampleFirstLevel(inst);
+      if (cfg->shaderType == ShaderType::Pixel) TakeOwnGradients(inst, depth == 0);
     }
+    depth += block->IsIfHeader() || block->IsLoopHeader() || block->IsSubrEntry();
+  }
 }
 
 }  // namespace ilc
