@@ -87,6 +87,30 @@ end
   EXPECT_EQ(shader.records.pixel.DB_SHADER_CONTROL & 0x1FF, 0x151u);
 }
 
+// A comparison that only decides on pixels is left to the operation that gives them up.
+TEST_P(OlderGraphics, PixelsAreGivenUpByComparisons) {
+  constexpr struct {
+    const char* comparison;  // of r6.x, the pixel's column, or of r7.x, the same as a float
+    bool (*holds)(int x);
+  } kCases[] = {{"ilt r5, r6.x, l0.z", [](int x) { return x < 3; }},   {"ige r5, r6.x, l0.z", [](int x) { return x >= 3; }},
+                {"ult r5, l0.z, r6.x", [](int x) { return 3 < x; }},   {"uge r5, l0.z, r6.x", [](int x) { return 3 >= x; }},
+                {"ieq r5, r6.x, l0.z", [](int x) { return x == 3; }},  {"ine r5, r6.x, l0.z", [](int x) { return x != 3; }},
+                {"lt r5, r7.x, l1.x", [](int x) { return x < 4; }},    {"ge r5, r7.x, l1.x", [](int x) { return x >= 4; }},
+                {"eq r5, r7.x, l1.x", [](int x) { return x == 4; }},   {"ne r5, r7.x, l1.x", [](int x) { return x != 4; }}};
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.comparison);
+    wave::OlderShader shader("il_ps_2_0\ndcl_input_position v3\ndcl_output_generic o0\ndcl_literal l0, 0, 1, 3, 4\n"
+                             "dcl_literal l1, 4.0, 0, 0, 0\nftoi r6.x, v3.x\nitof r7.x, r6.x\n" +
+                                 std::string(test.comparison) + "\ndiscard_logicalnz r5.x\nmov o0, l1.x\nend\n",
+                             {GetParam()});
+    ExpectNoFaults(shader);
+    Floats target(4 * kWidth * kHeight, kBefore);
+    shader.bindTarget(0, target.data());
+    shader.run({kWidth, kHeight});
+    for (uint32_t x = 0; x < kWidth; ++x) EXPECT_EQ(target[4 * x], test.holds(static_cast<int>(x)) ? kBefore : 4.0f) << x;
+  }
+}
+
 TEST_P(OlderGraphics, VerticesHavePositionsDistancesAndParameters) {
   constexpr uint32_t kVertices = 70;
   Floats inputs[2], positions[4], parameter(4 * kVertices);
