@@ -341,10 +341,12 @@ class Parser {
       if (block->IsSubrEntry() && block->subroutine->exit)
         block->subroutine->exit->subroutine = block->subroutine;
     }
-    for (Block* block : cfg_->blocks)
+    for (Block* block : cfg_->blocks) {
+      const auto& waysTo = block->IsSubrEntry() ? block->subroutine->callers : block->predecessors;
       for (const IRInst* phi = block->insts.First(); phi && phi->op() == IrPhi; phi = phi->Next())
-        if (phi->NumInputs() != static_cast<int>(block->predecessors.size()))
+        if (phi->NumInputs() != static_cast<int>(waysTo.size()))
           Fail("a phi of B" + std::to_string(block->id) + " hasn't an input for each predecessor");
+    }
   }
 
   // ---- instructions ----

@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 
-#include "../graph.h"
+#include <algorithm>
+
+#include "../il2ir/run.h"
+#include "../random_program.h"
 #include "ilc/ir/parse.h"
 #include "ilc/ir/print.h"
 
@@ -67,6 +70,39 @@ TEST(Text, ErrorsNameTheirLine) {
       {"compute\nB0 ENTRY\n  R[1] = IrMovFloat R[2] {speed 3}\n", "line 3: no field 'speed'"},
   };
   for (const auto& c : kCases) EXPECT_EQ(Again(c.text), c.error);
+}
+
+TEST(Text, HasEveryOperation) {
+  TestGraph graph;
+  for (int number = 1; number < kOpCount; ++number) {
+    const OpcodeInfo& info = graph->ops().Info(static_cast<Op>(number));
+    if (info.op == IrNone) continue;
+    std::string text = "compute\nB0 ENTRY -> B1\n  R[1]._yz_ = " + std::string(info.name);
+    for (int i = 0; i < info.shape.operationInputs; ++i) text += (i ? ", R[" : " R[") + std::to_string(2 + i) + "].wzyx";
+    const std::string once = Again(text + "\nB1 EXIT (B0)\n");
+    EXPECT_NE(once.find(info.name), std::string::npos) << once;
+    EXPECT_EQ(Again(once), once);
+  }
+}
+
+// Whole programs, with all that the translation makes of them.
+TEST(Text, BringsProgramsBack) {
+  for (uint32_t seed = 1; seed <= 60; ++seed) {
+    kivil::ProgramReader::Options options;
+    options.keepCalls = seed % 2;
+    KivilProgram program(RandomProgram(seed * 0x9E3779B1).Write(), seed % 3 ? sc::SCCHIP_VESSA : sc::SCCHIP_LARROW, options);
+    for (const bool inSsa : {false, true}) {
+      if (inSsa) BuildSSA(program.graph.get());
+      TestGraph copy(program.graph.chip);
+      const std::string text = ToText(*program.graph.get());
+      ASSERT_EQ(ParseIR(text, copy.get()), "") << text;
+      const std::string once = ToText(*copy.get());
+      TestGraph again(program.graph.chip);
+      ASSERT_EQ(ParseIR(once, again.get()), "") << once;
+      ASSERT_EQ(ToText(*again.get()), once);
+      ASSERT_EQ(std::count(once.begin(), once.end(), '\n'), std::count(text.begin(), text.end(), '\n'));
+    }
+  }
 }
 
 }  // namespace
