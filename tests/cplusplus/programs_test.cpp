@@ -120,6 +120,9 @@ namespace scopes {
 namespace template_packs {
 #include "programs/template_packs.cl"
 }
+namespace type_traits {
+#include "programs/type_traits.cl"
+}
 #undef kernel
 #undef global
 #undef local
@@ -168,6 +171,7 @@ const Program kPrograms[] = {
     {"scopes", scopes::run},
     {"template_packs", template_packs::run},
     {"traits_and_policies", traits_and_policies::run},
+    {"type_traits", type_traits::run},
 };
 
 std::string textOf(const Program& program) {

@@ -271,19 +271,24 @@ TEST(Classes, HaveNothingThatNoDeviceCanDo) {
       {"struct A {\n static int n; };", "2: error 331"},
       {"struct A {\n static void f(); };", ""},
   };
-  for (const auto& [source, messages] : cases) EXPECT_EQ(compileClasses(source).messages(), messages) << source;
+  for (const auto& [source, messages] : cases)
+    EXPECT_EQ(compileClasses(source).messages(), messages) << source;
 }
 
 TEST(Classes, HaveVirtualMembersWithoutOpenCL) {
   const std::string program =
       "struct A { virtual int f(int); virtual A* g() = 0; static int s; static const int k = 3; int n; };\n"
-      "struct B : A { int f(int); B* g(); }; struct V : virtual B {}; struct W : virtual B { int f(int); };\n";
+      "struct B : A { int f(int); B* g(); }; struct V : virtual B {}; struct W : virtual B { int f(int); "
+      "};\n";
   const std::pair<std::string, std::string> cases[] = {
       {"int A::s = 4; B b; int t(A& a) { int x[A::k]; return a.f(a.s) + sizeof x; }", ""},
       {"A a;", "3: error 325"},
       {"struct C : A {}; void t() { C c; }", "3: error 325"},
       {"void t(char* p) { new (p) A; }", "3: error 325"},
-      {"void t() { A(); }", "3: error 325"},
+      {"void t() { A(); }", "3: error 392"},
+      {"void t(A a);", "3: error 606"},
+      {"int A::*m; int V::*t() { return m; }", "3: error 807"},
+      {"int V::*m; int t() { return static_cast<int B::*>(m) == 0; }", "3: error 919"},
       {"struct C : A { float f(int); };", "3: error 320"},
       {"struct C : A { int* g(); };", "3: error 320"},
       {"struct C : A { static int f(int); };", "3: error 317"},

@@ -195,7 +195,9 @@ TEST(CplusplusExpressions, CreateObjects) {
           {"p = new () int;", "29", "p = ::new (vp) int;"},
           {"p = new (p) int[2](1);", "394", "p = new (p) int[i](); p = new (p) (int[2]);"},
           {"new (p) I;", "70", "new (p) L;"},
-          {"new (p) int[vp];", "31", "new (p) int[i + 1][2];"},
+          {"new (p) const L;", "815", "new (p) const L();"},
+          {"new (p) int[-1];", "432", "new (p) int[0];"},
+          {"new (p) int[vp];", "850", "new (p) int[i + 1][2];"},
           {"int a[sizeof(int) + (new (p) int != 0)];", "57", "int a[sizeof(new (p) int)]; a[0] = 1;"},
           {"delete p;", "835", "delete t;"},
           {"delete i;", "44", "delete t;"},
@@ -227,9 +229,30 @@ TEST(CplusplusExpressions, SelectByPointersToMembers) {
           {"int& R::*m = 0;", "561", "int* R::*m = 0; i = m == 0;"},
           {"int P::*m = &P::p;", "268", "int P::*m = &P::q; i = m != 0;"},
           {"i = ml < ml;", "42", "i = ml == ml; i = ml == md; i = !ml;"},
-          {"ml++;", "32", "(l.*ml)++;"},
+          {"ml++;", "851", "(l.*ml)++;"},
+          {"&E::~E;", "427", "&E::d;"},
           {"int (L::*m)() = 0;", "2399", "int (L::*m) = 0; i = m == 0;"},
           {"int i::*m = 0;", "279", "int ::L::*m = 0; i = m == 0;"},
+      });
+}
+
+TEST(CplusplusExpressions, KeepObjectsTypesAndValuesApart) {
+  expectErrors(
+      "struct P { int a; }; struct D { int a; D(int); ~D(); }; struct U; enum E { e1 }; struct F { int f; "
+      "F(P); "
+      "operator P(); }; struct A { A& operator=(A&); int a; }; struct B { B& operator=(const B&); B& "
+      "operator=(B); }; "
+      "void f(int i, int* p, P q, F r, U* u) {",
+      {
+          {"i = int;", "257", "i = int() + __typeof__(i)(2.5f);"},
+          {"i = ({ D d(1); d.a; });", "1234", "i = ({ P d = {1}; d.a; });"},
+          {"i = __builtin_types_compatible_p(int, int);", "1439", "i = __is_base_of(P, P);"},
+          {"i = __is_pod(U);", "1443", "i = __is_pod(U*) + __is_class(U);"},
+          {"__underlying_type(int) j = 1;", "2220", "__underlying_type(E) j = 1; i = j;"},
+          {"i ? q : r;", "982", "q = i ? q : P(r);"},
+          {"struct S { void f() { this = 0; } };", "364", "struct S { void f() { *this = S(); } };"},
+          {"const A a = {1}; A b; b = a;", "352", "A a = {1}, b; b = a;"},
+          {"struct M { B b; }; M m, n; m = n;", "376", "struct M { A a; }; M m, n; m = n;"},
       });
 }
 
@@ -260,14 +283,14 @@ TEST(CplusplusExpressions, ChooseTemplatesByType) {
   for (const char* valid :
        {"p = same; i = p(1);", "int* (*q)(int*) = same;", "take(same);", "take(&same<int>);",
         "apply(plain, 1);", "int (*q)() = size<int>; i = q();", "apply(size<int>, 1);"})
-    EXPECT_EQ(
-        compile(declarations + valid + "\n}", {"--c++", "--relax", "--diag_suppress=177,180,552,553"}).messages(),
-        "")
+    EXPECT_EQ(compile(declarations + valid + "\n}", {"--c++", "--relax", "--diag_suppress=177,180,552,553"})
+                  .messages(),
+              "")
         << valid;
   for (const char* wrong : {"float (*q)(int) = same;", "p = size;", "p = same<float>;"})
-    EXPECT_EQ(
-        compile(declarations + wrong + "\n}", {"--c++", "--relax", "--diag_suppress=177,180,552,553"}).messages(),
-        "2: error 389")
+    EXPECT_EQ(compile(declarations + wrong + "\n}", {"--c++", "--relax", "--diag_suppress=177,180,552,553"})
+                  .messages(),
+              "2: error 389")
         << wrong;
 }
 

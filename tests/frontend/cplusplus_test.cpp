@@ -242,7 +242,7 @@ TEST(Cplusplus, DeclaresInConditions) {
       {"int f(int i) { if (int j[2] = {1}) return 1; return 2; }", "1: error 704"},
       {"int f(int i) { if (int = 2) return 1; return 2; }", "1: error 706"},
       {"int f(int i) { if (struct S { int a; } *p = 0) return 1; return 2; }", "1: error 258"},
-      {"int f(int i) { do i--; while (int j = i); return i; }", "1: error 29"},
+      {"int f(int i) { do i--; while (int j = i); return i; }", "1: error 257"},
   };
   for (const auto& [source, messages] : cases)
     EXPECT_EQ(compileCplusplus(source).messages(), messages) << source;

@@ -67,9 +67,10 @@ TEST(Cpp11, AutoMayBeAStorageClass) {
   const Options host = {"--c++11", "--opencl=0"};
   EXPECT_EQ(compile(source, {"--c++", "--opencl=0"}).messages(), "");
   EXPECT_NE(compile(source, host).messages(), "");
-  EXPECT_EQ(compile(source + " int g() { auto a = 1; return a; }", {"--c++11", "--opencl=0", "--auto_storage"})
-                .messages(),
-            "");
+  EXPECT_EQ(
+      compile(source + " int g() { auto a = 1; return a; }", {"--c++11", "--opencl=0", "--auto_storage"})
+          .messages(),
+      "");
 }
 
 TEST(Cpp11, AttributesDontReduceAlignment) {
@@ -105,7 +106,7 @@ TEST(Cpp11, Enumerations) {
        "2: error 120"},
       {e + "bool f(E e) { return e == E::a; }\nbool g(E e) { return e == 0; }", "2: error 2145"},
       {e + "int f(E e) {\nreturn e + 1; }", "2: error 2141"},
-      {e + "int f(E e) {\nif (e) return 1; return 0; }", "2: error 2142"},
+      {e + "int f(E e) {\nif (e) return 1; return 0; }", "2: error 714"},
       {e + "\nE f() { return a; }", "2: error 20"},
       {"enum class { a };", "1: error 2179"},
       {e + "\nint E::a = 1;", "2: error 286"},

@@ -6,6 +6,7 @@
 
 #include <vector>
 
+#include "frontend/classes/class_traits.h"
 #include "frontend/classes/member_functions.h"
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/pending_bodies.h"
@@ -27,16 +28,6 @@ namespace {
 
 a_symbol* declared_assignments(const a_type* class_type) {
   return find_in_member_table(class_type->assoc_scope, operator_function_header(tok_assign));
-}
-
-// Whether the function copies an object of its class, and from what: a reference's target, or a value.
-const a_type* source_of_copy(const a_symbol* function, const a_type* class_type) {
-  if (function->kind != sk_routine) return nullptr;
-  const a_param_type* first = routine_type_info(function->routine->type)->param_type_list;
-  if (!first || (first->next && !(first->next->supplement && first->next->supplement->default_argument)))
-    return nullptr;
-  const a_type* type = is_reference_type(first->type) ? type_pointed_to(first->type) : first->type;
-  return f_skip_typerefs(type) == class_type ? type : nullptr;
 }
 
 struct a_declared_copy {
@@ -143,6 +134,15 @@ a_class_type_supplement* info_of_complete_class(const a_type* type) {
 
 }  // namespace
 
+const a_type* source_of_copy(const a_symbol* function, const a_type* class_type) {
+  if (function->kind != sk_routine) return nullptr;
+  const a_param_type* first = routine_type_info(function->routine->type)->param_type_list;
+  if (!first || (first->next && !(first->next->supplement && first->next->supplement->default_argument)))
+    return nullptr;
+  const a_type* type = is_reference_type(first->type) ? type_pointed_to(first->type) : first->type;
+  return f_skip_typerefs(type) == class_type ? type : nullptr;
+}
+
 a_pending_body body_of_generated_member(const a_type* class_type, a_special_function_kind kind) {
   a_pending_body body;
   const a_token_cache& tokens = tokens_of_bodies();
@@ -248,11 +248,12 @@ static void warn_about_missing_constructor(const a_type* class_type) {
   for (const a_field* field : each(class_type->field_list)) {
     const bool is_reference = is_reference_type(field->type);
     const a_type* type = skip_array_types(field->type);
-    if (!field->source_corresp.name || (!is_reference && !(is_const_qualified_type(type) &&
-                                                           has_trivial_default_constructor(type))))
+    if (!field->source_corresp.name ||
+        (!is_reference && !(is_const_qualified_type(type) && has_trivial_default_constructor(type))))
       continue;
     if (!message)
-      message.emplace(es_warning, ec_no_ctor_but_const_or_ref_member, class_type->source_corresp.decl_position,
+      message.emplace(es_warning, ec_no_ctor_but_const_or_ref_member,
+                      class_type->source_corresp.decl_position,
                       std::initializer_list<an_insert>{class_type->source_corresp.symbol});
     message->add_diag_info(is_reference ? ec_reference_member_line : ec_const_member_line,
                            {field->source_corresp.symbol});
@@ -285,12 +286,15 @@ void check_special_member_functions(a_type* class_type) {
   info.has_trivial_assignment = !assignment.exists && !assignment.moves && !info.lambda && is_plain;
   info.has_trivial_destructor = !info.destructor;
   info.is_aggregate = !info.constructors && !info.base_classes && is_plain;
+  info.has_standard_layout = has_standard_layout_itself(class_type);
   bool has_pod_members = true;
   for (const a_field* field : each(class_type->field_list)) {
     const a_symbol* symbol = field->source_corresp.symbol;
     info.is_aggregate &= !symbol || symbol->access == an_access::as_public;
     const a_class_type_supplement* member = class_info(field->type);
+    if (is_reference_type(field->type)) has_pod_members = info.has_standard_layout = false;
     if (!member) continue;
+    info.has_standard_layout &= member->has_standard_layout;
     info.has_trivial_default_constructor &= member->has_trivial_default_constructor;
     info.has_trivial_copy_constructor &= member->has_trivial_copy_constructor;
     info.has_trivial_assignment &= member->has_trivial_assignment;

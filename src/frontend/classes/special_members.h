@@ -17,6 +17,9 @@ a_symbol* constructors_of(const a_type* class_type);
 a_symbol* destructor_of(const a_type* class_type);
 a_symbol* assignments_of(const a_type* class_type);
 
+// What the member copies an object of its class from: a reference's target, or a value. Null if it doesn't.
+const a_type* source_of_copy(const a_symbol* function, const a_type* class_type);
+
 // These look through typedefs, qualifiers and arrays, and are true for what isn't a class.
 bool has_trivial_default_constructor(const a_type* type);
 bool has_trivial_copy_constructor(const a_type* type);

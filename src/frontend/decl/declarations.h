@@ -36,7 +36,8 @@ bool scan_tested_block(Scan scan_item) {
 // Scans the variable that a condition declares, with its initializer. Null after an error.
 a_symbol* condition_declaration();
 
-// Scans what stands between the parentheses of a catch clause, in the scope that holds the parameter. Null for
+// Scans what stands between the parentheses of a catch clause, in the scope that holds the parameter. Null
+// for
 // `...`.
 a_variable* handler_declaration();
 
@@ -70,6 +71,10 @@ a_type* type_of_parameter_symbol(const a_symbol* parameter);
 
 // The type that the current keyword names by itself, or null.
 a_type* type_keyword();
+
+// The type of a functional cast, whose "(" is current afterwards.
+bool is_simple_type_name_start();
+a_type* simple_type_name();
 
 // Scans specifiers and an abstract declarator: the operand of a cast, of sizeof or of typeof.
 a_type* type_name();

@@ -17,6 +17,7 @@
 #include "frontend/lex/token_stream.h"
 #include "frontend/lower/array_loops.h"
 #include "frontend/lower/temporaries.h"
+#include "frontend/overload/candidates.h"
 #include "frontend/overload/constructors.h"
 #include "frontend/overload/operator_functions.h"
 #include "frontend/symbols/base_classes.h"
@@ -29,18 +30,22 @@
 namespace fe {
 namespace {
 
-an_operand this_object() {
-  return make_expression_operand(
-      add_indirection_to_node(var_rvalue_expr(innermost_function_scope->parameters)));
-}
-
-// Of a generated function that copies.
-an_operand source_object() {
-  return make_lvalue_variable_operand(innermost_function_scope->parameters->next);
-}
-
 const a_type* type_of_this() {
   return f_skip_typerefs(type_pointed_to(innermost_function_scope->parameters->type));
+}
+
+// The objects of a generated function that copies. What is wrong with them is reported at their class.
+an_operand place_at_class(an_operand object) {
+  const a_source_position position = type_of_this()->source_corresp.decl_position;
+  set_operand_positions(object, position, position);
+  return object;
+}
+an_operand this_object() {
+  return place_at_class(make_expression_operand(
+      add_indirection_to_node(var_rvalue_expr(innermost_function_scope->parameters))));
+}
+an_operand source_object() {
+  return place_at_class(make_lvalue_variable_operand(innermost_function_scope->parameters->next));
 }
 
 bool copies_object(const a_routine* routine) {
@@ -168,7 +173,8 @@ class a_constructor_list {
     const a_symbol* holder = member->anonymous_parent;
     const a_type* type = holder ? holder->field->type : class_type_;
     if (!is_union_type(type)) return;
-    if (std::find(initialized_unions_.begin(), initialized_unions_.end(), holder) != initialized_unions_.end())
+    if (std::find(initialized_unions_.begin(), initialized_unions_.end(), holder) !=
+        initialized_unions_.end())
       pos_diagnostic(ec_union_already_initialized, pos_curr_token);
     initialized_unions_.push_back(holder);
   }
@@ -224,8 +230,9 @@ class a_constructor_list {
     const a_type* type = skip_array_types(part.field->type);
     if (!is_generated_ && is_class_struct_union_type(type) && has_trivial_default_constructor(type) &&
         f_skip_typerefs(type)->any_const_member)
-      part.base_class ? pos_diagnostic(ec_uninitialized_base_class_with_const_member, part.position, type)
-                      : pos_diagnostic(ec_uninitialized_field_with_const_member, part.position, symbol_of(part));
+      part.base_class
+          ? pos_diagnostic(ec_uninitialized_base_class_with_const_member, part.position, type)
+          : pos_diagnostic(ec_uninitialized_field_with_const_member, part.position, symbol_of(part));
     return in_expr_context(ek_normal, [&] { return initialize_by_default(type_of(part), part.position); });
   }
 
@@ -341,14 +348,31 @@ an_expr_node* assignment_of_elements(const an_operand& target, const an_operand&
   a_variable* index = make_lowered_temporary(integer_type(targ_size_t_int_kind));
   an_expr_node* to = element_at(first_element_address(target.expr), index);
   an_expr_node* from = element_at(first_element_address(source.expr), index);
-  return loop_over_elements(
-      index, innermost_elements_in(target.type), false,
-      assignment_of(make_expression_operand(to), make_expression_operand(from), position));
+  return loop_over_elements(index, innermost_elements_in(target.type), false,
+                            assignment_of(place_at_class(make_expression_operand(to)),
+                                          place_at_class(make_expression_operand(from)), position));
+}
+
+// Reports why the class can't do it.
+bool check_assignment_of_member(const an_operand& target, const an_operand& source,
+                                a_source_position position) {
+  a_candidate_list candidates;
+  const an_arg_operand_list arguments{source};
+  add_candidates(candidates, assignments_of(target.type),
+                 {arguments, &target, nullptr, a_conversion_context::standard});
+  select_best_candidate(candidates);
+  if (candidates.size() == 1) return true;
+  pos_diagnostic(!candidates.empty()                    ? ec_ambiguous_assignment_operator
+                 : is_const_qualified_type(source.type) ? ec_missing_const_assignment_operator
+                                                        : ec_no_suitable_assignment_operator,
+                 position, f_skip_typerefs(target.type));
+  return false;
 }
 
 an_expr_node* assignment_of(an_operand target, an_operand source, a_source_position position) {
   if (has_trivial_assignment(target.type)) return assignment_of_value(target.expr, source.expr);
   if (is_array_type(target.type)) return assignment_of_elements(target, source, position);
+  if (!check_assignment_of_member(target, source, position)) return error_node();
   const std::optional<an_operand> call = call_binary_operator_function(tok_assign, target, source, position);
   return call ? make_node_from_operand(*call) : assignment_of_value(target.expr, source.expr);
 }
@@ -362,7 +386,7 @@ a_constructor_init* member_initializations(const a_routine* routine) {
 }
 
 void add_member_assignments(a_statement* body) {
-  const a_source_position position = pos_curr_token;
+  const a_source_position position = type_of_this()->source_corresp.decl_position;
   a_statement** link = &body->statements;
   for_each_part(type_of_this(), [&](a_field* field, const a_base_class* base) {
     if (!base && (is_reference_type(field->type) || is_const_qualified_type(skip_array_types(field->type))))
@@ -372,9 +396,8 @@ void add_member_assignments(a_statement* body) {
       select_base(object, base->type);
       return object;
     };
-    an_expr_node* assignment = in_expr_context(ek_normal, [&] {
-      return assignment_of(part_of(this_object()), part_of(source_object()), position);
-    });
+    an_expr_node* assignment = in_expr_context(
+        ek_normal, [&] { return assignment_of(part_of(this_object()), part_of(source_object()), position); });
     if (base) call_own_function(assignment);
     set_expr_result_not_used(assignment);
     a_statement* statement = alloc_expr_statement(assignment);

@@ -1,6 +1,7 @@
 // Scans the parameter list of a function declarator.
 #include <iterator>
 
+#include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/default_arguments.h"
 #include "frontend/decl/microsoft_attributes.h"
@@ -132,8 +133,8 @@ void scan_prototype(a_routine_type_supplement& prototype, a_func_info& info, boo
 }
 
 bool is_identifier_list_start() {
-  return (!is_cplusplus() || settings.anachronisms_allowed) && curr_token == tok_identifier && !is_type_start() &&
-         (next_token() == tok_comma || next_token() == tok_rparen);
+  return (!is_cplusplus() || settings.anachronisms_allowed) && curr_token == tok_identifier &&
+         !is_type_start() && (next_token() == tok_comma || next_token() == tok_rparen);
 }
 
 // (a, b, c)
@@ -169,6 +170,7 @@ a_symbol* pop_prototype_scope() {
 
 a_param_type* declare_parameter(a_decl_parse_state& state) {
   a_type* type = check_and_adjust_parameter_type(state.type, state.specifiers.position);
+  if (is_cplusplus()) check_not_abstract(type, state.specifiers.position, ec_abstract_class_param_type);
   a_param_type* parameter = make_param_type(make_unqualified_type(type));
   parameter->qualifiers = f_get_type_qualifiers(type);
   parameter->declared_type = state.type;

@@ -246,6 +246,7 @@ class a_specifier_scanner {
       case tok_decltype:
       case tok_enum:
       case tok_typeof:
+      case tok_underlying_type:
         return scan_compound_specifier();
       default:
         if (!note_keyword()) return false;
@@ -397,6 +398,9 @@ class a_specifier_scanner {
     } else if (curr_token == tok_decltype) {
       a_type* type = scan_dependent_decltype();
       note_named_type(type ? type : scan_decltype_operator());
+    } else if (curr_token == tok_underlying_type) {
+      a_type* type = scan_dependent_decltype();
+      note_named_type(type ? type : scan_underlying_type_operator());
     } else if (curr_token == tok_enum) {
       note_named_type(enum_specifier(result_, starts_declaration));
       attributes_.append(std::exchange(result_.attributes, nullptr));

@@ -1,9 +1,12 @@
 // Tells the start of a declaration or a type from that of an expression, and scans type names.
+#include <algorithm>
+
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/il/make_types.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
+#include "frontend/templates/parameters.h"
 #include "frontend/templates/template.h"
 #include "frontend/types/predicates.h"
 #include "frontend/types/target.h"
@@ -71,6 +74,7 @@ bool starts_type(a_token_kind token, const a_symbol_header* name) {
     case tok_typeof:
     case tok_typename:
     case tok_decltype:
+    case tok_underlying_type:
     case tok_const:
     case tok_volatile:
     case tok_restrict:
@@ -166,14 +170,47 @@ static bool is_one_type(a_token_kind token, const a_symbol_header* name) {
   return token == tok_identifier ? type_name_lookup(name) != nullptr : type_for_keyword(token) != nullptr;
 }
 
-bool is_functional_cast_start() {
-  return is_cplusplus() && next_token() == tok_lparen && (type_keyword() || curr_type_symbol()) &&
-         !opens_abstract_declarator(1);
+// How many tokens the type takes that begins with such a keyword; 0 for any other token.
+static size_t length_of_type_operator() {
+  switch (curr_token) {
+    case tok_typename:
+      return extent_of_name(1).end;
+    case tok_decltype:
+    case tok_typeof:
+    case tok_underlying_type:
+      return distance_behind_brackets(1);
+    default:
+      return 0;
+  }
 }
 
+bool is_simple_type_name_start() {
+  return length_of_type_operator() > 0 || type_keyword() || curr_type_symbol();
+}
+
+a_type* simple_type_name() {
+  if (length_of_type_operator() > 0) return decl_specifiers(a_decl_context::type_name).type;
+  a_type* type = type_keyword();
+  if (!type) type = curr_type_symbol()->type;
+  get_token();
+  return type;
+}
+
+// The distance of the "(" in `type(`, or 0.
+static size_t parenthesis_behind_type() {
+  if (!is_cplusplus()) return 0;
+  const size_t distance = std::max(length_of_type_operator(), size_t{1});
+  const bool is_call = peek_token(distance).kind == tok_lparen && is_simple_type_name_start() &&
+                       !opens_abstract_declarator(distance);
+  return is_call ? distance : 0;
+}
+
+bool is_functional_cast_start() { return parenthesis_behind_type() > 0; }
+
 bool is_functional_cast_statement() {
-  if (!is_functional_cast_start()) return false;
-  size_t distance = skip_pointer_operators(2);
+  const size_t parenthesis = parenthesis_behind_type();
+  if (parenthesis == 0) return false;
+  const size_t distance = skip_pointer_operators(parenthesis + 1);
   if (peek_token(distance).kind != tok_identifier || peek_token(distance + 1).kind != tok_rparen) return true;
   const a_token_kind next = peek_token(distance + 2).kind;
   return next != tok_semicolon && next != tok_assign && next != tok_comma && next != tok_lbracket &&
@@ -189,19 +226,32 @@ static bool is_old_style_definition() {
          (next.kind == tok_lbrace || starts_declaration(next.kind, next.header));
 }
 
+// `int (x)` is a parameter, but `int(x + 1)` a value. Where all could be either, they are parameters.
+static bool are_parameters_behind(size_t parenthesis) {
+  for (;;) {
+    size_t distance = skip_pointer_operators(parenthesis + 1);
+    if (peek_token(distance).kind == tok_identifier) ++distance;
+    if (peek_token(distance).kind != tok_rparen) return false;
+    const a_token_kind next = peek_token(++distance).kind;
+    if (next != tok_comma)
+      return next == tok_rparen || next == tok_assign || next == tok_lbracket || next == tok_lparen;
+    const a_cached_token& other = peek_token(++distance);
+    if (other.kind == tok_ellipsis || peek_token(distance + 1).kind == tok_colon_colon) return true;
+    if (!starts_declaration(other.kind, other.header)) return false;
+    if (!is_one_type(other.kind, other.header) || peek_token(distance + 1).kind != tok_lparen ||
+        opens_abstract_declarator(distance + 1))
+      return true;
+    parenthesis = distance + 1;
+  }
+}
+
 bool is_parameter_list_start() {
   if (settings.anachronisms_allowed && is_old_style_definition()) return true;
   if (curr_token == tok_rparen || curr_token == tok_ellipsis) return true;
   if (settings.microsoft_mode && curr_token == tok_lbracket) return true;
   if (!is_decl_start(an_undeclared_name_guess::before_identifier_or_star)) return false;
-  if (!is_functional_cast_start()) return true;
-  // `int (x)` is a parameter, but `int(x + 1)` a value.
-  size_t distance = skip_pointer_operators(2);
-  if (peek_token(distance).kind == tok_identifier) ++distance;
-  if (peek_token(distance).kind != tok_rparen) return false;
-  const a_token_kind next = peek_token(distance + 1).kind;
-  return next == tok_comma || next == tok_rparen || next == tok_assign || next == tok_lbracket ||
-         next == tok_lparen;
+  const size_t parenthesis = parenthesis_behind_type();
+  return parenthesis == 0 || are_parameters_behind(parenthesis);
 }
 
 bool is_type_name_start() { return is_type_start() && !is_functional_cast_start(); }

@@ -1,5 +1,5 @@
-// The language is a dialect with modes that add to it or take from it. Some of them exclude one another: a mode
-// that was only assumed gives way, and one that an option has asked for is an error.
+// The language is a dialect with modes that add to it or take from it. Some of them exclude one another: a
+// mode that was only assumed gives way, and one that an option has asked for is an error.
 #include "frontend/driver/language_modes.h"
 
 #include <algorithm>
@@ -72,6 +72,7 @@ constexpr a_language_option cplusplus_options[] = {
     {"auto_storage", ec_cl_auto_storage_option_only_in_cplusplus},
     {"nullptr", ec_cl_nullptr_option_only_in_cplusplus},
     {"variadic_templates", ec_cl_variadic_templates_only_in_cplusplus},
+    {"type_traits_helpers", ec_cl_type_traits_helpers_option_only_in_cplusplus},
 };
 
 constexpr a_language_option c_options[] = {
@@ -108,7 +109,8 @@ class a_mode_check {
   template <size_t rows>
   void refuse_options(const a_language_option (&options)[rows]) const {
     for (const a_language_option& option : options) {
-      if (is_given(option.name) || is_given("no_" + std::string(option.name))) command_line_error(option.error);
+      if (is_given(option.name) || is_given("no_" + std::string(option.name)))
+        command_line_error(option.error);
     }
   }
 
@@ -119,7 +121,8 @@ class a_mode_check {
 
   template <size_t count>
   bool is_any_given(const std::string_view (&names)[count]) const {
-    return std::any_of(std::begin(names), std::end(names), [&](std::string_view name) { return is_given(name); });
+    return std::any_of(std::begin(names), std::end(names),
+                       [&](std::string_view name) { return is_given(name); });
   }
 
  private:
@@ -167,13 +170,15 @@ void reconcile_language_modes(const std::vector<an_applied_option>& applied) {
   a_mode_check check(applied);
   check.combine_modes();
   is_cplusplus() ? check.refuse_options(c_options) : check.refuse_options(cplusplus_options);
-  if (settings.strict_ansi_mode && (check.is_given("anachronisms") || check.is_given("nonconst_ref_anachronism")))
+  if (settings.strict_ansi_mode &&
+      (check.is_given("anachronisms") || check.is_given("nonconst_ref_anachronism")))
     command_line_error(ec_cl_strict_mode_incompatible_with_anachronisms);
 }
 
 void check_derived_settings(const std::vector<an_applied_option>& applied) {
   const a_mode_check check(applied);
-  if (is_cplusplus() && !settings.auto_type_specifier_enabled && !settings.auto_storage_class_specifier_enabled)
+  if (is_cplusplus() && !settings.auto_type_specifier_enabled &&
+      !settings.auto_storage_class_specifier_enabled)
     command_line_error(ec_cl_auto_cannot_be_disabled);
   if (is_gnu()) return;
   if (check.is_given("short_enums")) command_line_error(ec_cl_short_enums_requires_gcc_mode);

@@ -69,7 +69,7 @@ an_operand make_assignment(const a_binary_operation& operation) {
 
 an_operand do_pointer_assignment_operator(const a_binary_operation& operation) {
   const auto& [op, position, left, right] = operation;
-  if (!check_object_pointer_operand(left, ec_expr_not_scalar, position) ||
+  if (!check_object_pointer_operand(left, expr_not_scalar_code(), position) ||
       !check_integral_or_enum_operand(right))
     return operation.fail();
   const an_expr_operator_kind pointer_op = op == eok_add_assign ? eok_padd_assign : eok_psubtract_assign;
@@ -78,8 +78,21 @@ an_operand do_pointer_assignment_operator(const a_binary_operation& operation) {
 
 }  // namespace
 
+// Constructors did so to allocate the object themselves.
+static void prepare_assignment_to_this(an_operand& pointer) {
+  if (!pointer.is_expression() || pointer.is_lvalue() || pointer.expr->kind != enk_variable ||
+      !pointer.expr->variable->is_this_parameter)
+    return;
+  const bool is_allowed = settings.anachronisms_allowed && !exceptions_are_enabled();
+  pos_diagnostic(is_allowed ? es_warning : es_error, ec_assignment_to_this, pointer.position);
+  if (!is_allowed) return conv_to_error_operand(pointer);
+  replace_operand(pointer, make_lvalue_variable_operand(pointer.expr->variable));
+  pointer.type = pointer.expr->type = make_unqualified_type(pointer.type);
+}
+
 an_operand do_simple_assignment_operator(const a_binary_operation& operation) {
   make_object_of_value(operation.left);
+  if (is_cplusplus()) prepare_assignment_to_this(operation.left);
   if (!check_target(operation)) return operation.fail();
   // An object isn't copied before its bits are.
   if (is_cplusplus() && is_class_struct_union_type(operation.left.type) &&

@@ -30,6 +30,14 @@ a_type* type_of_last_statement(const a_statement* block) {
   return last && last->kind == stmk_expr && !last->expr->result_is_not_used ? last->expr->type : void_type();
 }
 
+bool declares_destructible_object(const a_statement* block) {
+  for (const a_statement* statement : each(block->statements))
+    if (statement->kind == stmk_init && statement->dynamic_init->object &&
+        statement->dynamic_init->object->destructor)
+      return true;
+  return false;
+}
+
 an_operand scan_statement_expression(a_source_position lparen) {
   const a_scope_kind scope = innermost_scope().kind;
   const bool in_block = scope == sck_block || scope == sck_function;
@@ -42,6 +50,10 @@ an_operand scan_statement_expression(a_source_position lparen) {
   if (settings.report_gnu_extensions) pos_diagnostic(ec_statement_expression_is_gnu_extension, lparen);
   an_expr_node* node = alloc_expr_node(enk_statement);
   node->statement = statement_expression_body();
+  if (declares_destructible_object(node->statement)) {
+    pos_diagnostic(ec_destr_in_statement_expr, lparen);
+    return make_error_operand();
+  }
   node->type = type_of_last_statement(node->statement);
   innermost_function_scope->routine->contains_statement_expression = true;
   return make_expression_operand(node);
@@ -121,7 +133,8 @@ an_operand scan_after_type_name(a_source_position lparen) {
     type = type_name();
     close_parenthesis();
   }
-  if (curr_token == tok_lbrace && settings.compound_literals_allowed) return scan_compound_literal(type, lparen);
+  if (curr_token == tok_lbrace && settings.compound_literals_allowed)
+    return scan_compound_literal(type, lparen);
   if (!vector_literal_follows(type)) return scan_cast(type, lparen, type_position);
   an_operand literal = scan_vector_literal(type);
   set_operand_positions(literal, lparen, pos_curr_token);

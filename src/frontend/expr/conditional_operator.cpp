@@ -124,7 +124,7 @@ void convert_objects_to_common_type(const a_binary_operation& values) {
   const a_conversion to_right = find_conversion(left, rvalue_type(right.type), a_conversion_context::copy);
   const a_conversion to_left = find_conversion(right, rvalue_type(left.type), a_conversion_context::copy);
   if (to_right.level != ml_none && to_left.level != ml_none)
-    values.fail(ec_ambiguous_user_defined_conversion);
+    values.fail(ec_ambiguous_question_operator);
   else if (to_right.level != ml_none)
     apply_conversion(left, to_right);
   else if (to_left.level != ml_none)
@@ -164,7 +164,8 @@ void give_type_to_throw(an_operand& value, const an_operand& other) {
   if (!is_throw || other.is_error() || is_void_type(other.type)) return;
   an_expr_node* nowhere =
       add_cast(node_for_integer_constant(0, targ_size_t_int_kind), make_pointer_type(other.type));
-  replace_operand(value, make_expression_operand(make_comma_node(value.expr, add_indirection_to_node(nowhere))));
+  replace_operand(value,
+                  make_expression_operand(make_comma_node(value.expr, add_indirection_to_node(nowhere))));
 }
 
 }  // namespace
@@ -181,8 +182,10 @@ an_operand scan_conditional_operator(an_operand& condition) {
   an_operand second =
       omits_value ? make_reusable_operand_copy(condition) : scan_second_operand(truth == false, kept);
   const a_source_position colon = pos_curr_token;
+  // C++ has `a ? b : c = d` assign to the third operand alone.
+  const a_precedence third_level = is_cplusplus() && !is_cfront() ? prec_assignment : prec_conditional;
   an_operand third = required_token(tok_colon, ec_exp_colon)
-                         ? scan_conditional_rvalue(prec_conditional, truth == true, kept)
+                         ? scan_conditional_rvalue(third_level, truth == true, kept)
                          : make_error_operand();
 
   give_type_to_throw(second, third);
@@ -195,6 +198,35 @@ an_operand scan_conditional_operator(an_operand& condition) {
   if (!result.is_lvalue()) result.ref_entry = nullptr;
   result.string_literal = false;
   set_operand_positions(result, condition.position, third.end_position);
+  return result;
+}
+
+// a <? b    is the lesser of the two, and the object if both are. Each is evaluated once.
+an_operand scan_min_max_operator(an_operand& left) {
+  const a_token_kind token = curr_token;
+  const a_source_position position = pos_curr_token;
+  get_token();
+  an_operand right = scan_rvalue(prec_equality, keep_all);
+  const a_source_range range{left.position, right.end_position};
+  if (may_have_operator_function(left) || may_have_operator_function(right))
+    if (std::optional<an_operand> call = call_binary_operator_function(token, left, right, position))
+      return *call;
+
+  const bool are_objects = left.is_lvalue() && right.is_lvalue() && !is_array_type(left.type) &&
+                           f_identical_types(left.type, right.type) && !expr_stack->needs_constant();
+  for (an_operand* operand : {&left, &right})
+    are_objects ? take_address_of_lvalue(*operand, position) : do_operand_transformations(*operand);
+  an_operand first = make_reusable_operand_copy(left), second = make_reusable_operand_copy(right);
+  if (are_objects)
+    for (an_operand* operand : {&left, &right, &first, &second}) dereference(*operand, position);
+  an_operand comparands[] = {left, right};
+  an_operand condition = do_comparison_operator(
+      {token == tok_minimum ? eok_lt : eok_gt, position, comparands[0], comparands[1]});
+  const a_binary_operation values{eok_question, position, first, second};
+  an_operand result = condition.is_error() || values.has_error() ? values.fail()
+                      : are_objects                              ? do_object_choice(condition, values)
+                                                                 : do_value_choice(condition, values, false);
+  set_operand_positions(result, range.start, range.end);
   return result;
 }
 

@@ -27,6 +27,11 @@ bool move_address(an_operand& operand, const a_base_path& path, bool is_to_base)
   return false;
 }
 
+bool has_virtual_step(const a_base_path& path) {
+  return std::any_of(path.steps.begin(), path.steps.end(),
+                     [](const a_base_class* step) { return step->is_virtual; });
+}
+
 // A pointer to an object becomes one to its part of a base class, or the other way round. False if the
 // classes have nothing to do with each other.
 bool convert_class_pointer(a_type* type, an_operand& operand, bool is_implicit) {
@@ -36,12 +41,11 @@ bool convert_class_pointer(a_type* type, an_operand& operand, bool is_implicit) 
   const bool is_to_base = is_derived_from(from, to);
   if (!is_to_base && !is_derived_from(to, from)) return false;
   const a_base_path path = is_to_base ? find_base_path(from, to) : find_base_path(to, from);
-  const auto is_virtual = [](const a_base_class* step) { return step->is_virtual; };
   if (path.is_ambiguous && is_to_base) {
     error_in_operand(ec_ambiguous_base_class, operand, to);
   } else if (path.is_ambiguous) {
     error_in_operand(ec_ambiguous_derived_class, operand, to, from);
-  } else if (!is_to_base && std::any_of(path.steps.begin(), path.steps.end(), is_virtual)) {
+  } else if (!is_to_base && has_virtual_step(path)) {
     error_in_operand(ec_derived_class_from_virtual_base, operand, to, from);
   } else {
     if (is_implicit && !is_accessible(path)) pos_diagnostic(ec_inaccessible_base_class, operand.position, to);
@@ -54,7 +58,7 @@ bool convert_class_pointer(a_type* type, an_operand& operand, bool is_implicit) 
 }
 
 // The value is the member's offset, which is another in a derived class.
-bool convert_member_pointer(a_type* type, an_operand& operand) {
+bool convert_member_pointer(a_type* type, an_operand& operand, bool is_implicit) {
   if (!is_ptr_to_member_type(type)) return false;
   if (!is_ptr_to_member_type(operand.type)) {
     a_constant null;
@@ -66,9 +70,19 @@ bool convert_member_pointer(a_type* type, an_operand& operand) {
   const a_type* to = f_skip_typerefs(type)->class_of_which_a_member;
   const bool to_derived = is_derived_from(to, from);
   const a_base_path path = to_derived ? find_base_path(to, from) : find_base_path(from, to);
-  if (path.is_ambiguous) {
-    error_in_operand(ec_ambiguous_base_class, operand, to_derived ? from : to);
-  } else if (operand.is_constant()) {
+  const a_type* base = to_derived ? from : to;
+  const a_type* derived = to_derived ? to : from;
+  if (path.is_ambiguous && !to_derived) return error_in_operand(ec_ambiguous_base_class, operand, base), true;
+  if (path.is_ambiguous) return error_in_operand(ec_ambiguous_derived_class, operand, derived, base), true;
+  if (has_virtual_step(path)) {
+    error_in_operand(
+        to_derived ? ec_pm_derived_class_from_virtual_base : ec_pm_virtual_base_from_derived_class, operand,
+        derived, base);
+    return true;
+  }
+  if (to_derived && is_implicit && !is_accessible(path))
+    pos_diagnostic(ec_conv_from_inaccessible_base_class, operand.position, base);
+  if (operand.is_constant()) {
     a_constant constant = operand.constant;
     constant.type = type;
     constant.member_address = new_il(a_member_address(*constant.member_address));
@@ -87,8 +101,8 @@ bool convert_member_pointer(a_type* type, an_operand& operand) {
 
 void convert_value(a_type* type, an_operand& operand, bool is_implicit) {
   if (operand.is_error()) return;
-  if (is_cplusplus() &&
-      (convert_class_pointer(type, operand, is_implicit) || convert_member_pointer(type, operand)))
+  if (is_cplusplus() && (convert_class_pointer(type, operand, is_implicit) ||
+                         convert_member_pointer(type, operand, is_implicit)))
     return;
   if (is_implicit && cast_identical_types(operand.type, type)) return;
   if (operand.is_constant()) {

@@ -1,6 +1,7 @@
 // The casts that C hasn't: `T(a)`, the named ones, and those to references.
 #include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/declarations.h"
+#include "frontend/driver/settings.h"
 #include "frontend/expr/casts.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
@@ -182,7 +183,8 @@ an_operand make_value_initialized_operand(a_type* type) {
 }
 
 an_operand convert_arguments(a_type* type, an_arg_operand_list& arguments, a_source_position position) {
-  check_not_abstract(type, position);
+  if (!settings.microsoft_bugs || settings.microsoft_version >= 1300)
+    check_not_abstract(type, position, ec_cast_to_abstract_class);
   if (has_constructors(type)) {
     a_dynamic_init* init = construct_object(type, arguments, a_conversion_context::direct, position);
     return init ? make_temporary_operand(type, init) : make_error_operand();
@@ -220,10 +222,7 @@ void apply_cplusplus_cast(a_type* type, an_operand& operand, a_cast_kind kind, a
 
 an_operand scan_functional_cast() {
   const a_source_position position = pos_curr_token;
-  a_type* type = type_keyword();
-  if (!type) type = curr_type_symbol()->type;
-  type = check_cast_target_type(type, position);
-  get_token();
+  a_type* type = check_cast_target_type(simple_type_name(), position);
   get_token();  // the "("
   a_stop_token stop(tok_rparen);
   an_arg_operand_list arguments = scan_argument_expression_list();

@@ -55,5 +55,7 @@ a_constant* string_literal_of_operand(const an_operand& operand);
 a_type* scan_typeof_operator();
 // decltype ( expression ), from the keyword on. A name alone has the type with which it was declared.
 a_type* scan_decltype_operator();
+// __underlying_type ( type-name ), from the keyword on.
+a_type* scan_underlying_type_operator();
 
 }  // namespace fe

@@ -144,9 +144,14 @@ an_operand make_implicit_member_operand(a_symbol* member, const a_locator& name)
     return select_member(object, member, name);
   }
   if (!needs_object(member)) return operand_for_symbol(member);
-  const bool asks_for_type_only = settings.cpp11_mode && !expr_stack->potentially_evaluated;
-  if (asks_for_type_only && !name.error_name)
+  const bool asks_for_type_only =
+      !expr_stack->potentially_evaluated && (settings.cpp11_mode || member->kind == sk_field);
+  if (asks_for_type_only && !name.error_name) {
+    if (!settings.cpp11_mode && (settings.strict_ansi_mode || is_gnu() || settings.microsoft_mode))
+      pos_diagnostic(settings.strict_ansi_mode ? es_discretionary_error : es_warning,
+                     ec_member_ref_requires_object, pos_curr_token);
     return select_member(make_object_of_class(member->member_of->assoc_type), member, name);
+  }
   pos_diagnostic(ec_member_ref_requires_object, pos_curr_token);
   return make_error_operand();
 }

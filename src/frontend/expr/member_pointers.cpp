@@ -35,6 +35,14 @@ bool needs_object(a_symbol* member) {
   return member->kind == sk_field || find_overload(member, is_nonstatic_member_function);
 }
 
+// They may be there without a declaration.
+bool names_constructor_or_destructor() {
+  const a_qualified_name& name = *locator_for_curr_id.qualified;
+  return !locator_for_curr_id.error_name && name.class_type &&
+         (name.special_kind == sfk_destructor ||
+          locator_for_curr_id.header->text() == name.class_type->source_corresp.name);
+}
+
 // The member that the current token names with its class, or null.
 a_symbol* member_of_curr_name() {
   const a_qualified_name* name = locator_for_curr_id.qualified;
@@ -157,6 +165,11 @@ an_operand make_member_function_pointer(a_symbol* function, a_source_position po
 
 std::optional<an_operand> scan_member_address(a_source_position ampersand) {
   if (!scan_name_with_qualifier()) return std::nullopt;
+  if (names_constructor_or_destructor()) {
+    pos_diagnostic(ec_addr_of_constructor_or_destructor, ampersand);
+    get_token();
+    return make_error_operand();
+  }
   a_symbol* member = member_of_curr_name();
   if (!member) return std::nullopt;
   const a_scoped_value naming(naming_class, locator_for_curr_id.qualified->class_type);

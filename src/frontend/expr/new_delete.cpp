@@ -18,6 +18,7 @@
 #include "frontend/overload/user_conversions.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
+#include "frontend/types/integers.h"
 #include "frontend/types/layout.h"
 #include "frontend/types/predicates.h"
 #include "frontend/types/target.h"
@@ -30,7 +31,7 @@ a_type* size_type() { return integer_type(targ_size_t_int_kind); }
 // The functions of that name in the class or, if it has none, in the file scope. Null if there are none.
 a_symbol* find_allocation_functions(a_token_kind op, bool is_array, const a_type* class_type) {
   a_symbol_header* name = operator_function_header(op, is_array);
-  if (class_type && is_class_struct_union_type(class_type))
+  if (class_type && is_class_struct_union_type(class_type) && !is_incomplete_type(class_type))
     if (a_symbol* members = find_member(f_skip_typerefs(class_type)->assoc_scope, name)) return members;
   a_locator locator{name};
   return file_scope_id_lookup(locator);
@@ -69,6 +70,10 @@ an_operand scan_element_count() {
   get_token();
   const a_stop_token bracket(tok_rbracket);
   an_operand count = scan_rvalue(prec_comma);
+  const bool is_negative = count.is_constant() && count.constant.kind == ck_integer &&
+                           int_constant_is_signed(count.constant) &&
+                           static_cast<int64_t>(count.constant.integer_value) < 0;
+  if (is_negative) error_in_operand(ec_new_array_size_must_be_nonnegative, count);
   if (check_integral_or_enum_operand(count)) cast_operand(size_type(), count);
   required_token(tok_rbracket, ec_exp_rbracket);
   return count;
@@ -161,7 +166,8 @@ bool choose_allocation(a_new_delete_supplement& creation, an_arg_operand_list& p
 }
 
 // What gives the memory back if an exception prevents the object. Null if the program has no such function.
-a_routine* choose_deallocation(const a_new_delete_supplement& creation, bool is_global, a_source_position position) {
+a_routine* choose_deallocation(const a_new_delete_supplement& creation, bool is_global,
+                               a_source_position position) {
   an_arg_operand_list arguments{make_integer_constant_operand(0, make_pointer_type(void_type()))};
   a_symbol* functions =
       find_allocation_functions(tok_delete, creation.is_array, is_global ? nullptr : creation.type);
@@ -171,11 +177,23 @@ a_routine* choose_deallocation(const a_new_delete_supplement& creation, bool is_
   return candidates.size() == 1 ? prepare_call(candidates[0].function, arguments, position) : nullptr;
 }
 
+// A constructor of the compiler leaves in it what was there.
+void check_const_object_is_initialized(const a_new_delete_supplement& creation, a_source_position position) {
+  const a_type* type = skip_array_types(creation.type);
+  if (!is_const_qualified_type(type) || !is_class_struct_union_type(type) || is_cfront() ||
+      settings.microsoft_mode)
+    return;
+  const an_object_init* object = creation.dynamic_init ? creation.dynamic_init->object : nullptr;
+  if (!object || !object->constructor || object->constructor->compiler_generated)
+    pos_diagnostic(ec_missing_default_constructor_on_unnamed_const, position, f_skip_typerefs(type));
+}
+
 // ( arguments )    False after an error; without an initializer there may be nothing to do.
 bool scan_new_initializer(a_new_delete_supplement& creation, a_source_position position) {
   const uint64_t errors_before = total_errors;
   if (curr_token != tok_lparen) {
     creation.dynamic_init = initialize_by_default(creation.type, position);
+    check_const_object_is_initialized(creation, position);
     return total_errors == errors_before;
   }
   const a_source_position start = pos_curr_token;
@@ -252,11 +270,19 @@ an_operand scan_delete_operator() {
   do_operand_transformations(pointer);
   if (!check_pointer_operand(pointer, ec_expr_not_pointer) || !check_not_in_constant_expression(position))
     return make_error_operand();
-  deletion.type = type_pointed_to(pointer.type);
-  if (is_function_type(deletion.type)) {
+  if (is_function_type(type_pointed_to(pointer.type))) {
     error_in_operand(ec_delete_of_function_pointer, pointer);
     return pointer;
   }
+  if (!deletion.is_array && is_array_type(type_pointed_to(pointer.type))) {
+    pos_diagnostic(settings.strict_ansi_mode ? ec_delete_of_array_type_nonstandard : ec_delete_of_array_type,
+                   pointer.position);
+    deletion.is_array = true;
+    cast_operand(make_pointer_type(array_element_type(type_pointed_to(pointer.type))), pointer);
+  }
+  deletion.type = type_pointed_to(pointer.type);
+  if (is_class_struct_union_type(deletion.type) && is_incomplete_type(deletion.type))
+    pos_diagnostic(ec_delete_of_incomplete_class, pointer.position);
   an_arg_operand_list arguments{pointer};
   a_symbol* functions =
       find_allocation_functions(tok_delete, deletion.is_array, is_global ? nullptr : deletion.type);

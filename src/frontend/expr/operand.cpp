@@ -108,6 +108,15 @@ an_operand make_function_operand(a_symbol* symbol, a_source_position position) {
   return operand;
 }
 
+an_operand make_operand_of_type(a_type* type, an_expr_node& node) {
+  node.kind = enk_temp_init;
+  node.is_lvalue = is_reference_type(type);
+  node.type = node.is_lvalue ? type_pointed_to(type) : rvalue_type(type);
+  an_operand operand = make_expression_operand(&node);
+  operand.is_expiring = is_rvalue_reference_type(type) && operand.is_lvalue();
+  return operand;
+}
+
 an_operand make_temporary_operand(a_type* type, a_dynamic_init* init) {
   add_destructor(init, type, pos_curr_token);
   an_expr_node* node = alloc_temp_init_node(type, init);

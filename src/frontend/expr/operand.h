@@ -67,6 +67,9 @@ an_operand make_lvalue_variable_operand(a_variable* variable);
 // For a routine or an overload set whose name stands at the position.
 an_operand make_function_operand(a_symbol* symbol, a_source_position position);
 
+// Stands for what an expression of the type would be, in questions about types. The node is the caller's.
+an_operand make_operand_of_type(a_type* type, an_expr_node& node);
+
 // An lvalue of a new temporary.
 an_operand make_temporary_operand(a_type* type, a_dynamic_init* init);
 

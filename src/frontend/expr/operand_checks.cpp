@@ -91,22 +91,42 @@ const an_expr_node* designated_object(const an_expr_node* node) {
 
 }  // namespace
 
+// C counts enumerations among the integers. C++ names them, and since 2011 there are two kinds.
+static an_error_code message_for_language(an_error_code c, an_error_code cplusplus, an_error_code cpp11) {
+  if (!is_cplusplus() || is_cfront()) return c;
+  return settings.cpp11_mode ? cpp11 : cplusplus;
+}
+
+an_error_code expr_not_scalar_code() {
+  return message_for_language(ec_expr_not_scalar, ec_expr_not_arithmetic_or_enum_or_pointer,
+                              ec_expr_not_arithmetic_or_unscoped_enum_or_pointer);
+}
+an_error_code expr_not_integral_or_any_enum_code() {
+  return message_for_language(ec_expr_not_integral, ec_expr_not_integral_or_enum,
+                              ec_expr_not_integral_or_enum);
+}
+
 bool check_scalar_operand(an_operand& operand) {
-  return require(is_scalar_type(operand.type), ec_expr_not_scalar, operand);
+  return require(is_scalar_type(operand.type), expr_not_scalar_code(), operand);
 }
 
 bool check_arithmetic_or_enum_operand(an_operand& operand) {
-  return require(!is_scoped_enum_type(operand.type), ec_expr_not_arithmetic_or_unscoped_enum, operand) &&
-         require(is_arithmetic_type(operand.type), ec_expr_not_arithmetic, operand);
+  return require(is_arithmetic_type(operand.type) && !is_scoped_enum_type(operand.type),
+                 message_for_language(ec_expr_not_arithmetic, ec_expr_not_arithmetic_or_enum,
+                                      ec_expr_not_arithmetic_or_unscoped_enum),
+                 operand);
 }
 
 bool check_integral_or_enum_operand(an_operand& operand) {
-  return require(!is_scoped_enum_type(operand.type), ec_expr_not_integral_or_unscoped_enum, operand) &&
-         require(is_integral_type(operand.type), ec_expr_not_integral, operand);
+  return require(is_integral_type(operand.type) && !is_scoped_enum_type(operand.type),
+                 message_for_language(ec_expr_not_integral, ec_expr_not_integral_or_enum,
+                                      ec_expr_not_integral_or_unscoped_enum),
+                 operand);
 }
 
 bool check_vector_integral_or_enum_operand(an_operand& operand) {
-  return require(is_integral_type(skip_vector_type(operand.type)), ec_expr_not_integral, operand);
+  return require(is_integral_type(skip_vector_type(operand.type)), expr_not_integral_or_any_enum_code(),
+                 operand);
 }
 
 bool check_pointer_operand(an_operand& operand, an_error_code message) {
@@ -125,9 +145,9 @@ bool check_object_pointer_operand(an_operand& operand, an_error_code message,
 
 bool check_boolean_controlling_expr(an_operand& operand) {
   if (is_vector_type(operand.type)) return true;
-  if (!require(!is_scoped_enum_type(operand.type), ec_expr_not_arithmetic_or_unscoped_enum_or_pointer,
-               operand) ||
-      !require(is_scalar_type(operand.type), is_cplusplus() ? ec_expr_not_bool : ec_expr_not_scalar, operand))
+  if (!require(is_scalar_type(operand.type) && !is_scoped_enum_type(operand.type),
+               is_cplusplus() && settings.bool_is_keyword ? ec_expr_not_bool : expr_not_scalar_code(),
+               operand))
     return false;
   if (!operand.is_expression()) return true;
   const an_expr_node* node = operand.expr;

@@ -6,6 +6,10 @@
 
 namespace fe {
 
+// The messages that C and C++ word differently.
+an_error_code expr_not_scalar_code();
+an_error_code expr_not_integral_or_any_enum_code();
+
 bool check_scalar_operand(an_operand& operand);
 bool check_arithmetic_or_enum_operand(an_operand& operand);
 bool check_integral_or_enum_operand(an_operand& operand);

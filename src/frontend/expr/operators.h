@@ -20,6 +20,7 @@ enum a_precedence : unsigned char {
   prec_bit_or,
   prec_bit_xor,
   prec_bit_and,
+  prec_min_max,
   prec_equality,
   prec_relational,
   prec_shift,
@@ -49,6 +50,8 @@ a_source_position close_parenthesis();
 // Operands.
 an_operand scan_literal();
 an_operand scan_function_name();
+bool joins_function_name();  // the string literal that is the current token
+an_operand scan_wide_prefix_operator();
 an_operand scan_identifier();
 an_operand scan_this();
 std::string scan_uuidof_operand();
@@ -90,6 +93,7 @@ an_operand scan_type_generic_operator();
 an_operand scan_named_cast();
 an_operand scan_throw_operator();
 an_operand scan_typeid_operator();
+an_operand scan_type_trait_operator();
 an_operand scan_new_operator();
 an_operand scan_delete_operator();
 
@@ -102,6 +106,7 @@ an_operand scan_selection_operator(an_operand& left);
 an_operand scan_function_call(an_operand& function);
 an_operand scan_postfix_incr_decr(an_operand& operand);
 an_operand scan_conditional_operator(an_operand& condition);
+an_operand scan_min_max_operator(an_operand& left);
 
 // The name of a field of the struct or union, which is current, and the selection of that field.
 an_operand scan_field_name(an_operand& object, bool through_pointer);

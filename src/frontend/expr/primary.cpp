@@ -1,5 +1,4 @@
 // The operands that are one token: literals and names.
-#include <cstring>
 #include <limits>
 
 #include "frontend/classes/lambdas.h"
@@ -8,6 +7,7 @@
 #include "frontend/driver/settings.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/member_access.h"
+#include "frontend/expr/operand_checks.h"
 #include "frontend/expr/operators.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
@@ -207,23 +207,12 @@ an_operand scan_cplusplus_identifier() {
 an_operand scan_literal() {
   if (expr_stack->kind == ek_pp) {
     if (curr_token != tok_int_constant && curr_token != tok_char_constant)
-      return take_token_as(error_at_curr_token(ec_expr_not_integral));
+      return take_token_as(error_at_curr_token(expr_not_integral_or_any_enum_code()));
     if (undefined_id_for_curr_token && expr_stack->evaluated)
       pos_diagnostic(ec_undefined_preproc_id, pos_curr_token, undefined_id_for_curr_token->text());
   }
+  if (curr_token == tok_string_literal && joins_function_name()) return scan_function_name();
   return take_token_as(operand_for_literal());
-}
-
-// __func__, __FUNCTION__, __PRETTY_FUNCTION__: a string in __constant, so that printf takes it.
-an_operand scan_function_name() {
-  const char* name =
-      innermost_function_scope ? innermost_function_scope->routine->source_corresp.name : nullptr;
-  a_constant string;
-  clear_constant(string, ck_string);
-  string.value = copy_string(name ? name : "");
-  string.length = std::strlen(string.value) + 1;
-  string.type = string_literal_type(chk_char, string.length);
-  return take_token_as(make_string_constant_operand(string));
 }
 
 an_operand scan_identifier() {

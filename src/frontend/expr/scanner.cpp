@@ -64,6 +64,8 @@ constexpr std::pair<a_token_kind, an_operand_scanner> kOperandStarts[] = {
     {tok_func_name, scan_function_name},
     {tok_function_name, scan_function_name},
     {tok_pretty_function_name, scan_function_name},
+    {tok_decorated_function_name, scan_function_name},
+    {tok_wide_prefix, scan_wide_prefix_operator},
     {tok_lparen, scan_parenthesis},
     {tok_lbracket, scan_bracket},
     {tok_plus_plus, scan_prefix_incr_decr},
@@ -91,6 +93,7 @@ constexpr std::pair<a_token_kind, an_operand_scanner> kOperandStarts[] = {
     {tok_dynamic_cast, scan_named_cast},
     {tok_throw, scan_throw_operator},
     {tok_typeid, scan_typeid_operator},
+    {tok_type_trait, scan_type_trait_operator},
     {tok_new, scan_new_operator},
     {tok_delete, scan_delete_operator},
 };
@@ -134,6 +137,8 @@ constexpr std::pair<a_token_kind, an_operator_info> kOperators[] = {
     {tok_ge, binary(prec_relational, eok_ge, do_comparison_operator)},
     {tok_eq, binary(prec_equality, eok_eq, do_comparison_operator)},
     {tok_ne, binary(prec_equality, eok_ne, do_comparison_operator)},
+    {tok_minimum, {prec_min_max, scan_min_max_operator}},
+    {tok_maximum, {prec_min_max, scan_min_max_operator}},
     {tok_ampersand, binary(prec_bit_and, eok_and, do_bit_operator)},
     {tok_excl_or, binary(prec_bit_xor, eok_xor, do_bit_operator)},
     {tok_or, binary(prec_bit_or, eok_or, do_bit_operator)},
@@ -169,7 +174,8 @@ an_operand scan_operand() {
   if (is_functional_cast_start()) return scan_functional_cast();
   const an_operand nothing = make_error_operand();
   error_position = pos_curr_token;
-  syntax_error(ec_exp_primary_expr);
+  const bool is_type = is_cplusplus() && is_simple_type_name_start();
+  syntax_error(is_type ? ec_type_identifier_not_allowed : ec_exp_primary_expr);
   return nothing;
 }
 

@@ -94,8 +94,13 @@ bool is_bit_field(const a_measured_operand& operand) {
 // GNU C gives void and functions the size 1.
 an_operand measure_size(const a_measured_operand& operand) {
   if (is_bit_field(operand)) return refuse(ec_sizeof_bit_field, operand);
-  if (is_void_type(operand.type) || is_function_type(operand.type))
+  const bool is_function = is_function_type(operand.type);
+  if (is_function || is_void_type(operand.type)) {
+    const an_error_code message = is_function ? ec_sizeof_function : ec_incomplete_type_not_allowed;
+    if (!is_gnu()) return refuse(message, operand);
+    if (is_cplusplus()) pos_diagnostic(es_warning, message, operand.range.start);
     return make_integer_constant_operand(1, size_type());
+  }
   if (is_incomplete_type(operand.type)) return refuse(ec_incomplete_type_not_allowed, operand);
   return make_integer_constant_operand(size_of_type(operand.type), size_type());
 }
@@ -150,6 +155,8 @@ an_operand scan_offsetof_arguments() {
     pos_diagnostic(ec_exp_class_type, type_position);
     type = error_type();
   }
+  if (is_cplusplus() && !is_error_type(type) && !f_skip_typerefs(type)->class_type_supplement->is_pod)
+    pos_diagnostic(ec_offset_in_non_POD_nonstandard, type_position);
   an_operand member = in_expr_context(ek_sizeof, [&] { return scan_offsetof_designator(type); });
   a_constant address;
   if (member.is_expression() && is_bit_field_extract_node(member.expr))
@@ -219,11 +226,12 @@ an_operand scan_builtin_offsetof_operator() { return scan_keyword_with_parenthes
 an_operand scan_type_generic_operator() { return scan_keyword_with_parentheses(scan_generic_arguments); }
 
 an_operand scan_builtin_types_compatible_operator() {
+  if (is_cplusplus()) diagnostic(ec_feature_requires_c, curr_token_text);
   return scan_keyword_with_parentheses([] {
     const a_type* first = scan_type_argument();
     required_token(tok_comma, ec_exp_comma);
     const a_type* second = type_name();
-    if (is_error_type(first) || is_error_type(second)) return make_error_operand();
+    if (is_error_type(first) || is_error_type(second) || is_cplusplus()) return make_error_operand();
     return make_integer_constant_operand(f_types_are_compatible(first, second, TCF_IGNORE_QUALIFIERS),
                                          integer_type(ik_int));
   });

@@ -99,7 +99,7 @@ an_operand do_logical_not(an_operand& operand, a_source_position position) {
   if (!check_boolean_controlling_expr(operand)) return operand;
   a_type* type =
       is_vector_type(operand.type) ? determine_vector_rel_result_type(operand.type) : boolean_result_type();
-  if (is_error_type(type)) error_in_operand(ec_expr_not_scalar, operand);
+  if (is_error_type(type)) error_in_operand(expr_not_scalar_code(), operand);
   return do_unary_operation(eok_not, operand, type, position);
 }
 

@@ -152,7 +152,7 @@ struct a_class_type_supplement {
 
   an_il_entity_list_entry* friends = nullptr;  // routines, and types for classes
   a_template_instance* instance = nullptr;     // null unless the class was made from a template
-  struct a_lambda_class* lambda = nullptr;           // null unless the class is that of a lambda
+  struct a_lambda_class* lambda = nullptr;     // null unless the class is that of a lambda
 
   a_targ_size_t size_without_virtual_base_classes = 0;  // as a base; the size of an object may be greater
   an_alignment alignment_without_virtual_base_classes = 1;
@@ -163,15 +163,16 @@ struct a_class_type_supplement {
   bool declared_as_class = false;  // with the keyword `class`
   bool being_defined = false;      // from its "{" to its "}"
   bool declares_functions = false;
-  bool has_all_constructors = false;  // the generated ones have been declared, too
+  bool has_all_constructors = false;               // the generated ones have been declared, too
   bool has_defaulted_default_constructor = false;  // `= default`: there is one, whatever else there is
   bool has_defaulted_copy_constructor = false;
-  bool is_dependent = false;          // it stands for what a template makes of it, and has no size
+  bool is_dependent = false;  // it stands for what a template makes of it, and has no size
 
   // Known when the class is complete.
   bool is_pod = true;
-  bool is_aggregate = true;  // an initializer list may fill it
-  bool is_interface = false;  // Microsoft's `__interface`
+  bool has_standard_layout = true;  // its members lie as in a struct of C
+  bool is_aggregate = true;         // an initializer list may fill it
+  bool is_interface = false;        // Microsoft's `__interface`
   bool abstract = false;
   bool any_virtual_functions = false;  // also those of the bases
   bool any_mutable_member = false;

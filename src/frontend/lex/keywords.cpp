@@ -70,7 +70,6 @@ constexpr a_spelling microsoft_spellings[] = {
     {"_finally", tok_finally},
     {"_leave", tok_leave},
     {"__FUNCSIG__", tok_pretty_function_name},
-    {"__FUNCDNAME__", tok_function_name},
     {"__unaligned", tok_pointer_modifier},
     {"_ptr64", tok_pointer_modifier},
     {"__ptr32", tok_pointer_modifier},
@@ -82,6 +81,45 @@ constexpr a_spelling microsoft_spellings[] = {
     {"__w64", tok_pointer_modifier},
     {"_w64", tok_pointer_modifier},
 };
+
+constexpr a_spelling type_traits[] = {
+    {"__has_nothrow_assign", tok_type_trait},
+    {"__has_nothrow_constructor", tok_type_trait},
+    {"__has_nothrow_copy", tok_type_trait},
+    {"__has_nothrow_move_assign", tok_type_trait},
+    {"__has_trivial_assign", tok_type_trait},
+    {"__has_trivial_constructor", tok_type_trait},
+    {"__has_trivial_copy", tok_type_trait},
+    {"__has_trivial_destructor", tok_type_trait},
+    {"__has_trivial_move_assign", tok_type_trait},
+    {"__has_trivial_move_constructor", tok_type_trait},
+    {"__has_virtual_destructor", tok_type_trait},
+    {"__is_abstract", tok_type_trait},
+    {"__is_base_of", tok_type_trait},
+    {"__is_constructible", tok_type_trait},
+    {"__is_convertible_to", tok_type_trait},
+    {"__is_empty", tok_type_trait},
+    {"__is_enum", tok_type_trait},
+    {"__is_literal_type", tok_type_trait},
+    {"__is_nothrow_constructible", tok_type_trait},
+    {"__is_pod", tok_type_trait},
+    {"__is_polymorphic", tok_type_trait},
+    {"__is_standard_layout", tok_type_trait},
+    {"__is_trivial", tok_type_trait},
+    {"__is_trivially_copyable", tok_type_trait},
+    {"__is_union", tok_type_trait},
+};
+
+constexpr a_spelling microsoft_type_traits[] = {
+    {"__has_assign", tok_type_trait},
+    {"__has_copy", tok_type_trait},
+    {"__has_user_destructor", tok_type_trait},
+};
+
+bool has_type_traits() {
+  return settings.type_traits_helpers_enabled ||
+         (settings.microsoft_mode && settings.microsoft_version >= 1400);
+}
 
 // Operators that have a name in C++.
 constexpr a_spelling named_operators[] = {
@@ -128,6 +166,9 @@ bool is_keyword_at_start(a_token_kind kind) {
       return settings.anachronisms_allowed;
     case tok_null:
       return settings.gpp_mode;
+    case tok_type_trait:
+    case tok_underlying_type:
+      return has_type_traits();
     case tok_if_exists:
     case tok_if_not_exists:
     case tok_super:
@@ -142,8 +183,10 @@ bool is_keyword_at_start(a_token_kind kind) {
     case tok_finally:
     case tok_leave:
     case tok_uuidof:
+    case tok_decorated_function_name:
       return settings.microsoft_mode;
     case tok_noop:
+    case tok_wide_prefix:
     case tok_identifier_operator:
       return settings.microsoft_mode && settings.microsoft_version > 1299;
     case tok_const:
@@ -214,6 +257,8 @@ void keyword_init() {
     if (settings.decltype_enabled && !settings.enable_underscore_decltype_only)
       enter_keyword(tok_decltype, "decltype");
     if (settings.alternative_tokens_allowed) enter_all(named_operators);
+    if (has_type_traits()) enter_all(type_traits);
+    if (has_type_traits() && settings.microsoft_mode) enter_all(microsoft_type_traits);
   }
   if (settings.nonstd_gnu_keywords_enabled) enter_keyword(tok_typeof, "typeof");
 }

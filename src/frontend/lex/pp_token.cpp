@@ -29,7 +29,7 @@ constexpr a_punctuator punctuators[] = {
 
 // For each character the punctuators that begin with it, the longest first; a null ends them.
 constexpr auto punctuators_by_first_character = [] {
-  constexpr size_t longest_spelling = 4, most_candidates = 6, characters = 128;
+  constexpr size_t longest_spelling = 4, most_candidates = 7, characters = 128;
   std::array<std::array<const a_punctuator*, most_candidates + 1>, characters> table{};
   std::array<size_t, characters> counts{};
   for (size_t length = longest_spelling; length > 0; --length) {
@@ -50,6 +50,7 @@ a_pp_token token_of(a_token_kind kind, std::string_view text, size_t length) {
 }
 
 bool is_enabled(const a_punctuator& optional) {
+  if (optional.kind == tok_minimum || optional.kind == tok_maximum) return settings.gpp_mode;
   return is_cplusplus_token(optional.kind) ? is_cplusplus() : settings.alternative_tokens_allowed;
 }
 

@@ -39,7 +39,7 @@ an_error_severity old_style_argument_compatibility(const an_operand& argument, c
 void prepare_argument(an_operand& argument, const a_param_type* parameter, bool prototyped,
                       const a_routine* routine) {
   if (parameter && prototyped) {
-    prep_argument_operand(argument, *parameter);
+    prep_argument_operand(argument, *parameter, routine);
     if (parameter->nonnull && op_is_null_pointer_value(argument))
       pos_diagnostic(ec_null_argument_for_nonnull_parameter, argument.position);
     return;

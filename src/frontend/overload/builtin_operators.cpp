@@ -91,6 +91,8 @@ constexpr an_operator_row kOperators[] = {
     {tok_arrow_star, "OM"},
     {tok_lbracket, "OD;DO"},
     {tok_quest_mark, "AA;=PP;=MM"},
+    {tok_minimum, "AA;=PP;=EE"},
+    {tok_maximum, "AA;=PP;=EE"},
 };
 
 bool is_class(const an_operand& operand) { return is_class_struct_union_type(operand.type); }

@@ -28,13 +28,16 @@ static an_address_space space_of_object(const a_type* type) {
   return space == as_private ? as_none : space;
 }
 
+static bool is_read_only(const a_type* object_type) {
+  return is_const_qualified_type(object_type) && !is_volatile_qualified_type(object_type);
+}
+
 bool may_bind_temporary(const a_type* reference) {
   const a_type* object_type = type_pointed_to(reference);
   // Before 1998 a temporary could be changed, which is no use, but common in old programs.
   const bool takes_class = settings.allow_nonconst_ref_anachronism && is_class_struct_union_type(object_type);
-  const bool takes_any = is_rvalue_reference_type(reference) || takes_class || is_cfront();
-  return (takes_any || (is_const_qualified_type(object_type) && !is_volatile_qualified_type(object_type))) &&
-         space_of_object(object_type) == as_none;
+  const bool takes_any = is_rvalue_reference_type(reference) || takes_class || settings.anachronisms_allowed;
+  return (takes_any || is_read_only(object_type)) && space_of_object(object_type) == as_none;
 }
 
 namespace {
@@ -261,6 +264,20 @@ int compare_conversions(const a_conversion& a, const a_conversion& b) {
   return compare_added_qualifiers(a, b);
 }
 
+// The program may change it, though it soon is no more.
+static void warn_about_writable_temporary(const an_operand& operand, const a_conversion& conversion) {
+  const a_type* type = type_pointed_to(conversion.type);
+  if (is_rvalue_reference_type(conversion.type) || is_read_only(type)) return;
+  const bool is_volatile = is_volatile_qualified_type(type);
+  if (!conversion.binds_directly && !is_class_struct_union_type(operand.type))
+    pos_diagnostic(is_volatile ? ec_const_volatile_ref_init_anachronism : ec_nonconst_ref_init_anachronism,
+                   operand.position);
+  else if (!conversion.binds_directly || lies_in_new_object(operand))
+    pos_diagnostic(es_warning,
+                   is_volatile ? ec_const_volatile_ref_init_from_rvalue : ec_nonconst_ref_init_from_rvalue,
+                   operand.position);
+}
+
 // A reference to a part of a temporary keeps the whole of it alive.
 static bool becomes_part_of_object(an_operand& operand) {
   if (!operand.is_expression()) return false;
@@ -292,7 +309,7 @@ void apply_conversion(an_operand& operand, const a_conversion& conversion) {
   a_type* type = is_reference_type(conversion.type) ? type_pointed_to(conversion.type) : conversion.type;
   if (conversion.standard.message != ec_no_error)
     pos_diagnostic(es_warning, conversion.standard.message, operand.position, operand.type, type);
-  if (conversion.may_move_lvalue) pos_diagnostic(ec_rvalue_reference_bound_to_lvalue, operand.position);
+  if (is_reference_type(conversion.type)) warn_about_writable_temporary(operand, conversion);
   if (conversion.base_class && is_class_struct_union_type(type)) select_base(operand, conversion.base_class);
   if (conversion.binds_directly && is_null_object(operand))
     pos_diagnostic(ec_null_reference, operand.position);

@@ -1,6 +1,8 @@
 // Decides whether a value converts implicitly to a type, and converts it.
 #include "frontend/overload/initialization.h"
 
+#include "frontend/classes/object_spaces.h"
+#include "frontend/classes/special_members.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
@@ -68,8 +70,12 @@ void convert_operand_to_type(an_operand& operand, a_type* type, an_error_code mi
 void report_reference_mismatch(an_operand& operand, a_type* reference, an_error_code mismatch) {
   a_type* object_type = type_pointed_to(reference);
   const bool is_related = f_types_are_compatible(operand.type, object_type, TCF_IGNORE_QUALIFIERS);
+  const bool moves_lvalue = is_rvalue_reference_type(reference) && is_related && operand.is_lvalue();
   if (is_related && operand.is_lvalue() && lacks_a_qualifier_of(object_type, operand.type))
     error_in_operand(ec_qualifier_dropped_in_ref_init, operand, reference, operand.type);
+  else if (moves_lvalue)
+    pos_diagnostic(es_error, ec_rvalue_reference_bound_to_lvalue, operand.position),
+        conv_to_error_operand(operand);
   else if (may_bind_temporary(reference))
     report_missing_conversion(operand, object_type, mismatch, operand.position);
   else if (is_related && is_class_struct_union_type(object_type))
@@ -82,8 +88,9 @@ void report_reference_mismatch(an_operand& operand, a_type* reference, an_error_
     error_in_operand(ec_bad_nonconst_ref_init, operand, reference, operand.type);
 }
 
-// In C++, where the operand may still be an lvalue.
-void initialize_from_operand(an_operand& operand, a_type* type, an_error_code mismatch) {
+// In C++, where the operand may still be an lvalue. `lvalue_moved` is the remark if its value may be gone.
+void initialize_from_operand(an_operand& operand, a_type* type, an_error_code mismatch,
+                             an_error_code lvalue_moved = ec_rvalue_reference_bound_to_lvalue) {
   if (operand.is_error() || is_error_type(type)) return conv_to_error_operand(operand);
   const a_conversion conversion = find_conversion(operand, type, a_conversion_context::copy);
   if (conversion.level == ml_none) {
@@ -94,6 +101,7 @@ void initialize_from_operand(an_operand& operand, a_type* type, an_error_code mi
   }
   if (operand.is_lvalue() && has_constructors(type) && !conversion.function)
     return copy_object(operand, type);
+  if (conversion.may_move_lvalue) pos_diagnostic(lvalue_moved, operand.position);
   apply_conversion(operand, conversion);
   if (is_reference_type(type)) take_reference_to_lvalue(operand, type);
 }
@@ -121,9 +129,18 @@ void prep_initializer_operand(an_operand& operand, a_type* type, an_error_code m
   convert_operand_to_type(operand, type, mismatch, false);
 }
 
-void prep_argument_operand(an_operand& operand, const a_param_type& parameter) {
+static bool takes_whole_object(const a_routine* routine) {
+  const a_symbol* function = routine ? routine->source_corresp.symbol : nullptr;
+  return function && is_nonstatic_member_function(function) &&
+         source_of_copy(function, function->member_of->assoc_type);
+}
+
+void prep_argument_operand(an_operand& operand, const a_param_type& parameter, const a_routine* callee) {
   a_type* type = parameter.type;
-  if (is_cplusplus()) return initialize_from_operand(operand, type, ec_incompatible_param);
+  if (is_cplusplus())
+    return initialize_from_operand(operand, type, ec_incompatible_param,
+                                   takes_whole_object(callee) ? ec_move_ctor_or_assign_copy_of_lvalue
+                                                              : ec_rvalue_reference_bound_to_lvalue);
   const bool is_transparent =
       is_union_type(type) && (parameter.is_transparent || f_skip_typerefs(type)->is_transparent);
   convert_operand_to_type(operand, type, ec_incompatible_param, is_transparent);

@@ -8,7 +8,8 @@ namespace fe {
 // Makes the operand an rvalue of the type, which may be a reference, or reports `mismatch` with both types
 // and makes it an error.
 void prep_initializer_operand(an_operand& operand, a_type* type, an_error_code mismatch);
-void prep_argument_operand(an_operand& operand, const a_param_type& parameter);
+void prep_argument_operand(an_operand& operand, const a_param_type& parameter,
+                           const a_routine* callee = nullptr);
 
 // Reports that the conversion doesn't exist: if classes take part with a message of its own, else `mismatch`.
 void report_missing_conversion(an_operand& operand, const a_type* type, an_error_code mismatch,

@@ -113,7 +113,8 @@ std::optional<an_operand> call_operator_function(a_token_kind op, an_arg_operand
   const bool has_object = std::any_of(operands.begin(), operands.end(), is_class);
   if (candidates.empty() && !has_object) return std::nullopt;
   add_builtin_operators(candidates, op, operands);
-  if (candidates.empty() && rule.has_fallback) return std::nullopt;
+  const bool may_copy_bits = op != tok_assign || !is_class(operands[0]) || !assignments_of(operands[0].type);
+  if (candidates.empty() && rule.has_fallback && may_copy_bits) return std::nullopt;
   select_best_candidate(candidates);
   if (candidates.size() != 1) return report_failure(candidates, op, operands, position);
   if (candidates[0].function) return call_chosen(candidates[0], operands, position);

@@ -22,16 +22,6 @@
 namespace fe {
 namespace {
 
-// Stands for what a function would return.
-an_operand make_result_of_type(a_type* type) {
-  an_expr_node* node = alloc_expr_node(enk_temp_init);
-  node->is_lvalue = is_reference_type(type);
-  node->type = node->is_lvalue ? type_pointed_to(type) : rvalue_type(type);
-  an_operand result = make_expression_operand(node);
-  result.is_expiring = is_rvalue_reference_type(type) && result.is_lvalue();
-  return result;
-}
-
 // What a conversion function has to return.
 struct a_wanted_result {
   a_type* type;
@@ -46,7 +36,8 @@ a_match_level level_as_operand(a_type* type) {
 }
 
 a_conversion find_conversion_of_result(a_type* returned, const a_wanted_result& wanted) {
-  const an_operand result = make_result_of_type(returned);
+  an_expr_node node;
+  const an_operand result = make_operand_of_type(returned, node);
   a_conversion conversion;
   if (wanted.is_lvalue && (!result.is_lvalue() || is_const_qualified_type(result.type))) return conversion;
   if (wanted.test && !wanted.test(result.type)) return conversion;
@@ -163,8 +154,9 @@ a_conversion find_conversion_to_builtin_type(const an_operand& object, const a_w
       object, {wanted.type, wanted.test, wanted.is_lvalue}, a_conversion_context::copy));
   conversion.result_test = wanted.test;
   if (conversion.level == ml_none) return conversion;
+  a_type* returned = return_type_of(conversion.function->routine->type);
   conversion.level_of_result =
-      level_as_operand(make_result_of_type(return_type_of(conversion.function->routine->type)).type);
+      level_as_operand(is_reference_type(returned) ? type_pointed_to(returned) : returned);
   conversion.standard = {};
   return conversion;
 }

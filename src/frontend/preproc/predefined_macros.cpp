@@ -19,11 +19,8 @@ struct a_predefined_macro {
 };
 
 constexpr a_predefined_macro constant_macros[] = {
-    {"__DIZ__", "1", true},
-    {"__DIZ_VERSION__", "404", true},
-    {"__WCHAR_TYPE__", "long int", true},
-    {"__unix__", "1", true},
-    {"__linux__", "1", true},
+    {"__DIZ__", "1", true},  {"__DIZ_VERSION__", "404", true}, {"__WCHAR_TYPE__", "long int", true},
+    {"__unix__", "1", true}, {"__linux__", "1", true},
 };
 
 constexpr std::pair<std::string_view, a_special_macro> special_macros[] = {
@@ -54,8 +51,8 @@ void enter_cplusplus_macros() {
   if (settings.bool_is_keyword) enter_number("_BOOL", 1, true);
   enter_number("__DIZ_RUNTIME_USES_NAMESPACES", 1, true);
   if (settings.variadic_templates_enabled) enter_number("__VARIADIC_TEMPLATES", 1, true);
-  const bool has_type_traits = !settings.gpp_mode || settings.gnu_version > 40299;
-  if (has_type_traits && !settings.microsoft_mode) enter_number("__DIZ_TYPE_TRAITS_ENABLED", 1, true);
+  if (settings.type_traits_helpers_enabled && !settings.microsoft_mode)
+    enter_number("__DIZ_TYPE_TRAITS_ENABLED", 1, true);
 }
 
 // As "4.4", or "4.4.1" where there is a patch level.
@@ -74,7 +71,8 @@ void enter_gnu_macros() {
   if (settings.gcc_mode && version > 40102)
     enter_number(settings.c99_mode && version >= 40300 ? "__GNUC_STDC_INLINE__" : "__GNUC_GNU_INLINE__", 1);
   const char* language = settings.gcc_mode ? "gcc " : "g++ ";
-  enter_predef_macro(copy_string("\"DIZ " + (language + gnu_version_text()) + " mode\""), "__VERSION__", true);
+  enter_predef_macro(copy_string("\"DIZ " + (language + gnu_version_text()) + " mode\""), "__VERSION__",
+                     true);
   if (version <= 40399) return;
   enter_predef_macro("unsigned short", "__CHAR16_TYPE__", true);
   enter_predef_macro("unsigned int", "__CHAR32_TYPE__", true);

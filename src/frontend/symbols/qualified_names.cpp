@@ -90,6 +90,8 @@ bool is_overloadable(a_token_kind token) {
     case tok_quest_mark:
       return false;
     case tok_arrow_star:
+    case tok_minimum:
+    case tok_maximum:
     case tok_new:
     case tok_delete:
       return true;
@@ -188,9 +190,10 @@ bool scan_arguments_of_name(a_qualified_name& name) {
   if (a_template* templ = class_template_of(symbol)) {
     const a_template_arg_list* arguments = scan_template_arguments(*templ);
     is_valid = arguments;
-    name.template_class = !is_valid                   ? make_error_type_symbol(position)
-                          : templ->kind == templk_alias ? type_for_alias_arguments(*templ, *arguments, position)
-                                                        : class_for_template_arguments(*templ, *arguments, position);
+    name.template_class = !is_valid ? make_error_type_symbol(position)
+                          : templ->kind == templk_alias
+                              ? type_for_alias_arguments(*templ, *arguments, position)
+                              : class_for_template_arguments(*templ, *arguments, position);
   } else if (has_function_template(symbol)) {
     name.template_arguments = scan_explicit_arguments();
     is_valid = name.template_arguments;

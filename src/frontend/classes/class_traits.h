@@ -1,0 +1,17 @@
+// What type traits ask about classes, besides the flags of their supplements.
+#pragma once
+
+#include "frontend/il/il_def.h"
+
+namespace fe {
+
+// Whether all functions of the class that do it promise to throw nothing. Those of the compiler do so if the
+// members' do. True for what isn't a class.
+bool has_nothrow_default_constructor(const a_type* type);
+bool has_nothrow_copy_constructor(const a_type* type);
+bool has_nothrow_assignment(const a_type* type);
+
+// Whether nothing but its members' classes can keep them from lying as in a struct of C.
+bool has_standard_layout_itself(const a_type* class_type);
+
+}  // namespace fe
