@@ -1,4 +1,5 @@
-// Kernels compute in each language that the options can choose. Each program is one that its language alone takes.
+// Kernels compute in each language that the options can choose. Each program is one that its language alone
+// takes.
 #include <gtest/gtest.h>
 
 #include <vector>
@@ -115,6 +116,51 @@ kernel void run(global int* out) {
   out[3] = both.f();
 })",
      {332, 111102, 0x9abc + 0xf1, 15}},
+    {"-x clc++ -Wf,--microsoft",
+     R"(
+struct Square {
+  int root;
+  Square(int r) : root(r) {}
+  int operator*() const { return root * root; }
+  Square& operator++() { ++root; return *this; }
+  bool operator!=(const Square& other) const { return root != other.root; }
+};
+struct Squares {
+  int count;
+  global int* log;
+  Squares(int c, global int* l) : count(c), log(l) {}
+  ~Squares() { *log = *log * 10 + count; }
+  Square begin() const { return 0; }
+  Square end() const { return count; }
+};
+kernel void run(global int* out) {
+  int table[2][3] = {{1, 2, 3}, {4, 5, 6}};
+  for each (int& element in table) element += 1;
+  for each (int element in table) {
+    if (element == 4) continue;
+    out[0] = out[0] * 10 + element;
+  }
+  float last;
+  for each (last in table) if (last > 4) break;
+  out[1] = last;
+  for each (int square in Squares(4, out + 2)) out[2] = out[2] * 10 + square;
+})",
+     {23567, 5, 1494}},
+    {"-x clc++",
+     R"(
+struct Length {
+  int value;
+  Length(int v) : value(v) {}
+  int operator>?(Length other) const { return (value >? other.value) + 100; }
+};
+kernel void run(global int* out) {
+  int four = 4, five = 5;
+  out[0] = (four <? 3) * 10 + (four >? 2.5f);
+  (four <? five) = 9;
+  out[1] = four;
+  out[2] = Length(6) >? Length(8);
+})",
+     {34, 9, 108}},
     {"-x clc++ -Wf,--strict",
      R"(
 struct S { int restrict; S(int r) : restrict(r) {} };

@@ -62,7 +62,8 @@ TEST(LanguageModes, OldC) {
        {},
        ""},
       {"int f(a) int a; { a + = 08; return a; }", {"--old_c"}, {}, ""},
-      {"#define S(x) \"x\"\n#define G(a, b) a/**/b\nint G(x, y)(); int f() { constant char* p = S(abc); return "
+      {"#define S(x) \"x\"\n#define G(a, b) a/**/b\nint G(x, y)(); int f() { constant char* p = S(abc); "
+       "return "
        "xy() + p[2]; }",
        {"--old_c"},
        {},
@@ -100,11 +101,16 @@ TEST(LanguageModes, Cplusplus) {
 TEST(LanguageModes, Anachronisms) {
   const Options old = {"--c++", "--anachronisms"}, cplusplus = {"--c++"};
   expectDifferences({
-      {"int f(a, b) int a; int b; { return a + b; } int g() { return f(1, 2); }", {"--cfront_2.1"}, cplusplus, ""},
-      {"struct A { int a; A(int n) : a(n) {} }; struct B : A { B() : (3) {} };", old, cplusplus, "1: error 363; 1: error 294"},
+      {"int f(a, b) int a; int b; { return a + b; } int g() { return f(1, 2); }",
+       {"--cfront_2.1"},
+       cplusplus,
+       ""},
+      {"struct A { int a; A(int n) : a(n) {} }; struct B : A { B() : (3) {} };", old, cplusplus,
+       "1: error 363; 1: error 294"},
       {"overload int f(int); overload int f(float); int g() { return f(1); }", old, cplusplus, ""},
       {"enum E { a, b }; int f() { E e = a; e = 1; return e; }", old, cplusplus, ""},
-      {"struct S { int n; S& operator++() { ++n; return *this; } }; void f(S s) { s++; }", old, cplusplus, ""},
+      {"struct S { int n; S& operator++() { ++n; return *this; } }; void f(S s) { s++; }", old, cplusplus,
+       ""},
       {"struct S { int a; }; S make(); int f(S& s); int g() { return f(make()); }", old, cplusplus, ""},
   });
 }
@@ -113,14 +119,14 @@ TEST(LanguageModes, Templates) {
   const Options cplusplus = {"--c++"}, cpp11 = {"--c++11"};
   const std::string unusedMember =
       "template <class T> struct A { int f() { return T::x; } };\nint a = sizeof(A<int>);";
-  const std::string old = "template <class T> int f(T::type t); struct S { typedef int type; }; int a = f<S>(1);";
+  const std::string old =
+      "template <class T> int f(T::type t); struct S { typedef int type; }; int a = f<S>(1);";
   const Options host = {"--c++", "--opencl=0"};
   expectDifferences({
-      {"template <class T> int f(T t); int g() { struct L { int a; } l; return f(l); }", cpp11, cplusplus, ""},
-      {"template <class T> struct A { T t; }; int g() { struct L { int a; };\nA<L> a; return a.t.a; }",
-       cpp11,
-       cplusplus,
-       "2: error 471"},
+      {"template <class T> int f(T t); int g() { struct L { int a; } l; return f(l); }", cpp11, cplusplus,
+       ""},
+      {"template <class T> struct A { T t; }; int g() { struct L { int a; };\nA<L> a; return a.t.a; }", cpp11,
+       cplusplus, "2: error 471"},
       {old, {"--c++", "--opencl=0", "--implicit_typename"}, host, ""},
       {unusedMember, host, {"--c++", "--opencl=0", "--instantiate=all"}, ""},
       {unusedMember, host, {"--c++", "--opencl=0", "-tall"}, ""},
@@ -132,10 +138,14 @@ TEST(LanguageModes, Templates) {
        cplusplus,
        {"--c++", "--no_arg_dep_lookup"},
        "1: error 20"},
-      {"template <class... T> struct A {}; A<int, int> f();", cplusplus, {"--c++", "--no_variadic_templates"}, ""},
+      {"template <class... T> struct A {}; A<int, int> f();",
+       cplusplus,
+       {"--c++", "--no_variadic_templates"},
+       ""},
   });
   EXPECT_EQ(compile(unusedMember + "\n#pragma instantiate A<int>\n", host).status, exit_errors);
-  EXPECT_EQ(compile("#pragma instantiate x\nint f();", {"--display_error_number"}).messages(), "1: warning 164");
+  EXPECT_EQ(compile("#pragma instantiate x\nint f();", {"--display_error_number"}).messages(),
+            "1: warning 164");
 }
 
 TEST(LanguageModes, Microsoft) {
@@ -157,7 +167,8 @@ TEST(LanguageModes, Microsoft) {
        {"--c++", "--microsoft"},
        {"--c++"},
        ""},
-      {"struct A { int f(); }; struct B : A { int f() { __noop(1, 2); __assume(1 > 0); return __super::f(); }\n"
+      {"struct A { int f(); }; struct B : A { int f() { __noop(1, 2); __assume(1 > 0); return __super::f(); "
+       "}\n"
        "int __identifier(int); };",
        {"--c++", "--microsoft"},
        {"--c++"},
@@ -167,7 +178,37 @@ TEST(LanguageModes, Microsoft) {
        {"--c++", "--microsoft_version=1500"},
        ""},
   });
-  EXPECT_EQ(compile(properties + "void f(S s) {\ns.Q = 1; }", {"--c++", "--microsoft"}).messages(), "3: error 913");
+  EXPECT_EQ(compile(properties + "void f(S s) {\ns.Q = 1; }", {"--c++", "--microsoft"}).messages(),
+            "3: error 913");
+}
+
+TEST(LanguageModes, MicrosoftForEach) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"int x on a) n += x;", "2: error 2119"},
+      {"int x in &n) n += x;", "2: error 2115"},
+      {"int x in None()) n += x;", "2: error 2115"},
+      {"int x in Static()) n += x;", "2: error 2112"},
+      {"int x in Parameter()) n += x;", "2: error 2113"},
+      {"int x in Places<Incomparable>()) n += x;", "2: error 2262; 2: error 2263"},
+      {"int x in Places<Immobile>()) n += x;", "2: error 2263"},
+      {"int x in Places<Empty>()) n += x;", "2: error 2264"},
+      {"constant1 in a) n += constant1;", "2: error 2269"},
+      {"auto x in a) n += x;", ""},
+  };
+  for (const auto& [loop, messages] : cases)
+    EXPECT_EQ(
+        compile(
+            std::string(
+                "enum { constant1 }; struct None { int* begin(); }; struct Static { static int* begin(); "
+                "int* end(); }; struct Parameter { int* begin(int); int* end(); }; template <class T> "
+                "struct Places { T begin(); T end(); }; struct Incomparable { int a; }; struct Immobile { "
+                "bool operator!=(Immobile); }; struct Empty { bool operator!=(Empty); void operator++(); "
+                "}; int f(int n) { int a[2] = {};\nfor each (") +
+                loop + " return n; }",
+            {"--c++", "--microsoft", "--diag_suppress=177,180,550"})
+            .messages(),
+        messages)
+        << loop;
 }
 
 TEST(LanguageModes, MicrosoftPragmas) {
@@ -262,8 +303,9 @@ TEST(LanguageModes, HostileProgramsEnd) {
   const Options microsoft = {"--c++", "--microsoft"};
   EXPECT_EQ(compile(repeat("__cdecl ") + "int f();", microsoft).status, exit_compiled);
   EXPECT_EQ(compile("struct S {}; " + repeat("__if_exists(S) { "), microsoft).status, exit_terminated);
-  for (const char* source : {"struct S {}; __if_exists(S) { ) ] x }", "struct S { __if_exists(S) { ) ] x } };",
-                             "struct S {}; void f() { __if_exists(S) { ) ] x } }", "int a __identifier("})
+  for (const char* source :
+       {"struct S {}; __if_exists(S) { ) ] x }", "struct S { __if_exists(S) { ) ] x } };",
+        "struct S {}; void f() { __if_exists(S) { ) ] x } }", "int a __identifier("})
     EXPECT_EQ(compile(source, microsoft).status, exit_errors) << source;
 }
 

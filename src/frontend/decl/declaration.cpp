@@ -18,6 +18,7 @@
 #include "frontend/symbols/access.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
+#include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/types/predicates.h"
@@ -119,7 +120,8 @@ bool scan_init_declarator(const a_decl_specifiers& specifiers, const a_delayed_a
 
   if (specifiers.is_inline) pos_diagnostic(ec_inline_and_nonfunction, specifiers.inline_position);
   report_missing_type_specifier(state);
-  if (is_qualified(state.locator) && (is_typedef || (is_opencl() && decl_scope().kind == sck_class_struct_union))) {
+  if (is_qualified(state.locator) &&
+      (is_typedef || (is_opencl() && decl_scope().kind == sck_class_struct_union))) {
     reject_qualified_name(state);
     pop_scopes_down_to(depth);
   }
@@ -219,26 +221,43 @@ void translation_unit() {
   if (is_cplusplus()) scan_pending_bodies(a_body_time::end_of_source);
 }
 
-// specifiers declarator "=" expression
-a_symbol* condition_declaration() {
-  const a_source_position position = pos_curr_token;
-  const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::ordinary);
-  if (specifiers.defines_tag) pos_diagnostic(ec_type_definition_not_allowed, position);
-  a_decl_parse_state state(specifiers, a_decl_context::ordinary);
+// The one declarator of a variable in a statement's header. False if there is none.
+static bool header_declarator(a_decl_parse_state& state, a_source_position position) {
+  if (state.specifiers.defines_tag) pos_diagnostic(ec_type_definition_not_allowed, position);
   if (is_declarator_start()) declarator(state);
   if (!state.is_named()) {
     syntax_error(ec_exp_declarator_in_condition_decl);
-    return nullptr;
+    return false;
   }
   if (is_function_type(state.type) || is_array_type(state.type)) {
     pos_diagnostic(is_array_type(state.type) ? ec_array_type_not_allowed : ec_function_type_not_allowed,
                    state.locator.position);
     state.type = error_type();
   }
-  if (curr_token != tok_assign) diagnostic(ec_exp_assign);
   report_missing_type_specifier(state);
+  return true;
+}
+
+// specifiers declarator "=" expression
+a_symbol* condition_declaration() {
+  const a_source_position position = pos_curr_token;
+  const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::ordinary);
+  a_decl_parse_state state(specifiers, a_decl_context::ordinary);
+  if (!header_declarator(state, position)) return nullptr;
+  if (curr_token != tok_assign) diagnostic(ec_exp_assign);
   declare_variable_declarator(state);
   return state.symbol;
+}
+
+a_variable* iterator_declaration() {
+  const a_source_position position = pos_curr_token;
+  const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::ordinary);
+  a_decl_parse_state state(specifiers, a_decl_context::ordinary);
+  if (!header_declarator(state, position)) return nullptr;
+  state.storage_class = sc_auto;
+  decl_variable(state, true);
+  mark_variable_value_set(state.symbol);
+  return state.symbol->variable;
 }
 
 void local_declaration() {

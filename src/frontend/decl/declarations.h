@@ -35,6 +35,8 @@ bool scan_tested_block(Scan scan_item) {
 
 // Scans the variable that a condition declares, with its initializer. Null after an error.
 a_symbol* condition_declaration();
+// Scans the variable of a loop that gives it its values.
+a_variable* iterator_declaration();
 
 // Scans what stands between the parentheses of a catch clause, in the scope that holds the parameter. Null
 // for

@@ -16,6 +16,7 @@
 #include "frontend/overload/constructors.h"
 #include "frontend/overload/initialization.h"
 #include "frontend/symbols/symbol.h"
+#include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -55,6 +56,11 @@ bool is_allowed(a_cast_kind kind, const a_type* from, const a_type* to, a_source
     else
       return true;
     return false;
+  }
+  if (kind == ck_reinterpret_cast && settings.gpp_mode && !is_pointer_type(to) &&
+      f_types_are_compatible(from, to, TCF_IGNORE_QUALIFIERS)) {
+    pos_diagnostic(ec_nonstd_reinterpret_cast, position);
+    return true;
   }
   if (casts_away_qualifiers(from, to) && !pointer_cast_different_addrspace(from, to)) {
     pos_diagnostic(ec_cannot_cast_away_const, position, cast_name(kind));
@@ -117,6 +123,8 @@ void cast_object(a_type* type, an_operand& operand, a_cast_kind kind, a_source_p
 void cast_to_reference(a_type* reference, an_operand& operand, a_cast_kind kind, a_source_position position) {
   a_type* type = type_pointed_to(reference);
   const bool is_rvalue_reference = is_rvalue_reference_type(reference);
+  if (is_rvalue_reference && is_incomplete_type(type))
+    return error_in_operand(ec_cast_to_rvalue_ref_to_incomplete, operand, f_skip_typerefs(type));
   a_conversion conversion;
   if (kind == ck_any_cast || kind == ck_static_cast) {
     // The cast says that the object may be moved, if nobody else has.

@@ -318,6 +318,7 @@ void apply_conversion(an_operand& operand, const a_conversion& conversion) {
   do_operand_transformations(operand);
   if (!is_class_struct_union_type(type)) cast_operand(type, operand);
   if (!is_reference_type(conversion.type) || operand.is_error() || becomes_part_of_object(operand)) return;
+  if (expr_stack->needs_constant()) return error_in_operand(ec_init_needing_temp_not_allowed, operand);
   pos_diagnostic(ec_temp_used_for_ref_init, operand.position);
   hold_in_temporary(operand, type);
 }

@@ -72,7 +72,7 @@ bool is_entered_from(const a_flow_point& jump, const a_passage* passage) {
 }
 
 bool report_branch_into_closed_block(const a_flow_point& jump, const a_flow_point& target,
-                                       a_source_position position) {
+                                     a_source_position position) {
   if (!is_entered_from(jump, target.closed_block)) return false;
   pos_diagnostic(target.closed_block->refusal, position);
   return true;

@@ -6,6 +6,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/expressions.h"
 #include "frontend/preproc/pragmas.h"
+#include "frontend/stmt/for_each.h"
 #include "frontend/stmt/scanners.h"
 #include "frontend/stmt/statements.h"
 #include "frontend/symbols/redeclarations.h"
@@ -21,13 +22,14 @@ class a_loop {
  public:
   // Takes the keyword. A label in the body may make a loop useful that can't be reached from before, so
   // that is only judged behind the body.
-  explicit a_loop(a_statement_kind kind)
-      : statement(add_statement_at_stmt_pos(kind, pos_curr_token)),
+  explicit a_loop(a_statement_kind kind) : a_loop(kind, pos_curr_token) { get_token(); }
+  // Behind the keyword.
+  a_loop(a_statement_kind kind, a_source_position position)
+      : statement(add_statement_at_stmt_pos(kind, position)),
         entry_flow_(std::exchange(curr_body.flow, reachable)) {
     process_curr_construct_pragmas(nullptr, statement);
     breakable_.loop = &breakable_;
     breakable_.switch_statement = curr_body.breakable ? curr_body.breakable->switch_statement : nullptr;
-    get_token();
   }
 
   // What it declares lives anew in each iteration.
@@ -35,6 +37,8 @@ class a_loop {
     statement->expr = condition.expr;
     declaration_ = condition.declaration;
   }
+  // Runs at the beginning of each iteration.
+  void take_element(a_statement* element) { element_ = element; }
   void scan_body();
   void finish();
 
@@ -45,6 +49,7 @@ class a_loop {
   void test_declared_condition();
 
   a_statement* declaration_ = nullptr;
+  a_statement* element_ = nullptr;
   const a_reachability entry_flow_;
   a_breakable breakable_;
 };
@@ -56,10 +61,14 @@ void a_loop::warn_if_unreachable(uint64_t labels_before_body) {
   curr_body.flow.unreachable_reported = true;
 }
 
+static void append(a_statement* statements) {
+  *curr_body.next_link = statements;
+  while (*curr_body.next_link) curr_body.next_link = &(*curr_body.next_link)->next;
+}
+
 // while (T x = f()) body  is  while (1) { T x = f(); if (x) ; else break; body }
 void a_loop::test_declared_condition() {
-  *curr_body.next_link = declaration_;
-  while (*curr_body.next_link) curr_body.next_link = &(*curr_body.next_link)->next;
+  append(declaration_);
   a_statement* test = add_statement_at_stmt_pos(stmk_if, statement->position);
   test->expr = std::exchange(statement->expr, node_for_integer_constant(1, ik_int));
   a_statement* exit = test->else_statement = alloc_statement(stmk_goto);
@@ -73,6 +82,7 @@ void a_loop::scan_body() {
   const a_scoped_value innermost(curr_body.breakable, &breakable_);
   a_statement_slot slot(statement->loop_statement);
   if (declaration_) test_declared_condition();
+  if (element_) append(element_);
   dependent_statement(/*is_loop_body=*/true);
   warn_if_unreachable(labels_before_body);
   if (breakable_.continue_label) define_label(breakable_.continue_label, null_source_position);
@@ -124,7 +134,8 @@ void for_init_statement(a_for_loop& for_loop) {
   a_statement_slot slot(for_loop.initialization);
   loop_token(tok_extension);
   innermost_scope().declares = a_declared_part::for_init;
-  if ((is_cplusplus() || settings.c99_mode) && is_decl_start(an_undeclared_name_guess::before_identifier_or_star))
+  if ((is_cplusplus() || settings.c99_mode) &&
+      is_decl_start(an_undeclared_name_guess::before_identifier_or_star))
     declaration_statement();
   else if (!loop_token(tok_semicolon))
     expression_statement();
@@ -161,6 +172,18 @@ void declare_behind_loop() {
   }
 }
 
+void scan_for_each() {
+  const a_source_position position = pos_curr_token;
+  get_token();
+  const a_for_each_header header = scan_for_each_header();
+  a_loop loop(stmk_for, position);
+  loop.statement->expr = header.condition;
+  loop.statement->for_loop->increment = header.advance;
+  loop.take_element(header.element);
+  loop.scan_body();
+  loop.finish();
+}
+
 void scan_for() {
   a_loop loop(stmk_for);
   scan_for_header(loop);
@@ -174,6 +197,6 @@ void scan_for() {
 
 void while_statement() { scan_in_implicit_block(scan_while); }
 void do_statement() { scan_in_implicit_block(scan_do); }
-void for_statement() { scan_in_implicit_block(scan_for); }
+void for_statement() { scan_in_implicit_block(at_for_each() ? scan_for_each : scan_for); }
 
 }  // namespace fe

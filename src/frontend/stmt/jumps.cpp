@@ -155,7 +155,9 @@ void goto_statement() {
 
 // Whether the current token begins `name;` or `(name);`. A cast of the variable would ask for another object.
 static bool is_name_alone() {
-  const auto token_at = [](size_t distance) { return distance == 0 ? curr_token : peek_token(distance).kind; };
+  const auto token_at = [](size_t distance) {
+    return distance == 0 ? curr_token : peek_token(distance).kind;
+  };
   size_t depth = 0;
   while (token_at(depth) == tok_lparen) ++depth;
   if (token_at(depth) != tok_identifier) return false;

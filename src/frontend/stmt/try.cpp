@@ -66,8 +66,9 @@ a_handler* scan_handler(a_declared_part part, bool throws_again) {
       required_token(tok_rparen, ec_exp_rparen);
     }
     const bool is_constructor = special_kind_of(innermost_function_scope->routine) == sfk_constructor;
-    const a_scoped_value in_constructor(curr_body.in_handler_of_constructor,
-                                        curr_body.in_handler_of_constructor || (throws_again && is_constructor));
+    const a_scoped_value in_constructor(
+        curr_body.in_handler_of_constructor,
+        curr_body.in_handler_of_constructor || (throws_again && is_constructor));
     scan_block(a_flow_block_kind::plain);
     if (throws_again && curr_body.flow.stmt_is_reachable) add_rethrow();
   }
