@@ -30,6 +30,7 @@
 #include "hsail_asm/parser.h"
 #include "kcl_shader.h"
 #include "kernels/compile.h"
+#include "kernels/everyday.h"
 #include "kernels/opencl_twins.h"
 #include "sc/analysis/liveness.h"
 #include "sc/brig/passes.h"
@@ -234,8 +235,19 @@ void PrintTwins() {
       }
 }
 
+void PrintEverydayKernels() {
+  std::printf("\nFor each unit of work, beside what a careful hand needs\n\n%-16s %-16s %8s %8s %8s\n",
+              "kernel", "unit", "hand", "Vessa", "Sabrel");
+  wave::Executable vessa = compileEverydayKernels(wave::Chip::Vessa);
+  wave::Executable sabrel = compileEverydayKernels(wave::Chip::Sabrel);
+  for (const EverydayKernel& kernel : kEverydayKernels)
+    std::printf("%-16s %-16s %8.0f %8.1f %8.1f\n", kernel.name, kernel.unit, kernel.hand,
+                costOf(kernel, vessa), costOf(kernel, sabrel));
+}
+
 void PrintCosts() {
   PrintTwins();
+  PrintEverydayKernels();
   PrintCostTable("\nWith all registers", [](const CorpusKernel&) { return Limits{}; });
   PrintCostTable("\nWith few vector registers (fewVectors in corpus.h)", [](const CorpusKernel& kernel) {
     return Limits{kernel.fewVectors, Limits{}.scalars};

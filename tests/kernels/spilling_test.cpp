@@ -130,8 +130,8 @@ TEST(Spilling, LanesAreUsedAgain) {
   const KernelLaunch launch = Results([=](uint32_t i) {
     return kRounds * (std::min(i / 4 + 1, kDepth) + 100 * std::min(i / 4 + 2, kDepth));
   });
-  const uint32_t free = ExpectRight(KernelAround(body), SCCHIP_SABREL, {}, launch).NumVgprs;
-  EXPECT_EQ(ExpectRight(KernelAround(body), SCCHIP_SABREL, {{}, 256, 24}, launch).NumVgprs, free + 1);
+  const uint32_t free = ExpectRight(KernelAround(body), SCCHIP_BRIMMEL, {}, launch).NumVgprs;
+  EXPECT_EQ(ExpectRight(KernelAround(body), SCCHIP_BRIMMEL, {{}, 256, 24}, launch).NumVgprs, free + 1);
 }
 
 // What a loop changes in each round is there all the time, so that few loads may run ahead.

@@ -111,17 +111,22 @@ bool promoteIndex(GetElementPtrInst& address) {
   Value* narrow = nullptr;
   ConstantInt* constant = nullptr;
   if (index == address.idx_end() || !index->get()->getType()->isIntegerTy(64) ||
-      !isa<Instruction>(index->get()) ||
-      !match(index->get(), m_OneUse(m_SExt(m_OneUse(m_NSWAdd(m_Value(narrow), m_ConstantInt(constant)))))) ||
-      !narrow->getType()->isIntegerTy(32))
+      !isa<Instruction>(index->get()))
     return false;
+  const bool adds =
+      match(index->get(), m_OneUse(m_SExt(m_OneUse(m_NSWAdd(m_Value(narrow), m_ConstantInt(constant))))));
+  if (!adds &&
+      !match(index->get(), m_OneUse(m_SExt(m_OneUse(m_NSWSub(m_Value(narrow), m_ConstantInt(constant)))))))
+    return false;
+  if (!narrow->getType()->isIntegerTy(32)) return false;
   const unsigned space = address.getAddressSpace();
   if (space != kPrivateSpace && space != kLocalSpace && !indexesAnotherAddress(narrow, address)) return false;
 
   IRBuilder<> builder(&address);
   Value* old = index->get();
-  index->set(builder.CreateNSWAdd(builder.CreateSExt(narrow, old->getType()),
-                                  builder.getInt64(constant->getSExtValue())));
+  index->set(
+      builder.CreateNSWAdd(builder.CreateSExt(narrow, old->getType()),
+                           builder.getInt64(adds ? constant->getSExtValue() : -constant->getSExtValue())));
   RecursivelyDeleteTriviallyDeadInstructions(old);
   return true;
 }

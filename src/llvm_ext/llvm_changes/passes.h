@@ -47,6 +47,9 @@ Pass* createKIVReleaseLoopsPass();
 
 // ---- Loops ----
 
+// Behind loop rotation: joins the two tests of a loop whose first one is short.
+Pass* createKIVLoopTestsPass();
+
 // Before loop-invariant code motion: takes the loops away from it whose invariants don't all fit into the
 // free registers, and hoists as many as do.
 Pass* createKIVBudgetedHoistingPass();

@@ -47,6 +47,7 @@ constexpr Registration kRegistrations[] = {
     {PassId::SpareLoops, createKIVSpareLoopsPass},
     {PassId::ReleaseLoops, createKIVReleaseLoopsPass},
     {PassId::ForwardElements, createKIVForwardElementsPass},
+    {PassId::LoopTests, createKIVLoopTestsPass},
     {PassId::BudgetedHoisting, createKIVBudgetedHoistingPass},
     {PassId::LoopPragmas, createKIVLoopPragmasPass},
     {PassId::LoopUnroll, createKIVLoopUnrollPass},

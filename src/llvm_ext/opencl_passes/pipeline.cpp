@@ -171,6 +171,8 @@ void Pipeline::addEarlyCleanup() {
 void Pipeline::addWholeProgramPasses() {
   if (hook.EnableSimplifyLibCalls) add({createKIVSimplifyLibCallsPass(hook.UnsafeMath)});
   add({createGlobalOptimizerPass(), createIPSCCPPass(), createDeadArgEliminationPass()});
+  // LLVM's combiner would lose that an index like `x + 1 - 1` doesn't wrap.
+  if (hook.IsGPU) add({createKIVInstCombinerPass()});
   combineInstructions();
   simplifyCFG();
   add({createPruneEHPass()});
@@ -207,6 +209,7 @@ void Pipeline::addScalarPasses() {
 void Pipeline::addLoopPasses() {
   if (hook.IsGPU && !plan.hasLoops) return combineInstructions();
   add({createKIVSpareLoopsPass(), createLoopRotatePass()});
+  if (hook.IsGPU) add({createKIVLoopTestsPass()});
   if (hook.EnableLICM) add({createKIVBudgetedHoistingPass(), createLICMPass()});
   add({createLoopUnswitchPass(/*OptimizeForSize=*/level_ < 3)});
   combineInstructions();

@@ -35,7 +35,7 @@ struct Settings {
   bool loopConditionSimplification = true;
   bool loopExitUnification = true;
   unsigned maxLoopExitsToUnify = 5;
-  bool uniformOperations = false;
+  bool uniformOperations = true;
   bool uniformNonConstant = false;
   bool deadStoreElimination = true;
   bool vectorAccesses = true;

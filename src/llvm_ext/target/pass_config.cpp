@@ -68,9 +68,16 @@ class HSAILPassConfig : public TargetPassConfig {
   }
 
   bool addPreISel() override {
+    if (optimizes()) {
+      addPass(createStraightLineStrengthReducePass());
+      addPass(createNaryReassociatePass());
+      addPass(new IRStep<separateAddressTerms>("HSAIL address terms", settings_));
+      addPass(createEarlyCSEPass());
+      addPass(new IRStep<prepareGroupAccesses>("HSAIL group accesses", settings_));
+    }
     if (optimizes() && settings_.loopShaping)
       addPass(new IRStep<shapeLoops>("HSAIL specific control flow optimizations", settings_));
-    if (settings_.uniformOperations)
+    if (optimizes() && settings_.uniformOperations)
       addPass(new IRStep<markUniformLoads>("HSAIL uniform operations", settings_));
     return true;
   }

@@ -117,6 +117,7 @@ struct Addr {
   SCOperand* pointer = nullptr;  // of ADDR_SMEM: what the offset counts from; null: 0
   SCOperand** dwords = nullptr;  // of ADDR_SPILL: the variable's registers
   uint64_t offset = 0;           // added to the base or pointer
+  uint32_t alignment = 0;        // of the sum, where more than an element's is promised
 };
 
 }  // namespace sc

@@ -47,7 +47,7 @@ constexpr Access kAccesses[] = {
 // What is known about an address. A vector's elements may lie behind any other element.
 uint32_t AlignmentOf(const Addr& addr, uint32_t elementSize) {
   constexpr uint64_t kSegmentAlignment = 16;
-  if (addr.base) return elementSize;
+  if (addr.base) return std::max(elementSize, addr.alignment);
   const uint64_t offset = addr.offset | kSegmentAlignment;
   return std::max(elementSize, static_cast<uint32_t>(offset & -offset));
 }
@@ -71,6 +71,9 @@ const Access& ChooseAccess(BrigTranslator& t, const Addr& addr, uint32_t bytes, 
 
 Addr Behind(Addr addr, uint64_t bytes) {
   addr.offset += bytes;
+  if (addr.alignment == 0) return addr;
+  const uint64_t distance = bytes | addr.alignment;
+  addr.alignment = static_cast<uint32_t>(distance & -distance);
   return addr;
 }
 
@@ -192,6 +195,12 @@ uint32_t LoadElements(BrigTranslator& t, const AnyOperand* dsts, uint32_t count,
     return 1;
   }
   SCInst* load = t.GenMemoryOp(opcode, scalar ? STemp(registerSize) : VTemp(registerSize), addr, {});
+  // Loads of bytes and shorts fill a dword.
+  if (access.size == size && size < 4 && !scalar && dsts->size() == 8) {
+    SCInst* whole = t.GenExtend32to64(*dsts, load, t.IsSignedType(type));
+    if (last) *last = whole;
+    return 1;
+  }
   const uint32_t taken = std::min((access.size - skipped) / size, count);
   t.GenSplitOperand(dsts, taken, skipped / size, load, type, last);
   return taken;
@@ -223,7 +232,7 @@ void BrigTranslator::GenLoad(const AnyOperand* dsts, uint32_t count, uint32_t ty
       LoadInPieces(*this, dsts[i], size, access, place, lastOfElement);
     else
       taken = LoadElements(*this, dsts + i, count - i, type, access, place, lastOfElement);
-    place.offset += taken * size;
+    place = Behind(place, taken * size);
     i += taken;
   }
 }
@@ -372,10 +381,17 @@ bool IsObject(InstMem inst) {
          inst.segment() == BRIG_SEGMENT_READONLY;
 }
 
+// An aligned vector begins at a multiple of its size; one of three elements takes the room of four.
+void NoteAlignment(Addr* addr, InstMem inst, uint32_t count) {
+  const uint32_t room = count == 3 ? 4 : count;
+  if (inst.modifier().aligned()) addr->alignment = room * ElementSize(inst.type());
+}
+
 void Load(BrigTranslator& t, InstMem inst) {
   AnyOperand dsts[4];
   const uint32_t count = t.GenBrigVecOperand(dsts, inst, 0);
-  const Addr addr = t.DecomposeAddrOperand(inst, 1);
+  Addr addr = t.DecomposeAddrOperand(inst, 1);
+  NoteAlignment(&addr, inst, count);
   const uint32_t type = inst.type();
   if (!CanAccess(t, addr, count, type)) return t.Unsupported(inst, MissingPart::Address);
   if (IsObject(inst)) {
@@ -401,7 +417,8 @@ void Store(BrigTranslator& t, InstMem inst) {
   AnyOperand srcs[4];
   const uint32_t count = t.GenBrigVecOperand(srcs, inst, 0);
   if (srcs[0].IsNone()) return;
-  const Addr addr = t.DecomposeAddrOperand(inst, 1);
+  Addr addr = t.DecomposeAddrOperand(inst, 1);
+  NoteAlignment(&addr, inst, count);
   const uint32_t type = inst.type();
   if (!CanAccess(t, addr, count, type) || IsObject(inst)) return t.Unsupported(inst, MissingPart::Address);
   if (addr.memKind == ADDR_SPILL) return StoreSpilled(t, srcs, count, type, addr);

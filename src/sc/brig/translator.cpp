@@ -18,6 +18,15 @@ constexpr uint32_t kDebugAreaSize = 32;  // at the start of private memory, for 
 
 }  // namespace
 
+// Accesses by descriptor cost less: it adds what the wave shares of an address, and a constant. The chips
+// from Brimmel on have none with 64-bit addresses, and it takes four scalar registers.
+static bool PrefersFlatAddresses(const CompilerBase* compiler, bool largeModel) {
+  constexpr int kFewScalars = 48;
+  const TargetInfo& target = *compiler->target;
+  return !compiler->OptFlagIsOn(SCFLAG_BUFFER_FOR_GLOBAL) && target.OpcodeIsSupported(op::flat_load_dword) &&
+         (!largeModel || target.chip() >= SCCHIP_BRIMMEL || target.GetScalarRegisterLimit() < kFewScalars);
+}
+
 BrigTranslator::BrigTranslator(BrigContainer& program, uint32_t kernelOffset, CompilerBase* compiler)
     : compiler(compiler),
       cfg(compiler->cfg = compiler->irArena.New<SCCFG>(compiler)),
@@ -28,8 +37,6 @@ BrigTranslator::BrigTranslator(BrigContainer& program, uint32_t kernelOffset, Co
       groupAllocator(compiler, SCERR_LDS_LIMIT),
       argAllocator(compiler, SCERR_BAD_PROGRAM),
       kernargAllocator(compiler, SCERR_BAD_PROGRAM),
-      flatForGlobal(!compiler->OptFlagIsOn(SCFLAG_BUFFER_FOR_GLOBAL) &&
-                    compiler->target->OpcodeIsSupported(op::flat_load_dword)),
       calledFunctions(&compiler->passArena),
       kernelDirective_(program.directives().at(kernelOffset)) {
   if (!kernelDirective_ || kernelDirective_.modifier().isDeclaration())
@@ -93,6 +100,7 @@ void BrigTranslator::VisitDirective(const DirectiveVersion& version) {
   info->hsailMinor = version.hsailMinor();
   info->fullProfile = version.profile() == BRIG_PROFILE_FULL;
   info->largeModel = largeModel = version.machineModel() == BRIG_MACHINE_LARGE;
+  flatForGlobal = PrefersFlatAddresses(compiler, largeModel);
 }
 
 // ---- kernels and functions ----

@@ -233,8 +233,8 @@ class BrigTranslator {
   BrigSegmentAllocator argAllocator;  // begins anew in each function
   BrigSegmentAllocator kernargAllocator;
 
-  bool largeModel = true;    // addresses have 64 bits
-  const bool flatForGlobal;  // global memory is accessed by flat address
+  bool largeModel = true;      // addresses have 64 bits
+  bool flatForGlobal = false;  // global memory is accessed by flat address
 
   SCBlock* curBlock = nullptr;  // takes what is emitted
   uint32_t curInstOffset = 0;   // of the BRIG instruction that is being translated

@@ -76,6 +76,7 @@ class CleanCFExec {
   // What follows a block says whether EXEC is still needed behind it.
   void RemoveUnneededControlFlowExec() {
     for (SCBlock* block : cfg_->blocks.Reversed()) Clean(block);
+    if (!afterAllocation_) DropUnreadSaves();
   }
 
  private:
@@ -189,6 +190,25 @@ class CleanCFExec {
     fused->SetDstOperand(1, narrowing->Dst());
     RemoveInst(save);
     RemoveInst(narrowing);
+  }
+
+  // saved = EXEC; EXEC = saved & ~mask  ->  EXEC = EXEC & ~mask, when nobody else needs those lanes again
+  void DropUnreadSaves() {
+    Vector<uint32_t> reads(&cfg_->compiler->passArena);  // by the instruction that wrote the value
+    for (const SCBlock* block : cfg_->blocks)
+      for (const SCInst* inst : block->insts)
+        for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
+          if (const SCInst* def = inst->GetSrcDef(i)) ++reads[static_cast<uint32_t>(def->id)];
+    for (SCBlock* block : cfg_->blocks)
+      for (SCInst* inst : block->insts) {
+        SCInst* save = inst->Prev();
+        if (!save || !save->Is(op::s_mov_b64) || !IsExec(save->GetSrcOperand(0)) ||
+            inst->GetSrcDef(0) != save || !inst->Is(op::s_and_b64, op::s_andn2_b64) ||
+            !OnlyWritesExec(inst) || reads[static_cast<uint32_t>(save->id)] != 1)
+          continue;
+        inst->CopySrcOperand(0, 0, save);
+        RemoveInst(save);
+      }
   }
 
   // The instruction right before this one, when it makes the mask by inverting another one.

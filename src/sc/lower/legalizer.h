@@ -11,4 +11,7 @@ namespace sc {
 // From here on, nobody may put a new source into an instruction without knowing that it can be encoded.
 void TransformForLegality(SCCFG* cfg);
 
+// Behind it: constants that stand in registers don't get there anew in each iteration.
+void MoveConstantsOutOfLoops(SCCFG* cfg);
+
 }  // namespace sc

@@ -4,8 +4,8 @@
 // The steps of GenerateWaveCF that stand in files of their own, and what they share.
 namespace sc {
 
-// simple_loops.cpp. Loops that count, with one test at their beginning. The lanes that are done simply stop:
-// nobody has to know which ones are left.
+// simple_loops.cpp. Loops that are left in one place, where all their lanes come by. Those that are done
+// simply stop: nobody has to know which ones are left.
 bool CheckForSimpleSingleExitLoop(const WhileLoop* loop);
 // mask_repair.cpp. Lane masks are scalar: a wave that writes one writes the bits of all lanes. So a mask that
 // lanes read on another path than the one on which it was made goes there in a vector register.

@@ -17,6 +17,11 @@ bool DsCombine(SCCFG* cfg);
 uint32_t Ds2OffsetUnit(const SCInst* inst);
 bool Ds2ValidOffsets(uint32_t a, uint32_t b, uint32_t shift);
 
+// Moves the loads of a kernel's arguments to its start.
+bool LoadArgumentsFirst(SCCFG* cfg);
+// Lets descriptors hold what all lanes add to their addresses in global memory.
+bool MoveBasesToDescriptors(SCCFG* cfg);
+
 // Removes what nobody needs, copies that are only passed on, and phis of one value.
 bool EliminateDeadCode(SCCFG* cfg);
 // Makes a source read past copies. True when it changed.

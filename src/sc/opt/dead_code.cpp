@@ -1,6 +1,7 @@
 // Removes the instructions that no root needs, once sources read past copies and phis of one value.
 #include "sc/core/bitset.h"
 #include "sc/core/compiler.h"
+#include "sc/ir/builder.h"
 #include "sc/opt/cfg_passes.h"
 
 namespace sc {
@@ -26,6 +27,7 @@ class DeadCode {
       : cfg_(cfg),
         arena_(&cfg->compiler->passArena),
         needed_(arena_, static_cast<uint32_t>(cfg->compiler->nextInstId)),
+        carries_(arena_, static_cast<uint32_t>(cfg->compiler->nextInstId)),
         open_(arena_, 64) {}
 
   bool Run() {
@@ -98,7 +100,10 @@ class DeadCode {
       SCInst* inst = open_.pop_back();
       for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
         Propagate(inst, i);
-        if (SCInst* def = inst->GetSrcDef(i)) Need(def);
+        SCInst* def = inst->GetSrcDef(i);
+        if (!def) continue;
+        Need(def);
+        if (inst->GetSrcOperand(i) != def->Dst()) carries_.Add(static_cast<uint32_t>(def->id));
       }
     }
   }
@@ -106,15 +111,32 @@ class DeadCode {
   void Sweep() {
     for (SCBlock* block : cfg_->blocks)
       for (SCInst* inst : block->insts) {
-        if (needed_.Has(static_cast<uint32_t>(inst->id))) continue;
+        if (needed_.Has(static_cast<uint32_t>(inst->id))) {
+          DropUnreadCarry(inst);
+          continue;
+        }
         block->Remove(inst);
         changed_ = true;
       }
   }
 
+  // The lane mask of a sum's carries would take registers.
+  void DropUnreadCarry(SCInst* inst) const {
+    if (!inst->Is(op::v_add_i32, op::v_sub_i32, op::v_subrev_i32) || inst->NumDsts() != 2 ||
+        carries_.Has(static_cast<uint32_t>(inst->id)) || cfg_->IsInRootSet(inst))
+      return;
+    SCInst* plain = SCBuilder(cfg_->compiler)
+                        .Before(inst)
+                        .into(inst->Dst(), inst->Opcode(), SCSource(inst, 0), SCSource(inst, 1));
+    plain->Set(SCINST_UNIFORM, inst->Has(SCINST_UNIFORM));
+    plain->AsSCInstVectorAlu()->clamp = inst->AsSCInstVectorAlu()->clamp;
+    inst->block->Remove(inst);
+  }
+
   SCCFG* const cfg_;
   Arena* const arena_;
-  BitSet needed_;  // by the numbers of instructions
+  BitSet needed_;   // by the numbers of instructions
+  BitSet carries_;  // those of which more than the first result is read
   Vector<SCInst*> open_;
   bool changed_ = false;
 };

@@ -1,6 +1,7 @@
 // Joins two data-share accesses with one address into an access with two offsets.
 #include <algorithm>
 
+#include "sc/analysis/register_room.h"
 #include "sc/core/compiler.h"
 #include "sc/ir/builder.h"
 #include "sc/opt/cfg_passes.h"
@@ -98,8 +99,12 @@ struct ByAddressRead {
 // Serves one block.
 class DsCombiner {
  public:
-  explicit DsCombiner(SCCFG* cfg)
-      : arena_(&cfg->compiler->passArena), b_(cfg->compiler), addresses_(arena_), readers_(arena_) {}
+  DsCombiner(SCCFG* cfg, RegisterRoom& room)
+      : room_(room),
+        arena_(&cfg->compiler->passArena),
+        b_(cfg->compiler),
+        addresses_(arena_),
+        readers_(arena_) {}
 
   bool Run(SCBlock* block) {
     bool changed = false;
@@ -172,7 +177,7 @@ class DsCombiner {
   // Without an operand: the address that the access has.
   Base ChooseBase(SCInstDataShare* access, uint32_t first, uint32_t second, uint32_t unit,
                   AddressRecord* record) {
-    const uint32_t place = access->Data<DsCombineInstPhaseData>()->place;
+    uint32_t place = access->Data<DsCombineInstPhaseData>()->place;
     if (FitInSomeUnit(first, second, unit)) return {nullptr, 0, 0};
     for (const Base& base : record->bases)
       if (base.place <= place && base.distance <= std::min(first, second) &&
@@ -186,7 +191,16 @@ class DsCombiner {
       access->SetSrcImmed(0, static_cast<uint32_t>(access->GetSrcImmed(0)) + distance);
       operand = access->GetSrcOperand(0);
     } else {
-      operand = b_.Before(access).vop(op::v_add_i32, address, distance)->Dst();
+      // Before a loop that doesn't change the address.
+      SCInst* def = access->GetSrcDef(0);
+      const bool isKnownBefore = def && def->block && def->block->LoopDepth() < access->block->LoopDepth() &&
+                                 room_.TakeVector(access->block->region->GetLoopAround());
+      if (isKnownBefore)
+        def->IsPhi() ? b_.AfterPhis(def->block) : b_.After(def);
+      else
+        b_.Before(access);
+      operand = b_.vop(op::v_add_i32, address, distance)->Dst();
+      if (isKnownBefore) place = 0;
     }
     record->bases.push_back({operand, distance, operand->IsImmed() ? 0 : place});
     return record->bases.back();
@@ -223,6 +237,7 @@ class DsCombiner {
     earlier->block->Remove(earlier);
   }
 
+  RegisterRoom& room_;
   Arena* const arena_;
   SCBuilder b_;
   InternalAssociatedList<SCInst::src_desc, AddressRecord*, ByAddressRead> addresses_;
@@ -246,9 +261,10 @@ bool Ds2ValidOffsets(uint32_t a, uint32_t b, uint32_t shift) {
 }
 
 bool DsCombine(SCCFG* cfg) {
+  RegisterRoom room(cfg);
   bool changed = false;
   for (SCBlock* block : cfg->blocks)
-    if (AccessesDataShare(block)) changed |= DsCombiner(cfg).Run(block);
+    if (AccessesDataShare(block)) changed |= DsCombiner(cfg, room).Run(block);
   return changed;
 }
 

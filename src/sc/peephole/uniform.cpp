@@ -1,5 +1,6 @@
 // Finds what may differ between lanes. It begins with the instructions that tell lanes apart and follows
-// their results to the readers, and through branches to all that these control. The rest is uniform.
+// their results to the readers, and through branches to where the paths of lanes meet again. The rest is
+// uniform among the lanes that run it.
 #include "sc/peephole/uniform.h"
 
 #include "sc/core/bitset.h"
@@ -51,15 +52,15 @@ bool ReadsVarying(const SCInst* inst, Varies&& varies) {
   });
 }
 
-SCBlock* LastBlockOf(const CFRegion* region) { return region->SingleExit() ? region->exit : region->footer; }
-
 class VaryingInsts {
  public:
   explicit VaryingInsts(SCCFG* cfg)
       : cfg_(cfg),
         varying_(&cfg->compiler->passArena, static_cast<uint32_t>(cfg->compiler->nextInstId)),
         parted_(&cfg->compiler->passArena, cfg->NumBlockIds()),
+        breaksInside_(&cfg->compiler->passArena, cfg->NumBlockIds()),
         open_(&cfg->compiler->passArena, 64) {
+    if (cfg->structured) FindBreaks();
     for (const SCBlock* block : cfg->blocks)
       for (SCInst* inst : block->insts)
         if (CanVary(inst) && (IsVaryingSeed(inst) || ReadsVarying(inst, [](const SCInst*) { return false; })))
@@ -82,31 +83,51 @@ class VaryingInsts {
     if (IsLaneBranch(inst) && cfg_->structured) PartLanes(inst->block->region);
   }
 
-  // Lanes take different paths in the region, and so in a loop that some of them leave from there.
+  // Lanes take different paths in the region. Where these meet, what each lane brings along differs.
   void PartLanes(CFRegion* region) {
-    if (region->IsIfWithBreak()) region = region->GetLoopAround();
-    if (!parted_.Has(region->header->id) && MarkRegion(region)) PartLanes(region->GetLoopAround());
+    if (parted_.Has(region->header->id)) return;
+    parted_.Add(region->header->id);
+    if (region->IsWhileLoop()) return LeaveOneByOne(region);
+    MarkPhis(region->IfEnd());
+    if (region->IsIfWithBreak() || breaksInside_.Has(region->header->id)) PartLanes(region->GetLoopAround());
   }
 
-  // Regions inside that are marked already are passed over. Tells whether lanes may break out of the region.
-  bool MarkRegion(const CFRegion* region) {
-    parted_.Add(region->header->id);
-    bool breaksOut = false;
-    const SCBlock* block = region->IsWhileLoop() ? region->header : region->header->Next();
-    for (; block != region->exit; block = block->Next()) {
-      for (SCInst* inst : block->insts) Mark(inst);
-      CFRegion* inner = block->region;
-      if (inner == region || inner->header != block) continue;
-      if (inner->IsIfWithBreak()) breaksOut |= !inner->GetLoopAround()->EnclosedIn(region);
-      if (parted_.Has(block->id)) block = LastBlockOf(inner)->Prev();
-    }
+  // Lanes leave the loop in different iterations. Each keeps the values of its last one.
+  void LeaveOneByOne(const CFRegion* loop) {
+    MarkPhis(loop->footer);
+    MarkPhis(loop->exit);
+    const auto isInside = [&](const SCBlock* block) {
+      return block != loop->exit && block->region->EnclosedIn(loop);
+    };
+    for (SCBlock* block = loop->header; block != loop->exit; block = block->Next())
+      for (const SCInst* inst : block->insts)
+        for (const SCOperand* result : inst->Dsts())
+          if (result && !result->IsConstant() && !IsMemoryToken(result->kind))
+            ForEachUse(result, [&](const SourceRead& use) {
+              if (!isInside(use.inst->block)) Mark(use.inst);
+            });
+  }
+
+  void MarkPhis(const SCBlock* block) {
     for (SCInst* phi = block->insts.First(); phi && phi->IsPhi(); phi = phi->Next()) Mark(phi);
-    return breaksOut;
+  }
+
+  // The regions from which a loop around them can be left.
+  void FindBreaks() {
+    for (const SCBlock* block : cfg_->blocks) {
+      if (!block->IsIfHeader() || !block->region->IsIfWithBreak()) continue;
+      const CFRegion* loop = block->region->GetLoopAround();
+      for (const CFRegion* region = block->region->parent; region != loop; region = region->parent) {
+        if (breaksInside_.Has(region->header->id)) break;
+        breaksInside_.Add(region->header->id);
+      }
+    }
   }
 
   SCCFG* const cfg_;
   BitSet varying_;
-  BitSet parted_;  // regions, by their header
+  BitSet parted_;        // regions, by their header
+  BitSet breaksInside_;  // the same
   Vector<SCInst*> open_;
 };
 

@@ -19,6 +19,29 @@ bool WantsScalar(const SourceRead& use) {
   return reader->ResourceIndex() >= 0 && static_cast<int>(use.src) >= reader->ResourceIndex();
 }
 
+// Some lanes go on without the others.
+bool IsLeftOneByOne(const CFRegion* loop) {
+  for (const SCBlock* pred : loop->exit->preds)
+    for (const CFRegion* region = pred->region; region != loop; region = region->parent) {
+      const SCInst* branch = region->header->GetCFInst();
+      if (branch && branch->Is(op::if_th_bit0, op::if_th_bit1) && !branch->Has(SCINST_UNIFORM)) return true;
+    }
+  return false;
+}
+
+// Where lanes leave the loop one by one, each takes along what the phi would get next. That would be copied
+// for them in each iteration.
+bool IsTakenOutByLanes(const SCInst* phi) {
+  if (!phi->block->IsLoopHeader() || !IsLeftOneByOne(phi->block->region)) return false;
+  for (uint32_t i = 0; i < phi->NumSrcs(); ++i)
+    if (const SCInst* next = phi->GetSrcDef(i);
+        next && next->block && !AllUses(next->Dst(), [&](const SourceRead& use) {
+          return ScalarHoldsIn(next->block, use.inst->block);
+        }))
+      return true;
+  return false;
+}
+
 void ChangeKind(SCInst* phi, SCRegType kind) {
   phi->SetDstRegWithSize(0, kind, phi->block->cfg->compiler->NewTemp(kind), phi->Dst()->size);
 }
@@ -42,7 +65,11 @@ void UniformPhis::ConvertUniformPhis() {
   for (const SCBlock* block : cfg_->blocks) {
     int bytes = 0;
     for (SCInst* phi = block->insts.First(); phi && phi->IsPhi(); phi = phi->Next()) {
-      if (!phi->Has(SCINST_UNIFORM) || phi->Dst()->kind != SCREG_VTEMP || !AllUses(phi->Dst(), TakesScalars))
+      const auto takesScalar = [&](const SourceRead& use) {
+        return TakesScalars(use) && ScalarHoldsIn(block, use.inst->block);
+      };
+      if (!phi->Has(SCINST_UNIFORM) || phi->Dst()->kind != SCREG_VTEMP || !AllUses(phi->Dst(), takesScalar) ||
+          IsTakenOutByLanes(phi))
         continue;
       bytes += phi->Dst()->size;
       if (bytes > mostBytes) break;

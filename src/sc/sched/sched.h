@@ -26,4 +26,7 @@ class InstScheduler {
 
 inline void ScheduleInstructionsPreRA(SCCFG* cfg) { InstScheduler(cfg).ScheduleInstructionsPreRA(); }
 
+// Behind it: lets the values that loops hand on share a register with their predecessors.
+void ReadPhisEarly(SCCFG* cfg);
+
 }  // namespace sc

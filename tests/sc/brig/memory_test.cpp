@@ -274,12 +274,12 @@ TEST(BrigMemory, RefusesWhatCantBeReached) {
 // ---- which accesses are used ----
 
 // The operations of a kernel's body.
-std::string Operations(const std::string& text, const uint32_t* clientOptions = nullptr) {
+std::string Operations(const std::string& text) {
   HsailProgram program(
       "align 16 global_u8 &global[64]; align 16 readonly_u8 &fixed[64];"
       "kernel &k(kernarg_u32 %arg) { align 16 group_u8 %group[64]; align 16 private_u8 %private[64];" +
           text + "};",
-      SCCHIP_SABREL, clientOptions);
+      SCCHIP_SABREL);
   std::string names;
   for (const SCInst* inst : program.translator().kernel->body->insts)
     names += (names.empty() ? "" : " ") + std::string(inst->Info().mnemonic);
@@ -287,19 +287,13 @@ std::string Operations(const std::string& text, const uint32_t* clientOptions = 
 }
 
 TEST(BrigMemory, TakesNoMoreAccessesThanNeeded) {
-  uint32_t throughBuffer[4] = {};
-  SCSetSCOption(throughBuffer, SCOption_USE_BUFFER_FOR_HSA_GLOBAL, 1);
-  const struct {
-    const char* text;
-    const char* operations;
-    const uint32_t* clientOptions = nullptr;
-  } kCases[] = {
+  const std::pair<const char*, const char*> kCases[] = {
       {"ld_group_u8 $s0, [%group];", "ds_read_u8"},
       {"ld_v4_global_u8 ($s0, $s1, $s2, $s3), [&global];",
-       "buffer_load_dword v_bfe_u32 v_bfe_u32 v_bfe_u32 v_bfe_u32", throughBuffer},
+       "buffer_load_dword v_bfe_u32 v_bfe_u32 v_bfe_u32 v_bfe_u32"},
       {"ld_v4_global_u32 ($s0, $s1, $s2, $s3), [&global];",
-       "flat_load_dwordx4 v_mov_b32 v_mov_b32 v_mov_b32 v_mov_b32"},
-      {"st_v3_global_u32 ($s0, $s1, $s2), [&global];", "merge flat_store_dwordx3"},
+       "buffer_load_dwordx4 v_mov_b32 v_mov_b32 v_mov_b32 v_mov_b32"},
+      {"st_v3_global_u32 ($s0, $s1, $s2), [&global];", "merge buffer_store_dwordx2 buffer_store_dword"},
       // A flat address may lead to private memory, which gives one dword at a time.
       {"ld_v2_u32 ($s0, $s1), [$d0];", "flat_load_dword v_add_i32 v_addc_u32 merge flat_load_dword"},
       {"ld_private_u64 $d0, [%private];", "buffer_load_dword buffer_load_dword merge"},
@@ -316,17 +310,16 @@ TEST(BrigMemory, TakesNoMoreAccessesThanNeeded) {
       {"ld_width(all)_readonly_u32 $s0, [&fixed];", "s_mov_b64 s_load_dword v_mov_b32"},
       {"ld_width(WAVESIZE)_readonly_u32 $s0, [$d0];",
        "v_readfirstlane_b32 v_readfirstlane_b32 merge s_load_dword v_mov_b32"},
-      {"ld_width(32)_readonly_u32 $s0, [&fixed];", "flat_load_dword"},
+      {"ld_width(32)_readonly_u32 $s0, [&fixed];", "buffer_load_dword"},
       {"ld_width(all)_global_u32 $s0, [&global]; st_global_u32 1, [$d0];",
-       "s_mov_b64 s_load_dword v_mov_b32 flat_store_dword"},
+       "s_mov_b64 s_load_dword v_mov_b32 buffer_store_dword"},
       {"st_global_u32 1, [$d0]; ld_width(all)_global_u32 $s0, [&global];",
-       "flat_store_dword flat_load_dword"},
-      {"barrier; ld_width(all)_global_u32 $s0, [&global];", "fence flat_load_dword"},
+       "buffer_store_dword buffer_load_dword"},
+      {"barrier; ld_width(all)_global_u32 $s0, [&global];", "fence buffer_load_dword"},
       {"@a: ld_width(all)_global_u32 $s0, [&global]; @b: cbr $c0, @a; st_global_u32 1, [$d0]; brn @b;",
-       "label flat_load_dword label s_cbranch_fork flat_store_dword s_branch"},
+       "label buffer_load_dword label s_cbranch_fork buffer_store_dword s_branch"},
   };
-  for (const auto& [text, operations, clientOptions] : kCases)
-    EXPECT_EQ(Operations(text, clientOptions), operations) << text;
+  for (const auto& [text, operations] : kCases) EXPECT_EQ(Operations(text), operations) << text;
 }
 
 // The chip's sum of register and offset doesn't wrap around.

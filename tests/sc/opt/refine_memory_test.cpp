@@ -44,7 +44,8 @@ TEST(RefineMemory, PromotesPrivateVariablesWhereItPays) {
     kernel.Run(EliminateDeadCode).Run(RefineMemory);
     EXPECT_EQ(kernel.Count(op::buffer_load_dword), test.loads);
     EXPECT_EQ(kernel.CountInLoops(op::buffer_load_dword), test.loadsInLoops);
-    EXPECT_EQ(kernel.Count(op::buffer_store_dword), test.stores);
+    const size_t results = 1;  // the kernel stores one
+    EXPECT_EQ(kernel.Count(op::buffer_store_dword), test.stores + results);
     EXPECT_EQ(kernel.info().GetTotalScratchSize(), test.loads ? test.words : 0);
   }
 }

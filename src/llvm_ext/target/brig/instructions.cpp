@@ -82,6 +82,13 @@ void BRIGAsmPrinter::emitPlain(StringRef mnemonic, ArrayRef<MachineOperand> oper
   for (const MachineOperand& operand : operands) addOperand(operand);
 }
 
+// Whether the address of a vector in group memory, where wide accesses need that, is a multiple of its size.
+static bool isAlignedVector(const MachineInstr& access, BrigSegment segment, BrigTypeX type) {
+  const unsigned lanes = HSAIL::getLaneCount(access);
+  return lanes > 1 && segment == BRIG_SEGMENT_GROUP && access.hasOneMemOperand() &&
+         (*access.memoperands_begin())->getAlign() >= PowerOf2Ceil(uint64_t{lanes} * getBitSize(type) / 8);
+}
+
 void BRIGAsmPrinter::emitAccess(const MachineInstr& access, BrigOpcode opcode) {
   const auto number = [&](HSAIL::MemoryOperand which) { return getMemoryOperand(access, which).getImm(); };
   const auto type = BrigTypeX(number(HSAIL::kType));
@@ -94,6 +101,9 @@ void BRIGAsmPrinter::emitAccess(const MachineInstr& access, BrigOpcode opcode) {
     inst.segment(segment);
     inst.width(BrigWidth(number(HSAIL::kWidth)));
     inst.equivClass(0);
+    MemoryModifier modifier;
+    modifier.aligned(isAlignedVector(access, segment, type));
+    inst.modifier(modifier);
     last_ = inst;
   }
   ArrayRef<MachineOperand> operands = operandsOf(access);

@@ -109,8 +109,12 @@ multiclass FloatPatterns<Kind k, Kind raw> {
   defm : ToInteger<t, k.name, fp_to_sint, "s32">;
   defm : ToInteger<t, k.name, fp_to_uint, "u32">;
 
-  let Predicates = [LessPreciseFPMAD] in
-  def : Pat<(fadd (fmul t:$a, t:$b), t:$c), (I<"nfma_"#k.name>.i $a, $b, $c)>;
+  // The shader compiler's operands have signs of their own.
+  let Predicates = [LessPreciseFPMAD] in {
+    def : Pat<(fadd (fmul t:$a, t:$b), t:$c), (I<"nfma_"#k.name>.i $a, $b, $c)>;
+    def : Pat<(fsub t:$c, (fmul t:$a, t:$b)), (I<"nfma_"#k.name>.i (I<"neg_"#k.name>.i $a), $b, $c)>;
+    def : Pat<(fsub (fmul t:$a, t:$b), t:$c), (I<"nfma_"#k.name>.i $a, $b, (I<"neg_"#k.name>.i $c))>;
+  }
 }
 defm : FloatPatterns<Float, Bits32>;
 defm : FloatPatterns<Double, Bits64>;

@@ -80,7 +80,8 @@ class Run {
     sort(sorted, [](auto* a, auto* b) { return offsetOf(a) < offsetOf(b); });
     bool changed = false;
     for (ArrayRef<MachineInstr*> rest = sorted; !rest.empty();) {
-      const Lanes lanes = takeLanes(rest);
+      Lanes lanes = takeLanes(rest);
+      if (lanes.size() == 3 && areFirstOfFour(*lanes.front())) lanes.push_back(nullptr);
       if (lanes.size() < 2) continue;
       replace(lanes);
       changed = true;
@@ -103,6 +104,16 @@ class Run {
       lanes.push_back(sorted.front());
     }
     return lanes;
+  }
+
+  // Of a vector of bytes or shorts, which is loaded as a whole faster than in pieces.
+  static bool areFirstOfFour(const MachineInstr& lowest) {
+    const MachineMemOperand& memory = *lowest.memoperands().front();
+    if (lowest.mayStore() || sizeOf(lowest) >= 4 || !memory.getValue() || memory.getOffset() != 0)
+      return false;
+    const auto* vector =
+        dyn_cast<FixedVectorType>(memory.getValue()->stripPointerCasts()->getType()->getPointerElementType());
+    return vector && vector->getNumElements() == 4 && vector->getScalarSizeInBits() == 8 * sizeOf(lowest);
   }
 
   void replace(const Lanes& lanes) const {

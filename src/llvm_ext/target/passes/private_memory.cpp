@@ -167,10 +167,22 @@ void initializePrivateVariables(Module& module) {
 
 // Selection computes with the low bits of addresses that it believes to be zero. An object whose address the
 // program sees keeps its alignment within a larger one.
+// Neighbouring elements of group memory can be accessed at once only from aligned places on.
+static void alignVectors(GlobalVariable& variable, const DataLayout& layout) {
+  constexpr uint64_t kVectorSize = 16;
+  if (variable.getAddressSpace() == kGroup &&
+      layout.getTypeAllocSize(variable.getValueType()) >= kVectorSize &&
+      variable.getAlign().valueOrOne() < kVectorSize)
+    variable.setAlignment(Align(kVectorSize));
+}
+
 void limitAlignments(Module& module) {
   orderByAlignment(module);
   for (GlobalVariable& variable : module.globals())
-    if (variable.getValueType()->isSized()) limitAlignment(variable, module.getDataLayout());
+    if (variable.getValueType()->isSized()) {
+      limitAlignment(variable, module.getDataLayout());
+      alignVectors(variable, module.getDataLayout());
+    }
   for (Function& function : module)
     for (Instruction& instruction : make_early_inc_range(instructions(function)))
       if (auto* object = dyn_cast<AllocaInst>(&instruction)) limitAlignment(*object, module.getDataLayout());

@@ -1,4 +1,5 @@
-// Long vectors of bytes or shorts are loaded, stored and combined bit by bit as vectors of words.
+// Long vectors of bytes or shorts are loaded, stored and combined bit by bit as vectors of words. Short ones
+// are copied in one piece.
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm_ext/target/passes/passes.h"
@@ -44,10 +45,37 @@ bool coarsen(Instruction& instruction) {
   return true;
 }
 
+// Stores what was loaded and what nobody else wants to know.
+bool copyWhole(StoreInst& store) {
+  auto* const load = dyn_cast<LoadInst>(store.getValueOperand());
+  if (!load || !load->hasOneUse() || !load->isSimple() || !store.isSimple()) return false;
+  Type* const type = load->getType();
+  const unsigned bits = type->getPrimitiveSizeInBits();
+  if (!type->isVectorTy() || !(type->isIntOrIntVectorTy(8) || type->isIntOrIntVectorTy(16)) ||
+      !(bits == 16 || bits == 32 || bits == 64))
+    return false;
+  Type* const word = Type::getIntNTy(type->getContext(), std::min(bits, 32u));
+  Type* const whole = bits == 64 ? FixedVectorType::get(word, 2) : word;
+  const auto pointerTo = [&](IRBuilder<>& builder, Value* place) {
+    return builder.CreateBitCast(place, whole->getPointerTo(place->getType()->getPointerAddressSpace()));
+  };
+  IRBuilder<> atLoad(load), atStore(&store);
+  Value* const value =
+      atLoad.CreateAlignedLoad(whole, pointerTo(atLoad, load->getPointerOperand()), load->getAlign());
+  atStore.CreateAlignedStore(value, pointerTo(atStore, store.getPointerOperand()), store.getAlign());
+  store.eraseFromParent();
+  load->eraseFromParent();
+  return true;
+}
+
 }  // namespace
 
 bool coarsenVectors(Function& function, const Settings&) {
   bool changed = false;
+  SmallVector<StoreInst*, 8> stores;
+  for (Instruction& instruction : instructions(function))
+    if (auto* store = dyn_cast<StoreInst>(&instruction)) stores.push_back(store);
+  for (StoreInst* store : stores) changed |= copyWhole(*store);
   for (Instruction& instruction : make_early_inc_range(instructions(function)))
     changed |= coarsen(instruction);
   return changed;

@@ -40,6 +40,10 @@ constexpr Rule kRules[] = {
       .let('n', [](auto& s) { return ShiftRightSigned(s['j'], s.Amount('k')); }),
   rule(2120, "Lshl64ToMov", "v_lshl_b64 #j, #k -> d", "v_mov_b64 #n -> d")
       .let('n', [](auto& s) { return s.Wide('j') << s['k'] % 64; }),
+  // Addresses of group memory are computed in 64 bits, of which the chip takes 32.
+  rule(2125, "Lshl64AddToLshl32Add",
+       "v_lshl_b64 a, #k -> x;  v_add_i32 x, b:r -> d, ...", "v_lshl_b32 a[0:4], #k -> t;  v_add_i32 t, b -> d, ...")
+      .when([](auto& s) { return s['k'] < 32; }),
   rule(2130, "Lshr64ToMov", "v_lshr_b64 #j, #k -> d", "v_mov_b64 #n -> d")
       .let('n', [](auto& s) { return s.Wide('j') >> s['k'] % 64; }),
   rule(2140, "Ashr64ToMov", "v_ashr_i64 #j, #k -> d", "v_mov_b64 #n -> d")

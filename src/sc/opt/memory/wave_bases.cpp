@@ -1,0 +1,458 @@
+// Takes the part of a global address that the whole wave shares out of the lanes' arithmetic: it becomes the
+// base of the access's descriptor, which the chip adds for nothing.
+#include <algorithm>
+
+#include "sc/core/compiler.h"
+#include "sc/ir/access_limits.h"
+#include "sc/ir/builder.h"
+#include "sc/opt/cfg_passes.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
+namespace {
+
+// Half of a 64-bit value: a dword of a register, or a constant.
+struct Half {
+  SCOperand* reg;  // null: a constant
+  uint32_t value;  // the constant, or the byte of the register that the half begins with
+
+  SCInst* Def() const { return reg ? reg->Def() : nullptr; }
+  bool operator==(const Half& other) const { return reg == other.reg && value == other.value; }
+};
+
+struct Wide {
+  Half lo;
+  Half hi;
+
+  bool IsConstant() const { return !lo.reg && !hi.reg; }
+  uint64_t Constant() const { return uint64_t{hi.value} << 32 | lo.value; }
+  // Both halves stand side by side in a register.
+  bool IsPair() const { return lo.reg && lo.reg == hi.reg && hi.value == lo.value + 4; }
+  bool operator==(const Wide& other) const { return lo == other.lo && hi == other.hi; }
+};
+
+Half ReadHalf(const SCInst* reader, uint32_t src, uint32_t byte) {
+  SCOperand* operand = reader->GetSrcOperand(src);
+  const uint32_t from = reader->GetSrcSubLoc(src) + byte;
+  if (byte >= reader->GetSrcSize(src)) return {nullptr, 0};
+  if (operand->IsImmed()) return {nullptr, static_cast<uint32_t>(BytesOfImmed(operand->Immed(), from, 4))};
+  return {operand, from};
+}
+
+// What a merge puts there.
+Half SkipMerges(Half half) {
+  while (const SCInst* merge = half.Def()) {
+    if (!merge->Is(op::merge)) break;
+    uint32_t begin = 0, src = 0;
+    while (src < merge->NumSrcs() && begin + merge->GetSrcSize(src) <= half.value)
+      begin += merge->GetSrcSize(src++);
+    if (src == merge->NumSrcs() || half.value + 4 > begin + merge->GetSrcSize(src)) break;
+    half = ReadHalf(merge, src, half.value - begin);
+  }
+  return half;
+}
+Wide ReadWide(const SCInst* reader, uint32_t src) {
+  return {SkipMerges(ReadHalf(reader, src, 0)), SkipMerges(ReadHalf(reader, src, 4))};
+}
+
+bool IsPlain(const SCInst* inst) {
+  const SCInstVectorAlu* alu = inst->AsSCInstVectorAlu();
+  return alu && !alu->clamp && alu->negateMask == 0 && alu->absMask == 0 && alu->signExtendMask == 0;
+}
+
+// The instruction that adds up or subtracts the high halves, if the value is a sum or a difference.
+const SCInst* GetSum(const Wide& value) {
+  const SCInst *low = value.lo.Def(), *high = value.hi.Def();
+  if (!low || !high || low->NumDsts() != 2 || high->GetSrcOperand(2) != low->GetDstOperand(1)) return nullptr;
+  const bool isSum = (low->Is(op::v_add_i32) && high->Is(op::v_addc_u32)) ||
+                     (low->Is(op::v_sub_i32) && high->Is(op::v_subb_u32));
+  return isSum && low->Dst() == value.lo.reg && high->Dst() == value.hi.reg && IsPlain(low) && IsPlain(high)
+             ? high
+             : nullptr;
+}
+bool Subtracts(const SCInst* high) { return high->Is(op::v_subb_u32); }
+// Any pairing of the halves gives the same sum; this one keeps registers together.
+Wide GetTerm(const SCInst* high, uint32_t i) {
+  const SCInst* low = high->GetSrcDef(2);
+  const auto read = [&](uint32_t fromLow, uint32_t fromHigh) {
+    return Wide{SkipMerges(ReadHalf(low, fromLow, 0)), SkipMerges(ReadHalf(high, fromHigh, 0))};
+  };
+  const bool crossed = !Subtracts(high) && (read(0, 1).IsPair() || read(1, 0).IsPair());
+  return read(i, crossed ? 1 - i : i);
+}
+
+constexpr uint32_t kMostTerms = 4;
+
+struct SharedTerm {
+  Wide value;
+  bool isSubtracted;
+  bool operator==(const SharedTerm& other) const {
+    return value == other.value && isSubtracted == other.isSubtracted;
+  }
+};
+
+// A sum's parts.
+struct Parts {
+  SharedTerm shared[kMostTerms];  // what all lanes add
+  uint32_t numShared = 0;
+  uint64_t constant = 0;
+  bool hasLanes = false;
+  Wide lanes;  // the rest
+};
+
+class WaveBases {
+ public:
+  explicit WaveBases(SCCFG* cfg)
+      : cfg_(cfg),
+        arena_(&cfg->compiler->passArena),
+        places_(arena_),
+        parts_(arena_),
+        merges_(arena_),
+        bases_(arena_) {
+    uint32_t place = 0;
+    for (const SCBlock* block : cfg->blocks)
+      for (const SCInst* inst : block->insts) places_[static_cast<uint32_t>(inst->id)] = ++place;
+  }
+
+  bool Run() {
+    bool changed = false;
+    for (SCBlock* block : cfg_->blocks)
+      for (SCInst* inst : block->insts) {
+        Collect(inst);
+        changed |= inst->Is(op::s_load_dword) && ComputeScalarAddress(inst);
+      }
+    // Each takes four scalar registers. Others are needed, too.
+    constexpr int kOtherRegisters = 32, kRegistersPerBase = 6;
+    const int free = cfg_->compiler->target->GetScalarRegisterLimit() - kOtherRegisters;
+    const auto most = static_cast<uint32_t>(std::max(free / kRegistersPerBase, 0));
+    std::stable_sort(bases_.begin(), bases_.end(),
+                     [](const Base* a, const Base* b) { return a->accesses.size() > b->accesses.size(); });
+    if (bases_.size() > most) bases_.Truncate(most);
+    for (const Base* base : bases_) hasBias_ |= MayBeNegative(*base->accesses[0].parts);
+    for (Base* base : bases_) changed |= Rewrite(base);
+    return changed;
+  }
+
+ private:
+  struct Access {
+    SCInstMemBuf* inst;
+    const Parts* parts;
+    int64_t offset;
+  };
+  // Accesses that share their base, but for constants.
+  struct Base {
+    explicit Base(Arena* arena) : accesses(arena) {}
+    Vector<Access> accesses;
+  };
+
+  uint32_t PlaceOf(const SCInst* inst) { return places_[static_cast<uint32_t>(inst->id)]; }
+
+  // ---- parts of addresses ----
+
+  // The last of the instructions that a value is made of, if the scalar unit can compute it before `reader`;
+  // constants need none.
+  struct Source {
+    bool isShared;
+    SCInst* last;
+  };
+  Source Later(const Source& a, const Source& b) {
+    if (!a.isShared || !b.isShared) return {false, nullptr};
+    if (!a.last || !b.last) return a.last ? a : b;
+    return PlaceOf(a.last) > PlaceOf(b.last) ? a : b;
+  }
+  Source FindSource(const Half& half, const SCBlock* reader, uint32_t depth = 0) {
+    constexpr uint32_t kDeepest = 4;
+    if (!half.reg) return {true, nullptr};
+    SCInst* def = half.Def();
+    if (!def || !def->block || depth > kDeepest) return {false, nullptr};
+    if (half.reg->kind == SCREG_STEMP) return {ScalarHoldsIn(def->block, reader), def};
+    if (def->Is(op::v_ashr_i32) && IsPlain(def))
+      return Later(FindSource(SkipMerges(ReadHalf(def, 0, 0)), reader, depth + 1),
+                   FindSource(SkipMerges(ReadHalf(def, 1, 0)), reader, depth + 1));
+    if (!def->Is(op::v_lshl_b64) || !IsPlain(def)) return {false, nullptr};
+    const Wide shifted = ReadWide(def, 0);
+    return Later(Later(FindSource(shifted.lo, reader, depth + 1), FindSource(shifted.hi, reader, depth + 1)),
+                 FindSource(SkipMerges(ReadHalf(def, 1, 0)), reader, depth + 1));
+  }
+  Source FindSource(const Wide& value, const SCBlock* reader) {
+    return Later(FindSource(value.lo, reader), FindSource(value.hi, reader));
+  }
+
+  // In a loop, only what was known before it is worth a descriptor.
+  bool IsShared(const Wide& value, const SCBlock* reader) {
+    const Source source = FindSource(value, reader);
+    return source.isShared && source.last &&
+           (reader->LoopDepth() == 0 || source.last->block->LoopDepth() < reader->LoopDepth());
+  }
+
+  const Parts* Split(const Wide& value, const SCBlock* reader, uint32_t depth = 0) {
+    constexpr uint32_t kDeepest = 16;
+    const SCInst* sum = GetSum(value);
+    if (!sum || depth > kDeepest) {
+      Parts* whole = arena_->New<Parts>();
+      if (value.IsConstant())
+        whole->constant = value.Constant();
+      else if (IsShared(value, reader))
+        whole->shared[whole->numShared++] = {value, false};
+      else
+        whole->hasLanes = true, whole->lanes = value;
+      return whole;
+    }
+    Parts*& parts = parts_[static_cast<uint32_t>(sum->id)];
+    if (!parts) parts = Add(value, sum, depth);
+    return parts;
+  }
+
+  Parts* Add(const Wide& value, const SCInst* sum, uint32_t depth) {
+    const Parts* terms[] = {Split(GetTerm(sum, 0), sum->block, depth + 1),
+                            Split(GetTerm(sum, 1), sum->block, depth + 1)};
+    Parts* parts = arena_->New<Parts>();
+    const bool tooMany = terms[0]->numShared + terms[1]->numShared > kMostTerms;
+    const bool isBare = terms[0]->hasLanes && terms[1]->hasLanes &&
+                        terms[0]->numShared + terms[1]->numShared == 0 &&
+                        terms[0]->constant + terms[1]->constant == 0;
+    const bool subtracts = Subtracts(sum);
+    if (tooMany || isBare || (subtracts && terms[1]->hasLanes)) {
+      parts->hasLanes = true;
+      parts->lanes = value;
+      return parts;
+    }
+    for (const Parts* term : terms) {
+      const bool isSubtracted = subtracts && term == terms[1];
+      parts->constant += isSubtracted ? 0 - term->constant : term->constant;
+      for (uint32_t i = 0; i < term->numShared; ++i)
+        parts->shared[parts->numShared++] = {term->shared[i].value,
+                                             term->shared[i].isSubtracted != isSubtracted};
+    }
+    parts->hasLanes = terms[0]->hasLanes || terms[1]->hasLanes;
+    if (terms[0]->hasLanes && terms[1]->hasLanes)
+      parts->lanes = AddLanes(terms[0]->lanes, terms[1]->lanes, sum);
+    else
+      parts->lanes = terms[terms[0]->hasLanes ? 0 : 1]->lanes;
+    return parts;
+  }
+
+  Wide AddLanes(const Wide& a, const Wide& b, const SCInst* sum) {
+    SCBuilder builder(cfg_->compiler);
+    builder.After(const_cast<SCInst*>(sum));
+    SCInst* low = builder.vop(op::v_add_i32, Read(a.lo), Read(b.lo));
+    SCOperand* carry = builder.add(low, SCREG_BOOL, 8);
+    SCInst* high = builder.vop(op::v_addc_u32, Read(a.hi), Read(b.hi), carry);
+    places_[static_cast<uint32_t>(low->id)] = places_[static_cast<uint32_t>(high->id)] = PlaceOf(sum);
+    return {{low->Dst(), 0}, {high->Dst(), 0}};
+  }
+
+  // ---- accesses ----
+
+  // The descriptor of all memory, whose base is 0.
+  static const SCInst* GetWholeMemory(const SCInstMemBuf* access) {
+    const SCInst* words = access->GetSrcDef(static_cast<uint32_t>(access->ResourceIndex()));
+    return words && words->Is(op::merge) && words->NumSrcs() == 4 && words->SrcIsImmed(0) &&
+                   words->SrcIsImmed(1) && words->GetSrcImmed(0) == 0 && words->GetSrcImmed(1) == 0
+               ? words
+               : nullptr;
+  }
+
+  void Collect(SCInst* inst) {
+    auto* access = inst->As<SCInstMemBuf>();
+    if (!access || !access->addr64 || access->scratch || access->SrcIsImmed(0) || !GetWholeMemory(access))
+      return;
+    const Parts* parts = Split(ReadWide(access, 0), access->block);
+    const auto isKnown = [&](const SharedTerm& term) {
+      return FindSource(term.value, access->block).isShared;
+    };
+    if (parts->numShared == 0 || !std::all_of(parts->shared, parts->shared + parts->numShared, isKnown))
+      return;
+    FindBase(*parts)->accesses.push_back(
+        {access, parts, static_cast<int64_t>(parts->constant + access->offset)});
+  }
+
+  static bool HaveSameBase(const Parts& a, const Parts& b) {
+    return a.numShared == b.numShared && std::equal(a.shared, a.shared + a.numShared, b.shared);
+  }
+  Base* FindBase(const Parts& parts) {
+    for (Base* base : bases_)
+      if (HaveSameBase(*base->accesses[0].parts, parts)) return base;
+    bases_.push_back(arena_->New<Base>(arena_));
+    return bases_.back();
+  }
+
+  // A pointer isn't. With something added that has a sign, it may lie before the start of all memory.
+  static bool MayBeNegative(const Parts& parts) {
+    const Half& low = parts.shared[0].value.lo;
+    return parts.numShared > 1 || parts.shared[0].isSubtracted || !parts.shared[0].value.IsPair() ||
+           !low.Def()->Is(op::s_load_dword);
+  }
+
+  // Constants that lie far apart, or below 0, need bases of their own.
+  bool Rewrite(Base* base) {
+    Vector<Access>& accesses = base->accesses;
+    std::stable_sort(accesses.begin(), accesses.end(),
+                     [](const Access& a, const Access& b) { return a.offset < b.offset; });
+    const auto hasNoLanes = [](const Access& access) { return !access.parts->hasLanes; };
+    const auto* withLanes = std::stable_partition(accesses.begin(), accesses.end(), hasNoLanes);
+    const auto first = static_cast<uint32_t>(withLanes - accesses.begin());
+    RewriteRange(accesses, 0, first, 0);
+    RewriteRange(accesses, first, accesses.size(), hasBias_ ? kBias : 0);
+    return true;
+  }
+
+  void RewriteRange(Vector<Access>& accesses, uint32_t i, uint32_t end, uint32_t bias) {
+    while (i < end) {
+      const int64_t least = accesses[i].offset, last = least + kBufferOffsets;
+      const int64_t added = least >= 0 && least < kBufferOffsets ? 0 : least;
+      SCInst* descriptor = MakeDescriptor(accesses[i], added, bias);
+      for (; i < end && accesses[i].offset < (added == 0 ? kBufferOffsets : last); ++i)
+        Redirect(accesses[i], descriptor, added);
+    }
+  }
+
+  void Redirect(const Access& access, SCInst* descriptor, int64_t added) {
+    SCInstMemBuf* inst = access.inst;
+    inst->offset = static_cast<uint32_t>(access.offset - added);
+    inst->SetSrcOperand(static_cast<uint32_t>(inst->ResourceIndex()), descriptor->Dst());
+    if (!access.parts->hasLanes) {
+      inst->addr64 = false;
+      return inst->SetSrcImmed(0, 0);
+    }
+    const Wide& lanes = access.parts->lanes;
+    if (lanes.IsPair() && !hasBias_)
+      return inst->SetSrcOperandSublocSize(0, lanes.lo.reg, static_cast<uint16_t>(lanes.lo.value), 8);
+    inst->SetSrcOperand(0, MergeLanes(lanes));
+  }
+
+  struct MergedLanes {
+    Wide halves;
+    SCOperand* whole;
+  };
+  SCOperand* MergeLanes(const Wide& lanes) {
+    SCInst* last = lanes.lo.Def();
+    if (!last || (lanes.hi.Def() && PlaceOf(lanes.hi.Def()) >= PlaceOf(last))) last = lanes.hi.Def();
+    Vector<MergedLanes>*& made = merges_[static_cast<uint32_t>(last->id)];
+    if (!made) made = arena_->New<Vector<MergedLanes>>(arena_);
+    for (const MergedLanes& merged : *made)
+      if (merged.halves == lanes) return merged.whole;
+    SCBuilder b = WriteBehind(last);
+    SCOperand* whole = nullptr;
+    // Before it is shifted, a number can be changed without a copy.
+    const SCInst* shift = lanes.IsPair() && last->Is(op::v_lshl_b64) && IsPlain(last) ? last : nullptr;
+    if (hasBias_ && shift && shift->SrcIsImmed(1) && kBias >> shift->GetSrcImmed(1) != 0) {
+      const auto amount = static_cast<uint32_t>(shift->GetSrcImmed(1));
+      const SCInst* number = MergeBiased(b, ReadWide(shift, 0), kBias >> amount);
+      whole = b.vop(op::v_lshl_b64, number, amount)->Dst();
+    } else {
+      whole = MergeBiased(b, lanes, hasBias_ ? kBias : 0)->Dst();
+    }
+    made->push_back({lanes, whole});
+    return whole;
+  }
+
+  static SCInst* MergeBiased(SCBuilder& b, const Wide& value, uint32_t bias) {
+    const SCSource high = !value.hi.reg ? SCSource(value.hi.value - bias)
+                          : bias != 0   ? SCSource(b.vop(op::v_add_i32, 0u - bias, Read(value.hi)))
+                                        : Read(value.hi);
+    return b.merge(SCREG_VTEMP, {Read(value.lo), high});
+  }
+
+  // ---- the scalar unit's part ----
+
+  SCBuilder WriteBehind(SCInst* inst) {
+    SCBuilder b(cfg_->compiler);
+    return inst->IsPhi() ? b.AfterPhis(inst->block) : b.After(inst);
+  }
+
+  static SCSource Read(const Half& half) {
+    return half.reg ? SCSource(half.reg).Bytes(half.value, 4) : SCSource(half.value);
+  }
+
+  SCSource Compute(SCBuilder& b, const Half& half) {
+    const SCInst* def = half.Def();
+    if (!def || half.reg->kind == SCREG_STEMP) return Read(half);
+    if (def->Is(op::v_lshl_b64)) return SCSource(Shift(b, def)).Bytes(half.value, 4);
+    const SCSource value = Compute(b, SkipMerges(ReadHalf(def, 0, 0)));
+    return b.sop(op::s_ashr_i32, value, Compute(b, SkipMerges(ReadHalf(def, 1, 0))));
+  }
+  SCInst* Shift(SCBuilder& b, const SCInst* shift) {
+    const SCSource value = Compute(b, ReadWide(shift, 0));
+    return b.sop(op::s_lshl_b64, value, Compute(b, SkipMerges(ReadHalf(shift, 1, 0))));
+  }
+  SCSource Compute(SCBuilder& b, const Wide& value) {
+    if (value.IsPair() && value.lo.reg->kind == SCREG_STEMP)
+      return SCSource(value.lo.reg).Bytes(value.lo.value, 8);
+    if (value.IsPair() && value.lo.Def()->Is(op::v_lshl_b64)) return Shift(b, value.lo.Def());
+    const SCSource low = Compute(b, value.lo);
+    return b.merge(SCREG_STEMP, {low, Compute(b, value.hi)});
+  }
+
+  // The chip has no 64-bit difference.
+  SCSource Compute(SCBuilder& b, const SharedTerm& term) {
+    const SCSource value = Compute(b, term.value);
+    return term.isSubtracted ? b.sop(op::s_add_u64, b.sop(op::s_not_b64, value), uint64_t{1}) : value;
+  }
+
+  // ---- addresses of scalar loads ----
+
+  // The first lane tells them, although the scalar unit can find them by itself.
+  bool ComputeScalarAddress(SCInst* load) {
+    const SCInst* pair = load->GetSrcDef(0);
+    if (!pair || !pair->Is(op::merge) || pair->NumSrcs() != 2) return false;
+    const SCInst *low = pair->GetSrcDef(0), *high = pair->GetSrcDef(1);
+    if (!low || !high || !low->Is(op::v_readfirstlane_b32) || !high->Is(op::v_readfirstlane_b32))
+      return false;
+    const Wide address{SkipMerges(ReadHalf(low, 0, 0)), SkipMerges(ReadHalf(high, 0, 0))};
+    if (!IsScalarSum(address, load->block)) return false;
+    SCBuilder b(cfg_->compiler);
+    b.Before(load);
+    SCInst* whole = b.sop(op::s_mov_b64, ComputeSum(b, address));
+    load->SetSrcOperand(0, whole->Dst());
+    return true;
+  }
+  bool IsScalarSum(const Wide& value, const SCBlock* reader, uint32_t depth = 0) {
+    constexpr uint32_t kDeepest = 4;
+    const SCInst* sum = GetSum(value);
+    if (!sum) return value.IsConstant() || FindSource(value, reader).isShared;
+    return depth < kDeepest && !Subtracts(sum) && IsScalarSum(GetTerm(sum, 0), reader, depth + 1) &&
+           IsScalarSum(GetTerm(sum, 1), reader, depth + 1);
+  }
+  SCSource ComputeSum(SCBuilder& b, const Wide& value) {
+    const SCInst* sum = GetSum(value);
+    if (!sum) return value.IsConstant() ? SCSource(value.Constant()) : Compute(b, value);
+    const SCSource first = ComputeSum(b, GetTerm(sum, 0));
+    return b.sop(op::s_add_u64, first, ComputeSum(b, GetTerm(sum, 1)));
+  }
+
+  SCInst* MakeDescriptor(const Access& access, int64_t added, uint32_t bias) {
+    const Parts& parts = *access.parts;
+    Source source{true, nullptr};
+    for (uint32_t i = 0; i < parts.numShared; ++i)
+      source = Later(source, FindSource(parts.shared[i].value, access.inst->block));
+    const SCInst* memory = GetWholeMemory(access.inst);
+    SCBuilder b = WriteBehind(source.last);
+    SCSource base = Compute(b, parts.shared[0]);
+    for (uint32_t i = 1; i < parts.numShared; ++i) {
+      const SCSource term = Compute(b, parts.shared[i]);
+      base = b.sop(op::s_add_u64, base, term);
+    }
+    if (added != 0) base = b.sop(op::s_add_u64, base, added);
+    if (bias == 0) return b.merge(SCREG_STEMP, {base, SCSource(memory, 2), SCSource(memory, 3)});
+    const SCSource high = b.sop(op::s_add_i32, base.Hi(), bias);
+    return b.merge(SCREG_STEMP, {base.Lo(), high, SCSource(memory, 2), SCSource(memory, 3)});
+  }
+
+  SCCFG* const cfg_;
+  Arena* const arena_;
+  Vector<uint32_t> places_;              // of instructions in the layout
+  Vector<Parts*> parts_;                 // of sums, by the instruction for the high half
+  Vector<Vector<MergedLanes>*> merges_;  // by the instruction that they stand behind
+  Vector<Base*> bases_;
+  // A descriptor's base has no sign. Where one might need it, all bases are higher by this, in the upper
+  // dword, and the lanes' parts lower.
+  static constexpr uint32_t kBias = 1 << 8;
+  bool hasBias_ = false;
+};
+
+}  // namespace
+
+bool MoveBasesToDescriptors(SCCFG* cfg) { return WaveBases(cfg).Run(); }
+
+}  // namespace sc

@@ -1,0 +1,93 @@
+// Kernels as applications have them, of which everyday.cpp knows what a careful hand would need.
+
+kernel void saxpy4(global const float4* x, global float4* y, float a, uint n) {
+  uint i = get_global_id(0);
+  if (i < n) y[i] = a * x[i] + y[i];
+}
+
+#define T 16  // a tile's width
+
+kernel __attribute__((reqd_work_group_size(T, T, 1)))
+void matmul(global const float* a, global const float* b, global float* c, int n) {
+  local float as[T][T], bs[T][T];
+  int x = get_local_id(0), y = get_local_id(1);
+  int col = get_group_id(0) * T + x, row = get_group_id(1) * T + y;
+  float sum = 0;
+  for (int t = 0; t < n / T; t++) {
+    as[y][x] = a[row * n + t * T + x];
+    bs[y][x] = b[(t * T + y) * n + col];
+    barrier(CLK_LOCAL_MEM_FENCE);
+    for (int k = 0; k < T; k++) sum += as[y][k] * bs[k][x];
+    barrier(CLK_LOCAL_MEM_FENCE);
+  }
+  c[row * n + col] = sum;
+}
+
+kernel void nbody(global const float4* p, global float4* f, int n, float eps) {
+  int i = get_global_id(0);
+  if (i >= n) return;
+  float4 me = p[i];
+  float3 acc = 0;
+  for (int j = 0; j < n; j++) {
+    float4 o = p[j];
+    float3 d = o.xyz - me.xyz;
+    float r2 = d.x * d.x + d.y * d.y + d.z * d.z + eps;
+    float inv = rsqrt(r2);
+    acc += d * (o.w * inv * inv * inv);
+  }
+  f[i] = (float4)(acc, 0);
+}
+
+kernel void conv5(global const float* in, global float* out, constant float* w, int width, int height) {
+  int x = get_global_id(0), y = get_global_id(1);
+  if (x >= width - 4 || y >= height - 4) return;
+  float s = 0;
+  for (int j = 0; j < 5; j++)
+    for (int i = 0; i < 5; i++) s += w[j * 5 + i] * in[(y + j) * width + x + i];
+  out[y * width + x] = s;
+}
+
+kernel void stride_sum(global const float* x, global float* out, int n) {
+  float s = 0;
+  for (int i = get_global_id(0); i < n; i += get_global_size(0)) s += x[i];
+  out[get_global_id(0)] = s;
+}
+
+kernel void histogram(global const uchar* x, global uint* out, int n, local uint* h) {
+  for (int i = get_local_id(0); i < 256; i += get_local_size(0)) h[i] = 0;
+  barrier(CLK_LOCAL_MEM_FENCE);
+  for (int i = get_global_id(0); i < n; i += get_global_size(0)) atomic_inc(&h[x[i]]);
+  barrier(CLK_LOCAL_MEM_FENCE);
+  for (int i = get_local_id(0); i < 256; i += get_local_size(0)) atomic_add(&out[i], h[i]);
+}
+
+kernel void spmv(global const int* rows, global const int* cols, global const float* vals, global const float* x,
+                 global float* y, int n) {
+  int i = get_global_id(0);
+  if (i >= n) return;
+  float s = 0;
+  for (int j = rows[i]; j < rows[i + 1]; j++) s += vals[j] * x[cols[j]];
+  y[i] = s;
+}
+
+kernel void stencil7(global const double* in, global double* out, int nx, int ny, int nz, double c0, double c1) {
+  int x = get_global_id(0) + 1, y = get_global_id(1) + 1;
+  if (x >= nx - 1 || y >= ny - 1) return;
+  for (int z = 1; z < nz - 1; z++) {
+    int i = (z * ny + y) * nx + x;
+    out[i] = c0 * in[i] + c1 * (in[i - 1] + in[i + 1] + in[i - nx] + in[i + nx] + in[i - nx * ny] + in[i + nx * ny]);
+  }
+}
+
+kernel void mandel(global int* out, int width, float scale, int limit) {
+  int x = get_global_id(0), y = get_global_id(1);
+  float cr = x * scale, ci = y * scale, zr = 0, zi = 0;
+  int k = 0;
+  while (k < limit && zr * zr + zi * zi < 4) {
+    float t = zr * zr - zi * zi + cr;
+    zi = 2 * zr * zi + ci;
+    zr = t;
+    k++;
+  }
+  out[y * width + x] = k;
+}

@@ -1,0 +1,157 @@
+#include "kernels/everyday.h"
+
+#include <cmath>
+#include <fstream>
+#include <iterator>
+#include <stdexcept>
+
+#include "source_path.h"
+
+namespace {
+
+constexpr uint32_t kLanes = 64;
+
+template <class T>
+std::vector<T> numbers(size_t count, int modulus = 17) {
+  std::vector<T> made(count);
+  for (size_t i = 0; i < count; ++i)
+    made[i] = static_cast<T>(static_cast<int>(i * 7 % modulus) - modulus / 3);
+  return made;
+}
+
+// `close` is how far a result may be off, relative to its size.
+template <class T>
+void expectAll(const std::vector<T>& actual, const std::vector<T>& expected, double close = 0) {
+  for (size_t i = 0; i < expected.size(); ++i)
+    if (const double off = std::abs(double(actual[i]) - double(expected[i]));
+        !(off <= close * std::abs(double(expected[i]))))
+      throw std::runtime_error("element " + std::to_string(i) + " is " + std::to_string(actual[i]) +
+                               ", not " + std::to_string(expected[i]));
+}
+
+double runSaxpy(wave::Executable& program, int) {
+  const std::vector<float> x = numbers<float>(4 * kLanes);
+  std::vector<float> input = x, y = numbers<float>(4 * kLanes, 23), expected = y;
+  for (size_t i = 0; i < y.size(); ++i) expected[i] = 3 * x[i] + y[i];
+  program.run("saxpy4", {{kLanes}, {kLanes}}, {input, y, 3.0f, kLanes});
+  expectAll(y, expected);
+  return program.instructions;
+}
+
+double runProduct(wave::Executable& program, int tiles) {
+  constexpr int kTile = 16;
+  const int n = kTile * tiles;
+  std::vector<float> a = numbers<float>(n * n), b = numbers<float>(n * n, 13), c(n * n), expected(n * n);
+  for (int row = 0; row < n; ++row)
+    for (int k = 0; k < n; ++k)
+      for (int column = 0; column < n; ++column)
+        expected[row * n + column] += a[row * n + k] * b[k * n + column];
+  const auto size = static_cast<uint32_t>(n);
+  program.run("matmul", {{size, size}, {kTile, kTile}}, {a, b, c, n});
+  expectAll(c, expected);
+  return program.instructions / (double(n * n) / kLanes);
+}
+
+double runBodies(wave::Executable& program, int count) {
+  std::vector<float> bodies = numbers<float>(4 * std::max<int>(count, kLanes), 101), forces(bodies.size());
+  std::vector<float> expected(4 * kLanes);
+  for (uint32_t i = 0; i < kLanes && int(i) < count; ++i)
+    for (int j = 0; j < count; ++j) {
+      float d[3], square = 1;
+      for (int k = 0; k < 3; ++k) d[k] = bodies[4 * j + k] - bodies[4 * i + k], square += d[k] * d[k];
+      const float inverse = 1 / std::sqrt(square);
+      for (int k = 0; k < 3; ++k)
+        expected[4 * i + k] += d[k] * (bodies[4 * j + 3] * inverse * inverse * inverse);
+    }
+  program.run("nbody", {{kLanes}, {kLanes}}, {bodies, forces, count, 1.0f});
+  forces.resize(expected.size());
+  for (size_t i = 0; i < forces.size(); ++i)
+    if (std::abs(forces[i] - expected[i]) > 0.01f) throw std::runtime_error("a force is wrong");
+  return program.instructions;
+}
+
+double runFilter(wave::Executable& program, int) {
+  constexpr int kWidth = 100, kHeight = 5;
+  std::vector<float> in = numbers<float>(kWidth * kHeight), out(in.size()), weights = numbers<float>(25, 7);
+  std::vector<float> expected(kLanes);
+  for (uint32_t x = 0; x < kLanes; ++x)
+    for (int j = 0; j < 5; ++j)
+      for (int i = 0; i < 5; ++i) expected[x] += weights[j * 5 + i] * in[j * kWidth + x + i];
+  program.run("conv5", {{kLanes, 1}, {kLanes, 1}}, {in, out, weights, kWidth, kHeight});
+  expectAll(out, expected);
+  return program.instructions;
+}
+
+double runSum(wave::Executable& program, int rounds) {
+  std::vector<float> x = numbers<float>(rounds * kLanes), sums(kLanes), expected(kLanes);
+  for (size_t i = 0; i < x.size(); ++i) expected[i % kLanes] += x[i];
+  program.run("stride_sum", {{kLanes}, {kLanes}}, {x, sums, rounds * int(kLanes)});
+  expectAll(sums, expected);
+  return program.instructions;
+}
+
+double runHistogram(wave::Executable& program, int rounds) {
+  std::vector<uint8_t> x(rounds * kLanes);
+  std::vector<uint32_t> counts(256), expected(256);
+  for (size_t i = 0; i < x.size(); ++i) ++expected[x[i] = static_cast<uint8_t>(i * i % 251)];
+  program.run("histogram", {{kLanes}, {kLanes}},
+              {x, counts, rounds * int(kLanes), wave::Argument::local(4 * counts.size())});
+  expectAll(counts, expected);
+  return program.instructions;
+}
+
+double runSparse(wave::Executable& program, int perRow) {
+  std::vector<int> rows(kLanes + 1), columns(kLanes * perRow);
+  std::vector<float> values = numbers<float>(columns.size()), x = numbers<float>(kLanes, 11), y(kLanes),
+                     expected(kLanes);
+  for (uint32_t i = 0; i <= kLanes; ++i) rows[i] = static_cast<int>(i) * perRow;
+  for (size_t i = 0; i < columns.size(); ++i) {
+    columns[i] = static_cast<int>(i * 5 % kLanes);
+    expected[i / perRow] += values[i] * x[columns[i]];
+  }
+  program.run("spmv", {{kLanes}, {kLanes}}, {rows, columns, values, x, y, int(kLanes)});
+  expectAll(y, expected);
+  return program.instructions;
+}
+
+double runStencil(wave::Executable& program, int layers) {
+  constexpr int kWidth = kLanes + 2, kHeight = 3, kLayer = kWidth * kHeight;
+  std::vector<double> in = numbers<double>(kLayer * (layers + 2)), out(in.size()), expected(in.size());
+  for (int z = 1; z <= layers; ++z)
+    for (uint32_t x = 1; x <= kLanes; ++x) {
+      const size_t i = z * kLayer + kWidth + x;
+      expected[i] = 2 * in[i] + 3 * (in[i - 1] + in[i + 1] + in[i - kWidth] + in[i + kWidth] +
+                                     in[i - kLayer] + in[i + kLayer]);
+    }
+  program.run("stencil7", {{kLanes, 1}, {kLanes, 1}}, {in, out, kWidth, kHeight, layers + 2, 2.0, 3.0});
+  expectAll(out, expected);
+  return program.instructions;
+}
+
+double runMandelbrot(wave::Executable& program, int limit) {
+  constexpr float kScale = 0;  // nobody leaves early
+  std::vector<int> rounds(kLanes);
+  program.run("mandel", {{kLanes, 1}, {kLanes, 1}}, {rounds, int(kLanes), kScale, limit});
+  expectAll(rounds, std::vector<int>(kLanes, limit));
+  return program.instructions;
+}
+
+}  // namespace
+
+const std::vector<EverydayKernel> kEverydayKernels = {
+    {"saxpy4", "wave", 27, runSaxpy, 0, 1},          {"matmul", "16 products", 46, runProduct, 2, 6},
+    {"nbody", "pair", 21, runBodies, 64, 192},       {"conv5", "pixel", 80, runFilter, 0, 1},
+    {"stride_sum", "element", 8, runSum, 1, 65},     {"histogram", "element", 9, runHistogram, 1, 65},
+    {"spmv", "non-zero", 12, runSparse, 8, 40},      {"stencil7", "point", 27, runStencil, 10, 50},
+    {"mandel", "round", 12, runMandelbrot, 20, 120},
+};
+
+double costOf(const EverydayKernel& kernel, wave::Executable& program) {
+  const double many = kernel.run(program, kernel.many);
+  return kernel.few == 0 ? many : (many - kernel.run(program, kernel.few)) / (kernel.many - kernel.few);
+}
+
+wave::Executable compileEverydayKernels(wave::Chip chip) {
+  std::ifstream file(sourcePath("tests/kernels/everyday.cl"));
+  return {wave::Language::OpenCl, std::string(std::istreambuf_iterator<char>(file), {}), {chip}};
+}
