@@ -40,6 +40,19 @@ std::string OperationsOf(const CFG* cfg) {
   return names;
 }
 
+// Which numbers in the buffer a program gives up.
+std::vector<bool> KillsOf(CFG* cfg) {
+  constexpr int32_t kPairs[][2] = {{0, 0}, {1, 0}, {0, 1}, {-1, 1}, {1, -1}, {5, 5}, {-7, -3}};
+  std::vector<bool> kills;
+  for (const auto& pair : kPairs) {
+    Interp interp(cfg);
+    interp.uavs[0] = Bytes<int32_t>({pair[0], pair[1], 0, 0});
+    interp.Run({});
+    kills.push_back(interp.isKilled);
+  }
+  return kills;
+}
+
 TEST(Kills, CompareByThemselves) {
   for (const Case& test : kKills) {
     SCOPED_TRACE(test.body);
@@ -50,22 +63,57 @@ TEST(Kills, CompareByThemselves) {
                           std::string(test.body) + "\nB1 EXIT\n",
                       graph.get()),
               "");
-    const auto run = [&](int32_t a, int32_t b) {
-      Interp interp(graph.get());
-      interp.uavs[0] = Bytes<int32_t>({a, b, 0, 0});
-      interp.Run({});
-      return interp.isKilled;
-    };
-    constexpr int32_t kPairs[][2] = {{0, 0}, {1, 0}, {0, 1}, {-1, 1}, {1, -1}, {5, 5}, {-7, -3}};
-    std::vector<bool> expected, got;
-    for (const auto& pair : kPairs) expected.push_back(run(pair[0], pair[1]));
+    const std::vector<bool> expected = KillsOf(graph.get());
     RunOptimiser(graph.get());
-    for (const auto& pair : kPairs) got.push_back(run(pair[0], pair[1]));
-    EXPECT_EQ(got, expected);
+    EXPECT_EQ(KillsOf(graph.get()), expected);
     const std::string names = OperationsOf(graph.get());
     EXPECT_NE(names.find(std::string(test.left) + " "), std::string::npos) << names;
     EXPECT_EQ(names.find("Set"), std::string::npos) << names;
     EXPECT_EQ(names.find("Add"), std::string::npos) << names;
+  }
+}
+
+// An if that does nothing but give up pixels goes, where that takes no notice of NaNs.
+TEST(Kills, LeaveTheirIfs) {
+  static constexpr char kKill[] = "  KN[0].x___ = IrKillEInt 0i, 0i\n";
+  static constexpr char kStoreAndKill[] =
+      "  UAV[0].x___ = IrUavStore R[1], 4i {uav 0}\n  KN[0].x___ = IrKillEInt 0i, 0i\n";
+  constexpr struct {
+    const char* condition;
+    const char* thenPath;
+    const char* elsePath;
+    const char* left;  // null: the if stays
+  } kCases[] = {
+      {"IrCmp1D R[1].xxxx {relation ne}", kKill, "", "IrKillNEInt"},
+      {"IrCmp1D R[1].xxxx {relation ne}", "", kKill, "IrKillEInt"},
+      {"IrCmp2 R[1].xxxx, R[2].xxxx {relation gt}", kKill, "", "IrKillGTInt"},
+      {"IrCmp2 R[1].xxxx, R[2].xxxx {relation gt}", "", kKill, "IrKillGEInt"},
+      {"IrCmp2 R[1].xxxx, R[2].xxxx {relation ltu}", kKill, "", "IrKillGTUint"},
+      {"IrCmp2 R[4].xxxx, R[5].xxxx {relation <}", kKill, "", "IrKillGTFloat"},
+      {"IrCmp2 R[4].xxxx, R[5].xxxx {relation ==}", "", kKill, "IrKillNEFloat"},
+      {"IrCmp2 R[4].xxxx, R[5].xxxx {relation <}", "", kKill, nullptr},
+      {"IrCmp1D R[1].xxxx {relation ne}", kStoreAndKill, "", nullptr},
+  };
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.condition);
+    TestGraph graph(sc::SCCHIP_ZINDAR);
+    SetOptions(graph);
+    ASSERT_EQ(ParseIR("compute\nuav 0 {kind 1}\nB0 ENTRY -> B1\nB1 -> B2\n"
+                      "  R[1] = IrUavLoad UAV[0], 0i {uav 0}\n  R[2] = IrMovFloat R[1].yyyy\n"
+                      "  R[4] = IrInt2F R[1]\n  R[5] = IrInt2F R[2]\n"
+                      "B2 IF_HEADER -> B3, B4 {then B3, else B4, footer B5}\n  " +
+                          std::string(test.condition) + "\nB3 -> B5\n" + test.thenPath + "B4 -> B5\n" +
+                          test.elsePath + "B5 IF_FOOTER -> B6\nB6 EXIT\n",
+                      graph.get()),
+              "");
+    const std::vector<bool> expected = KillsOf(graph.get());
+    RunOptimiser(graph.get());
+    EXPECT_EQ(KillsOf(graph.get()), expected);
+    const std::string text = ToText(*graph.get());
+    EXPECT_EQ(text.find("IF_HEADER") == std::string::npos, test.left != nullptr) << text;
+    if (test.left) {
+      EXPECT_NE(text.find(std::string(test.left) + " "), std::string::npos) << text;
+    }
   }
 }
 
@@ -83,7 +131,8 @@ TEST(Gradients, AreDifferencesOfNeighbours) {
   Interp interp(graph.get());
   interp.uavs[0] = Bytes<float>({1, 5, 2, 10, 0, 0, 0});
   interp.Run({});
-  EXPECT_EQ(Numbers<float>(interp.uavs[0]), (std::vector<float>{0, 4, 0, 8, 0, 0, 0})) << ToText(*graph.get());
+  EXPECT_EQ(Numbers<float>(interp.uavs[0]), (std::vector<float>{0, 4, 0, 8, 0, 0, 0}))
+      << ToText(*graph.get());
 }
 
 }  // namespace

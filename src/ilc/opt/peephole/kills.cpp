@@ -2,28 +2,82 @@
 #include <iterator>
 #include <utility>
 
+#include "ilc/opt/dead_code.h"
 #include "ilc/opt/flags.h"
 #include "ilc/opt/peephole/tree.h"
+#include "ilc/opt/values/relations.h"
+#include "ilc/opt/values/trace.h"
 
 namespace ilc {
 namespace {
 
+// IrNone: there is none.
+Op KillFor(Op comparison) {
+  constexpr std::pair<Op, Op> kKills[] = {{IrSetE_Dx10, IrKillEFloat},   {IrSetGTDx10, IrKillGTFloat},
+                                          {IrSetGE_Dx10, IrKillGEFloat}, {IrSetNE_Dx10, IrKillNEFloat},
+                                          {IrSetEInt, IrKillEInt},       {IrSetGTInt, IrKillGTInt},
+                                          {IrSetGEInt, IrKillGEInt},     {IrSetGTUint, IrKillGTUint},
+                                          {IrSetGEUint, IrKillGEUint},   {IrSetNEInt, IrKillNEInt}};
+  for (const auto& [op, kill] : kKills)
+    if (op == comparison) return kill;
+  return IrNone;
+}
+
 // A comparison's result isn't 0.
 bool KillByComparison(Tree& t) {
-  constexpr std::pair<Op, Op> kKills[] = {
-      {IrSetE_Dx10, IrKillEFloat}, {IrSetGTDx10, IrKillGTFloat}, {IrSetGE_Dx10, IrKillGEFloat},
-      {IrSetNE_Dx10, IrKillNEFloat}, {IrSetEInt, IrKillEInt}, {IrSetGTInt, IrKillGTInt}, {IrSetGEInt, IrKillGEInt},
-      {IrSetGTUint, IrKillGTUint}, {IrSetGEUint, IrKillGEUint}, {IrSetNEInt, IrKillNEInt}};
   const IRInst* set = t.Def(t.root, 1);
   if (!set || !t.IsPlain(t.root, 1) || !t.IsNumber(t.root, 2, 0)) return false;
+  const Op kill = KillFor(set->op());
+  if (kill == IrNone) return false;
   const Operand outer = t.root->In(1);
-  for (const auto& [comparison, kill] : kKills) {
-    if (set->op() != comparison) continue;
-    t.root->SetOpCode(kill);
-    for (const int i : {1, 2}) t.Read(t.root, i, set->In(i), outer);
-    return true;
-  }
-  return false;
+  t.root->SetOpCode(kill);
+  for (const int i : {1, 2}) t.Read(t.root, i, set->In(i), outer);
+  return true;
+}
+
+// Where a relation doesn't hold. RelNone: nothing says that, for NaNs.
+RelOp OppositeOf(RelOp relation) {
+  constexpr RelOp kOpposites[] = {RelNe,    RelEq,    RelNone,   RelNone,   RelNone,   RelNone,
+                                  RelIntNe, RelIntEq, RelNeInt,  RelEqInt,  RelLeInt,  RelLtInt,
+                                  RelGeInt, RelGtInt, RelLeUint, RelLtUint, RelGeUint, RelGtUint};
+  return relation >= 0 && relation < RelNone ? kOpposites[relation] : RelNone;
+}
+
+bool AlwaysKills(const IRInst* kill) {
+  const Value a = TraceValue(kill->In(1)), b = TraceValue(kill->In(2));
+  return Tree::IsPlain(kill, 1) && Tree::IsPlain(kill, 2) && a.IsConstant() && b.IsConstant() &&
+         (a.bits == b.bits) == (kill->op() == IrKillEInt);
+}
+
+// What an if gives up at once is given up before it, and the if may go:
+//
+//   if (x < y) discard;
+bool KillBeforeIf(Tree& t) {
+  const Block* path = t.root->block;
+  if (path->predecessors.size() != 1 || !path->predecessors[0]->IsIfHeader() || !AlwaysKills(t.root))
+    return false;
+  for (const IRInst* inst = path->insts.First(); inst != t.root; inst = inst->Next())
+    if (HasEffect(inst)) return false;
+  const Block* header = path->predecessors[0];
+  const IRInst* condition = header->ifRegion->condition;
+  if (!header->insts.HasOneNode() || header->predecessors.size() != 1) return false;
+  Block* before = header->predecessors[0];
+  if (!before->Is(BlockKind::Simple) || (condition->op() != IrCmp1D && condition->op() != IrCmp2))
+    return false;
+  RelOp relation = condition->Data<ComparePayload>().relation;
+  if (path != header->ifRegion->thenBlock) relation = OppositeOf(relation);
+  const RelationTest test = TestOf(relation);
+  const Op kill = KillFor(test.op);
+  // With one input, others than tests for 0 aren't known.
+  if (kill == IrNone || (condition->op() == IrCmp1D && kill != IrKillEInt && kill != IrKillNEInt))
+    return false;
+  t.root->SetOpCode(kill);
+  SetConstArg(t.root, 2, 0);
+  for (int i = 1; i <= condition->OperationInputs(); ++i)
+    t.Read(t.root, test.isReversed ? 3 - i : i, condition->In(i));
+  t.root->Remove();
+  before->Append(t.root);
+  return true;
 }
 
 // x + y > 0 where x > -y. That differs for infinities, and where the sum is too small to be told from 0.
@@ -41,10 +95,9 @@ bool KillBySum(Tree& t) {
 }
 
 constexpr TreeRule kRules[] = {
-    {IrKillNEInt, ILCFLAG_KILLS, KillByComparison},
-    {IrKillNEFloat, ILCFLAG_KILLS, KillBySum},
-    {IrKillGEFloat, ILCFLAG_KILLS, KillBySum},
-    {IrKillGTFloat, ILCFLAG_KILLS, KillBySum},
+    {IrKillEInt, sc::SCFLAG_CODE_MOTION, KillBeforeIf}, {IrKillNEInt, sc::SCFLAG_CODE_MOTION, KillBeforeIf},
+    {IrKillNEInt, ILCFLAG_KILLS, KillByComparison},     {IrKillNEFloat, ILCFLAG_KILLS, KillBySum},
+    {IrKillGEFloat, ILCFLAG_KILLS, KillBySum},          {IrKillGTFloat, ILCFLAG_KILLS, KillBySum},
 };
 
 }  // namespace
