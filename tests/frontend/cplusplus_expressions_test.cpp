@@ -137,13 +137,13 @@ TEST(CplusplusExpressions, ListRivals) {
   const std::pair<const char*, std::vector<const char*>> cases[] = {
       {"f(1, 2);",
        {"line 2: error #311", "f(int, float)", "f(float, int)", "argument types are: (int, int)"}},
-      {"s.m(1u);", {"line 2: error #311", "m(int)", "m(float)", "object type is: struct S"}},
-      {"s + 1u;", {"line 2: error #353", "operator+(int)", "operator+(float)", "struct S + uint"}},
-      {"t * 1;", {"line 2: error #353", "operator*(const struct T &, float)", "arithmetic * arithmetic"}},
+      {"s.m(1u);", {"line 2: error #311", "m(int)", "m(float)", "object type is: S"}},
+      {"s + 1u;", {"line 2: error #353", "operator+(int)", "operator+(float)", "S + uint"}},
+      {"t * 1;", {"line 2: error #353", "operator*(const T &, float)", "arithmetic * arithmetic"}},
       {"long l = t;", {"line 2: error #420", "operator int", "operator float"}},
       {"-t;", {"line 2: error #421", "operator int", "operator float"}},
       {"U u = 1u;", {"line 2: error #419", "U(int)", "U(float)"}},
-      {"U u = w;", {"line 2: error #351", "U(const struct W &)", "operator struct U"}},
+      {"U u = w;", {"line 2: error #351", "U(const W &)", "operator U"}},
   };
   for (const auto& [text, parts] : cases) {
     const std::string log =

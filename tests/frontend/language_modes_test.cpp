@@ -225,6 +225,12 @@ TEST(LanguageModes, MicrosoftPragmas) {
       {"#pragma comment(lib, \"a\")\n__pragma(pack(push, 1)) struct A { char c; int i; };\n"
        "__pragma(pack(pop)) typedef char t[sizeof(A) == 5 ? 1 : -1];",
        ""},
+      {"#pragma pack(2)\n#pragma pack(3)\n#pragma pack(pop)\nstruct A { char c; int i; };\n"
+       "typedef char t[sizeof(A) == 6 ? 1 : -1];\n#pragma pack(show, 4)",
+       "2: warning 663; 3: warning 692; 6: warning 1261; 6: warning 1262"},
+      {"typedef struct __declspec(align(8)) __declspec(align(16)) A { char c; } A;\n"
+       "typedef char t[sizeof(A) == 16 ? 1 : -1];\nenum __declspec(align(16)) E { e };",
+       "1: warning 1265; 3: warning 1726"},
       {"#pragma comment(lib, L\"a\")\nint f();", "1: error 1790"},
       {"__pragma(hdrstop) int f();", "1: error 1254"},
       {"#pragma stop_map_region\nint f();", "1: warning 1554"},

@@ -77,6 +77,67 @@ TEST(WrongNames, Inaccessible) {
   });
 }
 
+// What a message calls a type is the type's name in the program.
+TEST(WrongNames, TypesInMessagesAreTheProgramsOwn) {
+  const std::string declarations = R"(
+namespace N {
+struct S { int a; struct I { int b; }; enum E { e }; typedef int T; };
+template <class T> struct P { T t; struct Q { T q; }; };
+template <class T, int n> struct V { T t[n]; };
+template <template <class> class C, class T> struct M { C<T> c; };
+namespace O { struct S { float f; }; }
+}
+struct S { char c; };
+enum E { e };
+template <E x> struct X { int x_; };
+template <class T> struct Y { int a; };
+template <class T, class U> struct same;
+template <class T> struct same<T, T> { int ok; };
+struct Other { int z; };
+)";
+  const char* const types[] = {
+      "N::S",
+      "S",
+      "N::O::S",
+      "N::S::I",
+      "N::S::E",
+      "N::P<N::P<S>>",
+      "N::P<float4>::Q",
+      "N::V<uchar, 3>",
+      "N::M<N::P, int>",
+      "N::P<N::S::T>",
+      "const N::S",
+      "N::P<int (*)[3]>",
+      "N::P<global float4*>",
+      "Y<constant int* const*>",
+      "Y<int[3]>",
+      "Y<int(int, char)>",
+      "Y<void (*)(int, ...)>",
+      "Y<int N::S::*>",
+      "Y<int (N::S::*)(int) const>",
+      "Y<const int&>",
+      "Y<int&&>",
+      "X<e>",
+      "Y<unsigned long>",
+      "Y<image2d_t>",
+      "Y<volatile int* const>",
+      "Y<int (*(*)(int))[2]>",
+      "Y<const S[2]>",
+      "Y<signed char>",
+      "Y<bool>",
+  };
+  for (const std::string type : types) {
+    const std::string source = declarations + "void f(" + type + "* t) { Other other = t; }";
+    const std::string log = compile(source, {"--c++11", "--relax"}).log;
+    const std::string before = "convert from \"", behind = "\" to \"Other\"";
+    const size_t start = log.find(before) + before.size(), end = log.find(behind);
+    ASSERT_NE(end, std::string::npos) << type << log;
+    const std::string shown = log.substr(start, end - start);
+    const std::string check = "int g() { same<" + shown + ", " + type + "*> s; s.ok = 1; return s.ok; }";
+    EXPECT_EQ(compile(declarations + check, {"--c++11", "--relax"}).messages(), "") << type << shown;
+  }
+}
+
 TEST(WrongNames, DeclaredAgain) {
   expectMessages({
       {"int f(int n) { if (int i = n) { int i = 2; return i; } return 0; }", "1: error 707"},

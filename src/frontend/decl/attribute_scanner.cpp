@@ -256,6 +256,7 @@ an_attribute* scan_declspec_attribute(an_attribute_location location) {
   attribute->name = locator_for_curr_id.header->name;
   attribute->position = pos_curr_token;
   attribute->syntactic_location = location;
+  attribute->is_declspec = true;
   const auto* row = std::find_if(std::begin(declspec_names), std::end(declspec_names),
                                  [=](const auto& known) { return known.first == attribute->name; });
   if (row == std::end(declspec_names))

@@ -50,12 +50,16 @@ void apply_aligned(an_attribute_use& use) {
   if (use.attribute.is_std && aligned && alignment < alignment_of_type(aligned))
     return use.reject(ec_invalid_alignment_reducing_attr);
   if (a_field* field = use.field()) {
-    const an_alignment pack = current_max_alignment_for_class_members();
+    const an_alignment pack = use.attribute.is_declspec ? 0 : current_max_alignment_for_class_members();
     field->alignment = pack == 0 ? alignment : std::min(alignment, pack);
   } else if (a_variable* variable = use.variable()) {
-    variable->alignment = alignment;
+    variable->alignment = use.attribute.is_declspec ? std::max(alignment, variable->alignment) : alignment;
   } else {
     a_type* type = use.routine() ? use.routine()->type : use.type();
+    if (use.attribute.is_declspec && use.type()) {
+      if (is_enum_type(type)) return use.reject(ec_extended_modifier_ignored_on_enum);
+      if (type->alignment_set_explicitly) pos_diagnostic(ec_multiple_declspec_align, use.attribute.position);
+    }
     type->alignment = alignment;
     type->alignment_set_explicitly = true;
   }

@@ -42,6 +42,7 @@ struct an_attribute {
   an_attribute_location syntactic_location = al_implicit;
   bool transforms_type_specifier = false;
   bool is_std = false;  // written between "[[" and "]]"
+  bool is_declspec = false;
   const char* name = nullptr;
   an_attribute_arg* arguments = nullptr;
   a_source_position position;

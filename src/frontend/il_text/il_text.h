@@ -15,6 +15,9 @@ const char* float_kind_name(a_float_kind kind);
 // The unmangled name, or "<unnamed>".
 std::string form_name(const a_source_correspondence& entity);
 
+// In C++, the classes, namespaces and enumerations around an entity: "N::A<int>::".
+std::string form_enclosing_scopes(const a_scope* scope);
+
 // As in a cast: "__global float4 *".
 std::string form_type(const a_type* type);
 

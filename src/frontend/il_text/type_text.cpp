@@ -3,6 +3,7 @@
 #include "frontend/host/memory.h"
 #include "frontend/il_text/il_text.h"
 #include "frontend/opencl/opencl_types.h"
+#include "frontend/symbols/scope_stack.h"
 #include "frontend/templates/arguments.h"
 #include "frontend/types/predicates.h"
 
@@ -26,15 +27,21 @@ struct a_shown_type {
   }
 };
 
-std::string tag_name(const char* keyword, const a_type& type) {
-  return keyword + form_name(type.source_corresp);
+// With the arguments, if a template has made it.
+std::string name_with_arguments(const a_type& type) {
+  const a_template_instance* instance =
+      type.kind != tk_integer && type.class_type_supplement ? type.class_type_supplement->instance : nullptr;
+  return form_name(type.source_corresp) + (instance ? form_template_arguments(instance->arguments) : "");
 }
 
-// With the arguments, if a template has made it.
-std::string class_name(const char* keyword, const a_type& type) {
-  const a_template_instance* instance =
-      type.class_type_supplement ? type.class_type_supplement->instance : nullptr;
-  return tag_name(keyword, type) + (instance ? form_template_arguments(instance->arguments) : "");
+std::string qualified_name(const a_type& type) {
+  return form_enclosing_scopes(type.source_corresp.parent_scope) + name_with_arguments(type);
+}
+
+// In C++ only a tag without a name needs its keyword.
+std::string tag_name(const char* keyword, const a_type& type) {
+  const bool is_named = type.source_corresp.name && !type.source_corresp.has_generated_name;
+  return (is_cplusplus() && is_named ? "" : keyword) + qualified_name(type);
 }
 
 constexpr const char* character_type_names[] = {"char", "wchar_t", "char16_t", "char32_t"};
@@ -47,7 +54,8 @@ std::string type_specifier(const a_type& type) {
       return "void";
     case tk_integer:
       if (type.enum_type) return tag_name("enum ", type);
-      if (type.bool_type) return "_Bool";
+      if (type.bool_type) return is_cplusplus() ? "bool" : "_Bool";
+      if (type.int_kind == ik_signed_char && is_cplusplus()) return "signed char";
       if (type.character_kind) return character_type_names[type.character_kind];
       return std::string(type.explicitly_signed ? "signed " : "") + int_kind_name(type.int_kind);
     case tk_float:
@@ -59,13 +67,13 @@ std::string type_specifier(const a_type& type) {
     case tk_vector:
       return type_specifier(*f_skip_typerefs(type.element_type)) + std::to_string(type.number_of_elements);
     case tk_struct:
-      return class_name("struct ", type);
+      return tag_name("struct ", type);
     case tk_union:
-      return class_name("union ", type);
+      return tag_name("union ", type);
     case tk_typeref:
-      return form_name(
-          (get_image_type_info(const_cast<a_type*>(&type)) ? skip_typerefs_not_is_ocltype(&type) : &type)
-              ->source_corresp);
+      return get_image_type_info(const_cast<a_type*>(&type))
+                 ? form_name(skip_typerefs_not_is_ocltype(&type)->source_corresp)
+                 : form_enclosing_scopes(type.source_corresp.parent_scope) + form_name(type.source_corresp);
     case tk_template_param:
       return form_name(type.source_corresp);
     default:
@@ -92,7 +100,7 @@ void form_type_first_part(std::string& text, const a_type* whole, bool is_pointe
       return append_qualifiers(text, qualifiers);
     case tk_ptr_to_member:
       form_type_first_part(text, type->type_pointed_to, true);
-      text += form_name(type->class_of_which_a_member->source_corresp) + "::*";
+      text += qualified_name(*type->class_of_which_a_member) + "::*";
       return append_qualifiers(text, qualifiers);
     case tk_array:
     case tk_routine:
@@ -152,6 +160,16 @@ std::string form_name(const a_source_correspondence& entity) {
   return name && !entity.has_generated_name ? name : "<unnamed>";
 }
 
+std::string form_enclosing_scopes(const a_scope* scope) {
+  check_stack();
+  if (!is_cplusplus() || !scope || !has_members(scope->kind)) return {};
+  if (scope->kind == sck_namespace)
+    return form_enclosing_scopes(scope->parent) + form_name(scope->assoc_namespace->source_corresp) + "::";
+  const a_type& type = *scope->assoc_type;
+  const std::string outer = form_enclosing_scopes(type.source_corresp.parent_scope);
+  return type.is_nonstd_anonymous_union_type ? outer : outer + name_with_arguments(type) + "::";
+}
+
 std::string form_type_qualifier(a_type_qualifier_set qualifiers) {
   std::string text;
   const auto add_if = [&](a_type_qualifier_set bits, const char* word) {
@@ -167,11 +185,15 @@ std::string form_type_qualifier(a_type_qualifier_set qualifiers) {
 std::string form_function_declarator(const a_type* routine_type) {
   const a_routine_type_supplement& info = *routine_type_info(routine_type);
   if (!info.prototyped) return "()";
+  const a_type* object = f_skip_typerefs(routine_type)->object_type;
+  const a_type_qualifier_set of_object =
+      object ? f_get_type_qualifiers(object) & (TQ_CONST | TQ_VOLATILE) : TQ_NONE;
   std::string text;
   for (const a_param_type* param : each(info.param_type_list))
     text += (text.empty() ? "" : ", ") + form_type(param->type);
   if (info.has_ellipsis) text += text.empty() ? "..." : ", ...";
-  return '(' + (text.empty() ? "void" : text) + ')';
+  text = '(' + (text.empty() && !is_cplusplus() ? "void" : text) + ')';
+  return of_object == TQ_NONE ? text : text + ' ' + form_type_qualifier(of_object);
 }
 
 std::string form_declaration(const a_type* type, std::string_view name) {

@@ -224,7 +224,7 @@ std::string form_template_arguments(const a_template_arg_list& arguments) {
     } else if (argument.kind == tpk_nontype) {
       text += form_constant(*argument.constant);
     } else {
-      text += argument.templ->symbol->name();
+      text += form_enclosing_scopes(argument.templ->scope) + argument.templ->symbol->name();
     }
   }
   if (text.size() > longest_text) text = text.substr(0, longest_text) + "...";

@@ -24,6 +24,9 @@ struct a_pack_state {
 
 a_pack_state& pack_state() { return run_state<a_pack_state>(); }
 
+// Microsoft's and GNU compilers go on after what others refuse.
+an_error_severity severity_of_misuse() { return settings.microsoft_mode || is_gnu() ? es_warning : es_error; }
+
 bool take_word(std::string_view word) {
   return curr_token_is_identifier_string(word) && loop_token(tok_identifier);
 }
@@ -35,9 +38,9 @@ bool scan_value() {
     return false;
   }
   const uint64_t value = const_for_curr_token.integer_value;
-  const bool is_valid = value == 0 || check_pack_alignment_value(value);
-  if (!is_valid) diagnostic(ec_bad_pack_alignment);
-  pack_state().value = is_valid ? value : 0;
+  const bool is_valid = (value == 0 && is_gnu()) || check_pack_alignment_value(value);
+  if (!is_valid) diagnostic(settings.microsoft_mode ? es_warning : es_error, ec_bad_pack_alignment);
+  if (is_valid || !settings.microsoft_mode) pack_state().value = is_valid ? value : 0;
   get_token();
   return true;
 }
@@ -45,13 +48,13 @@ bool scan_value() {
 // An unknown identifier is reported, and one entry is popped all the same.
 void pop(const std::string& identifier, a_source_position position) {
   std::vector<a_saved_pack_value>& stack = pack_state().stack;
-  if (stack.empty()) return pos_diagnostic(ec_empty_pack_alignment_stack, position);
+  if (stack.empty()) return pos_diagnostic(severity_of_misuse(), ec_empty_pack_alignment_stack, position);
   if (!identifier.empty()) {
     const auto found = std::find_if(stack.rbegin(), stack.rend(), [&](const a_saved_pack_value& saved) {
       return saved.identifier == identifier;
     });
     if (found == stack.rend())
-      pos_diagnostic(ec_not_found_on_pack_alignment_stack, position, identifier);
+      pos_diagnostic(severity_of_misuse(), ec_not_found_on_pack_alignment_stack, position, identifier);
     else
       stack.erase(found.base(), stack.end());
   }
@@ -79,19 +82,28 @@ bool scan_stack_operation(bool is_push, a_source_position position) {
   return false;
 }
 
+// What Microsoft's compiler reads behind `show`.
+void skip_arguments_of_show() {
+  if (!settings.microsoft_mode || curr_token == tok_rparen || curr_token == tok_end_of_source) return;
+  diagnostic(ec_pragma_pack_show_args_ignored);
+  while (curr_token != tok_rparen && curr_token != tok_end_of_source) get_token();
+}
+
 // nothing | value | show | push ... | pop ...
 bool scan_arguments() {
   const a_source_position position = pos_curr_token;
   a_pack_state& state = pack_state();
   if (take_word("push")) return scan_stack_operation(true, position);
   if (take_word("pop")) return scan_stack_operation(false, position);
-  if (take_word("show"))
+  if (take_word("show")) {
     pos_diagnostic(ec_value_of_pragma_pack_show, position,
                    state.value ? std::to_string(state.value) : "not set");
-  else if (curr_token == tok_rparen || curr_token == tok_end_of_source)
+    skip_arguments_of_show();
+  } else if (curr_token == tok_rparen || curr_token == tok_end_of_source) {
     state.value = 0;
-  else
+  } else {
     return scan_value();
+  }
   return true;
 }
 
@@ -109,9 +121,9 @@ bool check_pack_alignment_value(uint64_t value) {
 
 void pack_pragma(const a_pending_pragma& pragma) {
   read_pragma(pragma, [] {
-    if (!loop_token(tok_lparen)) diagnostic(es_warning, ec_exp_lparen);
+    if (!loop_token(tok_lparen)) diagnostic(severity_of_misuse(), ec_exp_lparen);
     if (!scan_arguments()) return false;
-    if (!loop_token(tok_rparen)) diagnostic(es_warning, ec_exp_rparen);
+    if (!loop_token(tok_rparen)) diagnostic(severity_of_misuse(), ec_exp_rparen);
     return true;
   });
 }
