@@ -112,6 +112,12 @@ UAV[0].xyz_ = IrUavStore R[2].wzyx, R[5].xxxx {uav 0}
 UAV[0].x___ = IrUavStore R[4], R[6].xxxx {uav 0, offset 4}
 R[9] = IrMovFloat R[2])",
      "UavStore", 2},  // with that for R[9]
+    {"stores that leave one out", R"(R[5].x___ = IrLshlInt R[1], 2i
+UAV[1].x___ = IrUavStore R[3], R[5].xxxx {uav 1, offset 76}
+UAV[1].x___ = IrUavStore R[2].yyyy, R[5].xxxx {uav 1, offset 64}
+UAV[1].x___ = IrUavStore R[4], R[5].xxxx {uav 1, offset 72}
+R[9] = IrMovFloat R[2])",
+     "UavStore", 2},  // with that for R[9]
     {"equal loads", R"(R[5].x___ = IrAndInt R[2], 12i
 R[9] = IrUavLoad UAV[0], R[5].xxxx {uav 0}
 R[6] = IrUavLoad UAV[0], R[5].xxxx {uav 0}

@@ -84,12 +84,22 @@ class UavMerger {
     });
   }
 
+  // The channel of a group's access that has its k-th dword.
+  int ChannelOf(const Group& group, uint32_t k) const {
+    return static_cast<int>(dwords_.begin()[group.first + k].offset - dwords_.begin()[group.first].offset) /
+           4;
+  }
+
+  // A store can leave dwords out.
   Group GroupAt(uint32_t first) const {
-    constexpr uint32_t kMost = 4;
+    const Dword* const dwords = dwords_.begin() + first;
+    const uint32_t left = dwords_.size() - first;
+    const bool mayLeaveOut = dwords->access->op() == IrUavStore;
     uint32_t count = 1;
-    while (count < kMost && first + count < dwords_.size() &&
-           dwords_.begin()[first + count].offset == dwords_.begin()[first].offset + 4 * count)
-      ++count;
+    for (; count < left; ++count) {
+      const uint32_t distance = dwords[count].offset - dwords->offset;
+      if (distance >= 16 || distance % 4 != 0 || (!mayLeaveOut && distance != 4 * count)) break;
+    }
     return {first, count};
   }
 
@@ -97,7 +107,8 @@ class UavMerger {
   IRInst* NewAccess(IRInst* model, const Group& group) {
     IRInst* access = Clone(model);
     if (access->destType == RegR) access->SetDest(RegR, access->id);
-    for (int c = 0; c < 4; ++c) access->mask[c] = c < static_cast<int>(group.count) ? kWritten : kMasked;
+    access->mask = kWriteNone;
+    for (uint32_t k = 0; k < group.count; ++k) access->mask[ChannelOf(group, k)] = kWritten;
     model->block->InsertBefore(model, access);
     access->Data<UavPayload>().offset = 0;
     Location place = place_;
@@ -166,15 +177,16 @@ class UavMerger {
       const Operand& source = dword.access->In(1);
       isOne &= k == 0 || source.parm() == data;
       data = source.parm();
-      swizzle[static_cast<int>(k)] = source.swizzle[dword.channel];
+      swizzle[ChannelOf(group, k)] = source.swizzle[dword.channel];
     }
     if (!isOne) {
       Value channels[4] = {};
       for (uint32_t k = 0; k < group.count; ++k) {
         const Dword& dword = dwords_[group.first + k];
         const Operand& source = dword.access->In(1);
-        channels[k] = Value::Of(source.parm(), source.swizzle[dword.channel]);
-        swizzle[static_cast<int>(k)] = static_cast<uint8_t>(k);
+        const int c = ChannelOf(group, k);
+        channels[c] = Value::Of(source.parm(), source.swizzle[dword.channel]);
+        swizzle[c] = static_cast<uint8_t>(c);
       }
       data = Gather(store, channels, store->mask);
     }
