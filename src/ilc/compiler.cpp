@@ -3,6 +3,7 @@
 
 #include <exception>
 #include <iterator>
+#include <memory>
 #include <new>
 #include <utility>
 
@@ -69,18 +70,52 @@ bool RetryManager::DecideOnRetry(ErrorCode error) {
 // Their clients give the sizes of the grid in the buffer that fetches know by 147.
 constexpr int32_t kGroupInfoOfOlderChips = 19;
 
-void Compiler::Compile(const _SC_SRCSHADER& source, const CompileMode& mode, _SC_HWSHADER* record) {
+namespace {
+
+TessellationClient TessellationOf(const SCDovrCompileState& client) {
+  const auto at = [](const SCConstantSlot& slot) {
+    return TessellationClient::Place{static_cast<int32_t>(slot.index), static_cast<int32_t>(slot.component & 3)};
+  };
+  return {static_cast<int32_t>(client.lsHsConstBuffId),
+          at(client.lsStride),
+          at(client.hsNumPatchConst),
+          at(client.hsCPStride),
+          at(client.patchOutputSize),
+          at(client.hsOutputBase),
+          at(client.patchConstSize),
+          at(client.patchConstBase),
+          at(client.offchipTFThreshold),
+          static_cast<PatchMemory>(std::min(client.hsMode, 2u))};
+}
+
+TessellationClient TessellationOf(const SCClientCompileState& client) {
+  constexpr uint32_t kEither = 1 << 1;  // of SCCLIENT_OFFCHIP_HS
+  const PatchMemory memory = client.stageFlags & kEither                ? PatchMemory::Either
+                             : client.stageFlags & SCCLIENT_OFFCHIP_HS ? PatchMemory::Outside
+                                                                       : PatchMemory::Group;
+  return {static_cast<int32_t>(client.lsHsConstBufferId),
+          {0, 0}, {0, 2}, {0, 1}, {1, 2}, {0, 3}, {1, 0}, {1, 1}, {1, 3}, memory};
+}
+
+}  // namespace
+
+void Compiler::Compile(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second, const CompileMode& mode,
+                       _SC_HWSHADER* record) {
   const bool isOlder = FactsOf(targetChip).generation != SCGEN_PD;
   const auto* olderState = isOlder ? static_cast<const SCDovrCompileState*>(source.state) : nullptr;
   clientState = isOlder ? nullptr : static_cast<const SCClientCompileState*>(source.state);
   output = record;
   {
     kivil::ProgramReader::Options how;
-    how.keepCalls = !mode.inlineCalls;
+    how.keepCalls = !mode.inlineCalls && !second;
     how.dropDefinitions = OptFlagIsOn(SCFLAG_DROP_DEFINITIONS);
     how.decideConditions = OptFlagIsOn(SCFLAG_DECIDE_CONDITIONS);
-    kivil::ProgramReader program(static_cast<const uint32_t*>(source.tokens),
-                                 source.tokensSize / sizeof(uint32_t), how);
+    const auto read = [&how](const _SC_SRCSHADER& from) {
+      return std::make_unique<kivil::ProgramReader>(static_cast<const uint32_t*>(from.tokens),
+                                                    from.tokensSize / sizeof(uint32_t), how);
+    };
+    const std::unique_ptr<kivil::ProgramReader> reader = read(source);
+    kivil::ProgramReader& program = *reader;
     record->shaderStage = program.version().stage;
     if (record->shaderStage > SC_STAGE_DOMAIN) Fail(SCERR_BAD_PROGRAM, "there is no such kind of program");
 
@@ -99,7 +134,11 @@ void Compiler::Compile(const _SC_SRCSHADER& source, const CompileMode& mode, _SC
         static_cast<int32_t>(isOlder ? olderState->jumpAddrConstBuffId : clientState->subroutineBufferId);
     cfg.buffers.functionsOffset =
         isOlder ? 0 : static_cast<int32_t>(clientState->subroutineFuncTableOffset);
-    TranslateProgram(program, &cfg);
+    cfg.tessellation.client = isOlder ? TessellationOf(*olderState) : TessellationOf(*clientState);
+    if (second)
+      TranslatePair(program, *read(*second), &cfg);
+    else
+      TranslateProgram(program, &cfg);
     CheckGraph("translation", &cfg);
     RunSteps(&cfg);
     if (isOlder) return OutputProgram(Assemble(&cfg, source.iConstantsAvailable.words[0]), &cfg, record);
@@ -110,6 +149,14 @@ void Compiler::Compile(const _SC_SRCSHADER& source, const CompileMode& mode, _SC
 }
 
 ErrorCode Compiler::CompileShader(const _SC_SRCSHADER& source, _SC_HWSHADER* record) {
+  return CompileShaders(source, nullptr, record);
+}
+
+ErrorCode Compiler::MergeShaderPair(const _SC_SRCSHADER& first, const _SC_SRCSHADER& second, _SC_HWSHADER* record) {
+  return CompileShaders(first, &second, record);
+}
+
+ErrorCode Compiler::CompileShaders(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second, _SC_HWSHADER* record) {
   record->instructionSet = client.instructionSet;
   if (!FactsOf(targetChip).instructionSet) return SCERR_UNKNOWN_CHIP;
 
@@ -122,7 +169,7 @@ ErrorCode Compiler::CompileShader(const _SC_SRCSHADER& source, _SC_HWSHADER* rec
       options.SetOptFlagsWithDriver(source.u32SCOptions, SCOPTMODE_IL);
       retry.Restrict(options);
       try {
-        Compile(source, retry.mode(), record);
+        Compile(source, second, retry.mode(), record);
       } catch (const kivil::ProgramFault& fault) {
         Fail(static_cast<ErrorCode>(fault.code), fault.reason);
       } catch (const AttemptError& error) {
@@ -139,11 +186,6 @@ ErrorCode Compiler::CompileShader(const _SC_SRCSHADER& source, _SC_HWSHADER* rec
     ReleaseSpace(false);
     if (!isGivenUp && !retry.DecideOnRetry(result)) return result;
   }
-}
-
-// Such pairs are vertex and geometry shaders, for which there is no translation yet.
-ErrorCode Compiler::MergeShaderPair(const _SC_SRCSHADER&, const _SC_SRCSHADER&, _SC_HWSHADER*) {
-  return FactsOf(targetChip).instructionSet ? SCERR_UNSUPPORTED_INSTRUCTION : SCERR_UNKNOWN_CHIP;
 }
 
 }  // namespace ilc

@@ -101,7 +101,8 @@ _E_SC_RETURNCODE CompilerExternal::CompileShader(const _SC_SRCSHADER* source, _S
 
 _E_SC_RETURNCODE CompilerExternal::MergeShaderPair(const _SC_SRCSHADER* first, const _SC_SRCSHADER* second,
                                                    _SC_HWSHADER* output) {
-  if (!first || !second || !output) return E_SC_NOT_INITIALIZED;
+  if (!first || !second || !output || !first->state || !first->tokens || !second->tokens)
+    return E_SC_NOT_INITIALIZED;
   ilc::Compiler* compiler = ShaderCompiler();
   return compiler ? ConvertErrorCode(compiler->MergeShaderPair(*first, *second, output)) : E_SC_OUT_OF_MEMORY;
 }

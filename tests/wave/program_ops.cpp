@@ -99,6 +99,18 @@ std::vector<uint8_t> privateBytes(Wave& w, unsigned lane, uint32_t begin, uint32
   return bytes;
 }
 
+// Geometry programs tell of vertices and primitives. M0 says whose they are.
+void sendMessage(Wave& w, const Instruction& i) {
+  w.hazards.check(Hazard::M0ToDataShare);
+  constexpr uint32_t geometry = 2, geometryDone = 3, cut = 1, emit = 2;
+  const auto what = static_cast<uint16_t>(i.immediate);
+  const uint32_t message = what & 15, operation = what >> 4 & 3;
+  if (message != geometry && message != geometryDone) return;
+  if (w.readScalar(M0) != w.geometryWave) throw Trouble("has another wave's number in M0");
+  w.messages.push_back({(operation & emit) != 0, (operation & cut) != 0, message == geometryDone,
+                        static_cast<uint32_t>(what >> 8 & 3), w.exec()});
+}
+
 // The system's handler takes its operands in v0 and v1, and answers in v0.
 void trap(Wave& w, const Instruction& i) {
   constexpr uint16_t syscallTrap = 64;
@@ -202,7 +214,7 @@ void addProgramOperations(Table& t) {
   }};
   t["s_nop"] = {
       [](Wave& w, const Instruction& i) { w.hazards.pass(static_cast<uint16_t>(i.immediate) & 15); }};
-  t["s_sendmsg"] = {[](Wave& w, const Instruction&) { w.hazards.check(Hazard::M0ToDataShare); }};
+  t["s_sendmsg"] = {sendMessage};
   t["s_barrier"] = {[](Wave& w, const Instruction&) { w.reachBarrier(); }};
   t["s_endpgm"] = t["s_endpgm_saved"] = {[](Wave& w, const Instruction&) { w.state = Wave::Ended; }};
   t["s_trap"] = {trap};

@@ -4,6 +4,7 @@
 #include <stdexcept>
 
 #include "assembly.h"
+#include "descriptors.h"
 #include "runtime_shader.h"
 #include "wave_state.h"
 
@@ -30,6 +31,8 @@ Place placeOf(uint32_t lane, uint32_t quadsInRow) {
   return {quad % quadsInRow * 2 + lane % 2, quad / quadsInRow * 2 + lane / 2 % 2};
 }
 
+constexpr float oneByDepth = 0.25f;
+
 // What the hardware delivers for a pixel, in the order of its bits in SPI_PS_INPUT_ADDR.
 constexpr unsigned kPixelRegisters[] = {2, 2, 2, 3, 2, 2, 2, 1, 1, 1, 1, 1, 1, 1, 1, 1};
 
@@ -39,12 +42,21 @@ uint64_t ShaderDriver::runPixels(const std::vector<uint32_t>& size) {
   const uint32_t width = size[0], height = size.size() > 1 ? size[1] : 1;
   const uint32_t quadsInRow = (width + 1) / 2, quads = quadsInRow * ((height + 1) / 2);
   const SC_SPI_SHADER_PGM_RSRC2_PS& resources = pixelRecord.SPI_SHADER_PGM_RSRC2_PS;
-  Kernel kernel = kernelOf(resources.SCRATCH_EN, 1);
+  Kernel kernel = kernelOf(record.common, resources.SCRATCH_EN, 1);
   kernel.vectorRegisters = std::max(kernel.vectorRegisters, 24u);
 
   Triangle triangle{0x1234500, {}};
-  triangle.parameters.resize(4 * pixelRecord.SPI_PS_IN_CONTROL.NUM_INTERP);
-  for (uint32_t n = 0; n < pixelRecord.inputCount; ++n) {
+  const SC_SPI_PS_IN_CONTROL& control = pixelRecord.SPI_PS_IN_CONTROL;
+  triangle.parameters.resize(4 * (control.NUM_INTERP + control.PARAM_GEN));
+  if (control.PARAM_GEN) {
+    // The rectangle may be a point, on which pixels have places.
+    triangle.parameters[4 * control.NUM_INTERP + 2] = {0, 1, 0};
+    triangle.parameters[4 * control.NUM_INTERP + 3] = {0, 0, 1};
+  }
+  // Parameters may lie in memory. Then the corners' places there are all that the shader gets.
+  const bool isInMemory = state.stageFlags & SCCLIENT_OFFCHIP_PC;
+  if (isInMemory) std::copy_n(corners_.at(0), 3, triangle.parameters.at(0).begin());
+  for (uint32_t n = 0; !isInMemory && n < pixelRecord.inputCount; ++n) {
     const SCPixelInput& input = pixelRecord.inputs[n];
     const auto corners = corners_.find(input.usageIndex);
     if (corners == corners_.end())
@@ -61,7 +73,7 @@ uint64_t ShaderDriver::runPixels(const std::vector<uint32_t>& size) {
   uint32_t started = 0, ended = 0;
   uint64_t instructions = 0;
   machine.onStart = [&](Wave& wave) {
-    const uint32_t scratchOffset = fillUserData(wave, resources.SCRATCH_EN);
+    const uint32_t scratchOffset = fillUserData(wave, record.common, resources.SCRATCH_EN);
     wave.scalar[resources.USER_SGPR] = triangle.id;
     if (resources.SCRATCH_EN) wave.scalar[resources.USER_SGPR + 1] = scratchOffset;
     wave.triangle = &triangle;
@@ -79,8 +91,10 @@ uint64_t ShaderDriver::runPixels(const std::vector<uint32_t>& size) {
         if (!(pixelRecord.SPI_PS_INPUT_ADDR >> kind & 1)) continue;
         if (kind < 7) {
           const bool isCentroid = kind == 2 || kind == 6;
-          setFloat(wave, reg, l, across(isCentroid ? centroid[0] : 0.5f));
-          setFloat(wave, reg + 1, l, down(isCentroid ? centroid[1] : 0.5f));
+          const float factor = kind == 3 ? oneByDepth : 1;
+          setFloat(wave, reg, l, factor * across(isCentroid ? centroid[0] : 0.5f));
+          setFloat(wave, reg + 1, l, factor * down(isCentroid ? centroid[1] : 0.5f));
+          if (kind == 3) setFloat(wave, reg + 2, l, factor);
         }
         if (kind >= 8 && kind < 12) setFloat(wave, reg, l, position[kind - 8]);
         if (kind == 12) setFloat(wave, reg, l, 1);
@@ -142,13 +156,8 @@ std::vector<uint32_t> fetchShader(Chip chip, const _SC_PD_HWSHADER_VS& shader, u
 
 }  // namespace
 
-uint64_t ShaderDriver::runVertices(uint32_t count) {
-  const SC_SPI_SHADER_PGM_RSRC2_VS& resources = vertexRecord.SPI_SHADER_PGM_RSRC2_VS;
-  Kernel kernel = kernelOf(resources.SCRATCH_EN, 1);
-  kernel.vectorRegisters = std::max(kernel.vectorRegisters, 4u);
-  kernel.scalarRegisters = 102;
-
-  // The client's code lies behind the shader's.
+// The client's code lies behind the shader's, which calls it.
+void ShaderDriver::addFetches(Kernel& kernel, Machine& machine, uint32_t vertices) {
   const size_t fetches = kernel.code.size();
   uint32_t fetchPointer = 0, table = 0;
   const _SC_PD_USER_DATA_ELEMENT* elements = record.common.userElements;
@@ -160,41 +169,109 @@ uint64_t ShaderDriver::runVertices(uint32_t count) {
   back("s_setpc_b64", {{B::SSRC0, fetchPointer}});
   for (const std::vector<uint32_t>& words : {fetchShader(client_.chip, vertexRecord, table), back.words})
     kernel.code.insert(kernel.code.end(), words.begin(), words.end());
+  fetchesAt_ = sizeof(uint32_t) * fetches;
 
-  Machine machine;
-  layOutMemory(machine);
   Words descriptors;
   for (uint32_t n = 0; n < vertexRecord.inputCount; ++n) {
     const uint32_t number = vertexRecord.inputs[n].usageIndex;
     const auto buffer = vertexBuffers_.find(number);
     if (buffer == vertexBuffers_.end())
       throw std::runtime_error("the shader wants vertex buffer " + std::to_string(number));
-    const uint32_t bytes = 16 * count;
+    const uint32_t bytes = 16 * vertices;
     const uint64_t address = machine.addBuffer(const_cast<float*>(buffer->second), bytes, "a vertex buffer");
     const Words words = describeBuffer(address, bytes, 16);
     descriptors.insert(descriptors.end(), words.begin(), words.end());
   }
   if (descriptors.empty()) descriptors.resize(4);
   pointers_[PTR_VERTEX_BUFFER_TABLE] = show(machine, std::move(descriptors), "vertex buffers");
+}
+
+void ShaderDriver::describeInternalBuffers(Machine& machine) {
+  for (const auto& [place, buffer] : internalBuffers_) {
+    const uint64_t address = machine.addBuffer(buffer.data, buffer.size, "a buffer of the driver's");
+    Descriptor<4> words;
+    words.set(buffer_field::baseLow, address);
+    words.set(buffer_field::baseHigh, address >> 32);
+    words.set(buffer_field::stride, buffer.stride);
+    words.set(buffer_field::records, buffer.stride ? laneCount : buffer.size);
+    if (buffer.stride != 0) {
+      constexpr uint32_t k4Bytes = 1;
+      words.set(buffer_field::swizzles, 1);
+      words.set(buffer_field::addsLane, 1);
+      words.set(buffer_field::elementSize, k4Bytes);
+      words.set(buffer_field::indexStride, static_cast<uint32_t>(__builtin_ctz(buffer.lanes / 8)));
+    }
+    constexpr uint32_t kXyzw = 0xFAC, kFloat = 7, k32 = 4;
+    words.set(buffer_field::selects, kXyzw);
+    words.set(buffer_field::numberFormat, kFloat);
+    words.set(buffer_field::dataFormat, k32);
+    std::copy(words.words.begin(), words.words.end(), internalTable_->begin() + place);
+  }
+}
+
+uint64_t ShaderDriver::runStage(const StageRun& stage) {
+  Kernel kernel = kernelOf(*stage.shader, stage.hasScratch, 1);
+  kernel.vectorRegisters = std::max(kernel.vectorRegisters, 8u);
+  kernel.scalarRegisters = 102;
+  kernel.groupBytes = std::max(kernel.groupBytes, stage.groupBytes);
+  kernel.endsBuffers = state.stageFlags & SCCLIENT_STREAM_IO;
+  Machine machine;
+  layOutMemory(machine);
+  Words streams;
+  for (uint32_t n = 0; n < 4; ++n) {
+    const auto buffer = streamBuffers_.find(n);
+    Words words(4);
+    if (buffer != streamBuffers_.end()) {
+      const auto [data, size] = buffer->second;
+      words = describeBuffer(machine.addBuffer(data, size, "a stream's buffer"), size,
+                             4 * state.streamBufferStrides[n]);
+      words[buffer_field::addsLane.word] |= 1u << buffer_field::addsLane.firstBit;
+    }
+    streams.insert(streams.end(), words.begin(), words.end());
+  }
+  pointers_[PTR_SO_BUFFER_TABLE] = show(machine, std::move(streams), "buffers of streams");
+  for (const auto& [kind, value] : fixedPointers_) pointers_[kind] = value;
+  const bool fetches = stage.shader == &record.common && record.common.head.shaderStage == SC_STAGE_VERTEX;
+  if (fetches) addFetches(kernel, machine, stage.lanes);
 
   uint32_t started = 0, ended = 0;
   uint64_t instructions = 0;
   machine.onStart = [&](Wave& wave) {
-    pointers_[SUB_PTR_FETCH_SHADER] = wave.group.codeAddress + sizeof(uint32_t) * fetches;
-    const uint32_t scratchOffset = fillUserData(wave, resources.SCRATCH_EN);
-    if (resources.SCRATCH_EN) wave.scalar[resources.USER_SGPR] = scratchOffset;
+    if (fetches) pointers_[SUB_PTR_FETCH_SHADER] = wave.group.codeAddress + fetchesAt_;
+    const uint32_t scratchOffset = fillUserData(wave, *stage.shader, stage.hasScratch);
     const uint32_t first = laneCount * started++;
     uint64_t lanes = 0;
-    for (uint32_t l = 0; l < laneCount; ++l) {
-      lanes |= uint64_t{first + l < count} << l;
-      wave.vector[0][l] = first + l;
-      wave.vector[3][l] = instance;
-    }
+    for (uint32_t l = 0; l < laneCount; ++l) lanes |= uint64_t{first + l < stage.lanes} << l;
     wave.setPair(EXEC, lanes);
+    uint32_t* scalars = wave.scalar + stage.userRegisters;
+    scalars += stage.start(wave, first, scalars);
+    if (stage.hasScratch) *scalars = scratchOffset;
   };
   machine.onEnd = [&](Wave& wave) {
     instructions += wave.steps;
-    const uint32_t first = laneCount * ended++;
+    stage.end(wave, laneCount * ended++);
+  };
+  const uint32_t groups = (stage.lanes + stage.groupLanes - 1) / stage.groupLanes;
+  machine.run(kernel, {{groups * stage.groupLanes, 1, 1}, {stage.groupLanes, 1, 1}, 0});
+  return instructions;
+}
+
+uint64_t ShaderDriver::runVertices(uint32_t count) {
+  const SC_SPI_SHADER_PGM_RSRC2_VS& resources = vertexRecord.SPI_SHADER_PGM_RSRC2_VS;
+  const auto start = [&](Wave& wave, uint32_t first, uint32_t* scalars) {
+    for (uint32_t l = 0; l < laneCount; ++l) {
+      wave.vector[0][l] = wave.vector[1][l] = first + l;
+      wave.vector[3][l] = instance;
+    }
+    if (!resources.SO_EN) return 0u;
+    scalars[0] = std::min(count - first, laneCount) << 16;
+    scalars[1] = first;
+    const uint32_t buffers =
+        resources.SO_BASE0_EN + resources.SO_BASE1_EN + resources.SO_BASE2_EN + resources.SO_BASE3_EN;
+    std::fill_n(scalars + 2, buffers, 0);
+    return 2 + buffers;
+  };
+  const auto end = [&](Wave& wave, uint32_t first) {
     bool isComplete = false;
     for (const Export& result : wave.exports) {
       constexpr uint32_t kFirstPosition = 12;
@@ -208,8 +285,8 @@ uint64_t ShaderDriver::runVertices(uint32_t count) {
     }
     if (!isComplete) throw std::runtime_error("the shader ends without a last position");
   };
-  machine.run(kernel, gridOf((count + laneCount - 1) / laneCount));
-  return instructions;
+  return runStage(
+      {&record.common, resources.USER_SGPR, resources.SCRATCH_EN != 0, count, laneCount, 0, start, end});
 }
 
 }  // namespace wave

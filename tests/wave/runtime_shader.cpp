@@ -13,7 +13,7 @@ namespace {
 constexpr uint32_t kUavs = 1024, kResources = 128, kSamplers = 16, kConstantBuffers = 19,
                    kGroupInfoBuffer = 18;
 constexpr uint32_t kWholeWave = 64;
-constexpr uint32_t kVertexStage = 4, kPixelStage = 5, kComputeStage = 6;  // of the hardware
+constexpr uint32_t kHullStage = 1, kGeometryStage = 3, kVertexStage = 4, kPixelStage = 5, kComputeStage = 6;  // of the hardware
 // The internal table begins with the descriptors of scratch memory for graphics and for compute programs.
 constexpr size_t kScratchDescriptors[] = {0, 4};
 
@@ -47,13 +47,14 @@ ShaderDriver::ShaderDriver(const ShaderClient& client)
   if (client.launchModeFlags & SCLAUNCH_CLIENT_PLACES) elements_ = client.places;
   state.userElements = elements_.data();
   state.userElementCapacity = static_cast<uint32_t>(elements_.size());
+  state.copyShaderUserElements = copyShaderElements_;
   if (client.launchModeFlags & (SCLAUNCH_IMMEDIATES_EXT | SCLAUNCH_TABLES_EXT)) {
     state.extUserElements = extElements_.data();
     state.extUserElementCapacity = static_cast<uint32_t>(extElements_.size());
     state.extUserTableSize = static_cast<uint32_t>(extTable_.size() * sizeof(uint32_t));
   }
-  std::memset(&vertexRecord, 0, std::max(sizeof vertexRecord, sizeof pixelRecord));
-  record.common.head.recordSize = sizeof pixelRecord;
+  std::memset(&geometryRecord, 0, sizeof geometryRecord);
+  record.common.head.recordSize = sizeof geometryRecord;
   std::fill(std::begin(state.colorFormats), std::end(state.colorFormats), uint32_t{SPI_SHADER_32_ABGR});
 }
 
@@ -76,19 +77,19 @@ void ShaderDriver::bindSampler(uint32_t number, const Sampler& sampler) {
   samplers_[number] = sampler;
 }
 
-Kernel ShaderDriver::kernelOf(bool hasScratch, uint32_t itemIds) const {
+Kernel ShaderDriver::kernelOf(const _SC_PD_HWSHADER& shader, bool hasScratch, uint32_t itemIds) const {
   Kernel kernel;
   kernel.chip = client_.chip;
-  const auto* words = static_cast<const uint32_t*>(record.common.objectHeader);
-  kernel.code.assign(words, words + record.common.codeLenInByte / sizeof(uint32_t));
-  kernel.groupBytes = record.common.LDSByteSize;
-  kernel.privateBytes = record.common.ScratchSize * static_cast<uint32_t>(sizeof(uint32_t));
-  kernel.vectorRegisters = std::max(record.common.NumVgprs, 3u);
-  kernel.scalarRegisters = std::max(record.common.NumSgprs, 16u);
+  const auto* words = static_cast<const uint32_t*>(shader.objectHeader);
+  kernel.code.assign(words, words + shader.codeLenInByte / sizeof(uint32_t));
+  kernel.groupBytes = shader.LDSByteSize;
+  kernel.privateBytes = shader.ScratchSize * static_cast<uint32_t>(sizeof(uint32_t));
+  kernel.vectorRegisters = std::max(shader.NumVgprs, 3u);
+  kernel.scalarRegisters = std::max(shader.NumSgprs, 16u);
   kernel.itemIdDimensions = itemIds;
-  kernel.floatMode = static_cast<uint8_t>(record.common.FloatMode);
-  kernel.dx10Clamp = record.common.dx10Clamp;
-  kernel.ieeeMode = record.common.IeeeMode;
+  kernel.floatMode = static_cast<uint8_t>(shader.FloatMode);
+  kernel.dx10Clamp = shader.dx10Clamp;
+  kernel.ieeeMode = shader.IeeeMode;
   // Of the executor's own start registers only those for scratch memory are of use here.
   kernel.kernargPointer = false;
   kernel.groupId = {};
@@ -100,7 +101,7 @@ uint64_t ShaderDriver::run(const std::vector<uint32_t>& items) {
   if (state.hwShaderStage == kPixelStage) return runPixels(items);
   if (state.hwShaderStage == kVertexStage) return runVertices(items[0]);
   const SC_COMPUTE_PGM_RSRC2& resources = record.COMPUTE_PGM_RSRC2;
-  const Kernel kernel = kernelOf(resources.SCRATCH_EN, resources.TIDIG_COMP_CNT + 1);
+  const Kernel kernel = kernelOf(record.common, resources.SCRATCH_EN, resources.TIDIG_COMP_CNT + 1);
 
   Grid grid{{1, 1, 1}, {record.NumThreadX, record.NumThreadY, record.NumThreadZ}, 0};
   std::copy_n(items.begin(), std::min(items.size(), grid.items.size()), grid.items.begin());
@@ -192,6 +193,7 @@ void ShaderDriver::layOutMemory(Machine& machine) {
       makeTable(machine, IMM_CONST_BUFFER, kConstantBuffers, client_.constBufferSplit);
   pointers_[PTR_INTERNAL_GLOBAL_TABLE] = show(machine, Words(64), "the internal table");
   internalTable_ = &memory_.back();
+  describeInternalBuffers(machine);
   pointers_[PTR_EXTENDED_USER_DATA] =
       machine.addBuffer(extTable_.data(), extTable_.size() * sizeof(uint32_t), "extended user data");
   const _SC_PD_USER_DATA_ELEMENT* elements = record.common.extUserElements;
@@ -235,7 +237,7 @@ ShaderDriver::Words ShaderDriver::wordsOf(const _SC_PD_USER_DATA_ELEMENT& elemen
 }
 
 // Gives the wave's place in scratch memory.
-uint32_t ShaderDriver::fillUserData(Wave& wave, bool hasScratch) {
+uint32_t ShaderDriver::fillUserData(Wave& wave, const _SC_PD_HWSHADER& shader, bool hasScratch) {
   uint32_t scratchOffset = 0;
   if (hasScratch) {
     for (const size_t place : kScratchDescriptors)
@@ -243,8 +245,8 @@ uint32_t ShaderDriver::fillUserData(Wave& wave, bool hasScratch) {
     scratchOffset = wave.scalar[4];
   }
   std::fill_n(wave.scalar, 102, leftover);
-  const _SC_PD_USER_DATA_ELEMENT* elements = record.common.userElements;
-  for (uint32_t i = 0; i < record.common.userElementCount; ++i) {
+  const _SC_PD_USER_DATA_ELEMENT* elements = shader.userElements;
+  for (uint32_t i = 0; i < shader.userElementCount; ++i) {
     const Words words = wordsOf(elements[i]);
     std::copy(words.begin(), words.end(), wave.scalar + elements[i].firstRegister);
   }
@@ -253,7 +255,7 @@ uint32_t ShaderDriver::fillUserData(Wave& wave, bool hasScratch) {
 
 void ShaderDriver::start(Wave& wave, const std::array<uint32_t, 3>& group) {
   const SC_COMPUTE_PGM_RSRC2& resources = record.COMPUTE_PGM_RSRC2;
-  const uint32_t scratchOffset = fillUserData(wave, resources.SCRATCH_EN);
+  const uint32_t scratchOffset = fillUserData(wave, record.common, resources.SCRATCH_EN);
   uint32_t next = resources.USER_SGPR;
   const uint32_t enabled[] = {resources.TGID_X_EN, resources.TGID_Y_EN, resources.TGID_Z_EN};
   for (size_t dim = 0; dim < 3; ++dim)
@@ -265,6 +267,8 @@ void ShaderDriver::start(Wave& wave, const std::array<uint32_t, 3>& group) {
 
 Shader::Shader(const std::string& text, const ShaderClient& client) : ShaderDriver(client), compile_(text) {
   readDeclarations();
+  if (client.adjust) client.adjust(state);
+  if (!client.second.empty()) compile_.goOnWith(client.second);
   compile_.run(client.instructionSet != 0 ? client.instructionSet
                                           : E_SC_INSTRUCTION_SET_VESSA + static_cast<uint32_t>(client.chip),
                &state, client.options, &record.common.head);
@@ -276,9 +280,12 @@ std::string Shader::disassembly() const { return compile_.disassembly(record.com
 void Shader::readDeclarations() {
   const std::string text = compile_.expandedText();
   // Vertices go to the rasterizer, and pixels come from there.
-  const bool isPixel = text.find("il_ps") != std::string::npos;
   const bool isVertex = text.find("il_vs") != std::string::npos;
-  if (isPixel || isVertex) state.hwShaderStage = isPixel ? kPixelStage : kVertexStage;
+  constexpr std::pair<const char*, uint32_t> kStages[] = {{"il_ps", kPixelStage},    {"il_vs", kVertexStage},
+                                                          {"il_gs", kGeometryStage}, {"il_hs", kHullStage},
+                                                          {"il_ds", kVertexStage}};
+  for (const auto& [name, stage] : kStages)
+    if (text.find(name) != std::string::npos) state.hwShaderStage = stage;
   for (uint8_t n = 0; isVertex && n < 32; ++n) vertexRecord.inputs[n].usageIndex = n;
   strides_ = compile_.strides();
 }

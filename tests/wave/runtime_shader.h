@@ -7,6 +7,7 @@
 #pragma once
 #include <array>
 #include <deque>
+#include <functional>
 #include <map>
 #include <optional>
 #include <string>
@@ -29,6 +30,8 @@ struct ShaderClient {
   std::vector<SCOption> options = {};
   std::vector<_SC_PD_USER_DATA_ELEMENT> places = {};  // with SCLAUNCH_CLIENT_PLACES
   uint32_t instructionSet = 0;                        // to compile for; 0: the chip's
+  std::string second = {};  // a program that goes on with the results of the first, in the same shader
+  std::function<void(SCClientCompileState&)> adjust = {};  // what else a test wants to say, before the compile
 };
 
 // The driver's own constant buffers that a test may fill: how many samples resources have and where their places
@@ -70,10 +73,42 @@ class ShaderDriver {
     _SC_PD_HWSHADER_CS record = {};
     _SC_PD_HWSHADER_VS vertexRecord;
     _SC_PD_HWSHADER_PS pixelRecord;
+    _SC_PD_HWSHADER_GS geometryRecord;
+    _SC_PD_HWSHADER_HS hullRecord;
   };
   // Where a pixel's centroid lies in it.
   std::array<float, 2> centroid = {0.5f, 0.5f};
   uint32_t instance = 0;  // of vertices
+
+  // A buffer of the driver's own: a ring, or where patches lie. With a stride, the same words of so many lanes lie
+  // next to each other, and the stride is what each lane has.
+  struct InternalBuffer {
+    void* data;
+    size_t size;
+    uint32_t lanes = 0;
+    uint32_t stride = 0;
+  };
+  void bindInternal(uint32_t place, const InternalBuffer& buffer) { internalBuffers_[place] = buffer; }
+
+  // What else a stage finds in its registers: a number, or the descriptors of buffers to which vertices are written.
+  void setPointer(SCUserDataClass kind, uint64_t value) { fixedPointers_[kind] = value; }
+  using StreamBuffers = std::map<uint32_t, std::pair<void*, size_t>>;
+  void setStreamBuffers(const StreamBuffers& buffers) { streamBuffers_ = buffers; }
+
+  // Runs any stage on so many lanes, for tests that chain them (runtime_stages.h).
+  struct StageRun {
+    const _SC_PD_HWSHADER* shader;
+    uint32_t userRegisters;
+    bool hasScratch;
+    uint32_t lanes;
+    uint32_t groupLanes;  // of a work-group, which has so much memory at least
+    uint32_t groupBytes;
+    // Fills the registers of a wave, whose first lane has this number, and gives how many scalar ones follow those of
+    // the user.
+    std::function<uint32_t(Wave& wave, uint32_t first, uint32_t* scalars)> start;
+    std::function<void(Wave& wave, uint32_t first)> end;
+  };
+  uint64_t runStage(const StageRun& stage);
 
  private:
   using Words = std::vector<uint32_t>;
@@ -92,23 +127,30 @@ class ShaderDriver {
   void start(Wave& wave, const std::array<uint32_t, 3>& group);
   uint64_t runPixels(const std::vector<uint32_t>& size);
   uint64_t runVertices(uint32_t count);
-  Kernel kernelOf(bool hasScratch, uint32_t itemIds) const;
-  uint32_t fillUserData(Wave& wave, bool hasScratch);
+  Kernel kernelOf(const _SC_PD_HWSHADER& shader, bool hasScratch, uint32_t itemIds) const;
+  uint32_t fillUserData(Wave& wave, const _SC_PD_HWSHADER& shader, bool hasScratch);
+  void describeInternalBuffers(Machine& machine);
+  void addFetches(Kernel& kernel, Machine& machine, uint32_t vertices);
 
   const ShaderClient client_;
   std::vector<_SC_PD_USER_DATA_ELEMENT> elements_, extElements_;
+  _SC_PD_USER_DATA_ELEMENT copyShaderElements_[2] = {};
   void setBuffer(SCUserDataClass kind, uint32_t number, const Buffer& buffer);
 
   std::map<std::pair<int, uint32_t>, Buffer> buffers_;  // by kind and number
   std::map<uint32_t, Sampler> samplers_;
   std::map<uint32_t, const float*> corners_, vertexBuffers_;
   std::map<uint32_t, float*> targets_;
+  std::map<int, uint64_t> fixedPointers_;
+  StreamBuffers streamBuffers_;
+  std::map<uint32_t, InternalBuffer> internalBuffers_;  // by their place in the internal table
   // While it runs.
   Words extTable_, tables_;
   std::map<std::pair<int, uint32_t>, Words> descriptors_;
   std::map<int, uint64_t> pointers_;  // by the class of element that holds them
   std::deque<Words> memory_;
   Words* internalTable_ = nullptr;
+  uint64_t fetchesAt_ = 0;  // in the code, in bytes
 };
 
 class Shader : public ShaderDriver {

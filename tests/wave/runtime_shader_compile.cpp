@@ -67,6 +67,8 @@ ShaderCompile::ShaderCompile(const std::string& text) {
   if (text.find("mcall") != std::string::npos) tokens_ = expandMacros(library_, tokens_);
 }
 
+void ShaderCompile::goOnWith(const std::string& text) { secondTokens_ = assemble(text); }
+
 void ShaderCompile::run(uint32_t instructionSet, const void* state, const std::vector<SCOption>& options,
                         _SC_HWSHADER* record) {
   _SC_SRCSHADER source = {};
@@ -98,7 +100,12 @@ void ShaderCompile::run(uint32_t instructionSet, const void* state, const std::v
   const _SC_CLIENT2SC_CAPS caps = {};
   CompilerExternal* compiler = SCCreate(&interface, &caps);
   if (!compiler) throw std::runtime_error("the library has no compiler for the chip");
-  const _E_SC_RETURNCODE code = library_.compileShader(compiler, &source, record);
+  _SC_SRCSHADER second = source;
+  second.tokens = secondTokens_.data();
+  second.tokensSize = static_cast<uint32_t>(secondTokens_.size() * sizeof(uint32_t));
+  const _E_SC_RETURNCODE code = secondTokens_.empty()
+                                    ? library_.compileShader(compiler, &source, record)
+                                    : library_.mergeShaderPair(compiler, &source, &second, record);
   library_.destroy(compiler);
   if (code != E_SC_OK) throw std::runtime_error(log_ + library_.getErrorMessage(code));
 }

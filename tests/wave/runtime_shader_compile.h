@@ -15,6 +15,9 @@ class ShaderCompile {
   ShaderCompile(const ShaderCompile&) = delete;
   ShaderCompile& operator=(const ShaderCompile&) = delete;
 
+  // The compile makes one shader of the program and another one, which goes on with its results.
+  void goOnWith(const std::string& text);
+
   // `state` is the compile state of the chip's generation. What the record refers to lives as long as this.
   void run(uint32_t instructionSet, const void* state, const std::vector<SCOption>& options, _SC_HWSHADER* record);
 
@@ -27,7 +30,7 @@ class ShaderCompile {
 
  private:
   SCExportTable library_ = {};
-  std::vector<uint32_t> tokens_;
+  std::vector<uint32_t> tokens_, secondTokens_;
   std::deque<std::vector<uint8_t>> results_;  // what the compiler leaves to the driver
   std::string log_;
 };

@@ -57,6 +57,8 @@ LaneBytes bufferBytes(Wave& w, const Instruction& i, unsigned size, bool writes)
   const uint32_t* address = registers ? w.readVector(i.get(B::VADDR), registers) : nullptr;
   bool isPrivate = r.addsLane() && w.group.privateWaveBytes && r.base() == w.group.privateAddress;
 
+  thread_local uint8_t outside[16];
+  std::fill_n(outside, sizeof outside, uint8_t{0});
   LaneBytes bytes;
   bytes.lanes = w.exec();
   bytes.size = size;
@@ -75,6 +77,10 @@ LaneBytes bufferBytes(Wave& w, const Instruction& i, unsigned size, bool writes)
         place = index * r.stride() + offset;
       }
       bool inside = r.stride() ? index < r.records() : kcl::fits(place + scalarOffset, size, r.records());
+      if (!inside && w.group.kernel.endsBuffers) {
+        bytes.at[l] = outside;
+        return;
+      }
       if (!inside && !isPrivate)
         throw Trouble("accesses record " + std::to_string(r.stride() ? index : place) + " of a buffer of " +
                       std::to_string(r.records()));

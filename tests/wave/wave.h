@@ -60,6 +60,8 @@ struct Kernel {
   bool privateOffset = false;                        // of the wave within the private segment buffer
   unsigned itemIdDimensions = 3;                     // v0: x, v1: y, v2: z within the work-group
 
+  bool endsBuffers = false;  // loads outside a buffer give 0, and stores there vanish; else they are faults
+
   uint8_t floatMode = 0xC0;  // rounding and denormals, as the MODE register has them in bits 0 to 7
   bool dx10Clamp = true;
   bool ieeeMode = false;

@@ -112,6 +112,14 @@ struct Export {
   std::array<std::array<uint32_t, laneCount>, 4> values;
 };
 
+// What a geometry program tells of its vertices.
+struct VertexMessage {
+  bool emits, cuts;
+  bool isLast;  // the wave makes no more
+  uint32_t stream;
+  uint64_t lanes;
+};
+
 // The parameters of a triangle: for each channel of each input that of the first corner, and by how much those
 // of the others are larger.
 struct Triangle {
@@ -141,6 +149,8 @@ struct Wave {
   // Of graphics programs.
   const Triangle* triangle = nullptr;
   std::vector<Export> exports;
+  std::vector<VertexMessage> messages;
+  uint32_t geometryWave = 0;  // by which messages name it
   uint64_t validLanes = 0;  // those that have pixels, as an export told last
 
   uint64_t pair(unsigned code) const { return loadAs<uint64_t>(&scalar[code]); }

@@ -98,8 +98,20 @@ void LoadRegister(IRTranslator& t, const IRInst* inst) {
       return set([&](int c) { return IdInGrid(t, c); });
     case RegI_TIDF:
       return set([&](int) { return FlatIdInGroup(t); });
+    case RegUD: {
+      const uint32_t channels = ChannelsRead(inst);
+      for (int c = 0; c < 4; ++c)
+        if (channels >> c & 1)
+          t.SetResult(inst, c, t.b.sop(op::s_mov_b32, t.inputs.UserValue(static_cast<uint32_t>(inst->destNumber), c, t.b)));
+      return;
+    }
     case RegPhysical:
-      return LoadInput(t, inst);
+    case RegPD:
+    case RegPRIM:
+    case RegDOMAIN:
+    case RegOCP_ID:
+    case RegGS_INSTANCE_ID:
+      return t.info->IsComputeShader() || t.info->IsPixelShader() ? t.Unsupported(inst) : LoadInput(t, inst);
     case RegKN:  // the pixels that live: their masks find their way by themselves
       return;
     default:

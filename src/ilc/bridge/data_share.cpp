@@ -15,9 +15,12 @@ void Locate(IRTranslator& t, const IRInst* inst, SCInst* access) {
   isRead ? t.order.Reads(access, memory) : t.order.Writes(access, memory);
   if (const bool isLocal = memory == MemoryLds; isLocal) {
     const LdsPayload& how = inst->Data<LdsPayload>();
+    if (isRead) NoteInputUsage(t, how.usage, access, ChannelsRead(inst));
     place->SetOffset(static_cast<uint32_t>(how.offset));
-    // The second of two elements.
-    if (how.distance != 0) place->SetOffset1(static_cast<uint32_t>(how.offset + how.distance));
+    if (!access->DoubleReference()) return;
+    // Of two elements, places are counted in dwords.
+    place->SetOffset0(static_cast<uint32_t>(how.offset / 4));
+    place->SetOffset1(static_cast<uint32_t>((how.offset + how.distance) / 4));
     return;
   }
   const GdsPayload& how = inst->Data<GdsPayload>();
@@ -49,7 +52,29 @@ void SynchronizeWaves(IRTranslator& t, const IRInst* inst) {
   t.graph->AddToRootSet(access);
 }
 
+// The chip serves the waves one after the other. M0 says which wave it is, and where its counters begin.
+void CountInOrder(IRTranslator& t, const IRInst* inst) {
+  const GdsPayload& how = inst->Data<GdsPayload>();
+  constexpr uint32_t kFlags[] = {0, 1, 3, 0};  // the wave lets others go on, and is done with it
+  const uint32_t stage = t.info->IsVertexShader() ? 2 : t.info->IsPixelShader() ? 1 : 0;
+  const SCSource value = t.Read(inst, 1, t.FirstPosition(inst, 1));
+  const SCSource base = t.Uniform(t.Read(inst, 2, t.FirstPosition(inst, 2)));
+  const SCSource own = t.b.sop(op::s_or_b32, t.b.sop(op::s_lshl_b32, base, 16), t.inputs.WaveOrder(t.b));
+  SCInst* m0 = t.b.run(op::s_mov_b32, own);
+  SCOperand* place = t.b.add(m0, SCREG_MTEMP, 4);
+  SCInst* access = t.b.vop(op::ds_ordered_count, value);
+  auto* share = access->As<SCInstDataShare>();
+  share->gds = true;
+  share->SetOffset0(4 * static_cast<uint32_t>(how.offset));
+  share->SetOffset1(kFlags[how.mode & 3] | stage << 2 | static_cast<uint32_t>(how.counter) << 4);
+  t.order.Writes(access, MemoryGds);
+  t.order.SetM0(access, place);
+  for (int c = 0; c < 4; ++c)
+    if (inst->mask[c] == kWritten) t.SetResult(inst, c, access);
+}
+
 constexpr Handler kRows[] = {
+    {IrGdsOrderedCount, CountInOrder},
     {GwsSemaV, SynchronizeWaves},
     {GwsSemaP, SynchronizeWaves},
     {GwsBarrier, SynchronizeWaves},

@@ -36,6 +36,8 @@ extern const Handlers kConstantHandlers;     // constants.cpp: constant buffers,
 extern const Handlers kControlFlowHandlers;  // control_flow.cpp: tests, loops, jump tables
 extern const Handlers kPixelHandlers;        // pixels.cpp: derivatives, kills
 extern const Handlers kStageHandlers;        // stages.cpp: inputs and outputs of graphics programs
+extern const Handlers kRingHandlers;         // rings.cpp: vertices that geometry programs read and make
+extern const Handlers kPatchHandlers;        // patches.cpp: what the tessellator needs
 
 void Alu(IRTranslator& t, const IRInst* inst);
 void AccessDataShare(IRTranslator& t, const IRInst* inst);
@@ -46,6 +48,18 @@ void StoreImage(IRTranslator& t, const IRInst* inst);
 void LoadInput(IRTranslator& t, const IRInst* inst);
 // When all blocks are translated.
 void WriteExports(IRTranslator& t);
+// The same where a geometry program runs next, where a hull program does, and at the end of the former.
+void LeaveInRing(IRTranslator& t);
+void LeaveForHull(IRTranslator& t);
+void WriteToBuffers(IRTranslator& t);
+void EndVertices(IRTranslator& t);
+// Outside the chip.
+void LoadPatch(IRTranslator& t, const IRInst* inst);
+void StorePatch(IRTranslator& t, const IRInst* inst);
+// Tells the client what an output is that the next stage finds by its number.
+void DeclareSlot(sc::SCShaderInfoVS* info, const IRInst* output);
+// Of an input that an instruction reads of a vertex or patch.
+void NoteInputUsage(IRTranslator& t, int32_t usage, const SCInst* load, uint32_t channels);
 // When these have their values, too.
 void WakeQuads(IRTranslator& t);
 void AtomicImage(IRTranslator& t, const IRInst* inst, bool returnsOld);

@@ -24,10 +24,16 @@ Inputs::Inputs(CFG* il, SCCFG* graph, SCShaderInfo* info, const BlockMap& blocks
   LayOutScratch();
   PlaceUserData();
   DefineUserData();
+  constexpr uint32_t kParameters = 44;
+  if (info->IsPixelShader() && info->OffchipPC()) stage_.SetParameterRing(InternalBuffer(kParameters, start_));
   if (info->IsComputeShader())
     DefineIds(static_cast<SCShaderInfoCS*>(info));
   else
     stage_.Define(start_, nextScalar_);
+  if (needsWaveOrder_) {
+    (info->IsComputeShader() ? info->readsWorkgroupInfo : info->readsWaveCount) = true;
+    waveOrder_ = start_.merge(SCREG_STEMP, {SystemInput(SCREG_S_FIX, nextScalar_++)});
+  }
   DefineScratch();
   info_->RaiseSgprCount(static_cast<uint32_t>(nextScalar_));
 }
@@ -94,6 +100,11 @@ void Inputs::LookAt(const IRInst* inst) {
         true;
   } else if (inst->op() == IrCbLoad) {
     LookAtConstants(inst);
+  } else if (inst->op() == IrLoadTemp && inst->destType == RegUD) {
+    const uint32_t channels = ChannelsRead(inst);
+    if (channels == 0) return;
+    data_.Need(SC_INTF_GENERIC_USER_DATA, static_cast<uint32_t>(inst->destNumber),
+               32 - static_cast<uint32_t>(__builtin_clz(channels)));
   } else if (inst->op() == IrLoadTemp && info_->IsComputeShader()) {
     LookAtRegister(inst->destType, inst->mask);
   } else if (stage_.LookAt(inst)) {
@@ -101,7 +112,9 @@ void Inputs::LookAt(const IRInst* inst) {
     // The client's code fetches a vertex's inputs from its buffers.
     data_.FindOrCreateKind(SC_INTF_FETCH_SHADER);
     data_.FindOrCreateKind(SC_INTF_VERTEX_BUFFER);
-  } else if (inst->Is(Attr::Gds)) {
+  } else if (inst->op() == IrGdsOrderedCount) {
+    needsWaveOrder_ = true;
+  } else if (inst->Is(Attr::Gds) && inst->op() != IrTfWrite) {
     const bool counts = inst->op() == IrGdsAlloc || inst->op() == IrGdsConsume;
     data_.FindOrCreateKind(counts ? SC_INTF_GDS_COUNTER_RANGE : SC_INTF_GDS_MEMORY_RANGE);
   }
@@ -169,6 +182,43 @@ void Inputs::DefineIds(SCShaderInfoCS* info) {
   }
 }
 
+// ---- buffers of the driver's own ----
+
+namespace {
+
+// Rings, and the memory where patches and their factors lie.
+bool UsesInternalBuffers(const SCShaderInfo& info) {
+  const bool isForGeometry = info.VertexForES() || info.DomainForES() || info.IsGeomShader();
+  return (isForGeometry && !info.GetOnchipGs()) || info.IsHullShader() ||
+         (info.IsDomainShader() && info.GetOffchipHs()) || ((info.IsVertexShader() || info.IsPixelShader()) && info.OffchipPC());
+}
+
+}  // namespace
+
+SCSource Inputs::InternalBuffer(uint32_t dword, SCBuilder& b) {
+  const SCInterfaceKindDescriptor* table = data_.FindKind(SC_INTF_INTERNAL_GLOBAL_TABLE);
+  if (!table || !table->placed) il_->compiler->Error(SCERR_USER_DATA);
+  return Load(Item(*table, table->size, b), 4 * dword, kBufferDwords, b);
+}
+
+SCSource Inputs::RingStart(SCBuilder& b) {
+  const SCInterfaceKindDescriptor* size = data_.FindKind(SC_INTF_LDS_ESGS_SIZE);
+  if (!size || !size->placed) il_->compiler->Error(SCERR_USER_DATA);
+  return Item(*size, 1, b);
+}
+
+SCSource Inputs::WaveOrder(SCBuilder& b) const {
+  if (info_->IsComputeShader()) return b.sop(op::s_and_b32, b.sop(op::s_lshr_b32, waveOrder_, 6), 0x7FF);
+  if (info_->IsPixelShader()) return b.sop(op::s_and_b32, waveOrder_, 0xFFF);
+  return waveOrder_;
+}
+
+SCSource Inputs::UserValue(uint32_t number, int channel, SCBuilder& b) {
+  const SCInterfaceIdDescriptor* item = data_.FindId(SC_INTF_GENERIC_USER_DATA, number);
+  if (!item || !item->placed) il_->compiler->Error(SCERR_USER_DATA);
+  return Item(*item, item->size, b).Dword(static_cast<uint32_t>(channel));
+}
+
 // ---- scratch memory ----
 
 void Inputs::LayOutScratch() {
@@ -178,15 +228,19 @@ void Inputs::LayOutScratch() {
     next += static_cast<uint32_t>(std::max(elements, 0));
   }
   if (next != 0) info_->AddScratchBuffer(1, 4 * next);
-  const bool isWanted =
+  needsScratch_ =
       next != 0 || il_->compiler->OptFlagIsOn(SCFLAG_SPILL) || il_->compiler->EnableDebugSupport();
-  if (isWanted) data_.FindOrCreateKind(SC_INTF_INTERNAL_GLOBAL_TABLE);
+  const bool isLast = info_->IsVertexShaderLike() && !info_->VertexForLS() && !info_->VertexForES() &&
+                      !info_->DomainForES();
+  if (isLast && info_->GSStreamIOEnabled()) data_.FindOrCreateKind(SC_INTF_SO_BUFFER);
+  if (info_->IsGeomShader() && info_->GetOnchipGs()) data_.FindOrCreateKind(SC_INTF_LDS_ESGS_SIZE);
+  if (needsScratch_ || UsesInternalBuffers(*info_)) data_.FindOrCreateKind(SC_INTF_INTERNAL_GLOBAL_TABLE);
 }
 
 // The client's internal table has a descriptor of each stage's scratch memory.
 void Inputs::DefineScratch() {
   const SCInterfaceKindDescriptor* table = data_.FindKind(SC_INTF_INTERNAL_GLOBAL_TABLE);
-  if (!table) return;
+  if (!table || !needsScratch_) return;
   if (!table->placed) {
     // A client that places everything itself may leave it out, if no array and no spill needs it.
     for (const int32_t elements : il_->scratchSizes)

@@ -28,6 +28,15 @@ class Inputs {
   // The part of the global data share that holds its counters or its memory.
   sc::SCSource GdsRange(SCInterfaceKind kind, sc::SCBuilder& b);
 
+  // Of a ring or another buffer of the driver's own, by its place in the internal table.
+  sc::SCSource InternalBuffer(uint32_t dword, sc::SCBuilder& b);
+  // Where the vertices that geometry programs make begin in the memory of a group.
+  sc::SCSource RingStart(sc::SCBuilder& b);
+  // A channel of an item of user data that means something to the program only.
+  sc::SCSource UserValue(uint32_t number, int channel, sc::SCBuilder& b);
+  // The wave's place among all that count in their order.
+  sc::SCSource WaveOrder(sc::SCBuilder& b) const;
+
   // In a work-group, and that of the group. The program has to name the register that holds it.
   sc::SCSource WorkitemId(int dim) const { return workitemId_[dim]; }
   sc::SCSource GroupId(int dim) const { return groupId_[dim]; }
@@ -69,6 +78,9 @@ class Inputs {
   sc::SCBuilder start_;  // behind what is defined already
   UserData data_;
   StageInputs stage_;
+  bool needsScratch_ = false;
+  bool needsWaveOrder_ = false;
+  sc::SCInst* waveOrder_ = nullptr;
   bool needsWorkitemId_[3] = {};
   bool needsGroupId_[3] = {};
   int32_t nextScalar_ = 0;

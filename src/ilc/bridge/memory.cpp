@@ -295,7 +295,7 @@ void Fence(IRTranslator& t, const IRInst* inst) {
       (how.memory ? MemoryGlobal : 0) | (how.lds ? MemoryLds : 0) | (how.gds ? MemoryGds : 0);
   auto* fence = t.b.run(op::fence)->As<SCInstInternalMisc>();
   // The lanes of a wave are always at the same place.
-  const uint32_t groupSize = t.info->GetMaxThreadGroupSize();
+  const uint32_t groupSize = t.info->IsHullShader() ? 0 : t.info->GetMaxThreadGroupSize();
   fence->syncBarrier =
       how.threads && (groupSize == 0 || groupSize > static_cast<uint32_t>(t.target.GetWaveFrontSize()));
   t.order.Writes(fence, static_cast<uint8_t>(memories));

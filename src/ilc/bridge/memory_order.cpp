@@ -12,7 +12,8 @@ using namespace sc;
 namespace {
 
 // In the order in which instructions name them.
-constexpr SCRegType kTokens[kMemories] = {SCMEM_SCRATCH, SCMEM_LDS, SCMEM_GDS, SCMEM_UAV, SCMEM_VALIDMASK};
+constexpr SCRegType kTokens[kMemories] = {SCMEM_SCRATCH, SCMEM_LDS,       SCMEM_GDS,
+                                          SCMEM_UAV,     SCMEM_VALIDMASK, SCMEM_RING};
 constexpr int kGlobal = 3;
 
 // The last one is a mask of lanes.
@@ -104,7 +105,10 @@ void MemoryOrder::AddTokens(SCInst* inst, Access access) {
   }
   if (inst->AccessDataShare())
     inst->SetSrcOperand(inst->NumSrcs(), access.m0 ? access.m0 : M0(inst->block->GetOwningFunc()));
-  const bool lasts = access.writes & (MemoryGlobal | MemoryGds) || inst->IsAtomic() || inst->Is(op::fence);
+  // Stages of the graphics pipeline find each other's results in the memory of their group.
+  const int lasting = MemoryGlobal | MemoryGds | MemoryRing |
+                      (graph_->compiler->shaderInfo->IsComputeShader() ? 0 : MemoryLds);
+  const bool lasts = access.writes & lasting || inst->IsAtomic() || inst->Is(op::fence);
   if (lasts) graph_->AddToRootSet(inst);
 }
 

@@ -11,9 +11,10 @@ enum Memory : uint8_t {
   MemoryGds = 1 << 2,
   MemoryGlobal = 1 << 3,
   MemoryPixels = 1 << 4,  // no memory: which pixels weren't killed yet
+  MemoryRing = 1 << 5,    // vertices on their way to another stage
   MemoryShared = MemoryLds | MemoryGds | MemoryGlobal
 };
-constexpr int kMemories = 5;
+constexpr int kMemories = 6;
 
 // Notes which instructions access which memory. When the program is complete, gives them the tokens that keep
 // their order: a token in SSA form for each memory, from the start of each function to its end.

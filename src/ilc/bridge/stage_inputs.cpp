@@ -13,7 +13,8 @@ enum PixelKind : int {
   PerspectiveSample,
   PerspectiveCentre,
   PerspectiveCentroid,
-  LinearSample = 4,
+  PerspectivePull,  // what the others are made of: both divided by the depth, and 1 divided by it
+  LinearSample,
   LinearCentre,
   LinearCentroid,
   LineStipple,
@@ -28,6 +29,9 @@ constexpr int kParameter = -1;                   // a corner's, as it is
 constexpr int32_t kMostInputs = 32;              // that the client's record holds
 
 int KindOf(const InterfacePayload& what, int channel) {
+  if (what.type == RegBARY_COORD && what.number == 0) return PerspectivePull;
+  if (what.type == RegBARY_COORD)
+    return (what.noPerspective ? LinearSample : PerspectiveSample) + (what.atSample ? 0 : 1 + what.centroid);
   if (what.type == RegCoverage_Mask) return Coverage;
   if (what.type == RegLINE_STIPPLE) return LineStipple;
   switch (what.channel[channel].usage) {
@@ -44,11 +48,17 @@ int KindOf(const InterfacePayload& what, int channel) {
     case UsageObjectIndex:
       return Ancillary;
     default:
-      if (what.constant) return kParameter;
+      // Nothing lies between two primitives' numbers.
+      if (what.constant || what.channel[channel].usage == UsagePrimitiveId) return kParameter;
       return (what.noPerspective ? LinearSample : PerspectiveSample) + (what.atSample ? 0 : 1 + what.centroid);
   }
 }
 bool IsParameter(int kind) { return kind < LineStipple; }
+
+// Whether the patches of a domain program lie outside the chip.
+bool IsPlaceOfPatches(const IRInst* inst) {
+  return inst->op() == IrLoadTemp && inst->destType == RegPD && inst->destNumber == 2;
+}
 
 }  // namespace
 
@@ -70,6 +80,7 @@ StageInputs::StageInputs(CFG* il, SCCFG* graph, SCShaderInfo* info)
     : il_(il),
       graph_(graph),
       info_(info),
+      pixelInputs_(&il->compiler->passArena),
       parameters_(&il->compiler->passArena),
       places_(&il->compiler->passArena),
       vertexInputs_(&il->compiler->passArena),
@@ -82,13 +93,38 @@ bool StageInputs::LookAt(const IRInst* inst) {
     if (info_->IsPixelShader()) LookAtPixelInput(inst);
   } else if (inst->op() == IrLoad) {
     if (info_->IsVertexShader()) LookAtVertexInput(inst);
-  } else if (inst->op() == IrLoadTemp && inst->destType == RegPhysical) {
-    vertexIdChannels_ |= ChannelsRead(inst);
+  } else if (IsPlaceOfPatches(inst)) {
+    return true;
+  } else if (inst->op() == IrLoadTemp && NumberOf(inst, 0) >= 0) {
+    const uint32_t channels = ChannelsRead(inst);
+    for (int c = 0; c < 4; ++c)
+      if (channels >> c & 1) numbersRead_ |= 1u << NumberOf(inst, c);
   } else {
     if (inst->destType == RegEZLE || inst->destType == RegEZGE) kinds_ |= 1u << kDepth;
     return false;
   }
   return true;
+}
+
+// Which of the hardware's numbers a channel of a register is; -1: none.
+int StageInputs::NumberOf(const IRInst* load, int channel) const {
+  const bool isHull = info_->IsHullShader();
+  switch (load->destType) {
+    case RegPhysical:
+    case RegPD:
+      if (isHull && load->destNumber == 0) return channel == 0 ? 0 : 1;
+      return 4 * load->destNumber + channel < kNumbers ? 4 * load->destNumber + channel : -1;
+    case RegPRIM:
+      return isHull ? 0 : info_->IsDomainShader() ? 3 : 2;
+    case RegGS_INSTANCE_ID:
+      return 7;
+    case RegDOMAIN:
+      return std::min(channel, 1);
+    case RegOCP_ID:
+      return 1;
+    default:
+      return -1;
+  }
 }
 
 void StageInputs::LookAtPixelInput(const IRInst* load) {
@@ -97,35 +133,53 @@ void StageInputs::LookAtPixelInput(const IRInst* load) {
   uint32_t channels = ChannelsRead(load), parameters = 0;
   for (int c = 0; c < 4; ++c) {
     if (!(channels >> c & 1)) continue;
-    if (what.channel[c].usage == UsagePrimitiveCoord)
-      il_->compiler->Fail(SCERR_UNSUPPORTED_INSTRUCTION, "places on a point can't be read");
     const int kind = KindOf(what, c);
-    if (kind != kParameter) kinds_ |= 1u << kind;
-    if (IsParameter(kind)) parameters |= 1u << c;
+    if (kind != kParameter && load->NumInputs() == 0) kinds_ |= 1u << kind;
+    if (what.channel[c].usage == UsagePrimitiveCoord)
+      info->pointSprite = true;
+    else if (IsParameter(kind) && what.type != RegBARY_COORD)
+      parameters |= 1u << c;
     info->perSample[0] |= kind == PerspectiveSample || kind == LinearSample ||
                           what.channel[c].usage == UsageSampleIndex;
   }
   if (parameters == 0) return;
-  const int32_t place = ++info->highestInputSlot;
+  pixelInputs_[static_cast<uint32_t>(PlaceOf(what))].channels |= parameters;
+}
+
+// Loads of the same input, maybe taken in other ways, share its place.
+int32_t StageInputs::PlaceOf(const InterfacePayload& what) {
+  uint32_t place = 0;
+  while (place < pixelInputs_.size() &&
+         (pixelInputs_[place].what->type != what.type || pixelInputs_[place].what->number != what.number))
+    ++place;
+  if (place == pixelInputs_.size()) pixelInputs_.push_back({&what, 0});
   if (place >= kMostInputs) il_->compiler->Fail(SCERR_BAD_PROGRAM, "there are too many inputs");
-  places_[static_cast<uint32_t>(load->id)] = place + 1;
-  // Channels that mean the same are declared together.
-  while (parameters != 0) {
-    const int first = __builtin_ctz(parameters);
-    const ComponentSemantic& semantic = what.channel[first];
-    _SC_PD_SHADERDCL dcl = {};
-    dcl.usage = UsageOf(semantic);
-    dcl.usageIndex = semantic.usageIndex;
-    for (int c = first; c < 4; ++c)
-      if (parameters >> c & 1 && what.channel[c].usage == semantic.usage &&
-          what.channel[c].usageIndex == semantic.usageIndex)
-        dcl.mask |= 1u << c;
-    parameters &= ~dcl.mask;
-    dcl.valid = true;
-    dcl.flatShading = what.constant;
-    dcl.linear = what.noPerspective;
-    info->SetInterpUsage(static_cast<uint32_t>(place), dcl);
+  return static_cast<int32_t>(place);
+}
+
+// Channels that mean the same are declared together.
+void StageInputs::DeclarePixelInputs(SCShaderInfoPS* info) {
+  for (uint32_t place = 0; place < pixelInputs_.size(); ++place) {
+    const InterfacePayload& what = *pixelInputs_[place].what;
+    uint32_t parameters = pixelInputs_[place].channels;
+    while (parameters != 0) {
+      const int first = __builtin_ctz(parameters);
+      const ComponentSemantic& semantic = what.channel[first];
+      _SC_PD_SHADERDCL dcl = {};
+      dcl.usage = UsageOf(semantic);
+      dcl.usageIndex = semantic.usageIndex;
+      for (int c = first; c < 4; ++c)
+        if (parameters >> c & 1 && what.channel[c].usage == semantic.usage &&
+            what.channel[c].usageIndex == semantic.usageIndex)
+          dcl.mask |= 1u << c;
+      parameters &= ~dcl.mask;
+      dcl.valid = true;
+      dcl.flatShading = what.constant;
+      dcl.linear = what.noPerspective;
+      info->SetInterpUsage(place, dcl);
+    }
   }
+  info->highestInputSlot = static_cast<int32_t>(pixelInputs_.size()) - 1;
 }
 
 void StageInputs::LookAtVertexInput(const IRInst* load) {
@@ -147,7 +201,9 @@ SCInst* StageInputs::SystemInput(SCBuilder& start, SCRegType kind, int32_t numbe
 }
 
 void StageInputs::Define(SCBuilder& start, int32_t& nextScalar) {
-  info_->IsPixelShader() ? DefinePixel(start, nextScalar) : DefineVertex(start);
+  if (info_->IsPixelShader()) return DefinePixel(start, nextScalar);
+  DefineVertex(start);
+  DefineWaveInputs(start, nextScalar);
 }
 
 void StageInputs::DefinePixel(SCBuilder& start, int32_t& nextScalar) {
@@ -155,25 +211,31 @@ void StageInputs::DefinePixel(SCBuilder& start, int32_t& nextScalar) {
   if (!(kinds_ & kWaysThroughTriangle)) kinds_ |= 1u << PerspectiveCentre;
   info->inputAddr = kinds_;
   int32_t next = 0;
+  DeclarePixelInputs(info);
   for (int kind = 0; kind < kKinds; ++kind) {
     if (!(kinds_ >> kind & 1)) continue;
-    for (int i = 0; i < std::min(kRegisters[kind], 2); ++i)
+    for (int i = 0; i < kRegisters[kind]; ++i)
       registers_[kind][i] = start.merge(SCREG_VTEMP, {SystemInput(start, SCREG_V_FIX, next + i)});
     next += kRegisters[kind];
   }
   info->RaiseVgprCount(static_cast<uint32_t>(next));
 
   SCInst* primitive = SystemInput(start, SCREG_S_FIX, nextScalar++);
-  if (info->highestInputSlot < 0) return;
+  // Behind the inputs of the triangle come the places on a point.
+  const int32_t places = info->highestInputSlot + 1 + info->pointSprite;
+  if (places == 0) return;
   SCInst* m0 = start.run(op::s_mov_b32, primitive);
   m0_ = start.add(m0, SCREG_MTEMP, 4);
   PreferCentre(PerspectiveCentroid, PerspectiveCentre, primitive, start);
   PreferCentre(LinearCentroid, LinearCentre, primitive, start);
-  for (int32_t i = 0; i < 4 * (info->highestInputSlot + 1); ++i) {
+  for (int32_t i = 0; i < 4 * places; ++i) {
     SCInst* parameter = start.run(op::sys_input);
     parameter->SetDstRegWithSize(0, SCIMP_PARAM, i, 4);
     parameters_.push_back(parameter);
   }
+  constexpr uint32_t kCorners[] = {2, 0, 1};
+  for (uint32_t i = 0; info_->OffchipPC() && i < 3; ++i)
+    corners_[i] = start.vop(op::v_interp_mov_f32, parameters_[0], kCorners[i], m0_);
 }
 
 // When all pixels are covered whole, the hardware leaves out the coordinates of their centroids, if it has
@@ -187,11 +249,11 @@ void StageInputs::PreferCentre(int centroid, int centre, SCInst* primitive, SCBu
 }
 
 void StageInputs::DefineVertex(SCBuilder& start) {
-  constexpr int32_t kIds = 4;  // registers of numbers, in front of the inputs
-  for (int32_t c = 0; c < kIds; ++c)
-    if (vertexIdChannels_ >> c & 1 || c == 0)
-      vertexIds_[c] = start.merge(SCREG_VTEMP, {SystemInput(start, SCREG_V_FIX, c)});
-  int32_t next = kIds;
+  if (info_->VertexForLS() || (info_->IsVertexShader() && info_->OffchipPC())) numbersRead_ |= 2;
+  for (int32_t i = 0; i < kNumbers; ++i)
+    if (numbersRead_ >> i & 1 || i == 0)
+      numbers_[i] = start.merge(SCREG_VTEMP, {SystemInput(start, SCREG_V_FIX, i)});
+  int32_t next = 4;  // behind a vertex's numbers
   for (const IRInst* load : vertexInputs_) {
     const uint32_t channels = ChannelsRead(load);
     uint32_t unused = 0;  // a byte for each channel
@@ -210,26 +272,114 @@ void StageInputs::DefineVertex(SCBuilder& start) {
   info_->RaiseVgprCount(static_cast<uint32_t>(next));
 }
 
+// Each stage has its own, in this order.
+void StageInputs::DefineWaveInputs(SCBuilder& start, int32_t& nextScalar) {
+  constexpr int kFirstWay = 1 << 1;  // SCCLIENT_OFFCHIP_HS: patches may lie in both memories
+  const bool isOffchip = info_->GetOffchipHs(), isDomain = info_->IsDomainShader();
+  const bool mayBeEither = isOffchip && info_->client().stageFlags & kFirstWay;
+  const auto take = [&](WaveInput input, uint32_t i = 0) {
+    waveInputs_[static_cast<size_t>(input) + i] =
+        start.merge(SCREG_STEMP, {SystemInput(start, SCREG_S_FIX, nextScalar++)});
+  };
+  const auto takeStreamInfo = [&] { mayBeEither ? take(WaveInput::StreamInfo) : void(++nextScalar); };
+  if (info_->IsHullShader()) {
+    if (isOffchip) take(WaveInput::OffchipOffset);
+    take(WaveInput::FactorOffset);
+  } else if (info_->IsGeomShader()) {
+    take(WaveInput::OutputRing);
+    take(WaveInput::GeometryWave);
+  } else if (info_->VertexForES() || info_->DomainForES()) {
+    if (isOffchip && isDomain) {
+      take(WaveInput::OffchipOffset);
+      takeStreamInfo();
+    }
+    take(WaveInput::InputRing);
+  } else if (!info_->VertexForLS()) {
+    const bool writesBuffers = info_->GSStreamIOEnabled();
+    if (writesBuffers)
+      take(WaveInput::StreamInfo);
+    else if (isOffchip && isDomain)
+      takeStreamInfo();
+    if (writesBuffers) {
+      take(WaveInput::StreamIndex);
+      uint32_t buffers = 0;
+      for (uint32_t i = 0; i < info_->GetNumStreamDcls(); ++i)
+        if (info_->GetStreamId(i) == 0) buffers |= 1u << (info_->GetStreamSlot(i) & 3);
+      for (uint32_t i = 0; i < 4; ++i)
+        if (buffers >> i & 1) take(WaveInput::StreamOffset, i);
+      static_cast<SCShaderInfoVS*>(info_)->streamOutBuffers[0] = buffers;
+    }
+    if (isOffchip && isDomain) take(WaveInput::OffchipOffset);
+  }
+}
+
 // ---- values ----
 
+SCInst* StageInputs::ParameterOf(const IRInst* load, int channel) const {
+  const InterfacePayload& what = load->Data<InterfacePayload>();
+  const bool isOnPoint = what.channel[channel].usage == UsagePrimitiveCoord;
+  uint32_t place = 0;
+  while (place < pixelInputs_.size() && (isOnPoint || pixelInputs_[place].what->type != what.type ||
+                                         pixelInputs_[place].what->number != what.number))
+    ++place;
+  if (isOnPoint) channel = 2 + (channel & 1);  // the last two have them
+  return parameters_[4 * place + static_cast<uint32_t>(channel)];
+}
+
+SCSource StageInputs::LoadCorner(const IRInst* load, int channel, uint32_t corner, SCBuilder& b) const {
+  constexpr uint32_t kSlotBytes = 16;
+  SCInst* value = b.vop(op::buffer_load_dword, corners_[corner], parameterRing_, 0);
+  auto* access = value->As<SCInstMemBuf>();
+  access->offset = kSlotBytes * load->Data<InterfacePayload>().channel[channel].usageIndex +
+                   4 * static_cast<uint32_t>(channel);
+  access->glc = access->slc = true;
+  return value;
+}
+
+SCSource StageInputs::ReadAt(const IRInst* load, int channel, const SCSource& x, const SCSource& y,
+                             SCBuilder& b) const {
+  if (info_->OffchipPC()) {
+    const SCSource first = LoadCorner(load, channel, 0, b), second = LoadCorner(load, channel, 1, b),
+                   third = LoadCorner(load, channel, 2, b);
+    const SCSource across = b.vop(op::v_mad_f32, b.vop(op::v_sub_f32, second, first), x, first);
+    return b.vop(op::v_mad_f32, b.vop(op::v_sub_f32, third, first), y, across);
+  }
+  const SCInst* parameter = ParameterOf(load, channel);
+  SCInst* first = b.vop(op::v_interp_p1_f32, parameter, x, m0_);
+  return b.vop(op::v_interp_p2_f32, parameter, y, m0_, first);
+}
+
 SCSource StageInputs::Interpolate(const IRInst* load, int channel, SCBuilder& b) const {
-  const int32_t place = places_[static_cast<uint32_t>(load->id)] - 1;
-  const SCInst* parameter = parameters_[static_cast<uint32_t>(4 * place + channel)];
   const int kind = KindOf(load->Data<InterfacePayload>(), channel);
-  constexpr uint32_t kFirstCorner = 2;
-  if (kind == kParameter) return b.vop(op::v_interp_mov_f32, parameter, kFirstCorner, m0_);
-  SCInst* first = b.vop(op::v_interp_p1_f32, parameter, registers_[kind][0], m0_);
-  return b.vop(op::v_interp_p2_f32, parameter, registers_[kind][1], m0_, first);
+  constexpr uint32_t kCorners[] = {2, 0, 1};
+  if (kind == kParameter && info_->OffchipPC())
+    return LoadCorner(load, channel, static_cast<uint32_t>(load->Data<InterfacePayload>().corner), b);
+  if (kind == kParameter) {
+    const uint32_t corner = kCorners[load->Data<InterfacePayload>().corner];
+    return b.vop(op::v_interp_mov_f32, ParameterOf(load, channel), corner, m0_);
+  }
+  return ReadAt(load, channel, registers_[kind][0], registers_[kind][1], b);
 }
 
 SCSource StageInputs::Read(const IRInst* load, int channel, SCBuilder& b) const {
-  if (load->op() == IrLoadTemp) return vertexIds_[channel];
+  if (IsPlaceOfPatches(load)) {
+    const uint32_t isOutside = info_->DomainForES() ? 1 : 1 << 23;
+    return b.sop(op::s_and_b32, Of(WaveInput::StreamInfo), isOutside);
+  }
+  if (load->op() == IrLoadTemp) {
+    const int number = NumberOf(load, channel);
+    if (!info_->IsHullShader() || number != 1) return numbers_[number];
+    // It holds the patch's number in the group, and that of the control point.
+    const bool isPatch = load->destType == RegPD && channel == 1;
+    return isPatch ? b.vop(op::v_bfe_u32, numbers_[1], 0, 8) : b.vop(op::v_bfe_u32, numbers_[1], 8, 5);
+  }
   if (load->op() == IrLoad) {
     const int32_t place = places_[static_cast<uint32_t>(load->id)] - 1;
     return vertexRegisters_[static_cast<uint32_t>(4 * place + channel)];
   }
   const InterfacePayload& what = load->Data<InterfacePayload>();
   const int kind = KindOf(what, channel);
+  if (what.type == RegBARY_COORD) return registers_[kind][std::min(channel, kRegisters[kind] - 1)];
   if (IsParameter(kind)) return Interpolate(load, channel, b);
   const SCSource value = registers_[kind][0];
   switch (what.channel[channel].usage) {

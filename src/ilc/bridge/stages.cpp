@@ -7,9 +7,13 @@ using namespace sc;
 
 void LoadInput(IRTranslator& t, const IRInst* inst) {
   const uint32_t channels = ChannelsRead(inst);
+  const bool isElsewhere = inst->op() == IrLoadInterp && inst->NumInputs() > 0;
+  const SCSource x = isElsewhere ? t.Read(inst, 1, 0) : 0, y = isElsewhere ? t.Read(inst, 1, 1) : 0;
   for (int c = 0; c < 4; ++c) {
     if (!(channels >> c & 1) || inst->mask[c] != kWritten) continue;
-    SCInst* value = t.b.vop(op::v_mov_b32, t.inputs.stage().Read(inst, c, t.b));
+    const StageInputs& stage = t.inputs.stage();
+    SCInst* value =
+        t.b.vop(op::v_mov_b32, isElsewhere ? stage.ReadAt(inst, c, x, y, t.b) : stage.Read(inst, c, t.b));
     t.SetResult(inst, c, value);
   }
 }
@@ -95,6 +99,9 @@ class ExportWriter {
   static uint8_t UsageIn(const IRInst* inst, int channel) {
     return inst->Data<InterfacePayload>().channel[channel].usage;
   }
+  static uint32_t UsageIndexIn(const IRInst* inst, int channel) {
+    return inst->Data<InterfacePayload>().channel[channel].usageIndex;
+  }
   SCSource FirstOf(const IRInst* inst) { return t_.Read(inst, 1, FindFirstWrittenChannel(inst->mask)); }
 
   Values4 ValuesOf(const IRInst* inst) {
@@ -138,7 +145,41 @@ class ExportWriter {
     }
   }
 
+  // Where the client keeps the triangles' parameters in memory, a vertex has room for all that any stage names. It
+  // exports only where that is.
+  void StoreParameters(SCShaderInfoVS* info) {
+    constexpr uint32_t kRing = 44, kPlaceBits = 13, kSlotBytes = 16, kHardwareId = 4, kEngine = 13;
+    uint32_t slots = 0;
+    for (const IRInst* inst : t_.exports)
+      for (int c = 0; IsParameter(inst) && c < 4; ++c)
+        if (inst->mask[c] == kWritten) slots = std::max(slots, UsageIndexIn(inst, c) + 1);
+    const auto engineBits = static_cast<uint32_t>(t_.target.GetWaveHwIdSeIdSize());
+    const SCSource own = t_.b.vop(op::v_bfe_u32, t_.inputs.stage().VertexInGroup(), 0, kPlaceBits);
+    const SCSource engine = t_.b.sop(op::s_getreg_b32, (engineBits - 1) << 11 | kEngine << 6 | kHardwareId);
+    const SCSource engineStart = t_.b.sop(op::s_lshl_b32, engine, kPlaceBits + 4);
+    const SCSource first = t_.b.vop(op::v_add_i32, engineStart, t_.b.vop(op::v_lshl_b32, own, 4));
+    const SCSource place = t_.b.vop(op::v_mul_lo_u32, first, slots);
+    const SCSource ring = t_.inputs.InternalBuffer(kRing, t_.b);
+    for (const IRInst* inst : t_.exports) {
+      if (!IsParameter(inst) || FindFirstWrittenChannel(inst->mask) < 0) continue;
+      Declare(info, inst, info->parameterExports++);
+      const Values4 values = WithDefaults(ValuesOf(inst));
+      const uint32_t slot = UsageIndexIn(inst, FindFirstWrittenChannel(inst->mask));
+      for (uint32_t c = 0; c < 4; ++c) {
+        SCInst* store = t_.b.run(op::buffer_store_dword, place, values.value[c], ring, 0);
+        store->As<SCInstMemBuf>()->offset = kSlotBytes * slot + 4 * c;
+        store->As<SCInstMemBuf>()->glc = true;
+        t_.order.Writes(store, MemoryRing);
+      }
+    }
+    Values4 places;
+    for (int c = 0; c < 4; ++c) places.Set(c, place);
+    Write(SCEXP_PARAM, 0, places);
+    info->parameterExports = 1;
+  }
+
   void WriteParameters(SCShaderInfoVS* info) {
+    if (info->IsVertexShader() && info->OffchipPC()) return StoreParameters(info);
     for (const IRInst* inst : t_.exports) {
       if (!IsParameter(inst) || FindFirstWrittenChannel(inst->mask) < 0) continue;
       constexpr uint32_t kMostParameters = 32;  // that the client's record holds
@@ -174,6 +215,11 @@ class ExportWriter {
     }
   }
 
+  // Value and operation share a channel.
+  void AddStencil(Values4& depth, const SCSource& value) {
+    depth.Set(1, depth.written & 2 ? SCSource(t_.b.vop(op::v_or_b32, depth.value[1], value)) : value);
+  }
+
   void AddDepth(SCShaderInfoPS* info, Values4& depth, const IRInst* inst) {
     switch (inst->destType) {
       case RegEZ:
@@ -191,7 +237,10 @@ class ExportWriter {
       }
       case RegEZS:
         info->exportsStencilTest = true;
-        return depth.Set(1, FirstOf(inst));
+        return AddStencil(depth, FirstOf(inst));
+      case RegSTENCIL_OP:
+        info->exportsStencilOp = true;
+        return AddStencil(depth, t_.b.vop(op::v_lshl_b32, FirstOf(inst), 8));
       case RegOMSK:
         info->exportsMask = true;
         return depth.Set(2, FirstOf(inst));
@@ -205,10 +254,30 @@ class ExportWriter {
 
 }  // namespace
 
+void DeclareSlot(SCShaderInfoVS* info, const IRInst* output) {
+  const InterfacePayload& what = output->Data<InterfacePayload>();
+  const int first = FindFirstWrittenChannel(output->mask);
+  if (what.slot < 0 || first < 0) return;
+  constexpr int32_t kSlots = 32;
+  if (what.slot >= kSlots) info->compiler->Fail(SCERR_BAD_PROGRAM, "there are too many outputs");
+  _SC_PD_SHADERDCL dcl = {};
+  dcl.usage = UsageOf(what.channel[first]);
+  dcl.usageIndex = static_cast<uint32_t>(what.slot);
+  dcl.mask = 15;
+  dcl.valid = true;
+  info->SetInterpUsage(static_cast<uint32_t>(what.slot), dcl);
+}
+
 void WriteExports(IRTranslator& t) {
   t.b.AtEnd(t.graph->GetMainExit());
+  if (t.info->IsGeomShader()) return EndVertices(t);
+  if (t.info->VertexForES() || t.info->DomainForES()) return LeaveInRing(t);
+  if (t.info->VertexForLS()) return LeaveForHull(t);
+  if (t.info->IsHullShader()) return;  // it has left everything already
   ExportWriter writer(t);
-  t.info->IsPixelShader() ? writer.WritePixel() : writer.WriteVertex();
+  if (t.info->IsPixelShader()) return writer.WritePixel();
+  writer.WriteVertex();
+  WriteToBuffers(t);
 }
 
 const Handlers kStageHandlers = kRows;

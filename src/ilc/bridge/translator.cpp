@@ -1,5 +1,7 @@
 #include "ilc/bridge/translator.h"
 
+#include <cstring>
+
 #include "ilc/bridge/handlers.h"
 #include "ilc/bridge/translate.h"
 #include "ilc/ir/print.h"
@@ -36,7 +38,7 @@ struct OpRows {
     for (const ScOps::Row& row : kScOps) rows[row.op].opcode = row.opcode;
     for (const Handlers& handlers :
          {kAluHandlers, kLaneHandlers, kMemoryHandlers, kBufferHandlers, kImageHandlers, kDataShareHandlers,
-          kConstantHandlers, kControlFlowHandlers, kPixelHandlers, kStageHandlers})
+          kConstantHandlers, kControlFlowHandlers, kPixelHandlers, kStageHandlers, kRingHandlers, kPatchHandlers})
       for (const Handler& handler : handlers) rows[handler.op].run = handler.run;
   }
   OpRow rows[kOpCount];
@@ -62,7 +64,7 @@ SCOpcode IRTranslator::OpcodeOf(const IRInst* inst) { return Supported(RowOf(ins
 
 // ---- the program ----
 
-IRTranslator::IRTranslator(CFG* il)
+IRTranslator::IRTranslator(CFG* il, const Streams* streams)
     : il(il),
       compiler(il->compiler),
       target(*compiler->target),
@@ -73,6 +75,7 @@ IRTranslator::IRTranslator(CFG* il)
       values(il, graph, blocks, b),
       inputs(il, graph, info, blocks),
       order(graph),
+      streams(streams),
       exports(&compiler->passArena),
       quadReads(&compiler->passArena) {}
 
@@ -211,6 +214,12 @@ SCShaderInfo* NewShaderInfo(const CFG* cfg) {
       return compiler->irArena.New<SCShaderInfoVS>(compiler);
     case ShaderType::Pixel:
       return compiler->irArena.New<SCShaderInfoPS>(compiler);
+    case ShaderType::Geometry:
+      return compiler->irArena.New<SCShaderInfoGS>(compiler);
+    case ShaderType::Hull:
+      return compiler->irArena.New<SCShaderInfoHS>(compiler);
+    case ShaderType::Domain:
+      return compiler->irArena.New<SCShaderInfoDS>(compiler);
     case ShaderType::Compute:
       return compiler->irArena.New<SCShaderInfoCS>(compiler);
     default:
@@ -218,11 +227,56 @@ SCShaderInfo* NewShaderInfo(const CFG* cfg) {
   }
 }
 
-// What the client does with results is built for the rasterizer and the chip's own parameter memory.
-void CheckStage(const SCShaderInfo& info) {
-  const bool isForOthers = info.VertexForLS() || info.VertexForES();
-  if (!info.IsComputeShader() && (isForOthers || info.OffchipPC() || info.GSStreamIOEnabled()))
-    info.compiler->Fail(SCERR_UNSUPPORTED_INSTRUCTION, "the client wants results where none can be left");
+// What the record says of the vertices that a program makes.
+const Streams* DescribeVertices(const CFG* cfg, SCShaderInfoGS* info) {
+  const GeometryInfo& geometry = cfg->geometry;
+  const SCClientCompileState& client = info->client();
+  const auto* streams = info->compiler->irArena.New<Streams>(
+      cfg, Streams::Client{info->GSStreamIOEnabled(), client.streamDcls, info->GetNumStreamDcls(),
+                           client.rasterizerMultiStream, client.rasterizerStream});
+  constexpr int32_t kPatches = 5;
+  if (geometry.inputTopology < kPatches)
+    info->inputPrimitive = static_cast<SCShaderInfoGS::InputPrimitive>(geometry.inputTopology);
+  info->maxOutputVertices = static_cast<uint32_t>(geometry.maxVertices);
+  info->severalStreams = geometry.declaresStreams;
+  info->rasterizerStream = streams->Drawn();
+  info->highestOutputSlot = -1;
+  for (int32_t i = 0; i < Streams::kCount; ++i) {
+    constexpr uint32_t kPrimitives[] = {0, 1, 2, 0};
+    info->streams[i].primitiveType = kPrimitives[geometry.topology[i] & 3];
+    if (geometry.streams >> i & 1 && streams->IsWanted(i)) info->activeStreams |= 1u << i;
+  }
+  for (const StreamOutput& output : geometry.outputs) {
+    if (!streams->Has(output.stream, output.slot)) continue;
+    _SC_PD_SHADERDCL dcl = {};
+    dcl.usage = UsageOf(output.semantic);
+    dcl.usageIndex = output.semantic.usageIndex;
+    dcl.parameter = static_cast<uint32_t>(output.slot);
+    dcl.mask = output.channels;
+    dcl.valid = true;
+    SCShaderInfoGS::Stream& stream = info->streams[output.stream];
+    info->SetOutputSlotForStream(static_cast<uint32_t>(output.stream), dcl.parameter);
+    if (!geometry.declaresStreams || streams->IsDrawn(output.stream)) info->SetInterpUsage(dcl.parameter, dcl);
+    if (stream.dclCount == std::size(stream.dcls))
+      info->compiler->Fail(SCERR_BAD_PROGRAM, "a stream has too many outputs");
+    stream.dcls[stream.dclCount++] = dcl;
+  }
+  return streams;
+}
+
+void DescribePatches(const TessellationInfo& tessellation, SCShaderInfoHS* info) {
+  const auto inputs = static_cast<uint32_t>(tessellation.inputPoints),
+             outputs = static_cast<uint32_t>(tessellation.outputPoints);
+  const uint32_t words[] = {inputs,
+                            outputs,
+                            static_cast<uint32_t>(tessellation.constantSlots),
+                            16 * static_cast<uint32_t>(tessellation.pointSlots),
+                            static_cast<uint32_t>(tessellation.threads),
+                            static_cast<uint32_t>(tessellation.domain),
+                            static_cast<uint32_t>(tessellation.partitioning),
+                            static_cast<uint32_t>(tessellation.outputTopology)};
+  std::copy(std::begin(words), std::end(words), info->tessellation);
+  std::memcpy(&info->tessellation[8], &tessellation.maxFactor, sizeof(float));
 }
 
 }  // namespace
@@ -234,7 +288,6 @@ void TranslateToSC(CFG* cfg) {
   compiler->target = compiler->irArena.New<TargetInfo>(compiler);
   compiler->cfg = compiler->irArena.New<SCCFG>(compiler);
   SCShaderInfo* info = compiler->shaderInfo = NewShaderInfo(cfg);
-  CheckStage(*info);
   const ComputeInfo& compute = cfg->compute;
   std::copy_n(compute.groupSize, 3, info->workgroupSize);
   if (compute.groupSize[0] == 0) info->workgroupSize[0] = static_cast<uint32_t>(compute.flatGroupSize);
@@ -243,7 +296,10 @@ void TranslateToSC(CFG* cfg) {
   info->gdsByteSize = static_cast<uint32_t>(compute.gdsBytes);
   info->dx10Clamp = true;
 
-  IRTranslator(cfg).Run();
+  const Streams* streams =
+      info->IsGeomShader() ? DescribeVertices(cfg, static_cast<SCShaderInfoGS*>(info)) : nullptr;
+  if (info->IsHullShader()) DescribePatches(cfg->tessellation, static_cast<SCShaderInfoHS*>(info));
+  IRTranslator(cfg, streams).Run();
   compiler->passArena.ReleaseInternal();
 }
 

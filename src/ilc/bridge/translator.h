@@ -5,6 +5,7 @@
 #include "ilc/bridge/inputs.h"
 #include "ilc/bridge/memory_order.h"
 #include "ilc/bridge/values.h"
+#include "ilc/chip/stages/streams.h"
 #include "sc/emit/stage_info.h"
 #include "sc/target/target_info.h"
 
@@ -30,7 +31,7 @@ using sc::SCSource;
 
 class IRTranslator {
  public:
-  explicit IRTranslator(CFG* il);
+  IRTranslator(CFG* il, const Streams* streams);
   void Run();
 
   // ---- what instructions read: operands.cpp ----
@@ -84,6 +85,7 @@ class IRTranslator {
   Values values;
   Inputs inputs;
   MemoryOrder order;
+  const Streams* const streams;       // of a geometry program
   sc::Vector<const IRInst*> exports;  // what the program hands on at its end
   // Instructions that read their quad's other pixels: from the first to the last of a group.
   struct QuadReads {

@@ -1,4 +1,4 @@
-// How a value changes from pixel to pixel.
+// How a value changes from pixel to pixel, and what inputs are elsewhere in a pixel.
 #include "ilc/il2ir/translator.h"
 
 namespace ilc::il2ir {
@@ -30,7 +30,60 @@ void SumOfDerivatives(Translator& t, const Statement& statement) {
             [&](const Result& result) { t.emit.Emit(IrAddFloat, result, {x.Abs(), y.Abs()}); });
 }
 
+// ---- inputs at other places ----
+
+// Where that is in the triangle. What the coordinates there are made of changes steadily from pixel to pixel.
+Value PlaceInTriangle(Translator& t, const Value& offset, bool isLinear) {
+  constexpr int32_t kPull = 0, kLinearCentre = 2;  // as DeclareCoordinates numbers them
+  IRInst* load = t.FindInput(RegBARY_COORD, isLinear ? kLinearCentre : kPull);
+  load->Data<InterfacePayload>().noPerspective = isLinear;
+  const Value here(load->dest());
+  const Value x = Derive(t, IrDsx, here, true), y = Derive(t, IrDsy, here, true);
+  Value there = t.emit.Emit(IrMulAddIEEE, {x, offset.Channel(0), here});
+  there = t.emit.Emit(IrMulAddIEEE, {y, offset.Channel(1), there});
+  if (isLinear) return there;
+  return t.emit.Emit(IrMulIEEE, {there, t.emit.Compute(IrRecipIEEE, {there.Channel(2)}).Channel(0)});
+}
+
+void Evaluate(Translator& t, const Statement& statement) {
+  const Source& input = statement.sources[0];
+  const IRInst* declared = t.FindInterpolated(input);
+  const InterfacePayload how = declared->Data<InterfacePayload>();
+  if (how.constant) return t.Move(statement.destinations[0], t.Read(statement, 0));
+  VRegInfo* value = t.emit.Temp();
+  IRInst* load = t.emit.Make(IrLoadInterp, value, {});
+  InterfacePayload& there = load->Data<InterfacePayload>() = how;
+  there.atSample = false;
+  there.centroid = statement.opcode == il_eval_centroid;
+  if (!there.centroid) {
+    const Value place = t.ReadPlain(statement, 1);
+    const Value offset = statement.opcode == il_eval_sample_index ? PlaceInPixel(t, place.Channel(0)) : place;
+    const Value at = PlaceInTriangle(t, offset, how.noPerspective);
+    SetSource(load, load->AddInput(), at);
+  }
+  t.emit.Append(load);
+  t.Move(statement.destinations[0], t.ReadAs(Value(value), input, statement.opcode, 0));
+}
+
+// A corner's own value, or by how much two others differ from it.
+void LoadCorner(Translator& t, const Statement& statement) {
+  const InterfacePayload how = t.FindInterpolated(statement.sources[0])->Data<InterfacePayload>();
+  VRegInfo* value = t.emit.Temp();
+  IRInst* load = t.emit.Make(IrLoadInterp, value, {});
+  load->Data<InterfacePayload>() = how;
+  load->Data<InterfacePayload>().constant = true;
+  load->Data<InterfacePayload>().corner = statement.opcode - il_interp_mov_p0;
+  t.emit.Append(load);
+  t.Move(statement.destinations[0], t.ReadAs(Value(value), statement.sources[0], statement.opcode, 0));
+}
+
 constexpr Handler kRows[] = {
+    {il_eval_centroid, Evaluate},
+    {il_eval_snapped, Evaluate},
+    {il_eval_sample_index, Evaluate},
+    {il_interp_mov_p0, LoadCorner},
+    {il_interp_mov_p1, LoadCorner},
+    {il_interp_mov_p2, LoadCorner},
     {il_dsx, Derivative},
     {il_dsy, Derivative},
     {il_fwidth, SumOfDerivatives},

@@ -34,6 +34,16 @@ void Flow::Begin() {
   Push(Kind::If);  // without a region: the program
 }
 
+void Flow::BeginBehind() {
+  Block* exit = emit_.cfg->exit;
+  if (exit->predecessors.empty()) return emit_.cfg->compiler->Error(sc::SCERR_BAD_PROGRAM);
+  Block* end = exit->predecessors[0];
+  emit_.cfg->RemoveEdge(end, exit);
+  last_ = exit->Prev();
+  Enter(end, emit_.cfg->NewBlock());
+  Push(Kind::If);
+}
+
 void Flow::EndProgram() {
   if (frames_.empty()) return;  // its last statement said so
   CloseRest();

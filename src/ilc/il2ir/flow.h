@@ -21,6 +21,7 @@ class Flow {
   explicit Flow(Emitter& emit) : emit_(emit) {}
 
   void Begin();
+  void BeginBehind();  // a program that is complete already
   void EndProgram();
 
   // The comparison still has to be appended: it ends the block.

@@ -12,7 +12,7 @@ using namespace kivil;
 
 namespace {
 
-constexpr int32_t kMostVertices = 6;
+constexpr int32_t kMostVertices = 6, kStreams = 4;
 constexpr int32_t kPatches = 5;  // the first topology of patches
 constexpr int32_t kVerticesOf[kPatches] = {1, 2, 3, 4, 6};
 
@@ -26,7 +26,6 @@ Value PlaceOf(Translator& t, int32_t vertex) {
 
 // The first index is the vertex's, the second one names the input.
 Value Translator::ReadVertex(const Source& source) {
-  constexpr int32_t kElementShift = 8;  // the chip keeps the same channel of 64 vertices together
   const int32_t topology = cfg->geometry.inputTopology;
   if (topology < 0 || topology >= kPatches)
     Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "geometry programs can't read patches");
@@ -45,55 +44,126 @@ Value Translator::ReadVertex(const Source& source) {
       place = emit.Emit(IrCndEInt, {isOther, PlaceOf(*this, i), place}).Channel(0);
     }
   }
-  if (input.reg) {
-    const Value offset = emit.Emit(IrLshlInt, {input.Channel(0), kElementShift});
-    place = emit.Emit(IrAddInt, {place, offset.Channel(0)}).Channel(0);
-  }
   VRegInfo* temp = emit.Temp();
   IRInst* fetch = emit.Make(IrFetchVertex, temp, {place});
-  fetch->Data<FetchPayload>().elements = input.reg ? 0 : static_cast<int32_t>(input.literal[0].value);
+  FetchPayload& how = fetch->Data<FetchPayload>();
+  how.elements = input.reg ? 0 : static_cast<int32_t>(input.literal[0].value);
+  how.indexedAccess = input.reg != nullptr;
+  const bool isKnown = !vertex.reg && !input.reg;
+  how.usage = cfg->FindInputUsage(
+      {InputUsage::GeometryInput, isKnown ? static_cast<int32_t>(vertex.literal[0].value) : InputUsage::kUnknown,
+       isKnown ? how.elements : InputUsage::kUnknown});
+  if (input.reg) SetSource(fetch, fetch->AddInput(), input.Channel(0));
   emit.Append(fetch);
+  // One of the inputs may have the program's instance in a channel.
+  if (const auto id = vertexIds_.find(how.elements); !input.reg && id != vertexIds_.end())
+    emit.Emit(IrMovFloat, Result(temp, ScalarMask[id->second]), {Value(Register(RegGS_INSTANCE_ID)).Channel(0)});
   return Value(temp);
+}
+
+// ---- new vertices ----
+
+void Translator::EmitOrCut(int32_t stream, Op op) {
+  VRegInfo* ring = Register(RegMEM);
+  const auto send = [&] {
+    IRInst* message = emit.Make(op, Result(ring, ScalarMask[0]), {Value(ring).Channel(0)});
+    SetSource(message, message->AddInput(), stream);
+    message->Mark(InstRoot);
+    emit.Append(message);
+    if (op != IrCut) emissions_.push_back({message, stream});
+  };
+  if (op == IrCut) return send();
+  GeometryInfo& geometry = cfg->geometry;
+  geometry.emitsInLoop |= flow.IsInLoop();
+  geometry.emitsInBranch |= flow.InnermostIf() != nullptr;
+  geometry.streams |= 1u << stream;
+  MakeVertex(stream, send);
+}
+
+bool Translator::EndsWithVertex() {
+  if (!first_) return false;
+  if (flow.InnermostIf() || flow.IsInLoop())
+    Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "which vertex comes first has to be clear");
+  return isOver_ = true;
+}
+
+// How many there are already in a stream.
+VRegInfo* Translator::VertexCount(int32_t stream) {
+  VRegInfo*& count = vertexCounts_[stream];
+  if (!count) count = emit.Temp();
+  return count;
+}
+
+// A program says how many vertices it makes at most, and the ring has no room for more. `write` says what
+// happens to one.
+template <class Write>
+void Translator::MakeVertex(int32_t stream, Write&& write) {
+  Value sum(VertexCount(stream));
+  for (int32_t other = 0; cfg->geometry.declaresStreams && other < kStreams; ++other)
+    if (other != stream) sum = emit.Emit(IrAddInt, {sum.Channel(0), Value(VertexCount(other)).Channel(0)});
+  const Value fits = emit.Emit(IrSetGTInt, {cfg->geometry.maxVertices, sum.Channel(0)});
+  IRInst* test = emit.Make(IrCmp1D, nullptr, {fits.Channel(0)});
+  test->Data<ComparePayload>().relation = RelIntNe;
+  flow.OpenIf(test);
+  write();
+  const Value count = Value(VertexCount(stream)).Channel(0);
+  emit.Emit(IrAddInt, Result(VertexCount(stream), ScalarMask[0]), {count, 1});
+  flow.CloseIf();
+}
+
+// A vertex has all outputs of its stream, also those that the program writes further down: it may come here again.
+void Translator::FinishVertices() {
+  GeometryInfo& geometry = cfg->geometry;
+  VRegInfo* ring = Register(RegMEM);
+  for (const Emission& emission : emissions_) {
+    Block* block = emission.message->block;
+    if (!block) continue;  // nobody gets there
+    for (const StreamOutput& declared : geometry.outputs) {
+      const Output& output = FindOutput(RegPIVO, declared.slot);
+      if (declared.stream != emission.stream || FindFirstWrittenChannel(output.written) < 0) continue;
+      IRInst* inst = emit.Make(IrExportRing, Result(ring, output.written), {Value(output.value)});
+      SetSource(inst, inst->AddInput(), Value(VertexCount(emission.stream)).Channel(0));
+      SetSource(inst, inst->AddInput(), Value(ring).Channel(0));
+      InterfacePayload& how = inst->Data<InterfacePayload>();
+      how.type = output.type;
+      how.number = how.slot = output.number;
+      how.stream = emission.stream;
+      cfg->BuildUsesAndDefs(inst);
+      block->InsertBefore(emission.message, inst);
+    }
+  }
+  for (const auto& [stream, count] : vertexCounts_) {
+    IRInst* start = emit.Make(IrMovFloat, Result(count, ScalarMask[0]), {0});
+    cfg->BuildUsesAndDefs(start);
+    cfg->entry->Append(start);
+  }
 }
 
 namespace {
 
-void ExportVertex(Translator& t, int32_t stream) {
-  VRegInfo* ring = t.Register(RegMEM);
-  for (const Translator::Output& output : t.outputs()) {
-    if (FindFirstWrittenChannel(output.written) < 0) continue;
-    IRInst* inst =
-        t.emit.Make(IrExportRing, Result(ring, output.written), {Value(output.value)});
-    SetSource(inst, inst->AddInput(), Value(ring).Channel(0));
-    InterfacePayload& how = inst->Data<InterfacePayload>();
-    std::copy_n(output.channel, 4, how.channel);
-    how.type = output.type;
-    how.number = output.number;
-    how.stream = stream;
-    t.emit.Append(inst);
-  }
-}
-
 void EmitOrCut(Translator& t, const Statement& statement) {
+  if (t.EndsWithVertex()) return;
   if (t.cfg->shaderType != ShaderType::Geometry) t.Unsupported(statement);
   const bool hasStream = statement.opcode == il_emit_stream || statement.opcode == il_cut_stream ||
                          statement.opcode == il_emit_cut_sream;
-  const int32_t stream = hasStream ? static_cast<int32_t>(statement.control()) : 0;
-  const bool cuts = statement.opcode == il_cut || statement.opcode == il_cut_stream;
-  const bool emits = statement.opcode == il_emit || statement.opcode == il_emit_stream;
-  if (!cuts) ExportVertex(t, stream);
-  VRegInfo* ring = t.Register(RegMEM);
-  IRInst* message = t.emit.Make(cuts ? IrCut : emits ? IrEmit : IrEmitThenCut, Result(ring, ScalarMask[0]),
-                                {Value(ring).Channel(0)});
-  SetSource(message, message->AddInput(), stream);
-  message->Mark(InstRoot);
-  t.emit.Append(message);
+  t.EmitOrCut(hasStream ? static_cast<int32_t>(statement.control()) : 0,
+              statement.opcode == il_cut || statement.opcode == il_cut_stream     ? IrCut
+              : statement.opcode == il_emit || statement.opcode == il_emit_stream ? IrEmit
+                                                                                  : IrEmitThenCut);
+}
+
+// What is declared from here on belongs to this stream.
+void DeclareStream(Translator& t, const Statement& statement) {
   GeometryInfo& geometry = t.cfg->geometry;
-  geometry.emitsInLoop |= t.flow.IsInLoop();
-  geometry.emitsInBranch |= t.flow.InnermostIf() != nullptr;
+  if (t.cfg->shaderType != ShaderType::Geometry) t.Unsupported(statement);
+  if (!geometry.outputs.empty() && !geometry.declaresStreams)
+    t.Fail(sc::SCERR_BAD_PROGRAM, "outputs are declared before their stream");
+  geometry.declaresStreams = true;
+  t.stream = static_cast<int32_t>(statement.control());
 }
 
 constexpr Handler kRows[] = {
+    {il_dcl_stream, DeclareStream},
     {il_emit, EmitOrCut},
     {il_cut, EmitOrCut},
     {il_emitcut, EmitOrCut},

@@ -70,7 +70,26 @@ void UseSemaphore(Translator& t, const Statement& statement) {
   t.chip.UseNewIR() ? t.emit.Append(access) : t.flow.Barrier(access);
 }
 
+// Waves count in the order of their start.
+void CountInOrder(Translator& t, const Statement& statement) {
+  const Value value = t.ReadPlain(statement, 0).Channel(0), base = t.ReadPlain(statement, 1).Channel(0);
+  t.WriteTo(statement.destinations[0], IrGdsOrderedCount, [&](const Result& result) {
+    IRInst* access = t.emit.Make(IrGdsOrderedCount, result, {value, base});
+    GdsPayload& how = access->Data<GdsPayload>();
+    how.offset = static_cast<int32_t>(statement.field(16, 8));
+    how.mode = static_cast<int32_t>(statement.field(24, 2));
+    how.counter = static_cast<int32_t>(statement.field(26, 2));
+    t.emit.Append(access);
+  });
+}
+
+void DeclareWaiting(Translator& t, const Statement& statement) {
+  t.waitingWorkItems = static_cast<int32_t>(statement.values[0]);
+}
+
 constexpr Handler kRows[] = {
+    {il_ordered_count, CountInOrder},
+    {il_dcl_gws_thread_count, DeclareWaiting},
     {il_read_other, ReadOther},
     {il_receivelane, ReceiveLane},
     {il_dcl_semaphore, DeclareSemaphore},

@@ -447,7 +447,8 @@ void Fence(Translator& t, const Statement& statement) {
   how.sharedRegisters = statement.field(19, 1);
   how.gds = statement.field(22, 1);
   how.kind = statement.field(24, 1);
-  if (statement.field(23, 1)) t.Unsupported(statement);  // of all groups
+  const bool ofAllGroups = statement.field(23, 1);
+  if (ofAllGroups && !t.chip.UseNewIR()) t.Unsupported(statement);
 
   std::vector<VRegInfo*> memories;
   if (how.lds) memories.push_back(t.Register(RegLDS));
@@ -467,6 +468,15 @@ void Fence(Translator& t, const Statement& statement) {
   else
     t.emit.Append(fence);
   for (VRegInfo* memory : memories) t.emit.Emit(IrProjection, Result(memory), {Value(t.Register(RegF_T))});
+  if (!ofAllGroups) return;
+  constexpr int32_t kWavesOfEngine = 1280;
+  const int32_t waves = t.waitingWorkItems != 0
+                            ? t.waitingWorkItems / t.chip.facts.wavefrontSize
+                            : kWavesOfEngine * static_cast<int32_t>(t.cfg->compiler->clientState->shaderEngines);
+  VRegInfo* shared = t.Register(RegGDS);
+  IRInst* barrier = t.emit.Make(GwsBarrier, shared, {Value(shared)});
+  barrier->Data<GdsPayload>().value = waves - 1;
+  t.emit.Append(barrier);
 }
 
 constexpr Handler kRows[] = {

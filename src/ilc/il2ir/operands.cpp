@@ -158,7 +158,10 @@ constexpr SwizzleOrMaskInfo MaskOf(uint32_t channels) {
 // ---- where values are ----
 
 Value Translator::Read(const Source& source, Opcode opcode, size_t place) {
-  Value value = Locate(source);
+  return ReadAs(Locate(source), source, opcode, place);
+}
+
+Value Translator::ReadAs(Value value, const Source& source, Opcode opcode, size_t place) {
   if (source.hasModifiers || source.fileInfo().has(RegisterFileInfo::Scalar))
     Modify(value, source, opcode, place);
   return value;
@@ -415,7 +418,10 @@ Translator::Store Translator::BeginStore(const Destination& destination, Op op) 
       isDirect = false;
       break;
     default:
-      store.reg = WriteOutput(destination);
+      if (cfg->shaderType == ShaderType::Hull || destination.index.base != Index::Base::None)
+        isDirect = false;  // it goes to memory, or to one of several outputs
+      else
+        store.reg = WriteOutput(destination);
   }
   // The instruction itself may shift and clamp what it gives.
   const OpcodeInfo& info = cfg->ops().Info(op);
@@ -467,6 +473,12 @@ void Translator::EndStore(const Store& store) {
   VRegInfo* reg = store.reg ? store.reg : value.reg;
   if (value.reg != reg) emit.Emit(IrMovFloat, Result(reg, store.mask), {value});
   if (constantChannels != 0) emit.Emit(IrMovFloat, Result(reg, MaskOf(constantChannels)), {numbers});
+  const bool isHullOutput =
+      destination.file == RegisterFile::GenericOutput || destination.file == RegisterFile::PatchConst;
+  if (!store.reg && isHullOutput && cfg->shaderType == ShaderType::Hull)
+    return StoreHullOutput(destination, reg, MaskOf(channels));
+  if (!store.reg && destination.file != RegisterFile::TempArray)
+    return StoreInOneOutput(destination, Value(reg), MaskOf(channels));
   if (destination.file != RegisterFile::TempArray) return;
 
   const Value element = IndexValue(destination.index, static_cast<int32_t>(destination.index.offset));

@@ -149,16 +149,20 @@ void CountSamples(Translator& t, const Statement& statement) {
   t.Move(statement.destinations[0], samples);
 }
 
-// Where a sample lies within its texel. One that the texel hasn't got is the first of all places.
-void FindSample(Translator& t, const Statement& statement) {
+Value PlaceOfSample(Translator& t, const Value& samples, const Value& sample) {
   if (t.cfg->buffers.samplePlaces < 0)
     t.Fail(sc::SCERR_BAD_PROGRAM, "the client has no buffer with the places of samples");
-  const Value samples = SamplesOf(t, statement), sample = t.Read(statement, 0).Channel(0);
   const Value exists = t.emit.Emit(IrSetGTUint, {samples.Channel(0), sample});
   const int first = t.chip.UseNewIR() ? 1 : 2;
   const Value number = t.emit.Emit(IrAddInt, {samples.Channel(first), sample});
   const Value place = t.emit.Emit(IrCndEInt, {exists, 0, number});
-  const Value found = t.LoadConstant(t.cfg->buffers.samplePlaces, place);
+  return t.LoadConstant(t.cfg->buffers.samplePlaces, place);
+}
+
+// Where a sample lies within its texel. One that the texel hasn't got is the first of all places.
+void FindSample(Translator& t, const Statement& statement) {
+  const Value samples = SamplesOf(t, statement);
+  const Value found = PlaceOfSample(t, samples, t.Read(statement, 0).Channel(0));
   const Value result(t.emit.Temp());
   t.emit.Emit(IrMovFloat, Result(result.reg, {{kWritten, kWritten, kMasked, kMasked}}), {found});
   t.emit.Emit(IrMovFloat, Result(result.reg, {{kMasked, kMasked, kWritten, kWritten}}), {0});
@@ -173,6 +177,12 @@ constexpr Handler kRows[] = {
 };
 
 }  // namespace
+
+Value PlaceInPixel(Translator& t, const Value& sample) {
+  if (t.cfg->buffers.sampleInfo < 0)
+    t.Fail(sc::SCERR_BAD_PROGRAM, "the client has no buffer that tells of samples");
+  return PlaceOfSample(t, t.LoadConstant(t.cfg->buffers.sampleInfo, kRenderTargets), sample);
+}
 
 const Handlers kQueryHandlers = kRows;
 

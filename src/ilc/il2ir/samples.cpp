@@ -232,6 +232,7 @@ constexpr Handler kRows[] = {
     {il_texldb, SampleTexture},
     {il_texldd, SampleTexture},
     {il_getlod, GetLevel},
+    {il_lod, GetLevel},
 };
 
 }  // namespace

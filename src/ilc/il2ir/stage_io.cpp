@@ -41,6 +41,8 @@ constexpr FileRow kInputs[] = {
     {RegisterFile::CoverageMask, RegCoverage_Mask},
     {RegisterFile::LineStipple, RegLINE_STIPPLE},
     {RegisterFile::InstanceId, RegGS_INSTANCE_ID},
+    {RegisterFile::DomainLocation, RegDOMAIN},
+    {RegisterFile::OutputControlPointId, RegOCP_ID},
 };
 constexpr FileRow kOutputs[] = {
     {RegisterFile::VertexOutput, RegPIVO},
@@ -108,14 +110,22 @@ IRInst* Translator::FindInput(RegType type, int32_t number) {
 }
 
 Value Translator::ReadInput(const Source& source) {
-  if (cfg->shaderType == ShaderType::Geometry && source.file == RegisterFile::GenericInput && source.hasSecond)
-    return ReadVertex(source);
+  const bool isVertexOfMany = source.file == RegisterFile::GenericInput && source.hasSecond;
+  if (cfg->shaderType == ShaderType::Geometry && isVertexOfMany) return ReadVertex(source);
+  if (first_ && source.file == RegisterFile::GenericInput) return ReadOutputOf(*first_, source);
+  const bool isOfPatch = source.file == RegisterFile::InputControlPoint ||
+                         source.file == RegisterFile::OutputControlPoint || source.file == RegisterFile::PatchConst;
+  const bool isHull = cfg->shaderType == ShaderType::Hull;
+  if (isHull || cfg->shaderType == ShaderType::Domain) {
+    if (isOfPatch || (isHull && isVertexOfMany)) return ReadPatch(source);
+    if (source.file == RegisterFile::InstanceId) return Value(Register(RegPHASE_IID)).Channel(0);
+  }
   const FileRow* row = cfg->shaderType == ShaderType::Compute ? nullptr : Find(kInputs, source.file);
   const bool isFromVertex = cfg->shaderType == ShaderType::Vertex && row && row->type == RegPIVO;
   if (!row || (!IsPixel(*this) && !isFromVertex && InfoOf(row->type).kind == RegKind::Interpolator))
     Fail(sc::SCERR_BAD_PROGRAM, "a program of this kind can't read such a register");
-  if (source.index.base != kivil::Index::Base::None || source.hasSecond)
-    Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "inputs can't be reached by an index");
+  if (source.hasSecond) Fail(sc::SCERR_BAD_PROGRAM, "a program of this kind has no inputs of several vertices");
+  if (source.index.base != kivil::Index::Base::None) return ReadOneInput(source);
   const RegType type = isFromVertex ? RegV : row->type;
   if (const auto id = vertexIds_.find(source.number()); isFromVertex && id != vertexIds_.end())
     return emit.Emit(IrMovFloat, {Value(Register(RegPhysical), ScalarSwizzle[id->second])});
@@ -124,7 +134,59 @@ Value Translator::ReadInput(const Source& source) {
   if (type != RegV)
     for (ComponentSemantic& channel : load->Data<InterfacePayload>().channel)
       if (channel.usage == UsageGeneric) channel.usage = row->usage;
-  return Value(load->dest());
+  if (type == RegPRIMT) {
+    // A sign for points, and one for lines.
+    const Value kind = Value(load->dest()).Channel(0);
+    const Result signs(emit.Temp());
+    emit.Emit(IrCndEInt, Result(signs.reg, ScalarMask[0]), {kind, INT32_MIN, 0});
+    emit.Emit(IrLshlInt, Result(signs.reg, ScalarMask[1]), {kind, 31});
+    return Value(signs.reg);
+  }
+  const auto turned = positions_.find({type, source.number()});
+  return turned == positions_.end() ? Value(load->dest()) : TurnPosition(Value(load->dest()), turned->second);
+}
+
+// A program may want y to grow upwards, and whole numbers at the centres of pixels.
+Value Translator::TurnPosition(const Value& position, uint32_t ways) {
+  const Result turned(emit.Temp());
+  emit.Emit(IrMovFloat, turned, {position});
+  const Value here(turned.reg);
+  if (ways & kInvert) emit.Emit(IrMovFloat, Result(turned.reg, ScalarMask[1]), {-here});
+  const Result both(turned.reg, {{kWritten, kWritten, kMasked, kMasked}});
+  if (ways & kCentred) emit.Emit(IrAddFloat, both, {here, -0.5f});
+  return here;
+}
+
+// A geometry program has only the one vertex there.
+Value Translator::ReadOutputOf(const Translator& first, const Source& source) {
+  const kivil::Index& index = source.hasSecond ? source.second : source.index;
+  if (index.base != kivil::Index::Base::None)
+    Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the other program's outputs can't be reached by an index");
+  const int32_t slot = index.number + static_cast<int32_t>(index.offset);
+  for (const Output& output : first.outputs_)
+    if ((output.type == RegPIVO ? output.number : output.slot) == slot) return Value(output.value);
+  Fail(sc::SCERR_BAD_PROGRAM, "the other program has no such output");
+}
+
+// All inputs of the file that the program declares are there. Each lane takes its own.
+Value Translator::ReadOneInput(const Source& source) {
+  const Value index = IndexValue(source.index, source.number() + static_cast<int32_t>(source.index.offset));
+  const bool isVertex = cfg->shaderType == ShaderType::Vertex;
+  const RegType type = isVertex ? RegV : Find(kInputs, source.file)->type;
+  Value chosen(0);
+  for (const auto& [place, load] : inputs_) {
+    if (place.first != type) continue;
+    const Value isOther = emit.Emit(IrXorInt, {index.Channel(0), place.second}).Channel(0);
+    chosen = emit.Emit(IrCndEInt, {isOther, Value(load->dest()), chosen});
+  }
+  return chosen;
+}
+
+const IRInst* Translator::FindInterpolated(const Source& source) {
+  const FileRow* row = IsPixel(*this) ? Find(kInputs, source.file) : nullptr;
+  if (!row || InfoOf(row->type).kind != RegKind::Interpolator || source.index.base != kivil::Index::Base::None)
+    Fail(sc::SCERR_BAD_PROGRAM, "only inputs of pixels can be taken elsewhere");
+  return FindInput(row->type, source.number());
 }
 
 namespace {
@@ -140,6 +202,8 @@ void DeclareInput(Translator& t, const Statement& statement) {
       t.FindInput(RegV, input.number());
     return;
   }
+  if (t.cfg->shaderType == ShaderType::Geometry && usage == kInstanceId)
+    t.DeclareVertexId(input.number(), 31 - __builtin_clz(channels | 1));
   if (!IsPixel(t)) return;
   enum : uint32_t { Constant = 1, Centroid = 3, NoPerspective, NoPerspectiveCentroid, Sample, NoPerspectiveSample };
   const uint32_t mode = statement.field(21, 3);
@@ -152,10 +216,47 @@ void DeclareInput(Translator& t, const Statement& statement) {
       how.channel[c].usageIndex = static_cast<uint16_t>(input.number());
       how.channel[c].absent = 1;
     }
+  if (usage == 0) t.DeclarePosition(row->type, input.number(), statement.field(25, 3));
   how.constant = mode == Constant;
   how.centroid = mode == Centroid || mode == NoPerspectiveCentroid;
   how.noPerspective = mode == NoPerspective || mode == NoPerspectiveCentroid || mode == NoPerspectiveSample;
   how.atSample = mode == Sample || mode == NoPerspectiveSample;
+}
+
+// Each channel says whether it is there. The register tells what it means.
+void DeclarePixelInput(Translator& t, const Statement& statement) {
+  if (!IsPixel(t)) return;
+  const Destination& input = statement.destinations[0];
+  const FileRow* row = Find(kInputs, input.file);
+  if (!row) t.Fail(sc::SCERR_BAD_PROGRAM, "there is no such input");
+  InterfacePayload& how = t.FindInput(row->type, input.number())->Data<InterfacePayload>();
+  for (int c = 0; c < 4; ++c) {
+    how.channel[c].usage = row->usage;
+    how.channel[c].usageIndex = static_cast<uint16_t>(input.number());
+    how.channel[c].absent = static_cast<uint8_t>(statement.field(16 + 2 * c, 2));
+  }
+  how.centroid = !statement.field(24, 1);
+  t.DeclarePosition(row->type, input.number(), statement.field(25, 3));
+}
+
+// A pixel's place in its triangle, taken in one of several ways.
+void DeclareCoordinates(Translator& t, const Statement& statement) {
+  if (!IsPixel(t)) t.Unsupported(statement);
+  const int32_t way = statement.opcode - il_dcl_vivj_linear_centroid;
+  constexpr int32_t kPull = 6;
+  IRInst* load = t.FindInput(RegBARY_COORD, way == kPull ? 0 : 1 + way);
+  InterfacePayload& how = load->Data<InterfacePayload>();
+  how.noPerspective = way < 3;
+  how.centroid = way % 3 == 0 && way != kPull;
+  how.atSample = way % 3 == 2;
+  t.Move(statement.destinations[0], Value(load->dest()));
+}
+
+void DeclareUserData(Translator& t, const Statement& statement) {
+  if (!statement.primary || statement.destinations[0].file != RegisterFile::Temp)
+    t.Fail(sc::SCERR_BAD_PROGRAM, "user data goes to temporaries");
+  const auto number = static_cast<int32_t>(*statement.primary & 0xFFFFFF);
+  t.Move(statement.destinations[0], Value(t.Register(RegUD, number)));
 }
 
 // As older programs do it: each channel says whether it is there, or what is in its place.
@@ -204,10 +305,6 @@ VRegInfo* Translator::WriteOutput(const Destination& destination) {
   const bool isVertexExport = row && (row->type == RegEP || row->type == RegES || row->type == RegEF);
   if (!row || IsPixel(*this) != (isExport && !isVertexExport))
     Fail(sc::SCERR_BAD_PROGRAM, "a program of this kind can't write such a register");
-  if (cfg->shaderType == ShaderType::Hull || cfg->shaderType == ShaderType::Domain)
-    Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "outputs of this stage can't be translated");
-  if (destination.index.base != kivil::Index::Base::None)
-    Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "outputs can't be reached by an index");
   const auto special = row->type == RegPIVO ? specialOutputs_.find(destination.number()) : specialOutputs_.end();
   Output& output = special != specialOutputs_.end() ? FindOutput(special->second, 0)
                                                     : FindOutput(row->type, destination.number());
@@ -218,12 +315,48 @@ VRegInfo* Translator::WriteOutput(const Destination& destination) {
   return output.value;
 }
 
+void Translator::StoreInOneOutput(const Destination& destination, const Value& value, SwizzleOrMaskInfo mask) {
+  const Value index =
+      IndexValue(destination.index, destination.number() + static_cast<int32_t>(destination.index.offset));
+  const FileRow* row = Find(kOutputs, IsPixel(*this) && destination.file == RegisterFile::GenericOutput
+                                          ? RegisterFile::Color
+                                          : destination.file);
+  if (!row) Fail(sc::SCERR_BAD_PROGRAM, "a program of this kind can't write such a register");
+  for (const StreamOutput& declared : cfg->geometry.outputs) FindOutput(RegPIVO, declared.slot);
+  for (Output& output : outputs_) {
+    if (output.type != row->type) continue;
+    const Value isOther = emit.Emit(IrXorInt, {index.Channel(0), output.number}).Channel(0);
+    emit.Emit(IrCndEInt, Result(output.value, mask), {isOther, value, Value(output.value)});
+    for (int c = 0; c < 4; ++c)
+      if (mask[c] == kWritten) output.written[c] = kWritten;
+  }
+}
+
 namespace {
 
+// A range of inputs or outputs that an index may reach.
+void DeclareRange(Translator& t, const Statement& statement) {
+  const int32_t first = statement.sources[0].number(), last = statement.sources[1].number();
+  constexpr int32_t kMost = 32;
+  if (first < 0 || last < first || last >= kMost) t.Fail(sc::SCERR_BAD_PROGRAM, "there is no such range of registers");
+  const FileRow* row = Find(kInputs, statement.sources[0].file);
+  const bool isVertex = t.cfg->shaderType == ShaderType::Vertex;
+  if (!row || InfoOf(row->type).kind != RegKind::Interpolator || !(isVertex || IsPixel(t))) return;
+  for (int32_t number = first; number <= last; ++number) t.FindInput(isVertex ? RegV : row->type, number);
+}
+
 void DeclareOutput(Translator& t, const Statement& statement) {
-  if (t.cfg->shaderType != ShaderType::Vertex && t.cfg->shaderType != ShaderType::Geometry) return;
+  if (t.cfg->shaderType == ShaderType::Hull) return t.DeclareHullOutput(statement);
+  if (IsPixel(t) || t.cfg->shaderType == ShaderType::Compute) return;
   const ImportUsage usage = UsageOf(statement.field(16, 5));
   const int32_t number = statement.destinations[0].number();
+  if (t.cfg->shaderType == ShaderType::Geometry) {
+    ComponentSemantic semantic;
+    semantic.usage = usage;
+    semantic.usageIndex = static_cast<uint16_t>(number);
+    t.cfg->geometry.outputs.push_back({t.stream, number, ChannelsOf(statement.destinations[0]), semantic});
+    return;
+  }
   // Two of them are the rasterizer's.
   if (usage == UsagePosition || usage == UsagePointSize)
     return t.DeclareSpecialOutput(number, usage == UsagePosition ? RegEP : RegES, usage);
@@ -239,12 +372,14 @@ void DeclareOutput(Translator& t, const Statement& statement) {
 
 void Translator::DeclareSpecialOutput(int32_t number, RegType type, ImportUsage usage) {
   specialOutputs_[number] = type;
-  for (ComponentSemantic& channel : FindOutput(type, 0).channel) channel.usage = usage;
+  Output& output = FindOutput(type, 0);
+  output.slot = number;
+  for (ComponentSemantic& channel : output.channel) channel.usage = usage;
 }
 
 void Translator::AppendExport(const Output& output) {
   // Depth, stencil and the mask of samples share an export; their operands have one channel.
-  const int place = output.type == RegEZS ? 1 : output.type == RegOMSK ? 2 : 0;
+  const int place = output.type == RegEZS || output.type == RegSTENCIL_OP ? 1 : output.type == RegOMSK ? 2 : 0;
   const bool isScalar = IsPixel(*this) && output.type != RegEC && output.type != RegEPSFOG;
   const Result result(Register(output.type, output.number), isScalar ? ScalarMask[place] : output.written);
   const Value value = isScalar ? Value(output.value).Channel(0) : Value(output.value);
@@ -253,6 +388,7 @@ void Translator::AppendExport(const Output& output) {
   std::copy_n(output.channel, 4, how.channel);
   how.type = output.type;
   how.number = output.number;
+  how.slot = output.type == RegPIVO ? output.number : output.slot;
   cfg->exit->Append(inst);
   SpecialExports& exports = cfg->exports;
   if (output.type == RegEP) exports.position = inst;
@@ -264,11 +400,29 @@ void Translator::AppendExport(const Output& output) {
   if (output.type == RegOMSK) exports.mask = inst;
 }
 
+// Pixels may want to know it where the rasterizer doesn't tell them.
+void Translator::HandOnPrimitiveId() {
+  constexpr uint32_t kPassesPrimitiveIds = 1 << 0;  // of the client's stage flags
+  const SCClientCompileState* client = cfg->compiler->clientState;
+  if (!client || !(client->stageFlags & kPassesPrimitiveIds)) return;
+  int32_t number = 0;
+  for (const Output& output : outputs_)
+    if (output.type == RegPIVO) number = std::max(number, output.number + 1);
+  Output& id = FindOutput(RegPIVO, number);
+  id.written[0] = kWritten;
+  id.channel[0].usage = UsagePrimitiveId;
+  id.channel[0].usageIndex = static_cast<uint16_t>(number);
+  emit.Emit(IrMovFloat, Result(id.value, ScalarMask[0]), {Value(Register(RegPRIM)).Channel(0)});
+}
+
 // The rasterizer needs a position with all channels, and every pixel an export.
 void Translator::FinishOutputs() {
-  if (cfg->shaderType == ShaderType::Geometry) return;  // it exports whole vertices
+  if (cfg->shaderType == ShaderType::Geometry) return FinishVertices();
+  const bool isDomain = cfg->shaderType == ShaderType::Domain;
+  if (isDomain || cfg->shaderType == ShaderType::Hull) LayOutPatches();
+  if (cfg->shaderType == ShaderType::Hull) return;
   emit.block = cfg->exit;
-  if (cfg->shaderType == ShaderType::Vertex) {
+  if (cfg->shaderType == ShaderType::Vertex || isDomain) {
     Output& position = FindOutput(RegEP, 0);
     Value missing(0.0f);
     missing.literal[3] = Konst::OfFloat(1.0f);
@@ -277,13 +431,23 @@ void Translator::FinishOutputs() {
       if (position.written[c] != kWritten) mask[c] = position.written[c] = kWritten;
     if (FindFirstWrittenChannel(mask) >= 0) emit.Emit(IrMovFloat, Result(position.value, mask), {missing});
     for (ComponentSemantic& channel : position.channel) channel.usage = UsagePosition;
+    HandOnPrimitiveId();
   } else if (IsPixel(*this) && outputs_.empty()) {
     Output& colour = FindOutput(RegEC, 0);
     colour.written = kWriteAll;
     emit.Emit(IrMovFloat, colour.value, {0.0f});
   }
-  for (const Output& output : outputs_)
+  for (size_t i = 0; i < outputs_.size(); ++i) {
+    const Output& output = outputs_[i];
+    // In y a program can say what happens to the stencil.
+    if (output.type == RegEZS && output.written[1] == kWritten) {
+      Output& operation = FindOutput(RegSTENCIL_OP, 0);
+      operation.written[0] = kWritten;
+      emit.Emit(IrMovFloat, Result(operation.value, ScalarMask[0]), {Value(output.value).Channel(1)});
+      if (output.written[0] != kWritten) continue;
+    }
     if (FindFirstWrittenChannel(output.written) >= 0) AppendExport(output);
+  }
   emit.block = nullptr;
 }
 
@@ -314,11 +478,16 @@ void DeclareInputPrimitive(Translator& t, const Statement& statement) {
   t.cfg->geometry.inputTopology = static_cast<int32_t>(statement.control());
 }
 void DeclareOutputTopology(Translator& t, const Statement& statement) {
-  std::fill(std::begin(t.cfg->geometry.topology), std::end(t.cfg->geometry.topology),
-            static_cast<int32_t>(statement.control()));
+  GeometryInfo& geometry = t.cfg->geometry;
+  const auto topology = static_cast<int32_t>(statement.control());
+  if (geometry.declaresStreams)
+    geometry.topology[t.stream] = topology;
+  else
+    std::fill(std::begin(geometry.topology), std::end(geometry.topology), topology);
 }
 void DeclareMostVertices(Translator& t, const Statement& statement) {
-  t.cfg->geometry.maxVertices = static_cast<int32_t>(statement.control());
+  int32_t& most = t.cfg->geometry.maxVertices;
+  most = std::max(most, static_cast<int32_t>(statement.control()));
 }
 void DeclareInstances(Translator& t, const Statement& statement) {
   t.cfg->geometry.instances = static_cast<int32_t>(statement.control());
@@ -349,6 +518,17 @@ void DeclareTessellation(Translator& t, const Statement& statement) {
 
 constexpr Handler kRows[] = {
     {il_dcl_input, DeclareInput},
+    {il_dclarray, DeclareRange},
+    {il_dclpi, DeclarePixelInput},
+    {il_memimport, DeclareVertexInput},
+    {il_dcl_vivj_linear_centroid, DeclareCoordinates},
+    {il_dcl_vivj_linear_center, DeclareCoordinates},
+    {il_dcl_vivj_linear_sample, DeclareCoordinates},
+    {il_dcl_vivj_persp_centroid, DeclareCoordinates},
+    {il_dcl_vivj_persp_center, DeclareCoordinates},
+    {il_dcl_vivj_persp_sample, DeclareCoordinates},
+    {il_dcl_vivj_persp_pull_model, DeclareCoordinates},
+    {il_dcl_user_data, DeclareUserData},
     {il_dclpin, DeclarePixelImport},
     {il_dclv, DeclareVertexInput},
     {il_dcl_output, DeclareOutput},

@@ -14,18 +14,34 @@ Translator::Translator(ProgramReader& program, CFG* cfg)
   for (const Handlers& handlers :
        {kFlowHandlers, kDeclarationHandlers, kMemoryHandlers, kResourceHandlers, kSampleHandlers,
         kQueryHandlers, kInterfaceHandlers, kLaneHandlers, kStageHandlers, kDerivativeHandlers,
-        kGeometryHandlers})
+        kGeometryHandlers, kTessellationHandlers})
     for (const Handler& handler : handlers) handlers_[handler.opcode] = handler.handle;
 }
 
 void Translator::Run() {
   cfg->shaderType = static_cast<ShaderType>(program.version().stage);
   flow.Begin();
-  for (Statement statement; program.next(statement);) {
+  TranslateStatements();
+  FinishProgram();
+}
+
+void Translator::TranslateStatements() {
+  for (Statement statement; !isOver_ && program.next(statement);) {
     cfg->currentLine = static_cast<int32_t>(program.positionOf(statement));
     Translate(statement);
   }
+  if (cfg->shaderType == ShaderType::Hull) FinishHull();
   if (!program.keepsCalls()) flow.EndProgram();
+}
+
+void Translator::RunBehind(const Translator& first) {
+  first_ = &first;
+  flow.BeginBehind();
+  TranslateStatements();
+  FinishProgram();
+}
+
+void Translator::FinishProgram() {
   if (cfg->shaderType != ShaderType::Compute) FinishOutputs();
   if (flow.HasRecursion()) Fail(sc::SCERR_BAD_PROGRAM, "a function calls itself");
   cfg->currentLine = -1;
@@ -246,3 +262,14 @@ void Translator::Expand(const Statement& statement, ExpansionId id) {
 }  // namespace ilc::il2ir
 
 void ilc::TranslateProgram(kivil::ProgramReader& program, CFG* cfg) { il2ir::Translator(program, cfg).Run(); }
+
+void ilc::TranslatePair(kivil::ProgramReader& first, kivil::ProgramReader& second, CFG* cfg) {
+  constexpr uint32_t kVertex = 0, kGeometry = 2;
+  if (first.version().stage != kVertex || (second.version().stage != kVertex && second.version().stage != kGeometry))
+    cfg->compiler->Fail(sc::SCERR_BAD_PROGRAM, "such programs can't run as one");
+  cfg->shaderType = ShaderType::Vertex;
+  il2ir::Translator before(first, cfg), behind(second, cfg);
+  before.flow.Begin();
+  before.TranslateStatements();
+  behind.RunBehind(before);
+}

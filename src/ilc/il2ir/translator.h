@@ -34,6 +34,9 @@ class Translator {
  public:
   Translator(kivil::ProgramReader& program, CFG* cfg);
   void Run();
+  // For two programs that run as one: the second finds its inputs in the outputs of the first.
+  void TranslateStatements();
+  void RunBehind(const Translator& first);
 
   kivil::ProgramReader& program;
   CFG* const cfg;
@@ -51,6 +54,8 @@ class Translator {
   Value Read(const Source& source, kivil::Opcode opcode, size_t place);
   // The same for what memory instructions take, which know no modifiers.
   Value ReadPlain(const Statement& statement, size_t place);
+  // What a source's modifiers make of a value that stands for its register.
+  Value ReadAs(Value value, const Source& source, kivil::Opcode opcode, size_t place);
   // Calls `write` with a result to write to, which `op` does last, and brings the value where the destination
   // says.
   template <class Write>
@@ -74,6 +79,7 @@ class Translator {
     Output(RegType type, int32_t number, VRegInfo* value) : type(type), number(number), value(value) {}
     RegType type;
     int32_t number;
+    int32_t slot = -1;  // the program's number for one that has a register of its own
     VRegInfo* value;
     SwizzleOrMaskInfo written = kWriteNone;
     ComponentSemantic channel[4];
@@ -82,9 +88,32 @@ class Translator {
   Output& FindOutput(RegType type, int32_t number);
   // Loads it where the program begins.
   IRInst* FindInput(RegType type, int32_t number);
-  // Some of a vertex program's inputs are numbers that the chip knows, in this channel.
+  // How a pixel's position is wanted; bit 0 asks for the client's own offset.
+  static constexpr uint32_t kBias = 1, kInvert = 2, kCentred = 4;
+  void DeclarePosition(RegType type, int32_t input, uint32_t ways) {
+    if (ways & kBias) Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "positions can't have the client's offset");
+    if (ways != 0) positions_[{type, input}] = ways;
+  }
+  // The load of an input that comes out of those of a triangle's corners.
+  const IRInst* FindInterpolated(const Source& source);
+  // Some of a program's inputs are numbers that the chip knows. For a vertex program the channel is that in which the
+  // chip has it, for a geometry program that of the input.
   void DeclareVertexId(int32_t input, int channel) { vertexIds_[input] = channel; }
   void DeclareSpecialOutput(int32_t number, RegType type, ImportUsage usage);
+
+  // ---- vertices that a geometry program makes: geometry.cpp ----
+
+  int32_t stream = 0;  // to which outputs belong that are declared now
+  // Behind another program it makes one vertex of one, which is complete then.
+  bool EndsWithVertex();
+  // Sends the outputs to a stream as a vertex, ends its primitive, or both.
+  void EmitOrCut(int32_t stream, Op op);
+
+  // ---- patches of hull and domain programs: tessellation.cpp ----
+
+  void DeclareHullOutput(const Statement& statement);
+  void BeginPhase(int32_t kind, int32_t instances);
+  void EndPhase();
 
   // ---- the rest ----
 
@@ -100,6 +129,7 @@ class Translator {
   Lists interfaces;      // numbers of function tables
   std::unordered_map<uint32_t, bool> semaphores;  // whether they are signed
   bool declaresWaveSize = false;
+  int32_t waitingWorkItems = 0;  // of all groups, at a fence for all; 0: as many as the chip runs at once
   bool mayDemandPrecision = false;
 
  private:
@@ -116,6 +146,7 @@ class Translator {
   Store BeginStore(const Destination& destination, Op op);
   void EndStore(const Store& store);
 
+  void FinishProgram();
   void Translate(const Statement& statement);
   void TranslateOne(const Statement& statement, const Translation& translation);
   void Expand(const Statement& statement, ExpansionId id);
@@ -133,13 +164,70 @@ class Translator {
   Value ReadInput(const Source& source);
   Value ReadVertex(const Source& source);  // of a geometry program: geometry.cpp
   VRegInfo* WriteOutput(const Destination& destination);
+  Value TurnPosition(const Value& position, uint32_t ways);
+  Value ReadOutputOf(const Translator& first, const Source& source);
+  Value ReadOneInput(const Source& source);  // which one an index tells
+  void StoreInOneOutput(const Destination& destination, const Value& value, SwizzleOrMaskInfo mask);
   void AppendExport(const Output& output);
   void FinishOutputs();
+  void HandOnPrimitiveId();
+  VRegInfo* VertexCount(int32_t stream);
+  template <class Write>
+  void MakeVertex(int32_t stream, Write&& write);
+  void FinishVertices();
 
+  const Translator* first_ = nullptr;
+  bool isOver_ = false;  // what follows is for vertices that there won't be
   std::map<std::pair<RegType, int32_t>, IRInst*> inputs_;
+  std::map<std::pair<RegType, int32_t>, uint32_t> positions_;
   std::unordered_map<int32_t, int> vertexIds_;
   std::deque<Output> outputs_;
   std::unordered_map<int32_t, RegType> specialOutputs_;  // the rasterizer's, by the program's numbers
+  // Places that depend on the sizes of patches.
+  enum class PatchArea : uint8_t {
+    InputPoints,  // of the patch at hand
+    InputStride,
+    OutputPoints,
+    OutputStride,
+    OwnPoint,  // from there to the lane's control point
+    Constants,
+    FirstOutput,  // of the group
+    End,
+    Patches,  // how many the group has
+    Threshold,
+    EdgeFactors,  // in the tessellator's buffer, where output 0 would lie
+    InsideFactors,
+    IsOutside,
+    Count
+  };
+  Value PatchPlace(PatchArea area);
+  Value Multiply(const Value& a, const Value& b);
+  Value ReadPatch(const Source& source);
+  Value LoadFromGroup(const Value& address, int32_t offset, int32_t usage, VRegInfo* result);
+  IRInst* StoreInGroup(const Value& address, int32_t offset, const Value& value, int channel);
+  void StoreOutside(const Value& address, int32_t offset, const Value& value, SwizzleOrMaskInfo mask);
+  void StoreHullOutput(const Destination& destination, VRegInfo* value, SwizzleOrMaskInfo mask);
+  void WriteFactor(const Value& address, const Value& value);
+  VRegInfo* FactorSum();
+  void JoinPatchLanes();
+  void FinishHull();
+  void CopyOutside();
+  void LayOutPatches();
+
+  VRegInfo* patchPlaces_[static_cast<size_t>(PatchArea::Count)] = {};
+  VRegInfo* factorSum_ = nullptr;
+  std::unordered_map<int32_t, uint32_t> factors_;  // usages of the outputs that the tessellator needs
+  int32_t firstEdgeFactor_ = -1, firstInsideFactor_ = -1;
+  int32_t phase_ = 0;  // 1 makes control points, 2 and 3 the rest
+  int32_t phaseInstances_ = 1;
+  std::vector<IRInst*> groupStores_;  // of a hull program's outputs
+
+  struct Emission {
+    IRInst* message;
+    int32_t stream;
+  };
+  std::vector<Emission> emissions_;
+  std::map<int32_t, VRegInfo*> vertexCounts_;  // by stream
   Expansions expansions_;
   void (*handlers_[kivil::kOpcodeCount])(Translator&, const Statement&) = {};
 };
@@ -159,11 +247,14 @@ struct Handlers {
 };
 extern const Handlers kFlowHandlers, kDeclarationHandlers, kMemoryHandlers, kResourceHandlers,
     kSampleHandlers, kQueryHandlers, kInterfaceHandlers, kLaneHandlers, kStageHandlers, kDerivativeHandlers,
-    kGeometryHandlers;
+    kGeometryHandlers, kTessellationHandlers;
 
 // Rules for whole families of instructions.
 void AccessShared(Translator& t, const Statement& statement, Op op);  // group memory, global data share
 void AccessUav(Translator& t, const Statement& statement, Op op);
 void AccessFlat(Translator& t, const Statement& statement, Op op);
+
+// Where a sample of the render target lies, seen from the centre of its pixel.
+Value PlaceInPixel(Translator& t, const Value& sample);
 
 }  // namespace ilc::il2ir

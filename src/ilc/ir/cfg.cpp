@@ -15,6 +15,8 @@ CFG::CFG(sc::CompilerBase* compiler, HwLimits* chip, sc::Arena* arena)
       resources(arena),
       uavs(arena),
       immediateBuffer(arena),
+      geometry(arena),
+      inputUsages(arena),
       scratchSizes(arena),
       order_(arena) {
   entry = NewBlock(BlockKind::Entry);
@@ -158,6 +160,15 @@ void CFG::Splice(Block* block) {
 void CFG::InsertLoad(IRInst* load) {
   lastLoad_ ? entry->InsertAfter(lastLoad_, load) : entry->Insert(load);
   if (load->NumInputs() == 0) lastLoad_ = load;
+}
+
+int32_t CFG::FindInputUsage(const InputUsage& usage) {
+  uint32_t i = 0;
+  while (i < inputUsages.size() && (inputUsages[i].kind != usage.kind || inputUsages[i].vertex != usage.vertex ||
+                                    inputUsages[i].element != usage.element))
+    ++i;
+  if (i == inputUsages.size()) inputUsages.push_back(usage);
+  return static_cast<int32_t>(i) + 1;
 }
 
 void CFG::BuildUsesAndDefs(IRInst* inst) {

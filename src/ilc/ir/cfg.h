@@ -56,17 +56,58 @@ struct ClientBuffers {
   int32_t functionsOffset = 0;  // where that begins, in bytes
 };
 
+// An output that a geometry program declares for a stream.
+struct StreamOutput {
+  int32_t stream;
+  int32_t slot;
+  uint32_t channels;  // a bit for each
+  ComponentSemantic semantic;
+};
+
 struct GeometryInfo {
-  int32_t maxVertices = 1;
+  explicit GeometryInfo(sc::Arena* arena) : outputs(arena) {}
+  int32_t maxVertices = 1;  // of all streams together
   int32_t inputTopology = 0;
   int32_t instances = 1;
   int32_t topology[4] = {3, 3, 3, 3};  // by stream
+  sc::Vector<StreamOutput> outputs;
+  uint32_t streams = 0;  // a bit for each to which a vertex goes
   bool declaresStreams = false;
   bool emitsInLoop = false;
   bool emitsInBranch = false;
 };
 
+// Where the client wants the patches that hull programs make.
+enum class PatchMemory : uint8_t {
+  Group,    // only in the memory of their group
+  Either,   // outside the chip, too, when the tessellator has much to do with them
+  Outside
+};
+
+// Where it tells how large they are: channels of a constant buffer's elements.
+struct TessellationClient {
+  struct Place {
+    int32_t element = 0;
+    int32_t channel = 0;
+  };
+  int32_t buffer = -1;
+  Place inputStride;  // bytes of a control point that a hull program gets
+  Place patches;      // of a group
+  Place pointStride;  // the same of one that it makes, of all those of a patch, and where the first of them lies
+  Place patchSize;
+  Place points;
+  Place constantSize;  // of a patch, and where they begin
+  Place constants;
+  Place threshold;  // of the tessellator's factors: when they are more, patches go outside
+  PatchMemory memory = PatchMemory::Group;
+};
+
 struct TessellationInfo {
+  TessellationClient client;
+  int32_t threads = 1;        // of a patch
+  int32_t pointSlots = 0;     // elements that a hull program makes of a control point ...
+  int32_t constantSlots = 0;  // ... and of the patch
+  bool readsOwn = false;      // it reads what it made
   int32_t domain = 0;
   int32_t partitioning = 1;
   int32_t outputTopology = 0;
@@ -75,6 +116,15 @@ struct TessellationInfo {
   int32_t forks = 0;
   int32_t joins = 0;
   float maxFactor = 64;
+};
+
+// An input of another stage that an instruction reads: an element of a vertex.
+struct InputUsage {
+  enum Kind : uint8_t { PatchConstant, OutputPoint, InputPoint, GeometryInput };
+  static constexpr int32_t kUnknown = 32;
+  Kind kind;
+  int32_t vertex;  // kUnknown: the program chooses it as it runs
+  int32_t element;
 };
 
 // Exports that later steps look for.
@@ -170,6 +220,9 @@ class CFG {
   GeometryInfo geometry;
   TessellationInfo tessellation;
   SpecialExports exports;
+  // What instructions read of vertices and patches. They have a number, which counts from 1.
+  sc::Vector<InputUsage> inputUsages;
+  int32_t FindInputUsage(const InputUsage& usage);
   int32_t tempDefault[4] =
       {};  // what temporaries hold that nobody wrote: 0 anything, 1 the value 0, 2 the value 1
   sc::Vector<int32_t> scratchSizes;  // of the arrays in scratch memory, in elements of four channels

@@ -27,8 +27,8 @@ void VisitFields(ComparePayload& p, V&& v) {
 template <class V>
 void VisitFields(InterfacePayload& p, V&& v) {
   v("x", p.channel[0]), v("y", p.channel[1]), v("z", p.channel[2]), v("w", p.channel[3]);
-  v("type", p.type), v("number", p.number), v("stream", p.stream), v("indexed", p.indexed);
-  v("constant", p.constant), v("noPerspective", p.noPerspective), v("centroid", p.centroid),
+  v("type", p.type), v("number", p.number), v("slot", p.slot), v("stream", p.stream), v("indexed", p.indexed);
+  v("constant", p.constant), v("corner", p.corner), v("noPerspective", p.noPerspective), v("centroid", p.centroid),
       v("atSample", p.atSample);
 }
 template <class V>
@@ -45,7 +45,7 @@ void VisitFields(FetchPayload& p, V&& v) {
   v("state", p.params.state), v("texelOffset", p.params.offset), v("unshared", p.params.unshared);
   v("gatherComponent", p.params.gatherComponent), v("gatherUsesLod", p.params.gatherUsesLod);
   v("format", p.format), v("numberFormat", p.numberFormat), v("offset", p.offset), v("elements", p.elements);
-  v("indexedAccess", p.indexedAccess), v("fine", p.fine);
+  v("indexedAccess", p.indexedAccess), v("usage", p.usage), v("fine", p.fine);
   v("infoDword", p.infoDword), v("infoOffset", p.infoOffset), v("infoWidth", p.infoWidth);
 }
 template <class V>
@@ -62,11 +62,11 @@ template <class V>
 void VisitFields(MemoryPayload& p, V&& v) {
   v("buffer", p.buffer), v("offset", p.offset), v("offsetKind", p.offsetKind),
       v("offsetValue", p.offsetValue);
-  v("swizzle", p.swizzle);
+  v("swizzle", p.swizzle), v("usage", p.usage);
 }
 template <class V>
 void VisitFields(LdsPayload& p, V&& v) {
-  v("offset", p.offset), v("distance", p.distance);
+  v("offset", p.offset), v("distance", p.distance), v("usage", p.usage);
 }
 template <class V>
 void VisitFields(FencePayload& p, V&& v) {

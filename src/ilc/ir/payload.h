@@ -57,11 +57,13 @@ struct InterfacePayload {
   ComponentSemantic channel[4];
   RegType type = RegU;
   int32_t number = 0;
+  int32_t slot = -1;  // of an output, for the stage behind this one; -1: that can't read it
   int32_t stream = 0;
   bool indexed = false;  // the export's number comes from an index
 
   // How an input comes out of those of the triangle's corners. By itself it is that of the pixel's centre.
   bool constant = false;  // the first corner's
+  int32_t corner = 0;     // or by how much that of the second or third one differs
   bool noPerspective = false;
   bool centroid = false;
   bool atSample = false;
@@ -111,6 +113,7 @@ struct FetchPayload {
   int32_t offset = 0;
   int32_t elements = 0;
   bool indexedAccess = false;
+  int32_t usage = 0;  // see CFG::inputUsages
 
   // What a query reads: a field of the descriptor.
   uint8_t infoDword = 0;
@@ -141,6 +144,7 @@ struct UavPayload {
 // Scratch memory and constant buffers.
 struct MemoryPayload {
   int32_t buffer = 0;
+  int32_t usage = 0;          // see CFG::inputUsages
   int32_t offset = 0;         // in elements of four channels
   RegType offsetKind = RegR;  // RegLOAD_STORE_OFFSET: `offsetValue` is added
   int32_t offsetValue = 0;
@@ -150,6 +154,7 @@ struct MemoryPayload {
 struct LdsPayload {
   int32_t offset = 0;    // in bytes
   int32_t distance = 0;  // of the second element that some access
+  int32_t usage = 0;     // see CFG::inputUsages
 };
 
 struct FencePayload {

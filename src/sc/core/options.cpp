@@ -202,6 +202,9 @@ void Options::SetOptFlagsWithDriver(const uint32_t* clientOptions, SetOptFlagsMo
     Set(mask_, false, {SCFLAG_VALUE_NUMBERING, SCFLAG_CODE_MOTION, SCFLAG_ALLOC_MOVE_HINTS});
   }
 
+  // Whatever the level, what has no register must have a place.
+  if (mode == SCOPTMODE_IL) mask_.set(SCFLAG_SPILL);
+
   for (const ClientEffect& effect : kClientEffects)
     for (int i = 0; i < effect.count; ++i)
       if (isSet(effect.option + i)) mask_.set(effect.flag + i, effect.on);

@@ -54,10 +54,6 @@ bool IsPositionType(const Dcl& dcl) {
 
 uint32_t FirstComponent(uint32_t mask) { return mask ? static_cast<uint32_t>(__builtin_ctz(mask)) : 0; }
 uint32_t ComponentCount(uint32_t mask) { return static_cast<uint32_t>(__builtin_popcount(mask)); }
-bool IsContiguous(uint32_t mask) {
-  const uint32_t run = mask >> FirstComponent(mask);
-  return (run & (run + 1)) == 0;
-}
 
 // Outputs that share a place in the ring, and what of it they take.
 struct OutputVector {
@@ -205,8 +201,6 @@ void CopyVSGen::ExportOutput(const Dcl& dcl, uint32_t mask, uint32_t reg) {
   if (dcl.usage == SCUSAGE_POSITION) return GeneratePositionExport(dcl, reg);
   if (IsDistance(dcl)) {
     GeneratePositionExport(dcl, reg);
-    uint32_t& distances = dcl.usage == SCUSAGE_CLIPDISTANCE ? info_.clipDistances : info_.cullDistances;
-    distances |= mask << (distanceVectors_ ? 4 : 0);
     ++distanceVectors_;
   }
   AppendExport(kParameter + nextParameter_, mask, reg);
@@ -224,6 +218,10 @@ void CopyVSGen::ExportGroup(const std::vector<OutputVector>& group) {
     uint32_t mask = 0;
     for (const Dcl* dcl = vector.first; dcl != vector.last; ++dcl) {
       mask |= dcl->mask;
+      if (IsDistance(*dcl)) {
+        uint32_t& distances = dcl->usage == SCUSAGE_CLIPDISTANCE ? info_.clipDistances : info_.cullDistances;
+        distances |= dcl->mask << (distanceVectors_ ? 4 : 0);
+      }
       const Dcl* next = dcl + 1;
       if (next != vector.last && IsPositionType(*next) == IsPositionType(*dcl)) continue;
       ExportOutput(*dcl, mask, vector.reg);
@@ -298,22 +296,9 @@ void CopyVSGen::AppendStore(uint32_t components, uint32_t vdata, uint32_t buffer
 
 // Neighbours in a buffer are stored together.
 void CopyVSGen::GenerateStreamStores(const OutputVector& vector) {
-  const auto belongs = [&](uint32_t i) {
-    return info_.GetStreamSemanticIndex(i) == vector.slot && info_.GetStreamId(i) == stream_;
-  };
-  for (uint32_t i = 0; i < info_.GetNumStreamDcls();) {
-    const uint32_t buffer = info_.GetStreamSlot(i), offset = info_.GetStreamOffset(i);
-    uint32_t mask = info_.GetStreamWriteMask(i) & 15;
-    if (!belongs(i++) || mask == 0) continue;
-    for (; belongs(i) && info_.GetStreamSlot(i) == buffer; ++i) {
-      const uint32_t more = info_.GetStreamWriteMask(i) & 15;
-      const bool follows = info_.GetStreamOffset(i) == offset + ComponentCount(mask) && !(more & mask) &&
-                           more > mask && IsContiguous(mask | more);
-      if (!follows) break;
-      mask |= more;
-    }
-    AppendStore(ComponentCount(mask), vector.reg + FirstComponent(mask), buffer & 3, 4 * offset);
-  }
+  SCShaderInfoVS::StreamWrite write;
+  for (uint32_t i = 0; info_.NextStreamWrite(vector.slot, stream_, i, &write);)
+    AppendStore(ComponentCount(write.mask), vector.reg + FirstComponent(write.mask), write.buffer, 4 * write.offset);
 }
 
 // ---- the shader ----

@@ -25,11 +25,10 @@ void SCShaderInfoVS::OutputExports(_SC_PD_HWSHADER_VS& shader) const {
   shader.SPI_VS_OUT_CONFIG.VS_EXPORT_COUNT = (parameterExports - 1) & 31;
 }
 
-// Each export has four floats.
+// Each export has four floats. Distances of both kinds may share one.
 void SCShaderInfoVS::SetPositionExportFormat(_SC_PD_HWSHADER_VS& shader) const {
-  uint32_t exports = writesMiscVector ? 2 : 1;
-  for (const _SC_PD_SHADERDCL& dcl : outputDcls)
-    exports += dcl.valid && (dcl.usage == SCUSAGE_CLIPDISTANCE || dcl.usage == SCUSAGE_CULLDISTANCE);
+  const uint32_t distances = clipDistances | cullDistances;
+  const uint32_t exports = 1u + writesMiscVector + ((distances & 0x0F) != 0) + ((distances & 0xF0) != 0);
   shader.SPI_SHADER_POS_FORMAT = 0x4444u >> 4 * (4 - std::min(exports, 4u));
 }
 

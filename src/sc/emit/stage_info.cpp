@@ -15,6 +15,31 @@ bool SCShaderInfoVS::HasStreamOutDcl(uint32_t semanticIndex) const {
   return false;
 }
 
+bool SCShaderInfoVS::NextStreamWrite(uint32_t semanticIndex, uint32_t stream, uint32_t& i, StreamWrite* write) const {
+  const auto belongs = [&](uint32_t n) {
+    return n < GetNumStreamDcls() && GetStreamSemanticIndex(n) == semanticIndex && GetStreamId(n) == stream;
+  };
+  const auto isContiguous = [](uint32_t mask) {
+    const uint32_t run = mask >> __builtin_ctz(mask);
+    return (run & (run + 1)) == 0;
+  };
+  while (i < GetNumStreamDcls()) {
+    *write = {GetStreamSlot(i) & 3, GetStreamOffset(i), GetStreamWriteMask(i) & 15};
+    uint32_t& mask = write->mask;
+    if (!belongs(i++) || mask == 0) continue;
+    for (; belongs(i) && (GetStreamSlot(i) & 3) == write->buffer; ++i) {
+      const uint32_t more = GetStreamWriteMask(i) & 15;
+      const bool follows =
+          GetStreamOffset(i) == write->offset + static_cast<uint32_t>(__builtin_popcount(mask)) && !(more & mask) &&
+          more > mask && isContiguous(mask | more);
+      if (!follows) break;
+      mask |= more;
+    }
+    return true;
+  }
+  return false;
+}
+
 uint32_t SCShaderInfoVS::GetRasterizedStream() const {
   constexpr uint32_t kNone = 4;
   return rasterizerStream < 0 ? kNone : static_cast<uint32_t>(rasterizerStream) & 7;

@@ -79,6 +79,14 @@ class SCShaderInfoVS : public StageInfo {
   }
   uint32_t GetNumOutputVertexElements() const { return static_cast<uint32_t>(highestOutputSlot + 1); }
   bool HasStreamOutDcl(uint32_t semanticIndex) const;
+  // What a store brings to one of the client's buffers: neighbouring components of an output.
+  struct StreamWrite {
+    uint32_t buffer;
+    uint32_t offset;  // in dwords
+    uint32_t mask;
+  };
+  // The next one of an output of a stream, from declaration i on. False when there is none.
+  bool NextStreamWrite(uint32_t semanticIndex, uint32_t stream, uint32_t& i, StreamWrite* write) const;
 
   uint32_t vgprCompCnt = 0;  // the highest input register that the hardware fills
   uint32_t lsStride = 0;

@@ -149,6 +149,26 @@ mov o1, v2
   });
 }
 
+// Input 0 at the centroid, at an offset from the pixel's centre, and where a sample lies; and places on a point.
+TEST_P(KivilGraphics, InputsAtOtherPlaces) {
+  const std::vector<Floats> targets = Draw(client_, R"(dcl_literal l1, 0x3E800000, 0xBEC00000, 0, 0
+eval_centroid r0, v0
+eval_snapped r1, v2.yxwz, l1
+add o0, r0, r1
+interp_mov_p1 r2, v0
+eval_centroid r3, v1
+mov o1.xy, r2
+add o1.zw, vPrimCoord0.xxxy, r3.zzzw
+)");
+  Compare(targets[0], [&](const Pixel& p, int c) { return p.Input(0, c, 0.25f, 0.75f) + p.Input(2, c ^ 1, 0.75f, 0.125f); });
+  Compare(targets[1], [&](const Pixel& p, int c) {
+    const auto channel = static_cast<size_t>(c);
+    if (c < 2) return kCorners[0][4 + channel] - kCorners[0][channel];
+    const float place = c == 2 ? (static_cast<float>(p.x) + 0.5f) / kWidth : (static_cast<float>(p.y) + 0.5f) / kHeight;
+    return place + kCorners[1][channel];
+  });
+}
+
 // ---- vertices ----
 
 TEST_P(KivilGraphics, VerticesHavePositionsDistancesAndParameters) {
@@ -208,6 +228,156 @@ end
     EXPECT_EQ(positions[2][i], 2 * a) << i;
     EXPECT_EQ(positions[3][i], channel < 2 ? a - b : 0) << i;
     EXPECT_EQ(parameters[place][i], b + static_cast<float>(i / 4)) << i;
+  }
+}
+
+// What the client wants in buffers is there, and where the rasterizer gets it, too.
+TEST_P(KivilGraphics, VerticesAreWrittenToBuffers) {
+  constexpr uint32_t kVertices = 70;
+  wave::ShaderClient client = client_;
+  client.adjust = [](SCClientCompileState& state) {
+    state.stageFlags |= SCCLIENT_STREAM_IO;
+    state.streamDcls[0] = {1, 0, 2, 6, 0};
+    state.streamDcls[1] = {0, 2, 2, 15, 0};
+    state.streamDclCount = 2;
+    state.streamBufferStrides[2] = 6;
+  };
+  wave::Shader shader(R"(il_vs_2_0
+dcl_input_generic v0
+dcl_output_position o0
+dcl_output_generic o1
+mov o0, v0
+add o1, v0, v0
+end
+)",
+                      client);
+  Floats inputs(4 * kVertices), positions(4 * kVertices), written(6 * 80, -1);
+  for (uint32_t i = 0; i < inputs.size(); ++i) inputs[i] = static_cast<float>(i % 19);
+  shader.bindVertices(0, inputs.data());
+  shader.bindExport(0, positions.data());
+  shader.setStreamBuffers({{2, {written.data(), written.size() * sizeof(float)}}});
+  shader.run({kVertices});
+  EXPECT_EQ(positions, inputs);
+  for (uint32_t i = 0; i < written.size(); ++i) {
+    const uint32_t vertex = i / 6, place = i % 6;
+    const float expected = vertex >= kVertices ? -1 : place < 2 ? 2 * inputs[4 * vertex + 1 + place]
+                                                                : inputs[4 * vertex + place - 2];
+    EXPECT_EQ(written[i], expected) << i;
+  }
+}
+
+// Parameters may lie in memory, where pixels fetch them from the corners' places.
+TEST_P(KivilGraphics, ParametersInMemory) {
+  wave::ShaderClient client = client_;
+  client.adjust = [](SCClientCompileState& state) { state.stageFlags |= SCCLIENT_OFFCHIP_PC; };
+  wave::Shader vertices(R"(il_vs_2_0
+dcl_input_generic v0
+dcl_output_position o0
+dcl_output_generic o1
+dcl_output_generic o2.yz
+mov o0, v0
+mov o1, v0
+add o2.yz, v0, v0.wwww
+end
+)",
+                        client);
+  wave::Shader pixels(R"(il_ps_2_0
+dcl_input_generic_interp(linear) v1
+dcl_input_generic_interp(constant) v2
+dcl_output_generic o0
+add o0, v1, v2.yzyz
+end
+)",
+                      client);
+  constexpr uint32_t kRing = 44;
+  std::vector<uint32_t> ring(1024);
+  for (wave::Shader* shader : {&vertices, &pixels}) shader->bindInternal(kRing, {ring.data(), 4 * ring.size()});
+  Floats places(12), target(4 * kWidth * kHeight);
+  vertices.bindVertices(0, kCorners[0].data());
+  vertices.bindExport(32, places.data());
+  vertices.run({3});
+  const float corners[] = {places[0], places[4], places[8]};
+  pixels.bindInput(0, corners);
+  pixels.bindTarget(0, target.data());
+  pixels.run({kWidth, kHeight});
+  Compare(target, [](const Pixel& p, int c) { return p.Input(0, c) + kCorners[0][c % 2 == 0 ? 1 : 2] + kCorners[0][3]; });
+}
+
+// The second program's inputs are the first one's outputs.
+TEST_P(KivilGraphics, TwoProgramsRunAsOne) {
+  constexpr uint32_t kVertices = 10;
+  const char* const first = R"(il_vs_2_0
+dcl_input_generic v0
+dcl_output_position o0
+dcl_output_generic o3
+dcl_literal l0, 0x40000000, 0, 0, 0
+mov r1, v0
+mul o0, r1, l0.x
+mov o3, r1.wzyx
+end
+)";
+  const std::string body = R"(dcl_literal l0, 0x40400000, 0, 0, 0
+dcl_output_position o0
+dcl_output_generic o1
+)";
+  const std::string seconds[] = {"il_vs_2_0\ndcl_input_generic v0\ndcl_input_generic v3\n" + body +
+                                     "mul r1, v3, l0.x\nmov o0, v0\nadd o1, r1, v0\nend\n",
+                                 "il_gs_2_0\ndcl_input_primitive_point\ndcl_output_topology_pointlist\n"
+                                 "dcl_max_output_vertex_count(1)\n" + body +
+                                     "mul r1, v[0][3], l0.x\nmov o0, v[0][0]\nadd o1, r1, v[0][0]\nemit\nend\n"};
+  for (const std::string& second : seconds) {
+    wave::ShaderClient client = client_;
+    client.second = second;
+    wave::Shader shader(first, client);
+    Floats inputs(4 * kVertices), positions(4 * kVertices), parameters(4 * kVertices);
+    for (uint32_t i = 0; i < inputs.size(); ++i) inputs[i] = static_cast<float>(i);
+    shader.bindVertices(0, inputs.data());
+    shader.bindExport(0, positions.data());
+    shader.bindExport(32, parameters.data());
+    shader.run({kVertices});
+    for (uint32_t i = 0; i < inputs.size(); ++i) {
+      EXPECT_EQ(positions[i], 2 * inputs[i]) << i;
+      EXPECT_EQ(parameters[i], 3 * inputs[i ^ 3] + 2 * inputs[i]) << i;
+    }
+  }
+}
+
+// Each lane has an input and an output of its own.
+TEST_P(KivilGraphics, RegistersByAnIndex) {
+  constexpr uint32_t kVertices = 12;
+  wave::Shader shader(R"(il_vs_2_0
+dcl_input_generic v0
+dcl_input_generic v1
+dcl_input_generic v2
+dcl_input_vertexid v3
+dcl_output_position o0
+dcl_output_generic o1
+dcl_output_generic o2
+dcl_output_generic o3
+dcl_literal l0, 3, 0, 1, 0
+umod r0.x, v3.x, l0.x
+mov o0, v[r0.x]
+mov o1, l0.yyyy
+mov o2, l0.yyyy
+mov o3, l0.yyyy
+mov o[r0.x+1].yzw, v[r0.x].xxyz
+end
+)",
+                      client_);
+  Floats inputs[3], positions(4 * kVertices), parameters[3];
+  for (uint32_t n = 0; n < 3; ++n) {
+    for (uint32_t i = 0; i < 4 * kVertices; ++i) inputs[n].push_back(static_cast<float>(100 * n + i));
+    parameters[n].resize(4 * kVertices);
+    shader.bindVertices(n, inputs[n].data());
+    shader.bindExport(32 + n, parameters[n].data());
+  }
+  shader.bindExport(0, positions.data());
+  shader.run({kVertices});
+  for (uint32_t i = 0; i < 4 * kVertices; ++i) {
+    const uint32_t own = i / 4 % 3;
+    EXPECT_EQ(positions[i], inputs[own][i]);
+    for (uint32_t n = 0; n < 3; ++n)
+      EXPECT_EQ(parameters[n][i], n == own && i % 4 != 0 ? inputs[own][i - 1] : 0) << "output " << n + 1 << ", " << i;
   }
 }
 

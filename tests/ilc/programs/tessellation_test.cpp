@@ -1,0 +1,140 @@
+// Chains of a vertex, a hull and a domain program, on each chip and with patches in each memory.
+#include <gtest/gtest.h>
+
+#include "wave/runtime_stages.h"
+
+namespace ilc {
+namespace {
+
+using Floats = std::vector<float>;
+using Vec4 = std::array<float, 4>;
+
+struct Way {
+  wave::Chip chip;
+  const char* memory;
+  uint32_t stageFlags;
+};
+constexpr uint32_t kEither = 1 << 1, kOutside = 1 << 12;  // of SCCLIENT_OFFCHIP_HS
+
+class KivilTessellation : public testing::TestWithParam<Way> {};
+
+const char kVertices[] = R"(il_vs_2_0
+dcl_input_generic v0
+dcl_output_position o0
+dcl_output_generic o1.xyw
+mov o0, v0
+add o1.xyw, v0.wzyx, v0
+end
+)";
+
+// Of three points it makes four, and of these the factors. The lanes of a patch share the instances of a phase.
+const char kHull[] = R"(il_hs_2_0
+dcl_num_icp3
+dcl_num_ocp4
+dcl_ts_domain_quad
+dcl_ts_partition_integer
+dcl_ts_output_primitive_line
+dcl_literal l0, 3, 1, 0, 0
+hs_cp_phase
+dcl_output_generic o0
+dcl_output_generic o1
+umod r0.x, vOutputControlPointID.x, l0.x
+mov o0, vicp[r0.x][0]
+add o1, vicp[2][1].xyxw, vicp[1][0]
+endphase
+hs_fork_phase 6
+dcl_output_edge_tessfactor o0.x
+dcl_output_edge_tessfactor o1.x
+dcl_output_edge_tessfactor o2.x
+dcl_output_edge_tessfactor o3.x
+dcl_output_inside_tessfactor o4.x
+dcl_output_inside_tessfactor o5.x
+itof r0.x, vInstanceID.x
+umod r0.y, vInstanceID.x, l0.x
+add r0.x, r0.x, vocp[r0.y+1][0].x
+ilt r1.x, vInstanceID.x, l1.x
+if_logicalnz r1.x
+  mov o[vInstanceID.x].x, r0.x
+else
+  mov o[vInstanceID.x+0].x, r0.x
+endif
+endphase
+hs_join_phase 1
+dcl_output_generic o6
+add o6, vocp[3][1], vpc5.xxxx
+endphase
+end
+)";
+
+const char kDomain[] = R"(il_ds_2_0
+dcl_output_position o0
+dcl_output_generic o1
+dcl_literal l0, 1, 2, 3, 0
+mul r0, vicp[0][0], vDomain.xxxx
+mad r0, vicp[3][1], vDomain.yyyy, r0
+add o0, r0, vpc6
+mov r1.x, l0.y
+add o1, vpc[r1.x+1].xxxx, vicp[r1.x][0]
+end
+)";
+
+TEST_P(KivilTessellation, PatchesArePassedOn) {
+  const Way& way = GetParam();
+  wave::ShaderClient client;
+  client.chip = way.chip;
+  client.adjust = [&](SCClientCompileState& state) { state.stageFlags |= way.stageFlags; };
+  std::string hull = kHull;
+  hull.replace(hull.find("dcl_literal"), 0, "dcl_literal l1, 4, 0, 0, 0\n");
+  wave::TessellationPipeline pipeline(kVertices, hull, kDomain, client);
+  for (const uint32_t patches : {5u, 20u}) {
+    for (const float threshold : {1e6f, 10.0f}) {
+      SCOPED_TRACE(std::to_string(patches) + " patches, threshold " + std::to_string(threshold));
+      Floats vertices;
+      for (uint32_t i = 0; i < 12 * patches; ++i) vertices.push_back(static_cast<float>(i % 13));
+      std::vector<wave::TessellationPipeline::Point> points;
+      for (uint32_t i = 0; i < 100; ++i)
+        points.push_back({i % patches, static_cast<float>(i) / 4, static_cast<float>(i % 7)});
+      pipeline.vertexShader().bindVertices(0, vertices.data());
+      pipeline.threshold = threshold;
+      pipeline.run(patches, points);
+      const bool isOutside = way.stageFlags == kOutside || (way.stageFlags == kEither && threshold < 100);
+      EXPECT_EQ(pipeline.control, isOutside ? 1u << 31 : 0u);
+
+      const auto vertex = [&](uint32_t patch, uint32_t v, uint32_t c) { return vertices[12 * patch + 4 * v + c]; };
+      const auto first = [&](uint32_t patch, uint32_t point, uint32_t c) { return vertex(patch, point % 3, c); };
+      const auto second = [&](uint32_t patch, uint32_t c) {
+        const uint32_t from = c == 2 ? 0 : c;
+        return vertex(patch, 2, from) + vertex(patch, 2, 3 - from) + vertex(patch, 1, c);
+      };
+      const auto factor = [&](uint32_t patch, uint32_t n) {
+        return static_cast<float>(n) + first(patch, n % 3 + 1, 0);
+      };
+      ASSERT_EQ(pipeline.factors.size(), 6 * patches);
+      for (uint32_t i = 0; i < 6 * patches; ++i) EXPECT_EQ(pipeline.factors[i], factor(i / 6, i % 6)) << i;
+      for (uint32_t i = 0; i < points.size(); ++i) {
+        const uint32_t patch = points[i].patch;
+        for (uint32_t c = 0; c < 4; ++c) {
+          const float constant = second(patch, c) + factor(patch, 5);
+          EXPECT_EQ(pipeline.results[i][0][c],
+                    first(patch, 0, c) * points[i].u + second(patch, c) * points[i].v + constant)
+              << "point " << i << ", channel " << c;
+          EXPECT_EQ(pipeline.results[i][32][c], factor(patch, 3) + first(patch, 2, c)) << "point " << i;
+        }
+      }
+    }
+  }
+}
+
+std::vector<Way> Ways() {
+  std::vector<Way> ways;
+  for (const wave::Chip chip : {wave::Chip::Vessa, wave::Chip::Sabrel, wave::Chip::Brimmel})
+    for (const auto& [name, flags] : {std::pair{"Group", 0u}, std::pair{"Either", kEither}, std::pair{"Outside", kOutside}})
+      ways.push_back({chip, name, flags});
+  return ways;
+}
+INSTANTIATE_TEST_SUITE_P(Chips, KivilTessellation, testing::ValuesIn(Ways()), [](const auto& info) {
+  return std::string(wave::nameOf(info.param.chip)) + info.param.memory;
+});
+
+}  // namespace
+}  // namespace ilc

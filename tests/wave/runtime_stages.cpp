@@ -1,0 +1,305 @@
+#include "runtime_stages.h"
+
+#include <algorithm>
+#include <cstring>
+#include <stdexcept>
+
+#include "wave_state.h"
+
+namespace wave {
+
+namespace {
+
+// Places in the internal table.
+constexpr uint32_t kRingOfVertices = 8, kRingForGeometry = 12, kRingsOfStreams = 16, kCopiedRing = 32;
+// Lanes whose words lie next to each other in the rings before and behind a geometry program.
+constexpr uint32_t kVertexLanes = 64, kPrimitiveLanes = 16;
+constexpr uint32_t kWave = 0x4711;
+
+constexpr uint32_t kLocalStage = 0, kExportStage = 2;  // where vertex programs run for other stages
+
+ShaderClient inStage(ShaderClient client, uint32_t stage) {
+  const auto adjust = client.adjust;
+  client.adjust = [adjust, stage](SCClientCompileState& state) {
+    if (adjust) adjust(state);
+    state.hwShaderStage = stage;
+  };
+  return client;
+}
+
+uint32_t flagsOf(const ShaderClient& client) {
+  SCClientCompileState state = {};
+  if (client.adjust) client.adjust(state);
+  return state.stageFlags;
+}
+
+void copyMemory(const std::vector<uint8_t>& from, std::vector<uint8_t>& to) {
+  std::copy_n(from.begin(), std::min(from.size(), to.size()), to.begin());
+}
+
+void addExports(const Wave& wave, uint32_t lane, RasterVertex& vertex) {
+  constexpr uint32_t kFirstPosition = 12;
+  for (const Export& result : wave.exports) {
+    const uint32_t place = result.target < 32 ? result.target - kFirstPosition : result.target;
+    for (uint32_t c = 0; c < 4; ++c)
+      if (result.lanes >> lane & 1 && result.channels >> c & 1)
+        std::memcpy(&vertex[place][c], &result.values[c][lane], sizeof(float));
+  }
+}
+
+}  // namespace
+
+GeometryPipeline::GeometryPipeline(const std::string& vertexProgram, const std::string& geometryProgram,
+                                   const ShaderClient& client)
+    : isOnChip_(flagsOf(client) & SCCLIENT_ONCHIP_GS),
+      vertex_(vertexProgram, inStage(client, kExportStage)),
+      geometry_(geometryProgram, client) {}
+
+void GeometryPipeline::run(uint32_t vertices, uint32_t perPrimitive) {
+  for (auto& stream : strips) stream.clear();
+  groupMemory_.assign(32768, 0);
+  runVertices(vertices);
+  runPrimitives(vertices / perPrimitive, perPrimitive);
+}
+
+// ---- vertices into the first ring ----
+
+void GeometryPipeline::runVertices(uint32_t count) {
+  const _SC_PD_HWSHADER_VS& record = vertex_.vertexRecord;
+  const uint32_t waves = (count + laneCount - 1) / laneCount, waveWords = record.exportVertexSize * laneCount;
+  if (isOnChip_ && waves > 1) throw std::runtime_error("group memory holds the vertices of one wave");
+  vertexRing_.assign(size_t{waves} * waveWords, 0xDEADBEEF);
+  vertex_.bindInternal(kRingOfVertices,
+                       {vertexRing_.data(), 4 * vertexRing_.size(), kVertexLanes, 4 * record.exportVertexSize});
+  const auto start = [&](Wave& wave, uint32_t first, uint32_t* scalars) {
+    for (uint32_t l = 0; l < laneCount; ++l) wave.vector[0][l] = first + l;
+    scalars[0] = isOnChip_ ? 0 : first / laneCount * waveWords * 4;
+    return 1u;
+  };
+  const auto end = [&](Wave& wave, uint32_t) {
+    copyMemory(wave.group.shared, groupMemory_);
+  };
+  const SC_SPI_SHADER_PGM_RSRC2_VS& resources = record.SPI_SHADER_PGM_RSRC2_VS;
+  vertex_.runStage({&record.common, resources.USER_SGPR, resources.SCRATCH_EN != 0, count, laneCount,
+                    static_cast<uint32_t>(groupMemory_.size()), start, end});
+}
+
+// ---- primitives into the second one ----
+
+void GeometryPipeline::runPrimitives(uint32_t count, uint32_t perPrimitive) {
+  const _SC_PD_HWSHADER_GS& record = geometry_.geometryRecord;
+  const uint32_t vertexWords = vertex_.vertexRecord.exportVertexSize;
+  const uint32_t most = record.maxOutputVertexCount, waves = (count + laneCount - 1) / laneCount;
+  constexpr uint32_t kRingsBegin = 16384;  // in group memory
+  uint32_t sizes[4], firstWords[4], allWords = 0;  // of a primitive
+  for (uint32_t s = 0; s < 4; ++s) {
+    sizes[s] = record.streamVertexSize[s];
+    firstWords[s] = allWords;
+    allWords += sizes[s] * most;
+    rings_[s].assign(std::max<size_t>(size_t{waves} * laneCount * sizes[s] * most, 4), 0xDEADBEEF);
+    geometry_.bindInternal(kRingsOfStreams + 4 * s,
+                           {rings_[s].data(), 4 * rings_[s].size(), kPrimitiveLanes, 4 * std::max(sizes[s] * most, 1u)});
+  }
+  geometry_.bindInternal(kRingForGeometry, {vertexRing_.data(), 4 * vertexRing_.size()});
+  geometry_.setPointer(IMM_LDS_ESGS_SIZE, kRingsBegin);
+
+  // Where a vertex lies in the first ring.
+  const auto placeOf = [&](uint32_t vertex) {
+    if (isOnChip_) return vertex * vertexWords;
+    return vertex / laneCount * laneCount * vertexWords + vertex % laneCount;
+  };
+  const auto start = [&](Wave& wave, uint32_t first, uint32_t* scalars) {
+    constexpr uint32_t kRegisters[] = {0, 1, 3, 4, 5, 6};
+    for (uint32_t l = 0; l < laneCount; ++l) {
+      for (uint32_t v = 0; v < perPrimitive; ++v)
+        wave.vector[kRegisters[v]][l] = placeOf(std::min(first + l, count - 1) * perPrimitive + v);
+      wave.vector[2][l] = first + l;
+      wave.vector[7][l] = geometry_.instance;
+    }
+    copyMemory(groupMemory_, wave.group.shared);
+    scalars[0] = 0;  // for all streams, as each wave has a run of its own
+    scalars[1] = wave.geometryWave = kWave;
+    return 2u;
+  };
+  std::vector<std::vector<NewVertex>> made(4);
+  const auto end = [&](Wave& wave, uint32_t first) {
+    if (wave.messages.empty() || !wave.messages.back().isLast)
+      throw std::runtime_error("the shader ends without telling so");
+    copyMemory(wave.group.shared, groupMemory_);
+    for (uint32_t l = 0; l < laneCount && first + l < count; ++l) {
+      uint32_t emitted[4] = {};
+      std::vector<std::vector<RasterVertex>> own[4];
+      bool isOpen[4] = {};
+      for (const VertexMessage& message : wave.messages) {
+        if (!(message.lanes >> l & 1) || message.isLast) continue;
+        const uint32_t s = message.stream;
+        if (message.emits) {
+          if (!isOpen[s]) own[s].emplace_back();
+          isOpen[s] = true;
+          own[s].back().emplace_back();
+          ++emitted[s];
+        }
+        if (message.cuts) isOpen[s] = false;
+      }
+      for (uint32_t s = 0; s < 4; ++s) {
+        if (emitted[s] > most) throw std::runtime_error("a primitive makes too many vertices");
+        uint32_t vertex = 0;
+        for (auto& strip : own[s]) strips[s].push_back(std::move(strip));
+        const size_t count = own[s].size();
+        for (size_t n = strips[s].size() - count; n < strips[s].size(); ++n)
+          for (RasterVertex& result : strips[s][n]) {
+            const uint32_t stride = sizes[s] * most;
+            const uint32_t place =
+                isOnChip_ ? l * allWords + firstWords[s] + vertex * sizes[s]
+                          : l / kPrimitiveLanes * kPrimitiveLanes * stride + vertex * kPrimitiveLanes + l % kPrimitiveLanes;
+            made[s].push_back({place, &result});
+            ++vertex;
+          }
+      }
+    }
+  };
+  if (waves > 1) throw std::runtime_error("there are more primitives than a wave has lanes");
+  const SC_SPI_SHADER_PGM_RSRC2_GS& resources = record.SPI_SHADER_PGM_RSRC2_GS;
+  geometry_.runStage({&record.common, resources.USER_SGPR, resources.SCRATCH_EN != 0, count, laneCount,
+                      static_cast<uint32_t>(groupMemory_.size()), start, end});
+  for (uint32_t s = 0; s < 4; ++s) copyVertices(s, made[s]);
+}
+
+// ---- and on to the rasterizer ----
+
+void GeometryPipeline::copyVertices(uint32_t stream, const std::vector<NewVertex>& vertices) {
+  if (vertices.empty()) return;
+  const _SC_PD_HWSHADER_VS& record = geometry_.geometryRecord.copyShader;
+  const SC_SPI_SHADER_PGM_RSRC2_VS& resources = record.SPI_SHADER_PGM_RSRC2_VS;
+  const auto count = static_cast<uint32_t>(vertices.size());
+  geometry_.bindInternal(kCopiedRing, {rings_[stream].data(), 4 * rings_[stream].size()});
+  std::vector<uint32_t> written;
+  const auto start = [&](Wave& wave, uint32_t first, uint32_t* scalars) {
+    for (uint32_t l = 0; l < laneCount; ++l)
+      wave.vector[0][l] = vertices[std::min<size_t>(first + l, vertices.size() - 1)].place;
+    copyMemory(groupMemory_, wave.group.shared);
+    uint32_t next = 0;
+    if (!resources.SO_EN) return next;
+    scalars[next++] = stream << 24 | std::min(count - first, laneCount) << 16;
+    if (geometry_.state.stageFlags & SCCLIENT_STREAM_IO) {
+      scalars[next++] = first;
+      const uint32_t buffers = resources.SO_BASE0_EN + resources.SO_BASE1_EN + resources.SO_BASE2_EN +
+                               resources.SO_BASE3_EN;
+      for (uint32_t n = 0; n < buffers; ++n) scalars[next++] = 0;
+    }
+    return next;
+  };
+  const auto end = [&](Wave& wave, uint32_t first) {
+    for (uint32_t l = 0; l < laneCount && first + l < count; ++l)
+      addExports(wave, l, *vertices[first + l].result);
+  };
+  geometry_.setStreamBuffers(streamBuffers_);
+  geometry_.runStage({&record.common, resources.USER_SGPR, false, count, laneCount,
+                      static_cast<uint32_t>(groupMemory_.size()), start, end});
+}
+
+// ---- tessellation ----
+
+namespace {
+
+constexpr uint32_t kPatchSizes = 13;  // the constant buffer that tells them
+constexpr uint32_t kFactors = 36, kPatchesOutside = 40;
+
+ShaderClient withPatchSizes(ShaderClient client) {
+  const auto adjust = client.adjust;
+  client.adjust = [adjust](SCClientCompileState& state) {
+    state.lsHsConstBufferId = kPatchSizes;
+    if (adjust) adjust(state);
+  };
+  return client;
+}
+
+}  // namespace
+
+TessellationPipeline::TessellationPipeline(const std::string& vertexProgram, const std::string& hullProgram,
+                                           const std::string& domainProgram, const ShaderClient& client)
+    : stageFlags_(flagsOf(client)),
+      vertex_(vertexProgram, inStage(client, kLocalStage)),
+      hull_(hullProgram, withPatchSizes(client)),
+      domain_(domainProgram, withPatchSizes(client)) {}
+
+// As the driver knows them from the hull program's record.
+void TessellationPipeline::describePatches(uint32_t patches) {
+  const _SC_PD_HWSHADER_HS& hull = hull_.hullRecord;
+  const uint32_t inputPoints = hull.tessellation0[0], outputPoints = hull.tessellation0[1],
+                 constantBytes = 16 * hull.tessellation0[2], pointBytes = hull.tessellation0[3];
+  const uint32_t outputs = vertex_.vertexRecord.lsStride * inputPoints * patches,
+                 constants = outputs + pointBytes * outputPoints * patches;
+  sizes_ = {vertex_.vertexRecord.lsStride, pointBytes, patches, outputs, constantBytes, constants,
+            pointBytes * outputPoints};
+  std::memcpy(&sizes_[7], &threshold, sizeof threshold);
+  hull_.bind(IMM_CONST_BUFFER, kPatchSizes, sizes_.data(), sizeof sizes_);
+  domain_.bind(IMM_CONST_BUFFER, kPatchSizes, sizes_.data(), sizeof sizes_);
+}
+
+void TessellationPipeline::run(uint32_t patches, const std::vector<Point>& points) {
+  constexpr uint32_t kMemory = 32768;
+  groupMemory_.assign(kMemory, 0);
+  outside_.assign(kMemory, 0);
+  describePatches(patches);
+  const _SC_PD_HWSHADER_HS& hull = hull_.hullRecord;
+  const bool mayBeOutside = stageFlags_ & SCCLIENT_OFFCHIP_HS, mayBeEither = stageFlags_ & 1 << 1;
+  const uint32_t vertices = hull.tessellation0[0] * patches;
+
+  const _SC_PD_HWSHADER_VS& vertex = vertex_.vertexRecord;
+  vertex_.runStage({&vertex.common, vertex.SPI_SHADER_PGM_RSRC2_VS.USER_SGPR,
+                    vertex.SPI_SHADER_PGM_RSRC2_VS.SCRATCH_EN != 0, vertices, vertices, kMemory,
+                    [&](Wave& wave, uint32_t first, uint32_t*) {
+                      for (uint32_t l = 0; l < laneCount; ++l) wave.vector[0][l] = wave.vector[1][l] = first + l;
+                      return 0u;
+                    },
+                    [&](Wave& wave, uint32_t) { copyMemory(wave.group.shared, groupMemory_); }});
+
+  const uint32_t perPatch = hull.tessellation0[4], factorWords = hull.tessFactorBytes / 4;
+  factorBuffer_.assign(1 + size_t{factorWords} * patches, 0);
+  hull_.bindInternal(kFactors, {factorBuffer_.data(), 4 * factorBuffer_.size()});
+  for (Shader* shader : {&hull_, &domain_}) shader->bindInternal(kPatchesOutside, {outside_.data(), outside_.size()});
+  hull_.runStage({&hull.common, hull.SPI_SHADER_PGM_RSRC2_HS.USER_SGPR, hull.SPI_SHADER_PGM_RSRC2_HS.SCRATCH_EN != 0,
+                  patches * perPatch, patches * perPatch, kMemory,
+                  [&](Wave& wave, uint32_t first, uint32_t* scalars) {
+                    for (uint32_t l = 0; l < laneCount; ++l) {
+                      wave.vector[0][l] = 100 + (first + l) / perPatch;
+                      wave.vector[1][l] = (first + l) % perPatch << 8 | (first + l) / perPatch;
+                    }
+                    if (first == 0) copyMemory(groupMemory_, wave.group.shared);
+                    std::fill_n(scalars, 2, 0);
+                    return mayBeOutside ? 2u : 1u;
+                  },
+                  [&](Wave& wave, uint32_t) { copyMemory(wave.group.shared, groupMemory_); }});
+  if (mayBeOutside) control = factorBuffer_[0];
+  factors.resize(size_t{factorWords} * patches);
+  std::memcpy(factors.data(), factorBuffer_.data() + mayBeOutside, 4 * factors.size());
+  // What lies outside is no longer in the group.
+  const bool isOutside = control >> 31;
+  if (isOutside) std::fill(groupMemory_.begin(), groupMemory_.end(), 0xCD);
+
+  const _SC_PD_HWSHADER_VS& domain = domain_.vertexRecord;
+  const auto count = static_cast<uint32_t>(points.size());
+  results.assign(points.size(), {});
+  domain_.runStage({&domain.common, domain.SPI_SHADER_PGM_RSRC2_VS.USER_SGPR,
+                    domain.SPI_SHADER_PGM_RSRC2_VS.SCRATCH_EN != 0, count, laneCount, kMemory,
+                    [&](Wave& wave, uint32_t first, uint32_t* scalars) {
+                      for (uint32_t l = 0; l < laneCount; ++l) {
+                        const Point& point = points[std::min(first + l, count - 1)];
+                        storeAs(&wave.vector[0][l], point.u);
+                        storeAs(&wave.vector[1][l], point.v);
+                        wave.vector[2][l] = point.patch;
+                        wave.vector[3][l] = 100 + point.patch;
+                      }
+                      copyMemory(groupMemory_, wave.group.shared);
+                      scalars[0] = mayBeEither && isOutside ? 1u << 23 : 0;
+                      scalars[1] = 0;
+                      return mayBeOutside ? 2u : 0u;
+                    },
+                    [&](Wave& wave, uint32_t first) {
+                      for (uint32_t l = 0; l < laneCount && first + l < count; ++l)
+                        addExports(wave, l, results[first + l]);
+                    }});
+}
+
+}  // namespace wave

@@ -1,0 +1,77 @@
+// Chains of graphics stages, each of which is a run of its own: what one leaves in a ring, in group memory or outside
+// the chip, the next one finds there.
+#pragma once
+#include "runtime_shader.h"
+
+namespace wave {
+
+// What the rasterizer gets of a vertex, four floats for each place: that of a position, or from 32 on of a parameter.
+using RasterVertex = std::map<uint32_t, std::array<float, 4>>;
+
+// A vertex program, a geometry program behind it, and the copy shader of that.
+class GeometryPipeline {
+ public:
+  GeometryPipeline(const std::string& vertexProgram, const std::string& geometryProgram, const ShaderClient& client);
+
+  // Draws so many vertices, of which each primitive has the same number.
+  void run(uint32_t vertices, uint32_t perPrimitive);
+
+  ShaderDriver& vertexShader() { return vertex_; }
+  ShaderDriver& geometryShader() { return geometry_; }
+
+  // What came out for each stream: strips of vertices, in the primitives' order.
+  std::vector<std::vector<RasterVertex>> strips[4];
+  // What the copy shader writes to buffers, by their numbers.
+  void bindStreamBuffer(uint32_t number, void* data, size_t size) { streamBuffers_[number] = {data, size}; }
+
+ private:
+  struct NewVertex {
+    uint32_t place;  // in the ring, in dwords
+    RasterVertex* result;
+  };
+
+  void runVertices(uint32_t count);
+  void runPrimitives(uint32_t count, uint32_t perPrimitive);
+  void copyVertices(uint32_t stream, const std::vector<NewVertex>& vertices);
+
+  const bool isOnChip_;
+  Shader vertex_, geometry_;
+  std::vector<uint32_t> vertexRing_, rings_[4];
+  std::vector<uint8_t> groupMemory_;
+  std::map<uint32_t, std::pair<void*, size_t>> streamBuffers_;
+};
+
+// A vertex program, a hull program that makes patches of its vertices, and a domain program for the points into which
+// the tessellator would divide them.
+class TessellationPipeline {
+ public:
+  TessellationPipeline(const std::string& vertexProgram, const std::string& hullProgram,
+                       const std::string& domainProgram, const ShaderClient& client);
+
+  struct Point {
+    uint32_t patch;
+    float u, v;
+  };
+  // So many patches, all in one group. The points are those of the domain.
+  void run(uint32_t patches, const std::vector<Point>& points);
+
+  ShaderDriver& vertexShader() { return vertex_; }
+  ShaderDriver& hullShader() { return hull_; }
+  ShaderDriver& domainShader() { return domain_; }
+
+  std::vector<float> factors;         // for the tessellator, those of each patch behind the other
+  uint32_t control = 0;               // what the group says of itself in front of them
+  std::vector<RasterVertex> results;  // of the points
+  float threshold = 1e9f;             // of factors, from which on patches lie outside the chip
+
+ private:
+  void describePatches(uint32_t patches);
+
+  const uint32_t stageFlags_;
+  Shader vertex_, hull_, domain_;
+  std::array<uint32_t, 12> sizes_ = {};  // in the constant buffer for hull and domain programs
+  std::vector<uint8_t> groupMemory_, outside_;
+  std::vector<uint32_t> factorBuffer_;
+};
+
+}  // namespace wave
