@@ -16,8 +16,8 @@ class GeometryPipeline {
   // Draws so many vertices, of which each primitive has the same number.
   void run(uint32_t vertices, uint32_t perPrimitive);
 
-  ShaderDriver& vertexShader() { return vertex_; }
-  ShaderDriver& geometryShader() { return geometry_; }
+  Shader& vertexShader() { return vertex_; }
+  Shader& geometryShader() { return geometry_; }
 
   // What came out for each stream: strips of vertices, in the primitives' order.
   std::vector<std::vector<RasterVertex>> strips[4];
@@ -55,9 +55,9 @@ class TessellationPipeline {
   // So many patches, all in one group. The points are those of the domain.
   void run(uint32_t patches, const std::vector<Point>& points);
 
-  ShaderDriver& vertexShader() { return vertex_; }
-  ShaderDriver& hullShader() { return hull_; }
-  ShaderDriver& domainShader() { return domain_; }
+  Shader& vertexShader() { return vertex_; }
+  Shader& hullShader() { return hull_; }
+  Shader& domainShader() { return domain_; }
 
   std::vector<float> factors;         // for the tessellator, those of each patch behind the other
   uint32_t control = 0;               // what the group says of itself in front of them

@@ -40,10 +40,7 @@ add o1, v0.wzyx, v0
 end
 )";
 
-// Triangle t becomes t % 4 + 1 lines, each from one of its corners. The last one would be too many.
-TEST_P(KivilGeometry, VerticesAreMadeInLoops) {
-  constexpr uint32_t kTriangles = 20, kMost = 7;
-  wave::GeometryPipeline pipeline(kVertices, R"(il_gs_2_0
+const char kLines[] = R"(il_gs_2_0
 dcl_input_primitive_triangle
 dcl_output_topology_line_strip
 dcl_max_output_vertex_count(7)
@@ -66,8 +63,12 @@ whileloop
   iadd r0.x, r0.x, l0.y
 endloop
 end
-)",
-                                  client_);
+)";
+
+// Triangle t becomes t % 4 + 1 lines, each from one of its corners. The last one would be too many.
+TEST_P(KivilGeometry, VerticesAreMadeInLoops) {
+  constexpr uint32_t kTriangles = 20, kMost = 7;
+  wave::GeometryPipeline pipeline(kVertices, kLines, client_);
   pipeline.vertexShader().bindVertices(0, vertices_.data());
   pipeline.run(3 * kTriangles, 3);
   size_t strip = 0;
@@ -108,11 +109,11 @@ TEST_P(KivilGeometry, StreamsGoTheirWays) {
 dcl_input_primitive_point
 dcl_max_output_vertex_count(5)
 dcl_stream 0
-dcl_output_topology_pointlist
+dcl_output_topology_point_list
 dcl_output_position o0
 dcl_output_generic o1.xy
 dcl_stream 1
-dcl_output_topology_pointlist
+dcl_output_topology_point_list
 dcl_output_generic o3
 dcl_literal l0, 0, 1, 3, 4
 mov o0, v[0][0]
@@ -153,6 +154,21 @@ end
     }
   }
   for (; place < written.size(); ++place) EXPECT_EQ(written[place], -1) << place;
+}
+
+// No executor runs Quor's code, but the library can list it.
+TEST(KivilPrimitives, CompileForQuor) {
+  for (const uint32_t flags : {0, int{SCCLIENT_ONCHIP_GS}}) {
+    wave::ShaderClient client;
+    client.instructionSet = E_SC_INSTRUCTION_SET_QUOR;
+    client.adjust = [flags](SCClientCompileState& state) { state.stageFlags |= flags; };
+    wave::GeometryPipeline pipeline(kVertices, kLines, client);
+    for (const wave::Shader* shader : {&pipeline.vertexShader(), &pipeline.geometryShader()}) {
+      const std::string code = shader->disassembly();
+      EXPECT_NE(code.find("s_endpgm"), std::string::npos);
+      EXPECT_EQ(code.find("rror"), std::string::npos) << code;
+    }
+  }
 }
 
 INSTANTIATE_TEST_SUITE_P(Chips, KivilGeometry,

@@ -322,7 +322,7 @@ dcl_output_generic o1
 )";
   const std::string seconds[] = {"il_vs_2_0\ndcl_input_generic v0\ndcl_input_generic v3\n" + body +
                                      "mul r1, v3, l0.x\nmov o0, v0\nadd o1, r1, v0\nend\n",
-                                 "il_gs_2_0\ndcl_input_primitive_point\ndcl_output_topology_pointlist\n"
+                                 "il_gs_2_0\ndcl_input_primitive_point\ndcl_output_topology_point_list\n"
                                  "dcl_max_output_vertex_count(1)\n" + body +
                                      "mul r1, v[0][3], l0.x\nmov o0, v[0][0]\nadd o1, r1, v[0][0]\nemit\nend\n"};
   for (const std::string& second : seconds) {
@@ -378,6 +378,37 @@ end
     EXPECT_EQ(positions[i], inputs[own][i]);
     for (uint32_t n = 0; n < 3; ++n)
       EXPECT_EQ(parameters[n][i], n == own && i % 4 != 0 ? inputs[own][i - 1] : 0) << "output " << n + 1 << ", " << i;
+  }
+}
+
+// ---- Quor ----
+
+// No executor runs its code, but the library can list it.
+TEST(KivilShaders, CompileForQuor) {
+  wave::ShaderClient client;
+  client.instructionSet = E_SC_INSTRUCTION_SET_QUOR;
+  const std::string texts[] = {kInputs + R"(dcl_literal l1, 0x3E800000, 0xBEC00000, 0, 0
+eval_snapped r1, v2, l1
+dsx r8, v0
+discard_logicalnz r1.x
+add o0, r8, v1
+add o1, v2, vPrimCoord0.xyxy
+end
+)",
+                               R"(il_vs_2_0
+dcl_input_generic v0
+dcl_output_position o0
+dcl_output_clipdistance o1
+dcl_output_generic o2
+mov o0, v0
+mov o1, v0
+add o2, v0, v0
+end
+)"};
+  for (const std::string& text : texts) {
+    const std::string code = wave::Shader(text, client).disassembly();
+    EXPECT_NE(code.find("s_endpgm"), std::string::npos);
+    EXPECT_EQ(code.find("rror"), std::string::npos) << code;
   }
 }
 

@@ -35,6 +35,7 @@ dcl_ts_domain_quad
 dcl_ts_partition_integer
 dcl_ts_output_primitive_line
 dcl_literal l0, 3, 1, 0, 0
+dcl_literal l1, 4, 0, 0, 0
 hs_cp_phase
 dcl_output_generic o0
 dcl_output_generic o1
@@ -83,9 +84,7 @@ TEST_P(KivilTessellation, PatchesArePassedOn) {
   wave::ShaderClient client;
   client.chip = way.chip;
   client.adjust = [&](SCClientCompileState& state) { state.stageFlags |= way.stageFlags; };
-  std::string hull = kHull;
-  hull.replace(hull.find("dcl_literal"), 0, "dcl_literal l1, 4, 0, 0, 0\n");
-  wave::TessellationPipeline pipeline(kVertices, hull, kDomain, client);
+  wave::TessellationPipeline pipeline(kVertices, kHull, kDomain, client);
   for (const uint32_t patches : {5u, 20u}) {
     for (const float threshold : {1e6f, 10.0f}) {
       SCOPED_TRACE(std::to_string(patches) + " patches, threshold " + std::to_string(threshold));
@@ -121,6 +120,21 @@ TEST_P(KivilTessellation, PatchesArePassedOn) {
           EXPECT_EQ(pipeline.results[i][32][c], factor(patch, 3) + first(patch, 2, c)) << "point " << i;
         }
       }
+    }
+  }
+}
+
+// No executor runs Quor's code, but the library can list it.
+TEST(KivilTessellations, CompileForQuor) {
+  for (const uint32_t flags : {0u, kEither, kOutside}) {
+    wave::ShaderClient client;
+    client.instructionSet = E_SC_INSTRUCTION_SET_QUOR;
+    client.adjust = [flags](SCClientCompileState& state) { state.stageFlags |= flags; };
+    wave::TessellationPipeline pipeline(kVertices, kHull, kDomain, client);
+    for (const wave::Shader* shader : {&pipeline.vertexShader(), &pipeline.hullShader(), &pipeline.domainShader()}) {
+      const std::string code = shader->disassembly();
+      EXPECT_NE(code.find("s_endpgm"), std::string::npos);
+      EXPECT_EQ(code.find("rror"), std::string::npos) << code;
     }
   }
 }
