@@ -147,7 +147,17 @@ void EmitOrCut(IRTranslator& t, const IRInst* inst) {
   Send(t, inst->op() == IrCut ? Cut : inst->op() == IrEmit ? Emit : EmitThenCut, stream);
 }
 
+// Of the wave, as the chip tells it with the wave's number.
+void StreamOfWave(IRTranslator& t, const IRInst* inst) {
+  if (!t.info->IsGeomShader()) t.Unsupported(inst);
+  constexpr uint32_t kFirstBit = 24, kBits = 2;
+  SCInst* stream =
+      t.b.sop(op::s_bfe_u32, t.inputs.stage().Of(WaveInput::GeometryWave), kBits << 16 | kFirstBit);
+  t.ForEachChannel(inst, [stream](int) { return stream; });
+}
+
 constexpr Handler kRows[] = {
+    {IrStreamId, StreamOfWave},
     {IrFetchVertex, FetchVertex}, {IrExportRing, ExportVertex},   {IrEmit, EmitOrCut},
     {IrCut, EmitOrCut},           {IrEmitThenCut, EmitOrCut},
 };

@@ -176,6 +176,7 @@ void StageInputs::DeclarePixelInputs(SCShaderInfoPS* info) {
       dcl.valid = true;
       dcl.flatShading = what.constant;
       dcl.linear = what.noPerspective;
+      dcl.custom = what.custom;
       info->SetInterpUsage(place, dcl);
     }
   }

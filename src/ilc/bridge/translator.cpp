@@ -298,6 +298,7 @@ void TranslateToSC(CFG* cfg) {
 
   const Streams* streams =
       info->IsGeomShader() ? DescribeVertices(cfg, static_cast<SCShaderInfoGS*>(info)) : nullptr;
+  if (info->IsPixelShader()) static_cast<SCShaderInfoPS*>(info)->earlyDepth = cfg->earlyDepth;
   if (info->IsHullShader()) DescribePatches(cfg->tessellation, static_cast<SCShaderInfoHS*>(info));
   IRTranslator(cfg, streams).Run();
   compiler->passArena.ReleaseInternal();

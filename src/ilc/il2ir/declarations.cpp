@@ -84,6 +84,7 @@ void DeclareWaveSize(Translator& t, const Statement& statement) {
 
 void DeclareGlobalFlags(Translator& t, const Statement& statement) {
   t.mayDemandPrecision |= statement.field(16, 1);
+  t.cfg->earlyDepth |= statement.field(17, 1);
   t.cfg->compute.addressesHave32Bits |= statement.field(20, 1);
 }
 

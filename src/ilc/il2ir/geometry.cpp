@@ -155,7 +155,12 @@ void EmitOrCut(Translator& t, const Statement& statement) {
 // What is declared from here on belongs to this stream.
 void DeclareStream(Translator& t, const Statement& statement) {
   GeometryInfo& geometry = t.cfg->geometry;
-  if (t.cfg->shaderType != ShaderType::Geometry) t.Unsupported(statement);
+  if (t.cfg->shaderType == ShaderType::Pixel) {
+    t.stream = static_cast<int32_t>(statement.control());
+    t.pixelStreams |= 1u << t.stream;
+    return;
+  }
+  if (t.cfg->shaderType != ShaderType::Geometry) t.Fail(sc::SCERR_BAD_PROGRAM, "only primitives have streams");
   if (!geometry.outputs.empty() && !geometry.declaresStreams)
     t.Fail(sc::SCERR_BAD_PROGRAM, "outputs are declared before their stream");
   geometry.declaresStreams = true;

@@ -130,6 +130,7 @@ Value Translator::ReadInput(const Source& source) {
   if (const auto id = vertexIds_.find(source.number()); isFromVertex && id != vertexIds_.end())
     return emit.Emit(IrMovFloat, {Value(Register(RegPhysical), ScalarSwizzle[id->second])});
   if (type != RegV && InfoOf(type).kind != RegKind::Interpolator) return Value(Register(type, source.number()));
+  if (pixelStreams != 0 && type == RegPIVO) return ReadInputOfStream(source.number());
   IRInst* load = FindInput(type, source.number());
   if (type != RegV)
     for (ComponentSemantic& channel : load->Data<InterfacePayload>().channel)
@@ -144,6 +145,24 @@ Value Translator::ReadInput(const Source& source) {
   }
   const auto turned = positions_.find({type, source.number()});
   return turned == positions_.end() ? Value(load->dest()) : TurnPosition(Value(load->dest()), turned->second);
+}
+
+// Triangles of several streams have inputs of their own in one place. The copy shader tells whose a triangle is.
+Value Translator::ReadInputOfStream(int32_t number) {
+  constexpr int32_t kStreamInput = 63;
+  IRInst* id = FindInput(RegPIVO, kStreamInput);
+  InterfacePayload& how = id->Data<InterfacePayload>();
+  how.constant = true;
+  how.channel[0].usage = UsageStreamId;
+  how.channel[0].usageIndex = 0;
+  Value chosen(0);
+  for (int32_t s = 0; s < 4; ++s) {
+    const auto load = inputs_.find({RegPIVO, InputOfStream(s, number)});
+    if (load == inputs_.end()) continue;
+    const Value isOther = emit.Emit(IrXorInt, {Value(id->dest()).Channel(0), s}).Channel(0);
+    chosen = emit.Emit(IrCndEInt, {isOther, Value(load->second->dest()), chosen});
+  }
+  return chosen;
 }
 
 // A program may want y to grow upwards, and whole numbers at the centres of pixels.
@@ -209,7 +228,8 @@ void DeclareInput(Translator& t, const Statement& statement) {
   const uint32_t mode = statement.field(21, 3);
   const FileRow* row = Find(kInputs, input.file);
   if (!row) t.Fail(sc::SCERR_BAD_PROGRAM, "there is no such input");
-  InterfacePayload& how = t.FindInput(row->type, input.number())->Data<InterfacePayload>();
+  const int32_t number = t.pixelStreams != 0 ? Translator::InputOfStream(t.stream, input.number()) : input.number();
+  InterfacePayload& how = t.FindInput(row->type, number)->Data<InterfacePayload>();
   for (int c = 0; c < 4; ++c)
     if (channels >> c & 1) {
       how.channel[c].usage = UsageOf(usage);
@@ -217,7 +237,8 @@ void DeclareInput(Translator& t, const Statement& statement) {
       how.channel[c].absent = 1;
     }
   if (usage == 0) t.DeclarePosition(row->type, input.number(), statement.field(25, 3));
-  how.constant = mode == Constant;
+  how.custom = statement.opcode == il_dcl_input_custom;
+  how.constant = mode == Constant || how.custom;
   how.centroid = mode == Centroid || mode == NoPerspectiveCentroid;
   how.noPerspective = mode == NoPerspective || mode == NoPerspectiveCentroid || mode == NoPerspectiveSample;
   how.atSample = mode == Sample || mode == NoPerspectiveSample;
@@ -518,6 +539,7 @@ void DeclareTessellation(Translator& t, const Statement& statement) {
 
 constexpr Handler kRows[] = {
     {il_dcl_input, DeclareInput},
+    {il_dcl_input_custom, DeclareInput},
     {il_dclarray, DeclareRange},
     {il_dclpi, DeclarePixelInput},
     {il_memimport, DeclareVertexInput},

@@ -88,6 +88,8 @@ class Translator {
   Output& FindOutput(RegType type, int32_t number);
   // Loads it where the program begins.
   IRInst* FindInput(RegType type, int32_t number);
+  // Where streams have inputs of their own, these have numbers behind all others.
+  static int32_t InputOfStream(int32_t stream, int32_t number) { return 64 * (stream + 1) + number; }
   // How a pixel's position is wanted; bit 0 asks for the client's own offset.
   static constexpr uint32_t kBias = 1, kInvert = 2, kCentred = 4;
   void DeclarePosition(RegType type, int32_t input, uint32_t ways) {
@@ -103,7 +105,8 @@ class Translator {
 
   // ---- vertices that a geometry program makes: geometry.cpp ----
 
-  int32_t stream = 0;  // to which outputs belong that are declared now
+  int32_t stream = 0;  // to which outputs belong that are declared now, and inputs of pixels
+  uint32_t pixelStreams = 0;  // a bit for each whose inputs a pixel program declares by themselves
   // Behind another program it makes one vertex of one, which is complete then.
   bool EndsWithVertex();
   // Sends the outputs to a stream as a vertex, ends its primitive, or both.
@@ -164,6 +167,7 @@ class Translator {
   Value ReadInput(const Source& source);
   Value ReadVertex(const Source& source);  // of a geometry program: geometry.cpp
   VRegInfo* WriteOutput(const Destination& destination);
+  Value ReadInputOfStream(int32_t number);
   Value TurnPosition(const Value& position, uint32_t ways);
   Value ReadOutputOf(const Translator& first, const Source& source);
   Value ReadOneInput(const Source& source);  // which one an index tells

@@ -220,6 +220,7 @@ class CFG {
   GeometryInfo geometry;
   TessellationInfo tessellation;
   SpecialExports exports;
+  bool earlyDepth = false;  // pixels are tested before the program runs, whatever it does
   // What instructions read of vertices and patches. They have a number, which counts from 1.
   sc::Vector<InputUsage> inputUsages;
   int32_t FindInputUsage(const InputUsage& usage);

@@ -64,6 +64,7 @@ struct InterfacePayload {
   // How an input comes out of those of the triangle's corners. By itself it is that of the pixel's centre.
   bool constant = false;  // the first corner's
   int32_t corner = 0;     // or by how much that of the second or third one differs
+  bool custom = false;    // the program calculates with the corners' values itself
   bool noPerspective = false;
   bool centroid = false;
   bool atSample = false;

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstring>
 
 #include "wave/runtime_shader.h"
 
@@ -167,6 +168,29 @@ add o1.zw, vPrimCoord0.xxxy, r3.zzzw
     const float place = c == 2 ? (static_cast<float>(p.x) + 0.5f) / kWidth : (static_cast<float>(p.y) + 0.5f) / kHeight;
     return place + kCorners[1][channel];
   });
+}
+
+// Where triangles of several streams are drawn, an input means what its stream says.
+TEST_P(KivilGraphics, StreamsHaveInputsOfTheirOwn) {
+  wave::Shader shader(R"(il_ps_2_0
+dcl_stream 0
+dcl_input_generic_interp(linear) v1
+dcl_stream 1
+dcl_input_generic_interp(constant) v1
+dcl_output_generic o0
+mov o0, v1
+end
+)",
+                      client_);
+  for (const uint32_t stream : {0u, 1u}) {
+    Floats target(4 * kWidth * kHeight), ids(12);
+    std::memcpy(ids.data(), &stream, sizeof stream);
+    shader.bindInput(0, ids.data());
+    shader.bindInput(1, kCorners[0].data());
+    shader.bindTarget(0, target.data());
+    shader.run({kWidth, kHeight});
+    Compare(target, [&](const Pixel& p, int c) { return stream == 0 ? p.Input(0, c) : kCorners[0][static_cast<size_t>(c)]; });
+  }
 }
 
 // ---- vertices ----

@@ -89,7 +89,7 @@ TEST(VertexRecord, SortsOutputsAndHoldsNoMoreThanFit) {
   EXPECT_EQ(record.outputs[0].parameter, 2);
   EXPECT_EQ(record.outputs[1].parameter, 3);
   EXPECT_EQ(record.outputs[2].usage, SCUSAGE_CLIPDISTANCE);
-  EXPECT_EQ(record.SPI_SHADER_POS_FORMAT, 0x44u);
+  EXPECT_EQ(record.SPI_SHADER_POS_FORMAT, 0x444u);  // the position and two vectors of distances
   EXPECT_EQ(record.exportVertexSize, 16u);
   EXPECT_EQ(record.PA_CL_VS_OUT_CNTL.VS_OUT_CCDIST1_VEC_ENA, 1u);
 
