@@ -112,6 +112,7 @@ typedef enum SCLaunchFlag {
 
 typedef enum SCClientFlag {
   SCCLIENT_STREAM_IO = 1 << 3,
+  SCCLIENT_SHORT_PLANES = 1 << 6,   // descriptors of images of one or two dimensions have four dwords
   SCCLIENT_DEBUG_INFO = 1 << 7,     // make debug information
   SCCLIENT_DEBUG_SUPPORT = 1 << 8,  // make code that a debugger can stop
   SCCLIENT_ONCHIP_GS = 1 << 9,

@@ -1,9 +1,9 @@
 // A compile of a token stream, from its start to the client's record or an error.
 #include "ilc/compiler.h"
 
+#include <cstring>
 #include <exception>
 #include <iterator>
-#include <memory>
 #include <new>
 #include <utility>
 
@@ -13,6 +13,7 @@
 #include "ilc/opt/flags.h"
 #include "ilc/pipeline.h"
 #include "ilc/sched/flags.h"
+#include "sc/core/client_shaders.h"
 #include "sc/driver/pass_list.h"
 
 namespace ilc {
@@ -97,6 +98,39 @@ TessellationClient TessellationOf(const SCClientCompileState& client) {
           {0, 0}, {0, 2}, {0, 1}, {1, 2}, {0, 3}, {1, 0}, {1, 1}, {1, 3}, memory};
 }
 
+kivil::Constants KnownConstants(const _SC_SRCSHADER& source, uint32_t programStage) {
+  const bool isForPixels = programStage == SC_STAGE_PIXEL || programStage == SC_STAGE_COMPUTE;
+  const SCShaderStage stage = isForPixels ? SC_STAGE_PIXEL : SC_STAGE_VERTEX;
+  const ClientShaders client(&source, nullptr);
+  kivil::Constants constants;
+  for (int i = 0; i < client.NumDrawTimeBoolConstants(stage); ++i)
+    constants.setBool(i, *client.GetDrawTimeBoolConstant(stage, static_cast<uint32_t>(i)) != 0);
+  kivil::Constants::Vector value;
+  for (int i = 0; i < client.NumDrawTimeIntConstants(stage); ++i) {
+    std::memcpy(value.data(), client.GetDrawTimeIntConstant(stage, static_cast<uint32_t>(i)), sizeof value);
+    constants.setInt(i, value);
+  }
+  for (int i = 0; i < client.NumDrawTimeFloatConstants(stage); ++i) {
+    const SCSourceFloatConstant& known = *client.GetDrawTimeFloatConstant(stage, static_cast<uint32_t>(i));
+    std::memcpy(value.data(), &known.x, sizeof value);
+    constants.setFloats(static_cast<int32_t>(known.slot), value);
+  }
+  return constants;
+}
+
+// A program in the client's words, with the constants that it goes by.
+struct Program {
+  Program(const _SC_SRCSHADER& source, const kivil::ProgramReader::Options& how)
+      : reader(static_cast<const uint32_t*>(source.tokens), source.tokensSize / sizeof(uint32_t), how),
+        constants(KnownConstants(source, reader.version().stage)) {
+    reader.fallBackOn(&constants);
+  }
+  Program(const Program&) = delete;
+
+  kivil::ProgramReader reader;
+  const kivil::Constants constants;
+};
+
 }  // namespace
 
 void Compiler::Compile(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second, const CompileMode& mode,
@@ -110,13 +144,8 @@ void Compiler::Compile(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second,
     how.keepCalls = !mode.inlineCalls && !second;
     how.dropDefinitions = OptFlagIsOn(SCFLAG_DROP_DEFINITIONS);
     how.decideConditions = OptFlagIsOn(SCFLAG_DECIDE_CONDITIONS);
-    const auto read = [&how](const _SC_SRCSHADER& from) {
-      return std::make_unique<kivil::ProgramReader>(static_cast<const uint32_t*>(from.tokens),
-                                                    from.tokensSize / sizeof(uint32_t), how);
-    };
-    const std::unique_ptr<kivil::ProgramReader> reader = read(source);
-    kivil::ProgramReader& program = *reader;
-    record->shaderStage = program.version().stage;
+    Program program(source, how);
+    record->shaderStage = program.reader.version().stage;
     if (record->shaderStage > SC_STAGE_DOMAIN) Fail(SCERR_BAD_PROGRAM, "there is no such kind of program");
 
     // The graph isn't needed any more when the shader compiler has its own.
@@ -124,6 +153,7 @@ void Compiler::Compile(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second,
     CFG cfg(this, NewHwLimits(targetChip, this, olderState), &arena);
     cfg.buffers.constantRegisters =
         static_cast<int32_t>(isOlder ? olderState->constRegBuffId : clientState->constRegBufferId);
+    cfg.buffers.integerRegisters = isOlder ? -1 : static_cast<int32_t>(clientState->intConstRegBufferId);
     cfg.buffers.groupInfo =
         isOlder ? kGroupInfoOfOlderChips : static_cast<int32_t>(clientState->computeConstBufferId);
     cfg.buffers.sampleInfo =
@@ -135,10 +165,12 @@ void Compiler::Compile(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second,
     cfg.buffers.functionsOffset =
         isOlder ? 0 : static_cast<int32_t>(clientState->subroutineFuncTableOffset);
     cfg.tessellation.client = isOlder ? TessellationOf(*olderState) : TessellationOf(*clientState);
-    if (second)
-      TranslatePair(program, *read(*second), &cfg);
-    else
-      TranslateProgram(program, &cfg);
+    if (second) {
+      Program behind(*second, how);
+      TranslatePair(program.reader, behind.reader, &cfg);
+    } else {
+      TranslateProgram(program.reader, &cfg);
+    }
     CheckGraph("translation", &cfg);
     RunSteps(&cfg);
     if (isOlder) return OutputProgram(Assemble(&cfg, source.iConstantsAvailable.words[0]), &cfg, record);

@@ -313,6 +313,39 @@ TEST(TokenStreams, GiveTheSameCodeInEightThreads) {
   for (std::future<std::string>& thread : threads) EXPECT_TRUE(thread.get() == expected);
 }
 
+// A program that defines them itself gets the same code.
+TEST(TokenStreams, GoByTheConstantsThatTheClientKnows) {
+  const auto compile = [](const char* definitions, bool areKnown) {
+    Shader shader((std::string("il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\n") + definitions +
+                   "mov r1, c7\nifnz b1\nadd r1, r1, r1\nendif\nloop i0\nadd r1, r1, vTidInGrp0.x\nendloop\n"
+                   "uav_raw_store_id(0) mem.xyzw, vTidInGrp0.x, r1\nend\n")
+                      .c_str());
+    const SCSourceFloatConstant floats[] = {{7, 1, 2, 3, 4}};
+    const SCSourceIntConstant ints[] = {{3, 0, 1, 0}};
+    const uint32_t bools[] = {0, 1};
+    if (areKnown) {
+      constexpr int kOfPixels = 1;  // and of compute programs
+      shader.source.floatConstants.lists[kOfPixels] = floats;
+      shader.source.intConstants.lists[kOfPixels] = ints;
+      shader.source.boolConstants.lists[kOfPixels] = bools;
+      shader.source.floatConstants.counts[kOfPixels] = shader.source.intConstants.counts[kOfPixels] = 1;
+      shader.source.boolConstants.counts[kOfPixels] = 2;
+    }
+    TestClient client;
+    const _SC_SC2CLIENT_INTERFACE interface = client.interface(E_SC_INSTRUCTION_SET_VESSA);
+    const _SC_CLIENT2SC_CAPS caps = {};
+    CompilerExternal* handle = SCCreate(&interface, &caps);
+    _SC_PD_HWSHADER_CS output = {};
+    EXPECT_EQ(Exports().compileShader(handle, &shader.source, &output.common.head), E_SC_OK);
+    const std::string code(static_cast<const char*>(output.common.objectHeader), output.common.codeLenInByte);
+    Exports().destroy(handle);
+    return code;
+  };
+  const std::string known = compile("", true);
+  EXPECT_TRUE(known == compile("def c7, 1.0, 2.0, 3.0, 4.0\ndefb b1, 1\ndef i0, 3, 0, 1, 0\n", false));
+  EXPECT_FALSE(known == compile("", false));
+}
+
 TEST(TokenStreams, BecomeCodeOfOlderChips) {
   SCDovrCompileState state = {};
   state.gprLimit = 248;
@@ -349,8 +382,10 @@ TEST(TokenStreams, ReportWhatIsWrong) {
     CompilerExternal* handle = SCCreate(&interface, &caps);
     _SC_PD_HWSHADER_CS output = {};
     const _E_SC_RETURNCODE result = sc.compileShader(handle, &shader.source, &output.common.head);
-    EXPECT_EQ(sc.mergeShaderPair(handle, &shader.source, &shader.source, &output.common.head),
-              set == 0 ? E_SC_UNKNOWN_CHIP : E_SC_UNSUPPORTED_INSTRUCTION);
+    // Compute programs don't make a pair.
+    const _E_SC_RETURNCODE pair =
+        sc.mergeShaderPair(handle, &shader.source, &shader.source, &output.common.head);
+    EXPECT_EQ(pair, result == E_SC_UNKNOWN_CHIP || result == E_SC_NOT_INITIALIZED ? result : E_SC_BAD_PROGRAM);
     sc.destroy(handle);
     EXPECT_EQ(client.live, 0);
     return result;

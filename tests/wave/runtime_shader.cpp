@@ -41,6 +41,7 @@ ShaderDriver::ShaderDriver(const ShaderClient& client)
   state.launchModeFlags = client.launchModeFlags;
   state.hwShaderStage = kComputeStage;
   state.computeConstBufferId = kGroupInfoBuffer;
+  state.intConstRegBufferId = kIntegerRegisterBuffer;
   state.sampleInfoBufferId = kSampleInfoBuffer;
   state.samplePaletteBufferId = kSamplePlaceBuffer;
   state.subroutineBufferId = kFunctionBuffer;
@@ -220,11 +221,12 @@ uint64_t ShaderDriver::makeTable(Machine& machine, SCUserDataClass kind, uint32_
 
 ShaderDriver::Words ShaderDriver::wordsOf(const _SC_PD_USER_DATA_ELEMENT& element) const {
   const uint32_t number = element.value & 0xFFFFFF;
+  if (element.dataClass == IMM_ALU_BOOL32_CONST) return {client_.booleans};
   const auto descriptor = descriptors_.find({element.dataClass, number});
   if (descriptor != descriptors_.end()) return descriptor->second;
   if (element.dataClass == IMM_ALU_FLOAT_CONST) {
-    const Buffer& buffer = buffers_.at({IMM_CONST_BUFFER, number >> 20});
-    const auto* first = static_cast<const uint32_t*>(buffer.data) + (number & 0xFFFFF);
+    const Buffer& buffer = buffers_.at({IMM_CONST_BUFFER, element.value >> 20});
+    const auto* first = static_cast<const uint32_t*>(buffer.data) + (element.value & 0xFFFFF);
     return {first, first + (element.registerCount & 0xFFFFFF)};
   }
   const auto pointer = pointers_.find(element.dataClass);

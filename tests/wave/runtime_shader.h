@@ -32,11 +32,14 @@ struct ShaderClient {
   uint32_t instructionSet = 0;                        // to compile for; 0: the chip's
   std::string second = {};  // a program that goes on with the results of the first, in the same shader
   std::function<void(SCClientCompileState&)> adjust = {};  // what else a test wants to say, before the compile
+  uint32_t booleans = 0;  // boolean constants, a bit for each
 };
 
 // The driver's own constant buffers that a test may fill: how many samples resources have and where their places
 // begin, these places, and the functions of objects.
 constexpr uint32_t kSampleInfoBuffer = 17, kSamplePlaceBuffer = 16, kFunctionBuffer = 15;
+// Has the integer constants, four numbers each.
+constexpr uint32_t kIntegerRegisterBuffer = 13;
 // Has the addresses of the tables of UAVs and of resources, for programs that find descriptors by themselves. These
 // are `kDescriptorBytes` apart.
 constexpr uint32_t kTableBuffer = 14, kDescriptorBytes = 32;

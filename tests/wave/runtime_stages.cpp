@@ -51,7 +51,7 @@ void addExports(const Wave& wave, uint32_t lane, RasterVertex& vertex) {
 
 GeometryPipeline::GeometryPipeline(const std::string& vertexProgram, const std::string& geometryProgram,
                                    const ShaderClient& client)
-    : isOnChip_(flagsOf(client) & SCCLIENT_ONCHIP_GS),
+    : isOnChip_(flagsOf(client) & SCCLIENT_ONCHIP_GS && client.chip != Chip::Vessa),
       vertex_(vertexProgram, inStage(client, kExportStage)),
       geometry_(geometryProgram, client) {}
 

@@ -96,6 +96,11 @@ SCIeeeMode IeeeModeOf(SCOpcode opcode) {
   }
 }
 
+void SetModes(const IRInst* inst, SCInstVectorAlu* alu) {
+  if (inst->rounding != 0) alu->roundMode = static_cast<RoundMode>(inst->rounding);
+  if (inst->denormals != 0) alu->denormMode = static_cast<DenormModeEnum>(inst->denormals);
+}
+
 SCInst* Emit(IRTranslator& t, const IRInst* inst, SCOpcode opcode, const SCSource* sources, uint32_t count) {
   const bool isMask = SCOpcodeInfoTable::Get(opcode).outputType == SCTYPE_MASK;
   SCInst* result = t.b.emit(opcode, isMask ? SCREG_BOOL : SCREG_VTEMP, sources, count);
@@ -103,8 +108,7 @@ SCInst* Emit(IRTranslator& t, const IRInst* inst, SCOpcode opcode, const SCSourc
   if (SCInstVectorAlu* alu = result->AsSCInstVectorAlu()) {
     alu->relaxIeee = inst->precise;
     alu->ieeeMode = IeeeModeOf(opcode);
-    if (inst->rounding != 0) alu->roundMode = static_cast<RoundMode>(inst->rounding);
-    if (inst->denormals != 0) alu->denormMode = static_cast<DenormModeEnum>(inst->denormals);
+    SetModes(inst, alu);
   }
   return result;
 }
@@ -334,6 +338,7 @@ void ToHalf(IRTranslator& t, const IRInst* inst) {
 void Fraction(IRTranslator& t, const IRInst* inst) {
   ForEachChannel(t, inst, [&](int c) {
     SCInst* fraction = t.b.vop(op::v_fract_f32, t.ReadFor(op::v_fract_f32, 0, inst, 1, c));
+    SetModes(inst, fraction->AsSCInstVectorAlu());
     if (!t.target.FractHasBug301460()) return fraction;
     SCInst* isOne = t.b.cmp(op::v_cmp_u32, SCCMP_EQ, fraction, 1.0f);
     return t.b.vop(op::v_cndmask_b32, isOne, fraction, 0x3F7FFFFF);
@@ -344,6 +349,7 @@ void Fraction64(IRTranslator& t, const IRInst* inst) {
   for (int first = 0; first < 4; first += 2) {
     if (inst->mask[first] != kWritten && inst->mask[first + 1] != kWritten) continue;
     SCInst* fraction = t.b.vop(op::v_fract_f64, t.ReadWide(inst, 1, first, 2));
+    SetModes(inst, fraction->AsSCInstVectorAlu());
     SCSource parts[2] = {SCSource(fraction).Lo(), SCSource(fraction).Hi()};
     if (t.target.FractHasBug301460()) {
       SCInst* isOne = t.b.cmp(op::v_cmp_u32, SCCMP_EQ, parts[1], 0x3FF00000);

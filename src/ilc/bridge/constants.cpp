@@ -105,6 +105,11 @@ void LoadRegister(IRTranslator& t, const IRInst* inst) {
           t.SetResult(inst, c, t.b.sop(op::s_mov_b32, t.inputs.UserValue(static_cast<uint32_t>(inst->destNumber), c, t.b)));
       return;
     }
+    case RegB: {
+      const auto number = static_cast<uint32_t>(inst->destNumber);
+      const SCInst* value = t.b.sop(op::s_bfe_i32, t.inputs.Booleans(number, t.b), number % 32 | 1 << 16);
+      return t.ForEachChannel(inst, [value](int) { return value; });
+    }
     case RegPhysical:
     case RegPD:
     case RegPRIM:

@@ -157,7 +157,9 @@ CFRegion* BlockMap::NewRegion(const Block* header, CFRegion* around) {
   switch (header->kind) {
     case BlockKind::LoopHeader: {
       auto* loop = arena->New<WhileLoop>(first, end, Of(header->loop->footer), around->LoopDepth() + 1);
-      loop->unrollFactor = header->loop->unrollFactor;
+      constexpr int32_t kNoWish = 0, kByIterations = -1;
+      if (const int32_t wish = header->loop->unrollFactor; wish != kNoWish)
+        loop->unrollFactor = wish == kByIterations ? WhileLoop::kUnrollFully : wish;
       return loop;
     }
     case BlockKind::IfHeader:

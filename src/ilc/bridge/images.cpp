@@ -43,6 +43,11 @@ const Geometry& GeometryOf(IRTranslator& t, const IRInst* inst, int32_t type) {
   return kGeometries[type];
 }
 
+SCSource ImageDescriptor(IRTranslator& t, const IRInst* inst) {
+  const FetchPayload& how = inst->Data<FetchPayload>();
+  return ResourceDescriptor(t, inst, how.uavResource ? kImageDwords : t.inputs.ImageDwords(how.textureType));
+}
+
 // The pieces of an address, which the chip wants in one, two, four or eight registers.
 class Address {
  public:
@@ -145,7 +150,7 @@ void LoadTexel(IRTranslator& t, const IRInst* inst) {
   if (!isPlain) address.Add(inst, 1, 3);  // the level, or the sample
   const bool hasSamples = how.textureType == k2dMultisampled || how.textureType == k2dArrayMultisampled;
   const SCSource place = address.Join();
-  const SCSource image = ResourceDescriptor(t, inst, kImageDwords);
+  const SCSource image = ImageDescriptor(t, inst);
   SCInst* load = t.b.run(hasSamples ? op::image_load : t.OpcodeOf(inst), place, image);
   Describe(load, how.textureType, channels)->unorm = true;
   AddData(t, inst, load, channels);
@@ -269,6 +274,16 @@ SCSource PackOffsets(IRTranslator& t, const IRInst* inst, int input) {
   return packed;
 }
 
+// The sampler, without anisotropy where the image has a single level.
+SCSource SamplerFor(IRTranslator& t, const SCSource& image, const SCSource& sampler) {
+  constexpr uint32_t kLevels = 12 | 8 << 16, kAnisotropy = 7 << 9;
+  const SCInst* levels = t.b.sop(op::s_bfe_u32, image.Dword(3), kLevels);
+  const SCInst* plain = t.b.sop(op::s_and_b32, sampler.Dword(0), ~kAnisotropy);
+  SCInst* first = t.b.sop(op::s_cmpsel_u32, levels, 0, plain, sampler.Dword(0));
+  first->cond = SCCMP_EQ;
+  return t.b.merge(SCREG_STEMP, {first, sampler.Dword(1), sampler.Dword(2), sampler.Dword(3)});
+}
+
 void Sample(IRTranslator& t, const IRInst* inst) {
   const FetchPayload& how = inst->Data<FetchPayload>();
   uint8_t channels = ChannelsOf(inst);
@@ -305,12 +320,13 @@ void Sample(IRTranslator& t, const IRInst* inst) {
   if (level) address.Add(inst, level, 0);
   if (clampsLevel) address.Add(inst, 1, 3);
 
-  const SCSource place = address.Join(), image = ResourceDescriptor(t, inst, kImageDwords);
+  const SCSource place = address.Join(), image = ImageDescriptor(t, inst);
   const auto number = static_cast<uint32_t>(how.params.sampler);
-  const SCSource sampler =
+  SCSource sampler =
       how.indexedAccess ? ChosenDescriptor(t, inst, inst->OperationInputs(),
                                            {SC_INTF_SAMPLER, number, how.wideResource}, kSamplerDwords)
                         : t.inputs.Descriptor(SC_INTF_SAMPLER, number, kSamplerDwords, t.b);
+  if (t.compiler->OptFlagIsOn(SCFLAG_PLAIN_SINGLE_LEVELS)) sampler = SamplerFor(t, image, sampler);
   SCInst* sample = t.b.run(opcode, place, image, sampler);
   // A comparison has one result.
   const bool isSingle = inputs & Compared && !isGather;
@@ -361,7 +377,9 @@ void LoadImage(IRTranslator& t, const IRInst* inst) {
 // All channels of the texel.
 void StoreImage(IRTranslator& t, const IRInst* inst) {
   const SCSource texel = t.ReadWide(inst, 1, 0, 4);
-  t.order.Writes(Access(t, inst, op::image_store, 15, &texel), MemoryGlobal);
+  SCInst* store = Access(t, inst, op::image_store, 15, &texel);
+  store->As<SCInstImage>()->glc |= t.compiler->OptFlagIsOn(SCFLAG_COHERENT_SMALL_STORES);
+  t.order.Writes(store, MemoryGlobal);
 }
 
 // Of texels that have one channel of 32 bits.
@@ -398,7 +416,7 @@ void GetSizes(IRTranslator& t, const IRInst* inst) {
   Address address(t);
   address.Add(inst, 1, t.FirstPosition(inst, 1));
   const SCSource level = address.Join();
-  SCInst* query = t.b.run(t.OpcodeOf(inst), level, ResourceDescriptor(t, inst, kImageDwords));
+  SCInst* query = t.b.run(t.OpcodeOf(inst), level, ImageDescriptor(t, inst));
   Describe(query, how.textureType, channels);
   SetResults(t, inst, AddData(t, query, channels));
   MarkUavAsked(t, how);

@@ -53,6 +53,12 @@ uint32_t DwordsOf(const uav_info& uav) {
 
 }  // namespace
 
+uint32_t Inputs::ImageDwords(int32_t textureType) const {
+  constexpr int32_t k1d = 1, k2d = 2;
+  const bool isPlane = textureType == k1d || textureType == k2d;
+  return isPlane && info_->client().stageFlags & SCCLIENT_SHORT_PLANES ? kBufferDwords : kImageDwords;
+}
+
 void Inputs::LookAtRegister(RegType type, SwizzleOrMaskInfo) {
   const int32_t* size = il_->compute.groupSize;
   const bool isFlat = type == RegI_TIDF || type == RegA_TIDF;
@@ -68,6 +74,16 @@ void Inputs::LookAtConstants(const IRInst* load) {
   if (!buffer || buffer->op() == IrSetCFIndex) return data_.NeedTable(SC_INTF_CONST_BUFFER);
   const auto number = static_cast<uint32_t>(buffer->destNumber);
   SCInterfaceIdDescriptor* item = data_.Need(SC_INTF_CONST_BUFFER, number, kBufferDwords);
+  // A single constant register is handed over by itself.
+  constexpr uint32_t kConstantRegisters = 256;
+  Konst index;
+  if (number == info_->client().constRegBufferId && SrcIsDuplicatedConst(load, 2, kWriteAll, &index)) {
+    const uint32_t element = index.value + static_cast<uint32_t>(load->Data<MemoryPayload>().offset);
+    if (element < kConstantRegisters) {
+      item->FindOrCreateOffset(element)->preloadable = true;
+      return;
+    }
+  }
   item->needsDescriptor = true;
 }
 
@@ -80,7 +96,7 @@ void Inputs::LookAtFetch(const IRInst* inst) {
   }
   const bool isImage = inst->Is(Attr::Texture);
   data_.Need(how.uavResource ? SC_INTF_UAV : SC_INTF_RESOURCE, static_cast<uint32_t>(how.resource),
-             isImage ? kImageDwords : kBufferDwords);
+             !isImage ? kBufferDwords : how.uavResource ? kImageDwords : ImageDwords(how.textureType));
   if (ReadsSampler(inst))
     data_.Need(SC_INTF_SAMPLER, static_cast<uint32_t>(how.params.sampler), kSamplerDwords);
 }
@@ -105,6 +121,8 @@ void Inputs::LookAt(const IRInst* inst) {
     if (channels == 0) return;
     data_.Need(SC_INTF_GENERIC_USER_DATA, static_cast<uint32_t>(inst->destNumber),
                32 - static_cast<uint32_t>(__builtin_clz(channels)));
+  } else if (inst->op() == IrLoadTemp && inst->destType == RegB) {
+    data_.Need(SC_INTF_ALU_BOOL32_CONST, static_cast<uint32_t>(inst->destNumber) / 32, 1);
   } else if (inst->op() == IrLoadTemp && info_->IsComputeShader()) {
     LookAtRegister(inst->destType, inst->mask);
   } else if (stage_.LookAt(inst)) {
@@ -217,6 +235,12 @@ SCSource Inputs::UserValue(uint32_t number, int channel, SCBuilder& b) {
   const SCInterfaceIdDescriptor* item = data_.FindId(SC_INTF_GENERIC_USER_DATA, number);
   if (!item || !item->placed) il_->compiler->Error(SCERR_USER_DATA);
   return Item(*item, item->size, b).Dword(static_cast<uint32_t>(channel));
+}
+
+SCSource Inputs::Booleans(uint32_t number, SCBuilder& b) {
+  const SCInterfaceIdDescriptor* item = data_.FindId(SC_INTF_ALU_BOOL32_CONST, number / 32);
+  if (!item || !item->placed) il_->compiler->Error(SCERR_USER_DATA);
+  return Item(*item, 1, b);
 }
 
 // ---- scratch memory ----

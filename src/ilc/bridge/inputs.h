@@ -34,6 +34,10 @@ class Inputs {
   sc::SCSource RingStart(sc::SCBuilder& b);
   // A channel of an item of user data that means something to the program only.
   sc::SCSource UserValue(uint32_t number, int channel, sc::SCBuilder& b);
+  // Of the descriptor of an image that a program only reads.
+  uint32_t ImageDwords(int32_t textureType) const;
+  // The client's word that has this boolean constant, and those around it.
+  sc::SCSource Booleans(uint32_t number, sc::SCBuilder& b);
   // The wave's place among all that count in their order.
   sc::SCSource WaveOrder(sc::SCBuilder& b) const;
 

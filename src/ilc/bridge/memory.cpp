@@ -107,6 +107,8 @@ void StoreUav(IRTranslator& t, const IRInst* inst) {
     SetFields(made, uav,
               static_cast<uint32_t>(uav.how.offset) + uav.format.size() * static_cast<uint32_t>(first));
     if (uav.format) uav.format.SetFields(made->As<SCInstMemBuf>(), count);
+    const bool isSmall = opcode == op::buffer_store_byte || opcode == op::buffer_store_short;
+    made->As<SCInstMemBuf>()->glc |= isSmall && t.compiler->OptFlagIsOn(SCFLAG_COHERENT_SMALL_STORES);
     t.order.Writes(made, MemoryGlobal);
   };
   if (uav.isTyped)

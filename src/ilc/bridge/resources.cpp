@@ -31,6 +31,7 @@ namespace {
 
 // An access by an index may reach any of them.
 void MarkUsed(IRTranslator& t, int32_t uav, bool isIndexed, bool isWritten) {
+  t.info->pixelWritesUav |= isWritten && t.info->IsPixelShader();
   if (!isIndexed) return t.info->SetUavResourceUsage(static_cast<uint32_t>(uav), isWritten);
   for (uint32_t i = 0; i < t.il->uavs.size(); ++i)
     if (t.il->uavs[i].kind != uav_info::NotDeclared && !t.il->uavs[i].skipUsage)

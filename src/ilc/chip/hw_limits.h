@@ -67,6 +67,7 @@ struct ChipFacts {
   bool shiftsFlushDenormals = false;
   bool halvesHaveDenormFlag = false;  // an option of their own
   bool clampsInterpolated = true;
+  bool fractionsRound = false;  // as an instruction says, so that none is 1
 
   GroupFacts groups;
 };

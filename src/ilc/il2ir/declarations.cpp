@@ -12,14 +12,8 @@ namespace {
 // ---- constants ----
 
 void DefineConstant(Translator& t, const Statement& statement) {
-  const Destination& constant = statement.destinations[0];
-  const bool isInt = constant.file == RegisterFile::IntConst;
-  const Constants::Vector* before = nullptr;
-  if (statement.opcode == il_def)
-    before = isInt ? t.constants.findInt(constant.number()) : t.constants.findFloats(constant.number());
-  if (before && !std::equal(before->begin(), before->end(), statement.values.begin()))
+  if (!t.constants.define(statement) && statement.opcode == il_def)
     t.Fail(sc::SCERR_BAD_PROGRAM, "a constant register is defined with different values");
-  t.constants.define(statement);
 }
 
 void DeclareLiteral(Translator& t, const Statement& statement) {

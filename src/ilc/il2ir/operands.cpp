@@ -224,7 +224,8 @@ Value Translator::LocateConstant(const Source& source) {
     for (size_t c = 0; c < 4; ++c) value.literal[c] = {isFloat ? Konst::Float : Konst::Integer, (*known)[c]};
     return value;
   }
-  if (!isFloat) return Value(Register(RegI, source.number()));
+  if (!isFloat && cfg->buffers.integerRegisters < 0) return Value(Register(RegI, source.number()));
+  if (!isFloat) return LoadConstant(cfg->buffers.integerRegisters, source.number());
   if (cfg->buffers.constantRegisters < 0)
     Fail(sc::SCERR_BAD_PROGRAM, "the client has no buffer for constant registers");
   return LoadConstant(cfg->buffers.constantRegisters, IndexValue(source.index, source.number()));
@@ -400,6 +401,10 @@ Translator::Store Translator::BeginStore(const Destination& destination, Op op) 
   store.result.mask = store.mask;
   store.result.rounding = destination.rounding;
   store.result.denormals = destination.flush;
+  constexpr uint8_t kTowardsZero = 4;
+  const bool isFraction = op == IrFractFloat || op == IrFractFlt64;
+  if (isFraction && chip.facts.fractionsRound && cfg->compiler->OptFlagIsOn(sc::SCFLAG_FRACTIONS_DOWN))
+    store.result.rounding = kTowardsZero;
   store.shift = kShifts[destination.shift < 7 ? destination.shift : 0];
   store.clamp = destination.saturate;
   store.isDouble = cfg->ops().Info(op).opClass == OpClass::Double;

@@ -16,6 +16,7 @@ Translator::Translator(ProgramReader& program, CFG* cfg)
         kQueryHandlers, kInterfaceHandlers, kLaneHandlers, kStageHandlers, kDerivativeHandlers,
         kGeometryHandlers, kTessellationHandlers})
     for (const Handler& handler : handlers) handlers_[handler.opcode] = handler.handle;
+  constants.fallBackOn(program.constants().others());
 }
 
 void Translator::Run() {

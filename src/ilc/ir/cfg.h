@@ -49,6 +49,7 @@ struct ComputeInfo {
 // Where the client keeps what a program reads besides its own constant buffers. -1: nowhere.
 struct ClientBuffers {
   int32_t constantRegisters = -1;
+  int32_t integerRegisters = -1;  // where the chip has none
   int32_t groupInfo = -1;  // in its first elements the numbers of groups, and then the groups' size
   int32_t sampleInfo = -1;    // how many samples resources have, and where their places begin ...
   int32_t samplePlaces = -1;  // ... in this one

@@ -6,39 +6,44 @@
 
 namespace ilc::kivil {
 
-void Constants::define(const Statement& definition) {
+bool Constants::define(const Statement& definition) {
   const Destination& constant = definition.destinations[0];
   if (definition.opcode == il_defb) {
-    bools_.emplace(constant.number(), definition.values[0] != 0);
-    return;
+    const bool value = definition.values[0] != 0;
+    return bools_.emplace(constant.number(), value).first->second == value;
   }
   Vector value;
   std::copy(definition.values.begin(), definition.values.end(), value.begin());
-  if (constant.file == RegisterFile::FloatConst) floats_.emplace(constant.number(), value);
-  if (constant.file == RegisterFile::IntConst) ints_.emplace(constant.number(), value);
+  if (constant.file == RegisterFile::FloatConst)
+    return floats_.emplace(constant.number(), value).first->second == value;
+  return constant.file != RegisterFile::IntConst ||
+         ints_.emplace(constant.number(), value).first->second == value;
 }
 
 std::optional<bool> Constants::findBool(int32_t number) const {
   const auto found = bools_.find(number);
-  return found == bools_.end() ? std::nullopt : std::optional(found->second);
+  if (found != bools_.end()) return found->second;
+  return others_ ? others_->findBool(number) : std::nullopt;
 }
 
 const Constants::Vector* Constants::findInt(int32_t number) const {
   const auto found = ints_.find(number);
-  return found == ints_.end() ? nullptr : &found->second;
+  if (found != ints_.end()) return &found->second;
+  return others_ ? others_->findInt(number) : nullptr;
 }
 
 const Constants::Vector* Constants::findFloats(int32_t number) const {
   const auto found = floats_.find(number);
-  return found == floats_.end() ? nullptr : &found->second;
+  if (found != floats_.end()) return &found->second;
+  return others_ ? others_->findFloats(number) : nullptr;
 }
 
 std::optional<std::array<float, 4>> Constants::findFloat(const Source& source) const {
-  const auto found = floats_.find(source.number());
+  const Vector* found = findFloats(source.number());
   const bool isIndexed = source.hasSecond || source.index.base != Index::Base::None;
-  if (source.file != RegisterFile::FloatConst || found == floats_.end() || isIndexed) return {};
+  if (source.file != RegisterFile::FloatConst || !found || isIndexed) return {};
   float components[6] = {0, 0, 0, 0, 0, 1};
-  std::memcpy(components, found->second.data(), sizeof found->second);
+  std::memcpy(components, found->data(), sizeof *found);
 
   std::array<float, 4> result;
   for (int channel = 0; channel < 4; ++channel) {

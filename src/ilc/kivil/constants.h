@@ -1,4 +1,4 @@
-// What "def" and "defb" say of constant registers.
+// What "def" and "defb" say of constant registers, and what the client does.
 #pragma once
 #include <array>
 #include <unordered_map>
@@ -12,7 +12,14 @@ class Constants {
  public:
   using Vector = std::array<uint32_t, 4>;
 
-  void define(const Statement& definition);
+  // False when the register has another value already.
+  bool define(const Statement& definition);
+  void setBool(int32_t number, bool value) { bools_.emplace(number, value); }
+  void setInt(int32_t number, const Vector& value) { ints_.emplace(number, value); }
+  void setFloats(int32_t number, const Vector& value) { floats_.emplace(number, value); }
+  // These hold where there is no definition.
+  void fallBackOn(const Constants* others) { others_ = others; }
+  const Constants* others() const { return others_; }
 
   std::optional<bool> findBool(int32_t number) const;
   const Vector* findInt(int32_t number) const;
@@ -21,6 +28,7 @@ class Constants {
   std::optional<std::array<float, 4>> findFloat(const Source& source) const;
 
  private:
+  const Constants* others_ = nullptr;
   std::unordered_map<int32_t, bool> bools_;
   std::unordered_map<int32_t, Vector> ints_, floats_;
 };

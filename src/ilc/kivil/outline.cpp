@@ -111,7 +111,8 @@ class Scanner {
         return;
       case il_def:
       case il_defb:
-        return result_.constants.define(statement);
+        result_.constants.define(statement);
+        return;
       default:
         return;
     }

@@ -31,6 +31,8 @@ class ProgramReader {
 
   Version version() const { return Version(tokens_.tokens()[program_ + 1]); }
   const Constants& constants() const { return outline_.constants; }
+  // Constants that the client knows: before the first statement is taken.
+  void fallBackOn(const Constants* others) { outline_.constants.fallBackOn(others); }
   bool keepsCalls() const { return options_.keepCalls; }
   bool hasFunction(uint32_t label) const { return outline_.functionOf.count(label) != 0; }
   // Where the statement stands in the stream, in words. Those that were made stand where their reason does.

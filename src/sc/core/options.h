@@ -48,6 +48,7 @@ enum OptFlag : int {
   SCFLAG_FLATTEN_IFS = 83,
   SCFLAG_ANALYZE_STRUCTURE = 85,
   SCFLAG_PACK_REGISTERS = 88,
+  SCFLAG_FRACTIONS_DOWN = 90,  // they are rounded towards 0
   SCFLAG_BUFFER_FOR_GLOBAL = 91,  // off: global memory is accessed by flat address
   SCFLAG_ALLOC_COMPACT_SPILLS = 92,
   SCFLAG_INLINE_ALL = 93,
@@ -74,6 +75,7 @@ enum OptFlag : int {
   SCFLAG_SCALAR_MEMORY_HAZARDS = 222,
   SCFLAG_FORK_BACKJUMP = 223,
   SCFLAG_STORE_BOUNDS = 224,
+  SCFLAG_PLAIN_SINGLE_LEVELS = 226,  // images of one level are sampled without anisotropy
   SCFLAG_DS_OFFSET_FOLDING = 228,
   SCFLAG_BARRIER_NOP = 229,
   SCFLAG_VCCZ_HAZARD = 234,

@@ -87,7 +87,9 @@ class SCShaderInfo {
   bool DomainForES() const { return IsDomainShader() && GetHWShaderStage() == 2; }
   // Where stages leave their results.
   bool GetOffchipHs() const { return client().stageFlags & SCCLIENT_OFFCHIP_HS; }
-  bool GetOnchipGs() const { return client().stageFlags & SCCLIENT_ONCHIP_GS; }
+  bool GetOnchipGs() const {  // the first chip has no room there
+    return client().stageFlags & SCCLIENT_ONCHIP_GS && compiler->targetChip != SCCHIP_VESSA;
+  }
   bool OffchipPC() const { return client().stageFlags & SCCLIENT_OFFCHIP_PC; }
 
   // Vertices are written to buffers, value by value. Declarations that aren't there are all 0.

@@ -336,6 +336,35 @@ B1 EXIT
   EXPECT_EQ(Numbers<uint32_t>(got.uavs.at(0)), Numbers<uint32_t>(expected.uavs.at(0)));
 }
 
+TEST(Loops, AreUnrolledAsTheProgramAsks) {
+  const struct {
+    const char* asked;
+    int32_t factor;
+  } wishes[] = {{"0", WhileLoop::kUnrollAnyhow}, {"-1", WhileLoop::kUnrollFully}, {"1", 1}, {"4", 4}};
+  for (const auto& [asked, factor] : wishes) {
+    TestGraph graph(SCCHIP_SABREL);
+    ASSERT_EQ(ParseIR(std::string(R"(compute {groupSize (64, 1, 1)}
+B0 ENTRY -> B1
+B1 LOOP_HEADER (B0, B3) -> B2, B4 {while 1, unroll )") + asked + R"(, footer B3, exit B5}
+  IrWhileStart
+B2 -> B3
+B3 LOOP_FOOTER -> B1
+B4 -> B5
+B5 POST_LOOP_FOOTER -> B6
+B6 EXIT
+)", graph.get()), "");
+    BuildSSA(graph.get());
+    wave::ShaderDriver driver({});
+    CompilerBase& compiler = *graph.compiler.get();
+    compiler.clientState = &driver.state;
+    compiler.output = &driver.record.common.head;
+    TranslateToSC(graph.get());
+    const SCBlock* body = compiler.cfg->blocks.First()->Next();
+    ASSERT_TRUE(body->region->IsWhileLoop());
+    EXPECT_EQ(body->region->AsWhileLoop()->unrollFactor, factor) << asked;
+  }
+}
+
 // Which lane an item runs in, and what another lane holds.
 TEST(Lanes, KnowTheirNumbersAndEachOther) {
   const char* const text = R"(compute {groupSize (64, 1, 1)}

@@ -172,7 +172,9 @@ TEST(KivilPrimitives, CompileForQuor) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Chips, KivilGeometry,
-                         testing::Values(Way{wave::Chip::Vessa, false}, Way{wave::Chip::Sabrel, false},
+                         testing::Values(Way{wave::Chip::Vessa, false},
+                                         Way{wave::Chip::Vessa, true},  // which has no room for them
+                                         Way{wave::Chip::Sabrel, false},
                                          Way{wave::Chip::Sabrel, true}, Way{wave::Chip::Brimmel, false},
                                          Way{wave::Chip::Brimmel, true}),
                          [](const auto& info) {

@@ -195,6 +195,22 @@ end
 
 // ---- vertices ----
 
+// What pixels write to memory counts for hidden ones, too, unless the program wants the test first.
+TEST_P(KivilGraphics, PixelsThatWriteMemoryAreTestedBehind) {
+  for (const bool isEarly : {false, true}) {
+    const wave::Shader shader(std::string("il_ps_2_0\n") +
+                                  (isEarly ? "dcl_global_flags forceEarlyDepthStencil\n" : "") +
+                                  "dcl_raw_uav_id(0)\ndcl_output_generic o0\ndcl_literal l0, 0, 1, 2, 3\n"
+                                  "uav_raw_store_id(0) mem.x, l0.x, l0.y\nmov o0, l0\nend\n",
+                              client_);
+    const SC_DB_SHADER_CONTROL& control = shader.pixelRecord.DB_SHADER_CONTROL;
+    EXPECT_EQ(control.Z_ORDER, isEarly);
+    EXPECT_EQ(control.DEPTH_BEFORE_SHADER, isEarly);
+    EXPECT_EQ(control.EXEC_ON_HIER_FAIL, !isEarly);
+    EXPECT_EQ(control.EXEC_ON_NOOP, isEarly);
+  }
+}
+
 TEST_P(KivilGraphics, VerticesHavePositionsDistancesAndParameters) {
   constexpr uint32_t kVertices = 70;
   Floats inputs[2], positions[4], parameters[5];

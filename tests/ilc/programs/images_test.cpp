@@ -231,5 +231,23 @@ TEST(KivilImage, IsFoundInTables) {
   EXPECT_EQ(Compute(wave::ShaderClient{wave::Chip::Sabrel, SCLAUNCH_TABLES}, kShapes[0], body), Texels());
 }
 
+// As the client wants it, samplers change with the image, and plain images have descriptors of half the size.
+TEST(KivilDescriptors, FollowTheClient) {
+  wave::ShaderClient client;
+  client.options = {SCOption_TRAVO_ANISO_CONTROL_FILTERING};
+  EXPECT_EQ(Compute(client, kShapes[0],
+                    "itof r3, r2\nadd r4, r3, l1.xxyy\nmul r5, r4, l2\nsample_id(1)_sampler(3) r9, r5"),
+            Texels());
+  client.adjust = [](SCClientCompileState& state) { state.stageFlags |= SCCLIENT_SHORT_PLANES; };
+  for (const char* const type : {"1d", "2d", "3d"}) {
+    const AnyShader shader(std::string("il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\n"
+                                       "dcl_literal l0, 0, 0, 0, 0\ndcl_resource_id(1)_type(") +
+                               type + ")_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)\n"
+                                      "load_id(1) r1, l0\nuav_raw_store_id(0) mem.x, l0.x, r1\nend\n",
+                           client);
+    EXPECT_EQ(shader.disassembly().find("r128") == std::string::npos, std::string(type) == "3d") << type;
+  }
+}
+
 }  // namespace
 }  // namespace ilc

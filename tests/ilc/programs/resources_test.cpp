@@ -331,5 +331,47 @@ end
   EXPECT_EQ(Answer(shader), (Words{10, 30, 20, 40}));
 }
 
+// The client fills constant registers, and lets a program have single ones without their buffer.
+TEST(KivilConstants, AreThoseOfTheClient) {
+  Words constants = {10, 20, 30, 40, 11, 21, 31, 41, 12, 22, 32, 42, 13, 23, 33, 43};
+  Words integers = {0, 0, 0, 0, /* rounds, first index, step */ 3, 0, 1, 0};
+  const struct {
+    const char* name;
+    const char* body;
+    Words expected;
+  } programs[] = {
+      {"one register", "mov r9, c2.wzyx\n", {42, 32, 22, 12}},
+      {"two registers", "iadd r9, c2, c1.xxxx\n", {23, 33, 43, 53}},
+      {"booleans", "ifnz b3\nmov r9.x, l0.y\nendif\nifnz b4\nmov r9.y, l0.y\nendif\n"
+                   "ifnz b31\nmov r9.z, l0.y\nendif\n", {1, 0, 1, 0}},
+      {"a loop", "loop i1\niadd r9, r9, c[aL+1]\nendloop\n", {36, 66, 96, 126}},
+  };
+  for (wave::Chip chip : {wave::Chip::Vessa, wave::Chip::Brimmel}) {
+    for (const auto& program : programs) {
+      SCOPED_TRACE(program.name);
+      wave::ShaderClient client{chip};
+      client.booleans = 1u << 31 | 1u << 3;
+      AnyShader shader(Question("", std::string("mov r9, l0.xxxx\n") + program.body), client);
+      shader.bind(IMM_CONST_BUFFER, 0, constants.data(), 64);
+      shader.bind(IMM_CONST_BUFFER, wave::kIntegerRegisterBuffer, integers.data(), 32);
+      EXPECT_EQ(Answer(shader), program.expected);
+    }
+  }
+}
+
+// The fraction of a tiny negative number is rounded to 1, unless the client wants none that large.
+TEST(KivilFractions, StayBelowOne) {
+  Floats numbers = {-1e-20f, 1.75f, -1.75f, 0};
+  for (wave::Chip chip : {wave::Chip::Vessa, wave::Chip::Sabrel, wave::Chip::Brimmel}) {
+    wave::ShaderClient client{chip};
+    client.options = {SCOption_FORCE_FRACT_RTZ};
+    AnyShader shader(Question("", "frc r9, cb0[0]\n"), client);
+    shader.bind(IMM_CONST_BUFFER, 0, numbers.data(), 16);
+    const Words answer = Answer(shader);
+    EXPECT_EQ(answer[0], chip == wave::Chip::Sabrel ? 0x3F800000 : 0x3F7FFFFF) << wave::nameOf(chip);
+    EXPECT_EQ(Words(&answer[1], &answer[4]), (Words{0x3F400000, 0x3E800000, 0}));
+  }
+}
+
 }  // namespace
 }  // namespace ilc

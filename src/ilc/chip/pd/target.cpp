@@ -19,6 +19,7 @@ ChipFacts Facts(sc::TargetChip which) {
   chip.shiftsFlushDenormals = true;
   chip.halvesHaveDenormFlag = true;
   chip.clampsInterpolated = false;
+  chip.fractionsRound = which != sc::SCCHIP_SABREL;
   return chip;
 }
 
