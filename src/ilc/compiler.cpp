@@ -115,6 +115,10 @@ kivil::Constants KnownConstants(const _SC_SRCSHADER& source, uint32_t programSta
     std::memcpy(value.data(), &known.x, sizeof value);
     constants.setFloats(static_cast<int32_t>(known.slot), value);
   }
+  for (uint32_t i = 0; source.knownConstants && i < source.knownConstantCount; ++i) {
+    const auto& [place, component] = source.knownConstants[i];
+    constants.setComponent(place.buffer, place.index, place.component, component);
+  }
   return constants;
 }
 

@@ -315,15 +315,19 @@ TEST(TokenStreams, GiveTheSameCodeInEightThreads) {
 
 // A program that defines them itself gets the same code.
 TEST(TokenStreams, GoByTheConstantsThatTheClientKnows) {
-  const auto compile = [](const char* definitions, bool areKnown) {
+  const auto compile = [](const char* definitions, const char* element, bool areKnown) {
     Shader shader((std::string("il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\n") + definitions +
-                   "mov r1, c7\nifnz b1\nadd r1, r1, r1\nendif\nloop i0\nadd r1, r1, vTidInGrp0.x\nendloop\n"
+                   "dcl_literal l0, 0, 0, 0, 0\nmov r1, c7\nadd r1, r1, " + element +
+                   "\nifnz b1\nadd r1, r1, r1\nendif\nloop i0\nadd r1, r1, vTidInGrp0.x\nendloop\n"
                    "uav_raw_store_id(0) mem.xyzw, vTidInGrp0.x, r1\nend\n")
                       .c_str());
     const SCSourceFloatConstant floats[] = {{7, 1, 2, 3, 4}};
     const SCSourceIntConstant ints[] = {{3, 0, 1, 0}};
     const uint32_t bools[] = {0, 1};
+    const SCKnownConstant elements[] = {{{2, 9, 0, 0}, 0}, {{2, 9, 1, 0}, 0}, {{2, 9, 2, 0}, 0}, {{2, 9, 3, 0}, 0}};
     if (areKnown) {
+      shader.source.knownConstants = elements;
+      shader.source.knownConstantCount = 4;
       constexpr int kOfPixels = 1;  // and of compute programs
       shader.source.floatConstants.lists[kOfPixels] = floats;
       shader.source.intConstants.lists[kOfPixels] = ints;
@@ -341,9 +345,9 @@ TEST(TokenStreams, GoByTheConstantsThatTheClientKnows) {
     Exports().destroy(handle);
     return code;
   };
-  const std::string known = compile("", true);
-  EXPECT_TRUE(known == compile("def c7, 1.0, 2.0, 3.0, 4.0\ndefb b1, 1\ndef i0, 3, 0, 1, 0\n", false));
-  EXPECT_FALSE(known == compile("", false));
+  const std::string known = compile("", "cb2[9]", true);
+  EXPECT_TRUE(known == compile("def c7, 1.0, 2.0, 3.0, 4.0\ndefb b1, 1\ndef i0, 3, 0, 1, 0\n", "l0", false));
+  EXPECT_FALSE(known == compile("", "cb2[9]", false));
 }
 
 TEST(TokenStreams, BecomeCodeOfOlderChips) {

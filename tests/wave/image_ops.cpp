@@ -193,13 +193,16 @@ Operation atomic(Function f) {
           Floats::Exact};
 }
 
+template <bool atLevel>
 void store(Wave& w, const Instruction& i) {
   const MappedTexels texels(w, i);
+  const unsigned last = texels.coordinates;
   if (i.get(B::D16)) throw Trouble("stores halves, which the executor can't");
-  const uint32_t* address = w.readVector(i.get(B::VADDR), texels.coordinates);
+  const uint32_t* address = w.readVector(i.get(B::VADDR), last + atLevel);
   const uint32_t* data = w.readVector(i.get(B::VDATA), dataWords(i));
   issueVectorMemory(w, i, Order::Vector, 0, dataWords(i));
-  eachLane(w, address, texels.coordinates, [&](unsigned lane, const Components& coordinates) {
+  eachLane(w, address, last + atLevel, [&](unsigned lane, const Components& coordinates) {
+    if (atLevel) checkLevel(coordinates[last]);
     Components texel = {};
     eachComponent(i, [&](unsigned c, unsigned row) { texel[c] = data[row * laneCount + lane]; });
     texels.format.store(texels.at(placeOf(coordinates), true), texel);
@@ -210,7 +213,8 @@ void store(Wave& w, const Instruction& i) {
 
 void addImageOperations(Table& t) {
   t["image_load"] = {load, Floats::Exact};
-  t["image_store"] = {store, Floats::Exact};
+  t["image_store"] = {store<false>, Floats::Exact};
+  t["image_store_mip"] = {store<true>, Floats::Exact};
   t["image_load_mip"] = {loadLevel, Floats::Exact};
   t["image_get_resinfo"] = {sizes, Floats::Exact};
   t["image_get_lod"] = {findLevel, Floats::Exact};

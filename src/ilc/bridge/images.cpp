@@ -351,6 +351,7 @@ SCInst* Access(IRTranslator& t, const IRInst* inst, SCOpcode opcode, uint8_t cha
   Address address(t);
   const Geometry& geometry = GeometryOf(t, inst, declared.textureType);
   address.Add(inst, 2, geometry, geometry.count);
+  if (how.atLevel) address.Add(inst, 2, 3);
   const SCSource place = address.Join();
   const SCSource image = UavDescriptor(t, inst, kImageDwords);
   SCInst* access = data ? t.b.run(opcode, place, *data, image) : t.b.run(opcode, place, image);
@@ -366,8 +367,10 @@ SCInst* Access(IRTranslator& t, const IRInst* inst, SCOpcode opcode, uint8_t cha
 void LoadImage(IRTranslator& t, const IRInst* inst) {
   const uint8_t channels = ChannelsOf(inst);
   if (!channels) return;
-  const bool hasStatus = inst->Data<UavPayload>().fetchStatus;
-  SCInst* load = AddData(t, Access(t, inst, op::image_load, channels), channels, hasStatus);
+  const UavPayload& how = inst->Data<UavPayload>();
+  const bool hasStatus = how.fetchStatus;
+  SCInst* load = AddData(t, Access(t, inst, how.atLevel ? op::image_load_mip : op::image_load, channels), channels,
+                         hasStatus);
   load->As<SCInstImage>()->tfe = hasStatus;
   if (hasStatus) t.SetStatus(inst, load);
   t.order.Reads(load, MemoryGlobal);
@@ -377,7 +380,8 @@ void LoadImage(IRTranslator& t, const IRInst* inst) {
 // All channels of the texel.
 void StoreImage(IRTranslator& t, const IRInst* inst) {
   const SCSource texel = t.ReadWide(inst, 1, 0, 4);
-  SCInst* store = Access(t, inst, op::image_store, 15, &texel);
+  const bool atLevel = inst->Data<UavPayload>().atLevel;
+  SCInst* store = Access(t, inst, atLevel ? op::image_store_mip : op::image_store, 15, &texel);
   store->As<SCInstImage>()->glc |= t.compiler->OptFlagIsOn(SCFLAG_COHERENT_SMALL_STORES);
   t.order.Writes(store, MemoryGlobal);
 }

@@ -314,6 +314,7 @@ void Describe(Translator& t, const Statement& statement, const Uav& access, IRIn
   how.elementWidth = access.elementWidth;
   how.signExtend = access.isSigned;
   how.address64 = access.address64;
+  how.atLevel = statement.opcode == il_uav_load_mip || statement.opcode == il_uav_store_mip;
   const bool isAtomic = info(statement.opcode).group == Group::UavAtomic;
   const uint32_t caching =
       isAtomic ? 0 : statement.field(info(statement.opcode).group == Group::ArenaAccess ? 28 : 26, 2);
@@ -394,8 +395,6 @@ void AtomicUav(Translator& t, const Statement& statement, Op op, const Uav& acce
 }  // namespace
 
 void AccessUav(Translator& t, const Statement& statement, Op op) {
-  // Accesses know no levels.
-  if (statement.opcode == il_uav_load_mip || statement.opcode == il_uav_store_mip) t.Unsupported(statement);
   const Uav access(t, statement);
   VRegInfo* memory = StateOf(t, access.memory);
   if (op == IrUavLoad) return LoadUav(t, statement, access, memory);

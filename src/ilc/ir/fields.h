@@ -52,7 +52,7 @@ template <class V>
 void VisitFields(UavPayload& p, V&& v) {
   v("uav", p.uav), v("returnsOld", p.returnsOld), v("resourceInRegister", p.resourceInRegister);
   v("wideResource", p.wideResource), v("indexedAccess", p.indexedAccess), v("address64", p.address64);
-  v("fetchStatus", p.fetchStatus);
+  v("fetchStatus", p.fetchStatus), v("atLevel", p.atLevel);
   v("glcRequest", p.glcRequest), v("signExtend", p.signExtend), v("cachedResourceLoad", p.cachedResourceLoad);
   v("elementWidth", p.elementWidth), v("wide", p.wide), v("format", p.format),
       v("numberFormat", p.numberFormat);

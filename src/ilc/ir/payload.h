@@ -132,6 +132,7 @@ struct UavPayload {
   bool glcRequest = false;
   bool fetchStatus = false;  // of a load: it gives a status code, too
   bool signExtend = false;
+  bool atLevel = false;  // of an image: w of the address tells which
   bool cachedResourceLoad = false;
   bool wide = false;         // an atomic on 64 bits: pairs of channels
   uint8_t elementWidth = 0;  // 6: a byte, 7: a short

@@ -38,6 +38,19 @@ const Constants::Vector* Constants::findFloats(int32_t number) const {
   return others_ ? others_->findFloats(number) : nullptr;
 }
 
+void Constants::setComponent(int32_t buffer, uint32_t index, uint32_t component, uint32_t value) {
+  Element& element = elements_[{buffer, index}];
+  if (element.known >> component & 1) return;
+  element.known |= 1u << component;
+  element.value[component] = value;
+}
+
+const Constants::Element* Constants::findElement(int32_t buffer, uint32_t index) const {
+  const auto found = elements_.find({buffer, index});
+  if (found != elements_.end()) return &found->second;
+  return others_ ? others_->findElement(buffer, index) : nullptr;
+}
+
 std::optional<std::array<float, 4>> Constants::findFloat(const Source& source) const {
   const Vector* found = findFloats(source.number());
   const bool isIndexed = source.hasSecond || source.index.base != Index::Base::None;

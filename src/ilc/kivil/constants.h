@@ -1,6 +1,7 @@
 // What "def" and "defb" say of constant registers, and what the client does.
 #pragma once
 #include <array>
+#include <map>
 #include <unordered_map>
 
 #include "ilc/kivil/statement.h"
@@ -17,6 +18,13 @@ class Constants {
   void setBool(int32_t number, bool value) { bools_.emplace(number, value); }
   void setInt(int32_t number, const Vector& value) { ints_.emplace(number, value); }
   void setFloats(int32_t number, const Vector& value) { floats_.emplace(number, value); }
+  // Of constant buffers single components may be known. The first value that is set holds.
+  struct Element {
+    uint32_t known = 0;  // a bit for each component
+    Vector value = {};
+  };
+  void setComponent(int32_t buffer, uint32_t index, uint32_t component, uint32_t value);
+  const Element* findElement(int32_t buffer, uint32_t index) const;
   // These hold where there is no definition.
   void fallBackOn(const Constants* others) { others_ = others; }
   const Constants* others() const { return others_; }
@@ -31,6 +39,7 @@ class Constants {
   const Constants* others_ = nullptr;
   std::unordered_map<int32_t, bool> bools_;
   std::unordered_map<int32_t, Vector> ints_, floats_;
+  std::map<std::pair<int32_t, uint32_t>, Element> elements_;  // by buffer and index
 };
 
 }  // namespace ilc::kivil

@@ -90,6 +90,20 @@ TEST_P(KivilImages, AreReadWrittenAndMeasured) {
   }
 }
 
+TEST_P(KivilImages, AreReadAndWrittenAtLevels) {
+  if (client_.older) GTEST_SKIP() << "the chip's accesses know no levels";
+  for (const Shape& shape : kShapes) {
+    SCOPED_TRACE(shape.type);
+    Floats written(4 * kTexels);
+    EXPECT_EQ(Compute(client_, shape,
+                      "mov r2.w, l0.z\nload_id(1) r9, r2\nuav_store_mip_id(1) mem, r2, r9\nmov r9, l0.z\n"
+                      "uav_load_mip_id(1) r9, r2",
+                      &written),
+              Texels());
+    EXPECT_EQ(written, Texels());
+  }
+}
+
 // Each item samples the middle of its own texel.
 TEST_P(KivilImages, AreSampledInAllWays) {
   const Floats texels = Texels();
