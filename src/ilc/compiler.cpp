@@ -75,7 +75,8 @@ namespace {
 
 TessellationClient TessellationOf(const SCDovrCompileState& client) {
   const auto at = [](const SCConstantSlot& slot) {
-    return TessellationClient::Place{static_cast<int32_t>(slot.index), static_cast<int32_t>(slot.component & 3)};
+    return TessellationClient::Place{static_cast<int32_t>(slot.index),
+                                     static_cast<int32_t>(slot.component & 3)};
   };
   return {static_cast<int32_t>(client.lsHsConstBuffId),
           at(client.lsStride),
@@ -91,11 +92,19 @@ TessellationClient TessellationOf(const SCDovrCompileState& client) {
 
 TessellationClient TessellationOf(const SCClientCompileState& client) {
   constexpr uint32_t kEither = 1 << 1;  // of SCCLIENT_OFFCHIP_HS
-  const PatchMemory memory = client.stageFlags & kEither                ? PatchMemory::Either
+  const PatchMemory memory = client.stageFlags & kEither               ? PatchMemory::Either
                              : client.stageFlags & SCCLIENT_OFFCHIP_HS ? PatchMemory::Outside
                                                                        : PatchMemory::Group;
   return {static_cast<int32_t>(client.lsHsConstBufferId),
-          {0, 0}, {0, 2}, {0, 1}, {1, 2}, {0, 3}, {1, 0}, {1, 1}, {1, 3}, memory};
+          {0, 0},
+          {0, 2},
+          {0, 1},
+          {1, 2},
+          {0, 3},
+          {1, 0},
+          {1, 1},
+          {1, 3},
+          memory};
 }
 
 kivil::Constants KnownConstants(const _SC_SRCSHADER& source, uint32_t programStage) {
@@ -188,11 +197,13 @@ ErrorCode Compiler::CompileShader(const _SC_SRCSHADER& source, _SC_HWSHADER* rec
   return CompileShaders(source, nullptr, record);
 }
 
-ErrorCode Compiler::MergeShaderPair(const _SC_SRCSHADER& first, const _SC_SRCSHADER& second, _SC_HWSHADER* record) {
+ErrorCode Compiler::MergeShaderPair(const _SC_SRCSHADER& first, const _SC_SRCSHADER& second,
+                                    _SC_HWSHADER* record) {
   return CompileShaders(first, &second, record);
 }
 
-ErrorCode Compiler::CompileShaders(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second, _SC_HWSHADER* record) {
+ErrorCode Compiler::CompileShaders(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second,
+                                   _SC_HWSHADER* record) {
   record->instructionSet = client.instructionSet;
   if (!FactsOf(targetChip).instructionSet) return SCERR_UNKNOWN_CHIP;
 

@@ -44,7 +44,8 @@ class Compiler : public sc::CompilerBase {
 
  private:
   // `second` is null, or goes on with the results of the first.
-  sc::ErrorCode CompileShaders(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second, _SC_HWSHADER* record);
+  sc::ErrorCode CompileShaders(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second,
+                               _SC_HWSHADER* record);
   void Compile(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second, const CompileMode& mode,
                _SC_HWSHADER* record);
 };

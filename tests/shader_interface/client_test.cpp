@@ -324,7 +324,8 @@ TEST(TokenStreams, GoByTheConstantsThatTheClientKnows) {
     const SCSourceFloatConstant floats[] = {{7, 1, 2, 3, 4}};
     const SCSourceIntConstant ints[] = {{3, 0, 1, 0}};
     const uint32_t bools[] = {0, 1};
-    const SCKnownConstant elements[] = {{{2, 9, 0, 0}, 0}, {{2, 9, 1, 0}, 0}, {{2, 9, 2, 0}, 0}, {{2, 9, 3, 0}, 0}};
+    const SCKnownConstant elements[] = {
+        {{2, 9, 0, 0}, 0}, {{2, 9, 1, 0}, 0}, {{2, 9, 2, 0}, 0}, {{2, 9, 3, 0}, 0}};
     if (areKnown) {
       shader.source.knownConstants = elements;
       shader.source.knownConstantCount = 4;
@@ -389,7 +390,8 @@ TEST(TokenStreams, ReportWhatIsWrong) {
     // Compute programs don't make a pair.
     const _E_SC_RETURNCODE pair =
         sc.mergeShaderPair(handle, &shader.source, &shader.source, &output.common.head);
-    EXPECT_EQ(pair, result == E_SC_UNKNOWN_CHIP || result == E_SC_NOT_INITIALIZED ? result : E_SC_BAD_PROGRAM);
+    EXPECT_EQ(pair,
+              result == E_SC_UNKNOWN_CHIP || result == E_SC_NOT_INITIALIZED ? result : E_SC_BAD_PROGRAM);
     sc.destroy(handle);
     EXPECT_EQ(client.live, 0);
     return result;

@@ -13,7 +13,8 @@ namespace {
 constexpr uint32_t kUavs = 1024, kResources = 128, kSamplers = 16, kConstantBuffers = 19,
                    kGroupInfoBuffer = 18;
 constexpr uint32_t kWholeWave = 64;
-constexpr uint32_t kHullStage = 1, kGeometryStage = 3, kVertexStage = 4, kPixelStage = 5, kComputeStage = 6;  // of the hardware
+constexpr uint32_t kHullStage = 1, kGeometryStage = 3, kVertexStage = 4, kPixelStage = 5,
+                   kComputeStage = 6;  // of the hardware
 // The internal table begins with the descriptors of scratch memory for graphics and for compute programs.
 constexpr size_t kScratchDescriptors[] = {0, 4};
 
@@ -283,8 +284,10 @@ void Shader::readDeclarations() {
   const std::string text = compile_.expandedText();
   // Vertices go to the rasterizer, and pixels come from there.
   const bool isVertex = text.find("il_vs") != std::string::npos;
-  constexpr std::pair<const char*, uint32_t> kStages[] = {{"il_ps", kPixelStage},    {"il_vs", kVertexStage},
-                                                          {"il_gs", kGeometryStage}, {"il_hs", kHullStage},
+  constexpr std::pair<const char*, uint32_t> kStages[] = {{"il_ps", kPixelStage},
+                                                          {"il_vs", kVertexStage},
+                                                          {"il_gs", kGeometryStage},
+                                                          {"il_hs", kHullStage},
                                                           {"il_ds", kVertexStage}};
   for (const auto& [name, stage] : kStages)
     if (text.find(name) != std::string::npos) state.hwShaderStage = stage;

@@ -31,7 +31,8 @@ struct ShaderClient {
   std::vector<_SC_PD_USER_DATA_ELEMENT> places = {};  // with SCLAUNCH_CLIENT_PLACES
   uint32_t instructionSet = 0;                        // to compile for; 0: the chip's
   std::string second = {};  // a program that goes on with the results of the first, in the same shader
-  std::function<void(SCClientCompileState&)> adjust = {};  // what else a test wants to say, before the compile
+  std::function<void(SCClientCompileState&)> adjust =
+      {};                 // what else a test wants to say, before the compile
   uint32_t booleans = 0;  // boolean constants, a bit for each
 };
 
@@ -83,8 +84,8 @@ class ShaderDriver {
   std::array<float, 2> centroid = {0.5f, 0.5f};
   uint32_t instance = 0;  // of vertices
 
-  // A buffer of the driver's own: a ring, or where patches lie. With a stride, the same words of so many lanes lie
-  // next to each other, and the stride is what each lane has.
+  // A buffer of the driver's own: a ring, or where patches lie. With a stride, the same words of so many
+  // lanes lie next to each other, and the stride is what each lane has.
   struct InternalBuffer {
     void* data;
     size_t size;
@@ -93,7 +94,8 @@ class ShaderDriver {
   };
   void bindInternal(uint32_t place, const InternalBuffer& buffer) { internalBuffers_[place] = buffer; }
 
-  // What else a stage finds in its registers: a number, or the descriptors of buffers to which vertices are written.
+  // What else a stage finds in its registers: a number, or the descriptors of buffers to which vertices are
+  // written.
   void setPointer(SCUserDataClass kind, uint64_t value) { fixedPointers_[kind] = value; }
   using StreamBuffers = std::map<uint32_t, std::pair<void*, size_t>>;
   void setStreamBuffers(const StreamBuffers& buffers) { streamBuffers_ = buffers; }
@@ -106,8 +108,8 @@ class ShaderDriver {
     uint32_t lanes;
     uint32_t groupLanes;  // of a work-group, which has so much memory at least
     uint32_t groupBytes;
-    // Fills the registers of a wave, whose first lane has this number, and gives how many scalar ones follow those of
-    // the user.
+    // Fills the registers of a wave, whose first lane has this number, and gives how many scalar ones follow
+    // those of the user.
     std::function<uint32_t(Wave& wave, uint32_t first, uint32_t* scalars)> start;
     std::function<void(Wave& wave, uint32_t first)> end;
   };

@@ -69,16 +69,14 @@ void GeometryPipeline::runVertices(uint32_t count) {
   const uint32_t waves = (count + laneCount - 1) / laneCount, waveWords = record.exportVertexSize * laneCount;
   if (isOnChip_ && waves > 1) throw std::runtime_error("group memory holds the vertices of one wave");
   vertexRing_.assign(size_t{waves} * waveWords, 0xDEADBEEF);
-  vertex_.bindInternal(kRingOfVertices,
-                       {vertexRing_.data(), 4 * vertexRing_.size(), kVertexLanes, 4 * record.exportVertexSize});
+  vertex_.bindInternal(kRingOfVertices, {vertexRing_.data(), 4 * vertexRing_.size(), kVertexLanes,
+                                         4 * record.exportVertexSize});
   const auto start = [&](Wave& wave, uint32_t first, uint32_t* scalars) {
     for (uint32_t l = 0; l < laneCount; ++l) wave.vector[0][l] = first + l;
     scalars[0] = isOnChip_ ? 0 : first / laneCount * waveWords * 4;
     return 1u;
   };
-  const auto end = [&](Wave& wave, uint32_t) {
-    copyMemory(wave.group.shared, groupMemory_);
-  };
+  const auto end = [&](Wave& wave, uint32_t) { copyMemory(wave.group.shared, groupMemory_); };
   const SC_SPI_SHADER_PGM_RSRC2_VS& resources = record.SPI_SHADER_PGM_RSRC2_VS;
   vertex_.runStage({&record.common, resources.USER_SGPR, resources.SCRATCH_EN != 0, count, laneCount,
                     static_cast<uint32_t>(groupMemory_.size()), start, end});
@@ -90,15 +88,15 @@ void GeometryPipeline::runPrimitives(uint32_t count, uint32_t perPrimitive) {
   const _SC_PD_HWSHADER_GS& record = geometry_.geometryRecord;
   const uint32_t vertexWords = vertex_.vertexRecord.exportVertexSize;
   const uint32_t most = record.maxOutputVertexCount, waves = (count + laneCount - 1) / laneCount;
-  constexpr uint32_t kRingsBegin = 16384;  // in group memory
+  constexpr uint32_t kRingsBegin = 16384;          // in group memory
   uint32_t sizes[4], firstWords[4], allWords = 0;  // of a primitive
   for (uint32_t s = 0; s < 4; ++s) {
     sizes[s] = record.streamVertexSize[s];
     firstWords[s] = allWords;
     allWords += sizes[s] * most;
     rings_[s].assign(std::max<size_t>(size_t{waves} * laneCount * sizes[s] * most, 4), 0xDEADBEEF);
-    geometry_.bindInternal(kRingsOfStreams + 4 * s,
-                           {rings_[s].data(), 4 * rings_[s].size(), kPrimitiveLanes, 4 * std::max(sizes[s] * most, 1u)});
+    geometry_.bindInternal(kRingsOfStreams + 4 * s, {rings_[s].data(), 4 * rings_[s].size(), kPrimitiveLanes,
+                                                     4 * std::max(sizes[s] * most, 1u)});
   }
   geometry_.bindInternal(kRingForGeometry, {vertexRing_.data(), 4 * vertexRing_.size()});
   geometry_.setPointer(IMM_LDS_ESGS_SIZE, kRingsBegin);
@@ -149,9 +147,9 @@ void GeometryPipeline::runPrimitives(uint32_t count, uint32_t perPrimitive) {
         for (size_t n = strips[s].size() - count; n < strips[s].size(); ++n)
           for (RasterVertex& result : strips[s][n]) {
             const uint32_t stride = sizes[s] * most;
-            const uint32_t place =
-                isOnChip_ ? l * allWords + firstWords[s] + vertex * sizes[s]
-                          : l / kPrimitiveLanes * kPrimitiveLanes * stride + vertex * kPrimitiveLanes + l % kPrimitiveLanes;
+            const uint32_t place = isOnChip_ ? l * allWords + firstWords[s] + vertex * sizes[s]
+                                             : l / kPrimitiveLanes * kPrimitiveLanes * stride +
+                                                   vertex * kPrimitiveLanes + l % kPrimitiveLanes;
             made[s].push_back({place, &result});
             ++vertex;
           }
@@ -183,8 +181,8 @@ void GeometryPipeline::copyVertices(uint32_t stream, const std::vector<NewVertex
     scalars[next++] = stream << 24 | std::min(count - first, laneCount) << 16;
     if (geometry_.state.stageFlags & SCCLIENT_STREAM_IO) {
       scalars[next++] = first;
-      const uint32_t buffers = resources.SO_BASE0_EN + resources.SO_BASE1_EN + resources.SO_BASE2_EN +
-                               resources.SO_BASE3_EN;
+      const uint32_t buffers =
+          resources.SO_BASE0_EN + resources.SO_BASE1_EN + resources.SO_BASE2_EN + resources.SO_BASE3_EN;
       for (uint32_t n = 0; n < buffers; ++n) scalars[next++] = 0;
     }
     return next;
@@ -250,7 +248,8 @@ void TessellationPipeline::run(uint32_t patches, const std::vector<Point>& point
   vertex_.runStage({&vertex.common, vertex.SPI_SHADER_PGM_RSRC2_VS.USER_SGPR,
                     vertex.SPI_SHADER_PGM_RSRC2_VS.SCRATCH_EN != 0, vertices, vertices, kMemory,
                     [&](Wave& wave, uint32_t first, uint32_t*) {
-                      for (uint32_t l = 0; l < laneCount; ++l) wave.vector[0][l] = wave.vector[1][l] = first + l;
+                      for (uint32_t l = 0; l < laneCount; ++l)
+                        wave.vector[0][l] = wave.vector[1][l] = first + l;
                       return 0u;
                     },
                     [&](Wave& wave, uint32_t) { copyMemory(wave.group.shared, groupMemory_); }});
@@ -258,9 +257,11 @@ void TessellationPipeline::run(uint32_t patches, const std::vector<Point>& point
   const uint32_t perPatch = hull.tessellation0[4], factorWords = hull.tessFactorBytes / 4;
   factorBuffer_.assign(1 + size_t{factorWords} * patches, 0);
   hull_.bindInternal(kFactors, {factorBuffer_.data(), 4 * factorBuffer_.size()});
-  for (Shader* shader : {&hull_, &domain_}) shader->bindInternal(kPatchesOutside, {outside_.data(), outside_.size()});
-  hull_.runStage({&hull.common, hull.SPI_SHADER_PGM_RSRC2_HS.USER_SGPR, hull.SPI_SHADER_PGM_RSRC2_HS.SCRATCH_EN != 0,
-                  patches * perPatch, patches * perPatch, kMemory,
+  for (Shader* shader : {&hull_, &domain_})
+    shader->bindInternal(kPatchesOutside, {outside_.data(), outside_.size()});
+  hull_.runStage({&hull.common, hull.SPI_SHADER_PGM_RSRC2_HS.USER_SGPR,
+                  hull.SPI_SHADER_PGM_RSRC2_HS.SCRATCH_EN != 0, patches * perPatch, patches * perPatch,
+                  kMemory,
                   [&](Wave& wave, uint32_t first, uint32_t* scalars) {
                     for (uint32_t l = 0; l < laneCount; ++l) {
                       wave.vector[0][l] = 100 + (first + l) / perPatch;

@@ -1,17 +1,19 @@
-// Chains of graphics stages, each of which is a run of its own: what one leaves in a ring, in group memory or outside
-// the chip, the next one finds there.
+// Chains of graphics stages, each of which is a run of its own: what one leaves in a ring, in group memory or
+// outside the chip, the next one finds there.
 #pragma once
 #include "runtime_shader.h"
 
 namespace wave {
 
-// What the rasterizer gets of a vertex, four floats for each place: that of a position, or from 32 on of a parameter.
+// What the rasterizer gets of a vertex, four floats for each place: that of a position, or from 32 on of a
+// parameter.
 using RasterVertex = std::map<uint32_t, std::array<float, 4>>;
 
 // A vertex program, a geometry program behind it, and the copy shader of that.
 class GeometryPipeline {
  public:
-  GeometryPipeline(const std::string& vertexProgram, const std::string& geometryProgram, const ShaderClient& client);
+  GeometryPipeline(const std::string& vertexProgram, const std::string& geometryProgram,
+                   const ShaderClient& client);
 
   // Draws so many vertices, of which each primitive has the same number.
   void run(uint32_t vertices, uint32_t perPrimitive);
@@ -41,8 +43,8 @@ class GeometryPipeline {
   std::map<uint32_t, std::pair<void*, size_t>> streamBuffers_;
 };
 
-// A vertex program, a hull program that makes patches of its vertices, and a domain program for the points into which
-// the tessellator would divide them.
+// A vertex program, a hull program that makes patches of its vertices, and a domain program for the points
+// into which the tessellator would divide them.
 class TessellationPipeline {
  public:
   TessellationPipeline(const std::string& vertexProgram, const std::string& hullProgram,

@@ -102,7 +102,9 @@ void LoadRegister(IRTranslator& t, const IRInst* inst) {
       const uint32_t channels = ChannelsRead(inst);
       for (int c = 0; c < 4; ++c)
         if (channels >> c & 1)
-          t.SetResult(inst, c, t.b.sop(op::s_mov_b32, t.inputs.UserValue(static_cast<uint32_t>(inst->destNumber), c, t.b)));
+          t.SetResult(
+              inst, c,
+              t.b.sop(op::s_mov_b32, t.inputs.UserValue(static_cast<uint32_t>(inst->destNumber), c, t.b)));
       return;
     }
     case RegB: {

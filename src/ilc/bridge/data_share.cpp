@@ -74,11 +74,8 @@ void CountInOrder(IRTranslator& t, const IRInst* inst) {
 }
 
 constexpr Handler kRows[] = {
-    {IrGdsOrderedCount, CountInOrder},
-    {GwsSemaV, SynchronizeWaves},
-    {GwsSemaP, SynchronizeWaves},
-    {GwsBarrier, SynchronizeWaves},
-    {GwsInit, SynchronizeWaves},
+    {IrGdsOrderedCount, CountInOrder}, {GwsSemaV, SynchronizeWaves}, {GwsSemaP, SynchronizeWaves},
+    {GwsBarrier, SynchronizeWaves},    {GwsInit, SynchronizeWaves},
 };
 
 }  // namespace

@@ -322,10 +322,10 @@ void Sample(IRTranslator& t, const IRInst* inst) {
 
   const SCSource place = address.Join(), image = ImageDescriptor(t, inst);
   const auto number = static_cast<uint32_t>(how.params.sampler);
-  SCSource sampler =
-      how.indexedAccess ? ChosenDescriptor(t, inst, inst->OperationInputs(),
-                                           {SC_INTF_SAMPLER, number, how.wideResource}, kSamplerDwords)
-                        : t.inputs.Descriptor(SC_INTF_SAMPLER, number, kSamplerDwords, t.b);
+  SCSource sampler = how.indexedAccess
+                         ? ChosenDescriptor(t, inst, inst->OperationInputs(),
+                                            {SC_INTF_SAMPLER, number, how.wideResource}, kSamplerDwords)
+                         : t.inputs.Descriptor(SC_INTF_SAMPLER, number, kSamplerDwords, t.b);
   if (t.compiler->OptFlagIsOn(SCFLAG_PLAIN_SINGLE_LEVELS)) sampler = SamplerFor(t, image, sampler);
   SCInst* sample = t.b.run(opcode, place, image, sampler);
   // A comparison has one result.
@@ -369,8 +369,8 @@ void LoadImage(IRTranslator& t, const IRInst* inst) {
   if (!channels) return;
   const UavPayload& how = inst->Data<UavPayload>();
   const bool hasStatus = how.fetchStatus;
-  SCInst* load = AddData(t, Access(t, inst, how.atLevel ? op::image_load_mip : op::image_load, channels), channels,
-                         hasStatus);
+  SCInst* load = AddData(t, Access(t, inst, how.atLevel ? op::image_load_mip : op::image_load, channels),
+                         channels, hasStatus);
   load->As<SCInstImage>()->tfe = hasStatus;
   if (hasStatus) t.SetStatus(inst, load);
   t.order.Reads(load, MemoryGlobal);

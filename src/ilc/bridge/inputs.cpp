@@ -25,7 +25,8 @@ Inputs::Inputs(CFG* il, SCCFG* graph, SCShaderInfo* info, const BlockMap& blocks
   PlaceUserData();
   DefineUserData();
   constexpr uint32_t kParameters = 44;
-  if (info->IsPixelShader() && info->OffchipPC()) stage_.SetParameterRing(InternalBuffer(kParameters, start_));
+  if (info->IsPixelShader() && info->OffchipPC())
+    stage_.SetParameterRing(InternalBuffer(kParameters, start_));
   if (info->IsComputeShader())
     DefineIds(static_cast<SCShaderInfoCS*>(info));
   else
@@ -96,7 +97,9 @@ void Inputs::LookAtFetch(const IRInst* inst) {
   }
   const bool isImage = inst->Is(Attr::Texture);
   data_.Need(how.uavResource ? SC_INTF_UAV : SC_INTF_RESOURCE, static_cast<uint32_t>(how.resource),
-             !isImage ? kBufferDwords : how.uavResource ? kImageDwords : ImageDwords(how.textureType));
+             !isImage          ? kBufferDwords
+             : how.uavResource ? kImageDwords
+                               : ImageDwords(how.textureType));
   if (ReadsSampler(inst))
     data_.Need(SC_INTF_SAMPLER, static_cast<uint32_t>(how.params.sampler), kSamplerDwords);
 }
@@ -208,7 +211,8 @@ namespace {
 bool UsesInternalBuffers(const SCShaderInfo& info) {
   const bool isForGeometry = info.VertexForES() || info.DomainForES() || info.IsGeomShader();
   return (isForGeometry && !info.GetOnchipGs()) || info.IsHullShader() ||
-         (info.IsDomainShader() && info.GetOffchipHs()) || ((info.IsVertexShader() || info.IsPixelShader()) && info.OffchipPC());
+         (info.IsDomainShader() && info.GetOffchipHs()) ||
+         ((info.IsVertexShader() || info.IsPixelShader()) && info.OffchipPC());
 }
 
 }  // namespace
@@ -254,8 +258,8 @@ void Inputs::LayOutScratch() {
   if (next != 0) info_->AddScratchBuffer(1, 4 * next);
   needsScratch_ =
       next != 0 || il_->compiler->OptFlagIsOn(SCFLAG_SPILL) || il_->compiler->EnableDebugSupport();
-  const bool isLast = info_->IsVertexShaderLike() && !info_->VertexForLS() && !info_->VertexForES() &&
-                      !info_->DomainForES();
+  const bool isLast =
+      info_->IsVertexShaderLike() && !info_->VertexForLS() && !info_->VertexForES() && !info_->DomainForES();
   if (isLast && info_->GSStreamIOEnabled()) data_.FindOrCreateKind(SC_INTF_SO_BUFFER);
   if (info_->IsGeomShader() && info_->GetOnchipGs()) data_.FindOrCreateKind(SC_INTF_LDS_ESGS_SIZE);
   if (needsScratch_ || UsesInternalBuffers(*info_)) data_.FindOrCreateKind(SC_INTF_INTERNAL_GLOBAL_TABLE);

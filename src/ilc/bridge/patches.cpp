@@ -1,5 +1,5 @@
-// Patches: what vertex programs leave for hull programs, and what these bring out of the chip for domain programs and
-// the tessellator.
+// Patches: what vertex programs leave for hull programs, and what these bring out of the chip for domain
+// programs and the tessellator.
 #include "ilc/bridge/handlers.h"
 
 namespace ilc {
@@ -55,8 +55,8 @@ void StorePatch(IRTranslator& t, const IRInst* inst) {
     while (end < 4 && inst->mask[end] == kWritten) ++end;
     if (end == first) continue;
     const SCSource data = end - first == 1 ? t.Read(inst, 1, first) : t.ReadWide(inst, 1, first, end - first);
-    SCInst* store =
-        t.b.run(kStores[end - first - 1], address, data, buffer, t.inputs.stage().Of(WaveInput::OffchipOffset));
+    SCInst* store = t.b.run(kStores[end - first - 1], address, data, buffer,
+                            t.inputs.stage().Of(WaveInput::OffchipOffset));
     auto* access = store->As<SCInstMemBuf>();
     access->offset = static_cast<uint32_t>(inst->Data<InterfacePayload>().number + 4 * first);
     access->glc = true;
@@ -77,7 +77,8 @@ void LeaveForHull(IRTranslator& t) {
     for (int c = 0; slot >= 0 && c < 4; ++c) {
       if (inst->mask[c] != kWritten) continue;
       SCInst* store = t.b.run(op::ds_write_b32, place, t.Read(inst, 1, c));
-      store->As<SCInstDataShare>()->SetOffset(kSlotBytes * static_cast<uint32_t>(slot) + 4 * static_cast<uint32_t>(c));
+      store->As<SCInstDataShare>()->SetOffset(kSlotBytes * static_cast<uint32_t>(slot) +
+                                              4 * static_cast<uint32_t>(c));
       t.order.Writes(store, MemoryLds);
     }
   }

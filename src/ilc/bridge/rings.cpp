@@ -1,8 +1,8 @@
-// Rings: where vertices lie on their way to a geometry program, and from there to the copy shader, which hands them to
-// the rasterizer (sc/emit/copy_shader.cpp).
+// Rings: where vertices lie on their way to a geometry program, and from there to the copy shader, which
+// hands them to the rasterizer (sc/emit/copy_shader.cpp).
 //
-// In memory a ring keeps each channel of a wave's vertices together. A program can also have both rings in the memory
-// of its group, where a vertex lies in one piece.
+// In memory a ring keeps each channel of a wave's vertices together. A program can also have both rings in
+// the memory of its group, where a vertex lies in one piece.
 #include "ilc/bridge/handlers.h"
 #include "sc/ir/access_limits.h"
 
@@ -71,8 +71,8 @@ uint32_t ElementsOf(const SCShaderInfoGS& info, int32_t stream) {
   return info.GetNumOutputStreamVertexElements(static_cast<uint32_t>(stream));
 }
 
-// The place of the program's first vertex of a stream in the group's memory. There the streams of a primitive follow
-// each other.
+// The place of the program's first vertex of a stream in the group's memory. There the streams of a primitive
+// follow each other.
 SCSource FirstVertexOnChip(IRTranslator& t, int32_t stream) {
   const auto& info = *static_cast<const SCShaderInfoGS*>(t.info);
   uint32_t before = 0, all = 0;
@@ -82,7 +82,8 @@ SCSource FirstVertexOnChip(IRTranslator& t, int32_t stream) {
     if (other < stream) before += bytes;
     all += bytes;
   }
-  const SCSource start = t.b.sop(op::s_add_i32, t.inputs.RingStart(t.b), t.inputs.stage().Of(WaveInput::OutputRing));
+  const SCSource start =
+      t.b.sop(op::s_add_i32, t.inputs.RingStart(t.b), t.inputs.stage().Of(WaveInput::OutputRing));
   const SCSource lane = t.b.vop(op::lane_id);
   const SCSource own = t.b.vop(op::v_mul_u32_u24, lane, all);
   return t.b.vop(op::v_add_i32, t.b.sop(op::s_add_i32, start, before), own);
@@ -90,13 +91,15 @@ SCSource FirstVertexOnChip(IRTranslator& t, int32_t stream) {
 
 void ExportVertexOnChip(IRTranslator& t, const IRInst* inst) {
   const InterfacePayload& how = inst->Data<InterfacePayload>();
-  const uint32_t vertexBytes = kSlotBytes * ElementsOf(*static_cast<const SCShaderInfoGS*>(t.info), how.stream);
+  const uint32_t vertexBytes =
+      kSlotBytes * ElementsOf(*static_cast<const SCShaderInfoGS*>(t.info), how.stream);
   const SCSource vertex = t.b.vop(op::v_mul_u32_u24, t.Read(inst, 2, t.FirstPosition(inst, 2)), vertexBytes);
   const SCSource place = t.b.vop(op::v_add_i32, vertex, FirstVertexOnChip(t, how.stream));
   for (int c = 0; c < 4; ++c) {
     if (inst->mask[c] != kWritten) continue;
     SCInst* store = t.b.run(op::ds_write_b32, place, t.Read(inst, 1, c));
-    store->As<SCInstDataShare>()->SetOffset(kSlotBytes * static_cast<uint32_t>(how.slot) + 4 * static_cast<uint32_t>(c));
+    store->As<SCInstDataShare>()->SetOffset(kSlotBytes * static_cast<uint32_t>(how.slot) +
+                                            4 * static_cast<uint32_t>(c));
     t.order.Writes(store, MemoryLds);
   }
 }
@@ -115,8 +118,8 @@ void ExportVertex(IRTranslator& t, const IRInst* inst) {
     const uint32_t offset = static_cast<uint32_t>(4 * how.slot + c) * channelBytes;
     SCSource at = place;
     if (offset >= kBufferOffsets) at = t.b.vop(op::v_add_i32, offset, place);
-    SCInst* store =
-        t.b.run(op::buffer_store_dword, at, t.Read(inst, 1, c), ring, t.inputs.stage().Of(WaveInput::OutputRing));
+    SCInst* store = t.b.run(op::buffer_store_dword, at, t.Read(inst, 1, c), ring,
+                            t.inputs.stage().Of(WaveInput::OutputRing));
     auto* access = store->As<SCInstMemBuf>();
     if (offset < kBufferOffsets) access->offset = offset;
     access->glc = true;
@@ -157,9 +160,8 @@ void StreamOfWave(IRTranslator& t, const IRInst* inst) {
 }
 
 constexpr Handler kRows[] = {
-    {IrStreamId, StreamOfWave},
-    {IrFetchVertex, FetchVertex}, {IrExportRing, ExportVertex},   {IrEmit, EmitOrCut},
-    {IrCut, EmitOrCut},           {IrEmitThenCut, EmitOrCut},
+    {IrStreamId, StreamOfWave}, {IrFetchVertex, FetchVertex}, {IrExportRing, ExportVertex},
+    {IrEmit, EmitOrCut},        {IrCut, EmitOrCut},           {IrEmitThenCut, EmitOrCut},
 };
 
 }  // namespace

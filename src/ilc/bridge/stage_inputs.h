@@ -20,9 +20,9 @@ enum class WaveInput : uint8_t {
 
 // What the hardware puts into registers for a pixel, a vertex or a primitive.
 //
-// A pixel has coordinates within its triangle, a pair for each way of taking them, and numbers of its own. Its
-// other inputs are parameters of the triangle's corners, which instructions reach by way of M0. A vertex's
-// inputs were fetched by the client's code, which runs first.
+// A pixel has coordinates within its triangle, a pair for each way of taking them, and numbers of its own.
+// Its other inputs are parameters of the triangle's corners, which instructions reach by way of M0. A
+// vertex's inputs were fetched by the client's code, which runs first.
 class StageInputs {
  public:
   StageInputs(CFG* il, sc::SCCFG* graph, sc::SCShaderInfo* info);
@@ -77,7 +77,7 @@ class StageInputs {
   };
   sc::Vector<PixelInput> pixelInputs_;
   sc::SCSource parameterRing_ = 0;
-  sc::SCInst* corners_[3] = {};  // their places there
+  sc::SCInst* corners_[3] = {};                   // their places there
   sc::SCOperand* m0_ = nullptr;                   // finds the triangle's parameters
   sc::Vector<sc::SCInst*> parameters_;            // of the corners, four for each input
   sc::Vector<int32_t> places_;                    // of inputs, by the number of their load, plus one

@@ -145,8 +145,8 @@ class ExportWriter {
     }
   }
 
-  // Where the client keeps the triangles' parameters in memory, a vertex has room for all that any stage names. It
-  // exports only where that is.
+  // Where the client keeps the triangles' parameters in memory, a vertex has room for all that any stage
+  // names. It exports only where that is.
   void StoreParameters(SCShaderInfoVS* info) {
     constexpr uint32_t kRing = 44, kPlaceBits = 13, kSlotBytes = 16, kHardwareId = 4, kEngine = 13;
     uint32_t slots = 0;

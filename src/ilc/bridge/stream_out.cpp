@@ -14,7 +14,8 @@ constexpr SCOpcode kStores[] = {op::buffer_store_dword, op::buffer_store_dwordx2
 SCSource FirstVertex(IRTranslator& t) {
   constexpr uint32_t kCountShift = 16, kCountBits = 7, kBeyond = ~0u - 63;
   const StageInputs& stage = t.inputs.stage();
-  const SCSource count = t.b.sop(op::s_bfe_u32, stage.Of(WaveInput::StreamInfo), kCountBits << 16 | kCountShift);
+  const SCSource count =
+      t.b.sop(op::s_bfe_u32, stage.Of(WaveInput::StreamInfo), kCountBits << 16 | kCountShift);
   const SCSource lane = t.b.vop(op::lane_id);
   SCInst* isWritten = t.b.cmp(op::v_cmp_u32, SCCMP_LT, lane, count);
   const SCSource first = t.b.vop(op::v_mov_b32, stage.Of(WaveInput::StreamIndex));

@@ -38,7 +38,8 @@ struct OpRows {
     for (const ScOps::Row& row : kScOps) rows[row.op].opcode = row.opcode;
     for (const Handlers& handlers :
          {kAluHandlers, kLaneHandlers, kMemoryHandlers, kBufferHandlers, kImageHandlers, kDataShareHandlers,
-          kConstantHandlers, kControlFlowHandlers, kPixelHandlers, kStageHandlers, kRingHandlers, kPatchHandlers})
+          kConstantHandlers, kControlFlowHandlers, kPixelHandlers, kStageHandlers, kRingHandlers,
+          kPatchHandlers})
       for (const Handler& handler : handlers) rows[handler.op].run = handler.run;
   }
   OpRow rows[kOpCount];
@@ -256,7 +257,8 @@ const Streams* DescribeVertices(const CFG* cfg, SCShaderInfoGS* info) {
     dcl.valid = true;
     SCShaderInfoGS::Stream& stream = info->streams[output.stream];
     info->SetOutputSlotForStream(static_cast<uint32_t>(output.stream), dcl.parameter);
-    if (!geometry.declaresStreams || streams->IsDrawn(output.stream)) info->SetInterpUsage(dcl.parameter, dcl);
+    if (!geometry.declaresStreams || streams->IsDrawn(output.stream))
+      info->SetInterpUsage(dcl.parameter, dcl);
     if (stream.dclCount == std::size(stream.dcls))
       info->compiler->Fail(SCERR_BAD_PROGRAM, "a stream has too many outputs");
     stream.dcls[stream.dclCount++] = dcl;

@@ -78,15 +78,9 @@ void LoadCorner(Translator& t, const Statement& statement) {
 }
 
 constexpr Handler kRows[] = {
-    {il_eval_centroid, Evaluate},
-    {il_eval_snapped, Evaluate},
-    {il_eval_sample_index, Evaluate},
-    {il_interp_mov_p0, LoadCorner},
-    {il_interp_mov_p1, LoadCorner},
-    {il_interp_mov_p2, LoadCorner},
-    {il_dsx, Derivative},
-    {il_dsy, Derivative},
-    {il_fwidth, SumOfDerivatives},
+    {il_eval_centroid, Evaluate},   {il_eval_snapped, Evaluate},    {il_eval_sample_index, Evaluate},
+    {il_interp_mov_p0, LoadCorner}, {il_interp_mov_p1, LoadCorner}, {il_interp_mov_p2, LoadCorner},
+    {il_dsx, Derivative},           {il_dsy, Derivative},           {il_fwidth, SumOfDerivatives},
 };
 
 }  // namespace

@@ -50,14 +50,16 @@ Value Translator::ReadVertex(const Source& source) {
   how.elements = input.reg ? 0 : static_cast<int32_t>(input.literal[0].value);
   how.indexedAccess = input.reg != nullptr;
   const bool isKnown = !vertex.reg && !input.reg;
-  how.usage = cfg->FindInputUsage(
-      {InputUsage::GeometryInput, isKnown ? static_cast<int32_t>(vertex.literal[0].value) : InputUsage::kUnknown,
-       isKnown ? how.elements : InputUsage::kUnknown});
+  how.usage =
+      cfg->FindInputUsage({InputUsage::GeometryInput,
+                           isKnown ? static_cast<int32_t>(vertex.literal[0].value) : InputUsage::kUnknown,
+                           isKnown ? how.elements : InputUsage::kUnknown});
   if (input.reg) SetSource(fetch, fetch->AddInput(), input.Channel(0));
   emit.Append(fetch);
   // One of the inputs may have the program's instance in a channel.
   if (const auto id = vertexIds_.find(how.elements); !input.reg && id != vertexIds_.end())
-    emit.Emit(IrMovFloat, Result(temp, ScalarMask[id->second]), {Value(Register(RegGS_INSTANCE_ID)).Channel(0)});
+    emit.Emit(IrMovFloat, Result(temp, ScalarMask[id->second]),
+              {Value(Register(RegGS_INSTANCE_ID)).Channel(0)});
   return Value(temp);
 }
 
@@ -111,7 +113,8 @@ void Translator::MakeVertex(int32_t stream, Write&& write) {
   flow.CloseIf();
 }
 
-// A vertex has all outputs of its stream, also those that the program writes further down: it may come here again.
+// A vertex has all outputs of its stream, also those that the program writes further down: it may come here
+// again.
 void Translator::FinishVertices() {
   GeometryInfo& geometry = cfg->geometry;
   VRegInfo* ring = Register(RegMEM);
@@ -160,7 +163,8 @@ void DeclareStream(Translator& t, const Statement& statement) {
     t.pixelStreams |= 1u << t.stream;
     return;
   }
-  if (t.cfg->shaderType != ShaderType::Geometry) t.Fail(sc::SCERR_BAD_PROGRAM, "only primitives have streams");
+  if (t.cfg->shaderType != ShaderType::Geometry)
+    t.Fail(sc::SCERR_BAD_PROGRAM, "only primitives have streams");
   if (!geometry.outputs.empty() && !geometry.declaresStreams)
     t.Fail(sc::SCERR_BAD_PROGRAM, "outputs are declared before their stream");
   geometry.declaresStreams = true;
@@ -168,12 +172,8 @@ void DeclareStream(Translator& t, const Statement& statement) {
 }
 
 constexpr Handler kRows[] = {
-    {il_dcl_stream, DeclareStream},
-    {il_emit, EmitOrCut},
-    {il_cut, EmitOrCut},
-    {il_emitcut, EmitOrCut},
-    {il_emit_stream, EmitOrCut},
-    {il_cut_stream, EmitOrCut},
+    {il_dcl_stream, DeclareStream}, {il_emit, EmitOrCut},        {il_cut, EmitOrCut},
+    {il_emitcut, EmitOrCut},        {il_emit_stream, EmitOrCut}, {il_cut_stream, EmitOrCut},
     {il_emit_cut_sream, EmitOrCut},
 };
 

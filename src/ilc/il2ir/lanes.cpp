@@ -88,14 +88,10 @@ void DeclareWaiting(Translator& t, const Statement& statement) {
 }
 
 constexpr Handler kRows[] = {
-    {il_ordered_count, CountInOrder},
-    {il_dcl_gws_thread_count, DeclareWaiting},
-    {il_read_other, ReadOther},
-    {il_receivelane, ReceiveLane},
-    {il_dcl_semaphore, DeclareSemaphore},
-    {il_init_semaphore, UseSemaphore},
-    {il_semaphore_signal, UseSemaphore},
-    {il_semaphore_wait, UseSemaphore},
+    {il_ordered_count, CountInOrder},     {il_dcl_gws_thread_count, DeclareWaiting},
+    {il_read_other, ReadOther},           {il_receivelane, ReceiveLane},
+    {il_dcl_semaphore, DeclareSemaphore}, {il_init_semaphore, UseSemaphore},
+    {il_semaphore_signal, UseSemaphore},  {il_semaphore_wait, UseSemaphore},
 };
 
 }  // namespace

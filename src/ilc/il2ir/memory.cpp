@@ -469,9 +469,10 @@ void Fence(Translator& t, const Statement& statement) {
   for (VRegInfo* memory : memories) t.emit.Emit(IrProjection, Result(memory), {Value(t.Register(RegF_T))});
   if (!ofAllGroups) return;
   constexpr int32_t kWavesOfEngine = 1280;
-  const int32_t waves = t.waitingWorkItems != 0
-                            ? t.waitingWorkItems / t.chip.facts.wavefrontSize
-                            : kWavesOfEngine * static_cast<int32_t>(t.cfg->compiler->clientState->shaderEngines);
+  const int32_t waves =
+      t.waitingWorkItems != 0
+          ? t.waitingWorkItems / t.chip.facts.wavefrontSize
+          : kWavesOfEngine * static_cast<int32_t>(t.cfg->compiler->clientState->shaderEngines);
   VRegInfo* shared = t.Register(RegGDS);
   IRInst* barrier = t.emit.Make(GwsBarrier, shared, {Value(shared)});
   barrier->Data<GdsPayload>().value = waves - 1;

@@ -236,10 +236,12 @@ Value Translator::LoadConstant(int32_t buffer, const Value& element) {
   IRInst* load = emit.Make(IrCbLoad, temp, {Value(Register(Regcb, buffer)), element.Channel(0)});
   load->Data<MemoryPayload>().buffer = buffer;
   emit.Append(load);
-  const Constants::Element* known = element.reg ? nullptr : constants.findElement(buffer, element.literal[0].value);
+  const Constants::Element* known =
+      element.reg ? nullptr : constants.findElement(buffer, element.literal[0].value);
   for (int c = 0; known && c < 4; ++c)
     if (known->known >> c & 1)
-      emit.Emit(IrMovFloat, Result(temp, ScalarMask[c]), {static_cast<int32_t>(known->value[static_cast<size_t>(c)])});
+      emit.Emit(IrMovFloat, Result(temp, ScalarMask[c]),
+                {static_cast<int32_t>(known->value[static_cast<size_t>(c)])});
   return Value(temp);
 }
 

@@ -209,30 +209,14 @@ void GetLevel(Translator& t, const Statement& statement) {
 }
 
 constexpr Handler kRows[] = {
-    {il_sample, SampleTexture},
-    {il_sample_b, SampleTexture},
-    {il_sample_g, SampleTexture},
-    {il_sample_l, SampleTexture},
-    {il_sample_c, SampleTexture},
-    {il_sample_c_lz, SampleTexture},
-    {il_sample_c_l, SampleTexture},
-    {il_sample_c_g, SampleTexture},
-    {il_sample_c_b, SampleTexture},
-    {il_fetch4, SampleTexture},
-    {il_fetch4po, SampleTexture},
-    {il_fetch4c, SampleTexture},
-    {il_fetch4poc, SampleTexture},
-    {il_fetch4_b, SampleTexture},
-    {il_fetch4_po_b, SampleTexture},
-    {il_fetch4_l, SampleTexture},
-    {il_fetch4_po_l, SampleTexture},
-    {il_fetch4_c_lz, SampleTexture},
-    {il_fetch4_po_c_lz, SampleTexture},
-    {il_texld, SampleTexture},
-    {il_texldb, SampleTexture},
-    {il_texldd, SampleTexture},
-    {il_getlod, GetLevel},
-    {il_lod, GetLevel},
+    {il_sample, SampleTexture},         {il_sample_b, SampleTexture},    {il_sample_g, SampleTexture},
+    {il_sample_l, SampleTexture},       {il_sample_c, SampleTexture},    {il_sample_c_lz, SampleTexture},
+    {il_sample_c_l, SampleTexture},     {il_sample_c_g, SampleTexture},  {il_sample_c_b, SampleTexture},
+    {il_fetch4, SampleTexture},         {il_fetch4po, SampleTexture},    {il_fetch4c, SampleTexture},
+    {il_fetch4poc, SampleTexture},      {il_fetch4_b, SampleTexture},    {il_fetch4_po_b, SampleTexture},
+    {il_fetch4_l, SampleTexture},       {il_fetch4_po_l, SampleTexture}, {il_fetch4_c_lz, SampleTexture},
+    {il_fetch4_po_c_lz, SampleTexture}, {il_texld, SampleTexture},       {il_texldb, SampleTexture},
+    {il_texldd, SampleTexture},         {il_getlod, GetLevel},           {il_lod, GetLevel},
 };
 
 }  // namespace

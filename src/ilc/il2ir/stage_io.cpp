@@ -114,7 +114,8 @@ Value Translator::ReadInput(const Source& source) {
   if (cfg->shaderType == ShaderType::Geometry && isVertexOfMany) return ReadVertex(source);
   if (first_ && source.file == RegisterFile::GenericInput) return ReadOutputOf(*first_, source);
   const bool isOfPatch = source.file == RegisterFile::InputControlPoint ||
-                         source.file == RegisterFile::OutputControlPoint || source.file == RegisterFile::PatchConst;
+                         source.file == RegisterFile::OutputControlPoint ||
+                         source.file == RegisterFile::PatchConst;
   const bool isHull = cfg->shaderType == ShaderType::Hull;
   if (isHull || cfg->shaderType == ShaderType::Domain) {
     if (isOfPatch || (isHull && isVertexOfMany)) return ReadPatch(source);
@@ -124,7 +125,8 @@ Value Translator::ReadInput(const Source& source) {
   const bool isFromVertex = cfg->shaderType == ShaderType::Vertex && row && row->type == RegPIVO;
   if (!row || (!IsPixel(*this) && !isFromVertex && InfoOf(row->type).kind == RegKind::Interpolator))
     Fail(sc::SCERR_BAD_PROGRAM, "a program of this kind can't read such a register");
-  if (source.hasSecond) Fail(sc::SCERR_BAD_PROGRAM, "a program of this kind has no inputs of several vertices");
+  if (source.hasSecond)
+    Fail(sc::SCERR_BAD_PROGRAM, "a program of this kind has no inputs of several vertices");
   if (source.index.base != kivil::Index::Base::None) return ReadOneInput(source);
   const RegType type = isFromVertex ? RegV : row->type;
   if (const auto id = vertexIds_.find(source.number()); isFromVertex && id != vertexIds_.end())
@@ -147,7 +149,8 @@ Value Translator::ReadInput(const Source& source) {
   return turned == positions_.end() ? Value(load->dest()) : TurnPosition(Value(load->dest()), turned->second);
 }
 
-// Triangles of several streams have inputs of their own in one place. The copy shader tells whose a triangle is.
+// Triangles of several streams have inputs of their own in one place. The copy shader tells whose a triangle
+// is.
 Value Translator::ReadInputOfStream(int32_t number) {
   constexpr int32_t kStreamInput = 63;
   IRInst* id = FindInput(RegPIVO, kStreamInput);
@@ -203,7 +206,8 @@ Value Translator::ReadOneInput(const Source& source) {
 
 const IRInst* Translator::FindInterpolated(const Source& source) {
   const FileRow* row = IsPixel(*this) ? Find(kInputs, source.file) : nullptr;
-  if (!row || InfoOf(row->type).kind != RegKind::Interpolator || source.index.base != kivil::Index::Base::None)
+  if (!row || InfoOf(row->type).kind != RegKind::Interpolator ||
+      source.index.base != kivil::Index::Base::None)
     Fail(sc::SCERR_BAD_PROGRAM, "only inputs of pixels can be taken elsewhere");
   return FindInput(row->type, source.number());
 }
@@ -228,7 +232,8 @@ void DeclareInput(Translator& t, const Statement& statement) {
   const uint32_t mode = statement.field(21, 3);
   const FileRow* row = Find(kInputs, input.file);
   if (!row) t.Fail(sc::SCERR_BAD_PROGRAM, "there is no such input");
-  const int32_t number = t.pixelStreams != 0 ? Translator::InputOfStream(t.stream, input.number()) : input.number();
+  const int32_t number =
+      t.pixelStreams != 0 ? Translator::InputOfStream(t.stream, input.number()) : input.number();
   InterfacePayload& how = t.FindInput(row->type, number)->Data<InterfacePayload>();
   for (int c = 0; c < 4; ++c)
     if (channels >> c & 1) {
@@ -336,12 +341,13 @@ VRegInfo* Translator::WriteOutput(const Destination& destination) {
   return output.value;
 }
 
-void Translator::StoreInOneOutput(const Destination& destination, const Value& value, SwizzleOrMaskInfo mask) {
+void Translator::StoreInOneOutput(const Destination& destination, const Value& value,
+                                  SwizzleOrMaskInfo mask) {
   const Value index =
       IndexValue(destination.index, destination.number() + static_cast<int32_t>(destination.index.offset));
-  const FileRow* row = Find(kOutputs, IsPixel(*this) && destination.file == RegisterFile::GenericOutput
-                                          ? RegisterFile::Color
-                                          : destination.file);
+  const FileRow* row =
+      Find(kOutputs, IsPixel(*this) && destination.file == RegisterFile::GenericOutput ? RegisterFile::Color
+                                                                                       : destination.file);
   if (!row) Fail(sc::SCERR_BAD_PROGRAM, "a program of this kind can't write such a register");
   for (const StreamOutput& declared : cfg->geometry.outputs) FindOutput(RegPIVO, declared.slot);
   for (Output& output : outputs_) {
@@ -359,7 +365,8 @@ namespace {
 void DeclareRange(Translator& t, const Statement& statement) {
   const int32_t first = statement.sources[0].number(), last = statement.sources[1].number();
   constexpr int32_t kMost = 32;
-  if (first < 0 || last < first || last >= kMost) t.Fail(sc::SCERR_BAD_PROGRAM, "there is no such range of registers");
+  if (first < 0 || last < first || last >= kMost)
+    t.Fail(sc::SCERR_BAD_PROGRAM, "there is no such range of registers");
   const FileRow* row = Find(kInputs, statement.sources[0].file);
   const bool isVertex = t.cfg->shaderType == ShaderType::Vertex;
   if (!row || InfoOf(row->type).kind != RegKind::Interpolator || !(isVertex || IsPixel(t))) return;
@@ -400,7 +407,9 @@ void Translator::DeclareSpecialOutput(int32_t number, RegType type, ImportUsage 
 
 void Translator::AppendExport(const Output& output) {
   // Depth, stencil and the mask of samples share an export; their operands have one channel.
-  const int place = output.type == RegEZS || output.type == RegSTENCIL_OP ? 1 : output.type == RegOMSK ? 2 : 0;
+  const int place = output.type == RegEZS || output.type == RegSTENCIL_OP ? 1
+                    : output.type == RegOMSK                              ? 2
+                                                                          : 0;
   const bool isScalar = IsPixel(*this) && output.type != RegEC && output.type != RegEPSFOG;
   const Result result(Register(output.type, output.number), isScalar ? ScalarMask[place] : output.written);
   const Value value = isScalar ? Value(output.value).Channel(0) : Value(output.value);

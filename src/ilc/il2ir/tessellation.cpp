@@ -1,13 +1,14 @@
-// Hull programs, which make control points and constants for the patches that they get, and domain programs, which
-// read them.
+// Hull programs, which make control points and constants for the patches that they get, and domain programs,
+// which read them.
 //
-// Both lie in the memory of a group: first the points that the group's patches come with, then those that its program
-// makes, then the constants of each patch. What lies where follows from the client's sizes and from what the program
-// declares, so the places are registers that get their values in the program's entry, when it has been read.
+// Both lie in the memory of a group: first the points that the group's patches come with, then those that its
+// program makes, then the constants of each patch. What lies where follows from the client's sizes and from
+// what the program declares, so the places are registers that get their values in the program's entry, when
+// it has been read.
 //
-// The client may also want the new points and constants in a memory outside the chip, at the same places. There the
-// domain program finds them: always, or when the patches become so many vertices that groups of other parts of the
-// chip shall help. The first word behind the constants counts for that.
+// The client may also want the new points and constants in a memory outside the chip, at the same places.
+// There the domain program finds them: always, or when the patches become so many vertices that groups of
+// other parts of the chip shall help. The first word behind the constants counts for that.
 #include <algorithm>
 
 #include "ilc/il2ir/translator.h"
@@ -49,29 +50,30 @@ Value Translator::ReadPatch(const Source& source) {
   const bool isOwn = isHull && source.file == RegisterFile::OutputControlPoint;
   const Value first = IndexValue(source.index, source.number() + static_cast<int32_t>(source.index.offset));
   const Value element =
-      isConstant ? first
-                 : IndexValue(source.second, source.second.number + static_cast<int32_t>(source.second.offset));
-  Value address = PatchPlace(isConstant      ? PatchArea::Constants
-                          : isHull && !isOwn ? PatchArea::InputPoints
-                                             : PatchArea::OutputPoints);
+      isConstant
+          ? first
+          : IndexValue(source.second, source.second.number + static_cast<int32_t>(source.second.offset));
+  Value address = PatchPlace(isConstant         ? PatchArea::Constants
+                             : isHull && !isOwn ? PatchArea::InputPoints
+                                                : PatchArea::OutputPoints);
   if (!isConstant && (first.reg || Known(first) != 0)) {
     const Value stride = PatchPlace(isHull && !isOwn ? PatchArea::InputStride : PatchArea::OutputStride);
     address = emit.Emit(IrAddInt, {address, Multiply(first.Channel(0), stride)}).Channel(0);
   }
   int32_t offset = 0;
   if (element.reg)
-    address = emit.Emit(IrAddInt, {address, emit.Emit(IrLshlInt, {element.Channel(0), 4}).Channel(0)}).Channel(0);
+    address =
+        emit.Emit(IrAddInt, {address, emit.Emit(IrLshlInt, {element.Channel(0), 4}).Channel(0)}).Channel(0);
   else
     offset = kSlotBytes * Known(element);
   if (offset < 0 || offset >= kSlotBytes * InputUsage::kUnknown)
     Fail(sc::SCERR_BAD_PROGRAM, "a patch has no such element");
 
   const auto indexOf = [](const Value& index) { return index.reg ? InputUsage::kUnknown : Known(index); };
-  const InputUsage::Kind kind = isConstant          ? InputUsage::PatchConstant
+  const InputUsage::Kind kind = isConstant         ? InputUsage::PatchConstant
                                 : isHull && !isOwn ? InputUsage::InputPoint
                                                    : InputUsage::OutputPoint;
-  const int32_t usage =
-      cfg->FindInputUsage({kind, indexOf(first), isConstant ? 0 : indexOf(element)});
+  const int32_t usage = cfg->FindInputUsage({kind, indexOf(first), isConstant ? 0 : indexOf(element)});
   if (isHull) {
     cfg->tessellation.readsOwn |= isOwn || isConstant;
     return LoadFromGroup(address, offset, usage, emit.Temp());
@@ -115,7 +117,8 @@ IRInst* Translator::StoreInGroup(const Value& address, int32_t offset, const Val
   return store;
 }
 
-void Translator::StoreOutside(const Value& address, int32_t offset, const Value& value, SwizzleOrMaskInfo mask) {
+void Translator::StoreOutside(const Value& address, int32_t offset, const Value& value,
+                              SwizzleOrMaskInfo mask) {
   VRegInfo* memory = Register(RegG);
   IRInst* store = emit.Make(IrExportRing, Result(memory, mask), {value});
   SetSource(store, store->AddInput(), address);
@@ -154,7 +157,8 @@ void Translator::StoreHullOutput(const Destination& destination, VRegInfo* value
   const Value place = emit.Emit(IrAddInt, {first, emit.Emit(IrLshlInt, {element.Channel(0), 2}).Channel(0)});
   WriteFactor(place, Value(value).Channel(channel));
   if (tessellation.client.memory == PatchMemory::Either)
-    emit.Emit(IrAddFloat, Result(FactorSum(), ScalarMask[0]), {Value(FactorSum()), Value(value).Channel(channel)});
+    emit.Emit(IrAddFloat, Result(FactorSum(), ScalarMask[0]),
+              {Value(FactorSum()), Value(value).Channel(channel)});
 }
 
 void Translator::WriteFactor(const Value& address, const Value& value) {
@@ -205,7 +209,8 @@ void Translator::JoinPatchLanes() {
   emit.Emit(IrProjection, Result(memory), {Value(Register(RegF_T))});
 }
 
-// The first phase makes control points, one for each lane of a patch. In the others the lanes share the instances.
+// The first phase makes control points, one for each lane of a patch. In the others the lanes share the
+// instances.
 void Translator::BeginPhase(int32_t kind, int32_t instances) {
   TessellationInfo& tessellation = cfg->tessellation;
   const int32_t before = std::exchange(phase_, kind);
@@ -272,7 +277,8 @@ void Translator::FinishHull() {
     AddMemory(load, Register(RegLDS));
     emit.Append(load);
     const Value count = emit.Compute(IrUInt2F, {Value(sum).Channel(0)});
-    const Value isMore = emit.Emit(IrSetGTDx10, {count.Channel(0), PatchPlace(PatchArea::Threshold)}).Channel(0);
+    const Value isMore =
+        emit.Emit(IrSetGTDx10, {count.Channel(0), PatchPlace(PatchArea::Threshold)}).Channel(0);
     control = emit.Emit(IrAndInt, {isMore, kIsOutside}).Channel(0);
     openIf(isMore, RelIntNe);
     CopyOutside();
@@ -321,7 +327,8 @@ void Translator::LayOutPatches() {
   };
   const auto add = [&](const Value& a, const Value& b) { return emit.Emit(IrAddInt, {a, b}).Channel(0); };
   const auto set = [&](PatchArea area, const Value& value) {
-    if (isRead(area)) emit.Emit(IrMovFloat, Result(patchPlaces_[static_cast<size_t>(area)], ScalarMask[0]), {value});
+    if (isRead(area))
+      emit.Emit(IrMovFloat, Result(patchPlaces_[static_cast<size_t>(area)], ScalarMask[0]), {value});
   };
   if (factorSum_) emit.Emit(IrMovFloat, Result(factorSum_, ScalarMask[0]), {0.0f});
   if (cfg->shaderType == ShaderType::Domain) {
@@ -334,9 +341,11 @@ void Translator::LayOutPatches() {
     emit.block = nullptr;
     return;
   }
-  if (tessellation.domain < 0 || tessellation.domain >= 3) Fail(sc::SCERR_BAD_PROGRAM, "there is no such domain");
+  if (tessellation.domain < 0 || tessellation.domain >= 3)
+    Fail(sc::SCERR_BAD_PROGRAM, "there is no such domain");
   const Value patch = Value(Register(RegPD)).Channel(1), patches = load(client.patches),
-              inputStride = load(client.inputStride), inputSize = Multiply(inputStride, tessellation.inputPoints),
+              inputStride = load(client.inputStride),
+              inputSize = Multiply(inputStride, tessellation.inputPoints),
               firstOutput = Multiply(patches, inputSize);
   const int32_t outputStride = kSlotBytes * tessellation.pointSlots,
                 outputSize = outputStride * tessellation.outputPoints,

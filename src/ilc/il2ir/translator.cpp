@@ -266,7 +266,8 @@ void ilc::TranslateProgram(kivil::ProgramReader& program, CFG* cfg) { il2ir::Tra
 
 void ilc::TranslatePair(kivil::ProgramReader& first, kivil::ProgramReader& second, CFG* cfg) {
   constexpr uint32_t kVertex = 0, kGeometry = 2;
-  if (first.version().stage != kVertex || (second.version().stage != kVertex && second.version().stage != kGeometry))
+  if (first.version().stage != kVertex ||
+      (second.version().stage != kVertex && second.version().stage != kGeometry))
     cfg->compiler->Fail(sc::SCERR_BAD_PROGRAM, "such programs can't run as one");
   cfg->shaderType = ShaderType::Vertex;
   il2ir::Translator before(first, cfg), behind(second, cfg);

@@ -98,14 +98,14 @@ class Translator {
   }
   // The load of an input that comes out of those of a triangle's corners.
   const IRInst* FindInterpolated(const Source& source);
-  // Some of a program's inputs are numbers that the chip knows. For a vertex program the channel is that in which the
-  // chip has it, for a geometry program that of the input.
+  // Some of a program's inputs are numbers that the chip knows. For a vertex program the channel is that in
+  // which the chip has it, for a geometry program that of the input.
   void DeclareVertexId(int32_t input, int channel) { vertexIds_[input] = channel; }
   void DeclareSpecialOutput(int32_t number, RegType type, ImportUsage usage);
 
   // ---- vertices that a geometry program makes: geometry.cpp ----
 
-  int32_t stream = 0;  // to which outputs belong that are declared now, and inputs of pixels
+  int32_t stream = 0;         // to which outputs belong that are declared now, and inputs of pixels
   uint32_t pixelStreams = 0;  // a bit for each whose inputs a pixel program declares by themselves
   // Behind another program it makes one vertex of one, which is complete then.
   bool EndsWithVertex();

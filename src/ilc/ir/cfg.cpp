@@ -164,8 +164,9 @@ void CFG::InsertLoad(IRInst* load) {
 
 int32_t CFG::FindInputUsage(const InputUsage& usage) {
   uint32_t i = 0;
-  while (i < inputUsages.size() && (inputUsages[i].kind != usage.kind || inputUsages[i].vertex != usage.vertex ||
-                                    inputUsages[i].element != usage.element))
+  while (i < inputUsages.size() &&
+         (inputUsages[i].kind != usage.kind || inputUsages[i].vertex != usage.vertex ||
+          inputUsages[i].element != usage.element))
     ++i;
   if (i == inputUsages.size()) inputUsages.push_back(usage);
   return static_cast<int32_t>(i) + 1;

@@ -80,8 +80,8 @@ struct GeometryInfo {
 
 // Where the client wants the patches that hull programs make.
 enum class PatchMemory : uint8_t {
-  Group,    // only in the memory of their group
-  Either,   // outside the chip, too, when the tessellator has much to do with them
+  Group,   // only in the memory of their group
+  Either,  // outside the chip, too, when the tessellator has much to do with them
   Outside
 };
 
@@ -94,7 +94,8 @@ struct TessellationClient {
   int32_t buffer = -1;
   Place inputStride;  // bytes of a control point that a hull program gets
   Place patches;      // of a group
-  Place pointStride;  // the same of one that it makes, of all those of a patch, and where the first of them lies
+  Place pointStride;  // the same of one that it makes, of all those of a patch, and where the first of them
+                      // lies
   Place patchSize;
   Place points;
   Place constantSize;  // of a patch, and where they begin

@@ -28,8 +28,8 @@ template <class V>
 void VisitFields(InterfacePayload& p, V&& v) {
   v("x", p.channel[0]), v("y", p.channel[1]), v("z", p.channel[2]), v("w", p.channel[3]);
   v("type", p.type), v("number", p.number), v("slot", p.slot), v("stream", p.stream), v("indexed", p.indexed);
-  v("constant", p.constant), v("corner", p.corner), v("custom", p.custom), v("noPerspective", p.noPerspective), v("centroid", p.centroid),
-      v("atSample", p.atSample);
+  v("constant", p.constant), v("corner", p.corner), v("custom", p.custom),
+      v("noPerspective", p.noPerspective), v("centroid", p.centroid), v("atSample", p.atSample);
 }
 template <class V>
 void VisitFields(InterpolationPayload& p, V&& v) {

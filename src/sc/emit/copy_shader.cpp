@@ -298,7 +298,8 @@ void CopyVSGen::AppendStore(uint32_t components, uint32_t vdata, uint32_t buffer
 void CopyVSGen::GenerateStreamStores(const OutputVector& vector) {
   SCShaderInfoVS::StreamWrite write;
   for (uint32_t i = 0; info_.NextStreamWrite(vector.slot, stream_, i, &write);)
-    AppendStore(ComponentCount(write.mask), vector.reg + FirstComponent(write.mask), write.buffer, 4 * write.offset);
+    AppendStore(ComponentCount(write.mask), vector.reg + FirstComponent(write.mask), write.buffer,
+                4 * write.offset);
 }
 
 // ---- the shader ----

@@ -15,7 +15,8 @@ bool SCShaderInfoVS::HasStreamOutDcl(uint32_t semanticIndex) const {
   return false;
 }
 
-bool SCShaderInfoVS::NextStreamWrite(uint32_t semanticIndex, uint32_t stream, uint32_t& i, StreamWrite* write) const {
+bool SCShaderInfoVS::NextStreamWrite(uint32_t semanticIndex, uint32_t stream, uint32_t& i,
+                                     StreamWrite* write) const {
   const auto belongs = [&](uint32_t n) {
     return n < GetNumStreamDcls() && GetStreamSemanticIndex(n) == semanticIndex && GetStreamId(n) == stream;
   };
@@ -30,8 +31,8 @@ bool SCShaderInfoVS::NextStreamWrite(uint32_t semanticIndex, uint32_t stream, ui
     for (; belongs(i) && (GetStreamSlot(i) & 3) == write->buffer; ++i) {
       const uint32_t more = GetStreamWriteMask(i) & 15;
       const bool follows =
-          GetStreamOffset(i) == write->offset + static_cast<uint32_t>(__builtin_popcount(mask)) && !(more & mask) &&
-          more > mask && isContiguous(mask | more);
+          GetStreamOffset(i) == write->offset + static_cast<uint32_t>(__builtin_popcount(mask)) &&
+          !(more & mask) && more > mask && isContiguous(mask | more);
       if (!follows) break;
       mask |= more;
     }

@@ -345,14 +345,17 @@ TEST(Loops, AreUnrolledAsTheProgramAsks) {
     TestGraph graph(SCCHIP_SABREL);
     ASSERT_EQ(ParseIR(std::string(R"(compute {groupSize (64, 1, 1)}
 B0 ENTRY -> B1
-B1 LOOP_HEADER (B0, B3) -> B2, B4 {while 1, unroll )") + asked + R"(, footer B3, exit B5}
+B1 LOOP_HEADER (B0, B3) -> B2, B4 {while 1, unroll )") +
+                          asked + R"(, footer B3, exit B5}
   IrWhileStart
 B2 -> B3
 B3 LOOP_FOOTER -> B1
 B4 -> B5
 B5 POST_LOOP_FOOTER -> B6
 B6 EXIT
-)", graph.get()), "");
+)",
+                      graph.get()),
+              "");
     BuildSSA(graph.get());
     wave::ShaderDriver driver({});
     CompilerBase& compiler = *graph.compiler.get();

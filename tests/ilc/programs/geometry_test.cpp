@@ -80,7 +80,8 @@ TEST_P(KivilGeometry, VerticesAreMadeInLoops) {
       const Vec4 corner = Vertex(3 * t + n % 3), last = Vertex(3 * t + 2);
       for (uint32_t v = 0; v < line.size(); ++v)
         for (uint32_t c = 0; c < 4; ++c) {
-          EXPECT_EQ(line[v].at(0)[c], corner[c] + static_cast<float>(v)) << "triangle " << t << ", line " << n;
+          EXPECT_EQ(line[v].at(0)[c], corner[c] + static_cast<float>(v))
+              << "triangle " << t << ", line " << n;
           const float parameter = v == 1 && c == 3 ? static_cast<float>(n) : last[c] + last[3 - c];
           EXPECT_EQ(line[v].at(32)[c], parameter) << "triangle " << t << ", line " << n << ", vertex " << v;
         }
@@ -174,11 +175,11 @@ TEST(KivilPrimitives, CompileForQuor) {
 INSTANTIATE_TEST_SUITE_P(Chips, KivilGeometry,
                          testing::Values(Way{wave::Chip::Vessa, false},
                                          Way{wave::Chip::Vessa, true},  // which has no room for them
-                                         Way{wave::Chip::Sabrel, false},
-                                         Way{wave::Chip::Sabrel, true}, Way{wave::Chip::Brimmel, false},
-                                         Way{wave::Chip::Brimmel, true}),
+                                         Way{wave::Chip::Sabrel, false}, Way{wave::Chip::Sabrel, true},
+                                         Way{wave::Chip::Brimmel, false}, Way{wave::Chip::Brimmel, true}),
                          [](const auto& info) {
-                           return wave::nameOf(info.param.chip) + std::string(info.param.isOnChip ? "OnChip" : "");
+                           return wave::nameOf(info.param.chip) +
+                                  std::string(info.param.isOnChip ? "OnChip" : "");
                          });
 
 }  // namespace

@@ -150,7 +150,8 @@ mov o1, v2
   });
 }
 
-// Input 0 at the centroid, at an offset from the pixel's centre, and where a sample lies; and places on a point.
+// Input 0 at the centroid, at an offset from the pixel's centre, and where a sample lies; and places on a
+// point.
 TEST_P(KivilGraphics, InputsAtOtherPlaces) {
   const std::vector<Floats> targets = Draw(client_, R"(dcl_literal l1, 0x3E800000, 0xBEC00000, 0, 0
 eval_centroid r0, v0
@@ -161,11 +162,14 @@ eval_centroid r3, v1
 mov o1.xy, r2
 add o1.zw, vPrimCoord0.xxxy, r3.zzzw
 )");
-  Compare(targets[0], [&](const Pixel& p, int c) { return p.Input(0, c, 0.25f, 0.75f) + p.Input(2, c ^ 1, 0.75f, 0.125f); });
+  Compare(targets[0], [&](const Pixel& p, int c) {
+    return p.Input(0, c, 0.25f, 0.75f) + p.Input(2, c ^ 1, 0.75f, 0.125f);
+  });
   Compare(targets[1], [&](const Pixel& p, int c) {
     const auto channel = static_cast<size_t>(c);
     if (c < 2) return kCorners[0][4 + channel] - kCorners[0][channel];
-    const float place = c == 2 ? (static_cast<float>(p.x) + 0.5f) / kWidth : (static_cast<float>(p.y) + 0.5f) / kHeight;
+    const float place =
+        c == 2 ? (static_cast<float>(p.x) + 0.5f) / kWidth : (static_cast<float>(p.y) + 0.5f) / kHeight;
     return place + kCorners[1][channel];
   });
 }
@@ -189,7 +193,9 @@ end
     shader.bindInput(1, kCorners[0].data());
     shader.bindTarget(0, target.data());
     shader.run({kWidth, kHeight});
-    Compare(target, [&](const Pixel& p, int c) { return stream == 0 ? p.Input(0, c) : kCorners[0][static_cast<size_t>(c)]; });
+    Compare(target, [&](const Pixel& p, int c) {
+      return stream == 0 ? p.Input(0, c) : kCorners[0][static_cast<size_t>(c)];
+    });
   }
 }
 
@@ -300,8 +306,9 @@ end
   EXPECT_EQ(positions, inputs);
   for (uint32_t i = 0; i < written.size(); ++i) {
     const uint32_t vertex = i / 6, place = i % 6;
-    const float expected = vertex >= kVertices ? -1 : place < 2 ? 2 * inputs[4 * vertex + 1 + place]
-                                                                : inputs[4 * vertex + place - 2];
+    const float expected = vertex >= kVertices ? -1
+                           : place < 2         ? 2 * inputs[4 * vertex + 1 + place]
+                                               : inputs[4 * vertex + place - 2];
     EXPECT_EQ(written[i], expected) << i;
   }
 }
@@ -331,7 +338,8 @@ end
                       client);
   constexpr uint32_t kRing = 44;
   std::vector<uint32_t> ring(1024);
-  for (wave::Shader* shader : {&vertices, &pixels}) shader->bindInternal(kRing, {ring.data(), 4 * ring.size()});
+  for (wave::Shader* shader : {&vertices, &pixels})
+    shader->bindInternal(kRing, {ring.data(), 4 * ring.size()});
   Floats places(12), target(4 * kWidth * kHeight);
   vertices.bindVertices(0, kCorners[0].data());
   vertices.bindExport(32, places.data());
@@ -340,7 +348,9 @@ end
   pixels.bindInput(0, corners);
   pixels.bindTarget(0, target.data());
   pixels.run({kWidth, kHeight});
-  Compare(target, [](const Pixel& p, int c) { return p.Input(0, c) + kCorners[0][c % 2 == 0 ? 1 : 2] + kCorners[0][3]; });
+  Compare(target, [](const Pixel& p, int c) {
+    return p.Input(0, c) + kCorners[0][c % 2 == 0 ? 1 : 2] + kCorners[0][3];
+  });
 }
 
 // The second program's inputs are the first one's outputs.
@@ -360,11 +370,12 @@ end
 dcl_output_position o0
 dcl_output_generic o1
 )";
-  const std::string seconds[] = {"il_vs_2_0\ndcl_input_generic v0\ndcl_input_generic v3\n" + body +
-                                     "mul r1, v3, l0.x\nmov o0, v0\nadd o1, r1, v0\nend\n",
-                                 "il_gs_2_0\ndcl_input_primitive_point\ndcl_output_topology_point_list\n"
-                                 "dcl_max_output_vertex_count(1)\n" + body +
-                                     "mul r1, v[0][3], l0.x\nmov o0, v[0][0]\nadd o1, r1, v[0][0]\nemit\nend\n"};
+  const std::string seconds[] = {
+      "il_vs_2_0\ndcl_input_generic v0\ndcl_input_generic v3\n" + body +
+          "mul r1, v3, l0.x\nmov o0, v0\nadd o1, r1, v0\nend\n",
+      "il_gs_2_0\ndcl_input_primitive_point\ndcl_output_topology_point_list\n"
+      "dcl_max_output_vertex_count(1)\n" +
+          body + "mul r1, v[0][3], l0.x\nmov o0, v[0][0]\nadd o1, r1, v[0][0]\nemit\nend\n"};
   for (const std::string& second : seconds) {
     wave::ShaderClient client = client_;
     client.second = second;
@@ -417,7 +428,8 @@ end
     const uint32_t own = i / 4 % 3;
     EXPECT_EQ(positions[i], inputs[own][i]);
     for (uint32_t n = 0; n < 3; ++n)
-      EXPECT_EQ(parameters[n][i], n == own && i % 4 != 0 ? inputs[own][i - 1] : 0) << "output " << n + 1 << ", " << i;
+      EXPECT_EQ(parameters[n][i], n == own && i % 4 != 0 ? inputs[own][i - 1] : 0)
+          << "output " << n + 1 << ", " << i;
   }
 }
 

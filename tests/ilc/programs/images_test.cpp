@@ -256,8 +256,9 @@ TEST(KivilDescriptors, FollowTheClient) {
   for (const char* const type : {"1d", "2d", "3d"}) {
     const AnyShader shader(std::string("il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\n"
                                        "dcl_literal l0, 0, 0, 0, 0\ndcl_resource_id(1)_type(") +
-                               type + ")_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)\n"
-                                      "load_id(1) r1, l0\nuav_raw_store_id(0) mem.x, l0.x, r1\nend\n",
+                               type +
+                               ")_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)\n"
+                               "load_id(1) r1, l0\nuav_raw_store_id(0) mem.x, l0.x, r1\nend\n",
                            client);
     EXPECT_EQ(shader.disassembly().find("r128") == std::string::npos, std::string(type) == "3d") << type;
   }

@@ -52,7 +52,8 @@ ishl r5.x, r0.x, l0.y
                           client);
       shader.bind(IMM_UAV, 0, results.data(), results.size() * sizeof(uint32_t));
       shader.run({64});
-      for (uint32_t i = 0; i < 64; ++i) EXPECT_EQ(results[i], isLoop ? kLoops * (i + 1) : ResultOfIfs(i, kIfs)) << i;
+      for (uint32_t i = 0; i < 64; ++i)
+        EXPECT_EQ(results[i], isLoop ? kLoops * (i + 1) : ResultOfIfs(i, kIfs)) << i;
     }
   }
 }

@@ -342,8 +342,10 @@ TEST(KivilConstants, AreThoseOfTheClient) {
   } programs[] = {
       {"one register", "mov r9, c2.wzyx\n", {42, 32, 22, 12}},
       {"two registers", "iadd r9, c2, c1.xxxx\n", {23, 33, 43, 53}},
-      {"booleans", "ifnz b3\nmov r9.x, l0.y\nendif\nifnz b4\nmov r9.y, l0.y\nendif\n"
-                   "ifnz b31\nmov r9.z, l0.y\nendif\n", {1, 0, 1, 0}},
+      {"booleans",
+       "ifnz b3\nmov r9.x, l0.y\nendif\nifnz b4\nmov r9.y, l0.y\nendif\n"
+       "ifnz b31\nmov r9.z, l0.y\nendif\n",
+       {1, 0, 1, 0}},
       {"a loop", "loop i1\niadd r9, r9, c[aL+1]\nendloop\n", {36, 66, 96, 126}},
   };
   for (wave::Chip chip : {wave::Chip::Vessa, wave::Chip::Brimmel}) {

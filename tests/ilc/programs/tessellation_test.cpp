@@ -27,7 +27,8 @@ add o1.xyw, v0.wzyx, v0
 end
 )";
 
-// Of three points it makes four, and of these the factors. The lanes of a patch share the instances of a phase.
+// Of three points it makes four, and of these the factors. The lanes of a patch share the instances of a
+// phase.
 const char kHull[] = R"(il_hs_2_0
 dcl_num_icp3
 dcl_num_ocp4
@@ -99,8 +100,12 @@ TEST_P(KivilTessellation, PatchesArePassedOn) {
       const bool isOutside = way.stageFlags == kOutside || (way.stageFlags == kEither && threshold < 100);
       EXPECT_EQ(pipeline.control, isOutside ? 1u << 31 : 0u);
 
-      const auto vertex = [&](uint32_t patch, uint32_t v, uint32_t c) { return vertices[12 * patch + 4 * v + c]; };
-      const auto first = [&](uint32_t patch, uint32_t point, uint32_t c) { return vertex(patch, point % 3, c); };
+      const auto vertex = [&](uint32_t patch, uint32_t v, uint32_t c) {
+        return vertices[12 * patch + 4 * v + c];
+      };
+      const auto first = [&](uint32_t patch, uint32_t point, uint32_t c) {
+        return vertex(patch, point % 3, c);
+      };
       const auto second = [&](uint32_t patch, uint32_t c) {
         const uint32_t from = c == 2 ? 0 : c;
         return vertex(patch, 2, from) + vertex(patch, 2, 3 - from) + vertex(patch, 1, c);
@@ -131,7 +136,8 @@ TEST(KivilTessellations, CompileForQuor) {
     client.instructionSet = E_SC_INSTRUCTION_SET_QUOR;
     client.adjust = [flags](SCClientCompileState& state) { state.stageFlags |= flags; };
     wave::TessellationPipeline pipeline(kVertices, kHull, kDomain, client);
-    for (const wave::Shader* shader : {&pipeline.vertexShader(), &pipeline.hullShader(), &pipeline.domainShader()}) {
+    for (const wave::Shader* shader :
+         {&pipeline.vertexShader(), &pipeline.hullShader(), &pipeline.domainShader()}) {
       const std::string code = shader->disassembly();
       EXPECT_NE(code.find("s_endpgm"), std::string::npos);
       EXPECT_EQ(code.find("rror"), std::string::npos) << code;
@@ -142,7 +148,8 @@ TEST(KivilTessellations, CompileForQuor) {
 std::vector<Way> Ways() {
   std::vector<Way> ways;
   for (const wave::Chip chip : {wave::Chip::Vessa, wave::Chip::Sabrel, wave::Chip::Brimmel})
-    for (const auto& [name, flags] : {std::pair{"Group", 0u}, std::pair{"Either", kEither}, std::pair{"Outside", kOutside}})
+    for (const auto& [name, flags] :
+         {std::pair{"Group", 0u}, std::pair{"Either", kEither}, std::pair{"Outside", kOutside}})
       ways.push_back({chip, name, flags});
   return ways;
 }

@@ -4,8 +4,8 @@
 
 namespace ilc {
 
-// What a client does with the vertices that a geometry program makes: some streams are drawn, and of some the client
-// has outputs written to buffers. What nobody wants is neither stored nor sent.
+// What a client does with the vertices that a geometry program makes: some streams are drawn, and of some the
+// client has outputs written to buffers. What nobody wants is neither stored nor sent.
 class Streams {
  public:
   static constexpr int32_t kCount = 4;
@@ -14,8 +14,9 @@ class Streams {
     bool writesBuffers;
     const SCStreamDcl* writes;  // whose outputs go to buffers
     uint32_t writeCount;
-    uint32_t drawing;  // 0 nothing, 2 several streams, else one; it counts when the client writes buffers, too
-    uint32_t drawn;    // that stream, or a bit for each
+    uint32_t
+        drawing;     // 0 nothing, 2 several streams, else one; it counts when the client writes buffers, too
+    uint32_t drawn;  // that stream, or a bit for each
   };
   Streams(const CFG* cfg, const Client& client);
 
@@ -28,7 +29,7 @@ class Streams {
 
  private:
   const bool drawsSeveral_;
-  uint32_t drawn_ = 0;            // a bit for each stream
+  uint32_t drawn_ = 0;           // a bit for each stream
   uint32_t slots_[kCount] = {};  // a bit for each output
 };
 
