@@ -5,6 +5,7 @@
 
 #include "assembly.h"
 #include "descriptors.h"
+#include "half.h"
 #include "runtime_shader.h"
 #include "wave_state.h"
 
@@ -32,6 +33,19 @@ Place placeOf(uint32_t lane, uint32_t quadsInRow) {
 }
 
 constexpr float oneByDepth = 0.25f;
+
+// Between numbers, or, where these have 16 bits, between both halves.
+float difference(float a, float b, bool areHalves) {
+  if (!areHalves) return a - b;
+  uint32_t result = 0;
+  for (unsigned shift : {0, 16}) {
+    const auto half = [shift](float both) {
+      return toDouble(Half{static_cast<uint16_t>(loadAs<uint32_t>(&both) >> shift)});
+    };
+    result |= uint32_t{toHalf(half(a) - half(b), Rounding::NearestEven, true).bits} << shift;
+  }
+  return loadAs<float>(&result);
+}
 
 // What the hardware delivers for a pixel, in the order of its bits in SPI_PS_INPUT_ADDR.
 constexpr unsigned kPixelRegisters[] = {2, 2, 2, 3, 2, 2, 2, 1, 1, 1, 1, 1, 1, 1, 1, 1};
@@ -64,7 +78,8 @@ uint64_t ShaderDriver::runPixels(const std::vector<uint32_t>& size) {
     for (uint32_t c = 0; c < 4; ++c) {
       const float* first = corners->second + c;
       if (!(input.mask >> c & 1)) continue;
-      triangle.parameters.at(4 * input.reg + c) = {first[0], first[4] - first[0], first[8] - first[0]};
+      triangle.parameters.at(4 * input.reg + c) = {first[0], difference(first[4], first[0], input.d16),
+                                                   difference(first[8], first[0], input.d16)};
     }
   }
 

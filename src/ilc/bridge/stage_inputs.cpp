@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "sc/target/target_info.h"
+
 namespace ilc {
 
 using namespace sc;
@@ -146,12 +148,16 @@ void StageInputs::LookAtPixelInput(const IRInst* load) {
   pixelInputs_[static_cast<uint32_t>(PlaceOf(what))].channels |= parameters;
 }
 
+// Two inputs of 16 bits may have one together. In memory each has its own.
+bool StageInputs::HaveOnePlace(const InterfacePayload& a, const InterfacePayload& b) const {
+  if (a.type != b.type) return false;
+  return a.number == b.number || (a.paired && b.paired && a.number == (b.number ^ 1) && !info_->OffchipPC());
+}
+
 // Loads of the same input, maybe taken in other ways, share its place.
 int32_t StageInputs::PlaceOf(const InterfacePayload& what) {
   uint32_t place = 0;
-  while (place < pixelInputs_.size() &&
-         (pixelInputs_[place].what->type != what.type || pixelInputs_[place].what->number != what.number))
-    ++place;
+  while (place < pixelInputs_.size() && !HaveOnePlace(*pixelInputs_[place].what, what)) ++place;
   if (place == pixelInputs_.size()) pixelInputs_.push_back({&what, 0});
   if (place >= kMostInputs) il_->compiler->Fail(SCERR_BAD_PROGRAM, "there are too many inputs");
   return static_cast<int32_t>(place);
@@ -167,7 +173,9 @@ void StageInputs::DeclarePixelInputs(SCShaderInfoPS* info) {
       const ComponentSemantic& semantic = what.channel[first];
       _SC_PD_SHADERDCL dcl = {};
       dcl.usage = UsageOf(semantic);
-      dcl.usageIndex = semantic.usageIndex;
+      dcl.d16 = what.half;
+      dcl.pair = what.paired && !info->OffchipPC();
+      dcl.usageIndex = dcl.pair ? semantic.usageIndex & ~1u : semantic.usageIndex;
       for (int c = first; c < 4; ++c)
         if (parameters >> c & 1 && what.channel[c].usage == semantic.usage &&
             what.channel[c].usageIndex == semantic.usageIndex)
@@ -320,9 +328,7 @@ SCInst* StageInputs::ParameterOf(const IRInst* load, int channel) const {
   const InterfacePayload& what = load->Data<InterfacePayload>();
   const bool isOnPoint = what.channel[channel].usage == UsagePrimitiveCoord;
   uint32_t place = 0;
-  while (place < pixelInputs_.size() && (isOnPoint || pixelInputs_[place].what->type != what.type ||
-                                         pixelInputs_[place].what->number != what.number))
-    ++place;
+  while (place < pixelInputs_.size() && (isOnPoint || !HaveOnePlace(*pixelInputs_[place].what, what))) ++place;
   if (isOnPoint) channel = 2 + (channel & 1);  // the last two have them
   return parameters_[4 * place + static_cast<uint32_t>(channel)];
 }
@@ -334,7 +340,7 @@ SCSource StageInputs::LoadCorner(const IRInst* load, int channel, uint32_t corne
   access->offset = kSlotBytes * load->Data<InterfacePayload>().channel[channel].usageIndex +
                    4 * static_cast<uint32_t>(channel);
   access->glc = access->slc = true;
-  return value;
+  return load->Data<InterfacePayload>().half ? b.vop(op::v_cvt_f32_f16, value) : value;
 }
 
 SCSource StageInputs::ReadAt(const IRInst* load, int channel, const SCSource& x, const SCSource& y,
@@ -343,11 +349,29 @@ SCSource StageInputs::ReadAt(const IRInst* load, int channel, const SCSource& x,
     const SCSource first = LoadCorner(load, channel, 0, b), second = LoadCorner(load, channel, 1, b),
                    third = LoadCorner(load, channel, 2, b);
     const SCSource across = b.vop(op::v_mad_f32, b.vop(op::v_sub_f32, second, first), x, first);
-    return b.vop(op::v_mad_f32, b.vop(op::v_sub_f32, third, first), y, across);
+    const SCSource value = b.vop(op::v_mad_f32, b.vop(op::v_sub_f32, third, first), y, across);
+    return load->Data<InterfacePayload>().half ? SCSource(b.vop(op::v_cvt_f16_f32, value)) : value;
   }
   const SCInst* parameter = ParameterOf(load, channel);
+  if (load->Data<InterfacePayload>().half) return ReadHalfAt(load, parameter, x, y, b);
   SCInst* first = b.vop(op::v_interp_p1_f32, parameter, x, m0_);
   return b.vop(op::v_interp_p2_f32, parameter, y, m0_, first);
+}
+
+SCSource StageInputs::ReadHalfAt(const IRInst* load, const SCInst* parameter, const SCSource& x, const SCSource& y,
+                                 SCBuilder& b) const {
+  if (!il_->compiler->target->HasHwOpcode(op::v_interp_p2_f16))
+    il_->compiler->Fail(SCERR_UNSUPPORTED_INSTRUCTION, "the chip has no inputs of 16 bits");
+  const auto in = [&](SCInst* inst) {
+    inst->AsSCInstVectorAlu()->interpMode = load->Data<InterfacePayload>().highHalf;
+    return inst;
+  };
+  constexpr uint32_t kFirst = 2;
+  SCInst* first = info_->client().stageFlags & SCCLIENT_HALF_LDS
+                      ? b.vop(op::v_interp_p1lv_f16, parameter, x,
+                              b.vop(op::v_interp_mov_f32, parameter, kFirst, m0_), m0_)
+                      : b.vop(op::v_interp_p1ll_f16, parameter, x, m0_);
+  return in(b.vop(op::v_interp_p2_f16, parameter, y, in(first), m0_));
 }
 
 SCSource StageInputs::Interpolate(const IRInst* load, int channel, SCBuilder& b) const {
@@ -357,7 +381,8 @@ SCSource StageInputs::Interpolate(const IRInst* load, int channel, SCBuilder& b)
     return LoadCorner(load, channel, static_cast<uint32_t>(load->Data<InterfacePayload>().corner), b);
   if (kind == kParameter) {
     const uint32_t corner = kCorners[load->Data<InterfacePayload>().corner];
-    return b.vop(op::v_interp_mov_f32, ParameterOf(load, channel), corner, m0_);
+    SCInst* value = b.vop(op::v_interp_mov_f32, ParameterOf(load, channel), corner, m0_);
+    return load->Data<InterfacePayload>().highHalf ? b.vop(op::v_lshr_b32, value, 16) : value;
   }
   return ReadAt(load, channel, registers_[kind][0], registers_[kind][1], b);
 }

@@ -60,6 +60,9 @@ class StageInputs {
   sc::SCInst* SystemInput(sc::SCBuilder& start, sc::SCRegType kind, int32_t number);
   void PreferCentre(int centroid, int centre, sc::SCInst* primitive, sc::SCBuilder& start);
   int32_t PlaceOf(const InterfacePayload& what);
+  bool HaveOnePlace(const InterfacePayload& a, const InterfacePayload& b) const;
+  sc::SCSource ReadHalfAt(const IRInst* load, const sc::SCInst* parameter, const sc::SCSource& x,
+                          const sc::SCSource& y, sc::SCBuilder& b) const;
   void DeclarePixelInputs(sc::SCShaderInfoPS* info);
   sc::SCSource LoadCorner(const IRInst* load, int channel, uint32_t corner, sc::SCBuilder& b) const;
   sc::SCInst* ParameterOf(const IRInst* load, int channel) const;

@@ -178,15 +178,37 @@ class ExportWriter {
     info->parameterExports = 1;
   }
 
+  // Outputs of 16 bits. Where two share a place, each channel has that of the second in its upper half.
+  Values4 HalvesOf(const IRInst* low, bool isPaired) {
+    constexpr uint32_t kOne = 0x3C00;
+    const IRInst* high = nullptr;
+    for (const IRInst* inst : t_.exports)
+      if (isPaired && IsParameter(inst) && inst->destNumber == low->destNumber + 1) high = inst;
+    Values4 values;
+    for (int c = 0; c < 4; ++c) {
+      const auto half = [&](const IRInst* inst) {
+        return inst->mask[c] == kWritten ? t_.Read(inst, 1, c) : SCSource(c == 3 ? kOne : 0);
+      };
+      SCInst* value = t_.b.vop(op::v_and_b32, 0xFFFF, half(low));
+      if (high) value = t_.b.vop(op::v_or_b32, value, t_.b.vop(op::v_lshl_b32, half(high), 16));
+      values.Set(c, value);
+    }
+    return values;
+  }
+
   void WriteParameters(SCShaderInfoVS* info) {
     if (info->IsVertexShader() && info->OffchipPC()) return StoreParameters(info);
     for (const IRInst* inst : t_.exports) {
       if (!IsParameter(inst) || FindFirstWrittenChannel(inst->mask) < 0) continue;
+      const InterfacePayload& what = inst->Data<InterfacePayload>();
+      const bool isPaired = what.paired && t_.target.HasHwOpcode(op::v_interp_p2_f16);
+      if (isPaired && what.highHalf) continue;
       constexpr uint32_t kMostParameters = 32;  // that the client's record holds
       const uint32_t place = info->parameterExports++;
       if (place >= kMostParameters) t_.compiler->Fail(SCERR_BAD_PROGRAM, "there are too many outputs");
-      Declare(info, inst, place);
-      Write(SCEXP_PARAM, static_cast<int32_t>(place), WithDefaults(ValuesOf(inst)));
+      Declare(info, inst, place, isPaired);
+      Write(SCEXP_PARAM, static_cast<int32_t>(place),
+            what.half ? HalvesOf(inst, isPaired) : WithDefaults(ValuesOf(inst)));
     }
     if (info->parameterExports != 0) return;
     Values4 ones;
@@ -196,7 +218,7 @@ class ExportWriter {
   }
 
   // Channels that mean the same are declared together.
-  static void Declare(SCShaderInfoVS* info, const IRInst* inst, uint32_t place) {
+  void Declare(SCShaderInfoVS* info, const IRInst* inst, uint32_t place, bool isPaired = false) {
     const ComponentSemantic* channels = inst->Data<InterfacePayload>().channel;
     uint32_t left = 0;
     for (int c = 0; c < 4; ++c) left |= (inst->mask[c] == kWritten) << c;
@@ -204,13 +226,15 @@ class ExportWriter {
       const ComponentSemantic& semantic = channels[__builtin_ctz(left)];
       _SC_PD_SHADERDCL dcl = {};
       dcl.usage = UsageOf(semantic);
-      dcl.usageIndex = semantic.usageIndex;
+      dcl.usageIndex = isPaired ? semantic.usageIndex & ~1u : semantic.usageIndex;
       for (int c = 0; c < 4; ++c)
         if (left >> c & 1 && channels[c].usage == semantic.usage &&
             channels[c].usageIndex == semantic.usageIndex)
           dcl.mask |= 1u << c;
       left &= ~dcl.mask;
       dcl.valid = true;
+      dcl.d16 = inst->Data<InterfacePayload>().half;
+      dcl.pair = isPaired;
       info->SetInterpUsage(place, dcl);
     }
   }

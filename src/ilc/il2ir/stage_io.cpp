@@ -247,6 +247,7 @@ void DeclareInput(Translator& t, const Statement& statement) {
   how.centroid = mode == Centroid || mode == NoPerspectiveCentroid;
   how.noPerspective = mode == NoPerspective || mode == NoPerspectiveCentroid || mode == NoPerspectiveSample;
   how.atSample = mode == Sample || mode == NoPerspectiveSample;
+  if (usage != 0 && statement.field(24, 1)) t.DeclareHalfInput(row->type, number, !statement.field(25, 1));
 }
 
 // Each channel says whether it is there. The register tells what it means.
@@ -390,13 +391,28 @@ void DeclareOutput(Translator& t, const Statement& statement) {
     return t.DeclareSpecialOutput(number, usage == UsagePosition ? RegEP : RegES, usage);
   const bool isOlder = statement.opcode == il_dclvout;
   const uint32_t index = isOlder ? statement.field(21, 8) : static_cast<uint32_t>(number);
-  for (ComponentSemantic& channel : t.FindOutput(RegPIVO, number).channel) {
+  Translator::Output& output = t.FindOutput(RegPIVO, number);
+  for (ComponentSemantic& channel : output.channel) {
     channel.usage = usage;
     channel.usageIndex = static_cast<uint16_t>(index);
   }
+  output.half = !isOlder && statement.field(21, 1);
+  output.mayShare = output.half && !statement.field(22, 1);
 }
 
 }  // namespace
+
+void Translator::DeclareHalfInput(RegType type, int32_t input, bool mayShare) {
+  const auto payloadOf = [&](int32_t number) -> InterfacePayload& {
+    return FindInput(type, number)->Data<InterfacePayload>();
+  };
+  payloadOf(input).half = true;
+  if (!mayShare) return;
+  sharedInputs_.insert({type, input});
+  if (sharedInputs_.count({type, input ^ 1}) == 0) return;
+  payloadOf(input).paired = payloadOf(input ^ 1).paired = true;
+  payloadOf(input | 1).highHalf = true;
+}
 
 void Translator::DeclareSpecialOutput(int32_t number, RegType type, ImportUsage usage) {
   specialOutputs_[number] = type;
@@ -419,6 +435,12 @@ void Translator::AppendExport(const Output& output) {
   how.type = output.type;
   how.number = output.number;
   how.slot = output.type == RegPIVO ? output.number : output.slot;
+  how.half = output.half;
+  how.paired = output.mayShare && std::any_of(outputs_.begin(), outputs_.end(), [&](const Output& other) {
+                 return other.mayShare && other.type == output.type && other.number == (output.number ^ 1) &&
+                        FindFirstWrittenChannel(other.written) >= 0;
+               });
+  how.highHalf = how.paired && output.number & 1;
   cfg->exit->Append(inst);
   SpecialExports& exports = cfg->exports;
   if (output.type == RegEP) exports.position = inst;

@@ -2,6 +2,7 @@
 #include <array>
 #include <deque>
 #include <map>
+#include <set>
 #include <unordered_map>
 #include <vector>
 
@@ -83,6 +84,7 @@ class Translator {
     VRegInfo* value;
     SwizzleOrMaskInfo written = kWriteNone;
     ComponentSemantic channel[4];
+    bool half = false, mayShare = false;  // see InterfacePayload
   };
   const std::deque<Output>& outputs() const { return outputs_; }
   Output& FindOutput(RegType type, int32_t number);
@@ -101,6 +103,8 @@ class Translator {
   // Some of a program's inputs are numbers that the chip knows. For a vertex program the channel is that in
   // which the chip has it, for a geometry program that of the input.
   void DeclareVertexId(int32_t input, int channel) { vertexIds_[input] = channel; }
+  // Two of them that have 16 bits and follow each other share a place.
+  void DeclareHalfInput(RegType type, int32_t input, bool mayShare);
   void DeclareSpecialOutput(int32_t number, RegType type, ImportUsage usage);
 
   // ---- vertices that a geometry program makes: geometry.cpp ----
@@ -185,6 +189,7 @@ class Translator {
   std::map<std::pair<RegType, int32_t>, IRInst*> inputs_;
   std::map<std::pair<RegType, int32_t>, uint32_t> positions_;
   std::unordered_map<int32_t, int> vertexIds_;
+  std::set<std::pair<RegType, int32_t>> sharedInputs_;  // that may share a place
   std::deque<Output> outputs_;
   std::unordered_map<int32_t, RegType> specialOutputs_;  // the rasterizer's, by the program's numbers
   // Places that depend on the sizes of patches.

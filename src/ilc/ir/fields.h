@@ -30,6 +30,7 @@ void VisitFields(InterfacePayload& p, V&& v) {
   v("type", p.type), v("number", p.number), v("slot", p.slot), v("stream", p.stream), v("indexed", p.indexed);
   v("constant", p.constant), v("corner", p.corner), v("custom", p.custom),
       v("noPerspective", p.noPerspective), v("centroid", p.centroid), v("atSample", p.atSample);
+  v("half", p.half), v("paired", p.paired), v("highHalf", p.highHalf);
 }
 template <class V>
 void VisitFields(InterpolationPayload& p, V&& v) {

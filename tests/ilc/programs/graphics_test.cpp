@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "support/bytes.h"
 #include "wave/runtime_shader.h"
 
 namespace ilc {
@@ -434,6 +435,72 @@ end
 }
 
 // ---- Quor ----
+
+// Inputs and outputs of 16 bits. Brimmel has those that follow each other in one place.
+TEST(KivilHalves, ShareAPlace) {
+  const wave::ShaderClient client{wave::Chip::Brimmel};
+  // 1, 2 and 4 in the first, and 8, 8.5 and 9 in the second.
+  const auto bits = [](uint32_t value) { return kcl::loadAs<float>(&value); };
+  Floats corners[2];
+  for (const uint32_t both : {0x48003C00u, 0x48404000u, 0x48804400u})
+    corners[0].insert(corners[0].end(), 4, bits(both));
+  for (const uint32_t half : {0x3C00u, 0x4000u, 0x4400u}) corners[1].insert(corners[1].end(), 4, bits(half));
+  wave::Shader pixels(R"(il_ps_2_0
+dcl_input_generic_d16_interp(linear) v0
+dcl_input_generic_d16_interp(linear) v1
+dcl_input_generic_d16_interp(constant) v2
+dcl_output_generic o0
+f162f r0, v0
+f162f r1, v1
+f162f r2, v2
+mov o0.x, r0
+mov o0.y, r1
+mov o0.zw, r2
+end
+)", client);
+  EXPECT_EQ(pixels.pixelRecord.inputCount, 2u);
+  EXPECT_TRUE(pixels.pixelRecord.inputs[0].d16 && pixels.pixelRecord.inputs[0].pair);
+  EXPECT_TRUE(pixels.pixelRecord.inputs[1].d16 && !pixels.pixelRecord.inputs[1].pair);
+  pixels.bindInput(0, corners[0].data());
+  pixels.bindInput(2, corners[1].data());
+  Floats target(4 * kWidth * kHeight);
+  pixels.bindTarget(0, target.data());
+  pixels.run({kWidth, kHeight});
+  for (uint32_t y = 0; y < kHeight; ++y)
+    for (uint32_t x = 0; x < kWidth; ++x) {
+      const float across = (static_cast<float>(x) + 0.5f) / kWidth, down = (static_cast<float>(y) + 0.5f) / kHeight;
+      const float* at = &target[4 * (y * kWidth + x)];
+      EXPECT_NEAR(at[0], 1 + across + 3 * down, 4e-3);
+      EXPECT_NEAR(at[1], 8 + across / 2 + down, 8e-3);
+      EXPECT_EQ(at[2], 1);
+    }
+
+  wave::Shader vertices(R"(il_vs_2_0
+dcl_input_generic v0
+dcl_output_position o0
+dcl_output_generic_d16 o2
+dcl_output_generic_d16 o3
+dcl_output_generic_d16_nopack o4
+mov o0, v0
+f2f16 o2, v0
+f2f16 o3.xy, v0.yxzw
+f2f16 o4, v0
+end
+)", client);
+  const Floats input = {1, 2, 4, 8};
+  Floats outputs[2] = {Floats(4), Floats(4)};
+  vertices.bindVertices(0, input.data());
+  for (uint32_t i = 0; i < 2; ++i) vertices.bindExport(32 + i, outputs[i].data());
+  vertices.run({1});
+  const auto bitsOf = [](const Floats& values) {
+    std::vector<uint32_t> result(4);
+    std::memcpy(result.data(), values.data(), 16);
+    return result;
+  };
+  EXPECT_EQ(bitsOf(outputs[0]), (std::vector<uint32_t>{0x40003C00, 0x3C004000, 0x4400, 0x3C004800}));
+  EXPECT_EQ(bitsOf(outputs[1]), (std::vector<uint32_t>{0x3C00, 0x4000, 0x4400, 0x4800}));
+  EXPECT_EQ(vertices.vertexRecord.outputCount, 2u);
+}
 
 // No executor runs its code, but the library can list it.
 TEST(KivilShaders, CompileForQuor) {
