@@ -328,7 +328,8 @@ SCInst* StageInputs::ParameterOf(const IRInst* load, int channel) const {
   const InterfacePayload& what = load->Data<InterfacePayload>();
   const bool isOnPoint = what.channel[channel].usage == UsagePrimitiveCoord;
   uint32_t place = 0;
-  while (place < pixelInputs_.size() && (isOnPoint || !HaveOnePlace(*pixelInputs_[place].what, what))) ++place;
+  while (place < pixelInputs_.size() && (isOnPoint || !HaveOnePlace(*pixelInputs_[place].what, what)))
+    ++place;
   if (isOnPoint) channel = 2 + (channel & 1);  // the last two have them
   return parameters_[4 * place + static_cast<uint32_t>(channel)];
 }
@@ -358,8 +359,8 @@ SCSource StageInputs::ReadAt(const IRInst* load, int channel, const SCSource& x,
   return b.vop(op::v_interp_p2_f32, parameter, y, m0_, first);
 }
 
-SCSource StageInputs::ReadHalfAt(const IRInst* load, const SCInst* parameter, const SCSource& x, const SCSource& y,
-                                 SCBuilder& b) const {
+SCSource StageInputs::ReadHalfAt(const IRInst* load, const SCInst* parameter, const SCSource& x,
+                                 const SCSource& y, SCBuilder& b) const {
   if (!il_->compiler->target->HasHwOpcode(op::v_interp_p2_f16))
     il_->compiler->Fail(SCERR_UNSUPPORTED_INSTRUCTION, "the chip has no inputs of 16 bits");
   const auto in = [&](SCInst* inst) {

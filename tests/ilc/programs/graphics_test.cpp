@@ -457,7 +457,8 @@ mov o0.x, r0
 mov o0.y, r1
 mov o0.zw, r2
 end
-)", client);
+)",
+                      client);
   EXPECT_EQ(pixels.pixelRecord.inputCount, 2u);
   EXPECT_TRUE(pixels.pixelRecord.inputs[0].d16 && pixels.pixelRecord.inputs[0].pair);
   EXPECT_TRUE(pixels.pixelRecord.inputs[1].d16 && !pixels.pixelRecord.inputs[1].pair);
@@ -468,7 +469,8 @@ end
   pixels.run({kWidth, kHeight});
   for (uint32_t y = 0; y < kHeight; ++y)
     for (uint32_t x = 0; x < kWidth; ++x) {
-      const float across = (static_cast<float>(x) + 0.5f) / kWidth, down = (static_cast<float>(y) + 0.5f) / kHeight;
+      const float across = (static_cast<float>(x) + 0.5f) / kWidth,
+                  down = (static_cast<float>(y) + 0.5f) / kHeight;
       const float* at = &target[4 * (y * kWidth + x)];
       EXPECT_NEAR(at[0], 1 + across + 3 * down, 4e-3);
       EXPECT_NEAR(at[1], 8 + across / 2 + down, 8e-3);
@@ -486,7 +488,8 @@ f2f16 o2, v0
 f2f16 o3.xy, v0.yxzw
 f2f16 o4, v0
 end
-)", client);
+)",
+                        client);
   const Floats input = {1, 2, 4, 8};
   Floats outputs[2] = {Floats(4), Floats(4)};
   vertices.bindVertices(0, input.data());
