@@ -78,7 +78,8 @@ void Inputs::LookAtConstants(const IRInst* load) {
   // A single constant register is handed over by itself.
   constexpr uint32_t kConstantRegisters = 256;
   Konst index;
-  if (number == info_->client().constRegBufferId && SrcIsDuplicatedConst(load, 2, kWriteAll, &index)) {
+  if (buffer->destNumber == il_->buffers.constantRegisters &&
+      SrcIsDuplicatedConst(load, 2, kWriteAll, &index)) {
     const uint32_t element = index.value + static_cast<uint32_t>(load->Data<MemoryPayload>().offset);
     if (element < kConstantRegisters) {
       item->FindOrCreateOffset(element)->preloadable = true;

@@ -228,6 +228,7 @@ Value Translator::LocateConstant(const Source& source) {
   if (!isFloat) return LoadConstant(cfg->buffers.integerRegisters, source.number());
   if (cfg->buffers.constantRegisters < 0)
     Fail(sc::SCERR_BAD_PROGRAM, "the client has no buffer for constant registers");
+  readsConstantRegisters = true;
   return LoadConstant(cfg->buffers.constantRegisters, IndexValue(source.index, source.number()));
 }
 

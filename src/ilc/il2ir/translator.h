@@ -136,6 +136,7 @@ class Translator {
   Lists interfaces;      // numbers of function tables
   std::unordered_map<uint32_t, bool> semaphores;  // whether they are signed
   bool declaresWaveSize = false;
+  bool readsConstantRegisters = false;  // those with floats
   int32_t waitingWorkItems = 0;  // of all groups, at a fence for all; 0: as many as the chip runs at once
   bool mayDemandPrecision = false;
 

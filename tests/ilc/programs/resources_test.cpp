@@ -375,5 +375,15 @@ TEST(KivilFractions, StayBelowOne) {
   }
 }
 
+// If the client allows it, UAVs that no declaration names hold 0, and what is stored there is lost.
+TEST(KivilMissingUavs, HoldNothing) {
+  wave::ShaderClient client;
+  const std::string text = Question("", "mov r9, l0.wwww\nuav_raw_store_id(5) mem.xyzw, l0.x, r9\n"
+                                        "uav_raw_load_id(5) r9.xy, l0.x\nuav_read_add_id(5) r9.z, l0.x, l0.y\n");
+  client.options = {SCOption_IGNORE_UNBOUND_RESOURCE};
+  AnyShader shader(text, client);
+  EXPECT_EQ(Answer(shader), (Words{0, 0, 0, 3}));
+}
+
 }  // namespace
 }  // namespace ilc
