@@ -397,7 +397,7 @@ class Placement {
       }
       List(item);
       if (!constant) continue;
-      id->dataClass = InputFloatConst;
+      id->dataClass = constant->dataClass = InputFloatConst;
       id->placed = true;
       SetSize(id, 0);
     }
