@@ -18,18 +18,23 @@ constexpr Chip chips[] = {Chip::Vessa, Chip::Sabrel, Chip::Brimmel};
 TEST(Opcodes, AllOfComputeKernelsHaveSemantics) {
   // Graphics, and what needs other hardware than the shader's.
   const std::set<std::string_view> others = {
-      "v_interp_p1ll_f16",       "v_interp_p1lv_f16", "v_interp_p2_f16",       "ds_gws_init",
-      "ds_gws_sema_v",           "ds_gws_sema_br",    "ds_gws_sema_p",         "ds_gws_barrier",
-      "ds_gws_sema_release_all", "ds_ordered_count",  "ds_condxchg32_rtn_b64", "ds_condxchg32_rtn_b128",
-      "buffer_store_lds_dword",  "s_rfe_b64",         "s_rfe_restore_b64",     "s_mov_regrd_b32",
+      "v_interp_p1lv_f16",       "ds_gws_init",
+      "ds_gws_sema_v",           "ds_gws_sema_br",
+      "ds_gws_sema_p",           "ds_gws_barrier",
+      "ds_gws_sema_release_all", "ds_ordered_count",
+      "ds_condxchg32_rtn_b64",   "ds_condxchg32_rtn_b128",
+      "buffer_store_lds_dword",  "s_rfe_b64",
+      "s_rfe_restore_b64",       "s_mov_regrd_b32",
       "s_getreg_regrd_b32",
   };
   const std::set<std::string_view> ofImages = {
-      "image_load",         "image_load_mip",     "image_store",      "image_get_resinfo", "image_sample",
-      "image_sample_o",     "image_sample_b",     "image_sample_b_o", "image_sample_d",    "image_sample_d_o",
-      "image_sample_l",     "image_sample_l_o",   "image_sample_lz",  "image_sample_lz_o", "image_gather4_lz",
-      "image_gather4_lz_o", "image_gather4_c_lz", "image_sample_c",   "image_sample_c_lz", "image_sample_c_b",
-      "image_sample_c_d",   "image_sample_c_l",   "image_get_lod",    "image_sample_d_cl"};
+      "image_load",         "image_load_mip",     "image_store",       "image_store_mip",
+      "image_get_resinfo",  "image_sample",       "image_sample_o",    "image_sample_b",
+      "image_sample_b_o",   "image_sample_d",     "image_sample_d_o",  "image_sample_l",
+      "image_sample_l_o",   "image_sample_lz",    "image_sample_lz_o", "image_gather4_lz",
+      "image_gather4_lz_o", "image_gather4_c_lz", "image_sample_c",    "image_sample_c_lz",
+      "image_sample_c_b",   "image_sample_c_d",   "image_sample_c_l",  "image_get_lod",
+      "image_sample_d_cl"};
   for (Chip chip : chips)
     for (const hx5_opcode_rec& opcode : isaOf(chip).opcodes()) {
       const bool isOfImages = opcode.encoding == hx5_enc::MIMG;

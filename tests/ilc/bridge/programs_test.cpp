@@ -346,7 +346,7 @@ TEST(Loops, AreUnrolledAsTheProgramAsks) {
     TestGraph graph(SCCHIP_SABREL);
     ASSERT_EQ(ParseIR(std::string(R"(compute {groupSize (64, 1, 1)}
 B0 ENTRY -> B1
-B1 LOOP_HEADER (B0, B3) -> B2, B4 {while 1, unroll )") +
+B1 LOOP_HEADER (B0, B3) -> B2, B4 {while, unroll )") +
                           asked + R"(, footer B3, exit B5}
   IrWhileStart
 B2 -> B3
