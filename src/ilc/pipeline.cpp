@@ -43,6 +43,7 @@
 #include "ilc/opt/values/number_values.h"
 #include "ilc/regalloc/allocate.h"
 #include "ilc/sched/arrays.h"
+#include "ilc/sched/denormals.h"
 #include "ilc/sched/drain_stores.h"
 #include "ilc/sched/schedule.h"
 #include "ilc/ssa/build_ssa.h"
@@ -105,6 +106,7 @@ constexpr Step kSteps[] = {
     {"inputs and outputs", kAlways, FitStages, Step::OlderChips},
     {"addresses for the chip", kAlways, FitAddresses, Step::OlderChips},
     {"stores before barriers", kAlways, DrainStores, Step::OlderChips},
+    {"denormals", kAlways, ChooseDenormals, Step::OlderChips},
     {"arrays in registers", sc::SCFLAG_TRANSFORM_SCRATCH, PutArraysInRegisters, Step::OlderChips},
     {"the schedule", kAlways, ScheduleInstructions, Step::OlderChips},
     {"moves for phis", kAlways, LeaveSSA, Step::OlderChips},

@@ -1,6 +1,7 @@
 // Runs arithmetic clauses, group by group: all slots read before one writes.
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 #include "sc/dump/older/format.h"
 #include "vliw/lanes.h"
@@ -154,6 +155,7 @@ void Wave::runAluClause(const CfAlu& inst) {
   if (!queue_.empty()) throw Trouble{"results of the data share are left in the queue"};
   for (int i = 2; i < 4; ++i) windows_[i] = {};
   indexModes_ = {};
+  rounding_ = wave::Rounding::NearestEven;
 }
 
 uint64_t Wave::lanesOf(const AluInst& inst) const {
@@ -174,6 +176,9 @@ void Wave::runGroup(const AluGroup& group) {
   }
   if (poppedValues_) queue_.pop_front();
 
+  for (const auto& slot : group.slots)
+    if (slot.inst.Is(Op2::SET_MODE)) rounding_ = static_cast<wave::Rounding>(slot.inst.sources[0].select & 3);
+
   const uint32_t spread = runSpreadOps(group, sources, &results);
   const uint64_t before = active;
   uint64_t killed = 0;
@@ -185,7 +190,8 @@ void Wave::runGroup(const AluGroup& group) {
     } else if (inst.Is(Op2::INTERP_LOAD_P0)) {
       results[i] = sources[i][0];
     } else if (spread >> i & 1) {
-      const bool isFloat = inst.Is(Op2::DOT4) || inst.Is(Op2::DOT4_e) || inst.Is(Op2::MAX4) || inst.Is(Op2::CUBE);
+      const bool isFloat =
+          inst.Is(Op2::DOT4) || inst.Is(Op2::DOT4_e) || inst.Is(Op2::MAX4) || inst.Is(Op2::CUBE);
       if ((inst.isOp2 && inst.outputModifier) || inst.clamp) {
         if (!isFloat) throw Trouble{"no semantics for modified doubles"};
         modify(inst, &results[i]);
@@ -204,10 +210,18 @@ void Wave::runGroup(const AluGroup& group) {
     } else if (inst.Is(Op2::MBCNT_32HI_INT)) {
       for (int lane = 0; lane < kLanes; ++lane)
         results[i][lane] =
-            lane < 32 ? 0 : static_cast<uint32_t>(__builtin_popcount(sources[i][0][lane] & ((1u << (lane - 32)) - 1)));
+            lane < 32
+                ? 0
+                : static_cast<uint32_t>(__builtin_popcount(sources[i][0][lane] & ((1u << (lane - 32)) - 1)));
+    } else if (inst.Is(Op2::FLT32_TO_FLT16)) {
+      for (int lane = 0; lane < kLanes; ++lane) {
+        float value;
+        std::memcpy(&value, &sources[i][0][lane], sizeof value);
+        results[i][lane] = wave::toHalf(value, rounding_, true).bits;
+      }
     } else if (inst.Is(Op2::GROUP_BARRIER)) {
       waits_ = true;
-    } else if (!inst.Is(Op2::NOP)) {
+    } else if (!inst.Is(Op2::NOP) && !inst.Is(Op2::SET_MODE)) {
       const Operation* operation = findOperation(inst, machine_.chip.generation);
       if (!operation) refuse(inst);
       operation->run(sources[i].data(), &results[i]);

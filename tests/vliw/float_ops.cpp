@@ -85,11 +85,9 @@ void addAngles(Table2& t, sc::ChipGeneration generation) {
   }
 }
 
-uint32_t toHalf(float x, wave::Rounding rounding) { return wave::toHalf(x, rounding, true).bits; }
-
 void addConversions(Table2& t) {
-  t[Op2::FLT32_TO_FLT16] = lanes([](float a) { return toHalf(a, wave::Rounding::NearestEven); });
-  t[Op2::FLT32_TO_FLT16_RTZ_GM] = lanes([](float a) { return toHalf(a, wave::Rounding::Zero); });
+  t[Op2::FLT32_TO_FLT16_RTZ_GM] =
+      lanes([](float a) { return uint32_t{wave::toHalf(a, wave::Rounding::Zero, true).bits}; });
   t[Op2::FLT16_TO_FLT32] =
       lanes([](u32 a) { return static_cast<float>(wave::toDouble({static_cast<uint16_t>(a)})); });
   t[Op2::F_TO_I] = lanes([](float a) { return toInteger<i32>(a); });

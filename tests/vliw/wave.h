@@ -10,6 +10,7 @@
 #include "sc/dump/older/decode.h"
 #include "sc/dump/older/group.h"
 #include "vliw/vliw.h"
+#include "wave/half.h"
 
 namespace vliw {
 
@@ -158,6 +159,7 @@ class Wave {
   uint32_t hasPrevious_ = 0;  // a bit for each unit
   std::array<Lanes, 4> index_;
   uint32_t hasIndex_ = 0;
+  wave::Rounding rounding_ = wave::Rounding::NearestEven;  // of floats that become halves
   uint64_t predicate_ = 0;
   std::deque<std::array<Lanes, 2>> queue_;
   int poppedValues_ = 0;

@@ -1,6 +1,7 @@
 // The words of ALU clauses. Which slots an operation takes, what it reads there and through which ports is told by
 // groups/; here it gets its bits.
 #include "ilc/asm/assembler.h"
+#include "ilc/asm/records.h"
 
 namespace ilc {
 namespace {
@@ -300,8 +301,17 @@ void ClauseAssembler::SetMode(FloatMode mode) {
   const bool isFree = slot < (a_.chip.facts.groups.hasTransUnit ? kSlots : SlotT);
   AluWord word;
   encode_.Set(word, AluInst, encode_.codes.aluSetMode);
-  encode_.Set(word, AluSel0, static_cast<int32_t>(mode));
-  encode_.Set(word, AluSel1, SelectZero);
+  // Both precisions get all their modes anew: the rounding in two bits, and the treatment of denormals in two.
+  constexpr int32_t kUp = 1, kDown = 2, kZero = 3, kDenormals = 0xC;
+  const uint32_t modes = FloatModesOf(a_.cfg);
+  int32_t singles = modes >> 2 & kDenormals, doubles = modes >> 4 & kDenormals;
+  if (mode == FloatMode::Up) singles |= kUp;
+  if (mode == FloatMode::Down) singles |= kDown;
+  if (mode == FloatMode::Zero) singles |= kZero;
+  if (mode == FloatMode::DoublesToZero) doubles |= kZero;
+  if (mode == FloatMode::OtherDenormals) doubles ^= kDenormals;
+  encode_.Set(word, AluSel0, singles);
+  encode_.Set(word, AluSel1, doubles);
   if (isFree) {
     encode_.Set(word, AluDstChan, slot % SlotT);
     operations_[slot] = word;

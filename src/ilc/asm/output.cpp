@@ -141,7 +141,7 @@ uint32_t FloatModesOf(const CFG* cfg) {
   constexpr uint32_t kFloats = 0x30, kDoubles = 0xC0;
   const sc::CompilerBase& compiler = *cfg->compiler;
   return (compiler.OptFlagIsOn(sc::SCFLAG_KEEP_DENORMALS_F32) ? kFloats : 0) |
-         (compiler.OptFlagIsOn(sc::SCFLAG_KEEP_DENORMALS_F64) ? kDoubles : 0);
+         (cfg->keepsDoubleDenormals ? kDoubles : 0);
 }
 
 void DescribeUavs(const AssembledProgram& program, SCMarbUavs* uavs) {

@@ -369,9 +369,21 @@ PreviousResults ResultsOf(const SlotTable& slots) {
 // ---- groups ----
 
 FloatMode FloatModeOf(const IRInst* inst) {
+  constexpr int kRoundFractions = 79;  // an option flag: toward zero, so that they stay below one
   const Generation generation = inst->cfg->chip->facts.generation;
   if (generation < Generation::Marb) return FloatMode::Any;
+  if (inst->block && inst->block->switchesDenormals &&
+      (inst->Is(Attr::FloatMode) || inst->Is(Attr::DoubleMode)))
+    return inst->Is(Attr::DoubleMode) == inst->cfg->keepsDoubleDenormals ? FloatMode::Default
+                                                                         : FloatMode::OtherDenormals;
   switch (inst->op()) {
+    case IrFractFloat:
+    case IrFract:
+      if (inst->cfg->compiler->OptFlagIsOn(kRoundFractions)) return FloatMode::Zero;
+      break;
+    case IrFractFlt64:
+      if (inst->cfg->compiler->OptFlagIsOn(kRoundFractions)) return FloatMode::DoublesToZero;
+      break;
     case IrFlt32ToFlt16:
       if (generation == Generation::Marb) return FloatMode::Zero;
       break;

@@ -102,9 +102,17 @@ bool FindReadOrders(const SlotTable& slots, const PreviousResults& previous, int
 // What the group leaves for the next one of its clause.
 PreviousResults ResultsOf(const SlotTable& slots);
 
-// Some operations need another rounding than the clause has. The assembler changes it by an instruction of
-// its own, which takes a slot.
-enum class FloatMode : int8_t { Any = -1, Default, Up, Down, Zero };
+// Some operations need another rounding than the clause has, or other denormals. The assembler changes them by an
+// instruction of its own, which takes a slot.
+enum class FloatMode : int8_t {
+  Any = -1,
+  Default,
+  Up,
+  Down,
+  Zero,
+  DoublesToZero,
+  OtherDenormals,  // doubles keep them if the program's don't, and the other way round
+};
 FloatMode FloatModeOf(const IRInst* inst);
 
 struct Placement {

@@ -107,6 +107,7 @@ struct Block : sc::DListNode {
     IRInst* barrier;
     int32_t function;  // of InlineFuncEnd
   };
+  bool switchesDenormals = false;  // see sched/denormals.h
   int32_t ifDepth = 0;  // of Break and Continue: ifs between them and the loop
 
   int32_t loopDepth = 0;

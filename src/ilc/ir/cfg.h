@@ -230,6 +230,7 @@ class CFG {
       {};  // what temporaries hold that nobody wrote: 0 anything, 1 the value 0, 2 the value 1
   sc::Vector<int32_t> scratchSizes;  // of the arrays in scratch memory, in elements of four channels
   int32_t arrayRegisters = 0;        // that hold arrays
+  bool keepsDoubleDenormals = false;  // unless a block switches: see sched/denormals.h
 
   int32_t currentLine = -1;  // new instructions get it
 
