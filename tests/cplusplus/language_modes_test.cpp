@@ -161,6 +161,40 @@ kernel void run(global int* out) {
   out[2] = Length(6) >? Length(8);
 })",
      {34, 9, 108}},
+    {"-x clc++",
+     R"(
+struct B {
+  int value;
+  int low;
+  operator bool() const { return value != 0; }
+};
+int next(int* n) { return ++*n; }
+B* counted(B* b, int* n) { ++*n; return b; }
+kernel void run(global int* out) {
+  int x = 0, y = 5, n = 0;
+  (x ?: y) = 7;
+  out[0] = y;
+  B a = {0, 1}, b = {3, 2};
+  B c = a ?: b;
+  (c ?: a).value = 9;
+  out[1] = c.value * 10 + b.value;
+  int numbers[] = {1, 2, 3, 4};
+  (numbers[next(&n)] ?: x) = 8;
+  out[2] = numbers[1] * 10 + n;
+  (counted(&b, &n)->low ?: a.low) = 4;
+  out[3] = b.low * 10 + n;
+  (counted(&b, &n)->low <? a.low) = 6;
+  out[4] = a.low * 100 + b.low * 10 + n;
+  ((b.low = next(&n)) ?: a.low) += 3;
+  out[5] = b.low * 10 + n;
+  int4 v[] = {(int4)(1, 2, 3, 4), (int4)(5, 6, 7, 8)};
+  n = 0;
+  (v[next(&n)].y ?: x) = 9;
+  out[6] = v[1].y * 10 + n;
+  ((n ? a.low : b.low) ?: x) = 2;
+  out[7] = a.low * 10 + b.low;
+})",
+     {7, 93, 81, 42, 643, 74, 91, 27}},
     {"-x clc++ -Wf,--strict",
      R"(
 struct S { int restrict; S(int r) : restrict(r) {} };

@@ -149,7 +149,7 @@ an_operand do_choice_of_new_object(const an_operand& condition, const a_binary_o
 // What the choice needs of its values, if it isn't one between objects.
 an_operand do_value_choice(an_operand& condition, const a_binary_operation& values, bool omits_value) {
   if (is_cplusplus()) convert_objects_to_common_type(values);
-  if (is_cplusplus() && !omits_value && !values.has_error() && needs_functions_for_copies(values.left.type) &&
+  if (is_cplusplus() && !values.has_error() && needs_functions_for_copies(values.left.type) &&
       f_identical_types(values.left.type, values.right.type, TCF_IGNORE_QUALIFIERS))
     return do_choice_of_new_object(condition, values);
   for (an_operand* value : {&values.left, &values.right}) do_operand_transformations(*value);
@@ -171,16 +171,17 @@ void give_type_to_throw(an_operand& value, const an_operand& other) {
 }  // namespace
 
 an_operand scan_conditional_operator(an_operand& condition) {
+  get_token();
+  const bool omits_value = curr_token == tok_colon && is_gnu();
+  const unsigned kept = is_cplusplus() && !expr_stack->needs_constant() ? keep_lvalues : keep_nothing;
+  if (omits_value) do_operand_transformations(condition, kept);
+  an_operand second = omits_value ? make_reusable_operand_copy(condition) : make_error_operand();
   convert_object_to_bool(condition);
   do_operand_transformations(condition);
   check_boolean_controlling_expr(condition);
   const std::optional<bool> truth = known_truth_value(condition);
-  get_token();
 
-  const bool omits_value = curr_token == tok_colon && is_gnu();
-  const unsigned kept = is_cplusplus() && !expr_stack->needs_constant() ? keep_lvalues : keep_nothing;
-  an_operand second =
-      omits_value ? make_reusable_operand_copy(condition) : scan_second_operand(truth == false, kept);
+  if (!omits_value) second = scan_second_operand(truth == false, kept);
   const a_source_position colon = pos_curr_token;
   // C++ has `a ? b : c = d` assign to the third operand alone.
   const a_precedence third_level = is_cplusplus() && !is_cfront() ? prec_assignment : prec_conditional;
@@ -214,11 +215,9 @@ an_operand scan_min_max_operator(an_operand& left) {
 
   const bool are_objects = left.is_lvalue() && right.is_lvalue() && !is_array_type(left.type) &&
                            f_identical_types(left.type, right.type) && !expr_stack->needs_constant();
-  for (an_operand* operand : {&left, &right})
-    are_objects ? take_address_of_lvalue(*operand, position) : do_operand_transformations(*operand);
+  if (!are_objects)
+    for (an_operand* operand : {&left, &right}) do_operand_transformations(*operand);
   an_operand first = make_reusable_operand_copy(left), second = make_reusable_operand_copy(right);
-  if (are_objects)
-    for (an_operand* operand : {&left, &right, &first, &second}) dereference(*operand, position);
   an_operand comparands[] = {left, right};
   an_operand condition = do_comparison_operator(
       {token == tok_minimum ? eok_lt : eok_gt, position, comparands[0], comparands[1]});

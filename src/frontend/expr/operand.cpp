@@ -6,8 +6,10 @@
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/ref_entries.h"
+#include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
+#include "frontend/il/expr_queries.h"
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
@@ -48,6 +50,53 @@ an_expr_node* clone_expr_for_reuse(an_expr_node* node) {
   reuse->type = node->type;
   reuse->reused_value_init = node->dynamic_init;
   return reuse;
+}
+
+an_expr_node* clone_lvalue_for_reuse(an_expr_node* node);
+
+an_expr_node* clone_selected_field(an_expr_node* node) {
+  an_expr_node* object = node->operands;
+  a_field* field = object->next->field;
+  return field_lvalue_selection_expr(
+      is_operation(node, eok_dot_field) ? clone_lvalue_for_reuse(object) : clone_expr_for_reuse(object), field);
+}
+
+an_expr_node* clone_choice_of_objects(an_expr_node* node) {
+  an_expr_node* condition = node->operands;
+  an_expr_node* second = condition->next;
+  an_expr_node* third = second->next;
+  an_expr_node* again = make_lvalue_operator_node(
+      eok_question, node->type,
+      chain({clone_expr_for_reuse(condition), clone_lvalue_for_reuse(second), clone_lvalue_for_reuse(third)}));
+  again->operation.returns_lvalue_instead_of_usual_rvalue = node->operation.returns_lvalue_instead_of_usual_rvalue;
+  return again;
+}
+
+an_expr_node* clone_through_address(an_expr_node* node) {
+  an_expr_node* address = add_address_of_to_node(copy_node(node));
+  an_expr_node* again = clone_expr_for_reuse(address);
+  overwrite_node(node, add_indirection_to_node(address));
+  return add_indirection_to_node(again);
+}
+
+// A second lvalue of the same object. Bit-fields and components of vectors have no address, so they are selected
+// once more.
+an_expr_node* clone_lvalue_for_reuse(an_expr_node* node) {
+  check_stack();
+  if (is_invariant_expr(node, true)) return copy_expr_tree(node);
+  if (is_bit_field_extract_node(node)) return clone_selected_field(node);
+  if (is_operation(node, eok_question)) return clone_choice_of_objects(node);
+  if (is_operation(node, eok_comma)) return clone_lvalue_for_reuse(node->operands->next);
+  if (is_operation(node, eok_vector_proj))
+    return vector_lvalue_proj_expr(clone_lvalue_for_reuse(node->operands), node->type, node->component_selector);
+  if (is_operation(node, eok_vector_subscript)) {
+    an_expr_node* index = node->operands->next;
+    return make_lvalue_operator_node(eok_vector_subscript, node->type,
+                                     chain({clone_lvalue_for_reuse(node->operands), clone_expr_for_reuse(index)}));
+  }
+  // An assignment gives what it has assigned to.
+  if (node->operation.returns_lvalue_instead_of_usual_rvalue) return clone_lvalue_for_reuse(node->operands);
+  return clone_through_address(node);
 }
 
 }  // namespace
@@ -196,7 +245,8 @@ void conv_to_error_operand(an_operand& operand) {
 an_operand make_reusable_operand_copy(an_operand& operand) {
   an_operand copy = operand;
   copy.ref_entry = nullptr;
-  if (operand.is_expression()) copy.expr = clone_expr_for_reuse(operand.expr);
+  if (operand.is_expression())
+    copy.expr = operand.is_lvalue() ? clone_lvalue_for_reuse(operand.expr) : clone_expr_for_reuse(operand.expr);
   return copy;
 }
 

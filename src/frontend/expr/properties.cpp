@@ -51,16 +51,6 @@ an_operand call_accessor(an_accessor kind, const an_operand& object, const an_at
   return make_call(function, arguments, position);
 }
 
-// The same object once more. It is evaluated where the first one is, which has to come before.
-an_operand evaluated_once(an_operand& object, a_source_position position) {
-  if (!object.is_lvalue()) return object;
-  take_address_of_lvalue(object, position);
-  an_operand again = make_reusable_operand_copy(object);
-  dereference(object, position);
-  dereference(again, position);
-  return again;
-}
-
 bool selects_part(a_token_kind token) {
   return token == tok_period || token == tok_arrow || token == tok_lbracket || token == tok_lparen;
 }
@@ -73,7 +63,7 @@ std::optional<an_operand> step_property(an_operand& object, const an_attribute& 
   if (!is_postfix && !is_prefix) return std::nullopt;
   const a_token_kind step = is_postfix ? curr_token : std::exchange(expr_stack->step, tok_error);
   if (is_postfix) get_token();
-  const an_operand again = evaluated_once(object, position);
+  const an_operand again = make_reusable_operand_copy(object);
   an_operand before = call_accessor(get_accessor, again, property, {}, position);
   do_operand_transformations(before);
   if (before.is_error()) return before;
@@ -111,7 +101,7 @@ std::optional<an_operand> scan_property(an_operand& object, bool through_pointer
   get_token();
   an_operand value = scan_rvalue(prec_assignment, keep_for_conversion);
   if (op == tok_error) return call_accessor(put_accessor, object, *property, {value}, position);
-  const an_operand again = evaluated_once(object, position);
+  const an_operand again = make_reusable_operand_copy(object);
   an_operand before = call_accessor(get_accessor, again, *property, {}, position);
   do_operand_transformations(before);
   do_operand_transformations(value);
