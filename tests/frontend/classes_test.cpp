@@ -75,6 +75,9 @@ P::I P::i(I j) const { return this->y + j; }
       {"struct S { operator S(); };", "19: warning 557"},
       {"struct S { static struct T; };", "19: error 80"},
       {"struct S { int a };", "19: error 65"},
+      {"struct S { struct T; struct T; struct T { int a; }; };", "19: warning 1031"},
+      {"struct S { struct T; private: struct T { int a; }; };", "19: warning 939"},
+      {"struct S { S() const; };", "19: error 1671"},
       {"struct S { public int a; };", "19: error 53"},
       {"struct S { int v = 1; };", "19: error 324"},
       {"struct S { struct M* m; struct N; struct N { int i; }; }; int t(M* m, S::N n) { return n.i; }", ""},
@@ -204,6 +207,13 @@ TEST(Classes, HaveOperatorFunctions) {
       {"int operator+(int, int);", "2: error 901"},
       {"V operator=(V a, V b);", "2: error 344"},
       {"V operator.(V a);", "2: error 300"},
+      {"int operator+;", "2: error 504"},
+      {"operator int();", "2: error 439"},
+      {"struct S { int operator int(); };", "2: error 455"},
+      {"struct S { operator int(int); };", "2: error 346"},
+      {"void* operator new(int);", "2: error 354"},
+      {"int operator new(size_t, int);", "2: error 355"},
+      {"void operator delete(int*);", "2: error 357"},
   };
   for (const auto& [source, messages] : cases)
     EXPECT_EQ(
@@ -289,6 +299,8 @@ TEST(Classes, HaveVirtualMembersWithoutOpenCL) {
       {"void t(A a);", "3: error 606"},
       {"int A::*m; int V::*t() { return m; }", "3: error 807"},
       {"int V::*m; int t() { return static_cast<int B::*>(m) == 0; }", "3: error 919"},
+      {"A t() { throw 1; }", "3: error 326"},
+      {"struct C { A a; };", "3: error 325"},
       {"struct C : A { float f(int); };", "3: error 320"},
       {"struct C : A { int* g(); };", "3: error 320"},
       {"struct C : A { static int f(int); };", "3: error 317"},

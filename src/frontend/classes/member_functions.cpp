@@ -129,6 +129,16 @@ void check_specifiers(a_decl_parse_state& state) {
     routine_type_info(state.type)->param_type_list = nullptr;
     state.func_info.param_ids.clear();
   }
+  if (kind == sfk_conversion && (routine_type_info(state.type)->param_type_list ||
+                                 routine_type_info(state.type)->has_ellipsis)) {
+    pos_diagnostic(ec_too_many_args_for_conversion, state.locator.position);
+    routine_type_info(state.type)->param_type_list = nullptr;
+    state.func_info.param_ids.clear();
+  }
+  if ((state.func_info.object_qualifiers & TQ_CV) && (kind == sfk_constructor || kind == sfk_destructor)) {
+    pos_diagnostic(ec_function_qualifier_on_ctor_or_dtor, state.func_info.object_qualifiers_position);
+    state.func_info.object_qualifiers &= ~TQ_CV;
+  }
   if (specifiers.is_explicit && !may_be_explicit)
     pos_diagnostic(ec_explicit_not_allowed, specifiers.position);
   if (specifiers.is_mutable) pos_diagnostic(ec_mutable_not_allowed, specifiers.position);
@@ -138,8 +148,13 @@ void check_specifiers(a_decl_parse_state& state) {
     state.func_info.object_qualifiers = TQ_NONE;
   }
   if (!state.locator.qualified || state.locator.qualified->special_kind != sfk_operator) return;
-  if (state.locator.qualified->op == tok_new || state.locator.qualified->op == tok_delete)
+  if (state.locator.qualified->op == tok_new || state.locator.qualified->op == tok_delete) {
+    if (state.func_info.object_qualifiers & TQ_CV)
+      pos_diagnostic(ec_function_qualifier_on_new_or_delete, state.func_info.object_qualifiers_position);
+    state.func_info.object_qualifiers = TQ_NONE;
     state.storage_class = sc_static;  // there is no object yet, or no longer
+    check_operator_function(state, /*has_object=*/false);
+  }
   else if (state.storage_class == sc_static)
     pos_diagnostic(ec_static_member_operator_not_allowed, specifiers.position);
   else

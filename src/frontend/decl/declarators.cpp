@@ -4,11 +4,13 @@
 // `int (*a[3])[4]`, `a` is an array of pointers to arrays of int. So the operators are first collected, in
 // that order, and then applied to the specifiers' type from the last to the first.
 #include "frontend/classes/object_spaces.h"
+#include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/auto_types.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/memory.h"
+#include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_types.h"
 #include "frontend/opencl/opencl_types.h"
@@ -86,6 +88,7 @@ a_type* derive_array(const a_derivation& array, a_type* element) {
   if (is_incomplete_array_type(element) || analyze_image_type(element) != not_an_image) {
     return report(ec_bad_array_element_type, array.position);
   }
+  if (is_cplusplus()) check_not_abstract(element, array.position, ec_array_of_abstract_class);
   if (f_skip_typerefs(element)->contains_flexible_array_member) {
     pos_diagnostic(ec_nonstandard_array_with_flexible_array_element, array.position);
   }
@@ -153,6 +156,11 @@ class a_declarator_scanner {
     const a_source_position resume_position = error_position;
     state_.type = declared_type();
     error_position = resume_position;
+    if (state_.locator.qualified && state_.locator.qualified->special_kind != sfk_none &&
+        !is_function_type(state_.type) && !is_error_type(state_.type)) {
+      pos_diagnostic(ec_function_type_required, state_.locator.position);
+      state_.type = error_type();
+    }
   }
 
  private:
@@ -225,7 +233,10 @@ class a_declarator_scanner {
       return scan_parameter_list(position);
     }
     const a_stop_token parenthesis(tok_rparen);
-    r_declarator();
+    {
+      const a_scoped_value nested(is_nested_, true);
+      r_declarator();
+    }
     attributes_.append(scan_attributes(al_declarator_id));
     required_token(tok_rparen, ec_exp_rparen);
   }
@@ -238,7 +249,7 @@ class a_declarator_scanner {
       state_.locator = locator_for_curr_id;
       state_.locator.symbol = nullptr;
       if (state_.locator.qualified) open_scope();
-      if (is_conversion_function(state_.locator)) state_.type = state_.locator.qualified->type;
+      if (is_conversion_function(state_.locator)) set_type_of_conversion_function();
       if (is_constructor_or_destructor(state_.locator)) set_type_of_special_member();
       get_token();
     } else if (!may_be_abstract()) {
@@ -255,6 +266,16 @@ class a_declarator_scanner {
       state_.locator.error_name = true;
     }
     open_scope_of_name(state_.locator);
+  }
+
+  void set_type_of_conversion_function() {
+    const bool is_member = state_.context == a_decl_context::member || is_qualified(state_.locator);
+    if (state_.specifiers.has_type_specifier)
+      pos_diagnostic(ec_return_type_on_conversion_function, state_.specifiers.position);
+    if (!is_member || (state_.storage_class == sc_static && !state_.specifiers.is_friend))
+      pos_diagnostic(ec_bad_conversion_function_decl, state_.locator.position);
+    state_.type = state_.locator.qualified->type;
+    if (!is_member) state_.locator = make_error_locator();
   }
 
   void set_type_of_special_member() {
@@ -288,9 +309,14 @@ class a_declarator_scanner {
       else if (!is_own)
         pos_diagnostic(ec_function_qualifier_on_nonmember, info.object_qualifiers_position);
     }
-    if (curr_token == tok_throw && is_cplusplus()) scan_exception_specification(*routine_type_info(function));
-    if (curr_token == tok_arrow && settings.trailing_return_types_enabled)
+    if (curr_token == tok_throw && is_cplusplus()) {
+      if (state_.storage_class == sc_typedef) diagnostic(ec_exception_specification_not_allowed);
+      scan_exception_specification(*routine_type_info(function));
+    }
+    if (curr_token == tok_arrow && settings.trailing_return_types_enabled) {
+      if (is_nested_) diagnostic(ec_trailing_return_type_in_nested_declarator);
       derivations_.back().trailing_return = scan_trailing_return_type(*derivations_.back().type, info);
+    }
     if (other_info.has_identifier_list) pos_diagnostic(ec_param_id_list_needs_function_def, position);
   }
 
@@ -381,6 +407,7 @@ class a_declarator_scanner {
   a_decl_parse_state& state_;
   std::vector<a_derivation> derivations_;
   an_attribute_list attributes_;
+  bool is_nested_ = false;  // in parentheses
 };
 
 }  // namespace

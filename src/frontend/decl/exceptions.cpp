@@ -30,6 +30,10 @@ a_type* adjust_caught_type(a_type* type) {
 // What the type leads to must be known, but for `void*`.
 a_type* check_caught_type(a_type* type, a_source_position position) {
   if (is_error_type(type)) return type;
+  if (is_rvalue_reference_type(type)) {
+    pos_diagnostic(ec_rvalue_reference_catch_type, position);
+    return error_type();
+  }
   const bool leads_on = is_ptr_or_ref_type(type);
   const a_type* object = leads_on ? type_pointed_to(type) : type;
   const bool is_void_pointer = is_pointer_type(type) && is_void_type(object);
@@ -65,6 +69,19 @@ bool allows_all_of(const a_routine_type_supplement& function, const a_routine_ty
   return true;
 }
 
+void report_exception_types(const a_routine_type_supplement& now, const a_routine_type_supplement& before,
+                            a_symbol* function, a_source_position position) {
+  a_diagnostic message(ec_incompatible_exception_specification, position, {function, ""});
+  if (before.has_exception_specification && !before.exception_types)
+    message.add_diag_info(ec_previously_no_exceptions_line);
+  else
+    for (const an_exception_type* entry : each(now.exception_types))
+      if (!allows(before, entry->type)) message.add_diag_info(ec_previously_omitted_exception_line, {entry->type});
+  for (const an_exception_type* entry : each(before.exception_types))
+    if (!allows(now, entry->type)) message.add_diag_info(ec_omitted_exception_line, {entry->type});
+  message.issue();
+}
+
 }  // namespace
 
 bool exception_spec_is_less_restrictive(const a_type* type, const a_type* overridden) {
@@ -89,7 +106,7 @@ void check_exception_specification(const a_type* type, a_symbol* function, a_sou
     pos_diagnostic(ec_omitted_exception_specification, position, function);
   else if (now.has_exception_specification &&
            !(before.has_exception_specification && allows_all_of(now, before) && allows_all_of(before, now)))
-    pos_diagnostic(ec_incompatible_exception_specification, position, function, "");
+    report_exception_types(now, before, function, position);
 }
 
 a_variable* handler_declaration() {

@@ -3,6 +3,7 @@
 
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/pending_bodies.h"
+#include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/mem_initializers.h"
 #include "frontend/decl/parse_state.h"
@@ -190,7 +191,11 @@ void function_definition(a_decl_parse_state& state) {
 bool check_function_return_type(a_type* routine_type, const a_source_position& position, bool in_call,
                                 a_routine* routine) {
   a_type*& result = f_skip_typerefs(routine_type)->return_type;
-  if (is_void_type(result) || !is_incomplete_type(result)) return true;
+  if (is_void_type(result)) return true;
+  if (!is_incomplete_type(result)) {
+    if (is_cplusplus()) check_not_abstract(result, position, ec_function_returning_abstract_class);
+    return true;
+  }
   if (routine && routine->source_corresp.symbol) {
     pos_diagnostic(ec_incomplete_function_return_type, position, routine->source_corresp.symbol, result);
   } else {

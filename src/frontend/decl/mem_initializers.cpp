@@ -370,6 +370,7 @@ bool check_assignment_of_member(const an_operand& target, const an_operand& sour
 }
 
 an_expr_node* assignment_of(an_operand target, an_operand source, a_source_position position) {
+  if (target.is_error() || source.is_error()) return error_node();
   if (has_trivial_assignment(target.type)) return assignment_of_value(target.expr, source.expr);
   if (is_array_type(target.type)) return assignment_of_elements(target, source, position);
   if (!check_assignment_of_member(target, source, position)) return error_node();

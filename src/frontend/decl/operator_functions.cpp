@@ -8,6 +8,7 @@
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
+#include "frontend/types/target.h"
 
 namespace fe {
 namespace {
@@ -43,12 +44,29 @@ bool has_postfix_marker(const a_param_type* last) {
          f_skip_typerefs(last->type)->kind == tk_template_param;
 }
 
+bool is_dependent(const a_type* type) { return f_skip_typerefs(type)->kind == tk_template_param; }
+
+// void* operator new(size_t, ...)   void operator delete(void*, ...)
+void check_allocation_function(a_decl_parse_state& state) {
+  const bool is_new = state.locator.qualified->op == tok_new;
+  const a_source_position position = state.locator.position;
+  const a_param_type* first = routine_type_info(state.type)->param_type_list;
+  const a_type* result = return_type_of(state.type);
+  const bool is_size = first && is_integral_type(first->type) &&
+                       f_skip_typerefs(first->type)->int_kind == targ_size_t_int_kind;
+  const bool is_pointer = first && is_void_star_type(first->type);
+  if (!(is_new ? is_size : is_pointer) && !(first && (is_dependent(first->type) || is_error_type(first->type))))
+    pos_diagnostic(is_new ? ec_bad_arg_type_for_operator_new : ec_bad_first_arg_type_for_operator_delete, position);
+  if (!(is_new ? is_void_star_type(result) : is_void_type(result)) && !is_error_type(result))
+    pos_diagnostic(is_new ? ec_bad_return_type_for_op_new : ec_bad_return_type_for_op_delete, position);
+}
+
 }  // namespace
 
 void check_operator_function(a_decl_parse_state& state, bool has_object) {
   const a_token_kind op = state.locator.qualified->op;
   const a_source_position position = state.locator.position;
-  if (op == tok_new || op == tok_delete) return;
+  if (op == tok_new || op == tok_delete) return check_allocation_function(state);
   if (!has_object && is_one_of(op, only_members))
     return pos_diagnostic(ec_nonmember_operator_not_allowed, position, spelling_of_operator(op));
 

@@ -14,6 +14,7 @@
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/templates/parameters.h"
+#include "frontend/types/layout.h"
 #include "frontend/types/predicates.h"
 #include "frontend/types/target.h"
 
@@ -43,14 +44,23 @@ a_type* integer_type_for(const a_type_keywords& keywords) {
   return keywords.sign == tok_signed ? signed_integer_type(kind) : integer_type(kind);
 }
 
+// It was another name of `double` once.
+void report_long_float() {
+  if (settings.C_dialect == C_dialect_pcc) return;
+  if (is_gnu())
+    diagnostic(es_discretionary_error, ec_bad_combination_of_type_specifiers);
+  else
+    diagnostic(ec_nonstandard_long_float);
+}
+
 a_type* floating_type_for(const a_type_keywords& keywords) {
   a_float_kind kind = keywords.basic == tok_half    ? fk_half
                       : keywords.basic == tok_float ? fk_float
                                                     : fk_double;
   if (keywords.is_modified()) {
-    if (keywords.sign != tok_error || keywords.length != a_length::long_int || kind != fk_double)
-      return nullptr;
-    kind = fk_long_double;
+    if (keywords.sign != tok_error || keywords.length != a_length::long_int || kind == fk_half) return nullptr;
+    if (kind == fk_float) report_long_float();
+    kind = kind == fk_float ? fk_double : fk_long_double;
   }
   return keywords.is_complex ? complex_type(kind) : float_type(kind);
 }
@@ -282,16 +292,39 @@ class a_specifier_scanner {
 
   // The declarers reject those that don't suit what is declared.
   bool note_cplusplus_specifier() {
-    if (context_ != a_decl_context::member) return false;
     bool* flag = curr_token == tok_friend     ? &result_.is_friend
                  : curr_token == tok_virtual  ? &result_.is_virtual
                  : curr_token == tok_explicit ? &result_.is_explicit
                  : curr_token == tok_mutable  ? &result_.is_mutable
                                               : nullptr;
     if (!flag) return false;
+    const an_error_code objection = objection_to_member_specifier();
+    if (objection != ec_no_error) {
+      diagnostic(objection);
+      return true;
+    }
     if (*flag) diagnostic(es_warning, ec_dupl_decl_specifier);
     *flag = true;
+    if (result_.is_friend && !settings.microsoft_mode) drop_what_no_friend_has();
     return true;
+  }
+
+  an_error_code objection_to_member_specifier() const {
+    if (context_ == a_decl_context::member) return ec_no_error;
+    if (context_ == a_decl_context::parameter) return ec_bad_param_specifier;
+    if (curr_token == tok_virtual && is_opencl()) return ec_virtual_not_allowed;
+    return curr_token == tok_explicit  ? ec_explicit_not_allowed
+           : curr_token == tok_mutable ? ec_mutable_not_allowed
+                                       : ec_bad_specifier_outside_class_decl;
+  }
+
+  // A friend is declared elsewhere, too.
+  void drop_what_no_friend_has() {
+    if (result_.storage_class != sc_unspecified) diagnostic(ec_storage_class_in_friend_decl);
+    if (result_.is_virtual) diagnostic(ec_virtual_not_allowed);
+    if (result_.is_mutable) diagnostic(ec_mutable_not_allowed);
+    result_.storage_class = sc_unspecified;
+    result_.is_virtual = result_.is_mutable = false;
   }
 
   // `struct S { ... } int f();` is two declarations.
@@ -301,8 +334,13 @@ class a_specifier_scanner {
 
   void note_storage_class(a_storage_class storage_class) {
     const bool is_class_member = is_cplusplus() && context_ == a_decl_context::member;
-    if (is_class_member && storage_class != sc_static && storage_class != sc_typedef) {
-      diagnostic(ec_storage_class_not_allowed);
+    const bool suits_inline = storage_class == sc_static || storage_class == sc_extern;
+    if (result_.is_friend && !settings.microsoft_mode) {
+      diagnostic(ec_storage_class_in_friend_decl);
+    } else if (is_class_member && storage_class != sc_static && storage_class != sc_typedef) {
+      diagnostic(ec_bad_member_storage_class);
+    } else if (result_.is_inline && is_cplusplus() && !suits_inline) {
+      diagnostic(ec_bad_storage_class_with_inline);
     } else if (context_ == a_decl_context::member && !is_class_member) {
       diagnostic(storage_class == sc_static ? ec_bad_member_storage_class : ec_storage_class_not_allowed);
     } else if (context_ == a_decl_context::type_name) {
@@ -503,6 +541,22 @@ class a_specifier_scanner {
     }
   }
 
+  // T unsigned    where T names a basic type: some compilers take that for the keywords that it stands for.
+  a_type* modified_named_type() const {
+    const bool is_taken = settings.gpp_mode || settings.C_dialect == C_dialect_pcc ||
+                          (settings.gcc_mode && settings.gnu_version < 30400);
+    const a_type* type = f_skip_typerefs(named_type_);
+    if (!is_taken || !is_integral_type(type) || type->enum_type || type->bool_type) return nullptr;
+    const bool is_plain_int = type->int_kind == ik_int || type->int_kind == ik_unsigned_int;
+    if (!is_plain_int && keywords_.length != a_length::plain) return nullptr;
+    a_type_keywords keywords = keywords_;
+    keywords.basic = size_of_type(type) == 1 ? tok_char : tok_int;
+    if (!is_plain_int && keywords.basic == tok_int)
+      keywords.length = size_of_type(type) == 2 ? a_length::short_int : a_length::long_int;
+    if (keywords.sign == tok_error && !is_signed_integral_type(type)) keywords.sign = tok_unsigned;
+    return type_for(keywords);
+  }
+
   a_type* combined_type() const {
     if (in_error_ || (named_type_ && is_error_type(named_type_))) return error_type();
     const a_token_kind basic = keywords_.basic;
@@ -511,6 +565,9 @@ class a_specifier_scanner {
       return error_type();
     }
     if (named_type_ && !keywords_.is_modified()) return named_type_;
+    if (named_type_) {
+      if (a_type* type = modified_named_type()) return type;
+    }
     if (a_type* type = type_for(keywords_)) return type;
     pos_diagnostic(ec_bad_combination_of_type_specifiers, result_.position);
     return error_type();

@@ -66,6 +66,10 @@ a_symbol* find_tag(a_symbol_kind kind, a_locator& locator, a_tag_use use) {
   if (use == a_tag_use::definition && symbol->defined && in_explicit_specialization() &&
       is_member_of_instance(locator))
     begin_member_class_specialization(symbol);
+  if (use == a_tag_use::definition && symbol->defined && is_qualified(locator)) {
+    pos_diagnostic(ec_already_defined, locator.position, symbol);
+    locator.error_name = true;
+  }
   // Entering the name a second time reports the second definition.
   return use == a_tag_use::definition && symbol->defined ? nullptr : symbol;
 }
@@ -94,6 +98,17 @@ a_symbol* find_named_type(a_symbol_kind kind, a_locator& locator) {
   }
   locator = make_error_locator();
   return nullptr;
+}
+
+// A class within another one is declared once, and then defined.
+void check_member_class_redeclaration(a_symbol* symbol, a_tag_use use, const a_locator& locator) {
+  const a_scope_stack_entry& scope = decl_scope();
+  if (!is_cplusplus() || scope.kind != sck_class_struct_union || locator.qualified || scope.instance) return;
+  if (use == a_tag_use::forward_declaration) pos_diagnostic(ec_invalid_nested_class_redecl, locator.position);
+  if (symbol->access == scope.access) return;
+  const bool is_definition = use == a_tag_use::definition;
+  pos_diagnostic(is_definition ? ec_redecl_changes_access : ec_cannot_change_access, locator.position, symbol);
+  if (is_definition) symbol->access = scope.access;
 }
 
 a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool& is_declaration) {
@@ -129,7 +144,10 @@ a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool& is_de
     report_missing_name(locator, a_sought_name::tag);
     locator = make_error_locator();
   }
-  if (!symbol && locator.qualified) report_undeclared_member(locator);
+  if (!symbol && locator.qualified && !locator.error_name) report_undeclared_member(locator);
+  if (!symbol && kind == sk_enum && use != a_tag_use::definition && !enum_base_follows(kind))
+    pos_diagnostic(ec_nonstd_forward_decl_enum, locator.position);
+  if (symbol && use != a_tag_use::reference) check_member_class_redeclaration(symbol, use, locator);
   is_declaration = !symbol || use != a_tag_use::reference;
   if (!symbol) {
     // The first mention of a class declares it outside of the class that mentions it.
@@ -219,7 +237,7 @@ a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration) {
   if (settings.microsoft_mode) scan_inheritance_keyword(kind);
 
   a_symbol* symbol;
-  if (scan_qualified_name(qn_is_declarator)) {
+  if (scan_qualified_name(qn_is_declarator | qn_no_operator)) {
     symbol = scan_tag_name(kind, starts_declaration, specifiers.declares_something);
   } else if (definition_follows(kind)) {
     if (is_scoped) pos_diagnostic(ec_unnamed_scoped_enum, unnamed.position);

@@ -91,7 +91,10 @@ bool starts_type(a_token_kind token, const a_symbol_header* name) {
 bool starts_declaration(a_token_kind token, const a_symbol_header* name) {
   switch (token) {
     case tok_auto:
+    case tok_explicit:
     case tok_extern:
+    case tok_friend:
+    case tok_mutable:
     case tok_register:
     case tok_static:
     case tok_typedef:
@@ -102,6 +105,7 @@ bool starts_declaration(a_token_kind token, const a_symbol_header* name) {
     case tok_static_assert:
     case tok_template:
     case tok_using:
+    case tok_virtual:
       return true;
     default:
       return starts_type(token, name);
