@@ -134,6 +134,33 @@ kernel void k ( global float4 * p , local int * l , int n , ulong w , read_only 
 }
 )";
 
+constexpr const char* kCplusplusSample = R"(
+namespace N { struct Log { global int * out ; int used ; void add ( int i ) { out [ used ++ ] = i ; } } ; }
+template < class T , int K = 2 > class Row {
+  T cells [ K ] ; N :: Log * log ;
+ public :
+  typedef T Cell ; enum { count = K } ; friend int peek ( const Row & r ) { return r . cells [ 0 ] ; }
+  explicit Row ( N :: Log * l , T t = 3 ) : log ( l ) { for ( int i = 0 ; i < K ; ++ i ) cells [ i ] = t ; }
+  Row ( const Row & o ) : log ( o . log ) { * this = o ; log -> add ( 1 ) ; }
+  ~ Row ( ) { log -> add ( 2 ) ; }
+  Row & operator = ( const Row & o ) { cells [ 1 ] = o . cells [ 0 ] ; return * this ; }
+  T & operator [ ] ( int i ) { return cells [ i ] ; } operator T ( ) const { return cells [ K - 1 ] ; }
+} ;
+struct Base { int b ; Base ( int i ) : b ( i ) { } int get ( ) const { return b ; } protected : void set ( int i ) { b = i ; } } ;
+struct Derived : Base { using Base :: set ; int d , Base :: * m ; Derived ( ) : Base ( 4 ) , m ( & Base :: b ) { } } ;
+template < class T > T twice ( T t ) { return t + t ; } template < > char twice ( char c ) { return c ; }
+int over ( int i , int j = 7 ) { return i - j ; } float over ( float f ) { return f ; }
+void operator delete ( void * ) { }
+kernel void k ( global int * p , local Base * l , int n ) {
+  N :: Log log = { p , 0 } ; Row < int > r ( & log ) , s = r ; const Row < char , 3 > t ( & log , 'a' ) ;
+  Derived d ; d . set ( n ) ; Base & b = d ; d .* d . m += over ( r ) + int ( over ( 1.5f ) ) ;
+  if ( int x = r [ 1 ] ) { if ( x > n ) return ; goto end ; } else s = Row < int > ( & log , x ) ;
+  for ( Row < int , 2 > :: Cell i = 0 ; i < Row < int > :: count ; ++ i ) { Row < int > u ( r ) ; if ( i ) break ; }
+  end : new ( l ) Base ( twice ( n ) ) ; p [ n ] = peek ( s ) + b . get ( ) + t + l -> get ( ) + sizeof ( Derived ) ;
+  delete & d , p [ 1 ] = static_cast < Derived & > ( b ) . d ? twice ( 'c' ) : ( const_cast < int & > ( b . b ) = 2 ) ;
+}
+)";
+
 using Tokens = std::vector<std::string>;
 
 std::string joined(const Tokens& tokens) {
@@ -150,22 +177,29 @@ const std::string& similarToken(const Tokens& tokens, const std::string& token, 
   }
 }
 
-class Mutations : public testing::TestWithParam<unsigned> {};
+struct Language {
+  const char* dialect;
+  const char* sample;
+};
+constexpr Language kLanguages[] = {{"--c99", kSample}, {"--c++", kCplusplusSample}, {"--c++11", kCplusplusSample}};
+
+class Mutations : public testing::TestWithParam<std::tuple<Language, unsigned>> {};
 
 TEST_P(Mutations, AreRefusedOrGiveValidModules) {
-  std::istringstream sample(kSample);
+  const auto& [language, round] = GetParam();
+  std::istringstream sample(language.sample);
   const Tokens tokens(std::istream_iterator<std::string>(sample), {});
-  ASSERT_TRUE(translates(joined(tokens)));
-  std::mt19937 random(GetParam());
+  ASSERT_TRUE(translates(joined(tokens), language.dialect));
+  std::mt19937 random(round);
   int accepted = 0;
   for (size_t i = 0; i < tokens.size(); ++i) {
     Tokens mutant = tokens;
-    mutant[i] = GetParam() == 0 ? "" : similarToken(tokens, tokens[i], random);
+    mutant[i] = round == 0 ? "" : similarToken(tokens, tokens[i], random);
     const std::string source = joined(mutant);
     std::string log;
-    if (fe::dizcpfe({kOptions, "test.cl", source, [] {}}, log) == fe::exit_compiled) {
+    if (fe::dizcpfe({{kOptions[0], language.dialect}, "test.cl", source, [] {}}, log) == fe::exit_compiled) {
       ++accepted;
-      EXPECT_TRUE(translates(source)) << "token " << i << " of\n" << source;
+      EXPECT_TRUE(translates(source, language.dialect)) << "token " << i << " of\n" << source;
     } else {
       EXPECT_NE(log.find("error"), std::string::npos) << source;
     }
@@ -174,6 +208,6 @@ TEST_P(Mutations, AreRefusedOrGiveValidModules) {
 }
 
 // The first round drops each token in turn, the others replace it.
-INSTANTIATE_TEST_SUITE_P(Rounds, Mutations, testing::Range(0u, 4u));
+INSTANTIATE_TEST_SUITE_P(Rounds, Mutations, testing::Combine(testing::ValuesIn(kLanguages), testing::Range(0u, 4u)));
 
 }  // namespace

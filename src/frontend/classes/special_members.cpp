@@ -11,6 +11,7 @@
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/classes/special_definitions.h"
+#include "frontend/decl/operator_functions.h"
 #include "frontend/diag/severity.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/host/memory.h"
@@ -275,6 +276,7 @@ static void remark_on_bases_without_virtual_destructor(const a_type* class_type)
 void check_special_member_functions(a_type* class_type) {
   warn_about_missing_constructor(class_type);
   remark_on_bases_without_virtual_destructor(class_type);
+  remark_on_unpaired_allocation_functions(class_type);
   a_class_type_supplement& info = *class_type->class_type_supplement;
   const a_declared_copy constructor = declared_copy(info.constructors, class_type);
   const a_declared_copy assignment = declared_copy(declared_assignments(class_type), class_type);

@@ -4,7 +4,10 @@
 #include <algorithm>
 #include <iterator>
 
+#include "frontend/diag/severity.h"
+#include "frontend/driver/settings.h"
 #include "frontend/il/make_types.h"
+#include "frontend/symbols/members.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
@@ -86,6 +89,43 @@ void check_operator_function(a_decl_parse_state& state, bool has_object) {
   if (!is_overloadable) return pos_diagnostic(ec_no_params_with_class_or_enum_type, position);
   if ((op == tok_plus_plus || op == tok_minus_minus) && operands == 2 && !has_postfix_marker(last))
     pos_diagnostic(ec_bad_extra_arg_for_postfix_operator, position, spelling_of_operator(op));
+}
+
+a_symbol* find_corresponding_operator_delete(a_symbol* functions, const a_routine* allocation) {
+  const a_routine_type_supplement& wanted = *routine_type_info(allocation->type);
+  const auto matches = [&](const a_symbol* function) {
+    function = skip_projection(const_cast<a_symbol*>(function));
+    if (function->kind != sk_routine) return false;
+    const a_routine_type_supplement& info = *routine_type_info(function->routine->type);
+    if (!info.param_type_list || info.has_ellipsis != wanted.has_ellipsis) return false;
+    const a_param_type* own = info.param_type_list->next;
+    for (const a_param_type* other = wanted.param_type_list->next; other; other = other->next, own = own->next)
+      if (!own || !f_identical_types(own->type, other->type)) return false;
+    return !own;
+  };
+  return skip_projection(find_overload(functions, matches));
+}
+
+void remark_on_unpaired_allocation_functions(const a_type* class_type) {
+  if (error_threshold > es_remark) return;
+  for (const bool is_array : {false, true}) {
+    const auto find = [&](a_token_kind op) {
+      return find_in_member_table(class_type->assoc_scope, operator_function_header(op, is_array));
+    };
+    a_symbol *allocations = find(tok_new), *deallocations = find(tok_delete);
+    const char* suffix = is_array ? "[]" : "";
+    const a_source_position position = class_type->source_corresp.decl_position;
+    if (allocations && exceptions_are_enabled()) {
+      for_each_overload(allocations, [&](const a_symbol* allocation) {
+        if (allocation->kind == sk_routine && allocation->routine &&
+            !(deallocations && find_corresponding_operator_delete(deallocations, allocation->routine)))
+          pos_diagnostic(ec_no_corresponding_member_delete, allocation->position, allocation, suffix);
+      });
+    } else if (!allocations != !deallocations) {
+      pos_diagnostic(allocations ? ec_class_with_op_new_but_no_op_delete : ec_class_with_op_delete_but_no_op_new,
+                     position, class_type->source_corresp.symbol, suffix, suffix);
+    }
+  }
 }
 
 }  // namespace fe

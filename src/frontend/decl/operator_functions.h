@@ -9,4 +9,11 @@ namespace fe {
 // a member function.
 void check_operator_function(a_decl_parse_state& state, bool has_object);
 
+// Among functions called `operator delete`, the one that takes back what the `operator new` has handed out: behind
+// the memory it has the same parameters. Null if there is none.
+a_symbol* find_corresponding_operator_delete(a_symbol* functions, const a_routine* allocation);
+
+// A class that has only one of the two may have forgotten the other.
+void remark_on_unpaired_allocation_functions(const a_type* class_type);
+
 }  // namespace fe

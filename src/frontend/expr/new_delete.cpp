@@ -3,6 +3,7 @@
 #include "frontend/classes/special_members.h"
 #include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/declarations.h"
+#include "frontend/decl/operator_functions.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr.h"
@@ -171,6 +172,13 @@ a_routine* choose_deallocation(const a_new_delete_supplement& creation, bool is_
   an_arg_operand_list arguments{make_integer_constant_operand(0, make_pointer_type(void_type()))};
   a_symbol* functions =
       find_allocation_functions(tok_delete, creation.is_array, is_global ? nullptr : creation.type);
+  if (creation.arguments) {
+    a_symbol* placed = functions ? find_corresponding_operator_delete(functions, creation.routine) : nullptr;
+    if (!placed) return nullptr;
+    ref_entry(placed, position);
+    placed->routine->called = true;
+    return placed->routine;
+  }
   a_candidate_list candidates;
   if (functions) add_candidates(candidates, functions, {arguments});
   select_best_candidate(candidates);
@@ -242,9 +250,8 @@ an_operand scan_new_operator() {
     creation.count = make_node_from_operand(*created.count);
     is_valid &= !created.count->is_error();
   }
-  const bool has_placement = !placement.empty();
   is_valid = is_valid && choose_allocation(creation, placement, is_global, position);
-  if (is_valid && exceptions_are_enabled() && creation.dynamic_init && !has_placement)
+  if (is_valid && exceptions_are_enabled() && creation.dynamic_init && creation.routine)
     creation.deallocation = choose_deallocation(creation, is_global, position);
   an_operand result =
       is_valid ? make_new_delete_operand(creation, make_pointer_type(creation.type)) : make_error_operand();

@@ -1,6 +1,7 @@
 // Makes the table of a function, and the code that keeps the library up to date.
 #include "frontend/lower/exceptions.h"
 
+#include <string>
 #include <unordered_map>
 
 #include "frontend/diag/diagnostics.h"
@@ -130,16 +131,20 @@ struct a_table_setter {
 
 a_type* address_pair() { return make_pointer_type(exception_types().any); }
 
-a_routine* table_setter() {
-  a_routine*& routine = run_state<a_table_setter>().routine;
-  if (routine) return routine;
-  routine = new_il<a_routine>();
+a_routine* make_region_routine(const char* name) {
+  a_routine* routine = new_il<a_routine>();
   routine->type = make_routine_type(void_type(), {address_pair()});
   routine->storage_class = sc_static;
   routine->compiler_generated = true;
-  routine->source_corresp.name = "__set_tables__";
+  routine->source_corresp.name = name;
   add_to_routines_list(routine);
   return routine;
+}
+
+a_routine* table_setter() {
+  a_routine*& routine = run_state<a_table_setter>().routine;
+  if (routine) return routine;
+  return routine = make_region_routine("__set_tables__");
 }
 
 // Where the pointer is, and what it is to be.
@@ -155,23 +160,84 @@ int note_tables(an_expr_sequence& steps, const an_expr_node* preparation) {
   return address;
 }
 
+// ---- memory that is given back with further arguments ----
+
+// A region's function gets one address. So for such an `operator delete` there is one that gets the address of a
+// list: of the memory, and of each further argument.
+struct a_placement_delete {
+  a_routine* routine;
+  a_routine* deallocation;
+};
+using a_placement_delete_list = std::vector<a_placement_delete>;
+
+bool takes_placement(const a_routine* deallocation) {
+  return routine_type_info(deallocation->type)->param_type_list->next;
+}
+
+a_routine* placement_delete(a_routine* deallocation) {
+  a_placement_delete_list& known = run_state<a_placement_delete_list>();
+  for (const a_placement_delete& earlier : known)
+    if (earlier.deallocation == deallocation) return earlier.routine;
+  const std::string name = "__delete_placement_" + std::to_string(known.size()) + "__";
+  known.push_back({make_region_routine(copy_string(name)), deallocation});
+  return known.back().routine;
+}
+
+// Where the memory is, and where the arguments are.
+an_expr_node* list_of_addresses(an_expr_sequence& steps, a_variable* pointer,
+                                const std::vector<a_variable*>& placement) {
+  a_variable* list = make_lowered_temporary(make_array_type(exception_types().any, placement.size() + 1));
+  steps.add(set(array_element_lvalue_expr(var_lvalue_expr(list), 0),
+                add_cast(var_rvalue_expr(pointer), exception_types().any)));
+  for (size_t i = 0; i < placement.size(); ++i)
+    steps.add(set(array_element_lvalue_expr(var_lvalue_expr(list), i + 1), address_of(placement[i])));
+  return address_of(list);
+}
+
+// Begins a function that gets a list of addresses, and returns those.
+a_variable* begin_region_routine(a_routine* routine) {
+  a_scope* scope = push_scope(sck_function, nullptr, routine);
+  a_variable* list = alloc_variable(sc_auto);
+  list->type = address_pair();
+  list->is_parameter = true;
+  add_to_parameters_list(list, scope);
+  scope->assoc_block = alloc_statement(stmk_block);
+  return list;
+}
+
+an_expr_node* address_in(a_variable* list, int index) {
+  return read(make_lvalue_operator_node(eok_subscript, exception_types().any,
+                                        chain({var_rvalue_expr(list), size_constant(index)})));
+}
+
+void define_placement_delete(const a_placement_delete& function) {
+  a_variable* list = begin_region_routine(function.routine);
+  an_expr_node* callee = function_rvalue_expr(function.deallocation);
+  an_expr_node** link = &callee->next;
+  int index = 0;
+  for (const a_param_type* parameter : each(routine_type_info(function.deallocation->type)->param_type_list)) {
+    a_type* type = is_reference_type(parameter->type) ? make_pointer_type(type_pointed_to(parameter->type))
+                                                      : rvalue_type(parameter->type);
+    an_expr_node* address = address_in(list, index);
+    *link = index == 0 ? add_cast(address, type)
+                       : read(add_indirection_to_node(add_cast(address, make_pointer_type(type))));
+    link = &(*link)->next;
+    ++index;
+  }
+  innermost_function_scope->assoc_block->statements =
+      alloc_expr_statement(make_operator_node(eok_call, void_type(), callee));
+  pop_scope();
+}
+
 }  // namespace
 
 void define_region_routines() {
+  for (const a_placement_delete& function : run_state<a_placement_delete_list>()) define_placement_delete(function);
   a_routine* routine = run_state<a_table_setter>().routine;
   if (!routine) return;
-  a_scope* scope = push_scope(sck_function, nullptr, routine);
-  a_variable* pair = alloc_variable(sc_auto);
-  pair->type = address_pair();
-  pair->is_parameter = true;
-  add_to_parameters_list(pair, scope);
-  const auto element = [=](int index) {
-    return make_lvalue_operator_node(eok_subscript, exception_types().any,
-                                     chain({var_rvalue_expr(pair), size_constant(index)}));
-  };
-  an_expr_node* pointer = add_indirection_to_node(add_cast(read(element(0)), address_pair()));
-  scope->assoc_block = alloc_statement(stmk_block);
-  scope->assoc_block->statements = alloc_expr_statement(set(pointer, read(element(1))));
+  a_variable* pair = begin_region_routine(routine);
+  an_expr_node* pointer = add_indirection_to_node(add_cast(address_in(pair, 0), address_pair()));
+  innermost_function_scope->assoc_block->statements = alloc_expr_statement(set(pointer, address_in(pair, 1)));
   pop_scope();
 }
 
@@ -263,21 +329,26 @@ void enter_storage(a_new_delete_supplement& creation) {
   append_to_living_objects(creation.storage);
   const int next = region_of(life->earlier_object);
   const int address = new_address();
+  a_routine* deallocation =
+      takes_placement(creation.deallocation) ? placement_delete(creation.deallocation) : creation.deallocation;
   tables().region_of[creation.storage] =
-      add_region(address_constant(creation.deallocation), address, next, rf_frees_storage | rf_is_conditional);
+      add_region(address_constant(deallocation), address, next, rf_frees_storage | rf_is_conditional);
   add_region(null_constant(), new_address(), no_region, 0);
 }
 
-an_expr_node* begin_storage(const a_new_delete_supplement& creation, a_variable* pointer) {
+an_expr_node* begin_storage(const a_new_delete_supplement& creation, a_variable* pointer,
+                            const std::vector<a_variable*>& placement) {
   if (!creation.storage) return nullptr;
   const int region = tables().region_of[creation.storage];
-  const auto address_in = [](int row) {
+  const auto handle_of = [](int row) {
     return int(tables().regions[row]->first_constant->next->integer_value);
   };
   a_variable* flag = creation.storage->object->is_constructed;
   an_expr_sequence steps;
-  steps.add(note_address(address_in(region), add_cast(var_rvalue_expr(pointer), exception_types().any)));
-  steps.add(note_address(address_in(region + 1), address_of(flag)));
+  an_expr_node* memory = takes_placement(creation.deallocation) ? list_of_addresses(steps, pointer, placement)
+                                                                : var_rvalue_expr(pointer);
+  steps.add(note_address(handle_of(region), add_cast(memory, exception_types().any)));
+  steps.add(note_address(handle_of(region + 1), address_of(flag)));
   steps.add(set(var_lvalue_expr(flag), integer(1)));
   return steps.yield(set_region(region));
 }

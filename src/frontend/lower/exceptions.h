@@ -38,7 +38,9 @@ an_expr_node* add_exception_entries(a_scope* body);
 // The memory that `new` has got, until the object is there. It is entered before the object's arguments are
 // lowered; the steps come behind the allocation and the construction.
 void enter_storage(a_new_delete_supplement& creation);
-an_expr_node* begin_storage(const a_new_delete_supplement& creation, a_variable* pointer);
+// `placement` has the arguments that `operator delete` gets besides the memory.
+an_expr_node* begin_storage(const a_new_delete_supplement& creation, a_variable* pointer,
+                            const std::vector<a_variable*>& placement);
 an_expr_node* end_storage(const a_new_delete_supplement& creation);
 
 // For the end of the source: the functions that regions need besides destructors.

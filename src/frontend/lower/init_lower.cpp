@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "frontend/classes/special_members.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/vector_selector.h"
 #include "frontend/host/memory.h"
@@ -83,6 +84,19 @@ void extract_dynamic_lanes(a_constant& vector, const an_init_pos_descr& position
   }
 }
 
+// If a later element throws, this one must be destroyed.
+an_expr_node* begin_life_of_element(an_expr_node* place) {
+  a_routine* destructor =
+      exceptions_are_enabled() ? destructor_for_object(place->type, code_pos_for_lowering) : nullptr;
+  if (!destructor) return nullptr;
+  a_dynamic_init* life = alloc_dynamic_init(dik_none);
+  life->object = alloc_record<an_object_init>();
+  life->object->place = place;
+  life->object->destructor = destructor;
+  life->object->ends_by_exception_only = true;
+  return begin_object_life(life);
+}
+
 // Leaves zeros in their places.
 void extract_dynamic_members(a_constant& value, const an_init_pos_descr& position,
                              an_assignment_list& assignments) {
@@ -90,6 +104,7 @@ void extract_dynamic_members(a_constant& value, const an_init_pos_descr& positio
   if (value.kind == ck_dynamic_init) {
     if (an_expr_node* step = initialization_of(make_init_entity_lvalue(position), *value.dynamic_init))
       assignments.push_back(step);
+    if (an_expr_node* note = begin_life_of_element(make_init_entity_lvalue(position))) assignments.push_back(note);
     a_constant* next = value.next;
     value = *zero_of(value.type);
     value.next = next;
@@ -148,10 +163,12 @@ void lower_object_statement(a_statement* statement, a_dynamic_init* kept) {
 }  // namespace
 
 an_expr_node* aggregate_initialization(an_expr_node* target, a_dynamic_init& init) {
+  a_dynamic_init* kept = newest_living_object;
   const an_assignment_list assignments = lower_dynamic_init(target, init);
   an_expr_sequence steps;
   steps.add(make_assignment_expr(copy_expr_tree(target), initial_value(init)));
   for (an_expr_node* assignment : assignments) steps.add(assignment);
+  if (an_expr_node* end = end_object_lives_down_to(kept)) steps.add(end);
   return steps.yield(discarded(nullptr));
 }
 

@@ -1,4 +1,7 @@
 // `new` builds objects in memory that the program hands over, or that a function of the program finds.
+#include <utility>
+#include <vector>
+
 #include "frontend/classes/object_spaces.h"
 #include "frontend/diag/diagnostics.h"
 #include "frontend/il/expressions.h"
@@ -44,8 +47,23 @@ an_expr_node* allocation(const a_new_delete_supplement& creation, a_variable* co
   return make_operator_node(eok_call, return_type_of(creation.routine->type), callee);
 }
 
+// What `operator new` gets besides the size, `operator delete` may get again.
+std::vector<a_variable*> save_placement(an_expr_sequence& steps, an_expr_node*& arguments) {
+  std::vector<a_variable*> saved;
+  for (an_expr_node *argument = arguments, *next; argument; argument = next) {
+    next = std::exchange(argument->next, nullptr);
+    saved.push_back(steps.save(argument));
+  }
+  an_expr_node** link = &arguments;
+  for (a_variable* variable : saved) {
+    *link = var_rvalue_expr(variable);
+    link = &(*link)->next;
+  }
+  return saved;
+}
+
 // Only memory that the program hands over itself is surely there.
-void lower_new(an_expr_node* node, const a_new_delete_supplement& creation) {
+void lower_new(an_expr_node* node, a_new_delete_supplement& creation) {
   an_expr_sequence steps;
   a_variable* count = nullptr;
   if (creation.count) {
@@ -53,11 +71,13 @@ void lower_new(an_expr_node* node, const a_new_delete_supplement& creation) {
     steps.add(
         make_assignment_expr(var_lvalue_expr(count), add_cast_if_necessary(creation.count, count->type)));
   }
+  std::vector<a_variable*> placement;
+  if (creation.storage) placement = save_placement(steps, creation.arguments);
   a_variable* pointer = make_lowered_temporary(rvalue_type(node->type));
   an_expr_node* memory = creation.routine ? allocation(creation, count) : creation.arguments;
   steps.add(make_assignment_expr(var_lvalue_expr(pointer), add_cast(memory, pointer->type)));
   if (an_expr_node* initialization = initialization_at(pointer, count, creation.dynamic_init)) {
-    initialization = join_expressions(begin_storage(creation, pointer),
+    initialization = join_expressions(begin_storage(creation, pointer, placement),
                                       join_expressions(initialization, end_storage(creation)));
     steps.add(creation.routine ? when_not_null(pointer, initialization) : initialization);
   }
@@ -95,7 +115,7 @@ void lower_delete(an_expr_node* node, const a_new_delete_supplement& deletion) {
 }  // namespace
 
 void lower_new_delete(an_expr_node* node) {
-  const a_new_delete_supplement& supplement = *node->new_delete;
+  a_new_delete_supplement& supplement = *node->new_delete;
   supplement.is_new ? lower_new(node, supplement) : lower_delete(node, supplement);
 }
 

@@ -206,7 +206,7 @@ void end_full_expression(an_expr_node* expr, a_dynamic_init* kept) {
       flags = join_expressions(flags, set_flag(object->object->is_constructed, false));
     if (object->object->lives_as_long_as_reference)
       living_on.push_back(object);
-    else if (needs_exit(object))
+    else
       calls = join_expressions(calls, destruction_of(*object));
   }
   newest_living_object = kept;
