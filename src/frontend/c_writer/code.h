@@ -70,6 +70,7 @@ class a_code_writer {
 
   template <class WritePlace>
   void write_call(const an_expr_node* call, WritePlace write_place);
+  void write_call_with_ordered_arguments(const an_expr_node* call);
   void write_call_to_temporary(const an_expr_node* call, std::string_view prefix);
 
   // Statements.
@@ -94,6 +95,7 @@ class a_code_writer {
   // Of the routine that is being written.
   const a_routine* routine_ = nullptr;
   bool has_result_variable_ = false;
+  int argument_depth_ = 0;  // of calls within arguments
   std::unordered_map<const an_expr_node*, std::string> object_temporaries_;  // of calls that return objects
   std::unordered_map<const a_statement*, std::string> value_temporaries_;    // of statement expressions
 };

@@ -386,10 +386,39 @@ void a_code_writer::write_object_address(const an_expr_node* node) {
 
 // ---- calls ----
 
+// Whether a temporary object is built for the argument.
+static bool makes_object(const an_expr_node* argument) {
+  while (argument->kind == enk_operation &&
+         (argument->operation.kind == eok_cast || argument->operation.kind == eok_address_of ||
+          argument->operation.kind == eok_reference_to))
+    argument = argument->operands;
+  return is_operation(argument, eok_comma) || (is_operation(argument, eok_call) && is_passed_by_address(argument->type));
+}
+
+// Objects end in the reverse order of their construction, which C would choose as it likes.
+void a_code_writer::write_call_with_ordered_arguments(const an_expr_node* call) {
+  const std::string prefix = "__a" + std::to_string(++argument_depth_) + '_';
+  text_ << "({ ";
+  int count = 0;
+  for (const an_expr_node* argument : each(call->operands->next)) {
+    text_ << "__auto_type " << prefix << count++ << " = ";
+    is_passed_by_address(argument->type) ? write_object_address(argument) : write_operand(argument);
+    text_ << "; ";
+  }
+  write_operand(call->operands);
+  text_ << "(";
+  for (int i = 0; i < count; ++i) text_ << (i ? ", " : "") << prefix << i;
+  text_ << "); })";
+  --argument_depth_;
+}
+
 // An object that a function builds lies where `place` points to.
 template <class WritePlace>
 void a_code_writer::write_call(const an_expr_node* call, WritePlace write_place) {
   const an_expr_node* callee = call->operands;
+  int objects = 0;
+  for (const an_expr_node* argument : each(callee->next)) objects += makes_object(argument);
+  if (objects > 1 && !is_passed_by_address(call->type)) return write_call_with_ordered_arguments(call);
   write_operand(callee);
   text_ << "(";
   std::string_view separator = "";

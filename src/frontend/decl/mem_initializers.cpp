@@ -240,7 +240,7 @@ class a_constructor_list {
     return in_expr_context(ek_normal, [&] {
       an_operand source = source_object();
       if (part.base_class)
-        select_base(source, part.base_class->type);
+        select_listed_base(source, part.base_class);
       else
         source = make_field_operand(source, part.field, false);
       return copy_member(source, type_of(part));
@@ -394,7 +394,7 @@ void add_member_assignments(a_statement* body) {
       return pos_diagnostic(ec_expr_not_a_modifiable_lvalue, position);
     const auto part_of = [&](an_operand object) {
       if (!base) return make_field_operand(object, field, false);
-      select_base(object, base->type);
+      select_listed_base(object, base);
       return object;
     };
     an_expr_node* assignment = in_expr_context(

@@ -84,6 +84,25 @@ void select_base(an_operand& object, const a_type* base) {
   follow(path, object);
 }
 
+// The steps from the class to a virtual base, which other parts of that class don't make ambiguous.
+static bool find_virtual_base(const a_type* type, const a_type* base, std::vector<const a_base_class*>& steps) {
+  for (const a_base_class* step : each(type->class_type_supplement->base_classes)) {
+    steps.push_back(step);
+    if ((step->is_virtual && step->type == base) || find_virtual_base(step->type, base, steps)) return true;
+    steps.pop_back();
+  }
+  return false;
+}
+
+void select_listed_base(an_operand& object, const a_base_class* base) {
+  a_base_path path;
+  if (!base->is_virtual)
+    path.steps.push_back(base);
+  else
+    find_virtual_base(f_skip_typerefs(object.type), base->type, path.steps);
+  follow(path, object);
+}
+
 const a_type* class_of_whole_object(const an_operand& object) {
   const a_type* type = object.type;
   const an_expr_node* node = object.kind == ok_expression ? object.expr : nullptr;

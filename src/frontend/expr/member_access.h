@@ -24,6 +24,10 @@ std::optional<an_operand> value_of_this(bool is_needed = true);
 // The part of a class object that is of a base class. An ambiguous or inaccessible base is reported.
 void select_base(an_operand& object, const a_type* base);
 
+// The same for a base that the object's class lists, or a virtual one of any of its bases. There may be others of
+// that class.
+void select_listed_base(an_operand& object, const a_base_class* base);
+
 bool is_accessible(const a_base_path& path);
 
 // The class of which the object may be a base's part that select_base has made.

@@ -213,7 +213,7 @@ void end_full_expression(an_expr_node* expr, a_dynamic_init* kept) {
   an_expr_node* region = nullptr;
   for (auto object = living_on.rbegin(); object != living_on.rend(); ++object) {
     append_to_living_objects(*object);
-    region = move_region(*object);
+    if (calls) region = move_region(*object);
   }
   if (calls) calls = join_expressions(calls, region);
 

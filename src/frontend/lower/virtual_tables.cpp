@@ -425,7 +425,7 @@ a_statement* a_table_setup::find_tables(bool is_constructor) {
 }
 
 an_expr_node* a_table_setup::preparation_of_base(const a_base_class* base) const {
-  if (!tables_ || !takes_list(base->type)) return nullptr;
+  if (!takes_list(base->type)) return nullptr;
   const a_class_parts object(class_type_);
   size_t index = count_table_pointers(object);
   for (const int part : bases_with_lists(object, true)) {
@@ -433,9 +433,11 @@ an_expr_node* a_table_setup::preparation_of_base(const a_base_class* base) const
     if (other.type == base->type && other.base->is_virtual == base->is_virtual) break;
     index += list_length(other.type);
   }
+  // A class without a table pointer has such bases only as virtual ones, which it builds when it is complete.
+  an_expr_node* tables = tables_ ? var_rvalue_expr(tables_)
+                                 : add_cast(var_addr_expr(list_for(class_type_)), make_pointer_type(void_pointer()));
   an_expr_node* list = make_lvalue_operator_node(
-      eok_subscript, void_pointer(),
-      chain({var_rvalue_expr(tables_), node_for_integer_constant(index, targ_size_t_int_kind)}));
+      eok_subscript, void_pointer(), chain({tables, node_for_integer_constant(index, targ_size_t_int_kind)}));
   an_expr_node* pointer = table_pointer_of(part_with_table(base_in_object(self(), base)));
   return make_assignment_expr(pointer, add_cast(add_address_of_to_node(list), void_pointer()));
 }

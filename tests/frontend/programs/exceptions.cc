@@ -172,7 +172,69 @@ void pass(T thrown) {
   }
 }
 
+// The elements of an aggregate that were built before the exception.
+struct Fragile {
+  int n;
+  Fragile(int i) : n(i) {
+    if (i % 4 == 0) throw i;
+    printf("+%d ", n);
+  }
+  ~Fragile() { printf("-%d ", n); }
+};
+struct Fragiles {
+  Fragile first[2];
+  struct {
+    Fragile second, third;
+  } rest;
+};
+void aggregate(int i) {
+  Fragiles all = {{i, i + 1}, {i + 2, i + 3}};
+  printf("all %d ", all.rest.third.n);
+}
+
+// Memory goes back to where it came from.
+struct Pool {
+  int id;
+  char memory[sizeof(Fragile)];
+};
+struct Pooled : Fragile {
+  Pooled(int i) : Fragile(i) {}
+  void *operator new(unsigned long size, Pool &pool, int extra) {
+    printf("from%d,%d ", pool.id, extra);
+    return pool.memory;
+  }
+  void operator delete(void *memory, Pool &pool, int extra) {
+    printf("to%d,%d,%d ", pool.id, extra, memory == pool.memory);
+  }
+};
+
+// A temporary that lives on while others come and go.
+int besideReference(int i) {
+  const Fragile &kept = Fragile(1);
+  try {
+    Fragiles all = {{i, i + 1}, {i + 2, i + 3}};
+    Element elements[2];
+  } catch (int n) {
+    printf("beside%d ", n);
+  }
+  return kept.n;
+}
+
 int main() {
+  Pool pool = {5, {}};
+  for (int i = 1; i < 6; i++) printf("= %d\n", besideReference(i));
+  for (int i = 0; i < 6; i++) {
+    try {
+      aggregate(i);
+    } catch (int n) {
+      printf("aggregate %d\n", n);
+    }
+    try {
+      new (pool, i + 7) Pooled(i);
+    } catch (int n) {
+      printf("pooled %d\n", n);
+    }
+  }
   for (int i = 0; i < 6; i++) printf("= %d\n", choose(i));
   for (int i = 30; i < 33; i++) build(i);
   printf("= %d\n", rethrow());

@@ -76,6 +76,31 @@ struct Counted {
 };
 int Counted::count = 3;
 
+// A virtual base with virtual functions and a virtual base of its own, in a class that has no functions.
+struct Deep {
+  int d;
+  Deep(int i) : d(i) {}
+};
+struct Middle : virtual Deep {
+  Middle(int i) : Deep(i) {}
+  virtual int deep() { return d; }
+};
+struct Outside : virtual Middle {
+  Outside(int i) : Deep(i), Middle(0) {}
+};
+// The class has two parts of one base, and copies both.
+struct Plain {
+  int p;
+  Plain(int i) : p(i) {}
+};
+struct Inner : Plain {
+  Inner(int i) : Plain(i) {}
+};
+struct Twofold : virtual Plain, Inner {
+  Twofold(int i) : Plain(i), Inner(i + 1) {}
+  int sum() const { return static_cast<const Inner *>(this)->p; }
+};
+
 int describe(Shape &shape) {
   printf("%s ", shape.name());
   return shape.twice();
@@ -108,6 +133,11 @@ int main() {
   Copied *copied = &original, *clone = copied->clone();
   printf("%d\n", clone->k);
   delete clone;
+  Outside outside(8);
+  Middle &middle = outside;
+  Twofold first(1), second(first);
+  first = Twofold(5);
+  printf("%d %d %d\n", middle.deep(), first.sum(), second.sum());
   Counted one, two;
   printf("%d %d\n", Counted::count, Counted::limit);
   return 0;
