@@ -37,6 +37,13 @@ std::string resultOf(const std::string& compiler, const ScratchDirectory& direct
   return directory.read("output") + "status " + std::to_string(status);
 }
 
+// The file and what C++ programs are linked with.
+std::string withLibrary(const ScratchDirectory& directory, const std::string& file) {
+  const std::string library = "c++ -std=c++17 -c -o " + directory.path("library.o") + ' ';
+  EXPECT_EQ(std::system((library + sourcePath("tests/e2l/linked_library.cc")).c_str()), 0);
+  return file + ' ' + directory.path("library.o") + " -lstdc++";
+}
+
 class WrittenProgram : public testing::TestWithParam<const char*> {};
 
 TEST_P(WrittenProgram, DoesWhatItsSourceDoes) {
@@ -52,12 +59,7 @@ TEST_P(WrittenProgram, DoesWhatItsSourceDoes) {
   const std::string expected =
       resultOf(isCplusplus ? "c++ -std=gnu++98" : "cc -std=gnu11", directory, source);
   std::string files = directory.path("text.c");
-  if (isCplusplus) {
-    files += ' ' + directory.path("library.o");
-    const std::string library = "c++ -std=c++17 -c -o " + directory.path("library.o") + ' ';
-    ASSERT_EQ(std::system((library + sourcePath("tests/e2l/linked_library.cc")).c_str()), 0);
-    files += " -lstdc++";
-  }
+  if (isCplusplus) files = withLibrary(directory, files);
   for (const char* compiler : {"cc -std=gnu11 -O0", "cc -std=gnu11 -O2 -fno-strict-aliasing"})
     EXPECT_EQ(resultOf(compiler, directory, files), expected);
 }
@@ -85,7 +87,8 @@ int main() { return sum(Life(1), Life(sum(Life(2), Life(3)))) - 6; }
 )",
                                      directory.path("text.c"), {"--c++"});
   ASSERT_EQ(compiled.status, exit_compiled) << compiled.log;
-  EXPECT_EQ(resultOf("cc", directory, directory.path("text.c")), "+1 +2 +3 +5 -5 -3 -2 -1 status 0");
+  EXPECT_EQ(resultOf("cc", directory, withLibrary(directory, directory.path("text.c"))),
+            "+1 +2 +3 +5 -5 -3 -2 -1 status 0");
 }
 
 // What OpenCL has and C hasn't: parts of vectors, and what is computed for each component.

@@ -126,7 +126,8 @@ class a_generator {
       case 9:
         return "for (int " + name + " = 0; " + name + " < 2; ++" + name + ") " + block(true);
       case 10:
-        return "switch (x) { case 0: { Life a(4); } break; case 1: { Life a(5); if (x) break; } default: step(\"d\", x); }";
+        return "switch (x) { case 0: { Life a(4); } break; case 1: { Life a(5); if (x) break; } "
+               "default: step(\"d\", x); }";
       default:
         return "try " + block(in_loop) + " catch (int n) { printf(\"caught%d \", n); " +
                (below(4) ? statement(0, in_loop) : "throw;") + " }";
@@ -148,7 +149,8 @@ std::string outputOf(const ScratchDirectory& directory, const std::string& compi
 TEST(GeneratedObjects, LiveAndDieAsOnTheHost) {
   const ScratchDirectory directory;
   const std::string library = directory.path("library.o"), text = directory.path("text.c");
-  ASSERT_EQ(std::system(("c++ -std=c++17 -c -o " + library + ' ' + sourcePath("tests/e2l/linked_library.cc")).c_str()), 0);
+  const std::string linked = sourcePath("tests/e2l/linked_library.cc");
+  ASSERT_EQ(std::system(("c++ -std=c++17 -c -o " + library + ' ' + linked).c_str()), 0);
   for (unsigned seed = 1; seed <= 12; ++seed) {
     const std::string source = a_generator(seed).program();
     directory.write("source.cc", source);

@@ -392,7 +392,8 @@ static bool makes_object(const an_expr_node* argument) {
          (argument->operation.kind == eok_cast || argument->operation.kind == eok_address_of ||
           argument->operation.kind == eok_reference_to))
     argument = argument->operands;
-  return is_operation(argument, eok_comma) || (is_operation(argument, eok_call) && is_passed_by_address(argument->type));
+  return is_operation(argument, eok_comma) ||
+         (is_operation(argument, eok_call) && is_passed_by_address(argument->type));
 }
 
 // Objects end in the reverse order of their construction, which C would choose as it likes.

@@ -156,7 +156,7 @@ class a_declarator_scanner {
     const a_source_position resume_position = error_position;
     state_.type = declared_type();
     error_position = resume_position;
-    if (state_.locator.qualified && state_.locator.qualified->special_kind != sfk_none &&
+    if (state_.locator.qualified && state_.locator.qualified->special_kind != sfk_none && !state_.locator.error_name &&
         !is_function_type(state_.type) && !is_error_type(state_.type)) {
       pos_diagnostic(ec_function_type_required, state_.locator.position);
       state_.type = error_type();
