@@ -4,6 +4,7 @@
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/il/make_types.h"
+#include "frontend/lex/token_stream.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/templates/parameters.h"
@@ -211,12 +212,31 @@ static size_t parenthesis_behind_type() {
 
 bool is_functional_cast_start() { return parenthesis_behind_type() > 0; }
 
+// Behind the declarator that begins at that distance, or 0 if none does.
+static size_t skip_declarator(size_t distance) {
+  check_stack();
+  distance = skip_pointer_operators(distance);
+  if (peek_token(distance).kind == tok_lparen) {
+    distance = skip_declarator(distance + 1);
+    if (!distance || peek_token(distance).kind != tok_rparen) return 0;
+  } else if (peek_token(distance).kind != tok_identifier) {
+    return 0;
+  }
+  for (++distance;;) {
+    const a_cached_token& next = peek_token(distance + 1);
+    const a_token_kind kind = peek_token(distance).kind;
+    const bool opens_parameters = kind == tok_lparen && starts_declaration(next.kind, next.header);
+    if (kind != tok_lbracket && !opens_parameters) return distance;
+    distance = distance_behind_brackets(distance);
+  }
+}
+
 bool is_functional_cast_statement() {
   const size_t parenthesis = parenthesis_behind_type();
   if (parenthesis == 0) return false;
-  const size_t distance = skip_pointer_operators(parenthesis + 1);
-  if (peek_token(distance).kind != tok_identifier || peek_token(distance + 1).kind != tok_rparen) return true;
-  const a_token_kind next = peek_token(distance + 2).kind;
+  const size_t end = skip_declarator(parenthesis + 1);
+  if (!end || peek_token(end).kind != tok_rparen) return true;
+  const a_token_kind next = peek_token(end + 1).kind;
   return next != tok_semicolon && next != tok_assign && next != tok_comma && next != tok_lbracket &&
          next != tok_lparen;
 }
