@@ -150,7 +150,7 @@ TEST(Cpp11, Lambdas) {
   expectMessages({
       {"void f(int a) {\nauto g = [] { return a; };\n}", "2: error 1738"},
       {"void f(int a) { auto g = [&] {\nreturn [] { return a; }();\n}; }", "2: error 1738"},
-      {"void f(int a) { auto g = [] {\nreturn [&] { return a; }();\n}; }", "2: error 1738"},
+      {"void f(int a) { auto g = [] {\nreturn [&] { return a; }();\n}; }", "2: error 1880"},
       {"void f(int a) { auto g = [&] { return [=] { return a; }(); }; g(); }", ""},
       {"void f(int a) { auto g = [a] {\na = 1; }; auto h = [a]() mutable { a = 1; }; }", "2: error 139"},
       {"void f(int a) {\nauto g = [a, a] { return a; };\n}", "2: error 1764"},

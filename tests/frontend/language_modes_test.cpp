@@ -211,6 +211,32 @@ TEST(LanguageModes, MicrosoftForEach) {
         << loop;
 }
 
+TEST(LanguageModes, MicrosoftModifiers) {
+  const std::string base = "struct A { virtual int f(); virtual int g() sealed; virtual int h() abstract; };\n";
+  const std::pair<std::string, std::string> cases[] = {
+      {"struct B sealed : A { int f() override; int h() { return 1; } }; int t(B b) { return b.f(); }", ""},
+      {"struct B abstract { int abstract, sealed; }; int t(B* b) { return b->abstract; }", ""},
+      {"struct B abstract { int b; }; B b;", "2: error 325"},
+      {"struct B sealed {}; struct C : B {};", "2: error 1453"},
+      {"struct B sealed sealed {};", "2: error 1454"},
+      {"union B sealed { int b; };", "2: error 1600"},
+      {"struct B : A { int g(); };", "2: error 1459"},
+      {"struct B : A { int k() override; };", "2: error 1458"},
+      {"struct B { virtual int k() sealed sealed; };", "2: error 1537"},
+      {"struct B { virtual int k() sealed abstract; };", "2: error 1455"},
+      {"struct B { int k() sealed; };", "2: error 1457"},
+      {"A a;", "2: error 325"},
+      {"struct __single_inheritance B : A {};\n"
+       "struct __declspec(uuid(\"01234567-89ab-cdef-0123-456789ABCDEF\")) C {};",
+       ""},
+      {"struct B {}; struct __single_inheritance C : A, B {};", "2: error 942"},
+      {"struct __single_inheritance B; struct __multiple_inheritance B {};", "2: error 887"},
+      {"struct __declspec(uuid(\"01234567\")) B {};", "2: error 891"},
+  };
+  for (const auto& [source, messages] : cases)
+    EXPECT_EQ(compile(base + source, {"--c++", "--microsoft", "--opencl=0"}).messages(), messages) << source;
+}
+
 TEST(LanguageModes, MicrosoftPragmas) {
   const std::pair<const char*, const char*> cases[] = {
       {"#define A 1\n#pragma push_macro(\"A\")\n#undef A\n#define A 2\n#pragma pop_macro(\"A\")\n"

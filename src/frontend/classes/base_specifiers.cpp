@@ -5,6 +5,7 @@
 
 #include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/attributes.h"
+#include "frontend/decl/microsoft_modifiers.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
@@ -81,6 +82,8 @@ a_type* scan_base_name() {
     pos_diagnostic(ec_bad_base_class, name.position);
   } else if (f_find_attribute(ak_final, type->source_corresp.attributes)) {
     pos_diagnostic(ec_final_base_class, name.position);
+  } else if (type->class_type_supplement->sealed) {
+    pos_diagnostic(ec_sealed_base_class, name.position);
   } else if (is_incomplete_type(type)) {
     pos_diagnostic(ec_incomplete_type_not_allowed, name.position);
   } else {
@@ -158,6 +161,7 @@ void scan_base_specifiers(a_type* type) {
     type->any_volatile_member |= base->any_volatile_member;
   } while (curr_token == tok_comma);
   collect_virtual_bases(type);
+  check_inheritance_kind(type);
 }
 
 }  // namespace fe

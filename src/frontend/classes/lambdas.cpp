@@ -13,6 +13,7 @@
 #include "frontend/expr/member_access.h"
 #include "frontend/expr/operators.h"
 #include "frontend/host/memory.h"
+#include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/entity_lists.h"
@@ -96,13 +97,17 @@ bool is_local_to_other_function(const a_symbol* symbol) {
   return depth != no_scope_depth && scope_stack[depth].function_depth != depth_innermost_function_scope;
 }
 
+// While a lambda gets the values that it holds from the one around it.
+thread_local bool is_for_inner_lambda = false;
+
 an_operand operand_for_captured_variable(a_lambda_class& lambda, a_symbol* variable) {
   if (has_auto_type(variable->variable->type)) return refuse_capture(ec_auto_variable_in_own_initializer);
   if (!find_capture(lambda, variable)) {
     if (const a_constant* value = var_constant_value(variable->variable))
       return make_constant_operand(*value);
     if (lambda.by_default == a_capture_default::none)
-      return refuse_capture(ec_not_captured_local_var_in_lambda);
+      return refuse_capture(is_for_inner_lambda ? ec_no_implicit_capture_on_enclosing_lambda
+                                                : ec_not_captured_local_var_in_lambda);
     add_capture(lambda, variable, lambda.by_default == a_capture_default::by_reference, pos_curr_token);
   }
   return make_field_operand(closure_object(), find_capture(lambda, variable)->field, false);
@@ -305,6 +310,7 @@ class a_lambda_scanner {
 
   // Null after an error.
   static a_constant* value_of(const a_capture& capture) {
+    const a_scoped_value for_inner(is_for_inner_lambda, true);
     an_operand source =
         capture.variable ? operand_for_local_variable(capture.variable) : *value_of_this(/*is_needed=*/true);
     source.position = capture.position;

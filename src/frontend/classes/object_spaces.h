@@ -35,6 +35,7 @@ struct a_function_supplement {
   bool is_virtual = false;
   bool pure_virtual = false;
   bool overrides_base_member = false;
+  bool is_sealed = false;  // no function may override it
   bool is_generated = false;  // by the compiler; its body is made when somebody calls it
   bool is_deleted = false;
   uint16_t virtual_number = 0;                // its place in the class's table of virtual functions

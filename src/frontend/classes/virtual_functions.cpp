@@ -77,6 +77,8 @@ bool find_overridden_functions(a_symbol* function, const a_type* class_type) {
       is_found = true;
       if (f_find_attribute(ak_final, candidate->routine->source_corresp.attributes))
         pos_diagnostic(ec_override_of_final_function, function->position, candidate);
+      else if (candidate->function->is_sealed)
+        pos_diagnostic(ec_override_of_sealed_function, function->position, candidate);
       if (function->function->is_deleted != candidate->function->is_deleted)
         pos_diagnostic(function->function->is_deleted ? ec_deleted_function_overrides_nondeleted_function
                                                       : ec_nondeleted_function_overrides_deleted_function,
@@ -111,7 +113,8 @@ void scan_pure_specifier(a_symbol* function, bool has_error) {
   else if (f_find_attribute(ak_final, decl_scope().type->source_corresp.attributes))
     pos_diagnostic(ec_pure_final_virtual, pos_curr_token);
   get_token();
-  function->function->pure_virtual = function->function->is_virtual;
+  if (function->function->is_sealed) pos_diagnostic(ec_pure_specifier_on_sealed_member, position);
+  function->function->pure_virtual = function->function->is_virtual && !function->function->is_sealed;
   if (!function->function->is_virtual && !has_error)
     pos_diagnostic(ec_pure_specifier_on_nonvirtual_function, position);
   if (curr_token == tok_lbrace)
@@ -215,7 +218,7 @@ a_symbol* own_override(const a_type* class_type, const a_symbol* function) {
 }
 
 static bool says_override(const a_decl_parse_state& state) {
-  return f_find_attribute(ak_override, state.attributes) ||
+  return state.func_info.is_override || f_find_attribute(ak_override, state.attributes) ||
          f_find_attribute(ak_override, state.specifiers.attributes);
 }
 
@@ -238,12 +241,16 @@ void declare_virtual_function(a_decl_parse_state& state, bool is_definition) {
     if (is_overrider) function->function->is_virtual = !function->function->is_static_member;
   }
   function->function->overrides_base_member = is_overrider;
+  function->function->is_sealed = state.func_info.is_sealed;
+  function->function->pure_virtual = state.func_info.is_abstract && function->function->is_virtual;
   if (!is_overrider && says_override(state))
     pos_diagnostic(ec_override_member_does_not_override, function->position);
   if (is_overrider && !says_override(state) && function->function->special_kind != sfk_destructor &&
       f_find_attribute(ak_base_check, class_type->source_corresp.attributes))
     pos_diagnostic(ec_missing_override_attr_in_base_check_class, function->position);
-  if (!function->function->is_virtual && f_find_attribute(ak_final, function->routine->source_corresp.attributes))
+  const bool has_modifier = state.func_info.is_abstract || state.func_info.is_sealed ||
+                            f_find_attribute(ak_final, function->routine->source_corresp.attributes);
+  if (!function->function->is_virtual && has_modifier)
     pos_diagnostic(ec_function_modifier_requires_virtual_function, function->position);
   if (function->function->is_virtual) append_virtual_function(info, function);
   if (curr_token == tok_assign) scan_pure_specifier(function, is_refused);
@@ -302,6 +309,7 @@ void check_not_abstract(const a_type* type, a_source_position position, an_error
       !class_type->class_type_supplement->abstract)
     return;
   a_diagnostic message(es_error, code, position, {class_type});
+  bool has_pure_function = false;
   const a_class_parts object(class_type);
   for (int part = 0; part < int(object.parts().size()); ++part)
     for_each_virtual_function(object.parts()[part].type, [&](a_symbol* function) {
@@ -309,7 +317,10 @@ void check_not_abstract(const a_type* type, a_source_position position, an_error
         return;
       message.add_diag_info(
           part == 0 ? ec_pure_virtual_function_line : ec_pure_virtual_without_overrider_line, {function});
+      has_pure_function = true;
     });
+  if (!has_pure_function)
+    message.add_diag_info(ec_type_is_declared_abstract_line, {class_type->source_corresp.symbol});
   message.issue();
 }
 

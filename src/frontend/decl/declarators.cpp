@@ -7,6 +7,7 @@
 #include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/auto_types.h"
+#include "frontend/decl/microsoft_modifiers.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/memory.h"
@@ -313,6 +314,7 @@ class a_declarator_scanner {
       if (state_.storage_class == sc_typedef) diagnostic(ec_exception_specification_not_allowed);
       scan_exception_specification(*routine_type_info(function));
     }
+    if (is_own && state_.context == a_decl_context::member) scan_function_modifiers(info);
     if (curr_token == tok_arrow && settings.trailing_return_types_enabled) {
       if (is_nested_) diagnostic(ec_trailing_return_type_in_nested_declarator);
       derivations_.back().trailing_return = scan_trailing_return_type(*derivations_.back().type, info);

@@ -57,6 +57,7 @@ struct a_func_info {
   bool may_have_default_arguments = false;
   bool from_declarator = false;  // otherwise the function's type is a typedef's
   bool has_identifier_list = false;
+  bool is_abstract = false, is_override = false, is_sealed = false;  // Microsoft's modifiers
 };
 
 // One declared name.

@@ -6,6 +6,7 @@
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/microsoft_attributes.h"
+#include "frontend/decl/microsoft_modifiers.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
@@ -111,10 +112,12 @@ void check_member_class_redeclaration(a_symbol* symbol, a_tag_use use, const a_l
   if (is_definition) symbol->access = scope.access;
 }
 
-a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool& is_declaration) {
+a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool& is_declaration,
+                        a_class_modifiers& modifiers) {
   a_locator locator = locator_for_curr_id;
   locator.symbol = nullptr;
   get_token();
+  if (kind != sk_enum) scan_class_modifiers(modifiers, kind == sk_union);
   a_tag_use use = a_tag_use::reference;
   if (definition_follows(kind)) use = a_tag_use::definition;
   else if ((curr_token == tok_semicolon && starts_declaration) || enum_base_follows(kind))
@@ -177,20 +180,6 @@ void check_for_file_with_unterminated_type_definition(a_source_position brace) {
   }
 }
 
-// How pointers to members of the class are represented, which is all the same here.
-void scan_inheritance_keyword(a_symbol_kind kind) {
-  constexpr std::string_view keywords[] = {"single_inheritance", "multiple_inheritance",
-                                           "virtual_inheritance"};
-  if (curr_token != tok_identifier || next_token() != tok_identifier) return;
-  for (const std::string_view keyword : keywords) {
-    const std::string_view text = locator_for_curr_id.header->text();
-    if (text != "__" + std::string(keyword) && text != '_' + std::string(keyword)) continue;
-    if (kind == sk_enum) diagnostic(ec_inheritance_kind_ignored_on_enum);
-    get_token();
-    return;
-  }
-}
-
 void apply_attributes_to_tag(a_symbol_kind kind, bool is_class, bool is_interface, a_type& type) {
   if (is_interface) {
     if (innermost_function_scope) diagnostic(ec_interface_cannot_be_local);
@@ -234,11 +223,12 @@ a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration) {
   const bool is_scoped = kind == sk_enum && settings.enum_qualifiers_enabled &&
                          (loop_token(tok_class) || loop_token(tok_struct));
   an_attribute* attributes = scan_attributes(al_tag_name);
-  if (settings.microsoft_mode) scan_inheritance_keyword(kind);
+  a_class_modifiers modifiers;
+  scan_inheritance_kind(modifiers, kind == sk_enum);
 
   a_symbol* symbol;
   if (scan_qualified_name(qn_is_declarator | qn_no_operator)) {
-    symbol = scan_tag_name(kind, starts_declaration, specifiers.declares_something);
+    symbol = scan_tag_name(kind, starts_declaration, specifiers.declares_something, modifiers);
   } else if (definition_follows(kind)) {
     if (is_scoped) pos_diagnostic(ec_unnamed_scoped_enum, unnamed.position);
     symbol = declare_tag(kind, unnamed);
@@ -247,6 +237,7 @@ a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration) {
     return nullptr;
   }
 
+  apply_class_modifiers(modifiers, symbol->type, unnamed.position);
   specifiers.names_tag = true;
   if (symbol->kind == sk_type) return symbol->type;
   if (specifiers.declares_something || definition_follows(kind))

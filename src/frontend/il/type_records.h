@@ -139,6 +139,9 @@ struct a_base_class {
 
 // What a class has that a struct of C hasn't. The front end makes one for every struct and union of a C++
 // program. Members that come in overload sets are given as the symbol of the set, or of the only member.
+// How many bases a pointer to member must reckon with, as the program says.
+enum an_inheritance_kind : uint8_t { ihk_any, ihk_single, ihk_multiple, ihk_virtual };
+
 struct a_class_type_supplement {
   a_base_class* base_classes = nullptr;          // the direct ones, in their order
   a_base_class* virtual_base_classes = nullptr;  // each virtual one once, also those of the bases
@@ -163,7 +166,9 @@ struct a_class_type_supplement {
   bool declared_as_class = false;  // with the keyword `class`
   bool being_defined = false;      // from its "{" to its "}"
   bool declares_functions = false;
-  bool has_all_constructors = false;               // the generated ones have been declared, too
+  bool sealed = false;  // no class may be derived from it
+  an_inheritance_kind inheritance_kind = ihk_any;
+  bool has_all_constructors = false;  // the generated ones have been declared, too
   bool has_defaulted_default_constructor = false;  // `= default`: there is one, whatever else there is
   bool has_defaulted_copy_constructor = false;
   bool is_dependent = false;  // it stands for what a template makes of it, and has no size
