@@ -351,7 +351,7 @@ TEST(Classes, HaveSpecialMembers) {
       {"void t() { A a = {1}; }", "3: error 288"},
       {"int t() { N n(1); return n.n; }", "3: error 418"},
       {"int t() { int i(3), j(int(4)); int f(int(k)); return i + j; }", ""},
-      {"int t() { int ((i)) = 3, j; int(*(p)) = &i; int(a)[2] = {1, 2}; int(j) + 1; return *p + a[1]; }",
+      {"int t() { int ((i)) = 3, j = 1; int(*(p)) = &i; int(a)[2] = {1, 2}; int(j) + 1; return *p + a[1]; }",
        "3: warning 177"},
   };
   for (const auto& [source, messages] : cases)

@@ -199,7 +199,7 @@ struct Pool {
 };
 struct Pooled : Fragile {
   Pooled(int i) : Fragile(i) {}
-  void *operator new(unsigned long size, Pool &pool, int extra) {
+  void *operator new(unsigned long, Pool &pool, int extra) {
     printf("from%d,%d ", pool.id, extra);
     return pool.memory;
   }
