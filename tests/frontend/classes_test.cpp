@@ -75,6 +75,7 @@ P::I P::i(I j) const { return this->y + j; }
       {"struct S { operator S(); };", "19: warning 557"},
       {"struct S { static struct T; };", "19: error 80"},
       {"struct S { int a };", "19: error 65"},
+      {"int t() { return P; }", "19: error 257"},
       {"struct S { struct T; struct T; struct T { int a; }; };", "19: warning 1031"},
       {"struct S { struct T; private: struct T { int a; }; };", "19: warning 939"},
       {"struct S { S() const; };", "19: error 1671"},

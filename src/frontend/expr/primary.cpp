@@ -130,6 +130,10 @@ an_operand operand_for_symbol(a_symbol* symbol) {
       pos_diagnostic(ec_pack_not_expanded, pos_curr_token, symbol->name());
       return make_error_operand();
     case sk_type:
+    case sk_struct:
+    case sk_union:
+    case sk_enum:
+    case sk_class_template:
       return error_at_curr_token(ec_type_identifier_not_allowed);
     case sk_namespace:
       return error_at_curr_token(ec_namespace_name_not_allowed);
