@@ -12,6 +12,7 @@
 #include "frontend/driver/language_modes.h"
 #include "frontend/driver/option_words.h"
 #include "frontend/driver/settings.h"
+#include "frontend/expr/builtin_calls.h"
 #include "frontend/host/characters.h"
 #include "frontend/host/debug.h"
 #include "frontend/host/files.h"

@@ -5,6 +5,7 @@
 #include "frontend/classes/special_members.h"
 #include "frontend/decl/declarations.h"
 #include "frontend/driver/settings.h"
+#include "frontend/expr/builtin_calls.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/member_access.h"
@@ -46,11 +47,12 @@ void check_counter_extension(an_operand& counter) {
 }
 
 // A call of builtins finds one by the values of its arguments.
-a_symbol* choose_function(const an_operand& function, an_arg_operand_list& arguments) {
+a_symbol* choose_function(const an_operand& function, an_arg_operand_list& arguments, a_source_position end) {
   if (!is_cplusplus() || (function.kind == ok_indefinite_function && !function.object &&
                           takes_values_only(function.symbol, arguments))) {
     read_arguments(arguments);
     if (!arguments.empty()) check_counter_extension(arguments.front());
+    if (checks_builtin_families && !is_cplusplus()) return select_builtin_of_family(function, arguments, end);
     return select_overloaded_builtin(function.symbol, arguments, function.position);
   }
   const std::vector<a_symbol*> functions = functions_called_by(function, arguments);
@@ -67,12 +69,12 @@ a_symbol* choose_function(const an_operand& function, an_arg_operand_list& argum
 }
 
 // Makes the callee a pointer to a function. Calling a function doesn't count as taking its address.
-void resolve_callee(an_operand& function, an_arg_operand_list& arguments) {
+void resolve_callee(an_operand& function, an_arg_operand_list& arguments, a_source_position end) {
   if (is_ptr_to_member_type(function.type) && function.object) return;
   an_operand* const object = function.object;
   const bool is_named_in_cplusplus = is_cplusplus() && function.state == os_function && function.symbol;
   if (function.kind == ok_indefinite_function || is_named_in_cplusplus) {
-    a_symbol* chosen = choose_function(function, arguments);
+    a_symbol* chosen = choose_function(function, arguments, end);
     if (!chosen) return conv_to_error_operand(function);
     const a_scoped_value naming(naming_class, object ? f_skip_typerefs(object->type) : nullptr);
     if (object && function.kind == ok_indefinite_function && is_nonstatic_member_function(chosen))
@@ -182,7 +184,7 @@ an_operand make_call(an_operand& function, an_arg_operand_list& arguments, a_sou
     return call_object(function, arguments, end);
   if (is_foldable_call(function, arguments)) return fold_popcount(function, arguments[0]);
   if (expr_stack->needs_constant()) error_in_operand(ec_bad_constant_function_call, function);
-  resolve_callee(function, arguments);
+  resolve_callee(function, arguments, end);
   if (function.is_error()) return function;
   an_expr_node* callee = make_node_from_operand(function);
   a_routine* routine = routine_from_function_expr(callee);
