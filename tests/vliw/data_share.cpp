@@ -136,6 +136,16 @@ void Wave::runLdsOp(const AluInst& inst, const Lanes* sources, uint64_t lanes) {
 }
 
 void Wave::runGdsOp(const GdsInst& inst) {
+  if (inst.op == MemOp::TF_WRITE) {
+    const int gpr = registerOf(inst.src.gpr, inst.src.relative, 0);
+    for (int lane = 0; lane < kLanes; ++lane) {
+      if (!(active >> lane & 1)) continue;
+      const uint32_t place = at(gpr, static_cast<int>(inst.src.selects[0]))[lane] / 4;
+      if (place >= machine_.factors.size()) throw Trouble{"the tessellator has no such factor"};
+      machine_.factors[place] = at(gpr, static_cast<int>(inst.src.selects[1]))[lane];
+    }
+    return;
+  }
   const DsOpFacts* facts = FactsOf(inst.dsOp);
   if (inst.hasUnknownOp || inst.op != MemOp::GDS || !facts || facts->global == DsOpFacts::Global::None)
     throw Trouble{"the global data share has no such operation"};

@@ -7,8 +7,11 @@ namespace vliw {
 
 void Machine::runItems(const Program& program, uint32_t count, const std::vector<bool>& hidden) {
   Code code(chip, program.code);
-  WorkGroup shared;
+  WorkGroup shared = {groupMemory};
   exported.clear();
+  left.assign(count, {});
+  streamed.clear();
+  messages.assign(count, {});
   for (uint32_t first = 0; first < count; first += kLanes) {
     Wave wave(*this, program, code, shared, 0);
     wave.firstItem = first;
@@ -18,10 +21,12 @@ void Machine::runItems(const Program& program, uint32_t count, const std::vector
     for (const auto& [gpr, items] : inputs)
       for (uint32_t lane = 0; lane < kLanes && first + lane < items.size(); ++lane)
         for (int c = 0; c < 4; ++c) wave.at(static_cast<int>(gpr), c)[lane] = items[first + lane][c];
-    if (!wave.run()) throw Fault("the program waits for others");
+    while (!wave.run())
+      if (count > kLanes) throw Fault("the program waits for other waves");
     for (const auto& [place, items] : exported)
       if (!(wave.finishedExports >> place.first & 1)) throw Fault("the last export of its kind doesn't say so");
   }
+  groupMemory = std::move(shared.memory);
 }
 
 void Wave::loadFetched() {
@@ -54,6 +59,35 @@ void Wave::exportItems(const CfExport& inst) {
       }
     }
   }
+}
+
+// ---- on the way to and from geometry programs ----
+
+void Wave::leaveItems(const CfExport& inst, std::vector<std::vector<uint32_t>>* items) {
+  constexpr uint32_t kElement = 4;
+  const bool isIndexed = inst.type & 1;
+  for (uint32_t lane = 0; lane < kLanes; ++lane) {
+    if (!(active >> lane & 1)) continue;
+    uint32_t place = inst.arrayBase;
+    if (isIndexed) {
+      const uint32_t index = at(registerOf(inst.indexGpr, Relative::None, 0), 0)[lane];
+      if (index > inst.arraySize) throw Trouble{Format("element %u lies beyond the memory", index)};
+      place += kElement * index;
+    }
+    items->resize(std::max<size_t>(items->size(), firstItem + lane + 1));
+    std::vector<uint32_t>& words = (*items)[firstItem + lane];
+    for (uint32_t c = 0; c < 4; ++c) {
+      if (!(inst.compMask >> c & 1)) continue;
+      words.resize(std::max<size_t>(words.size(), place + c + 1));
+      words[place + c] = at(registerOf(inst.gpr, Relative::None, 0), static_cast<int>(c))[lane];
+    }
+  }
+}
+
+void Wave::tellVertices(CfOp op) {
+  for (uint32_t lane = 0; lane < kLanes; ++lane)
+    if (active >> lane & 1)
+      machine_.messages.at(firstItem + lane) += op == CfOp::EMIT_VERTEX ? "v" : op == CfOp::CUT_VERTEX ? "c" : "vc";
 }
 
 // ---- from the triangle's corners ----

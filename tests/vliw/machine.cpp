@@ -219,6 +219,10 @@ void Wave::runPlain(const CfInst& inst) {
       return;
     case CfOp::CALL_FS:
       return loadFetched();
+    case CfOp::EMIT_VERTEX:
+    case CfOp::EMIT_CUT_VERTEX:
+    case CfOp::CUT_VERTEX:
+      return tellVertices(inst.op);
     case CfOp::RETURN:
       if (returns_.empty()) throw Trouble{"there is nowhere to return to"};
       next_ = returns_.back();

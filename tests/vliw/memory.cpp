@@ -177,6 +177,10 @@ void Wave::runExport(const CfExport& inst) {
   if (inst.op == ExportOp::MEM_SCRATCH) return writeScratch(inst);
   if (inst.op == ExportOp::MEM_EXPORT) return exportWords(inst);
   if (inst.IsPlain()) return exportItems(inst);
+  if (inst.op == ExportOp::MEM_RING) return leaveItems(inst, &machine_.left);
+  const int stream = static_cast<int>(inst.op) - static_cast<int>(
+      machine_.chip.generation >= sc::SCGEN_MARB ? ExportOp::MEM_STREAM0_BUF0 : ExportOp::MEM_STREAM0);
+  if (stream >= 0 && stream < 4) return leaveItems(inst, &machine_.streamed[static_cast<uint32_t>(stream)]);
   throw Trouble{std::string("no semantics for ") + (NameOf(inst.op) ? NameOf(inst.op) : "an unknown export")};
 }
 

@@ -13,6 +13,7 @@
 #include <cstdint>
 #include <map>
 #include <stdexcept>
+#include <string>
 #include <vector>
 
 #include "sc/core/chip.h"
@@ -75,6 +76,13 @@ class Machine {
     Item words = {};
     uint32_t written = 0;  // a bit for each
   };
+  // What items leave in memory for the next stage, in words, and what a geometry program says of its vertices: 'v' for
+  // each that is complete, 'c' at the end of a strip.
+  std::vector<std::vector<uint32_t>> left;
+  std::vector<std::string> messages;
+  std::map<uint32_t, std::vector<std::vector<uint32_t>>> streamed;  // into buffers, by their number and item
+  std::vector<uint8_t> groupMemory;  // before and behind such a run, whose items are one group
+  std::vector<uint32_t> factors;     // for the tessellator
   enum ExportKind { Pixels, Positions, Parameters };
   std::map<std::pair<ExportKind, uint32_t>, std::vector<Exported>> exported;  // by kind and place
 

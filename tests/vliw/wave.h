@@ -121,6 +121,8 @@ class Wave {
   void runGdsOp(const GdsInst& inst);
   void runExport(const CfExport& inst);
   void exportItems(const CfExport& inst);
+  void leaveItems(const CfExport& inst, std::vector<std::vector<uint32_t>>* items);
+  void tellVertices(CfOp op);
   void loadFetched();
   uint64_t writingLanes(const CfExport& inst) const { return inst.validPixelMode ? active & ~hidden : active; }
   bool reads(const CfExport& inst) const;

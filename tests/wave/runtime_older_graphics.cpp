@@ -37,7 +37,7 @@ void OlderShader::copyExports(vliw::Machine::ExportKind kind, uint32_t firstPlac
   }
 }
 
-void OlderShader::runVertices(uint32_t count) {
+void OlderShader::setVertexInputs(uint32_t count) {
   const SCDovrVertexInfo& info = records.vertex.info;
   machine_.fetched.clear();
   for (uint32_t n = 0; n < info.inputCount; ++n) {
@@ -50,7 +50,11 @@ void OlderShader::runVertices(uint32_t count) {
   }
   std::vector<Item>& ids = machine_.inputs[0];
   ids.clear();
-  for (uint32_t i = 0; i < count; ++i) ids.push_back({i, 0, 0, instance});
+  for (uint32_t i = 0; i < count; ++i) ids.push_back({i, i, 0, instance});
+}
+
+void OlderShader::runVertices(uint32_t count) {
+  setVertexInputs(count);
   machine_.runItems(program(), count);
   constexpr uint32_t kFirstPosition = 60, kFirstParameter = 32;
   copyExports(vliw::Machine::Positions, kFirstPosition, 0, count);

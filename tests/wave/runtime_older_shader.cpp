@@ -30,6 +30,19 @@ OlderShader::OlderShader(const std::string& text, const OlderShaderClient& clien
   state_.minRegFetchClauseSize = 4;
   state_.wavefrontSize = vliw::kLanes;
   state_.shaderEngines = 1;
+  state_.vsExportMode = client.vertexExportMode;
+  state_.gsStreamIoEnable = !client.streamOutputs.empty();
+  state_.streamOutputCount = static_cast<uint32_t>(client.streamOutputs.size());
+  std::copy(client.streamOutputs.begin(), client.streamOutputs.end(), state_.streamDcls);
+  state_.lsHsConstBuffId = kPatchSizeBuffer;
+  state_.lsStride = {0, 0};
+  state_.hsCPStride = {0, 1};
+  state_.hsNumPatchConst = {0, 2};
+  state_.hsOutputBase = {0, 3};
+  state_.patchConstSize = {1, 0};
+  state_.patchConstBase = {1, 1};
+  state_.patchOutputSize = {1, 2};
+  state_.offchipTFThreshold = {1, 3};
   state_.sampleInfoRtBuffer = kSampleInfoBuffer;
   state_.samplePaletteBuffer = kSamplePlaceBuffer;
   state_.jumpAddrConstBuffId = kFunctionBuffer;
@@ -105,7 +118,11 @@ void OlderShader::bindImage(SCUserDataClass kind, uint32_t number, const ImageSh
 uint32_t OlderShader::resources() const {
   switch (record_.head.shaderStage) {
     case SC_STAGE_VERTEX:
+    case SC_STAGE_HULL:
+    case SC_STAGE_DOMAIN:
       return isMarbOrLater() ? records.vertex.SQ_PGM_RESOURCES : records.dovrVertex.SQ_PGM_RESOURCES;
+    case SC_STAGE_GEOMETRY:
+      return isMarbOrLater() ? records.geometry.SQ_PGM_RESOURCES : records.dovrGeometry.SQ_PGM_RESOURCES;
     case SC_STAGE_PIXEL:
       return isMarbOrLater() ? records.pixel.SQ_PGM_RESOURCES : records.dovrPixel.SQ_PGM_RESOURCES;
     default:

@@ -13,11 +13,15 @@ namespace wave {
 // By its name, whatever its letters' case.
 std::optional<sc::TargetChip> findOlderChip(std::string_view name);
 
+constexpr uint32_t kPatchSizeBuffer = 13;  // for hull and domain programs, as TessellationPipeline fills it
+
 struct OlderShaderClient {
   sc::TargetChip chip = sc::SCCHIP_LARROW;
   uint32_t registers = 256;
   uint32_t stackEntries = 512;
   std::vector<SCOption> options = {};
+  uint32_t vertexExportMode = 0;  // as the compile state has it
+  std::vector<SCStreamDcl> streamOutputs = {};
 };
 
 class OlderShader {
@@ -38,6 +42,8 @@ class OlderShader {
   void bindTarget(uint32_t target, float* pixels) { targets_[target] = pixels; }
   void bindVertices(uint32_t buffer, const float* values) { vertexBuffers_[buffer] = values; }
   void bindExport(uint32_t place, float* values) { targets_[place] = values; }
+  // What vertices left in a buffer, in words.
+  const std::vector<std::vector<uint32_t>>& streamed(uint32_t buffer) { return machine_.streamed[buffer]; }
   std::array<float, 2> centroid = {0.5f, 0.5f};
   uint32_t instance = 0;
 
@@ -49,6 +55,8 @@ class OlderShader {
     _SC_MARB_HWSHADER_VS vertex;
     _SC_DOVR_HWSHADER_PS dovrPixel;
     _SC_MARB_HWSHADER_PS pixel;
+    _SC_DOVR_HWSHADER_GS dovrGeometry;
+    _SC_MARB_HWSHADER_GS geometry;
     _SC_DOVR_HWSHADER_CS dovrCompute;
     _SC_MARB_HWSHADER_CS compute;
   } records;
@@ -56,6 +64,9 @@ class OlderShader {
   std::string disassembly() const;
 
  private:
+  friend class OlderGeometryPipeline;
+  friend class OlderTessellationPipeline;
+
   void setLoopConstants();
   void bindUav(uint32_t number, void* data, size_t size, uint32_t element);
   uint32_t strideOf(SCUserDataClass kind, uint32_t number) const;
@@ -66,6 +77,7 @@ class OlderShader {
   void runCompute(const std::vector<uint32_t>& items);
   void runPixels(const std::vector<uint32_t>& size);
   void setPixelInputs(uint32_t width, uint32_t height);
+  void setVertexInputs(uint32_t count);
   void runVertices(uint32_t count);
   void copyExports(vliw::Machine::ExportKind kind, uint32_t firstPlace, uint32_t firstTarget, uint32_t count);
 

@@ -12,6 +12,8 @@ class MachineAssembler {
   MachineAssembler(CFG* cfg, uint32_t freeConstants);
 
   AssembledProgram Run();
+  // What brings the vertices that the geometry program made to the rasterizer.
+  AssembledProgram RunCopyShader();
 
   CFG* const cfg;
   const HwLimits& chip;
@@ -37,6 +39,9 @@ class MachineAssembler {
     ++program.aluInsts;
     ++program.groupsBySize[operations - 1];
   }
+
+  int AppendExport(words::ExportPlace place, int32_t number, int32_t gpr, const int32_t (&selects)[4]);
+  void WriteToBuffers(int32_t slot, int32_t gpr);
 
   // A register's number as instruction words have it.
   int32_t RegisterOf(int32_t number) const {
@@ -77,6 +82,7 @@ class MachineAssembler {
 
   // exports.cpp
   void FinishExports();
+  void RotateChannels(int32_t gpr, int32_t by);
 
   // register_masks.cpp
   bool UsesRegister(const Block* header) const { return plan_.inRegister[header->id]; }
@@ -108,6 +114,7 @@ class MachineAssembler {
     const Subroutine* callee;
   };
   const StackPlan plan_;
+  bool feedsRasterizer_;  // with vertices
   std::vector<OpenIf> ifs_;
   const Block* skippedUntil_ = nullptr;  // blocks before it are assembled already
   std::vector<OpenLoop> loops_;
@@ -157,6 +164,8 @@ void SetDestination(const MachineAssembler& a, const IRInst* inst, SwizzleOrMask
                     words::FetchWord& word);
 // The resource constant through which a UAV is read.
 int32_t ResourceOfUav(const MachineAssembler& a, int uav, bool isCached = false);
+// Of four words from where vertices lie on their way to or from a geometry program.
+words::FetchWord NewRingFetch(const MachineAssembler& a, int32_t gpr, int32_t channel, int32_t offset);
 void AppendFetch(MachineAssembler& a, const IRInst* inst, std::vector<words::FetchWord>& clause);
 // data_share.cpp
 words::FetchWord AccessDataShare(MachineAssembler& a, const IRInst* inst);
@@ -173,6 +182,7 @@ struct ScratchElement {
 
 // exports.cpp
 void AssembleExport(MachineAssembler& a, const IRInst* inst);
+void AssembleRingExport(MachineAssembler& a, const IRInst* inst);
 
 // memory.cpp
 ScratchElement ScratchElementOf(const MachineAssembler& a, const IRInst* inst, const IRInst* array);

@@ -5,11 +5,28 @@ namespace ilc {
 
 using namespace words;
 
+// For the tessellator: a place, and the factor.
+static FetchWord WriteFactor(const MachineAssembler& a, const IRInst* inst) {
+  const Encoder& encode = a.flow.encode;
+  const RegisterOperand source = RegisterOperandOf(a, inst, 1);
+  FetchWord word;
+  encode.Set(word, Pad, kPadding);
+  encode.Set(word, VtxInst, kMemoryInst);
+  encode.Set(word, MemOp, WriteTessFactor);
+  encode.Set(word, GdsOpSrcGpr, source.gpr);
+  encode.Set(word, GdsOpSrcSelX, source.selects[0]);
+  encode.Set(word, GdsOpSrcSelX + 1, source.selects[1]);
+  encode.Set(word, GdsOpSrcSelX + 2, kSelectZero);
+  for (int c = 0; c < 4; ++c) encode.Set(word, GdsOpDstSelX + c, kSelectMasked);
+  return word;
+}
+
 // The channels of the source are the address, the data, and what it is compared with. The result goes to x.
 FetchWord AccessDataShare(MachineAssembler& a, const IRInst* inst) {
   constexpr int kOperands = 3;
   const Encoder& encode = a.flow.encode;
   const Op op = inst->op();
+  if (op == IrTfWrite) return WriteFactor(a, inst);
   const int code = a.cfg->ops().HwOpcode(op);
   if (encode.codes.cfGds < 0 || code < 0)
     a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip's data share has no such operation");

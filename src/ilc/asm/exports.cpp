@@ -4,6 +4,7 @@
 
 #include "ilc/asm/assembler.h"
 #include "ilc/asm/flags.h"
+#include "ilc/asm/stages.h"
 
 namespace ilc {
 
@@ -67,39 +68,107 @@ Target TargetOf(MachineAssembler& a, const IRInst* inst) {
   }
 }
 
-// Exports needn't wait for those right before them.
-int AppendExport(MachineAssembler& a, const Target& target, int32_t gpr, const int32_t (&selects)[4]) {
-  const Encoder& encode = a.flow.encode;
-  const int last = a.flow.size() - 1;
-  const bool isBehindExport = last >= 0 && std::find(a.lastExports, std::end(a.lastExports), last) !=
-                                               std::end(a.lastExports);
-  CFWord word;
-  encode.Set(word, CFEInst, a.cfg->ops().HwOpcode(IrExportFloat));
-  encode.Set(word, ExportBarrier, !isBehindExport);
-  encode.Set(word, EType, target.place);
-  encode.Set(word, ExportArrayBase, target.number);
-  encode.Set(word, ERwGpr, gpr);
-  for (int c = 0; c < 4; ++c) encode.Set(word, ESelX + c, selects[c]);
-  return a.lastExports[target.place] = a.flow.Append(word);
-}
-
 }  // namespace
 
+// Exports needn't wait for those right before them.
+int MachineAssembler::AppendExport(ExportPlace place, int32_t number, int32_t gpr, const int32_t (&selects)[4]) {
+  const Encoder& encode = flow.encode;
+  const int last = flow.size() - 1;
+  const bool isBehindExport =
+      last >= 0 && std::find(lastExports, std::end(lastExports), last) != std::end(lastExports);
+  CFWord word;
+  encode.Set(word, CFEInst, cfg->ops().HwOpcode(IrExportFloat));
+  encode.Set(word, ExportBarrier, !isBehindExport);
+  encode.Set(word, EType, place);
+  encode.Set(word, ExportArrayBase, number);
+  encode.Set(word, ERwGpr, gpr);
+  for (int c = 0; c < 4; ++c) encode.Set(word, ESelX + c, selects[c]);
+  return lastExports[place] = flow.Append(word);
+}
+
 void AssembleExport(MachineAssembler& a, const IRInst* inst) {
+  if (inst->destType == RegMEM) return AssembleRingExport(a, inst);
   const Target target = TargetOf(a, inst);
   const RegisterOperand source = RegisterOperandOf(a, inst, 1);
   int32_t selects[4];
   for (int c = 0; c < 4; ++c) selects[c] = inst->mask[c] == kWritten ? source.selects[c] : target.others[c];
-  AppendExport(a, target, source.gpr, selects);
+  a.AppendExport(target.place, target.number, source.gpr, selects);
+  if (target.place != ExportPixel) a.WriteToBuffers(inst->Data<InterfacePayload>().slot, source.gpr);
+}
+
+// An output that the client wants in buffers, too. A word writes channels as the register has them, so that x would
+// lie before the first one that is wanted. Where there is no room for it, they move up.
+void MachineAssembler::WriteToBuffers(int32_t slot, int32_t gpr) {
+  const SCDovrCompileState& client = *chip.client;
+  if (client.gsStreamIoEnable == 0 || slot < 0) return;
+  const uint32_t count = std::min<uint32_t>(client.streamOutputCount, std::size(client.streamDcls));
+  for (uint32_t i = 0; i < count; ++i) {
+    const SCStreamDcl& write = client.streamDcls[i];
+    const uint32_t channels = write.writeMask & 15;
+    if (write.semanticIndex != static_cast<uint32_t>(slot) || write.stream != 0 || channels == 0) continue;
+    const int32_t first = __builtin_ctz(channels), offset = static_cast<int32_t>(write.offset);
+    const bool movesUp = offset < first;
+    if (movesUp) RotateChannels(gpr, first);
+    CFWord word;
+    flow.encode.Set(word, CFEInst, flow.encode.StreamOut(0, static_cast<int>(write.slot & 3)));
+    flow.encode.Set(word, ExportBarrier, 1);
+    flow.encode.Set(word, ExportArrayBase, movesUp ? offset : offset - first);
+    flow.encode.Set(word, ExportArraySize, __builtin_popcount(channels) - 1 + (movesUp ? 0 : first));
+    flow.encode.Set(word, ERwGpr, gpr);
+    flow.encode.Set(word, ECompMask, static_cast<int32_t>(movesUp ? channels >> first : channels));
+    flow.Append(word);
+    if (movesUp) RotateChannels(gpr, 4 - first);
+  }
+}
+
+void MachineAssembler::RotateChannels(int32_t gpr, int32_t by) {
+  std::vector<AluWord> moves(4);
+  for (int32_t c = 0; c < 4; ++c) {
+    AluWord& move = moves[static_cast<size_t>(c)];
+    flow.encode.Set(move, AluInst, cfg->ops().HwOpcode(IrMovFloat));
+    flow.encode.Set(move, AluSel0, gpr);
+    flow.encode.Set(move, AluChan0, (c + by) % 4);
+    flow.encode.Set(move, AluSel1, SelectZero);
+    flow.encode.Set(move, AluDstGpr, gpr);
+    flow.encode.Set(move, AluDstChan, c);
+    flow.encode.Set(move, AluDstWriteMask, 1);
+  }
+  flow.encode.Set(moves.back(), AluLast, 1);
+  CountGroup(4);
+  flow.AppendAluClause(Clause(cfg), moves);
+}
+
+// An output of a vertex, for the program behind this one. A geometry program counts the vertices that it makes.
+void AssembleRingExport(MachineAssembler& a, const IRInst* inst) {
+  constexpr int32_t kWords = 4;
+  const Encoder& encode = a.flow.encode;
+  const int32_t slot = inst->Data<InterfacePayload>().slot;
+  const bool isCounted = inst->op() == IrExportRing;
+  Konst first;
+  const bool isKnown = !isCounted || SrcIsDuplicatedConst(inst, 2, ScalarMask[0], &first);
+  const int32_t place = isCounted && isKnown ? slot + static_cast<int32_t>(first.value) : slot;
+  const int32_t size = isKnown ? 0 : ElementsOfVertex(a.cfg) * a.cfg->geometry.maxVertices - slot - 1;
+  CFWord word;
+  encode.Set(word, CFEInst, encode.RingExport(0));
+  encode.Set(word, ExportBarrier, 1);
+  encode.Set(word, EType, isKnown ? 0 : int32_t{ExportIndexed});
+  encode.Set(word, ExportArrayBase, kWords * place);
+  encode.Set(word, ExportArraySize, size);
+  if (!isKnown) encode.Set(word, EIndexGpr, RegisterOperandOf(a, inst, 2).gpr);
+  encode.Set(word, ERwGpr, RegisterOperandOf(a, inst, 1).gpr);
+  encode.Set(word, EElemSize, kWords - 1);
+  int32_t channels = 0;
+  for (int c = 0; c < 4; ++c) channels |= (inst->mask[c] == kWritten) << c;
+  encode.Set(word, ECompMask, channels);
+  a.flow.Append(word);
 }
 
 // The chip wants parameters of every vertex, and to know the last export of each kind.
 void MachineAssembler::FinishExports() {
-  const bool isVertex = cfg->shaderType == ShaderType::Vertex;
-  if (isVertex && lastExports[ExportParameter] < 0) AppendExport(*this, {ExportParameter, 0, {}}, 0, kNothing);
+  if (feedsRasterizer_ && lastExports[ExportParameter] < 0) AppendExport(ExportParameter, 0, 0, kNothing);
   for (const int place : lastExports)
     if (place >= 0) flow.encode.Set(flow[place], CFEInst, flow.encode.codes.cfExportDone);
-  if (!isVertex || !OptionIsOn(ASMFLAG_CLAUSE_BEHIND_EXPORTS)) return;
+  if (!feedsRasterizer_ || !OptionIsOn(ASMFLAG_CLAUSE_BEHIND_EXPORTS)) return;
   AluWord nop;
   flow.encode.Set(nop, AluInst, flow.encode.codes.aluNop);
   AppendOperation(nop);

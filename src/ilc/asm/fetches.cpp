@@ -64,6 +64,23 @@ int32_t ResourceOfUav(const MachineAssembler& a, int uav, bool isCached) {
   return uav == kLastUav ? kOfLast : kFirst + uav;
 }
 
+FetchWord NewRingFetch(const MachineAssembler& a, int32_t gpr, int32_t channel, int32_t offset) {
+  constexpr int32_t kRing = 159, kBytes = 16;
+  const Encoder& encode = a.flow.encode;
+  FetchWord word = NewFetch(encode);
+  encode.Set(word, FetchType, kNoIndexOffset);
+  encode.Set(word, BufferId, kRing);
+  encode.Set(word, SrcGpr, gpr);
+  encode.Set(word, SrcSelX, channel);
+  encode.Set(word, Offset, offset);
+  encode.Set(word, UseConstFields, 1);
+  if (a.chip.facts.groups.hasMegaFetch) {
+    encode.Set(word, MegaFetch, 1);
+    encode.Set(word, MegaFetchCount, kBytes - 1);
+  }
+  return word;
+}
+
 namespace {
 
 // ---- buffers ----
@@ -138,6 +155,13 @@ FetchWord LoadBuffer(MachineAssembler& a, const IRInst* inst) {
   const FetchPayload& how = inst->Data<FetchPayload>();
   const bool isProgramsOwn = inst->op() == IrImmedConstLoad;
   if (inst->op() == IrGetBufferInfo || inst->op() == IrGetBufferInfoExt) return GetBufferInfo(a, inst);
+  if (inst->op() == IrFetchVertex) {
+    constexpr int32_t kElement = 16;
+    const RegisterOperand place = RegisterOperandOf(a, inst, 1);
+    FetchWord word = NewRingFetch(a, place.gpr, place.selects[0], kElement * how.elements);
+    SetDestination(a, inst, kXYZW, word);
+    return word;
+  }
   if (inst->op() != IrLdBuffer && inst->op() != IrLdBufferExt && !isProgramsOwn)
     a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip has no such access to a buffer");
   FetchWord word = NewBufferFetch(a, inst, 1, isProgramsOwn ? kProgramsOwn : how.resource);

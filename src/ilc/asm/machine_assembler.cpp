@@ -5,6 +5,7 @@
 
 #include "ilc/asm/acknowledgements.h"
 #include "ilc/asm/assembler.h"
+#include "ilc/asm/stages.h"
 
 namespace ilc {
 
@@ -48,6 +49,7 @@ MachineAssembler::MachineAssembler(CFG* cfg, uint32_t freeConstants)
       readsMemory(HasReads(cfg)),
       scratchStarts(PlaceArrays(cfg)),
       plan_(PlanStack(cfg)),
+      feedsRasterizer_(FeedsRasterizer(cfg)),
       entries_(cfg->subroutines.size()),
       freeConstants_(freeConstants) {
   program.scratchRegisters = scratchStarts.back();

@@ -43,7 +43,10 @@ struct AssembledProgram {
 // integer constants that the client leaves to the compiler, as bits.
 AssembledProgram Assemble(CFG* cfg, uint32_t freeConstants = ~0u);
 
+// The copy shader of a geometry program.
+AssembledProgram AssembleCopyShader(CFG* cfg);
+
 // Gives the client the code, in memory of its own, and the record of the program's stage.
-void OutputProgram(const AssembledProgram& program, const CFG* cfg, _SC_HWSHADER* record);
+void OutputProgram(const AssembledProgram& program, CFG* cfg, _SC_HWSHADER* record);
 
 }  // namespace ilc

@@ -143,7 +143,13 @@ ScratchElement ScratchElementOf(const MachineAssembler& a, const IRInst* inst, c
 }
 
 void AssembleMemoryAccess(MachineAssembler& a, const IRInst* inst) {
+  if (inst->op() == IrEmit || inst->op() == IrCut || inst->op() == IrEmitThenCut) {
+    a.flow.AppendInst(a.cfg->ops().HwOpcode(inst->op()));
+    return;
+  }
   switch (inst->info->shape.slot) {
+    case AsmSlot::GeomExport:
+      return AssembleRingExport(a, inst);
     case AsmSlot::Export:
       return AssembleExport(a, inst);
     case AsmSlot::UavStoreOp:

@@ -152,7 +152,7 @@ void DescribeUavs(const AssembledProgram& program, SCMarbUavs* uavs) {
   uavs->RatAtomicOpIsUsed = program.atomicUavs;
 }
 
-void OutputProgram(const AssembledProgram& program, const CFG* cfg, _SC_HWSHADER* record) {
+void OutputProgram(const AssembledProgram& program, CFG* cfg, _SC_HWSHADER* record) {
   auto* common = reinterpret_cast<_SC_DOVR_HWSHADER*>(record);
   SetConstants(program, cfg, record);
   record->tables = nullptr;

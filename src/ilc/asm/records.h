@@ -9,7 +9,7 @@ uint32_t ResourcesOf(const AssembledProgram& program, const CFG* cfg);  // SQ_PG
 uint32_t FloatModesOf(const CFG* cfg);                                  // SQ_PGM_RESOURCES_2
 void DescribeUavs(const AssembledProgram& program, SCMarbUavs* uavs);
 
-// The record of a vertex or pixel program, apart from what all programs have.
-void DescribeStage(const AssembledProgram& program, const CFG* cfg, _SC_HWSHADER* record);
+// The record of a vertex, geometry or pixel program, apart from what all programs have.
+void DescribeStage(const AssembledProgram& program, CFG* cfg, _SC_HWSHADER* record);
 
 }  // namespace ilc

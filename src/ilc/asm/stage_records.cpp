@@ -1,6 +1,7 @@
 // What the client gets of a vertex or pixel program besides its code. All of it stands in the program's entry and
 // exit, as FitStages left them.
 #include <algorithm>
+#include <cstring>
 
 #include "ilc/asm/pixel_inputs.h"
 #include "ilc/asm/records.h"
@@ -27,6 +28,19 @@ void SetSelects(uint32_t channels, uint32_t (&selects)[4]) {
   for (uint32_t c = 0; c < 4; ++c) selects[c] = channels >> c & 1 ? c : kNoSelect;
 }
 
+// PA_CL_VS_OUT_CNTL; a bit for each channel of the vector of sundries, and for each distance.
+uint32_t OutputControl(const CFG* cfg, uint32_t misc, uint32_t clip, uint32_t cull) {
+  constexpr int kFirstOfMisc = 16;  // as MiscChannel has them
+  uint32_t control = misc << kFirstOfMisc | cull << 8 | clip;
+  control |= static_cast<uint32_t>(misc != 0) << 21;
+  control |= static_cast<uint32_t>(((clip | cull) & 0x0F) != 0) << 22;
+  control |= static_cast<uint32_t>(((clip | cull) & 0xF0) != 0) << 23;
+  constexpr int kOnlyWithoutDistances = 179;
+  const bool takesSideBus = misc != 0 && cfg->chip->facts.generation != Generation::Dovr &&
+                            (!cfg->compiler->OptFlagIsOn(kOnlyWithoutDistances) || (clip | cull) == 0);
+  return control | static_cast<uint32_t>(takesSideBus) << 24;
+}
+
 // ---- vertices ----
 
 class VertexDescriber {
@@ -36,26 +50,16 @@ class VertexDescriber {
 
   void Describe() {
     constexpr uint32_t kVectors = 2;  // outputs are matched whole, not by their components
-    info_.MemExportSize = 0;
+    constexpr uint32_t kForGeometry = 3;
     info_.VsOutSemanticMode = client_.vsOutSemanticMode == kVectors ? kVectors : 1;
-    info_.GS_MODE = 0;
+    info_.MemExportSize = 0;
+    info_.GS_MODE = FeedsGeometry(cfg_) ? kForGeometry : 0;
     info_.UsesVertexId = info_.UsesPrimId = 0;
     ListInputs();
     ListOutputs();
   }
 
-  // PA_CL_VS_OUT_CNTL
-  uint32_t OutputControl() const {
-    constexpr int kFirstOfMisc = 16;  // as MiscChannel has them
-    uint32_t control = misc_ << kFirstOfMisc | cull_ << 8 | clip_;
-    control |= static_cast<uint32_t>(misc_ != 0) << 21;
-    control |= static_cast<uint32_t>(((clip_ | cull_) & 0x0F) != 0) << 22;
-    control |= static_cast<uint32_t>(((clip_ | cull_) & 0xF0) != 0) << 23;
-    constexpr int kOnlyWithoutDistances = 179;
-    const bool takesSideBus = misc_ != 0 && cfg_->chip->facts.generation != Generation::Dovr &&
-                              (!cfg_->compiler->OptFlagIsOn(kOnlyWithoutDistances) || (clip_ | cull_) == 0);
-    return control | static_cast<uint32_t>(takesSideBus) << 24;
-  }
+  uint32_t OutputControl() const { return ilc::OutputControl(cfg_, misc_, clip_, cull_); }
 
  private:
   // The client has left there what its vertices' elements mean, by their number.
@@ -93,6 +97,14 @@ class VertexDescriber {
               (channels[c].usage == UsageClipDistance ? clip_ : cull_) |= 1u << (4 * distances + c);
           ++distances;
           break;
+        case RegMEM: {
+          constexpr uint32_t kElement = 16;
+          const auto place = static_cast<uint32_t>(inst->destNumber);
+          info_.MemExportSize = std::max(info_.MemExportSize, kElement * (place + 1));
+          const uint8_t usage = channels[FindFirstWrittenChannel(inst->mask)].usage;
+          Declare(UsageOf(usage), inst->destNumber, inst->destNumber, 15);
+          break;
+        }
         case RegSLOT:
           ++info_.exportCount;
           DeclareParameter(channels, written, inst->destNumber);
@@ -101,7 +113,7 @@ class VertexDescriber {
           break;
       }
     }
-    info_.exportCount = std::max(info_.exportCount, 1u);  // an empty one
+    if (!FeedsGeometry(cfg_)) info_.exportCount = std::max(info_.exportCount, 1u);  // an empty one
   }
 
   // Channels that mean the same are declared together.
@@ -136,6 +148,97 @@ class VertexDescriber {
   SCDovrVertexInfo& info_;
   uint32_t misc_ = 0, clip_ = 0, cull_ = 0;  // a bit for each
 };
+
+// What goes to buffers.
+void DescribeStreamOut(const CFG* cfg, SCDovrStreamOut* out) {
+  const SCDovrCompileState& client = *cfg->chip->client;
+  out->enable = client.gsStreamIoEnable != 0;
+  out->declarationCount = std::min<uint32_t>(client.streamOutputCount, std::size(out->declarations));
+  for (uint32_t i = 0; i < out->declarationCount; ++i) {
+    const SCStreamDcl& write = client.streamDcls[i];
+    out->declarations[i] = {write.semanticIndex, write.offset, write.slot, write.writeMask, 0};
+  }
+  std::copy(std::begin(client.streamStride), std::end(client.streamStride), out->strides);
+}
+// VGT_STRMOUT_CONFIG: stream 0 is written.
+uint32_t StreamOutConfigOf(const CFG* cfg) { return cfg->chip->client->gsStreamIoEnable != 0; }
+
+// ---- primitives ----
+
+// VGT_GS_OUT_PRIM_TYPE: points, lines or triangles.
+uint32_t PrimitiveTypeOf(const CFG* cfg) {
+  const int32_t topology = cfg->geometry.topology[0];
+  return topology == 1 || topology == 2 ? static_cast<uint32_t>(topology) : 0;
+}
+
+// Gives PA_CL_VS_OUT_CNTL of the copy shader.
+uint32_t DescribeCopyShader(const AssembledProgram& copy, const CFG* cfg, SCDovrGeometryInfo* info) {
+  constexpr uint32_t kWord = 8, kWords = 4;
+  info->MemExportVertexSize = kWords * static_cast<uint32_t>(ElementsOfVertex(cfg));
+  info->MaxOutputVertexCount = static_cast<uint32_t>(cfg->geometry.maxVertices);
+  info->copyVsOutSemanticMode = 1;
+  info->copyCodeLen = static_cast<uint32_t>(copy.code.words.size() * sizeof(uint32_t));
+  info->copyPGM_END_CF = copy.code.flowEnd / kWord;
+  info->copyPGM_END_ALU = copy.code.aluEnd / kWord;
+  info->copyPGM_END_FETCH = copy.code.fetchEnd / kWord;
+  info->copyOutputCount = info->copyExportCount = 0;
+  uint32_t misc = 0, clip = 0, cull = 0;
+  int distances = 0;
+  for (const StreamOutput& output : CopiedOutputs(cfg)) {
+    const uint8_t usage = output.semantic.usage;
+    if (usage == UsagePointSize) misc |= 1u << MiscPointSize;
+    if (usage == UsageRenderTarget) misc |= 1u << MiscRenderTarget;
+    if (usage == UsageViewport) misc |= 1u << MiscViewport;
+    if (usage == UsageClipDistance) clip |= output.channels << 4 * distances++;
+    if (usage == UsageCullDistance) cull |= output.channels << 4 * distances++;
+    if (!IsParameter(output)) continue;
+    if (info->copyOutputCount == std::size(info->copyOutputs))
+      cfg->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there are too many outputs");
+    _SC_DovrVSSHADERDCL_OUT& declared = info->copyOutputs[info->copyOutputCount++];
+    declared = {};
+    declared.usage = UsageOf(usage);
+    declared.usageIndex = static_cast<int8_t>(output.semantic.usageIndex);
+    declared.slot = static_cast<int8_t>(info->copyExportCount++);
+    SetSelects(output.channels, declared.selects);
+  }
+  info->copyExportCount = std::max(info->copyExportCount, 1u);  // an empty one
+  for (const IRInst* inst : cfg->entry->insts) info->UsesPrimId |= inst->destType == RegPRIM;
+  return OutputControl(cfg, misc, clip & 0xFF, cull & 0xFF);
+}
+
+void DescribePrimitives(const AssembledProgram& program, CFG* cfg, _SC_HWSHADER* record) {
+  const AssembledProgram copy = AssembleCopyShader(cfg);
+  const bool isMarb = cfg->chip->facts.generation >= Generation::Marb;
+  auto* marb = reinterpret_cast<_SC_MARB_HWSHADER_GS*>(record);
+  marb->info.UsesPrimId = 0;
+  const uint32_t control = DescribeCopyShader(copy, cfg, &marb->info);
+  void* address = nullptr;
+  void* code = cfg->compiler->VessaCodeBuffer(marb->info.copyCodeLen, &address);
+  std::copy(copy.code.words.begin(), copy.code.words.end(), static_cast<uint32_t*>(code));
+  std::memcpy(&marb->info.reserved[1], &address, sizeof address);  // the copy shader's code has its place there
+  if (!isMarb) {
+    auto* dovr = reinterpret_cast<_SC_DOVR_HWSHADER_GS*>(record);
+    record->recordSize = sizeof *dovr;
+    dovr->SQ_PGM_RESOURCES = ResourcesOf(program, cfg);
+    dovr->VGT_GS_OUT_PRIM_TYPE = PrimitiveTypeOf(cfg);
+    dovr->copySQ_PGM_RESOURCES = ResourcesOf(copy, cfg);
+    dovr->copyPA_CL_VS_OUT_CNTL = control;
+    DescribeStreamOut(cfg, &dovr->copyStreamOut);
+    return;
+  }
+  record->recordSize = sizeof *marb;
+  DescribeUavs(program, &marb->uavs);
+  marb->SQ_PGM_RESOURCES = ResourcesOf(program, cfg);
+  marb->SQ_PGM_RESOURCES_2 = marb->copySQ_PGM_RESOURCES_2 = FloatModesOf(cfg);
+  marb->copySQ_PGM_RESOURCES = ResourcesOf(copy, cfg);
+  marb->copyPA_CL_VS_OUT_CNTL = control;
+  marb->VGT_GS_OUT_PRIM_TYPE = PrimitiveTypeOf(cfg);
+  const auto instances = static_cast<uint32_t>(cfg->geometry.instances);
+  marb->VGT_GS_INSTANCE_CNT = instances > 0 ? 1 | (instances & 0x7F) << 2 : 0;
+  marb->copyVGT_STRMOUT_CONFIG = StreamOutConfigOf(cfg);
+  std::fill(std::begin(marb->streamVertexSizes), std::end(marb->streamVertexSizes), 0);
+  marb->streamVertexSizes[0] = marb->info.MemExportVertexSize;
+}
 
 // ---- pixels ----
 
@@ -337,18 +440,42 @@ void DescribeVertices(const AssembledProgram& program, const CFG* cfg, Record* r
   record->PA_CL_VS_OUT_CNTL = describer.OutputControl();
 }
 
+void DescribePatches(const CFG* cfg, _SC_MARB_HWSHADER_VS* record) {
+  constexpr int32_t kElement = 16, kFactorBytes[] = {8, 16, 24};
+  const TessellationInfo& patches = cfg->tessellation;
+  if (cfg->shaderType == ShaderType::Vertex) record->u32LsStride = kElement * patches.pointSlots;
+  if (cfg->shaderType != ShaderType::Hull) return;
+  constexpr int32_t kFewThreads = 3;
+  record->u32HsNumInputCP = patches.inputPoints;
+  record->u32HsNumOutputCP = patches.outputPoints;
+  record->u32HsNumPatchConst = patches.constantSlots;
+  record->u32HsCPStride = kElement * patches.pointSlots;
+  record->u32HsNumThread = patches.threads;
+  record->u32HsTessFactorStride = kFactorBytes[patches.domain];
+  record->HsTessFactorBufferTFMajor = patches.threads <= kFewThreads;
+  record->u32TsDomain = patches.domain;
+  record->u32TsPartition = patches.partitioning;
+  record->u32TsOutputPrimitive = patches.outputTopology;
+  record->f32TsMaxTessFactor = patches.maxFactor;
+}
+
 }  // namespace
 
-void DescribeStage(const AssembledProgram& program, const CFG* cfg, _SC_HWSHADER* record) {
+void DescribeStage(const AssembledProgram& program, CFG* cfg, _SC_HWSHADER* record) {
+  if (cfg->shaderType == ShaderType::Geometry) return DescribePrimitives(program, cfg, record);
   const bool isMarb = cfg->chip->facts.generation >= Generation::Marb;
-  if (cfg->shaderType == ShaderType::Vertex) {
-    if (!isMarb) return DescribeVertices(program, cfg, reinterpret_cast<_SC_DOVR_HWSHADER_VS*>(record));
+  if (cfg->shaderType != ShaderType::Pixel) {
+    if (!isMarb) {
+      auto* dovr = reinterpret_cast<_SC_DOVR_HWSHADER_VS*>(record);
+      DescribeVertices(program, cfg, dovr);
+      return DescribeStreamOut(cfg, &dovr->streamOut);
+    }
     auto* marb = reinterpret_cast<_SC_MARB_HWSHADER_VS*>(record);
     DescribeVertices(program, cfg, marb);
     DescribeUavs(program, &marb->uavs);
     marb->SQ_PGM_RESOURCES_2 = FloatModesOf(cfg);
-    marb->VGT_STRMOUT_CONFIG = 0;
-    return;
+    marb->VGT_STRMOUT_CONFIG = StreamOutConfigOf(cfg);
+    return DescribePatches(cfg, marb);
   }
   PixelFacts facts;
   LookAtInputs(cfg, &facts);

@@ -35,6 +35,12 @@ TriangleWay WayOf(const InterfacePayload& input) {
   return static_cast<TriangleWay>((input.noPerspective ? LinearSample : PerspectiveSample) + place);
 }
 
+int32_t ElementsOfVertex(const CFG* cfg) {
+  int32_t count = 0;
+  for (const StreamOutput& output : cfg->geometry.outputs) count = std::max(count, output.slot + 1);
+  return count;
+}
+
 namespace {
 
 constexpr int32_t kMostInputs = 32;  // that the client's records hold
@@ -49,15 +55,23 @@ class StageFitter {
       case ShaderType::Compute:
         return;
       case ShaderType::Vertex:
-        if (cfg_->chip->client->vsExportMode != 0) Refuse("the chip's vertices can only go to the rasterizer yet");
         PlaceVertexInputs();
-        return FitVertexExports();
+        return FitOutputs();
+      case ShaderType::Geometry:
+        if (cfg_->geometry.declaresStreams) Refuse("the chip's vertices can't go to several streams yet");
+        PlaceInputs();
+        return FitVertices();
+      case ShaderType::Hull:
+        CheckPatches();
+        return PlaceInputs();
+      case ShaderType::Domain:
+        CheckPatches();
+        PlaceInputs();
+        return FitOutputs();
       case ShaderType::Pixel:
         FitDepth();
         FitColours();
         return FitPixelInputs();
-      default:
-        Refuse("programs of this stage can't be made for the chip yet");
     }
   }
 
@@ -112,7 +126,89 @@ class StageFitter {
     return last;
   }
 
+  // ---- what the chip tells ----
+
+  void PlaceInputs() {
+    constexpr int kAsTheyAre = -1;
+    struct Row {
+      ShaderType stage;
+      RegType type;
+      int32_t gpr;
+      int channel;
+    };
+    static constexpr Row kRows[] = {
+        {ShaderType::Geometry, RegPRIM, 0, 2}, {ShaderType::Geometry, RegGS_INSTANCE_ID, 1, 3},
+        {ShaderType::Hull, RegPRIM, 0, 0},     {ShaderType::Hull, RegOCP_ID, 0, 2},
+        {ShaderType::Domain, RegPRIM, 0, 3},   {ShaderType::Domain, RegDOMAIN, 0, kAsTheyAre}};
+    for (IRInst* inst : cfg_->entry->insts) {
+      if (inst->op() != IrLoadTemp || inst->Is(InstPreNamed)) continue;
+      if (inst->destType == RegPD) PutInto(inst, inst->destNumber);
+      for (const Row& row : kRows) {
+        if (row.stage != cfg_->shaderType || row.type != inst->destType) continue;
+        if (row.type == RegGS_INSTANCE_ID && generation_ < Generation::Marb)
+          Refuse("the chip runs geometry programs once");
+        PutInto(inst, row.gpr);
+        if (row.channel != kAsTheyAre) ReadFrom(inst, row.channel);
+      }
+    }
+  }
+
   // ---- vertices ----
+
+  void FitOutputs() {
+    constexpr uint32_t kLocalStage = 3;
+    if (FeedsGeometry(cfg_)) return LeaveInMemory();
+    if (FeedsRasterizer(cfg_)) return FitVertexExports();
+    if (cfg_->shaderType != ShaderType::Vertex || cfg_->chip->client->vsExportMode != kLocalStage ||
+        generation_ < Generation::Marb)
+      Refuse("the chip's vertices can't go there");
+    LeaveInGroup();
+  }
+
+  // For a hull program, whose control points they are: one behind the other.
+  void LeaveInGroup() {
+    constexpr int32_t kElement = 16, kWord = 4;
+    constexpr int kNumberChannel = 1;  // of the vertex in its group
+    IRInst* number = NewIRInst(IrLoadTemp, cfg_);
+    number->SetDest(RegPD, 0);
+    PutInto(number, 0);
+    cfg_->InsertLoad(number);
+    int32_t& slots = cfg_->tessellation.pointSlots;
+    for (const IRInst* inst : cfg_->exit->insts)
+      if (inst->op() == IrExportFloat) slots = std::max(slots, inst->Data<InterfacePayload>().slot + 1);
+    IRInst* first = nullptr;
+    for (IRInst* inst : cfg_->exit->insts) {
+      if (inst->op() != IrExportFloat) continue;
+      const int32_t slot = inst->Data<InterfacePayload>().slot;
+      if (!first) {
+        first = Compute(inst, IrMulLowInt, inst->In(1));
+        first->SetParm(1, number);
+        first->In(1).swizzle = ScalarSwizzle[kNumberChannel];
+        first->In(1).negate = first->In(1).absolute = false;
+        SetConstArg(first, 2, kElement * slots);
+      }
+      for (int c = 0; slot >= 0 && c < 4; ++c) {
+        if (inst->mask[c] != kWritten) continue;
+        IRInst* store = NewIRInst(IrLDSWrite, cfg_);
+        store->SetDest(RegLDS, 0);
+        store->Mark(InstRoot);
+        store->SetParm(1, first);
+        store->In(1).swizzle = ScalarSwizzle[0];
+        store->CopyOperand(2, inst->In(1));
+        store->In(2).swizzle = ScalarSwizzle[inst->In(1).swizzle[c]];
+        store->Data<LdsPayload>().offset = kElement * slot + kWord * c;
+        inst->block->InsertBefore(inst, store);
+      }
+      inst->Kill();
+    }
+  }
+
+  // ---- patches ----
+
+  void CheckPatches() {
+    if (generation_ < Generation::Marb) Refuse("the chip has no tessellator");
+    if (cfg_->tessellation.client.memory != PatchMemory::Group) Refuse("patches can't leave the chip yet");
+  }
 
   // Before the program, the client's own code has loaded them.
   void PlaceVertexInputs() {
@@ -164,6 +260,63 @@ class StageFitter {
   }
   static uint8_t UsageOfExport(const IRInst* inst) {
     return inst->Data<InterfacePayload>().channel[FindFirstWrittenChannel(inst->mask)].usage;
+  }
+
+  void LeaveInMemory() {
+    for (IRInst* inst : cfg_->exit->insts) {
+      if (inst->op() != IrExportFloat) continue;
+      const int32_t slot = inst->Data<InterfacePayload>().slot;
+      slot < 0 ? inst->Kill() : inst->SetDest(RegMEM, slot);
+    }
+  }
+
+  // ---- primitives ----
+
+  // Vertices are read and written in elements of four words.
+  void FitVertices() {
+    constexpr int32_t kWords = 4;
+    const int32_t size = ElementsOfVertex(cfg_);
+    for (Block* block : cfg_->blocks) {
+      const IRInst* counter = nullptr;  // of vertices, from which the last place was found
+      IRInst* place = nullptr;
+      for (IRInst* inst : block->insts) {
+        if (inst->op() == IrFetchVertex && inst->Data<FetchPayload>().indexedAccess) {
+          IRInst* words = Compute(inst, IrMulLowInt, inst->In(2));
+          SetConstArg(words, 2, kWords);
+          IRInst* sum = Compute(inst, IrAddInt, inst->In(1));
+          sum->SetParm(2, words);
+          sum->In(2).swizzle = ScalarSwizzle[0];
+          inst->SetParm(1, sum);
+          inst->In(1).swizzle = ScalarSwizzle[0];
+          inst->TruncateInputs(1);
+          inst->Data<FetchPayload>().indexedAccess = false;
+        }
+        if (inst->op() != IrExportRing) continue;
+        Konst count;
+        if (SrcIsDuplicatedConst(inst, 2, ScalarMask[0], &count)) {
+          SetConstArg(inst, 2, static_cast<int32_t>(count.value) * size);
+          continue;
+        }
+        if (counter != inst->GetParm(2)) {
+          counter = inst->GetParm(2);
+          place = Compute(inst, IrMulLowInt, inst->In(2));
+          SetConstArg(place, 2, size);
+        }
+        inst->SetParm(2, place);
+        inst->In(2).swizzle = ScalarSwizzle[0];
+      }
+    }
+  }
+
+  // A new operation before `inst`, on the first channel of a source that it has.
+  IRInst* Compute(IRInst* inst, Op op, const Operand& source) {
+    IRInst* result = NewIRInst(op, cfg_);
+    result->SetDest(RegR, result->id);
+    result->mask = ScalarMask[0];
+    result->CopyOperand(1, source);
+    result->In(1).swizzle = ScalarSwizzle[source.swizzle[0]];
+    inst->block->InsertBefore(inst, result);
+    return result;
   }
 
   // ---- what pixels hand on ----

@@ -1,4 +1,6 @@
 #pragma once
+#include <vector>
+
 #include "ilc/ir/cfg.h"
 
 namespace ilc {
@@ -13,8 +15,25 @@ namespace ilc {
 //   RegEP, RegES, RegCLD  positions, by their number: the vertex itself, the size of points and what else there is of
 //                         it (see MiscChannel), distances to planes
 //   RegSLOT               a parameter
+//   RegMEM                an output that a geometry program will read from memory, by its number
 //   RegEC, RegEZ          a pixel's colours; its depth, stencil and mask of samples
 void FitStages(CFG* cfg);
+
+// Whether a vertex or domain program leaves its outputs in memory, for a geometry program, or gives them to the
+// rasterizer.
+inline bool GoesTo(const CFG* cfg, uint32_t exportMode) {
+  const SCDovrCompileState& client = *cfg->chip->client;
+  return (cfg->shaderType == ShaderType::Vertex && client.vsExportMode == exportMode) ||
+         (cfg->shaderType == ShaderType::Domain && client.dsExportMode == exportMode);
+}
+inline bool FeedsGeometry(const CFG* cfg) { return GoesTo(cfg, 1); }
+inline bool FeedsRasterizer(const CFG* cfg) { return GoesTo(cfg, 0); }
+// The elements of a vertex that a geometry program makes.
+int32_t ElementsOfVertex(const CFG* cfg);
+
+// What the copy shader hands on, in its order: first what the rasterizer itself reads.
+std::vector<StreamOutput> CopiedOutputs(const CFG* cfg);
+bool IsParameter(const StreamOutput& output);
 
 enum MiscChannel : int { MiscPointSize, MiscEdgeFlag, MiscRenderTarget, MiscViewport };
 

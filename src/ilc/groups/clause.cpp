@@ -34,7 +34,7 @@ int OffsetsInput(const IRInst* inst) {
 }
 
 ClauseKind KindOf(const IRInst* inst) {
-  if (inst->Is(InstNoSlot) || inst->Is(InstControl)) return ClauseKind::None;
+  if (inst->Is(InstNoSlot) || inst->Is(InstControl) || inst->Is(Attr::CFInst)) return ClauseKind::None;
   if (inst->Is(Attr::UavLoad) && inst->cfg->chip->facts.generation == Generation::Dovr) return ClauseKind::None;
   if (inst->Is(Attr::Texture) || inst->Is(Attr::UavLoad) || inst->Is(Attr::RbufLoad))
     return ClauseKind::Fetch;

@@ -48,7 +48,7 @@ SlotSet SlotsOf(const IRInst* inst) {
     case SlotNeed::None:
       return 0;
     case SlotNeed::Alone:
-      if (!inst->Is(Attr::Alu)) return 0;
+      if (!inst->Is(Attr::Alu) || inst->Is(Attr::CFInst)) return 0;
       if (!IsInterpolation(inst)) return 1 << SlotX;
       if (inst->op() != IrInterpLoadP0) return kVectorSlots;
       break;

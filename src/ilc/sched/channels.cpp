@@ -7,13 +7,14 @@
 namespace ilc {
 namespace {
 
-// A phi or a partial write joins values of one register, and stores take it as it stands. A move to another
+// A phi or a partial write joins values of one register, and stores and exports take it as it stands. A move to another
 // channel mostly keeps both values alive, which could have one register but for the new channel.
 bool WantsItsPlace(const IRInst* reader, int input) {
   const bool isLoad = reader->Is(Attr::UavLoad) || reader->op() == IrScratchLoad;
   if (isLoad && KindOf(reader) == ClauseKind::None) return true;  // it is no fetch
   return reader->op() == IrPhi || reader->Is(Attr::Move) || reader->Is(Attr::MemStore) ||
-         reader->Is(Attr::UavStore) || reader->Is(Attr::Gds) || (reader->HasPWInput() && input == reader->NumInputs());
+         reader->Is(Attr::UavStore) || reader->Is(Attr::Gds) || reader->Is(InstExport) ||
+         (reader->HasPWInput() && input == reader->NumInputs());
 }
 
 }  // namespace

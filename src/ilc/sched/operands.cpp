@@ -114,8 +114,10 @@ class Legaliser {
   // ---- memory ----
 
   void LegaliseAccess(IRInst* inst) {
-    // What is no fetch and no export can't choose channels.
-    const bool isStore = KindOf(inst) == ClauseKind::None && !inst->Is(InstExport);
+    // Only fetches and exports to the next stage can choose channels.
+    const bool isExport = inst->op() == IrExportFloat && inst->destType != RegMEM &&
+                          (cfg_->shaderType == ShaderType::Pixel || cfg_->chip->client->gsStreamIoEnable == 0);
+    const bool isStore = KindOf(inst) == ClauseKind::None && !isExport;
     const bool isScratch = inst->op() == IrScratchLoad || inst->op() == IrScratchStore;
     for (int i = 1; i <= inst->OperationInputs(); ++i) {
       const Operand& input = inst->In(i);

@@ -172,6 +172,40 @@ end
   }
 }
 
+// What the client wants in buffers is there, and where the rasterizer gets it, too.
+TEST_P(OlderGraphics, VerticesAreWrittenToBuffers) {
+  constexpr uint32_t kVertices = 70, kBuffer = 2;
+  wave::OlderShaderClient client = {GetParam()};
+  client.streamOutputs = {{1, 0, kBuffer, 6, 0}, {0, 2, kBuffer, 15, 0}, {1, 7, kBuffer, 8, 0}};
+  wave::OlderShader shader(R"(il_vs_2_0
+dcl_input_generic v0
+dcl_output_position o0
+dcl_output_generic o1
+mov o0, v0.wzyx
+add o1, v0, v0
+end
+)",
+                           client);
+  ExpectNoFaults(shader);
+  Floats inputs, positions(4 * kVertices), parameters(4 * kVertices);
+  for (uint32_t i = 0; i < 4 * kVertices; ++i) inputs.push_back(static_cast<float>(i % 19));
+  shader.bindVertices(0, inputs.data());
+  shader.bindExport(0, positions.data());
+  shader.bindExport(32, parameters.data());
+  shader.run({kVertices});
+  for (uint32_t i = 0; i < kVertices; ++i) {
+    const float* in = &inputs[4 * i];
+    const Floats expected = {2 * in[1], 2 * in[2], in[3], in[2], in[1], in[0], 0, 2 * in[3]};
+    ASSERT_EQ(shader.streamed(kBuffer).at(i).size(), expected.size());
+    for (uint32_t c = 0; c < 8; ++c)
+      if (c != 6) EXPECT_EQ(kcl::loadAs<float>(&shader.streamed(kBuffer)[i][c]), expected[c]) << i << ", " << c;
+    for (uint32_t c = 0; c < 4; ++c) {
+      EXPECT_EQ(positions[4 * i + c], in[3 - c]);
+      EXPECT_EQ(parameters[4 * i + c], 2 * in[c]);
+    }
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(Chips, OlderGraphics,
                          testing::Values(sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR),
                          [](const auto& info) { return std::string(sc::FactsOf(info.param).name); });

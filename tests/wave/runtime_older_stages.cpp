@@ -1,0 +1,166 @@
+#include "runtime_older_stages.h"
+
+#include <algorithm>
+
+#include "support/bytes.h"
+
+namespace wave {
+namespace {
+
+using Item = vliw::Machine::Item;
+
+constexpr uint32_t kRing = 159;
+
+constexpr uint32_t kForGeometry = 1, kForHull = 3;
+
+OlderShaderClient exporting(OlderShaderClient client, uint32_t mode) {
+  client.vertexExportMode = mode;
+  return client;
+}
+
+// What the rasterizer gets of so many vertices.
+template <class Find>
+void copyExports(const vliw::Machine& machine, uint32_t count, Find&& find) {
+  constexpr uint32_t kFirstPosition = 60, kFirstParameter = 32;
+  for (const auto& [place, items] : machine.exported) {
+    const uint32_t number = place.first == vliw::Machine::Positions ? place.second - kFirstPosition
+                                                                    : place.second + kFirstParameter;
+    for (uint32_t i = 0; i < count; ++i)
+      find(i)[number] = kcl::loadAs<std::array<float, 4>>(items[i].words.data());
+  }
+}
+
+// What all items have left, with so many words for each.
+std::vector<uint32_t> join(const std::vector<std::vector<uint32_t>>& items, size_t words) {
+  constexpr uint32_t kLeftover = 0xDEADBEEF;
+  std::vector<uint32_t> joined(items.size() * words, kLeftover);
+  for (size_t i = 0; i < items.size(); ++i) {
+    if (items[i].size() > words) throw std::runtime_error("an item leaves more than its record says");
+    std::copy(items[i].begin(), items[i].end(), joined.begin() + static_cast<std::ptrdiff_t>(i * words));
+  }
+  return joined;
+}
+
+}  // namespace
+
+OlderGeometryPipeline::OlderGeometryPipeline(const std::string& vertexProgram, const std::string& geometryProgram,
+                                             const OlderShaderClient& client)
+    : vertex_(vertexProgram, exporting(client, kForGeometry)), geometry_(geometryProgram, client) {}
+
+void OlderGeometryPipeline::run(uint32_t vertices, uint32_t perPrimitive) {
+  vertex_.setVertexInputs(vertices);
+  vertex_.machine_.runItems(vertex_.program(), vertices);
+  ring_ = join(vertex_.machine_.left, vertex_.records.vertex.info.MemExportSize / sizeof(uint32_t));
+  runPrimitives(vertices / perPrimitive, perPrimitive);
+}
+
+void OlderGeometryPipeline::runPrimitives(uint32_t count, uint32_t perPrimitive) {
+  constexpr struct {
+    uint32_t gpr, channel;
+  } kPlaces[] = {{0, 0}, {0, 1}, {0, 3}, {1, 0}, {1, 1}, {1, 2}};
+  const uint32_t vertexWords = vertex_.records.vertex.info.MemExportSize / static_cast<uint32_t>(sizeof(uint32_t));
+  vliw::Machine& machine = geometry_.machine_;
+  machine.inputs[0].assign(count, {});
+  machine.inputs[1].assign(count, {});
+  for (uint32_t i = 0; i < count; ++i) {
+    for (uint32_t v = 0; v < perPrimitive; ++v)
+      machine.inputs[kPlaces[v].gpr][i][kPlaces[v].channel] = (i * perPrimitive + v) * vertexWords;
+    machine.inputs[0][i][2] = i;
+    machine.inputs[1][i][3] = geometry_.instance;
+  }
+  machine.fetchBuffers[kRing] = {reinterpret_cast<uint8_t*>(ring_.data()), 4 * ring_.size()};
+  machine.runItems(geometry_.program(), count);
+
+  const SCDovrGeometryInfo& info = geometry_.records.geometry.info;
+  const uint32_t primitiveWords = info.MemExportVertexSize * info.MaxOutputVertexCount;
+  ring_ = join(machine.left, primitiveWords);
+  strips.clear();
+  for (const std::string& messages : machine.messages) {
+    bool isOpen = false;
+    for (const char message : messages) {
+      if (message == 'v' && !isOpen) strips.emplace_back();
+      if (message == 'v') strips.back().emplace_back();
+      isOpen = message == 'v';
+    }
+  }
+  std::vector<NewVertex> made;
+  size_t strip = 0, place = 0;
+  for (uint32_t i = 0; i < count; ++i) {
+    const std::string& messages = machine.messages[i];
+    const auto vertices = static_cast<uint32_t>(std::count(messages.begin(), messages.end(), 'v'));
+    if (vertices > info.MaxOutputVertexCount) throw std::runtime_error("a primitive makes too many vertices");
+    for (uint32_t v = 0; v < vertices; ++v) {
+      made.push_back({i * primitiveWords + v * info.MemExportVertexSize, &strips[strip][place]});
+      if (++place < strips[strip].size()) continue;
+      place = 0;
+      ++strip;
+    }
+  }
+  copyVertices(made);
+}
+
+void OlderGeometryPipeline::copyVertices(const std::vector<NewVertex>& vertices) {
+  const SCDovrGeometryInfo& info = geometry_.records.geometry.info;
+  const uint32_t resources = geometry_.isMarbOrLater() ? geometry_.records.geometry.copySQ_PGM_RESOURCES
+                                                       : geometry_.records.dovrGeometry.copySQ_PGM_RESOURCES;
+  vliw::Program program;
+  const auto* words = kcl::loadAs<const uint32_t*>(&info.reserved[1]);
+  program.code.assign(words, words + info.copyCodeLen / sizeof(uint32_t));
+  program.registers = resources & 0xFF;
+  program.stackEntries = resources >> 8 & 0xFF;
+  vliw::Machine machine(geometry_.machine_.chip.chip);
+  for (const NewVertex& vertex : vertices) machine.inputs[0].push_back({vertex.place, 0, 0, 0});
+  machine.fetchBuffers[kRing] = {reinterpret_cast<uint8_t*>(ring_.data()), 4 * ring_.size()};
+  machine.runItems(program, static_cast<uint32_t>(vertices.size()));
+  copyExports(machine, static_cast<uint32_t>(vertices.size()),
+              [&](uint32_t i) -> RasterVertex& { return *vertices[i].result; });
+}
+
+// ---- tessellation ----
+
+OlderTessellationPipeline::OlderTessellationPipeline(const std::string& vertexProgram, const std::string& hullProgram,
+                                                     const std::string& domainProgram,
+                                                     const OlderShaderClient& client)
+    : vertex_(vertexProgram, exporting(client, kForHull)),
+      hull_(hullProgram, client),
+      domain_(domainProgram, client) {}
+
+void OlderTessellationPipeline::run(uint32_t patches, const std::vector<TessellationPipeline::Point>& points) {
+  constexpr uint32_t kMemory = 32768, kElement = 16;
+  const _SC_MARB_HWSHADER_VS& hull = hull_.records.vertex;
+  const auto vertexBytes = static_cast<uint32_t>(vertex_.records.vertex.u32LsStride),
+             pointBytes = static_cast<uint32_t>(hull.u32HsCPStride),
+             inputPoints = static_cast<uint32_t>(hull.u32HsNumInputCP),
+             patchBytes = pointBytes * static_cast<uint32_t>(hull.u32HsNumOutputCP),
+             lanes = static_cast<uint32_t>(hull.u32HsNumThread);
+  const uint32_t outputs = vertexBytes * inputPoints * patches, constants = outputs + patchBytes * patches;
+  sizes_ = {vertexBytes, pointBytes, patches, outputs, kElement * static_cast<uint32_t>(hull.u32HsNumPatchConst),
+            constants, patchBytes};
+  for (OlderShader* shader : {&hull_, &domain_})
+    shader->machine_.bindConstants(kPatchSizeBuffer, sizes_.data(), sizeof sizes_);
+
+  vertex_.setVertexInputs(inputPoints * patches);
+  vertex_.machine_.groupMemory.assign(kMemory, 0);
+  vertex_.machine_.runItems(vertex_.program(), inputPoints * patches);
+
+  std::vector<Item>& numbers = hull_.machine_.inputs[0];
+  numbers.clear();
+  for (uint32_t i = 0; i < patches * lanes; ++i) numbers.push_back({100 + i / lanes, i / lanes, i % lanes, 0});
+  hull_.machine_.groupMemory = vertex_.machine_.groupMemory;
+  hull_.machine_.factors.assign(patches * static_cast<uint32_t>(hull.u32HsTessFactorStride) / 4, 0);
+  hull_.machine_.runItems(hull_.program(), patches * lanes);
+  factors.clear();
+  for (const uint32_t& factor : hull_.machine_.factors) factors.push_back(kcl::loadAs<float>(&factor));
+
+  std::vector<Item>& places = domain_.machine_.inputs[0];
+  places.clear();
+  for (const TessellationPipeline::Point& point : points)
+    places.push_back({kcl::loadAs<uint32_t>(&point.u), kcl::loadAs<uint32_t>(&point.v), point.patch, 100 + point.patch});
+  domain_.machine_.groupMemory = hull_.machine_.groupMemory;
+  domain_.machine_.runItems(domain_.program(), static_cast<uint32_t>(points.size()));
+  results.assign(points.size(), {});
+  copyExports(domain_.machine_, static_cast<uint32_t>(points.size()),
+              [&](uint32_t i) -> RasterVertex& { return results[i]; });
+}
+
+}  // namespace wave

@@ -1,0 +1,52 @@
+// GeometryPipeline for the chips before the PD family.
+#pragma once
+#include "runtime_older_shader.h"
+#include "runtime_stages.h"
+
+namespace wave {
+
+class OlderGeometryPipeline {
+ public:
+  OlderGeometryPipeline(const std::string& vertexProgram, const std::string& geometryProgram,
+                        const OlderShaderClient& client);
+
+  void run(uint32_t vertices, uint32_t perPrimitive);
+
+  OlderShader& vertexShader() { return vertex_; }
+  OlderShader& geometryShader() { return geometry_; }
+
+  std::vector<std::vector<RasterVertex>> strips;
+
+ private:
+  struct NewVertex {
+    uint32_t place;  // in memory, in words
+    RasterVertex* result;
+  };
+  void runPrimitives(uint32_t count, uint32_t perPrimitive);
+  void copyVertices(const std::vector<NewVertex>& vertices);
+
+  OlderShader vertex_, geometry_;
+  std::vector<uint32_t> ring_;  // between two stages
+};
+
+// The same for patches, which stay in the memory of their group.
+class OlderTessellationPipeline {
+ public:
+  OlderTessellationPipeline(const std::string& vertexProgram, const std::string& hullProgram,
+                            const std::string& domainProgram, const OlderShaderClient& client);
+
+  void run(uint32_t patches, const std::vector<TessellationPipeline::Point>& points);
+
+  OlderShader& vertexShader() { return vertex_; }
+  OlderShader& hullShader() { return hull_; }
+  OlderShader& domainShader() { return domain_; }
+
+  std::vector<float> factors;
+  std::vector<RasterVertex> results;
+
+ private:
+  OlderShader vertex_, hull_, domain_;
+  std::array<uint32_t, 8> sizes_ = {};
+};
+
+}  // namespace wave
