@@ -155,7 +155,8 @@ void OlderTessellationPipeline::run(uint32_t patches, const std::vector<Tessella
   std::vector<Item>& places = domain_.machine_.inputs[0];
   places.clear();
   for (const TessellationPipeline::Point& point : points)
-    places.push_back({kcl::loadAs<uint32_t>(&point.u), kcl::loadAs<uint32_t>(&point.v), point.patch, 100 + point.patch});
+    places.push_back({kcl::loadAs<uint32_t>(&point.u), kcl::loadAs<uint32_t>(&point.v), point.patch,
+                      100 + point.patch});
   domain_.machine_.groupMemory = hull_.machine_.groupMemory;
   domain_.machine_.runItems(domain_.program(), static_cast<uint32_t>(points.size()));
   results.assign(points.size(), {});

@@ -8,7 +8,7 @@ namespace ilc {
 
 PixelInput KindOf(const InterfacePayload& input) {
   if (input.type == RegCoverage_Mask) return PixelInput::Coverage;
-  if (input.type == RegLINE_STIPPLE) return PixelInput::Unknown;
+  if (input.type == RegLINE_STIPPLE || input.type == RegBARY_COORD) return PixelInput::Unknown;
   for (const ComponentSemantic& channel : input.channel) switch (channel.usage) {
       case UsagePosition:
       case UsageWinCoord:
@@ -384,6 +384,7 @@ class StageFitter {
   // registers.
   void FitPixelInputs() {
     const bool interpolates = generation_ >= Generation::Marb;
+    MoveInputsToEntry();
     int32_t parameters = 0;
     uint32_t ways = 0;  // a bit for each TriangleWay
     for (IRInst* load : cfg_->entry->insts) {
@@ -412,6 +413,19 @@ class StageFitter {
     }
     PlacePixelInputs(cfg_);
     if (interpolates) Interpolate(ways);
+  }
+
+  // Some are wanted in another way than they are declared, and so declared again, where the program wants them.
+  void MoveInputsToEntry() {
+    sc::Vector<IRInst*> inputs(&cfg_->compiler->passArena);
+    for (Block* block : cfg_->blocks)
+      for (IRInst* inst : block->insts)
+        if (inst->op() == IrLoadInterp && block != cfg_->entry) inputs.push_back(inst);
+    for (IRInst* input : inputs) {
+      if (input->NumInputs() != 0) Refuse("the chip's inputs can't be had at any place yet");
+      input->Remove();
+      cfg_->InsertLoad(input);
+    }
   }
 
   // All that read the input get this channel of its register.

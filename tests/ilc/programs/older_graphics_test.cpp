@@ -78,7 +78,8 @@ end
         SCOPED_TRACE(std::to_string(x) + ", " + std::to_string(y) + ": " + "xyzw"[c]);
         ASSERT_NEAR(targets[0][place], isKilled ? kBefore : squareAt(x | 1) - squareAt(x & ~1u) + kCorners[1][c], 1e-2);
         const float position = 0.5f + (c % 2 == 0 ? across : down);
-        ASSERT_NEAR(targets[1][place], isKilled ? kBefore : InputAt(2, c, across + 0.25f, down + 0.75f) + position, 1e-3);
+        const float input = InputAt(2, c, across + 0.25f, down + 0.75f);
+        ASSERT_NEAR(targets[1][place], isKilled ? kBefore : input + position, 1e-3);
         ASSERT_EQ(targets[2][place], isKilled || c % 2 == 1 ? kBefore : c == 0 ? 1.25f : kcl::loadAs<float>(&x));
       }
   if (!IsMarbOrLater()) return;
@@ -108,6 +109,31 @@ TEST_P(OlderGraphics, PixelsAreGivenUpByComparisons) {
     shader.bindTarget(0, target.data());
     shader.run({kWidth, kHeight});
     for (uint32_t x = 0; x < kWidth; ++x) EXPECT_EQ(target[4 * x], test.holds(static_cast<int>(x)) ? kBefore : 4.0f) << x;
+  }
+}
+
+// Input 0 at the centre and at the centroid.
+TEST_P(OlderGraphics, InputsAtOtherPlaces) {
+  wave::OlderShader shader(R"(il_ps_2_0
+dcl_input_generic_interp(linear) v0
+dcl_input_generic_interp(constant) v1
+dcl_output_generic o0
+eval_centroid r0, v0
+mad o0, v0, v1, r0
+end
+)",
+                           {GetParam()});
+  ExpectNoFaults(shader);
+  shader.centroid = {0.25f, 0.75f};
+  Floats target(4 * kWidth * kHeight);
+  for (uint32_t n = 0; n < 2; ++n) shader.bindInput(n, kCorners[n].data());
+  shader.bindTarget(0, target.data());
+  shader.run({kWidth, kHeight});
+  for (uint32_t i = 0; i < target.size(); ++i) {
+    const size_t c = i % 4;
+    const float x = static_cast<float>(i / 4 % kWidth), y = static_cast<float>(i / 4 / kWidth);
+    const float centre = InputAt(0, c, x + 0.5f, y + 0.5f);
+    ASSERT_NEAR(target[i], InputAt(0, c, x + 0.25f, y + 0.75f) + kCorners[1][c] * centre, 1e-2) << i;
   }
 }
 

@@ -59,7 +59,8 @@ end
   std::vector<float> vertices;
   for (uint32_t i = 0; i < 12 * kPatches; ++i) vertices.push_back(static_cast<float>(i % 13));
   std::vector<wave::TessellationPipeline::Point> points;
-  for (uint32_t i = 0; i < 100; ++i) points.push_back({i % kPatches, static_cast<float>(i) / 4, static_cast<float>(i % 7)});
+  for (uint32_t i = 0; i < 100; ++i)
+    points.push_back({i % kPatches, static_cast<float>(i) / 4, static_cast<float>(i % 7)});
   pipeline.vertexShader().bindVertices(0, vertices.data());
   pipeline.run(kPatches, points);
 
