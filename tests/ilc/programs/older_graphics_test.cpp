@@ -223,8 +223,8 @@ end
     const float* in = &inputs[4 * i];
     const Floats expected = {2 * in[1], 2 * in[2], in[3], in[2], in[1], in[0], 0, 2 * in[3]};
     ASSERT_EQ(shader.streamed(kBuffer).at(i).size(), expected.size());
-    for (uint32_t c = 0; c < 8; ++c)
-      if (c != 6) EXPECT_EQ(kcl::loadAs<float>(&shader.streamed(kBuffer)[i][c]), expected[c]) << i << ", " << c;
+    for (const uint32_t c : {0, 1, 2, 3, 4, 5, 7})
+      EXPECT_EQ(kcl::loadAs<float>(&shader.streamed(kBuffer)[i][c]), expected[c]) << i << ", " << c;
     for (uint32_t c = 0; c < 4; ++c) {
       EXPECT_EQ(positions[4 * i + c], in[3 - c]);
       EXPECT_EQ(parameters[4 * i + c], 2 * in[c]);
