@@ -54,6 +54,9 @@ namespace function_addresses {
 namespace cpp11_templates {
 #include "programs/cpp11_templates.cl"
 }
+namespace cpp11_template_library {
+#include "programs/cpp11_template_library.cl"
+}
 namespace cpp11_types {
 #include "programs/cpp11_types.cl"
 }
@@ -105,6 +108,12 @@ namespace static_objects {
 namespace temporaries {
 #include "programs/temporaries.cl"
 }
+namespace template_definitions {
+#include "programs/template_definitions.cl"
+}
+namespace template_library {
+#include "programs/template_library.cl"
+}
 namespace template_members {
 #include "programs/template_members.cl"
 }
@@ -149,6 +158,7 @@ const Program kPrograms[] = {
     {"constructors", constructors::run},
     {"conversions", conversions::run},
     {"cpp11_templates", cpp11_templates::run, Dialect::cpp11},
+    {"cpp11_template_library", cpp11_template_library::run, Dialect::cpp11},
     {"cpp11_types", cpp11_types::run, Dialect::cpp11},
     {"every_operator", every_operator::run},
     {"expression_templates", expression_templates::run},
@@ -165,6 +175,8 @@ const Program kPrograms[] = {
     {"overloads", overloads::run},
     {"template_bases", template_bases::run},
     {"template_choices", template_choices::run},
+    {"template_definitions", template_definitions::run},
+    {"template_library", template_library::run},
     {"template_members", template_members::run},
     {"static_objects", static_objects::run},
     {"temporaries", temporaries::run},

@@ -43,6 +43,9 @@ const Case kCases[] = {
      "template <class T, class U> int f(T, U);"},
     {"", "template <class T> template <> struct B;", "error 791", "template <class T> struct B;"},
 
+    {"", "template <enum E { a } V> struct B;", "error 258", "enum E { a }; template <E V> struct B;"},
+    {"", "struct S { template <class T> S(); };", "warning 448", "struct S { template <class T> S(T); };"},
+
     // Class templates.
     {kClass, "template <class T, class U> struct A;", "error 509", "template <class U> struct A;"},
     {kClass, "template <> template <class U> struct A<int>:: {};", "error 40",
@@ -59,6 +62,18 @@ const Case kCases[] = {
      "struct S { template <class T> friend struct B; template <class T> struct C {}; };"},
     {kClass, "struct S { template <class T> friend struct A<T*>; };", "error 868",
      "struct S { template <class T> friend struct A; };"},
+    {"", "struct S { template <class T = int> friend struct B; };", "warning 1424",
+     "struct S { template <class T> friend struct B; };"},
+    {"struct S { template <class T> struct X; };",
+     "template <class T> struct B { template <class U> friend struct T::X; }; int f() { return sizeof(B<S>); }",
+     "error 1016",
+     "template <class T> struct B { template <class U> friend struct S::X; }; int f() { return sizeof(B<S>); }"},
+    {"namespace n { template <class T> struct B; }", "template <class T> struct n::B;", "error 758",
+     "template <class T> struct n::B {};"},
+    {"namespace n { template <class T> struct B; } namespace m {", "template <class T> struct n::B {}; }",
+     "error 554", "} template <class T> struct n::B {};"},
+    {"", "struct S { template <class T> struct S::B {}; };", "error 430",
+     "struct S { template <class T> struct B {}; };"},
     {"", "int f() { struct L { template <class T> friend struct B; }; return 0; }", "error 981",
      "struct L { template <class T> friend struct B; };"},
     {"", "int f() { template <class T> struct B; return 0; }", "error 440", "template <class T> struct B;"},
@@ -93,6 +108,13 @@ const Case kCases[] = {
      "template <class T> int B<T>::f() { return 1; }"},
     {"template <class T> struct B { int f(); };", "template <class T = int> int B<T>::f() { return 1; }",
      "error 956", "template <class T> int B<T>::f() { return 1; }"},
+    {"template <class T> struct B { int f(); };", "template <class T> int B<T*>::f() { return 1; }", "error 779",
+     "template <class T> int B<T>::f() { return 1; }"},
+    {"template <class T> struct B { template <class U> struct C {}; };",
+     "template <class T> template <class U> struct B<T*>::C<U*> {};", "error 1442",
+     "template <class T> template <class U> struct B<T>::C<U*> {};"},
+    {"", "struct S { template <class T> int f(T) = 0; };", "error 1830", "struct S { template <class T> int f(T); };"},
+    {"template <class T> int f(T);", "template <class T> int f<T>(T);", "error 894", "template <class T> int f(T);"},
     {"template <class T> struct B { template <class U> int f(U); };",
      "template <class U> int B<int>::f(U) { return 1; }", "error 779",
      "template <> template <class U> int B<int>::f(U) { return 1; }"},
@@ -113,6 +135,11 @@ const Case kCases[] = {
      "namespace n { template <> int g(int); }"},
     {"template <class T> int g(T*);", "template <> int g(int);", "error 496", "template <> int g(int*);"},
 
+    {"template <class T> struct B { int g() { return 1; } }; template <class T> struct D : B<T> {};",
+     "template <> int D<int>::g() { return 2; }", "error 301", "template <> int B<int>::g() { return 2; }"},
+    {"template <class T> struct B { int g() { return 1; } };", "template <> static int B<int>::g() { return 2; }",
+     "error 1582", "template <> int B<int>::g() { return 2; }"},
+
     // Explicit instantiations.
     {kFunction, "template int x;", "error 487", "template int g(int);"},
     {"struct S {};", "template struct S;", "error 488", "struct S;"},
@@ -131,6 +158,13 @@ const Case kCases[] = {
     {kFunction, "namespace n { template int ::g(int); }", "error 762", "template int ::g(int);"},
     {kClass, "template int A<int>::h();", "error 745", "template int A<int>::g();"},
 
+    {"template <class T> inline int k(T) { return 1; }", "#pragma instantiate int k(int)\n", "error 490",
+     "template int k(int);"},
+    {"template <class T> int k(T) { return 1; } template <> int k(int) { return 2; }",
+     "#pragma instantiate int k(int)\n", "warning 493", "#pragma instantiate int k(char)\n"},
+    {"template <class T> struct B { int f(int) { return 1; } int f(char) { return 2; } int g() { return 3; } };",
+     "#pragma instantiate B<int>::f\n", "error 302", "#pragma instantiate B<int>::g\n"},
+
     // Uses.
     {kClass, "A<int, int> f();", "error 446", "A<int> f();"},
     {kPair, "P<int> f();", "error 445", "P<int, int> f();"},
@@ -145,6 +179,17 @@ const Case kCases[] = {
      "sizeof(P<char, int>); }"},
     {"template <class T> int g(T, T) { return 1; }", "int f() { return g(1, 'a'); }", "error 1770",
      "int f() { return g<int>(1, 'a'); }"},
+    {"template <constant int* P> struct B { int b; };",
+     "static constant int c = 1; int f() { return sizeof(B<&c>); }", "error 478",
+     "constant int c = 1; int f() { return sizeof(B<&c>); }"},
+    {"", "template <class T> int g(T, int = g(T())); int f() { return g(1); }", "error 1010",
+     "template <class T> int g(T, int = g(T(), 1)); int f() { return g(1); }"},
+    {"template <class T, class U> struct Z;", "template <class T, class U = Z<T*> > struct Z {}; Z<int>* f();",
+     "error 1023", "template <class T, class U = T*> struct Z {}; Z<int>* f();"},
+
+    // What no argument can mend. Classes are scanned though nobody uses them.
+    {"", "template <class T> struct B { undeclared b; typename T::type c; };", "error 20",
+     "template <class T> struct B { T b; };"},
 };
 
 TEST(TemplateErrors, AreOneMessageEachBesideAValidNeighbour) {
@@ -154,6 +199,44 @@ TEST(TemplateErrors, AreOneMessageEachBesideAValidNeighbour) {
     const std::string message = *c.message ? std::string("2: ") + c.message : "";
     EXPECT_EQ(compile(before + c.wrong, options).messages(), message) << c.before << '\n' << c.wrong;
     EXPECT_EQ(compile(before + c.valid, options).messages(), "") << c.before << '\n' << c.valid;
+  }
+}
+
+// With C++11, or where the standard is kept strictly.
+TEST(TemplateErrors, DependOnTheLanguage) {
+  struct {
+    Options options;
+    const char *source, *messages;
+  } const cases[] = {
+      {{"--c++11"}, "template <class T> int f(T) = delete;\ntemplate <> int f(int) { return 1; }", "2: error 1797"},
+      {{"--c++11"}, "template <int&& R> struct A;", "1: error 1772"},
+      {{"--c++11"}, "template <class... T, class U> int f();", "1: warning 2100"},
+      {{"--c++11"}, "template <class T> struct A;\ntemplate <class T> using A<T> = int;", "2: error 756"},
+      {{"--c++11"}, "template <class T> using A = A<T>*;\nA<int> a();", "1: error 1891"},
+      {{"--c++11"}, "template <class T> using A = A<T*>*;\nA<int> a();", "1: error 459"},
+      {{"--c++11"}, "export template <class T> struct A;", "1: error 1908"},
+      {{"--c++11"}, "template <class T> static int f(T) { return 1; }\nextern template int f(int);", "2: error 1603"},
+      {{"--c++", "--strict"}, "struct S { template <class U> friend int x(U, int = 1); };", "1: error 1432"},
+      {{"--c++", "--strict"}, "template <class T> struct A {};\nstruct A<int> {};", "2: error 802"},
+      {{"--c++"}, "template <class T> struct A {}; struct A<int> {};", ""},
+      {{"--c++", "--no_distinct_template_signatures"}, "template <class T> int f();", "1: error 448"},
+      {{"--c++"}, "template <class T> int f();", ""},
+      {{"--c++", "--instantiate=all"},
+       "template <class T> int f(T t) { return f(&t); }\nint g() { return f(1); }", "1: error 602"},
+      // Functions that nobody calls.
+      {{"--c++", "--strict"}, "template <class T> int f(T t) { return t + undeclared; }", "1: error 20"},
+      {{"--c++"}, "template <class T> int f(T t) { return t + undeclared; }", ""},
+      {{"--c++", "--strict"},
+       "template <class T> struct A { int f(); T t; };\n"
+       "template <class T> int A<T>::f() {\nint i = \"a\"; return t.i + i; }",
+       "3: error 146"},
+      {{"--c++", "--strict"}, "int h(int);\ntemplate <class T> int f(T t) { return h(t, t) + h(1, 2); }",
+       "2: error 142; 2: error 142"},
+  };
+  for (const auto& [options, source, messages] : cases) {
+    Options all = options;
+    all.push_back("--diag_suppress=177");
+    EXPECT_EQ(compile(source, all).messages(), messages) << source;
   }
 }
 

@@ -1,12 +1,15 @@
 // What templates accept and refuse. That their instances compute right is shown by programs on the device.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdlib>
+#include <ctime>
 #include <fstream>
 #include <iterator>
 #include <regex>
 
 #include "frontend/fixture.h"
+#include "frontend/scratch_directory.h"
 #include "source_path.h"
 
 namespace fe::test {
@@ -67,6 +70,60 @@ TEST(Templates, EndHoweverManyInstancesTheyAskFor) {
     EXPECT_EQ(compile(source, {"--c++", "--diag_suppress=552"}).messages(), messages) << source;
 }
 
+TEST(Templates, AliasesThatDoubleAreComparedOnce) {
+  std::string source = "template <class A, class B> struct P {};\ntemplate <class T> using A0 = P<T, T>;\n";
+  for (int i = 1; i < 20; ++i) {
+    const std::string inner = 'A' + std::to_string(i - 1) + "<T>";
+    source += "template <class T> using A" + std::to_string(i) + " = P<" + inner + ", " + inner + ">;\n";
+  }
+  source += "template <class T> int f(A19<A19<T>>*);\nint g(A19<A19<int>>* p) { return sizeof(f(p)); }";
+  EXPECT_EQ(compile(source, {"--c++11"}).messages(), "23: error 1154");
+}
+
+double secondsFor(int instances) {
+  std::string source =
+      "template <int N> struct A { int v; int get() const { return v + N; } };\n"
+      "template <class T, int N> T f(A<N> a, T t) { return a.get() + t; }\n";
+  for (int i = 0; i < instances; ++i) {
+    const std::string number = std::to_string(i);
+    source += "int f" + number + "(int x) { A<" + number + "> a; a.v = x; return f(a, x); }\n";
+  }
+  const auto now = [] {
+    timespec time;
+    clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
+    return static_cast<double>(time.tv_sec) + 1e-9 * static_cast<double>(time.tv_nsec);
+  };
+  const double start = now();
+  std::string log;
+  EXPECT_EQ(dizcpfe({{"--c++"}, "test.cl", source, [] {}}, log), exit_compiled) << log;
+  return now() - start;
+}
+
+TEST(Templates, TakeTimeByTheNumberOfTheirInstances) {
+  constexpr double kMost = 15;  // for ten times as many
+  EXPECT_LT(std::min(secondsFor(10'000), secondsFor(10'000)), kMost * secondsFor(1000));
+}
+
+// With the option, x.h brings x.cpp when an instance lacks its definition.
+TEST(Templates, AreDefinedBesideTheirHeader) {
+  const ScratchDirectory directory;
+  directory.write("sum.h",
+                  "#pragma once\ntemplate <class T> T twice(T);\n"
+                  "template <class T> struct Sum { T sum; void add(T); };\n");
+  directory.write("sum.cpp",
+                  "#include \"sum.h\"\n"
+                  "template <class T> T twice(T t) { return t + t; }\n"
+                  "template <class T> void Sum<T>::add(T t) { sum += twice(t) * undeclared; }\n");
+  const std::string source =
+      "#include \"sum.h\"\nint f() { Sum<int> s; s.add(1); return s.sum; }\n"
+      "kernel void g(global int* out) { out[0] = twice(3); }";
+  const std::string path = "-I" + directory.path("");
+  EXPECT_EQ(compile(source, {"--c++", path}).messages(), "");
+  const Compiled compiled = compile(source, {"--c++", "--implicit_include", path});
+  EXPECT_EQ(compiled.messages(), "3: error 20");
+  EXPECT_NE(compiled.log.find("sum.cpp"), std::string::npos) << compiled.log;
+}
+
 // Names are bound where the template stands, however late it is instantiated.
 TEST(Templates, SeeTheNamesOfTheirPlace) {
   const std::pair<std::string, std::string> cases[] = {
@@ -105,11 +162,15 @@ std::vector<std::string> mutantsOf(const std::string& source, size_t stride) {
 }
 
 TEST(Templates, SurviveDamage) {
-  for (const char* name : {"class_templates", "function_templates"}) {
+  const std::pair<const char*, const char*> programs[] = {
+      {"class_templates", "--c++"},      {"function_templates", "--c++"},       {"template_definitions", "--c++"},
+      {"template_library", "--c++"},     {"cpp11_template_library", "--c++11"}, {"alias_templates", "--c++11"},
+  };
+  for (const auto& [name, language] : programs) {
     std::ifstream file(sourcePath("tests/cplusplus/programs/") + name + ".cl");
     const std::string source{std::istreambuf_iterator<char>(file), {}};
     const size_t stride = std::getenv("KCL_ALL_MUTANTS") ? 1 : 97;
-    for (const std::string& mutant : mutantsOf(source, stride)) compile(mutant, {"--c++"});
+    for (const std::string& mutant : mutantsOf(source, stride)) compile(mutant, {language});
   }
 }
 

@@ -14,6 +14,7 @@
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
+#include "frontend/templates/packs.h"
 #include "frontend/templates/scopes.h"
 #include "frontend/types/predicates.h"
 
@@ -118,47 +119,72 @@ a_field* make_base_field(a_type* base, a_source_position position, bool is_virtu
   return field;
 }
 
-}  // namespace
+class a_base_scanner {
+ public:
+  explicit a_base_scanner(a_type* type)
+      : type_(type),
+        by_default_(type->class_type_supplement->declared_as_class ? an_access::as_private
+                                                                   : an_access::as_public),
+        link_(&type->class_type_supplement->base_classes),
+        field_link_(&type->field_list) {}
 
-void scan_base_specifiers(a_type* type) {
-  a_class_type_supplement& supplement = *type->class_type_supplement;
-  const an_access by_default = supplement.declared_as_class ? an_access::as_private : an_access::as_public;
-  if (is_union_type(type)) diagnostic(ec_base_class_not_allowed_for_union);
-  a_base_class** link = &supplement.base_classes;
-  a_field** field_link = &type->field_list;
-  const a_stop_token comma(tok_comma), brace(tok_lbrace);
-  do {
-    get_token();  // the ":" or ","
+  // [virtual] [public] name
+  void scan() {
     const a_source_position position = pos_curr_token;
     const size_t start = curr_token_place();
     bool is_virtual = false;
-    const an_access access = scan_access_of_base(by_default, is_virtual);
+    const an_access access = scan_access_of_base(by_default_, is_virtual);
     a_type* base = scan_base_name();
     const bool is_dependent = names_argument_of_instance(tokens_since(start));
-    if (!base || is_union_type(type)) continue;
-    if (supplement.is_interface && (is_virtual || !base->class_type_supplement->is_interface))
-      pos_diagnostic(
-          is_virtual ? ec_interface_cannot_have_virtual_base : ec_interface_must_derive_from_interface,
-          position);
-    if (is_direct_base(type, base)) {
-      pos_diagnostic(ec_dupl_base_class_name, position);
-      continue;
-    }
-    if (count_base_subobjects(type) + count_base_subobjects(base) >= max_base_subobjects) {
-      pos_diagnostic(ec_class_too_large, position);
-      continue;
-    }
+    a_template_instance* instance = type_->class_type_supplement->instance;
+    if (!base && instance && instance->is_trial) instance->has_unknown_bases = true;
+    if (!base || is_union_type(type_)) return;
+    check_interface(base, position, is_virtual);
+    if (is_direct_base(type_, base)) return pos_diagnostic(ec_dupl_base_class_name, position);
+    if (count_base_subobjects(type_) + count_base_subobjects(base) >= max_base_subobjects)
+      return pos_diagnostic(ec_class_too_large, position);
     a_field* field = make_base_field(base, position, is_virtual);
-    *link = new_il(a_base_class{nullptr, base, type, field, position, access, is_virtual, is_dependent});
-    // The pointers to virtual bases lie behind the other bases.
-    a_field** place = field_link;
+    *link_ = new_il(a_base_class{nullptr, base, type_, field, position, access, is_virtual, is_dependent});
+    link_ = &(*link_)->next;
+    add_field(field, is_virtual);
+    type_->any_const_member |= base->any_const_member;
+    type_->any_volatile_member |= base->any_volatile_member;
+  }
+
+ private:
+  void check_interface(const a_type* base, a_source_position position, bool is_virtual) const {
+    if (!type_->class_type_supplement->is_interface) return;
+    if (is_virtual || !base->class_type_supplement->is_interface)
+      pos_diagnostic(is_virtual ? ec_interface_cannot_have_virtual_base : ec_interface_must_derive_from_interface,
+                     position);
+  }
+
+  // The pointers to virtual bases lie behind the other bases.
+  void add_field(a_field* field, bool is_virtual) {
+    a_field** place = field_link_;
     while (is_virtual && *place) place = &(*place)->next;
     field->next = *place;
     *place = field;
-    if (!is_virtual) field_link = &field->next;
-    link = &(*link)->next;
-    type->any_const_member |= base->any_const_member;
-    type->any_volatile_member |= base->any_volatile_member;
+    if (!is_virtual) field_link_ = &field->next;
+  }
+
+  a_type* const type_;
+  const an_access by_default_;
+  a_base_class** link_;
+  a_field** field_link_;
+};
+
+}  // namespace
+
+void scan_base_specifiers(a_type* type) {
+  if (is_union_type(type)) diagnostic(ec_base_class_not_allowed_for_union);
+  a_base_scanner bases(type);
+  const a_stop_token comma(tok_comma), brace(tok_lbrace);
+  do {
+    get_token();  // the ":" or ","
+    a_pack_expansion expansion({tok_comma, tok_lbrace});
+    if (!expansion) bases.scan();
+    while (expansion.go_to_next_element()) bases.scan();
   } while (curr_token == tok_comma);
   collect_virtual_bases(type);
   check_inheritance_kind(type);

@@ -59,8 +59,7 @@ void befriend_template(a_type* befriending_class, a_template* templ) {
   add_friend(befriending_class, iek_none, templ, error_position);
 }
 
-void declare_friend_class(const a_decl_specifiers& specifiers) {
-  a_type* befriending_class = decl_scope().type;
+void declare_friend_class(const a_decl_specifiers& specifiers, a_type* befriending_class) {
   a_type* type = f_skip_typerefs(specifiers.type);
   if (is_error_type(type)) return;
   if (!is_class_struct_union_type(type)) {

@@ -6,7 +6,7 @@
 namespace fe {
 
 // The class that is being defined befriends another one.
-void declare_friend_class(const a_decl_specifiers& specifiers);
+void declare_friend_class(const a_decl_specifiers& specifiers, a_type* befriending_class);
 
 // Of a function declarator. Tells whether there was a body, which ends the declaration.
 bool declare_friend_function(a_decl_parse_state& state, a_type* befriending_class);

@@ -16,6 +16,7 @@
 #include "frontend/il/make_types.h"
 #include "frontend/preproc/pragmas.h"
 #include "frontend/symbols/base_classes.h"
+#include "frontend/symbols/lookup.h"
 #include "frontend/symbols/members.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
@@ -79,12 +80,14 @@ a_symbol* clashing_member(a_symbol* functions, const a_member_signature& signatu
 a_type* class_being_declared_in() { return decl_scope().type; }
 
 void set_linkage(a_routine* routine, bool is_definition) {
-  const bool is_visible = class_has_linkage(class_being_declared_in());
+  const bool is_of_instance = innermost_scope().instance && !in_explicit_specialization();
+  const bool is_visible = class_has_linkage(class_being_declared_in()) &&
+                          !(is_of_instance && settings.instantiation_mode == tim_local);
   if (!is_visible)
     routine->storage_class = sc_static;
   else if (is_definition)
     routine->storage_class = sc_unspecified;
-  const bool is_merged = routine->is_inline || (innermost_scope().instance && !in_explicit_specialization());
+  const bool is_merged = routine->is_inline || is_of_instance;
   routine->source_corresp.name_linkage = !is_visible ? nlk_internal : is_merged ? nlk_merged : nlk_cplusplus;
 }
 
@@ -266,6 +269,9 @@ a_symbol* declared_member(a_decl_parse_state& state, const a_member_signature& s
   if (!functions || !functions->is_function()) {
     if (functions)
       pos_diagnostic(ec_not_compatible_with_previous_decl, state.locator.position, functions);
+    else if (explicit_declaration != an_explicit_declaration::none &&
+             find_member(decl_scope().il_scope, state.locator.header))
+      pos_diagnostic(ec_inherited_member_not_allowed, state.locator.position);
     else
       report_undeclared_member(state.locator);
     return nullptr;
@@ -383,11 +389,26 @@ a_symbol* find_declared_member_function(a_decl_parse_state& state) {
   return declared_member(state, signature_of(state));
 }
 
+// A definition for a single instance of the class that lacks the `template <>`. The template's own definitions are
+// scanned as texts of theirs.
+static bool is_old_specialization() {
+  const a_template_instance* instance = class_being_declared_in()->class_type_supplement->instance;
+  return instance && !instance->is_explicit_specialization && body_follows() &&
+         explicit_declaration == an_explicit_declaration::none &&
+         innermost_scope().template_text == &instance->source->definition;
+}
+
 bool define_member_function(a_decl_parse_state& state) {
   const a_special_definition special = scan_special_definition();
   const bool is_definition = body_follows();
+  const bool is_old_form = is_old_specialization();
+  const a_scoped_value form(explicit_declaration,
+                            is_old_form ? an_explicit_declaration::specialization : explicit_declaration);
   if (state.storage_class != sc_unspecified)
-    pos_diagnostic(ec_storage_class_not_allowed, state.specifiers.position);
+    pos_diagnostic(in_explicit_specialization() && state.storage_class == sc_static
+                       ? ec_member_cannot_have_internal_linkage
+                       : ec_storage_class_not_allowed,
+                   state.specifiers.position);
   state.storage_class = sc_unspecified;
   if (is_opencl() && routine_type_info(state.type)->has_ellipsis) check_opencl_routine(state, is_definition);
   a_symbol* member = find_declared_member_function(state);
@@ -415,6 +436,7 @@ bool define_member_function(a_decl_parse_state& state) {
     skip_function_body();
     return true;
   }
+  if (is_old_form) check_old_specialization_allowed(member, state.locator.position);
 
   state.symbol = member;
   take_type_of_definition(state, member);

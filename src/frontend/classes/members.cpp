@@ -30,6 +30,7 @@
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/befriended_members.h"
 #include "frontend/templates/declarations.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/layout.h"
@@ -187,7 +188,7 @@ class a_class_definition_state {
     if (specifiers.is_mutable) pos_diagnostic(ec_mutable_not_allowed, specifiers.position);
     if (specifiers.is_friend) {
       if (specifiers.is_inline || specifiers.is_virtual) pos_diagnostic(ec_bad_friend_decl, specifiers.position);
-      return declare_friend_class(specifiers);
+      return declare_friend_class(specifiers, decl_scope().type);
     }
     const bool has_name = specifiers.declares_something && !(specifiers.defines_tag && type->originally_unnamed);
     if (has_name || (specifiers.defines_tag && type->enum_type)) return check_specifiers_of_tag(specifiers);
@@ -457,6 +458,8 @@ void scan_class_definition(a_type* type) {
     check_virtual_functions(type);
   }
   check_dependent_type_fixup_list(type->source_corresp.symbol);
+  if (a_template_instance* instance = is_cplusplus() ? type->class_type_supplement->instance : nullptr)
+    note_members_that_are_friends(*instance);
   // A template's class may be needed in the middle of another one.
   const bool is_own_declaration = innermost_function_scope || !innermost_scope().instance;
   if (is_cplusplus() && decl_scope().kind != sck_class_struct_union && is_own_declaration)

@@ -11,6 +11,7 @@
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/symbols/scope_stack.h"
+#include "frontend/templates/implicit_inclusion.h"
 #include "frontend/templates/instances.h"
 #include "frontend/templates/scopes.h"
 
@@ -54,7 +55,8 @@ bool is_wanted(const a_pending_body& body) {
   const a_routine* routine = body.routine ? body.routine : body.instance->symbol->routine;
   if (body.instance->is_elsewhere && !routine->is_inline) return false;
   const bool is_asked_for = body.instance->is_explicitly_instantiated;
-  if (settings.instantiation_mode == tim_none && !is_asked_for && !routine->is_inline) return false;
+  const bool is_of_this_unit = routine->is_inline || routine->source_corresp.name_linkage == nlk_internal;
+  if (settings.instantiation_mode == tim_none && !is_asked_for && !is_of_this_unit) return false;
   if (!body.routine) return is_used_function(*body.instance->symbol);
   if (is_asked_for || settings.instantiation_mode == tim_all) body.routine->has_gnu_used_attribute = true;
   return is_used(routine);
@@ -105,6 +107,14 @@ bool scan_wanted_instances() {
 
 }  // namespace
 
+void scan_bodies_of_trials() {
+  for (a_body_queue& bodies = pending().instances; !bodies.empty();) {
+    const a_pending_body body = std::move(bodies.front());
+    bodies.pop_front();
+    if (body.instance->is_trial && !body.instance->has_unknown_names) scan_body(body);
+  }
+}
+
 void add_pending_body(const a_pending_body& body) {
   (is_of_instance(body) ? pending().instances : pending().by_function[function_around(body.scope)])
       .push_back(body);
@@ -131,7 +141,8 @@ void scan_pending_bodies(a_body_time time) {
     }
   }
   if (time != a_body_time::end_of_source) return;
-  while (scan_first(queues[nullptr]) || scan_member_definitions() || scan_wanted_instances()) {
+  while (scan_first(queues[nullptr]) || scan_member_definitions() || scan_wanted_instances() ||
+         include_definitions_of_members()) {
   }
 }
 

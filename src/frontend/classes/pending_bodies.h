@@ -43,6 +43,9 @@ a_token_span skip_function_body();
 // Whether somebody calls the function, takes its address or wants it kept, in whatever object space.
 bool is_used_function(const a_symbol& function);
 
+// Behind the end of the source: the bodies of instances that are only tried. Others that wait are dropped.
+void scan_bodies_of_trials();
+
 enum class a_body_time {
   end_of_definition,  // of an outermost class, a function or a block
   end_of_source,      // of instances, too

@@ -53,7 +53,10 @@ class a_default_argument_count {
 // Tells whether the value suits the parameter, too, if it is only a test.
 an_operand scan_default_argument(const a_param_type& parameter, an_expr_kind kind, bool is_test = false) {
   a_param_type_supplement& supplement = *parameter.supplement;
-  if (supplement.default_being_scanned) return make_error_operand();
+  if (supplement.default_being_scanned) {
+    if (supplement.instance) diagnostic(ec_recursive_def_arg_instantiation);
+    return make_error_operand();
+  }
   const a_default_argument_count count;
   const a_scoped_value being_scanned(supplement.default_being_scanned, true);
   const a_token_replay replay(*supplement.default_argument);

@@ -13,6 +13,7 @@
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/il/walk.h"
+#include "frontend/lex/token_stream.h"
 #include "frontend/lower/static_objects.h"
 #include "frontend/overload/constructors.h"
 #include "frontend/stmt/statements.h"
@@ -37,6 +38,12 @@ static bool takes_object(const a_type* type) {
 }
 
 static a_dynamic_init* scan_initializer(a_type*& type, bool is_static, bool in_parentheses) {
+  if (is_cplusplus() && curr_token == tok_lbrace && is_error_type(skip_array_types(type))) {
+    skip_bracketed_tokens();
+    a_dynamic_init* init = alloc_dynamic_init(dik_constant);
+    init->constant = alloc_error_constant();
+    return init;
+  }
   if (is_cplusplus() && has_auto_type(type)) return scan_auto_initializer(type, is_static, in_parentheses);
   if (in_parentheses) return scan_initializer_in_parentheses(type, is_static);
   return takes_object(type) ? scan_object_initializer(type) : get_initializer(type, is_static);

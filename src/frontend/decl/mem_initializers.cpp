@@ -24,6 +24,8 @@
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
+#include "frontend/templates/packs.h"
+#include "frontend/templates/trials.h"
 #include "frontend/types/predicates.h"
 #include "frontend/types/target.h"
 
@@ -91,7 +93,9 @@ class a_constructor_list {
       const a_stop_token comma(tok_comma), brace(tok_lbrace);
       do {
         get_token();
-        scan_item();
+        a_pack_expansion expansion({tok_comma, tok_lbrace});
+        if (!expansion) scan_item();
+        while (expansion.go_to_next_element()) scan_item();
       } while (curr_token == tok_comma);
     }
     for (a_constructor_init* part : parts_)
@@ -156,6 +160,7 @@ class a_constructor_list {
     if (name.error_name) return nullptr;
     a_constructor_init* part = is_qualified(name) ? nullptr : member_part(name);
     if (!part) part = base_part();
+    if (!part && may_have_unknown_members(class_type_)) return nullptr;
     if (!part) {
       pos_diagnostic(ec_not_a_field_or_base_class, pos_curr_token, name.header->text(), class_type_);
     } else if (part->initializer) {

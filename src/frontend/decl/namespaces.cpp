@@ -18,6 +18,7 @@
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/symbols/using_directives.h"
 #include "frontend/templates/declarations.h"
+#include "frontend/templates/trials.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
@@ -220,12 +221,12 @@ an_error_code objection_to_using(const a_locator& locator, const a_symbol* symbo
 
 // using N::name;
 void using_declaration() {
-  loop_token(tok_typename);
+  const bool names_type = loop_token(tok_typename);
   if (!scan_qualified_name()) return syntax_error(ec_exp_identifier);
   a_locator locator = locator_for_curr_id;
   get_token();
   a_symbol* symbol = normal_id_lookup(locator);
-  if (locator.error_name) return;
+  if (locator.error_name) return note_unknown_name({locator.header, locator.position}, names_type);
   const an_error_code objection = objection_to_using(locator, symbol);
   if (objection == ec_no_ctor_or_dtor_using_declaration && settings.microsoft_mode)
     return pos_diagnostic(es_warning, objection, locator.position);

@@ -83,7 +83,8 @@ void check_operator_function(a_decl_parse_state& state, bool has_object) {
   const a_param_type* last = info.param_type_list;
   bool is_overloadable = has_object;
   for (const a_param_type* parameter = last; parameter; parameter = parameter->next) {
-    is_overloadable |= may_have_operator(parameter->type);
+    const a_type* type = is_reference_type(parameter->type) ? type_pointed_to(parameter->type) : parameter->type;
+    is_overloadable |= may_have_operator(parameter->type) || is_error_type(type);
     last = parameter;
   }
   if (!is_overloadable) return pos_diagnostic(ec_no_params_with_class_or_enum_type, position);

@@ -1,6 +1,7 @@
 // Declares functions.
 #include "frontend/classes/member_functions.h"
 #include "frontend/classes/object_spaces.h"
+#include "frontend/classes/pending_bodies.h"
 #include "frontend/classes/special_definitions.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/default_arguments.h"
@@ -313,6 +314,12 @@ void decl_routine(a_decl_parse_state& state, bool is_definition) {
 bool declare_function_declarator(a_decl_parse_state& state) {
   if (decl_scope().kind == sck_class_struct_union) return define_member_function(state);
   if (in_explicit_specialization() && at_namespace_scope()) return declare_function_specialization(state);
+  // A member of a class in error: nobody knows what its body means.
+  if (is_cplusplus() && state.locator.error_name && state.locator.qualified) {
+    const bool has_body = curr_token == tok_lbrace || curr_token == tok_colon || curr_token == tok_try;
+    if (has_body) skip_function_body();
+    return has_body;
+  }
   if (state.func_info.object_qualifiers)
     pos_diagnostic(ec_function_qualifier_on_nonmember, state.func_info.object_qualifiers_position);
   const a_special_definition special = scan_special_definition();

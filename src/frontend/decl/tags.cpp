@@ -53,10 +53,22 @@ bool is_member_of_instance(const a_locator& locator) {
   return type && type->class_type_supplement->instance;
 }
 
+// A template's name isn't a tag, but within a class that was made from it, it means that class. And an instance
+// of a template doesn't see a class that was declared later, but when it mentions one, it means that.
+a_symbol* tag_mentioned_in_template(a_locator locator) {
+  if (!is_cplusplus() || locator.qualified || locator.error_name) return nullptr;
+  a_symbol* symbol = peek_id_lookup(locator.header);
+  if (symbol && symbol->is_tag()) return symbol;
+  if (!innermost_scope().instance) return nullptr;
+  const a_scoped_value level(decl_scope_level, decl_level_around_class());
+  return curr_scope_id_lookup(locator, ns_tag);
+}
+
 // The tag that the name stands for in this use; null if it declares a new one.
 a_symbol* find_tag(a_symbol_kind kind, a_locator& locator, a_tag_use use) {
   a_symbol* symbol =
       use == a_tag_use::reference ? curr_tag_symbol(locator) : curr_scope_id_lookup(locator, ns_tag);
+  if (!symbol && use == a_tag_use::reference) symbol = tag_mentioned_in_template(locator);
   if (!symbol) return nullptr;
   if (symbol->kind != kind) {
     pos_diagnostic(ec_tag_kind_incompatible_with_declaration, locator.position, symbol_kind_name(kind),

@@ -283,6 +283,10 @@ bool is_type_name_start() { return is_type_start() && !is_functional_cast_start(
 bool next_is_type_name_start() {
   const a_cached_token& next = peek_token();
   if (!starts_type(next.kind, next.header)) return false;
+  if (next.kind == tok_typename) {
+    const size_t end = extent_of_name(2).end;
+    return peek_token(end).kind != tok_lparen || opens_abstract_declarator(end);
+  }
   return !is_cplusplus() || peek_token(2).kind != tok_lparen || !is_one_type(next.kind, next.header) ||
          opens_abstract_declarator(2);
 }

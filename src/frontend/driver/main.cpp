@@ -25,6 +25,7 @@
 #include "frontend/preproc/listings.h"
 #include "frontend/preproc/macros.h"
 #include "frontend/symbols/scope_stack.h"
+#include "frontend/templates/trials.h"
 #include "support/large_stack.h"
 
 namespace fe {
@@ -79,6 +80,7 @@ void fe_wrapup() {
   const a_debug_trace trace(1, "fe_wrapup");
   oclMetaInstance->cookName(il_header.primary_scope);
   wrapup_file_scope();
+  if (is_cplusplus()) try_templates();
   if (total_errors || settings.suppress_il_lowering) return;
   define_initialization_routines();
   define_virtual_tables();

@@ -1,6 +1,8 @@
 // Function calls: finds the callee, has the arguments converted for it, and builds the node.
 #include "frontend/expr/calls.h"
 
+#include <algorithm>
+
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/special_members.h"
 #include "frontend/decl/declarations.h"
@@ -57,7 +59,10 @@ a_symbol* choose_function(const an_operand& function, an_arg_operand_list& argum
   }
   const std::vector<a_symbol*> functions = functions_called_by(function, arguments);
   if (functions.empty()) {
-    report_undefined_name(function.symbol);
+    // One in error may have brought the function along.
+    const bool is_known = std::none_of(arguments.begin(), arguments.end(),
+                                       [](const an_operand& argument) { return argument.is_error(); });
+    if (is_known) report_undefined_name(function.symbol);
     return nullptr;
   }
   const a_template_arg_list* given =

@@ -191,6 +191,7 @@ an_operand make_value_initialized_operand(a_type* type) {
 }
 
 an_operand convert_arguments(a_type* type, an_arg_operand_list& arguments, a_source_position position) {
+  if (is_error_type(type)) return make_error_operand();
   if (!settings.microsoft_bugs || settings.microsoft_version >= 1300)
     check_not_abstract(type, position, ec_cast_to_abstract_class);
   if (has_constructors(type)) {

@@ -13,6 +13,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/entity_lists.h"
+#include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
 #include "frontend/opencl/opencl_types.h"
@@ -114,6 +115,13 @@ static an_operand operand_for_shared_variable(const a_symbol* field) {
   return select_field(make_lvalue_variable_operand(object->variable), field, /*through_pointer=*/false);
 }
 
+// A template's parameter may be a reference.
+static an_operand operand_for_constant(const a_constant& constant) {
+  if (constant.kind != ck_address || !is_reference_type(constant.type)) return make_constant_operand(constant);
+  return make_expression_operand(
+      add_ref_indirection_to_node(make_node_from_operand(make_constant_operand(constant))));
+}
+
 an_operand operand_for_symbol(a_symbol* symbol) {
   if (symbol->is_function()) return operand_for_function(symbol);
   a_ref_entry* reference = ref_entry(symbol, pos_curr_token);
@@ -121,7 +129,7 @@ an_operand operand_for_symbol(a_symbol* symbol) {
     case sk_variable:
       return operand_for_variable(symbol->variable, reference);
     case sk_constant:
-      return make_constant_operand(*symbol->constant);
+      return operand_for_constant(*symbol->constant);
     case sk_parameter:
       return operand_for_parameter(symbol);
     case sk_field:

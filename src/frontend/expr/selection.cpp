@@ -21,6 +21,7 @@
 #include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
+#include "frontend/templates/trials.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/predicates.h"
 
@@ -119,7 +120,7 @@ an_operand select_named_field(an_operand& object, bool through_pointer) {
     if (is_cplusplus()) check_protected_access(field, type, pos_curr_token);
     return select_field(object, field, through_pointer);
   }
-  if (!locator.error_name)
+  if (!locator.error_name && !(is_cplusplus() && may_have_unknown_members(type)))
     pos_diagnostic(is_cplusplus() ? ec_not_a_member : ec_not_a_field, pos_curr_token,
                    type->source_corresp.symbol, locator.header->text());
   conv_to_error_operand(object);

@@ -3,6 +3,8 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <unordered_map>
+#include <unordered_set>
 
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
@@ -38,6 +40,13 @@ class an_include_search {
                       ec_source, name_, failure_);
       return false;
     }
+    input = found_;
+    return true;
+  }
+
+  // The same without a message.
+  bool look(a_search_start start, an_input& input) {
+    if (!search(start)) return false;
     input = found_;
     return true;
   }
@@ -98,6 +107,12 @@ void enter_file(an_input input, bool is_include) {
   push_input_stack(input);
 }
 
+// By their files.
+struct the_included_headers {
+  std::unordered_map<const a_source_file*, std::string> names;  // as written
+  std::unordered_set<const a_file_contents*> contents;
+};
+
 // False if nothing is entered.
 bool include_file(std::string_view name, a_search_start start) {
   an_input input;
@@ -107,6 +122,8 @@ bool include_file(std::string_view name, a_search_start start) {
     return false;
   if (pch_session && in_primary_source() && enter_precompiled_inclusion(input)) return true;
   enter_file(input, true);
+  run_state<the_included_headers>().names[curr_input->source_file] = name;
+  run_state<the_included_headers>().contents.insert(input.contents);
   return true;
 }
 
@@ -202,6 +219,29 @@ void proc_include_directive(bool is_include_next) {
       header_name[0] == '<' ? a_search_start::angle_brackets : a_search_start::beside_includer;
   if (is_include_next) start = a_search_start::behind_current_file;
   include_file(header_name.substr(1, header_name.size() - 2), start);
+}
+
+bool enter_definitions_for(const a_source_file& header) {
+  the_included_headers& headers = run_state<the_included_headers>();
+  const auto found = headers.names.find(&header);
+  if (found == headers.names.end()) return false;
+  const std::string name = found->second.substr(0, found->second.size() - suffix_of(found->second).size());
+  headers.names.erase(found);
+  const std::string beside_header =
+      combine_dir_and_file_name(directory_of(header.file_name), start_of_file_name(name));
+  for (const char* suffix : {".c", ".C", ".cpp", ".CPP", ".cxx", ".CXX", ".cc"}) {
+    const std::string names[] = {beside_header + suffix, name + suffix};
+    for (const std::string& candidate : names) {
+      an_input input;
+      if (!an_include_search(candidate).look(a_search_start::beside_includer, input)) continue;
+      const bool is_known = !headers.contents.insert(input.contents).second || input.contents->once ||
+                            std::string_view(input.path) == settings.primary_source_file_name ||
+                            (input.contents->guard && find_defined_macro(input.contents->guard));
+      if (!is_known) enter_file(input, true);
+      return !is_known;
+    }
+  }
+  return false;
 }
 
 }  // namespace fe

@@ -7,6 +7,8 @@
 
 namespace fe {
 
+struct a_source_file;
+
 struct an_include_directory {
   std::string name;
   bool is_system = false;
@@ -35,5 +37,9 @@ bool leave_source_file();
 void leave_precompiled_inclusion();
 
 void proc_include_directive(bool is_include_next);
+
+// For the end of the source: enters the file that defines the header's templates, once. It has the header's name
+// with another suffix, and lies in the header's directory or on the search path. False if there is none.
+bool enter_definitions_for(const a_source_file& header);
 
 }  // namespace fe

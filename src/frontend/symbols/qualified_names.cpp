@@ -17,6 +17,7 @@
 #include "frontend/templates/instances.h"
 #include "frontend/templates/parameters.h"
 #include "frontend/templates/template_ids.h"
+#include "frontend/templates/trials.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -74,6 +75,12 @@ bool set_qualifier(a_qualified_name& name, const a_type* object_class = nullptr)
   name.scope = type->assoc_scope;
   name.class_type = type;
   return true;
+}
+
+// It has had its message.
+bool names_type_in_error(const a_qualified_name& name) {
+  const a_symbol* symbol = symbol_of_curr_name(name);
+  return symbol && symbol->kind == sk_type && is_error_type(symbol->type);
 }
 
 bool next_is_member_name() {
@@ -180,6 +187,15 @@ a_symbol* make_error_type_symbol(a_source_position position) {
   return symbol;
 }
 
+// Where nobody knows the template, as its class is in error.
+void pass_over_arguments_of_name() {
+  if (next_token() != tok_lt) return;
+  const a_locator named = locator_for_curr_id;
+  skip_tokens(end_of_template_arguments(1) - 1);
+  curr_token = tok_identifier;
+  locator_for_curr_id = named;
+}
+
 // The arguments behind the current name, if it is a template's. It is the ">" then that is behind the name.
 bool scan_arguments_of_name(a_qualified_name& name) {
   if (next_token() != tok_lt) return true;
@@ -188,9 +204,14 @@ bool scan_arguments_of_name(a_qualified_name& name) {
   const a_locator named = locator_for_curr_id;
   bool is_valid = true;
   if (a_template* templ = class_template_of(symbol)) {
+    const size_t start = curr_token_place() + 2;
     const a_template_arg_list* arguments = scan_template_arguments(*templ);
-    is_valid = arguments;
-    name.template_class = !is_valid ? make_error_type_symbol(position)
+    a_symbol* class_on_trial = arguments ? nullptr : class_on_trial_with_arguments(*templ, tokens_since(start));
+    // Outside of patterns, a parameter that stands for a template is one on trial.
+    const bool is_known = templ->kind != templk_template_param || in_template_pattern;
+    is_valid = (arguments && is_known) || class_on_trial;
+    name.template_class = class_on_trial ? class_on_trial
+                          : !is_valid    ? make_error_type_symbol(position)
                           : templ->kind == templk_alias
                               ? type_for_alias_arguments(*templ, *arguments, position)
                               : class_for_template_arguments(*templ, *arguments, position);
@@ -228,11 +249,12 @@ a_type* scan_class_of_member_pointer() {
   const a_source_position start = pos_curr_token;
   a_qualified_name name;
   if (loop_token(tok_colon_colon)) name.scope = scope_stack[file_scope_depth].il_scope;
-  bool is_valid = true;
+  bool is_valid = true, is_in_error = false;
   while (curr_token != tok_star) {
     loop_token(tok_template);
     is_valid &= scan_arguments_of_name(name);
     const a_symbol* symbol = is_valid ? symbol_of_curr_name(name) : nullptr;
+    is_in_error |= !is_valid || names_type_in_error(name);
     if (symbol && symbol->kind == sk_type && f_skip_typerefs(symbol->type)->kind == tk_template_param)
       name.class_type = f_skip_typerefs(symbol->type);
     else
@@ -241,7 +263,7 @@ a_type* scan_class_of_member_pointer() {
     get_token();
   }
   if (is_valid && name.class_type) return name.class_type;
-  pos_diagnostic(ec_id_must_be_class_or_namespace_name, start);
+  if (!is_in_error) pos_diagnostic(ec_id_must_be_class_or_namespace_name, start);
   return error_type();
 }
 
@@ -297,7 +319,8 @@ void take_template_keyword() {
     diagnostic(ec_template_not_in_template);
   if (curr_token == tok_star)
     pos_diagnostic(ec_invalid_token_after_template, pos_curr_token);
-  else if (curr_token == tok_identifier && next_token() != tok_lt)
+  else if (curr_token == tok_identifier && next_token() != tok_lt && next_token() != tok_gt &&
+           next_token() != tok_comma)
     pos_diagnostic(ec_invalid_name_after_template, pos_curr_token);
 }
 
@@ -329,19 +352,25 @@ bool scan_cplusplus_name(unsigned options, const a_type* object_class) {
   bool is_valid = true;
   if (loop_token(tok_colon_colon)) name->scope = scope_stack[file_scope_depth].il_scope;
   for (;;) {
+    const bool is_template = curr_token == tok_template;
     take_template_keyword();
     if (curr_token == tok_super) {
       is_valid &= scan_super_qualifier(*name);
       continue;
     }
     if (curr_token != tok_identifier) break;
-    is_valid &= scan_arguments_of_name(*name);
+    if (!is_valid && is_template)
+      pass_over_arguments_of_name();
+    else
+      is_valid &= scan_arguments_of_name(*name);
     if (next_token() != tok_colon_colon) break;
     const a_source_position position = pos_curr_token;
+    const bool is_in_error = !is_valid || names_type_in_error(*name);
     const bool is_qualifier = !is_valid || set_qualifier(*name, object_class);
+    if (!is_valid) name->template_class = nullptr;
     get_token();
     get_token();
-    if (!is_qualifier)
+    if (!is_qualifier && !is_in_error)
       pos_diagnostic(
           curr_token == tok_compl ? ec_id_must_be_class_or_type_name : ec_id_must_be_class_or_namespace_name,
           position);
@@ -394,7 +423,7 @@ void report_missing_name(const a_locator& locator, a_sought_name sought) {
 
 bool scan_member_name(const a_type* left_type) {
   if (!is_cplusplus()) return curr_token == tok_identifier;
-  loop_token(tok_template);
+  const bool is_template = loop_token(tok_template);
   const a_type* object_type = is_pointer_type(left_type) ? type_pointed_to(left_type) : left_type;
   a_scope* scope =
       is_class_struct_union_type(object_type) ? f_skip_typerefs(object_type)->assoc_scope : nullptr;
@@ -407,6 +436,7 @@ bool scan_member_name(const a_type* left_type) {
     locator_for_curr_id.qualified = name;
     locator_for_curr_id.error_name = !is_valid;
   }
+  if (is_template && curr_token == tok_identifier && !locator_for_curr_id.qualified) pass_over_arguments_of_name();
   return scan_cplusplus_name(qn_destructor, scope ? f_skip_typerefs(object_type) : nullptr);
 }
 

@@ -64,6 +64,11 @@ uint32_t hash_value(const a_constant& constant) {
   return combine(constant.kind, constant.integer_value);
 }
 
+uint32_t hash_template(const a_template& templ) {
+  if (templ.kind != templk_template_param) return reinterpret_cast<uintptr_t>(&templ) >> 4;
+  return templ.dependent_name ? combine_text(0, templ.dependent_name) : combine(templ.depth, templ.position);
+}
+
 uint32_t hash_argument(const a_template_arg& argument) {
   if (argument.is_pack) return combine(argument.pack.count, hash_template_arguments(argument.pack));
   switch (argument.kind) {
@@ -72,9 +77,18 @@ uint32_t hash_argument(const a_template_arg& argument) {
     case tpk_nontype:
       return hash_value(*argument.constant);
     case tpk_template:
-      return reinterpret_cast<uintptr_t>(argument.templ) >> 4;
+      return hash_template(*argument.templ);
   }
   return 0;
+}
+
+// Each declaration has its own parameters.
+bool is_same_template(const a_template& a, const a_template& b) {
+  if (&a == &b) return true;
+  if (a.kind != templk_template_param || b.kind != templk_template_param) return false;
+  if (a.dependent_name || b.dependent_name)
+    return a.dependent_name && b.dependent_name && std::strcmp(a.dependent_name, b.dependent_name) == 0;
+  return a.depth == b.depth && a.position == b.position;
 }
 
 bool same_template_argument(const a_template_arg& a, const a_template_arg& b) {
@@ -86,9 +100,7 @@ bool same_template_argument(const a_template_arg& a, const a_template_arg& b) {
     case tpk_nontype:
       return eq_constants(*a.constant, *b.constant);
     case tpk_template:
-      return a.templ == b.templ ||
-             (a.templ->kind == templk_template_param && b.templ->kind == templk_template_param &&
-              a.templ->depth == b.templ->depth && a.templ->position == b.templ->position);
+      return is_same_template(*a.templ, *b.templ);
   }
   return false;
 }
@@ -161,7 +173,7 @@ bool is_dependent(const a_template_arg& argument) {
 std::optional<a_template_param_coordinates> parameter_named_by(const a_template_arg& argument) {
   if (argument.is_pack) return std::nullopt;
   if (argument.kind == tpk_template) {
-    if (argument.templ->kind != templk_template_param) return std::nullopt;
+    if (argument.templ->kind != templk_template_param || argument.templ->dependent_name) return std::nullopt;
     return a_template_param_coordinates{argument.templ->depth, argument.templ->position};
   }
   const a_template_param_type* param = nullptr;

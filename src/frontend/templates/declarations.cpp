@@ -19,10 +19,14 @@
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/templates/arguments.h"
+#include "frontend/templates/befriended_members.h"
 #include "frontend/templates/explicit.h"
 #include "frontend/templates/instances.h"
+#include "frontend/templates/parameter_uses.h"
 #include "frontend/templates/parameters.h"
 #include "frontend/templates/partial_specializations.h"
+#include "frontend/templates/scopes.h"
+#include "frontend/templates/trials.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/layout.h"
 #include "frontend/types/predicates.h"
@@ -39,6 +43,18 @@ void skip_declaration() {
   skip_tokens_before({tok_semicolon, tok_lbrace, tok_rbrace});
   if (curr_token == tok_lbrace) skip_bracketed_tokens();
   loop_token(tok_semicolon);
+}
+
+bool encloses(const a_scope* outer, const a_scope* scope) {
+  while (scope && scope != outer) scope = scope->parent;
+  return scope;
+}
+
+bool has_default_argument(const a_type* function) {
+  const a_param_type* parameter = routine_type_info(function)->param_type_list;
+  while (parameter && !(parameter->supplement && parameter->supplement->default_argument))
+    parameter = parameter->next;
+  return parameter;
 }
 
 // At the "<" of a template's parameters: whether `friend` follows them.
@@ -81,9 +97,12 @@ class a_template_scanner {
     const size_t class_name = name_of_class(distance_behind_specifiers(start));
     if (const a_template_instance* instance =
             class_name ? class_around(class_name) : class_around_function()) {
-      if (instance->type->class_type_supplement->is_dependent)
-        return keep_member_definition(owner_of_members(*instance), class_name > 0);
-      if (!in_explicit_specialization() && innermost_scope().instance != instance) {
+      if (instance->type->class_type_supplement->is_dependent) {
+        if (a_template* owner = owner_of_members(*instance)) return keep_member_definition(*owner, class_name > 0);
+        return refuse_member_of(*instance, class_name > 0);
+      }
+      if (!in_explicit_specialization() && !instance->is_explicit_specialization &&
+          innermost_scope().instance != instance) {
         pos_diagnostic(es_error, ec_template_depth_mismatch, pos_curr_token, instance->symbol);
         return skip_declaration();
       }
@@ -162,11 +181,15 @@ class a_template_scanner {
       return skip_declaration();
     }
     a_locator locator = locator_for_curr_id;
+    if (next_token() == tok_lt) {
+      diagnostic(ec_template_id_not_allowed);
+      return skip_declaration();
+    }
     get_token();
     required_token(tok_assign, ec_exp_assign);
     text_.tokens = skip_tokens_before({tok_semicolon});
-    text_.decl_seq_number = decl_seq_counter;
     a_template* templ = find_or_make_class_template(locator);
+    text_.decl_seq_number = decl_seq_counter;  // its own name is visible, and an error
     if (templ && templ->declaration.exists()) pos_diagnostic(ec_already_defined, locator.position, templ->symbol);
     if (templ && !templ->declaration.exists()) {
       templ->kind = templk_alias;
@@ -223,15 +246,23 @@ class a_template_scanner {
     return is_class_struct_union_type(type) ? type->class_type_supplement->instance : nullptr;
   }
 
-  // The template or partial specialisation whose parameters stand for themselves in the instance.
-  static a_template& owner_of_members(const a_template_instance& instance) {
+  // The template or partial specialisation whose parameters stand for themselves in the instance, or null.
+  static a_template* owner_of_members(const a_template_instance& instance) {
     for (a_template* specialization : instance.templ->specializations)
-      if (same_template_arguments(specialization->specialized_for, instance.arguments))
-        return *specialization;
-    return *instance.templ;
+      if (same_template_arguments(specialization->specialized_for, instance.arguments)) return specialization;
+    return repeats_parameters(*instance.templ, instance.arguments) ? instance.templ : nullptr;
+  }
+
+  static void refuse_member_of(const a_template_instance& instance, bool is_class) {
+    if (is_class)
+      diagnostic(ec_name_must_be_prototype_instantiation, instance.templ->symbol->name());
+    else
+      pos_diagnostic(es_error, ec_template_depth_mismatch, pos_curr_token, instance.symbol);
+    skip_declaration();
   }
 
   void keep_member_definition(a_template& owner, bool is_class) {
+    if (text_.is_in_class) diagnostic(ec_qualifier_in_member_declaration);
     for (const a_template_param& param : *text_.params)
       if (!param.default_argument.empty()) pos_diagnostic(ec_default_arg_on_member_decl, param.position);
     const size_t start = curr_token_place();
@@ -249,24 +280,61 @@ class a_template_scanner {
 
   // They belong to the namespace around the class.
   void scan_friend() {
+    const a_source_position position = pos_curr_token;
+    get_token();
+    if (defines_class() && settings.gpp_mode && settings.gnu_version <= 30399) {
+      pos_diagnostic(ec_friend_specifier_ignored, position);
+      return scan_class_template();
+    }
     friend_of_ = decl_scope().type;
     text_.is_in_class = false;
-    get_token();
+    const a_template_instance* instance =
+        is_class_key(curr_token) ? class_around(distance_behind_class_key()) : class_around_function();
+    if (instance && instance->type->class_type_supplement->is_dependent)
+      return scan_befriended_member(*instance->templ);
     const a_scoped_value level(decl_scope_level, decl_level_around_class());
     a_template* templ = is_class_key(curr_token) ? scan_befriended_class() : scan_function_template();
     if (templ) befriend_template(friend_of_, templ);
+  }
+
+  // class-key name {   or   class-key name :
+  static bool defines_class() {
+    if (!is_class_key(curr_token)) return false;
+    const size_t name = distance_behind_class_key();
+    const a_token_kind next = peek_token(name + 1).kind;
+    return peek_token(name).kind == tok_identifier && (next == tok_lbrace || next == tok_colon);
+  }
+
+  void scan_befriended_member(a_template& owner) {
+    text_.tokens = skip_tokens_before({tok_semicolon, tok_lbrace});
+    text_.decl_seq_number = decl_seq_counter;
+    if (curr_token == tok_lbrace) {
+      diagnostic(ec_no_qualified_friend_definition);
+      skip_bracketed_tokens();
+    }
+    loop_token(tok_semicolon);
+    befriend_member_of_template(owner, text_, friend_of_);
   }
 
   // class-key name ;
   a_template* scan_befriended_class() {
     const a_token_kind class_key = curr_token;
     get_token();
+    for (const a_template_param& param : *text_.params)
+      if (!param.default_argument.empty())
+        pos_diagnostic(ec_friend_class_template_default_arg_not_allowed, param.position);
+    const size_t start = curr_token_place();
     if (!scan_qualified_name()) {
       syntax_error(ec_exp_identifier);
       return nullptr;
     }
     a_locator locator = locator_for_curr_id;
     get_token();
+    if (is_qualified(locator) && names_argument_of_instance(tokens_since(start))) {
+      pos_diagnostic(ec_friend_is_nonreal_template, locator.position);
+      skip_declaration();
+      return nullptr;
+    }
     const bool is_specialization = locator.qualified && locator.qualified->template_class;
     if (is_specialization || curr_token == tok_lbrace || curr_token == tok_colon) {
       if (!locator.error_name)
@@ -295,19 +363,36 @@ class a_template_scanner {
     const size_t name = distance_behind_class_key();
     get_token();
     text_.attributes = skip_tokens(name - 1);
+    const size_t start = curr_token_place();
     if (!scan_qualified_name(qn_is_declarator)) return skip_declaration();
     a_locator locator = locator_for_curr_id;
     get_token();
+    const a_token_span name_tokens = tokens_since(start);
     if (is_qualified(locator)) open_scope_of_name(locator);
     const bool is_specialization = locator.qualified && locator.qualified->template_class;
-    a_template* templ = is_specialization ? find_or_make_specialization(locator, class_key)
+    a_template* templ = is_specialization ? find_or_make_specialization(locator, class_key, name_tokens)
                                           : find_or_make_class_template(locator);
     if (!templ) return skip_declaration();
+    if (is_qualified(locator) && !is_specialization && !may_stand_here(*templ, locator)) return skip_declaration();
     if ((templ->class_key == tok_union) != (class_key == tok_union) && templ->declaration.exists())
       pos_diagnostic(ec_not_compatible_with_previous_decl, locator.position, templ->symbol);
     declare_class_template(*templ, class_key);
     if (curr_token == tok_lbrace || curr_token == tok_colon) define_class_template(*templ);
     required_token(tok_semicolon, ec_exp_semicolon);
+  }
+
+  // A template is redeclared only where it was declared, and defined there or around that.
+  bool may_stand_here(const a_template& templ, const a_locator& locator) const {
+    const bool is_definition = curr_token == tok_lbrace || curr_token == tok_colon;
+    const bool may_be_redeclared = in_explicit_specialization() || settings.microsoft_mode ||
+                                   (settings.gpp_mode && settings.gnu_version < 30400);
+    an_error_code objection = ec_no_error;
+    if (!is_definition && !may_be_redeclared)
+      objection = ec_bad_scope_for_redeclaration;
+    else if (!encloses(declared_in_, templ.scope))
+      objection = ec_bad_scope_for_definition;
+    if (objection != ec_no_error) pos_diagnostic(objection, locator.position, templ.symbol);
+    return objection == ec_no_error;
   }
 
   void declare_class_template(a_template& templ, a_token_kind class_key) {
@@ -322,8 +407,12 @@ class a_template_scanner {
       pos_diagnostic(ec_class_template_same_name_as_templ_param, locator.position);
     locator.symbol = nullptr;
     a_locator sought = locator;
-    a_symbol* earlier = curr_scope_id_lookup(sought);
+    a_symbol* earlier = skip_projection(curr_scope_id_lookup(sought));
     if (earlier && earlier->kind == sk_class_template) {
+      if (earlier != sought.symbol && !settings.gpp_mode) {
+        pos_diagnostic(ec_bad_scope_for_redeclaration, locator.position, earlier);
+        return nullptr;
+      }
       if (!check_same_parameters(*earlier->templ, *text_.params, locator.position)) return nullptr;
       merge_default_arguments(*earlier->templ, *text_.params);
       check_order_of_parameters(earlier->templ->params);
@@ -336,7 +425,9 @@ class a_template_scanner {
     }
     if (is_qualified(locator)) {
       if (!earlier) earlier = curr_scope_id_lookup(sought, ns_tag);
-      if (earlier)
+      if (text_.is_in_class)
+        pos_diagnostic(ec_qualifier_in_member_declaration, locator.position);
+      else if (earlier)
         pos_diagnostic(ec_sym_not_a_class_template, locator.position, earlier);
       else
         report_undeclared_member(locator);
@@ -348,7 +439,8 @@ class a_template_scanner {
     return symbol->templ = make_template(templk_class, symbol);
   }
 
-  a_template* find_or_make_specialization(const a_locator& locator, a_token_kind class_key) {
+  a_template* find_or_make_specialization(const a_locator& locator, a_token_kind class_key,
+                                          const a_token_span& name) {
     if (locator.error_name) return nullptr;
     const a_template_instance& instance =
         *locator.qualified->template_class->type->class_type_supplement->instance;
@@ -363,6 +455,7 @@ class a_template_scanner {
     specialization->primary = &primary;
     specialization->class_key = class_key;
     specialization->specialized_for = instance.arguments;
+    specialization->specialized_name = name;
     if (!check_partial_specialization(*specialization, instance, locator.position)) return nullptr;
     report_instances_before_specialization(*specialization, locator.position);
     primary.specializations.push_back(specialization);
@@ -391,6 +484,7 @@ class a_template_scanner {
     templ->params = *text_.params;
     templ->scope = scope_of_declaration();
     templ->seen_from = friend_of_ ? friend_of_->assoc_scope : templ->scope;
+    note_template_for_trial(templ);
     return templ;
   }
 
@@ -416,6 +510,10 @@ class a_template_scanner {
       skip_declaration();
       return nullptr;
     }
+    if (state.locator.qualified && state.locator.qualified->template_arguments) {
+      pos_diagnostic(ec_explicit_template_args_not_allowed, state.locator.position);
+      state.locator.error_name = true;
+    }
     a_template* templ = state.locator.error_name ? nullptr : find_or_make_function_template(state);
     if (!templ) {
       skip_declaration();
@@ -429,6 +527,9 @@ class a_template_scanner {
     templ->is_deleted |= special == a_special_definition::deleted;
     const bool has_initializers = curr_token == tok_colon && is_constructor_or_destructor(state.locator);
     if (curr_token != tok_lbrace && !has_initializers) {
+      if (friend_of_ && settings.strict_ansi_mode && has_default_argument(state.type))
+        pos_diagnostic(ec_default_arg_requires_friend_to_be_definition, state.locator.position);
+      if (text_.is_in_class && curr_token == tok_assign) refuse_pure_specifier();
       required_token(tok_semicolon, ec_exp_semicolon);
       return templ;
     }
@@ -445,6 +546,11 @@ class a_template_scanner {
     return templ;
   }
 
+  static void refuse_pure_specifier() {
+    diagnostic(ec_pure_virtual_member_template);
+    skip_tokens_before({tok_semicolon, tok_rbrace});
+  }
+
   a_template* find_or_make_function_template(a_decl_parse_state& state) {
     a_locator sought = state.locator;
     sought.symbol = nullptr;
@@ -454,6 +560,7 @@ class a_template_scanner {
       if (const a_symbol* same =
               find_overload(earlier, [&](a_symbol* member) { return declares_same(member, state); })) {
         merge_default_arguments(*same->templ, *text_.params);
+        if (has_default_argument(state.type)) same->templ->further_defaults.push_back(text_);
         return same->templ;
       }
     }
@@ -469,6 +576,7 @@ class a_template_scanner {
     record_symbol_declaration(rk_declaration, symbol, state.locator.position);
     state.symbol = symbol;
     if (text_.is_in_class) list_member_without_name(state);
+    check_that_parameters_are_used(*templ, state.locator);
     return templ;
   }
 
@@ -493,7 +601,7 @@ void template_declaration() {
   const a_token_kind prefix = curr_token;
   if (prefix != tok_template) get_token();
   if (prefix == tok_export) {
-    diagnostic(ec_no_export_support);
+    diagnostic(settings.cpp11_mode ? ec_export_removed : ec_no_export_support);
     if (curr_token != tok_template) return syntax_error(ec_exp_template);
   }
   get_token();

@@ -17,6 +17,8 @@ inline thread_local an_explicit_declaration explicit_declaration = an_explicit_d
 inline bool in_explicit_specialization() {
   return explicit_declaration == an_explicit_declaration::specialization;
 }
+// For one that lacks the `template <>`, as the first compilers had it.
+void check_old_specialization_allowed(const a_symbol* symbol, a_source_position position);
 // For the declaration of a class that is named with its template arguments. False, after a message, if it
 // can't be defined any more.
 bool begin_class_specialization(a_symbol* class_symbol, a_source_position position);

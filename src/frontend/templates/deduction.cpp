@@ -2,6 +2,7 @@
 #include "frontend/templates/deduction.h"
 
 #include <algorithm>
+#include <set>
 
 #include "frontend/host/memory.h"
 #include "frontend/il/constants.h"
@@ -171,6 +172,9 @@ class a_deduction {
     return keep_template_arguments(found);
   }
 
+  // Whether the pattern has parts that name parameters, but can't tell them, as `typename T::type`.
+  bool has_undeduced_parts() const { return has_undeduced_parts_; }
+
   // The first parameter that is neither known nor a pack, or null.
   const a_template_param* first_unknown() const {
     for (size_t i = 0; i < slots_.size(); ++i)
@@ -213,12 +217,21 @@ class a_deduction {
       const size_t index = elements_[i].size();
       elements_[i].push_back(index < given_elements_[i].size() ? given_elements_[i][index] : *slots_[i]);
       slots_[i].reset();
+      matched_.clear();
     }
     return true;
   }
 
+  // What depends on parameters otherwise has no coordinates.
   bool belongs_here(a_template_param_coordinates coordinates) const {
     return coordinates.depth == templ_.depth;
+  }
+
+  // For a match that can take anything there.
+  bool passes_over(a_template_param_coordinates coordinates) {
+    if (belongs_here(coordinates)) return false;
+    has_undeduced_parts_ |= coordinates.depth == 0;
+    return true;
   }
 
   // False if something else has been deduced before.
@@ -236,7 +249,7 @@ class a_deduction {
   // What the pattern adds to the parameter isn't a part of the argument.
   bool match_parameter(const a_type* type, const a_type* pattern, a_tolerance tolerance) {
     const a_template_param_coordinates coordinates = f_skip_typerefs(pattern)->template_param->coordinates;
-    if (!belongs_here(coordinates)) return true;
+    if (passes_over(coordinates)) return true;
     const a_type_qualifier_set has = f_get_type_qualifiers(type);
     const a_type_qualifier_set added = f_get_type_qualifiers(pattern);
     if (space_in(added) != as_none && space_in(added) != space_in(has)) return false;
@@ -250,11 +263,19 @@ class a_deduction {
     if (has_bound(array) != has_bound(pattern)) return false;
     if (!pattern.template_param) return array.number_of_elements == pattern.number_of_elements;
     const a_template_param_coordinates coordinates = pattern.template_param->coordinates;
-    if (!belongs_here(coordinates)) return true;
+    if (passes_over(coordinates)) return true;
     if (array.template_param) return deduce_pattern_value(coordinates.position, *array.template_param);
     a_constant bound;
     set_integer_constant(bound, array.number_of_elements, integer_type(targ_size_t_int_kind));
     return deduce(coordinates.position, make_constant_argument(bound));
+  }
+
+  bool deduce_template(const a_template& pattern, const a_template& templ) {
+    if (passes_over({pattern.depth, pattern.position})) return true;
+    a_template_arg argument;
+    argument.kind = tpk_template;
+    argument.templ = const_cast<a_template*>(&templ);
+    return deduce(pattern.position, argument);
   }
 
   bool deduce_pattern_value(int position, const a_template_param_type& value) {
@@ -295,17 +316,24 @@ class a_deduction {
 
   bool match_instances(const a_template_instance& instance, const a_template_instance& wanted) {
     if (wanted.templ->kind == templk_template_param) {
-      a_template_arg argument;
-      argument.kind = tpk_template;
-      argument.templ = instance.templ;
-      if (!deduce(wanted.templ->position, argument)) return false;
+      if (!deduce_template(*wanted.templ, *instance.templ)) return false;
     } else if (wanted.templ != instance.templ) {
       return false;
     }
+    const std::pair<const void*, const void*> classes{&instance, &wanted};
+    if (matched_.count(classes)) return true;
     const std::vector<std::optional<a_template_arg>> before = slots_;
-    if (match_arguments(instance.arguments, wanted.arguments)) return true;
-    slots_ = before;
+    if (match_arguments(instance.arguments, wanted.arguments)) {
+      matched_.insert(classes);
+      return true;
+    }
+    return_to(before);
     return false;
+  }
+
+  void return_to(const std::vector<std::optional<a_template_arg>>& slots) {
+    slots_ = slots;
+    matched_.clear();
   }
 
   // Exactly one base must do.
@@ -315,12 +343,12 @@ class a_deduction {
     const std::vector<std::optional<a_template_arg>> before = slots_;
     std::optional<std::vector<std::optional<a_template_arg>>> found;
     for (const a_base_class* base : each(type->class_type_supplement->base_classes)) {
-      slots_ = before;
+      return_to(before);
       if (!match_classes(f_skip_typerefs(base->type), pattern, {false, true})) continue;
       if (found) return false;
       found = slots_;
     }
-    slots_ = found ? *found : before;
+    return_to(found ? *found : before);
     return found.has_value();
   }
 
@@ -334,11 +362,11 @@ class a_deduction {
         if (pattern.constant->kind != ck_template_param)
           return same_template_arguments({&argument, 1}, {&pattern, 1});
         const a_template_param_coordinates coordinates = pattern.constant->template_param->coordinates;
-        return !belongs_here(coordinates) || deduce(coordinates.position, argument);
+        return passes_over(coordinates) || deduce(coordinates.position, argument);
       }
       case tpk_template:
         if (pattern.templ->kind != templk_template_param) return argument.templ == pattern.templ;
-        return deduce(pattern.templ->position, argument);
+        return deduce_template(*pattern.templ, *argument.templ);
     }
     return false;
   }
@@ -348,6 +376,9 @@ class a_deduction {
   std::vector<std::vector<a_template_arg>> elements_;  // of packs
   std::vector<std::vector<a_template_arg>> given_elements_;
   size_t given_ = 0;  // how many of the first were written in the call
+  bool has_undeduced_parts_ = false;
+  // Classes that have told what they can. `P<T, T>` doubles at each level that names the one below.
+  std::set<std::pair<const void*, const void*>> matched_;
 };
 
 // A value's own qualifiers don't matter, and its array or function is passed as a pointer.
@@ -510,7 +541,9 @@ std::optional<a_template_arg_list> deduce_for_class(const a_template& specializa
   a_deduction deduction(specialization);
   if (!deduction.match_arguments(arguments, specialization.specialized_for) || deduction.first_unknown())
     return std::nullopt;
-  return deduction.arguments();
+  const std::optional<a_template_arg_list> bindings = deduction.arguments();
+  const bool is_open = bindings && deduction.has_undeduced_parts();
+  return is_open && !names_class_with_arguments(specialization, *bindings, arguments) ? std::nullopt : bindings;
 }
 
 const a_template_param* parameter_without_deduction(const a_template& specialization) {

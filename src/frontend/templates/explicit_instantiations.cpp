@@ -5,6 +5,7 @@
 #include "frontend/il/entity_lists.h"
 #include "frontend/lex/token_stream.h"
 #include "frontend/preproc/pragma_handlers.h"
+#include "frontend/symbols/lookup.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/templates/declarations.h"
 #include "frontend/templates/explicit.h"
@@ -14,6 +15,8 @@
 
 namespace fe {
 namespace {
+
+thread_local bool in_pragma = false;  // that asks for an instance
 
 bool declaration_encloses(const a_scope* scope) {
   while (scope != scope_of_explicit_declaration && scope->kind != sck_file) scope = scope->parent;
@@ -43,13 +46,14 @@ bool record_request(a_template_instance& instance, const a_symbol* symbol, bool 
   return true;
 }
 
-void instantiate_class(a_type* type, bool is_elsewhere, a_source_position position) {
+// `inline template` asks only for the class itself.
+void instantiate_class(a_type* type, a_token_kind prefix, a_source_position position) {
   const a_symbol* symbol = type->source_corresp.symbol;
   a_template_instance* instance = type->class_type_supplement->instance;
   if (!instance) return pos_diagnostic(ec_not_instantiatable_entity, position, symbol);
   if (instance->is_explicit_specialization) return;
   if (!complete_class_if_possible(type)) return pos_diagnostic(ec_incomplete_type_not_allowed, position);
-  record_request(*instance, symbol, is_elsewhere, position);
+  if (prefix != tok_inline) record_request(*instance, symbol, prefix == tok_extern, position);
 }
 
 void keep_body(a_routine* routine) {
@@ -57,14 +61,31 @@ void keep_body(a_routine* routine) {
   routine->has_gnu_used_attribute = true;
 }
 
+// Whether the request may name the function. A directive about one that the program defines has no effect.
+bool is_request_allowed(const a_symbol* function, const a_template_instance& instance, bool is_inline,
+                        a_source_position position) {
+  const bool is_specialized = instance.symbol == function && instance.is_explicit_specialization;
+  an_error_code objection = ec_no_error;
+  if (function->routine->compiler_generated)
+    objection = ec_compiler_generated_function_cannot_be_instantiated;
+  else if (in_pragma && (is_specialized || is_inline))
+    objection = is_specialized ? ec_instantiation_requested_and_specialized : ec_inline_function_cannot_be_instantiated;
+  if (objection != ec_no_error) pos_diagnostic(objection, position, function);
+  return objection == ec_no_error && !is_specialized;
+}
+
 // Its own attributes come first, as they may name the kernel.
 void instantiate_function(a_decl_parse_state& state, bool is_elsewhere) {
   const a_source_position position = state.locator.position;
   a_template_instance* instance = named_instance(state, ec_not_instantiatable_entity);
-  if (!instance || instance->is_explicit_specialization) return;
+  if (!instance) return;
   if (an_attribute* name = f_find_attribute(ak_mangled_name, state.specifiers.attributes))
     instance->kernel_name = name->arguments ? name->arguments->token : nullptr;
-  a_symbol* symbol = function_of_instance(*instance);
+  const bool is_inline = function_of_instance(*instance)->routine->is_inline;
+  if (!is_request_allowed(instance->symbol, *instance, is_inline, position)) return;
+  if (is_elsewhere && settings.cpp11_mode && instance->symbol->routine->storage_class == sc_static)
+    return pos_diagnostic(ec_static_extern_template, position, instance->symbol);
+  const a_symbol* symbol = instance->symbol;
   if (instance->is_explicitly_instantiated && !is_elsewhere)
     pos_diagnostic(ec_multiple_explicit_instantiations, position, symbol);
   if (!record_request(*instance, symbol, is_elsewhere, position)) return;
@@ -72,15 +93,21 @@ void instantiate_function(a_decl_parse_state& state, bool is_elsewhere) {
     pos_diagnostic(ec_bad_scope_for_explicit_instantiation, position, symbol);
   attach_decl_attributes(state, symbol->routine, iek_routine);
   if (!is_elsewhere) keep_body(symbol->routine);
+  // The pragma means that nobody makes it.
+  if (is_elsewhere && in_pragma) instance->is_explicit_specialization = true;
 }
 
 // Of a class that a template has made.
+void instantiate_member(const a_symbol* member, bool is_elsewhere, a_source_position position) {
+  const a_template_instance* instance = member->member_of->assoc_type->class_type_supplement->instance;
+  if (!instance) return pos_diagnostic(ec_not_instantiatable_entity, position, member);
+  if (is_request_allowed(member, *instance, false, position) && !is_elsewhere) keep_body(member->routine);
+}
+
 void instantiate_member(a_decl_parse_state& state, bool is_elsewhere) {
   a_symbol* member = find_declared_member_function(state);
   if (!member) return;
-  const a_template_instance* instance = decl_scope().type->class_type_supplement->instance;
-  if (!instance) return pos_diagnostic(ec_not_instantiatable_entity, state.locator.position, member);
-  if (!is_elsewhere) keep_body(member->routine);
+  instantiate_member(member, is_elsewhere, state.locator.position);
 }
 
 void instantiate_declared(a_decl_parse_state& state, bool is_elsewhere) {
@@ -91,6 +118,27 @@ void instantiate_declared(a_decl_parse_state& state, bool is_elsewhere) {
   const bool is_member =
       decl_scope().kind == sck_class_struct_union && !has_function_template(named_functions(state));
   is_member ? instantiate_member(state, is_elsewhere) : instantiate_function(state, is_elsewhere);
+}
+
+// The current token, which is all that a pragma says. An overload set must have one function that the program
+// has declared.
+void instantiate_named_function(bool is_elsewhere) {
+  a_locator name = locator_for_curr_id;
+  name.symbol = nullptr;
+  a_symbol* symbol = skip_projection(normal_id_lookup(name));
+  get_token();
+  if (name.error_name) return;
+  if (!symbol) return pos_diagnostic(ec_invalid_instantiation_argument, name.position);
+  if (!symbol->is_function()) return pos_diagnostic(ec_not_instantiatable_entity, name.position, symbol);
+  const a_symbol* only = nullptr;
+  bool is_clear = symbol->member_of && symbol->member_of->kind == sck_class_struct_union;
+  for_each_overload(symbol, [&](const a_symbol* function) {
+    if (function->kind == sk_routine && function->routine->compiler_generated) return;
+    is_clear &= !only && function->kind == sk_routine;
+    only = function;
+  });
+  if (!is_clear || !only) return pos_diagnostic(ec_indeterminate_overloaded_function, name.position, symbol);
+  instantiate_member(only, is_elsewhere, name.position);
 }
 
 // A directive knows no keywords, and its end is no ";".
@@ -109,11 +157,21 @@ a_token_cache declaration_in_pragma(const a_pending_pragma& pragma) {
 // #pragma instantiate A<int>     is     template class A<int>;
 // `can_instantiate` only lifts what "--instantiate=none" forbids.
 void instantiation_pragma(const a_pending_pragma& pragma) {
-  const bool has_effect = pragma.kind != pk_can_instantiate || settings.instantiation_mode != tim_used;
-  if (!has_effect) return;
+  const bool has_effect = pragma.kind != pk_can_instantiate || settings.instantiation_mode == tim_none ||
+                          settings.instantiation_mode == tim_all;
+  if (!has_effect || in_template_pattern || innermost_scope().instance) return;
   const a_token_cache tokens = declaration_in_pragma(pragma);
   const a_token_replay replay(tokens);
-  explicit_instantiation(pragma.kind == pk_do_not_instantiate ? tok_extern : tok_template);
+  const a_scoped_value pragma_is_read(in_pragma, true);
+  const bool is_elsewhere = pragma.kind == pk_do_not_instantiate;
+  const bool is_name = (curr_token == tok_identifier || curr_token == tok_colon_colon) &&
+                       peek_token(extent_of_name(0).end).kind == tok_semicolon;
+  if (curr_token != tok_lparen && curr_token != tok_star && !is_name && !is_decl_start())
+    pos_diagnostic(ec_invalid_instantiation_argument, pragma.position);
+  else if (is_name && !curr_type_symbol() && curr_token == tok_identifier)
+    instantiate_named_function(is_elsewhere);
+  else
+    explicit_instantiation(is_elsewhere ? tok_extern : tok_template);
 }
 
 void explicit_instantiation(a_token_kind prefix) {
@@ -131,7 +189,7 @@ void explicit_instantiation(a_token_kind prefix) {
   if (curr_token == tok_semicolon) {
     a_type* type = f_skip_typerefs(specifiers.type);
     if (is_class_struct_union_type(type))
-      instantiate_class(type, is_elsewhere, position);
+      instantiate_class(type, prefix, position);
     else if (!is_error_type(type))
       pos_diagnostic(ec_invalid_instantiation_argument, position);
   } else {

@@ -18,9 +18,18 @@ namespace {
 // In how many `template <>` the declaration stands.
 thread_local int clause_count = 0;
 
+// The innermost class around the scope that a template has made, or null.
+const a_template_instance* instance_around(const a_scope* scope) {
+  const a_template_instance* instance = nullptr;
+  for (; !instance && scope->kind == sck_class_struct_union; scope = scope->parent)
+    instance = instance_of_class_scope(*scope);
+  return instance;
+}
+
 // One for each class around the entity, and the entity itself, that a template has made.
-void check_clause_count(const a_symbol* symbol, const a_scope* scope, a_source_position position) {
-  int levels = 1;
+void check_clause_count(const a_symbol* symbol, const a_scope* scope, a_source_position position,
+                        bool is_instance = true) {
+  int levels = is_instance;
   for (; scope->kind == sck_class_struct_union; scope = scope->parent)
     levels += instance_of_class_scope(*scope) != nullptr;
   if (levels != clause_count) pos_diagnostic(ec_template_depth_mismatch, position, symbol);
@@ -55,9 +64,20 @@ void explicit_specialization() {
   namespace_scope_declaration();
 }
 
+void check_old_specialization_allowed(const a_symbol* symbol, a_source_position position) {
+  if (!settings.old_specializations_allowed)
+    pos_diagnostic(settings.strict_ansi_mode ? ec_nonstd_old_specialization : ec_old_specialization_not_allowed,
+                   position, symbol);
+}
+
 bool begin_class_specialization(a_symbol* class_symbol, a_source_position position) {
-  if (!in_explicit_specialization()) return true;
   a_template_instance& instance = *class_symbol->type->class_type_supplement->instance;
+  if (!in_explicit_specialization()) {
+    if (curr_token != tok_lbrace && curr_token != tok_colon) return true;
+    check_old_specialization_allowed(class_symbol, position);
+    instance.is_explicit_specialization = true;
+    return true;
+  }
   if (!class_symbol->defined) {
     if (!instance.is_explicit_specialization) {
       check_clause_count(class_symbol, instance.templ->scope, position);
@@ -85,12 +105,13 @@ void begin_member_class_specialization(a_symbol* class_symbol) {
 }
 
 bool check_member_specialization(const a_symbol& member, const a_locator& locator) {
-  const a_template_instance* instance = decl_scope().type->class_type_supplement->instance;
   if (member.function->instance) return true;
+  const a_template_instance* instance = instance_around(decl_scope().il_scope);
   if (!instance) {
     pos_diagnostic(ec_entity_cannot_be_specialized, locator.position, &member);
     return false;
   }
+  if (clause_count > 0) check_clause_count(&member, decl_scope().il_scope, locator.position, /*is_instance=*/false);
   if (member.routine->assoc_scope || !is_used_function(member)) return true;
   pos_diagnostic(ec_specialization_of_referenced_entity_pos, locator.position, &member, instance->position);
   return false;
@@ -99,6 +120,10 @@ bool check_member_specialization(const a_symbol& member, const a_locator& locato
 a_symbol* function_for_specialization(a_decl_parse_state& state) {
   a_template_instance* instance = named_instance(state, ec_entity_cannot_be_specialized);
   if (!instance || !may_be_specialized(*instance, state.locator.position)) return nullptr;
+  if (instance->templ->is_deleted) {
+    pos_diagnostic(ec_deleted_function_cannot_be_specialized, state.locator.position, instance->templ->symbol);
+    return nullptr;
+  }
   instance->is_explicit_specialization = true;
   return function_of_instance(*instance);
 }

@@ -12,6 +12,7 @@
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
+#include "frontend/il/make_types.h"
 #include "frontend/mangle/mangle.h"
 #include "frontend/opencl/kernel_meta.h"
 #include "frontend/symbols/hash_table.h"
@@ -21,6 +22,7 @@
 #include "frontend/templates/arguments.h"
 #include "frontend/templates/declarations.h"
 #include "frontend/templates/deduction.h"
+#include "frontend/templates/implicit_inclusion.h"
 #include "frontend/templates/scopes.h"
 #include "frontend/types/layout.h"
 #include "frontend/types/predicates.h"
@@ -140,8 +142,10 @@ bool choose_source(a_template_instance& instance) {
 
 void scan_class(a_template_instance& instance) {
   const a_scope_depth_guard scopes;
+  const a_scoped_value pattern(in_template_pattern, false);
   const a_template_text& text = instance.source->definition;
   const a_scoped_value pack(pragma_pack_alignment(), text.pack);
+  const_cast<a_template*>(instance.source)->has_instances = true;
   open_template_scope(instance);
   if (!text.attributes.empty()) {
     const a_token_replay replay(text.attributes);
@@ -157,6 +161,7 @@ void scan_member_definition(a_template_instance& class_instance, const a_templat
   const a_scoped_value pattern(in_template_pattern, false);
   const a_scoped_value explicit_one(explicit_declaration, an_explicit_declaration::none);
   open_template_scope(class_instance, &definition);
+  const a_scoped_value level(decl_scope_level, decl_level_around_class());
   const a_token_replay replay(definition.tokens);
   namespace_scope_declaration();
 }
@@ -195,14 +200,34 @@ void name_kernel(const a_template_instance& instance, a_routine* kernel) {
 }
 
 void make_routine_of_instance(const a_template_instance& instance, a_decl_parse_state& state) {
-  const bool is_static = state.storage_class == sc_static || in_unnamed_namespace();
+  const bool is_static = state.storage_class == sc_static || in_unnamed_namespace() ||
+                         (settings.instantiation_mode == tim_local && !state.specifiers.is_kernel);
   a_routine* routine = make_routine(state.type, is_static ? sc_static : sc_extern);
   state.symbol->routine = routine;
   state.symbol->function = alloc_record<a_function_supplement>();
   set_source_corresp(routine->source_corresp, state.symbol);
   set_parent_scope(routine->source_corresp, instance.templ->scope);
   routine->source_corresp.name_linkage = is_static ? nlk_internal : nlk_merged;
-  if (state.specifiers.is_kernel) name_kernel(instance, routine);
+  if (state.specifiers.is_kernel && !instance.is_trial) name_kernel(instance, routine);
+}
+
+// Those that the function lacks. They know the template's parameters by the names of their own declaration.
+void add_default_arguments_of(const a_template_text& text, const a_template_instance& instance) {
+  const a_scope_depth_guard scopes;
+  const an_error_trap trap;
+  open_template_scope(*instance.templ, text, instance.arguments, nullptr);
+  const a_type* type = scan_declaration(text)->state.type;
+  if (!is_function_type(type)) return;
+  auto* named_otherwise = alloc_record<a_template_instance>(instance);
+  named_otherwise->names = &text;
+  a_param_type* parameter = routine_type_info(instance.type)->param_type_list;
+  for (const a_param_type* other : each(routine_type_info(type)->param_type_list)) {
+    if (!parameter) return;
+    const bool is_new = other->supplement && other->supplement->default_argument && !parameter->supplement;
+    if (is_new) parameter->supplement = other->supplement;
+    if (is_new) parameter->supplement->instance = named_otherwise;
+    parameter = parameter->next;
+  }
 }
 
 void scan_function(a_template_instance& instance, const a_decl_parse_state& state) {
@@ -232,15 +257,59 @@ a_symbol* class_for_template_arguments(a_template& templ, const a_template_arg_l
   return instance->symbol;
 }
 
-a_symbol* type_for_alias_arguments(const a_template& templ, const a_template_arg_list& arguments,
+static a_type* scan_aliased_type(a_template_instance& instance) {
+  check_stack();
+  const a_template& templ = *instance.templ;
+  if (instance.is_being_scanned) {
+    diagnostic(ec_alias_used_in_type, templ.symbol);
+    return error_type();
+  }
+  if (is_nested_too_deeply(instance, settings.max_pending_instantiations)) {
+    diagnostic(ec_runaway_recursive_instantiation, templ.symbol);
+    return error_type();
+  }
+  const a_scope_depth_guard scopes;
+  const a_scoped_value being_scanned(instance.is_being_scanned, true);
+  open_template_scope(templ, templ.declaration, instance.arguments, &instance);
+  const a_token_replay replay(templ.declaration.tokens);
+  return type_name();
+}
+
+static bool involves_error(const a_type* type) {
+  while (const a_type* part = f_underlying_type_of_derived_type(type)) type = part;
+  return is_error_type(type);
+}
+
+// What has failed may be an error where it was tried out, and must be one where it is meant.
+a_symbol* type_for_alias_arguments(a_template& templ, const a_template_arg_list& arguments,
                                    a_source_position position) {
+  const uint32_t hash = hash_of_instance(templ, arguments);
+  a_template_instance* instance = find_instance(templ, arguments, hash);
+  if (!instance) {
+    instance = add_instance(templ, arguments, hash, position);
+    instance->symbol = alloc_symbol(sk_type, templ.symbol->header, position);
+    instance->symbol->type = error_type();
+  }
+  if (!instance->type) {
+    a_type* type = scan_aliased_type(*instance);
+    instance->symbol->type = type;
+    if (!involves_error(type)) instance->type = type;
+  }
+  return instance->symbol;
+}
+
+bool names_class_with_arguments(const a_template& specialization, const a_template_arg_list& bindings,
+                                const a_template_arg_list& arguments) {
   check_stack();
   const a_scope_depth_guard scopes;
-  open_template_scope(templ, templ.declaration, arguments, nullptr);
-  const a_token_replay replay(templ.declaration.tokens);
-  a_symbol* symbol = alloc_symbol(sk_type, templ.symbol->header, position);
-  symbol->type = type_name();
-  return symbol;
+  const a_scoped_value pattern(in_template_pattern, false);
+  const an_error_trap trap;
+  open_template_scope(specialization, specialization.declaration, bindings, nullptr);
+  const a_token_replay replay(specialization.specialized_name);
+  const a_type* type = f_skip_typerefs(type_name());
+  if (trap.has_caught() || !is_class_struct_union_type(type)) return false;
+  const a_template_instance* named = type->class_type_supplement->instance;
+  return named && same_template_arguments(named->arguments, arguments);
 }
 
 bool complete_class_if_possible(a_type* type) {
@@ -304,6 +373,7 @@ a_symbol* function_of_instance(a_template_instance& instance) {
   instance.symbol->function->is_deleted = instance.templ->is_deleted;
   for (a_param_type* parameter : each(routine_type_info(instance.type)->param_type_list))
     if (parameter->supplement) parameter->supplement->instance = &instance;
+  for (const a_template_text& text : instance.templ->further_defaults) add_default_arguments_of(text, instance);
   a_pending_body body;
   body.instance = &instance;
   add_pending_body(body);
@@ -322,15 +392,40 @@ bool scan_member_definitions() {
   the_classes& state = run_state<the_classes>();
   if (state.next == state.complete.size()) return false;
   a_template_instance& class_instance = *state.complete[state.next++];
-  for (const a_template_text& definition : class_instance.source->member_definitions)
+  const std::deque<a_template_text>& definitions = class_instance.source->member_definitions;
+  while (class_instance.scanned_member_definitions < definitions.size()) {
+    const a_template_text& definition = definitions[class_instance.scanned_member_definitions++];
     if (!definition.is_member_class) scan_member_definition(class_instance, definition);
+  }
   return true;
+}
+
+void revisit_member_definitions() { run_state<the_classes>().next = 0; }
+
+void try_class(a_template_instance& instance, bool with_members_outside) {
+  make_class(instance);
+  scan_class(instance);
+  const std::deque<a_template_text>& definitions = instance.source->member_definitions;
+  for (size_t i = 0; with_members_outside && i < definitions.size(); ++i)
+    scan_member_definition(instance, definitions[i]);
+}
+
+void try_function(a_template_instance& instance) {
+  {
+    const a_scope_depth_guard scopes;
+    open_template_scope(*instance.templ, instance.templ->declaration, instance.arguments, &instance);
+    instance.declaration = scan_declaration(instance.templ->declaration);
+    instance.type = instance.declaration->state.type;
+  }
+  if (!is_function_type(instance.type) || instance.declaration->state.locator.error_name) return;
+  function_of_instance(instance);
 }
 
 void give_body_to_instance(a_template_instance& instance) {
   const a_template& templ = *instance.templ;
   if (instance.is_explicit_specialization) return;
   a_symbol* function = instance.symbol;
+  if (!templ.definition.exists()) include_definition_of(templ);
   if (!templ.definition.exists()) {
     if (instance.is_explicitly_instantiated)
       pos_diagnostic(ec_instantiation_requested_no_definition_supplied, instance.position, function);
@@ -338,7 +433,9 @@ void give_body_to_instance(a_template_instance& instance) {
   }
   if (is_nested_too_deeply(instance,
                            std::max(settings.max_pending_instantiations, longest_chain_of_functions)))
-    return pos_diagnostic(ec_runaway_recursive_instantiation, instance.position, function);
+    return pos_diagnostic(settings.instantiation_mode == tim_all ? ec_too_many_unused_instantiations
+                                                                 : ec_runaway_recursive_instantiation,
+                          instance.position, function);
 
   const a_scope_depth_guard scopes;
   open_template_scope(templ, templ.definition, instance.arguments, &instance);

@@ -13,6 +13,11 @@ a_symbol* class_for_template_arguments(a_template& templ, const a_template_arg_l
 // arguments don't suit the template's declaration.
 a_template_instance* instance_of_function_template(a_template& templ, const a_template_arg_list& arguments);
 
+// Whether the name of the partial specialisation means the class with these arguments, given those of its own
+// parameters.
+bool names_class_with_arguments(const a_template& specialization, const a_template_arg_list& bindings,
+                                const a_template_arg_list& arguments);
+
 // The function itself. It is only declared, and gets its body at the end of the source if somebody uses it.
 a_symbol* function_of_instance(a_template_instance& instance);
 
@@ -27,11 +32,18 @@ void scan_member_class_for_instances(const a_template& templ, const a_template_t
 // template has made. False if there is none left.
 bool scan_member_definitions();
 
+// There may be new ones for classes that have been visited.
+void revisit_member_definitions();
+
+// For errors alone, without a place in the table: give the class its members, and the function its body.
+void try_class(a_template_instance& instance, bool with_members_outside);
+void try_function(a_template_instance& instance);
+
 // For the end of the source: hands the body of a function that is used to set_function_body, if there is one.
 void give_body_to_instance(a_template_instance& instance);
 
 // The type that an alias template stands for with these arguments, as a typedef.
-a_symbol* type_for_alias_arguments(const a_template& templ, const a_template_arg_list& arguments,
+a_symbol* type_for_alias_arguments(a_template& templ, const a_template_arg_list& arguments,
                                    a_source_position position);
 
 }  // namespace fe

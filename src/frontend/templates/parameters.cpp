@@ -21,16 +21,17 @@
 #include "frontend/types/predicates.h"
 
 namespace fe {
+
+std::string coordinates_text(a_template_param_coordinates coordinates) {
+  return '\1' + std::to_string(coordinates.depth) + '.' + std::to_string(coordinates.position);
+}
+
 namespace {
 
 // Behind a "::", only the name itself tells whether it may be a template's.
 struct the_template_names {
   std::unordered_set<const a_symbol_header*> names;
 };
-
-std::string coordinates_text(a_template_param_coordinates coordinates) {
-  return '\1' + std::to_string(coordinates.depth) + '.' + std::to_string(coordinates.position);
-}
 
 a_template_param_type* make_param_value(a_template_param_coordinates coordinates, bool is_pack) {
   return alloc_record<a_template_param_type>(coordinates, copy_string(coordinates_text(coordinates)),
@@ -170,7 +171,8 @@ class a_parameter_scanner {
     a_decl_parse_state state(specifiers, a_decl_context::parameter);
     declarator(state);
     report_missing_type_specifier(state);
-    param.type = checked_type(state.type, param.position);
+    if (specifiers.defines_tag) pos_diagnostic(ec_type_definition_not_allowed, specifiers.position);
+    param.type = checked_type(specifiers.defines_tag ? error_type() : state.type, param.position);
     if (is_dependent_type(param.type)) param.declaration = tokens_since(start);
 
     a_constant constant;
@@ -186,7 +188,8 @@ class a_parameter_scanner {
   static a_type* checked_type(a_type* type, a_source_position position) {
     if (is_array_type(type)) type = type_after_array_to_pointer_transformation(type);
     if (is_function_type(type)) type = make_pointer_type(type);
-    const an_error_code objection = is_void_type(type)                 ? ec_void_template_parameter
+    const an_error_code objection = is_rvalue_reference_type(type)     ? ec_rvalue_ref_template_parameter
+                                    : is_void_type(type)               ? ec_void_template_parameter
                                     : is_class_struct_union_type(type) ? ec_template_parameter_has_class_type
                                     : is_vector_type(type)             ? ec_vector_template_parameter
                                     : is_floating_type(type)           ? ec_float_template_parameter

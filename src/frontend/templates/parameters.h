@@ -43,6 +43,9 @@ struct a_name_extent {
 };
 a_name_extent extent_of_name(size_t distance);
 
+// How a parameter that stands for itself is written in the text of what depends on it.
+std::string coordinates_text(a_template_param_coordinates coordinates);
+
 // If the tokens name such a parameter, what they mean to the pattern; else null.
 a_template_param_type* dependent_value_of(const a_token_span& tokens);
 // The same for the tokens from the current one on.

@@ -7,23 +7,10 @@
 #include "frontend/templates/arguments.h"
 #include "frontend/templates/deduction.h"
 #include "frontend/templates/instances.h"
+#include "frontend/templates/parameter_uses.h"
 
 namespace fe {
 namespace {
-
-// Whether it names each parameter in its place, and so the template itself.
-bool repeats_parameters(const a_template& primary, const a_template_arg_list& arguments) {
-  for (size_t i = 0; i < arguments.count; ++i) {
-    const a_template_arg* argument = &arguments[i];
-    if (argument->is_pack) {
-      if (argument->pack.count != 1 || !argument->pack[0].is_expansion) return false;
-      argument = &argument->pack[0];
-    }
-    const std::optional<a_template_param_coordinates> named = parameter_named_by(*argument);
-    if (!named || named->depth != primary.depth || size_t(named->position) != i + 1) return false;
-  }
-  return true;
-}
 
 // `template <class T, T value>`, but the value is given before T is known.
 bool has_value_of_unknown_type(const a_template& primary, const a_template_arg_list& arguments) {
@@ -36,17 +23,24 @@ bool has_value_of_unknown_type(const a_template& primary, const a_template_arg_l
   return false;
 }
 
-a_symbol* symbol_of_parameter(const a_template_param& param) {
-  constexpr a_symbol_kind kinds[] = {sk_type, sk_constant, sk_class_template};
-  return param.name ? alloc_symbol(kinds[param.kind], param.name, param.position)
-                    : make_unnamed_symbol(kinds[param.kind], param.position);
-}
-
 const char* name_of_class_key(a_token_kind class_key) {
   return class_key == tok_union ? "union" : class_key == tok_class ? "class" : "struct";
 }
 
 }  // namespace
+
+bool repeats_parameters(const a_template& primary, const a_template_arg_list& arguments) {
+  for (size_t i = 0; i < arguments.count; ++i) {
+    const a_template_arg* argument = &arguments[i];
+    if (argument->is_pack) {
+      if (argument->pack.count != 1 || !argument->pack[0].is_expansion) return false;
+      argument = &argument->pack[0];
+    }
+    const std::optional<a_template_param_coordinates> named = parameter_named_by(*argument);
+    if (!named || named->depth != primary.depth || size_t(named->position) != i + 1) return false;
+  }
+  return true;
+}
 
 bool check_partial_specialization(const a_template& specialization, const a_template_instance& pattern,
                                   a_source_position position) {

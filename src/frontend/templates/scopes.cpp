@@ -43,7 +43,8 @@ void declare_argument(a_locator name, const a_template_arg& argument) {
 std::vector<const a_template_instance*> instances_being_scanned() {
   std::vector<const a_template_instance*> instances;
   const a_template_instance* instance = depth_scope_stack >= 0 ? innermost_scope().instance : nullptr;
-  for (; instance; instance = instance->requested_by) instances.push_back(instance);
+  for (; instance; instance = instance->requested_by)
+    if (!instance->is_trial) instances.push_back(instance);
   return instances;
 }
 
@@ -61,7 +62,8 @@ void open_template_scope(const a_template& templ, const a_template_text& text,
 }
 
 void declare_parameters_of_instance(a_template_instance& instance) {
-  declare_parameters(*instance.templ, instance.templ->declaration, instance.arguments, &instance);
+  declare_parameters(*instance.templ, instance.names ? *instance.names : instance.templ->declaration,
+                     instance.arguments, &instance);
 }
 
 bool names_argument_of_instance(const a_token_span& tokens) {

@@ -98,16 +98,20 @@ struct a_template {
   a_scope* seen_from = nullptr;  // whose names it sees: for a friend that of the class, else the same
   int depth = 1;                 // of the parameters in patterns
   int position = 0;              // templk_template_param: its own
+  const char* dependent_name = nullptr;  // templk_template_param: instead, the tokens `T::template A`
 
   // Of a function.
   a_type* pattern = nullptr;                         // its type, in which the parameters stand for themselves
   a_type_qualifier_set object_qualifiers = TQ_NONE;  // of a member function's `*this`
   bool is_deleted = false;                           // whoever calls it is told so
   bool is_specialization = false;  // a member of an instance, which the program defines for that alone
+  std::deque<a_template_text> further_defaults;  // later declarations with default arguments
 
   // Of a class.
   a_template* primary = nullptr;        // null unless this is a partial specialisation
   a_template_arg_list specialized_for;  // its arguments for the primary template's parameters
+  a_token_span specialized_name;        // the name with these arguments
+  bool has_instances = false;           // complete ones
   std::vector<a_template*> specializations;
   std::deque<a_template_text> member_definitions;  // those outside the class
 };
@@ -131,10 +135,19 @@ struct a_template_instance {
   a_source_position position;
   int depth = 0;
 
-  const char* kernel_name = nullptr;        // that the program gives a kernel
+  const char* kernel_name = nullptr;       // that the program gives a kernel
+  const a_template_text* names = nullptr;  // of the parameters, if not those of the first declaration
+  size_t scanned_member_definitions = 0;   // of a class: how many of those outside it
+
   bool is_explicit_specialization = false;  // the program defines it
   bool is_explicitly_instantiated = false;
-  bool is_elsewhere = false;  // another unit has what isn't inline
+  bool is_elsewhere = false;      // another unit has what isn't inline
+  bool is_being_scanned = false;  // of an alias template
+
+  // For errors in the template itself. An argument may decide on its bases, or on what a name of its means.
+  bool is_trial = false;
+  bool has_unknown_bases = false;
+  bool has_unknown_names = false;
 };
 
 // The instance that the symbol is the class or function of, or null.

@@ -6,15 +6,21 @@
 
 #include "frontend/decl/declarations.h"
 #include "frontend/decl/parse_state.h"
+#include "frontend/expr/conversions.h"
 #include "frontend/expr/expr.h"
+#include "frontend/expr/expr_stack.h"
+#include "frontend/expr/operators.h"
 #include "frontend/host/memory.h"
+#include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/make_types.h"
+#include "frontend/overload/conversion_search.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/symbol_table.h"
 #include "frontend/templates/arguments.h"
 #include "frontend/templates/packs.h"
 #include "frontend/templates/parameters.h"
@@ -27,6 +33,9 @@ namespace fe {
 namespace {
 
 using an_optional_argument = std::optional<a_template_arg>;
+
+// How many are being scanned within each other.
+thread_local uint64_t depth_of_default_arguments = 0;
 
 a_template_arg dependent_argument(a_template_param_type* value, a_type* type) {
   a_constant constant;
@@ -56,18 +65,54 @@ an_optional_argument converted_constant(const a_constant& value, a_type* type) {
   return make_constant_argument(constant);
 }
 
+// Of an overload set, the function counts that has the type, or that `f<int>` names alone. An array is passed as a
+// pointer.
+an_operand scan_constant_operand(const a_type* type) {
+  an_operand operand;
+  scan_initializer_operand(operand, /*is_static=*/true);
+  if (operand.kind != ok_indefinite_function && !(operand.type && is_array_type(operand.type))) return operand;
+  return in_expr_context(ek_init_constant, [&] {
+    if (type) choose_function_by_type(operand, type);
+    do_operand_transformations(operand, keep_nothing);
+    return operand;
+  });
+}
+
+// As its address.
+an_operand scan_referenced_object(a_type* type) {
+  return in_expr_context(ek_init_constant, [&] {
+    an_operand operand = scan_rvalue(prec_assignment, keep_for_conversion);
+    choose_function_by_type(operand, type);
+    const bool is_object = operand.is_lvalue() || operand.state == os_function;
+    if (is_object && f_types_are_compatible(operand.type, type_pointed_to(type), TCF_IGNORE_QUALIFIERS))
+      take_reference_to_lvalue(operand, type);
+    operand.ref_entry = nullptr;
+    return operand;
+  });
+}
+
+// Whether others can't name the entity, or it has no name.
+bool is_non_external(const a_constant& value) {
+  if (value.kind != ck_address) return false;
+  if (value.address.kind == abk_routine) return value.address.routine->storage_class == sc_static;
+  if (value.address.kind != abk_variable) return true;
+  const a_variable& variable = *value.address.variable;
+  return variable.storage_class == sc_static || variable.source_corresp.is_local_to_function;
+}
+
 // Without a type, the value keeps its own until the parameter is known.
-an_optional_argument scan_value(a_type* type) {
+// `start` is the place of its first token, as a name with its arguments may have become one token.
+an_optional_argument scan_value(a_type* type, size_t start = curr_token_place()) {
   const a_source_position position = pos_curr_token;
-  const a_token_span tokens = skip_tokens(end_of_expression(0, {tok_comma, tok_gt, tok_ellipsis}));
+  skip_tokens(end_of_expression(curr_token_place() > start, {tok_comma, tok_gt, tok_ellipsis}));
+  const a_token_span tokens = tokens_since(start);
   if (tokens.empty()) {
     diagnostic(ec_exp_primary_expr);
     return std::nullopt;
   }
   if (a_template_param_type* value = dependent_value_of(tokens)) return dependent_argument(value, type);
   const a_token_replay replay(tokens);
-  an_operand operand;
-  scan_initializer_operand(operand, /*is_static=*/true);
+  an_operand operand = type && is_reference_type(type) ? scan_referenced_object(type) : scan_constant_operand(type);
   if (curr_token != tok_end_of_source && !operand.is_error()) syntax_error(ec_exp_comma_or_gt);
   if (operand.is_error()) return std::nullopt;
   const a_constant value = extract_constant_from_operand(operand);
@@ -76,6 +121,10 @@ an_optional_argument scan_value(a_type* type) {
     a_constant constant = value;
     if (type) constant.type = type;
     return make_constant_argument(constant);
+  }
+  if (is_non_external(value)) {
+    pos_diagnostic(ec_nonexternal_entity_in_template_arg, position);
+    return std::nullopt;
   }
   const an_optional_argument argument = converted_constant(value, type);
   if (!argument) pos_diagnostic(ec_bad_nontype_template_arg, position, value.type, type);
@@ -93,7 +142,25 @@ an_optional_argument scan_type() {
   return make_type_argument(type);
 }
 
+// T::template name
+an_optional_argument scan_dependent_template_name() {
+  const size_t end = extent_of_name(0).end;
+  const a_template_param_type* value = end > 1 ? dependent_value_ahead(end) : nullptr;
+  if (!value) return std::nullopt;
+  a_template_arg argument;
+  argument.kind = tpk_template;
+  argument.templ = alloc_record<a_template>();
+  argument.templ->kind = templk_template_param;
+  argument.templ->depth = 0;
+  argument.templ->dependent_name = value->text;
+  argument.templ->symbol = make_unnamed_symbol(sk_class_template, pos_curr_token);
+  argument.templ->symbol->templ = argument.templ;
+  skip_tokens(end);
+  return argument;
+}
+
 an_optional_argument scan_template_name() {
+  if (const an_optional_argument argument = scan_dependent_template_name()) return argument;
   if (!scan_qualified_name()) {
     syntax_error(ec_exp_identifier);
     return std::nullopt;
@@ -165,7 +232,7 @@ bool scan_list(std::vector<a_template_arg>& arguments, Scan scan) {
     arguments.push_back(*argument);
   };
   for (;;) {
-    {
+    if (is_valid) {
       a_pack_expansion expansion({tok_comma, tok_gt});
       if (!expansion) add_next();
       while (is_valid && expansion.go_to_next_element()) add_next();
@@ -189,14 +256,15 @@ an_optional_argument scan_argument_of_unknown_kind() {
     if (symbol && symbol->kind == sk_class_template && next_token() != tok_colon_colon)
       return scan_template_name();
   }
-  if (!is_type_start()) return scan_value(nullptr);
+  const size_t start = curr_token_place();
+  if (!is_type_start()) return scan_value(nullptr, start);
   // `T(1)` is a value, though it begins with a type.
   const size_t end = end_of_template_argument(0);
   const bool may_be_cast = curr_token == tok_identifier || type_keyword();
   const bool is_cast = may_be_cast && end > 1 && peek_token(end - 1).kind == tok_rparen &&
                        next_token() == tok_lparen && peek_token(2).kind != tok_rparen &&
                        peek_token(2).kind != tok_star;
-  return is_cast ? scan_value(nullptr) : scan_type();
+  return is_cast ? scan_value(nullptr, start) : scan_type();
 }
 
 }  // namespace
@@ -215,6 +283,11 @@ const a_template_arg* default_template_argument(const a_template& templ,
   const a_template_param& param = templ.params[arguments.size()];
   if (param.is_pack) return alloc_record<a_template_arg>(make_pack_argument(param.kind, {}));
   if (param.default_argument.empty()) return nullptr;
+  const a_scoped_value depth(depth_of_default_arguments, depth_of_default_arguments + 1);
+  if (depth_of_default_arguments > settings.max_pending_instantiations) {
+    diagnostic(ec_recursive_inst_of_templ_default_arg);
+    return nullptr;
+  }
   const a_scope_depth_guard scopes;
   const a_template_text text{
       param.names_in_default, param.default_argument, {}, templ.declaration.decl_seq_number};

@@ -1,0 +1,112 @@
+// Looks for parameters in types, also where deduction can't tell them.
+#include "frontend/templates/parameter_uses.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "frontend/diag/diagnostics.h"
+#include "frontend/driver/settings.h"
+#include "frontend/host/memory.h"
+#include "frontend/symbols/qualified_names.h"
+#include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/parameters.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+class a_parameter_search {
+ public:
+  explicit a_parameter_search(a_template_param_coordinates coordinates) : name_(coordinates_text(coordinates)) {}
+
+  bool finds_in(const a_type* type) const {
+    check_stack();
+    type = f_skip_typerefs(type);
+    switch (type->kind) {
+      case tk_template_param:
+        return is_named_in(*type->template_param);
+      case tk_pointer:
+        return finds_in(type->type_pointed_to);
+      case tk_ptr_to_member:
+        return finds_in(type->type_pointed_to) || finds_in(type->class_of_which_a_member);
+      case tk_array:
+        return (type->template_param && is_named_in(*type->template_param)) || finds_in(type->element_type);
+      case tk_routine:
+        return finds_in(type->return_type) || finds_in_parameters(type);
+      case tk_struct:
+      case tk_union: {
+        const a_template_instance* instance = type->class_type_supplement->instance;
+        return instance && type->class_type_supplement->is_dependent && finds_in(*instance);
+      }
+      default:
+        return false;
+    }
+  }
+
+  bool finds_in_parameters(const a_type* function) const {
+    const a_param_type* parameter = routine_type_info(function)->param_type_list;
+    while (parameter && !finds_in(parameter->type)) parameter = parameter->next;
+    return parameter;
+  }
+
+ private:
+  // The text of a value has the names of all parameters that it depends on.
+  bool is_named_in(const a_template_param_type& value) const {
+    const char* found = std::strstr(value.text, name_.c_str());
+    while (found && found[name_.size()] >= '0' && found[name_.size()] <= '9')
+      found = std::strstr(found + 1, name_.c_str());
+    return found;
+  }
+
+  bool finds_in(const a_template_instance& instance) const {
+    return is_named_as(*instance.templ) || finds_in(instance.arguments);
+  }
+
+  bool finds_in(const a_template_arg_list& arguments) const {
+    return std::any_of(arguments.begin(), arguments.end(), [this](const a_template_arg& argument) {
+      if (argument.is_pack) return finds_in(argument.pack);
+      if (argument.kind == tpk_type) return finds_in(argument.type);
+      if (argument.kind == tpk_template) return is_named_as(*argument.templ);
+      return argument.constant->kind == ck_template_param && is_named_in(*argument.constant->template_param);
+    });
+  }
+
+  bool is_named_as(const a_template& templ) const {
+    if (templ.kind != templk_template_param) return false;
+    return templ.dependent_name ? std::strstr(templ.dependent_name, name_.c_str()) != nullptr
+                                : coordinates_text({templ.depth, templ.position}) == name_;
+  }
+
+  const std::string name_;
+};
+
+}  // namespace
+
+a_symbol* symbol_of_parameter(const a_template_param& param) {
+  constexpr a_symbol_kind kinds[] = {sk_type, sk_constant, sk_class_template};
+  return param.name ? alloc_symbol(kinds[param.kind], param.name, param.position)
+                    : make_unnamed_symbol(kinds[param.kind], param.position);
+}
+
+// A conversion is told by its result, and a constructor can't be given arguments.
+void check_that_parameters_are_used(const a_template& templ, const a_locator& name) {
+  const bool is_conversion = is_conversion_function(name);
+  const bool reports_all =
+      is_conversion || is_constructor_or_destructor(name) || !settings.distinct_template_signatures;
+  bool has_pack = false;
+  for (size_t i = 0; i < templ.params.size(); ++i) {
+    const a_template_param& param = templ.params[i];
+    const a_parameter_search search({templ.depth, int(i) + 1});
+    const bool is_told = !param.default_argument.empty() || search.finds_in_parameters(templ.pattern) ||
+                         (is_conversion && search.finds_in(f_skip_typerefs(templ.pattern)->return_type));
+    if (!is_told && has_pack)
+      pos_diagnostic(ec_unusable_pack, param.position, symbol_of_parameter(param), templ.symbol);
+    if (!is_told && !param.is_pack && reports_all)
+      pos_diagnostic(settings.distinct_template_signatures ? es_warning : es_error,
+                     ec_not_used_in_template_function_params, param.position, symbol_of_parameter(param),
+                     templ.symbol);
+    has_pack |= param.is_pack;
+  }
+}
+
+}  // namespace fe

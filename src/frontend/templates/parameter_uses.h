@@ -1,0 +1,14 @@
+// Whether the types of a template name its parameters.
+#pragma once
+
+#include "frontend/templates/template.h"
+
+namespace fe {
+
+// For messages, as a list keeps no symbols.
+a_symbol* symbol_of_parameter(const a_template_param& param);
+
+// Reports the parameters of a new function template that no call can tell.
+void check_that_parameters_are_used(const a_template& function_template, const a_locator& name);
+
+}  // namespace fe

@@ -1,0 +1,77 @@
+// Members of templates, of their partial specialisations and of single instances, defined outside their classes.
+// clang-format off
+template <class T, class U> struct Outer {
+  struct Plain { T t; int get() const; Plain(T x); };
+  template <class V> struct Inner { V v; T t; int sum(U u) const; template <class W> int all(W w) const; };
+  template <class V> int f(V v);
+  template <class V> int f(V* v);
+  operator T() const;
+  Outer& operator++();
+  Outer operator++(int);
+  T operator()(T a, U b) const;
+  T& operator[](int i);
+  Outer(T a, U b);
+  Outer(const Outer& o);
+  ~Outer();
+  enum Mode { one = 1, two };
+  Mode mode(Mode m) const;
+  typedef U second;
+  second get_second() const;
+  T t[2]; U u;
+};
+template <class T, class U> Outer<T, U>::Plain::Plain(T x) : t(x) {}
+template <class T, class U> int Outer<T, U>::Plain::get() const { return t + 1; }
+template <class T, class U> template <class V> int Outer<T, U>::Inner<V>::sum(U u) const { return v * 100 + t * 10 + u; }
+template <class T, class U> template <class V> template <class W> int Outer<T, U>::Inner<V>::all(W w) const { return sum(U(1)) + w; }
+template <class T, class U> template <class V> int Outer<T, U>::f(V v) { return sizeof(V) + v; }
+template <class T, class U> template <class V> int Outer<T, U>::f(V* v) { return 10 * sizeof(V) + *v; }
+template <class T, class U> Outer<T, U>::operator T() const { return t[0]; }
+template <class T, class U> Outer<T, U>& Outer<T, U>::operator++() { ++t[0]; return *this; }
+template <class T, class U> Outer<T, U> Outer<T, U>::operator++(int) { Outer o(*this); ++*this; return o; }
+template <class T, class U> T Outer<T, U>::operator()(T a, U b) const { return a + b + t[1]; }
+template <class T, class U> T& Outer<T, U>::operator[](int i) { return t[i]; }
+template <class T, class U> Outer<T, U>::Outer(T a, U b) : u(b) { t[0] = a; t[1] = 2 * a; }
+template <class T, class U> Outer<T, U>::Outer(const Outer& o) : u(o.u + 1) { t[0] = o.t[0]; t[1] = o.t[1]; }
+template <class T, class U> Outer<T, U>::~Outer() { t[0] = 0; }
+template <class T, class U> typename Outer<T, U>::Mode Outer<T, U>::mode(Mode m) const { return m == one ? two : one; }
+template <class T, class U> typename Outer<T, U>::second Outer<T, U>::get_second() const { return u; }
+
+template <class T> struct Outer<T, T*> { template <class V> static int g(V); int h(); struct In { int a; int k() { return a; } }; };
+template <class T> template <class V> int Outer<T, T*>::g(V v) { return 7 + v; }
+template <class T> int Outer<T, T*>::h() { In in; in.a = sizeof(T); return in.k(); }
+template <> struct Outer<char, char> { int h(); template <class V> int m(V v); };
+int Outer<char, char>::h() { return 99; }
+template <class V> int Outer<char, char>::m(V v) { return v + 1; }
+template <> template <> int Outer<int, short>::f(char c) { return c * 2; }
+template <> int Outer<int, short>::Plain::get() const { return -t; }
+template <> template <> struct Outer<int, short>::Inner<char> { int only; int sum(int x) const { return only * x; } };
+
+namespace lib {
+template <class T> struct Box { T t; friend int peek(const Box& b) { return b.t; } };
+template <class T> struct Ring { T a[4]; int i; Ring() : i(0) {} void add(T x); };
+template <class T> void Ring<T>::add(T x) { a[i++ % 4] = x; }
+namespace detail { template <class T, bool big> struct pick { typedef T type; }; template <class T> struct pick<T, true> { typedef const T& type; }; }
+template <class T> struct param { typedef typename detail::pick<T, (sizeof(T) > 8)>::type type; };
+template <class T> int size_of(typename param<T>::type x) { return sizeof(x); }
+}
+template <class T> void lib_add(lib::Ring<T>& r, typename lib::param<T>::type x) { r.add(x); }
+using lib::Box;
+struct Big { int x[5]; };
+
+kernel void run(global int* out) {
+  int n = 0, i = 4; short s = 5;
+  Outer<int, short> o(3, 4);
+  Outer<int, short>::Plain p(6); out[n++] = p.get();
+  Outer<short, short>::Plain q(6); out[n++] = q.get();
+  Outer<int, short>::Inner<short> in = {1, 2}; out[n++] = in.sum(3); out[n++] = in.all('a');
+  Outer<int, short>::Inner<char> ic = {9}; out[n++] = ic.sum(2);
+  out[n++] = o.f(s); out[n++] = o.f(&i); out[n++] = o.f('a'); out[n++] = o + 1;
+  out[n++] = ++o; out[n++] = o++; out[n++] = o; out[n++] = o(1, 2); o[1] = 50; out[n++] = o[1];
+  out[n++] = o.mode(Outer<int, short>::two); out[n++] = o.get_second();
+  Outer<int, short> copy = o; out[n++] = copy.get_second();
+  out[n++] = Outer<int, int*>::g(3); Outer<int, int*> oi; out[n++] = oi.h();
+  Outer<char, char> oc; out[n++] = oc.h(); out[n++] = oc.m(s);
+  lib::Box<int> b = {8}; out[n++] = peek(b); Box<char> bc = {'b'}; out[n++] = peek(bc);
+  lib::Ring<int> r; for (int k = 0; k < 6; ++k) lib_add(r, k); out[n++] = r.a[0] * 1000 + r.a[1] * 100 + r.a[2] * 10 + r.a[3];
+  Big big; out[n++] = lib::size_of<Big>(big) + lib::size_of<char>('c');
+}
