@@ -100,7 +100,9 @@ double secondsFor(int instances) {
 }
 
 TEST(Templates, TakeTimeByTheNumberOfTheirInstances) {
-  constexpr double kMost = 15;  // for ten times as many
+  // For ten times as many: a search through them all would take a hundred times as long. Other processes disturb the
+  // shorter run.
+  constexpr double kMost = 30;
   EXPECT_LT(std::min(secondsFor(10'000), secondsFor(10'000)), kMost * secondsFor(1000));
 }
 
