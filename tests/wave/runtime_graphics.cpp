@@ -149,13 +149,18 @@ namespace {
 using B = hx5_field;
 
 // Loads a vertex's inputs into the registers that the shader names, and goes back. The buffers' table is in
-// s[96:97] by then.
-std::vector<uint32_t> fetchShader(Chip chip, const _SC_PD_HWSHADER_VS& shader, uint32_t table) {
+// s[96:97] by then. A shader that fetches them itself wants the vertex's number for each.
+std::vector<uint32_t> fetchShader(Chip chip, const _SC_PD_HWSHADER_VS& shader, uint32_t table, bool fetchesItself) {
   constexpr uint32_t kDescriptor = 96;
   Assembly code(chip);
   for (uint32_t n = 0; n < shader.inputCount; ++n) {
     const SCVertexInput& input = shader.inputs[n];
-    const uint32_t place = 16 * n;  // as the table is laid out
+    if (fetchesItself) {
+      constexpr uint32_t kVector0 = 256;
+      code("v_mov_b32", {{B::VDST, input.reg}, {B::SRC0, kVector0}});
+      continue;
+    }
+    const uint32_t place = 16 * input.usageIndex;  // as the table is laid out
     const uint32_t offset = chip == Chip::Brimmel ? place : place / 4;
     code("s_load_dwordx4",
          {{B::SDST, kDescriptor}, {B::SBASE, table / 2}, {B::IMM, 1}, {B::OFFSET, offset}});
@@ -182,11 +187,15 @@ void ShaderDriver::addFetches(Kernel& kernel, Machine& machine, uint32_t vertice
   }
   Assembly back(client_.chip);
   back("s_setpc_b64", {{B::SSRC0, fetchPointer}});
-  for (const std::vector<uint32_t>& words : {fetchShader(client_.chip, vertexRecord, table), back.words})
+  const auto& options = client_.options;
+  const bool fetchesItself =
+      std::find(options.begin(), options.end(), SCOption_TRAVO_VS_FETCH_IN_SHADER) != options.end();
+  const std::vector<uint32_t> loads = fetchShader(client_.chip, vertexRecord, table, fetchesItself);
+  for (const std::vector<uint32_t>& words : {loads, back.words})
     kernel.code.insert(kernel.code.end(), words.begin(), words.end());
   fetchesAt_ = sizeof(uint32_t) * fetches;
 
-  Words descriptors;
+  Words descriptors(4);
   for (uint32_t n = 0; n < vertexRecord.inputCount; ++n) {
     const uint32_t number = vertexRecord.inputs[n].usageIndex;
     const auto buffer = vertexBuffers_.find(number);
@@ -194,10 +203,12 @@ void ShaderDriver::addFetches(Kernel& kernel, Machine& machine, uint32_t vertice
       throw std::runtime_error("the shader wants vertex buffer " + std::to_string(number));
     const uint32_t bytes = 16 * vertices;
     const uint64_t address = machine.addBuffer(const_cast<float*>(buffer->second), bytes, "a vertex buffer");
-    const Words words = describeBuffer(address, bytes, 16);
-    descriptors.insert(descriptors.end(), words.begin(), words.end());
+    constexpr uint32_t k32_32_32_32 = 14;
+    Words words = describeBuffer(address, bytes, 16);
+    words[buffer_field::dataFormat.word] |= k32_32_32_32 << buffer_field::dataFormat.firstBit;
+    descriptors.resize(std::max<size_t>(descriptors.size(), 4 * (number + 1)));
+    std::copy(words.begin(), words.end(), descriptors.begin() + 4 * number);
   }
-  if (descriptors.empty()) descriptors.resize(4);
   pointers_[PTR_VERTEX_BUFFER_TABLE] = show(machine, std::move(descriptors), "vertex buffers");
 }
 

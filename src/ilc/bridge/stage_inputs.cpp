@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "ilc/bridge/vertex_fetch.h"
 #include "sc/target/target_info.h"
 
 namespace ilc {
@@ -264,7 +265,8 @@ void StageInputs::DefineVertex(SCBuilder& start) {
       numbers_[i] = start.merge(SCREG_VTEMP, {SystemInput(start, SCREG_V_FIX, i)});
   int32_t next = 4;  // behind a vertex's numbers
   for (const IRInst* load : vertexInputs_) {
-    const uint32_t channels = ChannelsRead(load);
+    // The number of an element is in x.
+    const uint32_t channels = FetchesOwnInputs(*info_) ? 1 : ChannelsRead(load);
     uint32_t unused = 0;  // a byte for each channel
     for (int32_t c = 0; c < 4; ++c) {
       SCInst* value = nullptr;

@@ -1,5 +1,6 @@
 // Inputs of graphics programs, and what these hand on.
 #include "ilc/bridge/handlers.h"
+#include "ilc/bridge/vertex_fetch.h"
 
 namespace ilc {
 
@@ -20,12 +21,33 @@ void LoadInput(IRTranslator& t, const IRInst* inst) {
 
 namespace {
 
+// The descriptor of the client's buffer knows the format.
+void FetchInput(IRTranslator& t, const IRInst* inst) {
+  constexpr SCOpcode kLoads[] = {op::buffer_load_format_x, op::buffer_load_format_xy, op::buffer_load_format_xyz,
+                                 op::buffer_load_format_xyzw};
+  constexpr uint32_t kDwords = 4;  // of a descriptor
+  const uint32_t channels = ChannelsRead(inst);
+  if (channels == 0) return;
+  const auto number = static_cast<uint32_t>(inst->Data<VertexInputPayload>().input);
+  const SCSource element = t.inputs.stage().Read(inst, 0, t.b);
+  const SCSource buffer = t.inputs.Descriptor(SC_INTF_VERTEX_BUFFER, number, kDwords, t.b);
+  SCInst* load = t.b.vop(kLoads[31 - __builtin_clz(channels)], element, buffer, 0);
+  load->As<SCInstMemBuf>()->idxen = true;
+  load->As<SCInstMemBuf>()->offen = false;
+  for (int c = 0; c < 4; ++c)
+    if (channels >> c & 1) t.SetResult(inst, c, load, c);
+}
+
+void LoadVertexInput(IRTranslator& t, const IRInst* inst) {
+  FetchesOwnInputs(*t.info) ? FetchInput(t, inst) : LoadInput(t, inst);
+}
+
 // They are put together when all are known.
 void Export(IRTranslator& t, const IRInst* inst) { t.exports.push_back(inst); }
 
 constexpr Handler kRows[] = {
     {IrLoadInterp, LoadInput},
-    {IrLoad, LoadInput},
+    {IrLoad, LoadVertexInput},
     {IrExportFloat, Export},
     {IrExport, Export},
 };

@@ -505,6 +505,31 @@ end
   EXPECT_EQ(vertices.vertexRecord.outputCount, 2u);
 }
 
+TEST_P(KivilGraphics, VertexProgramsFetchTheirInputs) {
+  constexpr uint32_t kVertices = 70;
+  Floats inputs[2], position(4 * kVertices);
+  for (uint32_t i = 0; i < 4 * kVertices; ++i) {
+    inputs[0].push_back(static_cast<float>(i % 11));
+    inputs[1].push_back(static_cast<float>(i % 7) / 2);
+  }
+  wave::ShaderClient client = client_;
+  client.options = {SCOption_TRAVO_VS_FETCH_IN_SHADER};
+  wave::Shader shader(R"(il_vs_2_0
+dcl_input_generic v0
+dcl_input_generic v4
+dcl_output_position o0
+add o0, v0, v4.yyxx
+end
+)",
+                      client);
+  shader.bindVertices(0, inputs[0].data());
+  shader.bindVertices(4, inputs[1].data());
+  shader.bindExport(0, position.data());
+  shader.run({kVertices});
+  for (uint32_t i = 0; i < 4 * kVertices; ++i)
+    EXPECT_EQ(position[i], inputs[0][i] + inputs[1][i / 4 * 4 + (i % 4 < 2)]) << i;
+}
+
 // No executor runs its code, but the library can list it.
 TEST(KivilShaders, CompileForQuor) {
   wave::ShaderClient client;
