@@ -231,6 +231,8 @@ void TessellationPipeline::describePatches(uint32_t patches) {
   sizes_ = {vertex_.vertexRecord.lsStride, pointBytes, patches, outputs, constantBytes, constants,
             pointBytes * outputPoints};
   std::memcpy(&sizes_[7], &threshold, sizeof threshold);
+  sizes_[9] = numbersBegin;
+  sizes_[10] = sizeof(uint32_t);
   hull_.bind(IMM_CONST_BUFFER, kPatchSizes, sizes_.data(), sizeof sizes_);
   domain_.bind(IMM_CONST_BUFFER, kPatchSizes, sizes_.data(), sizeof sizes_);
 }
@@ -278,6 +280,7 @@ void TessellationPipeline::run(uint32_t patches, const std::vector<Point>& point
   // What lies outside is no longer in the group.
   const bool isOutside = control >> 31;
   if (isOutside) std::fill(groupMemory_.begin(), groupMemory_.end(), 0xCD);
+  if (!numbers.empty()) std::memcpy(&groupMemory_.at(numbersBegin), numbers.data(), 4 * numbers.size());
 
   const _SC_PD_HWSHADER_VS& domain = domain_.vertexRecord;
   const auto count = static_cast<uint32_t>(points.size());

@@ -66,7 +66,7 @@ void Return(Translator& t, const Statement& statement) {
 void EndFunction(Translator& t, const Statement& statement) { t.flow.EndFunction(statement.values[0]); }
 
 void Call(Translator& t, const Statement& statement) { t.flow.Call(statement.values[0]); }
-void EndMain(Translator& t, const Statement&) { t.flow.EndProgram(); }
+void EndMain(Translator& t, const Statement&) { t.EndMain(); }
 void BeginSubroutine(Translator& t, const Statement& statement) {
   t.flow.BeginSubroutine(statement.values[0]);
 }

@@ -78,6 +78,11 @@ Value Translator::ReadPatch(const Source& source) {
     cfg->tessellation.readsOwn |= isOwn || isConstant;
     return LoadFromGroup(address, offset, usage, emit.Temp());
   }
+  return LoadFromPatch(address, offset, usage);
+}
+
+// For a domain program, out of the memory where the patches lie.
+Value Translator::LoadFromPatch(const Value& address, int32_t offset, int32_t usage) {
   const PatchMemory memory = cfg->tessellation.client.memory;
   VRegInfo* result = emit.Temp();
   if (memory == PatchMemory::Group) return LoadFromGroup(address, offset, usage, result);
@@ -105,6 +110,43 @@ Value Translator::LoadFromGroup(const Value& address, int32_t offset, int32_t us
     emit.Append(load);
   }
   return Value(result);
+}
+
+// ---- patches without points ----
+
+// In the client's buffer: the number of the first factor among a patch's constants, and then where the
+// patches' primitive numbers begin in the group's memory, and how far they are apart.
+constexpr int32_t kPatchNumbers = 2;
+
+void Translator::SkipEmptyPatches() {
+  constexpr int kSkipsEmptyPatches = 217;
+  if (!cfg->compiler->OptFlagIsOn(kSkipsEmptyPatches) || chip.facts.generation != Generation::PD) return;
+  skipsEmptyPatches_ = isInPatch_ = true;
+  const Value first = LoadConstant(cfg->tessellation.client.buffer, kPatchNumbers).Channel(0);
+  const Value offset = emit.Emit(IrLshlInt, {first, 4}).Channel(0);
+  const Value address = emit.Emit(IrAddInt, {PatchPlace(PatchArea::Constants), offset}).Channel(0);
+  IRInst* test = emit.Make(IrCmp1D, nullptr, {LoadFromPatch(address, 0, 0).Channel(0)});
+  test->Data<ComparePayload>().relation = RelIntNe;
+  flow.OpenIf(test);
+  // What the program doesn't write of the position.
+  Value origin(0.0f);
+  origin.literal[3] = Konst::OfFloat(1.0f);
+  emit.Emit(IrMovFloat, FindOutput(RegEP, 0).value, {origin});
+}
+
+void Translator::EndOfPatches() {
+  constexpr auto kNoNumber = static_cast<int32_t>(0xFFE00000);
+  if (!std::exchange(isInPatch_, false)) return;
+  flow.Else();
+  emit.Emit(IrMovFloat, FindOutput(RegEP, 0).value, {kNoNumber});
+  flow.CloseIf();
+}
+
+Value Translator::PrimitiveId() {
+  constexpr int kIdsAreStored = 209;
+  const bool isStored = cfg->shaderType == ShaderType::Domain && chip.facts.generation == Generation::PD &&
+                        cfg->compiler->OptFlagIsOn(kIdsAreStored);
+  return isStored ? PatchPlace(PatchArea::PrimitiveId) : Value(Register(RegPRIM)).Channel(0);
 }
 
 // ---- writing ----
@@ -337,6 +379,11 @@ void Translator::LayOutPatches() {
     set(PatchArea::OutputStride, load(client.pointStride));
     set(PatchArea::OutputPoints, add(load(client.points), Multiply(patch, load(client.patchSize))));
     set(PatchArea::Constants, add(load(client.constants), Multiply(patch, load(client.constantSize))));
+    if (isRead(PatchArea::PrimitiveId)) {
+      const Value numbers = LoadConstant(client.buffer, kPatchNumbers);
+      const Value place = add(numbers.Channel(1), Multiply(patch, numbers.Channel(2)));
+      set(PatchArea::PrimitiveId, LoadFromGroup(place, 0, 0, emit.Temp()).Channel(0));
+    }
     if (isRead(PatchArea::IsOutside)) set(PatchArea::IsOutside, Value(Register(RegPD, 2)).Channel(2));
     emit.block = nullptr;
     return;

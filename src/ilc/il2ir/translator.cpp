@@ -22,6 +22,7 @@ Translator::Translator(ProgramReader& program, CFG* cfg)
 void Translator::Run() {
   cfg->shaderType = static_cast<ShaderType>(program.version().stage);
   flow.Begin();
+  if (cfg->shaderType == ShaderType::Domain) SkipEmptyPatches();
   TranslateStatements();
   FinishProgram();
 }
@@ -32,7 +33,12 @@ void Translator::TranslateStatements() {
     Translate(statement);
   }
   if (cfg->shaderType == ShaderType::Hull) FinishHull();
-  if (!program.keepsCalls()) flow.EndProgram();
+  if (!program.keepsCalls()) EndMain();
+}
+
+void Translator::EndMain() {
+  EndOfPatches();
+  flow.EndProgram();
 }
 
 void Translator::RunBehind(const Translator& first) {

@@ -38,6 +38,7 @@ class Translator {
   // For two programs that run as one: the second finds its inputs in the outputs of the first.
   void TranslateStatements();
   void RunBehind(const Translator& first);
+  void EndMain();
 
   kivil::ProgramReader& program;
   CFG* const cfg;
@@ -121,6 +122,10 @@ class Translator {
   void DeclareHullOutput(const Statement& statement);
   void BeginPhase(int32_t kind, int32_t instances);
   void EndPhase();
+  // The hardware may start a domain program for patches that have no points, whose first factor is 0. Their
+  // vertices get no place, and the program is left out.
+  void SkipEmptyPatches();
+  void EndOfPatches();
 
   // ---- the rest ----
 
@@ -208,11 +213,14 @@ class Translator {
     EdgeFactors,  // in the tessellator's buffer, where output 0 would lie
     InsideFactors,
     IsOutside,
+    PrimitiveId,  // where the chip doesn't tell it: what the hull program has stored
     Count
   };
   Value PatchPlace(PatchArea area);
   Value Multiply(const Value& a, const Value& b);
   Value ReadPatch(const Source& source);
+  Value LoadFromPatch(const Value& address, int32_t offset, int32_t usage);
+  Value PrimitiveId();
   Value LoadFromGroup(const Value& address, int32_t offset, int32_t usage, VRegInfo* result);
   IRInst* StoreInGroup(const Value& address, int32_t offset, const Value& value, int channel);
   void StoreOutside(const Value& address, int32_t offset, const Value& value, SwizzleOrMaskInfo mask);
@@ -226,6 +234,7 @@ class Translator {
 
   VRegInfo* patchPlaces_[static_cast<size_t>(PatchArea::Count)] = {};
   VRegInfo* factorSum_ = nullptr;
+  bool skipsEmptyPatches_ = false, isInPatch_ = false;
   std::unordered_map<int32_t, uint32_t> factors_;  // usages of the outputs that the tessellator needs
   int32_t firstEdgeFactor_ = -1, firstInsideFactor_ = -1;
   int32_t phase_ = 0;  // 1 makes control points, 2 and 3 the rest

@@ -1,6 +1,8 @@
 // Chains of a vertex, a hull and a domain program, on each chip and with patches in each memory.
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "wave/runtime_stages.h"
 
 namespace ilc {
@@ -127,6 +129,50 @@ TEST_P(KivilTessellation, PatchesArePassedOn) {
       }
     }
   }
+}
+
+// Patches whose first factor is 0 have no points, but the chip may ask for some.
+TEST_P(KivilTessellation, EmptyPatchesAreLeftOut) {
+  constexpr uint32_t kPatches = 20, kIds = 30000;
+  const Way& way = GetParam();
+  wave::ShaderClient client;
+  client.chip = way.chip;
+  client.options = {SCOption_TRAVO_SPI_NULL_WAVE_WORKAROUND_BUG335260,
+                    SCOption_MARBQUEN_SINGLE_VGT_PRIMID_WORKAROUND};
+  client.adjust = [&](SCClientCompileState& state) { state.stageFlags |= way.stageFlags; };
+  wave::TessellationPipeline pipeline(kVertices, kHull, R"(il_ds_2_0
+dcl_output_position o0
+dcl_output_generic o1
+itof r0, vPrimIndex.x
+mov o0.xy, vicp[0][0]
+mov o1, r0
+end
+)",
+                                      client);
+  Floats vertices;
+  for (uint32_t i = 0; i < 12 * kPatches; ++i) vertices.push_back(static_cast<float>(i % 13));
+  pipeline.vertexShader().bindVertices(0, vertices.data());
+  pipeline.numbersBegin = kIds;
+  std::vector<wave::TessellationPipeline::Point> points;
+  for (uint32_t p = 0; p < kPatches; ++p) {
+    pipeline.numbers.push_back(700 + 3 * p);
+    points.push_back({p, 0, 0});
+  }
+  pipeline.run(kPatches, points);
+  uint32_t empty = 0;
+  for (uint32_t p = 0; p < kPatches; ++p) {
+    const Vec4& position = pipeline.results[p][0];
+    const bool isEmpty = pipeline.factors[6 * p] == 0;
+    empty += isEmpty;
+    for (uint32_t c = 0; c < 4; ++c) {
+      EXPECT_EQ(std::isnan(position[c]), isEmpty) << "patch " << p << ", channel " << c;
+      if (isEmpty) continue;
+      const float expected = c < 2 ? vertices[12 * p + c] : c == 3 ? 1.0f : 0.0f;
+      EXPECT_EQ(position[c], expected) << "patch " << p << ", channel " << c;
+      EXPECT_EQ(pipeline.results[p][32][c], static_cast<float>(700 + 3 * p)) << "patch " << p;
+    }
+  }
+  EXPECT_EQ(empty, 2u);
 }
 
 // No executor runs Quor's code, but the library can list it.
