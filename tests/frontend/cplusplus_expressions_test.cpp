@@ -182,6 +182,22 @@ TEST(CplusplusExpressions, CastByName) {
       });
 }
 
+TEST(CplusplusExpressions, NameTheOperatorThatIsNotConstant) {
+  expectErrors(
+      "template <int N> struct T { int a; }; struct S { int m; int n[3]; }; "
+      "struct V { int x[4]; int& operator[](int i) { return x[i]; } }; struct W { V v; int a[3]; }; "
+      "void f(int* p, S s, S* q) { int i;",
+      {
+          {"int a[*p];", "60", "int a[sizeof *p]; i = a[0];"},
+          {"int a[p[1]];", "60", "int a[\"a\"[0]]; i = a[0];"},
+          {"int a[q->m];", "60", "int a[sizeof q->m]; i = a[0];"},
+          {"int a[s.m];", "60", "int a[sizeof s.m]; i = a[0];"},
+          {"T<*p> t;", "532", "T<sizeof *p> t; i = t.a;"},
+          {"T<s.m> t;", "532", "T<sizeof s.m> t; i = t.a;"},
+          {"i = __builtin_offsetof(W, v[1]);", "2187", "i = __builtin_offsetof(W, a[1]);"},
+      });
+}
+
 TEST(CplusplusExpressions, CreateObjects) {
   expectErrors(
       "struct I; struct S { int a; S(int); }; struct T { void operator delete(void*); }; "

@@ -15,6 +15,34 @@ void expectMessages(const Cases& cases) {
   }
 }
 
+TEST(Exceptions, PromisesOfFunctionsAreKept) {
+  const std::string functions = "void any(); void none() throw(); void some() throw(int);\n";
+  expectMessages({
+      {functions + "void (*p)() throw() = any;", "2: error 838"},
+      {functions + "void (&r)() throw() = some;", "2: error 838"},
+      {functions + "void f(void (*p)() throw()) { f(none); p = none;\n p = &some; }", "3: error 838"},
+      {functions + "void (*p)() throw(int) = none; void (*q)() = some;", ""},
+  });
+}
+
+TEST(Exceptions, PlacementNewWantsItsDelete) {
+  const std::string creation =
+      "void* operator new(unsigned long, int);\n"
+      "struct A { A(); }; struct B { B() throw(); }; struct C { C(); void operator delete(void*, int); };\n";
+  const auto messages = [&](const std::string& statement) {
+    return compile(creation + "void f() { " + statement + " }", {"--c++", "--opencl=0", "--march=x86-64"}).messages();
+  };
+  EXPECT_EQ(messages("new (1) A;"), "3: warning 833");
+  EXPECT_EQ(messages("new (1) B; new (1) C; new (1) int;"), "");
+}
+
+TEST(Exceptions, PureFunctionsHaveNoBodyToCallWhileTheObjectIsBuilt) {
+  const std::string source =
+      "struct P { virtual int f() = 0; P() {\n f();\n P::f(); }\n ~P() { this->f(); }\n int g() { return f(); } };\n"
+      "struct Q : P { Q(P* p) { p->f(); } };";
+  EXPECT_EQ(compile(source, {"--c++", "--opencl=0", "--march=x86-64"}).messages(), "2: warning 665; 4: warning 665");
+}
+
 TEST(Exceptions, AreChecked) {
   expectMessages({
       {"void f() { try { }\n }", "2: error 533"},

@@ -35,6 +35,10 @@ TEST(LanguageModes, StrictCHasNoExtensions) {
       {"int f(int a$) { return a$; }", {"--strict", "--dollar"}, {"--strict"}, ""},
       {"#define F(a...) a\nint f();", {}, {"--strict"}, ""},
       {"int f();;", {}, {"--strict"}, "1: error 384"},
+      {"struct S { int a; }; int f(void* p) { return new (p) S->a; }",
+       {"--c++"},
+       {"--c++", "--strict"},
+       "1: error 1365"},
       {"", {"--strict_warnings"}, {"--strict"}, "0: error 96"},
   });
 }

@@ -6,6 +6,7 @@
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/special_members.h"
 #include "frontend/decl/declarations.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/builtin_calls.h"
 #include "frontend/expr/conversions.h"
@@ -28,6 +29,8 @@
 #include "frontend/preproc/extensions.h"
 #include "frontend/symbols/access.h"
 #include "frontend/symbols/lookup.h"
+#include "frontend/symbols/qualified_names.h"
+#include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/templates/packs.h"
 #include "frontend/types/layout.h"
@@ -73,6 +76,23 @@ a_symbol* choose_function(const an_operand& function, an_arg_operand_list& argum
              : functions[0];
 }
 
+bool is_object_of_this_function(const an_operand& object) {
+  const an_expr_node* node = object.is_expression() ? object.expr : nullptr;
+  while (node && is_operation(node, eok_dot_field) && node->operands->next->field->is_base_subobject)
+    node = node->operands;
+  while (node && node->kind == enk_operation && node->operation.kind != eok_dot_field) node = node->operands;
+  return node && node->kind == enk_variable && node->variable->is_this_parameter;
+}
+
+// While an object is built or ends, the functions of derived classes aren't there.
+void check_pure_virtual_call(const an_operand& function) {
+  if (!function.symbol->function->pure_virtual || !expr_stack->potentially_evaluated || !innermost_function_scope)
+    return;
+  const a_special_function_kind caller = special_kind_of(innermost_function_scope->routine);
+  if ((caller == sfk_constructor || caller == sfk_destructor) && is_object_of_this_function(*function.object))
+    pos_diagnostic(ec_call_of_pure_virtual, function.position);
+}
+
 // Makes the callee a pointer to a function. Calling a function doesn't count as taking its address.
 void resolve_callee(an_operand& function, an_arg_operand_list& arguments, a_source_position end) {
   if (is_ptr_to_member_type(function.type) && function.object) return;
@@ -96,6 +116,7 @@ void resolve_callee(an_operand& function, an_arg_operand_list& arguments, a_sour
     if (has_object) select_owner_of(function.symbol, *object);
     if (has_object && object->is_error()) return conv_to_error_operand(function);
     const bool is_virtual = has_object && function.is_virtual_call && function.symbol->function->is_virtual;
+    if (is_virtual) check_pure_virtual_call(function);
     replace_operand(function, make_expression_operand(function_rvalue_expr(routine)));
     if (has_object) function.object = object;
     function.is_virtual_call = is_virtual;

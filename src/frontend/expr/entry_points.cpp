@@ -1,7 +1,9 @@
 // The entry points: each opens the context of its place in the grammar, scans, and converts the result as
 // that place demands.
 #include "frontend/decl/auto_types.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
+#include "frontend/expr/constant_use.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr.h"
 #include "frontend/expr/expr_stack.h"
@@ -38,6 +40,7 @@ an_expr_node* scan_full_expression(Finish finish, unsigned kept = keep_nothing,
 }
 
 a_constant scan_integral_constant(an_expr_kind kind) {
+  const a_constant_scope scope(ec_bad_integral_operator);
   return in_expr_context(kind, [] {
     an_operand operand = scan_rvalue(prec_assignment);
     if (operand.is_constant() && (operand.constant.kind != ck_integer || !is_integral_type(operand.type)))

@@ -4,6 +4,7 @@
 #include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/declarations.h"
 #include "frontend/decl/operator_functions.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr.h"
@@ -185,6 +186,19 @@ a_routine* choose_deallocation(const a_new_delete_supplement& creation, bool is_
   return candidates.size() == 1 ? prepare_call(candidates[0].function, arguments, position) : nullptr;
 }
 
+bool may_fail(const a_dynamic_init& init) {
+  const a_routine* constructor = init.object ? init.object->constructor : nullptr;
+  if (!constructor || constructor->never_throws) return false;
+  const a_routine_type_supplement& function = *routine_type_info(constructor->type);
+  return !function.has_exception_specification || function.exception_types;
+}
+
+// Strict mode wants `(new T)->f()`.
+bool is_postfix_operator(a_token_kind token) {
+  return token == tok_lbracket || token == tok_lparen || token == tok_period || token == tok_arrow ||
+         token == tok_plus_plus || token == tok_minus_minus;
+}
+
 // A constructor of the compiler leaves in it what was there.
 void check_const_object_is_initialized(const a_new_delete_supplement& creation, a_source_position position) {
   const a_type* type = skip_array_types(creation.type);
@@ -251,11 +265,16 @@ an_operand scan_new_operator() {
     is_valid &= !created.count->is_error();
   }
   is_valid = is_valid && choose_allocation(creation, placement, is_global, position);
-  if (is_valid && exceptions_are_enabled() && creation.dynamic_init && creation.routine)
+  if (is_valid && exceptions_are_enabled() && creation.dynamic_init && creation.routine) {
     creation.deallocation = choose_deallocation(creation, is_global, position);
+    if (!creation.deallocation && creation.arguments && may_fail(*creation.dynamic_init))
+      pos_diagnostic(ec_no_corresponding_delete, position, creation.routine->source_corresp.symbol,
+                     creation.is_array ? "[]" : "");
+  }
   an_operand result =
       is_valid ? make_new_delete_operand(creation, make_pointer_type(creation.type)) : make_error_operand();
   set_operand_positions(result, position, pos_curr_token);
+  if (settings.strict_ansi_mode && is_postfix_operator(curr_token)) pos_diagnostic(ec_operator_not_allowed, pos_curr_token);
   return result;
 }
 

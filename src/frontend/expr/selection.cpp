@@ -4,6 +4,7 @@
 #include "frontend/classes/special_members.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/calls.h"
+#include "frontend/expr/constant_use.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/member_access.h"
@@ -205,6 +206,7 @@ an_operand scan_index(an_operand& left, a_source_position position) {
       if (std::optional<an_operand> call = call_binary_operator_function(tok_lbracket, left, index, position))
         return *call;
     }
+    check_constant_pointer(left);
     if (!is_vector_type(left.type)) do_operand_transformations(left);
     do_operand_transformations(index);
   }
@@ -283,6 +285,7 @@ an_operand scan_selection_operator(an_operand& left) {
   if (!check_not_in_pp_expression(position)) conv_to_error_operand(left);
   get_token();
   if (through_pointer && is_cplusplus()) follow_arrow_operators(left, position);
+  if (through_pointer) check_constant_pointer(left);
   if (through_pointer && !is_vector_type(left.type)) {
     do_operand_transformations(left);
     if (is_pointer_type(left.type) && is_vector_type(type_pointed_to(left.type))) dereference(left, position);

@@ -1,5 +1,6 @@
 // The operators that ask about types: sizeof and its kin, typeof, offsetof, and the choice by type.
 #include "frontend/decl/declarations.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr.h"
@@ -143,8 +144,11 @@ an_operand scan_offsetof_designator(a_type* type) {
     member = make_expression_operand(make_lvalue_operator_node(eok_indirect, type, null));
   }
   member = scan_field_name(member, false);
-  while (curr_token == tok_period || curr_token == tok_lbracket)
+  while (curr_token == tok_period || curr_token == tok_lbracket) {
+    const bool is_overloaded = curr_token == tok_lbracket && is_class_struct_union_type(member.type);
     member = curr_token == tok_period ? scan_selection_operator(member) : scan_subscript_operator(member);
+    if (is_overloaded) error_in_operand(ec_no_overloaded_subscript_with_offsetof, member);
+  }
   return member;
 }
 

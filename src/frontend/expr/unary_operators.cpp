@@ -1,6 +1,7 @@
 // The prefix operators, and postfix ++ and --.
 #include "frontend/diag/error_trap.h"
 #include "frontend/driver/settings.h"
+#include "frontend/expr/constant_use.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operand_checks.h"
@@ -90,6 +91,7 @@ an_operand do_address_of(a_prefix_operation& operation) {
 }
 
 an_operand do_indirection(a_prefix_operation& operation) {
+  check_constant_pointer(operation.operand);
   if (!check_not_in_pp_expression(operation.position)) return make_error_operand();
   dereference(operation.operand, operation.position);
   return operation.operand;

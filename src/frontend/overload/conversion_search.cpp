@@ -1,6 +1,8 @@
 // Finds implicit conversions, compares them and carries them out.
 #include "frontend/overload/conversion_search.h"
 
+#include "frontend/decl/exception_specifications.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/classes/object_spaces.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
@@ -297,6 +299,19 @@ static bool is_null_object(const an_operand& operand) {
   return pointer->kind == enk_constant && is_false_constant(*pointer->constant);
 }
 
+static const a_type* function_behind(const a_type* type) {
+  if (is_ptr_or_ref_type(type)) type = type_pointed_to(type);
+  return is_function_type(type) ? f_skip_typerefs(type) : nullptr;
+}
+
+// A pointer promises which exceptions leave its function.
+static void check_promised_exceptions(const an_operand& operand, const a_type* type) {
+  const a_type* function = exceptions_are_enabled() && !operand.is_error() ? function_behind(operand.type) : nullptr;
+  const a_type* promise = function ? function_behind(type) : nullptr;
+  if (promise && exception_spec_is_less_restrictive(function, promise))
+    pos_diagnostic(ec_incompatible_exception_specs, operand.position);
+}
+
 void apply_conversion(an_operand& operand, const a_conversion& conversion) {
   if (conversion.level == ml_error) return conv_to_error_operand(operand);
   if (conversion.type) choose_function_by_type(operand, conversion.type);
@@ -309,6 +324,7 @@ void apply_conversion(an_operand& operand, const a_conversion& conversion) {
   a_type* type = is_reference_type(conversion.type) ? type_pointed_to(conversion.type) : conversion.type;
   if (conversion.standard.message != ec_no_error)
     pos_diagnostic(es_warning, conversion.standard.message, operand.position, operand.type, type);
+  check_promised_exceptions(operand, conversion.type);
   if (is_reference_type(conversion.type)) warn_about_writable_temporary(operand, conversion);
   if (conversion.base_class && is_class_struct_union_type(type)) select_base(operand, conversion.base_class);
   if (conversion.binds_directly && is_null_object(operand))
