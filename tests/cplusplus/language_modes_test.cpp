@@ -50,6 +50,19 @@ kernel void run(global int* out) {
   out[1] = LETTER(x);
 })",
      {10, 'x'}},
+    {"-Wf,--old_c",
+     R"(
+struct Point { int x, y; };
+struct Pair { int first, second; };
+kernel void run(global int* out) {
+  struct Point point;
+  struct Point* p = &point;
+  point.first = 3;
+  p->second = 4;
+  out->first = point.x * 10 + point.y;
+  out->second = p->y;
+})",
+     {34, 4}},
     {"-Wf,--gnu_version=30400",
      R"(
 kernel void run(global int* out) { out[0] = __GNUC__ * 10 + __GNUC_MINOR__; })",

@@ -75,6 +75,28 @@ TEST(LanguageModes, OldC) {
   });
 }
 
+TEST(LanguageModes, OldCKnowsFieldsByTheirNamesAlone) {
+  const std::string start =
+      "struct A { int a, b; }; struct B { float x; int b, c; }; struct C { int q; float c; };\n"
+      "int f(struct A* p, struct A s, int* ip, int n) { return ";
+  const struct {
+    const char* value;
+    const char* old;
+    const char* svr4;
+    const char* present;
+  } cases[] = {
+      {"p->x", "warning 237", "warning 237", "error 136"}, {"ip->b", "warning 237", "warning 237", "error 132"},
+      {"s.x", "warning 236", "warning 236", "error 136"},  {"n->b", "warning 237", "error 44", "error 44"},
+      {"ip->c", "error 1579", "error 1579", "error 132"},  {"p->d", "error 1580", "error 1580", "error 136"},
+  };
+  for (const auto& [value, old, svr4, present] : cases) {
+    const std::string source = start + value + "; }";
+    EXPECT_EQ(compile(source, {"--old_c"}).messages(), std::string("2: ") + old) << value;
+    EXPECT_EQ(compile(source, {"--c89", "--svr4", "--no_gcc"}).messages(), std::string("2: ") + svr4) << value;
+    EXPECT_EQ(compile(source).messages(), std::string("2: ") + present) << value;
+  }
+}
+
 TEST(LanguageModes, OlderGnuVersions) {
   expectDifferences({
       {"#if __GNUC__ != 3 || __GNUC_MINOR__ != 4 || defined __CHAR16_TYPE__\n#error new\n#endif\n",

@@ -8,6 +8,7 @@
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/member_access.h"
+#include "frontend/expr/old_fields.h"
 #include "frontend/expr/operand_checks.h"
 #include "frontend/expr/operators.h"
 #include "frontend/expr/properties.h"
@@ -107,6 +108,7 @@ bool check_member_belongs_to(const a_symbol* member, const a_type* type) {
 }
 
 an_operand select_named_field(an_operand& object, bool through_pointer) {
+  if (std::optional<an_operand> field = select_field_of_any_struct(object, through_pointer)) return *field;
   if (!check_selected_object(object, through_pointer)) return object;
   a_type* type = f_skip_typerefs(through_pointer ? type_pointed_to(object.type) : object.type);
   a_locator locator = locator_for_curr_id;
