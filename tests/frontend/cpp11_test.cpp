@@ -27,6 +27,16 @@ TEST(Cpp11, AQualifierNeedsAName) {
   expectMessages({{"struct T { int b; }; struct S { int a;\nT::; int c; };", "2: error 40"}});
 }
 
+TEST(Cpp11, AnInitializerTakesAPackOfOne) {
+  const std::string start = "struct S { int a; S(int i) : a(i) {} };\ntemplate <class... T> int f(T... t) { ";
+  for (const char* declaration : {"int x = t...;", "S s = t...;", "auto x = t...;", "const int& r = t...;"}) {
+    const std::string source = start + declaration + " return 0; }\nint g() { return f(";
+    EXPECT_EQ(compile(source + "1); }", {"--c++11", "--no_warnings"}).messages(), "") << declaration;
+    EXPECT_EQ(compile(source + "); }", {"--c++11"}).messages().substr(0, 13), "2: error 1999") << declaration;
+    EXPECT_EQ(compile(source + "1, 2); }", {"--c++11", "--no_warnings"}).messages(), "2: error 2101") << declaration;
+  }
+}
+
 TEST(Cpp11, AutoAndDecltype) {
   expectMessages({
       {"void f() {\nauto a;\n}", "2: error 1596"},

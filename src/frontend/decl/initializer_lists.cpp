@@ -22,6 +22,7 @@
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/references.h"
 #include "frontend/templates/packs.h"
+#include "frontend/templates/single_value.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/layout.h"
@@ -210,8 +211,11 @@ class an_initializer_scanner {
   }
 
   a_node* scan_without_braces(a_type* type) {
-    an_operand operand;
-    scan_initializer_operand(operand, is_static_);
+    an_operand operand = scan_single_value([&] {
+      an_operand value;
+      scan_initializer_operand(value, is_static_);
+      return value;
+    });
     if (!is_array_type(type) || initializes_as_a_whole(operand, type)) return convert(operand, type);
     if (is_static_ || is_array_type(operand.type)) {
       pos_diagnostic(ec_bad_initializer_type, operand.position, operand.type, type);

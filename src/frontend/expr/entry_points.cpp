@@ -16,6 +16,7 @@
 #include "frontend/overload/constructors.h"
 #include "frontend/overload/initialization.h"
 #include "frontend/overload/user_conversions.h"
+#include "frontend/templates/single_value.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
@@ -66,6 +67,8 @@ void prep_array_initializer(an_operand& operand, a_type* type) {
   else
     error_in_operand(ec_bad_initializer_type, operand, operand.type, type);
 }
+
+an_operand scan_kept_value() { return scan_rvalue(prec_assignment, keep_for_conversion); }
 
 a_dynamic_init* make_erroneous_init() {
   a_dynamic_init* init = alloc_dynamic_init(dik_constant);
@@ -161,7 +164,7 @@ an_initializer_value convert_initializer_operand(an_operand& operand, a_type* ty
 
 a_dynamic_init* scan_object_initializer(a_type* type) {
   return in_expr_context(ek_normal, [&] {
-    an_operand operand = scan_rvalue(prec_assignment, keep_for_conversion);
+    an_operand operand = scan_single_value(scan_kept_value);
     const bool is_object =
         !is_reference_type(type) && f_types_are_compatible(operand.type, type, TCF_IGNORE_QUALIFIERS);
     if (!is_object) prep_initializer_operand(operand, type, ec_bad_initializer_type);
@@ -191,7 +194,7 @@ a_dynamic_init* scan_auto_initializer(a_type*& type, bool is_static, bool in_par
       arguments = scan_argument_expression_list();
       close_parenthesis();
     } else {
-      arguments.push_back(scan_rvalue(prec_assignment, keep_for_conversion));
+      arguments.push_back(scan_single_value(scan_kept_value));
     }
     type = deduce_auto_type(type, arguments.size() == 1 ? arguments[0] : make_error_operand(), position,
                             inconsistency);
