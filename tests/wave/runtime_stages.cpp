@@ -109,7 +109,7 @@ void GeometryPipeline::runPrimitives(uint32_t count, uint32_t perPrimitive) {
   const auto start = [&](Wave& wave, uint32_t first, uint32_t* scalars) {
     constexpr uint32_t kRegisters[] = {0, 1, 3, 4, 5, 6};
     for (uint32_t l = 0; l < laneCount; ++l) {
-      for (uint32_t v = 0; v < perPrimitive; ++v)
+      for (uint32_t v = 0; v < std::min<uint32_t>(perPrimitive, std::size(kRegisters)); ++v)
         wave.vector[kRegisters[v]][l] = placeOf(std::min(first + l, count - 1) * perPrimitive + v);
       wave.vector[2][l] = first + l;
       wave.vector[7][l] = geometry_.instance;

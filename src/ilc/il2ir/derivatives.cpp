@@ -1,4 +1,6 @@
 // How a value changes from pixel to pixel, and what inputs are elsewhere in a pixel.
+#include <algorithm>
+
 #include "ilc/il2ir/translator.h"
 
 namespace ilc::il2ir {
@@ -45,36 +47,50 @@ Value PlaceInTriangle(Translator& t, const Value& offset, bool isLinear) {
   return t.emit.Emit(IrMulIEEE, {there, t.emit.Compute(IrRecipIEEE, {there.Channel(2)}).Channel(0)});
 }
 
+// What the chip says of a pixel itself is the same all over it.
+bool ComesFromCorners(const InterfacePayload& how) {
+  constexpr ImportUsage kOfPixels[] = {UsagePosition, UsageWinCoord,    UsageFace,         UsageIsFrontFace,
+                                       UsageCoverage, UsageSampleIndex, UsagePrimitiveType};
+  return std::none_of(std::begin(how.channel), std::end(how.channel), [&](const ComponentSemantic& channel) {
+    return std::find(std::begin(kOfPixels), std::end(kOfPixels), channel.usage) != std::end(kOfPixels);
+  });
+}
+
 void Evaluate(Translator& t, const Statement& statement) {
   const Source& input = statement.sources[0];
-  const IRInst* declared = t.FindInterpolated(input);
-  const InterfacePayload how = declared->Data<InterfacePayload>();
-  if (how.constant) return t.Move(statement.destinations[0], t.Read(statement, 0));
-  VRegInfo* value = t.emit.Temp();
-  IRInst* load = t.emit.Make(IrLoadInterp, value, {});
-  InterfacePayload& there = load->Data<InterfacePayload>() = how;
-  there.atSample = false;
-  there.centroid = statement.opcode == il_eval_centroid;
-  if (!there.centroid) {
-    const Value place = t.ReadPlain(statement, 1);
-    const Value offset = statement.opcode == il_eval_sample_index ? PlaceInPixel(t, place.Channel(0)) : place;
-    const Value at = PlaceInTriangle(t, offset, how.noPerspective);
-    SetSource(load, load->AddInput(), at);
-  }
-  t.emit.Append(load);
-  t.Move(statement.destinations[0], t.ReadAs(Value(value), input, statement.opcode, 0));
+  const bool isCentroid = statement.opcode == il_eval_centroid;
+  Value offset(0);
+  if (!isCentroid) offset = t.ReadPlain(statement, 1);
+  if (statement.opcode == il_eval_sample_index) offset = PlaceInPixel(t, offset.Channel(0));
+  const Value value = t.TakeInterpolated(input, [&](const IRInst* declared) {
+    const InterfacePayload how = declared->Data<InterfacePayload>();
+    if (how.constant || !ComesFromCorners(how)) return Value(declared->dest());
+    const Value place = isCentroid ? Value(0) : PlaceInTriangle(t, offset, how.noPerspective);
+    VRegInfo* there = t.emit.Temp();
+    IRInst* load = t.emit.Make(IrLoadInterp, there, {});
+    load->Data<InterfacePayload>() = how;
+    load->Data<InterfacePayload>().atSample = false;
+    load->Data<InterfacePayload>().centroid = isCentroid;
+    if (!isCentroid) SetSource(load, load->AddInput(), place);
+    t.emit.Append(load);
+    return Value(there);
+  });
+  t.Move(statement.destinations[0], t.ReadAs(value, input, statement.opcode, 0));
 }
 
 // A corner's own value, or by how much two others differ from it.
 void LoadCorner(Translator& t, const Statement& statement) {
-  const InterfacePayload how = t.FindInterpolated(statement.sources[0])->Data<InterfacePayload>();
-  VRegInfo* value = t.emit.Temp();
-  IRInst* load = t.emit.Make(IrLoadInterp, value, {});
-  load->Data<InterfacePayload>() = how;
-  load->Data<InterfacePayload>().constant = true;
-  load->Data<InterfacePayload>().corner = statement.opcode - il_interp_mov_p0;
-  t.emit.Append(load);
-  t.Move(statement.destinations[0], t.ReadAs(Value(value), statement.sources[0], statement.opcode, 0));
+  const Value value = t.TakeInterpolated(statement.sources[0], [&](const IRInst* declared) {
+    if (!ComesFromCorners(declared->Data<InterfacePayload>())) return Value(declared->dest());
+    VRegInfo* corner = t.emit.Temp();
+    IRInst* load = t.emit.Make(IrLoadInterp, corner, {});
+    load->Data<InterfacePayload>() = declared->Data<InterfacePayload>();
+    load->Data<InterfacePayload>().constant = true;
+    load->Data<InterfacePayload>().corner = statement.opcode - il_interp_mov_p0;
+    t.emit.Append(load);
+    return Value(corner);
+  });
+  t.Move(statement.destinations[0], t.ReadAs(value, statement.sources[0], statement.opcode, 0));
 }
 
 constexpr Handler kRows[] = {

@@ -13,7 +13,7 @@ using namespace kivil;
 namespace {
 
 constexpr int32_t kMostVertices = 6, kStreams = 4;
-constexpr int32_t kPatches = 5;  // the first topology of patches
+constexpr int32_t kPatches = 5, kMostPoints = 32;  // the first topology of patches, with one point each
 constexpr int32_t kVerticesOf[kPatches] = {1, 2, 3, 4, 6};
 
 // Where a vertex lies in the ring.
@@ -24,26 +24,52 @@ Value PlaceOf(Translator& t, int32_t vertex) {
 
 }  // namespace
 
+// The chip tells only where a patch's first point lies. The others follow, each in the next lane; behind a
+// wave's last one come those of the next wave.
+Value Translator::PlaceInPatch(const Value& vertex) {
+  constexpr int32_t kLaneBits = 6;
+  const TessellationClient& client = cfg->tessellation.client;
+  if (chip.facts.generation != Generation::PD)
+    Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "geometry programs can't read patches");
+  if (client.buffer < 0) Fail(sc::SCERR_BAD_PROGRAM, "the client doesn't tell the sizes of patches");
+  const auto compute = [this](Op op, const Value& a, const Value& b) {
+    return emit.Emit(op, {a, b}).Channel(0);
+  };
+  const Value first = PlaceOf(*this, 0), point = vertex.Channel(0);
+  const Value bytes =
+      LoadConstant(client.buffer, client.inputStride.element).Channel(client.inputStride.channel);
+  const bool isOnChip = cfg->compiler->clientState->stageFlags & SCCLIENT_ONCHIP_GS &&
+                        cfg->compiler->targetChip != sc::SCCHIP_VESSA;
+  if (isOnChip) return compute(IrAddInt, first, Multiply(point, compute(IrLshrInt, bytes, 2)));
+  const Value place = compute(IrAddInt, first, point);
+  const Value rest = compute(IrLshlInt, compute(IrAddInt, bytes, -4), kLaneBits - 2);
+  // Both lie in the same wave when they differ in the lane at most.
+  const Value isBehind = compute(IrLshrInt, compute(IrXorInt, first, place), kLaneBits);
+  return emit.Emit(IrCndEInt, {isBehind, place, compute(IrAddInt, place, rest)}).Channel(0);
+}
+
 // The first index is the vertex's, the second one names the input.
 Value Translator::ReadVertex(const Source& source) {
   const int32_t topology = cfg->geometry.inputTopology;
-  if (topology < 0 || topology >= kPatches)
-    Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "geometry programs can't read patches");
+  if (topology < 0 || topology >= kPatches + kMostPoints)
+    Fail(sc::SCERR_BAD_PROGRAM, "there are no such primitives");
+  const bool isPatch = topology >= kPatches;
+  const int32_t vertices = isPatch ? topology - kPatches + 1 : kVerticesOf[topology];
   const Value vertex = IndexValue(source.index, source.number() + static_cast<int32_t>(source.index.offset));
   const Value input =
       IndexValue(source.second, source.second.number + static_cast<int32_t>(source.second.offset));
   Value place = PlaceOf(*this, 0);
   if (!vertex.reg) {
     const auto number = static_cast<int32_t>(vertex.literal[0].value);
-    if (number < 0 || number >= kVerticesOf[topology])
-      Fail(sc::SCERR_BAD_PROGRAM, "the primitive has no such vertex");
-    place = PlaceOf(*this, number);
+    if (number < 0 || number >= vertices) Fail(sc::SCERR_BAD_PROGRAM, "the primitive has no such vertex");
+    if (!isPatch) place = PlaceOf(*this, number);
   } else {
-    for (int32_t i = 1; i < kVerticesOf[topology]; ++i) {
+    for (int32_t i = 1; !isPatch && i < vertices; ++i) {
       const Value isOther = emit.Emit(IrXorInt, {vertex.Channel(0), i}).Channel(0);
       place = emit.Emit(IrCndEInt, {isOther, PlaceOf(*this, i), place}).Channel(0);
     }
   }
+  if (isPatch) place = PlaceInPatch(vertex);
   VRegInfo* temp = emit.Temp();
   IRInst* fetch = emit.Make(IrFetchVertex, temp, {place});
   FetchPayload& how = fetch->Data<FetchPayload>();

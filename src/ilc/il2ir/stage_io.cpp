@@ -127,8 +127,9 @@ Value Translator::ReadInput(const Source& source) {
     Fail(sc::SCERR_BAD_PROGRAM, "a program of this kind can't read such a register");
   if (source.hasSecond)
     Fail(sc::SCERR_BAD_PROGRAM, "a program of this kind has no inputs of several vertices");
-  if (source.index.base != kivil::Index::Base::None) return ReadOneInput(source);
   const RegType type = isFromVertex ? RegV : row->type;
+  if (source.index.base != kivil::Index::Base::None)
+    return ChooseInput(source, type, [](const IRInst* load) { return Value(load->dest()); });
   if (const auto id = vertexIds_.find(source.number()); isFromVertex && id != vertexIds_.end())
     return emit.Emit(IrMovFloat, {Value(Register(RegPhysical), ScalarSwizzle[id->second])});
   if (type == RegPRIM && cfg->shaderType == ShaderType::Domain) return PrimitiveId();
@@ -192,25 +193,24 @@ Value Translator::ReadOutputOf(const Translator& first, const Source& source) {
 }
 
 // All inputs of the file that the program declares are there. Each lane takes its own.
-Value Translator::ReadOneInput(const Source& source) {
+Value Translator::ChooseInput(const Source& source, RegType type, const TakeInput& take) {
   const Value index = IndexValue(source.index, source.number() + static_cast<int32_t>(source.index.offset));
-  const bool isVertex = cfg->shaderType == ShaderType::Vertex;
-  const RegType type = isVertex ? RegV : Find(kInputs, source.file)->type;
   Value chosen(0);
   for (const auto& [place, load] : inputs_) {
     if (place.first != type) continue;
+    const Value own = take(load);
     const Value isOther = emit.Emit(IrXorInt, {index.Channel(0), place.second}).Channel(0);
-    chosen = emit.Emit(IrCndEInt, {isOther, Value(load->dest()), chosen});
+    chosen = emit.Emit(IrCndEInt, {isOther, own, chosen});
   }
   return chosen;
 }
 
-const IRInst* Translator::FindInterpolated(const Source& source) {
+Value Translator::TakeInterpolated(const Source& source, const TakeInput& take) {
   const FileRow* row = IsPixel(*this) ? Find(kInputs, source.file) : nullptr;
-  if (!row || InfoOf(row->type).kind != RegKind::Interpolator ||
-      source.index.base != kivil::Index::Base::None)
+  if (!row || InfoOf(row->type).kind != RegKind::Interpolator)
     Fail(sc::SCERR_BAD_PROGRAM, "only inputs of pixels can be taken elsewhere");
-  return FindInput(row->type, source.number());
+  if (source.index.base != kivil::Index::Base::None) return ChooseInput(source, row->type, take);
+  return take(FindInput(row->type, source.number()));
 }
 
 namespace {

@@ -1,6 +1,7 @@
 #pragma once
 #include <array>
 #include <deque>
+#include <functional>
 #include <map>
 #include <set>
 #include <unordered_map>
@@ -99,8 +100,10 @@ class Translator {
     if (ways & kBias) Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "positions can't have the client's offset");
     if (ways != 0) positions_[{type, input}] = ways;
   }
-  // The load of an input that comes out of those of a triangle's corners.
-  const IRInst* FindInterpolated(const Source& source);
+  // An input that comes out of those of a triangle's corners, as `take(load)` makes it of how it is declared.
+  // When the source has an index, each lane takes its own of all inputs of the file.
+  using TakeInput = std::function<Value(const IRInst* load)>;
+  Value TakeInterpolated(const Source& source, const TakeInput& take);
   // Some of a program's inputs are numbers that the chip knows. For a vertex program the channel is that in
   // which the chip has it, for a geometry program that of the input.
   void DeclareVertexId(int32_t input, int channel) { vertexIds_[input] = channel; }
@@ -176,11 +179,12 @@ class Translator {
 
   Value ReadInput(const Source& source);
   Value ReadVertex(const Source& source);  // of a geometry program: geometry.cpp
+  Value PlaceInPatch(const Value& vertex);
   VRegInfo* WriteOutput(const Destination& destination);
   Value ReadInputOfStream(int32_t number);
   Value TurnPosition(const Value& position, uint32_t ways);
   Value ReadOutputOf(const Translator& first, const Source& source);
-  Value ReadOneInput(const Source& source);  // which one an index tells
+  Value ChooseInput(const Source& source, RegType type, const TakeInput& take);  // which one an index tells
   void StoreInOneOutput(const Destination& destination, const Value& value, SwizzleOrMaskInfo mask);
   void AppendExport(const Output& output);
   void FinishOutputs();

@@ -90,6 +90,46 @@ TEST_P(KivilGeometry, VerticesAreMadeInLoops) {
   EXPECT_EQ(strip, pipeline.strips[0].size());
 }
 
+// The chip tells only of the first point where it lies. Some patches begin in one wave and end in the next.
+TEST_P(KivilGeometry, PatchesAreRead) {
+  constexpr uint32_t kPoints = 7, kSizes = 12;
+  const uint32_t patches = GetParam().isOnChip && GetParam().chip != wave::Chip::Vessa ? 9 : 25;
+  const auto adjust = client_.adjust;
+  client_.adjust = [adjust](SCClientCompileState& state) {
+    adjust(state);
+    state.lsHsConstBufferId = kSizes;
+  };
+  wave::GeometryPipeline pipeline(kVertices, R"(il_gs_2_0
+dcl_input_primitive_patch7
+dcl_output_topology_point_list
+dcl_max_output_vertex_count(1)
+dcl_output_position o0
+dcl_output_generic o1
+dcl_literal l0, 7, 1, 0, 0
+umod r0.x, vPrimIndex.x, l0.x
+mov r0.y, l0.y
+mov o0, v[r0.x][0]
+add o1, v[6][r0.y], v[0][0]
+emit
+end
+)",
+                                  client_);
+  std::array<uint32_t, 12> sizes = {4 * pipeline.vertexShader().vertexRecord.exportVertexSize};
+  pipeline.geometryShader().bind(IMM_CONST_BUFFER, kSizes, sizes.data(), sizeof sizes);
+  vertices_.resize(4 * kPoints * patches);
+  for (uint32_t i = 0; i < vertices_.size(); ++i) vertices_[i] = static_cast<float>(i % 101);
+  pipeline.vertexShader().bindVertices(0, vertices_.data());
+  pipeline.run(kPoints * patches, kPoints);
+  ASSERT_EQ(pipeline.strips[0].size(), patches);
+  for (uint32_t p = 0; p < patches; ++p) {
+    const Vec4 own = Vertex(kPoints * p + p % 7), first = Vertex(kPoints * p), last = Vertex(kPoints * p + 6);
+    for (uint32_t c = 0; c < 4; ++c) {
+      EXPECT_EQ(pipeline.strips[0][p][0].at(0)[c], own[c]) << "patch " << p;
+      EXPECT_EQ(pipeline.strips[0][p][0].at(32)[c], last[c] + last[3 - c] + first[c]) << "patch " << p;
+    }
+  }
+}
+
 // Stream 0 is drawn, and stream 1 written to a buffer. Each has outputs of its own.
 TEST_P(KivilGeometry, StreamsGoTheirWays) {
   constexpr uint32_t kPoints = 30;

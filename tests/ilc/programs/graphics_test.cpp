@@ -175,6 +175,22 @@ add o1.zw, vPrimCoord0.xxxy, r3.zzzw
   });
 }
 
+// Each pixel takes another input there: 0 in even columns, 2 in the others.
+TEST_P(KivilGraphics, InputsByAnIndexAtOtherPlaces) {
+  const std::vector<Floats> targets = Draw(client_, R"(dcl_literal l1, 0x3E800000, 0xBEC00000, 1, 0
+ftoi r0.x, v3.x
+iand r0.x, r0.x, l1.z
+iadd r0.x, r0.x, r0.x
+eval_snapped r1, v[r0.x], l1
+eval_centroid r2, v[r0.x+0]
+mov o0, r1
+mov o1, r2
+)");
+  const auto inputOf = [](const Pixel& p) { return p.x % 2 ? 2 : 0; };
+  Compare(targets[0], [&](const Pixel& p, int c) { return p.Input(inputOf(p), c, 0.75f, 0.125f); });
+  Compare(targets[1], [&](const Pixel& p, int c) { return p.Input(inputOf(p), c, 0.25f, 0.75f); });
+}
+
 // Where triangles of several streams are drawn, an input means what its stream says.
 TEST_P(KivilGraphics, StreamsHaveInputsOfTheirOwn) {
   wave::Shader shader(R"(il_ps_2_0
