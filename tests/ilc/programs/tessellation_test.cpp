@@ -175,6 +175,23 @@ end
   EXPECT_EQ(empty, 2u);
 }
 
+// A geometry program behind it finds the primitive's number among the outputs.
+TEST(KivilTessellations, GeometryProgramsAreToldTheNumber) {
+  const auto outputsOf = [](const std::vector<SCOption>& options) {
+    wave::ShaderClient client;
+    client.options = options;
+    client.adjust = [](SCClientCompileState& state) {
+      constexpr uint32_t kExportStage = 2;
+      state.hwShaderStage = kExportStage;
+      state.lsHsConstBufferId = 13;
+    };
+    const _SC_PD_HWSHADER_VS record = wave::Shader(kDomain, client).vertexRecord;
+    return std::vector<uint32_t>{record.exportVertexSize, record.outputCount};
+  };
+  const std::vector<uint32_t> without = outputsOf({}), with = outputsOf({SCOption_MARBQUEN_GS_PRIMID_WORKAROUND});
+  EXPECT_EQ(with, (std::vector<uint32_t>{without[0] + 4, without[1] + 1}));
+}
+
 // No executor runs Quor's code, but the library can list it.
 TEST(KivilTessellations, CompileForQuor) {
   for (const uint32_t flags : {0u, kEither, kOutside}) {
