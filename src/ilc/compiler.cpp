@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "ilc/asm/machine_assembler.h"
+#include "ilc/chip/older/target.h"
 #include "ilc/il2ir/translate.h"
 #include "ilc/ir/give_up.h"
 #include "ilc/opt/flags.h"
@@ -164,6 +165,7 @@ void Compiler::Compile(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second,
     // The graph isn't needed any more when the shader compiler has its own.
     Arena arena(this);
     CFG cfg(this, NewHwLimits(targetChip, this, olderState), &arena);
+    if (isOlder) SetConstantBufferAliases(cfg.chip, source.constantBufferAliases);
     cfg.buffers.constantRegisters =
         static_cast<int32_t>(isOlder ? olderState->constRegBuffId : clientState->constRegBufferId);
     cfg.buffers.integerRegisters = isOlder ? -1 : static_cast<int32_t>(clientState->intConstRegBufferId);

@@ -51,6 +51,7 @@ OlderShader::OlderShader(const std::string& text, const OlderShaderClient& clien
   head.internalConstants[kIntegers] = constants_.data();
   head.internalConstantCapacities[kIntegers] = static_cast<uint32_t>(constants_.size());
   strides_ = compile_.strides();
+  compile_.constantBufferAliases = client.constantBufferAliases;
   compile_.run(sc::FactsOf(client.chip).instructionSet, &state_, client.options, &head);
   constants_.resize(head.internalConstantCounts[kIntegers]);
   setLoopConstants();

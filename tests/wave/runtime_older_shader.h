@@ -22,6 +22,7 @@ struct OlderShaderClient {
   std::vector<SCOption> options = {};
   uint32_t vertexExportMode = 0;  // as the compile state has it
   std::vector<SCStreamDcl> streamOutputs = {};
+  const uint32_t* constantBufferAliases = nullptr;
 };
 
 class OlderShader {

@@ -18,6 +18,8 @@ class ShaderCompile {
   // The compile makes one shader of the program and another one, which goes on with its results.
   void goOnWith(const std::string& text);
 
+  const uint32_t* constantBufferAliases = nullptr;  // as the source's record has them
+
   // `state` is the compile state of the chip's generation. What the record refers to lives as long as this.
   void run(uint32_t instructionSet, const void* state, const std::vector<SCOption>& options, _SC_HWSHADER* record);
 

@@ -148,14 +148,23 @@ void ForEachOperation(const Encoder& encode, std::vector<AluWord>& words, Visit&
 }
 
 // The window that shows the constants, or can after growing upwards. -1: there is none.
-int FindRoom(const ConstWindow& wanted, const ConstWindow (&windows)[Clause::kMostWindows], int count) {
+int FindRoom(const CFG* cfg, const ConstWindow& wanted, const ConstWindow (&windows)[Clause::kMostWindows]) {
   constexpr int32_t kMost = 32;
+  const int count = cfg->chip->facts.groups.constWindows;
+  // Two windows mustn't show the same constants.
+  const auto mayMeet = [&](const ConstWindow& window) {
+    return wanted.first < window.first + kMost && window.first < wanted.first + kMost;
+  };
+  const auto shared = [&](const ConstWindow& window) {
+    return window.size == 0 ? SharedMemory::No : SharedByBuffers(cfg, window.buffer, wanted.buffer);
+  };
+  for (int i = 0; i < count; ++i)
+    if (shared(windows[i]) == SharedMemory::Maybe && mayMeet(windows[i])) return -1;
   for (int i = 0; i < count; ++i) {
     const ConstWindow& window = windows[i];
-    if (window.size == 0 || window.buffer != wanted.buffer) continue;
+    if (shared(window) != SharedMemory::Yes) continue;
     if (wanted.first >= window.first && wanted.first + wanted.size <= window.first + kMost) return i;
-    // Two windows mustn't show the same constants.
-    if (wanted.first < window.first + kMost && window.first < wanted.first + kMost) return -1;
+    if (mayMeet(window)) return -1;
   }
   for (int i = 0; i < count; ++i)
     if (windows[i].size == 0) return i;
@@ -184,7 +193,7 @@ bool FlowProgram::Extend(const Clause& clause, std::vector<AluWord>* words) {
   for (int i = 0; i < Clause::kMostWindows; ++i) {
     const ConstWindow& wanted = clause.window(i);
     if (wanted.size == 0) continue;
-    const int place = FindRoom(wanted, merged.windows, cfg_->chip->facts.groups.constWindows);
+    const int place = FindRoom(cfg_, wanted, merged.windows);
     if (place < 0) return false;
     ConstWindow& window = merged.windows[place];
     if (window.size == 0)

@@ -210,12 +210,31 @@ void MachineAssembler::CountRegisters() {
   program.registers += cfg->arrayRegisters;
 }
 
+namespace {
+
+// Two windows of a clause mustn't show the same memory. Where they show the same places of two buffers, the client
+// has to know: if it gives both the same memory, it compiles the program again and says so.
+void NoteMeeting(const Encoder& encode, const CFWord& clause, AssembledProgram* program) {
+  const auto get = [&](CFField field) { return encode.Get(clause, field); };
+  const int32_t lines[] = {get(AKcacheMode0), get(AKcacheMode1)}, first[] = {get(AKcacheAddr0), get(AKcacheAddr1)};
+  const int32_t buffers[] = {get(AKcacheBank0), get(AKcacheBank1)};
+  if (lines[0] == 0 || lines[1] == 0 || buffers[0] == buffers[1]) return;
+  if (first[0] >= first[1] + lines[1] || first[1] >= first[0] + lines[0]) return;
+  program->meetingBuffers[buffers[0]] |= 1u << buffers[1];
+  program->meetingBuffers[buffers[1]] |= 1u << buffers[0];
+}
+
+}  // namespace
+
 void MachineAssembler::Finish() {
   EndProgram();
   SetCallTargets();
   program.flowWords = static_cast<uint32_t>(flow.size());
-  for (const CFWord& word : flow.code.flow)
-    program.aluClauses += flow.encode.Get(word, CFEncoding) >= 2 && flow.encode.Get(word, CFAInst) != ClauseExtended;
+  for (const CFWord& word : flow.code.flow) {
+    if (flow.encode.Get(word, CFEncoding) < 2 || flow.encode.Get(word, CFAInst) == ClauseExtended) continue;
+    ++program.aluClauses;
+    if (chip.facts.generation < Generation::Marb) NoteMeeting(flow.encode, word, &program);
+  }
   program.stackUnits = flow.stack().most + flow.stack().reserve + chip.facts.groups.extraStackUnits;
   program.code = Join(std::move(flow.code), flow.encode, chip.facts.groups);
 }

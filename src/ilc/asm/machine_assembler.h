@@ -23,6 +23,7 @@ struct AssembledProgram {
   // A bit for each.
   uint32_t cachedBuffers = 0;   // constant buffers that are read through windows
   uint32_t fetchedBuffers = 0;  // ... and by fetches
+  uint32_t meetingBuffers[16] = {};  // for each constant buffer those that mustn't share its memory: see NoteMeeting
   uint32_t uavs = 0;
   uint32_t atomicUavs = 0;
   uint32_t returningUavs = 0;  // whose atomic operations give what they found to a buffer

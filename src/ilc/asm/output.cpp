@@ -128,6 +128,20 @@ void Describe(const AssembledProgram& program, const CFG* cfg, _SC_MARB_HWSHADER
   DescribeUavs(program, &record->uavs);
 }
 
+// Only the first generations' records have it.
+uint32_t* AliasMatrixOf(_SC_HWSHADER* record, ShaderType type) {
+  switch (type) {
+    case ShaderType::Compute:
+      return reinterpret_cast<_SC_DOVR_HWSHADER_CS*>(record)->cbAliasMatrix;
+    case ShaderType::Pixel:
+      return reinterpret_cast<_SC_DOVR_HWSHADER_PS*>(record)->cbAliasMatrix;
+    case ShaderType::Geometry:
+      return reinterpret_cast<_SC_DOVR_HWSHADER_GS*>(record)->cbAliasMatrix;
+    default:
+      return reinterpret_cast<_SC_DOVR_HWSHADER_VS*>(record)->cbAliasMatrix;
+  }
+}
+
 }  // namespace
 
 uint32_t ResourcesOf(const AssembledProgram& program, const CFG* cfg) {
@@ -163,6 +177,9 @@ void OutputProgram(const AssembledProgram& program, CFG* cfg, _SC_HWSHADER* reco
                                               const_cast<void**>(&common->code));
   std::copy(words.begin(), words.end(), static_cast<uint32_t*>(code));
   DescribeCode(program, cfg, common);
+  if (cfg->chip->facts.generation < Generation::Marb)
+    std::copy(std::begin(program.meetingBuffers), std::end(program.meetingBuffers),
+              AliasMatrixOf(record, cfg->shaderType));
   if (cfg->shaderType != ShaderType::Compute) return DescribeStage(program, cfg, record);
   if (cfg->chip->facts.generation >= Generation::Marb)
     Describe(program, cfg, reinterpret_cast<_SC_MARB_HWSHADER_CS*>(record));

@@ -115,6 +115,12 @@ bool Clause::AddAlu(Group group) {
 
 // ---- constants ----
 
+SharedMemory SharedByBuffers(const CFG* cfg, const IRInst* buffer, const IRInst* other) {
+  if (buffer == other) return SharedMemory::Yes;
+  if (buffer->op() == IrSetCFIndex || other->op() == IrSetCFIndex) return SharedMemory::No;
+  return SharedByBuffers(*cfg->chip, buffer->destNumber, other->destNumber);
+}
+
 bool Clause::AddConstants(const IRInst* inst) {
   SlotTable slots;
   slots.Put(inst, SlotsOf(inst));
@@ -132,8 +138,12 @@ bool Clause::AddConstants(const SlotTable& slots) {
 }
 
 int Clause::FindWindow(const Place& constant) const {
-  for (int i = 0; i < kMostWindows; ++i)
-    if (windows_[i].Holds(constant)) return i;
+  for (int i = 0; i < kMostWindows; ++i) {
+    const ConstWindow& window = windows_[i];
+    if (constant.number >= window.first && constant.number < window.first + window.size &&
+        SharedByBuffers(cfg_, window.buffer, constant.writer->GetParm(1)) == SharedMemory::Yes)
+      return i;
+  }
   return -1;
 }
 
@@ -142,9 +152,12 @@ bool Clause::AddConstant(const Place& constant) {
   if (FindWindow(constant) >= 0) return true;
   const ConstLine line = {constant.writer->GetParm(1), constant.number / kLineSize * kLineSize};
   if (line.buffer == choice_ || numLines_ == kMostLines) return false;
+  const auto shared = [&](int i) { return SharedByBuffers(cfg_, lines_[i].buffer, line.buffer); };
+  for (int i = 0; i < numLines_; ++i)
+    if (lines_[i].first == line.first && shared(i) == SharedMemory::Maybe) return false;
   int place = 0;
-  while (place < numLines_ && lines_[place].buffer != line.buffer) ++place;
-  while (place < numLines_ && lines_[place].buffer == line.buffer && lines_[place].first < line.first) ++place;
+  while (place < numLines_ && shared(place) != SharedMemory::Yes) ++place;
+  while (place < numLines_ && shared(place) == SharedMemory::Yes && lines_[place].first < line.first) ++place;
   std::copy_backward(lines_ + place, lines_ + numLines_, lines_ + numLines_ + 1);
   lines_[place] = line;
   ++numLines_;
@@ -158,8 +171,8 @@ bool Clause::FindWindows() {
     if (count == cfg_->chip->facts.groups.constWindows) return false;
     ConstWindow& window = windows_[count++];
     window = {lines_[i].buffer, lines_[i].first, kLineSize};
-    if (i + 1 == numLines_ || lines_[i + 1].buffer != window.buffer) continue;
-    if (lines_[i + 1].first != window.first + kLineSize) continue;
+    if (i + 1 == numLines_ || lines_[i + 1].first != window.first + kLineSize) continue;
+    if (SharedByBuffers(cfg_, lines_[i + 1].buffer, window.buffer) != SharedMemory::Yes) continue;
     window.size = 2 * kLineSize;
     ++i;
   }

@@ -1,5 +1,5 @@
 #pragma once
-#include "ilc/chip/hw_limits.h"
+#include "ilc/chip/older/target.h"
 #include "ilc/groups/slots.h"
 
 namespace ilc {
@@ -37,15 +37,13 @@ struct ConstWindow {
   const IRInst* buffer = nullptr;  // its first state, or what chooses it
   int32_t first = 0;
   int32_t size = 0;  // 0: the window is free
-
-  bool Holds(const Place& constant) const {
-    return size && buffer == constant.writer->GetParm(1) && constant.number >= first &&
-           constant.number < first + size;
-  }
 };
 
+// Of constant buffers as windows name them.
+SharedMemory SharedByBuffers(const CFG* cfg, const IRInst* buffer, const IRInst* other);
+
 // A clause, group after group. It counts the words that the assembler writes, and finds the windows for all
-// constants: they are final when the last group is in.
+// constants: they are final when the last group is in. No two of them show the same memory.
 //
 //   Clause clause(cfg);
 //   for (Group group = first; group && clause.Add(group); group = group.Next()) ...

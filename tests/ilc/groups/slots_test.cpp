@@ -175,5 +175,31 @@ TEST(Clauses, SeeConstantsThroughWindows) {
   EXPECT_TRUE(small.window(1).first == 32 && small.window(1).size == 32);
 }
 
+TEST(Clauses, SeeNoMemoryThroughTwoWindows) {
+  constexpr int kAll = 5, kFirstRead = 4;
+  const struct {
+    const char* name;
+    uint32_t isCertain, aliasesOf3, number;
+    int groups, secondWindow;
+  } kCases[] = {
+      {"two buffers", 0, 0, 20, kAll, 16},
+      {"they may be one", 0, 1 << 5, 20, kFirstRead, -1},
+      {"other constants", 0, 1 << 5, 35, kAll, 32},
+      {"they are one", 1, 1 << 5, 20, kAll, -1},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.name);
+    const uint32_t aliases[17] = {c.isCertain, 0, 0, 0, c.aliasesOf3};
+    TestGraph graph(sc::SCCHIP_TARSK);
+    SetConstantBufferAliases(graph->chip, aliases);
+    Clause clause(graph.get());
+    const std::string insts = "  %30:cb[5] = IrMemInit\n  %31:kc[1] = IrProjection %0 {destOffset 20}\n"
+                              "  %32:kc[2] = IrProjection %30 {destOffset " + std::to_string(c.number) + "}\n"
+                              "  %33.x___ = IrMovFloat %31\n  %34.x___ = IrMovFloat %32\n";
+    EXPECT_EQ(CountGroups(insts, &clause, graph.get()), c.groups);
+    EXPECT_EQ(clause.window(1).size == 0 ? -1 : clause.window(1).first, c.secondWindow);
+  }
+}
+
 }  // namespace
 }  // namespace ilc

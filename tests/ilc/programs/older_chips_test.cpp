@@ -92,6 +92,41 @@ end
   }
 }
 
+// The client learns which buffers the program sees in the same places, and says in a second compile that they are, or
+// may be, one.
+TEST(OlderPrograms, ReadABufferUnderTwoNumbers) {
+  constexpr uint32_t kMayBe[17] = {0, 0, 1 << 2, 1 << 1}, kAre[17] = {1, 0, 1 << 2, 1 << 1};
+  for (const sc::TargetChip chip : {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW})
+    for (const uint32_t* aliases : {static_cast<const uint32_t*>(nullptr), kMayBe, kAre}) {
+      SCOPED_TRACE(std::string(sc::FactsOf(chip).name) + (!aliases ? "" : aliases[0] ? ", one" : ", maybe one"));
+      wave::OlderShaderClient client = {chip};
+      client.constantBufferAliases = aliases;
+      wave::OlderShader shader(R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_cb cb1[4]
+dcl_cb cb2[4]
+dcl_literal l0, 0, 1, 2, 3
+ishl r1.x, vAbsTid0.x, l0.z
+iadd r9.x, cb1[1].x, cb2[1].y
+iadd r9.x, r9.x, cb1[2].x
+uav_raw_store_id(0) mem.x, r1.x, r9.x
+end
+)",
+                               client);
+      Words answers(64), constants(16);
+      std::iota(constants.begin(), constants.end(), 100);
+      shader.bind(IMM_UAV, 0, answers.data(), 4 * answers.size());
+      for (uint32_t n : {1, 2}) shader.bind(IMM_CONST_BUFFER, n, constants.data(), 4 * constants.size());
+      shader.run({64});
+      EXPECT_EQ(answers, Words(64, 104 + 105 + 108)) << shader.disassembly();
+      if (chip == sc::SCCHIP_LARROW) continue;
+      const uint32_t(&matrix)[16] = shader.records.dovrCompute.cbAliasMatrix;
+      EXPECT_EQ(matrix[1], aliases ? 0 : 1u << 2) << shader.disassembly();
+      EXPECT_EQ(matrix[2], aliases ? 0 : 1u << 1);
+    }
+}
+
 TEST(OlderPrograms, HaveTheSameCodeInEightThreads) {
   const auto compile = [] {
     std::string codes;

@@ -93,6 +93,8 @@ class OlderTarget final : public HwLimits {
       : HwLimits(FactsFor(chip, client), compiler, &client) {}
 
   RegisterFile Registers(const CFG* cfg) const override;
+
+  const uint32_t* aliases = nullptr;
 };
 
 // The waves of a group share the registers that the client leaves to it.
@@ -113,6 +115,19 @@ RegisterFile OlderTarget::Registers(const CFG* cfg) const {
 
 HwLimits* NewOlderTarget(sc::TargetChip chip, sc::CompilerBase* compiler, const SCDovrCompileState* client) {
   return compiler->irArena.New<OlderTarget>(chip, compiler, client ? *client : kWholeChip);
+}
+
+SharedMemory SharedByBuffers(const HwLimits& chip, int32_t buffer, int32_t other) {
+  constexpr int32_t kBuffers = 16;
+  if (buffer == other) return SharedMemory::Yes;
+  const uint32_t* aliases = chip.UseNewIR() ? nullptr : static_cast<const OlderTarget&>(chip).aliases;
+  if (!aliases || buffer < 0 || other < 0 || buffer >= kBuffers || other >= kBuffers) return SharedMemory::No;
+  if (!((aliases[1 + buffer] >> other | aliases[1 + other] >> buffer) & 1)) return SharedMemory::No;
+  return aliases[0] != 0 ? SharedMemory::Yes : SharedMemory::Maybe;
+}
+
+void SetConstantBufferAliases(HwLimits* chip, const uint32_t* aliases) {
+  static_cast<OlderTarget*>(chip)->aliases = aliases;
 }
 
 }  // namespace ilc

@@ -6,4 +6,10 @@ namespace ilc {
 // The chips before the PD family, of the generations Dovr to Quen. The IL compiler makes their code by itself.
 HwLimits* NewOlderTarget(sc::TargetChip chip, sc::CompilerBase* compiler, const SCDovrCompileState* client);
 
+// Whether two constant buffers are one, which the program reaches under two numbers.
+enum class SharedMemory : uint8_t { No, Maybe, Yes };
+SharedMemory SharedByBuffers(const HwLimits& chip, int32_t buffer, int32_t other);
+// What the client says of that (constantBufferAliases); it has to last as long as the chip.
+void SetConstantBufferAliases(HwLimits* chip, const uint32_t* aliases);
+
 }  // namespace ilc
