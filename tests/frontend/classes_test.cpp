@@ -168,6 +168,39 @@ struct D { int t(A x) { return x.a + peek(x) + peek2(x); } };
     EXPECT_EQ(compileClasses(program + source).messages(), messages) << source;
 }
 
+TEST(Classes, HideFriendsUntilTheyAreDeclaredOutside) {
+  const std::string program = R"(
+namespace n {
+struct A {
+  int a;
+  friend int only(A x) { return x.a; }
+  friend int number(int i) { return i; }
+  friend int both(A x);
+  friend class Late;
+  template <class T> friend int pattern(A x, T t) { return x.a + t; }
+};
+struct Other {};
+int both(float f);
+}
+)";
+  const std::pair<std::string, std::string> cases[] = {
+      {"int t(n::A x) { return only(x) + both(x) + pattern(x, 1) + n::both(1.f); }", ""},
+      {"int t(n::A x) { return n::only(x); }", "14: error 135"},
+      {"int t() { return n::number(1); }", "14: error 135"},
+      {"int t(n::Other x) { return number(x); }", "14: error 20"},
+      {"int t(n::A x) { return n::both(x); }", "14: error 307"},
+      {"namespace n { int number(int i); int both(A x); } int t(n::A x) { return n::number(1) + n::both(x); }", ""},
+      {"namespace n { int number(int i) { return i; } }", "14: error 250"},
+      {"using namespace n; int t() { return number(1); }", "14: error 20"},
+      {"void t(n::Late* p) {}", "14: error 135"},
+      {"namespace n { class Late { int t(A x) { return x.a; } }; void f(Late* p) {} }", ""},
+      {"namespace n { void f(class Late* p, Late* q) {} }", ""},
+      {"struct B { friend int number(int); }; int number(int i) { return i; } int t() { return number(1); }", ""},
+  };
+  for (const auto& [source, messages] : cases)
+    EXPECT_EQ(compileClasses(program + source).messages(), messages) << source;
+}
+
 TEST(Classes, DefaultArgumentsSeeTheScopeOfTheirFunction) {
   const std::pair<std::string, std::string> cases[] = {
       {"enum { n = 2 }; int f(int a, int b = n + 1, int c = (1, 4)); int f(int a, int b, int c) { return a; "

@@ -124,6 +124,17 @@ TEST(LanguageModes, Cplusplus) {
   });
 }
 
+TEST(LanguageModes, FriendsAreNamesLikeOthersInOlderCompilers) {
+  const std::string function = "struct A { friend int f(int) { return 1; } }; int g() { return f(1); }";
+  const std::string type = "struct A { friend class B; }; B* g();";
+  expectDifferences({
+      {function, {"--c++", "--gnu_version=40099"}, {"--c++", "--gnu_version=40100"}, "1: error 20"},
+      {function, {"--c++", "--microsoft"}, {"--c++", "--strict"}, "1: error 20"},
+      {function, {"--c++", "--strict", "--friend_injection"}, {"--c++", "--microsoft", "--no_friend_injection"}, ""},
+      {type, {"--c++", "--gnu_version=40000"}, {"--c++", "--gnu_version=40001"}, ""},
+  });
+}
+
 TEST(LanguageModes, Anachronisms) {
   const Options old = {"--c++", "--anachronisms"}, cplusplus = {"--c++"};
   expectDifferences({

@@ -7,7 +7,9 @@
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/preproc/pragmas.h"
+#include "frontend/symbols/hidden_friends.h"
 #include "frontend/symbols/qualified_names.h"
+#include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/types/predicates.h"
@@ -86,7 +88,9 @@ bool declare_friend_function(a_decl_parse_state& state, a_type* befriending_clas
   } else {
     const a_scoped_value level(decl_scope_level, decl_level_around_class());
     settle_storage_class(state, is_definition);
+    const uint64_t last_declaration = decl_seq_counter;
     decl_routine(state, is_definition);
+    hide_new_friend(state.symbol, last_declaration);
   }
   if (has_body && !is_definition && state.symbol && (innermost_function_scope || names_member(state)))
     pos_diagnostic(state.symbol->defined ? ec_function_redefinition : ec_bad_scope_for_definition, position,

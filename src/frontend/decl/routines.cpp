@@ -16,6 +16,7 @@
 #include "frontend/opencl/kernel_meta.h"
 #include "frontend/preproc/pragmas.h"
 #include "frontend/stmt/statements.h"
+#include "frontend/symbols/hidden_friends.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
@@ -294,6 +295,7 @@ void decl_routine(a_decl_parse_state& state, bool is_definition) {
   if (state.locator.qualified && state.locator.qualified->special_kind == sfk_operator)
     check_operator_function(state, /*has_object=*/false);
   a_routine* routine = find_or_make_routine(state, is_definition);
+  if (!state.specifiers.is_friend) show_friend(state.symbol);
   if (declares_main(state) && decl_scope().kind == sck_file) il_header.main_routine = routine;
   record_name_linkage(routine->source_corresp, routine->storage_class, state.locator.position);
   apply_inline_rules(state, routine, is_definition);

@@ -13,6 +13,7 @@
 #include "frontend/il/make_types.h"
 #include "frontend/lex/positions.h"
 #include "frontend/preproc/pragmas.h"
+#include "frontend/symbols/hidden_friends.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/references.h"
@@ -240,7 +241,9 @@ a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration) {
 
   a_symbol* symbol;
   if (scan_qualified_name(qn_is_declarator | qn_no_operator)) {
+    const uint64_t last_declaration = decl_seq_counter;
     symbol = scan_tag_name(kind, starts_declaration, specifiers.declares_something, modifiers);
+    specifiers.is_friend ? hide_new_friend(symbol, last_declaration) : show_friend(symbol);
   } else if (definition_follows(kind)) {
     if (is_scoped) pos_diagnostic(ec_unnamed_scoped_enum, unnamed.position);
     symbol = declare_tag(kind, unnamed);

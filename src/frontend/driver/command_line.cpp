@@ -20,6 +20,7 @@
 #include "frontend/lex/literals.h"
 #include "frontend/preproc/includes.h"
 #include "frontend/preproc/precompiled_headers.h"
+#include "frontend/symbols/hidden_friends.h"
 #include "frontend/types/layout.h"
 #include "frontend/types/target.h"
 

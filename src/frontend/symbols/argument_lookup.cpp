@@ -8,6 +8,7 @@
 #include "frontend/host/memory.h"
 #include "frontend/il/make_types.h"
 #include "frontend/symbols/base_classes.h"
+#include "frontend/symbols/hidden_friends.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/members.h"
 #include "frontend/symbols/scope_stack.h"
@@ -36,6 +37,16 @@ class an_associated_namespaces {
   }
 
   const std::vector<const a_scope*>& scopes() const { return scopes_; }
+
+  // Whether one of the classes has declared the function or template a friend.
+  bool befriend(const a_symbol* function) const {
+    const void* entity = function->kind == sk_routine ? static_cast<void*>(function->routine) : function->templ;
+    return std::any_of(classes_.begin(), classes_.end(), [=](const a_type* type) {
+      const an_il_entity_list_entry* entry = type->class_type_supplement->friends;
+      while (entry && entry->entity != entity) entry = entry->next;
+      return entry != nullptr;
+    });
+  }
 
  private:
   void add_those_of_class(const a_type* type) {
@@ -83,7 +94,12 @@ std::vector<a_symbol*> argument_dependent_lookup(a_symbol_header* name,
   std::vector<a_symbol*> functions;
   for (const a_scope* scope : namespaces.scopes()) {
     a_symbol* symbol = function_in(scope, name);
-    if (symbol && symbol != found && symbol->is_function()) functions.push_back(symbol);
+    if (!symbol || symbol == found || !symbol->is_function()) continue;
+    if (a_symbol* visible = without_hidden_friends(symbol); visible && visible != found)
+      functions.push_back(visible);
+    for_each_overload(symbol, [&](a_symbol* function) {
+      if (is_hidden_friend(function) && namespaces.befriend(function)) functions.push_back(function);
+    });
   }
   return functions;
 }

@@ -12,6 +12,7 @@
 #include "frontend/opencl/builtin_kinds.h"
 #include "frontend/opencl/environment.h"
 #include "frontend/symbols/base_classes.h"
+#include "frontend/symbols/hidden_friends.h"
 #include "frontend/symbols/members.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/scope_stack.h"
@@ -61,27 +62,34 @@ a_symbol* as_template_sees(a_symbol* symbol) {
   return set;
 }
 
+// What a lookup sees of a symbol that belongs to the file scope or a namespace. One for a tag finds hidden
+// friends, too: to name a class with its key declares it.
+a_symbol* as_seen(a_symbol* symbol, bool is_tag) {
+  symbol = as_template_sees(symbol);
+  return is_tag ? symbol : without_hidden_friends(symbol);
+}
+
 // The innermost of a name chain, without the locals of a function that an instantiation interrupts.
-a_symbol* innermost_on_chain(const a_symbol_header* header, a_name_space name_space) {
+a_symbol* innermost_on_chain(const a_symbol_header* header, a_name_space name_space, bool is_tag) {
   const a_scope_number hidden_below = innermost_scope().hides_locals_below;
   a_symbol* symbol = header->current_symbols[name_space];
   while (symbol && symbol->scope_number < hidden_below && symbol->scope_number != file_scope_number)
     symbol = symbol->next_in_name_chain;
-  return symbol && symbol->scope_number == file_scope_number ? as_template_sees(symbol) : symbol;
+  return symbol && symbol->scope_number == file_scope_number ? as_seen(symbol, is_tag) : symbol;
 }
 
 // A tag is an ordinary name, too; in one scope the other name hides it.
 a_symbol* innermost_on_chains(const a_symbol_header* header, bool is_tag) {
-  a_symbol* tag = innermost_on_chain(header, ns_tag);
+  a_symbol* tag = innermost_on_chain(header, ns_tag, is_tag);
   if (is_tag) return tag;
-  a_symbol* symbol = innermost_on_chain(header, ns_ordinary);
+  a_symbol* symbol = innermost_on_chain(header, ns_ordinary, is_tag);
   return symbol && (!tag || symbol->scope_number >= tag->scope_number) ? symbol : tag;
 }
 
 // Of a namespace.
 a_symbol* own_member(const a_scope* scope, const a_symbol_header* header, bool is_tag) {
-  a_symbol* symbol = is_tag ? nullptr : as_template_sees(find_in_member_table(scope, header));
-  return symbol ? symbol : as_template_sees(find_in_member_table(scope, header, true));
+  a_symbol* symbol = is_tag ? nullptr : as_seen(find_in_member_table(scope, header), is_tag);
+  return symbol ? symbol : as_seen(find_in_member_table(scope, header, true), is_tag);
 }
 
 // What a scope's own symbol and the nominated namespaces whose members seem to stand beside it have.
@@ -166,9 +174,9 @@ a_found_name qualified_name(const a_locator& locator, bool is_tag = false) {
     return find_class_member(scope, locator.header, is_tag);
   a_lookup_set found;
   if (scope->kind == sck_file) {
-    if (!is_tag) found.add(as_template_sees(find_in_scope(locator.header, ns_ordinary, file_scope_number)));
+    if (!is_tag) found.add(as_seen(find_in_scope(locator.header, ns_ordinary, file_scope_number), is_tag));
     if (found.is_empty())
-      found.add(as_template_sees(find_in_scope(locator.header, ns_tag, file_scope_number)));
+      found.add(as_seen(find_in_scope(locator.header, ns_tag, file_scope_number), is_tag));
   } else {
     found.add(own_member(scope, locator.header, is_tag));
   }

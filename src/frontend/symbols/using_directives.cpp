@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include "frontend/host/memory.h"
+#include "frontend/symbols/hidden_friends.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/members.h"
 #include "frontend/symbols/symbol_table.h"
@@ -128,6 +129,7 @@ void add_members_of_nominated(a_lookup_set& set, const a_scope* scope, const a_s
   for (size_t next = 0; next < scopes.size(); ++next) {
     a_symbol* member = next > 0 && !is_tag ? find_in_member_table(scopes[next], header) : nullptr;
     if (next > 0 && !member) member = find_in_member_table(scopes[next], header, true);
+    if (!is_tag) member = without_hidden_friends(member);
     set.add(member);
     if (member) continue;
     for (const a_using_directive* directive = directives_of(scopes[next]); directive;

@@ -13,6 +13,7 @@
 #include "frontend/decl/parse_state.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
+#include "frontend/symbols/hidden_friends.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/references.h"
@@ -293,8 +294,11 @@ class a_template_scanner {
     if (instance && instance->type->class_type_supplement->is_dependent)
       return scan_befriended_member(*instance->templ);
     const a_scoped_value level(decl_scope_level, decl_level_around_class());
+    const uint64_t last_declaration = decl_seq_counter;
     a_template* templ = is_class_key(curr_token) ? scan_befriended_class() : scan_function_template();
-    if (templ) befriend_template(friend_of_, templ);
+    if (!templ) return;
+    hide_new_friend(templ->symbol, last_declaration);
+    befriend_template(friend_of_, templ);
   }
 
   // class-key name {   or   class-key name :
@@ -416,6 +420,7 @@ class a_template_scanner {
       if (!check_same_parameters(*earlier->templ, *text_.params, locator.position)) return nullptr;
       merge_default_arguments(*earlier->templ, *text_.params);
       check_order_of_parameters(earlier->templ->params);
+      if (!friend_of_) show_friend(earlier);
       return earlier->templ;
     }
     check_order_of_parameters(*text_.params);
@@ -561,6 +566,7 @@ class a_template_scanner {
               find_overload(earlier, [&](a_symbol* member) { return declares_same(member, state); })) {
         merge_default_arguments(*same->templ, *text_.params);
         if (has_default_argument(state.type)) same->templ->further_defaults.push_back(text_);
+        if (!friend_of_) show_friend(same);
         return same->templ;
       }
     }
