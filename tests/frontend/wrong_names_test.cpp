@@ -23,6 +23,7 @@ TEST(WrongNames, Qualified) {
   expectMessages({
       {"struct A {}; void g(int A::p) {}", "1: error 286"},
       {"void g(int ::p) {}", "1: error 284"},
+      {"struct A {}; int A::;", "1: error 40"},
       {"void g(int operator+) {}", "1: error 505"},
       {"struct ::N* f();", "1: error 473"},
       {"struct A { int n; }; void f(struct A::n* p) {}", "1: error 474"},

@@ -246,6 +246,7 @@ class a_declarator_scanner {
     if (is_cplusplus() && state_.context == a_decl_context::member) scan_constructor_name();
     if (state_.context == a_decl_context::parameter && (in_parameter_expansion || in_template_pattern))
       state_.is_pack = loop_token(tok_ellipsis);
+    const uint64_t start = curr_token_sequence_number;
     if (state_.context != a_decl_context::type_name && scan_qualified_name(name_options())) {
       state_.locator = locator_for_curr_id;
       state_.locator.symbol = nullptr;
@@ -255,7 +256,8 @@ class a_declarator_scanner {
       get_token();
     } else if (!may_be_abstract()) {
       state_.locator = make_error_locator();
-      syntax_error(ec_exp_identifier);
+      const bool has_reported_qualifier = curr_token_sequence_number != start;
+      has_reported_qualifier ? flush_tokens() : syntax_error(ec_exp_identifier);
     }
   }
 
