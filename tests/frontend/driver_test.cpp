@@ -27,6 +27,7 @@ TEST(Driver, RefusesWrongWordsInTheLog) {
       {{"-D1A"}, "invalid macro definition: 1A"},
       {{"-DA=1", "-DA=2"}, "invalid macro definition: A=2"},
       {{"-DF(a)=#b"}, "invalid macro definition: F(a)=#b"},
+      {{"--strict", "-DA+1"}, "invalid macro definition: A+1"},
       {{"-U__FILE__"}, "invalid macro undefinition: __FILE__"},
       {{"--no_wrap_diagnostics", "--pch_m", "--pch_"},
        "more than one command line option matches the abbreviation \"--pch_\":\n            --pch_messages\n"

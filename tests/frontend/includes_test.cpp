@@ -44,6 +44,15 @@ TEST_F(Includes, IncludeNextGoesOnBehindTheCurrentDirectory) {
   EXPECT_EQ(textOf("#include <x.h>", {"-I", files.path("first")}), "first\nsecond\n");
 }
 
+TEST_F(Includes, NoDirectoryFollowsTheLast) {
+  files.write("x.h", "#include_next <x.h>\n");
+  setenv("USR_INCLUDE", files.path().c_str(), 1);
+  const Compiled result = compile("#include <x.h>\n");
+  unsetenv("USR_INCLUDE");
+  EXPECT_EQ(result.status, exit_terminated);
+  EXPECT_NE(result.log.find("(no directories in search list)"), std::string::npos) << result.log;
+}
+
 TEST_F(Includes, OnlyAWholeGuardSkipsAFile) {
   const std::pair<const char*, const char*> cases[] = {
       {"// head\n#ifndef G\n#define G\na\n#endif\n/* tail */\n", "a\na\n"},

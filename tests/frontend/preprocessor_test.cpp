@@ -156,8 +156,13 @@ TEST(Preprocessor, ReplacesTrigraphsOnRequest) {
 }
 
 TEST(Preprocessor, ObeysTheOptionsInTheirOrder) {
-  expectTokens({{"A B C F(2) E G", "1 x=y C 2+1 =2"}},
-               {"-DA", "-D", "B=x=y", "-DC=3", "-UC", "-DF(a)=a+1", "-DE=", "-DG==2", "-DA=1"});
+  expectTokens({{"A B C F(2) E G H(2)", "1 x=y C 2+1 =2 2 1"}},
+               {"-DA", "-D", "B=x=y", "-DC=3", "-UC", "-DF(a)=a+1", "-DE=", "-DG==2", "-DA=1", "-DH(a)a"});
+}
+
+TEST(Preprocessor, ExpandsMacrosWithinThemselvesInOldC) {
+  EXPECT_EQ(compile("#define A B\n#define B A\nint x() A;", {"--old_c"}).messages(), "3: error 230");
+  EXPECT_EQ(compile("#define F(a) a\nint F(F(x))();", {"--old_c"}).messages(), "");
 }
 
 TEST(Preprocessor, KeepsLinesAndSeparatesTokens) {

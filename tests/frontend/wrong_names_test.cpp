@@ -48,12 +48,48 @@ TEST(WrongNames, Qualified) {
   });
 }
 
+TEST(WrongNames, BroughtByUsing) {
+  const std::string base = "class A { int f(int); protected: int f(); int g(); int g(int); };\n";
+  expectMessages({
+      {base + "struct B : A { using A::f; };", "2: error 268"},
+      {base + "struct B : A { using A::g; };", ""},
+  });
+}
+
+TEST(WrongNames, OfVariablesKnownBehindTheirLoop) {
+  const std::string source = "void f() { for (int i = 0; i < 2; ++i); int i = 1; (void)i; }";
+  expectMessages({
+      {source, "1: warning 1203", {"--c++", "--microsoft_version=1300"}},
+      {source, "1: error 101", {"--c++", "--microsoft_version=1200"}},
+      {source, "", {"--c++", "--microsoft_version=1310"}},
+  });
+}
+
+TEST(WrongNames, InInlineDefinitions) {
+  const Options c99 = {"--opencl=0"};
+  const std::string before =
+      "static int s; static const int c = 1; static int g(void) { return s + c; } "
+      "int u(void) { s = 1; return g(); }\n";
+  expectMessages({
+      {before + "inline int f(void) { static int n; return c + ++n; }", "2: error 1033", c99},
+      {before + "inline int f(void) { return g() + s; }", "2: error 1034; 2: error 1034", c99},
+      {before + "inline int f(void) { return s; }\nextern int f(void);", "", c99},
+      {before + "static inline int f(void) { return s; } int h(void) { return f(); }", "", c99},
+      {before + "inline int f(void) { return s; }", "", {"--opencl=0", "--gcc89_inlining"}},
+      {"static int g(void) { return 1; } inline int f(void) { return g(); }", "", {}},
+      {"inline int f(void) { return 1; }\nint f(void) { return 2; }", "2: error 250", c99},
+  });
+}
+
 TEST(WrongNames, OfTemplates) {
   expectMessages({
       {"struct A {}; A<int> f();", "1: error 522"},
       {"nothing<int> f();", "1: error 867"},
       {"int f(); f<int> g();", "1: error 897"},
       {"template <class T, class U> struct A {}; A<int, > f();", "1: error 899"},
+      {"template <template <class> class T> struct A {}; template <class T, class U> struct B {}; A<B> f();",
+       "1: error 1002"},
+      {"template <template <class> class T> struct A {}; template <class T> struct B {}; void f(A<B> a) {}", ""},
       {"template <class T> struct A { template <class U> struct B {}; }; A<int>::template B<int> f();",
        "1: error 1142", strict},
       {"template <class T> struct A { int T; }; void f(A<int> a) {}", "1: error 499"},

@@ -235,7 +235,7 @@ void using_declaration() {
   if (locator.qualified->scope == decl_scope().il_scope)
     return pos_diagnostic(ec_useless_using_declaration, locator.position);
 
-  check_access(symbol, locator.position);
+  for_each_overload(symbol, [&](a_symbol* member) { check_access(skip_projection(member), locator.position); });
   locator.symbol = nullptr;
   locator.qualified = nullptr;
   bool is_new = false;

@@ -17,6 +17,7 @@
 #include "frontend/preproc/pragmas.h"
 #include "frontend/stmt/statements.h"
 #include "frontend/symbols/hidden_friends.h"
+#include "frontend/symbols/inline_definitions.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
@@ -124,7 +125,7 @@ void reconcile_routine_types(a_routine* routine, const a_decl_parse_state& state
 // A second body is an error, unless the first was `extern inline` and so only meant for inlining.
 bool may_be_defined(a_decl_parse_state& state, const a_routine* routine) {
   if (!routine->assoc_scope) return true;
-  const bool replaces = routine->definition_for_inlining_only;
+  const bool replaces = routine->definition_for_inlining_only && !has_c99_inline_rules();
   pos_diagnostic(replaces ? es_warning : es_error, ec_already_defined, state.locator.position,
                  routine->source_corresp.symbol);
   state.locator.error_name = !replaces;
@@ -202,10 +203,20 @@ a_routine* find_or_make_routine(a_decl_parse_state& state, bool is_definition) {
   return routine;
 }
 
-// `inline` is GNU C89's: only an `extern inline` definition leaves the external one to another source.
+void apply_c99_inline_rules(const a_decl_parse_state& state, a_routine* routine) {
+  const bool is_first = state.symbol->decl_seq_number == 0;
+  routine->definition_for_inlining_only =
+      state.specifiers.is_inline && state.specifiers.storage_class == sc_unspecified && at_namespace_scope() &&
+      (is_first || routine->definition_for_inlining_only);
+}
+
+// But for C99's rules, `inline` is GNU C89's: only an `extern inline` definition leaves the external one to
+// another source.
 void apply_inline_rules(const a_decl_parse_state& state, a_routine* routine, bool is_definition) {
-  if (!state.specifiers.is_inline) return;
   const bool says_gnu_inline = has_attribute(state, ak_gnu_inline);
+  const bool is_c99_inline = has_c99_inline_rules() && !says_gnu_inline && !routine->gnu_c89_inline;
+  if (is_c99_inline) apply_c99_inline_rules(state, routine);
+  if (!state.specifiers.is_inline) return;
   if (routine->gnu_c89_inline && !says_gnu_inline) {
     pos_diagnostic(ec_missing_gnu_inline_attr_on_redeclaration, state.locator.position,
                    routine->source_corresp.decl_position);
@@ -218,7 +229,8 @@ void apply_inline_rules(const a_decl_parse_state& state, a_routine* routine, boo
       routine->source_corresp.name_linkage = nlk_merged;
     return;
   }
-  if (is_definition && state.specifiers.storage_class == sc_extern && routine->storage_class != sc_static) {
+  if (is_definition && !is_c99_inline && state.specifiers.storage_class == sc_extern &&
+      routine->storage_class != sc_static) {
     routine->definition_for_inlining_only = true;
   }
 }

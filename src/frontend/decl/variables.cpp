@@ -16,6 +16,7 @@
 #include "frontend/preproc/pragmas.h"
 #include "frontend/stmt/statements.h"
 #include "frontend/symbols/base_classes.h"
+#include "frontend/symbols/inline_definitions.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
@@ -43,8 +44,9 @@ void declare_local_variable(a_decl_parse_state& state) {
   a_variable* variable = new_variable(state);
   enter_variable_symbol(state, variable);
   add_to_variables_list(variable, il_scope_for_declaration(variable->source_corresp));
-  if (state.storage_class == sc_static)
-    innermost_function_scope->routine->contains_local_static_variable = true;
+  if (state.storage_class != sc_static) return;
+  innermost_function_scope->routine->contains_local_static_variable = true;
+  note_static_in_inline_definition(variable, state.locator.position);
 }
 
 // Null if the name stands for something else.

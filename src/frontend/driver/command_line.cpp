@@ -21,6 +21,7 @@
 #include "frontend/preproc/includes.h"
 #include "frontend/preproc/precompiled_headers.h"
 #include "frontend/symbols/hidden_friends.h"
+#include "frontend/symbols/inline_definitions.h"
 #include "frontend/types/layout.h"
 #include "frontend/types/target.h"
 

@@ -4,7 +4,9 @@
 // good.
 #include "frontend/preproc/expansion.h"
 
-#include "frontend/diag/diagnostics.h"
+#include <algorithm>
+
+#include "frontend/diag/rare_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/output.h"
@@ -103,12 +105,24 @@ bool collect_arguments(a_symbol* symbol, const a_macro_def& macro, const a_pp_to
   return true;
 }
 
+// In K&R C a macro may be expanded within its own expansion.
+constexpr ptrdiff_t max_nested_expansions = 299;
+
+bool is_endless_recursion(const a_macro_def& macro) {
+  const std::vector<a_context>& contexts = expander().contexts;
+  return settings.pcc_preprocessing_mode &&
+         std::count_if(contexts.begin(), contexts.end(), [&](const a_context& context) {
+           return context.macro == &macro;
+         }) > max_nested_expansions;
+}
+
 void replace_invocation(a_symbol* symbol, a_macro_def& macro, const a_pp_token& name) {
   a_macro_arguments arguments;
   if (macro.function_like) {
     next_unexpanded_token();
     if (!collect_arguments(symbol, macro, name, arguments)) return;
   }
+  if (is_endless_recursion(macro)) return pos_diagnostic(ec_macro_recursion, name.position);
   const a_pp_token_list replacement = substitute(symbol, macro, arguments, name.position);
   push_context(&macro, replacement.data(), replacement.data() + replacement.size());
   expander().space_pending = name.space_before;
@@ -173,7 +187,7 @@ a_pp_token next_unexpanded_token() {
     token = state.stack.back();
     state.stack.pop_back();
     const a_symbol* symbol = token.header ? find_macro_symbol(token.header) : nullptr;
-    token.inert |= symbol && symbol->macro->is_expanding;
+    token.inert |= symbol && symbol->macro->is_expanding && !settings.pcc_preprocessing_mode;
   }
   token.space_before |= space_pending;
   return token;

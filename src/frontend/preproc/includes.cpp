@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "frontend/diag/rare_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/lex/input.h"
@@ -60,7 +61,9 @@ class an_include_search {
       return true;
     }
     const std::vector<an_include_directory>& path = options().search_path;
-    for (size_t i = first_directory(start); i < path.size(); ++i) {
+    const size_t first = first_directory(start);
+    if (first >= path.size()) catastrophe(ec_empty_include_search_path, {name_});
+    for (size_t i = first; i < path.size(); ++i) {
       if (!try_directory(path[i].name)) continue;
       found_.is_system_header = path[i].is_system;
       found_.next_search_directory = i + 1;

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "frontend/diag/rare_messages.h"
 #include "frontend/diag/severity.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
@@ -39,8 +40,14 @@ class a_definition_parser {
     if (!take(tok_rparen)) skip_parameters(ec_exp_rparen);
   }
 
-  // In an option, "=" stands between the head and the text. The blank behind it keeps "==" from forming.
-  void skip_equals_sign() { take(tok_assign); }
+  // In an option, "=" stands between the head and the text. The blank behind it keeps "==" from forming. GNU's
+  // languages do without the sign.
+  void skip_equals_sign(const a_pp_token& name) {
+    if (take(tok_assign)) return;
+    if (!is_gnu()) command_line_error(ec_bad_cmd_line_macro, curr_command_line_macro_def);
+    if (!next_->space_before)
+      pos_diagnostic(ec_equals_assumed_in_cmd_line_macro_def, next_->position, name.text());
+  }
 
   void check_space_behind_name(const a_pp_token& name) const {
     const bool is_strict_c = settings.strict_ansi_mode && !is_cplusplus();
@@ -264,7 +271,7 @@ void define_command_line_macro(std::string_view text) {
   const a_scoped_value blamed(curr_command_line_macro_def, copy_string(text));
   std::string line(text);
   const size_t equals_sign = line.find('=');
-  equals_sign == line.npos ? line.append(" 1") : line.insert(equals_sign + 1, " ");
+  equals_sign == line.npos ? line.append(is_gnu() ? " 1" : "=1") : line.insert(equals_sign + 1, " ");
 
   a_pp_token_list tokens = tokenize(copy_string(line), {});
   tokens.emplace_back();
@@ -274,7 +281,7 @@ void define_command_line_macro(std::string_view text) {
 
   a_definition_parser parser(tokens);
   parser.parse_parameters();
-  parser.skip_equals_sign();
+  parser.skip_equals_sign(name);
   define_macro(name, parser.parse_replacement());
 }
 

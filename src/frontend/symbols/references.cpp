@@ -12,6 +12,7 @@
 #include "frontend/il/expr_queries.h"
 #include "frontend/lex/positions.h"
 #include "frontend/symbols/access.h"
+#include "frontend/symbols/inline_definitions.h"
 #include "frontend/symbols/redeclarations.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
@@ -114,6 +115,7 @@ void record_symbol_reference(unsigned kind, a_symbol* symbol, a_source_position 
   if (!entity) return;
 
   if (is_use) entity->referenced = true;
+  if (is_use && innermost_function_scope) note_use_in_inline_definition(symbol, position);
   if (is_use && (kind & rk_address_taken)) mark_address_taken(symbol);
   if (symbol->kind == sk_variable) {
     if (kind & may_read) mark_variable_value_used(kind, symbol, position);

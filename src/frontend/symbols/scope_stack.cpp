@@ -9,6 +9,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/lower/lower.h"
+#include "frontend/symbols/inline_definitions.h"
 #include "frontend/symbols/scope_wrapup.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/templates/scopes.h"
@@ -207,6 +208,7 @@ void pop_scope() {
 void wrapup_file_scope() {
   process_alias_fixup_list();
   check_symbols_at_scope_end(scope_stack[file_scope_depth]);
+  check_inline_definitions();
   if (is_cplusplus()) check_member_functions();
 }
 

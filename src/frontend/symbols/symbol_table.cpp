@@ -4,7 +4,7 @@
 // ordered by them too, and a symbol finds its place without a look at the scope stack.
 #include "frontend/symbols/symbol_table.h"
 
-#include "frontend/diag/diagnostics.h"
+#include "frontend/diag/rare_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/opencl/environment.h"
@@ -51,6 +51,25 @@ bool hides_old_parameter(const a_symbol* symbol, const a_symbol* older) {
   return is_old && is_parameter(older) && !is_parameter(symbol);
 }
 
+bool is_local_variable(const a_symbol* symbol) {
+  return symbol->kind == sk_variable && symbol->variable &&
+         symbol->variable->source_corresp.is_local_to_function;
+}
+
+// Where the variable of a loop is known behind it, Microsoft's later compilers let others take its name. It has a
+// second symbol there.
+bool takes_name_of_loop(const a_symbol* symbol, const a_symbol* older) {
+  return has_microsoft_of(1300) && symbol->kind == sk_variable && is_local_variable(older) &&
+         older->variable->source_corresp.symbol != older;
+}
+
+void warn_of_name_of_loop(const a_symbol* symbol, const a_symbol* older) {
+  if (!settings.use_nonstandard_for_init_scope) return;
+  a_diagnostic message(ec_declaration_hides_for_init, symbol->position);
+  message.add_diag_info(ec_for_init_hidden_declaration, {older->position});
+  message.issue();
+}
+
 // Of two symbols with one name, in one scope and name space.
 void check_redeclaration(a_symbol* symbol, const a_symbol* older, bool quiet) {
   if (symbol->kind == sk_field && older->kind == sk_field && (older->anonymous_parent || quiet)) {
@@ -58,6 +77,8 @@ void check_redeclaration(a_symbol* symbol, const a_symbol* older, bool quiet) {
     symbol->invisible = true;
   } else if (quiet) {
     return;
+  } else if (takes_name_of_loop(symbol, older)) {
+    warn_of_name_of_loop(symbol, older);
   } else if (hides_old_parameter(symbol, older)) {
     pos_diagnostic(ec_decl_hides_function_parameter, symbol->position, symbol->name());
   } else if (symbol->kind == sk_type && older->kind == sk_type) {
@@ -65,11 +86,6 @@ void check_redeclaration(a_symbol* symbol, const a_symbol* older, bool quiet) {
   } else {
     pos_diagnostic(ec_id_already_declared, symbol->position, symbol->name());
   }
-}
-
-bool is_local_variable(const a_symbol* symbol) {
-  return symbol->kind == sk_variable && symbol->variable &&
-         symbol->variable->source_corresp.is_local_to_function;
 }
 
 void link_symbol_into_name_chain(a_symbol* symbol, bool quiet) {

@@ -8,6 +8,7 @@
 #include "frontend/decl/parse_state.h"
 #include "frontend/diag/operation_messages.h"
 #include "frontend/expr/constant_use.h"
+#include "frontend/diag/rare_messages.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr.h"
 #include "frontend/expr/expr_stack.h"
@@ -162,7 +163,17 @@ an_optional_argument scan_dependent_template_name() {
   return argument;
 }
 
-an_optional_argument scan_template_name() {
+bool has_pack(const a_template_param_list& params) {
+  return std::any_of(params.begin(), params.end(), [](const a_template_param& param) { return param.is_pack; });
+}
+
+// Whether the template can be used as the parameter says.
+bool suits(const a_template& templ, const a_template& shape) {
+  return has_pack(templ.params) || has_pack(shape.params) || have_same_parameters(templ.params, shape.params);
+}
+
+// `shape` is that of the parameter, if it is known.
+an_optional_argument scan_template_name(const a_template* shape = nullptr) {
   if (const an_optional_argument argument = scan_dependent_template_name()) return argument;
   if (!scan_qualified_name()) {
     syntax_error(ec_exp_identifier);
@@ -175,6 +186,10 @@ an_optional_argument scan_template_name() {
   a_template_arg argument;
   argument.kind = tpk_template;
   argument.templ = class_template_of(symbol);
+  if (argument.templ && shape && !suits(*argument.templ, *shape)) {
+    pos_diagnostic(ec_not_compatible_with_templ_templ_param, locator.position, symbol, shape->symbol);
+    return std::nullopt;
+  }
   if (argument.templ) return argument;
   if (symbol)
     pos_diagnostic(ec_sym_not_a_class_template, locator.position, symbol);
@@ -214,7 +229,7 @@ an_optional_argument scan_argument(const a_template& templ, const std::vector<a_
     case tpk_nontype:
       return scan_value(type_of_value_parameter(templ, arguments, index));
     case tpk_template:
-      return scan_template_name();
+      return scan_template_name(param.shape);
   }
   return std::nullopt;
 }
