@@ -124,6 +124,27 @@ TEST(LanguageModes, Cplusplus) {
   });
 }
 
+TEST(LanguageModes, MicrosoftScopedEnumerations) {
+  expectDifferences({{"enum class E { a }; bool f(E e) { return e == E::a; }",
+                      {"--c++", "--microsoft_version=1700"},
+                      {"--c++", "--microsoft_version=1600"},
+                      ""}});
+}
+
+TEST(LanguageModes, PackWithinWhatIsScannedLaterEndsThere) {
+  const Options microsoft = {"--c++", "--microsoft", "--remarks"};
+  const std::string test = "struct S { char c; int i; }; typedef char t[sizeof(S) == 8 ? 1 : -1];";
+  const std::string pragma = "\n#pragma pack(1)\n";
+  for (const std::string& source :
+       {"struct A { void f() {" + pragma + "struct L { char c; int i; }; typedef char t[sizeof(L) == 5 ? 1 : -1]; } };\n" + test,
+        "template <class T> struct A {" + pragma + "T t; };\ntypedef char u[sizeof(A<int>)];\n" + test}) {
+    const Compiled result = compile(source, microsoft);
+    EXPECT_NE(result.log.find("directive is local to"), std::string::npos) << source << result.log;
+    EXPECT_EQ(result.log.find("error"), std::string::npos) << result.log;
+  }
+  EXPECT_EQ(compile("typedef __declspec(align(2)) int t;", {"--c++", "--microsoft"}).messages(), "1: warning 1289");
+}
+
 TEST(LanguageModes, FriendsAreNamesLikeOthersInOlderCompilers) {
   const std::string function = "struct A { friend int f(int) { return 1; } }; int g() { return f(1); }";
   const std::string type = "struct A { friend class B; }; B* g();";

@@ -14,6 +14,8 @@
 #include "frontend/templates/implicit_inclusion.h"
 #include "frontend/templates/instances.h"
 #include "frontend/templates/scopes.h"
+#include "frontend/types/layout.h"
+#include "frontend/types/local_pack.h"
 
 namespace fe {
 namespace {
@@ -73,6 +75,7 @@ void scan_body(const a_pending_body& body) {
   if (!body.routine) return give_body_to_instance(*body.instance);
   if (is_superseded(body)) return;
   const a_token_replay replay(body.tokens);
+  const a_local_pack pack(body.pack, body.routine->source_corresp.symbol);
   const a_scope_depth_guard scopes;
   if (is_of_instance(body)) open_template_scope(*body.instance, body.template_text);
   // That has opened what surrounds the template; a class's members lie further in.
@@ -116,8 +119,10 @@ void scan_bodies_of_trials() {
 }
 
 void add_pending_body(const a_pending_body& body) {
-  (is_of_instance(body) ? pending().instances : pending().by_function[function_around(body.scope)])
-      .push_back(body);
+  a_body_queue& bodies =
+      is_of_instance(body) ? pending().instances : pending().by_function[function_around(body.scope)];
+  bodies.push_back(body);
+  bodies.back().pack = body.template_text ? body.template_text->pack : pragma_pack_alignment();
 }
 
 a_token_span skip_function_body() {

@@ -30,6 +30,8 @@ struct a_pending_body {
   a_template_instance* instance = nullptr;
   const a_template_text* template_text = nullptr;  // by whose names the body knows the parameters
 
+  an_alignment pack = 0;  // what `#pragma pack` says where the body stands
+
   bool is_specialization = false;  // of a member of such an instance, by the program
 
   bool missing_return_is_warning = true;

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "frontend/decl/attribute_handlers.h"
+#include "frontend/diag/rare_messages.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_types.h"
 #include "frontend/symbols/lookup.h"
@@ -57,6 +58,8 @@ void apply_aligned(an_attribute_use& use) {
   } else {
     a_type* type = use.routine() ? use.routine()->type : use.type();
     if (use.attribute.is_declspec && use.type()) {
+      if (type->kind == tk_typeref && alignment_of_type(type->typeref_type) > alignment)
+        return use.reject(ec_declspec_align_reduction_ignored);
       if (is_enum_type(type)) return use.reject(ec_extended_modifier_ignored_on_enum);
       if (type->alignment_set_explicitly) pos_diagnostic(ec_multiple_declspec_align, use.attribute.position);
     }

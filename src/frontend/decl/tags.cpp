@@ -233,7 +233,7 @@ a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration) {
   a_locator unnamed;
   unnamed.position = pos_curr_token;
   get_token();
-  const bool is_scoped = kind == sk_enum && settings.enum_qualifiers_enabled &&
+  const bool is_scoped = kind == sk_enum && (settings.cpp11_mode || has_microsoft_of(1700)) &&
                          (loop_token(tok_class) || loop_token(tok_struct));
   an_attribute* attributes = scan_attributes(al_tag_name);
   a_class_modifiers modifiers;

@@ -539,6 +539,7 @@ class a_template_scanner {
       return templ;
     }
     text_.body = skip_function_body();
+    text_.pack = pragma_pack_alignment();
     if (templ->is_specialization && !in_explicit_specialization()) return templ;
     if (templ->definition.exists() && !in_explicit_specialization())
       pos_diagnostic(ec_already_defined, state.locator.position, templ->symbol);

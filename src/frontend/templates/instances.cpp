@@ -25,6 +25,7 @@
 #include "frontend/templates/implicit_inclusion.h"
 #include "frontend/templates/scopes.h"
 #include "frontend/types/layout.h"
+#include "frontend/types/local_pack.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -144,7 +145,7 @@ void scan_class(a_template_instance& instance) {
   const a_scope_depth_guard scopes;
   const a_scoped_value pattern(in_template_pattern, false);
   const a_template_text& text = instance.source->definition;
-  const a_scoped_value pack(pragma_pack_alignment(), text.pack);
+  const a_local_pack pack(text.pack, instance.symbol);
   const_cast<a_template*>(instance.source)->has_instances = true;
   open_template_scope(instance);
   if (!text.attributes.empty()) {

@@ -1,12 +1,15 @@
 // `#pragma pack`, which limits the alignment of the members of the structs and unions that follow it.
 #include <algorithm>
+#include <deque>
 #include <string>
 #include <vector>
 
+#include "frontend/diag/rare_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/preproc/pragmas.h"
 #include "frontend/types/layout.h"
+#include "frontend/types/local_pack.h"
 #include "frontend/types/target.h"
 
 namespace fe {
@@ -18,11 +21,16 @@ struct a_saved_pack_value {
 };
 
 struct a_pack_state {
-  an_alignment value;  // 0: no limit
+  an_alignment value = 0;  // 0: no limit
+  const a_symbol* owner = nullptr;
   std::vector<a_saved_pack_value> stack;
 };
 
-a_pack_state& pack_state() { return run_state<a_pack_state>(); }
+struct the_pack_states {
+  std::deque<a_pack_state> states{1};  // that of the source, and the local ones
+};
+
+a_pack_state& pack_state() { return run_state<the_pack_states>().states.back(); }
 
 // Microsoft's and GNU compilers go on after what others refuse.
 an_error_severity severity_of_misuse() { return settings.microsoft_mode || is_gnu() ? es_warning : es_error; }
@@ -119,13 +127,20 @@ bool check_pack_alignment_value(uint64_t value) {
   return value != 0 && value <= targ_maximum_pack_alignment && (value & (value - 1)) == 0;
 }
 
+a_local_pack::a_local_pack(an_alignment value, const a_symbol* owner) {
+  run_state<the_pack_states>().states.push_back({value, owner, {}});
+}
+a_local_pack::~a_local_pack() { run_state<the_pack_states>().states.pop_back(); }
+
 void pack_pragma(const a_pending_pragma& pragma) {
+  const an_alignment before = pack_state().value;
   read_pragma(pragma, [] {
     if (!loop_token(tok_lparen)) diagnostic(severity_of_misuse(), ec_exp_lparen);
     if (!scan_arguments()) return false;
     if (!loop_token(tok_rparen)) diagnostic(severity_of_misuse(), ec_exp_rparen);
     return true;
   });
+  if (pack_state().owner && pack_state().value != before) pos_diagnostic(ec_local_pragma_pack, pragma.position, pack_state().owner);
 }
 
 }  // namespace fe
