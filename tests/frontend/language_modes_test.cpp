@@ -136,7 +136,8 @@ TEST(LanguageModes, PackWithinWhatIsScannedLaterEndsThere) {
   const std::string test = "struct S { char c; int i; }; typedef char t[sizeof(S) == 8 ? 1 : -1];";
   const std::string pragma = "\n#pragma pack(1)\n";
   for (const std::string& source :
-       {"struct A { void f() {" + pragma + "struct L { char c; int i; }; typedef char t[sizeof(L) == 5 ? 1 : -1]; } };\n" + test,
+       {"struct A { void f() {" + pragma +
+            "struct L { char c; int i; }; typedef char t[sizeof(L) == 5 ? 1 : -1]; } };\n" + test,
         "template <class T> struct A {" + pragma + "T t; };\ntypedef char u[sizeof(A<int>)];\n" + test}) {
     const Compiled result = compile(source, microsoft);
     EXPECT_NE(result.log.find("directive is local to"), std::string::npos) << source << result.log;
@@ -151,7 +152,10 @@ TEST(LanguageModes, FriendsAreNamesLikeOthersInOlderCompilers) {
   expectDifferences({
       {function, {"--c++", "--gnu_version=40099"}, {"--c++", "--gnu_version=40100"}, "1: error 20"},
       {function, {"--c++", "--microsoft"}, {"--c++", "--strict"}, "1: error 20"},
-      {function, {"--c++", "--strict", "--friend_injection"}, {"--c++", "--microsoft", "--no_friend_injection"}, ""},
+      {function,
+       {"--c++", "--strict", "--friend_injection"},
+       {"--c++", "--microsoft", "--no_friend_injection"},
+       ""},
       {type, {"--c++", "--gnu_version=40000"}, {"--c++", "--gnu_version=40001"}, ""},
   });
 }

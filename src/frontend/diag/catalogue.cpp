@@ -4,7 +4,6 @@
 #include <unordered_map>
 
 #include "frontend/diag/operation_messages.h"
-#include "frontend/diag/rare_messages.h"
 #include "frontend/diag/severity.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
@@ -21,7 +20,6 @@ constexpr a_tag_row tag_rows[] = {
 #define MESSAGE(number, name, severity, strict, text) {#name, number},
 #define PHRASE(number, name, text)
 #include "frontend/diag/operation_messages.def"
-#include "frontend/diag/rare_messages.def"
 #include "frontend/diag/messages.def"
 #define RESERVED(number, name) {#name, number},
 #include "frontend/diag/reserved_tags.def"
@@ -49,7 +47,6 @@ const char* error_text(an_error_code code) {
     return text;
 #define MESSAGE(number, name, severity, strict, text) PHRASE(number, name, text)
 #include "frontend/diag/operation_messages.def"
-#include "frontend/diag/rare_messages.def"
 #include "frontend/diag/messages.def"
   }
   return error_text(ec_no_error);
@@ -62,7 +59,6 @@ an_error_severity listed_severity(an_error_code code) {
     return settings.strict_ansi_mode ? strict_severity(es_##severity, es_##strict) : es_##severity;
 #define PHRASE(number, name, text)
 #include "frontend/diag/operation_messages.def"
-#include "frontend/diag/rare_messages.def"
 #include "frontend/diag/messages.def"
     default:
       return es_error;

@@ -8,7 +8,6 @@
 #include "frontend/decl/parse_state.h"
 #include "frontend/diag/operation_messages.h"
 #include "frontend/expr/constant_use.h"
-#include "frontend/diag/rare_messages.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr.h"
 #include "frontend/expr/expr_stack.h"

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "frontend/diag/rare_messages.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/preproc/pragmas.h"
@@ -140,7 +140,8 @@ void pack_pragma(const a_pending_pragma& pragma) {
     if (!loop_token(tok_rparen)) diagnostic(severity_of_misuse(), ec_exp_rparen);
     return true;
   });
-  if (pack_state().owner && pack_state().value != before) pos_diagnostic(ec_local_pragma_pack, pragma.position, pack_state().owner);
+  if (pack_state().owner && pack_state().value != before)
+    pos_diagnostic(ec_local_pragma_pack, pragma.position, pack_state().owner);
 }
 
 }  // namespace fe
