@@ -4,6 +4,8 @@
 // move to memory and all begins anew.
 #include "ilc/regalloc/allocate.h"
 
+#include <utility>
+
 #include "ilc/groups/clause.h"
 #include "ilc/ir/give_up.h"
 #include "ilc/regalloc/color.h"
@@ -89,6 +91,7 @@ class Allocator {
     if (cfg_->arrayRegisters != 0 && cfg_->compiler->OptFlagIsOn(sc::SCFLAG_TRANSFORM_SCRATCH))
       GiveUp(kArraysTakeRegisters, "arrays take too many registers");
     if (!cfg_->compiler->OptFlagIsOn(sc::SCFLAG_SPILL)) RunOut();
+    if (!std::exchange(hasCopiedInputs_, true) && CopyInputs()) return false;
     // Merged ranges share their place in memory, too.
     sc::Vector<int32_t> home(&arena);
     for (int32_t i = 0; i < ranges.size(); ++i) home.push_back(graph.Find(i));
@@ -96,6 +99,34 @@ class Allocator {
     const int32_t near = file_.temps >= 16 ? 2 : 0;
     SpillRanges(cfg_, ranges, home, spilled, near, &memory_, &isShort_);
     return false;
+  }
+
+  // Inputs of vertices and pixels can be many, and each has its register. Copies can move to memory. False: there are
+  // no inputs.
+  bool CopyInputs() {
+    if (cfg_->shaderType != ShaderType::Vertex && cfg_->shaderType != ShaderType::Pixel) return false;
+    sc::Vector<IRInst*> inputs(&cfg_->compiler->passArena);
+    for (IRInst* inst : cfg_->entry->insts)
+      if (Ranges::IsSupplied(inst) && IsInRegister(inst) && inst->Is(InstPreNamed)) inputs.push_back(inst);
+    if (inputs.empty()) return false;
+    IRInst* last = PlaceBehind(Group(inputs.back()));
+    for (IRInst* input : inputs) {
+      IRInst* copy = NewIRInst(IrMovFloat, cfg_);
+      copy->SetDest(RegR, copy->id);
+      for (int c = 0; c < 4; ++c) copy->mask[c] = input->mask[c] == kMasked ? kMasked : kWritten;
+      cfg_->entry->InsertAfter(last, copy);
+      last = copy;
+      for (Operand *use = input->readers().first(), *next; use; use = next) {
+        next = use->NextReader();
+        IRInst* reader = use->reader();
+        const bool isKept = reader->HasPWInput() && reader->IndexOf(*use) == reader->NumInputs();
+        const bool isBefore = reader->block == cfg_->entry && cfg_->entry->Precedes(reader, copy);
+        if (!isKept && !isBefore && reader->op() != IrPhi) reader->SetParm(reader->IndexOf(*use), copy);
+      }
+      copy->SetParm(1, input);
+      copy->In(1).swizzle = DefaultSwizzleFromMask(copy->mask);
+    }
+    return true;
   }
 
   // Reads and writes, by how often they run.
@@ -163,6 +194,7 @@ class Allocator {
   CFG* const cfg_;
   const RegisterFile file_;
   SpillMemory memory_;
+  bool hasCopiedInputs_ = false;
   sc::Vector<bool> isShort_;  // by name: ranges that loads and stores left
 };
 

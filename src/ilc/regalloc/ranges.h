@@ -28,7 +28,10 @@ class Ranges {
   // The same for what the instruction writes where it stands. Phis only name a value, and what the chip
   // supplies is there when the program begins.
   int32_t WrittenBy(const IRInst* inst) const {
-    return inst->op() == IrPhi || inst->Is(Attr::LoadTemp) || inst->op() == IrLoadInterp ? kNone : Of(inst);
+    return inst->op() == IrPhi || IsSupplied(inst) ? kNone : Of(inst);
+  }
+  static bool IsSupplied(const IRInst* inst) {
+    return inst->Is(Attr::LoadTemp) || inst->op() == IrLoadInterp || inst->op() == IrLoad;
   }
   // The channels of a result that hold something, those that it keeps among them.
   Channels DefinedBy(const IRInst* inst) const { return defined_[static_cast<uint32_t>(inst->id)]; }

@@ -198,6 +198,62 @@ end
   }
 }
 
+// Nearly all registers have an input when the program begins, and it wants each of them to its end.
+TEST_P(OlderGraphics, InputsLeaveTheirRegisters) {
+  constexpr uint32_t kInputs = 12, kCount = 70;
+  const auto valueOf = [](uint32_t input, uint32_t i) { return static_cast<float>((7 * input + i) % 5); };
+  const auto sumUp = [](const char* out) {
+    // Two sums of all inputs and the largest one, which meet each input again.
+    std::string text = "mov r0, v0\nmov r1, v0\nmov r2, v0\n";
+    for (uint32_t n = 1; n < kInputs; ++n) {
+      const std::string input = "v" + std::to_string(n);
+      text += "add r0, r0, " + input + "\nmad r1, " + input + ", " + input + ", r1\nmax r2, r2, " + input + "\n";
+    }
+    text += "mov r3, r0\n";
+    for (uint32_t n = 0; n < kInputs; ++n) {
+      const std::string input = "v" + std::to_string(n);
+      text += "mul r4, " + input + ", r0\nmin r4, r4, r1\nmad r3, r4, r2, r3\n";
+    }
+    return text + "mov " + out + ", r3\nend\n";
+  };
+  const auto expected = [&](uint32_t i) {
+    float sum = valueOf(0, i), squares = sum, largest = sum;
+    for (uint32_t n = 1; n < kInputs; ++n) {
+      const float value = valueOf(n, i);
+      sum += value, squares += value * value, largest = std::max(largest, value);
+    }
+    float result = sum;
+    for (uint32_t n = 0; n < kInputs; ++n) result += std::min(valueOf(n, i) * sum, squares) * largest;
+    return result;
+  };
+  std::string vertices = "il_vs_2_0\ndcl_output_position o0\n", pixels = "il_ps_2_0\ndcl_output_generic o0\n";
+  for (uint32_t n = 0; n < kInputs; ++n) {
+    vertices += "dcl_input_generic v" + std::to_string(n) + "\n";
+    pixels += "dcl_input_generic_interp(constant) v" + std::to_string(n) + "\n";
+  }
+  wave::OlderShaderClient client = {GetParam()};
+  client.registers = kInputs + 1;
+  std::vector<Floats> inputs(kInputs);
+  for (uint32_t n = 0; n < kInputs; ++n)
+    for (uint32_t i = 0; i < 4 * kCount; ++i) inputs[n].push_back(valueOf(n, i));
+
+  wave::OlderShader vertex(vertices + sumUp("o0"), client);
+  ExpectNoFaults(vertex);
+  Floats positions(4 * kCount);
+  for (uint32_t n = 0; n < kInputs; ++n) vertex.bindVertices(n, inputs[n].data());
+  vertex.bindExport(0, positions.data());
+  vertex.run({kCount});
+  for (uint32_t i = 0; i < 4 * kCount; ++i) ASSERT_EQ(positions[i], expected(i)) << i;
+
+  wave::OlderShader pixel(pixels + sumUp("o0"), client);
+  ExpectNoFaults(pixel);
+  Floats target(4 * kWidth * kHeight);
+  for (uint32_t n = 0; n < kInputs; ++n) pixel.bindInput(n, inputs[n].data());
+  pixel.bindTarget(0, target.data());
+  pixel.run({kWidth, kHeight});
+  for (uint32_t i = 0; i < target.size(); ++i) ASSERT_EQ(target[i], expected(i % 4)) << i;
+}
+
 // What the client wants in buffers is there, and where the rasterizer gets it, too.
 TEST_P(OlderGraphics, VerticesAreWrittenToBuffers) {
   constexpr uint32_t kVertices = 70, kBuffer = 2;
