@@ -10,6 +10,7 @@ namespace vliw {
 
 void Wave::runFetches(const CfInst& inst, bool isTex) {
   machine_.instructions += uint64_t{inst.count} + 1;
+  fetching_ = inst.validPixelMode ? ~hidden : ~uint64_t{0};
   for (uint32_t i = 0; i <= inst.count; ++i) {
     const FetchWord word = code_.fetchAt(uint64_t{inst.addr} + 2 * i);
     const sc::ChipGeneration generation = machine_.chip.generation;
@@ -28,6 +29,7 @@ void Wave::runFetches(const CfInst& inst, bool isTex) {
 // Selects choose among the words read, 0 and 1.
 void Wave::writeFetched(const FetchRegister& dst, int lane, const uint32_t (&words)[4]) {
   constexpr uint32_t kOneBits = 0x3f800000;
+  if (!(fetching_ >> lane & 1)) return;
   const int gpr = registerOf(dst.gpr, dst.relative, lane);
   for (int channel = 0; channel < 4; ++channel) {
     const Select select = dst.selects[channel];

@@ -134,6 +134,7 @@ class Wave {
   void writeImage(const CfExport& inst, uint32_t number);
   void writeScratch(const CfExport& inst);
   void writeFetched(const FetchRegister& dst, int lane, const uint32_t (&words)[4]);
+  uint64_t fetching_ = ~uint64_t{0};  // lanes that get what the clause fetches
   void waitForAcks(uint32_t outstanding);
   void noteStore(const uint8_t* address, uint32_t id) { stores_[address] = id; }
   void checkLoad(const uint8_t* address) const;

@@ -22,6 +22,7 @@ class MachineAssembler {
   AssembledProgram program;  // what has been found out so far
   const uint32_t waitingReads;  // see FindWaitingReads
   const bool readsMemory;       // that it may have written: its stores are acknowledged
+  const std::vector<bool> wholeQuads;  // see FindWholeQuads
   const std::vector<int32_t> scratchStarts;  // of each array in scratch memory; last, the size of all
 
   int32_t firstArrayRegister = 0;

@@ -3,6 +3,7 @@
 namespace ilc {
 
 enum AsmFlag : int {
+  ASMFLAG_VALID_PIXELS = 107,          // fetches leave out hidden pixels: see whole_quads.h
   ASMFLAG_MERGE_CLAUSES = 125,         // ALU clauses without anything between them
   ASMFLAG_CLAUSE_BEHIND_EXPORTS = 126  // an empty one, when vertices have handed on their parameters
 };

@@ -6,6 +6,7 @@
 #include "ilc/asm/acknowledgements.h"
 #include "ilc/asm/assembler.h"
 #include "ilc/asm/stages.h"
+#include "ilc/asm/whole_quads.h"
 
 namespace ilc {
 
@@ -47,6 +48,7 @@ MachineAssembler::MachineAssembler(CFG* cfg, uint32_t freeConstants)
       flow(cfg),
       waitingReads(FindWaitingReads(cfg)),
       readsMemory(HasReads(cfg)),
+      wholeQuads(FindWholeQuads(cfg)),
       scratchStarts(PlaceArrays(cfg)),
       plan_(PlanStack(cfg)),
       feedsRasterizer_(FeedsRasterizer(cfg)),
@@ -147,20 +149,22 @@ void MachineAssembler::AssembleClauses(const Block* block) {
       continue;
     }
     std::vector<FetchWord> fetches;
-    bool waits = false;
+    bool waits = false, leavesOutHidden = !wholeQuads.empty() && clause.kind() != ClauseKind::VertexFetch;
     for (const Group& each : groups)
       for (const IRInst* inst : each) {
         if (!IsOperation(inst)) continue;
         waits |= inst->visit == waitingReads;
+        leavesOutHidden = leavesOutHidden && !wholeQuads[static_cast<size_t>(inst->id)];
         AppendFetch(*this, inst, fetches);
       }
     if (waits && chip.facts.groups.acknowledgesStores) flow.WaitForStores();
     program.fetches += static_cast<uint32_t>(fetches.size());
     const words::Codes& codes = flow.encode.codes;
-    flow.AppendFetchClause(clause.kind() == ClauseKind::Gds           ? codes.cfGds
-                           : clause.kind() == ClauseKind::VertexFetch ? codes.cfVertexFetch
-                                                                      : int16_t{CfTex},
-                           fetches);
+    const int place = flow.AppendFetchClause(clause.kind() == ClauseKind::Gds           ? codes.cfGds
+                                             : clause.kind() == ClauseKind::VertexFetch ? codes.cfVertexFetch
+                                                                                        : int16_t{CfTex},
+                                             fetches);
+    if (leavesOutHidden) flow.encode.Set(flow[place], ValidPixelMode, 1);
   }
 }
 

@@ -88,6 +88,43 @@ end
   EXPECT_EQ(shader.records.pixel.DB_SHADER_CONTROL & 0x1FF, 0x151u);
 }
 
+// Pixels that only run for their neighbours fetch what these look at, and nothing else.
+TEST_P(OlderGraphics, NeighboursFetchWhatIsCompared) {
+  std::vector<uint32_t> words;
+  for (uint32_t i = 0; i < 16; ++i) words.push_back((i * i + 3) % 16);
+  // As a float, also by way of how often a loop runs.
+  for (const char* convert : {"itof r2.x, r1.x\n",
+                              "mov r5.x, r1.x\nmov r2.x, l0.z\nwhileloop\nbreak_logicalz r5.x\n"
+                              "iadd r5.x, r5.x, l0.w\nadd r2.x, r2.x, l1.x\nendloop\n"}) {
+    SCOPED_TRACE(convert);
+    wave::OlderShader shader(R"(il_ps_2_0
+dcl_input_position v3
+dcl_output_generic o0
+dcl_raw_srv_id(1)
+dcl_literal l0, 2, 0, 0, 0xFFFFFFFF
+dcl_literal l1, 1.0, 0, 0, 0
+ftoi r0.x, v3.x
+ishl r0.x, r0.x, l0.x
+srv_raw_load_id(1) r1.x, r0.x
+)" + std::string(convert) + R"(dsx o0.x, r2.x
+mov o0.yzw, l0.z
+end
+)",
+                             {GetParam()});
+    ExpectNoFaults(shader);
+    Floats target(4 * kWidth * kHeight);
+    shader.bind(IMM_RESOURCE, 1, words.data(), 4 * words.size());
+    shader.bindTarget(0, target.data());
+    shader.run({kWidth, kHeight});
+    const std::string listing = shader.disassembly();
+    for (uint32_t i = 0; i < kWidth * kHeight; ++i) {
+      const uint32_t x = i % kWidth;
+      ASSERT_EQ(target[4 * i], static_cast<float>(words[x | 1]) - static_cast<float>(words[x & ~1u])) << i << listing;
+    }
+    EXPECT_NE(listing.find("VALID_PIX"), std::string::npos) << listing;
+  }
+}
+
 // A comparison that only decides on pixels is left to the operation that gives them up.
 TEST_P(OlderGraphics, PixelsAreGivenUpByComparisons) {
   constexpr struct {

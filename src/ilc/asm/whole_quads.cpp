@@ -1,0 +1,45 @@
+#include "ilc/asm/whole_quads.h"
+
+#include "ilc/asm/flags.h"
+
+namespace ilc {
+namespace {
+
+// Coordinates are compared with the neighbours'. What goes to scratch memory comes back from there.
+bool WantsWholeQuads(const IRInst* inst) {
+  if (inst->Is(Attr::Texture) || inst->Is(Attr::Derivative) || inst->Is(InstControl) || inst->op() == IrSetCFIndex ||
+      inst->op() == IrScratchStore)
+    return true;
+  return inst->Is(InstRoot) && !inst->Is(InstExport) && !inst->Is(Attr::Export) && !inst->Is(Attr::Kill) &&
+         !inst->Is(Attr::UavStore) && !inst->Is(Attr::Gds);
+}
+
+}  // namespace
+
+std::vector<bool> FindWholeQuads(const CFG* cfg) {
+  // Results of subroutines and elements of arrays can't be followed to where they come from.
+  if (cfg->shaderType != ShaderType::Pixel || !cfg->compiler->OptFlagIsOn(ASMFLAG_VALID_PIXELS) ||
+      !cfg->subroutines.empty() || cfg->arrayRegisters != 0)
+    return {};
+  std::vector<bool> isWhole(static_cast<size_t>(cfg->numInsts));
+  std::vector<const IRInst*> work;
+  const auto needInputs = [&](const IRInst* inst) {
+    for (int i = 1; i <= inst->NumInputs(); ++i) {
+      const IRInst* def = inst->GetParm(i);
+      if (!def || isWhole[static_cast<size_t>(def->id)]) continue;
+      isWhole[static_cast<size_t>(def->id)] = true;
+      work.push_back(def);
+    }
+  };
+  for (const Block* block : cfg->blocks)
+    for (const IRInst* inst : block->insts)
+      if (WantsWholeQuads(inst)) needInputs(inst);
+  while (!work.empty()) {
+    const IRInst* inst = work.back();
+    work.pop_back();
+    needInputs(inst);
+  }
+  return isWhole;
+}
+
+}  // namespace ilc

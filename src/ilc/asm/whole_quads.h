@@ -1,0 +1,13 @@
+#pragma once
+#include <vector>
+
+#include "ilc/ir/cfg.h"
+
+namespace ilc {
+
+// Pixels run in quads, whose hidden ones only help their neighbours. Most fetches can do without them. Finds the
+// instructions, by their ids, that they have to run, too: on which depend what neighbours look at, and the way that the
+// program takes. Empty: it isn't known, or nobody asked.
+std::vector<bool> FindWholeQuads(const CFG* cfg);
+
+}  // namespace ilc
