@@ -13,7 +13,7 @@ struct Registers {
   uint32_t unit;      // a wave gets multiples of it
   uint32_t reserved;  // the scheduler and the allocator take some more than what is live
 };
-constexpr Registers kVectors = {256, 4, 4}, kScalars = {512, 8, 12};
+constexpr Registers kVectors = {256, 4, 8}, kScalars = {512, 8, 12};
 
 uint32_t LeftOf(const Registers& registers, uint32_t used, int limit) {
   constexpr uint32_t kMostWaves = 10;

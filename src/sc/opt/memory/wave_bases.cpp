@@ -128,7 +128,9 @@ class WaveBases {
     std::stable_sort(bases_.begin(), bases_.end(),
                      [](const Base* a, const Base* b) { return a->accesses.size() > b->accesses.size(); });
     if (bases_.size() > most) bases_.Truncate(most);
-    for (const Base* base : bases_) hasBias_ |= MayBeNegative(*base->accesses[0].parts);
+    for (const Base* base : bases_)
+      for (const Access& access : base->accesses)
+        hasBias_ |= access.parts->hasLanes && MayBeNegative(*access.parts);
     for (Base* base : bases_) changed |= Rewrite(base);
     return changed;
   }
@@ -277,7 +279,8 @@ class WaveBases {
     return bases_.back();
   }
 
-  // A pointer isn't. With something added that has a sign, it may lie before the start of all memory.
+  // A pointer isn't, nor is a whole address. With something added that has a sign, it may lie before the
+  // start of all memory.
   static bool MayBeNegative(const Parts& parts) {
     const Half& low = parts.shared[0].value.lo;
     return parts.numShared > 1 || parts.shared[0].isSubtracted || !parts.shared[0].value.IsPair() ||
@@ -301,10 +304,21 @@ class WaveBases {
     while (i < end) {
       const int64_t least = accesses[i].offset, last = least + kBufferOffsets;
       const int64_t added = least >= 0 && least < kBufferOffsets ? 0 : least;
-      SCInst* descriptor = MakeDescriptor(accesses[i], added, bias);
+      SCInst* descriptor = MakeDescriptor(accesses[i], added, bias, FindOnlyBlock(accesses, i, end));
       for (; i < end && accesses[i].offset < (added == 0 ? kBufferOffsets : last); ++i)
         Redirect(accesses[i], descriptor, added);
     }
+  }
+
+  // The first of the accesses, when one block outside of loops has them all. Other waves may pass it by.
+  SCInst* FindOnlyBlock(const Vector<Access>& accesses, uint32_t i, uint32_t end) {
+    SCInst* first = accesses[i].inst;
+    for (; i < end; ++i) {
+      SCInst* inst = accesses[i].inst;
+      if (inst->block != first->block || inst->block->LoopDepth() > 0) return nullptr;
+      if (PlaceOf(inst) < PlaceOf(first)) first = inst;
+    }
+    return first;
   }
 
   void Redirect(const Access& access, SCInst* descriptor, int64_t added) {
@@ -421,13 +435,13 @@ class WaveBases {
     return b.sop(op::s_add_u64, first, ComputeSum(b, GetTerm(sum, 1)));
   }
 
-  SCInst* MakeDescriptor(const Access& access, int64_t added, uint32_t bias) {
+  SCInst* MakeDescriptor(const Access& access, int64_t added, uint32_t bias, SCInst* before) {
     const Parts& parts = *access.parts;
     Source source{true, nullptr};
     for (uint32_t i = 0; i < parts.numShared; ++i)
       source = Later(source, FindSource(parts.shared[i].value, access.inst->block));
     const SCInst* memory = GetWholeMemory(access.inst);
-    SCBuilder b = WriteBehind(source.last);
+    SCBuilder b = before ? SCBuilder(cfg_->compiler).Before(before) : WriteBehind(source.last);
     SCSource base = Compute(b, parts.shared[0]);
     for (uint32_t i = 1; i < parts.numShared; ++i) {
       const SCSource term = Compute(b, parts.shared[i]);
