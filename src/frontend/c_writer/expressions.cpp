@@ -399,16 +399,19 @@ static bool makes_object(const an_expr_node* argument) {
 // Objects end in the reverse order of their construction, which C would choose as it likes.
 void a_code_writer::write_call_with_ordered_arguments(const an_expr_node* call) {
   const std::string prefix = "__a" + std::to_string(++argument_depth_) + '_';
+  const auto name = [&](int i) {
+    return prefix + std::to_string(i);
+  };  // in one piece: a line may end anywhere else
   text_ << "({ ";
   int count = 0;
   for (const an_expr_node* argument : each(call->operands->next)) {
-    text_ << "__auto_type " << prefix << count++ << " = ";
+    text_ << "__auto_type " << name(count++) << " = ";
     is_passed_by_address(argument->type) ? write_object_address(argument) : write_operand(argument);
     text_ << "; ";
   }
   write_operand(call->operands);
   text_ << "(";
-  for (int i = 0; i < count; ++i) text_ << (i ? ", " : "") << prefix << i;
+  for (int i = 0; i < count; ++i) text_ << (i ? ", " : "") << name(i);
   text_ << "); })";
   --argument_depth_;
 }
