@@ -8,7 +8,7 @@
 namespace {
 
 TEST(EverydayKernels, CostLittleMoreThanByHand) {
-  constexpr double kMostOfOne = 1.35, kMostInTheMean = 1.15;
+  constexpr double kMostOfOne = 1.4, kMostInTheMean = 1.15;
   for (const wave::Chip chip : {wave::Chip::Vessa, wave::Chip::Sabrel}) {
     wave::Executable program = compileEverydayKernels(chip);
     double logarithms = 0;

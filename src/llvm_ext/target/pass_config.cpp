@@ -69,8 +69,6 @@ class HSAILPassConfig : public TargetPassConfig {
 
   bool addPreISel() override {
     if (optimizes()) {
-      addPass(createStraightLineStrengthReducePass());
-      addPass(createNaryReassociatePass());
       addPass(new IRStep<separateAddressTerms>("HSAIL address terms", settings_));
       addPass(createEarlyCSEPass());
       addPass(new IRStep<prepareGroupAccesses>("HSAIL group accesses", settings_));
