@@ -1,6 +1,7 @@
 // OpenCL C in, an LLVM module out: the front end with the translator as its back end.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -11,6 +12,8 @@ struct FrontEndCommand {
   std::vector<std::string> words;  // the front end's options
   std::string sourceName;          // for messages, __FILE__ and the module; no such file is opened
   std::string_view source;
+  // Is called when the options have been read, and may change settings that no option reaches.
+  std::function<void()> changeSettings = {};
 };
 
 // Appends the words of a text of options for the front end. False when a quote stays open.

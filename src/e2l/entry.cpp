@@ -89,7 +89,7 @@ int openclFrontEnd(const FrontEndCommand& command, std::string& output, std::str
       // Its error fails the run.
     }
   };
-  return dizcpfe({command.words, command.sourceName, command.source, backEnd}, log);
+  return dizcpfe({command.words, command.sourceName, command.source, backEnd, command.changeSettings}, log);
 }
 
 }  // namespace diz2llvm

@@ -20,6 +20,8 @@ struct a_compilation {
   // Is handed a program without errors, on the run's thread, while `il_header`, the settings and the kernel
   // data are alive. It may report messages as the front end does; its errors fail the run.
   std::function<void()> back_end;
+  // Is called when the options have been read, and may change settings that no option reaches.
+  std::function<void()> change_settings = {};
 };
 
 // Compiles on a thread that no other run uses, so that runs share nothing and may overlap. Whatever the run

@@ -32,20 +32,22 @@ std::string Compiled::messages() const {
   return all;
 }
 
-Compiled compile(const std::string& source, const Options& options, const std::function<void()>& inspect) {
+Compiled compile(const std::string& source, const Options& options, const std::function<void()>& inspect,
+                 const std::function<void()>& change_settings) {
   Options all = {"--support_all_extensions", "--display_error_number", "--no_wrap_diagnostics"};
   all.insert(all.end(), options.begin(), options.end());
-  return compileWithOnly(source, all, inspect);
+  return compileWithOnly(source, all, inspect, change_settings);
 }
 
 Compiled compileWithOnly(const std::string& source, const Options& options,
-                         const std::function<void()>& inspect) {
+                         const std::function<void()>& inspect,
+                         const std::function<void()>& change_settings) {
   Compiled result;
   const auto backEnd = [&] {
     result.il = db_scope(il_header.primary_scope);
     if (inspect) inspect();
   };
-  result.status = dizcpfe({options, "test.cl", source, backEnd}, result.log);
+  result.status = dizcpfe({options, "test.cl", source, backEnd, change_settings}, result.log);
   return result;
 }
 

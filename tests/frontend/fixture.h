@@ -20,12 +20,14 @@ struct Compiled {
   std::string messages() const;
 };
 
-// The target has all extensions. `inspect` is called where a back end would be, on the run's thread.
+// The target has all extensions. `inspect` is called where a back end would be, on the run's thread;
+// `change_settings` when the options have been read.
 Compiled compile(const std::string& source, const Options& options = {},
-                 const std::function<void()>& inspect = {});
+                 const std::function<void()>& inspect = {}, const std::function<void()>& change_settings = {});
 
 // With no other options than these.
 Compiled compileWithOnly(const std::string& source, const Options& options,
-                         const std::function<void()>& inspect = {});
+                         const std::function<void()>& inspect = {},
+                         const std::function<void()>& change_settings = {});
 
 }  // namespace fe::test

@@ -99,7 +99,9 @@ void close_listing_files() {
 an_exit_status compile(const a_compilation& compilation) {
   const a_timer whole_run;
   const OclMeta kernel_data;
-  fe_translation_unit_init(proc_command_line(compilation.options));
+  std::vector<a_def_undef> defs_from_cmd_line = proc_command_line(compilation.options);
+  if (compilation.change_settings) compilation.change_settings();
+  fe_translation_unit_init(std::move(defs_from_cmd_line));
   process_translation_unit(compilation.source);
   if (!settings.do_preprocessing_only) fe_wrapup();
   close_listing_files();
