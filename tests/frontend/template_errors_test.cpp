@@ -131,6 +131,10 @@ const Case kCases[] = {
      "template <> int B<int>::g() { return 2; }", "error 1452", "template <> int B<char>::g() { return 2; }"},
     {"template <class T> struct B { int b; }; int f() { return sizeof(B<int>); }",
      "template <> struct B<int> {};", "error 792", "template <> struct B<char> {};"},
+    {"template <class T> struct B { struct C { T c; }; }; int f() { return sizeof(B<int>::C); }",
+     "template <> struct B<int>::C {};", "error 1452", "template <> struct B<char>::C {};"},
+    {"template <class T> struct B { struct C; }; template <> struct B<int>::C {};",
+     "template <> struct B<int>::C {};", "error 250", "template <class T> struct B<T>::C {};"},
     {"namespace n { template <class T> int g(T); }", "template <> int n::g(int);", "error 506",
      "namespace n { template <> int g(int); }"},
     {"template <class T> int g(T*);", "template <> int g(int);", "error 496", "template <> int g(int*);"},
@@ -186,6 +190,10 @@ const Case kCases[] = {
      "template <class T> int g(T, int = g(T(), 1)); int f() { return g(1); }"},
     {"template <class T, class U> struct Z;", "template <class T, class U = Z<T*> > struct Z {}; Z<int>* f();",
      "error 1023", "template <class T, class U = T*> struct Z {}; Z<int>* f();"},
+
+    {"", "template <class T> struct B { struct C { typename T::t c; }; }; int f() { return sizeof(B<int>::C); }",
+     "error 279",
+     "template <class T> struct B { struct C { typename T::t c; }; }; int f() { return sizeof(B<int>); }"},
 
     // What no argument can mend. Classes are scanned though nobody uses them.
     {"", "template <class T> struct B { undeclared b; typename T::type c; };", "error 20",

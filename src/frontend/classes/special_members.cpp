@@ -83,12 +83,6 @@ const a_token_cache& tokens_of_bodies() {
   return tokens;
 }
 
-a_template_instance* instance_around(const a_scope* scope) {
-  for (; scope; scope = scope->parent)
-    if (a_template_instance* instance = instance_of_class_scope(*scope)) return instance;
-  return nullptr;
-}
-
 // Null for a parameter: there is none.
 a_symbol* generate_member(a_type* class_type, a_special_function_kind kind, a_symbol_header* header,
                           a_type* parameter) {

@@ -20,6 +20,7 @@
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/templates/declarations.h"
+#include "frontend/templates/member_classes.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -77,15 +78,18 @@ a_symbol* find_tag(a_symbol_kind kind, a_locator& locator, a_tag_use use) {
     locator.error_name = true;
     return nullptr;
   }
-  if (use == a_tag_use::definition && symbol->defined && in_explicit_specialization() &&
-      is_member_of_instance(locator))
-    begin_member_class_specialization(symbol);
-  if (use == a_tag_use::definition && symbol->defined && is_qualified(locator)) {
+  if (use != a_tag_use::definition) return symbol;
+  if (in_explicit_specialization() && is_member_of_instance(locator)) {
+    if (begin_member_class_specialization(symbol, locator.position)) return symbol;
+    locator.error_name = true;
+  } else if (is_specialized_member_class(symbol->type) && innermost_scope().instance) {
+    return symbol;
+  } else if (symbol->defined && is_qualified(locator)) {
     pos_diagnostic(ec_already_defined, locator.position, symbol);
     locator.error_name = true;
   }
   // Entering the name a second time reports the second definition.
-  return use == a_tag_use::definition && symbol->defined ? nullptr : symbol;
+  return symbol->defined ? nullptr : symbol;
 }
 
 // `struct T`, where T is the name of a type but no tag: if the type has such a tag, a template's parameter
@@ -283,7 +287,7 @@ a_type* class_specifier(a_decl_specifiers& specifiers, bool starts_declaration) 
   const a_scope_depth_guard scopes;  // a definition can stand outside its scope
   a_type* type = scan_tag_head(specifiers, starts_declaration);
   if (!type) return error_type();
-  if (specifiers.defines_tag) scan_class_definition(type);
+  if (specifiers.defines_tag && !postpone_member_class(type)) scan_class_definition(type);
   return type;
 }
 

@@ -22,8 +22,8 @@ void check_old_specialization_allowed(const a_symbol* symbol, a_source_position 
 // For the declaration of a class that is named with its template arguments. False, after a message, if it
 // can't be defined any more.
 bool begin_class_specialization(a_symbol* class_symbol, a_source_position position);
-// For a class within such a class, which the template has defined: forgets that definition.
-void begin_member_class_specialization(a_symbol* class_symbol);
+// The same for the definition of a class within such a class.
+bool begin_member_class_specialization(a_symbol* class_symbol, a_source_position position);
 // For a definition of a member that the class has declared; the same.
 bool check_member_specialization(const a_symbol& member, const a_locator& locator);
 // For a declarator that names an instance of a function template: its function, which the program defines

@@ -10,6 +10,7 @@
 #include "frontend/templates/declarations.h"
 #include "frontend/templates/explicit.h"
 #include "frontend/templates/instances.h"
+#include "frontend/templates/member_classes.h"
 #include "frontend/templates/parameters.h"
 #include "frontend/types/predicates.h"
 
@@ -53,7 +54,8 @@ void instantiate_class(a_type* type, a_token_kind prefix, a_source_position posi
   if (!instance) return pos_diagnostic(ec_not_instantiatable_entity, position, symbol);
   if (instance->is_explicit_specialization) return;
   if (!complete_class_if_possible(type)) return pos_diagnostic(ec_incomplete_type_not_allowed, position);
-  if (prefix != tok_inline) record_request(*instance, symbol, prefix == tok_extern, position);
+  if (prefix != tok_inline && record_request(*instance, symbol, prefix == tok_extern, position))
+    define_classes_within(type);
 }
 
 void keep_body(a_routine* routine) {

@@ -10,6 +10,7 @@
 #include "frontend/templates/declarations.h"
 #include "frontend/templates/explicit.h"
 #include "frontend/templates/instances.h"
+#include "frontend/templates/member_classes.h"
 #include "frontend/templates/scopes.h"
 
 namespace fe {
@@ -17,14 +18,6 @@ namespace {
 
 // In how many `template <>` the declaration stands.
 thread_local int clause_count = 0;
-
-// The innermost class around the scope that a template has made, or null.
-const a_template_instance* instance_around(const a_scope* scope) {
-  const a_template_instance* instance = nullptr;
-  for (; !instance && scope->kind == sck_class_struct_union; scope = scope->parent)
-    instance = instance_of_class_scope(*scope);
-  return instance;
-}
 
 // One for each class around the entity, and the entity itself, that a template has made.
 void check_clause_count(const a_symbol* symbol, const a_scope* scope, a_source_position position,
@@ -93,15 +86,18 @@ bool begin_class_specialization(a_symbol* class_symbol, a_source_position positi
   return false;
 }
 
-void begin_member_class_specialization(a_symbol* class_symbol) {
+bool begin_member_class_specialization(a_symbol* class_symbol, a_source_position position) {
   a_type* type = class_symbol->type;
-  const bool declared_as_class = type->class_type_supplement->declared_as_class;
-  *type->class_type_supplement = {};
-  type->class_type_supplement->declared_as_class = declared_as_class;
-  type->field_list = nullptr;
-  type->assoc_scope = nullptr;
-  type->incomplete = true;
-  class_symbol->defined = false;
+  if (specialize_member_class(type)) {
+    class_symbol->defined = false;
+    return true;
+  }
+  const a_template_instance* instance = instance_around(type->source_corresp.parent_scope);
+  if (is_specialized_member_class(type) || !instance)
+    pos_diagnostic(ec_already_defined, position, class_symbol);
+  else
+    pos_diagnostic(ec_specialization_of_referenced_entity_pos, position, class_symbol, instance->position);
+  return false;
 }
 
 bool check_member_specialization(const a_symbol& member, const a_locator& locator) {

@@ -23,6 +23,7 @@
 #include "frontend/templates/declarations.h"
 #include "frontend/templates/deduction.h"
 #include "frontend/templates/implicit_inclusion.h"
+#include "frontend/templates/member_classes.h"
 #include "frontend/templates/scopes.h"
 #include "frontend/types/layout.h"
 #include "frontend/types/local_pack.h"
@@ -318,6 +319,7 @@ bool complete_class_if_possible(a_type* type) {
   if (!is_class_struct_union_type(type) || !type->class_type_supplement) return !type->incomplete;
   const a_class_type_supplement& supplement = *type->class_type_supplement;
   a_template_instance* instance = supplement.instance;
+  if (type->incomplete && !instance) define_member_class(type);
   if (!type->incomplete || !instance || supplement.is_dependent || supplement.being_defined ||
       instance->symbol->defined || instance->is_explicit_specialization)
     return !type->incomplete;

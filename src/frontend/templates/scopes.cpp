@@ -54,6 +54,12 @@ a_template_instance* instance_of_class_scope(const a_scope& scope) {
   return instance && !instance->is_explicit_specialization ? instance : nullptr;
 }
 
+a_template_instance* instance_around(const a_scope* scope) {
+  for (; scope; scope = scope->parent)
+    if (a_template_instance* instance = instance_of_class_scope(*scope)) return instance;
+  return nullptr;
+}
+
 void open_template_scope(const a_template& templ, const a_template_text& text,
                          const a_template_arg_list& arguments, a_template_instance* instance) {
   push_scope(sck_instantiation);

@@ -8,6 +8,8 @@ namespace fe {
 // The instance whose members the scope has, or null. A specialisation that the program defines is a class
 // like any other.
 a_template_instance* instance_of_class_scope(const a_scope& scope);
+// That of the scope, or of the innermost around it that has one.
+a_template_instance* instance_around(const a_scope* scope);
 
 // Declares a name of a parameter for its argument in the innermost scope.
 void declare_argument(a_locator name, const a_template_arg& argument);

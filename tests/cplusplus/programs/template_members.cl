@@ -91,6 +91,22 @@ int apply(F f, int x) {
 struct Sq {
   int operator()(int x) const { return x * x; }
 };
+// Its member classes need it complete, or suit other arguments only.
+template <class T>
+struct Chain {
+  T first;
+  struct Link : Chain<T> {
+    T second;
+    int sum() const { return this->first + second; }
+  };
+  struct End {
+    typename T::type value;
+  };
+};
+template <>
+struct Chain<char>::Link {
+  int sum() const { return 7; }
+};
 kernel void run(global int* out) {
   int n = 0;
   out[n++] = withDefault(4) + withDefault(1, 1);
@@ -118,4 +134,8 @@ kernel void run(global int* out) {
   Tag tag;
   tag.v = 3;
   out[n++] = peek(4, tag);
+  Chain<int>::Link link;
+  link.first = 30;
+  link.second = 5;
+  out[n++] = link.sum() + Chain<char>::Link().sum();
 }
