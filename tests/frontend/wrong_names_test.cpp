@@ -48,6 +48,22 @@ TEST(WrongNames, Qualified) {
   });
 }
 
+TEST(WrongNames, WithAQualifierThatSaysNothing) {
+  const std::string known = "namespace n { int f(int); ";
+  expectMessages({
+      {"namespace n { int n::f(int); }", "1: error 745"},
+      {known + "int n::f(int); }", ""},
+      {known + "int n::f(int); }", "1: error 759", strict},
+      {known + "} int n::f(int i) { return i; }", "", strict},
+      {known + "} namespace m { using namespace n; int m::f(int); }", "1: warning 1288"},
+      {known + "} using namespace n; int ::f(int);", "1: warning 1375"},
+      {known + "} using namespace n; struct S { friend int ::f(int); };", "1: warning 973"},
+      {"int f(int); struct S { friend int ::f(int); };", "", strict},
+      {"namespace n { template <class T> int f(T); template <class T> int n::f(T); }", "1: error 759", strict},
+      {"namespace n { template <class T> int f(T); } template <class T> int n::f(T t) { return t; }", "", strict},
+  });
+}
+
 TEST(WrongNames, BroughtByUsing) {
   const std::string base = "class A { int f(int); protected: int f(); int g(); int g(int); };\n";
   expectMessages({

@@ -8,6 +8,7 @@
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/auto_types.h"
 #include "frontend/decl/microsoft_modifiers.h"
+#include "frontend/decl/own_qualifiers.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/memory.h"
@@ -250,6 +251,7 @@ class a_declarator_scanner {
     if (state_.context != a_decl_context::type_name && scan_qualified_name(name_options())) {
       state_.locator = locator_for_curr_id;
       state_.locator.symbol = nullptr;
+      if (is_qualified(state_.locator)) drop_qualifier_of_own_scope(state_.locator, state_.specifiers.is_friend);
       if (state_.locator.qualified) open_scope();
       if (is_conversion_function(state_.locator)) set_type_of_conversion_function();
       if (is_constructor_or_destructor(state_.locator)) set_type_of_special_member();
