@@ -62,7 +62,7 @@ a_symbol* enter_namespace(a_locator& locator, a_scope* scope) {
   a_symbol* symbol = enter_symbol(sk_namespace, locator, decl_scope_level);
   symbol->name_space = name_space;
   set_source_corresp(name_space->source_corresp, symbol);
-  set_parent_scope(name_space->source_corresp, innermost_namespace_scope());
+  add_to_namespaces_list(name_space, innermost_namespace_scope());
   record_symbol_declaration(rk_declaration | rk_definition, symbol, locator.position);
   return symbol;
 }

@@ -62,6 +62,10 @@ void add_to_asm_entries_list(an_asm_entry* entry, a_scope* scope) {
   append_entity(entry, scope, scope->asm_entries, scope->last.asm_entry);
 }
 
+void add_to_namespaces_list(a_namespace* name_space, a_scope* scope) {
+  append_entity(name_space, scope, scope->namespaces, scope->last.name_space);
+}
+
 void add_to_variables_list(a_variable* variable, a_scope* scope) {
   if (has_static_storage(variable) || scope->kind == sck_file)
     append_removable(variable, scope, scope->variables, scope->last.variable);

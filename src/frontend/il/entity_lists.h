@@ -13,6 +13,7 @@ void add_to_types_list(a_type* type, a_scope* scope);
 void add_to_parameters_list(a_variable* parameter, a_scope* scope);
 void add_to_labels_list(a_label* label, a_scope* scope);
 void add_to_asm_entries_list(an_asm_entry* entry, a_scope* scope);
+void add_to_namespaces_list(a_namespace* name_space, a_scope* scope);
 
 // To `variables` or `nonstatic_variables`, by the storage class.
 void add_to_variables_list(a_variable* variable, a_scope* scope);

@@ -162,6 +162,7 @@ struct a_using_directive;
 // The scope's entities are members: they are found by scope and name, whenever the scope is open.
 struct a_namespace {
   a_source_correspondence source_corresp;  // an unnamed one has no name
+  a_namespace* next = nullptr;
   a_scope* assoc_scope = nullptr;          // an alias has that of the namespace itself
   a_using_directive* using_directives = nullptr;
 };
@@ -214,7 +215,8 @@ struct a_scope {
   a_label* labels = nullptr;
   a_routine* routines = nullptr;
   an_asm_entry* asm_entries = nullptr;
-  a_scope* scopes = nullptr;
+  a_scope* scopes = nullptr;          // of the blocks and prototypes in a function
+  a_namespace* namespaces = nullptr;  // and their aliases
 
   // The tails of the lists; see entity_lists.h.
   struct {
@@ -226,6 +228,7 @@ struct a_scope {
     a_routine* routine = nullptr;
     an_asm_entry* asm_entry = nullptr;
     a_scope* scope = nullptr;
+    a_namespace* name_space = nullptr;
   } last;
 };
 
