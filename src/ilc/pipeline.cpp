@@ -102,9 +102,10 @@ constexpr Step kSteps[] = {
     {"usage", kAlways, ReportUsage},
     {"the shader compiler's graph", kAlways, TranslateToSC, Step::NewerChips},
     // The other chips issue groups: see groups/group.h.
-    {"return buffers", kAlways, ReadReturnBuffers, Step::OlderChips},
     {"inputs and outputs", kAlways, FitStages, Step::OlderChips},
     {"addresses for the chip", kAlways, FitAddresses, Step::OlderChips},
+    {"return buffers", kAlways, ReadReturnBuffers, Step::OlderChips},
+    {"chosen resources", kAlways, ChooseResources, Step::OlderChips},
     {"stores before barriers", kAlways, DrainStores, Step::OlderChips},
     {"denormals", kAlways, ChooseDenormals, Step::OlderChips},
     {"arrays in registers", sc::SCFLAG_TRANSFORM_SCRATCH, PutArraysInRegisters, Step::OlderChips},

@@ -67,9 +67,10 @@ class Assembly {
     return add(address, opcode << 22 | rest);
   }
   // Stores x of a register at the word that x of the other one counts.
-  uint32_t store(uint32_t uav, uint32_t data, uint32_t address, uint32_t ratOp = 2, bool mark = false) {
+  uint32_t store(uint32_t uav, uint32_t data, uint32_t address, uint32_t ratOp = 2, bool mark = false,
+                 bool isCached = true) {
     return add(uav | ratOp << 4 | 1 << 13 | data << 15 | address << 23,
-               86 << 22 | 15 << 12 | uint32_t{mark} << 30);
+               (isCached ? 86 : 87) << 22 | 15 << 12 | uint32_t{mark} << 30);
   }
   static Words fetchWord(uint32_t buffer, uint32_t dst, uint32_t src,
                          uint32_t selects = 0 | 7 << 3 | 7 << 6 | 7 << 9) {

@@ -5,20 +5,43 @@
 #include <algorithm>
 
 #include "sc/dump/older/format.h"
+#include "vliw/textures.h"
 #include "vliw/wave.h"
 
 namespace vliw {
 
-constexpr uint32_t kConstantBuffers = 128, kUavBuffers = 154;  // where fetches find them
+constexpr uint32_t kConstantBuffers = 128;  // where fetches find them
+constexpr uint32_t kArena = 8;
+
+uint32_t Machine::resourceOf(uint32_t uav) const {
+  constexpr uint32_t kFirst = 154, kLastUav = 11, kOfLast = 173;
+  if (!sharesReturnBuffer) return kFirst + 2 * uav;
+  return uav == kLastUav ? kOfLast : kFirst + uav;
+}
 
 void Machine::bindUav(uint32_t number, void* data, size_t bytes, uint32_t elementBytes) {
   const Buffer buffer = {static_cast<uint8_t*>(data), bytes, 4, elementBytes};
-  uavs[number] = fetchBuffers[kUavBuffers + 2 * number] = buffer;
+  uavs[number] = fetchBuffers[resourceOf(number)] = buffer;
+  if (number != kArena) return;
+  // Its shorts and bytes are UAVs, too.
+  uavs[kArena + 1] = {buffer.bytes, bytes, 2, 2, wave::Format{wave::dataFormatOf({16, 0, 0, 0}), wave::UINT}};
+  uavs[kArena + 2] = {buffer.bytes, bytes, 1, 1, wave::Format{wave::dataFormatOf({8, 0, 0, 0}), wave::UINT}};
 }
 
 void Machine::bindReturnBuffer(uint32_t number, void* data, size_t bytes) {
-  const Buffer buffer = {static_cast<uint8_t*>(data), bytes, 4};
-  returnBuffers[number] = fetchBuffers[kUavBuffers + 2 * number + 1] = buffer;
+  Buffer buffer = {static_cast<uint8_t*>(data), bytes, 4};
+  if (const auto texture = uavTextures.find(number); texture != uavTextures.end())
+    buffer.texel = BoundTexels(texture->second).format;
+  else if (const auto uav = uavs.find(number); uav != uavs.end())
+    buffer.texel = uav->second.texel;
+  if (buffer.texel) buffer.stride = buffer.texel->bytes();
+  returnBuffers[number] = fetchBuffers[resourceOf(number) + 1] = buffer;
+}
+
+void Machine::bindSharedReturnBuffer(void* data, size_t bytes) {
+  constexpr uint32_t kResource = 165;
+  fetchBuffers[kResource] = {static_cast<uint8_t*>(data), bytes, 4};
+  for (const auto& uav : uavs) returnBuffers[uav.first] = fetchBuffers[kResource];
 }
 
 void Machine::bindConstants(uint32_t number, void* data, size_t bytes) {
@@ -31,8 +54,8 @@ void Machine::bindTexture(uint32_t number, const wave::Descriptor<12>& image, vo
 }
 
 void Machine::bindUavTexture(uint32_t number, const wave::Descriptor<12>& image, void* texels) {
-  bindTexture(kUavBuffers + 2 * number, image, texels);
-  uavTextures[number] = textures[kUavBuffers + 2 * number];
+  bindTexture(resourceOf(number), image, texels);
+  uavTextures[number] = textures[resourceOf(number)];
 }
 
 void Machine::bindSampler(uint32_t number, const wave::Descriptor<8>& sampler) {
@@ -77,6 +100,7 @@ void Machine::run(const Program& program, const Grid& grid) {
     count *= groups[i];
   }
   Code code(chip, program.code);
+  cachedWords.clear();
   for (uint32_t group = 0; group < count; ++group) {
     WorkGroup shared = {std::vector<uint8_t>(program.groupBytes)};
     std::deque<Wave> waves;

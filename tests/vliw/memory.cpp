@@ -1,5 +1,6 @@
 // Fetches from buffers, and writes to memory.
 #include <algorithm>
+#include <cstring>
 
 #include "sc/dump/older/format.h"
 #include "support/bytes.h"
@@ -59,12 +60,21 @@ void Wave::fetchBuffer(const VtxInst& inst) {
     const uint32_t index = at(source, static_cast<int>(inst.src.selects[0]))[lane];
     const uint64_t first = uint64_t{index} * buffer.stride + inst.offset;
     uint32_t words[4] = {};
+    if (buffer.texel) {
+      if (!kcl::fits(first, buffer.stride, buffer.size)) throw Trouble{"there is no such texel"};
+      checkLoad(buffer.bytes + first);
+      const wave::Components texel = buffer.texel->load(buffer.bytes + first);
+      writeFetched(inst.dst, lane, {texel[0], texel[1], texel[2], texel[3]});
+      continue;
+    }
     for (int i = 0; i < 4; ++i) {
       if (!kcl::fits(first + 4 * i, 4, buffer.size)) continue;  // reads as 0
       const uint8_t* address = buffer.bytes + first + 4 * i;
       bool isWanted = false;
       for (const Select select : inst.dst.selects) isWanted |= select == static_cast<Select>(i);
       if (isWanted) checkLoad(address);
+      if (isWanted && machine_.cachedWords.count(address))
+        throw Trouble{"a fetch doesn't see what the exports' cache holds"};
       words[i] = kcl::loadAs<uint32_t>(address);
     }
     writeFetched(inst.dst, lane, words);
@@ -257,20 +267,41 @@ void Wave::writeUav(const CfExport& inst) {
     const int gpr = registerOf(inst.gpr, Relative::None, lane);
     for (int i = 0; i < words; ++i) {
       if (!(inst.compMask >> i & 1)) continue;
-      if (!kcl::fits((first + i) * 4, 4, uav.size)) continue;  // goes nowhere
-      uint8_t* address = uav.bytes + (first + i) * 4;
-      const uint32_t data = at(gpr, i)[lane];
-      const uint32_t old = kcl::loadAs<uint32_t>(address);
-      if (returned) {  // to the word that the data's y counts
-        const uint64_t place = uint64_t{at(gpr, 1)[lane]} * 4;
-        if (!kcl::fits(place, 4, returned->size)) throw Trouble{"the return buffer is too small"};
-        kcl::storeAs(returned->bytes + place, old);
-        noteStore(returned->bytes + place, id);
+      uint8_t* place = returned ? returnPlace(*returned, at(gpr, 1)[lane]) : nullptr;
+      if (!kcl::fits((first + i) * uav.stride, uav.stride, uav.size)) {  // goes nowhere
+        if (place) std::memset(place, 0, uav.stride);
+        continue;
       }
-      kcl::storeAs(address, isStore ? data : combine(inst.ratOp, old, data, at(gpr, compareChannel)[lane]));
-      noteStore(address, id);
+      uint8_t* address = uav.bytes + (first + i) * uav.stride;
+      if (place) {
+        std::memcpy(place, address, uav.stride);
+        noteStore(place, id);
+      }
+      if (inst.ratOp == RatOp::NOP_RTN) continue;
+      const uint32_t data = at(gpr, i)[lane];
+      noteChange(address, inst.op == ExportOp::MEM_RAT, id);
+      if (uav.texel)
+        uav.texel->store(address, {data, 0, 0, 0});
+      else
+        kcl::storeAs(address, isStore ? data : combine(inst.ratOp, kcl::loadAs<uint32_t>(address), data,
+                                                       at(gpr, compareChannel)[lane]));
     }
   }
+}
+
+uint8_t* Wave::returnPlace(const Machine::Buffer& buffer, uint32_t number) const {
+  const uint64_t place = uint64_t{number} * buffer.stride;
+  if (!kcl::fits(place, buffer.stride, buffer.size)) throw Trouble{"the return buffer is too small"};
+  return buffer.bytes + place;
+}
+
+void Wave::noteChange(const uint8_t* address, bool isCached, uint32_t id) {
+  noteStore(address, id);
+  const uint8_t* word = wordOf(address);
+  if (isCached)
+    machine_.cachedWords.insert(word);
+  else if (machine_.cachedWords.count(word))
+    throw Trouble{"a store passes by the exports' cache, which holds the word"};
 }
 
 // A texel at the coordinates x, y and z.
@@ -281,7 +312,7 @@ void Wave::writeImage(const CfExport& inst, uint32_t number) {
   const bool returns = inst.ratOp >= RatOp::NOP_RTN;
   if (returns && returned == machine_.returnBuffers.end())
     throw Trouble{Format("UAV %u has no return buffer", number)};
-  if (inst.ratOp != RatOp::STORE_TYPED && texels.format.bytes() != 4)
+  if (inst.ratOp != RatOp::STORE_TYPED && inst.ratOp != RatOp::NOP_RTN && texels.format.bytes() != 4)
     throw Trouble{"atomic operations are for texels of one word"};
   const uint32_t id = inst.mark || inst.type >= 2 ? ++requested_ : ~0u;
   for (int lane = 0; lane < kLanes; ++lane) {
@@ -294,13 +325,14 @@ void Wave::writeImage(const CfExport& inst, uint32_t number) {
     if (inst.ratOp == RatOp::STORE_TYPED) {
       texels.format.store(texel, {at(data, 0)[lane], at(data, 1)[lane], at(data, 2)[lane], at(data, 3)[lane]});
     } else {
-      const auto old = kcl::loadAs<uint32_t>(texel);
       if (returns) {
-        uint8_t* to = returned->second.bytes + uint64_t{at(data, 1)[lane]} * 4;
-        kcl::storeAs(to, old);
+        uint8_t* to = returnPlace(returned->second, at(data, 1)[lane]);
+        std::memcpy(to, texel, texels.format.bytes());
         noteStore(to, id);
       }
-      kcl::storeAs(texel, combine(inst.ratOp, old, at(data, 0)[lane], at(data, compareChannel)[lane]));
+      if (inst.ratOp == RatOp::NOP_RTN) continue;
+      kcl::storeAs(texel, combine(inst.ratOp, kcl::loadAs<uint32_t>(texel), at(data, 0)[lane],
+                                  at(data, compareChannel)[lane]));
     }
     noteStore(texel, id);
   }
@@ -313,7 +345,7 @@ void Wave::waitForAcks(uint32_t outstanding) {
 }
 
 void Wave::checkLoad(const uint8_t* address) const {
-  const auto store = stores_.find(address);
+  const auto store = stores_.find(wordOf(address));
   if (store != stores_.end() && store->second > arrived_)
     throw Trouble{"memory is read whose store may not have arrived"};
 }

@@ -12,12 +12,15 @@
 #include <array>
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <stdexcept>
 #include <string>
+#include <unordered_set>
 #include <vector>
 
 #include "sc/core/chip.h"
 #include "wave/descriptors.h"
+#include "wave/formats.h"
 
 namespace vliw {
 
@@ -56,8 +59,10 @@ class Machine {
 
   // The memory must outlive every run. UAVs count words, constant buffers four of them.
   void bindUav(uint32_t number, void* data, size_t bytes, uint32_t elementBytes = 4);
-  // Where atomic operations on the UAV leave what they return.
+  // Where exports to the UAV leave what they find. Images must be bound before.
   void bindReturnBuffer(uint32_t number, void* data, size_t bytes);
+  // That of all UAVs, if the client wants one.
+  void bindSharedReturnBuffer(void* data, size_t bytes);
   void bindConstants(uint32_t number, void* data, size_t bytes);
   void bindTexture(uint32_t number, const wave::Descriptor<12>& image, void* texels);
   void bindUavTexture(uint32_t number, const wave::Descriptor<12>& image, void* texels);
@@ -97,22 +102,28 @@ class Machine {
   uint64_t maxSteps = 10'000'000;
   uint64_t instructions = 0;  // of all waves: groups, fetches and control-flow words
 
+  bool sharesReturnBuffer = false;  // to be set before UAVs are bound
+
   // For the executor's own parts.
   struct Buffer {
     uint8_t* bytes = nullptr;
     size_t size = 0;
     uint32_t stride = 4;
     uint32_t element = 4;  // by which a program counts it
+    std::optional<wave::Format> texel = {};  // what a place has, if that isn't just words
   };
   struct Texture {
     wave::Descriptor<8> image;
     uint8_t* texels;
   };
   std::map<uint32_t, Buffer> fetchBuffers;  // by the number that fetches have
+  uint32_t resourceOf(uint32_t uav) const;  // through which it is read
   std::map<uint32_t, Buffer> uavs, returnBuffers;
   std::map<uint32_t, Texture> textures, uavTextures;
   std::map<uint32_t, wave::Descriptor<4>> samplers;
   std::map<uint32_t, uint32_t> sampleCounts;  // by texture
+  // Words that the run has changed in the exports' cache, which fetches and other stores don't see.
+  std::unordered_set<const uint8_t*> cachedWords;
 };
 
 }  // namespace vliw

@@ -193,7 +193,7 @@ TEST(Vliw, StoresArriveWhenTheyAreAwaited) {
   for (const bool mark : {false, true}) {
     for (const bool waits : {false, true}) {
       A a(SCCHIP_LARROW);
-      a.store(kUav, 0, 0, 2, mark);
+      a.store(kUav, 0, 0, 2, mark, false);
       if (waits) a.plain(kWaitAck, 0);
       a.fetch(A::fetchWord(kUavFetch, 2, 0));
       Machine machine(SCCHIP_LARROW);

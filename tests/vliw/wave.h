@@ -136,7 +136,12 @@ class Wave {
   void writeFetched(const FetchRegister& dst, int lane, const uint32_t (&words)[4]);
   uint64_t fetching_ = ~uint64_t{0};  // lanes that get what the clause fetches
   void waitForAcks(uint32_t outstanding);
-  void noteStore(const uint8_t* address, uint32_t id) { stores_[address] = id; }
+  static const uint8_t* wordOf(const uint8_t* address) {
+    return address - reinterpret_cast<uintptr_t>(address) % sizeof(uint32_t);
+  }
+  void noteStore(const uint8_t* address, uint32_t id) { stores_[wordOf(address)] = id; }
+  void noteChange(const uint8_t* address, bool isCached, uint32_t id);
+  uint8_t* returnPlace(const Machine::Buffer& buffer, uint32_t number) const;
   void checkLoad(const uint8_t* address) const;
 
   Machine& machine_;

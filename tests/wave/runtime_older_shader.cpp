@@ -46,6 +46,7 @@ OlderShader::OlderShader(const std::string& text, const OlderShaderClient& clien
   state_.sampleInfoRtBuffer = kSampleInfoBuffer;
   state_.samplePaletteBuffer = kSamplePlaceBuffer;
   state_.jumpAddrConstBuffId = kFunctionBuffer;
+  for (const SCOption option : client.options) machine_.sharesReturnBuffer |= option == SCOption_MARB_GLOBAL_RETURN_BUFFER;
   constexpr int kIntegers = 1;
   _SC_HWSHADER& head = record_.head;
   head.internalConstants[kIntegers] = constants_.data();
@@ -178,27 +179,36 @@ uint64_t OlderShader::run(const std::vector<uint32_t>& items) {
   return machine_.instructions;
 }
 
+// Each lane that the chip has at a time has places of its own.
+void OlderShader::bindReturnBuffers(const SCMarbUavs& uavs) {
+  constexpr size_t kWaves = 256, kLargestTexel = 16;
+  if (uavs.GlobalRtnBufSlot != 0) {
+    std::vector<uint8_t>& buffer = returned_[0];
+    buffer.resize(kWaves * vliw::kLanes * uavs.GlobalRtnBufSlot * sizeof(uint32_t));
+    return machine_.bindSharedReturnBuffer(buffer.data(), buffer.size());
+  }
+  for (uint32_t uav = 0; uav < std::size(uavs.UavRtnBufInfoTbl); ++uav) {
+    const uint32_t places = uavs.UavRtnBufInfoTbl[uav].stride;
+    if (places == 0) continue;
+    std::vector<uint8_t>& buffer = returned_[uav];
+    buffer.resize(kWaves * vliw::kLanes * places * kLargestTexel);
+    machine_.bindReturnBuffer(uav, buffer.data(), buffer.size());
+  }
+}
+
 void OlderShader::runCompute(const std::vector<uint32_t>& items) {
   vliw::Grid grid;
   grid.items = {1, 1, 1};
   grid.group = groupSize();
   std::copy_n(items.begin(), std::min(items.size(), grid.items.size()), grid.items.begin());
   uint32_t info[8] = {};
-  size_t count = 1;
   for (size_t dim = 0; dim < 3; ++dim) {
-    count *= grid.items[dim];
     info[dim] = grid.items[dim] / grid.group[dim];
     info[dim + 4] = grid.group[dim];
   }
   machine_.bindConstants(kGroupInfoBuffer, info, sizeof info);
 
-  std::vector<uint32_t> returned;
-  for (uint32_t uav = 0; isMarbOrLater() && uav < std::size(records.compute.uavs.UavRtnBufInfoTbl); ++uav) {
-    const uint32_t words = records.compute.uavs.UavRtnBufInfoTbl[uav].stride;
-    if (words == 0) continue;
-    returned.resize(std::max(returned.size(), words * count));
-    machine_.bindReturnBuffer(uav, returned.data(), returned.size() * sizeof(uint32_t));
-  }
+  if (isMarbOrLater()) bindReturnBuffers(records.compute.uavs);
   if (isMarbOrLater()) machine_.globalShare.resize(records.compute.NumGDSBytes);
   machine_.run(program(), grid);
 }

@@ -75,6 +75,7 @@ class OlderShader {
   vliw::Program program() const;
   std::array<uint32_t, 3> groupSize() const;
   uint32_t resources() const;
+  void bindReturnBuffers(const SCMarbUavs& uavs);
   void runCompute(const std::vector<uint32_t>& items);
   void runPixels(const std::vector<uint32_t>& size);
   void setPixelInputs(uint32_t width, uint32_t height);
@@ -88,6 +89,7 @@ class OlderShader {
   _SC_DOVR_HWSHADER& record_ = records.vertex.common;
   ShaderCompile::Strides strides_;
   vliw::Machine machine_;
+  std::map<uint32_t, std::vector<uint8_t>> returned_;
   std::map<uint32_t, const float*> corners_, vertexBuffers_;
   std::map<uint32_t, float*> targets_;
 };

@@ -3,7 +3,6 @@
 #include <vector>
 
 #include "ilc/asm/assembler.h"
-#include "ilc/chip/usage.h"
 
 namespace ilc {
 namespace {
@@ -19,9 +18,7 @@ class AddressFitter {
       known_.clear();
       for (IRInst* inst : block->insts)
         if (inst->Is(Attr::UavLoad) || inst->Is(Attr::UavStore))
-          Convert(inst);  // return buffers are counted already
-        else if (inst->Has<FetchPayload>() && inst->Data<FetchPayload>().indexedAccess)
-          ChooseResource(inst);
+          Convert(inst);
         else if (inst->Has<LdsPayload>() && inst->Data<LdsPayload>().offset != 0)
           AddOffset(inst);
         else if (inst->Is(Attr::Gds))
@@ -33,6 +30,7 @@ class AddressFitter {
 
  private:
   void Convert(IRInst* access) {
+    if (access->Data<UavPayload>().elementWidth != 0) return ReachElement(access);
     const auto number = static_cast<uint32_t>(access->Data<UavPayload>().uav);
     const uav_info& uav = std::as_const(cfg_->uavs)[number];
     if (uav.kind == uav_info::Typed) return;
@@ -52,6 +50,38 @@ class AddressFitter {
     access->In(kAddress).negate = access->In(kAddress).absolute = false;
   }
 
+  // Bytes and shorts of the arena are the texels of UAVs of their own.
+  void ReachElement(IRInst* access) {
+    constexpr int16_t kArena = 8, kShorts = 9, kBytes = 10;
+    constexpr uint8_t kShort = 7;
+    constexpr int32_t kBuffer = 7;
+    UavPayload& how = access->Data<UavPayload>();
+    if (how.uav != kArena || how.signExtend)
+      cfg_->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip reaches bytes and shorts only in the arena");
+    const bool isShort = how.elementWidth == kShort;
+    how.uav = isShort ? kShorts : kBytes;
+    uav_info& uav = cfg_->uavs[static_cast<uint32_t>(how.uav)];
+    uav.kind = uav_info::Typed;
+    uav.textureType = kBuffer;
+    if (access->op() == IrUavStore) {
+      // What doesn't fit would become the largest number.
+      IRInst* data = Insert(access, IrAndInt);
+      data->CopyOperand(1, access->In(1));
+      data->In(1).swizzle = ScalarSwizzle[access->In(1).swizzle[0] & 3];
+      SetConstArg(data, 2, isShort ? 0xFFFF : 0xFF);
+      access->SetParm(1, data);
+      access->In(1).swizzle = {{0, kAny, kAny, kAny}};
+      access->In(1).negate = access->In(1).absolute = false;
+    }
+    if (!isShort) return;
+    IRInst* element = Insert(access, IrLshrInt);
+    element->CopyOperand(1, access->In(kAddress));
+    SetConstArg(element, 2, 1);
+    access->SetParm(kAddress, element);
+    access->In(kAddress).swizzle = {{0, kAny, kAny, kAny}};
+    access->In(kAddress).negate = access->In(kAddress).absolute = false;
+  }
+
   void AddOffset(IRInst* access) {
     IRInst* sum = Insert(access, IrAddInt);
     sum->CopyOperand(1, access->In(1));
@@ -61,33 +91,6 @@ class AddressFitter {
     access->In(1).swizzle = ScalarSwizzle[0];
     access->In(1).negate = access->In(1).absolute = false;
     access->Data<LdsPayload>().offset = 0;
-  }
-
-  // What is added to a resource's number, and to a sampler's, goes through registers of the control flow.
-  void ChooseResource(IRInst* fetch) {
-    if (cfg_->chip->facts.generation < Generation::Marb)
-      cfg_->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip can't choose among resources");
-    int input = fetch->OperationInputs();
-    if (ReadsSampler(fetch)) Choose(fetch, input--, kSamplerIndex);
-    Choose(fetch, input, kResourceIndex);
-  }
-  void Choose(IRInst* fetch, int input, int32_t number) {
-    IRInst* choice = Insert(fetch, IrSetCFIndex);
-    choice->SetDest(RegCF_INDEX, number);
-    choice->CopyOperand(1, fetch->In(input));
-    choice->In(1).swizzle = ScalarSwizzle[fetch->In(input).swizzle[0] & 3];
-    fetch->SetParm(input, choice);
-    if (number != kResourceIndex || !fetch->Data<FetchPayload>().uavResource) return;
-    // Between the resources through which UAVs are read stand their return buffers.
-    if (cfg_->compiler->OptFlagIsOn(sc::SCFLAG_CLIENT_UAV_RESOURCES))
-      cfg_->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip can't choose among UAVs");
-    if (cfg_->compiler->OptFlagIsOn(sc::SCFLAG_GLOBAL_RETURN_BUFFER)) return;
-    IRInst* place = Insert(choice, IrLshlInt);
-    place->CopyOperand(1, choice->In(1));
-    SetConstArg(place, 2, 1);
-    choice->SetParm(1, place);
-    choice->In(1).swizzle = ScalarSwizzle[0];
-    choice->In(1).negate = choice->In(1).absolute = false;
   }
 
   // The global data share gives its result to a register's x. Who reads the memory behind a change gets its new state

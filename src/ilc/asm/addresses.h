@@ -7,4 +7,7 @@ namespace ilc {
 // add no offsets in group memory. The graph is in SSA form. The interpreter of the IR doesn't understand it any more.
 void FitAddresses(CFG* cfg);
 
+// What is added to the number of a resource, UAV or sampler goes through registers of the control flow.
+void ChooseResources(CFG* cfg);
+
 }  // namespace ilc

@@ -22,6 +22,7 @@ class MachineAssembler {
   AssembledProgram program;  // what has been found out so far
   const uint32_t waitingReads;  // see FindWaitingReads
   const bool readsMemory;       // that it may have written: its stores are acknowledged
+  const uint32_t cachedUavs;    // see FindCachedUavs
   const std::vector<bool> wholeQuads;  // see FindWholeQuads
   const std::vector<int32_t> scratchStarts;  // of each array in scratch memory; last, the size of all
 
@@ -32,6 +33,12 @@ class MachineAssembler {
   int32_t leaveOp = 0;  // what the next predicate does to the lanes where it is false: see LeaveOp
 
   bool HasUavs() const { return chip.facts.generation >= Generation::Marb; }
+  // An access by an index may go to any of them.
+  void NoteUavs(const UavPayload& how, uint32_t* uavs) const {
+    *uavs |= 1u << how.uav;
+    for (uint32_t i = 0; how.resourceInRegister && i < cfg->uavs.size(); ++i)
+      if (std::as_const(cfg->uavs)[i].kind != uav_info::NotDeclared) *uavs |= 1u << i;
+  }
   bool OptionIsOn(int flag) const { return cfg->compiler->OptFlagIsOn(flag); }
   // What should have been seen to by an earlier step.
   [[noreturn]] void InternalError() const { cfg->compiler->Error(sc::SCERR_INTERNAL); }
@@ -164,7 +171,7 @@ RegisterOperand RegisterOperandOf(const MachineAssembler& a, const IRInst* inst,
 void SetDestination(const MachineAssembler& a, const IRInst* inst, SwizzleOrMaskInfo swizzle,
                     words::FetchWord& word);
 // The resource constant through which a UAV is read.
-int32_t ResourceOfUav(const MachineAssembler& a, int uav, bool isCached = false);
+int32_t ResourceOfUav(const CFG* cfg, int uav, bool isCached = false);
 // Of four words from where vertices lie on their way to or from a geometry program.
 words::FetchWord NewRingFetch(const MachineAssembler& a, int32_t gpr, int32_t channel, int32_t offset);
 void AppendFetch(MachineAssembler& a, const IRInst* inst, std::vector<words::FetchWord>& clause);

@@ -1,5 +1,6 @@
 // Words of fetch clauses: buffers and UAVs.
 #include "ilc/asm/assembler.h"
+#include "ilc/asm/return_buffers.h"
 
 namespace ilc {
 
@@ -54,13 +55,13 @@ void SetDestination(const MachineAssembler& a, const IRInst* inst, SwizzleOrMask
   }
 }
 
-int32_t ResourceOfUav(const MachineAssembler& a, int uav, bool isCached) {
+int32_t ResourceOfUav(const CFG* cfg, int uav, bool isCached) {
   constexpr int32_t kFirst = 154, kLastUav = 11, kOfLast = 173;
-  const SCDovrCompileState& client = *a.chip.client;
+  const SCDovrCompileState& client = *cfg->chip->client;
   if (isCached) return static_cast<int32_t>(client.cachedResourceConsts[0][uav]);
-  if (a.OptionIsOn(sc::SCFLAG_CLIENT_UAV_RESOURCES))
+  if (cfg->compiler->OptFlagIsOn(sc::SCFLAG_CLIENT_UAV_RESOURCES))
     return static_cast<int32_t>(client.dynamicUavResourceConsts[uav]);
-  if (!a.OptionIsOn(sc::SCFLAG_GLOBAL_RETURN_BUFFER)) return kFirst + 2 * uav;
+  if (!cfg->compiler->OptFlagIsOn(sc::SCFLAG_GLOBAL_RETURN_BUFFER)) return kFirst + 2 * uav;
   return uav == kLastUav ? kOfLast : kFirst + uav;
 }
 
@@ -142,7 +143,7 @@ FetchWord GetBufferInfo(MachineAssembler& a, const IRInst* inst) {
   const FetchPayload& how = inst->Data<FetchPayload>();
   FetchWord word = NewFetch(encode);
   encode.Set(word, VtxInst, a.cfg->ops().HwOpcode(inst->op()));
-  encode.Set(word, BufferId, how.uavResource ? ResourceOfUav(a, how.resource) : how.resource);
+  encode.Set(word, BufferId, how.uavResource ? ResourceOfUav(a.cfg, how.resource) : how.resource);
   encode.Set(word, UseConstFields, 1);
   if (how.indexedAccess) encode.Set(word, VBufferIndexMode, 1 + kResourceIndex);
   if (how.uavResource) a.program.uavs |= 1u << how.resource;
@@ -182,39 +183,39 @@ FetchWord LoadBuffer(MachineAssembler& a, const IRInst* inst) {
 
 // ---- UAVs ----
 
-// The buffer in which atomic operations leave what they found.
-int32_t ReturnBufferOf(const MachineAssembler& a, const IRInst* inst) {
-  constexpr int32_t kFirst = 155, kGlobal = 165;
+// The buffer in which exports leave what they found.
+int32_t ReturnBufferOf(const MachineAssembler& a, int uav) {
+  constexpr int32_t kFirst = 155, kGlobal = 165, kShorts = 6, kBytes = 7, kOtherTexels = 5;
+  constexpr int32_t kByFormat[] = {kOtherTexels, 3, 2, kOtherTexels, 4, 1};
   const SCDovrCompileState& client = *a.chip.client;
-  const int16_t uav = inst->Data<UavPayload>().uav;
   if (!a.OptionIsOn(sc::SCFLAG_GLOBAL_RETURN_BUFFER))
-    return a.OptionIsOn(sc::SCFLAG_CLIENT_UAV_RESOURCES)
-               ? static_cast<int32_t>(client.dynamicUavResourceConsts[uav]) + 1
-               : kFirst + 2 * uav;
+    return a.OptionIsOn(sc::SCFLAG_CLIENT_UAV_RESOURCES) ? static_cast<int32_t>(client.dynamicUavResourceConsts[uav]) + 1
+                                                         : kFirst + 2 * uav;
+  const uav_info& info = std::as_const(a.cfg->uavs)[static_cast<uint32_t>(uav)];
+  const bool isKnown = info.format >= 0 && info.format < static_cast<int32_t>(std::size(kByFormat));
+  const int32_t group = ReturnGroupOf(uav);
+  const int32_t number = group != 0                        ? (group == 1 ? kShorts : kBytes)
+                         : info.kind != uav_info::Typed    ? 0
+                         : isKnown                         ? kByFormat[info.format]
+                                                           : kOtherTexels;
   return a.OptionIsOn(sc::SCFLAG_CLIENT_UAV_RESOURCES)
-             ? static_cast<int32_t>(client.dynamicUavGlobalRtnBufConsts[0])
-             : kGlobal;
+             ? static_cast<int32_t>(client.dynamicUavGlobalRtnBufConsts[number])
+             : kGlobal + number;
 }
 
 FetchWord LoadUav(MachineAssembler& a, const IRInst* inst) {
   constexpr int32_t kWordSize = 4;
   const UavPayload& how = inst->Data<UavPayload>();
   const bool isReturned = inst->op() == IrRbufLoad;
-  if (how.resourceInRegister)
-    a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip can't choose among UAVs");
-  const int32_t buffer =
-      isReturned ? ReturnBufferOf(a, inst) : ResourceOfUav(a, how.uav, how.cachedResourceLoad);
+  const int32_t buffer = isReturned ? ReturnBufferOf(a, how.uav) : ResourceOfUav(a.cfg, how.uav, how.cachedResourceLoad);
   FetchWord word = NewBufferFetch(a, inst, 2, buffer);
+  if (how.resourceInRegister) a.flow.encode.Set(word, VBufferIndexMode, 1 + kResourceIndex);
   SetDestination(a, inst, how.swizzle, word);
   const int count = std::max(1, CountWords(a.flow.encode, word));
   const uav_info& uav = std::as_const(a.cfg->uavs)[static_cast<uint32_t>(how.uav)];
-  constexpr int32_t k1d = 1, kBuffer = 7;  // whose texels lie in a row
-  if (!isReturned && uav.kind == uav_info::Typed && uav.textureType != k1d && uav.textureType != kBuffer)
-    a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip can't read images that it writes");
   if (count > 1 && uav.kind != uav_info::Typed) SetWordFormat(a, count, word);
   SetBytes(a, kWordSize * count, word);
-  if (isReturned) a.program.returningUavs |= 1u << how.uav;
-  a.program.uavs |= 1u << how.uav;
+  a.NoteUavs(how, &a.program.uavs);
   return word;
 }
 

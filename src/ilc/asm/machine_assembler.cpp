@@ -5,6 +5,7 @@
 
 #include "ilc/asm/acknowledgements.h"
 #include "ilc/asm/assembler.h"
+#include "ilc/asm/return_buffers.h"
 #include "ilc/asm/stages.h"
 #include "ilc/asm/whole_quads.h"
 
@@ -48,6 +49,7 @@ MachineAssembler::MachineAssembler(CFG* cfg, uint32_t freeConstants)
       flow(cfg),
       waitingReads(FindWaitingReads(cfg)),
       readsMemory(HasReads(cfg)),
+      cachedUavs(FindCachedUavs(cfg)),
       wholeQuads(FindWholeQuads(cfg)),
       scratchStarts(PlaceArrays(cfg)),
       plan_(PlanStack(cfg)),

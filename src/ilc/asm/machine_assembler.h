@@ -26,7 +26,8 @@ struct AssembledProgram {
   uint32_t meetingBuffers[16] = {};  // for each constant buffer those that mustn't share its memory: see NoteMeeting
   uint32_t uavs = 0;
   uint32_t atomicUavs = 0;
-  uint32_t returningUavs = 0;  // whose atomic operations give what they found to a buffer
+  uint32_t returningUavs = 0;  // whose exports leave what they find in a buffer
+  int32_t returnPlaces[3] = {};  // of a lane in these buffers, by ReturnGroupOf
   bool readsGridSize = false;
   bool readsOwnConstants = false;  // those that lie in the program, by an index
 

@@ -1,5 +1,8 @@
 // Accesses to memory by the control-flow program itself.
+#include <algorithm>
+
 #include "ilc/asm/assembler.h"
+#include "ilc/asm/return_buffers.h"
 
 namespace ilc {
 
@@ -49,15 +52,14 @@ void WriteUav(MachineAssembler& a, const IRInst* inst) {
   constexpr int32_t kAllChannels = 15;
   const Encoder& encode = a.flow.encode;
   const UavPayload& how = inst->Data<UavPayload>();
-  if (how.resourceInRegister)
-    a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip can't choose among UAVs");
   const uav_info& uav = std::as_const(a.cfg->uavs)[static_cast<uint32_t>(how.uav)];
-  const bool isStore = inst->op() == IrUavStore, isCached = !isStore || uav.kind == uav_info::Typed;
+  const bool isStore = inst->op() == IrUavStore, isCached = a.cachedUavs >> how.uav & 1;
   const RegisterOperand data = RegisterOperandOf(a, inst, 1), address = RegisterOperandOf(a, inst, 2);
 
   CFWord word;
   encode.Set(word, ExpRatId, how.uav);
   encode.Set(word, ExpRatInst, RatOpOf(a, inst, uav));
+  if (how.resourceInRegister) encode.Set(word, ExpRatIdxMode, 1 + kResourceIndex);
   encode.Set(word, ExpRatType, ExportIndexed | (a.readsMemory ? int32_t{ExportAcknowledged} : 0));
   encode.Set(word, ExpRatRwGpr, data.gpr);
   encode.Set(word, ExpRatIdxGpr, address.gpr);
@@ -68,8 +70,12 @@ void WriteUav(MachineAssembler& a, const IRInst* inst) {
   encode.Set(word, ECompMask, isCached ? kAllChannels : MaskBits(inst->mask));
   a.flow.Append(word);
 
-  a.program.uavs |= 1u << how.uav;
-  if (!isStore) a.program.atomicUavs |= 1u << how.uav;
+  a.NoteUavs(how, &a.program.uavs);
+  if (!isStore) a.NoteUavs(how, &a.program.atomicUavs);
+  if (!how.returnsOld) return;
+  a.NoteUavs(how, &a.program.returningUavs);
+  int32_t& places = a.program.returnPlaces[ReturnGroupOf(how.uav)];
+  places = std::max(places, how.returnBuffer);
 }
 
 // ---- memory without a buffer ----

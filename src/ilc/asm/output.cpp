@@ -125,7 +125,7 @@ void Describe(const AssembledProgram& program, const CFG* cfg, _SC_MARB_HWSHADER
   record->TotalNumThreadGroup = CountGroups(compute);
   record->SetBufferForNumGroup = program.readsGridSize;
   record->NumGDSBytes = static_cast<uint32_t>(compute.gdsBytes);
-  DescribeUavs(program, &record->uavs);
+  DescribeUavs(program, cfg, &record->uavs);
 }
 
 // Only the first generations' records have it.
@@ -158,10 +158,23 @@ uint32_t FloatModesOf(const CFG* cfg) {
          (cfg->keepsDoubleDenormals ? kDoubles : 0);
 }
 
-void DescribeUavs(const AssembledProgram& program, SCMarbUavs* uavs) {
-  constexpr uint32_t kWordsOfItem = 16;  // in a return buffer
-  for (uint32_t i = 0; i < 12; ++i)
-    if (program.returningUavs >> i & 1) uavs->UavRtnBufInfoTbl[i].stride = kWordsOfItem;
+void DescribeUavs(const AssembledProgram& program, const CFG* cfg, SCMarbUavs* uavs) {
+  const auto places = [&](int group) { return static_cast<uint32_t>(program.returnPlaces[group]); };
+  if (cfg->compiler->OptFlagIsOn(sc::SCFLAG_GLOBAL_RETURN_BUFFER)) {
+    uavs->GlobalRtnBufSlot = places(0);
+    uavs->GlobalRtnBufSlotShort = places(1);
+    uavs->GlobalRtnBufSlotByte = places(2);
+  } else {
+    for (uint32_t i = 0; i < std::size(uavs->UavRtnBufInfoTbl); ++i) {
+      const uav_info& uav = cfg->uavs[i];
+      const bool isUsed = program.returningUavs >> i & 1;
+      SCUavReturnBuffer& buffer = uavs->UavRtnBufInfoTbl[i];
+      buffer.stride = isUsed ? *std::max_element(program.returnPlaces, std::end(program.returnPlaces)) & 0xFF : 0;
+      if (!isUsed) continue;
+      buffer.isTypedUav = uav.kind == uav_info::Typed;
+      buffer.dataType = uav.format & 15;
+    }
+  }
   uavs->RatOpIsUsed = program.uavs;
   uavs->RatAtomicOpIsUsed = program.atomicUavs;
 }

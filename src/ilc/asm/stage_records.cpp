@@ -227,7 +227,7 @@ void DescribePrimitives(const AssembledProgram& program, CFG* cfg, _SC_HWSHADER*
     return;
   }
   record->recordSize = sizeof *marb;
-  DescribeUavs(program, &marb->uavs);
+  DescribeUavs(program, cfg, &marb->uavs);
   marb->SQ_PGM_RESOURCES = ResourcesOf(program, cfg);
   marb->SQ_PGM_RESOURCES_2 = marb->copySQ_PGM_RESOURCES_2 = FloatModesOf(cfg);
   marb->copySQ_PGM_RESOURCES = ResourcesOf(copy, cfg);
@@ -406,7 +406,7 @@ void Describe(const AssembledProgram& program, const CFG* cfg, const PixelFacts&
 void Describe(const AssembledProgram& program, const CFG* cfg, const PixelFacts& facts, _SC_MARB_HWSHADER_PS* record) {
   record->common.head.recordSize = sizeof *record;
   DescribePixels(cfg, facts, record->common.head, &record->info);
-  DescribeUavs(program, &record->uavs);
+  DescribeUavs(program, cfg, &record->uavs);
   record->SQ_PGM_RESOURCES = ResourcesOf(program, cfg);
   record->SQ_PGM_RESOURCES_2 = FloatModesOf(cfg);
   record->SQ_PGM_EXPORTS_PS = ExportsOf(facts);
@@ -472,7 +472,7 @@ void DescribeStage(const AssembledProgram& program, CFG* cfg, _SC_HWSHADER* reco
     }
     auto* marb = reinterpret_cast<_SC_MARB_HWSHADER_VS*>(record);
     DescribeVertices(program, cfg, marb);
-    DescribeUavs(program, &marb->uavs);
+    DescribeUavs(program, cfg, &marb->uavs);
     marb->SQ_PGM_RESOURCES_2 = FloatModesOf(cfg);
     marb->VGT_STRMOUT_CONFIG = StreamOutConfigOf(cfg);
     return DescribePatches(cfg, marb);

@@ -94,7 +94,7 @@ void AppendTextureFetch(MachineAssembler& a, const IRInst* inst, std::vector<Fet
   const bool hasSource = op != IrGetSampleInfo;
   FetchWord word = NewTextureFetch(a, inst, a.cfg->ops().HwOpcode(inst->op()), hasSource ? 1 : 0);
   if (how.uavResource) {
-    encode.Set(word, TResourceId, ResourceOfUav(a, how.resource));
+    encode.Set(word, TResourceId, ResourceOfUav(a.cfg, how.resource));
     a.program.uavs |= 1u << how.resource;
   }
   const bool isFlat = how.textureType == k1d || how.textureType == k2d || how.textureType == k2dMultisampled;

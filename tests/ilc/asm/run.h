@@ -4,7 +4,7 @@
 #include "../il2ir/run.h"
 #include "../steps.h"
 #include "ilc/asm/machine_assembler.h"
-#include "ilc/asm/return_buffers.h"
+#include "ilc/asm/stages.h"
 #include "ilc/ir/give_up.h"
 #include "sc/dump/older/disassemble.h"
 #include "vliw/vliw.h"
@@ -45,7 +45,7 @@ class GroupProgram {
     CFG* cfg = kivil_.graph.get();
     bool isScheduled = false;
     for (const Step& step : GetSteps()) {
-      isScheduled |= step.run == ReadReturnBuffers;
+      isScheduled |= step.run == FitStages;
       if (isScheduled) RunStep(step, cfg);
       // Values may move to memory though arrays take registers.
       if (step.flag == sc::SCFLAG_TRANSFORM_SCRATCH) cfg->compiler->ResetOptFlag(step.flag);

@@ -80,10 +80,8 @@ TEST_P(KivilImages, AreReadWrittenAndMeasured) {
     EXPECT_EQ(Compute(client_, shape, "itof r2, r2\nsample_id(1)_sampler(2)_coordtype(unnormalized) r9, r2"),
               Texels());
     Floats written(4 * kTexels);
-    // The older chips can't read what they write.
     const std::string store = "load_id(1) r9, r2\nuav_store_id(1) r2, r9\n";
-    EXPECT_EQ(Compute(client_, shape, client_.older ? store : store + "mov r9, l0.z\nuav_load_id(1) r9, r2", &written),
-              Texels());
+    EXPECT_EQ(Compute(client_, shape, store + "mov r9, l0.z\nuav_load_id(1) r9, r2", &written), Texels());
     EXPECT_EQ(written, Texels());
     const Floats sizes = Compute(client_, shape, "resinfo_id(1) r9, l0.z");
     EXPECT_EQ(Floats(sizes.begin(), sizes.begin() + 4), shape.sizes);

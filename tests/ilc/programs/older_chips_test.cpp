@@ -56,6 +56,69 @@ iadd r9.x, r3.x, r4.x
             From([](uint32_t i) { return 480 + 16 * (i & 3) + 1; }));
 }
 
+// UAV 11 is read through a resource behind all others.
+TEST_P(OlderChips, ShareAReturnBufferAmongUavs) {
+  wave::OlderShaderClient client = {GetParam()};
+  client.options = {SCOption_MARB_GLOBAL_RETURN_BUFFER};
+  wave::OlderShader shader(R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_raw_uav_id(1)
+dcl_raw_uav_id(11)
+dcl_literal l0, 4, 11, 2, 0
+ishl r1.x, vAbsTid0.x, l0.z
+uav_read_add_id(1) r2.x, r1.x, l0.x
+uav_raw_load_id(1) r3.x, r1.x
+uav_raw_load_ext_id(0) r4.x, r1.x, l0.y
+uav_raw_load_id(0) r5.x, r1.x
+iadd r2, r2, r3
+iadd r2, r2, r4
+iadd r2, r2, r5
+uav_raw_store_id(0) mem.x, r1.x, r2.x
+end
+)",
+                           client);
+  EXPECT_EQ(shader.disassembly().find("ERROR"), std::string::npos) << shader.disassembly();
+  Words first = From([](uint32_t i) { return i; }), second = From([](uint32_t i) { return 100 * i; }),
+        last = From([](uint32_t i) { return 10000 * i; });
+  shader.bind(IMM_UAV, 0, first.data(), 256);
+  shader.bind(IMM_UAV, 1, second.data(), 256);
+  shader.bind(IMM_UAV, 11, last.data(), 256);
+  shader.run({64});
+  EXPECT_EQ(first, From([](uint32_t i) { return 10201 * i + 4; }));
+  EXPECT_EQ(second, From([](uint32_t i) { return 100 * i + 4; }));
+}
+
+// Bytes, shorts and words of one memory.
+TEST_P(OlderChips, ReachPartsOfWordsInTheArena) {
+  wave::OlderShader shader(R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_arena_uav_id(8)
+dcl_literal l0, 0, 1, 2, 256
+mov r0, vAbsTid0.x000
+ishl r1.x, r0.x, l0.z
+uav_arena_load_id(8)_size(dword) r2.x, r1.x
+iadd r1.y, r1.x, l0.y
+uav_arena_load_id(8)_size(byte) r3.x, r1.y
+iadd r1.z, r1.x, l0.z
+uav_arena_load_id(8)_size(short) r4.x, r1.z
+iadd r3.x, r3.x, r4.x
+uav_arena_store_id(8)_size(short) r1.x, r3.x
+iadd r1.w, r1.z, l0.y
+uav_arena_store_id(8)_size(byte) r1.w, r2.x
+end
+)",
+                           {GetParam()});
+  EXPECT_EQ(shader.disassembly().find("ERROR"), std::string::npos) << shader.disassembly();
+  Words words = From([](uint32_t i) { return 0x01020304 * i; });
+  shader.bind(IMM_UAV, 8, words.data(), 4 * words.size());
+  shader.run({64});
+  EXPECT_EQ(words, From([](uint32_t i) {
+              const uint32_t word = 0x01020304 * i;
+              return (((word >> 8 & 0xFF) + (word >> 16)) & 0xFFFF) | (word & 0xFF0000) | word << 24;
+            }));
+}
+
 // Only odd items count. The chip tells a wave where it begins, and each item finds its place.
 TEST_P(OlderChips, CountItemsThatTakeNumbers) {
   EXPECT_EQ(Compute("", R"(mov r9.x, l0.x

@@ -44,7 +44,6 @@ TEST_P(KivilResources, ImagesAreChangedAtomically) {
   };
   for (const auto& atomic : kAtomics) {
     SCOPED_TRACE(atomic.instruction);
-    if (GetParam().older && std::string(atomic.instruction).find("_ext") != std::string::npos) continue;
     const std::string text = std::string(R"(il_cs_2_0
 dcl_num_thread_per_group 32
 dcl_raw_uav_id(0)
@@ -133,6 +132,23 @@ TEST_P(KivilResources, BuffersAreReadByAnIndex) {
                      memory.data());
     EXPECT_EQ(Answer(shader), load.expected) << load.load;
   }
+}
+
+TEST_P(KivilResources, BuffersAreWrittenByAnIndex) {
+  AnyShader shader(Question("dcl_raw_uav_id(2)\ndcl_raw_uav_id(3)\n", R"(
+uav_raw_store_ext_id(2) mem.xyzw, l0.x, l0, l0.y
+uav_raw_load_ext_id(2) r9, l0.x, l0.x
+uav_raw_load_ext_id(2) r8.yz, l0.x, l0.y
+iadd r9.x, r9.x, r8.z
+uav_raw_store_ext_id(2) mem.x, l0.x, r8.y, l0.x
+)"),
+                   client_);
+  Words first = {10, 20, 30, 40}, second(4);
+  shader.bind(IMM_UAV, 2, first.data(), 16);
+  shader.bind(IMM_UAV, 3, second.data(), 16);
+  EXPECT_EQ(Answer(shader), (Words{12, 20, 30, 40}));
+  EXPECT_EQ(first, (Words{1, 20, 30, 40}));
+  EXPECT_EQ(second, (Words{0, 1, 2, 3}));
 }
 
 // UAV 3 and resource 2 are in no other way known to the program.
