@@ -6,6 +6,8 @@
 #include <string_view>
 #include <vector>
 
+#include "frontend/frontend.h"
+
 namespace diz2llvm {
 
 struct FrontEndCommand {
@@ -14,6 +16,7 @@ struct FrontEndCommand {
   std::string_view source;
   // Is called when the options have been read, and may change settings that no option reaches.
   std::function<void()> changeSettings = {};
+  std::vector<fe::a_secondary_source> secondarySources = {};  // they are read in the same run
 };
 
 // Appends the words of a text of options for the front end. False when a quote stays open.

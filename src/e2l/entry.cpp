@@ -89,7 +89,9 @@ int openclFrontEnd(const FrontEndCommand& command, std::string& output, std::str
       // Its error fails the run.
     }
   };
-  return dizcpfe({command.words, command.sourceName, command.source, backEnd, command.changeSettings}, log);
+  return dizcpfe({command.words, command.sourceName, command.source, backEnd, command.changeSettings,
+                   command.secondarySources},
+                  log);
 }
 
 }  // namespace diz2llvm

@@ -13,6 +13,14 @@ enum an_exit_status : int {
   exit_terminated = 4,
 };
 
+// A source that is read in the same run behind the one that is compiled: it defines templates which that declares
+// with `export`, or is only compared with it.
+struct a_secondary_source {
+  std::string source_name;
+  std::string_view source;
+  std::vector<std::string> options;  // its "-D", "-U" and "-I"; those of the compilation don't count for it
+};
+
 struct a_compilation {
   std::vector<std::string> options;  // the words of a command line, without a program or a source file
   std::string source_name;           // for messages and __FILE__; no file of this name is opened
@@ -22,6 +30,7 @@ struct a_compilation {
   std::function<void()> back_end;
   // Is called when the options have been read, and may change settings that no option reaches.
   std::function<void()> change_settings = {};
+  std::vector<a_secondary_source> secondary_sources = {};
 };
 
 // Compiles on a thread that no other run uses, so that runs share nothing and may overlap. Whatever the run

@@ -33,21 +33,21 @@ std::string Compiled::messages() const {
 }
 
 Compiled compile(const std::string& source, const Options& options, const std::function<void()>& inspect,
-                 const std::function<void()>& change_settings) {
+                 const std::function<void()>& change_settings, const SecondarySources& secondary) {
   Options all = {"--support_all_extensions", "--display_error_number", "--no_wrap_diagnostics"};
   all.insert(all.end(), options.begin(), options.end());
-  return compileWithOnly(source, all, inspect, change_settings);
+  return compileWithOnly(source, all, inspect, change_settings, secondary);
 }
 
 Compiled compileWithOnly(const std::string& source, const Options& options,
                          const std::function<void()>& inspect,
-                         const std::function<void()>& change_settings) {
+                         const std::function<void()>& change_settings, const SecondarySources& secondary) {
   Compiled result;
   const auto backEnd = [&] {
     result.il = db_scope(il_header.primary_scope);
     if (inspect) inspect();
   };
-  result.status = dizcpfe({options, "test.cl", source, backEnd, change_settings}, result.log);
+  result.status = dizcpfe({options, "test.cl", source, backEnd, change_settings, secondary}, result.log);
   return result;
 }
 

@@ -20,14 +20,19 @@ struct Compiled {
   std::string messages() const;
 };
 
+// Sources that are read behind the one that is compiled.
+using SecondarySources = std::vector<a_secondary_source>;
+
 // The target has all extensions. `inspect` is called where a back end would be, on the run's thread;
 // `change_settings` when the options have been read.
 Compiled compile(const std::string& source, const Options& options = {},
-                 const std::function<void()>& inspect = {}, const std::function<void()>& change_settings = {});
+                 const std::function<void()>& inspect = {}, const std::function<void()>& change_settings = {},
+                 const SecondarySources& secondary = {});
 
 // With no other options than these.
 Compiled compileWithOnly(const std::string& source, const Options& options,
                          const std::function<void()>& inspect = {},
-                         const std::function<void()>& change_settings = {});
+                         const std::function<void()>& change_settings = {},
+                         const SecondarySources& secondary = {});
 
 }  // namespace fe::test

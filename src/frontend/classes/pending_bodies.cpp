@@ -11,6 +11,7 @@
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/translation_units.h"
 #include "frontend/templates/implicit_inclusion.h"
 #include "frontend/templates/instances.h"
 #include "frontend/templates/scopes.h"
@@ -74,6 +75,7 @@ bool is_superseded(const a_pending_body& body) {
 void scan_body(const a_pending_body& body) {
   if (!body.routine) return give_body_to_instance(*body.instance);
   if (is_superseded(body)) return;
+  const a_translation_unit_guard unit(body.scope);
   const a_token_replay replay(body.tokens);
   const a_local_pack pack(body.pack, body.routine->source_corresp.symbol);
   const a_scope_depth_guard scopes;

@@ -218,7 +218,6 @@ void translation_unit() {
   scan_declarations_before(tok_end_of_source);
   check_for_stdc_pragmas();
   process_curr_token_pragmas();
-  if (is_cplusplus()) scan_pending_bodies(a_body_time::end_of_source);
 }
 
 // The one declarator of a variable in a statement's header. False if there is none.

@@ -346,16 +346,31 @@ void note_options_for_precompiled_headers(const std::vector<an_applied_option>& 
 
 }  // namespace
 
-std::vector<a_def_undef> proc_command_line(const std::vector<std::string>& words) {
+static std::vector<an_applied_option> start_with_options(const std::vector<std::string>& words) {
   if (const char* level = std::getenv("KIV_DIZ_DEBUG_LEVEL")) debug_level = std::atoi(level);
   setMaxWorkGroupSize(a_work_group_device::gpu);
   set_default_severities();
-  const std::vector<an_applied_option> applied =
-      apply_options(words, option_descriptors, std::size(option_descriptors));
+  return apply_options(words, option_descriptors, std::size(option_descriptors));
+}
+
+std::vector<a_def_undef> proc_command_line(const std::vector<std::string>& words) {
+  const std::vector<an_applied_option> applied = start_with_options(words);
   note_options_for_precompiled_headers(applied);
   derive_settings(applied);
   complete_include_search_path();
   open_output_files();
+  return requests().defs_from_cmd_line;
+}
+
+std::vector<a_def_undef> proc_command_line_for_preprocessor(const std::vector<std::string>& words,
+                                                            const std::vector<std::string>& own_words) {
+  const std::vector<an_applied_option> applied = start_with_options(words);
+  requests().defs_from_cmd_line.clear();
+  includes().search_path.clear();
+  includes().first_for_angle_brackets = 0;
+  apply_options(own_words, option_descriptors, std::size(option_descriptors));
+  derive_settings(applied);
+  complete_include_search_path();
   return requests().defs_from_cmd_line;
 }
 

@@ -2,9 +2,11 @@
 #include <ctime>
 #include <utility>
 
+#include "frontend/classes/pending_bodies.h"
 #include "frontend/decl/declarations.h"
 #include "frontend/diag/termination.h"
 #include "frontend/driver/command_line.h"
+#include "frontend/driver/secondary_sources.h"
 #include "frontend/driver/settings.h"
 #include "frontend/frontend.h"
 #include "frontend/host/debug.h"
@@ -24,7 +26,9 @@
 #include "frontend/preproc/includes.h"
 #include "frontend/preproc/listings.h"
 #include "frontend/preproc/macros.h"
+#include "frontend/preproc/precompiled_headers.h"
 #include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/translation_units.h"
 #include "frontend/templates/trials.h"
 #include "support/large_stack.h"
 
@@ -67,10 +71,22 @@ void fe_translation_unit_init(std::vector<a_def_undef> defs_from_cmd_line) {
   enter_system_specific_predeclared_symbols();
 }
 
-void process_translation_unit(std::string_view source) {
+an_exit_status preprocess_secondary_source(const a_compilation& compilation, const a_secondary_source& source,
+                                           std::string& text, std::string& log);
+
+void parse(const a_compilation& compilation) {
+  translation_unit();
+  read_secondary_sources(compilation.secondary_sources,
+                         [&](const a_secondary_source& source, std::string& text, std::string& log) {
+                           return preprocess_secondary_source(compilation, source, text, log);
+                         });
+  if (is_cplusplus()) scan_pending_bodies(a_body_time::end_of_source);
+}
+
+void process_translation_unit(const a_compilation& compilation) {
   const a_debug_trace trace(1, "process_translation_unit");
-  open_primary_source(source);
-  settings.do_preprocessing_only ? cpp_driver() : translation_unit();
+  open_primary_source(compilation.source);
+  settings.do_preprocessing_only ? cpp_driver() : parse(compilation);
   finish_listings();
   if (settings.list_macro_definitions) gen_pp_output_for_macro_definitions();
 }
@@ -78,8 +94,11 @@ void process_translation_unit(std::string_view source) {
 // Makes the IL what the back end expects.
 void fe_wrapup() {
   const a_debug_trace trace(1, "fe_wrapup");
-  oclMetaInstance->cookName(il_header.primary_scope);
-  wrapup_file_scope();
+  for_each_translation_unit([] {
+    oclMetaInstance->cookName(il_header.primary_scope);
+    wrapup_file_scope();
+  });
+  if (!settings.trans_unit_test_mode) join_translation_units();
   if (is_cplusplus()) try_templates();
   if (total_errors || settings.suppress_il_lowering) return;
   define_initialization_routines();
@@ -102,7 +121,7 @@ an_exit_status compile(const a_compilation& compilation) {
   std::vector<a_def_undef> defs_from_cmd_line = proc_command_line(compilation.options);
   if (compilation.change_settings) compilation.change_settings();
   fe_translation_unit_init(std::move(defs_from_cmd_line));
-  process_translation_unit(compilation.source);
+  process_translation_unit(compilation);
   if (!settings.do_preprocessing_only) fe_wrapup();
   close_listing_files();
   whole_run.display_time_used("Front end time");
@@ -117,14 +136,15 @@ an_exit_status compile(const a_compilation& compilation) {
   return total_errors ? exit_errors : exit_compiled;
 }
 
-an_exit_status run(const a_compilation& compilation, std::string& log) {
+// The frame of every run. `work` gives the status unless a fatal message ends it.
+an_exit_status run(const std::string& source_name, std::string& log, const std::function<an_exit_status()>& work) {
   an_output log_output(log);
   f_error = f_debug = &log_output;
-  settings.primary_source_file_name = compilation.source_name.c_str();
+  settings.primary_source_file_name = source_name.c_str();
   a_run_memory memory;
   try {
     try {
-      return compile(compilation);
+      return work();
     } catch (const std::bad_alloc&) {
       pos_catastrophe(ec_out_of_memory, {});
     }
@@ -133,11 +153,30 @@ an_exit_status run(const a_compilation& compilation, std::string& log) {
   }
 }
 
+an_exit_status preprocess_secondary_source(const a_compilation& compilation, const a_secondary_source& source,
+                                           std::string& text, std::string& log) {
+  an_exit_status status = exit_terminated;
+  const auto work = [&] {
+    std::vector<a_def_undef> definitions = proc_command_line_for_preprocessor(compilation.options, source.options);
+    if (compilation.change_settings) compilation.change_settings();
+    settings.do_preprocessing_only = true;
+    fe_translation_unit_init(std::move(definitions));
+    open_primary_source(source.source);
+    record_whole_source();
+    text = take_whole_source();
+    return total_errors ? exit_errors : exit_compiled;
+  };
+  kcl::runOnNewThread([&] { status = run(source.source_name, log, work); });
+  return status;
+}
+
 }  // namespace
 
 an_exit_status dizcpfe(const a_compilation& compilation, std::string& log) {
   an_exit_status status = exit_terminated;
-  const auto run_here = [&] { status = run(compilation, log); };
+  const auto run_here = [&] {
+    status = run(compilation.source_name, log, [&] { return compile(compilation); });
+  };
   kcl::runOnLargeStack([&] {
     // A run begins with fresh thread-local variables.
     thread_local bool is_used = false;

@@ -68,6 +68,7 @@ enum a_name_linkage_kind : uint8_t {
 // The head of every entry that a declaration introduces.
 struct a_source_correspondence {
   a_symbol* symbol = nullptr;  // dead when the back end runs
+  void* canonical = nullptr;   // of those that several sources declare alike, the one that stands for all; null: itself
   const char* name = nullptr;  // null: unnamed
   const char* unmangled_name_or_mangled_encoding = nullptr;
   a_scope* parent_scope = nullptr;
@@ -83,6 +84,13 @@ struct a_source_correspondence {
   bool has_generated_name = false;  // the front end made the name up
   bool is_deprecated = false;
 };
+
+// A type, variable, field, routine or namespace, as all sources of the run know it.
+template <class Entity>
+Entity* canonical_entry(Entity* entity) {
+  void* canonical = entity->source_corresp.canonical;
+  return canonical ? static_cast<Entity*>(canonical) : entity;
+}
 
 struct an_il_entity_list_entry {
   an_il_entity_list_entry* next = nullptr;

@@ -256,6 +256,15 @@ a_token_kind get_token() {
   return curr_token;
 }
 
+void skip_to_next_source() {
+  the_scanner& state = scanner();
+  state.behind_strings.reset();
+  if (state.stream.by_place)
+    state.stream.next = state.source_tokens.size();
+  else
+    state.source_tokens.clear();
+}
+
 void join_halves_of_shift() {
   if (curr_token != tok_gt || !is_cplusplus() || !token_at(scanner().stream.curr).is_half_of_shift) return;
   const a_source_position start = pos_curr_token;

@@ -30,6 +30,9 @@ inline thread_local const a_symbol_header* undefined_id_for_curr_token = nullptr
 // Makes the next token current, and moves `error_position` to it.
 a_token_kind get_token();
 
+// At the end of the source, where another one follows: drops the tokens that have been looked at behind it.
+void skip_to_next_source();
+
 // Takes the current token if it is of this kind.
 bool loop_token(a_token_kind kind);
 // The same; but any other token is a syntax error, and is passed over as far as recovery goes.

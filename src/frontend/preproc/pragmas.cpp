@@ -184,7 +184,6 @@ void record_pragma(const a_pp_token_list& written, a_source_position position, a
                                                                  : ec_invalid_microsoft_pragma_operator,
                           position);
   }
-  if (pch_session) note_pragma(description->kind, written, position, form);
 
   a_pp_token_list operands(written.begin() + 1, written.end());
   if (description->traits & expands_macros) {
@@ -192,6 +191,7 @@ void record_pragma(const a_pp_token_list& written, a_source_position position, a
   }
   a_pp_token_list listed = operands;
   listed.insert(listed.begin(), written[0]);
+  if (pch_session) note_pragma(description->kind, listed, position, form);
   list_pragma(listed, position);
   if (settings.do_preprocessing_only && description->time != a_pragma_time::preprocessing) return;
 

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cassert>
 #include <cstdio>
 #include <filesystem>
 
@@ -14,6 +15,7 @@
 #include "frontend/lex/input.h"
 #include "frontend/lex/lexer.h"
 #include "frontend/lex/positions.h"
+#include "frontend/preproc/expansion.h"
 #include "frontend/preproc/includes.h"
 #include "frontend/preproc/macros.h"
 #include "frontend/preproc/pragma_recording.h"
@@ -87,10 +89,27 @@ class a_pch_session {
     creates_ = options().mode != a_pch_mode::use && covered_events_ < header_.events.size();
   }
 
+  // Keeps all of the source that follows.
+  a_pch_session() : is_whole_source_(true), recorded_(&header_.inclusions.emplace_back()) {
+    recorded_->path = settings.primary_source_file_name;
+    first_seq_ = seq_number_last_read();
+  }
+  std::string text_of_whole_source() {
+    record_lines();
+    return pch_file_text(header_);
+  }
+
+  // Gives the tokens of a whole source.
+  explicit a_pch_session(std::vector<a_pch_inclusion> whole_source)
+      : is_whole_source_(true), precompiled_(std::move(whole_source)), replayed_(&precompiled_.front()) {
+    first_seq_ = seq_number_last_read();
+    restore_lines();
+  }
+
   bool is_needed() const { return creates_ || !precompiled_.empty(); }
 
   bool enter(const an_input& input) {
-    if (curr_input->next_line > header_.events.back().line + 1) return false;
+    if (is_whole_source_ || curr_input->next_line > header_.events.back().line + 1) return false;
     first_seq_ = seq_number_last_read();
     if (next_inclusion_ == precompiled_.size() || precompiled_[next_inclusion_].path != input.path) {
       next_inclusion_ = precompiled_.size();  // nothing behind it can be relied upon
@@ -106,7 +125,7 @@ class a_pch_session {
   }
 
   void leave() {
-    if (!recorded_) return;
+    if (!recorded_ || is_whole_source_) return;
     record_lines();
     recorded_ = nullptr;
   }
@@ -135,6 +154,10 @@ class a_pch_session {
 
   // The first token of the source itself ends what a precompiled header can have.
   void note_token(const a_pp_token& token) {
+    if (is_whole_source_ && token.kind == tok_end_of_source) {
+      pch_session = nullptr;
+      return;
+    }
     if (recorded_) return add_step(a_pch_step_kind::token, token.position, {token});
     if (replayed_) return;
     if (creates_) create();
@@ -142,6 +165,8 @@ class a_pch_session {
   }
 
   void note_directive(a_pch_step_kind kind, a_source_position position, const a_pp_token_list& tokens) {
+    const bool is_for_preprocessor = kind == a_pch_step_kind::define || kind == a_pch_step_kind::undefine;
+    if (is_whole_source_ && is_for_preprocessor) return;
     if (recorded_ && !tokens.empty()) add_step(kind, position, tokens);
   }
 
@@ -173,7 +198,7 @@ class a_pch_session {
       if (place.file != file || place.line != next_line) {
         file = place.file;
         recorded_->lines.push_back({file->file_name, place.line, file->from_system_include_dir, {}});
-        add_file(file->file_name);
+        if (!is_whole_source_) add_file(file->file_name);
       }
       recorded_->lines.back().lines.push_back(*source_line_text(seq));
       next_line = place.line + 1;
@@ -184,7 +209,7 @@ class a_pch_session {
     for (const a_pch_line_range& range : replayed_->lines) {
       auto* file = alloc_record<a_source_file>();
       file->file_name = copy_string(range.file_name);
-      file->is_include_file = true;
+      file->is_include_file = !is_whole_source_ || range.file_name != replayed_->path;
       file->from_system_include_dir = range.is_system_header;
       restore_once(range.file_name);
       record_start_of_source_lines(file, range.first_line);
@@ -213,6 +238,8 @@ class a_pch_session {
 
   void carry_out(a_pch_step_kind kind, a_source_position position, a_pp_token_list& tokens) {
     const a_scoped_value at_directive(error_position, position);
+    if (kind == a_pch_step_kind::pragma || kind == a_pch_step_kind::pragma_operator)
+      for (a_pp_token& token : tokens) token.inert = true;
     switch (kind) {
       case a_pch_step_kind::define:
         return define_macro(tokens);
@@ -308,6 +335,7 @@ class a_pch_session {
       file_open_error(es_catastrophe, ec_precompiled_header, name, {an_open_failure::system_error, errno});
   }
 
+  const bool is_whole_source_ = false;
   a_precompiled_header header_;  // the one that is made; also what the source asks of one that it uses
   bool creates_ = false;
   std::vector<std::string> files_with_once_;
@@ -321,6 +349,21 @@ class a_pch_session {
   size_t next_step_ = 0, next_token_ = 0;
   a_seq_number first_seq_ = 0;  // of the line before the inclusion's first
 };
+
+void record_whole_source() { pch_session = alloc_record<a_pch_session>(); }
+
+std::string take_whole_source() {
+  a_pch_session& session = *pch_session;
+  while (next_preprocessed_token().kind != tok_end_of_source) {
+  }
+  return session.text_of_whole_source();
+}
+
+void replay_whole_source(std::string_view text) {
+  auto source = a_pch_file_reader(text).read_inclusions();
+  assert(source && source->size() == 1);
+  pch_session = alloc_record<a_pch_session>(std::move(*source));
+}
 
 void start_precompiled_headers(std::string_view source) {
   const bool is_listing = settings.do_preprocessing_only || settings.list_included_files || f_pp_output ||

@@ -27,6 +27,15 @@ struct the_pch_options {
   std::vector<a_pch_option> others;  // those that decide what the preprocessor makes of a file
 };
 
+// A whole source, from one run to another. What the preprocessor has to say is said in the first one.
+
+// Before the source's first line is read.
+void record_whole_source();
+// Reads to its end.
+std::string take_whole_source();
+// Where a source has ended: the parser reads this one next. The text must live as long as the run.
+void replay_whole_source(std::string_view text);
+
 // For the beginning of the source, before its first line is read.
 void start_precompiled_headers(std::string_view source);
 

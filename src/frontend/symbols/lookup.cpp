@@ -17,6 +17,7 @@
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/symbols/translation_units.h"
 #include "frontend/symbols/using_directives.h"
 #include "frontend/templates/scopes.h"
 #include "frontend/types/compare.h"
@@ -39,7 +40,7 @@ a_symbol* find_in_scope(a_symbol_header* header, a_name_space name_space, a_scop
   if (scope == file_scope_number && name_space == ns_ordinary) declare_pending_builtins(header);
   a_symbol* symbol = header->current_symbols[name_space];
   while (symbol && symbol->scope_number > scope) symbol = symbol->next_in_name_chain;
-  return symbol && symbol->scope_number == scope ? symbol : nullptr;
+  return symbol && symbol->scope_number == scope ? known_to_translation_unit(symbol) : nullptr;
 }
 
 // C++ alone.
@@ -75,7 +76,8 @@ a_symbol* innermost_on_chain(const a_symbol_header* header, a_name_space name_sp
   a_symbol* symbol = header->current_symbols[name_space];
   while (symbol && symbol->scope_number < hidden_below && symbol->scope_number != file_scope_number)
     symbol = symbol->next_in_name_chain;
-  return symbol && symbol->scope_number == file_scope_number ? as_seen(symbol, is_tag) : symbol;
+  return symbol && symbol->scope_number == file_scope_number ? as_seen(known_to_translation_unit(symbol), is_tag)
+                                                             : symbol;
 }
 
 // A tag is an ordinary name, too; in one scope the other name hides it.
@@ -289,7 +291,7 @@ a_symbol* file_scope_id_lookup(a_locator& locator) {
 
 a_symbol* curr_tag_symbol(a_locator& locator) {
   return look_up_once(locator, [&](a_symbol_header* header) {
-    if (!is_cplusplus()) return header->current_symbols[ns_tag];
+    if (!is_cplusplus()) return known_to_translation_unit(header->current_symbols[ns_tag]);
     return unambiguous(is_qualified(locator) ? qualified_name(locator, true) : innermost_name(header, true),
                        locator);
   });
@@ -319,9 +321,9 @@ a_symbol* find_label_symbol(const a_symbol_header* header) {
 a_symbol* find_external_symbol(const a_locator& locator, const a_type* routine_type) {
   if (locator.error_name) return nullptr;
   declare_pending_builtins(locator.header);
-  a_symbol* symbol = locator.header->current_symbols[ns_extern];
+  a_symbol* symbol = known_to_translation_unit(locator.header->current_symbols[ns_extern]);
   while (is_cplusplus() && symbol && !declares_same_entity(symbol, routine_type))
-    symbol = symbol->next_in_name_chain;
+    symbol = known_to_translation_unit(symbol->next_in_name_chain);
   return symbol;
 }
 

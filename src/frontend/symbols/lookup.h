@@ -9,7 +9,7 @@
 #pragma once
 
 #include "frontend/driver/settings.h"
-#include "frontend/symbols/symbol.h"
+#include "frontend/symbols/translation_units.h"
 
 namespace fe {
 
@@ -26,7 +26,8 @@ a_symbol* type_name_lookup(const a_locator& locator);  // of a name with a quali
 a_symbol* innermost_ordinary_name(const a_symbol_header* header);
 // The innermost ordinary symbol as the table has it, without builtins that are still pending.
 inline a_symbol* peek_id_lookup(const a_symbol_header* header) {
-  return is_cplusplus() ? innermost_ordinary_name(header) : header->current_symbols[ns_ordinary];
+  return is_cplusplus() ? innermost_ordinary_name(header)
+                        : known_to_translation_unit(header->current_symbols[ns_ordinary]);
 }
 
 // Where an operator stands: its functions, but for those of the classes around it.

@@ -12,6 +12,7 @@
 #include "frontend/symbols/inline_definitions.h"
 #include "frontend/symbols/scope_wrapup.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/symbols/translation_units.h"
 #include "frontend/templates/scopes.h"
 
 namespace fe {
@@ -194,6 +195,7 @@ void pop_scope() {
   link_il_scopes(entry);
   restore_external_types(entry);
   if (entry.kind == sck_function) finish_function_body_processing(entry.il_scope);
+  if (entry.unit_at_push) switch_translation_unit(entry.unit_at_push);
   if (entry.kind == sck_function || entry.kind == sck_instantiation)
     restore_function_scope(scope_stack[entry.depth - 1].function_depth);
   if (entry.kind != sck_pragma) {

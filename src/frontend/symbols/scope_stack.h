@@ -35,6 +35,7 @@ struct a_using_directive {
 
 struct a_template_instance;
 struct a_template_text;
+struct a_translation_unit;
 
 // What the names of a block belong to that a statement has opened for its head.
 enum class a_declared_part : uint8_t { none, condition, for_init, handler, handler_of_function };
@@ -62,6 +63,8 @@ struct a_scope_stack_entry {
   a_template_instance* instance;         // the innermost that is being scanned, or null
   const a_template_text* template_text;  // the declaration from which it is scanned
 
+  uint16_t translation_unit;  // of a file scope: what its symbols are marked with
+
   uint64_t last_label_decl_seq;  // of a function: decl_seq_counter when its newest label was defined
 
   // The IL scopes of the blocks inside that have ended; they go to the nearest entry that has an IL scope.
@@ -74,6 +77,7 @@ struct a_scope_stack_entry {
   a_stdc_pragma_value cx_limited_range_at_push;
   int decl_scope_at_push;
   int function_depth;  // depth_innermost_function_scope while this entry is the innermost
+  a_translation_unit* unit_at_push;  // null: the same
 };
 
 // Entries never move, so a reference to one stays good until it is popped.

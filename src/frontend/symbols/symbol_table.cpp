@@ -11,6 +11,7 @@
 #include "frontend/symbols/members.h"
 #include "frontend/symbols/redeclarations.h"
 #include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/translation_units.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -35,7 +36,9 @@ a_symbol*& backward_link(a_scope_stack_entry& scope, const a_symbol* symbol) {
   return symbol->next_in_scope ? symbol->next_in_scope->prev_in_scope : scope.last_symbol;
 }
 
+// The predeclared ones have no position.
 void link_symbol_into_scope(a_symbol* symbol, a_scope_stack_entry& scope) {
+  if (symbol->position.seq != 0) symbol->translation_unit = scope.translation_unit;
   symbol->prev_in_scope = scope.last_symbol;
   symbol->next_in_scope = nullptr;
   forward_link(scope, symbol) = backward_link(scope, symbol) = symbol;
@@ -92,8 +95,8 @@ void link_symbol_into_name_chain(a_symbol* symbol, bool quiet) {
   a_symbol** link = &name_chain_of(symbol);
   while (*link && (*link)->scope_number > symbol->scope_number) link = &(*link)->next_in_name_chain;
 
-  const a_symbol* older = *link;
-  while (older && older->kind == sk_undefined) older = older->next_in_name_chain;
+  const a_symbol* older = known_to_translation_unit(*link);
+  while (older && older->kind == sk_undefined) older = known_to_translation_unit(older->next_in_name_chain);
   if (older && older->scope_number == symbol->scope_number) {
     check_redeclaration(symbol, older, quiet);
     if (symbol->invisible) link = &(*link)->next_in_name_chain;
@@ -238,7 +241,18 @@ void reactivate_prototype_scope_symbols(a_symbol* first) {
   }
 }
 
+// A secondary source must leave the predeclared functions as they are.
+static bool belongs_to_all_units(const a_symbol* functions, const a_locator& locator) {
+  return curr_translation_unit && !functions->translation_unit && !functions->member_of && locator.position.seq != 0 &&
+         scope_depth_of_symbol(functions) == file_scope_depth;
+}
+
 a_symbol* enter_overloaded_symbol(a_locator& locator, a_symbol* earlier, a_symbol_kind kind) {
+  if (belongs_to_all_units(earlier, locator)) {
+    earlier = make_joint_overload_set({earlier});
+    earlier->position = locator.position;
+    add_symbol_to_symbol_table(earlier, file_scope_depth, /*quiet=*/true);
+  }
   a_symbol* set = earlier->kind == sk_overloaded_function ? earlier : make_overload_set(earlier);
   a_symbol* member = make_symbol(kind, locator);
   member->access = decl_scope().access;

@@ -17,6 +17,7 @@ namespace {
 
 struct the_nominations {
   a_scope_number made_for = no_scope_number;  // the scope whose directives come first
+  const a_translation_unit* made_in = nullptr;
   std::vector<a_nomination> list;
   std::unordered_set<const a_scope*> nominated;  // those on the list
 
@@ -97,8 +98,9 @@ const std::vector<a_nomination>& active_nominations() {
   if (!any_using_directives) return state.list;
   int depth = depth_scope_stack;
   while (depth > file_scope_depth && !directives_of(scope_stack[depth])) depth = depth_around(depth);
-  if (state.made_for == scope_stack[depth].number) return state.list;
+  if (state.made_for == scope_stack[depth].number && state.made_in == curr_translation_unit) return state.list;
   state.made_for = scope_stack[depth].number;
+  state.made_in = curr_translation_unit;
   state.list.clear();
   state.nominated.clear();
   for (; depth >= file_scope_depth; depth = depth_around(depth))

@@ -6,6 +6,7 @@
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/symbols/translation_units.h"
 #include "frontend/templates/packs.h"
 
 namespace fe {
@@ -64,6 +65,10 @@ void open_template_scope(const a_template& templ, const a_template_text& text,
                          const a_template_arg_list& arguments, a_template_instance* instance) {
   push_scope(sck_instantiation);
   leave_open_function();
+  if (curr_translation_unit) {
+    innermost_scope().unit_at_push = curr_translation_unit;
+    switch_translation_unit(translation_unit_of(templ.seen_from));
+  }
   declare_parameters(templ, text, arguments, instance);
 }
 
