@@ -189,7 +189,7 @@ TEST(CplusplusExpressions, NameTheOperatorThatIsNotConstant) {
       "void f(int* p, S s, S* q) { int i;",
       {
           {"int a[*p];", "60", "int a[sizeof *p]; i = a[0];"},
-          {"int a[p[1]];", "60", "int a[\"a\"[0]]; i = a[0];"},
+          {"int a[p[1]];", "60", "int a[sizeof p[1]]; i = a[0];"},
           {"int a[q->m];", "60", "int a[sizeof q->m]; i = a[0];"},
           {"int a[s.m];", "60", "int a[sizeof s.m]; i = a[0];"},
           {"T<*p> t;", "532", "T<sizeof *p> t; i = t.a;"},

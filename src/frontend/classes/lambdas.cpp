@@ -124,9 +124,10 @@ class a_lambda_scanner {
     if (const std::optional<an_operand> this_pointer = value_of_this(/*is_needed=*/false))
       lambda_.type_of_this = rvalue_type(this_pointer->type);
     scan_captures();
+    const uint64_t errors_before = total_errors;
     if (!declare_call_operator()) return make_error_operand();
     scan_pending_bodies(a_body_time::end_of_definition);
-    if (lambda_.captures.empty() && lambda_.by_default == a_capture_default::none &&
+    if (total_errors == errors_before && lambda_.captures.empty() && lambda_.by_default == a_capture_default::none &&
         function_pointers_are_allowed())
       declare_conversion_to_pointer();
     do_class_layout(lambda_.closure);
@@ -354,7 +355,12 @@ an_operand scan_lambda() {
 an_operand operand_for_local_variable(a_symbol* variable) {
   if (!is_local_to_other_function(variable)) return operand_for_symbol(variable);
   if (a_lambda_class* lambda = curr_lambda()) return operand_for_captured_variable(*lambda, variable);
-  return refuse_capture(ec_ref_to_nested_function_var);
+  // Another function can't reach the variable, but it may ask for its type or for a value that is known.
+  if (expr_stack->needs_constant() && var_constant_value(variable->variable)) return operand_for_symbol(variable);
+  if (expr_stack->potentially_evaluated || settings.strict_ansi_mode)
+    return refuse_capture(ec_ref_to_nested_function_var);
+  pos_diagnostic(es_warning, ec_ref_to_nested_function_var, pos_curr_token);
+  return operand_for_symbol(variable);
 }
 
 std::optional<an_operand> captured_this(a_lambda_class& lambda, bool is_needed) {

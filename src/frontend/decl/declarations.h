@@ -79,7 +79,7 @@ bool is_simple_type_name_start();
 a_type* simple_type_name();
 
 // Scans specifiers and an abstract declarator: the operand of a cast, of sizeof or of typeof.
-a_type* type_name();
+a_type* type_name(bool* defines_type = nullptr);  // where that matters
 // That of `new T`, with its pointer operators, but without the bounds of an array.
 a_type* new_type_name();
 

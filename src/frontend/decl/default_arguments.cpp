@@ -68,6 +68,7 @@ an_operand scan_default_argument(const a_param_type& parameter, an_expr_kind kin
   else if (supplement.default_argument_scope->kind != sck_file)
     reopen_scope(supplement.default_argument_scope);
   return in_expr_context(kind, [&] {
+    expr_stack->in_default_argument = true;
     an_operand argument = scan_rvalue(prec_assignment, keep_for_conversion);
     if (curr_token != tok_end_of_source) syntax_error(ec_unexpected_end_of_default_arg);
     if (is_test) prep_argument_operand(argument, parameter);

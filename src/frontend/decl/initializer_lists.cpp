@@ -239,12 +239,12 @@ class an_initializer_scanner {
     return tree_.leaf(value.expr ? make_dynamic_member(value.expr) : value.constant);
   }
 
-  // The terminator may be left out.
+  // C lets the terminator be left out.
   a_node* fit_string(const a_constant& literal, a_type* type, a_source_position position) {
     const a_targ_size_t character = character_size[literal.character_kind];
     if (is_incomplete_array_type(type))
       type = make_array_type(array_element_type(type), literal.length / character);
-    if (literal.length > size_of_type(type) + character) {
+    if (literal.length > size_of_type(type) + (is_cplusplus() ? 0 : character)) {
       if (depth_ == 0) {
         pos_diagnostic(ec_bad_initializer_type, position, literal.type, type);
         return error_value();

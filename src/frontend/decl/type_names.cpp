@@ -299,12 +299,13 @@ bool is_decl_start(an_undeclared_name_guess guess) {
   return starts_declaration(curr_token, locator_for_curr_id.header) || looks_like_mistyped_type_name(guess);
 }
 
-static a_type* type_name_in(a_decl_context context) {
+static a_type* type_name_in(a_decl_context context, bool* defines_type = nullptr) {
   const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::type_name);
   if (specifiers.is_empty) {
     syntax_error(ec_exp_type_specifier);
     return error_type();
   }
+  if (defines_type) *defines_type = specifiers.defines_tag;
   a_decl_parse_state state(specifiers, context);
   report_missing_type_specifier(state);
   declarator(state);
@@ -315,7 +316,7 @@ static a_type* type_name_in(a_decl_context context) {
   return type;
 }
 
-a_type* type_name() { return type_name_in(a_decl_context::type_name); }
+a_type* type_name(bool* defines_type) { return type_name_in(a_decl_context::type_name, defines_type); }
 
 a_type* new_type_name() { return type_name_in(a_decl_context::new_type_name); }
 

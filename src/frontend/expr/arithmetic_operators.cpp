@@ -18,7 +18,8 @@ bool check_arithmetic_or_vector_operand(an_operand& operand) {
 
 // Checks both operands, gives them their common type and returns that.
 a_type* convert_operands(const a_binary_operation& operation, bool (*check)(an_operand&)) {
-  if (!check(operation.left) || !check(operation.right)) return error_type();
+  const bool is_left_valid = check(operation.left);
+  if (!check(operation.right) || !is_left_valid) return error_type();
   return operation.has_vector() ? determine_vector_operation_type(operation)
                                 : do_arithmetic_conversions(operation);
 }

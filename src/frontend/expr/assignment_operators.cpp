@@ -105,8 +105,7 @@ an_operand do_simple_assignment_operator(const a_binary_operation& operation) {
 }
 
 an_operand do_compound_assignment_operator(const a_binary_operation& operation) {
-  if (is_cplusplus() && is_enum_type(operation.left.type) && !settings.anachronisms_allowed)
-    error_in_operand(ec_enum_type_not_allowed, operation.left);
+  check_enum_target(operation.left);
   if (!check_target(operation)) return operation.fail();
   const bool adds = operation.op == eok_add_assign || operation.op == eok_subtract_assign;
   if (operation.has_vector())

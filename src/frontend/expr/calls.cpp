@@ -209,7 +209,7 @@ an_operand make_call(an_operand& function, an_arg_operand_list& arguments, a_sou
   if (is_cplusplus() && is_class_struct_union_type(function.type))
     return call_object(function, arguments, end);
   if (is_foldable_call(function, arguments)) return fold_popcount(function, arguments[0]);
-  if (expr_stack->needs_constant()) error_in_operand(ec_bad_constant_function_call, function);
+  if (expr_stack->is_constant_expression()) error_in_operand(ec_bad_constant_function_call, function);
   resolve_callee(function, arguments, end);
   if (function.is_error()) return function;
   an_expr_node* callee = make_node_from_operand(function);
@@ -249,9 +249,22 @@ an_arg_operand_list scan_argument_expression_list() {
   return arguments;
 }
 
+// Microsoft's macros leave `0(x)` of a call that isn't wanted.
+static an_operand scan_call_of_zero(const an_operand& zero) {
+  pos_diagnostic(ec_call_of_zero, zero.position);
+  const a_stop_token stop(tok_rparen);
+  in_expr_context(ek_sizeof, scan_argument_expression_list);
+  an_operand result = zero;
+  set_operand_positions(result, zero.position, close_parenthesis());
+  return result;
+}
+
 // ( assignment-expression , ... )
 an_operand scan_function_call(an_operand& function) {
   get_token();
+  if (settings.microsoft_mode && is_cplusplus() && function.is_constant() && is_integral_type(function.type) &&
+      is_false_constant(function.constant))
+    return scan_call_of_zero(function);
   a_stop_token stop(tok_rparen);
   an_arg_operand_list arguments = scan_argument_expression_list();
   // Without its end the list is in doubt, and messages about it would only follow from that.

@@ -3,6 +3,7 @@
 #include "frontend/expr/casts.h"
 
 #include "frontend/decl/declarations.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
@@ -42,7 +43,10 @@ an_operand scan_statement_expression(a_source_position lparen) {
   const a_scope_kind scope = innermost_scope().kind;
   const bool in_block = scope == sck_block || scope == sck_function;
   if (!in_block || expr_stack->kind < ek_normal) {
-    pos_diagnostic(in_block ? ec_expr_not_constant : ec_statement_expression_in_function_only, lparen);
+    pos_diagnostic(expr_stack->in_default_argument ? ec_statement_expr_in_default_arg
+                   : in_block                      ? ec_expr_not_constant
+                                                   : ec_statement_expression_in_function_only,
+                   lparen);
     flush_until_matching_token();
     loop_token(tok_rbrace);
     return make_error_operand();
@@ -115,7 +119,9 @@ bool cast_to_class(a_type* type, an_operand& operand, a_source_position position
 
 an_operand scan_cast(a_type* type, a_source_position lparen, a_source_position type_position) {
   type = check_cast_target_type(type, type_position);
-  an_operand operand = scan_rvalue(prec_postfix, is_cplusplus() ? keep_for_conversion : keep_nothing);
+  const unsigned kept = is_cplusplus() ? keep_for_conversion : keep_nothing;
+  an_operand operand = in_cast_context(type, !settings.strict_ansi_mode || curr_token == tok_float_constant,
+                                       [&] { return scan_rvalue(prec_postfix, kept); });
   if (is_cplusplus())
     apply_cplusplus_cast(type, operand, ck_any_cast, lparen);
   else
@@ -128,11 +134,15 @@ an_operand scan_cast(a_type* type, a_source_position lparen, a_source_position t
 an_operand scan_after_type_name(a_source_position lparen) {
   const a_source_position type_position = pos_curr_token;
   a_type* type = nullptr;
+  bool defines_type = false;
   {
     a_stop_token stop(tok_rparen);
-    type = type_name();
+    type = type_name(&defines_type);
     close_parenthesis();
   }
+  const bool may_define_type =
+      !is_cplusplus() || (settings.gpp_mode && (settings.gnu_version < 30400 || curr_token == tok_lbrace));
+  if (defines_type && !may_define_type) pos_diagnostic(ec_type_definition_not_allowed, type_position);
   if (curr_token == tok_lbrace && settings.compound_literals_allowed)
     return scan_compound_literal(type, lparen);
   if (!vector_literal_follows(type)) return scan_cast(type, lparen, type_position);
@@ -143,8 +153,17 @@ an_operand scan_after_type_name(a_source_position lparen) {
 
 }  // namespace
 
+bool makes_number_of_constant(const a_type* type) {
+  const bool is_for_number = expr_stack->kind == ek_integral_constant || expr_stack->kind == ek_template_argument;
+  return is_for_number && expr_stack->evaluated && is_integral_type(type);
+}
+
 a_type* check_cast_target_type(a_type* type, a_source_position position) {
   if (is_error_type(type) || check_for_half_type(type, position)) return error_type();
+  if (is_array_type(type) && settings.cfront_2_1_mode) {
+    type = type_after_array_to_pointer_transformation(type);
+    pos_diagnostic(ec_nonstd_array_cast, position, type);
+  }
   if (is_array_type(type) || is_function_type(type)) {
     pos_diagnostic(ec_cast_to_bad_type, position, type);
     return error_type();
@@ -179,7 +198,13 @@ void apply_value_cast(a_type* type, an_operand& operand, a_source_position posit
 
 an_operand scan_compound_literal(a_type* type, a_source_position lparen) {
   type = check_compound_literal_type(type, lparen);
+  if (expr_stack->kind == ek_integral_constant && expr_stack->is_constant_expression()) {
+    pos_diagnostic(ec_bad_integral_compound_literal, lparen);
+    type = error_type();
+  }
   const bool is_static = expr_stack->needs_constant();
+  if (settings.report_gnu_extensions && !settings.c99_mode && !is_error_type(type))
+    pos_diagnostic(ec_compound_literal_is_nonstandard, lparen);
   a_dynamic_init* init = scan_compound_literal_initializer(type, is_static);
   an_operand literal = make_error_operand();
   if (init && !is_error_type(type))

@@ -36,7 +36,9 @@ a_type* common_arithmetic_type(const a_binary_operation& values) {
 a_type* determine_result_type(const a_binary_operation& values) {
   a_type* left = values.left.type;
   a_type* right = values.right.type;
-  if (is_void_type(left) || is_void_type(right)) return void_type();
+  const bool may_drop_value = is_gnu() || settings.microsoft_mode;
+  if (is_void_type(left) ? may_drop_value || is_void_type(right) : may_drop_value && is_void_type(right))
+    return void_type();
   if (values.has_vector()) return determine_common_vector_type(values);
   if (values.has_pointer()) return check_compatibility_of_pointer_operands(values);
   if (is_arithmetic_type(left) && is_arithmetic_type(right)) return common_arithmetic_type(values);
@@ -189,6 +191,8 @@ an_operand scan_conditional_operator(an_operand& condition) {
                          ? scan_conditional_rvalue(third_level, truth == true, kept)
                          : make_error_operand();
 
+  if (!check_operand_of_template_argument(second, colon) || !check_operand_of_template_argument(third, colon))
+    conv_to_error_operand(second);
   give_type_to_throw(second, third);
   give_type_to_throw(third, second);
   const a_binary_operation values{eok_question, colon, second, third};

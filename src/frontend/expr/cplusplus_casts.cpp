@@ -1,6 +1,7 @@
 // The casts that C hasn't: `T(a)`, the named ones, and those to references.
 #include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/declarations.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/casts.h"
 #include "frontend/expr/conversions.h"
@@ -159,12 +160,29 @@ void cast_by_object(a_type* type, an_operand& operand, a_source_position positio
   if (is_reference) dereference(operand, position);
 }
 
+// A pointer to an object of a class, or the object itself.
+bool check_dynamic_cast_operand(const a_type* type, an_operand& operand) {
+  if (operand.is_error()) return false;
+  const bool is_reference = is_reference_type(type);
+  const bool has_form = is_reference ? operand.is_lvalue() || is_rvalue_reference_type(type) : is_pointer_type(operand.type);
+  const a_type* object = has_form && !is_reference ? type_pointed_to(operand.type) : operand.type;
+  if (has_form && is_class_struct_union_type(object) && !is_incomplete_type(object)) return true;
+  error_in_operand(!is_reference                    ? ec_bad_ptr_dynamic_cast_operand
+                   : is_rvalue_reference_type(type) ? ec_bad_rvalue_ref_dynamic_cast_operand
+                                                    : ec_bad_ref_dynamic_cast_operand,
+                   operand);
+  return false;
+}
+
 // Without virtual functions, only an implicit conversion is left.
 void apply_dynamic_cast(a_type* type, an_operand& operand, a_source_position position) {
+  if (!check_not_in_constant_expression(position)) return conv_to_error_operand(operand);
   const a_type* target = is_ptr_or_ref_type(type) ? type_pointed_to(type) : type;
   const bool is_class = is_class_struct_union_type(target) && !is_incomplete_type(target);
   if (!is_ptr_or_ref_type(type) || !(is_class || (is_void_type(target) && is_pointer_type(type))))
     return fail(operand, ec_bad_dynamic_cast_type, position);
+  if (!is_reference_type(type)) do_operand_transformations(operand);
+  if (!check_dynamic_cast_operand(type, operand)) return;
   const a_type* source = is_pointer_type(operand.type) ? type_pointed_to(operand.type) : operand.type;
   const a_conversion conversion = find_conversion(operand, type, a_conversion_context::standard);
   if (has_virtual_functions(source) && (conversion.level == ml_none || is_void_type(target)))
@@ -198,6 +216,10 @@ an_operand convert_arguments(a_type* type, an_arg_operand_list& arguments, a_sou
     a_dynamic_init* init = construct_object(type, arguments, a_conversion_context::direct, position);
     return init ? make_temporary_operand(type, init) : make_error_operand();
   }
+  if (arguments.empty() && is_reference_type(type)) {
+    pos_diagnostic(ec_bad_cast, position);
+    return make_error_operand();
+  }
   if (arguments.empty()) return make_value_initialized_operand(type);
   if (arguments.size() > 1) {
     pos_diagnostic(ec_too_many_cast_operands, arguments[1].position);
@@ -206,6 +228,8 @@ an_operand convert_arguments(a_type* type, an_arg_operand_list& arguments, a_sou
   apply_cplusplus_cast(type, arguments[0], ck_any_cast, position);
   return arguments[0];
 }
+
+bool is_lone_float() { return curr_token == tok_float_constant && next_token() == tok_rparen; }
 
 // < type-name > (    Null after a syntax error.
 a_type* scan_type_of_named_cast() {
@@ -234,7 +258,8 @@ an_operand scan_functional_cast() {
   a_type* type = check_cast_target_type(simple_type_name(), position);
   get_token();  // the "("
   a_stop_token stop(tok_rparen);
-  an_arg_operand_list arguments = scan_argument_expression_list();
+  an_arg_operand_list arguments =
+      in_cast_context(type, !settings.strict_ansi_mode || is_lone_float(), scan_argument_expression_list);
   an_operand result = convert_arguments(type, arguments, position);
   set_operand_positions(result, position, close_parenthesis());
   return result;
@@ -251,7 +276,8 @@ an_operand scan_named_cast() {
     loop_token(tok_rparen);
     return make_error_operand();
   }
-  an_operand operand = scan_rvalue(prec_comma, keep_for_conversion);
+  an_operand operand =
+      in_cast_context(type, is_lone_float(), [] { return scan_rvalue(prec_comma, keep_for_conversion); });
   apply_cplusplus_cast(type, operand, kind, position);
   operand.string_literal = false;
   set_operand_positions(operand, position, close_parenthesis());

@@ -3,7 +3,6 @@
 #include "frontend/decl/auto_types.h"
 #include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
-#include "frontend/expr/constant_use.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr.h"
 #include "frontend/expr/expr_stack.h"
@@ -41,7 +40,6 @@ an_expr_node* scan_full_expression(Finish finish, unsigned kept = keep_nothing,
 }
 
 a_constant scan_integral_constant(an_expr_kind kind) {
-  const a_constant_scope scope(ec_bad_integral_operator);
   return in_expr_context(kind, [] {
     an_operand operand = scan_rvalue(prec_assignment);
     if (operand.is_constant() && (operand.constant.kind != ck_integer || !is_integral_type(operand.type)))
@@ -126,8 +124,9 @@ an_expr_node* scan_return_expression(a_type* return_type, an_error_code mismatch
   }
   an_expr_node* node = scan_full_expression([](const an_operand& operand) {
     warn_if_result_should_be_used(operand);
-    if (!operand.is_error() && !is_void_type(operand.type))
-      pos_diagnostic(ec_value_returned_in_void_function, operand.position);
+    const bool is_tolerated = settings.microsoft_mode && !is_cplusplus();
+    if (!operand.is_error() && !is_void_type(operand.type) && !is_tolerated)
+      pos_diagnostic(settings.gcc_mode ? es_warning : es_error, ec_value_returned_in_void_function, operand.position);
   });
   set_expr_result_not_used(node);
   return node;
@@ -135,10 +134,14 @@ an_expr_node* scan_return_expression(a_type* return_type, an_error_code mismatch
 
 a_constant scan_pp_expression() { return scan_integral_constant(ek_pp); }
 
-a_constant scan_integral_constant_expression() { return scan_integral_constant(ek_init_constant); }
+a_constant scan_integral_constant_expression() {
+  const bool takes_any_constant =
+      settings.gcc_mode || settings.microsoft_mode || (settings.gpp_mode && settings.gnu_version < 40000);
+  return scan_integral_constant(takes_any_constant ? ek_init_constant : ek_integral_constant);
+}
 
-void scan_initializer_operand(an_operand& operand, bool is_static) {
-  operand = in_expr_context(initializer_context(is_static), [] {
+static an_operand scan_operand_as_it_stands(an_expr_kind context) {
+  return in_expr_context(context, [] {
     an_operand value = scan_expr_full(prec_assignment);
     const bool is_object = is_cplusplus() && is_class_struct_union_type(value.type);
     const bool is_open = is_cplusplus() && value.kind == ok_indefinite_function;
@@ -149,6 +152,17 @@ void scan_initializer_operand(an_operand& operand, bool is_static) {
     value.ref_entry = nullptr;
     return value;
   });
+}
+
+void scan_initializer_operand(an_operand& operand, bool is_static) {
+  operand = scan_operand_as_it_stands(initializer_context(is_static));
+}
+
+an_operand scan_template_argument() {
+  an_operand value = scan_operand_as_it_stands(ek_template_argument);
+  if (settings.gpp_mode && is_floating_type(value.type) && !value.is_lvalue())
+    error_in_operand(expr_not_integral_or_any_enum_code(), value);
+  return value;
 }
 
 an_initializer_value convert_initializer_operand(an_operand& operand, a_type* type, bool is_static) {

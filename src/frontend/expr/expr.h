@@ -26,6 +26,8 @@ an_expr_node* scan_return_expression(a_type* return_type, an_error_code mismatch
 
 a_constant scan_pp_expression();
 a_constant scan_integral_constant_expression();
+// The value for a parameter of a template, as it stands.
+an_operand scan_template_argument();
 
 // Initializers. What an expression initializes depends on its type, so it is scanned first and converted
 // later. `is_static` asks for a constant.

@@ -4,6 +4,7 @@
 #include "frontend/classes/object_spaces.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/expr_stack.h"
+#include "frontend/expr/operand_checks.h"
 #include "frontend/expr/operators.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
@@ -141,6 +142,11 @@ bool joins_function_name() { return next_token() != tok_string_literal && is_lit
 an_operand scan_function_name() {
   const a_source_position start = pos_curr_token;
   const a_source_position end = end_pos_curr_token;
+  if (expr_stack->kind == ek_integral_constant && expr_stack->is_constant_expression()) {
+    pos_diagnostic(expr_not_integral_or_any_enum_code(), start);
+    get_token();
+    return make_error_operand();
+  }
   if (!innermost_function_scope && !is_gnu()) {
     pos_diagnostic(ec_id_can_only_appear_in_function, start, curr_token_text);
     get_token();
@@ -162,6 +168,7 @@ an_operand scan_function_name() {
 an_operand scan_wide_prefix_operator() {
   const a_source_position start = pos_curr_token;
   an_operand result = make_error_operand();
+  const bool is_allowed = check_address_is_allowed(start);
   get_token();
   required_token(tok_lparen, ec_exp_lparen);
   const a_stop_token parenthesis(tok_rparen);
@@ -176,6 +183,7 @@ an_operand scan_wide_prefix_operator() {
   } else {
     result = make_string_constant_operand(make_string(take_literals(), chk_wchar_t));
   }
+  if (!is_allowed) conv_to_error_operand(result);
   set_operand_positions(result, start, close_parenthesis());
   return result;
 }

@@ -6,6 +6,7 @@
 #include "frontend/classes/class_parts.h"
 #include "frontend/classes/lambdas.h"
 #include "frontend/classes/object_spaces.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operations.h"
 #include "frontend/expr/operators.h"
@@ -155,6 +156,10 @@ static an_operand make_object_of_class(a_type* type) {
 }
 
 an_operand make_implicit_member_operand(a_symbol* member, const a_locator& name) {
+  if (needs_object(member) && expr_stack->is_constant_expression()) {
+    pos_diagnostic(ec_expr_not_constant, pos_curr_token);
+    return make_error_operand();
+  }
   const std::optional<an_operand> pointer = value_of_this(/*is_needed=*/false);
   if (pointer && belongs_to(member, f_skip_typerefs(type_pointed_to(pointer->type)))) {
     an_operand object = *value_of_this();
@@ -178,7 +183,8 @@ an_operand make_implicit_member_operand(a_symbol* member, const a_locator& name)
 an_operand scan_this() {
   const a_source_range range{pos_curr_token, end_pos_curr_token};
   const std::optional<an_operand> pointer = value_of_this();
-  if (!pointer) pos_diagnostic(ec_this_used_incorrectly, range.start);
+  const bool is_in_lambda = innermost_function_scope && lambda_with_body(innermost_function_scope->routine);
+  if (!pointer) pos_diagnostic(is_in_lambda ? ec_this_in_lambda : ec_this_used_incorrectly, range.start);
   an_operand operand = pointer ? *pointer : make_error_operand();
   get_token();
   set_operand_positions(operand, range.start, range.end);

@@ -285,8 +285,9 @@ an_operand scan_delete_operator() {
   get_token();
   a_new_delete_supplement deletion;
   deletion.is_array = loop_token(tok_lbracket);
-  if (deletion.is_array && curr_token != tok_rbracket && settings.anachronisms_allowed) {
-    diagnostic(ec_delete_count_anachronism);
+  if (deletion.is_array && curr_token != tok_rbracket) {
+    const bool is_tolerated = settings.anachronisms_allowed || settings.microsoft_mode;
+    diagnostic(is_tolerated ? es_warning : es_error, ec_delete_count_anachronism);
     scan_rvalue(prec_comma);
   }
   if (deletion.is_array) required_token(tok_rbracket, ec_exp_rbracket);

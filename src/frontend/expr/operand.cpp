@@ -4,7 +4,6 @@
 #include "frontend/classes/special_definitions.h"
 #include "frontend/classes/special_members.h"
 #include "frontend/driver/settings.h"
-#include "frontend/expr/constant_use.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/ref_entries.h"
 #include "frontend/host/memory.h"
@@ -202,22 +201,9 @@ an_expr_node* chain_arguments(const an_arg_operand_list& arguments) {
   return first;
 }
 
-static bool is_use_known() {
-  return is_cplusplus() && constant_use.bad_operator != ec_no_error && expr_stack->needs_constant() &&
-         expr_stack->enclosing == constant_use.enclosing;
-}
-
-an_error_code not_constant_message(const an_operand& value) {
-  if (!is_use_known() || !value.is_expression()) return ec_expr_not_constant;
-  for (const an_expr_operator_kind op :
-       {eok_indirect, eok_subscript, eok_dot_field, eok_points_to_field, eok_address_of})
-    if (is_operation(value.expr, op)) return constant_use.bad_operator;
-  return ec_expr_not_constant;
-}
-
 a_constant extract_constant_from_operand(an_operand& operand) {
   if (operand.is_constant()) return operand.constant;
-  error_in_operand(not_constant_message(operand), operand);
+  error_in_operand(ec_expr_not_constant, operand);
   a_constant constant;
   set_error_constant(constant);
   return constant;
@@ -229,11 +215,6 @@ static const a_constant* known_value(const an_operand& operand) {
   const bool is_variable =
       operand.is_lvalue() && operand.is_expression() && operand.expr->kind == enk_variable;
   return is_cplusplus() && is_variable ? var_constant_value(operand.expr->variable) : nullptr;
-}
-
-void check_constant_pointer(an_operand& pointer) {
-  if (is_use_known() && pointer.is_lvalue() && is_pointer_type(pointer.type) && !known_value(pointer))
-    error_in_operand(constant_use.bad_operator, pointer);
 }
 
 a_conversion_source conversion_source(const an_operand& operand) {

@@ -129,6 +129,14 @@ bool check_vector_integral_or_enum_operand(an_operand& operand) {
                  operand);
 }
 
+void check_enum_target(an_operand& operand) {
+  if (!is_cplusplus() || !is_enum_type(operand.type)) return;
+  if (settings.anachronisms_allowed)
+    pos_diagnostic(ec_mixed_enum_type_anachronism, operand.position);
+  else
+    error_in_operand(ec_enum_type_not_allowed, operand);
+}
+
 bool check_pointer_operand(an_operand& operand, an_error_code message) {
   return require(is_pointer_type(operand.type), message, operand);
 }

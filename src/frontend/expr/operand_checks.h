@@ -15,6 +15,8 @@ bool check_arithmetic_or_enum_operand(an_operand& operand);
 bool check_integral_or_enum_operand(an_operand& operand);
 // An integer, or a vector of integers.
 bool check_vector_integral_or_enum_operand(an_operand& operand);
+// C++ leaves operations on enumerations to the program's functions.
+void check_enum_target(an_operand& operand);
 bool check_pointer_operand(an_operand& operand, an_error_code message);
 // A pointer that arithmetic can move. GNU C takes void and functions for one byte long, with a warning.
 bool check_object_pointer_operand(an_operand& operand, an_error_code message,

@@ -1,6 +1,7 @@
 // Folds or builds unary and binary operations, and finds the common types of their operands.
 #include "frontend/expr/operations.h"
 
+#include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
@@ -131,6 +132,16 @@ a_type* check_compatibility_of_pointer_operands(const a_binary_operation& operat
 a_type* boolean_result_type() {
   if (expr_stack->kind == ek_pp) return integer_type(targ_intmax_kind);
   return is_cplusplus() ? bool_type() : integer_type(ik_int);
+}
+
+bool check_operand_of_template_argument(const an_operand& operand, a_source_position position) {
+  const a_type* type = operand.type;
+  const bool is_number = is_integral_type(type) || is_nullptr_type(type) ||
+                         (is_floating_type(type) && (settings.gpp_mode || settings.microsoft_mode));
+  if (expr_stack->kind != ek_template_argument || operand.is_error() || operand.is_dependent() || is_number)
+    return true;
+  pos_diagnostic(ec_non_integral_operation_in_templ_arg, position);
+  return false;
 }
 
 std::optional<bool> known_truth_value(const an_operand& operand) {

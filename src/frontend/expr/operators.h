@@ -132,8 +132,11 @@ bool short_circuits(an_expr_operator_kind op, const an_operand& left);
 void warn_about_zero_divisor(const a_binary_operation& operation);
 void warn_about_shift_count(const a_binary_operation& operation, const a_type* shifted_type);
 
-// Reports an operator that has no place in a constant expression, or in a #if; then false.
+// Reports an operator that has no place in a constant expression; then false.
 bool check_not_in_constant_expression(a_source_position position);
-bool check_not_in_pp_expression(a_source_position position);
+// The same for one that takes an address, which some constants are, and for one that looks behind an address or
+// into an object, which of those only initializers do.
+bool check_address_is_allowed(a_source_position position);
+bool check_object_is_allowed(a_source_position position);
 
 }  // namespace fe

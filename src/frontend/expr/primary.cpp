@@ -78,6 +78,10 @@ an_operand operand_for_literal() {
 an_operand operand_for_variable(a_variable* variable, a_ref_entry* reference) {
   if (is_cplusplus() && has_auto_type(variable->type))
     return error_at_curr_token(ec_auto_variable_in_own_initializer);
+  const bool is_unknown_constant = is_cplusplus() && expr_stack->kind == ek_integral_constant &&
+                                   expr_stack->is_constant_expression() && is_integral_type(variable->type) &&
+                                   is_const_qualified_type(variable->type) && !var_constant_value(variable);
+  if (is_unknown_constant) return error_at_curr_token(ec_constant_value_not_known);
   an_operand operand = make_lvalue_variable_operand(variable);
   operand.ref_entry = reference;
   // A reference is read at once; what is done to its object isn't done to the variable.
@@ -101,6 +105,9 @@ an_operand operand_for_parameter(const a_symbol* parameter) {
 // The current token is the function's name.
 an_operand operand_for_function(a_symbol* symbol) {
   an_operand function = make_function_operand(symbol, pos_curr_token);
+  const bool is_open = function.kind == ok_indefinite_function && next_token() != tok_lparen;
+  if (is_open && expr_stack->kind == ek_integral_constant && expr_stack->is_constant_expression())
+    return error_at_curr_token(ec_expr_not_constant);
   if (function.kind == ok_indefinite_function && locator_for_curr_id.qualified)
     function.template_arguments = locator_for_curr_id.qualified->template_arguments;
   return function;
@@ -152,6 +159,13 @@ an_operand operand_for_symbol(a_symbol* symbol) {
   }
 }
 
+// A default argument is scanned again with each call, where the locals beside the function are out of reach.
+static bool names_hidden_local(const a_symbol_header* name) {
+  const a_symbol* symbol = name->current_symbols[ns_ordinary];
+  return expr_stack->in_default_argument && symbol && symbol->kind == sk_variable &&
+         symbol->scope_number != file_scope_number && !has_static_storage(symbol->variable);
+}
+
 void report_undefined_name(a_symbol* symbol) {
   enter_undefined_symbol(symbol);
   pos_diagnostic(ec_undefined_identifier, symbol->position, symbol->name());
@@ -164,9 +178,14 @@ a_symbol* declare_undefined_name(a_locator& locator) {
   if (enable_extensions_for_undeclared(locator.header->text()) && normal_id_lookup(locator))
     return locator.symbol;
   a_symbol* symbol = make_symbol(sk_undefined, locator);
+  if (names_hidden_local(locator.header)) {
+    pos_diagnostic(ec_ref_to_nested_function_var, locator.position);
+    return symbol;
+  }
   if (next_token() == tok_lparen && !is_cplusplus() && !expr_stack->needs_constant()) {
     decl_default_function(symbol);
-    pos_diagnostic(ec_implicit_func_decl, locator.position, symbol->name());
+    const bool is_strict = settings.c99_mode && settings.strict_ansi_mode;
+    pos_diagnostic(is_strict ? ec_undefined_identifier : ec_implicit_func_decl, locator.position, symbol->name());
   } else {
     report_undefined_name(symbol);
   }
@@ -216,10 +235,19 @@ an_operand scan_cplusplus_identifier() {
 
 }  // namespace
 
+// A template may take the number that other operators make of a float.
+static bool literal_is_allowed() {
+  const bool is_float = curr_token == tok_float_constant || curr_token == tok_imaginary_unit ||
+                        curr_token == tok_nan || curr_token == tok_infinity;
+  if (expr_stack->kind == ek_pp) return curr_token == tok_int_constant || curr_token == tok_char_constant;
+  if (!expr_stack->is_constant_expression()) return true;
+  if (expr_stack->kind == ek_integral_constant) return !is_float && curr_token != tok_string_literal;
+  return !is_float || expr_stack->kind != ek_template_argument || settings.gpp_mode || settings.microsoft_mode;
+}
+
 an_operand scan_literal() {
+  if (!literal_is_allowed()) return take_token_as(error_at_curr_token(expr_not_integral_or_any_enum_code()));
   if (expr_stack->kind == ek_pp) {
-    if (curr_token != tok_int_constant && curr_token != tok_char_constant)
-      return take_token_as(error_at_curr_token(expr_not_integral_or_any_enum_code()));
     if (undefined_id_for_curr_token && expr_stack->evaluated)
       pos_diagnostic(ec_undefined_preproc_id, pos_curr_token, undefined_id_for_curr_token->text());
   }
@@ -239,21 +267,23 @@ an_operand scan_identifier() {
 an_operand scan_address_of_label_operator() {
   const a_source_position start = pos_curr_token;
   an_operand result = make_error_operand();
-  if (expr_stack->kind == ek_pp || next_token() != tok_identifier) {
+  if (next_token() != tok_identifier) {
     error_position = start;
     syntax_error(ec_exp_primary_expr);
     return result;
   }
-  if (settings.report_gnu_extensions) pos_diagnostic(ec_nonstd_address_of_label, start);
+  const bool is_allowed = check_object_is_allowed(start);
+  if (is_allowed && settings.report_gnu_extensions) pos_diagnostic(ec_nonstd_address_of_label, start);
   get_token();
   const a_source_position end = end_pos_curr_token;
-  if (innermost_function_scope) {
+  if (innermost_function_scope && expr_stack->kind != ek_pp) {
     a_constant address;
     set_label_address_constant(scan_label(false, false), address);
     result = make_constant_operand(address);
   } else {
     take_token_as(error_at_curr_token(ec_nonlocal_label_reference));
   }
+  if (!is_allowed) conv_to_error_operand(result);
   set_operand_positions(result, start, end);
   return result;
 }

@@ -6,6 +6,7 @@
 
 #include "frontend/classes/lambdas.h"
 #include "frontend/decl/declarations.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
@@ -190,19 +191,26 @@ an_operand scan_binary_operator(const an_operator_info& info, an_operand& left) 
   if (!is_left_open) do_operand_transformations(left, kept_of_left);
   get_token();
   const a_precedence level = is_assignment ? prec_assignment : a_precedence(info.precedence + 1);
-  an_operand right = scan_conditional_rvalue(level, short_circuits(info.op, left),
-                                             is_cplusplus() ? keep_for_conversion : keep_nothing);
+  const bool is_skipped = short_circuits(info.op, left);
+  an_operand right =
+      scan_conditional_rvalue(level, is_skipped, is_cplusplus() ? keep_for_conversion : keep_nothing);
   if (is_left_open || (is_cplusplus() && may_have_operator_function(right))) {
     if (std::optional<an_operand> call = call_binary_operator_function(token, left, right, position))
       return *call;
     do_operand_transformations(left, kept_of_left);
   }
   // A constant variable may be a null pointer.
-  if (is_cplusplus() && !(info.op == eok_assign && is_integral_type(right.type)))
+  if (is_cplusplus() && !(info.op == eok_assign && is_integral_type(right.type))) {
+    const a_scoped_value evaluated(expr_stack->evaluated, expr_stack->evaluated && !is_skipped);
     do_operand_transformations(right, info.precedence == prec_comma ? keep_lvalues
                                       : info.op == eok_assign       ? keep_overloads
                                                                     : keep_nothing);
-  an_operand result = info.apply({info.op, position, left, right});
+  }
+  const bool computes_number = info.precedence > prec_conditional;
+  const bool is_allowed = !computes_number || (check_operand_of_template_argument(left, position) &&
+                                               check_operand_of_template_argument(right, position));
+  const a_binary_operation operation{info.op, position, left, right};
+  an_operand result = is_allowed ? info.apply(operation) : operation.fail();
   set_operand_positions(result, left.position, right.end_position);
   return result;
 }
@@ -301,14 +309,25 @@ a_source_position close_parenthesis() {
 }
 
 bool check_not_in_constant_expression(a_source_position position) {
-  if (!expr_stack->needs_constant()) return true;
+  if (!expr_stack->is_constant_expression()) return true;
   pos_diagnostic(ec_bad_constant_operator, position);
   return false;
 }
 
-bool check_not_in_pp_expression(a_source_position position) {
-  if (expr_stack->kind != ek_pp) return true;
-  pos_diagnostic(ec_bad_pp_operator, position);
+bool check_address_is_allowed(a_source_position position) {
+  if (expr_stack->kind == ek_pp)
+    pos_diagnostic(ec_bad_pp_operator, position);
+  else if (expr_stack->kind == ek_integral_constant && expr_stack->is_constant_expression())
+    pos_diagnostic(ec_bad_integral_operator, position);
+  else
+    return true;
+  return false;
+}
+
+bool check_object_is_allowed(a_source_position position) {
+  if (expr_stack->kind != ek_template_argument || !expr_stack->is_constant_expression())
+    return check_address_is_allowed(position);
+  pos_diagnostic(ec_bad_templ_arg_expr_operator, position);
   return false;
 }
 

@@ -4,7 +4,6 @@
 #include "frontend/classes/special_members.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/calls.h"
-#include "frontend/expr/constant_use.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/member_access.h"
@@ -182,7 +181,8 @@ an_operand do_subscript(const a_binary_operation& operation) {
   const bool pointer_is_second = is_integral_type(operation.left.type);
   an_operand& pointer = pointer_is_second ? operation.right : operation.left;
   an_operand& index = pointer_is_second ? operation.left : operation.right;
-  if (is_pointer_type(pointer.type) && is_function_type(type_pointed_to(pointer.type)))
+  const a_type* element = is_pointer_type(pointer.type) ? type_pointed_to(pointer.type) : nullptr;
+  if (element && (is_function_type(element) || (is_cplusplus() && is_void_type(element))))
     error_in_operand(ec_expr_not_object_pointer, pointer);
   if (!check_object_pointer_operand(pointer, ec_expr_not_pointer_to_object, operation.position) ||
       !check_integral_or_enum_operand(index))
@@ -208,7 +208,6 @@ an_operand scan_index(an_operand& left, a_source_position position) {
       if (std::optional<an_operand> call = call_binary_operator_function(tok_lbracket, left, index, position))
         return *call;
     }
-    check_constant_pointer(left);
     if (!is_vector_type(left.type)) do_operand_transformations(left);
     do_operand_transformations(index);
   }
@@ -239,6 +238,11 @@ static an_operand scan_destructor_call(an_operand& object, bool through_pointer)
   const bool is_valid = !locator_for_curr_id.error_name;
   get_token();
   required_token(tok_lparen, ec_exp_lparen);
+  if (curr_token != tok_rparen) {
+    pos_diagnostic(ec_too_many_arguments, pos_curr_token);
+    const a_stop_token parenthesis(tok_rparen);
+    scan_argument_expression_list();
+  }
   const a_source_position end = close_parenthesis();
   if (through_pointer) {
     do_operand_transformations(object);
@@ -280,14 +284,19 @@ an_operand scan_field_name(an_operand& object, bool through_pointer) {
   return result;
 }
 
+// Older compilers take a field of a constant object for a constant.
+static bool has_foldable_fields() {
+  return expr_stack->kind != ek_pp && is_cplusplus() &&
+         (is_cfront() || settings.microsoft_mode || (settings.gpp_mode && settings.gnu_version < 30400));
+}
+
 // . identifier   -> identifier
 an_operand scan_selection_operator(an_operand& left) {
   const bool through_pointer = curr_token == tok_arrow;
   const a_source_position position = pos_curr_token;
-  if (!check_not_in_pp_expression(position)) conv_to_error_operand(left);
+  if (!has_foldable_fields() && !check_object_is_allowed(position)) conv_to_error_operand(left);
   get_token();
   if (through_pointer && is_cplusplus()) follow_arrow_operators(left, position);
-  if (through_pointer) check_constant_pointer(left);
   if (through_pointer && !is_vector_type(left.type)) {
     do_operand_transformations(left);
     if (is_pointer_type(left.type) && is_vector_type(type_pointed_to(left.type))) dereference(left, position);
@@ -298,10 +307,14 @@ an_operand scan_selection_operator(an_operand& left) {
 // [ expression ]
 an_operand scan_subscript_operator(an_operand& left) {
   const a_source_position position = pos_curr_token;
-  if (!check_not_in_pp_expression(position)) conv_to_error_operand(left);
+  const bool is_allowed = check_object_is_allowed(position);
   get_token();
   a_stop_token stop(tok_rbracket);
-  an_operand result = scan_index(left, position);
+  an_operand result = make_error_operand();
+  if (is_allowed)
+    result = scan_index(left, position);
+  else
+    scan_expr_full(prec_comma);
   const a_source_position end = end_pos_curr_token;
   required_token(tok_rbracket, ec_exp_rbracket);
   set_operand_positions(result, left.position, end);

@@ -2,7 +2,6 @@
 // result is one, or an error.
 #include "frontend/classes/object_spaces.h"
 #include "frontend/driver/settings.h"
-#include "frontend/expr/constant_use.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operand_checks.h"
@@ -50,7 +49,7 @@ void read_lvalue_as_constant(an_operand& operand) {
   } else if (const std::optional<an_operand> character = character_of_string_literal(operand)) {
     replace_operand(operand, *character);
   } else {
-    error_in_operand(not_constant_message(operand), operand);
+    error_in_operand(ec_expr_not_constant, operand);
   }
 }
 

@@ -94,7 +94,7 @@ bool is_bit_field(const a_measured_operand& operand) {
 
 // GNU C gives void and functions the size 1.
 an_operand measure_size(const a_measured_operand& operand) {
-  if (is_bit_field(operand)) return refuse(ec_sizeof_bit_field, operand);
+  if (is_bit_field(operand) && settings.C_dialect != C_dialect_pcc) return refuse(ec_sizeof_bit_field, operand);
   const bool is_function = is_function_type(operand.type);
   if (is_function || is_void_type(operand.type)) {
     const an_error_code message = is_function ? ec_sizeof_function : ec_incomplete_type_not_allowed;
@@ -116,7 +116,8 @@ an_alignment alignment_of(const a_measured_operand& operand) {
 
 an_operand measure_alignment(const a_measured_operand& operand) {
   if (is_incomplete_type(operand.type)) {
-    if (!operand.expr && !is_void_type(operand.type)) return refuse(ec_alignof_incomplete_type, operand);
+    if (settings.strict_ansi_mode || (is_gnu() && !operand.expr && !is_void_type(operand.type)))
+      return refuse(ec_alignof_incomplete_type, operand);
     pos_diagnostic(es_warning, ec_alignof_incomplete_type, operand.range.start);
   }
   return make_integer_constant_operand(alignment_of(operand), size_type());
@@ -139,6 +140,11 @@ an_operand measure_lanes(const a_measured_operand& operand) {
 an_operand scan_offsetof_designator(a_type* type) {
   an_operand member = make_error_operand();
   if (!required_token(tok_comma, ec_exp_comma)) return member;
+  if (is_cplusplus() && curr_token == tok_operator) {
+    diagnostic(ec_exp_identifier);
+    skip_tokens_before({tok_rparen});
+    return member;
+  }
   if (!is_error_type(type)) {
     an_expr_node* null = make_node_from_operand(make_integer_constant_operand(0, make_pointer_type(type)));
     member = make_expression_operand(make_lvalue_operator_node(eok_indirect, type, null));
@@ -163,8 +169,13 @@ an_operand scan_offsetof_arguments() {
     pos_diagnostic(ec_offset_in_non_POD_nonstandard, type_position);
   an_operand member = in_expr_context(ek_sizeof, [&] { return scan_offsetof_designator(type); });
   a_constant address;
+  const bool is_field = member.is_expression() && member.expr->kind == enk_operation;
   if (member.is_expression() && is_bit_field_extract_node(member.expr))
     error_in_operand(ec_offsetof_bit_field, member);
+  else if (is_field && is_operation(member.expr, eok_ref_indirect))
+    error_in_operand(ec_offsetof_ref_field, member);
+  else if (!is_field && !member.is_error())
+    error_in_operand(ec_offsetof_nonfield, member);
   else if (!member.is_expression() || !constant_lvalue_address(member.expr, address, false) ||
            address.kind != ck_integer)
     error_in_operand(ec_nonconstant_offsetof, member);
@@ -213,9 +224,12 @@ an_operand scan_generic_arguments() {
 }
 
 // Only a variable keeps its qualifiers.
-a_type* scan_typeof_expression() {
-  an_operand operand = scan_expr_full(prec_comma);
-  do_operand_transformations(operand, keep_all);
+a_type* type_of_expression(a_precedence level) {
+  an_operand operand = in_expr_context(ek_sizeof, [=] {
+    an_operand named = scan_expr_full(level);
+    do_operand_transformations(named, keep_all);
+    return named;
+  });
   const bool is_variable = operand.is_expression() && operand.expr->kind == enk_variable;
   return is_variable ? operand.type
                      : type_without_named_address_space_qualifiers(make_unqualified_type(operand.type));
@@ -291,11 +305,16 @@ a_type* scan_decltype_operator() {
 a_type* scan_typeof_operator() {
   if (settings.report_gnu_extensions) pos_diagnostic(ec_typeof_is_gnu_extension, pos_curr_token);
   get_token();
-  a_stop_token stop(tok_rparen);
-  required_token(tok_lparen, ec_exp_lparen);
-  a_type* operand_type =
-      is_type_name_start() ? type_name() : in_expr_context(ek_sizeof, scan_typeof_expression);
-  close_parenthesis();
+  a_type* operand_type = nullptr;
+  if (curr_token == tok_lparen) {
+    get_token();
+    const a_stop_token stop(tok_rparen);
+    operand_type = is_type_name_start() ? type_name() : type_of_expression(prec_comma);
+    close_parenthesis();
+  } else {
+    if (!settings.gpp_mode || settings.gnu_version < 30400) diagnostic(ec_exp_lparen);
+    operand_type = type_of_expression(prec_postfix);
+  }
   if (is_error_type(operand_type)) return operand_type;
   a_type* type = alloc_type(tk_typeref);
   type->typeref_type = operand_type;

@@ -1,7 +1,7 @@
 // The prefix operators, and postfix ++ and --.
 #include "frontend/diag/error_trap.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
-#include "frontend/expr/constant_use.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operand_checks.h"
@@ -47,8 +47,7 @@ an_operand scan_prefix_operator(an_operand (*apply)(a_prefix_operation&)) {
 
 // C++ leaves enumerations to the program's functions, and a bool can only become true.
 bool check_incr_decr_in_cplusplus(bool is_increment, an_operand& operand, a_source_position position) {
-  if (is_enum_type(operand.type) && !settings.anachronisms_allowed)
-    error_in_operand(ec_enum_type_not_allowed, operand);
+  check_enum_target(operand);
   if (!is_bool_type(operand.type)) return !operand.is_error();
   if (is_increment)
     pos_diagnostic(ec_incr_of_bool_deprecated, position);
@@ -62,6 +61,8 @@ bool check_incr_decr_operand(an_operand& operand, a_source_position position) {
   if (is_pointer_type(operand.type))
     return check_object_pointer_operand(operand, ec_expr_not_pointer_to_object, position);
   if (is_ptr_to_member_type(operand.type)) return check_arithmetic_or_enum_operand(operand);
+  if (is_nonreal_floating_type(operand.type) && !is_gnu())
+    error_in_operand(ec_complex_type_not_allowed, operand);
   return is_array_type(operand.type) || check_scalar_operand(operand);  // an array is refused as a target
 }
 
@@ -85,16 +86,23 @@ an_operand do_prefix_incr_decr(a_prefix_operation& operation) {
 }
 
 an_operand do_address_of(a_prefix_operation& operation) {
-  if (!check_not_in_pp_expression(operation.position)) return make_error_operand();
-  take_address_of_lvalue(operation.operand, operation.position);
-  return operation.operand;
+  an_operand& operand = operation.operand;
+  if (!check_address_is_allowed(operation.position)) return make_error_operand();
+  if (settings.C_dialect == C_dialect_pcc && is_array_type(operand.type)) {
+    pos_diagnostic(ec_pcc_address_of_array, operation.position);
+    do_operand_transformations(operand);
+  } else {
+    take_address_of_lvalue(operand, operation.position);
+  }
+  return operand;
 }
 
 an_operand do_indirection(a_prefix_operation& operation) {
-  check_constant_pointer(operation.operand);
-  if (!check_not_in_pp_expression(operation.position)) return make_error_operand();
-  dereference(operation.operand, operation.position);
-  return operation.operand;
+  if (!check_object_is_allowed(operation.position)) return make_error_operand();
+  an_operand& pointer = operation.operand;
+  dereference(pointer, operation.position);
+  if (is_cplusplus() && is_void_type(pointer.type)) error_in_operand(ec_expr_not_object_pointer, pointer);
+  return pointer;
 }
 
 an_operand do_logical_not(an_operand& operand, a_source_position position) {
@@ -118,6 +126,7 @@ an_expr_operator_kind check_complement_operand(an_operand& operand) {
 an_operand do_arith_prefix_operator(a_prefix_operation& operation) {
   an_operand& operand = operation.operand;
   do_operand_transformations(operand);
+  if (!check_operand_of_template_argument(operand, operation.position)) return make_error_operand();
   if (operation.token == tok_not) return do_logical_not(operand, operation.position);
   an_expr_operator_kind op = operation.token == tok_plus ? eok_unary_plus : eok_negate;
   if (operation.token == tok_compl)

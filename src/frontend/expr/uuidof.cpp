@@ -88,9 +88,10 @@ std::string scan_uuidof_operand() {
 
 an_operand scan_uuidof_operator() {
   const a_source_position position = pos_curr_token;
+  const bool is_allowed = check_address_is_allowed(position);
   get_token();
   const std::string uuid = scan_uuidof_operand();
-  if (uuid.empty()) return make_error_operand();
+  if (uuid.empty() || !is_allowed) return make_error_operand();
   std::string name = "__uuid_" + uuid;
   for (char& c : name)
     if (c == '-') c = '_';

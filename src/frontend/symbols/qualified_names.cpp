@@ -423,7 +423,10 @@ void report_missing_name(const a_locator& locator, a_sought_name sought) {
 
 bool scan_member_name(const a_type* left_type) {
   if (!is_cplusplus()) return curr_token == tok_identifier;
+  const a_source_position position = pos_curr_token;
   const bool is_template = loop_token(tok_template);
+  if (is_template && !in_template_pattern && !innermost_scope().instance)
+    pos_diagnostic(ec_template_not_in_template, position);
   const a_type* object_type = is_pointer_type(left_type) ? type_pointed_to(left_type) : left_type;
   a_scope* scope =
       is_class_struct_union_type(object_type) ? f_skip_typerefs(object_type)->assoc_scope : nullptr;

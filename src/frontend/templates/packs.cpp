@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "frontend/diag/operation_messages.h"
 #include "frontend/host/memory.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/scope_stack.h"
@@ -102,7 +103,10 @@ size_t scan_size_of_pack() {
   const a_symbol* symbol =
       curr_token == tok_identifier ? innermost_ordinary_name(locator_for_curr_id.header) : nullptr;
   const bool is_pack = symbol && symbol->kind == sk_pack;
-  if (!is_pack) diagnostic(ec_sizeof_operand_not_parameter_pack);
+  if (!in_template_pattern && !innermost_scope().instance)
+    diagnostic(ec_sizeof_pack_in_non_variadic_context);
+  else if (!is_pack)
+    diagnostic(ec_sizeof_operand_not_parameter_pack);
   if (curr_token == tok_identifier) get_token();
   return is_pack ? symbol->pack->size() : 0;
 }

@@ -7,7 +7,6 @@
 #include "frontend/decl/declarations.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/diag/operation_messages.h"
-#include "frontend/expr/constant_use.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr.h"
 #include "frontend/expr/expr_stack.h"
@@ -70,9 +69,7 @@ an_optional_argument converted_constant(const a_constant& value, a_type* type) {
 // Of an overload set, the function counts that has the type, or that `f<int>` names alone. An array is passed as a
 // pointer.
 an_operand scan_constant_operand(const a_type* type) {
-  const a_constant_scope scope(ec_bad_templ_arg_expr_operator);
-  an_operand operand;
-  scan_initializer_operand(operand, /*is_static=*/true);
+  an_operand operand = scan_template_argument();
   if (operand.kind != ok_indefinite_function && !(operand.type && is_array_type(operand.type))) return operand;
   return in_expr_context(ek_init_constant, [&] {
     if (type) choose_function_by_type(operand, type);

@@ -1,0 +1,115 @@
+// Rules about operands that depend on where an expression stands, or on the language mode. Each wrong program has
+// a valid neighbour.
+#include <gtest/gtest.h>
+
+#include "frontend/fixture.h"
+
+namespace fe::test {
+namespace {
+
+struct Case {
+  Options options;
+  std::string wrong;
+  std::string messages;  // as Compiled::messages() has them
+  std::string neighbour;
+};
+
+void expectMessages(std::initializer_list<Case> cases) {
+  for (const Case& each : cases) {
+    const auto messagesOf = [&](const std::string& text) {
+      Options options = {"--opencl=0", "--diag_suppress=177,180,550,552,553"};
+      options.insert(options.end(), each.options.begin(), each.options.end());
+      return compile(text, options).messages();
+    };
+    EXPECT_EQ(messagesOf(each.wrong), each.messages) << each.wrong;
+    EXPECT_EQ(messagesOf(each.neighbour), "") << each.neighbour;
+  }
+}
+
+const Options c = {}, standardC = {"--no_gcc"}, strictC = {"--strict"}, oldC = {"--old_c"}, cplusplus = {"--c++"},
+              cpp11 = {"--c++11"}, standardCplusplus = {"--c++", "--no_g++"}, strictCplusplus = {"--c++", "--strict"},
+              microsoftC = {"--microsoft"}, microsoft = {"--c++", "--microsoft"};
+
+// GNU C makes its integral constants of any others.
+TEST(ExpressionRules, SayWhatAnIntegralConstantIsMadeOf) {
+  expectMessages({
+      {standardC, "int b; enum { e = &b == 0 };", "1: error 60", "int b; int* const p = &b;"},
+      {standardC, "int b[2]; enum { e = b[1] };", "1: error 60", "int b[2]; enum { e = sizeof b[1] };"},
+      {standardC, "struct S { int m; } s; enum { e = s.m };", "1: error 60", "enum { e = 1 ? 2 : 3 };"},
+      {standardC, "enum { e = 1.5 };", "1: error 31", "enum { e = (int)1.5, f = (int)(1.5 * 2) };"},
+      {standardC, "enum { e = \"a\" };", "1: error 31", "const char* p = \"a\";"},
+      {strictC, "enum { e = (int)(1.5 * 2) };", "1: error 31", "enum { e = (int)1.5 };"},
+      {strictC, "int f(int); enum { e = 0 && f(1) };", "1: error 59", "enum { e = 0 && 1 };"},
+      {c, "int f(int); enum { e = 1 && f(1) };", "1: error 59", "int f(int); enum { e = 0 && f(1) };"},
+      {cplusplus, "enum { e = 1.5 };", "1: error 850", "enum { e = int(1.5 * 2) };"},
+      {cplusplus, "enum { e = (int){1} };", "1: error 979", "int* p = (int[]){1};"},
+      {cplusplus, "int f(int); int f(float); enum { e = f };", "1: error 28", "int f(int); int f(float);"},
+      {cplusplus, "struct A { int m; enum { e = m }; };", "1: error 28", "struct A { enum { m, e = m }; };"},
+      {cplusplus, "int f(); const int c = f(); enum { e = c };", "1: error 262", "const int c = 1; enum { e = c };"},
+      {cplusplus, "void f() { enum { e = __func__ }; }", "1: error 850", "void f() { const char* p = __func__; }"},
+      {cplusplus, "void f(int i) { enum { e = 1 && (i = 2) }; }", "1: error 57",
+       "void f(int i) { enum { e = 0 && i++ }; }"},
+  });
+}
+
+TEST(ExpressionRules, SayWhatATemplateTakes) {
+  const std::string declared = "template <int N> struct T {}; template <int* P> struct U {}; int a[2], b; ";
+  expectMessages({
+      {cplusplus, declared + "T<*&b> t;", "1: error 532", declared + "U<&b> t;"},
+      {cplusplus, declared + "U<&a[1]> t;", "1: error 532", declared + "U<a> t;"},
+      {cplusplus, declared + "T<&b == 0> t;", "1: error 876", declared + "T<2 == 0> t;"},
+      {cplusplus, declared + "T<1.5> t;", "1: error 850", declared + "T<(int)1.5> t;"},
+      {standardCplusplus, declared + "T<(1.5 > 1)> t;", "1: error 850", declared + "T<(2 > 1)> t;"},
+  });
+}
+
+TEST(ExpressionRules, DependOnTheMode) {
+  expectMessages({
+      {standardC, "int f(int i) { return i ? (void)0 : 1, 1; }", "1: error 42", "int f(int i) { return i ? 0 : 1; }"},
+      {standardC, "void f(float _Complex a) { a++; }", "1: error 1047", "void f(float a) { a++; }"},
+      {standardC, "int f() { return __ALIGNOF__(struct X); }", "1: warning 1276",
+       "struct X { int a; }; int f() { return __ALIGNOF__(struct X); }"},
+      {standardC, "int f() { return g(1); }", "1: error 226", "int g(int); int f() { return g(1); }"},
+      {strictC, "int f() { return g(1); }", "1: error 20", "int g(int); int f() { return g(1); }"},
+      {standardC, "void f() { return 1; }", "1: error 118", "void f() { return; }"},
+      {c, "void f() { return 1; }", "1: warning 118", "void f() { return; }"},
+      {oldC, "int* f() { static int a[3]; return &a; }", "1: warning 181", "int* f() { static int a[3]; return a; }"},
+      {{"--c99", "--no_c99", "--report_gnu_extensions"}, "int f() { return (int){1}; }", "1: warning 1610",
+       "int f() { return 1; }"},
+      {cplusplus, "void f(void* p) { *p; }", "1: error 855", "void f(void* p) { *(int*)p; }"},
+      {cplusplus, "void f(void* p) { p[1]; }", "1: error 855", "void f(int* p) { p[1]; }"},
+      {cplusplus, "char a[3] = \"abc\";", "1: error 146", "char a[4] = \"abc\";"},
+      {{"--c++", "--anachronisms"}, "enum E { a }; void f(E e) { e += 1; }", "1: warning 431", "int f(int e) { return ++e; }"},
+      {{"--c++", "--cfront_2.1"}, "void f(int* p) { (int[3])p; }", "1: warning 401", "void f(int* p) { (int*)p; }"},
+      {microsoft, "void f() { 0(1); }", "1: warning 1205", "void f() { 0; }"},
+  });
+}
+
+TEST(ExpressionRules, KnowEachOperatorsOperands) {
+  expectMessages({
+      {c, "int f(float x) { return x % x; }", "1: error 31; 1: error 31", "int f(int x) { return x % x; }"},
+      {cplusplus, "typedef int T; void f(T x) { x.~T(1); }", "1: error 142", "typedef int T; void f(T x) { x.~T(); }"},
+      {cplusplus, "typedef int& R; void f() { R(); }", "1: error 174", "typedef int R; void f() { R(); }"},
+      {cplusplus, "void f(void* p) { (struct Y { int a; }*)p; }", "1: error 258", "struct Y; void f(void* p) { (Y*)p; }"},
+      {cplusplus, "struct A {}; void f(int i) { dynamic_cast<A*>(i); }", "1: error 699",
+       "struct A {}; void f(A* i) { dynamic_cast<A*>(i); }"},
+      {cplusplus, "struct A {}; void f(int i) { dynamic_cast<A&>(i); }", "1: error 700",
+       "struct A {}; void f(A i) { dynamic_cast<A&>(i); }"},
+      {cplusplus, "void f() { int z; struct L { int f(int b = z); }; }", "1: error 397",
+       "int z; void f() { struct L { int f(int b = z); }; }"},
+      {cplusplus, "void f(int i) { struct L { int f() { return sizeof i; } }; }", "1: warning 397",
+       "void f() { const int i = 2; struct L { int a[i]; }; }"},
+      {cplusplus, "void f(int x = ({ 1; }));", "1: error 1237", "void f(int x = (1)); void g() { ({ 1; }); }"},
+      {cplusplus, "struct A { void f(); int a; }; unsigned long b = __builtin_offsetof(A, f);", "1: error 1427",
+       "struct A { void f(); int a; }; unsigned long b = __builtin_offsetof(A, a);"},
+      {cplusplus, "struct A { int a; }; int f(A a) { return a.template a; }", "1: warning 1142",
+       "struct A { int a; }; int f(A a) { return a.a; }"},
+      {cpp11, "void f() { auto l = [] { return this; }; }", "1: error 1736",
+       "struct A { void f() { auto l = [this] { return this; }; } };"},
+      {cpp11, "int f(int i) { return sizeof...(i); }", "1: error 2017",
+       "template <class... T> int f(T... t) { return sizeof...(t); } int i = f(1);"},
+  });
+}
+
+}  // namespace
+}  // namespace fe::test
