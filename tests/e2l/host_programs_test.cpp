@@ -61,7 +61,7 @@ namespace {
 
 std::unique_ptr<Program> programFrom(const std::string& source, const std::vector<std::string>& options = {}) {
   std::string text, log;
-  std::vector<std::string> all{"--c++", "--opencl=0", "--march=x86-64"};
+  std::vector<std::string> all{"--c++", "--opencl=0", "--rtti", "--march=x86-64"};
   all.insert(all.end(), options.begin(), options.end());
   if (diz2llvm::openclFrontEnd({all, "t.cl", source}, text, log, nullptr) != 0) throw std::runtime_error(log);
   auto program = std::make_unique<Program>(text);

@@ -53,7 +53,7 @@ TEST_P(WrittenProgram, DoesWhatItsSourceDoes) {
   std::ostringstream text;
   text << std::ifstream(source).rdbuf();
   const Compiled compiled =
-      writeAsC(text.str(), directory.path("text.c"), isCplusplus ? Options{"--c++"} : Options{});
+      writeAsC(text.str(), directory.path("text.c"), isCplusplus ? Options{"--c++", "--rtti"} : Options{});
   ASSERT_EQ(compiled.status, exit_compiled) << compiled.log;
 
   const std::string expected =

@@ -10,7 +10,7 @@ using Cases = std::vector<std::pair<std::string, std::string>>;
 
 void expectMessages(const Cases& cases) {
   for (const auto& [source, messages] : cases) {
-    const Compiled compiled = compile(source, {"--c++", "--opencl=0", "--march=x86-64", "--no_warnings"});
+    const Compiled compiled = compile(source, {"--c++", "--opencl=0", "--rtti", "--march=x86-64", "--no_warnings"});
     EXPECT_EQ(compiled.messages(), messages) << source;
   }
 }

@@ -7,6 +7,7 @@
 #include "frontend/decl/attributes.h"
 #include "frontend/decl/microsoft_modifiers.h"
 #include "frontend/decl/parse_state.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
@@ -134,6 +135,8 @@ class a_base_scanner {
     const size_t start = curr_token_place();
     bool is_virtual = false;
     const an_access access = scan_access_of_base(by_default_, is_virtual);
+    if (is_virtual || type_->class_type_supplement->base_classes)
+      embedded_cplusplus_noncompliance_diagnostic(position, ec_multiple_inheritance_in_embedded_cplusplus);
     a_type* base = scan_base_name();
     const bool is_dependent = names_argument_of_instance(tokens_since(start));
     a_template_instance* instance = type_->class_type_supplement->instance;

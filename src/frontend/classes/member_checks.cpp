@@ -48,7 +48,8 @@ bool is_signed_bit_field(const a_type* type, a_wide_integer width, a_source_posi
   const a_type* bare = f_skip_typerefs(type);
   if (bare->enum_type) return check_enum_bit_field_width(bare, width, position);
   if (bare->explicitly_signed || bare->int_kind == ik_signed_char) return true;
-  return is_signed_integral_type(bare) && !bare->bool_type && !is_cfront() && width != 1;
+  return is_signed_integral_type(bare) && !bare->bool_type && !is_cfront() &&
+         !targ_plain_int_bit_field_is_unsigned && width != 1;
 }
 
 // C++ takes more bits than the type has: those above it hold no value.

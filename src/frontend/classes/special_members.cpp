@@ -13,10 +13,12 @@
 #include "frontend/classes/special_definitions.h"
 #include "frontend/decl/operator_functions.h"
 #include "frontend/diag/severity.h"
+#include "frontend/driver/settings.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_types.h"
+#include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/members.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/references.h"
@@ -37,12 +39,23 @@ struct a_declared_copy {
   bool moves = false;  // there is one that takes an rvalue reference, which leaves the copy to the compiler
 };
 
+// Before there were generated assignments, one from a base did for the class.
+const a_type* base_assigned_from(const a_symbol* function, const a_type* class_type) {
+  if (!settings.allow_copy_assignment_op_with_base_class_param || function->kind != sk_routine ||
+      function->function->special_kind != sfk_operator)
+    return nullptr;
+  const a_param_type* first = routine_type_info(function->routine->type)->param_type_list;
+  const a_type* type = first && is_reference_type(first->type) ? type_pointed_to(first->type) : nullptr;
+  return type && is_derived_from(class_type, type) ? type : nullptr;
+}
+
 a_declared_copy declared_copy(a_symbol* functions, const a_type* class_type) {
   a_declared_copy copy;
   if (!functions) return copy;
   for_each_overload(functions, [&](const a_symbol* member) {
     if (member->kind == sk_projection) return;
     const a_type* source = source_of_copy(member, class_type);
+    if (!source) source = base_assigned_from(member, class_type);
     if (!source) return;
     const a_type* parameter = routine_type_info(member->routine->type)->param_type_list->type;
     if (is_rvalue_reference_type(parameter)) {

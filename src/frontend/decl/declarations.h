@@ -43,6 +43,9 @@ a_variable* iterator_declaration();
 // `...`.
 a_variable* handler_declaration();
 
+// For an option: what the program declares in `std`, or seeks there, belongs to the file scope.
+void make_std_namespace_global();
+
 // How far is_decl_start takes an undeclared identifier for a mistyped type name.
 enum class an_undeclared_name_guess {
   never,

@@ -4,6 +4,7 @@
 #include "frontend/decl/declarations.h"
 #include "frontend/decl/exception_specifications.h"
 #include "frontend/decl/parse_state.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operand.h"
 #include "frontend/host/memory.h"
@@ -142,6 +143,7 @@ a_variable* handler_declaration() {
 
 // "throw" "(" {type-name ","} ")"    A device program may have it, too, but there it says nothing.
 void scan_exception_specification(a_routine_type_supplement& function) {
+  embedded_cplusplus_noncompliance_diagnostic(pos_curr_token, ec_exceptions_in_embedded_cplusplus);
   get_token();
   const a_stop_token parenthesis(tok_rparen);
   required_token(tok_lparen, ec_exp_lparen);

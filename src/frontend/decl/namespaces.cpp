@@ -3,6 +3,7 @@
 #include "frontend/classes/member_functions.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/linkage.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
@@ -56,6 +57,9 @@ a_symbol* scan_namespace_name() {
   return nullptr;
 }
 
+// `std`, where an option makes its names global ones.
+bool is_global(const a_namespace& name_space) { return name_space.assoc_scope->kind == sck_file; }
+
 a_symbol* enter_namespace(a_locator& locator, a_scope* scope) {
   auto* name_space = new_il<a_namespace>();
   name_space->assoc_scope = scope;
@@ -93,8 +97,10 @@ void define_namespace_alias(a_locator& locator) {
 }
 
 void open_namespace(a_locator& locator, bool is_unnamed) {
-  if (const a_symbol* earlier = earlier_namespace(locator))
-    return reopen_scope(earlier->name_space->assoc_scope);
+  if (const a_symbol* earlier = earlier_namespace(locator)) {
+    if (!is_global(*earlier->name_space)) reopen_scope(earlier->name_space->assoc_scope);
+    return;
+  }
 
   a_namespace* name_space = enter_namespace(locator, nullptr)->name_space;
   if (is_unnamed) name_space->source_corresp.name = nullptr;
@@ -107,6 +113,7 @@ void open_namespace(a_locator& locator, bool is_unnamed) {
 // namespace [name] "{" declarations "}"   or   namespace name = name;
 void namespace_declaration() {
   check_stack();
+  embedded_cplusplus_noncompliance_diagnostic(pos_curr_token, ec_namespaces_in_embedded_cplusplus);
   get_token();
   const bool is_unnamed = curr_token != tok_identifier;
   a_locator locator = make_locator(unnamed_namespace, pos_curr_token);
@@ -136,7 +143,8 @@ void namespace_declaration() {
 void using_directive() {
   const a_source_position position = pos_curr_token;
   get_token();
-  if (const a_symbol* nominated = scan_namespace_name())
+  const a_symbol* nominated = scan_namespace_name();
+  if (nominated && !is_global(*nominated->name_space))
     add_using_directive(decl_scope(), nominated->name_space, position);
   scan_attributes(al_postfix);
 }
@@ -214,13 +222,15 @@ an_error_code objection_to_using(const a_locator& locator, const a_symbol* symbo
                ? ec_no_error
                : ec_member_using_must_be_visible_in_direct_base;
   }
-  if (!locator.qualified || !locator.qualified->is_qualified()) return ec_namespace_qualified_name_required;
-  if (locator.qualified->class_type) return ec_class_qualified_name_not_allowed;
+  const bool is_qualified_name = locator.qualified && locator.qualified->is_qualified();
+  if (!is_qualified_name && !settings.nonstandard_using_decl_allowed) return ec_namespace_qualified_name_required;
+  if (is_qualified_name && locator.qualified->class_type) return ec_class_qualified_name_not_allowed;
   return symbol && symbol->kind == sk_namespace ? ec_namespace_name_not_allowed : ec_no_error;
 }
 
 // using N::name;
 void using_declaration() {
+  embedded_cplusplus_noncompliance_diagnostic(pos_curr_token, ec_using_decl_in_embedded_cplusplus);
   const bool names_type = loop_token(tok_typename);
   if (!scan_qualified_name()) return syntax_error(ec_exp_identifier);
   a_locator locator = locator_for_curr_id;
@@ -232,7 +242,7 @@ void using_declaration() {
     return pos_diagnostic(es_warning, objection, locator.position);
   if (objection != ec_no_error) return pos_diagnostic(objection, locator.position);
   if (!symbol) return report_missing_name(locator);
-  if (locator.qualified->scope == decl_scope().il_scope)
+  if ((locator.qualified ? locator.qualified->scope : symbol->member_of) == decl_scope().il_scope)
     return pos_diagnostic(ec_useless_using_declaration, locator.position);
 
   for_each_overload(symbol, [&](a_symbol* member) { check_access(skip_projection(member), locator.position); });
@@ -307,6 +317,11 @@ bool is_access_declaration() {
 }
 
 }  // namespace
+
+void make_std_namespace_global() {
+  a_locator locator = make_locator("std", {});
+  enter_namespace(locator, decl_scope().il_scope);
+}
 
 bool scan_special_declaration() {
   switch (curr_token) {

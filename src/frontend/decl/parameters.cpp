@@ -4,6 +4,7 @@
 #include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/default_arguments.h"
+#include "frontend/decl/linkage.h"
 #include "frontend/decl/microsoft_attributes.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/host/scoped_value.h"
@@ -208,6 +209,8 @@ a_type* type_of_parameter_symbol(const a_symbol* parameter) { return parameter->
 a_type* function_declarator(a_func_info& info, bool is_kernel) {
   a_type* type = alloc_type(tk_routine);
   info.from_declarator = true;
+  type->routine_type_supplement->has_c_linkage =
+      settings.c_and_cpp_function_types_are_distinct && in_c_linkage_specification;
   const a_stop_token parenthesis(tok_rparen);
   if (curr_token != tok_rparen) {
     const a_stop_token comma(tok_comma);

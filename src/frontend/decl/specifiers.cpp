@@ -5,6 +5,7 @@
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/auto_types.h"
 #include "frontend/decl/parse_state.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/make_types.h"
@@ -303,6 +304,8 @@ class a_specifier_scanner {
       diagnostic(objection);
       return true;
     }
+    if (curr_token == tok_mutable)
+      embedded_cplusplus_noncompliance_diagnostic(pos_curr_token, ec_mutable_in_embedded_cplusplus);
     if (*flag) diagnostic(es_warning, ec_dupl_decl_specifier);
     *flag = true;
     if (result_.is_friend && !settings.microsoft_mode) drop_what_no_friend_has();
@@ -334,7 +337,8 @@ class a_specifier_scanner {
 
   void note_storage_class(a_storage_class storage_class) {
     const bool is_class_member = is_cplusplus() && context_ == a_decl_context::member;
-    const bool suits_inline = storage_class == sc_static || storage_class == sc_extern;
+    const bool suits_inline =
+        storage_class == sc_static || (storage_class == sc_extern && settings.extern_inline_allowed);
     if (result_.is_friend && !settings.microsoft_mode) {
       diagnostic(ec_storage_class_in_friend_decl);
     } else if (is_class_member && storage_class != sc_static && storage_class != sc_typedef) {
@@ -365,6 +369,8 @@ class a_specifier_scanner {
     } else if (context_ != a_decl_context::ordinary &&
                !(is_cplusplus() && context_ == a_decl_context::member)) {
       diagnostic(ec_inline_not_allowed);
+    } else if (is_cplusplus() && result_.storage_class == sc_extern && !settings.extern_inline_allowed) {
+      diagnostic(is_gnu() ? es_warning : es_error, ec_inline_not_allowed);
     } else {
       if (result_.is_inline) diagnostic(es_warning, ec_dupl_decl_specifier);
       result_.is_inline = true;

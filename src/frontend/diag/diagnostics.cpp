@@ -5,6 +5,7 @@
 
 #include "frontend/diag/error_trap.h"
 #include "frontend/diag/message_text.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/diag/severity.h"
 #include "frontend/diag/termination.h"
 #include "frontend/driver/settings.h"
@@ -169,6 +170,10 @@ void catastrophe(an_error_code code, an_insert_list inserts) {
 void command_line_error(an_error_code code, std::string_view word) {
   report_command_line_word(es_command_line_error, code, word);
   __builtin_unreachable();
+}
+
+void embedded_cplusplus_noncompliance_diagnostic(a_source_position position, an_error_code code) {
+  if (settings.report_embedded_cplusplus_noncompliance) pos_diagnostic(code, position);
 }
 
 void command_line_warning(an_error_code code, std::string_view word) {

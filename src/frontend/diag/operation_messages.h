@@ -9,4 +9,7 @@ namespace fe {
 #include "frontend/diag/operation_messages.def"
 #undef MESSAGE
 
+// A discretionary error, if an option asks what "Embedded C++" lacks.
+void embedded_cplusplus_noncompliance_diagnostic(a_source_position position, an_error_code code);
+
 }  // namespace fe

@@ -8,7 +8,9 @@
 #include <optional>
 
 #include "frontend/decl/attributes.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/diag/severity.h"
+#include "frontend/driver/configuration.h"
 #include "frontend/driver/language_modes.h"
 #include "frontend/driver/option_words.h"
 #include "frontend/driver/settings.h"
@@ -42,7 +44,6 @@ struct the_requests {
   std::vector<a_def_undef> defs_from_cmd_line;
   std::optional<std::string> output, raw_listing, cross_reference, error_output;
   std::optional<bool> microsoft_bugs;
-  const char* refused = nullptr;  // the first option that isn't supported
   bool no_preproc_only = false;
 };
 
@@ -235,11 +236,59 @@ void set_pch_mode(a_pch_mode mode, std::string_view file_name = {}) {
   precompiled_headers().file_name = file_name;
 }
 
-void set_pch_directory(std::string_view name) {
+// Ends the run with the error if there is no directory of the name.
+void check_directory(std::string_view name, an_error_code error) {
   struct stat status;
+  if (stat(std::string(name).c_str(), &status) != 0 || !S_ISDIR(status.st_mode)) command_line_error(error, name);
+}
+
+void set_directory(std::string_view& setting, std::string_view name, an_error_code error) {
+  check_directory(name, error);
+  setting = name;
+}
+
+void set_pch_directory(std::string_view name) {
+  check_directory(name, ec_cl_invalid_pch_directory);
   precompiled_headers().directory = name;
-  if (stat(precompiled_headers().directory.c_str(), &status) != 0 || !S_ISDIR(status.st_mode))
-    command_line_error(ec_cl_invalid_pch_directory, name);
+}
+
+void set_default_calling_convention(std::string_view name) {
+  constexpr std::string_view names[] = {"__cdecl",    "__fastcall", "__stdcall",
+                                        "__thiscall", "__clrcall",  "CL_KERNEL_CALL"};
+  const auto* found = std::find(std::begin(names), std::end(names), name);
+  if (found == std::end(names)) {
+    a_diagnostic message(es_command_line_error, ec_cl_unrecognized_calling_convention, {}, {name});
+    for (const std::string_view known : names) message.add_diag_info(ec_cl_calling_convention_name, {known});
+    message.issue();
+  }
+  settings.default_calling_convention = cc_cdecl + (found - names);
+}
+
+struct a_flag_row {
+  std::string_view name;
+  bool a_settings::*setting;  // null where only a dialect that isn't supported would ask for it
+};
+
+constexpr a_flag_row flags[] = {
+    {"suppress_inline_corresp_check", &a_settings::suppress_inline_corresp_check},
+    {"allow_anon_types_in_anon_unions", &a_settings::allow_anon_types_in_anon_unions},
+    {"packing_applies_to_base_classes", &a_settings::packing_applies_to_base_classes},
+    {"stack_referenced_include_directories", &a_settings::stack_referenced_include_directories},
+    {"space_used", &a_settings::display_space_used},
+    {"use_nonstd_partial_ordering", &a_settings::use_nonstd_partial_ordering},
+    {"no_checking_pragmas", &a_settings::no_checking_pragmas},
+    {"warn_on_try_statement", &a_settings::warn_on_try_statement},
+    {"disable_access_checking_in_microsoft_enum_bases",
+     &a_settings::disable_access_checking_in_microsoft_enum_bases},
+    {"pending_generic_constraint_specifier_enabled", nullptr},
+    {"generic_arity_overload_allowed", nullptr},
+};
+
+void set_flag(std::string_view name, bool value) {
+  const auto* flag = std::find_if(std::begin(flags), std::end(flags),
+                                  [=](const a_flag_row& row) { return row.name == name; });
+  if (flag == std::end(flags)) command_line_error(ec_cl_invalid_flag_name, name);
+  if (flag->setting) settings.*flag->setting = value;
 }
 
 void set_debug_option(std::string_view text) {
@@ -252,8 +301,6 @@ constexpr an_option_descriptor option_descriptors[] = {
 #define OPTION(name, letter, takes_arg, ...) \
   {name, letter, takes_arg, []([[maybe_unused]] std::string_view argument) { __VA_ARGS__; }},
 #define ACCEPTED(name, letter, takes_arg) OPTION(name, letter, takes_arg, )
-#define REFUSED(name, letter, takes_arg) \
-  OPTION(name, letter, takes_arg, if (!requests().refused) requests().refused = "--" name)
 #include "frontend/driver/options.def"
 #define SETTING(type, name, value)
 #define LANGUAGE_SETTING(name, value, option)                                 \
@@ -272,12 +319,12 @@ void derive_language_settings() {
 
 void derive_settings(const std::vector<an_applied_option>& applied) {
   reconcile_language_modes(applied);
-  if (requests().refused) command_line_error(ec_cl_option_not_supported, requests().refused);
   derive_language_settings();
   check_derived_settings(applied);
   select_target(is_64_bit_target(), settings.kiv_opencl_language_version != opencl_none);
   settings.kiv_opencl_enable_llvmmeta = is_x86_target();
   settings.kiv_enable_vecsubscript |= settings.kiv_opencl_sse_level != sse_none;
+  settings.no_token_separators_in_pp_output |= settings.pcc_preprocessing_mode;
   if (settings.list_macro_definitions) settings.generate_pp_output = false;
   if (requests().no_preproc_only) settings.do_preprocessing_only = false;
   if (!settings.do_preprocessing_only) return;
@@ -348,6 +395,7 @@ void note_options_for_precompiled_headers(const std::vector<an_applied_option>& 
 
 static std::vector<an_applied_option> start_with_options(const std::vector<std::string>& words) {
   if (const char* level = std::getenv("KIV_DIZ_DEBUG_LEVEL")) debug_level = std::atoi(level);
+  if (const char* directory = std::getenv("DIZ_BASE")) settings.diz_base_directory = directory;
   setMaxWorkGroupSize(a_work_group_device::gpu);
   set_default_severities();
   return apply_options(words, option_descriptors, std::size(option_descriptors));

@@ -6,8 +6,9 @@
 #include <iterator>
 #include <string>
 
-#include "frontend/diag/diagnostics.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
+#include "frontend/il/il_def.h"
 
 namespace fe {
 namespace {
@@ -15,8 +16,8 @@ namespace {
 // The options that ask for a mode, or for its absence.
 constexpr std::string_view gnu_c_options[] = {"gcc", "no_gcc"};
 constexpr std::string_view gnu_cplusplus_options[] = {"g++", "no_g++"};
-constexpr std::string_view microsoft_options[] = {"microsoft", "no_microsoft", "microsoft_version",
-                                                  "microsoft_bugs", "no_microsoft_bugs"};
+constexpr std::string_view microsoft_options[] = {"microsoft",      "no_microsoft",      "microsoft_version",
+                                                  "microsoft_bugs", "no_microsoft_bugs", "microsoft_16"};
 constexpr std::string_view svr4_options[] = {"svr4", "no_svr4"};
 constexpr std::string_view cfront_options[] = {"cfront_2.1", "cfront_3.0"};
 constexpr std::string_view c99_options[] = {"c99", "no_c99"};
@@ -170,9 +171,13 @@ void reconcile_language_modes(const std::vector<an_applied_option>& applied) {
   a_mode_check check(applied);
   check.combine_modes();
   is_cplusplus() ? check.refuse_options(c_options) : check.refuse_options(cplusplus_options);
-  if (settings.strict_ansi_mode &&
-      (check.is_given("anachronisms") || check.is_given("nonconst_ref_anachronism")))
+  if (!settings.microsoft_mode && check.is_given("import_dir")) command_line_error(ec_cl_import_only_in_microsoft);
+  if (!settings.strict_ansi_mode) return;
+  il_header.near_and_far_are_enabled = false;
+  if (check.is_given("anachronisms") || check.is_given("nonconst_ref_anachronism"))
     command_line_error(ec_cl_strict_mode_incompatible_with_anachronisms);
+  if (settings.long_preserving_rules) command_line_error(ec_cl_strict_mode_incompatible_with_long_preserving);
+  if (settings.ignore_std_namespace) command_line_error(ec_cl_strict_mode_incompatible_with_ignore_std);
 }
 
 void check_derived_settings(const std::vector<an_applied_option>& applied) {
@@ -180,6 +185,12 @@ void check_derived_settings(const std::vector<an_applied_option>& applied) {
   if (is_cplusplus() && !settings.auto_type_specifier_enabled &&
       !settings.auto_storage_class_specifier_enabled)
     command_line_error(ec_cl_auto_cannot_be_disabled);
+  if (settings.dependent_names_are_asked_for.value_or(false) && check.is_given("no_parse_templates"))
+    command_line_error(ec_cl_dep_name_requires_parse_nonclass_templates);
+  if (is_cplusplus() && settings.long_lifetime_temps &&
+      (settings.lambdas_enabled || settings.cpp11_mode || check.is_given("c++11_sfinae")))
+    command_line_error(ec_cl_long_lifetime_temps_incompat_with_newer_features);
+  if (settings.building_runtime && !settings.cpp11_mode) command_line_error(ec_cl_must_specify_cpp11_mode);
   if (is_gnu()) return;
   if (check.is_given("short_enums")) command_line_error(ec_cl_short_enums_requires_gcc_mode);
   if (settings.report_gnu_extensions) command_line_error(ec_cl_report_gnu_extensions_requires_gnu_mode);

@@ -27,6 +27,7 @@
 #include "frontend/preproc/listings.h"
 #include "frontend/preproc/macros.h"
 #include "frontend/preproc/precompiled_headers.h"
+#include "frontend/symbols/inline_definitions.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/translation_units.h"
 #include "frontend/templates/trials.h"
@@ -68,6 +69,7 @@ void fe_translation_unit_init(std::vector<a_def_undef> defs_from_cmd_line) {
 
   il_header.primary_scope = alloc_scope(sck_file, file_scope_number);
   push_file_scope(il_header.primary_scope);
+  if (is_cplusplus() && settings.ignore_std_namespace) make_std_namespace_global();
   enter_system_specific_predeclared_symbols();
 }
 
@@ -100,6 +102,7 @@ void fe_wrapup() {
   });
   if (!settings.trans_unit_test_mode) join_translation_units();
   if (is_cplusplus()) try_templates();
+  if (is_cplusplus() && !settings.extern_inline_allowed) make_inline_functions_static();
   if (total_errors || settings.suppress_il_lowering) return;
   define_initialization_routines();
   define_virtual_tables();

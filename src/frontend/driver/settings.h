@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <string_view>
 
 namespace fe {
 
@@ -27,6 +28,9 @@ enum an_sse_level : int {
 // Which instances of templates are made that the source doesn't ask for.
 enum an_instantiation_mode : int { tim_none, tim_all, tim_used, tim_local };
 
+// Where the virtual function tables go that no function decides about.
+enum a_vtbl_definition : int { vtbl_where_used, vtbl_elsewhere, vtbl_here };
+
 struct a_settings {
 #define SETTING(type, name, value) type name = value;
 #define LANGUAGE_SETTING(name, value, option) bool name = false;
@@ -48,10 +52,7 @@ inline bool is_microsoft_since(uint64_t version) {
 inline bool has_microsoft_of(uint64_t version) {
   return settings.microsoft_mode && is_cplusplus() && settings.microsoft_version >= version;
 }
-// No device can throw.
-inline bool exceptions_are_enabled() {
-  return is_cplusplus() && settings.kiv_opencl_language_version == opencl_none;
-}
+inline bool exceptions_are_enabled() { return settings.exceptions_enabled; }
 inline bool is_x86_target() {
   return settings.marchAction == march_x86 || settings.marchAction == march_x86_64;
 }

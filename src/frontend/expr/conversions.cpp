@@ -147,6 +147,7 @@ a_type* common_floating_type(const a_type* left, const a_type* right) {
 a_type* common_integer_type(an_integer_kind left, an_integer_kind right) {
   const auto [lower, higher] = std::minmax(left, right);
   const bool holds_lower = !int_kind_is_signed(higher) || int_kind_is_signed(lower) ||
+                           (higher == ik_long && settings.long_preserving_rules) ||
                            size_of_integer_kind(higher) > size_of_integer_kind(lower);
   return holds_lower ? integer_type(higher) : other_signedness_integer_type(higher);
 }

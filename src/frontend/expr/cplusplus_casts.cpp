@@ -269,6 +269,8 @@ an_operand scan_functional_cast() {
 an_operand scan_named_cast() {
   const a_source_position position = pos_curr_token;
   const a_cast_kind kind = cast_kind_of(curr_token);
+  embedded_cplusplus_noncompliance_diagnostic(position, kind == ck_dynamic_cast ? ec_rtti_in_embedded_cplusplus
+                                                                                : ec_new_cast_in_embedded_cplusplus);
   get_token();
   a_stop_token stop(tok_rparen);
   a_type* type = scan_type_of_named_cast();

@@ -1,6 +1,7 @@
 // `throw`, whose operand initialises an object of its own.
 #include "frontend/classes/special_members.h"
 #include "frontend/classes/virtual_functions.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/operand_checks.h"
 #include "frontend/expr/operators.h"
@@ -53,7 +54,10 @@ bool initialize_exception(an_operand& value, a_throw_supplement& thrown) {
 an_operand scan_throw_operator() {
   const a_source_position position = pos_curr_token;
   a_source_position end = end_pos_curr_token;
-  if (!exceptions_are_enabled()) diagnostic(ec_no_exception_support);
+  if (exceptions_are_enabled())
+    embedded_cplusplus_noncompliance_diagnostic(position, ec_exceptions_in_embedded_cplusplus);
+  else
+    diagnostic(ec_no_exception_support);
   get_token();
   auto* thrown = new_il<a_throw_supplement>();
   bool is_valid = exceptions_are_enabled() && check_not_in_constant_expression(position);

@@ -1,5 +1,6 @@
 // `typeid`, which tells a type while the program runs.
 #include "frontend/decl/declarations.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operand_checks.h"
@@ -47,6 +48,7 @@ a_typeid_operand scan_typeid_operand() {
 // typeid ( type-name )  or  typeid ( expression )
 an_operand scan_typeid_operator() {
   const a_source_position position = pos_curr_token;
+  embedded_cplusplus_noncompliance_diagnostic(position, ec_rtti_in_embedded_cplusplus);
   a_type* info = type_info_class();
   if (!info) pos_diagnostic(ec_typeid_needs_typeinfo, position);
   get_token();

@@ -23,6 +23,7 @@ struct a_level_request {
 
 struct the_debug_requests {
   std::set<std::string, std::less<>> flags;
+  std::vector<std::string> names;  // of traced entities
   std::map<std::string, a_level_request, std::less<>> by_function;
 };
 
@@ -83,6 +84,34 @@ bool proc_debug_option(std::string_view argument) {
     }
   } while (take(argument, ","));
   return true;
+}
+
+void proc_debug_name_option(std::string_view name) {
+  db_active = true;
+  requests().names.emplace_back(name);
+}
+
+// The name as displays show it may begin with the file of another unit, in brackets, which a traced name "[]..."
+// excludes and one that begins with "[" has to repeat. A function's name goes without its parameters, unless the
+// traced one has them.
+static bool is_traced_name(std::string_view traced, std::string_view name) {
+  const bool has_file = kcl::startsWith(name, "[");
+  if (kcl::startsWith(traced, "[]")) {
+    if (has_file) return false;
+    traced.remove_prefix(2);
+  } else if (has_file && !kcl::startsWith(traced, "[")) {
+    name.remove_prefix(name.find(']') + 1);
+  }
+  if (traced.find('(') == traced.npos) name = name.substr(0, name.find('('));
+  return traced == name;
+}
+
+bool f_db_trace(std::string_view flag, const std::function<std::string()>& display_name) {
+  if (!db_active || (!requests().flags.empty() && !debug_flag_is_set(flag))) return false;
+  if (requests().names.empty()) return !requests().flags.empty();
+  const std::string name = display_name();
+  return std::any_of(requests().names.begin(), requests().names.end(),
+                     [&](std::string_view traced) { return is_traced_name(traced, name); });
 }
 
 void a_debug_trace::debug_enter(int level, const char* name) {

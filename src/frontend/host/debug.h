@@ -1,6 +1,8 @@
 // Traces for the front end's developers, which the option "db_ocl" asks for. They go to `f_debug`.
 #pragma once
 
+#include <functional>
+#include <string>
 #include <string_view>
 
 #include "frontend/host/output.h"
@@ -14,6 +16,12 @@ bool debug_flag_is_set(std::string_view name);
 
 // False for a malformed argument.
 bool proc_debug_option(std::string_view argument);
+
+// Whether a trace about an entity is wanted: one that the flag asks for, if any flag is set, and that is about an
+// entity whose name the option "db_ocl_name" has given, if it has given any. `display_name` makes the name as
+// displays show it, and is only called when there are names.
+bool f_db_trace(std::string_view flag, const std::function<std::string()>& display_name);
+void proc_debug_name_option(std::string_view name);
 
 // Writes the entry to a function and the exit from it when the debug level is at least `level`, and applies
 // what the options ask for inside a function of this name.

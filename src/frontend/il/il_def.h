@@ -20,6 +20,9 @@ struct an_il_header {
   a_routine* main_routine = nullptr;
   bool short_enums = false;
   bool default_nocommon = false;
+  bool near_and_far_are_enabled = false;  // machines with 16-bit and 32-bit pointers
+  bool far_data_pointers = false;
+  bool far_code_pointers = false;
 };
 
 inline thread_local an_il_header il_header;

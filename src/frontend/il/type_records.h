@@ -53,6 +53,8 @@ inline constexpr a_type_qualifier_set TQ_NONE = 0;
 inline constexpr a_type_qualifier_set TQ_CONST = 0x1;
 inline constexpr a_type_qualifier_set TQ_VOLATILE = 0x2;
 inline constexpr a_type_qualifier_set TQ_RESTRICT = 0x4;
+inline constexpr a_type_qualifier_set TQ_NEAR = 0x10;
+inline constexpr a_type_qualifier_set TQ_FAR = 0x20;
 inline constexpr int TQ_ADDRESS_SPACE_SHIFT = 6;
 inline constexpr a_type_qualifier_set TQ_ADDRESS_SPACE = 7u << TQ_ADDRESS_SPACE_SHIFT;
 
@@ -63,7 +65,15 @@ constexpr an_address_space address_space_in(a_type_qualifier_set qualifiers) {
   return an_address_space((qualifiers & TQ_ADDRESS_SPACE) >> TQ_ADDRESS_SPACE_SHIFT);
 }
 
-enum a_calling_convention : uint8_t { cc_default, cc_cdecl, cc_stdcall, cc_kernel };
+enum a_calling_convention : uint8_t {
+  cc_default,
+  cc_cdecl,
+  cc_fastcall,
+  cc_stdcall,
+  cc_thiscall,
+  cc_clrcall,
+  cc_kernel,
+};
 
 // How the variable arguments of a call are checked.
 enum an_arg_format : uint8_t { af_none, af_printf, af_scanf };
@@ -119,6 +129,7 @@ struct a_routine_type_supplement {
   bool does_not_return = false;
   bool result_should_be_used = false;
   bool is_const = false;  // touches no memory
+  bool has_c_linkage = false;  // only where such types differ from C++'s own
 };
 
 enum class an_access : uint8_t { as_public, as_protected, as_private, as_inaccessible };

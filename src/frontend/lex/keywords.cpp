@@ -145,6 +145,8 @@ bool is_keyword_at_start(a_token_kind kind) {
       return settings.static_assert_enabled;
     case tok_decltype:
       return settings.decltype_enabled && settings.gpp_mode;
+    case tok_typeid:
+      return settings.rtti_enabled;
     case tok_explicit:
       return settings.explicit_keyword_enabled;
     case tok_typename:

@@ -194,7 +194,7 @@ void a_name_encoder::add_function(const a_routine* routine) {
     add_qualifiers(f_get_type_qualifiers(type->object_type));
   else if (scope && scope->kind == sck_class_struct_union)
     add("S");
-  add("F");
+  add(type->routine_type_supplement->has_c_linkage ? "FK" : "F");
   add_parameters(type);
   if (!instance_of(routine) || kind == sfk_constructor || kind == sfk_destructor || kind == sfk_conversion)
     return;

@@ -58,7 +58,7 @@ void a_name_encoder::add_type(const a_type* type) {
         add_qualifiers(f_get_type_qualifiers(member->object_type));
       return add_type(type->type_pointed_to);
     case tk_routine:
-      add("F");
+      add(type->routine_type_supplement->has_c_linkage ? "FK" : "F");
       add_parameters(type);
       add("_");
       return add_type(type->return_type);

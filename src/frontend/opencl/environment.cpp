@@ -80,7 +80,7 @@ void enter_device_builtins() {
 }
 
 void enter_opencl_environment() {
-  enter_named_address_spaces();
+  if (settings.named_address_spaces_enabled) enter_named_address_spaces();
   enter_opencl_basic_typedefs();
   if (settings.kiv_opencl_language_version >= opencl_2_0) enter_memory_model_types();
   enter_builtin_group(Group::macros);

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 
+#include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/overload/user_conversions.h"
@@ -145,13 +146,15 @@ a_conversion suit(char letter, const an_operand& operand, const an_operand* othe
 }
 
 void add_form(a_candidate_list& candidates, const char* form, const an_arg_operand_list& operands,
-              bool needs_lvalue) {
+              bool needs_lvalue, bool index_is_converted) {
   a_candidate_function candidate;
   candidate.builtin_form = form;
   for (size_t i = 0; i < operands.size(); ++i) {
     const an_operand* other = operands.size() == 2 ? &operands[1 - i] : nullptr;
     candidate.conversions.push_back(suit(form[i], operands[i], other, needs_lvalue && i == 0));
-    if (candidate.conversions.back().level == ml_none) return;
+    a_match_level& level = candidate.conversions.back().level;
+    if (level == ml_none) return;
+    if (form[i] == 'D' && index_is_converted && !is_class(operands[i])) level = ml_std_conversion;
   }
   candidates.push_back(std::move(candidate));
 }
@@ -218,7 +221,8 @@ void add_builtin_operators(a_candidate_list& candidates, a_token_kind op,
     if (*forms == '=')
       add_form_for_common_type(candidates, ++forms, operands);
     else
-      add_form(candidates, forms, operands, needs_lvalue);
+      add_form(candidates, forms, operands, needs_lvalue,
+               op == tok_lbracket && settings.special_subscript_cost);
   }
 }
 

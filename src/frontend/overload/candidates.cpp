@@ -11,6 +11,7 @@
 #include <tuple>
 
 #include "frontend/classes/object_spaces.h"
+#include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/make_types.h"
 #include "frontend/il_text/il_text.h"
@@ -121,16 +122,28 @@ int compare_as_gnu_does(const a_candidate_function& a, const a_candidate_functio
   return added && added == b.conversions[0].added_qualifiers ? a.has_object - b.has_object : 0;
 }
 
+// Whose conversions are better, by the comparison.
+struct a_comparison {
+  template <class Compare>
+  a_comparison(const a_candidate_function& a, const a_candidate_function& b, Compare compare) {
+    for (size_t i = 0; i < a.conversions.size(); ++i) {
+      const int order = compare(a.conversions[i], b.conversions[i]);
+      a_wins |= order < 0;
+      b_wins |= order > 0;
+    }
+  }
+  bool a_wins = false, b_wins = false;
+};
+
 // Less than 0 if `a` is the better one, more if `b` is; 0 if neither is. A function goes before the built-in
 // operator that it replaces.
 int compare_candidates(const a_candidate_function& a, const a_candidate_function& b) {
-  bool a_wins = false, b_wins = false;
-  for (size_t i = 0; i < a.conversions.size(); ++i) {
-    const int order = compare_conversions(a.conversions[i], b.conversions[i]);
-    a_wins |= order < 0;
-    b_wins |= order > 0;
+  const a_comparison by_conversion(a, b, compare_conversions);
+  if (by_conversion.a_wins || by_conversion.b_wins) return by_conversion.b_wins - by_conversion.a_wins;
+  if (settings.do_late_ovl_res_tiebreaker && !(is_cfront() && (instance_of(a) || instance_of(b)))) {
+    const a_comparison by_qualifiers(a, b, compare_added_qualifiers);
+    if (by_qualifiers.a_wins != by_qualifiers.b_wins) return by_qualifiers.b_wins - by_qualifiers.a_wins;
   }
-  if (a_wins || b_wins) return b_wins - a_wins;
   if (!a.function || !b.function) return !a.function - !b.function;
   if (const int order = compare_templates_of(a, b)) return order;
   if (const int order = compare_conversions(a.result, b.result)) return order;

@@ -151,7 +151,8 @@ bool only_qualifies_pointer(const a_conversion& conversion) {
   return adds_qualifiers(conversion) && !conversion.binds_directly;
 }
 
-// Fewer qualifiers are better, if the pointers or references lead to the same type.
+}  // namespace
+
 int compare_added_qualifiers(const a_conversion& a, const a_conversion& b) {
   if (!a.type || !b.type || (!adds_qualifiers(a) && !adds_qualifiers(b))) return 0;
   if (a.level == ml_exact && only_qualifies_pointer(a) != only_qualifies_pointer(b))
@@ -166,6 +167,8 @@ int compare_added_qualifiers(const a_conversion& a, const a_conversion& b) {
   if (!is_pointer_type(a.type) || !is_pointer_type(b.type)) return 0;
   return is_more_qualified_pointer(a.type, b.type) - is_more_qualified_pointer(b.type, a.type);
 }
+
+namespace {
 
 bool has_class(const an_operand& source, const a_type* destination) {
   const a_type* type = is_reference_type(destination) ? type_pointed_to(destination) : destination;
@@ -263,7 +266,7 @@ int compare_conversions(const a_conversion& a, const a_conversion& b) {
   if (a.standard.boolean_conversion != b.standard.boolean_conversion)
     return a.standard.boolean_conversion ? 1 : -1;
   if (const int order = compare_bases(a, b)) return order;
-  return compare_added_qualifiers(a, b);
+  return settings.do_late_ovl_res_tiebreaker ? 0 : compare_added_qualifiers(a, b);
 }
 
 // The program may change it, though it soon is no more.

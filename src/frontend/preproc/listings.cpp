@@ -42,7 +42,8 @@ class a_token_line {
     if (!blanks.empty()) {
       text_ += blanks;
     } else if (!text_.empty() &&
-               (token.space_before || (is_next_to_expansion && need_separator(last_.text(), token.text())))) {
+               (token.space_before || (is_next_to_expansion && !settings.no_token_separators_in_pp_output &&
+                                      need_separator(last_.text(), token.text())))) {
       text_ += ' ';
     }
     text_ += token.text();

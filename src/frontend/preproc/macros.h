@@ -23,6 +23,7 @@ enum class a_special_macro : uint8_t {
   base_file,
   counter,
   timestamp,
+  stdc,
   defined,
   pragma_operator,
   microsoft_pragma_operator

@@ -49,7 +49,11 @@ void enter_cplusplus_macros() {
   if (settings.wchar_t_is_keyword) enter_number("_WCHAR_T", 1, true);
   if (settings.uliterals_enabled) enter_number("__CHAR16_T_AND_CHAR32_T", 1, true);
   if (settings.bool_is_keyword) enter_number("_BOOL", 1, true);
+  if (settings.report_embedded_cplusplus_noncompliance) enter_number("__embedded_cplusplus", 1, true);
+  if (settings.array_new_and_delete_enabled) enter_number("__ARRAY_OPERATORS", 1, true);
+  if (settings.rtti_enabled) enter_number("__RTTI", 1, true);
   enter_number("__DIZ_RUNTIME_USES_NAMESPACES", 1, true);
+  if (settings.implicit_using_std) enter_number("__DIZ_IMPLICIT_USING_STD", 1, true);
   if (settings.variadic_templates_enabled) enter_number("__VARIADIC_TEMPLATES", 1, true);
   if (settings.type_traits_helpers_enabled && !settings.microsoft_mode)
     enter_number("__DIZ_TYPE_TRAITS_ENABLED", 1, true);
@@ -66,6 +70,7 @@ void enter_gnu_macros() {
   const uint64_t version = settings.gnu_version;
   enter_number("__GNUC__", version / 10000);
   if (settings.gpp_mode) enter_number("__GNUG__", version / 10000);
+  if (settings.gpp_mode && settings.rtti_enabled && version > 40299) enter_number("__GXX_RTTI", 1);
   enter_number("__GNUC_MINOR__", version % 10000 / 100);
   enter_number("__GNUC_PATCHLEVEL__", version % 100);
   if (settings.gcc_mode && version > 40102)
@@ -83,6 +88,7 @@ void enter_microsoft_macros() {
   for (const char* name : {"_MSC_EXTENSIONS", "_WIN32"}) enter_number(name, 1);
   enter_number("_INTEGRAL_MAX_BITS", 64);
   if (!is_cplusplus()) return;
+  if (settings.rtti_enabled) enter_number("_CPPRTTI", 1, true);
   if (settings.wchar_t_is_keyword) enter_number("_WCHAR_T_DEFINED", 1, true);
   if (settings.wchar_t_is_keyword && settings.microsoft_version > 1299)
     enter_number("_NATIVE_WCHAR_T_DEFINED", 1, true);
@@ -99,6 +105,31 @@ void enter_target_macros() {
   for (const char* name : {"__DIZ_PTRDIFF_TYPE__", "__PTRDIFF_TYPE__"}) {
     enter_predef_macro(is_64bit_target ? "long" : "int", name);
   }
+}
+
+// What the sources of the run-time library are told about the code that calls it.
+constexpr a_predefined_macro runtime_macros[] = {
+    {"__DIZ_DELTA_TYPE", "short", true},
+    {"__DIZ_VIRTUAL_FUNCTION_INDEX_TYPE", "short", true},
+    {"__DIZ_VAR_HANDLE_TYPE", "unsigned short", true},
+    {"__DIZ_REGION_NUMBER_TYPE", "unsigned short", true},
+    {"__DIZ_NULL_EH_REGION_NUMBER", "65535", true},
+    {"__DIZ_ELEM_COUNT_PARAM_TYPE", "int", true},
+    {"__DIZ_LOWER_VARIABLE_LENGTH_ARRAYS", "0", true},
+    {"__DIZ_ABI_COMPATIBILITY_VERSION", "9999", true},
+    {"__DIZ_ABI_CHANGES_FOR_RTTI", "1", true},
+    {"__DIZ_ABI_CHANGES_FOR_ARRAY_NEW_AND_DELETE", "1", true},
+    {"__DIZ_ABI_CHANGES_FOR_PLACEMENT_DELETE", "1", true},
+    {"__DIZ_BSD", "0", true},
+    {"__DIZ_SYSV", "0", true},
+    {"__DIZ_ANSIC", "1", true},
+    {"__DIZ_CPP11_IL_EXTENSIONS_SUPPORTED", "1", true},
+};
+
+void enter_runtime_macros() {
+  enter_predef_macro(is_64bit_target ? "long" : "int", "__DIZ_JMP_BUF_ELEMENT_TYPE");
+  enter_predef_macro(is_64bit_target ? "25" : "39", "__DIZ_JMP_BUF_NUM_ELEMENTS");
+  for (const a_predefined_macro& macro : runtime_macros) enter_predef_macro(macro.text, macro.name);
 }
 
 void set_date_and_time_macros() {
@@ -141,6 +172,8 @@ void init_predefined_macros(const std::vector<a_def_undef>& defs_from_cmd_line) 
   if (settings.C_dialect != C_dialect_pcc) {
     const bool is_strict_c = settings.strict_ansi_mode && !is_cplusplus();
     enter_number("__STDC__", 1, is_strict_c);
+    if (settings.stdc_zero_in_system_headers)
+      find_macro_symbol(find_symbol_header("__STDC__"))->macro->special = a_special_macro::stdc;
   }
   is_cplusplus() ? enter_cplusplus_macros() : enter_c_macros();
   if (exceptions_are_enabled())
@@ -153,6 +186,7 @@ void init_predefined_macros(const std::vector<a_def_undef>& defs_from_cmd_line) 
   for (const a_predefined_macro& macro : constant_macros)
     enter_predef_macro(macro.text, macro.name, macro.cannot_be_redefined);
   enter_target_macros();
+  if (settings.building_runtime) enter_runtime_macros();
   set_date_and_time_macros();
   enter_special_macros();
   for (const auto& [text, is_undef] : defs_from_cmd_line) {

@@ -71,6 +71,8 @@ std::string special_macro_text(a_special_macro macro, const a_pp_token& name) {
       return std::to_string(counter_macro_value++);
     case a_special_macro::timestamp:
       return timestamp_text();
+    case a_special_macro::stdc:
+      return seq_is_in_system_header(curr_seq_number) ? "0" : "1";
     default:
       return evaluate_defined(name) ? "1L" : "0L";
   }

@@ -1,6 +1,8 @@
 // Try statements. Without exceptions one is an error, and its blocks are checked all the same.
 #include "frontend/classes/object_spaces.h"
 #include "frontend/decl/declarations.h"
+#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/severity.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
@@ -98,11 +100,19 @@ void scan_blocks(a_statement* whole, a_declared_part part, bool handlers_throw_a
   whole->end_position = curr_body.construct_end;
 }
 
+void check_exception_support() {
+  if (!exceptions_are_enabled()) return diagnostic(ec_no_exception_support);
+  embedded_cplusplus_noncompliance_diagnostic(pos_curr_token, ec_exceptions_in_embedded_cplusplus);
+  if (!settings.microsoft_mode || !settings.warn_on_try_statement) return;
+  diagnostic(ec_exception_handler_used);
+  set_severity_for_error_number(ec_exception_handler_used, a_severity_change::show_once, true);
+}
+
 }  // namespace
 
 // try { ... } catch (...) { ... }
 void try_statement() {
-  if (!exceptions_are_enabled()) diagnostic(ec_no_exception_support);
+  check_exception_support();
   if (inside_statement_expression()) diagnostic(ec_bad_statement_in_statement_expr);
   a_statement* whole = start_statement(stmk_try_block);
   get_token();
@@ -111,7 +121,7 @@ void try_statement() {
 
 // An object whose member or base has failed can't be saved by a handler.
 void function_try_block() {
-  if (!exceptions_are_enabled()) diagnostic(ec_no_exception_support);
+  check_exception_support();
   const a_special_function_kind kind = special_kind_of(innermost_function_scope->routine);
   a_statement* whole = add_statement_at_stmt_pos(stmk_try_block, pos_curr_token);
   scan_blocks(whole, a_declared_part::handler_of_function, kind == sfk_constructor || kind == sfk_destructor);

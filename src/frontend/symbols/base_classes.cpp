@@ -8,6 +8,7 @@
 #include "frontend/classes/class_parts.h"
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/virtual_functions.h"
+#include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/make_types.h"
 #include "frontend/symbols/members.h"
@@ -87,7 +88,7 @@ class a_member_search {
     for (int part = 1; part < int(object.parts().size()); ++part) {
       const a_type& base = *object.parts()[part].type;
       a_symbol* name = base.source_corresp.symbol;
-      if (a_symbol* member = name && name->header == header_ ? name : own_member(base.assoc_scope))
+      if (a_symbol* member = is_injected(name) ? name : own_member(base.assoc_scope))
         found.emplace_back(part, member);
     }
     a_found_name result;
@@ -101,9 +102,13 @@ class a_member_search {
   }
 
   // A base's name is also a member of it.
+  bool is_injected(const a_symbol* name_of_base) const {
+    return settings.class_name_injection_enabled && name_of_base && name_of_base->header == header_;
+  }
+
   a_found_name find_in_base(const a_type& base) {
     a_symbol* name = base.source_corresp.symbol;
-    return name && name->header == header_ ? a_found_name{name} : find_in(base.assoc_scope);
+    return is_injected(name) ? a_found_name{name} : find_in(base.assoc_scope);
   }
 
   static void join(a_found_name& result, const a_found_name& other) {

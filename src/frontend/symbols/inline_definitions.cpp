@@ -57,4 +57,12 @@ void check_inline_definitions() {
     if (objection.routine->definition_for_inlining_only) pos_diagnostic(objection.code, objection.position);
 }
 
+void make_inline_functions_static() {
+  for (a_routine* routine : each(il_header.primary_scope->routines)) {
+    if (!routine->is_inline || !routine->assoc_scope || routine->is_ocl_kernel) continue;
+    routine->storage_class = sc_static;
+    routine->source_corresp.name_linkage = nlk_internal;
+  }
+}
+
 }  // namespace fe

@@ -17,4 +17,7 @@ void note_use_in_inline_definition(const a_symbol* symbol, a_source_position pos
 void note_static_in_inline_definition(const a_variable* variable, a_source_position position);
 void check_inline_definitions();
 
+// C++ as it was when each unit kept its inline functions to itself.
+void make_inline_functions_static();
+
 }  // namespace fe

@@ -9,6 +9,7 @@
 #include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
+#include "frontend/host/scoped_value.h"
 #include "frontend/opencl/builtin_kinds.h"
 #include "frontend/opencl/environment.h"
 #include "frontend/symbols/base_classes.h"
@@ -131,14 +132,35 @@ a_found_name innermost_name_as_declared(const a_symbol_header* header, bool is_t
   return find_with_nominated(local, scope_stack[file_scope_depth].il_scope, header, is_tag);
 }
 
+bool is_class_member(const a_symbol* symbol) {
+  return symbol && symbol->member_of && symbol->member_of->kind == sck_class_struct_union;
+}
+
+// Adds what the name means at the place that needs the instance: an option for programs that rely on it.
+void add_name_where_instance_is_needed(a_found_name& found, const a_symbol_header* header, bool is_tag) {
+  int depth = depth_scope_stack;
+  while (depth > file_scope_depth && scope_stack[depth].kind != sck_instantiation) --depth;
+  if (depth == file_scope_depth || is_class_member(found.symbol)) return;
+  const a_scoped_value place(depth_scope_stack, depth - 1);
+  const a_found_name other = innermost_name_as_declared(header, is_tag, a_search_of_classes::all);
+  if (!other.symbol || !other.symbol->is_function() || (found.symbol && !found.symbol->is_function())) return;
+  a_lookup_set functions;
+  functions.add(found.symbol);
+  functions.add(other.symbol);
+  found = {functions.symbol(), functions.is_ambiguous()};
+}
+
 // Within a class that is made from a template, the template's name means the class. What the arguments decide
 // is only searched for names that nobody else has.
 a_found_name innermost_name(const a_symbol_header* header, bool is_tag) {
-  const bool is_template = innermost_scope().instance;
+  const bool has_dependent_names = settings.do_dependent_name_processing || settings.gpp_mode;
+  const bool is_template = innermost_scope().instance && has_dependent_names;
   a_found_name found = innermost_name_as_declared(
       header, is_tag, is_template ? a_search_of_classes::without_dependent_bases : a_search_of_classes::all);
   if (!found.symbol && is_template)
     found = innermost_name_as_declared(header, is_tag, a_search_of_classes::all);
+  if (!has_dependent_names && settings.nonstandard_instantiation_lookup_enabled && innermost_scope().instance)
+    add_name_where_instance_is_needed(found, header, is_tag);
   if (found.symbol && found.symbol->kind == sk_class_template)
     found.symbol = class_around_for_template(found.symbol);
   return found;

@@ -11,6 +11,7 @@
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/parse_state.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/symbols/hidden_friends.h"
@@ -606,6 +607,7 @@ void template_declaration() {
   const a_source_position position = pos_curr_token;
   const a_stop_token semicolon(tok_semicolon);
   const a_token_kind prefix = curr_token;
+  embedded_cplusplus_noncompliance_diagnostic(position, ec_templates_in_embedded_cplusplus);
   if (prefix != tok_template) get_token();
   if (prefix == tok_export) {
     diagnostic(settings.cpp11_mode ? ec_export_removed : ec_no_export_support);

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "frontend/driver/settings.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
@@ -18,7 +19,7 @@ void declare_parameters(const a_template& templ, const a_template_text& text,
   push_scope(sck_template_declaration);
   if (instance) innermost_scope().instance = instance;
   innermost_scope().template_text = &text;
-  innermost_scope().newest_visible = text.decl_seq_number;
+  innermost_scope().newest_visible = settings.do_dependent_name_processing ? text.decl_seq_number : 0;
   const size_t count = text.params ? std::min(arguments.count, text.params->size()) : 0;  // none after an error
   for (size_t i = 0; i < count; ++i) {
     const a_template_param& param = (*text.params)[i];

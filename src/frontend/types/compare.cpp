@@ -39,7 +39,7 @@ bool related_bounds(a_relation relation, const a_type& a, const a_type& b) {
 
 bool calling_conventions_are_compatible(a_calling_convention a, a_calling_convention b) {
   const auto effective = [](a_calling_convention convention) {
-    return convention == cc_default ? cc_cdecl : convention;
+    return convention == cc_default ? settings.default_calling_convention : uint8_t{convention};
   };
   return effective(a) == effective(b);
 }
@@ -66,6 +66,8 @@ bool related_functions(a_relation relation, const a_type& a, const a_type& b, a_
   return related(relation, a.return_type, b.return_type, of_parts | of_result) &&
          (relation == identical ? identical_parameters(info_a, info_b)
                                 : param_types_are_compatible(&a, &b, of_parts)) &&
+         (info_a.has_c_linkage == info_b.has_c_linkage ||
+          (relation == compatible && settings.impl_conv_between_c_and_cpp_function_ptrs_allowed)) &&
          ((flags & TCF_IGNORE_CALLING_CONVENTION) ||
           calling_conventions_are_compatible(info_a.calling_convention, info_b.calling_convention));
 }

@@ -21,13 +21,14 @@ inline constexpr an_alignment targ_maximum_intrinsic_alignment = 16;
 inline constexpr a_targ_size_t character_size[] = {1, 4, 2, 4};
 
 inline thread_local bool targ_has_signed_chars = true;
+inline thread_local bool targ_plain_int_bit_field_is_unsigned = false;
 inline thread_local bool is_64bit_target = false;
 inline thread_local a_targ_size_t targ_sizeof_pointer = 4;  // pointers and longs are aligned to their size
 inline thread_local a_targ_size_t targ_sizeof_long = 8;
 inline thread_local an_integer_kind targ_size_t_int_kind = ik_unsigned_int;
 inline thread_local an_integer_kind targ_ptrdiff_t_int_kind = ik_int;
 
-// Sets the variables above but the first. Outside OpenCL a long is as wide as a pointer.
+// Sets the variables above but the first two. Outside OpenCL a long is as wide as a pointer.
 inline void select_target(bool is_64bit, bool is_opencl) {
   is_64bit_target = is_64bit;
   targ_sizeof_pointer = is_64bit ? 8 : 4;
