@@ -9,9 +9,11 @@ void Machine::runItems(const Program& program, uint32_t count, const std::vector
   Code code(chip, program.code);
   WorkGroup shared = {groupMemory};
   exported.clear();
-  left.assign(count, {});
   streamed.clear();
-  messages.assign(count, {});
+  for (int stream = 0; stream < kStreams; ++stream) {
+    left[stream].assign(count, {});
+    messages[stream].assign(count, {});
+  }
   for (uint32_t first = 0; first < count; first += kLanes) {
     Wave wave(*this, program, code, shared, 0);
     wave.firstItem = first;
@@ -84,10 +86,13 @@ void Wave::leaveItems(const CfExport& inst, std::vector<std::vector<uint32_t>>* 
   }
 }
 
-void Wave::tellVertices(CfOp op) {
+void Wave::tellVertices(const CfInst& inst) {
+  if (inst.count >= Machine::kStreams) throw Trouble{"there is no such stream"};
   for (uint32_t lane = 0; lane < kLanes; ++lane)
     if (active >> lane & 1)
-      machine_.messages.at(firstItem + lane) += op == CfOp::EMIT_VERTEX ? "v" : op == CfOp::CUT_VERTEX ? "c" : "vc";
+      machine_.messages[inst.count].at(firstItem + lane) += inst.op == CfOp::EMIT_VERTEX  ? "v"
+                                                            : inst.op == CfOp::CUT_VERTEX ? "c"
+                                                                                          : "vc";
 }
 
 // ---- from the triangle's corners ----

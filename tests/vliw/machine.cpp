@@ -246,7 +246,7 @@ void Wave::runPlain(const CfInst& inst) {
     case CfOp::EMIT_VERTEX:
     case CfOp::EMIT_CUT_VERTEX:
     case CfOp::CUT_VERTEX:
-      return tellVertices(inst.op);
+      return tellVertices(inst);
     case CfOp::RETURN:
       if (returns_.empty()) throw Trouble{"there is nowhere to return to"};
       next_ = returns_.back();

@@ -189,10 +189,15 @@ void Wave::runExport(const CfExport& inst) {
   if (inst.op == ExportOp::MEM_SCRATCH) return writeScratch(inst);
   if (inst.op == ExportOp::MEM_EXPORT) return exportWords(inst);
   if (inst.IsPlain()) return exportItems(inst);
-  if (inst.op == ExportOp::MEM_RING) return leaveItems(inst, &machine_.left);
-  const int stream = static_cast<int>(inst.op) - static_cast<int>(
-      machine_.chip.generation >= sc::SCGEN_MARB ? ExportOp::MEM_STREAM0_BUF0 : ExportOp::MEM_STREAM0);
-  if (stream >= 0 && stream < 4) return leaveItems(inst, &machine_.streamed[static_cast<uint32_t>(stream)]);
+  constexpr ExportOp kRings[] = {ExportOp::MEM_RING, ExportOp::MEM_RING1, ExportOp::MEM_RING2, ExportOp::MEM_RING3};
+  for (int stream = 0; stream < Machine::kStreams; ++stream)
+    if (inst.op == kRings[stream]) return leaveItems(inst, &machine_.left[stream]);
+  // Later chips have four buffers for each stream.
+  const bool hasStreams = machine_.chip.generation >= sc::SCGEN_MARB;
+  const int buffer = static_cast<int>(inst.op) -
+                     static_cast<int>(hasStreams ? ExportOp::MEM_STREAM0_BUF0 : ExportOp::MEM_STREAM0);
+  if (buffer >= 0 && buffer < (hasStreams ? 16 : 4))
+    return leaveItems(inst, &machine_.streamed[static_cast<uint32_t>(buffer % 4)]);
   throw Trouble{std::string("no semantics for ") + (NameOf(inst.op) ? NameOf(inst.op) : "an unknown export")};
 }
 

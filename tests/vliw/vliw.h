@@ -82,9 +82,10 @@ class Machine {
     uint32_t written = 0;  // a bit for each
   };
   // What items leave in memory for the next stage, in words, and what a geometry program says of its vertices: 'v' for
-  // each that is complete, 'c' at the end of a strip.
-  std::vector<std::vector<uint32_t>> left;
-  std::vector<std::string> messages;
+  // each that is complete, 'c' at the end of a strip. Streams have each their own.
+  static constexpr int kStreams = 4;
+  std::vector<std::vector<uint32_t>> left[kStreams];
+  std::vector<std::string> messages[kStreams];
   std::map<uint32_t, std::vector<std::vector<uint32_t>>> streamed;  // into buffers, by their number and item
   std::vector<uint8_t> groupMemory;  // before and behind such a run, whose items are one group
   std::vector<uint32_t> factors;     // for the tessellator

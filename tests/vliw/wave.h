@@ -122,7 +122,7 @@ class Wave {
   void runExport(const CfExport& inst);
   void exportItems(const CfExport& inst);
   void leaveItems(const CfExport& inst, std::vector<std::vector<uint32_t>>* items);
-  void tellVertices(CfOp op);
+  void tellVertices(const CfInst& inst);
   void loadFetched();
   uint64_t writingLanes(const CfExport& inst) const { return inst.validPixelMode ? active & ~hidden : active; }
   bool reads(const CfExport& inst) const;

@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <regex>
 
+#include "support/bytes.h"
+
 namespace wave {
 namespace {
 
@@ -34,6 +36,8 @@ OlderShader::OlderShader(const std::string& text, const OlderShaderClient& clien
   state_.gsStreamIoEnable = !client.streamOutputs.empty();
   state_.streamOutputCount = static_cast<uint32_t>(client.streamOutputs.size());
   std::copy(client.streamOutputs.begin(), client.streamOutputs.end(), state_.streamDcls);
+  state_.rasterizerStreamEnable = client.drawnStream >= 0;
+  state_.rasterizerStream = static_cast<uint32_t>(std::max(client.drawnStream, 0));
   state_.lsHsConstBuffId = kPatchSizeBuffer;
   state_.lsStride = {0, 0};
   state_.hsCPStride = {0, 1};
@@ -213,8 +217,14 @@ void OlderShader::runCompute(const std::vector<uint32_t>& items) {
   machine_.run(program(), grid);
 }
 
+// Its address stands in the record.
+const uint32_t* OlderShader::copyShader() const {
+  return kcl::loadAs<const uint32_t*>(&records.geometry.info.reserved[1]);
+}
+
 std::string OlderShader::disassembly() const {
-  return compile_.disassembly(record_.head, record_.code);
+  const bool hasCopyShader = record_.head.shaderStage == SC_STAGE_GEOMETRY;
+  return compile_.disassembly(record_.head, record_.code, hasCopyShader ? copyShader() : nullptr);
 }
 
 }  // namespace wave

@@ -22,6 +22,7 @@ struct OlderShaderClient {
   std::vector<SCOption> options = {};
   uint32_t vertexExportMode = 0;  // as the compile state has it
   std::vector<SCStreamDcl> streamOutputs = {};
+  int32_t drawnStream = 0;  // -1: none
   const uint32_t* constantBufferAliases = nullptr;
 };
 
@@ -73,6 +74,7 @@ class OlderShader {
   uint32_t strideOf(SCUserDataClass kind, uint32_t number) const;
   bool isMarbOrLater() const { return machine_.chip.generation >= sc::SCGEN_MARB; }
   vliw::Program program() const;
+  const uint32_t* copyShader() const;  // of a geometry program
   std::array<uint32_t, 3> groupSize() const;
   uint32_t resources() const;
   void bindReturnBuffers(const SCMarbUavs& uavs);

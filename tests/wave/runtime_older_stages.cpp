@@ -15,6 +15,7 @@ constexpr uint32_t kForGeometry = 1, kForHull = 3;
 
 OlderShaderClient exporting(OlderShaderClient client, uint32_t mode) {
   client.vertexExportMode = mode;
+  client.streamOutputs.clear();
   return client;
 }
 
@@ -45,12 +46,14 @@ std::vector<uint32_t> join(const std::vector<std::vector<uint32_t>>& items, size
 
 OlderGeometryPipeline::OlderGeometryPipeline(const std::string& vertexProgram, const std::string& geometryProgram,
                                              const OlderShaderClient& client)
-    : vertex_(vertexProgram, exporting(client, kForGeometry)), geometry_(geometryProgram, client) {}
+    : vertex_(vertexProgram, exporting(client, kForGeometry)),
+      geometry_(geometryProgram, client),
+      drawnStream_(client.drawnStream) {}
 
 void OlderGeometryPipeline::run(uint32_t vertices, uint32_t perPrimitive) {
   vertex_.setVertexInputs(vertices);
   vertex_.machine_.runItems(vertex_.program(), vertices);
-  ring_ = join(vertex_.machine_.left, vertex_.records.vertex.info.MemExportSize / sizeof(uint32_t));
+  ring_ = join(vertex_.machine_.left[0], vertex_.records.vertex.info.MemExportSize / sizeof(uint32_t));
   runPrimitives(vertices / perPrimitive, perPrimitive);
 }
 
@@ -72,31 +75,38 @@ void OlderGeometryPipeline::runPrimitives(uint32_t count, uint32_t perPrimitive)
   machine.runItems(geometry_.program(), count);
 
   const SCDovrGeometryInfo& info = geometry_.records.geometry.info;
-  const uint32_t primitiveWords = info.MemExportVertexSize * info.MaxOutputVertexCount;
-  ring_ = join(machine.left, primitiveWords);
+  std::vector<uint32_t> made;  // the vertices of all streams
+  std::vector<NewVertex> vertices;
+  std::vector<uint32_t> total(count);
   strips.clear();
-  for (const std::string& messages : machine.messages) {
-    bool isOpen = false;
-    for (const char message : messages) {
-      if (message == 'v' && !isOpen) strips.emplace_back();
-      if (message == 'v') strips.back().emplace_back();
-      isOpen = message == 'v';
+  for (uint32_t stream = 0; stream < vliw::Machine::kStreams; ++stream) {
+    const uint32_t words = geometry_.isMarbOrLater() ? geometry_.records.geometry.streamVertexSizes[stream]
+                           : stream == 0             ? info.MemExportVertexSize
+                                                     : 0;
+    const auto first = static_cast<uint32_t>(made.size());
+    const std::vector<uint32_t> own = join(machine.left[stream], words * info.MaxOutputVertexCount);
+    made.insert(made.end(), own.begin(), own.end());
+    for (uint32_t i = 0; i < count; ++i) {
+      uint32_t place = first + i * words * info.MaxOutputVertexCount;
+      bool isOpen = false;
+      for (const char message : machine.messages[stream][i]) {
+        if (message != 'v') {
+          isOpen = false;
+          continue;
+        }
+        if (++total[i] > info.MaxOutputVertexCount) throw std::runtime_error("a primitive makes too many vertices");
+        const bool isDrawn = static_cast<int32_t>(stream) == drawnStream_;
+        if (isDrawn && !isOpen) strips.emplace_back();
+        if (isDrawn) strips.back().emplace_back();
+        vertices.push_back({place, stream, isDrawn ? static_cast<int>(strips.size()) - 1 : -1,
+                            isDrawn ? strips.back().size() - 1 : 0});
+        place += words;
+        isOpen = true;
+      }
     }
   }
-  std::vector<NewVertex> made;
-  size_t strip = 0, place = 0;
-  for (uint32_t i = 0; i < count; ++i) {
-    const std::string& messages = machine.messages[i];
-    const auto vertices = static_cast<uint32_t>(std::count(messages.begin(), messages.end(), 'v'));
-    if (vertices > info.MaxOutputVertexCount) throw std::runtime_error("a primitive makes too many vertices");
-    for (uint32_t v = 0; v < vertices; ++v) {
-      made.push_back({i * primitiveWords + v * info.MemExportVertexSize, &strips[strip][place]});
-      if (++place < strips[strip].size()) continue;
-      place = 0;
-      ++strip;
-    }
-  }
-  copyVertices(made);
+  ring_ = std::move(made);
+  copyVertices(vertices);
 }
 
 void OlderGeometryPipeline::copyVertices(const std::vector<NewVertex>& vertices) {
@@ -104,16 +114,22 @@ void OlderGeometryPipeline::copyVertices(const std::vector<NewVertex>& vertices)
   const uint32_t resources = geometry_.isMarbOrLater() ? geometry_.records.geometry.copySQ_PGM_RESOURCES
                                                        : geometry_.records.dovrGeometry.copySQ_PGM_RESOURCES;
   vliw::Program program;
-  const auto* words = kcl::loadAs<const uint32_t*>(&info.reserved[1]);
+  const auto* words = geometry_.copyShader();
   program.code.assign(words, words + info.copyCodeLen / sizeof(uint32_t));
   program.registers = resources & 0xFF;
   program.stackEntries = resources >> 8 & 0xFF;
   vliw::Machine machine(geometry_.machine_.chip.chip);
-  for (const NewVertex& vertex : vertices) machine.inputs[0].push_back({vertex.place, 0, 0, 0});
+  constexpr uint32_t kStreamPlace = 30;
+  for (const NewVertex& vertex : vertices)
+    machine.inputs[0].push_back({vertex.place | vertex.stream << kStreamPlace, 0, 0, 0});
   machine.fetchBuffers[kRing] = {reinterpret_cast<uint8_t*>(ring_.data()), 4 * ring_.size()};
   machine.runItems(program, static_cast<uint32_t>(vertices.size()));
-  copyExports(machine, static_cast<uint32_t>(vertices.size()),
-              [&](uint32_t i) -> RasterVertex& { return *vertices[i].result; });
+  RasterVertex notDrawn;
+  copyExports(machine, static_cast<uint32_t>(vertices.size()), [&](uint32_t i) -> RasterVertex& {
+    const NewVertex& vertex = vertices[i];
+    return vertex.strip < 0 ? notDrawn : strips[static_cast<size_t>(vertex.strip)][vertex.number];
+  });
+  streamed = std::move(machine.streamed);
 }
 
 // ---- tessellation ----

@@ -15,17 +15,21 @@ class OlderGeometryPipeline {
   OlderShader& vertexShader() { return vertex_; }
   OlderShader& geometryShader() { return geometry_; }
 
-  std::vector<std::vector<RasterVertex>> strips;
+  std::vector<std::vector<RasterVertex>> strips;                    // of the stream that is drawn
+  std::map<uint32_t, std::vector<std::vector<uint32_t>>> streamed;  // into buffers, by their number and the vertex
 
  private:
   struct NewVertex {
     uint32_t place;  // in memory, in words
-    RasterVertex* result;
+    uint32_t stream;
+    int strip;  // -1: nobody draws it
+    size_t number;
   };
   void runPrimitives(uint32_t count, uint32_t perPrimitive);
   void copyVertices(const std::vector<NewVertex>& vertices);
 
   OlderShader vertex_, geometry_;
+  const int32_t drawnStream_;
   std::vector<uint32_t> ring_;  // between two stages
 };
 

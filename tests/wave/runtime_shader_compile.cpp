@@ -131,9 +131,9 @@ ShaderCompile::Strides ShaderCompile::strides() const {
   return strides;
 }
 
-std::string ShaderCompile::disassembly(const _SC_HWSHADER& record, const void* code) const {
+std::string ShaderCompile::disassembly(const _SC_HWSHADER& record, const void* code, const void* copyShader) const {
   std::string text;
-  library_.dumpHwShader(&text, &record, code, nullptr, print);
+  library_.dumpHwShader(&text, &record, code, copyShader, print);
   return text;
 }
 

@@ -28,7 +28,7 @@ class ShaderCompile {
   // How large the elements of its buffers are, in bytes, by kind and number. An application tells its driver.
   using Strides = std::map<std::pair<int, uint32_t>, uint32_t>;
   Strides strides() const;
-  std::string disassembly(const _SC_HWSHADER& record, const void* code) const;
+  std::string disassembly(const _SC_HWSHADER& record, const void* code, const void* copyShader = nullptr) const;
 
  private:
   SCExportTable library_ = {};

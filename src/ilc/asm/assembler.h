@@ -49,7 +49,7 @@ class MachineAssembler {
   }
 
   int AppendExport(words::ExportPlace place, int32_t number, int32_t gpr, const int32_t (&selects)[4]);
-  void WriteToBuffers(int32_t slot, int32_t gpr);
+  void WriteToBuffers(int32_t slot, int32_t gpr, int32_t stream = 0);
 
   // A register's number as instruction words have it.
   int32_t RegisterOf(int32_t number) const {

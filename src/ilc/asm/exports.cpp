@@ -96,21 +96,44 @@ void AssembleExport(MachineAssembler& a, const IRInst* inst) {
   if (target.place != ExportPixel) a.WriteToBuffers(inst->Data<InterfacePayload>().slot, source.gpr);
 }
 
+namespace {
+
+// Whether the channels are neighbours, as a word can write them.
+bool IsRun(uint32_t channels) {
+  const uint32_t run = channels >> __builtin_ctz(channels);
+  return (run & (run + 1)) == 0;
+}
+
+}  // namespace
+
 // An output that the client wants in buffers, too. A word writes channels as the register has them, so that x would
 // lie before the first one that is wanted. Where there is no room for it, they move up.
-void MachineAssembler::WriteToBuffers(int32_t slot, int32_t gpr) {
+void MachineAssembler::WriteToBuffers(int32_t slot, int32_t gpr, int32_t stream) {
   const SCDovrCompileState& client = *chip.client;
   if (client.gsStreamIoEnable == 0 || slot < 0) return;
   const uint32_t count = std::min<uint32_t>(client.streamOutputCount, std::size(client.streamDcls));
+  const auto isWanted = [&](const SCStreamDcl& write) {
+    return write.semanticIndex == static_cast<uint32_t>(slot) && write.stream == static_cast<uint32_t>(stream) &&
+           (write.writeMask & 15) != 0;
+  };
   for (uint32_t i = 0; i < count; ++i) {
     const SCStreamDcl& write = client.streamDcls[i];
-    const uint32_t channels = write.writeMask & 15;
-    if (write.semanticIndex != static_cast<uint32_t>(slot) || write.stream != 0 || channels == 0) continue;
+    if (!isWanted(write)) continue;
+    uint32_t channels = write.writeMask & 15;
+    // What follows in the register and in the buffer goes along.
+    for (; i + 1 < count; ++i) {
+      const SCStreamDcl& next = client.streamDcls[i + 1];
+      const uint32_t more = next.writeMask & 15;
+      if (!isWanted(next) || next.slot != write.slot || (more & channels) != 0 || more < channels ||
+          next.offset != write.offset + static_cast<uint32_t>(__builtin_popcount(channels)) || !IsRun(channels | more))
+        break;
+      channels |= more;
+    }
     const int32_t first = __builtin_ctz(channels), offset = static_cast<int32_t>(write.offset);
     const bool movesUp = offset < first;
     if (movesUp) RotateChannels(gpr, first);
     CFWord word;
-    flow.encode.Set(word, CFEInst, flow.encode.StreamOut(0, static_cast<int>(write.slot & 3)));
+    flow.encode.Set(word, CFEInst, flow.encode.StreamOut(stream, static_cast<int>(write.slot & 3)));
     flow.encode.Set(word, ExportBarrier, 1);
     flow.encode.Set(word, ExportArrayBase, movesUp ? offset : offset - first);
     flow.encode.Set(word, ExportArraySize, __builtin_popcount(channels) - 1 + (movesUp ? 0 : first));
@@ -144,12 +167,13 @@ void AssembleRingExport(MachineAssembler& a, const IRInst* inst) {
   const Encoder& encode = a.flow.encode;
   const int32_t slot = inst->Data<InterfacePayload>().slot;
   const bool isCounted = inst->op() == IrExportRing;
+  const int32_t stream = isCounted ? inst->Data<InterfacePayload>().stream : 0;
   Konst first;
   const bool isKnown = !isCounted || SrcIsDuplicatedConst(inst, 2, ScalarMask[0], &first);
   const int32_t place = isCounted && isKnown ? slot + static_cast<int32_t>(first.value) : slot;
-  const int32_t size = isKnown ? 0 : ElementsOfVertex(a.cfg) * a.cfg->geometry.maxVertices - slot - 1;
+  const int32_t size = isKnown ? 0 : ElementsOfVertex(a.cfg, stream) * a.cfg->geometry.maxVertices - slot - 1;
   CFWord word;
-  encode.Set(word, CFEInst, encode.RingExport(0));
+  encode.Set(word, CFEInst, encode.RingExport(stream));
   encode.Set(word, ExportBarrier, 1);
   encode.Set(word, EType, isKnown ? 0 : int32_t{ExportIndexed});
   encode.Set(word, ExportArrayBase, kWords * place);

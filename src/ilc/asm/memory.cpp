@@ -150,7 +150,10 @@ ScratchElement ScratchElementOf(const MachineAssembler& a, const IRInst* inst, c
 
 void AssembleMemoryAccess(MachineAssembler& a, const IRInst* inst) {
   if (inst->op() == IrEmit || inst->op() == IrCut || inst->op() == IrEmitThenCut) {
-    a.flow.AppendInst(a.cfg->ops().HwOpcode(inst->op()));
+    const int message = a.flow.AppendInst(a.cfg->ops().HwOpcode(inst->op()));
+    Konst stream;
+    if (!SrcIsDuplicatedConst(inst, 2, ScalarMask[0], &stream)) a.InternalError();
+    if (stream.value != 0) a.flow.encode.Set(a.flow[message], Count, static_cast<int32_t>(stream.value));
     return;
   }
   switch (inst->info->shape.slot) {

@@ -160,21 +160,26 @@ void DescribeStreamOut(const CFG* cfg, SCDovrStreamOut* out) {
   }
   std::copy(std::begin(client.streamStride), std::end(client.streamStride), out->strides);
 }
-// VGT_STRMOUT_CONFIG: stream 0 is written.
-uint32_t StreamOutConfigOf(const CFG* cfg) { return cfg->chip->client->gsStreamIoEnable != 0; }
+// VGT_STRMOUT_CONFIG. `written` has a bit for each stream; -1: none is drawn.
+uint32_t StreamOutConfigOf(const CFG* cfg, uint32_t written, int32_t drawn) {
+  constexpr uint32_t kNone = 4;
+  if (cfg->chip->client->gsStreamIoEnable == 0) return 0;
+  return written | (drawn < 0 ? kNone : static_cast<uint32_t>(drawn) & 7) << 4;
+}
 
 // ---- primitives ----
 
 // VGT_GS_OUT_PRIM_TYPE: points, lines or triangles.
-uint32_t PrimitiveTypeOf(const CFG* cfg) {
-  const int32_t topology = cfg->geometry.topology[0];
+uint32_t PrimitiveTypeOf(const CFG* cfg, int32_t stream = 0) {
+  const int32_t topology = cfg->geometry.topology[stream];
   return topology == 1 || topology == 2 ? static_cast<uint32_t>(topology) : 0;
 }
 
 // Gives PA_CL_VS_OUT_CNTL of the copy shader.
 uint32_t DescribeCopyShader(const AssembledProgram& copy, const CFG* cfg, SCDovrGeometryInfo* info) {
   constexpr uint32_t kWord = 8, kWords = 4;
-  info->MemExportVertexSize = kWords * static_cast<uint32_t>(ElementsOfVertex(cfg));
+  const int32_t drawn = std::max(0, StreamsOf(cfg).Drawn());
+  info->MemExportVertexSize = kWords * static_cast<uint32_t>(ElementsOfVertex(cfg, drawn));
   info->MaxOutputVertexCount = static_cast<uint32_t>(cfg->geometry.maxVertices);
   info->copyVsOutSemanticMode = 1;
   info->copyCodeLen = static_cast<uint32_t>(copy.code.words.size() * sizeof(uint32_t));
@@ -184,26 +189,50 @@ uint32_t DescribeCopyShader(const AssembledProgram& copy, const CFG* cfg, SCDovr
   info->copyOutputCount = info->copyExportCount = 0;
   uint32_t misc = 0, clip = 0, cull = 0;
   int distances = 0;
-  for (const StreamOutput& output : CopiedOutputs(cfg)) {
-    const uint8_t usage = output.semantic.usage;
-    if (usage == UsagePointSize) misc |= 1u << MiscPointSize;
-    if (usage == UsageRenderTarget) misc |= 1u << MiscRenderTarget;
-    if (usage == UsageViewport) misc |= 1u << MiscViewport;
-    if (usage == UsageClipDistance) clip |= output.channels << 4 * distances++;
-    if (usage == UsageCullDistance) cull |= output.channels << 4 * distances++;
-    if (!IsParameter(output)) continue;
+  for (const CopiedElement& element : CopiedElements(cfg, drawn)) {
+    bool hasDistances = false;
+    for (const StreamOutput& output : element.outputs) {
+      const uint8_t usage = output.semantic.usage;
+      if (usage == UsagePointSize) misc |= 1u << MiscPointSize;
+      if (usage == UsageRenderTarget) misc |= 1u << MiscRenderTarget;
+      if (usage == UsageViewport) misc |= 1u << MiscViewport;
+      if (usage == UsageClipDistance) clip |= output.channels << 4 * distances;
+      if (usage == UsageCullDistance) cull |= output.channels << 4 * distances;
+      hasDistances |= usage == UsageClipDistance || usage == UsageCullDistance;
+    }
+    distances += hasDistances;
+    if (!element.isParameter) continue;
     if (info->copyOutputCount == std::size(info->copyOutputs))
       cfg->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there are too many outputs");
     _SC_DovrVSSHADERDCL_OUT& declared = info->copyOutputs[info->copyOutputCount++];
+    const ComponentSemantic& semantic = element.outputs.back().semantic;
     declared = {};
-    declared.usage = UsageOf(usage);
-    declared.usageIndex = static_cast<int8_t>(output.semantic.usageIndex);
+    declared.usage = UsageOf(semantic.usage);
+    declared.usageIndex = static_cast<int8_t>(semantic.usageIndex);
     declared.slot = static_cast<int8_t>(info->copyExportCount++);
-    SetSelects(output.channels, declared.selects);
+    SetSelects(element.channels, declared.selects);
   }
   info->copyExportCount = std::max(info->copyExportCount, 1u);  // an empty one
   for (const IRInst* inst : cfg->entry->insts) info->UsesPrimId |= inst->destType == RegPRIM;
   return OutputControl(cfg, misc, clip & 0xFF, cull & 0xFF);
+}
+
+// Each has a memory of its own.
+void DescribeStreams(const CFG* cfg, _SC_MARB_HWSHADER_GS* record) {
+  constexpr uint32_t kWords = 4;
+  const GeometryInfo& geometry = cfg->geometry;
+  std::fill(std::begin(record->streamVertexSizes), std::end(record->streamVertexSizes), 0);
+  record->streamVertexSizes[0] = record->info.MemExportVertexSize;
+  const bool isWritten = cfg->chip->client->gsStreamIoEnable != 0;
+  int32_t last = 0;
+  for (int32_t stream = 0; isWritten && geometry.declaresStreams && stream < Streams::kCount; ++stream) {
+    if (!(geometry.streams >> stream & 1)) continue;
+    record->streamVertexSizes[stream] = kWords * static_cast<uint32_t>(ElementsOfVertex(cfg, stream));
+    last = stream;
+  }
+  record->VGT_GS_OUT_PRIM_TYPE = PrimitiveTypeOf(cfg, last);
+  record->copyVGT_STRMOUT_CONFIG =
+      StreamOutConfigOf(cfg, geometry.declaresStreams ? geometry.streams : 1, StreamsOf(cfg).Drawn());
 }
 
 void DescribePrimitives(const AssembledProgram& program, CFG* cfg, _SC_HWSHADER* record) {
@@ -232,12 +261,9 @@ void DescribePrimitives(const AssembledProgram& program, CFG* cfg, _SC_HWSHADER*
   marb->SQ_PGM_RESOURCES_2 = marb->copySQ_PGM_RESOURCES_2 = FloatModesOf(cfg);
   marb->copySQ_PGM_RESOURCES = ResourcesOf(copy, cfg);
   marb->copyPA_CL_VS_OUT_CNTL = control;
-  marb->VGT_GS_OUT_PRIM_TYPE = PrimitiveTypeOf(cfg);
   const auto instances = static_cast<uint32_t>(cfg->geometry.instances);
   marb->VGT_GS_INSTANCE_CNT = instances > 0 ? 1 | (instances & 0x7F) << 2 : 0;
-  marb->copyVGT_STRMOUT_CONFIG = StreamOutConfigOf(cfg);
-  std::fill(std::begin(marb->streamVertexSizes), std::end(marb->streamVertexSizes), 0);
-  marb->streamVertexSizes[0] = marb->info.MemExportVertexSize;
+  DescribeStreams(cfg, marb);
 }
 
 // ---- pixels ----
@@ -474,7 +500,9 @@ void DescribeStage(const AssembledProgram& program, CFG* cfg, _SC_HWSHADER* reco
     DescribeVertices(program, cfg, marb);
     DescribeUavs(program, cfg, &marb->uavs);
     marb->SQ_PGM_RESOURCES_2 = FloatModesOf(cfg);
-    marb->VGT_STRMOUT_CONFIG = StreamOutConfigOf(cfg);
+    const SCDovrCompileState& client = *cfg->chip->client;
+    marb->VGT_STRMOUT_CONFIG =
+        StreamOutConfigOf(cfg, 1, client.rasterizerStreamEnable ? static_cast<int32_t>(client.rasterizerStream) : -1);
     return DescribePatches(cfg, marb);
   }
   PixelFacts facts;

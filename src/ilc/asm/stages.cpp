@@ -35,9 +35,19 @@ TriangleWay WayOf(const InterfacePayload& input) {
   return static_cast<TriangleWay>((input.noPerspective ? LinearSample : PerspectiveSample) + place);
 }
 
-int32_t ElementsOfVertex(const CFG* cfg) {
+Streams StreamsOf(const CFG* cfg) {
+  const SCDovrCompileState& client = *cfg->chip->client;
+  return {cfg,
+          {client.gsStreamIoEnable != 0, client.streamDcls,
+           std::min<uint32_t>(client.streamOutputCount, std::size(client.streamDcls)),
+           client.rasterizerStreamEnable != 0, client.rasterizerStream}};
+}
+
+int32_t ElementsOfVertex(const CFG* cfg, int32_t stream) {
+  const Streams streams = StreamsOf(cfg);
   int32_t count = 0;
-  for (const StreamOutput& output : cfg->geometry.outputs) count = std::max(count, output.slot + 1);
+  for (const StreamOutput& output : cfg->geometry.outputs)
+    if (output.stream == stream && streams.Has(stream, output.slot)) count = std::max(count, output.slot + 1);
   return count;
 }
 
@@ -58,7 +68,8 @@ class StageFitter {
         PlaceVertexInputs();
         return FitOutputs();
       case ShaderType::Geometry:
-        if (cfg_->geometry.declaresStreams) Refuse("the chip's vertices can't go to several streams yet");
+        if (cfg_->geometry.declaresStreams && generation_ < Generation::Marb)
+          Refuse("the chip's vertices can't go to several streams");
         PlaceInputs();
         return FitVertices();
       case ShaderType::Hull:
@@ -272,10 +283,12 @@ class StageFitter {
 
   // ---- primitives ----
 
-  // Vertices are read and written in elements of four words.
+  // Vertices are read and written in elements of four words. What nobody wants isn't written.
   void FitVertices() {
     constexpr int32_t kWords = 4;
-    const int32_t size = ElementsOfVertex(cfg_);
+    const Streams streams = StreamsOf(cfg_);
+    int32_t sizes[Streams::kCount];
+    for (int32_t stream = 0; stream < Streams::kCount; ++stream) sizes[stream] = ElementsOfVertex(cfg_, stream);
     for (Block* block : cfg_->blocks) {
       const IRInst* counter = nullptr;  // of vertices, from which the last place was found
       IRInst* place = nullptr;
@@ -291,7 +304,17 @@ class StageFitter {
           inst->TruncateInputs(1);
           inst->Data<FetchPayload>().indexedAccess = false;
         }
+        Konst stream;
+        if (Is(inst, IrEmit, IrCut, IrEmitThenCut) && SrcIsDuplicatedConst(inst, 2, ScalarMask[0], &stream) &&
+            !streams.IsWanted(static_cast<int32_t>(stream.value & 3)))
+          TakeOut(inst, inst->GetParm(1));
         if (inst->op() != IrExportRing) continue;
+        const InterfacePayload& what = inst->Data<InterfacePayload>();
+        if (!streams.Has(what.stream, what.slot)) {
+          TakeOut(inst, inst->GetParm(3));
+          continue;
+        }
+        const int32_t size = sizes[what.stream];
         Konst count;
         if (SrcIsDuplicatedConst(inst, 2, ScalarMask[0], &count)) {
           SetConstArg(inst, 2, static_cast<int32_t>(count.value) * size);
@@ -306,6 +329,15 @@ class StageFitter {
         inst->In(2).swizzle = ScalarSwizzle[0];
       }
     }
+  }
+
+  static bool Is(const IRInst* inst, Op a, Op b, Op c) {
+    return inst->op() == a || inst->op() == b || inst->op() == c;
+  }
+  // Who reads the state that it leaves gets the one from before.
+  static void TakeOut(IRInst* inst, IRInst* before) {
+    inst->ReplaceUses(before);
+    inst->Kill();
   }
 
   // A new operation before `inst`, on the first channel of a source that it has.

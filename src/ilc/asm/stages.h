@@ -1,6 +1,7 @@
 #pragma once
 #include <vector>
 
+#include "ilc/chip/stages/streams.h"
 #include "ilc/ir/cfg.h"
 
 namespace ilc {
@@ -28,12 +29,20 @@ inline bool GoesTo(const CFG* cfg, uint32_t exportMode) {
 }
 inline bool FeedsGeometry(const CFG* cfg) { return GoesTo(cfg, 1); }
 inline bool FeedsRasterizer(const CFG* cfg) { return GoesTo(cfg, 0); }
-// The elements of a vertex that a geometry program makes.
-int32_t ElementsOfVertex(const CFG* cfg);
+// What the client wants of the vertices that a geometry program makes, and the elements that one of the stream has.
+Streams StreamsOf(const CFG* cfg);
+int32_t ElementsOfVertex(const CFG* cfg, int32_t stream);
 
-// What the copy shader hands on, in its order: first what the rasterizer itself reads.
-std::vector<StreamOutput> CopiedOutputs(const CFG* cfg);
-bool IsParameter(const StreamOutput& output);
+// An element as the copy shader gets it.
+struct CopiedElement {
+  int32_t slot;
+  bool isPosition;           // the rasterizer itself reads it
+  bool isParameter = false;  // pixels can
+  uint32_t channels = 0;     // a bit for each
+  std::vector<StreamOutput> outputs = {};
+};
+// In the copy shader's order: positions first.
+std::vector<CopiedElement> CopiedElements(const CFG* cfg, int32_t stream);
 
 enum MiscChannel : int { MiscPointSize, MiscEdgeFlag, MiscRenderTarget, MiscViewport };
 

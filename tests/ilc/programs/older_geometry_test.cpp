@@ -74,6 +74,92 @@ end
   EXPECT_EQ(strip, pipeline.strips.size());
 }
 
+// Stream 2 is drawn, and streams 0 and 1 are written to buffers. Each has outputs of its own.
+TEST_P(OlderGeometry, StreamsGoTheirWays) {
+  constexpr uint32_t kPoints = 70;
+  wave::OlderShaderClient client = {GetParam()};
+  client.streamOutputs = {{1, 0, 3, 15, 0}, {3, 2, 1, 1, 1}, {3, 0, 1, 4, 1}, {3, 1, 1, 8, 1}};
+  client.drawnStream = 2;
+  const auto create = [&] {
+    return wave::OlderGeometryPipeline(R"(il_vs_2_0
+dcl_input_generic v0
+dcl_output_position o0
+mov o0, v0
+end
+)",
+                                       R"(il_gs_2_0
+dcl_input_primitive_point
+dcl_max_output_vertex_count(5)
+dcl_stream 2
+dcl_output_topology_point_list
+dcl_output_position o0
+dcl_output_pointsize o1.x
+dcl_output_viewport_array_index o2.x
+dcl_output_generic o4
+dcl_output_generic o5.xy
+dcl_stream 1
+dcl_output_topology_point_list
+dcl_output_generic o3
+dcl_stream 0
+dcl_output_topology_point_list
+dcl_output_generic o1
+dcl_output_generic o6
+dcl_literal l0, 0, 1, 3, 4
+mov o0, v[0][0]
+mov o1, v[0][0].yzwx
+mov o2.x, l0.z
+mov o4, v[0][0].wwww
+mov o5.xy, v[0][0].zzzz
+emit_stream 2
+iand r1.x, vPrimIndex.x, l0.z
+mov r0.x, l0.x
+whileloop
+  ige r0.y, r0.x, r1.x
+  break_logicalnz r0.y
+  itof r0.z, r0.x
+  add o3, v[0][0], r0.z
+  emit_stream 1
+  iadd r0.x, r0.x, l0.y
+endloop
+emit_stream 0
+end
+)",
+                                       client);
+  };
+  if (sc::FactsOf(GetParam()).generation < sc::SCGEN_MARB) {
+    EXPECT_THROW(create(), std::runtime_error);
+    return;
+  }
+  wave::OlderGeometryPipeline pipeline = create();
+  EXPECT_EQ(pipeline.geometryShader().disassembly().find("ERROR"), std::string::npos)
+      << pipeline.geometryShader().disassembly();
+  std::vector<float> vertices;
+  for (uint32_t i = 0; i < 4 * kPoints; ++i) vertices.push_back(static_cast<float>(i % 23) - 5);
+  pipeline.vertexShader().bindVertices(0, vertices.data());
+  pipeline.run(kPoints, 1);
+  std::vector<float> written, expected, whole;
+  for (const auto& vertex : pipeline.streamed[1])
+    for (const uint32_t& word : vertex) written.push_back(kcl::loadAs<float>(&word));
+  for (const auto& vertex : pipeline.streamed[3])
+    for (const uint32_t& word : vertex) whole.push_back(kcl::loadAs<float>(&word));
+  ASSERT_EQ(pipeline.strips.size(), kPoints);
+  ASSERT_EQ(whole.size(), 4 * kPoints);
+  for (uint32_t p = 0; p < kPoints; ++p) {
+    const float* at = &vertices[4 * p];
+    for (uint32_t n = 0; n < p % 4; ++n)
+      for (const uint32_t c : {2, 3, 0}) expected.push_back(at[c] + static_cast<float>(n));
+    for (uint32_t c = 0; c < 4; ++c) {
+      EXPECT_EQ(whole[4 * p + c], at[(c + 1) % 4]);
+      EXPECT_EQ(pipeline.strips[p][0][0][c], at[c]) << p;
+      EXPECT_EQ(pipeline.strips[p][0][33][c], at[3]) << p;
+      EXPECT_EQ(pipeline.strips[p][0][34][c], c < 2 ? at[2] : c == 2 ? 0 : 1) << p;
+    }
+    EXPECT_EQ(pipeline.strips[p][0][1][0], at[1]) << p;
+    EXPECT_EQ(kcl::loadAs<uint32_t>(&pipeline.strips[p][0][1][3]), 3u) << p;
+  }
+  EXPECT_EQ(written, expected);
+}
+
 INSTANTIATE_TEST_SUITE_P(Chips, OlderGeometry,
                          testing::Values(sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR),
                          [](const auto& info) { return std::string(sc::FactsOf(info.param).name); });
