@@ -32,7 +32,7 @@ llvm::Type* E2lType::getBytesType(uint64_t count) const {
 }
 
 llvm::Type* E2lType::transTypeRecursive(const a_type* type) {
-  type = f_skip_typerefs(type);
+  type = canonical_entry(f_skip_typerefs(type));
   if (llvm::Type* known = cache_.lookup(type)) return known;
   check_stack();
   llvm::Type* result = transNewType(type);
@@ -118,7 +118,7 @@ llvm::Type* E2lType::declareStructUnionType(const a_type* type) {
 // With its size known.
 llvm::Type* E2lType::transMemberType(const a_field* field) {
   llvm::Type* result = transTypeRecursive(field->type);
-  const a_type* innermost = f_skip_typerefs(skip_array_types(field->type));
+  const a_type* innermost = canonical_entry(f_skip_typerefs(skip_array_types(field->type)));
   if (is_class_struct_union_type(innermost)) transStructUnionType(innermost);
   return result;
 }

@@ -30,7 +30,7 @@ class E2lType {
 
   // The element that holds a field of a translated struct. Bit-fields have none: they lie in its gaps.
   // Nor have the fields of a struct without size.
-  unsigned elementOf(const a_field* field) const { return fieldElements_.lookup(field); }
+  unsigned elementOf(const a_field* field) const { return fieldElements_.lookup(canonical_entry(field)); }
 
   llvm::IntegerType* getSizeType() const { return layout_.getIntPtrType(context_); }
   llvm::Type* getBytesType(uint64_t count) const;

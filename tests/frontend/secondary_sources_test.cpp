@@ -31,8 +31,8 @@ TEST(SecondarySources, HaveNamesAndMacrosOfTheirOwn) {
     const std::string second =
         "#ifdef SIZE\n#error\n#endif\n"
         "typedef float word;\n"
-        "struct pair { word c; };\n"
-        "int of_second(struct pair p) { int pair[WIDTH]; return sizeof pair + max((int)p.c, 1); }\n";
+        "struct couple { word c; };\n"
+        "int of_second(struct couple p) { int pair[WIDTH]; return sizeof pair + max((int)p.c, 1); }\n";
     const std::string third = "float word(void);\nfloat of_third(void) { return word() + sizeof(uint4); }\n";
     const Compiled result =
         compileWith(first, {{"second.cl", second, {"-DWIDTH=7"}}, {"third.cl", third, {}}}, language.options);

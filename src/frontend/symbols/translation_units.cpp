@@ -77,6 +77,7 @@ void join_file_scopes(a_scope& into, a_scope& from) {
   join_removable(into.routines, into.last.routine, from.routines, from.last.routine);
   join(into.asm_entries, into.last.asm_entry, from.asm_entries, from.last.asm_entry);
   join(into.scopes, into.last.scope, from.scopes, from.last.scope);
+  join(into.namespaces, into.last.name_space, from.namespaces, from.last.name_space);
 }
 
 }  // namespace

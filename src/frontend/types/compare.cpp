@@ -6,6 +6,8 @@
 #include "frontend/driver/settings.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_types.h"
+#include "frontend/symbols/correspondence.h"
+#include "frontend/symbols/translation_units.h"
 #include "frontend/types/conversions.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/layout.h"
@@ -131,8 +133,10 @@ bool related(a_relation relation, const a_type* a, const a_type* b, a_type_compa
   if (!(flags & TCF_IGNORE_QUALIFIERS) && bare_a.kind != tk_array &&
       f_get_type_qualifiers(a) != f_get_type_qualifiers(b))
     return false;
-  return &bare_a == &bare_b ||
-         (related_parts(relation, bare_a, bare_b, flags) && alignments_agree(bare_a, bare_b));
+  if (&bare_a == &bare_b) return true;
+  if (translation_units && (bare_a.enum_type ? bare_b.enum_type : bare_a.kind == tk_struct || bare_a.kind == tk_union))
+    return are_corresponding_types(bare_a, bare_b);
+  return related_parts(relation, bare_a, bare_b, flags) && alignments_agree(bare_a, bare_b);
 }
 
 bool is_member_of_transparent_union(const a_type* type, const a_type* candidate) {
