@@ -38,6 +38,9 @@ TEST(Templates, AreReportedWhereTheyAreWrong) {
       {"template <class T> struct A { int f(); };\ntemplate <class T> int A<T>::g() { return 1; }\n"
        "int h() { A<int> x; return x.f(); }",
        "2: error 745"},
+      {"template <class T> struct A { int a; struct B : A<T> { int b; }; };\n"
+       "int f() { A<int>::B b; b.a = 1; return b.a; }",
+       ""},
       // Specialisations.
       {"template <class T> struct A { int a; };\nint f() { A<int> x; x.a = 1; return x.a; }\n"
        "template <> struct A<int> {};",
@@ -135,6 +138,12 @@ TEST(Templates, SeeTheNamesOfTheirPlace) {
       {"typedef char t[2]; template <class T> struct A { static int f() { typedef int s[sizeof(t) == 2 ? 1 : "
        "-1]; "
        "return sizeof(s); } };\nint g() { typedef char t[3]; return A<int>::f() + sizeof(t); }",
+       ""},
+      {"namespace n { enum { e = 1 }; } template <class T> struct A { int a[e]; };\n"
+       "using namespace n; int g() { return sizeof(A<int>); }",
+       "1: error 20"},
+      {"namespace n { enum { e = 1 }; } namespace m { enum { d = 1 }; }\n"
+       "using namespace n; template <class T> int f(T) { using namespace m; return d + e; } int g() { return f(1); }",
        ""},
       {"namespace n { enum { e = 1 }; template <class T> struct A { int a[e == 1 ? 1 : -1]; }; }\n"
        "namespace m { enum { e = 2 }; int f() { n::A<int> a; a.a[0] = 1; return a.a[0]; } }",

@@ -17,6 +17,7 @@
 #include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
+#include "frontend/templates/packs.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
@@ -141,26 +142,32 @@ a_variable* handler_declaration() {
   return variable;
 }
 
+// One of the types that a function may throw.
+static void scan_exception_type(a_routine_type_supplement& function) {
+  const a_source_position position = pos_curr_token;
+  a_type* type = type_name();
+  an_exception_type** link = &function.exception_types;
+  for (; *link; link = &(*link)->next)
+    if (f_identical_types((*link)->type, type))
+      return pos_diagnostic(ec_redundant_exception_specification_type, position);
+  if (is_void_type(type))
+    pos_diagnostic(ec_incomplete_type_not_allowed, position);
+  else if (!is_error_type(type))
+    *link = new_il<an_exception_type>({nullptr, type});
+}
+
 // "throw" "(" {type-name ","} ")"    A device program may have it, too, but there it says nothing.
 void scan_exception_specification(a_routine_type_supplement& function) {
   embedded_cplusplus_noncompliance_diagnostic(pos_curr_token, ec_exceptions_in_embedded_cplusplus);
   get_token();
   const a_stop_token parenthesis(tok_rparen);
   required_token(tok_lparen, ec_exp_lparen);
-  an_exception_type** link = &function.exception_types;
   while (curr_token != tok_rparen && curr_token != tok_end_of_source) {
     const a_stop_token comma(tok_comma);
-    const a_source_position position = pos_curr_token;
-    a_type* type = type_name();
-    bool is_repeated = false;
-    for (const an_exception_type* earlier : each(function.exception_types))
-      is_repeated |= f_identical_types(earlier->type, type);
-    if (is_repeated) pos_diagnostic(ec_redundant_exception_specification_type, position);
-    if (is_void_type(type)) pos_diagnostic(ec_incomplete_type_not_allowed, position);
-    if (!is_repeated && !is_void_type(type) && !is_error_type(type)) {
-      *link = new_il<an_exception_type>({nullptr, type});
-      link = &(*link)->next;
-    }
+    a_pack_expansion expansion({tok_comma, tok_rparen});
+    if (!expansion) scan_exception_type(function);
+    if (in_template_pattern) loop_token(tok_ellipsis);
+    while (expansion.go_to_next_element()) scan_exception_type(function);
     if (!loop_token(tok_comma)) break;
   }
   function.has_exception_specification = exceptions_are_enabled();

@@ -96,7 +96,7 @@ a_param_type* scan_parameter(a_func_info& info, bool is_kernel) {
   else if (curr_token == tok_assign)
     syntax_error(ec_initializer_in_param);
   a_param_type* parameter = declare_parameter(state);
-  if (state.is_pack && in_template_pattern) {
+  if (state.is_pack && in_template_pattern && !in_parameter_expansion) {
     if (!supplement) supplement = new_il<a_param_type_supplement>();
     supplement->is_parameter_pack = true;
   }
@@ -130,7 +130,9 @@ void scan_prototype(a_routine_type_supplement& prototype, a_func_info& info, boo
       link = &(*link)->next;
       if (!expansion) break;
     }
-  } while (loop_token(tok_comma));
+    // (int i...)    C++ needs no comma before them.
+    prototype.has_ellipsis = is_cplusplus() && loop_token(tok_ellipsis);
+  } while (!prototype.has_ellipsis && loop_token(tok_comma));
 }
 
 bool is_identifier_list_start() {

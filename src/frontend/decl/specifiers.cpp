@@ -495,6 +495,8 @@ class a_specifier_scanner {
     } else if (curr_token != tok_identifier) {
       note_named_type(error_type());  // a qualifier without a name has had its message
       return true;
+    } else if (report_unexpanded_pack()) {
+      note_named_type(error_type());
     } else if (context_ == a_decl_context::type_name) {
       diagnostic(ec_exp_type_specifier);
       note_named_type(error_type());
@@ -507,6 +509,13 @@ class a_specifier_scanner {
       return false;
     }
     get_token();
+    return true;
+  }
+
+  static bool report_unexpanded_pack() {
+    const a_symbol* symbol = is_cplusplus() ? peek_id_lookup(locator_for_curr_id.header) : nullptr;
+    if (!symbol || symbol->kind != sk_pack) return false;
+    pos_diagnostic(ec_pack_not_expanded, pos_curr_token, symbol->name());
     return true;
   }
 

@@ -368,9 +368,12 @@ bool scan_cplusplus_name(unsigned options, const a_type* object_class) {
     const bool is_in_error = !is_valid || names_type_in_error(*name);
     const bool is_qualifier = !is_valid || set_qualifier(*name, object_class);
     if (!is_valid) name->template_class = nullptr;
+    const a_symbol* pack = is_qualifier ? nullptr : innermost_ordinary_name(locator_for_curr_id.header);
     get_token();
     get_token();
-    if (!is_qualifier && !is_in_error)
+    if (!is_qualifier && !is_in_error && pack && pack->kind == sk_pack)
+      pos_diagnostic(ec_pack_not_expanded, position, pack->name());
+    else if (!is_qualifier && !is_in_error)
       pos_diagnostic(
           curr_token == tok_compl ? ec_id_must_be_class_or_type_name : ec_id_must_be_class_or_namespace_name,
           position);

@@ -9,15 +9,22 @@
 #include "frontend/symbols/hidden_friends.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/members.h"
+#include "frontend/symbols/references.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/types/compare.h"
 
 namespace fe {
 namespace {
 
+// All directives are such.
+struct a_dated_directive : a_using_directive {
+  uint64_t decl_seq_number;
+};
+
 struct the_nominations {
   a_scope_number made_for = no_scope_number;  // the scope whose directives come first
   const a_translation_unit* made_in = nullptr;
+  uint64_t newest_visible = 0;                // what holds for a template's instances
   std::vector<a_nomination> list;
   std::unordered_set<const a_scope*> nominated;  // those on the list
 
@@ -48,11 +55,19 @@ int depth_around(int depth) {
   return scope_stack[depth].kind == sck_instantiation ? file_scope_depth : depth - 1;
 }
 
+// An instance doesn't see what stands behind the template. But all blocks that are open then are its own.
+bool is_visible(const a_using_directive* directive, int depth) {
+  const uint64_t newest = innermost_scope().newest_visible;
+  return !newest || scope_stack[depth].kind == sck_block || scope_stack[depth].kind == sck_function ||
+         static_cast<const a_dated_directive*>(directive)->decl_seq_number <= newest;
+}
+
 // The directives of a nominated namespace hold as if they stood at the first one's place.
 void follow_directives(the_nominations& state, const a_using_directive* first, int depth) {
   size_t next = state.list.size();
   for (;;) {
     for (const a_using_directive* directive = first; directive; directive = directive->next) {
+      if (!is_visible(directive, depth)) continue;
       const a_scope* nominated = directive->nominated->assoc_scope;
       if (state.nominated.insert(nominated).second)
         state.list.push_back({common_scope(nominated, depth), nominated});
@@ -88,7 +103,7 @@ bool names_same_entity(const a_symbol* a, const a_symbol* b) {
 void add_using_directive(a_scope_stack_entry& entry, a_namespace* nominated, a_source_position position) {
   a_using_directive*& list = entry.kind == sck_namespace ? entry.il_scope->assoc_namespace->using_directives
                                                          : entry.using_directives;
-  list = alloc_record<a_using_directive>(list, nominated, position);
+  list = alloc_record<a_dated_directive>(a_using_directive{list, nominated, position}, ++decl_seq_counter);
   any_using_directives = true;
   run_state<the_nominations>().made_for = no_scope_number;
 }
@@ -98,9 +113,13 @@ const std::vector<a_nomination>& active_nominations() {
   if (!any_using_directives) return state.list;
   int depth = depth_scope_stack;
   while (depth > file_scope_depth && !directives_of(scope_stack[depth])) depth = depth_around(depth);
-  if (state.made_for == scope_stack[depth].number && state.made_in == curr_translation_unit) return state.list;
+  const uint64_t newest_visible = innermost_scope().newest_visible;
+  if (state.made_for == scope_stack[depth].number && state.made_in == curr_translation_unit &&
+      state.newest_visible == newest_visible)
+    return state.list;
   state.made_for = scope_stack[depth].number;
   state.made_in = curr_translation_unit;
+  state.newest_visible = newest_visible;
   state.list.clear();
   state.nominated.clear();
   for (; depth >= file_scope_depth; depth = depth_around(depth))

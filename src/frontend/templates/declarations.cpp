@@ -24,6 +24,7 @@
 #include "frontend/templates/befriended_members.h"
 #include "frontend/templates/explicit.h"
 #include "frontend/templates/instances.h"
+#include "frontend/templates/packs.h"
 #include "frontend/templates/parameter_uses.h"
 #include "frontend/templates/parameters.h"
 #include "frontend/templates/partial_specializations.h"
@@ -272,6 +273,7 @@ class a_template_scanner {
     if (curr_token == tok_lbrace) skip_bracketed_tokens();
     loop_token(tok_semicolon);
     text_.tokens = tokens_since(start);
+    note_ellipses(text_.tokens);
     text_.decl_seq_number = decl_seq_counter;
     text_.is_member_class = is_class;
     owner.member_definitions.push_back(text_);
@@ -477,6 +479,7 @@ class a_template_scanner {
     skip_tokens_before({tok_semicolon});
     text_.tokens = tokens_since(start);
     note_member_templates(text_.tokens);
+    note_ellipses(text_.tokens);
     text_.pack = pragma_pack_alignment();
     text_.decl_seq_number = decl_seq_counter;
     templ.definition = text_;
@@ -499,6 +502,7 @@ class a_template_scanner {
   // Null after an error.
   a_template* scan_function_template() {
     const size_t start = curr_token_place();
+    note_ellipses_ahead();
     const a_decl_context context = text_.is_in_class ? a_decl_context::member : a_decl_context::ordinary;
     const a_decl_specifiers specifiers = decl_specifiers(context);
     a_decl_parse_state state(specifiers, context);
@@ -540,6 +544,7 @@ class a_template_scanner {
       return templ;
     }
     text_.body = skip_function_body();
+    note_ellipses(text_.body);
     text_.pack = pragma_pack_alignment();
     if (templ->is_specialization && !in_explicit_specialization()) return templ;
     if (templ->definition.exists() && !in_explicit_specialization())

@@ -52,7 +52,8 @@ class a_deduction {
       : templ_(templ),
         slots_(templ.params.size()),
         elements_(templ.params.size()),
-        given_elements_(templ.params.size()) {}
+        given_elements_(templ.params.size()),
+        is_bound_(templ.params.size()) {}
 
   // False if there are too many. Those of a pack are its first: more may be deduced.
   bool give(const a_template_arg_list& list) {
@@ -152,7 +153,7 @@ class a_deduction {
           elements_[i].insert(elements_[i].end(), given.begin() + elements_[i].size(), given.end());
         for (size_t element = 0; element < elements_[i].size(); ++element)
           if (templ_.params[i].kind == tpk_nontype &&
-              !convert_to_parameter_type(templ_, found, i, elements_[i][element]))
+              !convert_to_parameter_type(templ_, found, i, elements_[i][element], element >= given.size()))
             return std::nullopt;
         found.push_back(make_pack_argument(templ_.params[i].kind, elements_[i]));
         continue;
@@ -166,7 +167,7 @@ class a_deduction {
       if (slots_[i]->kind != templ_.params[i].kind) return std::nullopt;
       found.push_back(*slots_[i]);
       if (slots_[i]->kind == tpk_nontype && !slots_[i]->is_pack &&
-          !convert_to_parameter_type(templ_, found, i, found.back()))
+          !convert_to_parameter_type(templ_, found, i, found.back(), i >= given_ && !is_bound_[i]))
         return std::nullopt;
     }
     return keep_template_arguments(found);
@@ -267,6 +268,7 @@ class a_deduction {
     if (array.template_param) return deduce_pattern_value(coordinates.position, *array.template_param);
     a_constant bound;
     set_integer_constant(bound, array.number_of_elements, integer_type(targ_size_t_int_kind));
+    if (!slots_[coordinates.position - 1]) is_bound_[coordinates.position - 1] = true;
     return deduce(coordinates.position, make_constant_argument(bound));
   }
 
@@ -320,6 +322,7 @@ class a_deduction {
     } else if (wanted.templ != instance.templ) {
       return false;
     }
+    if (has_expansion_before_end(wanted.arguments)) return has_undeduced_parts_ = true;
     const std::pair<const void*, const void*> classes{&instance, &wanted};
     if (matched_.count(classes)) return true;
     const std::vector<std::optional<a_template_arg>> before = slots_;
@@ -329,6 +332,14 @@ class a_deduction {
     }
     return_to(before);
     return false;
+  }
+
+  // Nobody can tell how much it takes.
+  static bool has_expansion_before_end(const a_template_arg_list& list) {
+    return std::any_of(list.begin(), list.end(), [&](const a_template_arg& argument) {
+      return argument.is_pack ? has_expansion_before_end(argument.pack)
+                              : argument.is_expansion && &argument + 1 != list.end();
+    });
   }
 
   void return_to(const std::vector<std::optional<a_template_arg>>& slots) {
@@ -352,6 +363,14 @@ class a_deduction {
     return found.has_value();
   }
 
+  // Its type counts, too, which a bound hasn't told.
+  bool deduce_value(int position, const a_template_arg& value) {
+    if (!deduce(position, value)) return false;
+    if (is_bound_[position - 1]) slots_[position - 1] = value;
+    is_bound_[position - 1] = false;
+    return true;
+  }
+
   bool match_argument(const a_template_arg& argument, const a_template_arg& pattern) {
     if (argument.kind != pattern.kind || argument.is_pack != pattern.is_pack) return false;
     if (argument.is_pack) return match_arguments(argument.pack, pattern.pack);
@@ -362,7 +381,7 @@ class a_deduction {
         if (pattern.constant->kind != ck_template_param)
           return same_template_arguments({&argument, 1}, {&pattern, 1});
         const a_template_param_coordinates coordinates = pattern.constant->template_param->coordinates;
-        return passes_over(coordinates) || deduce(coordinates.position, argument);
+        return passes_over(coordinates) || deduce_value(coordinates.position, argument);
       }
       case tpk_template:
         if (pattern.templ->kind != templk_template_param) return argument.templ == pattern.templ;
@@ -377,6 +396,7 @@ class a_deduction {
   std::vector<std::vector<a_template_arg>> given_elements_;
   size_t given_ = 0;  // how many of the first were written in the call
   bool has_undeduced_parts_ = false;
+  std::vector<bool> is_bound_;  // of an array, which any integral type may hold
   // Classes that have told what they can. `P<T, T>` doubles at each level that names the one below.
   std::set<std::pair<const void*, const void*>> matched_;
 };

@@ -2,6 +2,7 @@
 #include "frontend/templates/packs.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "frontend/diag/operation_messages.h"
 #include "frontend/host/memory.h"
@@ -23,7 +24,89 @@ a_symbol* enter_pack(a_locator name, a_pack* pack) {
   return symbol;
 }
 
+// Those that are being scanned within each other.
+thread_local const a_pack_expansion* innermost_expansion = nullptr;
+
+// Of a pattern, where a parameter stands for itself. One that is a template may be a pack.
+bool is_pack_parameter(const a_symbol* symbol) {
+  if (!symbol) return false;
+  if (symbol->kind == sk_type && symbol->type->kind == tk_template_param) return symbol->type->template_param->is_pack;
+  if (symbol->kind == sk_constant && symbol->constant->kind == ck_template_param)
+    return symbol->constant->template_param->is_pack;
+  return symbol->kind == sk_class_template && symbol->templ->kind == templk_template_param;
+}
+
 }  // namespace
+
+// Also where the name means an element at the moment: an expansion within another one goes through the whole pack.
+a_symbol* pack_named(const a_symbol_header* name) {
+  a_symbol* symbol = innermost_ordinary_name(name);
+  if (!symbol || symbol->kind == sk_pack) return symbol;
+  for (const a_pack_expansion* expansion = innermost_expansion; expansion; expansion = expansion->enclosing_) {
+    if (symbol->scope_number != expansion->scope_) continue;
+    for (a_symbol* pack : expansion->packs_)
+      if (pack->header == name) return pack;
+  }
+  return nullptr;
+}
+
+namespace {
+
+struct a_pack_search {
+  std::vector<a_symbol*> packs;
+  size_t parameters = 0;  // of patterns
+
+  // Expansions within the tokens have their own packs.
+  void search(size_t distance, size_t end) {
+    check_stack();
+    a_pack_search element;
+    for (; distance < end; ++distance) {
+      const a_cached_token& token = peek_token(distance);
+      size_t last = distance;  // of brackets
+      if (token.kind == tok_identifier) {
+        element.note(token.header);
+        if (names_template(distance)) last = end_of_template_arguments(++distance) - 1;
+      } else if (token.kind == tok_lparen || token.kind == tok_lbracket || token.kind == tok_lbrace) {
+        last = distance_behind_brackets(distance) - 1;
+      } else if (token.kind == tok_sizeof && peek_token(distance + 1).kind == tok_ellipsis) {
+        distance = last = distance_behind_brackets(distance + 2) - 1;
+      } else if (token.kind == tok_comma || token.kind == tok_ellipsis) {
+        if (token.kind == tok_comma) take(element);
+        element = {};
+      }
+      if (last > distance) element.search(distance + 1, last);
+      distance = std::max(distance, last);
+    }
+    take(element);
+  }
+
+ private:
+  void note(const a_symbol_header* name) {
+    a_symbol* pack = pack_named(name);
+    if (pack && pack->kind == sk_pack) packs.push_back(pack);
+    parameters += in_template_pattern && is_pack_parameter(innermost_ordinary_name(name));
+  }
+
+  void take(const a_pack_search& element) {
+    packs.insert(packs.end(), element.packs.begin(), element.packs.end());
+    parameters += element.parameters;
+  }
+};
+
+}  // namespace
+
+void note_ellipses(const a_token_span& tokens) {
+  for (size_t place = tokens.first; place < tokens.end && !any_packs; ++place)
+    any_packs = (*tokens.tokens)[place].kind == tok_ellipsis;
+}
+
+void note_ellipses_ahead() {
+  for (size_t distance = 0; !any_packs; ++distance) {
+    const a_token_kind kind = peek_token(distance).kind;
+    any_packs = kind == tok_ellipsis;
+    if (kind == tok_lbrace || kind == tok_semicolon || kind == tok_end_of_source) return;
+  }
+}
 
 size_t distance_of_ellipsis() { return end_of_expression(0, {tok_ellipsis, tok_comma, tok_rparen}); }
 
@@ -43,24 +126,28 @@ a_pack& declare_parameter_pack(a_locator name) {
 a_pack_expansion::a_pack_expansion(std::initializer_list<a_token_kind> ends, bool is_parameter) {
   if (!any_packs) return;
   length_ = end_of_expression(0, ends);
-  if (is_parameter ? distance_of_ellipsis() >= length_
-                   : length_ < 2 || peek_token(length_ - 1).kind != tok_ellipsis)
-    return;
-  for (size_t distance = 0; distance < length_; ++distance) {
-    const a_cached_token& token = peek_token(distance);
-    const a_symbol* symbol = token.kind == tok_identifier ? innermost_ordinary_name(token.header) : nullptr;
-    if (symbol && symbol->kind == sk_pack) packs_.push_back(symbol);
+  const size_t ellipsis = is_parameter ? distance_of_ellipsis() : length_ - 1;
+  if (length_ < 2 || ellipsis >= length_ || peek_token(ellipsis).kind != tok_ellipsis) return;
+  a_pack_search search;
+  search.search(0, ellipsis);
+  packs_ = std::move(search.packs);
+  if (packs_.empty()) {
+    const bool is_variadic = is_parameter && ellipsis + 1 == length_;  // (T t...)  has no packs
+    const bool is_in_template = in_template_pattern || innermost_scope().instance;
+    if (search.parameters || is_variadic || !is_in_template) return;
+    pos_diagnostic(ec_expansion_contains_no_packs, peek_token(ellipsis).position);
+    if (in_template_pattern) return;
   }
-  if (packs_.empty()) return;
   is_expansion_ = true;
-  count_ = packs_.front()->pack->size();
+  count_ = packs_.empty() ? 1 : packs_.front()->pack->size();
   for (const a_symbol* pack : packs_) {
     if (pack->pack->size() == count_) continue;
-    diagnostic(ec_pack_length_mismatch, packs_.front()->name(), pack->name());
+    diagnostic(ec_pack_length_mismatch, pack->name(), packs_.front()->name());
     count_ = 0;
   }
   pattern_ = tokens_since(curr_token_place());
   pattern_.end = pattern_.first + (is_parameter ? length_ : length_ - 1);
+  enclosing_ = std::exchange(innermost_expansion, this);
 }
 
 void a_pack_expansion::close_element() {
@@ -75,6 +162,7 @@ bool a_pack_expansion::go_to_next_element() {
   if (next_ == count_) return false;
   depth_ = depth_scope_stack;
   push_scope(sck_template_declaration);
+  scope_ = innermost_scope().number;
   for (const a_symbol* symbol : packs_) {
     const a_pack& pack = *symbol->pack;
     if (pack.is_of_function)
@@ -92,16 +180,23 @@ bool a_pack_expansion::go_to_next_element() {
   return true;
 }
 
+bool a_pack_expansion::is_at_expansion() const {
+  return std::any_of(packs_.begin(), packs_.end(), [this](const a_symbol* symbol) {
+    return !symbol->pack->is_of_function && symbol->pack->elements[next_ - 1].is_expansion;
+  });
+}
+
 a_pack_expansion::~a_pack_expansion() {
   close_element();
-  if (is_expansion_) skip_tokens(length_);
+  if (!is_expansion_) return;
+  innermost_expansion = enclosing_;
+  skip_tokens(length_);
 }
 
 size_t scan_size_of_pack() {
   get_token();
   required_token(tok_lparen, ec_exp_lparen);
-  const a_symbol* symbol =
-      curr_token == tok_identifier ? innermost_ordinary_name(locator_for_curr_id.header) : nullptr;
+  const a_symbol* symbol = curr_token == tok_identifier ? pack_named(locator_for_curr_id.header) : nullptr;
   const bool is_pack = symbol && symbol->kind == sk_pack;
   if (!in_template_pattern && !innermost_scope().instance)
     diagnostic(ec_sizeof_pack_in_non_variadic_context);

@@ -11,7 +11,9 @@
 
 namespace fe {
 
-inline thread_local bool any_packs = false;  // in the program
+inline thread_local bool any_packs = false;  // or "..." that might expand one, in the program's templates
+void note_ellipses(const a_token_span& tokens);
+void note_ellipses_ahead();  // in a function's declaration
 
 struct a_pack {
   a_template_arg_list elements;
@@ -45,14 +47,19 @@ class a_pack_expansion {
 
   explicit operator bool() const { return is_expansion_; }
   bool go_to_next_element();
+  // In a pattern, the element may be an expansion itself.
+  bool is_at_expansion() const;
 
  private:
+  friend a_symbol* pack_named(const a_symbol_header* name);
   void close_element();
 
   bool is_expansion_ = false;
   size_t length_ = 0;  // of the whole, in tokens
   a_token_span pattern_;
-  std::vector<const a_symbol*> packs_;
+  std::vector<a_symbol*> packs_;
+  a_scope_number scope_ = 0;  // of the current element
+  const a_pack_expansion* enclosing_ = nullptr;
   size_t count_ = 0;
   size_t next_ = 0;
   int depth_ = 0;

@@ -10,6 +10,7 @@
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr.h"
 #include "frontend/expr/expr_stack.h"
+#include "frontend/expr/operand_checks.h"
 #include "frontend/expr/operators.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
@@ -27,6 +28,8 @@
 #include "frontend/templates/parameters.h"
 #include "frontend/templates/scopes.h"
 #include "frontend/types/compare.h"
+#include "frontend/types/conversions.h"
+#include "frontend/types/folding.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/predicates.h"
 
@@ -49,20 +52,23 @@ a_template_arg dependent_argument(a_template_param_type* value, a_type* type) {
   return argument;
 }
 
-// An integer becomes one of the parameter's type; an address must have that already.
+// Whether a value of the one type may stand for a parameter of the other. Pointers aren't converted.
+bool suits_parameter(const a_constant& value, const a_type* type) {
+  if (is_reference_type(type)) return f_types_are_compatible(value.type, type);
+  a_std_conv_descr conversion;
+  return impl_conversion_possible({value.type, &value}, type, ec_no_error, conversion, CONV_STRICT) &&
+         !conversion.base_class && (!conversion.pointer_conversion || settings.microsoft_mode);
+}
+
 an_optional_argument converted_constant(const a_constant& value, a_type* type) {
-  if (value.kind == ck_error || is_error_type(type)) return std::nullopt;
-  if (is_integral_type(type) && value.kind == ck_integer && is_integral_type(value.type)) {
-    a_constant constant;
-    set_integer_constant(constant, value.integer_value, type);
-    return make_constant_argument(constant);
-  }
-  if (!f_types_are_compatible(value.type, type) &&
-      !(is_pointer_type(type) && is_pointer_type(value.type) &&
-        f_types_are_compatible(type_pointed_to(value.type), type_pointed_to(type), TCF_IGNORE_QUALIFIERS)))
-    return std::nullopt;
+  if (value.kind == ck_error || is_error_type(type) || !suits_parameter(value, type)) return std::nullopt;
   a_constant constant = value;
-  constant.type = type;
+  if (is_integral_type(type) && value.kind == ck_integer)
+    set_integer_constant(constant, value.integer_value, type);
+  else if (is_ptr_or_ref_type(type))
+    constant.type = type;
+  else if (!type_change_constant(constant, type, /*is_implicit=*/true, {pos_curr_token, /*constant_required=*/true}))
+    return std::nullopt;
   return make_constant_argument(constant);
 }
 
@@ -115,6 +121,10 @@ an_optional_argument scan_value(a_type* type, size_t start = curr_token_place())
   an_operand operand = type && is_reference_type(type) ? scan_referenced_object(type) : scan_constant_operand(type);
   if (curr_token != tok_end_of_source && !operand.is_error()) syntax_error(ec_exp_comma_or_gt);
   if (operand.is_error()) return std::nullopt;
+  if (settings.gpp_mode && is_floating_type(operand.type) && !operand.is_lvalue()) {
+    pos_diagnostic(expr_not_integral_or_any_enum_code(), position);
+    return std::nullopt;
+  }
   const a_constant value = extract_constant_from_operand(operand);
   if (value.kind == ck_error) return std::nullopt;
   if (!type || is_dependent_type(type)) {
@@ -238,18 +248,18 @@ bool scan_list(std::vector<a_template_arg>& arguments, Scan scan) {
   get_token();
   get_token();
   if (curr_token == tok_gt) return true;
-  const auto add_next = [&] {
+  const auto add_next = [&](bool is_expansion) {
     an_optional_argument argument = scan(arguments);
     is_valid &= argument.has_value();
     if (!argument) return;
-    argument->is_expansion = in_template_pattern && loop_token(tok_ellipsis);
+    argument->is_expansion = is_expansion || (in_template_pattern && loop_token(tok_ellipsis));
     arguments.push_back(*argument);
   };
   for (;;) {
     if (is_valid) {
       a_pack_expansion expansion({tok_comma, tok_gt});
-      if (!expansion) add_next();
-      while (is_valid && expansion.go_to_next_element()) add_next();
+      if (!expansion) add_next(false);
+      while (is_valid && expansion.go_to_next_element()) add_next(expansion.is_at_expansion());
     }
     if (!is_valid) skip_tokens(end_of_template_argument(0));
     if (curr_token != tok_comma) break;
@@ -312,10 +322,11 @@ const a_template_arg* default_template_argument(const a_template& templ,
 }
 
 bool convert_to_parameter_type(const a_template& templ, const std::vector<a_template_arg>& arguments,
-                               size_t index, a_template_arg& value) {
+                               size_t index, a_template_arg& value, bool is_exact) {
   if (value.constant->kind == ck_template_param) return true;
-  const an_optional_argument converted =
-      converted_constant(*value.constant, type_of_value_parameter(templ, arguments, index));
+  a_type* type = type_of_value_parameter(templ, arguments, index);
+  if (is_exact && !f_identical_types(value.constant->type, type)) return false;
+  const an_optional_argument converted = converted_constant(*value.constant, type);
   if (converted) value = *converted;
   return converted.has_value();
 }

@@ -20,8 +20,9 @@ void group_packs(const a_template& templ, std::vector<a_template_arg>& arguments
 const a_template_arg* default_template_argument(const a_template& templ,
                                                 const std::vector<a_template_arg>& arguments);
 
-// The value as the type of the parameter at the index. False if it can't be that.
+// The value as the type of the parameter at the index. False if it can't be that, or if it must have the type
+// already.
 bool convert_to_parameter_type(const a_template& templ, const std::vector<a_template_arg>& arguments,
-                               size_t index, a_template_arg& value);
+                               size_t index, a_template_arg& value, bool is_exact);
 
 }  // namespace fe

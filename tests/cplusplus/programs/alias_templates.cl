@@ -50,6 +50,15 @@ struct Tuple<> {
   }
 };
 
+template <class... Ts>
+struct List {};
+template <class... Ts>
+using Pointers = List<Ts*...>;
+template <class... Ts>
+int length(Pointers<Ts...>) {
+  return sizeof...(Ts);
+}
+
 kernel void run(global int* out) {
   Triple<int> t = {{4, 5, 6}};
   out[0] = first_of(t) + t[2];
@@ -69,4 +78,5 @@ kernel void run(global int* out) {
       },
       0);
   out[6] = calls;
+  out[7] = length(List<int*, char*>());
 }

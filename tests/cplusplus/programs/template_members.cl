@@ -95,13 +95,15 @@ struct Sq {
 template <class T>
 struct Chain {
   T first;
-  struct Link : Chain<T> {
-    T second;
-    int sum() const { return this->first + second; }
-  };
+  struct Link;
   struct End {
     typename T::type value;
   };
+};
+template <class T>
+struct Chain<T>::Link : Chain<T> {
+  T second;
+  int sum() const { return this->first + second; }
 };
 template <>
 struct Chain<char>::Link {

@@ -70,6 +70,18 @@ template <class... Ts>
 int pointers(Ts*... ps) {
   return sum(*ps...);
 }
+// An expansion within another one takes the whole pack.
+template <class... Ts>
+int nested(Ts... ts) {
+  return sum(sum(ts, ts...)...) + sum(ts * int(sizeof...(Ts))...);
+}
+template <class... Ts>
+struct Known {
+  template <class... Us>
+  static int products(Ts... ts, Us... us) {
+    return sum((ts * us)...);
+  }
+};
 kernel void run(global int* out) {
   int n = 0;
   out[n++] = sum(1, 2.5f, 'a', 4);
@@ -92,4 +104,6 @@ kernel void run(global int* out) {
   int i = 3, j = 4;
   out[n++] = which(1) * 1000 + which(1, 2) * 100 + which(&i, 2) * 10 + which();
   out[n++] = pointers(&i, &j);
+  out[n++] = nested(1, 2, 3);
+  out[n++] = Known<int, int>::products(2, 3, 4, 5);
 }
