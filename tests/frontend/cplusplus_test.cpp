@@ -121,7 +121,7 @@ using a::g;
 TEST(Cplusplus, ReportsWrongNames) {
   const std::string program = R"(
 namespace n { int f(int); struct S { int a; enum { e }; int g(); }; }
-namespace m { struct S { int a; }; const int N = 1; }
+namespace m { struct S { int a; }; enum { N = 1 }; }
 namespace both { using namespace n; using namespace m; }
 struct A { int a; int h(); };
 class B { int h(int); struct Q {}; enum { e }; public: int b; };

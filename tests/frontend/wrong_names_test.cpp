@@ -199,11 +199,101 @@ TEST(WrongNames, DeclaredAgain) {
       {"int f(int n) { for (int i = 0; i < n; ++i) { int i = 2; n -= i; } return n; }", ""},
       {"int f(int a) try { return a; } catch (int a) { return a; }", "1: warning 1206", host},
       {"int f(int a) { try { return a; } catch (int b) { int b = 1; return b; } }",
-       "1: warning 1213; 1: warning 180", host},
+       "1: warning 1213", host},
       {"int f(a) int a; { int a = 1; return a; }", "1: error 463", {"--old_c"}},
       {"int f(int n) {\nint i = 5; { for (int i = 0; i < n; ++i);\nn += i; } return n + i; }",
        "3: warning 783"},
       {"int f(int n) { int i = 5; for (int i = 0; i < n; ++i); return n + i; }", ""},
+  });
+}
+
+// A lookup passes by what can't stand where the name does.
+TEST(WrongNames, OfAnotherKindHideNothing) {
+  const std::string classes = "struct A { enum { x = 4 }; }; namespace N { int y; }\n";
+  expectMessages({
+      {classes + "int f(int A) { int N = 3; return A::x + N::y + A + N; }", "", host},
+      {classes + "void f() { int A = 1; struct B : A { int b; } b = {}; b.b = A; (void)b; }", "2: error 288", host},
+      {classes + "int f() { int N = 3; using namespace N; namespace M = N; return y + M::y + N; }", "", host},
+      {classes + "namespace Q { typedef int A; int a[A::x]; }", "", host},
+      {classes + "namespace Q { typedef int A; int a[A::x]; }", "2: error 279", {"--c++", "--strict", "--opencl=0"}},
+      {"struct C { C(); C(int); }; void f() { C::C c(1); } struct D : C { D() : C::C(1) {} };", "", host},
+      {"struct A { int a; }; typedef A T; struct T* p;", "1: error 1204", host},
+      {"typedef enum { e } T; enum T t;", "", {"--c++", "--opencl=0", "--gnu_version=30300"}},
+      {"struct s { int a; }; void f(union s* p) { (void)p; }", "1: warning 234", {"--c89", "--no_gcc", "--opencl=0"}},
+  });
+}
+
+TEST(WrongNames, OfTagsAndOthersInOneScope) {
+  expectMessages({
+      {"struct s { int a; }; int s(int); int t(); struct t { int b; };", "", host},
+      {"typedef int A; struct A {};", "1: error 259", host},
+      {"struct A {}; typedef A A; typedef struct B {} B;", "", host},
+      {"struct A {}; namespace A {}", "1: error 101", host},
+      {"struct A {}; namespace A {}", "", {"--c++", "--opencl=0", "--gnu_version=40200"}},
+      {"template <class T> struct A {}; struct A {};", "1: error 101", host},
+  });
+}
+
+// A member is named by way of a class, and each step to its own class can take access away.
+TEST(WrongNames, InaccessibleByWayOfAClass) {
+  const std::string bases = "struct B { int x; static int s; typedef int T; }; class D : private B {}; struct E : D {};\n";
+  const std::string kept = "class A { protected: A(); int x; }; struct B : A { int f(A* a, B* b); };\n";
+  expectMessages({
+      {bases + "int f(D& d) { return d.x; }", "2: error 268", host},
+      {bases + "int f() { return D::s; }", "2: error 268", host},
+      {bases + "D::T t;", "2: error 268", host},
+      {bases + "struct F : E { int f() { return x; } };", "2: error 268", host},
+      {bases + "struct F : E { B* b; };", "2: error 268", host},
+      {bases + "struct F : E { ::B* b; int f() { return b->x; } };", "", host},
+      {"struct V { int x; }; struct A : private virtual V {}; struct B : virtual V {}; struct C : A, B {};\n"
+       "int f(C& c) { return c.x; }",
+       "", host},
+      {"struct B { int x; }; class D : protected B {}; struct E : D { int f(D& d, E& e) {\nreturn e.x +\nd.x; } };",
+       "3: error 413", host},
+      {kept + "int B::f(A* a, B* b) { return b->x; }", "", host},
+      {kept + "int B::f(A* a, B* b) { return a->x; }", "2: error 413", host},
+      {kept + "int B::f(A* a, B* b) { A c; return x; }", "2: error 413", host},
+      {"class A { int x; template <class T> friend class S; };\n"
+       "template <class T> struct S { int f(T& t) { return t.x; } }; int f(A& a) { S<A> s; return s.f(a); }",
+       "", host},
+  });
+}
+
+TEST(WrongNames, OfFriends) {
+  const std::string use = "class C { int f(N::D* d) { return d->p; } };";
+  const std::string in_namespace = "class C; namespace N { class D { friend class C; int p; }; }\n" + use;
+  const std::string nominated = "namespace M { class C; } using namespace M; namespace N { using namespace M; class D "
+                                "{ friend class C; int p; }; }\nnamespace M { " + use + " }";
+  expectMessages({
+      {in_namespace, "2: error 268", host},
+      {in_namespace, "", {"--c++", "--opencl=0", "--gnu_version=30400"}},
+      {in_namespace, "", microsoft},
+      {"struct C { enum E { e }; friend int f(E) { return 1; } }; int g(C::E e) { return f(e); }", "", host},
+      {"struct B { friend int f(B&) { return 1; } }; struct D : B {}; int g(D& d) { return f(d); }", "", host},
+  });
+}
+
+// GNU C++ takes a namespace for a part of the one that uses it strongly.
+TEST(WrongNames, InPartsOfNamespaces) {
+  const std::string strong = "namespace D { struct S {}; int f(int); }\n"
+                             "namespace N { using namespace D __attribute__((strong)); int f(char*); int g(D::S); }\n";
+  expectMessages({
+      {strong + "int h(D::S s) { return N::f(3) + g(s); }", "", host},
+      {"namespace D { int f(int); } namespace N { using namespace D; int f(char*); } int h() { return N::f(3); }",
+       "1: error 170", host},
+      {"namespace D {} void f() { using namespace D __attribute__((strong)); }", "1: error 1303", host},
+  });
+}
+
+TEST(WrongNames, OfWhatShouldNotBeUsed) {
+  const std::string old = "__attribute__((deprecated)) ";
+  const Options cpp11 = {"--c++11", "--opencl=0"};
+  expectMessages({
+      {"int f() " + old + "; struct " + old + "S { S* p; int g() { return f(); } };", "", host},
+      {"int f() " + old + "; int g() { return f(); }", "1: warning 1218", host},
+      {"__declspec(deprecated(\"use g\")) int f(); int g() { return f(); }", "1: warning 1447", microsoft},
+      {"struct S { S() = delete; S(const S&) = delete; S(int); }; void f() { S a; }", "1: error 1793", cpp11},
+      {"struct S { S() = delete; S(const S&) = delete; S(int); }; void f() { S a = 1; }", "1: warning 1818", cpp11},
   });
 }
 
@@ -214,6 +304,10 @@ TEST(WrongNames, NeverDefined) {
       {"int f() { struct L { int g(); } l; return l.g(); }", "1: error 332"},
       {"struct A { inline int g(); }; int f(A a) { return a.g(); }", "1: warning 114"},
       {"extern inline int f(void);", "1: error 1055", {"--strict"}},
+      {"namespace { extern int x; struct S { static int s; }; } int f() { return x +\nS::s; }",
+       "1: error 114; 1: error 114", host},
+      {"namespace { struct S { void f(); void g(); }; } void f(S* s) { s->f(); }", "1: warning 180", host},
+      {"const int x = 1; static const int y = 2;", "1: warning 180; 1: warning 180", host},
   });
 }
 

@@ -60,9 +60,18 @@ bool names_anything(a_locator name) {
   return normal_id_lookup(name) || name.error_name;
 }
 
+// What isn't a class hides none here.
+a_symbol* curr_class_symbol() {
+  a_symbol* symbol = curr_type_symbol();
+  if (curr_token != tok_identifier || (symbol && is_class_struct_union_type(symbol->type))) return symbol;
+  a_locator name = locator_for_curr_id;
+  a_symbol* hidden = normal_id_lookup(name, a_sought::class_name);
+  return hidden && hidden->kind != sk_class_template && hidden->kind != sk_pack ? hidden : symbol;
+}
+
 // The class that the current token names, or null after an error.
 a_type* scan_base_name() {
-  a_symbol* symbol = curr_type_symbol();
+  a_symbol* symbol = curr_class_symbol();
   if (curr_token != tok_identifier) {
     syntax_error(ec_exp_identifier);
     return nullptr;

@@ -35,7 +35,7 @@ std::vector<const a_symbol*> members_of_innermost_class() {
 
 const a_symbol* hidden_member(const a_type* class_type, const a_symbol* own) {
   for (const a_base_class* base : each(class_type->class_type_supplement->base_classes))
-    if (const a_symbol* found = find_class_member(base->type->assoc_scope, own->header, own->is_tag()).symbol)
+    if (const a_symbol* found = find_class_member(base->type->assoc_scope, own->header, sought_like(own)).symbol)
       return found;
   return nullptr;
 }

@@ -4,6 +4,7 @@
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/classes/special_members.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/host/memory.h"
 #include "frontend/opencl/builtin_kinds.h"
 #include "frontend/symbols/qualified_names.h"
@@ -93,8 +94,15 @@ void delete_function(const a_decl_parse_state& state) {
   function->function->is_deleted = function->defined = true;
 }
 
+static bool takes_argument(const a_symbol* function) {
+  return routine_type_info(function->routine->type)->param_type_list;
+}
+
 void check_not_deleted(const a_symbol* function, a_source_position position) {
-  if (function->function && function->function->is_deleted)
+  if (!function->function || !function->function->is_deleted) return;
+  if (function->function->special_kind == sfk_constructor && !takes_argument(function))
+    pos_diagnostic(ec_deleted_default_constructor, position, function->member_of->assoc_type);
+  else
     pos_diagnostic(ec_deleted_function, position, function);
 }
 

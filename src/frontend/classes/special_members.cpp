@@ -18,6 +18,7 @@
 #include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_types.h"
+#include "frontend/symbols/access.h"
 #include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/members.h"
 #include "frontend/symbols/qualified_names.h"
@@ -235,6 +236,7 @@ a_routine* destructor_for_object(const a_type* type, a_source_position position)
   if (!is_cplusplus() || has_trivial_destructor(type)) return nullptr;
   a_symbol* destructor = destructor_of(skip_array_types(type));
   record_symbol_reference(rk_reference, destructor, position);
+  check_object_access(destructor, type, position);
   check_not_deleted(destructor, position);
   a_routine* routine = routine_for_object_space(destructor, object_space_of(type));
   if (!expr_stack || expr_stack->potentially_evaluated) routine->called = true;

@@ -127,8 +127,9 @@ void apply_deprecated(an_attribute_use& use) {
   if (use.type() && use.type()->for_type_attributes) {
     return use.reject(ec_wrong_entity_for_attribute, use.attribute.name);
   }
-  // The text came with a later version of GNU C.
-  if (use.attribute.arguments) use.reject(ec_invalid_argument_to_attribute, use.attribute.name);
+  // The text came with later versions.
+  const bool takes_text = is_gnu() ? settings.gnu_version >= 40500 : is_microsoft_since(1400);
+  if (use.attribute.arguments && !takes_text) use.reject(ec_invalid_argument_to_attribute, use.attribute.name);
   source_corresp_for_il_entry(use.entity, use.kind)->is_deprecated = true;
 }
 

@@ -11,6 +11,7 @@
 #include "frontend/expr/member_access.h"
 #include "frontend/expr/operators.h"
 #include "frontend/host/memory.h"
+#include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
@@ -20,6 +21,7 @@
 #include "frontend/overload/candidates.h"
 #include "frontend/overload/constructors.h"
 #include "frontend/overload/operator_functions.h"
+#include "frontend/symbols/access.h"
 #include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/references.h"
@@ -146,6 +148,7 @@ class a_constructor_list {
       const a_stop_token parenthesis(tok_rparen);
       an_arg_operand_list arguments = scan_argument_expression_list();
       close_parenthesis();
+      const a_scoped_value derived(naming_class, class_type_);
       return part ? initialize_from_arguments(type, arguments, position) : nullptr;
     });
     if (!part) return;
@@ -185,7 +188,7 @@ class a_constructor_list {
   }
 
   a_constructor_init* member_part(const a_locator& name) {
-    a_symbol* member = find_class_member(class_type_->assoc_scope, name.header, false).symbol;
+    a_symbol* member = find_class_member(class_type_->assoc_scope, name.header).symbol;
     if (!member || member->kind != sk_field || member->member_of != class_type_->assoc_scope) return nullptr;
     check_union_of(member);
     const a_symbol* outermost = member;
@@ -207,6 +210,8 @@ class a_constructor_list {
 
   a_constructor_init* base_part() {
     const a_symbol* symbol = curr_type_symbol();
+    const a_qualified_name* name = locator_for_curr_id.qualified;
+    if (name && name->special_kind == sfk_constructor) symbol = name->class_type->source_corresp.symbol;  // C::C
     const a_type* type = symbol ? f_skip_typerefs(symbol->type) : nullptr;
     for (a_constructor_init* part : parts_)
       if (part->base_class && part->base_class->type == type) return part;
@@ -238,6 +243,7 @@ class a_constructor_list {
       part.base_class
           ? pos_diagnostic(ec_uninitialized_base_class_with_const_member, part.position, type)
           : pos_diagnostic(ec_uninitialized_field_with_const_member, part.position, symbol_of(part));
+    const a_scoped_value derived(naming_class, class_type_);
     return in_expr_context(ek_normal, [&] { return initialize_by_default(type_of(part), part.position); });
   }
 
@@ -278,6 +284,7 @@ class a_constructor_list {
   // The object itself destroys its parts, unless an exception prevents it.
   void guard(const a_constructor_init& part) {
     a_dynamic_init* init = part.initializer;
+    const a_scoped_value derived(naming_class, class_type_);
     if (exceptions_are_enabled()) add_destructor(init, part.field->type, part.position);
     if (!init->object) return;
     init->object->ends_by_exception_only = exceptions_are_enabled();
@@ -319,6 +326,7 @@ a_constructor_init* parts_to_destroy() {
   for_each_part(class_type, [&](a_field* field, a_base_class* base) {
     a_type* type = f_make_qualified_type(field->type, f_get_type_qualifiers(object) & TQ_ADDRESS_SPACE);
     a_dynamic_init* life = alloc_dynamic_init(dik_none);
+    const a_scoped_value derived(naming_class, class_type);
     add_destructor(life, type, position);
     if (!life->object) return;
     a_constructor_init* part = new_il<a_constructor_init>();

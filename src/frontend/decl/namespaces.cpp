@@ -47,9 +47,9 @@ a_symbol* scan_namespace_name() {
   }
   a_locator locator = locator_for_curr_id;
   get_token();
-  a_symbol* symbol = normal_id_lookup(locator);
+  a_symbol* symbol = normal_id_lookup(locator, a_sought::name_space);
   if (locator.error_name) return nullptr;
-  if (symbol && symbol->kind == sk_namespace) {
+  if (symbol) {
     record_symbol_reference(rk_reference, symbol, locator.position);
     return symbol;
   }
@@ -144,9 +144,13 @@ void using_directive() {
   const a_source_position position = pos_curr_token;
   get_token();
   const a_symbol* nominated = scan_namespace_name();
-  if (nominated && !is_global(*nominated->name_space))
-    add_using_directive(decl_scope(), nominated->name_space, position);
-  scan_attributes(al_postfix);
+  const bool is_active = nominated && !is_global(*nominated->name_space);
+  if (is_active) add_using_directive(decl_scope(), nominated->name_space, position);
+  const an_attribute* strong = f_find_attribute(ak_strong, scan_attributes(al_postfix));
+  if (strong && !at_namespace_scope())
+    pos_diagnostic(ec_bad_strong_using_scope, strong->position);
+  else if (strong && is_active)
+    note_strong_using_directive(decl_scope().il_scope, nominated->name_space->assoc_scope);
 }
 
 a_symbol* enter_projection(a_locator locator, a_symbol* projected, a_symbol* functions) {
@@ -202,7 +206,7 @@ bool names_constructor_or_destructor(const a_locator& locator) {
 // Some compilers want a direct base to have the member.
 bool is_visible_in_direct_base(const a_type* type, const a_symbol* member) {
   for (const a_base_class* base : each(type->class_type_supplement->base_classes)) {
-    a_symbol* found = find_class_member(base->type->assoc_scope, member->header, member->is_tag()).symbol;
+    a_symbol* found = find_class_member(base->type->assoc_scope, member->header, sought_like(member)).symbol;
     if (found && names_same_entity(skip_projection(found), skip_projection(const_cast<a_symbol*>(member))))
       return true;
   }

@@ -4,8 +4,10 @@
 #include <algorithm>
 #include <iterator>
 
+#include "frontend/decl/declarations.h"
 #include "frontend/diag/severity.h"
 #include "frontend/driver/settings.h"
+#include "frontend/host/memory.h"
 #include "frontend/il/make_types.h"
 #include "frontend/symbols/members.h"
 #include "frontend/symbols/qualified_names.h"
@@ -105,6 +107,21 @@ a_symbol* find_corresponding_operator_delete(a_symbol* functions, const a_routin
     return !own;
   };
   return skip_projection(find_overload(functions, matches));
+}
+
+void declare_global_allocation_functions() {
+  a_type* const pointer = make_pointer_type(void_type());
+  a_type* const types[] = {make_routine_type(pointer, {integer_type(targ_size_t_int_kind)}),
+                           make_routine_type(void_type(), {pointer})};
+  for (const bool is_array : {false, true})
+    for (const a_token_kind op : {tok_new, tok_delete}) {
+      auto* name = alloc_record<a_qualified_name>();
+      name->special_kind = sfk_operator;
+      name->op = op;
+      a_locator locator{operator_function_header(op, is_array)};
+      locator.qualified = name;
+      decl_implicit_extern(locator, types[op == tok_delete]);
+    }
 }
 
 void remark_on_unpaired_allocation_functions(const a_type* class_type) {

@@ -13,6 +13,9 @@ void check_operator_function(a_decl_parse_state& state, bool has_object);
 // the memory it has the same parameters. Null if there is none.
 a_symbol* find_corresponding_operator_delete(a_symbol* functions, const a_routine* allocation);
 
+// Those that C++ programs find in place, unless there is an OpenCL version: a device has no memory to hand out.
+void declare_global_allocation_functions();
+
 // A class that has only one of the two may have forgotten the other.
 void remark_on_unpaired_allocation_functions(const a_type* class_type);
 

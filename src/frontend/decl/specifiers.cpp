@@ -8,8 +8,10 @@
 #include "frontend/diag/operation_messages.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/memory.h"
+#include "frontend/host/scoped_value.h"
 #include "frontend/il/make_types.h"
 #include "frontend/opencl/opencl_types.h"
+#include "frontend/symbols/access.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/references.h"
@@ -485,6 +487,7 @@ class a_specifier_scanner {
     if (is_cplusplus() && scan_implicit_typename()) return true;
     if (context_ == a_decl_context::member && is_cplusplus() && scan_constructor_name()) return false;
     if (a_symbol* symbol = curr_type_symbol()) {
+      const a_scoped_value naming(naming_class, class_naming(symbol, locator_for_curr_id));
       record_symbol_reference(rk_reference, symbol, pos_curr_token);
       note_named_type(is_unambiguous_type_name() ? symbol->type : error_type());
       if (is_cplusplus() && next_token() == tok_lt) {

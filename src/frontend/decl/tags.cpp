@@ -13,6 +13,7 @@
 #include "frontend/il/make_types.h"
 #include "frontend/lex/positions.h"
 #include "frontend/preproc/pragmas.h"
+#include "frontend/symbols/access.h"
 #include "frontend/symbols/hidden_friends.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
@@ -26,7 +27,9 @@
 namespace fe {
 namespace {
 
-enum class a_tag_use { reference, forward_declaration, definition };
+enum class a_tag_use { reference, friend_declaration, forward_declaration, definition };
+
+constexpr bool is_mention(a_tag_use use) { return use <= a_tag_use::friend_declaration; }
 
 a_symbol_kind tag_kind_for(a_token_kind keyword) {
   return keyword == tok_union ? sk_union : keyword == tok_enum ? sk_enum : sk_struct;
@@ -55,23 +58,38 @@ bool is_member_of_instance(const a_locator& locator) {
   return type && type->class_type_supplement->instance;
 }
 
+// An ordinary lookup that leaves no answer.
+a_symbol* ordinary_name(a_locator locator, a_tag_use use) {
+  return use == a_tag_use::friend_declaration ? friend_class_lookup(locator, a_sought::any)
+                                              : peek_id_lookup(locator.header);
+}
+
 // A template's name isn't a tag, but within a class that was made from it, it means that class. And an instance
 // of a template doesn't see a class that was declared later, but when it mentions one, it means that.
-a_symbol* tag_mentioned_in_template(a_locator locator) {
+a_symbol* tag_mentioned_in_template(a_locator locator, a_tag_use use) {
   if (!is_cplusplus() || locator.qualified || locator.error_name) return nullptr;
-  a_symbol* symbol = peek_id_lookup(locator.header);
+  a_symbol* symbol = ordinary_name(locator, use);
   if (symbol && symbol->is_tag()) return symbol;
   if (!innermost_scope().instance) return nullptr;
   const a_scoped_value level(decl_scope_level, decl_level_around_class());
   return curr_scope_id_lookup(locator, ns_tag);
 }
 
+// In old C, `union S` declares a union of its own when S is a struct further out.
+bool hides_other_tags(const a_symbol* symbol) {
+  const bool is_old = is_cplusplus() ? is_cfront()
+                                     : !settings.c99_mode && !settings.gcc_mode && !settings.microsoft_mode;
+  return is_old && symbol->scope_number != decl_scope().number;
+}
+
 // The tag that the name stands for in this use; null if it declares a new one.
 a_symbol* find_tag(a_symbol_kind kind, a_locator& locator, a_tag_use use) {
-  a_symbol* symbol =
-      use == a_tag_use::reference ? curr_tag_symbol(locator) : curr_scope_id_lookup(locator, ns_tag);
-  if (!symbol && use == a_tag_use::reference) symbol = tag_mentioned_in_template(locator);
+  a_symbol* symbol = use == a_tag_use::reference            ? curr_tag_symbol(locator)
+                     : use == a_tag_use::friend_declaration ? friend_class_lookup(locator, a_sought::tag)
+                                                            : curr_scope_id_lookup(locator, ns_tag);
+  if (!symbol && is_mention(use)) symbol = tag_mentioned_in_template(locator, use);
   if (!symbol) return nullptr;
+  if (symbol->kind != kind && is_mention(use) && hides_other_tags(symbol)) return nullptr;
   if (symbol->kind != kind) {
     pos_diagnostic(ec_tag_kind_incompatible_with_declaration, locator.position, symbol_kind_name(kind),
                    symbol);
@@ -92,10 +110,25 @@ a_symbol* find_tag(a_symbol_kind kind, a_locator& locator, a_tag_use use) {
   return symbol->defined ? nullptr : symbol;
 }
 
+// Before version 3.4, GNU C++ did so with those that are members, and with an enumeration's only name.
+bool takes_typedef_for_tag(const a_symbol* symbol) {
+  if (!settings.gpp_mode || settings.gnu_version >= 30400) return false;
+  const a_type* type = f_skip_typerefs(symbol->type);
+  if (is_class_struct_union_type(type)) return symbol->member_of && symbol->member_of->kind == sck_class_struct_union;
+  return type->enum_type && type->originally_unnamed;
+}
+
+// Nothing more is said about it.
+a_symbol* make_error_type_symbol(const a_locator& locator) {
+  a_symbol* symbol = alloc_symbol(sk_type, nullptr, locator.position);
+  symbol->type = error_type();
+  return symbol;
+}
+
 // `struct T`, where T is the name of a type but no tag: if the type has such a tag, a template's parameter
 // may stand for it. Null after an error, and if the name is none of a type.
-a_symbol* find_named_type(a_symbol_kind kind, a_locator& locator) {
-  a_symbol* symbol = is_qualified(locator) ? nullptr : innermost_ordinary_name(locator.header);
+a_symbol* find_named_type(a_symbol_kind kind, a_locator& locator, a_tag_use use) {
+  a_symbol* symbol = is_qualified(locator) ? nullptr : ordinary_name(locator, use);
   if (!symbol || symbol->kind != sk_type || is_error_type(symbol->type)) return nullptr;
   const int depth = scope_depth_of_symbol(symbol);
   const bool is_parameter = f_skip_typerefs(symbol->type)->kind == tk_template_param ||
@@ -111,11 +144,11 @@ a_symbol* find_named_type(a_symbol_kind kind, a_locator& locator) {
       pos_diagnostic(ec_tag_kind_incompatible_with_template_parameter, locator.position,
                      symbol_kind_name(kind), type);
   } else {
-    if (settings.microsoft_mode) return nullptr;
+    if (settings.microsoft_mode) return use == a_tag_use::friend_declaration ? symbol : nullptr;
+    if (takes_typedef_for_tag(symbol)) return symbol;
     pos_diagnostic(ec_typedef_in_elab_type, locator.position, symbol->name());
   }
-  locator = make_error_locator();
-  return nullptr;
+  return make_error_type_symbol(locator);
 }
 
 // A class within another one is declared once, and then defined.
@@ -129,7 +162,7 @@ void check_member_class_redeclaration(a_symbol* symbol, a_tag_use use, const a_l
   if (is_definition) symbol->access = scope.access;
 }
 
-a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool& is_declaration,
+a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool is_friend, bool& is_declaration,
                         a_class_modifiers& modifiers) {
   a_locator locator = locator_for_curr_id;
   locator.symbol = nullptr;
@@ -139,17 +172,19 @@ a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool& is_de
   if (definition_follows(kind)) use = a_tag_use::definition;
   else if ((curr_token == tok_semicolon && starts_declaration) || enum_base_follows(kind))
     use = a_tag_use::forward_declaration;
+  else if (curr_token == tok_semicolon && is_friend && !locator.qualified)
+    use = a_tag_use::friend_declaration;
 
   if (locator.qualified && use != a_tag_use::reference) open_scope_of_name(locator);
   if (a_symbol* instance = locator.qualified ? locator.qualified->template_class : nullptr) {
-    is_declaration = use != a_tag_use::reference;
+    is_declaration = !is_mention(use);
     if (instance->is_tag() && (!is_declaration || begin_class_specialization(instance, locator.position))) {
       if (use == a_tag_use::definition) instance->defined = true;
       return instance;
     }
     locator = make_error_locator();
   }
-  const bool is_of_no_template = use != a_tag_use::reference && in_explicit_specialization() &&
+  const bool is_of_no_template = !is_mention(use) && in_explicit_specialization() &&
                                  !locator.error_name && !is_member_of_instance(locator);
   const a_symbol* ordinary_class = is_of_no_template ? curr_tag_symbol(locator) : nullptr;
   if (ordinary_class) {
@@ -157,27 +192,33 @@ a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool& is_de
     locator = make_error_locator();
   }
   a_symbol* symbol = find_tag(kind, locator, use);
-  if (!symbol && is_cplusplus() && use == a_tag_use::reference && !locator.error_name)
-    symbol = find_named_type(kind, locator);
+  if (!symbol && locator.error_name && is_mention(use)) return make_error_type_symbol(locator);
+  if (!symbol && is_cplusplus() && is_mention(use) && !locator.error_name)
+    symbol = find_named_type(kind, locator, use);
   if (symbol && symbol->kind == sk_type) return symbol;
-  if (!symbol && is_qualified(locator) && use == a_tag_use::reference && !locator.error_name) {
+  if (!symbol && is_qualified(locator) && is_mention(use) && !locator.error_name) {
+    if (type_name_lookup(locator)) {
+      pos_diagnostic(ec_typedef_in_elab_type, locator.position, locator.header->text());
+      return make_error_type_symbol(locator);
+    }
     report_missing_name(locator, a_sought_name::tag);
     locator = make_error_locator();
   }
   if (!symbol && locator.qualified && !locator.error_name) report_undeclared_member(locator);
   if (!symbol && kind == sk_enum && use != a_tag_use::definition && !enum_base_follows(kind))
     pos_diagnostic(ec_nonstd_forward_decl_enum, locator.position);
-  if (symbol && use != a_tag_use::reference) check_member_class_redeclaration(symbol, use, locator);
-  is_declaration = !symbol || use != a_tag_use::reference;
+  if (symbol && !is_mention(use)) check_member_class_redeclaration(symbol, use, locator);
+  is_declaration = !symbol || !is_mention(use);
   if (!symbol) {
     // The first mention of a class declares it outside of the class that mentions it.
-    const bool is_mention = is_cplusplus() && use == a_tag_use::reference;
-    const a_scoped_value level(decl_scope_level, is_mention ? decl_level_around_class() : decl_scope_level);
+    const bool is_outside = is_cplusplus() && is_mention(use);
+    const a_scoped_value level(decl_scope_level, is_outside ? decl_level_around_class() : decl_scope_level);
     symbol = declare_tag(kind, locator);
     if (is_of_no_template && !ordinary_class)
       pos_diagnostic(ec_entity_cannot_be_specialized, locator.position, symbol);
   }
   if (!is_declaration) {
+    const a_scoped_value naming(naming_class, class_naming(symbol, locator));
     record_symbol_reference(rk_reference, symbol, locator.position);
   } else {
     const bool is_definition = use == a_tag_use::definition;
@@ -246,7 +287,7 @@ a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration) {
   a_symbol* symbol;
   if (scan_qualified_name(qn_is_declarator | qn_no_operator)) {
     const uint64_t last_declaration = decl_seq_counter;
-    symbol = scan_tag_name(kind, starts_declaration, specifiers.declares_something, modifiers);
+    symbol = scan_tag_name(kind, starts_declaration, specifiers.is_friend, specifiers.declares_something, modifiers);
     specifiers.is_friend ? hide_new_friend(symbol, last_declaration) : show_friend(symbol);
   } else if (definition_follows(kind)) {
     if (is_scoped) pos_diagnostic(ec_unnamed_scoped_enum, unnamed.position);
@@ -263,7 +304,10 @@ a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration) {
     apply_attributes_to_tag(kind, is_class, is_interface, *symbol->type);
   specifiers.defines_tag = definition_follows(kind);
   symbol->type->is_scoped_enum |= is_scoped;
-  if (is_class && symbol->type->incomplete) symbol->type->class_type_supplement->declared_as_class = true;
+  if (is_cplusplus() && kind != sk_enum && symbol->type->incomplete) {
+    bool& declared_as_class = symbol->type->class_type_supplement->declared_as_class;
+    declared_as_class = is_class || (declared_as_class && !specifiers.defines_tag);
+  }
   if (specifiers.defines_tag || symbol->type->incomplete) {
     attach_attributes(attributes, symbol->type, iek_type);
   } else if (attributes) {

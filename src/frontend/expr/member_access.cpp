@@ -119,8 +119,6 @@ void select_owner_of(const a_symbol* member, an_operand& object) {
   if (object.is_error() || f_skip_typerefs(object.type) == owner) return;
   const a_base_path path = find_base_path(object.type, owner);
   if (path.is_ambiguous) return error_in_operand(ec_ambiguous_base_class, object, owner);
-  if (!is_accessible(path) && !is_brought_by_using(member, object.type))
-    report_inaccessible(member, pos_curr_token);
   follow(path, object);
 }
 

@@ -10,6 +10,7 @@
 #include "frontend/expr/operand_checks.h"
 #include "frontend/expr/operators.h"
 #include "frontend/host/memory.h"
+#include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/entity_lists.h"
@@ -18,6 +19,7 @@
 #include "frontend/lex/scanner.h"
 #include "frontend/opencl/opencl_types.h"
 #include "frontend/preproc/extensions.h"
+#include "frontend/symbols/access.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/references.h"
@@ -130,6 +132,7 @@ static an_operand operand_for_constant(const a_constant& constant) {
 }
 
 an_operand operand_for_symbol(a_symbol* symbol) {
+  const a_scoped_value naming(naming_class, naming_class ? naming_class : class_naming(symbol, locator_for_curr_id));
   if (symbol->is_function()) return operand_for_function(symbol);
   a_ref_entry* reference = ref_entry(symbol, pos_curr_token);
   switch (symbol->kind) {

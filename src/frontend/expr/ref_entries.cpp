@@ -6,7 +6,9 @@
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operand.h"
 #include "frontend/host/memory.h"
+#include "frontend/host/scoped_value.h"
 #include "frontend/il/expr_queries.h"
+#include "frontend/symbols/access.h"
 #include "frontend/symbols/references.h"
 
 namespace fe {
@@ -38,7 +40,7 @@ a_ref_entry* ref_entry(a_symbol* symbol, a_source_position position) {
   }
   a_ref_entry* entry = avail_ref_entries ? std::exchange(avail_ref_entries, avail_ref_entries->next)
                                          : alloc_record<a_ref_entry>();
-  *entry = {rk_reference, symbol, position, nullptr, nullptr};
+  *entry = {rk_reference, symbol, position, naming_class, nullptr, nullptr};
   append(expr_stack->pending_refs, entry);
   return entry;
 }
@@ -86,6 +88,7 @@ void flush_ref_entries_except(a_ref_entry* mark, a_ref_entry* kept) {
       append(pending, entry);
       continue;
     }
+    const a_scoped_value naming(naming_class, entry->naming_class);
     record_symbol_reference(entry->kind, entry->symbol, entry->position);
     entry->next = std::exchange(avail_ref_entries, entry);
   }

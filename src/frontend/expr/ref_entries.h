@@ -15,6 +15,7 @@ struct a_ref_entry {
   unsigned kind;  // the symbol table's reference kinds
   a_symbol* symbol;
   a_source_position position;
+  const a_type* naming_class;  // by way of which a member was named, or null
   a_ref_entry* next;
   a_ref_entry* also;  // the other variable of `c ? a : b`, which is used in the same way
 };

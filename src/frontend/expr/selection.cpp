@@ -118,7 +118,7 @@ an_operand select_named_field(an_operand& object, bool through_pointer) {
       if (through_pointer) dereference(object, pos_curr_token);
       return select_member(object, field, locator);
     }
-    ref_entry(field, pos_curr_token);
+    ref_entry(field, pos_curr_token);  // the class's own
     if (is_cplusplus()) check_protected_access(field, type, pos_curr_token);
     return select_field(object, field, through_pointer);
   }

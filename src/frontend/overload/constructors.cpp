@@ -7,6 +7,7 @@
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/special_definitions.h"
 #include "frontend/classes/special_members.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/member_access.h"
@@ -94,7 +95,10 @@ void check_elided_copy(const a_type* type, a_source_position position) {
   a_symbol* constructor = find_for(f_make_qualified_type(rvalue_type(f_skip_typerefs(type)), TQ_CONST));
   const bool is_callable = constructor != nullptr;
   if (!is_callable) constructor = find_for(rvalue_type(f_skip_typerefs(type)));
-  if (!constructor || (is_callable && has_access_to(constructor))) return;
+  if (!constructor) return;
+  if (is_callable && constructor->function && constructor->function->is_deleted)
+    return pos_diagnostic(ec_deleted_elided_cctor, position, constructor);
+  if (is_callable && has_access_to(constructor)) return;
   pos_diagnostic(is_callable ? ec_inaccessible_elided_cctor : ec_uncallable_elided_cctor, position,
                  constructor);
 }
@@ -182,6 +186,7 @@ a_dynamic_init* construct_object(a_type* type, an_arg_operand_list& arguments, a
   a_symbol* constructor = select_constructor(type, arguments, context, position);
   if (!constructor) return nullptr;
   ref_entry(constructor, position);
+  check_object_access(constructor, type, position);
   check_not_deleted(constructor, position);
   a_routine* routine = routine_for_object_space(constructor, object_space_of(type));
   if (expr_stack->potentially_evaluated) routine->called = true;

@@ -1,13 +1,21 @@
 // Looks for a scope that may use a member among those that are open.
 #include "frontend/symbols/access.h"
 
+#include <algorithm>
+#include <unordered_map>
+#include <unordered_set>
+
 #include "frontend/classes/object_spaces.h"
 #include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
+#include "frontend/host/memory.h"
+#include "frontend/host/scoped_value.h"
+#include "frontend/il/make_types.h"
 #include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/members.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/templates/template.h"
+#include "frontend/types/predicates.h"
 
 namespace fe {
 namespace {
@@ -53,35 +61,104 @@ bool has_access_to_class(const a_type* owner, an_access access) {
   return false;
 }
 
+// What a class makes of a member of its base.
+an_access inherited_access(an_access member, an_access base) {
+  if (member >= an_access::as_private || base == an_access::as_inaccessible) return an_access::as_inaccessible;
+  return std::max(member, base);
+}
+
+// A member as the classes see it that inherit it.
+class an_inherited_member {
+ public:
+  explicit an_inherited_member(const a_symbol* member)
+      : member_(member), owner_(member->member_of->assoc_type), own_access_(member->access) {}
+  // The class's own name, which is a member of it, too.
+  explicit an_inherited_member(const a_type* type)
+      : member_(type->source_corresp.symbol), owner_(type), own_access_(an_access::as_public) {}
+
+  // The best that a way to the member leaves; as_inaccessible also for a class that doesn't have it.
+  an_access access_in(const a_type* type) {
+    if (type == owner_) return own_access_;
+    if (const a_symbol* brought = brought_by_using(type)) return brought->access;
+    const auto [entry, is_new] = access_.try_emplace(type, an_access::as_inaccessible);
+    if (!is_new) return entry->second;
+    check_stack();
+    an_access best = an_access::as_inaccessible;
+    for (const a_base_class* base : each(type->class_type_supplement->base_classes))
+      best = std::min(best, inherited_access(access_in(base->type), base->access));
+    return access_[type] = best;
+  }
+
+  // Whether what is being scanned may use the member by way of the class.
+  bool is_accessible_in(const a_type* type) {
+    const an_access access = access_in(type);
+    if (access != an_access::as_inaccessible && has_access_to_class(type, access)) return true;
+    if (type == owner_ || brought_by_using(type)) return false;
+    if (!visited_.insert(type).second) return false;
+    for (const a_base_class* base : each(type->class_type_supplement->base_classes)) {
+      const bool has_member = base->type == owner_ || is_derived_from(base->type, owner_);
+      if (has_member && has_access_to(*base) && is_accessible_in(base->type)) return true;
+    }
+    return false;
+  }
+
+ private:
+  const a_symbol* brought_by_using(const a_type* type) const {
+    a_symbol* own = find_in_member_table(type->assoc_scope, member_->header);
+    if (!own) return nullptr;
+    return find_overload(own, [=](const a_symbol* found) {
+      return found->kind == sk_projection && found->projected == member_;
+    });
+  }
+
+  const a_symbol* const member_;
+  const a_type* const owner_;
+  const an_access own_access_;
+  std::unordered_map<const a_type*, an_access> access_;
+  std::unordered_set<const a_type*> visited_;
+};
+
+bool is_member_of_class(const a_symbol* symbol) {
+  return symbol->member_of && symbol->member_of->kind == sck_class_struct_union;
+}
+
+// Whether the symbol is that of a class from which the other one is derived.
+bool names_base(const a_symbol* symbol, const a_type* derived) {
+  return derived && symbol->is_tag() && symbol->type && is_derived_from(derived, symbol->type);
+}
+
+bool is_constructor_or_destructor(const a_symbol* member) {
+  if (member->kind != sk_routine || !member->function) return false;
+  return member->function->special_kind == sfk_constructor || member->function->special_kind == sfk_destructor;
+}
+
+// The class by way of which the member is being named.
+const a_type* named_in(const a_symbol* member) {
+  const a_type* owner = member->member_of->assoc_type;
+  if (is_constructor_or_destructor(member)) return owner;
+  return naming_class && naming_class->assoc_scope && is_derived_from(naming_class, owner) ? f_skip_typerefs(naming_class) : owner;
+}
+
 }  // namespace
 
+const a_type* class_naming(const a_symbol* member, const a_locator& name) {
+  const a_type* owner = is_cplusplus() && is_member_of_class(member) ? member->member_of->assoc_type : nullptr;
+  if (!owner && !(is_cplusplus() && member->is_tag())) return nullptr;
+  if (is_qualified(name)) return name.qualified->class_type;
+  for (int depth = innermost_scope().member_scope_depth; depth;
+       depth = scope_stack[depth - 1].member_scope_depth) {
+    const a_type* type = scope_stack[depth].type;
+    if (scope_stack[depth].kind != sck_class_struct_union) continue;
+    if (names_base(member, type) || (owner && (type == owner || is_derived_from(type, owner)))) return type;
+  }
+  return owner;
+}
+
 bool has_access_to(const a_symbol* member) {
-  if (!member->member_of || member->member_of->kind != sck_class_struct_union) return true;
-  return has_access_to_class(member->member_of->assoc_type, member->access);
+  return !is_member_of_class(member) || has_access_to_class(member->member_of->assoc_type, member->access);
 }
 
 bool has_access_to(const a_base_class& base) { return has_access_to_class(base.derived_class, base.access); }
-
-bool is_brought_by_using(const a_symbol* member, const a_type* type) {
-  const auto is_projection = [=](const a_symbol* found) {
-    return found->kind == sk_projection && found->projected == member && has_access_to(found);
-  };
-  for (const a_type* each_class : class_and_bases(type)) {
-    a_symbol* own = find_in_member_table(each_class->assoc_scope, member->header);
-    if (own && find_overload(own, is_projection)) return true;
-  }
-  return false;
-}
-
-// A using-declaration in the class that names the member may keep it to that class.
-static bool is_withheld_by_using(const a_symbol* member) {
-  if (!naming_class || !naming_class->assoc_scope || member->member_of == naming_class->assoc_scope) return false;
-  a_symbol* own = find_in_member_table(naming_class->assoc_scope, member->header);
-  const a_symbol* projection = own ? find_overload(own, [=](const a_symbol* found) {
-    return found->kind == sk_projection && found->projected == member;
-  }) : nullptr;
-  return projection && !has_access_to(projection);
-}
 
 static bool is_special_function(const a_symbol* member) {
   if (member->kind != sk_routine || !member->function) return false;
@@ -98,23 +175,36 @@ void report_inaccessible(const a_symbol* member, a_source_position position) {
 }
 
 void check_access(const a_symbol* member, a_source_position position) {
-  if (is_withheld_by_using(member)) return report_inaccessible(member, position);
-  if (member->access == an_access::as_public) return;
-  if (delayed_access_check)
-    delayed_access_check->references_.push_back({member, position});
-  else if (!has_access_to(member) && !(naming_class && is_brought_by_using(member, naming_class)))
-    report_inaccessible(member, position);
+  const bool is_base = names_base(member, naming_class);
+  if (!is_base && !is_member_of_class(member)) return;
+  const a_type* named_class = is_base ? naming_class : named_in(member);
+  if (delayed_access_check) {
+    delayed_access_check->references_.push_back({member, named_class, position});
+    return;
+  }
+  an_inherited_member inherited = is_base ? an_inherited_member(member->type) : an_inherited_member(member);
+  if (!inherited.is_accessible_in(named_class)) report_inaccessible(member, position);
 }
 
 void check_protected_access(const a_symbol* member, const a_type* object_class, a_source_position position) {
-  if (member->access != an_access::as_protected || !has_access_to(member)) return;
+  if (!is_member_of_class(member)) return;
   const a_type* owner = member->member_of->assoc_type;
+  if (object_class != owner && !is_derived_from(object_class, owner)) return;
+  an_inherited_member inherited(member);
+  if (inherited.access_in(object_class) != an_access::as_protected || !inherited.is_accessible_in(object_class))
+    return;
   for (const a_type* each_class : class_and_bases(object_class))
     if ((each_class == owner || is_derived_from(each_class, owner)) &&
         has_access_to_class(each_class, an_access::as_private))
       return;
-  if (!is_brought_by_using(member, object_class))
-    pos_diagnostic(ec_protected_access_problem, position, member, object_class);
+  pos_diagnostic(ec_protected_access_problem, position, member, object_class);
+}
+
+void check_object_access(const a_symbol* function, const a_type* type, a_source_position position) {
+  if (function->access != an_access::as_protected) return;
+  const a_type* object_class = f_skip_typerefs(skip_array_types(type));
+  check_protected_access(function, naming_class && is_derived_from(naming_class, object_class) ? naming_class : object_class,
+                         position);
 }
 
 a_delayed_access_check::a_delayed_access_check() : outer_(delayed_access_check) {
@@ -127,7 +217,10 @@ void a_delayed_access_check::stop() {
 }
 
 void a_delayed_access_check::perform() const {
-  for (const a_reference& reference : references_) check_access(reference.member, reference.position);
+  for (const a_reference& reference : references_) {
+    const a_scoped_value naming(naming_class, reference.named_in);
+    check_access(reference.member, reference.position);
+  }
 }
 
 }  // namespace fe

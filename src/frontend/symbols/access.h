@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "frontend/symbols/symbol.h"
+#include "frontend/symbols/qualified_names.h"
 
 namespace fe {
 
@@ -12,10 +12,11 @@ namespace fe {
 bool has_access_to(const a_symbol* member);
 bool has_access_to(const a_base_class& base);
 
-// Whether a using-declaration in the class or its bases lets the code that is being scanned use the member.
-bool is_brought_by_using(const a_symbol* member, const a_type* type);
-// The class of the object whose member is being named, if there is one.
+// By way of which the member that is being named was found: that of an object, for instance. Null for the
+// member's own, as for what is called implicitly.
 inline thread_local const a_type* naming_class = nullptr;
+// The class before the "::" or, without one, that in whose scope the member was found.
+const a_type* class_naming(const a_symbol* member, const a_locator& name);
 
 // Reports a member that may not be used here. Each reference to a symbol is checked, in
 // record_symbol_reference.
@@ -23,9 +24,13 @@ void check_access(const a_symbol* member, a_source_position position);
 
 void report_inaccessible(const a_symbol* member, a_source_position position);
 
-// Reports a protected member of an object whose class neither is being scanned nor derives from the one that
+// Reports what is protected in an object whose class neither is being scanned nor derives from the one that
 // is.
 void check_protected_access(const a_symbol* member, const a_type* object_class, a_source_position position);
+
+// The same for the constructor or destructor of a whole object. Where that is a derived class's base, naming_class is
+// the derived class.
+void check_object_access(const a_symbol* function, const a_type* type, a_source_position position);
 
 // While it lives, references wait: `C::type C::f()` uses a member before anybody knows that it belongs to
 // one.
@@ -45,6 +50,7 @@ class a_delayed_access_check {
   friend void check_access(const a_symbol* member, a_source_position position);
   struct a_reference {
     const a_symbol* member;
+    const a_type* named_in;
     a_source_position position;
   };
   std::vector<a_reference> references_;

@@ -12,6 +12,7 @@
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/members.h"
 #include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/using_directives.h"
 #include "frontend/templates/template.h"
 #include "frontend/types/predicates.h"
 
@@ -32,7 +33,7 @@ class an_associated_namespaces {
     if (type->kind == tk_routine)
       for (const a_param_type* param : each(type->routine_type_supplement->param_type_list))
         add_those_of(param->type);
-    if (type->enum_type) add(namespace_around(type->source_corresp.parent_scope));
+    if (type->enum_type) add_those_around(type);
     if (is_class_struct_union_type(type) && classes_.insert(type).second) add_those_of_class(type);
   }
 
@@ -41,7 +42,7 @@ class an_associated_namespaces {
   // Whether one of the classes has declared the function or template a friend.
   bool befriend(const a_symbol* function) const {
     const void* entity = function->kind == sk_routine ? static_cast<void*>(function->routine) : function->templ;
-    return std::any_of(classes_.begin(), classes_.end(), [=](const a_type* type) {
+    return std::any_of(befriending_.begin(), befriending_.end(), [=](const a_type* type) {
       const an_il_entity_list_entry* entry = type->class_type_supplement->friends;
       while (entry && entry->entity != entity) entry = entry->next;
       return entry != nullptr;
@@ -51,10 +52,19 @@ class an_associated_namespaces {
  private:
   void add_those_of_class(const a_type* type) {
     complete_class_if_possible(const_cast<a_type*>(type));
-    for (const a_type* each_class : class_and_bases(type))
+    for (const a_type* each_class : class_and_bases(type)) {
+      befriending_.insert(each_class);
       add(namespace_around(each_class->source_corresp.parent_scope));
+    }
     const a_class_type_supplement* supplement = type->class_type_supplement;
     if (supplement && supplement->instance) add_those_of(supplement->instance->arguments);
+  }
+
+  // An enumeration brings the friends of the class to which it belongs.
+  void add_those_around(const a_type* enumeration) {
+    const a_scope* scope = enumeration->source_corresp.parent_scope;
+    if (scope && scope->kind == sck_class_struct_union) befriending_.insert(scope->assoc_type);
+    add(namespace_around(scope));
   }
 
   void add_those_of(const a_template_arg_list& arguments) {
@@ -69,11 +79,14 @@ class an_associated_namespaces {
   }
 
   void add(const a_scope* scope) {
-    if (std::find(scopes_.begin(), scopes_.end(), scope) == scopes_.end()) scopes_.push_back(scope);
+    if (std::find(scopes_.begin(), scopes_.end(), scope) != scopes_.end()) return;
+    scopes_.push_back(scope);
+    for (const a_scope* user : strong_users_of(scope)) add(user);
   }
 
   std::vector<const a_scope*> scopes_;
-  std::unordered_set<const a_type*> classes_;  // that were looked at
+  std::unordered_set<const a_type*> classes_;      // that were looked at
+  std::unordered_set<const a_type*> befriending_;  // whose hidden friends are found
 };
 
 a_symbol* function_in(const a_scope* scope, a_symbol_header* name) {

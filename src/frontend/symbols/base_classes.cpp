@@ -59,7 +59,7 @@ bool belongs_to_object(a_symbol* member) {
 
 class a_member_search {
  public:
-  a_member_search(const a_symbol_header* header, bool is_tag) : header_(header), is_tag_(is_tag) {}
+  a_member_search(const a_symbol_header* header, a_sought sought) : header_(header), sought_(sought) {}
 
   a_found_name find_in(const a_scope* scope, bool skips_dependent_bases = false) {
     if (a_symbol* own = own_member(scope)) return {own};
@@ -78,8 +78,9 @@ class a_member_search {
 
  private:
   a_symbol* own_member(const a_scope* scope) const {
-    a_symbol* member = is_tag_ ? nullptr : find_in_member_table(scope, header_);
-    return skip_projection(member ? member : find_in_member_table(scope, header_, true));
+    a_symbol* member = sought_ == a_sought::tag ? nullptr : find_in_member_table(scope, header_);
+    if (!member || !is_sought(member, sought_)) member = find_in_member_table(scope, header_, true);
+    return member && is_sought(member, sought_) ? skip_projection(member) : nullptr;
   }
 
   // A member hides those of the bases of its class, whatever other ways lead to them.
@@ -119,7 +120,7 @@ class a_member_search {
   }
 
   const a_symbol_header* const header_;
-  const bool is_tag_;
+  const a_sought sought_;
   std::unordered_map<const a_scope*, a_found_name> found_;
 };
 
@@ -159,9 +160,9 @@ a_base_path find_base_path(const a_type* type, const a_type* base) {
   return path;
 }
 
-a_found_name find_class_member(const a_scope* scope, const a_symbol_header* header, bool is_tag,
+a_found_name find_class_member(const a_scope* scope, const a_symbol_header* header, a_sought sought,
                                bool skips_dependent_bases) {
-  return a_member_search(header, is_tag).find_in(scope, skips_dependent_bases);
+  return a_member_search(header, sought).find_in(scope, skips_dependent_bases);
 }
 
 }  // namespace fe

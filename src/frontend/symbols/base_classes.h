@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "frontend/symbols/symbol.h"
+#include "frontend/symbols/sought_names.h"
 
 namespace fe {
 
@@ -26,7 +26,7 @@ struct a_found_name {
 };
 // A member of the class or, if it has none of the name, of its bases. A template doesn't see into those that
 // its arguments decide.
-a_found_name find_class_member(const a_scope* scope, const a_symbol_header* header, bool is_tag,
-                               bool skips_dependent_bases = false);
+a_found_name find_class_member(const a_scope* scope, const a_symbol_header* header,
+                               a_sought sought = a_sought::any, bool skips_dependent_bases = false);
 
 }  // namespace fe

@@ -9,13 +9,14 @@
 #pragma once
 
 #include "frontend/driver/settings.h"
+#include "frontend/symbols/sought_names.h"
 #include "frontend/symbols/translation_units.h"
 
 namespace fe {
 
 // Among the ordinary identifiers. A name that only an `extern` in a closed block declares is declared
 // again, with a warning.
-a_symbol* normal_id_lookup(a_locator& locator);
+a_symbol* normal_id_lookup(a_locator& locator, a_sought sought = a_sought::any);
 // The typedef, or in C++ the tag, that the name stands for, or null. It declares nothing and leaves no
 // answer.
 a_symbol* type_name_lookup(const a_symbol_header* header);
@@ -39,6 +40,8 @@ a_symbol* file_scope_id_lookup(a_locator& locator);
 
 // The innermost tag of the name, of whatever kind.
 a_symbol* curr_tag_symbol(a_locator& locator);
+// The same behind `friend class`, which doesn't look out of the innermost namespace.
+a_symbol* friend_class_lookup(a_locator& locator, a_sought sought);
 // A member of a class, also one that a base or an anonymous member brings in.
 a_symbol* class_qualified_id_lookup(a_locator& locator, a_type* class_type);
 // In C++, a member of a class or its bases, or of an enumeration. In a namespace it finds only the own

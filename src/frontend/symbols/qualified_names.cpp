@@ -23,11 +23,11 @@
 namespace fe {
 namespace {
 
-a_symbol* symbol_of_curr_name(const a_qualified_name& name) {
+a_symbol* symbol_of_curr_name(const a_qualified_name& name, a_sought sought = a_sought::any) {
   if (name.template_class) return name.template_class;
   a_locator locator = locator_for_curr_id;
   if (name.is_qualified()) locator.qualified = &name;
-  return normal_id_lookup(locator);
+  return normal_id_lookup(locator, sought);
 }
 
 const a_symbol_header* name_of_class(const a_type* class_type) {
@@ -42,7 +42,7 @@ a_symbol* prefer_member_of(const a_type* object_class, a_symbol* ordinary) {
   const a_symbol_header* header = locator_for_curr_id.header;
   a_symbol* member = header == name_of_class(object_class)
                          ? object_class->source_corresp.symbol
-                         : find_class_member(object_class->assoc_scope, header, false).symbol;
+                         : find_class_member(object_class->assoc_scope, header, a_sought::qualifier).symbol;
   if (!member || !ordinary) return member ? member : ordinary;
   if (names_same_entity(member, ordinary)) return ordinary;
   if (ordinary->kind == sk_class_template ||
@@ -54,7 +54,7 @@ a_symbol* prefer_member_of(const a_type* object_class, a_symbol* ordinary) {
 
 // What the current token names as a qualifier; false if it can't be one.
 bool set_qualifier(a_qualified_name& name, const a_type* object_class = nullptr) {
-  a_symbol* symbol = symbol_of_curr_name(name);
+  a_symbol* symbol = symbol_of_curr_name(name, a_sought::qualifier);
   if (object_class && !name.is_qualified() && !name.template_class)
     symbol = prefer_member_of(object_class, symbol);
   name.template_class = nullptr;
@@ -79,7 +79,7 @@ bool set_qualifier(a_qualified_name& name, const a_type* object_class = nullptr)
 
 // It has had its message.
 bool names_type_in_error(const a_qualified_name& name) {
-  const a_symbol* symbol = symbol_of_curr_name(name);
+  const a_symbol* symbol = symbol_of_curr_name(name, a_sought::qualifier);
   return symbol && symbol->kind == sk_type && is_error_type(symbol->type);
 }
 

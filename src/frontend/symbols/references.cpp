@@ -82,11 +82,11 @@ void pass_marks_on(const a_symbol* symbol, a_symbol* first) {
 }
 
 bool in_deprecated_definition() {
-  if (innermost_function_scope && innermost_function_scope->routine->source_corresp.is_deprecated)
-    return true;
-  for (int depth = depth_scope_stack; depth > decl_scope_level; --depth) {
-    const a_type* type = scope_stack[depth].type;
-    if (type && type->source_corresp.is_deprecated) return true;
+  for (int depth = depth_scope_stack; depth > file_scope_depth; --depth) {
+    const a_scope_stack_entry& scope = scope_stack[depth];
+    if (scope.kind == sck_namespace || scope.kind == sck_instantiation) return false;
+    if (scope.type && scope.type->source_corresp.is_deprecated) return true;
+    if (scope.kind == sck_function && scope.routine->source_corresp.is_deprecated) return true;
   }
   return false;
 }
@@ -110,7 +110,7 @@ void record_symbol_reference(unsigned kind, a_symbol* symbol, a_source_position 
   write_xref_entry(kind, symbol, position);
   symbol->referenced = true;
   if (any_names_hidden_by_loops && symbol->kind == sk_variable) check_use_behind_loop(symbol, position);
-  if (symbol->access != an_access::as_public || naming_class) check_access(symbol, position);
+  if (is_cplusplus() && (symbol->member_of || naming_class)) check_access(symbol, position);
   a_source_correspondence* entity = source_corresp_entry_for_symbol(symbol);
   if (!entity) return;
 

@@ -211,7 +211,7 @@ void wrapup_file_scope() {
   process_alias_fixup_list();
   check_symbols_at_scope_end(scope_stack[file_scope_depth]);
   check_inline_definitions();
-  if (is_cplusplus()) check_member_functions();
+  if (is_cplusplus()) check_members_of_classes();
 }
 
 int scope_depth_of_symbol(const a_symbol* symbol) {

@@ -42,14 +42,30 @@ void check_parameter(const a_symbol* symbol, const a_routine* routine) {
   }
 }
 
+// A member of an unnamed namespace, or of a class there.
+bool is_known_here_alone(const a_symbol* symbol) {
+  for (const a_scope* scope = is_cplusplus() ? symbol->member_of : nullptr; scope; scope = scope->parent) {
+    if (scope->kind != sck_namespace && scope->kind != sck_class_struct_union) return false;
+    if (scope->kind == sck_namespace && !scope->assoc_namespace->source_corresp.name) return true;
+  }
+  return false;
+}
+
 void check_variable(const a_symbol* symbol, const a_scope_stack_entry& scope) {
   const a_variable* variable = symbol->variable;
   if (!variable || may_stay_unused(variable)) return;
+  if (symbol->referenced && !symbol->defined && is_known_here_alone(symbol))
+    return pos_diagnostic(ec_never_defined, symbol->position, symbol);
   if (variable->storage_class == sc_extern || variable->storage_class == sc_unspecified) return;
   // In C++ they are private even without `static`, and stand in headers.
-  if (is_cplusplus() && scope.kind == sck_file && is_const_qualified_type(variable->type)) return;
+  if (is_cplusplus() && scope.kind == sck_file && is_const_qualified_type(variable->type) &&
+      is_from_include_file(symbol))
+    return;
   if (variable->is_parameter) return check_parameter(symbol, scope.routine);
   if (symbol->referenced && (symbol->value_used || !symbol->value_set)) return;
+  if (!symbol->referenced && scope.kind == sck_block &&
+      (scope.declares == a_declared_part::handler || scope.declares == a_declared_part::handler_of_function))
+    return report_unused_entity(symbol, ec_declared_but_not_referenced, es_remark);
 
   const bool has_effect =
       variable->init_kind == initk_dynamic && dynamic_init_has_side_effects(variable->initializer.dynamic);
@@ -140,12 +156,21 @@ void check_symbol_at_scope_end(a_symbol* symbol, const a_scope_stack_entry& scop
   }
 }
 
-// Of a class that nobody else can know, nobody else defines the functions.
+bool is_constructor_or_destructor(const a_function_supplement& function) {
+  return function.special_kind == sfk_constructor || function.special_kind == sfk_destructor;
+}
+
+// Of a class that nobody else can know, nobody else uses or defines the functions.
 void check_member_function(const a_symbol* member) {
   const a_function_supplement& supplement = *member->function;
   const a_type* type = member->member_of->assoc_type;
-  if (type->class_type_supplement->instance || !lacks_definition(member)) return;
+  if (type->class_type_supplement->instance) return;
   const bool is_used = member->referenced || member->routine->source_corresp.referenced;
+  const bool is_hidden = is_known_here_alone(member);
+  if (is_hidden && !is_used && !supplement.is_virtual && !supplement.is_generated &&
+      !(lacks_definition(member) && is_constructor_or_destructor(supplement)))
+    report_unused_entity(member, ec_declared_but_not_referenced);
+  if (!lacks_definition(member)) return;
   if (type->source_corresp.is_local_to_function) {
     if (is_used && !supplement.is_virtual)
       pos_diagnostic(ec_local_class_function_def_missing, member->position, member);
@@ -156,17 +181,35 @@ void check_member_function(const a_symbol* member) {
     pos_diagnostic(ec_virtual_inline_never_defined, member->position, member);
   } else if (supplement.is_virtual && !class_has_linkage(type)) {
     pos_diagnostic(ec_virtual_function_never_defined, member->position, member);
+  } else if (is_used && is_hidden) {
+    pos_diagnostic(settings.strict_ansi_mode ? es_discretionary_error : es_remark, ec_never_defined,
+                   member->position, member);
   }
+}
+
+void check_static_data_member(const a_symbol* member) {
+  const a_type* type = member->member_of->assoc_type;
+  if (type->class_type_supplement->instance || !is_known_here_alone(member)) return;
+  if (!member->referenced)
+    report_unused_entity(member, ec_declared_but_not_referenced);
+  else if (!member->defined)
+    pos_diagnostic(ec_never_defined, member->position, member);
 }
 
 }  // namespace
 
-void check_member_functions() {
+void check_members_of_classes() {
   for (const a_routine* routine : each(il_header.primary_scope->routines)) {
     const a_symbol* symbol = routine->source_corresp.symbol;
     const bool is_member = symbol && symbol->kind == sk_routine && symbol->function && symbol->member_of &&
                            symbol->member_of->kind == sck_class_struct_union;
     if (is_member && symbol->routine == routine) check_member_function(symbol);
+  }
+  for (const a_variable* variable : each(il_header.primary_scope->variables)) {
+    const a_symbol* symbol = variable->source_corresp.symbol;
+    if (symbol && symbol->kind == sk_variable && symbol->member_of &&
+        symbol->member_of->kind == sck_class_struct_union)
+      check_static_data_member(symbol);
   }
 }
 

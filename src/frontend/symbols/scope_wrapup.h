@@ -9,6 +9,6 @@ namespace fe {
 void check_symbols_at_scope_end(const a_scope_stack_entry& scope);
 
 // At the end of the source, of C++ classes.
-void check_member_functions();
+void check_members_of_classes();
 
 }  // namespace fe

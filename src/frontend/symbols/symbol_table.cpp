@@ -12,6 +12,7 @@
 #include "frontend/symbols/redeclarations.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/translation_units.h"
+#include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -73,9 +74,14 @@ void warn_of_name_of_loop(const a_symbol* symbol, const a_symbol* older) {
   message.issue();
 }
 
+bool hides_field_of_anonymous_member(const a_symbol* symbol, const a_symbol* older, bool quiet) {
+  const bool is_allowed = settings.gcc_mode || (is_cplusplus() && settings.microsoft_bugs);
+  return is_allowed && symbol->kind == sk_field && older->kind == sk_field && (older->anonymous_parent || quiet);
+}
+
 // Of two symbols with one name, in one scope and name space.
 void check_redeclaration(a_symbol* symbol, const a_symbol* older, bool quiet) {
-  if (symbol->kind == sk_field && older->kind == sk_field && (older->anonymous_parent || quiet)) {
+  if (hides_field_of_anonymous_member(symbol, older, quiet)) {
     if (!symbol->invisible) pos_diagnostic(ec_hidden_anonymous_union_field, symbol->position, older);
     symbol->invisible = true;
   } else if (quiet) {
@@ -89,6 +95,33 @@ void check_redeclaration(a_symbol* symbol, const a_symbol* older, bool quiet) {
   } else {
     pos_diagnostic(ec_id_already_declared, symbol->position, symbol->name());
   }
+}
+
+// In C++ a tag is an ordinary name as well, and shares it only with functions and objects.
+void check_tag_against_name(const a_symbol* symbol, const a_symbol* older) {
+  const a_symbol* tag = symbol->is_tag() ? symbol : older;
+  const a_symbol* other = symbol->is_tag() ? older : symbol;
+  if (other->kind == sk_projection) other = other->projected;
+  const bool is_old_gnu = settings.gpp_mode && settings.gnu_version < 40300;
+  if (other->kind == sk_type) {
+    const bool is_same = other->is_injected_class_name || is_error_type(other->type) ||
+                         (tag->type && f_identical_types(tag->type, other->type));
+    if (!is_same) pos_diagnostic(ec_bad_type_name_redeclaration, symbol->position, older);
+  } else if (other->kind == sk_class_template || (other->kind == sk_namespace && !is_old_gnu) ||
+             (other->kind == sk_function_template && settings.strict_ansi_mode)) {
+    pos_diagnostic(ec_id_already_declared, symbol->position, symbol->name());
+  }
+}
+
+// The symbol of the same scope and name in the other one of the two name spaces that C++ takes for one.
+const a_symbol* namesake_in_other_space(const a_symbol* symbol, const a_scope_stack_entry& scope) {
+  if (!is_cplusplus() || scope.instance) return nullptr;
+  if (!symbol->is_tag() && name_space_for_symbol_kind(symbol->kind) != ns_ordinary) return nullptr;
+  if (has_members(scope.kind)) return find_in_member_table(scope.il_scope, symbol->header, !symbol->is_tag());
+  a_symbol* other = symbol->header->current_symbols[symbol->is_tag() ? ns_ordinary : ns_tag];
+  while (other && other->scope_number > scope.number) other = other->next_in_name_chain;
+  other = known_to_translation_unit(other);
+  return other && other->scope_number == scope.number ? other : nullptr;
 }
 
 void link_symbol_into_name_chain(a_symbol* symbol, bool quiet) {
@@ -173,6 +206,9 @@ void add_symbol_to_symbol_table(a_symbol* symbol, int scope_depth, bool quiet) {
   symbol->scope_number = scope.number;
   if (is_cplusplus() && !quiet && !symbol->outside_name_chains && scope_depth != file_scope_depth)
     check_names_declared_around(symbol, scope);
+  if (!quiet && !symbol->outside_name_chains && !is_unnamed_symbol(symbol)) {
+    if (const a_symbol* other = namesake_in_other_space(symbol, scope)) check_tag_against_name(symbol, other);
+  }
   if (is_cplusplus() && has_members(scope.kind)) return add_member(symbol, scope, quiet);
   if (symbol->kind == sk_field) symbol->member_of = scope.il_scope;
   if (symbol->outside_name_chains) return;

@@ -30,6 +30,8 @@ struct the_nominations {
 
   // Function sets that were joined, by their newest members, so that a call finds the same set again.
   std::map<std::vector<const a_symbol*>, a_symbol*> joined_functions;
+
+  std::vector<std::pair<const a_scope*, const a_scope*>> strong;  // the user and the nominated namespace
 };
 
 // The innermost scope around the nominated namespace that is open at `depth`.
@@ -108,6 +110,19 @@ void add_using_directive(a_scope_stack_entry& entry, a_namespace* nominated, a_s
   run_state<the_nominations>().made_for = no_scope_number;
 }
 
+void note_strong_using_directive(const a_scope* user, const a_scope* nominated) {
+  run_state<the_nominations>().strong.emplace_back(user, nominated);
+  any_strong_directives = true;
+}
+
+std::vector<const a_scope*> strong_users_of(const a_scope* nominated) {
+  std::vector<const a_scope*> users;
+  if (!any_strong_directives) return users;
+  for (const auto& [user, part] : run_state<the_nominations>().strong)
+    if (part == nominated) users.push_back(user);
+  return users;
+}
+
 const std::vector<a_nomination>& active_nominations() {
   the_nominations& state = run_state<the_nominations>();
   if (!any_using_directives) return state.list;
@@ -144,18 +159,27 @@ a_symbol* a_lookup_set::symbol() const {
 }
 
 void add_members_of_nominated(a_lookup_set& set, const a_scope* scope, const a_symbol_header* header,
-                              bool is_tag) {
-  // A namespace that has the name itself hides what it nominates.
+                              a_sought sought) {
+  // A namespace that has the name itself hides what it nominates, but for functions of its parts.
+  const auto is_part = [](const a_scope* user, const a_scope* nominated) {
+    const std::vector<const a_scope*> users = strong_users_of(nominated);
+    return std::find(users.begin(), users.end(), user) != users.end();
+  };
   std::vector<const a_scope*> scopes{scope};
   for (size_t next = 0; next < scopes.size(); ++next) {
-    a_symbol* member = next > 0 && !is_tag ? find_in_member_table(scopes[next], header) : nullptr;
-    if (next > 0 && !member) member = find_in_member_table(scopes[next], header, true);
-    if (!is_tag) member = without_hidden_friends(member);
+    const bool seeks_tag = sought == a_sought::tag;
+    a_symbol* member = next > 0 && !seeks_tag ? find_in_member_table(scopes[next], header) : nullptr;
+    if (next > 0 && (!member || !is_sought(member, sought)))
+      member = find_in_member_table(scopes[next], header, true);
+    if (member && !is_sought(member, sought)) member = nullptr;
+    if (!seeks_tag) member = without_hidden_friends(member);
     set.add(member);
-    if (member) continue;
+    const bool has_functions = next > 0 ? member && member->is_function() : !set.is_empty();
+    if (member && !has_functions) continue;
     for (const a_using_directive* directive = directives_of(scopes[next]); directive;
          directive = directive->next) {
       const a_scope* nominated = directive->nominated->assoc_scope;
+      if (has_functions && !is_part(scopes[next], nominated)) continue;
       if (std::find(scopes.begin(), scopes.end(), nominated) == scopes.end()) scopes.push_back(nominated);
     }
   }

@@ -4,12 +4,19 @@
 #include <vector>
 
 #include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/sought_names.h"
 
 namespace fe {
 
 // Of a block, a namespace or the file.
 void add_using_directive(a_scope_stack_entry& scope, a_namespace* nominated, a_source_position position);
 inline thread_local bool any_using_directives = false;
+
+// `using namespace N __attribute__((strong))` in `user`: N seems to be a part of that namespace.
+void note_strong_using_directive(const a_scope* user, const a_scope* nominated);
+// The namespaces of which this one seems to be a part; mostly none.
+std::vector<const a_scope*> strong_users_of(const a_scope* nominated);
+inline thread_local bool any_strong_directives = false;
 
 // The members of `nominated` seem to be declared in `seen_in`.
 struct a_nomination {
@@ -38,8 +45,9 @@ class a_lookup_set {
   bool is_ambiguous_ = false;
 };
 
-// The name in the namespaces that the scope's own directives nominate, and those that these nominate.
+// The name in the namespaces that the scope's own directives nominate, and those that these nominate. A set with
+// functions only gets those of strong directives.
 void add_members_of_nominated(a_lookup_set& set, const a_scope* scope, const a_symbol_header* header,
-                              bool is_tag);
+                              a_sought sought);
 
 }  // namespace fe

@@ -384,7 +384,10 @@ class a_template_scanner {
     if ((templ->class_key == tok_union) != (class_key == tok_union) && templ->declaration.exists())
       pos_diagnostic(ec_not_compatible_with_previous_decl, locator.position, templ->symbol);
     declare_class_template(*templ, class_key);
-    if (curr_token == tok_lbrace || curr_token == tok_colon) define_class_template(*templ);
+    if (curr_token == tok_lbrace || curr_token == tok_colon) {
+      templ->class_key = class_key;
+      define_class_template(*templ);
+    }
     required_token(tok_semicolon, ec_exp_semicolon);
   }
 
