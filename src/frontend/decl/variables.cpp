@@ -123,7 +123,8 @@ void apply_asm_name(const a_decl_parse_state& state, a_variable* variable) {
 
 unsigned declaration_kind(const a_decl_parse_state& state, bool has_initializer) {
   if (has_initializer) return rk_declaration | rk_definition;
-  if (state.storage_class == sc_extern) return rk_declaration;
+  // In an unnamed namespace, `extern` leaves a variable private.
+  if (state.storage_class == sc_extern || state.specifiers.storage_class == sc_extern) return rk_declaration;
   return rk_declaration | rk_definition | (at_namespace_scope() ? rk_keep_position : 0u);
 }
 
