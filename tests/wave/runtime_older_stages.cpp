@@ -142,7 +142,7 @@ OlderTessellationPipeline::OlderTessellationPipeline(const std::string& vertexPr
       domain_(domainProgram, client) {}
 
 void OlderTessellationPipeline::run(uint32_t patches, const std::vector<TessellationPipeline::Point>& points) {
-  constexpr uint32_t kMemory = 32768, kElement = 16;
+  constexpr uint32_t kMemory = 32768, kElement = 16, kFactorsBegin = 96;
   const _SC_MARB_HWSHADER_VS& hull = hull_.records.vertex;
   const auto vertexBytes = static_cast<uint32_t>(vertex_.records.vertex.u32LsStride),
              pointBytes = static_cast<uint32_t>(hull.u32HsCPStride),
@@ -161,12 +161,16 @@ void OlderTessellationPipeline::run(uint32_t patches, const std::vector<Tessella
 
   std::vector<Item>& numbers = hull_.machine_.inputs[0];
   numbers.clear();
-  for (uint32_t i = 0; i < patches * lanes; ++i) numbers.push_back({100 + i / lanes, i / lanes, i % lanes, 0});
+  for (uint32_t i = 0; i < patches * lanes; ++i) numbers.push_back({100 + i / lanes, i / lanes, i % lanes, kFactorsBegin});
   hull_.machine_.groupMemory = vertex_.machine_.groupMemory;
-  hull_.machine_.factors.assign(patches * static_cast<uint32_t>(hull.u32HsTessFactorStride) / 4, 0);
+  const uint32_t perPatch = static_cast<uint32_t>(hull.u32HsTessFactorStride) / 4;
+  hull_.machine_.factors.assign(kFactorsBegin / 4 + patches * perPatch, 0);
   hull_.machine_.runItems(hull_.program(), patches * lanes);
   factors.clear();
-  for (const uint32_t& factor : hull_.machine_.factors) factors.push_back(kcl::loadAs<float>(&factor));
+  for (uint32_t i = 0; i < patches * perPatch; ++i) {
+    const uint32_t place = hull.HsTessFactorBufferTFMajor ? i % perPatch * patches + i / perPatch : i;
+    factors.push_back(kcl::loadAs<float>(&hull_.machine_.factors[kFactorsBegin / 4 + place]));
+  }
 
   std::vector<Item>& places = domain_.machine_.inputs[0];
   places.clear();
@@ -176,6 +180,7 @@ void OlderTessellationPipeline::run(uint32_t patches, const std::vector<Tessella
   domain_.machine_.groupMemory = hull_.machine_.groupMemory;
   domain_.machine_.runItems(domain_.program(), static_cast<uint32_t>(points.size()));
   results.assign(points.size(), {});
+  left = domain_.machine_.left[0];
   copyExports(domain_.machine_, static_cast<uint32_t>(points.size()),
               [&](uint32_t i) -> RasterVertex& { return results[i]; });
 }

@@ -47,6 +47,7 @@ class OlderTessellationPipeline {
 
   std::vector<float> factors;
   std::vector<RasterVertex> results;
+  std::vector<std::vector<uint32_t>> left;  // of each point, for a geometry program
 
  private:
   OlderShader vertex_, hull_, domain_;

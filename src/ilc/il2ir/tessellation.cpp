@@ -196,7 +196,9 @@ void Translator::StoreHullOutput(const Destination& destination, VRegInfo* value
   const int channel = FindFirstWrittenChannel(mask);
   if (usage == factors_.end() || channel < 0) return;
   const Value first = PatchPlace(IsInside(usage->second) ? PatchArea::InsideFactors : PatchArea::EdgeFactors);
-  const Value place = emit.Emit(IrAddInt, {first, emit.Emit(IrLshlInt, {element.Channel(0), 2}).Channel(0)});
+  const Value own = chip.UseNewIR() ? emit.Emit(IrLshlInt, {element.Channel(0), 2}).Channel(0)
+                                    : Multiply(element.Channel(0), PatchPlace(PatchArea::FactorStride));
+  const Value place = emit.Emit(IrAddInt, {first, own});
   WriteFactor(place, Value(value).Channel(channel));
   if (tessellation.client.memory == PatchMemory::Either)
     emit.Emit(IrAddFloat, Result(FactorSum(), ScalarMask[0]),
@@ -410,10 +412,20 @@ void Translator::LayOutPatches() {
   if (isRead(PatchArea::Threshold)) set(PatchArea::Threshold, load(client.threshold));
   // The tessellator's buffer begins with a word about the whole group, if patches may lie outside.
   const int32_t begin = client.memory == PatchMemory::Group ? 0 : 4;
-  const Value factors = add(Multiply(patch, 4 * kFactors[tessellation.domain]), begin);
-  set(PatchArea::EdgeFactors, add(factors, -4 * std::max(firstEdgeFactor_, 0)));
+  Value factors = add(Multiply(patch, 4 * kFactors[tessellation.domain]), begin), stride(4);
+  if (!chip.UseNewIR()) {
+    // The buffer is that of many groups. Of small patches it has the first factors of all, then the second ones.
+    constexpr int32_t kFewThreads = 3;
+    if (tessellation.threads <= kFewThreads) {
+      factors = add(Multiply(patch, 4), begin);
+      stride = Multiply(patches, 4);
+    }
+    factors = add(factors, Value(Register(RegPD)).Channel(3));
+    set(PatchArea::FactorStride, stride);
+  }
+  set(PatchArea::EdgeFactors, add(factors, Multiply(stride, -std::max(firstEdgeFactor_, 0))));
   set(PatchArea::InsideFactors,
-      add(factors, 4 * (kEdges[tessellation.domain] - std::max(firstInsideFactor_, 0))));
+      add(factors, Multiply(stride, kEdges[tessellation.domain] - std::max(firstInsideFactor_, 0))));
   emit.block = nullptr;
 }
 

@@ -214,7 +214,8 @@ class Translator {
     End,
     Patches,  // how many the group has
     Threshold,
-    EdgeFactors,  // in the tessellator's buffer, where output 0 would lie
+    FactorStride,  // from one of a patch to the next
+    EdgeFactors,   // in the tessellator's buffer, where output 0 would lie
     InsideFactors,
     IsOutside,
     PrimitiveId,  // where the chip doesn't tell it: what the hull program has stored

@@ -1,6 +1,7 @@
 // Chains of a vertex, a hull and a domain program on Marb and Quen.
 #include <gtest/gtest.h>
 
+#include "support/bytes.h"
 #include "wave/runtime_older_stages.h"
 
 namespace ilc {
@@ -8,18 +9,17 @@ namespace {
 
 class OlderTessellation : public testing::TestWithParam<sc::TargetChip> {};
 
-// Of three points a hull program makes four, and of these the factors.
-TEST_P(OlderTessellation, PatchesArePassedOn) {
-  constexpr uint32_t kPatches = 13;
-  wave::OlderTessellationPipeline pipeline(R"(il_vs_2_0
+const char kVertices[] = R"(il_vs_2_0
 dcl_input_generic v0
 dcl_output_position o0
 dcl_output_generic o1.xyw
 mov o0, v0
 add o1.xyw, v0.wzyx, v0
 end
-)",
-                                           R"(il_hs_2_0
+)";
+
+// Of three points a hull program makes four, and of these the factors.
+const char kHull[] = R"(il_hs_2_0
 dcl_num_icp3
 dcl_num_ocp4
 dcl_ts_domain_quad
@@ -44,42 +44,87 @@ add r0.x, r0.x, vocp[r0.y+1][0].x
 mov o[vInstanceID.x].x, r0.x
 endphase
 end
-)",
-                                           R"(il_ds_2_0
+)";
+
+const char kDomain[] = R"(il_ds_2_0
 dcl_output_position o0
 dcl_output_generic o1
 mul r0, vicp[0][0], vDomain.xxxx
 mad o0, vicp[3][0], vDomain.yyyy, r0
 add o1, vpc4.xxxx, vicp[1][0]
 end
-)",
-                                           {GetParam()});
-  for (const wave::OlderShader* shader : {&pipeline.vertexShader(), &pipeline.hullShader(), &pipeline.domainShader()})
-    EXPECT_EQ(shader->disassembly().find("ERROR"), std::string::npos) << shader->disassembly();
-  std::vector<float> vertices;
-  for (uint32_t i = 0; i < 12 * kPatches; ++i) vertices.push_back(static_cast<float>(i % 13));
-  std::vector<wave::TessellationPipeline::Point> points;
-  for (uint32_t i = 0; i < 100; ++i)
-    points.push_back({i % kPatches, static_cast<float>(i) / 4, static_cast<float>(i % 7)});
-  pipeline.vertexShader().bindVertices(0, vertices.data());
-  pipeline.run(kPatches, points);
+)";
 
-  const auto pointOf = [&](uint32_t patch, uint32_t n, uint32_t c) {
-    const float *own = &vertices[12 * patch + 4 * (n % 3)], *last = &vertices[12 * patch + 8];
-    const uint32_t from = c == 2 ? 0 : c;
-    return own[c] + last[from] + last[3 - from];
-  };
-  const auto factorOf = [&](uint32_t patch, uint32_t n) {
-    return static_cast<float>(n) + pointOf(patch, n % 3 + 1, 0);
-  };
-  ASSERT_EQ(pipeline.factors.size(), 6 * kPatches);
-  for (uint32_t i = 0; i < 6 * kPatches; ++i) EXPECT_EQ(pipeline.factors[i], factorOf(i / 6, i % 6)) << i;
-  for (uint32_t i = 0; i < points.size(); ++i)
-    for (uint32_t c = 0; c < 4; ++c) {
-      const uint32_t patch = points[i].patch;
-      EXPECT_EQ(pipeline.results[i][0][c], pointOf(patch, 0, c) * points[i].u + pointOf(patch, 3, c) * points[i].v);
-      EXPECT_EQ(pipeline.results[i][32][c], factorOf(patch, 4) + pointOf(patch, 1, c)) << i;
-    }
+// The results go to the rasterizer or to a geometry program.
+TEST_P(OlderTessellation, PatchesArePassedOn) {
+  for (const uint32_t mode : {0, 1}) {
+    constexpr uint32_t kPatches = 13;
+    wave::OlderShaderClient client = {GetParam()};
+    client.domainExportMode = mode;
+    wave::OlderTessellationPipeline pipeline(kVertices, kHull, kDomain, client);
+    for (const wave::OlderShader* shader : {&pipeline.vertexShader(), &pipeline.hullShader(), &pipeline.domainShader()})
+      EXPECT_EQ(shader->disassembly().find("ERROR"), std::string::npos) << shader->disassembly();
+    std::vector<float> vertices;
+    for (uint32_t i = 0; i < 12 * kPatches; ++i) vertices.push_back(static_cast<float>(i % 13));
+    std::vector<wave::TessellationPipeline::Point> points;
+    for (uint32_t i = 0; i < 100; ++i)
+      points.push_back({i % kPatches, static_cast<float>(i) / 4, static_cast<float>(i % 7)});
+    pipeline.vertexShader().bindVertices(0, vertices.data());
+    pipeline.run(kPatches, points);
+
+    const auto pointOf = [&](uint32_t patch, uint32_t n, uint32_t c) {
+      const float *own = &vertices[12 * patch + 4 * (n % 3)], *last = &vertices[12 * patch + 8];
+      const uint32_t from = c == 2 ? 0 : c;
+      return own[c] + last[from] + last[3 - from];
+    };
+    const auto factorOf = [&](uint32_t patch, uint32_t n) {
+      return static_cast<float>(n) + pointOf(patch, n % 3 + 1, 0);
+    };
+    ASSERT_EQ(pipeline.factors.size(), 6 * kPatches);
+    for (uint32_t i = 0; i < 6 * kPatches; ++i) EXPECT_EQ(pipeline.factors[i], factorOf(i / 6, i % 6)) << i;
+    for (uint32_t i = 0; i < points.size(); ++i)
+      for (uint32_t c = 0; c < 4; ++c) {
+        const uint32_t patch = points[i].patch;
+        const float position = mode ? kcl::loadAs<float>(&pipeline.left[i].at(c)) : pipeline.results[i][0][c];
+        const float parameter = mode ? kcl::loadAs<float>(&pipeline.left[i].at(4 + c)) : pipeline.results[i][32][c];
+        EXPECT_EQ(position, pointOf(patch, 0, c) * points[i].u + pointOf(patch, 3, c) * points[i].v);
+        EXPECT_EQ(parameter, factorOf(patch, 4) + pointOf(patch, 1, c)) << i;
+      }
+  }
+}
+
+// The chip wants the factors of small patches in another order.
+TEST_P(OlderTessellation, FactorsOfSmallPatchesComeTogether) {
+  constexpr uint32_t kPatches = 7;
+  wave::OlderTessellationPipeline pipeline(kVertices, R"(il_hs_2_0
+dcl_num_icp1
+dcl_num_ocp2
+dcl_ts_domain_tri
+dcl_ts_partition_integer
+dcl_ts_output_primitive_triangle_cw
+hs_cp_phase
+dcl_output_generic o0
+mov o0, vicp[0][0]
+endphase
+hs_fork_phase 1
+dcl_output_edge_tessfactor o0.x
+dcl_output_edge_tessfactor o1.x
+dcl_output_edge_tessfactor o2.x
+dcl_output_inside_tessfactor o3.x
+mov r0, vocp[1][0]
+mov o0.x, r0.x
+mov o1.x, r0.y
+mov o2.x, r0.z
+mov o3.x, r0.w
+endphase
+end
+)",
+                                           "il_ds_2_0\ndcl_output_position o0\nmov o0, vicp[0][0]\nend\n", {GetParam()});
+  std::vector<float> vertices;
+  for (uint32_t i = 0; i < 4 * kPatches; ++i) vertices.push_back(static_cast<float>(i));
+  pipeline.vertexShader().bindVertices(0, vertices.data());
+  pipeline.run(kPatches, {{0, 0, 0}});
+  EXPECT_EQ(pipeline.factors, vertices);
 }
 
 INSTANTIATE_TEST_SUITE_P(Chips, OlderTessellation, testing::Values(sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR),
