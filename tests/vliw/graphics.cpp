@@ -71,6 +71,7 @@ void Wave::leaveItems(const CfExport& inst, std::vector<std::vector<uint32_t>>* 
   for (uint32_t lane = 0; lane < kLanes; ++lane) {
     if (!(active >> lane & 1)) continue;
     uint32_t place = inst.arrayBase;
+    if (!isIndexed && inst.burstCount > inst.arraySize) throw Trouble{"the export is larger than it says"};
     if (isIndexed) {
       const uint32_t index = at(registerOf(inst.indexGpr, Relative::None, 0), 0)[lane];
       if (index > inst.arraySize) throw Trouble{Format("element %u lies beyond the memory", index)};
@@ -78,10 +79,13 @@ void Wave::leaveItems(const CfExport& inst, std::vector<std::vector<uint32_t>>* 
     }
     items->resize(std::max<size_t>(items->size(), firstItem + lane + 1));
     std::vector<uint32_t>& words = (*items)[firstItem + lane];
-    for (uint32_t c = 0; c < 4; ++c) {
-      if (!(inst.compMask >> c & 1)) continue;
-      words.resize(std::max<size_t>(words.size(), place + c + 1));
-      words[place + c] = at(registerOf(inst.gpr, Relative::None, 0), static_cast<int>(c))[lane];
+    for (uint32_t n = 0; n <= inst.burstCount; ++n, place += kElement) {
+      const int gpr = registerOf(static_cast<int>(inst.gpr + n), Relative::None, 0);
+      for (uint32_t c = 0; c < 4; ++c) {
+        if (!(inst.compMask >> c & 1)) continue;
+        words.resize(std::max<size_t>(words.size(), place + c + 1));
+        words[place + c] = at(gpr, static_cast<int>(c))[lane];
+      }
     }
   }
 }

@@ -259,25 +259,15 @@ class CopyShader {
     for (int c = 0; c < 4; ++c) selects[c] = channels >> c & 1 ? c : kOrigin[c];
   }
 
-  // Neighbours of one kind go together.
   void ExportParameters(const std::vector<Parameter>& parameters, int32_t stream) {
-    constexpr size_t kMost = 16;
-    for (size_t i = 0, count; i < parameters.size(); i += count) {
-      const Parameter& first = parameters[i];
-      count = 1;
-      if (!first.element->isParameter) continue;
-      while (i + count < parameters.size() && count < kMost && parameters[i + count].element->isParameter &&
-             parameters[i + count].gpr == first.gpr + static_cast<int32_t>(count) &&
-             parameters[i + count].element->channels == first.element->channels)
-        ++count;
+    for (const Parameter& parameter : parameters) {
+      if (!parameter.element->isParameter) continue;
       int32_t selects[4];
-      SelectChannels(first.element->channels, selects);
-      const int word = a_.AppendExport(ExportParameter, parameters_, first.gpr, selects);
-      encode_.Set(a_.flow[word], EBurstCount, static_cast<int32_t>(count) - 1);
-      parameters_ += static_cast<int32_t>(count);
-      for (size_t k = i; k < i + count; ++k)
-        a_.WriteToBuffers(parameters[k].element->slot, parameters[k].gpr, stream);
+      SelectChannels(parameter.element->channels, selects);
+      a_.AppendExport(ExportParameter, parameters_++, parameter.gpr, selects);
     }
+    for (const Parameter& parameter : parameters)
+      if (parameter.element->isParameter) a_.WriteToBuffers(parameter.element->slot, parameter.gpr, stream);
   }
 
   static constexpr int32_t kFirstPosition = 60;

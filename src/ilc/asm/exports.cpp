@@ -83,7 +83,10 @@ int MachineAssembler::AppendExport(ExportPlace place, int32_t number, int32_t gp
   encode.Set(word, ExportArrayBase, number);
   encode.Set(word, ERwGpr, gpr);
   for (int c = 0; c < 4; ++c) encode.Set(word, ESelX + c, selects[c]);
-  return lastExports[place] = flow.Append(word);
+  // Several elements of the position go one by one.
+  FlowProgram::Burst burst;
+  if (place != ExportPosition && OptionIsOn(ASMFLAG_BURST_COLOURS)) burst.most = 16;
+  return lastExports[place] = flow.AppendExport(word, burst);
 }
 
 void AssembleExport(MachineAssembler& a, const IRInst* inst) {
@@ -184,7 +187,13 @@ void AssembleRingExport(MachineAssembler& a, const IRInst* inst) {
   int32_t channels = 0;
   for (int c = 0; c < 4; ++c) channels |= (inst->mask[c] == kWritten) << c;
   encode.Set(word, ECompMask, channels);
-  a.flow.Append(word);
+  FlowProgram::Burst burst;
+  burst.step = kWords;
+  burst.beginsEven = true;
+  burst.hasSize = isKnown;
+  burst.sizeStep = isKnown ? 0 : -1;
+  if (a.OptionIsOn(ASMFLAG_BURST_VERTICES)) burst.most = 2;
+  a.flow.AppendExport(word, burst);
 }
 
 // The chip wants parameters of every vertex, and to know the last export of each kind.

@@ -5,7 +5,11 @@ namespace ilc {
 enum AsmFlag : int {
   ASMFLAG_VALID_PIXELS = 107,          // fetches leave out hidden pixels: see whole_quads.h
   ASMFLAG_MERGE_CLAUSES = 125,         // ALU clauses without anything between them
-  ASMFLAG_CLAUSE_BEHIND_EXPORTS = 126  // an empty one, when vertices have handed on their parameters
+  ASMFLAG_CLAUSE_BEHIND_EXPORTS = 126,  // an empty one, when vertices have handed on their parameters
+  // Neighbours are written at once.
+  ASMFLAG_BURST_VERTICES = 142,  // for geometry programs
+  ASMFLAG_BURST_COLOURS = 143,   // and parameters
+  ASMFLAG_BURST_MEMORY = 145
 };
 
 }  // namespace ilc

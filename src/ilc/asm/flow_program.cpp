@@ -24,6 +24,30 @@ int FlowProgram::AppendInst(int32_t inst) {
   return Append(word);
 }
 
+int FlowProgram::AppendExport(const CFWord& word, const Burst& burst) {
+  if (size() == 0 || IsTarget()) return Append(word);
+  CFWord& last = code.flow.back();
+  // Only exports have the same opcode.
+  const int32_t count = encode.Get(last, EBurstCount) + 1, first = encode.Get(last, ExportArrayBase);
+  if (encode.Get(last, CFEInst) != encode.Get(word, CFEInst) || encode.Get(last, CFEncoding) >= 2 || count >= burst.most)
+    return Append(word);
+  const int32_t base = first + count * burst.step, gpr = encode.Get(last, ERwGpr) + count;
+  if (base != encode.Get(word, ExportArrayBase) || gpr != encode.Get(word, ERwGpr)) return Append(word);
+  if (burst.beginsEven && first / burst.step % 2 != 0) return Append(word);
+  // All else has to be the same.
+  CFWord same = last;
+  encode.Set(same, EBurstCount, 0);
+  encode.Set(same, ExportArrayBase, base);
+  encode.Set(same, ERwGpr, gpr);
+  encode.Set(same, ExportBarrier, encode.Get(word, ExportBarrier));
+  if (burst.hasSize) encode.Set(same, ExportArraySize, 0);
+  if (burst.sizeStep) encode.Set(same, ExportArraySize, encode.Get(last, ExportArraySize) + count * burst.sizeStep);
+  if (same.word[0] != word.word[0] || same.word[1] != word.word[1]) return Append(word);
+  encode.Set(last, EBurstCount, count);
+  if (burst.hasSize) encode.Set(last, ExportArraySize, count);
+  return size() - 1;
+}
+
 void FlowProgram::PointHere(int index) {
   encode.Set((*this)[index], Addr, size());
   arrivals_.push_back(index);

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "ilc/asm/assembler.h"
+#include "ilc/asm/flags.h"
 #include "ilc/asm/return_buffers.h"
 
 namespace ilc {
@@ -124,7 +125,10 @@ void AccessScratch(MachineAssembler& a, const IRInst* inst) {
   encode.Set(word, EElemSize, kFourWords);
   encode.Set(word, ECompMask, MaskBits(inst->mask));
   if (a.chip.facts.generation >= Generation::Marb) encode.Set(word, ExportMark, 1);
-  a.flow.Append(word);
+  constexpr int32_t kMostAtOnce = 4;
+  FlowProgram::Burst burst;
+  if (!isLoad && element.indexGpr < 0 && a.OptionIsOn(ASMFLAG_BURST_MEMORY)) burst.most = kMostAtOnce;
+  a.flow.AppendExport(word, burst);
 }
 
 }  // namespace

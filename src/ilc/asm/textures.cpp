@@ -1,4 +1,6 @@
 // Fetches from textures, and the words before them that set what doesn't fit into one.
+#include <algorithm>
+
 #include "ilc/asm/assembler.h"
 #include "ilc/chip/usage.h"
 #include "ilc/groups/clause.h"
@@ -77,6 +79,21 @@ void SetTexelOffsets(const MachineAssembler& a, const IRInst* inst, FetchWord& w
     a.flow.encode.Set(word, TOffsetX + d, isShifted ? 1 : how.params.offset[d] / kSixteenthsPerStep & kMask);
 }
 
+// Those that the clause's last samples have set hold for the next one, if it is of the same kind.
+void SetGradients(const MachineAssembler& a, const IRInst* inst, std::vector<FetchWord>& clause) {
+  const FetchWord gradients[] = {NewTextureFetch(a, inst, a.cfg->ops().HwOpcode(IrSetGradientsH), 2),
+                                 NewTextureFetch(a, inst, a.cfg->ops().HwOpcode(IrSetGradientsV), 3)};
+  const auto isSame = [](const FetchWord& left, const FetchWord& right) {
+    return std::equal(std::begin(left.word), std::end(left.word), std::begin(right.word));
+  };
+  size_t place = clause.size();
+  while (place > 0 && a.flow.encode.Get(clause[place - 1], TTexInst) == a.cfg->ops().HwOpcode(inst->op())) --place;
+  if (place < clause.size() && place >= 2 && isSame(clause[place - 2], gradients[0]) &&
+      isSame(clause[place - 1], gradients[1]))
+    return;
+  clause.insert(clause.end(), std::begin(gradients), std::end(gradients));
+}
+
 }  // namespace
 
 void AppendTextureFetch(MachineAssembler& a, const IRInst* inst, std::vector<FetchWord>& clause) {
@@ -84,10 +101,7 @@ void AppendTextureFetch(MachineAssembler& a, const IRInst* inst, std::vector<Fet
   const FetchPayload& how = inst->Data<FetchPayload>();
   const Op op = FetchOpOf(inst);
   if (how.halfResult) a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip's fetches give no halves");
-  if (inst->Is(Attr::ExplicitGradients)) {
-    clause.push_back(NewTextureFetch(a, inst, a.cfg->ops().HwOpcode(IrSetGradientsH), 2));
-    clause.push_back(NewTextureFetch(a, inst, a.cfg->ops().HwOpcode(IrSetGradientsV), 3));
-  }
+  if (inst->Is(Attr::ExplicitGradients)) SetGradients(a, inst, clause);
   if (const int offsets = OffsetsInput(inst))
     clause.push_back(NewTextureFetch(a, inst, encode.codes.texSetOffsets, offsets));
 

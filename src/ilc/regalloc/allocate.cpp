@@ -81,7 +81,9 @@ class Allocator {
     if (spilled.Count() == 0) {
       MergeCopies(cfg_, ranges, costs, &graph);
       sc::Vector<int32_t> without(&arena);
-      ColorRanges(&graph, file_.temps, SumCosts(&graph, costs), &without);
+      sc::Vector<ColorPair> pairs(&arena);
+      FindPairs(ranges, &pairs);
+      ColorRanges(&graph, file_.temps, SumCosts(&graph, costs), pairs, &without);
       if (without.empty()) {
         Assign(ranges, &graph);
         return true;
@@ -145,6 +147,34 @@ class Allocator {
           (*costs)[static_cast<uint32_t>(range)] = kMustHave;
       }
     }
+  }
+
+  // The chip writes several neighbours at once, when their registers are neighbours, too.
+  void FindPairs(const Ranges& ranges, sc::Vector<ColorPair>* pairs) {
+    constexpr uint32_t kMostPairs = 64;
+    for (const Block* block : cfg_->blocks) {
+      const IRInst* last = nullptr;
+      for (const IRInst* inst : block->insts) {
+        if (!IsBurstable(inst)) continue;
+        if (last && IsBehind(last, inst) && pairs->size() < kMostPairs) {
+          const ColorPair pair = {ranges.Of(last->GetParm(1)), ranges.Of(inst->GetParm(1))};
+          if (pair.first != Ranges::kNone && pair.second != Ranges::kNone) pairs->push_back(pair);
+        }
+        last = inst;
+      }
+    }
+  }
+  static bool IsBurstable(const IRInst* inst) {
+    return (inst->op() == IrExportFloat || inst->op() == IrExportRing || inst->op() == IrScratchStore) &&
+           IsInRegister(inst->GetParm(1));
+  }
+  static bool IsBehind(const IRInst* first, const IRInst* second) {
+    if (first->op() != second->op() || first->destType != second->destType) return false;
+    if (first->op() == IrExportFloat) return second->destNumber == first->destNumber + 1;
+    if (first->op() == IrScratchStore)
+      return second->destNumber == first->destNumber &&
+             second->Data<MemoryPayload>().offset == first->Data<MemoryPayload>().offset + 1;
+    return second->Data<InterfacePayload>().slot == first->Data<InterfacePayload>().slot + 1;
   }
 
   static sc::Vector<float>& SumCosts(sc::InterferenceGraph* graph, sc::Vector<float>& costs) {

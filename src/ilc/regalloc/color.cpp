@@ -10,10 +10,12 @@ namespace {
 
 class Coloring {
  public:
-  Coloring(sc::InterferenceGraph& graph, int32_t colors, const sc::Vector<float>& costs)
+  Coloring(sc::InterferenceGraph& graph, int32_t colors, const sc::Vector<float>& costs,
+           const sc::Vector<ColorPair>& pairs)
       : graph_(graph),
         colors_(static_cast<uint32_t>(colors)),
         costs_(costs),
+        pairs_(pairs),
         neighbors_(graph.arena()),
         first_(graph.arena()),
         degree_(graph.arena()),
@@ -92,13 +94,27 @@ class Coloring {
     VisitNeighbors(node, [this](int32_t neighbor) {
       if (graph_[neighbor].color >= 0) taken_.Add(Index(graph_[neighbor].color));
     });
-    graph_[node].color = sc::FirstClearRun(taken_, 1, 0);
+    graph_[node].color = WantedColor(node);
+    if (graph_[node].color < 0) graph_[node].color = sc::FirstClearRun(taken_, 1, 0);
     return graph_[node].color >= 0;
+  }
+
+  // Beside that of a neighbour in a pair; -1: there is none that is free.
+  int32_t WantedColor(int32_t node) {
+    for (const ColorPair& pair : pairs_) {
+      const int32_t first = graph_.Find(pair.first), second = graph_.Find(pair.second);
+      if (first == second || (node != first && node != second)) continue;
+      const int32_t other = graph_[node == first ? second : first].color;
+      const int32_t wanted = node == first ? other - 1 : other + 1;
+      if (other >= 0 && wanted >= 0 && Index(wanted) < colors_ && !taken_.Has(Index(wanted))) return wanted;
+    }
+    return -1;
   }
 
   sc::InterferenceGraph& graph_;
   const uint32_t colors_;
   const sc::Vector<float>& costs_;
+  const sc::Vector<ColorPair>& pairs_;
   sc::Vector<int32_t> neighbors_;  // of all nodes, one after the other
   sc::Vector<uint32_t> first_;     // by node: its place there
   sc::Vector<uint32_t> degree_;    // neighbours that are still in the graph
@@ -111,8 +127,8 @@ class Coloring {
 }  // namespace
 
 void ColorRanges(sc::InterferenceGraph* graph, int32_t colors, const sc::Vector<float>& costs,
-                 sc::Vector<int32_t>* without) {
-  Coloring(*graph, colors, costs).Run(without);
+                 const sc::Vector<ColorPair>& pairs, sc::Vector<int32_t>* without) {
+  Coloring(*graph, colors, costs, pairs).Run(without);
 }
 
 }  // namespace ilc

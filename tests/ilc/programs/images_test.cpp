@@ -39,7 +39,7 @@ const Shape kShapes[] = {
 // leaves in r9 is given back. The texels are resource 1; UAV 1 is an image of the same shape.
 template <class Client>
 Floats Compute(const Client& client, const Shape& shape, const std::string& body,
-               Floats* written = nullptr) {
+               Floats* written = nullptr, std::string* listing = nullptr) {
   const std::string type = std::string("_id(1)_type(") + shape.type + ")_fmtx(float)";
   const std::string text = "il_cs_2_0\ndcl_num_thread_per_group 32\ndcl_raw_uav_id(0)\ndcl_typed_uav" + type +
                            "\ndcl_resource" + type + R"(_fmty(float)_fmtz(float)_fmtw(float)
@@ -54,6 +54,7 @@ end
 )";
   Floats texels = Texels(), results(texels.size()), unread(texels.size());
   AnyShader shader(text, client);
+  if (listing) *listing = shader.disassembly();
   shader.bind(IMM_UAV, 0, results.data(), results.size() * sizeof(float));
   shader.bindImage(IMM_RESOURCE, 1, shape.shape, texels.data());
   shader.bindImage(IMM_UAV, 1, shape.shape, (written ? written : &unread)->data());
@@ -137,6 +138,20 @@ TEST_P(KivilImages, AreSampledInAllWays) {
                           sample.instruction),
               expected);
   }
+}
+
+// Both samples want the same gradients, which the older chips have to be told.
+TEST_P(KivilImages, AreSampledTwiceWithTheSameGradients) {
+  const char* const body =
+      "itof r3, r2\nadd r4, r3, l1.xxyy\nmul r5, r4, l2\nadd r7, r5, l2.xwww\n"
+      "sample_g_id(1)_sampler(3) r9, r5, l2.x, l2.y\nsample_g_id(1)_sampler(3) r8, r7, l2.x, l2.y\nsub r9, r8, r9";
+  std::string listing;
+  const Floats distances = Compute(client_, kShapes[0], body, nullptr, &listing);
+  for (uint32_t i = 0; i < 4 * kTexels; ++i) EXPECT_EQ(distances[i], i / 4 % 8 == 7 ? -7 : 1) << i;
+  if (!client_.older) return;
+  const size_t first = listing.find("SET_GRADIENTS_H");
+  EXPECT_NE(first, std::string::npos) << listing;
+  EXPECT_EQ(listing.find("SET_GRADIENTS_H", first + 1), std::string::npos) << listing;
 }
 
 // Each item has the direction in which its texel lies.

@@ -174,6 +174,35 @@ end
   }
 }
 
+// Those whose registers are neighbours, too.
+TEST_P(OlderGraphics, NeighboursAreExportedAtOnce) {
+  wave::OlderShader shader(R"(il_ps_2_0
+dcl_input_generic_interp(constant) v0
+dcl_input_generic_interp(constant) v1
+dcl_output_generic o0
+dcl_output_generic o1
+dcl_output_generic o2
+mul o0, v0, v1
+add o1, v0, v1
+mad o2, v0, v0, v1
+end
+)",
+                           {GetParam()});
+  ExpectNoFaults(shader);
+  EXPECT_NE(shader.disassembly().find("BRSTCNT"), std::string::npos) << shader.disassembly();
+  Floats targets[3];
+  for (uint32_t n = 0; n < 2; ++n) shader.bindInput(n, kCorners[n].data());
+  for (uint32_t n = 0; n < 3; ++n) {
+    targets[n].resize(4);
+    shader.bindTarget(n, targets[n].data());
+  }
+  shader.run({1, 1});
+  for (size_t c = 0; c < 4; ++c) {
+    const float a = kCorners[0][c], b = kCorners[1][c], expected[] = {a * b, a + b, a * a + b};
+    for (uint32_t n = 0; n < 3; ++n) EXPECT_EQ(targets[n][c], expected[n]) << n << ", " << c;
+  }
+}
+
 TEST_P(OlderGraphics, VerticesHavePositionsDistancesAndParameters) {
   constexpr uint32_t kVertices = 70;
   Floats inputs[2], positions[4], parameter(4 * kVertices);
