@@ -24,6 +24,7 @@
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/symbols/translation_units.h"
+#include "frontend/templates/parameters.h"
 #include "frontend/templates/template.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/layout.h"
@@ -292,9 +293,10 @@ void compare(a_symbol& symbol, a_symbol& other, const a_variable& a, const a_var
 
 // ---- classes ----
 
+// What a class declares besides its fields.
 struct the_class_members {
   std::unordered_map<const a_scope*, std::vector<a_symbol*>> by_scope;
-  const a_translation_unit* last_unit = nullptr;  // of those that have been looked through
+  const a_translation_unit* last_unit = nullptr;  // of those whose lists of entities have been looked through
 };
 
 template <class Entity>
@@ -312,7 +314,7 @@ bool is_declared_in_class(const a_symbol* symbol) {
          !(symbol->function && (symbol->function->is_generated || symbol->function->instance));
 }
 
-// What the class declares besides its fields, in that order.
+// In their order.
 std::vector<a_symbol*> declared_members(const a_type& type) {
   auto& members = run_state<the_class_members>();
   while (members.last_unit != curr_translation_unit) {
@@ -325,24 +327,43 @@ std::vector<a_symbol*> declared_members(const a_type& type) {
   std::vector<a_symbol*> declared;
   const std::vector<a_symbol*>& all = members.by_scope[type.assoc_scope];
   std::copy_if(all.begin(), all.end(), std::back_inserter(declared), is_declared_in_class);
-  const auto is_earlier = [](const a_symbol* a, const a_symbol* b) {
-    return a->decl_seq_number < b->decl_seq_number;
-  };
-  std::sort(declared.begin(), declared.end(), is_earlier);
+  std::sort(declared.begin(), declared.end(),
+            [](const a_symbol* a, const a_symbol* b) { return a->decl_seq_number < b->decl_seq_number; });
   declared.erase(std::unique(declared.begin(), declared.end()), declared.end());
   return declared;
 }
 
-bool same_members(const a_type& a, const a_type& b) {
+bool is_template(const a_symbol& symbol) {
+  return symbol.kind == sk_class_template || symbol.kind == sk_function_template;
+}
+
+bool same_templates(const a_template& a, const a_template& b) {
+  return have_same_parameters(a.params, b.params) && a.object_qualifiers == b.object_qualifiers &&
+         (a.kind != templk_function || f_identical_types(a.pattern, b.pattern));
+}
+
+enum class a_comparison { same, differs, reported };
+
+// Functions, variables and types are compared later; those with a name for linkers correspond already.
+a_comparison compare_members(const a_type& a, const a_type& b) {
   const std::vector<a_symbol*> members = declared_members(a), others = declared_members(b);
-  const auto same_name_and_kind = [](const a_symbol* member, const a_symbol* other) {
-    return member->kind == other->kind && member->header->text() == other->header->text();
-  };
-  if (!std::equal(members.begin(), members.end(), others.begin(), others.end(), same_name_and_kind))
-    return false;
-  for (size_t i = 0; i != members.size(); ++i)
-    if (!members[i]->is_tag()) make_correspond(members[i], others[i]);
-  return true;
+  if (members.size() != others.size()) return a_comparison::differs;
+  for (size_t i = 0; i != members.size(); ++i) {
+    a_symbol& member = *members[i];
+    a_symbol& other = *others[i];
+    if (member.header->text() != other.header->text()) return a_comparison::differs;
+    if (is_template(member) && is_template(other)) {
+      const bool is_same_kind = member.kind == other.kind;
+      if (is_same_kind && member.access == other.access && same_templates(*member.templ, *other.templ))
+        continue;
+      report(member, other.position, ec_entity_differs_in_other_trans_unit,
+             is_same_kind ? ec_corresp_decl_incompatible : ec_corresp_member_template_is_different_kind);
+      return a_comparison::reported;
+    }
+    if (member.kind != other.kind) return a_comparison::differs;
+    if (source_corresp_entry_for_symbol(&member) && !member.is_tag()) make_correspond(&member, &other);
+  }
+  return a_comparison::same;
 }
 
 constexpr a_property<a_field> field_properties[] = {
@@ -363,24 +384,23 @@ const a_field* next_declared_field(const a_field* field) {
   return field;
 }
 
-// False after an error, too.
-bool same_fields(a_symbol& symbol, a_symbol& other, bool& is_reported) {
-  const a_field* a = next_declared_field(symbol.type->field_list);
-  const a_field* b = next_declared_field(other.type->field_list);
+a_comparison compare_fields(const a_type& type, const a_type& other) {
+  const a_field* a = next_declared_field(type.field_list);
+  const a_field* b = next_declared_field(other.field_list);
   for (; a && b; a = next_declared_field(a->next), b = next_declared_field(b->next)) {
     const char* name = a->source_corresp.name;
     const char* other_name = b->source_corresp.name;
-    if (name && other_name ? std::strcmp(name, other_name) != 0 : name != other_name) return false;
-    is_reported = !same_attributes(a->source_corresp.attributes, a->source_corresp.decl_position,
-                                   b->source_corresp.attributes, b->source_corresp.decl_position);
-    if (is_reported) return false;
+    if (name && other_name ? std::strcmp(name, other_name) != 0 : name != other_name)
+      return a_comparison::differs;
+    if (!same_attributes(a->source_corresp.attributes, a->source_corresp.decl_position,
+                         b->source_corresp.attributes, b->source_corresp.decl_position))
+      return a_comparison::reported;
     if (agree(field_properties, *a, *b)) continue;
-    if (!name) return false;
+    if (!name) return a_comparison::differs;
     report_corresp_mismatch(*a->source_corresp.symbol, *b->source_corresp.symbol);
-    is_reported = true;
-    return false;
+    return a_comparison::reported;
   }
-  return a == b;
+  return a == b ? a_comparison::same : a_comparison::differs;
 }
 
 bool same_bases(const a_type& a, const a_type& b) {
@@ -444,7 +464,6 @@ constexpr a_property<a_type> class_properties[] = {
     {both_specialized},
     {same_bases},
     {same_friends},
-    {same_members},
     {same_access},
     {same_layout},
 };
@@ -460,10 +479,14 @@ void make_fields_correspond(const a_type& type, const a_type& other) {
 }
 
 void compare_classes(a_symbol& symbol, a_symbol& other) {
-  make_fields_correspond(*symbol.type, *other.type);
-  bool is_reported = false;
-  if (same_fields(symbol, other, is_reported) && agree(class_properties, *symbol.type, *other.type)) return;
-  if (!is_reported) report_corresp_mismatch(symbol, other);
+  const a_type& type = *symbol.type;
+  const a_type& other_type = *other.type;
+  make_fields_correspond(type, other_type);
+  a_comparison result = compare_fields(type, other_type);
+  if (result == a_comparison::same) result = compare_members(type, other_type);
+  if (result == a_comparison::same && !agree(class_properties, type, other_type))
+    result = a_comparison::differs;
+  if (result == a_comparison::differs) report_corresp_mismatch(symbol, other);
 }
 
 // ---- enumerations ----
@@ -489,6 +512,14 @@ void compare(a_symbol& symbol, a_symbol& other, const a_namespace& a, const a_na
 }
 
 }  // namespace
+
+void note_class_members(const a_scope& scope, const a_symbol* first) {
+  std::vector<a_symbol*>& members = run_state<the_class_members>().by_scope[&scope];
+  const auto note = [&](a_symbol* member) {
+    if (is_template(*member) || member->kind == sk_projection) members.push_back(member);
+  };
+  for (; first; first = first->next_in_scope) for_each_overload(const_cast<a_symbol*>(first), note);
+}
 
 void report_corresp_mismatch(const a_symbol& entity, const a_symbol& other) {
   report(entity, other.position, ec_entity_differs_in_other_trans_unit, ec_corresp_decl_incompatible);

@@ -9,6 +9,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/lower/lower.h"
+#include "frontend/symbols/correspondence_checks.h"
 #include "frontend/symbols/inline_definitions.h"
 #include "frontend/symbols/scope_wrapup.h"
 #include "frontend/symbols/symbol_table.h"
@@ -192,6 +193,9 @@ void pop_scope() {
   check_symbols_at_scope_end(entry);
   for (a_symbol* symbol = entry.last_symbol; symbol; symbol = symbol->prev_in_scope)
     unlink_symbol_from_symbol_table(symbol);
+  if (entry.kind == sck_class_struct_union &&
+      (settings.trans_unit_test_mode || settings.export_template_allowed))
+    note_class_members(*entry.il_scope, entry.symbols);
   link_il_scopes(entry);
   restore_external_types(entry);
   if (entry.kind == sck_function) finish_function_body_processing(entry.il_scope);
