@@ -104,7 +104,8 @@ llvm::Constant* E2lModule::makeAlias(llvm::Constant* aliasee, std::string_view n
 
 // ---- variables ----
 
-llvm::Constant* E2lModule::getGlobal(const a_variable* variable) {
+llvm::Constant* E2lModule::getGlobal(const a_variable* declared) {
+  const a_variable* variable = canonical_entry(declared);
   llvm::Value* global = entities_.lookup(variable);
   if (!global) {
     check_stack();
@@ -114,9 +115,9 @@ llvm::Constant* E2lModule::getGlobal(const a_variable* variable) {
     entities_[variable] = global;
   }
   llvm::Type* type =
-      is_void_type(variable->type) ? llvm::Type::getInt8Ty(context) : types.translate(variable->type);
+      is_void_type(declared->type) ? llvm::Type::getInt8Ty(context) : types.translate(declared->type);
   return castConstantPointer(llvm::cast<llvm::Constant>(global),
-                             type->getPointerTo(getAddrSpaceId(variable->type)));
+                             type->getPointerTo(getAddrSpaceId(declared->type)));
 }
 
 // The declarations of one external variable, of which blocks may have their own, share one global.

@@ -112,7 +112,8 @@ llvm::Function* E2lModule::transFuncPrototype(const a_routine* routine) {
   return function;
 }
 
-llvm::Constant* E2lModule::getFunction(const a_routine* routine) {
+llvm::Constant* E2lModule::getFunction(const a_routine* declared) {
+  const a_routine* routine = canonical_entry(declared);
   llvm::Value* function = entities_.lookup(routine);
   if (!function) {
     check_stack();
@@ -122,7 +123,7 @@ llvm::Constant* E2lModule::getFunction(const a_routine* routine) {
     entities_[routine] = function;
   }
   return castConstantPointer(llvm::cast<llvm::Constant>(function),
-                             types.translate(routine->type)->getPointerTo());
+                             types.translate(declared->type)->getPointerTo());
 }
 
 // Null when the module gets no body for the routine.

@@ -21,6 +21,7 @@
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/symbols/translation_units.h"
 #include "frontend/templates/declarations.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
@@ -250,6 +251,11 @@ void add_body(const a_decl_parse_state& state) {
   body.instance = innermost_scope().instance;
   body.template_text = innermost_scope().template_text;
   body.is_specialization = in_explicit_specialization();
+  a_routine* routine = state.symbol->routine;
+  if (!body.instance && has_body_elsewhere(*routine)) {
+    if (routine->storage_class == sc_unspecified) routine->storage_class = sc_extern;
+    return;
+  }
   set_function_body(state.symbol, body);
 }
 

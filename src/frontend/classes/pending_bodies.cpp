@@ -12,6 +12,7 @@
 #include "frontend/host/memory.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/translation_units.h"
+#include "frontend/templates/exported.h"
 #include "frontend/templates/implicit_inclusion.h"
 #include "frontend/templates/instances.h"
 #include "frontend/templates/scopes.h"
@@ -39,12 +40,12 @@ const a_scope* function_around(const a_scope* scope) {
 // A local class in the instance is scanned with the function's own names.
 bool is_of_instance(const a_pending_body& body) { return body.instance && !function_around(body.scope); }
 
+}  // namespace
+
 bool is_used(const a_routine* routine) {
   return routine && (routine->called || routine->address_taken || routine->source_corresp.referenced ||
                      routine->has_gnu_used_attribute);
 }
-
-}  // namespace
 
 bool is_used_function(const a_symbol& function) {
   const auto& routines = function.function->routine_by_space;
@@ -149,7 +150,7 @@ void scan_pending_bodies(a_body_time time) {
   }
   if (time != a_body_time::end_of_source) return;
   while (scan_first(queues[nullptr]) || scan_member_definitions() || scan_wanted_instances() ||
-         include_definitions_of_members()) {
+         include_definitions_of_members() || make_exported_instances()) {
   }
 }
 

@@ -42,7 +42,9 @@ void add_pending_body(const a_pending_body& body);
 // Passes over the body that begins at the current token, with a constructor's initialisers.
 a_token_span skip_function_body();
 
-// Whether somebody calls the function, takes its address or wants it kept, in whatever object space.
+// Whether somebody calls the function, takes its address or wants it kept.
+bool is_used(const a_routine* routine);
+// The same in whatever object space.
 bool is_used_function(const a_symbol& function);
 
 // Behind the end of the source: the bodies of instances that are only tried. Others that wait are dropped.

@@ -21,6 +21,7 @@
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/exported.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -213,11 +214,13 @@ void scan_declarations_before(a_token_kind end) {
 
 void translation_unit() {
   get_token();
+  const size_t first_token = is_cplusplus() ? curr_token_place() : 0;
   if (curr_token == tok_end_of_source && settings.strict_ansi_mode && !is_cplusplus())
     diagnostic(settings.strict_errors_are_warnings ? es_warning : es_error, ec_empty_translation_unit);
   scan_declarations_before(tok_end_of_source);
   check_for_stdc_pragmas();
   process_curr_token_pragmas();
+  if (settings.export_template_allowed && is_cplusplus()) identify_exporting_unit(tokens_since(first_token));
 }
 
 // The one declarator of a variable in a statement's header. False if there is none.

@@ -17,6 +17,7 @@
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/symbols/translation_units.h"
 #include "frontend/templates/packs.h"
 #include "frontend/types/predicates.h"
 
@@ -185,6 +186,11 @@ void function_definition(a_decl_parse_state& state) {
   record_lint_argsused_and_varargs_state(*routine_type_info(routine->type));
   process_curr_construct_pragmas(state.symbol);
   if (curr_token != tok_try && !required_token_no_advance(tok_lbrace, ec_exp_lbrace)) return;
+  if (has_body_elsewhere(*routine)) {
+    skip_function_body();
+    if (routine->storage_class == sc_unspecified) routine->storage_class = sc_extern;
+    return;
+  }
   scan_function_body(routine, state.func_info, state.locator.position, state.specifiers.has_type_specifier);
 }
 

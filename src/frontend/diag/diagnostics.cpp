@@ -12,6 +12,7 @@
 #include "frontend/host/characters.h"
 #include "frontend/host/output.h"
 #include "frontend/lex/positions.h"
+#include "frontend/symbols/translation_units.h"
 #include "frontend/templates/template.h"
 
 namespace fe {
@@ -136,10 +137,15 @@ void a_diagnostic::add_diag_info(an_error_code code, an_insert_list inserts) {
 }
 
 void a_diagnostic::add_instantiation_contexts() {
-  std::vector<const a_template_instance*> contexts = instances_being_scanned();
-  if (contexts.size() == 1)
+  std::vector<const a_template_instance*> contexts =
+      is_cplusplus() ? instances_being_scanned() : std::vector<const a_template_instance*>();
+  const a_translation_unit* unit = secondary_translation_unit_at(position_);
+  if (contexts.empty()) {
+    if (unit) add_diag_info(ec_detected_in_secondary_unit, {unit->source_name});
+    return;
+  }
+  if (contexts.size() == 1 && !unit)
     return add_diag_info(ec_detected_during_instantiation, {contexts[0]->symbol, contexts[0]->position});
-  if (contexts.empty()) return;
   add_diag_info(ec_detected_during);
   const size_t limit = settings.context_limit;
   const size_t omitted = limit > 0 && limit + 1 < contexts.size() ? contexts.size() - limit : 0;
@@ -150,11 +156,12 @@ void a_diagnostic::add_instantiation_contexts() {
     }
     add_diag_info(ec_instantiation_context, {contexts[i]->symbol, contexts[i]->position});
   }
+  if (unit) add_diag_info(ec_secondary_unit_context, {unit->source_name});
 }
 
 void a_diagnostic::issue() {
   if (severity_ == es_none) return;
-  if (is_cplusplus()) add_instantiation_contexts();
+  if (is_cplusplus() || translation_units) add_instantiation_contexts();
   write_diagnostic(severity_, position_, text_, listing_text_);
 }
 

@@ -13,6 +13,7 @@
 #include "frontend/preproc/precompiled_headers.h"
 #include "frontend/symbols/correspondence.h"
 #include "frontend/symbols/translation_units.h"
+#include "frontend/templates/exported.h"
 #include "frontend/types/local_pack.h"
 
 namespace fe {
@@ -44,7 +45,7 @@ void read_source(const char* name, std::string_view text) {
 }  // namespace
 
 void read_secondary_sources(const std::vector<a_secondary_source>& sources, const a_source_preprocessor& preprocess) {
-  if (!settings.trans_unit_test_mode) return;
+  if (!settings.trans_unit_test_mode && !lacks_exported_definitions()) return;
   for (const a_secondary_source& source : sources) {
     const std::string_view text = total_errors ? std::string_view() : preprocessed_text(source, preprocess);
     if (total_errors) break;

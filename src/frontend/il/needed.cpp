@@ -31,8 +31,8 @@ bool is_needed_by_itself(const a_variable& variable) {
 
 class a_needed_marker final : an_il_walker {
  public:
-  void mark(a_routine* routine) { mark(routine, routines_); }
-  void mark(a_variable* variable) { mark(variable, variables_); }
+  void mark(a_routine* routine) { mark(routine ? canonical_entry(routine) : nullptr, routines_); }
+  void mark(a_variable* variable) { mark(variable ? canonical_entry(variable) : nullptr, variables_); }
 
   void mark_all_that_is_reached() {
     while (!routines_.empty() || !variables_.empty()) {

@@ -12,6 +12,7 @@
 #include "frontend/il/entity_lists.h"
 #include "frontend/mangle/name_encoder.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/symbols/translation_units.h"
 
 namespace fe {
 namespace {
@@ -65,6 +66,7 @@ class a_name_lowering {
     a_name_encoder name;
     name.add_function(routine);
     set_mangled_name(entity, compressed_name(name.text()));
+    if (!routine->is_inline && externalize(entity, "__STF__", routine->storage_class)) return;
     // Instances of two templates may have the same arguments and parameters.
     if (!routine->assoc_scope || routine->storage_class == sc_static) return;
     if (name.is_known_to_unit_only() || !external_names_.insert(entity.name).second)
@@ -77,8 +79,9 @@ class a_name_lowering {
     error_position = entity.decl_position;
     a_name_encoder name;
     name.add_variable(variable);
-    if (entity.name && name.text() == entity.name) return;  // as it stands, however long
-    set_mangled_name(entity, compressed_name(name.text()));
+    const bool keeps_name = entity.name && name.text() == entity.name;  // however long
+    if (!keeps_name) set_mangled_name(entity, compressed_name(name.text()));
+    if (externalize(entity, "__STV__", variable->storage_class) || keeps_name) return;
     if (name.is_known_to_unit_only() && variable->storage_class == sc_unspecified)
       hide(entity, variable->storage_class);
   }
@@ -95,6 +98,17 @@ class a_name_lowering {
   }
 
  private:
+  // What is private to a source that exports templates serves their instances in others, too.
+  static bool externalize(a_source_correspondence& entity, std::string_view prefix, a_storage_class& storage_class) {
+    if (storage_class != sc_static || !translation_units || entity.is_local_to_function) return false;
+    const a_translation_unit& unit = *translation_unit_of(entity.parent_scope);
+    if (!unit.module_id) return false;
+    set_mangled_name(entity, std::string(prefix) + entity.name + "__" + unit.module_id);
+    entity.name_linkage = nlk_cplusplus;
+    storage_class = unit.only_for_exported_templates ? sc_extern : sc_unspecified;
+    return true;
+  }
+
   static void hide(a_source_correspondence& entity, a_storage_class& storage_class) {
     entity.name_linkage = nlk_internal;
     storage_class = sc_static;

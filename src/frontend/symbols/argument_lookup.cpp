@@ -12,6 +12,7 @@
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/members.h"
 #include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/translation_units.h"
 #include "frontend/symbols/using_directives.h"
 #include "frontend/templates/template.h"
 #include "frontend/types/predicates.h"
@@ -91,6 +92,7 @@ class an_associated_namespaces {
 
 a_symbol* function_in(const a_scope* scope, a_symbol_header* name) {
   if (scope->kind == sck_namespace) return find_member(scope, name);
+  const a_translation_unit_guard unit(scope);
   a_locator locator;
   locator.header = name;
   return file_scope_id_lookup(locator);

@@ -9,6 +9,7 @@
 #include "frontend/il/expr_queries.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/positions.h"
+#include "frontend/symbols/translation_units.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -16,9 +17,15 @@ namespace {
 
 bool is_from_include_file(const a_symbol* symbol) { return seq_is_in_include_file(symbol->position.seq); }
 
+// A source whose exported templates are made in others can't tell.
+bool may_serve_other_sources(const a_symbol* symbol) {
+  return curr_translation_unit && curr_translation_unit->module_id && symbol->scope_number == file_scope_number;
+}
+
 // A header's author can't know what each of its users needs.
 void report_unused_entity(const a_symbol* symbol, an_error_code code,
                           an_error_severity severity = es_warning) {
+  if (may_serve_other_sources(symbol)) return;
   if (symbol->scope_number == file_scope_number && is_from_include_file(symbol)) severity = es_remark;
   pos_diagnostic(severity, code, symbol->position, symbol);
 }

@@ -80,15 +80,29 @@ void join_file_scopes(a_scope& into, a_scope& from) {
   join(into.namespaces, into.last.name_space, from.namespaces, from.last.name_space);
 }
 
+// Functions have lost their bodies when they were read; but a constant's value may have been asked for since.
+void leave_definitions_to_own_source(const a_scope& file_scope) {
+  for (a_variable* variable : each(file_scope.variables)) {
+    const a_name_linkage_kind linkage = variable->source_corresp.name_linkage;
+    if (linkage == nlk_none || linkage == nlk_merged) continue;
+    variable->init_kind = initk_none;
+    variable->initializer = {};
+    if (variable->storage_class == sc_unspecified) variable->storage_class = sc_extern;
+  }
+}
+
 }  // namespace
 
+void note_first_translation_unit() {
+  if (translation_units) return;
+  curr_translation_unit = add_unit(il_header.primary_source_file->file_name);
+  curr_translation_unit->first_line = 1;
+  curr_translation_unit->file_scope = &scope_stack[file_scope_depth];
+  mark_symbols_of_first_unit(scope_stack[file_scope_depth]);
+}
+
 void begin_secondary_translation_unit(const char* source_name, bool only_for_exported_templates) {
-  if (!translation_units) {
-    curr_translation_unit = add_unit(il_header.primary_source_file->file_name);
-    curr_translation_unit->first_line = 1;
-    curr_translation_unit->file_scope = &scope_stack[file_scope_depth];
-    mark_symbols_of_first_unit(scope_stack[file_scope_depth]);
-  }
+  note_first_translation_unit();
   a_translation_unit* unit = add_unit(source_name);
   unit->file_scope = make_file_scope(*unit);
   unit->only_for_exported_templates = only_for_exported_templates;
@@ -118,8 +132,11 @@ const a_translation_unit* secondary_translation_unit_at(a_source_position positi
 void join_translation_units() {
   if (!translation_units) return;
   switch_translation_unit(translation_units);
-  for (a_translation_unit* unit = translation_units->next; unit; unit = unit->next)
-    join_file_scopes(*il_header.primary_scope, *unit->file_scope->il_scope);
+  for (a_translation_unit* unit = translation_units->next; unit; unit = unit->next) {
+    a_scope& file_scope = *unit->file_scope->il_scope;
+    if (unit->only_for_exported_templates) leave_definitions_to_own_source(file_scope);
+    join_file_scopes(*il_header.primary_scope, file_scope);
+  }
 }
 
 }  // namespace fe

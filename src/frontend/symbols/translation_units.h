@@ -8,6 +8,7 @@
 // open_template_scope changes to it until the scope ends.
 #pragma once
 
+#include "frontend/il/il_def.h"
 #include "frontend/symbols/symbol.h"
 
 namespace fe {
@@ -20,15 +21,17 @@ struct a_translation_unit {
   const char* source_name = nullptr;
   a_seq_number first_line = 0;
   a_scope_stack_entry* file_scope = nullptr;
-  bool only_for_exported_templates = false;  // its functions and variables are defined elsewhere
+  bool only_for_exported_templates = false;  // its functions and variables are defined when it is compiled itself
+  const char* module_id = nullptr;  // of one that exports templates: differs from those of others
 };
 
-// Both are null while there is only one source.
+// Both are null while there is only one source that exports nothing.
 inline thread_local a_translation_unit* translation_units = nullptr;
 inline thread_local a_translation_unit* curr_translation_unit = nullptr;
 
 inline bool is_secondary_translation_unit() { return curr_translation_unit != translation_units; }
 
+void note_first_translation_unit();
 // Opens the file scope of another source, which is read next.
 void begin_secondary_translation_unit(const char* source_name, bool only_for_exported_templates);
 void switch_translation_unit(a_translation_unit* unit);
@@ -47,6 +50,11 @@ void for_each_translation_unit(Visit visit) {
   if (translation_units) switch_translation_unit(translation_units);
   visit();
 }
+// Whether a function that is being defined gets its body only when its source is compiled itself.
+inline bool has_body_elsewhere(const a_routine& routine) {
+  return curr_translation_unit && curr_translation_unit->only_for_exported_templates && !routine.is_inline;
+}
+
 // Moves the entities of all sources to the first one's IL scope.
 void join_translation_units();
 

@@ -23,6 +23,7 @@
 #include "frontend/templates/arguments.h"
 #include "frontend/templates/befriended_members.h"
 #include "frontend/templates/explicit.h"
+#include "frontend/templates/exported.h"
 #include "frontend/templates/instances.h"
 #include "frontend/templates/packs.h"
 #include "frontend/templates/parameter_uses.h"
@@ -84,7 +85,7 @@ void note_member_templates(const a_token_span& members) {
 
 class a_template_scanner {
  public:
-  explicit a_template_scanner(const a_template_param_list* params) {
+  a_template_scanner(const a_template_param_list* params, bool has_export) : has_export_(has_export) {
     text_.params = params;
     text_.is_in_class = decl_scope().kind == sck_class_struct_union;
   }
@@ -276,6 +277,7 @@ class a_template_scanner {
     note_ellipses(text_.tokens);
     text_.decl_seq_number = decl_seq_counter;
     text_.is_member_class = is_class;
+    declare_export(owner, has_export_, /*is_definition=*/true, error_position);
     owner.member_definitions.push_back(text_);
     if (is_class) scan_member_class_for_instances(owner, owner.member_definitions.back());
   }
@@ -384,7 +386,9 @@ class a_template_scanner {
     if ((templ->class_key == tok_union) != (class_key == tok_union) && templ->declaration.exists())
       pos_diagnostic(ec_not_compatible_with_previous_decl, locator.position, templ->symbol);
     declare_class_template(*templ, class_key);
-    if (curr_token == tok_lbrace || curr_token == tok_colon) {
+    const bool is_definition = curr_token == tok_lbrace || curr_token == tok_colon;
+    declare_export(*templ, has_export_, is_definition, locator.position);
+    if (is_definition) {
       templ->class_key = class_key;
       define_class_template(*templ);
     }
@@ -539,6 +543,8 @@ class a_template_scanner {
       pos_diagnostic(ec_function_template_cannot_be_defaulted, state.locator.position);
     templ->is_deleted |= special == a_special_definition::deleted;
     const bool has_initializers = curr_token == tok_colon && is_constructor_or_destructor(state.locator);
+    if (!specifiers.is_inline && state.storage_class != sc_static)
+      declare_export(*templ, has_export_, curr_token == tok_lbrace || has_initializers, state.locator.position);
     if (curr_token != tok_lbrace && !has_initializers) {
       if (friend_of_ && settings.strict_ansi_mode && has_default_argument(state.type))
         pos_diagnostic(ec_default_arg_requires_friend_to_be_definition, state.locator.position);
@@ -603,6 +609,7 @@ class a_template_scanner {
            f_identical_types(member->templ->pattern, state.type);
   }
 
+  const bool has_export_;
   a_template_text text_;
   const a_scope* const declared_in_ = scope_of_declaration();
   a_type* friend_of_ = nullptr;  // the class that befriends the template
@@ -618,7 +625,8 @@ void template_declaration() {
   embedded_cplusplus_noncompliance_diagnostic(position, ec_templates_in_embedded_cplusplus);
   if (prefix != tok_template) get_token();
   if (prefix == tok_export) {
-    diagnostic(settings.cpp11_mode ? ec_export_removed : ec_no_export_support);
+    if (!settings.export_template_allowed)
+      diagnostic(settings.cpp11_mode ? ec_export_removed : ec_no_export_support);
     if (curr_token != tok_template) return syntax_error(ec_exp_template);
   }
   get_token();
@@ -629,6 +637,8 @@ void template_declaration() {
   if (prefix == tok_extern) pos_diagnostic(ec_bad_storage_class_on_template_decl, position);
   if (prefix == tok_inline) pos_diagnostic(es_error, ec_inline_not_allowed, position);
   const bool is_specialization = next_token() == tok_gt;
+  if (prefix == tok_export && is_specialization) pos_diagnostic(ec_bad_decl_for_export, position);
+  if (prefix == tok_export && in_unnamed_namespace()) pos_diagnostic(ec_exported_in_unnamed_namespace, position);
   const bool is_in_class = decl_scope().kind == sck_class_struct_union;
   if (!at_namespace_scope() && (!is_in_class || is_specialization || innermost_function_scope)) {
     pos_diagnostic(is_specialization            ? ec_explicit_specialization_not_in_namespace_scope
@@ -646,7 +656,8 @@ void template_declaration() {
   const a_scoped_value pattern(in_template_pattern, true);
   const a_scope_depth_guard scopes;
   push_scope(sck_template_declaration);
-  a_template_scanner(scan_template_parameters(1)).scan();
+  const bool has_export = prefix == tok_export && settings.export_template_allowed && !in_unnamed_namespace();
+  a_template_scanner(scan_template_parameters(1), has_export).scan();
 }
 
 }  // namespace fe

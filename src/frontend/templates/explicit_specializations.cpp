@@ -7,6 +7,7 @@
 #include "frontend/il/entity_lists.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/translation_units.h"
 #include "frontend/templates/declarations.h"
 #include "frontend/templates/explicit.h"
 #include "frontend/templates/instances.h"
@@ -139,6 +140,10 @@ bool declare_function_specialization(a_decl_parse_state& state) {
   if (!is_definition) return false;
   if (routine->assoc_scope) {
     pos_diagnostic(ec_already_defined, state.locator.position, symbol);
+    skip_function_body();
+    return true;
+  }
+  if (has_body_elsewhere(*routine)) {
     skip_function_body();
     return true;
   }

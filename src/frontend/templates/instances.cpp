@@ -430,7 +430,7 @@ void give_body_to_instance(a_template_instance& instance) {
   a_symbol* function = instance.symbol;
   if (!templ.definition.exists()) include_definition_of(templ);
   if (!templ.definition.exists()) {
-    if (instance.is_explicitly_instantiated)
+    if (instance.is_explicitly_instantiated && !templ.is_exported)
       pos_diagnostic(ec_instantiation_requested_no_definition_supplied, instance.position, function);
     return;
   }

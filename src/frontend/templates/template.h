@@ -103,6 +103,7 @@ struct a_template {
   // Of a function.
   a_type* pattern = nullptr;                         // its type, in which the parameters stand for themselves
   a_type_qualifier_set object_qualifiers = TQ_NONE;  // of a member function's `*this`
+  bool is_exported = false;                          // another source may define it; see exported.h
   bool is_deleted = false;                           // whoever calls it is told so
   bool is_specialization = false;  // a member of an instance, which the program defines for that alone
   std::deque<a_template_text> further_defaults;  // later declarations with default arguments

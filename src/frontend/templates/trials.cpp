@@ -13,6 +13,7 @@
 #include "frontend/il/make_types.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/symbols/translation_units.h"
 #include "frontend/templates/arguments.h"
 #include "frontend/templates/instances.h"
 #include "frontend/types/predicates.h"
@@ -108,7 +109,10 @@ void try_template(a_template& templ) {
 
 }  // namespace
 
-void note_template_for_trial(a_template* templ) { run_state<the_templates>().all.push_back(templ); }
+void note_template_for_trial(a_template* templ) {
+  if (curr_translation_unit && curr_translation_unit->only_for_exported_templates) return;
+  run_state<the_templates>().all.push_back(templ);
+}
 
 void try_templates() {
   std::vector<a_template*>& templates = run_state<the_templates>().all;
