@@ -112,10 +112,38 @@ void OlderShader::setPixelInputs(uint32_t width, uint32_t height) {
         const bool first = pairs[i], second = i + 1 < pairs.size() && pairs[i + 1];
         return itemOf(acrossOf(x, first), downOf(y, first), acrossOf(x, second), downOf(y, second));
       });
+    if (records.pixel.SPI_BARYC_CNTL >> 12 & 3)
+      fill(static_cast<uint32_t>(pairs.size() + 1) / 2,
+           [&](float x, float y) { return itemOf(acrossOf(x, false), downOf(y, false), 1, 0); });
+    const uint32_t stipple = records.pixel.SPI_PS_IN_CONTROL_2;
+    if (stipple >> 8 & 1) fill(stipple & 0xFF, [](float x, float y) { return itemOf(x / 8, y / 8, 0, 0); });
+    const uint32_t misc = records.pixel.SPI_PS_IN_CONTROL_1;
+    if (misc >> 8 & 1) fill(misc >> 12 & 0x1F, [&](float, float) { return Item{0x3F800000, primitiveType, 1, 0}; });
   }
+  setGeneratedInputs(width, height);
   const uint32_t control = isMarbOrLater() ? records.pixel.SPI_PS_IN_CONTROL_0 : records.dovrPixel.SPI_PS_IN_CONTROL_0;
   if (control >> 8 & 1)
     fill(control >> 10 & 0x1F, [](float x, float y) { return itemOf(x + 0.5f, y + 0.5f, 0.25f, 1); });
+}
+
+// Where the pixel lies on its point, and what kind of primitive that is. On Marb and Quen a parameter behind all others
+// has the first. Before, both share a register: z and w have the place, and y and z a sign for points or lines.
+void OlderShader::setGeneratedInputs(uint32_t width, uint32_t height) {
+  if (isMarbOrLater()) {
+    const uint32_t control = records.pixel.SPI_PS_IN_CONTROL_0;
+    if (control >> 15 & 15) machine_.parameters[control & 0x3F] = {{{0, 0, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
+    return;
+  }
+  const uint32_t control = records.dovrPixel.SPI_PS_IN_CONTROL_0;
+  if (!(control >> 15 & 15)) return;
+  const uint32_t quadsInRow = (width + 1) / 2, count = 4 * quadsInRow * ((height + 1) / 2);
+  std::vector<Item>& items = machine_.inputs[control >> 19 & 0x7F];
+  for (uint32_t i = 0; i < count; ++i) {
+    const Place place = placeOf(i, quadsInRow);
+    const float across = (static_cast<float>(place.x) + 0.5f) / static_cast<float>(width);
+    const float down = (static_cast<float>(place.y) + 0.5f) / static_cast<float>(height);
+    items.push_back(itemOf(0, primitiveType == 0 ? -1.0f : 1.0f, primitiveType == 1 ? -across : across, down));
+  }
 }
 
 void OlderShader::runPixels(const std::vector<uint32_t>& size) {

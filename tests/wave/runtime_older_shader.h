@@ -49,6 +49,7 @@ class OlderShader {
   const std::vector<std::vector<uint32_t>>& streamed(uint32_t buffer) { return machine_.streamed[buffer]; }
   std::array<float, 2> centroid = {0.5f, 0.5f};
   uint32_t instance = 0;
+  uint32_t primitiveType = 2;  // 0 points, 1 lines, 2 triangles
 
   // As ShaderDriver::run. Counts groups, fetches and control-flow words.
   uint64_t run(const std::vector<uint32_t>& items);
@@ -82,6 +83,7 @@ class OlderShader {
   void runCompute(const std::vector<uint32_t>& items);
   void runPixels(const std::vector<uint32_t>& size);
   void setPixelInputs(uint32_t width, uint32_t height);
+  void setGeneratedInputs(uint32_t width, uint32_t height);
   void setVertexInputs(uint32_t count);
   void runVertices(uint32_t count);
   void copyExports(vliw::Machine::ExportKind kind, uint32_t firstPlace, uint32_t firstTarget, uint32_t count);

@@ -273,12 +273,14 @@ struct PixelFacts {
   const InterfacePayload* position = nullptr;
   uint32_t positionGpr = 0;
   bool readsDepth = false;
-  int32_t faceGpr = -1, sampleGpr = -1;
-  uint32_t inputs = 0;      // with those that the hardware makes
-  uint32_t parameters = 0;  // without
+  int32_t miscGpr = -1, sampleGpr = -1, stippleGpr = -1;
+  int32_t generatedGpr = -1;  // what the hardware tells of points and lines
+  int32_t fogPlace = -1;
+  uint32_t inputs = 0;        // places of those that come from the stage before, up to the last one
   uint32_t centroids = 0;   // of these
   bool isLinear = false, isPerspective = false, isPerSample = false;
   uint32_t ways = 0;  // a bit for each TriangleWay
+  bool isPulled = false;
 
   uint32_t colours = 0;  // a bit for each target
   uint32_t depth = 0;    // depth, stencil, mask of samples
@@ -288,26 +290,47 @@ struct PixelFacts {
 
 void LookAtInputs(const CFG* cfg, PixelFacts* facts) {
   constexpr int kDepth = 2;
+  const bool interpolates = cfg->chip->facts.generation >= Generation::Marb;
   for (const IRInst* inst : cfg->entry->insts) {
     if (inst->op() != IrLoadInterp) continue;
     const InterfacePayload& what = inst->Data<InterfacePayload>();
-    ++facts->inputs;
-    switch (KindOf(what)) {
+    const PixelInput kind = KindOf(what);
+    const auto place = static_cast<uint32_t>(inst->destNumber);
+    // Later only parameters count.
+    if (kind == PixelInput::Parameter || (!interpolates && (kind == PixelInput::Position || kind == PixelInput::Face)))
+      facts->inputs = std::max(facts->inputs, place + 1);
+    switch (kind) {
       case PixelInput::Position:
         facts->position = &what;
-        facts->positionGpr = static_cast<uint32_t>(inst->destNumber);
+        facts->positionGpr = place;
         facts->readsDepth = inst->mask[kDepth] == kWritten;
         facts->isPerSample |= what.atSample;
         break;
       case PixelInput::Face:
       case PixelInput::Coverage:
-        facts->faceGpr = inst->destNumber;
+      case PixelInput::ObjectIndex:
+        facts->miscGpr = inst->destNumber;
+        break;
+      case PixelInput::PrimitiveType:
+        (interpolates ? facts->miscGpr : facts->generatedGpr) = inst->destNumber;
         break;
       case PixelInput::SampleIndex:
         facts->sampleGpr = inst->destNumber;
         break;
-      default:
-        ++facts->parameters;
+      case PixelInput::LineStipple:
+        facts->stippleGpr = inst->destNumber;
+        break;
+      case PixelInput::AnyPlace:
+        facts->isPulled = true;
+        break;
+      case PixelInput::AnyLinearPlace:
+        facts->ways |= 1u << LinearCentre;
+        break;
+      case PixelInput::PointCoord:
+        facts->generatedGpr = inst->destNumber;
+        [[fallthrough]];
+      case PixelInput::Parameter:
+        if (what.type == RegINFOG) facts->fogPlace = inst->destNumber;
         facts->centroids += what.centroid;
         if (!what.constant) (what.noPerspective ? facts->isLinear : facts->isPerspective) = true;
         if (!what.constant) facts->ways |= 1u << WayOf(what);
@@ -339,13 +362,16 @@ uint8_t DefaultOf(const InterfacePayload& what) {
   return are(kZero, kOne) ? 1 : are(kOne, kZero) ? 2 : are(kOne, kOne) ? 3 : 0;
 }
 
-// On Dovr and Selk all that lies in registers counts, later only what comes from the triangle's corners.
+// On Dovr and Selk all that lies in registers counts, later only what comes from the triangle's corners. Nobody has to
+// supply what the chip makes of the primitive.
 void ListInputs(const CFG* cfg, SCDovrPixelInfo* info) {
   info->inputCount = 0;
   for (const IRInst* inst : cfg->entry->insts) {
     if (inst->op() != IrLoadInterp) continue;
     const InterfacePayload& what = inst->Data<InterfacePayload>();
-    if (cfg->chip->facts.generation >= Generation::Marb && KindOf(what) != PixelInput::Parameter) continue;
+    const PixelInput kind = KindOf(what);
+    const bool isGenerated = kind == PixelInput::PointCoord || kind == PixelInput::PrimitiveType;
+    if (isGenerated || (cfg->chip->facts.generation >= Generation::Marb && kind != PixelInput::Parameter)) continue;
     for (const InputMeaning& meaning : MeaningsOf(inst)) {
       if (info->inputCount == std::size(info->inputs))
         cfg->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there are too many inputs");
@@ -400,7 +426,7 @@ uint32_t PositionControl(const PixelFacts& facts) {
 }
 
 uint32_t FaceControl(const PixelFacts& facts) {
-  return facts.faceGpr < 0 ? 0 : Bit(true, 8) | (static_cast<uint32_t>(facts.faceGpr) & 0x1F) << 12;
+  return facts.miscGpr < 0 ? 0 : Bit(true, 8) | (static_cast<uint32_t>(facts.miscGpr) & 0x1F) << 12;
 }
 
 uint32_t DepthControl(const PixelFacts& facts) {
@@ -419,7 +445,14 @@ void Describe(const AssembledProgram& program, const CFG* cfg, const PixelFacts&
   record->SPI_PS_IN_CONTROL_0 = (facts.inputs & 0x3F) | places << 26 | Bit(facts.isPerspective, 28) |
                                 Bit(facts.isLinear, 29) | Bit(facts.isPerSample, 31) | PositionControl(facts);
   record->SPI_PS_IN_CONTROL_1 = FaceControl(facts);
-  if (facts.faceGpr >= 0) record->SPI_PS_IN_CONTROL_1 |= kFaceChannel << 9;
+  if (facts.miscGpr >= 0) record->SPI_PS_IN_CONTROL_1 |= kFaceChannel << 9;
+  if (facts.generatedGpr >= 0)
+    record->SPI_PS_IN_CONTROL_0 |= 1u << (15 + (cfg->chip->client->psParamGenInterpMode & 3)) |
+                                   (static_cast<uint32_t>(facts.generatedGpr) & 0x7F) << 19;
+  // The chip wants a place for the fog, though the program doesn't read it.
+  if (cfg->chip->client->psFogAddrEnable)
+    record->SPI_PS_IN_CONTROL_1 |=
+        (facts.fogPlace < 0 ? record->SQ_PGM_RESOURCES++ & 0x7F : static_cast<uint32_t>(facts.fogPlace)) << 17;
   record->SPI_INPUT_Z = facts.readsDepth;
   // On Dovr targets before the last one count as written.
   const bool hasGaps = cfg->chip->facts.generation != Generation::Dovr;
@@ -439,13 +472,19 @@ void Describe(const AssembledProgram& program, const CFG* cfg, const PixelFacts&
   record->SQ_LDS_ALLOC_PS = 0;
 
   constexpr int kPlaces[kTriangleWays] = {8, 0, 4, 24, 16, 20};
-  const uint32_t ways = facts.ways ? facts.ways : 1u << PerspectiveCentre;  // it wants one at least
+  const uint32_t ways = facts.ways || facts.isPulled ? facts.ways : 1u << PerspectiveCentre;  // it wants one at least
   record->SPI_BARYC_CNTL = 0;
   for (int way = 0; way < kTriangleWays; ++way) record->SPI_BARYC_CNTL |= (ways >> way & 1) << kPlaces[way];
-  record->SPI_PS_IN_CONTROL_0 = (facts.parameters & 0x3F) | Bit(facts.isPerspective || !facts.ways, 28) |
-                                Bit(facts.isLinear, 29) | PositionControl(facts);
+  record->SPI_BARYC_CNTL |= Bit(facts.isPulled, 12);
+  record->SPI_PS_IN_CONTROL_0 = (facts.inputs & 0x3F) | Bit(facts.generatedGpr >= 0, 15) |
+                                Bit(facts.isPerspective || !facts.ways, 28) |
+                                Bit(facts.isLinear || facts.stippleGpr >= 0, 29) | PositionControl(facts);
   record->SPI_PS_IN_CONTROL_1 = FaceControl(facts);
-  record->SPI_PS_IN_CONTROL_2 = 0;
+  record->SPI_PS_IN_CONTROL_2 =
+      facts.stippleGpr < 0 ? 0 : Bit(true, 8) | (static_cast<uint32_t>(facts.stippleGpr) & 0xFF);
+  if (cfg->chip->client->psFogAddrEnable)
+    record->SPI_PS_IN_CONTROL_1 |=
+        (facts.fogPlace < 0 ? record->SPI_PS_IN_CONTROL_0++ & 0x3F : static_cast<uint32_t>(facts.fogPlace)) << 17;
   if (facts.sampleGpr >= 0)
     record->SPI_PS_IN_CONTROL_1 |= Bit(true, 24) | (static_cast<uint32_t>(facts.sampleGpr) & 0x1F) << 25;
   record->SPI_INPUT_Z = facts.readsDepth;

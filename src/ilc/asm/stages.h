@@ -46,7 +46,19 @@ std::vector<CopiedElement> CopiedElements(const CFG* cfg, int32_t stream);
 
 enum MiscChannel : int { MiscPointSize, MiscEdgeFlag, MiscRenderTarget, MiscViewport };
 
-enum class PixelInput : uint8_t { Parameter, Position, Face, Coverage, SampleIndex, Unknown };
+enum class PixelInput : uint8_t {
+  Parameter,
+  PointCoord,  // on Marb and Quen the chip makes such a parameter
+  Position,
+  Face,
+  PrimitiveType,
+  Coverage,
+  ObjectIndex,
+  SampleIndex,
+  LineStipple,
+  AnyPlace,       // what the coordinates are made of: it changes steadily from pixel to pixel
+  AnyLinearPlace  // without the perspective they do so themselves
+};
 PixelInput KindOf(const InterfacePayload& input);
 
 // The ways to a place in the triangle. The chip has a pair of coordinates for each.

@@ -174,6 +174,59 @@ end
   }
 }
 
+// Input 0 without the perspective, and input 2 with it, at an offset from the pixel's centre; and what the chip says of
+// primitives.
+TEST_P(OlderGraphics, PixelsAreToldOfTheirPrimitives) {
+  const std::string start = R"(il_ps_2_0
+dcl_input_generic_interp(linear_noperspective) v0
+dcl_input_generic_interp(linear) v2
+dcl_output_generic o0
+dcl_output_generic o1
+dcl_output_generic o2
+dcl_literal l1, 0x3E800000, 0xBEC00000, 0, 0
+mov o0, l1.z
+mov o1.xy, vPrimCoord0
+mov o1.zw, vPrimType0.xxxy
+mov o2, l1.z
+)";
+  const std::string more = R"(eval_snapped r0, v0, l1
+eval_snapped r1, v2.yxwz, l1
+add o0, r0, r1
+mov o2.x, vFace
+itof r2.x, vCoverageMask
+mov o2.y, r2.x
+mov o2.zw, vLineStipple0.xxxy
+)";
+  if (!IsMarbOrLater()) {
+    EXPECT_THROW(wave::OlderShader(start + more + "end\n", {GetParam()}), std::runtime_error);
+  }
+  wave::OlderShader shader(start + (IsMarbOrLater() ? more : "") + "end\n", {GetParam()});
+  ExpectNoFaults(shader);
+  for (uint32_t n = 0; n < 3; ++n) shader.bindInput(n, kCorners[n].data());
+  for (uint32_t type = 0; type < 3; ++type) {
+    Floats targets[3];
+    for (uint32_t n = 0; n < 3; ++n) {
+      targets[n].resize(4 * kWidth * kHeight);
+      shader.bindTarget(n, targets[n].data());
+    }
+    shader.primitiveType = type;
+    shader.run({kWidth, kHeight});
+    for (uint32_t i = 0; i < targets[0].size(); ++i) {
+      const size_t c = i % 4;
+      const float x = static_cast<float>(i / 4 % kWidth), y = static_cast<float>(i / 4 / kWidth);
+      SCOPED_TRACE(std::to_string(type) + ": " + std::to_string(i));
+      if (c < 2) {
+        ASSERT_NEAR(targets[1][i], c == 0 ? (x + 0.5f) / kWidth : (y + 0.5f) / kHeight, 1e-5);
+      } else {  // a sign for points, and one for lines
+        ASSERT_EQ(kcl::loadAs<uint32_t>(&targets[1][i]), type == c - 2 ? 0x80000000 : 0);
+      }
+      if (!IsMarbOrLater()) continue;
+      ASSERT_NEAR(targets[0][i], InputAt(0, c, x + 0.75f, y + 0.125f) + InputAt(2, c ^ 1, x + 0.75f, y + 0.125f), 1e-3);
+      ASSERT_EQ(targets[2][i], c < 2 ? 1 : (c == 2 ? x : y) / 8);
+    }
+  }
+}
+
 // Those whose registers are neighbours, too.
 TEST_P(OlderGraphics, NeighboursAreExportedAtOnce) {
   wave::OlderShader shader(R"(il_ps_2_0
