@@ -21,6 +21,7 @@
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/symbols/translation_units.h"
 #include "frontend/templates/declarations.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
@@ -206,8 +207,8 @@ a_routine* find_or_make_routine(a_decl_parse_state& state, bool is_definition) {
 void apply_c99_inline_rules(const a_decl_parse_state& state, a_routine* routine) {
   const bool is_first = state.symbol->decl_seq_number == 0;
   routine->definition_for_inlining_only =
-      state.specifiers.is_inline && state.specifiers.storage_class == sc_unspecified && at_namespace_scope() &&
-      (is_first || routine->definition_for_inlining_only);
+      state.specifiers.is_inline && state.specifiers.storage_class == sc_unspecified &&
+      at_namespace_scope() && (is_first || routine->definition_for_inlining_only);
 }
 
 // But for C99's rules, `inline` is GNU C89's: only an `extern inline` definition leaves the external one to
@@ -238,8 +239,8 @@ void apply_inline_rules(const a_decl_parse_state& state, a_routine* routine, boo
 // The runtime knows a kernel by its bare name, whatever namespace it is in.
 void check_kernel_name(const a_decl_parse_state& state, a_routine* kernel) {
   kernel->source_corresp.name_linkage = nlk_external;
-  for (const a_symbol* other = state.locator.header->current_symbols[ns_extern]; other;
-       other = other->next_in_name_chain) {
+  for (const a_symbol* other = known_to_translation_unit(state.locator.header->current_symbols[ns_extern]);
+       other; other = known_to_translation_unit(other->next_in_name_chain)) {
     const a_routine* routine = other->kind == sk_extern_routine ? other->extern_descr->routine : nullptr;
     if (routine && routine != kernel && routine->is_ocl_kernel)
       return pos_diagnostic(ec_overloaded_function_linkage, state.locator.position, state.symbol);
@@ -270,7 +271,8 @@ bool declares_main(const a_decl_parse_state& state) {
 
 bool body_follows(const a_decl_parse_state& state) {
   if (!at_namespace_scope() || innermost_function_scope) return false;
-  return curr_token == tok_lbrace || curr_token == tok_try || (state.func_info.has_identifier_list && is_decl_start());
+  return curr_token == tok_lbrace || curr_token == tok_try ||
+         (state.func_info.has_identifier_list && is_decl_start());
 }
 
 }  // namespace

@@ -58,6 +58,14 @@ bool same_lists(const Entry* a, const Entry* b, Same same_entries) {
   return a == b;
 }
 
+bool same_tokens(const a_token_span& a, const a_token_span& b) {
+  return a.end - a.first == b.end - b.first &&
+         std::equal(a.tokens->begin() + a.first, a.tokens->begin() + a.end, b.tokens->begin() + b.first,
+                    [](const a_cached_token& x, const a_cached_token& y) {
+                      return x.kind == y.kind && x.text == y.text;
+                    });
+}
+
 template <class Entity>
 bool same_access(const Entity& a, const Entity& b) {
   const a_symbol* symbol = a.source_corresp.symbol;
@@ -122,7 +130,8 @@ bool same_arguments(const an_attribute& a, const an_attribute& b) {
 
 bool others_have_attributes(const an_attribute* attributes, an_attribute* others, a_source_position other) {
   for (const an_attribute* attribute : each(attributes)) {
-    const bool may_differ = is_among(attribute->kind, attributes_that_may_differ) && !attribute->is_std;
+    const bool may_differ = is_among(attribute->kind, attributes_that_may_differ) &&
+                            !(attribute->is_std && attribute->kind == ak_noreturn);
     if (attribute->kind == ak_unrecognized || may_differ) continue;
     const an_attribute* found = f_find_attribute(attribute->kind, others);
     if (found ? same_arguments(*attribute, *found)
@@ -215,12 +224,7 @@ a_token_span body_of_instance(const a_routine& routine) {
 bool same_body_of_inline_instance(const a_routine& a, const a_routine& b) {
   if (!a.is_inline && !b.is_inline) return true;
   const a_token_span body = body_of_instance(a), other = body_of_instance(b);
-  if (body.empty() || other.empty()) return true;
-  const auto same_token = [](const a_cached_token& x, const a_cached_token& y) {
-    return x.kind == y.kind && x.text == y.text;
-  };
-  return std::equal(body.tokens->begin() + body.first, body.tokens->begin() + body.end,
-                    other.tokens->begin() + other.first, other.tokens->begin() + other.end, same_token);
+  return body.empty() || other.empty() || same_tokens(body, other);
 }
 
 constexpr a_property<a_routine> routine_properties[] = {
@@ -337,9 +341,11 @@ bool is_template(const a_symbol& symbol) {
   return symbol.kind == sk_class_template || symbol.kind == sk_function_template;
 }
 
+// What depends on the parameters has no entities that could correspond.
 bool same_templates(const a_template& a, const a_template& b) {
   return have_same_parameters(a.params, b.params) && a.object_qualifiers == b.object_qualifiers &&
-         (a.kind != templk_function || f_identical_types(a.pattern, b.pattern));
+         (a.kind != templk_function || f_identical_types(a.pattern, b.pattern) ||
+          same_tokens(a.declaration.tokens, b.declaration.tokens));
 }
 
 enum class a_comparison { same, differs, reported };

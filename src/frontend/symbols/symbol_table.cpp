@@ -177,6 +177,7 @@ a_symbol* make_overload_set(a_symbol* routine) {
   a_symbol* set = alloc_symbol(sk_overloaded_function, routine->header, routine->position);
   set->scope_number = routine->scope_number;
   set->decl_seq_number = routine->decl_seq_number;
+  set->translation_unit = routine->translation_unit;
   set->member_of = routine->member_of;
   if (is_only_member(routine)) {
     replace_in_member_table(routine, set);
