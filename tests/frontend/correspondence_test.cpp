@@ -188,6 +188,16 @@ TEST(Correspondence, LaddersOfClassesAreComparedOnce) {
   EXPECT_EQ(compared(ladder, different, c).messages(), "1: error 1064");
 }
 
+TEST(Correspondence, IsTraced) {
+  const Options options = {"--opencl=0", "--c++", "--db_ocl=-trans_corresp"};
+  EXPECT_EQ(compared("struct S; int f();", "int f(int);\nstruct S { int a; };", options).log,
+            "S (class or struct) in file second.cl (line 2)\n should correspond to S (class or struct) in "
+            "file test.cl (line 1)\n.\n"
+            "Canonical entity S (class or struct) in file test.cl (line 1)\n replaced by "
+            "S (class or struct) in file second.cl (line 2)\n.\n"
+            "f (routine) in file second.cl (line 1)\n has no correspondence.\n");
+}
+
 TEST(Correspondence, TheDefinitionStandsForAll) {
   const auto check = [] {
     const a_type* type = il_header.primary_scope->types;

@@ -12,9 +12,11 @@
 #include "frontend/classes/object_spaces.h"
 #include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
+#include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il_text/il_text.h"
+#include "frontend/lex/positions.h"
 #include "frontend/symbols/correspondence_checks.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
@@ -98,6 +100,25 @@ std::string linkage_name_of(const a_symbol& symbol) {
                        : form_enclosing_scopes(entity ? entity->parent_scope : symbol.member_of) + name;
 }
 
+// ---- traces ----
+
+bool is_traced(const a_symbol& symbol) {
+  return f_db_trace("trans_corresp", [&] { return linkage_name_of(symbol); });
+}
+
+std::string name_and_position(const a_symbol& symbol) {
+  const a_file_and_line place = conv_seq_to_file_and_line(symbol.position.seq);
+  return std::string(symbol.name()) + " (" + symbol_kind_name(symbol.kind) + ") " +
+         (place.file ? std::string("in file ") + place.file_name() + " (line " : "(built-in; line ") +
+         std::to_string(place.line) + ")\n";
+}
+
+void trace_canonical_entry(const a_symbol& symbol, const a_symbol& earlier) {
+  if (is_traced(symbol) || is_traced(earlier))
+    f_debug->write("Canonical entity " + name_and_position(earlier) + " replaced by " +
+                   name_and_position(symbol) + ".\n");
+}
+
 // ---- pairs ----
 
 enum class a_relation { none, same, clash };
@@ -173,6 +194,8 @@ void make_correspond(a_symbol* symbol, a_symbol* other) {
   auto& state = run_state<the_correspondences>();
   a_source_correspondence* entity = source_corresp_entry_for_symbol(symbol);
   if (!entity) return;  // a template
+  if (is_traced(*symbol))
+    f_debug->write(name_and_position(*symbol) + " should correspond to " + name_and_position(*other) + ".\n");
   a_source_correspondence* other_entity = source_corresp_entry_for_symbol(other);
   const void* canonical = other_entity->canonical ? other_entity->canonical : other_entity;
   std::vector<a_symbol*> symbols = std::move(state.symbols[canonical]);
@@ -181,6 +204,7 @@ void make_correspond(a_symbol* symbol, a_symbol* other) {
   symbols.push_back(symbol);
   if (canonical_preference(*symbol) > canonical_preference(*symbols.front())) {
     std::swap(symbols.front(), symbols.back());
+    trace_canonical_entry(*symbol, *symbols.back());
     state.symbols.erase(canonical);
     canonical = entity;
   }
@@ -214,8 +238,9 @@ void set_trans_unit_correspondences() {
   std::vector<a_symbol*> new_ones;
   for (a_symbol* symbol : symbols_with_linkage(*curr_translation_unit->file_scope)) {
     const auto others = state.by_name.find(linkage_name_of(*symbol));
-    if (others == state.by_name.end() || !find_corresponding_entity(symbol, others->second))
-      new_ones.push_back(symbol);
+    if (others != state.by_name.end() && find_corresponding_entity(symbol, others->second)) continue;
+    new_ones.push_back(symbol);
+    if (is_traced(*symbol)) f_debug->write(name_and_position(*symbol) + " has no correspondence.\n");
   }
   for (; !state.to_compare.empty(); state.to_compare.pop_front()) {
     const a_symbol_pair pair = state.to_compare.front();
