@@ -1,6 +1,7 @@
 // The words of ALU clauses. Which slots an operation takes, what it reads there and through which ports is told by
 // groups/; here it gets its bits.
 #include "ilc/asm/assembler.h"
+#include "ilc/asm/flags.h"
 #include "ilc/asm/records.h"
 
 namespace ilc {
@@ -53,6 +54,7 @@ class ClauseAssembler {
  private:
   Source SourceOf(const IRInst* inst, int slot, int field) const;
   void SelectPlace(const Place& place, Source* source) const;
+  int CodeOf(Op op) const;
   AluWord Operation(const IRInst* inst, int slot) const;
   void SetSources(const IRInst* inst, int slot, AluWord& word) const;
   void SetResult(const IRInst* inst, int slot, AluWord& word) const;
@@ -245,6 +247,15 @@ void ClauseAssembler::SetResult(const IRInst* inst, int slot, AluWord& word) con
   if (hasMask) encode_.Set(word, AluDstWriteMask, isKept);
 }
 
+// The client may want other products: not as IEEE has them, or rounded only once.
+int ClauseAssembler::CodeOf(Op op) const {
+  const OpTables& ops = a_.cfg->ops();
+  const int code = ops.HwOpcode(op);
+  if (const uint32_t flags = a_.chip.client->ieeeOverride) return encode_.ReplaceIeeeOpcode(flags, code);
+  const bool isProduct = op == IrMulAddIEEE || op == IrMulAddFloat;
+  return isProduct && a_.OptionIsOn(ASMFLAG_FUSE_PRODUCTS) && ops.HwOpcode(IrFMA) >= 0 ? ops.HwOpcode(IrFMA) : code;
+}
+
 AluWord ClauseAssembler::Operation(const IRInst* inst, int slot) const {
   const OpTables& ops = inst->cfg->ops();
   const Op op = OpInSlot(inst, slot);
@@ -264,7 +275,7 @@ AluWord ClauseAssembler::Operation(const IRInst* inst, int slot) const {
   const int modifier = isHalf || isCopy ? 0 : kModifierOfShift[inst->shift + 1];
   encode_.Set(word, AluDstClamp, inst->clamp && !isHalf && !isCopy);
 
-  int code = ops.HwOpcode(op);
+  int code = CodeOf(op);
   if (op == IrMbcnt64) code = slot % 2 ? encode_.codes.aluCountBeforeHigh : encode_.codes.aluCountBeforeLow;
   if (op == IrBcnt64) code = slot % 2 ? encode_.codes.aluCountHigh : encode_.codes.aluCountLow;
   if (op == IrSetCFIndex) {

@@ -22,6 +22,7 @@ class MachineAssembler {
   AssembledProgram program;  // what has been found out so far
   const uint32_t waitingReads;  // see FindWaitingReads
   const bool readsMemory;       // that it may have written: its stores are acknowledged
+  const bool writesUavs;
   const uint32_t cachedUavs;    // see FindCachedUavs
   const std::vector<bool> wholeQuads;  // see FindWholeQuads
   const std::vector<int32_t> scratchStarts;  // of each array in scratch memory; last, the size of all
@@ -66,6 +67,9 @@ class MachineAssembler {
   void Finish();
   // A clause of a single operation, with the literal that it reads.
   int AppendOperation(words::AluWord word, const uint32_t* literal = nullptr);
+
+  // Until what the program has stored can be read.
+  void WaitForStores();
 
   // flow.cpp
   void AssembleIfHeader(const Block* block);

@@ -3,13 +3,17 @@
 namespace ilc {
 
 enum AsmFlag : int {
+  ASMFLAG_FUSE_PRODUCTS = 78,           // with sums
   ASMFLAG_VALID_PIXELS = 107,          // fetches leave out hidden pixels: see whole_quads.h
   ASMFLAG_MERGE_CLAUSES = 125,         // ALU clauses without anything between them
   ASMFLAG_CLAUSE_BEHIND_EXPORTS = 126,  // an empty one, when vertices have handed on their parameters
   // Neighbours are written at once.
   ASMFLAG_BURST_VERTICES = 142,  // for geometry programs
   ASMFLAG_BURST_COLOURS = 143,   // and parameters
-  ASMFLAG_BURST_MEMORY = 145
+  ASMFLAG_BURST_MEMORY = 145,
+  // Two stores to scratch memory push others out of the chip.
+  ASMFLAG_PUSH_UAV_STORES = 199,
+  ASMFLAG_PUSH_ALL_STORES = 200
 };
 
 }  // namespace ilc

@@ -216,7 +216,7 @@ void MachineAssembler::AssembleBarrier(const Block* block) {
     return;
   }
   const FencePayload& fence = block->barrier->Data<FencePayload>();
-  if (fence.memory && chip.facts.groups.acknowledgesStores) flow.WaitForStores();
+  if (fence.memory) WaitForStores();
   if (!fence.threads) return;
   const int code = cfg->ops().HwOpcode(IrFence);
   if (!HasUavs() || code < 0)

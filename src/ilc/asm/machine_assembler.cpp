@@ -5,6 +5,7 @@
 
 #include "ilc/asm/acknowledgements.h"
 #include "ilc/asm/assembler.h"
+#include "ilc/asm/flags.h"
 #include "ilc/asm/return_buffers.h"
 #include "ilc/asm/stages.h"
 #include "ilc/asm/whole_quads.h"
@@ -15,10 +16,11 @@ using namespace words;
 
 namespace {
 
-bool HasReads(const CFG* cfg) {
+template <class Test>
+bool HasAny(const CFG* cfg, Test&& test) {
   for (const Block* block : cfg->blocks)
     for (const IRInst* inst : block->insts)
-      if (ReadsMemory(inst)) return true;
+      if (test(inst)) return true;
   return false;
 }
 
@@ -48,7 +50,8 @@ MachineAssembler::MachineAssembler(CFG* cfg, uint32_t freeConstants)
       registers(chip.Registers(cfg)),
       flow(cfg),
       waitingReads(FindWaitingReads(cfg)),
-      readsMemory(HasReads(cfg)),
+      readsMemory(HasAny(cfg, ReadsMemory)),
+      writesUavs(HasAny(cfg, [](const IRInst* inst) { return inst->Is(Attr::UavStore); })),
       cachedUavs(FindCachedUavs(cfg)),
       wholeQuads(FindWholeQuads(cfg)),
       scratchStarts(PlaceArrays(cfg)),
@@ -159,7 +162,7 @@ void MachineAssembler::AssembleClauses(const Block* block) {
         leavesOutHidden = leavesOutHidden && !wholeQuads[static_cast<size_t>(inst->id)];
         AppendFetch(*this, inst, fetches);
       }
-    if (waits && chip.facts.groups.acknowledgesStores) flow.WaitForStores();
+    if (waits) WaitForStores();
     program.fetches += static_cast<uint32_t>(fetches.size());
     const words::Codes& codes = flow.encode.codes;
     const int place = flow.AppendFetchClause(clause.kind() == ClauseKind::Gds           ? codes.cfGds
@@ -168,6 +171,29 @@ void MachineAssembler::AssembleClauses(const Block* block) {
                                              fetches);
     if (leavesOutHidden) flow.encode.Set(flow[place], ValidPixelMode, 1);
   }
+}
+
+void MachineAssembler::WaitForStores() {
+  if (!chip.facts.groups.acknowledgesStores) return;
+  flow.WaitForStores();
+  const bool isNeeded =
+      OptionIsOn(ASMFLAG_PUSH_ALL_STORES) || (OptionIsOn(ASMFLAG_PUSH_UAV_STORES) && writesUavs);
+  if (!HasUavs() || !isNeeded) return;
+  constexpr int32_t kFourWords = 3, kStores = 2;
+  const int32_t first = scratchStarts.back();
+  for (int32_t i = 0; i < kStores; ++i) {
+    CFWord word;
+    flow.encode.Set(word, CFEInst, cfg->ops().HwOpcode(IrScratchStore));
+    flow.encode.Set(word, EType, i == 0 ? 0 : int32_t{ExportAcknowledged});
+    flow.encode.Set(word, ExportArrayBase, first + i);
+    flow.encode.Set(word, ExportArraySize, 1);
+    flow.encode.Set(word, EElemSize, kFourWords);
+    flow.encode.Set(word, ECompMask, 1);
+    flow.encode.Set(word, ExportMark, 1);
+    flow.Append(word);
+  }
+  program.scratchRegisters = first + kStores;
+  flow.WaitForStores();
 }
 
 int MachineAssembler::AppendOperation(AluWord word, const uint32_t* literal) {

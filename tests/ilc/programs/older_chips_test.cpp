@@ -3,6 +3,7 @@
 
 #include <fstream>
 #include <future>
+#include <limits>
 #include <numeric>
 
 #include "any_chip.h"
@@ -87,6 +88,54 @@ end
   shader.run({64});
   EXPECT_EQ(first, From([](uint32_t i) { return 10201 * i + 4; }));
   EXPECT_EQ(second, From([](uint32_t i) { return 100 * i + 4; }));
+}
+
+// 0 times infinity.
+TEST_P(OlderChips, MultiplyAsTheClientWants) {
+  for (const uint32_t flags : {0, 1}) {
+    wave::OlderShaderClient client = {GetParam()};
+    client.ieeeOverride = flags;
+    wave::OlderShader shader(R"(il_cs_2_0
+dcl_num_thread_per_group 1
+dcl_raw_uav_id(0)
+dcl_cb cb0[1]
+dcl_literal l0, 0, 0, 0, 0
+mul_ieee r0.x, cb0[0].x, cb0[0].y
+uav_raw_store_id(0) mem.x, l0.x, r0.x
+end
+)",
+                             client);
+    std::vector<float> constants = {0, std::numeric_limits<float>::infinity(), 0, 0}, answer(1, -1.0f);
+    shader.bind(IMM_CONST_BUFFER, 0, constants.data(), 16);
+    shader.bind(IMM_UAV, 0, answer.data(), 4);
+    shader.run({1});
+    EXPECT_EQ(answer[0] == 0, flags == 1) << answer[0];
+  }
+}
+
+// Some chips need more than an acknowledgement.
+TEST_P(OlderChips, PushStoresOutBeforeTheyRead) {
+  wave::OlderShaderClient client = {GetParam()};
+  client.options = {SCOption_MARB_UAV_NONUAV_SYNC_WORKAROUND_BUG216513_1};
+  wave::OlderShader shader(R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_literal l0, 2, 63, 4, 0
+ishl r1.x, vAbsTid0.x, l0.x
+uav_raw_store_id(0) mem.x, r1.x, vAbsTid0.x
+fence_memory
+ixor r2.x, vAbsTid0.x, l0.y
+ishl r2.x, r2.x, l0.x
+uav_raw_load_id(0) r3.x, r2.x
+uav_raw_store_id(0) mem.x, r1.x, r3.x
+end
+)",
+                           client);
+  EXPECT_NE(shader.disassembly().find("MEM_SCRATCH"), std::string::npos) << shader.disassembly();
+  Words words(64);
+  shader.bind(IMM_UAV, 0, words.data(), 256);
+  shader.run({64});
+  EXPECT_EQ(words, From([](uint32_t i) { return 63 - i; }));
 }
 
 // Bytes, shorts and words of one memory.
