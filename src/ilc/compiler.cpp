@@ -88,7 +88,7 @@ TessellationClient TessellationOf(const SCDovrCompileState& client) {
           at(client.patchConstSize),
           at(client.patchConstBase),
           at(client.offchipTFThreshold),
-          static_cast<PatchMemory>(std::min(client.hsMode, 2u))};
+          client.hsMode ? PatchMemory::Either : PatchMemory::Group};
 }
 
 TessellationClient TessellationOf(const SCClientCompileState& client) {

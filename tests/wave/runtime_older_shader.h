@@ -23,6 +23,7 @@ struct OlderShaderClient {
   uint32_t vertexExportMode = 0;  // as the compile state has it
   uint32_t domainExportMode = 0;
   uint32_t ieeeOverride = 0;
+  uint32_t hsMode = 0;  // 1: patches may lie outside the chip
   std::vector<SCStreamDcl> streamOutputs = {};
   int32_t drawnStream = 0;  // -1: none
   const uint32_t* constantBufferAliases = nullptr;

@@ -139,7 +139,8 @@ OlderTessellationPipeline::OlderTessellationPipeline(const std::string& vertexPr
                                                      const OlderShaderClient& client)
     : vertex_(vertexProgram, exporting(client, kForHull)),
       hull_(hullProgram, client),
-      domain_(domainProgram, client) {}
+      domain_(domainProgram, client),
+      mayLieOutside_(client.hsMode != 0) {}
 
 void OlderTessellationPipeline::run(uint32_t patches, const std::vector<TessellationPipeline::Point>& points) {
   constexpr uint32_t kMemory = 32768, kElement = 16, kFactorsBegin = 96;
@@ -151,7 +152,7 @@ void OlderTessellationPipeline::run(uint32_t patches, const std::vector<Tessella
              lanes = static_cast<uint32_t>(hull.u32HsNumThread);
   const uint32_t outputs = vertexBytes * inputPoints * patches, constants = outputs + patchBytes * patches;
   sizes_ = {vertexBytes, pointBytes, patches, outputs, kElement * static_cast<uint32_t>(hull.u32HsNumPatchConst),
-            constants, patchBytes};
+            constants, patchBytes, kcl::loadAs<uint32_t>(&threshold)};
   for (OlderShader* shader : {&hull_, &domain_})
     shader->machine_.bindConstants(kPatchSizeBuffer, sizes_.data(), sizeof sizes_);
 
@@ -164,20 +165,33 @@ void OlderTessellationPipeline::run(uint32_t patches, const std::vector<Tessella
   for (uint32_t i = 0; i < patches * lanes; ++i) numbers.push_back({100 + i / lanes, i / lanes, i % lanes, kFactorsBegin});
   hull_.machine_.groupMemory = vertex_.machine_.groupMemory;
   const uint32_t perPatch = static_cast<uint32_t>(hull.u32HsTessFactorStride) / 4;
-  hull_.machine_.factors.assign(kFactorsBegin / 4 + patches * perPatch, 0);
+  const uint32_t header = mayLieOutside_;  // a word that tells where the patches are
+  hull_.machine_.factors.assign(kFactorsBegin / 4 + header + patches * perPatch, 0);
+  constexpr uint32_t kOutsideBegins = 40;  // in words
+  outside_.assign(kOutsideBegins + kMemory / 4, 0);
+  for (OlderShader* shader : {&hull_, &domain_}) {
+    if (mayLieOutside_) shader->machine_.bindUav(0, outside_.data(), 4 * outside_.size());
+    shader->machine_.inputs[1].assign(std::max<size_t>(patches * lanes, points.size()), {kOutsideBegins, 0, 0, 0});
+  }
   hull_.machine_.runItems(hull_.program(), patches * lanes);
   factors.clear();
   for (uint32_t i = 0; i < patches * perPatch; ++i) {
     const uint32_t place = hull.HsTessFactorBufferTFMajor ? i % perPatch * patches + i / perPatch : i;
-    factors.push_back(kcl::loadAs<float>(&hull_.machine_.factors[kFactorsBegin / 4 + place]));
+    factors.push_back(kcl::loadAs<float>(&hull_.machine_.factors[kFactorsBegin / 4 + header + place]));
   }
+  constexpr uint32_t kIsOutside = 1u << 31;
+  liesOutside = mayLieOutside_ && hull_.machine_.factors[kFactorsBegin / 4] & kIsOutside;
+  if (mayLieOutside_ && (hull_.machine_.factors[kFactorsBegin / 4] & ~kIsOutside) != kOutsideBegins)
+    throw std::runtime_error("the tessellator isn't told where patches lie");
 
   std::vector<Item>& places = domain_.machine_.inputs[0];
   places.clear();
   for (const TessellationPipeline::Point& point : points)
-    places.push_back({kcl::loadAs<uint32_t>(&point.u), kcl::loadAs<uint32_t>(&point.v), point.patch,
+    places.push_back({kcl::loadAs<uint32_t>(&point.u), kcl::loadAs<uint32_t>(&point.v),
+                      point.patch | (liesOutside ? kIsOutside : 0),
                       100 + point.patch});
   domain_.machine_.groupMemory = hull_.machine_.groupMemory;
+  if (liesOutside) domain_.machine_.groupMemory.assign(kMemory, 0);  // another part of the chip runs it
   domain_.machine_.runItems(domain_.program(), static_cast<uint32_t>(points.size()));
   results.assign(points.size(), {});
   left = domain_.machine_.left[0];

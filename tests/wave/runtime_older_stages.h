@@ -48,10 +48,15 @@ class OlderTessellationPipeline {
   std::vector<float> factors;
   std::vector<RasterVertex> results;
   std::vector<std::vector<uint32_t>> left;  // of each point, for a geometry program
+  // More vertices bring the patches out of the chip, if the client allows it.
+  float threshold = 0;
+  bool liesOutside = false;
 
  private:
   OlderShader vertex_, hull_, domain_;
+  const bool mayLieOutside_;
   std::array<uint32_t, 8> sizes_ = {};
+  std::vector<uint32_t> outside_;
 };
 
 }  // namespace wave

@@ -84,6 +84,8 @@ FetchWord NewRingFetch(const MachineAssembler& a, int32_t gpr, int32_t channel, 
 
 namespace {
 
+FetchWord LoadWords(const MachineAssembler& a, const IRInst* inst, int addressInput, SwizzleOrMaskInfo swizzle);
+
 // ---- buffers ----
 
 // How many words it takes to fill the channels that are read.
@@ -156,6 +158,7 @@ FetchWord LoadBuffer(MachineAssembler& a, const IRInst* inst) {
   const FetchPayload& how = inst->Data<FetchPayload>();
   const bool isProgramsOwn = inst->op() == IrImmedConstLoad;
   if (inst->op() == IrGetBufferInfo || inst->op() == IrGetBufferInfoExt) return GetBufferInfo(a, inst);
+  if (inst->op() == IrFetchVertex && a.cfg->shaderType == ShaderType::Domain) return LoadWords(a, inst, 1, kXYZW);
   if (inst->op() == IrFetchVertex) {
     constexpr int32_t kElement = 16;
     const RegisterOperand place = RegisterOperandOf(a, inst, 1);
@@ -221,11 +224,11 @@ FetchWord LoadUav(MachineAssembler& a, const IRInst* inst) {
 
 // ---- memory without a buffer ----
 
-// The chips before Marb have all UAVs in one memory, whose words are counted.
-FetchWord LoadWords(MachineAssembler& a, const IRInst* inst) {
+// Of the memory that chips before Marb have for all UAVs, and where patches may lie.
+FetchWord LoadWords(const MachineAssembler& a, const IRInst* inst, int addressInput, SwizzleOrMaskInfo swizzle) {
   constexpr int32_t kFourWords = 3;
   const Encoder& encode = a.flow.encode;
-  const RegisterOperand address = RegisterOperandOf(a, inst, 2);
+  const RegisterOperand address = RegisterOperandOf(a, inst, addressInput);
   FetchWord word = NewFetch(encode);
   encode.Set(word, VtxInst, kMemoryInst);
   encode.Set(word, MemOp, ReadScatter);
@@ -234,8 +237,8 @@ FetchWord LoadWords(MachineAssembler& a, const IRInst* inst) {
   encode.Set(word, MrIndexed, 1);
   encode.Set(word, MrSrcGpr, address.gpr);
   encode.Set(word, MrSrcSelX, address.selects[0]);
-  encode.Set(word, MrMemReqSize, 1);
-  SetDestination(a, inst, inst->Data<UavPayload>().swizzle, word);
+  if (!a.HasUavs()) encode.Set(word, MrMemReqSize, 1);
+  SetDestination(a, inst, swizzle, word);
   encode.Set(word, MrDataFormat, kFormats[std::max(1, CountWords(encode, word)) - 1]);
   encode.Set(word, MrMegaFetch, 1);
   return word;
@@ -273,7 +276,7 @@ void AppendFetch(MachineAssembler& a, const IRInst* inst, std::vector<FetchWord>
     case AsmSlot::MemLoadViaVtxFetch:
       return clause.push_back(LoadScratch(a, inst));
     case AsmSlot::UavOrRbufLoad:
-      return clause.push_back(a.HasUavs() ? LoadUav(a, inst) : LoadWords(a, inst));
+      return clause.push_back(a.HasUavs() ? LoadUav(a, inst) : LoadWords(a, inst, 2, inst->Data<UavPayload>().swizzle));
     case AsmSlot::TextureFetch:
       return AppendTextureFetch(a, inst, clause);
     case AsmSlot::VertexFetch:

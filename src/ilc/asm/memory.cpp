@@ -162,6 +162,8 @@ void AssembleMemoryAccess(MachineAssembler& a, const IRInst* inst) {
   }
   switch (inst->info->shape.slot) {
     case AsmSlot::GeomExport:
+      // Patches that lie outside the chip.
+      if (inst->Data<InterfacePayload>().type == RegG) return AccessWords(a, inst, RegisterOperandOf(a, inst, 1).gpr);
       return AssembleRingExport(a, inst);
     case AsmSlot::Export:
       return AssembleExport(a, inst);

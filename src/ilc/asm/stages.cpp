@@ -76,10 +76,10 @@ class StageFitter {
         PlaceInputs();
         return FitVertices();
       case ShaderType::Hull:
-        CheckPatches();
+        FitPatches();
         return PlaceInputs();
       case ShaderType::Domain:
-        CheckPatches();
+        FitPatches();
         PlaceInputs();
         return FitOutputs();
       case ShaderType::Pixel:
@@ -219,10 +219,42 @@ class StageFitter {
 
   // ---- patches ----
 
-  void CheckPatches() {
+  void FitPatches() {
     if (generation_ < Generation::Marb) Refuse("the chip has no tessellator");
-    if (cfg_->tessellation.client.memory != PatchMemory::Group) Refuse("patches can't leave the chip yet");
+    if (cfg_->tessellation.client.memory == PatchMemory::Group) return;
+    if (generation_ < Generation::Quen) Refuse("patches can't leave the chip");
+    for (Block* block : cfg_->blocks)
+      for (IRInst* inst : block->insts) {
+        if (inst->op() == IrExportRing) CountOutsideWords(inst, 2, inst->Data<InterfacePayload>().number);
+        if (inst->op() != IrFetchVertex) continue;
+        CountOutsideWords(inst, 1, inst->Data<FetchPayload>().offset);
+        inst->Data<FetchPayload>().offset = 0;
+      }
   }
+
+  // The group's part of that memory begins where the chip says.
+  void CountOutsideWords(IRInst* access, int input, int32_t offset) {
+    if (!outside_) {
+      outside_ = NewIRInst(IrLoadTemp, cfg_);
+      outside_->SetDest(RegPD, 1);
+      PutInto(outside_, 1);
+      cfg_->InsertLoad(outside_);
+    }
+    IRInst* bytes = Compute(access, IrAddInt, access->In(input));
+    SetConstArg(bytes, 2, offset);
+    IRInst* words = Compute(access, IrLshrInt, access->In(input));
+    words->SetParm(1, bytes);
+    words->In(1).swizzle = ScalarSwizzle[0];
+    SetConstArg(words, 2, 2);
+    IRInst* place = Compute(access, IrAddInt, access->In(input));
+    place->SetParm(1, words);
+    place->In(1).swizzle = ScalarSwizzle[0];
+    place->SetParm(2, outside_);
+    place->In(2).swizzle = ScalarSwizzle[0];
+    access->SetParm(input, place);
+    access->In(input).swizzle = ScalarSwizzle[0];
+  }
+  IRInst* outside_ = nullptr;
 
   // Before the program, the client's own code has loaded them.
   void PlaceVertexInputs() {

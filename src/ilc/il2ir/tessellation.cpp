@@ -329,7 +329,11 @@ void Translator::FinishHull() {
     flow.CloseIf();
   }
   openIf(isFirst, RelIntEq);
-  WriteFactor(0, control);
+  if (chip.UseNewIR())
+    WriteFactor(0, control);
+  else  // where the buffer of factors begins, and the patches outside
+    WriteFactor(Value(Register(RegPD)).Channel(3),
+                emit.Emit(IrOrInt, {Value(Register(RegPD, 1)).Channel(0), control}));
   flow.CloseIf();
 }
 
@@ -386,7 +390,10 @@ void Translator::LayOutPatches() {
       const Value place = add(numbers.Channel(1), Multiply(patch, numbers.Channel(2)));
       set(PatchArea::PrimitiveId, LoadFromGroup(place, 0, 0, emit.Temp()).Channel(0));
     }
-    if (isRead(PatchArea::IsOutside)) set(PatchArea::IsOutside, Value(Register(RegPD, 2)).Channel(2));
+    if (isRead(PatchArea::IsOutside))
+      set(PatchArea::IsOutside, chip.UseNewIR()
+                                    ? Value(Register(RegPD, 2)).Channel(2)
+                                    : emit.Emit(IrAndInt, {Value(Register(RegPD)).Channel(2), INT32_MIN}).Channel(0));
     emit.block = nullptr;
     return;
   }

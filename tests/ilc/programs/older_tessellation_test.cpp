@@ -55,12 +55,16 @@ add o1, vpc4.xxxx, vicp[1][0]
 end
 )";
 
-// The results go to the rasterizer or to a geometry program.
+// The results go to the rasterizer or to a geometry program. On Quen patches can leave the chip.
 TEST_P(OlderTessellation, PatchesArePassedOn) {
-  for (const uint32_t mode : {0, 1}) {
+  enum Way { ToRasterizer, ToGeometry, Near, Far };
+  for (const Way way : {ToRasterizer, ToGeometry, Near, Far}) {
+    if (way >= Near && GetParam() != sc::SCCHIP_ZINDAR) continue;
+    const bool mode = way == ToGeometry;
     constexpr uint32_t kPatches = 13;
     wave::OlderShaderClient client = {GetParam()};
     client.domainExportMode = mode;
+    client.hsMode = way >= Near;
     wave::OlderTessellationPipeline pipeline(kVertices, kHull, kDomain, client);
     for (const wave::OlderShader* shader : {&pipeline.vertexShader(), &pipeline.hullShader(), &pipeline.domainShader()})
       EXPECT_EQ(shader->disassembly().find("ERROR"), std::string::npos) << shader->disassembly();
@@ -70,7 +74,9 @@ TEST_P(OlderTessellation, PatchesArePassedOn) {
     for (uint32_t i = 0; i < 100; ++i)
       points.push_back({i % kPatches, static_cast<float>(i) / 4, static_cast<float>(i % 7)});
     pipeline.vertexShader().bindVertices(0, vertices.data());
+    pipeline.threshold = way == Far ? 10.0f : 1e6f;
     pipeline.run(kPatches, points);
+    EXPECT_EQ(pipeline.liesOutside, way == Far);
 
     const auto pointOf = [&](uint32_t patch, uint32_t n, uint32_t c) {
       const float *own = &vertices[12 * patch + 4 * (n % 3)], *last = &vertices[12 * patch + 8];
