@@ -17,6 +17,7 @@
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/templates/arguments.h"
+#include "frontend/templates/template_ids.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
@@ -93,12 +94,18 @@ class a_parameter_scanner {
       scan_template_template_parameter(param);
     else
       scan_nontype_parameter(param);
-    if (curr_token == tok_assign && param.is_pack) diagnostic(ec_param_pack_cannot_have_default);
-    if (loop_token(tok_assign)) {
-      param.default_argument = skip_tokens(end_of_template_argument(0));
-      param.names_in_default = list_;
-    }
+    if (curr_token == tok_assign) scan_default_argument(param);
     list_->push_back(param);
+  }
+
+  void scan_default_argument(a_template_param& param) {
+    if (param.is_pack) diagnostic(ec_param_pack_cannot_have_default);
+    get_token();
+    const a_token_span tokens = skip_tokens(end_of_template_argument(0));
+    if (param.is_pack) return;
+    param.default_argument = tokens;
+    param.names_in_default = list_;
+    param.default_is_error = !check_default_argument(param);
   }
 
   // Enters the current token, if it is a name.
@@ -131,6 +138,23 @@ class a_parameter_scanner {
     }
   }
 
+  // template <...>    False after an error.
+  bool scan_parameters_of_parameter(a_template& shape) {
+    get_token();
+    if (curr_token != tok_lt) {
+      syntax_error(ec_missing_template_param_list);
+      return false;
+    }
+    if (next_token() == tok_gt) {
+      diagnostic(ec_empty_template_param_list);
+      skip_tokens(2);
+    } else {
+      shape.params = *scan_template_parameters(depth_ + 1);
+      check_order_of_parameters(shape.params);
+    }
+    return true;
+  }
+
   // template <...> class name
   void scan_template_template_parameter(a_template_param& param) {
     param.kind = tpk_template;
@@ -142,15 +166,10 @@ class a_parameter_scanner {
     {
       const a_scope_depth_guard scopes;
       push_scope(sck_template_declaration);
-      get_token();
-      if (curr_token != tok_lt) return syntax_error(ec_missing_template_param_list);
-      if (next_token() == tok_gt) {
-        diagnostic(ec_empty_template_param_list);
-        skip_tokens(2);
-      } else {
-        param.shape->params = *scan_template_parameters(depth_ + 1);
-        check_order_of_parameters(param.shape->params);
-      }
+      if (!scan_parameters_of_parameter(*param.shape)) return;
+      if (curr_token == tok_template) diagnostic(ec_multiple_template_decls_not_allowed);
+      while (curr_token == tok_template)
+        if (!scan_parameters_of_parameter(*param.shape)) return;
     }
     if (curr_token == tok_struct) diagnostic(ec_struct_not_allowed);
     if (!loop_token(tok_class) && !loop_token(tok_struct)) diagnostic(ec_exp_class);
@@ -264,6 +283,7 @@ void merge_default_arguments(a_template& earlier, const a_template_param_list& p
     }
     earlier.params[i].default_argument = params[i].default_argument;
     earlier.params[i].names_in_default = params[i].names_in_default;
+    earlier.params[i].default_is_error = params[i].default_is_error;
   }
 }
 

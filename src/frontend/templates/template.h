@@ -37,6 +37,7 @@ struct a_template_param {
   a_template* shape = nullptr;  // of a tpk_template: a template with its parameters
   a_token_span default_argument;                            // empty: none
   const a_template_param_list* names_in_default = nullptr;  // those of the declaration that gave it
+  bool default_is_error = false;                            // and has had its message
 };
 
 struct a_template_arg;

@@ -306,7 +306,7 @@ const a_template_arg* default_template_argument(const a_template& templ,
   check_stack();
   const a_template_param& param = templ.params[arguments.size()];
   if (param.is_pack) return alloc_record<a_template_arg>(make_pack_argument(param.kind, {}));
-  if (param.default_argument.empty()) return nullptr;
+  if (param.default_argument.empty() || param.default_is_error) return nullptr;
   const a_scoped_value depth(depth_of_default_arguments, depth_of_default_arguments + 1);
   if (depth_of_default_arguments > settings.max_pending_instantiations) {
     diagnostic(ec_recursive_inst_of_templ_default_arg);
@@ -319,6 +319,15 @@ const a_template_arg* default_template_argument(const a_template& templ,
   const a_token_replay replay(param.default_argument);
   const an_optional_argument argument = scan_argument(templ, arguments);
   return argument ? alloc_record<a_template_arg>(*argument) : nullptr;
+}
+
+bool check_default_argument(const a_template_param& param) {
+  if (settings.microsoft_mode && !settings.nonclass_prototype_instantiations) return true;
+  const a_token_replay replay(param.default_argument);
+  const an_optional_argument argument = param.kind == tpk_type      ? scan_type()
+                                        : param.kind == tpk_nontype ? scan_value(param.type)
+                                                                    : scan_template_name(param.shape);
+  return argument.has_value();
 }
 
 bool convert_to_parameter_type(const a_template& templ, const std::vector<a_template_arg>& arguments,

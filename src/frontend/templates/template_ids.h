@@ -20,6 +20,9 @@ void group_packs(const a_template& templ, std::vector<a_template_arg>& arguments
 const a_template_arg* default_template_argument(const a_template& templ,
                                                 const std::vector<a_template_arg>& arguments);
 
+// Reports what is wrong with a default argument for all arguments. The parameters before it stand for themselves.
+bool check_default_argument(const a_template_param& param);
+
 // The value as the type of the parameter at the index. False if it can't be that, or if it must have the type
 // already.
 bool convert_to_parameter_type(const a_template& templ, const std::vector<a_template_arg>& arguments,
