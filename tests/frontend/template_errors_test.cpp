@@ -90,6 +90,28 @@ const Case kCases[] = {
     {"", "inline template <class T> int f(T);", "error 329", "template <class T> inline int f(T);"},
     {"", "export template <class T> struct B;", "error 1076", "template <class T> struct B;"},
 
+    {"", "template <class T> struct B {} int f();", "error 65", "template <class T> struct B {}; int f();"},
+    {"", "struct S { template <class T> struct B; template <class T> struct S::B {}; };", "error 430",
+     "struct S { template <class T> struct B; template <class T> struct B {}; };"},
+
+    // Function templates.
+    {"", "template <class T>;", "error 172", "template <class T> int f(T);"},
+    {"", "struct S { template <class T> int b; };", "error 790", "struct S { template <class T> int b(T); };"},
+    {"", "template <class T> int main(T);", "error 469", "namespace n { template <class T> int main(T); }"},
+    {"", "struct S { template <class T> virtual int f(T); };", "error 380",
+     "struct S { template <class T> int f(T); };"},
+    {"", "template <class T> int operator+(int, int);", "error 901", "template <class T> int operator+(T, int);"},
+    {"", "template <class T> void* operator new(T);", "error 559", "template <class T> void* operator new(T, T);"},
+    {"template <class T> int f(T, int);", "template <class T> int f(T, int = 1);", "warning 805",
+     "template <class T> int f(T, char = 1);"},
+    {"template <class T> int f(T, int) { return 1; } int g() { return f(1, 1); }",
+     "template <class T> int f(T, int = 1);", "error 806", "template <class T> int f(T, int);"},
+    {"template <class T> int f(T);", "template <class T> __attribute__((noinline)) int f(T);", "warning 2192",
+     "template <class T> __attribute__((noinline)) int f(T*);"},
+    {"struct S { template <class T> int f(T); };", "template <class T> int S::f(T);", "error 395",
+     "template <class T> int S::f(T) { return 1; }"},
+    {"typedef int F(int);", "template <class T> F f {}", "error 93", "template <class T> F f;"},
+
     // Partial specialisations.
     {kPair, "template <class T = int> struct P<T, T> {};", "error 844",
      "template <class T> struct P<T, T> {};"},

@@ -129,6 +129,31 @@ TEST(Templates, AreDefinedBesideTheirHeader) {
   EXPECT_NE(compiled.log.find("sum.cpp"), std::string::npos) << compiled.log;
 }
 
+// Only a host has pointers to functions.
+TEST(Templates, AreChosenByTheirPatterns) {
+  const std::string start = "template <bool> struct Right; template <> struct Right<true> {};\n";
+  const char* const cases[] = {
+      "template <class... T> struct P { enum { v = 0 }; }; template <class A, class... T> struct P<A, T...> { enum { v "
+      "= 1 }; }; template <class A, class B> struct P<A, B> { enum { v = 2 }; }; template <class A, class B, class... "
+      "T> struct P<A, B, T...> { enum { v = 3 }; };\n"
+      "Right<P<>::v == 0 && P<int>::v == 1 && P<int, int>::v == 2 && P<int, int, int>::v == 3> r;",
+      "struct S {}; template <class T> struct A; template <class C, class T> struct A<T C::*> { enum { v = 2 }; };\n"
+      "template <class C, class R> struct A<R (C::*)()> { enum { v = 3 }; };\n"
+      "template <class C, class R> struct A<R (C::*)() const> { enum { v = 4 }; };\n"
+      "Right<A<int S::*>::v == 2 && A<int (S::*)()>::v == 3 && A<int (S::*)() const>::v == 4> r;",
+      "template <class T> char (&f(T&))[1]; template <class T> char (&f(T&&))[2]; int i;\n"
+      "Right<sizeof(f(i)) == 1 && sizeof(f(1)) == 2> r;",
+      "struct S { template <class T> operator T() const; template <class T> operator T*() const; };\n"
+      "int* f(S s) { return s; }",
+      // Of several functions, the one that fits tells the arguments.
+      "template <class R> char (&f(R (*)(int)))[sizeof(R)]; char h(int); int h(char);\nRight<sizeof(f(h)) == 1> r;",
+      "struct S { S& operator<<(S& (*)(S&)); template <class T> S& operator<<(T); };\n"
+      "template <class T> T& ends(T&); S& f(S& s) { return s << 1 << ends; }",
+  };
+  for (const char* source : cases)
+    EXPECT_EQ(compile(start + source, {"--c++11", "--opencl=0"}).messages(), "") << source;
+}
+
 // Names are bound where the template stands, however late it is instantiated.
 TEST(Templates, SeeTheNamesOfTheirPlace) {
   const std::pair<std::string, std::string> cases[] = {

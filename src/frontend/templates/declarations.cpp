@@ -24,6 +24,7 @@
 #include "frontend/templates/befriended_members.h"
 #include "frontend/templates/explicit.h"
 #include "frontend/templates/exported.h"
+#include "frontend/templates/function_checks.h"
 #include "frontend/templates/instances.h"
 #include "frontend/templates/packs.h"
 #include "frontend/templates/parameter_uses.h"
@@ -52,13 +53,6 @@ void skip_declaration() {
 bool encloses(const a_scope* outer, const a_scope* scope) {
   while (scope && scope != outer) scope = scope->parent;
   return scope;
-}
-
-bool has_default_argument(const a_type* function) {
-  const a_param_type* parameter = routine_type_info(function)->param_type_list;
-  while (parameter && !(parameter->supplement && parameter->supplement->default_argument))
-    parameter = parameter->next;
-  return parameter;
 }
 
 // At the "<" of a template's parameters: whether `friend` follows them.
@@ -401,7 +395,9 @@ class a_template_scanner {
     const bool may_be_redeclared = in_explicit_specialization() || settings.microsoft_mode ||
                                    (settings.gpp_mode && settings.gnu_version < 30400);
     an_error_code objection = ec_no_error;
-    if (!is_definition && !may_be_redeclared)
+    if (text_.is_in_class)
+      objection = ec_qualifier_in_member_declaration;
+    else if (!is_definition && !may_be_redeclared)
       objection = ec_bad_scope_for_redeclaration;
     else if (!encloses(declared_in_, templ.scope))
       objection = ec_bad_scope_for_definition;
@@ -483,7 +479,7 @@ class a_template_scanner {
     const size_t start = curr_token_place();
     skip_tokens_before({tok_semicolon, tok_lbrace});
     if (curr_token == tok_lbrace) skip_bracketed_tokens();
-    skip_tokens_before({tok_semicolon});
+    while (loop_token(tok_attribute)) skip_bracketed_tokens();
     text_.tokens = tokens_since(start);
     note_member_templates(text_.tokens);
     note_ellipses(text_.tokens);
@@ -509,9 +505,15 @@ class a_template_scanner {
   // Null after an error.
   a_template* scan_function_template() {
     const size_t start = curr_token_place();
+    if (!may_begin_declarator() && !is_decl_start()) {
+      diagnostic(ec_exp_declaration);
+      skip_declaration();
+      return nullptr;
+    }
     note_ellipses_ahead();
     const a_decl_context context = text_.is_in_class ? a_decl_context::member : a_decl_context::ordinary;
     const a_decl_specifiers specifiers = decl_specifiers(context);
+    check_specifiers_of_template(specifiers);
     a_decl_parse_state state(specifiers, context);
     declarator(state);
     report_missing_type_specifier(state);
@@ -522,7 +524,9 @@ class a_template_scanner {
       return nullptr;
     }
     if (!is_function_type(state.type)) {
-      if (!state.locator.error_name && !is_error_type(state.type))
+      if (!state.locator.error_name && !is_error_type(state.type) && text_.is_in_class)
+        pos_diagnostic(ec_bad_member_template_decl, state.locator.position);
+      else if (!state.locator.error_name && !is_error_type(state.type))
         pos_diagnostic(ec_bad_template_declaration, state.locator.position, state.locator.header->text());
       skip_declaration();
       return nullptr;
@@ -549,9 +553,13 @@ class a_template_scanner {
       if (friend_of_ && settings.strict_ansi_mode && has_default_argument(state.type))
         pos_diagnostic(ec_default_arg_requires_friend_to_be_definition, state.locator.position);
       if (text_.is_in_class && curr_token == tok_assign) refuse_pure_specifier();
+      if (!friend_of_ && is_qualified(state.locator) && state.locator.qualified->class_type)
+        pos_diagnostic(ec_member_function_redecl_outside_class, state.locator.position, templ->symbol);
       required_token(tok_semicolon, ec_exp_semicolon);
       return templ;
     }
+    if (!state.func_info.from_declarator)
+      pos_diagnostic(ec_function_type_must_come_from_declarator, state.locator.position);
     text_.body = skip_function_body();
     note_ellipses(text_.body);
     text_.pack = pragma_pack_alignment();
@@ -565,6 +573,21 @@ class a_template_scanner {
     templ->symbol->defined = true;
     if (templ->declaration.tokens.first == text_.tokens.first) templ->declaration = text_;
     return templ;
+  }
+
+  static bool may_begin_declarator() {
+    switch (curr_token) {
+      case tok_identifier:
+      case tok_colon_colon:
+      case tok_lparen:
+      case tok_star:
+      case tok_ampersand:
+      case tok_operator:
+      case tok_compl:
+        return true;
+      default:
+        return false;
+    }
   }
 
   static void refuse_pure_specifier() {
@@ -581,6 +604,7 @@ class a_template_scanner {
       if (const a_symbol* same =
               find_overload(earlier, [&](a_symbol* member) { return declares_same(member, state); })) {
         merge_default_arguments(*same->templ, *text_.params);
+        check_redeclaration(*same->templ, state);
         if (has_default_argument(state.type)) same->templ->further_defaults.push_back(text_);
         if (!friend_of_) show_friend(same);
         return same->templ;
@@ -597,6 +621,7 @@ class a_template_scanner {
     templ->object_qualifiers = state.func_info.object_qualifiers;
     record_symbol_declaration(rk_declaration, symbol, state.locator.position);
     state.symbol = symbol;
+    check_new_function_template(state);
     if (text_.is_in_class) list_member_without_name(state);
     check_that_parameters_are_used(*templ, state.locator);
     return templ;

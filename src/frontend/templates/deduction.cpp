@@ -123,6 +123,8 @@ class a_deduction {
         return match_functions(*bare_type, *bare);
       case tk_ptr_to_member:
         return match(bare_type->class_of_which_a_member, bare->class_of_which_a_member) &&
+               (!is_function_type(bare->type_pointed_to) ||
+                qualifiers_of_object(bare_type->type_pointed_to) == qualifiers_of_object(bare->type_pointed_to)) &&
                match(bare_type->type_pointed_to, bare->type_pointed_to);
       case tk_struct:
       case tk_union:
@@ -138,7 +140,8 @@ class a_deduction {
       for (; pattern.is_expansion && next < arguments.count; ++next)
         if (!match_next([&] { return match_argument(arguments[next], pattern); })) return false;
       if (pattern.is_expansion) continue;
-      if (next == arguments.count || !match_argument(arguments[next++], pattern)) return false;
+      if (next == arguments.count || arguments[next].is_expansion) return false;
+      if (!match_argument(arguments[next++], pattern)) return false;
     }
     return next == arguments.count;
   }
@@ -424,11 +427,44 @@ bool is_lvalue_to_forward(const an_operand& argument) {
          !is_new_object(argument);
 }
 
+// The function that the template arguments of `f<int>` tell alone, or null.
+const a_type* type_of_named_instance(a_template& templ, const a_template_arg_list& arguments) {
+  a_deduction deduction(templ);
+  const std::optional<a_template_arg_list> all = deduction.give(arguments) ? deduction.arguments() : std::nullopt;
+  const a_template_instance* instance = all ? instance_of_function_template(templ, *all) : nullptr;
+  return instance ? instance->type : nullptr;
+}
+
+// An overload set tells something if one of its functions alone fits. Otherwise it is left to the conversion, once
+// other arguments have told the type.
+bool deduce_from_functions(a_deduction& deduction, const an_operand& functions, const a_type* pattern) {
+  const bool is_reference = is_reference_type(pattern);
+  if (is_reference) pattern = type_pointed_to(pattern);
+  const a_type* only = nullptr;
+  bool is_clear = true;
+  for_each_overload(functions.symbol, [&](a_symbol* member) {
+    member = skip_projection(member);
+    const a_type* type = nullptr;
+    if (member->kind == sk_function_template && functions.template_arguments)
+      type = type_of_named_instance(*member->templ, *functions.template_arguments);
+    else if (member->kind == sk_function_template || (member->member_of && member->member_of->kind != sck_namespace))
+      is_clear = false;
+    else if (!functions.template_arguments)
+      type = member->routine->type;
+    if (!type || !is_clear) return;
+    if (!is_reference) type = make_pointer_type(const_cast<a_type*>(type));
+    a_deduction trial = deduction;
+    if (!trial.match(type, pattern, {true, false})) return;
+    is_clear = !only;
+    only = type;
+  });
+  return !is_clear || !only || deduction.match(only, pattern, {true, false});
+}
+
 bool deduce_from_argument(a_deduction& deduction, const an_operand& argument, const a_param_type& parameter) {
   const a_type* pattern = parameter.type;
-  if (!deduction.can_deduce_from(pattern)) return true;
-  // An overload set is left to the conversion, once other arguments have told the type.
-  if (argument.kind == ok_indefinite_function || argument.is_error()) return true;
+  if (!deduction.can_deduce_from(pattern) || argument.is_error()) return true;
+  if (argument.kind == ok_indefinite_function) return deduce_from_functions(deduction, argument, pattern);
   constexpr a_tolerance as_argument{true, true};
   const bool is_reference = is_reference_type(pattern);
   const a_type* type = is_reference ? argument.type : type_of_passed_value(argument);
@@ -449,11 +485,19 @@ a_template_instance* finish(a_template& templ, a_deduction& deduction) {
 
 a_type* without_reference(a_type* type) { return is_reference_type(type) ? type_pointed_to(type) : type; }
 
+// `operator T`. Only its result tells anything.
+bool is_conversion_template(const a_template& templ) {
+  return !first_parameter(templ) && templ.symbol->header->text().substr(0, 9) == "operator ";
+}
+
 // Whether the patterns of `general` could be made those of `special`.
 bool covers(const a_template& general, const a_template& special, size_t count) {
   a_deduction deduction(general);
   if (general.kind == templk_class)
     return deduction.match_arguments(special.specialized_for, general.specialized_for);
+  if (is_conversion_template(general))
+    return deduction.match(without_reference(return_type_of(special.pattern)),
+                           without_reference(return_type_of(general.pattern)));
   const a_param_type* pattern = first_parameter(general);
   const a_param_type* type = first_parameter(special);
   for (; count > 0 && pattern && type; --count, type = type->next) {
@@ -474,14 +518,33 @@ bool takes_any_number(const a_template& templ) {
   return false;
 }
 
-// Between equal patterns, the reference to the more qualified type is the more special one; then the function
-// without a pack is.
+// Counts the arguments up to the first expansion, and tells whether there is one.
+bool count_fixed_arguments(const a_template_arg_list& list, int& count) {
+  for (const a_template_arg& argument : list) {
+    if (argument.is_expansion || (argument.is_pack && count_fixed_arguments(argument.pack, count))) return true;
+    count += !argument.is_pack;
+  }
+  return false;
+}
+
+// Between partial specialisations that cover each other, or neither.
+int compare_expansions(const a_template& a, const a_template& b) {
+  int fixed_in_a = 0, fixed_in_b = 0;
+  const bool a_expands = count_fixed_arguments(a.specialized_for, fixed_in_a);
+  const bool b_expands = count_fixed_arguments(b.specialized_for, fixed_in_b);
+  return a_expands && b_expands ? fixed_in_b - fixed_in_a : a_expands - b_expands;
+}
+
+// Between equal patterns, the reference to the more qualified type is the more special one, and `T&` is before
+// `T&&`; then the function without a pack is.
 int compare_equal_patterns(const a_template& a, const a_template& b, size_t count) {
   const a_param_type* of_a = first_parameter(a);
   const a_param_type* of_b = first_parameter(b);
   bool a_has_more = false, b_has_more = false;
   for (; count > 0 && of_a && of_b; --count, of_a = of_a->next, of_b = of_b->next) {
     if (!is_reference_type(of_a->type) || !is_reference_type(of_b->type)) continue;
+    const bool a_takes_values = is_rvalue_reference_type(of_a->type);
+    if (a_takes_values != is_rvalue_reference_type(of_b->type)) return a_takes_values ? 1 : -1;
     const a_type_qualifier_set in_a = f_get_type_qualifiers(type_pointed_to(of_a->type)) & TQ_CV;
     const a_type_qualifier_set in_b = f_get_type_qualifiers(type_pointed_to(of_b->type)) & TQ_CV;
     a_has_more |= (in_a & ~in_b) != 0;
@@ -577,6 +640,7 @@ int compare_templates(const a_template& a, const a_template& b, size_t argument_
   const bool b_covers_a = covers(b, a, argument_count);
   if (a_covers_b && b_covers_a && a.kind == templk_function)
     return compare_equal_patterns(a, b, argument_count);
+  if (a_covers_b == b_covers_a && a.kind == templk_class) return compare_expansions(a, b);
   return a_covers_b - b_covers_a;
 }
 

@@ -358,6 +358,7 @@ a_template_instance* instance_of_function_template(a_template& templ, const a_te
 
 a_symbol* function_of_instance(a_template_instance& instance) {
   if (instance.symbol) return instance.symbol;
+  instance.templ->has_instances = true;
   instance.symbol = make_symbol_of_instance(sk_routine, *instance.templ);
   a_decl_parse_state& state = instance.declaration->state;
   state.symbol = instance.symbol;
@@ -431,7 +432,8 @@ void give_body_to_instance(a_template_instance& instance) {
   if (!templ.definition.exists()) include_definition_of(templ);
   if (!templ.definition.exists()) {
     if (instance.is_explicitly_instantiated && !templ.is_exported)
-      pos_diagnostic(ec_instantiation_requested_no_definition_supplied, instance.position, function);
+      pos_diagnostic(settings.microsoft_mode ? es_warning : es_discretionary_error,
+                     ec_instantiation_requested_no_definition_supplied, instance.position, function);
     return;
   }
   if (is_nested_too_deeply(instance,

@@ -17,6 +17,7 @@
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/templates/arguments.h"
+#include "frontend/templates/parameter_uses.h"
 #include "frontend/templates/template_ids.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
@@ -266,12 +267,18 @@ bool check_same_parameters(const a_template& earlier, const a_template_param_lis
         position, earlier.symbol->position);
     return false;
   }
+  bool is_same = true;
   for (size_t i = 0; i < params.size(); ++i) {
-    if (agree(earlier.params[i], params[i])) continue;
-    pos_diagnostic(ec_not_compatible_with_previous_decl, params[i].position, earlier.symbol);
-    return false;
+    const a_template_param& old = earlier.params[i];
+    if (agree(old, params[i])) continue;
+    // g++ takes a value of another type.
+    const bool is_taken = settings.gpp_mode && old.kind == tpk_nontype && params[i].kind == tpk_nontype &&
+                          old.is_pack == params[i].is_pack;
+    pos_diagnostic(is_taken ? es_warning : es_error, ec_not_compatible_with_previous_decl, params[i].position,
+                   symbol_of_parameter(old));
+    is_same &= is_taken;
   }
-  return true;
+  return is_same;
 }
 
 void merge_default_arguments(a_template& earlier, const a_template_param_list& params) {

@@ -101,6 +101,8 @@ struct a_template {
   int position = 0;              // templk_template_param: its own
   const char* dependent_name = nullptr;  // templk_template_param: instead, the tokens `T::template A`
 
+  bool has_instances = false;            // complete classes, or functions
+
   // Of a function.
   a_type* pattern = nullptr;                         // its type, in which the parameters stand for themselves
   a_type_qualifier_set object_qualifiers = TQ_NONE;  // of a member function's `*this`
@@ -113,7 +115,6 @@ struct a_template {
   a_template* primary = nullptr;        // null unless this is a partial specialisation
   a_template_arg_list specialized_for;  // its arguments for the primary template's parameters
   a_token_span specialized_name;        // the name with these arguments
-  bool has_instances = false;           // complete ones
   std::vector<a_template*> specializations;
   std::deque<a_template_text> member_definitions;  // those outside the class
 };
