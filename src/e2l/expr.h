@@ -38,6 +38,8 @@ class E2lExpr {
   llvm::Value* transLogicalOp(const an_expr_node* node);
   llvm::Value* transShortCircuit(const an_expr_node* node);
   llvm::Value* transVarArgOperation(const an_expr_node* node);
+  llvm::Value* transFetchedArgument(llvm::Value* list, const an_expr_node* node);
+  llvm::Value* addressOfNextArgument(llvm::Value* list, llvm::Type* type);
 
   // Objects.
   EValue transObjectOperation(const an_expr_node* node);

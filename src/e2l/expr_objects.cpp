@@ -80,6 +80,10 @@ EValue E2lExpr::transObjectOperation(const an_expr_node* node) {
   if (!astTypeIsAggregate(node->type)) return {};
 
   if (op == eok_cast) return transAggregateCast(node);
+  if (op == eok_va_arg) {
+    const llvm::Align alignment(alignment_of_type(node->type));
+    return builder_.objectAt(transVarArgOperation(node), node->type, alignment);
+  }
   if (op == eok_assign) {
     const EValue object = transLvalue(operand);
     if (node->operation.initializes && is_operation(operand->next, eok_call))

@@ -269,23 +269,4 @@ Value* E2lExpr::transShortCircuit(const an_expr_node* node) {
   return phi;
 }
 
-// ---- variable arguments ----
-
-Value* E2lExpr::transVarArgOperation(const an_expr_node* node) {
-  const auto listOf = [&](const an_expr_node* list) {
-    return builder_.emitPointerCast(transAddressable(list).address, builder_.getInt8PtrTy());
-  };
-  Value* list = listOf(node->operands);
-  switch (node->operation.kind) {
-    case eok_va_arg:
-      return builder_.CreateVAArg(list, unit_.types.translate(node->type));
-    case eok_va_copy:
-      return builder_.CreateIntrinsic(llvm::Intrinsic::vacopy, {}, {list, listOf(node->operands->next)});
-    case eok_va_start:
-      return builder_.CreateIntrinsic(llvm::Intrinsic::vastart, {}, {list});
-    default:
-      return builder_.CreateIntrinsic(llvm::Intrinsic::vaend, {}, {list});
-  }
-}
-
 }  // namespace diz2llvm

@@ -55,6 +55,11 @@ namespace member_functions {
 #include "frontend/programs/member_functions.cc"
 #undef main
 }  // namespace member_functions
+namespace variable_arguments {
+#define main variable_arguments_main
+#include "frontend/programs/variable_arguments.cc"
+#undef main
+}  // namespace variable_arguments
 #undef printf
 
 namespace {
@@ -74,6 +79,7 @@ TEST(HostPrograms, PrintWhatTheHostDoes) {
   const std::pair<const char*, int (*)()> programs[] = {
       {"exceptions", exceptions::exceptions_main},
       {"member_functions", member_functions::member_functions_main},
+      {"variable_arguments", variable_arguments::variable_arguments_main},
   };
   for (const auto& [name, onHost] : programs) {
     printed.clear();
@@ -81,7 +87,7 @@ TEST(HostPrograms, PrintWhatTheHostDoes) {
     const std::string expected = std::exchange(printed, "");
     for (const bool optimized : {false, true}) {
       const std::unique_ptr<Program> program =
-          programFrom(readText(sourcePath("tests/frontend/programs/") + name + ".cc"), {"-Dmain=run"});
+          programFrom(readText(sourcePath("tests/frontend/programs/") + name + ".cc"), {"-Dmain=run", "--no_g++", "--c++11"});
       if (optimized) program->run("sroa early-cse-memssa instcombine simplifycfg licm gvn dse");
       program->provide("printf", reinterpret_cast<void*>(print_to_test));
       program->function<int()>("run__Fv")();

@@ -46,14 +46,14 @@ std::string withLibrary(const ScratchDirectory& directory, const std::string& fi
 
 class WrittenProgram : public testing::TestWithParam<const char*> {};
 
-TEST_P(WrittenProgram, DoesWhatItsSourceDoes) {
-  const std::string source = sourcePath("tests/frontend/programs/") + GetParam();
+void expectToDoWhatItsSourceDoes(const std::string& name, Options options = {}) {
+  const std::string source = sourcePath("tests/frontend/programs/") + name;
   const bool isCplusplus = source.back() == 'c' && source[source.size() - 2] == 'c';
   const ScratchDirectory directory;
   std::ostringstream text;
   text << std::ifstream(source).rdbuf();
-  const Compiled compiled =
-      writeAsC(text.str(), directory.path("text.c"), isCplusplus ? Options{"--c++", "--rtti"} : Options{});
+  if (isCplusplus) options.insert(options.end(), {"--c++", "--rtti"});
+  const Compiled compiled = writeAsC(text.str(), directory.path("text.c"), options);
   ASSERT_EQ(compiled.status, exit_compiled) << compiled.log;
 
   const std::string expected =
@@ -62,6 +62,11 @@ TEST_P(WrittenProgram, DoesWhatItsSourceDoes) {
   if (isCplusplus) files = withLibrary(directory, files);
   for (const char* compiler : {"cc -std=gnu11 -O0", "cc -std=gnu11 -O2 -fno-strict-aliasing"})
     EXPECT_EQ(resultOf(compiler, directory, files), expected);
+}
+
+TEST_P(WrittenProgram, DoesWhatItsSourceDoes) { expectToDoWhatItsSourceDoes(GetParam()); }
+TEST(CWriter, WritesVariableArguments) {
+  expectToDoWhatItsSourceDoes("variable_arguments.cc", {"--no_g++", "--c++11"});
 }
 
 INSTANTIATE_TEST_SUITE_P(Programs, WrittenProgram,

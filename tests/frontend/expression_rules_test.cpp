@@ -111,5 +111,27 @@ TEST(ExpressionRules, KnowEachOperatorsOperands) {
   });
 }
 
+TEST(ExpressionRules, VariableArgumentsAreTakenOneByOne) {
+  const auto in = [](const std::string& body, const std::string& parameters = "int n, ...") {
+    return "#include <stdarg.h>\nstruct A { int i; };\nint f(" + parameters + ") { va_list a, b; int l; " + body +
+           " return 0; }";
+  };
+  expectMessages({
+      {standardC, in("va_start(a, l);"), "3: error 931", in("va_start(a, n);")},
+      {standardC, in("va_start(n, n);"), "3: error 931", in("va_start(*&a, n);")},
+      {standardC, in("va_start(a, n);", "int n"), "3: warning 1166", in("")},
+      {standardC, in("va_start(a);"), "3: error 256", in("int va_list = 1;")},
+      {standardC, in("va_arg(a, float);"), "3: warning 1148", in("va_arg(a, double);")},
+      {standardC, in("va_arg(a, int[2]);"), "3: error 932", in("va_arg(a, int*);")},
+      {standardC, in("enum { e = va_arg(a, int) };"), "3: error 932", in("l = va_arg(a, struct A).i;")},
+      {standardC, in("va_end(l);"), "3: error 933", in("va_end(a);")},
+      {standardC, in("va_copy(a, l);"), "3: error 1045", in("va_copy(a, b);")},
+      {standardCplusplus, "#include <cstdarg>\nva_list a;", "2: error 20",
+       "#include <cstdarg>\nstd::va_list a;\n#include <stdarg.h>\nva_list b;"},
+      {standardCplusplus, in("struct B { B(); }; va_arg(a, B);"), "3: error 1294", in("va_arg(a, A);")},
+      {microsoftC, in("va_arg(a, int[2]);"), "3: error 932", in("short* p = &va_arg(a, short);")},
+  });
+}
+
 }  // namespace
 }  // namespace fe::test

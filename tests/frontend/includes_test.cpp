@@ -31,6 +31,14 @@ TEST_F(Includes, NamesComeFromMacros) {
   EXPECT_EQ(textOf("#define A <v2.h>\n#include A\n#define S(x) #x\n#include S(v2.h)\n"), "two\ntwo\n");
 }
 
+TEST_F(Includes, VariableArgumentsHaveNoFile) {
+  const std::string source = "#define NAME <stdarg.h>\n#include NAME\n#ifdef va_start\nva_start(a, b)\n#endif";
+  EXPECT_EQ(textOf(source, {"--no_gcc"}), "#include <stdarg.h>\nva_start(a, b)\n");
+  files.write("stdarg.h", "header");
+  EXPECT_EQ(textOf(source), "header\n");
+  EXPECT_EQ(textOf(source, {"--no_gcc", "--no_stdarg_builtin"}), "header\n");
+}
+
 TEST_F(Includes, AByteOrderMarkMayOpenAFile) {
   const std::string mark = "\xef\xbb\xbf";
   files.write("x.h", mark + "#define A one\n");

@@ -44,6 +44,11 @@ const Source kSources[] = {
      "double half_of(double x) { return x / 2; }\n",
      "#include \"outer.h\"\n__kernel void k(__global double *p) { p[ID] = half_of(p[ID]); }\n",
      "#include \"outer.h\"\n\n__kernel void l(__global double *p) { p[ID] += DBL_RADIX; }\n"},
+    {"VariableArguments",
+     {"--opencl=0", "--march=x86-64", "--no_gcc"},
+     "#include <stdarg.h>\nint last(int n, va_list a) { int i = 0; while (n--) i = va_arg(a, int); return i; }\n",
+     "#include \"outer.h\"\nint f(int n, ...) { va_list a; va_start(a, n); return last(n, a); }\n",
+     "#include \"outer.h\"\n#ifdef va_start\nint g(va_list a) { return last(2, a); }\n#endif\n"},
 };
 
 class PrecompiledHeader : public testing::Test {

@@ -55,6 +55,7 @@ class a_code_writer {
   // An object as an lvalue, and the pointer to it. What isn't an object gets a temporary.
   void write_object(const an_expr_node* node);
   void write_object_address(const an_expr_node* node);
+  void write_va_list(const an_expr_node* list);
 
   // Vectors. These two are false for what has no form of its own.
   bool write_vector_operation(const an_expr_node* node);

@@ -1,6 +1,7 @@
 // Expressions, and the objects that they stand for.
 #include "frontend/c_writer/code.h"
 #include "frontend/diag/diagnostics.h"
+#include "frontend/preproc/stdarg_header.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/layout.h"
 #include "frontend/types/passing.h"
@@ -243,9 +244,9 @@ void a_code_writer::write_operation(const an_expr_node* node) {
     case eok_va_end:
     case eok_va_copy:
       text_ << va_text(op);
-      write_object(operand);
+      write_va_list(operand);
       if (op == eok_va_copy || op == eok_va_start) text_ << ", ";
-      if (op == eok_va_copy) write_object(operand->next);
+      if (op == eok_va_copy) write_va_list(operand->next);
       if (op == eok_va_start) text_ << names_.name_of(routine_->assoc_scope->last.parameter);
       if (op == eok_va_arg) {
         text_ << ", ";
@@ -321,6 +322,12 @@ void a_code_writer::write_field(const an_expr_node* selection, bool as_object) {
   const bool takes_address = !through_pointer && as_object && !is_c_lvalue(object);
   takes_address ? write_object_address(object) : write_operand(object);
   text_ << (through_pointer || takes_address ? "->" : ".") << names_.name_of(field);
+}
+
+// The list may be known by another type: the front end's own, or that of its address.
+void a_code_writer::write_va_list(const an_expr_node* list) {
+  text_ << "*(" << builtin_va_list_name << " *)";
+  write_object_address(list);
 }
 
 void a_code_writer::write_object(const an_expr_node* node) {

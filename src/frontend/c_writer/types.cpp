@@ -6,6 +6,7 @@
 #include "frontend/driver/settings.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/make_types.h"
+#include "frontend/preproc/stdarg_header.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/layout.h"
 #include "frontend/types/passing.h"
@@ -282,6 +283,10 @@ void a_type_writer::complete(const a_type* type) {
 }
 
 void a_type_writer::write_typedef(const a_type* type) {
+  if (names_.name_of(type) == builtin_va_list_name) {  // the reader has it, too
+    typedefs_.insert(type);
+    return;
+  }
   if (is_array_type(type)) complete(type);
   text_.set_output_position(type->source_corresp.decl_position);
   text_ << "typedef ";

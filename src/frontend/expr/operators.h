@@ -89,6 +89,7 @@ an_operand scan_vecstep_operator();
 an_operand scan_builtin_offsetof_operator();
 an_operand scan_builtin_types_compatible_operator();
 an_operand scan_intaddr_operator();
+an_operand scan_variable_argument_operator();  // va_start and its kin
 an_operand scan_type_generic_operator();
 an_operand scan_named_cast();
 an_operand scan_throw_operator();

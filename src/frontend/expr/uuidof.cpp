@@ -1,16 +1,14 @@
 // Microsoft's `__uuidof`: the GUID that a class was declared with, as an object of the program's own `_GUID`.
 #include "frontend/decl/declarations.h"
 #include "frontend/decl/microsoft_attributes.h"
+#include "frontend/decl/own_declarations.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operators.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/make_types.h"
-#include "frontend/lex/lexer.h"
-#include "frontend/lex/token_stream.h"
 #include "frontend/symbols/lookup.h"
-#include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/templates/template.h"
 #include "frontend/types/folding.h"
@@ -45,20 +43,6 @@ std::string definition_of(const std::string& name, const std::string& uuid) {
                      number(9, 4) + ", " + number(14, 4) + ", {";
   for (const size_t start : {19, 21, 24, 26, 28, 30, 32, 34}) text += number(start, 2) + ", ";
   return text + "}};";
-}
-
-// Defines the object as if the program had done so at its beginning.
-void define_object(const std::string& name, const std::string& uuid) {
-  const std::string text = definition_of(name, uuid);
-  a_token_cache tokens;
-  for (const a_pp_token& token : tokenize({copy_string(text), text.size()}, pos_curr_token))
-    tokens.push_back(convert_directive_token(token));
-  tokens.push_back(convert_directive_token({}));
-  const a_scope_depth_guard scopes;
-  push_scope(sck_instantiation);
-  leave_open_function();
-  const a_token_replay replay(tokens);
-  namespace_scope_declaration();
 }
 
 }  // namespace
@@ -97,7 +81,7 @@ an_operand scan_uuidof_operator() {
     if (c == '-') c = '_';
   a_locator locator = make_locator(name, position);
   if (!file_scope_id_lookup(locator)) {
-    define_object(name, uuid);
+    scan_own_declarations(definition_of(name, uuid), position);
     locator.symbol = nullptr;
     if (!file_scope_id_lookup(locator)) return make_error_operand();
   }

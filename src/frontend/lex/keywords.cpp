@@ -218,6 +218,11 @@ bool is_keyword_at_start(a_token_kind kind) {
       return settings.c99_mode || settings.cpp11_mode || is_gnu();
     case tok_attribute:
       return settings.gnu_attributes_enabled;
+    case tok_va_start:
+    case tok_va_arg:
+    case tok_va_end:
+    case tok_va_copy:
+      return false;  // they come with their header
     case tok_asm:
       return settings.C_dialect != C_dialect_ansi || (!settings.strict_ansi_mode && !settings.microsoft_mode);
     case tok_builtin_offsetof:

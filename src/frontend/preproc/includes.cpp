@@ -17,7 +17,9 @@
 #include "frontend/preproc/listings.h"
 #include "frontend/preproc/macros.h"
 #include "frontend/preproc/microsoft_pragmas.h"
+#include "frontend/preproc/pragma_recording.h"
 #include "frontend/preproc/precompiled_headers.h"
+#include "frontend/preproc/stdarg_header.h"
 #include "support/text.h"
 
 namespace fe {
@@ -214,14 +216,18 @@ void proc_include_directive(bool is_include_next) {
     diagnostic(ec_include_next_in_primary_source_file);
     is_include_next = false;
   }
+  const a_source_position position = error_position;
   const std::string header_name = without_include_alias(scan_directive_header_name());
   if (header_name.size() <= 2) catastrophe(ec_exp_file_name);
   check_end_of_directive();
 
+  const std::string_view file_name = std::string_view(header_name).substr(1, header_name.size() - 2);
+  if (is_stdarg_header(file_name)) return record_pragma(stdarg_directive(file_name), position, a_pragma_form::directive);
+
   a_search_start start =
       header_name[0] == '<' ? a_search_start::angle_brackets : a_search_start::beside_includer;
   if (is_include_next) start = a_search_start::behind_current_file;
-  include_file(header_name.substr(1, header_name.size() - 2), start);
+  include_file(file_name, start);
 }
 
 bool enter_definitions_for(const a_source_file& header) {

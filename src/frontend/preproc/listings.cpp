@@ -10,6 +10,7 @@
 #include "frontend/lex/input.h"
 #include "frontend/lex/lexer.h"
 #include "frontend/lex/positions.h"
+#include "support/text.h"
 
 namespace fe {
 namespace {
@@ -151,7 +152,9 @@ void list_comment(std::string_view text, a_source_position position) {
 }
 
 void list_pragma(const a_pp_token_list& tokens, a_source_position position) {
-  if (settings.generate_pp_output) pp_output().add_directive("#pragma " + spell_tokens(tokens), position);
+  const std::string text = spell_tokens(tokens);
+  if (settings.generate_pp_output)
+    pp_output().add_directive(kcl::startsWith(text, "#") ? text : "#pragma " + text, position);
 }
 
 void list_source_line(std::string_view text) {

@@ -14,6 +14,7 @@
 #include "frontend/preproc/pragma_handlers.h"
 #include "frontend/preproc/pragma_recording.h"
 #include "frontend/preproc/precompiled_headers.h"
+#include "frontend/preproc/stdarg_header.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/types/layout.h"
 
@@ -84,6 +85,7 @@ constexpr a_pragma_description descriptions[] = {
     {pk_comment, "comment", a_pragma_time::when_reached, microsoft_only | expands_macros, comment_pragma},
     {pk_conform, "conform", a_pragma_time::when_reached, microsoft_only | expands_macros, conform_pragma},
     {pk_include_alias, "include_alias", a_pragma_time::preprocessing, microsoft_only, include_alias_pragma},
+    {pk_stdarg_header, "", a_pragma_time::preprocessing, directive_only, include_stdarg_header},
 };
 
 constexpr bool descriptions_are_in_order() {
@@ -172,7 +174,9 @@ void note_pragma(a_pragma_kind kind, const a_pp_token_list& written, a_source_po
 }  // namespace
 
 void record_pragma(const a_pp_token_list& written, a_source_position position, a_pragma_form form) {
-  const a_pragma_description* description = written.empty() ? nullptr : look_up_pragma_id(written[0]);
+  const a_pragma_description* description = is_stdarg_directive(written) ? &descriptions[pk_stdarg_header]
+                                            : written.empty()            ? nullptr
+                                                                         : look_up_pragma_id(written[0]);
   if (!description) {
     list_pragma(written, position);
     if (!settings.do_preprocessing_only)

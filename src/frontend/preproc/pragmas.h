@@ -40,6 +40,7 @@ enum a_pragma_kind : uint8_t {
   pk_comment,
   pk_conform,
   pk_include_alias,
+  pk_stdarg_header,
   pk_last
 };
 
