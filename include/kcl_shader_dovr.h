@@ -237,6 +237,7 @@ typedef struct _SC_MARB_HWSHADER_GS {
   uint32_t VGT_GS_INSTANCE_CNT;
   uint32_t copyVGT_STRMOUT_CONFIG;
   uint32_t streamVertexSizes[4];
+  uint32_t hasOneViewport;  // all vertices of a primitive name the same one
 } _SC_MARB_HWSHADER_GS;
 
 // ---- compute shaders ----

@@ -16,6 +16,7 @@
 #include "ilc/opt/dead_code.h"
 #include "ilc/opt/flags.h"
 #include "ilc/opt/flow/conditions.h"
+#include "ilc/opt/flow/count_vertices.h"
 #include "ilc/opt/flow/dead_branches.h"
 #include "ilc/opt/flow/empty_ifs.h"
 #include "ilc/opt/flow/flatten_ifs.h"
@@ -39,6 +40,7 @@
 #include "ilc/opt/rules/share_bases.h"
 #include "ilc/opt/rules/share_pairs.h"
 #include "ilc/opt/rules/split_dot_products.h"
+#include "ilc/opt/split_exports.h"
 #include "ilc/opt/unread_channels.h"
 #include "ilc/opt/values/number_values.h"
 #include "ilc/regalloc/allocate.h"
@@ -75,6 +77,7 @@ constexpr Step kSteps[] = {
     {"divisions", kAlways, ReplaceDivisions},
     {"known resources", sc::SCFLAG_SIMPLIFY, NameKnownResources},
     {"dead branches", kAlways, RemoveDeadBranches},
+    {"vertices", kAlways, CountVertices},
     {"straight loops", ILCFLAG_STRAIGHT_LOOPS, StraightenLoops},
     {"dead code", sc::SCFLAG_DEAD_CODE, RemoveDeadCode},
     {"unread channels", sc::SCFLAG_DEAD_CODE, RemoveUnreadChannels},
@@ -99,7 +102,11 @@ constexpr Step kSteps[] = {
     {"empty ifs", sc::SCFLAG_EMPTY_REGIONS, RemoveEmptyIfs},
     {"conditions", ILCFLAG_COMPARE_IN_CONDITIONS, CompareInConditions, Step::OlderChips},
     {"pairs of stores", ILCFLAG_PAIR_STORES, PairStores, Step::OlderChips},
+    {"offsets in arrays", ILCFLAG_OFFSETS_IN_ARRAYS, FoldOffsetsInArrays},
+    {"exports of alpha", ILCFLAG_SPLIT_ALPHA, SplitAlphaFromExports},
+    {"exports by channels", ILCFLAG_SPLIT_CHANNELS, SplitExportsByChannel},
     {"usage", kAlways, ReportUsage},
+    {"resources in alpha", kAlways, ReportAlpha},
     {"the shader compiler's graph", kAlways, TranslateToSC, Step::NewerChips},
     // The other chips issue groups: see groups/group.h.
     {"inputs and outputs", kAlways, FitStages, Step::OlderChips},

@@ -462,6 +462,10 @@ struct Interp::Item {
         return LoadInput(inst->Data<InterfacePayload>().type, inst->Data<InterfacePayload>().number);
       case IrExportFloat:
         return Export();
+      case IrSampleL:  // what is there tells where it was looked for
+        return Write(Read(1));
+      case IrGetResource:
+        return Write({64, 32, 8, 1});
       case IrCube: {
         // From zzxy: the coordinates on the face, twice the largest component, and the face's number.
         const Value a = Read(1);

@@ -65,6 +65,8 @@ MachineAssembler::MachineAssembler(CFG* cfg, uint32_t freeConstants)
 
 AssembledProgram MachineAssembler::Run() {
   if (HasVertexInputs(cfg)) CallFetchShader();
+  // The chip wants to hear of each primitive, also when it gets no vertices.
+  if (cfg->geometry.countVaries) flow.AppendInst(cfg->ops().HwOpcode(IrCut));
   for (const Block* block : cfg->blocks) AssembleBlock(block);
   Finish();
   return std::move(program);

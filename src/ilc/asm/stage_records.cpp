@@ -264,6 +264,7 @@ void DescribePrimitives(const AssembledProgram& program, CFG* cfg, _SC_HWSHADER*
   const auto instances = static_cast<uint32_t>(cfg->geometry.instances);
   marb->VGT_GS_INSTANCE_CNT = instances > 0 ? 1 | (instances & 0x7F) << 2 : 0;
   DescribeStreams(cfg, marb);
+  marb->hasOneViewport = cfg->geometry.hasOneViewport;
 }
 
 // ---- pixels ----

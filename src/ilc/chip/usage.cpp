@@ -14,6 +14,12 @@ void ReportConstants(const IRInst* load, _SC_HWSHADER* record) {
   record->constBufUsage |= buffer->op() == IrSetCFIndex ? kProgramsOwn : 1u << (buffer->destNumber & 31);
 }
 
+// Of one channel of four texels.
+bool IsGather(Op op) {
+  return (op >= IrFetch4 && op <= IrGather4_C_O) || (op >= IrGather4_C_PD && op <= IrGather4_B_O_EXT_PD) ||
+         (op >= IrGather4_B && op <= IrGather4_C_LZ_O);
+}
+
 void ReportFetch(const IRInst* inst, _SC_HWSHADER* record) {
   const FetchPayload& fetch = inst->Data<FetchPayload>();
   if (fetch.uavResource) return;
@@ -23,6 +29,7 @@ void ReportFetch(const IRInst* inst, _SC_HWSHADER* record) {
   const auto resource = static_cast<uint32_t>(fetch.resource);
   Set(record->texResourceUsage, resource);
   if (!inst->Is(Attr::TexSample)) return;
+  if (IsGather(inst->op())) Set(record->fetch4ResourceUsage, resource);
   if (ReadsSampler(inst)) {
     const uint32_t sampler = fetch.params.sampler & 31;
     record->texSamplerUsage |= 1u << sampler;

@@ -45,7 +45,6 @@ void Emitter::Append(IRInst* inst) {
       inst->Is(Attr::Alu) && !cfg->ops().GetINSTFlag(inst->op(), InstInt) ? preciseChannels : 0;
   for (int c = 0; c < 4; ++c) inst->precise |= inst->mask[c] == kWritten && flags >> c & 1;
   block->Append(inst);
-  cfg->BuildUsesAndDefs(inst);
 }
 
 IRInst* Emitter::Make(Op op, const Result& result, const Value* sources, size_t count) {

@@ -98,7 +98,6 @@ void Flow::OpenIf(IRInst* comparison) {
   if (Skips()) return comparison->Kill();
   CFG* cfg = emit_.cfg;
   IfRegion* region = cfg->NewIf(comparison, InnermostIf())->ifRegion;
-  cfg->BuildUsesAndDefs(comparison);
   cfg->MakeEdge(emit_.block, region->header);
   Place(region->header);
   Place(region->thenBlock);
@@ -243,7 +242,6 @@ Flow::Frame& Flow::OpenRegion(IRInst* start) {
   const int32_t outer = frames_.back().loop;
   LoopRegion* around = outer < 0 ? nullptr : frames_[static_cast<size_t>(outer)].loopRegion;
   LoopRegion* region = cfg->NewLoop(start, around)->loop;
-  cfg->BuildUsesAndDefs(start);
   cfg->MakeEdge(emit_.block, region->header);
   Place(region->header);
   Enter(region->header, cfg->NewBlock());

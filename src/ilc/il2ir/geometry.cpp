@@ -102,8 +102,6 @@ void Translator::EmitOrCut(int32_t stream, Op op) {
   };
   if (op == IrCut) return send();
   GeometryInfo& geometry = cfg->geometry;
-  geometry.emitsInLoop |= flow.IsInLoop();
-  geometry.emitsInBranch |= flow.InnermostIf() != nullptr;
   geometry.streams |= 1u << stream;
   MakeVertex(stream, send);
 }
@@ -131,7 +129,7 @@ void Translator::MakeVertex(int32_t stream, Write&& write) {
     if (other != stream) sum = emit.Emit(IrAddInt, {sum.Channel(0), Value(VertexCount(other)).Channel(0)});
   const Value fits = emit.Emit(IrSetGTInt, {cfg->geometry.maxVertices, sum.Channel(0)});
   IRInst* test = emit.Make(IrCmp1D, nullptr, {fits.Channel(0)});
-  test->Data<ComparePayload>().relation = RelIntNe;
+  test->Data<ComparePayload>() = {RelIntNe, true};
   flow.OpenIf(test);
   write();
   const Value count = Value(VertexCount(stream)).Channel(0);
@@ -157,13 +155,11 @@ void Translator::FinishVertices() {
       how.type = output.type;
       how.number = how.slot = output.number;
       how.stream = emission.stream;
-      cfg->BuildUsesAndDefs(inst);
       block->InsertBefore(emission.message, inst);
     }
   }
   for (const auto& [stream, count] : vertexCounts_) {
     IRInst* start = emit.Make(IrMovFloat, Result(count, ScalarMask[0]), {0});
-    cfg->BuildUsesAndDefs(start);
     cfg->entry->Append(start);
   }
 }

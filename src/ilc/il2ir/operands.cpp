@@ -180,7 +180,7 @@ Value Translator::Locate(const Source& source) {
       return Value(Register(RegSA, source.number()));
     case RegisterFile::Literal: {
       const auto found = literals.find(source.number());
-      if (found == literals.end()) Fail(sc::SCERR_BAD_PROGRAM, "a literal isn't declared");
+      if (found == literals.end()) Fail(sc::SCERR_UNDEFINED_LITERAL, "a literal isn't declared");
       Value value;
       for (size_t c = 0; c < 4; ++c) value.literal[c] = {Konst::Integer, found->second[c]};
       return value;
@@ -209,12 +209,15 @@ Value Translator::Locate(const Source& source) {
 }
 
 Value Translator::LocateConstant(const Source& source) {
+  constexpr int32_t kMost = 32;  // of booleans and of integers
+  constexpr auto kTooManyBooleans = static_cast<sc::ErrorCode>(7), kTooManyIntegers = static_cast<sc::ErrorCode>(9);
   Value value;
   const bool isIndexed = source.index.base != Index::Base::None;
   if (isIndexed && source.file != RegisterFile::FloatConst)
     Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "integer and boolean constants can't be reached by an index");
   if (source.file == RegisterFile::BoolConst) {
     if (const std::optional<bool> known = constants.findBool(source.number())) return Value(*known ? -1 : 0);
+    if (source.number() >= kMost) cfg->compiler->Error(kTooManyBooleans);
     return Value(Register(RegB, source.number()));
   }
   const bool isFloat = source.file == RegisterFile::FloatConst;
@@ -224,6 +227,7 @@ Value Translator::LocateConstant(const Source& source) {
     for (size_t c = 0; c < 4; ++c) value.literal[c] = {isFloat ? Konst::Float : Konst::Integer, (*known)[c]};
     return value;
   }
+  if (!isFloat && source.number() >= kMost) cfg->compiler->Error(kTooManyIntegers);
   if (!isFloat && cfg->buffers.integerRegisters < 0) return Value(Register(RegI, source.number()));
   if (!isFloat) return LoadConstant(cfg->buffers.integerRegisters, source.number());
   if (cfg->buffers.constantRegisters < 0)

@@ -172,18 +172,6 @@ int32_t CFG::FindInputUsage(const InputUsage& usage) {
   return static_cast<int32_t>(i) + 1;
 }
 
-void CFG::BuildUsesAndDefs(IRInst* inst) {
-  if (inst->dest()) {
-    VRegInfo* written = GetReplacingTemp(inst->dest(), inst->mask, this);
-    if (written != inst->dest()) inst->SetDest(written);
-  }
-  for (int i = 1; i <= inst->NumInputs(); ++i) {
-    VRegInfo* reg = inst->In(i).reg();
-    VRegInfo* read = reg ? GetReplacingTemp(reg, kWriteNone, this) : nullptr;
-    if (read != reg) inst->SetRegister(i, read);
-  }
-}
-
 const sc::Vector<Block*>& CFG::ReversePostOrder() {
   if (orderValid_) return order_;
   // A stack of its own: programs nest deeper than threads allow.

@@ -74,8 +74,8 @@ struct GeometryInfo {
   sc::Vector<StreamOutput> outputs;
   uint32_t streams = 0;  // a bit for each to which a vertex goes
   bool declaresStreams = false;
-  bool emitsInLoop = false;
-  bool emitsInBranch = false;
+  bool countVaries = false;     // some ways through the program make vertices, and others may not
+  bool hasOneViewport = false;  // all vertices of a primitive name the same one
 };
 
 // Where the client wants the patches that hull programs make.
@@ -210,8 +210,6 @@ class CFG {
   // The entry block begins with what has no inputs: literals, loads of inputs and first states, in the order
   // of their making.
   void InsertLoad(IRInst* load);
-  // Records what an instruction on registers defines and reads: outputs are replaced by their temporaries.
-  void BuildUsesAndDefs(IRInst* inst);
 
   // The program's declarations.
   sc::Vector<ResourceInfo> resources;

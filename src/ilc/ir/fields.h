@@ -22,7 +22,7 @@ void VisitFields(LiteralPayload& p, V&& v) {
 }
 template <class V>
 void VisitFields(ComparePayload& p, V&& v) {
-  v("relation", p.relation);
+  v("relation", p.relation), v("forVertex", p.forVertex);
 }
 template <class V>
 void VisitFields(InterfacePayload& p, V&& v) {

@@ -72,7 +72,7 @@ IRInst* NewIRInst(Op op, CFG* cfg) {
   inst->writesRegister = shape.flags & OpShape::Value;
   inst->marks = (shape.flags & OpShape::Root ? InstRoot : 0u) |
                 (shape.flags & OpShape::Control ? InstControl : 0u) |
-                (shape.flags & OpShape::Pseudo ? InstNoSlot | InstNoRegister : 0u) |
+                (shape.flags & OpShape::Pseudo ? InstNoSlot : 0u) |
                 (shape.flags & OpShape::Export ? InstExport : 0u);
   if (op == IrExport || op == IrExportFloat) inst->mask = kWriteNone;
   inst->NewPayload();
@@ -261,7 +261,7 @@ void IRInst::SetDest(VRegInfo* reg) {
   dest_ = reg;
   if (!reg) return;
   destType = reg->type;
-  destNumber = reg->preNamed ? reg->assigned : reg->number;
+  destNumber = reg->number;
   previousDef_ = reg->lastDef_;
   (previousDef_ ? previousDef_->nextDef_ : reg->firstDef_) = this;
   reg->lastDef_ = this;
@@ -277,12 +277,9 @@ void IRInst::NameResult() {
   VRegInfo* reg = dest_;
   if (!reg) return;
   SetDest(nullptr);
-  if (reg->preNamed) {
-    Mark(InstPreNamed);
-  } else if (reg->IsTemp()) {
-    destType = RegR;
-    destNumber = id;
-  }
+  if (!reg->IsTemp()) return;
+  destType = RegR;
+  destNumber = id;
 }
 
 void IRInst::SetOpCode(Op op) {
@@ -292,11 +289,11 @@ void IRInst::SetOpCode(Op op) {
   for (int i = old; i > own; --i) RemoveInput(i);
   for (int i = old; i < own; ++i) InsertInput(i + 1);
 
-  constexpr uint32_t kOfShape = InstRoot | InstControl | InstNoSlot | InstNoRegister;
+  constexpr uint32_t kOfShape = InstRoot | InstControl | InstNoSlot;
   const uint32_t flags = next.shape.flags;
   Mark(kOfShape, false);
   Mark((flags & OpShape::Root ? InstRoot : 0u) | (flags & OpShape::Control ? InstControl : 0u) |
-       (flags & OpShape::Pseudo ? InstNoSlot | InstNoRegister : 0u));
+       (flags & OpShape::Pseudo ? InstNoSlot : 0u));
   const bool samePayload = info->shape.payload == next.shape.payload;
   info = &next;
   if (!samePayload) NewPayload();

@@ -65,19 +65,12 @@ enum InstMark : uint32_t {
   InstGrouped = 1u << 2,       // issues together with the next one
   InstControl = 1u << 3,       // ends its block
   InstRoot = 1u << 4,          // stays without readers
-  InstCopyGroup = 1u << 5,     // belongs to a group of copies of previous results
   InstPreNamed = 1u << 6,      // the destination's number is assigned
   InstPartialWrite = 1u << 8,  // the last input is the value whose channels it keeps
   InstYield = 1u << 10,        // a clause begins here
   InstTransSlot = 1u << 11,    // stands in the fifth slot
-  InstInvariantMark = 1u << 12,
   InstInvariant = 1u << 13,   // must compute the same in all shaders
   InstNoSlot = 1u << 15,      // no machine operation
-  InstNoRegister = 1u << 16,  // takes no register
-  InstPredicate = 1u << 19,   // defines a predicate
-  InstCompareDone = 1u << 25,
-  InstPreviousValue = 1u << 28,  // read as the previous group's result
-  InstExempt = 1u << 29,         // takes no part in allocation
   InstBoundToPrevious = 1u << 30,
   InstCoalescingCopy = 1u << 31
 };

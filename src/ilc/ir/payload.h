@@ -17,6 +17,7 @@ struct LiteralPayload {
 
 struct ComparePayload {
   RelOp relation = RelEq;
+  bool forVertex = false;  // of an if: whether there is room for the vertex that its first path makes
 };
 
 // What inputs and outputs mean to the stage on the other side, in the IR's own numbers.

@@ -5,8 +5,6 @@
 
 namespace ilc {
 
-void SetUpRegister(VRegInfo*, CFG*) {}
-
 namespace {
 
 // Writes instructions in SSA form at the start of the program, where all that it loads is defined already.
@@ -265,7 +263,5 @@ IRInst* GenerateInitializationCode(VRegInfo* reg, CFG* cfg) {
   cfg->InsertLoad(inst);
   return inst;
 }
-
-VRegInfo* GetReplacingTemp(VRegInfo* reg, SwizzleOrMaskInfo, CFG*) { return reg; }
 
 }  // namespace ilc

@@ -2,6 +2,8 @@
 // swizzles.
 #include "ilc/opt/unread_channels.h"
 
+#include <iterator>
+
 #include "ilc/opt/dead_code.h"
 #include "ilc/opt/values/numbering.h"
 
@@ -9,7 +11,32 @@ namespace ilc {
 namespace {
 
 using Positions = uint8_t;  // or channels; bit 0 is x
-constexpr Positions kAll = 15;
+constexpr Positions kX = 1, kY = 2, kZ = 4, kW = 8, kXY = kX | kY, kXYZ = kXY | kZ, kAll = kXYZ | kW;
+
+// By the type of the texture.
+constexpr Positions kCoordinates[] = {
+    kXYZ,      // unknown
+    kX,        // 1d
+    kXY,       // 2d
+    kXYZ,      // 3d
+    kXYZ,      // cubemap
+    kXY,       // 2dmsaa
+    kAll,      // 4c
+    kX,        // buffer
+    kX | kZ,   // 1darray
+    kXYZ,      // 2darray
+    kXYZ,      // 2darraymsaa
+    kXY | kW,  // 2d_plus_w
+    kAll,      // cubemap_plus_w
+    kXYZ,      // cubemaparray
+};
+
+Positions CoordinatesOf(const IRInst* fetch) {
+  const FetchPayload& how = fetch->Data<FetchPayload>();
+  if (how.textureType < 0 || static_cast<size_t>(how.textureType) >= std::size(kCoordinates)) return kAll;
+  const bool readsMore = how.lodClamp || how.mipLoad || how.params.gatherUsesLod;
+  return kCoordinates[how.textureType] | fetch->info->shape.coordinates | (readsMore ? kW : 0);
+}
 
 Positions WrittenBy(const IRInst* inst) {
   Positions written = 0;
@@ -85,7 +112,19 @@ class ChannelNeeds {
     if (inst->op() == IrPhi) return needed;
     if (inst->HasPWInput() && i == inst->NumInputs()) return static_cast<Positions>(needed & ~written);
     if (ReadsByChannels(inst)) return needed & written;
-    return i == 1 && StoresByChannels(inst) ? written : kAll;
+    if (i > inst->OperationInputs()) return kAll;
+    switch (inst->info->opClass) {
+      case OpClass::Dot2:
+        return i == 3 ? kZ : kXY;
+      case OpClass::Dot3:
+        return kXYZ;
+      case OpClass::Dp3Add:
+        return i == 3 ? kW : kXYZ;
+      case OpClass::Texture:
+        return i == 1 ? CoordinatesOf(inst) : kAll;
+      default:
+        return i == 1 && StoresByChannels(inst) ? written : kAll;
+    }
   }
   bool ReadsByChannels(const IRInst* inst) const {
     return Numbering::IsOrdinary(inst) && !cfg_->ops().IsScalarOp(inst->op());

@@ -106,11 +106,11 @@ end
   for (const char* line : {
            "SET_GRADIENTS_H ____, R1.zwzw, t5, s2",
            "SET_GRADIENTS_V ____, R1.wzwz, t5, s2",
-           "SAMPLE_G R2, R1.xy0w, t5, s2  XOFFSET(1.0) YOFFSET(-1.0)",
+           "SAMPLE_G R2, R1.xy0x, t5, s2  XOFFSET(1.0) YOFFSET(-1.0)",
            "SAMPLE_L R4, R1.xy0z, t5, s3  UNNORM(XYZW)",
            "LD R1, R1.xy0w, t5, s0  UNNORM(XYZW)",
            "SET_TEXTURE_OFFSETS ____, R1.zwzw, t5, s1",
-           "GATHER4_O_y R3.yzxw, R1.xy0w, t5, s1",
+           "GATHER4_O_y R3.yzxw, R1.xy0x, t5, s1",
        })
     EXPECT_NE(listing.find(line), std::string::npos) << line << listing;
 }

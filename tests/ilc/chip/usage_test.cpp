@@ -38,6 +38,32 @@ B1 EXIT
   EXPECT_EQ(record.dstChannelUsesPerResource[3][1], 1u << 9);
 }
 
+TEST(Usage, NamesWhatAlphaIsMadeOf) {
+  TestGraph graph;
+  _SC_HWSHADER record = {};
+  graph.compiler->output = &record;
+  ASSERT_EQ(ParseIR(R"(pixel
+B0 ENTRY -> B1
+  R[1] = IrFetchTextureMap R[9] {resource 1}
+  R[2] = IrFetchTextureMap R[9] {resource 2}
+  R[3] = IrFetchTextureMap R[1] {resource 3}
+  R[4] = IrFetchTextureMap R[9] {resource 4}
+  R[5] = IrFetchTextureMap R[9] {resource 40}
+  R[6] = IrAddFloat R[2].wzyx, R[3]
+  R[6].___w = IrDot4 R[5], R[5]
+  R[6]._y__ = IrMovFloat R[4].yyyy
+  R[7] = IrCndEInt R[1], R[6].xyzy, R[6].xyzw
+B1 EXIT
+  EC[0] = IrExportFloat R[7]
+)",
+                    graph.get()),
+            "");
+  BuildSSA(graph.get());
+  ReportAlpha(graph.get());
+  EXPECT_EQ(record.ResourcesAffectAlphaOutput[0], 1u << 4);
+  EXPECT_EQ(record.ResourcesAffectAlphaOutput[1], 1u << 8);
+}
+
 // What older chips' clients can prepare.
 TEST(Usage, NamesConstantsThatDecide) {
   TestGraph graph(sc::SCCHIP_LARROW);

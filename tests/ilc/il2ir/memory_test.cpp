@@ -439,7 +439,9 @@ TEST(Il2Ir, RefusesFaultyPrograms) {
   for (const Case& test : {
            Case{"call 7", sc::SCERR_UNDEFINED_LABEL},
            Case{"call 7\nendmain\nfunc 7\ncall 8\nret\nfunc 8\ncall 7\nret", sc::SCERR_BAD_PROGRAM},
-           Case{"mov r0, l3", sc::SCERR_BAD_PROGRAM},
+           Case{"mov r0, l3", sc::SCERR_UNDEFINED_LITERAL},
+           Case{"mov r0, b32", 7},
+           Case{"mov r0, i32", 9},
            Case{"dcl_literal l1, 1, 2, 3, 4\ndcl_literal l1, 1, 2, 3, 5", sc::SCERR_AMBIGUOUS_LITERAL},
            Case{"lds_load_id(1) r0.x, r1.x", sc::SCERR_UNDEFINED_LDS},
            Case{"dcl_lds_id(1) 40000", sc::SCERR_LDS_LIMIT},

@@ -142,7 +142,6 @@ end
                        GetParam());
   ASSERT_EQ(program.error, 0);
   EXPECT_EQ(program.graph->geometry.maxVertices, 6);
-  EXPECT_TRUE(program.graph->geometry.emitsInLoop);
   BuildSSA(program.graph.get());
   RunOptimiser(program.graph.get());
   std::map<Op, int> count;

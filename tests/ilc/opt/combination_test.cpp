@@ -112,6 +112,9 @@ constexpr Case kTrees[] = {
      "R[2] = IrAddFloat -R[3], R[7]",
      "IrMulAddFloat IrMulAddFloat", true},
     {"R[3] = IrMulFloat R[8], R[9]\nR[2] = IrMulAddFloat R[3], -4.0, R[9]", "IrMulFloat IrAddFloat", true},
+    {"R[3] = IrAddFloat R[8], R[8].zwxy\nR[3] = IrMulFloat R[3], R[9].yzwx\nR[3] = IrMulFloat R[3], 2.0\n"
+     "R[2] = IrAddFloat R[3], R[8].wzyx",
+     "IrAddFloat IrMulAddFloat", true},
     {"R[3] = IrSetGTDx10 R[8], R[9]\nR[3] = IrAndInt R[3], 0.25\nR[4] = IrSetE_Dx10 R[8], 3.0\n"
      "R[4] = IrAndInt R[4], 0.25\nR[2] = IrAddFloat R[3], -R[4].wzyx",
      "IrSetGTFloat IrSetEFloat IrAddFloat"},

@@ -35,6 +35,14 @@ constexpr Case kCases[] = {
      0},
     {"a value is compared with itself",
      "iadd r5, r1, r3\niadd r6, r3, r1\nilt r7, r5, r6\nif_logicalnz r7.x\nmov r4, r1\nendif", 0},
+    {"known before",
+     "if_logicalnz r1.x\nif_logicalnz r1.x\nmov r4, r3\nelse\nmov r4, r1\nendif\nieq r5, r1, r2\n"
+     "iadd r4, r4, r5\nendif",
+     1},
+    {"a value tells the way to it",
+     "if_logicalnz r1.x\nmov r5, r3\nmov r6, r1\nelse\nmov r5, r2\nmov r6, r3\nendif\nif_logicalz r5.x\n"
+     "if_logicalz r1.x\nmov r4, r6\nendif\nif_logicalnz r6.x\niadd r4, r4, r4\nendif\nendif",
+     2},
     {"a call in a dead path", "if_logicalnz r2.x\ncall 1\nendif\nif_logicalnz r1.x\ncall 1\nendif", 1},
 };
 

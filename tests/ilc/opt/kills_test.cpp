@@ -73,6 +73,22 @@ TEST(Kills, CompareByThemselves) {
   }
 }
 
+TEST(Kills, AreLeftOutWhereNothingCanCome) {
+  TestGraph graph(sc::SCCHIP_ZINDAR);
+  SetOptions(graph);
+  ASSERT_EQ(ParseIR("compute\nuav 0 {kind 1}\nB0 ENTRY -> B1\nR[1] = IrUavLoad UAV[0], 0i {uav 0}\n"
+                    "R[2] = IrInt2F R[1]\n"
+                    "KN[0].x___ = IrKillGTFloat 0.0, 1.0\nKN[0].x___ = IrKillGTFloat 0.0, R[2].xxxx\n"
+                    "KN[0].x___ = IrKillGTFloat 0.0, R[2].yyyy\nKN[0].x___ = IrKillGTFloat 0.0, R[2].xxxx\n"
+                    "KN[0].x___ = IrKillGTUint 1i, 2i\nB1 EXIT\n",
+                    graph.get()),
+            "");
+  const std::vector<bool> expected = KillsOf(graph.get());
+  RunOptimiser(graph.get());
+  EXPECT_EQ(KillsOf(graph.get()), expected);
+  EXPECT_EQ(OperationsOf(graph.get()), "IrInt2F IrKillGTFloat IrKillGTFloat ") << ToText(*graph.get());
+}
+
 // An if that does nothing but give up pixels goes, where that takes no notice of NaNs.
 TEST(Kills, LeaveTheirIfs) {
   static constexpr char kKill[] = "  KN[0].x___ = IrKillEInt 0i, 0i\n";

@@ -1,9 +1,11 @@
 // What is left of programs.
 #include <gtest/gtest.h>
 
+#include "../interp.h"
 #include "../steps.h"
 #include "ilc/ir/parse.h"
 #include "ilc/ir/print.h"
+#include "ilc/opt/memory/sample_levels.h"
 
 namespace ilc {
 namespace {
@@ -104,6 +106,35 @@ TEST(Optimiser, SamplesFindTheirOwnGradients) {
     RunOptimiser(graph.get());
     const std::string text = ToText(*graph.get());
     EXPECT_EQ(text.find("IrFetchTextureMap ") != std::string::npos, test.isPlain) << text;
+  }
+}
+
+// Textures have 64 x 32 x 8 texels. What the interpreter samples has its level in w.
+TEST(Optimiser, SamplesFindTheirOwnLevels) {
+  constexpr struct {
+    int type;
+    float level;
+  } kTypes[] = {{1, 1.5f}, {2, 2}, {3, 2.5f}};
+  for (const auto& test : kTypes) {
+    SCOPED_TRACE(test.type);
+    TestGraph graph(sc::SCCHIP_LARROW);
+    ASSERT_EQ(ParseIR("compute\nuav 0 {kind 1}\nresource 1 {declared}\nB0 ENTRY -> B1\n"
+                      "R[3] = IrUavLoad UAV[0], 0i {uav 0}\nR[4] = IrUavLoad UAV[0], 16i {uav 0}\n"
+                      "R[2] = IrSampleG 3.0, R[3], -R[4] {resource 1, textureType " +
+                          std::to_string(test.type) + "}\nUAV[0] = IrUavStore R[2], 0i {uav 0}\nB1 EXIT\n",
+                      graph.get()),
+              "");
+    BuildSSA(graph.get());
+    for (Block* block : graph->blocks)
+      for (IRInst* inst : block->insts)
+        if (inst->op() == IrSampleG) SampleByLevel(inst);
+    Interp interp(graph.get());
+    // In texels: sqrt(8) and less, 4, and sqrt(32).
+    interp.uavs[0] = Bytes<float>({0.0441941738f, 0, 0.5f, 7, 0, 0.125f, 0.5f, 7});
+    interp.Run({});
+    const std::vector<float> texel = Numbers<float>(interp.uavs[0]);
+    EXPECT_EQ(texel[0], 3);
+    EXPECT_NEAR(texel[3], test.level, 1e-6f) << ToText(*graph.get());
   }
 }
 

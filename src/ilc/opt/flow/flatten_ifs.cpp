@@ -7,6 +7,12 @@
 namespace ilc {
 namespace {
 
+bool IsFetch(const IRInst* inst) {
+  const OpClass kind = inst->info->opClass;
+  return (kind == OpClass::Texture || kind == OpClass::Buffer || inst->op() == IrCbLoad) &&
+         inst->destType == RegR && !HasEffect(inst);
+}
+
 class IfFlattener {
  public:
   explicit IfFlattener(IfRegion* region) : region_(region), cfg_(region->header->cfg) {}
@@ -16,8 +22,11 @@ class IfFlattener {
     if (region_->isStatic || (condition->op() != IrCmp1D && condition->op() != IrCmp2)) return false;
     if (TestOf(condition->Data<ComparePayload>().relation).op == IrNone) return false;
     if (region_->footer->predecessors.size() != 2) return false;
-    for (const Block* path : {region_->thenBlock, region_->elseBlock})
-      if (!IsShort(path)) return false;
+    // What only one path fetches isn't worth its time on the other.
+    bool thenFetches = false, elseFetches = false;
+    if (!IsShort(region_->thenBlock, &thenFetches) || !IsShort(region_->elseBlock, &elseFetches) ||
+        (thenFetches != elseFetches && !IsAlwaysOn()))
+      return false;
     for (const IRInst* phi = region_->footer->insts.First(); phi && phi->op() == IrPhi; phi = phi->Next())
       if (phi->destType != RegR || !phi->GetParm(1) || !phi->GetParm(2)) return false;
     return true;
@@ -43,15 +52,18 @@ class IfFlattener {
   }
 
  private:
-  bool IsShort(const Block* path) const {
-    constexpr int kMost = 6;
+  bool IsAlwaysOn() const { return cfg_->compiler->options.OptFlagState(sc::SCSTATE_IF_CONVERSION, 3); }
+
+  bool IsShort(const Block* path, bool* fetches) const {
+    constexpr int kMost = 7;
     if (!path->Is(BlockKind::Simple) || path->predecessors.size() != 1 || path->successors.size() != 1 ||
         path->successors[0] != region_->footer)
       return false;
-    const bool isAlways = cfg_->compiler->options.OptFlagState(sc::SCSTATE_IF_CONVERSION, 3);
     int count = 0;
-    for (const IRInst* inst : path->insts)
-      if (!IsPure(inst) || (++count > kMost && !isAlways)) return false;
+    for (const IRInst* inst : path->insts) {
+      *fetches |= IsFetch(inst);
+      if ((!IsPure(inst) && !IsFetch(inst)) || (++count > kMost && !IsAlwaysOn())) return false;
+    }
     return true;
   }
 

@@ -2,6 +2,8 @@
 
 #include <iterator>
 
+#include "ilc/opt/flags.h"
+#include "ilc/opt/memory/sample_levels.h"
 #include "ilc/opt/values/trace.h"
 
 namespace ilc {
@@ -118,6 +120,7 @@ void NameKnownResources(CFG* cfg) {
       NameResource(inst);
       SampleFirstLevel(inst);
       if (cfg->shaderType == ShaderType::Pixel) TakeOwnGradients(inst, depth == 0);
+      if (cfg->compiler->OptFlagIsOn(ILCFLAG_LEVELS_FOR_GRADIENTS)) SampleByLevel(inst);
     }
     depth += block->IsIfHeader() || block->IsLoopHeader() || block->IsSubrEntry();
   }

@@ -4,6 +4,8 @@
 
 #include "ilc/opt/flags.h"
 #include "ilc/opt/peephole/tree.h"
+#include "ilc/opt/values/numbering.h"
+#include "ilc/opt/values/trace.h"
 
 namespace ilc {
 namespace {
@@ -92,7 +94,44 @@ bool ChoiceByChoice(Tree& t) {
   return true;
 }
 
+// An if by a choice between two numbers: the choice's own condition decides.
+bool ConditionByChoice(Tree& t) {
+  constexpr struct {
+    Op choice;
+    RelOp relation;
+    RelOp opposite;
+    bool knowsNans;  // the opposite is true for them, too
+  } kChoices[] = {
+      {IrCndEFloat, RelEq, RelNe, true}, {IrCndGTFloat, RelGt, RelLe, false}, {IrCndGEFloat, RelGe, RelLt, false}};
+  const IRInst* choice = t.Def(t.root, 1);
+  const Operand outer = t.root->In(1);
+  if (!choice || !t.root->block->IsIfHeader()) return false;
+  for (const auto& row : kChoices) {
+    if (row.choice != choice->op()) continue;
+    const IfRegion& region = *t.root->block->ifRegion;
+    const int channel = FindBroadcastSwizzle(outer.swizzle);
+    const Value limit = TraceValue(t.root->In(2)), first = TraceValue(choice->In(2), channel),
+                second = TraceValue(choice->In(3), channel);
+    if (choice->In(2).negate || choice->In(2).absolute || choice->In(3).negate || choice->In(3).absolute) return false;
+    const Block* paths[] = {DecidedPath(region, first, limit), DecidedPath(region, second, limit)};
+    if (!paths[0] || !paths[1]) return false;
+    if (paths[0] == paths[1]) {
+      SetConstArg(t.root, 1, Konst{Konst::Float, first.bits});
+      return true;
+    }
+    const bool holds = paths[0] == region.thenBlock;
+    if (!holds && !row.knowsNans && !t.IsFast()) return false;
+    t.Read(t.root, 1, choice->In(1), outer);
+    SetConstArg(t.root, 2, 0.0f);
+    t.root->In(2).negate = t.root->In(2).absolute = false;
+    t.root->Data<ComparePayload>().relation = holds ? row.relation : row.opposite;
+    return true;
+  }
+  return false;
+}
+
 constexpr TreeRule kRules[] = {
+    {IrCmp2, ILCFLAG_CONDITIONS_BY_CHOICES, ConditionByChoice},
     {IrSetEFloat, ILCFLAG_DIFFERENCES, DifferenceForComparison},
     {IrSetNEFloat, ILCFLAG_DIFFERENCES, DifferenceForComparison},
     {IrSetGTFloat, ILCFLAG_DIFFERENCES, DifferenceForComparison},

@@ -5,22 +5,62 @@
 #include "ilc/opt/dead_code.h"
 #include "ilc/opt/flags.h"
 #include "ilc/opt/peephole/tree.h"
+#include "ilc/opt/values/operations.h"
 #include "ilc/opt/values/relations.h"
 #include "ilc/opt/values/trace.h"
 
 namespace ilc {
 namespace {
 
+constexpr std::pair<Op, Op> kKills[] = {{IrSetE_Dx10, IrKillEFloat},   {IrSetGTDx10, IrKillGTFloat},
+                                        {IrSetGE_Dx10, IrKillGEFloat}, {IrSetNE_Dx10, IrKillNEFloat},
+                                        {IrSetEInt, IrKillEInt},       {IrSetGTInt, IrKillGTInt},
+                                        {IrSetGEInt, IrKillGEInt},     {IrSetGTUint, IrKillGTUint},
+                                        {IrSetGEUint, IrKillGEUint},   {IrSetNEInt, IrKillNEInt}};
+
 // IrNone: there is none.
 Op KillFor(Op comparison) {
-  constexpr std::pair<Op, Op> kKills[] = {{IrSetE_Dx10, IrKillEFloat},   {IrSetGTDx10, IrKillGTFloat},
-                                          {IrSetGE_Dx10, IrKillGEFloat}, {IrSetNE_Dx10, IrKillNEFloat},
-                                          {IrSetEInt, IrKillEInt},       {IrSetGTInt, IrKillGTInt},
-                                          {IrSetGEInt, IrKillGEInt},     {IrSetGTUint, IrKillGTUint},
-                                          {IrSetGEUint, IrKillGEUint},   {IrSetNEInt, IrKillNEInt}};
   for (const auto& [op, kill] : kKills)
     if (op == comparison) return kill;
   return IrNone;
+}
+
+Value TestedValue(const Operand& input) { return IsBroadcastSwizzle(input.swizzle) ? TraceValue(input) : Value{}; }
+
+bool NeverKills(const IRInst* kill) {
+  Expression e = {IrNone, 2, 0, false, 0, 0, false, {}};
+  for (const auto& [op, known] : kKills)
+    if (known == kill->op()) e.op = op;
+  for (const int i : {1, 2}) e.in[i - 1] = {TestedValue(kill->In(i)), kill->In(i).negate, kill->In(i).absolute};
+  uint32_t kills;
+  return Evaluate(e, &kills) && !kills;
+}
+
+bool AsksTheSame(const IRInst* a, const IRInst* b) {
+  if (a->op() != b->op()) return false;
+  for (const int i : {1, 2}) {
+    const Operand &x = a->In(i), &y = b->In(i);
+    const Value value = TestedValue(x);
+    if (value.kind == Value::Unseen || value != TestedValue(y) || x.negate != y.negate || x.absolute != y.absolute)
+      return false;
+  }
+  return true;
+}
+
+// One that gives up no pixel, or only those that another did right before it. A program may ask for all channels of a
+// vector, whatever they are.
+bool RemoveIdleKill(Tree& t) {
+  constexpr int kMostBefore = 8;
+  IRInst* const earlier = t.root->GetPWInput();
+  if (!earlier && !t.root->readers().empty()) return false;
+  bool isIdle = NeverKills(t.root);
+  const IRInst* before = t.root->Prev();
+  for (int i = 0; !isIdle && before && i < kMostBefore; ++i, before = before->Prev())
+    isIdle = AsksTheSame(before, t.root);
+  if (!isIdle) return false;
+  if (earlier) t.root->ReplaceUses(earlier);
+  t.root->Kill();
+  return true;
 }
 
 // A comparison's result isn't 0.
@@ -95,6 +135,11 @@ bool KillBySum(Tree& t) {
 }
 
 constexpr TreeRule kRules[] = {
+    {IrKillEFloat, sc::SCFLAG_SIMPLIFY, RemoveIdleKill}, {IrKillGTFloat, sc::SCFLAG_SIMPLIFY, RemoveIdleKill},
+    {IrKillGEFloat, sc::SCFLAG_SIMPLIFY, RemoveIdleKill}, {IrKillNEFloat, sc::SCFLAG_SIMPLIFY, RemoveIdleKill},
+    {IrKillEInt, sc::SCFLAG_SIMPLIFY, RemoveIdleKill}, {IrKillNEInt, sc::SCFLAG_SIMPLIFY, RemoveIdleKill},
+    {IrKillGTInt, sc::SCFLAG_SIMPLIFY, RemoveIdleKill}, {IrKillGEInt, sc::SCFLAG_SIMPLIFY, RemoveIdleKill},
+    {IrKillGTUint, sc::SCFLAG_SIMPLIFY, RemoveIdleKill}, {IrKillGEUint, sc::SCFLAG_SIMPLIFY, RemoveIdleKill},
     {IrKillEInt, sc::SCFLAG_CODE_MOTION, KillBeforeIf}, {IrKillNEInt, sc::SCFLAG_CODE_MOTION, KillBeforeIf},
     {IrKillNEInt, ILCFLAG_KILLS, KillByComparison},     {IrKillNEFloat, ILCFLAG_KILLS, KillBySum},
     {IrKillGEFloat, ILCFLAG_KILLS, KillBySum},          {IrKillGTFloat, ILCFLAG_KILLS, KillBySum},

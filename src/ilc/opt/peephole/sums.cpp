@@ -68,18 +68,41 @@ bool CommonFactor(Tree& t) {
   return false;
 }
 
+// Whether the operation that computes an input can multiply its result with a power of two.
+bool CanMultiplyResult(const Tree& t, const IRInst* x, int shift) {
+  const HwLimits& chip = *t.cfg->chip;
+  return x && x->HasSingleUse() && x->destType == RegR && !x->clamp && !x->HasPWInput() && !x->precise &&
+         x->op() != IrPhi && x->Is(Attr::Alu) && chip.ops.GetINSTFlag(x->op(), InstFloatResult) &&
+         chip.IsLegalResultShift(x->shift + shift, x->op());
+}
+
+// x * y * 2 + z: the operation that computes a factor multiplies, so that the sum can take in the product.
+bool ShiftIntoFactor(Tree& t) {
+  if (!t.IsFast()) return false;
+  for (const int i : {1, 2}) {
+    IRInst* product = t.root->GetParm(i);
+    if (!product || (product->op() != IrMulFloat && product->op() != IrMulIEEE) || product->shift == 0 ||
+        !CanMultiplyResult(t, product, -product->shift))
+      continue;
+    for (const int k : {1, 2}) {
+      IRInst* factor = product->GetParm(k);
+      if (!CanMultiplyResult(t, factor, product->shift)) continue;
+      factor->shift = static_cast<int8_t>(factor->shift + product->shift);
+      product->shift = 0;
+      return true;
+    }
+  }
+  return false;
+}
+
 // x * 4 + y, where the operation that computes x can multiply its result.
 bool FactorIntoResult(Tree& t) {
   constexpr std::pair<uint32_t, int> kFactors[] = {{0x3F000000, -1}, {0x40000000, 1}, {0x40800000, 2}};
   if (!t.IsFast()) return false;
-  const HwLimits& chip = *t.cfg->chip;
   for (const auto& [bits, shift] : kFactors) {
     const bool isNegative = t.IsNumber(t.root, 2, bits | kSign);
     IRInst* x = t.root->GetParm(1);
-    if ((!isNegative && !t.IsNumber(t.root, 2, bits)) || !x || !x->HasSingleUse() || x->destType != RegR || x->clamp ||
-        x->HasPWInput() || x->precise || x->op() == IrPhi || !x->Is(Attr::Alu) ||
-        !chip.ops.GetINSTFlag(x->op(), InstFloatResult) || !chip.IsLegalResultShift(x->shift + shift, x->op()))
-      continue;
+    if ((!isNegative && !t.IsNumber(t.root, 2, bits)) || !CanMultiplyResult(t, x, shift)) continue;
     x->shift = static_cast<int8_t>(x->shift + shift);
     t.Read(t.root, 2, t.root->In(3));
     t.root->SetOpCode(IrAddFloat);
@@ -127,6 +150,7 @@ constexpr TreeRule kRules[] = {
     {IrAddFloat, ILCFLAG_SUMS_INTO_PRODUCTS, SumIntoProducts},
     {IrMulAddFloat, ILCFLAG_REASSOCIATE, CommonFactor},
     {IrMulAddIEEE, ILCFLAG_REASSOCIATE, CommonFactor},
+    {IrAddFloat, ILCFLAG_COMBINE_FLOATS, ShiftIntoFactor},
     {IrMulAddFloat, ILCFLAG_COMBINE_FLOATS, FactorIntoResult},
     {IrMulAddIEEE, ILCFLAG_COMBINE_FLOATS, FactorIntoResult},
 };

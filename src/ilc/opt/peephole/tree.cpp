@@ -11,7 +11,8 @@ const std::vector<const TreeRule*>& RulesFor(Op op) {
   static const auto kTable = [] {
     std::array<std::vector<const TreeRule*>, kOpCount> table;
     for (const TreeRules& family :
-         {SumRules(), DotProductRules(), PowerRules(), KillRules(), ChoiceRules(), GradientRules()})
+         {SumRules(), DotProductRules(), PowerRules(), KillRules(), ChoiceRules(), GradientRules(),
+          FetchRules()})
       for (const TreeRule& rule : family) table[static_cast<size_t>(rule.op)].push_back(&rule);
     return table;
   }();
@@ -79,7 +80,7 @@ void RewriteTrees(CFG* cfg, int alsoOn) {
   constexpr int kMostSteps = 8;
   for (Block* block : cfg->blocks)
     for (IRInst* inst : block->insts)
-      for (int step = 0; step < kMostSteps && ApplyOne(inst, alsoOn); ++step) {
+      for (int step = 0; step < kMostSteps && inst->IsAlive() && ApplyOne(inst, alsoOn); ++step) {
       }
 }
 void RewriteTrees(CFG* cfg) { RewriteTrees(cfg, -1); }

@@ -48,7 +48,7 @@ class Tree {
   static void Negate(IRInst* inst, int i, bool negate = true) { inst->In(i).negate ^= negate; }
 };
 
-// Returns whether it changed something. The flag switches the rule on.
+// Returns whether it changed something; it may take the root away. The flag switches the rule on.
 struct TreeRule {
   Op op;
   int flag;
@@ -66,6 +66,7 @@ TreeRules PowerRules();
 TreeRules KillRules();
 TreeRules ChoiceRules();
 TreeRules GradientRules();
+TreeRules FetchRules();
 
 // Applies the rules, in SSA form. Some wait for a flag that no chip has on so far; `alsoOn` takes one for on.
 void RewriteTrees(CFG* cfg, int alsoOn);

@@ -157,8 +157,44 @@ bool SignOfMove(Combination& c) {
   return false;
 }
 
+// A move that changes a sign for those who can't: the operation that computed the value does it itself.
+bool SignIntoSource(Combination& c) {
+  const Term moved = c.e.in[0];
+  const Expression* def = c.AnyDef(moved);
+  if (moved.IsPlain() || c.e.shift != 0 || c.e.clamp || !def || def->clamp || !c.IsReadOnce(moved)) return false;
+  int first = 0, last = 0;
+  switch (def->op) {
+    case IrMulFloat:  // a zero has no sign there
+      if (!c.IsFast()) return false;
+      [[fallthrough]];
+    case IrMulIEEE:
+      last = moved.absolute ? 1 : 0;
+      break;
+    case IrCndEFloat:
+    case IrCndGEFloat:
+    case IrCndGTFloat:
+      if (moved.absolute) return false;  // the chip has none for three terms
+      first = 1;
+      last = 2;
+      break;
+    case IrRecipIEEE:
+      break;
+    default:
+      return false;
+  }
+  c.e = *def;
+  for (int i = first; i <= last; ++i) {
+    Term& term = c.e.in[i];
+    if (moved.absolute) term = {term.value, false, true};
+    // Of two factors, one is enough.
+    if (i == 0 || first == 1) term.negate = term.negate != moved.negate;
+  }
+  return true;
+}
+
 constexpr CombinationRule kRules[] = {
     {IrMovFloat, ILCFLAG_COMBINE_FLOATS, ModifiedMove},
+    {IrMovFloat, ILCFLAG_COMBINE_FLOATS, SignIntoSource},
     {IrMulIEEE, ILCFLAG_COMBINE_FLOATS, ProductWithPowerOfTwo},
     {IrMulFloat, ILCFLAG_COMBINE_FLOATS, ProductWithPowerOfTwo},
     {IrMulAddFloat, ILCFLAG_COMBINE_FLOATS, HalfOfSumWithoutTerm},

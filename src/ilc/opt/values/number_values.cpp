@@ -112,6 +112,13 @@ class ValueWriter {
 
   void WriteReads(IRInst* inst) {
     for (int i = 1; i <= inst->OperationInputs(); ++i) ReadHolder(inst, i);
+    if (inst->op() != IrCmp1D) return;
+    // Any other number than 0 serves where the tested one isn't 0.
+    const RelOp relation = inst->Data<ComparePayload>().relation;
+    const Operand& tested = inst->In(1);
+    if ((relation == RelIntEq || relation == RelIntNe || relation == RelEqInt || relation == RelNeInt) &&
+        !tested.negate && !tested.absolute && facts_.Differs(numbering_.ValueOf(tested, -1), 0))
+      SetConstArg(inst, 1, 1);
   }
 
   // All positions that it uses must be known, or come from one instruction.
@@ -180,6 +187,12 @@ class ValueWriter {
     }
     const Expression* definition = numbering_.DefinitionOf(value);
     if (!definition) return false;
+    uint32_t truth;
+    if (facts_.Decide(*definition, &truth)) {
+      form->expression = {IrMovFloat, 1, 0, false, 0, 0, false, {Term::OfBits(truth), {}, {}}};
+      form->in[0] = {{nullptr, 0, truth}, false, false};
+      return true;
+    }
     form->expression = *definition;
     for (int i = 0; i < form->expression.count; ++i) {
       const Term& term = form->expression.in[i];
