@@ -277,7 +277,7 @@ class a_lambda_scanner {
     auto* name = alloc_record<a_qualified_name>();
     name->special_kind = sfk_conversion;
     name->type = specifiers.type;
-    state.locator = {find_symbol_header("operator " + form_type(name->type)), position_, nullptr, false, name};
+    state.locator = {conversion_function_header(name->type), position_, nullptr, false, name};
     state.type = make_routine_type(specifiers.type);
     state.func_info.from_declarator = true;
     state.func_info.object_qualifiers = TQ_CONST;

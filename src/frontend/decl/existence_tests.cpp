@@ -1,6 +1,8 @@
 // Microsoft's `__if_exists (name) { ... }` and `__if_not_exists (name) { ... }`: the braces hold declarations,
 // members or statements that the program only has if the name is declared, or isn't.
 #include "frontend/decl/declarations.h"
+#include <optional>
+
 #include "frontend/diag/error_trap.h"
 #include "frontend/host/memory.h"
 #include "frontend/lex/token_stream.h"
@@ -10,9 +12,10 @@
 namespace fe {
 namespace {
 
-bool is_declared_name() {
+// No answer where there is no name.
+std::optional<bool> is_declared_name() {
   const an_error_trap trap;  // a name that its class lacks is an answer, not an error
-  if (!scan_qualified_name()) return false;
+  if (!scan_qualified_name()) return std::nullopt;
   a_locator name = locator_for_curr_id;
   name.symbol = nullptr;
   const a_symbol* symbol = normal_id_lookup(name);
@@ -29,10 +32,10 @@ bool enter_tested_block() {
   bool is_entered = false;
   {
     const a_stop_token parenthesis(tok_rparen);
-    if (curr_token == tok_rparen)
-      diagnostic(ec_exp_identifier);
+    if (const std::optional<bool> is_declared = is_declared_name())
+      is_entered = *is_declared == is_wanted;
     else
-      is_entered = is_declared_name() == is_wanted;
+      diagnostic(ec_exp_identifier);
     if (curr_token != tok_rparen) get_token();
     required_token(tok_rparen, ec_exp_rparen);
   }

@@ -79,6 +79,15 @@ an_asm_entry* asm_declaration(bool in_function) {
   cannot_bind_to_curr_construct();
   an_asm_entry* entry = new_il<an_asm_entry>();
   entry->source_corresp.decl_position = pos_curr_token;
+  if (settings.microsoft_mode && curr_token_text != "asm") {
+    // The instructions came with the token, and need no semicolon.
+    entry->asm_string = make_string_constant(curr_token_text);
+    entry->is_volatile = true;
+    get_token();
+    loop_token(tok_semicolon);
+    if (!in_function) add_to_asm_entries_list(entry, il_header.primary_scope);
+    return entry;
+  }
   get_token();
   const bool written_volatile = scan_asm_qualifiers();
   {

@@ -55,7 +55,9 @@ a_type* check_and_adjust_parameter_type(a_type* type, a_source_position position
 void enter_parameter_name(a_locator& locator, a_type* type) {
   a_locator sought = locator;
   const a_symbol* earlier = curr_scope_id_lookup(sought);
-  if (earlier && earlier->kind == sk_parameter) {
+  if (earlier && earlier->kind == sk_parameter && settings.gpp_mode && settings.gnu_version < 40300) {
+    // It used to be taken, as long as nobody needs the name.
+  } else if (earlier && earlier->kind == sk_parameter) {
     pos_diagnostic(ec_dupl_param_name, locator.position);
     locator.error_name = true;
   } else {

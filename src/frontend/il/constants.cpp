@@ -7,6 +7,7 @@
 #include <string_view>
 #include <tuple>
 
+#include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/expr_queries.h"
 #include "frontend/il/make_types.h"
@@ -250,6 +251,14 @@ a_constant* alloc_error_constant() {
   auto* constant = new_il<a_constant>();
   set_error_constant(*constant);
   return constant;
+}
+
+a_constant* make_string_constant(std::string_view text) {
+  a_constant* string = alloc_constant(ck_string);
+  string->type = make_array_type(integer_type(ik_char), text.size() + 1);
+  string->length = text.size() + 1;
+  string->value = copy_string(text);
+  return string;
 }
 
 }  // namespace fe

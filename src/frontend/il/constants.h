@@ -4,6 +4,8 @@
 // or chained.
 #pragma once
 
+#include <string_view>
+
 #include "frontend/il/il_def.h"
 
 namespace fe {
@@ -31,6 +33,7 @@ a_targ_ptrdiff_t member_address_value(const a_member_address& member);
 // The routine, variable, constant or label that a ck_address is based on; null for other kinds.
 const void* addressed_entity(const a_constant& constant);
 
+a_constant* make_string_constant(std::string_view text);
 inline bool is_ordinary_string_constant(const a_constant& constant) {
   return constant.kind == ck_string && constant.character_kind == chk_char;
 }

@@ -41,6 +41,8 @@ constexpr a_spelling gnu_spellings[] = {
 };
 
 constexpr a_spelling microsoft_spellings[] = {
+    {"__asm", tok_asm},
+    {"_asm", tok_asm},
     {"_declspec", tok_declspec},
     {"cdecl", tok_calling_convention},
     {"_cdecl", tok_calling_convention},

@@ -7,6 +7,7 @@
 #include <optional>
 #include <vector>
 
+#include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
@@ -89,13 +90,38 @@ bool is_without_meaning(a_token_kind kind) {
 
 // __identifier ( word )     is the word as a name, though it be a keyword
 a_cached_token scan_identifier_operator(a_source_position position) {
-  a_pp_token parts[3];
-  for (a_pp_token& part : parts) part = next_preprocessed_token();
-  if (parts[0].kind != tok_lparen || parts[1].kind != tok_identifier || parts[2].kind != tok_rparen)
-    pos_diagnostic(ec_exp_identifier, position);
-  a_cached_token token = start_token(parts[1]);
+  const a_pp_token parenthesis = next_preprocessed_token();
+  if (parenthesis.kind != tok_lparen) pos_diagnostic(ec_exp_lparen, position);
+  const a_pp_token word = next_preprocessed_token();
+  if (!word.header) pos_diagnostic(ec_exp_cpp_keyword, word.position);
+  if (next_preprocessed_token().kind != tok_rparen) pos_diagnostic(ec_exp_rparen, position);
+  a_cached_token token = start_token(word);
   token.kind = token.header ? tok_identifier : tok_error;
   return token;
+}
+
+// __asm { instructions }     or, without braces, up to the end of the line. The token's text is that of the
+// instructions.
+void scan_microsoft_asm(a_cached_token& token) {
+  a_pp_token next = next_preprocessed_token();
+  const bool has_braces = next.kind == tok_lbrace;
+  std::string text;
+  a_seq_number line = has_braces ? next.position.seq : token.position.seq;
+  if (has_braces) next = next_preprocessed_token();
+  bool in_comment = false;  // from a semicolon to the end of its line
+  for (int depth = 0; next.kind != tok_end_of_source && (has_braces || next.position.seq == line);
+       next = next_preprocessed_token()) {
+    in_comment &= next.position.seq == line;
+    if (next.kind == tok_rbrace && !in_comment && depth-- == 0) break;
+    if (next.kind == tok_lbrace && !in_comment) ++depth;
+    in_comment |= next.kind == tok_semicolon;
+    if (next.position.seq != line) text += '\n';
+    else if (next.space_before && !text.empty()) text += ' ';
+    text += next.text();
+    line = next.position.seq;
+  }
+  if (!has_braces || next.kind == tok_end_of_source) scanner().behind_strings = next;
+  token.text = copy_string(text);
 }
 
 a_cached_token scan_next_token(a_constant& value) {
@@ -111,6 +137,7 @@ a_cached_token scan_next_token(a_constant& value) {
       name.pragmas = token.pragmas;
       return name;
     }
+    if (token.kind == tok_asm && settings.microsoft_mode && token.text != "asm") scan_microsoft_asm(token);
   } else if (source.kind == tok_string_literal) {
     concat_adjacent_string_literals(source, token, value);
   } else {

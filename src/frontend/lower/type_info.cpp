@@ -88,10 +88,7 @@ a_constant* bases_of(const a_type* type) {
 }
 
 a_constant* text(const std::string& value) {
-  a_constant* string = alloc_constant(ck_string);
-  string->type = make_array_type(integer_type(ik_char), value.size() + 1);
-  string->length = value.size() + 1;
-  string->value = copy_string(value);
+  a_constant* string = make_string_constant(value);
   a_variable* variable = make_variable(string->type, sc_static, il_header.primary_scope);
   variable->lowering_generated = true;
   variable->init_kind = initk_static;

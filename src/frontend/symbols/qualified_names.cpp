@@ -4,6 +4,7 @@
 #include <string>
 
 #include "frontend/decl/declarations.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/make_types.h"
 #include "frontend/il_text/il_text.h"
@@ -18,6 +19,7 @@
 #include "frontend/templates/parameters.h"
 #include "frontend/templates/template_ids.h"
 #include "frontend/templates/trials.h"
+#include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -116,7 +118,7 @@ a_symbol_header* scan_conversion_name(a_qualified_name& name, size_t first) {
   const a_token_replay replay(type);
   name.special_kind = sfk_conversion;
   name.type = type_name();
-  return is_error_type(name.type) ? nullptr : find_symbol_header("operator " + form_type(name.type));
+  return is_error_type(name.type) ? nullptr : conversion_function_header(name.type);
 }
 
 // From `operator` up to the last token of the operator, which is then current. Null after an error.
@@ -158,7 +160,7 @@ a_symbol_header* scan_destructor_name(a_qualified_name& name, const a_type* obje
   name.special_kind = sfk_destructor;
   if (name.class_type && locator_for_curr_id.header == name_of_class(name.class_type)) {
     name.type = name.class_type;
-  } else if (a_type* keyword = type_keyword()) {
+  } else if (a_type* keyword = settings.strict_ansi_mode ? nullptr : type_keyword()) {
     name.type = keyword;
   } else if (const a_symbol* symbol = curr_type_symbol()) {
     name.type = f_skip_typerefs(symbol->type);
@@ -178,6 +180,21 @@ a_symbol_header* scan_destructor_name(a_qualified_name& name, const a_type* obje
     pos_diagnostic(objection, pos_curr_token, class_type);
   if (objection != ec_no_error) return nullptr;
   return is_class_struct_union_type(name.type) ? destructor_header(name.type) : find_symbol_header("~");
+}
+
+// `p->I::~I()` where I is the name of an int: nothing happens.
+bool names_type_without_destructor(const a_qualified_name& name) {
+  if (peek_token(2).kind != tok_compl) return false;
+  const a_symbol* symbol = symbol_of_curr_name(name);
+  return symbol && is_type_symbol(symbol);
+}
+
+// Some compilers take `A.x` for `A::x`.
+bool is_period_used_as_qualifier() {
+  const bool is_taken = settings.cfront_2_1_mode || (settings.microsoft_bugs && settings.microsoft_version <= 1400);
+  if (!is_taken || !is_cplusplus() || next_token() != tok_period || locator_for_curr_id.qualified) return false;
+  const a_symbol* symbol = type_name_lookup(locator_for_curr_id.header);
+  return symbol && is_class_struct_union_type(symbol->type);
 }
 
 // Stands for a class whose arguments are in error, so that nothing more is said about it.
@@ -344,7 +361,9 @@ bool scan_cplusplus_name(unsigned options, const a_type* object_class) {
     check_restrictions(options);
     return true;
   }
-  if (curr_token == tok_identifier && next_token() != tok_colon_colon && !names_template(0)) return true;
+  if (curr_token == tok_identifier && next_token() != tok_colon_colon && !names_template(0) &&
+      !is_period_used_as_qualifier())
+    return true;
   if (!is_name_start(options) || is_member_pointer_start()) return false;
 
   const a_source_position start = pos_curr_token;
@@ -363,10 +382,13 @@ bool scan_cplusplus_name(unsigned options, const a_type* object_class) {
       pass_over_arguments_of_name();
     else
       is_valid &= scan_arguments_of_name(*name);
-    if (next_token() != tok_colon_colon) break;
+    const bool has_period = is_period_used_as_qualifier();
+    if (next_token() != tok_colon_colon && !has_period) break;
     const a_source_position position = pos_curr_token;
+    if (has_period) pos_diagnostic(ec_period_used_as_qualifier, position);
     const bool is_in_error = !is_valid || names_type_in_error(*name);
-    const bool is_qualifier = !is_valid || set_qualifier(*name, object_class);
+    const bool is_qualifier =
+        !is_valid || set_qualifier(*name, object_class) || names_type_without_destructor(*name);
     if (!is_valid) name->template_class = nullptr;
     const a_symbol* pack = is_qualifier ? nullptr : innermost_ordinary_name(locator_for_curr_id.header);
     get_token();
@@ -448,6 +470,17 @@ bool scan_member_name(const a_type* left_type) {
 
 const char* spelling_of_operator(a_token_kind op) {
   return op == tok_lparen ? "()" : op == tok_lbracket ? "[]" : token_names[op];
+}
+
+struct the_conversion_functions {
+  std::vector<std::pair<a_type*, a_symbol_header*>> headers;
+};
+
+a_symbol_header* conversion_function_header(a_type* type) {
+  auto& headers = run_state<the_conversion_functions>().headers;
+  for (const auto& [earlier, header] : headers)
+    if (f_identical_types(earlier, type)) return header;
+  return headers.emplace_back(type, find_symbol_header("operator " + form_type(type))).second;
 }
 
 a_symbol_header* operator_function_header(a_token_kind op, bool is_array) {

@@ -101,6 +101,7 @@ void open_scope_of_name(const a_locator& declared);
 // The names of functions that have none of their own. "operator+" and "~A" are names like others; a table
 // finds them by this header. Constructors and conversion functions stand in their class's supplement.
 a_symbol_header* operator_function_header(a_token_kind op, bool is_array = false);
+a_symbol_header* conversion_function_header(a_type* type);  // one for all names of the type
 const char* spelling_of_operator(a_token_kind op);
 a_symbol_header* constructor_header(const a_type* class_type);
 a_symbol_header* destructor_header(const a_type* class_type);
