@@ -2,7 +2,8 @@
 // only the first is told where to look for the definitions.
 #include <gtest/gtest.h>
 
-#include <cmath>
+#include <algorithm>
+#include <deque>
 
 #include "e2l/e2l.h"
 #include "frontend/driver/settings.h"
@@ -77,26 +78,31 @@ Sample weighted(Sample sum, Sample sample, float by) {
   return {sum.height + sample.height * by, sum.width + sample.width * by};
 }
 
+// The modules as one.
+std::string linked(const std::vector<std::string>& modules) {
+  std::deque<LibraryProgram> programs;
+  std::vector<kclBinary*> others;
+  for (const std::string& module : modules) {
+    programs.emplace_back("Vessa").Insert(KCL_SECTION_LLVMIR, module.data(), module.size());
+    if (programs.size() > 1) others.push_back(programs.back().binary());
+  }
+  kclCompiler* compiler = programs.front().compiler();
+  kclBinary* binary = programs.front().binary();
+  EXPECT_EQ(kclLink(compiler, binary, others.size(), others.data(), KCL_TYPE_LLVMIR_BINARY, "", nullptr), KCL_SUCCESS);
+  size_t size = 0;
+  const void* code = kclExtractSection(compiler, binary, &size, KCL_SECTION_LLVMIR, nullptr);
+  return {static_cast<const char*>(code), size};
+}
+
 TEST(ExportedTemplates, AreMadeByTheSourceThatCallsThem) {
-  const std::string modules[] = {moduleOf(kCaller, {}, {{"definitions.cl", kDefinitions, kMacros}}),
-                                 moduleOf(kDefinitions, kMacros)};
+  const std::string program = linked(
+      {moduleOf(kCaller, {}, {{"definitions.cl", kDefinitions, kMacros}}), moduleOf(kDefinitions, kMacros)});
   std::vector<Sample> data;
   for (int i = 0; i < 8; ++i) data.push_back({float(i * i), 10.0f - i});
+  const int count = data.size();
   for (const wave::Chip chip : {wave::Chip::Vessa, wave::Chip::Brimmel}) {
-    LibraryProgram programs[] = {LibraryProgram("Vessa"), LibraryProgram("Vessa")};
-    for (int i = 0; i < 2; ++i) programs[i].Insert(KCL_SECTION_LLVMIR, modules[i].data(), modules[i].size());
-    kclBinary* other = programs[1].binary();
-    ASSERT_EQ(
-        kclLink(programs[0].compiler(), programs[0].binary(), 1, &other, KCL_TYPE_LLVMIR_BINARY, "", nullptr),
-        KCL_SUCCESS);
-    size_t size = 0;
-    const void* linked =
-        kclExtractSection(programs[0].compiler(), programs[0].binary(), &size, KCL_SECTION_LLVMIR, nullptr);
-
     std::vector<Sample> out(data.size());
-    const int count = data.size();
-    wave::Executable(wave::Language::LlvmIr, {static_cast<const char*>(linked), size}, {chip})
-        .run("run", {{8}, {4}}, {data, out, count});
+    wave::Executable(wave::Language::LlvmIr, program, {chip}).run("run", {{8}, {4}}, {data, out, count});
     for (int i = 0; i < count; ++i) {
       Sample expected = weighted({0, 0}, data[i], 1.5f);
       for (const auto& [distance, weight] : {std::pair(1, 0.2f), {2, 0.05f}})
@@ -105,6 +111,62 @@ TEST(ExportedTemplates, AreMadeByTheSourceThatCallsThem) {
       EXPECT_NEAR(out[i].height, expected.height, 1e-4) << i;
       EXPECT_NEAR(out[i].width, expected.width, 1e-4) << i;
     }
+  }
+}
+
+// The first source calls a template of the second, which calls one of the third and one of the first. All know the
+// same class.
+TEST(ExportedTemplates, CallEachOther) {
+  const std::string shared = R"(
+    namespace geometry {
+    struct Vec {
+      float x, y;
+      float dot(Vec other) const { return x * other.x + y * other.y; }
+    };
+    inline Vec operator+(Vec a, Vec b) { Vec sum = {a.x + b.x, a.y + b.y}; return sum; }
+    }
+    namespace tools {
+    export template <class T> T total(global const T* data, int count);
+    export template <class T, class Function> T mapped(T x, Function f);
+    export template <class T> struct Pair {
+      T first, second;
+      export template <class Function> T joined(Function f) const;
+    };
+    export template <class T> T twice(T x);
+    })";
+  const std::string sources[] = {shared + R"(
+    export template <class T> T tools::twice(T x) { return x + x; }
+    struct Longer {
+      geometry::Vec operator()(geometry::Vec a, geometry::Vec b) const { return a.dot(a) < b.dot(b) ? b : a; }
+    };
+    kernel void run(global geometry::Vec* data, int count) {
+      tools::Pair<geometry::Vec> pair = {tools::total(data, count), data[0]};
+      data[0] = pair.joined(Longer());
+    })",
+                                 shared + R"(
+    using geometry::Vec;
+    static Vec offset() { Vec one = {1, 1}; return one; }
+    struct Halved { Vec operator()(Vec v) const { v.x /= 2; v.y /= 2; return v; } };
+    namespace tools {
+    export template <class T> T total(global const T* data, int count) {
+      Vec sum = offset();
+      for (int i = 0; i < count; ++i) sum = sum + mapped(data[i], Halved());
+      return twice(sum);
+    }
+    })",
+                                 shared + R"(
+    export template <class T, class Function> T tools::mapped(T x, Function f) { return f(x); }
+    template <class T> template <class Function> T tools::Pair<T>::joined(Function f) const {
+      return f(first, second);
+    })"};
+  const std::vector<fe::a_secondary_source> others = {{"second.cl", sources[1], {}}, {"third.cl", sources[2], {}}};
+  const std::string program =
+      linked({moduleOf(sources[0], {}, others), moduleOf(sources[1], {}), moduleOf(sources[2], {})});
+  for (const wave::Chip chip : {wave::Chip::Vessa, wave::Chip::Brimmel}) {
+    std::vector<float> data = {1, 2, 3, 4, 5, 6};
+    wave::Executable(wave::Language::LlvmIr, program, {chip}).run("run", {{1}, {1}}, {data, 3});
+    EXPECT_EQ(data[0], 2 * (1 + 4.5f));
+    EXPECT_EQ(data[1], 2 * (1 + 6));
   }
 }
 

@@ -17,8 +17,9 @@
 #include "frontend/il_text/il_text.h"
 #include "frontend/opencl/builtin_kinds.h"
 #include "frontend/overload/builtin_operators.h"
-#include "frontend/symbols/symbol.h"
+#include "frontend/symbols/translation_units.h"
 #include "frontend/templates/deduction.h"
+#include "frontend/templates/exported.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -150,6 +151,16 @@ int compare_candidates(const a_candidate_function& a, const a_candidate_function
   return compare_as_gnu_does(a, b);
 }
 
+// What several sources of a run declare alike is one function.
+bool is_same_function(const a_candidate_function& a, const a_candidate_function& b) {
+  if (!a.function || !b.function || a.function == b.function) return a.function && a.function == b.function;
+  if (!translation_units) return false;
+  if (canonical_entry(a.function->routine) == canonical_entry(b.function->routine)) return true;
+  const a_template_instance* instance_a = instance_of(a);
+  const a_template_instance* instance_b = instance_of(b);
+  return instance_a && instance_b && is_same_template(*instance_a->templ, *instance_b->templ);
+}
+
 // Leaves the winner, or the one that beats the most and its rivals. A using-declaration may have brought the
 // winner a second time.
 void select_best_function(a_candidate_list& candidates) {
@@ -159,8 +170,7 @@ void select_best_function(a_candidate_list& candidates) {
   std::swap(candidates[0], candidates[best]);
   const a_candidate_function& winner = candidates[0];
   const auto is_beaten = [&](const a_candidate_function& candidate) {
-    return (winner.function && candidate.function == winner.function) ||
-           compare_candidates(winner, candidate) < 0;
+    return is_same_function(winner, candidate) || compare_candidates(winner, candidate) < 0;
   };
   candidates.erase(std::remove_if(candidates.begin() + 1, candidates.end(), is_beaten), candidates.end());
 }

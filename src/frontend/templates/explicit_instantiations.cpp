@@ -7,6 +7,7 @@
 #include "frontend/preproc/pragma_handlers.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/translation_units.h"
 #include "frontend/templates/declarations.h"
 #include "frontend/templates/explicit.h"
 #include "frontend/templates/instances.h"
@@ -178,8 +179,10 @@ void instantiation_pragma(const a_pending_pragma& pragma) {
 
 void explicit_instantiation(a_token_kind prefix) {
   const a_source_position position = pos_curr_token;
-  if (!at_namespace_scope()) {
-    pos_diagnostic(es_error, ec_explicit_instantiation_not_in_namespace_scope, position);
+  const bool is_of_other_compile = curr_translation_unit && curr_translation_unit->only_for_exported_templates;
+  if (!at_namespace_scope() || is_of_other_compile) {
+    if (!is_of_other_compile)
+      pos_diagnostic(es_error, ec_explicit_instantiation_not_in_namespace_scope, position);
     skip_tokens_before({tok_semicolon, tok_rbrace});
     loop_token(tok_semicolon);
     return;

@@ -48,12 +48,6 @@ bool correspond(const a_scope* a, const a_scope* b) {
   return a == b;
 }
 
-bool correspond(const a_template& a, const a_template& b) {
-  return a.kind == b.kind && a.symbol->header == b.symbol->header && have_same_parameters(a.params, b.params) &&
-         a.object_qualifiers == b.object_qualifiers &&
-         (a.kind != templk_function || f_identical_types(a.pattern, b.pattern)) && correspond(a.scope, b.scope);
-}
-
 a_type* class_in_defining_source(const a_template_instance& class_instance);
 
 // The template of another source that corresponds to this one and is defined there, or null.
@@ -65,10 +59,13 @@ a_template* exported_definition(const a_template& templ) {
   // A member's template exists for each class that its own class's template makes.
   const a_template_instance* class_around =
       templ.scope->kind == sck_class_struct_union ? templ.scope->assoc_type->class_type_supplement->instance : nullptr;
-  if (class_around) class_in_defining_source(*class_around);
+  if (class_around && class_in_defining_source(*class_around)) {
+    while (scan_member_definitions()) {
+    }
+  }
   for (a_template* other : exported.all)
     if (has_definition(*other) && translation_unit_of(other->scope) != translation_unit_of(templ.scope) &&
-        correspond(templ, *other))
+        is_same_template(templ, *other))
       return exported.definitions[&templ] = other;
   return nullptr;
 }
@@ -126,6 +123,7 @@ a_symbol* function_in_defining_source(const a_template_instance& instance) {
   }
   if (!other->requested_by) other->requested_by = instance.requested_by;
   other->position = instance.position;
+  other->kernel_name = instance.kernel_name;
   return function_of_instance(*other);
 }
 
@@ -158,6 +156,7 @@ bool make_instance(a_routine& routine) {
   const a_translation_unit_guard unit(function->routine->source_corresp.parent_scope);
   a_routine* other = routine_for_object_space(function, object_type ? object_space_of(object_type) : as_none);
   other->called = true;
+  other->has_gnu_used_attribute |= routine.has_gnu_used_attribute;
   replace_by(routine, other);
   return true;
 }
@@ -169,6 +168,12 @@ void extend_hash(uint64_t& hash, std::string_view text) {
 }
 
 }  // namespace
+
+bool is_same_template(const a_template& a, const a_template& b) {
+  return a.kind == b.kind && a.symbol->header == b.symbol->header && have_same_parameters(a.params, b.params) &&
+         a.object_qualifiers == b.object_qualifiers &&
+         (a.kind != templk_function || f_identical_types(a.pattern, b.pattern)) && correspond(a.scope, b.scope);
+}
 
 void declare_export(a_template& templ, bool has_export, bool is_definition, a_source_position position) {
   const a_template_instance* class_around = innermost_scope().instance;

@@ -11,6 +11,9 @@
 
 namespace fe {
 
+// Whether two templates, perhaps of different sources, are one: by their places, names, parameters and types.
+bool is_same_template(const a_template& a, const a_template& b);
+
 // For each declaration of a template, before a definition is kept. Without the word `export`, a template is exported
 // if an earlier declaration, or the class around it, says so.
 void declare_export(a_template& templ, bool has_export, bool is_definition, a_source_position position);
