@@ -6,9 +6,9 @@
 #include <ctime>
 #include <fstream>
 #include <iterator>
-#include <regex>
 
 #include "frontend/fixture.h"
+#include "frontend/mutants.h"
 #include "frontend/scratch_directory.h"
 #include "source_path.h"
 
@@ -176,25 +176,6 @@ TEST(Templates, SeeTheNamesOfTheirPlace) {
   };
   for (const auto& [source, messages] : cases)
     EXPECT_EQ(compile(source, {"--c++", "--diag_suppress=177,549"}).messages(), messages) << source;
-}
-
-// The source with one token left out, written twice or exchanged with the next.
-std::vector<std::string> mutantsOf(const std::string& source, size_t stride) {
-  const std::regex token(R"(\w+|::|<<|>>|&&|[^\w\s])");
-  std::vector<std::string> mutants;
-  size_t count = 0;
-  for (std::sregex_iterator i(source.begin(), source.end(), token), end; i != end; ++i) {
-    if (count++ % stride != 0) continue;
-    const std::string text = i->str();
-    const size_t start = i->position(), behind = start + text.size();
-    mutants.push_back(source.substr(0, start) + source.substr(behind));
-    mutants.push_back(source.substr(0, behind) + ' ' + source.substr(start));
-    const auto next = std::next(i);
-    if (next != end)
-      mutants.push_back(source.substr(0, start) + next->str() + ' ' + text +
-                        source.substr(next->position() + next->length()));
-  }
-  return mutants;
 }
 
 TEST(Templates, SurviveDamage) {

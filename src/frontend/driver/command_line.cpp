@@ -417,6 +417,11 @@ std::vector<a_def_undef> proc_command_line_for_preprocessor(const std::vector<st
   includes().search_path.clear();
   includes().first_for_angle_brackets = 0;
   apply_options(own_words, option_descriptors, std::size(option_descriptors));
+  const std::string directory(directory_of(settings.primary_source_file_name));
+  if (!directory.empty()) {
+    includes().search_path.insert(includes().search_path.begin(), {directory, false});
+    if (!includes().search_beside_includer) ++includes().first_for_angle_brackets;
+  }
   derive_settings(applied);
   complete_include_search_path();
   return requests().defs_from_cmd_line;

@@ -176,6 +176,7 @@ void add_to_overload_set(a_symbol* member, a_symbol* set) {
 a_symbol* make_overload_set(a_symbol* routine) {
   a_symbol* set = alloc_symbol(sk_overloaded_function, routine->header, routine->position);
   set->scope_number = routine->scope_number;
+  set->translation_unit = routine->translation_unit;
   set->decl_seq_number = routine->decl_seq_number;
   set->translation_unit = routine->translation_unit;
   set->member_of = routine->member_of;

@@ -211,7 +211,7 @@ void identify_exporting_unit(const a_token_span& source) {
 }
 
 bool make_exported_instances() {
-  if (run_state<the_exported_templates>().all.empty()) return false;
+  if (run_state<the_exported_templates>().all.empty() || total_errors) return false;
   bool has_made = false;
   for (a_translation_unit* unit = translation_units; unit; unit = unit->next)
     for (a_routine* routine = unit->file_scope->il_scope->routines; routine; routine = routine->next)
