@@ -144,12 +144,15 @@ TEST(Optimiser, PlacesFetchesByTheirPaths) {
     const char* inside;
     const char* fetch;
     bool isInside;  // in the end
+    const char* condition = "R[3]";
   } kCases[] = {
       {"", "R[4] = IrAddFloat R[3], 1.0\nR[2] = IrFetchTextureMap R[4] {resource 1}", "IrFetchTextureMap", false},
       {"", "R[2] = IrSampleLZ R[3] {resource 1}", "IrSampleLZ", true},
       {"R[4] = IrSampleLZ R[3] {resource 1}", "R[2] = IrMovFloat R[4]", "IrSampleLZ", true},
       {"R[4] = IrFetchTextureMap R[3] {resource 1}", "R[2] = IrMovFloat R[4]", "IrFetchTextureMap", false},
       {"R[4] = IrSampleLZ R[3] {resource 1}\nR[2] = IrMovFloat R[4]", "R[2] = IrAddFloat R[4], R[4].yzwx", "IrSampleLZ", false},
+      {"R[5] = IrCbLoad cb[5], 2i\nR[4] = IrFetchTextureMap R[3] {resource 1}", "R[2] = IrMovFloat R[4]",
+       "IrFetchTextureMap", true, "R[5]"},
   };
   for (const auto& test : kCases) {
     SCOPED_TRACE(std::string(test.before) + "\n" + test.inside);
@@ -157,8 +160,8 @@ TEST(Optimiser, PlacesFetchesByTheirPaths) {
     SetOptions(graph);
     ASSERT_EQ(ParseIR("pixel\nresource 1 {declared}\nB0 ENTRY -> B2\nR[3] = IrAddFloat I_TID[0], 1.0\nR[2] = IrMovFloat R[3]\n" +
                           std::string(test.before) +
-                          "\nB2 IF_HEADER -> B3, B4 {then B3, else B4, footer B5}\nIrCmp1D R[3].xxxx {relation int_ne}\n"
-                          "B3 -> B5\n" +
+                          "\nB2 IF_HEADER -> B3, B4 {then B3, else B4, footer B5}\nIrCmp1D " +
+                          test.condition + ".xxxx {relation int_ne}\nB3 -> B5\n" +
                           test.inside + "\nB4 -> B5\nB5 IF_FOOTER -> B6\nB6 -> B1\nEC[0] = IrExportFloat R[2]\nB1 EXIT\n",
                       graph.get()),
               "");

@@ -113,9 +113,9 @@ class FetchPlacer {
       if (!IsAlways(block)) continue;
       for (IRInst *inst = block->insts.Last(), *next; inst; inst = next) {
         next = inst->Prev();
-        if (!IsFetch(inst) || inst->Is(Attr::NeedsDerivatives)) continue;
+        if (!IsFetch(inst)) continue;
         Block* path = PathFor(inst);
-        if (!path) continue;
+        if (!path || (inst->Is(Attr::NeedsDerivatives) && !GetsAllPixels(path))) continue;
         inst->Remove();
         path->InsertAfterPhis(inst);
       }
@@ -140,6 +140,33 @@ class FetchPlacer {
     if (!header) return nullptr;
     const uint8_t sources = sources_.begin()[header->ifRegion->condition->id];
     return sources == (Fetched | Interpolated) ? nullptr : path;
+  }
+
+  // Whether the ifs around a block are decided by what is the same for all.
+  bool GetsAllPixels(const Block* block) {
+    while (!IsAlways(block)) {
+      block = block->dom.parent;
+      if (!block || (block->IsIfHeader() ? !IsSameForAll(block->ifRegion->condition) : !block->Is(BlockKind::Simple)))
+        return false;
+    }
+    return true;
+  }
+
+  bool IsSameForAll(IRInst* condition) {
+    constexpr uint32_t kMost = 32;
+    moved_.clear();
+    moved_.push_back(condition);
+    for (uint32_t next = 0; next < moved_.size(); ++next) {
+      IRInst* inst = moved_[next];
+      if (next == kMost) return false;
+      if (inst->IsLoadConst() || inst->op() == IrMemInit || inst->destType == RegB) continue;
+      if (inst != condition && inst->op() != IrCbLoad && !IsPure(inst)) return false;
+      for (int i = 1; i <= inst->NumInputs(); ++i) {
+        if (!inst->GetParm(i)) return false;
+        if (!moved_.Contains(inst->GetParm(i))) moved_.push_back(inst->GetParm(i));
+      }
+    }
+    return true;
   }
 
   CFG* const cfg_;

@@ -3,6 +3,7 @@
 #include "ilc/opt/values/number_values.h"
 
 #include "ilc/ir/dominators.h"
+#include "ilc/opt/values/dot_products.h"
 #include "ilc/opt/values/facts.h"
 
 namespace ilc {
@@ -85,7 +86,7 @@ class ValueWriter {
 
   void Write(Block* block) {
     for (IRInst* inst : block->insts) {
-      if (Numbering::IsOrdinary(inst))
+      if (Numbering::IsOrdinary(inst) || IsKnownDotProduct(inst))
         WriteAnew(inst);
       else if (inst->op() != IrPhi && inst->op() != IrCalleeDef && inst->op() != IrProjection &&
                !inst->Is(Attr::LoopStart))
@@ -97,6 +98,11 @@ class ValueWriter {
       for (IRInst* phi = successor->insts.First(); phi && phi->op() == IrPhi; phi = phi->Next())
         ReadHolder(phi, edge);
     }
+  }
+
+  bool IsKnownDotProduct(IRInst* inst) const {
+    const int channel = FindFirstWrittenChannel(inst->mask);
+    return CountProducts(inst->op()) != 0 && channel >= 0 && numbering_.ValueOf(inst, channel).IsConstant();
   }
 
   void Hold(IRInst* inst) {

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "ilc/opt/rules/rules.h"
+#include "ilc/opt/values/dot_products.h"
 #include "ilc/opt/values/doubles.h"
 #include "ilc/opt/values/operations.h"
 #include "ilc/opt/values/relations.h"
@@ -108,9 +109,10 @@ Value Numbering::NewValue(IRInst* inst, int channel) {
     const Value index = ValueOf(inst->In(1), -1);
     if (index.IsConstant()) return Value::OfBits(ImmediateAt(index.bits, channel));
   }
-  uint32_t half;
-  if (code == kWritten && inst->info->opClass == OpClass::Double && FoldDouble(inst, channel, &half))
-    return Value::OfBits(half);
+  uint32_t bits;
+  if (code == kWritten && inst->info->opClass == OpClass::Double && FoldDouble(inst, channel, &bits))
+    return Value::OfBits(bits);
+  if (code == kWritten && FoldDotProduct(inst, &bits)) return Value::OfBits(bits);
   Expression expression;
   if (code != kWritten || !IsOrdinary(inst) || !Describe(inst, channel, &expression))
     return Value::Of(inst, channel);
@@ -132,6 +134,21 @@ bool Numbering::FoldDouble(const IRInst* inst, int channel, uint32_t* half) cons
   if (!Evaluate(*operation, inst, in, &result)) return false;
   *half = static_cast<uint32_t>(channel == low ? result : result >> 32);
   return true;
+}
+
+bool Numbering::FoldDotProduct(const IRInst* inst, uint32_t* sum) const {
+  const int count = CountProducts(inst->op());
+  if (count == 0) return false;
+  const bool isSum = inst->OperationInputs() == 3;
+  constexpr int kAddend = 2;  // its place
+  uint32_t in[3][4] = {};
+  for (int i = 0; i < inst->OperationInputs(); ++i)
+    for (int p = i == 2 ? kAddend : 0; p < (i == 2 ? kAddend + 1 : count); ++p) {
+      const Value value = ValueOf(inst->In(i + 1), p);
+      if (!value.IsConstant()) return false;
+      in[i][p] = Term{value, inst->In(i + 1).negate, inst->In(i + 1).absolute}.Bits();
+    }
+  return Evaluate(inst, in[0], in[1], isSum ? in[2][kAddend] : 0, sum);
 }
 
 // What comes from callers has a value of its own in the subroutine, unless it is a constant.

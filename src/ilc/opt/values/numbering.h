@@ -48,6 +48,7 @@ class Numbering {
   uint32_t ImmediateAt(uint32_t element, int channel) const;
   // One half of a double, or of what is computed from doubles.
   bool FoldDouble(const IRInst* inst, int channel, uint32_t* half) const;
+  bool FoldDotProduct(const IRInst* inst, uint32_t* sum) const;
   Value PhiValue(IRInst* phi, int channel) const;
   Value FindOrCreate(IRInst* inst, int channel, const Expression& expression);
 
