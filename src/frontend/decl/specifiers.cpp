@@ -440,7 +440,8 @@ class a_specifier_scanner {
         result_.is_empty &&
         (context_ == a_decl_context::ordinary || (is_cplusplus() && context_ == a_decl_context::member));
     if (curr_token == tok_typeof) {
-      note_named_type(scan_typeof_operator());
+      a_type* type = scan_dependent_decltype();
+      note_named_type(type ? type : scan_typeof_operator());
     } else if (curr_token == tok_decltype) {
       a_type* type = scan_dependent_decltype();
       note_named_type(type ? type : scan_decltype_operator());
@@ -475,7 +476,8 @@ class a_specifier_scanner {
       diagnostic(ec_exp_identifier);
       return error_type();
     }
-    const a_symbol* symbol = curr_type_symbol();
+    a_symbol* symbol = curr_type_symbol();
+    if (symbol) record_symbol_reference(rk_reference, symbol, pos_curr_token);
     if (!symbol && !locator_for_curr_id.error_name) report_bad_type_name();
     get_token();
     return symbol ? symbol->type : error_type();

@@ -49,9 +49,16 @@ bool class_has_access(const a_type* user, const a_type* owner, an_access access)
          (access == an_access::as_protected && is_derived_from(user, owner));
 }
 
+bool befriends(const a_type* type, const a_template* user) {
+  for (const an_il_entity_list_entry* entry = type->class_type_supplement->friends; entry; entry = entry->next)
+    if (entry->kind == iek_none && entry->entity == user) return true;
+  return false;
+}
+
 // Whether one of the open scopes may use what the class keeps to itself.
 bool has_access_to_class(const a_type* owner, an_access access) {
-  if (access == an_access::as_public) return true;
+  if (access == an_access::as_public || (declared_for_arguments && befriends(owner, declared_for_arguments)))
+    return true;
   for (int depth = depth_scope_stack; depth > file_scope_depth; --depth) {
     const a_scope_stack_entry& entry = scope_stack[depth];
     if (entry.kind == sck_instantiation) return false;

@@ -2,6 +2,7 @@
 #include "frontend/templates/deduction.h"
 
 #include <algorithm>
+#include <cstring>
 #include <set>
 
 #include "frontend/host/memory.h"
@@ -10,7 +11,9 @@
 #include "frontend/overload/candidates.h"
 #include "frontend/overload/constructors.h"
 #include "frontend/templates/arguments.h"
+#include "frontend/templates/function_checks.h"
 #include "frontend/templates/instances.h"
+#include "frontend/templates/parameters.h"
 #include "frontend/templates/template_ids.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
@@ -42,6 +45,22 @@ a_type* type_without(a_type_qualifier_set removed, a_type* type) {
   }
   const a_type_qualifier_set has = f_get_type_qualifiers(type);
   return has & removed ? f_make_qualified_type(skip_typerefs_not_is_ocltype(type), has & ~removed) : type;
+}
+
+// A function that is named by its type has none.
+a_type* type_without_default_arguments(a_type* type) {
+  const a_type* bare = f_skip_typerefs(type);
+  if (bare->kind == tk_pointer && is_function_type(bare->type_pointed_to) &&
+      has_default_argument(bare->type_pointed_to)) {
+    a_type* pointer = copy_type(bare);
+    pointer->type_pointed_to = type_without_default_arguments(bare->type_pointed_to);
+    return pointer;
+  }
+  if (bare->kind != tk_routine || !has_default_argument(bare)) return type;
+  a_type* function = copy_type(bare);
+  for (a_param_type* parameter : each(function->routine_type_supplement->param_type_list))
+    if (parameter->supplement && parameter->supplement->default_argument) parameter->supplement = nullptr;
+  return function;
 }
 
 bool has_bound(const a_type& array) { return array.template_param || !is_incomplete_array_type(&array); }
@@ -78,8 +97,10 @@ class a_deduction {
     check_stack();
     pattern = f_skip_typerefs(pattern);
     switch (pattern->kind) {
-      case tk_template_param:
-        return is_open(pattern->template_param->coordinates);
+      case tk_template_param: {
+        const a_dependent_member* member = dependent_member_of(*pattern->template_param);
+        return member ? can_deduce_from(member->qualifier) : is_open(pattern->template_param->coordinates);
+      }
       case tk_pointer:
         return can_deduce_from(pattern->type_pointed_to);
       case tk_ptr_to_member:
@@ -253,6 +274,8 @@ class a_deduction {
   // What the pattern adds to the parameter isn't a part of the argument.
   bool match_parameter(const a_type* type, const a_type* pattern, a_tolerance tolerance) {
     const a_template_param_coordinates coordinates = f_skip_typerefs(pattern)->template_param->coordinates;
+    if (const a_dependent_member* member = dependent_member_of(*f_skip_typerefs(pattern)->template_param))
+      return match_member(type, *member);
     if (passes_over(coordinates)) return true;
     const a_type_qualifier_set has = f_get_type_qualifiers(type);
     const a_type_qualifier_set added = f_get_type_qualifiers(pattern);
@@ -260,7 +283,16 @@ class a_deduction {
     if (!tolerance.qualifiers && (added & TQ_CV & ~has)) return false;
     const a_type_qualifier_set added_space = space_in(added) == as_none ? TQ_NONE : TQ_ADDRESS_SPACE;
     a_type* rest = type_without((added & TQ_CV) | added_space, const_cast<a_type*>(type));
+    if (!settings.nonstandard_default_arg_deduction) rest = type_without_default_arguments(rest);
     return deduce(coordinates.position, make_type_argument(rest));
+  }
+
+  // `typename A<T>::X`, where an option lets the class around the type tell T.
+  bool match_member(const a_type* type, const a_dependent_member& pattern) {
+    const a_source_correspondence& entity = f_skip_typerefs(type)->source_corresp;
+    const a_scope* around = entity.parent_scope;
+    return around && around->kind == sck_class_struct_union && entity.name &&
+           std::strcmp(entity.name, pattern.name) == 0 && match(around->assoc_type, pattern.qualifier);
   }
 
   bool match_bound(const a_type& array, const a_type& pattern) {
@@ -542,11 +574,12 @@ int compare_equal_patterns(const a_template& a, const a_template& b, size_t coun
   const a_param_type* of_b = first_parameter(b);
   bool a_has_more = false, b_has_more = false;
   for (; count > 0 && of_a && of_b; --count, of_a = of_a->next, of_b = of_b->next) {
-    if (!is_reference_type(of_a->type) || !is_reference_type(of_b->type)) continue;
+    const int references = is_reference_type(of_a->type) + is_reference_type(of_b->type);
+    if (references == 0 || (references == 1 && !settings.use_nonstd_partial_ordering)) continue;
     const bool a_takes_values = is_rvalue_reference_type(of_a->type);
     if (a_takes_values != is_rvalue_reference_type(of_b->type)) return a_takes_values ? 1 : -1;
-    const a_type_qualifier_set in_a = f_get_type_qualifiers(type_pointed_to(of_a->type)) & TQ_CV;
-    const a_type_qualifier_set in_b = f_get_type_qualifiers(type_pointed_to(of_b->type)) & TQ_CV;
+    const a_type_qualifier_set in_a = f_get_type_qualifiers(without_reference(of_a->type)) & TQ_CV;
+    const a_type_qualifier_set in_b = f_get_type_qualifiers(without_reference(of_b->type)) & TQ_CV;
     a_has_more |= (in_a & ~in_b) != 0;
     b_has_more |= (in_b & ~in_a) != 0;
   }

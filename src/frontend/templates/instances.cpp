@@ -15,6 +15,7 @@
 #include "frontend/il/make_types.h"
 #include "frontend/mangle/mangle.h"
 #include "frontend/opencl/kernel_meta.h"
+#include "frontend/symbols/access.h"
 #include "frontend/symbols/hash_table.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
@@ -24,6 +25,7 @@
 #include "frontend/templates/deduction.h"
 #include "frontend/templates/implicit_inclusion.h"
 #include "frontend/templates/member_classes.h"
+#include "frontend/templates/parameter_uses.h"
 #include "frontend/templates/scopes.h"
 #include "frontend/types/layout.h"
 #include "frontend/types/local_pack.h"
@@ -177,20 +179,43 @@ void scan_member_classes(a_template_instance& class_instance) {
 
 // ---- functions ----
 
-a_scanned_declaration* scan_declaration(const a_template_text& text) {
+a_scanned_declaration* scan_declaration(const a_template& templ, const a_template_text& text) {
+  const a_scoped_value declared(declared_for_arguments, &templ);
   const a_token_replay replay(text.tokens);
   return alloc_record<a_scanned_declaration>(text.is_in_class ? a_decl_context::member
                                                               : a_decl_context::ordinary);
 }
 
+// Whether a bound that depends on a parameter has become 0. Elsewhere that is an extension.
+bool has_empty_array(const a_type* pattern, const a_type* type) {
+  pattern = f_skip_typerefs(pattern);
+  type = f_skip_typerefs(type);
+  if (pattern->kind != type->kind) return false;
+  if (pattern->kind == tk_array && pattern->template_param && !type->number_of_elements && !type->incomplete) return true;
+  if (pattern->kind != tk_routine) {
+    const a_type* part = f_underlying_type_of_derived_type(pattern);
+    return part && has_empty_array(part, f_underlying_type_of_derived_type(type));
+  }
+  const a_param_type* parameter = type->routine_type_supplement->param_type_list;
+  for (const a_param_type* wanted : each(pattern->routine_type_supplement->param_type_list)) {
+    if (!parameter) break;
+    if (has_empty_array(wanted->type, parameter->type)) return true;
+    parameter = parameter->next;
+  }
+  return has_empty_array(pattern->return_type, type->return_type);
+}
+
 // Null if the arguments don't suit it.
 a_scanned_declaration* declaration_for_arguments(const a_template& templ,
                                                  const a_template_arg_list& arguments) {
+  if (!settings.cpp11_sfinae_enabled && has_dependent_type_of_expression(templ.pattern)) return nullptr;
   const a_scope_depth_guard scopes;
   const an_error_trap trap;
+  const a_scoped_value access_is_checked_at_once(delayed_access_check, nullptr);
   open_template_scope(templ, templ.declaration, arguments, nullptr);
-  a_scanned_declaration* declaration = scan_declaration(templ.declaration);
-  return trap.has_caught() || !is_function_type(declaration->state.type) ? nullptr : declaration;
+  a_scanned_declaration* declaration = scan_declaration(templ, templ.declaration);
+  const a_type* type = declaration->state.type;
+  return trap.has_caught() || !is_function_type(type) || has_empty_array(templ.pattern, type) ? nullptr : declaration;
 }
 
 void name_kernel(const a_template_instance& instance, a_routine* kernel) {
@@ -218,7 +243,7 @@ void add_default_arguments_of(const a_template_text& text, const a_template_inst
   const a_scope_depth_guard scopes;
   const an_error_trap trap;
   open_template_scope(*instance.templ, text, instance.arguments, nullptr);
-  const a_type* type = scan_declaration(text)->state.type;
+  const a_type* type = scan_declaration(*instance.templ, text)->state.type;
   if (!is_function_type(type)) return;
   auto* named_otherwise = alloc_record<a_template_instance>(instance);
   named_otherwise->names = &text;
@@ -418,7 +443,7 @@ void try_function(a_template_instance& instance) {
   {
     const a_scope_depth_guard scopes;
     open_template_scope(*instance.templ, instance.templ->declaration, instance.arguments, &instance);
-    instance.declaration = scan_declaration(instance.templ->declaration);
+    instance.declaration = scan_declaration(*instance.templ, instance.templ->declaration);
     instance.type = instance.declaration->state.type;
   }
   if (!is_function_type(instance.type) || instance.declaration->state.locator.error_name) return;
@@ -447,7 +472,7 @@ void give_body_to_instance(a_template_instance& instance) {
   if (is_opencl()) check_opencl_routine(instance.declaration->state, /*is_definition=*/true);
   const bool is_first_declaration = templ.definition.tokens.first == templ.declaration.tokens.first;
   const a_scanned_declaration& declaration =
-      is_first_declaration ? *instance.declaration : *scan_declaration(templ.definition);
+      is_first_declaration ? *instance.declaration : *scan_declaration(templ, templ.definition);
   scan_function(instance, declaration.state);
 }
 

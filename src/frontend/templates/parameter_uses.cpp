@@ -18,6 +18,8 @@ namespace {
 class a_parameter_search {
  public:
   explicit a_parameter_search(a_template_param_coordinates coordinates) : name_(coordinates_text(coordinates)) {}
+  // Instead, for what begins with the keyword and depends on any of them.
+  explicit a_parameter_search(const char* keyword) : name_(keyword), is_keyword_(true) {}
 
   bool finds_in(const a_type* type) const {
     check_stack();
@@ -52,6 +54,7 @@ class a_parameter_search {
  private:
   // The text of a value has the names of all parameters that it depends on.
   bool is_named_in(const a_template_param_type& value) const {
+    if (is_keyword_) return std::strncmp(value.text, name_.data(), name_.size()) == 0;
     const char* found = std::strstr(value.text, name_.c_str());
     while (found && found[name_.size()] >= '0' && found[name_.size()] <= '9')
       found = std::strstr(found + 1, name_.c_str());
@@ -78,6 +81,7 @@ class a_parameter_search {
   }
 
   const std::string name_;
+  const bool is_keyword_ = false;
 };
 
 }  // namespace
@@ -86,6 +90,12 @@ a_symbol* symbol_of_parameter(const a_template_param& param) {
   constexpr a_symbol_kind kinds[] = {sk_type, sk_constant, sk_class_template};
   return param.name ? alloc_symbol(kinds[param.kind], param.name, param.position)
                     : make_unnamed_symbol(kinds[param.kind], param.position);
+}
+
+bool has_dependent_type_of_expression(const a_type* function) {
+  for (const char* keyword : {"decltype", "typeof", "__typeof"})
+    if (a_parameter_search(keyword).finds_in(function)) return true;
+  return false;
 }
 
 // A conversion is told by its result, and a constructor can't be given arguments.

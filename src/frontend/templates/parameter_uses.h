@@ -11,4 +11,7 @@ a_symbol* symbol_of_parameter(const a_template_param& param);
 // Reports the parameters of a new function template that no call can tell.
 void check_that_parameters_are_used(const a_template& function_template, const a_locator& name);
 
+// Whether a function's pattern has a `decltype` that only an instance knows.
+bool has_dependent_type_of_expression(const a_type* function);
+
 }  // namespace fe

@@ -5,6 +5,8 @@
 #include "frontend/templates/parameters.h"
 
 #include <algorithm>
+#include <optional>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "frontend/decl/parse_state.h"
@@ -391,7 +393,41 @@ static a_type* scan_dependent_type(size_t end) {
   return type;
 }
 
-a_type* scan_dependent_type_name() { return scan_dependent_type(extent_of_name(0).end); }
+namespace {
+
+struct the_dependent_members {
+  std::unordered_map<const a_template_param_type*, a_dependent_member> by_value;
+};
+
+// At `qualifier :: name`.
+std::optional<a_dependent_member> dependent_member_ahead(const a_name_extent& extent) {
+  const a_cached_token& name = peek_token(extent.separator + 1);
+  if (!settings.nonstandard_qualifier_deduction || !extent.separator || extent.end != extent.separator + 2 ||
+      name.kind != tok_identifier)
+    return std::nullopt;
+  a_token_span qualifier = tokens_since(curr_token_place());
+  qualifier.end += extent.separator;
+  const char* text = name.header->name;
+  const a_token_replay replay(qualifier);
+  return a_dependent_member{type_name(), text};
+}
+
+}  // namespace
+
+const a_dependent_member* dependent_member_of(const a_template_param_type& value) {
+  if (!settings.nonstandard_qualifier_deduction) return nullptr;
+  const auto& members = run_state<the_dependent_members>().by_value;
+  const auto found = members.find(&value);
+  return found == members.end() ? nullptr : &found->second;
+}
+
+a_type* scan_dependent_type_name() {
+  const a_name_extent extent = extent_of_name(0);
+  const std::optional<a_dependent_member> member = dependent_member_ahead(extent);
+  a_type* type = scan_dependent_type(extent.end);
+  if (type && member) run_state<the_dependent_members>().by_value.emplace(type->template_param, *member);
+  return type;
+}
 
 a_type* scan_dependent_decltype() {
   return in_template_pattern ? scan_dependent_type(distance_behind_brackets(1)) : nullptr;

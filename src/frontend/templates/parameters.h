@@ -50,6 +50,13 @@ std::string coordinates_text(a_template_param_coordinates coordinates);
 a_template_param_type* dependent_value_of(const a_token_span& tokens);
 // The same for the tokens from the current one on.
 a_template_param_type* dependent_value_ahead(size_t count);
+// `A<T>::X`, for the option by which a call tells T from X.
+struct a_dependent_member {
+  const a_type* qualifier;
+  const char* name;
+};
+const a_dependent_member* dependent_member_of(const a_template_param_type& value);
+
 // Takes the name behind `typename` if only an instance knows it; else null.
 a_type* scan_dependent_type_name();
 // Takes `decltype (expression)` if only an instance knows its type; else null.

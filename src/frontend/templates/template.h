@@ -168,6 +168,9 @@ bool has_function_template(a_symbol* symbol);
 // While the declaration of a template is scanned, whose parameters stand for themselves.
 inline thread_local bool in_template_pattern = false;
 
+// The function template whose declaration is scanned for arguments, or null. It may be a friend.
+inline thread_local const a_template* declared_for_arguments = nullptr;
+
 // For those who need a complete class, before they look into it: makes the members of an instance that has
 // only been named so far. False, without a message, if the type stays incomplete.
 bool complete_class_if_possible(a_type* type);
