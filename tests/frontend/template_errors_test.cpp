@@ -286,6 +286,27 @@ TEST(TemplateErrors, DependOnTheLanguage) {
   }
 }
 
+// Static data members, which only a host has. A definition is scanned for the classes whose member is used.
+TEST(TemplateErrors, AreThoseOfVariablesInUse) {
+  const std::string start = "template <class T> struct A { static T n; static int m; static int a[]; T t; };\n";
+  const std::pair<std::string, std::string> cases[] = {
+      {"template <class T> T A<T>::n = T::x; int f(A<int> a) { return a.t; }", ""},
+      {"template <class T> T A<T>::n = T::x; int f(A<int> a) { return a.n; }", "2: error 279"},
+      {"template <class T> int A<T>::m = 1; template <class T> int A<T>::m = 2; int f(A<int> a) { return a.t; }",
+       "2: error 250"},
+      {"template <class T> char A<T>::m = 1; int f() { return A<int>::m; }", "2: error 150"},
+      {"namespace n { template <class T> int A<T>::m = 1; }", "2: error 554"},
+      {"template <class T> int A<T>::m = 1; template <> int A<int>::m = 2; int f() { return A<int>::m; }", ""},
+      {"template <class T> int A<T>::m(sizeof(T)); template int A<int>::m;", ""},
+      {"template int A<int>::m;", "2: error 492"},
+      {"template char A<int>::m;", "2: error 150"},
+      {"template <class T> int A<T>::a[] = {1, sizeof(T)}; int f() { return sizeof(A<int>::a); }", ""},
+      {"int f() { return sizeof(A<int>::a); }", "2: error 70"},
+  };
+  for (const auto& [source, messages] : cases)
+    EXPECT_EQ(compile(start + source, {"--c++", "--opencl=0"}).messages(), messages) << source;
+}
+
 // The error stands in the template; the lines below it tell for whom the template was scanned.
 TEST(TemplateErrors, TellTheInstancesThatTheyComeFrom) {
   const Compiled compiled = compile(

@@ -15,6 +15,7 @@
 #include "frontend/templates/exported.h"
 #include "frontend/templates/implicit_inclusion.h"
 #include "frontend/templates/instances.h"
+#include "frontend/templates/member_variables.h"
 #include "frontend/templates/scopes.h"
 #include "frontend/types/layout.h"
 #include "frontend/types/local_pack.h"
@@ -150,8 +151,9 @@ void scan_pending_bodies(a_body_time time) {
   }
   if (time != a_body_time::end_of_source) return;
   while (scan_first(queues[nullptr]) || scan_member_definitions() || scan_wanted_instances() ||
-         include_definitions_of_members() || make_exported_instances()) {
+         define_wanted_variables() || include_definitions_of_members() || make_exported_instances()) {
   }
+  report_undefined_variables();
 }
 
 }  // namespace fe

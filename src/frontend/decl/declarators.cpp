@@ -205,9 +205,13 @@ class a_declarator_scanner {
     derivations_.insert(derivations_.end(), pointers.rbegin(), pointers.rend());
   }
 
+  static bool may_name_variable(const a_locator& name) {
+    return !name.qualified || (name.qualified->class_type && name.qualified->special_kind == sfk_none);
+  }
+
   bool may_have_initializer() const {
     return is_cplusplus() && state_.context == a_decl_context::ordinary && derivations_.empty() &&
-           state_.is_named() && !state_.locator.qualified && state_.storage_class != sc_typedef &&
+           state_.is_named() && may_name_variable(state_.locator) && state_.storage_class != sc_typedef &&
            state_.specifiers.has_type_specifier && !is_void_type(state_.type);
   }
 

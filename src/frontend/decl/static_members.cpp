@@ -12,6 +12,7 @@
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/member_variables.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
@@ -87,6 +88,7 @@ void define_static_data_member(a_decl_parse_state& state) {
   const bool has_initializer = curr_token == tok_assign || state.has_parenthesized_initializer;
   a_symbol* member = find_in_member_table(decl_scope().il_scope, state.locator.header);
   a_variable* variable = member && member->kind == sk_variable ? member->variable : nullptr;
+  if (variable && postpone_member_variable(state, member)) return;
   if (!variable) {
     report_undeclared_member(state.locator);
   } else if (!f_types_are_compatible(variable->type, state.type)) {

@@ -25,6 +25,7 @@
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/member_variables.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -78,6 +79,7 @@ an_operand operand_for_literal() {
 }
 
 an_operand operand_for_variable(a_variable* variable, a_ref_entry* reference) {
+  if (is_cplusplus()) complete_type_of_member_variable(variable);
   if (is_cplusplus() && has_auto_type(variable->type))
     return error_at_curr_token(ec_auto_variable_in_own_initializer);
   const bool is_unknown_constant = is_cplusplus() && expr_stack->kind == ek_integral_constant &&

@@ -260,7 +260,10 @@ class a_template_scanner {
   }
 
   void keep_member_definition(a_template& owner, bool is_class) {
-    if (text_.is_in_class) diagnostic(ec_qualifier_in_member_declaration);
+    if (text_.is_in_class)
+      diagnostic(ec_qualifier_in_member_declaration);
+    else if (!encloses(declared_in_, owner.scope))
+      diagnostic(ec_bad_scope_for_definition, owner.symbol);
     for (const a_template_param& param : *text_.params)
       if (!param.default_argument.empty()) pos_diagnostic(ec_default_arg_on_member_decl, param.position);
     const size_t start = curr_token_place();

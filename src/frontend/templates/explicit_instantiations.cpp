@@ -6,12 +6,14 @@
 #include "frontend/lex/token_stream.h"
 #include "frontend/preproc/pragma_handlers.h"
 #include "frontend/symbols/lookup.h"
+#include "frontend/symbols/members.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/translation_units.h"
 #include "frontend/templates/declarations.h"
 #include "frontend/templates/explicit.h"
 #include "frontend/templates/instances.h"
 #include "frontend/templates/member_classes.h"
+#include "frontend/templates/member_variables.h"
 #include "frontend/templates/parameters.h"
 #include "frontend/types/predicates.h"
 
@@ -116,8 +118,12 @@ void instantiate_member(a_decl_parse_state& state, bool is_elsewhere) {
 void instantiate_declared(a_decl_parse_state& state, bool is_elsewhere) {
   check_storage_class(state);
   if (state.locator.error_name || is_error_type(state.type)) return;
-  if (!is_function_type(state.type))
+  if (!is_function_type(state.type)) {
+    const bool is_in_class = decl_scope().kind == sck_class_struct_union;
+    a_symbol* member = is_in_class ? find_in_member_table(decl_scope().il_scope, state.locator.header) : nullptr;
+    if (member && member->kind == sk_variable) return instantiate_variable(state, member, is_elsewhere);
     return pos_diagnostic(ec_invalid_instantiation_argument, state.locator.position);
+  }
   const bool is_member =
       decl_scope().kind == sck_class_struct_union && !has_function_template(named_functions(state));
   is_member ? instantiate_member(state, is_elsewhere) : instantiate_function(state, is_elsewhere);

@@ -160,6 +160,8 @@ void scan_class(a_template_instance& instance) {
   scan_class_definition(instance.type);
 }
 
+}  // namespace
+
 void scan_member_definition(a_template_instance& class_instance, const a_template_text& definition) {
   const a_scope_depth_guard scopes;
   const a_scoped_value pattern(in_template_pattern, false);
@@ -169,6 +171,8 @@ void scan_member_definition(a_template_instance& class_instance, const a_templat
   const a_token_replay replay(definition.tokens);
   namespace_scope_declaration();
 }
+
+namespace {
 
 // Others can need them at once.
 void scan_member_classes(a_template_instance& class_instance) {

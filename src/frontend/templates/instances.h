@@ -32,6 +32,9 @@ void scan_member_class_for_instances(const a_template& templ, const a_template_t
 // template has made. False if there is none left.
 bool scan_member_definitions();
 
+// One of them, for the class.
+void scan_member_definition(a_template_instance& class_instance, const a_template_text& definition);
+
 // There may be new ones for classes that have been visited.
 void revisit_member_definitions();
 

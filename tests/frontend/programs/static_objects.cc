@@ -67,6 +67,18 @@ struct Derived : private Base {
   Derived() { x = 5; }
 };
 
+template <class T>
+struct Shared {
+  static int sizes[];
+  static T first;
+};
+template <class T>
+int Shared<T>::sizes[] = {1, sizeof(T), 3};
+template <class T>
+T Shared<T>::first(sizes[1] + 1);
+template <>
+char Shared<char>::first = 'c';
+
 int main() {
   printf("main %d %d\n", use(20), use(30));
   for (int i = 0; i < 3; i++) {
@@ -89,5 +101,6 @@ int main() {
   printf("\n%x %x %d\n", whole, word, Derived().get());
   printf("%d %d ", named().n, cast().n);
   printf("%d\n", searched().n);
+  printf("%d %d %c\n", int(sizeof(Shared<short>::sizes)), Shared<short>::first, Shared<char>::first);
   return 0;
 }
