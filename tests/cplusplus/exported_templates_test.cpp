@@ -170,4 +170,20 @@ TEST(ExportedTemplates, CallEachOther) {
   }
 }
 
+// Only the source that asks for a kernel knows its name.
+TEST(ExportedTemplates, MayBeKernels) {
+  const std::string shared = "export template <class T> kernel void scale(global T* data, int times);\n";
+  const std::string caller =
+      shared + "template __attribute__((mangled_name(scale_int))) kernel void scale(global int*, int);\n";
+  const std::string definition = shared + R"(
+    static int squared(int x) { return x * x; }
+    export template <class T> kernel void scale(global T* data, int times) {
+      data[get_global_id(0)] *= squared(times);
+    })";
+  const std::string program = linked({moduleOf(caller, {}, {{"b.cl", definition, {}}}), moduleOf(definition, {})});
+  std::vector<int> data = {1, 2, 3};
+  wave::Executable(wave::Language::LlvmIr, program, {wave::Chip::Vessa}).run("scale_int", {{3}, {3}}, {data, 3});
+  EXPECT_EQ(data, (std::vector{9, 18, 27}));
+}
+
 }  // namespace
