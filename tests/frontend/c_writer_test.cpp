@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "frontend/driver/settings.h"
 #include "frontend/fixture.h"
 #include "frontend/scratch_directory.h"
 #include "source_path.h"
@@ -94,6 +95,67 @@ int main() { return sum(Life(1), Life(sum(Life(2), Life(3)))) - 6; }
   ASSERT_EQ(compiled.status, exit_compiled) << compiled.log;
   EXPECT_EQ(resultOf("cc", directory, withLibrary(directory, directory.path("text.c"))),
             "+1 +2 +3 +5 -5 -3 -2 -1 status 0");
+}
+
+// The one source's templates are made in the other, with classes, constructors and static members that both know.
+TEST(CWriter, WritesExportedTemplates) {
+  const std::string shared = R"(
+struct Vec { int x, y; Vec() : x(0), y(0) {} Vec(int a, int b) : x(a), y(b) {} int sum() const { return x + y; } };
+export template <class T> struct Counter {
+  static int made;
+  static T zero;
+  Counter();
+  ~Counter();
+  int count() const;
+  T last;
+};
+export template <class T> T larger(const Counter<T>& c, T other);
+int helper(Vec v);
+)";
+  const std::string user = R"(
+extern "C" int printf(const char*, ...);
+struct Own {
+  Vec v;
+  Own() {}
+  explicit Own(int i) : v(i, i) {}
+  bool operator<(Own other) const { return v.sum() < other.v.sum(); }
+};
+int main() {
+  Counter<Own> one;
+  { Counter<Own> two; printf("%d ", two.count()); }
+  one.last = Own(4);
+  Own best = larger(one, Own(7));
+  printf("%d %d %d %d ", one.count(), best.v.x, Counter<Own>::made, helper(best.v));
+  return Counter<Own>::zero.v.sum();
+}
+)";
+  const std::string definitions = R"(
+static int total = 0;
+static int next() { return ++total; }
+static Vec origin(1, 2);
+template <class T> int Counter<T>::made = 3;
+template <class T> T Counter<T>::zero;
+template <class T> Counter<T>::Counter() { made += next(); }
+template <class T> Counter<T>::~Counter() { --total; }
+template <class T> int Counter<T>::count() const { return total * 10 + origin.sum(); }
+export template <class T> T larger(const Counter<T>& c, T other) { return c.last < other ? other : c.last; }
+int helper(Vec v) { return v.x * origin.y; }
+)";
+  const ScratchDirectory directory;
+  std::string files;
+  const auto write = [&](const std::string& source, const std::string& name, const SecondarySources& others) {
+    files += directory.path(name) + ' ';
+    const Compiled compiled = compile(
+        shared + source, {"--c++", "--opencl=0", "--march=x86-64"},
+        [&] { generate_c_translation_unit(directory.path(name).c_str()); },
+        [] { settings.export_template_allowed = true; }, others);
+    EXPECT_EQ(compiled.log, "");
+  };
+  write(user, "user.c", {{"definitions.cc", shared + definitions, {}}});
+  write(definitions, "definitions.c", {});
+  directory.write("whole.cc", "#define export\n" + shared + definitions + user);
+  EXPECT_EQ(resultOf("cc -std=gnu11", directory, withLibrary(directory, files)),
+            resultOf("c++ -std=gnu++98", directory, directory.path("whole.cc")));
 }
 
 // What OpenCL has and C hasn't: parts of vectors, and what is computed for each component.

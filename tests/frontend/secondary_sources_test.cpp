@@ -57,5 +57,13 @@ TEST(SecondarySources, AreReadOnlyBehindOnesWithoutErrors) {
   }
 }
 
+TEST(SecondarySources, AreTraced) {
+  EXPECT_EQ(compileWith("int f(void);\n", {{"second.cl", "int f(void);\n", {}}}, {"--db_ocl=-trans_unit"}).log,
+            "Processing translation unit test.cl\n"
+            "Processing translation unit second.cl\n"
+            "Done processing translation unit second.cl\n"
+            "Done processing translation unit test.cl\n");
+}
+
 }  // namespace
 }  // namespace fe::test

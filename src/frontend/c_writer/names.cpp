@@ -7,6 +7,7 @@
 #include "frontend/host/characters.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il_text/il_text.h"
+#include "frontend/types/predicates.h"
 
 namespace fe {
 namespace {
@@ -79,6 +80,7 @@ const std::string& a_name_table::remember(const void* entity, MakeName make_name
 }
 
 const std::string& a_name_table::name_of(const a_type* type) {
+  if (is_class_struct_union_type(type)) type = canonical_entry(type);
   return remember(type, [&] {
     if (type->kind == tk_vector) return free_name(vector_name(type), file_names_);
     return free_name(file_scope_name(type->source_corresp), type->kind == tk_typeref ? file_names_ : tags_);
@@ -91,6 +93,7 @@ const std::string& a_name_table::name_of(const a_constant* enumerator) {
 }
 
 const std::string& a_name_table::name_of(const a_field* field) {
+  field = canonical_entry(field);
   return remember(field, [&] {
     const std::string name = c_name(field->source_corresp);
     return name.empty() ? new_temporary_name() : name;
@@ -98,6 +101,7 @@ const std::string& a_name_table::name_of(const a_field* field) {
 }
 
 const std::string& a_name_table::name_of(const a_routine* routine) {
+  routine = canonical_entry(routine);
   return remember(routine, [&] {
     const std::string name = c_name(routine->source_corresp);
     return routine->storage_class == sc_static ? free_name(name, file_names_) : name;
@@ -105,6 +109,7 @@ const std::string& a_name_table::name_of(const a_routine* routine) {
 }
 
 const std::string& a_name_table::name_of(const a_variable* variable) {
+  variable = canonical_entry(variable);
   return remember(variable, [&]() -> std::string {
     if (variable->is_this_parameter) return "this";
     if (variable->storage_class == sc_static &&

@@ -239,7 +239,7 @@ void a_type_writer::write_definitions(const std::vector<const a_type*>& types) {
   for (const a_type* type : types) {
     if (is_enum_of_c(type)) write_enum_definition(type);
     if (type->kind == tk_vector) write_vector_definition(type);
-    if (!is_class_struct_union_type(type) || type->kind == tk_typeref) continue;
+    if (!is_class_struct_union_type(type) || type->kind == tk_typeref || canonical_entry(type) != type) continue;
     text_.set_output_position(type->source_corresp.decl_position);
     write_specifier(type);
     text_ << ";";
@@ -269,9 +269,9 @@ void a_type_writer::write_vector_definition(const a_type* type) {
 }
 
 // Where C needs a type's size, the structs in it are defined.
-void a_type_writer::complete(const a_type* type) {
+void a_type_writer::complete(const a_type* declared) {
   check_stack();
-  type = f_skip_typerefs(type);
+  const a_type* type = canonical_entry(f_skip_typerefs(declared));
   if (type->kind == tk_pointer) {
     for (type = f_skip_typerefs(type->type_pointed_to); type->kind == tk_pointer;)
       type = f_skip_typerefs(type->type_pointed_to);

@@ -88,7 +88,7 @@ void parse(const a_compilation& compilation) {
 }
 
 void process_translation_unit(const a_compilation& compilation) {
-  const a_debug_trace trace(1, "process_translation_unit");
+  const a_translation_unit_trace trace(settings.primary_source_file_name);
   open_primary_source(compilation.source);
   settings.do_preprocessing_only ? cpp_driver() : parse(compilation);
   finish_listings();

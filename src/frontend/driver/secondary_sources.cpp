@@ -4,7 +4,6 @@
 #include "frontend/diag/diagnostics.h"
 #include "frontend/diag/termination.h"
 #include "frontend/driver/settings.h"
-#include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/output.h"
 #include "frontend/host/scoped_value.h"
@@ -30,7 +29,7 @@ std::string_view preprocessed_text(const a_secondary_source& source, const a_sou
 }
 
 void read_source(const char* name, std::string_view text) {
-  const a_debug_trace trace(1, "process_translation_unit");
+  const a_translation_unit_trace trace(name);
   const a_local_pack pack(0, nullptr);
   const a_scoped_value fp_contract(curr_fp_contract_state, spv_default);
   const a_scoped_value fenv_access(curr_fenv_access_state, spv_default);

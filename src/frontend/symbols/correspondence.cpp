@@ -22,6 +22,7 @@
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/symbols/translation_units.h"
 #include "frontend/templates/arguments.h"
+#include "frontend/templates/exported.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
@@ -215,6 +216,11 @@ void make_correspond(a_symbol* symbol, a_symbol* other) {
 
 bool are_corresponding_types(const a_type& a, const a_type& b) {
   if (canonical_entry(&a) == canonical_entry(&b)) return true;
+  const a_template_instance* instance = a.class_type_supplement ? a.class_type_supplement->instance : nullptr;
+  const a_template_instance* other = b.class_type_supplement ? b.class_type_supplement->instance : nullptr;
+  if (instance && other)
+    return is_same_template(*instance->templ, *other->templ) &&
+           same_template_arguments(instance->arguments, other->arguments);
   if (!run_state<the_correspondences>().is_comparing || a.kind != b.kind || a.enum_type != b.enum_type ||
       is_of_current_source(a) == is_of_current_source(b))
     return false;

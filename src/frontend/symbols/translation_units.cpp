@@ -84,7 +84,10 @@ void join_file_scopes(a_scope& into, a_scope& from) {
 void leave_definitions_to_own_source(const a_scope& file_scope) {
   for (a_variable* variable : each(file_scope.variables)) {
     const a_name_linkage_kind linkage = variable->source_corresp.name_linkage;
-    if (linkage == nlk_none || linkage == nlk_merged) continue;
+    const a_scope* scope = variable->source_corresp.parent_scope;
+    const bool is_of_instance = scope && scope->kind == sck_class_struct_union &&
+                                scope->assoc_type->class_type_supplement->instance;
+    if (linkage == nlk_none || linkage == nlk_merged || is_of_instance) continue;
     variable->init_kind = initk_none;
     variable->initializer = {};
     if (variable->storage_class == sc_unspecified) variable->storage_class = sc_extern;

@@ -161,6 +161,20 @@ bool make_instance(a_routine& routine) {
   return true;
 }
 
+// The same for a static data member, which its class only declares.
+bool make_instance(a_variable& variable) {
+  const a_symbol* member = variable.source_corresp.symbol;
+  if (!variable.source_corresp.is_class_member || !variable.source_corresp.referenced || !member ||
+      variable.storage_class != sc_extern || canonical_entry(&variable) != &variable)
+    return false;
+  const a_template_instance* instance = member->member_of->assoc_type->class_type_supplement->instance;
+  const a_type* type = instance ? class_in_defining_source(*instance) : nullptr;
+  const a_symbol* other = type ? find_in_member_table(type->assoc_scope, member->header) : nullptr;
+  if (!other || other->kind != sk_variable || other->variable == &variable) return false;
+  variable.source_corresp.canonical = other->variable;
+  return true;
+}
+
 // FNV-1a. Each text ends with a NUL, so that they can't run together.
 void extend_hash(uint64_t& hash, std::string_view text) {
   for (const char c : text) hash = (hash ^ static_cast<unsigned char>(c)) * 0x100000001b3;
@@ -213,9 +227,13 @@ void identify_exporting_unit(const a_token_span& source) {
 bool make_exported_instances() {
   if (run_state<the_exported_templates>().all.empty() || total_errors) return false;
   bool has_made = false;
-  for (a_translation_unit* unit = translation_units; unit; unit = unit->next)
-    for (a_routine* routine = unit->file_scope->il_scope->routines; routine; routine = routine->next)
+  for (a_translation_unit* unit = translation_units; unit; unit = unit->next) {
+    const a_scope& file_scope = *unit->file_scope->il_scope;
+    for (a_routine* routine = file_scope.routines; routine; routine = routine->next)
       has_made |= make_instance(*routine);
+    for (a_variable* variable = file_scope.variables; variable; variable = variable->next)
+      has_made |= make_instance(*variable);
+  }
   return has_made;
 }
 
