@@ -301,7 +301,7 @@ struct Interp::Item {
       Value data = isLoad ? Garbage() : Read(1);
       for (size_t c = 0; c < 4; ++c) {
         if (inst->mask[static_cast<int>(c)] != kWritten) continue;
-        uint32_t* word = At(memory, address + 4 * c);
+        uint32_t* word = At(memory, address + 4 * c * static_cast<uint32_t>(how.stride));
         isLoad ? data[c] = *word : * word = data[c];
       }
       if (isLoad) Write(data);

@@ -273,11 +273,12 @@ void Wave::writeUav(const CfExport& inst) {
     for (int i = 0; i < words; ++i) {
       if (!(inst.compMask >> i & 1)) continue;
       uint8_t* place = returned ? returnPlace(*returned, at(gpr, 1)[lane]) : nullptr;
-      if (!kcl::fits((first + i) * uav.stride, uav.stride, uav.size)) {  // goes nowhere
+      const uint64_t index = first + i * uint64_t{inst.arraySize} / 4;
+      if (!kcl::fits(index * uav.stride, uav.stride, uav.size)) {  // goes nowhere
         if (place) std::memset(place, 0, uav.stride);
         continue;
       }
-      uint8_t* address = uav.bytes + (first + i) * uav.stride;
+      uint8_t* address = uav.bytes + index * uav.stride;
       if (place) {
         std::memcpy(place, address, uav.stride);
         noteStore(place, id);

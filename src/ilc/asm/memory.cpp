@@ -69,6 +69,8 @@ void WriteUav(MachineAssembler& a, const IRInst* inst) {
   encode.Set(word, ExportBarrier, 1);
   encode.Set(word, ExportMark, a.readsMemory && !(isCached && a.OptionIsOn(sc::SCFLAG_UNMARKED_RAT_WRITES)));
   encode.Set(word, ECompMask, isCached ? kAllChannels : MaskBits(inst->mask));
+  constexpr int32_t kWord = 4;
+  if (isStore && uav.kind != uav_info::Typed) encode.Set(word, ExportArraySize, kWord * how.stride);
   a.flow.Append(word);
 
   a.NoteUavs(how, &a.program.uavs);

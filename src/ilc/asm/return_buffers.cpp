@@ -218,7 +218,8 @@ class ReturnBufferReader {
     }
     StoreWord(store, last, data[last]);
   }
-  void StoreWord(IRInst* store, int32_t word, uint8_t channel) {
+  void StoreWord(IRInst* store, int32_t position, uint8_t channel) {
+    const int32_t word = position * store->Data<UavPayload>().stride;
     store->mask = ScalarMask[0];
     store->In(1).swizzle = {{channel, kAny, kAny, kAny}};
     if (word != 0) Advance(store, word);

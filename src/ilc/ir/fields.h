@@ -57,7 +57,7 @@ void VisitFields(UavPayload& p, V&& v) {
   v("glcRequest", p.glcRequest), v("signExtend", p.signExtend), v("cachedResourceLoad", p.cachedResourceLoad);
   v("elementWidth", p.elementWidth), v("wide", p.wide), v("format", p.format),
       v("numberFormat", p.numberFormat);
-  v("offset", p.offset), v("returnBuffer", p.returnBuffer), v("swizzle", p.swizzle);
+  v("offset", p.offset), v("returnBuffer", p.returnBuffer), v("stride", p.stride), v("swizzle", p.swizzle);
 }
 template <class V>
 void VisitFields(MemoryPayload& p, V&& v) {

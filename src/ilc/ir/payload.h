@@ -145,6 +145,7 @@ struct UavPayload {
   int32_t numberFormat = 0;
   int32_t offset = 0;  // in bytes
   int32_t returnBuffer = 0;
+  int32_t stride = 1;  // of a store: words from one channel's place to the next
   SwizzleOrMaskInfo swizzle = kXYZW;
 };
 

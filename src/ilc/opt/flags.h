@@ -42,6 +42,7 @@ enum IlcFlag : int {
   ILCFLAG_CONDITIONS_BY_CHOICES = 164,
   ILCFLAG_PAIR_STORES = 166,
   ILCFLAG_OFFSETS_IN_ARRAYS = 177,
+  ILCFLAG_SPREAD_STORES = 201,  // also merged where others lie between them
   ILCFLAG_MERGE_UAV_STORES = 205
 };
 

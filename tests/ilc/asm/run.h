@@ -104,7 +104,8 @@ class GroupProgram {
     }
   }
 
-  const ComputeInfo& compute() { return kivil_.graph->compute; }
+  CFG* cfg() { return kivil_.graph.get(); }
+  const ComputeInfo& compute() { return cfg()->compute; }
 
   AssembledProgram code;
 

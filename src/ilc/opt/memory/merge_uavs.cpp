@@ -10,9 +10,10 @@ namespace {
 
 class UavMerger {
  public:
-  explicit UavMerger(CFG* cfg)
+  UavMerger(CFG* cfg, bool spreadsStores)
       : cfg_(cfg),
         mergesStores_(cfg->compiler->OptFlagIsOn(ILCFLAG_MERGE_UAV_STORES)),
+        spreadsStores_(spreadsStores && cfg->chip->facts.generation >= Generation::Marb),
         accesses_(&cfg->compiler->passArena, 16),
         dwords_(&cfg->compiler->passArena, 16) {}
 
@@ -41,6 +42,7 @@ class UavMerger {
   struct Group {
     uint32_t first;
     uint32_t count;
+    uint32_t stride;  // in bytes
   };
 
   bool IsCandidate(const IRInst* inst) const {
@@ -63,9 +65,10 @@ class UavMerger {
     const Location place = LocationOf(access);
     if (!accesses_.empty() && (!IsAlike(access, accesses_[0]) || !place.IsNear(place_))) Merge();
     if (accesses_.empty()) place_ = place;
+    const auto stride = 4 * static_cast<uint32_t>(access->Data<UavPayload>().stride);
     for (int c = 0; c < 4; ++c)
       if (access->mask[c] == kWritten)
-        dwords_.push_back({place.offset + 4 * static_cast<uint32_t>(c), accesses_.size(), access, c});
+        dwords_.push_back({place.offset + stride * static_cast<uint32_t>(c), accesses_.size(), access, c});
     accesses_.push_back(access);
   }
 
@@ -87,20 +90,35 @@ class UavMerger {
   // The channel of a group's access that has its k-th dword.
   int ChannelOf(const Group& group, uint32_t k) const {
     return static_cast<int>(dwords_.begin()[group.first + k].offset - dwords_.begin()[group.first].offset) /
-           4;
+           static_cast<int>(group.stride);
   }
 
-  // A store can leave dwords out.
+  // The largest one.
   Group GroupAt(uint32_t first) const {
+    constexpr uint32_t kWidest = 4 * 1023;
+    const Dword* const dwords = dwords_.begin() + first;
+    const uint32_t left = dwords_.size() - first;
+    Group best = GroupAt(first, 4);
+    if (!spreadsStores_ || dwords->access->op() != IrUavStore) return best;
+    for (uint32_t i = 1; i < std::min(left, 3u); ++i) {
+      const uint32_t stride = dwords[i].offset - dwords[i - 1].offset;
+      if (stride % 4 != 0 || stride > kWidest) continue;
+      const Group group = GroupAt(first, stride);
+      if (group.count > best.count) best = group;
+    }
+    return best;
+  }
+  // A store can leave dwords out.
+  Group GroupAt(uint32_t first, uint32_t stride) const {
     const Dword* const dwords = dwords_.begin() + first;
     const uint32_t left = dwords_.size() - first;
     const bool mayLeaveOut = dwords->access->op() == IrUavStore;
     uint32_t count = 1;
     for (; count < left; ++count) {
       const uint32_t distance = dwords[count].offset - dwords->offset;
-      if (distance >= 16 || distance % 4 != 0 || (!mayLeaveOut && distance != 4 * count)) break;
+      if (distance >= 4 * stride || distance % stride != 0 || (!mayLeaveOut && distance != stride * count)) break;
     }
-    return {first, count};
+    return {first, count, stride};
   }
 
   // An access like `model`, before it, to a group's dwords.
@@ -111,6 +129,7 @@ class UavMerger {
     for (uint32_t k = 0; k < group.count; ++k) access->mask[ChannelOf(group, k)] = kWritten;
     model->block->InsertBefore(model, access);
     access->Data<UavPayload>().offset = 0;
+    access->Data<UavPayload>().stride = static_cast<int32_t>(group.stride / 4);
     Location place = place_;
     place.offset = dwords_[group.first].offset;
     WriteAddress(access, place, access);
@@ -195,7 +214,7 @@ class UavMerger {
   }
 
   CFG* const cfg_;
-  const bool mergesStores_;
+  const bool mergesStores_, spreadsStores_;
   sc::Vector<IRInst*> accesses_;  // to one UAV, near each other
   Location place_;                // of the first one
   sc::Vector<Dword> dwords_;
@@ -203,6 +222,7 @@ class UavMerger {
 
 }  // namespace
 
-void MergeUavAccesses(CFG* cfg) { UavMerger(cfg).Run(); }
+void MergeUavAccesses(CFG* cfg) { UavMerger(cfg, cfg->compiler->OptFlagIsOn(ILCFLAG_SPREAD_STORES)).Run(); }
+void SpreadUavStores(CFG* cfg) { UavMerger(cfg, true).Run(); }
 
 }  // namespace ilc
