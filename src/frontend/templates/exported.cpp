@@ -171,6 +171,7 @@ bool make_instance(a_variable& variable) {
   const a_type* type = instance ? class_in_defining_source(*instance) : nullptr;
   const a_symbol* other = type ? find_in_member_table(type->assoc_scope, member->header) : nullptr;
   if (!other || other->kind != sk_variable || other->variable == &variable) return false;
+  other->variable->source_corresp.referenced = true;
   variable.source_corresp.canonical = other->variable;
   return true;
 }
