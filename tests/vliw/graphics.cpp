@@ -32,10 +32,11 @@ void Machine::runItems(const Program& program, uint32_t count, const std::vector
 }
 
 void Wave::loadFetched() {
+  const auto& vertices = at(registerOf(0, Relative::None, 0), 0);
   for (const auto& [gpr, items] : machine_.fetched)
-    for (uint32_t lane = 0; lane < kLanes && firstItem + lane < items.size(); ++lane)
-      for (int c = 0; c < 4; ++c)
-        at(registerOf(static_cast<int>(gpr), Relative::None, 0), c)[lane] = items[firstItem + lane][c];
+    for (uint32_t lane = 0; lane < kLanes; ++lane)
+      for (int c = 0; c < 4 && vertices[lane] < items.size(); ++c)
+        at(registerOf(static_cast<int>(gpr), Relative::None, 0), c)[lane] = items[vertices[lane]][c];
 }
 
 void Wave::exportItems(const CfExport& inst) {

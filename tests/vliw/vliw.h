@@ -75,7 +75,7 @@ class Machine {
   void runItems(const Program& program, uint32_t count, const std::vector<bool>& hidden = {});
   using Item = std::array<uint32_t, 4>;
   std::map<uint32_t, std::vector<Item>> inputs;   // by register
-  std::map<uint32_t, std::vector<Item>> fetched;  // by register: what the client's own code loads
+  std::map<uint32_t, std::vector<Item>> fetched;  // by register: what the client's own code loads for a vertex
   std::map<uint32_t, std::array<std::array<float, 4>, 3>> parameters;  // of the triangle's corners
   struct Exported {
     Item words = {};

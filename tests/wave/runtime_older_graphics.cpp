@@ -37,7 +37,7 @@ void OlderShader::copyExports(vliw::Machine::ExportKind kind, uint32_t firstPlac
   }
 }
 
-void OlderShader::setVertexInputs(uint32_t count) {
+void OlderShader::setVertexInputs(uint32_t count, uint32_t first) {
   const SCDovrVertexInfo& info = records.vertex.info;
   machine_.fetched.clear();
   for (uint32_t n = 0; n < info.inputCount; ++n) {
@@ -46,11 +46,11 @@ void OlderShader::setVertexInputs(uint32_t count) {
     if (buffer == vertexBuffers_.end())
       throw std::runtime_error("the shader wants vertex buffer " + std::to_string(number));
     std::vector<Item>& items = machine_.fetched[static_cast<uint32_t>(info.inputs[n].gpr)];
-    for (uint32_t i = 0; i < count; ++i) items.push_back(kcl::loadAs<Item>(buffer->second + 4 * i));
+    for (uint32_t i = 0; i < first + count; ++i) items.push_back(kcl::loadAs<Item>(buffer->second + 4 * i));
   }
   std::vector<Item>& ids = machine_.inputs[0];
   ids.clear();
-  for (uint32_t i = 0; i < count; ++i) ids.push_back({i, i, 0, instance});
+  for (uint32_t i = 0; i < count; ++i) ids.push_back({first + i, i, kFirstPrimitive + i, instance});
 }
 
 void OlderShader::runVertices(uint32_t count) {

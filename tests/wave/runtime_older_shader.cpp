@@ -50,6 +50,10 @@ OlderShader::OlderShader(const std::string& text, const OlderShaderClient& clien
   state_.patchConstBase = {1, 1};
   state_.patchOutputSize = {1, 2};
   state_.offchipTFThreshold = {1, 3};
+  state_.primIdInfoConstIndex = 2;
+  state_.vertexIndexConstIndex = 3;
+  state_.dsPrimIdExportSlotConstIndex = 4;
+  state_.indexBufferFetchConstId = static_cast<uint32_t>(client.indexBuffer);
   state_.sampleInfoRtBuffer = kSampleInfoBuffer;
   state_.samplePaletteBuffer = kSamplePlaceBuffer;
   state_.jumpAddrConstBuffId = kFunctionBuffer;

@@ -14,6 +14,7 @@ namespace wave {
 std::optional<sc::TargetChip> findOlderChip(std::string_view name);
 
 constexpr uint32_t kPatchSizeBuffer = 13;  // for hull and domain programs, as TessellationPipeline fills it
+constexpr uint32_t kFirstPrimitive = 100;  // what the chip counts from
 
 struct OlderShaderClient {
   sc::TargetChip chip = sc::SCCHIP_LARROW;
@@ -24,6 +25,7 @@ struct OlderShaderClient {
   uint32_t domainExportMode = 0;
   uint32_t ieeeOverride = 0;
   uint32_t hsMode = 0;  // 1: patches may lie outside the chip
+  int32_t indexBuffer = -1;  // a resource that vertex programs look into themselves
   std::vector<SCStreamDcl> streamOutputs = {};
   int32_t drawnStream = 0;  // -1: none
   const uint32_t* constantBufferAliases = nullptr;
@@ -86,7 +88,7 @@ class OlderShader {
   void runPixels(const std::vector<uint32_t>& size);
   void setPixelInputs(uint32_t width, uint32_t height);
   void setGeneratedInputs(uint32_t width, uint32_t height);
-  void setVertexInputs(uint32_t count);
+  void setVertexInputs(uint32_t count, uint32_t first = 0);
   void runVertices(uint32_t count);
   void copyExports(vliw::Machine::ExportKind kind, uint32_t firstPlace, uint32_t firstTarget, uint32_t count);
 

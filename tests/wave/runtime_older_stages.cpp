@@ -153,16 +153,18 @@ void OlderTessellationPipeline::run(uint32_t patches, const std::vector<Tessella
   const uint32_t outputs = vertexBytes * inputPoints * patches, constants = outputs + patchBytes * patches;
   sizes_ = {vertexBytes, pointBytes, patches, outputs, kElement * static_cast<uint32_t>(hull.u32HsNumPatchConst),
             constants, patchBytes, kcl::loadAs<uint32_t>(&threshold)};
-  for (OlderShader* shader : {&hull_, &domain_})
+  std::copy(primitiveIds.begin(), primitiveIds.end(), &sizes_[8]);
+  std::copy(indices.begin(), indices.end(), &sizes_[12]);
+  for (OlderShader* shader : {&vertex_, &hull_, &domain_})
     shader->machine_.bindConstants(kPatchSizeBuffer, sizes_.data(), sizeof sizes_);
 
-  vertex_.setVertexInputs(inputPoints * patches);
+  vertex_.setVertexInputs(inputPoints * patches, firstVertex);
   vertex_.machine_.groupMemory.assign(kMemory, 0);
   vertex_.machine_.runItems(vertex_.program(), inputPoints * patches);
 
   std::vector<Item>& numbers = hull_.machine_.inputs[0];
   numbers.clear();
-  for (uint32_t i = 0; i < patches * lanes; ++i) numbers.push_back({100 + i / lanes, i / lanes, i % lanes, kFactorsBegin});
+  for (uint32_t i = 0; i < patches * lanes; ++i) numbers.push_back({kFirstPrimitive + i / lanes, i / lanes, i % lanes, kFactorsBegin});
   hull_.machine_.groupMemory = vertex_.machine_.groupMemory;
   const uint32_t perPatch = static_cast<uint32_t>(hull.u32HsTessFactorStride) / 4;
   const uint32_t header = mayLieOutside_;  // a word that tells where the patches are
@@ -189,7 +191,7 @@ void OlderTessellationPipeline::run(uint32_t patches, const std::vector<Tessella
   for (const TessellationPipeline::Point& point : points)
     places.push_back({kcl::loadAs<uint32_t>(&point.u), kcl::loadAs<uint32_t>(&point.v),
                       point.patch | (liesOutside ? kIsOutside : 0),
-                      100 + point.patch});
+                      kFirstPrimitive + point.patch});
   domain_.machine_.groupMemory = hull_.machine_.groupMemory;
   if (liesOutside) domain_.machine_.groupMemory.assign(kMemory, 0);  // another part of the chip runs it
   domain_.machine_.runItems(domain_.program(), static_cast<uint32_t>(points.size()));

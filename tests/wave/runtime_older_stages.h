@@ -51,11 +51,13 @@ class OlderTessellationPipeline {
   // More vertices bring the patches out of the chip, if the client allows it.
   float threshold = 0;
   bool liesOutside = false;
+  uint32_t firstVertex = 0;
+  std::array<uint32_t, 4> primitiveIds = {}, indices = {};  // as the client's buffer has it
 
  private:
   OlderShader vertex_, hull_, domain_;
   const bool mayLieOutside_;
-  std::array<uint32_t, 8> sizes_ = {};
+  std::array<uint32_t, 16> sizes_ = {};
   std::vector<uint32_t> outside_;
 };
 

@@ -43,6 +43,9 @@ void MachineAssembler::SetCallTargets() {
 
 // The client's own code, which loads what vertices have.
 void MachineAssembler::CallFetchShader() {
+  bool hasInputs = false;
+  for (const IRInst* inst : cfg->entry->insts) hasInputs |= inst->op() == IrLoad;
+  if (!hasInputs) return;
   const int units = chip.facts.groups.stackUnitsPerCall;
   flow.Enter(units);
   flow.AppendInst(cfg->ops().HwOpcode(IrFetchShaderCall));

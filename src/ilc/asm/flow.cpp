@@ -209,6 +209,7 @@ void MachineAssembler::LeaveLoop(bool isBreak) {
 void MachineAssembler::AssembleBarrier(const Block* block) {
   AssembleGroups(block);
   if (block->barrier->Is(Attr::Gws)) return AssembleWaveSync(*this, block->barrier);
+  if (block->barrier->op() == IrFetchShaderCall) return CallFetchShader();
   if (block->barrier->op() == IrLdVpmAcMask) {
     if (levels_ != 0) EnterActiveLanes();
     LoadActiveLanes(block->barrier);

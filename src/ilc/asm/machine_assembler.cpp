@@ -24,12 +24,6 @@ bool HasAny(const CFG* cfg, Test&& test) {
   return false;
 }
 
-bool HasVertexInputs(const CFG* cfg) {
-  for (const IRInst* inst : cfg->entry->insts)
-    if (inst->op() == IrLoad) return true;
-  return false;
-}
-
 // One array stands behind the other.
 std::vector<int32_t> PlaceArrays(CFG* cfg) {
   constexpr int64_t kMostElements = 4096;
@@ -64,7 +58,8 @@ MachineAssembler::MachineAssembler(CFG* cfg, uint32_t freeConstants)
 }
 
 AssembledProgram MachineAssembler::Run() {
-  if (HasVertexInputs(cfg)) CallFetchShader();
+  const bool callsItself = HasAny(cfg, [](const IRInst* inst) { return inst->op() == IrFetchShaderCall; });
+  if (!callsItself) CallFetchShader();
   // The chip wants to hear of each primitive, also when it gets no vertices.
   if (cfg->geometry.countVaries) flow.AppendInst(cfg->ops().HwOpcode(IrCut));
   for (const Block* block : cfg->blocks) AssembleBlock(block);

@@ -506,10 +506,19 @@ void DescribeVertices(const AssembledProgram& program, const CFG* cfg, Record* r
   record->PA_CL_VS_OUT_CNTL = describer.OutputControl();
 }
 
+// Where a domain program leaves the primitive's number for a geometry program.
+int32_t FindIdForGeometry(const CFG* cfg) {
+  for (const IRInst* inst : cfg->exit->insts)
+    if (inst->destType == RegMEM && inst->Data<InterfacePayload>().channel[0].usage == UsagePrimitiveId)
+      return inst->destNumber;
+  return 0;
+}
+
 void DescribePatches(const CFG* cfg, _SC_MARB_HWSHADER_VS* record) {
   constexpr int32_t kElement = 16, kFactorBytes[] = {8, 16, 24};
   const TessellationInfo& patches = cfg->tessellation;
   if (cfg->shaderType == ShaderType::Vertex) record->u32LsStride = kElement * patches.pointSlots;
+  if (cfg->shaderType == ShaderType::Domain) record->u32PrimIdExportSlot = FindIdForGeometry(cfg);
   if (cfg->shaderType != ShaderType::Hull) return;
   constexpr int32_t kFewThreads = 3;
   record->u32HsNumInputCP = patches.inputPoints;

@@ -68,6 +68,7 @@ class StageFitter {
       case ShaderType::Compute:
         return;
       case ShaderType::Vertex:
+        PlaceInputs();
         PlaceVertexInputs();
         return FitOutputs();
       case ShaderType::Geometry:
@@ -151,9 +152,10 @@ class StageFitter {
       int channel;
     };
     static constexpr Row kRows[] = {
-        {ShaderType::Geometry, RegPRIM, 0, 2}, {ShaderType::Geometry, RegGS_INSTANCE_ID, 1, 3},
-        {ShaderType::Hull, RegPRIM, 0, 0},     {ShaderType::Hull, RegOCP_ID, 0, 2},
-        {ShaderType::Domain, RegPRIM, 0, 3},   {ShaderType::Domain, RegDOMAIN, 0, kAsTheyAre}};
+        {ShaderType::Vertex, RegPRIM, 0, 2},   {ShaderType::Geometry, RegPRIM, 0, 2},
+        {ShaderType::Hull, RegPRIM, 0, 0},     {ShaderType::Domain, RegPRIM, 0, 3},
+        {ShaderType::Hull, RegOCP_ID, 0, 2},   {ShaderType::Geometry, RegGS_INSTANCE_ID, 1, 3},
+        {ShaderType::Domain, RegDOMAIN, 0, kAsTheyAre}};
     for (IRInst* inst : cfg_->entry->insts) {
       if (inst->op() != IrLoadTemp || inst->Is(InstPreNamed)) continue;
       if (inst->destType == RegPD) PutInto(inst, inst->destNumber);
@@ -266,6 +268,20 @@ class StageFitter {
       if (next > kMostInputs || inst->Data<VertexInputPayload>().input >= kMostInputs) RefuseInputs();
       PutInto(inst, next++);
     }
+    for (Block* block : cfg_->blocks)
+      if (block->Is(BlockKind::SyncBarrier) && block->barrier->op() == IrFetchShaderCall) PassVertexIds(block->barrier);
+  }
+
+  // The client's code looks for them where the chip leaves them.
+  void PassVertexIds(IRInst* call) {
+    const Operand& ids = call->In(1);
+    if (ids.parm()->op() == IrLoadTemp) return;
+    IRInst* move = NewIRInst(IrMovFloat, cfg_);
+    move->mask = kWriteAll;
+    move->CopyOperand(1, ids);
+    PutInto(move, 0);
+    call->block->InsertBefore(call, move);
+    call->SetParm(1, move);
   }
 
   void FitVertexExports() {

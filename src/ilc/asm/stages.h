@@ -28,7 +28,10 @@ inline bool GoesTo(const CFG* cfg, uint32_t exportMode) {
          (cfg->shaderType == ShaderType::Domain && client.dsExportMode == exportMode);
 }
 inline bool FeedsGeometry(const CFG* cfg) { return GoesTo(cfg, 1); }
-inline bool FeedsRasterizer(const CFG* cfg) { return GoesTo(cfg, 0); }
+inline bool FeedsRasterizer(const CFG* cfg) {
+  constexpr uint32_t kWithPrimitiveId = 2;
+  return GoesTo(cfg, 0) || GoesTo(cfg, kWithPrimitiveId);
+}
 // What the client wants of the vertices that a geometry program makes, and the elements that one of the stream has.
 Streams StreamsOf(const CFG* cfg);
 int32_t ElementsOfVertex(const CFG* cfg, int32_t stream);

@@ -142,6 +142,7 @@ void Translator::MakeVertex(int32_t stream, Write&& write) {
 void Translator::FinishVertices() {
   GeometryInfo& geometry = cfg->geometry;
   VRegInfo* ring = Register(RegMEM);
+  TakeIdFromVertex(PlaceOf(*this, 0));
   for (const Emission& emission : emissions_) {
     Block* block = emission.message->block;
     if (!block) continue;  // nobody gets there

@@ -132,7 +132,7 @@ Value Translator::ReadInput(const Source& source) {
     return ChooseInput(source, type, [](const IRInst* load) { return Value(load->dest()); });
   if (const auto id = vertexIds_.find(source.number()); isFromVertex && id != vertexIds_.end())
     return emit.Emit(IrMovFloat, {Value(Register(RegPhysical), ScalarSwizzle[id->second])});
-  if (type == RegPRIM && cfg->shaderType == ShaderType::Domain) return PrimitiveId();
+  if (type == RegPRIM) return PrimitiveId();
   if (type != RegV && InfoOf(type).kind != RegKind::Interpolator) return Value(Register(type, source.number()));
   if (pixelStreams != 0 && type == RegPIVO) return ReadInputOfStream(source.number());
   IRInst* load = FindInput(type, source.number());
@@ -453,33 +453,14 @@ void Translator::AppendExport(const Output& output) {
   if (output.type == RegOMSK) exports.mask = inst;
 }
 
-// Pixels may want to know it where the rasterizer doesn't tell them, and geometry programs behind a domain
-// program where the chip doesn't.
-void Translator::HandOnPrimitiveId() {
-  constexpr uint32_t kPassesPrimitiveIds = 1 << 0;  // of the client's stage flags
-  constexpr uint32_t kExportStage = 2;
-  constexpr int kGeometryReadsIds = 210;
-  const SCClientCompileState* client = cfg->compiler->clientState;
-  if (!client) return;
-  const bool isForGeometry = cfg->shaderType == ShaderType::Domain && client->hwShaderStage == kExportStage;
-  if (!(client->stageFlags & kPassesPrimitiveIds) &&
-      !(isForGeometry && cfg->compiler->OptFlagIsOn(kGeometryReadsIds)))
-    return;
-  int32_t number = 0;
-  for (const Output& output : outputs_)
-    if (output.type == RegPIVO) number = std::max(number, output.number + 1);
-  Output& id = FindOutput(RegPIVO, number);
-  id.written = isForGeometry ? kWriteAll : ScalarMask[0];
-  id.channel[0].usage = UsagePrimitiveId;
-  id.channel[0].usageIndex = static_cast<uint16_t>(number);
-  emit.Emit(IrMovFloat, Result(id.value, id.written), {PrimitiveId()});
-}
-
 // The rasterizer needs a position with all channels, and every pixel an export.
 void Translator::FinishOutputs() {
   if (cfg->shaderType == ShaderType::Geometry) return FinishVertices();
   const bool isDomain = cfg->shaderType == ShaderType::Domain;
-  if (cfg->shaderType == ShaderType::Hull) return LayOutPatches();
+  if (cfg->shaderType == ShaderType::Hull) {
+    PassOnHullIds();
+    return LayOutPatches();
+  }
   emit.block = cfg->exit;
   if (cfg->shaderType == ShaderType::Vertex || isDomain) {
     Output& position = FindOutput(RegEP, 0);

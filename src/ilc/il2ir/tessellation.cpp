@@ -114,15 +114,14 @@ Value Translator::LoadFromGroup(const Value& address, int32_t offset, int32_t us
 
 // ---- patches without points ----
 
-// In the client's buffer: the number of the first factor among a patch's constants, and then where the
-// patches' primitive numbers begin in the group's memory, and how far they are apart.
-constexpr int32_t kPatchNumbers = 2;
+// In the client's buffer: the number of the first factor among a patch's constants.
+constexpr int32_t kFirstFactor = 2;
 
 void Translator::SkipEmptyPatches() {
   constexpr int kSkipsEmptyPatches = 217;
   if (!cfg->compiler->OptFlagIsOn(kSkipsEmptyPatches) || chip.facts.generation != Generation::PD) return;
   skipsEmptyPatches_ = isInPatch_ = true;
-  const Value first = LoadConstant(cfg->tessellation.client.buffer, kPatchNumbers).Channel(0);
+  const Value first = LoadConstant(cfg->tessellation.client.buffer, kFirstFactor).Channel(0);
   const Value offset = emit.Emit(IrLshlInt, {first, 4}).Channel(0);
   const Value address = emit.Emit(IrAddInt, {PatchPlace(PatchArea::Constants), offset}).Channel(0);
   IRInst* test = emit.Make(IrCmp1D, nullptr, {LoadFromPatch(address, 0, 0).Channel(0)});
@@ -140,13 +139,6 @@ void Translator::EndOfPatches() {
   flow.Else();
   emit.Emit(IrMovFloat, FindOutput(RegEP, 0).value, {kNoNumber});
   flow.CloseIf();
-}
-
-Value Translator::PrimitiveId() {
-  constexpr int kIdsAreStored = 209;
-  const bool isStored = cfg->shaderType == ShaderType::Domain && chip.facts.generation == Generation::PD &&
-                        cfg->compiler->OptFlagIsOn(kIdsAreStored);
-  return isStored ? PatchPlace(PatchArea::PrimitiveId) : Value(Register(RegPRIM)).Channel(0);
 }
 
 // ---- writing ----
@@ -386,8 +378,7 @@ void Translator::LayOutPatches() {
     set(PatchArea::OutputPoints, add(load(client.points), Multiply(patch, load(client.patchSize))));
     set(PatchArea::Constants, add(load(client.constants), Multiply(patch, load(client.constantSize))));
     if (isRead(PatchArea::PrimitiveId)) {
-      const Value numbers = LoadConstant(client.buffer, kPatchNumbers);
-      const Value place = add(numbers.Channel(1), Multiply(patch, numbers.Channel(2)));
+      const Value place = PlaceOfId(LoadPatchNumbers(), patch);
       set(PatchArea::PrimitiveId, LoadFromGroup(place, 0, 0, emit.Temp()).Channel(0));
     }
     if (isRead(PatchArea::IsOutside))

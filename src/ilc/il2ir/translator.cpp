@@ -23,6 +23,7 @@ void Translator::Run() {
   cfg->shaderType = static_cast<ShaderType>(program.version().stage);
   flow.Begin();
   if (cfg->shaderType == ShaderType::Domain) SkipEmptyPatches();
+  if (cfg->shaderType == ShaderType::Vertex) PassOnVertexIds();
   TranslateStatements();
   FinishProgram();
 }
@@ -266,6 +267,26 @@ void Translator::Expand(const Statement& statement, ExpansionId id) {
       emit.Emit(IrMovFloat, result, {Value(rows[row])});
     });
   }
+}
+
+Value Translator::Divide(kivil::Opcode opcode, const Value& a, const Value& b) {
+  const Expansion& expansion = expansions_.Find(TranslationOf(opcode, chip.facts.generation).expansion, 0);
+  VRegInfo *temps[kMostTemps] = {}, *result = nullptr;
+  for (const Expansion::Step& step : expansion.steps) {
+    Value values[4];
+    for (size_t i = 0; i < step.sources.size(); ++i) {
+      const Expansion::Operand& source = step.sources[i];
+      if (source.place == Place::Literal)
+        std::copy(source.literal, source.literal + 4, values[i].literal);
+      else
+        values[i] = source.place == Place::Temp ? Value(temps[source.number]) : source.number == 0 ? a : b;
+      values[i] = values[i].Channel(0);
+    }
+    VRegInfo*& reg = step.place == Place::Temp ? temps[step.number] : result;
+    if (!reg) reg = emit.Temp();
+    emit.Compute(step.op, Result(reg, ScalarMask[0]), values, step.sources.size());
+  }
+  return Value(result).Channel(0);
 }
 
 }  // namespace ilc::il2ir

@@ -166,6 +166,8 @@ class Translator {
   void Translate(const Statement& statement);
   void TranslateOne(const Statement& statement, const Translation& translation);
   void Expand(const Statement& statement, ExpansionId id);
+  // The quotient or the rest of whole numbers. Only for chips that have no operation for it.
+  Value Divide(kivil::Opcode opcode, const Value& a, const Value& b);
   Op IeeeForm(const Statement& statement, Op op) const;
 
   Value Locate(const Source& source);
@@ -188,7 +190,6 @@ class Translator {
   void StoreInOneOutput(const Destination& destination, const Value& value, SwizzleOrMaskInfo mask);
   void AppendExport(const Output& output);
   void FinishOutputs();
-  void HandOnPrimitiveId();
   VRegInfo* VertexCount(int32_t stream);
   template <class Write>
   void MakeVertex(int32_t stream, Write&& write);
@@ -218,14 +219,13 @@ class Translator {
     EdgeFactors,   // in the tessellator's buffer, where output 0 would lie
     InsideFactors,
     IsOutside,
-    PrimitiveId,  // where the chip doesn't tell it: what the hull program has stored
+    PrimitiveId,  // where the chip doesn't tell it, but another program
     Count
   };
   Value PatchPlace(PatchArea area);
   Value Multiply(const Value& a, const Value& b);
   Value ReadPatch(const Source& source);
   Value LoadFromPatch(const Value& address, int32_t offset, int32_t usage);
-  Value PrimitiveId();
   Value LoadFromGroup(const Value& address, int32_t offset, int32_t usage, VRegInfo* result);
   IRInst* StoreInGroup(const Value& address, int32_t offset, const Value& value, int channel);
   void StoreOutside(const Value& address, int32_t offset, const Value& value, SwizzleOrMaskInfo mask);
@@ -236,6 +236,22 @@ class Translator {
   void FinishHull();
   void CopyOutside();
   void LayOutPatches();
+
+  // What the client says of the places of primitives' numbers, and of patches.
+  struct PatchNumbers {
+    Value first, stride;
+    Value vertices;
+    Value divisor;  // the numbers that the chip tells are too large
+  };
+  bool GetsPassedId() const;
+  Value PrimitiveId();
+  PatchNumbers LoadPatchNumbers();
+  Value PlaceOfId(const PatchNumbers& numbers, const Value& patch);
+  void PassOnVertexIds();
+  void TakeIdFromIndices(VRegInfo* ids);
+  void PassOnHullIds();
+  void HandOnPrimitiveId();
+  void TakeIdFromVertex(const Value& vertex);
 
   VRegInfo* patchPlaces_[static_cast<size_t>(PatchArea::Count)] = {};
   VRegInfo* factorSum_ = nullptr;

@@ -107,6 +107,8 @@ class Allocator {
   // no inputs.
   bool CopyInputs() {
     if (cfg_->shaderType != ShaderType::Vertex && cfg_->shaderType != ShaderType::Pixel) return false;
+    for (const Block* block : cfg_->blocks)  // they get there later
+      if (block->Is(BlockKind::SyncBarrier) && block->barrier->op() == IrFetchShaderCall) return false;
     sc::Vector<IRInst*> inputs(&cfg_->compiler->passArena);
     for (IRInst* inst : cfg_->entry->insts)
       if (Ranges::IsSupplied(inst) && IsInRegister(inst) && inst->Is(InstPreNamed)) inputs.push_back(inst);

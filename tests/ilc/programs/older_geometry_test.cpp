@@ -160,6 +160,47 @@ end
   EXPECT_EQ(written, expected);
 }
 
+// Where the chip doesn't tell it, the vertices have it, among their outputs.
+TEST_P(OlderGeometry, PrimitivesHaveNumbers) {
+  constexpr uint32_t kLines = 40;
+  for (const bool isPassed : {false, true}) {
+    wave::OlderShaderClient client = {GetParam()};
+    if (isPassed) client.options = {SCOption_MARBQUEN_GS_PRIMID_WORKAROUND};
+    if (isPassed && sc::FactsOf(GetParam()).generation < sc::SCGEN_MARB) continue;
+    wave::OlderGeometryPipeline pipeline(R"(il_vs_2_0
+dcl_input_generic v0
+dcl_output_position o0
+dcl_output_generic o1
+mov o0, v0
+ftoi r0, v0
+mov o1, r0
+end
+)",
+                                         R"(il_gs_2_0
+dcl_input_primitive_line
+dcl_output_topology_point_list
+dcl_max_output_vertex_count(1)
+dcl_output_position o0
+itof r0, vPrimIndex.x
+add o0, r0, v[1][0]
+emit
+end
+)",
+                                         client);
+    const uint32_t places[20] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 4};
+    pipeline.geometryShader().bind(IMM_CONST_BUFFER, wave::kPatchSizeBuffer, const_cast<uint32_t*>(places),
+                                   sizeof places);
+    EXPECT_EQ(pipeline.geometryShader().disassembly().find("ERROR"), std::string::npos);
+    std::vector<float> vertices;
+    for (uint32_t i = 0; i < 8 * kLines; ++i) vertices.push_back(static_cast<float>(i % 23));
+    pipeline.vertexShader().bindVertices(0, vertices.data());
+    pipeline.run(2 * kLines, 2);
+    ASSERT_EQ(pipeline.strips.size(), kLines);
+    for (uint32_t i = 0; i < kLines; ++i)
+      EXPECT_EQ(pipeline.strips[i][0][0][2], vertices[8 * i + 6] + (isPassed ? vertices[8 * i] : static_cast<float>(i)));
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(Chips, OlderGeometry,
                          testing::Values(sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR),
                          [](const auto& info) { return std::string(sc::FactsOf(info.param).name); });
