@@ -34,6 +34,7 @@ OlderShader::OlderShader(const std::string& text, const OlderShaderClient& clien
   state_.shaderEngines = 1;
   state_.vsExportMode = client.vertexExportMode;
   state_.hsMode = client.hsMode;
+  state_.psPrimIdMode = client.pixelIdMode;
   state_.ieeeOverride = client.ieeeOverride;
   state_.dsExportMode = client.domainExportMode;
   state_.gsStreamIoEnable = !client.streamOutputs.empty();

@@ -23,6 +23,7 @@ struct OlderShaderClient {
   std::vector<SCOption> options = {};
   uint32_t vertexExportMode = 0;  // as the compile state has it
   uint32_t domainExportMode = 0;
+  uint32_t pixelIdMode = 0;
   uint32_t ieeeOverride = 0;
   uint32_t hsMode = 0;  // 1: patches may lie outside the chip
   int32_t indexBuffer = -1;  // a resource that vertex programs look into themselves

@@ -2,7 +2,42 @@
 
 #include <algorithm>
 
+#include "ilc/asm/stages.h"
+
 namespace ilc {
+
+PixelInput KindOf(const InterfacePayload& input) {
+  if (input.type == RegCoverage_Mask) return PixelInput::Coverage;
+  if (input.type == RegLINE_STIPPLE) return PixelInput::LineStipple;
+  if (input.type == RegBARY_COORD) return input.noPerspective ? PixelInput::AnyLinearPlace : PixelInput::AnyPlace;
+  for (const ComponentSemantic& channel : input.channel) switch (channel.usage) {
+      case UsagePosition:
+      case UsageWinCoord:
+        return PixelInput::Position;
+      case UsageFace:
+      case UsageIsFrontFace:
+        return PixelInput::Face;
+      case UsageCoverage:
+        return PixelInput::Coverage;
+      case UsageSampleIndex:
+        return PixelInput::SampleIndex;
+      case UsagePrimitiveCoord:
+        return PixelInput::PointCoord;
+      case UsagePrimitiveType:
+        return PixelInput::PrimitiveType;
+      case UsageObjectIndex:
+        return PixelInput::ObjectIndex;
+      default:
+        break;
+    }
+  return PixelInput::Parameter;
+}
+
+TriangleWay WayOf(const InterfacePayload& input) {
+  const int place = input.atSample ? 0 : input.centroid ? 2 : 1;
+  return static_cast<TriangleWay>((input.noPerspective ? LinearSample : PerspectiveSample) + place);
+}
+
 namespace {
 
 // What the hardware computes for a pixel comes behind what the program before handed on.

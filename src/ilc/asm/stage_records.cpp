@@ -50,11 +50,12 @@ class VertexDescriber {
 
   void Describe() {
     constexpr uint32_t kVectors = 2;  // outputs are matched whole, not by their components
-    constexpr uint32_t kForGeometry = 3;
+    constexpr uint32_t kOff = 0, kWithIds = 1, kForGeometry = 3;
     info_.VsOutSemanticMode = client_.vsOutSemanticMode == kVectors ? kVectors : 1;
     info_.MemExportSize = 0;
-    info_.GS_MODE = FeedsGeometry(cfg_) ? kForGeometry : 0;
-    info_.UsesVertexId = info_.UsesPrimId = 0;
+    const uint32_t mode = cfg_->shaderType == ShaderType::Domain ? client_.dsExportMode : client_.vsExportMode;
+    info_.GS_MODE = mode == 0 || cfg_->shaderType == ShaderType::Hull ? kOff : mode == 2 ? kWithIds : kForGeometry;
+    info_.UsesVertexId = info_.UsesPrimId = info_.isPointSprite = 0;
     ListInputs();
     ListOutputs();
   }
@@ -69,6 +70,7 @@ class VertexDescriber {
     info_.inputCount = 0;
     for (const IRInst* inst : cfg_->entry->insts) {
       if (inst->op() == IrLoadTemp && inst->destType == RegPhysical) info_.UsesVertexId = 1;
+      if (inst->op() == IrLoadTemp && inst->destType == RegPRIM) info_.UsesPrimId = 1;
       if (inst->op() != IrLoad) continue;
       const int32_t number = inst->Data<VertexInputPayload>().input;
       _SC_DovrVSSHADERDCL_IN& input = info_.inputs[info_.inputCount++];
@@ -506,6 +508,16 @@ void DescribeVertices(const AssembledProgram& program, const CFG* cfg, Record* r
   record->PA_CL_VS_OUT_CNTL = describer.OutputControl();
 }
 
+// What the client has put into a vertex program of what a geometry program would do.
+void DescribeMerge(const CFG* cfg, _SC_DOVR_HWSHADER_VS* record) {
+  record->MergeFlags = 0;
+  if (cfg->chip->client->vsExportMode != 0) return;
+  const uint32_t flags = record->MergeFlags = cfg->chip->client->mergeFlags;
+  if (flags >> 1 & 1) record->info.GS_MODE = 1;
+  if (flags >> 2 & 1) record->info.GS_MODE = 2;
+  record->info.isPointSprite = flags >> 3 & 1;
+}
+
 // Where a domain program leaves the primitive's number for a geometry program.
 int32_t FindIdForGeometry(const CFG* cfg) {
   for (const IRInst* inst : cfg->exit->insts)
@@ -543,6 +555,7 @@ void DescribeStage(const AssembledProgram& program, CFG* cfg, _SC_HWSHADER* reco
     if (!isMarb) {
       auto* dovr = reinterpret_cast<_SC_DOVR_HWSHADER_VS*>(record);
       DescribeVertices(program, cfg, dovr);
+      DescribeMerge(cfg, dovr);
       return DescribeStreamOut(cfg, &dovr->streamOut);
     }
     auto* marb = reinterpret_cast<_SC_MARB_HWSHADER_VS*>(record);

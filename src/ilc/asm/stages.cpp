@@ -1,42 +1,11 @@
 #include "ilc/asm/stages.h"
 
 #include <algorithm>
+#include <vector>
 
-#include "ilc/asm/pixel_inputs.h"
+#include "ilc/asm/stage_fitter.h"
 
 namespace ilc {
-
-PixelInput KindOf(const InterfacePayload& input) {
-  if (input.type == RegCoverage_Mask) return PixelInput::Coverage;
-  if (input.type == RegLINE_STIPPLE) return PixelInput::LineStipple;
-  if (input.type == RegBARY_COORD) return input.noPerspective ? PixelInput::AnyLinearPlace : PixelInput::AnyPlace;
-  for (const ComponentSemantic& channel : input.channel) switch (channel.usage) {
-      case UsagePosition:
-      case UsageWinCoord:
-        return PixelInput::Position;
-      case UsageFace:
-      case UsageIsFrontFace:
-        return PixelInput::Face;
-      case UsageCoverage:
-        return PixelInput::Coverage;
-      case UsageSampleIndex:
-        return PixelInput::SampleIndex;
-      case UsagePrimitiveCoord:
-        return PixelInput::PointCoord;
-      case UsagePrimitiveType:
-        return PixelInput::PrimitiveType;
-      case UsageObjectIndex:
-        return PixelInput::ObjectIndex;
-      default:
-        break;
-    }
-  return PixelInput::Parameter;
-}
-
-TriangleWay WayOf(const InterfacePayload& input) {
-  const int place = input.atSample ? 0 : input.centroid ? 2 : 1;
-  return static_cast<TriangleWay>((input.noPerspective ? LinearSample : PerspectiveSample) + place);
-}
 
 Streams StreamsOf(const CFG* cfg) {
   const SCDovrCompileState& client = *cfg->chip->client;
@@ -56,17 +25,12 @@ int32_t ElementsOfVertex(const CFG* cfg, int32_t stream) {
 
 namespace {
 
-constexpr int32_t kMostInputs = 32;  // that the client's records hold
-
-class StageFitter {
+class VertexFitter : StageFitter {
  public:
-  explicit StageFitter(CFG* cfg)
-      : cfg_(cfg), generation_(cfg->chip->facts.generation), temps_(cfg->chip->Registers(cfg).temps) {}
+  explicit VertexFitter(CFG* cfg) : StageFitter(cfg) {}
 
   void Run() {
     switch (cfg_->shaderType) {
-      case ShaderType::Compute:
-        return;
       case ShaderType::Vertex:
         PlaceInputs();
         PlaceVertexInputs();
@@ -83,64 +47,12 @@ class StageFitter {
         FitPatches();
         PlaceInputs();
         return FitOutputs();
-      case ShaderType::Pixel:
-        FitDepth();
-        FitColours();
-        return FitPixelInputs();
+      default:
+        return;
     }
   }
 
  private:
-  [[noreturn]] void Refuse(const char* why) const { cfg_->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, why); }
-  [[noreturn]] void RefuseInputs() const { cfg_->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there are too many inputs"); }
-
-  void PutInto(IRInst* load, int32_t number) {
-    if (number >= temps_) cfg_->compiler->Error(sc::SCERR_OUT_OF_REGISTERS);
-    load->destNumber = number;
-    load->Mark(InstPreNamed);
-  }
-
-  // Exports for the channels of one place become one. Null: there are none.
-  IRInst* Join(IRInst* const (&parts)[4]) {
-    IRInst* last = nullptr;
-    int count = 0;
-    for (IRInst* part : parts) {
-      if (!part) continue;
-      if (!last || part->block->Precedes(last, part)) last = part;
-      ++count;
-    }
-    if (!last) return nullptr;
-    SwizzleOrMaskInfo mask = kWriteNone;
-    IRInst* value = nullptr;
-    for (int c = 0; c < 4; ++c) {
-      if (!parts[c]) continue;
-      mask[c] = kWritten;
-      const Operand& source = parts[c]->In(1);
-      const uint8_t channel = source.swizzle[FindFirstWrittenChannel(parts[c]->mask)];
-      if (count == 1) {
-        last->In(1).swizzle = kAnySwizzle;
-        last->In(1).swizzle[c] = channel;
-        break;
-      }
-      IRInst* move = NewIRInst(IrMovFloat, cfg_);
-      move->SetDest(RegR, move->id);
-      move->mask = ScalarMask[c];
-      move->CopyOperand(1, source);
-      move->In(1).swizzle = ScalarSwizzle[channel];
-      if (value) move->SetPWInput(value);
-      last->block->InsertBefore(last, move);
-      value = move;
-    }
-    last->mask = mask;
-    if (!value) return last;
-    for (IRInst* part : parts)
-      if (part && part != last) part->Kill();
-    last->SetParm(1, value);
-    last->In(1).swizzle = DefaultSwizzleFromMask(mask);
-    last->In(1).negate = last->In(1).absolute = false;
-    return last;
-  }
-
   // ---- what the chip tells ----
 
   void PlaceInputs() {
@@ -288,10 +200,15 @@ class StageFitter {
     constexpr int kMostDistances = 2;  // exports of four
     IRInst *misc[4] = {}, *distances[kMostDistances] = {};
     int numDistances = 0;
-    int32_t parameters = 0;
-    for (IRInst* inst : cfg_->exit->insts) {
-      if (inst->op() != IrExportFloat || inst->destType == RegEP) continue;
-      switch (UsageOfExport(inst)) {
+    std::vector<IRInst*> exports, parameters;
+    for (IRInst* inst : cfg_->exit->insts)
+      if (inst->op() == IrExportFloat && inst->destType != RegEP) exports.push_back(inst);
+    for (IRInst* inst : exports) {
+      const uint8_t usage = UsageOfExport(inst);
+      const bool isForPixelsToo = usage == UsageRenderTarget || usage == UsageViewport || usage == UsageClipDistance ||
+                                  usage == UsageCullDistance;
+      if (isForPixelsToo) parameters.push_back(CopyExport(inst));
+      switch (usage) {
         case UsagePointSize:
           misc[MiscPointSize] = inst;
           break;
@@ -312,13 +229,22 @@ class StageFitter {
             misc[MiscEdgeFlag] = inst;
             break;
           }
-          if (parameters == kMostInputs) cfg_->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there are too many outputs");
-          inst->SetDest(RegSLOT, parameters++);
+          parameters.push_back(inst);
       }
     }
+    if (parameters.size() > kMostInputs) cfg_->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there are too many outputs");
+    for (size_t i = 0; i < parameters.size(); ++i) parameters[i]->SetDest(RegSLOT, static_cast<int32_t>(i));
     int32_t position = 1;
     if (IRInst* all = Join(misc)) all->SetDest(RegES, position++);
     for (int i = 0; i < numDistances; ++i) distances[i]->SetDest(RegCLD, position++);
+  }
+  IRInst* CopyExport(IRInst* inst) {
+    IRInst* copy = NewIRInst(IrExportFloat, cfg_);
+    copy->mask = inst->mask;
+    copy->CopyOperand(1, inst->In(1));
+    copy->Data<InterfacePayload>() = inst->Data<InterfacePayload>();
+    inst->block->InsertAfter(inst, copy);
+    return copy;
   }
   static uint8_t UsageOfExport(const IRInst* inst) {
     return inst->Data<InterfacePayload>().channel[FindFirstWrittenChannel(inst->mask)].usage;
@@ -390,352 +316,10 @@ class StageFitter {
     inst->ReplaceUses(before);
     inst->Kill();
   }
-
-  // A new operation before `inst`, on the first channel of a source that it has.
-  IRInst* Compute(IRInst* inst, Op op, const Operand& source) {
-    IRInst* result = NewIRInst(op, cfg_);
-    result->SetDest(RegR, result->id);
-    result->mask = ScalarMask[0];
-    result->CopyOperand(1, source);
-    result->In(1).swizzle = ScalarSwizzle[source.swizzle[0]];
-    inst->block->InsertBefore(inst, result);
-    return result;
-  }
-
-  // ---- what pixels hand on ----
-
-  void FitDepth() {
-    IRInst* parts[4] = {};
-    for (IRInst* inst : cfg_->exit->insts) {
-      if (inst->destType == RegEZLE || inst->destType == RegEZGE) {
-        if (generation_ >= Generation::Marb) KeepPromise(inst);
-        parts[0] = inst;
-      }
-      if (inst->destType == RegEZ) parts[0] = inst;
-      if (inst->destType == RegEZS) parts[1] = inst;
-      if (inst->destType == RegOMSK) parts[2] = inst;
-    }
-    const RegType kind = parts[0] ? parts[0]->destType : RegEZ;
-    if (IRInst* all = Join(parts)) {
-      all->Data<InterfacePayload>().type = kind;  // tells what was promised
-      all->SetDest(RegEZ, 0);
-    }
-  }
-
-  // It was promised that the depth doesn't lie on the other side of the triangle's.
-  void KeepPromise(IRInst* inst) {
-    IRInst* position = nullptr;
-    for (IRInst* load : cfg_->entry->insts)
-      if (load->op() == IrLoadInterp && KindOf(load->Data<InterfacePayload>()) == PixelInput::Position) position = load;
-    if (!position) {
-      position = NewIRInst(IrLoadInterp, cfg_);
-      position->SetDest(RegWP, 0);
-      position->Data<InterfacePayload>().type = RegWP;
-      for (ComponentSemantic& channel : position->Data<InterfacePayload>().channel) channel.usage = UsageWinCoord;
-      cfg_->InsertLoad(position);
-    }
-    constexpr int kDepth = 2;
-    IRInst* depth = NewIRInst(inst->destType == RegEZLE ? IrMinDx10 : IrMaxDx10, cfg_);
-    depth->SetDest(RegR, depth->id);
-    depth->mask = ScalarMask[0];
-    depth->CopyOperand(1, inst->In(1));
-    depth->In(1).swizzle = ScalarSwizzle[inst->In(1).swizzle[FindFirstWrittenChannel(inst->mask)]];
-    depth->SetParm(2, position);
-    depth->In(2).swizzle = ScalarSwizzle[kDepth];
-    inst->block->InsertBefore(inst, depth);
-    inst->SetParm(1, depth);
-    inst->In(1).swizzle = ScalarSwizzle[0];
-    inst->In(1).negate = inst->In(1).absolute = false;
-  }
-
-  // Targets that aren't written leave no gap, except on Dovr.
-  void FitColours() {
-    constexpr int kKeepTargets = 244, kTargets = 8;
-    if (generation_ == Generation::Dovr || cfg_->compiler->OptFlagIsOn(kKeepTargets)) return;
-    int32_t next = 0;
-    for (int32_t target = 0; target < kTargets; ++target)
-      for (IRInst* inst : cfg_->exit->insts)
-        if (inst->destType == RegEC && inst->destNumber == target) {
-          inst->SetDest(RegEC, next++);
-          break;
-        }
-  }
-
-  // ---- what pixels get ----
-
-  // Those that the program interpolates itself have a place among the triangle's parameters, the others one among its
-  // registers.
-  void FitPixelInputs() {
-    const bool interpolates = generation_ >= Generation::Marb;
-    MoveInputsToEntry();
-    int32_t parameters = 0;
-    uint32_t ways = 0;  // a bit for each TriangleWay
-    bool isPulled = false;
-    for (IRInst* load : cfg_->entry->insts) {
-      if (load->op() != IrLoadInterp) continue;
-      const PixelInput kind = KindOf(load->Data<InterfacePayload>());
-      if (kind == PixelInput::PointCoord) FitPointCoord(load);
-      const bool isFog = !interpolates && load->Data<InterfacePayload>().type == RegINFOG;
-      if (isFog && cfg_->chip->client->psFogAddrEnable) ReadFrom(load, 0);  // where the chip leaves it
-      const uint32_t channels = ChannelsRead(load) | ChannelsEvaluated(load);
-      for (int c = 0; c < 4; ++c) load->mask[c] = channels >> c & 1 ? kWritten : kMasked;
-      const InterfacePayload& what = load->Data<InterfacePayload>();
-      isPulled |= kind == PixelInput::AnyPlace;
-      if (kind == PixelInput::AnyLinearPlace) {
-        ways |= 1u << LinearCentre;
-        load->SetDest(RegLDS_PARAM, 0);  // a pair of coordinates will stand for it
-        load->Mark(InstPreNamed);
-      }
-      if (kind != PixelInput::Parameter && !(kind == PixelInput::PointCoord && interpolates)) continue;
-      if (parameters++ == kMostInputs) RefuseInputs();
-      if (!what.constant) ways |= 1u << WayOf(what);
-    }
-    // Two pairs of coordinates share a register. The chip wants to deliver one at least.
-    int32_t next = interpolates ? std::max((__builtin_popcount(ways) + 1) / 2, isPulled ? 0 : 1) : parameters;
-    const int32_t pulled = isPulled ? next++ : -1;
-    int32_t misc = -1, generated = -1;
-    for (IRInst* load : cfg_->entry->insts) {
-      if (load->op() != IrLoadInterp || load->Is(InstPreNamed)) continue;
-      const PixelInput kind = KindOf(load->Data<InterfacePayload>());
-      const bool isParameter = kind == PixelInput::Parameter || (kind == PixelInput::PointCoord && interpolates);
-      if (isParameter) continue;
-      if (!interpolates && kind > PixelInput::PrimitiveType) Refuse("the chip can't deliver such an input");
-      if (!interpolates && (kind == PixelInput::PointCoord || kind == PixelInput::PrimitiveType)) {
-        if (generated < 0) generated = next++;
-        PutInto(load, generated);
-        if (kind == PixelInput::PrimitiveType) ReadTypeFromSigns(load);
-        continue;
-      }
-      const bool isMisc = kind >= PixelInput::Face && kind <= PixelInput::ObjectIndex;
-      if (isMisc && misc < 0) misc = next++;
-      PutInto(load, isMisc ? misc : kind == PixelInput::AnyPlace ? pulled : next++);
-      if (const int channel = ChannelOf(kind); channel >= 0) {
-        ReadFrom(load, channel);
-        load->mask = ScalarMask[channel];
-      }
-    }
-    PlacePixelInputs(cfg_);
-    if (interpolates) Interpolate(ways);
-  }
-
-  // Where a register has the input; -1: as it is.
-  int ChannelOf(PixelInput kind) const {
-    switch (kind) {
-      case PixelInput::Face:
-        return generation_ >= Generation::Marb ? 0 : 3;
-      case PixelInput::PrimitiveType:
-        return 1;
-      case PixelInput::Coverage:
-        return 2;
-      case PixelInput::ObjectIndex:
-      case PixelInput::SampleIndex:
-        return 3;
-      default:
-        return -1;
-    }
-  }
-
-  // The last two channels have it. The client says how it is interpolated.
-  void FitPointCoord(IRInst* load) {
-    InterfacePayload& how = load->Data<InterfacePayload>();
-    const uint32_t mode = cfg_->chip->client->psParamGenInterpMode;
-    how.centroid = mode & 1;
-    how.noPerspective = mode & 2;
-    IRInst* move = ReadFrom(load, 2);
-    move->In(1).swizzle = {{2, 3, 3, 3}};
-    move->In(1).absolute = generation_ < Generation::Marb;  // the signs tell something else
-  }
-
-  // There a sign tells points, and one lines. The program wants 0, 1, or 2 for triangles.
-  void ReadTypeFromSigns(IRInst* load) {
-    IRInst* result = nullptr;
-    const auto compute = [&](Op op, IRInst* source, int channel) {
-      IRInst* inst = NewIRInst(op, cfg_);
-      inst->SetDest(RegR, inst->id);
-      inst->mask = ScalarMask[0];
-      inst->SetParm(1, source);
-      inst->In(1).swizzle = ScalarSwizzle[channel];
-      result ? cfg_->entry->InsertAfter(result, inst) : cfg_->InsertLoad(inst);
-      return result = inst;
-    };
-    IRInst* first = NewIRInst(IrMovFloat, cfg_);  // who reads the input will read this
-    first->SetDest(RegR, first->id);
-    first->mask = ScalarMask[0];
-    load->ReplaceUses(first);
-    IRInst* isLine = compute(IrAndInt, load, 2);
-    SetConstArg(isLine, 2, INT32_MIN);
-    IRInst* other = compute(IrCndEInt, isLine, 0);
-    SetConstArg(other, 2, 2);
-    SetConstArg(other, 3, 1);
-    IRInst* isPoint = compute(IrAndInt, load, 1);
-    SetConstArg(isPoint, 2, INT32_MIN);
-    IRInst* type = compute(IrCndEInt, isPoint, 0);
-    type->SetParm(2, other);
-    type->In(2).swizzle = ScalarSwizzle[0];
-    SetConstArg(type, 3, 0);
-    first->SetParm(1, type);
-    first->In(1).swizzle = ScalarSwizzle[0];
-    cfg_->entry->InsertAfter(type, first);
-  }
-
-  // Some are wanted in another way than they are declared, and so declared again, where the program wants them. Others
-  // are wanted at places of their own.
-  void MoveInputsToEntry() {
-    sc::Vector<IRInst*> inputs(&cfg_->compiler->passArena);
-    for (Block* block : cfg_->blocks)
-      for (IRInst* inst : block->insts) {
-        if (inst->op() != IrLoadInterp) continue;
-        if (inst->NumInputs() != 0)
-          evaluated_.push_back({inst, nullptr});
-        else if (block != cfg_->entry)
-          inputs.push_back(inst);
-      }
-    for (IRInst* input : inputs) {
-      input->Remove();
-      cfg_->InsertLoad(input);
-    }
-    if (!evaluated_.empty() && generation_ < Generation::Marb) Refuse("the chip can't tell inputs at any place");
-    for (Evaluation& evaluation : evaluated_) evaluation.parameter = ParameterOf(evaluation.inst);
-  }
-
-  // The input itself, which the program may not read anywhere else.
-  IRInst* ParameterOf(const IRInst* inst) {
-    const InterfacePayload& what = inst->Data<InterfacePayload>();
-    for (IRInst* load : cfg_->entry->insts) {
-      if (load->op() != IrLoadInterp || load->NumInputs() != 0) continue;
-      const InterfacePayload& known = load->Data<InterfacePayload>();
-      if (known.type == what.type && known.number == what.number && !known.constant) return load;
-    }
-    IRInst* load = NewIRInst(IrLoadInterp, cfg_);
-    load->SetDest(RegR, load->id);
-    load->Data<InterfacePayload>() = what;
-    cfg_->InsertLoad(load);
-    return load;
-  }
-  uint32_t ChannelsEvaluated(const IRInst* parameter) const {
-    uint32_t channels = 0;
-    for (const Evaluation& evaluation : evaluated_)
-      if (evaluation.parameter == parameter) channels |= ChannelsRead(evaluation.inst);
-    return channels;
-  }
-
-  // All that read the input get this channel of its register.
-  IRInst* ReadFrom(IRInst* load, int channel) {
-    IRInst* move = NewIRInst(IrMovFloat, cfg_);
-    move->SetDest(RegR, move->id);
-    load->ReplaceUses(move);
-    move->SetParm(1, load);
-    move->In(1).swizzle = ScalarSwizzle[channel];
-    cfg_->InsertLoad(move);
-    return move;
-  }
-
-  static uint32_t ChannelsRead(const IRInst* inst) {
-    uint32_t channels = 0;
-    for (const Operand* use = inst->readers().first(); use; use = use->NextReader())
-      for (int c = 0; c < 4; ++c)
-        if (SrcChannelHasData(use->swizzle[c])) channels |= 1u << use->swizzle[c];
-    return channels;
-  }
-
-  void Interpolate(uint32_t needed) {
-    struct {
-      IRInst* load;
-      int first;  // channel
-    } ways[kTriangleWays] = {};
-    int32_t pairs = 0;
-    IRInst* load = nullptr;
-    for (int way = 0; way < kTriangleWays; ++way) {
-      if (!(needed >> way & 1)) continue;
-      if (pairs % 2 == 0) {
-        load = NewIRInst(IrLoadTemp, cfg_);
-        load->SetDest(RegBARY_COORD, 0);
-        PutInto(load, pairs / 2);
-        cfg_->InsertLoad(load);
-      }
-      ways[way] = {load, 2 * (pairs++ % 2)};
-    }
-    for (IRInst* input : cfg_->entry->insts) {
-      if (input->op() != IrLoadInterp) continue;
-      const InterfacePayload& what = input->Data<InterfacePayload>();
-      if (KindOf(what) == PixelInput::AnyLinearPlace) {
-        TakePair(input, ways[LinearCentre].load, ways[LinearCentre].first);
-        continue;
-      }
-      if (input->destType != RegLDS_PARAM) continue;
-      const auto first = static_cast<uint8_t>(ways[WayOf(what)].first);
-      if (what.constant)
-        TakeFirstCorner(input);
-      else
-        Interpolate(input, input, ways[WayOf(what)].load, {{first, static_cast<uint8_t>(first + 1), kAny, kAny}});
-    }
-    for (const Evaluation& evaluation : evaluated_) {
-      const Operand& place = evaluation.inst->In(1);
-      Interpolate(evaluation.inst, evaluation.parameter, place.parm(),
-                  {{place.swizzle[0], place.swizzle[1], kAny, kAny}});
-    }
-  }
-
-  void TakePair(IRInst* load, IRInst* coordinates, int first) {
-    IRInst* move = ReadFrom(load, first);
-    move->SetParm(1, coordinates);
-    const auto second = static_cast<uint8_t>(first + 1);
-    move->In(1).swizzle = {{static_cast<uint8_t>(first), second, second, second}};
-  }
-
-  void TakeFirstCorner(IRInst* load) {
-    IRInst* value = NewIRInst(IrInterpLoadP0, cfg_);
-    value->SetDest(RegR, value->id);
-    value->mask = load->mask;
-    load->ReplaceUses(value);
-    value->SetParm(1, load);
-    cfg_->InsertLoad(value);
-  }
-
-  // Who reads `load` gets the parameter at these coordinates: in the entry, or where the program wants it.
-  void Interpolate(IRInst* load, IRInst* parameter, IRInst* coordinates, SwizzleOrMaskInfo place) {
-    constexpr uint32_t kXY = 3;
-    const uint32_t channels = ChannelsRead(load);
-    const bool isInput = load == parameter;
-    IRInst* value = nullptr;
-    for (const bool isHigh : {false, true}) {
-      if (!(channels & (isHigh ? ~kXY : kXY))) continue;
-      IRInst* part = NewIRInst(isHigh ? IrInterpZW : IrInterpXY, cfg_);
-      part->SetDest(RegR, part->id);
-      for (int c = 0; c < 4; ++c) part->mask[c] = c / 2 == isHigh ? kWritten : kMasked;
-      if (value) part->SetPWInput(value);
-      if (!isInput)
-        load->block->InsertBefore(load, part);
-      else if (value)
-        cfg_->entry->InsertAfter(value, part);
-      else
-        cfg_->InsertLoad(part);
-      value = part;
-      part->SetParm(2, coordinates);
-      part->In(2).swizzle = place;
-    }
-    if (value) load->ReplaceUses(value);
-    for (IRInst* part = value; part; part = part->GetPWInput()) {
-      part->SetParm(1, parameter);
-      part->In(1).swizzle = ScalarSwizzle[0];
-    }
-    if (!isInput) load->Kill();
-  }
-
-  // An input at a place of its own.
-  struct Evaluation {
-    IRInst* inst;
-    IRInst* parameter;
-  };
-  std::vector<Evaluation> evaluated_;
-
-  CFG* const cfg_;
-  const Generation generation_;
-  const int32_t temps_;
 };
 
 }  // namespace
 
-void FitStages(CFG* cfg) { StageFitter(cfg).Run(); }
+void FitStages(CFG* cfg) { cfg->shaderType == ShaderType::Pixel ? FitPixels(cfg) : VertexFitter(cfg).Run(); }
 
 }  // namespace ilc

@@ -24,12 +24,12 @@ Value PlaceOf(Translator& t, int32_t vertex) {
 
 }  // namespace
 
-// The chip tells only where a patch's first point lies. The others follow, each in the next lane; behind a
-// wave's last one come those of the next wave.
+// The chip tells only where a patch's first point lies. The others follow one another, or each in the next lane; behind
+// a wave's last one come those of the next wave then.
 Value Translator::PlaceInPatch(const Value& vertex) {
   constexpr int32_t kLaneBits = 6;
   const TessellationClient& client = cfg->tessellation.client;
-  if (chip.facts.generation != Generation::PD)
+  if (chip.facts.generation < Generation::Marb)
     Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "geometry programs can't read patches");
   if (client.buffer < 0) Fail(sc::SCERR_BAD_PROGRAM, "the client doesn't tell the sizes of patches");
   const auto compute = [this](Op op, const Value& a, const Value& b) {
@@ -38,9 +38,9 @@ Value Translator::PlaceInPatch(const Value& vertex) {
   const Value first = PlaceOf(*this, 0), point = vertex.Channel(0);
   const Value bytes =
       LoadConstant(client.buffer, client.inputStride.element).Channel(client.inputStride.channel);
-  const bool isOnChip = cfg->compiler->clientState->stageFlags & SCCLIENT_ONCHIP_GS &&
-                        cfg->compiler->targetChip != sc::SCCHIP_VESSA;
-  if (isOnChip) return compute(IrAddInt, first, Multiply(point, compute(IrLshrInt, bytes, 2)));
+  const SCClientCompileState* state = cfg->compiler->clientState;
+  const bool isOnChip = state && state->stageFlags & SCCLIENT_ONCHIP_GS && cfg->compiler->targetChip != sc::SCCHIP_VESSA;
+  if (isOnChip || !chip.UseNewIR()) return compute(IrAddInt, first, Multiply(point, compute(IrLshrInt, bytes, 2)));
   const Value place = compute(IrAddInt, first, point);
   const Value rest = compute(IrLshlInt, compute(IrAddInt, bytes, -4), kLaneBits - 2);
   // Both lie in the same wave when they differ in the lane at most.

@@ -201,6 +201,50 @@ end
   }
 }
 
+// The chip tells only where the first point of a patch lies.
+TEST_P(OlderGeometry, PatchesHaveManyPoints) {
+  constexpr uint32_t kPatches = 9, kPoints = 5;
+  const auto create = [&] {
+    return wave::OlderGeometryPipeline(R"(il_vs_2_0
+dcl_input_generic v0
+dcl_output_position o0
+dcl_output_generic o1
+mov o0, v0
+add o1, v0.wzyx, v0
+end
+)",
+                                       R"(il_gs_2_0
+dcl_input_primitive_patch5
+dcl_output_topology_point_list
+dcl_max_output_vertex_count(1)
+dcl_output_position o0
+dcl_literal l0, 3, 4, 0, 0
+iand r1.x, vPrimIndex.x, l0.x
+mov r0, v[r1.x][1]
+add o0, r0, v[4][0]
+emit
+end
+)",
+                                       {GetParam()});
+  };
+  if (sc::FactsOf(GetParam()).generation < sc::SCGEN_MARB) {
+    EXPECT_THROW(create(), std::runtime_error);
+    return;
+  }
+  wave::OlderGeometryPipeline pipeline = create();
+  uint32_t places[4] = {pipeline.vertexShader().records.vertex.info.MemExportSize, 0, 0, 0};
+  pipeline.geometryShader().bind(IMM_CONST_BUFFER, wave::kPatchSizeBuffer, places, sizeof places);
+  std::vector<float> vertices;
+  for (uint32_t i = 0; i < 4 * kPoints * kPatches; ++i) vertices.push_back(static_cast<float>(i % 23));
+  pipeline.vertexShader().bindVertices(0, vertices.data());
+  pipeline.run(kPoints * kPatches, kPoints);
+  ASSERT_EQ(pipeline.strips.size(), kPatches);
+  for (uint32_t p = 0; p < kPatches; ++p) {
+    const float *chosen = &vertices[4 * (kPoints * p + p % 4)], *last = &vertices[4 * (kPoints * p + 4)];
+    for (uint32_t c = 0; c < 4; ++c) EXPECT_EQ(pipeline.strips[p][0][0][c], chosen[c] + chosen[3 - c] + last[c]) << p;
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(Chips, OlderGeometry,
                          testing::Values(sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR),
                          [](const auto& info) { return std::string(sc::FactsOf(info.param).name); });

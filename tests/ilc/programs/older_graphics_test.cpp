@@ -1,6 +1,9 @@
 // Vertex and pixel programs on the chips before the PD family.
 #include <gtest/gtest.h>
 
+#include <cstring>
+#include <map>
+
 #include "support/bytes.h"
 #include "wave/runtime_older_shader.h"
 
@@ -293,27 +296,85 @@ end
     positions[n].resize(4 * kVertices);
     shader.bindExport(n, positions[n].data());
   }
-  shader.bindExport(32, parameter.data());
+  // Pixels can have distances and the viewport, too.
+  Floats clips(4 * kVertices), others(4 * kVertices);
+  shader.bindExport(32, clips.data());
+  for (uint32_t n = 33; n < 35; ++n) shader.bindExport(n, others.data());
+  shader.bindExport(35, parameter.data());
   shader.run({kVertices});
 
   const SCDovrVertexInfo& info = shader.records.vertex.info;
   const uint32_t control =
       IsMarbOrLater() ? shader.records.vertex.PA_CL_VS_OUT_CNTL : shader.records.dovrVertex.PA_CL_VS_OUT_CNTL;
   EXPECT_EQ(control & 0xFFFFFF, 0xE9300Fu);  // all vectors, the viewport and the size of points
-  EXPECT_EQ(info.exportCount, 1u);
-  ASSERT_EQ(info.outputCount, 2u);
-  const bool isFirst = info.outputs[0].usage == SCUSAGE_GENERIC;
-  EXPECT_EQ(info.outputs[isFirst].usage, SCUSAGE_POINTSIZE);
-  EXPECT_EQ(info.outputs[!isFirst].usage, SCUSAGE_GENERIC);
-  EXPECT_EQ(info.outputs[!isFirst].usageIndex, 3);
+  EXPECT_EQ(info.exportCount, 4u);
+  std::map<int, int> slots;  // by usage
+  for (uint32_t i = 0; i < info.outputCount; ++i) slots[info.outputs[i].usage] = info.outputs[i].slot;
+  EXPECT_EQ(slots, (std::map<int, int>{{SCUSAGE_CLIPDISTANCE, 0},
+                                       {SCUSAGE_CULLDISTANCE, 1},
+                                       {SCUSAGE_VIEWPORT_ARRAY_INDEX, 2},
+                                       {SCUSAGE_GENERIC, 3},
+                                       {SCUSAGE_POINTSIZE, 0}}));
   for (uint32_t i = 0; i < 4 * kVertices; ++i) {
     const float a = inputs[0][i], b = inputs[1][i];
     const uint32_t channel = i % 4, vertex = i / 4;
     EXPECT_EQ(positions[0][i], channel < 3 ? a + b : 1) << i;
     EXPECT_EQ(positions[1][i], channel == 0 ? 3 : channel == 3 ? kcl::loadAs<float>(&vertex) : 0) << i;
     EXPECT_EQ(positions[2][i], 2 * a) << i;
+    EXPECT_EQ(clips[i], 2 * a) << i;
     EXPECT_EQ(positions[3][i], channel < 2 ? a - b : 0) << i;
     EXPECT_EQ(parameter[i], b + static_cast<float>(vertex)) << i;
+  }
+}
+
+// Vertices bring the number of their primitive to its pixels, in an output of its own.
+TEST_P(OlderGraphics, PixelsKnowTheNumberOfTheirPrimitive) {
+  constexpr uint32_t kVertices = 5, kId = 77;
+  wave::OlderShaderClient client = {GetParam()};
+  client.vertexExportMode = 2;
+  wave::OlderShader vertices(R"(il_vs_2_0
+dcl_input_generic v0
+dcl_output_position o0
+dcl_output_generic o1
+mov o0, v0
+mov o1, v0
+end
+)",
+                             client);
+  ExpectNoFaults(vertices);
+  const Floats inputs(4 * kVertices, 1);
+  Floats ids(4 * kVertices), others(4 * kVertices), positions(4 * kVertices);
+  vertices.bindVertices(0, inputs.data());
+  vertices.bindExport(0, positions.data());
+  vertices.bindExport(32, others.data());
+  vertices.bindExport(33, ids.data());
+  vertices.run({kVertices});
+  for (uint32_t i = 0; i < kVertices; ++i)
+    EXPECT_EQ(kcl::loadAs<uint32_t>(&ids[4 * i]), wave::kFirstPrimitive + i);
+  const SCDovrVertexInfo& info = vertices.records.vertex.info;
+  ASSERT_EQ(info.outputCount, 2u);
+  EXPECT_EQ(info.outputs[1].usage, SCUSAGE_PRIMITIVEID);
+  EXPECT_EQ(info.outputs[1].slot, 1);
+
+  for (const bool isApart : {false, true}) {
+    client.pixelIdMode = isApart;
+    wave::OlderShader pixels(std::string("il_ps_2_0\n") + (isApart ? "dcl_input_generic_interp(linear) v0.xyz\n" : "") +
+                                 "dcl_input_primitiveid v0.w\ndcl_output_generic o0\nitof r0.w, v0.w\nmov o0, r0.w\n" +
+                                 (isApart ? "add o0.xyz, v0, r0.w\n" : "") + "end\n",
+                             client);
+    ExpectNoFaults(pixels);
+    Floats corners[] = {kCorners[0], Floats(12)};
+    const uint32_t id = kId;
+    for (uint32_t corner = 0; corner < 3; ++corner)
+      std::memcpy(isApart ? &corners[1][4 * corner] : &corners[0][4 * corner + 3], &id, sizeof id);
+    for (uint32_t n = 0; n < 2; ++n) pixels.bindInput(n, corners[n].data());
+    Floats target(4 * kWidth * kHeight);
+    pixels.bindTarget(0, target.data());
+    pixels.run({kWidth, kHeight});
+    for (uint32_t i = 0; i < target.size(); ++i) {
+      const auto x = static_cast<float>(i / 4 % kWidth) + 0.5f, y = static_cast<float>(i / 4 / kWidth) + 0.5f;
+      EXPECT_NEAR(target[i], kId + (isApart && i % 4 < 3 ? InputAt(0, i % 4, x, y) : 0), 1e-4) << i;
+    }
   }
 }
 
