@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "ilc/asm/machine_assembler.h"
+#include "ilc/chip/constant_file.h"
 #include "ilc/chip/older/target.h"
 #include "ilc/il2ir/translate.h"
 #include "ilc/ir/give_up.h"
@@ -167,7 +168,9 @@ void Compiler::Compile(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second,
     CFG cfg(this, NewHwLimits(targetChip, this, olderState), &arena);
     if (isOlder) SetConstantBufferAliases(cfg.chip, source.constantBufferAliases);
     cfg.buffers.constantRegisters =
-        static_cast<int32_t>(isOlder ? olderState->constRegBuffId : clientState->constRegBufferId);
+        FactsOf(targetChip).generation <= SCGEN_SELK
+            ? kConstantFile
+            : static_cast<int32_t>(isOlder ? olderState->constRegBuffId : clientState->constRegBufferId);
     cfg.buffers.integerRegisters = isOlder ? -1 : static_cast<int32_t>(clientState->intConstRegBufferId);
     cfg.buffers.groupInfo =
         isOlder ? kGroupInfoOfOlderChips : static_cast<int32_t>(clientState->computeConstBufferId);
@@ -186,6 +189,7 @@ void Compiler::Compile(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second,
     } else {
       TranslateProgram(program.reader, &cfg);
     }
+    if (isOlder) AssignNamedConstants(&cfg, source.fConstantsAvailable);
     CheckGraph("translation", &cfg);
     RunSteps(&cfg);
     if (isOlder) return OutputProgram(Assemble(&cfg, source.iConstantsAvailable.words[0]), &cfg, record);

@@ -65,6 +65,7 @@ void OlderShader::runVertices(uint32_t count) {
 void OlderShader::setPixelInputs(uint32_t width, uint32_t height) {
   const SCDovrPixelInfo& info = records.pixel.info;
   const uint32_t quadsInRow = (width + 1) / 2, count = 4 * quadsInRow * ((height + 1) / 2);
+  const uint32_t control = isMarbOrLater() ? records.pixel.SPI_PS_IN_CONTROL_0 : records.dovrPixel.SPI_PS_IN_CONTROL_0;
   machine_.inputs.clear();
   machine_.parameters.clear();
   const auto fill = [&](uint32_t gpr, auto&& valueOf) {
@@ -82,7 +83,8 @@ void OlderShader::setPixelInputs(uint32_t width, uint32_t height) {
   };
   for (uint32_t n = 0; n < info.inputCount; ++n) {
     const _SC_DovrPSSHADERDCL_IN& input = info.inputs[n];
-    if (input.usage == SCUSAGE_POSITION || input.usage == SCUSAGE_ISFRONTFACE) continue;
+    const bool isPosition = control >> 8 & 1 && static_cast<uint32_t>(input.gpr) == (control >> 10 & 0x1F);
+    if ((isPosition && !isMarbOrLater()) || input.usage == SCUSAGE_ISFRONTFACE) continue;
     const auto found = corners_.find(static_cast<uint32_t>(input.usageIndex));
     if (found == corners_.end())
       throw std::runtime_error("the shader wants input " + std::to_string(input.usageIndex));
@@ -121,7 +123,6 @@ void OlderShader::setPixelInputs(uint32_t width, uint32_t height) {
     if (misc >> 8 & 1) fill(misc >> 12 & 0x1F, [&](float, float) { return Item{0x3F800000, primitiveType, 1, 0}; });
   }
   setGeneratedInputs(width, height);
-  const uint32_t control = isMarbOrLater() ? records.pixel.SPI_PS_IN_CONTROL_0 : records.dovrPixel.SPI_PS_IN_CONTROL_0;
   if (control >> 8 & 1)
     fill(control >> 10 & 0x1F, [](float x, float y) { return itemOf(x + 0.5f, y + 0.5f, 0.25f, 1); });
 }

@@ -25,7 +25,7 @@ std::optional<sc::TargetChip> findOlderChip(std::string_view name) {
 }
 
 OlderShader::OlderShader(const std::string& text, const OlderShaderClient& client)
-    : compile_(text), constants_(3 * 32), machine_(client.chip) {
+    : compile_(text), constants_(3 * 32), named_(16), positionBias_(client.positionBias), machine_(client.chip) {
   state_.gprLimit = client.registers;
   state_.clauseTempLimit = kClauseRegisters;
   state_.stackEntryLimit = client.stackEntries;
@@ -35,6 +35,7 @@ OlderShader::OlderShader(const std::string& text, const OlderShaderClient& clien
   state_.vsExportMode = client.vertexExportMode;
   state_.hsMode = client.hsMode;
   state_.psPrimIdMode = client.pixelIdMode;
+  state_.psFogAddrEnable = state_.psFogMergeEnable = client.mergesFog;
   state_.ieeeOverride = client.ieeeOverride;
   state_.dsExportMode = client.domainExportMode;
   state_.gsStreamIoEnable = !client.streamOutputs.empty();
@@ -58,16 +59,21 @@ OlderShader::OlderShader(const std::string& text, const OlderShaderClient& clien
   state_.sampleInfoRtBuffer = kSampleInfoBuffer;
   state_.samplePaletteBuffer = kSamplePlaceBuffer;
   state_.jumpAddrConstBuffId = kFunctionBuffer;
-  for (const SCOption option : client.options) machine_.sharesReturnBuffer |= option == SCOption_MARB_GLOBAL_RETURN_BUFFER;
-  constexpr int kIntegers = 1;
+  for (const SCOption option : client.options)
+    machine_.sharesReturnBuffer |= option == SCOption_MARB_GLOBAL_RETURN_BUFFER;
+  constexpr int kFloats = 0, kIntegers = 1;
   _SC_HWSHADER& head = record_.head;
+  head.internalConstants[kFloats] = named_.data();
+  head.internalConstantCapacities[kFloats] = static_cast<uint32_t>(named_.size());
   head.internalConstants[kIntegers] = constants_.data();
   head.internalConstantCapacities[kIntegers] = static_cast<uint32_t>(constants_.size());
   strides_ = compile_.strides();
   compile_.constantBufferAliases = client.constantBufferAliases;
   compile_.run(sc::FactsOf(client.chip).instructionSet, &state_, client.options, &head);
   constants_.resize(head.internalConstantCounts[kIntegers]);
+  named_.resize(head.internalConstantCounts[kFloats]);
   setLoopConstants();
+  if (!named_.empty()) setConstants({});
   if (head.tablesSize != 0)
     machine_.bindConstants(kProgramsOwnConstants, const_cast<void*>(head.tables), head.tablesSize);
 }
@@ -86,6 +92,18 @@ void OlderShader::setLoopConstants() {
         loop.step = static_cast<int32_t>(constant.value);
     }
   }
+}
+
+void OlderShader::setConstants(const std::vector<std::array<uint32_t, 4>>& values) {
+  constexpr uint32_t kFirstBias = 11, kRegisterBuffer = 0;
+  registers_ = values;
+  for (const SCInternalConstant& constant : named_) {
+    registers_.resize(std::max<size_t>(registers_.size(), constant.number + 1));
+    registers_[constant.number][constant.component] =
+        kcl::loadAs<uint32_t>(&positionBias_.at(constant.sourceType - kFirstBias));
+  }
+  if (isMarbOrLater()) return machine_.bindConstants(kRegisterBuffer, registers_.data(), 16 * registers_.size());
+  for (uint32_t i = 0; i < registers_.size(); ++i) machine_.constants[i] = registers_[i];
 }
 
 void OlderShader::bind(SCUserDataClass kind, uint32_t number, void* data, size_t size) {

@@ -24,10 +24,12 @@ struct OlderShaderClient {
   uint32_t vertexExportMode = 0;  // as the compile state has it
   uint32_t domainExportMode = 0;
   uint32_t pixelIdMode = 0;
+  bool mergesFog = false;
   uint32_t ieeeOverride = 0;
   uint32_t hsMode = 0;  // 1: patches may lie outside the chip
   int32_t indexBuffer = -1;  // a resource that vertex programs look into themselves
   std::vector<SCStreamDcl> streamOutputs = {};
+  std::array<float, 2> positionBias = {};
   int32_t drawnStream = 0;  // -1: none
   const uint32_t* constantBufferAliases = nullptr;
 };
@@ -43,6 +45,8 @@ class OlderShader {
   void bindImage(SCUserDataClass kind, uint32_t number, const ImageShape& shape, void* texels);
   void bindSampler(uint32_t number, const Sampler& sampler) { machine_.bindSampler(number, objectOf(sampler)); }
 
+  // Constant registers, from the first one on.
+  void setConstants(const std::vector<std::array<uint32_t, 4>>& values);
   void setBool(uint32_t number, bool value) { machine_.conditions[number] = value; }
 
   // As ShaderDriver has them, for pixels and vertices.
@@ -95,7 +99,9 @@ class OlderShader {
 
   ShaderCompile compile_;
   SCDovrCompileState state_ = {};
-  std::vector<SCInternalConstant> constants_;
+  std::vector<SCInternalConstant> constants_, named_;
+  std::array<float, 2> positionBias_;
+  std::vector<std::array<uint32_t, 4>> registers_;
   _SC_DOVR_HWSHADER& record_ = records.vertex.common;
   ShaderCompile::Strides strides_;
   vliw::Machine machine_;

@@ -164,7 +164,8 @@ void OlderTessellationPipeline::run(uint32_t patches, const std::vector<Tessella
 
   std::vector<Item>& numbers = hull_.machine_.inputs[0];
   numbers.clear();
-  for (uint32_t i = 0; i < patches * lanes; ++i) numbers.push_back({kFirstPrimitive + i / lanes, i / lanes, i % lanes, kFactorsBegin});
+  for (uint32_t i = 0; i < patches * lanes; ++i)
+    numbers.push_back({kFirstPrimitive + i / lanes, i / lanes, i % lanes, kFactorsBegin});
   hull_.machine_.groupMemory = vertex_.machine_.groupMemory;
   const uint32_t perPatch = static_cast<uint32_t>(hull.u32HsTessFactorStride) / 4;
   const uint32_t header = mayLieOutside_;  // a word that tells where the patches are

@@ -76,6 +76,7 @@ void ShaderCompile::run(uint32_t instructionSet, const void* state, const std::v
   source.tokens = tokens_.data();
   source.tokensSize = static_cast<uint32_t>(tokens_.size() * sizeof(uint32_t));
   source.iConstantsAvailable.words[0] = ~0u;
+  std::fill(std::begin(source.fConstantsAvailable.words), std::end(source.fConstantsAvailable.words), ~0u);
   source.constantBufferAliases = constantBufferAliases;
   for (const SCOption option : options) library_.setSCOption(source.u32SCOptions, option, 1);
 

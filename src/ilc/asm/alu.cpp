@@ -19,6 +19,7 @@ constexpr struct {
     {RegSIMD_ID, 232, 232}, {RegSE_ID, 233, 233},
 };
 
+constexpr int32_t kConstantFileSelect = 256;
 constexpr int32_t kParameters = 448;  // of the triangle's corners
 
 int32_t SelectOfInline(uint32_t value) {
@@ -59,6 +60,7 @@ class ClauseAssembler {
   void SetSources(const IRInst* inst, int slot, AluWord& word) const;
   void SetResult(const IRInst* inst, int slot, AluWord& word) const;
   void SetMode(FloatMode mode);
+  void MergeFog();
   void SetIndex(int32_t number);
   void Close();
 
@@ -117,6 +119,10 @@ void ClauseAssembler::SelectPlace(const Place& place, Source* source) const {
       source->select = kWindowSelects[window] + place.number - clause_.window(window).first;
       return;
     }
+    case Place::Kind::FileConstant:
+      source->select = kConstantFileSelect + place.number;
+      source->isIndexed = place.isIndexed;
+      return;
     case Place::Kind::LdsQueue:
       source->select = place.channel == 0 ? QueueFirst : QueueNext;
       source->channel = 0;
@@ -170,8 +176,11 @@ Source ClauseAssembler::SourceOf(const IRInst* inst, int slot, int field) const 
   return source;
 }
 
+// The last slot of a sum over bytes takes what it is added to.
+int FieldsIn(const IRInst* inst, int slot) { return inst->op() == IrSad4 && slot != SlotW ? 2 : NumFields(inst); }
+
 void ClauseAssembler::SetSources(const IRInst* inst, int slot, AluWord& word) const {
-  const int fields = NumFields(inst);
+  const int fields = FieldsIn(inst, slot);
   const Source first = SourceOf(inst, slot, 0), second = SourceOf(inst, slot, 1);
   encode_.Set(word, AluSel0, first.select);
   encode_.Set(word, AluRel0, first.isIndexed);
@@ -235,7 +244,7 @@ void ClauseAssembler::SetResult(const IRInst* inst, int slot, AluWord& word) con
     encode_.Set(word, AluDstWriteMask, 1);
     return;
   }
-  const bool hasMask = NumFields(inst) == 2;
+  const bool hasMask = FieldsIn(inst, slot) == 2;
   const bool hasRegister = RegTypeIsGpr(inst->destType) && !a_.registers.IsPreviousOnly(inst->destNumber);
   const bool isKept = hasRegister && inst->mask[channel] != kMasked;
   // Without a mask it is written always, so it goes where nobody looks. Operations that stand in for those of t
@@ -284,8 +293,8 @@ AluWord ClauseAssembler::Operation(const IRInst* inst, int slot) const {
     encode_.Set(word, AluDstWriteMask, 0);
     encode_.Set(word, AluDstGpr, encode_.codes.aluSetIndex < 0 ? kFirstIndex + inst->destNumber : 0);
   }
-  if (code < 0) a_.InternalError();
-  if (NumFields(inst) == 3) {
+  if (code < 0) a_.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip has no such operation");
+  if (FieldsIn(inst, slot) == 3) {
     encode_.Set(word, AluInst3, code + modifier);
     return word;
   }
@@ -336,6 +345,22 @@ void ClauseAssembler::SetMode(FloatMode mode) {
   mode_ = mode;
 }
 
+// The fog comes in beside the colour. The chip leaves it with the program's inputs, or behind its registers.
+void ClauseAssembler::MergeFog() {
+  int32_t place = a_.program.registers;
+  for (const IRInst* input : a_.cfg->entry->insts)
+    if (input->op() == IrLoadInterp && input->Data<InterfacePayload>().type == RegINFOG) place = input->destNumber;
+  AluWord word;
+  encode_.Set(word, AluInst, a_.cfg->ops().HwOpcode(IrMovFloat));
+  encode_.Set(word, AluDstGpr, place);
+  encode_.Set(word, AluDstWriteMask, 1);
+  encode_.Set(word, AluSel0, place);
+  encode_.Set(word, AluSel1, SelectZero);
+  encode_.Set(word, AluFogMerge, 1);
+  operations_[SlotT] = word;
+  taken_[SlotT] = true;
+}
+
 void ClauseAssembler::Add(Group group) {
   slots_ = SlotsOf(group);
   literals_ = {};
@@ -350,6 +375,8 @@ void ClauseAssembler::Add(Group group) {
 
   for (int slot = 0; slot < kSlots; ++slot)
     if (slots_.at[slot]) operations_[slot] = Operation(slots_.at[slot], slot);
+  for (const IRInst* inst : group)
+    if (inst->op() == IrPsColorFog) MergeFog();
   if (const int blocked = SlotToBlock(slots_); blocked >= 0 && !taken_[blocked]) {
     operations_[blocked] = encode_.ReadsPrevious(blocked);
     taken_[blocked] = true;

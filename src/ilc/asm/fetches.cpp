@@ -191,9 +191,9 @@ int32_t ReturnBufferOf(const MachineAssembler& a, int uav) {
   constexpr int32_t kFirst = 155, kGlobal = 165, kShorts = 6, kBytes = 7, kOtherTexels = 5;
   constexpr int32_t kByFormat[] = {kOtherTexels, 3, 2, kOtherTexels, 4, 1};
   const SCDovrCompileState& client = *a.chip.client;
+  const bool clientSays = a.OptionIsOn(sc::SCFLAG_CLIENT_UAV_RESOURCES);
   if (!a.OptionIsOn(sc::SCFLAG_GLOBAL_RETURN_BUFFER))
-    return a.OptionIsOn(sc::SCFLAG_CLIENT_UAV_RESOURCES) ? static_cast<int32_t>(client.dynamicUavResourceConsts[uav]) + 1
-                                                         : kFirst + 2 * uav;
+    return clientSays ? static_cast<int32_t>(client.dynamicUavResourceConsts[uav]) + 1 : kFirst + 2 * uav;
   const uav_info& info = std::as_const(a.cfg->uavs)[static_cast<uint32_t>(uav)];
   const bool isKnown = info.format >= 0 && info.format < static_cast<int32_t>(std::size(kByFormat));
   const int32_t group = ReturnGroupOf(uav);
@@ -201,16 +201,15 @@ int32_t ReturnBufferOf(const MachineAssembler& a, int uav) {
                          : info.kind != uav_info::Typed    ? 0
                          : isKnown                         ? kByFormat[info.format]
                                                            : kOtherTexels;
-  return a.OptionIsOn(sc::SCFLAG_CLIENT_UAV_RESOURCES)
-             ? static_cast<int32_t>(client.dynamicUavGlobalRtnBufConsts[number])
-             : kGlobal + number;
+  return clientSays ? static_cast<int32_t>(client.dynamicUavGlobalRtnBufConsts[number]) : kGlobal + number;
 }
 
 FetchWord LoadUav(MachineAssembler& a, const IRInst* inst) {
   constexpr int32_t kWordSize = 4;
   const UavPayload& how = inst->Data<UavPayload>();
   const bool isReturned = inst->op() == IrRbufLoad;
-  const int32_t buffer = isReturned ? ReturnBufferOf(a, how.uav) : ResourceOfUav(a.cfg, how.uav, how.cachedResourceLoad);
+  const int32_t buffer =
+      isReturned ? ReturnBufferOf(a, how.uav) : ResourceOfUav(a.cfg, how.uav, how.cachedResourceLoad);
   FetchWord word = NewBufferFetch(a, inst, 2, buffer);
   if (how.resourceInRegister) a.flow.encode.Set(word, VBufferIndexMode, 1 + kResourceIndex);
   SetDestination(a, inst, how.swizzle, word);

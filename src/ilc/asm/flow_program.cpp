@@ -29,8 +29,8 @@ int FlowProgram::AppendExport(const CFWord& word, const Burst& burst) {
   CFWord& last = code.flow.back();
   // Only exports have the same opcode.
   const int32_t count = encode.Get(last, EBurstCount) + 1, first = encode.Get(last, ExportArrayBase);
-  if (encode.Get(last, CFEInst) != encode.Get(word, CFEInst) || encode.Get(last, CFEncoding) >= 2 || count >= burst.most)
-    return Append(word);
+  const bool isExport = encode.Get(last, CFEInst) == encode.Get(word, CFEInst) && encode.Get(last, CFEncoding) < 2;
+  if (!isExport || count >= burst.most) return Append(word);
   const int32_t base = first + count * burst.step, gpr = encode.Get(last, ERwGpr) + count;
   if (base != encode.Get(word, ExportArrayBase) || gpr != encode.Get(word, ERwGpr)) return Append(word);
   if (burst.beginsEven && first / burst.step % 2 != 0) return Append(word);

@@ -1,5 +1,6 @@
 // What pixels get, and what they hand on.
 #include <algorithm>
+#include <vector>
 
 #include "ilc/asm/pixel_inputs.h"
 #include "ilc/asm/stage_fitter.h"
@@ -13,6 +14,7 @@ class PixelFitter : StageFitter {
 
   void Run() {
     FitDepth();
+    MergeFog();
     FitColours();
     FitPixelInputs();
   }
@@ -62,6 +64,25 @@ class PixelFitter : StageFitter {
     inst->SetParm(1, depth);
     inst->In(1).swizzle = ScalarSwizzle[0];
     inst->In(1).negate = inst->In(1).absolute = false;
+  }
+
+  // The chip does it as the colour is moved.
+  void MergeFog() {
+    const SCDovrCompileState& client = *cfg_->chip->client;
+    if (generation_ != Generation::Dovr || !client.psFogAddrEnable || !client.psFogMergeEnable) return;
+    std::vector<IRInst*> colours;
+    for (IRInst* inst : cfg_->exit->insts)
+      if (inst->destType == RegEC && inst->destNumber == 0) colours.push_back(inst);
+    for (IRInst* colour : colours) {
+      IRInst* fog = NewIRInst(IrPsColorFog, cfg_);
+      fog->SetDest(RegR, fog->id);
+      fog->mask = colour->mask;
+      fog->CopyOperand(1, colour->In(1));
+      colour->block->InsertBefore(colour, fog);
+      colour->SetParm(1, fog);
+      colour->In(1).swizzle = DefaultSwizzleFromMask(colour->mask);
+      colour->In(1).negate = colour->In(1).absolute = false;
+    }
   }
 
   // Targets that aren't written leave no gap, except on Dovr.

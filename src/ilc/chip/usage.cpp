@@ -3,14 +3,30 @@
 #include <algorithm>
 #include <iterator>
 
+#include "ilc/chip/constant_file.h"
+
 namespace ilc {
 namespace {
 
 void Set(uint32_t* bits, uint32_t number) { bits[number / 32] |= 1u << number % 32; }
 
+// An index may go to any behind the first one.
+void ReportRegisters(const IRInst* load, _SC_HWSHADER* record) {
+  const IRInst* element = load->GetParm(2);
+  const int from = FindBroadcastSwizzle(load->In(2).swizzle);
+  const auto offset = static_cast<uint32_t>(load->Data<MemoryPayload>().offset);
+  const bool isKnown = element && SrcChannelHasData(from) && element->KonstIsDefined(from);
+  const uint32_t number = isKnown ? offset + element->Data<LiteralPayload>().value[from].value : offset;
+  if (number < kConstantRegisters) Set((isKnown ? record->fConstantUsage : record->fArrayConstantUsage).words, number);
+}
+
 void ReportConstants(const IRInst* load, _SC_HWSHADER* record) {
   constexpr uint32_t kProgramsOwn = (1u << 15) - 1;  // from which it can choose at run time
   const IRInst* buffer = load->GetParm(1);
+  if (!load->cfg->chip->UseNewIR() && buffer->destNumber == load->cfg->buffers.constantRegisters &&
+      buffer->op() != IrSetCFIndex)
+    ReportRegisters(load, record);
+  if (IsConstantFile(buffer)) return;
   record->constBufUsage |= buffer->op() == IrSetCFIndex ? kProgramsOwn : 1u << (buffer->destNumber & 31);
 }
 

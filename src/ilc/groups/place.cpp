@@ -2,6 +2,7 @@
 // in that one's register, so nobody needs to look behind it.
 #include "ilc/groups/place.h"
 
+#include "ilc/chip/constant_file.h"
 #include "ilc/ir/cfg.h"
 
 namespace ilc {
@@ -82,10 +83,10 @@ Place PlaceOf(const IRInst* reader, int input, int position) {
   place.writer = def;
   place.number = def->destNumber;
   if (def->destType == Regkc || def->destType == Regkc_al) {
-    place.kind = Kind::Constant;
+    place.kind = IsConstantFile(def->GetParm(1)) ? Kind::FileConstant : Kind::Constant;
     place.number = def->destOffset;
   } else if (IsArrayElement(def)) {
-    place.kind = Kind::Array;
+    place.kind = IsConstantFile(def->GetParm(1)) ? Kind::FileConstant : Kind::Array;
     place.number = def->destOffset;
     place.isIndexed = AddressOf(def);
   } else if (def->Is(Attr::Lds) || def->destType == RegLDS_Q) {

@@ -22,6 +22,7 @@ struct Place {
     Literal,      // `value`, behind the group
     LateLiteral,  // a literal that the client sets: `value` is its name, as Konst has it
     Constant,     // `number` of the constant buffer that the projection `writer` reads, through a window
+    FileConstant, // `number` of the constant file; the index is added, if there is one
     LdsQueue,     // what the oldest access to group memory returned, which the group takes out
     Special       // what the register's type names: a wave's number, a mask, the timer ...
   };

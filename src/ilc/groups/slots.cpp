@@ -49,6 +49,7 @@ SlotSet SlotsOf(const IRInst* inst) {
       return 0;
     case SlotNeed::Alone:
       if (!inst->Is(Attr::Alu) || inst->Is(Attr::CFInst)) return 0;
+      if (inst->op() == IrPsColorFog) break;
       if (!IsInterpolation(inst)) return 1 << SlotX;
       if (inst->op() != IrInterpLoadP0) return kVectorSlots;
       break;
@@ -264,15 +265,18 @@ bool ConstantsFit(const SlotTable& slots) {
     const IRInst* buffer;
     int32_t number;
     int channel;
+    bool isIndexed;
   } read[4];
   int count = 0, halves = 0;
   bool fits = true;
   ForEachSource(slots, [&](int, int, const Place& place) {
-    if (place.kind != Place::Kind::Constant || !fits) return;
-    const Constant constant = {place.writer->GetParm(1), place.number, place.channel};
+    if ((place.kind != Place::Kind::Constant && place.kind != Place::Kind::FileConstant) || !fits) return;
+    const Constant constant = {place.writer->GetParm(1), place.number, place.channel, place.isIndexed};
     bool isNewHalf = true;
     for (int i = 0; i < count; ++i) {
-      if (read[i].buffer != constant.buffer || read[i].number != constant.number) continue;
+      if (read[i].buffer != constant.buffer || read[i].number != constant.number ||
+          read[i].isIndexed != constant.isIndexed)
+        continue;
       if (read[i].channel == constant.channel) return;
       isNewHalf &= read[i].channel / 2 != constant.channel / 2;
     }

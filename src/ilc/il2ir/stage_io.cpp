@@ -170,15 +170,33 @@ Value Translator::ReadInputOfStream(int32_t number) {
   return chosen;
 }
 
-// A program may want y to grow upwards, and whole numbers at the centres of pixels.
+// A program may want an offset, y to grow upwards, and whole numbers at the centres of pixels.
 Value Translator::TurnPosition(const Value& position, uint32_t ways) {
   const Result turned(emit.Temp());
   emit.Emit(IrMovFloat, turned, {position});
   const Value here(turned.reg);
-  if (ways & kInvert) emit.Emit(IrMovFloat, Result(turned.reg, ScalarMask[1]), {-here});
   const Result both(turned.reg, {{kWritten, kWritten, kMasked, kMasked}});
+  if (ways & kBias) emit.Emit(IrAddFloat, both, {here, PositionBias()});
+  if (ways & kInvert) emit.Emit(IrMovFloat, Result(turned.reg, ScalarMask[1]), {-here});
   if (ways & kCentred) emit.Emit(IrAddFloat, both, {here, -0.5f});
   return here;
+}
+
+// The client's own offset, in a constant register.
+Value Translator::PositionBias() {
+  constexpr uint16_t kAcross = 11, kDown = 12;
+  const int32_t buffer = cfg->buffers.constantRegisters;
+  if (buffer < 0) Fail(sc::SCERR_BAD_PROGRAM, "the client has no buffer for constant registers");
+  readsConstantRegisters = true;
+  Value names;
+  names.literal[0] = Konst::OfName(kAcross, 0);
+  names.literal[1] = Konst::OfName(kDown, 0);
+  names.swizzle = {{0, 1, kAny, kAny}};
+  VRegInfo* temp = emit.Temp();
+  IRInst* load = emit.Make(IrCbLoad, temp, {Value(Register(Regcb, buffer)), names});
+  load->Data<MemoryPayload>().buffer = buffer;
+  emit.Append(load);
+  return Value(temp);
 }
 
 // A geometry program has only the one vertex there.

@@ -97,7 +97,8 @@ class Translator {
   // How a pixel's position is wanted; bit 0 asks for the client's own offset.
   static constexpr uint32_t kBias = 1, kInvert = 2, kCentred = 4;
   void DeclarePosition(RegType type, int32_t input, uint32_t ways) {
-    if (ways & kBias) Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "positions can't have the client's offset");
+    if (ways & kBias && chip.UseNewIR())
+      Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "positions can't have the client's offset");
     if (ways != 0) positions_[{type, input}] = ways;
   }
   // An input that comes out of those of a triangle's corners, as `take(load)` makes it of how it is declared.
@@ -185,6 +186,7 @@ class Translator {
   VRegInfo* WriteOutput(const Destination& destination);
   Value ReadInputOfStream(int32_t number);
   Value TurnPosition(const Value& position, uint32_t ways);
+  Value PositionBias();
   Value ReadOutputOf(const Translator& first, const Source& source);
   Value ChooseInput(const Source& source, RegType type, const TakeInput& take);  // which one an index tells
   void StoreInOneOutput(const Destination& destination, const Value& value, SwizzleOrMaskInfo mask);

@@ -66,17 +66,6 @@ class ArrayPlacer {
     }
   }
 
-  IRInst* LoadAddress(IRInst* access) {
-    const bool isFromTrans = cfg_->chip->facts.groups.loadsAddressInTrans;
-    IRInst* address = NewIRInst(isFromTrans ? IrMovaFloorGprInt : IrMovaFloorInt, cfg_);
-    address->SetDest(RegA, 0);
-    address->mask = ScalarMask[0];
-    address->CopyOperand(1, access->In(2));
-    address->In(1).swizzle = ScalarSwizzle[access->In(2).swizzle[0] & 3];
-    access->block->InsertBefore(access, address);
-    return address;
-  }
-
   void Drop(IRInst* access) {
     if (access->op() == IrScratchStore) {
       access->ReplaceUses(access->GetParm(access->NumInputs()));  // the array stays as it was
@@ -91,6 +80,17 @@ class ArrayPlacer {
 };
 
 }  // namespace
+
+IRInst* LoadAddress(IRInst* access) {
+  CFG* cfg = access->cfg;
+  IRInst* address = NewIRInst(cfg->chip->facts.groups.loadsAddressInTrans ? IrMovaFloorGprInt : IrMovaFloorInt, cfg);
+  address->SetDest(RegA, 0);
+  address->mask = ScalarMask[0];
+  address->CopyOperand(1, access->In(2));
+  address->In(1).swizzle = ScalarSwizzle[access->In(2).swizzle[0] & 3];
+  access->block->InsertBefore(access, address);
+  return address;
+}
 
 void PutArraysInRegisters(CFG* cfg) { PutArraysInRegisters(cfg, cfg->chip->Registers(cfg).temps); }
 void PutArraysInRegisters(CFG* cfg, int32_t registers) { ArrayPlacer(cfg).Run(registers); }

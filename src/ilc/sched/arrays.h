@@ -8,4 +8,7 @@ namespace ilc {
 void PutArraysInRegisters(CFG* cfg);  // where the client leaves registers to the program
 void PutArraysInRegisters(CFG* cfg, int32_t registers);
 
+// Loads the address register with the index of a load or store, before it.
+IRInst* LoadAddress(IRInst* access);
+
 }  // namespace ilc

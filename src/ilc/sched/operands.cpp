@@ -3,8 +3,10 @@
 
 #include <utility>
 
+#include "ilc/chip/constant_file.h"
 #include "ilc/groups/clause.h"
 #include "ilc/ir/give_up.h"
+#include "ilc/sched/arrays.h"
 
 namespace ilc {
 namespace {
@@ -90,6 +92,7 @@ class Legaliser {
   void ReadThroughWindow(IRInst* load) {
     constexpr int32_t kMostBuffers = 16;
     IRInst* buffer = load->GetParm(1);
+    if (IsConstantFile(buffer)) return ReadFile(load);
     const bool isChosen = buffer->op() == IrSetCFIndex;
     Konst element;
     if ((!isChosen && buffer->destNumber >= kMostBuffers) ||
@@ -107,6 +110,31 @@ class Legaliser {
     load->SetParm(1, projection);
     load->In(1).swizzle = DefaultSwizzleFromMask(load->mask);
     if (isChosen || load->HasPWInput()) return;
+    load->ReplaceUses(projection);
+    load->Kill();
+  }
+
+  // An index goes through the address register, as that of an array in registers.
+  void ReadFile(IRInst* load) {
+    int32_t number = load->Data<MemoryPayload>().offset;
+    Konst element;
+    IRInst* address = nullptr;
+    if (SrcIsDuplicatedConst(load, 2, ScalarMask[0], &element))
+      number += static_cast<int32_t>(element.value);
+    else
+      Legalise(address = LoadAddress(load));
+    if (number < 0 || number >= kConstantRegisters)
+      cfg_->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there is no such constant register");
+    IRInst* projection = NewIRInst(IrProjection, cfg_);
+    projection->SetDest(address ? RegTBI : Regkc, projection->id);
+    projection->destOffset = number;
+    projection->SetParm(1, load->GetParm(1));
+    if (address) projection->AddResource(address);
+    load->block->InsertBefore(load, projection);
+    load->SetOpCode(IrMovFloat);
+    load->SetParm(1, projection);
+    load->In(1).swizzle = DefaultSwizzleFromMask(load->mask);
+    if (address || load->HasPWInput()) return;
     load->ReplaceUses(projection);
     load->Kill();
   }

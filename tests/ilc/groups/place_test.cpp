@@ -10,8 +10,8 @@ namespace {
 
 // The places of an instruction's first input, for the channels that it writes.
 std::string PlacesOf(const IRInst* reader) {
-  constexpr const char* kKinds[] = {"undefined", "R",    "array", "inline", "literal",
-                                    "late",      "c", "queue", "special"};
+  constexpr const char* kKinds[] = {"undefined", "R", "array", "inline", "literal",
+                                    "late",      "c", "file",  "queue",  "special"};
   std::string text;
   for (int c = 0; c < 4; ++c) {
     if (reader->mask[c] != kWritten) continue;
@@ -36,6 +36,8 @@ TEST(Place, FollowsFromTheSource) {
       {"%9.xy__ = IrAddFloat %2, %1", "R5.x, R5.y"},
       {"%9.xy__ = IrAddFloat %3, %1", "undefined, undefined"},
       {"%9.x___ = IrMovFloat %4.yyyy", "c35.y"},
+      {"%9.x___ = IrMovFloat %14.yyyy", "file35.y"},
+      {"%9.x___ = IrMovFloat %15", "file+7.x"},
       {"%9.x___ = IrMovFloat %5", "special0.x"},
       {"%9.x___ = IrMovFloat %11.zzzz", "array7.z"},
       {"%9.x___ = IrMovFloat %12", "array+7.x"},
@@ -69,6 +71,9 @@ B0 ENTRY -> B1
   %10:A[0].x___ = IrMovaFloorInt %1
   %11:TBI[11] = IrProjection %8 {destOffset 7}
   %12:TBI[12] = IrProjection %8, %10 {destOffset 7}
+  %13:cb[32] = IrMemInit
+  %14:kc[14] = IrProjection %13 {destOffset 35}
+  %15:TBI[15] = IrProjection %13, %10 {destOffset 7}
 B1 EXIT (B0)
   )" + std::string(c.inst) + "\n";
     ASSERT_EQ(ParseIR(text, graph.get()), "") << text;

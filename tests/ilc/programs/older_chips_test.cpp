@@ -239,6 +239,39 @@ end
     }
 }
 
+// Dovr and Selk keep them in a file, Marb and Quen in a buffer.
+TEST(OlderPrograms, ReadConstantRegisters) {
+  for (const sc::TargetChip chip : {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR}) {
+    SCOPED_TRACE(sc::FactsOf(chip).name);
+    wave::OlderShader shader(R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_literal l0, 0, 1, 2, 3
+ishl r1.x, vAbsTid0.x, l0.z
+iand r2.x, vAbsTid0.x, l0.w
+ishl r3.x, r2.x, l0.y
+iadd r9.x, c[r2.x+2].y, c40.w
+iadd r9.x, r9.x, c[r3.x+30].z
+uav_raw_store_id(0) mem.x, r1.x, r9.x
+end
+)",
+                             {chip});
+    const std::string code = shader.disassembly();
+    EXPECT_EQ(code.find("ERROR"), std::string::npos) << code;
+    std::vector<std::array<uint32_t, 4>> constants;
+    for (uint32_t i = 0; i < 64; ++i) constants.push_back({1000 + i, 2000 + i, 3000 + i, 4000 + i});
+    shader.setConstants(constants);
+    Words answers(64), expected;
+    shader.bind(IMM_UAV, 0, answers.data(), 4 * answers.size());
+    shader.run({64});
+    for (uint32_t i = 0; i < 64; ++i) expected.push_back(2002 + (i & 3) + 4040 + 3030 + 2 * (i & 3));
+    EXPECT_EQ(answers, expected) << code;
+    const _SC_HWSHADER& record = shader.records.compute.common.head;
+    EXPECT_EQ(record.fConstantUsage.words[1], 1u << 8);
+    EXPECT_EQ(record.fArrayConstantUsage.words[0], 1u << 2 | 1u << 30);
+  }
+}
+
 TEST(OlderPrograms, HaveTheSameCodeInEightThreads) {
   const auto compile = [] {
     std::string codes;

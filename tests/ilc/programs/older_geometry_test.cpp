@@ -196,8 +196,10 @@ end
     pipeline.vertexShader().bindVertices(0, vertices.data());
     pipeline.run(2 * kLines, 2);
     ASSERT_EQ(pipeline.strips.size(), kLines);
-    for (uint32_t i = 0; i < kLines; ++i)
-      EXPECT_EQ(pipeline.strips[i][0][0][2], vertices[8 * i + 6] + (isPassed ? vertices[8 * i] : static_cast<float>(i)));
+    for (uint32_t i = 0; i < kLines; ++i) {
+      const float id = isPassed ? vertices[8 * i] : static_cast<float>(i);
+      EXPECT_EQ(pipeline.strips[i][0][0][2], vertices[8 * i + 6] + id);
+    }
   }
 }
 

@@ -327,6 +327,45 @@ end
   }
 }
 
+// A pixel's place with the client's offset, from below, at whole numbers; the program has constants of its own.
+TEST_P(OlderGraphics, PositionsAreTurned) {
+  wave::OlderShaderClient client = {GetParam()};
+  client.positionBias = {2.5f, -7};
+  wave::OlderShader shader("il_ps_2_0\ndclpi_x(*)_y(*)_z(*)_w(*)_bias_invert_centered vWinCoord\n"
+                           "dcl_output_generic o0\nadd r0, vWinCoord, c0\nmov o0, r0\nmov o0.z, vWinCoord.y\nend\n",
+                           client);
+  ExpectNoFaults(shader);
+  const uint32_t hundred = 0x42C80000;
+  shader.setConstants({{hundred, 0, 0, 0}});
+  Floats target(4 * kWidth * kHeight);
+  shader.bindTarget(0, target.data());
+  shader.run({kWidth, kHeight});
+  for (uint32_t i = 0; i < kWidth * kHeight; ++i) {
+    const auto x = static_cast<float>(i % kWidth), y = static_cast<float>(i / kWidth);
+    EXPECT_EQ(target[4 * i], x + 102.5f);
+    EXPECT_EQ(target[4 * i + 1], 6 - y);
+    EXPECT_EQ(target[4 * i + 2], 6 - y);
+  }
+}
+
+// The chip mixes it into the colour of the first target while that is moved.
+TEST(OlderFog, IsMergedWhereTheClientSays) {
+  wave::OlderShaderClient client = {sc::SCCHIP_DRALL};
+  client.mergesFog = true;
+  wave::OlderShader shader("il_ps_2_0\ndcl_input_generic_interp(linear) v0\ndcl_output_generic o0\n"
+                           "dcl_output_generic o1\nadd o0, v0, v0\nmov o1, v0\nend\n",
+                           client);
+  const std::string code = shader.disassembly();
+  EXPECT_EQ(code.find("ERROR"), std::string::npos) << code;
+  const size_t merge = code.find("FOGMERGE");
+  ASSERT_NE(merge, std::string::npos) << code;
+  EXPECT_EQ(code.find("FOGMERGE", merge + 1), std::string::npos) << code;
+  const size_t line = code.rfind('\n', merge);
+  const uint32_t place = shader.records.dovrPixel.SPI_PS_IN_CONTROL_1 >> 17 & 0x7F;
+  EXPECT_NE(code.substr(line, merge - line).find("R" + std::to_string(place) + ".x"), std::string::npos) << code;
+  EXPECT_EQ(shader.records.dovrPixel.SQ_PGM_RESOURCES & 0xFF, place + 1);
+}
+
 // Vertices bring the number of their primitive to its pixels, in an output of its own.
 TEST_P(OlderGraphics, PixelsKnowTheNumberOfTheirPrimitive) {
   constexpr uint32_t kVertices = 5, kId = 77;

@@ -131,7 +131,8 @@ mov o3.x, r0.w
 endphase
 end
 )",
-                                           "il_ds_2_0\ndcl_output_position o0\nmov o0, vicp[0][0]\nend\n", {GetParam()});
+                                           "il_ds_2_0\ndcl_output_position o0\nmov o0, vicp[0][0]\nend\n",
+                                           {GetParam()});
   std::vector<float> vertices;
   for (uint32_t i = 0; i < 4 * kPatches; ++i) vertices.push_back(static_cast<float>(i));
   pipeline.vertexShader().bindVertices(0, vertices.data());
