@@ -410,8 +410,11 @@ bool define_member_function(a_decl_parse_state& state) {
   const bool is_old_form = is_old_specialization();
   const a_scoped_value form(explicit_declaration,
                             is_old_form ? an_explicit_declaration::specialization : explicit_declaration);
+  const bool is_taken = state.storage_class == sc_static &&
+                        (in_explicit_specialization() ? settings.microsoft_mode : settings.microsoft_bugs);
   if (state.storage_class != sc_unspecified)
-    pos_diagnostic(in_explicit_specialization() && state.storage_class == sc_static
+    pos_diagnostic(is_taken ? es_warning : es_error,
+                   in_explicit_specialization() && state.storage_class == sc_static
                        ? ec_member_cannot_have_internal_linkage
                        : ec_storage_class_not_allowed,
                    state.specifiers.position);

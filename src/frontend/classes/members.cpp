@@ -120,6 +120,7 @@ class a_class_definition_state {
   void class_member_declaration() {
     if (scan_tested_block([this] { class_member_declaration(); })) return;
     scan_microsoft_attributes_if_any();
+    if (curr_token == tok_extern && next_token() == tok_template && is_cplusplus()) return template_declaration();
     if ((curr_token == tok_template || curr_token == tok_export) && is_cplusplus()) {
       if (is_interface()) diagnostic(ec_interface_cannot_have_member_templates);
       return template_declaration();

@@ -668,7 +668,8 @@ void template_declaration() {
   if (prefix == tok_export && is_specialization) pos_diagnostic(ec_bad_decl_for_export, position);
   if (prefix == tok_export && in_unnamed_namespace()) pos_diagnostic(ec_exported_in_unnamed_namespace, position);
   const bool is_in_class = decl_scope().kind == sck_class_struct_union;
-  if (!at_namespace_scope() && (!is_in_class || is_specialization || innermost_function_scope)) {
+  const bool is_refused = is_specialization && !settings.microsoft_mode;
+  if (!at_namespace_scope() && (!is_in_class || is_refused || innermost_function_scope)) {
     pos_diagnostic(is_specialization            ? ec_explicit_specialization_not_in_namespace_scope
                    : is_in_class && befriends() ? ec_friend_template_in_local_class
                                                 : ec_bad_template_declaration_scope,

@@ -1,6 +1,7 @@
 // Scans explicit instantiations. Their bodies are kept though nobody calls them, as they may be kernels.
 #include "frontend/classes/member_functions.h"
 #include "frontend/decl/attribute_lists.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/lex/token_stream.h"
@@ -30,7 +31,7 @@ bool declaration_encloses(const a_scope* scope) {
 void check_storage_class(const a_decl_parse_state& state) {
   const a_storage_class storage_class = state.specifiers.storage_class;
   if (storage_class == sc_unspecified) return;
-  const bool is_ignored = storage_class == sc_extern || storage_class == sc_static;
+  const bool is_ignored = settings.gpp_mode && (storage_class == sc_extern || storage_class == sc_static);
   pos_diagnostic(is_ignored                    ? ec_storage_specifier_ignored
                  : storage_class == sc_typedef ? ec_typedef_not_allowed
                                                : ec_storage_class_not_allowed,
@@ -56,6 +57,9 @@ void instantiate_class(a_type* type, a_token_kind prefix, a_source_position posi
   a_template_instance* instance = type->class_type_supplement->instance;
   if (!instance) return pos_diagnostic(ec_not_instantiatable_entity, position, symbol);
   if (instance->is_explicit_specialization) return;
+  if (!in_pragma && !settings.gpp_mode && !settings.microsoft_mode &&
+      !declaration_encloses(namespace_around(instance->templ->scope)))
+    pos_diagnostic(ec_bad_scope_for_explicit_instantiation, position, symbol);
   if (!complete_class_if_possible(type)) return pos_diagnostic(ec_incomplete_type_not_allowed, position);
   if (prefix != tok_inline && record_request(*instance, symbol, prefix == tok_extern, position))
     define_classes_within(type);
@@ -79,6 +83,12 @@ bool is_request_allowed(const a_symbol* function, const a_template_instance& ins
   return objection == ec_no_error && !is_specialized;
 }
 
+void refuse_standard_attributes(const a_decl_parse_state& state) {
+  for (const an_attribute* list : {state.specifiers.attributes, state.attributes})
+    for (const an_attribute* attribute : each(list))
+      if (attribute->is_std) return pos_diagnostic(ec_attribute_on_explicit_instantiation, attribute->position);
+}
+
 // Its own attributes come first, as they may name the kernel.
 void instantiate_function(a_decl_parse_state& state, bool is_elsewhere) {
   const a_source_position position = state.locator.position;
@@ -92,7 +102,8 @@ void instantiate_function(a_decl_parse_state& state, bool is_elsewhere) {
     return pos_diagnostic(ec_static_extern_template, position, instance->symbol);
   const a_symbol* symbol = instance->symbol;
   if (instance->is_explicitly_instantiated && !is_elsewhere)
-    pos_diagnostic(ec_multiple_explicit_instantiations, position, symbol);
+    pos_diagnostic(settings.microsoft_mode ? es_warning : es_discretionary_error, ec_multiple_explicit_instantiations,
+                   position, symbol);
   if (!record_request(*instance, symbol, is_elsewhere, position)) return;
   if (!declaration_encloses(namespace_around(instance->templ->scope)))
     pos_diagnostic(ec_bad_scope_for_explicit_instantiation, position, symbol);
@@ -117,6 +128,7 @@ void instantiate_member(a_decl_parse_state& state, bool is_elsewhere) {
 
 void instantiate_declared(a_decl_parse_state& state, bool is_elsewhere) {
   check_storage_class(state);
+  refuse_standard_attributes(state);
   if (state.locator.error_name || is_error_type(state.type)) return;
   if (!is_function_type(state.type)) {
     const bool is_in_class = decl_scope().kind == sck_class_struct_union;
@@ -138,6 +150,8 @@ void instantiate_named_function(bool is_elsewhere) {
   get_token();
   if (name.error_name) return;
   if (!symbol) return pos_diagnostic(ec_invalid_instantiation_argument, name.position);
+  if (symbol->kind == sk_variable && is_member_of_instance(symbol))
+    return request_member_variable(symbol, is_elsewhere, name.position);
   if (!symbol->is_function()) return pos_diagnostic(ec_not_instantiatable_entity, name.position, symbol);
   const a_symbol* only = nullptr;
   bool is_clear = symbol->member_of && symbol->member_of->kind == sck_class_struct_union;
@@ -186,9 +200,12 @@ void instantiation_pragma(const a_pending_pragma& pragma) {
 void explicit_instantiation(a_token_kind prefix) {
   const a_source_position position = pos_curr_token;
   const bool is_of_other_compile = curr_translation_unit && curr_translation_unit->only_for_exported_templates;
-  if (!at_namespace_scope() || is_of_other_compile) {
-    if (!is_of_other_compile)
-      pos_diagnostic(es_error, ec_explicit_instantiation_not_in_namespace_scope, position);
+  const bool is_in_class = decl_scope().kind == sck_class_struct_union && !innermost_function_scope;
+  const bool is_allowed = at_namespace_scope() || (is_in_class && prefix == tok_extern);
+  const bool is_taken = is_in_class && settings.microsoft_mode;
+  if (!is_allowed && !is_of_other_compile)
+    pos_diagnostic(is_taken ? es_warning : es_error, ec_explicit_instantiation_not_in_namespace_scope, position);
+  if (!(is_allowed || is_taken) || is_of_other_compile) {
     skip_tokens_before({tok_semicolon, tok_rbrace});
     loop_token(tok_semicolon);
     return;

@@ -1,6 +1,7 @@
 // Scans explicit specialisations.
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/pending_bodies.h"
+#include "frontend/classes/special_definitions.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/diag/severity.h"
 #include "frontend/host/scoped_value.h"
@@ -13,6 +14,7 @@
 #include "frontend/templates/instances.h"
 #include "frontend/templates/member_classes.h"
 #include "frontend/templates/scopes.h"
+#include "frontend/types/predicates.h"
 
 namespace fe {
 namespace {
@@ -20,13 +22,18 @@ namespace {
 // In how many `template <>` the declaration stands.
 thread_local int clause_count = 0;
 
+int count_instances_around(const a_scope* scope) {
+  int count = 0;
+  for (; scope->kind == sck_class_struct_union; scope = scope->parent)
+    count += instance_of_class_scope(*scope) != nullptr;
+  return count;
+}
+
 // One for each class around the entity, and the entity itself, that a template has made.
 void check_clause_count(const a_symbol* symbol, const a_scope* scope, a_source_position position,
                         bool is_instance = true) {
-  int levels = is_instance;
-  for (; scope->kind == sck_class_struct_union; scope = scope->parent)
-    levels += instance_of_class_scope(*scope) != nullptr;
-  if (levels != clause_count) pos_diagnostic(ec_template_depth_mismatch, position, symbol);
+  if (is_instance + count_instances_around(scope) != clause_count)
+    pos_diagnostic(ec_template_depth_mismatch, position, symbol);
 }
 
 // Standard C++ has the specialisation in the template's own namespace.
@@ -51,8 +58,11 @@ bool may_be_specialized(const a_template_instance& instance, a_source_position p
 
 }  // namespace
 
+// Microsoft's compilers take them within a class, too.
 void explicit_specialization() {
-  const a_scoped_value clauses(clause_count, in_explicit_specialization() ? clause_count + 1 : 1);
+  const int clauses_around =
+      in_explicit_specialization() ? clause_count : count_instances_around(ensure_il_scope_exists(decl_scope()));
+  const a_scoped_value clauses(clause_count, clauses_around + 1);
   const a_scoped_value specialization(explicit_declaration, an_explicit_declaration::specialization);
   const a_scoped_value scope(scope_of_explicit_declaration, innermost_namespace_scope());
   namespace_scope_declaration();
@@ -125,7 +135,18 @@ a_symbol* function_for_specialization(a_decl_parse_state& state) {
   return function_of_instance(*instance);
 }
 
+// Nobody gives a specialisation default arguments, but the template's serve it, too.
+static void keep_default_arguments(a_type* declared, const a_type* of_template) {
+  const a_param_type* earlier = routine_type_info(of_template)->param_type_list;
+  for (a_param_type* parameter : each(routine_type_info(declared)->param_type_list)) {
+    if (!earlier) return;
+    if (!parameter->supplement) parameter->supplement = earlier->supplement;
+    earlier = earlier->next;
+  }
+}
+
 bool declare_function_specialization(a_decl_parse_state& state) {
+  const a_special_definition special = scan_special_definition();
   const bool is_definition = curr_token == tok_lbrace;
   a_symbol* symbol = function_for_specialization(state);
   if (!symbol) {
@@ -137,6 +158,7 @@ bool declare_function_specialization(a_decl_parse_state& state) {
   if (routine->source_corresp.name_linkage == nlk_merged && !routine->is_inline)
     routine->source_corresp.name_linkage = nlk_cplusplus;
   attach_decl_attributes(state, routine, iek_routine);
+  symbol->function->is_deleted |= special == a_special_definition::deleted;
   if (!is_definition) return false;
   if (routine->assoc_scope) {
     pos_diagnostic(ec_already_defined, state.locator.position, symbol);
@@ -147,6 +169,9 @@ bool declare_function_specialization(a_decl_parse_state& state) {
     skip_function_body();
     return true;
   }
+  if (!state.func_info.from_declarator)
+    pos_diagnostic(ec_function_type_must_come_from_declarator, state.locator.position);
+  keep_default_arguments(state.type, routine->type);
   routine->type = state.type;
   if (routine->storage_class == sc_extern) routine->storage_class = sc_unspecified;
   record_symbol_declaration(rk_declaration | rk_definition, symbol, state.locator.position);

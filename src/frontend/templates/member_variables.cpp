@@ -125,12 +125,22 @@ void report_undefined_variables() {
                      ec_instantiation_requested_no_definition_supplied, request.position, request.member);
 }
 
+bool is_member_of_instance(const a_symbol* member) {
+  return member->member_of && member->member_of->kind == sck_class_struct_union && instance_around(member->member_of);
+}
+
 void instantiate_variable(a_decl_parse_state& state, a_symbol* member, bool is_elsewhere) {
   const a_source_position position = state.locator.position;
+  if (!is_member_of_instance(member))
+    pos_diagnostic(ec_not_instantiatable_entity, position, member);
+  else if (!f_types_are_compatible(member->variable->type, state.type))
+    pos_diagnostic(ec_not_compatible_with_previous_decl, position, member);
+  else
+    request_member_variable(member, is_elsewhere, position);
+}
+
+void request_member_variable(a_symbol* member, bool is_elsewhere, a_source_position position) {
   the_member_variables& variables = state_of_run();
-  if (!instance_around(decl_scope().il_scope)) return pos_diagnostic(ec_not_instantiatable_entity, position, member);
-  if (!f_types_are_compatible(member->variable->type, state.type))
-    return pos_diagnostic(ec_not_compatible_with_previous_decl, position, member);
   if (is_elsewhere)
     variables.specialized.insert(member->variable);
   else if (!variables.specialized.count(member->variable))

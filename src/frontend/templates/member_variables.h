@@ -20,6 +20,9 @@ void report_undefined_variables();
 // template int A<int>::n;   With `extern`, another unit defines it.
 void instantiate_variable(a_decl_parse_state& state, a_symbol* member, bool is_elsewhere);
 
+bool is_member_of_instance(const a_symbol* member);
+void request_member_variable(a_symbol* member, bool is_elsewhere, a_source_position position);
+
 // For who needs its type: an array gets its bound from the definition.
 void complete_type_of_member_variable(a_variable* variable);
 
