@@ -23,8 +23,9 @@ TEST(Reflection, ReachesTheRuntimeAsRecords) {
   cl_type_info* types;
   cl_kernel_info* kernels;
   uint64_t typeCount, kernelCount;
-  ASSERT_FALSE(
-      openclImportReflectedTypes(reflect(kSource), &types, &typeCount, nullptr, &kernels, &kernelCount));
+  const std::string stream = reflect(kSource);
+  ASSERT_FALSE(openclImportReflectedTypes(stream.data(), stream.size(), &types, &typeCount, nullptr, &kernels,
+                                          &kernelCount));
   std::string text;
   llvm::raw_string_ostream out(text);
   for (uint64_t i = 0; i < kernelCount; ++i) out << static_cast<const cl_kernel_info*>(kernels + i);

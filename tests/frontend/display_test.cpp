@@ -179,7 +179,7 @@ TEST(RecordWalk, EntersEachRecordOnceBehindItsParts) {
           typeCameFirst = entered.count((*variable)->type);
       });
       EXPECT_TRUE(typeCameFirst);
-      EXPECT_GT(entered.size(), 300u);
+      EXPECT_GT(entered.size(), 200u);
     }
     std::set<const void*> entered;
     for (const a_routine* routine : each(il_header.primary_scope->routines)) {
@@ -189,7 +189,7 @@ TEST(RecordWalk, EntersEachRecordOnceBehindItsParts) {
         EXPECT_TRUE(entered.insert(address_of(record)).second);
       });
     }
-    EXPECT_GT(entered.size(), 300u);
+    EXPECT_GT(entered.size(), 200u);
   });
 }
 

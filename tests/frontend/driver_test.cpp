@@ -49,6 +49,33 @@ TEST(Driver, RefusesWrongWordsInTheLog) {
   }
 }
 
+TEST(Driver, CompilesSeveralSources) {
+  std::string log, handed_over;
+  a_compilation compilation{{"--display_error_number", "--no_wrap_diagnostics"}, "first.cl", "kernel void a() {}", {}};
+  compilation.further_sources = {{"second.cl", "kernel void b() { c; }"}, {"third.cl", "int d() { e; return 1; }"}};
+  compilation.back_end = [&] { handed_over += settings.primary_source_file_name; };
+  EXPECT_EQ(dizcpfe(compilation, log), exit_errors);
+  EXPECT_EQ(handed_over, "first.cl");
+  EXPECT_NE(log.find("\"second.cl\", line 1: error #20"), std::string::npos) << log;
+  EXPECT_NE(log.find("\"third.cl\", line 1: error #20"), std::string::npos) << log;
+
+  log.clear();
+  compilation.options.push_back("--list=x");
+  EXPECT_EQ(dizcpfe(compilation, log), exit_terminated);
+  EXPECT_NE(log.find("output files may not be specified when compiling several input files"), std::string::npos);
+}
+
+TEST(Driver, TellsOfItselfAndItsMemory) {
+  const std::string configuration = compileWithOnly("", {"--dump_configuration"}).log;
+  for (const char* item : {"/* Configuration data for DIZ C/C++ Front End */\n", "#define DEFAULT_GNU_VERSION 40400\n",
+                           "#define DEFAULT_EXCEPTIONS_ENABLED 0\n", "#define TARG_SIZEOF_POINTER 4\n",
+                           "#define PREDEFINED_MACRO_FILE_NAME \"predefined_macros.txt\"\n"})
+    EXPECT_NE(configuration.find(item), std::string::npos) << item;
+  const std::string table = compileWithOnly("struct S { int a, b; } s;", {"--set_flag=space_used"}).log;
+  EXPECT_NE(table.find("Table   Number     Each    Total\n"), std::string::npos) << table;
+  EXPECT_NE(table.find("field        2"), std::string::npos) << table;
+}
+
 TEST(Driver, ReadsGroupsAndAbbreviations) {
   bool inspected = false;
   const Compiled result =

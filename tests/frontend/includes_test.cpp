@@ -26,6 +26,26 @@ TEST_F(Includes, QuotedNamesAreFoundBesideTheirIncluderFirst) {
   EXPECT_EQ(textOf("#include \"sub/a.h\"", {"-I-"}), "top\ntop\n");
 }
 
+TEST_F(Includes, MicrosoftsAreSoughtBesideAllIncluders) {
+  files.write("sub/a.h", "#include \"deep/b.h\"\n");
+  files.write("sub/deep/b.h", "#include \"c.h\"\n");
+  files.write("sub/c.h", "c\n");
+  EXPECT_EQ(textOf("#include \"sub/a.h\"\n", {"--microsoft"}), "c\n");
+  EXPECT_EQ(textOf("#include \"sub/a.h\"\n", {"--set_flag=stack_referenced_include_directories"}), "c\n");
+}
+
+TEST_F(Includes, TypeLibrariesHaveHeaders) {
+  files.write("a.tlh", "library\n");
+  EXPECT_EQ(textOf("#import \"x/a.tlb\" no_namespace\n", {"--microsoft", "--import_dir=" + files.path()}), "library\n");
+}
+
+TEST_F(Includes, SystemHeadersMaySeeThatTheCompilerIsNoStandardOne) {
+  files.write("system/x.h", "__STDC__\n");
+  EXPECT_EQ(textOf("#include <x.h>\n__STDC__\n",
+                   {"--stdc_zero_in_system_headers", "--sys_include=" + files.path("system")}),
+            "0\n1\n");
+}
+
 TEST_F(Includes, NamesComeFromMacros) {
   files.write("v2.h", "two");
   EXPECT_EQ(textOf("#define A <v2.h>\n#include A\n#define S(x) #x\n#include S(v2.h)\n"), "two\ntwo\n");

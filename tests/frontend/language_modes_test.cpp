@@ -124,6 +124,45 @@ TEST(LanguageModes, Cplusplus) {
   });
 }
 
+TEST(LanguageModes, SingleOptions) {
+  const Options host = {"--c++", "--opencl=0"};
+  const auto with = [&](std::initializer_list<std::string> more) {
+    Options options = host;
+    options.insert(options.end(), more);
+    return options;
+  };
+  expectDifferences({
+      {"namespace n { struct A {}; } struct B : n::A { A a; };", host, with({"--no_class_name_injection"}), "1: error 20"},
+      {"int g(); namespace n { using g; }", with({"--nonstd_using_decl"}), host, "1: error 730"},
+      {"extern inline int f() { return 1; }", with({"--strict"}), with({"--strict", "--no_extern_inline"}), "1: error 329"},
+      {"struct S { operator int*(); int operator[](long); }; int f(S s) { return s[1]; }",
+       with({"--special_subscript_cost"}),
+       host,
+       "1: error 353"},
+      {"struct A {}; int f(A&, long); int f(const A&, int); int g(A a) { return f(a, 1); }",
+       with({"--late_tiebreaker"}),
+       host,
+       "1: error 311"},
+      {"template <class T> int f(T) { return g(1); } int g(int); int h() { return f(2); }",
+       with({"--no_dep_name"}),
+       host,
+       "1: error 20"},
+      {"struct A {}; struct B : A { B& operator=(const A&); const int c; B(); }; void f(B& a, B& b) { a = b; }",
+       with({"--base_assign_op_is_default"}),
+       host,
+       ""},
+      {"int twice(int); int f(int a) { return std::twice(a); }", with({"--ignore_std"}), host, ""},
+      {"void f() { throw 1; }", host, with({"--no_exceptions"}), "1: error 543"},
+      {"void* operator new[](unsigned);", with({"--array_new_and_delete"}), host, "1: error 831"},
+      {"__attribute__((stdcall)) void f(); void (*p)() = f;",
+       with({"--default_calling_convention=__stdcall"}),
+       host,
+       "1: error 146"},
+      {"int f(int typeid) { return typeid; }", host, with({"--rtti"}), ""},
+      {"namespace n {}", host, with({"--embedded_c++"}), "1: error 880"},
+  });
+}
+
 TEST(LanguageModes, MicrosoftScopedEnumerations) {
   expectDifferences({{"enum class E { a }; bool f(E e) { return e == E::a; }",
                       {"--c++", "--microsoft_version=1700"},

@@ -5,6 +5,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <new>
 
 namespace diz2llvm {
 namespace {
@@ -129,25 +130,6 @@ void printType(raw_ostream& out, unsigned depth, const RefType& type, const OclT
 
 }  // namespace
 
-bool openclImportReflectedTypes(const std::string& stream, cl_type_info** types, uint64_t* typeCount,
-                                uint64_t* blockSize, cl_kernel_info** kernels, uint64_t* kernelCount) {
-  OclType table;
-  if (table.importFromBinary(stream)) return true;
-  BlockWriter writer(table);
-  auto* block = static_cast<cl_type_info*>(std::calloc(1, writer.size()));
-  if (!block) return true;
-  cl_kernel_info* firstKernel = writer.fill(block);
-  if (typeCount) *typeCount = table.types.size();
-  if (blockSize) *blockSize = writer.size();
-  if (kernels) *kernels = firstKernel;
-  if (kernelCount) *kernelCount = table.kernelNames.size();
-  if (types)
-    *types = block;
-  else if (!kernels)
-    std::free(block);
-  return false;
-}
-
 // ---- text ----
 
 raw_ostream& operator<<(raw_ostream& out, const cl_type_member* member) {
@@ -198,3 +180,26 @@ void OclType::print(raw_ostream& out, unsigned indentation) const {
 }
 
 }  // namespace diz2llvm
+
+using namespace diz2llvm;
+
+bool openclImportReflectedTypes(const char* stream, uint64_t size, cl_type_info** types, uint64_t* typeCount,
+                                uint64_t* blockSize, cl_kernel_info** kernels, uint64_t* kernelCount) try {
+  OclType table;
+  if (!stream || table.importFromBinary({stream, size})) return true;
+  BlockWriter writer(table);
+  auto* block = static_cast<cl_type_info*>(std::calloc(1, writer.size()));
+  if (!block) return true;
+  cl_kernel_info* firstKernel = writer.fill(block);
+  if (typeCount) *typeCount = table.types.size();
+  if (blockSize) *blockSize = writer.size();
+  if (kernels) *kernels = firstKernel;
+  if (kernelCount) *kernelCount = table.kernelNames.size();
+  if (types)
+    *types = block;
+  else if (!kernels)
+    std::free(block);
+  return false;
+} catch (const std::bad_alloc&) {
+  return true;
+}

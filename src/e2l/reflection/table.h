@@ -8,6 +8,8 @@
 #include <string_view>
 #include <vector>
 
+#include "kcl_reflection.h"
+
 namespace fe {
 struct a_type;
 }
@@ -17,20 +19,6 @@ class raw_ostream;
 
 namespace diz2llvm {
 
-// Behind the named ones follow eleven scalars from char to double, then the same as vectors of 2, 3, 4, 8
-// and 16.
-enum cl_type_category : int32_t {
-  CL_TYPE_STRUCT,
-  CL_TYPE_ARRAY,
-  CL_TYPE_POINTER,
-  CL_TYPE_BITFIELD,
-  CL_TYPE_TYPEDEF,
-  CL_TYPE_ENUM,
-  CL_TYPE_UNION,
-  CL_TYPE_VOID = 11,
-  CL_TYPE_CHAR = 17,
-  CL_TYPE_HALF = 25,
-};
 std::string categoryName(int32_t category);
 // "$G$c" for global and const.
 std::string langAttrText(uint32_t attributes);

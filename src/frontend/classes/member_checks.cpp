@@ -77,7 +77,8 @@ void check_anonymous_union_symbols() {
       pos_diagnostic(ec_anon_union_member_function, member->position);
     if (member->kind == sk_class_template)
       pos_diagnostic(ec_anon_union_class_member_template, member->position);
-    if (is_type(member) && !is_unnamed_symbol(member) && !is_lenient)
+    const bool may_be_unnamed = settings.allow_anon_types_in_anon_unions || is_gnu();
+    if (is_type(member) && !is_lenient && !(is_unnamed_symbol(member) && may_be_unnamed))
       pos_diagnostic(ec_type_decl_in_anon_union, member->position);
   }
 }

@@ -59,7 +59,7 @@ a_declared_copy declared_copy(a_symbol* functions, const a_type* class_type) {
     if (!source) source = base_assigned_from(member, class_type);
     if (!source) return;
     const a_type* parameter = routine_type_info(member->routine->type)->param_type_list->type;
-    if (is_rvalue_reference_type(parameter)) {
+    if (is_rvalue_reference_type(parameter) && !settings.rvalue_ctor_is_copy_ctor) {
       copy.moves = true;
       return;
     }
@@ -200,8 +200,10 @@ a_symbol* assignments_of(const a_type* type) {
   if (!info) return nullptr;
   if (info->assignments) return info->assignments;
   std::vector<a_symbol*> assignments;
-  if (a_symbol* declared = declared_assignments(class_type)) assignments.push_back(declared);
-  if (!info->has_trivial_assignment && !declared_copy(declared_assignments(class_type), class_type).exists)
+  a_symbol* declared = declared_assignments(class_type);
+  if (declared) assignments.push_back(declared);
+  // Beside others that take the object as something else, a trivial one has to be declared, too.
+  if ((declared || !info->has_trivial_assignment) && !declared_copy(declared, class_type).exists)
     generate_copies(assignments, class_type, sfk_operator, operator_function_header(tok_assign),
                     info->assignment_takes_const);
   if (info->lambda)

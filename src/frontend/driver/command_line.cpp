@@ -324,6 +324,7 @@ void derive_settings(const std::vector<an_applied_option>& applied) {
   select_target(is_64_bit_target(), settings.kiv_opencl_language_version != opencl_none);
   settings.kiv_opencl_enable_llvmmeta = is_x86_target();
   settings.kiv_enable_vecsubscript |= settings.kiv_opencl_sse_level != sse_none;
+  settings.stack_referenced_include_directories |= settings.microsoft_mode;
   settings.no_token_separators_in_pp_output |= settings.pcc_preprocessing_mode;
   if (settings.list_macro_definitions) settings.generate_pp_output = false;
   if (requests().no_preproc_only) settings.do_preprocessing_only = false;
@@ -408,6 +409,12 @@ std::vector<a_def_undef> proc_command_line(const std::vector<std::string>& words
   complete_include_search_path();
   open_output_files();
   return requests().defs_from_cmd_line;
+}
+
+void check_options_for_several_sources() {
+  if (requests().output || requests().raw_listing || requests().cross_reference)
+    command_line_error(ec_cl_output_file_incompatible_with_multiple_inputs);
+  if (precompiled_headers().mode != a_pch_mode::none) command_line_error(ec_cl_pch_incompatible_with_multiple_inputs);
 }
 
 std::vector<a_def_undef> proc_command_line_for_preprocessor(const std::vector<std::string>& words,

@@ -1,4 +1,5 @@
 // A run from its start to its end.
+#include <algorithm>
 #include <ctime>
 #include <utility>
 
@@ -15,6 +16,7 @@
 #include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/needed.h"
+#include "frontend/il_text/space_used.h"
 #include "frontend/lex/keywords.h"
 #include "frontend/lower/lower.h"
 #include "frontend/lower/static_objects.h"
@@ -124,11 +126,13 @@ an_exit_status compile(const a_compilation& compilation) {
   const a_timer whole_run;
   const OclMeta kernel_data;
   std::vector<a_def_undef> defs_from_cmd_line = proc_command_line(compilation.options);
+  if (!compilation.further_sources.empty()) check_options_for_several_sources();
   if (compilation.change_settings) compilation.change_settings();
   fe_translation_unit_init(std::move(defs_from_cmd_line));
   process_translation_unit(compilation);
   if (!settings.do_preprocessing_only) fe_wrapup();
   close_listing_files();
+  if (settings.display_space_used || debug_level > 0 || debug_flag_is_set("space_used")) show_space_used();
   whole_run.display_time_used("Front end time");
 
   if (!total_errors && !settings.suppress_back_end && compilation.back_end) {
@@ -175,9 +179,7 @@ an_exit_status preprocess_secondary_source(const a_compilation& compilation, con
   return status;
 }
 
-}  // namespace
-
-an_exit_status dizcpfe(const a_compilation& compilation, std::string& log) {
+an_exit_status run_on_own_thread(const a_compilation& compilation, std::string& log) {
   an_exit_status status = exit_terminated;
   const auto run_here = [&] {
     status = run(compilation.source_name, log, [&] { return compile(compilation); });
@@ -188,6 +190,22 @@ an_exit_status dizcpfe(const a_compilation& compilation, std::string& log) {
     std::exchange(is_used, true) ? kcl::runOnNewThread(run_here) : run_here();
   });
   return status;
+}
+
+}  // namespace
+
+an_exit_status dizcpfe(const a_compilation& compilation, std::string& log) {
+  an_exit_status worst = run_on_own_thread(compilation, log);
+  a_compilation next = compilation;
+  next.further_sources.clear();
+  for (const a_named_source& source : compilation.further_sources) {
+    if (worst == exit_terminated) break;
+    if (worst == exit_errors) next.back_end = nullptr;
+    next.source_name = source.source_name;
+    next.source = source.source;
+    worst = std::max(worst, run_on_own_thread(next, log));
+  }
+  return worst;
 }
 
 }  // namespace fe

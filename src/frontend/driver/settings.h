@@ -53,6 +53,10 @@ inline bool has_microsoft_of(uint64_t version) {
   return settings.microsoft_mode && is_cplusplus() && settings.microsoft_version >= version;
 }
 inline bool exceptions_are_enabled() { return settings.exceptions_enabled; }
+// Otherwise, arrays take what `operator new` gives.
+inline bool has_array_new_and_delete() {
+  return settings.array_new_and_delete_enabled || settings.kiv_opencl_language_version != opencl_none;
+}
 inline bool is_x86_target() {
   return settings.marchAction == march_x86 || settings.marchAction == march_x86_64;
 }

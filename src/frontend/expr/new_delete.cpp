@@ -32,6 +32,7 @@ a_type* size_type() { return integer_type(targ_size_t_int_kind); }
 
 // The functions of that name in the class or, if it has none, in the file scope. Null if there are none.
 a_symbol* find_allocation_functions(a_token_kind op, bool is_array, const a_type* class_type) {
+  if (is_array && !has_array_new_and_delete()) return find_allocation_functions(op, false, nullptr);
   a_symbol_header* name = operator_function_header(op, is_array);
   if (class_type && is_class_struct_union_type(class_type) && !is_incomplete_type(class_type))
     if (a_symbol* members = find_member(f_skip_typerefs(class_type)->assoc_scope, name)) return members;

@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "frontend/diag/diagnostics.h"
+#include "frontend/host/memory_use.h"
 #include "support/large_stack.h"
 
 namespace fe {
@@ -53,11 +54,15 @@ a_run_memory::~a_run_memory() {
   run_memory = nullptr;
 }
 
+static thread_local size_t bytes_in_use = 0;
+size_t memory_in_use() { return bytes_in_use; }
+
 char* a_run_memory::add_block(size_t size) {
   if (size > max_run_memory - obtained_) throw std::bad_alloc();
   auto* block = static_cast<a_block*>(std::calloc(1, sizeof(a_block) + size));
   if (!block) throw std::bad_alloc();
   obtained_ += size;
+  bytes_in_use += size;
   block->next = std::exchange(blocks_, block);
   return reinterpret_cast<char*>(block + 1);
 }

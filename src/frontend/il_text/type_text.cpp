@@ -20,10 +20,17 @@ struct a_shown_type {
       qualifiers |= type->qualifiers;
   }
 
-  // A vector is better known by its own name than by a typedef's.
+  // A vector is better known by its own name than by a typedef's, and so is what a member of a template's
+  // class stands for, unless an option asks for its name.
   static bool is_shown_by_name(const a_type* typeref) {
     const char* name = typeref->source_corresp.name;
-    return name && (name[0] == '_' || !is_vector_type(typeref));
+    return name && (name[0] == '_' || !is_vector_type(typeref)) &&
+           (settings.display_template_typedefs_in_diagnostics || !is_member_of_instance(*typeref));
+  }
+
+  static bool is_member_of_instance(const a_type& typeref) {
+    const a_scope* scope = typeref.source_corresp.parent_scope;
+    return scope && scope->kind == sck_class_struct_union && scope->assoc_type->class_type_supplement->instance;
   }
 };
 

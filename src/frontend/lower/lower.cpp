@@ -1,6 +1,7 @@
 // Walks a finished function, or the file scope, and lowers what it meets from the leaves up.
 #include "frontend/lower/lower.h"
 
+#include <unordered_set>
 #include <vector>
 
 #include "frontend/classes/object_spaces.h"
@@ -36,6 +37,28 @@ bool has_condition(const a_statement* statement) {
 bool is_cast_to_void(const an_expr_node* node) {
   return is_operation(node, eok_cast) && is_void_type(node->type);
 }
+
+// Looks for a place within a statement to which a jump from outside may lead.
+class a_target_search final : public an_il_walker {
+ public:
+  bool finds_target(a_statement* statement) {
+    traverse(statement);
+    return terminated();
+  }
+
+ private:
+  bool enter_expr(an_expr_node*) override { return false; }
+  bool enter_statement(a_statement* statement) override {
+    switches_ += statement->kind == stmk_switch;
+    if ((statement->kind == stmk_label && statement->label->source_corresp.name) ||
+        (statement->kind == stmk_switch_case && switches_ == 0))
+      terminate();
+    return true;
+  }
+  void leave_statement(a_statement* statement) override { switches_ -= statement->kind == stmk_switch; }
+
+  int switches_ = 0;
+};
 
 class a_c99_lowering final : public an_il_walker {
  public:
@@ -91,6 +114,7 @@ class a_c99_lowering final : public an_il_walker {
     if (has_condition(statement)) {
       normalize_boolean_controlling_expr(statement->expr);
     } else if (statement->kind == stmk_init) {
+      if (temporaries_outlive_expression()) prolong_temporaries(open_statements_.back().newest_object);
       lower_init_statement(statement, open_statements_.back().newest_object);
     } else if (settings.inlining_enabled && is_whole_statement(statement->expr) &&
                is_operation(statement->expr, eok_call)) {
@@ -158,8 +182,30 @@ class a_c99_lowering final : public an_il_walker {
 
   void leave_expr(an_expr_node* node) override {
     lower_node(node);
-    if (is_cplusplus_ && is_full_expression(node))
-      end_full_expression(node, open_statements_.back().newest_before_expr);
+    if (!is_cplusplus_ || !is_full_expression(node)) return;
+    if (temporaries_outlive_expression()) prolong_temporaries(open_statements_.back().newest_before_expr);
+    end_full_expression(node, open_statements_.back().newest_before_expr);
+  }
+
+  // In C++ as it once was, they live to the end of their block. Where a jump might pass them into the rest of
+  // it, they don't.
+  bool temporaries_outlive_expression() {
+    if (!settings.long_lifetime_temps || open_statements_.size() < 2 || statement_expression_depth_ > 0)
+      return false;
+    const a_statement* block = open_statements_[open_statements_.size() - 2].statement;
+    const a_statement* statement = open_statements_.back().statement;
+    if ((statement->kind != stmk_expr && statement->kind != stmk_init) || block->kind != stmk_block) return false;
+    if (searched_blocks_.insert(block).second) {
+      std::vector<const a_statement*> earlier;
+      for (a_statement* each : fe::each(block->statements)) {
+        if (a_target_search().finds_target(each)) {
+          statements_before_targets_.insert(earlier.begin(), earlier.end());
+          earlier.clear();
+        }
+        earlier.push_back(each);
+      }
+    }
+    return statements_before_targets_.count(statement) == 0;
   }
 
   bool is_full_expression(const an_expr_node* node) const {
@@ -232,6 +278,9 @@ class a_c99_lowering final : public an_il_walker {
   a_variable* const constructed_;  // the `this` of a constructor, which returns it
   std::vector<an_open_statement> open_statements_;
   int statement_expression_depth_ = 0;
+
+  // With long lives of temporaries: the statements that a jump may pass.
+  std::unordered_set<const a_statement*> searched_blocks_, statements_before_targets_;
 };
 
 // A variable that isn't common is defined here, even without an initializer.

@@ -231,6 +231,11 @@ void end_full_expression(an_expr_node* expr, a_dynamic_init* kept) {
   overwrite_node(expr, join_expressions(flags, whole));
 }
 
+void prolong_temporaries(a_dynamic_init* kept) {
+  for (a_dynamic_init* object = newest_living_object; object != kept; object = earlier_object(object))
+    object->object->lives_as_long_as_reference = true;
+}
+
 void note_label(const a_label* label) {
   if (newest_living_object) function_state().newest_object_at[label] = newest_living_object;
 }

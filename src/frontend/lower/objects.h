@@ -43,6 +43,9 @@ an_expr_node* end_object_lives_down_to(a_dynamic_init* kept);
 // live on.
 void end_full_expression(an_expr_node* expr, a_dynamic_init* kept);
 
+// Lets the temporaries newer than `kept` live as long as the variables of their block.
+void prolong_temporaries(a_dynamic_init* kept);
+
 // What a function has of jumps.
 void note_label(const a_label* label);
 void lower_goto(a_statement* statement);

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "frontend/classes/class_parts.h"
+#include "frontend/classes/member_functions.h"
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/virtual_functions.h"
 #include "frontend/host/memory.h"
@@ -237,8 +238,35 @@ a_routine* routine_for_entry(a_symbol* function, const a_symbol* expected) {
   return wrapper;
 }
 
+// The first virtual function with a body of its own, whose unit has the class's tables. Null if there is none.
+const a_routine* vtbl_decider_function_for_class(const a_type* type) {
+  const a_symbol* function = type->class_type_supplement->virtual_functions;
+  while (function && (function->function->pure_virtual || function->routine->is_inline))
+    function = function->function->next_virtual_function;
+  return function ? function->routine : nullptr;
+}
+
+// Whether the unit has the class's tables for all others, leaves them to another, or has its own ones.
+a_vtbl_definition vtbl_emission(const a_type* type) {
+  const bool is_shared = class_has_linkage(type) && !type->class_type_supplement->instance;
+  if (!is_shared) return vtbl_where_used;
+  const a_routine* decider = vtbl_decider_function_for_class(type);
+  if (!decider) return settings.virtual_function_table_definition;
+  return decider->assoc_scope ? vtbl_here : vtbl_elsewhere;
+}
+
 void fill(a_table& table) {
   table.variable->source_corresp.name = copy_string(table_name(table));
+  const a_vtbl_definition emission = vtbl_emission(table.object.complete_type());
+  if (emission != vtbl_where_used) {
+    table.variable->storage_class = emission == vtbl_here ? sc_unspecified : sc_extern;
+    table.variable->source_corresp.name_linkage = nlk_external;
+  }
+  if (emission == vtbl_elsewhere) {
+    table.variable->init_kind = initk_none;
+    table.variable->initializer.constant = nullptr;
+    return;
+  }
   const std::vector<a_class_part>& parts = table.object.parts();
   const a_targ_ptrdiff_t place = parts[table.part].offset;
   a_constant type_info;
@@ -463,7 +491,23 @@ a_statement* a_table_setup::point_to_tables() const {
                                    : alloc_expr_statement(all);
 }
 
+// Others rely on those that belong here, whether this unit uses them or not.
+static void make_tables_for_other_units(const a_scope* scope) {
+  check_stack();
+  for (a_type* type : each(scope->types)) {
+    if (!is_class_struct_union_type(type) || type->kind == tk_typeref || type->incomplete || !type->assoc_scope) continue;
+    if (type->class_type_supplement->any_virtual_functions && vtbl_emission(type) == vtbl_here) {
+      std::vector<a_variable*> list;
+      collect_tables(a_class_parts(type), {type}, list);
+    }
+    make_tables_for_other_units(type->assoc_scope);
+  }
+  for (const a_namespace* name_space : each(scope->namespaces))
+    if (name_space->assoc_scope->parent == scope) make_tables_for_other_units(name_space->assoc_scope);
+}
+
 void define_virtual_tables() {
+  if (is_cplusplus() && !is_opencl()) make_tables_for_other_units(il_header.primary_scope);
   std::deque<a_table>& undefined = tables().undefined;
   for (; !undefined.empty(); undefined.pop_front()) fill(undefined.front());
   define_type_infos();

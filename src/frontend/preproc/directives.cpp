@@ -77,6 +77,7 @@ struct a_directive_row {
   std::string_view name;
   void (*handler)(const a_directive&);
   bool is_extension = false;
+  bool is_microsoft = false;
 };
 
 constexpr a_directive_row directive_rows[] = {
@@ -84,6 +85,7 @@ constexpr a_directive_row directive_rows[] = {
     {"undef", [](const a_directive&) { proc_undef(); }},
     {"include", [](const a_directive&) { proc_include_directive(false); }},
     {"include_next", [](const a_directive&) { proc_include_directive(true); }, true},
+    {"import", [](const a_directive&) { proc_import_directive(); }, false, true},
     {"pragma", [](const a_directive& directive) { proc_pragma(directive); }},
     {"ident", [](const a_directive& directive) { proc_pragma(directive, {directive.name}); }, true},
     {"line", [](const a_directive&) { proc_line_directive(next_expanded_token(), false); }},
@@ -98,7 +100,7 @@ void dispatch(const a_directive& directive) {
   if (name.ends_input()) return;
   if (name.kind == tok_pp_number) return proc_line_directive(name, true);
   for (const a_directive_row& row : directive_rows) {
-    if (!name.is_identifier(row.name)) continue;
+    if (!name.is_identifier(row.name) || (row.is_microsoft && !settings.microsoft_mode)) continue;
     if (row.is_extension && settings.strict_ansi_mode) diagnostic(ec_nonstd_pp_directive);
     return row.handler(directive);
   }

@@ -29,7 +29,7 @@ the_include_options& options() { return run_state<the_include_options>(); }
 
 bool in_primary_source() { return input_stack().size() == 1; }
 
-enum class a_search_start { beside_includer, angle_brackets, behind_current_file };
+enum class a_search_start { beside_includer, angle_brackets, behind_current_file, nowhere_else };
 
 class an_include_search {
  public:
@@ -57,11 +57,9 @@ class an_include_search {
  private:
   bool search(a_search_start start) {
     found_.is_system_header = curr_input->is_system_header;
-    if (kcl::startsWith(name_, "/")) return try_path(std::string(name_));
-    if (start == a_search_start::beside_includer && options().search_beside_includer &&
-        try_directory(in_primary_source() ? "" : directory_of(curr_input->path))) {
+    if (kcl::startsWith(name_, "/") || start == a_search_start::nowhere_else) return try_path(std::string(name_));
+    if (start == a_search_start::beside_includer && options().search_beside_includer && search_beside_includers())
       return true;
-    }
     const std::vector<an_include_directory>& path = options().search_path;
     const size_t first = first_directory(start);
     if (first >= path.size()) catastrophe(ec_empty_include_search_path, {name_});
@@ -70,6 +68,17 @@ class an_include_search {
       found_.is_system_header = path[i].is_system;
       found_.next_search_directory = i + 1;
       return true;
+    }
+    return false;
+  }
+
+  // An option adds the directories of the files that include the current one.
+  bool search_beside_includers() {
+    const std::vector<an_input>& inputs = input_stack();
+    const size_t count = settings.stack_referenced_include_directories ? inputs.size() : 1;
+    for (size_t i = 0; i < count; ++i) {
+      const size_t depth = inputs.size() - 1 - i;
+      if (try_directory(depth == 0 ? "" : directory_of(inputs[depth].path))) return true;
     }
     return false;
   }
@@ -228,6 +237,16 @@ void proc_include_directive(bool is_include_next) {
       header_name[0] == '<' ? a_search_start::angle_brackets : a_search_start::beside_includer;
   if (is_include_next) start = a_search_start::behind_current_file;
   include_file(file_name, start);
+}
+
+void proc_import_directive() {
+  const std::string header_name = scan_directive_header_name();
+  if (header_name.size() <= 2) catastrophe(ec_exp_file_name);
+  skip_rest_of_directive();
+  const std::string library(start_of_file_name(header_name.substr(1, header_name.size() - 2)));
+  include_file(combine_dir_and_file_name(settings.import_dir_name,
+                                         library.substr(0, library.size() - suffix_of(library).size()) + ".tlh"),
+               a_search_start::nowhere_else);
 }
 
 bool enter_definitions_for(const a_source_file& header) {

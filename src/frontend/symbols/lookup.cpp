@@ -172,7 +172,7 @@ a_found_name innermost_name(const a_symbol_header* header, a_sought sought) {
 }
 
 // What `friend class name;` means: a class of the innermost namespace or block, if it has been declared there.
-a_found_name name_for_friend(const a_symbol_header* header, a_sought sought) {
+a_found_name name_for_friend_as_declared(const a_symbol_header* header, a_sought sought) {
   const bool reaches_further = settings.microsoft_mode || (settings.gpp_mode && settings.gnu_version < 40000);
   if (reaches_further) return innermost_name(header, sought);
   const a_scope_stack_entry& around = scope_stack[decl_level_around_class()];
@@ -188,6 +188,13 @@ a_found_name name_for_friend(const a_symbol_header* header, a_sought sought) {
   if (around.kind != sck_namespace && around.kind != sck_file) return {};
   a_symbol* own = around.kind == sck_namespace ? own_member(around.il_scope, header, sought) : local;
   return find_with_nominated(own, around.il_scope, header, sought, settings.gpp_mode);
+}
+
+a_found_name name_for_friend(const a_symbol_header* header, a_sought sought) {
+  a_found_name found = name_for_friend_as_declared(header, sought);
+  if (found.symbol && found.symbol->kind == sk_class_template)
+    found.symbol = class_around_for_template(found.symbol);
+  return found;
 }
 
 // Builtins are declared once a name is looked up that nothing hides.

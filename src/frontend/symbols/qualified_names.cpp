@@ -5,6 +5,7 @@
 
 #include "frontend/decl/declarations.h"
 #include "frontend/diag/operation_messages.h"
+#include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/make_types.h"
 #include "frontend/il_text/il_text.h"
@@ -134,6 +135,7 @@ a_symbol_header* scan_operator_name(a_qualified_name& name) {
   name.special_kind = sfk_operator;
   name.op = curr_token;
   const bool is_array = (curr_token == tok_new || curr_token == tok_delete) && next_token() == tok_lbracket;
+  if (is_array && !has_array_new_and_delete()) diagnostic(ec_no_array_new_and_delete_support);
   if (is_array) get_token();
   if (curr_token == tok_lparen || curr_token == tok_lbracket) {
     const bool is_call = curr_token == tok_lparen;

@@ -18,9 +18,10 @@ bool is_packed_in(const a_field& field, const a_type* parent) {
   return field.is_packed || (parent && parent->is_packed);
 }
 
-an_alignment limited_by_pack(an_alignment alignment, const a_type* parent) {
-  return parent && parent->max_member_alignment ? std::min(alignment, parent->max_member_alignment)
-                                                : alignment;
+an_alignment limited_by_pack(an_alignment alignment, const a_type* parent, const a_field& field) {
+  const bool is_limited = parent && parent->max_member_alignment &&
+                          (!field.is_base_subobject || settings.packing_applies_to_base_classes);
+  return is_limited ? std::min(alignment, parent->max_member_alignment) : alignment;
 }
 
 // A class that is more than plain data keeps its alignment, unless the field itself is packed.
@@ -33,7 +34,7 @@ bool resists_packing(const a_field& field) {
 an_alignment alignment_in(const a_field& field, const a_type* parent) {
   if (field.alignment) return field.alignment;
   const an_alignment natural = alignment_of_type(field.type);
-  const an_alignment packed = is_packed_in(field, parent) ? 1 : limited_by_pack(natural, parent);
+  const an_alignment packed = is_packed_in(field, parent) ? 1 : limited_by_pack(natural, parent, field);
   return packed < natural && resists_packing(field) ? natural : packed;
 }
 
@@ -96,7 +97,7 @@ class a_class_layout {
   void check_requested_alignment(a_field& field) const {
     const an_alignment natural = alignment_of_type(field.type);
     if (field.alignment == 0) {
-      const bool is_packed = is_packed_in(field, &type_) || limited_by_pack(natural, &type_) < natural;
+      const bool is_packed = is_packed_in(field, &type_) || limited_by_pack(natural, &type_, field) < natural;
       if (is_packed && natural > 1 && resists_packing(field))
         pos_diagnostic(ec_no_packing_of_non_POD_field, field.source_corresp.decl_position, field.type);
       return;
@@ -129,7 +130,7 @@ class a_class_layout {
     const bool is_under_pragma = current_max_alignment_for_class_members() != 0;
     if (is_packed_in(field, &type_) && !field.alignment && !is_under_pragma) return free;
 
-    const an_alignment alignment = limited_by_pack(alignment_in(field, &type_), &type_);
+    const an_alignment alignment = limited_by_pack(alignment_in(field, &type_), &type_, field);
     if (field.source_corresp.name) alignment_ = std::max(alignment_, alignment);
     const uint64_t boundary = uint64_t{alignment} * targ_char_bit;
     const bool fits = free % boundary + field.bit_size <= size_of_type(field.type) * targ_char_bit;

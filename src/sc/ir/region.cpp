@@ -1,5 +1,5 @@
 // What regions know about their blocks, and blocks about their regions.
-#include "sc/ir/cfg.h"
+#include "sc/ir/structure.h"
 
 namespace sc {
 
@@ -9,6 +9,11 @@ bool CFRegion::EnclosedIn(const CFRegion* region) const {
   const CFRegion* inner = this;
   while (inner && inner != region) inner = inner->parent;
   return inner != nullptr;
+}
+
+SCBlock* GetPreheader(const CFRegion* loop) {
+  SCBlock* first = loop->header->GetPredecessor(0);
+  return first == loop->footer ? loop->header->GetPredecessor(1) : first;
 }
 
 WhileLoop* CFRegion::GetLoopAround() {

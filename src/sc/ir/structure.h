@@ -15,6 +15,9 @@ IfWithBreak* InsertIfBreakBefore(WhileLoop* loop, SCBlock* block, SCInst* inst);
 // Without an exit edge from its header the loop ends only by breaks, which are still to be added.
 WhileLoop* InsertLoopBefore(SCBlock* block, SCInst* inst, bool headerExit);
 
+// The block from which a loop is entered.
+SCBlock* GetPreheader(const CFRegion* loop);
+
 // Loops with one break don't need the header's exit edge. True when one was removed.
 bool RemoveWhileLoopExtraEdge(SCCFG* cfg);
 

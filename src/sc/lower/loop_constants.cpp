@@ -3,6 +3,7 @@
 #include "sc/analysis/register_room.h"
 #include "sc/core/compiler.h"
 #include "sc/ir/builder.h"
+#include "sc/ir/structure.h"
 #include "sc/lower/legalizer.h"
 
 namespace sc {
@@ -28,11 +29,6 @@ class LoopConstants {
     const SCInst* def = inst->GetSrcDef(0);
     return inst->GetSrcOperand(0)->kind == SCREG_STEMP && def && def->block &&
            !def->block->region->EnclosedIn(loop);
-  }
-
-  static SCBlock* GetPreheader(const CFRegion* loop) {
-    SCBlock* first = loop->header->GetPredecessor(0);
-    return first == loop->footer ? loop->header->GetPredecessor(1) : first;
   }
 
   void Empty(const CFRegion* loop) {

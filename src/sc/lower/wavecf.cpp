@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "sc/core/compiler.h"
+#include "sc/ir/structure.h"
 #include "sc/lower/wave_code.h"
 
 namespace sc {
@@ -346,11 +347,6 @@ class WaveCFGen {
   }
 
   // ---- loops ----
-
-  static SCBlock* GetPreheader(const WhileLoop* loop) {
-    SCBlock* first = loop->header->GetPredecessor(0);
-    return first == loop->footer ? loop->header->GetPredecessor(1) : first;
-  }
 
   void EmitLoopStart(WhileLoop* loop) {
     loops_.push_back({loop, parted_.size(), 0, nullptr, nullptr, nullptr});
