@@ -76,6 +76,14 @@ TEST(Driver, TellsOfItselfAndItsMemory) {
   EXPECT_NE(table.find("field        2"), std::string::npos) << table;
 }
 
+TEST(Driver, TracesWhatOptionsName) {
+  const std::string source = "void f(int); void f(float); void g() { f(2 + 3); }";
+  const std::string log = compileWithOnly(source, {"--c++", "--db_ocl=-overload,-folding"}).log;
+  EXPECT_NE(log.find("try_overloaded_function_match: considering f\n"), std::string::npos) << log;
+  EXPECT_NE(log.find("2, 3 +, result = 5\n"), std::string::npos) << log;
+  EXPECT_EQ(compileWithOnly(source, {"--c++", "--db_ocl=-overload,#overload"}).log, "");
+}
+
 TEST(Driver, ReadsGroupsAndAbbreviations) {
   bool inspected = false;
   const Compiled result =

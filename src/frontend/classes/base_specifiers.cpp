@@ -8,9 +8,11 @@
 #include "frontend/decl/microsoft_modifiers.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/diag/operation_messages.h"
+#include "frontend/host/debug.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
+#include "frontend/il_text/il_text.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/references.h"
@@ -189,6 +191,7 @@ class a_base_scanner {
 }  // namespace
 
 void scan_base_specifiers(a_type* type) {
+  db_trace("base_specifiers", [&] { return "scanning base classes for " + form_type(type) + '\n'; });
   if (is_union_type(type)) diagnostic(ec_base_class_not_allowed_for_union);
   a_base_scanner bases(type);
   const a_stop_token comma(tok_comma), brace(tok_lbrace);

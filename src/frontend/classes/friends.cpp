@@ -4,14 +4,17 @@
 #include "frontend/classes/member_functions.h"
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/classes/special_definitions.h"
+#include "frontend/host/debug.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
+#include "frontend/il_text/il_text.h"
 #include "frontend/preproc/pragmas.h"
 #include "frontend/symbols/hidden_friends.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/template.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -22,6 +25,12 @@ void add_friend(a_type* type, an_il_entry_kind kind, void* entity, a_source_posi
   for (const an_il_entity_list_entry* entry = friends; entry; entry = entry->next)
     if (entry->entity == entity) return pos_diagnostic(ec_duplicate_friend_decl, position);
   friends = new_il(an_il_entity_list_entry{friends, kind, entity});
+  db_trace("friendship", [&] {
+    const std::string name = kind == iek_type      ? form_type(static_cast<const a_type*>(entity))
+                             : kind == iek_routine ? form_name(static_cast<const a_routine*>(entity)->source_corresp)
+                                                   : static_cast<const a_template*>(entity)->symbol->name();
+    return name + " designated a friend of " + form_type(type) + '\n';
+  });
 }
 
 void add_body(const a_decl_parse_state& state, const a_type* befriending_class) {

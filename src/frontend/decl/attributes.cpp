@@ -3,6 +3,7 @@
 
 #include "frontend/decl/attribute_handlers.h"
 #include "frontend/decl/attribute_lists.h"
+#include "frontend/host/debug.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/types/integers.h"
@@ -114,6 +115,7 @@ void apply_attribute(an_attribute_use& use) {
                             (use.type() && !use.attribute.transforms_type_specifier);
     return use.reject(is_ignored ? es_warning : es_error, ec_wrong_entity_for_attribute, use.attribute.name);
   }
+  db_trace("trace_attributes", [&] { return "ATTR apply " + std::string(use.attribute.name) + ".\nATTR END\n"; });
   check_requirement(use, rule.requirement);
   if (use.attribute.kind != ak_unrecognized && rule.handler) rule.handler(use);
 }

@@ -11,10 +11,12 @@
 #include "frontend/decl/own_qualifiers.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/expr/expr.h"
+#include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_types.h"
+#include "frontend/il_text/il_text.h"
 #include "frontend/opencl/opencl_types.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/scope_stack.h"
@@ -45,8 +47,13 @@ a_type* report(an_error_code message, a_source_position position) {
 
 // A reference to a reference that a name stands for is a reference to its object: `&&` only to a `&&`.
 a_type* derive_reference(const a_derivation& reference, a_type* target, bool may_collapse) {
-  if (is_reference_type(target) && may_collapse)
-    return reference.is_rvalue_reference ? target : make_reference_type(type_pointed_to(target));
+  if (is_reference_type(target) && may_collapse) {
+    a_type* type = reference.is_rvalue_reference ? target : make_reference_type(type_pointed_to(target));
+    db_trace("ref_to_ref", [&] {
+      return "Ref-to-ref resulted in (line " + std::to_string(pos_curr_token.seq) + "): " + form_type(type) + '\n';
+    });
+    return type;
+  }
   if (is_reference_type(target)) return report(ec_reference_to_reference, reference.position);
   if (is_void_type(target)) return report(ec_reference_to_void, reference.position);
   if (reference.qualifiers & ~TQ_RESTRICT) return report(ec_qualified_reference_type, reference.position);

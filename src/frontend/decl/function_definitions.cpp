@@ -11,6 +11,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
+#include "frontend/il_text/debug_display.h"
 #include "frontend/preproc/pragmas.h"
 #include "frontend/stmt/statements.h"
 #include "frontend/symbols/lookup.h"
@@ -168,6 +169,7 @@ void scan_function_body(a_routine* routine, const a_func_info& info, a_source_po
   if (is_cplusplus()) scope->constructor_inits = member_initializations(routine);
   scope->assoc_block = function_body(missing_return_is_warning, is_try_block);
   if (is_generated_assignment(routine)) add_member_assignments(scope->assoc_block);
+  db_trace("dump_stmts", [&] { return "terminating compound statement for " + db_statement(scope->assoc_block) + '\n'; });
   if (is_cplusplus()) scan_pending_bodies(a_body_time::end_of_definition);
   pop_scope();
   if (!is_try_block) required_token(tok_rbrace, ec_exp_rbrace);

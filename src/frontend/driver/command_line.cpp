@@ -173,6 +173,7 @@ void set_include_suffixes(std::string_view list) {
   includes().suffixes = split_without_blanks(list, ':');
   for (std::string& suffix : includes().suffixes) {
     if (!suffix.empty()) suffix.insert(0, ".");
+    db_trace("add_to_file_suffix_list", [&] { return "Added \"" + suffix + "\" to the suffix list.\n"; });
   }
 }
 

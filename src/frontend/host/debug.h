@@ -14,6 +14,12 @@ inline thread_local bool db_active = false;
 
 bool debug_flag_is_set(std::string_view name);
 
+// Writes what `make_text` returns if the flag asks for it.
+template <class MakeText>
+void db_trace(std::string_view flag, MakeText make_text) {
+  if (db_active && debug_flag_is_set(flag)) f_debug->write(make_text());
+}
+
 // False for a malformed argument.
 bool proc_debug_option(std::string_view argument);
 

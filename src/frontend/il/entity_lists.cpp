@@ -1,6 +1,7 @@
 // The lists of a scope. Each has a tail, and those that lose members have back links, so nothing is searched.
 #include "frontend/il/entity_lists.h"
 
+#include "frontend/host/debug.h"
 #include "frontend/il/alloc.h"
 
 namespace fe {
@@ -48,6 +49,10 @@ void add_to_scopes_list(a_scope* scope, a_scope* parent) {
 
 void add_to_types_list(a_type* type, a_scope* scope) {
   append_entity(type, scope, scope->types, scope->last.type);
+  db_trace("dump_type_lists", [&] {
+    const char* name = type->source_corresp.name;
+    return std::string("Added to types list:  ") + (name ? name : "<unnamed>") + '\n';
+  });
 }
 
 void add_to_parameters_list(a_variable* parameter, a_scope* scope) {

@@ -5,6 +5,7 @@
 
 #include <vector>
 
+#include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/walk.h"
@@ -102,6 +103,7 @@ class a_needed_marker final : an_il_walker {
 }  // namespace
 
 void set_needed_flags_at_end_of_file_scope() {
+  db_trace("needed_flags", [] { return "Start of set_needed_flags_at_end_of_file_scope\n"; });
   a_needed_marker marker;
   for (a_routine* routine : each(il_header.primary_scope->routines))
     if (is_needed_by_itself(*routine)) marker.mark(routine);

@@ -173,6 +173,8 @@ class an_il_lister {
 
 }  // namespace
 
+const char* db_operator_name(an_expr_operator_kind op) { return db_operator_names[op]; }
+
 std::string db_dynamic_initializer(const a_dynamic_init* init) {
   switch (init->kind) {
     case dik_none:

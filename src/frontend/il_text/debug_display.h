@@ -11,6 +11,8 @@ namespace fe {
 std::string db_type(const a_type* type);
 std::string db_abbreviated_type(const a_type* type);
 
+const char* db_operator_name(an_expr_operator_kind op);
+
 // On one line, with every operation in parentheses and every conversion shown.
 std::string db_expression(const an_expr_node* expr);
 std::string db_dynamic_initializer(const a_dynamic_init* init);

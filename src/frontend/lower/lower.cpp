@@ -12,6 +12,7 @@
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/expressions.h"
 #include "frontend/il/walk.h"
+#include "frontend/il_text/debug_display.h"
 #include "frontend/lower/complex.h"
 #include "frontend/lower/construction.h"
 #include "frontend/lower/cxx_operators.h"
@@ -87,6 +88,7 @@ class a_c99_lowering final : public an_il_walker {
   bool enter_statement(a_statement* statement) override {
     open_statements_.push_back({statement, newest_living_object, newest_living_object});
     code_pos_for_lowering = statement->position;
+    db_trace("lower_statement", [&] { return "C99 Statement before lowering: " + db_statement(statement) + '\n'; });
     begin_statement_temporaries();
     if (is_whole_statement(statement->expr) && is_cast_to_void(statement->expr)) {
       overwrite_node(statement->expr, statement->expr->operands);
@@ -125,6 +127,7 @@ class a_c99_lowering final : public an_il_walker {
     a_dynamic_init* const kept = open_statements_.back().newest_object;
     open_statements_.pop_back();
     if (newest_living_object != kept) end_scope(statement, kept);
+    db_trace("lower_statement", [&] { return "C99 Statement after lowering: " + db_statement(statement) + '\n'; });
     if (open_statements_.empty()) return;
     code_pos_for_lowering = open_statements_.back().statement->position;
     open_statements_.back().newest_before_expr = newest_living_object;
@@ -226,6 +229,7 @@ class a_c99_lowering final : public an_il_walker {
   }
 
   void lower_node(an_expr_node* node) {
+    db_trace("lower_expr", [&] { return "C99 Expression before lowering:\n" + db_expression(node) + '\n'; });
     switch (node->kind) {
       case enk_operation:
         return lower_operation(node);

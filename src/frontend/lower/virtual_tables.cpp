@@ -11,6 +11,7 @@
 #include "frontend/classes/member_functions.h"
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/virtual_functions.h"
+#include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
@@ -18,6 +19,7 @@
 #include "frontend/il/expr_queries.h"
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
+#include "frontend/il_text/il_text.h"
 #include "frontend/lower/inline_copy.h"
 #include "frontend/lower/lowered_types.h"
 #include "frontend/lower/temporaries.h"
@@ -258,6 +260,9 @@ a_vtbl_definition vtbl_emission(const a_type* type) {
 void fill(a_table& table) {
   table.variable->source_corresp.name = copy_string(table_name(table));
   const a_vtbl_definition emission = vtbl_emission(table.object.complete_type());
+  db_trace("vtbl", [&] {
+    return "\nDefining virtual function table for " + form_type(table.object.parts()[table.part].type) + '\n';
+  });
   if (emission != vtbl_where_used) {
     table.variable->storage_class = emission == vtbl_here ? sc_unspecified : sc_extern;
     table.variable->source_corresp.name_linkage = nlk_external;

@@ -12,6 +12,7 @@
 
 #include "frontend/classes/object_spaces.h"
 #include "frontend/driver/settings.h"
+#include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/make_types.h"
 #include "frontend/il_text/il_text.h"
@@ -75,6 +76,9 @@ bool find_argument_conversions(const a_call& call, const a_routine_type_suppleme
 }
 
 void add_candidate(a_candidate_list& candidates, a_symbol* member, const a_call& call) {
+  db_trace("overload", [&] {
+    return "try_overloaded_function_match: considering " + std::string(skip_projection(member)->name()) + '\n';
+  });
   a_candidate_function candidate;
   candidate.function = skip_projection(member);
   candidate.found_through = member;
@@ -269,6 +273,9 @@ void select_best_candidate(a_candidate_list& candidates) {
     select_best_builtin(candidates);
   else
     select_best_function(candidates);
+  db_trace("overload", [&] {
+    return "select_best_candidate_functions: " + std::to_string(candidates.size()) + " left\n";
+  });
 }
 
 void add_rivals(a_diagnostic& message, const a_candidate_list& rivals, std::string_view op) {

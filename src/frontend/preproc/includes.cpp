@@ -8,6 +8,7 @@
 
 #include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
+#include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
 #include "frontend/lex/input.h"
 #include "frontend/lex/lexer.h"
@@ -119,6 +120,11 @@ void enter_file(an_input input, bool is_include) {
   if (!is_include) il_header.primary_source_file = file;
   list_dependency(input.path);
   push_input_stack(input);
+  db_trace("incl_search_path", [&] {
+    std::string text = "push_input_stack: search path after pushing " + std::string(input.path) + ":\n";
+    for (const an_include_directory& directory : options().search_path) text += "  " + directory.name + '\n';
+    return text;
+  });
 }
 
 // By their files.
@@ -132,8 +138,12 @@ bool include_file(std::string_view name, a_search_start start) {
   an_input input;
   if (!an_include_search(name).find(start, input)) return false;
   list_included_file(input.path);
-  if (input.contents->once || (input.contents->guard && find_defined_macro(input.contents->guard)))
-    return false;
+  const bool is_suppressed =
+      input.contents->once || (input.contents->guard && find_defined_macro(input.contents->guard));
+  db_trace("ssiof", [&] {
+    return "suppress_subsequent_include_of_file: " + std::string(name) + (is_suppressed ? ": yes\n" : ": no\n");
+  });
+  if (is_suppressed) return false;
   if (pch_session && in_primary_source() && enter_precompiled_inclusion(input)) return true;
   enter_file(input, true);
   run_state<the_included_headers>().names[curr_input->source_file] = name;

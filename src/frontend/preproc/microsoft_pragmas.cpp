@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "frontend/driver/settings.h"
+#include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/constants.h"
 #include "frontend/preproc/macros.h"
@@ -221,6 +222,7 @@ void include_alias_pragma(const a_pending_pragma& pragma) {
     if (alias[0] != name[0]) return warn(ec_include_kind_mismatch);
     if (!take_or_warn(tok_rparen, ec_exp_rparen)) return false;
     state().include_aliases[alias] = name;
+    db_trace("include_alias", [&] { return "Creating include alias for " + alias + " to " + name + '\n'; });
     return true;
   });
 }
@@ -228,7 +230,11 @@ void include_alias_pragma(const a_pending_pragma& pragma) {
 std::string without_include_alias(const std::string& header_name) {
   if (!settings.microsoft_mode) return header_name;
   const auto found = state().include_aliases.find(header_name);
-  return found == state().include_aliases.end() ? header_name : found->second;
+  const bool is_alias = found != state().include_aliases.end();
+  db_trace("include_alias", [&] {
+    return "Looking for alias for " + header_name + ", found " + (is_alias ? found->second : "NULL") + '\n';
+  });
+  return is_alias ? found->second : header_name;
 }
 
 }  // namespace fe

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "frontend/driver/settings.h"
+#include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
 #include "frontend/lex/input.h"
 #include "frontend/lex/token_stream.h"
@@ -199,6 +200,7 @@ void record_pragma(const a_pp_token_list& written, a_source_position position, a
   list_pragma(listed, position);
   if (settings.do_preprocessing_only && description->time != a_pragma_time::preprocessing) return;
 
+  db_trace("pragma_string", [&] { return "pp-token pragma string: '" + spell_tokens(listed) + "'\n"; });
   a_pending_pragma pragma{nullptr, description->kind, position, written[0].position,
                           cache_pragma_tokens(operands, written.back().position)};
   if (description->time <= a_pragma_time::immediate) return run_pragma(pragma);

@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "frontend/driver/settings.h"
+#include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/make_types.h"
 #include "frontend/symbols/base_classes.h"
@@ -116,6 +117,11 @@ std::vector<a_symbol*> argument_dependent_lookup(a_symbol_header* name,
       if (is_hidden_friend(function) && namespaces.befriend(function)) functions.push_back(function);
     });
   }
+  db_trace("argument_dependent_lookup", [&] {
+    std::string text = "argument_dependent_lookup:\n";
+    for (const a_symbol* function : functions) text += "  symbol list 0:" + std::string(function->name()) + '\n';
+    return text;
+  });
   return functions;
 }
 

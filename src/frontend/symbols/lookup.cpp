@@ -8,6 +8,7 @@
 #include "frontend/decl/linkage.h"
 #include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
+#include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/opencl/builtin_kinds.h"
@@ -168,6 +169,10 @@ a_found_name innermost_name(const a_symbol_header* header, a_sought sought) {
     add_name_where_instance_is_needed(found, header, sought);
   if (found.symbol && found.symbol->kind == sk_class_template)
     found.symbol = class_around_for_template(found.symbol);
+  db_trace("scope_stack_lookup", [&] {
+    return "Scope stack lookup of " + std::string(header->name) + ", initial lookup scope=" +
+           std::to_string(depth_scope_stack) + (found.symbol ? "\nScope stack lookup returning it\n" : "\n");
+  });
   return found;
 }
 

@@ -5,7 +5,9 @@
 #include <map>
 #include <unordered_set>
 
+#include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
+#include "frontend/il_text/il_text.h"
 #include "frontend/symbols/hidden_friends.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/members.h"
@@ -107,6 +109,10 @@ void add_using_directive(a_scope_stack_entry& entry, a_namespace* nominated, a_s
                                                          : entry.using_directives;
   list = alloc_record<a_dated_directive>(a_using_directive{list, nominated, position}, ++decl_seq_counter);
   any_using_directives = true;
+  db_trace("using_dir", [&] {
+    return "adding using-dir at depth " + std::to_string(entry.depth) + " for namespace " +
+           form_name(nominated->source_corresp) + '\n';
+  });
   run_state<the_nominations>().made_for = no_scope_number;
 }
 

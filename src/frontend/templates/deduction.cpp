@@ -5,9 +5,11 @@
 #include <cstring>
 #include <set>
 
+#include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/make_types.h"
+#include "frontend/il_text/il_text.h"
 #include "frontend/overload/candidates.h"
 #include "frontend/overload/constructors.h"
 #include "frontend/templates/arguments.h"
@@ -124,6 +126,10 @@ class a_deduction {
 
   bool match(const a_type* type, const a_type* pattern, a_tolerance tolerance = {}) {
     check_stack();
+    db_trace("mtt", [&] {
+      return "matches_template_type starting evaluation of type: " + form_type(type) + "\ntemplate type: " +
+             form_type(pattern) + '\n';
+    });
     if (!is_dependent_type(pattern)) return tolerance.qualifiers || f_identical_types(type, pattern);
     const a_type* bare = f_skip_typerefs(pattern);
     const a_type* bare_type = f_skip_typerefs(type);
@@ -668,13 +674,24 @@ const a_template_param* parameter_without_deduction(const a_template& specializa
   return deduction.first_unknown();
 }
 
-int compare_templates(const a_template& a, const a_template& b, size_t argument_count) {
+static int order_of_templates(const a_template& a, const a_template& b, size_t argument_count) {
   const bool a_covers_b = covers(a, b, argument_count);
   const bool b_covers_a = covers(b, a, argument_count);
   if (a_covers_b && b_covers_a && a.kind == templk_function)
     return compare_equal_patterns(a, b, argument_count);
   if (a_covers_b == b_covers_a && a.kind == templk_class) return compare_expansions(a, b);
   return a_covers_b - b_covers_a;
+}
+
+int compare_templates(const a_template& a, const a_template& b, size_t argument_count) {
+  const int order = order_of_templates(a, b, argument_count);
+  db_trace("cft", [&] {
+    const char* relation = order < 0 ? "more specialized" : order > 0 ? "less specialized" : "unordered";
+    return "compare_function_template:\n  template1: " + std::string(a.symbol->name()) +
+           "\n  template2: " + b.symbol->name() + "\ncompare_function_template: template1 " + relation +
+           " template2\n";
+  });
+  return order;
 }
 
 }  // namespace fe

@@ -4,7 +4,9 @@
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/driver/settings.h"
+#include "frontend/host/debug.h"
 #include "frontend/il/il_def.h"
+#include "frontend/lex/input.h"
 #include "frontend/lex/positions.h"
 #include "frontend/preproc/includes.h"
 #include "frontend/symbols/scope_stack.h"
@@ -15,7 +17,12 @@ namespace {
 
 bool include_definitions_beside(a_source_position declaration) {
   const a_source_file* header = conv_seq_to_file_and_line(declaration.seq).file;
-  if (!header || !header->is_include_file || !enter_definitions_for(*header)) return false;
+  if (!header || !header->is_include_file) return false;
+  db_trace("implicit_include", [&] {
+    return "Attempting implicit include to define:\n" + std::string(header->file_name) + '\n';
+  });
+  if (!enter_definitions_for(*header)) return false;
+  db_trace("show_implicit_include", [&] { return "  Including text from '" + std::string(curr_input->path) + "'\n"; });
   get_token();
   scan_declarations_before(tok_end_of_source);
   revisit_member_definitions();

@@ -8,11 +8,13 @@
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/diag/error_trap.h"
+#include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
+#include "frontend/il_text/il_text.h"
 #include "frontend/mangle/mangle.h"
 #include "frontend/opencl/kernel_meta.h"
 #include "frontend/symbols/access.h"
@@ -141,6 +143,10 @@ bool choose_source(a_template_instance& instance) {
     instance.bindings = *bindings;
   }
   if (is_ambiguous) pos_diagnostic(ec_ambiguous_partial_spec, error_position, instance.templ->symbol);
+  if (best)
+    db_trace("partial_ord", [&] {
+      return "Partial specialization result is: \n" + form_template_arguments(best->specialized_for) + '\n';
+    });
   return instance.source->definition.exists();
 }
 
@@ -150,6 +156,10 @@ void scan_class(a_template_instance& instance) {
   const a_template_text& text = instance.source->definition;
   const a_local_pack pack(text.pack, instance.symbol);
   const_cast<a_template*>(instance.source)->has_instances = true;
+  db_trace("instantiations", [&] {
+    return "Beginning full instantiation of: " + form_type(instance.type) + " based on " +
+           instance.templ->symbol->name() + '\n';
+  });
   open_template_scope(instance);
   if (!text.attributes.empty()) {
     const a_token_replay replay(text.attributes);

@@ -1,9 +1,12 @@
 // Folds the unary and binary operators, so that a constant has the bits that the device would compute.
 #include <cmath>
 
+#include "frontend/host/debug.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/expr_queries.h"
+#include "frontend/il_text/debug_display.h"
+#include "frontend/il_text/il_text.h"
 #include "frontend/lex/scanner.h"
 #include "frontend/types/fold_result.h"
 #include "frontend/types/layout.h"
@@ -293,6 +296,19 @@ a_fold_result fold_each_lane(an_expr_operator_kind op, a_type* type, FoldLane fo
   return result;
 }
 
+// The operator, the operands and the result.
+bool concluded(a_fold_result fold, an_expr_operator_kind op, std::initializer_list<const a_constant*> operands,
+               a_constant& result, const a_fold_context& context) {
+  const bool is_folded = fold.conclude(result, context);
+  db_trace("folding", [&] {
+    std::string text;
+    for (const a_constant* operand : operands) text += (text.empty() ? "" : ", ") + form_constant(*operand);
+    text += std::string(" ") + db_operator_name(op) + ", result = ";
+    return text + (is_folded ? form_constant(result) : "none") + (result.kind == ck_error ? " with error\n" : "\n");
+  });
+  return is_folded;
+}
+
 }  // namespace
 
 an_error_code check_shift_count(const a_constant& count, const a_type* shifted_type) {
@@ -311,7 +327,8 @@ bool unary_operation(an_expr_operator_kind op, const a_constant& operand, a_type
   const auto fold_lane = [&](a_targ_size_t index, a_type* type) {
     return fold_unary_scalar(op, lane_of(operand, index), type);
   };
-  return fold_each_lane(op, result_type, fold_lane).conclude(result, context);
+  const a_constant before = operand;  // the result may take its place
+  return concluded(fold_each_lane(op, result_type, fold_lane), op, {&before}, result, context);
 }
 
 bool binary_operation(an_expr_operator_kind op, const a_constant& left, const a_constant& right,
@@ -323,7 +340,8 @@ bool binary_operation(an_expr_operator_kind op, const a_constant& left, const a_
   const auto fold_lane = [&](a_targ_size_t index, a_type* type) {
     return fold_scalars(op, lane_of(left, index), lane_of(right, index), type);
   };
-  return fold_each_lane(op, result_type, fold_lane).conclude(result, context);
+  const a_constant before[] = {left, right};  // the result may take their place
+  return concluded(fold_each_lane(op, result_type, fold_lane), op, {&before[0], &before[1]}, result, context);
 }
 
 }  // namespace fe

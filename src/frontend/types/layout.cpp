@@ -6,6 +6,8 @@
 #include "frontend/decl/attributes.h"
 #include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
+#include "frontend/host/debug.h"
+#include "frontend/il_text/il_text.h"
 #include "frontend/types/empty_bases.h"
 #include "frontend/types/target.h"
 
@@ -179,6 +181,7 @@ an_alignment alignment_of_field(const a_field* field) {
 }
 
 void do_class_layout(a_type* type) {
+  db_trace("dump_layout", [&] { return "Computing layout for " + form_type(type) + '\n'; });
   a_class_layout layout(*type);
   layout.place_bases();
   for (a_field* field : each(type->field_list))
