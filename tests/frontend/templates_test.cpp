@@ -35,6 +35,9 @@ TEST(Templates, AreReportedWhereTheyAreWrong) {
        ""},
       {"template <class T> struct A { T t; int f() {\nreturn t.a; } };\nint h() { A<int> x; return x.f(); }",
        "2: error 156"},
+      {"template <class T> struct A { int f(int = T::x) { return 1; } };\nint g() { A<int> a; return a.f(2); }", ""},
+      {"template <class T> struct A { int f(int = T::x) { return 1; } };\nint g() { A<int> a; return a.f(); }",
+       "1: error 279"},
       {"template <class T> struct A { int f(); };\ntemplate <class T> int A<T>::g() { return 1; }\n"
        "int h() { A<int> x; return x.f(); }",
        "2: error 745"},

@@ -141,6 +141,9 @@ void merge_default_arguments(a_type* declared, a_type* earlier, a_source_positio
 void add_default_arguments_to_check(a_type* function_type, a_source_position position) {
   const a_param_type* first = routine_type_info(function_type)->param_type_list;
   check_that_defaults_are_last(first, position);
+  // What a template makes may have wrong ones, if nobody needs them.
+  const a_template_instance* instance = innermost_scope().instance;
+  if (instance && !instance->is_trial) return;
   for (const a_param_type* parameter = first; parameter; parameter = parameter->next)
     if (has_default(parameter)) run_state<the_unchecked_defaults>().parameters.push_back(parameter);
   if (!is_in_class()) check_default_arguments();
