@@ -38,7 +38,9 @@ struct a_settings {
 #include "frontend/driver/settings.def"
 };
 
-inline thread_local a_settings settings;
+// As a copy of a constant, the settings need no initialisation that each use would have to look after.
+inline constexpr a_settings default_settings;
+inline thread_local a_settings settings = default_settings;
 
 inline bool is_cplusplus() { return settings.C_dialect == C_dialect_cplusplus; }
 // GNU C or GNU C++.
