@@ -196,8 +196,9 @@ bool Values::Pass(const Subroutine* subroutine) {
     }
   }
   for (; frame.returned < frame.results.size(); ++frame.returned) {
+    // A call may have asked before the subroutine was translated.
     const Value result = frame.results[frame.returned];
-    HandOver(frame.retValues, result);
+    HandOver(frame.retValues, result.owner ? Own(result) : result);
   }
   return true;
 }

@@ -132,6 +132,25 @@ B41 -> B42
   R[7].x___ = IrUavLoad UAV[0], R[6] {uav 0, offset 2048}
 B42 SUBR_EXIT
 )"},
+    // What a subroutine leaves behind is a move of something else, or of nothing.
+    {"MovesInSubroutines", 1, R"(compute {groupSize (64, 1, 1)}
+uav 0 {kind 1}
+B0 ENTRY -> B1
+  R[4] = IrLshlInt A_TID[0].xxxx, 4i
+  R[2] = IrMovFloat A_TID[0].xxxx
+B1 CALL_BLOCK -> B2 {callee B20}
+B2 -> B3
+  R[1].___w = IrAddInt R[1], R[3].xxxx
+  UAV[0] = IrUavStore R[1], R[4] {uav 0}
+B3 EXIT
+B20 SUBR_ENTRY -> B21 {exit B22, function 1}
+B21 -> B22
+  R[1] = IrMovFloat (5i, 6i, 7i, 8i)
+  R[1]._y__ = IrMovFloat R[2]
+  R[3].x___ = IrMovFloat R[1].zzzz
+  R[5] = IrMovFloat R[6]
+B22 SUBR_EXIT
+)"},
     // The group turns its numbers round, by way of its memory.
     {"GroupMemory", 2, R"(compute {groupSize (256, 1, 1), ldsBytes 1024}
 uav 0 {kind 1}
