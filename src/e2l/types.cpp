@@ -48,6 +48,7 @@ llvm::Type* E2lType::transNewType(const a_type* type) {
     case tk_float:
       return transFloatType(type);
     case tk_pointer: {
+      if (type->size != targ_sizeof_pointer) cannotTranslate("a near or far pointer");
       llvm::Type* pointee = is_void_type(type->type_pointed_to) ? llvm::Type::getInt8Ty(context_)
                                                                 : transTypeRecursive(type->type_pointed_to);
       return pointee->getPointerTo(getAddrSpaceId(type->type_pointed_to));

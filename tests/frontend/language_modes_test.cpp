@@ -160,6 +160,12 @@ TEST(LanguageModes, SingleOptions) {
        "1: error 146"},
       {"int f(int typeid) { return typeid; }", host, with({"--rtti"}), ""},
       {"namespace n {}", host, with({"--embedded_c++"}), "1: error 880"},
+      {"int a[sizeof(int __far*) == 4 && sizeof(int*) == 2 ? 1 : -1]; int __far* f(int* p) { return p; }",
+       {"--opencl=0", "--microsoft_16"},
+       {"--opencl=0", "--microsoft"},
+       ""},
+      {"int* f(int __far* p) { return p; }", with({"--microsoft_16", "--far_data_pointers"}), with({"--microsoft_16"}),
+       "1: error 120"},
   });
 }
 

@@ -10,6 +10,7 @@
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/make_types.h"
+#include "frontend/lex/keywords.h"
 #include "frontend/opencl/opencl_types.h"
 #include "frontend/symbols/access.h"
 #include "frontend/symbols/lookup.h"
@@ -129,6 +130,8 @@ a_type_qualifier_set qualifier_for_curr_token() {
     case tok_restrict:
     case tok_gnu_restrict:
       return TQ_RESTRICT;
+    case tok_pointer_modifier:
+      return memory_attribute(curr_token_text);
     case tok_private:  // in C, a macro for the address space
       return getAddressSpaceQualifier(as_private);
     default:
@@ -137,14 +140,18 @@ a_type_qualifier_set qualifier_for_curr_token() {
   }
 }
 
+constexpr a_type_qualifier_set TQ_MEMORY = TQ_NEAR | TQ_FAR;
+
 void scan_type_qualifier(a_type_qualifier_set& qualifiers) {
   const a_type_qualifier_set qualifier = qualifier_for_curr_token();
   if (curr_token == tok_gnu_restrict && settings.report_gnu_extensions)
     diagnostic(ec_gnu_restrict_is_nonstandard);
   if ((qualifier & TQ_ADDRESS_SPACE) && (qualifiers & TQ_ADDRESS_SPACE)) {
     diagnostic(ec_multiple_named_address_spaces);
+  } else if ((qualifier | (qualifiers & TQ_MEMORY)) == TQ_MEMORY) {
+    diagnostic(ec_mem_attrib_incompatible);
   } else {
-    if (qualifiers & qualifier) diagnostic(ec_dupl_type_qualifier);
+    if (qualifiers & qualifier) diagnostic(qualifier & TQ_MEMORY ? ec_dupl_mem_attrib : ec_dupl_type_qualifier);
     qualifiers |= qualifier;
   }
   get_token();
@@ -163,6 +170,10 @@ a_type* apply_qualifiers(a_type* type, a_type_qualifier_set qualifiers, a_source
     pos_diagnostic(ec_type_qualifier_not_allowed, position);
     return type;
   }
+  // What is so anyway needn't be said.
+  const bool is_far = is_function_type(type) ? il_header.far_code_pointers : il_header.far_data_pointers;
+  qualifiers &= ~(is_far ? TQ_FAR : TQ_NEAR);
+  if (qualifiers == TQ_NONE) return type;
   const an_address_space space = address_space_in(qualifiers);
   if (is_function_type(type)) {
     if (space != as_none) {

@@ -185,6 +185,8 @@ std::string form_type_qualifier(a_type_qualifier_set qualifiers) {
   add_if(TQ_CONST, "const");
   add_if(TQ_VOLATILE, "volatile");
   add_if(TQ_RESTRICT, "__restrict__");
+  add_if(TQ_NEAR, settings.microsoft_mode ? "__near" : "near");
+  add_if(TQ_FAR, settings.microsoft_mode ? "__far" : "far");
   add_if(TQ_ADDRESS_SPACE, named_address_spaces[address_space_in(qualifiers)].keyword);
   return text;
 }

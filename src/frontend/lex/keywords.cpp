@@ -19,6 +19,11 @@ constexpr a_spelling other_spellings[] = {
     {"__kernel", tok_kernel},
 };
 
+constexpr a_spelling memory_attributes[] = {
+    {"near", tok_pointer_modifier},   {"far", tok_pointer_modifier},    {"_near", tok_pointer_modifier},
+    {"_far", tok_pointer_modifier},   {"__near", tok_pointer_modifier}, {"__far", tok_pointer_modifier},
+};
+
 constexpr a_spelling gnu_spellings[] = {
     {"__alignof", tok_alignof},
     {"__asm", tok_asm},
@@ -242,6 +247,11 @@ bool is_keyword_at_start(a_token_kind kind) {
 
 }  // namespace
 
+a_type_qualifier_set memory_attribute(std::string_view word) {
+  word.remove_prefix(std::min(word.find_first_not_of('_'), word.size()));
+  return word == "near" ? TQ_NEAR : word == "far" ? TQ_FAR : TQ_NONE;
+}
+
 void keyword_init() {
   const a_debug_trace trace(5, "keyword_init");
   const auto enter_all = [](const auto& spellings) {
@@ -253,6 +263,7 @@ void keyword_init() {
   for (const auto& [spelling, kind] : other_spellings) {
     if (is_keyword_at_start(kind)) enter_keyword(kind, spelling);
   }
+  if (il_header.near_and_far_are_enabled) enter_all(memory_attributes);
   if (is_gnu()) enter_all(gnu_spellings);
   if (settings.microsoft_mode) enter_all(microsoft_spellings);
   if (settings.microsoft_mode && is_cplusplus()) {

@@ -12,6 +12,7 @@
 #include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/constants.h"
+#include "frontend/lex/keywords.h"
 #include "frontend/lex/literals.h"
 #include "frontend/lex/token_stream.h"
 #include "frontend/preproc/expansion.h"
@@ -84,8 +85,9 @@ void concat_adjacent_string_literals(const a_pp_token& first, a_cached_token& to
 }
 
 // Calling conventions and kinds of pointers: here there is one of each, so the parser needn't see them.
-bool is_without_meaning(a_token_kind kind) {
-  return kind == tok_calling_convention || kind == tok_pointer_modifier;
+bool is_without_meaning(const a_cached_token& token) {
+  return token.kind == tok_calling_convention ||
+         (token.kind == tok_pointer_modifier && memory_attribute(token.text) == TQ_NONE);
 }
 
 // __identifier ( word )     is the word as a name, though it be a keyword
@@ -148,7 +150,7 @@ a_cached_token scan_next_token(a_constant& value) {
 
 a_cached_token scan_source_token(a_constant& value) {
   a_cached_token token = scan_next_token(value);
-  while (is_without_meaning(token.kind)) {
+  while (is_without_meaning(token)) {
     a_pending_pragma* pragmas = token.pragmas;
     token = scan_next_token(value);
     if (!token.pragmas) token.pragmas = pragmas;

@@ -197,7 +197,8 @@ class a_conversion_test {
   bool check_pointee_qualifiers(const a_type* from, const a_type* to) {
     const a_type_qualifier_set before = f_get_type_qualifiers(from);
     const a_type_qualifier_set after = f_get_type_qualifiers(to);
-    const a_type_qualifier_set lost = before & ~after;
+    // Whoever reaches what is far reaches what is near, too.
+    const a_type_qualifier_set lost = (before ^ TQ_NEAR) & ~(after ^ TQ_NEAR);
     if (lost == TQ_NONE) {
       conversion_.qualification_conversion |= before != after;
       return true;

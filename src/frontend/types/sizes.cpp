@@ -4,6 +4,7 @@
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/layout.h"
+#include "frontend/types/predicates.h"
 #include "frontend/types/target.h"
 
 namespace fe {
@@ -15,6 +16,13 @@ struct a_size_and_alignment {
 };
 
 constexpr a_size_and_alignment float_sizes[fk_none] = {{2, 2}, {4, 4}, {8, 8}, {12, 4}};
+
+// Whether a pointer to it needs more than 16 bits.
+bool is_far_type(const a_type* type) {
+  const a_type_qualifier_set qualifiers = f_get_type_qualifiers(type);
+  if (qualifiers & (TQ_NEAR | TQ_FAR)) return qualifiers & TQ_FAR;
+  return is_function_type(type) ? il_header.far_code_pointers : il_header.far_data_pointers;
+}
 
 a_size_and_alignment natural_size_of(const a_type& type) {
   switch (type.kind) {
@@ -28,6 +36,9 @@ a_size_and_alignment natural_size_of(const a_type& type) {
     case tk_ptr_to_member:  // a function needs three words; see lower/member_functions.h
       return {targ_sizeof_pointer * (is_function_type(type.type_pointed_to) ? 3 : 1), targ_sizeof_pointer};
     case tk_pointer:
+      if (il_header.near_and_far_are_enabled && type.type_pointed_to)
+        return is_far_type(type.type_pointed_to) ? a_size_and_alignment{4, 4} : a_size_and_alignment{2, 2};
+      [[fallthrough]];
     case tk_nullptr:
       return {targ_sizeof_pointer, targ_sizeof_pointer};
     case tk_vector: {
