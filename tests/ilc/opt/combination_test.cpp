@@ -113,6 +113,7 @@ constexpr Case kTrees[] = {
      "IrMulAddFloat IrMulAddFloat", true},
     {"R[3] = IrMulFloat R[8], R[9]\nR[2] = IrMulAddFloat R[3], -4.0, R[9]", "IrMulFloat IrAddFloat", true},
     {"R[3] = IrDot3 (1.0, 2.0, 3.0, 0i), (4.0, 5.0, -6.0, 0i)\nR[2] = IrDot2Add R[3], 0.5, (0i, 0i, 9.0, 0i)", ""},
+    {"R[2] = IrDot3 (1000i, 1.0, 2.0, 0i), (1900671690i, 1.0, 1.0, 0i)", "IrDot3"},  // 1.4e-42 and 1e30
     {"R[3] = IrAddFloat R[8], R[8].zwxy\nR[3] = IrMulFloat R[3], R[9].yzwx\nR[3] = IrMulFloat R[3], 2.0\n"
      "R[2] = IrAddFloat R[3], R[8].wzyx",
      "IrAddFloat IrMulAddFloat", true},

@@ -28,8 +28,12 @@ bool Evaluate(const IRInst* inst, const uint32_t* a, const uint32_t* b, uint32_t
   constexpr double kMost = 1 << 24;
   double parts[5] = {NumberRep{addend}.AsFloat()}, smallest = INFINITY, size = 0, total = 0;
   const int count = CountProducts(inst->op());
-  for (int i = 0; i < count; ++i)
-    parts[i + 1] = static_cast<double>(NumberRep{a[i]}.AsFloat()) * static_cast<double>(NumberRep{b[i]}.AsFloat());
+  for (int i = 0; i < count; ++i) {
+    const float x = NumberRep{a[i]}.AsFloat(), y = NumberRep{b[i]}.AsFloat();
+    // The chip may take a denormal for 0.
+    if (x != 0 && y != 0 && (!std::isnormal(x) || !std::isnormal(y))) return false;
+    parts[i + 1] = static_cast<double>(x) * static_cast<double>(y);
+  }
   for (int i = 0; i <= count; ++i) {
     if (parts[i] == 0) continue;
     if (!std::isnormal(static_cast<float>(parts[i]))) return false;
