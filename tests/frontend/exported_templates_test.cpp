@@ -53,6 +53,25 @@ TEST(ExportedTemplates, AreReportedWhereTheyFail) {
   EXPECT_NE(log.find("compilation of secondary translation unit \"b.cl\""), log.npos) << log;
 }
 
+TEST(ExportedTemplates, AreMadeWhereTheyAreUsedOrAskedFor) {
+  struct {
+    std::string shared, user, definitions, body;
+  } const cases[] = {
+      {"export template <class T> T f(T x);\n", "template int f(int);\n",
+       "template <class T> T f(T x) { return x + 7; }\n", "(x + 7)"},
+      {"export template <class T> struct C { int f(); };\n", "template struct C<int>;\n",
+       "template <class T> int C<T>::f() { return 7; }\n", "return 7"},
+      {"export template <class T> struct C {}; template <class T> struct C<T*> { T f(T* x); };\n",
+       "int g(int* p) { C<int*> c; return c.f(p); }\n", "template <class T> T C<T*>::f(T* x) { return *x; }\n",
+       "return (* x)"},
+  };
+  for (const auto& [shared, user, definitions, body] : cases) {
+    const Compiled result = compileExporting(shared + user, {{"b.cl", shared + definitions, {}}});
+    EXPECT_EQ(result.log, "");
+    EXPECT_NE(result.il.find(body), std::string::npos) << result.il;
+  }
+}
+
 TEST(ExportedTemplates, AreSoughtOnlyIfTheyAreMissing) {
   const SecondarySources faulty = {{"b.cl", "#error stop\n", {}}};
   EXPECT_EQ(compileExporting("export template <class T> T f(T x) { return x; }\n", faulty).messages(), "");
@@ -70,6 +89,20 @@ TEST(ExportedTemplates, ComeFromSourcesWithOwnDirectories) {
   const Compiled result = compileExporting(
       shared + "int g() { return f(1); }\n",
       {{directory.path("own/b.cl"), shared + definition, {"-I" + directory.path("include")}}});
+  EXPECT_EQ(result.log, "");
+}
+
+// Each type contains the one before twice.
+TEST(ExportedTemplates, CompareDoublingTypesOnce) {
+  std::string shared = "template <class A, class B> struct P {}; typedef P<int, int> T0;\n";
+  for (int i = 1; i < 60; ++i) {
+    const std::string previous = 'T' + std::to_string(i - 1);
+    shared += "typedef P<" + previous + ", " + previous + "> T" + std::to_string(i) + ";\n";
+  }
+  shared += "export template <class T> int f(T x);\n";
+  const Compiled result =
+      compileExporting(shared + "struct S { T59 pair; }; int g(S s) { return f(s); }\n",
+                       {{"b.cl", shared + "template <class T> int f(T x) { T59* y = &x.pair; return y != 0; }\n", {}}});
   EXPECT_EQ(result.log, "");
 }
 

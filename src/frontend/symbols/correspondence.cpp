@@ -5,6 +5,7 @@
 
 #include <cstring>
 #include <deque>
+#include <set>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -38,6 +39,7 @@ struct the_correspondences {
   std::unordered_map<std::string, std::vector<a_symbol*>> by_name;  // what the sources before have
   std::unordered_map<const void*, std::vector<a_symbol*>> symbols;  // by canonical entry, whose own is first
   std::deque<a_symbol_pair> to_compare;
+  std::set<std::pair<const a_type*, const a_type*>> same_instances;  // of templates, without members so far
   bool is_comparing = false;
 };
 
@@ -214,13 +216,39 @@ void make_correspond(a_symbol* symbol, a_symbol* other) {
   state.symbols[canonical] = std::move(symbols);
 }
 
+// The templates have been compared.
+void unite_classes(const a_type& type, const a_type& other) {
+  if (canonical_entry(&type) == canonical_entry(&other)) return;
+  make_correspond(type.source_corresp.symbol, other.source_corresp.symbol);
+  run_state<the_correspondences>().to_compare.pop_back();
+  a_field* canonical = canonical_entry(&type)->field_list;
+  for (a_field *field = type.field_list, *other_field = other.field_list; canonical && field && other_field;
+       field = field->next, other_field = other_field->next, canonical = canonical->next)
+    field->source_corresp.canonical = other_field->source_corresp.canonical = canonical;
+}
+
+// Types of equal arguments may contain each other over and over, so each pair is compared once.
+static bool are_same_instance(const a_type& a, const a_type& b) {
+  const a_template_instance& instance = *a.class_type_supplement->instance;
+  const a_template_instance& other = *b.class_type_supplement->instance;
+  auto& known = run_state<the_correspondences>().same_instances;
+  if (known.count({&a, &b})) return true;
+  if (!is_same_template(*instance.templ, *other.templ) ||
+      !same_template_arguments(instance.arguments, other.arguments))
+    return false;
+  if (a.incomplete || b.incomplete)
+    known.insert({&a, &b});
+  else
+    unite_classes(b, a);
+  return true;
+}
+
 bool are_corresponding_types(const a_type& a, const a_type& b) {
   if (canonical_entry(&a) == canonical_entry(&b)) return true;
-  const a_template_instance* instance = a.class_type_supplement ? a.class_type_supplement->instance : nullptr;
-  const a_template_instance* other = b.class_type_supplement ? b.class_type_supplement->instance : nullptr;
-  if (instance && other)
-    return is_same_template(*instance->templ, *other->templ) &&
-           same_template_arguments(instance->arguments, other->arguments);
+  const auto is_instance = [](const a_type& type) {
+    return type.class_type_supplement && type.class_type_supplement->instance;
+  };
+  if (is_instance(a) && is_instance(b)) return are_same_instance(a, b);
   if (!run_state<the_correspondences>().is_comparing || a.kind != b.kind || a.enum_type != b.enum_type ||
       is_of_current_source(a) == is_of_current_source(b))
     return false;

@@ -16,6 +16,9 @@ void set_trans_unit_correspondences();
 // without a name that linkers know become one if what they are compared for calls for it.
 bool are_corresponding_types(const a_type& a, const a_type& b);
 
+// Makes one of two complete classes that sources have made of one template.
+void unite_classes(const a_type& type, const a_type& other);
+
 // For the comparison. Makes one entity of two, which are compared later.
 void make_correspond(a_symbol* symbol, a_symbol* other);
 

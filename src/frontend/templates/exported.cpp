@@ -12,6 +12,7 @@
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/mangle/mangle.h"
+#include "frontend/symbols/correspondence.h"
 #include "frontend/symbols/members.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
@@ -30,9 +31,12 @@ struct the_exported_templates {
   std::unordered_map<const a_template*, a_template*> definitions;  // as far as they have been asked for
 };
 
-// Of a class, those of its members outside it.
+// Of a class, those of its members outside it, or of a partial specialisation's.
 bool has_definition(const a_template& templ) {
-  return templ.kind == templk_function ? templ.definition.exists() : !templ.member_definitions.empty();
+  if (templ.kind == templk_function) return templ.definition.exists();
+  return !templ.member_definitions.empty() ||
+         std::any_of(templ.specializations.begin(), templ.specializations.end(),
+                     [](const a_template* specialization) { return !specialization->member_definitions.empty(); });
 }
 
 // Whether two scopes have the same names around them. Classes made from templates also have the same arguments.
@@ -70,16 +74,6 @@ a_template* exported_definition(const a_template& templ) {
   return nullptr;
 }
 
-// The two classes are one type from now on.
-void make_canonical(a_type* type, a_type* of) {
-  type = canonical_entry(type);
-  if (type == canonical_entry(of)) return;
-  of->source_corresp.canonical = type;
-  a_field* field = type->field_list;
-  for (a_field* other = of->field_list; field && other; field = field->next, other = other->next)
-    other->source_corresp.canonical = field;
-}
-
 // The class with the same arguments that the exported template makes in the source that defines its members, or
 // null.
 a_type* class_in_defining_source(const a_template_instance& class_instance) {
@@ -89,7 +83,7 @@ a_type* class_in_defining_source(const a_template_instance& class_instance) {
   a_type* type =
       class_for_template_arguments(*definition, class_instance.arguments, class_instance.position)->type;
   if (!complete_class_if_possible(type)) return nullptr;
-  make_canonical(class_instance.type, type);
+  unite_classes(*type, *class_instance.type);
   return type;
 }
 
@@ -148,15 +142,24 @@ void replace_by(a_routine& routine, a_routine* other) {
   routine.source_corresp.canonical = other;
 }
 
+// Whether the program asks for all members of the class.
+bool is_asked_for(const a_routine& routine) {
+  const a_scope* scope = routine.source_corresp.is_class_member ? routine.source_corresp.parent_scope : nullptr;
+  const a_template_instance* instance = scope ? scope->assoc_type->class_type_supplement->instance : nullptr;
+  return instance && instance->is_explicitly_instantiated && !routine.compiler_generated;
+}
+
 bool make_instance(a_routine& routine) {
-  if (routine.assoc_scope || canonical_entry(&routine) != &routine || !is_used(&routine)) return false;
+  if (routine.assoc_scope || !(is_used(&routine) || is_asked_for(routine))) return false;
+  if (a_routine* canonical = canonical_entry(&routine); canonical != &routine)
+    return !is_used(canonical) && (canonical->called = true);
   a_symbol* function = defining_function(routine);
   if (!function) return false;
   const a_type* object_type = f_skip_typerefs(routine.type)->object_type;
   const a_translation_unit_guard unit(function->routine->source_corresp.parent_scope);
   a_routine* other = routine_for_object_space(function, object_type ? object_space_of(object_type) : as_none);
   other->called = true;
-  other->has_gnu_used_attribute |= routine.has_gnu_used_attribute;
+  other->has_gnu_used_attribute |= routine.has_gnu_used_attribute || is_asked_for(routine);
   replace_by(routine, other);
   return true;
 }
@@ -165,8 +168,10 @@ bool make_instance(a_routine& routine) {
 bool make_instance(a_variable& variable) {
   const a_symbol* member = variable.source_corresp.symbol;
   if (!variable.source_corresp.is_class_member || !variable.source_corresp.referenced || !member ||
-      variable.storage_class != sc_extern || canonical_entry(&variable) != &variable)
+      variable.storage_class != sc_extern)
     return false;
+  if (a_variable* canonical = canonical_entry(&variable); canonical != &variable)
+    return !std::exchange(canonical->source_corresp.referenced, true);
   const a_template_instance* instance = member->member_of->assoc_type->class_type_supplement->instance;
   const a_type* type = instance ? class_in_defining_source(*instance) : nullptr;
   const a_symbol* other = type ? find_in_member_table(type->assoc_scope, member->header) : nullptr;
