@@ -133,7 +133,9 @@ TEST(Mangling, NamesFunctionsOfOtherPrograms) {
        "a.m(1); }",
        "t__F10A__tm__2_i m__tm__2_i__10A__tm__2_iFi_i"},
   };
-  for (const auto& [source, names] : cases) EXPECT_EQ(linkerNames(source, {"--opencl=0"}), names) << source;
+  for (const auto& [source, names] : cases) {
+    EXPECT_EQ(linkerNames(source, {"--opencl=0", "--no_warnings"}), names) << source;
+  }
 }
 
 // Each level has the one before twice in its name.

@@ -43,6 +43,7 @@ an_access scan_access_of_base(an_access by_default, bool& is_virtual) {
   for (;; get_token()) {
     if (curr_token == tok_virtual) {
       if (is_opencl()) diagnostic(ec_virtual_not_allowed);
+      if (is_virtual) diagnostic(es_error, ec_dupl_decl_specifier);
       is_virtual = !is_opencl();
     } else if (const std::optional<an_access> keyword = access_for(curr_token)) {
       if (access) diagnostic(ec_access_already_specified);
@@ -145,9 +146,13 @@ class a_base_scanner {
     const a_source_position position = pos_curr_token;
     const size_t start = curr_token_place();
     bool is_virtual = false;
-    const an_access access = scan_access_of_base(by_default_, is_virtual);
+    an_access access = scan_access_of_base(by_default_, is_virtual);
     if (is_virtual || type_->class_type_supplement->base_classes)
       embedded_cplusplus_noncompliance_diagnostic(position, ec_multiple_inheritance_in_embedded_cplusplus);
+    if (type_->class_type_supplement->is_interface && access != an_access::as_public) {
+      pos_diagnostic(ec_interface_cannot_have_private_or_protected, position);
+      access = an_access::as_public;
+    }
     a_type* base = scan_base_name();
     const bool is_dependent = names_argument_of_instance(tokens_since(start));
     a_template_instance* instance = type_->class_type_supplement->instance;

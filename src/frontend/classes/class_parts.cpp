@@ -53,7 +53,12 @@ bool a_class_parts::contains(int whole, int part) const {
 a_class_parts::an_overrider a_class_parts::overrider_seen_from(int from, int part, a_symbol* function) const {
   if (from == part) return {part, function};
   if (!contains(from, part)) return {};
-  if (a_symbol* own = own_override(parts_[from].type, function)) return {from, own};
+  const auto is_seen_through = [&](const a_type* base) {
+    for (int other = 0; other < int(parts_.size()); ++other)
+      if (parts_[other].type == base && contains(from, other) && contains(other, part)) return true;
+    return false;
+  };
+  if (a_symbol* own = own_override(parts_[from].type, function, is_seen_through)) return {from, own};
   an_overrider best;
   for (const int base : parts_[from].bases) {
     const an_overrider other = overrider_seen_from(base, part, function);

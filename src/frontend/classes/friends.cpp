@@ -4,6 +4,7 @@
 #include "frontend/classes/member_functions.h"
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/classes/special_definitions.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/host/debug.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
@@ -14,6 +15,7 @@
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/scopes.h"
 #include "frontend/templates/template.h"
 #include "frontend/types/predicates.h"
 
@@ -53,15 +55,36 @@ bool names_member(const a_decl_parse_state& state) {
   return state.locator.qualified && state.locator.qualified->class_type;
 }
 
+bool has_default_argument(const a_decl_parse_state& state) {
+  for (const a_param_type* parameter : each(routine_type_info(state.type)->param_type_list))
+    if (parameter->supplement && parameter->supplement->default_argument) return true;
+  return false;
+}
+
+void drop_storage_class(a_decl_parse_state& state) {
+  const bool is_function_like = state.storage_class == sc_extern || state.storage_class == sc_static;
+  if (state.storage_class == sc_unspecified) return;
+  if (names_member(state))
+    pos_diagnostic(es_warning, ec_storage_class_not_allowed, state.specifiers.position);
+  else if (!is_function_like)
+    pos_diagnostic(es_warning, ec_bad_function_storage_class, state.specifiers.position);
+  if (!is_function_like) state.storage_class = sc_unspecified;
+}
+
 void check_friend_declaration(const a_decl_parse_state& state) {
   const a_routine* routine = state.symbol->kind == sk_routine ? state.symbol->routine : nullptr;
-  if (names_member(state) && state.specifiers.is_inline && routine && !routine->is_inline)
+  if (names_member(state) && state.specifiers.is_inline && !settings.microsoft_mode && routine && !routine->is_inline)
     pos_diagnostic(es_error, ec_inline_not_allowed, state.specifiers.inline_position);
-  for (const a_param_type* parameter : each(routine_type_info(state.type)->param_type_list))
-    if (parameter->supplement && parameter->supplement->default_argument)
-      return pos_diagnostic(names_member(state) ? ec_default_arg_on_member_friend
-                                                : ec_default_arg_requires_friend_to_be_definition,
-                            state.locator.position);
+  if (has_default_argument(state))
+    pos_diagnostic(names_member(state) ? ec_default_arg_on_member_friend
+                                       : ec_default_arg_requires_friend_to_be_definition,
+                   state.locator.position);
+}
+
+void check_attributes_of_friend(const a_decl_parse_state& state) {
+  for (const an_attribute* list : {state.specifiers.attributes, state.attributes})
+    for (const an_attribute* attribute : each(list))
+      if (attribute->is_std) return pos_diagnostic(ec_friend_attribute_requires_definition, attribute->position);
 }
 
 }  // namespace
@@ -83,11 +106,20 @@ void declare_friend_class(const a_decl_specifiers& specifiers, a_type* befriendi
   add_friend(befriending_class, iek_type, type, specifiers.position);
 }
 
+void warn_of_friend_without_template(const a_decl_parse_state& state, const a_token_span& declarator) {
+  const a_template_instance* instance = innermost_scope().instance;
+  if (!instance || !instance->source || instance->source->has_instances || settings.guiding_decls_allowed ||
+      state.locator.qualified || curr_token == tok_lbrace || !names_argument_of_instance(declarator))
+    return;
+  pos_diagnostic(ec_probable_guiding_friend, state.locator.position, state.locator.header->text());
+}
+
 bool declare_friend_function(a_decl_parse_state& state, a_type* befriending_class) {
   const a_source_position position = state.locator.position;
   const a_special_definition special = scan_special_definition();
   if (special == a_special_definition::defaulted)
     pos_diagnostic(ec_function_defaulted_in_friend_decl, position);
+  if (settings.microsoft_mode) drop_storage_class(state);
   const bool has_body = curr_token == tok_lbrace;
   const bool is_definition = has_body && !innermost_function_scope && !is_qualified(state.locator);
   if (has_body && is_qualified(state.locator) && !names_member(state))
@@ -98,12 +130,16 @@ bool declare_friend_function(a_decl_parse_state& state, a_type* befriending_clas
     const a_scoped_value level(decl_scope_level, decl_level_around_class());
     settle_storage_class(state, is_definition);
     const uint64_t last_declaration = decl_seq_counter;
+    const bool adds_default = has_default_argument(state);
     decl_routine(state, is_definition);
+    if (adds_default && state.symbol->decl_seq_number <= last_declaration)
+      pos_diagnostic(ec_friend_cannot_add_default_arguments, position);
     hide_new_friend(state.symbol, last_declaration);
   }
   if (has_body && !is_definition && state.symbol && (innermost_function_scope || names_member(state)))
     pos_diagnostic(state.symbol->defined ? ec_function_redefinition : ec_bad_scope_for_definition, position,
                    state.symbol);
+  if (!is_definition) check_attributes_of_friend(state);
   if (state.symbol && !is_definition) check_friend_declaration(state);
   if (names_member(state) && state.locator.qualified->class_type == befriending_class)
     pos_diagnostic(ec_self_friendship, position);

@@ -12,6 +12,7 @@
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/member_access.h"
 #include "frontend/expr/operators.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
@@ -232,7 +233,12 @@ class a_lambda_scanner {
     a_type* returned = state.specifiers.type;
     if (loop_token(tok_lparen)) {
       state.type = function_declarator(state.func_info, false);
+      if (is_type_qualifier_start()) {
+        diagnostic(ec_type_qualifier_on_lambda);
+        collect_type_qualifiers();
+      }
       if (loop_token(tok_mutable)) state.func_info.object_qualifiers = TQ_NONE;
+      if (curr_token == tok_throw) scan_exception_specification(*routine_type_info(state.type));
       state.attributes = scan_attributes(al_postfix);
       if (curr_token == tok_arrow) returned = scan_trailing_return_type(*state.type, state.func_info);
     } else {
@@ -343,10 +349,9 @@ a_lambda_class* lambda_with_body(const a_routine* routine) {
 
 an_operand scan_lambda() {
   check_stack();
-  if (!expr_stack->needs_constant() && expr_stack->potentially_evaluated && innermost_function_scope)
-    return a_lambda_scanner().scan();
-  const bool is_constant = expr_stack->needs_constant() || !innermost_function_scope;
-  pos_diagnostic(is_constant ? ec_bad_constant_lambda : ec_bad_unevaluated_lambda, pos_curr_token);
+  const bool is_in_constant = expr_stack->needs_constant() || (is_opencl() && !innermost_function_scope);
+  if (!is_in_constant && expr_stack->potentially_evaluated) return a_lambda_scanner().scan();
+  pos_diagnostic(is_in_constant ? ec_bad_constant_lambda : ec_bad_unevaluated_lambda, pos_curr_token);
   skip_tokens_before({tok_lbrace, tok_semicolon, tok_rparen, tok_comma});
   if (curr_token == tok_lbrace) skip_bracketed_tokens();
   return make_error_operand();

@@ -7,9 +7,11 @@
 #include "frontend/classes/special_definitions.h"
 #include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/default_arguments.h"
+#include "frontend/decl/dll_attributes.h"
 #include "frontend/decl/exception_specifications.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/operator_functions.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
@@ -35,8 +37,10 @@ constexpr a_type_qualifier_set TQ_CV = TQ_CONST | TQ_VOLATILE;
 struct a_member_signature {
   a_type* type;
   a_type_qualifier_set qualifiers = TQ_NONE;  // of `*this`
-  an_object_space_set spaces = any_object_space;
+  an_object_space_set spaces = default_object_spaces();
   bool is_static = false;
+  const a_symbol* overridden_alone = nullptr;
+  const a_type* overridden_in = nullptr;
 };
 
 a_member_signature signature_of(const a_decl_parse_state& state) {
@@ -44,7 +48,10 @@ a_member_signature signature_of(const a_decl_parse_state& state) {
   signature.is_static = state.storage_class == sc_static;
   signature.qualifiers = state.func_info.object_qualifiers & TQ_CV;
   const an_address_space space = address_space_in(state.func_info.object_qualifiers);
-  if (space != as_none) signature.spaces = object_space(space == as_private ? as_none : space);
+  if (space == as_autothis)
+    signature.spaces = any_object_space;
+  else if (space != as_none)
+    signature.spaces = object_space(space == as_private ? as_none : space);
   return signature;
 }
 
@@ -54,6 +61,8 @@ a_member_signature signature_of(const a_symbol* member) {
   signature.is_static = member->function->is_static_member;
   if (type->object_type) signature.qualifiers = f_get_type_qualifiers(type->object_type) & TQ_CV;
   signature.spaces = member->function->object_spaces;
+  signature.overridden_alone = member->function->overridden_alone;
+  signature.overridden_in = member->function->overridden_in;
   return signature;
 }
 
@@ -71,14 +80,44 @@ an_error_code objection_to_overload(const a_member_signature& earlier, const a_m
              : ec_return_type_cannot_distinguish_functions;
 }
 
-// The one among the class's own functions that clashes with the new one, or null.
+// The one among the class's own functions that clashes with the new one, or null. Two that override one
+// function each may be the same otherwise.
 a_symbol* clashing_member(a_symbol* functions, const a_member_signature& signature) {
   return find_overload(functions, [&](const a_symbol* member) {
-    return member->kind == sk_routine && signatures_clash(signature_of(member), signature);
+    if (member->kind != sk_routine) return false;
+    const a_member_signature earlier = signature_of(member);
+    return earlier.overridden_alone == signature.overridden_alone &&
+           earlier.overridden_in == signature.overridden_in && signatures_clash(earlier, signature);
   });
 }
 
 a_type* class_being_declared_in() { return decl_scope().type; }
+
+// void B::f();    in Microsoft's C++ overrides the pure function of that base alone. Null after an error.
+a_symbol* find_function_to_override(const a_decl_parse_state& state, const a_member_signature& signature) {
+  const a_type* own = class_being_declared_in();
+  const a_type* base = state.qualifier_in_class->class_type;
+  if (!base || !is_derived_from(own, base)) {
+    pos_diagnostic(ec_qualifier_must_be_base_class, state.locator.position, own);
+    return nullptr;
+  }
+  const a_found_name found = find_class_member(base->assoc_scope, state.locator.header, false);
+  if (found.is_ambiguous) {
+    pos_diagnostic(ec_ambiguous_name, state.locator.position, found.symbol);
+    return nullptr;
+  }
+  a_symbol* function = !found.symbol ? nullptr : find_overload(found.symbol, [&](const a_symbol* member) {
+    return member->kind == sk_routine && member->function && member->function->pure_virtual &&
+           signatures_clash(signature_of(member), signature);
+  });
+  if (!function) pos_diagnostic(ec_invalid_selective_overrider_declaration, state.locator.position);
+  return function;
+}
+
+// An interface may be a base several times. Then a function of it can be overridden for one of them.
+bool belongs_to_interface(const a_symbol* function) {
+  return function->member_of->assoc_type->class_type_supplement->is_interface;
+}
 
 void set_linkage(a_routine* routine, bool is_definition) {
   const bool is_of_instance = innermost_scope().instance && !in_explicit_specialization();
@@ -106,14 +145,18 @@ an_address_space first_space(an_object_space_set spaces) {
   return an_address_space(space);
 }
 
-// To pass the parameter of `C(C)`, it would have to call itself.
+// To pass the parameter of `C(C)`, it would have to call itself; likewise any other that it must pass.
 void check_copy_by_value(const a_decl_parse_state& state) {
+  a_type* own = class_being_declared_in();
   a_param_type* first = routine_type_info(state.type)->param_type_list;
-  if (!first || (first->next && !(first->next->supplement && first->next->supplement->default_argument)) ||
-      f_skip_typerefs(first->type) != class_being_declared_in())
-    return;
-  pos_diagnostic(ec_bad_constructor_param, state.locator.position, class_being_declared_in(), first->type);
-  first->type = error_type();
+  if (!first || (first->next && !(first->next->supplement && first->next->supplement->default_argument))) return;
+  const a_type* copied = is_reference_type(first->type) ? type_pointed_to(first->type) : first->type;
+  if (f_skip_typerefs(copied) != own) return;
+  for (a_param_type* parameter : each(first)) {
+    if (f_skip_typerefs(parameter->type) != own) continue;
+    pos_diagnostic(ec_bad_constructor_param, state.locator.position, own, parameter->type);
+    parameter->type = error_type();
+  }
 }
 
 void check_specifiers(a_decl_parse_state& state) {
@@ -128,9 +171,11 @@ void check_specifiers(a_decl_parse_state& state) {
   const bool may_be_explicit = kind == sfk_constructor || (kind == sfk_conversion &&
                                                            settings.explicit_conversion_functions_enabled);
   if (kind == sfk_constructor) check_copy_by_value(state);
-  if (kind == sfk_destructor && routine_type_info(state.type)->param_type_list) {
+  if (kind == sfk_destructor && (routine_type_info(state.type)->param_type_list ||
+                                 routine_type_info(state.type)->has_ellipsis)) {
     pos_diagnostic(ec_too_many_params_for_destructor, state.locator.position);
     routine_type_info(state.type)->param_type_list = nullptr;
+    routine_type_info(state.type)->has_ellipsis = false;
     state.func_info.param_ids.clear();
   }
   if (kind == sfk_conversion && (routine_type_info(state.type)->param_type_list ||
@@ -146,6 +191,8 @@ void check_specifiers(a_decl_parse_state& state) {
   if (specifiers.is_explicit && !may_be_explicit)
     pos_diagnostic(ec_explicit_not_allowed, specifiers.position);
   if (specifiers.is_mutable) pos_diagnostic(ec_mutable_not_allowed, specifiers.position);
+  if (state.storage_class == sc_static && state.func_info.convention == a_written_convention::thiscall)
+    pos_diagnostic(ec_thiscall_requires_nonstatic_member, state.locator.position);
   if (specifiers.is_kernel) pos_diagnostic(ec_bad_function_storage_class, specifiers.position);
   if (state.storage_class == sc_static && state.func_info.object_qualifiers) {
     pos_diagnostic(ec_function_qualifier_on_static_member, state.func_info.object_qualifiers_position);
@@ -209,6 +256,10 @@ void make_member_routine(a_decl_parse_state& state, const a_member_signature& si
   supplement->is_explicit = state.specifiers.is_explicit;
   supplement->is_virtual = state.specifiers.is_virtual;
   supplement->routine_by_space[space] = routine;
+  if (signature.overridden_alone) {
+    supplement->overridden_alone = signature.overridden_alone;
+    supplement->overridden_in = signature.overridden_in;
+  }
   set_source_corresp(routine->source_corresp, state.symbol);
   set_parent_scope(routine->source_corresp, decl_scope().il_scope);
   routine->source_corresp.is_class_member = true;
@@ -217,6 +268,12 @@ void make_member_routine(a_decl_parse_state& state, const a_member_signature& si
 // They have no name to look them up by.
 void list_special_member(const a_decl_parse_state& state) {
   a_class_type_supplement& info = *class_being_declared_in()->class_type_supplement;
+  const a_symbol* name_of_class = class_being_declared_in()->source_corresp.symbol;
+  const a_symbol* namesake =
+      name_of_class ? find_in_member_table(decl_scope().il_scope, name_of_class->header) : nullptr;
+  const bool is_first = state.locator.qualified->special_kind == sfk_constructor && !info.constructors;
+  if (is_first && namesake && (namesake->kind == sk_field || namesake->kind == sk_variable))
+    pos_diagnostic(ec_field_name_conflicts_with_class, namesake->position);
   a_symbol* functions = find_in_member_table(decl_scope().il_scope, state.locator.header);
   (state.locator.qualified->special_kind == sfk_constructor ? info.constructors : info.destructor) =
       functions;
@@ -268,6 +325,12 @@ bool body_follows() {
 
 // Outside the class.
 
+bool names_generated_member(const a_locator& locator) {
+  const a_qualified_name* name = locator.qualified;
+  return name && (is_constructor_or_destructor(locator) ||
+                  (name->special_kind == sfk_operator && name->op == tok_assign));
+}
+
 // The member that the definition is for, or null after an error.
 a_symbol* declared_member(a_decl_parse_state& state, const a_member_signature& signature) {
   if (state.locator.error_name) return nullptr;
@@ -275,20 +338,27 @@ a_symbol* declared_member(a_decl_parse_state& state, const a_member_signature& s
   if (!functions || !functions->is_function()) {
     if (functions)
       pos_diagnostic(ec_not_compatible_with_previous_decl, state.locator.position, functions);
-    else if (explicit_declaration != an_explicit_declaration::none &&
-             find_member(decl_scope().il_scope, state.locator.header))
+    else if (state.locator.qualified && state.locator.qualified->scope &&
+             find_member(state.locator.qualified->scope, state.locator.header))
       pos_diagnostic(ec_inherited_member_not_allowed, state.locator.position);
+    else if (names_generated_member(state.locator))
+      pos_diagnostic(ec_definition_of_implicitly_declared_function, state.locator.position);
     else
       report_undeclared_member(state.locator);
     return nullptr;
   }
-  a_symbol* member = find_overload(functions, [&](const a_symbol* candidate) {
-    if (candidate->kind != sk_routine) return false;
-    const a_member_signature declared = signature_of(candidate);
-    return param_types_are_identical(declared.type, signature.type) &&
-           declared.qualifiers == signature.qualifiers &&
-           (declared.is_static || declared.spaces == signature.spaces);
-  });
+  const auto find = [&](bool overrides_one) {
+    return find_overload(functions, [&](const a_symbol* candidate) {
+      if (candidate->kind != sk_routine) return false;
+      const a_member_signature declared = signature_of(candidate);
+      return param_types_are_identical(declared.type, signature.type) &&
+             declared.qualifiers == signature.qualifiers &&
+             (declared.is_static || declared.spaces == signature.spaces) &&
+             overrides_one == (declared.overridden_alone != nullptr);
+    });
+  };
+  a_symbol* member = find(false);
+  if (!member && settings.microsoft_mode) member = find(true);
   if (!member && in_explicit_specialization() && has_function_template(functions))
     return function_for_specialization(state);
   if (!member && functions->kind == sk_overloaded_function) {
@@ -357,7 +427,19 @@ void list_member_without_name(const a_decl_parse_state& state) {
   if (is_constructor_or_destructor(state.locator)) list_special_member(state);
 }
 
+// typedef void F() const; F f;
+static void take_qualifiers_of_typedef(a_decl_parse_state& state) {
+  if (state.func_info.from_declarator || !is_qualified_function_type(state.type)) return;
+  if (state.storage_class == sc_static)
+    pos_diagnostic(ec_bad_qualified_function_type, state.locator.position);
+  else
+    state.func_info.object_qualifiers = qualifiers_of_object(state.type);
+  state.type = copy_type(f_skip_typerefs(state.type));
+  state.type->object_type = nullptr;
+}
+
 bool declare_member_function(a_decl_parse_state& state) {
+  take_qualifiers_of_typedef(state);
   check_specifiers(state);
   report_missing_type_specifier(state);
   class_being_declared_in()->class_type_supplement->declares_functions = true;
@@ -367,14 +449,24 @@ bool declare_member_function(a_decl_parse_state& state) {
     return false;
   const bool is_definition = body_follows();
   if (is_opencl()) check_opencl_routine(state, is_definition);
-  const a_member_signature signature = signature_of(state);
+  a_member_signature signature = signature_of(state);
+  if (state.qualifier_in_class) {
+    signature.overridden_alone = find_function_to_override(state, signature);
+    state.locator.error_name |= !signature.overridden_alone;
+    if (signature.overridden_alone && belongs_to_interface(signature.overridden_alone))
+      signature.overridden_in = state.qualifier_in_class->class_type;
+  }
   enter_member_symbol(state, signature);
   make_member_routine(state, signature);
   a_routine* routine = state.symbol->routine;
   add_default_arguments_to_check(routine->type, state.locator.position);
+  if (is_definition && !state.func_info.from_declarator) {
+    pos_diagnostic(ec_function_type_must_come_from_declarator, state.locator.position);
+  }
   routine->is_inline = state.specifiers.is_inline || is_definition;
   set_linkage(routine, is_definition);
   list_member_without_name(state);
+  check_dll_attributes(state, routine->source_corresp, is_definition);
   record_symbol_declaration(is_definition ? rk_declaration | rk_definition : rk_declaration, state.symbol,
                             state.locator.position);
   attach_decl_attributes(state, routine, iek_routine);
@@ -452,6 +544,7 @@ bool define_member_function(a_decl_parse_state& state) {
   a_routine* routine = member->routine;
   routine->is_inline |= state.specifiers.is_inline;
   set_linkage(routine, true);
+  check_dll_attributes(state, routine->source_corresp, true);
   record_symbol_declaration(rk_declaration | rk_definition, member, state.locator.position);
   attach_decl_attributes(state, routine, iek_routine);
   process_curr_construct_pragmas(member);

@@ -9,13 +9,16 @@
 #include "frontend/classes/override_checks.h"
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/classes/special_members.h"
+#include "frontend/classes/suppressed_members.h"
 #include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/auto_types.h"
+#include "frontend/decl/dll_attributes.h"
 #include "frontend/decl/initializer_lists.h"
 #include "frontend/decl/microsoft_attributes.h"
 #include "frontend/decl/static_members.h"
 #include "frontend/decl/tags.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/diag/severity.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/expr.h"
@@ -95,7 +98,7 @@ class a_class_definition_state {
     }
     if (type_->is_empty_class && !is_cplusplus() && !is_gnu()) diagnostic(ec_exp_declaration);
     if (!type_->is_empty_class && !has_named_member_ && !is_cplusplus()) diagnostic(ec_no_named_fields);
-    if (flexible_array_) type_->contains_flexible_array_member = true;
+    if (flexible_array_) end_in_flexible_array();
   }
 
  private:
@@ -105,7 +108,7 @@ class a_class_definition_state {
                              : curr_token == tok_protected ? an_access::as_protected
                                                            : an_access::as_public;
     const bool has_colon = next_token() == tok_colon;
-    if (access == an_access::as_private ? !has_colon
+    if (access == an_access::as_private ? !has_colon && is_opencl()
                                         : access == an_access::as_public && curr_token != tok_public)
       return false;
     decl_scope().access = access;
@@ -126,10 +129,13 @@ class a_class_definition_state {
       return template_declaration();
     }
     loop_token(tok_extension);
-    const bool may_be_special = curr_token == tok_using || curr_token == tok_static_assert ||
+    const a_scoped_value parenthesis(owes_parenthesis_, is_cplusplus() && open_stray_parenthesis());
+    const bool may_be_special = curr_token == tok_using || curr_token == tok_namespace ||
+                                curr_token == tok_static_assert ||
                                 (curr_token == tok_identifier && next_token() == tok_colon_colon);
     if (may_be_special && scan_special_declaration()) return;
     a_decl_specifiers specifiers = decl_specifiers(a_decl_context::member);
+    close_stray_parenthesis();
     if (is_interface()) check_specifiers_in_interface(specifiers);
     if (curr_token == tok_semicolon) {
       member_declaration_without_declarator(specifiers);
@@ -144,6 +150,17 @@ class a_class_definition_state {
     }
     if (curr_token == tok_rbrace) return report_missing_semicolon_at_end();
     required_token(tok_semicolon, ec_exp_semicolon);
+  }
+
+  // (int a);    for some versions of Microsoft's compiler that is a member like others.
+  static bool open_stray_parenthesis() {
+    if (!settings.microsoft_bugs || settings.microsoft_version < 1310 || curr_token != tok_lparen) return false;
+    diagnostic(ec_microsoft_parenthesized_member);
+    get_token();
+    return !loop_token(tok_rparen);
+  }
+  void close_stray_parenthesis() {
+    if (owes_parenthesis_ && loop_token(tok_rparen)) owes_parenthesis_ = false;
   }
 
   bool is_interface() const { return is_cplusplus() && type_->class_type_supplement->is_interface; }
@@ -162,6 +179,7 @@ class a_class_definition_state {
   static bool suits_interface(const a_decl_parse_state& state) {
     if (state.specifiers.is_friend || state.storage_class == sc_typedef) return true;
     const an_error_code objection = !is_function_type(state.type) ? ec_interface_cannot_have_data_member
+                                    : state.storage_class == sc_static ? ec_interface_cannot_have_static_members
                                     : is_constructor_or_destructor(state.locator)
                                         ? ec_interface_cannot_have_ctor_or_dtor
                                     : state.locator.qualified ? ec_interface_cannot_have_operator
@@ -176,7 +194,7 @@ class a_class_definition_state {
     diagnostic(is_cplusplus() ? es_discretionary_error : es_warning, ec_exp_semicolon);
   }
 
-  void member_declaration_without_declarator(const a_decl_specifiers& specifiers) {
+  void member_declaration_without_declarator(a_decl_specifiers& specifiers) {
     const a_type* type = f_skip_typerefs(specifiers.type);
     const bool has_storage_class = specifiers.storage_class != sc_unspecified;
     if (is_anonymous_member(specifiers, type) && !has_storage_class && !specifiers.is_friend)
@@ -212,13 +230,27 @@ class a_class_definition_state {
   }
 
   // An unnamed union or, as an extension, struct. One with functions can't lend them to the class around it.
+  // Some compilers take a name for it, too: one that a typedef has given, and in C any.
   static bool is_anonymous_member(const a_decl_specifiers& specifiers, const a_type* type) {
-    if (!specifiers.defines_tag || !is_class_struct_union_type(type) || !type->originally_unnamed) return false;
+    if (!is_class_struct_union_type(type) || type->incomplete) return false;
+    const bool may_have_name = settings.microsoft_mode || is_gnu();
+    const bool is_any_taken =
+        may_have_name && !is_cplusplus() && (!settings.gcc_mode || settings.gnu_version <= 30299);
+    if (!(specifiers.defines_tag || may_have_name) || !(type->originally_unnamed || is_any_taken)) return false;
     if (!is_cplusplus() || is_union_type(type)) return true;
     return !type->class_type_supplement->base_classes && !type->class_type_supplement->declares_functions;
   }
 
-  void declare_anonymous_member(const a_decl_specifiers& specifiers) {
+  // The object is no more than its members.
+  static void drop_qualifiers_of_typedef(a_decl_specifiers& specifiers) {
+    if (specifiers.defines_tag || !f_get_type_qualifiers(specifiers.type)) return;
+    const bool is_kept = settings.gcc_mode || settings.gpp_mode ? settings.gnu_version <= 30399 : false;
+    diagnostic(is_kept ? ec_nonstandard_anonymous_union_qualifier : ec_anonymous_union_qualifier_ignored);
+    if (!is_kept) specifiers.type = f_skip_typerefs(specifiers.type);
+  }
+
+  void declare_anonymous_member(a_decl_specifiers& specifiers) {
+    drop_qualifiers_of_typedef(specifiers);
     const bool is_standard = is_cplusplus() && is_union_type(specifiers.type);
     if (!is_standard && (settings.report_gnu_extensions || settings.strict_ansi_mode))
       diagnostic(is_cplusplus() ? ec_nonstd_unnamed_member : ec_nonstd_unnamed_field);
@@ -228,7 +260,8 @@ class a_class_definition_state {
     state.locator.position = specifiers.position;
     a_field* field = decl_nonstatic_data_member(state);
     field->is_anonymous_parent_object = true;
-    f_skip_typerefs(specifiers.type)->is_nonstd_anonymous_union_type = true;
+    a_type* type = f_skip_typerefs(specifiers.type);
+    type->is_nonstd_anonymous_union_type |= !type->source_corresp.name;
     attach_decl_attributes(state, field, iek_field);
     promote_anonymous_members(specifiers.type, state.symbol);
     has_named_member_ = true;
@@ -237,13 +270,17 @@ class a_class_definition_state {
   // Tells whether it was a function with its body, which ends the declaration.
   bool member_declarator(const a_decl_specifiers& specifiers) {
     const a_scope_depth_guard scopes;  // a friend may be qualified
+    const size_t start = specifiers.is_friend ? curr_token_place() : 0;
     a_decl_parse_state state(specifiers, a_decl_context::member);
     state.locator.position = pos_curr_token;
     if (curr_token != tok_colon || state.storage_class == sc_typedef) {
       const a_stop_token colon(tok_colon);
       declarator(state);
+      close_stray_parenthesis();
       has_named_member_ = true;
     }
+    if (state.qualifier_in_class && !is_function_type(state.type))
+      pos_diagnostic(ec_qualified_name_not_allowed, state.locator.position);
     if (any_microsoft_attributes)
       apply_microsoft_attributes(is_function_type(state.type) ? mt_member_function : mt_data_member);
     if (is_interface() && !suits_interface(state)) {
@@ -255,7 +292,10 @@ class a_class_definition_state {
       if (specifiers.defines_tag && returns_function_or_is_one(state.type) && !settings.microsoft_mode)
         pos_diagnostic(ec_type_def_not_allowed_in_func_type_decl, specifiers.position);
       if (is_function_type(state.type) && !is_typedef) {
-        if (specifiers.is_friend) return declare_friend_function(state, type_);
+        if (specifiers.is_friend) {
+          warn_of_friend_without_template(state, tokens_since(start));
+          return declare_friend_function(state, type_);
+        }
         const bool has_body = declare_member_function(state);
         if (is_interface() && state.symbol && state.symbol->kind == sk_routine && state.symbol->function)
           state.symbol->function->pure_virtual = state.symbol->function->is_virtual;
@@ -326,6 +366,10 @@ class a_class_definition_state {
     return state.is_named() && is_const_qualified_type(state.type) && is_scalar_type(state.type);
   }
   void declare_member_constant(a_decl_parse_state& state) {
+    if (expr_stack) {
+      syntax_error(ec_nonstd_const_member_decl_not_allowed);
+      return skip_initializer();
+    }
     diagnostic(ec_nonstd_const_member);
     get_token();
     state.symbol = enter_symbol(sk_constant, state.locator, depth_scope_stack);
@@ -337,8 +381,17 @@ class a_class_definition_state {
 
   static void skip_initializer() { skip_tokens_before({tok_comma, tok_semicolon, tok_rbrace}); }
 
+  // Nothing else has the name of a class that declares its constructors.
+  static void check_for_name_of_constructors(const a_decl_parse_state& state) {
+    const a_type* type = decl_scope().type;
+    const a_symbol* constructors = type->class_type_supplement->constructors;
+    if (constructors && state.is_named() && state.locator.header == type->source_corresp.symbol->header)
+      pos_diagnostic(ec_field_name_conflicts_with_class, state.locator.position);
+  }
+
   static void check_specifiers_of_other_member(const a_decl_parse_state& state) {
     const a_decl_specifiers& specifiers = state.specifiers;
+    check_for_name_of_constructors(state);
     if (specifiers.is_friend) pos_diagnostic(ec_bad_friend_decl, specifiers.position);
     if (specifiers.is_virtual) pos_diagnostic(ec_virtual_not_allowed, specifiers.position);
     if (specifiers.is_explicit) pos_diagnostic(ec_explicit_not_allowed, specifiers.position);
@@ -353,6 +406,7 @@ class a_class_definition_state {
     a_field* field = new_il<a_field>();
     field->type = checked_member_type(state.type, state.locator.position);
     if (is_incomplete_array_type(field->type)) flexible_array_ = field;
+    if (f_skip_typerefs(field->type)->contains_flexible_array_member) flexible_member_ = field;
     if (is_cplusplus() && is_union_type(type_) && state.is_named() &&
         !is_valid_union_field(field->type, false, state.locator.position))
       field->type = error_type();
@@ -378,11 +432,37 @@ class a_class_definition_state {
     return field;
   }
 
+  // C has such arrays since 1999, and some compilers had them before.
+  void end_in_flexible_array() {
+    const bool is_old_gnu = is_gnu() && settings.gnu_version < 30000;
+    const a_source_position position = flexible_array_->source_corresp.decl_position;
+    type_->contains_flexible_array_member = true;
+    if (settings.c99_mode) return;
+    if (settings.strict_ansi_mode || is_old_gnu) {
+      pos_diagnostic(strict_severity(), ec_incomplete_type_not_allowed, position);
+      if (strict_severity() < es_error) return;
+      flexible_array_->type = error_type();
+      type_->contains_flexible_array_member = false;
+    } else if (is_gnu() && settings.report_gnu_extensions) {
+      pos_diagnostic(ec_flexible_array_is_nonstandard, position);
+    }
+  }
+
   void reject_flexible_array_before_member() {
-    if (!flexible_array_) return;
-    pos_diagnostic(ec_incomplete_type_not_allowed, flexible_array_->source_corresp.decl_position);
-    flexible_array_->type = error_type();
-    flexible_array_ = nullptr;
+    if (flexible_array_) {
+      pos_diagnostic(ec_incomplete_type_not_allowed, flexible_array_->source_corresp.decl_position);
+      flexible_array_->type = error_type();
+    } else if (flexible_member_ && must_end_class(flexible_member_->type)) {
+      pos_diagnostic(ec_flexible_array_member_not_allowed, flexible_member_->source_corresp.decl_position);
+    }
+    flexible_array_ = flexible_member_ = nullptr;
+  }
+
+  // Of a member whose last one is an array of any size.
+  bool must_end_class(const a_type* type) const {
+    if (is_union_type(type_)) return false;
+    if (settings.microsoft_bugs) return is_union_type(type);
+    return settings.microsoft_mode || (settings.c99_mode && !settings.gcc_mode);
   }
 
   a_type* checked_member_type(a_type* type, a_source_position position) const {
@@ -406,8 +486,9 @@ class a_class_definition_state {
   }
 
   bool may_be_flexible_array(const a_type* type) const {
-    return is_incomplete_array_type(type) && !is_incomplete_type(array_element_type(type)) &&
-           type_->kind == tk_struct && type_->field_list;
+    if (!is_incomplete_array_type(type) || is_incomplete_type(array_element_type(type))) return false;
+    if (is_cplusplus() && (!(settings.gpp_mode || settings.microsoft_mode) || has_virtual_bases(type_))) return false;
+    return settings.microsoft_mode || (type_->kind == tk_struct && type_->field_list);
   }
 
   void note_properties_of_member(const a_type* member_type) {
@@ -422,7 +503,9 @@ class a_class_definition_state {
 
   a_type* const type_;
   a_field** link_;
-  a_field* flexible_array_ = nullptr;  // the last field so far, if it is one
+  a_field* flexible_array_ = nullptr;   // the last field so far, if it is one
+  a_field* flexible_member_ = nullptr;  // the same, if it ends in one
+  bool owes_parenthesis_ = false;       // a stray "(" stands before the member
   bool has_named_member_ = false;
 };
 
@@ -457,6 +540,8 @@ void scan_class_definition(a_type* type) {
   if (is_cplusplus()) {
     check_special_member_functions(type);
     check_virtual_functions(type);
+    report_suppressed_members(type);
+    check_dll_interface_of_class(type);
   }
   check_dependent_type_fixup_list(type->source_corresp.symbol);
   if (a_template_instance* instance = is_cplusplus() ? type->class_type_supplement->instance : nullptr)

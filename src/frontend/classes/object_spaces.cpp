@@ -39,9 +39,18 @@ void scan_body_for(a_routine* routine, const a_pending_body& model) {
 
 }  // namespace
 
+an_object_space_set default_object_spaces() {
+  return settings.kiv_opencl_enable_autothis ? any_object_space : object_space(as_none);
+}
+
 an_address_space object_space_of(const a_type* type) {
   const an_address_space space = address_space_of(type);
   return space == as_private ? as_none : space;
+}
+
+bool is_qualified_function_type(const a_type* type) {
+  const a_type* function = f_skip_typerefs(type);
+  return function->kind == tk_routine && function->object_type && is_void_type(function->object_type);
 }
 
 a_type* member_function_type(const a_type* type, a_type* object_type, an_address_space space) {

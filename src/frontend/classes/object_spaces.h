@@ -22,6 +22,9 @@ constexpr an_object_space_set object_space(an_address_space space) { return 1u <
 inline constexpr an_object_space_set any_object_space =
     object_space(as_none) | object_space(as_global) | object_space(as_constant) | object_space(as_local);
 
+// For functions whose declaration names no address space.
+an_object_space_set default_object_spaces();
+
 // What has no address space is private. `type` is that of the object.
 an_address_space object_space_of(const a_type* type);
 
@@ -35,6 +38,8 @@ struct a_function_supplement {
   bool is_virtual = false;
   bool pure_virtual = false;
   bool overrides_base_member = false;
+  const a_symbol* overridden_alone = nullptr;  // Microsoft's `void B::f();` overrides no other function
+  const a_type* overridden_in = nullptr;       // the class B, if an interface has declared that function
   bool is_sealed = false;  // no function may override it
   bool is_generated = false;  // by the compiler; its body is made when somebody calls it
   bool is_deleted = false;
@@ -66,6 +71,9 @@ a_routine* routine_for_object_space(a_symbol* function, an_address_space space);
 
 // Gives the function its body, which is scanned for each space that has been asked for.
 void set_function_body(a_symbol* function, const a_pending_body& body);
+
+// typedef void F() const;    names a function that only a class can have.
+bool is_qualified_function_type(const a_type* type);
 
 // The function's type, with `this` for objects of the space. `object_type` has the qualifiers of `*this`.
 a_type* member_function_type(const a_type* type, a_type* object_type, an_address_space space);

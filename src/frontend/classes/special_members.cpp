@@ -110,7 +110,7 @@ a_symbol* generate_member(a_type* class_type, a_special_function_kind kind, a_sy
   symbol->defined = true;
   symbol->function = alloc_record<a_function_supplement>();
   symbol->function->special_kind = kind;
-  symbol->function->object_spaces = any_object_space;
+  symbol->function->object_spaces = default_object_spaces();
   symbol->function->is_generated = true;
   symbol->function->body = alloc_record<a_pending_body>(body_of_generated_member(class_type, kind));
   symbol->routine = make_generated_routine(member_function_type(type, class_type, as_none), symbol);
@@ -122,6 +122,7 @@ void generate_copies(std::vector<a_symbol*>& functions, a_type* class_type, a_sp
                      a_symbol_header* header, bool takes_const) {
   for (const an_address_space space : {as_none, as_global, as_constant, as_local}) {
     if (space == as_constant && !takes_const) continue;
+    if (space != as_none && !settings.kiv_opencl_enable_autothis) break;
     const a_type_qualifier_set qualifiers =
         getAddressSpaceQualifier(space) | (takes_const ? TQ_CONST : TQ_NONE);
     functions.push_back(generate_member(class_type, kind, header,

@@ -1,6 +1,7 @@
 // Finds what a function overrides, numbers the functions of a class, and tells which of them have no body.
 #include "frontend/classes/virtual_functions.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "frontend/classes/class_parts.h"
@@ -11,6 +12,7 @@
 #include "frontend/decl/attributes.h"
 #include "frontend/decl/exception_specifications.h"
 #include "frontend/decl/parse_state.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
@@ -28,7 +30,12 @@ namespace {
 
 a_class_type_supplement& info_of(const a_type* type) { return *f_skip_typerefs(type)->class_type_supplement; }
 
+const a_type* class_of(const a_symbol* member) { return member->member_of->assoc_type; }
+
 bool overrides(const a_symbol* function, const a_symbol* overridden) {
+  if (const a_symbol* alone = function->function->overridden_alone)
+    return overridden == alone ||
+           (overrides(alone, overridden) && is_derived_from(class_of(alone), class_of(overridden)));
   if (function->function->special_kind == sfk_destructor)
     return overridden->function->special_kind == sfk_destructor;
   return function->header == overridden->header && member_functions_clash(function, overridden);
@@ -53,7 +60,10 @@ bool is_covariant(const a_type* result, const a_type* overridden) {
   if (f_get_type_qualifiers(own) & ~f_get_type_qualifiers(expected)) return false;
   if (f_identical_types(own, expected, TCF_IGNORE_QUALIFIERS)) return true;
   const a_base_path path = find_base_path(own, expected);
-  return !path.steps.empty() && !path.is_ambiguous;
+  return !path.steps.empty() && !path.is_ambiguous &&
+         std::all_of(path.steps.begin(), path.steps.end(), [](const a_base_class* base) {
+           return base->access == an_access::as_public;
+         });
 }
 
 void check_result(const a_symbol* function, const a_symbol* overridden) {
@@ -75,6 +85,9 @@ bool find_overridden_functions(a_symbol* function, const a_type* class_type) {
     for_each_virtual_function(base, [&](a_symbol* candidate) {
       if (!overrides(function, candidate)) return;
       is_found = true;
+      const a_symbol* rival = settings.microsoft_mode ? own_override(class_type, candidate) : nullptr;
+      if (rival && (rival->function->overridden_alone || function->function->overridden_alone))
+        pos_diagnostic(ec_multiple_overrides, function->position, candidate, rival);
       if (f_find_attribute(ak_final, candidate->routine->source_corresp.attributes))
         pos_diagnostic(ec_override_of_final_function, function->position, candidate);
       else if (candidate->function->is_sealed)
@@ -86,6 +99,7 @@ bool find_overridden_functions(a_symbol* function, const a_type* class_type) {
       if (exception_spec_is_less_restrictive(function->routine->type, candidate->routine->type))
         pos_diagnostic(settings.microsoft_mode ? es_warning : es_discretionary_error,
                        ec_exception_spec_override_incompat, function->position, function, candidate);
+      if (function->function->is_static_member && settings.microsoft_bugs) return;
       if (function->function->is_static_member)
         pos_diagnostic(ec_virtual_static_not_allowed, function->position);
       else if (function->function->special_kind != sfk_destructor)
@@ -144,7 +158,11 @@ void append_virtual_function(a_class_type_supplement& info, a_symbol* function) 
 uint16_t inherited_number(const a_type* class_type, const a_symbol* function) {
   while (const a_base_class* base = base_with_shared_table(class_type)) {
     class_type = base->type;
-    if (const a_symbol* own = own_override(class_type, function)) return own->function->virtual_number;
+    uint16_t number = 0;
+    for_each_virtual_function(class_type, [&](const a_symbol* overridden) {
+      if (number == 0 && overrides(function, overridden)) number = overridden->function->virtual_number;
+    });
+    if (number > 0) return number;
   }
   return 0;
 }
@@ -185,6 +203,19 @@ void add_virtual_base(a_type* class_type, const a_base_class& base) {
   (*link)->derived_class = class_type;
 }
 
+// It throws what those of the members throw.
+void check_exceptions_of_generated_destructor(const a_type* class_type, a_symbol* overridden) {
+  for (const a_field* field : each(class_type->field_list)) {
+    const a_type* type = f_skip_typerefs(skip_array_types(field->type));
+    const a_symbol* member =
+        is_class_struct_union_type(type) && !field->is_base_subobject ? destructor_of(type) : nullptr;
+    if (member && !member->function->is_generated &&
+        exception_spec_is_less_restrictive(member->routine->type, overridden->routine->type))
+      return pos_diagnostic(ec_generated_exception_spec_override_incompat, class_type->source_corresp.decl_position,
+                            info_of(class_type).destructor, overridden);
+  }
+}
+
 // One that overrides a base's is virtual, even if the program hasn't declared it.
 void declare_inherited_destructor(a_type* class_type) {
   a_class_type_supplement& info = info_of(class_type);
@@ -195,6 +226,7 @@ void declare_inherited_destructor(a_type* class_type) {
     info.destructor = generate_destructor(class_type);
     info.destructor->function->is_virtual = true;
     append_virtual_function(info, info.destructor);
+    check_exceptions_of_generated_destructor(class_type, destructor);
     return;
   }
 }
@@ -209,10 +241,13 @@ void collect_virtual_bases(a_type* class_type) {
   }
 }
 
-a_symbol* own_override(const a_type* class_type, const a_symbol* function) {
+a_symbol* own_override(const a_type* class_type, const a_symbol* function,
+                       const std::function<bool(const a_type* base)>& is_seen_through) {
   a_symbol* found = nullptr;
   for_each_virtual_function(class_type, [&](a_symbol* own) {
-    if (!found && (own == function || overrides(own, function))) found = own;
+    if (found || !(own == function || overrides(own, function))) return;
+    const a_type* base = own->function->overridden_in;
+    if (!base || !is_seen_through || is_seen_through(base)) found = own;
   });
   return found;
 }

@@ -5,6 +5,8 @@
 // base's functions. The tables themselves are made when the IL is lowered (lower/virtual_tables.h).
 #pragma once
 
+#include <functional>
+
 #include "frontend/diag/diagnostics.h"
 #include "frontend/symbols/symbol.h"
 
@@ -12,8 +14,10 @@ namespace fe {
 
 struct a_decl_parse_state;
 
-// The class's own function that overrides the base's, or null.
-a_symbol* own_override(const a_type* class_type, const a_symbol* function);
+// The class's own function that overrides the base's, or null. One that does so in a single base counts only if
+// the function is seen through that.
+a_symbol* own_override(const a_type* class_type, const a_symbol* function,
+                       const std::function<bool(const a_type* base)>& is_seen_through = nullptr);
 
 // For a member that has just been declared: sees whether it is virtual, and scans its `= 0`.
 void declare_virtual_function(a_decl_parse_state& state, bool is_definition);

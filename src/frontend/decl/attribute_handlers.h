@@ -73,6 +73,9 @@ an_attribute_handler apply_alloc_size, apply_calling_convention, apply_const, ap
 an_attribute_handler apply_annotate, apply_coarse, apply_max_constant_size, apply_overloadable,
     apply_mangled_name, apply_pointer_target_aligned, apply_vec_type_hint, apply_work_size;
 
+// dll_attributes.cpp
+an_attribute_handler apply_dll_interface, apply_selectany;
+
 // aliases.cpp
 an_attribute_handler apply_alias, apply_visibility, apply_weakref;
 

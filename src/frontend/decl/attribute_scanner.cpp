@@ -212,8 +212,8 @@ void scan_attribute_group(an_attribute_list& list, an_attribute_location locatio
 constexpr std::pair<std::string_view, an_attribute_kind> declspec_names[] = {
     {"align", ak_aligned},
     {"deprecated", ak_deprecated},
-    {"dllexport", ak_unrecognized},
-    {"dllimport", ak_unrecognized},
+    {"dllexport", ak_dllexport},
+    {"dllimport", ak_dllimport},
     {"noalias", ak_unrecognized},
     {"noinline", ak_noinline},
     {"noreturn", ak_noreturn},
@@ -222,7 +222,7 @@ constexpr std::pair<std::string_view, an_attribute_kind> declspec_names[] = {
     {"property", ak_property},
     {"restrict", ak_malloc},
     {"safebuffers", ak_unrecognized},
-    {"selectany", ak_unrecognized},
+    {"selectany", ak_selectany},
     {"uuid", ak_unrecognized},
 };
 

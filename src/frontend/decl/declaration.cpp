@@ -1,5 +1,6 @@
 // The top of the grammar: scans one declaration after the other, and hands each declarator to its declarer.
 #include <optional>
+#include <utility>
 
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/decl/attribute_lists.h"
@@ -7,6 +8,7 @@
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/microsoft_attributes.h"
 #include "frontend/decl/parse_state.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/diag/severity.h"
 #include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
@@ -29,13 +31,28 @@ namespace {
 
 bool is_declarator_start() {
   if (curr_token == tok_colon_colon || curr_token == tok_operator) return true;
+  if (curr_token == tok_compl) return is_cplusplus();
   return curr_token == tok_identifier || curr_token == tok_star || curr_token == tok_lparen ||
          (is_reference_operator(curr_token) && is_cplusplus());
 }
 
+void report_inline_without_function(const a_decl_specifiers& specifiers) {
+  if (specifiers.is_inline)
+    pos_diagnostic(settings.gcc_mode ? es_warning : es_error, ec_inline_and_nonfunction, specifiers.inline_position);
+}
+
+// A function that lists a new type could never be defined.
+void check_for_type_in_result(const a_decl_specifiers& specifiers, const a_type* type) {
+  while (is_ptr_or_ref_type(type)) type = type_pointed_to(type);
+  if (is_cplusplus() && specifiers.defines_tag && is_function_type(type) && !settings.microsoft_mode)
+    pos_diagnostic(ec_type_def_not_allowed_in_func_type_decl, specifiers.position);
+}
+
+// Some compilers take a typedef of one, too.
 bool declares_anonymous_union(const a_decl_specifiers& specifiers) {
-  return is_cplusplus() && specifiers.defines_tag && specifiers.storage_class != sc_typedef &&
-         is_union_type(specifiers.type) && f_skip_typerefs(specifiers.type)->originally_unnamed;
+  return is_cplusplus() && (specifiers.defines_tag || settings.gpp_mode || settings.microsoft_mode) &&
+         specifiers.storage_class != sc_typedef && is_union_type(specifiers.type) &&
+         f_skip_typerefs(specifiers.type)->originally_unnamed && !f_skip_typerefs(specifiers.type)->incomplete;
 }
 
 // Enters the names of a union's members into the scope around it, each with the way that leads to it.
@@ -61,6 +78,10 @@ void enter_shared_variables(const a_type* type, a_symbol* parent) {
 // Its members are used like variables, and share one that has no name.
 void declare_anonymous_union(const a_decl_specifiers& specifiers) {
   const bool is_local = !at_namespace_scope();
+  if (f_get_type_qualifiers(specifiers.type))
+    pos_diagnostic(settings.gpp_mode && settings.gnu_version > 40001 ? ec_anonymous_union_qualifier_ignored
+                                                                     : ec_nonstandard_anonymous_union_qualifier,
+                   specifiers.position);
   a_storage_class storage_class = specifiers.storage_class;
   if (storage_class == sc_extern || (storage_class == sc_unspecified && !is_local))
     pos_diagnostic(ec_anon_union_storage_class, specifiers.position);
@@ -78,6 +99,8 @@ void declare_anonymous_union(const a_decl_specifiers& specifiers) {
 }
 
 void declaration_without_declarator(const a_decl_specifiers& specifiers) {
+  if (specifiers.follows_linkage && is_enum_type(specifiers.type))
+    pos_diagnostic(ec_enum_not_allowed, specifiers.position);
   if (declares_anonymous_union(specifiers)) return declare_anonymous_union(specifiers);
   if (specifiers.storage_class == sc_typedef) {
     diagnostic(ec_missing_typedef_name);
@@ -88,7 +111,7 @@ void declaration_without_declarator(const a_decl_specifiers& specifiers) {
   } else if (specifiers.has_qualifier) {
     pos_diagnostic(ec_useless_type_qualifiers, specifiers.qualifier_position);
   }
-  if (specifiers.is_inline) pos_diagnostic(ec_inline_and_nonfunction, specifiers.inline_position);
+  report_inline_without_function(specifiers);
   check_prefix_attributes_without_a_declarator(specifiers);
   discard_curr_construct_pragmas();
 }
@@ -112,6 +135,7 @@ bool scan_init_declarator(const a_decl_specifiers& specifiers, const a_delayed_a
   a_decl_parse_state state(specifiers, a_decl_context::ordinary);
   declarator(state);
   if (access) access->perform();
+  check_for_type_in_result(specifiers, state.type);
   const bool is_typedef = state.storage_class == sc_typedef;
   if (any_microsoft_attributes)
     apply_microsoft_attributes(is_typedef                     ? mt_typedef
@@ -119,7 +143,7 @@ bool scan_init_declarator(const a_decl_specifiers& specifiers, const a_delayed_a
                                                               : mt_none);
   if (is_function_type(state.type) && !is_typedef) return declare_function_declarator(state);
 
-  if (specifiers.is_inline) pos_diagnostic(ec_inline_and_nonfunction, specifiers.inline_position);
+  report_inline_without_function(specifiers);
   report_missing_type_specifier(state);
   if (is_qualified(state.locator) &&
       (is_typedef || (is_opencl() && decl_scope().kind == sck_class_struct_union))) {
@@ -135,19 +159,39 @@ bool scan_init_declarator(const a_decl_specifiers& specifiers, const a_delayed_a
   return false;
 }
 
+// int a, long b;  Microsoft's C++ takes a new type for the declarators that follow, and nothing else.
+void scan_secondary_specifiers(a_decl_specifiers& specifiers) {
+  if (!settings.microsoft_mode || !is_cplusplus() || settings.microsoft_version < 1000 || !is_decl_start() ||
+      is_declarator_start())
+    return;
+  const a_decl_specifiers secondary = decl_specifiers(a_decl_context::ordinary);
+  pos_diagnostic(secondary.defines_tag ? es_error : es_warning, ec_nonstandard_secondary_decl_specifiers,
+                 secondary.position);
+  if (secondary.has_qualifier) pos_diagnostic(ec_type_qualifier_ignored, secondary.qualifier_position);
+  if (secondary.attributes || secondary.storage_class != sc_unspecified)
+    pos_diagnostic(ec_secondary_specifier_ignored, secondary.position);
+  if (!secondary.has_type_specifier) return;
+  specifiers.type =
+      f_make_qualified_type(make_unqualified_type(secondary.type), f_get_type_qualifiers(specifiers.type));
+}
+
 // What stands behind the specifiers, without the ";". Tells whether it was a function definition.
-bool scan_init_declarators(const a_decl_specifiers& specifiers, const a_delayed_access_check* access) {
-  do {
-    if (scan_init_declarator(specifiers, access)) return true;
-  } while (loop_token(tok_comma));
-  return false;
+bool scan_init_declarators(const a_decl_specifiers& first, const a_delayed_access_check* access) {
+  a_decl_specifiers specifiers = first;
+  while (!scan_init_declarator(specifiers, access)) {
+    if (!loop_token(tok_comma)) return false;
+    scan_secondary_specifiers(specifiers);
+  }
+  return true;
 }
 
 // specifiers [declarator [= initializer], ...] ;  or a function definition
 void ordinary_declaration() {
   std::optional<a_delayed_access_check> access;
   if (is_cplusplus()) access.emplace();
-  const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::ordinary);
+  const bool follows_linkage = std::exchange(follows_linkage_specification, false);
+  a_decl_specifiers specifiers = decl_specifiers(a_decl_context::ordinary);
+  specifiers.follows_linkage = follows_linkage;
   if (access) access->stop();
   if (curr_token == tok_semicolon) {
     if (access) access->perform();
@@ -231,7 +275,9 @@ static bool header_declarator(a_decl_parse_state& state, a_source_position posit
     syntax_error(ec_exp_declarator_in_condition_decl);
     return false;
   }
-  if (is_function_type(state.type) || is_array_type(state.type)) {
+  if (is_array_type(state.type) && settings.microsoft_mode) {
+    pos_diagnostic(ec_array_condition_always_true, state.locator.position);
+  } else if (is_function_type(state.type) || is_array_type(state.type)) {
     pos_diagnostic(is_array_type(state.type) ? ec_array_type_not_allowed : ec_function_type_not_allowed,
                    state.locator.position);
     state.type = error_type();
@@ -271,7 +317,7 @@ void local_declaration() {
 }
 
 a_symbol* enter_local_symbol(a_symbol_kind kind, a_locator& locator) {
-  if (decl_scope().kind == sck_func_prototype && kind != sk_constant && !locator.error_name) {
+  if (!is_cplusplus() && decl_scope().kind == sck_func_prototype && kind != sk_constant && !locator.error_name) {
     pos_diagnostic(ec_decl_in_prototype_scope, locator.position);
   }
   locator.symbol = nullptr;

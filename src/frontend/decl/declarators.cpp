@@ -7,9 +7,11 @@
 #include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/auto_types.h"
+#include "frontend/decl/declared_names.h"
 #include "frontend/decl/microsoft_modifiers.h"
-#include "frontend/decl/own_qualifiers.h"
 #include "frontend/decl/parse_state.h"
+#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/severity.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
@@ -56,10 +58,11 @@ a_type* derive_reference(const a_derivation& reference, a_type* target, bool may
   }
   if (is_reference_type(target)) return report(ec_reference_to_reference, reference.position);
   if (is_void_type(target)) return report(ec_reference_to_void, reference.position);
-  if (reference.qualifiers & ~TQ_RESTRICT) return report(ec_qualified_reference_type, reference.position);
+  if (is_qualified_function_type(target)) return report(ec_ptr_or_ref_to_qualified_function_type, reference.position);
+  if (reference.qualifiers & ~TQ_RESTRICT) pos_diagnostic(ec_qualified_reference_type, reference.position);
   return f_make_qualified_type(
       reference.is_rvalue_reference ? make_rvalue_reference_type(target) : make_reference_type(target),
-      reference.qualifiers);
+      reference.qualifiers & TQ_RESTRICT);
 }
 
 a_type* derive_pointer(const a_derivation& pointer, a_type* target) {
@@ -68,6 +71,7 @@ a_type* derive_pointer(const a_derivation& pointer, a_type* target) {
     return report(ec_opencl_sema_pointer_image, pointer.position);
   if (is_function_type(target) && !function_pointers_are_allowed())
     return report(ec_opencl_function_pointer, pointer.position);
+  if (is_qualified_function_type(target)) return report(ec_ptr_or_ref_to_qualified_function_type, pointer.position);
   a_type* type = make_pointer_type(target);
   a_type_qualifier_set qualifiers = pointer.qualifiers;
   if ((qualifiers & TQ_RESTRICT) && !restrict_qualifier_is_allowed(type, pointer.position)) {
@@ -99,10 +103,13 @@ a_type* derive_array(const a_derivation& array, a_type* element) {
   }
   if (is_cplusplus()) check_not_abstract(element, array.position, ec_array_of_abstract_class);
   if (f_skip_typerefs(element)->contains_flexible_array_member) {
+    if (!is_gnu()) return report(ec_flexible_array_member_not_allowed, array.position);
     pos_diagnostic(ec_nonstandard_array_with_flexible_array_element, array.position);
   }
   array.type->element_type = element;
   if (is_incomplete_type(element)) {
+    if (settings.strict_ansi_mode && !is_cplusplus())
+      pos_diagnostic(strict_severity(), ec_array_of_incomplete_type, array.position);
     add_to_dependent_type_fixup_list(f_skip_typerefs(skip_array_types(element)), array.type, array.position);
     return array.type;
   }
@@ -209,6 +216,7 @@ class a_declarator_scanner {
         derivations_.push_back({array_declarator(), position});
       }
     }
+    if (!pointers.empty()) check_pointer_operator_before_name(state_);
     derivations_.insert(derivations_.end(), pointers.rbegin(), pointers.rend());
   }
 
@@ -239,12 +247,14 @@ class a_declarator_scanner {
   // A nested declarator, or the parameters of an abstract one.
   void scan_parenthesis() {
     const a_source_position position = pos_curr_token;
+    const bool has_convention = convention_before_curr_token != a_written_convention::none;
     get_token();
     unscan_attributes(scan_attributes(al_declarator_id));
     if (may_be_abstract() && !is_pointer_operator() &&
         (curr_token == tok_rparen || curr_token == tok_ellipsis || is_decl_start())) {
       return scan_parameter_list(position);
     }
+    if (has_convention) pos_diagnostic(ec_calling_convention_may_not_precede_nested_declarator, position);
     const a_stop_token parenthesis(tok_rparen);
     {
       const a_scoped_value nested(is_nested_, true);
@@ -260,12 +270,7 @@ class a_declarator_scanner {
       state_.is_pack = loop_token(tok_ellipsis);
     const uint64_t start = curr_token_sequence_number;
     if (state_.context != a_decl_context::type_name && scan_qualified_name(name_options())) {
-      state_.locator = locator_for_curr_id;
-      state_.locator.symbol = nullptr;
-      if (is_qualified(state_.locator)) drop_qualifier_of_own_scope(state_.locator, state_.specifiers.is_friend);
-      if (state_.locator.qualified) open_scope();
-      if (is_conversion_function(state_.locator)) set_type_of_conversion_function();
-      if (is_constructor_or_destructor(state_.locator)) set_type_of_special_member();
+      take_declared_name(state_);
       get_token();
     } else if (!may_be_abstract()) {
       state_.locator = make_error_locator();
@@ -274,37 +279,11 @@ class a_declarator_scanner {
     }
   }
 
-  // Nothing is declared in an enumeration.
-  void open_scope() {
-    const a_scope* scope = state_.locator.qualified->scope;
-    if (scope && scope->kind == sck_enum && !state_.locator.error_name) {
-      pos_diagnostic(ec_qualified_name_not_allowed, state_.locator.position);
-      state_.locator.error_name = true;
-    }
-    open_scope_of_name(state_.locator);
-  }
-
-  void set_type_of_conversion_function() {
-    const bool is_member = state_.context == a_decl_context::member || is_qualified(state_.locator);
-    if (state_.specifiers.has_type_specifier)
-      pos_diagnostic(ec_return_type_on_conversion_function, state_.specifiers.position);
-    if (!is_member || (state_.storage_class == sc_static && !state_.specifiers.is_friend))
-      pos_diagnostic(ec_bad_conversion_function_decl, state_.locator.position);
-    state_.type = state_.locator.qualified->type;
-    if (!is_member) state_.locator = make_error_locator();
-  }
-
-  void set_type_of_special_member() {
-    const bool is_constructor = state_.locator.qualified->special_kind == sfk_constructor;
-    if (state_.specifiers.has_type_specifier)
-      pos_diagnostic(is_constructor ? ec_return_type_on_constructor : ec_return_type_on_destructor,
-                     state_.specifiers.position);
-    state_.type = void_type();
-  }
-
   unsigned name_options() const {
-    const bool may_be_qualified = state_.context == a_decl_context::ordinary || state_.specifiers.is_friend;
-    const unsigned destructor = state_.context == a_decl_context::member ? qn_destructor : qn_none;
+    const bool is_member = state_.context == a_decl_context::member;
+    const bool may_be_qualified = state_.context == a_decl_context::ordinary || state_.specifiers.is_friend ||
+                                  (is_member && (settings.gpp_mode || settings.microsoft_mode));
+    const unsigned destructor = may_be_abstract() ? qn_none : qn_destructor;
     const unsigned no_operator = state_.context == a_decl_context::parameter ? qn_no_operator : qn_none;
     return qn_is_declarator | destructor | no_operator | (may_be_qualified ? qn_none : qn_no_qualifier);
   }
@@ -313,14 +292,17 @@ class a_declarator_scanner {
     const bool is_own = derivations_.empty() && !may_be_abstract();
     a_func_info other_info;
     a_func_info& info = is_own ? state_.func_info : other_info;
-    info.may_have_default_arguments = is_own && is_cplusplus() && state_.storage_class != sc_typedef;
+    info.may_have_default_arguments =
+        is_own && is_cplusplus() && state_.storage_class != sc_typedef && !names_operator_of_fixed_arity();
     const bool is_for_member_pointer = !derivations_.empty() && derivations_.back().member_of;
     a_type* function = function_declarator(info, is_own && state_.specifiers.is_kernel);
     derivations_.push_back({function, position});
+    if (info.convention == a_written_convention::thiscall && routine_type_info(function)->has_ellipsis)
+      pos_diagnostic(ec_vararg_thiscall, position);
     if (is_cplusplus() && is_type_qualifier_start()) {
       info.object_qualifiers_position = pos_curr_token;
       info.object_qualifiers = collect_type_qualifiers(/*keep_private=*/true);
-      if (is_for_member_pointer)
+      if (is_for_member_pointer || (is_own && state_.storage_class == sc_typedef))
         function->object_type = f_make_qualified_type(void_type(), info.object_qualifiers);
       else if (!is_own)
         pos_diagnostic(ec_function_qualifier_on_nonmember, info.object_qualifiers_position);
@@ -335,6 +317,12 @@ class a_declarator_scanner {
       derivations_.back().trailing_return = scan_trailing_return_type(*derivations_.back().type, info);
     }
     if (other_info.has_identifier_list) pos_diagnostic(ec_param_id_list_needs_function_def, position);
+  }
+
+  bool names_operator_of_fixed_arity() const {
+    const a_qualified_name* name = state_.locator.qualified;
+    return name && name->special_kind == sfk_operator && name->op != tok_lparen && name->op != tok_new &&
+           name->op != tok_delete;
   }
 
   a_type* array_declarator() {
@@ -356,12 +344,17 @@ class a_declarator_scanner {
 
   // They are meant for the pointer that the parameter becomes.
   static void scan_parameter_array_qualifiers(a_type* array) {
-    array->is_static = loop_token(tok_static);
+    array->is_static = settings.c99_mode && loop_token(tok_static);
     const a_source_position position = pos_curr_token;
-    const a_type_qualifier_set qualifiers = collect_type_qualifiers();
+    a_type_qualifier_set qualifiers = collect_type_qualifiers();
     if (qualifiers & TQ_ADDRESS_SPACE) pos_diagnostic(ec_named_address_space_not_allowed, position);
-    array->qualifiers = qualifiers & ~TQ_ADDRESS_SPACE;
-    if (!array->is_static) array->is_static = loop_token(tok_static);
+    qualifiers &= ~TQ_ADDRESS_SPACE;
+    if (!settings.c99_mode && (qualifiers & ~TQ_RESTRICT)) {
+      pos_diagnostic(ec_type_qualifier_not_allowed, position);
+      qualifiers &= TQ_RESTRICT;
+    }
+    array->qualifiers = qualifiers;
+    if (!array->is_static && settings.c99_mode) array->is_static = loop_token(tok_static);
   }
 
   // asm ("name")
@@ -402,7 +395,7 @@ class a_declarator_scanner {
     if (derivation.type) return derive_array(derivation, type);
     if (derivation.member_of) return derive_ptr_to_member(derivation, type);
     if (!derivation.is_reference) return derive_pointer(derivation, type);
-    return derive_reference(derivation, type, settings.rvalue_references_enabled && type == state_.type);
+    return derive_reference(derivation, type, type == state_.type);
   }
 
   a_type* declared_type() {

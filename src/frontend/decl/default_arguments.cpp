@@ -4,6 +4,8 @@
 #include <utility>
 
 #include "frontend/diag/error_trap.h"
+#include "frontend/diag/operation_messages.h"
+#include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operators.h"
@@ -71,7 +73,7 @@ an_operand scan_default_argument(const a_param_type& parameter, an_expr_kind kin
     expr_stack->in_default_argument = true;
     an_operand argument = scan_rvalue(prec_assignment, keep_for_conversion);
     if (curr_token != tok_end_of_source) syntax_error(ec_unexpected_end_of_default_arg);
-    if (is_test) prep_argument_operand(argument, parameter);
+    if (is_test) prep_initializer_operand(argument, parameter.type, ec_bad_default_arg_type);
     argument.ref_entry = nullptr;
     return argument;
   });
@@ -96,6 +98,18 @@ bool is_in_class() {
   for (int depth = innermost_scope().member_scope_depth; depth;
        depth = scope_stack[depth - 1].member_scope_depth)
     if (scope_stack[depth].kind == sck_class_struct_union) return true;
+  return false;
+}
+
+// Each call makes a class of its own from it.
+bool has_lambda(const a_token_span& text) {
+  a_token_kind before = tok_lparen;
+  for (size_t place = text.first; place < text.end; ++place) {
+    const a_token_kind kind = (*text.tokens)[place].kind;
+    if (kind == tok_lbracket && before != tok_identifier && before != tok_rparen && before != tok_rbracket)
+      return settings.lambdas_enabled;
+    before = kind;
+  }
   return false;
 }
 
@@ -151,7 +165,8 @@ void add_default_arguments_to_check(a_type* function_type, a_source_position pos
 
 void check_default_arguments() {
   for (const a_param_type* parameter : std::exchange(run_state<the_unchecked_defaults>().parameters, {}))
-    scan_default_argument(*parameter, ek_sizeof, /*is_test=*/true);
+    if (!has_lambda(*parameter->supplement->default_argument))
+      scan_default_argument(*parameter, ek_sizeof, /*is_test=*/true);
 }
 
 void add_default_arguments(an_arg_operand_list& arguments, const a_param_type* parameter) {

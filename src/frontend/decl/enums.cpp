@@ -3,6 +3,8 @@
 
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/tags.h"
+#include "frontend/diag/severity.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
@@ -50,11 +52,15 @@ a_constant scan_enumerator_value(a_wide_integer next, an_integer_kind base) {
   an_integer_kind kind = a_value_range{next, next}.first_fitting_kind(ik_int);
   if (is_fixed) kind = in_range_for_integer_kind(next, base) ? base : ik_none;
   if (kind == ik_none) {
+    const bool is_cut = is_fixed && settings.microsoft_mode;
     if (is_fixed)
-      diagnostic(ec_enum_value_out_of_underlying_range, integer_type(base));
+      diagnostic(is_cut ? es_warning : es_error, ec_enum_value_out_of_underlying_range, integer_type(base));
     else
       diagnostic(ec_enum_value_out_of_int_range);
-    set_error_constant(value);
+    if (is_cut)
+      set_integer_constant(value, an_integer_value(next), base);
+    else
+      set_error_constant(value);
   } else {
     value = {};
     set_integer_constant(value, an_integer_value(next), kind);
@@ -79,6 +85,18 @@ void add_to_scope_of_enum(const a_symbol& enumerator, a_scope* scope) {
   add_to_member_table(member);
 }
 
+bool comma_and_name_follow(const a_type* type, an_integer_kind base) {
+  const a_source_position comma = pos_curr_token;
+  if (!loop_token(tok_comma)) return false;
+  if (curr_token != tok_rbrace) return true;
+  const bool is_standard = settings.C_dialect == C_dialect_pcc || settings.c99_mode || settings.cpp11_mode ||
+                           type->is_scoped_enum || base != ik_none;
+  if (!is_standard) {
+    pos_diagnostic(settings.strict_ansi_mode ? strict_severity() : es_remark, ec_nonstd_extra_comma, comma);
+  }
+  return false;
+}
+
 // { name [= value], ... [,] }, up to the "}"
 a_value_range scan_enumerators(a_type* type, an_integer_kind base) {
   const a_stop_token comma(tok_comma), brace(tok_rbrace);
@@ -86,6 +104,7 @@ a_value_range scan_enumerators(a_type* type, an_integer_kind base) {
   a_wide_integer next = 0;
   a_constant** link = &type->enum_info.constant_list;
   get_token();
+  if (curr_token == tok_rbrace && (is_cplusplus() || settings.microsoft_mode)) return range;
   do {
     if (curr_token != tok_identifier) {
       syntax_error(ec_exp_identifier);
@@ -102,7 +121,7 @@ a_value_range scan_enumerators(a_type* type, an_integer_kind base) {
     const a_wide_integer value = value_of_integer_constant(*constant);
     range = {std::min(range.least, value), std::max(range.greatest, value)};
     next = value + 1;
-  } while (loop_token(tok_comma) && curr_token != tok_rbrace);
+  } while (comma_and_name_follow(type, base));
   return range;
 }
 
@@ -154,6 +173,10 @@ an_integer_kind scan_enum_base(const a_type* type) {
   get_token();
   const a_source_position position = pos_curr_token;
   const a_type* base = f_skip_typerefs(type_name());
+  if (base->bool_type && settings.microsoft_mode && !settings.cpp11_mode) {
+    pos_diagnostic(es_error, ec_bool_type_not_allowed, position);
+    return implied;
+  }
   if (is_integral_type(base) && !base->enum_type) return base->int_kind;
   if (!is_error_type(base)) pos_diagnostic(ec_enum_base_type_must_be_integral, position);
   return implied;

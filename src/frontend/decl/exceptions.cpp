@@ -72,8 +72,8 @@ bool allows_all_of(const a_routine_type_supplement& function, const a_routine_ty
 }
 
 void report_exception_types(const a_routine_type_supplement& now, const a_routine_type_supplement& before,
-                            a_symbol* function, a_source_position position) {
-  a_diagnostic message(ec_incompatible_exception_specification, position, {function, ""});
+                            a_symbol* function, an_error_severity severity, a_source_position position) {
+  a_diagnostic message(severity, ec_incompatible_exception_specification, position, {function, ""});
   if (before.has_exception_specification && !before.exception_types)
     message.add_diag_info(ec_previously_no_exceptions_line);
   else
@@ -104,16 +104,21 @@ void check_exception_specification(const a_type* type, a_symbol* function, a_sou
   if (!exceptions_are_enabled()) return;
   const a_routine_type_supplement& now = *routine_type_info(type);
   const a_routine_type_supplement& before = *routine_type_info(function->routine->type);
+  const an_error_severity severity = has_microsoft_of(1300) ? es_warning : es_error;
   if (before.has_exception_specification && !now.has_exception_specification)
-    pos_diagnostic(ec_omitted_exception_specification, position, function);
+    pos_diagnostic(severity, ec_omitted_exception_specification, position, function);
   else if (now.has_exception_specification &&
            !(before.has_exception_specification && allows_all_of(now, before) && allows_all_of(before, now)))
-    report_exception_types(now, before, function, position);
+    report_exception_types(now, before, function, severity, position);
 }
 
 a_variable* handler_declaration() {
   if (loop_token(tok_ellipsis)) return nullptr;
   const a_source_position position = pos_curr_token;
+  if (curr_token == tok_static || curr_token == tok_extern || curr_token == tok_register || curr_token == tok_typedef) {
+    syntax_error(ec_missing_exception_declaration);
+    return make_variable(error_type(), sc_auto, ensure_il_scope_exists(decl_scope()));
+  }
   const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::parameter);
   if (specifiers.defines_tag) pos_diagnostic(ec_type_definition_not_allowed, position);
   a_decl_parse_state state(specifiers, a_decl_context::parameter);

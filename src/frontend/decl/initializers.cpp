@@ -5,6 +5,7 @@
 #include "frontend/decl/auto_types.h"
 #include "frontend/decl/initializer_lists.h"
 #include "frontend/decl/parse_state.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
@@ -38,6 +39,10 @@ static bool takes_object(const a_type* type) {
 }
 
 static a_dynamic_init* scan_initializer(a_type*& type, bool is_static, bool in_parentheses) {
+  if (is_cplusplus() && curr_token == tok_lbrace && has_auto_type(type)) {
+    diagnostic(ec_auto_brace_initialization_not_allowed);
+    type = error_type();
+  }
   if (is_cplusplus() && curr_token == tok_lbrace && is_error_type(skip_array_types(type))) {
     skip_bracketed_tokens();
     a_dynamic_init* init = alloc_dynamic_init(dik_constant);

@@ -3,10 +3,15 @@
 
 #include <cstring>
 
+#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/severity.h"
+#include "frontend/host/memory.h"
+#include "frontend/il/entity_lists.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/template.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
@@ -45,7 +50,9 @@ void report_undeclared_member(a_locator& locator, const a_symbol* functions) {
   const a_scope* scope = locator.qualified->scope;
   const std::string_view name = locator.header->text();
   if (functions)
-    pos_diagnostic(ec_no_match_for_type_of_overloaded_function, locator.position, functions);
+    pos_diagnostic(functions->kind == sk_overloaded_function ? ec_no_match_for_type_of_overloaded_function
+                                                             : ec_not_compatible_with_previous_decl,
+                   locator.position, functions);
   else if (!scope || scope->kind == sck_file)
     pos_diagnostic(ec_name_not_found_in_file_scope, locator.position, name);
   else
@@ -103,8 +110,70 @@ void record_name_linkage(a_source_correspondence& entity, a_storage_class storag
   } else if (entity.name_linkage == nlk_none || entity.name_linkage == nlk_internal) {
     entity.name_linkage = in_c_linkage_specification ? nlk_external : nlk_cplusplus;
   } else if (in_c_linkage_specification && entity.name_linkage != nlk_external) {
-    pos_diagnostic(ec_incompatible_linkage_specifier, position, entity.symbol);
+    const bool is_function = entity.symbol->kind == sk_routine;
+    pos_diagnostic(is_function                  ? es_error
+                   : settings.strict_ansi_mode ? strict_severity()
+                                               : es_warning,
+                   ec_incompatible_linkage_specifier, position, entity.symbol);
   }
+}
+
+bool check_qualified_declaration(a_decl_parse_state& state, const a_symbol* declared, bool is_definition) {
+  if (!is_qualified(state.locator) || state.locator.error_name || state.specifiers.is_friend || !declared) return true;
+  if (is_definition ? !state.stands_outside_of_name : !settings.strict_ansi_mode) return true;
+  pos_diagnostic(is_definition ? ec_bad_scope_for_definition : ec_bad_scope_for_redeclaration, state.locator.position,
+                 declared);
+  state.locator.error_name = true;
+  return false;
+}
+
+// ---- types that other units can't name ----
+
+namespace {
+
+struct a_hidden_type {
+  bool is_local = false;
+  bool is_unnamed = false;
+};
+
+void find_hidden_type(const a_type* type, a_hidden_type& found) {
+  check_stack();
+  type = f_skip_typerefs(type);
+  if (is_ptr_or_ref_type(type)) return find_hidden_type(type_pointed_to(type), found);
+  if (is_array_type(type)) return find_hidden_type(array_element_type(type), found);
+  if (is_class_struct_union_type(type) || type->enum_type) {
+    found.is_local |= type->source_corresp.is_local_to_function;
+    found.is_unnamed |= !type->source_corresp.name && !type->incomplete;  // else it is in error
+  }
+  if (type->kind != tk_routine) return;
+  find_hidden_type(type->return_type, found);
+  for (const a_param_type* parameter : each(routine_type_info(type)->param_type_list))
+    find_hidden_type(parameter->type, found);
+}
+
+an_error_severity severity_of_local_type(bool is_function) {
+  const bool is_lenient = is_cfront() ||
+                          (settings.microsoft_mode && (is_function || settings.microsoft_version < 1200)) ||
+                          (settings.gpp_mode && !is_function);
+  return is_lenient ? es_warning : es_error;
+}
+
+}  // namespace
+
+void check_constituent_types_have_linkage(const a_source_correspondence& entity, const a_type* type,
+                                          a_source_position position) {
+  if (!is_cplusplus() || settings.lambdas_enabled || has_microsoft_of(1400) || in_template_pattern ||
+      innermost_scope().instance || entity.name_linkage == nlk_internal || entity.name_linkage == nlk_external)
+    return;
+  a_hidden_type hidden;
+  find_hidden_type(type, hidden);
+  const bool is_function = is_function_type(type);
+  if (hidden.is_local)
+    pos_diagnostic(severity_of_local_type(is_function),
+                   is_function ? ec_local_type_in_function : ec_local_type_in_nonlocal_var, position);
+  else if (hidden.is_unnamed)
+    pos_diagnostic(is_function ? ec_type_with_no_linkage_in_function : ec_type_with_no_linkage_in_var_with_linkage,
+                   position);
 }
 
 void record_asm_name(const a_decl_parse_state& state, const char*& asm_name, bool was_defined) {

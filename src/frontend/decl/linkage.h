@@ -24,6 +24,8 @@ bool in_unnamed_namespace();
 
 // Whether what is declared has C's language linkage: in C always, in C++ in an `extern "C"`.
 inline thread_local bool in_c_linkage_specification = false;
+// Whether the declaration stands right behind the language of such a specification, without braces.
+inline thread_local bool follows_linkage_specification = false;
 
 // A qualified name can only be declared again. `functions` has those of other types, if there are any.
 void report_undeclared_member(a_locator& locator, const a_symbol* functions = nullptr);
@@ -46,6 +48,13 @@ a_storage_class merged_storage_class(a_storage_class earlier, a_storage_class de
 // The linkage that the first declaration gives an entity stays.
 void record_name_linkage(a_source_correspondence& entity, a_storage_class storage_class,
                          a_source_position position);
+
+// Where a qualified name may be declared again, or defined. False after an error.
+bool check_qualified_declaration(a_decl_parse_state& state, const a_symbol* declared, bool is_definition);
+
+// An entity with linkage is of little use if its type is known to one function or one unit only.
+void check_constituent_types_have_linkage(const a_source_correspondence& entity, const a_type* type,
+                                          a_source_position position);
 
 // Takes the declaration's asm name, unless the entity has another.
 void record_asm_name(const a_decl_parse_state& state, const char*& asm_name, bool was_defined);

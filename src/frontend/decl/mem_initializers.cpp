@@ -7,6 +7,7 @@
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/special_members.h"
 #include "frontend/decl/declarations.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/member_access.h"
 #include "frontend/expr/operators.h"
@@ -165,7 +166,7 @@ class a_constructor_list {
     if (!part) part = base_part();
     if (!part && may_have_unknown_members(class_type_)) return nullptr;
     if (!part) {
-      pos_diagnostic(ec_not_a_field_or_base_class, pos_curr_token, name.header->text(), class_type_);
+      report_wrong_name(name);
     } else if (part->initializer) {
       if (part->base_class)
         pos_diagnostic(ec_base_class_already_initialized, pos_curr_token, part->base_class->type);
@@ -174,6 +175,18 @@ class a_constructor_list {
       return nullptr;
     }
     return part;
+  }
+
+  void report_wrong_name(const a_locator& name) {
+    const a_symbol* symbol = curr_type_symbol();
+    const bool is_member =
+        is_qualified(name) && find_class_member(class_type_->assoc_scope, name.header, false).symbol;
+    if (symbol && is_derived_from(class_type_, f_skip_typerefs(symbol->type)))
+      pos_diagnostic(ec_indirect_nonvirtual_base_class_not_allowed, pos_curr_token);
+    else if (!symbol && is_member)
+      pos_diagnostic(ec_qualified_name_not_allowed, pos_curr_token);
+    else
+      pos_diagnostic(ec_not_a_field_or_base_class, pos_curr_token, name.header->text(), class_type_);
   }
 
   // A union has room for one member.
@@ -213,9 +226,13 @@ class a_constructor_list {
     const a_qualified_name* name = locator_for_curr_id.qualified;
     if (name && name->special_kind == sfk_constructor) symbol = name->class_type->source_corresp.symbol;  // C::C
     const a_type* type = symbol ? f_skip_typerefs(symbol->type) : nullptr;
-    for (a_constructor_init* part : parts_)
-      if (part->base_class && part->base_class->type == type) return part;
-    return nullptr;
+    a_constructor_init* found = nullptr;
+    for (a_constructor_init* part : parts_) {
+      if (!part->base_class || part->base_class->type != type) continue;
+      if (found) pos_diagnostic(ec_ambiguous_base_class, pos_curr_token, type);
+      found = part;
+    }
+    return found;
   }
 
   // A reader of the list may expect its order.
@@ -271,7 +288,8 @@ class a_constructor_list {
     }
     if (missing.empty()) return;
     const a_symbol* constructor = innermost_function_scope->routine->source_corresp.symbol;
-    a_diagnostic message(has_reference || is_generated_ ? es_error : es_discretionary_error,
+    const bool is_old_gnu = settings.gpp_mode && settings.gnu_version < 30400;
+    a_diagnostic message(has_reference || is_generated_ ? es_error : is_old_gnu ? es_warning : es_discretionary_error,
                          is_generated_ ? ec_cannot_initialize_fields : ec_missing_initializer_on_fields,
                          is_generated_ ? class_type_->source_corresp.decl_position : pos_curr_token,
                          {is_generated_ ? an_insert(class_type_) : an_insert(constructor)});

@@ -72,11 +72,15 @@ a_symbol* enter_namespace(a_locator& locator, a_scope* scope) {
 }
 
 // The namespace of the name that the declaration scope has already, or null. Anything else is reported.
-a_symbol* earlier_namespace(a_locator& locator) {
+a_symbol* earlier_namespace(a_locator& locator, bool is_alias) {
   if (locator.error_name) return nullptr;
   a_locator sought = locator;
   a_symbol* earlier = curr_scope_id_lookup(sought);
-  if (!earlier || earlier->kind == sk_namespace) return earlier;
+  const auto is_alias_symbol = [](const a_symbol* symbol) {
+    const a_scope* scope = symbol->name_space->assoc_scope;
+    return scope && scope->assoc_namespace != symbol->name_space;
+  };
+  if (!earlier || (earlier->kind == sk_namespace && is_alias_symbol(earlier) == is_alias)) return earlier;
   pos_diagnostic(ec_id_already_declared, locator.position, locator.header->text());
   locator.error_name = true;
   return nullptr;
@@ -87,7 +91,7 @@ void define_namespace_alias(a_locator& locator) {
     pos_diagnostic(ec_namespace_alias_def_not_allowed, locator.position);
   get_token();
   const a_symbol* target = scan_namespace_name();
-  const a_symbol* earlier = earlier_namespace(locator);
+  const a_symbol* earlier = earlier_namespace(locator, /*is_alias=*/true);
   if (target && !earlier) {
     enter_namespace(locator, target->name_space->assoc_scope);
   } else if (target && earlier->name_space->assoc_scope != target->name_space->assoc_scope) {
@@ -97,7 +101,7 @@ void define_namespace_alias(a_locator& locator) {
 }
 
 void open_namespace(a_locator& locator, bool is_unnamed) {
-  if (const a_symbol* earlier = earlier_namespace(locator)) {
+  if (const a_symbol* earlier = earlier_namespace(locator, /*is_alias=*/false)) {
     if (!is_global(*earlier->name_space)) reopen_scope(earlier->name_space->assoc_scope);
     return;
   }
@@ -229,6 +233,8 @@ an_error_code objection_to_using(const a_locator& locator, const a_symbol* symbo
   const bool is_qualified_name = locator.qualified && locator.qualified->is_qualified();
   if (!is_qualified_name && !settings.nonstandard_using_decl_allowed) return ec_namespace_qualified_name_required;
   if (is_qualified_name && locator.qualified->class_type) return ec_class_qualified_name_not_allowed;
+  if (is_qualified_name && (locator.qualified->template_arguments || locator.qualified->template_class))
+    return ec_template_id_not_allowed;
   return symbol && symbol->kind == sk_namespace ? ec_namespace_name_not_allowed : ec_no_error;
 }
 
@@ -308,6 +314,8 @@ void linkage_specification() {
   }
   if (curr_token == tok_lbrace) return scan_braced_declarations();
   if (curr_token == tok_end_of_source) return diagnostic(ec_exp_declaration);
+  if (curr_token == tok_semicolon) diagnostic(es_discretionary_error, ec_exp_declaration);
+  const a_scoped_value is_direct(follows_linkage_specification, true);
   is_allowed ? namespace_scope_declaration() : local_declaration();
 }
 

@@ -5,12 +5,14 @@
 #include <iterator>
 
 #include "frontend/decl/declarations.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/diag/severity.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/make_types.h"
 #include "frontend/symbols/members.h"
 #include "frontend/symbols/qualified_names.h"
+#include "frontend/symbols/scope_stack.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 #include "frontend/types/target.h"
@@ -89,9 +91,26 @@ void check_operator_function(a_decl_parse_state& state, bool has_object) {
     is_overloadable |= may_have_operator(parameter->type) || is_error_type(type);
     last = parameter;
   }
-  if (!is_overloadable) return pos_diagnostic(ec_no_params_with_class_or_enum_type, position);
+  if (!is_overloadable)
+    return pos_diagnostic(settings.operator_overloading_on_enums_enabled ? ec_no_params_with_class_or_enum_type
+                                                                         : ec_no_params_with_class_type,
+                          position);
   if ((op == tok_plus_plus || op == tok_minus_minus) && operands == 2 && !has_postfix_marker(last))
     pos_diagnostic(ec_bad_extra_arg_for_postfix_operator, position, spelling_of_operator(op));
+}
+
+void check_scope_of_allocation_function(a_decl_parse_state& state) {
+  const bool is_new = state.locator.qualified->op == tok_new;
+  if (!is_new && state.locator.qualified->op != tok_delete) return;
+  const a_source_position position = state.locator.position;
+  if (innermost_namespace_scope()->kind == sck_namespace) {
+    const bool is_taken = settings.microsoft_mode || (settings.gpp_mode && settings.gnu_version < 40000);
+    pos_diagnostic(is_taken ? es_warning : es_error,
+                   is_new ? ec_allocation_operator_in_namespace : ec_deallocation_operator_in_namespace, position);
+    state.locator.error_name |= !is_taken;
+  } else if (state.storage_class == sc_static) {
+    pos_diagnostic(ec_no_internal_linkage_for_new_or_delete, position);
+  }
 }
 
 a_symbol* find_corresponding_operator_delete(a_symbol* functions, const a_routine* allocation) {

@@ -9,6 +9,9 @@ namespace fe {
 // a member function.
 void check_operator_function(a_decl_parse_state& state, bool has_object);
 
+// Of `operator new` and `operator delete` outside of classes, which belong to the whole program.
+void check_scope_of_allocation_function(a_decl_parse_state& state);
+
 // Among functions called `operator delete`, the one that takes back what the `operator new` has handed out: behind
 // the memory it has the same parameters. Null if there is none.
 a_symbol* find_corresponding_operator_delete(a_symbol* functions, const a_routine* allocation);

@@ -1,12 +1,14 @@
 // Scans the parameter list of a function declarator.
 #include <iterator>
 
+#include "frontend/classes/object_spaces.h"
 #include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/default_arguments.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/microsoft_attributes.h"
 #include "frontend/decl/parse_state.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_types.h"
@@ -39,13 +41,40 @@ a_type* adjust_parameter_type(a_type* type, a_source_position position) {
   return error_type();
 }
 
+// The type that a pointer leads to, a function returns or an array has; null for other types.
+const a_type* next_component(const a_type* type) {
+  if (is_ptr_or_ref_type(type)) return type_pointed_to(type);
+  if (is_function_type(type)) return return_type_of(type);
+  return is_array_type(type) ? array_element_type(type) : nullptr;
+}
+
+// Older compilers take a pointer to an array of any size.
+void check_for_unknown_bound(const a_type* type, a_source_position position) {
+  if (is_cfront()) return;
+  const a_type* pointer = nullptr;
+  for (; type; type = next_component(type)) {
+    if (is_ptr_or_ref_type(type)) pointer = type;
+    if (!pointer || !is_incomplete_array_type(type)) continue;
+    if (is_reference_type(pointer))
+      pos_diagnostic(ec_param_type_ref_array_of_unknown_bound, position);
+    else if (!settings.microsoft_mode)
+      pos_diagnostic(ec_param_type_ptr_to_array_of_unknown_bound, position);
+    return;
+  }
+}
+
 a_type* check_and_adjust_parameter_type(a_type* type, a_source_position position) {
   if (check_for_half_type(type, position)) return error_type();
+  if (is_qualified_function_type(type)) {
+    pos_diagnostic(ec_bad_qualified_function_type_parameter, position);
+    return error_type();
+  }
   if (is_void_type(type)) {
     pos_diagnostic(ec_void_param_not_allowed, position);
     return error_type();
   }
   type = adjust_parameter_type(type, position);
+  if (is_cplusplus()) check_for_unknown_bound(type, position);
   if (address_space_of(type) == as_none) return type;
   if (address_space_of(type) != as_private) pos_diagnostic(ec_named_address_space_for_parameter, position);
   return type_without_named_address_space_qualifiers(type);
@@ -81,6 +110,10 @@ a_param_type* scan_parameter(a_func_info& info, bool is_kernel) {
   if (info.param_ids.empty() && curr_token == tok_rparen && is_void_type(specifiers.type) &&
       f_get_type_qualifiers(specifiers.type) == TQ_NONE && specifiers.storage_class == sc_unspecified) {
     return nullptr;
+  }
+  if (specifiers.defines_tag && is_cplusplus()) {
+    pos_diagnostic(ec_type_definition_not_allowed, specifiers.position);
+    specifiers.type = error_type();
   }
   if (!is_kernel) qualify_private_pointer_target(specifiers);
   a_decl_parse_state state(specifiers, a_decl_context::parameter);
@@ -119,6 +152,8 @@ void scan_prototype(a_routine_type_supplement& prototype, a_func_info& info, boo
   prototype.prototyped = true;
   a_param_type** link = &prototype.param_type_list;
   do {
+    if (settings.microsoft_mode && !is_cplusplus() && curr_token == tok_comma && next_token() == tok_ellipsis)
+      get_token();
     prototype.has_ellipsis = loop_token(tok_ellipsis);
     if (prototype.has_ellipsis) return;
     a_pack_expansion expansion({tok_comma, tok_rparen}, /*is_parameter=*/true);
@@ -132,8 +167,8 @@ void scan_prototype(a_routine_type_supplement& prototype, a_func_info& info, boo
       link = &(*link)->next;
       if (!expansion) break;
     }
-    // (int i...)    C++ needs no comma before them.
-    prototype.has_ellipsis = is_cplusplus() && loop_token(tok_ellipsis);
+    if (curr_token == tok_ellipsis && !is_cplusplus()) diagnostic(ec_exp_comma);
+    prototype.has_ellipsis = loop_token(tok_ellipsis);  // C++ needs no comma before them
   } while (!prototype.has_ellipsis && loop_token(tok_comma));
 }
 
@@ -151,7 +186,8 @@ void scan_identifier_list(a_func_info& info) {
       syntax_error(curr_token == tok_ellipsis ? ec_ellipsis_not_allowed : ec_exp_identifier);
       continue;
     }
-    if (curr_type_symbol()) diagnostic(ec_typedef_cannot_be_param_name);
+    if (curr_type_symbol())
+      diagnostic(is_cplusplus() ? ec_type_cannot_be_param_name : ec_typedef_cannot_be_param_name);
     a_locator locator = locator_for_curr_id;
     locator.symbol = nullptr;
     enter_parameter_name(locator, integer_type(ik_int));

@@ -38,6 +38,7 @@ struct a_decl_specifiers {
   bool declares_something = false;  // a tag or an enumerator; also set after an error
   bool defines_tag = false;
   bool names_tag = false;  // with its keyword
+  bool follows_linkage = false;  // `extern "C" int a;` without braces, which defines nothing
 };
 
 // A parameter as it was written.
@@ -58,6 +59,7 @@ struct a_func_info {
   bool from_declarator = false;  // otherwise the function's type is a typedef's
   bool has_identifier_list = false;
   bool is_abstract = false, is_override = false, is_sealed = false;  // Microsoft's modifiers
+  a_written_convention convention = a_written_convention::none;      // likewise
 };
 
 // One declared name.
@@ -77,6 +79,8 @@ struct a_decl_parse_state {
   const char* asm_name = nullptr;
   a_source_position asm_name_position;
   a_symbol* symbol = nullptr;                  // once it is declared
+  bool stands_outside_of_name = false;  // not even in a namespace around what the name's qualifier says
+  const a_qualified_name* qualifier_in_class = nullptr;  // Microsoft's `void B::f();` in a class
   bool has_parenthesized_initializer = false;  // then its "(" has been taken
 
   bool is_named() const { return locator.header != nullptr; }

@@ -5,9 +5,11 @@
 #include "frontend/classes/special_definitions.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/default_arguments.h"
+#include "frontend/decl/dll_attributes.h"
 #include "frontend/decl/exception_specifications.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/operator_functions.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
@@ -176,6 +178,21 @@ void redeclare_routine(a_decl_parse_state& state, a_routine* routine, const a_re
   if (!state.symbol) enter_routine_symbol(state, routine, info.functions);
 }
 
+// The linker knows a kernel and a function of C by its bare name, whatever namespace it is in.
+void check_unmangled_name(const a_decl_parse_state& state, const a_routine* declared) {
+  for (const a_symbol* other = known_to_translation_unit(state.locator.header->current_symbols[ns_extern]); other;
+       other = known_to_translation_unit(other->next_in_name_chain)) {
+    const a_routine* routine = other->kind == sk_extern_routine ? other->extern_descr->routine : nullptr;
+    if (!routine || routine == declared || routine->source_corresp.name_linkage != nlk_external ||
+        routine->builtin_function_kind != bfk_none)
+      continue;
+    const bool is_elsewhere = other->member_of != innermost_namespace_scope();
+    const bool is_lenient = is_elsewhere && !state.specifiers.is_kernel && settings.gpp_mode;
+    return pos_diagnostic(is_lenient ? es_warning : es_error, ec_overloaded_function_linkage, state.locator.position,
+                          routine->source_corresp.symbol);
+  }
+}
+
 a_routine* new_routine(const a_decl_parse_state& state) {
   // Attributes change the type, which must not be a typedef's.
   a_type* type = state.func_info.from_declarator ? state.type : copy_type(f_skip_typerefs(state.type));
@@ -183,6 +200,8 @@ a_routine* new_routine(const a_decl_parse_state& state) {
   if (is_cplusplus()) {
     set_parent_scope(routine->source_corresp, innermost_namespace_scope());
     add_default_arguments_to_check(type, state.locator.position);
+    if (in_c_linkage_specification && state.storage_class != sc_static && !state.locator.error_name)
+      check_unmangled_name(state, routine);
   }
   if (auto* external = create_external_symbol_for_linked_entity(state, sk_extern_routine)) {
     external->routine = routine;
@@ -192,6 +211,7 @@ a_routine* new_routine(const a_decl_parse_state& state) {
 
 a_routine* find_or_make_routine(a_decl_parse_state& state, bool is_definition) {
   a_redecl_info info = find_linked_symbol(state.locator, state.type);
+  if (!check_qualified_declaration(state, info.linked_symbol, is_definition)) info = {};
   if (is_builtin(info.linked_symbol)) info = look_past_builtin(state, info);
   a_routine* routine = earlier_routine(info);
   if (reconcile_with_earlier_declaration(state, info, routine ? routine->type : nullptr) &&
@@ -236,17 +256,6 @@ void apply_inline_rules(const a_decl_parse_state& state, a_routine* routine, boo
   }
 }
 
-// The runtime knows a kernel by its bare name, whatever namespace it is in.
-void check_kernel_name(const a_decl_parse_state& state, a_routine* kernel) {
-  kernel->source_corresp.name_linkage = nlk_external;
-  for (const a_symbol* other = known_to_translation_unit(state.locator.header->current_symbols[ns_extern]);
-       other; other = known_to_translation_unit(other->next_in_name_chain)) {
-    const a_routine* routine = other->kind == sk_extern_routine ? other->extern_descr->routine : nullptr;
-    if (routine && routine != kernel && routine->is_ocl_kernel)
-      return pos_diagnostic(ec_overloaded_function_linkage, state.locator.position, state.symbol);
-  }
-}
-
 // The function-declarator step.
 
 void check_main_function(const a_decl_parse_state& state) {
@@ -265,8 +274,8 @@ void check_main_function(const a_decl_parse_state& state) {
 }
 
 bool declares_main(const a_decl_parse_state& state) {
-  return state.is_named() && state.locator.header->text() == "main" && !state.specifiers.is_kernel &&
-         state.storage_class != sc_static;
+  if (!state.is_named() || state.locator.header->text() != "main" || state.specifiers.is_kernel) return false;
+  return is_cplusplus() ? decl_scope().kind == sck_file : state.storage_class != sc_static;
 }
 
 bool body_follows(const a_decl_parse_state& state) {
@@ -306,18 +315,23 @@ a_routine* make_routine(a_type* type, a_storage_class storage_class) {
 
 void decl_routine(a_decl_parse_state& state, bool is_definition) {
   if (is_opencl()) check_opencl_routine(state, is_definition);
-  if (state.locator.qualified && state.locator.qualified->special_kind == sfk_operator)
+  if (state.locator.qualified && state.locator.qualified->special_kind == sfk_operator) {
     check_operator_function(state, /*has_object=*/false);
+    check_scope_of_allocation_function(state);
+  }
   a_routine* routine = find_or_make_routine(state, is_definition);
   if (!state.specifiers.is_friend) show_friend(state.symbol);
   if (declares_main(state) && decl_scope().kind == sck_file) il_header.main_routine = routine;
   record_name_linkage(routine->source_corresp, routine->storage_class, state.locator.position);
+  check_constituent_types_have_linkage(routine->source_corresp, routine->type, state.locator.position);
   apply_inline_rules(state, routine, is_definition);
   if (state.specifiers.is_kernel) {
-    if (is_cplusplus()) check_kernel_name(state, routine);
+    routine->source_corresp.name_linkage = nlk_external;
+    if (is_cplusplus()) check_unmangled_name(state, routine);
     routine->is_ocl_kernel = true;
     oclMetaInstance->recordKernel(routine);
   }
+  check_dll_attributes(state, routine->source_corresp, is_definition);
   record_symbol_declaration(is_definition ? rk_declaration | rk_definition : rk_declaration, state.symbol,
                             state.locator.position);
   attach_decl_attributes(state, routine, iek_routine);
@@ -336,10 +350,27 @@ bool declare_function_declarator(a_decl_parse_state& state) {
     if (has_body) skip_function_body();
     return has_body;
   }
+  if (is_qualified_function_type(state.type)) {
+    pos_diagnostic(ec_bad_qualified_function_type, state.locator.position);
+    state.type = copy_type(f_skip_typerefs(state.type));
+    state.type->object_type = nullptr;
+  }
+  if (state.func_info.convention == a_written_convention::thiscall)
+    pos_diagnostic(ec_thiscall_requires_nonstatic_member, state.locator.position);
   if (state.func_info.object_qualifiers)
     pos_diagnostic(ec_function_qualifier_on_nonmember, state.func_info.object_qualifiers_position);
+  if (is_cplusplus() && curr_token == tok_assign && next_token() == tok_default &&
+      !settings.defaulted_special_members_enabled) {
+    pos_diagnostic(ec_invalid_function_to_be_defaulted, state.locator.position);
+    get_token();
+    get_token();
+  }
   const a_special_definition special = scan_special_definition();
   const bool is_definition = body_follows(state);
+  if (is_cplusplus() && declares_main(state) && state.storage_class == sc_static) {
+    pos_diagnostic(ec_static_not_allowed, state.specifiers.position);
+    state.storage_class = sc_unspecified;
+  }
   settle_storage_class(state, is_definition);
   if (declares_main(state)) {
     check_main_function(state);

@@ -6,6 +6,7 @@
 #include "frontend/decl/auto_types.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/diag/operation_messages.h"
+#include "frontend/diag/severity.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
@@ -133,7 +134,7 @@ a_type_qualifier_set qualifier_for_curr_token() {
     case tok_pointer_modifier:
       return memory_attribute(curr_token_text);
     case tok_private:  // in C, a macro for the address space
-      return getAddressSpaceQualifier(as_private);
+      return is_opencl() ? getAddressSpaceQualifier(as_private) : TQ_NONE;
     default:
       if (!curr_id_is_named_address_space()) return TQ_NONE;
       return getAddressSpaceQualifier(peek_id_lookup(locator_for_curr_id.header)->address_space);
@@ -151,7 +152,11 @@ void scan_type_qualifier(a_type_qualifier_set& qualifiers) {
   } else if ((qualifier | (qualifiers & TQ_MEMORY)) == TQ_MEMORY) {
     diagnostic(ec_mem_attrib_incompatible);
   } else {
-    if (qualifiers & qualifier) diagnostic(qualifier & TQ_MEMORY ? ec_dupl_mem_attrib : ec_dupl_type_qualifier);
+    const bool is_strict = settings.strict_ansi_mode && !settings.c99_mode;
+    if (qualifier & qualifiers & TQ_MEMORY)
+      diagnostic(ec_dupl_mem_attrib);
+    else if (qualifiers & qualifier)
+      diagnostic(is_strict ? strict_severity() : es_warning, ec_dupl_type_qualifier);
     qualifiers |= qualifier;
   }
   get_token();
@@ -174,7 +179,12 @@ a_type* apply_qualifiers(a_type* type, a_type_qualifier_set qualifiers, a_source
   const bool is_far = is_function_type(type) ? il_header.far_code_pointers : il_header.far_data_pointers;
   qualifiers &= ~(is_far ? TQ_FAR : TQ_NEAR);
   if (qualifiers == TQ_NONE) return type;
-  const an_address_space space = address_space_in(qualifiers);
+  an_address_space space = address_space_in(qualifiers);
+  if (space == as_autothis && !is_function_type(type)) {
+    pos_diagnostic(ec_opencl_autoas_not_allowed, position);
+    qualifiers &= ~TQ_ADDRESS_SPACE;
+    space = as_none;
+  }
   if (is_function_type(type)) {
     if (space != as_none) {
       pos_diagnostic(ec_named_address_space_on_function_type, position);
@@ -253,6 +263,13 @@ class a_specifier_scanner {
       case tok_based:
         scan_based_modifier();
         return true;
+      case tok_template:
+        if (result_.is_empty) return false;
+        diagnostic(ec_template_not_allowed);
+        get_token();
+        get_token();
+        in_error_ = true;
+        return true;
       case tok_colon_colon:
       case tok_super:
         return scan_qualified_name() && scan_identifier();
@@ -317,9 +334,15 @@ class a_specifier_scanner {
       diagnostic(objection);
       return true;
     }
-    if (curr_token == tok_mutable)
+    if (curr_token == tok_mutable) {
       embedded_cplusplus_noncompliance_diagnostic(pos_curr_token, ec_mutable_in_embedded_cplusplus);
-    if (*flag) diagnostic(es_warning, ec_dupl_decl_specifier);
+      if (result_.storage_class != sc_unspecified) {
+        diagnostic(ec_mult_storage_classes);
+        return true;
+      }
+    }
+    const bool is_taken_twice = curr_token == tok_virtual && settings.microsoft_mode;
+    if (*flag) diagnostic(is_taken_twice ? es_warning : es_error, ec_dupl_decl_specifier);
     *flag = true;
     if (result_.is_friend && !settings.microsoft_mode) drop_what_no_friend_has();
     return true;
@@ -352,9 +375,14 @@ class a_specifier_scanner {
     const bool is_class_member = is_cplusplus() && context_ == a_decl_context::member;
     const bool suits_inline =
         storage_class == sc_static || (storage_class == sc_extern && settings.extern_inline_allowed);
+    const bool suits_parameter = storage_class == sc_register || (storage_class == sc_auto && is_cplusplus());
+    if (storage_class == sc_extern && is_cplusplus() && next_token() == tok_string_literal) {
+      diagnostic(es_error, ec_linkage_specifier_not_allowed);
+      get_token();
+    }
     if (result_.is_friend && !settings.microsoft_mode) {
       diagnostic(ec_storage_class_in_friend_decl);
-    } else if (is_class_member && storage_class != sc_static && storage_class != sc_typedef) {
+    } else if (is_class_member && !result_.is_friend && storage_class != sc_static && storage_class != sc_typedef) {
       diagnostic(ec_bad_member_storage_class);
     } else if (result_.is_inline && is_cplusplus() && !suits_inline) {
       diagnostic(ec_bad_storage_class_with_inline);
@@ -362,11 +390,13 @@ class a_specifier_scanner {
       diagnostic(storage_class == sc_static ? ec_bad_member_storage_class : ec_storage_class_not_allowed);
     } else if (context_ == a_decl_context::type_name) {
       diagnostic(ec_storage_class_not_allowed);
-    } else if (result_.storage_class != sc_unspecified) {
+    } else if (result_.storage_class != sc_unspecified || result_.is_mutable) {
       diagnostic(ec_mult_storage_classes);
-    } else if (context_ == a_decl_context::parameter && storage_class != sc_register) {
-      diagnostic(storage_class == sc_typedef ? ec_typedef_not_allowed : ec_bad_param_storage_class);
-    } else if (storage_class == sc_auto && at_namespace_scope()) {
+    } else if (context_ == a_decl_context::parameter && storage_class == sc_typedef) {
+      diagnostic(ec_typedef_not_allowed);
+    } else if (context_ == a_decl_context::parameter && !suits_parameter) {
+      diagnostic(settings.microsoft_mode ? es_warning : es_error, ec_bad_param_storage_class);
+    } else if (storage_class == sc_auto && at_namespace_scope() && settings.gcc_mode) {
       diagnostic(ec_auto_ignored);
     } else {
       if (has_type() || qualifiers_ != TQ_NONE) diagnostic(ec_storage_class_not_first);
@@ -385,7 +415,8 @@ class a_specifier_scanner {
     } else if (is_cplusplus() && result_.storage_class == sc_extern && !settings.extern_inline_allowed) {
       diagnostic(is_gnu() ? es_warning : es_error, ec_inline_not_allowed);
     } else {
-      if (result_.is_inline) diagnostic(es_warning, ec_dupl_decl_specifier);
+      const bool is_taken_twice = settings.c99_mode || settings.microsoft_mode;
+      if (result_.is_inline) diagnostic(is_taken_twice ? es_warning : es_error, ec_dupl_decl_specifier);
       result_.is_inline = true;
       result_.inline_position = pos_curr_token;
     }
@@ -398,7 +429,8 @@ class a_specifier_scanner {
         return note_length();
       case tok_signed:
       case tok_unsigned:
-        if (keywords_.sign == curr_token) return diagnostic(ec_dupl_decl_specifier);
+        if (keywords_.sign == curr_token)
+          return diagnostic(may_repeat_sign() ? es_warning : es_error, ec_dupl_decl_specifier);
         if (keywords_.sign != tok_error) return report_bad_combination();
         keywords_.sign = curr_token;
         return;
@@ -410,6 +442,11 @@ class a_specifier_scanner {
         if (keywords_.has_basic()) return report_bad_combination();
         keywords_.basic = curr_token;
     }
+  }
+
+  bool may_repeat_sign() const {
+    if (is_cfront() || settings.microsoft_mode) return true;
+    return is_gnu() && settings.gnu_version < (result_.storage_class == sc_typedef ? 40000 : 30300);
   }
 
   void note_length() {
@@ -470,6 +507,8 @@ class a_specifier_scanner {
 
   // typename T::name
   bool scan_typename() {
+    if (!settings.cpp11_mode && !in_template_pattern && !innermost_scope().instance)
+      diagnostic(ec_typename_not_in_template);
     get_token();
     a_type* type = scan_dependent_type_name();
     note_named_type(type ? type : scan_name_of_type());
@@ -489,9 +528,13 @@ class a_specifier_scanner {
     }
     a_symbol* symbol = curr_type_symbol();
     if (symbol) record_symbol_reference(rk_reference, symbol, pos_curr_token);
-    if (!symbol && !locator_for_curr_id.error_name) report_bad_type_name();
+    const bool is_bare = !is_qualified(locator_for_curr_id) && !locator_for_curr_id.error_name;
+    if (is_bare)
+      diagnostic(ec_qualified_name_required);
+    else if (!symbol && !locator_for_curr_id.error_name)
+      report_bad_type_name();
     get_token();
-    return symbol ? symbol->type : error_type();
+    return symbol && !is_bare ? symbol->type : error_type();
   }
 
   // An identifier is a typedef name, a mistake for one, or the declarator's.

@@ -2,11 +2,14 @@
 #include "frontend/decl/static_members.h"
 
 #include "frontend/classes/virtual_functions.h"
+#include "frontend/decl/dll_attributes.h"
 #include "frontend/decl/initializer_lists.h"
 #include "frontend/decl/linkage.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/il/make_types.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
+#include "frontend/symbols/lookup.h"
 #include "frontend/symbols/members.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/references.h"
@@ -71,6 +74,7 @@ void declare_static_data_member(a_decl_parse_state& state) {
   variable->source_corresp.name_linkage = nlk_cplusplus;
   set_parent_scope(variable->source_corresp, decl_scope().il_scope);
   add_to_variables_list(variable, il_header.primary_scope);
+  check_dll_attributes(state, variable->source_corresp, false);
   attach_decl_attributes(state, variable, iek_variable);
   record_symbol_declaration(rk_declaration, state.symbol, state.locator.position);
   if (curr_token != tok_assign) return;
@@ -84,13 +88,36 @@ bool defines_static_data_member(const a_decl_parse_state& state) {
          state.locator.qualified->class_type;
 }
 
+static void report_other_member(a_decl_parse_state& state, a_symbol* member) {
+  const a_source_position position = state.locator.position;
+  if (member && member->kind == sk_field)
+    pos_diagnostic(ec_nonstatic_member_def_not_allowed, position);
+  else if (member && skip_projection(member)->is_function())
+    pos_diagnostic(ec_not_compatible_with_previous_decl, position, member);
+  else if (member)
+    pos_diagnostic(ec_already_defined, position, member);
+  else if (find_member(decl_scope().il_scope, state.locator.header))
+    pos_diagnostic(ec_inherited_member_not_allowed, position);
+  else
+    return report_undeclared_member(state.locator);
+  state.locator.error_name = true;
+}
+
 void define_static_data_member(a_decl_parse_state& state) {
   const bool has_initializer = curr_token == tok_assign || state.has_parenthesized_initializer;
   a_symbol* member = find_in_member_table(decl_scope().il_scope, state.locator.header);
   a_variable* variable = member && member->kind == sk_variable ? member->variable : nullptr;
   if (variable && postpone_member_variable(state, member)) return;
+  if (state.storage_class != sc_unspecified)
+    pos_diagnostic(settings.gpp_mode && state.storage_class == sc_extern ? es_warning : es_error,
+                   ec_storage_class_not_allowed, state.specifiers.position);
   if (!variable) {
-    report_undeclared_member(state.locator);
+    report_other_member(state, member);
+  } else if (!check_qualified_declaration(state, member, true)) {
+    variable = nullptr;
+  } else if (innermost_function_scope) {
+    pos_diagnostic(ec_bad_scope_for_definition, state.locator.position, member);
+    variable = nullptr;
   } else if (!f_types_are_compatible(variable->type, state.type)) {
     pos_diagnostic(ec_not_compatible_with_previous_decl, state.locator.position, member);
     variable = nullptr;
@@ -107,6 +134,7 @@ void define_static_data_member(a_decl_parse_state& state) {
     variable->storage_class = sc_unspecified;
     remove_from_variables_list(variable, il_header.primary_scope);
     add_to_variables_list(variable, il_header.primary_scope);
+    check_dll_attributes(state, variable->source_corresp, true);
     record_symbol_declaration(rk_declaration | rk_definition, member, state.locator.position);
     mark_variable_value_set(member);
   }

@@ -7,6 +7,7 @@
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/microsoft_attributes.h"
 #include "frontend/decl/microsoft_modifiers.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
@@ -103,7 +104,7 @@ a_symbol* find_tag(a_symbol_kind kind, a_locator& locator, a_tag_use use) {
   } else if (is_specialized_member_class(symbol->type) && innermost_scope().instance) {
     return symbol;
   } else if (symbol->defined && is_qualified(locator)) {
-    pos_diagnostic(ec_already_defined, locator.position, symbol);
+    pos_diagnostic(kind == sk_enum ? ec_redefinition : ec_already_defined, locator.position, symbol);
     locator.error_name = true;
   }
   // Entering the name a second time reports the second definition.
@@ -162,6 +163,15 @@ void check_member_class_redeclaration(a_symbol* symbol, a_tag_use use, const a_l
   if (is_definition) symbol->access = scope.access;
 }
 
+// What is defined must belong to the scope in which the definition stands.
+bool stands_around(const a_qualified_name& name) {
+  if (innermost_function_scope) return false;
+  const a_scope* scope = name.scope;
+  const a_scope* own = decl_scope().il_scope;
+  while (scope && scope != own) scope = scope->parent;
+  return scope || decl_scope().kind == sck_file;
+}
+
 a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool is_friend, bool& is_declaration,
                         a_class_modifiers& modifiers) {
   a_locator locator = locator_for_curr_id;
@@ -175,6 +185,7 @@ a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool is_fri
   else if (curr_token == tok_semicolon && is_friend && !locator.qualified)
     use = a_tag_use::friend_declaration;
 
+  const bool is_outside = locator.qualified && use == a_tag_use::definition && !stands_around(*locator.qualified);
   if (locator.qualified && use != a_tag_use::reference) open_scope_of_name(locator);
   if (a_symbol* instance = locator.qualified ? locator.qualified->template_class : nullptr) {
     is_declaration = !is_mention(use);
@@ -207,6 +218,8 @@ a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool is_fri
   if (!symbol && locator.qualified && !locator.error_name) report_undeclared_member(locator);
   if (!symbol && kind == sk_enum && use != a_tag_use::definition && !enum_base_follows(kind))
     pos_diagnostic(ec_nonstd_forward_decl_enum, locator.position);
+  if (symbol && is_outside && !locator.error_name)
+    pos_diagnostic(ec_bad_scope_for_definition, locator.position, symbol);
   if (symbol && !is_mention(use)) check_member_class_redeclaration(symbol, use, locator);
   is_declaration = !symbol || !is_mention(use);
   if (!symbol) {
@@ -240,8 +253,16 @@ void check_for_file_with_unterminated_type_definition(a_source_position brace) {
 
 void apply_attributes_to_tag(a_symbol_kind kind, bool is_class, bool is_interface, a_type& type) {
   if (is_interface) {
-    if (innermost_function_scope) diagnostic(ec_interface_cannot_be_local);
+    if (innermost_function_scope)
+      diagnostic(ec_interface_cannot_be_local);
+    else if (decl_scope().kind == sck_class_struct_union)
+      diagnostic(ec_interface_cannot_be_nested_class);
     type.class_type_supplement->is_interface = true;
+  } else if (is_class_struct_union_type(&type) && type.class_type_supplement &&
+             type.class_type_supplement->is_interface) {
+    diagnostic(es_warning, ec_tag_kind_incompatible_with_declaration, symbol_kind_name(kind),
+               type.source_corresp.symbol);
+    type.class_type_supplement->is_interface = false;
   }
   apply_microsoft_attributes(is_interface       ? mt_interface
                              : is_class         ? mt_class
@@ -271,6 +292,13 @@ a_symbol* declare_tag(a_symbol_kind kind, a_locator& locator) {
   return symbol;
 }
 
+static void refuse_friend_definition(a_decl_specifiers& specifiers, const a_symbol& symbol) {
+  const bool is_old_gnu = settings.gpp_mode && settings.gnu_version < 30400;
+  if (!is_old_gnu) return pos_diagnostic(ec_bad_scope_for_definition, symbol.position, &symbol);
+  pos_diagnostic(ec_friend_specifier_ignored, symbol.position);
+  specifiers.is_friend = false;
+}
+
 a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration) {
   const a_symbol_kind kind = tag_kind_for(curr_token);
   const bool is_class = curr_token == tok_class;
@@ -281,6 +309,10 @@ a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration) {
   const bool is_scoped = kind == sk_enum && (settings.cpp11_mode || has_microsoft_of(1700)) &&
                          (loop_token(tok_class) || loop_token(tok_struct));
   an_attribute* attributes = scan_attributes(al_tag_name);
+  if (curr_token == tok_ellipsis) {
+    diagnostic(ec_ellipsis_not_allowed);
+    get_token();
+  }
   a_class_modifiers modifiers;
   scan_inheritance_kind(modifiers, kind == sk_enum);
 
@@ -303,6 +335,7 @@ a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration) {
   if (specifiers.declares_something || definition_follows(kind))
     apply_attributes_to_tag(kind, is_class, is_interface, *symbol->type);
   specifiers.defines_tag = definition_follows(kind);
+  if (specifiers.defines_tag && specifiers.is_friend && kind != sk_enum) refuse_friend_definition(specifiers, *symbol);
   symbol->type->is_scoped_enum |= is_scoped;
   if (is_cplusplus() && kind != sk_enum && symbol->type->incomplete) {
     bool& declared_as_class = symbol->type->class_type_supplement->declared_as_class;

@@ -2,11 +2,14 @@
 #include <algorithm>
 
 #include "frontend/classes/special_members.h"
+#include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/auto_types.h"
 #include "frontend/classes/virtual_functions.h"
+#include "frontend/decl/dll_attributes.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/opencl_storage.h"
 #include "frontend/decl/static_members.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/extasm.h"
 #include "frontend/il/alloc.h"
@@ -86,8 +89,15 @@ void declare_variable_with_linkage(a_decl_parse_state& state, bool has_initializ
     state.storage_class = sc_unspecified;
   const a_redecl_info info = find_linked_symbol(state.locator);
   a_variable* variable = earlier_variable(info);
+  const bool is_definition = has_initializer || state.storage_class != sc_extern;
+  if (is_cplusplus() && variable && is_definition && variable->storage_class != sc_extern) {
+    pos_diagnostic(ec_already_defined, state.locator.position, variable->source_corresp.symbol);
+    state.locator.error_name = true;
+  }
+  if (variable) check_qualified_declaration(state, variable->source_corresp.symbol, is_definition);
   if (is_cplusplus() && !variable && is_private_to_unit(state)) state.storage_class = sc_static;
-  if (reconcile_with_earlier_declaration(state, info, variable ? variable->type : nullptr)) {
+  if (!state.locator.error_name &&
+      reconcile_with_earlier_declaration(state, info, variable ? variable->type : nullptr)) {
     redeclare_variable(state, variable, info);
     if (has_initializer) {
       // Definitions stand in their order.
@@ -104,6 +114,7 @@ void declare_variable_with_linkage(a_decl_parse_state& state, bool has_initializ
     }
   }
   record_name_linkage(variable->source_corresp, variable->storage_class, state.locator.position);
+  check_constituent_types_have_linkage(variable->source_corresp, variable->type, state.locator.position);
 }
 
 void apply_asm_name(const a_decl_parse_state& state, a_variable* variable) {
@@ -136,12 +147,32 @@ an_error_code objection_to_initializer(const a_decl_parse_state& state, const a_
   return variable->init_kind == initk_none ? ec_no_error : ec_already_initialized;
 }
 
+// int a(1) __attribute__((...));    Few versions of the compiler looked at them.
+void scan_attributes_behind_initializer(a_variable* variable) {
+  const a_source_position position = pos_curr_token;
+  an_attribute* attributes = scan_attributes(al_postfix);
+  if (settings.gnu_version >= 30100 && settings.gnu_version < 30400)
+    attach_attributes(attributes, variable, iek_variable);
+  else
+    pos_diagnostic(ec_attribute_after_parenthesized_initializer, position);
+}
+
 void scan_variable_initializer(const a_decl_parse_state& state, a_variable* variable,
                                an_address_space moved_to) {
   const an_error_code objection = objection_to_initializer(state, variable, moved_to);
   if (objection != ec_no_error) pos_diagnostic(objection, state.locator.position, state.symbol);
-  if (!state.has_parenthesized_initializer) get_token();
+  if (curr_token == tok_assign) get_token();
   initializer(objection == ec_no_error ? variable : nullptr, state.has_parenthesized_initializer);
+  if (state.has_parenthesized_initializer && settings.gpp_mode && curr_token == tok_attribute)
+    scan_attributes_behind_initializer(variable);
+}
+
+// int a[2] {1, 2};
+bool starts_list_initializer(const a_type* type) {
+  if (!settings.gpp_mode || settings.gnu_version < 40400 || curr_token != tok_lbrace) return false;
+  if (!is_array_type(type) && !is_class_struct_union_type(type)) return false;
+  if (!settings.cpp11_mode) diagnostic(ec_list_initializer_nonstandard_in_current_mode);
+  return true;
 }
 
 // Its own or a base's.
@@ -160,13 +191,14 @@ void check_for_missing_initializer(const a_decl_parse_state& state) {
   const bool is_const = is_const_qualified_type(state.type) || in_constant_space;
   if (is_opencl() && in_constant_space && state.storage_class != sc_auto) {
     pos_diagnostic(es_error, ec_missing_initializer_on_const, state.locator.position, state.symbol);
-  } else if (is_const && !at_namespace_scope()) {
+  } else if (is_const && (is_cplusplus() || !at_namespace_scope())) {
     if (is_cplusplus() && is_class_struct_union_type(skip_array_types(state.type)))
       pos_diagnostic(es_error, ec_missing_default_constructor_on_const, state.locator.position, state.symbol,
                      state.type);
     else
-      pos_diagnostic(ec_missing_initializer_on_const, state.locator.position, state.symbol);
-  } else if (!is_const && !at_namespace_scope() && has_const_member(skip_array_types(state.type))) {
+      pos_diagnostic(is_cplusplus() ? es_error : es_warning, ec_missing_initializer_on_const, state.locator.position,
+                     state.symbol);
+  } else if (!is_const && (is_cplusplus() || !at_namespace_scope()) && has_const_member(skip_array_types(state.type))) {
     pos_diagnostic(is_cplusplus() ? ec_var_with_uninitialized_member : ec_var_with_uninitialized_field,
                    state.locator.position, state.symbol);
   }
@@ -208,7 +240,11 @@ void check_complete_type(a_decl_parse_state& state, bool has_initializer) {
   if (!is_incomplete_type(state.type)) return;
   if (has_initializer) {
     if (is_incomplete_array_type(state.type) && !is_incomplete_type(array_element_type(state.type))) return;
-  } else if (state.storage_class == sc_extern || (at_namespace_scope() && !is_void_type(state.type))) {
+  } else if (state.storage_class == sc_extern) {
+    if (!is_cplusplus() || !is_void_type(state.type)) return;
+  } else if (at_namespace_scope() && !is_cplusplus() && !is_void_type(state.type)) {
+    if (settings.strict_ansi_mode && state.storage_class == sc_static)
+      pos_diagnostic(es_discretionary_error, ec_incomplete_type_not_allowed, state.locator.position);
     return;
   }
   pos_diagnostic(ec_incomplete_type_not_allowed, state.locator.position);
@@ -233,6 +269,7 @@ void decl_variable(a_decl_parse_state& state, bool has_initializer) {
     declare_local_variable(state);
   }
   a_variable* variable = state.symbol->variable;
+  check_dll_attributes(state, variable->source_corresp, has_initializer);
   attach_decl_attributes(state, variable, iek_variable);
   apply_asm_name(state, variable);
   update_for_default_ELF_visibility(variable->ELF_visibility);
@@ -247,14 +284,17 @@ void initialize_variable_by_default(a_decl_parse_state& state, a_variable* varia
 
 void declare_variable_declarator(a_decl_parse_state& state) {
   if (defines_static_data_member(state)) return define_static_data_member(state);
-  if (state.storage_class == sc_register && at_namespace_scope()) {
-    if (!state.asm_name) pos_diagnostic(ec_bad_file_scope_storage_class, state.specifiers.position);
-    state.storage_class = state.asm_name ? sc_extern : sc_unspecified;
+  if ((state.storage_class == sc_register || state.storage_class == sc_auto) && at_namespace_scope()) {
+    const bool is_in_named_register = state.storage_class == sc_register && state.asm_name;
+    if (!is_in_named_register) pos_diagnostic(ec_bad_file_scope_storage_class, state.specifiers.position);
+    state.storage_class = is_in_named_register ? sc_extern : sc_unspecified;
   }
-  const bool has_initializer = curr_token == tok_assign || state.has_parenthesized_initializer;
+  if (state.specifiers.follows_linkage && state.storage_class == sc_unspecified) state.storage_class = sc_extern;
+  const bool has_initializer = curr_token == tok_assign || state.has_parenthesized_initializer ||
+                               starts_list_initializer(state.type);
   if (!has_initializer && is_cplusplus()) check_use_of_auto_type(state);
   check_complete_type(state, has_initializer);
-  if (is_cplusplus() && state.storage_class != sc_extern) check_not_abstract(state.type, state.locator.position);
+  if (is_cplusplus() && !is_array_type(state.type)) check_not_abstract(state.type, state.locator.position);
   const an_address_space moved_to = apply_opencl_storage_rules(state);
   decl_variable(state, has_initializer);
   process_curr_construct_pragmas(state.symbol);

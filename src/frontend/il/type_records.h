@@ -45,7 +45,7 @@ enum a_character_kind : uint8_t { chk_char, chk_wchar_t, chk_char16_t, chk_char3
 enum a_float_kind : uint8_t { fk_half, fk_float, fk_double, fk_long_double, fk_none };
 
 // The code of a named address space.
-enum an_address_space : uint8_t { as_none, as_global, as_constant, as_local, as_private, as_region };
+enum an_address_space : uint8_t { as_none, as_global, as_constant, as_local, as_private, as_region, as_autothis };
 
 // const, volatile, restrict and an address space in one word.
 using a_type_qualifier_set = unsigned;

@@ -56,6 +56,7 @@ constexpr a_spelling microsoft_spellings[] = {
     {"__stdcall", tok_calling_convention},
     {"_stdcall", tok_calling_convention},
     {"__thiscall", tok_calling_convention},
+    {"__clrcall", tok_calling_convention},
     {"__inline", tok_inline},
     {"_inline", tok_inline},
     {"__forceinline", tok_inline},

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cassert>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "frontend/diag/operation_messages.h"
@@ -12,8 +13,8 @@
 #include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/constants.h"
-#include "frontend/lex/keywords.h"
 #include "frontend/lex/literals.h"
+#include "frontend/lex/microsoft_words.h"
 #include "frontend/lex/token_stream.h"
 #include "frontend/preproc/expansion.h"
 #include "frontend/preproc/pragmas.h"
@@ -27,6 +28,7 @@ struct the_scanner {
   a_token_stream stream{{}, is_cplusplus()};
   std::optional<a_pp_token> behind_strings;  // read in search of another string literal
   uint64_t last_sequence_number = 0;
+  a_token_kind last_kinds[2] = {tok_error, tok_error};  // of what the source has brought, the last one first
 };
 
 the_scanner& scanner() { return run_state<the_scanner>(); }
@@ -82,12 +84,6 @@ void concat_adjacent_string_literals(const a_pp_token& first, a_cached_token& to
   scanner().behind_strings = next;
   token.end_position = start_token(literals.back()).end_position;
   conv_string_literals(literals, value);
-}
-
-// Calling conventions and kinds of pointers: here there is one of each, so the parser needn't see them.
-bool is_without_meaning(const a_cached_token& token) {
-  return token.kind == tok_calling_convention ||
-         (token.kind == tok_pointer_modifier && memory_attribute(token.text) == TQ_NONE);
 }
 
 // __identifier ( word )     is the word as a name, though it be a keyword
@@ -148,13 +144,22 @@ a_cached_token scan_next_token(a_constant& value) {
   return token;
 }
 
-a_cached_token scan_source_token(a_constant& value) {
-  a_cached_token token = scan_next_token(value);
-  while (is_without_meaning(token)) {
+void pass_over_microsoft_words(a_cached_token& token, a_constant& value) {
+  const a_token_kind* before = scanner().last_kinds;
+  a_run_of_microsoft_words words(before[0], before[0] == tok_star && before[1] == tok_colon_colon);
+  while (is_microsoft_word(token)) {
+    words.add(token);
     a_pending_pragma* pragmas = token.pragmas;
     token = scan_next_token(value);
     if (!token.pragmas) token.pragmas = pragmas;
   }
+  words.end_before(token);
+}
+
+a_cached_token scan_source_token(a_constant& value) {
+  a_cached_token token = scan_next_token(value);
+  if (is_microsoft_word(token)) pass_over_microsoft_words(token, value);
+  scanner().last_kinds[1] = std::exchange(scanner().last_kinds[0], token.kind);
   return token;
 }
 
@@ -171,6 +176,7 @@ void make_current(const a_cached_token& token) {
   curr_token_text = token.text;
   curr_token_pragmas = token.pragmas;
   locator_for_curr_id = {token.header, token.position};
+  convention_before_curr_token = token.convention;
   undefined_id_for_curr_token = token.kind == tok_int_constant ? token.header : nullptr;
   if (token.constant) const_for_curr_token = *token.constant;
 }

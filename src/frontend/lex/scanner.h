@@ -22,6 +22,10 @@ inline thread_local uint64_t curr_token_sequence_number = 0;  // differs from to
 inline thread_local std::string_view curr_token_text;
 inline thread_local a_pending_pragma* curr_token_pragmas = nullptr;  // those that stand before it
 
+// Microsoft's words for how a function is called, as they are written before a token.
+enum class a_written_convention : uint8_t { none, cdecl, fastcall, stdcall, thiscall };
+inline thread_local a_written_convention convention_before_curr_token = a_written_convention::none;
+
 // The tokens are those of a #if: integers are 64 bits wide, and a name has become the constant 0.
 inline thread_local bool in_pp_if_expression = false;
 // The name that the current constant 0 stands for in a #if, or null.
@@ -67,6 +71,7 @@ struct a_cached_token {
   const a_constant* constant = nullptr;   // of a literal
   a_pending_pragma* pragmas = nullptr;    // those that stand before it
   mutable uint32_t partner_distance = 0;  // of an opening bracket; 0 until its partner has been sought
+  a_written_convention convention = a_written_convention::none;  // written before it
   bool is_half_of_shift = false;          // the first ">" of a ">>" that may close two argument lists
 };
 using a_token_cache = std::deque<a_cached_token>;  // its tokens never move

@@ -165,8 +165,13 @@ void a_name_encoder::add_base_name(const a_routine* routine) {
       return add(operands == 1 ? row->unary_code : row->code);
     }
     default:
-      return add(source_name(routine->source_corresp));
+      add(source_name(routine->source_corresp));
   }
+  const a_function_supplement* supplement = function_supplement(routine);
+  if (!supplement || !supplement->overridden_alone) return;
+  add("__");
+  add_type_name(supplement->overridden_in ? supplement->overridden_in
+                                          : supplement->overridden_alone->member_of->assoc_type);
 }
 
 void a_name_encoder::add_function_without_parameters(const a_routine* routine) {

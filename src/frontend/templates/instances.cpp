@@ -155,7 +155,6 @@ void scan_class(a_template_instance& instance) {
   const a_scoped_value pattern(in_template_pattern, false);
   const a_template_text& text = instance.source->definition;
   const a_local_pack pack(text.pack, instance.symbol);
-  const_cast<a_template*>(instance.source)->has_instances = true;
   db_trace("instantiations", [&] {
     return "Beginning full instantiation of: " + form_type(instance.type) + " based on " +
            instance.templ->symbol->name() + '\n';
@@ -168,6 +167,7 @@ void scan_class(a_template_instance& instance) {
   const a_token_replay replay(text.tokens);
   instance.symbol->defined = true;
   scan_class_definition(instance.type);
+  const_cast<a_template*>(instance.source)->has_instances = true;
 }
 
 }  // namespace
