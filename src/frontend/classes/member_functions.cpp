@@ -6,6 +6,7 @@
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/classes/special_definitions.h"
 #include "frontend/classes/virtual_functions.h"
+#include "frontend/decl/attributes.h"
 #include "frontend/decl/default_arguments.h"
 #include "frontend/decl/dll_attributes.h"
 #include "frontend/decl/exception_specifications.h"
@@ -101,7 +102,7 @@ a_symbol* find_function_to_override(const a_decl_parse_state& state, const a_mem
     pos_diagnostic(ec_qualifier_must_be_base_class, state.locator.position, own);
     return nullptr;
   }
-  const a_found_name found = find_class_member(base->assoc_scope, state.locator.header, false);
+  const a_found_name found = find_class_member(base->assoc_scope, state.locator.header, a_sought::any);
   if (found.is_ambiguous) {
     pos_diagnostic(ec_ambiguous_name, state.locator.position, found.symbol);
     return nullptr;
@@ -263,6 +264,7 @@ void make_member_routine(a_decl_parse_state& state, const a_member_signature& si
   set_source_corresp(routine->source_corresp, state.symbol);
   set_parent_scope(routine->source_corresp, decl_scope().il_scope);
   routine->source_corresp.is_class_member = true;
+  update_for_default_ELF_visibility(routine->ELF_visibility, class_being_declared_in());
 }
 
 // They have no name to look them up by.
@@ -496,7 +498,14 @@ static bool is_old_specialization() {
          innermost_scope().template_text == &instance->source->definition;
 }
 
+static void refuse_attributes_of_classes(const a_decl_parse_state& state) {
+  for (const an_attribute* attribute : each(state.attributes))
+    if (attribute->kind == ak_final || attribute->kind == ak_override || attribute->kind == ak_hiding)
+      pos_diagnostic(ec_attr_must_appear_in_class_definition, attribute->position, attribute->name);
+}
+
 bool define_member_function(a_decl_parse_state& state) {
+  refuse_attributes_of_classes(state);
   const a_special_definition special = scan_special_definition();
   const bool is_definition = body_follows();
   const bool is_old_form = is_old_specialization();

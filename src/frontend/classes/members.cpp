@@ -321,6 +321,11 @@ class a_class_definition_state {
     report_missing_type_specifier(state);
     if (is_cplusplus() && is_property(specifiers)) {
       declare_property(state);
+      if (curr_token == tok_colon) {
+        diagnostic(ec_declspec_property_not_allowed);
+        get_token();
+        scan_integral_constant_expression();
+      }
       return false;
     }
     if (state.asm_name) pos_diagnostic(ec_field_with_asm_name_not_allowed, state.asm_name_position);

@@ -4,6 +4,7 @@
 
 #include "frontend/decl/attribute_handlers.h"
 #include "frontend/decl/linkage.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/host/memory.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/references.h"
@@ -20,8 +21,13 @@ struct an_alias_fixup {
   a_source_position position;
 };
 
+struct a_pushed_visibility {
+  an_elf_visibility_kind visibility;
+  bool is_of_namespace;
+};
+
 struct a_linker_names_state {
-  std::vector<an_elf_visibility_kind> visibility_stack;
+  std::vector<a_pushed_visibility> visibility_stack;
   std::vector<an_alias_fixup> alias_fixups;
   std::unordered_map<std::string_view, a_symbol*> asm_names;
 };
@@ -49,7 +55,8 @@ void resolve_alias(const an_alias_fixup& fixup, Entity* a_symbol::*entity, Entit
   if (!target || (!is_definition_or_alias(target) && !alias->is_weakref)) {
     alias->asm_name = fixup.target;
     if (alias->is_weakref) return;
-    return pos_diagnostic(ec_aliased_name_undeclared, fixup.position, fixup.target);
+    return pos_diagnostic(settings.gnu_version >= 40000 ? es_discretionary_error : es_warning,
+                          ec_aliased_name_undeclared, fixup.position, fixup.target);
   }
   for (const Entity* link = target->*entity; link; link = link->*aliased) {
     if (link == alias) return pos_diagnostic(ec_alias_loop, fixup.position);
@@ -72,34 +79,67 @@ an_elf_visibility_kind ELF_visibility_from_string(std::string_view name) {
   return name == "default" ? evk_default : evk_unspecified;
 }
 
-void push_ELF_visibility(an_elf_visibility_kind visibility) {
-  state().visibility_stack.push_back(visibility);
+void push_ELF_visibility(an_elf_visibility_kind visibility, bool is_of_namespace) {
+  state().visibility_stack.push_back({visibility, is_of_namespace});
 }
 
-void pop_ELF_visibility() {
-  if (state().visibility_stack.empty()) return diagnostic(ec_ELF_visibility_stack_empty);
-  state().visibility_stack.pop_back();
+void pop_ELF_visibility(bool ends_namespace) {
+  std::vector<a_pushed_visibility>& stack = state().visibility_stack;
+  if (stack.empty()) return diagnostic(ec_ELF_visibility_stack_empty);
+  if (ends_namespace && !stack.back().is_of_namespace) diagnostic(ec_ELF_visibility_pop_mismatch);
+  stack.pop_back();
 }
 
-void update_for_default_ELF_visibility(an_elf_visibility_kind& visibility) {
+bool push_visibility_of_namespace(const an_attribute* attributes) {
+  bool is_pushed = false;
+  for (const an_attribute* attribute : each(attributes)) {
+    if (attribute->kind != ak_visibility || is_pushed) {
+      pos_diagnostic(ec_wrong_entity_for_attribute, attribute->position, attribute->name);
+      continue;
+    }
+    const an_elf_visibility_kind visibility = ELF_visibility_from_string(attribute->arguments->constant->value);
+    if (visibility == evk_unspecified)
+      pos_diagnostic(es_error, ec_unrecognized_visibility, attribute->arguments->position);
+    push_ELF_visibility(visibility, /*is_of_namespace=*/true);
+    is_pushed = true;
+  }
+  return is_pushed;
+}
+
+void update_for_default_ELF_visibility(an_elf_visibility_kind& visibility, const a_type* class_type) {
+  if (class_type && visibility == evk_unspecified) visibility = class_type->class_type_supplement->ELF_visibility;
   if (visibility != evk_unspecified || innermost_function_scope || state().visibility_stack.empty()) return;
-  visibility = state().visibility_stack.back();
+  visibility = state().visibility_stack.back().visibility;
 }
 
 void apply_visibility(an_attribute_use& use) {
-  if (use.type()) return use.reject(ec_attribute_does_not_apply_to_type, use.type());
+  a_type* type = use.type();
+  const bool is_open_class = type && type->class_type_supplement && type->incomplete && is_cplusplus();
+  if (type && (!is_open_class || settings.gnu_version < 40000))
+    return use.reject(ec_attribute_does_not_apply_to_type, type);
   const an_elf_visibility_kind wanted = ELF_visibility_from_string(use.string());
   if (wanted == evk_unspecified) return use.reject(es_error, ec_unrecognized_visibility);
-  an_elf_visibility_kind& visibility =
-      use.routine() ? use.routine()->ELF_visibility : use.variable()->ELF_visibility;
+  an_elf_visibility_kind& visibility = type            ? type->class_type_supplement->ELF_visibility
+                                       : use.routine() ? use.routine()->ELF_visibility
+                                                       : use.variable()->ELF_visibility;
   if (visibility != evk_unspecified && visibility != wanted) return use.reject(ec_gnu_visibility_conflict);
   visibility = wanted;
+}
+
+// A body that is only meant for inlining gives way to the alias.
+static void discard_inline_definition(a_routine* routine, a_source_position position) {
+  if (!settings.gcc_mode || !routine->is_inline || !routine->definition_for_inlining_only || !routine->assoc_scope)
+    return;
+  pos_diagnostic(ec_ignoring_inline_definition_because_of_alias, position);
+  discard_inline_body(routine);
+  routine->source_corresp.symbol->defined = false;
 }
 
 void apply_alias(an_attribute_use& use) {
   if (use.routine() && innermost_function_scope) {
     return use.reject(ec_local_function_attribute_ignored, use.attribute.name);
   }
+  if (use.routine()) discard_inline_definition(use.routine(), use.attribute.position);
   a_symbol* alias = (use.routine() ? use.routine()->source_corresp : use.variable()->source_corresp).symbol;
   alias->declared_as_alias = true;
   state().alias_fixups.push_back({alias, use.string(), use.attribute.position});

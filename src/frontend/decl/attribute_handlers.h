@@ -59,7 +59,7 @@ using an_attribute_handler = void(an_attribute_use& use);
 
 // entity_attributes.cpp
 an_attribute_handler apply_aligned, apply_always_inline, apply_cleanup, apply_constructor_or_destructor,
-    apply_deprecated, apply_gnu_inline, apply_noinline, apply_packed, apply_section, apply_unused, apply_used,
+    apply_deprecated, apply_gnu_inline, apply_init_priority, apply_noinline, apply_packed, apply_section, apply_unused, apply_used,
     apply_weak;
 
 // type_attributes.cpp
@@ -67,7 +67,7 @@ an_attribute_handler apply_may_alias, apply_mode, apply_transparent_union, apply
 
 // function_attributes.cpp
 an_attribute_handler apply_alloc_size, apply_calling_convention, apply_const, apply_format, apply_format_arg,
-    apply_nonnull, apply_noreturn, apply_sentinel, apply_warn_unused_result;
+    apply_malloc, apply_nonnull, apply_noreturn, apply_sentinel, apply_warn_unused_result;
 
 // opencl_attributes.cpp
 an_attribute_handler apply_annotate, apply_coarse, apply_max_constant_size, apply_overloadable,

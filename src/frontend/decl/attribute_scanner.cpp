@@ -7,6 +7,7 @@
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/microsoft_attributes.h"
 #include "frontend/decl/parse_state.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/expr/expr.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
@@ -30,9 +31,33 @@ constexpr an_attribute_syntax attribute_syntaxes[] = {
 
 thread_local an_attribute* unscanned_attributes = nullptr;
 
+// Some came with a later version of GNU C, or belong to one language.
+constexpr struct {
+  an_attribute_kind kind;
+  uint64_t first_version;
+  bool in_c, in_cplusplus;
+} limited_attributes[] = {
+    {ak_alloc_size, 40200, true, true},          {ak_artificial, 40000, true, true},
+    {ak_cleanup, 0, true, false},                {ak_cold, 40300, true, true},
+    {ak_deprecated, 30100, true, true},          {ak_error, 40000, true, true},
+    {ak_externally_visible, 40000, true, true},  {ak_flatten, 40000, true, true},
+    {ak_hot, 40300, true, true},                 {ak_init_priority, 0, false, true},
+    {ak_may_alias, 30300, true, true},           {ak_transparent_union, 0, true, false},
+    {ak_warning, 40000, true, true},             {ak_weakref, 40100, true, true},
+};
+
+bool has_attribute_in_dialect(an_attribute_kind kind) {
+  for (const auto& limited : limited_attributes)
+    if (limited.kind == kind)
+      return settings.gnu_version >= limited.first_version &&
+             (is_cplusplus() ? limited.in_cplusplus : limited.in_c);
+  return true;
+}
+
 an_attribute_kind attribute_kind_for(std::string_view name) {
   for (int kind = ak_unrecognized + 1; kind != ak_property; ++kind) {
-    if (same_string_ignoring_underscores(attribute_syntaxes[kind].name, name)) return an_attribute_kind(kind);
+    if (same_string_ignoring_underscores(attribute_syntaxes[kind].name, name))
+      return has_attribute_in_dialect(an_attribute_kind(kind)) ? an_attribute_kind(kind) : ak_unrecognized;
   }
   return ak_unrecognized;
 }
@@ -129,8 +154,10 @@ an_attribute_kind std_attribute_kind_for(std::string_view name) {
 
 // [[align(type)]]
 void scan_align_type(an_attribute& attribute) {
+  const a_type* type = type_name();
+  if (is_incomplete_type(type)) pos_diagnostic(ec_incomplete_type_not_allowed, attribute.position);
   a_constant alignment;
-  set_integer_constant(alignment, alignment_of_type(type_name()), ik_int);
+  set_integer_constant(alignment, alignment_of_type(type), ik_int);
   attribute.arguments = new_il<an_attribute_arg>();
   attribute.arguments->position = attribute.position;
   attribute.arguments->kind = aak_constant;
@@ -190,9 +217,10 @@ void scan_attribute_list(an_attribute_list& list, an_attribute_location location
     if (!curr_token_is_name()) return syntax_error(ec_exp_identifier);
     an_attribute* attribute = scan_attribute(location, is_std);
     if (!attribute) continue;
-    if (seen[attribute->kind]) pos_diagnostic(ec_attr_twice_in_group, attribute->position);
+    const bool is_repeated = seen[attribute->kind];
+    if (is_repeated) pos_diagnostic(is_std ? es_error : es_remark, ec_attr_twice_in_group, attribute->position);
     seen[attribute->kind] = true;
-    list.append(attribute);
+    if (!is_repeated || !is_std) list.append(attribute);
   } while (loop_token(tok_comma));
 }
 
@@ -211,9 +239,12 @@ void scan_attribute_group(an_attribute_list& list, an_attribute_location locatio
 // What `__declspec` may say. The names without a kind are for linkers and operating systems.
 constexpr std::pair<std::string_view, an_attribute_kind> declspec_names[] = {
     {"align", ak_aligned},
+    {"allocate", ak_section},
     {"deprecated", ak_deprecated},
     {"dllexport", ak_dllexport},
     {"dllimport", ak_dllimport},
+    {"intrin_type", ak_unrecognized},
+    {"naked", ak_unrecognized},
     {"noalias", ak_unrecognized},
     {"noinline", ak_noinline},
     {"noreturn", ak_noreturn},
@@ -228,17 +259,20 @@ constexpr std::pair<std::string_view, an_attribute_kind> declspec_names[] = {
 
 // get = name, put = name   in either order
 bool scan_accessor_names(an_attribute& property) {
-  property.arguments = new_il<an_attribute_arg>();
-  property.arguments->next = new_il<an_attribute_arg>();
+  an_attribute_arg& getter = *(property.arguments = new_il<an_attribute_arg>());
+  an_attribute_arg& setter = *(getter.next = new_il<an_attribute_arg>());
   do {
     const bool is_put = curr_token_is_identifier_string("put");
-    if (!is_put && !curr_token_is_identifier_string("get")) {
-      diagnostic(ec_exp_identifier);
+    an_attribute_arg& accessor = is_put ? setter : getter;
+    const an_error_code objection = !is_put && !curr_token_is_identifier_string("get") ? ec_bad_declspec_property
+                                    : accessor.token                                  ? ec_dupl_get_or_put
+                                                                                      : ec_no_error;
+    if (objection != ec_no_error) {
+      diagnostic(objection);
       return false;
     }
     get_token();
-    if (!required_token(tok_assign, ec_exp_assign)) return false;
-    if (!scan_name_argument(is_put ? *property.arguments->next : *property.arguments)) return false;
+    if (!required_token(tok_assign, ec_exp_assign) || !scan_name_argument(accessor)) return false;
   } while (loop_token(tok_comma));
   return true;
 }
@@ -260,7 +294,7 @@ an_attribute* scan_declspec_attribute(an_attribute_location location) {
   const auto* row = std::find_if(std::begin(declspec_names), std::end(declspec_names),
                                  [=](const auto& known) { return known.first == attribute->name; });
   if (row == std::end(declspec_names))
-    diagnostic(ec_unrecognized_attribute, attribute->name);
+    diagnostic(es_discretionary_error, ec_unrecognized_attribute, attribute->name);
   else
     attribute->kind = row->second;
   get_token();

@@ -33,8 +33,10 @@ void setMaxWorkGroupSize(a_work_group_device device);
 
 // For `#pragma GCC visibility`.
 an_elf_visibility_kind ELF_visibility_from_string(std::string_view name);
-void push_ELF_visibility(an_elf_visibility_kind visibility);
-void pop_ELF_visibility();
+void push_ELF_visibility(an_elf_visibility_kind visibility, bool is_of_namespace = false);
+void pop_ELF_visibility(bool ends_namespace = false);
+// Tells whether the attributes of a namespace have set one.
+bool push_visibility_of_namespace(const an_attribute* attributes);
 
 // Resolves the `alias` and `weakref` attributes; for the end of the file scope.
 void process_alias_fixup_list();

@@ -47,6 +47,8 @@ bool can_clean_up(const a_routine* routine, a_variable* variable, a_source_posit
 void apply_aligned(an_attribute_use& use) {
   const an_alignment alignment = requested_alignment(use);
   if (alignment == 0) return;
+  if (use.attribute.is_std && use.field() && use.field()->is_bit_field)
+    return use.reject(ec_attr_disallows_bit_field, use.attribute.name);
   const a_type* aligned = use.field() ? use.field()->type : use.variable() ? use.variable()->type : nullptr;
   if (use.attribute.is_std && aligned && alignment < alignment_of_type(aligned))
     return use.reject(ec_invalid_alignment_reducing_attr);
@@ -111,6 +113,8 @@ void apply_cleanup(an_attribute_use& use) {
 
 void apply_constructor_or_destructor(an_attribute_use& use) {
   a_routine* routine = use.routine();
+  if (f_skip_typerefs(routine->type)->object_type)
+    return use.reject(ec_attribute_ignored_on_nonstatic_member_function, use.attribute.name);
   const bool is_constructor = use.attribute.kind == ak_constructor;
   record_symbol_reference(rk_reference, routine->source_corresp.symbol, use.attribute.position);
   if (const an_attribute_arg* argument = use.attribute.arguments) {
@@ -121,6 +125,17 @@ void apply_constructor_or_destructor(an_attribute_use& use) {
     (is_constructor ? routine->ctor_priority : routine->dtor_priority) = uint16_t(*priority);
   }
   (is_constructor ? routine->is_initialization_routine : routine->is_finalization_routine) = true;
+}
+
+void apply_init_priority(an_attribute_use& use) {
+  a_variable* variable = use.variable();
+  if (!is_class_struct_union_type(skip_array_types(variable->type)) || variable->storage_class == sc_extern)
+    return pos_diagnostic(ec_bad_variable_for_init_priority, use.attribute.position);
+  const std::optional<int> priority = use.integer(*use.attribute.arguments, 1, std::numeric_limits<uint16_t>::max());
+  if (!priority) return;
+  if (*priority <= greatest_reserved_priority)
+    pos_diagnostic(ec_init_priority_reserved, use.attribute.arguments->position);
+  variable->init_priority = uint16_t(*priority);
 }
 
 void apply_deprecated(an_attribute_use& use) {

@@ -1,5 +1,7 @@
 // The attributes of function types. They may also stand on a typedef, or on a pointer to a function.
 #include "frontend/decl/attribute_handlers.h"
+#include "frontend/diag/operation_messages.h"
+#include "frontend/driver/settings.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
 #include "frontend/types/predicates.h"
@@ -25,6 +27,12 @@ a_type* routine_type_for_attribute(an_attribute_use& use) {
   }
   if (!is_error_type(type)) use.reject(ec_attr_requires_func_type, use.attribute.name, type);
   return nullptr;
+}
+
+// These count the object of a member function as the first parameter.
+int number_of_objects(const an_attribute_use& use) {
+  const a_routine* routine = use.routine();
+  return routine && f_skip_typerefs(routine->type)->object_type ? 1 : 0;
 }
 
 a_routine_type_supplement* routine_info_for_attribute(an_attribute_use& use) {
@@ -66,7 +74,16 @@ void mark_all_pointers_nonnull(const an_attribute_use& use, const a_routine_type
 }  // namespace
 
 void apply_noreturn(an_attribute_use& use) {
+  const bool is_lenient = settings.microsoft_mode && settings.microsoft_version < 1400;
+  if ((use.attribute.is_std || use.attribute.is_declspec) && !use.routine())
+    return use.reject(is_lenient ? es_warning : es_error, ec_wrong_entity_for_attribute, use.attribute.name);
   if (auto* info = routine_info_for_attribute(use)) info->does_not_return = true;
+}
+
+void apply_malloc(an_attribute_use& use) {
+  if (use.attribute.is_declspec && !is_pointer_type(return_type_of(use.routine()->type)))
+    return use.reject(ec_bad_declspec_restrict_return);
+  use.routine()->allocates_memory = true;
 }
 
 void apply_const(an_attribute_use& use) {
@@ -84,9 +101,8 @@ void apply_calling_convention(an_attribute_use& use) {
   auto* info = routine_info_for_attribute(use);
   if (!info) return;
   const a_calling_convention convention = use.attribute.kind == ak_cdecl ? cc_cdecl : cc_stdcall;
-  if (info->calling_convention != cc_default && info->calling_convention != convention) {
-    return use.reject(ec_conflicting_calling_conventions);
-  }
+  if (info->calling_convention != cc_default && info->calling_convention != convention)
+    return use.reject(settings.gpp_mode ? es_warning : es_error, ec_conflicting_calling_conventions);
   info->calling_convention = convention;
   info->explicit_calling_convention = true;
 }
@@ -123,10 +139,12 @@ void apply_format(an_attribute_use& use) {
   const an_attribute_arg& name = *use.attribute.arguments;
   const std::optional<an_arg_format> archetype = format_archetype(name.token);
   if (!archetype) return use.reject(ec_unrecognized_format_function_type, name.token);
-  const std::optional<int> format = use.integer(*name.next, 0);
-  const std::optional<int> first_checked = use.integer(*name.next->next, 0);
+  std::optional<int> format = use.integer(*name.next, 0);
+  std::optional<int> first_checked = use.integer(*name.next->next, 0);
   if (!format || !first_checked) return;
 
+  *format -= number_of_objects(use);
+  if (*first_checked) *first_checked -= number_of_objects(use);
   if (info->prototyped) {
     if (info->has_ellipsis && !check_format_parameter(use, *info, *format)) return;
     if (*first_checked == 0) return;
@@ -141,7 +159,8 @@ void apply_format(an_attribute_use& use) {
 
 void apply_format_arg(an_attribute_use& use) {
   auto* info = routine_info_for_attribute(use);
-  const std::optional<int> format = use.integer(*use.attribute.arguments, 0);
+  std::optional<int> format = use.integer(*use.attribute.arguments, 0);
+  if (format) *format -= number_of_objects(use);
   if (format && (!info->prototyped || check_format_parameter(use, *info, *format))) info->fmt_arg = *format;
 }
 
@@ -149,7 +168,7 @@ void apply_alloc_size(an_attribute_use& use) {
   const auto* info = routine_info_for_attribute(use);
   if (!info) return;
   for (const an_attribute_arg* argument : each(use.attribute.arguments)) {
-    use.integer(*argument, 1, int(list_length(info->param_type_list)));
+    use.integer(*argument, 1, int(list_length(info->param_type_list)) + number_of_objects(use));
   }
 }
 

@@ -9,6 +9,8 @@
 
 #include "frontend/classes/special_members.h"
 #include "frontend/decl/initializer_tree.h"
+#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/severity.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/expr.h"
 #include "frontend/expr/expr_stack.h"
@@ -21,6 +23,7 @@
 #include "frontend/overload/constructors.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/references.h"
+#include "frontend/symbols/scope_stack.h"
 #include "frontend/templates/packs.h"
 #include "frontend/templates/single_value.h"
 #include "frontend/types/compare.h"
@@ -145,6 +148,7 @@ bool scan_field_designator(a_type* type, a_member_path& path) {
 
 // GNU C also has `name: value` and `[index] value`.
 bool scan_designation(a_type* type, a_member_path& path) {
+  if (is_cplusplus() && has_constructors(skip_array_types(type))) diagnostic(ec_designator_for_non_POD);
   const a_stop_token assign(tok_assign);
   bool valid = true;
   const bool has_gnu_form = is_gnu_field_designator();
@@ -308,9 +312,10 @@ class an_initializer_scanner {
     }
     const bool is_member = depth_ > 1;
     const bool has_extra_braces = is_member && curr_token == tok_lbrace;
-    if (has_extra_braces) diagnostic(ec_nonstd_braces);
+    if (has_extra_braces || (is_member && is_cplusplus()))
+      diagnostic(settings.strict_ansi_mode ? strict_severity() : es_warning, ec_nonstd_braces);
     a_node* node = has_extra_braces ? scan_braces(type) : scan_without_braces(type);
-    if (loop_token(tok_comma) && curr_token != tok_rbrace && is_member) {
+    if (loop_token(tok_comma) && curr_token != tok_rbrace && is_member && settings.gcc_mode) {
       diagnostic(ec_excess_initializers_ignored);
       skip_rest_of_list();
     }
@@ -325,6 +330,7 @@ class an_initializer_scanner {
   }
 
   a_node* scan_members(a_type* type) {
+    if (curr_token == tok_rbrace && !is_cplusplus() && !settings.gcc_mode) diagnostic(ec_exp_primary_expr);
     a_node* root = tree_.empty_aggregate(type);
     a_member_path path{first_member_of(type)};
     while (curr_token != tok_rbrace) {
@@ -335,12 +341,24 @@ class an_initializer_scanner {
       }
       if (!loop_token(tok_comma)) break;
     }
+    if (is_cplusplus()) check_rest_for_references(path);
     if (is_cplusplus() && !is_static_ && !in_error_) construct_rest(root, path);
     if (is_vector_type(type) && has_room(path.front()) && !in_error_) {
       diagnostic(ec_too_less_initializer_values);
       return error_value();
     }
     return root;
+  }
+
+  // A reference that refers to nothing is no object.
+  static void check_rest_for_references(const a_member_path& path) {
+    for (const a_member_step& step : path) {
+      const bool is_last = &step == &path.back();
+      if (!step.field || is_union_type(step.aggregate)) continue;
+      for (const a_field* field = is_last ? step.field : step.field->next; field; field = field->next)
+        if (is_reference_type(field->type))
+          return diagnostic(ec_var_with_uninitialized_member, f_skip_typerefs(step.aggregate)->source_corresp.symbol);
+    }
   }
 
   // Members without a value are objects all the same.
@@ -436,7 +454,10 @@ class an_initializer_scanner {
     if (is_dynamic && has_range(path)) return ec_no_range_designator_with_dynamic_init;
     for (const a_member_step& step : path) {
       if (!step.field || !is_incomplete_array_type(step.field->type)) continue;
-      if (!is_static_) return ec_cannot_init_auto_flexible_array_member;
+      const bool is_gnu = settings.gcc_mode || settings.gpp_mode;
+      if (!is_gnu && !settings.microsoft_mode) return ec_cannot_initialize_flexible_array_member;
+      const bool is_automatic = is_cplusplus() ? innermost_function_scope != nullptr : !is_static_;
+      if (is_automatic && is_gnu) return ec_cannot_init_auto_flexible_array_member;
       if (depth_ > 1 || &step != &path.front()) return ec_cannot_initialize_indirect_flexible_array;
     }
     return ec_no_error;

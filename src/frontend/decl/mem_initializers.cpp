@@ -180,7 +180,7 @@ class a_constructor_list {
   void report_wrong_name(const a_locator& name) {
     const a_symbol* symbol = curr_type_symbol();
     const bool is_member =
-        is_qualified(name) && find_class_member(class_type_->assoc_scope, name.header, false).symbol;
+        is_qualified(name) && find_class_member(class_type_->assoc_scope, name.header, a_sought::any).symbol;
     if (symbol && is_derived_from(class_type_, f_skip_typerefs(symbol->type)))
       pos_diagnostic(ec_indirect_nonvirtual_base_class_not_allowed, pos_curr_token);
     else if (!symbol && is_member)

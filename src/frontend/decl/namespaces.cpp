@@ -126,7 +126,7 @@ void namespace_declaration() {
     locator = locator_for_curr_id;
     get_token();
   }
-  scan_attributes(al_prefix);
+  const an_attribute* attributes = scan_attributes(al_prefix);
   if (curr_token == tok_assign && !is_unnamed) return define_namespace_alias(locator);
   if (curr_token != tok_lbrace) return syntax_error(is_unnamed ? ec_exp_identifier : ec_exp_lbrace);
 
@@ -137,7 +137,9 @@ void namespace_declaration() {
   }
   const int depth = depth_scope_stack;
   open_namespace(locator, is_unnamed);
+  const bool has_visibility = push_visibility_of_namespace(attributes);
   scan_braced_declarations();
+  if (has_visibility) pop_ELF_visibility(/*ends_namespace=*/true);
   pop_scopes_down_to(depth);
 }
 

@@ -135,12 +135,6 @@ bool may_be_defined(a_decl_parse_state& state, const a_routine* routine) {
   return replaces;
 }
 
-void discard_inline_body(a_routine* routine) {
-  routine->assoc_scope = nullptr;
-  routine->defined = routine->is_inline = routine->inlinable = false;
-  routine->definition_for_inlining_only = routine->suppress_inline_body = false;
-}
-
 void enter_routine_symbol(a_decl_parse_state& state, a_routine* routine, a_symbol* functions) {
   if (functions && !state.locator.error_name) {
     if (is_builtin(functions) && functions->kind == sk_routine)
@@ -256,6 +250,24 @@ void apply_inline_rules(const a_decl_parse_state& state, a_routine* routine, boo
   }
 }
 
+// Callers rely on these, so the first declaration must have them.
+void check_std_attributes_of_redeclaration(const a_decl_parse_state& state, const a_routine* routine) {
+  for (an_attribute* list : {state.specifiers.attributes, state.attributes}) {
+    for (an_attribute* attribute : each(list)) {
+      const bool is_missing =
+          attribute->kind == ak_noreturn ? !routine_type_info(routine->type)->does_not_return
+                                         : attribute->kind == ak_carries_dependency &&
+                                               !f_find_attribute(attribute->kind, routine->source_corresp.attributes);
+      if (!attribute->is_std || !is_missing) continue;
+      if (attribute->kind == ak_noreturn)
+        pos_diagnostic(ec_attr_must_also_appear_in_first_declaration, attribute->position, attribute->name);
+      else
+        pos_diagnostic(ec_carries_dependency_not_on_first_decl, attribute->position, state.symbol);
+      attribute->kind = ak_unrecognized;
+    }
+  }
+}
+
 // The function-declarator step.
 
 void check_main_function(const a_decl_parse_state& state) {
@@ -304,6 +316,12 @@ void settle_storage_class(a_decl_parse_state& state, bool is_definition) {
   state.storage_class = is_hidden ? sc_static : is_definition ? sc_unspecified : sc_extern;
 }
 
+void discard_inline_body(a_routine* routine) {
+  routine->assoc_scope = nullptr;
+  routine->defined = routine->is_inline = routine->inlinable = false;
+  routine->definition_for_inlining_only = routine->suppress_inline_body = false;
+}
+
 a_routine* make_routine(a_type* type, a_storage_class storage_class) {
   a_routine* routine = new_il<a_routine>();
   routine->type = type;
@@ -332,6 +350,7 @@ void decl_routine(a_decl_parse_state& state, bool is_definition) {
     oclMetaInstance->recordKernel(routine);
   }
   check_dll_attributes(state, routine->source_corresp, is_definition);
+  if (state.symbol->decl_seq_number) check_std_attributes_of_redeclaration(state, routine);
   record_symbol_declaration(is_definition ? rk_declaration | rk_definition : rk_declaration, state.symbol,
                             state.locator.position);
   attach_decl_attributes(state, routine, iek_routine);

@@ -72,6 +72,7 @@ void declare_static_data_member(a_decl_parse_state& state) {
   set_source_corresp(variable->source_corresp, state.symbol);
   variable->source_corresp.is_class_member = true;
   variable->source_corresp.name_linkage = nlk_cplusplus;
+  update_for_default_ELF_visibility(variable->ELF_visibility, decl_scope().type);
   set_parent_scope(variable->source_corresp, decl_scope().il_scope);
   add_to_variables_list(variable, il_header.primary_scope);
   check_dll_attributes(state, variable->source_corresp, false);

@@ -14,14 +14,6 @@ enum a_storage_class : uint8_t {
   sc_register,
 };
 
-enum an_elf_visibility_kind : uint8_t {
-  evk_unspecified,
-  evk_hidden,
-  evk_protected,
-  evk_internal,
-  evk_default
-};
-
 enum an_initialization_kind : uint8_t { initk_none, initk_static, initk_dynamic, initk_zero };
 
 // The state of a `#pragma STDC`.
@@ -117,6 +109,7 @@ struct a_variable {
   a_routine* cleanup_routine = nullptr;
   an_alignment alignment = 0;  // 0: that of the type
   an_alignment pointer_target_alignment = 0;
+  uint16_t init_priority = 0;  // among the static objects: 0 comes last
   an_elf_visibility_kind ELF_visibility = evk_unspecified;
   bool is_weak = false;
   bool is_weakref = false;

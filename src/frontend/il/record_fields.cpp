@@ -308,6 +308,7 @@ void read(const a_class_type_supplement& record, a_field_reader& fields) {
   fields.number(FIELD(highest_virtual_function_number));
   fields.reference_if_any(FIELD(table_pointer));
   if (record.inheritance_kind) fields.word("inheritance_kind", inheritance_kind(record.inheritance_kind));
+  if (record.ELF_visibility) fields.word("ELF_visibility", visibility_kind(record.ELF_visibility));
   fields.flags({{FIELD(declared_as_class)},
                 {FIELD(sealed)},
                 {FIELD(is_dependent)},
@@ -341,6 +342,7 @@ void read(const a_variable& record, a_field_reader& fields) {
   read_text(fields, FIELD(asm_name));
   fields.positive(FIELD(alignment));
   fields.positive(FIELD(pointer_target_alignment));
+  fields.positive(FIELD(init_priority));
   fields.reference_if_any(FIELD(cleanup_routine));
   if (record.ELF_visibility) fields.word("ELF_visibility", visibility_kind(record.ELF_visibility));
   fields.flags({{FIELD(is_weak)},

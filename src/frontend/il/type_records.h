@@ -153,6 +153,14 @@ struct a_base_class {
 // How many bases a pointer to member must reckon with, as the program says.
 enum an_inheritance_kind : uint8_t { ihk_any, ihk_single, ihk_multiple, ihk_virtual };
 
+enum an_elf_visibility_kind : uint8_t {
+  evk_unspecified,
+  evk_hidden,
+  evk_protected,
+  evk_internal,
+  evk_default
+};
+
 struct a_class_type_supplement {
   a_base_class* base_classes = nullptr;          // the direct ones, in their order
   a_base_class* virtual_base_classes = nullptr;  // each virtual one once, also those of the bases
@@ -179,6 +187,7 @@ struct a_class_type_supplement {
   bool declares_functions = false;
   bool sealed = false;  // no class may be derived from it
   an_inheritance_kind inheritance_kind = ihk_any;
+  an_elf_visibility_kind ELF_visibility = evk_unspecified;  // of its members
   bool has_all_constructors = false;  // the generated ones have been declared, too
   bool has_defaulted_default_constructor = false;  // `= default`: there is one, whatever else there is
   bool has_defaulted_copy_constructor = false;

@@ -1,6 +1,8 @@
 // Makes the routines that initialise static objects. Their bodies are lowered like any other.
 #include "frontend/lower/static_objects.h"
 
+#include <map>
+#include <string>
 #include <vector>
 
 #include "frontend/driver/settings.h"
@@ -83,9 +85,11 @@ void define(a_routine* routine, a_statement* statements) {
   pop_scope();
 }
 
-void define_initialization_routine(a_statement* statements) {
-  a_routine* routine = make_static_routine("__sti__", statements->position);
+void define_initialization_routine(a_statement* statements, uint16_t priority = 0) {
+  const std::string name = priority ? "__sti____prio" + std::to_string(priority) : "__sti__";
+  a_routine* routine = make_static_routine(copy_string(name), statements->position);
   routine->is_initialization_routine = true;
+  routine->ctor_priority = priority;
   define(routine, statements);
 }
 
@@ -154,18 +158,27 @@ void add_static_initialization(a_variable* variable, a_dynamic_init* init, a_sou
   initializations().push_back({variable, init, position});
 }
 
+// A device runs one for each object, a host one for each priority.
 void define_initialization_routines() {
   const bool is_for_device = settings.kiv_opencl_language_version != opencl_none;
-  a_statement* first = nullptr;
-  a_statement** link = &first;
+  struct a_statement_list {
+    a_statement* first = nullptr;
+    a_statement* last = nullptr;
+  };
+  std::map<uint16_t, a_statement_list> statements_by_priority;
   for (const a_static_initialization& initialization : initializations()) {
-    *link = statement_for(initialization);
-    while (*link) link = &(*link)->next;
-    if (!is_for_device) continue;
-    define_initialization_routine(first);
-    link = &first;
+    a_statement* statement = statement_for(initialization);
+    if (is_for_device) {
+      define_initialization_routine(statement);
+      continue;
+    }
+    a_statement_list& statements = statements_by_priority[initialization.variable->init_priority];
+    (statements.last ? statements.last->next : statements.first) = statement;
+    while (statement->next) statement = statement->next;
+    statements.last = statement;
   }
-  if (first && !is_for_device) define_initialization_routine(first);
+  for (const auto& [priority, statements] : statements_by_priority)
+    define_initialization_routine(statements.first, priority);
   define_array_destructions();
   define_region_routines();
 }

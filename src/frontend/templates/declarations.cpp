@@ -598,17 +598,6 @@ class a_template_scanner {
     skip_tokens_before({tok_semicolon, tok_rbrace});
   }
 
-  // void* operator new(T);    and the like could take the place of the usual ones.
-  static void refuse_allocation_template(a_decl_parse_state& state) {
-    const a_qualified_name* name = state.locator.qualified;
-    if (state.locator.error_name || !name || name->special_kind != sfk_operator) return;
-    const bool allocates = name->op == tok_new;
-    const a_param_type* parameter = routine_type_info(state.type)->param_type_list;
-    if ((!allocates && name->op != tok_delete) || !parameter || parameter->next) return;
-    pos_diagnostic(allocates ? ec_template_operator_new : ec_template_operator_delete, state.locator.position);
-    state.locator.error_name = true;
-  }
-
   a_template* find_or_make_function_template(a_decl_parse_state& state) {
     a_locator sought = state.locator;
     sought.symbol = nullptr;
@@ -626,7 +615,6 @@ class a_template_scanner {
       }
     }
     if (state.locator.qualified) report_undeclared_member(state.locator, earlier);
-    refuse_allocation_template(state);
     if (state.locator.error_name) return nullptr;
     state.locator.symbol = nullptr;
     note_template_name(state.locator.header);

@@ -11,8 +11,12 @@ struct Plain {
   ~Plain() { printf("plain%d ", n); }
 };
 
+struct Early : Made {
+  Early() : Made(100) {}
+};
 Made pair[2] = {Made(1), Made(2)}, single(3);
 Plain constant = {4}, constants[2] = {{5}, {6}};
+Early early __attribute__((init_priority(200)));
 static union {
   int word;
   float number;

@@ -1,0 +1,143 @@
+// What may be declared where, and what a second declaration may say. Each program breaks one rule, or just keeps it.
+#include <gtest/gtest.h>
+
+#include "frontend/fixture.h"
+
+namespace fe::test {
+namespace {
+
+struct Case {
+  const char* source;
+  const char* messages;
+};
+
+void expectMessages(Options options, std::initializer_list<Case> cases) {
+  options.insert(options.end(), {"--c++", "--opencl=0", "--march=x86-64"});
+  for (const auto& [source, messages] : cases) {
+    EXPECT_EQ(compile(source, options).messages(), messages) << source;
+  }
+}
+
+TEST(DeclarationRules, MicrosoftOverridesOneBaseAlone) {
+  expectMessages({"--microsoft"}, {
+      {"struct C { virtual void f() = 0; }; struct B { virtual void f() = 0; }; struct A : B, C { void B::f(); "
+       "void C::f(); };",
+       ""},
+      {"struct B { virtual void f(); }; struct A : B { void B::f(); };", "1: error 1256"},
+      {"struct B { virtual void f() = 0; }; struct A { void B::f(); };", "1: error 1255"},
+      {"struct B { virtual void f() = 0; }; struct A : B { void B::f(int); };", "1: error 1256"},
+      {"struct A { void A::f(); int A::a; };", ""},
+      {"struct I { virtual void f() = 0; }; struct A : I {}; struct B : I {}; struct C : A, B { void A::f(); "
+       "void B::f(); };",
+       "1: error 406; 1: error 1993"},
+  });
+}
+
+TEST(DeclarationRules, MicrosoftWordsStandWhereTheyMeanSomething) {
+  expectMessages({"--microsoft"}, {
+      {"void (__stdcall *f)();", ""},
+      {"void __stdcall (*f)();", "1: error 654"},
+      {"void __stdcall __cdecl f();", "1: error 650"},
+      {"void __stdcall __stdcall f();", "1: warning 751"},
+      {"void __thiscall f(int, ...);", "1: error 1451; 1: error 1450"},
+      {"struct A { static void __thiscall f(); };", "1: error 1450"},
+      {"int __ptr32 a;", "1: error 1440"},
+      {"int * __ptr32 __ptr64 a;", "1: error 1441"},
+      {"int __sptr a;", "1: error 1634"},
+      {"int __w64 a; float __w64 b;", "1: error 1259"},
+  });
+}
+
+TEST(DeclarationRules, DllAttributes) {
+  expectMessages({"--microsoft"}, {
+      {"__declspec(dllimport) __declspec(dllexport) void f();", "1: warning 732"},
+      {"__declspec(dllimport) void f(); void f() {}", "1: error 907"},
+      {"__declspec(dllimport) inline void f() {}", ""},
+      {"void f(); __declspec(dllexport) void f();", "1: error 1392"},
+      {"__declspec(dllexport) void f(); __declspec(dllimport) void f();", "1: warning 1400"},
+      {"struct __declspec(dllexport) A { __declspec(dllexport) void f(); };", "1: error 1396"},
+      {"struct B { B(); }; struct __declspec(dllexport) A { B b; };", "1: warning 1397"},
+      {"struct A { __declspec(dllimport) static int a; }; int A::a;", "1: error 1394"},
+      {"struct A { __declspec(selectany) int a; };", "1: error 658"},
+  });
+}
+
+TEST(DeclarationRules, Redeclarations) {
+  expectMessages({}, {
+      {"namespace N { void g(); } namespace M { void N::g() {} }", "1: error 554"},
+      {"namespace N { void g(int); void g(char); } void N::g();", "1: error 496"},
+      {"void f(int = 1, int = 1); void f(int = 1, int);", "1: error 310"},
+      {"void f(); extern \"C\" void f();", "1: error 340"},
+      {"extern \"C\" void f(int); extern \"C\" void f(double);", "1: error 341"},
+      {"struct A { static int a; int b; void f(); }; int A::a; int A::a; int A::b; int A::f; int A::c;",
+       "1: error 250; 1: error 249; 1: error 150; 1: error 745"},
+      {"struct A { static int a; }; struct B : A {}; int B::a;", "1: error 301"},
+      {"struct A { static int a; }; void f() { int A::a; }", "1: error 554"},
+      {"namespace N {} namespace M {} namespace P = M; namespace P = N;", "1: error 250"},
+      {"struct A { struct B; private: struct B { int a; }; };", "1: warning 939"},
+      {"struct A { template <class T> void f(T); template <class T> void f(T); };", "1: error 406"},
+      {"namespace N { void operator delete(void*); }", "1: error 736"},
+      {"void f() { extern int a; } void g() { extern long a; }", "1: error 162"},
+  });
+}
+
+TEST(DeclarationRules, TypesThatOthersCannotName) {
+  expectMessages({"--no_g++"}, {
+      {"void f() { struct A {}; extern A a; }", "1: error 547"},
+      {"typedef struct {} *A; A g();", "1: warning 965"},
+      {"typedef struct {} *A; A a;", ""},
+  });
+}
+
+TEST(DeclarationRules, FunctionTypesWithQualifiers) {
+  expectMessages({}, {
+      {"typedef void F() const; struct A { F g; }; void A::g() const {}", ""},
+      {"typedef void F() const; struct A { static F f; F g; };", "1: error 991"},
+      {"typedef void F() const; F* p;", "1: error 993"},
+      {"typedef void F() const; void g(F);", "1: error 992"},
+      {"void f(int (*a)[]);", "1: error 618"},
+      {"void f(int (&a)[]);", "1: error 619"},
+  });
+}
+
+TEST(DeclarationRules, Friends) {
+  expectMessages({}, {
+      {"struct B { void g(); }; struct A { friend void B::g() {} };", "1: error 554"},
+      {"struct B { void g(); }; struct A { inline friend void B::g(); };", "1: error 329"},
+      {"struct B { void g(); }; struct C : B {}; struct A { friend void C::g(); };", "1: error 301"},
+      {"void h() { struct A { friend void f() {} }; }", "1: error 554"},
+      {"template <class T> struct B { friend void f(T); }; B<int> b;", "1: warning 1304"},
+      {"void f(int); struct A { friend void f(int = 1); };", "1: error 1037"},
+  });
+}
+
+TEST(DeclarationRules, Attributes) {
+  expectMessages({}, {
+      {"struct A { A(); }; A a __attribute__((init_priority(20)));", "1: warning 1223"},
+      {"int a __attribute__((init_priority(200)));", "1: error 1222"},
+      {"struct A { void f(const char*, ...) __attribute__((format(printf, 2, 3))); };", ""},
+      {"struct A { void f() __attribute__((constructor)); };", "1: warning 1863"},
+      {"namespace N {} void f() { using namespace N __attribute__((strong)); }", "1: error 1303"},
+  });
+}
+
+TEST(DeclarationRules, StandardAttributes) {
+  expectMessages({"--c++11"}, {
+      {"[[noreturn, noreturn]] void f();", "1: error 1837"},
+      {"void f(); [[noreturn]] void f();", "1: error 1849"},
+      {"struct A { [[align(8)]] int a : 3; };", "1: error 1839"},
+      {"struct A { virtual void f(); }; void A::f [[override]] () {}", "1: error 1851"},
+      {"int* f(); int* f [[carries_dependency]] ();", "1: error 1858"},
+  });
+}
+
+TEST(DeclarationRules, Initializers) {
+  expectMessages({}, {
+      {"struct S { int b; int& a; }; S s = { 1 };", "1: warning 371; 1: error 372"},
+      {"struct S { int a; S(int); }; struct U { S s; }; U u = { .s = 3 };", "1: error 1566"},
+      {"struct S { int a; int b[]; } s = { 1, {1, 2} };", ""},
+  });
+}
+
+}  // namespace
+}  // namespace fe::test
