@@ -7,6 +7,7 @@
 #include <iterator>
 
 #include "ilc/asm/addresses.h"
+#include "ilc/asm/angles.h"
 #include "ilc/asm/return_buffers.h"
 #include "ilc/asm/stages.h"
 #include "ilc/bridge/translate.h"
@@ -111,6 +112,7 @@ constexpr Step kSteps[] = {
     // The other chips issue groups: see groups/group.h.
     {"inputs and outputs", kAlways, FitStages, Step::OlderChips},
     {"addresses for the chip", kAlways, FitAddresses, Step::OlderChips},
+    {"angles", kAlways, FitAngles, Step::OlderChips},
     {"return buffers", kAlways, ReadReturnBuffers, Step::OlderChips},
     {"chosen resources", kAlways, ChooseResources, Step::OlderChips},
     {"stores before barriers", kAlways, DrainStores, Step::OlderChips},

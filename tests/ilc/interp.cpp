@@ -565,6 +565,20 @@ struct Interp::Item {
           sum = FindChannelOp(IrFmaF16)(a[c], b[c], sum);
         return Write({sum, sum, sum, sum});
       }
+      // Counters of conditions want 0 where it holds, and otherwise 1.0.
+      case IrPredSetEQ64:
+      case IrPredSetGE64:
+      case IrPredSetGT64: {
+        const WideOp holds = FindWideOp(op == IrPredSetEQ64 ? IrSetE64 : op == IrPredSetGE64 ? IrSetGE64 : IrSetGT64);
+        const Value a = Read(1), b = Read(2);
+        Value result;
+        for (size_t c = 0; c < 4; ++c) {
+          const size_t low = c & 2;
+          const uint64_t x = a[low] | uint64_t{a[low + 1]} << 32, y = b[low] | uint64_t{b[low + 1]} << 32;
+          result[c] = holds(x, y, 0) ? 0 : 0x3F800000;
+        }
+        return Write(result);
+      }
       case IrDp3Add: {
         const uint32_t sum = AsBits(Dot(Read(1), Read(2), 3, true) + AsFloat(Read(3)[3]));
         return Write({sum, sum, sum, sum});

@@ -1,5 +1,6 @@
 // Runs arithmetic clauses, group by group: all slots read before one writes.
 #include <algorithm>
+#include <cfenv>
 #include <cmath>
 #include <cstring>
 
@@ -224,7 +225,10 @@ void Wave::runGroup(const AluGroup& group) {
     } else if (!inst.Is(Op2::NOP) && !inst.Is(Op2::SET_MODE)) {
       const Operation* operation = findOperation(inst, machine_.chip.generation);
       if (!operation) refuse(inst);
+      constexpr int kWays[] = {FE_TONEAREST, FE_UPWARD, FE_DOWNWARD, FE_TOWARDZERO};
+      std::fesetround(kWays[static_cast<int>(rounding_)]);
       operation->run(sources[i].data(), &results[i]);
+      std::fesetround(FE_TONEAREST);
       const bool isMove = inst.Is(Op2::MOV);
       if ((inst.outputModifier && inst.isOp2 && !inst.updateExecMask) || inst.clamp) {
         if (!operation->givesFloat && !isMove) throw Trouble{"an integer result can't be modified"};

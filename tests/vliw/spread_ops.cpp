@@ -5,6 +5,7 @@
 // ones in w.
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "vliw/lanes.h"
 
@@ -72,9 +73,22 @@ const SpreadOp* findDoubleOp(const AluInst& inst) {
   return inst.isOp2 ? find(kTwo, static_cast<Op2>(inst.number)) : find(kThree, static_cast<Op3>(inst.number));
 }
 
-bool isSum(const AluInst& inst) { return inst.Is(Op2::DOT4) || inst.Is(Op2::DOT4_e) || inst.Is(Op2::MAX4); }
+bool isSum(const AluInst& inst) {
+  return inst.Is(Op2::DOT4) || inst.Is(Op2::DOT4_e) || inst.Is(Op2::MAX4) || inst.Is(Op2::F_TO_U4);
+}
+
+// A byte of each slot's float.
+uint32_t bytesOf(const GroupSources& sources, const int (&slots)[4], int lane) {
+  uint32_t bytes = 0;
+  for (int k = 0; k < 4; ++k) {
+    const float value = toFloat(sources[slots[k]][0][lane]);
+    bytes |= static_cast<uint32_t>(std::nearbyint(value > 0 ? std::min(value, 255.0f) : 0)) << 8 * k;
+  }
+  return bytes;
+}
 
 uint32_t sumOf(const AluInst& inst, const GroupSources& sources, const int (&slots)[4], int lane) {
+  if (inst.Is(Op2::F_TO_U4)) return bytesOf(sources, slots, lane);
   float sum = 0;
   for (int k = 0; k < 4; ++k) {
     const float a = toFloat(sources[slots[k]][0][lane]), b = toFloat(sources[slots[k]][1][lane]);
@@ -90,7 +104,13 @@ uint32_t sumOf(const AluInst& inst, const GroupSources& sources, const int (&slo
 }
 
 // These read both words in one slot, and each slot gives the word that its channel holds.
+double finite(double a) {
+  constexpr double kLargest = std::numeric_limits<double>::max();
+  return std::isinf(a) ? std::copysign(kLargest, a) : a;
+}
 double (*findTrans64(const AluInst& inst))(double) {
+  if (inst.Is(Op2::RCP_sat_64)) return [](double a) { return finite(1 / a); };
+  if (inst.Is(Op2::RSQ_sat_64)) return [](double a) { return finite(1 / std::sqrt(a)); };
   if (inst.Is(Op2::RCP_64)) return [](double a) { return 1 / a; };
   if (inst.Is(Op2::RSQ_64)) return [](double a) { return 1 / std::sqrt(a); };
   if (inst.Is(Op2::SQRT_64)) return [](double a) { return std::sqrt(a); };
@@ -122,6 +142,18 @@ void runCube(const GroupSources& sources, const int (&slots)[4], GroupResults* r
   }
 }
 
+// A double's fraction in x and y, and its exponent in the others.
+void runSplit(const GroupSources& sources, const int (&slots)[4], GroupResults* results) {
+  for (int lane = 0; lane < kLanes; ++lane) {
+    const double number = toDouble(sources[slots[0]][0][lane], sources[slots[1]][0][lane]);
+    int exponent = 0;
+    const uint64_t fraction = toBits(std::isfinite(number) ? std::frexp(number, &exponent) : number);
+    (*results)[slots[0]][lane] = lowOf(fraction);
+    (*results)[slots[1]][lane] = highOf(fraction);
+    for (const int unit : {2, 3}) (*results)[slots[unit]][lane] = static_cast<uint32_t>(exponent);
+  }
+}
+
 }  // namespace
 
 uint32_t runSpreadOps(const AluGroup& group, const GroupSources& sources, GroupResults* results) {
@@ -135,12 +167,13 @@ uint32_t runSpreadOps(const AluGroup& group, const GroupSources& sources, GroupR
   };
 
   uint32_t done = 0;
-  if (slots[0] >= 0 && group.slots[slots[0]].inst.Is(Op2::CUBE)) {
+  const bool isCube = slots[0] >= 0 && group.slots[slots[0]].inst.Is(Op2::CUBE);
+  if (isCube || (slots[0] >= 0 && group.slots[slots[0]].inst.Is(Op2::FREXP_64))) {
     for (int unit = 0; unit < 4; ++unit) {
       if (!isAt(group.slots[slots[0]].inst, unit)) throw Trouble{"an operation lacks some of its slots"};
       done |= 1u << slots[unit];
     }
-    runCube(sources, slots, results);
+    (isCube ? runCube : runSplit)(sources, slots, results);
   }
   for (size_t i = 0; i < group.slots.size(); ++i) {
     const AluInst& inst = group.slots[i].inst;

@@ -167,7 +167,7 @@ class Wave {
   uint32_t hasPrevious_ = 0;  // a bit for each unit
   std::array<Lanes, 4> index_;
   uint32_t hasIndex_ = 0;
-  wave::Rounding rounding_ = wave::Rounding::NearestEven;  // of floats that become halves
+  wave::Rounding rounding_ = wave::Rounding::NearestEven;  // of floats
   uint64_t predicate_ = 0;
   std::deque<std::array<Lanes, 2>> queue_;
   int poppedValues_ = 0;

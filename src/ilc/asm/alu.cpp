@@ -249,7 +249,8 @@ void ClauseAssembler::SetResult(const IRInst* inst, int slot, AluWord& word) con
   const bool isKept = hasRegister && inst->mask[channel] != kMasked;
   // Without a mask it is written always, so it goes where nobody looks. Operations that stand in for those of t
   // are the same in all slots but for the mask.
-  if (isKept || (hasMask && hasRegister && SlotNeedOf(inst) == SlotNeed::Trans))
+  const bool isAlike = SlotNeedOf(inst) == SlotNeed::Trans || inst->cfg->ops().Flavor(inst->op()) == FlavorDoubleRoot;
+  if (isKept || (hasMask && hasRegister && isAlike))
     encode_.Set(word, AluDstGpr, a_.RegisterOf(inst->destNumber));
   else if (!hasMask)
     encode_.Set(word, AluDstGpr, a_.RegisterOf(a_.registers.PreviousVector()));

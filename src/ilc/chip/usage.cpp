@@ -10,13 +10,20 @@ namespace {
 
 void Set(uint32_t* bits, uint32_t number) { bits[number / 32] |= 1u << number % 32; }
 
-// An index may go to any behind the first one.
+bool IsKnown(const Operand& input, uint32_t* value) {
+  const int from = FindBroadcastSwizzle(input.swizzle);
+  if (!input.parm() || !SrcChannelHasData(from) || !input.parm()->KonstIsDefined(from)) return false;
+  *value = input.parm()->Data<LiteralPayload>().value[from].value;
+  return true;
+}
+
+// An index may go to any behind the first one, which a sum tells.
 void ReportRegisters(const IRInst* load, _SC_HWSHADER* record) {
-  const IRInst* element = load->GetParm(2);
-  const int from = FindBroadcastSwizzle(load->In(2).swizzle);
-  const auto offset = static_cast<uint32_t>(load->Data<MemoryPayload>().offset);
-  const bool isKnown = element && SrcChannelHasData(from) && element->KonstIsDefined(from);
-  const uint32_t number = isKnown ? offset + element->Data<LiteralPayload>().value[from].value : offset;
+  uint32_t number = 0;
+  const bool isKnown = IsKnown(load->In(2), &number);
+  const IRInst* sum = load->GetParm(2);
+  if (!isKnown && sum && sum->op() == IrAddInt && !IsKnown(sum->In(1), &number)) IsKnown(sum->In(2), &number);
+  number += static_cast<uint32_t>(load->Data<MemoryPayload>().offset);
   if (number < kConstantRegisters) Set((isKnown ? record->fConstantUsage : record->fArrayConstantUsage).words, number);
 }
 

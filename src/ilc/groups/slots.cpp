@@ -9,6 +9,7 @@ namespace ilc {
 namespace {
 
 constexpr uint32_t kOneFloat = 0x3F800000;
+constexpr SlotSet kRootSlots = 7;  // and the results of x and y are those that count
 
 // The slots of the pairs of channels that it writes.
 SlotSet PairsOf(const IRInst* inst) {
@@ -32,7 +33,8 @@ SlotNeed SlotNeedOf(const IRInst* inst) {
   if (!ops.GetINSTFlag(op, InstVector)) return SlotNeed::None;
   if (ops.Flavor(op) == FlavorReduction || op == IrFREXP64 || op == IrMulFlt64 || op == IrMuladd64)
     return SlotNeed::All;
-  if (ops.Flavor(op) == FlavorDouble || op == IrMbcnt64 || op == IrBcnt64) return SlotNeed::Pairs;
+  const int flavor = ops.Flavor(op);
+  if (flavor == FlavorDouble || flavor == FlavorDoubleRoot || op == IrMbcnt64 || op == IrBcnt64) return SlotNeed::Pairs;
   return inst->Is(Attr::Lds) ? SlotNeed::First : SlotNeed::Channels;
 }
 
@@ -58,7 +60,7 @@ SlotSet SlotsOf(const IRInst* inst) {
     case SlotNeed::All:
       return kVectorSlots;
     case SlotNeed::Pairs:
-      return PairsOf(inst);
+      return inst->cfg->ops().Flavor(inst->op()) == FlavorDoubleRoot ? kRootSlots : PairsOf(inst);
     case SlotNeed::Trans: {
       if (inst->op() == IrMovaFloorGprInt && inst->cfg->chip->facts.groups.movaTakesX)
         return kTransSlot | 1 << SlotX;
@@ -380,6 +382,11 @@ FloatMode FloatModeOf(const IRInst* inst) {
       (inst->Is(Attr::FloatMode) || inst->Is(Attr::DoubleMode)))
     return inst->Is(Attr::DoubleMode) == inst->cfg->keepsDoubleDenormals ? FloatMode::Default
                                                                          : FloatMode::OtherDenormals;
+  // What the program says of one instruction: nearest, up, down, to zero.
+  constexpr FloatMode kModes[] = {FloatMode::Any, FloatMode::Default, FloatMode::Up, FloatMode::Down, FloatMode::Zero};
+  if (inst->rounding != 0 && inst->Is(Attr::FloatMode)) return kModes[inst->rounding];
+  constexpr uint8_t kToZero = 4;
+  if (inst->rounding == kToZero && inst->Is(Attr::DoubleMode)) return FloatMode::DoublesToZero;
   switch (inst->op()) {
     case IrFractFloat:
     case IrFract:

@@ -235,7 +235,8 @@ Value Translator::LocateConstant(const Source& source) {
   if (cfg->buffers.constantRegisters < 0)
     Fail(sc::SCERR_BAD_PROGRAM, "the client has no buffer for constant registers");
   readsConstantRegisters = true;
-  return LoadConstant(cfg->buffers.constantRegisters, IndexValue(source.index, source.number()));
+  const int32_t offset = source.number() + static_cast<int32_t>(source.index.offset);
+  return LoadConstant(cfg->buffers.constantRegisters, IndexValue(source.index, offset));
 }
 
 Value Translator::LoadConstant(int32_t buffer, const Value& element) {

@@ -53,8 +53,9 @@ class Legaliser {
         break;
       case SlotNeed::Pairs:
       case SlotNeed::All:
-        if (inst->info->opClass == OpClass::Double) Split(inst, kPairs);
+        if (inst->info->opClass == OpClass::Double && inst->op() != IrFREXP64) Split(inst, kPairs);
         if (inst->op() == IrFlt64To32) TakeFromLowChannel(inst);
+        if (cfg_->ops().Flavor(inst->op()) == FlavorDoubleRoot) TakeFromLowPair(inst);
         break;
       default:
         break;
@@ -243,6 +244,24 @@ class Legaliser {
     inst->SetParm(1, number);
     inst->In(1).negate = inst->In(1).absolute = false;
     for (int c = 0; c < 4; ++c) inst->In(1).swizzle[c] = inst->mask[c] == kWritten ? channel : kAny;
+  }
+
+  // Roots and reciprocals of doubles are found in x and y.
+  void TakeFromLowPair(IRInst* inst) {
+    if (inst->mask[2] != kWritten && inst->mask[3] != kWritten) return;
+    IRInst* number = Clone(inst);
+    number->SetDest(RegR, number->id);
+    number->SetPWInput(nullptr);
+    number->mask = {{inst->mask[2], inst->mask[3], kMasked, kMasked}};
+    number->In(1).swizzle = {{inst->In(1).swizzle[2], inst->In(1).swizzle[3], kAny, kAny}};
+    inst->block->InsertBefore(inst, number);
+    Legalise(number);
+    inst->SetOpCode(IrMovFloat);
+    inst->clamp = false;
+    inst->shift = 0;
+    inst->SetParm(1, number);
+    inst->In(1).negate = inst->In(1).absolute = false;
+    inst->In(1).swizzle = {{kAny, kAny, 0, 1}};
   }
 
   // Two literals or constants of four channels each may be too many.

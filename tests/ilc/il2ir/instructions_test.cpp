@@ -8,6 +8,7 @@
 #include "../bridge/device.h"
 #include "ilc/il2ir/translations.h"
 #include "run.h"
+#include "wave/runtime_older_shader.h"
 
 namespace ilc {
 namespace {
@@ -912,8 +913,9 @@ bool HasDotProducts(const CFG& cfg) {
 
 class Instructions : public testing::TestWithParam<sc::TargetChip> {};
 INSTANTIATE_TEST_SUITE_P(Il2Ir, Instructions,
-                         testing::Values(sc::SCCHIP_LARROW, sc::SCCHIP_VESSA, sc::SCCHIP_SABREL,
-                                         sc::SCCHIP_BRIMMEL));
+                         testing::Values(sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR,
+                                         sc::SCCHIP_VESSA, sc::SCCHIP_SABREL, sc::SCCHIP_BRIMMEL),
+                         [](const auto& info) { return std::string(sc::FactsOf(info.param).name); });
 
 template <class Rows>
 void Prove(const Rows& rows, sc::TargetChip chip) {
@@ -930,8 +932,19 @@ void Prove(const Rows& rows, sc::TargetChip chip) {
     const std::vector<uint32_t> memory = MemoryFor(row);
     try {
       Compare(row, memory, program.Run(memory), false);
-      if (chip < sc::SCCHIP_VESSA || HasDotProducts(*program.graph.get())) continue;
       SCOPED_TRACE("on the device");
+      // These only round to the nearest number.
+      if (chip < sc::SCCHIP_LARROW && StatementOf(row).find("_rtz") != std::string::npos) continue;
+      if (chip < sc::SCCHIP_VESSA) {
+        wave::OlderShader shader(ProgramFor(row), {chip});
+        EXPECT_EQ(shader.disassembly().find("ERROR"), std::string::npos) << shader.disassembly();
+        std::vector<uint32_t> results = memory;
+        shader.bind(IMM_UAV, 0, results.data(), 4 * results.size());
+        shader.run({kItems});
+        Compare(row, memory, results, true);
+        continue;
+      }
+      if (HasDotProducts(*program.graph.get())) continue;
       DeviceProgram device(program.graph, {});
       device.uavs[0] = Bytes(memory);
       device.Run({1, 1, 1});
@@ -941,7 +954,9 @@ void Prove(const Rows& rows, sc::TargetChip chip) {
       if (failure.code != sc::SCERR_UNSUPPORTED_INSTRUCTION || chip == sc::SCCHIP_BRIMMEL)
         ADD_FAILURE() << "error " << failure.code;
     } catch (const std::exception& failure) {
-      ADD_FAILURE() << failure.what();
+      // The older chips' tables have much that only some of them can do.
+      const bool isRefused = std::strstr(failure.what(), "not supported on this target");
+      if (!isRefused || chip >= sc::SCCHIP_VESSA) ADD_FAILURE() << failure.what();
     }
   }
 }

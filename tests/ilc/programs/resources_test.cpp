@@ -357,6 +357,7 @@ TEST(KivilConstants, AreThoseOfTheClient) {
     Words expected;
   } programs[] = {
       {"one register", "mov r9, c2.wzyx\n", {42, 32, 22, 12}},
+      {"an index", "mov r8, l0.yyyy\nmov r9, c[r8.x+1]\n", {12, 22, 32, 42}},
       {"two registers", "iadd r9, c2, c1.xxxx\n", {23, 33, 43, 53}},
       {"booleans",
        "ifnz b3\nmov r9.x, l0.y\nendif\nifnz b4\nmov r9.y, l0.y\nendif\n"
