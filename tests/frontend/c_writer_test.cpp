@@ -128,6 +128,7 @@ int main() {
   printf("%d %d %d %d ", one.count(), best.v.x, Counter<Own>::made, helper(best.v));
   return Counter<Own>::zero.v.sum();
 }
+template int Counter<int>::made;
 )";
   const std::string definitions = R"(
 static int total = 0;

@@ -12,6 +12,7 @@
 #include "frontend/host/files.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
+#include "frontend/host/text_hash.h"
 #include "frontend/lex/input.h"
 #include "frontend/lex/lexer.h"
 #include "frontend/lex/positions.h"
@@ -24,13 +25,6 @@ namespace fe {
 namespace {
 
 the_pch_options& options() { return run_state<the_pch_options>(); }
-
-// Of a file's text (FNV-1a).
-uint64_t hash_of(std::string_view text) {
-  uint64_t hash = 0xcbf29ce484222325;
-  for (const char c : text) hash = (hash ^ static_cast<unsigned char>(c)) * 0x100000001b3;
-  return hash;
-}
 
 std::string current_directory() {
   std::error_code error;
@@ -57,7 +51,7 @@ bool is_unchanged(const a_pch_source_file& file) {
   an_open_failure failure;
   const a_file_contents* contents = read_source_file(file.path, failure);
   return contents && contents->modification_time == file.modification_time &&
-         contents->text.size() == file.size && hash_of(contents->text) == file.hash;
+         contents->text.size() == file.size && text_hash(contents->text) == file.hash;
 }
 
 // Goes, unless it has got its final name.
@@ -231,7 +225,7 @@ class a_pch_session {
     an_open_failure failure;
     if (const a_file_contents* contents = read_source_file(path, failure))
       header_.files.push_back(
-          {path, contents->modification_time, contents->text.size(), hash_of(contents->text)});
+          {path, contents->modification_time, contents->text.size(), text_hash(contents->text)});
   }
 
   // ---- using ----

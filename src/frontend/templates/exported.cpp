@@ -11,6 +11,7 @@
 #include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
+#include "frontend/host/text_hash.h"
 #include "frontend/mangle/mangle.h"
 #include "frontend/symbols/correspondence.h"
 #include "frontend/symbols/members.h"
@@ -19,6 +20,7 @@
 #include "frontend/symbols/translation_units.h"
 #include "frontend/templates/arguments.h"
 #include "frontend/templates/instances.h"
+#include "frontend/templates/member_variables.h"
 #include "frontend/templates/parameters.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
@@ -167,8 +169,8 @@ bool make_instance(a_routine& routine) {
 // The same for a static data member, which its class only declares.
 bool make_instance(a_variable& variable) {
   const a_symbol* member = variable.source_corresp.symbol;
-  if (!variable.source_corresp.is_class_member || !variable.source_corresp.referenced || !member ||
-      variable.storage_class != sc_extern)
+  if (!variable.source_corresp.is_class_member || !member || variable.storage_class != sc_extern ||
+      !(variable.source_corresp.referenced || is_requested(&variable)))
     return false;
   if (a_variable* canonical = canonical_entry(&variable); canonical != &variable)
     return !std::exchange(canonical->source_corresp.referenced, true);
@@ -179,12 +181,6 @@ bool make_instance(a_variable& variable) {
   other->variable->source_corresp.referenced = true;
   variable.source_corresp.canonical = other->variable;
   return true;
-}
-
-// FNV-1a. Each text ends with a NUL, so that they can't run together.
-void extend_hash(uint64_t& hash, std::string_view text) {
-  for (const char c : text) hash = (hash ^ static_cast<unsigned char>(c)) * 0x100000001b3;
-  hash *= 0x100000001b3;
 }
 
 }  // namespace
@@ -218,11 +214,12 @@ void identify_exporting_unit(const a_token_span& source) {
     return has_definition(*templ) && translation_unit_of(templ->scope) == curr_translation_unit;
   });
   if (!exports) return;
-  uint64_t hash = 0xcbf29ce484222325;
+  uint64_t hash = hash_of_no_text;
   for (size_t place = source.first; place < source.end; ++place) {
     const a_cached_token& token = (*source.tokens)[place];
-    extend_hash(hash, token.text);
-    if (token.kind == tok_string_literal) extend_hash(hash, {token.constant->value, token.constant->length});
+    hash = text_hash({"", 1}, text_hash(token.text, hash));  // with a NUL, so that they can't run together
+    if (token.kind == tok_string_literal)
+      hash = text_hash({token.constant->value, token.constant->length}, hash);
   }
   char id[17];
   std::snprintf(id, sizeof id, "%016" PRIx64, hash);

@@ -45,11 +45,15 @@ void skip_definition(const a_decl_parse_state& state) {
   skip_tokens_before({tok_semicolon});
 }
 
+}  // namespace
+
 bool is_requested(const a_variable* variable) {
   const std::vector<a_requested_variable>& requested = state_of_run().requested;
   return std::any_of(requested.begin(), requested.end(),
                      [=](const a_requested_variable& request) { return request.member->variable == variable; });
 }
+
+namespace {
 
 bool is_wanted(const a_waiting_variable& waiting) {
   return waiting.variable->source_corresp.referenced || waiting.instance->is_explicitly_instantiated ||
@@ -120,7 +124,7 @@ bool define_wanted_variables() {
 
 void report_undefined_variables() {
   for (const a_requested_variable& request : state_of_run().requested)
-    if (request.member->variable->storage_class == sc_extern)
+    if (canonical_entry(request.member->variable)->storage_class == sc_extern)
       pos_diagnostic(settings.microsoft_mode ? es_warning : es_discretionary_error,
                      ec_instantiation_requested_no_definition_supplied, request.position, request.member);
 }

@@ -11,6 +11,9 @@ namespace fe {
 // or if it has no effect, as the program defines the member of this class itself.
 bool postpone_member_variable(a_decl_parse_state& state, a_symbol* member);
 
+// Whether an explicit instantiation asks for it.
+bool is_requested(const a_variable* variable);
+
 // For the end of the source: false if nothing was left to do.
 bool define_wanted_variables();
 
