@@ -57,7 +57,8 @@ a_run_memory::~a_run_memory() {
 static thread_local size_t bytes_in_use = 0;
 size_t memory_in_use() { return bytes_in_use; }
 
-char* a_run_memory::add_block(size_t size) {
+// Inlined, it would cost each allocation registers.
+[[gnu::noinline]] char* a_run_memory::add_block(size_t size) {
   if (size > max_run_memory - obtained_) throw std::bad_alloc();
   auto* block = static_cast<a_block*>(std::calloc(1, sizeof(a_block) + size));
   if (!block) throw std::bad_alloc();
