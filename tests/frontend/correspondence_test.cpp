@@ -75,8 +75,6 @@ TEST(Correspondence, EachDifferenceIsOneErrorInCPlusPlus) {
       {"int f(int);", "extern \"C\" int f(int);", "1: error 1064"},
       {"namespace N { extern \"C\" int f(int); }", "extern \"C\" int f(float);", "1: error 1064"},
       {"template <class T> struct S {};", "struct S {};", "1: error 1064"},
-      {"template <class T> inline T f(T x) { return x; } int v = f(1);",
-       "template <class T> inline T f(T x) { return -x; } int v = f(2);", "1: error 1064"},
       {"template <class T> struct S { T f(T x) { return x; } }; int v = S<int>().f(1);",
        "template <class T> struct S { T f(T x) { return -x; } }; int v = S<int>().f(1);", "1: error 1064"},
       {"template <class T> struct S { T a; }; S<int> v;",
@@ -130,6 +128,12 @@ TEST(Correspondence, FunctionsHaveOneDefinition) {
   const std::string inline_one =
       "inline int f(int x) { return x; } template <class T> T g(T x) { return x; } int h = ";
   EXPECT_EQ(compared(inline_one + "g(1);", inline_one + "g(2);", cplusplus).messages(), "");
+
+  const std::string start = "template <class T> inline T f(T x) { return ", end = "; } int v = f(1);";
+  EXPECT_EQ(compared(start + "x" + end, start + "-x" + end, cplusplus).messages(), "1: error 1064");
+  Options lenient = cplusplus;
+  lenient.push_back("--set_flag=suppress_inline_corresp_check");
+  EXPECT_EQ(compared(start + "x" + end, start + "-x" + end, lenient).messages(), "");
 }
 
 TEST(Correspondence, WhatNoLinkerSeesMayDiffer) {

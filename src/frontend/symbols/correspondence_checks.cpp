@@ -222,7 +222,7 @@ a_token_span body_of_instance(const a_routine& routine) {
 }
 
 bool same_body_of_inline_instance(const a_routine& a, const a_routine& b) {
-  if (!a.is_inline && !b.is_inline) return true;
+  if (settings.suppress_inline_corresp_check || (!a.is_inline && !b.is_inline)) return true;
   const a_token_span body = body_of_instance(a), other = body_of_instance(b);
   return body.empty() || other.empty() || same_tokens(body, other);
 }
