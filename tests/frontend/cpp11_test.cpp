@@ -168,7 +168,7 @@ TEST(Cpp11, Lambdas) {
       {"int n(); void f() {\nauto g = [n, m] { return 1; };\n}", "2: error 1733; 2: error 20"},
       {"void f() {\nauto g = [this] { return 1; };\n}", "2: error 261"},
       {"struct S { int a; int f() {\nreturn [] { return a; }();\n} };", "2: error 1741"},
-      {"void f(bool c) { auto g = [=] { if (c) return 1;\nreturn 1.0f; }; }", "2: error 2286"},
+      {"void f(bool c) { auto g = [=] { if (c) return 1;\nreturn 1.0f; }; }", "1: error 1742; 2: error 2286"},
       {"void f() { auto g = []() { return 1; }; auto h = g;\nh = g;\n}", "2: error 1779"},
       {"void f() {\nint a[sizeof([] { return 1; })];\nconst int n = [] { return 1; }; }",
        "2: error 1780; 3: error 416"},

@@ -411,6 +411,37 @@ TEST(LanguageModes, MicrosoftDeclarations) {
     EXPECT_EQ(compile(source, options).messages(), messages) << source;
 }
 
+TEST(LanguageModes, EachTakesItsOwnExtensions) {
+  const Options cplusplus = {"--c++", "--opencl=0"}, strict = {"--c++", "--opencl=0", "--strict"},
+                microsoft = {"--c++", "--opencl=0", "--microsoft"},
+                microsoft_2002 = {"--c++", "--opencl=0", "--microsoft", "--microsoft_version=1300"},
+                cfront = {"--c++", "--opencl=0", "--cfront_2.1"}, cpp11 = {"--c++11", "--opencl=0"},
+                c = {"--opencl=0"}, old_c = {"--opencl=0", "--c89", "--no_gcc"};
+  expectDifferences({
+      {"struct A { int f(); }; int f(const A& a) { return a.f(); }", cfront, cplusplus, "1: error 1090"},
+      {"struct A { static int f(); }; int A.f() { return 1; }", cfront, cplusplus, ""},
+      {"template <class T> struct A {}; extern template struct A<int>;", cplusplus, strict, ""},
+      {"template <float f> struct A {};", microsoft_2002, cplusplus, "1: error 608"},
+      {"struct A { int n, a[]; };", cplusplus, strict, "1: error 70"},
+      {"struct A { int n, a[]; };", c, {"--strict", "--c89", "--opencl=0"}, "1: error 70"},
+      {"int* p = L\"a\" \"b\";", c, old_c, "1: error 1285"},
+      {"_Pragma(\"once\") int a;", c, old_c, ""},
+      {"int \\u00c4;", c, {"--c89", "--opencl=0"}, "1: error 7; 1: error 40"},
+      {"enum E { a = 4294967296 };", c, old_c, "1: error 66"},
+      {"enum E { a = 4294967296 };", cplusplus, microsoft, "1: error 66"},
+      {"int f(int n) { auto g = [](int i) { if (i) return 1; return 2; }; return g(n); }", microsoft, cpp11,
+       "1: error 1742"},
+      {"class A { struct N { void f(); }; }; class B { friend void A::N::f(); };",
+       {"--c++", "--opencl=0", "--gnu_version=30300"}, cplusplus, "1: error 268"},
+      {"typedef int T; int f(T T, T x);", {"--c++", "--opencl=0", "--gnu_version=40300"}, cplusplus, "1: error 760"},
+      {"int f(int a, int a);", {"--c++", "--opencl=0", "--gnu_version=40200"}, cplusplus, "1: error 100"},
+      {"void f() { __asm { mov eax, 1 ; that's it }\n } __asm int 3\n int __identifier(if) = 1; (void)__identifier(if); }",
+       microsoft, cplusplus, ""},
+  });
+  EXPECT_EQ(compile("float a = 1 / 0.0f;", microsoft).messages(), "1: warning 39");
+  EXPECT_EQ(compile("float a = 1 / 0.0f;", cplusplus).messages(), "");
+}
+
 TEST(LanguageModes, Preprocessing) {
   struct Row {
     Options options;

@@ -242,6 +242,9 @@ TEST(WrongNames, InaccessibleByWayOfAClass) {
       {bases + "int f(D& d) { return d.x; }", "2: error 268", host},
       {bases + "int f() { return D::s; }", "2: error 268", host},
       {bases + "D::T t;", "2: error 268", host},
+      {"class A { struct N { void f(); static int s; }; }; void A::N::f() { s = 1; } int A::N::s;\n"
+       "int f() { return A::N::s; }",
+       "2: error 268", host},
       {bases + "struct F : E { int f() { return x; } };", "2: error 268", host},
       {bases + "struct F : E { B* b; };", "2: error 268", host},
       {bases + "struct F : E { ::B* b; int f() { return b->x; } };", "", host},
@@ -282,6 +285,13 @@ TEST(WrongNames, InPartsOfNamespaces) {
       {"namespace D { int f(int); } namespace N { using namespace D; int f(char*); } int h() { return N::f(3); }",
        "1: error 170", host},
       {"namespace D {} void f() { using namespace D __attribute__((strong)); }", "1: error 1303", host},
+  });
+}
+
+TEST(WrongNames, OfConversionsAndDestructors) {
+  expectMessages({
+      {"struct S { typedef int I; operator I*(); }; int* f(S& s) { return s.operator int*(); }", "", host},
+      {"typedef int I; void f(I* p) { p->~I(); p->I::~I(); }", "", host},
   });
 }
 

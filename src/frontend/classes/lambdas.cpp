@@ -220,12 +220,27 @@ class a_lambda_scanner {
       syntax_error(ec_missing_lambda_body);
       return false;
     }
+    lambda_.is_single_return = body_is_single_return();
+    lambda_.body_position = pos_curr_token;
     const a_scope_depth_guard scopes;
     reopen_scope(lambda_.closure->assoc_scope);
     declare_member_function(state);
     function_ = state.symbol;
     text_ = tokens_since(start);
     return true;
+  }
+
+  // { return ... ; }
+  static bool body_is_single_return() {
+    if (next_token() != tok_return) return false;
+    int depth = 0;
+    for (size_t distance = 2;; ++distance) {
+      const a_token_kind kind = peek_token(distance).kind;
+      if (kind == tok_end_of_source) return false;
+      if (kind == tok_semicolon && depth == 0) return peek_token(distance + 1).kind == tok_rbrace;
+      if (kind == tok_lbrace) ++depth;
+      if (kind == tok_rbrace) --depth;
+    }
   }
 
   // What isn't said about the return type stays the specifiers'.

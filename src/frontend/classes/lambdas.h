@@ -26,6 +26,8 @@ struct a_lambda_class {
   a_type* closure = nullptr;
   a_capture_default by_default = a_capture_default::none;
   std::vector<a_capture> captures;
+  bool is_single_return = false;    // its body is one return statement
+  a_source_position body_position;
   a_type* implicit_return = nullptr;  // the `auto` of a lambda that doesn't say what it returns
   a_type* type_of_this = nullptr;     // that of the function around it, or null
 };

@@ -492,7 +492,7 @@ class a_class_definition_state {
 
   bool may_be_flexible_array(const a_type* type) const {
     if (!is_incomplete_array_type(type) || is_incomplete_type(array_element_type(type))) return false;
-    if (is_cplusplus() && (!(settings.gpp_mode || settings.microsoft_mode) || has_virtual_bases(type_))) return false;
+    if (!settings.flexible_array_members_allowed || (is_cplusplus() && has_virtual_bases(type_))) return false;
     return settings.microsoft_mode || (type_->kind == tk_struct && type_->field_list);
   }
 

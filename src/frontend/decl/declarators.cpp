@@ -285,7 +285,8 @@ class a_declarator_scanner {
                                   (is_member && (settings.gpp_mode || settings.microsoft_mode));
     const unsigned destructor = may_be_abstract() ? qn_none : qn_destructor;
     const unsigned no_operator = state_.context == a_decl_context::parameter ? qn_no_operator : qn_none;
-    return qn_is_declarator | destructor | no_operator | (may_be_qualified ? qn_none : qn_no_qualifier);
+    const bool checks_access = state_.specifiers.is_friend && !settings.no_access_check_on_friend_declarator_ids;
+    return qn_is_declarator | (checks_access ? qn_checks_access : qn_none) | destructor | no_operator | (may_be_qualified ? qn_none : qn_no_qualifier);
   }
 
   void scan_parameter_list(a_source_position position) {

@@ -51,6 +51,7 @@ a_constant scan_enumerator_value(a_wide_integer next, an_integer_kind base) {
   const bool is_fixed = base != ik_none;
   an_integer_kind kind = a_value_range{next, next}.first_fitting_kind(ik_int);
   if (is_fixed) kind = in_range_for_integer_kind(next, base) ? base : ik_none;
+  if (!is_fixed && !settings.enum_types_can_be_larger_than_int && kind != ik_int) kind = ik_none;
   if (kind == ik_none) {
     const bool is_cut = is_fixed && settings.microsoft_mode;
     if (is_fixed)

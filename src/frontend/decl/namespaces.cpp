@@ -347,7 +347,7 @@ bool scan_special_declaration() {
       template_declaration();
       return true;
     case tok_inline:
-      if (next_token() != tok_template) return false;
+      if (next_token() != tok_template || !settings.inline_template_allowed) return false;
       template_declaration();
       return true;
     case tok_using:
@@ -363,7 +363,8 @@ bool scan_special_declaration() {
       required_token(tok_semicolon, ec_exp_semicolon);
       return true;
     case tok_extern:
-      if (next_token() != tok_string_literal && next_token() != tok_template) return false;
+      if (next_token() != tok_string_literal && (next_token() != tok_template || !settings.extern_template_allowed))
+        return false;
       next_token() == tok_template ? template_declaration() : linkage_specification();
       return true;
     case tok_identifier:

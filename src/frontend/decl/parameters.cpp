@@ -1,4 +1,5 @@
 // Scans the parameter list of a function declarator.
+#include <algorithm>
 #include <iterator>
 
 #include "frontend/classes/object_spaces.h"
@@ -80,16 +81,15 @@ a_type* check_and_adjust_parameter_type(a_type* type, a_source_position position
   return type_without_named_address_space_qualifiers(type);
 }
 
-// The name hides others for the rest of the list. A repeated one is dropped.
-void enter_parameter_name(a_locator& locator, a_type* type) {
-  a_locator sought = locator;
-  const a_symbol* earlier = curr_scope_id_lookup(sought);
-  if (earlier && earlier->kind == sk_parameter && settings.gpp_mode && settings.gnu_version < 40300) {
-    // It used to be taken, as long as nobody needs the name.
-  } else if (earlier && earlier->kind == sk_parameter) {
+// The name hides others for the rest of the list, but for older compilers. A repeated one is dropped.
+void enter_parameter_name(a_locator& locator, a_type* type, const std::vector<a_param_id>& earlier_ones) {
+  const bool is_repeated = std::any_of(earlier_ones.begin(), earlier_ones.end(), [&](const a_param_id& earlier) {
+    return earlier.locator.header == locator.header && !earlier.locator.error_name;
+  });
+  if (is_repeated && !(settings.gpp_mode && settings.gnu_version < 40300)) {
     pos_diagnostic(ec_dupl_param_name, locator.position);
     locator.error_name = true;
-  } else {
+  } else if (!is_repeated && !settings.parameters_visible_late) {
     enter_symbol(sk_parameter, locator, decl_scope_level)->type = type;
   }
   locator.symbol = nullptr;
@@ -136,7 +136,7 @@ a_param_type* scan_parameter(a_func_info& info, bool is_kernel) {
     supplement->is_parameter_pack = true;
   }
   parameter->supplement = supplement;
-  if (state.is_named() && !in_parameter_expansion) enter_parameter_name(state.locator, parameter->type);
+  if (state.is_named() && !in_parameter_expansion) enter_parameter_name(state.locator, parameter->type, info.param_ids);
   info.param_ids.push_back({state.locator, state.storage_class == sc_register ? sc_register : sc_auto,
                             in_parameter_expansion && state.is_named()});
   return parameter;
@@ -190,7 +190,7 @@ void scan_identifier_list(a_func_info& info) {
       diagnostic(is_cplusplus() ? ec_type_cannot_be_param_name : ec_typedef_cannot_be_param_name);
     a_locator locator = locator_for_curr_id;
     locator.symbol = nullptr;
-    enter_parameter_name(locator, integer_type(ik_int));
+    enter_parameter_name(locator, integer_type(ik_int), info.param_ids);
     info.param_ids.push_back({locator});
     get_token();
   } while (loop_token(tok_comma));

@@ -104,6 +104,9 @@ void resolve_callee(an_operand& function, an_arg_operand_list& arguments, a_sour
     const a_scoped_value naming(naming_class, object ? f_skip_typerefs(object->type) : nullptr);
     if (object && function.kind == ok_indefinite_function && is_nonstatic_member_function(chosen))
       check_protected_access(chosen, class_of_whole_object(*object), function.position);
+    if (object && is_nonstatic_member_function(chosen) && (f_get_type_qualifiers(object->type) & TQ_CONST) &&
+        !(f_get_type_qualifiers(f_skip_typerefs(chosen->routine->type)->object_type) & TQ_CONST))
+      pos_diagnostic(ec_const_function_anachronism, function.position);
     const bool is_virtual_call = function.is_virtual_call;
     if (chosen != function.symbol || function.kind == ok_indefinite_function)
       replace_operand(function, make_function_operand(chosen, function.position));

@@ -180,7 +180,8 @@ void conv_string_literals(const a_pp_token_list& tokens, a_constant& constant) {
   a_character_kind kind = chk_char;
   for (const a_pp_token& token : tokens) {
     const a_character_kind other = character_kind_of(token);
-    if (kind != chk_char && other != chk_char && kind != other)
+    const bool has_plain = kind == chk_char || other == chk_char;
+    if (kind != other && (!has_plain || (&token != &tokens.front() && !settings.mixed_string_concat_enabled)))
       pos_diagnostic(ec_mixed_string_concatenation, token.position);
     kind = std::max(kind, other);
   }

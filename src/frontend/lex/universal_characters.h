@@ -4,12 +4,14 @@
 #include <string>
 #include <string_view>
 
+#include "frontend/driver/settings.h"
 #include "frontend/il/entry.h"
 
 namespace fe {
 
-constexpr bool starts_universal_character(std::string_view text) {
-  return text.size() > 1 && text[0] == '\\' && (text[1] == 'u' || text[1] == 'U');
+inline bool starts_universal_character(std::string_view text) {
+  return text.size() > 1 && text[0] == '\\' && (text[1] == 'u' || text[1] == 'U') &&
+         settings.universal_character_names_allowed;
 }
 
 // Takes the name from the start of a literal's text, and returns the code point.

@@ -50,7 +50,9 @@ a_conversion find_object_conversion(const an_operand& object, const a_symbol* fu
   conversion.binds_directly = true;
   conversion.added_qualifiers = after & ~before;
   const bool accepts_space = function->function->object_spaces & object_space(object_space_of(object.type));
-  if (accepts_space && !(before & ~after)) conversion.level = ml_exact;
+  const a_type_qualifier_set lost = before & ~after;
+  const bool is_anachronism = settings.allow_nonconst_call_anachronism && lost == TQ_CONST;
+  if (accepts_space && (!lost || is_anachronism)) conversion.level = lost ? ml_user_conversion : ml_exact;
   return conversion;
 }
 

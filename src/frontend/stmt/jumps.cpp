@@ -5,6 +5,7 @@
 #include "frontend/decl/attributes.h"
 #include "frontend/decl/auto_types.h"
 #include "frontend/decl/declarations.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr.h"
 #include "frontend/expr/expr_stack.h"
@@ -217,6 +218,9 @@ static a_dynamic_init* scan_first_return_or_same(a_lambda_class& lambda) {
   a_type* type = lambda.implicit_return;
   a_dynamic_init* init = scan_auto_initializer(type, false, false, ec_lambda_returns_with_diff_types);
   f_skip_typerefs(curr_routine()->type)->return_type = type;
+  if (!settings.multiple_returns_allowed_in_implicit_return_type_lambda &&
+      !std::exchange(lambda.is_single_return, true) && !is_error_type(type))
+    pos_diagnostic(ec_lambda_return_must_be_only_construct, lambda.body_position);
   return init;
 }
 

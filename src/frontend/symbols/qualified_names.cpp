@@ -7,9 +7,11 @@
 #include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
+#include "frontend/host/scoped_value.h"
 #include "frontend/il/make_types.h"
 #include "frontend/il_text/il_text.h"
 #include "frontend/lex/token_stream.h"
+#include "frontend/symbols/access.h"
 #include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/scope_stack.h"
@@ -55,12 +57,21 @@ a_symbol* prefer_member_of(const a_type* object_class, a_symbol* ordinary) {
   return ordinary;
 }
 
+void check_access_to_qualifier(const a_symbol* symbol, const a_qualified_name& outer) {
+  if (!symbol || !symbol->member_of || symbol->member_of->kind != sck_class_struct_union) return;
+  a_locator named = locator_for_curr_id;
+  if (outer.is_qualified()) named.qualified = &outer;
+  const a_scoped_value naming(naming_class, class_naming(symbol, named));
+  check_access(symbol, pos_curr_token);
+}
+
 // What the current token names as a qualifier; false if it can't be one.
-bool set_qualifier(a_qualified_name& name, const a_type* object_class = nullptr) {
+bool set_qualifier(a_qualified_name& name, const a_type* object_class = nullptr, bool checks_access = true) {
   a_symbol* symbol = symbol_of_curr_name(name, a_sought::qualifier);
   if (object_class && !name.is_qualified() && !name.template_class)
     symbol = prefer_member_of(object_class, symbol);
   name.template_class = nullptr;
+  if (checks_access) check_access_to_qualifier(symbol, name);
   if (symbol && symbol->kind == sk_namespace) {
     name.scope = symbol->name_space->assoc_scope;
     name.class_type = nullptr;
@@ -369,6 +380,7 @@ bool scan_cplusplus_name(unsigned options, const a_type* object_class) {
   if (!is_name_start(options) || is_member_pointer_start()) return false;
 
   const a_source_position start = pos_curr_token;
+  const bool checks_access = !(options & qn_is_declarator) || (options & qn_checks_access);
   auto* name = alloc_record<a_qualified_name>();
   bool is_valid = true;
   if (loop_token(tok_colon_colon)) name->scope = scope_stack[file_scope_depth].il_scope;
@@ -390,7 +402,8 @@ bool scan_cplusplus_name(unsigned options, const a_type* object_class) {
     if (has_period) pos_diagnostic(ec_period_used_as_qualifier, position);
     const bool is_in_error = !is_valid || names_type_in_error(*name);
     const bool is_qualifier =
-        !is_valid || set_qualifier(*name, object_class) || names_type_without_destructor(*name);
+        !is_valid || set_qualifier(*name, object_class, checks_access) ||
+        names_type_without_destructor(*name);
     if (!is_valid) name->template_class = nullptr;
     const a_symbol* pack = is_qualifier ? nullptr : innermost_ordinary_name(locator_for_curr_id.header);
     get_token();

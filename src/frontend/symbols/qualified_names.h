@@ -62,6 +62,7 @@ enum a_qualified_name_option : unsigned {
   qn_destructor = 4,     // `~A` is a name even without a qualifier
   qn_is_declarator = 8,  // the name is being declared: a constructor is no type, access isn't checked
   qn_template_keyword_before = 16,
+  qn_checks_access = 32,  // although the name is being declared: a friend, whose class may be hidden
 };
 
 // `object_class` is that of `x` in `x.N::m`, whose members count for N.

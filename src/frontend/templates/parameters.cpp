@@ -214,7 +214,8 @@ class a_parameter_scanner {
                                     : is_void_type(type)               ? ec_void_template_parameter
                                     : is_class_struct_union_type(type) ? ec_template_parameter_has_class_type
                                     : is_vector_type(type)             ? ec_vector_template_parameter
-                                    : is_floating_type(type)           ? ec_float_template_parameter
+                                    : is_floating_type(type) && !settings.floating_point_template_parameters_allowed
+                                        ? ec_float_template_parameter
                                                                        : ec_no_error;
     if (objection != ec_no_error) pos_diagnostic(objection, position);
     return objection == ec_no_error || is_floating_type(type) ? make_unqualified_type(type) : error_type();

@@ -1,6 +1,7 @@
 // Folds the unary and binary operators, so that a constant has the bits that the device would compute.
 #include <cmath>
 
+#include "frontend/driver/settings.h"
 #include "frontend/host/debug.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
@@ -177,6 +178,8 @@ a_fold_result fold_floats(an_expr_operator_kind op, const a_constant& left, cons
   if (is_comparison_operator(op)) return fold_float_comparison(op, left, right, type);
   const std::optional<an_expr_operator_kind> plain = plain_arithmetic_operator(op);
   if (!plain || !is_floating_type(type)) return a_fold_result::refused();
+  if (plain == eok_divide && !settings.IEEE_handling_on_float_operation_exceptions && is_zero_constant(right))
+    return a_fold_result::failed(ec_divide_by_zero);
 
   const an_internal_complex_value x = complex_parts_of(left);
   const an_internal_complex_value y = complex_parts_of(right);
