@@ -438,6 +438,10 @@ TEST(LanguageModes, EachTakesItsOwnExtensions) {
       {"void f() { __asm { mov eax, 1 ; that's it }\n } __asm int 3\n int __identifier(if) = 1; (void)__identifier(if); }",
        microsoft, cplusplus, ""},
   });
+  const std::string heads = "template <class T> struct A abstract {}; template <class T> struct B sealed { int b; };\n";
+  EXPECT_EQ(compile(heads + "int f(B<int> b) { return b.b; }", microsoft).messages(), "");
+  EXPECT_EQ(compile(heads + "A<int> a;\nstruct C : B<int> {};", microsoft).messages(), "2: error 325; 3: error 1453");
+  EXPECT_EQ(compile("#if 1 and not 0\nint a;\n#endif\nint b = a;", cplusplus).messages(), "");
   EXPECT_EQ(compile("float a = 1 / 0.0f;", microsoft).messages(), "1: warning 39");
   EXPECT_EQ(compile("float a = 1 / 0.0f;", cplusplus).messages(), "");
 }

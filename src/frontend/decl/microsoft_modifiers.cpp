@@ -53,6 +53,11 @@ void scan_inheritance_kind(a_class_modifiers& modifiers, bool is_enum) {
   get_token();
 }
 
+size_t distance_behind_class_modifiers(size_t distance) {
+  while (has_modifiers() && is_class_modifier(peek_token(distance))) ++distance;
+  return distance;
+}
+
 void scan_class_modifiers(a_class_modifiers& modifiers, bool is_union) {
   if (!has_modifiers() || curr_token != tok_identifier) return;
   size_t count = 0;

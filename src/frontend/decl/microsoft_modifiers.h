@@ -16,6 +16,8 @@ struct a_class_modifiers {
 void scan_inheritance_kind(a_class_modifiers& modifiers, bool is_enum);
 // Behind the name: `abstract` and `sealed`, if a definition follows them.
 void scan_class_modifiers(a_class_modifiers& modifiers, bool is_union);
+// The distance of the token behind those at that distance.
+size_t distance_behind_class_modifiers(size_t distance);
 void apply_class_modifiers(const a_class_modifiers& modifiers, a_type* type, a_source_position position);
 // For a class whose bases are known.
 void check_inheritance_kind(const a_type* type);

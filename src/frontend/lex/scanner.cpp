@@ -361,7 +361,10 @@ a_token_span skip_tokens_before(std::initializer_list<a_token_kind> kinds) {
 a_cached_token convert_directive_token(const a_pp_token& source) {
   a_cached_token token = start_token(source);
   a_constant value;
-  if (source.kind == tok_identifier && in_pp_if_expression) {
+  const a_symbol* keyword = source.kind == tok_identifier && is_cplusplus() ? find_keyword_symbol(source.header) : nullptr;
+  if (keyword && !is_keyword_token(static_cast<a_token_kind>(keyword->keyword.token))) {
+    token.kind = static_cast<a_token_kind>(keyword->keyword.token);  // `and` and its kin
+  } else if (source.kind == tok_identifier && in_pp_if_expression) {
     const bool is_true = is_cplusplus() && source.is_identifier("true");
     const bool is_false = is_cplusplus() && source.is_identifier("false");
     set_integer_constant(value, is_true, targ_intmax_kind);

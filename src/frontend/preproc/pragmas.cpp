@@ -50,6 +50,11 @@ void misplaced_stdc_pragma(const a_pending_pragma& pragma) {
   pos_diagnostic(ec_stdc_pragma_not_allowed_here, pragma.position);
 }
 
+// It would belong to the class `type_info`, which is there anyway.
+void misplaced_type_info_pragma(const a_pending_pragma& pragma) {
+  pos_diagnostic(es_error, ec_pragma_may_not_be_used_here, pragma.position);
+}
+
 constexpr a_pragma_description descriptions[] = {
     {pk_printf_args, "__printf_args", a_pragma_time::with_declaration, 0, nullptr},
     {pk_scanf_args, "__scanf_args", a_pragma_time::with_declaration, 0, nullptr},
@@ -61,6 +66,8 @@ constexpr a_pragma_description descriptions[] = {
      instantiation_pragma},
     {pk_can_instantiate, "can_instantiate", a_pragma_time::when_reached, cplusplus_only,
      instantiation_pragma},
+    {pk_define_type_info, "define_type_info", a_pragma_time::when_reached, cplusplus_only,
+     misplaced_type_info_pragma},
     {pk_pack, "pack", a_pragma_time::when_reached, expands_macros, pack_pragma},
     {pk_ident, "ident", a_pragma_time::when_reached, expands_macros, ident_pragma},
     {pk_once, "once", a_pragma_time::preprocessing, 0, once_pragma},

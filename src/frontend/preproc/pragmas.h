@@ -17,6 +17,7 @@ enum a_pragma_kind : uint8_t {
   pk_instantiate,
   pk_do_not_instantiate,
   pk_can_instantiate,
+  pk_define_type_info,
   pk_pack,
   pk_ident,
   pk_once,

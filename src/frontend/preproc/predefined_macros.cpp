@@ -141,6 +141,8 @@ void set_date_and_time_macros() {
 void enter_special_macros() {
   for (const auto& [name, special] : special_macros) {
     if (special == a_special_macro::microsoft_pragma_operator && !settings.microsoft_mode) continue;
+    const bool is_extension = special == a_special_macro::counter || special == a_special_macro::timestamp;
+    if (is_extension && !is_gnu() && !settings.microsoft_mode) continue;
     if (special == a_special_macro::pragma_operator && !settings.pragma_operator_allowed) continue;
     a_macro_def& macro = *enter_predef_macro("", name)->macro;
     macro.special = special;

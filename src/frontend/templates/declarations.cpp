@@ -10,6 +10,7 @@
 #include "frontend/classes/special_definitions.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/linkage.h"
+#include "frontend/decl/microsoft_modifiers.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/diag/operation_messages.h"
 #include "frontend/host/memory.h"
@@ -160,7 +161,7 @@ class a_template_scanner {
     if (!is_class_key(peek_token(class_key).kind)) return 0;
     const size_t name = distance_behind_class_key(class_key);
     const size_t end = extent_of_name(name).end;
-    const a_token_kind next = peek_token(end).kind;
+    const a_token_kind next = peek_token(distance_behind_class_modifiers(end)).kind;
     return end > name && (next == tok_lbrace || next == tok_colon || next == tok_semicolon) ? name : 0;
   }
 
@@ -342,7 +343,7 @@ class a_template_scanner {
       return nullptr;
     }
     const bool is_specialization = locator.qualified && locator.qualified->template_class;
-    if (is_specialization || curr_token == tok_lbrace || curr_token == tok_colon) {
+    if (is_specialization || is_class_definition_start()) {
       if (!locator.error_name)
         pos_diagnostic(
             is_specialization ? ec_friend_partial_specialization : ec_template_friend_definition_not_allowed,
@@ -383,7 +384,7 @@ class a_template_scanner {
     if ((templ->class_key == tok_union) != (class_key == tok_union) && templ->declaration.exists())
       pos_diagnostic(ec_not_compatible_with_previous_decl, locator.position, templ->symbol);
     declare_class_template(*templ, class_key);
-    const bool is_definition = curr_token == tok_lbrace || curr_token == tok_colon;
+    const bool is_definition = is_class_definition_start();
     declare_export(*templ, has_export_, is_definition, locator.position);
     if (is_definition) {
       templ->class_key = class_key;
@@ -392,9 +393,15 @@ class a_template_scanner {
     required_token(tok_semicolon, ec_exp_semicolon);
   }
 
+  // In Microsoft's C++ `abstract` and `sealed` may come first.
+  static bool is_class_definition_start() {
+    const a_token_kind next = peek_token(distance_behind_class_modifiers(0)).kind;
+    return next == tok_lbrace || next == tok_colon;
+  }
+
   // A template is redeclared only where it was declared, and defined there or around that.
   bool may_stand_here(const a_template& templ, const a_locator& locator) const {
-    const bool is_definition = curr_token == tok_lbrace || curr_token == tok_colon;
+    const bool is_definition = is_class_definition_start();
     const bool may_be_redeclared = in_explicit_specialization() || settings.microsoft_mode ||
                                    (settings.gpp_mode && settings.gnu_version < 30400);
     an_error_code objection = ec_no_error;

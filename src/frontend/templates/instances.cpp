@@ -6,6 +6,7 @@
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/linkage.h"
+#include "frontend/decl/microsoft_modifiers.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/diag/error_trap.h"
 #include "frontend/host/debug.h"
@@ -166,6 +167,9 @@ void scan_class(a_template_instance& instance) {
   }
   const a_token_replay replay(text.tokens);
   instance.symbol->defined = true;
+  a_class_modifiers modifiers;
+  scan_class_modifiers(modifiers, is_union_type(instance.type));
+  apply_class_modifiers(modifiers, instance.type, pos_curr_token);
   scan_class_definition(instance.type);
   const_cast<a_template*>(instance.source)->has_instances = true;
 }
