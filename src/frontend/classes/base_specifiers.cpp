@@ -92,6 +92,7 @@ a_type* scan_base_name() {
   }
   record_symbol_reference(rk_reference, symbol, name.position);
   a_type* type = f_skip_typerefs(symbol->type);
+  if (type->incomplete) complete_class_if_possible(type);  // it may turn out to be final
   if (is_union_type(type)) {
     pos_diagnostic(ec_bad_base_class, name.position);
   } else if (f_find_attribute(ak_final, type->source_corresp.attributes)) {
