@@ -57,7 +57,7 @@ BUFFER     uavN:in:FILE, uavN:inout:FILE, texN:in:FILE or cbN:in:FILE: what it k
            buffer N
            texN: or uavN: may also stand before what follows "image:" above, and sampN: before what follows
            "sampler:"
-           Larrow and Zindar take neither images nor samplers.
+           Drall and Tarsk write no images.
 A vertex program's grid counts vertices, and a pixel program's is a rectangle of pixels. Files hold four floats each:
            vbN:in:FILE        for each vertex, what its input N is
            posN:out:FILE      for each vertex, what it exports as position N: the position itself, and behind it what

@@ -116,9 +116,12 @@ void MachineAssembler::AssembleIfFooter(const Block* block) {
 
 // ---- loops ----
 
-// The chip takes the number of turns from a constant.
+// The chip takes the number of turns from a constant, which may be the client's.
 int32_t MachineAssembler::FindLoopConstant(const LoopRegion* loop) {
   constexpr uint32_t kMostTurns = 4095;
+  const Operand& turns = loop->start->In(1);
+  if (!loop->indexUsed && turns.parm() && turns.parm()->destType == RegI && turns.swizzle[0] == 0)
+    return turns.parm()->destNumber;
   ChannelNumberReps values;
   if (loop->indexUsed || !SrcIsConstGetValue(loop->start, 1, ScalarMask[0], &values) ||
       values.value[0].bits > kMostTurns)

@@ -54,6 +54,8 @@ MachineAssembler::MachineAssembler(CFG* cfg, uint32_t freeConstants)
       entries_(cfg->subroutines.size()),
       freeConstants_(freeConstants) {
   program.scratchRegisters = scratchStarts.back();
+  for (const IRInst* inst : cfg->entry->insts)
+    if (inst->destType == RegI) freeConstants_ &= ~(1u << (inst->destNumber & 31));
   CountRegisters();
 }
 

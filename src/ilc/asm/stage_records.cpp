@@ -6,17 +6,12 @@
 #include "ilc/asm/pixel_inputs.h"
 #include "ilc/asm/records.h"
 #include "ilc/asm/stages.h"
+#include "ilc/chip/stages/usages.h"
 
 namespace ilc {
 namespace {
 
 constexpr uint32_t kNoSelect = 8;
-
-// The client's name for what a value means.
-uint8_t UsageOf(uint8_t usage) {
-  constexpr uint8_t kUsages[] = {0, 1, 2, 3, 4, 5, 6, 2, 2, 6, 6, 0, 17, 18, 7, 8, 9, 12, 20, 6, 6, 6, 6, 25};
-  return usage < std::size(kUsages) ? kUsages[usage] : uint8_t{SCUSAGE_GENERIC};
-}
 
 uint32_t BitsOf(SwizzleOrMaskInfo mask) {
   uint32_t bits = 0;
@@ -209,7 +204,7 @@ uint32_t DescribeCopyShader(const AssembledProgram& copy, const CFG* cfg, SCDovr
     _SC_DovrVSSHADERDCL_OUT& declared = info->copyOutputs[info->copyOutputCount++];
     const ComponentSemantic& semantic = element.outputs.back().semantic;
     declared = {};
-    declared.usage = UsageOf(semantic.usage);
+    declared.usage = static_cast<uint8_t>(UsageOf(semantic));
     declared.usageIndex = static_cast<int8_t>(semantic.usageIndex);
     declared.slot = static_cast<int8_t>(info->copyExportCount++);
     SetSelects(element.channels, declared.selects);
@@ -380,7 +375,7 @@ void ListInputs(const CFG* cfg, SCDovrPixelInfo* info) {
         cfg->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there are too many inputs");
       _SC_DovrPSSHADERDCL_IN& input = info->inputs[info->inputCount++];
       input = {};
-      input.usage = UsageOf(meaning.usage);
+      input.usage = static_cast<uint8_t>(UsageOf(meaning.usage));
       input.usageIndex = static_cast<int8_t>(meaning.usageIndex);
       input.gpr = static_cast<int8_t>(inst->destNumber);
       input.defaultValue = DefaultOf(what) & 3;

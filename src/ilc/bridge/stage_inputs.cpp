@@ -65,12 +65,6 @@ bool IsPlaceOfPatches(const IRInst* inst) {
 
 }  // namespace
 
-SCUsage UsageOf(const ComponentSemantic& semantic) {
-  constexpr uint8_t kUsages[] = {0, 1, 2, 3, 4, 5, 6, 2, 2, 6, 6, 0, 17, 18, 7, 8, 9, 12, 20, 6, 6, 6, 6, 25};
-  return static_cast<SCUsage>(semantic.usage < std::size(kUsages) ? kUsages[semantic.usage]
-                                                                  : uint8_t{SCUSAGE_GENERIC});
-}
-
 uint32_t ChannelsRead(const IRInst* inst) {
   uint32_t channels = 0;
   for (const Operand* use = inst->readers().first(); use; use = use->NextReader())

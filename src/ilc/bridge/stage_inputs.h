@@ -1,5 +1,6 @@
 #pragma once
 #include "ilc/bridge/graph.h"
+#include "ilc/chip/stages/usages.h"
 #include "sc/emit/stage_info.h"
 #include "sc/ir/builder.h"
 
@@ -93,8 +94,6 @@ class StageInputs {
   sc::SCInst* waveInputs_[static_cast<size_t>(WaveInput::Count)] = {};
 };
 
-// The client's name for what an input or output means.
-SCUsage UsageOf(const ComponentSemantic& semantic);
 // The channels of a value that are read.
 uint32_t ChannelsRead(const IRInst* inst);
 

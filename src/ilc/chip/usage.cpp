@@ -171,6 +171,10 @@ void ReportUsage(CFG* cfg) {
     for (const IRInst* inst : block->insts) {
       if (!cfg->chip->UseNewIR()) ReportPower(inst, record);
       if (inst->op() == IrCbLoad) ReportConstants(inst, record);
+      if (!cfg->chip->UseNewIR() && (inst->destType == RegI || inst->destType == RegB) && inst->destNumber >= 0 &&
+          inst->destNumber < kConstantRegisters)
+        Set((inst->destType == RegI ? record->iConstantUsage : record->bConstantUsage).words,
+            static_cast<uint32_t>(inst->destNumber));
       if (inst->Has<FetchPayload>()) ReportFetch(inst, record);
     }
   }

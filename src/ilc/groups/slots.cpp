@@ -199,7 +199,7 @@ SlotSource SourceOfSum(const IRInst* inst, int slot, int field) {
 
 // The slots of a double read its halves crosswise.
 SlotSource SourceOfDouble(const IRInst* inst, int slot, int field) {
-  const int low = PairsOf(inst) == 12 ? 2 : 0, high = low + 1;
+  const int low = PairsOf(inst) == 12 && inst->op() != IrFREXP64 ? 2 : 0, high = low + 1;
   const bool isEven = slot % 2 == 0;
   const int inputs = inst->OperationInputs();
   switch (inst->op()) {

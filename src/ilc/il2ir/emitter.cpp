@@ -12,6 +12,7 @@ bool IsBroadcast(const Value& value, SwizzleOrMaskInfo mask) {
 
 // Operations that don't work channel by channel may need all.
 SwizzleOrMaskInfo NeededPositions(const OpcodeInfo& info, SwizzleOrMaskInfo mask) {
+  if (info.op == IrFREXP64) return kWriteAll;  // of one double
   switch (info.opClass) {
     case OpClass::Ordinary:
     case OpClass::Half:

@@ -789,6 +789,8 @@ const Row kOperands[] = {
     OF_FLOATS(add, " r10._y_w, r1.wzyx, r2.xxyy", i % 2 == 0 ? old : in(0, 3 - i) + in(1, i / 2)),
     OF_FLOATS(mad, "_x4 r10, r1, r2, r3", 4 * (a * b + c)),
     OF_FLOATS(add, "_d8 r10, r1, r2", (a + b) / 8),
+    STATEMENT(uint32_t, uint32_t, frexp, " r10.zw, r1", kDoubles,
+              i < 2 ? old : static_cast<uint32_t>(Exponent(in.Get<double>(0, 0)))),
     STATEMENT(float, uint32_t, add, "_rtz r10, r1, r2", kFloats, As<uint32_t>(Truncated(double{a} + b))),
     OF_FLOATS(add, "_x2_sat r10, r1, r2", Clamped(2 * (a + b))),
     OF_FLOATS(rcp_vec, "_d2_sat r10, r1", Clamped(0.5f / a)),

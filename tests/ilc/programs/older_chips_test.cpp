@@ -272,6 +272,49 @@ end
   }
 }
 
+// The client says how often a loop runs, and whether a path is taken.
+TEST(OlderPrograms, FollowTheClientsConstants) {
+  for (const sc::TargetChip chip : {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR}) {
+    SCOPED_TRACE(sc::FactsOf(chip).name);
+    wave::OlderShader shader(R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_literal l0, 0, 1, 2, 100
+ishl r1.x, vAbsTid0.x, l0.z
+mov r9, l0.x
+loop i1
+  iadd r9.x, r9.x, vAbsTid0.x
+  ifnz b3
+    iadd r9.x, r9.x, l0.w
+  endif
+endloop
+mov r2.x, l0.x
+whileloop
+  ige r3.x, r2.x, l0.w
+  break_logicalnz r3.x
+  iadd r2.x, r2.x, l0.y
+  iadd r9.x, r9.x, r2.x
+endloop
+uav_raw_store_id(0) mem.x, r1.x, r9.x
+end
+)",
+                             {chip});
+    const std::string code = shader.disassembly();
+    EXPECT_EQ(code.find("ERROR"), std::string::npos) << code;
+    const _SC_HWSHADER& record = shader.records.compute.common.head;
+    EXPECT_EQ(record.iConstantUsage.words[0], 1u << 1);
+    EXPECT_EQ(record.bConstantUsage.words[0], 1u << 3);
+    Words answers(64);
+    shader.bind(IMM_UAV, 0, answers.data(), 4 * answers.size());
+    for (const uint32_t turns : {0u, 7u}) {
+      shader.setTurns(1, turns);
+      shader.setBool(3, turns != 0);
+      shader.run({64});
+      for (uint32_t i = 0; i < 64; ++i) EXPECT_EQ(answers[i], turns * (i + 100) + 5050) << code;
+    }
+  }
+}
+
 TEST(OlderPrograms, HaveTheSameCodeInEightThreads) {
   const auto compile = [] {
     std::string codes;
