@@ -2,6 +2,7 @@
 #pragma once
 
 #include <csetjmp>
+#include <cstdlib>
 #include <cstring>
 #include <vector>
 
@@ -216,7 +217,9 @@ inline std::vector<Symbol> symbols() {
           {"__rethrow", address(rethrow)},
           {"__exception_started", address(nothing)},
           {"__exception_caught", address(nothing)},
-          {"__destroy_exception_object", address(destroyExceptionObject)}};
+          {"__destroy_exception_object", address(destroyExceptionObject)},
+          {"__nw__FUl", address(std::malloc)},
+          {"__dl__FPv", address(std::free)}};
 }
 
 }  // namespace runtime_library

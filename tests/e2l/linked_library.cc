@@ -27,4 +27,8 @@ void __throw() { throwIt(); }
 void __rethrow() { rethrow(); }
 void __exception_started() {}
 void __exception_caught() {}
+
+// `operator new` and `operator delete`, unless the program has its own.
+__attribute__((weak)) void* __nw__FUl(std::size_t size) { return std::malloc(size); }
+__attribute__((weak)) void __dl__FPv(void* memory) { std::free(memory); }
 }

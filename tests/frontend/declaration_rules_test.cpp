@@ -139,5 +139,19 @@ TEST(DeclarationRules, Initializers) {
   });
 }
 
+TEST(DeclarationRules, AllocationFunctions) {
+  expectMessages({}, {
+      {"void* operator new(unsigned long) throw(int); void operator delete(void*) throw(); "
+       "void operator delete(void*) throw() {}",
+       ""},
+      {"class A { void operator delete(void*); public: virtual ~A(); }; struct B : A { ~B() {} };", "1: error 268"},
+      {"struct A { void operator delete(void*, int); virtual ~A(); }; A::~A() {}", "1: error 1558"},
+      {"struct A { void operator delete(void*); }; struct C { void operator delete(void*); virtual ~C(); }; "
+       "struct B : A, C { ~B() {} };",
+       "1: error 772"},
+      {"void f(const int* p) { delete p; new const int; }", "1: error 519"},
+  });
+}
+
 }  // namespace
 }  // namespace fe::test

@@ -59,8 +59,8 @@ using an_attribute_handler = void(an_attribute_use& use);
 
 // entity_attributes.cpp
 an_attribute_handler apply_aligned, apply_always_inline, apply_cleanup, apply_constructor_or_destructor,
-    apply_deprecated, apply_gnu_inline, apply_init_priority, apply_noinline, apply_packed, apply_section, apply_unused, apply_used,
-    apply_weak;
+    apply_deprecated, apply_gnu_inline, apply_init_priority, apply_noinline, apply_packed, apply_section,
+    apply_unused, apply_used, apply_weak;
 
 // type_attributes.cpp
 an_attribute_handler apply_may_alias, apply_mode, apply_transparent_union, apply_vector_size;

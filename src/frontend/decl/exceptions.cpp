@@ -101,7 +101,7 @@ bool exception_spec_is_less_restrictive(const a_type* type, const a_type* overri
 }
 
 void check_exception_specification(const a_type* type, a_symbol* function, a_source_position position) {
-  if (!exceptions_are_enabled()) return;
+  if (!exceptions_are_enabled() || function->routine->compiler_generated) return;
   const a_routine_type_supplement& now = *routine_type_info(type);
   const a_routine_type_supplement& before = *routine_type_info(function->routine->type);
   const an_error_severity severity = has_microsoft_of(1300) ? es_warning : es_error;

@@ -332,15 +332,30 @@ class a_constructor_list {
   bool order_is_reported_ = false;
 };
 
+// The object's memory goes last. Null unless the destructor is virtual.
+a_constructor_init* storage_to_free(a_type* class_type, a_source_position position) {
+  const a_function_supplement* destructor = function_supplement(innermost_function_scope->routine);
+  if (settings.kiv_opencl_language_version != opencl_none || !destructor || !destructor->is_virtual) return nullptr;
+  const a_scoped_value derived(naming_class, class_type);
+  a_routine* deallocation = deallocation_for_destructor(class_type, position);
+  if (!deallocation) return nullptr;
+  a_constructor_init* part = new_il<a_constructor_init>();
+  part->initializer = alloc_dynamic_init(dik_none);
+  part->initializer->object = alloc_record<an_object_init>();
+  part->initializer->object->destructor = deallocation;
+  part->position = position;
+  return part;
+}
+
 // They are destroyed in the reverse order.
 a_constructor_init* parts_to_destroy() {
   const a_type* object = type_pointed_to(innermost_function_scope->parameters->type);
-  const a_type* class_type = f_skip_typerefs(object);
+  a_type* class_type = f_skip_typerefs(const_cast<a_type*>(object));
   const a_source_position position = innermost_function_scope->routine->compiler_generated
                                          ? class_type->source_corresp.decl_position
                                          : pos_curr_token;
-  a_constructor_init* first = nullptr;
-  a_constructor_init** link = &first;
+  a_constructor_init* first = storage_to_free(class_type, position);
+  a_constructor_init** link = first ? &first->next : &first;
   for_each_part(class_type, [&](a_field* field, a_base_class* base) {
     a_type* type = f_make_qualified_type(field->type, f_get_type_qualifiers(object) & TQ_ADDRESS_SPACE);
     a_dynamic_init* life = alloc_dynamic_init(dik_none);

@@ -139,7 +139,7 @@ void declare_global_allocation_functions() {
       name->op = op;
       a_locator locator{operator_function_header(op, is_array)};
       locator.qualified = name;
-      decl_implicit_extern(locator, types[op == tok_delete]);
+      decl_implicit_extern(locator, types[op == tok_delete])->routine->compiler_generated = true;
     }
 }
 

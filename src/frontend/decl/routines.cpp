@@ -116,9 +116,9 @@ void reconcile_routine_types(a_routine* routine, const a_decl_parse_state& state
     check_exception_specification(state.type, routine->source_corresp.symbol, state.locator.position);
   }
   if (routine->assoc_scope) return;
-  const bool takes_over = routine_type_info(state.type)->prototyped
-                              ? is_definition
-                              : is_definition && !routine_type_info(routine->type)->prototyped;
+  const bool is_stronger =
+      routine_type_info(state.type)->prototyped || !routine_type_info(routine->type)->prototyped;
+  const bool takes_over = routine->compiler_generated || (is_definition && is_stronger);
   a_type* type =
       takes_over ? state.type : copy_type(f_skip_typerefs(composite_type(routine->type, state.type)));
   copy_gnu_type_properties(type, routine->type);

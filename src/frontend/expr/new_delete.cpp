@@ -1,5 +1,6 @@
 // `new` and `delete`. A device has no memory to hand out: `operator new` is a function of the program, and
 // without one the object is built where the placement argument points.
+#include "frontend/classes/object_spaces.h"
 #include "frontend/classes/special_members.h"
 #include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/declarations.h"
@@ -18,8 +19,11 @@
 #include "frontend/overload/arguments.h"
 #include "frontend/overload/constructors.h"
 #include "frontend/overload/user_conversions.h"
+#include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/lookup.h"
+#include "frontend/symbols/members.h"
 #include "frontend/symbols/qualified_names.h"
+#include "frontend/types/compare.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/layout.h"
 #include "frontend/types/predicates.h"
@@ -46,6 +50,28 @@ a_routine* prepare_call(a_symbol* function, an_arg_operand_list& arguments, a_so
   a_routine* routine = function->routine;
   if (expr_stack->potentially_evaluated) routine->called = true;
   return process_call_argument_list(arguments, routine->type, routine, position) ? routine : nullptr;
+}
+
+bool is_member_of_class(a_symbol* functions) {
+  const a_scope* scope = skip_projection(functions)->member_of;
+  return scope && scope->kind == sck_class_struct_union;
+}
+
+// Takes the memory and, in a class, perhaps its size. Null if there is none.
+a_routine* choose_usual_deallocation(a_symbol* functions, const an_operand& memory, a_source_position position) {
+  for (const bool takes_size : {false, true}) {
+    if (!functions || (takes_size && !is_member_of_class(functions))) break;
+    an_arg_operand_list arguments{memory};
+    if (takes_size) arguments.push_back(make_integer_constant_operand(0, size_type()));
+    a_candidate_list candidates;
+    add_candidates(candidates, functions, {arguments});
+    select_best_candidate(candidates);
+    if (candidates.size() != 1) continue;
+    const a_param_type* first = routine_type_info(candidates[0].function->routine->type)->param_type_list;
+    if (takes_size && !(first->next && f_identical_types(first->next->type, size_type()))) continue;
+    return prepare_call(candidates[0].function, arguments, position);
+  }
+  return nullptr;
 }
 
 // ( arguments )
@@ -171,7 +197,6 @@ bool choose_allocation(a_new_delete_supplement& creation, an_arg_operand_list& p
 // What gives the memory back if an exception prevents the object. Null if the program has no such function.
 a_routine* choose_deallocation(const a_new_delete_supplement& creation, bool is_global,
                                a_source_position position) {
-  an_arg_operand_list arguments{make_integer_constant_operand(0, make_pointer_type(void_type()))};
   a_symbol* functions =
       find_allocation_functions(tok_delete, creation.is_array, is_global ? nullptr : creation.type);
   if (creation.arguments) {
@@ -181,10 +206,8 @@ a_routine* choose_deallocation(const a_new_delete_supplement& creation, bool is_
     placed->routine->called = true;
     return placed->routine;
   }
-  a_candidate_list candidates;
-  if (functions) add_candidates(candidates, functions, {arguments});
-  select_best_candidate(candidates);
-  return candidates.size() == 1 ? prepare_call(candidates[0].function, arguments, position) : nullptr;
+  return choose_usual_deallocation(functions, make_integer_constant_operand(0, make_pointer_type(void_type())),
+                                   position);
 }
 
 bool may_fail(const a_dynamic_init& init) {
@@ -203,9 +226,8 @@ bool is_postfix_operator(a_token_kind token) {
 // A constructor of the compiler leaves in it what was there.
 void check_const_object_is_initialized(const a_new_delete_supplement& creation, a_source_position position) {
   const a_type* type = skip_array_types(creation.type);
-  if (!is_const_qualified_type(type) || !is_class_struct_union_type(type) || is_cfront() ||
-      settings.microsoft_mode)
-    return;
+  if (!is_const_qualified_type(type) || is_cfront() || settings.microsoft_mode) return;
+  if (!is_class_struct_union_type(type)) return pos_diagnostic(ec_missing_initializer_on_unnamed_const, position);
   const an_object_init* object = creation.dynamic_init ? creation.dynamic_init->object : nullptr;
   if (!object || !object->constructor || object->constructor->compiler_generated)
     pos_diagnostic(ec_missing_default_constructor_on_unnamed_const, position, f_skip_typerefs(type));
@@ -275,7 +297,8 @@ an_operand scan_new_operator() {
   an_operand result =
       is_valid ? make_new_delete_operand(creation, make_pointer_type(creation.type)) : make_error_operand();
   set_operand_positions(result, position, pos_curr_token);
-  if (settings.strict_ansi_mode && is_postfix_operator(curr_token)) pos_diagnostic(ec_operator_not_allowed, pos_curr_token);
+  if (settings.strict_ansi_mode && is_postfix_operator(curr_token))
+    pos_diagnostic(ec_operator_not_allowed, pos_curr_token);
   return result;
 }
 
@@ -311,23 +334,41 @@ an_operand scan_delete_operator() {
   deletion.type = type_pointed_to(pointer.type);
   if (is_class_struct_union_type(deletion.type) && is_incomplete_type(deletion.type))
     pos_diagnostic(ec_delete_of_incomplete_class, pointer.position);
-  an_arg_operand_list arguments{pointer};
-  a_symbol* functions =
-      find_allocation_functions(tok_delete, deletion.is_array, is_global ? nullptr : deletion.type);
-  a_candidate_list candidates;
-  if (functions) add_candidates(candidates, functions, {arguments});
-  select_best_candidate(candidates);
-  if (candidates.size() != 1) {
+  // A const object ends like any other.
+  an_operand memory = pointer;
+  cast_operand(make_pointer_type(f_make_qualified_type(make_unqualified_type(deletion.type),
+                                                       f_get_type_qualifiers(deletion.type) & TQ_ADDRESS_SPACE)),
+               memory);
+  deletion.routine = choose_usual_deallocation(
+      find_allocation_functions(tok_delete, deletion.is_array, is_global ? nullptr : deletion.type), memory, position);
+  if (!deletion.routine) {
     pos_diagnostic(deletion.is_array ? ec_no_array_new_delete_operator : ec_no_appropriate_delete, position);
     return make_error_operand();
   }
-  deletion.routine = prepare_call(candidates[0].function, arguments, position);
   deletion.destructor = destructor_for_object(deletion.type, position);
+  // A virtual destructor knows the whole object's class, and so the function that takes its memory back.
+  const a_function_supplement* destructor = deletion.destructor ? function_supplement(deletion.destructor) : nullptr;
+  if (destructor && destructor->is_virtual && !is_global && !deletion.is_array) deletion.routine = nullptr;
   deletion.arguments = make_node_from_operand(pointer);
-  an_operand result =
-      deletion.routine ? make_new_delete_operand(deletion, void_type()) : make_error_operand();
+  an_operand result = make_new_delete_operand(deletion, void_type());
   set_operand_positions(result, position, end);
   return result;
+}
+
+a_routine* deallocation_for_destructor(a_type* class_type, a_source_position position) {
+  const a_found_name members =
+      find_class_member(class_type->assoc_scope, operator_function_header(tok_delete), a_sought::any);
+  if (members.is_ambiguous) {
+    pos_diagnostic(ec_implicit_call_of_ambiguous_name, position, members.symbol,
+                   class_type->class_type_supplement->destructor);
+    return nullptr;
+  }
+  a_routine* routine = in_expr_context(ek_normal, [&] {
+    return choose_usual_deallocation(find_allocation_functions(tok_delete, false, class_type),
+                                     make_integer_constant_operand(0, make_pointer_type(void_type())), position);
+  });
+  if (!routine) pos_diagnostic(ec_no_default_delete_in_virtual_dtor, position);
+  return routine;
 }
 
 }  // namespace fe

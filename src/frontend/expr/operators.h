@@ -98,6 +98,9 @@ an_operand scan_type_trait_operator();
 an_operand scan_new_operator();
 an_operand scan_delete_operator();
 
+// The `operator delete` that a virtual destructor calls at its end. Null after an error.
+a_routine* deallocation_for_destructor(a_type* class_type, a_source_position position);
+
 // Behind the "(", up to the ")". In C++ the arguments stay as they are written.
 an_arg_operand_list scan_argument_expression_list();
 

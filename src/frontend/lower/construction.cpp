@@ -132,8 +132,10 @@ an_expr_node* initial_assignment(an_expr_node* target, a_dynamic_init& init) {
 
 }  // namespace
 
-// Bit 1 stands for the virtual bases, and bit 0 would free the storage.
-an_expr_node* complete_object_argument() { return node_for_integer_constant(2, ik_int); }
+// Bit 1 stands for the virtual bases, and bit 0 for the storage.
+an_expr_node* complete_object_argument(bool frees_storage) {
+  return node_for_integer_constant(frees_storage ? 3 : 2, ik_int);
+}
 
 an_expr_node* initialization_of(an_expr_node* target, a_dynamic_init& init) {
   an_expr_node* rest = initial_assignment(copy_expr_tree(target), init);
@@ -182,6 +184,16 @@ a_statement* block_with_members(const a_scope* body) {
   return block && block->block->is_function_try_block ? block : body->assoc_block;
 }
 
+// Of a virtual destructor, which has been told whether to free the object's memory.
+bool frees_storage(const a_constructor_init* part) {
+  return part && !part->field && !part->base_class && !part->place;
+}
+
+a_variable* add_completeness_parameter_if_any(a_scope* body, const a_type* class_type) {
+  const bool is_read = has_virtual_bases(class_type) || frees_storage(body->constructor_inits);
+  return is_read ? add_completeness_parameter(body) : nullptr;
+}
+
 // Puts statements in front of a constructor's or destructor's body.
 class a_body_beginning {
  public:
@@ -190,7 +202,8 @@ class a_body_beginning {
         link_(&block_with_members(body)->statements),
         class_type_(f_skip_typerefs(type_pointed_to(body->parameters->type))),
         is_constructor_(special_kind_of(body->routine) == sfk_constructor),
-        completeness_(has_virtual_bases(class_type_) ? add_completeness_parameter(body) : nullptr),
+        argument_(add_completeness_parameter_if_any(body, class_type_)),
+        completeness_(has_virtual_bases(class_type_) ? argument_ : nullptr),
         tables_(var_rvalue_expr(body->parameters), class_type_, completeness_) {}
 
   // A destructor's first life ends last, so there the tables are set before all.
@@ -216,7 +229,28 @@ class a_body_beginning {
     return true;
   }
 
+  void add_freeing_of_storage(a_routine* deallocation, a_source_position position) {
+    const a_param_type* parameter = routine_type_info(deallocation->type)->param_type_list;
+    an_expr_node* callee = function_rvalue_expr(deallocation);
+    callee->next = add_cast(var_rvalue_expr(body_->parameters), parameter->type);
+    if (parameter->next) callee->next->next = size_constant(size_of_type(class_type_));
+    a_dynamic_init* life = alloc_dynamic_init(dik_none);
+    life->object = alloc_record<an_object_init>();
+    life->object->place = add_indirection_to_node(var_rvalue_expr(body_->parameters));
+    an_expr_node* is_wanted = make_operator_node(
+        eok_and, argument_->type, chain({var_rvalue_expr(argument_), node_for_integer_constant(1, ik_int)}));
+    life->object->exit = make_operator_node(
+        eok_question, void_type(),
+        chain({is_wanted, make_operator_node(eok_call, void_type(), callee), discarded(nullptr)}));
+    a_statement* statement = alloc_statement(stmk_init);
+    statement->dynamic_init = life;
+    statement->position = statement->end_position = position;
+    add(statement);
+  }
+
   void add_initialization(const a_constructor_init& part) {
+    if (!is_constructor_ && frees_storage(&part))
+      return add_freeing_of_storage(part.initializer->object->destructor, part.position);
     a_dynamic_init* init = part.initializer;
     if (!init->object) init->object = alloc_record<an_object_init>();
     an_expr_node* self = var_rvalue_expr(body_->parameters);
@@ -260,7 +294,8 @@ class a_body_beginning {
   a_statement** link_;
   const a_type* const class_type_;
   const bool is_constructor_;
-  a_variable* const completeness_;
+  a_variable* const argument_;
+  a_variable* const completeness_;  // the same, if the class has virtual bases
   a_table_setup tables_;
 };
 
@@ -278,8 +313,10 @@ void complete_special_member_signatures() {
     if (kind == sfk_constructor) type->return_type = make_pointer_type(type->object_type);
     if (!is_told_of_completeness(routine)) continue;
     add_param_type(type, integer_type(ik_int));
-    const bool has_parameter = has_virtual_bases(f_skip_typerefs(type->object_type));
-    if (routine->assoc_scope && !has_parameter) add_completeness_parameter(routine->assoc_scope);
+    a_scope* body = routine->assoc_scope;
+    const bool has_parameter =
+        has_virtual_bases(f_skip_typerefs(type->object_type)) || (body && frees_storage(body->constructor_inits));
+    if (body && !has_parameter) add_completeness_parameter(body);
   }
 }
 

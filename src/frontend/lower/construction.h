@@ -11,7 +11,7 @@ namespace fe {
 an_expr_node* initialization_of(an_expr_node* target, a_dynamic_init& init);
 an_expr_node* destruction_of(an_expr_node* target, a_routine* destructor, bool is_base = false);
 // What a destructor is told of a complete object whose storage stays.
-an_expr_node* complete_object_argument();
+an_expr_node* complete_object_argument(bool frees_storage = false);
 
 // The value of an object that isn't one yet, as an object: a temporary that holds it.
 an_expr_node* object_of_value(an_expr_node* value);

@@ -178,6 +178,10 @@ void append_to_living_objects(a_dynamic_init* object) {
 
 an_expr_node* begin_object_life(a_dynamic_init* object) {
   an_object_init* life = object->object;
+  if (life && life->exit) {
+    append_to_living_objects(object);
+    return nullptr;
+  }
   if (!life || !life->destructor) return nullptr;
   life->ends_by_exception_only |= life->is_returned;
   if (life->ends_by_exception_only && !exceptions_are_enabled()) return nullptr;
