@@ -102,7 +102,7 @@ void fe_wrapup() {
   const a_debug_trace trace(1, "fe_wrapup");
   for_each_translation_unit([] {
     oclMetaInstance->cookName(il_header.primary_scope);
-    if (!curr_translation_unit || !curr_translation_unit->only_for_exported_templates) wrapup_file_scope();
+    if (!reads_only_exported_templates()) wrapup_file_scope();
   });
   if (!settings.trans_unit_test_mode) join_translation_units();
   if (is_cplusplus()) try_templates();

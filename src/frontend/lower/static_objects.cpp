@@ -150,7 +150,7 @@ an_expr_node* request_for_destruction(a_variable* variable, const a_dynamic_init
 }
 
 void add_static_initialization(a_variable* variable, a_dynamic_init* init, a_source_position position) {
-  if (curr_translation_unit && curr_translation_unit->only_for_exported_templates) return;
+  if (reads_only_exported_templates()) return;
   if (variable->init_kind != initk_static) {
     variable->init_kind = initk_dynamic;
     variable->initializer.dynamic = init;

@@ -50,9 +50,12 @@ void for_each_translation_unit(Visit visit) {
   if (translation_units) switch_translation_unit(translation_units);
   visit();
 }
-// Whether a function that is being defined gets its body only when its source is compiled itself.
+// Whether only the exported templates of the current source count: all else it brings when it is compiled itself.
+inline bool reads_only_exported_templates() {
+  return curr_translation_unit && curr_translation_unit->only_for_exported_templates;
+}
 inline bool has_body_elsewhere(const a_routine& routine) {
-  return curr_translation_unit && curr_translation_unit->only_for_exported_templates && !routine.is_inline;
+  return reads_only_exported_templates() && !routine.is_inline;
 }
 
 // Moves the entities of all sources to the first one's IL scope.

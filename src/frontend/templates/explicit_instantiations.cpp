@@ -182,7 +182,7 @@ a_token_cache declaration_in_pragma(const a_pending_pragma& pragma) {
 void instantiation_pragma(const a_pending_pragma& pragma) {
   const bool has_effect = pragma.kind != pk_can_instantiate || settings.instantiation_mode == tim_none ||
                           settings.instantiation_mode == tim_all;
-  if (!has_effect || in_template_pattern || innermost_scope().instance) return;
+  if (!has_effect || in_template_pattern || innermost_scope().instance || reads_only_exported_templates()) return;
   const a_token_cache tokens = declaration_in_pragma(pragma);
   const a_token_replay replay(tokens);
   const a_scoped_value pragma_is_read(in_pragma, true);
@@ -199,13 +199,12 @@ void instantiation_pragma(const a_pending_pragma& pragma) {
 
 void explicit_instantiation(a_token_kind prefix) {
   const a_source_position position = pos_curr_token;
-  const bool is_of_other_compile = curr_translation_unit && curr_translation_unit->only_for_exported_templates;
   const bool is_in_class = decl_scope().kind == sck_class_struct_union && !innermost_function_scope;
   const bool is_allowed = at_namespace_scope() || (is_in_class && prefix == tok_extern);
   const bool is_taken = is_in_class && settings.microsoft_mode;
-  if (!is_allowed && !is_of_other_compile)
+  if (!is_allowed && !reads_only_exported_templates())
     pos_diagnostic(is_taken ? es_warning : es_error, ec_explicit_instantiation_not_in_namespace_scope, position);
-  if (!(is_allowed || is_taken) || is_of_other_compile) {
+  if (!(is_allowed || is_taken) || reads_only_exported_templates()) {
     skip_tokens_before({tok_semicolon, tok_rbrace});
     loop_token(tok_semicolon);
     return;

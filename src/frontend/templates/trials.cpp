@@ -110,7 +110,7 @@ void try_template(a_template& templ) {
 }  // namespace
 
 void note_template_for_trial(a_template* templ) {
-  if (curr_translation_unit && curr_translation_unit->only_for_exported_templates) return;
+  if (reads_only_exported_templates()) return;
   run_state<the_templates>().all.push_back(templ);
 }
 
