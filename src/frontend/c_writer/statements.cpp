@@ -232,6 +232,7 @@ void a_code_writer::write_static_local(const a_variable* variable) {
 
 void a_code_writer::write_variable_declaration(const a_variable* variable, bool with_initializer) {
   const bool is_constant = has_static_storage(variable) && variable->init_kind == initk_static;
+  if (variable->is_thread_local) text_ << "__thread ";
   types_.write_declarator(variable->type, names_.name_of(variable), !is_constant);
   if (variable->asm_name) text_ << form_asm_name(variable->asm_name);
   text_ << form_variable_attributes(variable);

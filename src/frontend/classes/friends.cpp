@@ -108,8 +108,9 @@ void declare_friend_class(const a_decl_specifiers& specifiers, a_type* befriendi
 
 void warn_of_friend_without_template(const a_decl_parse_state& state, const a_token_span& declarator) {
   const a_template_instance* instance = innermost_scope().instance;
-  if (!instance || !instance->source || instance->source->has_instances || settings.guiding_decls_allowed ||
-      state.locator.qualified || curr_token == tok_lbrace || !names_argument_of_instance(declarator))
+  if (!settings.warning_on_non_template_friend || settings.guiding_decls_allowed) return;
+  if (!instance || !instance->source || instance->source->has_instances || state.locator.qualified ||
+      curr_token == tok_lbrace || !names_argument_of_instance(declarator))
     return;
   pos_diagnostic(ec_probable_guiding_friend, state.locator.position, state.locator.header->text());
 }

@@ -35,6 +35,7 @@
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/templates/befriended_members.h"
 #include "frontend/templates/declarations.h"
+#include "frontend/templates/scopes.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/layout.h"
 #include "frontend/types/target.h"
@@ -397,6 +398,7 @@ class a_class_definition_state {
   static void check_specifiers_of_other_member(const a_decl_parse_state& state) {
     const a_decl_specifiers& specifiers = state.specifiers;
     check_for_name_of_constructors(state);
+    if (specifiers.is_thread_local) pos_diagnostic(ec_cannot_use_thread_local_storage, specifiers.position);
     if (specifiers.is_friend) pos_diagnostic(ec_bad_friend_decl, specifiers.position);
     if (specifiers.is_virtual) pos_diagnostic(ec_virtual_not_allowed, specifiers.position);
     if (specifiers.is_explicit) pos_diagnostic(ec_explicit_not_allowed, specifiers.position);

@@ -5,6 +5,7 @@
 #include "frontend/decl/attribute_handlers.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/diag/operation_messages.h"
+#include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/references.h"
@@ -113,6 +114,7 @@ void update_for_default_ELF_visibility(an_elf_visibility_kind& visibility, const
 }
 
 void apply_visibility(an_attribute_use& use) {
+  if (!settings.gnu_visibility_attribute_enabled) return use.reject(ec_unrecognized_attribute, use.attribute.name);
   a_type* type = use.type();
   const bool is_open_class = type && type->class_type_supplement && type->incomplete && is_cplusplus();
   if (type && (!is_open_class || settings.gnu_version < 40000))

@@ -89,6 +89,7 @@ static void initialize_at_first_use(a_variable* variable, a_dynamic_init* init, 
 }
 
 void initialize_static_object(a_variable* variable, a_dynamic_init* init, a_source_position position) {
+  if (variable->is_thread_local) return pos_diagnostic(ec_bad_init_for_thread_local, position);
   if (!is_opencl()) add_destructor(init, variable->type, position);
   if (!is_opencl() && innermost_function_scope) return initialize_at_first_use(variable, init, position);
   if (is_opencl() && !at_namespace_scope() && reads_local_variable(init))

@@ -32,6 +32,7 @@ struct a_decl_specifiers {
   bool is_virtual = false;
   bool is_explicit = false;
   bool is_mutable = false;
+  bool is_thread_local = false;
   bool is_empty = true;
   bool has_type_specifier = false;
   bool has_qualifier = false;

@@ -270,6 +270,11 @@ class a_specifier_scanner {
         get_token();
         in_error_ = true;
         return true;
+      case tok_thread:
+        if (result_.is_thread_local) diagnostic(es_warning, ec_dupl_decl_specifier);
+        result_.is_thread_local = true;
+        get_token();
+        return true;
       case tok_colon_colon:
       case tok_super:
         return scan_qualified_name() && scan_identifier();

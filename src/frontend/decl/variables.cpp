@@ -270,6 +270,10 @@ void decl_variable(a_decl_parse_state& state, bool has_initializer) {
   }
   a_variable* variable = state.symbol->variable;
   check_dll_attributes(state, variable->source_corresp, has_initializer);
+  if (state.specifiers.is_thread_local) {
+    if (!has_static_storage(variable)) pos_diagnostic(ec_cannot_use_thread_local_storage, state.locator.position);
+    variable->is_thread_local = has_static_storage(variable);
+  }
   attach_decl_attributes(state, variable, iek_variable);
   apply_asm_name(state, variable);
   update_for_default_ELF_visibility(variable->ELF_visibility);

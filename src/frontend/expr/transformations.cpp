@@ -13,6 +13,7 @@
 #include "frontend/templates/deduction.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/predicates.h"
+#include "frontend/types/target.h"
 
 namespace fe {
 namespace {
@@ -172,6 +173,40 @@ void take_reference_to_lvalue(an_operand& operand, a_type* reference_type) {
   if (!operand.is_error()) conv_lvalue_to_pointer(operand, eok_address_of, reference_type);
 }
 
+// The kind of integer that fills the bit field's place in the object exactly.
+static std::optional<an_integer_kind> kind_of_whole_bit_field(const a_field* field, const a_type* object) {
+  if (!settings.addr_of_bit_field_allowed || settings.strict_ansi_mode) return std::nullopt;
+  if (!field->bit_size || field->bit_size % 8 || field->offset_bit_remainder) return std::nullopt;
+  for (int kind = ik_char; kind <= ik_unsigned_long_long; ++kind) {
+    const a_type* type = integer_type(an_integer_kind(kind));
+    const bool fits = type->size * 8 == field->bit_size &&
+                      int_kind_is_signed(an_integer_kind(kind)) == field->bit_field_is_signed;
+    if (fits && type->alignment <= object->alignment && field->offset % type->alignment == 0)
+      return an_integer_kind(kind);
+  }
+  return std::nullopt;
+}
+
+// (T *)((char *)&object + offset)
+static bool take_address_of_bit_field(an_operand& operand) {
+  an_expr_node* object = operand.expr->operands;
+  const a_field* field = object->next->field;
+  const bool is_pointer = is_operation(operand.expr, eok_points_to_field);
+  const a_type* type = f_skip_typerefs(is_pointer ? type_pointed_to(object->type) : object->type);
+  const std::optional<an_integer_kind> kind = kind_of_whole_bit_field(field, type);
+  if (!kind) return false;
+  pos_diagnostic(es_warning, ec_address_of_bit_field, operand.position);
+  const auto pointer_to = [&](an_integer_kind pointed_to) {
+    return make_pointer_type(type_plus_qualifiers_from_second_type(integer_type(pointed_to), operand.type));
+  };
+  if (!is_pointer) object = add_address_of_to_node(object);
+  object = add_cast(object, pointer_to(ik_char));
+  object->next = node_for_integer_constant(field->offset, targ_ptrdiff_t_int_kind);
+  an_expr_node* place = make_operator_node(eok_padd, object->type, object);
+  replace_operand(operand, make_expression_operand(add_cast(place, pointer_to(*kind))));
+  return true;
+}
+
 void take_address_of_lvalue(an_operand& operand, a_source_position operator_position) {
   if (is_cplusplus() && operand.kind == ok_indefinite_function) return;
   do_operand_transformations(operand, keep_all);
@@ -187,6 +222,7 @@ void take_address_of_lvalue(an_operand& operand, a_source_position operator_posi
   } else if (!operand.is_lvalue()) {
     error_in_operand(ec_expr_not_an_lvalue_or_function_designator, operand);
   } else if (operand.is_expression() && is_bit_field_extract_node(operand.expr)) {
+    if (take_address_of_bit_field(operand)) return;
     pos_diagnostic(ec_address_of_bit_field, operator_position);
     conv_to_error_operand(operand);
   } else {

@@ -115,6 +115,7 @@ struct a_variable {
   bool is_weakref = false;
   bool has_gnu_unused_attribute = false;
   bool has_gnu_used_attribute = false;
+  bool is_thread_local = false;
   bool is_common = false;
   bool is_not_common = false;
 };

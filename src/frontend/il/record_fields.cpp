@@ -350,6 +350,7 @@ void read(const a_variable& record, a_field_reader& fields) {
                 {FIELD(has_gnu_unused_attribute)},
                 {FIELD(has_gnu_used_attribute)},
                 {FIELD(is_not_common)},
+                {FIELD(is_thread_local)},
                 {FIELD(is_common)},
                 {FIELD(address_taken)},
                 {FIELD(is_parameter)}});

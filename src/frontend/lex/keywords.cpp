@@ -79,15 +79,15 @@ constexpr a_spelling microsoft_spellings[] = {
     {"_leave", tok_leave},
     {"__FUNCSIG__", tok_pretty_function_name},
     {"__unaligned", tok_pointer_modifier},
-    {"_ptr64", tok_pointer_modifier},
-    {"__ptr32", tok_pointer_modifier},
-    {"_ptr32", tok_pointer_modifier},
-    {"__sptr", tok_pointer_modifier},
-    {"_sptr", tok_pointer_modifier},
-    {"__uptr", tok_pointer_modifier},
-    {"_uptr", tok_pointer_modifier},
     {"__w64", tok_pointer_modifier},
     {"_w64", tok_pointer_modifier},
+};
+
+// Pointers of two sizes, and how the short ones are extended.
+constexpr a_spelling microsoft_pointer_sizes[] = {
+    {"__ptr32", tok_pointer_modifier}, {"_ptr32", tok_pointer_modifier}, {"__ptr64", tok_pointer_modifier},
+    {"_ptr64", tok_pointer_modifier},  {"__sptr", tok_pointer_modifier}, {"_sptr", tok_pointer_modifier},
+    {"__uptr", tok_pointer_modifier},  {"_uptr", tok_pointer_modifier},
 };
 
 constexpr a_spelling type_traits[] = {
@@ -174,6 +174,10 @@ bool is_keyword_at_start(a_token_kind kind) {
       return settings.uliterals_enabled;
     case tok_overload:
       return settings.anachronisms_allowed;
+    case tok_pointer_modifier:
+      return false;  // they come together
+    case tok_thread:
+      return settings.thread_local_storage_specifier_enabled;
     case tok_null:
       return settings.gpp_mode;
     case tok_type_trait:
@@ -184,7 +188,6 @@ bool is_keyword_at_start(a_token_kind kind) {
     case tok_super:
     case tok_declspec:
     case tok_calling_convention:
-    case tok_pointer_modifier:
     case tok_int64:
     case tok_assume:
     case tok_based:
@@ -267,6 +270,8 @@ void keyword_init() {
   if (il_header.near_and_far_are_enabled) enter_all(memory_attributes);
   if (is_gnu()) enter_all(gnu_spellings);
   if (settings.microsoft_mode) enter_all(microsoft_spellings);
+  if (settings.microsoft_mode && settings.microsoft_64bit_pointer_extensions_enabled)
+    enter_all(microsoft_pointer_sizes);
   if (settings.microsoft_mode && is_cplusplus()) {
     enter_keyword(tok_struct, "__interface");
     enter_keyword(tok_uuidof, "_uuidof");

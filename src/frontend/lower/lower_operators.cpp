@@ -3,6 +3,7 @@
 
 #include <iterator>
 
+#include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/entity_lists.h"
@@ -129,6 +130,12 @@ std::optional<bool> known_truth_value(const an_expr_node* condition) {
 
 // An operand with a statement expression stays, as a jump may lead into it.
 
+bool is_truth_value(const an_expr_node* node) {
+  if (node->kind != enk_operation) return false;
+  const an_expr_operator_kind op = node->operation.kind;
+  return is_comparison_operator(op) || op == eok_land || op == eok_lor || op == eok_not;
+}
+
 void lower_logical_operator(an_expr_node* node) {
   an_expr_node* first = node->operands;
   normalize_boolean_controlling_expr(first);
@@ -182,6 +189,8 @@ void normalize_boolean_controlling_expr(an_expr_node* condition) {
     overwrite_node(condition, compare_with_zero(copy_node(condition)));
   } else if (const std::optional<bool> holds = known_truth_value(condition)) {
     overwrite_node(condition, node_for_integer_constant(*holds, ik_int));
+  } else if (settings.lowering_normalizes_boolean_controlling_expressions && !is_truth_value(condition)) {
+    overwrite_node(condition, compare_with_zero(copy_node(condition)));
   }
 }
 

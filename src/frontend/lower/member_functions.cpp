@@ -3,6 +3,7 @@
 
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/virtual_functions.h"
+#include "frontend/driver/settings.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/expressions.h"
@@ -75,6 +76,11 @@ a_targ_ptrdiff_t distance_to_table_pointer(const a_type*& type) {
   return distance;
 }
 
+bool may_have_virtual_functions(const a_type* object_type) {
+  const a_type* type = f_skip_typerefs(object_type);
+  return !type->assoc_scope || type->class_type_supplement->any_virtual_functions;
+}
+
 }  // namespace
 
 void lower_member_function_constant(a_constant& constant) {
@@ -121,11 +127,16 @@ void lower_call_by_member_pointer(an_expr_node* call) {
   a_variable* place = steps.save(add_cast(add_address_of_to_node(object), byte_pointer()));
   a_variable* pointer = steps.save(member);
   steps.add(make_assignment_expr(var_lvalue_expr(place), byte_at(place, distance_of(pointer))));
-  an_expr_node* operands = chain({test(eok_lt, number_of(pointer), integer(0)), function_of(pointer),
-                                  virtual_function(place, pointer)});
-  a_variable* chosen = steps.save(make_operator_node(eok_question, table_entry_type().function->type, operands));
-  an_expr_node* callee = add_cast(var_rvalue_expr(chosen), make_pointer_type(function));
-  callee->next = add_cast(var_rvalue_expr(place), make_pointer_type(f_skip_typerefs(function)->object_type));
+  a_type* object_type = f_skip_typerefs(function)->object_type;
+  an_expr_node* chosen = function_of(pointer);
+  if (!settings.pointer_to_member_call_optimization_allowed || may_have_virtual_functions(object_type)) {
+    an_expr_node* operands =
+        chain({test(eok_lt, number_of(pointer), integer(0)), chosen, virtual_function(place, pointer)});
+    chosen = make_operator_node(eok_question, table_entry_type().function->type, operands);
+    chosen = var_rvalue_expr(steps.save(chosen));
+  }
+  an_expr_node* callee = add_cast(chosen, make_pointer_type(function));
+  callee->next = add_cast(var_rvalue_expr(place), make_pointer_type(object_type));
   callee->next->next = arguments;
   overwrite_node(call, steps.yield(make_operator_node(eok_call, call->type, callee)));
 }

@@ -11,6 +11,7 @@
 #include "frontend/classes/member_functions.h"
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/virtual_functions.h"
+#include "frontend/driver/settings.h"
 #include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
@@ -275,8 +276,12 @@ void fill(a_table& table) {
   const std::vector<a_class_part>& parts = table.object.parts();
   const a_targ_ptrdiff_t place = parts[table.part].offset;
   a_constant type_info;
-  set_variable_address_constant(type_info_for(parts[0].type), type_info, true);
-  type_info.type = function_pointer();
+  if (settings.generate_rtti_typeinfo) {
+    set_variable_address_constant(type_info_for(parts[0].type), type_info, true);
+    type_info.type = function_pointer();
+  } else {
+    make_zero_of_proper_type(function_pointer(), type_info);
+  }
   append_entry(table, parts[0].offset - place, alloc_unshared_constant(type_info));
   const int user = part_with_all_functions(table.object, table.part);
   for (unsigned number = 1; number <= highest_function_number(table.object, table.part); ++number) {

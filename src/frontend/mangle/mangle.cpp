@@ -2,6 +2,7 @@
 #include "frontend/mangle/mangle.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -51,6 +52,28 @@ std::string compressed_name(const std::string& name) {
   return result.size() < name.size() ? result : name;
 }
 
+// That of IEEE 802.3.
+uint32_t crc_32(std::string_view text) {
+  uint32_t remainder = ~0u;
+  for (const unsigned char character : text) {
+    remainder ^= character;
+    for (int bit = 0; bit < 8; ++bit) remainder = remainder >> 1 ^ (remainder & 1 ? 0xEDB88320 : 0);
+  }
+  return ~remainder;
+}
+
+// As the linker takes it. A name that is cut ends with a number that tells it from others.
+std::string final_name(std::string name) {
+  if (!settings.final_name_mangling_needed) return name;
+  if (settings.compress_mangled_names) name = compressed_name(name);
+  constexpr size_t number_length = 10;
+  const size_t longest = std::max<size_t>(settings.max_mangled_name_length, number_length);
+  if (!settings.max_mangled_name_length || name.size() <= longest) return name;
+  char number[number_length + 1];
+  std::snprintf(number, sizeof number, "__%08x", crc_32(name));
+  return name.substr(0, longest - number_length) + number;
+}
+
 bool needs_linker_name(const a_source_correspondence& entity) {
   return entity.name_linkage != nlk_none && !entity.has_unmangled_name;
 }
@@ -65,7 +88,7 @@ class a_name_lowering {
     error_position = entity.decl_position;
     a_name_encoder name;
     name.add_function(routine);
-    set_mangled_name(entity, compressed_name(name.text()));
+    set_mangled_name(entity, final_name(name.text()));
     if (!routine->is_inline && externalize(entity, "__STF__", routine->storage_class)) return;
     // Instances of two templates may have the same arguments and parameters.
     if (!routine->assoc_scope || routine->storage_class == sc_static) return;
@@ -80,7 +103,7 @@ class a_name_lowering {
     a_name_encoder name;
     name.add_variable(variable);
     const bool keeps_name = entity.name && name.text() == entity.name;  // however long
-    if (!keeps_name) set_mangled_name(entity, compressed_name(name.text()));
+    if (!keeps_name) set_mangled_name(entity, final_name(name.text()));
     if (externalize(entity, "__STV__", variable->storage_class) || keeps_name) return;
     if (name.is_known_to_unit_only() && variable->storage_class == sc_unspecified)
       hide(entity, variable->storage_class);
@@ -121,7 +144,7 @@ template <class Entity, class Add>
 std::string name_of(const Entity* entity, Add add) {
   a_name_encoder name;
   (name.*add)(entity);
-  return compressed_name(name.text());
+  return final_name(name.text());
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "frontend/host/memory.h"
 #include "frontend/lex/lexer.h"
 #include "frontend/preproc/macros.h"
+#include "frontend/preproc/predefined_macro_file.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/types/target.h"
 
@@ -174,7 +175,8 @@ a_symbol* enter_predef_macro(std::string_view text, std::string_view name, bool 
 void init_predefined_macros(const std::vector<a_def_undef>& defs_from_cmd_line) {
   if (settings.C_dialect != C_dialect_pcc) {
     const bool is_strict_c = settings.strict_ansi_mode && !is_cplusplus();
-    enter_number("__STDC__", 1, is_strict_c);
+    const bool is_one = settings.strict_ansi_mode || !settings.stdc_zero_in_nonstrict_mode;
+    enter_number("__STDC__", is_one, is_strict_c);
     if (settings.stdc_zero_in_system_headers)
       find_macro_symbol(find_symbol_header("__STDC__"))->macro->special = a_special_macro::stdc;
   }
@@ -193,6 +195,7 @@ void init_predefined_macros(const std::vector<a_def_undef>& defs_from_cmd_line) 
   if (settings.building_runtime) enter_runtime_macros();
   set_date_and_time_macros();
   enter_special_macros();
+  if (settings.use_predefined_macro_file) read_predefined_macro_file();
   for (const auto& [text, is_undef] : defs_from_cmd_line) {
     is_undef ? undefine_command_line_macro(text) : define_command_line_macro(text);
   }
