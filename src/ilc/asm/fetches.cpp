@@ -143,8 +143,10 @@ FetchWord LoadConstants(MachineAssembler& a, const IRInst* inst) {
 FetchWord GetBufferInfo(MachineAssembler& a, const IRInst* inst) {
   const Encoder& encode = a.flow.encode;
   const FetchPayload& how = inst->Data<FetchPayload>();
+  const int code = a.cfg->ops().HwOpcode(inst->op());
+  if (code < 0) a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip doesn't tell the sizes of buffers");
   FetchWord word = NewFetch(encode);
-  encode.Set(word, VtxInst, a.cfg->ops().HwOpcode(inst->op()));
+  encode.Set(word, VtxInst, code);
   encode.Set(word, BufferId, how.uavResource ? ResourceOfUav(a.cfg, how.resource) : how.resource);
   encode.Set(word, UseConstFields, 1);
   if (how.indexedAccess) encode.Set(word, VBufferIndexMode, 1 + kResourceIndex);

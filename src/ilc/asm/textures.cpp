@@ -27,7 +27,7 @@ bool IsCompared(Op op) { return op == IrSampleC || op == IrSampleCLZ || (op >= I
 FetchWord NewTextureFetch(const MachineAssembler& a, const IRInst* inst, int32_t opcode, int sourceInput) {
   const Encoder& encode = a.flow.encode;
   const FetchPayload& how = inst->Data<FetchPayload>();
-  if (opcode < 0) a.InternalError();
+  if (opcode < 0) a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip has no such access to a texture");
   FetchWord word;
   encode.Set(word, Pad, kPadding);
   encode.Set(word, TTexInst, opcode);
@@ -114,7 +114,10 @@ void AppendTextureFetch(MachineAssembler& a, const IRInst* inst, std::vector<Fet
   const bool isFlat = how.textureType == k1d || how.textureType == k2d || how.textureType == k2dMultisampled;
   if (isFlat && inst->Is(Attr::TexSample) && !ComparesInZ(op)) encode.Set(word, TSrcSelZ, kSelectZero);
   SetTexelOffsets(a, inst, word);
-  if (IsGather(op)) encode.Set(word, TInstMod, how.params.gatherComponent);
+  const bool choosesChannel = IsGather(op) && how.params.gatherComponent != 0;
+  if (choosesChannel && a.chip.facts.generation < Generation::Marb)
+    a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip only gathers a texture's first channel");
+  if (choosesChannel) encode.Set(word, TInstMod, how.params.gatherComponent);
   if (how.fine && a.chip.facts.generation >= Generation::Marb) encode.Set(word, TInstMod, 1);
   SetDestination(a, inst, ResultOrder(a, inst), word);
   clause.push_back(word);

@@ -15,13 +15,15 @@ struct AnyChip {
   std::string Name() const { return newer ? std::string(wave::nameOf(*newer)) : sc::FactsOf(*older).name; }
   bool operator==(wave::Chip chip) const { return newer == chip; }
   bool operator!=(wave::Chip chip) const { return newer != chip; }
+  // Such a chip has one UAV, and only plain ways to fetch.
+  bool IsPlain() const { return older && *older < sc::SCCHIP_LARROW; }
 
   std::optional<wave::Chip> newer;
   std::optional<sc::TargetChip> older;  // before the PD family
 };
 
-inline const AnyChip kAllChips[] = {wave::Chip::Vessa, wave::Chip::Sabrel, wave::Chip::Brimmel, sc::SCCHIP_LARROW,
-                                    sc::SCCHIP_ZINDAR};
+inline const AnyChip kAllChips[] = {wave::Chip::Vessa, wave::Chip::Sabrel, wave::Chip::Brimmel, sc::SCCHIP_DRALL,
+                                    sc::SCCHIP_TARSK,  sc::SCCHIP_LARROW,  sc::SCCHIP_ZINDAR};
 
 class AnyShader {
  public:

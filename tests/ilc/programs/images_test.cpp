@@ -1,6 +1,8 @@
 // Programs that read and write images, on each chip.
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 #include "any_chip.h"
 
 namespace ilc {
@@ -75,6 +77,7 @@ INSTANTIATE_TEST_SUITE_P(Kivil, KivilImages,
                          [](const auto& info) { return info.param.Name(); });
 
 TEST_P(KivilImages, AreReadWrittenAndMeasured) {
+  if (client_.IsPlain()) GTEST_SKIP() << "the chip can't do it";
   for (const Shape& shape : kShapes) {
     SCOPED_TRACE(shape.type);
     EXPECT_EQ(Compute(client_, shape, "load_id(1) r9, r2"), Texels());
@@ -128,6 +131,7 @@ TEST_P(KivilImages, AreSampledInAllWays) {
   };
   for (const auto& sample : kSamples) {
     SCOPED_TRACE(sample.instruction);
+    if (client_.IsPlain() && (sample.gathers || std::strstr(sample.instruction, "_ext"))) continue;
     Floats expected;
     for (uint32_t i = 0; i < kTexels; ++i)
       for (uint32_t c = 0; c < 4; ++c)
@@ -198,6 +202,7 @@ TEST_P(KivilImages, AreComparedWithValues) {
   for (uint32_t i = 0; i < 4 * kTexels; ++i) expected.push_back(i / 4 < 15 ? 0.0f : 1.0f);
   for (const char* const sample : kSamples) {
     SCOPED_TRACE(sample);
+    if (client_.IsPlain() && std::strstr(sample, "fetch4c")) continue;
     EXPECT_EQ(
         Compute(client_, kShapes[0],
                 std::string("itof r3, r2\nadd r4, r3, l1.xxyy\nmul r5, r4, l2\nmov r6, l1.z\n") + sample),
@@ -207,6 +212,7 @@ TEST_P(KivilImages, AreComparedWithValues) {
 
 // In bytes, or in elements where there are some.
 TEST_P(KivilImages, BuffersTellTheirSizes) {
+  if (client_.IsPlain()) GTEST_SKIP() << "the chip can't do it";
   const std::string text = R"(il_cs_2_0
 dcl_num_thread_per_group 1
 dcl_raw_uav_id(0)

@@ -26,6 +26,7 @@ const wave::ImageShape kWordImage = {
 
 // Work-item n changes texel n of an image of 8 x 4 words, which holds 7 n + 3, with r1.x: n ^ 5.
 TEST_P(KivilResources, ImagesAreChangedAtomically) {
+  if (GetParam().IsPlain()) GTEST_SKIP() << "the chip can't do it";
   const struct {
     const char* instruction;
     uint32_t (*compute)(uint32_t old, uint32_t data);
@@ -88,6 +89,7 @@ std::string Question(const std::string& declarations, const std::string& body) {
 }
 
 TEST_P(KivilResources, TellTheirSizesByAnIndex) {
+  if (GetParam().IsPlain()) GTEST_SKIP() << "the chip can't do it";
   Words memory(512);
   const std::string images =
       "dcl_resource_id(2)_type(2d)_fmtx(uint)_fmty(uint)_fmtz(uint)_fmtw(uint)\n"
@@ -135,6 +137,7 @@ TEST_P(KivilResources, BuffersAreReadByAnIndex) {
 }
 
 TEST_P(KivilResources, BuffersAreWrittenByAnIndex) {
+  if (GetParam().IsPlain()) GTEST_SKIP() << "the chip can't do it";
   AnyShader shader(Question("dcl_raw_uav_id(2)\ndcl_raw_uav_id(3)\n", R"(
 uav_raw_store_ext_id(2) mem.xyzw, l0.x, l0, l0.y
 uav_raw_load_ext_id(2) r9, l0.x, l0.x
@@ -209,6 +212,7 @@ TEST_P(KivilResources, TellWhereTheirSamplesAre) {
 
 // The status is 0 when all pages are there. Halves are for chips that compute with them.
 TEST_P(KivilResources, FetchesTellMoreThanTexels) {
+  if (GetParam().IsPlain()) GTEST_SKIP() << "the chip can't do it";
   Words texels, image(4 * kTexels);
   for (uint32_t i = 0; i < 4 * kTexels; ++i) image[i] = 1000 + i;
   const std::string declarations =
@@ -279,6 +283,7 @@ end
 
 // Lanes 0 to 3 are neighbours, and have 1, 4, 9 and 16.
 TEST_P(KivilResources, NeighboursTellDerivatives) {
+  if (GetParam().IsPlain()) GTEST_SKIP() << "the chip can't do it";
   AnyShader shader(R"(il_cs_2_0
 dcl_num_thread_per_group 4
 dcl_raw_uav_id(0)
