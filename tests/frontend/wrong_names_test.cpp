@@ -262,6 +262,15 @@ TEST(WrongNames, InaccessibleByWayOfAClass) {
   });
 }
 
+// Messages name a member with its class, and a constructor without a type.
+TEST(WrongNames, AreShownWithTheirScopes) {
+  const std::string source = "namespace N { class A { A(int); int x; static int s; }; }\n"
+                             "int f(N::A& a) { N::A b(1); return a.x + a.s; }";
+  const std::string log = compile(source, host).log;
+  for (const std::string shown : {"\"N::A::A(int)\" (declared", "member \"N::A::x\"", "member \"N::A::s\""})
+    EXPECT_NE(log.find(shown), std::string::npos) << shown << '\n' << log;
+}
+
 TEST(WrongNames, OfFriends) {
   const std::string use = "class C { int f(N::D* d) { return d->p; } };";
   const std::string in_namespace = "class C; namespace N { class D { friend class C; int p; }; }\n" + use;

@@ -1,9 +1,12 @@
 // Fills the inserts into the text of a message, and breaks it into lines.
 #include "frontend/diag/message_text.h"
 
+#include "frontend/classes/object_spaces.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/il_text/il_text.h"
 #include "frontend/lex/positions.h"
+#include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/templates/arguments.h"
 
@@ -30,6 +33,16 @@ Value take_insert(std::string_view& format, an_insert_list inserts) {
   return {};
 }
 
+bool is_member_of_class(const a_symbol& symbol) {
+  return is_cplusplus() && symbol.member_of && symbol.member_of->kind == sck_class_struct_union;
+}
+
+// Constructors and their kin have no return type of their own.
+bool is_special_function(const a_symbol& symbol) {
+  return symbol.kind == sk_routine && symbol.function && symbol.function->special_kind != sfk_none &&
+         symbol.function->special_kind != sfk_operator;
+}
+
 const char* kind_word(const a_symbol& symbol) {
   switch (symbol.kind) {
     case sk_keyword:
@@ -41,19 +54,22 @@ const char* kind_word(const a_symbol& symbol) {
     case sk_type:
       return error_text(ec_type);
     case sk_struct:
+      if (is_cplusplus() && symbol.type && symbol.type->class_type_supplement->is_interface)
+        return error_text(ec_interface);
       return error_text(is_cplusplus() ? ec_class : ec_struct);
     case sk_union:
       return error_text(ec_union);
     case sk_enum:
       return error_text(ec_enum);
     case sk_variable:
+      if (is_member_of_class(symbol)) return error_text(ec_member);
       return error_text(symbol.variable && symbol.variable->is_parameter ? ec_parameter : ec_variable);
     case sk_extern_variable:
       return error_text(ec_variable);
     case sk_parameter:
       return error_text(ec_parameter);
     case sk_field:
-      return error_text(ec_field);
+      return error_text(is_cplusplus() ? ec_member : ec_field);
     case sk_routine:
     case sk_extern_routine:
       return error_text(ec_function);
@@ -97,10 +113,11 @@ const a_type* declared_type(const a_symbol& symbol) {
   }
 }
 
-// With the arguments, if a template has made it.
+// With its class or namespace, and the arguments if a template has made it.
 std::string name_of(const a_symbol& symbol) {
   const a_template_instance* instance = instance_with_symbol(symbol);
-  return symbol.name() + (instance ? form_template_arguments(instance->arguments) : "");
+  const std::string scopes = is_cplusplus() && symbol.member_of ? form_enclosing_scopes(symbol.member_of) : "";
+  return scopes + symbol.name() + (instance ? form_template_arguments(instance->arguments) : "");
 }
 
 // Lines end at blanks. Those at the end of a piece are held back, as a break may come there.
@@ -195,10 +212,13 @@ void a_message_text::add_symbol(const a_symbol& symbol, char form, bool with_pos
   const a_type* type = declared_type(symbol);
   const bool in_full = type && form == 'f';
   // A whole declaration tells a variable from a function by itself.
-  const char* word = form == 'o' || (in_full && symbol.kind != sk_field) ? nullptr : kind_word(symbol);
+  const bool tells_kind = in_full && (symbol.kind != sk_field || is_cplusplus());
+  const char* word = form == 'o' || tells_kind ? nullptr : kind_word(symbol);
   if (word) pieces_.push_back({std::string(word) + ' '});
 
-  if (in_full) {
+  if (in_full && is_special_function(symbol)) {
+    add_quoted(name_of(symbol) + form_function_declarator(type));
+  } else if (in_full) {
     add_quoted(form_declaration(type, name_of(symbol)));
   } else if (type && symbol.kind == sk_routine && form != 'o' && (form == 'p' || symbol.in_overload_set)) {
     add_quoted(name_of(symbol) + form_function_declarator(type));
