@@ -32,6 +32,19 @@ TEST(BuiltinFamilies, ArgumentsAreConverted) {
   }
 }
 
+TEST(BuiltinFamilies, AConstantShuffleKnowsItsLanes) {
+  const auto messagesOf = [](const std::string& arguments) {
+    return compile("int4 f(int4 a, int4 b, uint4 c, int i) { return __builtin_shufflevector(" + arguments + "); }",
+                   {"--no_overload_builtin", "--clang", "--march=x86-64"})
+        .messages();
+  };
+  EXPECT_EQ(messagesOf("a, b, 0, 4, 1, 5"), "");
+  for (const char* arguments : {"i, b, 0, 4, 1, 5", "a, c, 0, 4, 1, 5", "a, b, 0, i, 1, 5"})
+    EXPECT_EQ(messagesOf(arguments), "1: error 2319") << arguments;
+  for (const char* arguments : {"", "a", "a, b, 0, 4, 1", "a, b, 0, 4, 1, 5, 2"})
+    EXPECT_EQ(messagesOf(arguments), "1: error 2320") << arguments;
+}
+
 TEST(BuiltinFamilies, EachExpectsItsOwnArguments) {
   const struct {
     const char* statement;

@@ -180,6 +180,25 @@ bool check_shuffle(const a_builtin_call& call) {
   return call.convert(mask, with_lanes_of(mask.type, index));
 }
 
+// Two vectors and for each lane of the result its number in them, which must be known.
+bool check_constant_shuffle(const a_builtin_call& call, a_source_position end) {
+  const auto fail = [&](an_operand& argument) { return call.fail(ec_kiv_builtin_shufflevector_bad_type, argument); };
+  const size_t count = call.arguments.size();
+  if (count > 0 && !is_vector_type(call.first().type)) return fail(call.first());
+  if (count > 1 && !f_identical_types(call.arguments[1].type, call.first_type(), TCF_IGNORE_QUALIFIERS))
+    return fail(call.arguments[1]);
+  if (count < 2 || count != 2 + lanes_of(call.first().type)) {
+    pos_diagnostic(ec_kiv_builtin_shufflevector_bad_num_arg, end);
+    return false;
+  }
+  for (size_t i = 2; i < count; ++i) {
+    an_operand& lane = call.arguments[i];
+    if (!lane.is_constant() || !is_scalar_number(lane)) return fail(lane);
+    cast_operand(integer_type(ik_int), lane);
+  }
+  return true;
+}
+
 // ---- media ----
 
 bool check_uints(const a_builtin_call& call) {
@@ -370,17 +389,22 @@ a_symbol* select_builtin_of_family(const an_operand& function, an_arg_operand_li
   const a_builtin_call call{function.symbol->name(), arguments};
   const a_symbol* builtin = find_overload(function.symbol, [](const a_symbol*) { return true; });
   const bool is_conversion = builtin->routine->builtin_function_kind == bfk_convert;
+  const bool is_constant_shuffle = builtin->routine->builtin_function_kind == bfk_shufflevector;
   const a_builtin_family* family = is_conversion ? nullptr : family_of(call.name);
-  if (!is_conversion && !family) return select_overloaded_builtin(function.symbol, arguments, function.position);
+  if (!is_conversion && !is_constant_shuffle && !family)
+    return select_overloaded_builtin(function.symbol, arguments, function.position);
 
-  const size_t count = is_conversion ? 1 : family->argument_count;
+  const size_t count = is_constant_shuffle ? arguments.size() : is_conversion ? 1 : family->argument_count;
   if (arguments.size() != count) {
     pos_diagnostic(ec_opencl_builtin_bad_num_arg, arguments.size() < count ? end : arguments[count].position);
     return nullptr;
   }
   const auto is_error = [](const an_operand& argument) { return argument.is_error(); };
   if (std::any_of(arguments.begin(), arguments.end(), is_error)) return nullptr;
-  if (!(is_conversion ? check_conversion(builtin, call) : family->check(call))) return nullptr;
+  const bool fits = is_constant_shuffle ? check_constant_shuffle(call, end)
+                    : is_conversion     ? check_conversion(builtin, call)
+                                        : family->check(call);
+  if (!fits) return nullptr;
 
   a_symbol* chosen = nullptr;
   {
