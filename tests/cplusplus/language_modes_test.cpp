@@ -63,6 +63,23 @@ kernel void run(global int* out) {
   out->second = p->y;
 })",
      {34, 4}},
+    {"-Wf,--gnu_version=30300",
+     R"(
+kernel void run(global int* out) {
+  int x = 1, y = 2, z = 3;
+  int zero = get_global_id(0);
+  global int* p = out;
+  (zero, y) = 5;
+  (zero ? x : z) = 6;
+  (uint)x += 7;
+  (global uint*)p += 4;
+  *&(zero ? y : x) *= 2;
+  out[0] = x;
+  out[1] = y;
+  out[2] = z;
+  out[3] = p - out;
+})",
+     {16, 5, 6, 4}},
     {"-Wf,--gnu_version=30400",
      R"(
 kernel void run(global int* out) { out[0] = __GNUC__ * 10 + __GNUC_MINOR__; })",

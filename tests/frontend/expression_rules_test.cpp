@@ -133,5 +133,56 @@ TEST(ExpressionRules, VariableArgumentsAreTakenOneByOne) {
   });
 }
 
+TEST(ExpressionRules, NewTakesItsTypeFromTheValue) {
+  const std::string memory = "void* operator new(decltype(sizeof 0), void* p) { return p; } void* m; ";
+  expectMessages({
+      {cpp11, memory + "int* p = new(m) auto(2.5);", "1: error 146", memory + "int* p = new(m) auto(2);"},
+      {cpp11, memory + "auto p = new(m) auto;", "1: error 1596", memory + "const int* p = new(m) const auto(2);"},
+      {cpp11, memory + "auto p = new(m) auto(1, 2);", "1: error 1590", memory + "double* p = new(m) (auto)(2.5);"},
+  });
+}
+
+TEST(ExpressionRules, ADeclaredMemberKnowsItsObject) {
+  expectMessages({
+      {cpp11, "auto f() -> decltype(this);", "1: error 261",
+       "struct A { int m; auto f() -> decltype(this->m); }; auto A::f() -> decltype(this->m) { return m; }"},
+      {cplusplus, "struct A; int f(A& a) { return sizeof a; }", "1: error 70", "struct A; void f(A& a) { (void)a; }"},
+      {cplusplus, "void g(); void f() { if (g) return; }", "1: warning 239", "void g(); void f(void p()) { if (p) g(); }"},
+  });
+}
+
+TEST(ExpressionRules, ImaginaryNumbersHaveAnAxisOfTheirOwn) {
+  const std::string declared = "void f(float _Imaginary i, float a) { ";
+  expectMessages({
+      {standardC, "_Imaginary x;", "1: error 1057", "double _Imaginary x; _Imaginary float y;"},
+      {standardC, "int _Imaginary x;", "1: error 1046", "long double _Imaginary x;"},
+      {standardC, declared + "i *= i; }", "1: warning 1053", declared + "i *= a; }"},
+      {standardC, declared + "a = i; }", "1: warning 1051", declared + "a = i * i; }"},
+      {standardC, declared + "a = i < i; }", "1: error 1047", declared + "a = i == i; }"},
+      {c, "double _Imaginary x;", "1: error 65", "int _Imaginary;"},
+  });
+}
+
+TEST(ExpressionRules, OlderCompilersHaveMoreObjects) {
+  const Options gnu33 = {"--gnu_version=30300"}, gnu34 = {"--gnu_version=30400"};
+  const Options gnuCplusplus33 = {"--c++", "--gnu_version=30300"};
+  expectMessages({
+      {c, "void f(int i) { (unsigned)i = 1; }", "1: error 139", "void f(int i) { *(unsigned*)&i = 1; }"},
+      {gnu33, "void f(int i) { (double)i = 1; }", "1: error 139", "void f(int i) { (unsigned)i = 1; }"},
+      {gnu34, "void f(int i) { (unsigned)i = 1; }", "1: warning 1363", "void f(int i) { i = (unsigned)i; }"},
+      {gnuCplusplus33, "void f(int i) { (unsigned)i = 1; }", "1: warning 1363", "void f(int i) { (i ? i : i) = 1; }"},
+      {microsoftC, "void f(int i) { (i ? i : i) = 1; }", "1: error 139", "void f(int i) { (unsigned)i = 1; }"},
+  });
+}
+
+TEST(ExpressionRules, StandardCOrdersLikePointers) {
+  expectMessages({
+      {strictC, "int f(int* p, void* q) { return p < q; }", "1: error 42", "int f(int* p, void* q) { return p == q; }"},
+      {strictC, "int f(void); int g(void) { return f < f; }", "1: error 42", "int f(void); int g(void) { return f == f; }"},
+      {strictC, "struct S { int a[2]; } f(void); int g(void) { return f().a[1]; }", "1: error 299",
+       "struct S { int a[2]; } s; int g(void) { return s.a[1]; }"},
+  });
+}
+
 }  // namespace
 }  // namespace fe::test

@@ -33,9 +33,10 @@ struct a_type_keywords {
   a_token_kind basic = tok_error;  // tok_identifier: the type is named in another way
   a_token_kind sign = tok_error;
   a_length length = a_length::plain;
-  bool is_complex = false;
+  a_token_kind domain = tok_error;  // tok_complex or tok_imaginary
 
   bool has_basic() const { return basic != tok_error; }
+  bool is_nonreal() const { return domain != tok_error; }
   bool is_modified() const { return sign != tok_error || length != a_length::plain; }
 };
 
@@ -67,14 +68,16 @@ a_type* floating_type_for(const a_type_keywords& keywords) {
     if (kind == fk_float) report_long_float();
     kind = kind == fk_float ? fk_double : fk_long_double;
   }
-  return keywords.is_complex ? complex_type(kind) : float_type(kind);
+  return keywords.domain == tok_complex     ? complex_type(kind)
+         : keywords.domain == tok_imaginary ? imaginary_type(kind)
+                                            : float_type(kind);
 }
 
 // Null for keywords that don't go together.
 a_type* type_for(const a_type_keywords& keywords) {
   switch (keywords.basic) {
     case tok_error:
-      return keywords.is_complex ? floating_type_for(keywords) : integer_type_for(keywords);
+      return keywords.is_nonreal() ? floating_type_for(keywords) : integer_type_for(keywords);
     case tok_int:
       return integer_type_for(keywords);
     case tok_char:
@@ -215,7 +218,7 @@ class a_specifier_scanner {
     attributes_.append(scan_attributes(al_prefix));
     while (scan_specifier()) result_.is_empty = false;
 
-    result_.has_type_specifier = has_type() || keywords_.is_complex || in_error_;
+    result_.has_type_specifier = has_type() || keywords_.is_nonreal() || in_error_;
     result_.has_qualifier = qualifiers_ != TQ_NONE;
     result_.attributes = attributes_.first();
     a_type* type = transform_type_with_gnu_attributes(combined_type(), result_.attributes);
@@ -317,7 +320,7 @@ class a_specifier_scanner {
       note_function_specifier();
     } else if (is_cplusplus() && note_cplusplus_specifier()) {
       return true;
-    } else if (curr_token == tok_complex || type_keyword()) {
+    } else if (curr_token == tok_complex || curr_token == tok_imaginary || type_keyword()) {
       if (lacks_semicolon_after_definition()) return false;
       note_type_keyword();
     } else {
@@ -393,7 +396,7 @@ class a_specifier_scanner {
       diagnostic(ec_bad_storage_class_with_inline);
     } else if (context_ == a_decl_context::member && !is_class_member) {
       diagnostic(storage_class == sc_static ? ec_bad_member_storage_class : ec_storage_class_not_allowed);
-    } else if (context_ == a_decl_context::type_name) {
+    } else if (is_type_name()) {
       diagnostic(ec_storage_class_not_allowed);
     } else if (result_.storage_class != sc_unspecified || result_.is_mutable) {
       diagnostic(ec_mult_storage_classes);
@@ -440,8 +443,10 @@ class a_specifier_scanner {
         keywords_.sign = curr_token;
         return;
       case tok_complex:
-        if (keywords_.is_complex) diagnostic(ec_dupl_decl_specifier);
-        keywords_.is_complex = true;
+      case tok_imaginary:
+        if (keywords_.domain == curr_token) diagnostic(ec_dupl_decl_specifier);
+        if (keywords_.is_nonreal() && keywords_.domain != curr_token) return report_bad_combination();
+        keywords_.domain = curr_token;
         return;
       default:
         if (keywords_.has_basic()) return report_bad_combination();
@@ -478,10 +483,14 @@ class a_specifier_scanner {
     named_type_ = type;
   }
 
+  bool is_type_name() const {
+    return context_ == a_decl_context::type_name || context_ == a_decl_context::new_type_name;
+  }
+
   // Only what an initializer or a trailing return type may follow has such a type.
   void note_auto_type() {
     if (has_type()) return report_bad_combination();
-    const bool may_be_told = context_ == a_decl_context::ordinary || context_ == a_decl_context::member;
+    const bool may_be_told = context_ != a_decl_context::parameter && context_ != a_decl_context::type_name;
     if (!may_be_told) diagnostic(ec_auto_not_allowed_here);
     note_named_type(may_be_told ? make_auto_type() : error_type());
   }
@@ -544,7 +553,7 @@ class a_specifier_scanner {
 
   // An identifier is a typedef name, a mistake for one, or the declarator's.
   bool scan_identifier() {
-    if (has_type() || keywords_.is_complex) return false;
+    if (has_type() || keywords_.is_nonreal()) return false;
     if (is_cplusplus() && scan_implicit_typename()) return true;
     if (context_ == a_decl_context::member && is_cplusplus() && scan_constructor_name()) return false;
     if (a_symbol* symbol = curr_type_symbol()) {
@@ -561,7 +570,7 @@ class a_specifier_scanner {
       return true;
     } else if (report_unexpanded_pack()) {
       note_named_type(error_type());
-    } else if (context_ == a_decl_context::type_name) {
+    } else if (is_type_name()) {
       diagnostic(ec_exp_type_specifier);
       note_named_type(error_type());
     } else if (next_token() == tok_identifier || next_token() == tok_star ||
@@ -639,8 +648,12 @@ class a_specifier_scanner {
   a_type* combined_type() const {
     if (in_error_ || (named_type_ && is_error_type(named_type_))) return error_type();
     const a_token_kind basic = keywords_.basic;
-    if (keywords_.is_complex && keywords_.has_basic() && basic != tok_float && basic != tok_double) {
-      pos_diagnostic(ec_only_applies_to_float_types, result_.position, token_names[tok_complex]);
+    if (keywords_.is_nonreal() && keywords_.has_basic() && basic != tok_float && basic != tok_double) {
+      pos_diagnostic(ec_only_applies_to_float_types, result_.position, token_names[keywords_.domain]);
+      return error_type();
+    }
+    if (keywords_.is_nonreal() && !keywords_.has_basic() && !is_gnu()) {
+      pos_diagnostic(ec_missing_floating_point_type, result_.position);
       return error_type();
     }
     if (named_type_ && !keywords_.is_modified()) return named_type_;

@@ -68,6 +68,7 @@ bool starts_type(a_token_kind token, const a_symbol_header* name) {
     case tok_identifier:
       return type_name_lookup(name) || names_address_space(name) || names_pack(name);
     case tok_complex:
+    case tok_imaginary:
     case tok_class:
     case tok_struct:
     case tok_union:
@@ -299,14 +300,14 @@ bool is_decl_start(an_undeclared_name_guess guess) {
   return starts_declaration(curr_token, locator_for_curr_id.header) || looks_like_mistyped_type_name(guess);
 }
 
-static a_type* type_name_in(a_decl_context context, bool* defines_type = nullptr) {
-  const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::type_name);
+static a_type* type_name_in(a_decl_context context, a_decl_context declarator_context, bool* defines_type = nullptr) {
+  const a_decl_specifiers specifiers = decl_specifiers(context);
   if (specifiers.is_empty) {
     syntax_error(ec_exp_type_specifier);
     return error_type();
   }
   if (defines_type) *defines_type = specifiers.defines_tag;
-  a_decl_parse_state state(specifiers, context);
+  a_decl_parse_state state(specifiers, declarator_context);
   report_missing_type_specifier(state);
   declarator(state);
   if (!specifiers.attributes && !state.attributes) return state.type;
@@ -316,8 +317,13 @@ static a_type* type_name_in(a_decl_context context, bool* defines_type = nullptr
   return type;
 }
 
-a_type* type_name(bool* defines_type) { return type_name_in(a_decl_context::type_name, defines_type); }
+a_type* type_name(bool* defines_type) {
+  return type_name_in(a_decl_context::type_name, a_decl_context::type_name, defines_type);
+}
 
-a_type* new_type_name() { return type_name_in(a_decl_context::new_type_name); }
+a_type* new_type_name(bool in_parentheses) {
+  return type_name_in(a_decl_context::new_type_name,
+                      in_parentheses ? a_decl_context::type_name : a_decl_context::new_type_name);
+}
 
 }  // namespace fe

@@ -6,6 +6,7 @@
 #include "frontend/expr/vector_operations.h"
 #include "frontend/il/make_types.h"
 #include "frontend/types/compare.h"
+#include "frontend/types/imaginary.h"
 #include "frontend/types/predicates.h"
 #include "frontend/types/target.h"
 
@@ -70,7 +71,18 @@ void warn_about_shift_count(const a_binary_operation& operation, const a_type* s
   if (message != ec_no_error) pos_diagnostic(message, count.position);
 }
 
+// Null unless the operands are numbers and at least one of them is imaginary.
+static std::optional<an_operand> do_imaginary_operation(const a_binary_operation& operation) {
+  const auto& [op, position, left, right] = operation;
+  const auto imaginary = determine_imaginary_operation(op, left.type, right.type);
+  if (!imaginary) return std::nullopt;
+  warn_about_zero_divisor(operation);
+  for (an_operand* operand : {&left, &right}) cast_operand(imaginary->operand_type(operand->type), *operand);
+  return do_binary_operation({imaginary->op, position, left, right}, imaginary->type);
+}
+
 an_operand do_mult_operator(const a_binary_operation& operation) {
+  if (const std::optional<an_operand> result = do_imaginary_operation(operation)) return *result;
   a_type* type =
       convert_operands(operation, operation.op == eok_remainder ? check_vector_integral_or_enum_operand
                                                                 : check_arithmetic_or_vector_operand);
@@ -80,6 +92,7 @@ an_operand do_mult_operator(const a_binary_operation& operation) {
 
 an_operand do_add_operator(const a_binary_operation& operation) {
   const auto& [op, position, left, right] = operation;
+  if (const std::optional<an_operand> result = do_imaginary_operation(operation)) return *result;
   if (!is_vector_type(left.type) && !check_scalar_operand(left)) return operation.fail();
   if (is_pointer_type(left.type)) {
     const bool is_difference = op == eok_subtract && is_pointer_type(right.type);

@@ -1,4 +1,5 @@
 // Assignment, compound assignment and the comma.
+#include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
@@ -10,6 +11,7 @@
 #include "frontend/il/make_types.h"
 #include "frontend/overload/constructors.h"
 #include "frontend/overload/initialization.h"
+#include "frontend/types/imaginary.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -29,7 +31,12 @@ bool check_target(const a_binary_operation& operation) {
 
 // The right operand gets the type in which the operation is carried out; the left stays what it is.
 void convert_right_operand(const a_binary_operation& operation, bool (*check)(an_operand&)) {
-  if (check(operation.left) && check(operation.right))
+  const auto imaginary = determine_imaginary_operation(operator_of_compound_assignment(operation.op),
+                                                       operation.left.type, operation.right.type);
+  if (imaginary && imaginary->op == eok_jmultiply) pos_diagnostic(ec_imaginary_times_assign, operation.position);
+  if (imaginary)
+    cast_operand(imaginary->operand_type(operation.right.type), operation.right);
+  else if (check(operation.left) && check(operation.right))
     cast_operand(determine_arithmetic_conversions(operation.left, operation.right), operation.right);
 }
 

@@ -12,12 +12,14 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/entity_lists.h"
+#include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
 #include "frontend/overload/initialization.h"
 #include "frontend/stmt/statements.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/types/compare.h"
+#include "frontend/types/layout.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -117,15 +119,42 @@ bool cast_to_class(a_type* type, an_operand& operand, a_source_position position
   return true;
 }
 
+bool has_lvalue_casts() {
+  const bool is_old_gnu = settings.gpp_mode ? settings.gnu_version < 30400 : settings.gcc_mode && settings.gnu_version < 40000;
+  const bool is_other_c = settings.C_dialect == C_dialect_pcc || settings.SVR4_C_mode || settings.microsoft_mode;
+  return is_old_gnu || (is_other_c && !is_cplusplus());
+}
+
+// Older compilers take a cast between alike scalars for another view of the same object.
+bool cast_as_lvalue(a_type* type, an_operand& operand) {
+  if (!has_lvalue_casts() || !operand.is_lvalue() || expr_stack->kind < ek_normal) return false;
+  const a_type* from = operand.type;
+  const bool is_bit_field = operand.is_expression() && is_bit_field_extract_node(operand.expr);
+  const auto is_suitable = [](const a_type* each) {
+    return is_scalar_type(each) && !is_bool_type(each) && !is_floating_type(each) && !is_half_type(each);
+  };
+  if (is_bit_field || !is_suitable(from) || !is_suitable(type) || size_of_type(from) != size_of_type(type) ||
+      (is_cplusplus() && is_pointer_type(from) != is_pointer_type(type)))
+    return false;
+  an_operand view = make_expression_operand(
+      make_lvalue_operator_node(eok_lvalue_cast, type, make_node_from_operand(operand)));
+  replace_operand(operand, view);
+  return true;
+}
+
 an_operand scan_cast(a_type* type, a_source_position lparen, a_source_position type_position) {
   type = check_cast_target_type(type, type_position);
-  const unsigned kept = is_cplusplus() ? keep_for_conversion : keep_nothing;
+  const unsigned kept = is_cplusplus() ? keep_for_conversion : has_lvalue_casts() ? keep_lvalues : keep_nothing;
   an_operand operand = in_cast_context(type, !settings.strict_ansi_mode || curr_token == tok_float_constant,
                                        [&] { return scan_rvalue(prec_postfix, kept); });
-  if (is_cplusplus())
+  if (cast_as_lvalue(type, operand)) {
+    ;  // it is what it was
+  } else if (is_cplusplus()) {
     apply_cplusplus_cast(type, operand, ck_any_cast, lparen);
-  else
+  } else {
+    do_operand_transformations(operand);
     apply_value_cast(type, operand, lparen);
+  }
   operand.string_literal = false;
   set_operand_positions(operand, lparen, operand.end_position);
   return operand;

@@ -1,5 +1,7 @@
 // The relational, equality and logical operators. On scalars they give 0 or 1, on vectors 0 or -1 in each
 // lane.
+#include "frontend/diag/severity.h"
+#include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operand_checks.h"
@@ -37,7 +39,7 @@ void convert_arithmetic_comparands(const a_binary_operation& operation) {
   const auto& [op, position, left, right] = operation;
   if (!check_arithmetic_or_enum_operand(right)) return;
   for (an_operand* operand : {&left, &right})
-    if (is_relational(op) && is_complex_type(operand->type))
+    if (is_relational(op) && is_nonreal_floating_type(operand->type))
       return error_in_operand(ec_complex_type_not_allowed, *operand);
   const bool unsigned_left = is_unsigned_value(left);
   const bool unsigned_right = is_unsigned_value(right);
@@ -46,6 +48,20 @@ void convert_arithmetic_comparands(const a_binary_operation& operation) {
   if (is_relational(op) && has_signed_value && is_integral_type(type) && !is_signed_integral_type(type))
     pos_diagnostic(ec_signed_unsigned_comparison, position);
   if (unsigned_left != unsigned_right) warn_about_pointless_comparison(operation, unsigned_left);
+}
+
+// Standard C orders the parts of one object, or the addresses of objects that it doesn't know yet.
+void check_order_of_pointers(const a_binary_operation& operation) {
+  const auto& [op, position, left, right] = operation;
+  if (!settings.strict_ansi_mode || is_cplusplus() || !is_relational(op) || operation.has_error()) return;
+  const auto target_of = [](const an_operand& operand) {
+    return is_pointer_type(operand.type) ? type_pointed_to(operand.type) : nullptr;
+  };
+  const a_type *first = target_of(left), *second = target_of(right);
+  const bool has_function = (first && is_function_type(first)) || (second && is_function_type(second));
+  const bool is_mixed = first && second && is_object_type(first) != is_object_type(second);
+  if (has_function || is_mixed)
+    pos_diagnostic(strict_severity(), ec_incompatible_operands, position, left.type, right.type);
 }
 
 // They are compared with their own kind alone.
@@ -70,12 +86,15 @@ an_operand do_comparison_operator(const a_binary_operation& operation) {
   if (operation.has_vector()) return do_vector_test(operation);
   if (is_ptr_to_member_type(operation.left.type) || is_ptr_to_member_type(operation.right.type))
     return compare_member_pointers(operation);
-  if (operation.has_pointer())
-    change_binary_operand_types(check_compatibility_of_pointer_operands(operation), operation);
-  else if (is_scoped_enum_type(operation.left.type) || is_scoped_enum_type(operation.right.type))
+  if (operation.has_pointer()) {
+    a_type* type = check_compatibility_of_pointer_operands(operation);
+    check_order_of_pointers(operation);
+    change_binary_operand_types(type, operation);
+  } else if (is_scoped_enum_type(operation.left.type) || is_scoped_enum_type(operation.right.type)) {
     check_scoped_enum_operands(operation);
-  else
+  } else {
     convert_arithmetic_comparands(operation);
+  }
   return do_binary_operation(operation, boolean_result_type());
 }
 

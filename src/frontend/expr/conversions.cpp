@@ -139,6 +139,7 @@ a_type* common_floating_type(const a_type* left, const a_type* right) {
     return is_floating_type(type) ? f_skip_typerefs(type)->float_kind : fk_float;
   };
   const a_float_kind kind = std::max(kind_or_least(left), kind_or_least(right));
+  if (is_imaginary_type(left) && is_imaginary_type(right)) return imaginary_type(kind);
   return is_nonreal_floating_type(left) || is_nonreal_floating_type(right) ? complex_type(kind)
                                                                            : float_type(kind);
 }

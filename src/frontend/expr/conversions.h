@@ -15,7 +15,11 @@ enum a_transformation_option : unsigned {
   keep_all = keep_functions | keep_arrays | keep_lvalues,
   keep_overloads = 8,  // an overload set, which the type that is asked for resolves
   keep_for_conversion = keep_all | keep_overloads,
+  drop_value = 16,  // nobody asks for it, so that C++ doesn't read it
 };
+
+// Whether commas and choices between objects yield objects, as in C++ and the older GNU C.
+bool operators_yield_objects();
 
 // Arrays and functions become pointers, and lvalues their values.
 void do_operand_transformations(an_operand& operand, unsigned options = keep_nothing);

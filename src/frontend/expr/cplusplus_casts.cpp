@@ -99,7 +99,7 @@ void cast_to_value(a_type* type, an_operand& operand, a_cast_kind kind, a_source
   const bool has_class = is_class_struct_union_type(type) || is_class_struct_union_type(operand.type);
   if (has_class && !is_void_type(type) && (kind == ck_any_cast || kind == ck_static_cast))
     return cast_object_to_value(type, operand, position);
-  do_operand_transformations(operand);
+  do_operand_transformations(operand, is_void_type(type) ? drop_value : keep_nothing);
   if (operand.is_error()) return;
   // It knows nothing of bases.
   if (kind == ck_reinterpret_cast && is_pointer_type(operand.type) && is_pointer_type(type))

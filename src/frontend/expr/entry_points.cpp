@@ -83,7 +83,7 @@ an_expr_node* scan_void_expression(bool in_statement_expression) {
     if (is_used) return;
     warn_expression_has_no_effect(operand);
     warn_if_result_should_be_used(operand);
-  });
+  }, drop_value);
   if (!is_used) set_expr_result_not_used(node);
   return node;
 }

@@ -15,6 +15,7 @@
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/expressions.h"
+#include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
 #include "frontend/symbols/access.h"
 #include "frontend/symbols/base_classes.h"
@@ -178,9 +179,18 @@ an_operand make_implicit_member_operand(a_symbol* member, const a_locator& name)
   return make_error_operand();
 }
 
+a_type* class_of_declared_function() {
+  const a_scope_stack_entry* scope = &innermost_scope();
+  if (scope->kind != sck_func_prototype || expr_stack->potentially_evaluated) return nullptr;
+  while (scope->kind == sck_func_prototype || scope->kind == sck_template_declaration) --scope;
+  return scope->kind == sck_class_struct_union ? scope->il_scope->assoc_type : nullptr;
+}
+
 an_operand scan_this() {
   const a_source_range range{pos_curr_token, end_pos_curr_token};
-  const std::optional<an_operand> pointer = value_of_this();
+  std::optional<an_operand> pointer = value_of_this();
+  if (a_type* type = pointer ? nullptr : class_of_declared_function())
+    pointer = make_operand_of_type(make_pointer_type(type), *alloc_expr_node(enk_temp_init));
   const bool is_in_lambda = innermost_function_scope && lambda_with_body(innermost_function_scope->routine);
   if (!pointer) pos_diagnostic(is_in_lambda ? ec_this_in_lambda : ec_this_used_incorrectly, range.start);
   an_operand operand = pointer ? *pointer : make_error_operand();

@@ -18,6 +18,9 @@ an_operand select_member(const an_operand& object, a_symbol* member, const a_loc
 // error.
 an_operand make_implicit_member_operand(a_symbol* member, const a_locator& name);
 
+// While the type behind the "->" of a member function is scanned, whose parameters have no variables yet: its class, of
+// which the members so far are known. Null elsewhere.
+a_type* class_of_declared_function();
 // `this`, also that of a function around a lambda; null where there is none.
 std::optional<an_operand> value_of_this(bool is_needed = true);
 

@@ -3,6 +3,7 @@
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/special_members.h"
 #include "frontend/classes/virtual_functions.h"
+#include "frontend/decl/auto_types.h"
 #include "frontend/decl/declarations.h"
 #include "frontend/decl/operator_functions.h"
 #include "frontend/diag/operation_messages.h"
@@ -92,6 +93,7 @@ an_arg_operand_list scan_placement() {
 struct a_creation {
   a_type* type = nullptr;
   std::optional<an_operand> count;
+  std::optional<an_arg_operand_list> initializer;  // which has told the type
 };
 
 // [ expression ]    The number of elements may be computed.
@@ -135,20 +137,44 @@ bool check_created_type(const a_type* type, a_source_position position) {
   return false;
 }
 
+// ( arguments )
+an_arg_operand_list scan_new_arguments() {
+  get_token();
+  const a_stop_token stop(tok_rparen);
+  an_arg_operand_list arguments = scan_argument_expression_list();
+  close_parenthesis();
+  return arguments;
+}
+
+void find_auto_type(a_creation& creation, a_source_position position) {
+  if (curr_token != tok_lparen || creation.count) {
+    pos_diagnostic(ec_auto_type_requires_initializer, position);
+    creation.type = error_type();
+    return;
+  }
+  const a_source_position start = pos_curr_token;
+  an_arg_operand_list& arguments = creation.initializer.emplace(scan_new_arguments());
+  if (arguments.size() != 1) pos_diagnostic(ec_cannot_deduce_auto_type, start);
+  creation.type = arguments.size() == 1
+                      ? deduce_auto_type(creation.type, arguments[0], start, ec_inconsistent_deduction_of_auto)
+                      : error_type();
+}
+
 a_creation scan_creation() {
   const a_source_position position = pos_curr_token;
   a_creation creation;
   if (loop_token(tok_lparen)) {
     const a_stop_token parenthesis(tok_rparen);
-    creation.type = type_name();
+    creation.type = new_type_name(true);
     close_parenthesis();
   } else {
-    creation.type = new_type_name();
+    creation.type = new_type_name(false);
     if (curr_token == tok_lbracket) {
       creation.count = scan_element_count();
       creation.type = scan_dimensions(creation.type);
     }
   }
+  if (has_auto_type(creation.type)) find_auto_type(creation, position);
   if (!creation.count && is_array_type(creation.type) && !is_incomplete_type(creation.type)) {
     creation.count =
         make_integer_constant_operand(f_skip_typerefs(creation.type)->number_of_elements, size_type());
@@ -234,25 +260,23 @@ void check_const_object_is_initialized(const a_new_delete_supplement& creation, 
 }
 
 // ( arguments )    False after an error; without an initializer there may be nothing to do.
-bool scan_new_initializer(a_new_delete_supplement& creation, a_source_position position) {
+bool scan_new_initializer(a_new_delete_supplement& creation, std::optional<an_arg_operand_list> arguments,
+                          a_source_position position) {
   const uint64_t errors_before = total_errors;
-  if (curr_token != tok_lparen) {
+  if (!arguments && curr_token != tok_lparen) {
     creation.dynamic_init = initialize_by_default(creation.type, position);
     check_const_object_is_initialized(creation, position);
     return total_errors == errors_before;
   }
   const a_source_position start = pos_curr_token;
-  get_token();
-  const a_stop_token stop(tok_rparen);
-  an_arg_operand_list arguments = scan_argument_expression_list();
-  close_parenthesis();
-  if (creation.is_array && !arguments.empty()) {
+  if (!arguments) arguments = scan_new_arguments();
+  if (creation.is_array && !arguments->empty()) {
     pos_diagnostic(ec_initializer_not_allowed_on_array_new, start);
     return false;
   }
   const bool has_dimensions = is_array_type(creation.type) && !has_trivial_default_constructor(creation.type);
   creation.dynamic_init = has_dimensions ? initialize_by_default(creation.type, position)
-                                         : initialize_from_arguments(creation.type, arguments, position);
+                                         : initialize_from_arguments(creation.type, *arguments, position);
   return creation.dynamic_init;
 }
 
@@ -281,7 +305,7 @@ an_operand scan_new_operator() {
   if (!placement.empty() && !is_error_type(created.type))
     creation.type = f_make_qualified_type(
         created.type, getAddressSpaceQualifier(get_pointee_address_space(placement[0].type)));
-  bool is_valid = scan_new_initializer(creation, position) && !is_error_type(creation.type) &&
+  bool is_valid = scan_new_initializer(creation, created.initializer, position) && !is_error_type(creation.type) &&
                   check_not_in_constant_expression(position);
   if (created.count) {
     creation.count = make_node_from_operand(*created.count);

@@ -3,6 +3,8 @@
 
 #include <utility>
 
+#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/severity.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/vector_selector.h"
@@ -144,11 +146,23 @@ bool check_pointer_operand(an_operand& operand, an_error_code message) {
 bool check_object_pointer_operand(an_operand& operand, an_error_code message,
                                   a_source_position operator_position) {
   if (!check_pointer_operand(operand, message)) return false;
+  const bool is_of_value = operand.is_expression() && is_operation(operand.expr, eok_array_to_pointer) &&
+                           !operand.expr->operands->is_lvalue;
+  if (is_of_value && settings.strict_ansi_mode)
+    pos_diagnostic(strict_severity(), ec_bad_rvalue_array, operand.position);
   const a_type* target = type_pointed_to(operand.type);
   if (!is_gnu() || (!is_void_type(target) && !is_function_type(target)))
     return require(is_object_type(target), ec_expr_not_object_pointer, operand);
   pos_diagnostic(ec_nonobject_pointer_arithmetic, operator_position);
   return true;
+}
+
+// The linker may leave it null.
+static bool is_weak_address(const a_constant& constant) {
+  if (constant.kind != ck_address) return false;
+  const auto& address = constant.address;
+  return (address.kind == abk_variable && address.variable->is_weak) ||
+         (address.kind == abk_routine && address.routine->is_weak);
 }
 
 bool check_boolean_controlling_expr(an_operand& operand) {
@@ -157,13 +171,12 @@ bool check_boolean_controlling_expr(an_operand& operand) {
                is_cplusplus() && settings.bool_is_keyword ? ec_expr_not_bool : expr_not_scalar_code(),
                operand))
     return false;
-  if (!operand.is_expression()) return true;
-  const an_expr_node* node = operand.expr;
-  if (is_operation(node, eok_assign) && node->operands->next->kind == enk_constant)
+  const an_expr_node* node = operand.is_expression() ? operand.expr : nullptr;
+  if (node && is_operation(node, eok_assign) && node->operands->next->kind == enk_constant)
     pos_diagnostic(ec_assign_where_compare_meant, operand.position);
-  a_constant address;
-  if (is_pointer_type(operand.type) && constant_rvalue_pointer(node, address, false) &&
-      constant_truth_value(address))
+  a_constant address = operand.constant;
+  const bool is_known = !node || constant_rvalue_pointer(node, address, false);
+  if (is_pointer_type(operand.type) && is_known && !is_weak_address(address))
     pos_diagnostic(ec_boolean_controlling_expr_is_constant, operand.position);
   return true;
 }
@@ -184,6 +197,9 @@ bool check_modifiable_lvalue_operand(an_operand& operand, bool also_read) {
   const bool is_writable_object = operand.is_lvalue() && !is_value && !is_incomplete_type(type) &&
                                   !is_array_type(type) && address_space_of(type) != as_constant;
   if (!require(is_writable_object, ec_expr_not_a_modifiable_lvalue, operand)) return false;
+  const bool warns_of_cast = is_gnu() && (is_cplusplus() || settings.gnu_version >= 30400);
+  if (warns_of_cast && operand.is_expression() && is_operation(operand.expr, eok_lvalue_cast))
+    pos_diagnostic(ec_gcc_use_of_cast_as_lvalue, operand.position);
   if (!check_lvalue_access(operand) || !check_no_repeated_components(operand)) return false;
   if (!require(!is_narrow_store_to_memory(operand), ec_opencl_sema_writesmallsize, operand)) return false;
   // The store itself can be made, so the program may lower the severity.

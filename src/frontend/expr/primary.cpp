@@ -52,6 +52,10 @@ an_operand make_float_operand(long double value) {
 
 an_operand make_imaginary_unit_operand() {
   a_constant constant;
+  if (settings.c99_mode && !is_gnu()) {
+    set_float_constant(constant, 1, imaginary_type(fk_float));
+    return make_constant_operand(constant);
+  }
   clear_constant(constant, ck_complex);
   constant.type = complex_type(fk_float);
   constant.complex_value = new_il(an_internal_complex_value{0.0L, 1.0L});

@@ -196,8 +196,10 @@ an_operand scan_binary_operator(const an_operator_info& info, an_operand& left) 
   get_token();
   const a_precedence level = is_assignment ? prec_assignment : a_precedence(info.precedence + 1);
   const bool is_skipped = short_circuits(info.op, left);
-  an_operand right =
-      scan_conditional_rvalue(level, is_skipped, is_cplusplus() ? keep_for_conversion : keep_nothing);
+  const unsigned kept_of_right = is_cplusplus()                                                   ? keep_for_conversion
+                                 : info.precedence == prec_comma && operators_yield_objects() ? keep_lvalues
+                                                                                              : keep_nothing;
+  an_operand right = scan_conditional_rvalue(level, is_skipped, kept_of_right);
   if (is_left_open || (is_cplusplus() && may_have_operator_function(right))) {
     if (std::optional<an_operand> call = call_binary_operator_function(token, left, right, position))
       return *call;

@@ -89,7 +89,7 @@ bool check_selected_object(an_operand& object, bool through_pointer) {
                      : through_pointer ? ec_expr_not_ptr_to_struct_or_union
                                        : ec_expr_not_struct_or_union,
                      object);
-  else if (is_incomplete_type(type))
+  else if (is_incomplete_type(type) && !(is_cplusplus() && f_skip_typerefs(type) == class_of_declared_function()))
     error_in_operand(
         through_pointer ? ec_ptr_to_incomplete_class_type_not_allowed : ec_incomplete_type_not_allowed,
         object);

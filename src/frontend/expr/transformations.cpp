@@ -66,8 +66,8 @@ void read_lvalue_node(an_expr_node* node) {
   node->type = rvalue_type(node->type);
 }
 
-void conv_lvalue_to_rvalue(an_operand& operand) {
-  const bool is_void = is_void_type(operand.type);
+void conv_lvalue_to_rvalue(an_operand& operand, bool is_dropped) {
+  const bool is_void = is_void_type(operand.type) || (is_dropped && is_cplusplus() && is_incomplete_type(operand.type));
   if (is_incomplete_type(operand.type) && !is_void) error_in_operand(ec_incomplete_type_not_allowed, operand);
   if (!check_lvalue_access(operand)) return;
   reading_lvalue(operand);
@@ -165,8 +165,12 @@ void do_operand_transformations(an_operand& operand, unsigned options) {
   } else if (operand.state == os_function) {
     if (!(options & keep_functions)) conv_function_designator_to_ptr_to_function(operand);
   } else if (operand.is_lvalue()) {
-    if (!(options & keep_lvalues)) conv_lvalue_to_rvalue(operand);
+    if (!(options & keep_lvalues)) conv_lvalue_to_rvalue(operand, options & drop_value);
   }
+}
+
+bool operators_yield_objects() {
+  return is_cplusplus() || (settings.gcc_mode && settings.gnu_version < 40000);
 }
 
 void take_reference_to_lvalue(an_operand& operand, a_type* reference_type) {

@@ -42,6 +42,13 @@ constexpr bool may_return_lvalue(an_expr_operator_kind op) {
 constexpr bool is_compound_assignment_operator(an_expr_operator_kind op) {
   return is_assignment_operator(op) && op != eok_assign;
 }
+constexpr an_expr_operator_kind operator_of_compound_assignment(an_expr_operator_kind assignment) {
+  constexpr an_expr_operator_kind operators[] = {eok_add,       eok_subtract, eok_multiply, eok_divide,
+                                                 eok_remainder, eok_shiftl,   eok_shiftr,   eok_and,
+                                                 eok_or,        eok_xor,      eok_padd,     eok_psubtract};
+  static_assert(sizeof operators / sizeof *operators == eok_psubtract_assign - eok_assign);
+  return operators[assignment - eok_add_assign];
+}
 
 struct a_new_delete_supplement {
   a_type* type = nullptr;         // of the object, or of an array's elements

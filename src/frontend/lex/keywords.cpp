@@ -225,6 +225,8 @@ bool is_keyword_at_start(a_token_kind kind) {
     case tok_complex:
     case tok_imaginary_unit:
       return settings.c99_mode || is_gnu();
+    case tok_imaginary:
+      return settings.c99_mode && !is_gnu();
     case tok_func_name:
       return settings.c99_mode || settings.cpp11_mode || is_gnu();
     case tok_attribute:

@@ -67,10 +67,27 @@ class a_complex_lowering {
 
   void lower_cast() {
     an_expr_node* operand = node_->operands;
+    const bool is_from_imaginary = is_imaginary_type(operand->type);
+    if (is_from_imaginary && is_complex_type(node_->type)) return finish(node_for_integer_constant(0, ik_int), operand);
+    if (is_from_imaginary != is_imaginary_type(node_->type) && !is_complex_type(operand->type) &&
+        !is_complex_type(node_->type)) {
+      steps_.add(operand);  // the other axis holds nothing of it
+      return finish(lowered_zero(node_->type));
+    }
     if (!is_complex_type(operand->type)) return finish(operand, node_for_integer_constant(0, ik_int));
     const a_complex_operand z{steps_.save(operand)};
     if (is_complex_type(node_->type)) return finish(z.re(), z.im());
-    finish(add_cast_if_necessary(z.re(), node_->type));
+    finish(add_cast_if_necessary(is_imaginary_type(node_->type) ? z.im() : z.re(), node_->type));
+  }
+
+  // real + imaginary, and so on: the parts are there already.
+  void lower_mixed_sum() {
+    an_expr_node* right = node_->operands->next;
+    const an_expr_operator_kind op = node_->operation.kind;
+    an_expr_node* first = var_rvalue_expr(steps_.save(node_->operands));
+    an_expr_node* second = var_rvalue_expr(steps_.save(right));
+    if (op == eok_fjsubtract || op == eok_jfsubtract) second = negated(second);
+    op == eok_fjadd || op == eok_fjsubtract ? finish(first, second) : finish(second, first);
   }
 
   void lower_unary() {
@@ -132,6 +149,12 @@ class a_complex_lowering {
   an_expr_sequence steps_;
 };
 
+// A product or quotient of which the sign is that of i * i, or of 1 / i.
+void lower_negative_result(an_expr_node* node) {
+  const an_expr_operator_kind op = node->operation.kind == eok_jmultiply ? eok_multiply : eok_divide;
+  overwrite_node(node, negated(make_operator_node(op, node->type, node->operands)));
+}
+
 void lower_complex_projection(an_expr_node* node) {
   if (!node->operands->is_lvalue) return a_complex_lowering(node).lower_unary();
   an_expr_node* part =
@@ -141,12 +164,18 @@ void lower_complex_projection(an_expr_node* node) {
 
 }  // namespace
 
+// A complex number becomes another one, or the number has to do with the imaginary axis.
+static bool leaves_its_axis(const a_type* from, const a_type* to) {
+  return is_complex_type(from) || is_complex_type(to) || is_imaginary_type(from) != is_imaginary_type(to);
+}
+
 void lower_complex_operator(an_expr_node* node) {
   const an_expr_operator_kind op = node->operation.kind;
+  if (op == eok_jmultiply || op == eok_jdivide) return lower_negative_result(node);
+  if (op >= eok_fjadd && op <= eok_jfsubtract) return a_complex_lowering(node).lower_mixed_sum();
   const bool has_complex_operand = node->operands && is_complex_type(node->operands->type);
-  if (op == eok_cast && !is_void_type(node->type) && (has_complex_operand || is_complex_type(node->type))) {
+  if (op == eok_cast && !is_void_type(node->type) && leaves_its_axis(node->operands->type, node->type))
     return a_complex_lowering(node).lower_cast();
-  }
   if (!has_complex_operand) return;
   switch (op) {
     case eok_real_part:
@@ -168,6 +197,7 @@ void lower_complex_operator(an_expr_node* node) {
 }
 
 void lower_c99_complex_constant(a_constant& constant) {
+  if (constant.kind == ck_imaginary) constant.kind = ck_float;
   if (constant.kind != ck_complex) return;
   const a_float_kind kind = float_kind_of(constant.type);
   a_constant* parts = alloc_constant(ck_aggregate);
@@ -183,9 +213,17 @@ void lower_c99_complex_constant(a_constant& constant) {
 }
 
 void lower_complex_constant_expr(an_expr_node* node) {
-  if (node->constant->kind != ck_complex) return;
+  if (node->constant->kind != ck_complex && node->constant->kind != ck_imaginary) return;
   node->constant = alloc_unshared_constant(*node->constant);
   lower_c99_complex_constant(*node->constant);
+}
+
+an_expr_node* lowered_zero(a_type* type) {
+  a_constant zero;
+  make_zero_of_proper_type(rvalue_type(type), zero);
+  an_expr_node* node = alloc_node_for_constant(zero);
+  lower_complex_constant_expr(node);
+  return node;
 }
 
 void lower_c99_nonreal_float_types() {
@@ -193,6 +231,9 @@ void lower_c99_nonreal_float_types() {
     a_type* type = complex_type(kind);
     type->typeref_type = lowered_complex_type(kind);
     type->kind = tk_typeref;
+    a_type* imaginary = imaginary_type(kind);
+    imaginary->typeref_type = float_type(kind);
+    imaginary->kind = tk_typeref;
   }
 }
 

@@ -261,7 +261,8 @@ class a_c99_lowering final : public an_il_walker {
   }
 
   void lower_operation(an_expr_node* node) {
-    if (is_cplusplus_) lower_cplusplus_operator(node);
+    const bool is_object_choice = node->is_lvalue && node->operation.kind == eok_question;  // old GNU C has it, too
+    if (is_cplusplus_ || is_object_choice) lower_cplusplus_operator(node);
     const bool is_call = node->operation.kind == eok_call;
     lower_c99_operator(node);
     if (is_call && settings.inlining_enabled && !is_whole_statement(node)) do_inlining_of_call(node, nullptr);

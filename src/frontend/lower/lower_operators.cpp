@@ -16,6 +16,7 @@
 #include "frontend/types/compare.h"
 #include "frontend/types/conversions.h"
 #include "frontend/types/folding.h"
+#include "frontend/types/imaginary.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -35,11 +36,7 @@ an_expr_node* add_lowered_cast_if_necessary(an_expr_node* value, a_type* type) {
 
 an_expr_node* compare_with_zero(an_expr_node* value) {
   if (is_ptr_to_member_function_type(value->type)) return member_function_is_not_null(value);
-  a_constant zero;
-  make_zero_of_proper_type(rvalue_type(value->type), zero);
-  an_expr_node* zero_node = alloc_node_for_constant(zero);
-  lower_complex_constant_expr(zero_node);
-  return lowered_operation(eok_ne, integer_type(ik_int), chain({value, zero_node}));
+  return lowered_operation(eok_ne, integer_type(ik_int), chain({value, lowered_zero(value->type)}));
 }
 
 void lower_bool_cast(an_expr_node* node) {
@@ -64,14 +61,6 @@ an_expr_node* read_again(const an_expr_node* lvalue) {
   return value;
 }
 
-an_expr_operator_kind operator_of_compound_assignment(an_expr_operator_kind assignment) {
-  constexpr an_expr_operator_kind operators[] = {eok_add,       eok_subtract, eok_multiply, eok_divide,
-                                                 eok_remainder, eok_shiftl,   eok_shiftr,   eok_and,
-                                                 eok_or,        eok_xor,      eok_padd,     eok_psubtract};
-  static_assert(std::size(operators) == eok_psubtract_assign - eok_assign);
-  return operators[assignment - eok_add_assign];
-}
-
 // A call on the right can't change a variable whose address isn't taken.
 bool may_change(const an_expr_node* right, const an_expr_node* target) {
   const bool is_out_of_reach = target->kind == enk_variable && !target->variable->address_taken &&
@@ -90,11 +79,17 @@ void rewrite_compound_assignment(an_expr_node* node) {
   if (node_has_side_effects(target)) stabilize_lvalue(target, before);
 
   an_expr_node* old_value = read_again(target);
+  an_expr_operator_kind op = operator_of_compound_assignment(node->operation.kind);
+  a_type* left_type = operation_type;
+  if (const auto imaginary = determine_imaginary_operation(op, old_value->type, right->type)) {
+    op = imaginary->op;
+    operation_type = imaginary->type;
+    left_type = imaginary->operand_type(old_value->type);
+  }
   an_expr_node* operands = is_pointer_type(right->type)  // bool += pointer
                                ? chain({right, old_value})
-                               : chain({add_lowered_cast_if_necessary(old_value, operation_type), right});
-  an_expr_node* result =
-      lowered_operation(operator_of_compound_assignment(node->operation.kind), operation_type, operands);
+                               : chain({add_lowered_cast_if_necessary(old_value, left_type), right});
+  an_expr_node* result = lowered_operation(op, operation_type, operands);
   result = add_lowered_cast_if_necessary(result, rvalue_type(target->type));
   overwrite_node(node, before.yield(make_assignment_expr(target, result)));
 }

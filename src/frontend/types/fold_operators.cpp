@@ -137,6 +137,23 @@ struct a_float_calculator {
     return {step(products(a, c, eok_add, b, d), eok_divide, norm),
             step(products(b, c, eok_subtract, a, d), eok_divide, norm)};
   }
+
+  // Each operand is real or imaginary, so that a single step is enough.
+  an_internal_complex_value on_axes(const a_constant& left, an_expr_operator_kind op, const a_constant& right) {
+    const bool i = left.kind == ck_imaginary, j = right.kind == ck_imaginary;
+    const auto on_axis = [](bool is_imaginary, long double value) {
+      return is_imaginary ? an_internal_complex_value{0, value} : an_internal_complex_value{value, 0};
+    };
+    if (i != j && (op == eok_add || op == eok_subtract)) {
+      const long double value = right.float_value;
+      const long double added = op == eok_add ? value : -value;
+      return i ? an_internal_complex_value{added, left.float_value} : an_internal_complex_value{left.float_value, added};
+    }
+    const long double value = (*this)(left.float_value, op, right.float_value);
+    if (op == eok_add || op == eok_subtract) return on_axis(i, value);
+    const bool is_negative = j && (op == eok_multiply ? i : !i);
+    return on_axis(i != j, is_negative ? -value : value);
+  }
 };
 
 // The operators for imaginary operands are plain ones on complex values.
@@ -185,9 +202,9 @@ a_fold_result fold_floats(an_expr_operator_kind op, const a_constant& left, cons
   const an_internal_complex_value y = complex_parts_of(right);
   const bool is_real = left.kind == ck_float && right.kind == ck_float;
   a_float_calculator calculate{f_skip_typerefs(type)->float_kind};
-  const an_internal_complex_value value =
-      is_real ? an_internal_complex_value{calculate(x.real, *plain, y.real), 0}
-              : calculate.complex(x.real, x.imag, *plain, y.real, y.imag);
+  const bool is_complex = left.kind == ck_complex || right.kind == ck_complex;
+  const an_internal_complex_value value = is_complex ? calculate.complex(x.real, x.imag, *plain, y.real, y.imag)
+                                                     : calculate.on_axes(left, *plain, right);
   a_fold_result result{floating_constant(value.real, value.imag, type)};
   result.met_non_finite = !is_finite(x) || !is_finite(y) || (plain == eok_divide && is_zero_constant(right));
   if (calculate.underflow)
