@@ -184,5 +184,15 @@ TEST(ExpressionRules, StandardCOrdersLikePointers) {
   });
 }
 
+TEST(ExpressionRules, ConversionFunctionsServeWhereTheyAreAskedFor) {
+  const std::string declared = "struct A { explicit operator int(); explicit operator bool(); }; void f(A a, bool b) { ";
+  expectMessages({
+      {cpp11, declared + "int i = a; }", "1: error 416", declared + "int i(a); i = (int)a; }"},
+      {cpp11, declared + "a + 1; }", "1: error 352", declared + "b = !a || (a && b); }"},
+      {cplusplus, "struct A { operator int(); } a; void f() { a.operator long(); }", "1: error 135",
+       "struct A { template <class T> operator T(); } a; long f() { return a.operator long(); }"},
+  });
+}
+
 }  // namespace
 }  // namespace fe::test

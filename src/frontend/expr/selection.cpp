@@ -18,10 +18,13 @@
 #include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
 #include "frontend/overload/operator_functions.h"
+#include "frontend/overload/user_conversions.h"
 #include "frontend/symbols/access.h"
 #include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
+#include "frontend/templates/deduction.h"
+#include "frontend/templates/template.h"
 #include "frontend/templates/trials.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/predicates.h"
@@ -106,13 +109,26 @@ bool check_member_belongs_to(const a_symbol* member, const a_type* type) {
   return false;
 }
 
+// `operator T` may be an instance of a template that converts to any type.
+a_symbol* instance_for_conversion_name(const a_locator& locator, const a_type* class_type) {
+  if (!is_cplusplus() || !is_conversion_function(locator)) return nullptr;
+  for (const a_conversion_function* function : conversion_functions_of(class_type, true)) {
+    a_symbol* symbol = function->function;
+    if (symbol->kind != sk_function_template) continue;
+    if (a_symbol* instance = function_for_conversion(*symbol->templ, locator.qualified->type)) return instance;
+  }
+  return nullptr;
+}
+
 an_operand select_named_field(an_operand& object, bool through_pointer) {
   if (std::optional<an_operand> field = select_field_of_any_struct(object, through_pointer)) return *field;
   if (!check_selected_object(object, through_pointer)) return object;
   a_type* type = f_skip_typerefs(through_pointer ? type_pointed_to(object.type) : object.type);
   a_locator locator = locator_for_curr_id;
   locator.symbol = nullptr;
-  if (a_symbol* field = class_qualified_id_lookup(locator, type)) {
+  a_symbol* field = class_qualified_id_lookup(locator, type);
+  if (!field) field = instance_for_conversion_name(locator, type);
+  if (field) {
     if (is_cplusplus() && (field->kind != sk_field || field->member_of != type->assoc_scope)) {
       if (!check_member_belongs_to(field, type)) return make_error_operand();
       if (through_pointer) dereference(object, pos_curr_token);

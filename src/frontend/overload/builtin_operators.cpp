@@ -123,7 +123,7 @@ a_match_level level_for(char letter, a_type* type) {
 // lead to it equally well, any type will do.
 a_conversion convert_class_object(char letter, const an_operand& object, const an_operand* other,
                                   bool is_lvalue) {
-  if (letter == 'B') return find_user_conversion(object, bool_type(), a_conversion_context::copy);
+  if (letter == 'B') return find_user_conversion(object, bool_type(), a_conversion_context::direct);
   if (letter == 'D')
     return find_user_conversion(object, integer_type(targ_ptrdiff_t_int_kind), a_conversion_context::copy);
   const a_type_test test = category(letter).has;

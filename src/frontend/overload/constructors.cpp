@@ -18,6 +18,7 @@
 #include "frontend/il/make_types.h"
 #include "frontend/overload/arguments.h"
 #include "frontend/overload/initialization.h"
+#include "frontend/overload/user_conversions.h"
 #include "frontend/symbols/access.h"
 #include "frontend/symbols/base_classes.h"
 #include "frontend/types/predicates.h"
@@ -217,6 +218,10 @@ a_dynamic_init* initialize_from_arguments(a_type* type, an_arg_operand_list& arg
     return nullptr;
   }
   an_operand& value = arguments[0];
+  if (is_class_struct_union_type(value.type) && !is_class_struct_union_type(type) && !is_reference_type(type)) {
+    const a_conversion conversion = find_user_conversion(value, rvalue_type(type), a_conversion_context::direct);
+    if (conversion.level != ml_none) apply_conversion(value, conversion);
+  }
   if (is_reference_type(type) || !is_same_class(value.type, type))
     prep_initializer_operand(value, is_reference_type(type) ? type : rvalue_type(type),
                              ec_bad_initializer_type);
