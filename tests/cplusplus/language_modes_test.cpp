@@ -241,11 +241,11 @@ kernel void run(global int* out) {
     {"-x clc++ -Wf,--c++11",
      R"(
 template <class... T> int sum(int first, T... rest) {
-  auto byCopy = [rest...](int i) { int all[] = {rest...}; return all[i]; };
+  auto byCopy = [rest...](int i) -> int { int all[] = {rest...}; return all[i]; };
   auto byReference = [&rest...]() { int* all[] = {&rest...}; *all[0] += 10; };
   byReference();
   int now[] = {rest...};
-  auto byDefault = [&](int i) { int all[] = {rest..., first}; return all[i]; };
+  auto byDefault = [&](int i) -> int { int all[] = {rest..., first}; return all[i]; };
   return byCopy(0) * 1000 + now[0] * 10 + byDefault(sizeof...(rest));
 }
 kernel void run(global int* out) { out[0] = sum(1, 2, 3); })",

@@ -38,7 +38,7 @@ constexpr struct {
   bool in_c, in_cplusplus;
 } limited_attributes[] = {
     {ak_alloc_size, 40200, true, true},          {ak_artificial, 40000, true, true},
-    {ak_cleanup, 0, true, false},                {ak_cold, 40300, true, true},
+    {ak_cold, 40300, true, true},
     {ak_deprecated, 30100, true, true},          {ak_error, 40000, true, true},
     {ak_externally_visible, 40000, true, true},  {ak_flatten, 40000, true, true},
     {ak_hot, 40300, true, true},                 {ak_init_priority, 0, false, true},

@@ -72,7 +72,7 @@ kernel void run(global int* out) {
   out[4] = tuple.fold([](int a, int b) { return a * 10 + b; }, 1);
   int calls = 0;
   out[5] = tuple.fold(
-      [&](int a, float b) {
+      [&](int a, float b) -> int {
         ++calls;
         return a + (int)(b * 2);
       },

@@ -25,7 +25,7 @@ struct P2 { int x, y; P2() : x(0), y(0) {} P2(int a, int b) : x(a), y(b) {} };
 template <class... F> struct Over; template <class F> struct Over<F> : F { Over(F f) : F(f) {} using F::operator(); };
 template <class F, class... R> struct Over<F, R...> : F, Over<R...> { Over(F f, R... r) : F(f), Over<R...>(r...) {} using F::operator(); using Over<R...>::operator(); };
 template <class... F> Over<F...> overload_(F... f) { return Over<F...>(f...); }
-template <class T> int lam(T t) { auto f = [=](T u) { return u + t; }; return f(2) + [&t]() { t += 1; return t; }(); }
+template <class T> int lam(T t) { auto f = [=](T u) { return u + t; }; return f(2) + [&t]() -> T { t += 1; return t; }(); }
 template <class... A, class... B> int two(List<A...>, List<B...>) { return sizeof...(A) * 10 + sizeof...(B); }
 template <class T> int count(T) { return 1; } template <class T, class... U> int count(T, U... u) { return 1 + count(u...); }
 template <class... B> struct Mixed : B... { Mixed(int x) : B(x)... {} int total() { int v[] = {B::value()...}, s = 0; for (unsigned i = 0; i < sizeof...(B); ++i) s += v[i]; return s; } };

@@ -42,7 +42,7 @@ kernel void run(global int* out) {
   out[7] = half_of(5) * 10;
   Counter c = {2, 1};
   out[8] = c.run(4);
-  auto outer = [&, a](int x) {
+  auto outer = [&, a](int x) -> int {
     auto inner = [=](int y) { return x * 100 + y + a + b; };
     b++;
     return inner(x + 1);
@@ -61,7 +61,7 @@ kernel void run(global int* out) {
   out[13] = pick(1) + t[1];
   auto write = [out](int i, int v) { out[i] = v; };
   write(14, 55);
-  auto choose = [](bool c) {
+  auto choose = [](bool c) -> int {
     if (c) return 1;
     return 2;
   };
