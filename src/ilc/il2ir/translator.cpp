@@ -33,11 +33,11 @@ void Translator::TranslateStatements() {
     cfg->currentLine = static_cast<int32_t>(program.positionOf(statement));
     Translate(statement);
   }
-  if (cfg->shaderType == ShaderType::Hull) FinishHull();
   if (!program.keepsCalls()) EndMain();
 }
 
 void Translator::EndMain() {
+  if (cfg->shaderType == ShaderType::Hull) FinishHull();
   EndOfPatches();
   flow.EndProgram();
 }

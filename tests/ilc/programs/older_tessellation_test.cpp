@@ -65,6 +65,7 @@ TEST_P(OlderTessellation, PatchesArePassedOn) {
     wave::OlderShaderClient client = {GetParam()};
     client.domainExportMode = mode;
     if (mode) client.options = {SCOption_MARBQUEN_GS_PRIMID_WORKAROUND};
+    if (way == Far) client.options = {SCOption_KEEP_CALLS};
     client.hsMode = way >= Near;
     wave::OlderTessellationPipeline pipeline(kVertices, kHull, kDomain, client);
     for (const wave::OlderShader* shader : {&pipeline.vertexShader(), &pipeline.hullShader(), &pipeline.domainShader()})
