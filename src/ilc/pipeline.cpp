@@ -74,6 +74,7 @@ constexpr Step kSteps[] = {
     {"addresses", sc::SCFLAG_SIMPLIFY, SimplifyAddresses},
     {"stores and loads", sc::SCFLAG_SIMPLIFY, ForwardStores},
     {"dot products", kAlways, SplitDotProducts, Step::NewerChips},
+    {"dot products by terms", ILCFLAG_SPLIT_DOT_PRODUCTS, SplitDotProducts, Step::OlderChips},
     {"value numbers", sc::SCFLAG_SIMPLIFY, NumberValues},
     {"divisions", kAlways, ReplaceDivisions},
     {"known resources", sc::SCFLAG_SIMPLIFY, NameKnownResources},

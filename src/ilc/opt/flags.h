@@ -6,6 +6,7 @@ namespace ilc {
 enum IlcFlag : int {
   ILCFLAG_UNROLL_COUNTED = 3,  // loops that the program itself counts
   ILCFLAG_STRAIGHT_LOOPS = 7,
+  ILCFLAG_SPLIT_DOT_PRODUCTS = 9,  // also for the chips that have them
   ILCFLAG_DIVIDE_BY_PRODUCTS = 10,
   ILCFLAG_REASSOCIATE = 20,
   ILCFLAG_PLACE_FETCHES = 26,

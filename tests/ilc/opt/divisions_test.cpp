@@ -3,6 +3,7 @@
 
 #include "../il2ir/run.h"
 #include "../steps.h"
+#include "ilc/ir/parse.h"
 
 namespace ilc {
 namespace {
@@ -45,6 +46,27 @@ TEST(Divisions, ByConstantsAreExactProducts) {
       ASSERT_EQ(got[4 * k + 1], numbers[k] % divisor) << numbers[k];
     }
   }
+}
+
+// At level 1 the general expansion stays, which is the third input.
+TEST(Divisions, AreReplacedWhereThatIsOptimised) {
+  for (const bool isOptimised : {false, true})
+    for (const char* division : {"IrUDivPreVn", "IrUModPreVn"}) {
+      TestGraph graph(sc::SCCHIP_LARROW);
+      uint32_t options[4] = {};
+      SCSetSCOption(options, SCOption_C1, !isOptimised);
+      graph.compiler.get()->options.InitTargetOptFlags(graph.chip);
+      graph.compiler.get()->options.SetOptFlagsWithDriver(options, sc::SCOPTMODE_IL);
+      ASSERT_EQ(ParseIR("compute {groupSize (4, 1, 1)}\nuav 0 {kind 1}\nB0 ENTRY -> B1\n"
+                        "  R[1] = IrLshlInt A_TID[0].xxxx, 4i\n  R[2] = IrUavLoad UAV[0], R[1] {uav 0}\n"
+                        "  R[3] = IrBitReverseUint R[2]\n  R[2] = " +
+                            std::string(division) +
+                            " R[2], 8i, R[3]\n  UAV[0] = IrUavStore R[2], R[1] {uav 0}\nB1 EXIT\n",
+                        graph.get()),
+                "");
+      RunOptimiser(graph.get());
+      EXPECT_EQ(ToText(*graph.get()).find("IrBitReverseUint") == std::string::npos, isOptimised) << division;
+    }
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "../bridge/device.h"
+#include "ilc/ir/print.h"
 
 namespace ilc {
 namespace {
@@ -38,6 +39,24 @@ B1 EXIT
       EXPECT_EQ(Numbers<uint32_t>(RunOnDevice(text, sc::SCCHIP_SABREL, {}, memories, {}).uavs[0]),
                 Numbers<uint32_t>(RunInInterpreter(text, memories, {}).uavs[0]));
     }
+  }
+}
+
+// The older chips have dot products, but the client may not want them.
+TEST(DotProducts, AreSplitWhereTheClientAsks) {
+  for (const bool isSplit : {false, true}) {
+    TestGraph graph(sc::SCCHIP_LARROW);
+    uint32_t options[4] = {};
+    SCSetSCOption(options, SCOption_DECOMPOSE_DP, isSplit);
+    graph.compiler.get()->options.InitTargetOptFlags(graph.chip);
+    graph.compiler.get()->options.SetOptFlagsWithDriver(options, sc::SCOPTMODE_IL);
+    ASSERT_EQ(ParseIR("compute {groupSize (4, 1, 1)}\nuav 0 {kind 1}\nB0 ENTRY -> B1\n"
+                      "  R[1] = IrLshlInt A_TID[0].xxxx, 4i\n  R[2] = IrUavLoad UAV[0], R[1] {uav 0}\n"
+                      "  R[2] = IrDot4 R[2], R[2].wzyx\n  UAV[0] = IrUavStore R[2], R[1] {uav 0}\nB1 EXIT\n",
+                      graph.get()),
+              "");
+    RunOptimiser(graph.get());
+    EXPECT_EQ(ToText(*graph.get()).find("IrDot4") == std::string::npos, isSplit);
   }
 }
 

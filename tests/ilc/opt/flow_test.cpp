@@ -73,5 +73,52 @@ TEST(Flow, LosesWhatIsDecidedOrEmpty) {
   }
 }
 
+// R[2] is a byte, R[3] the same as a float, and R[4] any number.
+TEST(Flow, RangesDecideConditions) {
+  constexpr struct {
+    const char* condition;
+    bool isDecided;
+    bool isFast = false;
+  } kConditions[] = {
+      {"IrCmp2 R[2].xxxx, 300i {relation gt}", true},
+      {"IrCmp2 R[2].xxxx, 255i {relation le}", true},
+      {"IrCmp2 R[2].xxxx, 254i {relation gt}", false},
+      {"IrCmp2 R[3].xxxx, -1.0 {relation >}", true, true},
+      {"IrCmp2 R[3].xxxx, -1.0 {relation >}", false},
+      {"IrCmp2 -R[3].xxxx, 2.0 {relation ==}", true, true},
+      {"IrCmp2 R[4].xxxx, R[4].xxxx {relation <}", true},
+      {"IrCmp2 R[4].xxxx, R[4].xxxx {relation <=}", false},
+      {"IrCmp2 R[4].xxxx, R[4].xxxx {relation <=}", true, true},
+  };
+  for (const auto& test : kConditions) {
+    SCOPED_TRACE(test.condition);
+    TestGraph graph(sc::SCCHIP_ZINDAR);
+    SetOptions(graph, test.isFast);
+    ASSERT_EQ(ParseIR("compute {groupSize (16, 1, 1)}\nuav 0 {kind 1}\nB0 ENTRY -> B1\nB1 -> B2\n"
+                      "  R[1].x___ = IrLshlInt I_TID[0].xxxx, 2i\n  R[4].x___ = IrUavLoad UAV[0], R[1].xxxx {uav 0}\n"
+                      "  R[2].x___ = IrAndInt R[4], 255i\n  R[3].x___ = IrInt2F R[2].xxxx\n"
+                      "B2 IF_HEADER -> B3, B4 {then B3, else B4, footer B5}\n  " +
+                          std::string(test.condition) +
+                          "\nB3 -> B5\n  UAV[0].x___ = IrUavStore 1i, R[1].xxxx {uav 0}\nB4 -> B5\n"
+                          "  UAV[0].x___ = IrUavStore R[2], R[1].xxxx {uav 0}\nB5 IF_FOOTER -> B6\nB6 EXIT\n",
+                      graph.get()),
+              "");
+    const auto run = [&] {
+      std::vector<uint32_t> memory(16);
+      for (uint32_t i = 0; i < 16; ++i) memory[i] = 0x3F800000 + i * 0x1234567;
+      Interp interp(graph.get());
+      interp.uavs[0] = Bytes(memory);
+      interp.Run({});
+      return interp.uavs[0];
+    };
+    const auto expected = run();
+    RunOptimiser(graph.get());
+    EXPECT_EQ(run(), expected);
+    bool isDecided = true;
+    for (const Block* block : graph->blocks) isDecided &= !block->IsIfHeader();
+    EXPECT_EQ(isDecided, test.isDecided) << ToText(*graph.get());
+  }
+}
+
 }  // namespace
 }  // namespace ilc

@@ -192,6 +192,28 @@ TEST(Memory, IsAccessedNoMoreThanNeeded) {
   }
 }
 
+TEST(Memory, LoadsOnlyWhatIsUnknown) {
+  TestGraph graph;
+  ASSERT_EQ(ParseIR(ProgramOf({"", R"(SMB[0] = IrScratchStore R[3], R[1].xxxx {buffer 0}
+R[5].x___ = IrAndInt R[2], 15i
+SMB[0] = IrScratchStore R[4], R[5].xxxx {buffer 0}
+SMB[0]._yz_ = IrScratchStore R[2], R[1].xxxx {buffer 0}
+R[9] = IrScratchLoad SMB[0], R[1].xxxx {buffer 0})",
+                               "", 0}),
+                    graph.get()),
+            "");
+  SetOptions(graph);
+  RunOptimiser(graph.get());
+  int loads = 0;
+  for (const Block* block : graph->blocks)
+    for (const IRInst* inst : block->insts) {
+      if (inst->op() != IrScratchLoad) continue;
+      ++loads;
+      EXPECT_EQ(inst->mask, (SwizzleOrMaskInfo{{kWritten, kMasked, kMasked, kWritten}})) << ToText(*graph.get());
+    }
+  EXPECT_EQ(loads, 1);
+}
+
 // An address that takes more operations than a product and a sum.
 TEST(Memory, AddressesAreShort) {
   constexpr struct {

@@ -123,12 +123,14 @@ class StoreForwarder {
   // What lies in the data share has one channel, which a load may put anywhere.
   static int ChannelOf(const IRInst* load, int c) { return load->op() == IrLDSRead ? 0 : c; }
 
-  // The load becomes moves, if all that it needs is known: one for each instruction that has some of it.
+  // Moves take the place of what is known: one for each instruction that has some of it. True if nothing is left to
+  // load.
   static bool ReadValues(IRInst* load, const Element& element) {
-    SwizzleOrMaskInfo rest = RemoveOneZeroes(load->mask);
-    for (int c = 0; c < 4; ++c)
-      if (rest[c] == kWritten && !element.known[ChannelOf(load, c)].value) return false;
+    SwizzleOrMaskInfo rest = RemoveOneZeroes(load->mask), unknown = kWriteNone;
     if (load->clamp || load->shift != 0 || rest != load->mask) return false;
+    for (int c = 0; c < 4; ++c)
+      if (rest[c] == kWritten && !element.known[ChannelOf(load, c)].value) std::swap(rest[c], unknown[c]);
+    const bool isAllKnown = unknown == kWriteNone;
     for (int first; (first = FindFirstWrittenChannel(rest)) >= 0;) {
       IRInst* source = element.known[ChannelOf(load, first)].value;
       SwizzleOrMaskInfo swizzle = kAnySwizzle;
@@ -138,7 +140,7 @@ class StoreForwarder {
         swizzle[c] = known.channel;
         rest[c] = kMasked;
       }
-      if (FindFirstWrittenChannel(rest) < 0) {
+      if (isAllKnown && FindFirstWrittenChannel(rest) < 0) {
         load->mask = MaskFromDefaultSwizzle(swizzle);
         MakeMove(load, source, swizzle);
         return true;
@@ -152,6 +154,7 @@ class StoreForwarder {
       load->block->InsertBefore(load, move);
       load->SetPWInput(move);
     }
+    load->mask = unknown;
     return false;
   }
 

@@ -2,7 +2,6 @@
 
 #include <array>
 
-
 namespace ilc {
 namespace {
 
@@ -45,9 +44,29 @@ bool Combination::Become(Op op, Term a, Term b, Term c) {
   return true;
 }
 
+namespace {
+
+// An absolute value of what has a known sign.
+bool DropAbsolute(Combination* c) {
+  if (!c->IsFast()) return false;
+  for (int i = 0; i < c->e.count; ++i) {
+    Term& term = c->e.in[i];
+    if (!term.absolute) continue;
+    const FloatRange range = c->FloatRangeOf({term.value, false, false});
+    if (range.least < 0 && range.most > 0) continue;
+    term.negate = term.negate != (range.least < 0);
+    term.absolute = false;
+    return true;
+  }
+  return false;
+}
+
+}  // namespace
+
 bool Combine(Expression* e, const Definitions& definitions, const CFG* cfg) {
   static const RuleTable kTable;
   Combination combination(e, definitions, cfg);
+  if (DropAbsolute(&combination)) return true;
   for (const CombinationRule* const* rule = kTable.Of(e->op); *rule; ++rule)
     if (cfg->compiler->OptFlagIsOn((*rule)->flag) && (*rule)->apply(combination)) return true;
   return false;

@@ -113,6 +113,18 @@ bool ModifyResult(Combination& c, const Term& term, int shift, bool clamp) {
   return true;
 }
 
+// Of what lies between 0 and 1 anyway. Of others, a NaN would become 0.
+bool IdleClamp(Combination& c) {
+  const FloatRange range = c.FloatRangeOf(c.e.in[0]);
+  if (!c.e.clamp || c.e.shift != 0 || range.least < 0 || range.most > 1) return false;
+  const Expression* def = c.AnyDef(c.e.in[0]);
+  const bool isNumber = def && (def->clamp || def->op == IrSetEFloat || def->op == IrSetNEFloat ||
+                                def->op == IrSetGTFloat || def->op == IrSetGEFloat);
+  if (!isNumber && !c.IsFast()) return false;
+  c.e.clamp = false;
+  return true;
+}
+
 bool ModifiedMove(Combination& c) {
   return (c.e.shift != 0 || c.e.clamp) && ModifyResult(c, c.e.in[0], c.e.shift, c.e.clamp);
 }
@@ -193,6 +205,7 @@ bool SignIntoSource(Combination& c) {
 }
 
 constexpr CombinationRule kRules[] = {
+    {IrMovFloat, sc::SCFLAG_SIMPLIFY, IdleClamp},
     {IrMovFloat, ILCFLAG_COMBINE_FLOATS, ModifiedMove},
     {IrMovFloat, ILCFLAG_COMBINE_FLOATS, SignIntoSource},
     {IrMulIEEE, ILCFLAG_COMBINE_FLOATS, ProductWithPowerOfTwo},

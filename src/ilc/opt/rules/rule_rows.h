@@ -12,7 +12,9 @@ enum When : uint8_t {
   // The result is a term as it stands, where the operation would make a zero of a denormal number.
   Flushed,
   // Neither NaNs, infinities nor the sign of a zero count.
-  Fast
+  Fast,
+  // Divisions by numbers are replaced at all.
+  ByProducts
 };
 
 // What a term has to be. Of two terms that commute, the known one stands second.
@@ -91,12 +93,12 @@ constexpr Rule kRules[] = {
     {IrModU32, Always, Any, IntOne, Any, IrMovFloat, {Number0}},
     {IrDivU32, Always, Any, PowerOfTwo, Any, IrLshrInt, {A, Log2OfB}},
     {IrModU32, Always, Any, PowerOfTwo, Any, IrAndInt, {A, BMinus1}},
-    {IrUDivPreVn, Always, Any, Zero, Any, IrMovFloat, {NumberOnes}},
-    {IrUModPreVn, Always, Any, Zero, Any, IrMovFloat, {NumberOnes}},
-    {IrUDivPreVn, Always, Any, IntOne, Any, IrMovFloat, {A}},
-    {IrUModPreVn, Always, Any, IntOne, Any, IrMovFloat, {Number0}},
-    {IrUDivPreVn, Always, Any, PowerOfTwo, Any, IrLshrInt, {A, Log2OfB}},
-    {IrUModPreVn, Always, Any, PowerOfTwo, Any, IrAndInt, {A, BMinus1}},
+    {IrUDivPreVn, ByProducts, Any, Zero, Any, IrMovFloat, {NumberOnes}},
+    {IrUModPreVn, ByProducts, Any, Zero, Any, IrMovFloat, {NumberOnes}},
+    {IrUDivPreVn, ByProducts, Any, IntOne, Any, IrMovFloat, {A}},
+    {IrUModPreVn, ByProducts, Any, IntOne, Any, IrMovFloat, {Number0}},
+    {IrUDivPreVn, ByProducts, Any, PowerOfTwo, Any, IrLshrInt, {A, Log2OfB}},
+    {IrUModPreVn, ByProducts, Any, PowerOfTwo, Any, IrAndInt, {A, BMinus1}},
 
     // ---- floats ----
     {IrAddFloat, Fast, Any, FloatZero, Any, IrMovFloat, {A}},

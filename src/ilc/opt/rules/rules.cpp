@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "ilc/ir/cfg.h"
+#include "ilc/opt/flags.h"
 #include "ilc/opt/rules/combination.h"
 #include "ilc/opt/rules/rule_rows.h"
 #include "ilc/opt/values/operations.h"
@@ -116,6 +117,7 @@ class RuleMatcher {
   }
 
   bool Allows(When when) const {
+    if (when == ByProducts) return cfg_->compiler->OptFlagIsOn(ILCFLAG_DIVIDE_BY_PRODUCTS);
     const bool isFast = cfg_->compiler->OptFlagIsOn(sc::SCFLAG_NO_IEEE);
     return when == Always || isFast || (when == Flushed && IsFlushed(e_.in[0].value));
   }
@@ -212,6 +214,21 @@ void PutKnownSecond(Expression* e) {
     std::swap(e->in[0], e->in[1]);
 }
 
+// Two signs of a product's factors are none.
+void DropPairOfSigns(Expression* e) {
+  if (!e->in[0].negate || !e->in[1].negate) return;
+  switch (e->op) {
+    case IrMulFloat:
+    case IrMulIEEE:
+    case IrMulAddFloat:
+    case IrMulAddIEEE:
+      e->in[0].negate = e->in[1].negate = false;
+      break;
+    default:
+      break;
+  }
+}
+
 }  // namespace
 
 void Simplify(Expression* e, const CFG* cfg, const Definitions* definitions) {
@@ -224,6 +241,7 @@ void Simplify(Expression* e, const CFG* cfg, const Definitions* definitions) {
       return;
     }
     PutKnownSecond(e);
+    DropPairOfSigns(e);
     if (RuleMatcher(e, cfg).Apply()) continue;
     if (!definitions || !Combine(e, *definitions, cfg)) return;
   }

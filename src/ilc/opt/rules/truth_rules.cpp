@@ -75,6 +75,11 @@ bool DecidedByRange(Combination& c) {
 bool FloatsDecidedByRange(Combination& c) {
   const FloatRange a = c.FloatRangeOf(c.e.in[0]), b = c.FloatRangeOf(c.e.in[1]);
   if (!c.IsFast() || c.e.shift != 0 || c.e.clamp) return false;
+  const bool isUnlike = c.e.op == IrSetNEFloat || c.e.op == IrSetNE_Dx10;
+  if (isUnlike || c.e.op == IrSetEFloat || c.e.op == IrSetE_Dx10) {
+    const uint32_t unlike = c.e.op == IrSetNE_Dx10 ? ~0u : kOne;
+    return (a.least > b.most || a.most < b.least) && c.Become(IrMovFloat, Term::OfBits(isUnlike ? unlike : 0));
+  }
   const bool isGreater = c.e.op == IrSetGTDx10 || c.e.op == IrSetGTFloat;
   const uint32_t yes = c.e.op == IrSetGTDx10 || c.e.op == IrSetGE_Dx10 ? ~0u : kOne;
   const bool holds = isGreater ? a.least > b.most : a.least >= b.most;
@@ -213,6 +218,10 @@ constexpr CombinationRule kRules[] = {
     {IrSetGTFloat, ILCFLAG_REWRITE, FloatsDecidedByRange},
     {IrSetGE_Dx10, ILCFLAG_REWRITE, FloatsDecidedByRange},
     {IrSetGTDx10, ILCFLAG_REWRITE, FloatsDecidedByRange},
+    {IrSetEFloat, ILCFLAG_REWRITE, FloatsDecidedByRange},
+    {IrSetNEFloat, ILCFLAG_REWRITE, FloatsDecidedByRange},
+    {IrSetE_Dx10, ILCFLAG_REWRITE, FloatsDecidedByRange},
+    {IrSetNE_Dx10, ILCFLAG_REWRITE, FloatsDecidedByRange},
     {IrMaxFloat, ILCFLAG_REWRITE, FloatExtreme},
     {IrMinFloat, ILCFLAG_REWRITE, FloatExtreme},
     {IrMaxDx10, ILCFLAG_REWRITE, FloatExtreme},

@@ -117,6 +117,7 @@ class ValueWriter {
   // ---- other readers ----
 
   void WriteReads(IRInst* inst) {
+    if ((inst->op() == IrCmp1D || inst->op() == IrCmp2) && WriteDecided(inst)) return;
     for (int i = 1; i <= inst->OperationInputs(); ++i) ReadHolder(inst, i);
     if (inst->op() != IrCmp1D) return;
     // Any other number than 0 serves where the tested one isn't 0.
@@ -125,6 +126,20 @@ class ValueWriter {
     if ((relation == RelIntEq || relation == RelIntNe || relation == RelEqInt || relation == RelNeInt) &&
         !tested.negate && !tested.absolute && facts_.Differs(numbering_.ValueOf(tested, -1), 0))
       SetConstArg(inst, 1, 1);
+  }
+
+  // A condition that is always true, or never, compares numbers.
+  bool WriteDecided(IRInst* condition) {
+    if (!condition->block->IsIfHeader() || condition->block->ifRegion->condition != condition) return false;
+    const IfRegion& region = *condition->block->ifRegion;
+    const Block* path = numbering_.DecidedPath(region);
+    if (!path) return false;
+    condition->Data<ComparePayload>().relation = condition->op() == IrCmp1D ? RelIntEq : RelEqInt;
+    for (int i = 1; i <= condition->OperationInputs(); ++i) {
+      condition->In(i).negate = condition->In(i).absolute = false;
+      SetConstArg(condition, i, i == 1 && path != region.thenBlock ? 1 : 0);
+    }
+    return true;
   }
 
   // All positions that it uses must be known, or come from one instruction.

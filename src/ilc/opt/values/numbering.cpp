@@ -56,9 +56,7 @@ bool Numbering::IsEntered(const Block* block) const {
   for (const Block* from : ways) {
     if (!IsReached(from)) continue;
     if (!from->IsIfHeader()) return true;
-    const IRInst* condition = from->ifRegion->condition;
-    const Value second = condition->OperationInputs() > 1 ? ValueOf(condition->In(2), -1) : Value::OfBits(0);
-    const Block* path = DecidedPath(*from->ifRegion, ValueOf(condition->In(1), -1), second);
+    const Block* path = DecidedPath(*from->ifRegion);
     if (!path || path == block) return true;
   }
   return false;
@@ -185,7 +183,7 @@ bool Numbering::Describe(const IRInst* inst, int channel, Expression* expression
     if (value.kind == Value::Unseen) return false;
     expression->in[i - 1] = {value, input.negate, input.absolute};
   }
-  Simplify(expression, cfg_, cfg_->chip->UseNewIR() ? nullptr : &definitions_);
+  Simplify(expression, cfg_, KnownDefinitions());
   return true;
 }
 
@@ -222,22 +220,8 @@ bool Numbering::ByExpression::Equal(const Known& known, const Expression& e) {
 
 // ---- conditions ----
 
-namespace {
-
-// Whether both inputs always are the same number. A NaN differs from itself.
-bool ComparesWithItself(const IRInst* condition, const Value& first, const Value& second) {
-  if (first != second || first.kind != Value::Channel || condition->OperationInputs() != 2) return false;
-  const Operand &a = condition->In(1), &b = condition->In(2);
-  const bool isFloat = condition->Data<ComparePayload>().relation < RelIntEq;
-  return a.negate == b.negate && a.absolute == b.absolute &&
-         (!isFloat || condition->cfg->compiler->OptFlagIsOn(sc::SCFLAG_NO_IEEE));
-}
-
-}  // namespace
-
-Block* DecidedPath(const IfRegion& region, Value first, Value second) {
-  if (ComparesWithItself(region.condition, first, second)) first = second = Value::OfBits(0);
-  if (!first.IsConstant() || !second.IsConstant()) return nullptr;
+Block* DecidedPath(const IfRegion& region, Value first, Value second, const Definitions* definitions) {
+  if (first.kind == Value::Unseen || second.kind == Value::Unseen) return nullptr;
   const IRInst* condition = region.condition;
   const RelationTest test = TestOf(condition->Data<ComparePayload>().relation);
   if (test.op == IrNone) return nullptr;
@@ -249,9 +233,16 @@ Block* DecidedPath(const IfRegion& region, Value first, Value second) {
     term.negate = condition->In(i + 1).negate;
     term.absolute = condition->In(i + 1).absolute;
   }
+  Simplify(&e, condition->cfg, definitions);
   uint32_t holds;
   if (!Evaluate(e, &holds)) return nullptr;
   return holds ? region.thenBlock : region.elseBlock;
+}
+
+Block* Numbering::DecidedPath(const IfRegion& region) const {
+  const IRInst* condition = region.condition;
+  const Value second = condition->OperationInputs() > 1 ? ValueOf(condition->In(2), -1) : Value::OfBits(0);
+  return ilc::DecidedPath(region, ValueOf(condition->In(1), -1), second, KnownDefinitions());
 }
 
 }  // namespace ilc

@@ -24,6 +24,8 @@ class Numbering {
   // defined.
   const Expression* DefinitionOf(const Value& value) const { return definitions_.Find(value); }
   Range RangeOf(const Value& value) const { return definitions_.RangeOf(value); }
+  // The way that an if always takes; null: nobody knows.
+  Block* DecidedPath(const IfRegion& region) const;
 
  private:
   struct Channels {
@@ -40,6 +42,8 @@ class Numbering {
     static bool Equal(const Known& known, const Expression& e);
   };
 
+  // What rules may look at: the shader compiler has its own for the newer chips.
+  const Definitions* KnownDefinitions() const { return cfg_->chip->UseNewIR() ? nullptr : &definitions_; }
   void Walk();
   bool IsEntered(const Block* block) const;
   void Number(IRInst* inst);
@@ -62,6 +66,6 @@ class Numbering {
 };
 
 // The way that an if takes when its condition is known; else null.
-Block* DecidedPath(const IfRegion& region, Value first, Value second);
+Block* DecidedPath(const IfRegion& region, Value first, Value second, const Definitions* definitions = nullptr);
 
 }  // namespace ilc
