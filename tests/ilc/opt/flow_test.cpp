@@ -35,6 +35,14 @@ constexpr Case kCases[] = {
      0},
     {"a value is compared with itself",
      "iadd r5, r1, r3\niadd r6, r3, r1\nilt r7, r5, r6\nif_logicalnz r7.x\nmov r4, r1\nendif", 0},
+    {"both paths give two registers the same",
+     "if_logicalnz r1.x\nmov r5, r1\nmov r6, r1\nelse\nmov r5, r3\nmov r6, r3\nendif\nine r7, r5, r6\n"
+     "if_logicalnz r7.x\nmov r4, r3\nendif\niadd r4, r4, r5",
+     1},
+    {"counters that go together",
+     "mov r5, r2\nmov r6, r2\nwhileloop\nige r7, r5, r1\nbreak_logicalnz r7.x\niadd r5, r5, r3\niadd r6, r6, r3\n"
+     "endloop\nine r7, r5, r6\nif_logicalnz r7.x\nmov r4, r3\nendif\niadd r4, r4, r5",
+     1},
     {"known before",
      "if_logicalnz r1.x\nif_logicalnz r1.x\nmov r4, r3\nelse\nmov r4, r1\nendif\nieq r5, r1, r2\n"
      "iadd r4, r4, r5\nendif",

@@ -1,8 +1,10 @@
 // Finds the values of channels.
 #include "ilc/opt/values/numbering.h"
 
+#include <algorithm>
 #include <utility>
 
+#include "ilc/opt/dead_code.h"
 #include "ilc/opt/rules/rules.h"
 #include "ilc/opt/values/dot_products.h"
 #include "ilc/opt/values/doubles.h"
@@ -24,6 +26,7 @@ Numbering::Numbering(CFG* cfg)
       values_(&cfg->compiler->passArena, static_cast<uint32_t>(cfg->numInsts)),
       reached_(&cfg->compiler->passArena, cfg->numBlocks),
       known_(&cfg->compiler->passArena, static_cast<uint32_t>(cfg->numInsts)),
+      wholes_(&cfg->compiler->passArena),
       definitions_(&cfg->compiler->passArena, static_cast<uint32_t>(cfg->numInsts)) {}
 
 void Numbering::Run() {
@@ -41,6 +44,7 @@ void Numbering::Run() {
 
 void Numbering::Walk() {
   known_.Clear();
+  wholes_.Clear();
   for (Block* block : cfg_->ReversePostOrder()) {
     if (!IsReached(block)) {
       if (!IsEntered(block)) continue;
@@ -81,8 +85,14 @@ Value Numbering::ValueOf(const Operand& input, int position) const {
 
 void Numbering::Number(IRInst* inst) {
   if (!inst->writesRegister || inst->IsLoadConst()) return;
+  IRInst* const twin = FindTwin(inst);
   for (int c = 0; c < 4; ++c) {
-    const Value value = NewValue(inst, c);
+    Value value = NewValue(inst, c);
+    if (twin != inst && inst->mask[c] == kWritten) {
+      // All channels of a dot product are the same.
+      const int channel = CountProducts(inst->op()) != 0 ? FindFirstWrittenChannel(twin->mask) : c;
+      if (channel >= 0 && twin->mask[channel] == kWritten) value = ValueOf(twin, channel);
+    }
     Value& known = values_[static_cast<uint32_t>(inst->id)].value[c];
     changed_ |= known != value;
     known = value;
@@ -150,7 +160,7 @@ bool Numbering::FoldDotProduct(const IRInst* inst, uint32_t* sum) const {
 }
 
 // What comes from callers has a value of its own in the subroutine, unless it is a constant.
-Value Numbering::PhiValue(IRInst* phi, int channel) const {
+Value Numbering::PhiValue(IRInst* phi, int channel) {
   const Value own = Value::Of(phi, channel);
   if (!isHopeful_ && (phi->block->IsLoopHeader() || phi->block->IsSubrEntry())) return own;
   const bool isArgument = phi->block->IsSubrEntry();
@@ -160,10 +170,67 @@ Value Numbering::PhiValue(IRInst* phi, int channel) const {
     if (!IsReached(ways[static_cast<uint32_t>(i - 1)])) continue;
     const Value value = ValueOf(phi->In(i), channel);
     if (value.kind == Value::Unseen || value == own) continue;
-    if (same.kind != Value::Unseen && value != same) return own;
+    if (same.kind != Value::Unseen && value != same) return isArgument ? own : FindOrCreatePhi(phi, channel);
     same = value;
   }
   return same.kind == Value::Unseen || (isArgument && !same.IsConstant()) ? own : same;
+}
+
+Value Numbering::FindOrCreatePhi(IRInst* phi, int channel) {
+  const Value own = Value::Of(phi, channel);
+  if (phi->destType != RegR || phi->dest() || phi->NumInputs() != 2) return own;
+  Expression inputs = {IrPhi, 3, 0, false, 0, 0, false, {}};
+  for (int i = 0; i < 2; ++i)
+    if (IsReached(phi->block->predecessors[static_cast<uint32_t>(i)]))
+      inputs.in[i].value = ValueOf(phi->In(i + 1), channel);
+  inputs.in[2] = Term::OfBits(static_cast<uint32_t>(phi->block->id));
+  if (const Known* known = known_.Find(inputs)) return known->value;
+  known_.Insert({inputs, own});
+  return own;
+}
+
+IRInst* Numbering::FindTwin(IRInst* inst) {
+  const int count = inst->OperationInputs();
+  if (IsOrdinary(inst) || inst->destType != RegR || inst->dest() || inst->Is(InstRoot) || count < 1 || count > 3 ||
+      (inst->op() != IrCbLoad && (!IsPure(inst) || inst->info->shape.payload != Payload::None)))
+    return inst;
+  Whole whole = {inst, {}};
+  for (int i = 1; i <= count; ++i) {
+    const Operand& input = inst->In(i);
+    if (!input.parm()) return inst;
+    for (int p = 0; p < 4; ++p) {
+      if (input.swizzle[p] == kAny) continue;
+      Value& value = whole.in[i - 1][p];
+      value = input.parm()->destType == RegR || input.parm()->IsLoadConst() ? ValueOf(input, p)
+                                                                            : Value::Of(input.parm(), input.swizzle[p]);
+      if (value.kind == Value::Unseen) return inst;
+    }
+  }
+  if (const Whole* known = wholes_.Find(whole)) return known->inst;
+  wholes_.Insert(whole);
+  return inst;
+}
+
+uint32_t Numbering::ByInputs::Hash(const Whole& whole) {
+  uint32_t hash = static_cast<uint32_t>(whole.inst->op());
+  for (const auto& input : whole.in)
+    for (const Value& value : input) hash = sc::HashInt32(hash ^ ByExpression::Hash(value));
+  return hash;
+}
+
+bool Numbering::ByInputs::Equal(const Whole& a, const Whole& b) {
+  const IRInst &x = *a.inst, &y = *b.inst;
+  if (x.op() != y.op() || x.shift != y.shift || x.clamp != y.clamp || x.rounding != y.rounding ||
+      x.denormals != y.denormals || x.precise != y.precise)
+    return false;
+  for (int i = 0; i < x.OperationInputs(); ++i) {
+    const Operand &p = x.In(i + 1), &q = y.In(i + 1);
+    if (p.negate != q.negate || p.absolute != q.absolute || !std::equal(a.in[i], a.in[i] + 4, b.in[i])) return false;
+  }
+  if (x.op() != IrCbLoad) return true;
+  const MemoryPayload &from = x.Data<MemoryPayload>(), &other = y.Data<MemoryPayload>();
+  return from.buffer == other.buffer && from.offset == other.offset && from.offsetKind == other.offsetKind &&
+         from.offsetValue == other.offsetValue && from.swizzle == other.swizzle;
 }
 
 bool Numbering::IsOrdinary(const IRInst* inst) {
@@ -200,14 +267,12 @@ Value Numbering::FindOrCreate(IRInst* inst, int channel, const Expression& expre
   return value;
 }
 
+uint32_t Numbering::ByExpression::Hash(const Value& value) {
+  return value.leader ? 4 * static_cast<uint32_t>(value.leader->id) + value.channel + 0x80000000 : value.bits;
+}
 uint32_t Numbering::ByExpression::Hash(const Expression& e) {
   uint32_t hash = static_cast<uint32_t>(e.op);
-  for (int i = 0; i < e.count; ++i) {
-    const Value& value = e.in[i].value;
-    const uint32_t number =
-        value.leader ? 4 * static_cast<uint32_t>(value.leader->id) + value.channel + 0x80000000 : value.bits;
-    hash = sc::HashInt32(hash ^ number) + e.in[i].negate;
-  }
+  for (int i = 0; i < e.count; ++i) hash = sc::HashInt32(hash ^ Hash(e.in[i].value)) + e.in[i].negate;
   return hash;
 }
 

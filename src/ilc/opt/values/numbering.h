@@ -35,8 +35,19 @@ class Numbering {
     Expression expression;
     Value value;
   };
+  // An operation that isn't known by channels, with all that it reads.
+  struct Whole {
+    IRInst* inst;
+    Value in[3][4];
+  };
+  struct ByInputs {
+    static constexpr bool kOrderIsStable = true;
+    static uint32_t Hash(const Whole& whole);
+    static bool Equal(const Whole& a, const Whole& b);
+  };
   struct ByExpression {
     static constexpr bool kOrderIsStable = true;
+    static uint32_t Hash(const Value& value);
     static uint32_t Hash(const Expression& e);
     static uint32_t Hash(const Known& known) { return Hash(known.expression); }
     static bool Equal(const Known& known, const Expression& e);
@@ -53,13 +64,18 @@ class Numbering {
   // One half of a double, or of what is computed from doubles.
   bool FoldDouble(const IRInst* inst, int channel, uint32_t* half) const;
   bool FoldDotProduct(const IRInst* inst, uint32_t* sum) const;
-  Value PhiValue(IRInst* phi, int channel) const;
+  Value PhiValue(IRInst* phi, int channel);
+  // Of two phis that always have the same, the first.
+  Value FindOrCreatePhi(IRInst* phi, int channel);
+  // The first instruction that computes the same, if only by being written twice; or the instruction itself.
+  IRInst* FindTwin(IRInst* inst);
   Value FindOrCreate(IRInst* inst, int channel, const Expression& expression);
 
   CFG* const cfg_;
   sc::Vector<Channels> values_;  // by instruction id
   sc::Vector<bool> reached_;     // by block id
   sc::InternalHashTable<Known, ByExpression> known_;
+  sc::InternalHashTable<Whole, ByInputs> wholes_;
   Definitions definitions_;
   bool isHopeful_ = true;
   bool changed_ = false;
