@@ -106,13 +106,11 @@ void declare_friend_class(const a_decl_specifiers& specifiers, a_type* befriendi
   add_friend(befriending_class, iek_type, type, specifiers.position);
 }
 
-void warn_of_friend_without_template(const a_decl_parse_state& state, const a_token_span& declarator) {
+bool is_friend_without_template(const a_decl_parse_state& state, const a_token_span& declarator) {
   const a_template_instance* instance = innermost_scope().instance;
-  if (!settings.warning_on_non_template_friend || settings.guiding_decls_allowed) return;
-  if (!instance || !instance->source || instance->source->has_instances || state.locator.qualified ||
-      curr_token == tok_lbrace || !names_argument_of_instance(declarator))
-    return;
-  pos_diagnostic(ec_probable_guiding_friend, state.locator.position, state.locator.header->text());
+  if (!settings.warning_on_non_template_friend || settings.guiding_decls_allowed) return false;
+  return instance && instance->source && !instance->source->has_instances && !state.locator.qualified &&
+         curr_token != tok_lbrace && names_argument_of_instance(declarator);
 }
 
 bool declare_friend_function(a_decl_parse_state& state, a_type* befriending_class) {

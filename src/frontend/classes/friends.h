@@ -12,7 +12,7 @@ void declare_friend_class(const a_decl_specifiers& specifiers, a_type* befriendi
 bool declare_friend_function(a_decl_parse_state& state, a_type* befriending_class);
 
 // template <class T> struct A { friend void f(A<T>); };    befriends no template, which many expect.
-void warn_of_friend_without_template(const a_decl_parse_state& state, const a_token_span& declarator);
+bool is_friend_without_template(const a_decl_parse_state& state, const a_token_span& declarator);
 
 // All instances of the template are friends.
 void befriend_template(a_type* befriending_class, a_template* templ);

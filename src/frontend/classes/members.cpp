@@ -294,8 +294,11 @@ class a_class_definition_state {
         pos_diagnostic(ec_type_def_not_allowed_in_func_type_decl, specifiers.position);
       if (is_function_type(state.type) && !is_typedef) {
         if (specifiers.is_friend) {
-          warn_of_friend_without_template(state, tokens_since(start));
-          return declare_friend_function(state, type_);
+          const bool lacks_template = is_friend_without_template(state, tokens_since(start));
+          const bool has_body = declare_friend_function(state, type_);
+          if (lacks_template && state.symbol)
+            pos_diagnostic(ec_probable_guiding_friend, state.locator.position, state.symbol);
+          return has_body;
         }
         const bool has_body = declare_member_function(state);
         if (is_interface() && state.symbol && state.symbol->kind == sk_routine && state.symbol->function)
