@@ -105,7 +105,7 @@ using a::g;
       {"using a::nothing;", "12: error 135"},
       {"using f;", "12: error 730"},
       {"using a::b;", "12: error 731"},
-      {"int g(int x) { return x; }", "12: error 150"},
+      {"int g(int x) { return x; }", "12: error 737"},
       {"extern \"Q\" int q(int);", "12: error 339"},
       {"extern \"C\" { int q(int); }\nextern \"C\" int q(int i) { return i; } int q(int, int); int t() { "
        "return "

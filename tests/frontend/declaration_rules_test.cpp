@@ -77,6 +77,7 @@ TEST(DeclarationRules, Redeclarations) {
       {"struct A { struct B; private: struct B { int a; }; };", "1: warning 939"},
       {"struct A { template <class T> void f(T); template <class T> void f(T); };", "1: error 406"},
       {"namespace N { void operator delete(void*); }", "1: error 736"},
+      {"namespace N { void f(int); } using N::f; void f(int);", "1: error 737"},
       {"void f() { extern int a; } void g() { extern long a; }", "1: error 162"},
   });
 }
@@ -136,6 +137,14 @@ TEST(DeclarationRules, Initializers) {
       {"struct S { int b; int& a; }; S s = { 1 };", "1: warning 371; 1: error 372"},
       {"struct S { int a; S(int); }; struct U { S s; }; U u = { .s = 3 };", "1: error 1566"},
       {"struct S { int a; int b[]; } s = { 1, {1, 2} };", ""},
+  });
+}
+
+TEST(DeclarationRules, WhatStatementExpressionsDeclare) {
+  expectMessages({}, {
+      {"int f() { return ({ struct A { int a; } b = {1}; b.a; }); }", ""},
+      {"int f() { return ({ struct A { A(); int a; }; 1; }); }", "1: error 1233"},
+      {"int g(); int f() { return ({ static int a = g(); a; }); }", "1: error 1235"},
   });
 }
 

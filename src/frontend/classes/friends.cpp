@@ -5,6 +5,7 @@
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/classes/special_definitions.h"
 #include "frontend/diag/operation_messages.h"
+#include "frontend/diag/severity.h"
 #include "frontend/host/debug.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
@@ -133,6 +134,8 @@ bool declare_friend_function(a_decl_parse_state& state, a_type* befriending_clas
     decl_routine(state, is_definition);
     if (adds_default && state.symbol->decl_seq_number <= last_declaration)
       pos_diagnostic(ec_friend_cannot_add_default_arguments, position);
+    if (settings.strict_ansi_mode && innermost_function_scope && state.symbol->decl_seq_number > last_declaration)
+      pos_diagnostic(strict_severity(), ec_local_class_friend_requires_prior_decl, position);
     hide_new_friend(state.symbol, last_declaration);
   }
   if (has_body && !is_definition && state.symbol && (innermost_function_scope || names_member(state)))

@@ -29,6 +29,7 @@
 #include "frontend/il/make_types.h"
 #include "frontend/opencl/opencl_types.h"
 #include "frontend/preproc/pragmas.h"
+#include "frontend/stmt/statements.h"
 #include "frontend/symbols/access.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
@@ -552,6 +553,8 @@ void scan_class_definition(a_type* type) {
     check_virtual_functions(type);
     report_suppressed_members(type);
     check_dll_interface_of_class(type);
+    if (inside_statement_expression() && !type->class_type_supplement->is_pod && !type->class_type_supplement->lambda)
+      pos_diagnostic(ec_class_def_in_statement_expr, type->source_corresp.decl_position);
   }
   check_dependent_type_fixup_list(type->source_corresp.symbol);
   if (a_template_instance* instance = is_cplusplus() ? type->class_type_supplement->instance : nullptr)

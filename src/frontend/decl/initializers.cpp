@@ -67,6 +67,7 @@ static bool reads_local_variable(a_dynamic_init* init) {
 
 // The first to come here initializes it, unless it has a constant value and needs only its destruction.
 static void initialize_at_first_use(a_variable* variable, a_dynamic_init* init, a_source_position position) {
+  if (inside_statement_expression()) pos_diagnostic(ec_dyn_local_static_in_statement_expr, position);
   a_variable* guard = make_variable(integer_type(ik_int), sc_static, innermost_function_scope);
   guard->source_corresp.name = copy_string("__guard_" + std::string(variable->source_corresp.name));
   guard->init_kind = initk_zero;

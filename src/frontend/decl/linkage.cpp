@@ -71,7 +71,10 @@ bool reconcile_with_earlier_declaration(a_decl_parse_state& state, const a_redec
                                         const a_type* earlier_type) {
   if (!info.linked_symbol && !info.external_symbol) return false;
   if (earlier_type && f_types_are_compatible(earlier_type, state.type, TCF_ERROR_MATCHES_ALL)) return true;
-  if (info.linked_symbol) {
+  if (info.linked_symbol && info.linked_symbol->kind == sk_projection) {
+    const a_symbol* projected = info.linked_symbol->projected;
+    pos_diagnostic(ec_conflicts_with_using_decl, state.locator.position, projected, projected);
+  } else if (info.linked_symbol) {
     pos_diagnostic(objection_to_redeclaration(info.linked_symbol, state.type), state.locator.position,
                    info.linked_symbol);
   } else {

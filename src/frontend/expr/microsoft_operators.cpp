@@ -1,8 +1,10 @@
 // What only Microsoft's compilers have among the operands.
 #include "frontend/classes/special_members.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/expr/calls.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operators.h"
+#include "frontend/il/expr_queries.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
 
@@ -28,7 +30,9 @@ an_operand scan_assume_operator() {
   get_token();
   required_token(tok_lparen, ec_exp_lparen);
   const a_stop_token parenthesis(tok_rparen);
-  in_expr_context(ek_sizeof, [] { return scan_rvalue(prec_comma).is_error(); });
+  const an_operand condition = in_expr_context(ek_sizeof, [] { return scan_rvalue(prec_comma); });
+  if (condition.is_expression() && node_has_side_effects(condition.expr))
+    pos_diagnostic(ec_assume_expression_discarded, condition.position);
   an_operand result = make_integer_constant_operand(0, integer_type(ik_int));
   cast_operand(void_type(), result, false);
   set_operand_positions(result, start, close_parenthesis());
