@@ -129,14 +129,26 @@ bool ModifiedMove(Combination& c) {
   return (c.e.shift != 0 || c.e.clamp) && ModifyResult(c, c.e.in[0], c.e.shift, c.e.clamp);
 }
 
+// Whoever computed the other factor multiplies it; else a move does, which needs no number.
 bool ProductWithPowerOfTwo(Combination& c) {
-  const uint32_t bits = IsKnown(c.e.in[1]) ? c.e.in[1].Bits() : 0;
-  constexpr uint32_t kPowers[] = {kHalf, 0x40000000, 0x40800000};
-  constexpr int kShifts[] = {-1, 1, 2};
-  for (size_t i = 0; i < std::size(kPowers); ++i)
-    if (bits == kPowers[i] && (c.e.op == IrMulIEEE || c.IsFast()) && !c.e.precise)
-      return ModifyResult(c, c.e.in[0], c.e.shift + kShifts[i], c.e.clamp);
-  return false;
+  const float factor = IsKnown(c.e.in[1]) ? NumberRep{c.e.in[1].Bits()}.AsFloat() : 0;
+  int exponent;
+  if (std::frexp(std::fabs(factor), &exponent) != 0.5f || exponent == 1 || c.e.precise) return false;
+  const int shift = c.e.shift + exponent - 1;
+  if (factor > 0 && (c.e.op == IrMulIEEE || c.IsFast()) && ModifyResult(c, c.e.in[0], shift, c.e.clamp)) return true;
+  if (!c.IsFast() || !c.cfg->chip->IsLegalResultShift(shift, IrMovFloat)) return false;
+  c.e.shift = static_cast<int8_t>(shift);
+  return c.Become(IrMovFloat, Negated(c.e.in[0], factor < 0));
+}
+
+// Of what such a move has multiplied.
+bool ProductWithShifted(Combination& c) {
+  const Expression* move = c.AnyDef(c.e.in[0]);
+  if (!c.IsFast() || !IsKnown(c.e.in[1]) || !move || move->op != IrMovFloat || move->shift == 0 || move->clamp ||
+      !c.e.in[0].IsPlain())
+    return false;
+  const float factor = std::ldexp(NumberRep{c.e.in[1].Bits()}.AsFloat(), move->shift);
+  return std::isnormal(factor) && c.Become(c.e.op, move->in[0], Term::OfBits(NumberRep::OfFloat(factor).bits));
 }
 
 bool Clamp(Combination& c) {
@@ -208,6 +220,8 @@ constexpr CombinationRule kRules[] = {
     {IrMovFloat, sc::SCFLAG_SIMPLIFY, IdleClamp},
     {IrMovFloat, ILCFLAG_COMBINE_FLOATS, ModifiedMove},
     {IrMovFloat, ILCFLAG_COMBINE_FLOATS, SignIntoSource},
+    {IrMulIEEE, ILCFLAG_COMBINE_FLOATS, ProductWithShifted},
+    {IrMulFloat, ILCFLAG_COMBINE_FLOATS, ProductWithShifted},
     {IrMulIEEE, ILCFLAG_COMBINE_FLOATS, ProductWithPowerOfTwo},
     {IrMulFloat, ILCFLAG_COMBINE_FLOATS, ProductWithPowerOfTwo},
     {IrMulAddFloat, ILCFLAG_COMBINE_FLOATS, HalfOfSumWithoutTerm},
