@@ -148,6 +148,8 @@ constexpr Case kProducts[] = {
      "IrAddFloat IrMulFloat", true},
     {"R[2] = IrDot4 R[8], (0.0, 0.0, 4.0, 0.0)", "", true},
     {"R[2] = IrDot3 (0.0, 1.0, 0.0, 7.0), R[8].wzyx", "", true},
+    {"R[2] = IrDot4 -R[8].wzyx, (0.0, 0.0, -1.0, 0.0)", "IrAddFloat"},
+    {"R[2] = IrDot3 (0.0, 4.0, 0.0, 0.0), R[8]", "IrDot3"},
     {"R[2] = IrDot3 R[8], 4.0", "IrDot3", true},
     {"R[3].x___ = IrDot3 R[8], R[9]\nR[4] = IrDot3 R[8], R[9]\nR[2] = IrCndEInt R[1], R[3].xxxx, R[4]", "IrDot3"},
     {"R[3] = IrDot3 R[8], R[9]\nR[4] = IrDot3 R[8], -R[9]\nR[2] = IrCndEInt R[1], R[3], R[4]",

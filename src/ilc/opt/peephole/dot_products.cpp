@@ -194,7 +194,6 @@ bool FindShift(const Tree& t, float number, int8_t* shift) {
 // Only one term counts, or all count alike.
 bool ProductWithNumbers(Tree& t) {
   const int terms = TermsOf(t.root->op());
-  if (!t.IsFast()) return false;
   for (const int i : {2, 1}) {
     float numbers[4] = {};
     if (!FindNumbers(t.root, i, terms, numbers)) continue;
@@ -202,6 +201,18 @@ bool ProductWithNumbers(Tree& t) {
     const int zeros = static_cast<int>(std::count(numbers, numbers + terms, 0.0f));
     const int term = static_cast<int>(std::find_if(numbers, numbers + 4, [](float n) { return n != 0; }) - numbers);
     const Operand other = t.root->In(3 - i);
+    if (!t.IsFast()) {
+      // These products make zeros without a sign of whatever they multiply with 0. So does the sum.
+      if (zeros != terms - 1 || std::fabs(numbers[term]) != 1) continue;
+      t.root->SetOpCode(IrAddFloat);
+      t.Read(t.root, 1, other);
+      t.root->In(1).swizzle = ScalarSwizzle[other.swizzle[term]];
+      t.Negate(t.root, 1, numbers[term] < 0);
+      t.root->In(2).swizzle = ScalarSwizzle[0];
+      t.root->In(2).negate = t.root->In(2).absolute = false;
+      SetConstArg(t.root, 2, 0.0f);
+      return true;
+    }
     if (zeros == terms - 1 && FindShift(t, numbers[term], &shift)) {
       t.root->SetOpCode(IrMovFloat);
       t.Read(t.root, 1, other);
