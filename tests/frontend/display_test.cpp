@@ -8,6 +8,7 @@
 #include <sstream>
 
 #include "fixture.h"
+#include "frontend/driver/settings.h"
 #include "frontend/host/output.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
@@ -165,6 +166,39 @@ TEST(Display, TellsWhereTheFileScopeLeadsIntoABody) {
     EXPECT_NE(textOf(disp_file_scope_il).find("assoc_param_type:        **NON FILE SCOPE PTR** ("),
               std::string::npos);
   });
+}
+
+TEST(Display, ShowsTemplatesAndOnlyIfAskedWhatTheyAreMadeOf) {
+  const std::string templates = R"(
+template <class> struct A {};
+template <class T, int n = 3, template <class> class C = A> struct B;
+template <class T, int n, template <class> class C> struct B { static T t; T f(); };
+template <class T, int n, template <class> class C> T B<T, n, C>::f() { return t; }
+template <class T, int n, template <class> class C> T B<T, n, C>::t = n;
+template <class... U> int g(U...);
+)";
+  const auto shown = [&](bool has_prototypes) {
+    std::string text;
+    compile(templates, {"--c++11", "--opencl=0"}, [&] { text = textOf(disp_file_scope_il); },
+            [=] { settings.prototype_instantiations_in_il = has_prototypes; });
+    return text;
+  };
+  const auto found = [](const std::string& text, const char* pattern) {
+    std::string all;
+    const std::regex regex(pattern);
+    for (std::sregex_iterator match(text.begin(), text.end(), regex), end; match != end; ++match)
+      all += (*match)[1].str() + ' ';
+    return all;
+  };
+  const std::string without = shown(false), with = shown(true);
+  const char* kinds = "\nkind: +templk_([a-z_]+)";
+  EXPECT_EQ(found(without, kinds), "class class class member_function static_data_member function ");
+  EXPECT_EQ(found(without, "\n(template_decl|type|routine): +file-scope"), "");
+  EXPECT_EQ(found(with, "\ntype: +file-scope type@[0-9a-f]+: ([AB]<.*>)\n"), "A<<unnamed>> B<T, ..., C> B<T, ..., C> ");
+  EXPECT_EQ(found(with, "\nroutine: +file-scope routine@[0-9a-f]+: ([a-z]+)\n"), "g ");
+  EXPECT_EQ(found(with, "\ndefault_arg_([a-z]+): +file-scope"), "constant template ");
+  const std::string ofB = "type nontype type template ";
+  EXPECT_EQ(found(with, "\nkind: +tpk_([a-z]+)"), "type " + ofB + ofB + ofB + ofB + "type ");
 }
 
 TEST(RecordWalk, EntersEachRecordOnceBehindItsParts) {

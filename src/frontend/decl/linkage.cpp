@@ -11,6 +11,7 @@
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/guiding_declarations.h"
 #include "frontend/templates/template.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
@@ -41,7 +42,10 @@ a_redecl_info find_linked_symbol(a_locator& locator, const a_type* routine_type)
       return member->kind == sk_routine && param_types_are_identical(member->routine->type, routine_type);
     });
   }
-  if (locator.qualified && !info.linked_symbol) report_undeclared_member(locator, info.functions);
+  if (!locator.qualified || info.linked_symbol) return info;
+  if (settings.guiding_decls_allowed && info.functions && locator.qualified->is_qualified())
+    locator.error_name = report_missing_guide(locator, routine_type, info.functions);
+  report_undeclared_member(locator, info.functions);
   return info;
 }
 

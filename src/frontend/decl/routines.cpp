@@ -25,6 +25,8 @@
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/symbols/translation_units.h"
 #include "frontend/templates/declarations.h"
+#include "frontend/templates/guiding_declarations.h"
+#include "frontend/templates/instances.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 #include "frontend/types/target.h"
@@ -208,9 +210,15 @@ a_routine* find_or_make_routine(a_decl_parse_state& state, bool is_definition) {
   if (!check_qualified_declaration(state, info.linked_symbol, is_definition)) info = {};
   if (is_builtin(info.linked_symbol)) info = look_past_builtin(state, info);
   a_routine* routine = earlier_routine(info);
-  if (reconcile_with_earlier_declaration(state, info, routine ? routine->type : nullptr) &&
+  const bool is_new = !info.linked_symbol && !info.external_symbol;
+  a_template_instance* instance = settings.guiding_decls_allowed && is_new && info.functions
+                                      ? instance_for_declaration(state, info.functions)
+                                      : nullptr;
+  if (instance) routine = function_of_instance(*instance)->routine;
+  if ((instance || reconcile_with_earlier_declaration(state, info, routine ? routine->type : nullptr)) &&
       (!is_definition || may_be_defined(state, routine))) {
     redeclare_routine(state, routine, info, is_definition);
+    if (instance) take_over_instance(*instance, state.symbol);
   } else {
     routine = new_routine(state);
     enter_routine_symbol(state, routine, info.functions);
@@ -339,6 +347,7 @@ void decl_routine(a_decl_parse_state& state, bool is_definition) {
   }
   a_routine* routine = find_or_make_routine(state, is_definition);
   if (!state.specifiers.is_friend) show_friend(state.symbol);
+  if (settings.guiding_decls_allowed) settle_guiding_declaration(state, is_definition);
   if (declares_main(state) && decl_scope().kind == sck_file) il_header.main_routine = routine;
   record_name_linkage(routine->source_corresp, routine->storage_class, state.locator.position);
   check_constituent_types_have_linkage(routine->source_corresp, routine->type, state.locator.position);

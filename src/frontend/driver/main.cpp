@@ -33,6 +33,7 @@
 #include "frontend/symbols/inline_definitions.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/translation_units.h"
+#include "frontend/templates/il_templates.h"
 #include "frontend/templates/trials.h"
 #include "support/large_stack.h"
 
@@ -105,6 +106,7 @@ void fe_wrapup() {
     if (!reads_only_exported_templates()) wrapup_file_scope();
   });
   if (!settings.trans_unit_test_mode) join_translation_units();
+  if (is_cplusplus() && !total_errors) put_templates_into_il();
   if (is_cplusplus()) try_templates();
   if (is_cplusplus() && !settings.extern_inline_allowed) make_inline_functions_static();
   if (total_errors || settings.suppress_il_lowering) return;

@@ -41,6 +41,11 @@ constexpr an_enumeration attribute_location{
     "** BAD LOCATION **",
     "al_implicit al_prefix al_tag_name al_post_tag_definition al_specifier al_declarator_id "
     "al_post_ptr_or_ref al_postfix"};
+constexpr an_enumeration template_kind{
+    "**BAD TEMPLATE KIND**",
+    "templk_none templk_class templk_function templk_member_function templk_static_data_member "
+    "templk_member_class templk_template_template_param"};
+constexpr an_enumeration template_param_kind{"**BAD KIND**", "tpk_error tpk_type tpk_nontype tpk_template"};
 constexpr an_enumeration attribute_arg_kind{"** BAD KIND **", "aak_empty aak_token aak_constant aak_type"};
 
 static_assert(constant_kind(ck_template_param) == "ck_template_param" && scope_kind(sck_enum) == "sck_enum");
@@ -477,6 +482,7 @@ void read(const a_scope& record, a_field_reader& fields) {
   fields.list(FIELD(asm_entries));
   fields.list(FIELD(scopes));
   fields.list(FIELD(namespaces));
+  for (const an_il_template* templ : each(templates_of_scope(&record))) fields.child(templ);
 }
 
 void read(const a_namespace& record, a_field_reader& fields) {
@@ -532,6 +538,52 @@ void read(const an_attribute_arg& record, a_field_reader& fields) {
   fields.owned_if_any(FIELD(type));
 }
 
+void read(const an_il_template& record, a_field_reader& fields) {
+  read_header(fields, record.source_corresp);
+  fields.reference(FIELD(next));
+  fields.word("kind", template_kind(record.kind));
+  fields.flags({{FIELD(is_exported)}, {FIELD(is_pack)}});
+  if (record.kind == iltk_template_template_param) {
+    fields.number("coordinates.position", record.coordinates.position);
+    fields.signed_number("coordinates.depth", record.coordinates.depth);
+  }
+  fields.owned(FIELD(template_decl));
+  if (record.kind == iltk_function || record.kind == iltk_member_function)
+    fields.owned(FIELD(routine));
+  else if (record.kind != iltk_static_data_member)
+    fields.owned(FIELD(type));
+  fields.reference(FIELD(canonical_template));
+  fields.reference(FIELD(definition_template));
+}
+
+void read(const an_il_template_decl& record, a_field_reader& fields) {
+  fields.list(FIELD(param_list));
+  fields.reference(FIELD(scope));
+}
+
+void read(const an_il_template_parameter& record, a_field_reader& fields) {
+  read_header(fields, record.source_corresp);
+  fields.reference(FIELD(next));
+  fields.word("kind", template_param_kind(record.kind));
+  fields.flags({{FIELD(is_pack)}});
+  switch (record.kind) {
+    case iltpk_error:
+      break;
+    case iltpk_type:
+      fields.owned(FIELD(ptr));
+      fields.owned_if_any(FIELD(default_arg_type));
+      break;
+    case iltpk_nontype:
+      fields.owned(FIELD(constant));
+      fields.owned_if_any(FIELD(default_arg_constant));
+      break;
+    case iltpk_template:
+      fields.owned(FIELD(class_template));
+      fields.reference_if_any(FIELD(default_arg_template));
+      break;
+  }
+}
+
 // By their places among the alternatives of a_record.
 constexpr an_enumeration record_kind{
     "**BAD ENTRY KIND**",
@@ -539,8 +591,8 @@ constexpr an_enumeration record_kind{
     "expr-node "
     "switch-case-entry handler statement scope namespace dynamic-init base-class class-type-supplement "
     "constructor-init asm-entry asm-operand named-register-list lambda lambda-capture attribute "
-    "attribute-arg"};
-static_assert(record_kind(std::variant_size_v<a_record> - 1) == "attribute-arg");
+    "attribute-arg template template-decl template-parameter"};
+static_assert(record_kind(std::variant_size_v<a_record> - 1) == "template-parameter");
 
 }  // namespace
 

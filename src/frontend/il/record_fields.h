@@ -8,6 +8,7 @@
 #include <variant>
 
 #include "frontend/il/il_def.h"
+#include "frontend/il/template_records.h"
 
 namespace fe {
 
@@ -19,7 +20,8 @@ using a_record =
                  const a_statement*, const a_scope*, const a_namespace*, const a_dynamic_init*,
                  const a_base_class*, const a_class_type_supplement*, const a_constructor_init*,
                  const an_asm_entry*, const an_asm_operand*, const a_named_register_list*, const a_lambda*,
-                 const a_lambda_capture*, const an_attribute*, const an_attribute_arg*>;
+                 const a_lambda_capture*, const an_attribute*, const an_attribute_arg*, const an_il_template*,
+                 const an_il_template_decl*, const an_il_template_parameter*>;
 
 a_record record_of(const an_il_entity_list_entry& entry);  // null for a template
 const void* address_of(const a_record& record);

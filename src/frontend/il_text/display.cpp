@@ -2,6 +2,7 @@
 // and address, with a word on what it is.
 #include "frontend/il_text/display.h"
 
+#include "frontend/driver/settings.h"
 #include "frontend/host/output.h"
 #include "frontend/il/record_walk.h"
 #include "frontend/il_text/il_text.h"
@@ -42,6 +43,9 @@ struct a_summary {
   std::string operator()(const a_variable* variable) const { return named("", variable->source_corresp); }
   std::string operator()(const a_field* field) const { return named("", field->source_corresp); }
   std::string operator()(const a_routine* routine) const { return named("", routine->source_corresp); }
+  std::string operator()(const an_il_template_parameter* parameter) const {
+    return named("", parameter->source_corresp);
+  }
   std::string operator()(const a_namespace* name_space) const {
     return named("", name_space->source_corresp);
   }
@@ -84,6 +88,9 @@ class an_il_display final : public a_field_reader {
     reference("main_routine", il_header.main_routine);
     flag("short_enums", il_header.short_enums);
     flag("default_nocommon", il_header.default_nocommon);
+    flag("prototype_instantiations_in_il", settings.prototype_instantiations_in_il);
+    flag("il_has_all_prototype_instantiations",
+         settings.prototype_instantiations_in_il && settings.nonclass_prototype_instantiations);
   }
 
   void display(const a_record& record) {

@@ -36,8 +36,9 @@ struct a_shown_type {
 
 // With the arguments, if a template has made it.
 std::string name_with_arguments(const a_type& type) {
+  const bool is_class = type.kind == tk_struct || type.kind == tk_union;
   const a_template_instance* instance =
-      type.kind != tk_integer && type.class_type_supplement ? type.class_type_supplement->instance : nullptr;
+      is_class && type.class_type_supplement ? type.class_type_supplement->instance : nullptr;
   return form_name(type.source_corresp) + (instance ? form_template_arguments(instance->arguments) : "");
 }
 

@@ -178,7 +178,7 @@ void a_name_encoder::add_function_without_parameters(const a_routine* routine) {
   add_base_name(routine);
   if (const a_template_instance* instance = instance_of(routine)) {
     add_template_arguments(instance->arguments, "__tm__");
-    if (instance->is_explicit_specialization) add("__S");
+    if (instance->is_explicit_specialization && !instance->is_old_specialization) add("__S");
   }
   if (!has_qualified_name(routine->source_corresp.parent_scope)) return;
   add("__");

@@ -90,6 +90,9 @@ void add_candidate(a_candidate_list& candidates, a_symbol* member, const a_call&
   } else if (candidate.function->kind != sk_routine || call.explicit_template_arguments) {
     return;
   }
+  // A function that is a template's instance is found by both names.
+  const auto is_same = [&](const a_candidate_function& other) { return other.function == candidate.function; };
+  if (settings.guiding_decls_allowed && std::any_of(candidates.begin(), candidates.end(), is_same)) return;
   const a_routine_type_supplement& info = *routine_type_info(candidate.function->routine->type);
   if (call.object) {
     candidate.has_object = true;

@@ -26,6 +26,7 @@
 #include "frontend/templates/explicit.h"
 #include "frontend/templates/exported.h"
 #include "frontend/templates/function_checks.h"
+#include "frontend/templates/guiding_declarations.h"
 #include "frontend/templates/instances.h"
 #include "frontend/templates/packs.h"
 #include "frontend/templates/parameter_uses.h"
@@ -545,13 +546,19 @@ class a_template_scanner {
       pos_diagnostic(ec_explicit_template_args_not_allowed, state.locator.position);
       state.locator.error_name = true;
     }
+    if (!settings.function_template_default_args_allowed) text_.params = without_default_arguments(*text_.params);
     a_template* templ = state.locator.error_name ? nullptr : find_or_make_function_template(state);
     if (!templ) {
       skip_declaration();
       return nullptr;
     }
     text_.decl_seq_number = decl_seq_counter;
-    if (!templ->declaration.exists()) templ->declaration = text_;
+    if (!templ->declaration.exists()) {
+      templ->declaration = text_;
+      a_locator name = state.locator;
+      name.symbol = nullptr;
+      if (settings.guiding_decls_allowed && !text_.is_in_class) adopt_earlier_functions(*templ, curr_scope_id_lookup(name));
+    }
     const a_special_definition special = scan_special_definition();
     if (special == a_special_definition::defaulted)
       pos_diagnostic(ec_function_template_cannot_be_defaulted, state.locator.position);

@@ -38,6 +38,17 @@ void check_specifiers_of_template(const a_decl_specifiers& specifiers) {
     pos_diagnostic(is_opencl() ? ec_virtual_not_allowed : ec_virtual_function_template, specifiers.position);
 }
 
+const a_template_param_list* without_default_arguments(const a_template_param_list& params) {
+  const bool is_warning = settings.microsoft_mode && settings.microsoft_version < 1201;
+  auto* result = alloc_record<a_template_param_list>(params);
+  for (a_template_param& param : *result) {
+    if (param.default_argument.empty()) continue;
+    pos_diagnostic(is_warning ? es_warning : es_error, ec_default_template_arg_not_allowed, param.position);
+    param.default_argument = {};
+  }
+  return result;
+}
+
 void check_new_function_template(a_decl_parse_state& state) {
   const bool is_member = state.context == a_decl_context::member;
   if (!is_member && decl_scope().kind == sck_file && state.locator.header->text() == "main")

@@ -250,6 +250,8 @@ void make_routine_of_instance(const a_template_instance& instance, a_decl_parse_
   a_routine* routine = make_routine(state.type, is_static ? sc_static : sc_extern);
   state.symbol->routine = routine;
   state.symbol->function = alloc_record<a_function_supplement>();
+  if (state.locator.qualified && state.locator.qualified->special_kind == sfk_operator)
+    state.symbol->function->special_kind = sfk_operator;
   set_source_corresp(routine->source_corresp, state.symbol);
   set_parent_scope(routine->source_corresp, instance.templ->scope);
   routine->source_corresp.name_linkage = is_static ? nlk_internal : nlk_merged;
@@ -425,6 +427,10 @@ a_symbol* function_of_instance(a_template_instance& instance) {
   body.instance = &instance;
   add_pending_body(body);
   return instance.symbol;
+}
+
+const a_decl_parse_state& declaration_of_function(const a_template_instance& instance) {
+  return instance.declaration->state;
 }
 
 const std::vector<a_template_instance*>& complete_instances() { return run_state<the_classes>().complete; }

@@ -5,6 +5,8 @@
 
 namespace fe {
 
+struct a_decl_parse_state;
+
 // The class for these arguments. It is only named by that, and gets its members when somebody needs them.
 a_symbol* class_for_template_arguments(a_template& templ, const a_template_arg_list& arguments,
                                        a_source_position position);
@@ -20,6 +22,8 @@ bool names_class_with_arguments(const a_template& specialization, const a_templa
 
 // The function itself. It is only declared, and gets its body at the end of the source if somebody uses it.
 a_symbol* function_of_instance(a_template_instance& instance);
+// What its declaration says.
+const a_decl_parse_state& declaration_of_function(const a_template_instance& instance);
 
 // The classes that have their members, in the order in which they got them.
 const std::vector<a_template_instance*>& complete_instances();

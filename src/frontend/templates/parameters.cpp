@@ -284,6 +284,22 @@ bool check_same_parameters(const a_template& earlier, const a_template_param_lis
   return is_same;
 }
 
+a_template_arg parameter_as_argument(const a_template& templ, const a_template_param& param, int position) {
+  a_template_arg argument;
+  argument.kind = param.kind;
+  argument.is_expansion = param.is_pack;
+  if (param.kind == tpk_type) argument.type = param.type;
+  if (param.kind == tpk_template) argument.templ = param.shape;
+  if (param.kind != tpk_nontype) return argument;
+  a_constant constant;
+  clear_constant(constant, ck_template_param);
+  constant.type = param.type;
+  constant.template_param = make_param_value({templ.depth, position}, param.is_pack);
+  if (param.name) constant.source_corresp.name = param.name->name;
+  argument.constant = new_il(constant);
+  return argument;
+}
+
 void merge_default_arguments(a_template& earlier, const a_template_param_list& params) {
   for (size_t i = 0; i < params.size(); ++i) {
     if (params[i].default_argument.empty()) continue;

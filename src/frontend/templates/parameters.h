@@ -46,6 +46,9 @@ a_name_extent extent_of_name(size_t distance);
 // How a parameter that stands for itself is written in the text of what depends on it.
 std::string coordinates_text(a_template_param_coordinates coordinates);
 
+// The parameter as an argument. Of a pack it is one element.
+a_template_arg parameter_as_argument(const a_template& templ, const a_template_param& param, int position);
+
 // If the tokens name such a parameter, what they mean to the pattern; else null.
 a_template_param_type* dependent_value_of(const a_token_span& tokens);
 // The same for the tokens from the current one on.

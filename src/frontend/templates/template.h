@@ -143,6 +143,7 @@ struct a_template_instance {
   size_t scanned_member_definitions = 0;   // of a class: how many of those outside it
 
   bool is_explicit_specialization = false;  // the program defines it
+  bool is_old_specialization = false;       // of a function: without `template <>`
   bool is_explicitly_instantiated = false;
   bool is_elsewhere = false;      // another unit has what isn't inline
   bool is_being_scanned = false;  // of an alias template

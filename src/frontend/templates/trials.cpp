@@ -114,6 +114,8 @@ void note_template_for_trial(a_template* templ) {
   run_state<the_templates>().all.push_back(templ);
 }
 
+const std::vector<a_template*>& declared_templates() { return run_state<the_templates>().all; }
+
 void try_templates() {
   std::vector<a_template*>& templates = run_state<the_templates>().all;
   if (templates.empty() || total_errors) return;

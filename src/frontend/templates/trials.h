@@ -12,6 +12,8 @@ namespace fe {
 // For each template that the program declares.
 void note_template_for_trial(a_template* templ);
 
+const std::vector<a_template*>& declared_templates();
+
 void try_templates();
 
 // Whether a class on trial has bases that nobody knows. Any name may be that of a member, then.
