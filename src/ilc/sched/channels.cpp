@@ -17,19 +17,75 @@ bool WantsItsPlace(const IRInst* reader, int input) {
          (reader->HasPWInput() && input == reader->NumInputs());
 }
 
-}  // namespace
-
-bool InstHasAlternativeForm(const IRInst* inst) {
-  constexpr uint32_t kMostReaders = 16;
+// Whether the operation could write other channels, for all that it is itself.
+bool CanPermute(const IRInst* inst) {
   const OpTables& ops = inst->cfg->ops();
   const SlotNeed need = SlotNeedOf(inst);
   if (need != SlotNeed::Channels && need != SlotNeed::Trans) return false;
   if (inst->info->opClass == OpClass::Double || ops.CannotPermuteOutputs(inst->op())) return false;
   if (need == SlotNeed::Channels && !ops.ParallelOp(inst->op())) return false;
-  if (!RegTypeIsGpr(inst->destType) || WrittenChannel(inst->mask) < 0 || inst->Is(InstPreNamed) ||
-      inst->Is(InstExport) || inst->Is(InstCoalescingCopy) || inst->HasPWInput() ||
-      inst->readers().size() > kMostReaders)
+  return RegTypeIsGpr(inst->destType) && !inst->Is(InstPreNamed) && !inst->Is(InstExport) &&
+         !inst->Is(InstCoalescingCopy) && !inst->HasPWInput();
+}
+
+bool IsPlainMove(const IRInst* inst) {
+  if (!inst->Is(Attr::Move) || inst->destType != RegR || inst->In(1).negate || inst->In(1).absolute || inst->clamp ||
+      inst->shift != 0 || inst->NumInputs() != 1 + inst->HasPWInput() || inst->Is(InstPreNamed) ||
+      inst->Is(InstExport) || inst->Is(InstRoot) || inst->Is(InstCoalescingCopy))
     return false;
+  return RemoveOneZeroes(inst->mask) == inst->mask;
+}
+
+// What stands anywhere in its block: it reads registers and constants that are always there.
+bool ReadsValuesOnly(const IRInst* inst) {
+  for (int i = 1; i <= inst->NumInputs(); ++i) {
+    const IRInst* def = inst->GetParm(i);
+    if (!def || def->Is(Attr::Lds) || !(def->IsLoadConst() || def->destType == Regkc || RegTypeIsGpr(def->destType)))
+      return false;
+  }
+  return inst->NumInputs() == inst->OperationInputs();
+}
+
+// The operation writes what the move would have made of its result. False: it can't. A slot for each channel does what
+// a move would take one for.
+bool ComputeFor(const IRInst* move, IRInst* inst) {
+  const SwizzleOrMaskInfo& read = move->In(1).swizzle;
+  for (int c = 0; c < 4; ++c)
+    if (move->mask[c] == kWritten && (!SrcChannelHasData(read[c]) || inst->mask[read[c]] != kWritten)) return false;
+  if (const int channel = WrittenChannel(move->mask); channel >= 0 && WrittenChannel(inst->mask) >= 0) {
+    MoveWrite(inst, channel);
+    return true;
+  }
+  if (SlotNeedOf(inst) != SlotNeed::Channels) return false;
+  for (int i = 1; i <= inst->OperationInputs(); ++i) {
+    const SwizzleOrMaskInfo before = inst->In(i).swizzle;
+    for (int c = 0; c < 4; ++c) inst->In(i).swizzle[c] = move->mask[c] == kWritten ? before[read[c]] : kAny;
+  }
+  inst->mask = move->mask;
+  return true;
+}
+
+}  // namespace
+
+void FoldMoves(CFG* cfg) {
+  for (Block* block : cfg->blocks)
+    for (IRInst* move : block->insts) {
+      if (!IsPlainMove(move)) continue;
+      IRInst* const inst = move->GetParm(1);
+      if (!inst || inst->block != block || !inst->HasSingleUse() || inst->Is(Attr::Move) || inst->Is(InstRoot) ||
+          !CanPermute(inst) || !ReadsValuesOnly(inst) || !ComputeFor(move, inst))
+        continue;
+      inst->Remove();
+      block->InsertBefore(move, inst);
+      if (IRInst* kept = move->GetPWInput()) inst->SetPWInput(kept);
+      move->ReplaceUses(inst);
+      move->Kill();
+    }
+}
+
+bool InstHasAlternativeForm(const IRInst* inst) {
+  constexpr uint32_t kMostReaders = 16;
+  if (!CanPermute(inst) || WrittenChannel(inst->mask) < 0 || inst->readers().size() > kMostReaders) return false;
   for (const Operand* use = inst->readers().first(); use; use = use->NextReader())
     if (WantsItsPlace(use->reader(), use->reader()->IndexOf(*use))) return false;
   return true;

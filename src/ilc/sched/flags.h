@@ -4,6 +4,7 @@ namespace ilc {
 
 // Option flags of the scheduler, by their numbers among all (sc/core/options.h).
 enum SchedFlag : int {
+  SCHEDFLAG_FOLD_MOVES = 32,      // into what computes the value
   SCHEDFLAG_PLACES = 51,          // short-lived results need no ordinary register
   SCHEDFLAG_SPLIT_PRODUCTS = 53,  // sums of products issue in parts
   SCHEDFLAG_FREE_CHANNELS = 54,   // results find the channel that suits

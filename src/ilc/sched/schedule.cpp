@@ -585,6 +585,7 @@ void ScheduleInstructions(CFG* cfg, const RegisterFile& file, void (*reorder)(CF
   JoinStraightPaths(cfg);
   LegaliseOperands(cfg);
   if (cfg->compiler->OptFlagIsOn(SCHEDFLAG_FOLD_QUEUE)) PairReads(cfg);
+  if (cfg->compiler->OptFlagIsOn(SCHEDFLAG_FOLD_MOVES)) FoldMoves(cfg);
   if (reorder) reorder(cfg);
   Scheduler(cfg, file).Run();
   constexpr int32_t kMany = 32;  // in which bound groups find what they want
