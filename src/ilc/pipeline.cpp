@@ -25,6 +25,7 @@
 #include "ilc/opt/flow/place_fetches.h"
 #include "ilc/opt/loops/count_loops.h"
 #include "ilc/opt/loops/hoist.h"
+#include "ilc/opt/loops/long_loops.h"
 #include "ilc/opt/loops/straight_loops.h"
 #include "ilc/opt/loops/strength_reduction.h"
 #include "ilc/opt/loops/unroll.h"
@@ -89,6 +90,7 @@ constexpr Step kSteps[] = {
     {"loop counts", sc::SCFLAG_INDUCTION, CountLoops, Step::OlderChips},
     {"strength reduction", ILCFLAG_REWRITE, ReduceStrength, Step::OlderChips},
     {"converted loops", sc::SCFLAG_UNROLL, UnrollConvertedLoops, Step::OlderChips},
+    {"long loops", kAlways, CountLongLoops, Step::OlderChips},
     {"stores and loads again", ILCFLAG_VALUES_AGAIN, ForwardStores, Step::OlderChips},
     {"UAV accesses", ILCFLAG_REWRITE, MergeUavAccesses, Step::OlderChips},
     {"equal accesses", sc::SCFLAG_CODE_MOTION, ShareAccesses, Step::OlderChips},

@@ -44,6 +44,20 @@ TEST_P(OlderChips, ReadConstantsOfTheProgramByAnIndex) {
             From([](uint32_t i) { return Words{5, 30, 0, 0}[i & 3]; }));
 }
 
+TEST_P(OlderChips, CountFurtherThanTheirLoopsDo) {
+  EXPECT_EQ(Compute("def i2, 5000, 0, 1, 0\n", "mov r9, l0.x\nloop i2\niadd r9.x, r9.x, r0.x\nendloop\n"),
+            From([](uint32_t i) { return 5000 * i; }));
+  // One that is meant to run until a break.
+  EXPECT_EQ(Compute("def i2, 65535, 0, 1, 0\ndcl_literal l1, 4990, 0, 0, 0\n", R"(mov r9, r0.x
+loop i2
+iadd r9.x, r9.x, l0.y
+ige r2.x, r9.x, l1.x
+break_logicalnz r2.x
+endloop
+)"),
+            From([](uint32_t) { return 4990; }));
+}
+
 TEST_P(OlderChips, ShareMemoryAmongAllGroups) {
   // Sixteen items add their numbers to each of four words.
   EXPECT_EQ(Compute("dcl_gds_id(1) 64\n", R"(iand r2.x, r0.x, l0.w

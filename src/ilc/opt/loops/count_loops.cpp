@@ -56,11 +56,11 @@ class LoopCounter {
     LoopRegion* loop = end->loop;
     IfRegion* test = TestOf(end);
     if (!test || !IsCandidate(loop, end) || !BlockCopier::CanCopy(loop->header, loop->footer)) return false;
-    int32_t rounds = tests_.CountRounds(loop, *test, end->predecessors[0], kMostRounds);
+    Block* tested = test->header;
+    const bool isLast = IsRestEmpty(loop, tested);  // what stands before it runs once more
+    int32_t rounds = tests_.CountRounds(loop, *test, end->predecessors[0], kMostRounds - isLast);
     if (rounds < 0 || (!loop->isWhile && !LosesItsCount(loop, rounds))) return false;
 
-    Block* tested = test->header;
-    const bool isLast = IsRestEmpty(loop, tested);
     const bool hasCount = counts_.Contains(rounds) && (!isLast || counts_.Contains(rounds + 1));
     if ((!hasCount && counts_.size() >= kMostCounts) || (!isLast && !MayCopy(loop, tested))) return false;
     RemoveTest(test, end);
