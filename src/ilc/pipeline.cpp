@@ -23,6 +23,7 @@
 #include "ilc/opt/flow/flatten_ifs.h"
 #include "ilc/opt/flow/merge_ifs.h"
 #include "ilc/opt/flow/place_fetches.h"
+#include "ilc/opt/invariants.h"
 #include "ilc/opt/loops/count_loops.h"
 #include "ilc/opt/loops/hoist.h"
 #include "ilc/opt/loops/long_loops.h"
@@ -71,6 +72,7 @@ constexpr Step kSteps[] = {
     {"loop nesting", kAlways, LimitLoopNesting},
     {"SSA form", kAlways, BuildSSA},
     // From here on an input names the instruction that defines its value.
+    {"invariants", sc::SCFLAG_NO_IEEE, MarkInvariants, Step::OlderChips},
     {"counted loops", ILCFLAG_UNROLL_COUNTED, UnrollLoops},
     {"addresses", sc::SCFLAG_SIMPLIFY, SimplifyAddresses},
     {"stores and loads", sc::SCFLAG_SIMPLIFY, ForwardStores},
