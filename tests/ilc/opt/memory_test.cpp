@@ -138,6 +138,20 @@ B4 -> B5
 B5 IF_FOOTER -> B6
 B6 -> B1)",
      "Uav", 5},  // with those for R[2], R[3] and R[9]
+    {"both paths multiply alike", R"(
+-> B2
+B2 IF_HEADER -> B3, B4 {then B3, else B4, footer B5}
+  IrCmp1D R[3].xxxx {relation int_ne}
+B3 -> B5
+  R[6] = IrMulFloat R[2], R[4]
+  R[9] = IrXorInt R[6], R[2]
+  UAV[1].x___ = IrUavStore R[6], R[8].xxxx {uav 1, offset 64}
+B4 -> B5
+  R[6] = IrMulFloat R[2], R[4]
+  R[9] = IrXorInt R[6], R[3]
+B5 IF_FOOTER -> B6
+B6 -> B1)",
+     "Mul", 1},
 };
 
 std::string ProgramOf(const Case& test) {

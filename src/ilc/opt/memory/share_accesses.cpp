@@ -12,7 +12,8 @@ namespace {
 // What an access has besides its inputs, as bytes.
 struct Details {
   explicit Details(const IRInst* inst) {
-    inst->Has<FetchPayload>() ? Add(inst->Data<FetchPayload>()) : Add(inst->Data<UavPayload>());
+    if (inst->Has<FetchPayload>()) Add(inst->Data<FetchPayload>());
+    if (inst->Has<UavPayload>()) Add(inst->Data<UavPayload>());
   }
   template <class Payload>
   void Add(Payload payload) {
@@ -49,7 +50,8 @@ struct ByInputs {
   static bool Equal(const Access& a, const Access& b) {
     const IRInst &x = *a.inst, &y = *b.inst;
     if (x.op() != y.op() || x.mask != y.mask || x.clamp != y.clamp || x.shift != y.shift || x.NumInputs() != y.NumInputs() ||
-        x.HasPWInput() != y.HasPWInput())
+        x.HasPWInput() != y.HasPWInput() || x.rounding != y.rounding || x.denormals != y.denormals ||
+        x.precise != y.precise)
       return false;
     for (int i = 1; i <= x.NumInputs(); ++i) {
       const Operand &p = x.In(i), &q = y.In(i);
@@ -69,7 +71,7 @@ class AccessSharer {
       if (block->IsLoopHeader()) loop = block->loop;
       for (IRInst* inst : block->insts) {
         epoch_ += inst->Is(Attr::Fence);
-        if (IsFetch(inst) || IsUavAccess(inst)) Visit({inst, loop, epoch_});
+        if (IsFetch(inst) || IsUavAccess(inst) || IsSumOrProduct(inst)) Visit({inst, loop, epoch_});
       }
       if (block->Is(BlockKind::PostLoopFooter)) loop = block->loop->outer;
     }
@@ -85,11 +87,16 @@ class AccessSharer {
     return (inst->op() == IrUavLoad || inst->op() == IrUavStore) && !inst->Data<UavPayload>().glcRequest;
   }
 
+  // Values of other operations are shared only where they are known already.
+  static bool IsSumOrProduct(const IRInst* inst) {
+    return (inst->op() == IrAddFloat || inst->op() == IrMulFloat) && inst->destType == RegR && !inst->HasPWInput();
+  }
+
   void Visit(const Access& access) {
     IRInst* const inst = access.inst;
     const Access* known = accesses_.Find(access);
     if (!known || !known->inst->IsAlive() ||
-        (!IsFetch(inst) && (known->loop != access.loop || known->epoch != access.epoch))) {
+        (IsUavAccess(inst) && (known->loop != access.loop || known->epoch != access.epoch))) {
       accesses_.Insert(access);
       return;
     }
