@@ -34,17 +34,7 @@ class AddressFitter {
     const auto number = static_cast<uint32_t>(access->Data<UavPayload>().uav);
     const uav_info& uav = std::as_const(cfg_->uavs)[number];
     if (uav.kind == uav_info::Typed) return;
-    IRInst* words = ToWords(access, uav.kind == uav_info::Structured ? 1 : 0);
-    if (uav.kind == uav_info::Structured) {
-      IRInst* element = Insert(access, IrMulLowInt);
-      element->CopyOperand(1, access->In(kAddress));
-      element->In(1).swizzle = ScalarSwizzle[access->In(kAddress).swizzle[0] & 3];
-      SetConstArg(element, 2, uav.stride);
-      IRInst* sum = Insert(access, IrAddInt);
-      sum->SetParm(1, element);
-      sum->SetParm(2, words);
-      words = sum;
-    }
+    IRInst* words = ToWords(access);
     access->SetParm(kAddress, words);
     access->In(kAddress).swizzle = {{0, kAny, kAny, kAny}};
     access->In(kAddress).negate = access->In(kAddress).absolute = false;
@@ -122,9 +112,9 @@ class AddressFitter {
   }
 
   // Neighbouring accesses share their addresses.
-  IRInst* ToWords(IRInst* access, int position) {
+  IRInst* ToWords(IRInst* access) {
     const Operand& address = access->In(kAddress);
-    const int channel = address.swizzle[position] & 3;
+    const int channel = address.swizzle[0] & 3;
     const bool isPlain = !address.negate && !address.absolute;
     for (const Known& known : known_)
       if (isPlain && known.bytes == address.parm() && known.channel == channel) return known.words;

@@ -296,7 +296,7 @@ Value AddressOf(Translator& t, const Statement& statement, const Uav& access) {
       return t.emit.Emit(IrAddInt, {element.Channel(0), source.Channel(1)}).Channel(0);
     }
     case uav_info::Structured: {
-      if (HasUavs(t)) return source.Swizzled({{0, 1, kAny, kAny}});
+      if (t.chip.UseNewIR()) return source.Swizzled({{0, 1, kAny, kAny}});
       const Value element = t.emit.Compute(IrMulLowInt, {source.Channel(0), 4 * uav.stride});
       return t.emit.Emit(IrAddInt, {element.Channel(0), source.Channel(1)}).Channel(0);
     }

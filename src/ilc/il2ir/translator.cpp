@@ -54,6 +54,10 @@ void Translator::FinishProgram() {
   if (flow.HasRecursion()) Fail(sc::SCERR_BAD_PROGRAM, "a function calls itself");
   // Then their buffer is like any other.
   if (!readsConstantRegisters && !(first_ && first_->readsConstantRegisters)) cfg->buffers.constantRegisters = -1;
+  // The older chips know no elements: see AddressOf.
+  if (!chip.UseNewIR())
+    for (uint32_t i = 0; i < cfg->uavs.size(); ++i)
+      if (std::as_const(cfg->uavs)[i].kind == uav_info::Structured) cfg->uavs[i].kind = uav_info::Raw;
   cfg->currentLine = -1;
   cfg->translated = true;
 }

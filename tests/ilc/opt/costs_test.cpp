@@ -53,6 +53,12 @@ uav_raw_load_id(0) r10.x, r6.x
 iadd r4.x, r7.x, r8.x
 iadd r4.x, r4.x, r9.x
 iadd r4.x, r4.x, r10.x)"},
+    {"an element's members", R"(mov r6.x, r1.x
+mov r6.y, l0.x
+uav_struct_load_id(1) r7.x, r6.xy
+mov r6.y, l1.x
+uav_struct_load_id(1) r8.x, r6.xy
+ixor r4.x, r7.x, r8.x)"},
     {"products of a counter", R"(whileloop
 ige r20.x, r5.x, r1.x
 break_logicalnz r20.x
@@ -67,7 +73,7 @@ endloop)"},
 
 std::string CostsOf(const Program& program, sc::TargetChip chip) {
   KivilProgram compiled(
-      "il_cs_2_0\ndcl_num_thread_per_group 64, 1, 1\ndcl_raw_uav_id(0)\ndcl_indexed_temp_array x0[4]\n"
+      "il_cs_2_0\ndcl_num_thread_per_group 64, 1, 1\ndcl_raw_uav_id(0)\ndcl_struct_uav_id(1) 16\ndcl_indexed_temp_array x0[4]\n"
       "def i0, 4, 0, 1, 0\ndcl_literal l0, 0, 1, 2, 3\ndcl_literal l1, 4, 5, 7, 10\nmov r1, vTidInGrp0.x000\n"
       "mov r4, l0.xxxx\nmov r5, l0.xxxx\n" +
           std::string(program.body) +
