@@ -146,6 +146,12 @@ constexpr Case kTrees[] = {
 constexpr Case kProducts[] = {
     {"R[3] = IrMulFloat R[8], R[9]\nR[4] = IrMulFloat R[8].zwxy, -R[8]\nR[2] = IrAddFloat R[4], R[3]",
      "IrAddFloat IrMulFloat", true},
+    {"R[3] = IrMulFloat R[8], R[9]\nR[3] = IrMulFloat R[3], R[9].yzwx\nR[4] = IrMulFloat -R[8], R[9].wzyx\n"
+     "R[2] = IrAddFloat R[4], R[3]",
+     "IrMulAddFloat IrMulFloat", true},
+    {"R[3] = IrMulFloat R[8], -R[9]\nR[3] = IrMulFloat R[9].yyyy, R[3]\nR[4] = IrMulFloat R[8], R[9].wwww\n"
+     "R[2] = IrAddFloat R[3], -R[4]",
+     "IrMulAddFloat IrMulFloat", true},
     {"R[2] = IrDot4 R[8], (0.0, 0.0, 4.0, 0.0)", "", true},
     {"R[2] = IrDot3 (0.0, 1.0, 0.0, 7.0), R[8].wzyx", "", true},
     {"R[2] = IrDot4 -R[8].wzyx, (0.0, 0.0, -1.0, 0.0)", "IrAddFloat"},

@@ -44,24 +44,59 @@ bool AreAlike(const Operand& a, const Operand& b) {
   return a.parm() == b.parm() && a.swizzle == b.swizzle && a.absolute == b.absolute;
 }
 
-// a * x + a * y is a * (x + y).
+// A product's input as seen by who reads the product.
+Operand Through(const Operand& input, const Operand& outer) {
+  Operand seen = input;
+  seen.swizzle = CombineSwizzle(input.swizzle, outer.swizzle);
+  return seen;
+}
+
+// What multiplies a term's factor: one number, or the product of two.
+struct Cofactor {
+  Operand factor;
+  Operand rest[2];
+  int count;
+  bool negate;  // the whole term
+};
+
+// The terms' factors, also those of a product in them that nobody else reads.
+void FindFactors(const Tree& t, const IRInst* product, const Operand& outer, Op multiply, Cofactor (&found)[6], int* count) {
+  for (const int i : {1, 2}) {
+    const Operand own = Through(product->In(i), outer), other = Through(product->In(3 - i), outer);
+    found[(*count)++] = {own, {other, {}}, 1, outer.negate};
+    const IRInst* inner = t.OwnDef(product, i, multiply);
+    if (!inner || own.absolute || !t.HasModesOf(inner)) continue;
+    for (const int k : {1, 2})
+      found[(*count)++] = {Through(inner->In(k), own), {Through(inner->In(3 - k), own), other}, 2, outer.negate != own.negate};
+  }
+}
+
+// a * x + a * y is a * (x + y), and so is a * x * z + a * y.
 bool CommonFactor(Tree& t) {
   const Operand outer = t.root->In(3);
   const IRInst* product = t.OwnDef(t.root, 3);
-  const Op multiply = t.root->op() == IrMulAddFloat ? IrMulFloat : IrMulIEEE;
+  const Op multiply = t.root->op() == IrMulAddFloat ? IrMulFloat : IrMulIEEE, add = t.root->op();
   if (!t.IsFast() || outer.absolute || !product || product->op() != multiply || !t.HasModesOf(product)) return false;
-  for (const int i : {1, 2})
-    for (const int k : {1, 2}) {
-      Operand factor = product->In(k);
-      factor.swizzle = CombineSwizzle(factor.swizzle, outer.swizzle);
-      const Operand common = t.root->In(i);
-      if (!AreAlike(common, factor)) continue;
-      IRInst* sum = t.New(IrAddFloat);
-      t.Read(sum, 1, t.root->In(3 - i));
-      t.Read(sum, 2, product->In(3 - k), outer);
-      t.Negate(sum, 2, outer.negate != (factor.negate != common.negate));
+  Operand whole;
+  whole.swizzle = DefaultSwizzleFromMask(RemoveOneZeroes(t.root->mask));
+  Cofactor first[6], second[6];
+  int firsts = 0, seconds = 0;
+  FindFactors(t, t.root, whole, multiply, first, &firsts);
+  FindFactors(t, product, outer, multiply, second, &seconds);
+  for (int i = 0; i < firsts; ++i)
+    for (int k = 0; k < seconds; ++k) {
+      const Cofactor &a = first[i], &b = second[k];
+      if (!AreAlike(a.factor, b.factor) || a.count + b.count > 3) continue;
+      const bool isLong = a.count + b.count == 3;
+      const Cofactor &product = a.count == 2 ? a : b, &number = a.count == 2 ? b : a;
+      const bool differs = b.negate != (b.factor.negate != a.factor.negate);
+      IRInst* sum = t.New(isLong ? add : IrAddFloat);
+      for (int n = 0; n < product.count; ++n) t.Read(sum, n + 1, product.rest[n]);
+      t.Read(sum, sum->OperationInputs(), number.rest[0]);
+      t.Negate(sum, 1, &product == &a ? a.negate : differs);
+      t.Negate(sum, sum->OperationInputs(), &number == &a ? a.negate : differs);
       t.root->SetOpCode(multiply);
-      t.Read(t.root, 1, common);
+      t.Read(t.root, 1, a.factor);
       t.Read(t.root, 2, sum);
       return true;
     }
