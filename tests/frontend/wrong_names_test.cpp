@@ -316,6 +316,19 @@ TEST(WrongNames, OfWhatShouldNotBeUsed) {
   });
 }
 
+// A handler takes what converts to its parameter, so that a later one may get nothing.
+TEST(WrongNames, OfHandlersThatGetNothing) {
+  const std::string classes = "struct A {}; struct B : A {}; struct C : private A {}; void g();\nvoid f() { try { g(); }\n";
+  expectMessages({
+      {classes + "catch (A&) {}\ncatch (B&) {} }", "4: warning 536", host},
+      {classes + "catch (A*) {}\ncatch (B*) {} }", "4: warning 536", host},
+      {classes + "catch (const void*) {}\ncatch (B*) {} }", "4: warning 536", host},
+      {classes + "catch (B*) {}\ncatch (A*) {}\ncatch (const A*) {}\ncatch (C&) {} }", "", host},
+      {classes + "catch (A&) {}\ncatch (C&) {} }", "", host},
+      {classes + "catch (...) {}\ncatch (int) {} }", "4: error 535", host},
+  });
+}
+
 TEST(WrongNames, NeverDefined) {
   expectMessages({
       {"inline int f(); int g() { return f(); }", "1: warning 824"},

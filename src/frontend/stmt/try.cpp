@@ -4,6 +4,7 @@
 #include "frontend/diag/operation_messages.h"
 #include "frontend/diag/severity.h"
 #include "frontend/driver/settings.h"
+#include "frontend/expr/member_access.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_types.h"
@@ -19,11 +20,26 @@
 namespace fe {
 namespace {
 
+bool is_usable_base(const a_type* type, const a_type* base) {
+  const a_base_path path = find_base_path(type, base);
+  return !path.steps.empty() && !path.is_ambiguous && is_accessible(path);
+}
+
+// A pointer that is thrown converts to that of the handler.
+bool masks_pointer(const a_type* outer, const a_type* type) {
+  if (f_get_type_qualifiers(type) & ~f_get_type_qualifiers(outer)) return false;
+  return (is_void_type(outer) && !is_function_type(type)) ||
+         f_types_are_compatible(outer, type, TCF_IGNORE_QUALIFIERS) || is_usable_base(type, outer);
+}
+
 // Whether `catch (outer)` takes all that `catch (type)` would.
 bool masks(const a_type* outer, const a_type* type) {
   if (is_reference_type(outer)) outer = type_pointed_to(outer);
   if (is_reference_type(type)) type = type_pointed_to(type);
-  return f_types_are_compatible(outer, type, TCF_IGNORE_QUALIFIERS) || is_derived_from(type, outer);
+  if (f_types_are_compatible(outer, type, TCF_IGNORE_QUALIFIERS)) return true;
+  if (is_pointer_type(outer) && is_pointer_type(type))
+    return masks_pointer(type_pointed_to(outer), type_pointed_to(type));
+  return is_usable_base(type, outer);
 }
 
 void check_earlier_handlers(const a_statement& statement, const a_handler& handler) {
