@@ -194,5 +194,14 @@ TEST(ExpressionRules, ConversionFunctionsServeWhereTheyAreAskedFor) {
   });
 }
 
+TEST(ExpressionRules, MicrosoftMeasuresBareTypes) {
+  expectMessages({
+      {microsoft, "int a; int b = __alignof a;", "1: error 125", "struct S {}; int b = sizeof S + sizeof unsigned int * 2;"},
+      {cplusplus, "int b = sizeof int;", "1: error 257", "int b = sizeof(int);"},
+      {cplusplus, "void f(int a, int b) { asm(\"\" : \"=r\"(a ? a : b)); }", "1: error 1986",
+       "void f(int a) { asm(\"\" : \"=r\"(a)); }"},
+  });
+}
+
 }  // namespace
 }  // namespace fe::test

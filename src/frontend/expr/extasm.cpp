@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <map>
 
+#include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
@@ -67,6 +68,10 @@ an_expr_node* scan_asm_operand_expression(bool is_output, bool is_also_read) {
   return in_expr_context(ek_normal, [&] {
     an_operand operand = scan_expr_full(prec_comma);
     do_operand_transformations(operand, is_output ? keep_all : keep_nothing);
+    const bool is_compound = operand.is_lvalue() && operand.is_expression() &&
+                             operand.expr->kind == enk_operation &&
+                             operand.expr->operation.returns_lvalue_instead_of_usual_rvalue;
+    if (is_output && is_compound) error_in_operand(ec_compound_lvalue_as_asm_operand, operand);
     if (is_output) check_modifiable_lvalue_operand(operand, is_also_read);
     return make_node_from_operand(operand);
   });

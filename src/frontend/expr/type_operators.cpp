@@ -1,5 +1,6 @@
 // The operators that ask about types: sizeof and its kin, typeof, offsetof, and the choice by type.
 #include "frontend/decl/declarations.h"
+#include "frontend/decl/parse_state.h"
 #include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
@@ -54,6 +55,11 @@ a_measured_operand measured_expression(an_operand operand) {
 }
 
 a_measured_operand scan_measured_operand() {
+  if (curr_token != tok_lparen && settings.microsoft_mode && is_cplusplus() && is_type_start() &&
+      !is_functional_cast_start()) {
+    const a_source_range range{pos_curr_token, end_pos_curr_token};
+    return {decl_specifiers(a_decl_context::type_name).type, nullptr, range};  // a bare name will do
+  }
   if (curr_token != tok_lparen) return measured_expression(scan_expr_full(prec_postfix));
   const a_source_position lparen = pos_curr_token;
   get_token();
@@ -73,10 +79,12 @@ an_operand scan_pack_size_operator(a_source_position start) {
   return size;
 }
 
-an_operand scan_measuring_operator(an_operand (*measure)(const a_measured_operand&)) {
+an_operand scan_measuring_operator(an_operand (*measure)(const a_measured_operand&), bool expects_parenthesis = false) {
   const a_source_position start = pos_curr_token;
   get_token();
   if (curr_token == tok_ellipsis && is_cplusplus()) return scan_pack_size_operator(start);
+  if (expects_parenthesis && curr_token != tok_lparen && !(is_cplusplus() && is_type_start()))
+    diagnostic(es_discretionary_error, ec_exp_lparen);
   const a_measured_operand operand = in_expr_context(ek_sizeof, scan_measured_operand);
   an_operand result = is_error_type(operand.type) ? make_error_operand() : measure(operand);
   set_operand_positions(result, start, operand.range.end);
@@ -238,7 +246,9 @@ a_type* type_of_expression(a_precedence level) {
 }  // namespace
 
 an_operand scan_sizeof_operator() { return scan_measuring_operator(measure_size); }
-an_operand scan_alignof_operator() { return scan_measuring_operator(measure_alignment); }
+an_operand scan_alignof_operator() {
+  return scan_measuring_operator(measure_alignment, /*expects_parenthesis=*/settings.microsoft_mode);
+}
 an_operand scan_vecstep_operator() { return scan_measuring_operator(measure_lanes); }
 an_operand scan_builtin_offsetof_operator() { return scan_keyword_with_parentheses(scan_offsetof_arguments); }
 an_operand scan_type_generic_operator() { return scan_keyword_with_parentheses(scan_generic_arguments); }
