@@ -50,7 +50,12 @@ TEST_P(SystemSettings, ChangeWhatAProgramMeans) {
 }
 
 const Difference differences[] = {
-    {"__STDC__", {}, "constant int a = __STDC__;", [] { settings.stdc_zero_in_nonstrict_mode = true; }, "a = 1", "a = 0"},
+    {"__STDC__",
+     {},
+     "constant int a = __STDC__;",
+     [] { settings.stdc_zero_in_nonstrict_mode = true; },
+     "a = 1",
+     "a = 0"},
     {"friends",
      {"--c++"},
      "template <class T> struct S {\n friend int f(T);\n friend int g(int);\n};\nS<int> s; S<char> t;",
@@ -101,10 +106,18 @@ const Difference differences[] = {
      nullptr},
     {"whole linker names",
      hostCplusplus,
-     "struct a_type_with_a_rather_long_name {};\nvoid f(a_type_with_a_rather_long_name, int, a_type_with_a_rather_long_name *) {}",
+     "struct a_type_with_a_rather_long_name {};\n"
+     "void f(a_type_with_a_rather_long_name, int, a_type_with_a_rather_long_name *) {}",
      [] { settings.compress_mangled_names = false; },
      "__CPR",
      "f__F30a_type_with_a_rather_long_nameiP30a_type_with_a_rather_long_name"},
+    {"unfinished linker names",
+     hostCplusplus,
+     "struct a_type_with_a_rather_long_name {};\n"
+     "void f(a_type_with_a_rather_long_name, a_type_with_a_rather_long_name *) {}",
+     [] { settings.final_name_mangling_needed = false; },
+     "__CPR",
+     "f__F30a_type_with_a_rather_long_nameP30a_type_with_a_rather_long_name"},
     {"cut linker names",
      hostCplusplus,
      "void a_function_with_a_long_name(int) {}",
@@ -121,7 +134,8 @@ TEST(PredefinedMacroFile, HasTheMacrosOfAnInstallation) {
     installation.write("lib/predefined_macros.txt", file);
     Options all = options;
     all.push_back("--diz_base_dir=" + installation.path());
-    const Compiled result = compile("constant int a = HERE;", all, {}, [] { settings.use_predefined_macro_file = true; });
+    const auto useFile = [] { settings.use_predefined_macro_file = true; };
+    const Compiled result = compile("constant int a = HERE;", all, {}, useFile);
     return result.log + result.il;
   };
   const std::string cFile = "# macros\n\n \tgcc,!cpp no HERE  7 + 1\nmicrosoft yes HERE 9";
