@@ -38,11 +38,12 @@ void check_storage_class(const a_decl_parse_state& state) {
                  state.specifiers.position);
 }
 
-// False, after a message, if the request can't follow earlier ones.
+// False, after a message, if the directive can't follow earlier ones. Pragmas may repeat and revoke them.
 bool record_request(a_template_instance& instance, const a_symbol* symbol, bool is_elsewhere,
                     a_source_position position) {
-  if (is_elsewhere && instance.is_explicitly_instantiated) {
-    pos_diagnostic(ec_extern_template_follows_instantiation, position, symbol);
+  if (is_elsewhere && instance.is_explicitly_instantiated && !in_pragma) {
+    pos_diagnostic(settings.gpp_mode ? es_warning : es_discretionary_error, ec_extern_template_follows_instantiation,
+                   position, symbol);
     return false;
   }
   instance.is_explicitly_instantiated = !is_elsewhere;
@@ -101,11 +102,11 @@ void instantiate_function(a_decl_parse_state& state, bool is_elsewhere) {
   if (is_elsewhere && settings.cpp11_mode && instance->symbol->routine->storage_class == sc_static)
     return pos_diagnostic(ec_static_extern_template, position, instance->symbol);
   const a_symbol* symbol = instance->symbol;
-  if (instance->is_explicitly_instantiated && !is_elsewhere)
+  if (instance->is_explicitly_instantiated && !is_elsewhere && !in_pragma)
     pos_diagnostic(settings.microsoft_mode ? es_warning : es_discretionary_error, ec_multiple_explicit_instantiations,
                    position, symbol);
   if (!record_request(*instance, symbol, is_elsewhere, position)) return;
-  if (!declaration_encloses(namespace_around(instance->templ->scope)))
+  if (!in_pragma && !declaration_encloses(namespace_around(instance->templ->scope)))
     pos_diagnostic(ec_bad_scope_for_explicit_instantiation, position, symbol);
   attach_decl_attributes(state, symbol->routine, iek_routine);
   if (!is_elsewhere) keep_body(symbol->routine);
@@ -183,6 +184,7 @@ void instantiation_pragma(const a_pending_pragma& pragma) {
   const bool has_effect = pragma.kind != pk_can_instantiate || settings.instantiation_mode == tim_none ||
                           settings.instantiation_mode == tim_all;
   if (!has_effect || in_template_pattern || innermost_scope().instance || reads_only_exported_templates()) return;
+  embedded_cplusplus_noncompliance_diagnostic(pragma.position, ec_templates_in_embedded_cplusplus);
   const a_token_cache tokens = declaration_in_pragma(pragma);
   const a_token_replay replay(tokens);
   const a_scoped_value pragma_is_read(in_pragma, true);
