@@ -24,6 +24,8 @@ TEST(Driver, RefusesWrongWordsInTheLog) {
       {{"--microsoft_version=0"}, "invalid Microsoft version number: 0"},
       {{"-e0"}, "invalid error limit: 0"},
       {{"--error_limit=12a"}, "invalid number: 12a"},
+      {{"--time_limit=1s"}, "invalid number: 1s"},
+      {{"--msvc_target_version=x"}, "invalid number: x"},
       {{"--diag_error=2361"}, "invalid error number in diagnostic control option: 2361"},
       {{"--pack_alignment=3"}, "invalid packing alignment value"},
       {{"-D1A"}, "invalid macro definition: 1A"},
@@ -60,9 +62,22 @@ TEST(Driver, CompilesSeveralSources) {
   EXPECT_NE(log.find("\"third.cl\", line 1: error #20"), std::string::npos) << log;
 
   log.clear();
+  compilation.options.push_back("--timing");
+  dizcpfe(compilation, log);
+  const size_t total = log.find("Total compilation time");
+  EXPECT_NE(total, log.npos);
+  EXPECT_GT(total, log.rfind("Front end time")) << log;
+
+  log.clear();
   compilation.options.push_back("--list=x");
   EXPECT_EQ(dizcpfe(compilation, log), exit_terminated);
   EXPECT_NE(log.find("output files may not be specified when compiling several input files"), std::string::npos);
+}
+
+TEST(Driver, StandardInputHasNoName) {
+  std::string log;
+  EXPECT_EQ(dizcpfe({{}, "-", "int f() { return u; }", {}}, log), exit_errors);
+  EXPECT_NE(log.find("1 error detected in this compilation.\n"), log.npos) << log;
 }
 
 TEST(Driver, TellsOfItselfAndItsMemory) {
@@ -82,6 +97,8 @@ TEST(Driver, TracesWhatOptionsName) {
   EXPECT_NE(log.find("try_overloaded_function_match: considering f\n"), std::string::npos) << log;
   EXPECT_NE(log.find("2, 3 +, result = 5\n"), std::string::npos) << log;
   EXPECT_EQ(compileWithOnly(source, {"--c++", "--db_ocl=-overload,#overload"}).log, "");
+  const std::string call = "template <class T> void g(T) {} void f() { g(1); }";
+  EXPECT_EQ(compileWithOnly(call, {"--c++", "--db_ocl=-instantiations"}).log, "instantiating: g based on g\n");
 }
 
 TEST(Driver, ReadsGroupsAndAbbreviations) {
@@ -96,6 +113,7 @@ TEST(Driver, ReadsGroupsAndAbbreviations) {
   EXPECT_TRUE(inspected);
   EXPECT_EQ(result.status, exit_compiled);
   EXPECT_EQ(result.log.rfind("Warning: invalid option: -gq\n", 0), 0u);
+  EXPECT_EQ(compileWithOnly("", {"--embedded_c"}).log.rfind("Warning: invalid option: --embedded_c\n", 0), 0u);
 }
 
 TEST(Driver, SizeTypeFollowsTheTarget) {
@@ -127,6 +145,12 @@ TEST(Driver, Traces) {
             "==> keyword_init (debug level changed from 0 to 2)\n<== keyword_init (debug level changed from "
             "2 to 0)\n");
   EXPECT_EQ(compile("", {"--db_ocl=fe_wrapup*2"}).status, exit_terminated);
+  EXPECT_EQ(compile("", {"--db_ocl=f-=2,proc_debug_option=1!,-a"}).log,
+            "debug request for: f\naction=3,  level=2\ndebug request for: proc_debug_option\naction=1,  level=1\n"
+            "debug request for: a\naction=4,  level=0\n");
+  const std::string entry = "==> keyword_init\n";
+  EXPECT_EQ(compile("", {"--db_ocl=5"}).log.find(entry), std::string::npos);
+  EXPECT_NE(compile("", {"--db_ocl=5", "--db_ocl_predef"}).log.find(entry), std::string::npos);
 }
 
 TEST(Driver, RunsSideBySideGiveWhatEachGivesAlone) {

@@ -120,6 +120,8 @@ TEST_F(Includes, SystemHeadersDrawNoWarnings) {
   EXPECT_EQ(compile("#include <w.h>", {"--sys_include", files.path(), "--werror"}).log, "");
   EXPECT_EQ(compile("#include <w.h>", {"-I", files.path("."), "--sys_include", files.path()}).messages(),
             "0: warning 1822");
+  EXPECT_EQ(compile("#include <w.h>", {"--no_gcc", "-I", files.path("."), "--sys_include", files.path()}).messages(),
+            "1: warning 1108");
 }
 
 TEST_F(Includes, OnlyRegularFilesAreOpened) {
@@ -160,10 +162,25 @@ TEST_F(Includes, AreListed) {
   EXPECT_EQ(compile("#include <a.h>", {"-H", "-I", files.path()}).log, a + "\n " + b + '\n');
 }
 
+TEST_F(Includes, TracesShowWhereHeadersAreSought) {
+  files.write("sub/a.h", "");
+  const std::string directory = files.path("sub/"), path = "  " + files.path() + "\n  /usr/include\n";
+  const std::string outside = "  \n" + path, inside = "  " + directory + '\n' + path;
+  EXPECT_EQ(compile("#include \"sub/a.h\"\n", {"-I", files.path(), "--db_ocl=-incl_search_path"}).log,
+            "push_input_stack: search path after pushing test.cl:\n" + outside +
+                "push_primary_include_search_dir: pushing " + directory + '\n' + outside +
+                "push_primary_include_search_dir: after pushing " + directory + '\n' + inside +
+                "push_input_stack: search path after pushing " + directory + "a.h:\n" + inside +
+                "pop_primary_include_search_dir: popping to \n" + inside +
+                "pop_primary_include_search_dir: after popping to \n" + outside +
+                "pop_input_stack: include search path after popping:\n" + outside);
+}
+
 TEST_F(Includes, OptionsNameFilesToWrite) {
   const std::string source = "#define T int\n#if 0\nskipped\n#endif\n__constant T i = u;\n";
   EXPECT_EQ(compile(source, {"-P", "-o", files.path("out.i")}).log, "");
   EXPECT_EQ(files.read("out.i"), "__constant int i = u;\n");
+  EXPECT_EQ(compile("#warning a\nb\n", {"-P", "--error_output", files.path("log")}).log, "b\n");
 
   EXPECT_EQ(compile(source, {"--list", files.path("raw"), "--error_output", files.path("log")}).log, "");
   EXPECT_NE(files.read("log").find("1 error detected"), std::string::npos);

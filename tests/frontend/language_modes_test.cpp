@@ -1,6 +1,8 @@
 // Which language the options choose. Each program is one that a mode takes and another refuses.
 #include <gtest/gtest.h>
 
+#include <tuple>
+
 #include "frontend/fixture.h"
 
 namespace fe::test {
@@ -167,6 +169,18 @@ TEST(LanguageModes, SingleOptions) {
       {"int* f(int __far* p) { return p; }", with({"--microsoft_16", "--far_data_pointers"}), with({"--microsoft_16"}),
        "1: error 120"},
   });
+}
+
+TEST(LanguageModes, WordsOfMissingFeaturesAreReserved) {
+  const std::tuple<const char*, Options, const char*> cases[] = {
+      {"int typeid();", {"--c++"}, "1: warning 563"},
+      {"int typeid();", {}, ""},
+      {"int using();", {"--c++", "--no_namespaces"}, "1: warning 563"},
+      {"#if typeid\n#endif", {"--c++"}, ""},
+      {"struct S { char a; int b; }; int a[__offsetof__(&((S*)0)->b)];", {"--opencl=0", "--c++"}, ""},
+  };
+  for (const auto& [source, options, messages] : cases)
+    EXPECT_EQ(compile(source, options).messages(), messages) << source;
 }
 
 TEST(LanguageModes, MicrosoftScopedEnumerations) {

@@ -9,7 +9,9 @@
 #include "frontend/classes/object_spaces.h"
 #include "frontend/decl/default_arguments.h"
 #include "frontend/driver/settings.h"
+#include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
+#include "frontend/il_text/il_text.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/translation_units.h"
 #include "frontend/templates/exported.h"
@@ -81,7 +83,13 @@ void scan_body(const a_pending_body& body) {
   const a_token_replay replay(body.tokens);
   const a_local_pack pack(body.pack, body.routine->source_corresp.symbol);
   const a_scope_depth_guard scopes;
-  if (is_of_instance(body)) open_template_scope(*body.instance, body.template_text);
+  if (is_of_instance(body)) {
+    db_trace("instantiations", [&] {
+      return "instantiating: " + form_name(body.routine->source_corresp) + " based on " +
+             body.instance->templ->symbol->name() + '\n';
+    });
+    open_template_scope(*body.instance, body.template_text);
+  }
   // That has opened what surrounds the template; a class's members lie further in.
   if (!is_of_instance(body) || body.instance->templ->kind == templk_class)
     reopen_scope(body.scope, body.is_specialization);

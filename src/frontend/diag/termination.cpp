@@ -20,7 +20,8 @@ void write_signoff() {
   if (total_errors) line += counted(total_errors, ec_one_error, ec_errors);
   if (total_errors && total_catastrophes) line += std::string(error_text(ec_and)) + ' ';
   if (total_catastrophes) line += counted(total_catastrophes, ec_one_catastrophe, ec_catastrophes);
-  const bool is_named = settings.primary_source_file_name && *settings.primary_source_file_name;
+  const std::string_view name = settings.primary_source_file_name ? settings.primary_source_file_name : "";
+  const bool is_named = !name.empty() && name != "-";  // standard input
   const an_error_code where = is_named ? ec_detected_in_compilation_of : ec_detected_in_this_compilation;
   f_error->write(line + a_message_text(error_text(where), {settings.primary_source_file_name}).joined() +
                  '\n');

@@ -302,6 +302,7 @@ constexpr an_option_descriptor option_descriptors[] = {
 #define OPTION(name, letter, takes_arg, ...) \
   {name, letter, takes_arg, []([[maybe_unused]] std::string_view argument) { __VA_ARGS__; }},
 #define ACCEPTED(name, letter, takes_arg) OPTION(name, letter, takes_arg, )
+#define RESERVED(name) {name, 0, alone, nullptr},
 #include "frontend/driver/options.def"
 #define SETTING(type, name, value)
 #define LANGUAGE_SETTING(name, value, option)                                 \
@@ -341,12 +342,13 @@ an_output* open_if_named(const std::optional<std::string>& name, an_error_code k
 }
 
 void open_output_files() {
+  an_output* const log = f_error;
   f_raw_listing = open_if_named(requests().raw_listing, ec_raw_listing);
   f_xref_info = open_if_named(requests().cross_reference, ec_cross_reference);
   if (an_output* file = open_if_named(requests().error_output, ec_error)) f_error = f_debug = file;
   if (settings.generate_pp_output || settings.list_makefile_dependencies || settings.list_macro_definitions) {
     an_output* file = open_if_named(requests().output, ec_preprocessing_output);
-    f_pp_output = file ? file : f_error;
+    f_pp_output = file ? file : log;
   }
 }
 
@@ -367,6 +369,13 @@ constexpr std::string_view options_without_effect_on_headers[] = {"no_line_comma
                                                                   "error_output",
                                                                   "output",
                                                                   "db_ocl",
+                                                                  "db_ocl_name",
+                                                                  "db_ocl_predef",
+                                                                  "db_ocl_no_predef",
+                                                                  "time_limit",
+                                                                  "dump_configuration",
+                                                                  "no_token_separators_in_pp_output",
+                                                                  "emit",
                                                                   "display_error_number",
                                                                   "no_display_error_number",
                                                                   "create_pch",

@@ -8,6 +8,9 @@
 
 namespace fe {
 
+// Traces also follow how keywords, macros and builtins are entered before the source is read.
+inline thread_local bool kiv_opencl_enable_debug_predefined_entities = false;
+
 // Also opens the files that the options name. A wrong word ends the run. Returns the "-D" and "-U" options,
 // which point into the words.
 std::vector<a_def_undef> proc_command_line(const std::vector<std::string>& words);

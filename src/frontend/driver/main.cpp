@@ -14,6 +14,7 @@
 #include "frontend/host/debug.h"
 #include "frontend/host/files.h"
 #include "frontend/host/memory.h"
+#include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/needed.h"
 #include "frontend/il_text/space_used.h"
@@ -44,12 +45,19 @@ constexpr std::string_view kernel_exec_definition =
     "kernel_exec(X, typen)=kernel __attribute__((work_group_size_hint(X, 1, 1))) "
     "__attribute__((vec_type_hint(typen)))";
 
+struct a_time_used {
+  double processor = 0, elapsed = 0;
+};
+
+void display_time_used(const char* label, const a_time_used& time) {
+  if (settings.display_compilation_time)
+    f_error->print("%-30s %10.2f (CPU) %10.2f (elapsed)\n", label, time.processor, time.elapsed);
+}
+
 class a_timer {
  public:
-  void display_time_used(const char* label) const {
-    if (!settings.display_compilation_time) return;
-    f_error->print("%-30s %10.2f (CPU) %10.2f (elapsed)\n", label,
-                   seconds(CLOCK_THREAD_CPUTIME_ID) - processor_, seconds(CLOCK_MONOTONIC) - elapsed_);
+  a_time_used time_used() const {
+    return {seconds(CLOCK_THREAD_CPUTIME_ID) - processor_, seconds(CLOCK_MONOTONIC) - elapsed_};
   }
 
  private:
@@ -65,6 +73,7 @@ class a_timer {
 
 // Enters all that the source finds in place.
 void fe_translation_unit_init(std::vector<a_def_undef> defs_from_cmd_line) {
+  const a_scoped_value level(debug_level, kiv_opencl_enable_debug_predefined_entities ? debug_level : 0);
   cl_khr_fp64_enable = settings.kiv_opencl_language_version == opencl_none || settings.kiv_enable_clang;
   keyword_init();
   defs_from_cmd_line.push_back({kernel_exec_definition, false});
@@ -119,13 +128,14 @@ void fe_wrapup() {
 }
 
 void close_listing_files() {
-  if (f_pp_output != f_error) close_output_file(f_pp_output, ec_preprocessing_output);
+  close_output_file(f_pp_output, ec_preprocessing_output);
   close_output_file(f_raw_listing, ec_raw_listing);
   close_output_file(f_xref_info, ec_cross_reference);
 }
 
-an_exit_status compile(const a_compilation& compilation) {
-  const a_timer whole_run;
+// `total` is that of all sources so far.
+an_exit_status compile(const a_compilation& compilation, a_time_used& total) {
+  const a_timer timer;
   const OclMeta kernel_data;
   std::vector<a_def_undef> defs_from_cmd_line = proc_command_line(compilation.options);
   if (!compilation.further_sources.empty()) check_options_for_several_sources();
@@ -135,15 +145,17 @@ an_exit_status compile(const a_compilation& compilation) {
   if (!settings.do_preprocessing_only) fe_wrapup();
   close_listing_files();
   if (settings.display_space_used || debug_level > 0 || debug_flag_is_set("space_used")) show_space_used();
-  whole_run.display_time_used("Front end time");
+  display_time_used("Front end time", timer.time_used());
 
   if (!total_errors && !settings.suppress_back_end && compilation.back_end) {
     const a_timer back_end;
     compilation.back_end();
-    back_end.display_time_used("Back end time");
+    display_time_used("Back end time", back_end.time_used());
   }
   write_signoff();
-  whole_run.display_time_used("Total compilation time");
+  const a_time_used time = timer.time_used();
+  total = {total.processor + time.processor, total.elapsed + time.elapsed};
+  if (compilation.further_sources.empty()) display_time_used("Total compilation time", total);
   return total_errors ? exit_errors : exit_compiled;
 }
 
@@ -181,10 +193,10 @@ an_exit_status preprocess_secondary_source(const a_compilation& compilation, con
   return status;
 }
 
-an_exit_status run_on_own_thread(const a_compilation& compilation, std::string& log) {
+an_exit_status run_on_own_thread(const a_compilation& compilation, a_time_used& total, std::string& log) {
   an_exit_status status = exit_terminated;
   const auto run_here = [&] {
-    status = run(compilation.source_name, log, [&] { return compile(compilation); });
+    status = run(compilation.source_name, log, [&] { return compile(compilation, total); });
   };
   kcl::runOnLargeStack([&] {
     // A run begins with fresh thread-local variables.
@@ -197,15 +209,16 @@ an_exit_status run_on_own_thread(const a_compilation& compilation, std::string& 
 }  // namespace
 
 an_exit_status dizcpfe(const a_compilation& compilation, std::string& log) {
-  an_exit_status worst = run_on_own_thread(compilation, log);
+  a_time_used total;
+  an_exit_status worst = run_on_own_thread(compilation, total, log);
   a_compilation next = compilation;
-  next.further_sources.clear();
   for (const a_named_source& source : compilation.further_sources) {
     if (worst == exit_terminated) break;
     if (worst == exit_errors) next.back_end = nullptr;
     next.source_name = source.source_name;
     next.source = source.source;
-    worst = std::max(worst, run_on_own_thread(next, log));
+    next.further_sources.erase(next.further_sources.begin());
+    worst = std::max(worst, run_on_own_thread(next, total, log));
   }
   return worst;
 }

@@ -34,7 +34,7 @@ class an_option_reader {
   void read_long_option(std::string_view text) {
     const size_t equals_sign = text.find('=');
     const an_option_descriptor* option = find_by_name(text.substr(0, equals_sign));
-    if (!option) return command_line_warning(ec_cl_invalid_option, word_);
+    if (!option || !option->apply) return command_line_warning(ec_cl_invalid_option, word_);
     if (!option->takes_arg) return apply(*option, {});
     if (equals_sign + 1 == text.size()) command_line_error(ec_cl_invalid_option, word_);
     apply(*option, equals_sign == text.npos ? take_argument_word() : text.substr(equals_sign + 1));

@@ -12,7 +12,7 @@ struct an_option_descriptor {
   std::string_view name;
   char letter;  // 0: none
   bool takes_arg;
-  void (*apply)(std::string_view argument);
+  void (*apply)(std::string_view argument);  // null: the name is known and not in use
 };
 
 struct an_applied_option {

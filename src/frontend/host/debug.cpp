@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cstdlib>
 #include <map>
 #include <set>
 #include <vector>
@@ -49,6 +50,19 @@ bool take_level(std::string_view& text, int& level) {
   return failure == std::errc();
 }
 
+void display_debug_requests() {
+  enum an_action { set_level = 1, add_to_level, subtract_from_level, debug_flag, traced_name };
+  const auto display = [](const std::string& name, an_action action, int level) {
+    f_debug->print("debug request for: %s\naction=%d,  level=%d\n", name.c_str(), action, level);
+  };
+  for (const auto& [function, request] : requests().by_function) {
+    const an_action change = request.level < 0 ? subtract_from_level : add_to_level;
+    display(function, request.is_relative ? change : set_level, std::abs(request.level));
+  }
+  for (const std::string& flag : requests().flags) display(flag, debug_flag, 0);
+  for (const std::string& name : requests().names) display(name, traced_name, 0);
+}
+
 // name { "," name } ( "=" | "+=" | "-=" ) number [ "!" ]
 bool take_level_request(std::string_view& text) {
   std::vector<std::string> functions;
@@ -73,6 +87,7 @@ bool debug_flag_is_set(std::string_view name) { return db_active && requests().f
 
 bool proc_debug_option(std::string_view argument) {
   db_active = true;
+  const bool is_itself_named = argument.find("proc_debug_option") != argument.npos;
   if (!argument.empty() && is_digit(argument[0])) return take_level(argument, debug_level);
   do {
     if (take(argument, "-")) {
@@ -83,6 +98,7 @@ bool proc_debug_option(std::string_view argument) {
       return false;
     }
   } while (take(argument, ","));
+  if (is_itself_named) display_debug_requests();
   return true;
 }
 

@@ -45,6 +45,11 @@ constexpr a_spelling gnu_spellings[] = {
     {"__volatile__", tok_volatile},
 };
 
+constexpr a_spelling gnu_cplusplus_spellings[] = {
+    {"__offsetof", tok_intaddr},
+    {"__offsetof__", tok_intaddr},
+};
+
 constexpr a_spelling microsoft_spellings[] = {
     {"__asm", tok_asm},
     {"_asm", tok_asm},
@@ -271,6 +276,7 @@ void keyword_init() {
   }
   if (il_header.near_and_far_are_enabled) enter_all(memory_attributes);
   if (is_gnu()) enter_all(gnu_spellings);
+  if (settings.gpp_mode && settings.gnu_version >= 30400) enter_all(gnu_cplusplus_spellings);
   if (settings.microsoft_mode) enter_all(microsoft_spellings);
   if (settings.microsoft_mode && settings.microsoft_64bit_pointer_extensions_enabled)
     enter_all(microsoft_pointer_sizes);
@@ -281,6 +287,9 @@ void keyword_init() {
     if (settings.nullptr_enabled) enter_keyword(tok_nullptr, "__nullptr");
   }
   if (is_cplusplus()) {
+    // Without their features, these are names that a program had better not use.
+    for (const a_token_kind kind : {tok_typeid, tok_namespace, tok_using, tok_typename})
+      if (!is_keyword_at_start(kind)) enter_keyword(tok_identifier, token_names[kind]);
     if (settings.bool_is_keyword) enter_keyword(tok_c99_bool, "bool");
     if (settings.decltype_enabled && !settings.enable_underscore_decltype_only)
       enter_keyword(tok_decltype, "decltype");

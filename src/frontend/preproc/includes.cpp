@@ -30,6 +30,27 @@ the_include_options& options() { return run_state<the_include_options>(); }
 
 bool in_primary_source() { return input_stack().size() == 1; }
 
+// Those that serve quoted names before the search path does: the current file's, and with an option also those of
+// the files that include it.
+std::vector<std::string_view> directories_of_includers() {
+  const std::vector<an_input>& inputs = input_stack();
+  if (!options().search_beside_includer || inputs.empty()) return {};
+  const size_t count = settings.stack_referenced_include_directories ? inputs.size() : 1;
+  std::vector<std::string_view> directories;
+  for (size_t depth = inputs.size(); depth-- > inputs.size() - count;)
+    directories.push_back(depth == 0 ? "" : directory_of(inputs[depth].path));
+  return directories;
+}
+
+void trace_search_path(std::string_view event, std::string_view name = {}, std::string_view end = "\n") {
+  db_trace("incl_search_path", [&] {
+    std::string text = std::string(event).append(name).append(end);
+    for (const std::string_view directory : directories_of_includers()) text.append("  ").append(directory) += '\n';
+    for (const an_include_directory& directory : options().search_path) text += "  " + directory.name + '\n';
+    return text;
+  });
+}
+
 enum class a_search_start { beside_includer, angle_brackets, behind_current_file, nowhere_else };
 
 class an_include_search {
@@ -59,8 +80,12 @@ class an_include_search {
   bool search(a_search_start start) {
     found_.is_system_header = curr_input->is_system_header;
     if (kcl::startsWith(name_, "/") || start == a_search_start::nowhere_else) return try_path(std::string(name_));
-    if (start == a_search_start::beside_includer && options().search_beside_includer && search_beside_includers())
-      return true;
+    if (start == a_search_start::beside_includer) {
+      const std::vector<std::string_view> directories = directories_of_includers();
+      if (std::any_of(directories.begin(), directories.end(),
+                      [&](std::string_view directory) { return try_directory(directory); }))
+        return true;
+    }
     const std::vector<an_include_directory>& path = options().search_path;
     const size_t first = first_directory(start);
     if (first >= path.size()) catastrophe(ec_empty_include_search_path, {name_});
@@ -69,17 +94,6 @@ class an_include_search {
       found_.is_system_header = path[i].is_system;
       found_.next_search_directory = i + 1;
       return true;
-    }
-    return false;
-  }
-
-  // An option adds the directories of the files that include the current one.
-  bool search_beside_includers() {
-    const std::vector<an_input>& inputs = input_stack();
-    const size_t count = settings.stack_referenced_include_directories ? inputs.size() : 1;
-    for (size_t i = 0; i < count; ++i) {
-      const size_t depth = inputs.size() - 1 - i;
-      if (try_directory(depth == 0 ? "" : directory_of(inputs[depth].path))) return true;
     }
     return false;
   }
@@ -119,12 +133,20 @@ void enter_file(an_input input, bool is_include) {
   input.base_pp_if_stack_depth = pp_if_stack_depth();
   if (!is_include) il_header.primary_source_file = file;
   list_dependency(input.path);
+  const std::string_view directory = directory_of(input.path);
+  if (is_include) trace_search_path("push_primary_include_search_dir: pushing ", directory);
   push_input_stack(input);
-  db_trace("incl_search_path", [&] {
-    std::string text = "push_input_stack: search path after pushing " + std::string(input.path) + ":\n";
-    for (const an_include_directory& directory : options().search_path) text += "  " + directory.name + '\n';
-    return text;
-  });
+  if (is_include) trace_search_path("push_primary_include_search_dir: after pushing ", directory);
+  trace_search_path("push_input_stack: search path after pushing ", input.path, ":\n");
+}
+
+void leave_file() {
+  const std::vector<an_input>& inputs = input_stack();
+  const std::string_view directory = inputs.size() > 2 ? directory_of(inputs[inputs.size() - 2].path) : "";
+  trace_search_path("pop_primary_include_search_dir: popping to ", directory);
+  pop_input_stack();
+  trace_search_path("pop_primary_include_search_dir: after popping to ", directory);
+  trace_search_path("pop_input_stack: include search path after popping:");
 }
 
 // By their files.
@@ -157,7 +179,7 @@ void process_macro_preincludes() {
     curr_input->macros_only = true;
     while (next_expanded_token().kind != tok_end_of_source) {
     }
-    pop_input_stack();
+    leave_file();
   }
 }
 
@@ -193,6 +215,7 @@ void complete_include_search_path() {
   std::vector<an_include_directory>& path = options().search_path;
   const char* chosen = std::getenv("USR_INCLUDE");
   path.push_back({chosen ? chosen : "/usr/include", true});
+  if (!is_gnu() || settings.gnu_version <= 30299) return;
 
   for (size_t i = 0; i < path.size();) {
     const auto repeats = [&](const an_include_directory& other) {
@@ -202,6 +225,8 @@ void complete_include_search_path() {
       ++i;
       continue;
     }
+    db_trace("incl_search_path",
+             [&] { return "Removing " + path[i].name + ", which duplicates a system incl\n"; });
     diagnostic(ec_incl_dir_both_sys_and_nonsys, path[i].name);
     path.erase(path.begin() + i);
     if (i < options().first_for_angle_brackets) --options().first_for_angle_brackets;
@@ -223,7 +248,7 @@ void leave_precompiled_inclusion() { push_next_preinclude_file(); }
 bool leave_source_file() {
   verify_that_all_pp_ifs_were_closed();
   if (in_primary_source() || curr_input->macros_only) return false;
-  pop_input_stack();
+  leave_file();
   if (!in_primary_source()) return true;
   if (pch_session) leave_inclusion();
   push_next_preinclude_file();

@@ -24,7 +24,7 @@ struct the_include_options {
   std::deque<std::string> preincludes;
 };
 
-// Appends the system's directory, and drops those of the user that repeat a system directory.
+// Appends the system's directory. For GNU, drops those of the user that repeat a system directory.
 void complete_include_search_path();
 
 // Starts on the source, whose quoted includes are looked for in the working directory first.
