@@ -130,6 +130,7 @@ kivil::Constants KnownConstants(const _SC_SRCSHADER& source, uint32_t programSta
     const auto& [place, component] = source.knownConstants[i];
     constants.setComponent(place.buffer, place.index, place.component, component);
   }
+  constants.setUnbound(source.unboundResources);
   return constants;
 }
 

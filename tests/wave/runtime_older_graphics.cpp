@@ -45,6 +45,7 @@ void OlderShader::setVertexInputs(uint32_t count, uint32_t first) {
     const auto buffer = vertexBuffers_.find(number);
     if (buffer == vertexBuffers_.end())
       throw std::runtime_error("the shader wants vertex buffer " + std::to_string(number));
+    if (!buffer->second) continue;
     std::vector<Item>& items = machine_.fetched[static_cast<uint32_t>(info.inputs[n].gpr)];
     for (uint32_t i = 0; i < first + count; ++i) items.push_back(kcl::loadAs<Item>(buffer->second + 4 * i));
   }

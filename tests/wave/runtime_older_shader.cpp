@@ -69,6 +69,7 @@ OlderShader::OlderShader(const std::string& text, const OlderShaderClient& clien
   head.internalConstantCapacities[kIntegers] = static_cast<uint32_t>(constants_.size());
   strides_ = compile_.strides();
   compile_.constantBufferAliases = client.constantBufferAliases;
+  compile_.unboundResources = client.unboundResources;
   compile_.run(sc::FactsOf(client.chip).instructionSet, &state_, client.options, &head);
   constants_.resize(head.internalConstantCounts[kIntegers]);
   named_.resize(head.internalConstantCounts[kFloats]);

@@ -32,6 +32,7 @@ struct OlderShaderClient {
   std::array<float, 2> positionBias = {};
   int32_t drawnStream = 0;  // -1: none
   const uint32_t* constantBufferAliases = nullptr;
+  uint32_t unboundResources = 0;  // of the first 32, as bits
 };
 
 class OlderShader {
@@ -53,6 +54,7 @@ class OlderShader {
   // As ShaderDriver has them, for pixels and vertices.
   void bindInput(uint32_t place, const float* corners) { corners_[place] = corners; }
   void bindTarget(uint32_t target, float* pixels) { targets_[target] = pixels; }
+  // Null: the client's code doesn't load them.
   void bindVertices(uint32_t buffer, const float* values) { vertexBuffers_[buffer] = values; }
   void bindExport(uint32_t place, float* values) { targets_[place] = values; }
   // What vertices left in a buffer, in words.

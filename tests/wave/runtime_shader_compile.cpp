@@ -78,6 +78,7 @@ void ShaderCompile::run(uint32_t instructionSet, const void* state, const std::v
   source.iConstantsAvailable.words[0] = ~0u;
   std::fill(std::begin(source.fConstantsAvailable.words), std::end(source.fConstantsAvailable.words), ~0u);
   source.constantBufferAliases = constantBufferAliases;
+  source.unboundResources[0] = unboundResources;
   for (const SCOption option : options) library_.setSCOption(source.u32SCOptions, option, 1);
 
   _SC_SC2CLIENT_INTERFACE interface = {};

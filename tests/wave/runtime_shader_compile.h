@@ -19,6 +19,7 @@ class ShaderCompile {
   void goOnWith(const std::string& text);
 
   const uint32_t* constantBufferAliases = nullptr;  // as the source's record has them
+  uint32_t unboundResources = 0;                    // of the first 32, as bits
 
   // `state` is the compile state of the chip's generation. What the record refers to lives as long as this.
   void run(uint32_t instructionSet, const void* state, const std::vector<SCOption>& options, _SC_HWSHADER* record);

@@ -3,6 +3,7 @@
 #include "ilc/asm/assembler.h"
 #include "ilc/asm/flags.h"
 #include "ilc/asm/records.h"
+#include "ilc/groups/flags.h"
 
 namespace ilc {
 namespace {
@@ -62,6 +63,7 @@ class ClauseAssembler {
   void SetMode(FloatMode mode);
   void MergeFog();
   void SetIndex(int32_t number);
+  AluWord Filler(int slot) const;
   void Close();
 
   MachineAssembler& a_;
@@ -402,12 +404,25 @@ void ClauseAssembler::SetIndex(int32_t number) {
   a_.CountGroup(1);
 }
 
+AluWord ClauseAssembler::Filler(int slot) const {
+  AluWord word;
+  encode_.Set(word, AluInst, a_.cfg->ops().HwOpcode(IrTruncFloat));
+  encode_.Set(word, AluSel0, SelectZero);
+  encode_.Set(word, AluSel1, SelectZero);
+  encode_.Set(word, AluDstChan, slot % SlotT);
+  return word;
+}
+
 void ClauseAssembler::Close() {
   int8_t orders[kSlots] = {};
   if (!FindReadOrders(slots_, previous_, orders)) a_.InternalError();
+  const bool isFilled = a_.OptionIsOn(GROUPFLAG_FILL);
   int count = 0;
   for (int slot = 0; slot < kSlots; ++slot) {
-    if (!taken_[slot]) continue;
+    if (!taken_[slot]) {
+      if (isFilled && (slot != SlotT || a_.chip.facts.groups.hasTransUnit)) words_.push_back(Filler(slot));
+      continue;
+    }
     const IRInst* inst = slots_.at[slot];
     if (inst) encode_.Set(operations_[slot], AluBankSwizzle, IsInterpolation(inst) ? OrderOf(inst) : orders[slot]);
     words_.push_back(operations_[slot]);

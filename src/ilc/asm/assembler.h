@@ -90,6 +90,7 @@ class MachineAssembler {
   void BeginSubroutine(const Block* block);
   void EndSubroutine(const Block* block);
   void SetCallTargets();
+  void ClearInputs();
   void CallFetchShader();
 
   // exports.cpp
@@ -113,6 +114,7 @@ class MachineAssembler {
     const IfRegion* region;
     int push = -1;
     int jump = -1;  // or the else
+    bool isInverted = false;  // only the second path does something, and the condition is that for it
     // Of one that all lanes take: the boolean constant that decides, and what it has to be.
     int32_t constant = -1;
     bool wantsSet = false;

@@ -1,5 +1,6 @@
 // Subroutines, which stand behind the program's end, and ifs whose condition is a boolean constant.
 #include "ilc/asm/assembler.h"
+#include "ilc/asm/flags.h"
 
 namespace ilc {
 
@@ -41,11 +42,32 @@ void MachineAssembler::SetCallTargets() {
     flow.encode.Set(flow[call.word], Addr, entries_[static_cast<size_t>(call.callee->index)]);
 }
 
+// To 0, 0, 0 and 1, for what the client's code leaves out. That code starts from the first register, which stays.
+void MachineAssembler::ClearInputs() {
+  for (const IRInst* inst : cfg->entry->insts) {
+    const bool isLoaded = inst->op() == IrLoad && inst->writesRegister && RegTypeIsGpr(inst->destType);
+    if (!isLoaded || inst->destNumber == 0) continue;
+    std::vector<AluWord> words(4);
+    for (int c = 0; c < 4; ++c) {
+      AluWord& word = words[static_cast<size_t>(c)];
+      flow.encode.Set(word, AluInst, cfg->ops().HwOpcode(IrMovFloat));
+      flow.encode.Set(word, AluSel0, c == 3 ? SelectOne : SelectZero);
+      flow.encode.Set(word, AluSel1, SelectZero);
+      flow.encode.Set(word, AluDstGpr, RegisterOf(inst->destNumber));
+      flow.encode.Set(word, AluDstChan, c);
+      flow.encode.Set(word, AluDstWriteMask, 1);
+    }
+    flow.encode.Set(words.back(), AluLast, 1);
+    CountGroup(4);
+    flow.AppendAluClause(Clause(cfg), words);
+  }
+}
+
 // The client's own code, which loads what vertices have.
 void MachineAssembler::CallFetchShader() {
   bool hasInputs = false;
   for (const IRInst* inst : cfg->entry->insts) hasInputs |= inst->op() == IrLoad;
-  if (!hasInputs) return;
+  if (!hasInputs && !OptionIsOn(ASMFLAG_CALL_FETCH_SHADER)) return;
   const int units = chip.facts.groups.stackUnitsPerCall;
   flow.Enter(units);
   flow.AppendInst(cfg->ops().HwOpcode(IrFetchShaderCall));

@@ -105,6 +105,17 @@ void SetBytes(const MachineAssembler& a, int32_t bytes, FetchWord& word) {
   a.flow.encode.Set(word, MegaFetchCount, bytes - 1);
 }
 
+// Whether it is the first word that fills a single channel. Such words of neighbouring lanes are read at once.
+bool IsCoalesced(const MachineAssembler& a, const FetchWord& word) {
+  int written = 0, firsts = 0;
+  for (int c = 0; c < 4; ++c) {
+    const int32_t select = a.flow.encode.Get(word, DstSelX + c);
+    written += select != kSelectMasked;
+    firsts += select == 0;
+  }
+  return a.chip.facts.groups.hasCoalescedRead && written == 1 && firsts == 1;
+}
+
 constexpr int32_t kFormats[] = {14, 30, 48, 35};  // floats, by their number
 
 // Floats of so many words, in place of the format that the client's constant has.
@@ -166,6 +177,7 @@ FetchWord LoadBuffer(MachineAssembler& a, const IRInst* inst) {
     const RegisterOperand place = RegisterOperandOf(a, inst, 1);
     FetchWord word = NewRingFetch(a, place.gpr, place.selects[0], kElement * how.elements);
     SetDestination(a, inst, kXYZW, word);
+    if (IsCoalesced(a, word)) a.flow.encode.Set(word, VFetchCoalescedRead, 1);
     return word;
   }
   if (inst->op() != IrLdBuffer && inst->op() != IrLdBufferExt && !isProgramsOwn)
@@ -242,6 +254,7 @@ FetchWord LoadWords(const MachineAssembler& a, const IRInst* inst, int addressIn
   SetDestination(a, inst, swizzle, word);
   encode.Set(word, MrDataFormat, kFormats[std::max(1, CountWords(encode, word)) - 1]);
   encode.Set(word, MrMegaFetch, 1);
+  if (IsCoalesced(a, word)) encode.Set(word, MrCoalescedRead, 1);
   return word;
 }
 

@@ -17,6 +17,10 @@ bool HasOperations(const Block* block) {
   return false;
 }
 
+bool IsEmpty(const Block* path, const IfRegion* region) {
+  return !HasOperations(path) && path->successors.size() == 1 && path->successors[0] == region->footer;
+}
+
 // The chip lacks two units, or clients want them spared.
 bool NeedsPush(const MachineAssembler& a, const Block* header) {
   const FlowProgram::Stack& stack = a.flow.stack();
@@ -74,7 +78,9 @@ void MachineAssembler::AssembleIfHeader(const Block* block) {
   } else if (AssembleConditionalLeave(block)) {
     return;
   } else {
-    InsertPredicate(*this, region->condition, false);
+    open.isInverted = region->elseBlock && IsEmpty(region->thenBlock, region) &&
+                      InsertPredicate(*this, region->condition, true);
+    if (!open.isInverted) InsertPredicate(*this, region->condition, false);
     if (NeedsPush(*this, block)) open.push = flow.AppendInst(CfPush);
     AssembleGroups(block);
     if (open.push < 0) flow.encode.Set(flow[flow.size() - 1], CFAInst, ClausePushBefore);
@@ -89,7 +95,7 @@ void MachineAssembler::BeginElse(const Block* block) {
   if (ifs_.empty() || ifs_.back().region->elseBlock != block) return;
   OpenIf& open = ifs_.back();
   const IfRegion* region = open.region;
-  if (!HasOperations(block) && block->successors.size() == 1 && block->successors[0] == region->footer) return;
+  if (open.isInverted || IsEmpty(block, region)) return;
   if (region->isStatic) {
     const int jump = JumpUnless(open.constant, !open.wantsSet);
     flow.PointHere(std::exchange(open.jump, jump));

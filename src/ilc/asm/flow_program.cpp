@@ -1,6 +1,7 @@
 #include "ilc/asm/flow_program.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "ilc/asm/flags.h"
 #include "ilc/ir/cfg.h"
@@ -18,6 +19,7 @@ int FlowProgram::Append(const CFWord& word) {
 }
 
 int FlowProgram::AppendInst(int32_t inst) {
+  if (inst == CfJump && IsTarget() && cfg_->chip->facts.groups.jumpsNeedNops) Append({});
   CFWord word;
   encode.Set(word, CFInst, inst);
   encode.Set(word, CFBarrier, 1);
@@ -288,6 +290,27 @@ int FlowProgram::AppendFetchClause(int32_t inst, const std::vector<FetchWord>& w
   encode.Set(word, Addr, static_cast<int32_t>(code.fetches.size()));
   code.fetches.insert(code.fetches.end(), words.begin(), words.end());
   return Append(word);
+}
+
+// Clauses and exports have the empty word behind them, all others before them. So a target's place only doubles.
+void FlowProgram::SpaceOut() {
+  std::vector<CFWord> spaced;
+  spaced.reserve(2 * code.flow.size());
+  for (size_t i = 0; i < code.flow.size(); ++i) {
+    CFWord word = code.flow[i];
+    const int32_t form = encode.Get(word, CFEncoding), inst = encode.Get(word, CFInst);
+    if (form >= 2 && encode.Get(word, CFAInst) == ClauseExtended) {
+      // It belongs to the clause behind it.
+      spaced.insert(spaced.end(), {word, code.flow[++i], {}, {}});
+    } else if (form != 0 || inst == CfTex || inst == encode.codes.cfVertexFetch || inst == encode.codes.cfGds) {
+      if (form == 1 && inst == encode.codes.cfExportDoneEndIsNext) encode.Set(word, CFInst, encode.codes.cfExportDone);
+      spaced.insert(spaced.end(), {word, {}});
+    } else {
+      if (inst != encode.codes.cfWaveSync) encode.Set(word, Addr, 2 * encode.Get(word, Addr));
+      spaced.insert(spaced.end(), {{}, word});
+    }
+  }
+  code.flow = std::move(spaced);
 }
 
 }  // namespace ilc

@@ -38,6 +38,9 @@ class FlowProgram {
   bool FoldElse();
   int AppendFetchClause(int32_t inst, const std::vector<words::FetchWord>& words);
 
+  // Puts an empty word beside each one, when nothing more comes.
+  void SpaceOut();
+
   // What comes next stands in another clause: a later jump leads there, or it wants one to itself.
   void EndClause() { open_.place = -1; }
   // The word's address is that of the next one to come.

@@ -61,6 +61,7 @@ MachineAssembler::MachineAssembler(CFG* cfg, uint32_t freeConstants)
 
 AssembledProgram MachineAssembler::Run() {
   const bool callsItself = HasAny(cfg, [](const IRInst* inst) { return inst->op() == IrFetchShaderCall; });
+  if (OptionIsOn(ASMFLAG_CLEAR_INPUTS)) ClearInputs();
   if (!callsItself) CallFetchShader();
   // The chip wants to hear of each primitive, also when it gets no vertices.
   if (cfg->geometry.countVaries) flow.AppendInst(cfg->ops().HwOpcode(IrCut));
@@ -266,6 +267,7 @@ void MachineAssembler::Finish() {
     ++program.aluClauses;
     if (chip.facts.generation < Generation::Marb) NoteMeeting(flow.encode, word, &program);
   }
+  if (OptionIsOn(ASMFLAG_SPACED_FLOW)) flow.SpaceOut();
   program.stackUnits = flow.stack().most + flow.stack().reserve + chip.facts.groups.extraStackUnits;
   program.code = Join(std::move(flow.code), flow.encode, chip.facts.groups);
 }

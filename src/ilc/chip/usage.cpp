@@ -116,6 +116,52 @@ void AddUse(const SCConstantBufferUse& use, _SC_HWSHADER* record) {
   if (record->constantBufferUseCount < std::size(record->constantBufferUses)) *end = use, ++record->constantBufferUseCount;
 }
 
+// What ifs compare with a number: for equality, by one of >= and <, or by one of > and <=.
+enum ConstantUse : uint8_t { UsedAsLimit, UsedForEquality, UsedInGreaterOrEqual, UsedInGreater };
+
+// By relation, from RelEqInt on.
+constexpr ConstantUse kUses[] = {UsedForEquality,      UsedForEquality,      UsedInGreater, UsedInGreaterOrEqual,
+                                 UsedInGreaterOrEqual, UsedInGreater,        UsedInGreater, UsedInGreaterOrEqual,
+                                 UsedInGreaterOrEqual, UsedInGreater};
+
+RelOp RelationOf(const IRInst* test) {
+  switch (test->op()) {
+    case IrSetEInt:
+    case IrSetNEInt:
+      return RelEqInt;
+    case IrSetGTInt:
+    case IrSetGTUint:
+      return RelGtInt;
+    case IrSetGEInt:
+    case IrSetGEUint:
+      return RelGeInt;
+    case IrCmp2:
+      return test->Data<ComparePayload>().relation;
+    default:
+      return RelNone;
+  }
+}
+
+bool Leaves(const Block* block) { return block->Is(BlockKind::Break) || block->Is(BlockKind::Continue); }
+
+void ReportCondition(const IfRegion* region, _SC_HWSHADER* record) {
+  const Block* first = region->thenBlock;
+  if (region->isStatic || Leaves(first) || (first->successors.size() == 1 && Leaves(first->successors[0]))) return;
+  const IRInst* test = region->condition;
+  int position = 0;
+  if (test->OperationInputs() == 1) {
+    position = FindBroadcastSwizzle(test->In(1).swizzle);
+    test = test->GetParm(1);
+  }
+  if (!test || !SrcChannelHasData(position)) return;
+  const RelOp relation = RelationOf(test);
+  uint32_t index, component;
+  if (relation < RelEqInt || relation == RelNone || !test->GetParm(2) || !test->GetParm(2)->IsLoadConst()) return;
+  const IRInst* buffer = ConstantRead(test->In(1), position, &index, &component);
+  if (!buffer || buffer->op() == IrSetCFIndex || IsConstantFile(buffer) || index >= 1u << 14) return;
+  AddUse({static_cast<uint32_t>(buffer->destNumber) & 255, index, component, kUses[relation - RelEqInt]}, record);
+}
+
 // Whether an input is this number, which may have been moved.
 bool IsNumber(const Operand& input, uint32_t bits) {
   const Operand* source = &input;
@@ -152,7 +198,7 @@ void ReportLimit(const Block* end, _SC_HWSHADER* record) {
     if (!limit || limit->op() != IrInt2F || !IsCounter(test->GetParm(3 - i))) continue;
     const IRInst* buffer = ConstantRead(limit->In(1), -1, &index, &component);
     if (buffer && buffer->destNumber != end->cfg->buffers.constantRegisters && index < 1u << 14)
-      AddUse({static_cast<uint32_t>(buffer->destNumber) & 255, index, component, 0}, record);
+      AddUse({static_cast<uint32_t>(buffer->destNumber) & 255, index, component, UsedAsLimit}, record);
   }
 }
 
@@ -168,6 +214,7 @@ void ReportUsage(CFG* cfg) {
   _SC_HWSHADER* record = cfg->compiler->output;
   for (const Block* block : cfg->blocks) {
     if (block->Is(BlockKind::Break) && !cfg->chip->UseNewIR()) ReportLimit(block, record);
+    if (block->IsIfHeader() && !cfg->chip->UseNewIR()) ReportCondition(block->ifRegion, record);
     for (const IRInst* inst : block->insts) {
       if (!cfg->chip->UseNewIR()) ReportPower(inst, record);
       if (inst->op() == IrCbLoad) ReportConstants(inst, record);

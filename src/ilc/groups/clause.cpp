@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "ilc/groups/flags.h"
 #include "ilc/ir/cfg.h"
 #include "ilc/ir/give_up.h"
 
@@ -38,8 +39,9 @@ ClauseKind KindOf(const IRInst* inst) {
   if (inst->Is(Attr::UavLoad) && inst->cfg->chip->facts.generation == Generation::Dovr) return ClauseKind::None;
   if (inst->Is(Attr::Texture) || inst->Is(Attr::UavLoad) || inst->Is(Attr::RbufLoad))
     return ClauseKind::Fetch;
-  if (inst->Is(Attr::VertexFetch) || inst->Is(Attr::FetchMemLoad) || inst->op() == IrCbLoad ||
-      inst->op() == IrImmedConstLoad)
+  const bool isConstant = inst->op() == IrCbLoad || inst->op() == IrImmedConstLoad;
+  if (isConstant && inst->cfg->compiler->OptFlagIsOn(GROUPFLAG_CONSTANTS_WITH_TEXTURES)) return ClauseKind::Fetch;
+  if (isConstant || inst->Is(Attr::VertexFetch) || inst->Is(Attr::FetchMemLoad))
     return inst->cfg->chip->facts.generation == Generation::Dovr ? ClauseKind::VertexFetch
                                                                  : ClauseKind::Fetch;
   if (inst->Is(Attr::Export)) return ClauseKind::None;
@@ -96,6 +98,8 @@ bool Clause::AddAlu(Group group) {
     if (FloatModeOf(inst) != FloatMode::Any) mode = FloatModeOf(inst);
   }
   const bool setsMode = mode != FloatMode::Any && mode != mode_;
+  if (cfg_->compiler->OptFlagIsOn(GROUPFLAG_FILL))
+    words = literals.Words() + kSlots - !cfg_->chip->facts.groups.hasTransUnit;
   words += setsMode;
   for (const IRInst* inst : group) {
     // On Marb the choice passes through the address register, when the clause ends.

@@ -228,7 +228,8 @@ Value Translator::LocateConstant(const Source& source) {
     for (size_t c = 0; c < 4; ++c) value.literal[c] = {isFloat ? Konst::Float : Konst::Integer, (*known)[c]};
     return value;
   }
-  if (!isFloat && source.number() >= kMost && !cfg->compiler->OptFlagIsOn(kPlacesIntegers))
+  const bool isPlaced = cfg->compiler->OptFlagIsOn(kPlacesIntegers) && cfg->buffers.integerRegisters >= 0;
+  if (!isFloat && source.number() >= kMost && !isPlaced)
     cfg->compiler->Error(kTooManyIntegers);
   if (!isFloat && cfg->buffers.integerRegisters < 0) return Value(Register(RegI, source.number()));
   if (!isFloat) return LoadConstant(cfg->buffers.integerRegisters, source.number());

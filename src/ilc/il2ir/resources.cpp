@@ -16,6 +16,7 @@ Access::Access(Translator& t, const Statement& statement)
     info = std::as_const(t.cfg->resources)[i];
   if (isIndexed && statement.resource) info.textureType = static_cast<int32_t>(*statement.resource);
   info.declared |= statement.isIndirect();
+  if (!isIndexed && t.constants.isUnbound(number)) info.declared = false;
 }
 
 Value IndexOf(Translator& t, const Statement& statement, size_t i) {
@@ -32,7 +33,7 @@ void KeepStatus(Translator& t, const Result& result) {
 
 namespace {
 
-// What isn't declared holds zeros.
+// What isn't declared holds zeros, as does what the client didn't bind.
 void Load(Translator& t, const Statement& statement, const Access& access, Op op, const Value& place,
           const FetchPayload& how) {
   if (!access.info.declared) return t.Move(statement.destinations[0], 0);

@@ -1,6 +1,5 @@
 #include "ilc/kivil/constants.h"
 
-#include <algorithm>
 #include <cmath>
 #include <cstring>
 
@@ -49,6 +48,12 @@ const Constants::Element* Constants::findElement(int32_t buffer, uint32_t index)
   const auto found = elements_.find({buffer, index});
   if (found != elements_.end()) return &found->second;
   return others_ ? others_->findElement(buffer, index) : nullptr;
+}
+
+bool Constants::isUnbound(int32_t resource) const {
+  const auto number = static_cast<uint32_t>(resource);
+  if (number < 32 * unbound_.size() && unbound_[number / 32] >> number % 32 & 1) return true;
+  return others_ && others_->isUnbound(resource);
 }
 
 std::optional<std::array<float, 4>> Constants::findFloat(const Source& source) const {

@@ -1,5 +1,6 @@
-// What "def" and "defb" say of constant registers, and what the client does.
+// What "def" and "defb" say of constant registers, and what the client does. It also knows which resources it bound.
 #pragma once
+#include <algorithm>
 #include <array>
 #include <map>
 #include <unordered_map>
@@ -25,6 +26,8 @@ class Constants {
   };
   void setComponent(int32_t buffer, uint32_t index, uint32_t component, uint32_t value);
   const Element* findElement(int32_t buffer, uint32_t index) const;
+  // A bit for each of 256.
+  void setUnbound(const uint32_t* resources) { std::copy_n(resources, unbound_.size(), unbound_.begin()); }
   // These hold where there is no definition.
   void fallBackOn(const Constants* others) { others_ = others; }
   const Constants* others() const { return others_; }
@@ -32,6 +35,7 @@ class Constants {
   std::optional<bool> findBool(int32_t number) const;
   const Vector* findInt(int32_t number) const;
   const Vector* findFloats(int32_t number) const;
+  bool isUnbound(int32_t resource) const;
   // A float constant as the source's modifiers show it; none when that can't be told.
   std::optional<std::array<float, 4>> findFloat(const Source& source) const;
 
@@ -40,6 +44,7 @@ class Constants {
   std::unordered_map<int32_t, bool> bools_;
   std::unordered_map<int32_t, Vector> ints_, floats_;
   std::map<std::pair<int32_t, uint32_t>, Element> elements_;  // by buffer and index
+  std::array<uint32_t, 8> unbound_ = {};
 };
 
 }  // namespace ilc::kivil

@@ -59,6 +59,8 @@ bool LoadsByChannels(const IRInst* inst) {
     case IrLdSrvStructBufferPD:
     case IrLdSrvStructBufferPDExt:
       return !inst->Has<FetchPayload>() || !inst->Data<FetchPayload>().fetchStatus;
+    case IrFetchVertex:
+      return !inst->cfg->chip->UseNewIR();
     default:
       return false;
   }

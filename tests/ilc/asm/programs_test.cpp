@@ -157,6 +157,27 @@ end
     EXPECT_NE(older.find(word), std::string::npos) << word << older;
   const std::string latest = wave::OlderShader(text, {sc::SCCHIP_ZINDAR, 256, 512, keepsIfs}).disassembly();
   EXPECT_NE(latest.find("UPDATE_EXEC_MASK BREAK"), std::string::npos) << latest;
+
+  // Where only the second path does something, the condition is turned round.
+  std::vector<uint32_t> numbers(64), expected;
+  for (uint32_t i = 0; i < 64; ++i) expected.push_back(i % 2 ? 0 : 4 * i);
+  wave::OlderShader second(R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_literal l0, 4, 1, 2, 3
+ishl r0.x, vAbsTid0.x, l0.z
+iand r2.x, vAbsTid0.x, l0.y
+if_logicalnz r2.x
+else
+uav_raw_store_id(0) mem.x, r0.x, r0.x
+endif
+end
+)",
+                           {sc::SCCHIP_LARROW, 256, 512, keepsIfs});
+  second.bind(IMM_UAV, 0, numbers.data(), 256);
+  second.run({64});
+  EXPECT_EQ(numbers, expected);
+  EXPECT_EQ(second.disassembly().find("ELSE"), std::string::npos) << second.disassembly();
 }
 
 TEST(GroupPrograms, CallFunctions) {

@@ -107,5 +107,44 @@ B1 EXIT (B7)
   EXPECT_EQ(record.constantBufferUses[0].component, 2u);
 }
 
+// A constant that an if compares with a number.
+TEST(Usage, NamesWhatConstantsAreComparedFor) {
+  const struct {
+    const char* test;
+    uint32_t use;  // 0: it isn't told
+  } kCases[] = {{"IrSetNEInt R[1].zzzz, 7i", 1}, {"IrSetGEInt R[1].zzzz, 7i", 2}, {"IrSetGTUint R[1].zzzz, 7i", 3},
+                {"IrSetGTInt R[1].zzzz, R[1].xxxx", 0}, {"IrSetGTFloat R[1].zzzz, 7i", 0}};
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.test);
+    TestGraph graph(sc::SCCHIP_LARROW);
+    _SC_HWSHADER record = {};
+    graph.compiler->output = &record;
+    graph->buffers.constantRegisters = 6;
+    ASSERT_EQ(ParseIR(std::string(R"(compute
+B0 ENTRY -> B2
+  R[1] = IrCbLoad cb[3], 40i
+  R[2].x___ = )") + c.test + R"(
+B2 IF_HEADER (B0) -> B3, B4 {then B3, else B4, footer B5}
+  IrCmp1D R[2].xxxx {relation int_ne}
+B3 (B2) -> B5
+  R[3] = IrMovFloat R[1]
+B4 (B2) -> B5
+B5 IF_FOOTER (B3, B4) -> B1
+B1 EXIT (B5)
+)",
+                      graph.get()),
+              "");
+    BuildSSA(graph.get());
+    ReportUsage(graph.get());
+    ASSERT_EQ(record.constantBufferUseCount, c.use != 0);
+    if (c.use == 0) continue;
+    const SCConstantBufferUse& use = record.constantBufferUses[0];
+    EXPECT_EQ(use.buffer, 3u);
+    EXPECT_EQ(use.index, 40u);
+    EXPECT_EQ(use.component, 2u);
+    EXPECT_EQ(use.use, c.use);
+  }
+}
+
 }  // namespace
 }  // namespace ilc

@@ -1,6 +1,7 @@
 // Chains of a vertex program, a geometry program and its copy shader, on each chip.
 #include <gtest/gtest.h>
 
+#include "vertices.h"
 #include "wave/runtime_stages.h"
 
 namespace ilc {
@@ -30,15 +31,6 @@ class KivilGeometry : public testing::TestWithParam<Way> {
   wave::ShaderClient client_;
   Floats vertices_;
 };
-
-const char kVertices[] = R"(il_vs_2_0
-dcl_input_generic v0
-dcl_output_position o0
-dcl_output_generic o1
-mov o0, v0
-add o1, v0.wzyx, v0
-end
-)";
 
 const char kLines[] = R"(il_gs_2_0
 dcl_input_primitive_triangle

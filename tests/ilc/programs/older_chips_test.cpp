@@ -286,6 +286,132 @@ end
   }
 }
 
+// What clients want for the sake of faulty chips is in the code, and leaves the numbers as they are.
+TEST(OlderPrograms, DoTheSameInOtherForms) {
+  const struct {
+    SCOption option;
+    const char* text;  // in the listing
+    bool isForDovr = false;
+  } kCases[] = {{SCOption_SELK_FILL_NOP_WITH_TRUNC0, "TRUNC"},
+                {SCOption_DOVRSELK_SQ_CF_FETCH_FIFO_OVERFLOW_BUG151330, " NOP"},
+                {SCOption_CONSTBUF_FETCH_THRU_TC, " TEX", true},
+                {SCOption_FORCE_CALL_FS, "CALL_FS"}};
+  for (const sc::TargetChip chip : {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR})
+    for (const auto& c : kCases) {
+      SCOPED_TRACE(std::string(sc::FactsOf(chip).name) + c.text);
+      wave::OlderShaderClient client = {chip};
+      client.options = {c.option};
+      const char* const text = R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_cb cb0[64]
+dcl_cb cb1[64]
+dcl_cb cb2[64]
+dcl_literal l0, 0, 1, 2, 5
+mov r0, vAbsTid0.x000
+mov r9, l0.x
+mov r2.x, l0.x
+whileloop
+  ige r3.x, r2.x, r0.x
+  break_logicalnz r3.x
+  iadd r2.x, r2.x, l0.y
+  iand r3.x, r2.x, l0.y
+  if_logicalnz r3.x
+    iadd r9.x, r9.x, cb0[r2.x].x
+    ieq r3.x, r2.x, l0.w
+    continue_logicalnz r3.x
+  else
+    iadd r9.x, r9.x, cb1[2].y
+    iadd r9.x, r9.x, cb2[60].z
+    iadd r9.x, r9.x, cb1[40].w
+  endif
+  iadd r9.x, r9.x, l0.z
+endloop
+ishl r1.x, r0.x, l0.z
+uav_raw_store_id(0) mem.x, r1.x, r9.x
+end
+)";
+      wave::OlderShader shader(text, client);
+      const std::string code = shader.disassembly();
+      EXPECT_EQ(code.find("ERROR"), std::string::npos) << code;
+      EXPECT_NE(code.find(c.text), std::string::npos) << code;
+      EXPECT_EQ(code == wave::OlderShader(text, {chip}).disassembly(), c.isForDovr && chip != sc::SCCHIP_DRALL);
+      Words answers(64), expected, constants(3 * 256);
+      std::iota(constants.begin(), constants.end(), 0);
+      for (uint32_t n = 0; n < 3; ++n) shader.bind(IMM_CONST_BUFFER, n, &constants[256 * n], 1024);
+      shader.bind(IMM_UAV, 0, answers.data(), 4 * answers.size());
+      shader.run({64});
+      for (uint32_t i = 0; i < 64; ++i) {
+        uint32_t sum = 0;
+        for (uint32_t n = 1; n <= i; ++n) {
+          sum += n % 2 ? 4 * n : 256 + 9 + 512 + 242 + 256 + 163;
+          if (n != 5) sum += 2;
+        }
+        expected.push_back(sum);
+      }
+      EXPECT_EQ(answers, expected) << code;
+    }
+}
+
+TEST_P(OlderChips, ReadZerosWhereNothingIsBound) {
+  wave::OlderShaderClient client = {GetParam()};
+  client.unboundResources = 1 << 3;
+  wave::OlderShader shader(R"(il_cs_2_0
+dcl_num_thread_per_group 1
+dcl_raw_uav_id(0)
+dcl_raw_srv_id(2)
+dcl_raw_srv_id(3)
+dcl_literal l0, 0, 1, 2, 3
+srv_raw_load_id(2) r1.x, l0.x
+srv_raw_load_id(3) r2, l0.x
+iadd r1.x, r1.x, r2.x
+uav_raw_store_id(0) mem.x, l0.x, r1.x
+end
+)",
+                           client);
+  uint32_t bound = 7, answer = 0;
+  shader.bind(IMM_RESOURCE, 2, &bound, 4);
+  shader.bind(IMM_UAV, 0, &answer, 4);
+  shader.run({1});
+  EXPECT_EQ(answer, 7u);
+  EXPECT_EQ(shader.records.compute.common.head.texResourceUsage[0], 1u << 2);
+}
+
+// On the first chips no jump stands where another one leads.
+TEST(OlderPrograms, HaveJumpsApart) {
+  for (const sc::TargetChip chip : {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK}) {
+    wave::OlderShader shader(R"(il_cs_2_0
+dcl_num_thread_per_group 1
+dcl_raw_uav_id(0)
+dcl_literal l0, 0, 1, 2, 4
+mov r1, l0.x
+ifnz b1
+  mov r1.x, l0.y
+  ifnz b2
+    uav_raw_store_id(0) mem.x, l0.x, l0.y
+  endif
+else
+  uav_raw_store_id(0) mem.x, l0.w, l0.z
+endif
+end
+)",
+                             {chip});
+    const std::string code = shader.disassembly();
+    EXPECT_EQ(code.find("ERROR"), std::string::npos) << code;
+    const bool isApart = code.find(" NOP") < code.find("CND(NOT_BOOL)");
+    EXPECT_EQ(isApart, chip == sc::SCCHIP_DRALL) << code;
+    for (const uint32_t set : {0u, 2u, 6u}) {
+      uint32_t words[2] = {};
+      shader.bind(IMM_UAV, 0, words, 8);
+      shader.setBool(1, set >> 1 & 1);
+      shader.setBool(2, set >> 2 & 1);
+      shader.run({1});
+      EXPECT_EQ(words[0], set == 6 ? 1u : 0u) << code;
+      EXPECT_EQ(words[1], set == 0 ? 2u : 0u) << code;
+    }
+  }
+}
+
 // The client says how often a loop runs, and whether a path is taken.
 TEST(OlderPrograms, FollowTheClientsConstants) {
   for (const sc::TargetChip chip : {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR}) {

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "support/bytes.h"
+#include "vertices.h"
 #include "wave/runtime_older_stages.h"
 
 namespace ilc {
@@ -12,15 +13,7 @@ class OlderGeometry : public testing::TestWithParam<sc::TargetChip> {};
 // Of triangle t, t % 4 + 1 lines are made, each from one of its corners. The last one would be too many.
 TEST_P(OlderGeometry, VerticesAreMadeInLoops) {
   constexpr uint32_t kTriangles = 70, kMost = 7;
-  wave::OlderGeometryPipeline pipeline(R"(il_vs_2_0
-dcl_input_generic v0
-dcl_output_position o0
-dcl_output_generic o1
-mov o0, v0
-add o1, v0.wzyx, v0
-end
-)",
-                                       R"(il_gs_2_0
+  wave::OlderGeometryPipeline pipeline(kVertices, R"(il_gs_2_0
 dcl_input_primitive_triangle
 dcl_output_topology_line_strip
 dcl_max_output_vertex_count(7)
@@ -203,19 +196,32 @@ end
   }
 }
 
+TEST_P(OlderGeometry, SingleNumbersAreReadAtOnce) {
+  wave::OlderGeometryPipeline pipeline(kVertices, R"(il_gs_2_0
+dcl_input_primitive_point
+dcl_output_topology_point_list
+dcl_max_output_vertex_count(1)
+dcl_output_position o0
+mov o0, v[0][0].xxxx
+emit
+end
+)",
+                                       {GetParam()});
+  const std::string code = pipeline.geometryShader().disassembly();
+  EXPECT_EQ(code.find("ERROR"), std::string::npos) << code;
+  EXPECT_EQ(code.find("COALESCED_READ") != std::string::npos, GetParam() == sc::SCCHIP_ZINDAR) << code;
+  const std::vector<float> vertices = {7, 8, 9, 10, 11, 12, 13, 14};
+  pipeline.vertexShader().bindVertices(0, vertices.data());
+  pipeline.run(2, 1);
+  ASSERT_EQ(pipeline.strips.size(), 2u);
+  for (uint32_t i = 0; i < 2; ++i) EXPECT_EQ(pipeline.strips[i][0][0][2], vertices[4 * i]);
+}
+
 // The chip tells only where the first point of a patch lies.
 TEST_P(OlderGeometry, PatchesHaveManyPoints) {
   constexpr uint32_t kPatches = 9, kPoints = 5;
   const auto create = [&] {
-    return wave::OlderGeometryPipeline(R"(il_vs_2_0
-dcl_input_generic v0
-dcl_output_position o0
-dcl_output_generic o1
-mov o0, v0
-add o1, v0.wzyx, v0
-end
-)",
-                                       R"(il_gs_2_0
+    return wave::OlderGeometryPipeline(kVertices, R"(il_gs_2_0
 dcl_input_primitive_patch5
 dcl_output_topology_point_list
 dcl_max_output_vertex_count(1)

@@ -327,6 +327,22 @@ end
   }
 }
 
+TEST_P(OlderGraphics, InputsThatNobodyLoadsAreCleared) {
+  constexpr uint32_t kVertices = 70;
+  wave::OlderShaderClient client = {GetParam()};
+  client.options = {SCOption_INIT_VS_INPUT};
+  wave::OlderShader shader("il_vs_2_0\ndcl_input_generic v0\ndcl_input_generic v4\ndcl_output_position o0\n"
+                           "add o0, v0, v4\nend\n",
+                           client);
+  ExpectNoFaults(shader);
+  Floats inputs(4 * kVertices, 5.0f), positions(4 * kVertices);
+  shader.bindVertices(0, inputs.data());
+  shader.bindVertices(4, nullptr);
+  shader.bindExport(0, positions.data());
+  shader.run({kVertices});
+  for (uint32_t i = 0; i < 4 * kVertices; ++i) EXPECT_EQ(positions[i], i % 4 == 3 ? 6 : 5) << i;
+}
+
 // A pixel's place with the client's offset, from below, at whole numbers; the program has constants of its own.
 TEST_P(OlderGraphics, PositionsAreTurned) {
   wave::OlderShaderClient client = {GetParam()};
