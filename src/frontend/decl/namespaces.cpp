@@ -39,6 +39,8 @@ void scan_braced_declarations() {
 
 // Namespaces.
 
+a_symbol* declare_std_namespace(a_source_position position);
+
 // The namespace that the current token names, which is taken; null after an error.
 a_symbol* scan_namespace_name() {
   if (!scan_qualified_name()) {
@@ -49,6 +51,10 @@ a_symbol* scan_namespace_name() {
   get_token();
   a_symbol* symbol = normal_id_lookup(locator, a_sought::name_space);
   if (locator.error_name) return nullptr;
+  // GNU's and Microsoft's programs may name it before a header declares it.
+  const bool may_be_std = (settings.gpp_mode || settings.microsoft_mode) && !locator.qualified;
+  if (!symbol && may_be_std && decl_scope().kind == sck_file && locator.header->text() == "std")
+    symbol = declare_std_namespace(locator.position);
   if (symbol) {
     record_symbol_reference(rk_reference, symbol, locator.position);
     return symbol;
@@ -112,6 +118,15 @@ void open_namespace(a_locator& locator, bool is_unnamed) {
   name_space->assoc_scope = push_scope(sck_namespace);
   name_space->assoc_scope->assoc_namespace = name_space;
   if (is_unnamed) add_using_directive(scope_stack[enclosing_level], name_space, locator.position);
+}
+
+a_symbol* declare_std_namespace(a_source_position position) {
+  const int depth = depth_scope_stack;
+  a_locator locator = make_locator("std", position);
+  open_namespace(locator, /*is_unnamed=*/false);
+  pop_scopes_down_to(depth);
+  a_locator sought = make_locator("std", position);
+  return curr_scope_id_lookup(sought);
 }
 
 // namespace [name] "{" declarations "}"   or   namespace name = name;

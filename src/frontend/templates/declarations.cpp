@@ -169,7 +169,8 @@ class a_template_scanner {
   // Over its attributes.
   static size_t distance_behind_class_key(size_t class_key = 0) {
     size_t distance = class_key + 1;
-    while (peek_token(distance).kind == tok_attribute) distance = distance_behind_brackets(distance + 1);
+    while (peek_token(distance).kind == tok_attribute || peek_token(distance).kind == tok_declspec)
+      distance = distance_behind_brackets(distance + 1);
     return distance;
   }
 
