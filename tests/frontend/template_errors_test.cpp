@@ -193,6 +193,10 @@ const Case kCases[] = {
     {kFunction, "namespace n { template int ::g(int); }", "error 762",
      "namespace n {\n#pragma instantiate int ::g(int)\n}"},
     {kClass, "template int A<int>::h();", "error 745", "template int A<int>::g();"},
+    {kClass, "template int A<int>::g(); template int A<int>::g();", "error 763",
+     "template int A<int>::g(); template int A<char>::g();"},
+    {kClass, "template struct A<int>; template int A<int>::g();", "error 763",
+     "template struct A<int>; template int A<char>::g();"},
 
     {"template <class T> inline int k(T) { return 1; }", "#pragma instantiate int k(int)\n", "error 490",
      "template int k(int);"},

@@ -1,7 +1,10 @@
 // Scans explicit instantiations. Their bodies are kept though nobody calls them, as they may be kernels.
+#include <set>
+
 #include "frontend/classes/member_functions.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/diag/operation_messages.h"
+#include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/lex/token_stream.h"
@@ -36,6 +39,12 @@ void check_storage_class(const a_decl_parse_state& state) {
                  : storage_class == sc_typedef ? ec_typedef_not_allowed
                                                : ec_storage_class_not_allowed,
                  state.specifiers.position);
+}
+
+void report_second_request(const a_symbol* symbol, a_source_position position) {
+  if (in_pragma) return;
+  pos_diagnostic(settings.microsoft_mode ? es_warning : es_discretionary_error, ec_multiple_explicit_instantiations,
+                 position, symbol);
 }
 
 // False, after a message, if the directive can't follow earlier ones. Pragmas may repeat and revoke them.
@@ -102,9 +111,7 @@ void instantiate_function(a_decl_parse_state& state, bool is_elsewhere) {
   if (is_elsewhere && settings.cpp11_mode && instance->symbol->routine->storage_class == sc_static)
     return pos_diagnostic(ec_static_extern_template, position, instance->symbol);
   const a_symbol* symbol = instance->symbol;
-  if (instance->is_explicitly_instantiated && !is_elsewhere && !in_pragma)
-    pos_diagnostic(settings.microsoft_mode ? es_warning : es_discretionary_error, ec_multiple_explicit_instantiations,
-                   position, symbol);
+  if (instance->is_explicitly_instantiated && !is_elsewhere) report_second_request(symbol, position);
   if (!record_request(*instance, symbol, is_elsewhere, position)) return;
   if (!in_pragma && !declaration_encloses(namespace_around(instance->templ->scope)))
     pos_diagnostic(ec_bad_scope_for_explicit_instantiation, position, symbol);
@@ -114,11 +121,18 @@ void instantiate_function(a_decl_parse_state& state, bool is_elsewhere) {
   if (is_elsewhere && in_pragma) instance->is_explicit_specialization = true;
 }
 
-// Of a class that a template has made.
+struct the_requested_members {
+  std::set<const a_routine*> routines;
+};
+
+// Of a class that a template has made. A request for the class is one for its members.
 void instantiate_member(const a_symbol* member, bool is_elsewhere, a_source_position position) {
   const a_template_instance* instance = member->member_of->assoc_type->class_type_supplement->instance;
   if (!instance) return pos_diagnostic(ec_not_instantiatable_entity, position, member);
-  if (is_request_allowed(member, *instance, false, position) && !is_elsewhere) keep_body(member->routine);
+  if (!is_request_allowed(member, *instance, false, position) || is_elsewhere) return;
+  const bool is_first = run_state<the_requested_members>().routines.insert(member->routine).second;
+  if (!is_first || instance->is_explicitly_instantiated) report_second_request(member, position);
+  keep_body(member->routine);
 }
 
 void instantiate_member(a_decl_parse_state& state, bool is_elsewhere) {
