@@ -309,6 +309,57 @@ TEST(LanguageModes, Microsoft) {
             "3: error 913");
 }
 
+TEST(LanguageModes, Literals) {
+  const Options old = {"--old_c"}, strict = {"--strict"}, gnu = {"--c++"}, cplusplus = {"--c++", "--strict"},
+                cplusplus_11 = {"--c++", "--c++11"}, microsoft = {"--microsoft"}, c89 = {"--c89"};
+  const struct {
+    std::string source;
+    Options options;
+    std::string messages;
+  } cases[] = {
+      {"typedef char t[0xffffffff < 0 && sizeof 0xffffffff == 4 ? 1 : -1];", old, ""},
+      {"typedef char t[18446744073709551615 > 0 ? 1 : -1];", c89, ""},
+      {"typedef char t[300i8 == 44 ? 1 : -1];", microsoft, "1: warning 23"},
+      {"constant long a = 1lL;", strict, "1: error 889"},
+      {"constant int a = '\\e';", strict, "1: warning 195"},
+      {"constant int a = '\\a';", old, "1: warning 195"},
+      {"constant int a = 'abcde';", strict, "1: error 26"},
+      {"constant int a = u'ab';", cplusplus_11, "1: error 26"},
+      {"typedef char t[sizeof \"\\u0100\" == 3 ? 1 : -1];", gnu, ""},
+      {"typedef char t[sizeof \"\\u0100\" == 2 ? 1 : -1];", cplusplus, "1: warning 2285"},
+      {"typedef char t[sizeof \"\\u0041\"];", cplusplus_11, ""},
+      {"typedef char t[sizeof \"\\u0041\"];", gnu, "1: warning 970"},
+      {"typedef char t[sizeof \"\\u0081\"];", gnu, "1: warning 969"},
+      {"typedef char t[sizeof \"\\ud800\"];", gnu, ""},
+      {"typedef char t[sizeof \"\\ud800\"];", cplusplus_11, "1: warning 1664"},
+      {std::string("typedef char t[sizeof \"a") + '\0' + "b\" == 3 ? 1 : -1];", microsoft, "1: warning 1195"},
+      {"typedef char t[sizeof \"a\nb\" == 4 ? 1 : -1]; int f() { return a; }", {"--gnu_version=30200"}, "2: error 20"},
+      {"typedef char t[sizeof \"a\nb", {"--gnu_version=30200"}, "1: error 8; 0: error 17; 0: error 65"},
+  };
+  for (const auto& [source, options, messages] : cases)
+    EXPECT_EQ(compile(source, options).messages(), messages) << source;
+}
+
+TEST(LanguageModes, Directives) {
+  const Options old = {"--old_c"}, strict = {"--strict"}, microsoft = {"--microsoft"};
+  const struct {
+    const char* source;
+    Options options;
+    const char* messages;
+  } cases[] = {
+      {"#define C(x) #@x\ntypedef char t[C(b) == 'b' ? 1 : -1];", microsoft, ""},
+      {"#define __LINE__ 7\ntypedef char t[__LINE__ == 2 ? 1 : -1];", microsoft, "1: warning 46"},
+      {"#define __LINE__ 7\ntypedef char t[__LINE__ == 2 ? 1 : -1];", strict, "1: error 46"},
+      {"#undef __LINE__\ntypedef char t[__LINE__ == 2 ? 1 : -1];", strict, "1: error 45"},
+      {"#undef __LINE__\nint __LINE__();", microsoft, "1: warning 45"},
+      {"#warning a\nint f();", strict, "1: error 11"},
+      {"#if 1\n#endif a\nint f();", strict, "2: error 14"},
+      {"#if 1\n#else\n#else\n#endif a\nint f();", old, "3: warning 38"},
+  };
+  for (const auto& [source, options, messages] : cases)
+    EXPECT_EQ(compile(source, options).messages(), messages) << source;
+}
+
 TEST(LanguageModes, MicrosoftForEach) {
   const std::pair<const char*, const char*> cases[] = {
       {"int x on a) n += x;", "2: error 2119"},

@@ -6,6 +6,7 @@
 
 #include "frontend/driver/settings.h"
 #include "frontend/host/characters.h"
+#include "frontend/host/memory.h"
 #include "frontend/lex/input.h"
 #include "frontend/lex/positions.h"
 #include "frontend/preproc/listings.h"
@@ -175,6 +176,29 @@ static std::optional<a_pp_token> lex_guid() {
   return make_pp_token(text, scan_position());
 }
 
+// Before version 3.3, GNU's strings ran on over the ends of lines.
+static bool runs_on(const a_pp_token& token) {
+  const std::string_view text = token.text();
+  return token.kind == tok_error && is_gnu() && settings.gnu_version < 30300 && !currently_in_pp_if_skip &&
+         (text[0] == '"' || kcl::startsWith(text, "L\""));
+}
+
+static a_pp_token lex_rest_of_string(a_pp_token token) {
+  std::string text(token.text());
+  while (read_next_line()) {
+    const std::string line = '"' + std::string(unscanned);
+    const a_pp_token rest = cut_pp_token(line);
+    text.append("\\n").append(rest.text().substr(1));
+    unscanned.remove_prefix(rest.length - 1);
+    if (rest.kind != tok_string_literal) continue;
+    token.kind = tok_string_literal;
+    token.start = copy_string(text);
+    token.length = text.size();
+    break;
+  }
+  return token;
+}
+
 a_pp_token lex_token() {
   if (settings.SVR4_C_mode && in_preprocessing_directive && va_args_allowed)
     if (const std::optional<a_pp_token> joining = lex_joining_comment()) return *joining;
@@ -182,6 +206,7 @@ a_pp_token lex_token() {
   if (guids_are_tokens)
     if (const std::optional<a_pp_token> guid = lex_guid()) return *guid;
   a_pp_token token = take_token(cut_pp_token(unscanned));
+  if (runs_on(token)) return lex_rest_of_string(token);
   if (token.kind == tok_lbracket || token.kind == tok_sharp) check_digraph(token);
   if (token.kind != tok_identifier || currently_in_pp_if_skip) return token;
   look_up_identifier(token);

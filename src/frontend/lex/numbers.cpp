@@ -99,7 +99,9 @@ class a_number_reader {
 
   an_integer_suffix take_integer_suffix() {
     an_integer_suffix suffix;
+    char first_l = '\0';
     for (;;) {
+      const char letter = rest_.empty() ? '\0' : rest_[0];
       if (settings.microsoft_mode && rest_.size() > 1 && to_lower(rest_[0]) == 'i' && is_digit(rest_[1])) {
         take_size(suffix);
         return suffix;
@@ -107,11 +109,23 @@ class a_number_reader {
       if (!suffix.is_unsigned && take('u')) {
         suffix.is_unsigned = true;
       } else if (suffix.longs < 2 && take('l')) {
-        ++suffix.longs;
+        if (++suffix.longs == 1) first_l = letter;
+        if (letter != first_l && settings.strict_ansi_mode)
+          pos_diagnostic(ec_bad_suffix, position_within(token_, rest_.data() - 1));
       } else {
         return suffix;
       }
     }
+  }
+
+  // Before "long long", a decimal number too large for a "long" was unsigned.
+  static bool has_long_long_promotion() { return settings.c99_mode || settings.cpp11_mode; }
+
+  // K&R C's numbers are signed, whatever their bits.
+  static an_integer_kind old_integer_kind_for(uint64_t value, a_radix radix, int longs) {
+    const an_integer_kind largest_int = radix == decimal ? ik_int : ik_unsigned_int;
+    if (longs == 0 && in_range_for_integer_kind(value, largest_int)) return ik_int;
+    return in_range_for_integer_kind(value, ik_unsigned_long) ? ik_long : ik_long_long;
   }
 
   an_integer_kind integer_kind_for(uint64_t value, a_radix radix, an_integer_suffix suffix) const {
@@ -119,15 +133,22 @@ class a_number_reader {
       const bool is_signed = !suffix.is_unsigned && in_range_for_integer_kind(value, targ_intmax_kind);
       return is_signed ? targ_intmax_kind : targ_uintmax_kind;
     }
-    if (suffix.sized_kind) return *suffix.sized_kind;
+    if (suffix.sized_kind) {
+      if (!in_range_for_integer_kind(value, *suffix.sized_kind))
+        pos_diagnostic(es_warning, ec_integer_too_large, token_.position);
+      return *suffix.sized_kind;
+    }
+    if (settings.C_dialect == C_dialect_pcc && !suffix.is_unsigned && suffix.longs < 2)
+      return old_integer_kind_for(value, radix, suffix.longs);
     for (const an_integer_candidate& candidate : integer_candidates) {
-      const bool sign_suits =
-          candidate.is_unsigned ? suffix.is_unsigned || radix != decimal : !suffix.is_unsigned;
+      const bool is_unsigned = suffix.is_unsigned || radix != decimal ||
+                               (candidate.kind == ik_unsigned_long && !has_long_long_promotion());
+      const bool sign_suits = candidate.is_unsigned ? is_unsigned : !suffix.is_unsigned;
       if (sign_suits && candidate.longs >= suffix.longs && in_range_for_integer_kind(value, candidate.kind)) {
         return candidate.kind;
       }
     }
-    pos_diagnostic(ec_c99_constant_in_unsigned_long_long_range, token_.position);
+    if (settings.c99_mode) pos_diagnostic(ec_c99_constant_in_unsigned_long_long_range, token_.position);
     return ik_unsigned_long_long;
   }
 
@@ -148,7 +169,8 @@ class a_number_reader {
     } else if (end != end_of_digits) return fail(ec_bad_octal_digit, end);
     if (failure != std::errc()) return fail(ec_integer_too_large, token_.start);
 
-    set_integer_constant(constant_, value, integer_kind_for(value, radix, suffix));
+    const an_integer_kind kind = integer_kind_for(value, radix, suffix);
+    set_integer_constant(constant_, wrap_to_integer_kind(value, kind), kind);
     constant_.non_arithmetic = radix != decimal;
     constant_.is_simple_zero = token_.text() == "0";
   }

@@ -1,6 +1,7 @@
 // Turns character and string literals into constants.
 #include <algorithm>
 
+#include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/characters.h"
 #include "frontend/host/memory.h"
@@ -35,22 +36,35 @@ class a_character_reader {
   a_character_reader(const a_pp_token& token, a_character_kind kind)
       : token_(token),
         rest_(token.text().substr(0, token.length - 1).substr(character_kind_of(token) == chk_char ? 1 : 2)),
-        max_value_(kind == chk_char ? UINT8_MAX : kind == chk_char16_t ? UINT16_MAX : UINT32_MAX) {}
+        max_value_(kind == chk_char ? UINT8_MAX : kind == chk_char16_t ? UINT16_MAX : UINT32_MAX) {
+    skip_null_characters();
+  }
 
   bool at_end() const { return rest_.empty(); }
   bool at_universal_character() const { return starts_universal_character(rest_); }
 
-  uint32_t take_code_point() { return scan_universal_character(rest_, position()); }
+  uint32_t take_code_point() {
+    const uint32_t code_point = scan_universal_character(rest_, position());
+    skip_null_characters();
+    return code_point;
+  }
 
   uint32_t take_character() {
     const a_source_position start = position();
     const uint64_t value = take_unchecked();
     if (value > max_value_) pos_diagnostic(ec_bad_character_value, start);
+    skip_null_characters();
     return value & max_value_;
   }
 
- private:
   a_source_position position() const { return position_within(token_, rest_.data()); }
+
+ private:
+  // Microsoft's languages read on as if there were none.
+  void skip_null_characters() {
+    for (; settings.microsoft_mode && !at_end() && rest_[0] == '\0'; rest_.remove_prefix(1))
+      pos_diagnostic(ec_null_char_ignored, position());
+  }
 
   unsigned char take_byte() {
     const unsigned char byte = rest_[0];
@@ -93,7 +107,9 @@ class a_character_reader {
 
   uint64_t take_simple_escape() {
     constexpr std::string_view letters = "abfnrtveE\"'?\\", meanings = "\a\b\f\n\r\t\v\33\33\"'?\\";
-    const size_t index = letters.find(rest_[0]);
+    const char escape = to_lower(rest_[0]);
+    const bool is_known = escape == 'e' ? is_gnu() : rest_[0] != 'a' || settings.C_dialect != C_dialect_pcc;
+    const size_t index = is_known ? letters.find(rest_[0]) : letters.npos;
     if (index == letters.npos) pos_diagnostic(ec_unrecognized_char_escape, position());
     const unsigned char letter = take_byte();
     return index == letters.npos ? letter : meanings[index];
@@ -115,10 +131,19 @@ void append_utf16(std::string& bytes, uint32_t code_point) {
   append_character(bytes, second_of_pair + (code_point & 0x3FF), chk_char16_t);
 }
 
+// GNU's strings hold UTF-8; the others have one byte for each character.
+void append_plain_code_point(std::string& bytes, a_character_reader& reader) {
+  const a_source_position position = reader.position();
+  const uint32_t code_point = reader.take_code_point();
+  if (is_gnu()) return append_utf8(bytes, code_point);
+  if (code_point > UINT8_MAX) pos_diagnostic(ec_character_not_latin_1, position);
+  bytes += static_cast<char>(code_point);
+}
+
 void append_string_literal(std::string& bytes, const a_pp_token& token, a_character_kind kind) {
   for (a_character_reader reader(token, kind); !reader.at_end();) {
     if (kind == chk_char && reader.at_universal_character()) {
-      append_utf8(bytes, reader.take_code_point());
+      append_plain_code_point(bytes, reader);
     } else if (kind == chk_char16_t && reader.at_universal_character()) {
       append_utf16(bytes, reader.take_code_point());
     } else {
@@ -163,6 +188,12 @@ void conv_char_literal(const a_pp_token& token, a_constant& constant) {
   for (; !reader.at_end(); ++count) {
     const uint32_t next = reader.take_character();
     if (kind == chk_char) value = value << targ_char_bit | next;
+  }
+  const bool has_too_many = kind == chk_char ? !is_gnu() && count > size_of_integer_kind(ik_int)
+                                             : kind != chk_wchar_t && count > 1;
+  if (has_too_many) {
+    pos_diagnostic(es_error, ec_too_many_characters, token.position);
+    return set_error_constant(constant);
   }
   if (count > 1) pos_diagnostic(multicharacter_warning(kind, count), token.position);
 

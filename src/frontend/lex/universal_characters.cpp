@@ -4,7 +4,8 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "frontend/diag/diagnostics.h"
+#include "frontend/diag/operation_messages.h"
+#include "frontend/driver/settings.h"
 #include "frontend/host/characters.h"
 
 namespace fe {
@@ -93,10 +94,32 @@ bool take_name(std::string_view& text, uint32_t& code_point, a_source_position p
   return digits == 0;
 }
 
-bool check_code_point(uint32_t code_point, a_source_position position) {
-  const bool is_outside_basic_set = code_point == '$' || code_point == '@' || code_point == '`';
-  if (code_point <= last_basic_or_control_character && !is_outside_basic_set) {
+constexpr uint32_t first_printable = 0x20, last_basic_character = 0x7E;
+
+// C++ of 2011 lets literals name any character.
+bool names_basic_character(uint32_t code_point, bool in_identifier) {
+  if (code_point == '$') return !is_cplusplus() && in_identifier && settings.allow_dollar_in_id_chars;
+  if (code_point == '@' || code_point == '`') return false;
+  if (!is_cplusplus()) return code_point <= last_basic_or_control_character;
+  const bool is_white_space = code_point >= '\t' && code_point <= '\f';
+  return (in_identifier || !settings.uliterals_enabled) &&
+         (is_white_space || (code_point >= first_printable && code_point <= last_basic_character));
+}
+
+// What C++ of 2003 refuses.
+bool names_control_character(uint32_t code_point) {
+  return is_cplusplus() && !settings.uliterals_enabled &&
+         (code_point < first_printable ||
+          (code_point > last_basic_character && code_point <= last_basic_or_control_character));
+}
+
+bool check_code_point(uint32_t code_point, bool in_identifier, a_source_position position) {
+  if (names_basic_character(code_point, in_identifier)) {
     pos_diagnostic(ec_UCN_names_basic_char, position);
+  } else if (names_control_character(code_point)) {
+    pos_diagnostic(ec_invalid_UCN, position);
+  } else if (is_cplusplus() && !settings.uliterals_enabled) {
+    return true;
   } else if (code_point >= surrogates.first && code_point <= surrogates.last) {
     pos_diagnostic(ec_UCN_names_surrogate_code_point, position);
   } else if (code_point > last_code_point) {
@@ -119,7 +142,7 @@ void check_identifier_character(uint32_t code_point, bool is_first, a_source_pos
 
 uint32_t scan_universal_character(std::string_view& text, a_source_position position) {
   uint32_t code_point;
-  if (take_name(text, code_point, position)) check_code_point(code_point, position);
+  if (take_name(text, code_point, position)) check_code_point(code_point, false, position);
   return code_point;
 }
 
@@ -132,7 +155,7 @@ std::string make_canonical_identifier(std::string_view identifier, a_source_posi
       continue;
     }
     uint32_t code_point;
-    if (take_name(identifier, code_point, position) && check_code_point(code_point, position)) {
+    if (take_name(identifier, code_point, position) && check_code_point(code_point, true, position)) {
       check_identifier_character(code_point, canonical.empty(), position);
     }
     char name[sizeof "\\U00000000"];

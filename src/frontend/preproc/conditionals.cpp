@@ -2,6 +2,7 @@
 // isn't: each conditional knows whether one of its groups may still be taken.
 #include "frontend/preproc/conditionals.h"
 
+#include "frontend/driver/settings.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
@@ -95,8 +96,12 @@ bool has_open_conditional(const a_pp_token& directive) {
 void start_next_group(const a_pp_token& directive, bool is_else) {
   if (!has_open_conditional(directive)) return;
   if (pp_if_stack().back().else_seen) {
-    return pos_diagnostic(is_else ? es_discretionary_error : es_error, ec_pp_else_already_appeared,
-                          directive.position);
+    const bool is_tolerated = settings.C_dialect == C_dialect_pcc ||
+                              (settings.microsoft_mode && settings.microsoft_version < 1200);
+    return pos_diagnostic(!is_else       ? es_error
+                          : is_tolerated ? es_warning
+                                         : es_discretionary_error,
+                          ec_pp_else_already_appeared, directive.position);
   }
   if (depth_within_file() == 1) curr_input->guard_state = a_guard_state::not_guarded;
   if (is_else) check_end_of_directive();

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "frontend/diag/severity.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/characters.h"
 #include "frontend/host/memory.h"
@@ -78,6 +79,7 @@ struct a_directive_row {
   void (*handler)(const a_directive&);
   bool is_extension = false;
   bool is_microsoft = false;
+  bool is_unknown_to_strict_mode = false;
 };
 
 constexpr a_directive_row directive_rows[] = {
@@ -90,7 +92,8 @@ constexpr a_directive_row directive_rows[] = {
     {"ident", [](const a_directive& directive) { proc_pragma(directive, {directive.name}); }, true},
     {"line", [](const a_directive&) { proc_line_directive(next_expanded_token(), false); }},
     {"error", [](const a_directive&) { catastrophe(ec_error_directive, {rest_of_source_line()}); }},
-    {"warning", [](const a_directive&) { diagnostic(ec_warning_directive, rest_of_source_line()); }},
+    {"warning", [](const a_directive&) { diagnostic(ec_warning_directive, rest_of_source_line()); }, false,
+     false, true},
     {"assert", [](const a_directive&) { proc_assert(); }, true},
     {"unassert", [](const a_directive&) { proc_unassert(); }, true},
 };
@@ -98,9 +101,13 @@ constexpr a_directive_row directive_rows[] = {
 void dispatch(const a_directive& directive) {
   const a_pp_token& name = directive.name;
   if (name.ends_input()) return;
-  if (name.kind == tok_pp_number) return proc_line_directive(name, true);
+  if (name.kind == tok_pp_number) {
+    if (settings.strict_ansi_mode) diagnostic(ec_nonstd_pp_directive);
+    return proc_line_directive(name, true);
+  }
   for (const a_directive_row& row : directive_rows) {
     if (!name.is_identifier(row.name) || (row.is_microsoft && !settings.microsoft_mode)) continue;
+    if (row.is_unknown_to_strict_mode && settings.strict_ansi_mode) break;
     if (row.is_extension && settings.strict_ansi_mode) diagnostic(ec_nonstd_pp_directive);
     return row.handler(directive);
   }
@@ -151,7 +158,10 @@ void cpp_driver() {
 
 void check_end_of_directive() {
   const a_pp_token token = next_unexpanded_token();
-  if (!token.ends_input()) pos_diagnostic(es_warning, ec_extra_text_in_pp_directive, token.position);
+  if (!token.ends_input() && !settings.pcc_preprocessing_mode) {
+    pos_diagnostic(settings.strict_ansi_mode ? strict_severity() : es_warning, ec_extra_text_in_pp_directive,
+                   token.position);
+  }
   skip_rest_of_directive();
 }
 

@@ -150,7 +150,11 @@ class a_definition_parser {
   }
 
   std::optional<a_macro_element> parse_stringizing(const a_pp_token& sharp) {
-    std::optional<a_macro_element> element = argument_element(*next_, a_macro_element::stringized_argument);
+    // Microsoft's "#@" makes a character constant.
+    const bool charizes = settings.microsoft_mode && next_->text() == "@" && !next_->space_before;
+    if (charizes) ++next_;
+    std::optional<a_macro_element> element = argument_element(
+        *next_, charizes ? a_macro_element::charized_argument : a_macro_element::stringized_argument);
     if (element) {
       element->token.space_before = sharp.space_before;
       ++next_;
@@ -186,10 +190,16 @@ bool check_redefinition(const a_symbol* macro, const a_macro_def& definition, a_
     }
     return false;
   }
-  if (is_protected) {
-    pos_diagnostic(ec_predef_macro_redefined, position, macro);
-  } else {
+  if (!is_protected) {
     pos_diagnostic(curr_command_line_macro_def ? es_error : es_warning, ec_bad_macro_redef, position, macro);
+  } else if (is_gnu()) {
+    pos_diagnostic(ec_predef_macro_redefined, position, macro);
+  } else if (settings.microsoft_mode) {
+    pos_diagnostic(es_warning, ec_cannot_redef_predef_macro, position, macro);
+    return false;
+  } else {
+    pos_diagnostic(ec_cannot_redef_predef_macro, position, macro);
+    return curr_command_line_macro_def != nullptr;
   }
   return true;
 }
@@ -223,6 +233,7 @@ std::string definition_text(const a_symbol& symbol) {
     if (element.token.space_before) text += ' ';
     if (element.pasted) text += "##";
     if (element.kind == a_macro_element::stringized_argument) text += '#';
+    if (element.kind == a_macro_element::charized_argument) text += "#@";
     text += element.token.text();
   }
   return text + '\n';
@@ -288,8 +299,11 @@ void define_command_line_macro(std::string_view text) {
 void undefine_macro(a_symbol_header* name, a_source_position position) {
   a_symbol* macro = find_macro_symbol(name);
   if (!macro) return;
-  if (position.seq && settings.microsoft_mode && macro->macro->cannot_be_redefined)
-    pos_diagnostic(ec_cannot_undef_predef_macro, position);
+  if (position.seq && !is_gnu() && macro->macro->cannot_be_redefined) {
+    pos_diagnostic(settings.microsoft_mode ? es_warning : es_discretionary_error, ec_cannot_undef_predef_macro,
+                   position);
+    if (!settings.microsoft_mode) return;
+  }
   if (position.seq) record_symbol_reference(rk_reference, macro, position);
   remove_symbol(macro);
 }

@@ -7,7 +7,7 @@ namespace fe {
 
 // A token of a replacement list, or a place for an argument.
 struct a_macro_element {
-  enum a_kind : uint8_t { text, expanded_argument, raw_argument, stringized_argument };
+  enum a_kind : uint8_t { text, expanded_argument, raw_argument, stringized_argument, charized_argument };
 
   a_pp_token token;  // for an argument, the parameter's name
   a_kind kind = text;

@@ -19,18 +19,18 @@ a_pp_token make_charged_token(const std::string& text, a_source_position positio
   return make_pp_token(text, position);
 }
 
-a_pp_token stringize(a_token_range argument, a_source_position position) {
-  std::string literal = "\"";
+a_pp_token stringize(a_token_range argument, char quote, a_source_position position) {
+  std::string literal(1, quote);
   for (const a_pp_token& token : argument) {
     if (token.space_before && &token != argument.first) literal += ' ';
     const bool is_quoted = token.text().find_first_of("\"'") != std::string_view::npos;
     for (const char c : token.text()) {
-      if (is_quoted && (c == '"' || c == '\\')) literal += '\\';
+      if (is_quoted && (c == quote || c == '\\')) literal += '\\';
       literal += c;
     }
     charge_expansion(token.length / characters_per_token);
   }
-  return make_pp_token(literal + '"', position);
+  return make_pp_token(literal + quote, position);
 }
 
 class a_substitution {
@@ -58,7 +58,9 @@ class a_substitution {
         if (is_optional_comma_before(element)) return add_behind_optional_comma(element);
         return add(element, arguments_.raw(element.parameter));
       case a_macro_element::stringized_argument:
-        const a_pp_token literal = stringize(arguments_.raw(element.parameter), position_);
+      case a_macro_element::charized_argument:
+        const char quote = element.kind == a_macro_element::charized_argument ? '\'' : '"';
+        const a_pp_token literal = stringize(arguments_.raw(element.parameter), quote, position_);
         return add(element, {&literal, &literal + 1});
     }
   }
