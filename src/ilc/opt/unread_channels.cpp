@@ -51,6 +51,7 @@ bool LoadsByChannels(const IRInst* inst) {
   switch (inst->op()) {
     case IrUavLoad:
     case IrCbLoad:
+    case IrImmedConstLoad:
     case IrScratchLoad:
     case IrLdBuffer:
     case IrLdBufferExt:

@@ -89,6 +89,16 @@ constexpr Case kTruths[] = {
      "IrSetGTInt IrCndEInt"},
     {"R[3] = IrCndEFloat R[8], 0.0, 1.0\nR[2] = IrSetGEFloat 0.0, R[3]", "IrSetEFloat"},
     {"R[3] = IrCndGTFloat R[8], 1.0, 0.0\nR[2] = IrSetGEFloat 0.0, R[3]", "IrSetGEFloat", true},
+    {"R[3] = IrSetGTFloat R[8], R[9]\nR[2] = IrSetGEFloat 0.0, R[3].yxwz", "IrSetGEFloat", true},
+    {"R[3] = IrSetGTFloat R[8], R[9]\nR[2] = IrSetGEFloat 0.0, R[3]", "IrSetGTFloat IrSetGEFloat"},
+    {"R[3] = IrAddFloat R[8], -R[9]\nR[3] = IrCndGEFloat R[3], 0.0, 1.0\nR[2] = IrSetNEFloat R[3], 0.0",
+     "IrSetGTFloat", true},
+    {"R[3] = IrAddFloat R[8], -R[9]\nR[3] = IrCndGEFloat R[3], 0.0, 1.0\nR[2] = IrSetNEFloat R[3], 0.0",
+     "IrAddFloat IrCndGEFloat IrSetNEFloat"},
+    {"R[3] = IrAddFloat -R[9], R[8].zwxy\nR[3] = IrCndEFloat R[3], 0.0, 1.0\nR[2] = IrSetGEFloat 0.0, R[3]",
+     "IrSetEFloat", true},
+    {"R[3] = IrAddFloat R[8], -9.0\nR[3] = IrCndGTFloat R[3], 1.0, 0.0\nR[2] = IrSetGEFloat 0.0, R[3]",
+     "IrSetGEFloat", true},
 };
 
 constexpr Case kFloats[] = {
@@ -210,6 +220,12 @@ constexpr Case kPairs[] = {
     {"R[3] = IrAddFloat R[8], 3.0\nR[4].x___ = IrMulFloat R[3], R[3].yyyy\nR[4].x___ = IrMulFloat R[4], R[3].zzzz\n"
      "R[5].x___ = IrMulFloat R[3].wwww, R[3]\nR[5].x___ = IrMulFloat R[5], R[3].yyyy\nR[2].x___ = IrXorInt R[4], R[5]",
      "IrAddFloat IrMulFloat IrMulFloat IrMulFloat IrXorInt", true},
+    {"R[3] = IrAddFloat R[8], 3.0\nR[4].x___ = IrMulFloat -R[3], R[3].yyyy\nR[4].x___ = IrMulFloat R[4], R[3].zzzz\n"
+     "R[5].x___ = IrMulFloat R[3].wwww, R[3]\nR[5].x___ = IrMulFloat R[5], R[3].yyyy\nR[2].x___ = IrXorInt R[4], R[5]",
+     "IrAddFloat IrMulFloat IrMulFloat IrMulFloat IrXorInt", true},
+    {"R[3] = IrMulFloat R[8], 3.0\nR[4].x___ = IrAddFloat R[3], R[3].yyyy\nR[4].x___ = IrAddFloat R[3].zzzz, -R[4]\n"
+     "R[5].x___ = IrAddFloat R[3].wwww, -R[3]\nR[5].x___ = IrAddFloat R[5], R[3].zzzz\nR[2].x___ = IrXorInt R[4], R[5]",
+     "IrMulFloat IrAddFloat IrAddFloat IrAddFloat IrXorInt", true},
 };
 
 constexpr Case kBases[] = {

@@ -31,6 +31,11 @@ constexpr Case kCases[] = {
      "IrAddInt IrXorInt IrXorInt"},
     {"constants of the program",
      "R[3] = IrAndInt 5i, 1i\nR[3] = IrImmedConstLoad R[3]\nR[2] = IrAddInt R[3].wzyx, 1i", ""},
+    {"equal loads of the program's constants",
+     "R[3] = IrImmedConstLoad R[1].xxxx\nR[4] = IrImmedConstLoad R[1].xxxx\nR[2] = IrSetEInt R[3], R[4]", ""},
+    {"other loads of the program's constants",
+     "R[3] = IrImmedConstLoad R[1].xxxx\nR[4] = IrImmedConstLoad I_TID[0].xxxx\nR[2] = IrSetEInt R[3], R[4]",
+     "IrSetEInt"},
     {"unread results", "R[3] = IrLDSReadAdd R[1], 1i\nR[2] = IrMovFloat R[1]", "IrLDSReadAdd"},
     {"unread old values",
      "LDS[0] = IrLDSReadAdd R[1], 1i\nR[3].x___ = IrProjection LDS[0]\nR[2] = IrMovFloat R[1]", "IrLDSAdd"},
@@ -61,6 +66,7 @@ TEST(Optimiser, FetchesOnlyWhatIsRead) {
     const char* fetch;
     const char* left;
   } fetches[] = {{"IrUavLoad UAV[0], I_TID[0].xxxx {uav 0}", "._y__ = IrUavLoad "},
+                 {"IrImmedConstLoad I_TID[0].xxxx", "._y__ = IrImmedConstLoad "},
                  {"IrSampleL (0.5, 0.5, 0i, -0.0) {resource 1}", "._y__ = IrSampleLZ "},
                  {"IrSampleL (0.5, 0.5, 0i, 1.0) {resource 1}", "._y__ = IrSampleL "},
                  {"IrSample_L_EXT (0.5, 0.5, 0i, 0.0), 2i, -1i {resource 1, sampler 3}",

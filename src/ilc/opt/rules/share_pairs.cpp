@@ -57,8 +57,19 @@ class PairSharer {
     return (inst->op() == IrAddFloat || inst->op() == IrMulFloat) && inst->destType == RegR && !inst->HasPWInput() &&
            !inst->precise && inst->rounding == 0 && inst->denormals == 0;
   }
-  static Term TermOf(const Operand& input) {
-    return {input.parm(), input.swizzle, input.negate, input.absolute};
+  // Signs of factors belong to the product.
+  static Term TermOf(const IRInst* inst, int i) {
+    const Operand& input = inst->In(i);
+    return {input.parm(), input.swizzle, input.negate && inst->op() == IrAddFloat, input.absolute};
+  }
+  static bool IsNegative(const IRInst* inst) {
+    return inst->op() == IrMulFloat && inst->In(1).negate != inst->In(2).negate;
+  }
+  // A term of the operation inside of `outer`, as `outer` sees it.
+  static Term TermInside(const IRInst* outer, int i, int k) {
+    Term term = TermOf(outer->GetParm(i), k);
+    term.negate ^= outer->op() == IrAddFloat && outer->In(i).negate;
+    return term;
   }
 
   // The operation inside of this one, if it may be replaced: nobody else reads it.
@@ -67,7 +78,7 @@ class PairSharer {
       const Operand& input = inst->In(i);
       const IRInst* inner = input.parm();
       if (inner && inner->op() == inst->op() && IsCandidate(inner) && inner->HasSingleUse() && inner->shift == 0 &&
-          !inner->clamp && inner->mask == inst->mask && !input.negate && !input.absolute &&
+          !inner->clamp && inner->mask == inst->mask && !input.absolute &&
           input.swizzle == DefaultSwizzleFromMask(inst->mask))
         return i;
     }
@@ -75,13 +86,14 @@ class PairSharer {
   }
 
   void Visit(IRInst* inst) {
-    const Term own[2] = {TermOf(inst->In(1)), TermOf(inst->In(2))};
+    const Term own[2] = {TermOf(inst, 1), TermOf(inst, 2)};
     if (!own[0].def || !own[1].def) return;
     const int i = InnerOf(inst);
     if (i != 0 && Share(inst, i)) return;
     if (inst->shift != 0 || inst->clamp) return;
     const Pair pair = {{own[0], own[1]}, inst};
     if (IRInst* shared = FindFor(inst, pair)) {
+      if (IsNegative(shared) != IsNegative(inst)) return;
       inst->ReplaceUses(shared);
       inst->Kill();
     } else {
@@ -99,13 +111,14 @@ class PairSharer {
   }
   // An operation may have been grouped anew since it was noted.
   static bool Computes(const IRInst* inst, const Pair& pair) {
-    return ByTerms::Equal(pair, {{TermOf(inst->In(1)), TermOf(inst->In(2))}, pair.inst});
+    return ByTerms::Equal(pair, {{TermOf(inst, 1), TermOf(inst, 2)}, pair.inst});
   }
 
   // inst = (a + b) + c
   bool Share(IRInst* inst, int i) {
     IRInst* const inner = inst->GetParm(i);
-    const Term a = TermOf(inner->In(1)), b = TermOf(inner->In(2)), c = TermOf(inst->In(3 - i));
+    const bool isNegative = IsNegative(inst) != IsNegative(inner);
+    const Term a = TermInside(inst, i, 1), b = TermInside(inst, i, 2), c = TermOf(inst, 3 - i);
     if (!a.def || !b.def) return false;
     for (const auto& [x, y, rest] : {std::array<Term, 3>{a, c, b}, std::array<Term, 3>{b, c, a}}) {
       const Pair wanted = {{x, y}, inner};
@@ -114,7 +127,7 @@ class PairSharer {
         pairs_.Insert({{x, y}, inst});
         continue;
       }
-      Read(inst, i, {shared, DefaultSwizzleFromMask(inst->mask), false, false});
+      Read(inst, i, {shared, DefaultSwizzleFromMask(inst->mask), isNegative != IsNegative(shared), false});
       Read(inst, 3 - i, rest);
       inner->KillIfNotUsed();
       return true;
@@ -127,7 +140,8 @@ class PairSharer {
     const int i = InnerOf(outer);
     if (i == 0) return nullptr;
     IRInst* const inner = outer->GetParm(i);
-    const Term terms[] = {TermOf(inner->In(1)), TermOf(inner->In(2)), TermOf(outer->In(3 - i))};
+    const bool isNegative = IsNegative(outer) != IsNegative(inner);
+    const Term terms[] = {TermInside(outer, i, 1), TermInside(outer, i, 2), TermOf(outer, 3 - i)};
     for (const int rest : {0, 1}) {
       const Term &x = terms[1 - rest], &y = terms[2];
       if (!((x == pair.terms[0] && y == pair.terms[1]) || (x == pair.terms[1] && y == pair.terms[0]))) continue;
@@ -136,6 +150,7 @@ class PairSharer {
       Read(inner, 1, x);
       Read(inner, 2, y);
       Read(outer, 3 - i, terms[rest]);
+      outer->In(i).negate = isNegative;
       return inner;
     }
     return nullptr;

@@ -159,18 +159,47 @@ bool ChoiceByTruth(Combination& c) {
 // ---- a comparison of a choice between 0.0 and 1.0 ----
 
 struct TestOfChoice {
+  Op test;  // 0 >= choice, or choice != 0
   Op choice;
   bool oneIfTrue;  // the choice gives 1.0 where its condition holds
   Op result;       // of the tested value and 0.0
   bool isReversed;
   bool isExact;  // for NaNs, too
 };
-// 0 >= choice
 constexpr TestOfChoice kTestsOfChoice[] = {
-    {IrCndEFloat, false, IrSetEFloat, false, true},   {IrCndEFloat, true, IrSetNEFloat, false, true},
-    {IrCndGEFloat, false, IrSetGEFloat, false, true}, {IrCndGTFloat, true, IrSetGEFloat, true, false},
-    {IrSetGTFloat, true, IrSetGEFloat, true, false},
+    {IrSetGEFloat, IrCndEFloat, false, IrSetEFloat, false, true},
+    {IrSetGEFloat, IrCndEFloat, true, IrSetNEFloat, false, true},
+    {IrSetGEFloat, IrCndGEFloat, false, IrSetGEFloat, false, true},
+    {IrSetGEFloat, IrCndGTFloat, true, IrSetGEFloat, true, false},
+    {IrSetNEFloat, IrCndGEFloat, false, IrSetGTFloat, true, false},
 };
+
+// Compares a value with 0.0; of a difference, one number with the other.
+bool CompareWith0(Combination& c, Op op, const Term& tested, bool isReversed) {
+  Term a = tested, b = Zero();
+  const Expression* sum = c.Def(tested, IrAddFloat);
+  if (sum && c.IsFast() && c.HasModesOf(*sum))
+    for (const int i : {1, 0}) {
+      Term subtracted = sum->in[i];
+      if (!subtracted.negate && !IsKnown(subtracted)) continue;
+      if (IsKnown(subtracted))
+        subtracted = Term::OfBits(subtracted.Bits() ^ Term::kSign);
+      else
+        subtracted.negate = false;
+      a = sum->in[1 - i];
+      b = subtracted;
+      break;
+    }
+  return isReversed ? c.Become(op, b, a) : c.Become(op, a, b);
+}
+
+bool TestOfChoiceIsComparison(Combination& c, const Expression& choice) {
+  for (const TestOfChoice& row : kTestsOfChoice)
+    if (c.e.op == row.test && choice.op == row.choice && (row.isExact || c.IsFast()) &&
+        IsKnown(choice.in[row.oneIfTrue ? 1 : 2], kOne) && IsKnown(choice.in[row.oneIfTrue ? 2 : 1], 0))
+      return CompareWith0(c, row.result, choice.in[0], row.isReversed);
+  return false;
+}
 
 bool ChoiceIsNotAbove0(Combination& c) {
   if (!IsKnown(c.e.in[0]) || c.e.in[0].Bits() << 1 != 0) return false;
@@ -183,17 +212,15 @@ bool ChoiceIsNotAbove0(Combination& c) {
     return test.negate && !test.absolute && compared && compared->op == IrSetGTFloat &&
            c.Become(IrSetGTFloat, compared->in[0], compared->in[1]);
   }
-  for (const TestOfChoice& row : kTestsOfChoice) {
-    if (choice->op != row.choice || (!row.isExact && !c.IsFast())) continue;
-    const bool isFound = row.choice == IrSetGTFloat
-                             ? IsKnown(choice->in[1], 0)
-                             : IsKnown(choice->in[row.oneIfTrue ? 1 : 2], kOne) &&
-                                   IsKnown(choice->in[row.oneIfTrue ? 2 : 1], 0);
-    if (!isFound) continue;
-    const Term tested = choice->in[0];
-    return row.isReversed ? c.Become(row.result, Zero(), tested) : c.Become(row.result, tested, Zero());
-  }
-  return false;
+  // 0 >= (a > b)
+  if (choice->op == IrSetGTFloat && c.IsFast()) return c.Become(IrSetGEFloat, choice->in[1], choice->in[0]);
+  return TestOfChoiceIsComparison(c, *choice);
+}
+
+bool ChoiceIsNot0(Combination& c) {
+  if (!IsKnown(c.e.in[1]) || c.e.in[1].Bits() << 1 != 0) return false;
+  const Expression* choice = c.Def(c.e.in[0]);
+  return choice && TestOfChoiceIsComparison(c, *choice);
 }
 
 constexpr CombinationRule kRules[] = {
@@ -214,6 +241,7 @@ constexpr CombinationRule kRules[] = {
     {IrCndGEInt, ILCFLAG_REWRITE, ChoiceByRange},
     {IrCndEInt, ILCFLAG_REWRITE, ChoiceByTruth},
     {IrSetGEFloat, ILCFLAG_REWRITE, ChoiceIsNotAbove0},
+    {IrSetNEFloat, ILCFLAG_REWRITE, ChoiceIsNot0},
     {IrSetGEFloat, ILCFLAG_REWRITE, FloatsDecidedByRange},
     {IrSetGTFloat, ILCFLAG_REWRITE, FloatsDecidedByRange},
     {IrSetGE_Dx10, ILCFLAG_REWRITE, FloatsDecidedByRange},

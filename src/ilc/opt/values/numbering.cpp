@@ -192,7 +192,8 @@ Value Numbering::FindOrCreatePhi(IRInst* phi, int channel) {
 IRInst* Numbering::FindTwin(IRInst* inst) {
   const int count = inst->OperationInputs();
   if (IsOrdinary(inst) || inst->destType != RegR || inst->dest() || inst->Is(InstRoot) || count < 1 || count > 3 ||
-      (inst->op() != IrCbLoad && (!IsPure(inst) || inst->info->shape.payload != Payload::None)))
+      (inst->op() != IrCbLoad && inst->op() != IrImmedConstLoad &&
+       (!IsPure(inst) || inst->info->shape.payload != Payload::None)))
     return inst;
   Whole whole = {inst, {}};
   for (int i = 1; i <= count; ++i) {
