@@ -111,6 +111,23 @@ TEST(HostPrograms, ComputeWhatTheHostDoes) {
   }
 }
 
+// Also those that only copy bits, and those that hide a base's.
+TEST(HostPrograms, CallGeneratedAssignmentsByName) {
+  EXPECT_EQ(programFrom(R"(
+    struct Plain { int a[3]; };
+    struct Counting { int n; Counting& operator=(const Counting& o) { n = o.n + 1; return *this; } };
+    struct Derived : Counting { int d; };
+    template <class T> struct Over : T { Over& operator=(const Over& o) { T::operator=(o); return *this; } };
+    extern "C" int run() {
+      Over<Plain> a, b; a.a[1] = 8; b = a;
+      Over<Derived> c, d; c.n = 1; c.d = 60; d = c;
+      Derived e; e.operator=(d);
+      return b.a[1] * 1000 + e.d * 10 + e.n;
+    })")
+                ->function<int()>("run")(),
+            8603);
+}
+
 // Their number and order; a host would do it when the test itself ends.
 TEST(HostPrograms, HaveStaticObjectsDestroyed) {
   const std::unique_ptr<Program> program = programFrom(R"(

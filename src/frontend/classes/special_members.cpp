@@ -8,6 +8,7 @@
 
 #include "frontend/classes/class_traits.h"
 #include "frontend/classes/member_functions.h"
+#include "frontend/classes/named_assignments.h"
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/classes/special_definitions.h"
@@ -16,6 +17,7 @@
 #include "frontend/driver/settings.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/host/memory.h"
+#include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_types.h"
 #include "frontend/symbols/access.h"
@@ -213,6 +215,20 @@ a_symbol* assignments_of(const a_type* type) {
       assignment->function->body = nullptr;
     }
   return info->assignments = as_overload_set(assignments);
+}
+
+a_symbol* generated_assignments_named(const a_locator& locator, const a_type* object_class) {
+  const a_qualified_name* name = locator.qualified;
+  if (!name || name->special_kind != sfk_operator || name->op != tok_assign) return nullptr;
+  const a_type* type = name->class_type ? name->class_type : object_class;
+  if (!type) return nullptr;
+  a_type* class_type = f_skip_typerefs(type);
+  a_class_type_supplement* info = info_of_complete_class(class_type);
+  if (!info || info->is_dependent || declared_assignments(class_type)) return nullptr;
+  const a_scoped_value is_trivial(info->has_trivial_assignment, false);
+  a_symbol* assignments = assignments_of(class_type);
+  if (assignments) assignments->member_of = class_type->assoc_scope;
+  return assignments;
 }
 
 bool has_trivial_default_constructor(const a_type* type) {

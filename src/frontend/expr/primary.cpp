@@ -2,6 +2,7 @@
 #include <limits>
 
 #include "frontend/classes/lambdas.h"
+#include "frontend/classes/named_assignments.h"
 #include "frontend/decl/auto_types.h"
 #include "frontend/decl/declarations.h"
 #include "frontend/driver/settings.h"
@@ -226,7 +227,8 @@ an_operand scan_cplusplus_identifier() {
   if (is_functional_cast_start()) return scan_functional_cast();
   a_locator locator = locator_for_curr_id;
   locator.symbol = nullptr;
-  a_symbol* symbol = normal_id_lookup(locator);
+  a_symbol* symbol = generated_assignments_named(locator);
+  if (!symbol) symbol = normal_id_lookup(locator);
   if (locator.error_name) return take_token_as(make_error_operand());
   const bool is_class_member =
       symbol && symbol->member_of && symbol->member_of->kind == sck_class_struct_union;

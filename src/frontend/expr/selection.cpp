@@ -1,6 +1,7 @@
 // The postfix operators that pick a part of something: a field, components of a vector, an element.
 #include <algorithm>
 
+#include "frontend/classes/named_assignments.h"
 #include "frontend/classes/special_members.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/calls.h"
@@ -126,7 +127,8 @@ an_operand select_named_field(an_operand& object, bool through_pointer) {
   a_type* type = f_skip_typerefs(through_pointer ? type_pointed_to(object.type) : object.type);
   a_locator locator = locator_for_curr_id;
   locator.symbol = nullptr;
-  a_symbol* field = class_qualified_id_lookup(locator, type);
+  a_symbol* field = is_cplusplus() ? generated_assignments_named(locator, type) : nullptr;
+  if (!field) field = class_qualified_id_lookup(locator, type);
   if (!field) field = instance_for_conversion_name(locator, type);
   if (field) {
     if (is_cplusplus() && (field->kind != sk_field || field->member_of != type->assoc_scope)) {
