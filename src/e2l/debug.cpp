@@ -1,6 +1,8 @@
 // Builds LLVM's debug metadata beside the code.
 #include "e2l/debug.h"
 
+#include <llvm/ADT/StringExtras.h>
+#include <llvm/IR/Constants.h>
 #include <llvm/IR/Module.h>
 #include <llvm/Support/FileSystem.h>
 #include <llvm/Support/Path.h>
@@ -41,7 +43,9 @@ uint32_t alignmentBitsOf(const a_type* type) { return alignment_of_type(type) * 
 
 E2lDebug::E2lDebug(llvm::Module& module)
     : builder(module),
-      theCU(builder.createCompileUnit(DW_LANG_C89, getOrCreateFile(module.getName()), "clc", false, "", 0)) {
+      theCU(builder.createCompileUnit(
+          settings.C_dialect == C_dialect_cplusplus ? DW_LANG_C_plus_plus : DW_LANG_C89,
+          getOrCreateFile(module.getName()), "clc", false, "", 0)) {
   module.addModuleFlag(llvm::Module::Warning, "Debug Info Version", llvm::DEBUG_METADATA_VERSION);
 }
 
@@ -68,6 +72,14 @@ E2lDebug::E2lSource E2lDebug::resolve(a_source_position position) {
   return {getOrCreateFile(place.file_name()), static_cast<unsigned>(place.line), position.column};
 }
 
+llvm::DIScope* E2lDebug::contextOf(const a_scope* scope, llvm::DIFile* file) {
+  if (scope && scope->kind == sck_class_struct_union) return transType(scope->assoc_type);
+  if (!scope || scope->kind != sck_namespace) return file;
+  check_stack();
+  return builder.createNameSpace(contextOf(scope->parent, file),
+                                 sourceName(scope->assoc_namespace->source_corresp), false);
+}
+
 // A function may go on in an included file, or behind a #line.
 llvm::DILocation* E2lDebug::locationOf(a_source_position position) {
   const E2lSource source = resolve(position);
@@ -80,9 +92,9 @@ llvm::DILocation* E2lDebug::locationOf(a_source_position position) {
 void E2lDebug::emitFunctionBegin(const a_routine* routine, llvm::Function* function) {
   const E2lSource source = resolve(routine->assoc_scope->assoc_block->position);
   llvm::DISubprogram* subprogram = builder.createFunction(
-      source.file, sourceName(routine->source_corresp), linkName(routine->source_corresp), source.file,
-      source.line, transFuncType(f_skip_typerefs(routine->type)), source.line, DINode::FlagZero,
-      llvm::DISubprogram::toSPFlags(function->hasLocalLinkage(), true, false));
+      contextOf(routine->source_corresp.parent_scope, source.file), sourceName(routine->source_corresp),
+      linkName(routine->source_corresp), source.file, source.line, transFuncType(f_skip_typerefs(routine->type)),
+      source.line, DINode::FlagZero, llvm::DISubprogram::toSPFlags(function->hasLocalLinkage(), true, false));
   function->setSubprogram(subprogram);
   scopeStack.push_back(subprogram);
 }
@@ -167,22 +179,63 @@ DIType* E2lDebug::transEnumType(const a_type* type) {
 }
 
 // Still without members, which may refer to it.
-llvm::DICompositeType* E2lDebug::createComposite(unsigned tag, const a_type* type) {
+llvm::DICompositeType* E2lDebug::createComposite(unsigned tag, const a_type* type, llvm::StringRef name) {
   const E2lSource source = resolve(type->source_corresp.decl_position);
+  const a_scope* scope = type->source_corresp.parent_scope;
+  llvm::DIScope* context =
+      scope && scope->kind == sck_namespace ? contextOf(scope, source.file) : source.file;
   auto* composite = llvm::DICompositeType::getDistinct(
-      theCU->getContext(), tag, sourceName(type->source_corresp), source.file, source.line, source.file,
-      nullptr, bitsOf(type), alignmentBitsOf(type), 0,
-      type->incomplete ? DINode::FlagFwdDecl : DINode::FlagZero, nullptr, 0, nullptr);
+      theCU->getContext(), tag, name, source.file, source.line, context, nullptr, bitsOf(type),
+      alignmentBitsOf(type), 0, type->incomplete ? DINode::FlagFwdDecl : DINode::FlagZero, nullptr, 0, nullptr);
   typeCache[type] = composite;
   return composite;
 }
 
+void E2lDebug::transTemplateArguments(const a_template_arg_list& arguments, std::string& name,
+                                      std::vector<llvm::Metadata*>& described) {
+  for (const a_template_arg& argument : arguments) {
+    if (&argument != arguments.begin()) name += ',';
+    if (argument.is_pack) {
+      transTemplateArguments(argument.pack, name, described);
+    } else if (argument.kind == tpk_type) {
+      DIType* type = transType(argument.type);
+      const std::string typeName = type ? type->getName().str() : "";
+      name += typeName;
+      described.push_back(builder.createTemplateTypeParameter(theCU, typeName, type, false));
+    } else if (argument.kind == tpk_nontype && argument.constant->kind == ck_integer) {
+      const a_type* type = f_skip_typerefs(argument.constant->type);
+      const bool isSigned = astTypeIsSigned(type);
+      auto* value = llvm::ConstantInt::get(llvm::Type::getIntNTy(theCU->getContext(), bitsOf(type)),
+                                           argument.constant->integer_value, isSigned);
+      const std::string number = llvm::toString(value->getValue(), 10, isSigned);
+      name += number;
+      described.push_back(builder.createTemplateValueParameter(theCU, number, transType(type), false, value));
+    }
+  }
+}
+
 DIType* E2lDebug::transStructUnionType(const a_type* type) {
-  llvm::DICompositeType* composite =
-      createComposite(type->kind == tk_union ? DW_TAG_union_type : DW_TAG_structure_type, type);
+  const a_class_type_supplement* info = type->class_type_supplement;
+  std::string name(sourceName(type->source_corresp));
+  std::vector<llvm::Metadata*> arguments;
+  if (info && info->instance) {
+    name += '<';
+    transTemplateArguments(info->instance->arguments, name, arguments);
+    name += '>';
+    if (DIType* known = typeCache.lookup(type)) return known;  // an argument has it as a member
+  }
+  const unsigned tag = type->kind == tk_union            ? DW_TAG_union_type
+                       : info && info->declared_as_class ? DW_TAG_class_type
+                                                         : DW_TAG_structure_type;
+  llvm::DICompositeType* composite = createComposite(tag, type, name);
   std::vector<llvm::Metadata*> members;
   for (const a_field* field : each(type->field_list)) members.push_back(transMember(composite, field));
-  builder.replaceArrays(composite, builder.getOrCreateArray(members));
+  for (const an_il_entity_list_entry* entry : each(info ? info->friends : nullptr))
+    if (entry->kind == iek_type)
+      members.push_back(builder.createFriend(
+          composite, transType(f_skip_typerefs(static_cast<const a_type*>(entry->entity)))));
+  builder.replaceArrays(composite, builder.getOrCreateArray(members),
+                        arguments.empty() ? llvm::DINodeArray() : builder.getOrCreateArray(arguments));
   return composite;
 }
 
@@ -196,7 +249,7 @@ DIType* E2lDebug::transMember(llvm::DIScope* owner, const a_field* field) {
 
 // A struct with the members s0 to sf.
 DIType* E2lDebug::transVectorType(const a_type* type) {
-  llvm::DICompositeType* composite = createComposite(DW_TAG_structure_type, type);
+  llvm::DICompositeType* composite = createComposite(DW_TAG_structure_type, type, sourceName(type->source_corresp));
   const a_type* element = type->element_type;
   std::vector<llvm::Metadata*> members;
   for (uint64_t i = 0; i < type->number_of_elements; ++i)

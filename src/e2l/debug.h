@@ -5,6 +5,7 @@
 #include <llvm/IR/DIBuilder.h>
 
 #include "e2l/il.h"
+#include "frontend/templates/template.h"
 
 namespace diz2llvm {
 
@@ -35,17 +36,22 @@ class E2lDebug {
   };
   E2lSource resolve(a_source_position position);
   llvm::DIFile* getOrCreateFile(llvm::StringRef name);
+  // The namespace or class that an entity belongs to; else its file.
+  llvm::DIScope* contextOf(const a_scope* scope, llvm::DIFile* file);
 
   llvm::DIType* transType(const a_type* type);
   llvm::DIType* transNewType(const a_type* type);
   llvm::DIType* transEnumType(const a_type* type);
   llvm::DIType* transStructUnionType(const a_type* type);
   llvm::DIType* transMember(llvm::DIScope* owner, const a_field* field);
+  // Appends what the class is made from to its name: "<int,3>".
+  void transTemplateArguments(const a_template_arg_list& arguments, std::string& name,
+                              std::vector<llvm::Metadata*>& described);
   llvm::DIType* transTyperefType(const a_type* type);
   llvm::DISubroutineType* transFuncType(const a_type* type);
   llvm::DIType* transVectorType(const a_type* type);
   llvm::DIType* transArrayType(const a_type* type);
-  llvm::DICompositeType* createComposite(unsigned tag, const a_type* type);
+  llvm::DICompositeType* createComposite(unsigned tag, const a_type* type, llvm::StringRef name);
 
   llvm::DIBuilder builder;
   llvm::StringMap<llvm::DIFile*> files;

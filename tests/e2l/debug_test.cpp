@@ -6,6 +6,7 @@
 #include "llvm/DebugInfo/DWARF/DWARFContext.h"
 #include "llvm/Object/ObjectFile.h"
 #include "runtime.h"
+#include "translate.h"
 
 namespace {
 
@@ -92,6 +93,48 @@ TEST(DebugData, LeadsFromDeviceCodeToTheSource) {
     EXPECT_EQ(ofProgram.variable("out"), "pointer_type 6 placed");
     EXPECT_EQ(ofProgram.variable("value"), "base_type 3 placed");
   }
+}
+
+const char kClasses[] = R"(namespace N {
+class Own { int n; friend struct Peer; public: Own(int i) : n(i) {} int get() const { return n; } };
+}
+struct Peer { int i; };
+template <class T, int size> struct Box { T values[size]; Box* next; };
+template <class T> struct Base { T* derived; };
+struct Derived : Base<Derived> { int i; };
+kernel void k(global int* out) {
+  N::Own own(3);
+  Box<int, -1 + 3> box;
+  Base<Derived> base;
+  base.derived = 0;
+  box.values[1] = own.get();
+  *out = box.values[1] + (base.derived == 0);
+})";
+
+TEST(DebugData, TellsClassesAndNamespaces) {
+  const Translation t(kClasses, {"--c++", "--debuginfo", "--no_inlining"});
+  const auto scopeOf = [&](const std::string& entity) {
+    const std::string line = t.lineWith(entity);
+    const size_t place = line.find("scope: ");
+    if (place == line.npos) return line;
+    const std::string scope = line.substr(place + 7, line.find(',', place) - place - 7);
+    return t.text.substr(t.text.find("\n" + scope + " = ") + 1, 200);
+  };
+  for (const char* part : {"%class.Own = type", "language: DW_LANG_C_plus_plus",
+                           "DW_TAG_class_type, name: \"Own\"", "DW_TAG_friend",
+                           "DW_TAG_structure_type, name: \"Box<int,2>\"", "name: \"Base<Derived>\"",
+                           "!DITemplateValueParameter(name: \"2\""})
+    EXPECT_TRUE(t.has(part)) << part << "\nin\n" << t.log << t.text;
+  EXPECT_NE(scopeOf("DISubprogram(name: \"get\"").find("name: \"Own\""), std::string::npos);
+  EXPECT_NE(scopeOf("DW_TAG_class_type, name: \"Own\"").find("DINamespace(name: \"N\""), std::string::npos);
+
+  wave::Executable program(wave::Language::OpenCl, kClasses, {wave::Chip::Sabrel, "-x clc++ -g -O0"});
+  std::vector<int> out(1);
+  program.run("k", {{1}, {1}}, {out});
+  EXPECT_EQ(out[0], 4);
+  Dwarf dwarf(program.library(), "__debug_brig__");
+  EXPECT_EQ(dwarf.faults(), "");
+  EXPECT_EQ(dwarf.variable("own"), "class_type 9 placed");
 }
 
 }  // namespace

@@ -111,7 +111,10 @@ class BRIGDwarfCompileUnit {
     addType(entry, type.getBaseType());
     if (type.isVector()) entry.addFlag(DW_AT_GNU_vector);
     for (const DINode* element : type.getElements()) {
-      if (const auto* member = dyn_cast_or_null<DIDerivedType>(element)) {
+      const auto* member = dyn_cast_or_null<DIDerivedType>(element);
+      if (member && member->getTag() == DW_TAG_friend) {
+        entry.addChild(DW_TAG_friend).addReference(DW_AT_friend, entryOf(member->getBaseType()));
+      } else if (member) {
         addMember(*member, entry);
       } else if (const auto* enumerator = dyn_cast_or_null<DIEnumerator>(element)) {
         DwarfEntry& child = entry.addChild(DW_TAG_enumerator);
