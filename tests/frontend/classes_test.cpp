@@ -124,6 +124,21 @@ TEST(Classes, HaveBitFieldsWithoutOpenCL) {
   EXPECT_EQ(compileClasses("struct S { int a : 3; };").messages(), "1: error 2339");
 }
 
+TEST(Classes, KeepTheirNamesToThemselves) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"int S;", ""},
+      {"S(); int S;", "1: error 1084"},
+      {"static int S;", "1: error 283"},
+      {"static int S; S();", "1: error 283"},
+      {"typedef int S;", "1: error 283"},
+      {"struct S {};", "1: error 283"},
+      {"enum { S };", "1: error 283"},
+      {"struct S* next; typedef S self;", ""},
+  };
+  for (const auto& [members, messages] : cases)
+    EXPECT_EQ(compile("struct S { " + members + " };", {"--c++", "--opencl=0"}).messages(), messages) << members;
+}
+
 TEST(Classes, CheckWhatMembersHide) {
   const std::string base = "struct A { int a; int f(); }; struct [[base_check]] B : A { ";
   const std::pair<std::string, std::string> cases[] = {

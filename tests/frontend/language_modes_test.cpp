@@ -68,6 +68,7 @@ TEST(LanguageModes, OldC) {
        {},
        ""},
       {"int f(a) int a; { a + = 08; return a; }", {"--old_c"}, {}, ""},
+      {"int a[(unsigned char)0 - 1 > 0 ? 1 : -1];", {"--old_c", "--opencl=0"}, {"--opencl=0"}, "1: error 94"},
       {"#define S(x) \"x\"\n#define G(a, b) a/**/b\nint G(x, y)(); int f() { constant char* p = S(abc); "
        "return "
        "xy() + p[2]; }",
@@ -506,6 +507,14 @@ TEST(LanguageModes, EachTakesItsOwnExtensions) {
        {"--c++", "--opencl=0", "--gnu_version=30300"}, cplusplus, "1: error 268"},
       {"typedef int T; int f(T T, T x);", {"--c++", "--opencl=0", "--gnu_version=40300"}, cplusplus, "1: error 760"},
       {"int f(int a, int a);", {"--c++", "--opencl=0", "--gnu_version=40200"}, cplusplus, "1: error 100"},
+      {"enum E { a }; enum F { b }; extern enum E x; extern enum F x;", {"--opencl=0", "--gnu_version=30300"}, c,
+       "1: error 150"},
+      {"enum E { a }; enum F { b }; extern enum E* x; extern enum F* x;", {"--opencl=0", "--microsoft"}, c,
+       "1: error 150"},
+      {"enum { a = 1 << 33 };", c, old_c, "1: error 63"},
+      {"enum { a = (int)3e9 };", c, cplusplus, "1: error 176"},
+      {"int* p; short a = reinterpret_cast<short>(p);", cplusplus, {"--c++", "--opencl=0", "--no_g++"},
+       "1: error 174"},
       {"void f() { __asm { mov eax, 1 ; that's it }\n } __asm int 3\n int __identifier(if) = 1; (void)__identifier(if); }",
        microsoft, cplusplus, ""},
   });

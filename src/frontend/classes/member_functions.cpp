@@ -274,7 +274,7 @@ void list_special_member(const a_decl_parse_state& state) {
   const a_symbol* namesake =
       name_of_class ? find_in_member_table(decl_scope().il_scope, name_of_class->header) : nullptr;
   const bool is_first = state.locator.qualified->special_kind == sfk_constructor && !info.constructors;
-  if (is_first && namesake && (namesake->kind == sk_field || namesake->kind == sk_variable))
+  if (is_first && namesake && namesake->kind == sk_field)
     pos_diagnostic(ec_field_name_conflicts_with_class, namesake->position);
   a_symbol* functions = find_in_member_table(decl_scope().il_scope, state.locator.header);
   (state.locator.qualified->special_kind == sfk_constructor ? info.constructors : info.destructor) =

@@ -391,11 +391,12 @@ class a_class_definition_state {
 
   static void skip_initializer() { skip_tokens_before({tok_comma, tok_semicolon, tok_rbrace}); }
 
-  // Nothing else has the name of a class that declares its constructors.
+  // A field may have the name of its class only if that declares no constructors.
   static void check_for_name_of_constructors(const a_decl_parse_state& state) {
     const a_type* type = decl_scope().type;
     const a_symbol* constructors = type->class_type_supplement->constructors;
-    if (constructors && state.is_named() && state.locator.header == type->source_corresp.symbol->header)
+    if (constructors && state.storage_class == sc_unspecified && state.is_named() &&
+        state.locator.header == type->source_corresp.symbol->header)
       pos_diagnostic(ec_field_name_conflicts_with_class, state.locator.position);
   }
 

@@ -1,4 +1,6 @@
 // Scans what declarations say of exceptions: the types that a function may throw, and what a handler catches.
+#include <algorithm>
+
 #include "frontend/classes/special_members.h"
 #include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/declarations.h"
@@ -84,6 +86,18 @@ void report_exception_types(const a_routine_type_supplement& now, const a_routin
   message.issue();
 }
 
+// Whether who expects the one type takes the other one, too.
+bool is_taken_for(const a_type* type, const a_type* expected) {
+  if (f_identical_types(type, expected)) return true;
+  if (is_pointer_type(type) && is_pointer_type(expected)) {
+    type = type_pointed_to(type);
+    expected = type_pointed_to(expected);
+  }
+  const a_base_path path = find_base_path(type, expected);
+  const auto is_public = [](const a_base_class* step) { return step->access == an_access::as_public; };
+  return !path.steps.empty() && !path.is_ambiguous && std::all_of(path.steps.begin(), path.steps.end(), is_public);
+}
+
 }  // namespace
 
 bool exception_spec_is_less_restrictive(const a_type* type, const a_type* overridden) {
@@ -94,7 +108,7 @@ bool exception_spec_is_less_restrictive(const a_type* type, const a_type* overri
   for (const an_exception_type* entry : each(own.exception_types)) {
     bool is_expected = false;
     for (const an_exception_type* allowed : each(expected.exception_types))
-      is_expected |= f_identical_types(entry->type, allowed->type) || is_derived_from(entry->type, allowed->type);
+      is_expected |= is_taken_for(entry->type, allowed->type);
     if (!is_expected) return true;
   }
   return false;

@@ -71,7 +71,8 @@ bool is_allowed(a_cast_kind kind, const a_type* from, const a_type* to, a_source
   const bool is_possible = expl_conversion_possible({from}, to, ec_bad_cast, conversion);
   const bool is_of_kind = kind == ck_static_cast
                               ? !conversion.is_reinterpret
-                              : (is_pointer_type(from) || is_pointer_type(to)) && !is_bool_type(to);
+                              : conversion.is_reinterpret ||
+                                    ((is_pointer_type(from) || is_pointer_type(to)) && !is_bool_type(to));
   if (!is_possible || is_of_kind) return true;  // what is impossible is reported by the cast itself
   pos_diagnostic(ec_bad_cast, position);
   return false;

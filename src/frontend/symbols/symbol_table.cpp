@@ -161,6 +161,15 @@ void add_member(a_symbol* symbol, const a_scope_stack_entry& scope, bool quiet) 
   if (!symbol->invisible) add_to_member_table(symbol);
 }
 
+// A class keeps its name to itself: only fields may have it, too. Functions of that name are constructors.
+void check_for_name_of_class(const a_symbol* symbol, const a_scope_stack_entry& scope) {
+  const a_symbol* name = scope.type ? scope.type->source_corresp.symbol : nullptr;
+  const bool may_clash = symbol->is_tag() || symbol->kind == sk_variable || symbol->kind == sk_constant ||
+                         (symbol->kind == sk_type && !symbol->is_injected_class_name);
+  if (name && may_clash && symbol->header == name->header && !is_unnamed_symbol(symbol))
+    pos_diagnostic(ec_class_and_member_name_conflict, symbol->position);
+}
+
 void push_on_name_chain(a_symbol* symbol) {
   symbol->next_in_name_chain = std::exchange(name_chain_of(symbol), symbol);
 }
@@ -211,6 +220,8 @@ void add_symbol_to_symbol_table(a_symbol* symbol, int scope_depth, bool quiet) {
   if (!quiet && !symbol->outside_name_chains && !is_unnamed_symbol(symbol)) {
     if (const a_symbol* other = namesake_in_other_space(symbol, scope)) check_tag_against_name(symbol, other);
   }
+  if (is_cplusplus() && scope.kind == sck_class_struct_union && !scope.instance && !quiet)
+    check_for_name_of_class(symbol, scope);
   if (is_cplusplus() && has_members(scope.kind)) return add_member(symbol, scope, quiet);
   if (symbol->kind == sk_field) symbol->member_of = scope.il_scope;
   if (symbol->outside_name_chains) return;

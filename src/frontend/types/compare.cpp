@@ -22,10 +22,15 @@ constexpr a_type_compare_flags inherited_flags = TCF_ERROR_MATCHES_ALL | TCF_NO_
 
 bool related(a_relation relation, const a_type* a, const a_type* b, a_type_compare_flags flags);
 
+// C takes an enumeration for its integer type. Microsoft and early GNU compilers take two of them for one, too.
+bool are_apart_as_enums(a_relation relation, const a_type& a, const a_type& b) {
+  if (relation == identical || is_cplusplus()) return a.enum_type || b.enum_type;
+  const bool is_lax = settings.microsoft_mode || (settings.gcc_mode && settings.gnu_version <= 30399);
+  return a.enum_type && b.enum_type && !is_lax;
+}
+
 bool related_integers(a_relation relation, const a_type& a, const a_type& b) {
-  const bool enums_differ =
-      relation == identical || is_cplusplus() ? a.enum_type || b.enum_type : a.enum_type && b.enum_type;
-  return !enums_differ && a.int_kind == b.int_kind && a.bool_type == b.bool_type &&
+  return !are_apart_as_enums(relation, a, b) && a.int_kind == b.int_kind && a.bool_type == b.bool_type &&
          a.character_kind == b.character_kind;
 }
 

@@ -10,6 +10,7 @@
 #include "frontend/symbols/base_classes.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/folding.h"
+#include "frontend/types/integers.h"
 #include "frontend/types/layout.h"
 
 namespace fe {
@@ -217,7 +218,11 @@ class a_conversion_test {
 // The casts that keep the bits and change their meaning.
 bool reinterpret_cast_conversion_possible(const a_type* from, const a_type* to, an_error_code& message) {
   if (is_pointer_type(from) && is_pointer_type(to)) return !pointer_cast_different_addrspace(from, to);
-  if (is_pointer_type(from) && to->kind == tk_integer) {
+  if (from->kind == tk_ptr_to_member && to->kind == tk_ptr_to_member)
+    return is_function_type(from->type_pointed_to) == is_function_type(to->type_pointed_to);
+  if ((is_pointer_type(from) || from->kind == tk_nullptr) && to->kind == tk_integer) {
+    const bool may_lose_bits = !is_cplusplus() || settings.gpp_mode || settings.microsoft_mode;
+    if (to->size < from->size && !may_lose_bits) return false;
     if (to->size < from->size) message = ec_pointer_conversion_loses_bits;
     if (to->size == from->size) message = ec_pointer_conversion_to_same_size_int;
     return true;
@@ -258,7 +263,11 @@ a_type* type_after_integral_promotion(a_type* type) {
   const bool is_narrow = bare->kind == tk_integer && (bare->bool_type || bare->int_kind < ik_int);
   if ((bare->enum_type || bare->character_kind) && !is_narrow && is_cplusplus())
     return integer_type(bare->int_kind);
-  return is_narrow ? integer_type(ik_int) : type;
+  if (!is_narrow) return type;
+  // In old C what is unsigned stays so, even where an int holds all of its values.
+  const bool stays_unsigned =
+      settings.C_dialect == C_dialect_pcc && !bare->bool_type && !int_kind_is_signed(bare->int_kind);
+  return integer_type(stays_unsigned ? ik_unsigned_int : ik_int);
 }
 
 a_type* default_argument_promotion(a_type* type) {

@@ -70,6 +70,8 @@ a_fold_result fold_shift(an_expr_operator_kind op, const a_constant& left, const
                          a_type* type) {
   const an_error_code complaint = check_shift_count(right, left.type);
   if (in_pp_if_expression && complaint == ec_negative_shift_count) return a_fold_result::failed(complaint);
+  const bool is_lax = settings.gcc_mode || settings.gpp_mode || settings.microsoft_mode || in_pp_if_expression;
+  if (complaint != ec_no_error && !is_lax) return a_fold_result::failed(complaint);
   const int width = width_of(left.type);
   const int count = in_pp_if_expression && complaint != ec_no_error ? width : right.integer_value % width;
   const a_wide_integer value = value_of_integer_constant(left);

@@ -111,5 +111,7 @@ int main() {
   const std::type_info &type = typeid(1 + 1.0f);
   printf("%d%d%d%d\n", typeid(number *) == typeid(int *), typeid(const int) == typeid(int),
          typeid(const int *) == typeid(int *), type == typeid(float));
+  const OfA again = reinterpret_cast<OfA>(reinterpret_cast<void (A::*)()>(&A::plus));
+  printf("%d\n", (a.*again)(5));
   return 0;
 }
