@@ -168,7 +168,7 @@ TEST(ExpressionRules, OlderCompilersHaveMoreObjects) {
   const Options gnuCplusplus33 = {"--c++", "--gnu_version=30300"};
   expectMessages({
       {c, "void f(int i) { (unsigned)i = 1; }", "1: error 139", "void f(int i) { *(unsigned*)&i = 1; }"},
-      {gnu33, "void f(int i) { (double)i = 1; }", "1: error 139", "void f(int i) { (unsigned)i = 1; }"},
+      {gnu33, "void f(int i) { (double)i = 1; }", "1: warning 1159", "void f(int i) { (unsigned)i = 1; }"},
       {gnu34, "void f(int i) { (unsigned)i = 1; }", "1: warning 1363", "void f(int i) { i = (unsigned)i; }"},
       {gnuCplusplus33, "void f(int i) { (unsigned)i = 1; }", "1: warning 1363", "void f(int i) { (i ? i : i) = 1; }"},
       {microsoftC, "void f(int i) { (i ? i : i) = 1; }", "1: error 139", "void f(int i) { (unsigned)i = 1; }"},

@@ -526,6 +526,68 @@ TEST(LanguageModes, EachTakesItsOwnExtensions) {
   EXPECT_EQ(compile("float a = 1 / 0.0f;", cplusplus).messages(), "");
 }
 
+TEST(LanguageModes, OldExpressions) {
+  const Options cplusplus = {"--c++", "--opencl=0"}, cpp11 = {"--c++11", "--opencl=0"}, c = {"--opencl=0"},
+                microsoft = {"--c++", "--opencl=0", "--microsoft"}, microsoft_c = {"--opencl=0", "--microsoft"},
+                cfront = {"--c++", "--opencl=0", "--cfront_2.1"}, old_gnu_c = {"--opencl=0", "--gnu_version=30400"},
+                old_gnu = {"--c++", "--opencl=0", "--gnu_version=30300"};
+  struct Row {
+    std::string source;
+    Options taking;
+    std::string warnings;
+    Options refusing;
+    std::string errors;
+  };
+  const std::string s = "struct S { int a; }; ", e = "enum E { e }; ";
+  const Row rows[] = {
+      {"int f(float a) { unsigned int(b)(a); return unsigned int(a) + const int(3) + (unsigned int(b)); }", microsoft,
+       "1: warning 194", cplusplus, "1: error 257"},
+      {s + "int f() { return struct S().a; }", microsoft, "", cplusplus, "1: error 29"},
+      {s + "int f() { return struct S().a; }", old_gnu, "", cplusplus, "1: error 29"},
+      {s + "int f() { return struct S const().a; }", microsoft, "1: warning 194", old_gnu, "1: error 1599"},
+      {"typedef int A[2]; int f(A& a) { return ((A)a)[1]; }", microsoft, "1: warning 1214", cplusplus, "1: error 119"},
+      {"typedef int A[2]; int f(int* a) { return ((int*)a)[1]; }", microsoft, "", cplusplus, ""},
+      {e + "E f(E a) { return const_cast<E>(a); }", microsoft, "1: warning 1345", cplusplus, "1: error 720"},
+      {"bool f(bool b, int* p) { return b ? b : p; }", microsoft, "1: warning 1387", cplusplus, "1: error 42"},
+      {s + "bool f(bool b, int S::*p) { return b ? p : b; }", microsoft, "1: warning 1388", cplusplus, "1: error 42"},
+      {"bool f(bool b) { return b ? b : nullptr; }", microsoft, "1: warning 1833", cpp11, "1: error 42"},
+      {s + "struct B : S {}; struct C : B, S {}; int f(C* c) { return ((S*)c)->a; }", microsoft, "1: warning 1755",
+       cplusplus, "1: error 289"},
+      {"int f() { int* p = (void)0; p = (void)0; return !p; }", microsoft_c, "1: warning 146; 1: warning 146", c,
+       "1: error 146; 1: error 516"},
+      {"namespace std { class type_info { int a; }; } struct S; const std::type_info& f() { return typeid(S); }",
+       {"--c++", "--opencl=0", "--microsoft", "--rtti"}, "1: warning 1683", {"--c++", "--opencl=0", "--rtti"},
+       "1: error 70"},
+      {"template <class T> int f(T) { return typename T::n; } struct S { static const int n = 1; }; int a = f(S());",
+       microsoft, "1: warning 1557", cplusplus, "1: error 257"},
+      {"template <class T> int f(T) { return typename T::N(2) + typename T::g(); } "
+       "struct S { typedef int N; static int g(); }; int a = f(S());",
+       microsoft, "1: warning 1557", cplusplus, "1: error 760"},
+      {"void f(global float4* p, float x) { *p = (float4)(unsigned int(x), x, x, x); }", {"--c++", "--microsoft"}, "",
+       {"--c++"}, "1: error 18; 1: error 18; 1: error 29"},
+      {"int typename a;", microsoft, "1: warning 1557", cplusplus, "1: error 1557"},
+      {"struct A { int f(); }; typedef int (*F)(); F g() { return (F)&A::f; }", cfront, "1: warning 620", cplusplus,
+       "1: error 174"},
+      {"int f(int a) { (char)a = 500; return a; }", old_gnu_c, "1: warning 1159", c, "1: error 139"},
+      {s + "int f(struct S* s) { (char)s->a = 5; ++(char)s->a; return s->a; }", old_gnu_c,
+       "1: warning 1159; 1: warning 1159", old_gnu_c, "1: warning 1159; 1: warning 1159"},
+      {"int f() { int a; (char)a = 5; return a; }", old_gnu_c, "1: warning 1159", c,
+       "1: warning 552; 1: error 139"},
+      {"int f(int* a) { (char)*a = 5; return *a; }", old_gnu_c, "1: warning 1159", c, "1: error 139"},
+      {"struct S; S& r(); int f() { return r(), 1; }", cplusplus, "", cplusplus, ""},
+  };
+  for (const Row& row : rows) {
+    const Compiled taken = compile(row.source, row.taking);
+    EXPECT_EQ(taken.status, exit_compiled) << row.source << '\n' << taken.log;
+    EXPECT_EQ(taken.messages(), row.warnings) << row.source;
+    EXPECT_EQ(compile(row.source, row.refusing).messages(), row.errors) << row.source;
+  }
+  EXPECT_EQ(compile("int i;\nvoid f() { decltype i a; }\ndecltype i b;", cpp11).messages(),
+            "2: error 125; 3: error 125");
+  const std::string direct_base = "struct B : S { int b; }; struct C : B, S {}; S* f(C* c) { return (S*)c; }";
+  EXPECT_NE(compile(s + direct_base, microsoft).il.find("p+ 8"), std::string::npos);
+}
+
 TEST(LanguageModes, Preprocessing) {
   struct Row {
     Options options;

@@ -521,6 +521,12 @@ class a_specifier_scanner {
 
   // typename T::name
   bool scan_typename() {
+    if (has_type()) {
+      pos_diagnostic(settings.microsoft_bugs ? es_warning : es_discretionary_error, ec_invalid_typename_specifier,
+                     pos_curr_token);
+      get_token();
+      return true;
+    }
     if (!settings.cpp11_mode && !in_template_pattern && !innermost_scope().instance)
       diagnostic(ec_typename_not_in_template);
     get_token();

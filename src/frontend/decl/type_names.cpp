@@ -3,6 +3,8 @@
 
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/parse_state.h"
+#include "frontend/diag/operation_messages.h"
+#include "frontend/driver/settings.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/token_stream.h"
 #include "frontend/symbols/lookup.h"
@@ -190,12 +192,45 @@ static size_t length_of_type_operator() {
   }
 }
 
+static bool is_tag_keyword(a_token_kind kind) {
+  return kind == tok_class || kind == tok_struct || kind == tok_union || kind == tok_enum;
+}
+
+// Microsoft's C++ takes all words of a type for one, as in `unsigned int(a)` and `struct S()`; old GNU C++ only
+// where they begin with `struct` or its like. The length of those at that distance, or 0.
+static size_t length_of_type_words(size_t start = 0) {
+  const bool is_old_gnu = settings.gpp_mode && settings.gnu_version < 30400;
+  if (!settings.microsoft_mode && !(is_old_gnu && is_tag_keyword(peek_token(start).kind))) return 0;
+  bool has_type = false;
+  for (size_t distance = start;;) {
+    const a_cached_token& word = peek_token(distance);
+    if (type_for_keyword(word.kind)) {
+      has_type = true;
+      ++distance;
+    } else if (word.kind == tok_const || word.kind == tok_volatile) {
+      ++distance;
+    } else if (!has_type && (is_tag_keyword(word.kind) || is_one_type(word.kind, word.header))) {
+      has_type = true;
+      distance = extent_of_name(distance + is_tag_keyword(word.kind)).end;
+    } else {
+      return has_type ? distance - start : 0;
+    }
+  }
+}
+
 bool is_simple_type_name_start() {
-  return length_of_type_operator() > 0 || type_keyword() || curr_type_symbol();
+  return length_of_type_operator() > 0 || type_keyword() || curr_type_symbol() || length_of_type_words() > 0;
 }
 
 a_type* simple_type_name() {
   if (length_of_type_operator() > 0) return decl_specifiers(a_decl_context::type_name).type;
+  if (length_of_type_words() > 1) {
+    const a_source_position position = pos_curr_token;
+    a_type* type = decl_specifiers(a_decl_context::type_name).type;
+    if (settings.microsoft_mode || f_get_type_qualifiers(type) == TQ_NONE) return type;
+    pos_diagnostic(ec_bad_type_qualifier, position);
+    return error_type();
+  }
   a_type* type = type_keyword();
   if (!type) type = curr_type_symbol()->type;
   get_token();
@@ -205,7 +240,7 @@ a_type* simple_type_name() {
 // The distance of the "(" in `type(`, or 0.
 static size_t parenthesis_behind_type() {
   if (!is_cplusplus()) return 0;
-  const size_t distance = std::max(length_of_type_operator(), size_t{1});
+  const size_t distance = std::max({length_of_type_operator(), length_of_type_words(), size_t{1}});
   const bool is_call = peek_token(distance).kind == tok_lparen && is_simple_type_name_start() &&
                        !opens_abstract_declarator(distance);
   return is_call ? distance : 0;
@@ -288,8 +323,11 @@ bool next_is_type_name_start() {
     const size_t end = extent_of_name(2).end;
     return peek_token(end).kind != tok_lparen || opens_abstract_declarator(end);
   }
-  return !is_cplusplus() || peek_token(2).kind != tok_lparen || !is_one_type(next.kind, next.header) ||
-         opens_abstract_declarator(2);
+  if (!is_cplusplus()) return true;
+  const size_t words = length_of_type_words(1);
+  const size_t end = 1 + std::max(words, size_t{1});
+  return peek_token(end).kind != tok_lparen || (words == 0 && !is_one_type(next.kind, next.header)) ||
+         opens_abstract_declarator(end);
 }
 
 bool is_decl_start(an_undeclared_name_guess guess) {

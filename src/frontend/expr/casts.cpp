@@ -142,7 +142,21 @@ bool cast_as_lvalue(a_type* type, an_operand& operand) {
   return true;
 }
 
+// Microsoft's C++ ignores a cast of an array to its own type.
+an_operand scan_cast_to_array(a_type* type, a_source_position lparen) {
+  an_operand operand = scan_rvalue(prec_postfix, keep_all);
+  if (!operand.is_error() && f_identical_types(type, operand.type)) {
+    pos_diagnostic(ec_nonstd_ignored_array_cast, lparen);
+  } else {
+    if (!operand.is_error()) pos_diagnostic(ec_cast_to_bad_type, lparen, type);
+    conv_to_error_operand(operand);
+  }
+  set_operand_positions(operand, lparen, operand.end_position);
+  return operand;
+}
+
 an_operand scan_cast(a_type* type, a_source_position lparen, a_source_position type_position) {
+  if (settings.microsoft_bugs && is_cplusplus() && is_array_type(type)) return scan_cast_to_array(type, lparen);
   type = check_cast_target_type(type, type_position);
   const unsigned kept = is_cplusplus() ? keep_for_conversion : has_lvalue_casts() ? keep_lvalues : keep_nothing;
   an_operand operand = in_cast_context(type, !settings.strict_ansi_mode || curr_token == tok_float_constant,
@@ -152,8 +166,10 @@ an_operand scan_cast(a_type* type, a_source_position lparen, a_source_position t
   } else if (is_cplusplus()) {
     apply_cplusplus_cast(type, operand, ck_any_cast, lparen);
   } else {
+    a_ref_entry* object = operand.ref_entry;
     do_operand_transformations(operand);
     apply_value_cast(type, operand, lparen);
+    if (operators_yield_objects()) operand.ref_entry = object;  // an assignment may still write it
   }
   operand.string_literal = false;
   set_operand_positions(operand, lparen, operand.end_position);
@@ -178,6 +194,20 @@ an_operand scan_after_type_name(a_source_position lparen) {
   an_operand literal = scan_vector_literal(type);
   set_operand_positions(literal, lparen, pos_curr_token);
   return literal;
+}
+
+// The first C++ compilers gave the function's address for a pointer to a member.
+bool cast_member_to_function(a_type* type, an_operand& operand, a_source_position position) {
+  const bool is_member = is_cfront() && operand.is_constant() && operand.constant.kind == ck_ptr_to_member &&
+                         operand.constant.member_address->routine;
+  if (!is_member || !is_pointer_type(type) || !is_function_type(type_pointed_to(type)) ||
+      expr_stack->needs_constant())
+    return false;
+  pos_diagnostic(ec_ptr_to_member_cast_to_ptr_to_function, position);
+  replace_operand(operand,
+                  make_expression_operand(function_addr_expr(operand.constant.member_address->routine)));
+  cast_operand(type, operand, false);
+  return true;
 }
 
 }  // namespace
@@ -219,6 +249,8 @@ void apply_value_cast(a_type* type, an_operand& operand, a_source_position posit
   } else if (expl_conversion_possible(conversion_source(operand), type, ec_bad_cast, conversion)) {
     if (conversion.message != ec_no_error) pos_diagnostic(conversion.message, position, operand.type, type);
     return cast_operand(type, operand, false);
+  } else if (cast_member_to_function(type, operand, position)) {
+    return;
   } else {
     pos_diagnostic(ec_bad_cast, position);
   }

@@ -1,4 +1,5 @@
 // condition ? expression : conditional-expression, and GNU C's form without the middle operand.
+#include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
@@ -32,6 +33,21 @@ a_type* common_arithmetic_type(const a_binary_operation& values) {
   return keeps_type ? values.left.type : type;
 }
 
+// Microsoft's compilers make a bool of the pointer beside one.
+bool is_bool_beside_pointer(const an_operand& value, const an_operand& other) {
+  if (!settings.microsoft_bugs || !is_bool_type(value.type)) return false;
+  if (value.is_constant() && is_false_constant(value.constant)) return false;
+  if (is_pointer_type(other.type))
+    pos_diagnostic(ec_ptr_conv_to_bool, other.position);
+  else if (is_ptr_to_member_type(other.type))
+    pos_diagnostic(ec_ptr_to_member_conv_to_bool, other.position);
+  else if (is_nullptr_type(other.type))
+    pos_diagnostic(ec_nullptr_conv_to_bool, other.position);
+  else
+    return false;
+  return true;
+}
+
 // The type of the result under a scalar condition.
 a_type* determine_result_type(const a_binary_operation& values) {
   a_type* left = values.left.type;
@@ -39,6 +55,8 @@ a_type* determine_result_type(const a_binary_operation& values) {
   const bool may_drop_value = is_gnu() || settings.microsoft_mode;
   if (is_void_type(left) ? may_drop_value || is_void_type(right) : may_drop_value && is_void_type(right))
     return void_type();
+  if (is_bool_beside_pointer(values.left, values.right) || is_bool_beside_pointer(values.right, values.left))
+    return bool_type();
   if (values.has_vector()) return determine_common_vector_type(values);
   if (values.has_pointer()) return check_compatibility_of_pointer_operands(values);
   if (is_arithmetic_type(left) && is_arithmetic_type(right)) return common_arithmetic_type(values);

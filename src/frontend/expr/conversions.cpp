@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/member_access.h"
@@ -41,9 +42,13 @@ bool convert_class_pointer(a_type* type, an_operand& operand, bool is_implicit) 
   const bool is_to_base = is_derived_from(from, to);
   if (!is_to_base && !is_derived_from(to, from)) return false;
   const a_base_path path = is_to_base ? find_base_path(from, to) : find_base_path(to, from);
-  if (path.is_ambiguous && is_to_base) {
+  // Microsoft's C++ casts to the part that is a direct base.
+  const bool selects_direct_base = path.is_ambiguous && is_to_base && !is_implicit && settings.microsoft_bugs &&
+                                   path.steps.size() == 1;
+  if (selects_direct_base) pos_diagnostic(ec_ambiguous_cast_selects_direct_base, operand.position, to);
+  if (path.is_ambiguous && is_to_base && !selects_direct_base) {
     error_in_operand(ec_ambiguous_base_class, operand, to);
-  } else if (path.is_ambiguous) {
+  } else if (path.is_ambiguous && !is_to_base) {
     error_in_operand(ec_ambiguous_derived_class, operand, to, from);
   } else if (!is_to_base && has_virtual_step(path)) {
     error_in_operand(ec_derived_class_from_virtual_base, operand, to, from);

@@ -49,6 +49,11 @@ void fail(an_operand& operand, an_error_code message, a_source_position position
 // What only some kinds of cast may do. An error is reported.
 bool is_allowed(a_cast_kind kind, const a_type* from, const a_type* to, a_source_position position) {
   if (kind == ck_any_cast) return true;
+  if (kind == ck_const_cast && settings.microsoft_bugs && is_enum_type(to) &&
+      f_identical_types(from, to, TCF_IGNORE_QUALIFIERS)) {
+    pos_diagnostic(ec_enum_const_cast, position);
+    return true;
+  }
   if (kind == ck_const_cast) {
     if (!is_pointer_type(to))
       pos_diagnostic(ec_bad_const_cast_type, position);

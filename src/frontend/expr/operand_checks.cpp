@@ -10,6 +10,7 @@
 #include "frontend/expr/vector_selector.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/expr_queries.h"
+#include "frontend/il/make_types.h"
 #include "frontend/overload/constructors.h"
 #include "frontend/preproc/extensions.h"
 #include "frontend/types/compare.h"
@@ -191,7 +192,38 @@ bool check_lvalue_access(an_operand& operand) {
   return !operand.is_error();
 }
 
+// Makes the node that reads an object the object again. False if it reads none.
+static bool revert_to_lvalue(an_expr_node* node) {
+  a_type* type = nullptr;
+  if (node->kind == enk_variable) {
+    type = node->variable->type;
+  } else if (is_operation(node, eok_indirect) || is_operation(node, eok_subscript)) {
+    type = type_pointed_to(node->operands->type);
+  } else if (is_operation(node, eok_dot_field) || is_operation(node, eok_points_to_field)) {
+    const a_type* object = node->operands->type;
+    const a_field* field = node->operands->next->field;
+    if (field->is_bit_field) return false;
+    type = type_plus_qualifiers_from_second_type(
+        field->type, is_operation(node, eok_points_to_field) ? type_pointed_to(object) : object);
+  }
+  if (!type) return false;
+  node->type = type;
+  node->is_lvalue = true;
+  return true;
+}
+
+// GNU C before 4.0 ignores casts to another size in front of the object that is written.
+static void ignore_casts_of_target(an_operand& target) {
+  if (!settings.gcc_mode || settings.gnu_version >= 40000 || !target.is_expression() || target.is_lvalue()) return;
+  an_expr_node* node = target.expr;
+  while (is_operation(node, eok_cast) && !is_void_type(node->type)) node = node->operands;
+  if (node == target.expr || node->is_lvalue || !revert_to_lvalue(node)) return;
+  pos_diagnostic(ec_gcc_lvalue_cast_ignored, target.position);
+  replace_operand(target, make_expression_operand(node));
+}
+
 bool check_modifiable_lvalue_operand(an_operand& operand, bool also_read) {
+  ignore_casts_of_target(operand);
   const a_type* type = operand.type;
   const bool is_value = is_cplusplus() && !is_class_struct_union_type(type) && lies_in_new_object(operand);
   const bool is_writable_object = operand.is_lvalue() && !is_value && !is_incomplete_type(type) &&

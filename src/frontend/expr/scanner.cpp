@@ -14,6 +14,7 @@
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/overload/operator_functions.h"
+#include "frontend/symbols/scope_stack.h"
 
 namespace fe {
 namespace {
@@ -174,8 +175,20 @@ constexpr auto index_by_token(const std::pair<a_token_kind, Entry> (&rows)[count
 constexpr auto kOperandScannerFor = index_by_token(kOperandStarts);
 constexpr auto kOperatorFor = index_by_token(kOperators);
 
+an_operand scan_operand();
+
+// `typename T::value`    Only an instance tells whether the name is a type's.
+an_operand scan_operand_behind_typename() {
+  const a_source_position position = pos_curr_token;
+  get_token();
+  if (!is_functional_cast_start()) pos_diagnostic(ec_invalid_typename_specifier, position);
+  return scan_operand();
+}
+
 an_operand scan_operand() {
   if (const an_operand_scanner scan = kOperandScannerFor[curr_token]) return scan();
+  if (curr_token == tok_typename && settings.microsoft_bugs && innermost_scope().instance)
+    return scan_operand_behind_typename();
   if (is_functional_cast_start()) return scan_functional_cast();
   const an_operand nothing = make_error_operand();
   error_position = pos_curr_token;
@@ -190,7 +203,9 @@ an_operand scan_binary_operator(const an_operator_info& info, an_operand& left) 
   const a_source_position position = pos_curr_token;
   const a_token_kind token = curr_token;
   const bool is_assignment = info.precedence == prec_assignment;
-  const unsigned kept_of_left = is_assignment ? keep_all : keep_nothing;
+  const unsigned kept_of_left = is_assignment                   ? keep_all
+                                : info.precedence == prec_comma ? drop_value
+                                                                : keep_nothing;
   const bool is_left_open = is_cplusplus() && may_have_operator_function(left);
   if (!is_left_open) do_operand_transformations(left, kept_of_left);
   get_token();

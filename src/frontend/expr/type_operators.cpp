@@ -295,8 +295,8 @@ static a_type* declared_type_of(const an_operand& operand) {
 
 a_type* scan_decltype_operator() {
   get_token();
+  if (!required_token(tok_lparen, ec_exp_lparen)) return error_type();
   const a_stop_token stop(tok_rparen);
-  required_token(tok_lparen, ec_exp_lparen);
   a_type* type = in_expr_context(ek_sizeof, []() -> a_type* {
     const bool is_in_parentheses = curr_token == tok_lparen;
     an_operand operand = scan_expr_full(prec_comma);

@@ -124,8 +124,19 @@ a_constant* member_value(const an_operand& operand) {
 
 }  // namespace
 
+// Microsoft's C takes `(void)0` for a null pointer.
+static void take_void_for_null_pointer(an_operand& operand, const a_type* type) {
+  if (!settings.microsoft_bugs || !is_pointer_type(type) || !is_void_type(operand.type)) return;
+  if (!operand.is_expression() || !is_operation(operand.expr, eok_cast)) return;
+  const an_expr_node* value = operand.expr->operands;
+  if (value->kind != enk_constant || !is_null_pointer_constant(*value->constant)) return;
+  pos_diagnostic(es_warning, ec_bad_initializer_type, operand.position, operand.type, type);
+  replace_operand(operand, make_constant_operand(*value->constant));
+}
+
 void prep_initializer_operand(an_operand& operand, a_type* type, an_error_code mismatch) {
   if (is_cplusplus()) return initialize_from_operand(operand, type, mismatch);
+  take_void_for_null_pointer(operand, type);
   convert_operand_to_type(operand, type, mismatch, false);
 }
 

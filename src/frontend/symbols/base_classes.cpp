@@ -151,6 +151,9 @@ a_base_path find_base_path(const a_type* type, const a_type* base) {
   base = f_skip_typerefs(base);
   a_way_counter counter(base);
   path.is_ambiguous = counter.ways_from(type) > 1 && count_parts(type, base) > 1;
+  if (path.is_ambiguous)
+    for (const a_base_class* direct : each(direct_bases_of(type)))
+      if (direct->type == base) return path.steps.push_back(direct), path;
   while (type != base) {
     const a_base_class* direct = direct_bases_of(type);
     while (counter.ways_from(direct->type) == 0) direct = direct->next;

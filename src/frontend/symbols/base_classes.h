@@ -13,7 +13,7 @@ bool is_derived_from(const a_type* type, const a_type* base);
 
 struct a_base_path {
   std::vector<const a_base_class*> steps;  // from the derived class on; none if that has no such base
-  bool is_ambiguous = false;               // an object has several parts of that class
+  bool is_ambiguous = false;  // an object has several parts of that class; the steps prefer a direct base
 };
 a_base_path find_base_path(const a_type* type, const a_type* base);
 
