@@ -140,6 +140,59 @@ TEST(DeclarationRules, Initializers) {
   });
 }
 
+TEST(DeclarationRules, RepeatedTypedefs) {
+  expectMessages({}, {
+      {"typedef int t; typedef int t;", ""},
+      {"struct A { typedef int t; typedef int t; };", "1: warning 1310"},
+      {"struct A { typedef int t; private: typedef int t; };", "1: warning 723"},
+  });
+  expectMessages({"--strict"}, {{"struct A { typedef int t; typedef int t; };", "1: error 1310"}});
+  const Options old = {"--microsoft_bugs", "--opencl=0", "--march=x86-64"};
+  EXPECT_EQ(compile("typedef int t; typedef unsigned t; typedef int t;", old).messages(), "1: warning 986; 1: warning 304");
+  EXPECT_EQ(compile("typedef int t; typedef char t;", old).messages(), "1: error 259");
+}
+
+TEST(DeclarationRules, FlexibleArrayMembers) {
+  expectMessages({}, {
+      {"struct A { int n; int a[]; }; A a = {1, {2, 3}};", ""},
+      {"int f(); struct A { int n; int a[]; }; A a = {1, {2, f()}};", "1: error 1366"},
+      {"struct B { int b; ~B(); }; struct A { int n; B a[]; }; A a = {1, {{2}}};", "1: error 1359"},
+  });
+}
+
+TEST(DeclarationRules, NonstandardForms) {
+  expectMessages({}, {
+      {"typedef void (*f)(int = 1);", "1: error 350"},
+      {"struct A { struct N; }; struct B : A {}; struct B::N { int a; void f(); }; void A::N::f() { a = 1; }", ""},
+      {"template <class T> struct A { int a; }; union A<int> a;", "1: error 470"},
+      {"typedef int t; t __restrict a; int __restrict b;", "1: error 646"},
+  });
+  expectMessages({}, {{"void (*f)(int = 1);", "1: error 952"}});
+  expectMessages({"--gnu_version=30300"}, {
+      {"void (*f)(int = 1); void g() { f(); f(2); }", ""},
+      {"void f(void (*g)(int = 1)) { g(); }", ""},
+  });
+  expectMessages({"--strict"}, {
+      {"struct A { struct N; }; struct B : A {}; struct B::N { int a; };", "1: error 1434"},
+      {"char a[] = (\"a\"), b[] = \"b\"; char c[2][2] = {(\"c\"), \"d\"};", "1: error 1587; 1: error 1587"},
+  });
+  expectMessages({"--remarks"}, {{"typedef int t; t __restrict a;", "1: remark 1718"}});
+  expectMessages({"--c++11"}, {
+      {"template <class... T> void f(T (&... a)[2]); template <class... T> void g(T (&...)[2]);", "1: error 2104"},
+      {"[[align(16)]] extern int a; [[align(32)]] int a;", "1: error 1889"},
+      {"[[align(16)]] extern int a; [[align(16)]] int a; extern int a;", ""},
+      {"[[align(16)]] extern int a; int a;", "1: error 1890"},
+      {"int a; [[align(16)]] extern int a;", "1: error 1890"},
+  });
+  expectMessages({"--microsoft"}, {
+      {"int* __declspec(noinline) a;", "1: warning 863"},
+      {"struct __declspec(deprecated) { int a; } a; struct __declspec(deprecated) B { int a; };", "1: warning 1877"},
+      {"void f() { int a[2]; for each (int : a) {} }", "1: error 2261"},
+  });
+  const Options c = {"--opencl=0", "--march=x86-64"};
+  EXPECT_EQ(compile("struct { int a, b; } s = {{1, {}, {2}}, 3};", c).messages(), "1: warning 1165; 1: error 2281");
+}
+
 TEST(DeclarationRules, WhatStatementExpressionsDeclare) {
   expectMessages({}, {
       {"int f() { return ({ struct A { int a; } b = {1}; b.a; }); }", ""},
@@ -159,6 +212,13 @@ TEST(DeclarationRules, AllocationFunctions) {
        "struct B : A, C { ~B() {} };",
        "1: error 772"},
       {"void f(const int* p) { delete p; new const int; }", "1: error 519"},
+      {"struct A { const int a; }; struct B : A {}; void f() { new B; new A[2]; }", "1: warning 371; 1: error 520; 1: error 520"},
+      {"struct A { A(); const int a; }; void f() { new A; }", ""},
+      {"void* operator new(); void operator delete(...);", "1: error 348; 1: error 562"},
+  });
+  expectMessages({"--remarks", "--no_exceptions"}, {
+      {"void operator delete(void*, int);", "1: remark 834"},
+      {"struct A { void* operator new(unsigned long); void operator delete(void*, unsigned long); };", ""},
   });
 }
 

@@ -268,11 +268,11 @@ void translation_unit() {
 }
 
 // The one declarator of a variable in a statement's header. False if there is none.
-static bool header_declarator(a_decl_parse_state& state, a_source_position position) {
+static bool header_declarator(a_decl_parse_state& state, a_source_position position, an_error_code if_unnamed) {
   if (state.specifiers.defines_tag) pos_diagnostic(ec_type_definition_not_allowed, position);
   if (is_declarator_start()) declarator(state);
   if (!state.is_named()) {
-    syntax_error(ec_exp_declarator_in_condition_decl);
+    syntax_error(if_unnamed);
     return false;
   }
   if (is_array_type(state.type) && settings.microsoft_mode) {
@@ -291,7 +291,7 @@ a_symbol* condition_declaration() {
   const a_source_position position = pos_curr_token;
   const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::ordinary);
   a_decl_parse_state state(specifiers, a_decl_context::ordinary);
-  if (!header_declarator(state, position)) return nullptr;
+  if (!header_declarator(state, position, ec_exp_declarator_in_condition_decl)) return nullptr;
   if (curr_token != tok_assign) diagnostic(ec_exp_assign);
   declare_variable_declarator(state);
   return state.symbol;
@@ -301,7 +301,7 @@ a_variable* iterator_declaration() {
   const a_source_position position = pos_curr_token;
   const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::ordinary);
   a_decl_parse_state state(specifiers, a_decl_context::ordinary);
-  if (!header_declarator(state, position)) return nullptr;
+  if (!header_declarator(state, position, ec_exp_id_in_for_each_decl)) return nullptr;
   state.storage_class = sc_auto;
   decl_variable(state, true);
   mark_variable_value_set(state.symbol);

@@ -156,6 +156,12 @@ bool scan_array_bound(a_type* array) {
   return true;
 }
 
+bool has_default_argument(const a_type* function) {
+  for (const a_param_type* parameter : each(routine_type_info(function)->param_type_list))
+    if (parameter->supplement && parameter->supplement->default_argument) return true;
+  return false;
+}
+
 class a_declarator_scanner {
  public:
   explicit a_declarator_scanner(a_decl_parse_state& state) : state_(state) {}
@@ -235,7 +241,12 @@ class a_declarator_scanner {
                          curr_token == tok_and_and};
     if (curr_token != tok_star && !pointer.is_reference) pointer.member_of = scan_class_of_member_pointer();
     get_token();
-    while (is_type_qualifier_start() || curr_token == tok_attribute) {
+    while (is_type_qualifier_start() || curr_token == tok_attribute || curr_token == tok_declspec) {
+      if (curr_token == tok_declspec) {
+        diagnostic(ec_decl_modifiers_ignored);
+        scan_attributes(al_post_ptr_or_ref);
+        continue;
+      }
       const a_type_qualifier_set qualifiers = collect_type_qualifiers();
       if (qualifiers & TQ_ADDRESS_SPACE) pointer.qualifiers &= ~TQ_ADDRESS_SPACE;
       pointer.qualifiers |= qualifiers;
@@ -276,6 +287,8 @@ class a_declarator_scanner {
       state_.locator = make_error_locator();
       const bool has_reported_qualifier = curr_token_sequence_number != start;
       has_reported_qualifier ? flush_tokens() : syntax_error(ec_exp_identifier);
+    } else if (state_.is_pack && is_nested_ && in_template_pattern) {
+      diagnostic(ec_abstract_declarator_pack_is_nested);
     }
   }
 
@@ -293,11 +306,17 @@ class a_declarator_scanner {
     const bool is_own = derivations_.empty() && !may_be_abstract();
     a_func_info other_info;
     a_func_info& info = is_own ? state_.func_info : other_info;
-    info.may_have_default_arguments =
-        is_own && is_cplusplus() && state_.storage_class != sc_typedef && !names_operator_of_fixed_arity();
+    const bool may_have_nonstandard_ones = !is_own && !derivations_.empty() && !derivations_.back().type;
+    info.may_have_default_arguments = (is_own || may_have_nonstandard_ones) && is_cplusplus() &&
+                                      state_.storage_class != sc_typedef && !names_operator_of_fixed_arity();
     const bool is_for_member_pointer = !derivations_.empty() && derivations_.back().member_of;
     a_type* function = function_declarator(info, is_own && state_.specifiers.is_kernel);
     derivations_.push_back({function, position});
+    if (may_have_nonstandard_ones && info.may_have_default_arguments && has_default_argument(function)) {
+      const bool is_old = (settings.gpp_mode && settings.gnu_version < 30400) || is_cfront() ||
+                          (settings.microsoft_mode && settings.microsoft_version < 1301);
+      pos_diagnostic(is_old ? es_remark : es_discretionary_error, ec_nonstd_default_arg, position);
+    }
     if (info.convention == a_written_convention::thiscall && routine_type_info(function)->has_ellipsis)
       pos_diagnostic(ec_vararg_thiscall, position);
     if (is_cplusplus() && is_type_qualifier_start()) {

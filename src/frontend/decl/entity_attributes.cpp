@@ -3,6 +3,7 @@
 
 #include "frontend/decl/attribute_handlers.h"
 #include "frontend/diag/operation_messages.h"
+#include "frontend/il/constants.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_types.h"
 #include "frontend/symbols/lookup.h"
@@ -142,9 +143,17 @@ void apply_deprecated(an_attribute_use& use) {
   if (use.type() && use.type()->for_type_attributes) {
     return use.reject(ec_wrong_entity_for_attribute, use.attribute.name);
   }
+  if (use.type() && settings.microsoft_mode && use.is_in_tag_position()) {
+    if (is_enum_type(use.type())) return use.reject(ec_extended_modifier_ignored_on_enum);
+    if (use.type()->originally_unnamed) return use.reject(ec_attribute_ignored_on_unnamed_type, use.attribute.name);
+  }
   // The text came with later versions.
   const bool takes_text = is_gnu() ? settings.gnu_version >= 40500 : is_microsoft_since(1400);
-  if (use.attribute.arguments && !takes_text) use.reject(ec_invalid_argument_to_attribute, use.attribute.name);
+  const an_attribute_arg* text = use.attribute.arguments;
+  if (text && !takes_text)
+    use.reject(ec_invalid_argument_to_attribute, use.attribute.name);
+  else if (text && text->constant && !is_ordinary_string_constant(*text->constant))
+    pos_diagnostic(ec_wide_deprecation_string, text->position);
   source_corresp_for_il_entry(use.entity, use.kind)->is_deprecated = true;
 }
 

@@ -15,6 +15,7 @@
 #include "frontend/expr/expr.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/host/memory.h"
+#include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/entity_lists.h"
@@ -167,8 +168,10 @@ bool scan_designation(a_type* type, a_member_path& path) {
     get_token();
   } else if (!settings.extended_designators_allowed) {
     required_token(tok_assign, ec_exp_assign);
-  } else if ((has_gnu_form || !loop_token(tok_assign)) && settings.report_gnu_extensions) {
-    diagnostic(ec_extended_designator_is_gnu_extension);
+  } else {
+    const bool is_extended = has_gnu_form || !loop_token(tok_assign);
+    if (settings.report_gnu_extensions && (is_extended || !settings.c99_mode))
+      diagnostic(is_extended ? ec_extended_designator_is_gnu_extension : ec_designator_is_nonstandard);
   }
   return valid;
 }
@@ -215,6 +218,7 @@ class an_initializer_scanner {
   }
 
   a_node* scan_without_braces(a_type* type) {
+    starts_with_parenthesis_ = curr_token == tok_lparen;
     an_operand operand = scan_single_value([&] {
       an_operand value;
       scan_initializer_operand(value, is_static_);
@@ -245,6 +249,8 @@ class an_initializer_scanner {
 
   // C lets the terminator be left out.
   a_node* fit_string(const a_constant& literal, a_type* type, a_source_position position) {
+    if (starts_with_parenthesis_ && settings.strict_ansi_mode)
+      pos_diagnostic(strict_severity(), ec_nonstandard_parenthesized_string_initializer, position);
     const a_targ_size_t character = character_size[literal.character_kind];
     if (is_incomplete_array_type(type))
       type = make_array_type(array_element_type(type), literal.length / character);
@@ -290,6 +296,7 @@ class an_initializer_scanner {
     a_member_path path;
     if (designator_follows()) scan_designation(error_type(), path);
     if (curr_token == tok_lbrace) {
+      if (skips_excess_ && next_token() == tok_rbrace) diagnostic(ec_invalid_empty_initializer_list);
       scan_braces(error_type());
     } else {
       an_operand operand;
@@ -317,6 +324,7 @@ class an_initializer_scanner {
     a_node* node = has_extra_braces ? scan_braces(type) : scan_without_braces(type);
     if (loop_token(tok_comma) && curr_token != tok_rbrace && is_member && settings.gcc_mode) {
       diagnostic(ec_excess_initializers_ignored);
+      const a_scoped_value excess(skips_excess_, true);
       skip_rest_of_list();
     }
     return node;
@@ -400,6 +408,7 @@ class an_initializer_scanner {
     }
 
     an_operand operand;
+    starts_with_parenthesis_ = curr_token == tok_lparen;
     scan_initializer_operand(operand, is_static_);
     if (!is_designated && path.front().first == 0 && stands_for_all_members(operand, type)) {
       root = convert(operand, type);
@@ -458,7 +467,10 @@ class an_initializer_scanner {
       if (!is_gnu && !settings.microsoft_mode) return ec_cannot_initialize_flexible_array_member;
       const bool is_automatic = is_cplusplus() ? innermost_function_scope != nullptr : !is_static_;
       if (is_automatic && is_gnu) return ec_cannot_init_auto_flexible_array_member;
+      if (is_cplusplus() && !has_trivial_destructor(skip_array_types(step.field->type)))
+        return ec_cannot_initialize_destructible_flexible_array;
       if (depth_ > 1 || &step != &path.front()) return ec_cannot_initialize_indirect_flexible_array;
+      if (is_dynamic && is_gnu) return ec_nonconstant_flexible_array_member_init;
     }
     return ec_no_error;
   }
@@ -468,6 +480,8 @@ class an_initializer_scanner {
   int depth_ = 0;  // of braces
   size_t dynamic_values_ = 0;
   bool in_error_ = false;
+  bool starts_with_parenthesis_ = false;  // the value that was scanned last
+  bool skips_excess_ = false;
 };
 
 }  // namespace

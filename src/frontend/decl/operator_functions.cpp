@@ -53,19 +53,29 @@ bool has_postfix_marker(const a_param_type* last) {
 
 bool is_dependent(const a_type* type) { return f_skip_typerefs(type)->kind == tk_template_param; }
 
+bool has_type_of_size(const a_param_type* parameter) {
+  return is_integral_type(parameter->type) && f_skip_typerefs(parameter->type)->int_kind == targ_size_t_int_kind;
+}
+
 // void* operator new(size_t, ...)   void operator delete(void*, ...)
 void check_allocation_function(a_decl_parse_state& state) {
   const bool is_new = state.locator.qualified->op == tok_new;
   const a_source_position position = state.locator.position;
   const a_param_type* first = routine_type_info(state.type)->param_type_list;
   const a_type* result = return_type_of(state.type);
-  const bool is_size = first && is_integral_type(first->type) &&
-                       f_skip_typerefs(first->type)->int_kind == targ_size_t_int_kind;
-  const bool is_pointer = first && is_void_star_type(first->type);
-  if (!(is_new ? is_size : is_pointer) && !(first && (is_dependent(first->type) || is_error_type(first->type))))
+  if (!first)
+    return pos_diagnostic(routine_type_info(state.type)->has_ellipsis ? ec_ellipsis_on_operator_function
+                                                                      : ec_too_few_args_for_operator,
+                          position);
+  const bool is_size = has_type_of_size(first);
+  const bool is_pointer = is_void_star_type(first->type);
+  if (!(is_new ? is_size : is_pointer) && !is_dependent(first->type) && !is_error_type(first->type))
     pos_diagnostic(is_new ? ec_bad_arg_type_for_operator_new : ec_bad_first_arg_type_for_operator_delete, position);
   if (!(is_new ? is_void_star_type(result) : is_void_type(result)) && !is_error_type(result))
     pos_diagnostic(is_new ? ec_bad_return_type_for_op_new : ec_bad_return_type_for_op_delete, position);
+  const bool is_member = decl_scope().kind == sck_class_struct_union || state.locator.qualified->class_type;
+  if (!is_new && !exceptions_are_enabled() && first->next && !(is_member && has_type_of_size(first->next)))
+    pos_diagnostic(ec_useless_placement_delete, position);
 }
 
 }  // namespace

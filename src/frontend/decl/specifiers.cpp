@@ -698,6 +698,11 @@ a_type_qualifier_set collect_type_qualifiers(bool keep_private) {
 bool restrict_qualifier_is_allowed(const a_type* type, a_source_position position) {
   if (is_error_type(type)) return true;
   if (is_pointer_type(type) && !is_function_type(type_pointed_to(type))) return true;
+  const bool may_come_from_elsewhere = type->kind == tk_typeref || innermost_scope().instance;
+  if (!is_pointer_type(type) && settings.gpp_mode && may_come_from_elsewhere) {
+    pos_diagnostic(ec_restrict_qualifier_ignored, position);
+    return false;
+  }
   pos_diagnostic(is_pointer_type(type) ? ec_restrict_pointer_to_function : ec_restrict_not_allowed, position);
   return false;
 }

@@ -8,6 +8,8 @@
 #include "frontend/decl/microsoft_attributes.h"
 #include "frontend/decl/microsoft_modifiers.h"
 #include "frontend/diag/operation_messages.h"
+#include "frontend/diag/severity.h"
+#include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
@@ -15,6 +17,7 @@
 #include "frontend/lex/positions.h"
 #include "frontend/preproc/pragmas.h"
 #include "frontend/symbols/access.h"
+#include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/hidden_friends.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
@@ -172,6 +175,21 @@ bool stands_around(const a_qualified_name& name) {
   return scope || decl_scope().kind == sck_file;
 }
 
+// `struct B::N { ... };`, where N was declared in a base of B: the definition is the base's.
+void name_base_that_declares_class(a_locator& locator) {
+  const a_qualified_name& name = *locator.qualified;
+  if (!name.class_type || !name.scope || name.template_class || locator.error_name) return;
+  const a_found_name found = find_class_member(name.scope, locator.header, a_sought::tag);
+  a_scope* scope = found.symbol && found.symbol->is_tag() ? found.symbol->member_of : nullptr;
+  if (!scope || found.is_ambiguous || scope == name.scope || !scope->assoc_type) return;
+  if (settings.strict_ansi_mode)
+    pos_diagnostic(strict_severity(), ec_bad_qualifier_for_nested_class_decl, locator.position, found.symbol->type);
+  auto* own_name = alloc_record<a_qualified_name>(name);
+  own_name->scope = scope;
+  own_name->class_type = scope->assoc_type;
+  locator.qualified = own_name;
+}
+
 a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool is_friend, bool& is_declaration,
                         a_class_modifiers& modifiers) {
   a_locator locator = locator_for_curr_id;
@@ -185,10 +203,15 @@ a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool is_fri
   else if (curr_token == tok_semicolon && is_friend && !locator.qualified)
     use = a_tag_use::friend_declaration;
 
+  if (locator.qualified && use == a_tag_use::definition) name_base_that_declares_class(locator);
   const bool is_outside = locator.qualified && use == a_tag_use::definition && !stands_around(*locator.qualified);
   if (locator.qualified && use != a_tag_use::reference) open_scope_of_name(locator);
   if (a_symbol* instance = locator.qualified ? locator.qualified->template_class : nullptr) {
     is_declaration = !is_mention(use);
+    if (instance->is_tag() && instance->kind != kind) {
+      pos_diagnostic(ec_union_nonunion_mismatch, locator.position, instance);
+      return make_error_type_symbol(locator);
+    }
     if (instance->is_tag() && (!is_declaration || begin_class_specialization(instance, locator.position))) {
       if (use == a_tag_use::definition) instance->defined = true;
       return instance;

@@ -1,5 +1,7 @@
 // Declares typedef names.
 #include "frontend/decl/parse_state.h"
+#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/severity.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
@@ -16,14 +18,30 @@
 namespace fe {
 namespace {
 
+void check_repeated_member_typedef(const a_decl_parse_state& state, const a_symbol* earlier) {
+  const bool names_class = f_skip_typerefs(state.type) == decl_scope().il_scope->assoc_type;
+  const bool changes_access = !settings.strict_ansi_mode && earlier->access != decl_scope().access;
+  if (changes_access && !names_class) return pos_diagnostic(ec_cannot_change_access, state.locator.position, earlier);
+  pos_diagnostic(settings.strict_ansi_mode ? es_error : es_warning,
+                 names_class ? ec_class_and_member_name_conflict : ec_duplicate_typedef_in_class,
+                 state.locator.position);
+}
+
 // The typedef of this scope that the declaration only repeats, or null.
 a_symbol* repeated_typedef(const a_decl_parse_state& state) {
   a_locator locator = state.locator;
   a_symbol* earlier = curr_scope_id_lookup(locator);
   if (!earlier || earlier->kind != sk_type) return nullptr;
   if (is_error_type(earlier->type) || is_error_type(state.type)) return earlier;
-  if (!f_identical_types(earlier->type, state.type)) return nullptr;
-  pos_diagnostic(ec_duplicate_typedef, locator.position);
+  const bool is_same = f_identical_types(earlier->type, state.type);
+  const bool is_similar = settings.microsoft_bugs && !is_cplusplus() && is_integral_type(state.type) &&
+                          interchangeable_types(earlier->type, state.type);
+  if (!is_same && !is_similar) return nullptr;
+  if (is_cplusplus() && decl_scope().kind == sck_class_struct_union)
+    check_repeated_member_typedef(state, earlier);
+  else if (!is_cplusplus())
+    pos_diagnostic(settings.strict_ansi_mode ? strict_severity() : es_warning,
+                   is_same ? ec_duplicate_typedef : ec_similar_typedef, locator.position);
   record_symbol_declaration(rk_declaration, earlier, locator.position);
   return earlier;
 }

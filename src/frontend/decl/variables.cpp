@@ -1,6 +1,8 @@
 // Declares variables.
 #include <algorithm>
+#include <string>
 
+#include "frontend/classes/class_traits.h"
 #include "frontend/classes/special_members.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/auto_types.h"
@@ -175,14 +177,6 @@ bool starts_list_initializer(const a_type* type) {
   return true;
 }
 
-// Its own or a base's.
-bool has_const_member(const a_type* type) {
-  if (!is_cplusplus()) return is_struct_type(type) && f_skip_typerefs(type)->any_const_member;
-  if (!is_class_struct_union_type(type)) return false;
-  const std::vector<const a_type*> classes = class_and_bases(f_skip_typerefs(type));
-  return std::any_of(classes.begin(), classes.end(), [](const a_type* each) { return each->any_const_member; });
-}
-
 void check_for_missing_initializer(const a_decl_parse_state& state) {
   if (state.storage_class == sc_extern) return;
   if (is_reference_type(state.type))
@@ -260,6 +254,30 @@ void begin_life_with_cleanup(a_variable* variable, a_source_position position) {
   add_statement_at_stmt_pos(stmk_init, position)->dynamic_init = life;
 }
 
+// [[align(16)]]
+const an_attribute* find_std_alignment(const an_attribute* list) {
+  for (const an_attribute* attribute : each(list))
+    if (attribute->is_std && attribute->kind == ak_aligned) return attribute;
+  return nullptr;
+}
+
+// The definition must have it, and all declarations that do must agree.
+void check_alignment_of_redeclaration(const a_decl_parse_state& state, const a_variable& variable, bool is_definition) {
+  const an_attribute* earlier = find_std_alignment(variable.source_corresp.attributes);
+  const an_attribute* own = find_std_alignment(state.specifiers.attributes);
+  if (!own) own = find_std_alignment(state.attributes);
+  if (earlier && own) {
+    const auto value = [](const an_attribute* attribute) {
+      return std::to_string(attribute->arguments->constant->integer_value);
+    };
+    if (value(own) != value(earlier))
+      pos_diagnostic(ec_inconsistent_alignment, own->position, value(own), value(earlier));
+  } else if (own ? state.symbol->defined && !is_definition : earlier && is_definition) {
+    pos_diagnostic(ec_variable_align_attr_not_on_definition, (own ? own : earlier)->position,
+                   own ? variable.source_corresp.decl_position : state.locator.position);
+  }
+}
+
 }  // namespace
 
 void decl_variable(a_decl_parse_state& state, bool has_initializer) {
@@ -274,11 +292,13 @@ void decl_variable(a_decl_parse_state& state, bool has_initializer) {
     if (!has_static_storage(variable)) pos_diagnostic(ec_cannot_use_thread_local_storage, state.locator.position);
     variable->is_thread_local = has_static_storage(variable);
   }
+  const unsigned kind = declaration_kind(state, has_initializer);
+  check_alignment_of_redeclaration(state, *variable, kind & rk_definition);
   attach_decl_attributes(state, variable, iek_variable);
   apply_asm_name(state, variable);
   update_for_default_ELF_visibility(variable->ELF_visibility);
   warn_about_use_of_deprecated_type(state.type, state.locator.position);
-  record_symbol_declaration(declaration_kind(state, has_initializer), state.symbol, state.locator.position);
+  record_symbol_declaration(kind, state.symbol, state.locator.position);
   if (is_or_has_volatile_qualified_type(state.type)) variable->source_corresp.referenced = true;
 }
 

@@ -1,5 +1,6 @@
 // `new` and `delete`. A device has no memory to hand out: `operator new` is a function of the program, and
 // without one the object is built where the placement argument points.
+#include "frontend/classes/class_traits.h"
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/special_members.h"
 #include "frontend/classes/virtual_functions.h"
@@ -252,6 +253,8 @@ bool is_postfix_operator(a_token_kind token) {
 // A constructor of the compiler leaves in it what was there.
 void check_const_object_is_initialized(const a_new_delete_supplement& creation, a_source_position position) {
   const a_type* type = skip_array_types(creation.type);
+  if (!is_const_qualified_type(type) && !creation.dynamic_init && has_const_member(type))
+    return pos_diagnostic(ec_unnamed_object_with_uninitialized_field, position);
   if (!is_const_qualified_type(type) || is_cfront() || settings.microsoft_mode) return;
   if (!is_class_struct_union_type(type)) return pos_diagnostic(ec_missing_initializer_on_unnamed_const, position);
   const an_object_init* object = creation.dynamic_init ? creation.dynamic_init->object : nullptr;
