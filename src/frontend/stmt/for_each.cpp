@@ -239,9 +239,10 @@ a_for_each_header scan_for_each_header() {
   const a_stop_token parenthesis(tok_rparen);
   return in_expr_context(ek_normal, [] {
     a_for_each_header header{error_node(), error_node(), nullptr};
+    const uint64_t errors_before = total_errors;
     an_element_target target = scan_target();
     if (!loop_identifier(kIn)) {
-      syntax_error(ec_exp_in);
+      total_errors == errors_before ? syntax_error(ec_exp_in) : flush_tokens();
       loop_token(tok_rparen);
       return header;
     }
