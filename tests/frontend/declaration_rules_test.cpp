@@ -187,7 +187,7 @@ TEST(DeclarationRules, NonstandardForms) {
   expectMessages({"--microsoft"}, {
       {"int* __declspec(noinline) a;", "1: warning 863"},
       {"struct __declspec(deprecated) { int a; } a; struct __declspec(deprecated) B { int a; };", "1: warning 1877"},
-      {"void f() { int a[2]; for each (int : a) {} }", "1: error 2261"},
+      {"void f() { int a[2]; for each (int : a) {} }", "1: error 2261; 1: warning 180"},
   });
   const Options c = {"--opencl=0", "--march=x86-64"};
   EXPECT_EQ(compile("struct { int a, b; } s = {{1, {}, {2}}, 3};", c).messages(), "1: warning 1165; 1: error 2281");
