@@ -224,10 +224,10 @@ void Wave::runPlain(const CfInst& inst) {
       leaveLoop(active, inst.op == CfOp::LOOP_BREAK);
       return jumpIf(true, inst);
     case CfOp::JUMP:
-      return jumpIf(active == 0 || !passes(inst), inst);
+      return jumpIf(countingLanes(inst) == 0 || !passes(inst), inst);
     case CfOp::ELSE:
       invert();
-      return jumpIf(active == 0, inst);
+      return jumpIf(countingLanes(inst) == 0, inst);
     case CfOp::PUSH:
       if (active == 0 || !passes(inst)) return jumpIf(true, inst);
       return push();
@@ -307,7 +307,7 @@ void Wave::startLoop(const CfInst& inst) {
     loop.index = found->second.start;
     loop.step = found->second.step;
   }
-  if (active == 0 || (loop.isCounted && loop.turns == 0)) return jumpIf(true, inst);
+  if (countingLanes(inst) == 0 || (loop.isCounted && loop.turns == 0)) return jumpIf(true, inst);
   loops_.push_back(loop);
   countStack();
 }

@@ -125,6 +125,8 @@ class Wave {
   void tellVertices(const CfInst& inst);
   void loadFetched();
   uint64_t writingLanes(const CfExport& inst) const { return inst.validPixelMode ? active & ~hidden : active; }
+  // For whom the program takes a path.
+  uint64_t countingLanes(const CfInst& inst) const { return inst.validPixelMode ? active & ~hidden : active; }
   bool reads(const CfExport& inst) const;
   uint32_t numberOf(const CfExport& inst);  // of the acknowledgement that its stores wait for
   uint8_t* wordAt(uint64_t index) const;

@@ -13,6 +13,7 @@ namespace wave {
 namespace {
 
 constexpr uint32_t kGroupInfoBuffer = 19, kClauseRegisters = 4, kProgramsOwnConstants = 15;
+constexpr uint32_t kProgramsInteger = 4;  // the source of a constant that the compiler has placed
 
 }  // namespace
 
@@ -81,6 +82,7 @@ OlderShader::OlderShader(const std::string& text, const OlderShaderClient& clien
 
 void OlderShader::setLoopConstants() {
   for (const SCInternalConstant& constant : constants_) {
+    if (constant.sourceType == kProgramsInteger) continue;
     vliw::LoopConstant& loop = machine_.loops[constant.number];
     switch (constant.component) {
       case 0:
@@ -93,6 +95,13 @@ void OlderShader::setLoopConstants() {
         loop.step = static_cast<int32_t>(constant.value);
     }
   }
+}
+
+void OlderShader::setTurns(uint32_t number, uint32_t count) {
+  uint32_t place = number;
+  for (const SCInternalConstant& constant : constants_)
+    if (constant.sourceType == kProgramsInteger && constant.sourceNumber == number) place = constant.number;
+  machine_.loops[place] = {count, 0, 1};
 }
 
 void OlderShader::setConstants(const std::vector<std::array<uint32_t, 4>>& values) {

@@ -115,10 +115,12 @@ class MachineAssembler {
     int push = -1;
     int jump = -1;  // or the else
     bool isInverted = false;  // only the second path does something, and the condition is that for it
+    bool skipsHidden = false;  // no path is taken for hidden pixels alone
     // Of one that all lanes take: the boolean constant that decides, and what it has to be.
     int32_t constant = -1;
     bool wantsSet = false;
   };
+  int32_t TakeConstant();  // an integer one that nobody uses
   struct OpenLoop {
     int start;   // its first word
     int levels;  // around it

@@ -4,6 +4,7 @@
 
 #include "ilc/asm/assembler.h"
 #include "ilc/asm/predicates.h"
+#include "ilc/asm/whole_quads.h"
 
 namespace ilc {
 
@@ -85,7 +86,9 @@ void MachineAssembler::AssembleIfHeader(const Block* block) {
     AssembleGroups(block);
     if (open.push < 0) flow.encode.Set(flow[flow.size() - 1], CFAInst, ClausePushBefore);
     flow.Push();
+    open.skipsHidden = CanSkipHidden(wholeQuads, block->Next(), region->footer->Prev());
     if (!IsShort(region)) open.jump = flow.AppendInst(CfJump);
+    if (open.jump >= 0) flow.encode.Set(flow[open.jump], ValidPixelMode, open.skipsHidden);
   }
   ifs_.push_back(open);
 }
@@ -104,6 +107,7 @@ void MachineAssembler::BeginElse(const Block* block) {
   } else {
     if (open.jump >= 0) flow.PointHere(open.jump);
     open.jump = flow.FoldElse() ? -1 : flow.AppendInst(CfElse);
+    if (open.jump >= 0) flow.encode.Set(flow[open.jump], ValidPixelMode, open.skipsHidden);
   }
 }
 
@@ -135,9 +139,7 @@ int32_t MachineAssembler::FindLoopConstant(const LoopRegion* loop) {
   const int32_t count = values.value[0].AsInt();
   for (const AssembledProgram::LoopConstant& known : program.loopConstants)
     if (known.count == count) return known.number;
-  if (freeConstants_ == 0) cfg->compiler->Error(sc::SCERR_NO_CONSTANT);
-  const int32_t number = __builtin_ctz(freeConstants_);
-  freeConstants_ &= freeConstants_ - 1;
+  const int32_t number = TakeConstant();
   program.loopConstants.push_back({number, count, 0, 1});
   return number;
 }
@@ -148,6 +150,7 @@ void MachineAssembler::AssembleLoopHeader(const Block* block) {
   flow.Enter(chip.facts.groups.stackUnitsPerLoop);
   const int start = flow.AppendInst(loop->isWhile ? CfLoopStartDX10 : CfLoopStartNoAL);
   if (!loop->isWhile) flow.encode.Set(flow[start], CfConst, FindLoopConstant(loop));
+  flow.encode.Set(flow[start], ValidPixelMode, CanSkipHidden(wholeQuads, block, loop->footer));
   loops_.push_back({start, levels_});
   AssembleGroups(block);
 }

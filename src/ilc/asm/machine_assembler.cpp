@@ -54,9 +54,23 @@ MachineAssembler::MachineAssembler(CFG* cfg, uint32_t freeConstants)
       entries_(cfg->subroutines.size()),
       freeConstants_(freeConstants) {
   program.scratchRegisters = scratchStarts.back();
-  for (const IRInst* inst : cfg->entry->insts)
-    if (inst->destType == RegI) freeConstants_ &= ~(1u << (inst->destNumber & 31));
+  for (IRInst* inst : cfg->entry->insts) {
+    if (inst->destType != RegI) continue;
+    if (OptionIsOn(ASMFLAG_PLACE_INTEGERS)) {
+      const int32_t name = inst->destNumber;
+      inst->destNumber = TakeConstant();
+      program.placedIntegers.push_back({inst->destNumber, name});
+    }
+    freeConstants_ &= ~(1u << (inst->destNumber & 31));
+  }
   CountRegisters();
+}
+
+int32_t MachineAssembler::TakeConstant() {
+  if (freeConstants_ == 0) cfg->compiler->Error(sc::SCERR_NO_CONSTANT);
+  const int32_t number = __builtin_ctz(freeConstants_);
+  freeConstants_ &= freeConstants_ - 1;
+  return number;
 }
 
 AssembledProgram MachineAssembler::Run() {

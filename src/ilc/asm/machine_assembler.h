@@ -39,6 +39,13 @@ struct AssembledProgram {
     int32_t step;
   };
   std::vector<LoopConstant> loopConstants;
+
+  // Where the program's own integer constants lie, if the client leaves that to the compiler.
+  struct PlacedInteger {
+    int32_t number;  // the register
+    int32_t name;    // as the program has it
+  };
+  std::vector<PlacedInteger> placedIntegers;
 };
 
 // The program is scheduled, and its results have registers: see groups/group.h. `freeConstants`: those of the first 32

@@ -42,4 +42,20 @@ std::vector<bool> FindWholeQuads(const CFG* cfg) {
   return isWhole;
 }
 
+bool CanSkipHidden(const std::vector<bool>& wholeQuads, const Block* first, const Block* last) {
+  if (wholeQuads.empty()) return false;
+  for (const Block* block = first;; block = block->Next()) {
+    // Pixels that don't get to a loop's end would run it forever.
+    if (block->Is(BlockKind::Break) || block->Is(BlockKind::Continue) || block->Is(BlockKind::SyncBarrier))
+      return false;
+    for (const IRInst* inst : block->insts) {
+      const auto id = static_cast<size_t>(inst->id);
+      if (id >= wholeQuads.size() || wholeQuads[id]) return false;
+      const bool onlyLooks = inst->Is(Attr::Texture) || inst->Is(Attr::Derivative) || inst->Is(InstControl);
+      if (!onlyLooks && WantsWholeQuads(inst)) return false;
+    }
+    if (block == last) return true;
+  }
+}
+
 }  // namespace ilc

@@ -10,4 +10,8 @@ namespace ilc {
 // program takes. Empty: it isn't known, or nobody asked.
 std::vector<bool> FindWholeQuads(const CFG* cfg);
 
+// Whether the program can pass over the blocks, up to the last one, where only hidden pixels would take them:
+// nothing that they do there is seen behind.
+bool CanSkipHidden(const std::vector<bool>& wholeQuads, const Block* first, const Block* last);
+
 }  // namespace ilc

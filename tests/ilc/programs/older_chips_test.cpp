@@ -455,6 +455,41 @@ end
   }
 }
 
+// The compiler finds room for them, whatever their numbers are, and tells the client.
+TEST(OlderPrograms, PlaceTheClientsIntegers) {
+  for (const sc::TargetChip chip :
+       {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR}) {
+    SCOPED_TRACE(sc::FactsOf(chip).name);
+    wave::OlderShaderClient client = {chip};
+    client.options = {SCOption_REMAP_INT_REG};
+    wave::OlderShader shader(R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_literal l0, 0, 1, 2, 100
+ishl r1.x, vAbsTid0.x, l0.z
+mov r9, l0.x
+loop i40
+  iadd r9.x, r9.x, vAbsTid0.x
+endloop
+loop i7
+  iadd r9.x, r9.x, l0.w
+endloop
+uav_raw_store_id(0) mem.x, r1.x, r9.x
+end
+)",
+                             client);
+    const std::string code = shader.disassembly();
+    EXPECT_EQ(code.find("ERROR"), std::string::npos) << code;
+    EXPECT_EQ(shader.records.compute.common.head.iConstantUsage.words[0], 3u);
+    Words answers(64);
+    shader.bind(IMM_UAV, 0, answers.data(), 4 * answers.size());
+    shader.setTurns(40, 3);
+    shader.setTurns(7, 5);
+    shader.run({64});
+    for (uint32_t i = 0; i < 64; ++i) EXPECT_EQ(answers[i], 3 * i + 500) << code;
+  }
+}
+
 TEST(OlderPrograms, HaveTheSameCodeInEightThreads) {
   const auto compile = [] {
     std::string codes;

@@ -128,6 +128,46 @@ end
   }
 }
 
+// Only the hidden ones of the last column take the path. It is passed over, unless others look at what it
+// does.
+TEST_P(OlderGraphics, HiddenPixelsTakePathsForTheirNeighbours) {
+  for (const char* path : {"srv_raw_load_id(1) r2.x, r0.x\n",
+                           "loop i1\nsrv_raw_load_id(1) r4.x, r0.x\nadd r2.x, r2.x, r4.x\nendloop\n"})
+    for (const bool isCompared : {false, true}) {
+      wave::OlderShader shader(R"(il_ps_2_0
+dcl_input_position v3
+dcl_output_generic o0
+dcl_raw_srv_id(1)
+dcl_literal l0, 0, 13, 0, 0
+ftoi r0.y, v3.x
+mov r0.x, l0.x
+mov r2.x, l0.x
+ige r3.x, r0.y, l0.y
+if_logicalnz r3.x
+)" + std::string(path) + "endif\n" +
+                                   (isCompared ? "dsx o0.x, r2.x\n" : "mov o0.x, r2.x\n") +
+                                   "mov o0.yzw, l0.x\nend\n",
+                               {GetParam()});
+      ExpectNoFaults(shader);
+      float value = 8;
+      Floats target(4 * kWidth * kHeight);
+      shader.bind(IMM_RESOURCE, 1, &value, sizeof value);
+      shader.bindTarget(0, target.data());
+      shader.setTurns(1, 1);
+      shader.run({kWidth, kHeight});
+      const std::string listing = shader.disassembly();
+      for (uint32_t i = 0; i < kWidth * kHeight; ++i)
+        ASSERT_EQ(target[4 * i], isCompared && i % kWidth == 12 ? value : 0) << i << listing;
+      for (const char* word : {" JUMP ", " LOOP_NO_AL "}) {
+        if (*path != 'l' && word[1] == 'L') continue;
+        const size_t at = listing.find(word);
+        ASSERT_NE(at, std::string::npos) << word << listing;
+        const std::string line = listing.substr(at, listing.find('\n', at) - at);
+        EXPECT_EQ(line.find("VALID_PIX") == std::string::npos, isCompared) << listing;
+      }
+    }
+}
+
 // A comparison that only decides on pixels is left to the operation that gives them up.
 TEST_P(OlderGraphics, PixelsAreGivenUpByComparisons) {
   constexpr struct {
