@@ -44,6 +44,7 @@ extern "C" int print_to_test(const char* format, ...) {
 #define printf print_to_test
 #pragma GCC diagnostic ignored "-Wall"
 #pragma GCC diagnostic ignored "-Wextra"
+#pragma GCC diagnostic ignored "-Wcast-function-type"
 namespace exceptions {
 #define main exceptions_main
 #include "frontend/programs/exceptions.cc"
