@@ -180,10 +180,11 @@ an_operand make_implicit_member_operand(a_symbol* member, const a_locator& name)
 }
 
 a_type* class_of_declared_function() {
-  const a_scope_stack_entry* scope = &innermost_scope();
-  if (scope->kind != sck_func_prototype || expr_stack->potentially_evaluated) return nullptr;
-  while (scope->kind == sck_func_prototype || scope->kind == sck_template_declaration) --scope;
-  return scope->kind == sck_class_struct_union ? scope->il_scope->assoc_type : nullptr;
+  int depth = depth_scope_stack;
+  if (scope_stack[depth].kind != sck_func_prototype || expr_stack->potentially_evaluated) return nullptr;
+  while (scope_stack[depth].kind == sck_func_prototype || scope_stack[depth].kind == sck_template_declaration) --depth;
+  const a_scope_stack_entry& scope = scope_stack[depth];
+  return scope.kind == sck_class_struct_union ? scope.il_scope->assoc_type : nullptr;
 }
 
 an_operand scan_this() {
