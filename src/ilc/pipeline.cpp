@@ -122,7 +122,7 @@ constexpr Step kSteps[] = {
     {"chosen resources", kAlways, ChooseResources, Step::OlderChips},
     {"stores before barriers", kAlways, DrainStores, Step::OlderChips},
     {"denormals", kAlways, ChooseDenormals, Step::OlderChips},
-    {"arrays in registers", sc::SCFLAG_TRANSFORM_SCRATCH, PutArraysInRegisters, Step::OlderChips},
+    {"arrays in registers", kAlways, PutArraysInRegisters, Step::OlderChips},
     {"the schedule", kAlways, ScheduleInstructions, Step::OlderChips},
     {"moves for phis", kAlways, LeaveSSA, Step::OlderChips},
     {"registers", kAlways, AllocateRegisters, Step::OlderChips},

@@ -256,8 +256,7 @@ void Wave::runGroup(const AluGroup& group) {
 int Wave::registerOf(int number, Relative relative, int lane) const {
   int index = number;
   if (relative == Relative::Loop) {
-    if (loops_.empty()) throw Trouble{"there is no loop whose index could be used"};
-    index += loops_.back().index;
+    index += loopIndex();
   } else if (relative >= Relative::ArX && relative <= Relative::ArW) {
     const int component = static_cast<int>(relative) - 1;
     if (!(hasIndex_ >> component & 1)) throw Trouble{"the index register isn't set"};
@@ -434,7 +433,10 @@ void Wave::readSource(const AluInst& inst, int index, const AluGroup& group, Lan
   } else if (IsConstantFile(select)) {
     for (int lane = 0; lane < kLanes; ++lane) {
       uint32_t number = select - kConstantFile;
-      if (source.relative != Relative::None) number += index_[static_cast<int>(source.relative) - 1][lane];
+      if (source.relative == Relative::Loop)
+        number += static_cast<uint32_t>(loopIndex());
+      else if (source.relative != Relative::None)
+        number += index_[static_cast<int>(source.relative) - 1][lane];
       const auto constant = machine_.constants.find(number);
       if (constant == machine_.constants.end()) throw Trouble{Format("constant %u has no value", number)};
       (*lanes)[lane] = constant->second[source.channel];
@@ -504,9 +506,9 @@ void Wave::readWindow(const AluSource& source, int window, uint32_t index, Lanes
   uint32_t buffer = it.buffer, first = it.line * 16u;
   if (const int mode = indexModes_[window]) buffer += cfIndex_[mode - 1];
   if (it.mode == ConstantWindow::TwoLinesAtLoopIndex) {
-    if (loops_.empty()) throw Trouble{"there is no loop whose index could be used"};
-    first += static_cast<uint32_t>(loops_.back().index) / 16 * 16;
-    if (source.relative == Relative::Loop) index += static_cast<uint32_t>(loops_.back().index) % 16;
+    const auto loop = static_cast<uint32_t>(loopIndex());
+    first += loop / 16 * 16;
+    if (source.relative == Relative::Loop) index += loop % 16;
   }
   readConstant(buffer, first + index, source.channel, lanes);
 }

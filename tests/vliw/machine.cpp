@@ -298,7 +298,7 @@ void Wave::invert() {
 // ---- loops ----
 
 void Wave::startLoop(const CfInst& inst) {
-  Loop loop = {active, 0, 0, inst.op != CfOp::LOOP_START_DX10, 0, 0, 0};
+  Loop loop = {active, 0, 0, inst.op != CfOp::LOOP_START_DX10, inst.op == CfOp::LOOP_START, 0, 0, 0};
   if (loop.isCounted) {
     const auto found = machine_.loops.find(inst.constant);
     if (found == machine_.loops.end())
@@ -322,6 +322,13 @@ void Wave::endLoop(const CfInst& inst) {
   if (active != 0 && !isDone) return jumpIf(true, inst);
   active = loop.entered;
   loops_.pop_back();
+}
+
+// Loops without an index of their own leave the one around them in its place.
+int32_t Wave::loopIndex() const {
+  for (auto loop = loops_.rbegin(); loop != loops_.rend(); ++loop)
+    if (loop->hasIndex) return loop->index;
+  throw Trouble{"there is no loop whose index could be used"};
 }
 
 void Wave::leaveLoop(uint64_t lanes, bool forGood) {

@@ -77,6 +77,7 @@ class Wave {
     uint64_t left;       // by `break`
     uint64_t continued;  // until the next turn
     bool isCounted;
+    bool hasIndex;
     uint32_t turns;
     int32_t index;
     int32_t step;
@@ -91,6 +92,7 @@ class Wave {
   void startLoop(const CfInst& inst);
   void endLoop(const CfInst& inst);
   void leaveLoop(uint64_t lanes, bool forGood);
+  int32_t loopIndex() const;
   void jumpIf(bool taken, const CfInst& inst);
   uint64_t stayingLanes(uint64_t lanes) const;
   void countStack();

@@ -97,11 +97,11 @@ void OlderShader::setLoopConstants() {
   }
 }
 
-void OlderShader::setTurns(uint32_t number, uint32_t count) {
+void OlderShader::setTurns(uint32_t number, uint32_t count, int32_t firstIndex, int32_t step) {
   uint32_t place = number;
   for (const SCInternalConstant& constant : constants_)
     if (constant.sourceType == kProgramsInteger && constant.sourceNumber == number) place = constant.number;
-  machine_.loops[place] = {count, 0, 1};
+  machine_.loops[place] = {count, firstIndex, step};
 }
 
 void OlderShader::setConstants(const std::vector<std::array<uint32_t, 4>>& values) {

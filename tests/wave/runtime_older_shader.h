@@ -49,7 +49,8 @@ class OlderShader {
   // Constant registers, from the first one on.
   void setConstants(const std::vector<std::array<uint32_t, 4>>& values);
   void setBool(uint32_t number, bool value) { machine_.conditions[number] = value; }
-  void setTurns(uint32_t number, uint32_t count);
+  // An integer constant, as loops use it.
+  void setTurns(uint32_t number, uint32_t count, int32_t firstIndex = 0, int32_t step = 1);
 
   // As ShaderDriver has them, for pixels and vertices.
   void bindInput(uint32_t place, const float* corners) { corners_[place] = corners; }

@@ -55,7 +55,7 @@ class AddressFitter {
     uav.textureType = kBuffer;
     if (access->op() == IrUavStore) {
       // What doesn't fit would become the largest number.
-      IRInst* data = Insert(access, IrAndInt);
+      IRInst* data = InsertScalar(access, IrAndInt);
       data->CopyOperand(1, access->In(1));
       data->In(1).swizzle = ScalarSwizzle[access->In(1).swizzle[0] & 3];
       SetConstArg(data, 2, isShort ? 0xFFFF : 0xFF);
@@ -64,7 +64,7 @@ class AddressFitter {
       access->In(1).negate = access->In(1).absolute = false;
     }
     if (!isShort) return;
-    IRInst* element = Insert(access, IrLshrInt);
+    IRInst* element = InsertScalar(access, IrLshrInt);
     element->CopyOperand(1, access->In(kAddress));
     SetConstArg(element, 2, 1);
     access->SetParm(kAddress, element);
@@ -73,7 +73,7 @@ class AddressFitter {
   }
 
   void AddOffset(IRInst* access) {
-    IRInst* sum = Insert(access, IrAddInt);
+    IRInst* sum = InsertScalar(access, IrAddInt);
     sum->CopyOperand(1, access->In(1));
     sum->In(1).swizzle = ScalarSwizzle[access->In(1).swizzle[0] & 3];
     SetConstArg(sum, 2, access->Data<LdsPayload>().offset);
@@ -118,20 +118,12 @@ class AddressFitter {
     const bool isPlain = !address.negate && !address.absolute;
     for (const Known& known : known_)
       if (isPlain && known.bytes == address.parm() && known.channel == channel) return known.words;
-    IRInst* words = Insert(access, IrLshrInt);
+    IRInst* words = InsertScalar(access, IrLshrInt);
     words->CopyOperand(1, address);
     words->In(1).swizzle = ScalarSwizzle[channel];
     SetConstArg(words, 2, 2);
     if (isPlain) known_.push_back({address.parm(), channel, words});
     return words;
-  }
-
-  IRInst* Insert(IRInst* before, Op op) {
-    IRInst* inst = NewIRInst(op, cfg_);
-    inst->SetDest(RegR, inst->id);
-    inst->mask = ScalarMask[0];
-    before->block->InsertBefore(before, inst);
-    return inst;
   }
 
   struct Known {
@@ -144,6 +136,14 @@ class AddressFitter {
 };
 
 }  // namespace
+
+IRInst* InsertScalar(IRInst* before, Op op) {
+  IRInst* inst = NewIRInst(op, before->cfg);
+  inst->SetDest(RegR, inst->id);
+  inst->mask = ScalarMask[0];
+  before->block->InsertBefore(before, inst);
+  return inst;
+}
 
 void FitAddresses(CFG* cfg) { AddressFitter(cfg).Run(); }
 

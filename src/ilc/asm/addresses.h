@@ -10,4 +10,7 @@ void FitAddresses(CFG* cfg);
 // What is added to the number of a resource, UAV or sampler goes through registers of the control flow.
 void ChooseResources(CFG* cfg);
 
+// An operation on numbers that an access needs, before it.
+IRInst* InsertScalar(IRInst* before, Op op);
+
 }  // namespace ilc

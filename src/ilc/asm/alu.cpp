@@ -74,7 +74,7 @@ class ClauseAssembler {
   FloatMode mode_ = FloatMode::Default;
   PreviousResults previous_;
   int32_t chosen_ = -1;  // the index that the address register is for
-  bool loadsAddress_ = false;  // for arrays
+  bool usesIndex_ = false;  // for arrays
   bool setsMask_ = false;
   // Of the group.
   SlotTable slots_;
@@ -119,6 +119,7 @@ void ClauseAssembler::SelectPlace(const Place& place, Source* source) const {
       const int window = clause_.FindWindow(place);
       if (window < 0) a_.InternalError();
       source->select = kWindowSelects[window] + place.number - clause_.window(window).first;
+      source->isIndexed = place.isIndexed;
       return;
     }
     case Place::Kind::FileConstant:
@@ -242,7 +243,7 @@ void ClauseAssembler::SetResult(const IRInst* inst, int slot, AluWord& word) con
   encode_.Set(word, AluDstChan, channel);
   if (IsArrayStore(inst)) {
     encode_.Set(word, AluDstGpr, a_.firstArrayRegister + inst->destOffset);
-    encode_.Set(word, AluDstRel, AddressOf(inst) != nullptr);
+    encode_.Set(word, AluDstRel, AddressOf(inst) || UsesLoopIndex(inst));
     encode_.Set(word, AluDstWriteMask, 1);
     return;
   }
@@ -272,8 +273,10 @@ AluWord ClauseAssembler::Operation(const IRInst* inst, int slot) const {
   const OpTables& ops = inst->cfg->ops();
   const Op op = OpInSlot(inst, slot);
   constexpr int kWordBytes = 4;
+  constexpr int32_t kLoopIndex = 4;  // in place of the address register's x
   AluWord word;
   SetSources(inst, slot, word);
+  if (UsesLoopIndex(inst)) encode_.Set(word, AluIndexMode, kLoopIndex);
   if (inst->Is(Attr::Lds)) {
     encode_.Set(word, AluInst3, ops.HwOpcode(op));
     encode_.SetLdsOp(word, op);
@@ -386,7 +389,7 @@ void ClauseAssembler::Add(Group group) {
   }
   Close();
   previous_ = setsMode ? PreviousResults() : ResultsOf(slots_);
-  for (const IRInst* inst : group) loadsAddress_ |= inst->Is(Attr::MoveToAddress);
+  for (const IRInst* inst : group) usesIndex_ |= inst->Is(Attr::MoveToAddress) || UsesLoopIndex(inst);
   for (const IRInst* inst : group)
     if (inst->op() == IrSetCFIndex && encode_.codes.aluSetIndex >= 0) chosen_ = inst->destNumber;
   for (const IRInst* inst : group) setsMask_ |= SetsExecutionMask(inst->op()) || inst->op() == IrSetCFIndex;
@@ -448,7 +451,7 @@ void ClauseAssembler::Finish() {
       a_.program.cachedBuffers |=
           window.buffer->op() == IrSetCFIndex ? ~0u : 1u << (window.buffer->destNumber & 31);
   }
-  const bool usesWaterfall = loadsAddress_ && a_.chip.facts.generation == Generation::Dovr &&
+  const bool usesWaterfall = usesIndex_ && a_.chip.facts.generation == Generation::Dovr &&
                              !a_.chip.facts.groups.loadsAddressInTrans;
   if (usesWaterfall) a_.flow.EndClause();
   const bool isOpen = mode_ == FloatMode::Default && chosen_ < 0 && !setsMask_ && !usesWaterfall;

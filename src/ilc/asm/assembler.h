@@ -67,6 +67,12 @@ class MachineAssembler {
   void Finish();
   // A clause of a single operation, with the literal that it reads.
   int AppendOperation(words::AluWord word, const uint32_t* literal = nullptr);
+  // A clause that moves something to the first channels of a register, all at once.
+  struct MoveSource {
+    int32_t select;
+    int32_t channel = 0;
+  };
+  int AppendMoves(int32_t gpr, std::initializer_list<MoveSource> sources);
 
   // Until what the program has stored can be read.
   void WaitForStores();

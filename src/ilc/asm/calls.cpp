@@ -47,19 +47,7 @@ void MachineAssembler::ClearInputs() {
   for (const IRInst* inst : cfg->entry->insts) {
     const bool isLoaded = inst->op() == IrLoad && inst->writesRegister && RegTypeIsGpr(inst->destType);
     if (!isLoaded || inst->destNumber == 0) continue;
-    std::vector<AluWord> words(4);
-    for (int c = 0; c < 4; ++c) {
-      AluWord& word = words[static_cast<size_t>(c)];
-      flow.encode.Set(word, AluInst, cfg->ops().HwOpcode(IrMovFloat));
-      flow.encode.Set(word, AluSel0, c == 3 ? SelectOne : SelectZero);
-      flow.encode.Set(word, AluSel1, SelectZero);
-      flow.encode.Set(word, AluDstGpr, RegisterOf(inst->destNumber));
-      flow.encode.Set(word, AluDstChan, c);
-      flow.encode.Set(word, AluDstWriteMask, 1);
-    }
-    flow.encode.Set(words.back(), AluLast, 1);
-    CountGroup(4);
-    flow.AppendAluClause(Clause(cfg), words);
+    AppendMoves(RegisterOf(inst->destNumber), {{SelectZero}, {SelectZero}, {SelectZero}, {SelectOne}});
   }
 }
 

@@ -41,7 +41,7 @@ class ResourceChooser {
   }
 
   IRInst* Choose(IRInst* access, int input, int32_t number) {
-    IRInst* choice = Insert(access, IrSetCFIndex);
+    IRInst* choice = InsertScalar(access, IrSetCFIndex);
     choice->SetDest(RegCF_INDEX, number);
     choice->CopyOperand(1, access->In(input));
     choice->In(1).swizzle = ScalarSwizzle[access->In(input).swizzle[0] & 3];
@@ -58,7 +58,7 @@ class ResourceChooser {
     IRInst* number = choice->GetParm(1);
     uint8_t channel = choice->In(1).swizzle[0];
     const auto compute = [&](Op op, int32_t last) {
-      IRInst* inst = Insert(choice, op);
+      IRInst* inst = InsertScalar(choice, op);
       inst->CopyOperand(1, choice->In(1));
       inst->SetParm(1, number);
       inst->In(1).swizzle = ScalarSwizzle[channel];
@@ -71,7 +71,7 @@ class ResourceChooser {
       const bool isDeclared = std::as_const(cfg_->uavs)[static_cast<uint32_t>(uav)].kind != uav_info::NotDeclared;
       if (!isDeclared || resource == index * distance) continue;
       IRInst* isOther = compute(IrSetNEInt, index);
-      IRInst* chosen = Insert(choice, IrCndEInt);
+      IRInst* chosen = InsertScalar(choice, IrCndEInt);
       chosen->SetParm(1, isOther);
       chosen->In(1).swizzle = ScalarSwizzle[0];
       SetConstArg(chosen, 2, resource);
@@ -83,14 +83,6 @@ class ResourceChooser {
     choice->SetParm(1, result);
     choice->In(1).swizzle = ScalarSwizzle[0];
     choice->In(1).negate = choice->In(1).absolute = false;
-  }
-
-  IRInst* Insert(IRInst* before, Op op) {
-    IRInst* inst = NewIRInst(op, cfg_);
-    inst->SetDest(RegR, inst->id);
-    inst->mask = ScalarMask[0];
-    before->block->InsertBefore(before, inst);
-    return inst;
   }
 
   static constexpr int32_t kUavs = 12;

@@ -148,20 +148,7 @@ void MachineAssembler::WriteToBuffers(int32_t slot, int32_t gpr, int32_t stream)
 }
 
 void MachineAssembler::RotateChannels(int32_t gpr, int32_t by) {
-  std::vector<AluWord> moves(4);
-  for (int32_t c = 0; c < 4; ++c) {
-    AluWord& move = moves[static_cast<size_t>(c)];
-    flow.encode.Set(move, AluInst, cfg->ops().HwOpcode(IrMovFloat));
-    flow.encode.Set(move, AluSel0, gpr);
-    flow.encode.Set(move, AluChan0, (c + by) % 4);
-    flow.encode.Set(move, AluSel1, SelectZero);
-    flow.encode.Set(move, AluDstGpr, gpr);
-    flow.encode.Set(move, AluDstChan, c);
-    flow.encode.Set(move, AluDstWriteMask, 1);
-  }
-  flow.encode.Set(moves.back(), AluLast, 1);
-  CountGroup(4);
-  flow.AppendAluClause(Clause(cfg), moves);
+  AppendMoves(gpr, {{gpr, by % 4}, {gpr, (1 + by) % 4}, {gpr, (2 + by) % 4}, {gpr, (3 + by) % 4}});
 }
 
 // An output of a vertex, for the program behind this one. A geometry program counts the vertices that it makes.

@@ -130,7 +130,7 @@ void MachineAssembler::AssembleIfFooter(const Block* block) {
 int32_t MachineAssembler::FindLoopConstant(const LoopRegion* loop) {
   constexpr uint32_t kMostTurns = 4095;
   const Operand& turns = loop->start->In(1);
-  if (!loop->indexUsed && turns.parm() && turns.parm()->destType == RegI && turns.swizzle[0] == 0)
+  if (turns.parm() && turns.parm()->destType == RegI && turns.swizzle[0] == 0)
     return turns.parm()->destNumber;
   ChannelNumberReps values;
   if (loop->indexUsed || !SrcIsConstGetValue(loop->start, 1, ScalarMask[0], &values) ||
@@ -148,7 +148,8 @@ void MachineAssembler::AssembleLoopHeader(const Block* block) {
   const LoopRegion* loop = block->loop;
   if (UsesRegister(block)) return CountLoop(block);
   flow.Enter(chip.facts.groups.stackUnitsPerLoop);
-  const int start = flow.AppendInst(loop->isWhile ? CfLoopStartDX10 : CfLoopStartNoAL);
+  const int start =
+      flow.AppendInst(loop->isWhile ? CfLoopStartDX10 : loop->indexUsed ? CfLoopStart : CfLoopStartNoAL);
   if (!loop->isWhile) flow.encode.Set(flow[start], CfConst, FindLoopConstant(loop));
   flow.encode.Set(flow[start], ValidPixelMode, CanSkipHidden(wholeQuads, block, loop->footer));
   loops_.push_back({start, levels_});
@@ -246,19 +247,7 @@ void MachineAssembler::LoadActiveLanes(const IRInst* inst) {
   flow.encode.Set(flow[push], ValidPixelMode, 1);
   flow.encode.Set(flow[push], Addr, push + 2);
   flow.Push();
-  std::vector<AluWord> words(2);
-  for (int c = 0; c < 2; ++c) {
-    AluWord& word = words[static_cast<size_t>(c)];
-    flow.encode.Set(word, AluInst, cfg->ops().HwOpcode(IrMovFloat));
-    flow.encode.Set(word, AluSel0, c == 0 ? kLow : kHigh);
-    flow.encode.Set(word, AluSel1, SelectZero);
-    flow.encode.Set(word, AluDstGpr, RegisterOf(inst->destNumber));
-    flow.encode.Set(word, AluDstChan, c);
-    flow.encode.Set(word, AluDstWriteMask, 1);
-  }
-  flow.encode.Set(words.back(), AluLast, 1);
-  CountGroup(2);
-  flow.encode.Set(flow[flow.AppendAluClause(Clause(cfg), words)], CFAInst, ClausePopAfter);
+  flow.encode.Set(flow[AppendMoves(RegisterOf(inst->destNumber), {{kLow}, {kHigh}})], CFAInst, ClausePopAfter);
   flow.EndPush();
 }
 

@@ -122,15 +122,15 @@ void FlowProgram::EndPush() {
 namespace {
 
 struct Window {
-  int32_t mode = 0;  // how many lines of 16 constants it shows
+  int32_t mode = 0;  // how many lines of 16 constants it shows, or kAtLoopIndex
   int32_t bank = 0;
   int32_t line = 0;
   int32_t index = 0;  // 1, 2: an index register is added to the bank
 
   explicit Window(const ConstWindow& window) {
-    constexpr int32_t kLine = 16;
+    constexpr int32_t kLine = 16, kAtLoopIndex = 3;
     if (window.size == 0) return;
-    mode = window.size / kLine;
+    mode = window.isInLoop ? kAtLoopIndex : window.size / kLine;
     line = window.first / kLine;
     if (window.buffer->op() == IrSetCFIndex)
       index = window.buffer->destNumber + 1;
@@ -182,7 +182,8 @@ int FindRoom(const CFG* cfg, const ConstWindow& wanted, const ConstWindow (&wind
     return wanted.first < window.first + kMost && window.first < wanted.first + kMost;
   };
   const auto shared = [&](const ConstWindow& window) {
-    return window.size == 0 ? SharedMemory::No : SharedByBuffers(cfg, window.buffer, wanted.buffer);
+    const bool isApart = window.size == 0 || window.isInLoop != wanted.isInLoop;
+    return isApart ? SharedMemory::No : SharedByBuffers(cfg, window.buffer, wanted.buffer);
   };
   for (int i = 0; i < count; ++i)
     if (shared(windows[i]) == SharedMemory::Maybe && mayMeet(windows[i])) return -1;

@@ -218,6 +218,24 @@ int MachineAssembler::AppendOperation(AluWord word, const uint32_t* literal) {
   return flow.AppendAluClause(Clause(cfg), words);
 }
 
+int MachineAssembler::AppendMoves(int32_t gpr, std::initializer_list<MoveSource> sources) {
+  std::vector<AluWord> moves;
+  for (const MoveSource& source : sources) {
+    AluWord move;
+    flow.encode.Set(move, AluInst, cfg->ops().HwOpcode(IrMovFloat));
+    flow.encode.Set(move, AluSel0, source.select);
+    flow.encode.Set(move, AluChan0, source.channel);
+    flow.encode.Set(move, AluSel1, SelectZero);
+    flow.encode.Set(move, AluDstGpr, gpr);
+    flow.encode.Set(move, AluDstChan, static_cast<int32_t>(moves.size()));
+    flow.encode.Set(move, AluDstWriteMask, 1);
+    moves.push_back(move);
+  }
+  flow.encode.Set(moves.back(), AluLast, 1);
+  CountGroup(static_cast<int>(moves.size()));
+  return flow.AppendAluClause(Clause(cfg), moves);
+}
+
 // The last word says that the program ends, which clauses and jumps can't. Subroutines stand behind it.
 void MachineAssembler::EndProgram() {
   if (std::exchange(hasEnded_, true)) return;

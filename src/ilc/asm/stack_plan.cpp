@@ -34,10 +34,10 @@ class StackPlanner {
  private:
   static size_t IndexOf(const Subroutine* subroutine) { return static_cast<size_t>(subroutine->index); }
 
-  bool Leaves(int32_t entries) const {
-    const int64_t used = (depth_ + facts_.stackUnitsPerEntry - 1) / facts_.stackUnitsPerEntry;
-    return used < limit_ - entries;
-  }
+  static constexpr int32_t kMostAroundIndex = 31;  // entries below a loop whose index the chip keeps
+
+  int32_t Used() const { return (depth_ + facts_.stackUnitsPerEntry - 1) / facts_.stackUnitsPerEntry; }
+  bool Leaves(int32_t entries) const { return Used() < limit_ - entries; }
 
   void Walk(const Block* first, int32_t base) {
     depth_ = base;
@@ -76,6 +76,7 @@ class StackPlanner {
     const bool isCounted = header->IsLoopHeader() && !header->loop->isWhile;
     const bool usesRegister = !isCounted && (*registers != 0 || !Leaves(2));
     if ((isCounted || *registers == 0) && !Leaves(1)) cfg_->compiler->Error(error);
+    if (isCounted && header->loop->indexUsed && Used() > kMostAroundIndex) cfg_->compiler->Error(error);
     plan_.inRegister[header->id] = usesRegister;
     if (usesRegister)
       ++*registers;

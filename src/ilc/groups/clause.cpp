@@ -144,7 +144,9 @@ bool Clause::AddConstants(const SlotTable& slots) {
 int Clause::FindWindow(const Place& constant) const {
   for (int i = 0; i < kMostWindows; ++i) {
     const ConstWindow& window = windows_[i];
-    if (constant.number >= window.first && constant.number < window.first + window.size &&
+    const int32_t size = window.isInLoop ? kLineSize : window.size;
+    if (constant.isInLoop == window.isInLoop && constant.number >= window.first &&
+        constant.number < window.first + size &&
         SharedByBuffers(cfg_, window.buffer, constant.writer->GetParm(1)) == SharedMemory::Yes)
       return i;
   }
@@ -154,9 +156,13 @@ int Clause::FindWindow(const Place& constant) const {
 // The lines of a buffer stand in their order, whenever they came. So the windows depend on nothing but what is read.
 bool Clause::AddConstant(const Place& constant) {
   if (FindWindow(constant) >= 0) return true;
-  const ConstLine line = {constant.writer->GetParm(1), constant.number / kLineSize * kLineSize};
+  const ConstLine line = {constant.writer->GetParm(1), constant.number / kLineSize * kLineSize,
+                          constant.isInLoop};
   if (line.buffer == choice_ || numLines_ == kMostLines) return false;
-  const auto shared = [&](int i) { return SharedByBuffers(cfg_, lines_[i].buffer, line.buffer); };
+  const auto shared = [&](int i) {
+    return lines_[i].isInLoop != line.isInLoop ? SharedMemory::No
+                                               : SharedByBuffers(cfg_, lines_[i].buffer, line.buffer);
+  };
   for (int i = 0; i < numLines_; ++i)
     if (lines_[i].first == line.first && shared(i) == SharedMemory::Maybe) return false;
   int place = 0;
@@ -174,8 +180,12 @@ bool Clause::FindWindows() {
   for (int i = 0; i < numLines_; ++i) {
     if (count == cfg_->chip->facts.groups.constWindows) return false;
     ConstWindow& window = windows_[count++];
-    window = {lines_[i].buffer, lines_[i].first, kLineSize};
-    if (i + 1 == numLines_ || lines_[i + 1].first != window.first + kLineSize) continue;
+    window = {lines_[i].buffer, lines_[i].first, kLineSize, lines_[i].isInLoop};
+    if (window.isInLoop) {
+      window.size = 2 * kLineSize;
+      continue;
+    }
+    if (i + 1 == numLines_ || lines_[i + 1].isInLoop || lines_[i + 1].first != window.first + kLineSize) continue;
     if (SharedByBuffers(cfg_, lines_[i + 1].buffer, window.buffer) != SharedMemory::Yes) continue;
     window.size = 2 * kLineSize;
     ++i;

@@ -37,6 +37,8 @@ struct ConstWindow {
   const IRInst* buffer = nullptr;  // its first state, or what chooses it
   int32_t first = 0;
   int32_t size = 0;  // 0: the window is free
+  // The loop's index is added. Constants are named by the first 16, and lie up to 15 behind.
+  bool isInLoop = false;
 };
 
 // Of constant buffers as windows name them.
@@ -81,6 +83,7 @@ class Clause {
   struct ConstLine {
     const IRInst* buffer;
     int32_t first;
+    bool isInLoop;
   };
   static constexpr int kLineSize = 16, kMostLines = 2 * kMostWindows;
   ConstLine lines_[kMostLines] = {};

@@ -50,21 +50,26 @@ Place OfLiteral(const IRInst* reader, const IRInst* literal, int channel) {
   return place;
 }
 
-const IRInst* AddressAmong(const IRInst* inst, int first) {
-  for (int i = first; i <= inst->NumInputs(); ++i)
-    if (inst->GetParm(i) && inst->GetParm(i)->Is(Attr::MoveToAddress)) return inst->GetParm(i);
+// What an element or a store has behind its own input.
+const IRInst* IndexAmong(const IRInst* inst, Attr kind) {
+  for (int i = 2; i <= inst->NumInputs(); ++i)
+    if (inst->GetParm(i) && inst->GetParm(i)->Is(kind)) return inst->GetParm(i);
+  return nullptr;
+}
+
+const IRInst* IndexOf(const IRInst* inst, Attr kind) {
+  const auto isElement = [](const IRInst* def) { return IsArrayElement(def) || def->destType == Regkc_al; };
+  if (isElement(inst) || IsArrayStore(inst)) return IndexAmong(inst, kind);
+  if (!inst->Is(Attr::Alu)) return nullptr;
+  for (int i = 1; i <= inst->OperationInputs(); ++i)
+    if (inst->GetParm(i) && isElement(inst->GetParm(i))) return IndexAmong(inst->GetParm(i), kind);
   return nullptr;
 }
 
 }  // namespace
 
-const IRInst* AddressOf(const IRInst* inst) {
-  if (IsArrayElement(inst) || IsArrayStore(inst)) return AddressAmong(inst, 2);
-  if (!inst->Is(Attr::Alu)) return nullptr;
-  for (int i = 1; i <= inst->OperationInputs(); ++i)
-    if (inst->GetParm(i) && IsArrayElement(inst->GetParm(i))) return AddressAmong(inst->GetParm(i), 2);
-  return nullptr;
-}
+const IRInst* AddressOf(const IRInst* inst) { return IndexOf(inst, Attr::MoveToAddress); }
+bool UsesLoopIndex(const IRInst* inst) { return IndexOf(inst, Attr::LoopIndex); }
 
 Place PlaceOf(const IRInst* reader, int input, int position) {
   const Operand& source = reader->In(input);
@@ -82,13 +87,15 @@ Place PlaceOf(const IRInst* reader, int input, int position) {
   place.channel = static_cast<uint8_t>(channel);
   place.writer = def;
   place.number = def->destNumber;
+  place.isInLoop = UsesLoopIndex(def);
   if (def->destType == Regkc || def->destType == Regkc_al) {
     place.kind = IsConstantFile(def->GetParm(1)) ? Kind::FileConstant : Kind::Constant;
     place.number = def->destOffset;
+    place.isIndexed = place.isInLoop;
   } else if (IsArrayElement(def)) {
     place.kind = IsConstantFile(def->GetParm(1)) ? Kind::FileConstant : Kind::Array;
     place.number = def->destOffset;
-    place.isIndexed = AddressOf(def);
+    place.isIndexed = place.isInLoop || AddressOf(def);
   } else if (def->Is(Attr::Lds) || def->destType == RegLDS_Q) {
     place.kind = Kind::LdsQueue;
   } else {

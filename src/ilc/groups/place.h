@@ -10,6 +10,8 @@ inline bool IsArrayElement(const IRInst* def) { return def->destType == RegTBI; 
 inline bool IsArrayStore(const IRInst* inst) { return inst->destType == RegSMB && inst->Is(Attr::Move); }
 // The move that loads the index for the instruction's result, for its sources or for an element; null: none is used.
 const IRInst* AddressOf(const IRInst* inst);
+// The index may also be that of a loop that the chip counts. Then the element, or the store, names an IrLoopIndex.
+bool UsesLoopIndex(const IRInst* inst);
 
 // Where an operation of a group finds one channel of a source. The scheduler asks it for read ports and
 // literals, the allocator for what must be kept, and the assembler for the words: so all agree.
@@ -30,13 +32,15 @@ struct Place {
   Kind kind = Kind::Undefined;
   uint8_t channel = 0;
   bool isIndexed = false;
+  bool isInLoop = false;  // by the loop's index, not by the address register's
   bool negate = false;  // an inline value stands for its opposite; an absolute value takes no notice
   int32_t number = -1;
   uint32_t value = 0;
   // Whether a port must read it.
   bool IsInRegister() const { return kind == Kind::Register || kind == Kind::Array; }
   friend bool AreOneRegister(const Place& a, const Place& b) {
-    return a.IsInRegister() && a.kind == b.kind && a.number == b.number && a.isIndexed == b.isIndexed;
+    return a.IsInRegister() && a.kind == b.kind && a.number == b.number && a.isIndexed == b.isIndexed &&
+           a.isInLoop == b.isInLoop;
   }
 
   // What defines it. A register's channel may come from an earlier instruction, whose channels this one keeps.

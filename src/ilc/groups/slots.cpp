@@ -267,17 +267,18 @@ bool ConstantsFit(const SlotTable& slots) {
     const IRInst* buffer;
     int32_t number;
     int channel;
-    bool isIndexed;
+    bool isIndexed, isInLoop;
   } read[4];
   int count = 0, halves = 0;
   bool fits = true;
   ForEachSource(slots, [&](int, int, const Place& place) {
     if ((place.kind != Place::Kind::Constant && place.kind != Place::Kind::FileConstant) || !fits) return;
-    const Constant constant = {place.writer->GetParm(1), place.number, place.channel, place.isIndexed};
+    const Constant constant = {place.writer->GetParm(1), place.number, place.channel, place.isIndexed,
+                               place.isInLoop};
     bool isNewHalf = true;
     for (int i = 0; i < count; ++i) {
       if (read[i].buffer != constant.buffer || read[i].number != constant.number ||
-          read[i].isIndexed != constant.isIndexed)
+          read[i].isIndexed != constant.isIndexed || read[i].isInLoop != constant.isInLoop)
         continue;
       if (read[i].channel == constant.channel) return;
       isNewHalf &= read[i].channel / 2 != constant.channel / 2;
@@ -341,7 +342,7 @@ bool FindReadOrders(const SlotTable& slots, const PreviousResults& previous, int
 
 bool IndexingFits(const SlotTable& slots) {
   const IRInst *loaded = nullptr, *used = nullptr;
-  bool fits = true, hasLds = false;
+  bool fits = true, hasLds = false, usesLoop = false;
   for (const IRInst* inst : slots.at) {
     if (!inst) continue;
     if (inst->Is(Attr::MoveToAddress) || inst->op() == IrSetCFIndex) {
@@ -352,8 +353,9 @@ bool IndexingFits(const SlotTable& slots) {
       used = address;
     }
     hasLds |= inst->Is(Attr::Lds) || ReadsQueue(inst);
+    usesLoop |= UsesLoopIndex(inst);
   }
-  return fits && (!used || (!loaded && !hasLds));
+  return fits && (!used || (!loaded && !hasLds && !usesLoop));
 }
 
 PreviousResults ResultsOf(const SlotTable& slots) {

@@ -40,6 +40,7 @@ void DeclareConstantBuffer(Translator& t, const Statement& statement) {
 void DeclareArray(Translator& t, const Statement& statement) {
   const Source& array = statement.sources[0];
   if (array.index.offset > INT16_MAX) t.Fail(sc::SCERR_SCRATCH_LIMIT, "an array is too large");
+  if (array.number() == t.numbers) t.Fail(sc::SCERR_BAD_PROGRAM, "an array is declared behind the program's beginning");
   t.cfg->scratchSizes[static_cast<uint32_t>(array.number())] = static_cast<int32_t>(array.index.offset);
 }
 

@@ -263,6 +263,12 @@ LoopRegion* Flow::OpenCountedLoop(IRInst* start, const Value& first, const Value
     start->Kill();
     return nullptr;
   }
+  if (first.reg && first.reg->type == RegI && !emit_.cfg->chip->UseNewIR()) {
+    // Operations of these chips can't read the client's integers.
+    Frame& frame = OpenRegion(start);
+    frame.body = emit_.block;
+    return frame.loopRegion;
+  }
   VRegInfo* index = emit_.Temp();
   emit_.Emit(IrMovFloat, Result(index, ScalarMask[0]), {first});
   Frame& frame = OpenRegion(start);
@@ -271,12 +277,25 @@ LoopRegion* Flow::OpenCountedLoop(IRInst* start, const Value& first, const Value
   return frame.loopRegion;
 }
 
-VRegInfo* Flow::LoopIndex() const {
+Flow::Frame* Flow::CountedLoop() {
   for (int32_t i = frames_.empty() ? -1 : frames_.back().loop; i >= 0;) {
-    if (frames_[static_cast<size_t>(i)].reg) return frames_[static_cast<size_t>(i)].reg;
+    Frame& frame = frames_[static_cast<size_t>(i)];
+    if (frame.reg || frame.body) return &frame;
     i = i == 0 ? -1 : frames_[static_cast<size_t>(i) - 1].loop;
   }
   return nullptr;
+}
+
+VRegInfo* Flow::LoopIndex() {
+  Frame* frame = CountedLoop();
+  if (!frame || frame->reg) return frame ? frame->reg : nullptr;
+  IRInst* start = frame->loopRegion->start;
+  frame->loopRegion->indexUsed = true;
+  frame->reg = emit_.Temp();
+  Block* block = std::exchange(emit_.block, frame->body);
+  emit_.Emit(IrLoopIndex, Result(frame->reg, ScalarMask[0]), {Value(start->In(1).reg())});
+  emit_.block = block;
+  return frame->reg;
 }
 
 void Flow::CloseLoop() {
@@ -290,7 +309,7 @@ void Flow::CloseLoop() {
   Place(region->footer);
   if (!region->footer->predecessors.empty()) {
     emit_.block = region->footer;
-    if (frame.reg) emit_.Emit(IrAddInt, Result(frame.reg, ScalarMask[0]), {Value(frame.reg), frame.step});
+    if (frame.reg && !frame.body) emit_.Emit(IrAddInt, Result(frame.reg, ScalarMask[0]), {Value(frame.reg), frame.step});
     cfg->MakeEdge(region->footer, region->header);
   }
   if (!region->isWhile) {

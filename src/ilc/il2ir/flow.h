@@ -36,7 +36,9 @@ class Flow {
   LoopRegion* OpenLoop(IRInst* start);
   LoopRegion* OpenCountedLoop(IRInst* start, const Value& first, const Value& step);
   void CloseLoop();
-  VRegInfo* LoopIndex() const;  // of the innermost counted loop; null when there is none
+  VRegInfo* LoopIndex();  // of the innermost counted loop; null when there is none
+  // Whether the chip keeps it to itself. Then only elements of arrays and constants are reached by it.
+  bool HidesLoopIndex() { return CountedLoop() && CountedLoop()->body; }
   void Break();
   void Continue();
 
@@ -91,6 +93,7 @@ class Flow {
     Leavers leavers = 0;      // on the path that is being written
     VRegInfo* reg = nullptr;  // a switch's selector, a loop's index
     Value step;               // of the index
+    Block* body = nullptr;    // where a loop begins that the chip counts
     Block* switchBlock = nullptr;
   };
 
@@ -109,6 +112,7 @@ class Flow {
   void Jump(BlockKind kind);
   void GoOn();
   Frame& OpenRegion(IRInst* start);
+  Frame* CountedLoop();  // the innermost; null when there is none
   Subroutine* SubroutineOf(uint32_t label);
 
   Emitter& emit_;

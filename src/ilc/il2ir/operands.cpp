@@ -278,6 +278,25 @@ Value Translator::IndexValue(const Index& index, int32_t offset) {
   return offset == 0 ? base : emit.Emit(IrAddInt, {base, offset}).Channel(0);
 }
 
+// Where only elements can be reached by the index, each element of an array has its own number.
+Value Translator::NumberAt(const Index& index, int32_t offset, int32_t limit) {
+  const Value element = IndexValue(index, offset);
+  if (index.base != Index::Base::Loop || !flow.HidesLoopIndex()) return element;
+  if (numbers < 0) numbers = static_cast<int32_t>(cfg->scratchSizes.size());
+  const Value array(Register(RegSMB, numbers));
+  const auto access = [&](IRInst* inst) {
+    inst->Data<MemoryPayload>().buffer = numbers;
+    emit.Append(inst);
+  };
+  int32_t& size = cfg->scratchSizes[static_cast<uint32_t>(numbers)];
+  Block* block = std::exchange(emit.block, cfg->entry);
+  for (; size < limit; ++size) access(emit.Make(IrScratchStore, Result(array.reg, ScalarMask[0]), {Value(size), size}));
+  emit.block = block;
+  VRegInfo* number = emit.Temp();
+  access(emit.Make(IrScratchLoad, Result(number, ScalarMask[0]), {array, element.Channel(0)}));
+  return Value(number);
+}
+
 Value Translator::LocateElement(const Source& source) {
   const bool hasBufferIndex = source.file == RegisterFile::ConstBuffer && source.hasSecond;
   const Index& index = hasBufferIndex ? source.second : source.index;

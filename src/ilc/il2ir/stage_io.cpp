@@ -212,7 +212,10 @@ Value Translator::ReadOutputOf(const Translator& first, const Source& source) {
 
 // All inputs of the file that the program declares are there. Each lane takes its own.
 Value Translator::ChooseInput(const Source& source, RegType type, const TakeInput& take) {
-  const Value index = IndexValue(source.index, source.number() + static_cast<int32_t>(source.index.offset));
+  int32_t limit = 0;
+  for (const auto& [place, load] : inputs_)
+    if (place.first == type) limit = std::max(limit, place.second + 1);
+  const Value index = NumberAt(source.index, source.number() + static_cast<int32_t>(source.index.offset), limit);
   Value chosen(0);
   for (const auto& [place, load] : inputs_) {
     if (place.first != type) continue;
@@ -363,13 +366,16 @@ VRegInfo* Translator::WriteOutput(const Destination& destination) {
 
 void Translator::StoreInOneOutput(const Destination& destination, const Value& value,
                                   SwizzleOrMaskInfo mask) {
-  const Value index =
-      IndexValue(destination.index, destination.number() + static_cast<int32_t>(destination.index.offset));
   const FileRow* row =
       Find(kOutputs, IsPixel(*this) && destination.file == RegisterFile::GenericOutput ? RegisterFile::Color
                                                                                        : destination.file);
   if (!row) Fail(sc::SCERR_BAD_PROGRAM, "a program of this kind can't write such a register");
   for (const StreamOutput& declared : cfg->geometry.outputs) FindOutput(RegPIVO, declared.slot);
+  int32_t limit = 0;
+  for (const Output& output : outputs_)
+    if (output.type == row->type) limit = std::max(limit, output.number + 1);
+  const Value index =
+      NumberAt(destination.index, destination.number() + static_cast<int32_t>(destination.index.offset), limit);
   for (Output& output : outputs_) {
     if (output.type != row->type) continue;
     const Value isOther = emit.Emit(IrXorInt, {index.Channel(0), output.number}).Channel(0);

@@ -148,6 +148,7 @@ class Translator {
   bool readsConstantRegisters = false;  // those with floats
   int32_t waitingWorkItems = 0;  // of all groups, at a fence for all; 0: as many as the chip runs at once
   bool mayDemandPrecision = false;
+  int32_t numbers = -1;  // an array that the program doesn't have: see NumberAt
 
  private:
   // On the way to a destination.
@@ -175,6 +176,7 @@ class Translator {
   Value LocateConstant(const Source& source);
   Value LocateElement(const Source& source);
   Value IndexValue(const kivil::Index& index, int32_t offset);
+  Value NumberAt(const kivil::Index& index, int32_t offset, int32_t limit);  // for comparisons with all below `limit`
   void Modify(Value& value, const Source& source, kivil::Opcode opcode, size_t place);
   void ReplaceConstantSelects(Value& value, const Source& source);
   void DivideByComponent(Value& value, int component);

@@ -8,7 +8,9 @@ namespace ilc {
 void PutArraysInRegisters(CFG* cfg);  // where the client leaves registers to the program
 void PutArraysInRegisters(CFG* cfg, int32_t registers);
 
-// Loads the address register with the index of a load or store, before it.
-IRInst* LoadAddress(IRInst* access);
+// Loads the address register with the index of a load or store, before it. Or gives the index of a loop that the chip
+// counts, if it is that one, and adds to `element` what comes on top.
+IRInst* LoadAddress(IRInst* access, int32_t* element);
+IRInst* FindLoopIndex(const Operand& address, int32_t* element);  // null: it is another one
 
 }  // namespace ilc

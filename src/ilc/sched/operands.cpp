@@ -30,13 +30,16 @@ class Legaliser {
       for (IRInst* inst : block->insts) Legalise(inst);
     for (Block* block : cfg_->blocks)
       for (IRInst* inst : block->insts)
-        if (inst->op() == IrSetCFIndex) inst->KillIfNotUsed();
+        if (inst->op() == IrSetCFIndex)
+          inst->KillIfNotUsed();
+        else if (inst->Is(Attr::LoopIndex))
+          KeepIndex(inst);
   }
 
  private:
   void Legalise(IRInst* inst) {
     if (inst->op() == IrPhi) return;
-    if (inst->op() == IrCbLoad) ReadThroughWindow(inst);
+    if (inst->op() == IrCbLoad) ReadConstant(inst);
     if (inst->op() == IrCalleeDef && IsRegister(inst)) {
       inst->SetOpCode(IrMovFloat);
       inst->Mark(InstCoalescingCopy);
@@ -90,54 +93,56 @@ class Legaliser {
 
   // ---- constants ----
 
-  void ReadThroughWindow(IRInst* load) {
+  // Operations name constants by themselves, if it is known which, or by an index. Others are fetched.
+  void ReadConstant(IRInst* load) {
     constexpr int32_t kMostBuffers = 16;
     IRInst* buffer = load->GetParm(1);
-    if (IsConstantFile(buffer)) return ReadFile(load);
-    const bool isChosen = buffer->op() == IrSetCFIndex;
+    const bool isFile = IsConstantFile(buffer), isChosen = buffer->op() == IrSetCFIndex;
+    if (!isFile && !isChosen && buffer->destNumber >= kMostBuffers) return;
+    int32_t number = load->Data<MemoryPayload>().offset;
+    IRInst* index = nullptr;
     Konst element;
-    if ((!isChosen && buffer->destNumber >= kMostBuffers) ||
-        !SrcIsDuplicatedConst(load, 2, ScalarMask[0], &element))
+    if (SrcIsDuplicatedConst(load, 2, ScalarMask[0], &element))
+      number += static_cast<int32_t>(element.value);
+    else if (isFile)
+      Legalise(index = LoadAddress(load, &number));
+    else if (!(index = FindLoopIndex(load->In(2), &number)))
       return;
-    const int32_t number = static_cast<int32_t>(element.value) + load->Data<MemoryPayload>().offset;
+    if ((isFile || index) && (number < 0 || (isFile && number >= kConstantRegisters)))
+      cfg_->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there is no such constant register");
     IRInst* projection = NewIRInst(IrProjection, cfg_);
-    projection->SetDest(Regkc, projection->id);
+    projection->SetDest(!index ? Regkc : isFile ? RegTBI : Regkc_al, projection->id);
     projection->destOffset = number;
     load->block->InsertBefore(load, projection);
     // The chip remembers the last choice only.
     if (isChosen) load->block->InsertBefore(projection, buffer = Clone(buffer));
     projection->SetParm(1, buffer);
+    if (index) projection->AddResource(index);
     load->SetOpCode(IrMovFloat);
     load->SetParm(1, projection);
     load->In(1).swizzle = DefaultSwizzleFromMask(load->mask);
-    if (isChosen || load->HasPWInput()) return;
+    if (index || isChosen || load->HasPWInput()) return;
     load->ReplaceUses(projection);
     load->Kill();
   }
 
-  // An index goes through the address register, as that of an array in registers.
-  void ReadFile(IRInst* load) {
-    int32_t number = load->Data<MemoryPayload>().offset;
-    Konst element;
-    IRInst* address = nullptr;
-    if (SrcIsDuplicatedConst(load, 2, ScalarMask[0], &element))
-      number += static_cast<int32_t>(element.value);
-    else
-      Legalise(address = LoadAddress(load));
-    if (number < 0 || number >= kConstantRegisters)
-      cfg_->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there is no such constant register");
-    IRInst* projection = NewIRInst(IrProjection, cfg_);
-    projection->SetDest(address ? RegTBI : Regkc, projection->id);
-    projection->destOffset = number;
-    projection->SetParm(1, load->GetParm(1));
-    if (address) projection->AddResource(address);
-    load->block->InsertBefore(load, projection);
-    load->SetOpCode(IrMovFloat);
-    load->SetParm(1, projection);
-    load->In(1).swizzle = DefaultSwizzleFromMask(load->mask);
-    if (address || load->HasPWInput()) return;
-    load->ReplaceUses(projection);
-    load->Kill();
+  // Sums for addresses fall away, as accesses name their elements. All others would have to read the index.
+  void KeepIndex(IRInst* index) {
+    DropSumsWith(index);
+    index->SetDest(RegLOOP, 0);
+  }
+  void DropSumsWith(IRInst* index) {
+    for (Operand* use = index->readers().first(); use;) {
+      IRInst* sum = use->reader();
+      use = use->NextReader();
+      if (sum->Is(Attr::LoopIndex) || sum->op() == IrProjection || IsArrayStore(sum)) continue;
+      if (sum->op() == IrAddInt || sum->Is(Attr::Move)) DropSumsWith(sum);
+      if (!sum->readers().empty() || !IsRegister(sum))
+        cfg_->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION,
+                             "the index of a loop that the client counts reaches only registers and constants");
+      while (use && use->reader() == sum) use = use->NextReader();
+      sum->Kill();
+    }
   }
 
   // ---- memory ----
@@ -233,35 +238,34 @@ class Legaliser {
     const int channel = FindFirstWrittenChannel(inst->mask) & ~1;
     if (inst->mask[channel + 1] != kWritten) return;
     IRInst* number = Clone(inst);
-    number->SetDest(RegR, number->id);
-    number->SetPWInput(nullptr);
     number->mask = ScalarMask[channel];
-    inst->block->InsertBefore(inst, number);
-    Legalise(number);
-    inst->SetOpCode(IrMovFloat);
-    inst->clamp = false;
-    inst->shift = 0;
-    inst->SetParm(1, number);
-    inst->In(1).negate = inst->In(1).absolute = false;
-    for (int c = 0; c < 4; ++c) inst->In(1).swizzle[c] = inst->mask[c] == kWritten ? channel : kAny;
+    SwizzleOrMaskInfo swizzle = kAnySwizzle;
+    for (int c = 0; c < 4; ++c)
+      if (inst->mask[c] == kWritten) swizzle[c] = static_cast<uint8_t>(channel);
+    TakeFrom(inst, number, swizzle);
   }
 
   // Roots and reciprocals of doubles are found in x and y.
   void TakeFromLowPair(IRInst* inst) {
     if (inst->mask[2] != kWritten && inst->mask[3] != kWritten) return;
     IRInst* number = Clone(inst);
-    number->SetDest(RegR, number->id);
-    number->SetPWInput(nullptr);
     number->mask = {{inst->mask[2], inst->mask[3], kMasked, kMasked}};
     number->In(1).swizzle = {{inst->In(1).swizzle[2], inst->In(1).swizzle[3], kAny, kAny}};
-    inst->block->InsertBefore(inst, number);
-    Legalise(number);
+    TakeFrom(inst, number, {{kAny, kAny, 0, 1}});
+  }
+
+  // Its clone computes in other channels, from which the instruction then moves the result.
+  void TakeFrom(IRInst* inst, IRInst* clone, SwizzleOrMaskInfo swizzle) {
+    clone->SetDest(RegR, clone->id);
+    clone->SetPWInput(nullptr);
+    inst->block->InsertBefore(inst, clone);
+    Legalise(clone);
     inst->SetOpCode(IrMovFloat);
     inst->clamp = false;
     inst->shift = 0;
-    inst->SetParm(1, number);
+    inst->SetParm(1, clone);
     inst->In(1).negate = inst->In(1).absolute = false;
-    inst->In(1).swizzle = {{kAny, kAny, 0, 1}};
+    inst->In(1).swizzle = swizzle;
   }
 
   // Two literals or constants of four channels each may be too many.

@@ -78,7 +78,7 @@ class OpenClause {
  private:
   static bool ReadsConstants(const IRInst* inst) {
     for (int i = 1; i <= inst->OperationInputs(); ++i)
-      if (inst->GetParm(i) && inst->GetParm(i)->destType == Regkc) return true;
+      if (inst->GetParm(i) && (inst->GetParm(i)->destType == Regkc || inst->GetParm(i)->destType == Regkc_al)) return true;
     return false;
   }
 

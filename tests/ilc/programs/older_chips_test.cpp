@@ -455,6 +455,82 @@ end
   }
 }
 
+// Only the chip knows the index of such loops. Those inside may have one of their own, or use that of the one around.
+TEST(OlderPrograms, ReachRegistersByTheClientsCount) {
+  const struct {
+    const char* name;
+    const char* body;
+    uint32_t (*expected)(uint32_t item);
+  } programs[] = {
+      {"constants", "loop i1\n  iadd r9.x, r9.x, c[aL+3].y\nendloop\n",
+       [](uint32_t) { return (13 + 18 + 23 + 28) * 10u + 4; }},
+      {"constants in an expression",
+       "loop i1\n  imad r9.x, c[aL+3].x, c2.x, c[aL+20].z\n  iadd r9.y, r9.y, r9.x\nendloop\nmov r9.x, r9.y\n",
+       [](uint32_t) { return (13 + 18 + 23 + 28) * 200u + (30 + 35 + 40 + 45) * 10u + 8; }},
+      {"loops in loops", R"(loop i1
+  mov r4.x, l0.x
+  loop i2
+    iadd r9.x, r9.x, c[aL].x
+  endloop
+  whileloop
+    ige r3.x, r4.x, l0.z
+    break_logicalnz r3.x
+    iadd r4.x, r4.x, l0.y
+    iadd r9.x, r9.x, c[aL].x
+    loop i3
+      iadd r9.x, r9.x, c[aL+0].x
+    endloop
+  endloop
+endloop
+)",
+       [](uint32_t) { return 4 * (9 + 7 + 5) * 10u + 2 * (10 + 15 + 20 + 25) * 10u + 8 * (0 + 1 + 2) * 10u; }},
+      {"an array", R"(mov r4.x, l0.x
+loop i1
+  iadd r4.x, r4.x, vAbsTid0.x
+  mov x0[aL+1].x, r4.x
+endloop
+loop i1
+  imul r9.y, x0[aL+1].x, c[aL].x
+  iadd r9.x, r9.x, r9.y
+endloop
+)",
+       [](uint32_t item) { return (1 * 10 + 2 * 15 + 3 * 20 + 4 * 25) * 10u * item; }},
+      {"lanes that leave", R"(imul r4.x, vAbsTid0.x, c2.x
+loop i1
+  iadd r9.x, r9.x, c[aL].x
+  ige r3.x, r4.x, r9.x
+  break_logicalz r3.x
+endloop
+)",
+       [](uint32_t item) { return item < 5 ? 100u : item < 13 ? 250u : item < 23 ? 450u : 700u; }},
+  };
+  for (const sc::TargetChip chip : {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR})
+    for (const auto& program : programs) {
+      SCOPED_TRACE(sc::FactsOf(chip).name + std::string(": ") + program.name);
+      wave::OlderShader shader(R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_indexed_temp_array x0[30]
+dcl_literal l0, 0, 1, 2, 3
+def i3, 3, 0, 1, 0
+ishl r1.x, vAbsTid0.x, l0.z
+mov r9, l0.x
+)" + std::string(program.body) + "uav_raw_store_id(0) mem.x, r1.x, r9.x\nend\n",
+                               {chip});
+      const std::string code = shader.disassembly();
+      EXPECT_EQ(code.find("ERROR"), std::string::npos) << code;
+      std::vector<std::array<uint32_t, 4>> constants;
+      for (uint32_t i = 0; i < 100; ++i) constants.push_back({10 * i, 10 * i + 1, 10 * i + 2, 10 * i + 3});
+      shader.setConstants(constants);
+      shader.setTurns(1, 4, 10, 5);
+      shader.setTurns(2, 3, 9, -2);
+      Words answers(64);
+      shader.bind(IMM_UAV, 0, answers.data(), 4 * answers.size());
+      shader.run({64});
+      for (uint32_t i = 0; i < 64; ++i) ASSERT_EQ(answers[i], program.expected(i)) << i << "\n" << code;
+    }
+}
+
 // The compiler finds room for them, whatever their numbers are, and tells the client.
 TEST(OlderPrograms, PlaceTheClientsIntegers) {
   for (const sc::TargetChip chip :

@@ -367,6 +367,53 @@ end
   }
 }
 
+// Of five outputs a loop by the client's count writes two, backwards.
+TEST_P(OlderGraphics, LoopsReachInputsAndOutputs) {
+  constexpr uint32_t kVertices = 70, kOutputs = 5;
+  wave::OlderShader shader(R"(il_vs_2_0
+dcl_input_generic v0
+dcl_input_generic v1
+dcl_input_generic v2
+dcl_output_position o0
+dcl_output_generic o1
+dcl_output_generic o2
+dcl_output_generic o3
+dcl_output_generic o4
+dcl_output_generic o5
+mov o0, v2
+mov o1, v2
+mov o2, v2
+mov o3, v2
+mov o4, v2
+mov o5, v2
+loop i7
+  add o[aL+4], v[aL+1], v[aL+2].wzyx
+endloop
+end
+)",
+                           {GetParam()});
+  ExpectNoFaults(shader);
+  Floats inputs[3], parameters[kOutputs], position(4 * kVertices);
+  for (uint32_t i = 0; i < 4 * kVertices; ++i)
+    for (uint32_t n = 0; n < 3; ++n) inputs[n].push_back(static_cast<float>((n + 1) * (i % 11)));
+  for (uint32_t n = 0; n < 3; ++n) shader.bindVertices(n, inputs[n].data());
+  shader.bindExport(0, position.data());
+  for (uint32_t n = 0; n < kOutputs; ++n) {
+    parameters[n].resize(4 * kVertices);
+    shader.bindExport(32 + n, parameters[n].data());
+  }
+  shader.setTurns(7, 2, 0, -1);
+  shader.run({kVertices});
+  for (uint32_t i = 0; i < 4 * kVertices; ++i) {
+    const uint32_t across = i - i % 4 + 3 - i % 4;
+    for (uint32_t n = 0; n < kOutputs; ++n) {
+      const bool isWritten = n == 2 || n == 3;
+      const uint32_t input = n - 2;
+      EXPECT_EQ(parameters[n][i], isWritten ? inputs[input][i] + inputs[input + 1][across] : inputs[2][i]) << n;
+    }
+  }
+}
+
 TEST_P(OlderGraphics, InputsThatNobodyLoadsAreCleared) {
   constexpr uint32_t kVertices = 70;
   wave::OlderShaderClient client = {GetParam()};
