@@ -34,7 +34,7 @@ constexpr int kGreedySteps[] = {SCFLAG_CODE_MOTION,     ILCFLAG_CHAINS,         
 
 RetryManager::RetryManager(const Options& options, bool issuesGroups)
     : issuesGroups_(issuesGroups), attemptsLeft_(options.GetLimit(SCLIMIT_ATTEMPTS) - 1) {
-  mode_.inlineCalls = options.IsOn(SCFLAG_INLINE_CALLS) && !options.IsOn(SCFLAG_KEEP_CALLS);
+  mode_.inlineCalls = options.IsOn(SCFLAG_INLINE_CALLS) && (issuesGroups || !options.IsOn(SCFLAG_KEEP_CALLS));
 }
 
 void RetryManager::Restrict(Options& options) const {
@@ -157,7 +157,7 @@ void Compiler::Compile(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second,
   output = record;
   {
     kivil::ProgramReader::Options how;
-    how.keepCalls = !mode.inlineCalls && !second;
+    how.keepCalls = !mode.inlineCalls;
     how.dropDefinitions = OptFlagIsOn(SCFLAG_DROP_DEFINITIONS);
     how.decideConditions = OptFlagIsOn(SCFLAG_DECIDE_CONDITIONS);
     Program program(source, how);

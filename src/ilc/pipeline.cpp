@@ -21,6 +21,7 @@
 #include "ilc/opt/flow/dead_branches.h"
 #include "ilc/opt/flow/empty_ifs.h"
 #include "ilc/opt/flow/flatten_ifs.h"
+#include "ilc/opt/flow/inline_calls.h"
 #include "ilc/opt/flow/merge_ifs.h"
 #include "ilc/opt/flow/place_fetches.h"
 #include "ilc/opt/invariants.h"
@@ -69,6 +70,7 @@ void LimitLoopNesting(CFG* cfg) {
 constexpr int kAlways = Step::kAlways;
 
 constexpr Step kSteps[] = {
+    {"calls", kAlways, InlineCalls},
     {"loop nesting", kAlways, LimitLoopNesting},
     {"SSA form", kAlways, BuildSSA},
     // From here on an input names the instruction that defines its value.

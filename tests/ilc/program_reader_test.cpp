@@ -92,6 +92,19 @@ ret
 )");
 }
 
+// The steps behind refuse functions that call themselves.
+TEST(ProgramReader, KeepsCallsWithoutWhichTheProgramWouldBeEndless) {
+  std::string ladder = "call 0\nendmain\n", chain = ladder;
+  for (int i = 0; i < 32; ++i) {
+    const std::string call = "call " + std::to_string(i + 1) + "\n", function = "func " + std::to_string(i) + "\n";
+    chain += function + call + "ret\n";
+    if (i < 16) ladder += function + call + call + "ret\n";
+  }
+  for (const std::string& program : {ladder + "func 16\nmov r1, r1\nret\n", chain + "func 32\nret\n",
+                                     std::string("call 1\nendmain\nfunc 1\ncall 1\nret\n")})
+    EXPECT_EQ(readingOf(program).find("call"), 0u) << program;
+}
+
 TEST(ProgramReader, GivesEachCaseItsStatements) {
   EXPECT_EQ(readingOf(R"(whileloop
 switch r0.x
@@ -183,11 +196,6 @@ endphase
 }
 
 TEST(ProgramReader, RefusesBrokenPrograms) {
-  std::string manyCalls = "call 0\nendmain\n";
-  for (int i = 0; i < 31; ++i) {
-    const std::string next = "call " + std::to_string(i + 1) + "\n";
-    manyCalls += "func " + std::to_string(i) + "\n" + next + next + "ret\n";
-  }
   std::string cases = "switch r0.x\n";
   for (int i = 0; i < 3000; ++i) cases += "case " + std::to_string(i) + "\nmov r0, r1\n";
   const std::pair<std::string, const char*> programs[] = {
@@ -199,9 +207,7 @@ TEST(ProgramReader, RefusesBrokenPrograms) {
       {"switch r0.x\ncontinue\nendswitch\n", "a continue stands outside"},
       {"call 7\n", "There is a call to an undefined label 7"},
       {"endmain\nfunc 1\nret\nfunc 1\nret\n", "Func name appears more than once 1"},
-      {"call 1\nendmain\nfunc 1\ncall 1\nret\n", "call each other too deep"},
       {"mcall(3)(),()\n", "Macro call should have been expanded 3"},
-      {manyCalls + "func 31\nret\n", "too many statements"},
       {cases + "endswitch\n", "too many statements"},
   };
   for (const auto& [program, reason] : programs) {

@@ -397,7 +397,6 @@ void Flow::Call(uint32_t label) {
   if (!emit_.block) return;
   if (IfRegion* around = InnermostIf()) around->noCall = false;
   Subroutine* callee = SubroutineOf(label);
-  if (subroutine_) callees_[subroutine_].push_back(callee);
   Enter(emit_.block, emit_.cfg->NewCall(callee));
   Enter(emit_.block, emit_.cfg->NewBlock());
 }
@@ -423,26 +422,6 @@ void Flow::EndSubroutine() {
   Place(subroutine_->exit);
   emit_.block = nullptr;
   frames_.clear();
-}
-
-// Functions that nobody calls any more fall away, one after the other. Those in a circle stay.
-bool Flow::HasRecursion() const {
-  std::unordered_map<Subroutine*, size_t> callers;
-  for (const auto& [caller, callees] : callees_) {
-    callers[caller];
-    for (Subroutine* callee : callees) ++callers[callee];
-  }
-  std::vector<Subroutine*> uncalled;
-  for (const auto& [subroutine, count] : callers)
-    if (count == 0) uncalled.push_back(subroutine);
-  size_t gone = 0;
-  for (; gone < uncalled.size(); ++gone) {
-    const auto callees = callees_.find(uncalled[gone]);
-    if (callees == callees_.end()) continue;
-    for (Subroutine* callee : callees->second)
-      if (--callers[callee] == 0) uncalled.push_back(callee);
-  }
-  return gone != callers.size();
 }
 
 // ---- barriers ----

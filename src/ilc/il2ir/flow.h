@@ -55,7 +55,6 @@ class Flow {
   void Call(uint32_t label);
   void BeginSubroutine(uint32_t label);
   void EndSubroutine();
-  bool HasRecursion() const;
 
   // All work-items of a group wait here for each other.
   void Barrier(IRInst* fence);
@@ -123,7 +122,6 @@ class Flow {
   VRegInfo* left_ = nullptr;
   std::unordered_map<uint32_t, Subroutine*> subroutines_;
   Subroutine* subroutine_ = nullptr;
-  std::unordered_map<Subroutine*, std::vector<Subroutine*>> callees_;
 };
 
 }  // namespace ilc::il2ir

@@ -51,7 +51,6 @@ void Translator::RunBehind(const Translator& first) {
 
 void Translator::FinishProgram() {
   if (cfg->shaderType != ShaderType::Compute) FinishOutputs();
-  if (flow.HasRecursion()) Fail(sc::SCERR_BAD_PROGRAM, "a function calls itself");
   // Then their buffer is like any other.
   if (!readsConstantRegisters && !(first_ && first_->readsConstantRegisters)) cfg->buffers.constantRegisters = -1;
   // The older chips know no elements: see AddressOf.

@@ -106,6 +106,12 @@ class Scanner {
       case il_mcall:
         throw ProgramFault{ProgramFault::MacroCall, "Macro call should have been expanded",
                            static_cast<int32_t>(statement.control())};
+      case il_call:
+      case il_callnz:
+      case il_call_logicalz:
+      case il_call_logicalnz:
+        result_.calls.push_back({last(), statement.values[0]});
+        return;
       case il_dcl_function_body:
         result_.hasFunctionBodies = true;
         return;
@@ -193,5 +199,45 @@ class Scanner {
 }  // namespace
 
 Outline outline(TokenReader& tokens, size_t position) { return Scanner(tokens).scan(position); }
+
+std::optional<uint64_t> sizeWithoutCalls(const Outline& outline, uint32_t maxDepth) {
+  struct Routine {
+    uint64_t size = 0;
+    uint32_t depth = 0;
+    size_t openCalls = 0;         // whose function's size isn't known yet
+    std::vector<size_t> callers;  // one for each call
+  };
+  std::vector<Routine> routines(1 + outline.functions.size());  // the program, then the functions
+  const auto routineAt = [&](uint32_t node) {
+    const auto& functions = outline.functions;
+    return static_cast<size_t>(std::upper_bound(functions.begin(), functions.end(), node) - functions.begin());
+  };
+  routines[0].size = outline.mainEnd;
+  for (size_t i = 0; i < outline.functions.size(); ++i)
+    routines[i + 1].size = outline.nodes[outline.functions[i]].end - outline.functions[i];
+  for (const Outline::Call& call : outline.calls) {
+    const auto function = outline.functionOf.find(call.label);
+    if (function == outline.functionOf.end()) continue;
+    const size_t caller = routineAt(call.node);
+    ++routines[caller].openCalls;
+    routines[routineAt(function->second)].callers.push_back(caller);
+  }
+
+  std::vector<size_t> known;
+  for (size_t i = 0; i < routines.size(); ++i)
+    if (routines[i].openCalls == 0) known.push_back(i);
+  for (size_t i = 0; i < known.size(); ++i) {
+    const Routine& callee = routines[known[i]];
+    for (const size_t caller : callee.callers) {
+      Routine& routine = routines[caller];
+      constexpr uint64_t kHuge = uint64_t{1} << 32;
+      routine.size = std::min(routine.size + callee.size, kHuge);
+      routine.depth = std::max(routine.depth, callee.depth + 1);
+      if (--routine.openCalls == 0) known.push_back(caller);
+    }
+  }
+  if (routines[0].openCalls != 0 || routines[0].depth > maxDepth) return {};
+  return routines[0].size;
+}
 
 }  // namespace ilc::kivil

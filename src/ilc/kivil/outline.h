@@ -1,5 +1,6 @@
 // How a program's statements hang together: which one closes which, and where its functions are.
 #pragma once
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
@@ -31,6 +32,11 @@ struct Outline {
   uint32_t mainEnd = 0;
   std::vector<uint32_t> functions;                    // the "func" nodes
   std::unordered_map<uint32_t, uint32_t> functionOf;  // node by label
+  struct Call {
+    uint32_t node;
+    uint32_t label;
+  };
+  std::vector<Call> calls;  // in their order
   bool hasFunctionBodies = false;                     // some function is called through a table
   int32_t freeTemp = 0;                               // above all temporaries that the program names
   Constants constants;
@@ -38,5 +44,9 @@ struct Outline {
 
 // Throws a ProgramFault when the statements from `position` on are no program.
 Outline outline(TokenReader& tokens, size_t position);
+
+// How many statements the program has when those of the functions stand in the place of all calls. Nothing: there is no
+// end to them, or calls are nested deeper than `maxDepth`.
+std::optional<uint64_t> sizeWithoutCalls(const Outline& outline, uint32_t maxDepth);
 
 }  // namespace ilc::kivil

@@ -9,7 +9,8 @@ namespace ilc::kivil {
 namespace {
 
 constexpr uint32_t kMaxCallDepth = 32;
-// Calls and cases that fall through repeat statements, so that a short program may be a very long one.
+constexpr uint64_t kMaxSizeWithoutCalls = 1 << 15;
+// Cases that fall through repeat statements, so that a short program may be a very long one.
 constexpr size_t kMaxRepeatedSteps = 1 << 20;
 
 [[noreturn]] void fail(const char* reason) { throw ProgramFault{ProgramFault::BadProgram, reason}; }
@@ -28,7 +29,8 @@ ProgramReader::ProgramReader(const uint32_t* tokens, size_t count, const Options
       program_(findProgram()),
       outline_(outline(tokens_, program_ + 2)),
       maxSteps_(outline_.nodes.size() + kMaxRepeatedSteps) {
-  options_.keepCalls |= outline_.hasFunctionBodies;
+  const std::optional<uint64_t> size = sizeWithoutCalls(outline_, kMaxCallDepth);
+  options_.keepCalls |= outline_.hasFunctionBodies || !size || *size > outline_.nodes.size() + kMaxSizeWithoutCalls;
   push(Frame::Main, 0, outline_.mainEnd, 0);
 }
 
@@ -41,7 +43,7 @@ size_t ProgramReader::findProgram() {
 bool ProgramReader::next(Statement& statement) {
   while (pending_.empty()) {
     if (frames_.empty()) return false;
-    if (++steps_ > maxSteps_) fail("the program's calls and cases unfold to too many statements");
+    if (++steps_ > maxSteps_) fail("the program's cases unfold to too many statements");
     step();
   }
   statement = std::move(pending_.front());
@@ -336,7 +338,6 @@ void ProgramReader::handleCall(uint32_t index, uint32_t label) {
     pending_.back().values = {label};
     return;
   }
-  if (callDepth_ == kMaxCallDepth) fail("functions call each other too deep, or themselves");
   ++callDepth_;
   push(Frame::Call, function->second + 1, outline_.nodes[function->second].end, index);
 }

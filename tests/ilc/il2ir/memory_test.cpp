@@ -438,7 +438,6 @@ TEST(Il2Ir, RefusesFaultyPrograms) {
   keeping.keepCalls = true;
   for (const Case& test : {
            Case{"call 7", sc::SCERR_UNDEFINED_LABEL},
-           Case{"call 7\nendmain\nfunc 7\ncall 8\nret\nfunc 8\ncall 7\nret", sc::SCERR_BAD_PROGRAM},
            Case{"mov r0, l3", sc::SCERR_UNDEFINED_LITERAL},
            Case{"mov r0, b32", 7},
            Case{"mov r0, i32", 9},

@@ -26,7 +26,9 @@ class KivilProgram {
     graph->buffers.constantRegisters = kConstantRegisters;
     graph->buffers.groupInfo = kGroupInfo;
     try {
-      tokens = kivil::expandMacros(tokens.data(), tokens.size()).tokens;
+      // That would also put functions in the place of their calls.
+      if (text.find("mcall") != std::string::npos)
+        tokens = kivil::expandMacros(tokens.data(), tokens.size()).tokens;
       kivil::ProgramReader program(tokens.data(), tokens.size(), options);
       TranslateProgram(program, graph.get());
     } catch (const sc::CompileError& error) {

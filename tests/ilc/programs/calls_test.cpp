@@ -1,0 +1,183 @@
+// Functions that stay functions, and such as take the place of their calls, on each chip.
+#include <gtest/gtest.h>
+
+#include "wave/runtime_older_shader.h"
+#include "wave/runtime_shader.h"
+
+namespace ilc {
+namespace {
+
+using Words = std::vector<uint32_t>;
+
+struct Client {
+  const char* chip;
+  std::vector<SCOption> options;
+};
+
+class FunctionCalls : public testing::TestWithParam<Client> {
+ protected:
+  // The program's code, and what 64 work-items leave in a word each.
+  struct Outcome {
+    std::string code;
+    Words words = Words(64);
+  };
+  static Outcome Run(const std::string& text) {
+    Outcome outcome;
+    const auto run = [&](auto&& shader) {
+      outcome.code = shader.disassembly();
+      shader.bind(IMM_UAV, 0, outcome.words.data(), 4 * outcome.words.size());
+      shader.run({64});
+    };
+    if (const auto older = wave::findOlderChip(GetParam().chip)) {
+      run(wave::OlderShader(text, {*older, 256, 512, GetParam().options}));
+    } else {
+      wave::ShaderClient client = {GetParam().chip == std::string("Vessa") ? wave::Chip::Vessa : wave::Chip::Brimmel};
+      client.options = GetParam().options;
+      run(wave::Shader(text, client));
+    }
+    return outcome;
+  }
+  static bool HasCalls(const std::string& code) {
+    return code.find("CALL") != std::string::npos || code.find("s_swappc") != std::string::npos;
+  }
+};
+
+INSTANTIATE_TEST_SUITE_P(Chips, FunctionCalls,
+                         testing::Values(Client{"Vessa", {}}, Client{"Vessa", {SCOption_SELECTIVE_INLINE}},
+                                         Client{"Vessa", {SCOption_KEEP_CALLS}},
+                                         Client{"Brimmel", {SCOption_SELECTIVE_INLINE}},
+                                         Client{"Brimmel", {SCOption_KEEP_CALLS}}, Client{"Larrow", {}},
+                                         Client{"Larrow", {SCOption_KEEP_CALLS}},
+                                         Client{"Zindar", {SCOption_KEEP_CALLS}},
+                                         Client{"Drall", {SCOption_KEEP_CALLS}},
+                                         Client{"Tarsk", {SCOption_KEEP_CALLS}}),
+                         [](const auto& info) {
+                           std::string name = info.param.chip;
+                           for (const SCOption option : info.param.options)
+                             name += option == SCOption_KEEP_CALLS ? "KeepsCalls" : "Selects";
+                           return name;
+                         });
+
+// Nested, in loops, and in ifs that work-items decide differently.
+TEST_P(FunctionCalls, ComputeWhatTheHostDoes) {
+  const Outcome outcome = Run(R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_literal l0, 0, 1, 2, 3
+dcl_literal l1, 4, 5, 7, 8
+dcl_literal l2, 0xFFFF, 0, 0, 0
+ishl r0.x, vAbsTid0.x, l0.z
+mov r1.x, vAbsTid0.x
+mov r3.x, l0.x
+whileloop
+  ige r2.x, r3.x, l0.w
+  break_logicalnz r2.x
+  iadd r3.x, r3.x, l0.y
+  iand r2.x, r1.x, l0.y
+  if_logicalnz r2.x
+    call 1
+  else
+    call 2
+  endif
+  call 4
+endloop
+call 1
+uav_raw_store_id(0) mem.x, r0.x, r1.x
+endmain
+func 1
+  imul r1.x, r1.x, l0.w
+  iadd r1.x, r1.x, l1.y
+  iand r4.x, r1.x, l1.w
+  if_logicalnz r4.x
+    call 3
+    ixor r1.x, r1.x, l1.z
+    iand r4.x, r1.x, l0.z
+    ret_logicalnz r4.x
+  endif
+  iadd r1.x, r1.x, l0.z
+  call 4
+ret
+func 2
+  mov r5.x, l0.x
+  whileloop
+    uge r4.x, r5.x, l1.x
+    break_logicalnz r4.x
+    iadd r5.x, r5.x, l0.y
+    call 3
+    iand r4.x, r1.x, l1.x
+    break_logicalnz r4.x
+  endloop
+  iadd r1.x, r1.x, l0.y
+ret
+func 3
+  imul r6.x, r1.x, l1.y
+  ushr r7.x, r6.x, l0.w
+  ixor r6.x, r6.x, r7.x
+  iadd r6.x, r6.x, l1.z
+  ishl r7.x, r6.x, l0.z
+  ixor r6.x, r6.x, r7.x
+  iand r1.x, r6.x, l2.x
+ret
+func 4
+  iadd r1.x, r1.x, l0.y
+  ixor r1.x, r1.x, l0.w
+ret
+end
+)");
+  EXPECT_EQ(HasCalls(outcome.code), !GetParam().options.empty()) << outcome.code;
+  const auto fourth = [](uint32_t x) { return (x + 1) ^ 3; };
+  const auto third = [](uint32_t x) {
+    x *= 5;
+    x = (x ^ x >> 3) + 7;
+    return (x ^ x << 2) & 0xFFFF;
+  };
+  const auto second = [&](uint32_t x) {
+    for (int turn = 0; turn < 4 && (turn == 0 || !(x & 4)); ++turn) x = third(x);
+    return x + 1;
+  };
+  const auto first = [&](uint32_t x) {
+    x = 3 * x + 5;
+    if (x & 8) {
+      x = third(x) ^ 7;
+      if (x & 2) return x;
+    }
+    return fourth(x + 2);
+  };
+  for (uint32_t i = 0; i < 64; ++i) {
+    uint32_t x = i;
+    for (int turn = 0; turn < 3; ++turn) x = fourth(x & 1 ? first(x) : second(x));
+    EXPECT_EQ(outcome.words[i], first(x)) << i;
+  }
+}
+
+// Each function has two calls of the next one: without calls the last one would stand there a thousand million times.
+TEST_P(FunctionCalls, StayWhereTheProgramWouldBeTooLong) {
+  constexpr int kFunctions = 30;
+  std::string text = R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_literal l0, 0, 1, 2, 3
+ishl r0.x, vAbsTid0.x, l0.z
+mov r1.x, vAbsTid0.x
+mov r3.x, l0.x
+mov r4.x, l0.x
+call 0
+uav_raw_store_id(0) mem.x, r0.x, r4.x
+endmain
+)";
+  for (int i = 0; i < kFunctions; ++i) {
+    const std::string next = "call " + std::to_string(i + 1) + "\n";
+    text += "func " + std::to_string(i) + "\niand r2.x, r1.x, l0.y\nushr r1.x, r1.x, l0.y\niadd r3.x, r3.x, l0.y\n" +
+            "if_logicalnz r2.x\niadd r4.x, r4.x, r3.x\n" + next + "else\n" + next + "endif\nret\n";
+  }
+  const Outcome outcome = Run(text + "func 30\nimul r4.x, r4.x, l0.w\nret\nend\n");
+  EXPECT_TRUE(HasCalls(outcome.code));
+  for (uint32_t i = 0; i < 64; ++i) {
+    uint32_t sum = 0;
+    for (uint32_t bit = 0; bit < 6; ++bit) sum += i >> bit & 1 ? bit + 1 : 0;
+    EXPECT_EQ(outcome.words[i], 3 * sum) << i;
+  }
+}
+
+}  // namespace
+}  // namespace ilc
