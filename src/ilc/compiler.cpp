@@ -157,7 +157,7 @@ void Compiler::Compile(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second,
   output = record;
   {
     kivil::ProgramReader::Options how;
-    how.keepCalls = !mode.inlineCalls;
+    how.keepCalls = !mode.inlineCalls && !second;
     how.dropDefinitions = OptFlagIsOn(SCFLAG_DROP_DEFINITIONS);
     how.decideConditions = OptFlagIsOn(SCFLAG_DECIDE_CONDITIONS);
     Program program(source, how);

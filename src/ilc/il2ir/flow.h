@@ -53,6 +53,7 @@ class Flow {
   void EndFunction(uint32_t number);
 
   void Call(uint32_t label);
+  bool IsInFunction() const { return subroutine_; }
   void BeginSubroutine(uint32_t label);
   void EndSubroutine();
 

@@ -109,7 +109,7 @@ void Translator::EmitOrCut(int32_t stream, Op op) {
 
 bool Translator::EndsWithVertex() {
   if (!first_) return false;
-  if (flow.InnermostIf() || flow.IsInLoop())
+  if (flow.InnermostIf() || flow.IsInLoop() || flow.IsInFunction())
     Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "which vertex comes first has to be clear");
   return isOver_ = true;
 }

@@ -29,7 +29,9 @@ void Translator::Run() {
 }
 
 void Translator::TranslateStatements() {
-  for (Statement statement; !isOver_ && program.next(statement);) {
+  for (Statement statement; program.next(statement);) {
+    isOver_ &= statement.opcode != il_endmain;  // functions may follow
+    if (isOver_) continue;
     cfg->currentLine = static_cast<int32_t>(program.positionOf(statement));
     Translate(statement);
   }

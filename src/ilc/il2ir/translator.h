@@ -200,7 +200,7 @@ class Translator {
   void FinishVertices();
 
   const Translator* first_ = nullptr;
-  bool isOver_ = false;  // what follows is for vertices that there won't be
+  bool isOver_ = false;  // what the program still does is for vertices that there won't be
   std::map<std::pair<RegType, int32_t>, IRInst*> inputs_;
   std::map<std::pair<RegType, int32_t>, uint32_t> positions_;
   std::unordered_map<int32_t, int> vertexIds_;

@@ -370,7 +370,7 @@ end
   });
 }
 
-// The second program's inputs are the first one's outputs.
+// The second program's inputs are the first one's outputs. Each has a function of its own.
 TEST_P(KivilGraphics, TwoProgramsRunAsOne) {
   constexpr uint32_t kVertices = 10;
   const char* const first = R"(il_vs_2_0
@@ -378,34 +378,51 @@ dcl_input_generic v0
 dcl_output_position o0
 dcl_output_generic o3
 dcl_literal l0, 0x40000000, 0, 0, 0
-mov r1, v0
+mov r1, v0_neg(xyzw)
+call 1
 mul o0, r1, l0.x
 mov o3, r1.wzyx
+endmain
+func 1
+mov r1, r1_neg(xyzw)
+ret
 end
 )";
+  const std::string function = "endmain\nfunc 1\nmov r1, r1.wzyx\nret\nend\n";
   const std::string body = R"(dcl_literal l0, 0x40400000, 0, 0, 0
 dcl_output_position o0
 dcl_output_generic o1
 )";
   const std::string seconds[] = {
       "il_vs_2_0\ndcl_input_generic v0\ndcl_input_generic v3\n" + body +
-          "mul r1, v3, l0.x\nmov o0, v0\nadd o1, r1, v0\nend\n",
+          "mul r1, v3.wzyx, l0.x\ncall 1\nmov o0, v0\nadd o1, r1, v0\n" + function,
       "il_gs_2_0\ndcl_input_primitive_point\ndcl_output_topology_point_list\n"
       "dcl_max_output_vertex_count(1)\n" +
-          body + "mul r1, v[0][3], l0.x\nmov o0, v[0][0]\nadd o1, r1, v[0][0]\nemit\nend\n"};
-  for (const std::string& second : seconds) {
+          body + "mul r1, v[0][3].wzyx, l0.x\ncall 1\nmov o0, v[0][0]\nadd o1, r1, v[0][0]\nemit\n" + function};
+  // Without calls this would go on for ever.
+  std::string ladder = "if_logicalnz r9.x\ncall 10\nendif\n", steps;
+  for (int i = 10; i < 30; ++i) {
+    const std::string next = "call " + std::to_string(i + 1) + "\n";
+    steps += "func " + std::to_string(i) + "\n" + next + next + "ret\n";
+  }
+  steps += "func 30\nadd r9, r9, r1\nret\n";
+  for (int i = 0; i < 4; ++i) {
     wave::ShaderClient client = client_;
-    client.second = second;
+    client.second = seconds[i % 2];
+    if (i >= 2) {
+      client.second.insert(client.second.find("call 1"), "mov r9, l0.yyyy\n" + ladder);
+      client.second.insert(client.second.rfind("end"), steps);
+    }
     wave::Shader shader(first, client);
     Floats inputs(4 * kVertices), positions(4 * kVertices), parameters(4 * kVertices);
-    for (uint32_t i = 0; i < inputs.size(); ++i) inputs[i] = static_cast<float>(i);
+    for (uint32_t k = 0; k < inputs.size(); ++k) inputs[k] = static_cast<float>(k);
     shader.bindVertices(0, inputs.data());
     shader.bindExport(0, positions.data());
     shader.bindExport(32, parameters.data());
     shader.run({kVertices});
-    for (uint32_t i = 0; i < inputs.size(); ++i) {
-      EXPECT_EQ(positions[i], 2 * inputs[i]) << i;
-      EXPECT_EQ(parameters[i], 3 * inputs[i ^ 3] + 2 * inputs[i]) << i;
+    for (uint32_t k = 0; k < inputs.size(); ++k) {
+      EXPECT_EQ(positions[k], 2 * inputs[k]) << k;
+      EXPECT_EQ(parameters[k], 3 * inputs[k ^ 3] + 2 * inputs[k]) << k;
     }
   }
 }
