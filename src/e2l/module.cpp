@@ -8,6 +8,7 @@
 #include "e2l/debug.h"
 #include "e2l/kernels.h"
 #include "e2l/reflection/table.h"
+#include "frontend/classes/class_traits.h"
 #include "frontend/diag/diagnostics.h"
 #include "frontend/opencl/kernel_meta.h"
 
@@ -23,7 +24,7 @@ bool isReadOnly(const a_variable* variable) {
   if (space == as_constant) return true;
   const a_type_qualifier_set qualifiers = get_original_type_qualifiers(variable->type);
   return space != as_local && space != as_region && (qualifiers & (TQ_CONST | TQ_VOLATILE)) == TQ_CONST &&
-         variable->init_kind == initk_static;
+         variable->init_kind == initk_static && !has_mutable_part(variable->type);
 }
 
 void reflectKernel(OclType& table, std::string_view name, const a_routine* kernel) {

@@ -313,6 +313,7 @@ TEST(WrongNames, OfWhatShouldNotBeUsed) {
       {"__declspec(deprecated(\"use g\")) int f(); int g() { return f(); }", "1: warning 1447", microsoft},
       {"struct S { S() = delete; S(const S&) = delete; S(int); }; void f() { S a; }", "1: error 1793", cpp11},
       {"struct S { S() = delete; S(const S&) = delete; S(int); }; void f() { S a = 1; }", "1: warning 1818", cpp11},
+      {"struct S { S(int); S(S&&); S(const S&) = delete; }; S f() { return S(1); }", "", cpp11},
   });
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "frontend/c_writer/attributes.h"
+#include "frontend/classes/class_traits.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/make_types.h"
@@ -68,7 +69,9 @@ struct a_type_writer::a_spelling {
   const a_type* type;
   a_type_qualifier_set qualifiers = TQ_NONE;
 
+  // C has no members that may change in a constant object.
   a_spelling(const a_type_writer& writer, const a_type* chain, bool drops_const) : type(chain) {
+    drops_const |= !is_array_type(chain) && has_mutable_part(chain);
     for (; type->kind == tk_typeref; type = type->typeref_type) {
       const bool hides_const = drops_const && (get_original_type_qualifiers(type) & TQ_CONST);
       if (writer.typedefs_.count(type) && !hides_const) break;

@@ -169,6 +169,7 @@ class a_base_scanner {
     add_field(field, is_virtual);
     type_->any_const_member |= base->any_const_member;
     type_->any_volatile_member |= base->any_volatile_member;
+    type_->class_type_supplement->any_mutable_member |= base->class_type_supplement->any_mutable_member;
   }
 
  private:

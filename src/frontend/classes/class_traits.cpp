@@ -117,6 +117,11 @@ bool has_standard_layout_itself(const a_type* class_type) {
                              f_skip_typerefs(skip_array_types(first->type))) == classes.end();
 }
 
+bool has_mutable_part(const a_type* type) {
+  type = f_skip_typerefs(skip_array_types(type));
+  return is_cplusplus() && is_class_struct_union_type(type) && type->class_type_supplement->any_mutable_member;
+}
+
 bool has_const_member(const a_type* type) {
   if (!is_cplusplus()) return is_struct_type(type) && f_skip_typerefs(type)->any_const_member;
   if (!is_class_struct_union_type(type)) return false;

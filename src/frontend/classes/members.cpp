@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "frontend/classes/base_specifiers.h"
+#include "frontend/classes/class_traits.h"
 #include "frontend/classes/friends.h"
 #include "frontend/classes/member_checks.h"
 #include "frontend/classes/member_functions.h"
@@ -425,6 +426,7 @@ class a_class_definition_state {
     if (is_reference_type(field->type) && state.specifiers.is_mutable)
       pos_diagnostic(ec_reference_declared_mutable, state.locator.position);
     note_properties_of_member(field->type);
+    if (state.specifiers.is_mutable) type_->class_type_supplement->any_mutable_member = true;
 
     state.symbol = state.is_named() ? enter_symbol(sk_field, state.locator, depth_scope_stack)
                                     : make_unnamed_symbol(sk_field, state.locator.position);
@@ -511,6 +513,7 @@ class a_class_definition_state {
         (qualifiers & TQ_CONST) || element->any_const_member || is_reference_type(member_type);
     type_->any_volatile_member |= (qualifiers & TQ_VOLATILE) || element->any_volatile_member;
     type_->contains_flexible_array_member |= element->contains_flexible_array_member;
+    if (has_mutable_part(element)) type_->class_type_supplement->any_mutable_member = true;
   }
 
   a_type* const type_;

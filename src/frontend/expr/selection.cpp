@@ -33,19 +33,22 @@
 namespace fe {
 namespace {
 
-// A part of an lvalue is an lvalue, with the qualifiers and the address space of the whole.
+// A part of an lvalue is an lvalue of this type.
 an_operand make_part_operand(an_expr_operator_kind op, a_type* type, const an_operand& whole,
                              an_expr_node* selector = nullptr) {
   an_expr_node* operands = make_node_from_operand(whole);
   operands->next = selector;
-  type =
-      whole.is_lvalue() ? f_make_qualified_type(type, f_get_type_qualifiers(whole.type)) : rvalue_type(type);
+  if (!whole.is_lvalue()) type = rvalue_type(type);
   an_expr_node* node = whole.is_lvalue() ? make_lvalue_operator_node(op, type, operands)
                                          : make_operator_node(op, type, operands);
   an_operand part = whole;
   replace_operand(part, make_expression_operand(node));
   part.is_expiring = whole.is_expiring;
   return part;
+}
+
+a_type* type_of_component(a_type* type, const an_operand& vector) {
+  return f_make_qualified_type(type, f_get_type_qualifiers(vector.type));
 }
 
 // A member that is a reference stands for its object, whatever qualifiers the class object has.
@@ -63,8 +66,9 @@ an_operand make_referenced_operand(const an_operand& object, a_field* field, boo
 
 an_operand make_field_operand(const an_operand& object, a_field* field, bool through_pointer) {
   if (is_reference_type(field->type)) return make_referenced_operand(object, field, through_pointer);
-  if (!through_pointer) return make_part_operand(eok_dot_field, field->type, object, field_expr(field));
-  a_type* type = make_field_selection_type(field, f_get_type_qualifiers(type_pointed_to(object.type)));
+  const a_type* whole = through_pointer ? type_pointed_to(object.type) : object.type;
+  a_type* type = make_field_selection_type(field, f_get_type_qualifiers(whole));
+  if (!through_pointer) return make_part_operand(eok_dot_field, type, object, field_expr(field));
   an_expr_node* operands = chain({make_node_from_operand(object), field_expr(field)});
   an_operand part = object;
   replace_operand(part,
@@ -162,7 +166,7 @@ an_operand construct_vector_projection(const an_operand& vector, std::string_vie
                                                : make_vector_constant_operand(type, lane));
     return part;
   }
-  an_operand part = make_part_operand(eok_vector_proj, type, vector);
+  an_operand part = make_part_operand(eok_vector_proj, type_of_component(type, vector), vector);
   part.expr->component_selector = copy_string(selector);
   return part;
 }
@@ -185,7 +189,7 @@ an_operand do_vector_subscript(const a_binary_operation& operation) {
     error_in_operand(ec_opencl_vector_subscript, index);
   if (!check_integral_or_enum_operand(index)) return operation.fail();
   if (!index.is_constant() || index.constant.kind != ck_integer)
-    return make_part_operand(eok_vector_subscript, skip_vector_type(vector.type), vector,
+    return make_part_operand(eok_vector_subscript, type_of_component(skip_vector_type(vector.type), vector), vector,
                              make_node_from_operand(index));
   if (index.constant.integer_value < vector_num_element(vector.type))
     return construct_vector_projection(vector, vector_element_selector(index.constant.integer_value));

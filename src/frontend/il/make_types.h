@@ -54,9 +54,9 @@ inline a_type* rvalue_type(a_type* type) { return make_unqualified_type(type); }
 a_type* type_without_named_address_space_qualifiers(a_type* type);
 a_type* type_after_array_to_pointer_transformation(const a_type* array_type);
 
-// The type of a field of an object that has the qualifiers.
+// The type of a field of an object that has the qualifiers. What is mutable may change in a const object.
 inline a_type* make_field_selection_type(const a_field* field, a_type_qualifier_set qualifiers) {
-  return f_make_qualified_type(field->type, qualifiers);
+  return f_make_qualified_type(field->type, field->is_mutable ? qualifiers & ~TQ_CONST : qualifiers);
 }
 
 // Routine types are never shared.

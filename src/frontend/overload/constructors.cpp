@@ -85,17 +85,20 @@ bool becomes_object(const an_operand& operand, const a_type* type) {
 void check_elided_copy(const a_type* type, a_source_position position) {
   a_symbol* constructors = has_trivial_copy_constructor(type) ? nullptr : constructors_of(type);
   if (!constructors) return;
-  const auto find_for = [&](a_type* source) {
+  a_type* const object = rvalue_type(f_skip_typerefs(type));
+  a_type* const const_object = f_make_qualified_type(object, TQ_CONST);
+  const auto find_for = [&](a_type* source, bool is_expiring) {
     an_arg_operand_list arguments{make_place_of_object(source)};
-    arguments[0].is_expiring = is_const_qualified_type(source);
+    arguments[0].is_expiring = is_expiring;
     a_candidate_list candidates;
     add_candidates(candidates, constructors, {arguments, nullptr, nullptr, a_conversion_context::standard});
     select_best_candidate(candidates);
     return candidates.empty() ? nullptr : candidates[0].function;
   };
-  a_symbol* constructor = find_for(f_make_qualified_type(rvalue_type(f_skip_typerefs(type)), TQ_CONST));
+  a_symbol* constructor = settings.rvalue_references_enabled ? find_for(object, true) : nullptr;
+  if (!constructor) constructor = find_for(const_object, true);
   const bool is_callable = constructor != nullptr;
-  if (!is_callable) constructor = find_for(rvalue_type(f_skip_typerefs(type)));
+  if (!is_callable) constructor = find_for(object, false);
   if (!constructor) return;
   if (is_callable && constructor->function && constructor->function->is_deleted)
     return pos_diagnostic(ec_deleted_elided_cctor, position, constructor);

@@ -198,10 +198,10 @@ size_t scan_size_of_pack() {
   required_token(tok_lparen, ec_exp_lparen);
   const a_symbol* symbol = curr_token == tok_identifier ? pack_named(locator_for_curr_id.header) : nullptr;
   const bool is_pack = symbol && symbol->kind == sk_pack;
-  if (!in_template_pattern && !innermost_scope().instance)
-    diagnostic(ec_sizeof_pack_in_non_variadic_context);
-  else if (!is_pack)
-    diagnostic(ec_sizeof_operand_not_parameter_pack);
+  if (!is_pack) {
+    const bool is_in_template = in_template_pattern || innermost_scope().instance;
+    diagnostic(is_in_template ? ec_sizeof_operand_not_parameter_pack : ec_sizeof_pack_in_non_variadic_context);
+  }
   if (curr_token == tok_identifier) get_token();
   return is_pack ? symbol->pack->size() : 0;
 }

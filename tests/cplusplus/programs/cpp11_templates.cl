@@ -79,6 +79,14 @@ template <class... T, int... Ns>
 int weighted(const Tuple<T...>& t, Indices<Ns...>) {
   return sum((int)get<Ns>(t) * (Ns + 1)...);
 }
+template <int N>
+int number(Indices<N>) {
+  return N;
+}
+template <class F, class... T>
+auto callWithCount(F f, T...) -> decltype(f(number(Indices<sizeof...(T)>()))) {
+  return f(number(Indices<sizeof...(T)>()));
+}
 
 kernel void run(global int* out) {
   int n = 0;
@@ -94,4 +102,5 @@ kernel void run(global int* out) {
   out[n++] = Outer<int, char>::count() * 100 + Outer<>::count(1, 2, 3);
   out[n++] = reference(n) * 100 + reference(3);
   out[n++] = weighted(t, UpTo<3>::type());
+  out[n++] = callWithCount([](int count) { return count * 11; }, 1, 'a', 2.5f);
 }

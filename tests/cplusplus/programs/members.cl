@@ -22,6 +22,16 @@ struct P {
   };
 };
 int P::add(P o) const { return sum() + o.sum(); }
+struct Cache {
+  int n;
+  mutable int last, uses;
+  explicit Cache(int i) : n(i), last(0), uses(0) {}
+  int square() const {
+    if (!last) last = n * n;
+    ++uses;
+    return last;
+  }
+};
 
 namespace space {
 struct P {
@@ -49,4 +59,6 @@ kernel void run(global int* out) {
   space::P q;
   q.z = n.get();
   out[5] = space::f(q) + f(p);
+  const Cache cache(7);
+  out[6] = cache.square() + cache.square() * 2 + cache.uses;
 }
