@@ -70,6 +70,7 @@ static void initialize_at_first_use(a_variable* variable, a_dynamic_init* init, 
   if (inside_statement_expression()) pos_diagnostic(ec_dyn_local_static_in_statement_expr, position);
   a_variable* guard = make_variable(integer_type(ik_int), sc_static, innermost_function_scope);
   guard->source_corresp.name = copy_string("__guard_" + std::string(variable->source_corresp.name));
+  guard->source_corresp.is_local_to_function = variable->source_corresp.is_local_to_function;
   guard->init_kind = initk_zero;
   if (variable->init_kind != initk_static) variable->init_kind = initk_zero;
   a_statement* test = add_statement_at_stmt_pos(stmk_if, position);

@@ -83,6 +83,16 @@ T Shared<T>::first(sizes[1] + 1);
 template <>
 char Shared<char>::first = 'c';
 
+struct Counter {
+  int n;
+  Counter() : n(7) { printf("counter "); }
+};
+template <class T>
+Counter &theOne() {
+  static Counter counter;
+  return counter;
+}
+
 int main() {
   printf("main %d %d\n", use(20), use(30));
   for (int i = 0; i < 3; i++) {
@@ -105,6 +115,8 @@ int main() {
   printf("\n%x %x %d\n", whole, word, Derived().get());
   printf("%d %d ", named().n, cast().n);
   printf("%d\n", searched().n);
+  theOne<int>().n++;
+  printf("%d %d\n", theOne<int>().n, theOne<char>().n);
   printf("%d %d %c\n", int(sizeof(Shared<short>::sizes)), Shared<short>::first, Shared<char>::first);
   return 0;
 }
