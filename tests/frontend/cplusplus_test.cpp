@@ -168,6 +168,37 @@ struct D : private A {};
     EXPECT_EQ(compileCplusplus(program + source).messages(), messages) << source;
 }
 
+// In messages, with the scopes that lead there.
+TEST(Cplusplus, TellsTypesAndValuesAsAProgramWritesThem) {
+  const std::string declarations = R"(
+namespace N {
+struct A { int m; int f(); enum E { e }; };
+enum class F { x, y };
+int v;
+int g(int);
+}
+template <int N::A::*, int (N::A::*)()> struct Members {};
+template <int*, int&, int (*)(int)> struct Places {};
+template <N::A::E, N::F, bool, char, unsigned char, int> struct Values {};
+)";
+  const std::pair<std::string, std::string> cases[] = {
+      {"Members<&N::A::m, &N::A::f> a;", "Members<&N::A::m, &N::A::f>"},
+      {"Places<&N::v, N::v, N::g> a;", "Places<&N::v, N::v, N::g>"},
+      {"Values<N::A::e, N::F::y, true, 'a', '\\n', 'b'> a;", "Values<N::A::e, N::F::y, true, 'a', (uchar)'\\n', 98>"},
+      {"Values<(N::A::E)7, N::F::x, false, '\\'', 0, 0> a;",
+       "Values<(N::A::E)7, N::F::x, false, '\\'', (uchar)'\\000', 0>"},
+      {"auto a = [](int i, char* p) { return i; };", "lambda [](int, char *)->int"},
+      {"auto a = []() mutable -> float { return 1; };", "lambda []() mutable->float"},
+      {"decltype(nullptr) a;", "std::nullptr_t"},
+      {"struct { int i; } a;", "struct <unnamed>"},
+  };
+  for (const auto& [declaration, text] : cases) {
+    const Compiled result = compile(declarations + "void t() { " + declaration + "\nint b = a; }",
+                                    {"--c++", "--c++11", "--opencl=0", "--no_wrap_diagnostics", "--no_warnings"});
+    EXPECT_NE(result.log.find("\"" + text + "\""), std::string::npos) << result.log;
+  }
+}
+
 // Each level names the one below twice, so whoever follows every way takes 2^40 steps.
 TEST(Cplusplus, SearchesWhatIsDoubledOnce) {
   std::string namespaces = "namespace a0 {} namespace b0 {}\n", classes = "struct a0 {}; struct b0 {};\n";

@@ -2,6 +2,7 @@
 #include <charconv>
 #include <cstring>
 
+#include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/constants.h"
 #include "frontend/il_text/debug_display.h"
@@ -26,13 +27,41 @@ std::string digits_of(uint64_t value, int base) {
 
 std::string cast_to(const a_type* type) { return '(' + form_type(type) + ')'; }
 
+// The enumerator of that value, or null.
+const a_constant* enumerator_with_value_of(const a_constant& constant, const a_type* type) {
+  for (const a_constant* enumerator : each(type->enum_info.constant_list))
+    if (enumerator->integer_value == constant.integer_value) return enumerator;
+  return nullptr;
+}
+
+// Its scope is that of the enumeration, or the enumeration itself.
+std::string enumerator_text(const a_constant& enumerator, const a_type* type) {
+  const std::string scopes = type->is_scoped_enum ? form_type(type) + "::"
+                                                  : form_enclosing_scopes(type->source_corresp.parent_scope);
+  return scopes + form_name(enumerator.source_corresp);
+}
+
+// What C++ has a literal or a name for; else empty.
+std::string cplusplus_integer_text(const a_constant& constant, const a_type* type) {
+  if (type->enum_type) {
+    const a_constant* enumerator = enumerator_with_value_of(constant, type);
+    return enumerator ? enumerator_text(*enumerator, type) : "";
+  }
+  if (type->bool_type) return constant.integer_value ? "true" : "false";
+  if (!is_character_type(type) || type->character_kind != chk_char) return "";
+  return (type->int_kind == ik_char ? "" : cast_to(constant.type)) + '\'' +
+         form_char(static_cast<char>(constant.integer_value)) + '\'';
+}
+
 std::string integer_text(const a_constant& constant) {
   const a_type* type = f_skip_typerefs(constant.type);
-  if (constant.source_corresp.name) return form_name(constant.source_corresp);
+  if (constant.source_corresp.name && !(is_cplusplus() && type->enum_type)) return form_name(constant.source_corresp);
   if (type->kind != tk_integer) return cast_to(constant.type) + str_for_integer_constant(constant);
   if (constant.character_kind != chk_char)
     return literal_prefixes[constant.character_kind] + ("'\\x" + digits_of(constant.integer_value, 16)) +
            '\'';
+  if (is_cplusplus())
+    if (const std::string text = cplusplus_integer_text(constant, type); !text.empty()) return text;
   const bool needs_cast = type->enum_type || type->int_kind < ik_int;
   return (needs_cast ? cast_to(constant.type) : "") + str_for_integer_constant(constant) +
          (int_kind_is_signed(type->int_kind) ? "" : "U") + (type->int_kind >= ik_long ? "LL" : "");
@@ -95,9 +124,9 @@ a_designator addressed_object(const a_constant& pointer) {
   const auto& address = pointer.address;
   switch (address.kind) {
     case abk_routine:
-      return {form_name(address.routine->source_corresp), address.routine->type, address.offset};
+      return {form_qualified_name(address.routine->source_corresp), address.routine->type, address.offset};
     case abk_variable:
-      return {form_name(address.variable->source_corresp), address.variable->type, address.offset};
+      return {form_qualified_name(address.variable->source_corresp), address.variable->type, address.offset};
     default:
       return {form_constant(*address.constant), address.constant->type, address.offset};
   }
@@ -107,7 +136,12 @@ std::string plus(a_targ_ptrdiff_t offset) {
   return offset == 0 ? "" : (offset > 0 ? " + " : " ") + std::to_string(offset);
 }
 
-std::string address_text(const a_constant& pointer) {
+const char* prefix_of_address(const a_type* type) {
+  type = f_skip_typerefs(type);
+  return type->is_rvalue_reference ? "rvalue reference to " : type->is_reference ? "reference to " : "&";
+}
+
+std::string address_text(const a_constant& pointer, bool as_lvalue = false) {
   if (pointer.address.kind == abk_label) return "&&" + form_name(pointer.address.label->source_corresp);
   const a_designator object = addressed_object(pointer);
   if (is_ptr_or_ref_type(pointer.type)) {
@@ -117,7 +151,7 @@ std::string address_text(const a_constant& pointer) {
     a_designator part = object;
     do {
       if (part.offset == 0 && is_pointee(part.type))
-        return (is_function_type(part.type) ? "" : "&") + part.text;
+        return (as_lvalue || is_function_type(part.type) ? "" : prefix_of_address(pointer.type)) + part.text;
       if (is_array_type(part.type) && is_pointee(array_element_type(part.type))) {
         const auto size = static_cast<a_targ_ptrdiff_t>(size_of_type(array_element_type(part.type)));
         if (size != 0 && part.offset % size == 0) return part.text + plus(part.offset / size);
@@ -130,8 +164,8 @@ std::string address_text(const a_constant& pointer) {
 }
 
 std::string member_address_text(const a_member_address& member) {
-  if (member.field) return '&' + form_name(member.field->source_corresp);
-  return member.routine ? '&' + form_name(member.routine->source_corresp) : "0";
+  if (member.field) return '&' + form_qualified_name(member.field->source_corresp);
+  return member.routine ? '&' + form_qualified_name(member.routine->source_corresp) : "0";
 }
 
 }  // namespace
@@ -143,6 +177,10 @@ std::string form_char(char character) {
   if (character >= ' ' && character <= '~') return {character};
   const std::string octal = digits_of(static_cast<unsigned char>(character), 8);
   return '\\' + std::string(3 - octal.size(), '0') + octal;
+}
+
+std::string form_lvalue_constant(const a_constant& reference) {
+  return reference.kind == ck_address ? address_text(reference, true) : form_constant(reference);
 }
 
 std::string form_constant(const a_constant& constant) {

@@ -199,11 +199,11 @@ std::string db_expression(const an_expr_node* expr) {
     case enk_constant:
       return form_constant(*expr->constant);
     case enk_variable:
-      return form_name(expr->variable->source_corresp);
+      return form_qualified_name(expr->variable->source_corresp);
     case enk_field:
       return form_name(expr->field->source_corresp);
     case enk_routine:
-      return form_name(expr->routine->source_corresp);
+      return form_qualified_name(expr->routine->source_corresp);
     case enk_temp_init:
       return "temp(" + form_type(expr->type) + "):(" + db_dynamic_initializer(expr->dynamic_init) + ')';
     case enk_statement:

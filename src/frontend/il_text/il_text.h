@@ -17,6 +17,8 @@ std::string form_name(const a_source_correspondence& entity);
 
 // In C++, the classes, namespaces and enumerations around an entity: "N::A<int>::".
 std::string form_enclosing_scopes(const a_scope* scope);
+// With them before it.
+std::string form_qualified_name(const a_source_correspondence& entity);
 
 // As in a cast: "__global float4 *".
 std::string form_type(const a_type* type);
@@ -32,6 +34,8 @@ std::string form_type_qualifier(a_type_qualifier_set qualifiers);
 
 // Long strings are cut.
 std::string form_constant(const a_constant& constant);
+// The object to which a reference is bound.
+std::string form_lvalue_constant(const a_constant& reference);
 
 // A character as it stands in a literal.
 std::string form_char(char character);

@@ -1,8 +1,11 @@
 // Writes types as C declares them: one part before the declared name, and one behind it.
+#include "frontend/classes/lambdas.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/il_text/il_text.h"
 #include "frontend/opencl/opencl_types.h"
+#include "frontend/symbols/lookup.h"
+#include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/templates/arguments.h"
 #include "frontend/types/predicates.h"
@@ -34,25 +37,50 @@ struct a_shown_type {
   }
 };
 
+const a_class_type_supplement* class_info(const a_type& type) {
+  return type.kind == tk_struct || type.kind == tk_union ? type.class_type_supplement : nullptr;
+}
+
+// Of a lambda, which has no name: "lambda [](int)->int".
+std::string closure_name(const a_type& type) {
+  const a_symbol* call = find_member(type.assoc_scope, operator_function_header(tok_lparen));
+  return "lambda []" + (call && call->kind == sk_routine ? form_type(call->routine->type) : "");
+}
+
 // With the arguments, if a template has made it.
 std::string name_with_arguments(const a_type& type) {
-  const bool is_class = type.kind == tk_struct || type.kind == tk_union;
-  const a_template_instance* instance =
-      is_class && type.class_type_supplement ? type.class_type_supplement->instance : nullptr;
-  return form_name(type.source_corresp) + (instance ? form_template_arguments(instance->arguments) : "");
+  const a_class_type_supplement* info = class_info(type);
+  if (info && info->lambda) return closure_name(type);
+  return form_name(type.source_corresp) +
+         (info && info->instance ? form_template_arguments(info->instance->arguments) : "");
 }
 
 std::string qualified_name(const a_type& type) {
-  return form_enclosing_scopes(type.source_corresp.parent_scope) + name_with_arguments(type);
+  const a_class_type_supplement* info = class_info(type);
+  return (info && info->lambda ? "" : form_enclosing_scopes(type.source_corresp.parent_scope)) +
+         name_with_arguments(type);
 }
 
 // In C++ only a tag without a name needs its keyword.
 std::string tag_name(const char* keyword, const a_type& type) {
+  const a_class_type_supplement* info = class_info(type);
   const bool is_named = type.source_corresp.name && !type.source_corresp.has_generated_name;
-  return (is_cplusplus() && is_named ? "" : keyword) + qualified_name(type);
+  const bool tells_kind = is_named || (info && info->lambda);
+  return (is_cplusplus() && tells_kind ? "" : keyword) + qualified_name(type);
 }
 
-constexpr const char* character_type_names[] = {"char", "wchar_t", "char16_t", "char32_t"};
+// It tells its result behind the parameters.
+bool is_lambda_body(const a_type* routine_type) {
+  const a_routine* routine = is_cplusplus() ? routine_type_info(routine_type)->assoc_routine : nullptr;
+  return routine && lambda_with_body(routine);
+}
+
+const char* character_type_name(a_character_kind kind) {
+  constexpr const char* names[] = {"char", "wchar_t", "char16_t", "char32_t"};
+  constexpr int last_version_without_wchar_t = 1299;
+  const bool is_microsoft = settings.microsoft_mode && settings.microsoft_version > last_version_without_wchar_t;
+  return kind == chk_wchar_t && is_microsoft ? "__wchar_t" : names[kind];
+}
 
 std::string type_specifier(const a_type& type) {
   switch (type.kind) {
@@ -64,7 +92,7 @@ std::string type_specifier(const a_type& type) {
       if (type.enum_type) return tag_name("enum ", type);
       if (type.bool_type) return is_cplusplus() ? "bool" : "_Bool";
       if (type.int_kind == ik_signed_char && is_cplusplus()) return "signed char";
-      if (type.character_kind) return character_type_names[type.character_kind];
+      if (type.character_kind) return character_type_name(type.character_kind);
       return std::string(type.explicitly_signed ? "signed " : "") + int_kind_name(type.int_kind);
     case tk_float:
       return float_kind_name(type.float_kind);
@@ -84,6 +112,8 @@ std::string type_specifier(const a_type& type) {
                  : form_enclosing_scopes(type.source_corresp.parent_scope) + form_name(type.source_corresp);
     case tk_template_param:
       return form_name(type.source_corresp);
+    case tk_nullptr:
+      return "std::nullptr_t";
     default:
       return "<unknown-type>";
   }
@@ -112,7 +142,8 @@ void form_type_first_part(std::string& text, const a_type* whole, bool is_pointe
       return append_qualifiers(text, qualifiers);
     case tk_array:
     case tk_routine:
-      form_type_first_part(text, f_underlying_type_of_derived_type(type), false);
+      if (type->kind != tk_routine || !is_lambda_body(type))
+        form_type_first_part(text, f_underlying_type_of_derived_type(type), false);
       if (is_pointed_to) text += '(';
       return append_qualifiers(text, qualifiers);
     default:
@@ -128,6 +159,7 @@ void form_type_second_part(std::string& text, const a_type* whole) {
     if (!is_pointer && type->kind != tk_array && type->kind != tk_routine) return;
     if (is_pointed_to && !is_pointer) text += ')';
     if (type->kind == tk_routine) text += form_function_declarator(type);
+    if (type->kind == tk_routine && is_lambda_body(type)) return;
     if (type->kind == tk_array) {
       text += '[';
       append_qualifiers(text, type->qualifiers);
@@ -178,6 +210,10 @@ std::string form_enclosing_scopes(const a_scope* scope) {
   return type.is_nonstd_anonymous_union_type ? outer : outer + name_with_arguments(type) + "::";
 }
 
+std::string form_qualified_name(const a_source_correspondence& entity) {
+  return form_enclosing_scopes(entity.parent_scope) + form_name(entity);
+}
+
 std::string form_type_qualifier(a_type_qualifier_set qualifiers) {
   std::string text;
   const auto add_if = [&](a_type_qualifier_set bits, const char* word) {
@@ -199,10 +235,15 @@ std::string form_function_declarator(const a_type* routine_type) {
   const a_type_qualifier_set of_object =
       object ? f_get_type_qualifiers(object) & (TQ_CONST | TQ_VOLATILE) : TQ_NONE;
   std::string text;
-  for (const a_param_type* param : each(info.param_type_list))
-    text += (text.empty() ? "" : ", ") + form_type(param->type);
+  for (const a_param_type* param : each(info.param_type_list)) {
+    const bool is_pack = param->supplement && param->supplement->is_parameter_pack;
+    text += (text.empty() ? "" : ", ") + form_type(param->type) + (is_pack ? "..." : "");
+  }
   if (info.has_ellipsis) text += text.empty() ? "..." : ", ...";
   text = '(' + (text.empty() && !is_cplusplus() ? "void" : text) + ')';
+  if (info.has_c_linkage) text += " C";
+  if (is_lambda_body(routine_type))
+    return text + (of_object & TQ_CONST ? "->" : " mutable->") + form_type(f_skip_typerefs(routine_type)->return_type);
   return of_object == TQ_NONE ? text : text + ' ' + form_type_qualifier(of_object);
 }
 

@@ -234,7 +234,8 @@ std::string form_template_arguments(const a_template_arg_list& arguments) {
     } else if (argument.kind == tpk_type) {
       text += form_type(argument.type);
     } else if (argument.kind == tpk_nontype) {
-      text += form_constant(*argument.constant);
+      text += is_reference_type(argument.constant->type) ? form_lvalue_constant(*argument.constant)
+                                                         : form_constant(*argument.constant);
     } else {
       text += form_enclosing_scopes(argument.templ->scope) + argument.templ->symbol->name();
     }
