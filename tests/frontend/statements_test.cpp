@@ -101,6 +101,11 @@ TEST(Statements, JumpsIntoScopesAreReported) {
           {"g(({ if (x) goto out; in: if (g(1)) goto in; 1; })); out: ;", ""},
       },
       {"--march=x86-64"});
+  const char* object = "struct S { S() {} }; if (x)\ngoto in; { S s; in: ; }";
+  const char* number = "if (x)\ngoto in; { int y = 1; in: g(y); }";
+  expectMessages({{object, "2: error 549"}, {number, "2: warning 549"}}, {"--c++", "--march=x86-64"});
+  expectMessages({{object, "2: warning 549"}}, {"--c++", "--microsoft", "--march=x86-64"});
+  expectMessages({{number, "2: error 549"}}, {"--c++", "--strict", "--march=x86-64"});
   const std::string log =
       compile("void f(int x) { switch (x) { default: ; int a = 1, b = a; case 1: x = b; } }").log;
   EXPECT_LT(log.find("variable \"a\""), log.find("variable \"b\"")) << log;

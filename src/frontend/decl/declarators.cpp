@@ -173,6 +173,8 @@ class a_declarator_scanner {
     an_attribute* postfix = scan_attributes(al_postfix);
     attributes_.append(postfix);
     state_.first_postfix = postfix;
+    if (!state_.has_parenthesized_initializer && may_have_initializer())
+      state_.has_parenthesized_initializer = loop_token(tok_lparen);
     state_.attributes = attributes_.first();
 
     const a_source_position resume_position = error_position;
@@ -299,7 +301,8 @@ class a_declarator_scanner {
     const unsigned destructor = may_be_abstract() ? qn_none : qn_destructor;
     const unsigned no_operator = state_.context == a_decl_context::parameter ? qn_no_operator : qn_none;
     const bool checks_access = state_.specifiers.is_friend && !settings.no_access_check_on_friend_declarator_ids;
-    return qn_is_declarator | (checks_access ? qn_checks_access : qn_none) | destructor | no_operator | (may_be_qualified ? qn_none : qn_no_qualifier);
+    return qn_is_declarator | (checks_access ? qn_checks_access : qn_none) | destructor | no_operator |
+           (may_be_qualified ? qn_none : qn_no_qualifier);
   }
 
   void scan_parameter_list(a_source_position position) {

@@ -9,6 +9,7 @@
 #include <algorithm>
 
 #include "frontend/diag/diagnostics.h"
+#include "frontend/diag/severity.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/entity_lists.h"
@@ -81,8 +82,11 @@ bool report_branch_into_closed_block(const a_flow_point& jump, const a_flow_poin
 // An object of a class would be used, or only destroyed, without having been constructed.
 an_error_severity severity_of_bypass(const a_passage* passage, bool by_switch) {
   const a_type* type = f_skip_typerefs(skip_array_types(passage->variable->type));
-  if (!is_cplusplus() || !is_class_struct_union_type(type)) return es_warning;
-  return by_switch && type->class_type_supplement->has_trivial_destructor ? es_warning : es_error;
+  if (!is_cplusplus()) return es_warning;
+  const bool is_object = is_class_struct_union_type(type) &&
+                         (by_switch ? !type->class_type_supplement->has_trivial_destructor : !settings.microsoft_mode);
+  if (is_object) return es_error;
+  return settings.strict_ansi_mode ? strict_severity() : es_warning;
 }
 
 // Each run of entities of the same severity has a message of its own.

@@ -196,6 +196,9 @@ void unlabelled_statement(bool after_label) {
     case tok_asm:
       return asm_statement();
     case tok_else:
+    case tok_catch:
+    case tok_except:
+    case tok_finally:
       return missing_statement();
     case tok_rbrace:
       if (!after_label) return missing_statement();
