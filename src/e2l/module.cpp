@@ -27,6 +27,13 @@ bool isReadOnly(const a_variable* variable) {
          variable->init_kind == initk_static && !has_mutable_part(variable->type);
 }
 
+// A device has no threads of a host.
+llvm::GlobalValue::ThreadLocalMode threadLocalModeOf(const a_variable* variable) {
+  const bool isForHost = settings.kiv_opencl_language_version == opencl_none;
+  return variable->is_thread_local && isForHost ? llvm::GlobalValue::GeneralDynamicTLSModel
+                                                : llvm::GlobalValue::NotThreadLocal;
+}
+
 void reflectKernel(OclType& table, std::string_view name, const a_routine* kernel) {
   table.addKernel(name);
   for (const a_variable* parameter : each(kernel->assoc_scope->parameters))
@@ -132,7 +139,7 @@ llvm::GlobalVariable* E2lModule::declareGlobalVar(const a_variable* variable) {
       is_void_type(variable->type) ? llvm::Type::getInt8Ty(context) : types.translate(variable->type);
   auto* global = new llvm::GlobalVariable(module, type, isReadOnly(variable),
                                           linkageOf(variable->storage_class, false), nullptr, "", nullptr,
-                                          llvm::GlobalValue::NotThreadLocal, getAddrSpaceId(variable->type));
+                                          threadLocalModeOf(variable), getAddrSpaceId(variable->type));
   claimName(global, name);
   global->setAlignment(llvm::Align(alignment_of_variable(variable)));
   setGlobalVisibility(global, variable->ELF_visibility);
@@ -167,7 +174,7 @@ void E2lModule::transGlobalVar(const a_variable* variable) {
   global->setLinkage(linkageOfDefinition(variable));
   if (variable->storage_class == sc_static && isPrivate)
     global->setLinkage(llvm::GlobalValue::PrivateLinkage);
-  if (global->hasExternalLinkage() && variable->storage_class == sc_unspecified &&
+  if (global->hasExternalLinkage() && !global->isThreadLocal() && variable->storage_class == sc_unspecified &&
       variable->init_kind == initk_none && value->isNullValue() && !global->isConstant())
     global->setLinkage(llvm::GlobalValue::CommonLinkage);
   if (debug) debug->emitGlobalVariable(variable, global);

@@ -156,12 +156,13 @@ bool computeOutcome(llvm::Function* routine, EvaluatedFunctions& functions) {
 }  // namespace
 
 void E2lModule::initialiseStaticObjects(const a_scope* fileScope) {
+  constexpr int kLastPriority = 65535;
   EvaluatedFunctions functions;
   for (const a_routine* routine : each(fileScope->routines)) {
     if (!initializes_static_objects(routine)) continue;
     auto* function = llvm::cast<llvm::Function>(getFunction(routine));
     if (settings.kiv_opencl_language_version == opencl_none)
-      llvm::appendToGlobalCtors(module, function, 65535);
+      llvm::appendToGlobalCtors(module, function, routine->ctor_priority ? routine->ctor_priority : kLastPriority);
     else if (!computeOutcome(function, functions))
       cannotTranslate("a static object that is not constant", routine->source_corresp.decl_position);
   }

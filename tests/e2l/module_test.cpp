@@ -1,5 +1,6 @@
 // What later stages read in a module beyond its code, and what the translator refuses.
 #include "e2l/options.h"
+#include "frontend/driver/settings.h"
 #include "translate.h"
 
 namespace {
@@ -26,6 +27,29 @@ TEST(Module, GivesNoAliasOnlyToRestrict) {
   EXPECT_EQ(parameters({}), "(i32 addrspace(1)* %a, i32 addrspace(1)* noalias %b, i8 signext %c)");
   EXPECT_EQ(parameters({"--fkernel_alias"}),
             "(i32 addrspace(1)* noalias %a, i32 addrspace(1)* noalias %b, i8 signext %c)");
+}
+
+TEST(Module, TellsAHostInWhichOrderItsObjectsBegin) {
+  const Translation host(R"(
+    struct A { A(); }; A last;
+    A second __attribute__((init_priority(300))); A first __attribute__((init_priority(200)));)",
+                         {"--c++", "--opencl=0", "--march=x86-64"});
+  const std::string constructors = host.lineWith("@llvm.global_ctors");
+  for (const char* priority : {"i32 200,", "i32 300,", "i32 65535,"})
+    EXPECT_NE(constructors.find(priority), std::string::npos) << constructors;
+}
+
+TEST(Module, GivesEachThreadOfAHostItsVariables) {
+  std::string text, log;
+  diz2llvm::openclFrontEnd({{"--opencl=0", "--march=x86-64"},
+                            "t.c",
+                            "__thread int own; extern __thread int other; __thread int five = 5; int all;"
+                            "int sum() { return own + other + five + all; }",
+                            [] { fe::settings.thread_local_storage_specifier_enabled = true; }},
+                           text, log, nullptr);
+  for (const char* line : {"@own = thread_local global i32 0", "@other = external thread_local global i32",
+                           "@five = thread_local global i32 5", "@all = common global i32 0"})
+    EXPECT_NE(text.find(line), std::string::npos) << line << '\n' << text << log;
 }
 
 TEST(Module, MarksWhatMayReachABarrier) {
