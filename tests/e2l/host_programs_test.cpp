@@ -88,7 +88,8 @@ TEST(HostPrograms, PrintWhatTheHostDoes) {
     const std::string expected = std::exchange(printed, "");
     for (const bool optimized : {false, true}) {
       const std::unique_ptr<Program> program =
-          programFrom(readText(sourcePath("tests/frontend/programs/") + name + ".cc"), {"-Dmain=run", "--no_g++", "--c++11"});
+          programFrom(readText(sourcePath("tests/frontend/programs/") + name + ".cc"),
+                      {"-Dmain=run", "--no_g++", "--c++11"});
       if (optimized) program->run("sroa early-cse-memssa instcombine simplifycfg licm gvn dse");
       program->provide("printf", reinterpret_cast<void*>(print_to_test));
       program->function<int()>("run__Fv")();
@@ -118,15 +119,17 @@ TEST(HostPrograms, CallGeneratedAssignmentsByName) {
     struct Plain { int a[3]; };
     struct Counting { int n; Counting& operator=(const Counting& o) { n = o.n + 1; return *this; } };
     struct Derived : Counting { int d; };
+    struct Named : Counting { int d; void set(const Named& o) { operator=(o); } };
     template <class T> struct Over : T { Over& operator=(const Over& o) { T::operator=(o); return *this; } };
     extern "C" int run() {
       Over<Plain> a, b; a.a[1] = 8; b = a;
       Over<Derived> c, d; c.n = 1; c.d = 60; d = c;
       Derived e; e.operator=(d);
-      return b.a[1] * 1000 + e.d * 10 + e.n;
+      Named f, g; f.n = f.d = 2; g.set(f);
+      return g.n * 100000 + g.d * 10000 + b.a[1] * 1000 + e.d * 10 + e.n;
     })")
                 ->function<int()>("run")(),
-            8603);
+            328603);
 }
 
 // Their number and order; a host would do it when the test itself ends.

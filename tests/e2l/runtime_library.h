@@ -9,8 +9,8 @@ namespace runtime_library {
 struct TypeInfo;
 struct BaseClass {
   const TypeInfo* type;
-  std::ptrdiff_t offset;  // of a virtual base: where the pointer to it lies
-  int flags;
+  short offset;  // of a virtual base: where the pointer to it lies
+  unsigned char flags;
 };
 struct TypeInfo {
   void* table;
@@ -22,7 +22,7 @@ struct TypeInfo {
 inline bool isSameType(const TypeInfo* a, const TypeInfo* b) { return a == b || (a->id && a->id == b->id); }
 
 struct TableEntry {
-  std::ptrdiff_t distance, index;
+  short distance, index;
   const void* function;
 };
 

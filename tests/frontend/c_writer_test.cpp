@@ -73,7 +73,8 @@ TEST(CWriter, WritesVariableArguments) {
 INSTANTIATE_TEST_SUITE_P(Programs, WrittenProgram,
                          testing::Values("data.c", "statements.c", "names.c", "vectors.c", "objects.cc",
                                          "classes.cc", "polymorphic.cc", "exceptions.cc",
-                                         "member_functions.cc", "static_objects.cc", "allocation.cc"),
+                                         "member_functions.cc", "static_objects.cc", "allocation.cc",
+                                         "temporaries.cc"),
                          [](const auto& info) {
                            return std::string(info.param, std::strchr(info.param, '.'));
                          });
@@ -157,6 +158,43 @@ int helper(Vec v) { return v.x * origin.y; }
   directory.write("whole.cc", "#define export\n" + shared + definitions + user);
   EXPECT_EQ(resultOf("cc -std=gnu11", directory, withLibrary(directory, files)),
             resultOf("c++ -std=gnu++98", directory, directory.path("whole.cc")));
+}
+
+// Both have descriptions of their own of the types that they throw and catch.
+TEST(CWriter, WritesUnitsThatThrowToEachOther) {
+  const ScratchDirectory directory;
+  std::string files;
+  const auto write = [&](const std::string& source, const std::string& name) {
+    files += directory.path(name) + ' ';
+    const Compiled compiled =
+        writeAsC("extern \"C\" int printf(const char *, ...); " + source, directory.path(name), {"--c++"});
+    EXPECT_EQ(compiled.log, "");
+  };
+  write(R"(
+enum Kind { one };
+inline int count() { static int calls; return ++calls; }
+void fail(int i) {
+  count();
+  if (i == 0) throw 1.5f;
+  if (i == 1) throw 7;
+  throw one;
+})",
+        "thrower.c");
+  write(R"(
+enum Kind { one };
+inline int count() { static int calls; return ++calls; }
+void fail(int);
+int main() {
+  for (int i = 0; i < 3; ++i) {
+    try { fail(i); }
+    catch (Kind) { printf("kind "); }
+    catch (int number) { printf("%d ", number); }
+    catch (float number) { printf("%g ", number); }
+  }
+  printf("%d ", count());
+})",
+        "catcher.c");
+  EXPECT_EQ(resultOf("cc", directory, withLibrary(directory, files)), "1.5 7 kind 4 status 0");
 }
 
 // Each base calls the function that overrides its own, although both have one name.

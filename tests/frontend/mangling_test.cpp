@@ -69,7 +69,12 @@ TEST(Mangling, NamesFunctions) {
        "t__FPag1APac1A f__1AagFv"},
       {"template <class T> struct A { T a; T m(T t) { return t; } }; void f(A<int>*, A<A<int> >*) {}"
        "int t(A<float>& a) { return a.m(1); }",
-       "f__FP10A__tm__2_iP22A__tm__13_10A__tm__2_i t__FR10A__tm__2_f m__10A__tm__2_fFf"},
+       "f__FP10A__tm__2_iP22A__tm__13_10A__tm__2_i t__FR10A__tm__2_f m__10A__tm__2_fFf_f"},
+      {"template <class T> struct A { T a; T m() { return a; } A() {} ~A() {} static int s() { return 1; } };"
+       "template <> int A<int>::m() { return 2; } template <> struct A<char> { int m() { return 3; } };"
+       "int t(A<int>& a, A<char>& b) { A<float> c; return a.m() + b.m() + c.s(); }",
+       "m__S__10A__tm__2_iFv_i m__10A__tm__2_cFv t__FR10A__tm__2_iR10A__tm__2_c __ct__10A__tm__2_fFv "
+       "__dt__10A__tm__2_fFv s__10A__tm__2_fSFv_i"},
       {"template <class T, int N> struct A { T a; }; void f(A<int, 3>*, A<char, -1>*) {}",
        "f__FP19A__tm__10_iXCiL_1_3P20A__tm__11_cXCiL_2_n1"},
       // A long name tells a repeated part by its place, and a J by two.
@@ -135,6 +140,31 @@ TEST(Mangling, NamesFunctionsOfOtherPrograms) {
   };
   for (const auto& [source, names] : cases) {
     EXPECT_EQ(linkerNames(source, {"--opencl=0", "--no_warnings"}), names) << source;
+  }
+}
+
+TEST(Mangling, TellsWhatAFunctionOrVariableStandsFor) {
+  const std::tuple<std::string, Options, std::string> cases[] = {
+      {"struct B { virtual void f() = 0; }; struct D : B { void B::f(); }; void D::f() {}",
+       {"--microsoft"},
+       "f__1DO1BFv"},
+      {"template <class T> struct A { static int n; }; template <class T> int A<T>::n; template <> int A<int>::n = 1;"
+       "int t() { return A<int>::n + A<char>::n; }",
+       {},
+       "t__Fv n__S__10A__tm__2_i n__10A__tm__2_c"},
+      {"struct S { virtual int f(); virtual int g(); }; template <int (S::*)()> struct A {}; void t(A<&S::g>) {}",
+       {},
+       "t__F35A__tm__26_XCM1SFv_iLM0_L_1_2_5g__1S"},
+      // Where the names of templates' functions are those of any others.
+      {"template <class T, int N> struct A {}; template <class T> T f(T t) { return t; }"
+       "int t(A<int, -12>) { return f(1); }",
+       {"--no_distinct_template_signatures"},
+       "t__F19A__pt__10_iXCiL3n12 f__Fi"},
+  };
+  for (const auto& [source, mode, names] : cases) {
+    Options options = {"--opencl=0", "--no_warnings"};
+    options.insert(options.end(), mode.begin(), mode.end());
+    EXPECT_EQ(linkerNames(source, options), names) << source;
   }
 }
 

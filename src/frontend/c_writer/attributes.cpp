@@ -135,9 +135,7 @@ std::string form_field_attributes(const a_field* field) {
 }
 
 std::string form_variable_attributes(const a_variable* variable) {
-  // A function's own variables are merged with the function.
-  const bool is_merged =
-      variable->source_corresp.name_linkage == nlk_merged && !variable->source_corresp.is_local_to_function;
+  const bool is_merged = variable->source_corresp.name_linkage == nlk_merged;
   return an_attribute_text()
       .add_number(variable->alignment, "__aligned__")
       .add_listed({ak_externally_visible}, variable->source_corresp.attributes)

@@ -58,7 +58,7 @@ bool is_in_block(const a_variable* variable) { return variable->source_corresp.i
 }  // namespace
 
 bool is_written_at_file_scope(const a_variable* local) {
-  return is_cplusplus() && local->storage_class == sc_static;
+  return is_cplusplus() && (local->storage_class == sc_static || local->storage_class == sc_unspecified);
 }
 
 std::string a_name_table::new_temporary_name() {

@@ -216,6 +216,13 @@ an_operand operand_for_called_name(a_locator& locator) {
   return function;
 }
 
+// `operator=`, where the class has only what the compiler makes.
+a_symbol* find_generated_assignments(const a_locator& locator) {
+  if (!locator.qualified) return nullptr;
+  const std::optional<an_operand> self = value_of_this(/*is_needed=*/false);
+  return generated_assignments_named(locator, self ? type_pointed_to(self->type) : nullptr);
+}
+
 // A name may have a qualifier, and may be that of a member of `*this`.
 an_operand scan_cplusplus_identifier() {
   const bool starts_with_colons = curr_token == tok_colon_colon;
@@ -227,7 +234,7 @@ an_operand scan_cplusplus_identifier() {
   if (is_functional_cast_start()) return scan_functional_cast();
   a_locator locator = locator_for_curr_id;
   locator.symbol = nullptr;
-  a_symbol* symbol = generated_assignments_named(locator);
+  a_symbol* symbol = find_generated_assignments(locator);
   if (!symbol) symbol = normal_id_lookup(locator);
   if (locator.error_name) return take_token_as(make_error_operand());
   const bool is_class_member =

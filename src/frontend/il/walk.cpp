@@ -61,8 +61,11 @@ void an_il_walker::traverse(a_constant* constant) {
 void an_il_walker::traverse(a_dynamic_init* init) {
   if (!init) return;
   if (init->kind == dik_expression || init->kind == dik_bitwise_copy) traverse(init->expression);
-  if (init->object)
+  if (init->object && init->object->arguments && !terminated_) {
+    enter_arguments(init->object);
     for (an_expr_node* argument : each(init->object->arguments)) traverse(argument);
+    leave_arguments(init->object);
+  }
   if (init->kind == dik_constant || init->kind == dik_nonconstant_aggregate) traverse(init->constant);
 }
 

@@ -26,6 +26,9 @@ class an_il_walker {
   virtual bool enter_constant(a_constant*) { return true; }
   virtual bool enter_statement(a_statement*) { return true; }
   virtual void leave_statement(a_statement*) {}
+  // Around the arguments of a constructor.
+  virtual void enter_arguments(const an_object_init*) {}
+  virtual void leave_arguments(const an_object_init*) {}
 
   // No function above is called after this.
   void terminate() { terminated_ = true; }

@@ -15,6 +15,7 @@
 #include "frontend/lower/init_lower.h"
 #include "frontend/lower/inline_copy.h"
 #include "frontend/lower/member_functions.h"
+#include "frontend/lower/objects.h"
 #include "frontend/lower/temporaries.h"
 #include "frontend/lower/virtual_tables.h"
 #include "frontend/symbols/scope_stack.h"
@@ -70,11 +71,12 @@ an_expr_node* construction(an_expr_node* target, const an_object_init& object) {
     return constructor_call(target, object.constructor, object.arguments, object.is_base);
   a_variable* index = make_lowered_temporary(integer_type(targ_size_t_int_kind));
   an_expr_node* first = first_element_address(target);
-  an_expr_node* loop = loop_over_elements(
-      index, innermost_elements_in(target->type), false,
-      constructor_call(element_at(first, index), object.constructor,
-                       arguments_for_element(object.arguments, target, index)));
-  return guard_elements(loop, first, index, object.destructor);
+  const std::vector<a_dynamic_init*> temporaries = take_temporaries_of_arguments(&object);
+  an_element_guard guard(first, index, object.destructor, temporaries);
+  an_expr_node* step = constructor_call(element_at(first, index), object.constructor,
+                                        arguments_for_element(object.arguments, target, index));
+  step = guard.end_element(end_temporaries_behind(step, temporaries));
+  return guard.around(loop_over_elements(index, innermost_elements_in(target->type), false, step));
 }
 
 // An object that a function returns is built in its place, as a copy of the bits would move it.

@@ -109,7 +109,8 @@ void push_function_entry(an_expr_sequence& steps, an_expr_sequence& leaving) {
   }
   a_variable* entry = make_entry(steps, ek_function);
   steps.add(push_entry(entry));
-  steps.add(set(part(variant(entry, "function"), "regions"), address_of_table(exception_types().region, function.regions)));
+  steps.add(set(part(variant(entry, "function"), "regions"),
+                address_of_table(exception_types().region, function.regions)));
   steps.add(set(part(variant(entry, "function"), "obj_table"),
                 function.addresses ? address_of(function.addresses) : null_address()));
   steps.add(
@@ -304,20 +305,35 @@ an_expr_node* return_to_region(const a_dynamic_init* newest) {
 
 an_expr_node* show_to_library(a_variable* variable) { return note_address(new_address(), address_of(variable)); }
 
-an_expr_node* guard_elements(an_expr_node* loop, an_expr_node* first, a_variable* count, a_routine* destructor) {
-  if (!exceptions_are_enabled() || !destructor) return loop;
-  const int outer = region_of(newest_living_object);
+an_element_guard::an_element_guard(an_expr_node* first, a_variable* count, a_routine* destructor,
+                                   const std::vector<a_dynamic_init*>& temporaries) {
+  if (!exceptions_are_enabled() || !destructor) return;
+  outer_region_ = region_of(newest_living_object);
   const int address = new_address(), number = new_address();
   const int array = add_array(address, size_of_type(type_pointed_to(first->type)), -1);
-  const int region = add_region(address_constant(destructor), array, outer, rf_counts_elements);
+  region_ = add_region(address_constant(destructor), array, outer_region_, rf_counts_elements);
   add_region(null_constant(), number, no_region, 0);
-  an_expr_sequence steps;
-  steps.add(note_address(address, add_cast(copy_expr_tree(first), exception_types().any)));
-  steps.add(note_address(number, address_of(count)));
-  steps.add(set(var_lvalue_expr(count), integer(0)));
-  steps.add(set_region(region));
-  steps.add(loop);
-  return steps.yield(set_region(outer));
+  steps_.add(note_address(address, add_cast(copy_expr_tree(first), exception_types().any)));
+  steps_.add(note_address(number, address_of(count)));
+  steps_.add(set(var_lvalue_expr(count), integer(0)));
+  steps_.add(set_region(region_));
+  // The elements are older than the temporaries.
+  for (auto oldest = temporaries.rbegin(); oldest != temporaries.rend() && !has_temporaries_; ++oldest) {
+    const auto region = tables().region_of.find(*oldest);
+    if (region == tables().region_of.end()) continue;
+    tables().regions[region->second]->first_constant->next->next->integer_value = region_;
+    has_temporaries_ = true;
+  }
+}
+
+an_expr_node* an_element_guard::around(an_expr_node* loop) {
+  if (region_ < 0) return loop;
+  steps_.add(loop);
+  return steps_.yield(set_region(outer_region_));
+}
+
+an_expr_node* an_element_guard::end_element(an_expr_node* construction) const {
+  return has_temporaries_ ? join_expressions(construction, set_region(region_)) : construction;
 }
 
 void enter_storage(a_new_delete_supplement& creation) {

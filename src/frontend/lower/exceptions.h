@@ -27,9 +27,23 @@ void add_handler_region(const a_dynamic_init* handler);
 // The step behind which any call may read and change the variable, as far as the back end knows.
 an_expr_node* show_to_library(a_variable* variable);
 
-// While the elements of an array are built, the library may have to destroy the first of them. `count` says how
-// many there are.
-an_expr_node* guard_elements(an_expr_node* loop, an_expr_node* first, a_variable* count, a_routine* destructor);
+// While the elements of an array are built, the library may have to destroy the first of them.
+class an_element_guard {
+ public:
+  // `count` says how many there are. Their constructor's arguments have these temporaries.
+  an_element_guard(an_expr_node* first, a_variable* count, a_routine* destructor,
+                   const std::vector<a_dynamic_init*>& temporaries);
+
+  an_expr_node* around(an_expr_node* loop);
+  // Behind the construction of an element, when its temporaries are gone.
+  an_expr_node* end_element(an_expr_node* construction) const;
+
+ private:
+  an_expr_sequence steps_;
+  int outer_region_ = 0;
+  int region_ = -1;  // without one nothing is to be done
+  bool has_temporaries_ = false;
+};
 
 // For the end of a function: its entry goes in front of the body. Returns what every return must do before it
 // leaves, or null.

@@ -19,6 +19,7 @@
 #include "frontend/lower/inline_copy.h"
 #include "frontend/lower/member_functions.h"
 #include "frontend/lower/objects.h"
+#include "frontend/lower/static_objects.h"
 #include "frontend/lower/temporaries.h"
 #include "frontend/types/predicates.h"
 
@@ -168,7 +169,7 @@ an_expr_node* aggregate_initialization(an_expr_node* target, a_dynamic_init& ini
   an_expr_sequence steps;
   steps.add(make_assignment_expr(copy_expr_tree(target), initial_value(init)));
   for (an_expr_node* assignment : assignments) steps.add(assignment);
-  if (an_expr_node* end = end_object_lives_down_to(kept)) steps.add(end);
+  if (an_expr_node* end = end_lives_of_elements(kept)) steps.add(end);
   return steps.yield(discarded(nullptr));
 }
 
@@ -185,15 +186,18 @@ void lower_init_statement(a_statement* statement, a_dynamic_init* kept) {
   }
 }
 
-// A temporary object lives to the end of the full expression, or as long as a reference to it.
+// A temporary object lives to the end of the full expression, or as long as a reference to it. For a static
+// reference it has been given a variable.
 static void lower_temporary_object(an_expr_node* node) {
   a_dynamic_init* init = node->dynamic_init;
   if (init->object && init->object->builds_outer_object) return;  // see assignment_to_new
-  init->variable = make_lowered_temporary(rvalue_type(node->type));
+  const bool is_static = init->variable;
+  if (!is_static) init->variable = make_lowered_temporary(rvalue_type(node->type));
   an_expr_sequence steps;
   if (an_expr_node* construction = initialization_of(var_lvalue_expr(init->variable), *init))
     steps.add(construction);
-  if (an_expr_node* note = begin_object_life(init)) steps.add(note);
+  an_expr_node* note = is_static ? request_for_destruction(init->variable, *init) : begin_object_life(init);
+  if (note) steps.add(note);
   overwrite_node(
       node, steps.yield(node->is_lvalue ? var_lvalue_expr(init->variable) : var_rvalue_expr(init->variable)));
 }

@@ -254,6 +254,12 @@ class a_c99_lowering final : public an_il_walker {
     }
   }
 
+  void enter_arguments(const an_object_init*) override { argument_starts_.push_back(newest_living_object); }
+  void leave_arguments(const an_object_init* object) override {
+    note_temporaries_of_arguments(object, argument_starts_.back());
+    argument_starts_.pop_back();
+  }
+
   bool enter_constant(a_constant* constant) override {
     lower_c99_complex_constant(*constant);
     lower_member_function_constant(*constant);
@@ -282,6 +288,7 @@ class a_c99_lowering final : public an_il_walker {
   const bool is_cplusplus_ = is_cplusplus();
   a_variable* const constructed_;  // the `this` of a constructor, which returns it
   std::vector<an_open_statement> open_statements_;
+  std::vector<a_dynamic_init*> argument_starts_;  // the newest objects before them
   int statement_expression_depth_ = 0;
 
   // With long lives of temporaries: the statements that a jump may pass.

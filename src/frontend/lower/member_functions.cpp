@@ -24,8 +24,11 @@ an_expr_node* read_field(a_variable* pointer, a_field* field) {
   value->type = rvalue_type(value->type);
   return value;
 }
-an_expr_node* number_of(a_variable* pointer) { return read_field(pointer, table_entry_type().number); }
-an_expr_node* distance_of(a_variable* pointer) { return read_field(pointer, table_entry_type().distance); }
+an_expr_node* number_in(a_variable* pointer, a_field* field) {
+  return add_cast(read_field(pointer, field), integer_type(targ_ptrdiff_t_int_kind));
+}
+an_expr_node* number_of(a_variable* pointer) { return number_in(pointer, table_entry_type().number); }
+an_expr_node* distance_of(a_variable* pointer) { return number_in(pointer, table_entry_type().distance); }
 an_expr_node* function_of(a_variable* pointer) { return read_field(pointer, table_entry_type().function); }
 
 an_expr_node* integer(a_targ_ptrdiff_t value) { return node_for_integer_constant(value, targ_ptrdiff_t_int_kind); }
@@ -59,12 +62,6 @@ an_expr_node* virtual_function(a_variable* object, a_variable* pointer) {
   return steps.yield(field(table_entry_type().function));
 }
 
-a_constant* integer_constant(a_targ_ptrdiff_t value) {
-  a_constant constant;
-  set_integer_constant(constant, value, targ_ptrdiff_t_int_kind);
-  return alloc_unshared_constant(constant);
-}
-
 // From an object to the part that points to its table.
 a_targ_ptrdiff_t distance_to_table_pointer(const a_type*& type) {
   a_targ_ptrdiff_t distance = 0;
@@ -86,6 +83,7 @@ bool may_have_virtual_functions(const a_type* object_type) {
 void lower_member_function_constant(a_constant& constant) {
   if (constant.kind != ck_ptr_to_member || !is_ptr_to_member_function_type(constant.type)) return;
   const a_member_address member = *constant.member_address;
+  const a_type* class_type = f_skip_typerefs(constant.type)->class_of_which_a_member;
   a_type* function_type = table_entry_type().function->type;
   a_targ_ptrdiff_t distance = 0, number = 0;
   a_constant function;
@@ -105,8 +103,8 @@ void lower_member_function_constant(a_constant& constant) {
   }
   constant.kind = ck_aggregate;
   constant.member_address = nullptr;
-  append_to_aggregate(constant, integer_constant(distance));
-  append_to_aggregate(constant, integer_constant(number));
+  append_to_aggregate(constant, table_entry_number(distance, class_type));
+  append_to_aggregate(constant, table_entry_number(number, class_type));
   append_to_aggregate(constant, alloc_unshared_constant(function));
 }
 
@@ -162,8 +160,9 @@ void lower_member_function_cast(an_expr_node* node, a_targ_ptrdiff_t bytes) {
   a_field* distance = table_entry_type().distance;
   if (bytes != 0)
     steps.add(make_assignment_expr(field_lvalue_selection_expr(var_lvalue_expr(pointer), distance),
-                                   make_operator_node(eok_add, distance->type,
-                                                      chain({distance_of(pointer), integer(bytes)}))));
+                                   add_cast(make_operator_node(eok_add, integer_type(targ_ptrdiff_t_int_kind),
+                                                               chain({distance_of(pointer), integer(bytes)})),
+                                            distance->type)));
   an_expr_node* value = var_rvalue_expr(pointer);
   value->type = node->type;
   overwrite_node(node, steps.yield(value));

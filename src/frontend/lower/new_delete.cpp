@@ -13,6 +13,7 @@
 #include "frontend/lower/construction.h"
 #include "frontend/lower/exceptions.h"
 #include "frontend/lower/inline_copy.h"
+#include "frontend/lower/objects.h"
 #include "frontend/lower/temporaries.h"
 #include "frontend/lower/virtual_tables.h"
 #include "frontend/types/layout.h"
@@ -30,8 +31,12 @@ an_expr_node* initialization_at(a_variable* pointer, a_variable* count, a_dynami
   a_variable* index = make_lowered_temporary(count->type);
   an_expr_node* step = initialization_of(element_at(first, index), *init);
   if (!step) return nullptr;
-  return guard_elements(loop_over_elements(index, var_rvalue_expr(count), false, step), first, index,
-                        init->object ? init->object->destructor : nullptr);
+  std::vector<a_dynamic_init*> temporaries;  // an element that is an array itself has ended them
+  if (init->object && !is_array_type(type_pointed_to(first->type)))
+    temporaries = take_temporaries_of_arguments(init->object);
+  an_element_guard guard(first, index, init->object ? init->object->destructor : nullptr, temporaries);
+  step = guard.end_element(end_temporaries_behind(step, temporaries));
+  return guard.around(loop_over_elements(index, var_rvalue_expr(count), false, step));
 }
 
 an_expr_node* when_not_null(a_variable* pointer, an_expr_node* step) {

@@ -35,6 +35,8 @@ struct a_function_state {
   std::unordered_map<const a_label*, a_dynamic_init*> newest_object_at;  // without labels that have none
   a_variable* result = nullptr;
   std::vector<a_statement*> returns;  // those that leave the function
+  // The objects before the first and the last of them.
+  std::unordered_map<const an_object_init*, std::pair<a_dynamic_init*, a_dynamic_init*>> temporaries_of;
 };
 
 a_function_state& function_state() { return run_state<a_function_state>(); }
@@ -200,6 +202,51 @@ an_expr_node* end_object_lives_down_to(a_dynamic_init* kept) {
     calls = join_expressions(calls, destruction_of(*newest_living_object));
   }
   return calls;
+}
+
+void note_temporaries_of_arguments(const an_object_init* object, a_dynamic_init* before) {
+  if (newest_living_object != before) function_state().temporaries_of[object] = {before, newest_living_object};
+}
+
+std::vector<a_dynamic_init*> take_temporaries_of_arguments(const an_object_init* object) {
+  std::vector<a_dynamic_init*> taken, newer;
+  const auto known = function_state().temporaries_of.find(object);
+  if (known == function_state().temporaries_of.end()) return taken;
+  const auto [before, newest] = known->second;
+  a_dynamic_init* living = newest_living_object;
+  for (; living && living != newest; living = earlier_object(living)) newer.push_back(living);
+  if (!living) return taken;
+  for (; living != before; living = earlier_object(living)) taken.push_back(living);
+  newest_living_object = before;
+  for (auto other = newer.rbegin(); other != newer.rend(); ++other) append_to_living_objects(*other);
+  return taken;
+}
+
+an_expr_node* end_temporaries_behind(an_expr_node* construction, const std::vector<a_dynamic_init*>& temporaries) {
+  an_expr_node *flags = nullptr, *calls = nullptr;
+  for (a_dynamic_init* object : temporaries) {
+    if (object->object->is_constructed)
+      flags = join_expressions(flags, set_flag(object->object->is_constructed, false));
+    calls = join_expressions(calls, destruction_of(*object));
+  }
+  return join_expressions(flags, join_expressions(construction, calls));
+}
+
+an_expr_node* end_lives_of_elements(a_dynamic_init* kept) {
+  std::vector<a_dynamic_init*> others;
+  bool any_elements = false;
+  for (a_dynamic_init* object = newest_living_object; object != kept; object = earlier_object(object)) {
+    any_elements |= object->object->ends_by_exception_only;
+    if (!object->object->ends_by_exception_only) others.push_back(object);
+  }
+  if (!any_elements) return nullptr;
+  newest_living_object = kept;
+  an_expr_node* region = return_to_region(kept);
+  for (auto object = others.rbegin(); object != others.rend(); ++object) {
+    append_to_living_objects(*object);
+    if (an_expr_node* moved = move_region(*object)) region = moved;
+  }
+  return region;
 }
 
 void end_full_expression(an_expr_node* expr, a_dynamic_init* kept) {

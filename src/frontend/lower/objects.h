@@ -10,6 +10,8 @@
 // jumps wait until then.
 #pragma once
 
+#include <vector>
+
 #include "frontend/lower/lower.h"
 
 namespace fe {
@@ -39,8 +41,18 @@ class a_conditional_operand {
 // there is nothing to do.
 an_expr_node* end_object_lives_down_to(a_dynamic_init* kept);
 
-// The same at the end of a full expression, whose value is saved. Temporaries that a reference is bound to
-// live on.
+// Those of a constructor's arguments, which are newer than `before`. Where it builds the elements of an array, each
+// element has its own: they leave the chain, the newest first, and end behind each construction.
+void note_temporaries_of_arguments(const an_object_init* object, a_dynamic_init* before);
+std::vector<a_dynamic_init*> take_temporaries_of_arguments(const an_object_init* object);
+an_expr_node* end_temporaries_behind(an_expr_node* construction, const std::vector<a_dynamic_init*>& temporaries);
+
+// The elements of an aggregate newer than `kept` needn't be watched any more, as the whole is complete. The
+// temporaries among them live on.
+an_expr_node* end_lives_of_elements(a_dynamic_init* kept);
+
+// Ends those newer than `kept` at the end of a full expression, whose value is saved. Temporaries that a
+// reference is bound to live on.
 void end_full_expression(an_expr_node* expr, a_dynamic_init* kept);
 
 // Lets the temporaries newer than `kept` live as long as the variables of their block.

@@ -41,7 +41,7 @@ const a_type_info_type& type_info_type() {
   info.type = make_lowered_struct("__type_info", {{"__vptr", any}, {"name", any}, {"id", any}, {"bc", any}});
   info.base_type = make_lowered_struct(
       "__base_class_spec",
-      {{"tinfo", any}, {"offset", integer_type(targ_ptrdiff_t_int_kind)}, {"flags", integer_type(ik_int)}});
+      {{"tinfo", any}, {"offset", integer_type(ik_short)}, {"flags", integer_type(ik_unsigned_char)}});
   return info;
 }
 
@@ -78,10 +78,10 @@ a_constant* bases_of(const a_type* type) {
     a_constant* entry = alloc_constant(ck_aggregate);
     entry->type = type_info_type().base_type;
     append_to_aggregate(*entry, address(type_info_for(base->type)));
-    append_to_aggregate(*entry, number(base->field->offset, targ_ptrdiff_t_int_kind));
+    append_to_aggregate(*entry, table_entry_number(base->field->offset, type));
     append_to_aggregate(*entry, number(bf_direct | (base->is_virtual ? bf_virtual : 0) | (base->next ? 0 : bf_last) |
                                            (base->access == an_access::as_public ? bf_public : 0),
-                                       ik_int));
+                                       ik_unsigned_char));
     append_to_aggregate(*list->initializer.constant, entry);
   }
   return address(list);
@@ -99,7 +99,8 @@ a_constant* text(const std::string& value) {
 // Units that are linked have their own descriptions of a type, but they share this object. A local class is
 // known to one unit only.
 a_constant* identity_of(const a_type* type, const std::string& name) {
-  if (is_class_struct_union_type(type) && !class_has_linkage(type)) return null_pointer();
+  if ((is_class_struct_union_type(type) && !class_has_linkage(type)) || is_known_to_unit_only(type))
+    return null_pointer();
   a_variable* identity = make_variable(integer_type(ik_char), sc_unspecified, il_header.primary_scope);
   identity->source_corresp.name = copy_string("__TID_" + name);
   identity->source_corresp.name_linkage = nlk_merged;
@@ -109,7 +110,7 @@ a_constant* identity_of(const a_type* type, const std::string& name) {
 }
 
 void define(const a_type* type, a_variable* info) {
-  const std::string name = mangled_type_name(type);
+  const std::string name = mangled_type(type);
   info->source_corresp.name = copy_string("__T_" + name);
   info->init_kind = initk_static;
   a_constant* value = info->initializer.constant = alloc_constant(ck_aggregate);

@@ -11,6 +11,7 @@
 #include "frontend/classes/member_functions.h"
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/virtual_functions.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
@@ -102,12 +103,27 @@ std::string bare_name(const a_type* type) {
   return name.substr(std::min(name.find_first_not_of("0123456789"), name.size()));
 }
 
+// Tells several bases of one class apart: "__A", "__A1".
+std::string occurrence_of(const a_class_parts& object, int part) {
+  const std::vector<a_class_part>& parts = object.parts();
+  const auto count_before = [&](int end) {
+    return std::count_if(parts.begin() + 1, parts.begin() + end,
+                         [&](const a_class_part& other) { return other.type == parts[part].type; });
+  };
+  if (count_before(int(parts.size())) < 2) return "";
+  bool is_shared = false;
+  for (int outer = part; parts[outer].base; outer = parts[outer].outer) is_shared |= parts[outer].base->is_virtual;
+  const auto earlier = count_before(part);
+  return "__A" + (is_shared || earlier == 0 ? "" : std::to_string(earlier));
+}
+
 // "1B__" for a base of the class B, "4B__C__" for its base C.
 std::string path_name(const a_class_parts& object, int part) {
+  const std::string occurrence = part == 0 ? "" : occurrence_of(object, part);
   std::string names;
   for (; object.parts()[part].outer >= 0; part = object.parts()[part].outer)
     names = bare_name(object.parts()[part].type) + (names.empty() ? "" : "__") + names;
-  return names.empty() ? names : std::to_string(names.size()) + names + "__";
+  return names.empty() ? names : std::to_string(names.size()) + names + occurrence + "__";
 }
 
 std::string table_name(const a_table& table) {
@@ -139,12 +155,6 @@ a_variable* table_for(const a_class_parts& object, int part, const a_place& plac
   return variable;
 }
 
-a_constant* integer(a_targ_ptrdiff_t value) {
-  a_constant constant;
-  set_integer_constant(constant, value, targ_ptrdiff_t_int_kind);
-  return alloc_unshared_constant(constant);
-}
-
 a_constant* address_of_routine(a_routine* routine) {
   a_constant* constant = alloc_constant(ck_address);
   constant->type = function_pointer();
@@ -157,8 +167,8 @@ a_constant* address_of_routine(a_routine* routine) {
 void append_entry(a_table& table, a_targ_ptrdiff_t distance, a_constant* function) {
   a_constant* entry = alloc_constant(ck_aggregate);
   entry->type = table_entry_type().type;
-  append_to_aggregate(*entry, integer(distance));
-  append_to_aggregate(*entry, integer(0));
+  append_to_aggregate(*entry, table_entry_number(distance, table.object.complete_type()));
+  append_to_aggregate(*entry, table_entry_number(0, table.object.complete_type()));
   append_to_aggregate(*entry, function);
   append_to_aggregate(*table.variable->initializer.constant, entry);
 }
@@ -382,12 +392,20 @@ a_statement* statement_if(an_expr_node* condition, an_expr_node* then_steps, an_
 const a_table_entry_type& table_entry_type() {
   auto& entry = run_state<a_table_entry_type>();
   if (entry.type) return entry;
-  a_type* number = integer_type(targ_ptrdiff_t_int_kind);
+  a_type* number = integer_type(ik_short);
   entry.type = make_lowered_struct("__mptr", {{"d", number}, {"i", number}, {"f", function_pointer()}});
   entry.distance = entry.type->field_list;
   entry.number = entry.distance->next;
   entry.function = entry.number->next;
   return entry;
+}
+
+a_constant* table_entry_number(a_targ_ptrdiff_t value, const a_type* class_type) {
+  if (value != static_cast<int16_t>(value))
+    pos_diagnostic(ec_integer_overflow_class_internal, class_type->source_corresp.decl_position, class_type);
+  a_constant constant;
+  set_integer_constant(constant, value, ik_short);
+  return alloc_unshared_constant(constant);
 }
 
 an_expr_node* virtual_call(an_expr_node* function, an_expr_node* object, an_expr_node* arguments,
@@ -505,7 +523,8 @@ a_statement* a_table_setup::point_to_tables() const {
 static void make_tables_for_other_units(const a_scope* scope) {
   check_stack();
   for (a_type* type : each(scope->types)) {
-    if (!is_class_struct_union_type(type) || type->kind == tk_typeref || type->incomplete || !type->assoc_scope) continue;
+    if (!is_class_struct_union_type(type) || type->kind == tk_typeref || type->incomplete || !type->assoc_scope)
+      continue;
     if (type->class_type_supplement->any_virtual_functions && vtbl_emission(type) == vtbl_here) {
       std::vector<a_variable*> list;
       collect_tables(a_class_parts(type), {type}, list);

@@ -18,6 +18,8 @@ struct a_table_entry_type {
   a_field* function = nullptr;
 };
 const a_table_entry_type& table_entry_type();
+// Of its first two fields. The class is to blame for a value that doesn't fit.
+a_constant* table_entry_number(a_targ_ptrdiff_t value, const a_type* class_type);
 
 // Calls what the object's table has for the function. `object` is the address of an object of its class.
 an_expr_node* virtual_call(an_expr_node* function, an_expr_node* object, an_expr_node* arguments, a_type* type);

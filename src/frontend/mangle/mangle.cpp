@@ -167,5 +167,12 @@ std::string mangled_variable_name(const a_variable* variable) {
   return name_of(variable, &a_name_encoder::add_variable);
 }
 std::string mangled_type_name(const a_type* type) { return name_of(type, &a_name_encoder::add_type_name); }
+std::string mangled_type(const a_type* type) { return name_of(type, &a_name_encoder::add_type); }
+
+bool is_known_to_unit_only(const a_type* type) {
+  a_name_encoder name;
+  name.add_type(type);
+  return name.is_known_to_unit_only();
+}
 
 }  // namespace fe

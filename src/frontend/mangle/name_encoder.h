@@ -42,6 +42,7 @@ class a_name_encoder {
   // Functions.
   void add_function_without_parameters(const a_routine* routine);
   void add_base_name(const a_routine* routine);
+  void add_overridden_class(const a_routine* routine);
   void add_parameters(const a_type* routine_type);
 
   // Types.

@@ -5,9 +5,11 @@
 
 #include "frontend/classes/object_spaces.h"
 #include "frontend/diag/diagnostics.h"
+#include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/mangle/name_encoder.h"
+#include "frontend/templates/explicit.h"
 #include "frontend/templates/template.h"
 #include "frontend/types/predicates.h"
 
@@ -52,6 +54,15 @@ const a_source_correspondence& entity_of(const a_scope* scope) {
 const a_template_instance* instance_of(const a_routine* routine) {
   const a_function_supplement* supplement = function_supplement(routine);
   return supplement ? supplement->instance : nullptr;
+}
+
+// Whether a template has made the class, or one around it.
+bool belongs_to_instance(const a_scope* scope) {
+  for (; scope && scope->kind == sck_class_struct_union; scope = entity_of(scope).parent_scope) {
+    const a_template_instance* instance = scope->assoc_type->class_type_supplement->instance;
+    if (instance) return !instance->is_explicit_specialization;
+  }
+  return false;
 }
 
 // The places of blocks and classes within their function, each by a walk over its blocks.
@@ -129,7 +140,8 @@ void a_name_encoder::add_last_name(const a_type* type) {
   const bool is_class = is_class_struct_union_type(type);
   const a_template_instance* instance =
       is_class && type->class_type_supplement ? type->class_type_supplement->instance : nullptr;
-  if (instance) add_template_arguments(instance->arguments, "__tm__");
+  if (instance)
+    add_template_arguments(instance->arguments, settings.distinct_template_signatures ? "__tm__" : "__pt__");
 
   const a_scope* scope = type->source_corresp.parent_scope;
   if (scope && scope->routine && !has_qualified_name(scope))
@@ -165,24 +177,30 @@ void a_name_encoder::add_base_name(const a_routine* routine) {
       return add(operands == 1 ? row->unary_code : row->code);
     }
     default:
-      add(source_name(routine->source_corresp));
+      return add(source_name(routine->source_corresp));
   }
+}
+
+// Microsoft's `void B::f();` overrides the function of the base B alone, and there may be others of the name.
+void a_name_encoder::add_overridden_class(const a_routine* routine) {
   const a_function_supplement* supplement = function_supplement(routine);
   if (!supplement || !supplement->overridden_alone) return;
-  add("__");
+  add("O");
   add_type_name(supplement->overridden_in ? supplement->overridden_in
                                           : supplement->overridden_alone->member_of->assoc_type);
 }
 
 void a_name_encoder::add_function_without_parameters(const a_routine* routine) {
   add_base_name(routine);
-  if (const a_template_instance* instance = instance_of(routine)) {
-    add_template_arguments(instance->arguments, "__tm__");
-    if (instance->is_explicit_specialization && !instance->is_old_specialization) add("__S");
-  }
+  const a_template_instance* instance = settings.distinct_template_signatures ? instance_of(routine) : nullptr;
+  if (instance) add_template_arguments(instance->arguments, "__tm__");
+  const bool is_specialized = instance ? instance->is_explicit_specialization && !instance->is_old_specialization
+                                       : is_specialized_member(routine->source_corresp.symbol);
+  if (is_specialized && settings.distinct_template_signatures) add("__S");
   if (!has_qualified_name(routine->source_corresp.parent_scope)) return;
   add("__");
   add_scopes(routine->source_corresp.parent_scope);
+  add_overridden_class(routine);
 }
 
 void a_name_encoder::add_function(const a_routine* routine) {
@@ -201,8 +219,10 @@ void a_name_encoder::add_function(const a_routine* routine) {
     add("S");
   add(type->routine_type_supplement->has_c_linkage ? "FK" : "F");
   add_parameters(type);
-  if (!instance_of(routine) || kind == sfk_constructor || kind == sfk_destructor || kind == sfk_conversion)
-    return;
+  const bool has_result = settings.distinct_template_signatures && kind != sfk_constructor &&
+                          kind != sfk_destructor && kind != sfk_conversion &&
+                          (instance_of(routine) || belongs_to_instance(scope));
+  if (!has_result) return;
   add("_");
   add_type(type->return_type);
 }
@@ -212,6 +232,7 @@ void a_name_encoder::add_function(const a_routine* routine) {
 void a_name_encoder::add_variable(const a_variable* variable) {
   const a_scope* scope = variable->source_corresp.parent_scope;
   add(source_name(variable->source_corresp));
+  if (settings.distinct_template_signatures && is_specialized_member(variable->source_corresp.symbol)) add("__S");
   if (has_qualified_name(scope)) {
     add("__");
     add_scopes(scope);

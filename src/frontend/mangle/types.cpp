@@ -2,6 +2,8 @@
 // "Paga4_f".
 #include <algorithm>
 
+#include "frontend/classes/object_spaces.h"
+#include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/constants.h"
 #include "frontend/mangle/name_encoder.h"
@@ -20,7 +22,7 @@ constexpr std::string_view float_codes[] = {"h", "f", "d", "r"};
 }  // namespace
 
 void a_name_encoder::add_qualifiers(a_type_qualifier_set qualifiers) {
-  constexpr std::string_view address_space_codes[] = {"ap", "ag", "ac", "al", "ap", ""};
+  constexpr std::string_view address_space_codes[] = {"ap", "ag", "ac", "al", "ap", "", "", ""};
   if (qualifiers == TQ_NONE) return;
   if (qualifiers & TQ_CONST) add("C");
   if (qualifiers & TQ_VOLATILE) add("V");
@@ -148,10 +150,14 @@ void a_name_encoder::add_typed_constant(const a_constant& constant) {
   add_constant(constant);
 }
 
-// "L_3_n12" is -12.
+// "L_3_n12" is -12, and "L3n12" where templates and other functions share their names.
 void a_name_encoder::add_counted(std::string digits) {
   std::replace(digits.begin(), digits.end(), '-', 'n');
-  add("L_" + std::to_string(digits.size()) + "_" + digits);
+  const std::string count = std::to_string(digits.size());
+  if (settings.distinct_template_signatures)
+    add("L_" + count + "_" + digits);
+  else
+    add("L" + count + (count.size() > 1 ? "_" : "") + digits);
 }
 
 void a_name_encoder::add_constant(const a_constant& constant) {
@@ -205,7 +211,9 @@ void a_name_encoder::add_member_address(const a_constant& constant) {
   std::string adjustment = std::to_string(member.offset);
   std::replace(adjustment.begin(), adjustment.end(), '-', 'n');
   add("LM" + adjustment + "_");
-  add_counted(member.routine ? "-1" : "0");
+  const a_function_supplement* supplement = member.routine ? function_supplement(member.routine) : nullptr;
+  const int number = !member.routine ? 0 : supplement && supplement->is_virtual ? supplement->virtual_number : -1;
+  add_counted(std::to_string(number));
   add("_");
   add_with_length([&] {
     if (member.routine) add_function_without_parameters(member.routine);

@@ -16,6 +16,11 @@ void explicit_instantiation(a_token_kind prefix);
 // Begins behind `template <>`.
 void explicit_specialization();
 
+// template <> int A<int>::f() {...}    A function or variable that the class's template has, and the program defines
+// for this class alone.
+void note_specialized_member(const a_symbol* member);
+bool is_specialized_member(const a_symbol* member);
+
 // For both of them: the namespace, or the file scope, in which the declaration stands.
 inline thread_local const a_scope* scope_of_explicit_declaration = nullptr;
 const a_scope* namespace_around(const a_scope* scope);

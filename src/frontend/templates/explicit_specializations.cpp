@@ -1,9 +1,12 @@
 // Scans explicit specialisations.
+#include <unordered_set>
+
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/classes/special_definitions.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/diag/severity.h"
+#include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/symbols/references.h"
@@ -21,6 +24,10 @@ namespace {
 
 // In how many `template <>` the declaration stands.
 thread_local int clause_count = 0;
+
+struct the_specialized_members {
+  std::unordered_set<const a_symbol*> members;
+};
 
 int count_instances_around(const a_scope* scope) {
   int count = 0;
@@ -111,6 +118,14 @@ bool begin_member_class_specialization(a_symbol* class_symbol, a_source_position
   return false;
 }
 
+void note_specialized_member(const a_symbol* member) {
+  run_state<the_specialized_members>().members.insert(member);
+}
+
+bool is_specialized_member(const a_symbol* member) {
+  return run_state<the_specialized_members>().members.count(member) != 0;
+}
+
 bool check_member_specialization(const a_symbol& member, const a_locator& locator) {
   if (member.function->instance) return true;
   const a_template_instance* instance = instance_around(decl_scope().il_scope);
@@ -118,7 +133,10 @@ bool check_member_specialization(const a_symbol& member, const a_locator& locato
     pos_diagnostic(ec_entity_cannot_be_specialized, locator.position, &member);
     return false;
   }
-  if (clause_count > 0) check_clause_count(&member, decl_scope().il_scope, locator.position, /*is_instance=*/false);
+  if (clause_count > 0) {
+    check_clause_count(&member, decl_scope().il_scope, locator.position, /*is_instance=*/false);
+    note_specialized_member(&member);
+  }
   if (member.routine->assoc_scope || !is_used_function(member)) return true;
   pos_diagnostic(ec_specialization_of_referenced_entity_pos, locator.position, &member, instance->position);
   return false;

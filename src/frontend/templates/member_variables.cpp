@@ -11,6 +11,7 @@
 #include "frontend/host/scoped_value.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/templates/declarations.h"
+#include "frontend/templates/explicit.h"
 #include "frontend/templates/instances.h"
 #include "frontend/templates/scopes.h"
 #include "frontend/types/compare.h"
@@ -76,6 +77,7 @@ bool specialize(a_decl_parse_state& state, a_symbol* member) {
     pos_diagnostic(settings.gpp_mode ? es_warning : es_error, ec_specialization_of_referenced_entity_pos,
                    state.locator.position, member, member->position);
   state_of_run().specialized.insert(member->variable);
+  note_specialized_member(member);
   return curr_token == tok_semicolon && !state.has_parenthesized_initializer;
 }
 

@@ -33,8 +33,8 @@ a_size_and_alignment natural_size_of(const a_type& type) {
       return float_sizes[type.float_kind];
     case tk_complex:
       return {2 * float_sizes[type.float_kind].size, float_sizes[type.float_kind].alignment};
-    case tk_ptr_to_member:  // a function needs three words; see lower/member_functions.h
-      return {targ_sizeof_pointer * (is_function_type(type.type_pointed_to) ? 3 : 1), targ_sizeof_pointer};
+    case tk_ptr_to_member:  // a function needs two words; see lower/member_functions.h
+      return {targ_sizeof_pointer * (is_function_type(type.type_pointed_to) ? 2 : 1), targ_sizeof_pointer};
     case tk_pointer:
       if (il_header.near_and_far_are_enabled && type.type_pointed_to)
         return is_far_type(type.type_pointed_to) ? a_size_and_alignment{4, 4} : a_size_and_alignment{2, 2};

@@ -17,6 +17,7 @@ struct Early : Made {
 Made pair[2] = {Made(1), Made(2)}, single(3);
 Plain constant = {4}, constants[2] = {{5}, {6}};
 Early early __attribute__((init_priority(200)));
+Made later __attribute__((init_priority(300)))(101);
 static union {
   int word;
   float number;
@@ -27,6 +28,11 @@ int use(int i) {
   static Plain constant = {7}, constants[2] = {{8}, {9}};
   static int first = i;
   return made.n + first + constant.n + constants[1].n;
+}
+inline int useInline(int i) {
+  static Made made(i);
+  static int calls;
+  return made.n + ++calls;
 }
 struct Retried {
   Retried() {
@@ -95,6 +101,8 @@ Counter &theOne() {
 
 int main() {
   printf("main %d %d\n", use(20), use(30));
+  printf("%d ", useInline(40));
+  printf("%d\n", useInline(50));
   for (int i = 0; i < 3; i++) {
     try {
       retried();
