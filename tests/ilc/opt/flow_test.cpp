@@ -43,6 +43,11 @@ constexpr Case kCases[] = {
      "mov r5, r2\nmov r6, r2\nwhileloop\nige r7, r5, r1\nbreak_logicalnz r7.x\niadd r5, r5, r3\niadd r6, r6, r3\n"
      "endloop\nine r7, r5, r6\nif_logicalnz r7.x\nmov r4, r3\nendif\niadd r4, r4, r5",
      1},
+    {"counters behind several breaks",
+     "mov r5, r2\nmov r6, r2\nwhileloop\nige r7, r5, r1\nbreak_logicalnz r7.x\niadd r5, r5, r3\niadd r6, r6, r3\n"
+     "ieq r7, r5, r1\nbreak_logicalnz r7.x\niadd r5, r5, r3\niadd r6, r6, r3\nige r7, r5, r1\nbreak_logicalnz r7.x\n"
+     "endloop\nine r7, r5, r6\nif_logicalnz r7.x\nmov r4, r3\nendif\niadd r4, r4, r5",
+     3},
     {"known before",
      "if_logicalnz r1.x\nif_logicalnz r1.x\nmov r4, r3\nelse\nmov r4, r1\nendif\nieq r5, r1, r2\n"
      "iadd r4, r4, r5\nendif",

@@ -26,11 +26,17 @@ Numbering::Numbering(CFG* cfg)
       values_(&cfg->compiler->passArena, static_cast<uint32_t>(cfg->numInsts)),
       reached_(&cfg->compiler->passArena, cfg->numBlocks),
       known_(&cfg->compiler->passArena, static_cast<uint32_t>(cfg->numInsts)),
+      firstWay_(&cfg->compiler->passArena, cfg->numBlocks),
       wholes_(&cfg->compiler->passArena),
       definitions_(&cfg->compiler->passArena, static_cast<uint32_t>(cfg->numInsts)) {}
 
 void Numbering::Run() {
   constexpr int kMostRounds = 10;
+  uint32_t ways = 0;
+  for (const Block* block : cfg_->blocks) {
+    firstWay_[block->id] = ways;
+    ways += block->predecessors.size();
+  }
   for (int round = 0; round < kMostRounds; ++round) {
     changed_ = false;
     Walk();
@@ -176,17 +182,22 @@ Value Numbering::PhiValue(IRInst* phi, int channel) {
   return same.kind == Value::Unseen || (isArgument && !same.IsConstant()) ? own : same;
 }
 
+// Those with the same first inputs have one value so far, which each further one may part.
 Value Numbering::FindOrCreatePhi(IRInst* phi, int channel) {
   const Value own = Value::Of(phi, channel);
-  if (phi->destType != RegR || phi->dest() || phi->NumInputs() != 2) return own;
+  if (phi->destType != RegR || phi->dest()) return own;
   Expression inputs = {IrPhi, 3, 0, false, 0, 0, false, {}};
-  for (int i = 0; i < 2; ++i)
-    if (IsReached(phi->block->predecessors[static_cast<uint32_t>(i)]))
-      inputs.in[i].value = ValueOf(phi->In(i + 1), channel);
-  inputs.in[2] = Term::OfBits(static_cast<uint32_t>(phi->block->id));
-  if (const Known* known = known_.Find(inputs)) return known->value;
-  known_.Insert({inputs, own});
-  return own;
+  Value alike = {};
+  for (int i = 1; i <= phi->NumInputs(); ++i) {
+    const bool isReached = IsReached(phi->block->predecessors[static_cast<uint32_t>(i - 1)]);
+    inputs.in[0].value = alike;
+    inputs.in[1].value = isReached ? ValueOf(phi->In(i), channel) : Value{};
+    inputs.in[2] = Term::OfBits(firstWay_.begin()[phi->block->id] + static_cast<uint32_t>(i));
+    const Known* known = known_.Find(inputs);
+    if (!known) known_.Insert({inputs, own});
+    alike = known ? known->value : own;
+  }
+  return alike;
 }
 
 IRInst* Numbering::FindTwin(IRInst* inst) {

@@ -75,6 +75,7 @@ class Numbering {
   sc::Vector<Channels> values_;  // by instruction id
   sc::Vector<bool> reached_;     // by block id
   sc::InternalHashTable<Known, ByExpression> known_;
+  sc::Vector<uint32_t> firstWay_;  // by block id: numbers the ways into blocks
   sc::InternalHashTable<Whole, ByInputs> wholes_;
   Definitions definitions_;
   bool isHopeful_ = true;
