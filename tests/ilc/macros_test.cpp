@@ -95,6 +95,16 @@ end
             textOf(tokensOf("il_cs_2_0\nmov r1, r1\ncall 2\n" + functions)));
 }
 
+TEST(Macros, LeaveCallsWithoutWhichTheProgramWouldBeEndless) {
+  std::string program = "il_cs_2_0\ncall 0\nendmain\n";
+  for (int i = 0; i < 30; ++i) {
+    const std::string call = "call " + std::to_string(i + 1) + "\n";
+    program += "func " + std::to_string(i) + "\n" + call + call + "ret\n";
+  }
+  program += "func 30\nmov r1, r1\nret\nend\n";
+  EXPECT_EQ(textOf(expand(program).tokens), textOf(tokensOf(program)));
+}
+
 TEST(Macros, KeepEveryInstruction) {
   const std::string program = "il_cs_2_0\ndfma r0, r1, r2, r3\nflat_load_size(dword) r0, r1\nendmain\nend\n";
   EXPECT_EQ(textOf(expand(program).tokens), program);

@@ -15,8 +15,10 @@ namespace {
 
 constexpr int kMaxDepth = 64;
 constexpr size_t kMaxRepeatedSteps = 1 << 20;
+constexpr size_t kMaxStepsOfFunctions = 1 << 15;
 
 struct Broken {};
+struct TooLong {};  // with functions in the place of their calls
 
 // The numbers of a macro's registers in the place where it is copied.
 struct Scope {
@@ -40,7 +42,8 @@ struct Function {
 
 class MacroExpander {
  public:
-  MacroExpander(const uint32_t* tokens, size_t count) : reader_(tokens, count) {}
+  MacroExpander(const uint32_t* tokens, size_t count, bool copiesFunctions)
+      : reader_(tokens, count), copiesFunctions_(copiesFunctions) {}
 
   MacroExpansion run() {
     try {
@@ -251,9 +254,10 @@ class MacroExpander {
 
   void copyCall(const Statement& call, const Macro* macro, const Scope* scope, int depth) {
     const auto function = functions_.find(call.values[0]);
-    const bool staysCall = function == functions_.end() || function->second.returnsWithin ||
+    const bool staysCall = !copiesFunctions_ || function == functions_.end() || function->second.returnsWithin ||
                            function->second.end == 0 || function->second.isOpen;
     if (staysCall) return copyWords(call, 0, call.tokenCount, macro, scope);
+    if (steps_ > reader_.size() + kMaxStepsOfFunctions) throw TooLong();
     function->second.isOpen = true;
     copy(function->second.begin, function->second.end, nullptr, nullptr, depth + 1);
     function->second.isOpen = false;
@@ -331,6 +335,7 @@ class MacroExpander {
   }
 
   TokenReader reader_;
+  const bool copiesFunctions_;
   MacroExpansion result_;
   std::map<uint32_t, Macro> macros_;
   std::vector<uint32_t> order_;  // of their definitions
@@ -349,7 +354,11 @@ class MacroExpander {
 }  // namespace
 
 MacroExpansion expandMacros(const uint32_t* tokens, size_t count) {
-  return MacroExpander(tokens, count).run();
+  try {
+    return MacroExpander(tokens, count, true).run();
+  } catch (const TooLong&) {
+    return MacroExpander(tokens, count, false).run();
+  }
 }
 
 }  // namespace ilc::kivil
