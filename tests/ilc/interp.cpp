@@ -176,7 +176,24 @@ struct Interp::Item {
     std::memcpy(pair, &number, sizeof number);
   }
 
+  // Fetches bring words to other channels.
+  const SwizzleOrMaskInfo& OrderOfResult() const {
+    if (inst->op() == IrCbLoad) return inst->Data<MemoryPayload>().swizzle;
+    if (inst->op() == IrUavLoad) return inst->Data<UavPayload>().swizzle;
+    return inst->op() == IrLdBuffer || inst->op() == IrImmedConstLoad ? inst->Data<FetchPayload>().swizzle : kXYZW;
+  }
+
+  bool Fetches(size_t word) const {
+    for (int c = 0; c < 4; ++c)
+      if (inst->mask[c] == kWritten && OrderOfResult()[c] == static_cast<int>(word)) return true;
+    return false;
+  }
+
   void Write(Value result) {
+    const Value fetched = result;
+    const SwizzleOrMaskInfo& order = OrderOfResult();
+    for (int c = 0; c < 4; ++c)
+      if (SrcChannelHasData(order[c])) result[static_cast<size_t>(c)] = fetched[order[c]];
     const bool isDouble = inst->info->opClass == OpClass::Double;
     if (isDouble && inst->clamp)
       for (size_t c = 0; c < 4; c += 2) ClampDouble(&result[c]);
@@ -300,7 +317,7 @@ struct Interp::Item {
     if (isLoad || inst->op() == IrUavStore) {
       Value data = isLoad ? Garbage() : Read(1);
       for (size_t c = 0; c < 4; ++c) {
-        if (inst->mask[static_cast<int>(c)] != kWritten) continue;
+        if (isLoad ? !Fetches(c) : inst->mask[static_cast<int>(c)] != kWritten) continue;
         uint32_t* word = At(memory, address + 4 * c * static_cast<uint32_t>(how.stride));
         isLoad ? data[c] = *word : * word = data[c];
       }
@@ -332,7 +349,7 @@ struct Interp::Item {
           place[1];
     Value data = Garbage();
     for (size_t c = 0; c < 4; ++c)
-      if (inst->mask[static_cast<int>(c)] == kWritten) data[c] = *At(found->second, address + 4 * c);
+      if (Fetches(c)) data[c] = *At(found->second, address + 4 * c);
     Write(data);
   }
 
@@ -386,7 +403,7 @@ struct Interp::Item {
       const uint64_t address = 16 * (uint64_t{Read(2)[0]} + static_cast<uint32_t>(how.offset));
       Value result = Garbage();
       for (size_t c = 0; c < 4; ++c)
-        if (inst->mask[static_cast<int>(c)] == kWritten) result[c] = *At(found->second, address + 4 * c);
+        if (Fetches(c)) result[c] = *At(found->second, address + 4 * c);
       return Write(result);
     }
     std::vector<Value>& array = scratch[how.buffer];

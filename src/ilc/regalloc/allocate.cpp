@@ -10,6 +10,7 @@
 #include "ilc/ir/give_up.h"
 #include "ilc/regalloc/color.h"
 #include "ilc/regalloc/graph.h"
+#include "ilc/regalloc/join_moves.h"
 #include "ilc/regalloc/spill.h"
 
 namespace ilc {
@@ -29,9 +30,10 @@ class Allocator {
       const Ranges ranges(cfg_, file_, &cfg_->compiler->passArena);
       TrimCopies(cfg_, ranges, Liveness(cfg_, ranges, &cfg_->compiler->passArena));
     }
-    for (int i = 0; i < kMostAttempts; ++i)
-      if (Attempt()) return;
-    RunOut();
+    int attempt = 0;
+    while (attempt < kMostAttempts && !Attempt()) ++attempt;
+    if (attempt == kMostAttempts) RunOut();
+    if (cfg_->compiler->OptFlagIsOn(sc::SCFLAG_SCHEDULE)) JoinMoves(cfg_);
   }
 
  private:

@@ -7,14 +7,15 @@
 namespace ilc {
 namespace {
 
-// A phi or a partial write joins values of one register, and stores and exports take it as it stands. A move to another
-// channel mostly keeps both values alive, which could have one register but for the new channel.
+// A phi joins values of one register. A move to another channel mostly keeps both values alive, which could have one
+// register but for the new channel.
 bool WantsItsPlace(const IRInst* reader, int input) {
-  const bool isLoad = reader->Is(Attr::UavLoad) || reader->op() == IrScratchLoad;
-  if (isLoad && KindOf(reader) == ClauseKind::None) return true;  // it is no fetch
-  return reader->op() == IrPhi || reader->Is(Attr::Move) || reader->Is(Attr::MemStore) ||
-         reader->Is(Attr::UavStore) || reader->Is(Attr::Gds) || reader->Is(InstExport) ||
-         (reader->HasPWInput() && input == reader->NumInputs());
+  return reader->op() == IrPhi || reader->Is(Attr::Move) || TakesAsItStands(reader, input);
+}
+
+bool IsResultFree(const IRInst* inst) {
+  return RegTypeIsGpr(inst->destType) && !inst->Is(InstPreNamed) && !inst->Is(InstExport) &&
+         !inst->Is(InstCoalescingCopy) && !inst->HasPWInput();
 }
 
 // Whether the operation could write other channels, for all that it is itself.
@@ -23,9 +24,17 @@ bool CanPermute(const IRInst* inst) {
   const SlotNeed need = SlotNeedOf(inst);
   if (need != SlotNeed::Channels && need != SlotNeed::Trans) return false;
   if (inst->info->opClass == OpClass::Double || ops.CannotPermuteOutputs(inst->op())) return false;
-  if (need == SlotNeed::Channels && !ops.ParallelOp(inst->op())) return false;
-  return RegTypeIsGpr(inst->destType) && !inst->Is(InstPreNamed) && !inst->Is(InstExport) &&
-         !inst->Is(InstCoalescingCopy) && !inst->HasPWInput();
+  return (need != SlotNeed::Channels || ops.ParallelOp(inst->op())) && IsResultFree(inst);
+}
+
+// What a fetch brings to each channel; null: it can't choose.
+SwizzleOrMaskInfo* OrderOf(IRInst* inst) {
+  const ClauseKind kind = KindOf(inst);
+  if (kind != ClauseKind::Fetch && kind != ClauseKind::VertexFetch) return nullptr;
+  if (inst->op() == IrCbLoad) return &inst->Data<MemoryPayload>().swizzle;
+  if (inst->op() == IrUavLoad) return inst->Data<UavPayload>().fetchStatus ? nullptr : &inst->Data<UavPayload>().swizzle;
+  const bool isFetch = inst->Is(Attr::TexSample) || inst->op() == IrLdBuffer || inst->op() == IrImmedConstLoad;
+  return isFetch && !inst->Data<FetchPayload>().fetchStatus ? &inst->Data<FetchPayload>().swizzle : nullptr;
 }
 
 bool IsPlainMove(const IRInst* inst) {
@@ -83,9 +92,21 @@ void FoldMoves(CFG* cfg) {
     }
 }
 
+bool CanMoveWrite(const IRInst* inst) {
+  if (WrittenChannel(inst->mask) < 0) return false;
+  return CanPermute(inst) || (IsResultFree(inst) && OrderOf(const_cast<IRInst*>(inst)));
+}
+
+bool TakesAsItStands(const IRInst* reader, int input) {
+  const bool isLoad = reader->Is(Attr::UavLoad) || reader->op() == IrScratchLoad;
+  if (isLoad && KindOf(reader) == ClauseKind::None) return true;  // it is no fetch
+  return reader->Is(Attr::MemStore) || reader->Is(Attr::UavStore) || reader->Is(Attr::Gds) || reader->Is(InstExport) ||
+         (reader->HasPWInput() && input == reader->NumInputs());
+}
+
 bool InstHasAlternativeForm(const IRInst* inst) {
   constexpr uint32_t kMostReaders = 16;
-  if (!CanPermute(inst) || WrittenChannel(inst->mask) < 0 || inst->readers().size() > kMostReaders) return false;
+  if (!CanMoveWrite(inst) || inst->readers().size() > kMostReaders) return false;
   for (const Operand* use = inst->readers().first(); use; use = use->NextReader())
     if (WantsItsPlace(use->reader(), use->reader()->IndexOf(*use))) return false;
   return true;
@@ -94,7 +115,9 @@ bool InstHasAlternativeForm(const IRInst* inst) {
 int MoveWrite(IRInst* inst, int channel) {
   const int before = WrittenChannel(inst->mask);
   if (before == channel) return before;
-  for (int i = 1; i <= inst->NumInputs(); ++i) {
+  SwizzleOrMaskInfo* const order = OrderOf(inst);
+  if (order) (*order)[channel] = (*order)[before];
+  for (int i = 1; !order && i <= inst->NumInputs(); ++i) {
     const int from = PositionFor(inst, i, before), to = PositionFor(inst, i, channel);
     if (from == to) continue;
     SwizzleOrMaskInfo& swizzle = inst->In(i).swizzle;

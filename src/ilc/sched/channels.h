@@ -3,6 +3,10 @@
 
 namespace ilc {
 
+// Whether the instruction has one channel and could write another one, for all that it is itself.
+bool CanMoveWrite(const IRInst* inst);
+// Stores, exports and partial writes read a register's channels where they stand.
+bool TakesAsItStands(const IRInst* reader, int input);
 // Whether the instruction's only channel could be another one: nobody needs the result where it is.
 bool InstHasAlternativeForm(const IRInst* inst);
 

@@ -10,6 +10,7 @@ enum SchedFlag : int {
   SCHEDFLAG_FREE_CHANNELS = 54,   // results find the channel that suits
   SCHEDFLAG_SAVE_REGISTERS = 55,
   SCHEDFLAG_FOLD_QUEUE = 76,        // operations read the queue of group memory themselves
+  SCHEDFLAG_SPREAD_CHANNELS = 101,  // also what lives across blocks
   SCHEDFLAG_KEEP_STORES = 214,      // to group memory before a barrier: see drain_stores.h
   SCHEDFLAG_SWITCH_DENORMALS = 218  // see denormals.h
 };

@@ -16,6 +16,7 @@
 #include "ilc/sched/places.h"
 #include "ilc/sched/plain.h"
 #include "ilc/sched/products.h"
+#include "ilc/sched/spread_channels.h"
 #include "ilc/sched/straight_paths.h"
 
 namespace ilc {
@@ -586,6 +587,7 @@ void ScheduleInstructions(CFG* cfg, const RegisterFile& file, void (*reorder)(CF
   LegaliseOperands(cfg);
   if (cfg->compiler->OptFlagIsOn(SCHEDFLAG_FOLD_QUEUE)) PairReads(cfg);
   if (cfg->compiler->OptFlagIsOn(SCHEDFLAG_FOLD_MOVES)) FoldMoves(cfg);
+  if (cfg->compiler->OptFlagIsOn(SCHEDFLAG_SPREAD_CHANNELS)) SpreadChannels(cfg);
   if (reorder) reorder(cfg);
   Scheduler(cfg, file).Run();
   constexpr int32_t kMany = 32;  // in which bound groups find what they want

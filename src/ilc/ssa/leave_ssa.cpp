@@ -95,9 +95,11 @@ class EdgeMoves {
 
   void Write(Block* from, Block* to, int edge) {
     edge_ = edge;
-    // A jump has no place for moves of its own.
+    // A jump has no place for moves of its own. At the end of a loop they join those before them.
     const bool isJump = from->Is(BlockKind::Break) || from->Is(BlockKind::Continue);
-    Block* before = isJump && from->predecessors.size() == 1 ? from->predecessors[0] : from;
+    const bool isEmptyEnd = from->Is(BlockKind::LoopFooter) && from->insts.IsEmpty() &&
+                            from->predecessors.size() == 1 && from->predecessors[0]->Is(BlockKind::Simple);
+    Block* before = isEmptyEnd || (isJump && from->predecessors.size() == 1) ? from->predecessors[0] : from;
     place_ = before->successors.size() == 1 ? before : from;
 
     moves_.clear();
