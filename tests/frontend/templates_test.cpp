@@ -56,6 +56,13 @@ TEST(Templates, AreReportedWhereTheyAreWrong) {
       {"template <int N> struct F { enum { value = N * F<N - 1>::value }; };\nint f() { return F<3>::value; "
        "}",
        "1: error 459; 1: error 135"},
+      {"template <int N> struct F { template <class T> static void run(T t) { F<N + 1>::run(t); } };\n"
+       "void f() { F<0>::run(1); }",
+       "1: error 459"},
+      // Bodies of functions may ask for more than may wait for each other.
+      {"template <int N> struct F { static int get() { return F<N - 1>::get() + 1; } };\n"
+       "template <> struct F<0> { static int get() { return 0; } };\nint f() { return F<200>::get(); }",
+       ""},
   };
   for (const auto& [source, messages] : cases)
     EXPECT_EQ(compile(source, {"--c++", "--diag_suppress=177"}).messages(), messages) << source;

@@ -31,6 +31,8 @@ TEST(WrongNames, Qualified) {
       {"struct B : ::X {};", "1: error 1022"},
       {"void f(int n) { n::~n(); }", "1: error 479; 1: error 627"},
       {"struct A; int f() { return A::x; }", "1: error 70"},
+      {"struct A; int A::x;", "1: error 70", host},
+      {"struct A; int A::f() { return 1; }", "1: error 70"},
       {"struct A { ~A(); }; void f(A* a) { a->~m(); }", "1: error 627"},
       {"struct A { ~A(); }; void f(A* a) { a->~int(); }", "1: error 825"},
       {"struct A { ~A(); }; struct B { ~B(); }; void f(A* a) { a->A::~B(); }", "1: error 480"},

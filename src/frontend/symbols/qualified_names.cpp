@@ -536,8 +536,12 @@ bool scan_constructor_name() {
   return true;
 }
 
-void open_scope_of_name(const a_locator& declared) {
+void open_scope_of_name(a_locator& declared) {
   a_scope* scope = declared.error_name ? nullptr : declared.qualified->scope;
+  if (!scope && !declared.error_name && declared.qualified->class_type) {
+    pos_diagnostic(ec_incomplete_type_not_allowed, declared.position);
+    declared.error_name = true;
+  }
   if (scope && scope->kind != sck_file) reopen_scope(scope, in_explicit_specialization());
 }
 

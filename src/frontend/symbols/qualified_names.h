@@ -96,8 +96,8 @@ bool scan_constructor_name();
 enum class a_sought_name { any, tag, class_name };
 void report_missing_name(const a_locator& locator, a_sought_name sought = a_sought_name::any);
 
-// The rest of a declaration is looked up in the scope of its name.
-void open_scope_of_name(const a_locator& declared);
+// The rest of a declaration is looked up in the scope of its name. That of an incomplete class is an error.
+void open_scope_of_name(a_locator& declared);
 
 // The names of functions that have none of their own. "operator+" and "~A" are names like others; a table
 // finds them by this header. Constructors and conversion functions stand in their class's supplement.

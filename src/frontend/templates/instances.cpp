@@ -61,8 +61,7 @@ struct the_classes {
   size_t next = 0;  // the first whose definitions haven't been scanned
 };
 
-// Functions aren't scanned within each other, so that only an endless chain of them is an error.
-constexpr uint64_t longest_chain_of_functions = 1000;
+constexpr uint64_t longest_chain = 1000;  // of instances of one template that ask for each other
 
 uint32_t hash_of_instance(const a_template& templ, const a_template_arg_list& arguments) {
   return hash_template_arguments(arguments) + static_cast<uint32_t>(reinterpret_cast<uintptr_t>(&templ) >> 3);
@@ -90,12 +89,18 @@ a_template_instance* add_instance(a_template& templ, const a_template_arg_list& 
   return instance;
 }
 
-// Whether more instances of the template than that have asked for each other.
-bool is_nested_too_deeply(const a_template_instance& instance, uint64_t limit) {
-  uint64_t count = 0;
-  for (const a_template_instance* asker = &instance; asker && count <= limit; asker = asker->requested_by)
-    count += asker->templ == instance.templ;
-  return count > limit;
+// Whether instances of the template have asked for each other without end. A member template is another one in
+// each class, but stands at the same place.
+bool is_nested_too_deeply(const a_template_instance& instance) {
+  const a_source_position place = instance.templ->symbol->position;
+  uint64_t length = 0, pending = 0;
+  for (const a_template_instance* asker = instance.requested_by; asker; asker = asker->requested_by) {
+    const a_source_position& other = asker->templ->symbol->position;
+    if (other.seq != place.seq || other.column != place.column) continue;
+    pending += asker->is_being_scanned;
+    if (++length >= longest_chain || pending >= settings.max_pending_instantiations) return true;
+  }
+  return false;
 }
 
 // The symbol is found only through the template.
@@ -311,7 +316,7 @@ static a_type* scan_aliased_type(a_template_instance& instance) {
     diagnostic(ec_alias_used_in_type, templ.symbol);
     return error_type();
   }
-  if (is_nested_too_deeply(instance, settings.max_pending_instantiations)) {
+  if (is_nested_too_deeply(instance)) {
     diagnostic(ec_runaway_recursive_instantiation, templ.symbol);
     return error_type();
   }
@@ -370,7 +375,7 @@ bool complete_class_if_possible(a_type* type) {
     return !type->incomplete;
   check_stack();
   if (!choose_source(*instance)) return false;
-  if (is_nested_too_deeply(*instance, settings.max_pending_instantiations)) {
+  if (is_nested_too_deeply(*instance)) {
     pos_diagnostic(ec_runaway_recursive_instantiation, error_position, instance->symbol);
     // An empty class stands for it, so that nothing more is said.
     instance->symbol->defined = true;
@@ -380,7 +385,10 @@ bool complete_class_if_possible(a_type* type) {
     type->incomplete = false;
     return true;
   }
-  scan_class(*instance);
+  {
+    const a_scoped_value being_scanned(instance->is_being_scanned, true);
+    scan_class(*instance);
+  }
   run_state<the_classes>().complete.push_back(instance);
   scan_member_classes(*instance);
   return !type->incomplete;
@@ -485,8 +493,7 @@ void give_body_to_instance(a_template_instance& instance) {
                      ec_instantiation_requested_no_definition_supplied, instance.position, function);
     return;
   }
-  if (is_nested_too_deeply(instance,
-                           std::max(settings.max_pending_instantiations, longest_chain_of_functions)))
+  if (is_nested_too_deeply(instance))
     return pos_diagnostic(settings.instantiation_mode == tim_all ? ec_too_many_unused_instantiations
                                                                  : ec_runaway_recursive_instantiation,
                           instance.position, function);

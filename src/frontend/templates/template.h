@@ -146,7 +146,7 @@ struct a_template_instance {
   bool is_old_specialization = false;       // of a function: without `template <>`
   bool is_explicitly_instantiated = false;
   bool is_elsewhere = false;      // another unit has what isn't inline
-  bool is_being_scanned = false;  // of an alias template
+  bool is_being_scanned = false;  // a class, or the type of an alias template
 
   // For errors in the template itself. An argument may decide on its bases, or on what a name of its means.
   bool is_trial = false;
