@@ -174,10 +174,10 @@ struct D { int t(A x) { return x.a + peek(x) + peek2(x); } };
       {"class C { int c; friend struct C; };", "15: warning 525"},
       {"class C { int c; friend int; };", "15: error 280"},
       {"class C { int c; friend int x; };", "15: error 280"},
-      {"class C { int c; friend int A::own(float); };", "15: error 150"},
+      {"class C { int c; friend int A::own(float); };", "15: error 268; 15: error 150"},
       {"class C { int c; friend int ::get(C) { return 1; } };", "15: error 1001; 15: error 285"},
-      {"class C { int c; friend int B::get(A) { return 1; } };", "15: error 305"},
-      {"class C { int c; friend inline int B::get(A); };", "15: error 329"},
+      {"class C { int c; friend int B::get(A) { return 1; } };", "15: error 268; 15: error 305"},
+      {"class C { int c; friend inline int B::get(A); };", "15: error 268; 15: error 329"},
   };
   for (const auto& [source, messages] : cases)
     EXPECT_EQ(compileClasses(program + source).messages(), messages) << source;
@@ -324,7 +324,7 @@ TEST(Classes, HaveNothingThatNoDeviceCanDo) {
        "2: error 543"},
       {"int f(int k) { if (k)\n throw 5; return k; }", "2: error 543"},
       {"int f(int k) { return k ? k :\n throw 5; }", "2: error 543"},
-      {"struct A { int& r; A(int& i) : r(i) {} };\n void f(A& a, A& b) { a = b; }", "2: error 139"},
+      {"struct A { int& r; A(int& i) : r(i) {} };\n void f(A& a, A& b) { a = b; }", "2: error 400"},
       {"struct A { int& r; A(int& i) : r(i) {} };\n void f(A& a, A& b) { a.r = b.r; }", ""},
       {"struct A {\n virtual void f(); };", "2: error 380"},
       {"struct A {\n static int n; };", "2: error 331"},

@@ -96,7 +96,7 @@ TEST(Cpp11, StandardAttributes) {
   const std::string base = "struct A { virtual int f(); };\nstruct B : A { int f [[override]] (); ";
   const Options host = {"--c++11", "--opencl=0"};
   EXPECT_EQ(compile(base + "};", host).messages(), "");
-  EXPECT_EQ(compile(base + "\nint g [[override]] (); };", host).messages(), "3: error 1458");
+  EXPECT_EQ(compile(base + "\nint g [[override]] (); };", host).messages(), "3: error 1844");
   EXPECT_EQ(compile("struct A { virtual int f [[final]] (); };\nstruct B : A { int f(); };", host).messages(),
             "2: error 1853");
 }

@@ -58,8 +58,19 @@ TEST(DeclarationRules, DllAttributes) {
       {"struct __declspec(dllexport) A { __declspec(dllexport) void f(); };", "1: error 1396"},
       {"struct B { B(); }; struct __declspec(dllexport) A { B b; };", "1: warning 1397"},
       {"struct A { __declspec(dllimport) static int a; }; int A::a;", "1: error 1394"},
-      {"struct A { __declspec(selectany) int a; };", "1: error 658"},
+      {"struct A { __declspec(selectany) int a; };", "1: warning 1838"},
+      {"struct A { __declspec(selectany) static int a; };", "1: error 658"},
+      {"__declspec(dllimport) int a = 1;", "1: error 147"},
+      {"int f() { __declspec(dllimport) int a; return sizeof a; }", "1: error 1864"},
   });
+  const std::string instance = "template <class T> struct B { void __declspec(dllexport) f(); };";
+  const std::string plain = "template <class T> struct B { void f(); };";
+  for (const std::string use :
+       {"struct __declspec(dllexport) C : B<int> {};", "template struct __declspec(dllexport) B<int>;"}) {
+    const Options microsoft = {"--microsoft", "--c++", "--opencl=0", "--march=x86-64"};
+    EXPECT_EQ(compile(instance + use, microsoft).messages(), "1: error 1405") << use;
+    EXPECT_EQ(compile(plain + use, microsoft).messages(), "") << use;
+  }
 }
 
 TEST(DeclarationRules, Redeclarations) {
@@ -79,7 +90,115 @@ TEST(DeclarationRules, Redeclarations) {
       {"namespace N { void operator delete(void*); }", "1: error 736"},
       {"namespace N { void f(int); } using N::f; void f(int);", "1: error 737"},
       {"void f() { extern int a; } void g() { extern long a; }", "1: error 162"},
+      {"extern \"C\" void f(); extern \"C++\" void f();", "1: error 340"},
+      {"extern \"C\" void f(); void f();", ""},
+      {"struct B { void f(); }; struct A : B { using B::f; }; void A::f() {}", "1: error 301"},
+      {"namespace N { struct S {}; int S; } using N::S; struct S s;", ""},
+      {"namespace N { struct A; } namespace M { using namespace N; } struct M::A { int a; }; N::A a;", ""},
   });
+}
+
+TEST(DeclarationRules, NamesOfClasses) {
+  expectMessages({}, {
+      {"struct A { typedef int A; A(); };", "1: error 283; 1: error 1084; 1: error 963"},
+      {"struct A { typedef A A; A(); };", "1: warning 283"},
+      {"struct A { operator struct B { int a; }(); };", "1: error 258"},
+      {"struct B; struct A { operator struct B*(); };", ""},
+      {"struct A { ~B(); };", "1: error 282"},
+      {"struct A { ~A; };", "1: error 282"},
+      {"template <class T> struct A {}; struct A a;", "1: error 265"},
+      {"template <class T> struct B { int f(); }; class C { friend struct B; int n; };"
+       "template <class T> int B<T>::f() { C c = C(); return c.n; } template struct B<int>;",
+       "1: warning 280"},
+      {"struct B { int A; }; struct A : B { using B::A; };", "1: error 283"},
+  });
+  expectMessages({"--no_g++"}, {
+      {"namespace std { class type_info; }", "1: error 775"},
+      {"namespace std {\n#pragma define_type_info\nclass type_info; }", ""},
+      {"\n#pragma define_type_info\nint a;", "2: error 612"},
+      {"namespace N { class type_info; } class type_info;", ""},
+  });
+  expectMessages({"--strict"}, {
+      {"namespace N { struct A; } namespace M { using namespace N; } struct M::A { int a; };", "1: error 1435"},
+      {"namespace N { struct A; } struct N::A { int a; };", ""},
+  });
+  expectMessages({"--microsoft"}, {{"struct B { typedef B C; C(); C(int); C f(); C (*g)(); };", ""}});
+}
+
+// What is said of a declaration that names no type depends on what else it says, and on the language.
+TEST(DeclarationRules, MissingTypes) {
+  expectMessages({}, {
+      {"f();", "1: error 263"},
+      {"extern const a;", "1: error 263"},
+      {"a;", "1: error 77"},
+      {"main() { return 0; }", ""},
+  });
+  expectMessages({"--microsoft_version=1310"}, {{"f(); extern a;", "1: warning 840; 1: warning 840"}});
+  const auto in_c = [](const char* source, Options options) {
+    options.insert(options.end(), {"--opencl=0", "--march=x86-64"});
+    return compile(source, options).messages();
+  };
+  EXPECT_EQ(in_c("f() { return 0; } a; main() { return 0; }", {}), "1: warning 263; 1: warning 77");
+  EXPECT_EQ(in_c("f(); a;", {"--old_c"}), "1: warning 77");
+  EXPECT_EQ(in_c("a;", {"--no_gcc", "--c89"}), "1: error 77");
+  EXPECT_EQ(in_c("typedef int void; void f() {}", {"--old_c"}), "1: warning 235");
+}
+
+TEST(DeclarationRules, Specifiers) {
+  expectMessages({}, {
+      {"void f() { if (static int a = 1) ; }", "1: error 80"},
+      {"void f() { if (int a = {1}) ; }", "1: error 29"},
+      {"struct A { inline int a; };", "1: error 328"},
+      {"struct A { explicit friend void f(); };", "1: error 774"},
+      {"static struct A { int a; };", "1: error 1003"},
+      {"int x; typedef int& R; const R r = x;", "1: warning 1808"},
+      {"int x; typedef int& R; const R& r = x;", "1: warning 1773"},
+      {"struct S { int a; }; const S f(); const int g();", "1: warning 818"},
+      {"int a = sizeof(struct S { int b; });", "1: error 258"},
+      {"int main() throw() { return 0; }", "1: warning 555"},
+      {"extern \"C\" int main() { return 0; }", "1: warning 338"},
+      {"register int a asm(\"ecx\") = 1;", "1: error 1562"},
+      {"struct S { S(); }; register S a asm(\"ecx\");", "1: error 1563"},
+      {"typedef void F(int); F f(3);", "1: error 1586"},
+      {"struct A {}; typedef void A::f(); f* p;", "1: warning 475"},
+      {"union A { virtual void f(); };", "1: error 380"},
+      {"struct A { int a; union { int a; }; };", "1: error 101"},
+      {"namespace std { typedef int size_t; }", "1: warning 870"},
+      {"namespace N { template <class T> void* operator new(unsigned long, T); }", "1: error 735"},
+  });
+  expectMessages({"--c++11"}, {
+      {"int f(auto (*g)() -> int); int a = sizeof(auto (*)() -> int);", ""},
+      {"int f(auto a);", "1: error 1601"},
+      {"int a = sizeof(auto);", "1: error 1601"},
+      {"enum E { a }; int E::*p;", "1: error 1767"},
+      {"int f(int a) { struct L { int g() { return [=] { return a; }(); } }; return 1; }", "1: error 1739"},
+      {"struct B { void operator delete(void*) = delete; virtual ~B() {} };", "1: error 1779"},
+  });
+  expectMessages({"--cfront_3.0"}, {{"overload f, g; int f(int); int f(float);", "1: warning 365"}});
+  expectMessages({"--microsoft", "--old_for_init"}, {
+      {"int f() { int i = 0; for (int i = 0; i < 2; i++) ; return i; }", "1: warning 1198"},
+      {"struct A { void f() inline; };", "1: warning 976"},
+  });
+}
+
+// Members that can't be written can't be assigned by the compiler either.
+TEST(DeclarationRules, AssignmentsOfClassesWithConstants) {
+  const std::string use = " void f(B& x, B& y) { x = y; }";
+  const auto messages = [&](const std::string& classes) {
+    return compile(classes + use, {"--c++", "--opencl=0", "--march=x86-64"}).messages();
+  };
+  EXPECT_EQ(messages("struct B { const int a; int b; B(); };"), "1: error 400");
+  EXPECT_EQ(messages("struct A { int& a; A(); }; struct B { A a; };"), "1: error 400");
+  EXPECT_EQ(messages("struct A { const int a; A(); A& operator=(const A&); }; struct B { A a; };"), "");
+}
+
+TEST(DeclarationRules, ExceptionTypes) {
+  expectMessages({}, {
+      {"struct A; void f() throw(A*) {}", "1: error 836"},
+      {"struct A; void f() throw(A) {}", "1: error 70"},
+      {"struct A; void f() throw(A);", ""},
+  });
+  expectMessages({"--remarks"}, {{"void f() { struct L {}; try { throw 1; } catch (L) {} }", "1: remark 537"}});
 }
 
 TEST(DeclarationRules, TypesThatOthersCannotName) {
@@ -87,6 +206,12 @@ TEST(DeclarationRules, TypesThatOthersCannotName) {
       {"void f() { struct A {}; extern A a; }", "1: error 547"},
       {"typedef struct {} *A; A g();", "1: warning 965"},
       {"typedef struct {} *A; A a;", ""},
+  });
+  expectMessages({"--c++11"}, {
+      {"void f() { struct L {}; extern void g(L*); g(0); }", "1: error 1774"},
+      {"void f() { struct L {}; extern void g(L*); }", ""},
+      {"typedef struct { int a; }* P; void f(P); void g() { f(0); }", "1: error 1775"},
+      {"typedef struct { int a; }* P; void f(P); void g() { f(0); } void f(P) {}", ""},
   });
 }
 
@@ -109,6 +234,8 @@ TEST(DeclarationRules, Friends) {
       {"void h() { struct A { friend void f() {} }; }", "1: error 554"},
       {"template <class T> struct B { friend void f(T); }; B<int> b;", "1: warning 1304"},
       {"void f(int); struct A { friend void f(int = 1); };", "1: error 1037"},
+      {"class B { void f(); }; struct A { friend void B::f(); };", "1: error 268"},
+      {"class B { friend struct A; void f(); }; struct A { friend void B::f(); };", ""},
   });
 }
 
@@ -119,6 +246,10 @@ TEST(DeclarationRules, Attributes) {
       {"struct A { void f(const char*, ...) __attribute__((format(printf, 2, 3))); };", ""},
       {"struct A { void f() __attribute__((constructor)); };", "1: warning 1863"},
       {"namespace N {} void f() { using namespace N __attribute__((strong)); }", "1: error 1303"},
+      {"int a __attribute__((unused aligned(4)));", "1: error 256"},
+      {"int a __attribute__((foo(])));", "1: warning 1100; 1: error 1881"},
+      {"int a __attribute__((foo([{1, 2}])));", "1: warning 1100"},
+      {"struct A { A(); }; void f() { A a __attribute__((init_priority(200))); }", "1: warning 1115"},
   });
 }
 
@@ -129,6 +260,22 @@ TEST(DeclarationRules, StandardAttributes) {
       {"struct A { [[align(8)]] int a : 3; };", "1: error 1839"},
       {"struct A { virtual void f(); }; void A::f [[override]] () {}", "1: error 1851"},
       {"int* f(); int* f [[carries_dependency]] ();", "1: error 1858"},
+      {"[[hiding]] void f();", "1: error 1842"},
+      {"struct A { void f [[override]] (); };", "1: error 1844"},
+      {"class [[final]] A;", "1: error 1887"},
+      {"class [[base_check]] A;", "1: warning 1887"},
+      {"[[align(8)]] void f();", "1: error 1838"},
+      {"[[noreturn]] namespace N {}", "1: error 1850"},
+      {"const [[noreturn]] int* a;", "1: error 1869"},
+      {"[[]]; struct [[base_check]] A {}; template <class... T> struct B { [[align(T)...]] char c; }; B<int> b;", ""},
+      {"struct A {}; struct [[base_check]] A a;", "1: error 1850"},
+  });
+  expectMessages({"--microsoft"}, {
+      {"__declspec(novtable) int a;", "1: error 1838"},
+      {"struct __declspec(novtable) A {};", ""},
+      {"struct __declspec(align(8)) A;", "1: warning 1878"},
+      {"__declspec(uuid(\"00000000-0000-0000-c000-000000000046\")) int a;", "1: warning 1838"},
+      {"void f() __declspec(dllexport);", "1: error 65"},
   });
 }
 
@@ -137,7 +284,10 @@ TEST(DeclarationRules, Initializers) {
       {"struct S { int b; int& a; }; S s = { 1 };", "1: warning 371; 1: error 372"},
       {"struct S { int a; S(int); }; struct U { S s; }; U u = { .s = 3 };", "1: error 1566"},
       {"struct S { int a; int b[]; } s = { 1, {1, 2} };", ""},
+      {"int a[2] = 1;", "1: error 523"},
+      {"int a[] = {};", ""},
   });
+  expectMessages({"--no_g++"}, {{"int a[] = {};", "1: error 1348"}});
 }
 
 TEST(DeclarationRules, RepeatedTypedefs) {

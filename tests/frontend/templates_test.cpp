@@ -26,7 +26,8 @@ TEST(Templates, AreReportedWhereTheyAreWrong) {
       {"template <void V> struct A;", "1: error 601"},
       {"template <class T> struct A { T a; };\nA x;", "2: error 444"},
       {"template <class... T, class U> struct A;", "1: error 1915"},
-      {"template <class T> typedef T t;", "1: error 484"},
+      {"template <class T> typedef T t;", "1: error 938"},
+      {"template <class T> auto void f(T);", "1: error 484"},
       {"template <class> struct A;\nint f() { A<int> x; return 0; }", "2: error 70"},
       {"template <int N> struct A { int a[N]; };\nint f(int n) { return sizeof(A<n>); }", "2: error 28"},
       // A wrong body serves those types for which it isn't wrong.

@@ -378,7 +378,7 @@ an_operand operand_for_local_variable(a_symbol* variable) {
   // Another function can't reach the variable, but it may ask for its type or for a value that is known.
   if (expr_stack->needs_constant() && var_constant_value(variable->variable)) return operand_for_symbol(variable);
   if (expr_stack->potentially_evaluated || settings.strict_ansi_mode)
-    return refuse_capture(ec_ref_to_nested_function_var);
+    return refuse_capture(is_for_inner_lambda ? ec_bad_local_var_in_lambda : ec_ref_to_nested_function_var);
   pos_diagnostic(es_warning, ec_ref_to_nested_function_var, pos_curr_token);
   return operand_for_symbol(variable);
 }

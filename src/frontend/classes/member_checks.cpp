@@ -100,7 +100,8 @@ void apply_bit_field_size(a_field* field, bool is_named) {
   const bool may_exceed = is_cplusplus() || (settings.gcc_mode && settings.gnu_version < 30400);
   if (width < 0 || width > widest_padding || (width > most && !may_exceed))
     return pos_diagnostic(ec_bad_bit_field_size, position);
-  if (width == 0 && is_named) return pos_diagnostic(ec_zero_length_bit_field_must_be_unnamed, position);
+  if (width == 0 && is_named)
+    return pos_diagnostic(is_cfront() ? es_warning : es_error, ec_zero_length_bit_field_must_be_unnamed, position);
   if (is_opencl()) return pos_diagnostic(ec_opencl_sema_bitfield, position);
   const a_wide_integer excess = std::max<a_wide_integer>(0, width - most);
   if (excess > 0) {

@@ -186,7 +186,8 @@ void check_specifiers(a_decl_parse_state& state) {
     state.func_info.param_ids.clear();
   }
   if ((state.func_info.object_qualifiers & TQ_CV) && (kind == sfk_constructor || kind == sfk_destructor)) {
-    pos_diagnostic(ec_function_qualifier_on_ctor_or_dtor, state.func_info.object_qualifiers_position);
+    pos_diagnostic(settings.cfront_2_1_mode ? es_warning : es_error, ec_function_qualifier_on_ctor_or_dtor,
+                   state.func_info.object_qualifiers_position);
     state.func_info.object_qualifiers &= ~TQ_CV;
   }
   if (specifiers.is_explicit && !may_be_explicit)
@@ -196,7 +197,8 @@ void check_specifiers(a_decl_parse_state& state) {
     pos_diagnostic(ec_thiscall_requires_nonstatic_member, state.locator.position);
   if (specifiers.is_kernel) pos_diagnostic(ec_bad_function_storage_class, specifiers.position);
   if (state.storage_class == sc_static && state.func_info.object_qualifiers) {
-    pos_diagnostic(ec_function_qualifier_on_static_member, state.func_info.object_qualifiers_position);
+    pos_diagnostic(is_cfront() ? es_warning : es_error, ec_function_qualifier_on_static_member,
+                   state.func_info.object_qualifiers_position);
     state.func_info.object_qualifiers = TQ_NONE;
   }
   if (!state.locator.qualified || state.locator.qualified->special_kind != sfk_operator) return;
@@ -338,7 +340,9 @@ a_symbol* declared_member(a_decl_parse_state& state, const a_member_signature& s
   if (state.locator.error_name) return nullptr;
   a_symbol* functions = earlier_member(state.locator);
   if (!functions || !functions->is_function()) {
-    if (functions)
+    if (functions && functions->kind == sk_projection && functions->projected->is_function())
+      pos_diagnostic(ec_inherited_member_not_allowed, state.locator.position);
+    else if (functions)
       pos_diagnostic(ec_not_compatible_with_previous_decl, state.locator.position, functions);
     else if (state.locator.qualified && state.locator.qualified->scope &&
              find_member(state.locator.qualified->scope, state.locator.header))
@@ -522,7 +526,8 @@ bool define_member_function(a_decl_parse_state& state) {
   state.storage_class = sc_unspecified;
   if (is_opencl() && routine_type_info(state.type)->has_ellipsis) check_opencl_routine(state, is_definition);
   a_symbol* member = find_declared_member_function(state);
-  if (member && innermost_function_scope) {
+  const bool stands_outside = state.stands_outside_of_name && !settings.gpp_mode && is_definition;
+  if (member && (innermost_function_scope || stands_outside)) {
     pos_diagnostic(ec_bad_scope_for_definition, state.locator.position, member);
     member = nullptr;
   } else if (special != a_special_definition::none && member && !member->defined) {
@@ -549,6 +554,7 @@ bool define_member_function(a_decl_parse_state& state) {
   if (is_old_form) check_old_specialization_allowed(member, state.locator.position);
 
   state.symbol = member;
+  check_exception_types(state, /*is_definition=*/true);
   take_type_of_definition(state, member);
   a_routine* routine = member->routine;
   routine->is_inline |= state.specifiers.is_inline;

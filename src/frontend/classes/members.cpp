@@ -55,7 +55,8 @@ void promote_anonymous_members(const a_type* type, a_symbol* parent) {
       step->anonymous_parent = parent;
       promote_anonymous_members(field->type, step);
     } else if (field->source_corresp.name) {
-      enter_copy_of_symbol(field->source_corresp.symbol, depth_scope_stack, true)->anonymous_parent = parent;
+      const bool may_repeat_name = settings.gcc_mode || (is_cplusplus() && settings.microsoft_bugs);
+      enter_copy_of_symbol(field->source_corresp.symbol, depth_scope_stack, may_repeat_name)->anonymous_parent = parent;
       if (settings.gpp_mode && !is_union_type(type))
         is_valid_union_field(field->type, true, field->source_corresp.decl_position);
     }
@@ -216,7 +217,8 @@ class a_class_definition_state {
     if (has_name || (specifiers.defines_tag && type->enum_type)) return check_specifiers_of_tag(specifiers);
     if (specifiers.storage_class == sc_typedef) return diagnostic(ec_missing_typedef_name);
     const bool has_only_attributes = specifiers.attributes && !specifiers.defines_tag;
-    diagnostic(has_only_attributes ? ec_attributes_with_no_decl : ec_useless_decl);
+    if (has_only_attributes) return diagnostic(ec_attributes_with_no_decl);
+    diagnostic(specifiers.defines_tag || settings.gpp_mode ? es_warning : es_error, ec_useless_decl);
   }
 
   // A tag alone takes no specifiers that are for functions and variables.
@@ -296,6 +298,7 @@ class a_class_definition_state {
         pos_diagnostic(ec_type_def_not_allowed_in_func_type_decl, specifiers.position);
       if (is_function_type(state.type) && !is_typedef) {
         if (specifiers.is_friend) {
+          if (specifiers.is_explicit) pos_diagnostic(ec_explicit_not_allowed, specifiers.position);
           const bool lacks_template = is_friend_without_template(state, tokens_since(start));
           const bool has_body = declare_friend_function(state, type_);
           if (lacks_template && state.symbol)
@@ -408,7 +411,7 @@ class a_class_definition_state {
     if (specifiers.is_friend) pos_diagnostic(ec_bad_friend_decl, specifiers.position);
     if (specifiers.is_virtual) pos_diagnostic(ec_virtual_not_allowed, specifiers.position);
     if (specifiers.is_explicit) pos_diagnostic(ec_explicit_not_allowed, specifiers.position);
-    if (specifiers.is_inline) pos_diagnostic(ec_inline_and_nonfunction, specifiers.inline_position);
+    if (specifiers.is_inline) pos_diagnostic(es_error, ec_inline_and_nonfunction, specifiers.inline_position);
     if (specifiers.is_mutable &&
         (state.storage_class != sc_unspecified || is_const_qualified_type(state.type)))
       pos_diagnostic(ec_mutable_not_allowed, specifiers.position);

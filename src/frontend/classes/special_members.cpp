@@ -13,6 +13,7 @@
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/classes/special_definitions.h"
 #include "frontend/decl/operator_functions.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/diag/severity.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/expr_stack.h"
@@ -267,6 +268,27 @@ void add_destructor(a_dynamic_init* init, const a_type* type, a_source_position 
   if (!destructor) return;
   if (!init->object) init->object = alloc_record<an_object_init>();
   init->object->destructor = destructor;
+}
+
+bool check_members_to_assign(const a_type* class_type, a_source_position position) {
+  check_stack();
+  a_diagnostic message(ec_bad_default_assignment, position);
+  bool is_valid = true;
+  for (const a_field* field : each(class_type->field_list)) {
+    const bool is_reference = is_reference_type(field->type);
+    if (!field->source_corresp.name || !(is_reference || is_const_qualified_type(skip_array_types(field->type))))
+      continue;
+    message.add_diag_info(is_reference ? ec_reference_member_line : ec_const_member_line,
+                          {field->source_corresp.symbol});
+    is_valid = false;
+  }
+  if (!is_valid) message.issue();
+  for (const a_field* field = class_type->field_list; is_valid && field; field = field->next) {
+    const a_type* type = f_skip_typerefs(skip_array_types(field->type));
+    const bool is_copied = is_class_struct_union_type(type) && type->any_const_member && has_trivial_assignment(type);
+    is_valid = !is_copied || check_members_to_assign(type, position);
+  }
+  return is_valid;
 }
 
 // Nobody can give these members a value.

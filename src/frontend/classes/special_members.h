@@ -24,6 +24,8 @@ const a_type* source_of_copy(const a_symbol* function, const a_type* class_type)
 bool has_trivial_default_constructor(const a_type* type);
 bool has_trivial_copy_constructor(const a_type* type);
 bool has_trivial_assignment(const a_type* type);
+// False, after a message, for a class whose own assignment would have to change a constant or a reference.
+bool check_members_to_assign(const a_type* class_type, a_source_position position);
 bool has_trivial_destructor(const a_type* type);
 
 // The routine that destroys an object of the type in its address space, or null if that is trivial.

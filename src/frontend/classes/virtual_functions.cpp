@@ -70,7 +70,7 @@ void check_result(const a_symbol* function, const a_symbol* overridden) {
   a_type* result = return_type_of(function->routine->type);
   a_type* expected = return_type_of(overridden->routine->type);
   if (f_identical_types(result, expected) || is_error_type(result) || is_covariant(result, expected)) return;
-  const bool is_pointer_to_void = is_pointer_type(result) && is_pointer_type(expected) &&
+  const bool is_pointer_to_void = settings.gpp_mode && is_pointer_type(result) && is_pointer_type(expected) &&
                                   is_void_type(type_pointed_to(expected));
   pos_diagnostic(is_pointer_to_void ? ec_different_return_type_on_virtual_function_override
                                     : ec_bad_return_type_on_virtual_function_override,
@@ -267,19 +267,24 @@ void declare_virtual_function(a_decl_parse_state& state, bool is_definition) {
     function->function->is_virtual = false;
   } else {
     const bool is_constructor = function->function->special_kind == sfk_constructor;
-    if (is_constructor && state.specifiers.is_virtual)
+    if ((is_constructor || is_union_type(class_type)) && state.specifiers.is_virtual)
       pos_diagnostic(ec_virtual_not_allowed, state.specifiers.position);
     if (state.specifiers.is_virtual && function->function->is_static_member)
       pos_diagnostic(ec_virtual_static_not_allowed, state.locator.position);
-    if (is_constructor || function->function->is_static_member) function->function->is_virtual = false;
+    if (is_constructor || is_union_type(class_type) || function->function->is_static_member)
+      function->function->is_virtual = false;
     is_overrider = !is_constructor && info.base_classes && find_overridden_functions(function, class_type);
     if (is_overrider) function->function->is_virtual = !function->function->is_static_member;
   }
   function->function->overrides_base_member = is_overrider;
   function->function->is_sealed = state.func_info.is_sealed;
   function->function->pure_virtual = state.func_info.is_abstract && function->function->is_virtual;
-  if (!is_overrider && says_override(state))
-    pos_diagnostic(ec_override_member_does_not_override, function->position);
+  if (!is_overrider && says_override(state)) {
+    if (function->function->is_virtual || state.func_info.is_override)
+      pos_diagnostic(ec_override_member_does_not_override, function->position);
+    else
+      pos_diagnostic(ec_attr_requires_virtual_function, function->position, "override");
+  }
   if (is_overrider && !says_override(state) && function->function->special_kind != sfk_destructor &&
       f_find_attribute(ak_base_check, class_type->source_corresp.attributes))
     pos_diagnostic(ec_missing_override_attr_in_base_check_class, function->position);

@@ -76,6 +76,9 @@ an_attribute_handler apply_annotate, apply_coarse, apply_max_constant_size, appl
 // dll_attributes.cpp
 an_attribute_handler apply_dll_interface, apply_selectany;
 
+// microsoft_attributes.cpp
+an_attribute_handler apply_uuid;
+
 // aliases.cpp
 an_attribute_handler apply_alias, apply_visibility, apply_weakref;
 

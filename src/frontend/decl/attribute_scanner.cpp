@@ -3,6 +3,7 @@
 #include <bitset>
 #include <iterator>
 #include <utility>
+#include <vector>
 
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/microsoft_attributes.h"
@@ -11,6 +12,7 @@
 #include "frontend/expr/expr.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
+#include "frontend/templates/packs.h"
 #include "frontend/types/layout.h"
 
 namespace fe {
@@ -42,8 +44,9 @@ constexpr struct {
     {ak_deprecated, 30100, true, true},          {ak_error, 40000, true, true},
     {ak_externally_visible, 40000, true, true},  {ak_flatten, 40000, true, true},
     {ak_hot, 40300, true, true},                 {ak_init_priority, 0, false, true},
-    {ak_may_alias, 30300, true, true},           {ak_transparent_union, 0, true, false},
-    {ak_warning, 40000, true, true},             {ak_weakref, 40100, true, true},
+    {ak_mangled_name, 0, false, true},           {ak_may_alias, 30300, true, true},
+    {ak_transparent_union, 0, true, false},      {ak_warning, 40000, true, true},
+    {ak_weakref, 40100, true, true},
 };
 
 bool has_attribute_in_dialect(an_attribute_kind kind) {
@@ -139,6 +142,24 @@ bool scan_arguments(an_attribute& attribute, std::string_view syntax) {
   }
 }
 
+// Of an attribute that nobody knows, from behind the "(" up to the ")".
+void skip_raw_arguments() {
+  std::vector<a_token_kind> owed{tok_rparen};
+  for (;; get_token()) {
+    if (curr_token == tok_lparen) owed.push_back(tok_rparen);
+    if (curr_token == tok_lbracket) owed.push_back(tok_rbracket);
+    if (curr_token == tok_lbrace) owed.push_back(tok_rbrace);
+    if (curr_token == tok_end_of_source) return;
+    if (curr_token != tok_rparen && curr_token != tok_rbracket && curr_token != tok_rbrace) continue;
+    if (curr_token != owed.back()) {
+      diagnostic(ec_unbalanced_attribute_argument);
+      return flush_to_closing_paren();
+    }
+    owed.pop_back();
+    if (owed.empty()) return;
+  }
+}
+
 // Those that a program may write between "[[" and "]]".
 constexpr std::pair<std::string_view, an_attribute_kind> std_attributes[] = {
     {"align", ak_aligned},   {"base_check", ak_base_check}, {"carries_dependency", ak_carries_dependency},
@@ -199,8 +220,10 @@ an_attribute* scan_attribute(an_attribute_location location, bool is_std) {
     scan_align_type(*attribute);
     required_token(tok_rparen, ec_exp_rparen);
   } else if (loop_token(tok_lparen)) {
-    valid = valid && scan_arguments(*attribute, syntax.arguments);
-    if (!valid) flush_to_closing_paren();
+    if (!valid)
+      skip_raw_arguments();
+    else if (valid = scan_arguments(*attribute, syntax.arguments); !valid)
+      flush_to_closing_paren();
     required_token(tok_rparen, ec_exp_rparen);
   } else if (!syntax.arguments.empty() && syntax.arguments.front() != '?') {
     diagnostic(ec_exp_lparen);
@@ -210,19 +233,43 @@ an_attribute* scan_attribute(an_attribute_location location, bool is_std) {
 }
 
 // What stands between the double parentheses or brackets.
-void scan_attribute_list(an_attribute_list& list, an_attribute_location location, bool is_std = false) {
-  std::bitset<ak_last> seen;
-  do {
-    if (curr_token == tok_comma || curr_token == (is_std ? tok_rbracket : tok_rparen)) continue;
-    if (!curr_token_is_name()) return syntax_error(ec_exp_identifier);
-    an_attribute* attribute = scan_attribute(location, is_std);
-    if (!attribute) continue;
-    const bool is_repeated = seen[attribute->kind];
-    if (is_repeated) pos_diagnostic(is_std ? es_error : es_remark, ec_attr_twice_in_group, attribute->position);
-    seen[attribute->kind] = true;
-    if (!is_repeated || !is_std) list.append(attribute);
-  } while (loop_token(tok_comma));
-}
+class an_attribute_list_scanner {
+ public:
+  an_attribute_list_scanner(an_attribute_list& list, an_attribute_location location, bool is_std)
+      : list_(list), location_(location), is_std_(is_std) {}
+
+  void scan() {
+    const a_token_kind end = is_std_ ? tok_rbracket : tok_rparen;
+    do {
+      if (curr_token == tok_comma) continue;
+      if (curr_token == end) return;
+      if (!curr_token_is_name()) return syntax_error(ec_exp_identifier);
+      scan_attribute_or_expansion(end);
+      if (curr_token == end) return;
+    } while (required_token(tok_comma, ec_exp_comma));
+  }
+
+ private:
+  void scan_attribute_or_expansion(a_token_kind end) {
+    a_pack_expansion expansion({tok_comma, end});
+    if (!expansion) return add(scan_attribute(location_, is_std_));
+    while (expansion.go_to_next_element()) list_.append(scan_attribute(location_, is_std_));
+  }
+
+  void add(an_attribute* attribute) {
+    if (!attribute) return;
+    const bool may_repeat = !is_std_ || attribute->kind == ak_aligned;
+    const bool is_repeated = seen_[attribute->kind];
+    if (is_repeated) pos_diagnostic(may_repeat ? es_remark : es_error, ec_attr_twice_in_group, attribute->position);
+    seen_[attribute->kind] = true;
+    if (!is_repeated || may_repeat) list_.append(attribute);
+  }
+
+  an_attribute_list& list_;
+  const an_attribute_location location_;
+  const bool is_std_;
+  std::bitset<ak_last> seen_;
+};
 
 void scan_attribute_group(an_attribute_list& list, an_attribute_location location) {
   if (settings.report_gnu_extensions) diagnostic(ec_attribute_is_gnu_extension);
@@ -230,31 +277,31 @@ void scan_attribute_group(an_attribute_list& list, an_attribute_location locatio
   const a_stop_token parenthesis(tok_rparen);
   if (!required_token(tok_lparen, ec_exp_lparen)) return;
   if (required_token(tok_lparen, ec_exp_lparen)) {
-    scan_attribute_list(list, location);
+    an_attribute_list_scanner(list, location, /*is_std=*/false).scan();
     if (!required_token(tok_rparen, ec_exp_rparen)) loop_token(tok_rparen);
   }
   required_token(tok_rparen, ec_exp_rparen);
 }
 
-// What `__declspec` may say. The names without a kind are for linkers and operating systems.
+// What `__declspec` may say.
 constexpr std::pair<std::string_view, an_attribute_kind> declspec_names[] = {
     {"align", ak_aligned},
     {"allocate", ak_section},
     {"deprecated", ak_deprecated},
     {"dllexport", ak_dllexport},
     {"dllimport", ak_dllimport},
-    {"intrin_type", ak_unrecognized},
-    {"naked", ak_unrecognized},
-    {"noalias", ak_unrecognized},
+    {"intrin_type", ak_intrin_type},
+    {"naked", ak_naked},
+    {"noalias", ak_noalias},
     {"noinline", ak_noinline},
     {"noreturn", ak_noreturn},
     {"nothrow", ak_nothrow},
-    {"novtable", ak_unrecognized},
+    {"novtable", ak_novtable},
     {"property", ak_property},
     {"restrict", ak_malloc},
-    {"safebuffers", ak_unrecognized},
+    {"safebuffers", ak_safebuffers},
     {"selectany", ak_selectany},
-    {"uuid", ak_unrecognized},
+    {"uuid", ak_uuid},
 };
 
 // get = name, put = name   in either order
@@ -277,13 +324,6 @@ bool scan_accessor_names(an_attribute& property) {
   return true;
 }
 
-void scan_declared_uuid() {
-  const bool is_string =
-      curr_token == tok_string_literal && is_ordinary_string_constant(const_for_curr_token);
-  const std::string guid = is_string ? guid_in(const_for_curr_token.value) : "";
-  guid.empty() ? diagnostic(ec_bad_uuid_string) : void(declared_uuid = copy_string(guid));
-}
-
 // name [ ( arguments ) ]   Null for one that is unknown, in error or without an effect.
 an_attribute* scan_declspec_attribute(an_attribute_location location) {
   an_attribute* attribute = new_il<an_attribute>();
@@ -300,7 +340,6 @@ an_attribute* scan_declspec_attribute(an_attribute_location location) {
   get_token();
   bool valid = attribute->kind != ak_unrecognized;
   if (loop_token(tok_lparen)) {
-    if (std::string_view(attribute->name) == "uuid") scan_declared_uuid();
     valid = valid && (attribute->kind == ak_property
                           ? scan_accessor_names(*attribute)
                           : scan_arguments(*attribute, attribute_syntaxes[attribute->kind].arguments));
@@ -322,6 +361,11 @@ void scan_declspec(an_attribute_list& list, an_attribute_location location) {
   required_token(tok_rparen, ec_exp_rparen);
 }
 
+bool may_have_declspec(an_attribute_location location) {
+  return location == al_prefix || location == al_tag_name || location == al_specifier ||
+         location == al_post_ptr_or_ref;
+}
+
 bool is_std_attribute_start() {
   return settings.std_attributes_enabled && curr_token == tok_lbracket && next_token() == tok_lbracket;
 }
@@ -330,7 +374,7 @@ void scan_std_attribute_group(an_attribute_list& list, an_attribute_location loc
   get_token();
   get_token();
   const a_stop_token bracket(tok_rbracket);
-  scan_attribute_list(list, location, /*is_std=*/true);
+  an_attribute_list_scanner(list, location, /*is_std=*/true).scan();
   if (required_token(tok_rbracket, ec_exp_rbracket)) required_token(tok_rbracket, ec_exp_rbracket);
 }
 
@@ -342,7 +386,7 @@ an_attribute* scan_attributes(an_attribute_location location) {
   for (;;) {
     if (curr_token == tok_attribute)
       scan_attribute_group(list, location);
-    else if (curr_token == tok_declspec)
+    else if (curr_token == tok_declspec && may_have_declspec(location))
       scan_declspec(list, location);
     else if (is_std_attribute_start())
       scan_std_attribute_group(list, location);

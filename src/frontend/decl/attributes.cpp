@@ -3,27 +3,34 @@
 
 #include "frontend/decl/attribute_handlers.h"
 #include "frontend/decl/attribute_lists.h"
+#include "frontend/diag/operation_messages.h"
+#include "frontend/driver/settings.h"
 #include "frontend/host/debug.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
+#include "frontend/symbols/symbol.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
 namespace {
 
-// What an attribute asks of a routine or variable. Those that begin with "preferably" or "not" only warn.
+// What an attribute asks of its entity. Those that begin with "preferably" or "not" only warn.
 enum class a_requirement {
   none,
   external,
   preferably_external,
-  internal,
-  nonlocal,
+  as_weakref,
+  never_local,
+  not_local,
   never_automatic,
   not_automatic,
   not_register,
   inline_routine,
   kernel,
+  member,
+  virtual_or_defined,  // a function or a class; whether a member is virtual is seen later
+  preferably_defined,
 };
 
 template <bool a_routine::*flag>
@@ -71,28 +78,47 @@ char entity_letter(const an_attribute_use& use) {
   }
 }
 
+void check_class_requirement(an_attribute_use& use, a_requirement requirement) {
+  const a_symbol* symbol = use.type()->source_corresp.symbol;
+  if ((requirement != a_requirement::virtual_or_defined && requirement != a_requirement::preferably_defined) ||
+      !symbol || symbol->defined)
+    return;
+  use.reject(requirement == a_requirement::preferably_defined ? es_warning : es_error, ec_attr_requires_definition,
+             use.attribute.name);
+}
+
 void check_requirement(an_attribute_use& use, a_requirement requirement) {
   const a_routine* routine = use.routine();
   const a_variable* variable = use.variable();
+  if (use.type()) return check_class_requirement(use, requirement);
   if (!routine && !variable) return;
   const a_storage_class storage_class = routine ? routine->storage_class : variable->storage_class;
   const bool is_external = storage_class == sc_extern || storage_class == sc_unspecified;
   const bool is_automatic = variable && !has_static_storage(variable);
+  const bool is_local = variable && variable->source_corresp.is_local_to_function;
   const auto require = [&](bool holds, auto... objection) {
     if (!holds) use.reject(objection..., use.attribute.name);
   };
   switch (requirement) {
     case a_requirement::none:
+    case a_requirement::preferably_defined:
       return;
+    case a_requirement::virtual_or_defined:
+      return require(routine->source_corresp.is_class_member, ec_attr_requires_virtual_function);
+    case a_requirement::member:
+      if (routine) return require(routine->source_corresp.is_class_member, ec_attr_requires_member_function);
+      return require(variable->source_corresp.is_class_member, ec_attr_must_appear_in_class_definition);
     case a_requirement::external:
       return require(is_external, es_error, ec_attribute_requires_external_linkage);
     case a_requirement::preferably_external:
       return require(is_external, ec_attribute_requires_external_linkage);
-    case a_requirement::internal:
+    case a_requirement::as_weakref:  // once it stood on the name of the other entity
+      if (settings.gnu_version < 40200) return require(is_external, es_error, ec_attribute_requires_external_linkage);
       return require(!is_external, ec_attr_disallows_external_linkage);
-    case a_requirement::nonlocal:
-      return require(!variable || !variable->source_corresp.is_local_to_function,
-                     ec_attribute_does_not_apply_to_local_variable);
+    case a_requirement::never_local:
+      return require(!is_local, ec_attribute_does_not_apply_to_local_variable);
+    case a_requirement::not_local:
+      return require(!is_local, es_warning, ec_attribute_does_not_apply_to_local_variable);
     case a_requirement::never_automatic:
       return require(!is_automatic, es_error, ec_attr_disallows_automatic_storage);
     case a_requirement::not_automatic:
@@ -112,7 +138,8 @@ void apply_attribute(an_attribute_use& use) {
   const char letter = entity_letter(use);
   if (rule.targets.find(letter) == std::string_view::npos) {
     const bool is_ignored = rule.ignored_on.find(letter) != std::string_view::npos ||
-                            (use.type() && !use.attribute.transforms_type_specifier);
+                            (use.type() && !use.attribute.transforms_type_specifier && !use.attribute.is_declspec) ||
+                            (use.attribute.is_declspec && use.is_in_tag_position());
     return use.reject(is_ignored ? es_warning : es_error, ec_wrong_entity_for_attribute, use.attribute.name);
   }
   db_trace("trace_attributes", [&] { return "ATTR apply " + std::string(use.attribute.name) + ".\nATTR END\n"; });

@@ -5,6 +5,7 @@
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/auto_types.h"
+#include "frontend/decl/declared_names.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/microsoft_attributes.h"
 #include "frontend/decl/parse_state.h"
@@ -31,6 +32,7 @@ namespace {
 
 bool is_declarator_start() {
   if (curr_token == tok_colon_colon || curr_token == tok_operator) return true;
+  if (curr_token == tok_lbracket && next_token() == tok_lbracket) return settings.std_attributes_enabled;
   if (curr_token == tok_compl) return is_cplusplus();
   return curr_token == tok_identifier || curr_token == tok_star || curr_token == tok_lparen ||
          (is_reference_operator(curr_token) && is_cplusplus());
@@ -106,10 +108,12 @@ void declaration_without_declarator(const a_decl_specifiers& specifiers) {
     diagnostic(ec_missing_typedef_name);
   } else if (!specifiers.declares_something) {
     diagnostic(ec_useless_decl);
-  } else if (specifiers.storage_class != sc_unspecified) {
-    pos_diagnostic(ec_storage_class_requires_function_or_variable, specifiers.position);
-  } else if (specifiers.has_qualifier) {
-    pos_diagnostic(ec_useless_type_qualifiers, specifiers.qualifier_position);
+  } else {
+    const bool is_lenient = !is_cplusplus() || is_cfront() || settings.microsoft_mode;
+    if (specifiers.storage_class != sc_unspecified)
+      pos_diagnostic(is_lenient ? es_warning : es_discretionary_error, ec_storage_class_requires_function_or_variable,
+                     specifiers.position);
+    if (specifiers.has_qualifier) pos_diagnostic(ec_useless_type_qualifiers, specifiers.qualifier_position);
   }
   report_inline_without_function(specifiers);
   check_prefix_attributes_without_a_declarator(specifiers);
@@ -118,6 +122,10 @@ void declaration_without_declarator(const a_decl_specifiers& specifiers) {
 
 // No data member is defined outside its class, as there are no static ones.
 void reject_qualified_name(a_decl_parse_state& state) {
+  if (state.storage_class == sc_typedef && is_function_type(state.type)) {
+    pos_diagnostic(ec_ptr_to_member_typedef, state.locator.position);
+    return drop_qualifier(state.locator);
+  }
   if (state.storage_class == sc_typedef)
     pos_diagnostic(ec_qualified_name_not_allowed, state.locator.position);
   else if (const a_symbol* member = find_member(decl_scope().il_scope, state.locator.header))
@@ -193,7 +201,10 @@ void ordinary_declaration() {
   a_decl_specifiers specifiers = decl_specifiers(a_decl_context::ordinary);
   specifiers.follows_linkage = follows_linkage;
   if (access) access->stop();
-  if (curr_token == tok_semicolon) {
+  if (settings.C_dialect == C_dialect_pcc && specifiers.storage_class == sc_typedef && curr_token == tok_void) {
+    diagnostic(ec_decl_of_void_ignored);
+    get_token();
+  } else if (curr_token == tok_semicolon) {
     if (access) access->perform();
     declaration_without_declarator(specifiers);
   } else if (is_declarator_start() || !specifiers.has_type_specifier) {
@@ -209,6 +220,28 @@ void ordinary_declaration() {
     return;
   }
   required_token(tok_semicolon, ec_exp_semicolon);
+}
+
+bool begins_declaration_without_attributes(const a_cached_token& token, const a_cached_token& next) {
+  return token.kind == tok_namespace || token.kind == tok_template || token.kind == tok_using ||
+         token.kind == tok_static_assert || token.kind == tok_asm ||
+         (token.kind == tok_extern && next.kind == tok_string_literal);
+}
+
+// [[noreturn]] namespace N { }    Those before a declaration that can't have any are dropped. Tells whether they
+// stood alone.
+bool scan_attributes_for_nothing() {
+  if (curr_token != tok_lbracket || next_token() != tok_lbracket || !settings.std_attributes_enabled) return false;
+  const size_t end = distance_behind_brackets(0);
+  const bool stands_alone = peek_token(end).kind == tok_semicolon;
+  if (!stands_alone && !begins_declaration_without_attributes(peek_token(end), peek_token(end + 1))) return false;
+  an_attribute* attributes = scan_attributes(al_prefix);
+  if (stands_alone)
+    attach_attributes(attributes, nullptr, iek_none);
+  else if (attributes)
+    pos_diagnostic(settings.microsoft_mode ? ec_attributes_ignored : ec_invalid_attribute_location,
+                   attributes->position);
+  return stands_alone && loop_token(tok_semicolon);
 }
 
 void skip_stray_block() {
@@ -227,6 +260,7 @@ void namespace_scope_declaration() {
   if (any_microsoft_attributes && loop_token(tok_semicolon))
     return drop_microsoft_attributes(/*is_standalone=*/true);
   loop_token(tok_extension);
+  if (is_cplusplus() && scan_attributes_for_nothing()) return;
   if (is_cplusplus() && scan_special_declaration()) return cannot_bind_to_curr_construct();
   if (is_decl_start() || is_declarator_start()) {
     ordinary_declaration();
@@ -264,6 +298,7 @@ void translation_unit() {
   scan_declarations_before(tok_end_of_source);
   check_for_stdc_pragmas();
   process_curr_token_pragmas();
+  if (is_cplusplus()) check_for_undefined_entities_with_hidden_types();
   if (settings.export_template_allowed && is_cplusplus()) identify_exporting_unit(tokens_since(first_token));
 }
 
@@ -286,13 +321,27 @@ static bool header_declarator(a_decl_parse_state& state, a_source_position posit
   return true;
 }
 
+static void reject_storage_class_in_condition(a_decl_specifiers& specifiers) {
+  a_storage_class& storage_class = specifiers.storage_class;
+  if (storage_class != sc_unspecified && storage_class != sc_auto && storage_class != sc_register)
+    pos_diagnostic(storage_class == sc_typedef ? ec_typedef_not_allowed : ec_storage_class_not_allowed,
+                   specifiers.position);
+  storage_class = sc_unspecified;
+}
+
 // specifiers declarator "=" expression
 a_symbol* condition_declaration() {
   const a_source_position position = pos_curr_token;
-  const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::ordinary);
+  a_decl_specifiers specifiers = decl_specifiers(a_decl_context::ordinary);
+  reject_storage_class_in_condition(specifiers);
   a_decl_parse_state state(specifiers, a_decl_context::ordinary);
   if (!header_declarator(state, position, ec_exp_declarator_in_condition_decl)) return nullptr;
   if (curr_token != tok_assign) diagnostic(ec_exp_assign);
+  if (curr_token == tok_assign && next_token() == tok_lbrace && !is_error_type(state.type)) {
+    get_token();
+    syntax_error(ec_exp_primary_expr);
+    return nullptr;
+  }
   declare_variable_declarator(state);
   return state.symbol;
 }
@@ -312,7 +361,7 @@ void local_declaration() {
   check_stack();
   const a_stop_token semicolon(tok_semicolon);
   loop_token(tok_extension);
-  if (is_cplusplus() && scan_special_declaration()) return;
+  if (is_cplusplus() && (scan_attributes_for_nothing() || scan_special_declaration())) return;
   ordinary_declaration();
 }
 

@@ -122,6 +122,8 @@ a_type* checked_return_type(a_type* type, a_source_position position, const a_de
   if (is_array_type(type)) return report(ec_function_returning_array, position);
   if (address_space_of(type) != as_none) return report(ec_function_returning_named_address_space, position);
   if (check_for_half_type(type, specifiers.position)) return error_type();
+  const bool is_object = is_class_struct_union_type(type) || f_skip_typerefs(type)->kind == tk_template_param;
+  if (is_cplusplus() && (is_object || innermost_scope().instance)) return type;
   const bool is_specifier_type = type == specifiers.type;
   if ((f_get_type_qualifiers(type) & ~TQ_RESTRICT) && (specifiers.has_qualifier || !is_specifier_type)) {
     const bool is_noreturn_idiom = is_void_type(type) && f_get_type_qualifiers(type) == TQ_VOLATILE;
@@ -180,9 +182,13 @@ class a_declarator_scanner {
     const a_source_position resume_position = error_position;
     state_.type = declared_type();
     error_position = resume_position;
+    if (is_cplusplus() && state_.context == a_decl_context::parameter && has_auto_type(state_.type))
+      state_.type = report(ec_auto_not_allowed_here, state_.specifiers.position);
     if (state_.locator.qualified && state_.locator.qualified->special_kind != sfk_none && !state_.locator.error_name &&
         !is_function_type(state_.type) && !is_error_type(state_.type)) {
-      pos_diagnostic(ec_function_type_required, state_.locator.position);
+      pos_diagnostic(state_.locator.qualified->special_kind == sfk_destructor ? ec_bad_destructor_decl
+                                                                              : ec_function_type_required,
+                     state_.locator.position);
       state_.type = error_type();
     }
   }
@@ -243,7 +249,8 @@ class a_declarator_scanner {
                          curr_token == tok_and_and};
     if (curr_token != tok_star && !pointer.is_reference) pointer.member_of = scan_class_of_member_pointer();
     get_token();
-    while (is_type_qualifier_start() || curr_token == tok_attribute || curr_token == tok_declspec) {
+    while (is_type_qualifier_start() || curr_token == tok_attribute || curr_token == tok_declspec ||
+           (curr_token == tok_lbracket && next_token() == tok_lbracket && settings.std_attributes_enabled)) {
       if (curr_token == tok_declspec) {
         diagnostic(ec_decl_modifiers_ignored);
         scan_attributes(al_post_ptr_or_ref);
@@ -322,7 +329,7 @@ class a_declarator_scanner {
     }
     if (info.convention == a_written_convention::thiscall && routine_type_info(function)->has_ellipsis)
       pos_diagnostic(ec_vararg_thiscall, position);
-    if (is_cplusplus() && is_type_qualifier_start()) {
+    if (is_cplusplus() && (is_type_qualifier_start() || (settings.microsoft_mode && curr_token == tok_inline))) {
       info.object_qualifiers_position = pos_curr_token;
       info.object_qualifiers = collect_type_qualifiers(/*keep_private=*/true);
       if (is_for_member_pointer || (is_own && state_.storage_class == sc_typedef))
@@ -339,7 +346,8 @@ class a_declarator_scanner {
       if (is_nested_) diagnostic(ec_trailing_return_type_in_nested_declarator);
       derivations_.back().trailing_return = scan_trailing_return_type(*derivations_.back().type, info);
     }
-    if (other_info.has_identifier_list) pos_diagnostic(ec_param_id_list_needs_function_def, position);
+    if (other_info.has_identifier_list)
+      pos_diagnostic(settings.gcc_mode ? es_warning : es_error, ec_param_id_list_needs_function_def, position);
   }
 
   bool names_operator_of_fixed_arity() const {

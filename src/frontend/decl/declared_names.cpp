@@ -4,7 +4,10 @@
 #include "frontend/diag/operation_messages.h"
 #include "frontend/diag/severity.h"
 #include "frontend/host/memory.h"
+#include "frontend/host/scoped_value.h"
 #include "frontend/il/make_types.h"
+#include "frontend/symbols/access.h"
+#include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/scope_stack.h"
@@ -27,8 +30,9 @@ void take_qualifier_in_class(a_decl_parse_state& state) {
   if (!settings.microsoft_mode && !is_own) return refuse(state.locator, ec_qualified_name_not_allowed);
   if (!is_own)
     state.qualifier_in_class = &name;
-  else if (!settings.microsoft_mode)
-    pos_diagnostic(ec_qualifier_in_member_declaration, state.locator.position);
+  else if (!settings.microsoft_mode && !is_cfront())
+    pos_diagnostic(settings.strict_ansi_mode ? es_error : es_warning, ec_qualifier_in_member_declaration,
+                   state.locator.position);
   drop_qualifier(state.locator);
 }
 
@@ -45,6 +49,17 @@ void open_scope(a_decl_parse_state& state) {
   open_scope_of_name(state.locator);
 }
 
+// friend void A::f();    The scope of A isn't open yet.
+void check_access_to_friend(const a_locator& locator) {
+  const a_qualified_name& name = *locator.qualified;
+  if (settings.no_access_check_on_friend_declarator_ids || !name.class_type || !name.scope || locator.error_name)
+    return;
+  const a_symbol* member = find_class_member(name.scope, locator.header, a_sought::any).symbol;
+  if (!member || member->kind != sk_routine) return;
+  const a_scoped_value naming(naming_class, class_naming(member, locator));
+  check_access(member, locator.position);
+}
+
 void take_qualifier(a_decl_parse_state& state) {
   if (is_qualified(state.locator) && !state.locator.error_name) {
     if (state.context == a_decl_context::member && !state.specifiers.is_friend)
@@ -52,6 +67,7 @@ void take_qualifier(a_decl_parse_state& state) {
     else
       drop_qualifier_of_own_scope(state.locator, state.specifiers.is_friend);
   }
+  if (state.locator.qualified && state.specifiers.is_friend) check_access_to_friend(state.locator);
   if (state.locator.qualified) open_scope(state);
 }
 

@@ -1,11 +1,16 @@
 #include "frontend/decl/dll_attributes.h"
 
+#include <unordered_map>
+#include <vector>
+
 #include "frontend/classes/special_members.h"
 #include "frontend/decl/attribute_handlers.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/diag/operation_messages.h"
+#include "frontend/host/memory.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/symbols/qualified_names.h"
+#include "frontend/templates/template.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -38,10 +43,43 @@ a_dll_interface interface_of_class_around(const a_source_correspondence& entity)
   return scope ? interface_of(scope->assoc_type->source_corresp) : a_dll_interface();
 }
 
+// Those that say so themselves, in classes that templates have made.
+struct the_dll_members {
+  std::unordered_map<const a_type*, std::vector<const a_symbol*>> by_class;
+};
+
+bool lies_behind(a_source_position position, a_source_position other) {
+  return position.seq == other.seq ? position.column > other.column : position.seq > other.seq;
+}
+
+// `template struct __declspec(dllexport) A<int>;` says it behind the template's name.
+bool is_from_instantiation(const a_type* class_type) {
+  const a_template_instance* instance = class_type->class_type_supplement->instance;
+  if (!instance) return false;
+  for (const an_attribute* attribute : each(class_type->source_corresp.attributes))
+    if (lies_behind(attribute->position, instance->templ->symbol->position)) return true;
+  return false;
+}
+
+void check_members_of_instance(const a_type* class_type, a_source_position position) {
+  for (const a_symbol* member : run_state<the_dll_members>().by_class[class_type])
+    pos_diagnostic(ec_class_and_inherited_member_instance_have_dll_interface, position, member);
+}
+
+void check_bases_of_instance(const a_type* class_type, a_source_position position) {
+  for (const a_base_class* base : each(class_type->class_type_supplement->base_classes)) {
+    const a_type* type = f_skip_typerefs(base->type);
+    if (!type->class_type_supplement->instance) continue;
+    check_members_of_instance(type, position);
+    check_bases_of_instance(type, position);
+  }
+}
+
 void check_definition(const a_decl_parse_state& state, const a_source_correspondence& entity) {
   const a_symbol* symbol = entity.symbol;
   if (symbol && symbol->kind != sk_routine)
-    pos_diagnostic(ec_dllimport_defined, state.locator.position);
+    entity.is_class_member ? pos_diagnostic(ec_dllimport_defined, state.locator.position)
+                           : pos_diagnostic(ec_cannot_initialize, state.locator.position, symbol);
   else if (!state.specifiers.is_inline && !(symbol && symbol->routine->is_inline))
     pos_diagnostic(ec_cannot_define_dllimport_function, state.locator.position);
 }
@@ -75,6 +113,11 @@ void check_dll_attributes(const a_decl_parse_state& state, const a_source_corres
     check_definition(state, entity);
   if (!declared.exists()) return;
   if (declared.is_imported && declared.is_exported) pos_diagnostic(ec_bad_combination_of_dll_attributes, position);
+  const a_type* class_type = entity.is_class_member ? entity.parent_scope->assoc_type : nullptr;
+  if (class_type && is_first && class_type->class_type_supplement->instance)
+    run_state<the_dll_members>().by_class[class_type].push_back(entity.symbol);
+  if (interface_of_class_around(entity).exists() && is_from_instantiation(class_type))
+    return;
   if (interface_of_class_around(entity).exists())
     pos_diagnostic(ec_class_and_member_have_dll_interface, position);
   else if (in_unnamed_namespace())
@@ -88,6 +131,9 @@ void check_dll_attributes(const a_decl_parse_state& state, const a_source_corres
 void check_dll_interface_of_class(const a_type* class_type) {
   const a_dll_interface own = interface_of(class_type->source_corresp);
   if (!settings.microsoft_mode || !own.exists()) return;
+  const a_source_position position = class_type->source_corresp.attributes->position;
+  if (is_from_instantiation(class_type)) check_members_of_instance(class_type, position);
+  check_bases_of_instance(class_type, position);
   for (const a_base_class* base : each(class_type->class_type_supplement->base_classes)) {
     const a_dll_interface other = interface_of(base->type->source_corresp);
     if (other.exists() && other != own) pos_diagnostic(ec_base_class_has_different_dll_interface, base->position);
@@ -105,15 +151,19 @@ void check_dll_interface_of_class(const a_type* class_type) {
 void apply_dll_interface(an_attribute_use& use) {
   const a_type* type = use.type();
   if (!type) return;
+  const a_dll_interface declared = interface_of(type->source_corresp);
   if (is_enum_type(type))
     use.reject(ec_extended_modifier_ignored_on_enum);
   else if (!is_cplusplus())
     use.reject(ec_struct_declspec_ignored_in_C_mode, use.attribute.name);
+  else if (declared.is_imported && declared.is_exported)
+    use.reject(ec_bad_combination_of_dll_attributes);
+  else if (in_unnamed_namespace())
+    pos_diagnostic(ec_dll_interface_in_unnamed_namespace, use.attribute.position);
 }
 
 void apply_selectany(an_attribute_use& use) {
-  const a_variable* variable = use.variable();
-  if (!variable || variable->source_corresp.is_class_member)
+  if (use.variable()->source_corresp.is_class_member)
     use.reject(ec_decl_modifiers_invalid_for_this_decl, use.attribute.name);
 }
 

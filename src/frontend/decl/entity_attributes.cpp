@@ -46,6 +46,10 @@ bool can_clean_up(const a_routine* routine, a_variable* variable, a_source_posit
 }  // namespace
 
 void apply_aligned(an_attribute_use& use) {
+  const bool is_refused =
+      use.attribute.is_std ? use.routine() || (use.type() && !use.is_in_tag_position())
+                           : use.routine() && !use.attribute.is_declspec && settings.gnu_version < 40300;
+  if (is_refused) return use.reject(es_error, ec_wrong_entity_for_attribute, use.attribute.name);
   const an_alignment alignment = requested_alignment(use);
   if (alignment == 0) return;
   if (use.attribute.is_std && use.field() && use.field()->is_bit_field)
@@ -158,6 +162,8 @@ void apply_deprecated(an_attribute_use& use) {
 }
 
 void apply_section(an_attribute_use& use) {
+  if (use.attribute.is_declspec && use.routine())
+    return use.reject(es_error, ec_wrong_entity_for_attribute, use.attribute.name);
   (use.routine() ? use.routine()->section : use.variable()->section) = use.string();
 }
 

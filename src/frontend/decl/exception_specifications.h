@@ -5,7 +5,11 @@
 
 namespace fe {
 
+struct a_decl_parse_state;
 struct a_symbol;
+
+// Of a function that is declared outside of classes: whether it may promise this, and with these types.
+void check_exception_types(const a_decl_parse_state& state, bool is_definition);
 
 // Compares a new declaration's type with that of the function it declares again.
 void check_exception_specification(const a_type* type, a_symbol* function, a_source_position position);

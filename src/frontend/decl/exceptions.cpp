@@ -32,20 +32,26 @@ a_type* adjust_caught_type(a_type* type) {
 }
 
 // What the type leads to must be known, but for `void*`.
+bool check_object_thrown(const a_type* type, a_source_position position) {
+  const bool leads_on = is_ptr_or_ref_type(type);
+  const a_type* object = leads_on ? type_pointed_to(type) : type;
+  const bool is_void_pointer = is_pointer_type(type) && is_void_type(object);
+  if (!is_incomplete_type(object) || is_void_pointer) return true;
+  pos_diagnostic(leads_on ? ec_ptr_or_ref_to_incomplete_type : ec_incomplete_type_not_allowed, position);
+  return false;
+}
+
 a_type* check_caught_type(a_type* type, a_source_position position) {
   if (is_error_type(type)) return type;
   if (is_rvalue_reference_type(type)) {
     pos_diagnostic(ec_rvalue_reference_catch_type, position);
     return error_type();
   }
-  const bool leads_on = is_ptr_or_ref_type(type);
-  const a_type* object = leads_on ? type_pointed_to(type) : type;
-  const bool is_void_pointer = is_pointer_type(type) && is_void_type(object);
-  if (is_incomplete_type(object) && !is_void_pointer) {
-    pos_diagnostic(leads_on ? ec_ptr_or_ref_to_incomplete_type : ec_incomplete_type_not_allowed, position);
-    return leads_on ? type : error_type();
-  }
-  if (!leads_on) check_not_abstract(type, position, ec_abstract_class_catch_type);
+  if (!check_object_thrown(type, position)) return is_ptr_or_ref_type(type) ? type : error_type();
+  if (!is_ptr_or_ref_type(type)) check_not_abstract(type, position, ec_abstract_class_catch_type);
+  const a_type* object = is_ptr_or_ref_type(type) ? type_pointed_to(type) : type;
+  if (f_skip_typerefs(object)->source_corresp.is_local_to_function)
+    pos_diagnostic(ec_local_type_used_in_exception, position);
   return type;
 }
 
@@ -112,6 +118,19 @@ bool exception_spec_is_less_restrictive(const a_type* type, const a_type* overri
     if (!is_expected) return true;
   }
   return false;
+}
+
+void check_exception_types(const a_decl_parse_state& state, bool is_definition) {
+  const a_routine_type_supplement& function = *routine_type_info(state.type);
+  const a_source_position position = state.locator.position;
+  if (!function.has_exception_specification) return;
+  if (!exceptions_are_enabled()) {
+    if (!state.specifiers.is_inline && !settings.gpp_mode)
+      pos_diagnostic(es_warning, ec_no_exception_support, position);
+    return;
+  }
+  if (!is_definition && !settings.strict_ansi_mode) return;
+  for (const an_exception_type* entry : each(function.exception_types)) check_object_thrown(entry->type, position);
 }
 
 void check_exception_specification(const a_type* type, a_symbol* function, a_source_position position) {

@@ -101,8 +101,10 @@ void apply_calling_convention(an_attribute_use& use) {
   auto* info = routine_info_for_attribute(use);
   if (!info) return;
   const a_calling_convention convention = use.attribute.kind == ak_cdecl ? cc_cdecl : cc_stdcall;
-  if (info->calling_convention != cc_default && info->calling_convention != convention)
-    return use.reject(settings.gpp_mode ? es_warning : es_error, ec_conflicting_calling_conventions);
+  if (info->calling_convention != cc_default && info->calling_convention != convention) {
+    use.reject(settings.gpp_mode ? es_warning : es_error, ec_conflicting_calling_conventions);
+    if (convention == cc_stdcall) return;
+  }
   info->calling_convention = convention;
   info->explicit_calling_convention = true;
 }

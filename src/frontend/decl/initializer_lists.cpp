@@ -225,11 +225,16 @@ class an_initializer_scanner {
       return value;
     });
     if (!is_array_type(type) || initializes_as_a_whole(operand, type)) return convert(operand, type);
-    if (is_static_ || is_array_type(operand.type)) {
+    if (is_array_type(operand.type)) {
       pos_diagnostic(ec_bad_initializer_type, operand.position, operand.type, type);
       return error_value();
     }
-    pos_diagnostic(ec_missing_initializer_list, operand.position);
+    if (settings.C_dialect != C_dialect_pcc)
+      pos_diagnostic(is_cplusplus()             ? es_error
+                     : settings.strict_ansi_mode ? strict_severity()
+                                                : es_warning,
+                     ec_missing_initializer_list, operand.position);
+    if (is_cplusplus()) return error_value();
     a_node* root = tree_.empty_aggregate(type);
     a_member_path path{first_member_of(type)};
     if (has_room(path.back())) store_operand(root, path, operand);

@@ -156,8 +156,12 @@ void initializer(a_variable* variable, bool in_parentheses) {
   const bool is_static = variable && has_static_storage(variable);
   const bool needs_constant = is_static && !may_be_initialized_by_functions(variable);
   if (is_static && !needs_constant) type = type_without_named_address_space_qualifiers(type);
+  const bool lacks_bound = is_incomplete_array_type(type);
   a_dynamic_init* init = scan_initializer(type, needs_constant, in_parentheses);
   if (!variable) return;
+  if (lacks_bound && !is_gnu() && is_array_type(type) && f_skip_typerefs(type)->number_of_elements == 0 &&
+      !is_incomplete_array_type(type))
+    pos_diagnostic(ec_bad_initializer_for_array_with_unspecified_bound, position);
   variable->type = f_make_qualified_type(type, f_get_type_qualifiers(variable->type) & TQ_ADDRESS_SPACE);
   if (is_cplusplus()) extend_lives_of_temporaries(init, type, is_static);
   if (is_static) return initialize_static_variable(variable, init, position);

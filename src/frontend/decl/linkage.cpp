@@ -2,11 +2,14 @@
 #include "frontend/decl/linkage.h"
 
 #include <cstring>
+#include <utility>
+#include <vector>
 
 #include "frontend/diag/operation_messages.h"
 #include "frontend/diag/severity.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/entity_lists.h"
+#include "frontend/il/make_types.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/scope_stack.h"
@@ -24,6 +27,14 @@ namespace {
 an_error_code objection_to_redeclaration(const a_symbol* earlier, const a_type* type) {
   const bool is_overload = is_cplusplus() && earlier->kind == sk_routine && is_function_type(type);
   return is_overload ? ec_return_type_cannot_distinguish_functions : ec_not_compatible_with_previous_decl;
+}
+
+// int f(char); int f();    in GNU C, whose callers then know nothing of the parameters
+bool drops_prototype(const a_type* earlier, const a_type* type) {
+  return settings.gcc_mode && is_function_type(earlier) && is_function_type(type) &&
+         routine_type_info(earlier)->prototyped && !routine_type_info(type)->prototyped &&
+         !routine_type_info(earlier)->has_ellipsis &&
+         f_types_are_compatible(return_type_of(earlier), return_type_of(type));
 }
 
 }  // namespace
@@ -75,6 +86,11 @@ bool reconcile_with_earlier_declaration(a_decl_parse_state& state, const a_redec
                                         const a_type* earlier_type) {
   if (!info.linked_symbol && !info.external_symbol) return false;
   if (earlier_type && f_types_are_compatible(earlier_type, state.type, TCF_ERROR_MATCHES_ALL)) return true;
+  if (earlier_type && curr_token != tok_lbrace && drops_prototype(earlier_type, state.type)) {
+    pos_diagnostic(ec_prototype_lost, state.locator.position,
+                   info.linked_symbol ? info.linked_symbol : info.external_symbol);
+    return true;
+  }
   if (info.linked_symbol && info.linked_symbol->kind == sk_projection) {
     const a_symbol* projected = info.linked_symbol->projected;
     pos_diagnostic(ec_conflicts_with_using_decl, state.locator.position, projected, projected);
@@ -82,7 +98,12 @@ bool reconcile_with_earlier_declaration(a_decl_parse_state& state, const a_redec
     pos_diagnostic(objection_to_redeclaration(info.linked_symbol, state.type), state.locator.position,
                    info.linked_symbol);
   } else {
-    pos_diagnostic(ec_decl_incompatible_with_previous_use, state.locator.position, info.external_symbol);
+    // Old GNU C minds only what the program can see there.
+    const bool is_lenient =
+        settings.gcc_mode && settings.gnu_version < 30400 && !peek_id_lookup(state.locator.header);
+    pos_diagnostic(is_lenient ? es_warning : es_discretionary_error, ec_decl_incompatible_with_previous_use,
+                   state.locator.position, info.external_symbol);
+    if (is_lenient) return false;
   }
   state.locator.error_name = true;
   return false;
@@ -116,8 +137,9 @@ void record_name_linkage(a_source_correspondence& entity, a_storage_class storag
     entity.name_linkage = nlk_external;
   } else if (entity.name_linkage == nlk_none || entity.name_linkage == nlk_internal) {
     entity.name_linkage = in_c_linkage_specification ? nlk_external : nlk_cplusplus;
-  } else if (in_c_linkage_specification && entity.name_linkage != nlk_external) {
+  } else if (entity.name_linkage == nlk_external ? in_cplusplus_linkage_specification : in_c_linkage_specification) {
     const bool is_function = entity.symbol->kind == sk_routine;
+    if (is_function && entity.symbol->routine->is_ocl_kernel) return;
     pos_diagnostic(is_function                  ? es_error
                    : settings.strict_ansi_mode ? strict_severity()
                                                : es_warning,
@@ -165,15 +187,44 @@ an_error_severity severity_of_local_type(bool is_function) {
   return is_lenient ? es_warning : es_error;
 }
 
+// Newer rules allow them where no other unit has to define the entity.
+struct the_declarations_with_hidden_types {
+  std::vector<std::pair<const a_symbol*, a_hidden_type>> declared;
+};
+
+bool lacks_definition(const a_symbol* symbol) {
+  if (!symbol->referenced || symbol->defined) return false;
+  return symbol->kind == sk_routine ? !routine_defined(symbol->routine)
+                                    : symbol->variable->storage_class == sc_extern;
+}
+
 }  // namespace
+
+void check_for_undefined_entities_with_hidden_types() {
+  for (const auto& [symbol, hidden] : run_state<the_declarations_with_hidden_types>().declared) {
+    if (!lacks_definition(symbol)) continue;
+    if (settings.microsoft_mode)
+      pos_diagnostic(hidden.is_local ? ec_undefined_decl_using_local_type : ec_undefined_decl_using_no_linkage_type,
+                     symbol->position, symbol);
+    else
+      pos_diagnostic(hidden.is_local ? ec_decl_with_local_type_but_not_defined
+                                     : ec_decl_with_no_linkage_type_but_not_defined,
+                     symbol->position, symbol);
+  }
+}
 
 void check_constituent_types_have_linkage(const a_source_correspondence& entity, const a_type* type,
                                           a_source_position position) {
-  if (!is_cplusplus() || settings.lambdas_enabled || has_microsoft_of(1400) || in_template_pattern ||
-      innermost_scope().instance || entity.name_linkage == nlk_internal || entity.name_linkage == nlk_external)
+  if (!is_cplusplus() || in_template_pattern || innermost_scope().instance ||
+      entity.name_linkage == nlk_internal || entity.name_linkage == nlk_external)
     return;
   a_hidden_type hidden;
   find_hidden_type(type, hidden);
+  if (settings.lambdas_enabled || has_microsoft_of(1400)) {
+    if ((hidden.is_local || hidden.is_unnamed) && entity.symbol && entity.symbol->decl_seq_number == 0)
+      run_state<the_declarations_with_hidden_types>().declared.emplace_back(entity.symbol, hidden);
+    return;
+  }
   const bool is_function = is_function_type(type);
   if (hidden.is_local)
     pos_diagnostic(severity_of_local_type(is_function),

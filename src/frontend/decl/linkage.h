@@ -24,6 +24,8 @@ bool in_unnamed_namespace();
 
 // Whether what is declared has C's language linkage: in C always, in C++ in an `extern "C"`.
 inline thread_local bool in_c_linkage_specification = false;
+// Whether an `extern "C++"` says that it hasn't.
+inline thread_local bool in_cplusplus_linkage_specification = false;
 // Whether the declaration stands right behind the language of such a specification, without braces.
 inline thread_local bool follows_linkage_specification = false;
 
@@ -55,6 +57,9 @@ bool check_qualified_declaration(a_decl_parse_state& state, const a_symbol* decl
 // An entity with linkage is of little use if its type is known to one function or one unit only.
 void check_constituent_types_have_linkage(const a_source_correspondence& entity, const a_type* type,
                                           a_source_position position);
+
+// The same once the unit is read, where the rules allow such types for what the unit defines itself.
+void check_for_undefined_entities_with_hidden_types();
 
 // Takes the declaration's asm name, unless the entity has another.
 void record_asm_name(const a_decl_parse_state& state, const char*& asm_name, bool was_defined);

@@ -193,7 +193,7 @@ class a_constructor_list {
   void check_union_of(const a_symbol* member) {
     const a_symbol* holder = member->anonymous_parent;
     const a_type* type = holder ? holder->field->type : class_type_;
-    if (!is_union_type(type)) return;
+    if (!is_union_type(type) || settings.microsoft_mode) return;
     if (std::find(initialized_unions_.begin(), initialized_unions_.end(), holder) !=
         initialized_unions_.end())
       pos_diagnostic(ec_union_already_initialized, pos_curr_token);
@@ -435,9 +435,8 @@ a_constructor_init* member_initializations(const a_routine* routine) {
 void add_member_assignments(a_statement* body) {
   const a_source_position position = type_of_this()->source_corresp.decl_position;
   a_statement** link = &body->statements;
+  if (!check_members_to_assign(type_of_this(), position)) return;
   for_each_part(type_of_this(), [&](a_field* field, const a_base_class* base) {
-    if (!base && (is_reference_type(field->type) || is_const_qualified_type(skip_array_types(field->type))))
-      return pos_diagnostic(ec_expr_not_a_modifiable_lvalue, position);
     const auto part_of = [&](an_operand object) {
       if (!base) return make_field_operand(object, field, false);
       select_listed_base(object, base);

@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "frontend/decl/attribute_handlers.h"
 #include "frontend/decl/declarations.h"
 #include "frontend/expr/operators.h"
 #include "frontend/host/characters.h"
@@ -14,6 +15,7 @@
 #include "frontend/il/constants.h"
 #include "frontend/lex/lexer.h"
 #include "frontend/lex/token_stream.h"
+#include "frontend/types/predicates.h"
 
 namespace fe {
 namespace {
@@ -349,6 +351,15 @@ std::string guid_in(std::string_view text) {
 void record_uuid(const a_type* type, const std::string& guid, a_source_position position) {
   const std::string& recorded = state().uuids.emplace(type, guid).first->second;
   if (recorded != guid) pos_diagnostic(ec_decl_modifiers_incompatible_with_previous_decl, position);
+}
+
+void apply_uuid(an_attribute_use& use) {
+  const an_attribute_arg& argument = *use.attribute.arguments;
+  const std::string guid = guid_in(use.string());
+  if (guid.empty()) return pos_diagnostic(ec_bad_uuid_string, argument.position);
+  if (is_enum_type(use.type()) && !is_cplusplus())
+    return use.reject(es_discretionary_error, ec_wrong_entity_for_attribute, use.attribute.name);
+  record_uuid(use.type(), guid, use.attribute.position);
 }
 
 std::string uuid_of(const a_type* type) {

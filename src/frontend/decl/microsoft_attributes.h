@@ -42,8 +42,6 @@ void drop_microsoft_attributes(bool is_standalone);
 
 // The text of a GUID without its braces, in lower case; empty if it is none.
 std::string guid_in(std::string_view text);
-// What the last `__declspec(uuid("..."))` has said, until a class takes it.
-inline thread_local const char* declared_uuid = nullptr;
 void record_uuid(const a_type* type, const std::string& guid, a_source_position position);
 // Empty if the type has none.
 std::string uuid_of(const a_type* type);

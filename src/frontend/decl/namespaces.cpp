@@ -13,6 +13,7 @@
 #include "frontend/symbols/access.h"
 #include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/lookup.h"
+#include "frontend/symbols/members.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
@@ -272,7 +273,13 @@ void using_declaration() {
   if ((locator.qualified ? locator.qualified->scope : symbol->member_of) == decl_scope().il_scope)
     return pos_diagnostic(ec_useless_using_declaration, locator.position);
 
+  if (decl_scope().kind == sck_class_struct_union && locator.header == decl_scope().type->source_corresp.symbol->header)
+    return pos_diagnostic(ec_class_and_member_name_conflict, locator.position);
+
   for_each_overload(symbol, [&](a_symbol* member) { check_access(skip_projection(member), locator.position); });
+  // `struct S` may mean a class that an object or a function hides.
+  const a_scope* scope = locator.qualified ? locator.qualified->scope : nullptr;
+  a_symbol* tag = scope && !symbol->is_tag() ? find_in_member_table(scope, locator.header, /*is_tag=*/true) : nullptr;
   locator.symbol = nullptr;
   locator.qualified = nullptr;
   bool is_new = false;
@@ -284,6 +291,7 @@ void using_declaration() {
   } else {
     is_new = bring_name(locator, symbol);
   }
+  if (tag) bring_name(locator, tag);
   if (!is_new && decl_scope().kind == sck_class_struct_union)
     pos_diagnostic(ec_duplicate_using_decl, locator.position, symbol);
 }
@@ -301,7 +309,8 @@ void alias_declaration() {
   required_token(tok_assign, ec_exp_assign);
   a_decl_specifiers specifiers;
   specifiers.position = pos_curr_token;
-  specifiers.type = type_name();
+  bool defines_type = false;  // which it may
+  specifiers.type = type_name(&defines_type);
   specifiers.storage_class = sc_typedef;
   a_decl_parse_state state(specifiers, a_decl_context::ordinary);
   state.locator = name;
@@ -316,15 +325,17 @@ void linkage_specification() {
   get_token();
   const a_constant& language = const_for_curr_token;
   bool is_c = in_c_linkage_specification;
+  bool is_cplusplus_itself = in_cplusplus_linkage_specification;
   if (is_ordinary_string_constant(language)) {
     const std::string_view text(language.value);
     if (text == "C" || text == "C++")
-      is_c = text == "C";
+      is_cplusplus_itself = !(is_c = text == "C");
     else
       diagnostic(ec_bad_linkage_specifier);
   }
   get_token();
   const a_scoped_value linkage(in_c_linkage_specification, is_c);
+  const a_scoped_value other_linkage(in_cplusplus_linkage_specification, is_cplusplus_itself);
   if (curr_token == tok_lbrace && !is_allowed) {
     skip_bracketed_tokens();
     return;

@@ -103,7 +103,9 @@ a_type_qualifier_set collect_type_qualifiers(bool keep_private = false);
 bool is_type_qualifier_start();
 // Reports a `restrict` that the type can't have.
 bool restrict_qualifier_is_allowed(const a_type* type, a_source_position position);
-void report_missing_type_specifier(const a_decl_parse_state& state, bool is_function_definition = false);
+enum class an_untyped_role { declaration, function_definition, main_function };
+void report_missing_type_specifier(const a_decl_parse_state& state,
+                                   an_untyped_role role = an_untyped_role::declaration);
 void check_prefix_attributes_without_a_declarator(const a_decl_specifiers& specifiers);
 
 // These start at their keyword.

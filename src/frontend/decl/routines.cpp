@@ -10,6 +10,7 @@
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/operator_functions.h"
 #include "frontend/diag/operation_messages.h"
+#include "frontend/diag/severity.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
@@ -120,7 +121,8 @@ void reconcile_routine_types(a_routine* routine, const a_decl_parse_state& state
   if (routine->assoc_scope) return;
   const bool is_stronger =
       routine_type_info(state.type)->prototyped || !routine_type_info(routine->type)->prototyped;
-  const bool takes_over = routine->compiler_generated || (is_definition && is_stronger);
+  const bool loses_prototype = !is_cplusplus() && !f_types_are_compatible(routine->type, state.type);
+  const bool takes_over = routine->compiler_generated || loses_prototype || (is_definition && is_stronger);
   a_type* type =
       takes_over ? state.type : copy_type(f_skip_typerefs(composite_type(routine->type, state.type)));
   copy_gnu_type_properties(type, routine->type);
@@ -278,8 +280,16 @@ void check_std_attributes_of_redeclaration(const a_decl_parse_state& state, cons
 
 // The function-declarator step.
 
-void check_main_function(const a_decl_parse_state& state) {
+void check_main_function(a_decl_parse_state& state) {
   const a_source_position position = state.locator.position;
+  a_routine_type_supplement& type = *routine_type_info(state.type);
+  if (is_cplusplus() && (in_c_linkage_specification || in_cplusplus_linkage_specification))
+    pos_diagnostic(es_warning, ec_linkage_specifier_not_allowed, position);
+  if (type.has_exception_specification) {
+    pos_diagnostic(es_warning, ec_exception_specification_not_allowed, position);
+    type.has_exception_specification = false;
+    type.exception_types = nullptr;
+  }
   const auto is_int = [](const a_type* type) { return f_identical_types(type, integer_type(ik_int)); };
   if (!is_int(return_type_of(state.type))) pos_diagnostic(ec_bad_return_type_on_main, position);
   if (state.specifiers.is_inline) pos_diagnostic(ec_inline_main, position);
@@ -293,6 +303,17 @@ void check_main_function(const a_decl_parse_state& state) {
   if (list_length(first) != 2) pos_diagnostic(ec_main_wrong_num_params, position);
 }
 
+// typedef const void T; T f();
+void check_void_result(const a_decl_parse_state& state) {
+  const a_type* result = f_skip_typerefs(state.type)->return_type;
+  if (is_cplusplus() || !settings.strict_ansi_mode || !is_void_type(result) || !f_get_type_qualifiers(result) ||
+      state.specifiers.has_qualifier)
+    return;
+  pos_diagnostic(strict_severity(), ec_qualified_void_return_type, state.locator.position);
+  if (curr_token == tok_lbrace)
+    pos_diagnostic(strict_severity(), ec_type_qualifier_on_void_return_type, state.locator.position);
+}
+
 bool declares_main(const a_decl_parse_state& state) {
   if (!state.is_named() || state.locator.header->text() != "main" || state.specifiers.is_kernel) return false;
   return is_cplusplus() ? decl_scope().kind == sck_file : state.storage_class != sc_static;
@@ -304,6 +325,12 @@ bool body_follows(const a_decl_parse_state& state) {
          (state.func_info.has_identifier_list && is_decl_start());
 }
 
+an_error_severity severity_of_static_in_block() {
+  if (is_cplusplus()) return es_error;
+  if (settings.strict_ansi_mode) return strict_severity();
+  return settings.gcc_mode && settings.gnu_version >= 40000 ? es_discretionary_error : es_warning;
+}
+
 }  // namespace
 
 void settle_storage_class(a_decl_parse_state& state, bool is_definition) {
@@ -313,7 +340,7 @@ void settle_storage_class(a_decl_parse_state& state, bool is_definition) {
         !settings.kiv_opencl_enable_relaxlang) {
       pos_diagnostic(ec_opencl_sema_storageclass_rout, position);
     } else if (!at_namespace_scope()) {
-      pos_diagnostic(ec_block_scope_function_must_be_extern, position);
+      pos_diagnostic(severity_of_static_in_block(), ec_block_scope_function_must_be_extern, position);
     } else {
       return;
     }
@@ -393,6 +420,7 @@ bool declare_function_declarator(a_decl_parse_state& state) {
     get_token();
     get_token();
   }
+  check_void_result(state);
   const a_special_definition special = scan_special_definition();
   const bool is_definition = body_follows(state);
   if (is_cplusplus() && declares_main(state) && state.storage_class == sc_static) {
@@ -400,18 +428,19 @@ bool declare_function_declarator(a_decl_parse_state& state) {
     state.storage_class = sc_unspecified;
   }
   settle_storage_class(state, is_definition);
-  if (declares_main(state)) {
-    check_main_function(state);
-  } else {
-    report_missing_type_specifier(state, is_definition);
-  }
+  if (is_cplusplus()) check_exception_types(state, is_definition);
+  report_missing_type_specifier(state, declares_main(state) ? an_untyped_role::main_function
+                                       : is_definition      ? an_untyped_role::function_definition
+                                                            : an_untyped_role::declaration);
+  if (declares_main(state)) check_main_function(state);
   if (is_definition) {
     function_definition(state);
     return true;
   }
 
   if (state.func_info.has_identifier_list)
-    pos_diagnostic(ec_param_id_list_needs_function_def, state.locator.position);
+    pos_diagnostic(settings.gcc_mode ? es_warning : es_error, ec_param_id_list_needs_function_def,
+                   state.locator.position);
   decl_routine(state, false);
   process_curr_construct_pragmas(state.symbol);
   record_entity_in_decl_stmt_if_needed(state.symbol);
@@ -421,7 +450,11 @@ bool declare_function_declarator(a_decl_parse_state& state) {
     if (declares_main(state)) pos_diagnostic(ec_deleted_main, state.locator.position);
     delete_function(state);
   }
-  if (loop_token(tok_assign)) {
+  if (state.has_parenthesized_initializer) {
+    pos_diagnostic(ec_lparen_after_function, state.locator.position, state.symbol);
+    flush_to_closing_paren();
+    loop_token(tok_rparen);
+  } else if (loop_token(tok_assign)) {
     pos_diagnostic(ec_cannot_initialize, state.locator.position, state.symbol);
     initializer(nullptr);
   }

@@ -1,18 +1,18 @@
-// Scans the specifiers that open a declaration, and combines them into a type.
+// Scans the specifiers that open a declaration.
 #include <optional>
 #include <utility>
 
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/auto_types.h"
 #include "frontend/decl/parse_state.h"
+#include "frontend/decl/type_keywords.h"
+#include "frontend/decl/type_qualifiers.h"
 #include "frontend/diag/operation_messages.h"
-#include "frontend/diag/severity.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/keywords.h"
-#include "frontend/opencl/opencl_types.h"
 #include "frontend/symbols/access.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
@@ -21,91 +21,9 @@
 #include "frontend/templates/parameters.h"
 #include "frontend/types/layout.h"
 #include "frontend/types/predicates.h"
-#include "frontend/types/target.h"
 
 namespace fe {
 namespace {
-
-enum class a_length { plain, short_int, long_int, long_long_int };
-
-// The keywords that name a type together.
-struct a_type_keywords {
-  a_token_kind basic = tok_error;  // tok_identifier: the type is named in another way
-  a_token_kind sign = tok_error;
-  a_length length = a_length::plain;
-  a_token_kind domain = tok_error;  // tok_complex or tok_imaginary
-
-  bool has_basic() const { return basic != tok_error; }
-  bool is_nonreal() const { return domain != tok_error; }
-  bool is_modified() const { return sign != tok_error || length != a_length::plain; }
-};
-
-a_type* integer_type_for(const a_type_keywords& keywords) {
-  // By a_length: the signed kind, and the unsigned one.
-  constexpr an_integer_kind kinds[][2] = {{ik_int, ik_unsigned_int},
-                                          {ik_short, ik_unsigned_short},
-                                          {ik_long, ik_unsigned_long},
-                                          {ik_long_long, ik_unsigned_long_long}};
-  const an_integer_kind kind = kinds[int(keywords.length)][keywords.sign == tok_unsigned];
-  return keywords.sign == tok_signed ? signed_integer_type(kind) : integer_type(kind);
-}
-
-// It was another name of `double` once.
-void report_long_float() {
-  if (settings.C_dialect == C_dialect_pcc) return;
-  if (is_gnu())
-    diagnostic(es_discretionary_error, ec_bad_combination_of_type_specifiers);
-  else
-    diagnostic(ec_nonstandard_long_float);
-}
-
-a_type* floating_type_for(const a_type_keywords& keywords) {
-  a_float_kind kind = keywords.basic == tok_half    ? fk_half
-                      : keywords.basic == tok_float ? fk_float
-                                                    : fk_double;
-  if (keywords.is_modified()) {
-    if (keywords.sign != tok_error || keywords.length != a_length::long_int || kind == fk_half) return nullptr;
-    if (kind == fk_float) report_long_float();
-    kind = kind == fk_float ? fk_double : fk_long_double;
-  }
-  return keywords.domain == tok_complex     ? complex_type(kind)
-         : keywords.domain == tok_imaginary ? imaginary_type(kind)
-                                            : float_type(kind);
-}
-
-// Null for keywords that don't go together.
-a_type* type_for(const a_type_keywords& keywords) {
-  switch (keywords.basic) {
-    case tok_error:
-      return keywords.is_nonreal() ? floating_type_for(keywords) : integer_type_for(keywords);
-    case tok_int:
-      return integer_type_for(keywords);
-    case tok_char:
-      if (keywords.length != a_length::plain) return nullptr;
-      if (keywords.sign == tok_error) return integer_type(plain_char_int_kind);
-      return integer_type(keywords.sign == tok_signed ? ik_signed_char : ik_unsigned_char);
-    case tok_half:
-    case tok_float:
-    case tok_double:
-      return floating_type_for(keywords);
-    case tok_void:
-      return keywords.is_modified() ? nullptr : void_type();
-    case tok_c99_bool:
-      return keywords.is_modified() ? nullptr : bool_type();
-    case tok_wchar_t:
-      return keywords.is_modified() ? nullptr : character_type(chk_wchar_t);
-    case tok_char16_t:
-      return keywords.is_modified() ? nullptr : character_type(chk_char16_t);
-    case tok_char32_t:
-      return keywords.is_modified() ? nullptr : character_type(chk_char32_t);
-    case tok_int64:
-      if (keywords.length != a_length::plain) return nullptr;
-      return integer_type_for(
-          {tok_int, keywords.sign, targ_sizeof_long == 8 ? a_length::long_int : a_length::long_long_int});
-    default:
-      return nullptr;
-  }
-}
 
 std::optional<a_storage_class> storage_class_of(a_token_kind token) {
   switch (token) {
@@ -124,91 +42,6 @@ std::optional<a_storage_class> storage_class_of(a_token_kind token) {
   }
 }
 
-// What the current token adds to a type's qualifiers, if anything.
-a_type_qualifier_set qualifier_for_curr_token() {
-  switch (curr_token) {
-    case tok_const:
-      return TQ_CONST;
-    case tok_volatile:
-      return TQ_VOLATILE;
-    case tok_restrict:
-    case tok_gnu_restrict:
-      return TQ_RESTRICT;
-    case tok_pointer_modifier:
-      return memory_attribute(curr_token_text);
-    case tok_private:  // in C, a macro for the address space
-      return is_opencl() ? getAddressSpaceQualifier(as_private) : TQ_NONE;
-    default:
-      if (!curr_id_is_named_address_space()) return TQ_NONE;
-      return getAddressSpaceQualifier(peek_id_lookup(locator_for_curr_id.header)->address_space);
-  }
-}
-
-constexpr a_type_qualifier_set TQ_MEMORY = TQ_NEAR | TQ_FAR;
-
-void scan_type_qualifier(a_type_qualifier_set& qualifiers) {
-  const a_type_qualifier_set qualifier = qualifier_for_curr_token();
-  if (curr_token == tok_gnu_restrict && settings.report_gnu_extensions)
-    diagnostic(ec_gnu_restrict_is_nonstandard);
-  if ((qualifier & TQ_ADDRESS_SPACE) && (qualifiers & TQ_ADDRESS_SPACE)) {
-    diagnostic(ec_multiple_named_address_spaces);
-  } else if ((qualifier | (qualifiers & TQ_MEMORY)) == TQ_MEMORY) {
-    diagnostic(ec_mem_attrib_incompatible);
-  } else {
-    const bool is_strict = settings.strict_ansi_mode && !settings.c99_mode;
-    if (qualifier & qualifiers & TQ_MEMORY)
-      diagnostic(ec_dupl_mem_attrib);
-    else if (qualifiers & qualifier)
-      diagnostic(is_strict ? strict_severity() : es_warning, ec_dupl_type_qualifier);
-    qualifiers |= qualifier;
-  }
-  get_token();
-}
-
-// What has no address space is private, so `__private` says nothing unless it is a space of its own.
-a_type_qualifier_set without_implied_address_space(a_type_qualifier_set qualifiers) {
-  const bool is_explicit = settings.kiv_opencl_enable_pvt_space && !is_x86_target();
-  if (address_space_in(qualifiers) != as_private || is_explicit) return qualifiers;
-  return qualifiers & ~TQ_ADDRESS_SPACE;
-}
-
-a_type* apply_qualifiers(a_type* type, a_type_qualifier_set qualifiers, a_source_position position) {
-  if (qualifiers == TQ_NONE || is_error_type(type)) return type;
-  if (analyze_image_type(type) != not_an_image) {
-    pos_diagnostic(ec_type_qualifier_not_allowed, position);
-    return type;
-  }
-  // What is so anyway needn't be said.
-  const bool is_far = is_function_type(type) ? il_header.far_code_pointers : il_header.far_data_pointers;
-  qualifiers &= ~(is_far ? TQ_FAR : TQ_NEAR);
-  if (qualifiers == TQ_NONE) return type;
-  an_address_space space = address_space_in(qualifiers);
-  if (space == as_autothis && !is_function_type(type)) {
-    pos_diagnostic(ec_opencl_autoas_not_allowed, position);
-    qualifiers &= ~TQ_ADDRESS_SPACE;
-    space = as_none;
-  }
-  if (is_function_type(type)) {
-    if (space != as_none) {
-      pos_diagnostic(ec_named_address_space_on_function_type, position);
-    } else {
-      pos_diagnostic(ec_cv_qualified_function_type, position);
-    }
-    return type;
-  }
-  if (space != as_none && address_space_of(type) != as_none) {
-    pos_diagnostic(space == address_space_of(type) ? es_warning : es_error, ec_multiple_named_address_spaces,
-                   position);
-    qualifiers &= ~TQ_ADDRESS_SPACE;
-  }
-  if (qualifiers & f_get_type_qualifiers(type) & ~TQ_ADDRESS_SPACE)
-    pos_diagnostic(es_remark, ec_dupl_type_qualifier, position);
-  if ((qualifiers & TQ_RESTRICT) && !restrict_qualifier_is_allowed(skip_array_types(type), position)) {
-    qualifiers &= ~TQ_RESTRICT;
-  }
-  return f_make_qualified_type(type, without_implied_address_space(qualifiers));
-}
-
 class a_specifier_scanner {
  public:
   explicit a_specifier_scanner(a_decl_context context) : context_(context) {}
@@ -217,6 +50,7 @@ class a_specifier_scanner {
     result_.position = pos_curr_token;
     attributes_.append(scan_attributes(al_prefix));
     while (scan_specifier()) result_.is_empty = false;
+    if (repeats_type_) report_repeated_type();
 
     result_.has_type_specifier = has_type() || keywords_.is_nonreal() || in_error_;
     result_.has_qualifier = qualifiers_ != TQ_NONE;
@@ -249,6 +83,24 @@ class a_specifier_scanner {
     if (curr_token != tok_star) diagnostic(ec_based_not_followed_by_star);
   }
 
+  // overload f, g;    once announced functions with several meanings.
+  void scan_overload() {
+    diagnostic(ec_overload_anachronism);
+    get_token();
+    const a_token_kind next = next_token();
+    if (!result_.is_empty || curr_token != tok_identifier || (next != tok_comma && next != tok_semicolon)) return;
+    result_.declares_something = true;
+    while (required_token(tok_identifier, ec_exp_identifier) && loop_token(tok_comma)) continue;
+  }
+
+  // const [[noreturn]] int a;    Behind the type they belong to the declarator.
+  bool scan_stray_attributes() const {
+    if (next_token() != tok_lbracket || !settings.std_attributes_enabled || has_type()) return false;
+    if (const an_attribute* attributes = scan_attributes(al_specifier))
+      pos_diagnostic(es_error, ec_unattached_attribute, attributes->position);
+    return true;
+  }
+
   bool has_type() const { return keywords_.has_basic() || keywords_.is_modified(); }
 
   // False at a token that is no specifier.
@@ -259,9 +111,15 @@ class a_specifier_scanner {
       return true;
     }
     switch (curr_token) {
-      case tok_overload:
-        diagnostic(ec_overload_anachronism);
+      case tok_lbracket:
+        return scan_stray_attributes();
+      case tok_ellipsis:
+        if (has_type() || !settings.variadic_templates_enabled) return false;
+        diagnostic(ec_parameter_pack_decl_not_allowed);
         get_token();
+        return true;
+      case tok_overload:
+        scan_overload();
         return true;
       case tok_based:
         scan_based_modifier();
@@ -321,7 +179,7 @@ class a_specifier_scanner {
     } else if (is_cplusplus() && note_cplusplus_specifier()) {
       return true;
     } else if (curr_token == tok_complex || curr_token == tok_imaginary || type_keyword()) {
-      if (lacks_semicolon_after_definition()) return false;
+      if (lacks_semicolon_after_definition() || is_old_name_for_void()) return false;
       note_type_keyword();
     } else {
       return false;
@@ -379,6 +237,12 @@ class a_specifier_scanner {
     return result_.defines_tag && result_.storage_class != sc_typedef;
   }
 
+  // typedef int void;    gave old compilers the keyword.
+  bool is_old_name_for_void() const {
+    return settings.C_dialect == C_dialect_pcc && curr_token == tok_void && has_type() &&
+           result_.storage_class == sc_typedef;
+  }
+
   void note_storage_class(a_storage_class storage_class) {
     const bool is_class_member = is_cplusplus() && context_ == a_decl_context::member;
     const bool suits_inline =
@@ -390,6 +254,8 @@ class a_specifier_scanner {
     }
     if (result_.is_friend && !settings.microsoft_mode) {
       diagnostic(ec_storage_class_in_friend_decl);
+    } else if (is_in_for_init() && storage_class != sc_auto && storage_class != sc_register) {
+      diagnostic(ec_invalid_storage_class_in_for_init);
     } else if (is_class_member && !result_.is_friend && storage_class != sc_static && storage_class != sc_typedef) {
       diagnostic(ec_bad_member_storage_class);
     } else if (result_.is_inline && is_cplusplus() && !suits_inline) {
@@ -410,6 +276,11 @@ class a_specifier_scanner {
       if (has_type() || qualifiers_ != TQ_NONE) diagnostic(ec_storage_class_not_first);
       result_.storage_class = storage_class;
     }
+  }
+
+  bool is_in_for_init() const {
+    return context_ == a_decl_context::ordinary && !is_cplusplus() &&
+           innermost_scope().declares == a_declared_part::for_init;
   }
 
   void note_function_specifier() {
@@ -449,8 +320,12 @@ class a_specifier_scanner {
         keywords_.domain = curr_token;
         return;
       default:
-        if (keywords_.has_basic()) return report_bad_combination();
-        keywords_.basic = curr_token;
+        if (keywords_.has_basic() && settings.gcc_mode && settings.gnu_version < 40000)
+          repeats_type_ = true;
+        else if (keywords_.has_basic())
+          report_bad_combination();
+        else
+          keywords_.basic = curr_token;
     }
   }
 
@@ -473,6 +348,14 @@ class a_specifier_scanner {
     }
   }
 
+  // typedef int bool;    where a header has made `bool` a type already
+  void report_repeated_type() {
+    if (result_.storage_class == sc_typedef && curr_token == tok_semicolon)
+      diagnostic(es_warning, ec_bad_combination_of_type_specifiers);
+    else
+      report_bad_combination();
+  }
+
   void report_bad_combination() {
     if (!in_error_) diagnostic(ec_bad_combination_of_type_specifiers);
     in_error_ = true;
@@ -487,12 +370,10 @@ class a_specifier_scanner {
     return context_ == a_decl_context::type_name || context_ == a_decl_context::new_type_name;
   }
 
-  // Only what an initializer or a trailing return type may follow has such a type.
+  // An initializer or a trailing return type tells what it stands for.
   void note_auto_type() {
     if (has_type()) return report_bad_combination();
-    const bool may_be_told = context_ != a_decl_context::parameter && context_ != a_decl_context::type_name;
-    if (!may_be_told) diagnostic(ec_auto_not_allowed_here);
-    note_named_type(may_be_told ? make_auto_type() : error_type());
+    note_named_type(make_auto_type());
   }
 
   bool scan_compound_specifier() {
@@ -664,7 +545,11 @@ class a_specifier_scanner {
     }
     if (named_type_ && !keywords_.is_modified()) return named_type_;
     if (named_type_) {
-      if (a_type* type = modified_named_type()) return type;
+      if (a_type* type = modified_named_type()) {
+        if (settings.report_gnu_extensions)
+          pos_diagnostic(ec_typedef_modification_is_nonstandard, result_.position);
+        return type;
+      }
     }
     if (a_type* type = type_for(keywords_)) return type;
     pos_diagnostic(ec_bad_combination_of_type_specifiers, result_.position);
@@ -678,6 +563,7 @@ class a_specifier_scanner {
   a_type* named_type_ = nullptr;
   a_type_qualifier_set qualifiers_ = TQ_NONE;
   bool in_error_ = false;
+  bool repeats_type_ = false;
 };
 
 }  // namespace
@@ -685,35 +571,6 @@ class a_specifier_scanner {
 a_decl_specifiers decl_specifiers(a_decl_context context) {
   check_stack();
   return a_specifier_scanner(context).scan();
-}
-
-bool is_type_qualifier_start() { return qualifier_for_curr_token() != TQ_NONE; }
-
-a_type_qualifier_set collect_type_qualifiers(bool keep_private) {
-  a_type_qualifier_set qualifiers = TQ_NONE;
-  while (is_type_qualifier_start()) scan_type_qualifier(qualifiers);
-  return keep_private ? qualifiers : without_implied_address_space(qualifiers);
-}
-
-bool restrict_qualifier_is_allowed(const a_type* type, a_source_position position) {
-  if (is_error_type(type)) return true;
-  if (is_pointer_type(type) && !is_function_type(type_pointed_to(type))) return true;
-  const bool may_come_from_elsewhere = type->kind == tk_typeref || innermost_scope().instance;
-  if (!is_pointer_type(type) && settings.gpp_mode && may_come_from_elsewhere) {
-    pos_diagnostic(ec_restrict_qualifier_ignored, position);
-    return false;
-  }
-  pos_diagnostic(is_pointer_type(type) ? ec_restrict_pointer_to_function : ec_restrict_not_allowed, position);
-  return false;
-}
-
-void report_missing_type_specifier(const a_decl_parse_state& state, bool is_function_definition) {
-  const a_decl_specifiers& specifiers = state.specifiers;
-  if (specifiers.has_type_specifier || state.locator.error_name || is_conversion_function(state.locator) ||
-      is_constructor_or_destructor(state.locator))
-    return;
-  const bool has_none = specifiers.is_empty && !is_function_definition;
-  pos_diagnostic(has_none ? ec_missing_decl_specifiers : ec_missing_type_specifier, specifiers.position);
 }
 
 void check_prefix_attributes_without_a_declarator(const a_decl_specifiers& specifiers) {

@@ -3,7 +3,9 @@
 
 #include <cstring>
 
+#include "frontend/classes/friends.h"
 #include "frontend/decl/attribute_lists.h"
+#include "frontend/decl/dll_attributes.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/microsoft_attributes.h"
 #include "frontend/decl/microsoft_modifiers.h"
@@ -26,6 +28,7 @@
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/templates/declarations.h"
 #include "frontend/templates/member_classes.h"
+#include "frontend/templates/template.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -94,7 +97,10 @@ a_symbol* find_tag(a_symbol_kind kind, a_locator& locator, a_tag_use use) {
   if (!symbol && is_mention(use)) symbol = tag_mentioned_in_template(locator, use);
   if (!symbol) return nullptr;
   if (symbol->kind != kind && is_mention(use) && hides_other_tags(symbol)) return nullptr;
-  if (symbol->kind != kind) {
+  if (symbol->kind != kind && is_cfront() && kind != sk_enum && symbol->kind != sk_enum) {
+    pos_diagnostic(es_warning, ec_tag_kind_incompatible_with_declaration, locator.position, symbol_kind_name(kind),
+                   symbol);
+  } else if (symbol->kind != kind) {
     pos_diagnostic(ec_tag_kind_incompatible_with_declaration, locator.position, symbol_kind_name(kind),
                    symbol);
     locator.error_name = true;
@@ -133,6 +139,14 @@ a_symbol* make_error_type_symbol(const a_locator& locator) {
 // may stand for it. Null after an error, and if the name is none of a type.
 a_symbol* find_named_type(a_symbol_kind kind, a_locator& locator, a_tag_use use) {
   a_symbol* symbol = is_qualified(locator) ? nullptr : ordinary_name(locator, use);
+  if (symbol && symbol->kind == sk_class_template && kind != sk_enum) {
+    const bool befriends = use == a_tag_use::friend_declaration && decl_scope().kind == sck_class_struct_union;
+    if (befriends)
+      befriend_template(decl_scope().type, class_template_of(symbol));
+    pos_diagnostic(befriends ? es_warning : es_error, befriends ? ec_bad_friend_decl : ec_not_a_class_or_struct_name,
+                   locator.position);
+    return make_error_type_symbol(locator);
+  }
   if (!symbol || symbol->kind != sk_type || is_error_type(symbol->type)) return nullptr;
   const int depth = scope_depth_of_symbol(symbol);
   const bool is_parameter = f_skip_typerefs(symbol->type)->kind == tk_template_param ||
@@ -175,19 +189,48 @@ bool stands_around(const a_qualified_name& name) {
   return scope || decl_scope().kind == sck_file;
 }
 
-// `struct B::N { ... };`, where N was declared in a base of B: the definition is the base's.
-void name_base_that_declares_class(a_locator& locator) {
+// The class that the qualified name means, if it is one that isn't ambiguous.
+const a_symbol* class_with_name(const a_locator& locator) {
+  const a_scope* scope = locator.qualified->scope;
+  if (locator.qualified->class_type) {
+    const a_found_name found = find_class_member(scope, locator.header, a_sought::tag);
+    return found.is_ambiguous ? nullptr : found.symbol;
+  }
+  a_locator sought = locator;
+  return scope->kind == sck_namespace ? skip_projection(normal_id_lookup(sought, a_sought::tag)) : nullptr;
+}
+
+// `struct B::N { ... };`, where N was declared in a base of B: the definition is the base's. Likewise for a
+// namespace that has the class from another one.
+void name_scope_that_declares_class(a_locator& locator) {
   const a_qualified_name& name = *locator.qualified;
-  if (!name.class_type || !name.scope || name.template_class || locator.error_name) return;
-  const a_found_name found = find_class_member(name.scope, locator.header, a_sought::tag);
-  a_scope* scope = found.symbol && found.symbol->is_tag() ? found.symbol->member_of : nullptr;
-  if (!scope || found.is_ambiguous || scope == name.scope || !scope->assoc_type) return;
+  if (!name.scope || name.template_class || locator.error_name) return;
+  const a_symbol* symbol = class_with_name(locator);
+  a_scope* scope = symbol && symbol->is_tag() ? symbol->member_of : nullptr;
+  const bool is_class = scope && scope->kind == sck_class_struct_union;
+  if (!scope || scope == name.scope || is_class != (name.class_type != nullptr)) return;
   if (settings.strict_ansi_mode)
-    pos_diagnostic(strict_severity(), ec_bad_qualifier_for_nested_class_decl, locator.position, found.symbol->type);
+    pos_diagnostic(strict_severity(),
+                   is_class ? ec_bad_qualifier_for_nested_class_decl : ec_bad_qualifier_for_delayed_class_definition,
+                   locator.position, symbol->type);
   auto* own_name = alloc_record<a_qualified_name>(name);
   own_name->scope = scope;
-  own_name->class_type = scope->assoc_type;
+  own_name->class_type = is_class ? scope->assoc_type : nullptr;
   locator.qualified = own_name;
+}
+
+// `std::type_info` is the compiler's own class. A header that gives its members says so by a pragma.
+void check_type_info_pragma(const a_locator& locator) {
+  const bool is_free = settings.gpp_mode || (settings.microsoft_mode && !is_opencl());
+  if (is_free || locator.error_name || locator.header->text() != "type_info" || !at_namespace_scope()) return;
+  const a_scope* scope = innermost_namespace_scope();
+  const bool is_in_std = settings.ignore_std_namespace
+                             ? scope->kind == sck_file
+                             : scope->kind == sck_namespace && scope->parent->kind == sck_file &&
+                                   scope->assoc_namespace->source_corresp.name == std::string_view("std");
+  if (is_in_std && !extract_specific_pragmas(pk_define_type_info))
+    pos_diagnostic(ec_conflicts_with_predeclared_type_info, locator.position,
+                   settings.ignore_std_namespace ? "type_info" : "std::type_info");
 }
 
 a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool is_friend, bool& is_declaration,
@@ -203,7 +246,7 @@ a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool is_fri
   else if (curr_token == tok_semicolon && is_friend && !locator.qualified)
     use = a_tag_use::friend_declaration;
 
-  if (locator.qualified && use == a_tag_use::definition) name_base_that_declares_class(locator);
+  if (locator.qualified && use == a_tag_use::definition) name_scope_that_declares_class(locator);
   const bool is_outside = locator.qualified && use == a_tag_use::definition && !stands_around(*locator.qualified);
   if (locator.qualified && use != a_tag_use::reference) open_scope_of_name(locator);
   if (a_symbol* instance = locator.qualified ? locator.qualified->template_class : nullptr) {
@@ -249,6 +292,7 @@ a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool is_fri
     // The first mention of a class declares it outside of the class that mentions it.
     const bool is_outside = is_cplusplus() && is_mention(use);
     const a_scoped_value level(decl_scope_level, is_outside ? decl_level_around_class() : decl_scope_level);
+    if (is_cplusplus() && kind != sk_enum && !is_mention(use)) check_type_info_pragma(locator);
     symbol = declare_tag(kind, locator);
     if (is_of_no_template && !ordinary_class)
       pos_diagnostic(ec_entity_cannot_be_specialized, locator.position, symbol);
@@ -293,7 +337,6 @@ void apply_attributes_to_tag(a_symbol_kind kind, bool is_class, bool is_interfac
                              : kind == sk_enum  ? mt_enum
                                                 : mt_struct,
                              &type);
-  if (declared_uuid) record_uuid(&type, std::exchange(declared_uuid, nullptr), pos_curr_token);
 }
 
 }  // namespace
@@ -313,6 +356,27 @@ a_symbol* declare_tag(a_symbol_kind kind, a_locator& locator) {
   if (type->originally_unnamed) type->source_corresp.name = nullptr;
   add_to_types_list(type, il_scope_for_declaration(type->source_corresp));
   return symbol;
+}
+
+// Without those that only a definition can have.
+static an_attribute* attributes_for_tag(an_attribute* attributes, bool is_definition) {
+  const bool is_instantiation = explicit_declaration == an_explicit_declaration::instantiation;
+  const bool may_have_std_ones = !is_instantiation && (is_definition || curr_token == tok_semicolon);
+  bool is_reported = false;
+  an_attribute_list kept;
+  for (an_attribute* attribute : each(attributes)) {
+    attribute->next = nullptr;
+    if (attribute->is_std && !may_have_std_ones) {
+      if (!std::exchange(is_reported, true))
+        pos_diagnostic(is_instantiation ? ec_attribute_on_explicit_instantiation : ec_invalid_attribute_location,
+                       attribute->position);
+    } else if (attribute->is_declspec && attribute->kind == ak_aligned && !is_definition) {
+      pos_diagnostic(ec_attribute_ignored_on_nondefinition, attribute->position, attribute->name);
+    } else {
+      kept.append(attribute);
+    }
+  }
+  return kept.first();
 }
 
 static void refuse_friend_definition(a_decl_specifiers& specifiers, const a_symbol& symbol) {
@@ -364,8 +428,11 @@ a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration) {
     bool& declared_as_class = symbol->type->class_type_supplement->declared_as_class;
     declared_as_class = is_class || (declared_as_class && !specifiers.defines_tag);
   }
-  if (specifiers.defines_tag || symbol->type->incomplete) {
+  attributes = attributes_for_tag(attributes, specifiers.defines_tag);
+  const bool is_instantiation = explicit_declaration == an_explicit_declaration::instantiation;
+  if (specifiers.defines_tag || symbol->type->incomplete || (settings.microsoft_mode && is_instantiation)) {
     attach_attributes(attributes, symbol->type, iek_type);
+    if (is_instantiation && !symbol->type->incomplete) check_dll_interface_of_class(symbol->type);
   } else if (attributes) {
     // The layout is fixed by now.
     pos_diagnostic(

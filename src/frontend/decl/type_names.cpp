@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "frontend/decl/attribute_lists.h"
+#include "frontend/decl/auto_types.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
@@ -87,6 +88,8 @@ bool starts_type(a_token_kind token, const a_symbol_header* name) {
     case tok_kernel:
     case tok_private:
       return true;
+    case tok_auto:
+      return settings.auto_type_specifier_enabled;
     default:
       return type_for_keyword(token) != nullptr;
   }
@@ -339,16 +342,29 @@ bool is_decl_start(an_undeclared_name_guess guess) {
   return starts_declaration(curr_token, locator_for_curr_id.header) || looks_like_mistyped_type_name(guess);
 }
 
+// C++ never had them there, but its first compilers took over what C does.
+static bool may_define_type_in(a_decl_context context) {
+  const bool is_old_gnu = settings.gpp_mode && settings.gnu_version < 30400 && !settings.lambdas_enabled;
+  return !is_cplusplus() || (is_old_gnu && context == a_decl_context::type_name);
+}
+
 static a_type* type_name_in(a_decl_context context, a_decl_context declarator_context, bool* defines_type = nullptr) {
   const a_decl_specifiers specifiers = decl_specifiers(context);
   if (specifiers.is_empty) {
     syntax_error(ec_exp_type_specifier);
     return error_type();
   }
-  if (defines_type) *defines_type = specifiers.defines_tag;
+  if (defines_type)
+    *defines_type = specifiers.defines_tag;
+  else if (specifiers.defines_tag && !may_define_type_in(context))
+    pos_diagnostic(ec_type_definition_not_allowed, specifiers.position);
   a_decl_parse_state state(specifiers, declarator_context);
   report_missing_type_specifier(state);
   declarator(state);
+  if (context == a_decl_context::type_name && is_cplusplus() && has_auto_type(state.type)) {
+    pos_diagnostic(ec_auto_not_allowed_here, specifiers.position);
+    return error_type();
+  }
   if (!specifiers.attributes && !state.attributes) return state.type;
 
   a_type* type = make_typeref_for_attributes(state.type);

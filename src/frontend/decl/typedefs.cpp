@@ -63,9 +63,12 @@ void name_unnamed_tag(a_type* type, const char* name) {
 }
 
 void check_size_t_declaration(const a_decl_parse_state& state) {
-  if (decl_scope_level != file_scope_depth || !state.is_named() || state.locator.header->text() != "size_t") {
+  const a_scope* scope = is_cplusplus() ? decl_scope().il_scope : nullptr;
+  const bool is_in_std = scope && scope->kind == sck_namespace && scope->assoc_namespace->source_corresp.name &&
+                         std::string_view(scope->assoc_namespace->source_corresp.name) == "std";
+  if ((decl_scope_level != file_scope_depth && !is_in_std) || !state.is_named() ||
+      state.locator.header->text() != "size_t")
     return;
-  }
   a_type* expected = integer_type(targ_size_t_int_kind);
   if (!is_error_type(state.type) && !f_identical_types(state.type, expected)) {
     pos_diagnostic(ec_unexpected_type_for_size_t, state.locator.position, expected);

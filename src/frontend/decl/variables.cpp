@@ -22,6 +22,8 @@
 #include "frontend/stmt/statements.h"
 #include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/inline_definitions.h"
+#include "frontend/symbols/lookup.h"
+#include "frontend/symbols/redeclarations.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
@@ -45,7 +47,21 @@ a_variable* new_variable(const a_decl_parse_state& state) {
   return variable;
 }
 
+// for (int i = 0; ...) where Microsoft's old rule makes `i` known behind the loop, too.
+void warn_of_hidden_name_around_loop(const a_locator& name) {
+  if (!settings.microsoft_mode || !settings.use_nonstandard_for_init_scope || !is_cplusplus() || !name.header ||
+      innermost_scope().declares != a_declared_part::for_init)
+    return;
+  const a_symbol* hidden = peek_id_lookup(name.header);
+  if (!hidden || hidden->scope_number != scope_stack[depth_scope_stack - 1].number || is_known_behind_loop(hidden))
+    return;
+  a_diagnostic message(ec_for_init_hides_declaration, name.position);
+  message.add_diag_info(ec_for_init_hidden_declaration, {hidden->position});
+  message.issue();
+}
+
 void declare_local_variable(a_decl_parse_state& state) {
+  warn_of_hidden_name_around_loop(state.locator);
   a_variable* variable = new_variable(state);
   enter_variable_symbol(state, variable);
   add_to_variables_list(variable, il_scope_for_declaration(variable->source_corresp));
@@ -119,11 +135,16 @@ void declare_variable_with_linkage(a_decl_parse_state& state, bool has_initializ
   check_constituent_types_have_linkage(variable->source_corresp, variable->type, state.locator.position);
 }
 
-void apply_asm_name(const a_decl_parse_state& state, a_variable* variable) {
+void apply_asm_name(const a_decl_parse_state& state, a_variable* variable, bool has_initializer) {
   if (!state.asm_name) return;
   const char* register_name = name_to_register(state.asm_name);
   if (state.specifiers.storage_class == sc_register) {
     if (!register_name) pos_diagnostic(ec_bad_reg_name, state.asm_name_position, state.asm_name);
+    if (has_initializer && at_namespace_scope())
+      pos_diagnostic(ec_register_mapped_variable_cannot_have_initializer, state.locator.position);
+    const a_type* type = f_skip_typerefs(skip_array_types(state.type));
+    if (is_cplusplus() && is_class_struct_union_type(type) && !type->class_type_supplement->is_pod)
+      pos_diagnostic(ec_register_mapped_variable_must_be_POD, state.locator.position);
     variable->asm_name = register_name;
   } else if (!has_static_storage(variable)) {
     pos_diagnostic(ec_asm_name_on_auto_variable, state.asm_name_position);
@@ -183,6 +204,7 @@ void check_for_missing_initializer(const a_decl_parse_state& state) {
     return pos_diagnostic(ec_missing_initializer_on_reference, state.locator.position, state.symbol);
   const bool in_constant_space = address_space_of(state.type) == as_constant;
   const bool is_const = is_const_qualified_type(state.type) || in_constant_space;
+  const bool is_member_of_gnu_instance = settings.gpp_mode && innermost_scope().instance && state.locator.qualified;
   if (is_opencl() && in_constant_space && state.storage_class != sc_auto) {
     pos_diagnostic(es_error, ec_missing_initializer_on_const, state.locator.position, state.symbol);
   } else if (is_const && (is_cplusplus() || !at_namespace_scope())) {
@@ -190,8 +212,8 @@ void check_for_missing_initializer(const a_decl_parse_state& state) {
       pos_diagnostic(es_error, ec_missing_default_constructor_on_const, state.locator.position, state.symbol,
                      state.type);
     else
-      pos_diagnostic(is_cplusplus() ? es_error : es_warning, ec_missing_initializer_on_const, state.locator.position,
-                     state.symbol);
+      pos_diagnostic(is_cplusplus() && !is_member_of_gnu_instance ? es_error : es_warning,
+                     ec_missing_initializer_on_const, state.locator.position, state.symbol);
   } else if (!is_const && (is_cplusplus() || !at_namespace_scope()) && has_const_member(skip_array_types(state.type))) {
     pos_diagnostic(is_cplusplus() ? ec_var_with_uninitialized_member : ec_var_with_uninitialized_field,
                    state.locator.position, state.symbol);
@@ -295,7 +317,7 @@ void decl_variable(a_decl_parse_state& state, bool has_initializer) {
   const unsigned kind = declaration_kind(state, has_initializer);
   check_alignment_of_redeclaration(state, *variable, kind & rk_definition);
   attach_decl_attributes(state, variable, iek_variable);
-  apply_asm_name(state, variable);
+  apply_asm_name(state, variable, has_initializer);
   update_for_default_ELF_visibility(variable->ELF_visibility);
   warn_about_use_of_deprecated_type(state.type, state.locator.position);
   record_symbol_declaration(kind, state.symbol, state.locator.position);

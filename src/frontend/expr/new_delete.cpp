@@ -2,6 +2,7 @@
 // without one the object is built where the placement argument points.
 #include "frontend/classes/class_traits.h"
 #include "frontend/classes/object_spaces.h"
+#include "frontend/classes/special_definitions.h"
 #include "frontend/classes/special_members.h"
 #include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/auto_types.h"
@@ -394,7 +395,10 @@ a_routine* deallocation_for_destructor(a_type* class_type, a_source_position pos
     return choose_usual_deallocation(find_allocation_functions(tok_delete, false, class_type),
                                      make_integer_constant_operand(0, make_pointer_type(void_type())), position);
   });
-  if (!routine) pos_diagnostic(ec_no_default_delete_in_virtual_dtor, position);
+  if (!routine)
+    pos_diagnostic(ec_no_default_delete_in_virtual_dtor, position);
+  else if (routine->source_corresp.symbol)
+    check_not_deleted(routine->source_corresp.symbol, position);
   return routine;
 }
 

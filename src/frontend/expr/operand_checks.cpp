@@ -3,6 +3,7 @@
 
 #include <utility>
 
+#include "frontend/classes/special_members.h"
 #include "frontend/diag/operation_messages.h"
 #include "frontend/diag/severity.h"
 #include "frontend/driver/settings.h"
@@ -235,7 +236,10 @@ bool check_modifiable_lvalue_operand(an_operand& operand, bool also_read) {
   if (!check_lvalue_access(operand) || !check_no_repeated_components(operand)) return false;
   if (!require(!is_narrow_store_to_memory(operand), ec_opencl_sema_writesmallsize, operand)) return false;
   // The store itself can be made, so the program may lower the severity.
-  if (is_const_qualified_type(type) || f_skip_typerefs(type)->any_const_member)
+  const bool is_const = is_const_qualified_type(type);
+  if (!is_const && is_cplusplus() && is_class_struct_union_type(type))
+    check_members_to_assign(f_skip_typerefs(type), operand.position);
+  else if (is_const || f_skip_typerefs(type)->any_const_member)
     pos_diagnostic(es_discretionary_error, ec_expr_not_a_modifiable_lvalue, operand.position);
   modifying_lvalue(operand, also_read);
   return true;

@@ -50,7 +50,7 @@ void misplaced_stdc_pragma(const a_pending_pragma& pragma) {
   pos_diagnostic(ec_stdc_pragma_not_allowed_here, pragma.position);
 }
 
-// It would belong to the class `type_info`, which is there anyway.
+// The class `type_info` has taken its own.
 void misplaced_type_info_pragma(const a_pending_pragma& pragma) {
   pos_diagnostic(es_error, ec_pragma_may_not_be_used_here, pragma.position);
 }
@@ -66,7 +66,7 @@ constexpr a_pragma_description descriptions[] = {
      instantiation_pragma},
     {pk_can_instantiate, "can_instantiate", a_pragma_time::when_reached, cplusplus_only,
      instantiation_pragma},
-    {pk_define_type_info, "define_type_info", a_pragma_time::when_reached, cplusplus_only,
+    {pk_define_type_info, "define_type_info", a_pragma_time::with_declaration, cplusplus_only,
      misplaced_type_info_pragma},
     {pk_pack, "pack", a_pragma_time::when_reached, expands_macros, pack_pragma},
     {pk_ident, "ident", a_pragma_time::when_reached, expands_macros, ident_pragma},
@@ -148,6 +148,7 @@ void warn_about_place(const a_pending_pragma& pragma, an_error_code message) {
 }
 
 void report_misplaced(const a_pending_pragma& pragma) {
+  if (pragma.kind == pk_define_type_info) return misplaced_type_info_pragma(pragma);
   const bool needs_declaration = descriptions[pragma.kind].time == a_pragma_time::with_declaration;
   warn_about_place(pragma,
                    needs_declaration ? ec_pragma_must_precede_declaration : ec_pragma_must_precede_statement);
@@ -263,11 +264,15 @@ void process_curr_construct_pragmas(a_symbol* symbol, a_statement* statement) {
 
 void cannot_bind_to_curr_construct() {
   for (const a_pending_pragma* pragma : each(take_curr_construct_pragmas())) {
-    warn_about_place(*pragma, ec_pragma_may_not_be_used_here);
+    pragma->kind == pk_define_type_info ? misplaced_type_info_pragma(*pragma)
+                                        : warn_about_place(*pragma, ec_pragma_may_not_be_used_here);
   }
 }
 
-void discard_curr_construct_pragmas() { take_curr_construct_pragmas(); }
+void discard_curr_construct_pragmas() {
+  for (const a_pending_pragma* pragma : each(take_curr_construct_pragmas()))
+    if (pragma->kind == pk_define_type_info) misplaced_type_info_pragma(*pragma);
+}
 
 a_pending_pragma* extract_specific_pragmas(a_pragma_kind kind) {
   return extract_pragmas(innermost_scope().curr_construct_pragmas,

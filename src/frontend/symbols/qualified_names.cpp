@@ -14,6 +14,7 @@
 #include "frontend/symbols/access.h"
 #include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/lookup.h"
+#include "frontend/symbols/members.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/symbols/using_directives.h"
@@ -124,11 +125,22 @@ bool is_overloadable(a_token_kind token) {
 // The type of `operator T`, which begins at that place, up to the token before the "(", which is then
 // current.
 a_symbol_header* scan_conversion_name(a_qualified_name& name, size_t first) {
-  while (next_token() != tok_lparen && next_token() != tok_end_of_source && next_token() != tok_semicolon)
-    get_token();
+  bool defines_type = false;
+  while (next_token() != tok_lparen && next_token() != tok_end_of_source && next_token() != tok_semicolon) {
+    defines_type |= next_token() == tok_lbrace;
+    if (next_token() == tok_lbrace)
+      skip_tokens(distance_behind_brackets(1) - 1);
+    else
+      get_token();
+  }
+  name.special_kind = sfk_conversion;
+  if (defines_type) {
+    pos_diagnostic(ec_type_definition_not_allowed, pos_curr_token);
+    name.type = error_type();
+    return nullptr;
+  }
   const a_token_span type{tokens_since(first).tokens, first, curr_token_place() + 1};
   const a_token_replay replay(type);
-  name.special_kind = sfk_conversion;
   name.type = type_name();
   return is_error_type(name.type) ? nullptr : conversion_function_header(name.type);
 }
@@ -168,7 +180,7 @@ an_error_code objection_to_destructor_of(const a_type* type, const a_type* class
 
 // From the "~" to the last token of the type, which is then current. `T::~T` may name a T that nobody else
 // sees.
-a_symbol_header* scan_destructor_name(a_qualified_name& name, const a_type* object_class) {
+a_symbol_header* scan_destructor_name(a_qualified_name& name, const a_type* object_class, bool is_declarator) {
   get_token();
   name.special_kind = sfk_destructor;
   if (name.class_type && locator_for_curr_id.header == name_of_class(name.class_type)) {
@@ -179,7 +191,11 @@ a_symbol_header* scan_destructor_name(a_qualified_name& name, const a_type* obje
     name.type = f_skip_typerefs(symbol->type);
   }
   if (!name.type) {
-    if (curr_token == tok_identifier)
+    if (curr_token == tok_identifier && is_declarator && !name.is_qualified())
+      pos_diagnostic(decl_scope().kind == sck_class_struct_union ? ec_bad_destructor_decl
+                                                                 : ec_destructor_name_must_be_qualified,
+                     pos_curr_token);
+    else if (curr_token == tok_identifier)
       pos_diagnostic(ec_not_a_type_name, pos_curr_token, locator_for_curr_id.header->text());
     else
       pos_diagnostic(ec_exp_identifier, pos_curr_token);
@@ -293,6 +309,10 @@ a_type* scan_class_of_member_pointer() {
     get_token();
   }
   if (is_valid && name.class_type) return name.class_type;
+  if (is_valid && name.scope && name.scope->kind == sck_enum) {
+    pos_diagnostic(ec_class_type_required, start, name.scope->assoc_type);
+    return error_type();
+  }
   if (!is_in_error) pos_diagnostic(ec_id_must_be_class_or_namespace_name, start);
   return error_type();
 }
@@ -422,7 +442,7 @@ bool scan_cplusplus_name(unsigned options, const a_type* object_class) {
     locator_for_curr_id = {header ? header : find_symbol_header(token_names[tok_operator])};
     curr_token = tok_identifier;
   } else if (curr_token == tok_compl) {
-    a_symbol_header* header = scan_destructor_name(*name, object_class);
+    a_symbol_header* header = scan_destructor_name(*name, object_class, options & qn_is_declarator);
     is_valid &= header != nullptr;
     locator_for_curr_id = {header ? header : find_symbol_header("~")};
     curr_token = tok_identifier;
@@ -521,14 +541,30 @@ a_symbol_header* destructor_header(const a_type* class_type) {
   return find_symbol_header("~" + std::string(name_of_class(class_type)->text()));
 }
 
+// Microsoft's C++ takes a typedef of the class for its name.
+static bool may_name_constructors(const a_type* class_type) {
+  const a_symbol_header* name = locator_for_curr_id.header;
+  if (name == name_of_class(class_type)) return true;
+  const a_symbol* named = settings.microsoft_mode ? type_name_lookup(name) : nullptr;
+  const a_cached_token& first = peek_token(2);
+  return named && f_skip_typerefs(named->type) == class_type &&
+         (first.kind != tok_identifier || type_name_lookup(first.header));
+}
+
 bool scan_constructor_name() {
   const a_type* type = decl_scope().kind == sck_class_struct_union ? decl_scope().type : nullptr;
-  if (!type || curr_token != tok_identifier || locator_for_curr_id.qualified ||
-      locator_for_curr_id.header != name_of_class(type) || next_token() != tok_lparen)
+  if (!type || curr_token != tok_identifier || locator_for_curr_id.qualified || next_token() != tok_lparen ||
+      !may_name_constructors(type))
     return false;
   // Not `A (*f)();`
   const a_token_kind first = peek_token(2).kind;
   if (first == tok_star || first == tok_ampersand) return false;
+  // A typedef of the class may have taken the name for another type.
+  const a_symbol* namesake = find_in_member_table(decl_scope().il_scope, locator_for_curr_id.header);
+  if (namesake && namesake->kind == sk_type && f_skip_typerefs(namesake->type) != type) {
+    pos_diagnostic(ec_field_name_conflicts_with_class, namesake->position);
+    pos_diagnostic(ec_constructor_type_mismatch, pos_curr_token, type);
+  }
   auto* name = alloc_record<a_qualified_name>();
   name->special_kind = sfk_constructor;
   locator_for_curr_id.header = constructor_header(type);

@@ -99,4 +99,9 @@ void check_use_behind_loop(const a_symbol* symbol, a_source_position position) {
       return pos_diagnostic(ec_hidden_by_old_for_init, position, symbol, hidden.loop_variable);
 }
 
+bool is_known_behind_loop(const a_symbol* symbol) {
+  return symbol->kind == sk_variable && symbol->variable && symbol->variable->source_corresp.is_local_to_function &&
+         symbol->variable->source_corresp.symbol != symbol;
+}
+
 }  // namespace fe

@@ -15,4 +15,7 @@ void note_names_of_loop();
 void check_use_behind_loop(const a_symbol* symbol, a_source_position position);
 inline thread_local bool any_names_hidden_by_loops = false;
 
+// Whether the symbol is the second one of a loop's variable, by which old compilers know it behind the loop.
+bool is_known_behind_loop(const a_symbol* symbol);
+
 }  // namespace fe

@@ -63,8 +63,7 @@ bool is_local_variable(const a_symbol* symbol) {
 // Where the variable of a loop is known behind it, Microsoft's later compilers let others take its name. It has a
 // second symbol there.
 bool takes_name_of_loop(const a_symbol* symbol, const a_symbol* older) {
-  return has_microsoft_of(1300) && symbol->kind == sk_variable && is_local_variable(older) &&
-         older->variable->source_corresp.symbol != older;
+  return has_microsoft_of(1300) && symbol->kind == sk_variable && is_known_behind_loop(older);
 }
 
 void warn_of_name_of_loop(const a_symbol* symbol, const a_symbol* older) {
@@ -166,8 +165,10 @@ void check_for_name_of_class(const a_symbol* symbol, const a_scope_stack_entry& 
   const a_symbol* name = scope.type ? scope.type->source_corresp.symbol : nullptr;
   const bool may_clash = symbol->is_tag() || symbol->kind == sk_variable || symbol->kind == sk_constant ||
                          (symbol->kind == sk_type && !symbol->is_injected_class_name);
-  if (name && may_clash && symbol->header == name->header && !is_unnamed_symbol(symbol))
-    pos_diagnostic(ec_class_and_member_name_conflict, symbol->position);
+  if (!name || !may_clash || symbol->header != name->header || is_unnamed_symbol(symbol)) return;
+  const bool means_class = symbol->kind == sk_type && f_skip_typerefs(symbol->type) == scope.type;
+  pos_diagnostic(means_class && !settings.strict_ansi_mode ? es_warning : es_error, ec_class_and_member_name_conflict,
+                 symbol->position);
 }
 
 void push_on_name_chain(a_symbol* symbol) {

@@ -11,6 +11,7 @@
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/microsoft_modifiers.h"
+#include "frontend/decl/operator_functions.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/diag/operation_messages.h"
 #include "frontend/host/memory.h"
@@ -530,8 +531,12 @@ class a_template_scanner {
     declarator(state);
     report_missing_type_specifier(state);
     text_.tokens = tokens_since(start);
-    if (state.storage_class == sc_typedef || state.storage_class == sc_register) {
-      pos_diagnostic(ec_bad_storage_class_on_template_decl, state.locator.position);
+    if (!text_.is_in_class && is_function_type(state.type) && state.locator.qualified &&
+        state.locator.qualified->special_kind == sfk_operator)
+      check_scope_of_allocation_function(state);
+    if (state.storage_class == sc_typedef || state.storage_class == sc_register || state.storage_class == sc_auto) {
+      pos_diagnostic(state.storage_class == sc_typedef ? ec_typedef_not_allowed : ec_bad_storage_class_on_template_decl,
+                     state.locator.position);
       skip_declaration();
       return nullptr;
     }
