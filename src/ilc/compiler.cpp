@@ -57,6 +57,11 @@ bool RetryManager::DecideOnRetry(ErrorCode error) {
     case SCERR_OUT_OF_REGISTERS:
     case SCERR_SCRATCH_LIMIT:
     case SCERR_INTERNAL:
+      // What the newer chips hand to a function can't move to memory.
+      if (!issuesGroups_ && error == SCERR_OUT_OF_REGISTERS && hasCalls_) {
+        mode_.inlineCalls = true;
+        return !std::exchange(mode_.mayBeLong, true);
+      }
       if (!issuesGroups_ || mode_.stepsLeftOut == std::size(kGreedySteps)) return false;
       if (mode_.schedule == CompileMode::Plain)
         ++mode_.stepsLeftOut;
@@ -149,7 +154,7 @@ struct Program {
 
 }  // namespace
 
-void Compiler::Compile(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second, const CompileMode& mode,
+void Compiler::Compile(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second, RetryManager& retry,
                        _SC_HWSHADER* record) {
   const bool isOlder = FactsOf(targetChip).generation != SCGEN_PD;
   const auto* olderState = isOlder ? static_cast<const SCDovrCompileState*>(source.state) : nullptr;
@@ -157,10 +162,12 @@ void Compiler::Compile(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second,
   output = record;
   {
     kivil::ProgramReader::Options how;
-    how.keepCalls = !mode.inlineCalls && !second;
+    how.keepCalls = !retry.mode().inlineCalls && !second;
+    how.mayBeLong = retry.mode().mayBeLong;
     how.dropDefinitions = OptFlagIsOn(SCFLAG_DROP_DEFINITIONS);
     how.decideConditions = OptFlagIsOn(SCFLAG_DECIDE_CONDITIONS);
     Program program(source, how);
+    retry.NoteCalls(program.reader.keepsCalls());
     record->shaderStage = program.reader.version().stage;
     if (record->shaderStage > SC_STAGE_DOMAIN) Fail(SCERR_BAD_PROGRAM, "there is no such kind of program");
 
@@ -223,7 +230,7 @@ ErrorCode Compiler::CompileShaders(const _SC_SRCSHADER& source, const _SC_SRCSHA
       options.SetOptFlagsWithDriver(source.u32SCOptions, SCOPTMODE_IL);
       retry.Restrict(options);
       try {
-        Compile(source, second, retry.mode(), record);
+        Compile(source, second, retry, record);
       } catch (const kivil::ProgramFault& fault) {
         Fail(static_cast<ErrorCode>(fault.code), fault.reason);
       } catch (const AttemptError& error) {

@@ -6,6 +6,7 @@ namespace ilc {
 // What an attempt to compile a program may do.
 struct CompileMode {
   bool inlineCalls = true;  // a function's statements stand in place of its calls
+  bool mayBeLong = false;   // even if the program gets very long
   // Of the chips that issue groups: less of it leaves the allocator more freedom.
   enum Schedule : uint8_t { Full, WithoutPlaces, Plain } schedule = Full;
   bool arraysInRegisters = true;
@@ -20,12 +21,14 @@ class RetryManager {
   RetryManager(const sc::Options& options, bool issuesGroups);
 
   const CompileMode& mode() const { return mode_; }
+  void NoteCalls(bool areKept) { hasCalls_ = areKept; }
   // Switches off what the mode leaves out.
   void Restrict(sc::Options& options) const;
   bool DecideOnRetry(sc::ErrorCode error);
 
  private:
   CompileMode mode_;
+  bool hasCalls_ = false;
   const bool issuesGroups_;
   int32_t attemptsLeft_;
 };
@@ -46,8 +49,7 @@ class Compiler : public sc::CompilerBase {
   // `second` is null, or goes on with the results of the first.
   sc::ErrorCode CompileShaders(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second,
                                _SC_HWSHADER* record);
-  void Compile(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second, const CompileMode& mode,
-               _SC_HWSHADER* record);
+  void Compile(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second, RetryManager& retry, _SC_HWSHADER* record);
 };
 
 }  // namespace ilc

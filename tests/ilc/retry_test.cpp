@@ -39,7 +39,13 @@ TEST(Attempts, LeaveOutWhatMayHaveFailed) {
   EXPECT_FALSE(loops.DecideOnRetry(sc::SCERR_LOOP_NESTING));
 
   EXPECT_FALSE(RetryManager(options, true).DecideOnRetry(sc::SCERR_BAD_PROGRAM));
-  EXPECT_FALSE(RetryManager(options, false).DecideOnRetry(sc::SCERR_OUT_OF_REGISTERS));
+
+  RetryManager calls(options, false);
+  EXPECT_FALSE(calls.DecideOnRetry(sc::SCERR_OUT_OF_REGISTERS));
+  calls.NoteCalls(true);
+  EXPECT_TRUE(calls.DecideOnRetry(sc::SCERR_OUT_OF_REGISTERS));
+  EXPECT_TRUE(calls.mode().inlineCalls && calls.mode().mayBeLong);
+  EXPECT_FALSE(calls.DecideOnRetry(sc::SCERR_OUT_OF_REGISTERS));
 }
 
 }  // namespace

@@ -57,6 +57,9 @@ void addArithmetic(Table2& t, Table3& t3) {
   t3[Op3::MULADD_x4] = lanes([](float a, float b, float c) { return (product(a, b) + c) * 4; });
   t3[Op3::MULADD_d2] = lanes([](float a, float b, float c) { return (product(a, b) + c) / 2; });
   t3[Op3::MULADD_e] = lanes([](float a, float b, float c) { return a * b + c; });
+  t3[Op3::MULADD_e_x2] = lanes([](float a, float b, float c) { return (a * b + c) * 2; });
+  t3[Op3::MULADD_e_x4] = lanes([](float a, float b, float c) { return (a * b + c) * 4; });
+  t3[Op3::MULADD_e_d2] = lanes([](float a, float b, float c) { return (a * b + c) / 2; });
   t3[Op3::FMA] = lanes([](float a, float b, float c) { return std::fma(a, b, c); });
 }
 

@@ -24,6 +24,16 @@ Memories MemoryOf(const IRInst* inst) {
   return isShared ? kAllUavs : 1u << how.uav;
 }
 
+// Calls visit(block) for where the program may go on.
+template <class Visit>
+void ForEachNext(const Block* block, Visit&& visit) {
+  if (block->IsCall()) return visit(block->subroutine->entry);
+  for (const Block* next : block->successors) visit(next);
+  if (!block->Is(BlockKind::SubrExit)) return;
+  for (const Block* call : block->subroutine->callers)
+    for (const Block* next : call->successors) visit(next);
+}
+
 // What is under way behind the block. Reads that have to wait get the number, unless it is 0.
 Memories RunThrough(const Block* block, Memories pending, uint32_t number) {
   for (IRInst* inst : block->insts) {
@@ -50,12 +60,12 @@ uint32_t FindWaitingReads(CFG* cfg) {
     changed.pop_back();
     isListed[block->id] = false;
     const Memories behind = RunThrough(block, before[block->id], 0);
-    for (const Block* next : block->successors) {
-      if ((behind & ~before[next->id]) == 0) continue;
+    ForEachNext(block, [&](const Block* next) {
+      if ((behind & ~before[next->id]) == 0) return;
       before[next->id] |= behind;
       if (!isListed[next->id]) changed.push_back(next);
       isListed[next->id] = true;
-    }
+    });
   }
   for (const Block* block : cfg->blocks) RunThrough(block, before[block->id], number);
   return number;

@@ -21,6 +21,7 @@ class ProgramReader {
  public:
   struct Options {
     bool keepCalls = false;         // the functions then follow behind "endmain", each from "func" to "ret"
+    bool mayBeLong = false;         // without calls: then only endless programs keep them
     bool dropDefinitions = false;   // constant registers are the client's
     bool decideConditions = false;  // by the constants that the program defines, if they aren't dropped
   };

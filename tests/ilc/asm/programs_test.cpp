@@ -266,20 +266,21 @@ mov x0[r1.y + 8], r1
   }
 }
 
-// Ifs and loops for which the stack has no room.
-TEST(GroupPrograms, ComputeTheSameWithAFullStack) {
-  constexpr sc::TargetChip kChips[] = {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR};
+// Ifs and loops for which the stack has no room, and functions.
+TEST(GroupPrograms, ComputeTheSameWithAFullStackAndWithCalls) {
+  constexpr sc::TargetChip kChips[] = {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR, sc::SCCHIP_DRALL, sc::SCCHIP_TARSK};
   const char* const wanted = std::getenv("KCL_RANDOM_PROGRAMS");
   const uint32_t count = wanted ? static_cast<uint32_t>(std::atoi(wanted)) : 60;
   for (uint32_t seed = 1; seed <= count && !HasFailure(); ++seed) {
-    const std::string text = RandomProgram(seed).Write();
+    const sc::TargetChip chip = kChips[seed % 4];
+    const std::string text = RandomProgram(seed, sc::FactsOf(chip).generation >= sc::SCGEN_MARB).Write();
     SCOPED_TRACE("seed " + std::to_string(seed) + "\n" + text);
-    const auto run = [&](uint32_t stackEntries) {
+    const auto run = [&](uint32_t stackEntries, const std::vector<SCOption>& options = {}) {
       std::vector<uint32_t> memory(4 * 128);
       for (uint32_t i = 0; i < memory.size(); ++i) memory[i] = i % 5 == 0 ? i % 3 : i * 0x85EBCA6B >> (i % 29);
       std::string listing;
       try {
-        wave::OlderShader shader(text, {kChips[seed % 2], 256, stackEntries});
+        wave::OlderShader shader(text, {chip, 256, stackEntries, options});
         listing = shader.disassembly();
         shader.bind(IMM_UAV, 0, memory.data(), 4 * memory.size());
         shader.run({128});
@@ -290,7 +291,9 @@ TEST(GroupPrograms, ComputeTheSameWithAFullStack) {
     };
     // Loops that the program itself counts need the stack.
     const bool countsLoops = text.find("loop i") != std::string::npos;
-    EXPECT_TRUE(run(512) == run(countsLoops ? 6 : 3));
+    const std::vector<uint32_t> expected = run(512);
+    EXPECT_TRUE(run(countsLoops ? 6 : 3) == expected);
+    EXPECT_TRUE(run(512, {SCOption_KEEP_CALLS}) == expected) << "with calls";
   }
 }
 

@@ -150,6 +150,35 @@ end
   }
 }
 
+// The older chips go on while they store.
+TEST_P(FunctionCalls, FindWhatOthersStored) {
+  const Outcome outcome = Run(R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_literal l0, 0, 1, 2, 3
+ishl r0.x, vAbsTid0.x, l0.z
+uav_raw_store_id(0) mem.x, r0.x, vAbsTid0.x
+call 1
+call 1
+uav_raw_load_id(0) r1.x, r0.x
+iadd r1.x, r1.x, l0.y
+uav_raw_store_id(0) mem.x, r0.x, r1.x
+endmain
+func 1
+  uav_raw_load_id(0) r2.x, r0.x
+  iand r3.x, r2.x, l0.y
+  if_logicalnz r3.x
+    imul r2.x, r2.x, l0.w
+  endif
+  iadd r2.x, r2.x, l0.z
+  uav_raw_store_id(0) mem.x, r0.x, r2.x
+ret
+end
+)");
+  const auto first = [](uint32_t x) { return (x & 1 ? 3 * x : x) + 2; };
+  for (uint32_t i = 0; i < 64; ++i) EXPECT_EQ(outcome.words[i], first(first(i)) + 1) << i;
+}
+
 // Each function has two calls of the next one: without calls the last one would stand there a thousand million times.
 TEST_P(FunctionCalls, StayWhereTheProgramWouldBeTooLong) {
   constexpr int kFunctions = 30;
@@ -176,6 +205,35 @@ endmain
     uint32_t sum = 0;
     for (uint32_t bit = 0; bit < 6; ++bit) sum += i >> bit & 1 ? bit + 1 : 0;
     EXPECT_EQ(outcome.words[i], 3 * sum) << i;
+  }
+}
+
+// Registers hold what a function gets. When there are too few, the program does without functions.
+TEST(Calls, GiveWayWhereRegistersAreFew) {
+  constexpr uint32_t kValues = 10;
+  std::string start, body, end;
+  for (uint32_t i = 1; i <= kValues; ++i) {
+    const std::string number = "r" + std::to_string(i), next = "r" + std::to_string(i % kValues + 1);
+    start += "iadd " + number + ", vAbsTid0.xxxx, r0\niadd r0, r0, l0\n";
+    body += "iadd " + number + ", " + number + ", " + next + ".wxyz\n";
+    end += "iadd r0, r0, " + number + "\n";
+  }
+  const std::string text = "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_literal l0, 1, 2, 4, 0\n"
+                           "ishl r20.x, vAbsTid0.x, l0.z\nmov r0, l0\n" +
+                           start + "call 1\ncall 1\nmov r0, l0\n" + end +
+                           "uav_raw_store_id(0) mem, r20.x, r0\nendmain\nfunc 1\n" + body + "ret\nend\n";
+  std::vector<uint32_t> expected;
+  for (const uint32_t registers : {256, 24}) {
+    wave::ShaderClient client;
+    client.vectorRegisters = registers;
+    client.options = {SCOption_KEEP_CALLS};
+    std::vector<uint32_t> words(4 * 64);
+    wave::Shader shader(text, client);
+    EXPECT_EQ(shader.disassembly().find("s_swappc") != std::string::npos, registers == 256);
+    shader.bind(IMM_UAV, 0, words.data(), 4 * words.size());
+    shader.run({64});
+    if (expected.empty()) expected = words;
+    EXPECT_EQ(words, expected);
   }
 }
 
