@@ -32,31 +32,6 @@ class KivilGeometry : public testing::TestWithParam<Way> {
   Floats vertices_;
 };
 
-const char kLines[] = R"(il_gs_2_0
-dcl_input_primitive_triangle
-dcl_output_topology_line_strip
-dcl_max_output_vertex_count(7)
-dcl_output_position o0
-dcl_output_generic o2
-dcl_literal l0, 0, 1, 3, 0x3F800000
-iand r1.x, vPrimIndex.x, l0.z
-mov r0.x, l0.x
-whileloop
-  ilt r0.y, r1.x, r0.x
-  break_logicalnz r0.y
-  umod r0.z, r0.x, l0.z
-  mov o0, v[r0.z][0]
-  mov o2, v[2][1]
-  emit
-  add o0, v[r0.z][0], l0.wwww
-  itof r2, r0.x
-  mov o2.w, r2.x
-  emitcut
-  iadd r0.x, r0.x, l0.y
-endloop
-end
-)";
-
 // Triangle t becomes t % 4 + 1 lines, each from one of its corners. The last one would be too many.
 TEST_P(KivilGeometry, VerticesAreMadeInLoops) {
   constexpr uint32_t kTriangles = 20, kMost = 7;
@@ -75,7 +50,7 @@ TEST_P(KivilGeometry, VerticesAreMadeInLoops) {
           EXPECT_EQ(line[v].at(0)[c], corner[c] + static_cast<float>(v))
               << "triangle " << t << ", line " << n;
           const float parameter = v == 1 && c == 3 ? static_cast<float>(n) : last[c] + last[3 - c];
-          EXPECT_EQ(line[v].at(32)[c], parameter) << "triangle " << t << ", line " << n << ", vertex " << v;
+          EXPECT_EQ(line[v].at(33)[c], parameter) << "triangle " << t << ", line " << n << ", vertex " << v;
         }
     }
   }

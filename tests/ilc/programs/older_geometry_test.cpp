@@ -13,33 +13,7 @@ class OlderGeometry : public testing::TestWithParam<sc::TargetChip> {};
 // Of triangle t, t % 4 + 1 lines are made, each from one of its corners. The last one would be too many.
 TEST_P(OlderGeometry, VerticesAreMadeInLoops) {
   constexpr uint32_t kTriangles = 70, kMost = 7;
-  wave::OlderGeometryPipeline pipeline(kVertices, R"(il_gs_2_0
-dcl_input_primitive_triangle
-dcl_output_topology_line_strip
-dcl_max_output_vertex_count(7)
-dcl_output_position o0
-dcl_output_generic o2
-dcl_output_viewport_array_index o3
-dcl_literal l0, 0, 1, 3, 0x3F800000
-iand r1.x, vPrimIndex.x, l0.z
-mov r0.x, l0.x
-whileloop
-  ilt r0.y, r1.x, r0.x
-  break_logicalnz r0.y
-  umod r0.z, r0.x, l0.z
-  mov o0, v[r0.z][0]
-  mov o2, v[2][1]
-  mov o3.x, r0.x
-  emit
-  add o0, v[r0.z][0], l0.wwww
-  itof r2, r0.x
-  mov o2.w, r2.x
-  emitcut
-  iadd r0.x, r0.x, l0.y
-endloop
-end
-)",
-                                       {GetParam()});
+  wave::OlderGeometryPipeline pipeline(kVertices, kLines, {GetParam()});
   for (const wave::OlderShader* shader : {&pipeline.vertexShader(), &pipeline.geometryShader()})
     EXPECT_EQ(shader->disassembly().find("ERROR"), std::string::npos) << shader->disassembly();
   std::vector<float> vertices;

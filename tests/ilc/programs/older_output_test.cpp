@@ -35,39 +35,6 @@ emit
 end
 )";
 
-const char kHull[] = R"(il_hs_2_0
-dcl_num_icp3
-dcl_num_ocp4
-dcl_ts_domain_quad
-dcl_ts_partition_integer
-dcl_ts_output_primitive_line
-dcl_literal l0, 3, 1, 0, 0
-hs_cp_phase
-dcl_output_generic o0
-umod r0.x, vOutputControlPointID.x, l0.x
-mov o0, vicp[r0.x][0]
-endphase
-hs_fork_phase 6
-dcl_output_edge_tessfactor o0.x
-dcl_output_edge_tessfactor o1.x
-dcl_output_edge_tessfactor o2.x
-dcl_output_edge_tessfactor o3.x
-dcl_output_inside_tessfactor o4.x
-dcl_output_inside_tessfactor o5.x
-itof r0.x, vInstanceID.x
-mov o[vInstanceID.x].x, r0.x
-endphase
-end
-)";
-
-const char kDomain[] = R"(il_ds_2_0
-dcl_output_position o0
-dcl_output_generic o1
-mul o0, vicp[0][0], vDomain.xxxx
-mov o1, vicp[1][0]
-end
-)";
-
 // Programs of all stages that the chip has.
 class OlderOutput : public testing::TestWithParam<sc::TargetChip> {
  protected:

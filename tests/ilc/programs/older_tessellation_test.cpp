@@ -2,58 +2,13 @@
 #include <gtest/gtest.h>
 
 #include "support/bytes.h"
+#include "vertices.h"
 #include "wave/runtime_older_stages.h"
 
 namespace ilc {
 namespace {
 
 class OlderTessellation : public testing::TestWithParam<sc::TargetChip> {};
-
-const char kVertices[] = R"(il_vs_2_0
-dcl_input_generic v0
-dcl_output_position o0
-dcl_output_generic o1.xyw
-mov o0, v0
-add o1.xyw, v0.wzyx, v0
-end
-)";
-
-// Of three points a hull program makes four, and of these the factors.
-const char kHull[] = R"(il_hs_2_0
-dcl_num_icp3
-dcl_num_ocp4
-dcl_ts_domain_quad
-dcl_ts_partition_integer
-dcl_ts_output_primitive_line
-dcl_literal l0, 3, 1, 0, 0
-hs_cp_phase
-dcl_output_generic o0
-umod r0.x, vOutputControlPointID.x, l0.x
-add o0, vicp[r0.x][0], vicp[2][1].xyxw
-endphase
-hs_fork_phase 6
-dcl_output_edge_tessfactor o0.x
-dcl_output_edge_tessfactor o1.x
-dcl_output_edge_tessfactor o2.x
-dcl_output_edge_tessfactor o3.x
-dcl_output_inside_tessfactor o4.x
-dcl_output_inside_tessfactor o5.x
-itof r0.x, vInstanceID.x
-umod r0.y, vInstanceID.x, l0.x
-add r0.x, r0.x, vocp[r0.y+1][0].x
-mov o[vInstanceID.x].x, r0.x
-endphase
-end
-)";
-
-const char kDomain[] = R"(il_ds_2_0
-dcl_output_position o0
-dcl_output_generic o1
-mul r0, vicp[0][0], vDomain.xxxx
-mad o0, vicp[3][0], vDomain.yyyy, r0
-add o1, vpc4.xxxx, vicp[1][0]
-end
-)";
 
 // The results go to the rasterizer or to a geometry program. On Quen patches can leave the chip.
 TEST_P(OlderTessellation, PatchesArePassedOn) {
@@ -67,7 +22,7 @@ TEST_P(OlderTessellation, PatchesArePassedOn) {
     if (mode) client.options = {SCOption_MARBQUEN_GS_PRIMID_WORKAROUND};
     if (way == Far) client.options = {SCOption_KEEP_CALLS};
     client.hsMode = way >= Near;
-    wave::OlderTessellationPipeline pipeline(kVertices, kHull, kDomain, client);
+    wave::OlderTessellationPipeline pipeline(kPoints, kHull, kDomain, client);
     for (const wave::OlderShader* shader : {&pipeline.vertexShader(), &pipeline.hullShader(), &pipeline.domainShader()})
       EXPECT_EQ(shader->disassembly().find("ERROR"), std::string::npos) << shader->disassembly();
     std::vector<float> vertices;
@@ -109,7 +64,7 @@ TEST_P(OlderTessellation, PatchesArePassedOn) {
 // The chip wants the factors of small patches in another order.
 TEST_P(OlderTessellation, FactorsOfSmallPatchesComeTogether) {
   constexpr uint32_t kPatches = 7;
-  wave::OlderTessellationPipeline pipeline(kVertices, R"(il_hs_2_0
+  wave::OlderTessellationPipeline pipeline(kPoints, R"(il_hs_2_0
 dcl_num_icp1
 dcl_num_ocp2
 dcl_ts_domain_tri
@@ -152,7 +107,7 @@ TEST_P(OlderTessellation, PrimitivesKeepTheirNumbers) {
     if (way == ByHull) client.options = {SCOption_MARBQUEN_SINGLE_VGT_PRIMID_WORKAROUND};
     if (way == ByVertices || way == ByIndices) client.options = {SCOption_QUEN_DUAL_VGT_PRIMID_WORKAROUND};
     if (way == ByIndices) client.indexBuffer = kIndexBuffer;
-    wave::OlderTessellationPipeline pipeline(kVertices, R"(il_hs_2_0
+    wave::OlderTessellationPipeline pipeline(kPoints, R"(il_hs_2_0
 dcl_num_icp3
 dcl_num_ocp1
 dcl_ts_domain_isoline

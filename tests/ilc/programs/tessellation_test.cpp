@@ -3,6 +3,7 @@
 
 #include <cmath>
 
+#include "vertices.h"
 #include "wave/runtime_stages.h"
 
 namespace ilc {
@@ -19,15 +20,6 @@ struct Way {
 constexpr uint32_t kEither = 1 << 1, kOutside = 1 << 12;  // of SCCLIENT_OFFCHIP_HS
 
 class KivilTessellation : public testing::TestWithParam<Way> {};
-
-const char kVertices[] = R"(il_vs_2_0
-dcl_input_generic v0
-dcl_output_position o0
-dcl_output_generic o1.xyw
-mov o0, v0
-add o1.xyw, v0.wzyx, v0
-end
-)";
 
 // Of three points it makes four, and of these the factors. The lanes of a patch share the instances of a
 // phase.
@@ -87,7 +79,7 @@ TEST_P(KivilTessellation, PatchesArePassedOn) {
   wave::ShaderClient client;
   client.chip = way.chip;
   client.adjust = [&](SCClientCompileState& state) { state.stageFlags |= way.stageFlags; };
-  wave::TessellationPipeline pipeline(kVertices, kHull, kDomain, client);
+  wave::TessellationPipeline pipeline(kPoints, kHull, kDomain, client);
   for (const uint32_t patches : {5u, 20u}) {
     for (const float threshold : {1e6f, 10.0f}) {
       SCOPED_TRACE(std::to_string(patches) + " patches, threshold " + std::to_string(threshold));
@@ -140,7 +132,7 @@ TEST_P(KivilTessellation, EmptyPatchesAreLeftOut) {
   client.options = {SCOption_TRAVO_SPI_NULL_WAVE_WORKAROUND_BUG335260,
                     SCOption_MARBQUEN_SINGLE_VGT_PRIMID_WORKAROUND};
   client.adjust = [&](SCClientCompileState& state) { state.stageFlags |= way.stageFlags; };
-  wave::TessellationPipeline pipeline(kVertices, kHull, R"(il_ds_2_0
+  wave::TessellationPipeline pipeline(kPoints, kHull, R"(il_ds_2_0
 dcl_output_position o0
 dcl_output_generic o1
 itof r0, vPrimIndex.x
@@ -198,7 +190,7 @@ TEST(KivilTessellations, CompileForQuor) {
     wave::ShaderClient client;
     client.instructionSet = E_SC_INSTRUCTION_SET_QUOR;
     client.adjust = [flags](SCClientCompileState& state) { state.stageFlags |= flags; };
-    wave::TessellationPipeline pipeline(kVertices, kHull, kDomain, client);
+    wave::TessellationPipeline pipeline(kPoints, kHull, kDomain, client);
     for (const wave::Shader* shader :
          {&pipeline.vertexShader(), &pipeline.hullShader(), &pipeline.domainShader()}) {
       const std::string code = shader->disassembly();
