@@ -197,7 +197,7 @@ void Compiler::Compile(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second,
     } else {
       TranslateProgram(program.reader, &cfg);
     }
-    if (isOlder) AssignNamedConstants(&cfg, source.fConstantsAvailable);
+    AssignNamedConstants(&cfg, source.fConstantsAvailable);
     CheckGraph("translation", &cfg);
     RunSteps(&cfg);
     if (isOlder) return OutputProgram(Assemble(&cfg, source.iConstantsAvailable.words[0]), &cfg, record);

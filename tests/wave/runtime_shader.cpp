@@ -57,6 +57,8 @@ ShaderDriver::ShaderDriver(const ShaderClient& client)
   }
   std::memset(&geometryRecord, 0, sizeof geometryRecord);
   record.common.head.recordSize = sizeof geometryRecord;
+  record.common.head.internalConstants[0] = namedConstants.data();
+  record.common.head.internalConstantCapacities[0] = static_cast<uint32_t>(namedConstants.size());
   std::fill(std::begin(state.colorFormats), std::end(state.colorFormats), uint32_t{SPI_SHADER_32_ABGR});
 }
 

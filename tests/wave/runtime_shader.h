@@ -80,6 +80,7 @@ class ShaderDriver {
     _SC_PD_HWSHADER_GS geometryRecord;
     _SC_PD_HWSHADER_HS hullRecord;
   };
+  std::array<SCInternalConstant, 4> namedConstants = {};  // as the record lists them: floats that the client has to set
   // Where a pixel's centroid lies in it.
   std::array<float, 2> centroid = {0.5f, 0.5f};
   uint32_t instance = 0;  // of vertices

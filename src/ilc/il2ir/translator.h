@@ -97,8 +97,6 @@ class Translator {
   // How a pixel's position is wanted; bit 0 asks for the client's own offset.
   static constexpr uint32_t kBias = 1, kInvert = 2, kCentred = 4;
   void DeclarePosition(RegType type, int32_t input, uint32_t ways) {
-    if (ways & kBias && chip.UseNewIR())
-      Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "positions can't have the client's offset");
     if (ways != 0) positions_[{type, input}] = ways;
   }
   // An input that comes out of those of a triangle's corners, as `take(load)` makes it of how it is declared.
@@ -174,6 +172,7 @@ class Translator {
 
   Value Locate(const Source& source);
   Value LocateConstant(const Source& source);
+  VRegInfo* SharedRegister(const kivil::Index& index);
   Value LocateElement(const Source& source);
   Value IndexValue(const kivil::Index& index, int32_t offset);
   Value NumberAt(const kivil::Index& index, int32_t offset, int32_t limit);  // for comparisons with all below `limit`

@@ -234,6 +234,29 @@ TEST_P(KivilGraphics, PixelsThatWriteMemoryAreTestedBehind) {
   }
 }
 
+// The client's offset comes in constant registers that the program leaves free.
+TEST_P(KivilGraphics, PositionsHaveTheClientsOffset) {
+  wave::Shader shader("il_ps_2_0\ndclpi_x(*)_y(*)_z(*)_w(*)_bias_invert_centered vWinCoord\n"
+                      "dcl_output_generic o0\nadd r0, vWinCoord, c0\nmov o0, r0\nend\n",
+                      client_);
+  Floats constants(4 * 8);
+  constants[0] = 100;
+  ASSERT_EQ(shader.record.common.head.internalConstantCounts[0], 2u);
+  for (uint32_t i = 0; i < 2; ++i) {
+    const SCInternalConstant& constant = shader.namedConstants[i];
+    ASSERT_TRUE(constant.number > 0 && constant.number < 8);
+    constants[4 * constant.number + constant.component] = constant.sourceType == 11 ? 2.5f : -7;
+  }
+  shader.bind(IMM_CONST_BUFFER, 0, constants.data(), 4 * constants.size());
+  Floats target(4 * kWidth * kHeight);
+  shader.bindTarget(0, target.data());
+  shader.run({kWidth, kHeight});
+  for (uint32_t i = 0; i < kWidth * kHeight; ++i) {
+    EXPECT_EQ(target[4 * i], 100 + 2.5f + static_cast<float>(i % kWidth)) << i;
+    EXPECT_EQ(target[4 * i + 1], 7 - 1 - static_cast<float>(i / kWidth)) << i;
+  }
+}
+
 TEST_P(KivilGraphics, VerticesHavePositionsDistancesAndParameters) {
   constexpr uint32_t kVertices = 70;
   Floats inputs[2], positions[4], parameters[5];
