@@ -52,6 +52,7 @@
 #include "ilc/sched/denormals.h"
 #include "ilc/sched/drain_stores.h"
 #include "ilc/sched/schedule.h"
+#include "ilc/sched/shared_registers.h"
 #include "ilc/ssa/build_ssa.h"
 #include "ilc/ssa/leave_ssa.h"
 
@@ -124,6 +125,7 @@ constexpr Step kSteps[] = {
     {"chosen resources", kAlways, ChooseResources, Step::OlderChips},
     {"stores before barriers", kAlways, DrainStores, Step::OlderChips},
     {"denormals", kAlways, ChooseDenormals, Step::OlderChips},
+    {"shared registers", kAlways, FitSharedRegisters, Step::OlderChips},
     {"arrays in registers", kAlways, PutArraysInRegisters, Step::OlderChips},
     {"the schedule", kAlways, ScheduleInstructions, Step::OlderChips},
     {"moves for phis", kAlways, LeaveSSA, Step::OlderChips},

@@ -261,8 +261,6 @@ int Wave::registerOf(int number, Relative relative, int lane) const {
     const int component = static_cast<int>(relative) - 1;
     if (!(hasIndex_ >> component & 1)) throw Trouble{"the index register isn't set"};
     index += static_cast<int>(index_[component][lane]);
-  } else if (relative != Relative::None) {
-    throw Trouble{"registers can't be shared among waves"};
   }
   const int count = static_cast<int>(program_.registers);
   const bool isClauseRegister = index < 128 && index >= 128 - static_cast<int>(program_.clauseRegisters);
@@ -271,15 +269,21 @@ int Wave::registerOf(int number, Relative relative, int lane) const {
   return index;
 }
 
+uint32_t& Wave::placeOf(int number, Relative relative, int channel, int lane) {
+  if (relative != Relative::Global && relative != Relative::GlobalArX)
+    return at(registerOf(number, relative, lane), channel)[lane];
+  constexpr int kShared = 128;
+  if (machine_.chip.generation != sc::SCGEN_SELK) throw Trouble{"registers can't be shared among waves"};
+  if (relative == Relative::GlobalArX) number += static_cast<int>(index_[0][lane]);
+  if (number < 0 || number >= kShared) throw Trouble{Format("there is no shared register %d", number)};
+  return machine_.sharedRegisters[static_cast<uint32_t>(number)][channel][lane];
+}
+
 void Wave::write(const AluInst& inst, const Lanes& result, uint64_t lanes) {
   const bool isRelative = inst.dstRelative != Relative::None;
   if (!isRelative && static_cast<int>(inst.dstGpr) == program_.discarded) return;
-  int gpr = isRelative ? 0 : registerOf(inst.dstGpr, Relative::None, 0);
-  for (int lane = 0; lane < kLanes; ++lane) {
-    if (!(lanes >> lane & 1)) continue;
-    if (isRelative) gpr = registerOf(inst.dstGpr, inst.dstRelative, lane);
-    at(gpr, inst.dstChannel)[lane] = result[lane];
-  }
+  for (int lane = 0; lane < kLanes; ++lane)
+    if (lanes >> lane & 1) placeOf(inst.dstGpr, inst.dstRelative, inst.dstChannel, lane) = result[lane];
 }
 
 void Wave::loadIndex(const AluInst& inst, int unit, const Lanes& value) {
@@ -495,7 +499,7 @@ void Wave::readRegister(const AluSource& source, Lanes* lanes) {
   }
   for (int lane = 0; lane < kLanes; ++lane) {
     const bool isOn = active >> lane & 1;
-    (*lanes)[lane] = isOn ? at(registerOf(source.select, source.relative, lane), source.channel)[lane] : 0;
+    (*lanes)[lane] = isOn ? placeOf(source.select, source.relative, source.channel, lane) : 0;
   }
 }
 

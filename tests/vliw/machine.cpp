@@ -3,6 +3,7 @@
 // Every push keeps the mask of active lanes, and a pop brings it back. Lanes that have left a loop by `break`
 // or `continue` stay out of all masks until its end or its next turn.
 #include <algorithm>
+#include <utility>
 
 #include "sc/dump/older/format.h"
 #include "vliw/textures.h"
@@ -103,6 +104,7 @@ void Machine::run(const Program& program, const Grid& grid) {
   cachedWords.clear();
   for (uint32_t group = 0; group < count; ++group) {
     WorkGroup shared = {std::vector<uint8_t>(program.groupBytes)};
+    shared.hasSpinningWaves = chip.generation == sc::SCGEN_SELK && items > kLanes;
     std::deque<Wave> waves;
     for (uint32_t first = 0; first < items; first += kLanes)
       setInputs(*this, waves.emplace_back(*this, program, code, shared, first / kLanes), grid, groups, group,
@@ -111,7 +113,8 @@ void Machine::run(const Program& program, const Grid& grid) {
     for (size_t ended = 0; ended < waves.size();) {
       ended = 0;
       for (Wave& wave : waves) ended += wave.run();
-      if (ended != 0 && ended != waves.size()) throw Fault("a barrier isn't reached by all waves");
+      if (ended != 0 && ended != waves.size() && !shared.hasSpinningWaves)
+        throw Fault("a barrier isn't reached by all waves");
     }
   }
 }
@@ -130,12 +133,12 @@ Wave::Wave(Machine& machine, const Program& program, Code& code, WorkGroup& grou
 }
 
 bool Wave::run() {
+  if (!std::exchange(spins_, false)) steps_ = 0;
   waits_ = false;
-  uint64_t steps = 0;
-  while (!hasEnded_ && !waits_) {
+  while (!hasEnded_ && !waits_ && !spins_) {
     const uint32_t at = next_++;
     try {
-      if (++steps > machine_.maxSteps) throw Trouble{"the program doesn't end"};
+      if (++steps_ > machine_.maxSteps) throw Trouble{"the program doesn't end"};
       ++machine_.instructions;
       step(code_.wordAt(at));
     } catch (const Trouble& trouble) {
@@ -319,7 +322,11 @@ void Wave::endLoop(const CfInst& inst) {
   loop.index += loop.step;
   active = loop.entered & ~loop.left;
   const bool isDone = loop.isCounted && --loop.turns == 0;
-  if (active != 0 && !isDone) return jumpIf(true, inst);
+  if (active != 0 && !isDone) {
+    // It may be another wave that it waits for.
+    spins_ = group_.hasSpinningWaves;
+    return jumpIf(true, inst);
+  }
   active = loop.entered;
   loops_.pop_back();
 }

@@ -95,6 +95,8 @@ class Machine {
   const sc::ChipFacts& chip;
   std::map<uint32_t, std::array<uint32_t, 4>> constants;  // of the constant file
   std::map<uint32_t, LoopConstant> loops;
+  // On Selk. They keep their values from one run to the next.
+  std::map<uint32_t, std::array<std::array<uint32_t, 64>, 4>> sharedRegisters;
   std::map<uint32_t, bool> conditions;
   std::vector<uint8_t> globalShare;
   std::map<uint32_t, uint32_t> counters;  // of all groups

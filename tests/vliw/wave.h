@@ -26,6 +26,7 @@ struct Trouble {
 // What the waves of a work-group share.
 struct WorkGroup {
   std::vector<uint8_t> memory;
+  bool hasSpinningWaves = false;  // which wait for each other without a barrier
 };
 
 // A clause taken apart.
@@ -113,6 +114,7 @@ class Wave {
   void runLdsOp(const AluInst& inst, const Lanes* sources, uint64_t lanes);
   void loadIndex(const AluInst& inst, int unit, const Lanes& value);
   int registerOf(int number, Relative relative, int lane) const;
+  uint32_t& placeOf(int number, Relative relative, int channel, int lane);
   uint64_t lanesOf(const AluInst& inst) const;
 
   // ---- memory ----
@@ -160,6 +162,8 @@ class Wave {
   uint32_t next_ = 0;  // control-flow word
   bool hasEnded_ = false;
   bool waits_ = false;
+  bool spins_ = false;  // others go on meanwhile
+  uint64_t steps_ = 0;
   std::vector<uint64_t> masks_;
   std::vector<Loop> loops_;
   std::vector<uint32_t> returns_;

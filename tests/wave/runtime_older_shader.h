@@ -48,6 +48,8 @@ class OlderShader {
 
   // Constant registers, from the first one on.
   void setConstants(const std::vector<std::array<uint32_t, 4>>& values);
+  // What waves share, and keep from one program to the next.
+  auto& sharedRegisters() { return machine_.sharedRegisters; }
   void setBool(uint32_t number, bool value) { machine_.conditions[number] = value; }
   // An integer constant, as loops use it.
   void setTurns(uint32_t number, uint32_t count, int32_t firstIndex = 0, int32_t step = 1);

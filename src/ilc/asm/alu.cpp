@@ -106,6 +106,10 @@ void ClauseAssembler::SelectPlace(const Place& place, Source* source) const {
       source->select = a_.firstArrayRegister + place.number;
       source->isIndexed = place.isIndexed;
       return;
+    case Place::Kind::Shared:
+      source->select = place.number;
+      source->isIndexed = true;
+      return;
     case Place::Kind::Inline:
       source->select = SelectOfInline(place.value);
       source->channel = 0;
@@ -248,6 +252,12 @@ void ClauseAssembler::SetResult(const IRInst* inst, int slot, AluWord& word) con
     return;
   }
   const bool hasMask = FieldsIn(inst, slot) == 2;
+  if (inst->destType == RegSR) {
+    encode_.Set(word, AluDstGpr, inst->destNumber);
+    encode_.Set(word, AluDstRel, 1);
+    if (hasMask) encode_.Set(word, AluDstWriteMask, 1);
+    return;
+  }
   const bool hasRegister = RegTypeIsGpr(inst->destType) && !a_.registers.IsPreviousOnly(inst->destNumber);
   const bool isKept = hasRegister && inst->mask[channel] != kMasked;
   // Without a mask it is written always, so it goes where nobody looks. Operations that stand in for those of t
@@ -273,10 +283,9 @@ AluWord ClauseAssembler::Operation(const IRInst* inst, int slot) const {
   const OpTables& ops = inst->cfg->ops();
   const Op op = OpInSlot(inst, slot);
   constexpr int kWordBytes = 4;
-  constexpr int32_t kLoopIndex = 4;  // in place of the address register's x
   AluWord word;
   SetSources(inst, slot, word);
-  if (UsesLoopIndex(inst)) encode_.Set(word, AluIndexMode, kLoopIndex);
+  encode_.Set(word, AluIndexMode, std::max(0, int{IndexModeOf(inst)}));
   if (inst->Is(Attr::Lds)) {
     encode_.Set(word, AluInst3, ops.HwOpcode(op));
     encode_.SetLdsOp(word, op);

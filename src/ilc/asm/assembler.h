@@ -89,6 +89,7 @@ class MachineAssembler {
   bool AssembleConditionalLeave(const Block* header);
   void AssembleBarrier(const Block* block);
   void LoadActiveLanes(const IRInst* inst);
+  void AwaitOtherWaves(const IRInst* fence);  // shared_barrier.cpp
 
   // calls.cpp
   int JumpUnless(int32_t constant, bool isSet);
@@ -145,6 +146,7 @@ class MachineAssembler {
   int levels_ = 0;            // constructs around the block that a register counts
   int32_t counter_ = -1;      // that register, if the routine has one
   int32_t nextCounter_ = 0;
+  int32_t turned_ = -1;  // a register for barriers
   bool hasEnded_ = false;
   uint32_t freeConstants_;
 };

@@ -122,6 +122,9 @@ void Describe(const AssembledProgram& program, const CFG* cfg, _SC_DOVR_HWSHADER
   record->TotalNumThreadGroup = CountGroups(cfg->compute);
   record->NumWavefrontPerSIMD = WavesOf(cfg);
   record->SetBufferForNumGroup = program.readsGridSize;
+  record->NumSharedGprUser = static_cast<uint32_t>(cfg->compute.sharedRegisters);
+  record->NumSharedGprTotal = record->NumSharedGprUser + cfg->compute.hasBarrier;
+  record->IsMaxNumWavePerSIMD = cfg->compute.hasBarrier;
 }
 
 void Describe(const AssembledProgram& program, const CFG* cfg, _SC_MARB_HWSHADER_CS* record) {

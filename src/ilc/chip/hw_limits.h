@@ -31,6 +31,9 @@ struct GroupFacts {
   bool hasCoalescedRead = false;
   bool acknowledgesStores = false;  // what reads memory must wait for the stores before it
   bool barriersPassStores = false;  // to group memory, which go on behind them
+
+  // Waves on one SIMD, which has so many lanes for them, can share registers. 0: they can't.
+  int16_t sharingLanes = 0;
 };
 
 // The registers that a program can have on these chips, besides those of arrays. Behind the ordinary ones stand those

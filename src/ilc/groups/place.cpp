@@ -59,7 +59,7 @@ const IRInst* IndexAmong(const IRInst* inst, Attr kind) {
 
 const IRInst* IndexOf(const IRInst* inst, Attr kind) {
   const auto isElement = [](const IRInst* def) { return IsArrayElement(def) || def->destType == Regkc_al; };
-  if (isElement(inst) || IsArrayStore(inst)) return IndexAmong(inst, kind);
+  if (isElement(inst) || IsArrayStore(inst) || inst->destType == RegSR) return IndexAmong(inst, kind);
   if (!inst->Is(Attr::Alu)) return nullptr;
   for (int i = 1; i <= inst->OperationInputs(); ++i)
     if (inst->GetParm(i) && isElement(inst->GetParm(i))) return IndexAmong(inst->GetParm(i), kind);
@@ -70,6 +70,14 @@ const IRInst* IndexOf(const IRInst* inst, Attr kind) {
 
 const IRInst* AddressOf(const IRInst* inst) { return IndexOf(inst, Attr::MoveToAddress); }
 bool UsesLoopIndex(const IRInst* inst) { return IndexOf(inst, Attr::LoopIndex); }
+
+IndexMode IndexModeOf(const IRInst* inst) {
+  bool isShared = inst->destType == RegSR;
+  for (int i = 1; i <= inst->OperationInputs(); ++i)
+    isShared |= inst->GetParm(i) && IsSharedElement(inst->GetParm(i));
+  if (AddressOf(inst)) return isShared ? SharedByAddress : ByAddress;
+  return isShared ? Shared : UsesLoopIndex(inst) ? ByLoop : ByNothing;
+}
 
 Place PlaceOf(const IRInst* reader, int input, int position) {
   const Operand& source = reader->In(input);
@@ -93,7 +101,9 @@ Place PlaceOf(const IRInst* reader, int input, int position) {
     place.number = def->destOffset;
     place.isIndexed = place.isInLoop;
   } else if (IsArrayElement(def)) {
-    place.kind = IsConstantFile(def->GetParm(1)) ? Kind::FileConstant : Kind::Array;
+    place.kind = IsConstantFile(def->GetParm(1)) ? Kind::FileConstant
+                 : IsSharedElement(def)          ? Kind::Shared
+                                                 : Kind::Array;
     place.number = def->destOffset;
     place.isIndexed = place.isInLoop || AddressOf(def);
   } else if (def->Is(Attr::Lds) || def->destType == RegLDS_Q) {

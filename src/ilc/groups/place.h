@@ -13,6 +13,13 @@ const IRInst* AddressOf(const IRInst* inst);
 // The index may also be that of a loop that the chip counts. Then the element, or the store, names an IrLoopIndex.
 bool UsesLoopIndex(const IRInst* inst);
 
+// Registers that waves share are elements, too, of the state that they had; results go there by themselves.
+inline bool IsSharedElement(const IRInst* def) { return IsArrayElement(def) && def->GetParm(1)->destType == RegSR; }
+
+// What a group adds to the numbers of registers, as instruction words have it. All its operations add the same.
+enum IndexMode : int8_t { ByNothing = -1, ByAddress = 0, ByLoop = 4, Shared = 5, SharedByAddress = 6 };
+IndexMode IndexModeOf(const IRInst* inst);
+
 // Where an operation of a group finds one channel of a source. The scheduler asks it for read ports and
 // literals, the allocator for what must be kept, and the assembler for the words: so all agree.
 struct Place {
@@ -20,6 +27,7 @@ struct Place {
     Undefined,    // nobody wrote it; any value will do
     Register,     // `number`, as RegisterFile counts
     Array,        // `number` of the registers that hold arrays, behind all others; the index is added, if there is one
+    Shared,       // `number` of the registers that waves share
     Inline,       // a value that needs no room: `value`, whose bits are 0, 1, -1, 1.0 or 0.5
     Literal,      // `value`, behind the group
     LateLiteral,  // a literal that the client sets: `value` is its name, as Konst has it
@@ -37,7 +45,7 @@ struct Place {
   int32_t number = -1;
   uint32_t value = 0;
   // Whether a port must read it.
-  bool IsInRegister() const { return kind == Kind::Register || kind == Kind::Array; }
+  bool IsInRegister() const { return kind == Kind::Register || kind == Kind::Array || kind == Kind::Shared; }
   friend bool AreOneRegister(const Place& a, const Place& b) {
     return a.IsInRegister() && a.kind == b.kind && a.number == b.number && a.isIndexed == b.isIndexed &&
            a.isInLoop == b.isInLoop;

@@ -342,7 +342,8 @@ bool FindReadOrders(const SlotTable& slots, const PreviousResults& previous, int
 
 bool IndexingFits(const SlotTable& slots) {
   const IRInst *loaded = nullptr, *used = nullptr;
-  bool fits = true, hasLds = false, usesLoop = false;
+  IndexMode mode = ByNothing;
+  bool fits = true, hasLds = false;
   for (const IRInst* inst : slots.at) {
     if (!inst) continue;
     if (inst->Is(Attr::MoveToAddress) || inst->op() == IrSetCFIndex) {
@@ -353,9 +354,11 @@ bool IndexingFits(const SlotTable& slots) {
       used = address;
     }
     hasLds |= inst->Is(Attr::Lds) || ReadsQueue(inst);
-    usesLoop |= UsesLoopIndex(inst);
+    const IndexMode own = IndexModeOf(inst);
+    fits &= own == ByNothing || mode == ByNothing || own == mode;
+    if (own != ByNothing) mode = own;
   }
-  return fits && (!used || (!loaded && !hasLds && !usesLoop));
+  return fits && (!used || (!loaded && !hasLds));
 }
 
 PreviousResults ResultsOf(const SlotTable& slots) {

@@ -309,7 +309,8 @@ void Flow::CloseLoop() {
   Place(region->footer);
   if (!region->footer->predecessors.empty()) {
     emit_.block = region->footer;
-    if (frame.reg && !frame.body) emit_.Emit(IrAddInt, Result(frame.reg, ScalarMask[0]), {Value(frame.reg), frame.step});
+    const bool countsItself = frame.reg && !frame.body;
+    if (countsItself) emit_.Emit(IrAddInt, Result(frame.reg, ScalarMask[0]), {Value(frame.reg), frame.step});
     cfg->MakeEdge(region->footer, region->header);
   }
   if (!region->isWhile) {

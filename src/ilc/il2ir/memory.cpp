@@ -148,6 +148,32 @@ void LoadOwn(Translator& t, const Statement& statement) {
 // Both modes are the same where work-groups have their memory to themselves.
 void DeclareSharing(Translator&, const Statement&) {}
 
+// ---- shared registers ----
+
+void DeclareSharedRegisters(Translator& t, const Statement& statement) {
+  constexpr int32_t kMost = 128;
+  if (t.chip.facts.groups.sharingLanes == 0) t.Unsupported(statement);
+  const int32_t count = statement.sources[0].number();
+  if (count < 0 || count > kMost) t.Fail(sc::SCERR_BAD_PROGRAM, "there are no so many shared registers");
+  t.cfg->compute.sharedRegisters = count;
+}
+
+// Of the register that x tells, y becomes z, a number of waves: barriers count them there.
+void InitSharedRegister(Translator& t, const Statement& statement) {
+  const GroupFacts& groups = t.chip.facts.groups;
+  if (groups.sharingLanes == 0) t.Unsupported(statement);
+  const Source& source = statement.sources[0];
+  const Value counter(t.cfg->registers.FindOrCreate(RegR, source.number())), start(t.emit.Temp());
+  t.emit.Emit(IrMovFloat, Result(start.reg), {-1});
+  t.emit.Emit(IrMovFloat, Result(start.reg, ScalarMask[1]), {counter.Channel(2)});
+  IRInst* store = t.emit.Make(IrMovFloat, Result(t.Register(RegSR, 0)), {start});
+  AddMemory(store, t.emit.Emit(IrMovFloat, {counter.Channel(0)}).reg);
+  store->Mark(InstRoot);
+  t.emit.Append(store);
+  t.emit.Emit(IrAddInt, Result(counter.reg, ScalarMask[0]), {counter, 1});
+  t.cfg->compute.sharedRegisters = groups.sharingLanes / t.chip.facts.wavefrontSize / 2 + 32;
+}
+
 // ---- counters ----
 
 // The active lanes as bits.
@@ -470,6 +496,12 @@ void Fence(Translator& t, const Statement& statement) {
   // The lanes of a wave are always at the same place.
   const int32_t groupSize = t.cfg->compute.flatGroupSize;
   how.threads = how.threads && (groupSize == 0 || groupSize > t.chip.facts.wavefrontSize);
+  if (how.threads && t.chip.facts.groups.sharingLanes != 0) {
+    // The first lane waits for those of the other waves.
+    const Value item = Value(t.Register(RegI_TIDF)).Channel(0);
+    AddMemory(fence, t.emit.Emit(IrAndInt, {item, t.chip.facts.wavefrontSize - 1}).reg);
+    t.cfg->compute.readsThreadIds = true;
+  }
   if (how.threads || !t.chip.UseNewIR())
     t.flow.Barrier(fence);
   else
@@ -491,6 +523,8 @@ constexpr Handler kRows[] = {
     {il_fence, Fence},
     {il_dcl_lds_size_per_thread, DeclareOwnMemory},
     {il_dcl_lds_sharing_mode, DeclareSharing},
+    {il_dcl_shared_temp, DeclareSharedRegisters},
+    {il_init_shared_registers_2, InitSharedRegister},
     {il_lds_read_vec, LoadOwn},
     {il_lds_write_vec, StoreOwn},
     {il_append_buf_alloc, Count},

@@ -193,6 +193,9 @@ Value Translator::Locate(const Source& source) {
     case RegisterFile::ImmediateConstBuffer:
     case RegisterFile::TempArray:
       return LocateElement(source);
+    case RegisterFile::Shared:
+      // It may change at any time, so this is what it was.
+      return emit.Emit(IrProjection, {Value(SharedRegister(source.index))});
     case RegisterFile::Timer: {
       VRegInfo* time = emit.Temp();
       IRInst* timer = emit.Make(source.number() == 0 ? IrTimer : IrRealTimer, Result(time, MaskOf(3)), {});
@@ -206,6 +209,12 @@ Value Translator::Locate(const Source& source) {
       return Value(Register(type));
     }
   }
+}
+
+VRegInfo* Translator::SharedRegister(const Index& index) {
+  if (index.base != Index::Base::None || index.number < 0 || index.number >= cfg->compute.sharedRegisters)
+    Fail(sc::SCERR_BAD_PROGRAM, "a shared register isn't declared");
+  return Register(RegSR, index.number);
 }
 
 Value Translator::LocateConstant(const Source& source) {
@@ -457,6 +466,9 @@ Translator::Store Translator::BeginStore(const Destination& destination, Op op) 
         Fail(sc::SCERR_BAD_PROGRAM, "an array isn't declared");
       isDirect = false;
       break;
+    case RegisterFile::Shared:
+      isDirect = false;
+      break;
     default:
       if (cfg->shaderType == ShaderType::Hull || destination.index.base != Index::Base::None)
         isDirect = false;  // it goes to memory, or to one of several outputs
@@ -513,6 +525,11 @@ void Translator::EndStore(const Store& store) {
   VRegInfo* reg = store.reg ? store.reg : value.reg;
   if (value.reg != reg) emit.Emit(IrMovFloat, Result(reg, store.mask), {value});
   if (constantChannels != 0) emit.Emit(IrMovFloat, Result(reg, MaskOf(constantChannels)), {numbers});
+  if (destination.file == RegisterFile::Shared) {
+    IRInst* store = emit.Make(IrMovFloat, Result(SharedRegister(destination.index), MaskOf(channels)), {Value(reg)});
+    store->Mark(InstRoot);
+    return emit.Append(store);
+  }
   const bool isHullOutput =
       destination.file == RegisterFile::GenericOutput || destination.file == RegisterFile::PatchConst;
   if (!store.reg && isHullOutput && cfg->shaderType == ShaderType::Hull)

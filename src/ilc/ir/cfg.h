@@ -41,6 +41,7 @@ struct ComputeInfo {
   int32_t ldsBytes = 0;
   int32_t ldsBytesPerThread = 0;
   int32_t gdsBytes = 0;
+  int32_t sharedRegisters = 0;  // by the waves of a SIMD
   bool readsThreadIds = false;
   bool hasBarrier = false;
   bool addressesHave32Bits = false;  // of flat memory

@@ -127,6 +127,7 @@ void VisitFields(ComputeInfo& c, V&& v) {
   v("ldsBytesPerThread", c.ldsBytesPerThread), v("gdsBytes", c.gdsBytes),
       v("readsThreadIds", c.readsThreadIds);
   v("hasBarrier", c.hasBarrier), v("addressesHave32Bits", c.addressesHave32Bits);
+  v("sharedRegisters", c.sharedRegisters);
 }
 
 // What a block's kind adds, the blocks of its region among it. Only the header says what a region is; a

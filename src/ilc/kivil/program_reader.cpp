@@ -354,6 +354,7 @@ void ProgramReader::initSharedRegisters(uint32_t index) {
   };
   const auto component = [&](Source::Select select) {
     Source source = operand(Source(), RegisterFile::Temp, outline_.freeTemp);
+    source.hasModifiers = true;
     std::fill(source.select, std::end(source.select), select);
     return source;
   };

@@ -78,8 +78,10 @@ class OpenClause {
 
  private:
   static bool ReadsConstants(const IRInst* inst) {
-    for (int i = 1; i <= inst->OperationInputs(); ++i)
-      if (inst->GetParm(i) && (inst->GetParm(i)->destType == Regkc || inst->GetParm(i)->destType == Regkc_al)) return true;
+    for (int i = 1; i <= inst->OperationInputs(); ++i) {
+      const IRInst* def = inst->GetParm(i);
+      if (def && (def->destType == Regkc || def->destType == Regkc_al)) return true;
+    }
     return false;
   }
 

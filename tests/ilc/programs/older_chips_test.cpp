@@ -531,6 +531,63 @@ mov r9, l0.x
     }
 }
 
+// Selk's waves share registers. The client has a program make them ready for barriers, which use the one behind those of
+// the program.
+TEST(OlderPrograms, ShareRegistersAmongWaves) {
+  constexpr uint32_t kShared = 2, kWaves = 3, kItems = 64 * kWaves, kGroups = 4;
+  wave::OlderShader starter("il_cs_2_0\ndcl_num_thread_per_group 64\ninit_shared_registers\nend\n", {sc::SCCHIP_TARSK});
+  uint32_t range[] = {0, 10, 0x40400000, 0};
+  starter.bind(IMM_CONST_BUFFER, 0, range, sizeof range);
+  starter.run({64});
+  ASSERT_EQ(starter.sharedRegisters().size(), 10u) << starter.disassembly();
+  EXPECT_EQ(starter.sharedRegisters()[9][1][5], range[2]);
+
+  // Each item adds its number, and then reads that of the one a wave further on, three times.
+  wave::OlderShader shader(R"(il_cs_2_0
+dcl_num_thread_per_group 192
+dcl_raw_uav_id(0)
+dcl_shared_temp sr2
+dcl_literal l0, 0, 1, 2, 3
+dcl_literal l1, 64, 192, 768, 0
+iadd sr1.y, sr1.y, vAbsTid0.x
+ishl r1.x, vAbsTid0.x, l0.z
+iadd r2.x, vTidInGrpFlat0.x, l1.x
+umod r2.x, r2.x, l1.y
+imul r2.y, vThreadGrpIdFlat0.x, l1.y
+iadd r2.x, r2.x, r2.y
+ishl r2.x, r2.x, l0.z
+mov r3.x, vAbsTid0.x
+mov r4.x, l0.x
+whileloop
+  ige r4.y, r4.x, l0.w
+  break_logicalnz r4.y
+  uav_raw_store_id(0) mem.x, r1.x, r3.x
+  fence_threads_memory
+  uav_raw_load_id(0) r3.x, r2.x
+  fence_threads_memory
+  iadd r4.x, r4.x, l0.y
+  iadd r3.x, r3.x, l0.y
+endloop
+uav_raw_store_id(0) mem.x, r1.x, r3.x
+end
+)",
+                           {sc::SCCHIP_TARSK});
+  const std::string code = shader.disassembly();
+  EXPECT_EQ(code.find("ERROR"), std::string::npos) << code;
+  const _SC_DOVR_HWSHADER_CS& record = shader.records.dovrCompute;
+  EXPECT_EQ(record.NumSharedGprUser, kShared);
+  EXPECT_EQ(record.NumSharedGprTotal, kShared + 1);
+  shader.sharedRegisters() = starter.sharedRegisters();
+  shader.sharedRegisters()[1] = {};
+  Words answers(kItems * kGroups);
+  shader.bind(IMM_UAV, 0, answers.data(), 4 * answers.size());
+  shader.run({kItems * kGroups});
+  for (uint32_t i = 0; i < kItems * kGroups; ++i) ASSERT_EQ(answers[i], i + 3) << i << "\n" << code;
+  uint32_t sum = 0;
+  for (uint32_t i = 5; i < kItems * kGroups; i += 64) sum += i;
+  EXPECT_EQ(shader.sharedRegisters()[1][1][5], sum) << code;
+}
+
 // The compiler finds room for them, whatever their numbers are, and tells the client.
 TEST(OlderPrograms, PlaceTheClientsIntegers) {
   for (const sc::TargetChip chip :

@@ -70,6 +70,7 @@ ChipFacts FactsFor(sc::TargetChip which, const SCDovrCompileState& client) {
   chip.groups.loadsAddressInTrans = which < sc::SCCHIP_DRALL;
   chip.groups.movaTakesX = which == sc::SCCHIP_QUINDLE || which == sc::SCCHIP_MORVITH;
   if (which == sc::SCCHIP_TESSUP) chip.groups.twoConstHalvesPerGroup = true;
+  if (chip.generation == Generation::Selk) chip.groups.sharingLanes = which == sc::SCCHIP_TARSK ? 1024 : 768;
   const uint32_t wave = client.wavefrontSize;
   SetWave(chip, wave == 16 || wave == 32 ? static_cast<int32_t>(wave) : 64);
   return chip;
@@ -105,8 +106,10 @@ RegisterFile OlderTarget::Registers(const CFG* cfg) const {
   file.clauseTemps = limited(client->clauseTempLimit);
   const int32_t wave = facts.wavefrontSize;
   const int32_t waves = std::max(1, cfg->compute.flatGroupSize / wave + (cfg->compute.flatGroupSize % wave != 0));
-  file.temps =
-      std::min(limited(client->gprLimit) / waves, kRegisters - kPrevious - file.clauseTemps) - cfg->arrayRegisters;
+  int32_t budget = limited(client->gprLimit) - cfg->compute.sharedRegisters;
+  // Groups whose waves wait for each other take a shared register each.
+  if (cfg->compute.hasBarrier && waves > 1) budget -= facts.groups.sharingLanes / wave / waves;
+  file.temps = std::min(budget / waves, kRegisters - kPrevious - file.clauseTemps) - cfg->arrayRegisters;
   if (file.temps <= 0) compiler_->Error(sc::SCERR_OUT_OF_REGISTERS);
   return file;
 }

@@ -1,0 +1,95 @@
+// A barrier where the chip has none. The waves of a group have a shared register: y counts those that still have to come,
+// and x turns over when the last one has. Only the first lane of each wave counts and waits.
+#include "ilc/asm/assembler.h"
+
+namespace ilc {
+
+using namespace words;
+
+void MachineAssembler::AwaitOtherWaves(const IRInst* fence) {
+  const Operand* lane = nullptr;
+  for (int i = 1; i <= fence->NumInputs(); ++i)
+    if (RegTypeIsGpr(fence->GetParm(i)->destType)) lane = &fence->In(i);
+  const int32_t shared = cfg->compute.sharedRegisters, wave = chip.facts.wavefrontSize;
+  const auto waves = static_cast<float>((cfg->compute.flatGroupSize + wave - 1) / wave);
+  constexpr int32_t kTurns = 0, kMissing = 1;  // channels
+  constexpr int32_t kWherePassed = 3;
+
+  const auto operation = [&](Op op, int32_t select, int32_t channel, int32_t other) {
+    AluWord word;
+    flow.encode.Set(word, AluInst, cfg->ops().HwOpcode(op));
+    flow.encode.Set(word, AluSel0, select);
+    flow.encode.Set(word, AluChan0, channel);
+    flow.encode.Set(word, AluSel1, other);
+    return word;
+  };
+  const auto test = [&](AluWord word) {
+    flow.encode.Set(word, AluUpdatePred, 1);
+    flow.encode.Set(word, AluUpdateExecuteMask, 1);
+    return word;
+  };
+  const auto readShared = [&](AluWord word) {
+    flow.encode.Set(word, AluRel0, 1);
+    flow.encode.Set(word, AluIndexMode, Shared);
+    return word;
+  };
+  const auto write = [&](AluWord word, int32_t gpr, int32_t channel) {
+    flow.encode.Set(word, AluDstGpr, gpr);
+    flow.encode.Set(word, AluDstChan, channel);
+    flow.encode.Set(word, AluDstWriteMask, 1);
+    return word;
+  };
+  const auto writeShared = [&](AluWord word, int32_t channel) {
+    flow.encode.Set(word, AluDstRel, 1);
+    flow.encode.Set(word, AluIndexMode, Shared);
+    return write(word, shared, channel);
+  };
+  const auto last = [&](AluWord word) {
+    flow.encode.Set(word, AluLast, 1);
+    return word;
+  };
+
+  flow.EndClause();
+  const AluWord isFirst =
+      test(operation(IrPredSetEInt, RegisterOf(lane->parm()->destNumber), lane->swizzle[0] & 3, SelectZero));
+  flow.encode.Set(flow[AppendOperation(isFirst)], CFAInst, ClausePushBefore);
+  flow.Push();
+  const int skip = flow.AppendInst(CfJump), push = flow.AppendInst(CfPush);
+  flow.encode.Set(flow[skip], PopCount, 1);
+  flow.encode.Set(flow[push], Addr, push + 1);
+  flow.Push();
+
+  // The last wave turns the register over for all, and makes it ready for the next barrier.
+  AluWord literal;
+  literal.word[0] = NumberRep::OfFloat(waves).bits;
+  AluWord turned = write(readShared(operation(IrNotInt, shared, kTurns, SelectZero)), turned_, 0);
+  AluWord missing = writeShared(readShared(test(operation(IrPredSetPop, shared, kMissing, SelectOne))), kMissing);
+  AluWord turn = writeShared(operation(IrMovFloat, turned_, 0, SelectZero), kTurns);
+  AluWord restart = writeShared(operation(IrMovFloat, SelectLiteral, 0, SelectZero), kMissing);
+  for (AluWord* word : {&turn, &restart}) flow.encode.Set(*word, AluPredSel, kWherePassed);
+  const AluWord keep = write(operation(IrMovFloat, turned_, 0, SelectZero), turned_, 0);
+  flow.AppendAluClause(Clause(cfg), {turned, last(missing), turn, last(restart), literal, last(keep)});
+  CountGroup(2);
+  CountGroup(2);
+  CountGroup(1);
+
+  // The others wait for that.
+  const int other = flow.AppendInst(CfElse);
+  flow.Enter(chip.facts.groups.stackUnitsPerLoop);
+  const int loop = flow.AppendInst(CfLoopStartDX10);
+  AluWord isOld = test(readShared(operation(IrPredSetNEInt, shared, kTurns, turned_)));
+  flow.encode.Set(flow[AppendOperation(isOld)], CFAInst, ClauseBreak);
+  const int end = flow.AppendInst(CfLoopEnd);
+  flow.encode.Set(flow[end], Addr, loop + 1);
+  flow.Leave(chip.facts.groups.stackUnitsPerLoop);
+  flow.PointHere(other);
+  flow.PointHere(loop);
+  const int pop = flow.AppendInst(CfPop);
+  flow.encode.Set(flow[pop], PopCount, 2);
+  flow.encode.Set(flow[pop], Addr, pop + 1);
+  flow.PointHere(skip);
+  flow.EndPush();
+  flow.EndPush();
+}
+
+}  // namespace ilc
