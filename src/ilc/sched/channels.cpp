@@ -32,7 +32,10 @@ SwizzleOrMaskInfo* OrderOf(IRInst* inst) {
   const ClauseKind kind = KindOf(inst);
   if (kind != ClauseKind::Fetch && kind != ClauseKind::VertexFetch) return nullptr;
   if (inst->op() == IrCbLoad) return &inst->Data<MemoryPayload>().swizzle;
-  if (inst->op() == IrUavLoad) return inst->Data<UavPayload>().fetchStatus ? nullptr : &inst->Data<UavPayload>().swizzle;
+  if (inst->op() == IrUavLoad) {
+    UavPayload& how = inst->Data<UavPayload>();
+    return how.fetchStatus ? nullptr : &how.swizzle;
+  }
   const bool isFetch = inst->Is(Attr::TexSample) || inst->op() == IrLdBuffer || inst->op() == IrImmedConstLoad;
   return isFetch && !inst->Data<FetchPayload>().fetchStatus ? &inst->Data<FetchPayload>().swizzle : nullptr;
 }

@@ -101,8 +101,12 @@ class ChannelSpreader {
 
   // ---- places ----
 
-  uint32_t& Written(const Block* block, int channel) { return written_[4 * block->id + static_cast<uint32_t>(channel)]; }
-  static double WeightOf(const Block* block) { return static_cast<double>(uint64_t{1} << std::min(3 * block->loopDepth, 60)); }
+  uint32_t& Written(const Block* block, int channel) {
+    return written_[4 * block->id + static_cast<uint32_t>(channel)];
+  }
+  static double WeightOf(const Block* block) {
+    return static_cast<double>(uint64_t{1} << std::min(3 * block->loopDepth, 60));
+  }
   bool IsInWeb(const IRInst* inst) const {
     const uint32_t web = std::as_const(webOf_)[IdOf(inst)];
     return web && webs_.begin()[web - 1];
@@ -116,21 +120,29 @@ class ChannelSpreader {
             ++Written(block, c);
   }
 
+  void AddCostsOfSlots(const IRInst* inst, double (&costs)[4]) {
+    const double weight = WeightOf(inst->block);
+    for (int c = 0; c < 4; ++c) costs[c] += weight * Written(inst->block, c);
+    // In w it would take the slots of all channels.
+    if (SlotNeedOf(inst) == SlotNeed::Trans && !cfg_->chip->facts.groups.hasTransUnit) costs[3] += weight;
+  }
+
+  // What can't move is copied on its way to the phi, unless it stands right.
+  void AddCostsOfCopies(const IRInst* phi, double (&costs)[4]) const {
+    for (int i = 1; i <= phi->NumInputs(); ++i) {
+      const IRInst* def = phi->GetParm(i);
+      if (!def || def->IsLoadConst() || IsInWeb(def)) continue;
+      const int channel = phi->In(i).swizzle[ChannelOf(phi)];
+      const double weight = WeightOf(phi->block->predecessors[static_cast<uint32_t>(i - 1)]);
+      for (int c = 0; c < 4; ++c) costs[c] += c == channel ? 0 : weight;
+    }
+  }
+
   void Place(const sc::Vector<IRInst*>& web) {
     double costs[4] = {};
     for (const IRInst* inst : web) {
-      const bool isPhi = inst->op() == IrPhi;
-      for (int c = 0; c < 4 && inst->Is(Attr::Alu); ++c) costs[c] += WeightOf(inst->block) * Written(inst->block, c);
-      // It would take the slots of all channels.
-      if (!isPhi && SlotNeedOf(inst) == SlotNeed::Trans && !cfg_->chip->facts.groups.hasTransUnit)
-        costs[3] += WeightOf(inst->block);
-      // What can't move is copied on its way to the phi, unless it stands right.
-      for (int i = 1; isPhi && i <= inst->NumInputs(); ++i) {
-        const IRInst* def = inst->GetParm(i);
-        if (!def || def->IsLoadConst() || IsInWeb(def)) continue;
-        for (int c = 0; c < 4; ++c)
-          if (inst->In(i).swizzle[ChannelOf(inst)] != c) costs[c] += WeightOf(inst->block->predecessors[static_cast<uint32_t>(i - 1)]);
-      }
+      if (inst->op() == IrPhi) AddCostsOfCopies(inst, costs);
+      if (inst->Is(Attr::Alu)) AddCostsOfSlots(inst, costs);
     }
     const int own = ChannelOf(web.begin()[0]);
     int best = own;

@@ -32,8 +32,8 @@ const Case kCases[] = {
     {"two calls of a long one", kTwoCalls, Function(1, Additions(7)), 1, 1, 1},
     {"two calls of one with an if", kTwoCalls, Function(1, "if_logicalnz r0.x\nmov r1, r0\nendif\n"), 1, 1, 1},
     {"a call in what is called twice", kTwoCalls, Function(1, "call 2\n") + Function(2, Additions(9)), 1, 1, 1},
-    {"nobody calls the caller", "call 2\n", Function(1, "call 2\ncall 3\n") + Function(2, Additions(9)) + Function(3, ""),
-     0, 0, 0},
+    {"nobody calls the caller", "call 2\n",
+     Function(1, "call 2\ncall 3\n") + Function(2, Additions(9)) + Function(3, ""), 0, 0, 0},
     {"a function never returns", "if_logicalnz r9.x\ncall 1\nendif\n",
      Function(1, "whileloop\niadd r1.x, r1.x, r0.x\nendloop\n"), 0, 0, 0},
 };

@@ -47,8 +47,8 @@ constexpr struct {
 } kLoops[] = {
     {"numbers on their own",
      "iadd r3.x, r3.x, r1.x\nixor r4.x, r4.x, r1.z\nior r5.x, r5.x, r1.y\nishl r6.x, r6.x, l0.y", 2, 3},
-    {"numbers that change places", "mov r7.x, r3.x\nmov r3.x, r4.x\nmov r4.x, r5.x\nmov r5.x, r6.x\niadd r6.x, r6.x, r7.x",
-     2, 3},
+    {"numbers that change places",
+     "mov r7.x, r3.x\nmov r3.x, r4.x\nmov r4.x, r5.x\nmov r5.x, r6.x\niadd r6.x, r6.x, r7.x", 2, 3},
 };
 
 TEST(SpreadChannels, LetsLoopsIssueMoreAtOnce) {
@@ -64,7 +64,8 @@ whileloop
 ige r8.x, r2.x, r1.w
 break_logicalnz r8.x
 iadd r2.x, r2.x, l0.y
-)") + test.body + "\nendloop\nmov r3.y, r4.x\nmov r3.z, r5.x\nmov r3.w, r6.x\nuav_raw_store_id(0) mem0, r0.x, r3\nend\n",
+)") + test.body + "\nendloop\nmov r3.y, r4.x\nmov r3.z, r5.x\nmov r3.w, r6.x\n"
+                                       "uav_raw_store_id(0) mem0, r0.x, r3\nend\n",
                            chip, true);
       program.ExpectSame([](Interp& interp) {
         std::vector<uint32_t> numbers(256);
