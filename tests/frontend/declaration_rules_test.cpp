@@ -111,6 +111,8 @@ TEST(DeclarationRules, NamesOfClasses) {
        "template <class T> int B<T>::f() { C c = C(); return c.n; } template struct B<int>;",
        "1: warning 280"},
       {"struct B { int A; }; struct A : B { using B::A; };", "1: error 283"},
+      {"struct C { int a; }; struct B : C {}; struct D : C {}; struct A : B, D { using C::a; };", "1: error 269"},
+      {"struct C { static int a; }; struct B : C {}; struct D : C {}; struct A : B, D { using C::a; };", ""},
   });
   expectMessages({"--no_g++"}, {
       {"namespace std { class type_info; }", "1: error 775"},
@@ -151,6 +153,8 @@ TEST(DeclarationRules, Specifiers) {
       {"struct A { inline int a; };", "1: error 328"},
       {"struct A { explicit friend void f(); };", "1: error 774"},
       {"static struct A { int a; };", "1: error 1003"},
+      {"int a, f() { return 1; }", "1: error 65"},
+      {"struct A { int f(), g() { return 2; } };", "1: error 65"},
       {"int x; typedef int& R; const R r = x;", "1: warning 1808"},
       {"int x; typedef int& R; const R& r = x;", "1: warning 1773"},
       {"struct S { int a; }; const S f(); const int g();", "1: warning 818"},
@@ -171,6 +175,8 @@ TEST(DeclarationRules, Specifiers) {
       {"int f(auto a);", "1: error 1601"},
       {"int a = sizeof(auto);", "1: error 1601"},
       {"enum E { a }; int E::*p;", "1: error 1767"},
+      {"struct A { enum E : int; }; enum A::E : int { a };", "1: error 554"},
+      {"namespace A { enum E : int; } enum A::E : int { a };", ""},
       {"int f(int a) { struct L { int g() { return [=] { return a; }(); } }; return 1; }", "1: error 1739"},
       {"struct B { void operator delete(void*) = delete; virtual ~B() {} };", "1: error 1779"},
   });
@@ -236,6 +242,7 @@ TEST(DeclarationRules, Friends) {
       {"void f(int); struct A { friend void f(int = 1); };", "1: error 1037"},
       {"class B { void f(); }; struct A { friend void B::f(); };", "1: error 268"},
       {"class B { friend struct A; void f(); }; struct A { friend void B::f(); };", ""},
+      {"struct B { struct C; }; template <class T> struct A { friend typename T::C; }; A<B> a;", "1: error 1014"},
   });
 }
 
@@ -260,6 +267,9 @@ TEST(DeclarationRules, StandardAttributes) {
       {"struct A { [[align(8)]] int a : 3; };", "1: error 1839"},
       {"struct A { virtual void f(); }; void A::f [[override]] () {}", "1: error 1851"},
       {"int* f(); int* f [[carries_dependency]] ();", "1: error 1858"},
+      {"void f(int* a); void f(int* a [[carries_dependency]]);", "1: error 1858"},
+      {"void f(int* a [[carries_dependency]]); void f(int* a [[carries_dependency]]);", ""},
+      {"void (*f)(int* a [[carries_dependency]]);", "1: error 1838"},
       {"[[hiding]] void f();", "1: error 1842"},
       {"struct A { void f [[override]] (); };", "1: error 1844"},
       {"class [[final]] A;", "1: error 1887"},

@@ -101,7 +101,9 @@ void declare_friend_class(const a_decl_specifiers& specifiers, a_type* befriendi
     if (!settings.extended_friends_enabled) pos_diagnostic(ec_bad_friend_decl, specifiers.position);
     return;
   }
-  if (!specifiers.declares_something && !specifiers.names_tag && !settings.extended_friends_enabled)
+  if (specifiers.has_typename && !settings.extended_friends_enabled)
+    pos_diagnostic(ec_no_typename_in_friend_class_decl, specifiers.position);
+  else if (!specifiers.declares_something && !specifiers.names_tag && !settings.extended_friends_enabled)
     pos_diagnostic(ec_nonstd_friend_decl, specifiers.position, type->kind == tk_union ? "union" : "class");
   if (type == befriending_class) return pos_diagnostic(ec_self_friendship, specifiers.position);
   add_friend(befriending_class, iek_type, type, specifiers.position);

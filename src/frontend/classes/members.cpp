@@ -1,5 +1,6 @@
 // Scans the body of a class, struct or union, and declares its data members.
 #include <algorithm>
+#include <utility>
 
 #include "frontend/classes/base_specifiers.h"
 #include "frontend/classes/class_traits.h"
@@ -134,6 +135,7 @@ class a_class_definition_state {
     }
     loop_token(tok_extension);
     const a_scoped_value parenthesis(owes_parenthesis_, is_cplusplus() && open_stray_parenthesis());
+    if (curr_token == tok_asm && is_cplusplus()) return void(asm_declaration(/*in_function=*/false));
     const bool may_be_special = curr_token == tok_using || curr_token == tok_namespace ||
                                 curr_token == tok_static_assert ||
                                 (curr_token == tok_identifier && next_token() == tok_colon_colon);
@@ -145,8 +147,9 @@ class a_class_definition_state {
       member_declaration_without_declarator(specifiers);
     } else {
       const a_stop_token comma(tok_comma);
+      bool is_first = true;
       do {
-        if (member_declarator(specifiers)) {
+        if (member_declarator(specifiers, std::exchange(is_first, false))) {
           loop_token(tok_semicolon);
           return;
         }
@@ -273,7 +276,7 @@ class a_class_definition_state {
   }
 
   // Tells whether it was a function with its body, which ends the declaration.
-  bool member_declarator(const a_decl_specifiers& specifiers) {
+  bool member_declarator(const a_decl_specifiers& specifiers, bool is_first) {
     const a_scope_depth_guard scopes;  // a friend may be qualified
     const size_t start = specifiers.is_friend ? curr_token_place() : 0;
     a_decl_parse_state state(specifiers, a_decl_context::member);
@@ -284,6 +287,7 @@ class a_class_definition_state {
       close_stray_parenthesis();
       has_named_member_ = true;
     }
+    if (!is_first && curr_token == tok_lbrace && is_function_type(state.type)) diagnostic(es_error, ec_exp_semicolon);
     if (state.qualifier_in_class && !is_function_type(state.type))
       pos_diagnostic(ec_qualified_name_not_allowed, state.locator.position);
     if (any_microsoft_attributes)

@@ -136,7 +136,7 @@ void reject_qualified_name(a_decl_parse_state& state) {
 }
 
 // Tells whether it was a function definition.
-bool scan_init_declarator(const a_decl_specifiers& specifiers, const a_delayed_access_check* access) {
+bool scan_init_declarator(const a_decl_specifiers& specifiers, const a_delayed_access_check* access, bool is_first) {
   const a_stop_token comma(tok_comma);
   const int depth = depth_scope_stack;
   const a_scope_depth_guard scopes;  // a qualified name opens its scope up to the end of the declaration
@@ -144,6 +144,7 @@ bool scan_init_declarator(const a_decl_specifiers& specifiers, const a_delayed_a
   declarator(state);
   if (access) access->perform();
   check_for_type_in_result(specifiers, state.type);
+  if (!is_first && curr_token == tok_lbrace && is_function_type(state.type)) diagnostic(es_error, ec_exp_semicolon);
   const bool is_typedef = state.storage_class == sc_typedef;
   if (any_microsoft_attributes)
     apply_microsoft_attributes(is_typedef                     ? mt_typedef
@@ -186,7 +187,7 @@ void scan_secondary_specifiers(a_decl_specifiers& specifiers) {
 // What stands behind the specifiers, without the ";". Tells whether it was a function definition.
 bool scan_init_declarators(const a_decl_specifiers& first, const a_delayed_access_check* access) {
   a_decl_specifiers specifiers = first;
-  while (!scan_init_declarator(specifiers, access)) {
+  for (bool is_first = true; !scan_init_declarator(specifiers, access, is_first); is_first = false) {
     if (!loop_token(tok_comma)) return false;
     scan_secondary_specifiers(specifiers);
   }

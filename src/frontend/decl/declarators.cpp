@@ -164,6 +164,16 @@ bool has_default_argument(const a_type* function) {
   return false;
 }
 
+// Only a function itself passes its parameters on.
+void refuse_dependencies_of_parameters(const a_type* function) {
+  for (const a_param_type* parameter : each(routine_type_info(function)->param_type_list))
+    for (an_attribute* attribute : each(parameter->attributes)) {
+      if (attribute->kind != ak_carries_dependency) continue;
+      pos_diagnostic(es_error, ec_wrong_entity_for_attribute, attribute->position, attribute->name);
+      attribute->kind = ak_unrecognized;
+    }
+}
+
 class a_declarator_scanner {
  public:
   explicit a_declarator_scanner(a_decl_parse_state& state) : state_(state) {}
@@ -322,6 +332,7 @@ class a_declarator_scanner {
     const bool is_for_member_pointer = !derivations_.empty() && derivations_.back().member_of;
     a_type* function = function_declarator(info, is_own && state_.specifiers.is_kernel);
     derivations_.push_back({function, position});
+    if (!is_own || state_.storage_class == sc_typedef) refuse_dependencies_of_parameters(function);
     if (may_have_nonstandard_ones && info.may_have_default_arguments && has_default_argument(function)) {
       const bool is_old = (settings.gpp_mode && settings.gnu_version < 30400) || is_cfront() ||
                           (settings.microsoft_mode && settings.microsoft_version < 1301);

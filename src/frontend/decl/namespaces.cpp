@@ -1,6 +1,7 @@
 // Scans the declarations that only C++ has and that don't begin with specifiers: namespaces, what `using`
 // brings into a scope, and linkage specifications.
 #include "frontend/classes/member_functions.h"
+#include "frontend/classes/object_spaces.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/diag/operation_messages.h"
@@ -31,10 +32,11 @@ namespace {
 constexpr std::string_view unnamed_namespace = "<unnamed namespace>";
 
 // "{" declarations "}"
-void scan_braced_declarations() {
+void scan_braced_declarations(bool has_visibility = false) {
   const a_stop_token brace(tok_rbrace);
   get_token();
   scan_declarations_before(tok_rbrace);
+  if (has_visibility) pop_ELF_visibility(/*ends_namespace=*/true);
   required_token(tok_rbrace, ec_exp_rbrace);
 }
 
@@ -154,8 +156,7 @@ void namespace_declaration() {
   const int depth = depth_scope_stack;
   open_namespace(locator, is_unnamed);
   const bool has_visibility = push_visibility_of_namespace(attributes);
-  scan_braced_declarations();
-  if (has_visibility) pop_ELF_visibility(/*ends_namespace=*/true);
+  scan_braced_declarations(has_visibility);
   pop_scopes_down_to(depth);
 }
 
@@ -256,6 +257,14 @@ an_error_code objection_to_using(const a_locator& locator, const a_symbol* symbo
   return symbol && symbol->kind == sk_namespace ? ec_namespace_name_not_allowed : ec_no_error;
 }
 
+// A part of the object that is there several times must be named by its way.
+bool has_ambiguous_base(const a_locator& locator, const a_symbol* symbol) {
+  const bool belongs_to_object = symbol->kind == sk_field || (symbol->kind == sk_routine && symbol->function &&
+                                                              !symbol->function->is_static_member);
+  return decl_scope().kind == sck_class_struct_union && belongs_to_object &&
+         find_base_path(decl_scope().type, locator.qualified->class_type).is_ambiguous;
+}
+
 // using N::name;
 void using_declaration() {
   embedded_cplusplus_noncompliance_diagnostic(pos_curr_token, ec_using_decl_in_embedded_cplusplus);
@@ -270,6 +279,7 @@ void using_declaration() {
     return pos_diagnostic(es_warning, objection, locator.position);
   if (objection != ec_no_error) return pos_diagnostic(objection, locator.position);
   if (!symbol) return report_missing_name(locator);
+  if (has_ambiguous_base(locator, symbol)) return pos_diagnostic(ec_ambiguous_name, locator.position, symbol);
   if ((locator.qualified ? locator.qualified->scope : symbol->member_of) == decl_scope().il_scope)
     return pos_diagnostic(ec_useless_using_declaration, locator.position);
 

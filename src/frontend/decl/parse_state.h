@@ -39,6 +39,7 @@ struct a_decl_specifiers {
   bool declares_something = false;  // a tag or an enumerator; also set after an error
   bool defines_tag = false;
   bool names_tag = false;  // with its keyword
+  bool has_typename = false;
   bool follows_linkage = false;  // `extern "C" int a;` without braces, which defines nothing
 };
 

@@ -112,9 +112,21 @@ void copy_gnu_type_properties(a_type* type, const a_type* earlier_type) {
   }
 }
 
+// The first declaration must say which parameters carry dependencies.
+void check_dependencies_of_parameters(const a_routine* routine, const a_type* type) {
+  const a_param_type* earlier = routine_type_info(routine->type)->param_type_list;
+  for (const a_param_type* parameter : each(routine_type_info(type)->param_type_list)) {
+    const an_attribute* attribute = f_find_attribute(ak_carries_dependency, parameter->attributes);
+    if (attribute && earlier && !f_find_attribute(ak_carries_dependency, earlier->attributes))
+      pos_diagnostic(ec_carries_dependency_not_on_first_decl, attribute->position, routine->source_corresp.symbol);
+    if (earlier) earlier = earlier->next;
+  }
+}
+
 // The definition's type is the one that stays, because the body's parameters are made from it.
 void reconcile_routine_types(a_routine* routine, const a_decl_parse_state& state, bool is_definition) {
   if (is_cplusplus()) {
+    check_dependencies_of_parameters(routine, state.type);
     merge_default_arguments(state.type, routine->type, state.locator.position);
     check_exception_specification(state.type, routine->source_corresp.symbol, state.locator.position);
   }

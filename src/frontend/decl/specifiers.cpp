@@ -410,6 +410,7 @@ class a_specifier_scanner {
     }
     if (!settings.cpp11_mode && !in_template_pattern && !innermost_scope().instance)
       diagnostic(ec_typename_not_in_template);
+    result_.has_typename = true;
     get_token();
     a_type* type = scan_dependent_type_name();
     note_named_type(type ? type : scan_name_of_type());

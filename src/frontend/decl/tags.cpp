@@ -189,6 +189,11 @@ bool stands_around(const a_qualified_name& name) {
   return scope || decl_scope().kind == sck_file;
 }
 
+// Only Microsoft's compiler lets an enumeration be a member first and get its values elsewhere.
+bool is_enum_of_other_class(a_symbol_kind kind, const a_qualified_name& name) {
+  return kind == sk_enum && name.class_type && name.class_type != decl_scope().type && !settings.microsoft_mode;
+}
+
 // The class that the qualified name means, if it is one that isn't ambiguous.
 const a_symbol* class_with_name(const a_locator& locator) {
   const a_scope* scope = locator.qualified->scope;
@@ -221,14 +226,14 @@ void name_scope_that_declares_class(a_locator& locator) {
 
 // `std::type_info` is the compiler's own class. A header that gives its members says so by a pragma.
 void check_type_info_pragma(const a_locator& locator) {
-  const bool is_free = settings.gpp_mode || (settings.microsoft_mode && !is_opencl());
-  if (is_free || locator.error_name || locator.header->text() != "type_info" || !at_namespace_scope()) return;
+  if (locator.error_name || locator.header->text() != "type_info" || !at_namespace_scope()) return;
   const a_scope* scope = innermost_namespace_scope();
   const bool is_in_std = settings.ignore_std_namespace
                              ? scope->kind == sck_file
                              : scope->kind == sck_namespace && scope->parent->kind == sck_file &&
                                    scope->assoc_namespace->source_corresp.name == std::string_view("std");
-  if (is_in_std && !extract_specific_pragmas(pk_define_type_info))
+  const bool needs_pragma = !settings.gpp_mode && (!settings.microsoft_mode || is_opencl());
+  if (is_in_std && !extract_specific_pragmas(pk_define_type_info) && needs_pragma)
     pos_diagnostic(ec_conflicts_with_predeclared_type_info, locator.position,
                    settings.ignore_std_namespace ? "type_info" : "std::type_info");
 }
@@ -247,7 +252,8 @@ a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool is_fri
     use = a_tag_use::friend_declaration;
 
   if (locator.qualified && use == a_tag_use::definition) name_scope_that_declares_class(locator);
-  const bool is_outside = locator.qualified && use == a_tag_use::definition && !stands_around(*locator.qualified);
+  const bool is_outside = locator.qualified && use == a_tag_use::definition &&
+                          (!stands_around(*locator.qualified) || is_enum_of_other_class(kind, *locator.qualified));
   if (locator.qualified && use != a_tag_use::reference) open_scope_of_name(locator);
   if (a_symbol* instance = locator.qualified ? locator.qualified->template_class : nullptr) {
     is_declaration = !is_mention(use);
