@@ -541,10 +541,10 @@ TEST(LanguageModes, OldExpressions) {
   const std::string s = "struct S { int a; }; ", e = "enum E { e }; ";
   const Row rows[] = {
       {"int f(float a) { unsigned int(b)(a); return unsigned int(a) + const int(3) + (unsigned int(b)); }", microsoft,
-       "1: warning 194", cplusplus, "1: error 257"},
+       "1: warning 194", cplusplus, "1: error 257; 1: warning 180"},
       {s + "int f() { return struct S().a; }", microsoft, "", cplusplus, "1: error 29"},
       {s + "int f() { return struct S().a; }", old_gnu, "", cplusplus, "1: error 29"},
-      {s + "int f() { return struct S const().a; }", microsoft, "1: warning 194", old_gnu, "1: error 1599"},
+      {s + "int f() { return struct S const().a; }", microsoft, "", old_gnu, "1: error 1599"},
       {"typedef int A[2]; int f(A& a) { return ((A)a)[1]; }", microsoft, "1: warning 1214", cplusplus, "1: error 119"},
       {"typedef int A[2]; int f(int* a) { return ((int*)a)[1]; }", microsoft, "", cplusplus, ""},
       {e + "E f(E a) { return const_cast<E>(a); }", microsoft, "1: warning 1345", cplusplus, "1: error 720"},
@@ -605,6 +605,36 @@ TEST(LanguageModes, Preprocessing) {
       {{"--microsoft"}, "#undef __FILE__\nint f();", "1: warning 45"},
       {{"--microsoft"}, "__int64 f() { return 1i7; }", "1: error 889"},
       {{"--c++", "--microsoft"}, "int f(wchar_t); int g() { return f(L''); }", "1: warning 1556"},
+      // Of what headers declare, users need only a part; a preprocessed program names its own file first.
+      {{}, "int g();\n# 5 \"a.h\"\nstatic int f() { return 1; }", ""},
+      {{}, "# 1 \"a.h\"\nstatic int f() { return 1; }", "1: warning 180"},
+  };
+  for (const auto& [options, source, messages] : rows)
+    EXPECT_EQ(compile(source, options).messages(), messages) << source;
+}
+
+TEST(LanguageModes, Types) {
+  const Options gnu = {"--c++", "--opencl=0"}, strict = {"--c++", "--opencl=0", "--strict"},
+                cpp11 = {"--c++", "--opencl=0", "--strict", "--c++11"};
+  const std::string abstract = "struct A { virtual void f() = 0; };\n";
+  struct Row {
+    Options options;
+    std::string source, messages;
+  };
+  const Row rows[] = {
+      {gnu, abstract + "A f();", ""},
+      {strict, abstract + "A f();", "2: error 326"},
+      {gnu, abstract + "void f(void (*)(A));", "2: warning 606"},
+      {strict, abstract + "void f(void (*)(A));", "2: error 606"},
+      {gnu, "struct A; void f(A);\nextern A a[2];\n" + abstract, "1: error 606; 2: error 607"},
+      {cpp11, "int f() { return 1; }\ninline int f();", "2: error 1658"},
+      {gnu, "int f() { return 1; }\ninline int f();", ""},
+      {gnu, "typedef int& R; int i; R& r = i;\nconst R& s = i;", "2: warning 1773"},
+      {gnu, "template <class T> struct S { const T& t; }; S<int&>* f();", ""},
+      {gnu, "struct S {}; const S f(); S g(S s) { return (const S)s; }", ""},
+      {gnu, "void f(float a) { a + 1; }", "1: warning 177"},
+      {{"--opencl=0"}, "void f(float a) { a + 1; }", ""},
+      {cpp11, "int f() { const int n = 3; return [] { return n; }() + *[&] { return &n; }(); }", ""},
   };
   for (const auto& [options, source, messages] : rows)
     EXPECT_EQ(compile(source, options).messages(), messages) << source;

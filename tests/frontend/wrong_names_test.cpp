@@ -141,11 +141,13 @@ template <class T> struct P { T t; struct Q { T q; }; };
 template <class T, int n> struct V { T t[n]; };
 template <template <class> class C, class T> struct M { C<T> c; };
 namespace O { struct S { float f; }; }
+extern constant int g;
 }
 struct S { char c; };
 enum E { e };
 template <E x> struct X { int x_; };
 template <class T> struct Y { int a; };
+template <class T, T x> struct Z { int a; };
 template <class T, class U> struct same;
 template <class T> struct same<T, T> { int ok; };
 struct Other { int z; };
@@ -180,6 +182,16 @@ struct Other { int z; };
       "Y<const S[2]>",
       "Y<signed char>",
       "Y<bool>",
+      "Z<bool, true>",
+      "Z<char, '\\n'>",
+      "Z<uchar, 'a'>",
+      "Z<short, -3>",
+      "Z<ulong, 5000000000>",
+      "Z<N::S::E, N::S::e>",
+      "Z<E, (E)7>",
+      "Z<constant int*, &N::g>",
+      "Z<constant int&, N::g>",
+      "Z<int N::S::*, &N::S::a>",
   };
   for (const std::string type : types) {
     const std::string source = declarations + "void f(" + type + "* t) { Other other = t; }";
@@ -190,6 +202,20 @@ struct Other { int z; };
     const std::string shown = log.substr(start, end - start);
     const std::string check = "int g() { same<" + shown + ", " + type + "*> s; s.ok = 1; return s.ok; }";
     EXPECT_EQ(compile(declarations + check, {"--c++11", "--relax"}).messages(), "") << type << shown;
+  }
+}
+
+TEST(WrongNames, ConstantsInMessagesAreWrittenAsInPrograms) {
+  const std::string declarations =
+      "struct S { enum E { a, b }; int m; }; namespace N { int g; } template <class T, T x> struct Z {}; ";
+  const std::pair<const char*, const char*> arguments[] = {
+      {"bool, 1", "bool, true"},          {"char, 97", "char, 'a'"},      {"S::E, (S::E)1", "S::E, S::b"},
+      {"S::E, (S::E)7", "S::E, (S::E)7"}, {"int&, N::g", "int &, N::g"}, {"int*, &N::g", "int *, &N::g"},
+      {"int S::*, &S::m", "int S::*, &S::m"},
+  };
+  for (const auto& [written, shown] : arguments) {
+    const std::string log = compile(declarations + "int i = Z<" + written + ">();", {"--c++", "--opencl=0"}).log;
+    EXPECT_NE(log.find("\"Z<" + std::string(shown) + ">\""), std::string::npos) << written << log;
   }
 }
 

@@ -37,6 +37,12 @@ a_lambda_class* curr_lambda() {
   return innermost_function_scope ? lambda_with_body(innermost_function_scope->routine) : nullptr;
 }
 
+bool is_in_static_function_of_lambda() {
+  const a_scope* scope =
+      innermost_function_scope ? innermost_function_scope->routine->source_corresp.parent_scope : nullptr;
+  return scope && scope->kind == sck_class_struct_union && scope->assoc_type->class_type_supplement->lambda;
+}
+
 a_capture* find_capture(a_lambda_class& lambda, const a_symbol* variable) {
   for (a_capture& capture : lambda.captures)
     if (capture.variable ? variable && capture.variable->variable == variable->variable : !variable)
@@ -103,9 +109,11 @@ thread_local bool is_for_inner_lambda = false;
 
 an_operand operand_for_captured_variable(a_lambda_class& lambda, a_symbol* variable) {
   if (has_auto_type(variable->variable->type)) return refuse_capture(ec_auto_variable_in_own_initializer);
+  // A value that is known needs no place in the closure, unless the program may want its address.
+  const a_constant* value = var_constant_value(variable->variable);
+  if (value && expr_stack->needs_constant()) return make_constant_operand(*value);
   if (!find_capture(lambda, variable)) {
-    if (const a_constant* value = var_constant_value(variable->variable))
-      return make_constant_operand(*value);
+    if (value && lambda.by_default == a_capture_default::none) return make_constant_operand(*value);
     if (lambda.by_default == a_capture_default::none)
       return refuse_capture(is_for_inner_lambda ? ec_no_implicit_capture_on_enclosing_lambda
                                                 : ec_not_captured_local_var_in_lambda);
@@ -376,7 +384,10 @@ an_operand operand_for_local_variable(a_symbol* variable) {
   if (!is_local_to_other_function(variable)) return operand_for_symbol(variable);
   if (a_lambda_class* lambda = curr_lambda()) return operand_for_captured_variable(*lambda, variable);
   // Another function can't reach the variable, but it may ask for its type or for a value that is known.
-  if (expr_stack->needs_constant() && var_constant_value(variable->variable)) return operand_for_symbol(variable);
+  if (const a_constant* value = var_constant_value(variable->variable)) {
+    if (expr_stack->needs_constant()) return operand_for_symbol(variable);
+    if (is_in_static_function_of_lambda()) return make_constant_operand(*value);
+  }
   if (expr_stack->potentially_evaluated || settings.strict_ansi_mode)
     return refuse_capture(is_for_inner_lambda ? ec_bad_local_var_in_lambda : ec_ref_to_nested_function_var);
   pos_diagnostic(es_warning, ec_ref_to_nested_function_var, pos_curr_token);

@@ -343,12 +343,13 @@ void check_virtual_functions(a_type* class_type) {
     });
 }
 
-void check_not_abstract(const a_type* type, a_source_position position, an_error_code code) {
+void check_not_abstract(const a_type* type, a_source_position position, an_error_code code,
+                        an_error_severity severity) {
   a_type* class_type = f_skip_typerefs(skip_array_types(type));
   if (!is_class_struct_union_type(class_type) || !class_type->class_type_supplement ||
       !class_type->class_type_supplement->abstract)
     return;
-  a_diagnostic message(es_error, code, position, {class_type});
+  a_diagnostic message(severity, code, position, {class_type});
   bool has_pure_function = false;
   const a_class_parts object(class_type);
   for (int part = 0; part < int(object.parts().size()); ++part)

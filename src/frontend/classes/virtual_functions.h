@@ -38,6 +38,7 @@ inline bool has_virtual_bases(const a_type* class_type) {
 
 // Reports an abstract class, of which there are no objects.
 void check_not_abstract(const a_type* type, a_source_position position,
-                        an_error_code message = ec_abstract_class_object_not_allowed);
+                        an_error_code message = ec_abstract_class_object_not_allowed,
+                        an_error_severity severity = es_error);
 
 }  // namespace fe

@@ -429,6 +429,8 @@ class a_declarator_scanner {
     if (derivation.type && derivation.type->kind == tk_routine) {
       if (is_cplusplus()) type = return_type_of_function(derivation, type);
       derivation.type->return_type = checked_return_type(type, derivation.position, state_.specifiers);
+      if (is_cplusplus() && !settings.gpp_mode)
+        check_not_abstract(type, derivation.position, ec_function_returning_abstract_class);
       return derivation.type;
     }
     if (is_error_type(type) || derivation.type == error_type()) return error_type();

@@ -201,7 +201,8 @@ bool check_function_return_type(a_type* routine_type, const a_source_position& p
   a_type*& result = f_skip_typerefs(routine_type)->return_type;
   if (is_void_type(result)) return true;
   if (!is_incomplete_type(result)) {
-    if (is_cplusplus()) check_not_abstract(result, position, ec_function_returning_abstract_class);
+    // Other compilers than GNU's refuse the declaration.
+    if (settings.gpp_mode) check_not_abstract(result, position, ec_function_returning_abstract_class);
     return true;
   }
   if (routine && routine->source_corresp.symbol) {

@@ -19,6 +19,7 @@
 #include "frontend/overload/constructors.h"
 #include "frontend/stmt/statements.h"
 #include "frontend/symbols/scope_stack.h"
+#include "frontend/types/folding.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -99,8 +100,43 @@ void initialize_static_object(a_variable* variable, a_dynamic_init* init, a_sour
   add_static_initialization(variable, init, position);
 }
 
+// The value of an initializer that the scanner has left to run time, but the linker can compute; else null.
+static a_constant* constant_address_in(const a_dynamic_init& init) {
+  a_constant value;
+  if (init.kind != dik_expression || init.object || !is_ptr_or_ref_type(init.expression->type) ||
+      !constant_rvalue_pointer(init.expression, value, false) || value.kind != ck_address)
+    return nullptr;
+  return alloc_unshared_constant(value);
+}
+
+static bool make_members_constant(a_constant& aggregate) {
+  check_stack();
+  bool are_constants = true;
+  for (a_constant** link = &aggregate.first_constant; *link; link = &(*link)->next) {
+    if ((*link)->kind == ck_aggregate) are_constants &= make_members_constant(**link);
+    if ((*link)->kind != ck_dynamic_init) continue;
+    a_constant* value = constant_address_in(*(*link)->dynamic_init);
+    are_constants &= value != nullptr;
+    if (!value) continue;
+    value->next = (*link)->next;
+    if (aggregate.last_constant == *link) aggregate.last_constant = value;
+    *link = value;
+  }
+  return are_constants;
+}
+
+// Addresses of static objects are there before any function runs.
+static void make_addresses_constant(a_dynamic_init& init) {
+  if (a_constant* address = constant_address_in(init))
+    init.constant = address;
+  else if (init.kind != dik_nonconstant_aggregate || init.object || !make_members_constant(*init.constant))
+    return;
+  init.kind = dik_constant;
+}
+
 static void initialize_static_variable(a_variable* variable, a_dynamic_init* init,
                                        a_source_position position) {
+  if (is_cplusplus()) make_addresses_constant(*init);
   if (init->kind != dik_constant) return initialize_static_object(variable, init, position);
   variable->init_kind = initk_static;
   variable->initializer.constant = init->constant;

@@ -15,6 +15,7 @@
 #include "frontend/il/make_types.h"
 #include "frontend/opencl/opencl_types.h"
 #include "frontend/preproc/extensions.h"
+#include "frontend/symbols/dependent_types.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
@@ -207,11 +208,21 @@ a_symbol* pop_prototype_scope() {
   return others;
 }
 
+// A parameter may be a pointer to a function that nobody can call.
+void check_parameter_is_not_abstract(const a_type* type, a_source_position position) {
+  const bool is_lenient = settings.gpp_mode || settings.microsoft_mode || innermost_scope().instance;
+  const bool is_of_parameter = scope_stack[depth_scope_stack - 1].kind == sck_func_prototype;
+  if (is_class_struct_union_type(type) && is_incomplete_type(type))
+    return check_not_abstract_when_complete(f_skip_typerefs(type), position, ec_abstract_class_param_type);
+  check_not_abstract(type, position, ec_abstract_class_param_type,
+                     is_lenient && is_of_parameter ? es_warning : es_error);
+}
+
 }  // namespace
 
 a_param_type* declare_parameter(a_decl_parse_state& state) {
   a_type* type = check_and_adjust_parameter_type(state.type, state.specifiers.position);
-  if (is_cplusplus()) check_not_abstract(type, state.specifiers.position, ec_abstract_class_param_type);
+  if (is_cplusplus()) check_parameter_is_not_abstract(type, state.specifiers.position);
   a_param_type* parameter = make_param_type(make_unqualified_type(type));
   parameter->qualifiers = f_get_type_qualifiers(type);
   parameter->declared_type = state.type;

@@ -260,6 +260,11 @@ void apply_inline_rules(const a_decl_parse_state& state, a_routine* routine, boo
   } else if (says_gnu_inline && routine->is_inline && !routine->gnu_c89_inline) {
     pos_diagnostic(ec_first_decl_not_gnu_inline, state.locator.position);
   }
+  if (settings.cpp11_mode && settings.strict_ansi_mode && state.symbol->defined && !routine->is_inline) {
+    pos_diagnostic(ec_first_inline_after_definition, state.locator.position, state.symbol,
+                   routine->source_corresp.decl_position);
+    return;
+  }
   routine->is_inline = true;
   if (is_cplusplus() && !says_gnu_inline) {
     if (routine->source_corresp.name_linkage == nlk_cplusplus)

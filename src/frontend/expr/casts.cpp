@@ -231,7 +231,8 @@ a_type* check_cast_target_type(a_type* type, a_source_position position) {
     pos_diagnostic(ec_incomplete_type_not_allowed, position);
     return error_type();
   }
-  if (type->kind == tk_typeref && type->qualifiers != TQ_NONE)
+  const bool keeps_qualifiers = is_cplusplus() && is_class_struct_union_type(type);
+  if (type->kind == tk_typeref && type->qualifiers != TQ_NONE && !keeps_qualifiers)
     pos_diagnostic(ec_cast_to_qualified_type, position);
   return rvalue_type(type);
 }

@@ -33,6 +33,12 @@ a_type* common_arithmetic_type(const a_binary_operation& values) {
   return keeps_type ? values.left.type : type;
 }
 
+// Of two values of one class. It is const if either is.
+a_type* common_class_type(const a_binary_operation& values) {
+  a_type* type = rvalue_type(values.left.type);
+  return is_cplusplus() ? type_plus_qualifiers_from_second_type(type, values.right.type) : type;
+}
+
 // Microsoft's compilers make a bool of the pointer beside one.
 bool is_bool_beside_pointer(const an_operand& value, const an_operand& other) {
   if (!settings.microsoft_bugs || !is_bool_type(value.type)) return false;
@@ -60,7 +66,7 @@ a_type* determine_result_type(const a_binary_operation& values) {
   if (values.has_vector()) return determine_common_vector_type(values);
   if (values.has_pointer()) return check_compatibility_of_pointer_operands(values);
   if (is_arithmetic_type(left) && is_arithmetic_type(right)) return common_arithmetic_type(values);
-  if (f_types_are_compatible(left, right, TCF_IGNORE_QUALIFIERS)) return left;
+  if (f_types_are_compatible(left, right, TCF_IGNORE_QUALIFIERS)) return common_class_type(values);
   return values.fail(ec_incompatible_operands).type;
 }
 
@@ -155,7 +161,7 @@ void convert_objects_to_common_type(const a_binary_operation& values) {
 
 // One of the two values builds the object, where that is needed.
 an_operand do_choice_of_new_object(const an_operand& condition, const a_binary_operation& values) {
-  a_type* type = rvalue_type(values.left.type);
+  a_type* type = common_class_type(values);
   an_expr_node* left = make_object_builder(values.left, type);
   an_expr_node* right = make_object_builder(values.right, type);
   if (!left || !right) return values.fail();

@@ -88,6 +88,9 @@ void cast_object_to_value(a_type* type, an_operand& operand, a_source_position p
   const a_conversion conversion = find_conversion(operand, type, a_conversion_context::direct);
   if (conversion.level == ml_none) return report_missing_conversion(operand, type, ec_bad_cast, position);
   apply_conversion(operand, conversion);
+  // `(const A)a` is const, though it may be the very object that `a` would be.
+  if (is_class_struct_union_type(type) && operand.is_expression())
+    operand.type = operand.expr->type = rvalue_type(type);
 }
 
 // Only the C cast reaches bases that nobody may see.

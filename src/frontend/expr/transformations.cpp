@@ -35,18 +35,30 @@ std::optional<an_operand> character_of_string_literal(const an_operand& operand)
                                        rvalue_type(operand.type));
 }
 
+void replace_by_value_of_variable(an_operand& operand, const a_constant& value) {
+  a_constant copy;
+  copy.kind = value.kind;
+  copy.type = rvalue_type(operand.type);
+  copy.implicit_cast = value.implicit_cast;
+  copy.integer_value = value.integer_value;
+  copy.float_value = value.float_value;
+  copy.address = value.address;
+  replace_operand(operand, make_constant_operand(copy));
+}
+
+// C++ reads no constant at run time, so what is initialized with one is ready before the program starts.
+bool is_read_as_constant(const a_variable* variable) {
+  return is_cplusplus() && variable && (settings.gpp_mode || is_integral_type(variable->type)) &&
+         var_constant_value(variable);
+}
+
 void read_lvalue_as_constant(an_operand& operand) {
   const a_variable* variable = variable_of(operand);
   if (const a_constant* literal = compound_literal_constant(operand)) {
     replace_operand(operand, make_constant_operand(*literal));
   } else if (const a_constant* value = variable ? var_constant_value(variable) : nullptr) {
     if (!is_cplusplus()) pos_diagnostic(ec_const_var_in_C_const_expr, operand.position);
-    a_constant number;
-    number.kind = value->kind;
-    number.type = rvalue_type(operand.type);
-    number.integer_value = value->integer_value;
-    number.float_value = value->float_value;
-    replace_operand(operand, make_constant_operand(number));
+    replace_by_value_of_variable(operand, *value);
   } else if (const std::optional<an_operand> character = character_of_string_literal(operand)) {
     replace_operand(operand, *character);
   } else {
@@ -72,6 +84,8 @@ void conv_lvalue_to_rvalue(an_operand& operand, bool is_dropped) {
   if (!check_lvalue_access(operand)) return;
   reading_lvalue(operand);
   if (expr_stack->needs_constant()) return read_lvalue_as_constant(operand);
+  const a_variable* variable = variable_of(operand);
+  if (is_read_as_constant(variable)) return replace_by_value_of_variable(operand, *var_constant_value(variable));
   an_expr_node* node = operand.expr;
   if (is_void) {
     // There is nothing to read behind a `void*`; only the address is computed.
@@ -125,12 +139,16 @@ bool is_vector_component_operand(const an_operand& operand) {
 const a_constant* var_constant_value(const a_variable* variable) {
   const a_type* type = variable->type;
   const bool is_const = is_const_qualified_type(type) || address_space_of(type) == as_constant;
-  if (!is_const || !is_arithmetic_type(type) || is_volatile_qualified_type(type)) return nullptr;
+  const bool may_be_pointer = settings.gpp_mode && is_pointer_type(type);
+  if (!is_const || is_volatile_qualified_type(type) || !(may_be_pointer || is_arithmetic_type(type)))
+    return nullptr;
   const a_constant* value = nullptr;
   if (variable->init_kind == initk_static) value = variable->initializer.constant;
   if (variable->init_kind == initk_dynamic && variable->initializer.dynamic->kind == dik_constant)
     value = variable->initializer.dynamic->constant;
-  return value && (value->kind == ck_integer || value->kind == ck_float) ? value : nullptr;
+  if (!value) return nullptr;
+  const bool is_address = value->kind == ck_address && value->address.kind != abk_constant;
+  return value->kind == ck_integer || value->kind == ck_float || is_address ? value : nullptr;
 }
 
 const a_constant* compound_literal_constant(const an_operand& operand) {

@@ -1,7 +1,9 @@
 // Pointer, array, qualified and routine types. A type remembers the pointer and qualified types made from it.
+#include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_types.h"
+#include "frontend/lower/lower.h"
 #include "frontend/types/layout.h"
 
 namespace fe {
@@ -24,14 +26,16 @@ a_type* new_pointer_type(a_type* base, bool is_reference) {
   return pointer;
 }
 
-// The dimensions of an array, over another innermost element. An aligned typedef passes its alignment on.
+// The dimensions of an array, over another innermost element. An aligned typedef passes its alignment on, but
+// not as GNU's compilers before 4.0 have it.
 a_type* copy_array_levels(const a_type* array, a_type* element) {
+  const bool keeps_alignment = !is_gnu() || settings.gnu_version >= 40000;
   a_type* outermost = nullptr;
   a_type** link = &outermost;
   for (; is_array_type(array); array = array_element_type(array)) {
     a_type* level = copy_type(f_skip_typerefs(array));
     break_source_corresp(level->source_corresp);
-    if (const an_alignment alignment = alignment_of_type(array); alignment != level->alignment) {
+    if (const an_alignment alignment = alignment_of_type(array); keeps_alignment && alignment != level->alignment) {
       level->alignment = alignment;
       level->alignment_set_explicitly = true;
     }
@@ -136,6 +140,11 @@ a_type* type_plus_qualifiers_from_second_type(a_type* type, const a_type* from) 
 }
 
 a_type* make_unqualified_type(a_type* type) {
+  if (is_cplusplus() && is_array_type(type)) {
+    a_type* element = skip_array_types(type);
+    a_type* bare = make_unqualified_type(element);
+    return bare == element ? type : copy_array_levels(type, bare);
+  }
   a_type* unqualified = type;
   for (; type->kind == tk_typeref; type = type->typeref_type)
     if (type->qualifiers) unqualified = type->typeref_type;
@@ -147,6 +156,11 @@ a_type* type_without_named_address_space_qualifiers(a_type* type) {
   a_type* element = skip_array_types(type);
   a_type* bare = type_plus_qualifiers_from_second_type(make_unqualified_type(element), element);
   return copy_array_levels(type, bare);
+}
+
+a_type* rvalue_type(a_type* type) {
+  const bool is_object = is_cplusplus() && !il_lowering_underway && is_class_struct_union_type(type);
+  return is_object ? type_without_named_address_space_qualifiers(type) : make_unqualified_type(type);
 }
 
 a_type* type_after_array_to_pointer_transformation(const a_type* array_type) {

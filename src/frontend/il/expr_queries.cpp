@@ -1,6 +1,7 @@
 // Questions about expressions: what they designate, and whether they can be evaluated twice or not at all.
 #include "frontend/il/expr_queries.h"
 
+#include "frontend/driver/settings.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/walk.h"
 #include "frontend/lower/lower.h"
@@ -54,6 +55,7 @@ const an_expr_node* operand_toward_object(const an_expr_node* node) {
 }
 
 bool may_raise_floating_exception(const an_expr_node* node) {
+  if (!settings.c99_mode) return false;
   const an_expr_operator_kind op = node->operation.kind;
   const bool computes =
       op == eok_cast || op == eok_negate || (op >= eok_add && op <= eok_divide) || is_comparison_operator(op);

@@ -46,9 +46,10 @@ a_type* f_make_qualified_type(a_type* type, a_type_qualifier_set qualifiers);
 // Leaves the address space of `from` out.
 a_type* type_plus_qualifiers_from_second_type(a_type* type, const a_type* from);
 
-// An array is returned as it is.
+// In C an array is returned as it is, in C++ its elements lose their qualifiers.
 a_type* make_unqualified_type(a_type* type);
-inline a_type* rvalue_type(a_type* type) { return make_unqualified_type(type); }
+// The type of a value that was read from an object of the type. Those of C++ classes stay const or volatile.
+a_type* rvalue_type(a_type* type);
 
 // Also takes the address space off the elements of an array.
 a_type* type_without_named_address_space_qualifiers(a_type* type);

@@ -110,10 +110,10 @@ std::string type_specifier(const a_type& type) {
       return get_image_type_info(const_cast<a_type*>(&type))
                  ? form_name(skip_typerefs_not_is_ocltype(&type)->source_corresp)
                  : form_enclosing_scopes(type.source_corresp.parent_scope) + form_name(type.source_corresp);
-    case tk_template_param:
-      return form_name(type.source_corresp);
     case tk_nullptr:
       return "std::nullptr_t";
+    case tk_template_param:
+      return form_name(type.source_corresp);
     default:
       return "<unknown-type>";
   }

@@ -23,6 +23,7 @@ struct a_line_range {
 struct the_source_history {
   std::vector<a_line_range> ranges;
   std::vector<std::string_view> lines;  // by sequence number, less one
+  std::string_view primary_file_name;   // empty until #line has given a name
 };
 
 the_source_history& history() { return run_state<the_source_history>(); }
@@ -38,6 +39,13 @@ a_seq_number record_source_line(std::string_view text) {
   if (lines.size() == max_source_lines) catastrophe(ec_program_too_large);
   lines.push_back(text);
   return lines.size();
+}
+
+bool names_primary_source_file(std::string_view name, a_line_number line) {
+  std::string_view& primary = history().primary_file_name;
+  if (primary.empty())
+    primary = seq_number_last_read() == 1 && line == 1 ? name : history().ranges.front().file->file_name;
+  return name == primary;
 }
 
 a_seq_number seq_number_last_read() { return history().lines.size(); }

@@ -33,6 +33,9 @@ int compare_source_positions(a_source_position a, a_source_position b);
 void record_start_of_source_lines(const a_source_file* file, a_line_number line);
 // Gives the line its sequence number.
 a_seq_number record_source_line(std::string_view text);
+// Whether the name that #line gives to the next lines is that of the program's own file, not of a header. A
+// preprocessed program tells it in its first line.
+bool names_primary_source_file(std::string_view name, a_line_number line);
 // The number behind the last line's stands for the end of the source.
 a_seq_number seq_number_last_read();
 

@@ -37,7 +37,7 @@ std::vector<a_static_initialization>& initializations() {
 
 // An object in constant memory is built like a private one, and is constant from then on.
 an_expr_node* place_of(a_variable* variable) {
-  a_type* type = type_without_named_address_space_qualifiers(variable->type);
+  a_type* type = make_unqualified_type(type_without_named_address_space_qualifiers(variable->type));
   return add_indirection_to_node(add_cast(var_addr_expr(variable), make_pointer_type(type)));
 }
 

@@ -57,7 +57,7 @@ a_symbol* select_constructor(a_type* type, const an_arg_operand_list& arguments,
   a_symbol* constructors = constructors_of(type);
   // An object is const only when it is finished.
   const an_operand place = make_place_of_object(
-      f_make_qualified_type(rvalue_type(type), getAddressSpaceQualifier(address_space_of(type))));
+      f_make_qualified_type(make_unqualified_type(type), getAddressSpaceQualifier(address_space_of(type))));
   const a_call call{arguments, &place, nullptr, context};
   a_candidate_list candidates;
   if (constructors) add_candidates(candidates, constructors, call);

@@ -11,6 +11,7 @@
 #include "frontend/lex/input.h"
 #include "frontend/lex/lexer.h"
 #include "frontend/lex/literals.h"
+#include "frontend/lex/positions.h"
 #include "frontend/preproc/assertions.h"
 #include "frontend/preproc/conditionals.h"
 #include "frontend/preproc/expansion.h"
@@ -56,6 +57,7 @@ void proc_line_directive(const a_pp_token& number, bool is_gnu_form) {
       return pos_diagnostic(ec_exp_file_name, token.position);
     }
     section.file_name = copy_string(string_literal_value(token));
+    section.is_include_file = !names_primary_source_file(section.file_name, line);
     section.from_system_include_dir = curr_input->is_system_header;
     token = next_expanded_token();
   }

@@ -283,7 +283,8 @@ class a_deduction {
     if (const a_dependent_member* member = dependent_member_of(*f_skip_typerefs(pattern)->template_param))
       return match_member(type, *member);
     if (passes_over(coordinates)) return true;
-    const a_type_qualifier_set has = f_get_type_qualifiers(type);
+    const a_type_qualifier_set has =
+        is_array_type(type) ? get_original_type_qualifiers(type) : f_get_type_qualifiers(type);
     const a_type_qualifier_set added = f_get_type_qualifiers(pattern);
     if (space_in(added) != as_none && space_in(added) != space_in(has)) return false;
     if (!tolerance.qualifiers && (added & TQ_CV & ~has)) return false;

@@ -33,9 +33,16 @@ bool resists_packing(const a_field& field) {
          is_class_struct_union_type(type) && !type->is_packed && !type->class_type_supplement->is_pod;
 }
 
+// GNU's compilers 3.3 looked at the outermost typedef alone.
+an_alignment field_alignment_for(const a_type* type) {
+  const bool is_gnu_3_3 = is_gnu() && settings.gnu_version >= 30300 && settings.gnu_version <= 30399;
+  if (!is_gnu_3_3 || type->kind != tk_typeref || type->alignment_set_explicitly) return alignment_of_type(type);
+  return alignment_of_type(f_skip_typerefs(type));
+}
+
 an_alignment alignment_in(const a_field& field, const a_type* parent) {
   if (field.alignment) return field.alignment;
-  const an_alignment natural = alignment_of_type(field.type);
+  const an_alignment natural = field_alignment_for(field.type);
   const an_alignment packed = is_packed_in(field, parent) ? 1 : limited_by_pack(natural, parent, field);
   return packed < natural && resists_packing(field) ? natural : packed;
 }

@@ -70,6 +70,27 @@ Result invoke(T *t, Result (T::*function)(Argument), Argument x) {
   return (t->*function)(x);
 }
 
+// The value of a class stays const.
+struct Chosen {
+  int x;
+  int which() { return 1; }
+  int which() const { return 2; }
+  int which() const volatile { return 3; }
+};
+const Chosen constant_value() { return Chosen(); }
+template <class T>
+struct Constant {
+  enum { is = 0 };
+};
+template <class T>
+struct Constant<const T> {
+  enum { is = 1 };
+};
+template <class T>
+int is_constant(T &) {
+  return Constant<T>::is;
+}
+
 int visits;
 B &visit(B &b) {
   visits++;
@@ -96,6 +117,12 @@ int main() {
   for (int i = 0; i < 3; i++) printf("%d ", apply(a, table[i], 4));
   printf("%d %d %d\n", (six.*constant)(7), (a.*choose(0))(3), (a.*choose(1))(3));
   printf("%d %d\n", call<A, &A::plus>(a, 1), invoke(&a, &A::plus, 2));
+
+  Chosen chosen;
+  const int array[2] = {1, 2};
+  printf("%d%d%d%d%d%d%d\n", constant_value().which(), ((const Chosen)chosen).which(),
+         (visits ? chosen : constant_value()).which(), (visits ? constant_value() : chosen).which(),
+         Chosen(chosen).which(), is_constant(array), is_constant(chosen));
 
   C c;
   B *b = &c;

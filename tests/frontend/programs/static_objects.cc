@@ -11,8 +11,17 @@ struct Plain {
   ~Plain() { printf("plain%d ", n); }
 };
 
+// What a constant initializes is there before all objects.
+const int known = 7;
+const double fraction = 0.5;
+extern int fromKnown, *toKnown;
+extern double fromFraction;
+extern struct Pointers {
+  int *first;
+  int i;
+} pointers;
 struct Early : Made {
-  Early() : Made(100) {}
+  Early() : Made(100 + fromKnown) { printf("%d %.1f %d ", *toKnown, fromFraction, pointers.first[0]); }
 };
 Made pair[2] = {Made(1), Made(2)}, single(3);
 Plain constant = {4}, constants[2] = {{5}, {6}};
@@ -22,6 +31,10 @@ static union {
   int word;
   float number;
 };
+
+int fromKnown = known * 2, *toKnown = &fromKnown;
+double fromFraction = fraction + 1;
+Pointers pointers = {&fromKnown, known};
 
 int use(int i) {
   static Made made(i), more[2];
