@@ -267,7 +267,7 @@ void set_default_calling_convention(std::string_view name) {
 
 struct a_flag_row {
   std::string_view name;
-  bool a_settings::*setting;  // null where only a dialect that isn't supported would ask for it
+  bool a_settings::*setting;  // null where there is nothing that it would change
 };
 
 constexpr a_flag_row flags[] = {
@@ -277,10 +277,9 @@ constexpr a_flag_row flags[] = {
     {"stack_referenced_include_directories", &a_settings::stack_referenced_include_directories},
     {"space_used", &a_settings::display_space_used},
     {"use_nonstd_partial_ordering", &a_settings::use_nonstd_partial_ordering},
-    {"no_checking_pragmas", &a_settings::no_checking_pragmas},
+    {"no_checking_pragmas", nullptr},
     {"warn_on_try_statement", &a_settings::warn_on_try_statement},
-    {"disable_access_checking_in_microsoft_enum_bases",
-     &a_settings::disable_access_checking_in_microsoft_enum_bases},
+    {"disable_access_checking_in_microsoft_enum_bases", nullptr},
     {"pending_generic_constraint_specifier_enabled", nullptr},
     {"generic_arity_overload_allowed", nullptr},
 };
@@ -313,8 +312,9 @@ constexpr an_option_descriptor option_descriptors[] = {
 };
 
 void derive_language_settings() {
+  const a_given_settings& given = requests().given;
 #define SETTING(type, name, value)
-#define LANGUAGE_SETTING(name, value, option) settings.name = requests().given.name.value_or(value);
+#define LANGUAGE_SETTING(name, value, option) settings.name = given.name.value_or(value);
 #define DERIVED_SETTING(name, value) settings.name = value;
 #include "frontend/driver/settings.def"
 }
@@ -395,10 +395,11 @@ constexpr std::string_view options_without_effect_on_headers[] = {"no_line_comma
                                                                   "list_macros"};
 
 void note_options_for_precompiled_headers(const std::vector<an_applied_option>& applied) {
+  if (precompiled_headers().mode == a_pch_mode::none) return;
   for (const auto& [name, argument] : applied) {
     const auto* end = std::end(options_without_effect_on_headers);
     if (std::find(std::begin(options_without_effect_on_headers), end, name) == end)
-      precompiled_headers().others.push_back({name, argument});
+      precompiled_headers().others.push_back({std::string(name), std::string(argument)});
   }
 }
 

@@ -9,6 +9,7 @@
 #include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/il/il_def.h"
+#include "support/text.h"
 
 namespace fe {
 namespace {
@@ -85,7 +86,11 @@ constexpr a_language_option c_options[] = {
 
 class a_mode_check {
  public:
-  explicit a_mode_check(const std::vector<an_applied_option>& applied) : applied_(applied) {}
+  // Programs define many macros, which say nothing of the language.
+  explicit a_mode_check(const std::vector<an_applied_option>& applied) {
+    for (const an_applied_option& option : applied)
+      if (option.name != "define_macro") names_.push_back(option.name);
+  }
 
   void combine_modes() {
     if (gnu_is_assumed()) (is_cplusplus() ? settings.gpp_mode : settings.gcc_mode) = true;
@@ -110,14 +115,15 @@ class a_mode_check {
   template <size_t rows>
   void refuse_options(const a_language_option (&options)[rows]) const {
     for (const a_language_option& option : options) {
-      if (is_given(option.name) || is_given("no_" + std::string(option.name)))
-        command_line_error(option.error);
+      for (std::string_view name : names_) {
+        if (kcl::startsWith(name, "no_")) name.remove_prefix(3);
+        if (name == option.name) command_line_error(option.error);
+      }
     }
   }
 
   bool is_given(std::string_view name) const {
-    return std::any_of(applied_.begin(), applied_.end(),
-                       [=](const an_applied_option& option) { return option.name == name; });
+    return std::find(names_.begin(), names_.end(), name) != names_.end();
   }
 
   template <size_t count>
@@ -162,7 +168,7 @@ class a_mode_check {
       command_line_error(ec_cl_incompatible_language_modes);
   }
 
-  const std::vector<an_applied_option>& applied_;
+  std::vector<std::string_view> names_;
 };
 
 }  // namespace

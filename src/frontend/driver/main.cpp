@@ -19,6 +19,7 @@
 #include "frontend/il/needed.h"
 #include "frontend/il_text/space_used.h"
 #include "frontend/lex/keywords.h"
+#include "frontend/lex/positions.h"
 #include "frontend/lower/lower.h"
 #include "frontend/lower/static_objects.h"
 #include "frontend/lower/virtual_tables.h"
@@ -56,7 +57,9 @@ void display_time_used(const char* label, const a_time_used& time) {
 
 class a_timer {
  public:
+  // The clocks take longer than some of what they measure.
   a_time_used time_used() const {
+    if (!settings.display_compilation_time) return {};
     return {seconds(CLOCK_THREAD_CPUTIME_ID) - processor_, seconds(CLOCK_MONOTONIC) - elapsed_};
   }
 
@@ -114,6 +117,7 @@ void fe_wrapup() {
     oclMetaInstance->cookName(il_header.primary_scope);
     if (!reads_only_exported_templates()) wrapup_file_scope();
   });
+  db_trace("source_file_for_seq_info", db_source_lines);
   if (!settings.trans_unit_test_mode) join_translation_units();
   if (is_cplusplus() && !total_errors) put_templates_into_il();
   if (is_cplusplus()) try_templates();

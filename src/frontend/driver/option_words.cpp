@@ -1,7 +1,7 @@
 // Matches the words of a command line with the table of options.
 #include "frontend/driver/option_words.h"
 
-#include <algorithm>
+#include <array>
 
 #include "frontend/diag/diagnostics.h"
 #include "support/text.h"
@@ -12,7 +12,10 @@ namespace {
 class an_option_reader {
  public:
   an_option_reader(const std::vector<std::string>& words, const an_option_descriptor* table, size_t rows)
-      : words_(words), first_(table), last_(table + rows) {}
+      : words_(words), first_(table), last_(table + rows) {
+    for (const an_option_descriptor* row = first_; row != last_; ++row)
+      if (row->letter) by_letter_[row->letter] = row;
+  }
 
   std::vector<an_applied_option> run() {
     while (next_ < words_.size()) {
@@ -28,7 +31,7 @@ class an_option_reader {
  private:
   void apply(const an_option_descriptor& option, std::string_view argument) {
     option.apply(argument);
-    applied_.push_back({std::string(option.name), std::string(argument)});
+    applied_.push_back({option.name, argument});
   }
 
   void read_long_option(std::string_view text) {
@@ -42,11 +45,8 @@ class an_option_reader {
 
   void read_letters(std::string_view letters) {
     while (!letters.empty()) {
-      const auto has_letter = [&](const an_option_descriptor& row) {
-        return row.letter && row.letter == letters[0];
-      };
-      const an_option_descriptor* option = std::find_if(first_, last_, has_letter);
-      if (option == last_) return command_line_warning(ec_cl_invalid_option, word_);
+      const an_option_descriptor* option = by_letter_[static_cast<unsigned char>(letters[0])];
+      if (!option) return command_line_warning(ec_cl_invalid_option, word_);
       letters.remove_prefix(1);
       if (option->takes_arg) return apply(*option, letters.empty() ? take_argument_word() : letters);
       apply(*option, {});
@@ -61,6 +61,7 @@ class an_option_reader {
   const an_option_descriptor* find_by_name(std::string_view name) const {
     std::vector<const an_option_descriptor*> candidates;
     for (const an_option_descriptor* row = first_; row != last_; ++row) {
+      if (!name.empty() && row->name[0] != name[0]) continue;
       if (row->name == name) return row;
       if (kcl::startsWith(row->name, name)) candidates.push_back(row);
     }
@@ -76,6 +77,7 @@ class an_option_reader {
   const std::vector<std::string>& words_;
   const an_option_descriptor* first_;
   const an_option_descriptor* last_;
+  std::array<const an_option_descriptor*, 256> by_letter_{};
   size_t next_ = 0;
   std::string_view word_;
   std::vector<an_applied_option> applied_;

@@ -16,8 +16,8 @@ struct an_option_descriptor {
 };
 
 struct an_applied_option {
-  std::string name;
-  std::string argument;
+  std::string_view name;
+  std::string_view argument;  // lies in the words
 };
 
 // Applies the options from left to right, and returns them under their full names. One that isn't in the

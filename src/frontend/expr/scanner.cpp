@@ -206,28 +206,29 @@ an_operand scan_binary_operator(const an_operator_info& info, an_operand& left) 
   const unsigned kept_of_left = is_assignment                   ? keep_all
                                 : info.precedence == prec_comma ? drop_value
                                                                 : keep_nothing;
-  const bool is_left_open = is_cplusplus() && may_have_operator_function(left);
+  const bool is_cpp = is_cplusplus();
+  const bool is_left_open = is_cpp && may_have_operator_function(left);
   if (!is_left_open) do_operand_transformations(left, kept_of_left);
   get_token();
   const a_precedence level = is_assignment ? prec_assignment : a_precedence(info.precedence + 1);
   const bool is_skipped = short_circuits(info.op, left);
-  const unsigned kept_of_right = is_cplusplus()                                                   ? keep_for_conversion
+  const unsigned kept_of_right = is_cpp                                                       ? keep_for_conversion
                                  : info.precedence == prec_comma && operators_yield_objects() ? keep_lvalues
                                                                                               : keep_nothing;
   an_operand right = scan_conditional_rvalue(level, is_skipped, kept_of_right);
-  if (is_left_open || (is_cplusplus() && may_have_operator_function(right))) {
+  if (is_left_open || (is_cpp && may_have_operator_function(right))) {
     if (std::optional<an_operand> call = call_binary_operator_function(token, left, right, position))
       return *call;
     do_operand_transformations(left, kept_of_left);
   }
   // A constant variable may be a null pointer.
-  if (is_cplusplus() && !(info.op == eok_assign && is_integral_type(right.type))) {
+  if (is_cpp && !(info.op == eok_assign && is_integral_type(right.type))) {
     const a_scoped_value evaluated(expr_stack->evaluated, expr_stack->evaluated && !is_skipped);
     do_operand_transformations(right, info.precedence == prec_comma ? keep_lvalues
                                       : info.op == eok_assign       ? keep_overloads
                                                                     : keep_nothing);
   }
-  const bool computes_number = info.precedence > prec_conditional;
+  const bool computes_number = expr_stack->kind == ek_template_argument && info.precedence > prec_conditional;
   const bool is_allowed = !computes_number || (check_operand_of_template_argument(left, position) &&
                                                check_operand_of_template_argument(right, position));
   const a_binary_operation operation{info.op, position, left, right};
@@ -255,7 +256,7 @@ constexpr std::pair<a_token_kind, a_token_kind> compound_assignments[] = {
 
 // K&R C reads `x + = 1` as `x += 1`.
 void join_assignment_operator() {
-  if (settings.C_dialect != C_dialect_pcc || next_token() != tok_assign) return;
+  if (next_token() != tok_assign) return;
   for (const auto& [op, assignment] : compound_assignments) {
     if (curr_token != op) continue;
     get_token();
@@ -266,9 +267,10 @@ void join_assignment_operator() {
 
 // The references behind `mark` are those of this expression.
 void scan_operators(an_operand& operand, a_precedence level, a_ref_entry* mark) {
+  const bool is_old_c = settings.C_dialect == C_dialect_pcc;
   for (;;) {
     join_right_shift();
-    join_assignment_operator();
+    if (is_old_c) join_assignment_operator();
     const an_operator_info& info = kOperatorFor[curr_token];
     const bool ends = info.precedence < level;
     if (ends || is_sequence_point(info.precedence)) flush_ref_entries_except(mark, operand.ref_entry);

@@ -3,6 +3,7 @@
 
 #include <sanitizer/asan_interface.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
@@ -16,6 +17,8 @@ namespace {
 constexpr size_t block_size = 64 << 10;
 // A request above this gets a block of its own, so that the rest of the current one isn't lost.
 constexpr size_t large_request = block_size / 8;
+// Memory is cleared in steps ahead of its use, so that it is in the cache then.
+constexpr size_t clearing_step = 2 << 10;
 // No honest program needs more, and the host must keep some.
 constexpr size_t max_run_memory = size_t{2} << 30;
 
@@ -30,8 +33,10 @@ constexpr size_t red_zone = 0;
 
 }  // namespace
 
+// The newest comes first, but for those with a single object.
 struct a_run_memory::a_block {
   a_block* next;
+  char* end;
 };
 
 struct a_run_memory::a_cleanup {
@@ -57,25 +62,35 @@ a_run_memory::~a_run_memory() {
 static thread_local size_t bytes_in_use = 0;
 size_t memory_in_use() { return bytes_in_use; }
 
-// Inlined, it would cost each allocation registers.
-[[gnu::noinline]] char* a_run_memory::add_block(size_t size) {
+// Its memory is cleared if it is for a single object.
+char* a_run_memory::add_block(size_t size) {
   if (size > max_run_memory - obtained_) throw std::bad_alloc();
-  auto* block = static_cast<a_block*>(std::calloc(1, sizeof(a_block) + size));
+  const bool is_shared = size == block_size;
+  auto* block =
+      static_cast<a_block*>(is_shared ? std::malloc(sizeof(a_block) + size) : std::calloc(1, sizeof(a_block) + size));
   if (!block) throw std::bad_alloc();
   obtained_ += size;
   bytes_in_use += size;
-  block->next = std::exchange(blocks_, block);
-  return reinterpret_cast<char*>(block + 1);
+  char* const start = reinterpret_cast<char*>(block + 1);
+  block->end = is_shared ? start + size : nullptr;
+  block->next = std::exchange(is_shared || !blocks_ ? blocks_ : blocks_->next, block);
+  return start;
 }
 
 void* a_run_memory::allocate(size_t size) {
-  if (size > large_request) return add_block(size);
+  // One more byte tells an object that would fill a shared block from that.
+  if (size > large_request) return add_block(size == block_size ? size + 1 : size);
   const size_t taken = (size + alignment - 1) / alignment * alignment + red_zone;
-  if (taken >= static_cast<size_t>(end_ - next_free_)) {
-    next_free_ = add_block(block_size);
-    end_ = next_free_ + block_size;
-    ASAN_POISON_MEMORY_REGION(next_free_, block_size);
-  }
+  // Inlined, it would cost each allocation registers.
+  const auto clear_more = [this, taken]() __attribute__((noinline)) {
+    if (!blocks_ || taken > static_cast<size_t>(blocks_->end - next_free_)) next_free_ = end_ = add_block(block_size);
+    const size_t missing = taken - (end_ - next_free_);
+    const size_t step = std::min<size_t>(std::max(missing, clearing_step), blocks_->end - end_);
+    std::memset(end_, 0, step);
+    ASAN_POISON_MEMORY_REGION(end_, step);
+    end_ += step;
+  };
+  if (taken > static_cast<size_t>(end_ - next_free_)) clear_more();
   ASAN_UNPOISON_MEMORY_REGION(next_free_, size);
   return std::exchange(next_free_, next_free_ + taken);
 }

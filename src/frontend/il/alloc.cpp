@@ -5,8 +5,14 @@
 
 namespace fe {
 
+// What new_il<Record>() gives, made in its place.
+template <class Record>
+static Record* make() {
+  return new (alloc_in_region(sizeof(Record))) Record{};
+}
+
 a_type* alloc_type(a_type_kind kind) {
-  auto* type = new_il<a_type>();
+  auto* type = make<a_type>();
   type->kind = kind;
   type->incomplete = kind == tk_void || kind == tk_array || kind == tk_struct || kind == tk_union;
   if (kind == tk_routine) type->routine_type_supplement = new_il<a_routine_type_supplement>();
@@ -22,13 +28,13 @@ void clear_constant(a_constant& constant, a_constant_kind kind) {
 }
 
 a_constant* alloc_constant(a_constant_kind kind) {
-  auto* constant = new_il<a_constant>();
+  auto* constant = make<a_constant>();
   clear_constant(*constant, kind);
   return constant;
 }
 
 an_expr_node* alloc_expr_node(an_expr_node_kind kind) {
-  auto* node = new_il<an_expr_node>();
+  auto* node = make<an_expr_node>();
   node->kind = kind;
   return node;
 }
@@ -44,19 +50,19 @@ void set_statement_kind(a_statement* statement, a_statement_kind kind) {
 }
 
 a_statement* alloc_statement(a_statement_kind kind) {
-  auto* statement = new_il<a_statement>();
+  auto* statement = make<a_statement>();
   set_statement_kind(statement, kind);
   return statement;
 }
 
 a_dynamic_init* alloc_dynamic_init(a_dynamic_init_kind kind) {
-  auto* init = new_il<a_dynamic_init>();
+  auto* init = make<a_dynamic_init>();
   init->kind = kind;
   return init;
 }
 
 a_variable* alloc_variable(a_storage_class storage_class) {
-  auto* variable = new_il<a_variable>();
+  auto* variable = make<a_variable>();
   variable->storage_class = storage_class;
   return variable;
 }
@@ -68,7 +74,7 @@ a_label* alloc_label() {
 }
 
 a_scope* alloc_scope(a_scope_kind kind, a_scope_number number, a_routine* routine) {
-  auto* scope = new_il<a_scope>();
+  auto* scope = make<a_scope>();
   scope->kind = kind;
   scope->number = number;
   scope->routine = routine;

@@ -29,12 +29,15 @@ struct a_line_part {
 
 struct the_inputs {
   std::vector<an_input> stack;
-  std::vector<a_line_part> parts;  // of the current line
+  std::vector<a_line_part> parts;  // of the current line, if it isn't plain
   size_t text_read = 0;
   bool trigraph_reported = false;
 };
 
 the_inputs& inputs() { return run_state<the_inputs>(); }
+
+// The current line is a piece of its file as it stands.
+thread_local bool line_is_plain = true;
 
 a_source_position position_at(a_seq_number seq, size_t offset) {
   return {seq, static_cast<a_column_number>(offset + 1)};
@@ -108,7 +111,6 @@ void append_physical_line(std::string& logical_line, const a_physical_line& line
 
 a_source_position position_of_offset(size_t offset) {
   const std::vector<a_line_part>& parts = inputs().parts;
-  if (parts.empty()) return position_at(curr_seq_number, offset);
   const a_line_part& part = std::partition_point(
       parts.begin(), parts.end(), [&](const a_line_part& other) { return other.offset <= offset; })[-1];
   return position_at(part.position.seq, part.position.column - 1 + offset - part.offset);
@@ -174,13 +176,14 @@ bool read_logical_source_line() {
   inputs().parts.clear();
   const a_physical_line line = read_physical_line();
   curr_seq_number = line.seq;
-  const bool is_plain = find_splice(line.text) == nowhere && find_trigraph(line.text) == nowhere;
-  curr_source_line = is_plain ? line.text : join_physical_lines(line);
+  line_is_plain = find_splice(line.text) == nowhere && find_trigraph(line.text) == nowhere;
+  curr_source_line = line_is_plain ? line.text : join_physical_lines(line);
   return true;
 }
 
 a_source_position conv_line_loc_to_source_pos(const char* location) {
-  return position_of_offset(location - curr_source_line.data());
+  const size_t offset = location - curr_source_line.data();
+  return line_is_plain ? position_at(curr_seq_number, offset) : position_of_offset(offset);
 }
 
 }  // namespace fe

@@ -16,18 +16,6 @@
 namespace fe {
 namespace {
 
-thread_local std::string_view unscanned;  // the rest of the current line
-thread_local bool space_skipped = false;  // since the last token
-thread_local bool at_start_of_line = false;
-
-a_source_position scan_position() { return conv_line_loc_to_source_pos(unscanned.data()); }
-
-bool read_next_line() {
-  if (!read_logical_source_line()) return false;
-  unscanned = curr_source_line;
-  return true;
-}
-
 std::string_view without_leading_blanks(std::string_view text) {
   return text.substr(std::min(text.find_first_not_of(" \t"), text.size()));
 }
@@ -52,187 +40,213 @@ bool is_outside_directives() { return !in_preprocessing_directive && !currently_
 
 bool comments_are_kept() { return settings.keep_comments_in_pp_output && is_outside_directives(); }
 
-// Skips the part of a block comment that lies on this line, and tells whether the comment ends here.
-bool skip_comment_text() {
-  const size_t end = unscanned.find("*/");
-  const std::string_view text = unscanned.substr(0, end);
-  for (size_t at = text.find("/*"); at != text.npos; at = text.find("/*", at + 1)) {
-    pos_diagnostic(ec_nested_comment, conv_line_loc_to_source_pos(text.data() + at));
-  }
-  unscanned.remove_prefix(end == text.npos ? text.size() : end + 2);
-  return end != text.npos;
-}
-
-void skip_block_comment() {
-  const a_source_position position = scan_position();
-  const char* start_on_line = unscanned.data();
-  unscanned.remove_prefix(2);
-  if (is_outside_directives()) note_lint_comment(unscanned, position);
-
-  std::string kept_text;
-  for (;;) {
-    const bool ended = skip_comment_text();
-    if (comments_are_kept()) kept_text.append(start_on_line, unscanned.data()).append(ended ? "" : "\n");
-    if (ended) break;
-    if (!read_next_line()) return pos_diagnostic(ec_comment_unclosed_at_eof, position);
-    start_on_line = unscanned.data();
-  }
-  if (comments_are_kept()) list_comment(kept_text, position);
-}
-
-void skip_line_comment() {
-  if (comments_are_kept()) list_comment(unscanned, scan_position());
-  unscanned.remove_prefix(unscanned.size());
-}
-
-// Passes over one piece of white space within a line; false if a token begins here.
-bool skip_separator() {
-  switch (unscanned[0]) {
-    case '/':
-      if (unscanned.size() == 1) return false;
-      if (unscanned[1] != '*' && (unscanned[1] != '/' || !settings.end_of_line_comments_allowed)) return false;
-      unscanned[1] == '*' ? skip_block_comment() : skip_line_comment();
-      return true;
-    case '\r':
-      pos_diagnostic(ec_stray_carriage_return, scan_position());
-      break;
-    case '\0':
-      pos_diagnostic(is_gnu() || settings.microsoft_mode ? ec_null_char_ignored : ec_invalid_char,
-                     scan_position());
-      break;
-    case ' ':
-    case '\t':
-    case '\v':
-    case '\f':
-      break;
-    default:
-      return false;
-  }
-  unscanned.remove_prefix(1);
-  return true;
-}
-
-// False at the end of the input.
-bool skip_white_space() {
-  for (;;) {
-    if (!unscanned.empty()) {
-      const bool is_comment = unscanned[0] == '/';
-      if (!skip_separator()) return true;
-      if (is_comment && settings.pcc_preprocessing_mode) continue;  // it leaves nothing
-    } else if (!in_preprocessing_directive && read_next_line()) {
-      at_start_of_line = true;
-    } else {
-      return false;
-    }
-    space_skipped = true;
-  }
-}
-
-a_pp_token take_token(a_pp_token token) {
-  token.position = scan_position();
-  token.space_before = std::exchange(space_skipped, false);
-  lexed_token_starts_line = std::exchange(at_start_of_line, false);
-  unscanned.remove_prefix(token.length);
-  return token;
-}
-
-// `A<::B>` is hardly meant as `A[:B>`.
-void check_digraph(const a_pp_token& token) {
-  if (token.length == 1 || !is_cplusplus() || !kcl::startsWith(unscanned, ":")) return;
-  const char behind = unscanned.size() > 1 ? unscanned[1] : '\0';
-  if (behind == ':' || (behind == '>' && token.kind == tok_lbracket)) return;
-  pos_diagnostic(token.kind == tok_lbracket ? ec_probable_inadvertent_lbracket_digraph
-                                            : ec_probable_inadvertent_sharp_digraph,
-                 token.position);
-}
-
-a_pp_token end_of_input_token() {
-  a_pp_token token;
-  token.kind = in_preprocessing_directive ? tok_newline : tok_end_of_source;
-  token.position =
-      in_preprocessing_directive ? scan_position() : a_source_position{seq_number_last_read() + 1};
-  return token;
-}
-
-}  // namespace
-
-// In SVR4's C, a macro's text joins tokens by a comment without text.
-static std::optional<a_pp_token> lex_joining_comment() {
-  constexpr std::string_view comment = "/**/";
-  const char behind = unscanned.size() > comment.size() ? unscanned[comment.size()] : ' ';
-  if (!kcl::startsWith(unscanned, comment) || behind == ' ' || behind == '\t') return std::nullopt;
-  const a_pp_token token = take_token({unscanned.data(), uint32_t(comment.size()), tok_paste});
-  pos_diagnostic(ec_svr4_token_pasting_comment, token.position);
-  return token;
-}
-
-static std::optional<a_pp_token> lex_guid() {
-  constexpr size_t length = 36, first_hyphen = 8;
-  const size_t length_with_braces = length + (unscanned[0] == '{' ? 2 : 0);
-  if (unscanned.size() < length_with_braces || unscanned[first_hyphen + (unscanned[0] == '{')] != '-')
-    return std::nullopt;
-  const std::string text = '"' + std::string(unscanned.substr(0, length_with_braces)) + '"';
-  take_token({unscanned.data(), uint32_t(length_with_braces), tok_string_literal});
-  return make_pp_token(text, scan_position());
-}
-
 // Before version 3.3, GNU's strings ran on over the ends of lines.
-static bool runs_on(const a_pp_token& token) {
+bool runs_on(const a_pp_token& token) {
   const std::string_view text = token.text();
-  return token.kind == tok_error && is_gnu() && settings.gnu_version < 30300 && !currently_in_pp_if_skip &&
+  return is_gnu() && settings.gnu_version < 30300 && !currently_in_pp_if_skip &&
          (text[0] == '"' || kcl::startsWith(text, "L\""));
 }
 
-static a_pp_token lex_rest_of_string(a_pp_token token) {
-  std::string text(token.text());
-  while (read_next_line()) {
-    const std::string line = '"' + std::string(unscanned);
-    const a_pp_token rest = cut_pp_token(line);
-    text.append("\\n").append(rest.text().substr(1));
-    unscanned.remove_prefix(rest.length - 1);
-    if (rest.kind != tok_string_literal) continue;
-    token.kind = tok_string_literal;
-    token.start = copy_string(text);
-    token.length = text.size();
-    break;
+class the_lexer {
+ public:
+  a_pp_token take_next() {
+    const bool is_skipped = currently_in_pp_if_skip, may_be_guid = guids_are_tokens;
+    if (settings.SVR4_C_mode && in_preprocessing_directive && va_args_allowed)
+      if (const std::optional<a_pp_token> joining = lex_joining_comment()) return *joining;
+    if (!skip_white_space()) return end_of_input_token();
+    if (may_be_guid)
+      if (const std::optional<a_pp_token> guid = lex_guid()) return *guid;
+    a_pp_token token = take_token(cut_pp_token(unscanned_));
+    if (token.kind == tok_error && runs_on(token)) return lex_rest_of_string(token);
+    if (token.kind == tok_lbracket || token.kind == tok_sharp) check_digraph(token);
+    if (token.kind != tok_identifier || is_skipped) return token;
+    look_up_identifier(token);
+    if (token.text() == "__VA_ARGS__" && !va_args_allowed) {
+      pos_diagnostic(ec_VA_ARGS_not_allowed, token.position);
+    }
+    return token;
   }
-  return token;
-}
 
-a_pp_token lex_token() {
-  if (settings.SVR4_C_mode && in_preprocessing_directive && va_args_allowed)
-    if (const std::optional<a_pp_token> joining = lex_joining_comment()) return *joining;
-  if (!skip_white_space()) return end_of_input_token();
-  if (guids_are_tokens)
-    if (const std::optional<a_pp_token> guid = lex_guid()) return *guid;
-  a_pp_token token = take_token(cut_pp_token(unscanned));
-  if (runs_on(token)) return lex_rest_of_string(token);
-  if (token.kind == tok_lbracket || token.kind == tok_sharp) check_digraph(token);
-  if (token.kind != tok_identifier || currently_in_pp_if_skip) return token;
-  look_up_identifier(token);
-  if (token.text() == "__VA_ARGS__" && !va_args_allowed) {
-    pos_diagnostic(ec_VA_ARGS_not_allowed, token.position);
+  char next_character() { return skip_white_space() ? unscanned_[0] : '\0'; }
+
+  std::optional<a_pp_token> take_header_name() {
+    const char opening = next_character();
+    if (opening != '<' && opening != '"') return std::nullopt;
+    const size_t closing = unscanned_.find(opening == '<' ? '>' : '"', 1);
+    if (closing == unscanned_.npos) return std::nullopt;
+    return take_token({unscanned_.data(), static_cast<uint32_t>(closing + 1), tok_header_name});
   }
-  return token;
-}
 
-char next_token_character() { return skip_white_space() ? unscanned[0] : '\0'; }
+  std::string_view rest_of_line() {
+    skip_white_space();
+    return unscanned_;
+  }
 
-std::optional<a_pp_token> lex_header_name() {
-  const char opening = next_token_character();
-  if (opening != '<' && opening != '"') return std::nullopt;
-  const size_t closing = unscanned.find(opening == '<' ? '>' : '"', 1);
-  if (closing == unscanned.npos) return std::nullopt;
-  return take_token({unscanned.data(), static_cast<uint32_t>(closing + 1), tok_header_name});
-}
+ private:
+  a_source_position scan_position() { return conv_line_loc_to_source_pos(unscanned_.data()); }
 
-std::string_view rest_of_source_line() {
-  skip_white_space();
-  return unscanned;
-}
+  bool read_next_line() {
+    if (!read_logical_source_line()) return false;
+    unscanned_ = curr_source_line;
+    return true;
+  }
+
+  // Skips the part of a block comment that lies on this line, and tells whether the comment ends here.
+  bool skip_comment_text() {
+    const size_t end = unscanned_.find("*/");
+    const std::string_view text = unscanned_.substr(0, end);
+    for (size_t at = text.find("/*"); at != text.npos; at = text.find("/*", at + 1)) {
+      pos_diagnostic(ec_nested_comment, conv_line_loc_to_source_pos(text.data() + at));
+    }
+    unscanned_.remove_prefix(end == text.npos ? text.size() : end + 2);
+    return end != text.npos;
+  }
+
+  void skip_block_comment() {
+    const a_source_position position = scan_position();
+    const char* start_on_line = unscanned_.data();
+    unscanned_.remove_prefix(2);
+    if (is_outside_directives()) note_lint_comment(unscanned_, position);
+
+    std::string kept_text;
+    for (;;) {
+      const bool ended = skip_comment_text();
+      if (comments_are_kept()) kept_text.append(start_on_line, unscanned_.data()).append(ended ? "" : "\n");
+      if (ended) break;
+      if (!read_next_line()) return pos_diagnostic(ec_comment_unclosed_at_eof, position);
+      start_on_line = unscanned_.data();
+    }
+    if (comments_are_kept()) list_comment(kept_text, position);
+  }
+
+  void skip_line_comment() {
+    if (comments_are_kept()) list_comment(unscanned_, scan_position());
+    unscanned_.remove_prefix(unscanned_.size());
+  }
+
+  // Passes over one piece of white space within a line; false if a token begins here.
+  bool skip_separator() {
+    switch (unscanned_[0]) {
+      case '/':
+        if (unscanned_.size() == 1) return false;
+        if (unscanned_[1] != '*' && (unscanned_[1] != '/' || !settings.end_of_line_comments_allowed)) return false;
+        unscanned_[1] == '*' ? skip_block_comment() : skip_line_comment();
+        return true;
+      case '\r':
+        pos_diagnostic(ec_stray_carriage_return, scan_position());
+        break;
+      case '\0':
+        pos_diagnostic(is_gnu() || settings.microsoft_mode ? ec_null_char_ignored : ec_invalid_char,
+                       scan_position());
+        break;
+      case ' ':
+      case '\t':
+      case '\v':
+      case '\f':
+        break;
+      default:
+        return false;
+    }
+    unscanned_.remove_prefix(1);
+    return true;
+  }
+
+  // False at the end of the input.
+  bool skip_white_space() {
+    for (;;) {
+      if (!unscanned_.empty()) {
+        if (unscanned_[0] > ' ' && unscanned_[0] != '/') return true;
+        const bool is_comment = unscanned_[0] == '/';
+        if (!skip_separator()) return true;
+        if (is_comment && settings.pcc_preprocessing_mode) continue;  // it leaves nothing
+      } else if (!in_preprocessing_directive && read_next_line()) {
+        at_start_of_line_ = true;
+      } else {
+        return false;
+      }
+      space_skipped_ = true;
+    }
+  }
+
+  a_pp_token take_token(a_pp_token token) {
+    token.position = conv_line_loc_to_source_pos(token.start);
+    token.space_before = std::exchange(space_skipped_, false);
+    lexed_token_starts_line = std::exchange(at_start_of_line_, false);
+    unscanned_.remove_prefix(token.length);
+    return token;
+  }
+
+  // `A<::B>` is hardly meant as `A[:B>`.
+  void check_digraph(const a_pp_token& token) {
+    if (token.length == 1 || !is_cplusplus() || !kcl::startsWith(unscanned_, ":")) return;
+    const char behind = unscanned_.size() > 1 ? unscanned_[1] : '\0';
+    if (behind == ':' || (behind == '>' && token.kind == tok_lbracket)) return;
+    pos_diagnostic(token.kind == tok_lbracket ? ec_probable_inadvertent_lbracket_digraph
+                                              : ec_probable_inadvertent_sharp_digraph,
+                   token.position);
+  }
+
+  a_pp_token end_of_input_token() {
+    a_pp_token token;
+    token.kind = in_preprocessing_directive ? tok_newline : tok_end_of_source;
+    token.position =
+        in_preprocessing_directive ? scan_position() : a_source_position{seq_number_last_read() + 1};
+    return token;
+  }
+
+  // In SVR4's C, a macro's text joins tokens by a comment without text.
+  std::optional<a_pp_token> lex_joining_comment() {
+    constexpr std::string_view comment = "/**/";
+    const char behind = unscanned_.size() > comment.size() ? unscanned_[comment.size()] : ' ';
+    if (!kcl::startsWith(unscanned_, comment) || behind == ' ' || behind == '\t') return std::nullopt;
+    const a_pp_token token = take_token({unscanned_.data(), uint32_t(comment.size()), tok_paste});
+    pos_diagnostic(ec_svr4_token_pasting_comment, token.position);
+    return token;
+  }
+
+  std::optional<a_pp_token> lex_guid() {
+    constexpr size_t length = 36, first_hyphen = 8;
+    const size_t length_with_braces = length + (unscanned_[0] == '{' ? 2 : 0);
+    if (unscanned_.size() < length_with_braces || unscanned_[first_hyphen + (unscanned_[0] == '{')] != '-')
+      return std::nullopt;
+    const std::string text = '"' + std::string(unscanned_.substr(0, length_with_braces)) + '"';
+    take_token({unscanned_.data(), uint32_t(length_with_braces), tok_string_literal});
+    return make_pp_token(text, scan_position());
+  }
+
+  a_pp_token lex_rest_of_string(a_pp_token token) {
+    std::string text(token.text());
+    while (read_next_line()) {
+      const std::string line = '"' + std::string(unscanned_);
+      const a_pp_token rest = cut_pp_token(line);
+      text.append("\\n").append(rest.text().substr(1));
+      unscanned_.remove_prefix(rest.length - 1);
+      if (rest.kind != tok_string_literal) continue;
+      token.kind = tok_string_literal;
+      token.start = copy_string(text);
+      token.length = text.size();
+      break;
+    }
+    return token;
+  }
+
+  std::string_view unscanned_;  // the rest of the current line
+  bool space_skipped_ = false;  // since the last token
+  bool at_start_of_line_ = false;
+};
+
+the_lexer& lexer() { return run_state<the_lexer>(); }
+
+}  // namespace
+
+a_pp_token lex_token() { return lexer().take_next(); }
+char next_token_character() { return lexer().next_character(); }
+std::optional<a_pp_token> lex_header_name() { return lexer().take_header_name(); }
+std::string_view rest_of_source_line() { return lexer().rest_of_line(); }
 
 a_pp_token_list tokenize(std::string_view text, a_source_position position) {
   a_pp_token_list tokens;
+  tokens.reserve(4);  // most texts are those of small macros
   bool space_before = false;
   while (!text.empty() && !kcl::startsWith(text, "//")) {
     size_t length = 1;

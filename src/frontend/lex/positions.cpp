@@ -2,6 +2,8 @@
 #include "frontend/lex/positions.h"
 
 #include <algorithm>
+#include <iomanip>
+#include <sstream>
 #include <tuple>
 #include <vector>
 
@@ -73,6 +75,24 @@ bool seq_is_in_system_header(a_seq_number seq) {
 bool seq_is_in_include_file(a_seq_number seq) {
   const a_source_file* file = conv_seq_to_file_and_line(seq).file;
   return file && file->is_include_file;
+}
+
+std::string db_source_lines() {
+  std::ostringstream text;
+  const std::vector<a_line_range>& ranges = history().ranges;
+  for (size_t i = 0; i < ranges.size(); ++i) {
+    const a_seq_number last = i + 1 < ranges.size() ? ranges[i + 1].first_seq - 1 : seq_number_last_read();
+    text << "  first=" << std::setw(8) << ranges[i].first_seq << ", last=" << std::setw(8) << last
+         << ", line=" << std::setw(8) << ranges[i].first_line << ", file=" << ranges[i].file->file_name << '\n';
+  }
+  const std::pair<const char*, a_seq_number> probes[] = {{"End of source", seq_number_last_read() + 1},
+                                                         {"Last line of file", seq_number_last_read()}};
+  for (const auto& [name, seq] : probes) {
+    const a_file_and_line place = conv_seq_to_file_and_line(seq);
+    text << name << ", physical_line=FALSE\nfile=" << (place.file ? place.file->file_name : "<NULL>")
+         << ", line=" << place.line << ", end-of-source=" << place.at_end_of_source << '\n';
+  }
+  return text.str();
 }
 
 int compare_source_positions(a_source_position a, a_source_position b) {

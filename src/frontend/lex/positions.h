@@ -3,6 +3,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 #include <string_view>
 
 #include "frontend/il/il_def.h"
@@ -23,6 +24,9 @@ bool seq_is_in_system_header(a_seq_number seq);
 bool seq_is_in_include_file(a_seq_number seq);
 // The line as it stands in its file.
 std::optional<std::string_view> source_line_text(a_seq_number seq);
+
+// For traces: which lines of which files the numbers stand for.
+std::string db_source_lines();
 
 // Negative, zero or positive, as `a` stands before, at or behind `b`.
 int compare_source_positions(a_source_position a, a_source_position b);

@@ -65,11 +65,22 @@ a_pp_token cut_punctuator(std::string_view text) {
   return token_of(tok_error, text, 1);
 }
 
+// Letters, digits and the underscore.
+constexpr auto word_characters = [] {
+  std::array<bool, 256> table{};
+  for (int c = 0; c < 128; ++c) table[c] = is_word_char(static_cast<char>(c));
+  return table;
+}();
+
 a_pp_token cut_identifier(std::string_view text) {
   const char* cursor = text.data();
   const char* const end = cursor + text.size();
   for (;;) {
-    while (cursor != end && is_identifier_char(*cursor)) ++cursor;
+    while (cursor != end && word_characters[static_cast<unsigned char>(*cursor)]) ++cursor;
+    if (cursor != end && *cursor == '$' && is_identifier_char('$')) {
+      ++cursor;
+      continue;
+    }
     if (cursor == end || *cursor != '\\' || !starts_universal_character({cursor, size_t(end - cursor)}))
       break;
     ++cursor;  // the letter and the digits pass as they are
@@ -110,7 +121,7 @@ a_pp_token cut_pp_token(std::string_view text) {
   const char first = text[0], second = text.size() > 1 ? text[1] : '\0';
   if (is_digit(first) || (first == '.' && is_digit(second))) return cut_number(text);
   if (is_quote(second) && is_literal_prefix(first)) return cut_quoted(text, 1);
-  if (is_identifier_char(first) || starts_universal_character(text)) return cut_identifier(text);
+  if (is_word_char(first) || is_identifier_char(first) || starts_universal_character(text)) return cut_identifier(text);
   return is_quote(first) ? cut_quoted(text, 0) : cut_punctuator(text);
 }
 

@@ -33,13 +33,13 @@ struct the_scanner {
 
 the_scanner& scanner() { return run_state<the_scanner>(); }
 
-a_cached_token start_token(const a_pp_token& source) {
+a_cached_token start_token(const a_pp_token& source, the_scanner& state = scanner()) {
   a_cached_token token;
   token.kind = source.kind;
   token.position = source.position;
   token.end_position =
       source.length ? position_within(source, source.start + source.length - 1) : source.position;
-  token.sequence_number = ++scanner().last_sequence_number;
+  token.sequence_number = ++state.last_sequence_number;
   token.text = source.text();
   token.header = source.header;
   return token;
@@ -122,10 +122,10 @@ void scan_microsoft_asm(a_cached_token& token) {
   token.text = copy_string(text);
 }
 
-a_cached_token scan_next_token(a_constant& value) {
-  std::optional<a_pp_token>& waiting = scanner().behind_strings;
+a_cached_token scan_next_token(a_constant& value, the_scanner& state = scanner()) {
+  std::optional<a_pp_token>& waiting = state.behind_strings;
   const a_pp_token source = waiting ? *std::exchange(waiting, std::nullopt) : next_preprocessed_token();
-  a_cached_token token = start_token(source);
+  a_cached_token token = start_token(source, state);
   token.pragmas = take_pragmas_before_token();
   if (source.kind == tok_identifier) {
     const a_symbol* keyword = find_keyword_symbol(source.header);
@@ -157,10 +157,10 @@ void pass_over_microsoft_words(a_cached_token& token, a_constant& value) {
   words.end_before(token);
 }
 
-a_cached_token scan_source_token(a_constant& value) {
-  a_cached_token token = scan_next_token(value);
+a_cached_token scan_source_token(a_constant& value, the_scanner& state = scanner()) {
+  a_cached_token token = scan_next_token(value, state);
   if (is_microsoft_word(token)) pass_over_microsoft_words(token, value);
-  scanner().last_kinds[1] = std::exchange(scanner().last_kinds[0], token.kind);
+  state.last_kinds[1] = std::exchange(state.last_kinds[0], token.kind);
   return token;
 }
 
@@ -228,8 +228,9 @@ void go_to_place(size_t place) {
   make_kept_token_current(token);
 }
 
-void take_token_of_c_source(a_token_cache& ahead) {
-  if (ahead.empty()) return make_current(scan_source_token(const_for_curr_token));
+void take_token_of_c_source(the_scanner& state) {
+  a_token_cache& ahead = state.source_tokens;
+  if (ahead.empty()) return make_current(scan_source_token(const_for_curr_token, state));
   make_current(ahead.front());
   ahead.pop_front();
 }
@@ -285,11 +286,13 @@ void trace_token() {
 }  // namespace
 
 a_token_kind get_token() {
-  if (curr_token_pragmas) process_curr_token_pragmas();
+  const bool has_pragmas = curr_token_pragmas;
   the_scanner& state = scanner();
-  state.stream.by_place ? go_to_place(state.stream.next) : take_token_of_c_source(state.source_tokens);
+  if (has_pragmas) process_curr_token_pragmas();
+  state.stream.by_place ? go_to_place(state.stream.next) : take_token_of_c_source(state);
+  const a_token_kind kind = curr_token;
   if (debug_level > 0 || db_active) trace_token();
-  return curr_token;
+  return kind;
 }
 
 void skip_to_next_source() {

@@ -230,6 +230,15 @@ a_builtin_name name_of(const a_name_entry& entry) {
   return {&row, rest.substr(0, rest.find(' ')), entry.element, entry.width};
 }
 
+bool is_spelled(const a_builtin_name& builtin, std::string_view name) {
+  bool is_same = true;
+  spell_out(builtin.pattern, builtin.element, builtin.width, [&](char c) {
+    is_same &= !name.empty() && name[0] == c;
+    if (is_same) name.remove_prefix(1);
+  });
+  return is_same && name.empty();
+}
+
 }  // namespace
 
 std::string a_builtin_name::spell(std::string_view text) const {
@@ -244,7 +253,7 @@ std::vector<a_builtin_name> builtins_of_name(std::string_view name, uint32_t has
     const a_name_entry& entry = entries[slots[slot] - 1];
     if (entry.hash != hash) continue;
     const a_builtin_name candidate = name_of(entry);
-    if (candidate.spell(candidate.pattern) == name) found.push_back(candidate);
+    if (is_spelled(candidate, name)) found.push_back(candidate);
   }
   return found;
 }

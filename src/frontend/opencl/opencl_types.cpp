@@ -22,15 +22,20 @@ std::string width_text(const a_type* type) {
   return is_vector_type(type) ? std::to_string(f_skip_typerefs(type)->number_of_elements) : "";
 }
 
-// The opaque types are pointers, each to a struct of its own.
+// The opaque types are pointers, each to a struct of its own. Null for other types.
+const a_type* hidden_struct_of(const a_type* type) {
+  const a_type* target = is_pointer_type(type) ? f_skip_typerefs(type_pointed_to(type)) : nullptr;
+  return target && target->kind == tk_struct ? target : nullptr;
+}
+
 bool is_same_opaque_type(const a_type* type, const a_type* opaque) {
-  return opaque && is_pointer_type(type) &&
-         f_skip_typerefs(type_pointed_to(type)) == f_skip_typerefs(type_pointed_to(opaque));
+  const a_type* hidden = hidden_struct_of(type);
+  return hidden && opaque && hidden == hidden_struct_of(opaque);
 }
 
 // image_kind_count for other types.
 an_image_kind kind_of_image(const a_type* type) {
-  int kind = 0;
+  int kind = hidden_struct_of(type) ? 0 : image_kind_count;
   while (kind < image_kind_count && !is_same_opaque_type(type, opencl_image_types[kind].unannotated)) ++kind;
   return static_cast<an_image_kind>(kind);
 }

@@ -117,8 +117,8 @@ void dispatch(const a_directive& directive) {
 }
 
 // Anything outside the one conditional means that the file has no include guard.
-void note_text_of_file() {
-  if (curr_input->guard_state != a_guard_state::open) curr_input->guard_state = a_guard_state::not_guarded;
+void note_text_of_file(an_input& file) {
+  if (file.guard_state != a_guard_state::open) file.guard_state = a_guard_state::not_guarded;
 }
 
 void pp_directive(a_source_position position) {
@@ -126,7 +126,7 @@ void pp_directive(a_source_position position) {
   const a_directive directive{position, lex_token()};
   const a_scoped_value at_name(error_position, directive.name.position);
   if (!proc_conditional_directive(directive.name)) {
-    note_text_of_file();
+    note_text_of_file(*curr_input);
     dispatch(directive);
   }
   skip_rest_of_directive();
@@ -136,9 +136,12 @@ void pp_directive(a_source_position position) {
 
 a_pp_token next_source_token() {
   for (;;) {
-    if (pch_session && !in_preprocessing_directive) {
+    const bool is_text = !in_preprocessing_directive;
+    an_input* file = curr_input;
+    if (pch_session && is_text) {
       a_pp_token precompiled;
       if (take_precompiled_token(precompiled)) return precompiled;
+      file = curr_input;
     }
     const a_pp_token token = lex_token();
     if (token.kind == tok_end_of_source) {
@@ -146,7 +149,7 @@ a_pp_token next_source_token() {
     } else if (token.kind == tok_sharp && lexed_token_starts_line) {
       pp_directive(token.position);
     } else {
-      if (!in_preprocessing_directive) note_text_of_file();
+      if (is_text) note_text_of_file(*file);
       return token;
     }
   }

@@ -205,8 +205,9 @@ a_pp_token next_expanded_token() {
 
 a_pp_token next_preprocessed_token() {
   const a_pp_token token = next_expanded_token();
+  const bool is_recorded = pch_session;
   if (f_pp_output || f_raw_listing) list_token(token);
-  if (pch_session) note_preprocessed_token(token);
+  if (is_recorded) note_preprocessed_token(token);
   return token;
 }
 

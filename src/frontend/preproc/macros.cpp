@@ -26,7 +26,7 @@ struct the_macro_list {
 class a_definition_parser {
  public:
   // The last token ends the input.
-  explicit a_definition_parser(const a_pp_token_list& tokens) : next_(tokens.data()) {}
+  explicit a_definition_parser(const a_pp_token* first) : next_(first) {}
 
   // "(" [ name { "," name } ] [ [ "," ] "..." ] ")"
   void parse_parameters() {
@@ -137,6 +137,7 @@ class a_definition_parser {
 
   std::optional<a_macro_element> argument_element(const a_pp_token& token,
                                                   a_macro_element::a_kind kind) const {
+    if (parameter_numbers_.empty()) return std::nullopt;
     const auto found = parameter_numbers_.find(token.header);
     if (found == parameter_numbers_.end()) return std::nullopt;
     return a_macro_element{token, kind, false, found->second};
@@ -268,10 +269,9 @@ void proc_define() {
 }
 
 void define_macro(a_pp_token_list tokens) {
-  const a_pp_token name = tokens.front();
-  tokens.erase(tokens.begin());
   tokens.emplace_back();
-  a_definition_parser parser(tokens);
+  const a_pp_token& name = tokens.front();
+  a_definition_parser parser(&tokens[1]);
   parser.parse_parameters();
   parser.check_space_behind_name(name);
   define_macro(name, parser.parse_replacement());
@@ -280,17 +280,20 @@ void define_macro(a_pp_token_list tokens) {
 void define_command_line_macro(std::string_view text) {
   if (text.find('\n') != text.npos) command_line_error(ec_cl_invalid_macro_definition, text);
   const a_scoped_value blamed(curr_command_line_macro_def, copy_string(text));
-  std::string line(text);
-  const size_t equals_sign = line.find('=');
-  equals_sign == line.npos ? line.append(is_gnu() ? " 1" : "=1") : line.insert(equals_sign + 1, " ");
+  const size_t behind_equals_sign = text.find('=') + 1;
+  std::string line;
+  line.reserve(text.size() + 2);
+  if (behind_equals_sign)
+    line.append(text.substr(0, behind_equals_sign)).append(" ").append(text.substr(behind_equals_sign));
+  else
+    line.append(text).append(is_gnu() ? " 1" : "=1");
 
   a_pp_token_list tokens = tokenize(copy_string(line), {});
   tokens.emplace_back();
-  const a_pp_token name = tokens.front();
+  const a_pp_token& name = tokens.front();
   if (name.kind != tok_identifier) command_line_error(ec_bad_cmd_line_macro, text);
-  tokens.erase(tokens.begin());
 
-  a_definition_parser parser(tokens);
+  a_definition_parser parser(&tokens[1]);
   parser.parse_parameters();
   parser.skip_equals_sign(name);
   define_macro(name, parser.parse_replacement());

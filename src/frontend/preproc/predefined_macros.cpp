@@ -168,7 +168,9 @@ a_symbol* enter_predef_macro(std::string_view text, std::string_view name, bool 
   if (a_symbol* existing = find_macro_symbol(header)) return existing;
   a_macro_def macro;
   macro.cannot_be_redefined = cannot_be_redefined;
-  for (const a_pp_token& token : tokenize(text, {})) macro.replacement.push_back({token});
+  const a_pp_token_list tokens = tokenize(text, {});
+  macro.replacement.reserve(tokens.size());
+  for (const a_pp_token& token : tokens) macro.replacement.push_back({token});
   return enter_macro(header, std::move(macro), {});
 }
 
