@@ -197,9 +197,11 @@ TEST(Correspondence, IsTraced) {
   EXPECT_EQ(compared("struct S; int f();", "int f(int);\nstruct S { int a; };", options).log,
             "S (class or struct) in file second.cl (line 2)\n should correspond to S (class or struct) in "
             "file test.cl (line 1)\n.\n"
+            "S (class or struct) in file test.cl (line 1)\n is canonical.\n"
             "Canonical entity S (class or struct) in file test.cl (line 1)\n replaced by "
             "S (class or struct) in file second.cl (line 2)\n.\n"
-            "f (routine) in file second.cl (line 1)\n has no correspondence.\n");
+            "f (routine) in file second.cl (line 1)\n has no correspondence.\n"
+            "f (routine) in file second.cl (line 1)\n is canonical.\n");
 }
 
 TEST(Correspondence, TheDefinitionStandsForAll) {

@@ -197,6 +197,10 @@ const Case kCases[] = {
      "template int A<int>::g(); template int A<char>::g();"},
     {kClass, "template struct A<int>; template int A<int>::g();", "error 763",
      "template struct A<int>; template int A<char>::g();"},
+    {kClass, "template struct A<int>; template struct A<int>;", "error 763",
+     "template struct A<int>; template struct A<char>;"},
+    {"", "template <class T> struct B { int a[sizeof(T) == 2 ? -1 : 1]; };\n#pragma can_instantiate B<short>\n",
+     "error 94", "template <class T> struct B { int a[sizeof(T) == 2 ? -1 : 1]; };\n#pragma can_instantiate B<int>\n"},
 
     {"template <class T> inline int k(T) { return 1; }", "#pragma instantiate int k(int)\n", "error 490",
      "template int k(int);"},
@@ -318,6 +322,7 @@ TEST(TemplateErrors, AreThoseOfVariablesInUse) {
       {"template <class T> int A<T>::m = 1; template <> int A<int>::m = 2; int f() { return A<int>::m; }", ""},
       {"template <class T> int A<T>::m(sizeof(T)); template int A<int>::m;", ""},
       {"template int A<int>::m;", "2: error 492"},
+      {"template <class T> T A<T>::n; template int A<int>::n; template int A<int>::n;", "2: error 763"},
       {"template char A<int>::m;", "2: error 150"},
       {"template <class T> int A<T>::a[] = {1, sizeof(T)}; int f() { return sizeof(A<int>::a); }", ""},
       {"int f() { return sizeof(A<int>::a); }", "2: error 70"},

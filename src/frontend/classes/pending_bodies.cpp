@@ -14,6 +14,7 @@
 #include "frontend/il_text/il_text.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/translation_units.h"
+#include "frontend/templates/explicit.h"
 #include "frontend/templates/exported.h"
 #include "frontend/templates/implicit_inclusion.h"
 #include "frontend/templates/instances.h"
@@ -158,6 +159,7 @@ void scan_pending_bodies(a_body_time time) {
     }
   }
   if (time != a_body_time::end_of_source) return;
+  complete_allowed_classes();
   while (scan_first(queues[nullptr]) || scan_member_definitions() || scan_wanted_instances() ||
          define_wanted_variables() || include_definitions_of_members() || make_exported_instances()) {
   }

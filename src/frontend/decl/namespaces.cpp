@@ -56,7 +56,7 @@ a_symbol* scan_namespace_name() {
   if (locator.error_name) return nullptr;
   // GNU's and Microsoft's programs may name it before a header declares it.
   const bool may_be_std = (settings.gpp_mode || settings.microsoft_mode) && !locator.qualified;
-  if (!symbol && may_be_std && decl_scope().kind == sck_file && locator.header->text() == "std")
+  if (!symbol && may_be_std && locator.header->text() == "std")
     symbol = declare_std_namespace(locator.position);
   if (symbol) {
     record_symbol_reference(rk_reference, symbol, locator.position);
@@ -75,7 +75,7 @@ a_symbol* enter_namespace(a_locator& locator, a_scope* scope) {
   a_symbol* symbol = enter_symbol(sk_namespace, locator, decl_scope_level);
   symbol->name_space = name_space;
   set_source_corresp(name_space->source_corresp, symbol);
-  add_to_namespaces_list(name_space, innermost_namespace_scope());
+  add_to_namespaces_list(name_space, decl_scope().kind == sck_file ? decl_scope().il_scope : innermost_namespace_scope());
   record_symbol_declaration(rk_declaration | rk_definition, symbol, locator.position);
   return symbol;
 }
@@ -123,7 +123,9 @@ void open_namespace(a_locator& locator, bool is_unnamed) {
   if (is_unnamed) add_using_directive(scope_stack[enclosing_level], name_space, locator.position);
 }
 
+// From any scope.
 a_symbol* declare_std_namespace(a_source_position position) {
+  const a_scoped_value at_file_scope(decl_scope_level, file_scope_depth);
   const int depth = depth_scope_stack;
   a_locator locator = make_locator("std", position);
   open_namespace(locator, /*is_unnamed=*/false);

@@ -202,7 +202,10 @@ void make_correspond(a_symbol* symbol, a_symbol* other) {
   a_source_correspondence* other_entity = source_corresp_entry_for_symbol(other);
   const void* canonical = other_entity->canonical ? other_entity->canonical : other_entity;
   std::vector<a_symbol*> symbols = std::move(state.symbols[canonical]);
-  if (symbols.empty()) symbols.push_back(other);
+  if (symbols.empty()) {
+    symbols.push_back(other);
+    if (is_traced(*other)) f_debug->write(name_and_position(*other) + " is canonical.\n");
+  }
   state.to_compare.push_back({symbol, symbols.front()});
   symbols.push_back(symbol);
   if (canonical_preference(*symbol) > canonical_preference(*symbols.front())) {
@@ -274,7 +277,10 @@ void set_trans_unit_correspondences() {
     const auto others = state.by_name.find(linkage_name_of(*symbol));
     if (others != state.by_name.end() && find_corresponding_entity(symbol, others->second)) continue;
     new_ones.push_back(symbol);
-    if (is_traced(*symbol)) f_debug->write(name_and_position(*symbol) + " has no correspondence.\n");
+    if (is_traced(*symbol)) {
+      const std::string name = name_and_position(*symbol);
+      f_debug->write(name + " has no correspondence.\n" + name + " is canonical.\n");
+    }
   }
   for (; !state.to_compare.empty(); state.to_compare.pop_front()) {
     const a_symbol_pair pair = state.to_compare.front();

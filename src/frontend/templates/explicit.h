@@ -13,6 +13,12 @@ namespace fe {
 // another unit has the instance.
 void explicit_instantiation(a_token_kind prefix);
 
+// Something is explicitly instantiated that has been before.
+void report_second_request(const a_symbol* symbol, a_source_position position);
+
+// For the end of the source: the classes that `#pragma can_instantiate` has named.
+void complete_allowed_classes();
+
 // Begins behind `template <>`.
 void explicit_specialization();
 

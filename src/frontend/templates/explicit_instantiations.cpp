@@ -2,6 +2,7 @@
 #include <set>
 
 #include "frontend/classes/member_functions.h"
+#include "frontend/classes/object_spaces.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/diag/operation_messages.h"
 #include "frontend/host/memory.h"
@@ -24,7 +25,15 @@
 namespace fe {
 namespace {
 
-thread_local bool in_pragma = false;  // that asks for an instance
+thread_local bool in_pragma = false;        // that asks for an instance
+thread_local bool only_allows_it = false;  // it is made if the program needs it
+
+struct the_allowed_classes {
+  std::vector<a_type*> waiting;
+};
+
+// Functions and variables that are needed are made anyway, unless the options forbid it.
+bool is_superfluous_permission() { return only_allows_it && settings.instantiation_mode != tim_none; }
 
 bool declaration_encloses(const a_scope* scope) {
   while (scope != scope_of_explicit_declaration && scope->kind != sck_file) scope = scope->parent;
@@ -41,10 +50,25 @@ void check_storage_class(const a_decl_parse_state& state) {
                  state.specifiers.position);
 }
 
-void report_second_request(const a_symbol* symbol, a_source_position position) {
-  if (in_pragma) return;
-  pos_diagnostic(settings.microsoft_mode ? es_warning : es_discretionary_error, ec_multiple_explicit_instantiations,
-                 position, symbol);
+// Whether an instantiation of the class is one of the member.
+bool comes_with_class(const a_source_correspondence& member, const a_scope* members) {
+  const a_scope* scope = member.parent_scope;
+  while (scope && scope != members && scope->kind == sck_class_struct_union) scope = scope->parent;
+  return scope == members && member.symbol && !is_specialized_member(member.symbol);
+}
+
+void report_second_request_for_members(const a_type* type, a_source_position position) {
+  const a_scope& all = *scope_stack[file_scope_depth].il_scope;
+  for (const a_routine* routine : each(all.routines)) {
+    const a_symbol* function = routine->source_corresp.symbol;
+    const bool is_declared = !routine->compiler_generated && function && function->function &&
+                             !function->function->is_generated && !function->function->instance;
+    if (is_declared && comes_with_class(routine->source_corresp, type->assoc_scope))
+      report_second_request(function, position);
+  }
+  for (const a_variable* variable : each(all.variables))
+    if (comes_with_class(variable->source_corresp, type->assoc_scope))
+      report_second_request(variable->source_corresp.symbol, position);
 }
 
 // False, after a message, if the directive can't follow earlier ones. Pragmas may repeat and revoke them.
@@ -70,9 +94,11 @@ void instantiate_class(a_type* type, a_token_kind prefix, a_source_position posi
   if (!in_pragma && !settings.gpp_mode && !settings.microsoft_mode &&
       !declaration_encloses(namespace_around(instance->templ->scope)))
     pos_diagnostic(ec_bad_scope_for_explicit_instantiation, position, symbol);
+  if (only_allows_it) return run_state<the_allowed_classes>().waiting.push_back(type);
   if (!complete_class_if_possible(type)) return pos_diagnostic(ec_incomplete_type_not_allowed, position);
-  if (prefix != tok_inline && record_request(*instance, symbol, prefix == tok_extern, position))
-    define_classes_within(type);
+  if (prefix == tok_inline) return;
+  if (prefix != tok_extern && instance->is_explicitly_instantiated) report_second_request_for_members(type, position);
+  if (record_request(*instance, symbol, prefix == tok_extern, position)) define_classes_within(type);
 }
 
 void keep_body(a_routine* routine) {
@@ -107,7 +133,7 @@ void instantiate_function(a_decl_parse_state& state, bool is_elsewhere) {
   if (an_attribute* name = f_find_attribute(ak_mangled_name, state.specifiers.attributes))
     instance->kernel_name = name->arguments ? name->arguments->token : nullptr;
   const bool is_inline = function_of_instance(*instance)->routine->is_inline;
-  if (!is_request_allowed(instance->symbol, *instance, is_inline, position)) return;
+  if (!is_request_allowed(instance->symbol, *instance, is_inline, position) || is_superfluous_permission()) return;
   if (is_elsewhere && settings.cpp11_mode && instance->symbol->routine->storage_class == sc_static)
     return pos_diagnostic(ec_static_extern_template, position, instance->symbol);
   const a_symbol* symbol = instance->symbol;
@@ -129,7 +155,7 @@ struct the_requested_members {
 void instantiate_member(const a_symbol* member, bool is_elsewhere, a_source_position position) {
   const a_template_instance* instance = member->member_of->assoc_type->class_type_supplement->instance;
   if (!instance) return pos_diagnostic(ec_not_instantiatable_entity, position, member);
-  if (!is_request_allowed(member, *instance, false, position) || is_elsewhere) return;
+  if (!is_request_allowed(member, *instance, false, position) || is_elsewhere || is_superfluous_permission()) return;
   const bool is_first = run_state<the_requested_members>().routines.insert(member->routine).second;
   if (!is_first || instance->is_explicitly_instantiated) report_second_request(member, position);
   keep_body(member->routine);
@@ -148,6 +174,7 @@ void instantiate_declared(a_decl_parse_state& state, bool is_elsewhere) {
   if (!is_function_type(state.type)) {
     const bool is_in_class = decl_scope().kind == sck_class_struct_union;
     a_symbol* member = is_in_class ? find_in_member_table(decl_scope().il_scope, state.locator.header) : nullptr;
+    if (member && member->kind == sk_variable && is_superfluous_permission()) return;
     if (member && member->kind == sk_variable) return instantiate_variable(state, member, is_elsewhere);
     return pos_diagnostic(ec_invalid_instantiation_argument, state.locator.position);
   }
@@ -165,8 +192,10 @@ void instantiate_named_function(bool is_elsewhere) {
   get_token();
   if (name.error_name) return;
   if (!symbol) return pos_diagnostic(ec_invalid_instantiation_argument, name.position);
-  if (symbol->kind == sk_variable && is_member_of_instance(symbol))
-    return request_member_variable(symbol, is_elsewhere, name.position);
+  if (symbol->kind == sk_variable && is_member_of_instance(symbol)) {
+    if (!is_superfluous_permission()) request_member_variable(symbol, is_elsewhere, name.position);
+    return;
+  }
   if (!symbol->is_function()) return pos_diagnostic(ec_not_instantiatable_entity, name.position, symbol);
   const a_symbol* only = nullptr;
   bool is_clear = symbol->member_of && symbol->member_of->kind == sck_class_struct_union;
@@ -192,16 +221,26 @@ a_token_cache declaration_in_pragma(const a_pending_pragma& pragma) {
 
 }  // namespace
 
+void report_second_request(const a_symbol* symbol, a_source_position position) {
+  if (in_pragma) return;
+  pos_diagnostic(settings.microsoft_mode ? es_warning : es_discretionary_error, ec_multiple_explicit_instantiations,
+                 position, symbol);
+}
+
+void complete_allowed_classes() {
+  for (a_type* type : std::exchange(run_state<the_allowed_classes>().waiting, {})) complete_class_if_possible(type);
+}
+
 // #pragma instantiate A<int>     is     template class A<int>;
-// `can_instantiate` only lifts what "--instantiate=none" forbids.
+// `can_instantiate` completes a class at the end of the source, and lifts what "--instantiate=none" forbids.
 void instantiation_pragma(const a_pending_pragma& pragma) {
-  const bool has_effect = pragma.kind != pk_can_instantiate || settings.instantiation_mode == tim_none ||
-                          settings.instantiation_mode == tim_all;
-  if (!has_effect || in_template_pattern || innermost_scope().instance || reads_only_exported_templates()) return;
+  if (in_template_pattern || innermost_scope().instance || reads_only_exported_templates()) return;
   embedded_cplusplus_noncompliance_diagnostic(pragma.position, ec_templates_in_embedded_cplusplus);
   const a_token_cache tokens = declaration_in_pragma(pragma);
   const a_token_replay replay(tokens);
   const a_scoped_value pragma_is_read(in_pragma, true);
+  const a_scoped_value is_permission(
+      only_allows_it, pragma.kind == pk_can_instantiate && settings.instantiation_mode != tim_all);
   const bool is_elsewhere = pragma.kind == pk_do_not_instantiate;
   const bool is_name = (curr_token == tok_identifier || curr_token == tok_colon_colon) &&
                        peek_token(extent_of_name(0).end).kind == tok_semicolon;

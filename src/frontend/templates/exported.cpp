@@ -10,6 +10,7 @@
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
+#include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/text_hash.h"
 #include "frontend/mangle/mangle.h"
@@ -225,6 +226,7 @@ void identify_exporting_unit(const a_token_span& source) {
   std::snprintf(id, sizeof id, "%016" PRIx64, hash);
   note_first_translation_unit();
   curr_translation_unit->module_id = copy_string(id);
+  db_trace("module_id", [&] { return "make_module_id: final string = " + std::string(id) + '\n'; });
 }
 
 bool make_exported_instances() {

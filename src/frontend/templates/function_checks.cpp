@@ -36,6 +36,7 @@ bool has_attributes(const a_token_span& declaration) {
 void check_specifiers_of_template(const a_decl_specifiers& specifiers) {
   if (specifiers.is_virtual)
     pos_diagnostic(is_opencl() ? ec_virtual_not_allowed : ec_virtual_function_template, specifiers.position);
+  if (specifiers.defines_tag) pos_diagnostic(ec_type_definition_not_allowed, specifiers.position);
 }
 
 const a_template_param_list* without_default_arguments(const a_template_param_list& params) {

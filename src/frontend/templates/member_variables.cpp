@@ -147,10 +147,13 @@ void instantiate_variable(a_decl_parse_state& state, a_symbol* member, bool is_e
 
 void request_member_variable(a_symbol* member, bool is_elsewhere, a_source_position position) {
   the_member_variables& variables = state_of_run();
-  if (is_elsewhere)
+  if (is_elsewhere) {
     variables.specialized.insert(member->variable);
-  else if (!variables.specialized.count(member->variable))
-    variables.requested.push_back({member, position});
+  } else if (!variables.specialized.count(member->variable)) {
+    const bool is_known = is_requested(member->variable);
+    if (is_known || instance_around(member->member_of)->is_explicitly_instantiated) report_second_request(member, position);
+    if (!is_known) variables.requested.push_back({member, position});
+  }
 }
 
 void complete_type_of_member_variable(a_variable* variable) {
