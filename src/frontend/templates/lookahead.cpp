@@ -1,0 +1,124 @@
+// The tokens of a declaration, before it is scanned.
+#include "frontend/templates/lookahead.h"
+
+#include <algorithm>
+
+#include "frontend/decl/declarations.h"
+#include "frontend/decl/microsoft_modifiers.h"
+#include "frontend/lex/token_stream.h"
+#include "frontend/templates/arguments.h"
+#include "frontend/templates/parameters.h"
+#include "frontend/templates/partial_specializations.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+
+bool is_class_key(a_token_kind kind) { return kind == tok_class || kind == tok_struct || kind == tok_union; }
+
+bool befriends() { return peek_token(end_of_template_arguments(0)).kind == tok_friend; }
+
+size_t distance_behind_further_parameters() {
+  size_t distance = 0;
+  while (peek_token(distance).kind == tok_template) distance = end_of_template_arguments(distance + 1);
+  return distance;
+}
+
+size_t distance_behind_specifiers(size_t distance) {
+  for (;; ++distance) {
+    switch (peek_token(distance).kind) {
+      case tok_const:
+      case tok_volatile:
+      case tok_extern:
+      case tok_static:
+      case tok_inline:
+      case tok_typedef:
+      case tok_register:
+      case tok_auto:
+        continue;
+      default:
+        return distance;
+    }
+  }
+}
+
+size_t distance_behind_class_key(size_t class_key) {
+  size_t distance = class_key + 1;
+  while (peek_token(distance).kind == tok_attribute || peek_token(distance).kind == tok_declspec)
+    distance = distance_behind_brackets(distance + 1);
+  return distance;
+}
+
+size_t name_of_class(size_t class_key) {
+  if (!is_class_key(peek_token(class_key).kind)) return 0;
+  const size_t name = distance_behind_class_key(class_key);
+  const size_t end = extent_of_name(name).end;
+  const a_token_kind next = peek_token(distance_behind_class_modifiers(end)).kind;
+  return end > name && (next == tok_lbrace || next == tok_colon || next == tok_semicolon) ? name : 0;
+}
+
+bool defines_class() {
+  if (!is_class_key(curr_token)) return false;
+  const size_t name = distance_behind_class_key();
+  const a_token_kind next = peek_token(name + 1).kind;
+  return peek_token(name).kind == tok_identifier && (next == tok_lbrace || next == tok_colon);
+}
+
+// In Microsoft's C++ `abstract` and `sealed` may come first.
+bool is_class_definition_start() {
+  const a_token_kind next = peek_token(distance_behind_class_modifiers(0)).kind;
+  return next == tok_lbrace || next == tok_colon;
+}
+
+namespace {
+
+const a_template_instance* class_named_by(size_t start, size_t end) {
+  a_token_span tokens = tokens_since(curr_token_place());
+  tokens.end = tokens.first + end;
+  tokens.first += start;
+  const a_token_replay replay(tokens);
+  const a_type* type = f_skip_typerefs(type_name());
+  return is_class_struct_union_type(type) ? type->class_type_supplement->instance : nullptr;
+}
+
+bool ends_declared_name(const a_name_extent& extent) {
+  const a_token_kind next = peek_token(extent.end).kind;
+  return next != tok_identifier && next != tok_star && next != tok_ampersand &&
+         next != tok_and_and && next != tok_gt && next != tok_comma;
+}
+
+}  // namespace
+
+const a_template_instance* class_around(size_t name) {
+  const a_template_instance* found = nullptr;
+  const size_t last = extent_of_name(name).separator;
+  for (size_t distance = name; distance < last;) {
+    const bool is_template = names_template(distance);
+    distance = is_template ? end_of_template_arguments(distance + 1) : distance + 1;
+    if (!is_template || distance > last) continue;
+    const a_template_instance* instance = class_named_by(name, distance);
+    if (instance) found = instance;
+    if (!instance || instance->type->class_type_supplement->is_dependent) break;
+  }
+  return found;
+}
+
+// The name of a function is the first that a "(", "=", ";", "[" or "{" follows.
+const a_template_instance* class_around_function() {
+  for (size_t distance = 0;;) {
+    const a_token_kind kind = peek_token(distance).kind;
+    if (kind == tok_lparen || kind == tok_assign || kind == tok_semicolon || kind == tok_lbrace ||
+        kind == tok_end_of_source)
+      return nullptr;
+    const a_name_extent extent = extent_of_name(distance);
+    if (extent.has_arguments && ends_declared_name(extent)) return class_around(distance);
+    distance = std::max(extent.end, distance + 1);
+  }
+}
+
+a_template* owner_of_members(const a_template_instance& instance) {
+  for (a_template* specialization : instance.templ->specializations)
+    if (same_template_arguments(specialization->specialized_for, instance.arguments)) return specialization;
+  return repeats_parameters(*instance.templ, instance.arguments) ? instance.templ : nullptr;
+}
+
+}  // namespace fe

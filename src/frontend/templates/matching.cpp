@@ -1,0 +1,406 @@
+// What a type tells about the parameters in a pattern.
+#include "frontend/templates/matching.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "frontend/host/debug.h"
+#include "frontend/host/memory.h"
+#include "frontend/il/constants.h"
+#include "frontend/il/make_types.h"
+#include "frontend/il_text/il_text.h"
+#include "frontend/templates/arguments.h"
+#include "frontend/templates/function_checks.h"
+#include "frontend/templates/instances.h"
+#include "frontend/templates/parameters.h"
+#include "frontend/templates/template_ids.h"
+#include "frontend/types/compare.h"
+#include "frontend/types/predicates.h"
+#include "frontend/types/target.h"
+
+namespace fe {
+namespace {
+
+// What has no address space is private.
+an_address_space space_in(a_type_qualifier_set qualifiers) {
+  const an_address_space space = address_space_in(qualifiers);
+  return space == as_private ? as_none : space;
+}
+
+// A function that is named by its type has none.
+a_type* type_without_default_arguments(a_type* type) {
+  const a_type* bare = f_skip_typerefs(type);
+  if (bare->kind == tk_pointer && is_function_type(bare->type_pointed_to) &&
+      has_default_argument(bare->type_pointed_to)) {
+    a_type* pointer = copy_type(bare);
+    pointer->type_pointed_to = type_without_default_arguments(bare->type_pointed_to);
+    return pointer;
+  }
+  if (bare->kind != tk_routine || !has_default_argument(bare)) return type;
+  a_type* function = copy_type(bare);
+  for (a_param_type* parameter : each(function->routine_type_supplement->param_type_list))
+    if (parameter->supplement && parameter->supplement->default_argument) parameter->supplement = nullptr;
+  return function;
+}
+
+bool has_bound(const a_type& array) { return array.template_param || !is_incomplete_array_type(&array); }
+
+}  // namespace
+
+a_type* type_without(a_type_qualifier_set removed, a_type* type) {
+  if (is_array_type(type)) {
+    a_type* array = copy_type(f_skip_typerefs(type));
+    array->element_type = type_without(removed, array->element_type);
+    return array;
+  }
+  const a_type_qualifier_set has = f_get_type_qualifiers(type);
+  return has & removed ? f_make_qualified_type(skip_typerefs_not_is_ocltype(type), has & ~removed) : type;
+}
+
+bool a_deduction::give(const a_template_arg_list& list) {
+  for (const a_template_arg& argument : list) {
+    if (given_ == slots_.size()) return false;
+    if (templ_.params[given_].is_pack)
+      given_elements_[given_].push_back(argument);
+    else
+      slots_[given_++] = argument;
+  }
+  return true;
+}
+
+bool a_deduction::match_element(const a_type* type, const a_type* pattern, a_tolerance tolerance) {
+  return match_next([&] { return match(type, pattern, tolerance); });
+}
+
+bool a_deduction::can_deduce_from(const a_type* pattern) const {
+  check_stack();
+  pattern = f_skip_typerefs(pattern);
+  switch (pattern->kind) {
+    case tk_template_param: {
+      const a_dependent_member* member = dependent_member_of(*pattern->template_param);
+      return member ? can_deduce_from(member->qualifier) : is_open(pattern->template_param->coordinates);
+    }
+    case tk_pointer:
+      return can_deduce_from(pattern->type_pointed_to);
+    case tk_ptr_to_member:
+      return can_deduce_from(pattern->type_pointed_to) || can_deduce_from(pattern->class_of_which_a_member);
+    case tk_array:
+      return (pattern->template_param && is_open(pattern->template_param->coordinates)) ||
+             can_deduce_from(pattern->element_type);
+    case tk_routine:
+      for (const a_param_type* parameter : each(pattern->routine_type_supplement->param_type_list))
+        if (can_deduce_from(parameter->type)) return true;
+      return can_deduce_from(pattern->return_type);
+    case tk_struct:
+    case tk_union: {
+      const a_template_instance* instance = pattern->class_type_supplement->instance;
+      return instance && can_deduce_from(*instance);
+    }
+    default:
+      return false;
+  }
+}
+
+bool a_deduction::match(const a_type* type, const a_type* pattern, a_tolerance tolerance) {
+  check_stack();
+  db_trace("mtt", [&] {
+    return "matches_template_type starting evaluation of type: " + form_type(type) + "\ntemplate type: " +
+           form_type(pattern) + '\n';
+  });
+  if (!is_dependent_type(pattern)) return tolerance.qualifiers || f_identical_types(type, pattern);
+  const a_type* bare = f_skip_typerefs(pattern);
+  const a_type* bare_type = f_skip_typerefs(type);
+  if (bare->kind == tk_template_param) return match_parameter(type, pattern, tolerance);
+  if (bare->kind != bare_type->kind) return false;
+  if (bare->kind != tk_array &&
+      !suits(f_get_type_qualifiers(type), f_get_type_qualifiers(pattern), tolerance))
+    return false;
+  switch (bare->kind) {
+    case tk_pointer:
+      return bare->is_reference == bare_type->is_reference &&
+             bare->is_rvalue_reference == bare_type->is_rvalue_reference &&
+             match(bare_type->type_pointed_to, bare->type_pointed_to, tolerance);
+    case tk_array:
+      return match_bound(*bare_type, *bare) &&
+             match(bare_type->element_type, bare->element_type, tolerance);
+    case tk_routine:
+      return match_functions(*bare_type, *bare);
+    case tk_ptr_to_member:
+      return match(bare_type->class_of_which_a_member, bare->class_of_which_a_member) &&
+             (!is_function_type(bare->type_pointed_to) ||
+              qualifiers_of_object(bare_type->type_pointed_to) == qualifiers_of_object(bare->type_pointed_to)) &&
+             match(bare_type->type_pointed_to, bare->type_pointed_to);
+    case tk_struct:
+    case tk_union:
+      return match_classes(bare_type, *bare, tolerance);
+    default:
+      return false;
+  }
+}
+
+bool a_deduction::match_arguments(const a_template_arg_list& arguments, const a_template_arg_list& patterns) {
+  size_t next = 0;
+  for (const a_template_arg& pattern : patterns) {
+    for (; pattern.is_expansion && next < arguments.count; ++next)
+      if (!match_next([&] { return match_argument(arguments[next], pattern); })) return false;
+    if (pattern.is_expansion) continue;
+    if (next == arguments.count || arguments[next].is_expansion) return false;
+    if (!match_argument(arguments[next++], pattern)) return false;
+  }
+  return next == arguments.count;
+}
+
+std::optional<a_template_arg_list> a_deduction::arguments() {
+  std::vector<a_template_arg> found;
+  for (size_t i = 0; i < slots_.size(); ++i) {
+    if (templ_.params[i].is_pack && !slots_[i]) {
+      const std::vector<a_template_arg>& given = given_elements_[i];
+      if (elements_[i].size() < given.size())
+        elements_[i].insert(elements_[i].end(), given.begin() + elements_[i].size(), given.end());
+      for (size_t element = 0; element < elements_[i].size(); ++element)
+        if (templ_.params[i].kind == tpk_nontype &&
+            !convert_to_parameter_type(templ_, found, i, elements_[i][element], element >= given.size()))
+          return std::nullopt;
+      found.push_back(make_pack_argument(templ_.params[i].kind, elements_[i]));
+      continue;
+    }
+    if (!slots_[i]) {
+      const a_template_arg* argument = default_template_argument(templ_, found);
+      if (!argument) return std::nullopt;
+      found.push_back(*argument);
+      continue;
+    }
+    if (slots_[i]->kind != templ_.params[i].kind) return std::nullopt;
+    found.push_back(*slots_[i]);
+    if (slots_[i]->kind == tpk_nontype && !slots_[i]->is_pack &&
+        !convert_to_parameter_type(templ_, found, i, found.back(), i >= given_ && !is_bound_[i]))
+      return std::nullopt;
+  }
+  return keep_template_arguments(found);
+}
+
+const a_template_param* a_deduction::first_unknown() const {
+  for (size_t i = 0; i < slots_.size(); ++i)
+    if (!slots_[i] && !templ_.params[i].is_pack) return &templ_.params[i];
+  return nullptr;
+}
+
+bool a_deduction::suits(a_type_qualifier_set has, a_type_qualifier_set pattern, a_tolerance tolerance) {
+  if (space_in(has) != space_in(pattern)) return false;
+  return tolerance.qualifiers || (has & TQ_CV) == (pattern & TQ_CV);
+}
+
+bool a_deduction::can_deduce_from(const a_template_instance& instance) const {
+  if (instance.templ->kind == templk_template_param &&
+      is_open({instance.templ->depth, instance.templ->position}))
+    return true;
+  return std::any_of(instance.arguments.begin(), instance.arguments.end(),
+                     [this](const a_template_arg& argument) {
+                       if (argument.is_pack) return true;
+                       if (argument.kind == tpk_type) return can_deduce_from(argument.type);
+                       if (argument.kind == tpk_template)
+                         return argument.templ->kind == templk_template_param &&
+                                is_open({argument.templ->depth, argument.templ->position});
+                       return argument.constant->kind == ck_template_param &&
+                              is_open(argument.constant->template_param->coordinates);
+                     });
+}
+
+bool a_deduction::is_open(a_template_param_coordinates coordinates) const {
+  return belongs_here(coordinates) && size_t(coordinates.position) > given_;
+}
+
+// What is deduced for packs meanwhile are their next elements.
+template <class Match>
+bool a_deduction::match_next(Match matches) {
+  if (!matches()) return false;
+  for (size_t i = 0; i < slots_.size(); ++i) {
+    if (!templ_.params[i].is_pack || !slots_[i] || slots_[i]->is_pack) continue;
+    const size_t index = elements_[i].size();
+    elements_[i].push_back(index < given_elements_[i].size() ? given_elements_[i][index] : *slots_[i]);
+    slots_[i].reset();
+    matched_.clear();
+  }
+  return true;
+}
+
+// What depends on parameters otherwise has no coordinates.
+bool a_deduction::belongs_here(a_template_param_coordinates coordinates) const {
+  return coordinates.depth == templ_.depth;
+}
+
+// For a match that can take anything there.
+bool a_deduction::passes_over(a_template_param_coordinates coordinates) {
+  if (belongs_here(coordinates)) return false;
+  has_undeduced_parts_ |= coordinates.depth == 0;
+  return true;
+}
+
+// False if something else has been deduced before.
+bool a_deduction::deduce(int position, const a_template_arg& argument) {
+  std::optional<a_template_arg>& slot = slots_[position - 1];
+  if (!slot) slot = argument;
+  if (slot->kind != argument.kind) return false;
+  // The type of a value comes with the parameter.
+  if (argument.kind == tpk_nontype && slot->constant->kind == ck_integer &&
+      argument.constant->kind == ck_integer)
+    return slot->constant->integer_value == argument.constant->integer_value;
+  return same_template_arguments({&*slot, 1}, {&argument, 1});
+}
+
+// What the pattern adds to the parameter isn't a part of the argument.
+bool a_deduction::match_parameter(const a_type* type, const a_type* pattern, a_tolerance tolerance) {
+  const a_template_param_coordinates coordinates = f_skip_typerefs(pattern)->template_param->coordinates;
+  if (const a_dependent_member* member = dependent_member_of(*f_skip_typerefs(pattern)->template_param))
+    return match_member(type, *member);
+  if (passes_over(coordinates)) return true;
+  const a_type_qualifier_set has =
+      is_array_type(type) ? get_original_type_qualifiers(type) : f_get_type_qualifiers(type);
+  const a_type_qualifier_set added = f_get_type_qualifiers(pattern);
+  if (space_in(added) != as_none && space_in(added) != space_in(has)) return false;
+  if (!tolerance.qualifiers && (added & TQ_CV & ~has)) return false;
+  const a_type_qualifier_set added_space = space_in(added) == as_none ? TQ_NONE : TQ_ADDRESS_SPACE;
+  a_type* rest = type_without((added & TQ_CV) | added_space, const_cast<a_type*>(type));
+  if (!settings.nonstandard_default_arg_deduction) rest = type_without_default_arguments(rest);
+  return deduce(coordinates.position, make_type_argument(rest));
+}
+
+// `typename A<T>::X`, where an option lets the class around the type tell T.
+bool a_deduction::match_member(const a_type* type, const a_dependent_member& pattern) {
+  const a_source_correspondence& entity = f_skip_typerefs(type)->source_corresp;
+  const a_scope* around = entity.parent_scope;
+  return around && around->kind == sck_class_struct_union && entity.name &&
+         std::strcmp(entity.name, pattern.name) == 0 && match(around->assoc_type, pattern.qualifier);
+}
+
+bool a_deduction::match_bound(const a_type& array, const a_type& pattern) {
+  if (has_bound(array) != has_bound(pattern)) return false;
+  if (!pattern.template_param) return array.number_of_elements == pattern.number_of_elements;
+  const a_template_param_coordinates coordinates = pattern.template_param->coordinates;
+  if (passes_over(coordinates)) return true;
+  if (array.template_param) return deduce_pattern_value(coordinates.position, *array.template_param);
+  a_constant bound;
+  set_integer_constant(bound, array.number_of_elements, integer_type(targ_size_t_int_kind));
+  if (!slots_[coordinates.position - 1]) is_bound_[coordinates.position - 1] = true;
+  return deduce(coordinates.position, make_constant_argument(bound));
+}
+
+bool a_deduction::deduce_template(const a_template& pattern, const a_template& templ) {
+  if (passes_over({pattern.depth, pattern.position})) return true;
+  a_template_arg argument;
+  argument.kind = tpk_template;
+  argument.templ = const_cast<a_template*>(&templ);
+  return deduce(pattern.position, argument);
+}
+
+bool a_deduction::deduce_pattern_value(int position, const a_template_param_type& value) {
+  a_constant constant;
+  constant.kind = ck_template_param;
+  constant.type = unknown_type();
+  constant.template_param = const_cast<a_template_param_type*>(&value);
+  a_template_arg argument;
+  argument.kind = tpk_nontype;
+  argument.constant = alloc_record<a_constant>(constant);
+  return deduce(position, argument);
+}
+
+bool a_deduction::match_functions(const a_type& function, const a_type& pattern) {
+  const a_routine_type_supplement& info = *function.routine_type_supplement;
+  const a_routine_type_supplement& expected = *pattern.routine_type_supplement;
+  if (info.has_ellipsis != expected.has_ellipsis || !match(function.return_type, pattern.return_type))
+    return false;
+  const a_param_type* parameter = info.param_type_list;
+  for (const a_param_type* wanted : each(expected.param_type_list)) {
+    const bool is_any_number = wanted->supplement && wanted->supplement->is_parameter_pack;
+    for (; is_any_number && parameter; parameter = parameter->next)
+      if (!match_element(parameter->type, wanted->type)) return false;
+    if (is_any_number) continue;
+    if (!parameter || !match(parameter->type, wanted->type)) return false;
+    parameter = parameter->next;
+  }
+  return !parameter;
+}
+
+bool a_deduction::match_classes(const a_type* type, const a_type& pattern, a_tolerance tolerance) {
+  const a_template_instance* wanted = pattern.class_type_supplement->instance;
+  const a_template_instance* instance = type->class_type_supplement->instance;
+  if (!wanted) return false;
+  if (instance && match_instances(*instance, *wanted)) return true;
+  return tolerance.bases && match_base(type, pattern);
+}
+
+bool a_deduction::match_instances(const a_template_instance& instance, const a_template_instance& wanted) {
+  if (wanted.templ->kind == templk_template_param) {
+    if (!deduce_template(*wanted.templ, *instance.templ)) return false;
+  } else if (wanted.templ != instance.templ) {
+    return false;
+  }
+  if (has_expansion_before_end(wanted.arguments)) return has_undeduced_parts_ = true;
+  const std::pair<const void*, const void*> classes{&instance, &wanted};
+  if (matched_.count(classes)) return true;
+  const std::vector<std::optional<a_template_arg>> before = slots_;
+  if (match_arguments(instance.arguments, wanted.arguments)) {
+    matched_.insert(classes);
+    return true;
+  }
+  return_to(before);
+  return false;
+}
+
+// Nobody can tell how much it takes.
+bool a_deduction::has_expansion_before_end(const a_template_arg_list& list) {
+  return std::any_of(list.begin(), list.end(), [&](const a_template_arg& argument) {
+    return argument.is_pack ? has_expansion_before_end(argument.pack)
+                            : argument.is_expansion && &argument + 1 != list.end();
+  });
+}
+
+void a_deduction::return_to(const std::vector<std::optional<a_template_arg>>& slots) {
+  slots_ = slots;
+  matched_.clear();
+}
+
+// Exactly one base must do.
+bool a_deduction::match_base(const a_type* type, const a_type& pattern) {
+  check_stack();
+  if (is_incomplete_type(type)) return false;
+  const std::vector<std::optional<a_template_arg>> before = slots_;
+  std::optional<std::vector<std::optional<a_template_arg>>> found;
+  for (const a_base_class* base : each(type->class_type_supplement->base_classes)) {
+    return_to(before);
+    if (!match_classes(f_skip_typerefs(base->type), pattern, {false, true})) continue;
+    if (found) return false;
+    found = slots_;
+  }
+  return_to(found ? *found : before);
+  return found.has_value();
+}
+
+// Its type counts, too, which a bound hasn't told.
+bool a_deduction::deduce_value(int position, const a_template_arg& value) {
+  if (!deduce(position, value)) return false;
+  if (is_bound_[position - 1]) slots_[position - 1] = value;
+  is_bound_[position - 1] = false;
+  return true;
+}
+
+bool a_deduction::match_argument(const a_template_arg& argument, const a_template_arg& pattern) {
+  if (argument.kind != pattern.kind || argument.is_pack != pattern.is_pack) return false;
+  if (argument.is_pack) return match_arguments(argument.pack, pattern.pack);
+  switch (pattern.kind) {
+    case tpk_type:
+      return match(argument.type, pattern.type);
+    case tpk_nontype: {
+      if (pattern.constant->kind != ck_template_param)
+        return same_template_arguments({&argument, 1}, {&pattern, 1});
+      const a_template_param_coordinates coordinates = pattern.constant->template_param->coordinates;
+      return passes_over(coordinates) || deduce_value(coordinates.position, argument);
+    }
+    case tpk_template:
+      if (pattern.templ->kind != templk_template_param) return argument.templ == pattern.templ;
+      return deduce_template(*pattern.templ, *argument.templ);
+  }
+  return false;
+}
+
+}  // namespace fe

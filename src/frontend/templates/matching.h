@@ -1,0 +1,93 @@
+// Matches types with a template's pattern, and remembers what stands where the pattern has a parameter.
+#pragma once
+
+#include <optional>
+#include <set>
+#include <utility>
+#include <vector>
+
+#include "frontend/templates/template.h"
+
+namespace fe {
+
+struct a_dependent_member;
+
+constexpr a_type_qualifier_set TQ_CV = TQ_CONST | TQ_VOLATILE | TQ_RESTRICT;
+
+// Those of an array are its elements'.
+a_type* type_without(a_type_qualifier_set removed, a_type* type);
+
+// How a type may differ from its pattern, as an argument is converted afterwards.
+struct a_tolerance {
+  bool qualifiers = false;  // the pattern may have more of them
+  bool bases = false;       // a class may stand for one that it derives from
+};
+
+// What is known of the arguments for one template.
+class a_deduction {
+ public:
+  explicit a_deduction(const a_template& templ)
+      : templ_(templ),
+        slots_(templ.params.size()),
+        elements_(templ.params.size()),
+        given_elements_(templ.params.size()),
+        is_bound_(templ.params.size()) {}
+
+  // False if there are too many. Those of a pack are its first: more may be deduced.
+  bool give(const a_template_arg_list& list);
+
+  // One of the types for which the pattern stands, that is the type of a parameter pack.
+  bool match_element(const a_type* type, const a_type* pattern, a_tolerance tolerance = {});
+
+  // Whether the pattern could tell an argument that wasn't given. Otherwise anything may stand for it that
+  // can be converted.
+  bool can_deduce_from(const a_type* pattern) const;
+
+  bool match(const a_type* type, const a_type* pattern, a_tolerance tolerance = {});
+
+  bool match_arguments(const a_template_arg_list& arguments, const a_template_arg_list& patterns);
+
+  // With the defaults for what is still open. Null if there are none.
+  std::optional<a_template_arg_list> arguments();
+
+  // Whether the pattern has parts that name parameters, but can't tell them, as `typename T::type`.
+  bool has_undeduced_parts() const { return has_undeduced_parts_; }
+
+  // The first parameter that is neither known nor a pack, or null.
+  const a_template_param* first_unknown() const;
+
+ private:
+  static bool suits(a_type_qualifier_set has, a_type_qualifier_set pattern, a_tolerance tolerance);
+  bool can_deduce_from(const a_template_instance& instance) const;
+  bool is_open(a_template_param_coordinates coordinates) const;
+  template <class Match>
+  bool match_next(Match matches);
+  bool belongs_here(a_template_param_coordinates coordinates) const;
+  bool passes_over(a_template_param_coordinates coordinates);
+  bool deduce(int position, const a_template_arg& argument);
+  bool match_parameter(const a_type* type, const a_type* pattern, a_tolerance tolerance);
+  bool match_member(const a_type* type, const a_dependent_member& pattern);
+  bool match_bound(const a_type& array, const a_type& pattern);
+  bool deduce_template(const a_template& pattern, const a_template& templ);
+  bool deduce_pattern_value(int position, const a_template_param_type& value);
+  bool match_functions(const a_type& function, const a_type& pattern);
+  bool match_classes(const a_type* type, const a_type& pattern, a_tolerance tolerance);
+  bool match_instances(const a_template_instance& instance, const a_template_instance& wanted);
+  static bool has_expansion_before_end(const a_template_arg_list& list);
+  void return_to(const std::vector<std::optional<a_template_arg>>& slots);
+  bool match_base(const a_type* type, const a_type& pattern);
+  bool deduce_value(int position, const a_template_arg& value);
+  bool match_argument(const a_template_arg& argument, const a_template_arg& pattern);
+
+  const a_template& templ_;
+  std::vector<std::optional<a_template_arg>> slots_;
+  std::vector<std::vector<a_template_arg>> elements_;  // of packs
+  std::vector<std::vector<a_template_arg>> given_elements_;
+  size_t given_ = 0;  // how many of the first were written in the call
+  bool has_undeduced_parts_ = false;
+  std::vector<bool> is_bound_;  // of an array, which any integral type may hold
+  // Classes that have told what they can. `P<T, T>` doubles at each level that names the one below.
+  std::set<std::pair<const void*, const void*>> matched_;
+};
+
+}  // namespace fe

@@ -1,0 +1,27 @@
+// What the scanners of class templates and function templates share.
+#pragma once
+
+#include "frontend/templates/template.h"
+
+namespace fe {
+
+// A declaration behind `template <parameters>`.
+struct a_template_in_scan {
+  // In the scope that receives declarations.
+  a_template_in_scan(const a_template_param_list* params, bool has_export);
+
+  a_template* make_template(a_template_kind kind, a_symbol* symbol) const;
+
+  const bool has_export;
+  a_template_text text;
+  const a_scope* const declared_in;
+  a_type* friend_of = nullptr;  // the class that befriends the template
+};
+
+// Null after an error.
+a_template* scan_function_template(a_template_in_scan& scanned);
+
+// The rest of a declaration in error.
+void skip_declaration();
+
+}  // namespace fe
