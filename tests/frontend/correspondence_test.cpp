@@ -192,6 +192,11 @@ TEST(Correspondence, LaddersOfClassesAreComparedOnce) {
   EXPECT_EQ(compared(ladder, different, c).messages(), "1: error 1064");
 }
 
+TEST(Correspondence, ThereIsOneMain) {
+  EXPECT_EQ(compared("int main() { return 0; }", "int main(int, char**) { return 0; }", cplusplus).messages(),
+            "1: error 1064");
+}
+
 TEST(Correspondence, IsTraced) {
   const Options options = {"--opencl=0", "--c++", "--db_ocl=-trans_corresp"};
   EXPECT_EQ(compared("struct S; int f();", "int f(int);\nstruct S { int a; };", options).log,

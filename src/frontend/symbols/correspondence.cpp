@@ -92,6 +92,12 @@ const a_template_instance* instance_of(const a_symbol& symbol) {
                                                         : nullptr;
 }
 
+// A program has only one, whatever its parameters.
+bool is_main(const a_symbol& symbol) {
+  return symbol.kind == sk_routine && symbol.header->text() == "main" &&
+         symbol.routine->source_corresp.parent_scope->kind == sck_file;
+}
+
 // "N::A<int>". What has C's linkage belongs to no namespace.
 std::string linkage_name_of(const a_symbol& symbol) {
   const a_source_correspondence* entity = source_corresp_entry_for_symbol(&symbol);
@@ -142,7 +148,7 @@ a_relation relation_between(const a_symbol& symbol, const a_symbol& other) {
     if (symbol.kind != sk_routine || other.kind != sk_routine) return a_relation::none;
     const bool have_c_linkage = symbol.routine->source_corresp.name_linkage == nlk_external &&
                                 other.routine->source_corresp.name_linkage == nlk_external;
-    return have_c_linkage || param_types_are_identical(symbol.routine->type, other.routine->type)
+    return have_c_linkage || is_main(symbol) || param_types_are_identical(symbol.routine->type, other.routine->type)
                ? a_relation::same
                : a_relation::none;
   }
