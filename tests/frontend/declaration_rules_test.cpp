@@ -203,6 +203,14 @@ TEST(DeclarationRules, ExceptionTypes) {
       {"struct A; void f() throw(A*) {}", "1: error 836"},
       {"struct A; void f() throw(A) {}", "1: error 70"},
       {"struct A; void f() throw(A);", ""},
+      {"extern void (*p)() throw(int); extern void (*p)() throw(float);", "1: error 539"},
+      {"extern void (*p)() throw(int); extern void (*p)() throw(int);", ""},
+      {"template <class T> void f(T) throw(int); template <> void f(int) throw(float);", ""},
+  });
+  expectMessages({"--no_g++", "--exceptions"}, {
+      {"template <class T> void f(T) throw(int); template <> void f(int) throw(float);", "1: error 808"},
+      {"template <class T> void f(T) throw(int); template <> void f(int);", "1: error 809"},
+      {"template <class T> void f(T) throw(int); template <> void f(int) throw(int);", ""},
   });
   expectMessages({"--remarks"}, {{"void f() { struct L {}; try { throw 1; } catch (L) {} }", "1: remark 537"}});
 }

@@ -19,6 +19,7 @@
 #include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
+#include "frontend/templates/declarations.h"
 #include "frontend/templates/packs.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
@@ -80,8 +81,11 @@ bool allows_all_of(const a_routine_type_supplement& function, const a_routine_ty
 }
 
 void report_exception_types(const a_routine_type_supplement& now, const a_routine_type_supplement& before,
-                            a_symbol* function, an_error_severity severity, a_source_position position) {
-  a_diagnostic message(severity, ec_incompatible_exception_specification, position, {function, ""});
+                            a_symbol* symbol, an_error_severity severity, a_source_position position) {
+  a_diagnostic message(severity,
+                       in_explicit_specialization() ? ec_bad_exception_specification_for_specialization
+                                                    : ec_incompatible_exception_specification,
+                       position, {symbol, ""});
   if (before.has_exception_specification && !before.exception_types)
     message.add_diag_info(ec_previously_no_exceptions_line);
   else
@@ -133,16 +137,34 @@ void check_exception_types(const a_decl_parse_state& state, bool is_definition) 
   for (const an_exception_type* entry : each(function.exception_types)) check_object_thrown(entry->type, position);
 }
 
-void check_exception_specification(const a_type* type, a_symbol* function, a_source_position position) {
-  if (!exceptions_are_enabled() || function->routine->compiler_generated) return;
+static void compare_exception_specifications(const a_type* type, const a_type* earlier_type, a_symbol* symbol,
+                                             a_source_position position) {
   const a_routine_type_supplement& now = *routine_type_info(type);
-  const a_routine_type_supplement& before = *routine_type_info(function->routine->type);
+  const a_routine_type_supplement& before = *routine_type_info(earlier_type);
   const an_error_severity severity = has_microsoft_of(1300) ? es_warning : es_error;
   if (before.has_exception_specification && !now.has_exception_specification)
-    pos_diagnostic(severity, ec_omitted_exception_specification, position, function);
+    pos_diagnostic(severity,
+                   in_explicit_specialization() ? ec_omitted_exception_specification_on_specialization
+                                                : ec_omitted_exception_specification,
+                   position, symbol);
   else if (now.has_exception_specification &&
            !(before.has_exception_specification && allows_all_of(now, before) && allows_all_of(before, now)))
-    report_exception_types(now, before, function, severity, position);
+    report_exception_types(now, before, symbol, severity, position);
+}
+
+void check_exception_specification(const a_type* type, a_symbol* function, a_source_position position) {
+  const bool may_differ = in_explicit_specialization() && settings.gpp_mode;
+  if (exceptions_are_enabled() && !function->routine->compiler_generated && !may_differ)
+    compare_exception_specifications(type, function->routine->type, function, position);
+}
+
+void check_exception_specification_of_pointer(const a_type* type, a_symbol* variable, a_source_position position) {
+  const a_type* earlier = variable->variable->type;
+  if (!exceptions_are_enabled() || !is_ptr_or_ref_type(type) || !is_ptr_or_ref_type(earlier)) return;
+  type = type_pointed_to(type);
+  earlier = type_pointed_to(earlier);
+  if (is_function_type(type) && is_function_type(earlier))
+    compare_exception_specifications(type, earlier, variable, position);
 }
 
 a_variable* handler_declaration() {

@@ -8,6 +8,7 @@
 #include "frontend/decl/auto_types.h"
 #include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/dll_attributes.h"
+#include "frontend/decl/exception_specifications.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/opencl_storage.h"
 #include "frontend/decl/static_members.h"
@@ -87,6 +88,8 @@ void redeclare_variable(a_decl_parse_state& state, a_variable* variable, const a
     fixup->earlier_type = variable->type;
     fixup->variable = variable;
   }
+  if (is_cplusplus() && variable->source_corresp.symbol)
+    check_exception_specification_of_pointer(state.type, variable->source_corresp.symbol, state.locator.position);
   variable->type = composite_type(variable->type, state.type);
   if (info.external_symbol) info.external_symbol->extern_descr->type = variable->type;
   variable->storage_class =

@@ -5,6 +5,7 @@
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/classes/special_definitions.h"
 #include "frontend/decl/attribute_lists.h"
+#include "frontend/decl/exception_specifications.h"
 #include "frontend/diag/severity.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
@@ -172,6 +173,7 @@ bool declare_function_specialization(a_decl_parse_state& state) {
     return is_definition;
   }
   a_routine* routine = symbol->routine;
+  check_exception_specification(state.type, symbol, state.locator.position);
   routine->is_inline = state.specifiers.is_inline;
   if (routine->source_corresp.name_linkage == nlk_merged && !routine->is_inline)
     routine->source_corresp.name_linkage = nlk_cplusplus;
