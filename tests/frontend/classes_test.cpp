@@ -60,6 +60,7 @@ P::I P::i(I j) const { return this->y + j; }
       {"struct S { static int f() { return a; } int a; };", "19: error 248"},
       {"struct S { static int f() { return this->a; } int a; };", "19: error 261"},
       {"int t() const { return 1; }", "19: error 1673"},
+      {"struct T { friend int t() const; };", "19: error 1673"},
       {"struct S { static int f() const; };", "19: error 1670"},
       {"struct S { void f(int); void f(int); };", "19: error 406"},
       {"struct S { void f(int); static void f(int); };", "19: error 406"},

@@ -117,6 +117,7 @@ TEST(WrongNames, OfTemplates) {
       {"template <class T> struct A { union T* p; }; struct S {}; void f(A<S> a) {}",
        "1: warning 797; 1: error 558"},
       {"struct S {}; typedef S T; struct T* f();", "1: error 1204"},
+      {"struct S { void f(); template void f(); };", "1: warning 761; 1: error 488", microsoft},
   });
 }
 

@@ -129,6 +129,8 @@ bool declare_friend_function(a_decl_parse_state& state, a_type* befriending_clas
   if (names_member(state)) {
     state.symbol = find_declared_member_function(state);
   } else {
+    if (state.func_info.object_qualifiers)
+      pos_diagnostic(ec_function_qualifier_on_nonmember, state.func_info.object_qualifiers_position);
     const a_scoped_value level(decl_scope_level, decl_level_around_class());
     settle_storage_class(state, is_definition);
     const uint64_t last_declaration = decl_seq_counter;

@@ -228,7 +228,8 @@ bool is_simple_type_name_start() {
 
 a_type* simple_type_name() {
   if (length_of_type_operator() > 0) return decl_specifiers(a_decl_context::type_name).type;
-  if (length_of_type_words() > 1) {
+  const bool is_one_name = type_keyword() || curr_type_symbol();
+  if (!is_one_name || length_of_type_words() > 1) {
     const a_source_position position = pos_curr_token;
     a_type* type = decl_specifiers(a_decl_context::type_name).type;
     if (settings.microsoft_mode || f_get_type_qualifiers(type) == TQ_NONE) return type;

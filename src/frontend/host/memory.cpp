@@ -110,6 +110,10 @@ char* copy_string(std::string_view text) {
   return copy;
 }
 
-void stack_exhausted() { catastrophe(ec_program_too_large); }
+// The message names what was being scanned, which takes stack, too.
+void stack_exhausted() {
+  stack_limit -= stack_reserve / 4;
+  catastrophe(ec_program_too_large);
+}
 
 }  // namespace fe

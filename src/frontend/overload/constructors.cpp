@@ -188,7 +188,11 @@ a_dynamic_init* construct_object(a_type* type, an_arg_operand_list& arguments, a
   if (arguments.size() == 1 && (copies_bits(arguments[0], type) || becomes_object(arguments[0], type)))
     return initialize_object_from(arguments[0], type);
   a_symbol* constructor = select_constructor(type, arguments, context, position);
-  if (!constructor) return nullptr;
+  return constructor ? construct_object_with(constructor, type, arguments, position) : nullptr;
+}
+
+a_dynamic_init* construct_object_with(a_symbol* constructor, a_type* type, an_arg_operand_list& arguments,
+                                      a_source_position position) {
   ref_entry(constructor, position);
   check_object_access(constructor, type, position);
   check_not_deleted(constructor, position);

@@ -114,7 +114,7 @@ bool is_constructor(const a_symbol* function) {
 void construct_from(an_operand& operand, const a_conversion& conversion) {
   a_type* type = class_to_construct(conversion.type);
   an_arg_operand_list arguments{operand};
-  a_dynamic_init* init = construct_object(type, arguments, a_conversion_context::direct, operand.position);
+  a_dynamic_init* init = construct_object_with(conversion.function, type, arguments, operand.position);
   operand.ref_entry = nullptr;
   if (init)
     replace_operand(operand, make_temporary_operand(type, init));

@@ -12,6 +12,7 @@
 #include "frontend/preproc/pragma_handlers.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/members.h"
+#include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/translation_units.h"
 #include "frontend/templates/declarations.h"
@@ -171,15 +172,14 @@ void instantiate_declared(a_decl_parse_state& state, bool is_elsewhere) {
   check_storage_class(state);
   refuse_standard_attributes(state);
   if (state.locator.error_name || is_error_type(state.type)) return;
+  const bool is_in_class = is_qualified(state.locator) && decl_scope().kind == sck_class_struct_union;
   if (!is_function_type(state.type)) {
-    const bool is_in_class = decl_scope().kind == sck_class_struct_union;
     a_symbol* member = is_in_class ? find_in_member_table(decl_scope().il_scope, state.locator.header) : nullptr;
     if (member && member->kind == sk_variable && is_superfluous_permission()) return;
     if (member && member->kind == sk_variable) return instantiate_variable(state, member, is_elsewhere);
     return pos_diagnostic(ec_invalid_instantiation_argument, state.locator.position);
   }
-  const bool is_member =
-      decl_scope().kind == sck_class_struct_union && !has_function_template(named_functions(state));
+  const bool is_member = is_in_class && !has_function_template(named_functions(state));
   is_member ? instantiate_member(state, is_elsewhere) : instantiate_function(state, is_elsewhere);
 }
 

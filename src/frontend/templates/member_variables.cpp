@@ -120,7 +120,8 @@ bool define_wanted_variables() {
                                             [](const a_waiting_variable& variable) { return !is_wanted(variable); });
   const std::vector<a_waiting_variable> now(wanted, waiting.end());
   waiting.erase(wanted, waiting.end());
-  for (const a_waiting_variable& variable : now) define(variable);
+  for (const a_waiting_variable& waits : now)
+    if (waits.variable->storage_class == sc_extern) define(waits);  // no other one has needed its size before
   return !now.empty();
 }
 

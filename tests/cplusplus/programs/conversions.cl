@@ -42,6 +42,14 @@ int choose(Number n) {
   }
 }
 
+// Only a conversion that is asked for considers the explicit one.
+struct Kind {
+  int n;
+  explicit Kind(int) : n(1) {}
+  Kind(long) : n(2) {}
+};
+int kindOf(Kind k) { return k.n; }
+
 kernel void run(global int* out) {
   Number one = {1}, five = {5};
   Fraction part = {1, 2}, zero = {0, 3};
@@ -77,4 +85,5 @@ kernel void run(global int* out) {
   i += five;
   i <<= one;
   out[13] = i;
+  out[14] = kindOf(3) * 10 + Kind(3).n;
 }

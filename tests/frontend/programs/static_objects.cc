@@ -138,6 +138,7 @@ int main() {
   printf("%d\n", searched().n);
   theOne<int>().n++;
   printf("%d %d\n", theOne<int>().n, theOne<char>().n);
-  printf("%d %d %c\n", int(sizeof(Shared<short>::sizes)), Shared<short>::first, Shared<char>::first);
+  printf("%d %d %c ", int(sizeof(Shared<short>::sizes)), Shared<short>::first, Shared<char>::first);
+  printf("%d\n", Shared<const int>::first);
   return 0;
 }
