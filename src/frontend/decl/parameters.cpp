@@ -137,9 +137,11 @@ a_param_type* scan_parameter(a_func_info& info, bool is_kernel) {
     supplement->is_parameter_pack = true;
   }
   parameter->supplement = supplement;
-  if (state.is_named() && !in_parameter_expansion) enter_parameter_name(state.locator, parameter->type, info.param_ids);
-  info.param_ids.push_back({state.locator, state.storage_class == sc_register ? sc_register : sc_auto,
-                            in_parameter_expansion && state.is_named()});
+  const bool is_pack_element = in_parameter_expansion && state.is_named() && !info.packs.empty() &&
+                               info.packs.back().header == state.locator.header;
+  if (state.is_named() && !is_pack_element) enter_parameter_name(state.locator, parameter->type, info.param_ids);
+  info.param_ids.push_back(
+      {state.locator, state.storage_class == sc_register ? sc_register : sc_auto, is_pack_element});
   return parameter;
 }
 
