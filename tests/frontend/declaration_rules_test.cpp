@@ -71,6 +71,10 @@ TEST(DeclarationRules, DllAttributes) {
     EXPECT_EQ(compile(instance + use, microsoft).messages(), "1: error 1405") << use;
     EXPECT_EQ(compile(plain + use, microsoft).messages(), "") << use;
   }
+  const std::string exported =
+      "template <class T> struct __declspec(dllexport) A { __declspec(dllexport) void f(); }; A<int> a;";
+  EXPECT_EQ(compile(exported, {"--microsoft", "--c++", "--opencl=0"}).messages(), "1: error 1396");
+  EXPECT_EQ(compile(exported, {"--microsoft_version=1200", "--c++", "--opencl=0"}).messages(), "1: warning 1390");
 }
 
 TEST(DeclarationRules, Redeclarations) {

@@ -24,6 +24,7 @@
 #include "frontend/symbols/translation_units.h"
 #include "frontend/templates/arguments.h"
 #include "frontend/templates/exported.h"
+#include "frontend/templates/parameters.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
@@ -132,6 +133,12 @@ void trace_canonical_entry(const a_symbol& symbol, const a_symbol& earlier) {
 
 enum class a_relation { none, same, clash };
 
+// One template that only one of the sources exports: its instances would be sought in vain.
+bool differ_in_export(const a_template& templ, const a_template& other) {
+  return templ.is_exported != other.is_exported && have_same_parameters(templ.params, other.params) &&
+         f_identical_types(templ.pattern, other.pattern);
+}
+
 // Of two symbols with one name.
 a_relation relation_between(const a_symbol& symbol, const a_symbol& other) {
   const a_template_instance* instance = instance_of(symbol);
@@ -144,6 +151,8 @@ a_relation relation_between(const a_symbol& symbol, const a_symbol& other) {
     return kind == sk_variable || kind == sk_routine || kind == sk_constant ? a_relation::none
                                                                             : a_relation::clash;
   }
+  if (symbol.kind == sk_function_template && other.kind == sk_function_template)
+    return differ_in_export(*symbol.templ, *other.templ) ? a_relation::clash : a_relation::none;
   if (symbol.is_function() && other.is_function()) {
     if (symbol.kind != sk_routine || other.kind != sk_routine) return a_relation::none;
     const bool have_c_linkage = symbol.routine->source_corresp.name_linkage == nlk_external &&

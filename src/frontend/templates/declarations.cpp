@@ -4,6 +4,9 @@
 // the class scans the definition once more as its own.
 #include "frontend/templates/declarations.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "frontend/classes/friends.h"
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/decl/linkage.h"
@@ -50,6 +53,19 @@ void note_member_templates(const a_token_span& members) {
     if (tokens[place].kind == tok_gt && is_class_key(tokens[place + 1].kind) &&
         tokens[place + 2].kind == tok_identifier)
       note_template_name(tokens[place + 2].header);
+}
+
+bool is_dll_interface(const a_cached_token& token) { return token.text == "dllexport" || token.text == "dllimport"; }
+
+// Microsoft's older compilers export no templates.
+void ignore_dll_interface(a_token_span& attributes) {
+  const auto first = attributes.tokens->begin() + attributes.first, end = attributes.tokens->begin() + attributes.end;
+  const auto word = std::find_if(first, end, is_dll_interface);
+  if (word == end) return;
+  pos_diagnostic(ec_dll_interface_ignored_on_class_template, word->position);
+  auto* others = alloc_record<a_token_cache>();
+  std::remove_copy_if(first, end, std::back_inserter(*others), is_dll_interface);
+  attributes = {others, 0, others->size()};
 }
 
 class a_template_scanner : a_template_in_scan {
@@ -239,6 +255,7 @@ class a_template_scanner : a_template_in_scan {
     const size_t name = distance_behind_class_key();
     get_token();
     text.attributes = skip_tokens(name - 1);
+    if (settings.microsoft_mode && settings.microsoft_version < 1300) ignore_dll_interface(text.attributes);
     const size_t start = curr_token_place();
     if (!scan_qualified_name(qn_is_declarator)) return skip_declaration();
     a_locator locator = locator_for_curr_id;
