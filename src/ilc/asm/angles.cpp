@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "ilc/asm/addresses.h"
+
 namespace ilc {
 namespace {
 
@@ -9,10 +11,7 @@ constexpr float kTurn = 6.28318531f;
 
 // In front of the instruction, one channel.
 IRInst* Compute(IRInst* before, Op op, IRInst* source) {
-  IRInst* inst = NewIRInst(op, before->cfg);
-  inst->SetDest(RegR, inst->id);
-  inst->mask = ScalarMask[0];
-  before->block->InsertBefore(before, inst);
+  IRInst* inst = InsertScalar(before, op);
   if (!source) return inst;
   inst->SetParm(1, source);
   inst->In(1).swizzle = ScalarSwizzle[0];

@@ -1,5 +1,7 @@
 #include "ilc/asm/stage_fitter.h"
 
+#include "ilc/asm/addresses.h"
+
 namespace ilc {
 
 void StageFitter::PutInto(IRInst* load, int32_t number) {
@@ -49,12 +51,9 @@ IRInst* StageFitter::Join(IRInst* const (&parts)[4]) {
 }
 
 IRInst* StageFitter::Compute(IRInst* inst, Op op, const Operand& source) {
-  IRInst* result = NewIRInst(op, cfg_);
-  result->SetDest(RegR, result->id);
-  result->mask = ScalarMask[0];
+  IRInst* result = InsertScalar(inst, op);
   result->CopyOperand(1, source);
   result->In(1).swizzle = ScalarSwizzle[source.swizzle[0]];
-  inst->block->InsertBefore(inst, result);
   return result;
 }
 

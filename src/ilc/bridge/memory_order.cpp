@@ -1,6 +1,7 @@
 #include "ilc/bridge/memory_order.h"
 
 #include "sc/analysis/dominators.h"
+#include "sc/core/walk_dominated.h"
 #include "sc/ir/builder.h"
 #include "sc/ir/shader_info.h"
 #include "sc/target/target_info.h"
@@ -162,15 +163,10 @@ void MemoryOrder::Rename(FuncRegion* func) {
     for (int memory = 0; memory < kMemories; ++memory)
       if (used >> memory & 1) initArgs->SetSrcOperand(initArgs->NumSrcs(), current_[memory]);
 
-  struct Step {
-    SCBlock* next;  // the child to enter
-    uint32_t undo;  // states from here on end with the block
-  };
-  Vector<Step> path(arena_, 64);
   const auto enter = [&](SCBlock* block) {
-    path.push_back({block->dom.firstChild, undo_.size()});
+    const uint32_t before = undo_.size();
     RenameBlock(block);
-    if (block != func->exit) return;
+    if (block != func->exit) return before;
     SCBuilder b(graph_->compiler);
     SCInst* results = block->insts.Last();
     if (results && results->Is(op::ret_values))
@@ -183,19 +179,15 @@ void MemoryOrder::Rename(FuncRegion* func) {
         last->SetDstRegWithSize(0, SCREG_UNKNOWN, 0, 4);
         graph_->AddToRootSet(last);
       }
+    return before;
   };
-  for (enter(func->header); !path.empty();) {
-    if (SCBlock* child = path.back().next) {
-      path.back().next = child->dom.next;
-      enter(child);
-      continue;
-    }
-    while (undo_.size() > path.back().undo) {
+  // A block's states end with it.
+  WalkDominated(func->header, arena_, enter, [&](uint32_t before) {
+    while (undo_.size() > before) {
       const Undo undo = undo_.pop_back();
       current_[undo.memory] = undo.before;
     }
-    path.pop_back();
-  }
+  });
 }
 
 }  // namespace ilc

@@ -106,7 +106,7 @@ class Legaliser {
       number += static_cast<int32_t>(element.value);
     else if (isFile)
       Legalise(index = LoadAddress(load, &number));
-    else if (!(index = FindLoopIndex(load->In(2), &number)))
+    else if (cfg_->chip->facts.generation < Generation::Marb || !(index = FindLoopIndex(load->In(2), &number)))
       return;
     if ((isFile || index) && (number < 0 || (isFile && number >= kConstantRegisters)))
       cfg_->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there is no such constant register");
@@ -139,7 +139,7 @@ class Legaliser {
       if (sum->op() == IrAddInt || sum->Is(Attr::Move)) DropSumsWith(sum);
       if (!sum->readers().empty() || !IsRegister(sum))
         cfg_->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION,
-                             "the index of a loop that the client counts reaches only registers and constants");
+                             "the chip can't reach this by the index of a loop that the client counts");
       while (use && use->reader() == sum) use = use->NextReader();
       sum->Kill();
     }

@@ -5,6 +5,7 @@
 
 #include "ilc/ir/dominators.h"
 #include "sc/core/live_set.h"
+#include "sc/core/walk_dominated.h"
 
 namespace ilc {
 namespace {
@@ -245,29 +246,19 @@ class SsaBuilder {
   }
 
   void Rename(Block* root) {
-    struct Step {
-      Block* next;    // the child to enter
-      uint32_t undo;  // definitions from here on end with the block
-    };
     if (!IsReachable(root)) return;
-    sc::Vector<Step> path(arena_, 64);
     const auto enter = [&](Block* block) {
-      path.push_back({block->dom.firstChild, undo_.size()});
+      const uint32_t before = undo_.size();
       RenameBlock(block);
+      return before;
     };
-    for (enter(root); !path.empty();) {
-      Step& step = path.back();
-      if (Block* child = step.next) {
-        step.next = child->dom.next;
-        enter(child);
-        continue;
-      }
-      while (undo_.size() > step.undo) {
+    // A block's definitions end with it.
+    sc::WalkDominated(root, arena_, enter, [&](uint32_t before) {
+      while (undo_.size() > before) {
         const Undo undo = undo_.pop_back();
         current_[undo.serial] = undo.before;
       }
-      path.pop_back();
-    }
+    });
   }
 
   void RenameBlock(Block* block) {

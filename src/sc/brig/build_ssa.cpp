@@ -3,6 +3,7 @@
 #include "sc/analysis/dominators.h"
 #include "sc/brig/passes.h"
 #include "sc/core/compiler.h"
+#include "sc/core/walk_dominated.h"
 
 namespace sc {
 
@@ -206,22 +207,14 @@ class Renamer {
   explicit Renamer(SCCFG* cfg)
       : compiler_(cfg->compiler),
         edges_(cfg),
-        hidden_(&compiler_->passArena, 64),
-        path_(&compiler_->passArena, 64) {}
+        hidden_(&compiler_->passArena, 64) {}
 
   // Renames the blocks that the root dominates.
   void Rename(SCBlock* root) {
     root_ = root;
-    Enter(root);
-    while (!path_.empty()) {
-      Place& place = path_.back();
-      if (SCBlock* child = place.nextChild) {
-        place.nextChild = child->dom.next;
-        Enter(child);
-      } else {
-        RestoreValues(path_.pop_back().hidden);
-      }
-    }
+    WalkDominated(
+        root, &compiler_->passArena, [this](SCBlock* block) { return Enter(block); },
+        [this](uint32_t before) { RestoreValues(before); });
   }
 
  private:
@@ -229,13 +222,10 @@ class Renamer {
     Symbol* symbol;
     SCOperand* value;
   };
-  struct Place {
-    SCBlock* nextChild;
-    uint32_t hidden;  // values that were hidden before the block
-  };
 
-  void Enter(SCBlock* block) {
-    path_.push_back({block->dom.firstChild, hidden_.size()});
+  // Gives how many values were hidden before the block.
+  uint32_t Enter(SCBlock* block) {
+    const uint32_t before = hidden_.size();
     for (SCInst* inst : block->insts) {
       if (!inst->IsPhi()) RenameSources(inst);
       for (uint32_t i = 0; i < inst->NumDsts(); ++i) Define(inst, i);
@@ -245,6 +235,7 @@ class Renamer {
       for (; phi && phi->IsPhi(); phi = phi->Next())
         phi->SetSrcOperand(edges_.Of(block, i), ValueOf(SymbolOf(phi->Dst())));
     }
+    return before;
   }
 
   void RestoreValues(uint32_t before) {
@@ -301,7 +292,6 @@ class Renamer {
   EdgePlaces edges_;
   SCBlock* root_ = nullptr;
   Vector<Hidden> hidden_;
-  Vector<Place> path_;  // from the root to the block whose children are being renamed
 };
 
 // All operands that are still in use stand in some instruction.

@@ -12,14 +12,7 @@ const struct {
   const char* name;
   const char* body;
 } kPrograms[] = {
-    {"results that keep channels", R"(mov r3, r1
-iadd r3.x, r3.y, l0.y
-mov r4, r3
-imul r4.yz, r3.xw, r1.xz
-mov r3.w, r4.x
-ixor r2, r3, r4
-iadd r2.y, r2.x, r1.z
-)"},
+    {"results that keep channels", kKeptChannels},
     {"constants in many windows", R"(iadd r3, cb0[1], cb0[2]
 ixor r3, r3, cb1[20].wzyx
 ixor r3, r3, cb1[500]
@@ -27,15 +20,7 @@ ixor r3, r3, cb0[3]
 iadd r2, r3, cb0[5].xxyy
 )"},
     {"a constant by its number", "iand r4.x, r1.x, l0.y\niadd r2, r1, cb1[r4.x + 7]\n"},
-    {"group memory", R"(ishl r3.x, vTidInGrp0.x, l0.z
-lds_store_id(1) r3.x, r1.y
-lds_add_id(1) r3.x, r1.z
-lds_read_add_id(1) r4.x, r3.x, r1.w
-lds_read_xchg_id(1) r4.y, r3.x, r1.x
-lds_load_id(1) r4.z, r3.x
-iadd r2, r4.xyzz, r1
-lds_read_add_id(1) r5.x, r3.x, r1.w
-)"},
+    {"group memory", kGroupMemory},
     {"doubles", R"(f2d r3.xy, l1.x
 f2d r3.zw, l1.y
 dmul r4.xy, r3.xy, r3.zw

@@ -5,6 +5,7 @@
 #include "ilc/ir/dominators.h"
 #include "ilc/opt/values/dot_products.h"
 #include "ilc/opt/values/facts.h"
+#include "sc/core/walk_dominated.h"
 
 namespace ilc {
 namespace {
@@ -59,29 +60,21 @@ class ValueWriter {
   }
 
   void Walk(Block* root) {
-    struct Step {
-      Block* next;     // the child to enter
-      uint32_t undo;   // values that are held from here on are lost with the block
-      uint32_t facts;  // so is what its condition told
+    // Values that are held in a block are lost with it. So is what its condition told.
+    struct Known {
+      uint32_t undo, facts;
     };
-    sc::Vector<Step> path(&cfg_->compiler->passArena, 64);
     const auto enter = [&](Block* block) {
-      path.push_back({block->dom.firstChild, undo_.size(), facts_.size()});
-      if (!numbering_.IsReached(block)) return;
+      const Known before = {undo_.size(), facts_.size()};
+      if (!numbering_.IsReached(block)) return before;
       facts_.LearnFor(block);
       Write(block);
+      return before;
     };
-    for (enter(root); !path.empty();) {
-      Step& step = path.back();
-      if (Block* child = step.next) {
-        step.next = child->dom.next;
-        enter(child);
-        continue;
-      }
-      while (undo_.size() > step.undo) holders_[undo_.pop_back()] = {};
-      facts_.ForgetAllBut(step.facts);
-      path.pop_back();
-    }
+    sc::WalkDominated(root, &cfg_->compiler->passArena, enter, [&](const Known& before) {
+      while (undo_.size() > before.undo) holders_[undo_.pop_back()] = {};
+      facts_.ForgetAllBut(before.facts);
+    });
   }
 
   void Write(Block* block) {

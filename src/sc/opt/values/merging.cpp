@@ -1,6 +1,7 @@
 // Replaces instructions by copies of the registers that hold their values already.
 #include "sc/opt/values/merging.h"
 
+#include "sc/core/walk_dominated.h"
 #include "sc/opt/cfg_passes.h"
 #include "sc/opt/values/operations.h"
 #include "sc/opt/values/predicates.h"
@@ -81,30 +82,18 @@ void ValueMerger::MergeInBlock(SCBlock* block, Vector<Hidden>& hidden) {
 }
 
 void ValueMerger::MergeAlongTree() {
-  struct Scope {
-    SCBlock* nextChild;
-    uint32_t hidden;  // holders that were hidden before its block
-  };
-  Vector<Scope> scopes(&cfg_->compiler->passArena);
-  Vector<Hidden> hidden(scopes.arena());
+  Vector<Hidden> hidden(&cfg_->compiler->passArena);
   const auto enter = [&](SCBlock* block) {
-    scopes.push_back({block->dom.firstChild, hidden.size()});
+    const uint32_t before = hidden.size();
     if (IsExecuted(block)) MergeInBlock(block, hidden);
+    return before;
+  };
+  const auto leave = [&](uint32_t before) {
+    for (; hidden.size() > before; hidden.pop_back()) hidden.back().leader->available = hidden.back().holder;
   };
 
   values_.ForgetHolders();
-  for (const FuncRegion* func : cfg_->functions) {
-    enter(func->header);
-    while (!scopes.empty()) {
-      if (SCBlock* child = scopes.back().nextChild) {
-        scopes.back().nextChild = child->dom.next;
-        enter(child);
-        continue;
-      }
-      for (const uint32_t before = scopes.pop_back().hidden; hidden.size() > before; hidden.pop_back())
-        hidden.back().leader->available = hidden.back().holder;
-    }
-  }
+  for (const FuncRegion* func : cfg_->functions) WalkDominated(func->header, hidden.arena(), enter, leave);
 }
 
 }  // namespace sc
