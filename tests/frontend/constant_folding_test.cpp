@@ -54,7 +54,7 @@ TEST(ConstantFolding, ShiftCountsAreTakenModuloTheWidth) {
       {"int", "1 << 33", "2 | 1: warning 63"},
       {"long", "1L << 33", "8589934592LL"},
       {"int", "-8 >> 65", "-4 | 1: warning 63"},
-      {"uint", "1u << -1", "2147483648U | 1: warning 62"},
+      {"uint", "1u << -1", " | 1: error 62"},
       {"uchar2", "(uchar2)(1, 3) << (uchar2)(9, 7)", "{{uchar2((uchar)2U, (uchar)128U)}} | 1: warning 63"},
   });
   EXPECT_EQ(compile("#if 1 << 65\n#error modulo\n#endif\nvoid f(void) {}").messages(), "1: warning 63");
@@ -69,8 +69,8 @@ TEST(ConstantFolding, ConversionsTellWhatIsLost) {
       {"int", "3e9f", "2147483647 | 1: warning 176"},
       {"uint", "-0.5f", "0U"},
       {"float", "1e300", "(+InfinityF)"},
-      {"float", "1e-300", "(0.0F) | 1: warning 224"},
-      {"float", "1e-30f * 1e-30f", "(0.0F) | 1: warning 225"},
+      {"float", "1e-300", " | 1: error 224"},
+      {"float", "1e-30f * 1e-30f", " | 1: error 225"},
   });
 }
 

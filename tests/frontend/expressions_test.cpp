@@ -57,7 +57,6 @@ TEST(Expressions, OperandsHaveTheTypesOfTheirOperators) {
                 {"i = later->a;", 396, "i = later != 0;"},
                 {"i = (struct S)i;", 119, "x = ((union U)x).f;"},
                 {"i = sizeof(struct Later);", 70, "i = sizeof(later);"},
-                {"i = __builtin_offsetof(struct S, b[i]);", 1785, "i = __builtin_offsetof(struct S, b[1]);"},
                 {"switch (x) { default: ; }", 31, "switch (s.a) { default: ; }"},
             });
 }

@@ -315,57 +315,6 @@ TEST(LanguageModes, Microsoft) {
             "3: error 913");
 }
 
-TEST(LanguageModes, Literals) {
-  const Options old = {"--old_c"}, strict = {"--strict"}, gnu = {"--c++"}, cplusplus = {"--c++", "--strict"},
-                cplusplus_11 = {"--c++", "--c++11"}, microsoft = {"--microsoft"}, c89 = {"--c89"};
-  const struct {
-    std::string source;
-    Options options;
-    std::string messages;
-  } cases[] = {
-      {"typedef char t[0xffffffff < 0 && sizeof 0xffffffff == 4 ? 1 : -1];", old, ""},
-      {"typedef char t[18446744073709551615 > 0 ? 1 : -1];", c89, ""},
-      {"typedef char t[300i8 == 44 ? 1 : -1];", microsoft, "1: warning 23"},
-      {"constant long a = 1lL;", strict, "1: error 889"},
-      {"constant int a = '\\e';", strict, "1: warning 195"},
-      {"constant int a = '\\a';", old, "1: warning 195"},
-      {"constant int a = 'abcde';", strict, "1: error 26"},
-      {"constant int a = u'ab';", cplusplus_11, "1: error 26"},
-      {"typedef char t[sizeof \"\\u0100\" == 3 ? 1 : -1];", gnu, ""},
-      {"typedef char t[sizeof \"\\u0100\" == 2 ? 1 : -1];", cplusplus, "1: warning 2285"},
-      {"typedef char t[sizeof \"\\u0041\"];", cplusplus_11, ""},
-      {"typedef char t[sizeof \"\\u0041\"];", gnu, "1: warning 970"},
-      {"typedef char t[sizeof \"\\u0081\"];", gnu, "1: warning 969"},
-      {"typedef char t[sizeof \"\\ud800\"];", gnu, ""},
-      {"typedef char t[sizeof \"\\ud800\"];", cplusplus_11, "1: warning 1664"},
-      {std::string("typedef char t[sizeof \"a") + '\0' + "b\" == 3 ? 1 : -1];", microsoft, "1: warning 1195"},
-      {"typedef char t[sizeof \"a\nb\" == 4 ? 1 : -1]; int f() { return a; }", {"--gnu_version=30200"}, "2: error 20"},
-      {"typedef char t[sizeof \"a\nb", {"--gnu_version=30200"}, "1: error 8; 0: error 17; 0: error 65"},
-  };
-  for (const auto& [source, options, messages] : cases)
-    EXPECT_EQ(compile(source, options).messages(), messages) << source;
-}
-
-TEST(LanguageModes, Directives) {
-  const Options old = {"--old_c"}, strict = {"--strict"}, microsoft = {"--microsoft"};
-  const struct {
-    const char* source;
-    Options options;
-    const char* messages;
-  } cases[] = {
-      {"#define C(x) #@x\ntypedef char t[C(b) == 'b' ? 1 : -1];", microsoft, ""},
-      {"#define __LINE__ 7\ntypedef char t[__LINE__ == 2 ? 1 : -1];", microsoft, "1: warning 46"},
-      {"#define __LINE__ 7\ntypedef char t[__LINE__ == 2 ? 1 : -1];", strict, "1: error 46"},
-      {"#undef __LINE__\ntypedef char t[__LINE__ == 2 ? 1 : -1];", strict, "1: error 45"},
-      {"#undef __LINE__\nint __LINE__();", microsoft, "1: warning 45"},
-      {"#warning a\nint f();", strict, "1: error 11"},
-      {"#if 1\n#endif a\nint f();", strict, "2: error 14"},
-      {"#if 1\n#else\n#else\n#endif a\nint f();", old, "3: warning 38"},
-  };
-  for (const auto& [source, options, messages] : cases)
-    EXPECT_EQ(compile(source, options).messages(), messages) << source;
-}
-
 TEST(LanguageModes, MicrosoftForEach) {
   const std::pair<const char*, const char*> cases[] = {
       {"int x on a) n += x;", "2: error 2119"},
@@ -419,35 +368,6 @@ TEST(LanguageModes, MicrosoftModifiers) {
   };
   for (const auto& [source, messages] : cases)
     EXPECT_EQ(compile(base + source, {"--c++", "--microsoft", "--opencl=0"}).messages(), messages) << source;
-}
-
-TEST(LanguageModes, MicrosoftPragmas) {
-  const std::pair<const char*, const char*> cases[] = {
-      {"#define A 1\n#pragma push_macro(\"A\")\n#undef A\n#define A 2\n#pragma pop_macro(\"A\")\n"
-       "typedef char t[A == 1 ? 1 : -1];",
-       ""},
-      {"#pragma push_macro(\"A\")\n#define A 2\n#pragma pop_macro(\"A\")\nint A();", ""},
-      {"#pragma pop_macro(\"A\")\nint f();", "1: warning 1436"},
-      {"#pragma conform(forScope, off)\nint f() { for (int i = 0; i < 3; ++i); return i; }\n"
-       "#pragma conform(forScope, show)\nint g();",
-       "3: warning 1805"},
-      {"#pragma conform(forScope, push, a)\n#pragma conform(forScope, pop, b)\nint g();", "2: warning 1804"},
-      {"#pragma comment(lib, \"a\")\n__pragma(pack(push, 1)) struct A { char c; int i; };\n"
-       "__pragma(pack(pop)) typedef char t[sizeof(A) == 5 ? 1 : -1];",
-       ""},
-      {"#pragma pack(2)\n#pragma pack(3)\n#pragma pack(pop)\nstruct A { char c; int i; };\n"
-       "typedef char t[sizeof(A) == 6 ? 1 : -1];\n#pragma pack(show, 4)",
-       "2: warning 663; 3: warning 692; 6: warning 1261; 6: warning 1262"},
-      {"typedef struct __declspec(align(8)) __declspec(align(16)) A { char c; } A;\n"
-       "typedef char t[sizeof(A) == 16 ? 1 : -1];\nenum __declspec(align(16)) E { e };",
-       "1: warning 1265; 3: warning 1726"},
-      {"#pragma comment(lib, L\"a\")\nint f();", "1: error 1790"},
-      {"__pragma(hdrstop) int f();", "1: error 1254"},
-      {"#pragma stop_map_region\nint f();", "1: warning 1554"},
-      {"#pragma include_alias(\"a.h\", <b.h>)\nint f();", "1: warning 1875"},
-  };
-  for (const auto& [source, messages] : cases)
-    EXPECT_EQ(compile(source, {"--c++", "--microsoft"}).messages(), messages) << source;
 }
 
 TEST(LanguageModes, MicrosoftDeclarations) {
@@ -593,31 +513,6 @@ TEST(LanguageModes, OldExpressions) {
   EXPECT_NE(compile(s + direct_base, microsoft).il.find("p+ 8"), std::string::npos);
 }
 
-TEST(LanguageModes, Preprocessing) {
-  struct Row {
-    Options options;
-    const char *source, *messages;
-  };
-  const Row rows[] = {
-      {{"--c++"},
-       "struct B; void f() { int a[2]; (void)a<::B>; }",
-       "1: warning 725; 1: error 29; 1: error 17"},
-      {{"--strict", "--c89"}, "#define F(a) a 1\nint f() { return F(); }", "2: warning 76"},
-      {{"--c89", "--svr4", "--no_gcc"}, "#define F(a, b) a/**/b\nint F(f, g)();", "1: warning 786"},
-      {{"--strict"}, "#define A$ 1\nint f();", "1: error 768"},
-      {{"--strict"}, "#ident \"a\"\nint f();", "1: error 521"},
-      {{"--strict"}, "int f(); \\ \n", "1: warning 1753; 1: error 7; 1: error 172"},
-      {{"--microsoft"}, "#undef __FILE__\nint f();", "1: warning 45"},
-      {{"--microsoft"}, "__int64 f() { return 1i7; }", "1: error 889"},
-      {{"--c++", "--microsoft"}, "int f(wchar_t); int g() { return f(L''); }", "1: warning 1556"},
-      // Of what headers declare, users need only a part; a preprocessed program names its own file first.
-      {{}, "int g();\n# 5 \"a.h\"\nstatic int f() { return 1; }", ""},
-      {{}, "# 1 \"a.h\"\nstatic int f() { return 1; }", "1: warning 180"},
-  };
-  for (const auto& [options, source, messages] : rows)
-    EXPECT_EQ(compile(source, options).messages(), messages) << source;
-}
-
 TEST(LanguageModes, Types) {
   const Options gnu = {"--c++", "--opencl=0"}, strict = {"--c++", "--opencl=0", "--strict"},
                 cpp11 = {"--c++", "--opencl=0", "--strict", "--c++11"};
@@ -660,6 +555,32 @@ TEST(LanguageModes, HostileProgramsEnd) {
     EXPECT_EQ(compile(source, microsoft).status, exit_errors) << source;
 }
 
+// What an implicit conversion may do to a pointer. The others give their own message as a warning.
+TEST(LanguageModes, PointerConversions) {
+  const Options gnu = {"--opencl=0"}, strict = {"--opencl=0", "--strict"}, plain = {"--opencl=0", "--no_gcc"},
+                cplusplus = {"--opencl=0", "--c++"}, microsoft = {"--opencl=0", "--c++", "--microsoft"};
+  const struct {
+    const char* source;
+    std::vector<std::pair<Options, const char*>> messages;
+  } cases[] = {
+      {"int* f(int i) { return i; }", {{gnu, "1: warning 120"}, {strict, "1: error 120"}, {plain, "1: error 120"}}},
+      {"int* f(const int* p) { return p; }",
+       {{gnu, "1: warning 120"}, {strict, "1: error 120"}, {plain, "1: error 120"}, {cplusplus, "1: error 120"}}},
+      {"unsigned* f(int* p) { return p; }",
+       {{gnu, "1: warning 120"}, {strict, "1: error 120"}, {plain, "1: warning 120"}, {cplusplus, "1: error 120"}}},
+      {"float* f(int* p) { return p; }", {{gnu, "1: warning 120"}, {plain, "1: error 120"}}},
+      {"void* f(int (*p)(int)) { return p; }",
+       {{gnu, ""}, {strict, "1: error 120"}, {cplusplus, "1: warning 120"}, {microsoft, ""}}},
+      {"void* f(int (*p)(int)) { return (void*)p; }", {{gnu, ""}, {strict, "1: error 174"}, {cplusplus, ""}}},
+      {"const int** f(int** p) { return p; }",
+       {{gnu, "1: warning 120"}, {strict, "1: error 120"}, {cplusplus, "1: warning 120"}}},
+      {"void f(const int**); void f(long); void g(int** p) { f(p); }", {{cplusplus, "1: error 307"}}},
+  };
+  for (const auto& [source, messages] : cases)
+    for (const auto& [options, expected] : messages)
+      EXPECT_EQ(compile(source, options).messages(), expected) << source << ' ' << options.back();
+}
+
 TEST(LanguageModes, CharacterTypes) {
   expectDifferences({
       {"struct S { int a(char16_t); int a(ushort); int a(char32_t); int a(uint); };\n"
@@ -671,6 +592,22 @@ TEST(LanguageModes, CharacterTypes) {
   });
   EXPECT_EQ(compile("constant int a = sizeof(u\"a\" U\"b\");", {"--c++11"}).messages(), "1: error 1285");
   EXPECT_EQ(compile("constant int a = u'\\U0001F600';", {"--c++11"}).messages(), "1: error 1538");
+}
+
+TEST(LanguageModes, NamesOfMicrosoftsCompiler) {
+  const Options c = {"--microsoft", "--opencl=0"}, cplusplus = {"--microsoft", "--c++", "--opencl=0"};
+  const auto version = [&](const char* number) {
+    return Options{std::string("--microsoft_version=") + number, "--c++", "--opencl=0"};
+  };
+  const std::string loop = "int f() { int j = 0; for (int i = 0, j = 2; i < j; ++i) ++j; return i + j; }";
+  expectDifferences({
+      {"void* f() { return _alloca(8); }", c, {"--opencl=0"}, ""},
+      {"size_t a = sizeof(int); typedef unsigned size_t; std::nullptr_t p = nullptr;", cplusplus, c, ""},
+      {"int f() { int bool = 1; return bool; } bool g() { return f(); }", version("1200"), version("1310"), ""},
+      {loop, version("1310"), version("1200"), "1: error 101; 1: warning 180"},
+      {loop, version("1310"), version("1400"), "1: error 20"},
+      {"int f(a, a) int a; { return a; }", {"--opencl=0"}, {"--opencl=0", "--strict"}, "1: error 100"},
+  });
 }
 
 TEST(LanguageModes, SomeExcludeOthers) {

@@ -52,7 +52,7 @@ TEST(Scanner, ReportsEachBadLiteralOnce) {
       {"18446744073709551615", "warning 1300"},
       {"1e+", "error 169"},
       {"0x1.8", "error 169"},
-      {"1e39f", "error 30"},
+      {"1e-46f", "error 30"},
       {"0x1p-150f", "warning 30"},
       {"0x1.0000001p0f", "warning 1049"},
       {"2i", "error 1444"},

@@ -11,4 +11,7 @@ namespace fe {
 // at any token. Without a position, all sources know their names.
 void scan_own_declarations(const std::string& text, a_source_position position = {});
 
+// The names that Microsoft's compiler knows without a header.
+void declare_microsoft_names();
+
 }  // namespace fe

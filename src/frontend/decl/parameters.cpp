@@ -82,15 +82,19 @@ a_type* check_and_adjust_parameter_type(a_type* type, a_source_position position
   return type_without_named_address_space_qualifiers(type);
 }
 
-// The name hides others for the rest of the list, but for older compilers. A repeated one is dropped.
-void enter_parameter_name(a_locator& locator, a_type* type, const std::vector<a_param_id>& earlier_ones) {
+// The name hides others for the rest of the list, but for older compilers. A repeated one is dropped, and only older
+// GNU C++ and GNU's lists of mere names say nothing.
+void enter_parameter_name(a_locator& locator, a_type* type, const a_func_info& info) {
+  const std::vector<a_param_id>& earlier_ones = info.param_ids;
+  const bool may_be_repeated =
+      settings.gpp_mode ? settings.gnu_version < 40300 : settings.gcc_mode && info.has_identifier_list;
   const bool is_repeated = std::any_of(earlier_ones.begin(), earlier_ones.end(), [&](const a_param_id& earlier) {
     return earlier.locator.header == locator.header && !earlier.locator.error_name;
   });
-  if (is_repeated && !(settings.gpp_mode && settings.gnu_version < 40300)) {
-    pos_diagnostic(ec_dupl_param_name, locator.position);
+  if (is_repeated) {
+    if (!may_be_repeated) pos_diagnostic(ec_dupl_param_name, locator.position);
     locator.error_name = true;
-  } else if (!is_repeated && !settings.parameters_visible_late) {
+  } else if (!settings.parameters_visible_late) {
     enter_symbol(sk_parameter, locator, decl_scope_level)->type = type;
   }
   locator.symbol = nullptr;
@@ -139,7 +143,7 @@ a_param_type* scan_parameter(a_func_info& info, bool is_kernel) {
   parameter->supplement = supplement;
   const bool is_pack_element = in_parameter_expansion && state.is_named() && !info.packs.empty() &&
                                info.packs.back().header == state.locator.header;
-  if (state.is_named() && !is_pack_element) enter_parameter_name(state.locator, parameter->type, info.param_ids);
+  if (state.is_named() && !is_pack_element) enter_parameter_name(state.locator, parameter->type, info);
   info.param_ids.push_back(
       {state.locator, state.storage_class == sc_register ? sc_register : sc_auto, is_pack_element});
   return parameter;
@@ -193,7 +197,7 @@ void scan_identifier_list(a_func_info& info) {
       diagnostic(is_cplusplus() ? ec_type_cannot_be_param_name : ec_typedef_cannot_be_param_name);
     a_locator locator = locator_for_curr_id;
     locator.symbol = nullptr;
-    enter_parameter_name(locator, integer_type(ik_int), info.param_ids);
+    enter_parameter_name(locator, integer_type(ik_int), info);
     info.param_ids.push_back({locator});
     get_token();
   } while (loop_token(tok_comma));

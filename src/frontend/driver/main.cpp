@@ -6,6 +6,7 @@
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/decl/declarations.h"
 #include "frontend/decl/operator_functions.h"
+#include "frontend/decl/own_declarations.h"
 #include "frontend/diag/termination.h"
 #include "frontend/driver/command_line.h"
 #include "frontend/driver/secondary_sources.h"
@@ -88,6 +89,7 @@ void fe_translation_unit_init(std::vector<a_def_undef> defs_from_cmd_line) {
   if (is_cplusplus() && settings.ignore_std_namespace) make_std_namespace_global();
   enter_system_specific_predeclared_symbols();
   if (is_cplusplus() && !is_opencl()) declare_global_allocation_functions();
+  if (settings.microsoft_mode) declare_microsoft_names();
 }
 
 an_exit_status preprocess_secondary_source(const a_compilation& compilation, const a_secondary_source& source,

@@ -166,6 +166,22 @@ an_operand scan_offsetof_designator(a_type* type) {
   return member;
 }
 
+// Whether the object that an lvalue selects from lies where only the whole object knows.
+bool is_in_virtual_base(const an_expr_node* lvalue) {
+  for (; lvalue && lvalue->kind == enk_operation; lvalue = lvalue->operands) {
+    const bool is_selection = is_operation(lvalue, eok_dot_field) || is_operation(lvalue, eok_points_to_field);
+    if (is_selection && lvalue->operands->next->field->is_virtual_base) return true;
+  }
+  return false;
+}
+
+// Of C's designators with indices that aren't constant.
+an_operand offset_at_run_time(an_operand member) {
+  take_address_of_lvalue(member, member.position);
+  cast_operand(size_type(), member, /*is_implicit=*/false);
+  return member;
+}
+
 an_operand scan_offsetof_arguments() {
   const a_source_position type_position = pos_curr_token;
   a_type* type = scan_type_argument();
@@ -184,9 +200,13 @@ an_operand scan_offsetof_arguments() {
     error_in_operand(ec_offsetof_ref_field, member);
   else if (!is_field && !member.is_error())
     error_in_operand(ec_offsetof_nonfield, member);
+  else if (is_field && is_in_virtual_base(member.expr))
+    error_in_operand(ec_offsetof_virtual_base_member, member);
   else if (!member.is_expression() || !constant_lvalue_address(member.expr, address, false) ||
-           address.kind != ck_integer)
+           address.kind != ck_integer) {
+    if (is_field && !is_cplusplus()) return offset_at_run_time(member);
     error_in_operand(ec_nonconstant_offsetof, member);
+  }
   return member.is_error() ? member : make_integer_constant_operand(address.integer_value, size_type());
 }
 

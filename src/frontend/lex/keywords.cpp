@@ -290,7 +290,7 @@ void keyword_init() {
     // Without their features, these are names that a program had better not use.
     for (const a_token_kind kind : {tok_typeid, tok_namespace, tok_using, tok_typename})
       if (!is_keyword_at_start(kind)) enter_keyword(tok_identifier, token_names[kind]);
-    if (settings.bool_is_keyword) enter_keyword(tok_c99_bool, "bool");
+    if (settings.bool_is_keyword && is_microsoft_since(1310)) enter_keyword(tok_c99_bool, "bool");
     if (settings.decltype_enabled && !settings.enable_underscore_decltype_only)
       enter_keyword(tok_decltype, "decltype");
     if (settings.alternative_tokens_allowed) enter_all(named_operators);

@@ -36,6 +36,13 @@ void note_lint_comment(std::string_view comment, a_source_position position) {
   }
 }
 
+void report_null_character(a_source_position position) {
+  thread_local a_seq_number last_reported_line = 0;
+  const bool is_ignored = is_gnu() || settings.microsoft_mode;
+  if (is_ignored || std::exchange(last_reported_line, curr_seq_number) != curr_seq_number)
+    pos_diagnostic(is_ignored ? ec_null_char_ignored : ec_invalid_char, position);
+}
+
 bool is_outside_directives() { return !in_preprocessing_directive && !currently_in_pp_if_skip; }
 
 bool comments_are_kept() { return settings.keep_comments_in_pp_output && is_outside_directives(); }
@@ -136,8 +143,7 @@ class the_lexer {
         pos_diagnostic(ec_stray_carriage_return, scan_position());
         break;
       case '\0':
-        pos_diagnostic(is_gnu() || settings.microsoft_mode ? ec_null_char_ignored : ec_invalid_char,
-                       scan_position());
+        report_null_character(scan_position());
         break;
       case ' ':
       case '\t':

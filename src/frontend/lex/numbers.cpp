@@ -192,6 +192,13 @@ class a_number_reader {
     return fk_float;
   }
 
+  // GNU's and Microsoft's compilers take zero for what not even a long double can tell from it, and GNU's for each
+  // hexadecimal literal that is too small.
+  bool counts_as_zero(std::string_view number, const a_float_result& result) const {
+    if (!result.underflow || (is_hex_ && !is_gnu())) return false;
+    return is_hex_ || ((is_gnu() || settings.microsoft_mode) && fp_string_to_float(fk_long_double, number).value == 0);
+  }
+
   void convert_float(bool has_digits) {
     const char* const end_of_digits = rest_.data();
     if (!take_rest_of_float(has_digits)) return fail(ec_bad_float_constant, token_.start);
@@ -207,11 +214,9 @@ class a_number_reader {
 
     const a_float_kind kind = is_float ? fk_float : is_long ? fk_long_double : unsuffixed_float_kind();
     const a_float_result result = fp_string_to_float(kind, number);
-    if (result.overflow) return fail(ec_bad_float_value, token_.start);
-    if (result.underflow || (is_hex_ && result.inexact)) {
-      pos_diagnostic(es_warning, result.underflow ? ec_bad_float_value : ec_inexact_fp_conversion,
-                     token_.position);
-    }
+    if (result.is_out_of_range() && !counts_as_zero(number, result)) return fail(ec_bad_float_value, token_.start);
+    if (is_hex_ && result.inexact)
+      pos_diagnostic(es_warning, result.underflow ? ec_bad_float_value : ec_inexact_fp_conversion, token_.position);
     if (!is_imaginary) return set_float_constant(constant_, result.value, float_type(kind));
     clear_constant(constant_, ck_complex);
     constant_.type = complex_type(kind);

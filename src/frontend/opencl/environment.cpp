@@ -91,24 +91,13 @@ void enter_opencl_environment() {
   opencl_pragma_enable_default();
 }
 
-// What Microsoft's compilers know without a header.
-void enter_microsoft_symbols() {
-  if (is_cplusplus()) return enter_microsoft_size_type();
-  a_type* type = make_routine_type(make_pointer_type(void_type()));
-  add_param_type(type, integer_type(targ_size_t_int_kind));
-  enter_opencl_builtin_nonoverloaded("_alloca", type, bfk_other);
-}
-
 }  // namespace
 
 void enter_system_specific_predeclared_symbols() {
   enter_builtin_group(Group::gnu);
   enter_x86_vector_builtins();
   if (settings.marchAction == march_x86_64) enter_macro({"__x86_64__", "1"});
-  if (settings.kiv_opencl_language_version != opencl_none)
-    enter_opencl_environment();
-  else if (settings.microsoft_mode)
-    enter_microsoft_symbols();
+  if (settings.kiv_opencl_language_version != opencl_none) enter_opencl_environment();
 }
 
 void enter_opencl_double_vectors_macros() {

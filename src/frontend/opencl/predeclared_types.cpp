@@ -116,8 +116,6 @@ a_type* enter_opencl_typedef(std::string_view name, a_type* target) {
   return type;
 }
 
-void enter_microsoft_size_type() { enter_typedef("size_t", integer_type(targ_size_t_int_kind)); }
-
 a_type* enter_opaque_type(std::string_view name, an_address_space space) {
   a_type* hidden = alloc_type(tk_struct);
   hidden->incomplete = true;

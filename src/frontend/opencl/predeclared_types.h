@@ -13,10 +13,7 @@ a_type* enter_opencl_typedef(std::string_view name, a_type* type);
 a_type* enter_opaque_type(std::string_view name, an_address_space space = as_none);
 void enter_vector_typedefs(a_type* element);
 
-// For host programs: `size_t`, as Microsoft's C++ knows it without a header.
-void enter_microsoft_size_type();
-
-// Those that every OpenCL program has.
+// Those that every program has.
 void enter_opencl_basic_typedefs();
 // memory_order, memory_scope and the atomic types of OpenCL 2.0.
 void enter_opencl_ocl20_atomic_types();

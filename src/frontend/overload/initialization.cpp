@@ -88,12 +88,31 @@ void report_reference_mismatch(an_operand& operand, a_type* reference, an_error_
     error_in_operand(ec_bad_nonconst_ref_init, operand, reference, operand.type);
 }
 
+// What C++ takes with a warning, though no function is chosen for it.
+bool convert_laxly(an_operand& operand, a_type* type, an_error_code mismatch) {
+  if (is_reference_type(type) || is_class_struct_union_type(type) || !is_pointer_type(type) ||
+      operand.kind == ok_indefinite_function)
+    return false;
+  an_operand value = operand;
+  do_operand_transformations(value);
+  a_std_conv_descr conversion;
+  if (!is_pointer_type(value.type) ||
+      !impl_conversion_possible(conversion_source(value), type, mismatch, conversion))
+    return false;
+  if (conversion.message != ec_no_error)
+    pos_diagnostic(es_warning, conversion.message, operand.position, value.type, type);
+  operand = value;
+  cast_operand(type, operand);
+  return true;
+}
+
 // In C++, where the operand may still be an lvalue. `lvalue_moved` is the remark if its value may be gone.
 void initialize_from_operand(an_operand& operand, a_type* type, an_error_code mismatch,
                              an_error_code lvalue_moved = ec_rvalue_reference_bound_to_lvalue) {
   if (operand.is_error() || is_error_type(type)) return conv_to_error_operand(operand);
   const a_conversion conversion = find_conversion(operand, type, a_conversion_context::copy);
   if (conversion.level == ml_none) {
+    if (convert_laxly(operand, type, mismatch)) return;
     if (is_reference_type(type) && operand.kind != ok_indefinite_function)
       return report_reference_mismatch(operand, type, mismatch);
     do_operand_transformations(operand, keep_overloads);

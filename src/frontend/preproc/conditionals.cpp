@@ -153,7 +153,9 @@ void skip_to_endif() {
   while (is_skipping()) {
     skip_rest_of_directive();
     if (!skip_to_directive()) return;
-    update_conditionals(lex_token());
+    const a_pp_token name = lex_token();
+    if (!update_conditionals(name) && settings.strict_ansi_mode && !is_known_directive(name))
+      pos_diagnostic(es_warning, ec_bad_pp_directive_keyword, name.position);
   }
 }
 

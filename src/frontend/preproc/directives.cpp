@@ -100,20 +100,27 @@ constexpr a_directive_row directive_rows[] = {
     {"unassert", [](const a_directive&) { proc_unassert(); }, true},
 };
 
+const a_directive_row* find_row(const a_pp_token& name) {
+  for (const a_directive_row& row : directive_rows) {
+    const bool is_unknown = (row.is_microsoft && !settings.microsoft_mode) ||
+                            (row.is_unknown_to_strict_mode && settings.strict_ansi_mode);
+    if (!is_unknown && name.is_identifier(row.name)) return &row;
+  }
+  return nullptr;
+}
+
 void dispatch(const a_directive& directive) {
   const a_pp_token& name = directive.name;
   if (name.ends_input()) return;
-  if (name.kind == tok_pp_number) {
-    if (settings.strict_ansi_mode) diagnostic(ec_nonstd_pp_directive);
-    return proc_line_directive(name, true);
-  }
-  for (const a_directive_row& row : directive_rows) {
-    if (!name.is_identifier(row.name) || (row.is_microsoft && !settings.microsoft_mode)) continue;
-    if (row.is_unknown_to_strict_mode && settings.strict_ansi_mode) break;
-    if (row.is_extension && settings.strict_ansi_mode) diagnostic(ec_nonstd_pp_directive);
-    return row.handler(directive);
-  }
-  diagnostic(ec_bad_pp_directive_keyword);
+  const a_directive_row* row = find_row(name);
+  const bool is_line_number = name.kind == tok_pp_number;
+  if (settings.strict_ansi_mode && (is_line_number || (row && row->is_extension))) diagnostic(ec_nonstd_pp_directive);
+  if (is_line_number)
+    proc_line_directive(name, true);
+  else if (row)
+    row->handler(directive);
+  else
+    diagnostic(ec_bad_pp_directive_keyword);
 }
 
 // Anything outside the one conditional means that the file has no include guard.
@@ -153,6 +160,10 @@ a_pp_token next_source_token() {
       return token;
     }
   }
+}
+
+bool is_known_directive(const a_pp_token& name) {
+  return name.ends_input() || name.kind == tok_pp_number || find_row(name);
 }
 
 void cpp_driver() {

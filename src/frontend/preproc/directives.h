@@ -13,6 +13,9 @@ a_pp_token next_source_token();
 // Reads the source only for the sake of the preprocessor's output.
 void cpp_driver();
 
+// Also for what ends the line at once, and for GNU's `# 3 "file"`.
+bool is_known_directive(const a_pp_token& name);
+
 // Warns if the line goes on.
 void check_end_of_directive();
 void skip_rest_of_directive();

@@ -76,10 +76,31 @@ void warn_of_empty_arguments(const a_macro_arguments& arguments, const a_pp_toke
     if (arguments.raw(i).empty()) pos_diagnostic(ec_empty_macro_argument, name.position);
 }
 
+// In Microsoft's C, an empty argument too many does no harm.
+bool has_text_beyond(size_t parameters, const a_macro_arguments& arguments) {
+  for (size_t i = parameters; i < arguments.count(); ++i)
+    if (!settings.microsoft_bugs || !arguments.raw(i).empty()) return true;
+  return false;
+}
+
+void check_argument_count(a_symbol* symbol, const a_macro_def& macro, const a_pp_token& name,
+                          const a_macro_arguments& arguments) {
+  const bool is_lax = settings.pcc_preprocessing_mode || settings.SVR4_C_mode || settings.microsoft_mode;
+  const an_error_severity severity = is_lax ? es_warning : es_discretionary_error;
+  const bool may_lack_the_rest =
+      macro.variadic && (settings.extended_variadic_macros_allowed || settings.microsoft_mode);
+  const size_t parameters = macro.parameters.size();
+  if (has_text_beyond(parameters, arguments))
+    pos_diagnostic(severity, ec_too_many_macro_args, name.position, symbol);
+  else if (arguments.count() + may_lack_the_rest < parameters)
+    pos_diagnostic(severity, ec_too_few_macro_args, name.position, symbol);
+}
+
 // Reads from behind the "(" to the ")". False if that is missing.
 bool collect_arguments(a_symbol* symbol, const a_macro_def& macro, const a_pp_token& name,
                        a_macro_arguments& arguments) {
   const size_t parameters = macro.parameters.size();
+  const bool skips_empty = settings.microsoft_bugs && settings.microsoft_version < 1310;
   size_t depth = 0;
   for (a_pp_token token; (token = next_unexpanded_token()).kind != tok_rparen || depth > 0;) {
     if (token.ends_input()) {
@@ -90,17 +111,17 @@ bool collect_arguments(a_symbol* symbol, const a_macro_def& macro, const a_pp_to
     charge_expansion(1);
     depth += (token.kind == tok_lparen) - (token.kind == tok_rparen);
     const bool takes_the_rest = macro.variadic && arguments.count() + 1 == parameters;
-    token.kind == tok_comma&& depth == 0 && !takes_the_rest ? arguments.end_argument() : arguments.add(token);
+    const bool parts_arguments = depth == 0 && !takes_the_rest && !token.joins_arguments;
+    token.joins_arguments &= depth == 0;
+    if (token.kind != tok_comma || !parts_arguments)
+      arguments.add(token);
+    else if (!skips_empty || !arguments.at_start_of_argument())
+      arguments.end_argument();
   }
   if (parameters > 0 || !arguments.is_empty()) arguments.end_argument();
   if (settings.strict_ansi_mode && !settings.c99_mode && !settings.cpp11_mode)
     warn_of_empty_arguments(arguments, name);
-
-  if (arguments.count() > parameters) {
-    pos_diagnostic(ec_too_many_macro_args, name.position, symbol);
-  } else if (arguments.count() + macro.variadic < parameters) {
-    pos_diagnostic(ec_too_few_macro_args, name.position, symbol);
-  }
+  check_argument_count(symbol, macro, name, arguments);
   while (arguments.count() < parameters) arguments.end_argument();
   return true;
 }

@@ -60,9 +60,8 @@ class an_include_search {
   // The input is not yet on the stack. False after a message.
   bool find(a_search_start start, an_input& input) {
     if (!search(start)) {
-      file_open_error(settings.generate_pp_output && settings.do_preprocessing_only ? es_discretionary_error
-                                                                                    : es_catastrophe,
-                      ec_source, name_, failure_);
+      const bool may_be_missing = settings.do_preprocessing_only && (settings.generate_pp_output || !is_gnu());
+      file_open_error(may_be_missing ? es_discretionary_error : es_catastrophe, ec_source, name_, failure_);
       return false;
     }
     input = found_;

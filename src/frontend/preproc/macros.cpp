@@ -192,7 +192,9 @@ bool check_redefinition(const a_symbol* macro, const a_macro_def& definition, a_
     return false;
   }
   if (!is_protected) {
-    pos_diagnostic(curr_command_line_macro_def ? es_error : es_warning, ec_bad_macro_redef, position, macro);
+    const bool is_strict = settings.strict_ansi_mode && !settings.strict_errors_are_warnings;
+    pos_diagnostic(curr_command_line_macro_def || is_strict ? es_error : es_warning, ec_bad_macro_redef, position,
+                   macro);
   } else if (is_gnu()) {
     pos_diagnostic(ec_predef_macro_redefined, position, macro);
   } else if (settings.microsoft_mode) {

@@ -25,6 +25,7 @@ namespace {
 struct a_saved_for_scope {
   std::string identifier;
   bool use_nonstandard_for_init_scope;
+  bool microsoft_type_dependent_for_init_scope;
 };
 
 struct the_microsoft_pragmas {
@@ -80,6 +81,7 @@ void pop_for_scope(const std::string& identifier, a_source_position position) {
                          [&](const a_saved_for_scope& saved) { return saved.identifier == identifier; });
   if (found == stack.rend()) return pos_diagnostic(ec_no_matching_forScope_stack_entry, position, identifier);
   settings.use_nonstandard_for_init_scope = found->use_nonstandard_for_init_scope;
+  settings.microsoft_type_dependent_for_init_scope = found->microsoft_type_dependent_for_init_scope;
   stack.erase(found.base() - 1, stack.end());
 }
 
@@ -103,10 +105,21 @@ bool read_for_scope_stack(bool is_push, std::optional<bool>& value, a_source_pos
   }
   if (!is_cplusplus()) return is_valid;
   if (is_push)
-    state().for_scopes.push_back({identifier, settings.use_nonstandard_for_init_scope});
+    state().for_scopes.push_back({identifier, settings.use_nonstandard_for_init_scope,
+                                  settings.microsoft_type_dependent_for_init_scope});
   else
     pop_for_scope(identifier, position);
   return is_valid;
+}
+
+bool loops_share_their_names() {
+  return settings.use_nonstandard_for_init_scope || settings.microsoft_type_dependent_for_init_scope;
+}
+
+void share_names_of_loops(bool shared) {
+  const bool is_dependent = shared && settings.microsoft_version > 1309;
+  settings.microsoft_type_dependent_for_init_scope = is_dependent;
+  settings.use_nonstandard_for_init_scope = shared && !is_dependent;
 }
 
 // ( forScope , show | on | off | push ... | pop ... )
@@ -123,7 +136,7 @@ bool read_conformance(a_source_position position) {
   } else if (curr_token_is_identifier_string("show")) {
     get_token();
     if (is_cplusplus())
-      pos_diagnostic(settings.use_nonstandard_for_init_scope ? ec_show_pragma_conform_forScope_is_nonstandard
+      pos_diagnostic(loops_share_their_names() ? ec_show_pragma_conform_forScope_is_nonstandard
                                                              : ec_show_pragma_conform_forScope_is_standard,
                      position);
   } else if (value) {
@@ -131,7 +144,7 @@ bool read_conformance(a_source_position position) {
   } else {
     return warn(ec_exp_on_or_off);
   }
-  if (value && is_cplusplus()) settings.use_nonstandard_for_init_scope = *value;
+  if (value && is_cplusplus()) share_names_of_loops(*value);
   return take_or_warn(tok_rparen, ec_exp_rparen);
 }
 

@@ -136,11 +136,11 @@ void diag_pragma(const a_pending_pragma& pragma) {
   read_pragma(pragma, [&] { return read_message_list(severity_change_of(pragma.kind)); });
 }
 
-void db_opt_pragma(const a_pending_pragma& pragma) {
+void debug_pragma(const a_pending_pragma& pragma) {
   if (!db_active) return pos_diagnostic(ec_db_opt_needs_debug_option, pragma.name_position);
   std::string argument;
   for (const a_cached_token& token : *pragma.tokens) argument += token.text;
-  proc_debug_option(argument);
+  pragma.kind == pk_db_opt ? void(proc_debug_option(argument)) : proc_debug_name_option(argument);
 }
 
 void record_arg_pragma(const a_pending_pragma& pragma, a_symbol* symbol) {

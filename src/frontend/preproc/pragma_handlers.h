@@ -10,7 +10,7 @@ void ident_pragma(const a_pending_pragma& pragma);
 void stdc_pragma(const a_pending_pragma& pragma);
 void gcc_pragma(const a_pending_pragma& pragma);
 void diag_pragma(const a_pending_pragma& pragma);
-void db_opt_pragma(const a_pending_pragma& pragma);
+void debug_pragma(const a_pending_pragma& pragma);
 void instantiation_pragma(const a_pending_pragma& pragma);
 
 // These are bound to the construct that follows them.

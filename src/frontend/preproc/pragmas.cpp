@@ -36,6 +36,8 @@ enum a_pragma_trait : unsigned {
   directive_only = 4,  // not for `_Pragma`
   cplusplus_only = 8,
   microsoft_only = 16,
+  gnu_only = 32,
+  c99_only = 64,
 };
 
 struct a_pragma_description {
@@ -73,17 +75,18 @@ constexpr a_pragma_description descriptions[] = {
     {pk_once, "once", a_pragma_time::preprocessing, 0, once_pragma},
     {pk_hdrstop, "hdrstop", a_pragma_time::preprocessing, directive_only, nullptr},
     {pk_no_pch, "no_pch", a_pragma_time::preprocessing, directive_only, nullptr},
-    {pk_stdc, "STDC", a_pragma_time::when_reached, 0, misplaced_stdc_pragma},
+    {pk_stdc, "STDC", a_pragma_time::when_reached, c99_only, misplaced_stdc_pragma},
     {pk_opencl, "OPENCL", a_pragma_time::immediate, 0, opencl_pragma},
     {pk_unroll, "unroll", a_pragma_time::with_statement, expands_macros, nullptr},
-    {pk_gcc, "GCC", a_pragma_time::when_reached, 0, gcc_pragma},
+    {pk_gcc, "GCC", a_pragma_time::when_reached, gnu_only, gcc_pragma},
     {pk_diag_suppress, "diag_suppress", a_pragma_time::immediate, 0, diag_pragma},
     {pk_diag_remark, "diag_remark", a_pragma_time::immediate, 0, diag_pragma},
     {pk_diag_warning, "diag_warning", a_pragma_time::immediate, 0, diag_pragma},
     {pk_diag_error, "diag_error", a_pragma_time::immediate, 0, diag_pragma},
     {pk_diag_once, "diag_once", a_pragma_time::immediate, 0, diag_pragma},
     {pk_diag_default, "diag_default", a_pragma_time::immediate, 0, diag_pragma},
-    {pk_db_opt, "db_opt", a_pragma_time::immediate, expands_macros, db_opt_pragma},
+    {pk_db_opt, "db_opt", a_pragma_time::immediate, expands_macros, debug_pragma},
+    {pk_db_name, "db_name", a_pragma_time::immediate, expands_macros, debug_pragma},
     {pk_push_macro, "push_macro", a_pragma_time::preprocessing, microsoft_only, push_macro_pragma},
     {pk_pop_macro, "pop_macro", a_pragma_time::preprocessing, microsoft_only, pop_macro_pragma},
     {pk_start_map_region, "start_map_region", a_pragma_time::when_reached, microsoft_only | expands_macros,
@@ -105,13 +108,14 @@ constexpr bool descriptions_are_in_order() {
 static_assert(descriptions_are_in_order());
 
 const a_pragma_description* look_up_pragma_id(const a_pp_token& name) {
-  const auto found =
-      std::find_if(std::begin(descriptions), std::end(descriptions), [&](const auto& description) {
-        const bool is_known = !(description.traits & is_comment) &&
-                              (is_cplusplus() || !(description.traits & cplusplus_only)) &&
-                              (settings.microsoft_mode || !(description.traits & microsoft_only));
-        return is_known && name.is_identifier(description.name);
-      });
+  unsigned unknown = is_comment;
+  if (!is_cplusplus()) unknown |= cplusplus_only;
+  if (!settings.microsoft_mode) unknown |= microsoft_only;
+  if (!is_gnu() || settings.gnu_version < 40200) unknown |= gnu_only;
+  if (!settings.c99_mode) unknown |= c99_only;
+  const auto found = std::find_if(std::begin(descriptions), std::end(descriptions), [&](const auto& description) {
+    return !(description.traits & unknown) && name.is_identifier(description.name);
+  });
   return found == std::end(descriptions) ? nullptr : found;
 }
 

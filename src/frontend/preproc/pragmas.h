@@ -34,6 +34,7 @@ enum a_pragma_kind : uint8_t {
   pk_diag_once,
   pk_diag_default,
   pk_db_opt,
+  pk_db_name,
   pk_push_macro,
   pk_pop_macro,
   pk_start_map_region,

@@ -154,6 +154,7 @@ void enter_special_macros() {
 void undefine_command_line_macro(std::string_view text) {
   const a_pp_token_list tokens = tokenize(text, {});
   if (tokens.size() != 1 || !tokens[0].is_identifier(text)) {
+    if (settings.microsoft_mode) return;
     command_line_error(ec_cl_invalid_macro_undefinition, text);
   }
   const a_symbol* macro = find_macro_symbol(tokens[0].header);
@@ -161,7 +162,23 @@ void undefine_command_line_macro(std::string_view text) {
   undefine_macro(tokens[0].header, {});
 }
 
+// GNU's and Microsoft's later compilers go by the order of the options. Others undefine last.
+void process_command_line_macros(const std::vector<a_def_undef>& items) {
+  const bool goes_by_order = is_gnu() || (settings.microsoft_mode && settings.microsoft_version > 1299);
+  for (const auto& [text, is_undef] : items) {
+    if (!is_undef)
+      define_command_line_macro(text);
+    else if (goes_by_order)
+      undefine_command_line_macro(text);
+  }
+  if (goes_by_order) return;
+  for (const auto& [text, is_undef] : items)
+    if (is_undef) undefine_command_line_macro(text);
+}
+
 }  // namespace
+
+bool stdc_value_is_one() { return settings.strict_ansi_mode || !settings.stdc_zero_in_nonstrict_mode; }
 
 a_symbol* enter_predef_macro(std::string_view text, std::string_view name, bool cannot_be_redefined) {
   a_symbol_header* header = find_symbol_header(name);
@@ -177,8 +194,7 @@ a_symbol* enter_predef_macro(std::string_view text, std::string_view name, bool 
 void init_predefined_macros(const std::vector<a_def_undef>& defs_from_cmd_line) {
   if (settings.C_dialect != C_dialect_pcc) {
     const bool is_strict_c = settings.strict_ansi_mode && !is_cplusplus();
-    const bool is_one = settings.strict_ansi_mode || !settings.stdc_zero_in_nonstrict_mode;
-    enter_number("__STDC__", is_one, is_strict_c);
+    enter_number("__STDC__", stdc_value_is_one(), is_strict_c);
     if (settings.stdc_zero_in_system_headers)
       find_macro_symbol(find_symbol_header("__STDC__"))->macro->special = a_special_macro::stdc;
   }
@@ -198,9 +214,7 @@ void init_predefined_macros(const std::vector<a_def_undef>& defs_from_cmd_line) 
   set_date_and_time_macros();
   enter_special_macros();
   if (settings.use_predefined_macro_file) read_predefined_macro_file();
-  for (const auto& [text, is_undef] : defs_from_cmd_line) {
-    is_undef ? undefine_command_line_macro(text) : define_command_line_macro(text);
-  }
+  process_command_line_macros(defs_from_cmd_line);
 }
 
 }  // namespace fe

@@ -18,6 +18,9 @@ struct a_def_undef {
   bool is_undef;
 };
 
+// What __STDC__ says outside system headers.
+bool stdc_value_is_one();
+
 // The standard's macros and the compiler's, then what the options define and undefine.
 void init_predefined_macros(const std::vector<a_def_undef>& defs_from_cmd_line);
 

@@ -10,6 +10,7 @@
 #include "frontend/preproc/directives.h"
 #include "frontend/preproc/expansion.h"
 #include "frontend/preproc/pragma_recording.h"
+#include "frontend/preproc/predefined_macros.h"
 #include "frontend/symbols/references.h"
 
 namespace fe {
@@ -18,8 +19,12 @@ namespace {
 thread_local uint64_t counter_macro_value = 0;
 
 // An expansion that ends too early has no position of its own.
+a_source_position position_of_operand(const a_pp_token& token, const a_pp_token& name) {
+  return token.position.seq ? token.position : name.position;
+}
+
 void report_operand(an_error_code message, const a_pp_token& token, const a_pp_token& name) {
-  pos_diagnostic(message, token.position.seq ? token.position : name.position);
+  pos_diagnostic(message, position_of_operand(token, name));
 }
 
 // defined name | defined "(" name ")"
@@ -33,7 +38,9 @@ bool evaluate_defined(const a_pp_token& name) {
   }
   if (parenthesized) {
     const a_pp_token closing = next_unexpanded_token();
-    if (closing.kind != tok_rparen) report_operand(ec_exp_rparen, closing, name);
+    const bool is_optional = closing.ends_input() && !is_microsoft_since(1301);
+    if (closing.kind != tok_rparen)
+      pos_diagnostic(is_optional ? es_remark : es_error, ec_exp_rparen, position_of_operand(closing, name));
   }
   return test_macro_defined(operand);
 }
@@ -72,7 +79,7 @@ std::string special_macro_text(a_special_macro macro, const a_pp_token& name) {
     case a_special_macro::timestamp:
       return timestamp_text();
     case a_special_macro::stdc:
-      return seq_is_in_system_header(curr_seq_number) ? "0" : "1";
+      return seq_is_in_system_header(curr_seq_number) || !stdc_value_is_one() ? "0" : "1";
     default:
       return evaluate_defined(name) ? "1L" : "0L";
   }

@@ -53,12 +53,15 @@ class a_substitution {
           return add_literal_with_arguments(element);
         return add(element, {&element.token, &element.token + 1});
       case a_macro_element::expanded_argument:
+        if (settings.microsoft_mode) return add_joined(element);
         return add(element, arguments_.expanded(element.parameter));
       case a_macro_element::raw_argument:
-        if (is_optional_comma_before(element)) return add_behind_optional_comma(element);
+        if (is_optional_comma_before(element))
+          return add_behind_optional_comma(element, arguments_.raw(element.parameter));
         return add(element, arguments_.raw(element.parameter));
       case a_macro_element::stringized_argument:
       case a_macro_element::charized_argument:
+        if (settings.microsoft_mode && macro_.parameters.size() == 1 && arguments_.raw(0).empty()) return;
         const char quote = element.kind == a_macro_element::charized_argument ? '\'' : '"';
         const a_pp_token literal = stringize(arguments_.raw(element.parameter), quote, position_);
         return add(element, {&literal, &literal + 1});
@@ -86,14 +89,29 @@ class a_substitution {
     add(element, {&literal, &literal + 1});
   }
 
-  // GNU C's `, ## __VA_ARGS__` pastes nothing; the comma goes if the argument is empty.
+  // GNU C's `, ## __VA_ARGS__` pastes nothing; the comma goes if the argument is empty. Microsoft's does without
+  // the "##".
   bool is_optional_comma_before(const a_macro_element& element) const {
-    return element.pasted && macro_.variadic && element.parameter + 1 == macro_.parameters.size() &&
+    const bool has_optional_commas = settings.extended_variadic_macros_allowed || settings.microsoft_mode;
+    return has_optional_commas && (element.pasted || settings.microsoft_mode) && macro_.variadic &&
+           element.parameter + 1 == macro_.parameters.size() && &element != macro_.replacement.data() &&
            (&element)[-1].token.kind == tok_comma && !result_.empty() && result_.back().kind == tok_comma;
   }
 
-  void add_behind_optional_comma(const a_macro_element& element) {
-    const a_token_range argument = arguments_.raw(element.parameter);
+  // A macro that Microsoft's C passes an argument on to takes it for one, whatever commas are in it.
+  void add_joined(const a_macro_element& element) {
+    const a_token_range expanded = arguments_.expanded(element.parameter);
+    a_pp_token_list argument(expanded.begin(), expanded.end());
+    int depth = 0;
+    for (a_pp_token& token : argument) {
+      depth += (token.kind == tok_lparen) - (token.kind == tok_rparen);
+      token.joins_arguments = token.kind == tok_comma && depth == 0;
+    }
+    const a_token_range joined{argument.data(), argument.data() + argument.size()};
+    is_optional_comma_before(element) ? add_behind_optional_comma(element, joined) : add(element, joined);
+  }
+
+  void add_behind_optional_comma(const a_macro_element& element, a_token_range argument) {
     if (argument.empty()) result_.pop_back();
     has_left_operand_ = false;
     add(element, argument);
@@ -105,13 +123,29 @@ class a_substitution {
     space_pending_ |= element.token.space_before;
     for (const a_pp_token& token : tokens) {
       const bool is_first = &token == tokens.first;
-      if (is_first && has_left_operand_ && paste(token)) continue;
+      if (is_first && has_left_operand_) {
+        if (element.kind == a_macro_element::raw_argument && widen_function_name(token)) continue;
+        if (paste(token)) continue;
+      }
       a_pp_token& added = result_.emplace_back(token);
       added.position = position_;
       added.from_macro = true;
       if (is_first) added.space_before = std::exchange(space_pending_, false);
     }
     has_left_operand_ |= !tokens.empty();
+  }
+
+  // In Microsoft's C, "L" makes a wide string of the name of a function, too.
+  bool widen_function_name(const a_pp_token& name) {
+    if (!settings.microsoft_mode || settings.microsoft_version < 1300 || result_.back().text() != "L") return false;
+    const std::string_view text = name.text();
+    if (text != "__FUNCTION__" && text != "__FUNCDNAME__" && text != "__PRETTY_FUNCTION__") return false;
+    const bool space_before = result_.back().space_before;
+    result_.pop_back();
+    for (const std::string_view word : {std::string_view("__LPREFIX"), std::string_view("("), text, std::string_view(")")})
+      result_.push_back(make_charged_token(std::string(word), position_));
+    result_[result_.size() - 4].space_before = space_before;
+    return true;
   }
 
   // Joins a token to the last one; false if they make no token, and stay apart.

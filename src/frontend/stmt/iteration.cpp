@@ -198,7 +198,9 @@ void scan_for() {
   scan_for_header(loop);
   loop.scan_body();
   loop.finish();
-  if (settings.use_nonstandard_for_init_scope && is_cplusplus()) declare_behind_loop();
+  const bool is_known_behind_loop =
+      settings.use_nonstandard_for_init_scope || settings.microsoft_type_dependent_for_init_scope;
+  if (is_known_behind_loop && is_cplusplus()) declare_behind_loop();
   if (settings.warning_on_for_init_difference && is_cplusplus()) note_names_of_loop();
 }
 

@@ -90,16 +90,25 @@ class a_conversion_test {
   }
 
  private:
-  bool is_strict() const { return flags_ & CONV_STRICT; }
+  // A strict mode that gives errors takes nothing that the standard doesn't.
+  bool is_strict() const {
+    return (flags_ & CONV_STRICT) || (settings.strict_ansi_mode && !settings.strict_errors_are_warnings);
+  }
 
   bool is_null() const {
     return from_->kind == tk_nullptr || (source_.constant && is_null_pointer_constant(*source_.constant));
   }
 
-  // What only GNU C allows.
-  bool laxly() {
+  bool with_lax_message() {
     conversion_.message = lax_message_;
-    return !is_cplusplus();
+    return true;
+  }
+
+  // What only GNU's and Microsoft's C allow, or also those before the standard.
+  bool laxly(bool also_in_old_c = true) {
+    const bool is_old_c = settings.C_dialect == C_dialect_pcc || settings.SVR4_C_mode;
+    const bool is_lax = settings.gcc_mode || settings.microsoft_mode || (also_in_old_c && is_old_c);
+    return !is_cplusplus() && is_lax && with_lax_message();
   }
 
   void note(an_error_code message) {
@@ -177,21 +186,29 @@ class a_conversion_test {
     }
     if (is_void_type(to)) {
       conversion_.pointer_conversion = true;
-      return !is_function_type(from) || !is_strict();
+      if (!is_function_type(from)) return true;
+      const bool has_message = is_cplusplus() && !settings.microsoft_mode;
+      return !is_strict() && (!has_message || with_lax_message());
     }
     if (is_void_type(from) && !is_function_type(to)) return !is_cplusplus();
+    if (is_void_type(from)) return !is_cplusplus() && !is_strict() && with_lax_message();
     if (is_strict() && !is_cplusplus()) return false;
     if (is_cplusplus() && is_derived_from(from, to)) {
       conversion_.base_class = f_skip_typerefs(to);
       return true;
     }
-    if (source_.is_string_literal && is_character_type(from) && is_character_type(to)) return true;
+    const bool has_characters = source_.is_string_literal && is_character_type(from) && is_character_type(to);
+    if (has_characters && !is_strict()) return !settings.strict_ansi_mode || with_lax_message();
 
     const a_qualification change(from, to);
-    if (!change.same_type || change.removes) return laxly();
-    conversion_.conversion_needed = false;
-    conversion_.qualification_conversion = change.adds;
-    return !change.adds_unsafely || laxly();
+    if (change.same_type && !change.removes) {
+      conversion_.conversion_needed = false;
+      conversion_.qualification_conversion = change.adds;
+      return !change.adds_unsafely || is_cfront() || (!is_strict() && with_lax_message());
+    }
+    if (is_cplusplus()) return false;
+    const bool differ_little = interchangeable_types(from, to) || (is_function_type(from) && is_function_type(to));
+    return differ_little ? with_lax_message() : laxly();
   }
 
   // A string literal may lose its const: C's own literals have none.
@@ -204,7 +221,10 @@ class a_conversion_test {
       conversion_.qualification_conversion |= before != after;
       return true;
     }
-    return (lost == TQ_CONST && source_.is_string_literal) || laxly();
+    const bool is_literal_itself =
+        lost == TQ_CONST && source_.is_string_literal &&
+        (is_void_type(to) ? settings.microsoft_mode : f_types_are_compatible(from, to, loosely));
+    return is_literal_itself || laxly(/*also_in_old_c=*/false);
   }
 
   const a_conversion_source& source_;
@@ -217,7 +237,13 @@ class a_conversion_test {
 
 // The casts that keep the bits and change their meaning.
 bool reinterpret_cast_conversion_possible(const a_type* from, const a_type* to, an_error_code& message) {
-  if (is_pointer_type(from) && is_pointer_type(to)) return !pointer_cast_different_addrspace(from, to);
+  if (is_pointer_type(from) && is_pointer_type(to)) {
+    const bool mixes_functions_and_data =
+        is_function_type(from->type_pointed_to) != is_function_type(to->type_pointed_to);
+    const bool is_strict_c =
+        settings.strict_ansi_mode && !settings.strict_errors_are_warnings && !is_cplusplus();
+    return !(mixes_functions_and_data && is_strict_c) && !pointer_cast_different_addrspace(from, to);
+  }
   if (from->kind == tk_ptr_to_member && to->kind == tk_ptr_to_member)
     return is_function_type(from->type_pointed_to) == is_function_type(to->type_pointed_to);
   if ((is_pointer_type(from) || from->kind == tk_nullptr) && to->kind == tk_integer) {

@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "frontend/driver/settings.h"
 #include "frontend/il/il_def.h"
 
 namespace fe {
@@ -16,6 +17,9 @@ struct a_float_result {
   bool overflow = false;   // became infinite
   bool underflow = false;  // became zero
   bool inexact = false;
+
+  // GNU's compilers take an infinity for what is too large.
+  bool is_out_of_range() const { return underflow || (overflow && !is_gnu()); }
 };
 
 a_float_result fp_change_kind(long double value, a_float_kind kind);

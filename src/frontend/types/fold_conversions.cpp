@@ -90,9 +90,9 @@ struct a_constant_conversion {
     const a_float_kind kind = f_skip_typerefs(type)->float_kind;
     const a_float_result real = fp_change_kind(value.real, kind);
     const a_float_result imag = fp_change_kind(value.imag, kind);
-    a_fold_result result{floating_constant(real.value, imag.value, type)};
-    if (real.underflow || imag.underflow) result.warn(ec_float_to_float_conversion);
-    return result;
+    if (real.is_out_of_range() || imag.is_out_of_range())
+      return a_fold_result::failed(ec_float_to_float_conversion);
+    return {floating_constant(real.value, imag.value, type)};
   }
 
   // What doesn't fit is the device's to convert. Where GNU's or Microsoft's C requires a constant, it saturates.

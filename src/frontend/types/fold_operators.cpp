@@ -69,8 +69,7 @@ a_fold_result bit_pattern_result(a_wide_integer bits, a_type* type) {
 a_fold_result fold_shift(an_expr_operator_kind op, const a_constant& left, const a_constant& right,
                          a_type* type) {
   const an_error_code complaint = check_shift_count(right, left.type);
-  if (in_pp_if_expression && complaint == ec_negative_shift_count) return a_fold_result::failed(complaint);
-  const bool is_lax = settings.gcc_mode || settings.gpp_mode || settings.microsoft_mode || in_pp_if_expression;
+  const bool is_lax = (is_gnu() || settings.microsoft_mode || in_pp_if_expression) && complaint != ec_negative_shift_count;
   if (complaint != ec_no_error && !is_lax) return a_fold_result::failed(complaint);
   const int width = width_of(left.type);
   const int count = in_pp_if_expression && complaint != ec_no_error ? width : right.integer_value % width;
@@ -114,14 +113,14 @@ a_fold_result fold_integers(an_expr_operator_kind op, const a_constant& left, co
 
 // Floating values.
 
-// Rounds every step to one kind. An overflow gives an infinity, as in GNU C.
+// Rounds every step to one kind.
 struct a_float_calculator {
   a_float_kind kind;
-  bool underflow = false;
+  bool is_out_of_range = false;
 
   long double operator()(long double left, an_expr_operator_kind op, long double right) {
     const a_float_result result = fp_operation(op, kind, left, right);
-    underflow |= result.underflow;
+    is_out_of_range |= result.is_out_of_range();
     return result.value;
   }
 
@@ -209,8 +208,8 @@ a_fold_result fold_floats(an_expr_operator_kind op, const a_constant& left, cons
                                                      : calculate.on_axes(left, *plain, right);
   a_fold_result result{floating_constant(value.real, value.imag, type)};
   result.met_non_finite = !is_finite(x) || !is_finite(y) || (plain == eok_divide && is_zero_constant(right));
-  if (calculate.underflow)
-    result.warn(is_real ? ec_bad_float_operation_result : ec_bad_complex_operation_result);
+  if (calculate.is_out_of_range)
+    return a_fold_result::failed(is_real ? ec_bad_float_operation_result : ec_bad_complex_operation_result);
   return result;
 }
 

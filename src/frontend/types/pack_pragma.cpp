@@ -137,8 +137,9 @@ void pack_pragma(const a_pending_pragma& pragma) {
   read_pragma(pragma, [] {
     if (!loop_token(tok_lparen)) diagnostic(severity_of_misuse(), ec_exp_lparen);
     if (!scan_arguments()) return false;
-    if (!loop_token(tok_rparen)) diagnostic(severity_of_misuse(), ec_exp_rparen);
-    return true;
+    const bool is_closed = loop_token(tok_rparen);
+    if (!is_closed) diagnostic(severity_of_misuse(), ec_exp_rparen);
+    return is_closed;
   });
   if (pack_state().owner && pack_state().value != before)
     pos_diagnostic(ec_local_pragma_pack, pragma.position, pack_state().owner);
