@@ -50,7 +50,7 @@ TEST(ExportedTemplates, AreReportedWhereTheyFail) {
     EXPECT_EQ(compileExporting(user, {{"b.cl", shared + source, {}}}).messages(), messages) << source;
   EXPECT_EQ(compileExporting(user, {{"b.cl", cases[0].first, {}}}).messages(), "1: error 1064");  // without `export`
   const std::string log = compileExporting(user, {{"b.cl", shared + cases[1].first, {}}}).log;
-  EXPECT_NE(log.find("instantiation of function \"f<int>\" at line 2 of \"test.cl\""), log.npos) << log;
+  EXPECT_NE(log.find("instantiation of \"T f<T>(T) [with T=int]\" at line 2 of \"test.cl\""), log.npos) << log;
   EXPECT_NE(log.find("compilation of secondary translation unit \"b.cl\""), log.npos) << log;
 }
 

@@ -275,6 +275,10 @@ TEST(LanguageModes, Templates) {
        cplusplus,
        {"--c++", "--no_variadic_templates"},
        ""},
+      {"template <class T, int n = 1> struct A {}; void f() { A<A<int, (9 >> 1)>> a; }", cpp11, cplusplus, ""},
+      {"template <class T> struct A {}; template <class T> void f();\nvoid g() { f<A<int>>(); }", cpp11, cplusplus,
+       "2: error 871"},
+      {"template <int n> struct A { int a[n]; }; A<16 >> 2>* f();", cplusplus, cpp11, ""},
   });
   EXPECT_EQ(compile(unusedMember + "\n#pragma instantiate A<int>\n", host).status, exit_errors);
   EXPECT_EQ(compile("#pragma instantiate x\nint f();", {"--display_error_number"}).messages(),
@@ -555,8 +559,8 @@ TEST(LanguageModes, HostileProgramsEnd) {
     EXPECT_EQ(compile(source, microsoft).status, exit_errors) << source;
 }
 
-// What an implicit conversion may do to a pointer. The others give their own message as a warning.
-TEST(LanguageModes, PointerConversions) {
+// What an implicit conversion may do to a pointer or a complex number. The others give their own message as a warning.
+TEST(LanguageModes, Conversions) {
   const Options gnu = {"--opencl=0"}, strict = {"--opencl=0", "--strict"}, plain = {"--opencl=0", "--no_gcc"},
                 cplusplus = {"--opencl=0", "--c++"}, microsoft = {"--opencl=0", "--c++", "--microsoft"};
   const struct {
@@ -574,6 +578,11 @@ TEST(LanguageModes, PointerConversions) {
       {"void* f(int (*p)(int)) { return (void*)p; }", {{gnu, ""}, {strict, "1: error 174"}, {cplusplus, ""}}},
       {"const int** f(int** p) { return p; }",
        {{gnu, "1: warning 120"}, {strict, "1: error 120"}, {cplusplus, "1: warning 120"}}},
+      {"double _Complex f(double d) { return d; }",
+       {{cplusplus, ""}, {{"--opencl=0", "--g++", "--gnu_version=40200"}, "1: error 120"},
+        {{"--opencl=0", "--g++", "--gnu_version=40300"}, ""}}},
+      {"double f(double _Complex c) { return c; }",
+       {{microsoft, ""}, {cplusplus, "1: error 120"}}},
       {"void f(const int**); void f(long); void g(int** p) { f(p); }", {{cplusplus, "1: error 307"}}},
   };
   for (const auto& [source, messages] : cases)

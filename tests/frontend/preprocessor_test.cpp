@@ -212,6 +212,8 @@ TEST(Preprocessor, Reports) {
       {"#define A \\ \n 1 \\", "1: warning 1399; 2: warning 2"},
       {"_Pragma(1)\n_Pragma(\"hdrstop\")\n#pragma what", "1: error 1041; 2: error 1215; 3: warning 164"},
       {"#pragma unroll\nconstant int i = 1;", "1: warning 610"},
+      {"void f() { ;\n#pragma unroll\n}", "2: warning 610"},
+      {"void f() {\n#pragma unroll\n; }", "2: warning 612"},
       {"#pragma STDC FP_CONTRACT ON\n#pragma STDC FP_CONTRACT 1\n#pragma GCC x\nconstant int i = 1;",
        "2: warning 1043; 3: warning 1678"},
   };

@@ -331,8 +331,8 @@ TEST(TemplateErrors, AreThoseOfVariablesInUse) {
     EXPECT_EQ(compile(start + source, {"--c++", "--opencl=0"}).messages(), messages) << source;
 }
 
-// The error stands in the template; the lines below it tell for whom the template was scanned.
-TEST(TemplateErrors, TellTheInstancesThatTheyComeFrom) {
+// The error stands in what the compiler makes; the lines below it tell for whom.
+TEST(TemplateErrors, TellWhatTheyComeFrom) {
   const Compiled compiled = compile(
       "template <class T> struct Inner { T t; int get() {\n"
       "return t.member; } };\n"
@@ -342,12 +342,35 @@ TEST(TemplateErrors, TellTheInstancesThatTheyComeFrom) {
       "int good() { S s; s.member = 1; return outer(s); }\n"
       "int bad() { return outer(1); }",
       {"--c++"});
-  EXPECT_EQ(compiled.messages(), "2: error 156");
-  const size_t member = compiled.log.find("instantiation of class \"Inner<int>\" at line 4");
-  const size_t function = compiled.log.find("instantiation of function \"outer<int>\" at line 7");
-  EXPECT_NE(member, std::string::npos) << compiled.log;
-  EXPECT_NE(function, std::string::npos) << compiled.log;
-  EXPECT_LT(member, function);
+  EXPECT_EQ(compiled.log,
+            "\"test.cl\", line 2: error #156: expression must have class type\n"
+            "  return t.member; } };\n"
+            "         ^\n"
+            "          detected during:\n"
+            "            instantiation of \"int Inner<T>::get() [with T=int]\" at line 4\n"
+            "            instantiation of \"int outer<T>(T) [with T=int]\" at line 7\n"
+            "\n"
+            "1 error detected in the compilation of \"test.cl\".\n");
+
+  const std::string privately = "class P { void operator=(const P&); ~P(); public: P(int); }; struct A : P { };\n";
+  const std::pair<std::string, std::string> cases[] = {
+      {"template <class T> struct A { typename T::x y; };\nA<int> a;",
+       "instantiation of class template \"A<T> [with T=int]\" at line 2"},
+      {"template <class T, int n> struct A { template <class U> A(U, T) { T::x; } };\nvoid f() { A<int, 2> a(1L, 2); }",
+       "instantiation of \"A<T,n>::A<U>(U, int) [with T=int, n=2, U=long]\" at line 2"},
+      {"template <class T, int n = T::x> struct A { };\nA<int>* a;",
+       "processing of template argument list for class template \"A\" based on template argument <int> at line 2"},
+      {"template <class T> struct A { static int x; };\ntemplate <class T> int A<T>::x = T::y;\n"
+       "int f() { return A<int>::x; }",
+       "implicit definition of \"int A<T>::x [with T=int]\" at line 3"},
+      {privately + "void f(A& a, A& b) { a = b; }",
+       "implicit generation of \"A &A::operator=(const A &)\" at line 2"},
+      {privately + "\nvoid f() { A a; }", "implicit generation of \"A::A()\" at line 3"},
+  };
+  for (const auto& [source, context] : cases) {
+    const Compiled made = compile(source, {"--c++", "--opencl=0"});
+    EXPECT_NE(made.log.find("^\n          detected during " + context + "\n\n"), std::string::npos) << made.log;
+  }
 }
 
 }  // namespace

@@ -49,6 +49,10 @@ struct a_function_supplement {
   a_routine* routine_by_space[as_region + 1] = {};  // null until a call needs it
   const a_pending_body* body = nullptr;             // the tokens of the definition, once there is one
   a_template_instance* instance = nullptr;
+
+  // Who has used it first, for messages about what the compiler makes of it.
+  a_source_position first_use;
+  const a_template_instance* first_user = nullptr;  // null outside of instances
 };
 
 // Null for a function that has none.

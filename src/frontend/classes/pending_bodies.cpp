@@ -8,6 +8,8 @@
 
 #include "frontend/classes/object_spaces.h"
 #include "frontend/decl/default_arguments.h"
+#include "frontend/diag/contexts.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
@@ -77,9 +79,26 @@ bool is_superseded(const a_pending_body& body) {
          function->function->body->tokens.first != body.tokens.first;
 }
 
+// For messages in the body of a function that the program doesn't spell out.
+void guard_context(const a_pending_body& body, std::optional<a_context_guard>& guard) {
+  const a_symbol* symbol = body.routine->source_corresp.symbol;
+  if (!symbol || !symbol->function || (body.instance && body.instance->is_trial)) return;
+  const a_function_supplement& function = *symbol->function;
+  a_message_context context{ec_instantiation_context, ec_detected_during_instantiation, symbol, function.first_use};
+  if (body.routine->compiler_generated) {
+    context.text = ec_implicit_generation;
+    context.text_if_one = ec_detected_during_implicit_generation;
+  } else if (!is_of_instance(body) || body.is_specialization) {
+    return;
+  }
+  if (context.position.seq) guard.emplace(context, body.instance, function.first_user);
+}
+
 void scan_body(const a_pending_body& body) {
   if (!body.routine) return give_body_to_instance(*body.instance);
   if (is_superseded(body)) return;
+  std::optional<a_context_guard> context;
+  guard_context(body, context);
   const a_translation_unit_guard unit(body.scope);
   const a_token_replay replay(body.tokens);
   const a_local_pack pack(body.pack, body.routine->source_corresp.symbol);

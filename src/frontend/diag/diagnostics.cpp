@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "frontend/diag/contexts.h"
 #include "frontend/diag/error_trap.h"
 #include "frontend/diag/message_text.h"
 #include "frontend/diag/operation_messages.h"
@@ -13,12 +14,12 @@
 #include "frontend/host/output.h"
 #include "frontend/lex/positions.h"
 #include "frontend/symbols/translation_units.h"
-#include "frontend/templates/template.h"
 
 namespace fe {
 namespace {
 
 constexpr size_t supplement_indentation = 12;
+constexpr size_t context_indentation = 10;
 
 struct a_severity_row {
   an_error_code word;
@@ -44,7 +45,7 @@ std::string location_text(a_source_position position) {
   if (place.at_end_of_source) return std::string(error_text(ec_At_end_of_source)) + ": ";
   std::string text = '"' + std::string(place.file_name()) + "\", " + error_text(ec_line) + ' ';
   text += std::to_string(place.line);
-  if (brief_diagnostics && position.column) {
+  if (position.column && (brief_diagnostics || !source_line_text(position.seq))) {
     text += std::string(" (") + error_text(ec_column) + ' ' + std::to_string(position.column) + ')';
   }
   return text + ": ";
@@ -98,9 +99,8 @@ void end_run_if_due(an_error_severity severity) {
   term_compilation();
 }
 
-void write_diagnostic(an_error_severity severity, a_source_position position, const std::string& text,
-                      const std::string& listing_text) {
-  f_error->write(brief_diagnostics ? text : text + source_excerpt(position) + '\n');
+void write_diagnostic(an_error_severity severity, const std::string& text, const std::string& listing_text) {
+  f_error->write(brief_diagnostics ? text : text + '\n');
   if (f_raw_listing) f_raw_listing->write(listing_text);
   if (severity > es_warning) ++(severity <= es_error ? total_errors : total_catastrophes);
   end_run_if_due(severity);
@@ -109,7 +109,7 @@ void write_diagnostic(an_error_severity severity, a_source_position position, co
 // Options and pragmas have no say about these messages, whose texts end where the word begins.
 void report_command_line_word(an_error_severity severity, an_error_code code, std::string_view word) {
   const a_message_text body("%s1%s2", {error_text(code), word});
-  write_diagnostic(severity, {}, body_line(header_text(severity, code, {}), body, 0),
+  write_diagnostic(severity, body_line(header_text(severity, code, {}), body, 0),
                    listing_line(row_of(severity).listing_letter, {}, body));
 }
 
@@ -129,40 +129,48 @@ a_diagnostic::a_diagnostic(an_error_severity severity, an_error_code code, a_sou
 a_diagnostic::a_diagnostic(an_error_code code, a_source_position position, an_insert_list inserts)
     : a_diagnostic(listed_severity(code), code, position, inserts) {}
 
-void a_diagnostic::add_diag_info(an_error_code code, an_insert_list inserts) {
-  if (severity_ == es_none) return;
+void a_diagnostic::add_line(size_t indentation, an_error_code code, an_insert_list inserts) {
   const a_message_text body(error_text(code), inserts, position_);
-  text_ += body_line(std::string(supplement_indentation, ' '), body, supplement_indentation);
+  text_ += body_line(std::string(indentation, ' '), body, indentation);
   listing_text_ += listing_line(to_lower(row_of(severity_).listing_letter), position_, body);
 }
 
-void a_diagnostic::add_instantiation_contexts() {
-  std::vector<const a_template_instance*> contexts =
-      is_cplusplus() ? instances_being_scanned() : std::vector<const a_template_instance*>();
+void a_diagnostic::add_diag_info(an_error_code code, an_insert_list inserts) {
+  if (severity_ != es_none) add_line(supplement_indentation, code, inserts);
+}
+
+void a_diagnostic::add_contexts() {
+  const std::vector<a_message_context> contexts =
+      is_cplusplus() ? curr_message_contexts() : std::vector<a_message_context>();
   const a_translation_unit* unit = secondary_translation_unit_at(position_);
-  if (contexts.empty()) {
-    if (unit) add_diag_info(ec_detected_in_secondary_unit, {unit->source_name});
-    return;
+  const size_t count = contexts.size() + (unit ? 1 : 0);
+  if (count == 0) return;
+  if (count == 1) {
+    if (unit) return add_line(context_indentation, ec_detected_in_secondary_unit, {unit->source_name});
+    const a_message_context& context = contexts[0];
+    return add_line(context_indentation, context.text_if_one,
+                    {context.symbol, context.position, context.arguments});
   }
-  if (contexts.size() == 1 && !unit)
-    return add_diag_info(ec_detected_during_instantiation, {contexts[0]->symbol, contexts[0]->position});
-  add_diag_info(ec_detected_during);
-  const size_t limit = settings.context_limit;
-  const size_t omitted = limit > 0 && limit + 1 < contexts.size() ? contexts.size() - limit : 0;
+  add_line(context_indentation, ec_detected_during, {});
+  const size_t half = settings.context_limit / 2;
+  const size_t omitted =
+      settings.context_limit > 0 && settings.context_limit + 1 < count ? count - 2 * half : 0;
   for (size_t i = 0; i < contexts.size(); ++i) {
-    if (omitted > 0 && i == limit / 2) {
+    if (omitted > 0 && i == half) {
       add_diag_info(ec_contexts_not_shown, {std::to_string(omitted)});
       i += omitted;
+      if (i >= contexts.size()) break;
     }
-    add_diag_info(ec_instantiation_context, {contexts[i]->symbol, contexts[i]->position});
+    add_diag_info(contexts[i].text, {contexts[i].symbol, contexts[i].position, contexts[i].arguments});
   }
   if (unit) add_diag_info(ec_secondary_unit_context, {unit->source_name});
 }
 
 void a_diagnostic::issue() {
   if (severity_ == es_none) return;
-  if (is_cplusplus() || translation_units) add_instantiation_contexts();
-  write_diagnostic(severity_, position_, text_, listing_text_);
+  if (!brief_diagnostics) text_ += source_excerpt(position_);
+  if (is_cplusplus() || translation_units) add_contexts();
+  write_diagnostic(severity_, text_, listing_text_);
 }
 
 void pos_catastrophe(an_error_code code, a_source_position position, an_insert_list inserts) {

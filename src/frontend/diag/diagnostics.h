@@ -34,7 +34,9 @@ inline thread_local a_source_position error_position{};
 inline thread_local uint64_t total_errors = 0;
 inline thread_local uint64_t total_catastrophes = 0;
 
-// The value for a "%s", "%t", "%n" or "%p". The inserts of each kind are numbered in the order given.
+struct a_template_arg_list;
+
+// The value for a "%s", "%t", "%n" or "%p", or the arguments for a "%na". The inserts of each kind are numbered in the order given.
 struct an_insert {
   an_insert(const char* text) : value(std::string_view(text ? text : "")) {}
   an_insert(std::string_view text) : value(text) {}
@@ -42,8 +44,10 @@ struct an_insert {
   an_insert(const a_type* type) : value(type) {}
   an_insert(const a_symbol* symbol) : value(symbol) {}
   an_insert(a_source_position position) : value(position) {}
+  an_insert(const a_template_arg_list* arguments) : value(arguments) {}
 
-  std::variant<std::string_view, const a_type*, const a_symbol*, a_source_position> value;
+  std::variant<std::string_view, const a_type*, const a_symbol*, a_source_position, const a_template_arg_list*>
+      value;
 };
 using an_insert_list = std::initializer_list<an_insert>;
 
@@ -59,8 +63,9 @@ class a_diagnostic {
   void issue();
 
  private:
+  void add_line(size_t indentation, an_error_code code, an_insert_list inserts);
   // For whom what is being scanned is scanned.
-  void add_instantiation_contexts();
+  void add_contexts();
 
   a_source_position position_;
   an_error_severity severity_;  // es_none: it is dropped

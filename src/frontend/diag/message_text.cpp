@@ -9,6 +9,8 @@
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/templates/arguments.h"
+#include "frontend/templates/signatures.h"
+#include "frontend/templates/template.h"
 
 namespace fe {
 namespace {
@@ -56,7 +58,8 @@ const char* kind_word(const a_symbol& symbol) {
     case sk_struct:
       if (is_cplusplus() && symbol.type && symbol.type->class_type_supplement->is_interface)
         return error_text(ec_interface);
-      return error_text(is_cplusplus() ? ec_class : ec_struct);
+      if (is_cplusplus()) return error_text(instance_with_symbol(symbol) ? ec_class_template : ec_class);
+      return error_text(ec_struct);
     case sk_union:
       return error_text(ec_union);
     case sk_enum:
@@ -193,10 +196,11 @@ void a_message_text::add_insert(std::string_view& format, an_insert_list inserts
       return;
     case 'n': {
       const char form = take_one_of(format, "fopt");
+      const bool with_arguments = take_one_of(format, "a");
       const bool with_position = take_one_of(format, "d");
-      if (const auto* symbol = take_insert<const a_symbol*>(format, inserts)) {
-        add_symbol(*symbol, form, with_position);
-      }
+      const auto* symbol = take_insert<const a_symbol*>(format, inserts);
+      if (symbol) add_symbol(*symbol, form, with_position);
+      if (with_arguments) add_arguments(take_insert<const a_template_arg_list*>(format, inserts));
       return;
     }
     case 'p':
@@ -210,13 +214,17 @@ void a_message_text::add_quoted(std::string_view text) {
 
 void a_message_text::add_symbol(const a_symbol& symbol, char form, bool with_position) {
   const a_type* type = declared_type(symbol);
-  const bool in_full = type && form == 'f';
+  const bool in_full = type && (form == 'f' || form == 't');
   // A whole declaration tells a variable from a function by itself.
   const bool tells_kind = in_full && (symbol.kind != sk_field || is_cplusplus());
   const char* word = form == 'o' || tells_kind ? nullptr : kind_word(symbol);
   if (word) pieces_.push_back({std::string(word) + ' '});
 
-  if (in_full && is_special_function(symbol)) {
+  if (is_shown_by_template(symbol, /*as_declaration=*/form == 't')) {
+    add_quoted(form_signature_by_template(symbol, form == 'o' ? a_signature_form::name
+                                                  : in_full   ? a_signature_form::declaration
+                                                              : a_signature_form::with_parameters));
+  } else if (in_full && is_special_function(symbol)) {
     add_quoted(name_of(symbol) + form_function_declarator(type));
   } else if (in_full) {
     add_quoted(form_declaration(type, name_of(symbol)));
@@ -230,6 +238,14 @@ void a_message_text::add_symbol(const a_symbol& symbol, char form, bool with_pos
   pieces_.push_back({conv_seq_to_file_and_line(symbol.position.seq).at_end_of_source
                          ? error_text(ec_at_end_of_source)
                          : error_text(ec_declared) + position_text(symbol.position) + ')'});
+}
+
+void a_message_text::add_arguments(const a_template_arg_list* arguments) {
+  if (!arguments || arguments->count == 0) return;
+  const an_error_code phrase =
+      arguments->count == 1 ? ec_based_on_template_argument : ec_based_on_template_arguments;
+  pieces_.push_back({' ' + std::string(error_text(phrase)) + ' '});
+  pieces_.push_back({form_template_arguments(*arguments), true});
 }
 
 std::string a_message_text::position_text(a_source_position position) const {

@@ -26,6 +26,7 @@ class a_message_text {
   void add_insert(std::string_view& format, an_insert_list inserts);
   void add_quoted(std::string_view text);
   void add_symbol(const a_symbol& symbol, char form, bool with_position);
+  void add_arguments(const a_template_arg_list* arguments);
   std::string position_text(a_source_position position) const;
 
   a_source_position position_;

@@ -15,6 +15,7 @@
 #include "frontend/mangle/mangle.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/templates/arguments.h"
+#include "frontend/templates/signatures.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/predicates.h"
 #include "frontend/types/target.h"
@@ -50,28 +51,12 @@ std::string qualified_name(const a_routine& routine) {
   return name;
 }
 
-// T = int, n = 3
-void append_bindings(std::string& text, const a_template_instance& instance) {
-  const a_template_param_list& params = instance.source ? instance.source->params : instance.templ->params;
-  const a_template_arg_list& arguments = instance.source ? instance.bindings : instance.arguments;
-  for (size_t i = 0; i < params.size() && i < arguments.count; ++i) {
-    const std::string argument = form_template_arguments({&arguments[i], 1});
-    text += text.empty() ? " [with " : ", ";
-    text += params[i].name ? params[i].name->text() : "<unnamed>";
-    text += " = " + argument.substr(1, argument.size() - 2);
-  }
-}
-
 std::string form_bindings(const a_routine& routine) {
-  std::string text;
   const a_function_supplement* function = function_supplement(&routine);
-  if (function && function->instance) append_bindings(text, *function->instance);
-  for (const a_scope* scope = routine.source_corresp.parent_scope; scope; scope = scope->parent) {
-    const a_symbol* symbol =
-        scope->kind == sck_class_struct_union ? scope->assoc_type->source_corresp.symbol : nullptr;
-    if (const a_template_instance* instance = symbol ? instance_with_symbol(*symbol) : nullptr)
-      append_bindings(text, *instance);
-  }
+  const a_template_instance* own = function ? function->instance : nullptr;
+  std::string text;
+  for (const a_template_instance* instance : instances_behind(own, routine.source_corresp.parent_scope))
+    text += (text.empty() ? " [with " : ", ") + form_bindings(*instance, " = ");
   return text.empty() ? text : text + ']';
 }
 

@@ -206,7 +206,7 @@ const a_cached_token& source_token_at(size_t place) {
   while (tokens.size() <= place) {
     a_constant value;
     const a_cached_token token = scan_source_token(value);
-    if (token.kind == tok_shift_right && settings.right_shift_can_be_angle_brackets)
+    if (token.kind == tok_shift_right && is_cplusplus())
       keep_halves_of_shift(tokens, token);
     else
       tokens.push_back(with_own_constant(token, value));

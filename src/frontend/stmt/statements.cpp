@@ -116,7 +116,7 @@ void scan_block_items(bool is_statement_expression) {
   local_label_declarations();
   while (curr_token != tok_rbrace && curr_token != tok_end_of_source) block_item();
   select_statement_pragmas(/*keep_earlier=*/false);
-  cannot_bind_to_curr_construct();
+  process_curr_construct_pragmas(nullptr, nullptr);
 }
 
 void note_closing_brace(a_statement* block) {
@@ -203,7 +203,7 @@ void unlabelled_statement(bool after_label) {
     case tok_rbrace:
       if (!after_label) return missing_statement();
       diagnostic(es_warning, ec_exp_statement);
-      return cannot_bind_to_curr_construct();
+      return process_curr_construct_pragmas(nullptr, nullptr);
     default: {
       loop_token(tok_extension);
       return at_declaration() ? declaration_outside_block(after_label) : expression_statement();

@@ -6,6 +6,8 @@
 #include <unordered_set>
 
 #include "frontend/decl/declarations.h"
+#include "frontend/diag/contexts.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
@@ -63,6 +65,9 @@ bool is_wanted(const a_waiting_variable& waiting) {
 
 void define(const a_waiting_variable& waiting) {
   state_of_run().defined[waiting.variable] = waiting.text;
+  const a_context_guard context({ec_implicit_definition, ec_detected_during_implicit_definition,
+                                 waiting.variable->source_corresp.symbol, waiting.instance->position},
+                                waiting.instance, waiting.instance->requested_by);
   const a_scoped_value<const a_variable*> being_defined(state_of_run().being_defined, waiting.variable);
   scan_member_definition(*waiting.instance, *waiting.text);
 }

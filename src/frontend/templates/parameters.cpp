@@ -10,7 +10,10 @@
 #include <unordered_set>
 
 #include "frontend/decl/parse_state.h"
+#include "frontend/diag/operation_messages.h"
+#include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
+#include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/make_types.h"
@@ -339,10 +342,34 @@ bool names_template(size_t distance) {
   return class_template_of(symbol) || has_function_template(symbol);
 }
 
+static bool may_end_type(const a_cached_token& token) {
+  if (token.kind == tok_identifier) {
+    const a_symbol* symbol = innermost_ordinary_name(token.header);
+    return symbol && (symbol->is_tag() || symbol->kind == sk_type || symbol->kind == sk_class_template);
+  }
+  return token.kind == tok_gt || token.kind == tok_star || token.kind == tok_ampersand || is_keyword_token(token.kind);
+}
+
+// In older C++ a ">>" is an operator, unless it stands where only two ">" could.
+static bool is_shift_operator(size_t distance) {
+  if (settings.right_shift_can_be_angle_brackets || !peek_token(distance).is_half_of_shift || distance == 0)
+    return false;
+  return open_template_argument_lists < 2 || !may_end_type(peek_token(distance - 1));
+}
+
+void check_closing_template_angle() {
+  if (!settings.right_shift_can_be_angle_brackets && peek_token(0).is_half_of_shift)
+    diagnostic(ec_exp_gt_not_shift_right);
+}
+
 size_t end_of_expression(size_t distance, std::initializer_list<a_token_kind> ends) {
   check_stack();
   for (;;) {
     const a_token_kind kind = peek_token(distance).kind;
+    if (kind == tok_gt && is_shift_operator(distance)) {
+      distance += 2;
+      continue;
+    }
     if (std::count(ends.begin(), ends.end(), kind) || kind == tok_end_of_source) return distance;
     if (kind == tok_lparen || kind == tok_lbracket || kind == tok_lbrace)
       distance = distance_behind_brackets(distance);
@@ -354,6 +381,7 @@ size_t end_of_expression(size_t distance, std::initializer_list<a_token_kind> en
 }
 
 size_t end_of_template_arguments(size_t distance) {
+  const a_scoped_value nested(open_template_argument_lists, open_template_argument_lists + 1);
   do distance = end_of_template_argument(distance + 1);
   while (peek_token(distance).kind == tok_comma);
   return peek_token(distance).kind == tok_gt ? distance + 1 : distance;

@@ -42,14 +42,6 @@ void declare_argument(a_locator name, const a_template_arg& argument) {
     symbol->templ = argument.templ;
 }
 
-std::vector<const a_template_instance*> instances_being_scanned() {
-  std::vector<const a_template_instance*> instances;
-  const a_template_instance* instance = depth_scope_stack >= 0 ? innermost_scope().instance : nullptr;
-  for (; instance; instance = instance->requested_by)
-    if (!instance->is_trial) instances.push_back(instance);
-  return instances;
-}
-
 a_template_instance* instance_of_class_scope(const a_scope& scope) {
   if (scope.kind != sck_class_struct_union || !scope.assoc_type) return nullptr;
   a_template_instance* instance = scope.assoc_type->class_type_supplement->instance;

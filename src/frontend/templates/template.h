@@ -157,9 +157,6 @@ struct a_template_instance {
 // The instance that the symbol is the class or function of, or null.
 const a_template_instance* instance_with_symbol(const a_symbol& symbol);
 
-// The one that is being scanned, the one that has asked for it, and so on.
-std::vector<const a_template_instance*> instances_being_scanned();
-
 // The class template that a name stands for where arguments follow it, or null. Within a class made from a
 // template, its name means the class otherwise.
 a_template* class_template_of(const a_symbol* symbol);

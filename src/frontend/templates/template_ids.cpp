@@ -6,6 +6,7 @@
 
 #include "frontend/decl/declarations.h"
 #include "frontend/decl/parse_state.h"
+#include "frontend/diag/contexts.h"
 #include "frontend/diag/operation_messages.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr.h"
@@ -244,6 +245,7 @@ an_optional_argument scan_argument(const a_template& templ, const std::vector<a_
 template <class Scan>
 bool scan_list(std::vector<a_template_arg>& arguments, Scan scan) {
   const a_stop_token angle(tok_gt), comma(tok_comma);
+  const a_scoped_value nested(open_template_argument_lists, open_template_argument_lists + 1);
   bool is_valid = true;
   get_token();
   get_token();
@@ -268,7 +270,10 @@ bool scan_list(std::vector<a_template_arg>& arguments, Scan scan) {
     diagnostic(ec_expected_template_arg);
     return false;
   }
-  if (curr_token == tok_gt) return is_valid;
+  if (curr_token == tok_gt) {
+    check_closing_template_angle();
+    return is_valid;
+  }
   if (is_valid) syntax_error(ec_exp_comma_or_gt);
   return false;
 }
@@ -312,6 +317,11 @@ const a_template_arg* default_template_argument(const a_template& templ,
     diagnostic(ec_recursive_inst_of_templ_default_arg);
     return nullptr;
   }
+  const a_template_instance* asker = innermost_scope().instance;
+  const a_template_arg_list arguments_before{arguments.data(), arguments.size()};
+  const a_context_guard context({ec_processing_of_template_arguments, ec_detected_during_processing_of_arguments,
+                                 templ.symbol, pos_curr_token, &arguments_before},
+                                asker, asker);
   const a_scope_depth_guard scopes;
   const a_template_text text{
       param.names_in_default, param.default_argument, {}, templ.declaration.decl_seq_number};

@@ -133,6 +133,9 @@ class a_conversion_test {
       note(ec_mixed_enum_type_anachronism);
       return true;
     }
+    if (settings.gpp_mode && (from_->kind == tk_complex) != (to_->kind == tk_complex) &&
+        (from_->kind == tk_complex || settings.gnu_version < 40300))
+      return false;
     conversion_.promotion = f_types_are_compatible(default_argument_promotion(from_), to_);
 
     const bool is_zero = source_.constant && is_zero_constant(*source_.constant);

@@ -1,0 +1,49 @@
+// Keeps the guards in a chain, and puts them between the instances.
+#include "frontend/diag/contexts.h"
+
+#include "frontend/diag/operation_messages.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/symbol.h"
+#include "frontend/templates/template.h"
+
+namespace fe {
+namespace {
+
+thread_local const a_context_guard* innermost_guard = nullptr;
+
+a_message_context context_of(const a_template_instance& instance) {
+  if (instance.symbol)
+    return {ec_instantiation_context, ec_detected_during_instantiation, instance.symbol, instance.position};
+  return {ec_instantiation_of_template, ec_detected_during_instantiation_of_template, instance.templ->symbol,
+          instance.position, &instance.arguments};
+}
+
+}  // namespace
+
+a_context_guard::a_context_guard(const a_message_context& context, const a_template_instance* instance,
+                                 const a_template_instance* asker)
+    : context_(context), instance_(instance), asker_(asker), outer_(innermost_guard) {
+  innermost_guard = this;
+}
+
+a_context_guard::~a_context_guard() { innermost_guard = outer_; }
+
+std::vector<a_message_context> curr_message_contexts() {
+  std::vector<a_message_context> contexts;
+  const a_template_instance* instance = depth_scope_stack >= 0 ? innermost_scope().instance : nullptr;
+  const a_context_guard* guard = innermost_guard;
+  for (;;) {
+    if (guard && guard->instance_ == instance) {
+      contexts.push_back(guard->context_);
+      instance = guard->asker_;
+      guard = guard->outer_;
+    } else if (instance) {
+      if (!instance->is_trial) contexts.push_back(context_of(*instance));
+      instance = instance->requested_by;
+    } else {
+      return contexts;
+    }
+  }
+}
+
+}  // namespace fe
