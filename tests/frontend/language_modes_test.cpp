@@ -582,7 +582,7 @@ TEST(LanguageModes, Conversions) {
        {{cplusplus, ""}, {{"--opencl=0", "--g++", "--gnu_version=40200"}, "1: error 120"},
         {{"--opencl=0", "--g++", "--gnu_version=40300"}, ""}}},
       {"double f(double _Complex c) { return c; }",
-       {{microsoft, ""}, {cplusplus, "1: error 120"}}},
+       {{gnu, ""}, {cplusplus, "1: error 120"}}},
       {"void f(const int**); void f(long); void g(int** p) { f(p); }", {{cplusplus, "1: error 307"}}},
   };
   for (const auto& [source, messages] : cases)
