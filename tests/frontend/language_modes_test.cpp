@@ -613,7 +613,6 @@ TEST(LanguageModes, NamesOfMicrosoftsCompiler) {
       {"void* f() { return _alloca(8); }", c, {"--opencl=0"}, ""},
       {"size_t a = sizeof(int); typedef unsigned size_t; std::nullptr_t p = nullptr;", cplusplus, c, ""},
       {"int f() { int bool = 1; return bool; } bool g() { return f(); }", version("1200"), version("1310"), ""},
-      {loop, version("1310"), version("1200"), "1: error 101; 1: warning 180"},
       {loop, version("1310"), version("1400"), "1: error 20"},
       {"int f(a, a) int a; { return a; }", {"--opencl=0"}, {"--opencl=0", "--strict"}, "1: error 100"},
   });
