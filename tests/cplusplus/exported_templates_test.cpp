@@ -3,10 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <deque>
 
 #include "e2l/e2l.h"
 #include "frontend/driver/settings.h"
+#include "linked_units.h"
 #include "runtime.h"
 
 namespace {
@@ -78,24 +78,8 @@ Sample weighted(Sample sum, Sample sample, float by) {
   return {sum.height + sample.height * by, sum.width + sample.width * by};
 }
 
-// The modules as one.
-std::string linked(const std::vector<std::string>& modules) {
-  std::deque<LibraryProgram> programs;
-  std::vector<kclBinary*> others;
-  for (const std::string& module : modules) {
-    programs.emplace_back("Vessa").Insert(KCL_SECTION_LLVMIR, module.data(), module.size());
-    if (programs.size() > 1) others.push_back(programs.back().binary());
-  }
-  kclCompiler* compiler = programs.front().compiler();
-  kclBinary* binary = programs.front().binary();
-  EXPECT_EQ(kclLink(compiler, binary, others.size(), others.data(), KCL_TYPE_LLVMIR_BINARY, "", nullptr), KCL_SUCCESS);
-  size_t size = 0;
-  const void* code = kclExtractSection(compiler, binary, &size, KCL_SECTION_LLVMIR, nullptr);
-  return {static_cast<const char*>(code), size};
-}
-
 TEST(ExportedTemplates, AreMadeByTheSourceThatCallsThem) {
-  const std::string program = linked(
+  const std::string program = linkedUnits(
       {moduleOf(kCaller, {}, {{"definitions.cl", kDefinitions, kMacros}}), moduleOf(kDefinitions, kMacros)});
   std::vector<Sample> data;
   for (int i = 0; i < 8; ++i) data.push_back({float(i * i), 10.0f - i});
@@ -161,7 +145,7 @@ TEST(ExportedTemplates, CallEachOther) {
     })"};
   const std::vector<fe::a_secondary_source> others = {{"second.cl", sources[1], {}}, {"third.cl", sources[2], {}}};
   const std::string program =
-      linked({moduleOf(sources[0], {}, others), moduleOf(sources[1], {}), moduleOf(sources[2], {})});
+      linkedUnits({moduleOf(sources[0], {}, others), moduleOf(sources[1], {}), moduleOf(sources[2], {})});
   for (const wave::Chip chip : {wave::Chip::Vessa, wave::Chip::Brimmel}) {
     std::vector<float> data = {1, 2, 3, 4, 5, 6};
     wave::Executable(wave::Language::LlvmIr, program, {chip}).run("run", {{1}, {1}}, {data, 3});
@@ -180,7 +164,8 @@ TEST(ExportedTemplates, MayBeKernels) {
     export template <class T> kernel void scale(global T* data, int times) {
       data[get_global_id(0)] *= squared(times);
     })";
-  const std::string program = linked({moduleOf(caller, {}, {{"b.cl", definition, {}}}), moduleOf(definition, {})});
+  const std::string program =
+      linkedUnits({moduleOf(caller, {}, {{"b.cl", definition, {}}}), moduleOf(definition, {})});
   std::vector<int> data = {1, 2, 3};
   wave::Executable(wave::Language::LlvmIr, program, {wave::Chip::Vessa}).run("scale_int", {{3}, {3}}, {data, 3});
   EXPECT_EQ(data, (std::vector{9, 18, 27}));

@@ -1,6 +1,7 @@
 // Templates across the borders of a program: kernels that a runtime finds by name, and linked programs.
 #include <gtest/gtest.h>
 
+#include "linked_units.h"
 #include "runtime.h"
 
 namespace {
@@ -41,15 +42,14 @@ TEST(Cplusplus, OneKernelTemplateRunsUnderTheNamesOfItsInstances) {
   }
 }
 
-std::vector<char> moduleOf(const std::string& source) {
+std::string moduleOf(const std::string& source) {
   LibraryProgram program("Vessa");
   program.Insert(KCL_SECTION_SOURCE, source.data(), source.size());
   program.Compile(KCL_TYPE_OPENCL, "-x clc++", KCL_TYPE_LLVMIR_BINARY);
   size_t size = 0;
   const void* data =
       kclExtractSection(program.compiler(), program.binary(), &size, KCL_SECTION_LLVMIR, nullptr);
-  const auto* bytes = static_cast<const char*>(data);
-  return {bytes, bytes + size};
+  return {static_cast<const char*>(data), size};
 }
 
 // Both have the function and the member; the linked program has each once.
@@ -72,22 +72,76 @@ TEST(Cplusplus, LinkedProgramsShareInstances) {
                     sum.add(larger(a, b));
                     return sum.total;
                   })"};
-  LibraryProgram programs[] = {LibraryProgram("Vessa"), LibraryProgram("Vessa")};
-  for (int i = 0; i < 2; ++i) {
-    const std::vector<char> code = moduleOf(sources[i]);
-    programs[i].Insert(KCL_SECTION_LLVMIR, code.data(), code.size());
-  }
-  kclBinary* other = programs[1].binary();
-  ASSERT_EQ(
-      kclLink(programs[0].compiler(), programs[0].binary(), 1, &other, KCL_TYPE_LLVMIR_BINARY, "", nullptr),
-      KCL_SUCCESS);
-  size_t size = 0;
-  const void* linked =
-      kclExtractSection(programs[0].compiler(), programs[0].binary(), &size, KCL_SECTION_LLVMIR, nullptr);
   std::vector<int> out = {5, 7, 0};
-  wave::Executable(wave::Language::LlvmIr, {static_cast<const char*>(linked), size}, {wave::Chip::Vessa})
+  const std::string program = linkedUnits({moduleOf(sources[0]), moduleOf(sources[1])});
+  wave::Executable(wave::Language::LlvmIr, program, {wave::Chip::Vessa})
       .run("run", {{1}, {1}}, {out});
   EXPECT_EQ(out[2], 7 + 107);
+}
+
+// The names tell the units which of several functions is meant.
+TEST(Cplusplus, LinkedProgramsCallEachOthersOverloadsAndMembers) {
+  const std::string shared = R"(
+    namespace shapes {
+    struct Box {
+      int width, height;
+      Box(int side);
+      Box(int w, int h);
+      Box(const Box& other);
+      ~Box();
+      int size() const;
+      int size(int border);
+      static int count(global int* boxes);
+      Box& operator+=(const Box& other);
+      operator float() const;
+    };
+    Box operator*(const Box& box, int times);
+    }
+    int kind(int); int kind(uint); int kind(float4); int kind(global int*); int kind(local int*);
+    int kind(const shapes::Box&); int kind(const shapes::Box*);
+    int home(int); int home(char);)";
+  const std::string caller = shared + R"(
+    int home(int i) { return i * 2; }
+    int home(char c) { return c * 3; }
+    kernel void run(global int* out) {
+      local int shared[1];
+      shapes::Box a(3), b(4, 5);
+      out[0] = a.size() * 100 + b.size(1);
+      a += b;
+      shapes::Box c = a * 2;
+      out[1] = c.width * 100 + c.height;
+      out[2] = int(float(c) * 10);
+      out[3] = shapes::Box::count(out);
+      out[4] = kind(1) + kind(2u) * 10 + kind((float4)(3)) * 100;
+      out[4] += kind(out) * 1000 + kind(shared) * 10000 + kind(c) * 100000;
+      out[5] = kind(&c);
+    })";
+  const std::string definitions = shared + R"(
+    namespace shapes {
+    Box::Box(int side) : width(side), height(side) {}
+    Box::Box(int w, int h) : width(w), height(h) {}
+    Box::Box(const Box& other) : width(other.width + 1), height(other.height) {}
+    Box::~Box() { width = height = -1; }
+    int Box::size() const { return width * height; }
+    int Box::size(int border) { return (width + border) * (height + border); }
+    int Box::count(global int* boxes) { return boxes[0] > 0 ? 77 : 0; }
+    Box& Box::operator+=(const Box& other) { width += other.width, height += other.height; return *this; }
+    Box::operator float() const { return width / 4.0f; }
+    Box operator*(const Box& box, int times) { return Box(box.width * times, box.height * times); }
+    }
+    int kind(int) { return home(1) - 1; }
+    int kind(uint) { return home((char)1) - 1; }
+    int kind(float4) { return 3; }
+    int kind(global int*) { return 4; }
+    int kind(local int*) { return 5; }
+    int kind(const shapes::Box&) { return 6; }
+    int kind(const shapes::Box* box) { return box->width + 7; })";
+  const std::string program = linkedUnits({moduleOf(caller), moduleOf(definitions)});
+  for (const wave::Chip chip : {wave::Chip::Vessa, wave::Chip::Brimmel}) {
+    std::vector<int> out(6);
+    wave::Executable(wave::Language::LlvmIr, program, {chip}).run("run", {{1}, {1}}, {out});
+    EXPECT_EQ(out, (std::vector{930, 1416, 35, 77, 654321, 21}));
+  }
 }
 
 }  // namespace
