@@ -381,6 +381,9 @@ void scan_std_attribute_group(an_attribute_list& list, an_attribute_location loc
 }  // namespace
 
 an_attribute* scan_attributes(an_attribute_location location) {
+  const a_token_kind kind = curr_token;
+  const bool may_follow = kind == tok_attribute || kind == tok_declspec || kind == tok_lbracket;
+  if (!unscanned_attributes && !may_follow) return nullptr;
   an_attribute_list list;
   list.append(std::exchange(unscanned_attributes, nullptr));
   for (;;) {

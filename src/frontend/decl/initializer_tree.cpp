@@ -86,7 +86,8 @@ an_initializer_tree::a_node* an_initializer_tree::leaf(a_constant* value) {
 }
 
 an_initializer_tree::a_node* an_initializer_tree::empty_aggregate(a_type* type) {
-  a_node& node = nodes_.emplace_back();
+  if (first_node_ && !further_nodes_) further_nodes_.emplace();
+  a_node& node = first_node_ ? further_nodes_->emplace_back() : first_node_.emplace();
   node.type = type;
   return &node;
 }

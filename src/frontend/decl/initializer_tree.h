@@ -6,6 +6,7 @@
 
 #include <deque>
 #include <map>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
@@ -65,7 +66,9 @@ class an_initializer_tree {
   void append_elements(a_constant& array, const a_node& node);
   void append_fields(a_constant& aggregate, const a_node& node);
 
-  std::deque<a_node> nodes_;
+  // Most initializers are one value. An empty deque has memory already.
+  std::optional<a_node> first_node_;
+  std::optional<std::deque<a_node>> further_nodes_;
   std::unordered_map<const a_field*, a_targ_size_t> field_places_;
   an_expr_node* overridden_side_effects_ = nullptr;
   bool has_dynamic_member_ = false;

@@ -217,6 +217,7 @@ an_exit_status run_on_own_thread(const a_compilation& compilation, a_time_used& 
 an_exit_status dizcpfe(const a_compilation& compilation, std::string& log) {
   a_time_used total;
   an_exit_status worst = run_on_own_thread(compilation, total, log);
+  if (compilation.further_sources.empty()) return worst;
   a_compilation next = compilation;
   for (const a_named_source& source : compilation.further_sources) {
     if (worst == exit_terminated) break;

@@ -83,12 +83,14 @@ void flush_ref_entries_except(a_ref_entry* mark, a_ref_entry* kept) {
   a_ref_entry_list& pending = expr_stack->pending_refs;
   a_ref_entry* first = std::exchange(mark ? mark->next : pending.head, nullptr);
   pending.last = mark;
+  if (!first) return;
+  const a_scoped_value naming(naming_class, naming_class);
   for (a_ref_entry* entry : each(first)) {
     if (is_among(entry, kept)) {
       append(pending, entry);
       continue;
     }
-    const a_scoped_value naming(naming_class, entry->naming_class);
+    naming_class = entry->naming_class;
     record_symbol_reference(entry->kind, entry->symbol, entry->position);
     entry->next = std::exchange(avail_ref_entries, entry);
   }

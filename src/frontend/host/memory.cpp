@@ -82,15 +82,17 @@ void* a_run_memory::allocate(size_t size) {
   if (size > large_request) return add_block(size == block_size ? size + 1 : size);
   const size_t taken = (size + alignment - 1) / alignment * alignment + red_zone;
   // Inlined, it would cost each allocation registers.
-  const auto clear_more = [this, taken]() __attribute__((noinline)) {
-    if (!blocks_ || taken > static_cast<size_t>(blocks_->end - next_free_)) next_free_ = end_ = add_block(block_size);
-    const size_t missing = taken - (end_ - next_free_);
-    const size_t step = std::min<size_t>(std::max(missing, clearing_step), blocks_->end - end_);
-    std::memset(end_, 0, step);
-    ASAN_POISON_MEMORY_REGION(end_, step);
-    end_ += step;
+  const auto clear_more_and_allocate = [](a_run_memory& memory, size_t taken, size_t size) __attribute__((noinline)) {
+    auto& [blocks, cleanups, next_free, end, obtained] = memory;
+    if (!blocks || taken > static_cast<size_t>(blocks->end - next_free)) next_free = end = memory.add_block(block_size);
+    const size_t missing = taken - (end - next_free);
+    const size_t step = std::min<size_t>(std::max(missing, clearing_step), blocks->end - end);
+    std::memset(end, 0, step);
+    ASAN_POISON_MEMORY_REGION(end, step);
+    end += step;
+    return memory.allocate(size);
   };
-  if (taken > static_cast<size_t>(end_ - next_free_)) clear_more();
+  if (taken > static_cast<size_t>(end_ - next_free_)) return clear_more_and_allocate(*this, taken, size);
   ASAN_UNPOISON_MEMORY_REGION(next_free_, size);
   return std::exchange(next_free_, next_free_ + taken);
 }

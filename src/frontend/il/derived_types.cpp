@@ -140,7 +140,7 @@ a_type* type_plus_qualifiers_from_second_type(a_type* type, const a_type* from) 
 }
 
 a_type* make_unqualified_type(a_type* type) {
-  if (is_cplusplus() && is_array_type(type)) {
+  if (is_array_type(type) && is_cplusplus()) {
     a_type* element = skip_array_types(type);
     a_type* bare = make_unqualified_type(element);
     return bare == element ? type : copy_array_levels(type, bare);
@@ -159,7 +159,7 @@ a_type* type_without_named_address_space_qualifiers(a_type* type) {
 }
 
 a_type* rvalue_type(a_type* type) {
-  const bool is_object = is_cplusplus() && !il_lowering_underway && is_class_struct_union_type(type);
+  const bool is_object = is_class_struct_union_type(type) && is_cplusplus() && !il_lowering_underway;
   return is_object ? type_without_named_address_space_qualifiers(type) : make_unqualified_type(type);
 }
 

@@ -44,7 +44,10 @@ a_variable* make_local_temporary(a_type* type) {
   return pool().in_use.back();
 }
 
-void begin_statement_temporaries() { pool().statement_starts.push_back(pool().in_use.size()); }
+void begin_statement_temporaries() {
+  a_temporary_pool& temporaries = pool();
+  temporaries.statement_starts.push_back(temporaries.in_use.size());
+}
 
 void release_reusable_temporaries() {
   a_temporary_pool& temporaries = pool();

@@ -151,14 +151,15 @@ a_pp_token next_source_token() {
       file = curr_input;
     }
     const a_pp_token token = lex_token();
-    if (token.kind == tok_end_of_source) {
-      if (!leave_source_file()) return token;
-    } else if (token.kind == tok_sharp && lexed_token_starts_line) {
-      pp_directive(token.position);
-    } else {
+    const bool is_directive = token.kind == tok_sharp && lexed_token_starts_line;
+    if (token.kind != tok_end_of_source && !is_directive) {
       if (is_text) note_text_of_file(*file);
       return token;
     }
+    if (is_directive)
+      pp_directive(token.position);
+    else if (!leave_source_file())
+      return token;
   }
 }
 

@@ -41,7 +41,7 @@ char xref_letter(unsigned kind) {
 
 // The sequence number tells apart the symbols of one name.
 void write_xref_entry(unsigned kind, a_symbol* symbol, a_source_position position) {
-  if (!f_xref_info || position.seq == 0) return;
+  if (position.seq == 0) return;
   if (name_space_for_symbol_kind(symbol->kind) == ns_extern || is_unnamed_symbol(symbol)) return;
   give_decl_seq_number(symbol);
   const a_file_and_line place = conv_seq_to_file_and_line(position.seq);
@@ -111,20 +111,23 @@ void record_symbol_declaration(unsigned kind, a_symbol* symbol, a_source_positio
       entity->decl_position = position;
   }
   give_decl_seq_number(symbol);
-  write_xref_entry(kind, symbol, position);
+  if (f_xref_info) write_xref_entry(kind, symbol, position);
 }
 
 void record_symbol_reference(unsigned kind, a_symbol* symbol, a_source_position position, bool is_use) {
-  write_xref_entry(kind, symbol, position);
+  const bool may_be_behind_loop = any_names_hidden_by_loops && symbol->kind == sk_variable;
+  const bool has_access = !is_cplusplus() || !(symbol->member_of || naming_class);
+  const bool is_in_function = innermost_function_scope;
+  if (f_xref_info) write_xref_entry(kind, symbol, position);
   symbol->referenced = true;
-  if (any_names_hidden_by_loops && symbol->kind == sk_variable) check_use_behind_loop(symbol, position);
-  if (is_cplusplus() && (symbol->member_of || naming_class)) check_access(symbol, position);
+  if (may_be_behind_loop) check_use_behind_loop(symbol, position);
+  if (!has_access) check_access(symbol, position);
   a_source_correspondence* entity = source_corresp_entry_for_symbol(symbol);
   if (!entity) return;
 
   if (is_cplusplus() && symbol->kind == sk_routine) note_first_use(*symbol, position);
   if (is_use) entity->referenced = true;
-  if (is_use && innermost_function_scope) note_use_in_inline_definition(symbol, position);
+  if (is_use && is_in_function) note_use_in_inline_definition(symbol, position);
   if (is_use && (kind & rk_address_taken)) mark_address_taken(symbol);
   if (symbol->kind == sk_variable) {
     if (kind & may_read) mark_variable_value_used(kind, symbol, position);
