@@ -435,7 +435,9 @@ void Wave::readSource(const AluInst& inst, int index, const AluGroup& group, Lan
     *lanes = queue_.front()[select == kQueueB || select == kQueueBPop];
     poppedValues_ += select >= kQueueAPop;
   } else if (IsConstantFile(select)) {
+    fill(0);
     for (int lane = 0; lane < kLanes; ++lane) {
+      if (!(active >> lane & 1)) continue;
       uint32_t number = select - kConstantFile;
       if (source.relative == Relative::Loop)
         number += static_cast<uint32_t>(loopIndex());
