@@ -118,6 +118,7 @@ TEST(WrongNames, OfTemplates) {
        "1: warning 797; 1: error 558"},
       {"struct S {}; typedef S T; struct T* f();", "1: error 1204"},
       {"struct S { void f(); template void f(); };", "1: warning 761; 1: error 488", microsoft},
+      {"struct S { template <> int f() { return 1; } template <> int x = 1; };", "1: error 804; 1: error 804", microsoft},
   });
 }
 

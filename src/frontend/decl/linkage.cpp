@@ -61,7 +61,13 @@ a_redecl_info find_linked_symbol(a_locator& locator, const a_type* routine_type)
 }
 
 void report_undeclared_member(a_locator& locator, const a_symbol* functions) {
-  if (!locator.qualified->is_qualified() || locator.error_name) return;
+  if (locator.error_name) return;
+  if (!locator.qualified) {  // only of what a template should have made
+    pos_diagnostic(ec_not_a_template_name, locator.position, locator.header->text());
+    locator.error_name = true;
+    return;
+  }
+  if (!locator.qualified->is_qualified()) return;
   const a_scope* scope = locator.qualified->scope;
   const std::string_view name = locator.header->text();
   if (functions)

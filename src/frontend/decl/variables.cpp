@@ -18,6 +18,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
+#include "frontend/lex/token_stream.h"
 #include "frontend/overload/constructors.h"
 #include "frontend/preproc/pragmas.h"
 #include "frontend/stmt/statements.h"
@@ -28,6 +29,7 @@
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/declarations.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
@@ -333,6 +335,11 @@ void initialize_variable_by_default(a_decl_parse_state& state, a_variable* varia
 
 void declare_variable_declarator(a_decl_parse_state& state) {
   if (defines_static_data_member(state)) return define_static_data_member(state);
+  if (is_cplusplus() && in_explicit_specialization() && !state.locator.qualified) {
+    report_undeclared_member(state.locator);
+    skip_tokens_before({tok_semicolon});
+    return;
+  }
   if ((state.storage_class == sc_register || state.storage_class == sc_auto) && at_namespace_scope()) {
     const bool is_in_named_register = state.storage_class == sc_register && state.asm_name;
     if (!is_in_named_register) pos_diagnostic(ec_bad_file_scope_storage_class, state.specifiers.position);
