@@ -197,6 +197,7 @@ const Case kCases[] = {
      "template int A<int>::g(); template int A<char>::g();"},
     {kClass, "template struct A<int>; template int A<int>::g();", "error 763",
      "template struct A<int>; template int A<char>::g();"},
+    {kClass, "template A<int>;", "error 487", "template struct A<int>;"},
     {kClass, "template struct A<int>; template struct A<int>;", "error 763",
      "template struct A<int>; template struct A<char>;"},
     {"", "template <class T> struct B { int a[sizeof(T) == 2 ? -1 : 1]; };\n#pragma can_instantiate B<short>\n",

@@ -270,7 +270,9 @@ void explicit_instantiation(a_token_kind prefix) {
   const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::ordinary);
   if (curr_token == tok_semicolon) {
     a_type* type = f_skip_typerefs(specifiers.type);
-    if (is_class_struct_union_type(type))
+    // Pragmas and older compilers do without the class-key.
+    const bool may_be_name = in_pragma || settings.microsoft_mode || (settings.gpp_mode && settings.gnu_version < 30400);
+    if (is_class_struct_union_type(type) && (specifiers.names_tag || may_be_name))
       instantiate_class(type, prefix, position);
     else if (!is_error_type(type))
       pos_diagnostic(ec_invalid_instantiation_argument, position);
