@@ -122,7 +122,7 @@ TEST(DeclarationRules, NamesOfClasses) {
       {"namespace std { class type_info; }", "1: error 775"},
       {"namespace std {\n#pragma define_type_info\nclass type_info; }", ""},
       {"\n#pragma define_type_info\nint a;", "2: error 612"},
-      {"namespace N { class type_info; } class type_info;", ""},
+      {"namespace N { class type_info; } namespace { class type_info; }", ""},
   });
   expectMessages({"--strict"}, {
       {"namespace N { struct A; } namespace M { using namespace N; } struct M::A { int a; };", "1: error 1435"},
@@ -298,6 +298,8 @@ TEST(DeclarationRules, StandardAttributes) {
       {"struct __declspec(align(8)) A;", "1: warning 1878"},
       {"__declspec(uuid(\"00000000-0000-0000-c000-000000000046\")) int a;", "1: warning 1838"},
       {"void f() __declspec(dllexport);", "1: error 65"},
+      {"__declspec(allocate) int a;", "1: error 125"},
+      {"struct __declspec(uuid) A {};", "1: error 125"},
   });
 }
 

@@ -198,6 +198,11 @@ void scan_std_attribute_name(an_attribute& attribute) {
     diagnostic(ec_exp_identifier);
 }
 
+bool needs_arguments(const an_attribute& attribute) {
+  const std::string_view syntax = attribute_syntaxes[attribute.kind].arguments;
+  return !syntax.empty() && syntax.front() != '?';
+}
+
 // Null for an attribute that is unknown or in error.
 an_attribute* scan_attribute(an_attribute_location location, bool is_std) {
   an_attribute* attribute = new_il<an_attribute>();
@@ -225,7 +230,7 @@ an_attribute* scan_attribute(an_attribute_location location, bool is_std) {
     else if (valid = scan_arguments(*attribute, syntax.arguments); !valid)
       flush_to_closing_paren();
     required_token(tok_rparen, ec_exp_rparen);
-  } else if (!syntax.arguments.empty() && syntax.arguments.front() != '?') {
+  } else if (valid && needs_arguments(*attribute)) {
     diagnostic(ec_exp_lparen);
     valid = false;
   }
@@ -345,6 +350,9 @@ an_attribute* scan_declspec_attribute(an_attribute_location location) {
                           : scan_arguments(*attribute, attribute_syntaxes[attribute->kind].arguments));
     if (!valid) flush_to_closing_paren();
     required_token(tok_rparen, ec_exp_rparen);
+  } else if (valid && needs_arguments(*attribute)) {
+    diagnostic(ec_exp_lparen);
+    valid = false;
   }
   return valid ? attribute : nullptr;
 }

@@ -228,10 +228,10 @@ void name_scope_that_declares_class(a_locator& locator) {
 void check_type_info_pragma(const a_locator& locator) {
   if (locator.error_name || locator.header->text() != "type_info" || !at_namespace_scope()) return;
   const a_scope* scope = innermost_namespace_scope();
-  const bool is_in_std = settings.ignore_std_namespace
-                             ? scope->kind == sck_file
-                             : scope->kind == sck_namespace && scope->parent->kind == sck_file &&
-                                   scope->assoc_namespace->source_corresp.name == std::string_view("std");
+  const char* name = scope->kind == sck_namespace ? scope->assoc_namespace->source_corresp.name : nullptr;
+  const bool is_in_std = settings.ignore_std_namespace ? scope->kind == sck_file
+                                                       : name && std::string_view(name) == "std" &&
+                                                             scope->parent->kind == sck_file;
   const bool needs_pragma = !settings.gpp_mode && (!settings.microsoft_mode || is_opencl());
   if (is_in_std && !extract_specific_pragmas(pk_define_type_info) && needs_pragma)
     pos_diagnostic(ec_conflicts_with_predeclared_type_info, locator.position,
