@@ -173,7 +173,11 @@ std::optional<an_operand> scan_member_address(a_source_position ampersand) {
   a_symbol* member = member_of_curr_name();
   if (!member) return std::nullopt;
   const a_scoped_value naming(naming_class, locator_for_curr_id.qualified->class_type);
-  if (member->kind != sk_overloaded_function) ref_entry(member, pos_curr_token);
+  if (member->kind != sk_overloaded_function) {
+    ref_entry(member, pos_curr_token);
+    if (!is_cfront() && !settings.microsoft_mode)
+      check_protected_access(skip_projection(member), f_skip_typerefs(naming_class), pos_curr_token);
+  }
   an_operand pointer = make_member_pointer(skip_projection(member), ampersand);
   const a_source_position end = end_pos_curr_token;
   get_token();

@@ -14,6 +14,8 @@ bool is_variable_argument_operator(an_expr_operator_kind op) {
   return op >= eok_va_start && op <= eok_va_copy;
 }
 
+bool is_call(an_expr_operator_kind op) { return op >= eok_call && op <= eok_points_to_pm_call; }
+
 bool changes_its_operand(an_expr_operator_kind op) {
   return is_incr_or_decr_operator(op) || is_assignment_operator(op) || is_variable_argument_operator(op);
 }
@@ -101,12 +103,16 @@ bool is_side_effect(const an_expr_node* node) {
     case enk_temp_init:
     case enk_statement:
     case enk_new_delete:
+    case enk_lambda:
+    case enk_throw:
       return true;
+    case enk_typeid:
+      return node->typeid_operand->expr != nullptr;  // of an object that tells its type, if there is one
     case enk_constant:
       return node->constant->kind == ck_error;
     case enk_operation:
-      if (changes_its_operand(node->operation.kind) || node->operation.kind == eok_call ||
-          node->operation.kind == eok_dot_member_call)
+      if (changes_its_operand(node->operation.kind) || is_call(node->operation.kind) ||
+          node->operation.kind == eok_ref_dynamic_cast)
         return true;
       return may_raise_floating_exception(node) || reads_volatile_object(node);
     default:

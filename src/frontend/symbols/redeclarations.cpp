@@ -74,7 +74,10 @@ void check_names_declared_around(const a_symbol* symbol, const a_scope_stack_ent
     if (outer.kind == sck_function && older->kind == sk_variable && older->variable->is_parameter &&
         is_handler_of_function(scope))
       return pos_diagnostic(ec_handler_redeclares_parameter, symbol->position, symbol->name());
-    if (depth + 1 == scope.depth) return check_name_of_statement(symbol, older, scope, outer.declares);
+    // A loop's condition declares one name, the last of its head.
+    const bool is_of_init = outer.declares == a_declared_part::condition && older != outer.last_symbol;
+    if (depth + 1 == scope.depth)
+      return check_name_of_statement(symbol, older, scope, is_of_init ? a_declared_part::for_init : outer.declares);
   }
 }
 

@@ -278,6 +278,14 @@ bool scan_list(std::vector<a_template_arg>& arguments, Scan scan) {
   return false;
 }
 
+// Whether the token is the type of a parameter, as in `int(int)`, and not of a cast.
+bool names_type(const a_cached_token& token, const a_cached_token& next) {
+  if (next.kind == tok_lparen || next.kind == tok_colon_colon) return false;
+  if (token.kind == tok_identifier) return type_name_lookup(token.header);
+  const a_scoped_value as_current(curr_token, token.kind);
+  return token.kind == tok_const || type_keyword();
+}
+
 // Of a function template's arguments, the parameter isn't known yet.
 an_optional_argument scan_argument_of_unknown_kind() {
   if (curr_token == tok_identifier && !names_template(0)) {
@@ -292,7 +300,7 @@ an_optional_argument scan_argument_of_unknown_kind() {
   const bool may_be_cast = curr_token == tok_identifier || type_keyword();
   const bool is_cast = may_be_cast && end > 1 && peek_token(end - 1).kind == tok_rparen &&
                        next_token() == tok_lparen && peek_token(2).kind != tok_rparen &&
-                       peek_token(2).kind != tok_star;
+                       peek_token(2).kind != tok_star && !names_type(peek_token(2), peek_token(3));
   return is_cast ? scan_value(nullptr, start) : scan_type();
 }
 

@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/make_types.h"
@@ -238,15 +239,21 @@ class a_conversion_test {
   const a_conversion_flags flags_;
 };
 
+// Standard C keeps functions and data apart.
+bool is_strict_c() { return !is_cplusplus() && settings.strict_ansi_mode; }
+bool refuses_function_as_data() { return is_strict_c() && !settings.strict_errors_are_warnings; }
+
+bool reinterpret_pointer_cast_possible(const a_type* from, const a_type* to, an_error_code& message) {
+  if (is_function_type(from->type_pointed_to) != is_function_type(to->type_pointed_to)) {
+    if (refuses_function_as_data()) return false;
+    if (is_strict_c()) message = ec_ptr_func_ptr_data_conv;
+  }
+  return !pointer_cast_different_addrspace(from, to);
+}
+
 // The casts that keep the bits and change their meaning.
 bool reinterpret_cast_conversion_possible(const a_type* from, const a_type* to, an_error_code& message) {
-  if (is_pointer_type(from) && is_pointer_type(to)) {
-    const bool mixes_functions_and_data =
-        is_function_type(from->type_pointed_to) != is_function_type(to->type_pointed_to);
-    const bool is_strict_c =
-        settings.strict_ansi_mode && !settings.strict_errors_are_warnings && !is_cplusplus();
-    return !(mixes_functions_and_data && is_strict_c) && !pointer_cast_different_addrspace(from, to);
-  }
+  if (is_pointer_type(from) && is_pointer_type(to)) return reinterpret_pointer_cast_possible(from, to, message);
   if (from->kind == tk_ptr_to_member && to->kind == tk_ptr_to_member)
     return is_function_type(from->type_pointed_to) == is_function_type(to->type_pointed_to);
   if ((is_pointer_type(from) || from->kind == tk_nullptr) && to->kind == tk_integer) {
@@ -320,7 +327,8 @@ bool expl_conversion_possible(const a_conversion_source& source, const a_type* d
 
   // Any message will do to tell a lax conversion from a clean one.
   const bool is_implicit =
-      impl_conversion_possible(source, destination, ec_bad_cast, conversion, CONV_IGNORE_QUALIFIERS);
+      impl_conversion_possible(source, destination, ec_bad_cast, conversion,
+                               is_strict_c() ? CONV_IGNORE_QUALIFIERS | CONV_STRICT : CONV_IGNORE_QUALIFIERS);
   if (is_implicit && conversion.message != ec_bad_cast) {
     if (conversion.message == ec_mixed_enum_type) conversion.message = ec_no_error;
     if (conversion.message == ec_impl_narrowing_64_bit_int) conversion.message = ec_expl_narrowing_64_bit_int;

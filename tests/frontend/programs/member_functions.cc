@@ -21,6 +21,7 @@ struct Big {
   Big(const Big &other) : n(other.n) {}
   ~Big() { printf("~%d ", n); }
 };
+int visits, places[4];
 struct A {
   int n;
   A(int i) : n(i) {}
@@ -31,6 +32,10 @@ struct A {
   int over(int k) { return 100 - k; }
   Big make(int i) { return Big(n + i); }
   void take(Big big) { printf("took %d ", big.n); }
+  int *place(int i) {
+    visits++;
+    return places + i;
+  }
 };
 struct Pad {
   double d;
@@ -91,7 +96,6 @@ int is_constant(T &) {
   return Constant<T>::is;
 }
 
-int visits;
 B &visit(B &b) {
   visits++;
   return b;
@@ -117,6 +121,11 @@ int main() {
   for (int i = 0; i < 3; i++) printf("%d ", apply(a, table[i], 4));
   printf("%d %d %d\n", (six.*constant)(7), (a.*choose(0))(3), (a.*choose(1))(3));
   printf("%d %d\n", call<A, &A::plus>(a, 1), invoke(&a, &A::plus, 2));
+
+  int *(A::*place)(int) = &A::place;
+  *(a.*place)(3) += 2;
+  printf("%d %d\n", places[3], visits);
+  visits = 0;
 
   Chosen chosen;
   const int array[2] = {1, 2};
