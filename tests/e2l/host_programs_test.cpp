@@ -132,6 +132,24 @@ TEST(HostPrograms, CallGeneratedAssignmentsByName) {
             328603);
 }
 
+// Who catches it may still see what lives around the `try`.
+TEST(HostPrograms, MoveThrownObjectsThatNobodyNeeds) {
+  EXPECT_EQ(programFrom(R"(
+    struct T { int n; T(int i) : n(i) {} T(const T& o) : n(o.n + 100) {} T(T&& o) : n(o.n + 1) {} };
+    void leave() { T own(1); throw own; }
+    extern "C" int run() {
+      int sum = 0;
+      T outer(10);
+      try { leave(); } catch (T& t) { sum += t.n; }
+      try { throw outer; } catch (T& t) { sum += t.n * 1000; }
+      try { T inner(20); throw inner; } catch (T& t) { sum += t.n * 1000000; }
+      return sum;
+    })",
+                        {"--c++11", "--exceptions"})
+                ->function<int()>("run")(),
+            21110002);
+}
+
 // Their number and order; a host would do it when the test itself ends.
 TEST(HostPrograms, HaveStaticObjectsDestroyed) {
   const std::unique_ptr<Program> program = programFrom(R"(

@@ -176,12 +176,13 @@ an_initializer_value convert_initializer_operand(an_operand& operand, a_type* ty
   });
 }
 
-a_dynamic_init* scan_object_initializer(a_type* type) {
+a_dynamic_init* scan_object_initializer(a_type* type, bool is_returned) {
   return in_expr_context(ek_normal, [&] {
     an_operand operand = scan_single_value(scan_kept_value);
     const bool is_object =
         !is_reference_type(type) && f_types_are_compatible(operand.type, type, TCF_IGNORE_QUALIFIERS);
     if (!is_object) prep_initializer_operand(operand, type, ec_bad_initializer_type);
+    if (is_returned) move_own_object(operand, type);
     a_dynamic_init* init = initialize_object_from(operand, type);
     return init ? init : make_erroneous_init();
   });

@@ -41,7 +41,7 @@ struct an_initializer_value {
 void scan_initializer_operand(an_operand& operand, bool is_static);
 an_initializer_value convert_initializer_operand(an_operand& operand, a_type* type, bool is_static);
 // Of a reference, or of an object whose class has constructors, in C++.
-a_dynamic_init* scan_object_initializer(a_type* type);
+a_dynamic_init* scan_object_initializer(a_type* type, bool is_returned = false);
 // The same for any object, from behind the "(" to behind the ")".
 a_dynamic_init* scan_initializer_in_parentheses(a_type* type, bool is_static);
 // The same for `auto`, which becomes what the value makes of it. With parentheses, from behind the "(".

@@ -40,6 +40,8 @@ bool initialize_exception(an_operand& value, a_throw_supplement& thrown) {
   if (value.is_error() || !check_thrown_type(value.type, value.position)) return false;
   thrown.type = rvalue_type(value.type);
   check_not_abstract(thrown.type, value.position);
+  // Who catches it may still need what lives around the `try`.
+  if (is_class_struct_union_type(thrown.type)) move_own_object(value, thrown.type, depth_around_try_block);
   thrown.dynamic_init = initialize_object_from(value, thrown.type);
   if (!thrown.dynamic_init) return false;
   add_destructor(thrown.dynamic_init, thrown.type, value.position);

@@ -21,6 +21,7 @@
 #include "frontend/overload/user_conversions.h"
 #include "frontend/symbols/access.h"
 #include "frontend/symbols/base_classes.h"
+#include "frontend/symbols/scope_stack.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -81,6 +82,16 @@ bool becomes_object(const an_operand& operand, const a_type* type) {
          object_space_of(operand.type) == object_space_of(type);
 }
 
+// Null if none is better than all others, without a message.
+a_symbol* find_constructor(a_symbol* constructors, an_operand source, bool is_expiring) {
+  source.is_expiring = is_expiring;
+  const an_arg_operand_list arguments{source};
+  a_candidate_list candidates;
+  add_candidates(candidates, constructors, {arguments, nullptr, nullptr, a_conversion_context::standard});
+  select_best_candidate(candidates);
+  return candidates.empty() ? nullptr : candidates[0].function;
+}
+
 // The copy that is left out must be possible all the same.
 void check_elided_copy(const a_type* type, a_source_position position) {
   a_symbol* constructors = has_trivial_copy_constructor(type) ? nullptr : constructors_of(type);
@@ -88,12 +99,7 @@ void check_elided_copy(const a_type* type, a_source_position position) {
   a_type* const object = rvalue_type(f_skip_typerefs(type));
   a_type* const const_object = f_make_qualified_type(object, TQ_CONST);
   const auto find_for = [&](a_type* source, bool is_expiring) {
-    an_arg_operand_list arguments{make_place_of_object(source)};
-    arguments[0].is_expiring = is_expiring;
-    a_candidate_list candidates;
-    add_candidates(candidates, constructors, {arguments, nullptr, nullptr, a_conversion_context::standard});
-    select_best_candidate(candidates);
-    return candidates.empty() ? nullptr : candidates[0].function;
+    return find_constructor(constructors, make_place_of_object(source), is_expiring);
   };
   a_symbol* constructor = settings.rvalue_references_enabled ? find_for(object, true) : nullptr;
   if (!constructor) constructor = find_for(const_object, true);
@@ -282,6 +288,22 @@ a_dynamic_init* initialize_object_from(an_operand& operand, a_type* type) {
   else
     init->expression = operand.expr;
   return init;
+}
+
+void move_own_object(an_operand& operand, const a_type* type, int outer_depth) {
+  if (!settings.rvalue_references_enabled || !operand.is_expression() || operand.expr->kind != enk_variable) return;
+  const a_variable& variable = *operand.expr->variable;
+  const a_symbol* symbol = variable.source_corresp.symbol;
+  a_symbol* constructors = has_trivial_copy_constructor(type) ? nullptr : constructors_of(type);
+  if (!constructors || !symbol || variable.is_parameter || !is_same_class(variable.type, type) ||
+      (variable.storage_class != sc_auto && variable.storage_class != sc_register) ||
+      is_volatile_qualified_type(variable.type) || scope_depth_of_symbol(symbol) <= outer_depth)
+    return;
+  const a_symbol* constructor = find_constructor(constructors, operand, /*is_expiring=*/true);
+  if (!constructor || !constructor->routine) return;
+  const a_param_type* parameter = routine_type_info(constructor->routine->type)->param_type_list;
+  operand.is_expiring = parameter && is_rvalue_reference_type(parameter->type) &&
+                        is_same_class(type_pointed_to(parameter->type), type);
 }
 
 void copy_object(an_operand& operand, a_type* type) {

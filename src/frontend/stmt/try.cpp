@@ -9,6 +9,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/token_stream.h"
+#include "frontend/overload/constructors.h"
 #include "frontend/stmt/control_flow.h"
 #include "frontend/stmt/scanners.h"
 #include "frontend/stmt/statements.h"
@@ -101,6 +102,7 @@ void scan_blocks(a_statement* whole, a_declared_part part, bool handlers_throw_a
   const a_reachability at_start = curr_body.flow;
   {
     const a_statement_slot slot(whole->statements);
+    const a_scoped_value depth(depth_around_try_block, depth_scope_stack);
     scan_block(a_flow_block_kind::try_block);
   }
   a_reachability at_end = curr_body.flow;

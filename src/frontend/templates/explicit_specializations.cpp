@@ -138,7 +138,9 @@ bool check_member_specialization(const a_symbol& member, const a_locator& locato
     check_clause_count(&member, decl_scope().il_scope, locator.position, /*is_instance=*/false);
     note_specialized_member(&member);
   }
-  if (member.routine->assoc_scope || !is_used_function(member)) return true;
+  const a_routine& routine = *member.routine;
+  const bool only_table_knows_it = member.function->virtual_number != 0 && !routine.called && !routine.address_taken;
+  if (routine.assoc_scope || only_table_knows_it || !is_used_function(member)) return true;
   pos_diagnostic(ec_specialization_of_referenced_entity_pos, locator.position, &member, instance->position);
   return false;
 }

@@ -70,6 +70,25 @@ struct Fixed {
   Fixed& operator=(const Fixed&) = delete;
 };
 
+// The results take the values of the functions' own objects, and copy others.
+struct Single {
+  int value;
+  explicit Single(int v) : value(v) {}
+  Single(Single&& o) : value(o.value + 1) {}
+  Single(const Single&) = delete;
+};
+Single larger(int a, int b) {
+  Single first(a), second(b);
+  if (a < b) return second;
+  return first;
+}
+Handle chosen(int which, Handle& given) {
+  Handle first(40), second(50);
+  if (which == 1) return first;
+  if (which == 2) return second;
+  return given;
+}
+
 kernel void run(global int* out) {
   Handle a(5);
   Handle b(move(a));
@@ -97,4 +116,9 @@ kernel void run(global int* out) {
   out[8] = l2.a;
   Fixed f(12);
   out[9] = only_int(f.n);
+  out[10] = larger(3, 4).value * 100 + larger(7, 6).value;
+  for (int which = 1; which < 4; ++which) {
+    const Handle& result = chosen(which, b);
+    out[10 + which] = result.value * 1000 + result.moves;
+  }
 }

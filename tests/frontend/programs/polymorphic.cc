@@ -106,6 +106,20 @@ int describe(Shape &shape) {
   return shape.twice();
 }
 
+// Specialised before anyone needs the table.
+template <char C>
+struct Operation {
+  virtual int of(int a, int b) const { return a; }
+};
+template <>
+int Operation<'+'>::of(int a, int b) const {
+  return a + b;
+}
+template <>
+int Operation<'*'>::of(int a, int b) const {
+  return a * b;
+}
+
 int main() {
   Square square(3);
   Both both;
@@ -140,5 +154,8 @@ int main() {
   printf("%d %d %d\n", middle.deep(), first.sum(), second.sum());
   Counted one, two;
   printf("%d %d\n", Counted::count, Counted::limit);
+  Operation<'+'> sum;
+  const Operation<'*'> &product = Operation<'*'>();
+  printf("%d %d %d\n", sum.of(3, 4), product.of(3, 4), Operation<'?'>().of(3, 4));
   return 0;
 }
