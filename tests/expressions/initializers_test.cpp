@@ -31,6 +31,9 @@ constexpr const char* kTypes = R"(
     struct Q { int a; struct P p[2]; int b; };
     struct A { int a; union { int i; struct { int j, k; }; }; int z; };
     union U { int i; struct P p; };
+    struct Text { char s[8]; int n; };
+    struct Vectors { int4 v; int2 w[2]; };
+    struct __attribute__((packed)) Packed { char a; int b; char c[3]; };
 )";
 
 const Initializer kInitializers[] = {
@@ -42,11 +45,11 @@ const Initializer kInitializers[] = {
     {"struct P[3]", "{[0 ... 2].x = 5, [1].y = V(6), (struct P){V(7), 8}}", {5, 0, 5, 6, 7, 8}},
     {"struct A", "{.k = V(1), V(2)}", {0, 0, 1, 2}},
     {"union U[2]", "{{.p = {V(1), 2}}, [1].i = 9, [1].p.y = V(3)}", {1, 2, 0, 3}},
-    {"struct { char s[8]; int n; }", "{\"abcde\", V(1), .s[1] = V('B')}", {0x64634261, 0x65, 1}},
-    {"struct { int4 v; int2 w[2]; }",
+    {"struct Text", "{\"abcde\", V(1), .s[1] = V('B')}", {0x64634261, 0x65, 1}},
+    {"struct Vectors",
      "{(int4)((int2)(V(1), 2), (int2)(V(3))), {V(4), {5, V(6)}}}",
      {1, 2, 3, 3, 4, 4, 5, 6}},
-    {"struct __attribute__((packed)) { char a; int b; char c[3]; }",
+    {"struct Packed",
      "{1, V(0x05040302), {[2] = V(8)}}",
      {0x04030201, 0x08000005}},
 };

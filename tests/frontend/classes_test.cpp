@@ -289,7 +289,7 @@ TEST(Classes, HaveBases) {
       {"A& t(Hidden& d) { return d; }", "3: error 272"},
       {"struct D : A { int g() { return p; } };", ""},
       {"int t(B& b) { return b.p; }", "3: error 268"},
-      {"struct D : A { void f(); void g() { f(1); } };", "3: error 1770"},
+      {"struct D : A { void f(); void g() { f(1); } };", "3: error 142"},
       {"struct D : A { void f(); using A::f; void g() { f(1); f(); } };", ""},
       {"struct D : A { using B::a; };", "3: error 267"},
       {"struct D : A { using a; };", "3: error 741"},

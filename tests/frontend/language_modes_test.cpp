@@ -419,7 +419,7 @@ TEST(LanguageModes, EachTakesItsOwnExtensions) {
                 cfront = {"--c++", "--opencl=0", "--cfront_2.1"}, cpp11 = {"--c++11", "--opencl=0"},
                 c = {"--opencl=0"}, old_c = {"--opencl=0", "--c89", "--no_gcc"};
   expectDifferences({
-      {"struct A { int f(); }; int f(const A& a) { return a.f(); }", cfront, cplusplus, "1: error 1090"},
+      {"struct A { int f(); }; int f(const A& a) { return a.f(); }", cfront, cplusplus, "1: error 1089"},
       {"struct A { static int f(); }; int A.f() { return 1; }", cfront, cplusplus, ""},
       {"template <class T> struct A {}; extern template struct A<int>;", cplusplus, strict, ""},
       {"template <float f> struct A {};", microsoft_2002, cplusplus, "1: error 608"},
@@ -503,6 +503,24 @@ TEST(LanguageModes, OldExpressions) {
       {"int f() { int a; (char)a = 5; return a; }", old_gnu_c, "1: warning 1159", c,
        "1: warning 552; 1: error 139"},
       {"int f(int* a) { (char)*a = 5; return *a; }", old_gnu_c, "1: warning 1159", c, "1: error 139"},
+      {"int* f(int* a) { return &(char)*a; }", old_gnu_c, "1: warning 1159", c, "1: error 161"},
+      {"int f(int a, int b) { int* p = &(a ? a : b); return *p; }", old_gnu_c, "", c, "1: error 161"},
+      {"int* p = (void)0; struct { int* a[2]; } s = {{0, (void)0}};", microsoft_c, "1: warning 146; 1: warning 146", c,
+       "1: error 28; 1: error 28"},
+      {"struct A { int f(); }; typedef int (*F)(); void f() { static const F a[] = {(F)&A::f}; a[0](); }", cfront,
+       "1: warning 620", cplusplus, "1: error 174"},
+      {"struct A { int f(); }; typedef int (*F)(); F f(A a) { return (F)a.f; }",
+       {"--c++", "--opencl=0", "--anachronisms"}, "1: warning 382", cplusplus, "1: error 303"},
+      {"template <class T> int f(T) { return (typename T::n) + 2 * (typename T::n + 1) + (typename T::t)2.5; } "
+       "struct S { static const int n = 1; typedef int t; }; int a = f(S());",
+       microsoft, "1: warning 1557; 1: warning 1557", cplusplus, "1: error 760; 1: error 760; 1: error 18"},
+      {"int f(int i) { switch (i) { case (char*)1: return 1; } return 0; }", microsoft_c, "1: warning 160", c,
+       "1: error 160"},
+      {"void f(int); void g() { f(1, 2); }", microsoft_c, "1: warning 142", microsoft, "1: error 142"},
+      {"struct S; void f(S* s) { throw s; }", {"--c++", "--opencl=0", "--exceptions", "--microsoft"}, "1: warning 1275",
+       {"--c++", "--opencl=0", "--exceptions"}, "1: error 1275"},
+      {"int a[sizeof(1.0f * 1.0f) == 8 ? 1 : -1], b[sizeof(1 << 2LL) == 8 ? 1 : -1];", {"--old_c", "--opencl=0"}, "", c,
+       "1: error 94; 1: error 94"},
       {"struct S; S& r(); int f() { return r(), 1; }", cplusplus, "", cplusplus, ""},
   };
   for (const Row& row : rows) {

@@ -53,7 +53,7 @@ TEST(Templates, AreReportedWhereTheyAreWrong) {
        "template <class B> struct S<int, B> {};\nS<int, int> f();\nint g() { return sizeof(S<int, int>); }",
        "4: error 841"},
       {"template <class... T> struct B { void f(int a T... t) {} };\nvoid g(B<int, int> b) { b.f(1, 2, 3); }",
-       "1: error 256; 1: error 100; 1: error 256; 2: error 1770"},
+       "1: error 256; 1: error 100; 1: error 256; 2: error 142"},
       // What never ends.
       {"template <class T> struct R { R<T*> r; };\nint f() { return sizeof(R<int>); }", "1: error 459"},
       {"template <int N> struct F { enum { value = N * F<N - 1>::value }; };\nint f() { return F<3>::value; "

@@ -95,6 +95,8 @@ bool is_parameter_of(const a_scope* function, const a_variable* variable) {
   return false;
 }
 
+}  // namespace
+
 bool is_local_to_other_function(const a_symbol* symbol) {
   if (symbol->kind != sk_variable || has_static_storage(symbol->variable)) return false;
   // While a pack is expanded, its elements are declared in the innermost scope.
@@ -103,6 +105,8 @@ bool is_local_to_other_function(const a_symbol* symbol) {
   const int depth = scope_depth_of_symbol(symbol);
   return depth != no_scope_depth && scope_stack[depth].function_depth != depth_innermost_function_scope;
 }
+
+namespace {
 
 // While a lambda gets the values that it holds from the one around it.
 thread_local bool is_for_inner_lambda = false;

@@ -35,6 +35,9 @@ struct a_lambda_class {
 // That of an `operator()`, or null.
 a_lambda_class* lambda_with_body(const a_routine* routine);
 
+// Whether the variable belongs to a function around the innermost one.
+bool is_local_to_other_function(const a_symbol* variable);
+
 // From the "[" to behind the "}".
 an_operand scan_lambda();
 

@@ -260,7 +260,7 @@ class an_initializer_scanner {
     if (is_incomplete_array_type(type))
       type = make_array_type(array_element_type(type), literal.length / character);
     if (literal.length > size_of_type(type) + (is_cplusplus() ? 0 : character)) {
-      if (depth_ == 0) {
+      if (depth_ == 0 || !is_gnu()) {
         pos_diagnostic(ec_bad_initializer_type, position, literal.type, type);
         return error_value();
       }

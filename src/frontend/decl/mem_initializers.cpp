@@ -29,6 +29,7 @@
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/templates/packs.h"
 #include "frontend/templates/trials.h"
+#include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 #include "frontend/types/target.h"
 
@@ -150,12 +151,28 @@ class a_constructor_list {
       an_arg_operand_list arguments = scan_argument_expression_list();
       close_parenthesis();
       const a_scoped_value derived(naming_class, class_type_);
+      if (part && is_array_type(type) && !arguments.empty())
+        return copy_array(*part, type, arguments, position);
       return part ? initialize_from_arguments(type, arguments, position) : nullptr;
     });
     if (!part) return;
     part->initializer = initializer ? initializer : alloc_dynamic_init(dik_none);
     part->position = position;
     check_order(part);
+  }
+
+  // GNU C++ copies an array of objects.
+  static a_dynamic_init* copy_array(const a_constructor_init& part, a_type* type,
+                                    an_arg_operand_list& arguments, a_source_position position) {
+    an_operand& source = arguments[0];
+    const bool is_copy = arguments.size() == 1 && source.is_lvalue() &&
+                         f_identical_types(source.type, type, TCF_IGNORE_QUALIFIERS) &&
+                         has_constructors(skip_array_types(type));
+    if (settings.gpp_mode && is_copy) return copy_member(source, type);
+    if (!source.is_error())
+      pos_diagnostic(settings.gpp_mode ? ec_bad_array_member_initialization : ec_array_member_initialization,
+                     position, symbol_of(part));
+    return nullptr;
   }
 
   // What the current token names, or null after an error.

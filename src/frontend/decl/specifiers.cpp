@@ -11,6 +11,7 @@
 #include "frontend/expr/expr.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
+#include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/keywords.h"
 #include "frontend/symbols/access.h"
@@ -73,8 +74,12 @@ class a_specifier_scanner {
       const a_symbol* base = normal_id_lookup(name);
       if (!base)
         report_missing_name(name);
-      else if (base->kind != sk_variable || !is_pointer_type(base->variable->type))
+      else if (base->kind != sk_variable)
+        diagnostic(ec_based_requires_variable_name, base);
+      else if (!is_pointer_type(base->variable->type))
         diagnostic(ec_based_var_must_be_ptr);
+      else if (!has_static_storage(base->variable))
+        diagnostic(ec_based_var_cannot_be_local);
       get_token();
     } else {
       syntax_error(ec_exp_identifier);

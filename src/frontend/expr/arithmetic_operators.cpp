@@ -1,4 +1,5 @@
 // The multiplicative, additive, shift and bitwise operators.
+#include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operand_checks.h"
@@ -112,6 +113,10 @@ an_operand do_shift_operator(const a_binary_operation& operation) {
   }
   if (!check_integral_or_enum_operand(left) || !check_integral_or_enum_operand(right))
     return operation.fail();
+  if (settings.C_dialect == C_dialect_pcc) {
+    cast_operand(determine_arithmetic_conversions(left, right), left);
+    cast_operand(integer_type(ik_int), right);
+  }
   promote_operand(left);
   promote_operand(right);
   warn_about_shift_count(operation, left.type);

@@ -136,7 +136,8 @@ static an_operand do_comma_before_new_object(const a_binary_operation& operation
 }
 
 an_operand do_comma_operator(const a_binary_operation& operation) {
-  if (!check_not_in_constant_expression(operation.position)) return operation.fail();
+  const bool is_skipped = !expr_stack->evaluated && settings.c99_mode;
+  if (!is_skipped && !check_not_in_constant_expression(operation.position)) return operation.fail();
   if (expr_stack->kind >= ek_normal) warn_expression_has_no_effect(operation.left);
   warn_if_result_should_be_used(operation.left);
   if (is_cplusplus() && !operation.has_error() && is_new_object(operation.right) &&

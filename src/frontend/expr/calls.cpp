@@ -70,10 +70,14 @@ a_symbol* choose_function(const an_operand& function, an_arg_operand_list& argum
   }
   const a_template_arg_list* given =
       function.kind == ok_indefinite_function ? function.template_arguments : nullptr;
-  const bool has_choice = functions.size() > 1 || functions[0]->kind != sk_routine || function.object;
-  return has_choice
-             ? select_overloaded_function(functions, {arguments, function.object, given}, function.position)
-             : functions[0];
+  if (functions.size() > 1 || functions[0]->kind != sk_routine)
+    return select_overloaded_function(functions, {arguments, function.object, given}, function.position);
+  if (!function.object || accepts_object(functions[0], *function.object)) return functions[0];
+  a_diagnostic message(es_error, ec_unqual_named_function_with_qual_object, function.position,
+                       {functions[0]});
+  message.add_diag_info(ec_object_type_is, {form_type(function.object->type)});
+  message.issue();
+  return nullptr;
 }
 
 bool is_object_of_this_function(const an_operand& object) {
@@ -101,6 +105,8 @@ void resolve_callee(an_operand& function, an_arg_operand_list& arguments, a_sour
   if (function.kind == ok_indefinite_function || is_named_in_cplusplus) {
     a_symbol* chosen = choose_function(function, arguments, end);
     if (!chosen) return conv_to_error_operand(function);
+    if (!object && is_nonstatic_member_function(chosen) && expr_stack->potentially_evaluated)
+      return error_in_operand(ec_member_ref_requires_object, function);
     const a_scoped_value naming(naming_class, object ? f_skip_typerefs(object->type) : nullptr);
     if (object && function.kind == ok_indefinite_function && is_nonstatic_member_function(chosen))
       check_protected_access(chosen, class_of_whole_object(*object), function.position);

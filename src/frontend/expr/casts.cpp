@@ -158,7 +158,9 @@ an_operand scan_cast_to_array(a_type* type, a_source_position lparen) {
 an_operand scan_cast(a_type* type, a_source_position lparen, a_source_position type_position) {
   if (settings.microsoft_bugs && is_cplusplus() && is_array_type(type)) return scan_cast_to_array(type, lparen);
   type = check_cast_target_type(type, type_position);
-  const unsigned kept = is_cplusplus() ? keep_for_conversion : has_lvalue_casts() ? keep_lvalues : keep_nothing;
+  const unsigned kept = is_cplusplus()       ? keep_for_conversion | keep_bound_functions
+                        : has_lvalue_casts() ? keep_lvalues
+                                             : keep_nothing;
   an_operand operand = in_cast_context(type, !settings.strict_ansi_mode || curr_token == tok_float_constant,
                                        [&] { return scan_rvalue(prec_postfix, kept); });
   if (cast_as_lvalue(type, operand)) {
@@ -210,6 +212,42 @@ bool cast_member_to_function(a_type* type, an_operand& operand, a_source_positio
   return true;
 }
 
+an_error_code message_for_enums(an_error_code c, an_error_code cplusplus) {
+  return is_cplusplus() && !is_cfront() ? cplusplus : c;
+}
+
+// What a cast may not do in a constant expression, or ec_no_error.
+an_error_code objection_to_constant_cast(const a_type* type, const an_operand& operand) {
+  const a_type* from = operand.type;
+  const auto is_unchecked = [](const a_type* each) {
+    return kind_of(each) == tk_template_param || is_vector_type(each) || is_nullptr_type(each);
+  };
+  const bool is_open = operand.is_constant() && operand.constant.kind == ck_template_param;
+  const bool is_number =
+      is_arithmetic_type(from) || (operand.is_constant() && operand.constant.kind == ck_integer);
+  if (is_unchecked(type) || is_unchecked(from) || is_open) return ec_no_error;
+  switch (expr_stack->kind) {
+    case ek_integral_constant:
+      if (!is_integral_type(type) && !(is_pointer_type(type) && is_number))
+        return message_for_enums(ec_cast_not_integral, ec_cast_not_integral_or_enum);
+      return is_number ? ec_no_error
+                       : message_for_enums(ec_expr_not_arithmetic, ec_expr_not_arithmetic_or_enum);
+    case ek_template_argument:
+      if (is_integral_type(type)) return is_number ? ec_no_error : ec_non_arith_operation_in_templ_arg;
+      return operand.is_constant() && is_null_pointer_constant(operand.constant)
+                 ? ec_no_error
+                 : ec_non_integral_operation_in_templ_arg;
+    case ek_init_constant:
+      if (is_pointer_type(type) && !is_pointer_type(from) && !is_integral_type(from))
+        return ec_expr_not_pointer;
+      if (is_ptr_to_member_type(type) && !is_ptr_to_member_type(from) && !is_integral_type(from))
+        return ec_expr_not_ptr_to_member;
+      return is_scalar_type(type) || is_gnu() ? ec_no_error : ec_cast_not_scalar;
+    default:
+      return ec_no_error;
+  }
+}
+
 }  // namespace
 
 bool makes_number_of_constant(const a_type* type) {
@@ -242,10 +280,21 @@ void apply_value_cast(a_type* type, an_operand& operand, a_source_position posit
   a_std_conv_descr conversion;
   if (is_void_type(type)) {
     warn_if_result_should_be_used(operand);
+    // Left to the initializer: Microsoft's C takes `(void)0` for a null pointer.
+    if (settings.microsoft_bugs && !is_cplusplus() && expr_stack->needs_constant())
+      return replace_operand(operand,
+                             make_expression_operand(add_cast(make_node_from_operand(operand), type)));
     return cast_operand(type, operand, false);
   }
+  if (expr_stack->is_constant_expression()) {
+    const an_error_code objection = objection_to_constant_cast(type, operand);
+    if (objection != ec_no_error) {
+      pos_diagnostic(objection, position);
+      return conv_to_error_operand(operand);
+    }
+  }
   if (is_class_struct_union_type(type)) {
-    if (cast_to_class(type, operand, position)) return;
+    if (is_gnu() && cast_to_class(type, operand, position)) return;
     pos_diagnostic(ec_cast_to_bad_type, position, type);
   } else if (expl_conversion_possible(conversion_source(operand), type, ec_bad_cast, conversion)) {
     if (conversion.message != ec_no_error) pos_diagnostic(conversion.message, position, operand.type, type);
@@ -277,9 +326,19 @@ an_operand scan_compound_literal(a_type* type, a_source_position lparen) {
   return literal;
 }
 
+// Microsoft's C++ allows the keyword in front of a value, too. Only an instance tells which it is.
+static bool skip_needless_typename() {
+  const bool is_needless = curr_token == tok_typename && innermost_scope().instance;
+  if (is_needless) get_token();
+  return is_needless;
+}
+
 an_operand scan_cast_or_expr(a_source_position lparen) {
   const bool in_source = expr_stack->kind != ek_pp;
+  const a_source_position start = pos_curr_token;
+  const bool has_typename = settings.microsoft_bugs && skip_needless_typename();
   if (in_source && is_type_name_start()) return scan_after_type_name(lparen);
+  if (has_typename && !is_functional_cast_start()) pos_diagnostic(ec_invalid_typename_specifier, start);
   a_stop_token stop(tok_rparen);
   const bool has_statements = in_source && curr_token == tok_lbrace && is_gnu();
   an_operand operand = has_statements ? scan_statement_expression(lparen) : scan_expr_full(prec_comma);

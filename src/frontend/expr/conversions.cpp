@@ -143,7 +143,8 @@ a_type* common_floating_type(const a_type* left, const a_type* right) {
   const auto kind_or_least = [](const a_type* type) {
     return is_floating_type(type) ? f_skip_typerefs(type)->float_kind : fk_float;
   };
-  const a_float_kind kind = std::max(kind_or_least(left), kind_or_least(right));
+  a_float_kind kind = std::max(kind_or_least(left), kind_or_least(right));
+  if (settings.C_dialect == C_dialect_pcc) kind = std::max(kind, fk_double);
   if (is_imaginary_type(left) && is_imaginary_type(right)) return imaginary_type(kind);
   return is_nonreal_floating_type(left) || is_nonreal_floating_type(right) ? complex_type(kind)
                                                                            : float_type(kind);

@@ -16,6 +16,8 @@ enum a_transformation_option : unsigned {
   keep_overloads = 8,  // an overload set, which the type that is asked for resolves
   keep_for_conversion = keep_all | keep_overloads,
   drop_value = 16,  // nobody asks for it, so that C++ doesn't read it
+  // Member functions with their object.
+  keep_bound_functions = 32,
 };
 
 // Whether commas and choices between objects yield objects, as in C++ and the older GNU C.
@@ -23,6 +25,8 @@ bool operators_yield_objects();
 
 // Arrays and functions become pointers, and lvalues their values.
 void do_operand_transformations(an_operand& operand, unsigned options = keep_nothing);
+// A member function with its object, or a pointer to one.
+bool is_bound_function(const an_operand& operand);
 // The lvalue becomes the value of a reference to it.
 void take_reference_to_lvalue(an_operand& operand, a_type* reference_type);
 void take_address_of_lvalue(an_operand& operand, a_source_position operator_position);

@@ -1,4 +1,5 @@
 // The casts that C hasn't: `T(a)`, the named ones, and those to references.
+#include "frontend/classes/object_spaces.h"
 #include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/declarations.h"
 #include "frontend/diag/operation_messages.h"
@@ -194,8 +195,10 @@ void apply_dynamic_cast(a_type* type, an_operand& operand, a_source_position pos
   if (!check_dynamic_cast_operand(type, operand)) return;
   const a_type* source = is_pointer_type(operand.type) ? type_pointed_to(operand.type) : operand.type;
   const a_conversion conversion = find_conversion(operand, type, a_conversion_context::standard);
-  if (has_virtual_functions(source) && (conversion.level == ml_none || is_void_type(target)))
+  if (has_virtual_functions(source) && (conversion.level == ml_none || is_void_type(target))) {
+    if (!settings.rtti_enabled) return fail(operand, ec_dynamic_cast_without_rtti, position);
     return cast_by_object(type, operand, position);
+  }
   if (conversion.level == ml_none)
     return error_in_operand(ec_dynamic_cast_operand_must_be_polymorphic, operand);
   apply_conversion(operand, conversion);
@@ -238,6 +241,28 @@ an_operand convert_arguments(a_type* type, an_arg_operand_list& arguments, a_sou
   return arguments[0];
 }
 
+// Some compilers leave the object out.
+void take_function_of_object(a_type* type, an_operand& operand, a_source_position position) {
+  const a_type* target = is_pointer_type(type) ? type_pointed_to(type) : nullptr;
+  const bool is_function = target && is_function_type(target);
+  const bool is_pointer = is_ptr_to_member_type(operand.type);
+  const bool is_extension = is_pointer && settings.gpp_mode && settings.gnu_version > 40399;
+  const bool is_anachronism = !is_pointer && operand.is_expression() && settings.anachronisms_allowed;
+  const bool is_address = is_function || (target && is_void_type(target));
+  if (expr_stack->needs_constant() || !(is_extension ? is_address : is_anachronism && is_function))
+    return error_in_operand(ec_bound_function_must_be_called, operand);
+  pos_diagnostic(is_extension ? ec_conv_of_pm_to_func_ptr : ec_bound_function_cast_anachronism, position);
+  an_operand* object = std::exchange(operand.object, nullptr);
+  a_symbol* function = std::exchange(operand.symbol, nullptr);
+  if (!is_pointer && !(operand.is_virtual_call && function->function->is_virtual)) {
+    replace_operand(operand, make_expression_operand(function_addr_expr(operand.expr->routine)));
+    return cast_operand(type, operand, false);
+  }
+  const an_operand member = is_pointer ? operand : make_member_function_pointer(function, operand.position);
+  an_expr_node* operands = chain({make_node_from_operand(*object), make_node_from_operand(member)});
+  replace_operand(operand, make_expression_operand(make_operator_node(eok_pm_field, type, operands)));
+}
+
 bool is_lone_float() { return curr_token == tok_float_constant && next_token() == tok_rparen; }
 
 // < type-name > (    Null after a syntax error.
@@ -253,6 +278,7 @@ a_type* scan_type_of_named_cast() {
 
 void apply_cplusplus_cast(a_type* type, an_operand& operand, a_cast_kind kind, a_source_position position) {
   if (is_error_type(type) || operand.is_error()) return conv_to_error_operand(operand);
+  if (is_bound_function(operand)) return take_function_of_object(type, operand, position);
   choose_function_by_type(operand, type);
   if (kind == ck_dynamic_cast)
     apply_dynamic_cast(type, operand, position);
@@ -287,8 +313,9 @@ an_operand scan_named_cast() {
     loop_token(tok_rparen);
     return make_error_operand();
   }
-  an_operand operand =
-      in_cast_context(type, is_lone_float(), [] { return scan_rvalue(prec_comma, keep_for_conversion); });
+  const bool takes_bound = kind == ck_reinterpret_cast && settings.gpp_mode && settings.gnu_version >= 40400;
+  const unsigned kept = keep_for_conversion | (takes_bound ? keep_bound_functions : keep_nothing);
+  an_operand operand = in_cast_context(type, is_lone_float(), [=] { return scan_rvalue(prec_comma, kept); });
   apply_cplusplus_cast(type, operand, kind, position);
   operand.string_literal = false;
   set_operand_positions(operand, position, close_parenthesis());

@@ -11,6 +11,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/expressions.h"
+#include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
 #include "frontend/overload/constructors.h"
 #include "frontend/overload/initialization.h"
@@ -39,11 +40,15 @@ an_expr_node* scan_full_expression(Finish finish, unsigned kept = keep_nothing,
   });
 }
 
-a_constant scan_integral_constant(an_expr_kind kind) {
-  return in_expr_context(kind, [] {
+a_constant scan_integral_constant(an_expr_kind kind, bool takes_pointer = false) {
+  return in_expr_context(kind, [&] {
     an_operand operand = scan_rvalue(prec_assignment);
-    if (operand.is_constant() && (operand.constant.kind != ck_integer || !is_integral_type(operand.type)))
-      error_in_operand(ec_expr_not_integral_constant, operand);
+    if (operand.is_constant() && (operand.constant.kind != ck_integer || !is_integral_type(operand.type))) {
+      if (!takes_pointer || operand.constant.kind != ck_integer)
+        error_in_operand(ec_expr_not_integral_constant, operand);
+      else
+        pos_diagnostic(es_warning, ec_expr_not_integral_constant, operand.position);
+    }
     return extract_constant_from_operand(operand);
   });
 }
@@ -104,6 +109,8 @@ an_expr_node* scan_integer_expression(a_symbol* declared) {
     do_operand_transformations(operand);
     if (is_scoped_enum_type(operand.type) || check_integral_or_enum_operand(operand))
       promote_operand(operand);
+    if (settings.C_dialect == C_dialect_pcc && !operand.is_error())
+      cast_operand(integer_type(ik_int), operand);
   };
   return scan_full_expression(finish, kept_for_initializer(), declared);
 }
@@ -133,6 +140,11 @@ an_expr_node* scan_return_expression(a_type* return_type, an_error_code mismatch
 }
 
 a_constant scan_pp_expression() { return scan_integral_constant(ek_pp); }
+
+a_constant scan_case_label_expression() {
+  return settings.microsoft_mode ? scan_integral_constant(ek_init_constant, true)
+                                 : scan_integral_constant_expression();
+}
 
 a_constant scan_integral_constant_expression() {
   const bool takes_any_constant =

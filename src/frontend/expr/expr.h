@@ -26,6 +26,8 @@ an_expr_node* scan_return_expression(a_type* return_type, an_error_code mismatch
 
 a_constant scan_pp_expression();
 a_constant scan_integral_constant_expression();
+// Microsoft's compilers also take a null pointer for a number.
+a_constant scan_case_label_expression();
 // The value for a parameter of a template, as it stands.
 an_operand scan_template_argument();
 

@@ -164,7 +164,9 @@ an_operand make_implicit_member_operand(a_symbol* member, const a_locator& name)
     an_operand object = *value_of_this();
     if (object.is_error()) return object;
     dereference(object, object.position);
-    return select_member(object, member, name);
+    an_operand operand = select_member(object, member, name);
+    operand.has_implicit_object = true;
+    return operand;
   }
   if (!needs_object(member)) return operand_for_symbol(member);
   const bool asks_for_type_only =

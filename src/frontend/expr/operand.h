@@ -35,6 +35,7 @@ struct an_operand {
   an_operand_state state = os_none;
   bool string_literal = false;
   bool is_unqualified_name = false;  // of functions: the arguments' types may bring in others
+  bool has_implicit_object = false;  // of a member function: the name stood without an object
   bool is_expiring = false;          // an lvalue whose value may be moved: an rvalue reference has led to it
   bool is_virtual_call = false;      // of a function with its object, which decides what is called
   a_source_position position{};

@@ -213,8 +213,7 @@ static bool revert_to_lvalue(an_expr_node* node) {
   return true;
 }
 
-// GNU C before 4.0 ignores casts to another size in front of the object that is written.
-static void ignore_casts_of_target(an_operand& target) {
+void ignore_casts_of_object(an_operand& target) {
   if (!settings.gcc_mode || settings.gnu_version >= 40000 || !target.is_expression() || target.is_lvalue()) return;
   an_expr_node* node = target.expr;
   while (is_operation(node, eok_cast) && !is_void_type(node->type)) node = node->operands;
@@ -224,7 +223,7 @@ static void ignore_casts_of_target(an_operand& target) {
 }
 
 bool check_modifiable_lvalue_operand(an_operand& operand, bool also_read) {
-  ignore_casts_of_target(operand);
+  ignore_casts_of_object(operand);
   const a_type* type = operand.type;
   const bool is_value = is_cplusplus() && !is_class_struct_union_type(type) && lies_in_new_object(operand);
   const bool is_writable_object = operand.is_lvalue() && !is_value && !is_incomplete_type(type) &&

@@ -24,6 +24,8 @@ bool check_object_pointer_operand(an_operand& operand, an_error_code message,
 // A scalar or a vector, whose value is about to be compared with zero.
 bool check_boolean_controlling_expr(an_operand& operand);
 
+// GNU C before 4.0 ignores casts to another size in front of an object that is written or pointed to.
+void ignore_casts_of_object(an_operand& operand);
 // For an lvalue that is read or written.
 bool check_lvalue_access(an_operand& operand);
 // Also records the modification.

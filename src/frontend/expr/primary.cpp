@@ -5,6 +5,7 @@
 #include "frontend/classes/named_assignments.h"
 #include "frontend/decl/auto_types.h"
 #include "frontend/decl/declarations.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/member_access.h"
@@ -27,7 +28,10 @@
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/templates/member_variables.h"
+#include "frontend/types/integers.h"
+#include "frontend/types/layout.h"
 #include "frontend/types/predicates.h"
+#include "frontend/types/target.h"
 
 namespace fe {
 namespace {
@@ -63,6 +67,12 @@ an_operand make_imaginary_unit_operand() {
   return make_constant_operand(constant);
 }
 
+// As wide as a pointer, so that `__null` can't be mistaken for a smaller argument of a "...".
+a_type* integer_type_like_pointer() {
+  const a_targ_size_t size = size_of_type(make_pointer_type(void_type()));
+  return integer_type(int_kind_for_bit_size(size * targ_char_bit, true));
+}
+
 an_operand operand_for_literal() {
   switch (curr_token) {
     case tok_nan:
@@ -76,6 +86,8 @@ an_operand operand_for_literal() {
       return make_integer_constant_operand(curr_token == tok_true, bool_type());
     case tok_nullptr:
       return make_integer_constant_operand(0, nullptr_type());
+    case tok_null:
+      return make_integer_constant_operand(0, integer_type_like_pointer());
     case tok_string_literal:
       return make_string_constant_operand(const_for_curr_token);
     default:
@@ -113,6 +125,9 @@ an_operand operand_for_parameter(const a_symbol* parameter) {
 
 // The current token is the function's name.
 an_operand operand_for_function(a_symbol* symbol) {
+  if (is_cplusplus() && !settings.gpp_mode && !settings.microsoft_mode && expr_stack->potentially_evaluated &&
+      symbol->kind == sk_routine && symbol->routine == il_header.main_routine)
+    pos_diagnostic(ec_bad_use_of_main, pos_curr_token);
   an_operand function = make_function_operand(symbol, pos_curr_token);
   const bool is_open = function.kind == ok_indefinite_function && next_token() != tok_lparen;
   if (is_open && expr_stack->kind == ek_integral_constant && expr_stack->is_constant_expression())
@@ -128,6 +143,10 @@ an_operand operand_for_function(a_symbol* symbol) {
 static an_operand operand_for_shared_variable(const a_symbol* field) {
   const a_symbol* object = field;
   while (object->kind == sk_field) object = object->anonymous_parent;
+  if (is_cplusplus() && expr_stack->potentially_evaluated && is_local_to_other_function(object))
+    return error_at_curr_token(lambda_with_body(innermost_function_scope->routine)
+                                   ? ec_anon_union_ref_in_lambda
+                                   : ec_ref_to_nested_function_var);
   return select_field(make_lvalue_variable_operand(object->variable), field, /*through_pointer=*/false);
 }
 

@@ -63,6 +63,7 @@ constexpr std::pair<a_token_kind, an_operand_scanner> kOperandStarts[] = {
     {tok_true, scan_literal},
     {tok_false, scan_literal},
     {tok_nullptr, scan_literal},
+    {tok_null, scan_literal},
     {tok_func_name, scan_function_name},
     {tok_function_name, scan_function_name},
     {tok_pretty_function_name, scan_function_name},

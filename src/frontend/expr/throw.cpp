@@ -22,16 +22,15 @@ bool has_operand() {
 }
 
 bool check_thrown_type(const a_type* type, a_source_position position) {
-  if (is_void_type(type))
-    pos_diagnostic(ec_void_throw, position);
-  else if (is_incomplete_type(type))
-    pos_diagnostic(ec_incomplete_type_not_allowed, position);
-  else if (is_pointer_type(type) && is_incomplete_type(type_pointed_to(type)) &&
-           !is_void_type(type_pointed_to(type)))
-    pos_diagnostic(ec_ptr_incomplete_throw, position);
-  else
+  if (is_void_type(type) || is_incomplete_type(type)) {
+    pos_diagnostic(is_void_type(type) ? ec_void_throw : ec_incomplete_type_not_allowed, position);
+    return false;
+  }
+  if (!is_pointer_type(type) || !is_incomplete_type(type_pointed_to(type)) ||
+      is_void_type(type_pointed_to(type)))
     return true;
-  return false;
+  pos_diagnostic(settings.microsoft_mode ? es_warning : es_error, ec_ptr_incomplete_throw, position);
+  return settings.microsoft_mode;
 }
 
 // False after an error.
@@ -40,8 +39,10 @@ bool initialize_exception(an_operand& value, a_throw_supplement& thrown) {
   if (value.is_error() || !check_thrown_type(value.type, value.position)) return false;
   thrown.type = rvalue_type(value.type);
   check_not_abstract(thrown.type, value.position);
+  const bool is_parameter =
+      value.is_expression() && value.expr->kind == enk_variable && value.expr->variable->is_parameter;
   // Who catches it may still need what lives around the `try`.
-  if (is_class_struct_union_type(thrown.type)) move_own_object(value, thrown.type, depth_around_try_block);
+  if (is_class_struct_union_type(thrown.type) && !is_parameter) move_own_object(value, thrown.type, depth_around_try_block);
   thrown.dynamic_init = initialize_object_from(value, thrown.type);
   if (!thrown.dynamic_init) return false;
   add_destructor(thrown.dynamic_init, thrown.type, value.position);

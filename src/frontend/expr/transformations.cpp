@@ -168,13 +168,18 @@ static void choose_specialization(an_operand& operand) {
     replace_operand(operand, make_function_operand(function, operand.position));
 }
 
+bool is_bound_function(const an_operand& operand) {
+  return operand.object && (is_ptr_to_member_type(operand.type) || operand.kind == ok_indefinite_function ||
+                            is_nonstatic_member_function(operand.symbol));
+}
+
 void do_operand_transformations(an_operand& operand, unsigned options) {
   if (operand.is_error()) return;
   choose_specialization(operand);
-  const bool is_bound =
-      operand.object && (is_ptr_to_member_type(operand.type) || operand.kind == ok_indefinite_function ||
-                         is_nonstatic_member_function(operand.symbol));
-  if (is_bound) return error_in_operand(ec_bound_function_must_be_called, operand);
+  if (is_bound_function(operand)) {
+    if (!(options & keep_bound_functions)) error_in_operand(ec_bound_function_must_be_called, operand);
+    return;
+  }
   if (operand.kind == ok_indefinite_function) {
     if (options & keep_overloads) return;
     error_in_operand(ec_indeterminate_overloaded_function, operand, operand.symbol);

@@ -182,6 +182,12 @@ an_operand offset_at_run_time(an_operand member) {
   return member;
 }
 
+// A member that is a reference stands for its object.
+bool is_reference_member(const an_expr_node* object) {
+  if (!is_operation(object, eok_indirect) || !is_operation(object->operands, eok_dot_field)) return false;
+  return is_reference_type(object->operands->operands->next->field->type);
+}
+
 an_operand scan_offsetof_arguments() {
   const a_source_position type_position = pos_curr_token;
   a_type* type = scan_type_argument();
@@ -196,7 +202,7 @@ an_operand scan_offsetof_arguments() {
   const bool is_field = member.is_expression() && member.expr->kind == enk_operation;
   if (member.is_expression() && is_bit_field_extract_node(member.expr))
     error_in_operand(ec_offsetof_bit_field, member);
-  else if (is_field && is_operation(member.expr, eok_ref_indirect))
+  else if (is_field && is_reference_member(member.expr))
     error_in_operand(ec_offsetof_ref_field, member);
   else if (!is_field && !member.is_error())
     error_in_operand(ec_offsetof_nonfield, member);

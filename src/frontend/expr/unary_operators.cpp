@@ -1,4 +1,5 @@
 // The prefix operators, and postfix ++ and --.
+#include "frontend/classes/object_spaces.h"
 #include "frontend/diag/error_trap.h"
 #include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
@@ -88,10 +89,17 @@ an_operand do_prefix_incr_decr(a_prefix_operation& operation) {
 an_operand do_address_of(a_prefix_operation& operation) {
   an_operand& operand = operation.operand;
   if (!check_address_is_allowed(operation.position)) return make_error_operand();
+  if (operand.has_implicit_object && operand.symbol && is_nonstatic_member_function(operand.symbol)) {
+    // The standard form is `&A::f`.
+    if (!is_cfront() && is_microsoft_since(1400))
+      pos_diagnostic(ec_nonstd_member_function_address, operation.position);
+    return make_member_function_pointer(operand.symbol, operation.position);
+  }
   if (settings.C_dialect == C_dialect_pcc && is_array_type(operand.type)) {
     pos_diagnostic(ec_pcc_address_of_array, operation.position);
     do_operand_transformations(operand);
   } else {
+    if (!operand.is_lvalue()) ignore_casts_of_object(operand);
     take_address_of_lvalue(operand, operation.position);
   }
   return operand;

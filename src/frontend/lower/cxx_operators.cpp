@@ -139,6 +139,7 @@ void lower_member_pointer_cast(an_expr_node* node) {
 void lower_member_selection(an_expr_node* node) {
   an_expr_node* object = node->operands;
   an_expr_node* member = object->next;
+  if (is_ptr_to_member_function_type(member->type)) return lower_function_of_object(node);
   object->next = nullptr;
   if (node->operation.kind == eok_pm_field) object = add_address_of_to_node(object_of_value(object));
   a_type* byte_pointer = byte_pointer_like(object->type);

@@ -1,6 +1,8 @@
 // Takes pointers to member functions apart. The program computes them, so nothing is known of their values.
 #include "frontend/lower/member_functions.h"
 
+#include <utility>
+
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/virtual_functions.h"
 #include "frontend/driver/settings.h"
@@ -114,7 +116,23 @@ void lower_member_function_constant_expr(an_expr_node* node) {
   lower_member_function_constant(*node->constant);
 }
 
-// (o.*p)(a)  is  t = (char *)&o + p.d, f = p.i < 0 ? p.f : the table's, f((T *)t, a)
+// t = (char *)&o + p.d, p.i < 0 ? p.f : the table's    `place` becomes t.
+static an_expr_node* choose_function(an_expr_node* object, an_expr_node* member, an_expr_sequence& steps,
+                                     a_variable*& place) {
+  const a_type* object_type = f_skip_typerefs(type_pointed_to(member->type))->object_type;
+  place = steps.save(add_cast(add_address_of_to_node(object), byte_pointer()));
+  a_variable* pointer = steps.save(member);
+  steps.add(make_assignment_expr(var_lvalue_expr(place), byte_at(place, distance_of(pointer))));
+  an_expr_node* chosen = function_of(pointer);
+  if (settings.pointer_to_member_call_optimization_allowed && !may_have_virtual_functions(object_type))
+    return chosen;
+  an_expr_node* operands =
+      chain({test(eok_lt, number_of(pointer), integer(0)), chosen, virtual_function(place, pointer)});
+  chosen = make_operator_node(eok_question, table_entry_type().function->type, operands);
+  return var_rvalue_expr(steps.save(chosen));
+}
+
+// (o.*p)(a)  is  f((T *)t, a)  with the function and the place that have been chosen
 void lower_call_by_member_pointer(an_expr_node* call) {
   an_expr_node* member = call->operands;
   an_expr_node* object = member->next;
@@ -122,21 +140,20 @@ void lower_call_by_member_pointer(an_expr_node* call) {
   member->next = object->next = nullptr;
   a_type* function = type_pointed_to(member->type);
   an_expr_sequence steps;
-  a_variable* place = steps.save(add_cast(add_address_of_to_node(object), byte_pointer()));
-  a_variable* pointer = steps.save(member);
-  steps.add(make_assignment_expr(var_lvalue_expr(place), byte_at(place, distance_of(pointer))));
-  a_type* object_type = f_skip_typerefs(function)->object_type;
-  an_expr_node* chosen = function_of(pointer);
-  if (!settings.pointer_to_member_call_optimization_allowed || may_have_virtual_functions(object_type)) {
-    an_expr_node* operands =
-        chain({test(eok_lt, number_of(pointer), integer(0)), chosen, virtual_function(place, pointer)});
-    chosen = make_operator_node(eok_question, table_entry_type().function->type, operands);
-    chosen = var_rvalue_expr(steps.save(chosen));
-  }
-  an_expr_node* callee = add_cast(chosen, make_pointer_type(function));
-  callee->next = add_cast(var_rvalue_expr(place), make_pointer_type(object_type));
+  a_variable* place = nullptr;
+  an_expr_node* callee = add_cast(choose_function(object, member, steps, place), make_pointer_type(function));
+  callee->next = add_cast(var_rvalue_expr(place), make_pointer_type(f_skip_typerefs(function)->object_type));
   callee->next->next = arguments;
   overwrite_node(call, steps.yield(make_operator_node(eok_call, call->type, callee)));
+}
+
+void lower_function_of_object(an_expr_node* node) {
+  an_expr_node* object = node->operands;
+  an_expr_node* member = std::exchange(object->next, nullptr);
+  an_expr_sequence steps;
+  a_variable* place = nullptr;
+  an_expr_node* function = choose_function(object, member, steps, place);
+  overwrite_node(node, steps.yield(add_cast(function, node->type)));
 }
 
 // Of null pointers only the number counts.

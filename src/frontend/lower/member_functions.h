@@ -16,6 +16,8 @@ void lower_member_function_constant_expr(an_expr_node* node);
 
 // The operands have been lowered.
 void lower_call_by_member_pointer(an_expr_node* call);
+// `(void *)(o.*p)`
+void lower_function_of_object(an_expr_node* node);
 void lower_member_function_comparison(an_expr_node* node);
 // `bytes` is how far the pointer's new class lies from the old one.
 void lower_member_function_cast(an_expr_node* node, a_targ_ptrdiff_t bytes);

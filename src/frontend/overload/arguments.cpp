@@ -58,14 +58,14 @@ bool check_argument_count(const an_arg_operand_list& arguments, const a_routine_
   if (!info.prototyped && !info.param_type_list) return true;
   const bool is_varargs = !info.prototyped && info.lint_varargs_count >= 0;
   const size_t wanted = is_varargs ? info.lint_varargs_count : list_length(info.param_type_list);
-  const an_error_severity severity = info.prototyped ? es_error : es_warning;
-  if (arguments.size() < wanted)
-    pos_diagnostic(severity, ec_too_few_arguments, end);
-  else if (arguments.size() > wanted && !info.has_ellipsis && !is_varargs)
-    pos_diagnostic(severity, ec_too_many_arguments, arguments[wanted].position);
-  else
-    return true;
-  return !info.prototyped;
+  const bool may_have_more = !info.prototyped || (settings.microsoft_mode && !is_cplusplus());
+  if (arguments.size() < wanted) {
+    pos_diagnostic(info.prototyped ? es_error : es_warning, ec_too_few_arguments, end);
+    return !info.prototyped;
+  }
+  if (arguments.size() == wanted || info.has_ellipsis || is_varargs) return true;
+  pos_diagnostic(may_have_more ? es_warning : es_error, ec_too_many_arguments, arguments[wanted].position);
+  return may_have_more;
 }
 
 // Only a narrow string literal can be checked.

@@ -246,6 +246,10 @@ an_error_code reason_for_no_match(a_symbol* functions, const a_call& call) {
 
 }  // namespace
 
+bool accepts_object(const a_symbol* function, const an_operand& object) {
+  return find_object_conversion(object, function).level != ml_none;
+}
+
 void add_candidates(a_candidate_list& candidates, a_symbol* functions, const a_call& call) {
   const size_t first = candidates.size();
   for_each_overload(functions, [&](a_symbol* member) { add_candidate(candidates, member, call); });

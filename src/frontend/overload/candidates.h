@@ -37,6 +37,9 @@ struct a_call {
   a_conversion_context context = a_conversion_context::copy;
 };
 
+// Whether the member function can be called on the object, by its qualifiers and its address space.
+bool accepts_object(const a_symbol* function, const an_operand& object);
+
 // Adds those members of an overload set, or the one function or template, that can take the arguments.
 void add_candidates(a_candidate_list& candidates, a_symbol* functions, const a_call& call);
 

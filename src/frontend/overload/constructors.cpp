@@ -295,7 +295,7 @@ void move_own_object(an_operand& operand, const a_type* type, int outer_depth) {
   const a_variable& variable = *operand.expr->variable;
   const a_symbol* symbol = variable.source_corresp.symbol;
   a_symbol* constructors = has_trivial_copy_constructor(type) ? nullptr : constructors_of(type);
-  if (!constructors || !symbol || variable.is_parameter || !is_same_class(variable.type, type) ||
+  if (!constructors || !symbol || !is_same_class(variable.type, type) ||
       (variable.storage_class != sc_auto && variable.storage_class != sc_register) ||
       is_volatile_qualified_type(variable.type) || scope_depth_of_symbol(symbol) <= outer_depth)
     return;

@@ -5,14 +5,17 @@
 #include "frontend/decl/attributes.h"
 #include "frontend/decl/auto_types.h"
 #include "frontend/decl/declarations.h"
+#include "frontend/decl/initializer_lists.h"
 #include "frontend/diag/operation_messages.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/host/memory.h"
+#include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
+#include "frontend/lex/token_stream.h"
 #include "frontend/overload/constructors.h"
 #include "frontend/preproc/pragmas.h"
 #include "frontend/stmt/control_flow.h"
@@ -234,6 +237,16 @@ static an_expr_node* value_of_init(a_dynamic_init* init, a_type* type) {
   });
 }
 
+static a_dynamic_init* scan_returned_list(a_type* type) {
+  if (!settings.cpp11_mode) diagnostic(ec_list_initializer_nonstandard_in_current_mode);
+  if (is_object_type(type) && !is_reference_type(type)) return get_initializer(type, false);
+  if (!is_error_type(type)) diagnostic(ec_bad_type_for_list_init, type);
+  skip_bracketed_tokens();
+  a_dynamic_init* init = alloc_dynamic_init(dik_constant);
+  init->constant = alloc_error_constant();
+  return init;
+}
+
 // "return" [expression] ";"
 void return_statement() {
   note_jump_out_of_guarded_block();
@@ -253,6 +266,12 @@ void return_statement() {
     a_dynamic_init* init = scan_first_return_or_same(*lambda);
     if (is_returned_as_object(curr_return_type()))
       object = make_returned_object(init, curr_return_type(), is_name);
+    else
+      value = value_of_init(init, curr_return_type());
+  } else if (curr_token == tok_lbrace && settings.gpp_mode && !is_constructor_or_destructor()) {
+    a_dynamic_init* init = scan_returned_list(curr_return_type());
+    if (is_returned_as_object(curr_return_type()))
+      object = make_returned_object(init, curr_return_type(), false);
     else
       value = value_of_init(init, curr_return_type());
   } else if (is_returned_as_object(curr_return_type())) {

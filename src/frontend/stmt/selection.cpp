@@ -112,7 +112,7 @@ a_switch_in_progress* switch_of_label(an_error_code misplaced) {
 // In the selector's type; null after an error.
 a_constant* scan_case_label_value(const a_switch_in_progress* open_switch) {
   const a_source_position position = pos_curr_token;
-  a_constant value = scan_integral_constant_expression();
+  a_constant value = scan_case_label_expression();
   if (!open_switch || !is_integral_type(open_switch->statement->expr->type)) return nullptr;
   if (value.kind == ck_integer)
     type_change_constant(value, open_switch->statement->expr->type, /*is_implicit=*/true,

@@ -36,6 +36,21 @@ int index_of(Color c) {
 int kind(int) { return 1; }
 int kind(const int*) { return 2; }
 
+struct Pair {
+  int a;
+  float b;
+};
+struct Counted {
+  int n[2];
+  ~Counted() { n[0] = 0; }
+};
+Pair pair_of(int i) { return {i, i * 0.5f}; }
+Counted counted(int i) {
+  if (i < 0) return {{-i}};
+  return {{i, i + 1}};
+}
+int number() { return {6}; }
+
 kernel void run(global int* out) {
   auto x = 3;
   auto y = 2.5f;
@@ -71,6 +86,8 @@ kernel void run(global int* out) {
   for (auto i = 0; i < 3; ++i) out[15 + i] = i;
   auto& shared = out[18];
   shared = 77;
+  out[20] = pair_of(5).a + pair_of(5).b * 10;
+  out[21] = counted(3).n[1] + counted(-3).n[0] * 10 + counted(-3).n[1] * 100 + number() * 1000;
   if (auto q = x - 9) out[19] = q;
   else out[19] = 5;
 }

@@ -88,6 +88,8 @@ Handle chosen(int which, Handle& given) {
   if (which == 2) return second;
   return given;
 }
+Handle same(Handle h) { return h; }
+Single next_of(Single s) { return s; }
 
 kernel void run(global int* out) {
   Handle a(5);
@@ -121,4 +123,6 @@ kernel void run(global int* out) {
     const Handle& result = chosen(which, b);
     out[10 + which] = result.value * 1000 + result.moves;
   }
+  out[14] = same(move(a)).moves;
+  out[15] = next_of(Single(5)).value;
 }

@@ -146,6 +146,9 @@ int main() {
   B plain;
   Holder holder = {&B::g, 2}, copy = holder;
   printf("%d %d\n", (plain.*f)(4), (b->*copy.function)(copy.argument));
+  typedef int (*Direct)(B *, int);
+  const Direct bare = (Direct)(plain.*f), other = reinterpret_cast<Direct>((&plain)->*g);
+  printf("%d %d %d\n", bare(&plain, 4), other(&plain, 4), bare == (Direct)(b->*f));
   Big (A::*make)(int) = &A::make;
   void (A::*take)(Big) = &A::take;
   (a.*take)((a.*make)(5));
