@@ -555,6 +555,7 @@ TEST(LanguageModes, Types) {
       {gnu, "template <class T> struct S { const T& t; }; S<int&>* f();", ""},
       {gnu, "template <class T> int f() { return sizeof(T*); } int i = f<int(int)>() + f<int(const int*)>();", ""},
       {gnu, "template <int n> int f() { return n; } typedef int I; int i = f<int(3)>() + f<I(4)>();", ""},
+      {cpp11, "struct S {}; int f(S&&); char* f(const S&); const S g(); char* p = f(g());", ""},
       {gnu, "struct S {}; const S f(); S g(S s) { return (const S)s; }", ""},
       {gnu, "void f(float a) { a + 1; }", "1: warning 177"},
       {gnu, "struct A { int f(); }; void f(A a, int (A::*p)(), A* q) { (a.*p)(); (q->*p)(); (void)(a.*p)(); }", ""},

@@ -11,6 +11,7 @@
 #include "frontend/il/make_types.h"
 #include "frontend/overload/constructors.h"
 #include "frontend/overload/initialization.h"
+#include "frontend/symbols/symbol.h"
 #include "frontend/types/imaginary.h"
 #include "frontend/types/predicates.h"
 
@@ -97,13 +98,28 @@ static void prepare_assignment_to_this(an_operand& pointer) {
   pointer.type = pointer.expr->type = make_unqualified_type(pointer.type);
 }
 
+// Where a function of the value's class leads to an object of the target's class, that isn't copied either.
+static bool find_object_to_assign(const a_binary_operation& operation) {
+  if (!is_cplusplus() || !is_class_struct_union_type(operation.left.type) ||
+      !is_class_struct_union_type(operation.right.type))
+    return false;
+  a_type* object = f_make_qualified_type(rvalue_type(operation.left.type), TQ_CONST);
+  const a_conversion binding =
+      find_conversion(operation.right, make_reference_type(object), a_conversion_context::copy);
+  const bool is_found = binding.level < ml_error && binding.function && binding.function->routine &&
+                        is_reference_type(f_skip_typerefs(binding.function->routine->type)->return_type);
+  if (is_found) apply_conversion(operation.right, binding);
+  return is_found;
+}
+
 an_operand do_simple_assignment_operator(const a_binary_operation& operation) {
   make_object_of_value(operation.left);
   if (is_cplusplus()) prepare_assignment_to_this(operation.left);
   if (!check_target(operation)) return operation.fail();
   // An object isn't copied before its bits are.
   if (is_cplusplus() && is_class_struct_union_type(operation.left.type) &&
-      f_skip_typerefs(operation.left.type) == f_skip_typerefs(operation.right.type))
+      (f_skip_typerefs(operation.left.type) == f_skip_typerefs(operation.right.type) ||
+       find_object_to_assign(operation)))
     do_operand_transformations(operation.right);
   else
     prep_initializer_operand(operation.right, rvalue_type(operation.left.type),

@@ -119,16 +119,18 @@ a_conversion find_reference_binding(const an_operand& source, a_type* reference)
   const bool is_temporary = source.is_expiring || lies_in_new_object(source);
   const bool is_refused = conversion.may_move_lvalue ? !rvalue_references_take_lvalues()
                                                      : is_temporary && !may_bind_temporary(reference);
+  const a_type_qualifier_set before = f_get_type_qualifiers(source.type) & ~TQ_ADDRESS_SPACE;
+  const a_type_qualifier_set after = f_get_type_qualifiers(object_type) & ~TQ_ADDRESS_SPACE;
+  const bool loses_qualifiers = before & ~after;
   if (is_object && is_related && !is_refused) {
-    const a_type_qualifier_set before = f_get_type_qualifiers(source.type) & ~TQ_ADDRESS_SPACE;
-    const a_type_qualifier_set after = f_get_type_qualifiers(object_type) & ~TQ_ADDRESS_SPACE;
-    if (!(before & ~after) && space_of_object(source.type) == space_of_object(object_type)) {
+    if (!loses_qualifiers && space_of_object(source.type) == space_of_object(object_type)) {
       conversion.level = is_to_base ? ml_std_conversion : ml_exact;
       conversion.base_class = is_to_base ? f_skip_typerefs(object_type) : nullptr;
       conversion.binds_directly = true;
       conversion.added_qualifiers = after & ~before;
     }
-  } else if (may_bind_temporary(reference) && !is_refused) {
+  } else if (may_bind_temporary(reference) && !is_refused &&
+             !(loses_qualifiers && is_related && is_class_struct_union_type(object_type))) {
     conversion = find_value_conversion(source, rvalue_type(object_type));
   }
   conversion.type = reference;
@@ -321,6 +323,9 @@ void apply_conversion(an_operand& operand, const a_conversion& conversion) {
   if (conversion.function) {
     apply_user_conversion(operand, conversion);
     if (!conversion.type) return;
+    // A function that returns a reference leaves the object to be copied.
+    if (operand.is_lvalue() && !is_new_object(operand) && needs_functions_for_copies(conversion.type))
+      return copy_object(operand, conversion.type);
     return apply_conversion(operand,
                             find_conversion(operand, conversion.type, a_conversion_context::standard));
   }

@@ -24,6 +24,12 @@ struct Placed {
   bool is_in_place() const { return self == this; }
 };
 
+struct Lender {
+  Placed object;
+  Lender() : object(7) {}
+  operator const Placed &() const { return object; }
+};
+
 struct Outer {
   Logged a, array[2];
   Outer() : a(1) { printf("O "); }
@@ -62,6 +68,11 @@ end:
 }
 
 int main() {
+  Lender lender;
+  Placed borrowed = lender;
+  printf("%d%d%d ", borrowed.value, borrowed.is_in_place(), take(lender));
+  borrowed = lender;
+  printf("%d\n", borrowed.value);
   { Logged a(1), b(2); Logged c = a + b; printf("%d\n", c.id); }
   { Logged made = make(3); printf("%d\n", take(made)); printf("%d\n", take(make(4))); }
   { const Logged &bound = make(6); printf("bound %d\n", bound.id); }
