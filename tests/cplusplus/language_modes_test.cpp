@@ -15,6 +15,15 @@ struct Program {
 };
 
 const Program kPrograms[] = {
+    {"",
+     R"(
+struct S { char c; int a[4]; };
+kernel void run(global int* out) {
+  int i = get_global_id(0) + 2;
+  typeof(i) offset = __builtin_offsetof(struct S, a[i]);
+  out[0] = ({ int twice = 2 * offset; twice + 1; });
+})",
+     {25}},
     {"-Wf,--strict",
      R"(
 kernel void run(global int* out) {
@@ -250,7 +259,7 @@ template <class... T> int sum(int first, T... rest) {
 }
 kernel void run(global int* out) { out[0] = sum(1, 2, 3); })",
      {2121}},
-    {"-x clc++ -Wf,--c++11",
+    {"-Wf,--c89 -Wf,--c++11",
      R"(
 int kind(char16_t) { return 1; }
 int kind(ushort) { return 2; }

@@ -54,9 +54,10 @@ TEST(ConstantFolding, ShiftCountsAreTakenModuloTheWidth) {
       {"int", "1 << 33", "2 | 1: warning 63"},
       {"long", "1L << 33", "8589934592LL"},
       {"int", "-8 >> 65", "-4 | 1: warning 63"},
-      {"uint", "1u << -1", " | 1: error 62"},
+      {"uint", "1u << -1", "2147483648U | 1: warning 62"},
       {"uchar2", "(uchar2)(1, 3) << (uchar2)(9, 7)", "{{uchar2((uchar)2U, (uchar)128U)}} | 1: warning 63"},
   });
+  EXPECT_EQ(compile("int a = 1 << -1;", {"--opencl=0"}).messages(), "1: error 62");
   EXPECT_EQ(compile("#if 1 << 65\n#error modulo\n#endif\nvoid f(void) {}").messages(), "1: warning 63");
 }
 

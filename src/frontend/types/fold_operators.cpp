@@ -65,14 +65,17 @@ a_fold_result bit_pattern_result(a_wide_integer bits, a_type* type) {
   return result;
 }
 
-// The device takes the count modulo the width. In a #if, bits that are shifted out are gone.
+// The device takes the count modulo the width, and so does OpenCL, which knows no wrong ones. In a #if, bits that
+// are shifted out are gone.
 a_fold_result fold_shift(an_expr_operator_kind op, const a_constant& left, const a_constant& right,
                          a_type* type) {
   const an_error_code complaint = check_shift_count(right, left.type);
-  const bool is_lax = (is_gnu() || settings.microsoft_mode || in_pp_if_expression) && complaint != ec_negative_shift_count;
+  const bool is_opencl = settings.kiv_opencl_language_version != opencl_none;
+  const bool is_lax = is_opencl || ((is_gnu() || settings.microsoft_mode || in_pp_if_expression) &&
+                                      complaint != ec_negative_shift_count);
   if (complaint != ec_no_error && !is_lax) return a_fold_result::failed(complaint);
   const int width = width_of(left.type);
-  const int count = in_pp_if_expression && complaint != ec_no_error ? width : right.integer_value % width;
+  const int count = in_pp_if_expression && complaint != ec_no_error ? width : static_cast<uint64_t>(right.integer_value) % width;
   const a_wide_integer value = value_of_integer_constant(left);
   a_fold_result result = a_fold_result::integer(
       op == eok_shiftl ? static_cast<unsigned __int128>(value) << count : value >> count, type);
