@@ -48,6 +48,15 @@ bool is_same_type(const a_type* a, const a_type* b) {
   return f_types_are_compatible(a, b, TCF_IGNORE_QUALIFIERS);
 }
 
+// Those of an array are its elements'.
+bool is_same_object_type(a_type* a, a_type* b) {
+  if (is_array_type(a) && is_array_type(b)) return is_same_type(make_unqualified_type(a), make_unqualified_type(b));
+  return is_same_type(a, b);
+}
+a_type_qualifier_set qualifiers_of_elements(const a_type* type) {
+  return get_original_type_qualifiers(type) & ~TQ_ADDRESS_SPACE;
+}
+
 // What the operand's value has: arrays and functions have become pointers.
 a_type* value_type(const an_operand& operand) {
   if (is_array_type(operand.type)) return type_after_array_to_pointer_transformation(operand.type);
@@ -113,14 +122,14 @@ a_conversion find_reference_binding(const an_operand& source, a_type* reference)
   a_conversion conversion;
   const bool is_to_base = is_derived_from(source.type, object_type);
   const bool is_object = has_address(source) || (is_to_base && may_bind_temporary(reference));
-  const bool is_related = is_to_base || is_same_type(source.type, object_type);
+  const bool is_related = is_to_base || is_same_object_type(source.type, object_type);
   conversion.may_move_lvalue = is_rvalue_reference_type(reference) && is_related && !may_be_moved(source) &&
                                source.state != os_function;
   const bool is_temporary = source.is_expiring || lies_in_new_object(source);
   const bool is_refused = conversion.may_move_lvalue ? !rvalue_references_take_lvalues()
                                                      : is_temporary && !may_bind_temporary(reference);
-  const a_type_qualifier_set before = f_get_type_qualifiers(source.type) & ~TQ_ADDRESS_SPACE;
-  const a_type_qualifier_set after = f_get_type_qualifiers(object_type) & ~TQ_ADDRESS_SPACE;
+  const a_type_qualifier_set before = qualifiers_of_elements(source.type);
+  const a_type_qualifier_set after = qualifiers_of_elements(object_type);
   const bool loses_qualifiers = before & ~after;
   if (is_object && is_related && !is_refused) {
     if (!loses_qualifiers && space_of_object(source.type) == space_of_object(object_type)) {
@@ -160,10 +169,10 @@ int compare_added_qualifiers(const a_conversion& a, const a_conversion& b) {
   if (a.level == ml_exact && only_qualifies_pointer(a) != only_qualifies_pointer(b))
     return only_qualifies_pointer(a) ? 1 : -1;
   if (a.binds_directly && b.binds_directly) {
-    const a_type* object_of_a = type_pointed_to(a.type);
-    const a_type* object_of_b = type_pointed_to(b.type);
-    return is_same_type(object_of_a, object_of_b)
-               ? compare_qualifiers(f_get_type_qualifiers(object_of_a), f_get_type_qualifiers(object_of_b))
+    a_type* object_of_a = type_pointed_to(a.type);
+    a_type* object_of_b = type_pointed_to(b.type);
+    return is_same_object_type(object_of_a, object_of_b)
+               ? compare_qualifiers(get_original_type_qualifiers(object_of_a), get_original_type_qualifiers(object_of_b))
                : 0;
   }
   if (!is_pointer_type(a.type) || !is_pointer_type(b.type)) return 0;
