@@ -255,6 +255,7 @@ TEST(WrongNames, OfAnotherKindHideNothing) {
 
 TEST(WrongNames, OfTagsAndOthersInOneScope) {
   expectMessages({
+      {"struct S {}; static union { int S, T; }; int f() { return S + T; }", "", host},
       {"struct s { int a; }; int s(int); int t(); struct t { int b; };", "", host},
       {"typedef int A; struct A {};", "1: error 259", host},
       {"struct A {}; typedef A A; typedef struct B {} B;", "", host},

@@ -100,7 +100,7 @@ void check_redeclaration(a_symbol* symbol, const a_symbol* older, bool quiet) {
 void check_tag_against_name(const a_symbol* symbol, const a_symbol* older) {
   const a_symbol* tag = symbol->is_tag() ? symbol : older;
   const a_symbol* other = symbol->is_tag() ? older : symbol;
-  if (other->kind == sk_projection) other = other->projected;
+  if (other->kind == sk_projection && other->projected) other = other->projected;  // unless it is just being made
   const bool is_old_gnu = settings.gpp_mode && settings.gnu_version < 40300;
   if (other->kind == sk_type) {
     const bool is_same = other->is_injected_class_name || is_error_type(other->type) ||
