@@ -120,6 +120,7 @@ TEST(PreprocessingModes, Preprocessing) {
       {{"--strict"}, std::string("int f();") + '\0' + '\0' + "int g();", "1: error 864"},
       {{"--microsoft"}, "__int64 f() { return 1i7; }", "1: error 889"},
       {{"--c++", "--microsoft"}, "int f(wchar_t); int g() { return f(L''); }", "1: warning 1556"},
+      {{"--c++", "--microsoft"}, "#using <mscorlib.dll> as_friend\nint f();", "1: error 1946"},
       // Of what headers declare, users need only a part; a preprocessed program names its own file first.
       {{}, "int g();\n# 5 \"a.h\"\nstatic int f() { return 1; }", ""},
       {{}, "# 1 \"a.h\"\nstatic int f() { return 1; }", "1: warning 180"},

@@ -90,6 +90,7 @@ constexpr a_directive_row directive_rows[] = {
     {"include", [](const a_directive&) { proc_include_directive(false); }},
     {"include_next", [](const a_directive&) { proc_include_directive(true); }, true},
     {"import", [](const a_directive&) { proc_import_directive(); }, false, true},
+    {"using", [](const a_directive&) { proc_using_directive(); }},
     {"pragma", [](const a_directive& directive) { proc_pragma(directive); }},
     {"ident", [](const a_directive& directive) { proc_pragma(directive, {directive.name}); }, true},
     {"line", [](const a_directive&) { proc_line_directive(next_expanded_token(), false); }},

@@ -283,6 +283,15 @@ void proc_import_directive() {
                a_search_start::nowhere_else);
 }
 
+void proc_using_directive() {
+  const a_source_position position = error_position;
+  if (settings.do_preprocessing_only)
+    return list_pragma({make_pp_token("#using " + std::string(rest_of_source_line()), position)}, position);
+  if (scan_directive_header_name().size() <= 2) catastrophe(ec_exp_file_name);
+  skip_rest_of_directive();
+  pos_diagnostic(ec_cppcli_not_enabled, position, "#using");
+}
+
 bool enter_definitions_for(const a_source_file& header) {
   the_included_headers& headers = run_state<the_included_headers>();
   const auto found = headers.names.find(&header);

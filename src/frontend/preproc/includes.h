@@ -39,6 +39,7 @@ void leave_precompiled_inclusion();
 void proc_include_directive(bool is_include_next);
 // Microsoft's: what a type library declares has been written into a header, which an option's directory has.
 void proc_import_directive();
+void proc_using_directive();  // of an assembly
 
 // For the end of the source: enters the file that defines the header's templates, once. It has the header's name
 // with another suffix, and lies in the header's directory or on the search path. False if there is none.

@@ -6,6 +6,7 @@
 #include <cinttypes>
 
 #include "frontend/driver/settings.h"
+#include "frontend/host/characters.h"
 #include "frontend/host/memory.h"
 #include "frontend/lex/input.h"
 #include "frontend/lex/lexer.h"
@@ -23,13 +24,24 @@ std::string_view blanks_before(a_source_position position) {
   return head.substr(head.find_last_not_of(" \t") + 1);
 }
 
-// Whether two tokens could be read as something else if nothing stood between them.
-bool need_separator(std::string_view left, std::string_view right) {
-  const auto stands_alone = [](char c) {
-    return std::string_view("(),;?[]{}~").find(c) != std::string_view::npos;
-  };
-  if (stands_alone(left.back()) || stands_alone(right[0])) return false;
-  if (left.back() == '/' || left.back() == '.') return true;  // a comment or an ellipsis might begin
+enum class a_character_class { alone, word, operator_ };
+
+a_character_class class_of(char c) {
+  constexpr std::string_view never_joined = "(),;?[]{}~";
+  if (never_joined.find(c) != std::string_view::npos || (c == ':' && !is_cplusplus())) return a_character_class::alone;
+  return is_word_char(c) || c == '$' || c == '.' ? a_character_class::word : a_character_class::operator_;
+}
+
+// Whether the token could be read as something else if it stood right behind the text, which ends in the token
+// `left`. When in doubt it could.
+bool needs_separator(std::string_view text, std::string_view left, std::string_view right) {
+  const auto is_exponent = [](char c) { return c == 'e' || c == 'E'; };
+  const auto is_sign = [](char c) { return c == '-' || c == '+'; };
+  const char before = text.back();
+  const a_character_class class_before = class_of(before), class_behind = class_of(right[0]);
+  if (class_before == a_character_class::alone || class_behind == a_character_class::alone) return false;
+  if (class_before == class_behind || (is_exponent(before) && is_sign(right[0]))) return true;
+  if (text.size() > 1 && is_sign(before) && is_exponent(text[text.size() - 2]) && is_digit(right[0])) return true;
   return cut_pp_token(std::string(left).append(right)).length != left.size();
 }
 
@@ -44,7 +56,7 @@ class a_token_line {
       text_ += blanks;
     } else if (!text_.empty() &&
                (token.space_before || (is_next_to_expansion && !settings.no_token_separators_in_pp_output &&
-                                      need_separator(last_.text(), token.text())))) {
+                                      needs_separator(text_, last_.text(), token.text())))) {
       text_ += ' ';
     }
     text_ += token.text();
