@@ -16,6 +16,8 @@
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/explicit.h"
+#include "frontend/templates/instances.h"
 #include "frontend/templates/scopes.h"
 #include "frontend/templates/template.h"
 #include "frontend/types/predicates.h"
@@ -54,6 +56,11 @@ void add_body(const a_decl_parse_state& state, const a_type* befriending_class) 
 
 bool names_member(const a_decl_parse_state& state) {
   return state.locator.qualified && state.locator.qualified->class_type;
+}
+
+// friend bool operator== <>(const A&, const A&);
+bool names_instance(const a_decl_parse_state& state) {
+  return state.locator.qualified && state.locator.qualified->template_arguments;
 }
 
 bool has_default_argument(const a_decl_parse_state& state) {
@@ -123,11 +130,16 @@ bool declare_friend_function(a_decl_parse_state& state, a_type* befriending_clas
     pos_diagnostic(ec_function_defaulted_in_friend_decl, position);
   if (settings.microsoft_mode) drop_storage_class(state);
   const bool has_body = curr_token == tok_lbrace;
-  const bool is_definition = has_body && !innermost_function_scope && !is_qualified(state.locator);
+  const bool is_defined_elsewhere = names_member(state) || names_instance(state);
+  const bool is_definition =
+      has_body && !innermost_function_scope && !is_qualified(state.locator) && !is_defined_elsewhere;
   if (has_body && is_qualified(state.locator) && !names_member(state))
     pos_diagnostic(ec_no_qualified_friend_definition, position);
   if (names_member(state)) {
     state.symbol = find_declared_member_function(state);
+  } else if (names_instance(state)) {
+    a_template_instance* instance = named_instance(state, ec_entity_cannot_be_specialized);
+    state.symbol = instance ? function_of_instance(*instance) : nullptr;
   } else {
     if (state.func_info.object_qualifiers)
       pos_diagnostic(ec_function_qualifier_on_nonmember, state.func_info.object_qualifiers_position);
@@ -142,7 +154,7 @@ bool declare_friend_function(a_decl_parse_state& state, a_type* befriending_clas
       pos_diagnostic(strict_severity(), ec_local_class_friend_requires_prior_decl, position);
     hide_new_friend(state.symbol, last_declaration);
   }
-  if (has_body && !is_definition && state.symbol && (innermost_function_scope || names_member(state)))
+  if (has_body && !is_definition && state.symbol && (innermost_function_scope || is_defined_elsewhere))
     pos_diagnostic(state.symbol->defined ? ec_function_redefinition : ec_bad_scope_for_definition, position,
                    state.symbol);
   if (!is_definition) check_attributes_of_friend(state);

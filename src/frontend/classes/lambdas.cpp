@@ -276,14 +276,20 @@ class a_lambda_scanner {
   }
 
   // A lambda that holds nothing can be called without its object, too. The closure converts to a pointer to a
-  // static function with the same text.
+  // static function with the same text. A lambda that such a text returns would be another one each time, and nobody
+  // can name the type of the pointer.
   void declare_conversion_to_pointer() {
-    if (!function_ || !function_->routine) return;
+    if (!function_ || !function_->routine || returns_lambda(*function_->routine)) return;
     const a_scope_depth_guard scopes;
     reopen_scope(lambda_.closure->assoc_scope);
     const a_symbol* entry = declare_static_function(f_skip_typerefs(function_->routine->type)->return_type);
     if (entry && entry->routine) declare_conversion_function(*entry);
     scan_pending_bodies(a_body_time::end_of_definition);
+  }
+
+  static bool returns_lambda(const a_routine& function) {
+    const a_type* returned = f_skip_typerefs(f_skip_typerefs(function.type)->return_type);
+    return is_class_struct_union_type(returned) && returned->class_type_supplement->lambda;
   }
 
   const a_symbol* declare_static_function(a_type* returned) const {

@@ -28,11 +28,6 @@ bool move_address(an_operand& operand, const a_base_path& path, bool is_to_base)
   return false;
 }
 
-bool has_virtual_step(const a_base_path& path) {
-  return std::any_of(path.steps.begin(), path.steps.end(),
-                     [](const a_base_class* step) { return step->is_virtual; });
-}
-
 // A pointer to an object becomes one to its part of a base class, or the other way round. False if the
 // classes have nothing to do with each other.
 bool convert_class_pointer(a_type* type, an_operand& operand, bool is_implicit) {

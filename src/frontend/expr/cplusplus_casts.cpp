@@ -131,6 +131,12 @@ void cast_object(a_type* type, an_operand& operand, a_cast_kind kind, a_source_p
   if (!operand.is_error()) dereference(operand, position);
 }
 
+// Such an object is what the cast asks for, though a constructor might make another of it.
+bool may_be_part_of(const an_operand& object, const a_type* derived) {
+  return object.is_lvalue() && is_derived_from(derived, object.type) &&
+         !has_virtual_step(find_base_path(derived, object.type));
+}
+
 void cast_to_reference(a_type* reference, an_operand& operand, a_cast_kind kind, a_source_position position) {
   a_type* type = type_pointed_to(reference);
   const bool is_rvalue_reference = is_rvalue_reference_type(reference);
@@ -142,7 +148,7 @@ void cast_to_reference(a_type* reference, an_operand& operand, a_cast_kind kind,
     operand.is_expiring |= is_rvalue_reference && operand.is_lvalue();
     conversion = find_conversion(operand, reference, a_conversion_context::direct);
   }
-  if (conversion.level != ml_none)
+  if (conversion.level != ml_none && (conversion.binds_directly || !may_be_part_of(operand, type)))
     apply_conversion(operand, conversion);
   else
     cast_object(type, operand, kind, position);

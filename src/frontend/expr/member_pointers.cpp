@@ -209,9 +209,9 @@ an_operand scan_member_pointer_operator(an_operand& left) {
   return result;
 }
 
-an_operand compare_member_pointers(const a_binary_operation& operation) {
+// One of them may be a null pointer constant, or point to a member of a base of the other's class.
+bool make_member_pointers_alike(const a_binary_operation& operation) {
   const auto& [op, position, left, right] = operation;
-  if (op != eok_eq && op != eok_ne) return operation.fail(ec_incompatible_operands);
   const a_conversion to_left = find_conversion(right, left.type, a_conversion_context::standard);
   const a_conversion to_right = find_conversion(left, right.type, a_conversion_context::standard);
   if (is_ptr_to_member_type(left.type) && to_left.level != ml_none)
@@ -219,8 +219,14 @@ an_operand compare_member_pointers(const a_binary_operation& operation) {
   else if (is_ptr_to_member_type(right.type) && to_right.level != ml_none)
     apply_conversion(left, to_right);
   else
-    return operation.fail(ec_incompatible_operands);
-  if (operation.has_error()) return operation.fail();
+    operation.fail(ec_incompatible_operands);
+  return !operation.has_error();
+}
+
+an_operand compare_member_pointers(const a_binary_operation& operation) {
+  const auto& [op, position, left, right] = operation;
+  if (op != eok_eq && op != eok_ne) return operation.fail(ec_incompatible_operands);
+  if (!make_member_pointers_alike(operation)) return operation.fail();
   if (is_ptr_to_member_function_type(left.type)) return compare_member_function_pointers(operation);
   read_as_number(left);
   read_as_number(right);

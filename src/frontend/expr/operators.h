@@ -73,6 +73,7 @@ an_operand scan_compound_literal(a_type* type, a_source_position lparen);
 std::optional<an_operand> scan_member_address(a_source_position ampersand);
 an_operand make_member_function_pointer(a_symbol* function, a_source_position position);
 an_operand scan_member_pointer_operator(an_operand& left);
+bool make_member_pointers_alike(const a_binary_operation& operation);
 an_operand compare_member_pointers(const a_binary_operation& operation);
 
 // Prefix operators.

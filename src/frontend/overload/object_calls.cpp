@@ -49,7 +49,8 @@ an_operand call_object(an_operand object, an_arg_operand_list& arguments, a_sour
   if (object.is_error() ||
       std::any_of(arguments.begin(), arguments.end(), std::mem_fn(&an_operand::is_error)))
     return make_error_operand();
-  const a_type* type = f_skip_typerefs(object.type);
+  a_type* type = f_skip_typerefs(object.type);
+  complete_class_if_possible(type);
   const a_call call{arguments, &object};
   a_candidate_list candidates;
   a_symbol* operators =

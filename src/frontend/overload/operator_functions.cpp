@@ -46,7 +46,9 @@ bool is_class(const an_operand& operand) { return is_class_struct_union_type(ope
 
 a_symbol* member_operators(a_token_kind op, const an_operand& object, a_symbol_header* name) {
   if (op == tok_assign) return assignments_of(object.type);
-  const a_scope* scope = f_skip_typerefs(object.type)->assoc_scope;
+  a_type* type = f_skip_typerefs(object.type);
+  complete_class_if_possible(type);
+  const a_scope* scope = type->assoc_scope;
   return scope ? find_member(scope, name) : nullptr;
 }
 

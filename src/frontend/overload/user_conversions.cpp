@@ -127,6 +127,7 @@ void construct_from(an_operand& operand, const a_conversion& conversion) {
 std::vector<const a_conversion_function*> conversion_functions_of(const a_type* type, bool with_templates) {
   std::vector<const a_conversion_function*> functions;
   if (!is_cplusplus() || !is_class_struct_union_type(type)) return functions;
+  complete_class_if_possible(f_skip_typerefs(type));
   for (const a_type* each_class : class_and_bases(type)) {
     for (const a_conversion_function* function :
          each(each_class->class_type_supplement->conversion_functions)) {

@@ -163,6 +163,11 @@ a_base_path find_base_path(const a_type* type, const a_type* base) {
   return path;
 }
 
+bool has_virtual_step(const a_base_path& path) {
+  return std::any_of(path.steps.begin(), path.steps.end(),
+                     [](const a_base_class* step) { return step->is_virtual; });
+}
+
 a_found_name find_class_member(const a_scope* scope, const a_symbol_header* header, a_sought sought,
                                bool skips_dependent_bases) {
   return a_member_search(header, sought).find_in(scope, skips_dependent_bases);

@@ -16,6 +16,7 @@ struct a_base_path {
   bool is_ambiguous = false;  // an object has several parts of that class; the steps prefer a direct base
 };
 a_base_path find_base_path(const a_type* type, const a_type* base);
+bool has_virtual_step(const a_base_path& path);
 
 // The class with all its bases, each once.
 std::vector<const a_type*> class_and_bases(const a_type* type);

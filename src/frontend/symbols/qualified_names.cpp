@@ -439,6 +439,10 @@ bool scan_cplusplus_name(unsigned options, const a_type* object_class) {
   if (curr_token == tok_operator) {
     a_symbol_header* header = scan_operator_name(*name);
     is_valid &= header != nullptr;
+    if (header && next_token() == tok_lt) {
+      name->template_arguments = scan_explicit_arguments();
+      is_valid &= name->template_arguments != nullptr;
+    }
     locator_for_curr_id = {header ? header : find_symbol_header(token_names[tok_operator])};
     curr_token = tok_identifier;
   } else if (curr_token == tok_compl) {
@@ -488,6 +492,7 @@ bool scan_member_name(const a_type* left_type) {
   if (is_template && !in_template_pattern && !innermost_scope().instance)
     pos_diagnostic(ec_template_not_in_template, position);
   const a_type* object_type = is_pointer_type(left_type) ? type_pointed_to(left_type) : left_type;
+  complete_class_if_possible(f_skip_typerefs(object_type));
   a_scope* scope =
       is_class_struct_union_type(object_type) ? f_skip_typerefs(object_type)->assoc_scope : nullptr;
   if (curr_token == tok_identifier && next_token() == tok_lt && scope &&

@@ -82,8 +82,9 @@ const a_template_instance* class_named_by(size_t start, size_t end) {
 
 bool ends_declared_name(const a_name_extent& extent) {
   const a_token_kind next = peek_token(extent.end).kind;
-  return next != tok_identifier && next != tok_star && next != tok_ampersand &&
-         next != tok_and_and && next != tok_gt && next != tok_comma;
+  if (next == tok_operator) return extent.end == extent.separator + 1;
+  return next != tok_identifier && next != tok_star && next != tok_ampersand && next != tok_and_and &&
+         next != tok_gt && next != tok_comma && next != tok_const && next != tok_volatile;
 }
 
 }  // namespace

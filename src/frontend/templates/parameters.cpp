@@ -466,8 +466,15 @@ const a_dependent_member* dependent_member_of(const a_template_param_type& value
   return found == members.end() ? nullptr : &found->second;
 }
 
+// `typename Known::template T<U>` is a class that depends on U, as `Known::T<U>` is.
+static bool has_known_qualifier(const a_name_extent& extent) {
+  return extent.separator && curr_token == tok_identifier && innermost_ordinary_name(locator_for_curr_id.header) &&
+         !dependent_value_ahead(extent.separator);
+}
+
 a_type* scan_dependent_type_name() {
   const a_name_extent extent = extent_of_name(0);
+  if (has_known_qualifier(extent)) return nullptr;
   const std::optional<a_dependent_member> member = dependent_member_ahead(extent);
   a_type* type = scan_dependent_type(extent.end);
   if (type && member) run_state<the_dependent_members>().by_value.emplace(type->template_param, *member);

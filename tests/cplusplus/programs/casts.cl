@@ -14,6 +14,11 @@ struct Pair {
   int a, b;
 };
 Pair& reset(Pair& p) { return p = Pair(); }
+struct Whole : Pair {
+  int c;
+  Whole() : c(3) {}
+  Whole(const Pair& pair) : c(pair.a) {}
+};
 
 kernel void run(global int* out) {
   int a = 1, b = 2, values[3] = {1, 2, 3};
@@ -61,4 +66,9 @@ kernel void run(global int* out) {
   Pair q = {1, 2};
   reset(q).b = 6;
   out[13] = q.a * 10 + q.b;
+  // The object has the derived class already, so that nobody makes one of its base.
+  Whole whole;
+  whole.a = 7;
+  const Pair& part = whole;
+  out[14] = static_cast<const Whole&>(part).c * 100 + ((const Whole&)part).c * 10 + Whole(part).c;
 }

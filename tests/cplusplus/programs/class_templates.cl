@@ -126,6 +126,29 @@ struct Loose {
 int sizes() { return sizeof(Tight<int>) * 100 + sizeof(Packed<int>) * 10 + sizeof(Loose<int>); }
 #pragma pack(pop)
 
+// Classes that nothing else has asked to define yet.
+template <class T>
+struct Row {
+  T values[2];
+  T operator[](int i) const { return values[i]; }
+  T operator()(int i) const { return values[i] * 2; }
+  operator T() const { return values[0] + values[1]; }
+};
+int element(const Row<short>& row) { return row[1]; }
+int called(const Row<char>& row) { return row(1); }
+int converted(const Row<int>& row) {
+  int sum = row;
+  return sum;
+}
+int selected(const Row<long>& row) {
+  switch (row) {
+    case 9:
+      return 1;
+    default:
+      return 2;
+  }
+}
+
 kernel void run(global int* out) {
   Buffer<int, 3> ints;
   ints.clear();
@@ -163,4 +186,9 @@ kernel void run(global int* out) {
   Named<short> two;
   out[9] = one.id() * 10 + two.id();
   out[10] = sizes();
+  Row<short> shorts = {{1, 2}};
+  Row<char> chars = {{3, 4}};
+  Row<int> numbers = {{5, 6}};
+  Row<long> longs = {{4, 5}};
+  out[11] = ((element(shorts) * 10 + called(chars)) * 100 + converted(numbers)) * 10 + selected(longs);
 }

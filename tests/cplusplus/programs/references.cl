@@ -25,6 +25,12 @@ inline int twice(int& a, int b) {
 }
 void bump(global int& g) { g++; }
 const P& choose(const P& a, const P& b, bool c) { return c ? a : b; }
+int last_of(const int (&a)[3]) { return a[2]; }
+template <class T, int N>
+int size_of(const T (&)[N]) {
+  return N;
+}
+
 kernel void run(global int* out) {
   int a = 1, b = 2;
   swap(a, b);
@@ -54,4 +60,8 @@ kernel void run(global int* out) {
   local P l;
   l.x = 6;
   out[10] = l.x;
+  int three[3] = {1, 2, 3};
+  const int(&seen)[3] = three;
+  three[1] = 8;
+  out[11] = (last_of(three) * 10 + size_of(three)) * 10 + seen[1];
 }

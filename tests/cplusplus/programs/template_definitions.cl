@@ -58,6 +58,17 @@ template <class T> void lib_add(lib::Ring<T>& r, typename lib::param<T>::type x)
 using lib::Box;
 struct Big { int x[5]; };
 
+template <class T> struct Store { template <class U> struct Cell { T t; U u; }; template <class U> Cell<U> put(T t, U u) const; };
+template <class T> template <class U> typename Store<T>::template Cell<U> Store<T>::put(T t, U u) const { Cell<U> c = {t, u}; return c; }
+
+// Single instances of templates are friends.
+template <class T> class Secret;
+template <class T> int reveal(const Secret<T>& s);
+template <class T> bool operator<(const Secret<T>& a, const Secret<T>& b);
+template <class T> class Secret { T t; friend int reveal<>(const Secret& s); friend bool operator< <>(const Secret& a, const Secret& b); public: Secret(T x) : t(x) {} };
+template <class T> int reveal(const Secret<T>& s) { return s.t; }
+template <class T> bool operator<(const Secret<T>& a, const Secret<T>& b) { return a.t < b.t; }
+
 kernel void run(global int* out) {
   int n = 0, i = 4; short s = 5;
   Outer<int, short> o(3, 4);
@@ -74,4 +85,6 @@ kernel void run(global int* out) {
   lib::Box<int> b = {8}; out[n++] = peek(b); Box<char> bc = {'b'}; out[n++] = peek(bc);
   lib::Ring<int> r; for (int k = 0; k < 6; ++k) lib_add(r, k); out[n++] = r.a[0] * 1000 + r.a[1] * 100 + r.a[2] * 10 + r.a[3];
   Big big; out[n++] = lib::size_of<Big>(big) + lib::size_of<char>('c');
+  Store<short> store; Store<short>::Cell<char> cell = store.put<char>(6, 7); out[n++] = cell.t * 10 + cell.u;
+  Secret<int> five(5), six(6); out[n++] = reveal(five) * 100 + (five < six) * 10 + operator< <int>(six, five);
 }

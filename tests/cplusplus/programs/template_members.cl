@@ -5,6 +5,7 @@ int withDefault(T a, T b = T(3)) {
 }
 template <class T, class U>
 struct Conv {
+  typedef U result;
   static U to(T t) { return (U)t; }
 };
 struct Tag {
@@ -109,6 +110,19 @@ template <>
 struct Chain<char>::Link {
   int sum() const { return 7; }
 };
+// Another class's member is named before the function.
+template <class T>
+struct Scale {
+  T factor;
+  template <class U>
+  typename Conv<T, T>::result operator()(U u) const {
+    return u * factor;
+  }
+  template <class U>
+  typename Conv<T, T>::result const& larger(const U& u) const {
+    return u < factor ? factor : u;
+  }
+};
 kernel void run(global int* out) {
   int n = 0;
   out[n++] = withDefault(4) + withDefault(1, 1);
@@ -140,4 +154,6 @@ kernel void run(global int* out) {
   link.first = 30;
   link.second = 5;
   out[n++] = link.sum() + Chain<char>::Link().sum();
+  Scale<int> scale = {6};
+  out[n++] = scale(2.5f) * 100 + scale.larger(7) * 10 + scale.larger(5);
 }
