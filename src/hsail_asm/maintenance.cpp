@@ -110,7 +110,7 @@ class MergedOperands {
   uint32_t CopyIfNotThere(const Operand& operand) {
     const auto end = static_cast<uint32_t>(bytes_.size());
     if (const OperandReg reg = operand) {
-      const auto [known, isNew] = registers_.emplace(reg.regRef(), end);
+      const auto [known, isNew] = registers_.try_emplace(reg.regRef(), end);
       if (!isNew) return known->second;
     }
     const uint8_t* from = operand.section()->data() + operand.brigOffset();

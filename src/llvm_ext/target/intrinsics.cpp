@@ -70,9 +70,11 @@ class Family {
     return members_;
   }
 
-  const Intrinsic* find(StringRef name) {
-    StringRef rest = name;
-    const StringRef stem = rest.consume_front(kPrefix) ? stem_ : builtinStem_;
+  // `rest` is the name without its prefix.
+  const Intrinsic* find(StringRef name, StringRef rest) {
+    const StringRef stem = rest.size() < name.size() ? stem_ : builtinStem_;
+    // Many stems begin alike, so the last letter tells more than the first.
+    if (!stem.empty() && (rest.size() < stem.size() || rest[stem.size() - 1] != stem.back())) return nullptr;
     if (!rest.startswith(stem)) return nullptr;
     const std::vector<Intrinsic>& all = members();
     const auto found = indexes_.find(name);
@@ -135,8 +137,10 @@ class Vocabulary {
   }
 
   const Intrinsic* find(StringRef name) {
+    StringRef rest = name;
+    rest.consume_front(kPrefix);
     for (Family& family : families)
-      if (const Intrinsic* found = family.find(name)) return found;
+      if (const Intrinsic* found = family.find(name, rest)) return found;
     return nullptr;
   }
 
@@ -250,7 +254,8 @@ const Intrinsic* findIntrinsic(StringRef name) {
 }
 
 const Intrinsic* findIntrinsic(const Function& function) {
-  return function.isDeclaration() ? findIntrinsic(function.getName()) : nullptr;
+  const bool isOfLLVM = function.getIntrinsicID() != llvm::Intrinsic::not_intrinsic;
+  return function.isDeclaration() && !isOfLLVM ? findIntrinsic(function.getName()) : nullptr;
 }
 
 Function* declareIntrinsic(Module& module, StringRef builtinName) {
