@@ -132,6 +132,23 @@ TEST(HostPrograms, CallGeneratedAssignmentsByName) {
             328603);
 }
 
+// Declared before they are used, defined behind that.
+TEST(HostPrograms, CallTheirOwnMembersOfInstances) {
+  EXPECT_EQ(programFrom(R"(
+    template <class T> struct A { int inside() { return 1; } int outside(); };
+    template <class T> int A<T>::outside() { return 2; }
+    template <> int A<char>::inside();
+    template <> int A<char>::outside();
+    extern "C" int run() {
+      A<int> a; A<char> b;
+      return a.inside() + a.outside() * 10 + b.inside() * 100 + b.outside() * 1000;
+    }
+    template <> int A<char>::inside() { return 3; }
+    template <> int A<char>::outside() { return 4; })")
+                ->function<int()>("run")(),
+            4321);
+}
+
 // Who catches it may still see what lives around the `try`.
 TEST(HostPrograms, MoveThrownObjectsThatNobodyNeeds) {
   EXPECT_EQ(programFrom(R"(

@@ -191,6 +191,42 @@ TEST(Templates, SeeTheNamesOfTheirPlace) {
     EXPECT_EQ(compile(source, {"--c++", "--diag_suppress=177,549"}).messages(), messages) << source;
 }
 
+// Nothing here is wrong, whether somebody uses the templates or not.
+TEST(Templates, MayBeWrittenAsLibrariesDo) {
+  const std::string classes = R"(
+template <class A, class B> struct Pair { A a; B b; };
+template <class T> class Tree {
+  typedef T* Link; typedef const T* Fixed;
+  Link find(int) const; Pair<Link, Fixed> range(); template <class U> Link insert(U);
+ public:
+  typedef long difference; operator difference() const; operator Fixed() const;
+  T& at(T& t) const { return t; } const T& at(const T& t) const { return t; }
+  Tree(T* t) {} Tree(const T* t) {}
+  int size() { return find(0) == range().a && insert(1) == 0; }
+};
+)";
+  const char* sources[] = {
+      "",
+      // What stands before a member's name belongs to it.
+      "template <class T> typename Tree<T>::Link Tree<T>::find(int) const { return 0; }"
+      "template <class T> Pair<typename Tree<T>::Link, typename Tree<T>::Fixed> Tree<T>::range() {"
+      "  Pair<Link, Fixed> p = {0, 0}; return p; }"
+      "template <class T> template <class U> typename Tree<T>::Link Tree<T>::insert(U) { return 0; }"
+      "int f(Tree<int> t) { return t.size(); }",
+      "template <class T, class U> inline typename Tree<T>::difference operator-(const Tree<T>&, const Tree<U>&) {"
+      "  return 3; }"
+      "long f(Tree<int> a, Tree<char> b) { return a - b; }",
+      "template <class T> Tree<T>::operator difference() const { return 0; }"
+      "template <> Tree<char>::operator Fixed() const { return 0; }"
+      "const char* f(Tree<char> t) { return t.operator Fixed(); }",
+      "template <> int Tree<char>::size(); int f(Tree<char> t) { return t.size(); }"
+      "template <> int Tree<char>::size() { return 5; }",
+      "int* f(int* p = static_cast<int*>(0)) { return p ? p : __null; }",
+  };
+  for (const char* source : sources)
+    EXPECT_EQ(compile(classes + source, {"--c++", "--g++", "--opencl=0", "--no_warnings"}).log, "") << source;
+}
+
 TEST(Templates, SurviveDamage) {
   const std::pair<const char*, const char*> programs[] = {
       {"class_templates", "--c++"},      {"function_templates", "--c++"},       {"template_definitions", "--c++"},

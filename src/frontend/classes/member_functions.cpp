@@ -26,6 +26,7 @@
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/symbols/translation_units.h"
 #include "frontend/templates/declarations.h"
+#include "frontend/templates/explicit.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
@@ -230,6 +231,13 @@ void hide_those_of_bases(a_symbol* member, const a_member_signature& signature) 
   while (a_symbol* hidden = find_overload(set, is_hidden)) remove_from_overload_set(hidden, set);
 }
 
+// `T&` and `const T&` are both nothing else when a template is tried without arguments.
+bool has_parameter_in_error(const a_type* type) {
+  for (const a_param_type* parameter : each(routine_type_info(type)->param_type_list))
+    if (is_error_type(parameter->type)) return true;
+  return false;
+}
+
 // A member in error gets a symbol that nobody finds.
 void enter_member_symbol(a_decl_parse_state& state, const a_member_signature& signature) {
   a_symbol* earlier = earlier_member(state.locator);
@@ -238,7 +246,8 @@ void enter_member_symbol(a_decl_parse_state& state, const a_member_signature& si
     return;
   }
   if (const a_symbol* rival = clashing_member(earlier, signature)) {
-    pos_diagnostic(objection_to_overload(signature_of(rival), signature), state.locator.position, rival);
+    if (!has_parameter_in_error(signature.type))
+      pos_diagnostic(objection_to_overload(signature_of(rival), signature), state.locator.position, rival);
     state.locator.error_name = true;
     state.symbol = enter_symbol(sk_routine, state.locator, decl_scope_level);
   } else {
@@ -377,9 +386,10 @@ a_symbol* declared_member(a_decl_parse_state& state, const a_member_signature& s
   return member;
 }
 
-// Whether the program has defined it for one instance of the class.
+// Whether the program defines it for one instance of the class.
 bool is_specialized(const a_symbol& member) {
-  return member.function->body && member.function->body->is_specialization;
+  return (member.function->body && member.function->body->is_specialization) ||
+         (!in_explicit_specialization() && is_specialized_member(&member));
 }
 
 // The body's parameters are made from the definition's type.
@@ -536,6 +546,13 @@ bool define_member_function(a_decl_parse_state& state) {
       return define_as_defaulted(state, member), false;
     }
     pos_diagnostic(ec_deleted_function_definition_must_be_first_declaration, state.locator.position);
+  } else if (!is_definition && member && in_explicit_specialization() && !is_old_form) {
+    // The definition follows, or stands in another unit.
+    if (!check_member_specialization(*member, state.locator)) return false;
+    member->routine->is_inline = state.specifiers.is_inline;
+    member->routine->storage_class = sc_extern;
+    set_linkage(member->routine, /*is_definition=*/false);
+    return false;
   } else if (!is_definition && special == a_special_definition::none && member) {
     pos_diagnostic(ec_member_function_redecl_outside_class, state.locator.position, member);
   } else if (member && in_explicit_specialization() && !check_member_specialization(*member, state.locator)) {

@@ -75,8 +75,9 @@ bool is_wanted(const a_pending_body& body) {
 // A specialisation may have given the member of an instance another body since.
 bool is_superseded(const a_pending_body& body) {
   const a_symbol* function = body.routine->source_corresp.symbol;
-  return function && function->function && function->function->body &&
-         function->function->body->tokens.first != body.tokens.first;
+  if (!function || !function->function) return false;
+  return (function->function->body && function->function->body->tokens.first != body.tokens.first) ||
+         (!body.is_specialization && is_specialized_member(function));
 }
 
 // For messages in the body of a function that the program doesn't spell out.

@@ -195,9 +195,7 @@ bool scan_init_declarators(const a_decl_specifiers& first, const a_delayed_acces
 }
 
 // specifiers [declarator [= initializer], ...] ;  or a function definition
-void ordinary_declaration() {
-  std::optional<a_delayed_access_check> access;
-  if (is_cplusplus()) access.emplace();
+void ordinary_declaration(std::optional<a_delayed_access_check>& access) {
   const bool follows_linkage = std::exchange(follows_linkage_specification, false);
   a_decl_specifiers specifiers = decl_specifiers(a_decl_context::ordinary);
   specifiers.follows_linkage = follows_linkage;
@@ -263,8 +261,10 @@ void namespace_scope_declaration() {
   loop_token(tok_extension);
   if (is_cplusplus() && scan_attributes_for_nothing()) return;
   if (is_cplusplus() && scan_special_declaration()) return cannot_bind_to_curr_construct();
+  std::optional<a_delayed_access_check> access;  // the first look may name types in template arguments
+  if (is_cplusplus()) access.emplace();
   if (is_decl_start() || is_declarator_start()) {
-    ordinary_declaration();
+    ordinary_declaration(access);
   } else if (curr_token == tok_asm) {
     asm_declaration(false);
   } else if (curr_token == tok_lbrace) {
@@ -363,7 +363,9 @@ void local_declaration() {
   const a_stop_token semicolon(tok_semicolon);
   loop_token(tok_extension);
   if (is_cplusplus() && (scan_attributes_for_nothing() || scan_special_declaration())) return;
-  ordinary_declaration();
+  std::optional<a_delayed_access_check> access;
+  if (is_cplusplus()) access.emplace();
+  ordinary_declaration(access);
 }
 
 a_symbol* enter_local_symbol(a_symbol_kind kind, a_locator& locator) {

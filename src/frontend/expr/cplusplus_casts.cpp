@@ -48,7 +48,8 @@ void fail(an_operand& operand, an_error_code message, a_source_position position
 }
 
 // What only some kinds of cast may do. An error is reported.
-bool is_allowed(a_cast_kind kind, const a_type* from, const a_type* to, a_source_position position) {
+bool is_allowed(a_cast_kind kind, const an_operand& operand, const a_type* to, a_source_position position) {
+  const a_type* const from = operand.type;
   if (kind == ck_any_cast) return true;
   if (kind == ck_const_cast && settings.microsoft_bugs && is_enum_type(to) &&
       f_identical_types(from, to, TCF_IGNORE_QUALIFIERS)) {
@@ -74,7 +75,9 @@ bool is_allowed(a_cast_kind kind, const a_type* from, const a_type* to, a_source
     return false;
   }
   a_std_conv_descr conversion;
-  const bool is_possible = expl_conversion_possible({from}, to, ec_bad_cast, conversion);
+  // A null pointer's constant may become any pointer.
+  const a_conversion_source source = kind == ck_static_cast ? conversion_source(operand) : a_conversion_source{from};
+  const bool is_possible = expl_conversion_possible(source, to, ec_bad_cast, conversion);
   const bool is_of_kind = kind == ck_static_cast
                               ? !conversion.is_reinterpret
                               : conversion.is_reinterpret ||
@@ -117,7 +120,7 @@ void cast_to_value(a_type* type, an_operand& operand, a_cast_kind kind, a_source
                      void_type(), f_get_type_qualifiers(type_pointed_to(operand.type)))),
                  operand, false);
   if (kind == ck_static_cast) check_access_to_base(operand.type, type, position);
-  if (is_allowed(kind, operand.type, type, position))
+  if (is_allowed(kind, operand, type, position))
     apply_value_cast(type, operand, position);
   else
     conv_to_error_operand(operand);

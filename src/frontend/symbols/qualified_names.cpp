@@ -146,10 +146,16 @@ a_symbol_header* scan_conversion_name(a_qualified_name& name, size_t first) {
 }
 
 // From `operator` up to the last token of the operator, which is then current. Null after an error.
-a_symbol_header* scan_operator_name(a_qualified_name& name) {
+a_symbol_header* scan_operator_name(a_qualified_name& name, const a_type* object_class) {
   get_token();
   const size_t first = curr_token_place();
-  if (is_type_start()) return scan_conversion_name(name, first);
+  if (!is_overloadable(curr_token)) {
+    // The type may be a member of the class.
+    const a_scope_depth_guard scopes;
+    const a_type* class_type = name.class_type ? name.class_type : object_class;
+    if (class_type && class_type->assoc_scope) reopen_scope(class_type->assoc_scope);
+    if (is_type_start()) return scan_conversion_name(name, first);
+  }
   join_right_shift();
   if (!is_overloadable(curr_token)) {
     pos_diagnostic(ec_exp_operator, pos_curr_token);
@@ -437,7 +443,7 @@ bool scan_cplusplus_name(unsigned options, const a_type* object_class) {
     is_valid &= is_qualifier;
   }
   if (curr_token == tok_operator) {
-    a_symbol_header* header = scan_operator_name(*name);
+    a_symbol_header* header = scan_operator_name(*name, object_class);
     is_valid &= header != nullptr;
     if (header && next_token() == tok_lt) {
       name->template_arguments = scan_explicit_arguments();

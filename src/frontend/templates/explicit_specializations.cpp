@@ -134,6 +134,7 @@ bool check_member_specialization(const a_symbol& member, const a_locator& locato
     pos_diagnostic(ec_entity_cannot_be_specialized, locator.position, &member);
     return false;
   }
+  if (is_specialized_member(&member)) return true;
   if (clause_count > 0) {
     check_clause_count(&member, decl_scope().il_scope, locator.position, /*is_instance=*/false);
     note_specialized_member(&member);

@@ -6,6 +6,7 @@
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/operator_functions.h"
 #include "frontend/diag/operation_messages.h"
+#include "frontend/symbols/access.h"
 #include "frontend/symbols/hidden_friends.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
@@ -162,6 +163,7 @@ void skip_declaration() {
 a_template* scan_function_template(a_template_in_scan& scanned) {
   a_template_text& text = scanned.text;
   const size_t start = curr_token_place();
+  a_delayed_access_check access;
   if (!may_begin_declarator() && !is_decl_start()) {
     diagnostic(ec_exp_declaration);
     skip_declaration();
@@ -170,9 +172,11 @@ a_template* scan_function_template(a_template_in_scan& scanned) {
   note_ellipses_ahead();
   const a_decl_context context = text.is_in_class ? a_decl_context::member : a_decl_context::ordinary;
   const a_decl_specifiers specifiers = decl_specifiers(context);
+  access.stop();
   check_specifiers_of_template(specifiers);
   a_decl_parse_state state(specifiers, context);
   declarator(state);
+  access.perform();
   report_missing_type_specifier(state);
   text.tokens = tokens_since(start);
   a_template* templ = nullptr;

@@ -38,9 +38,11 @@ namespace fe {
 
 // What the declaration of a function template says for one instance.
 struct a_scanned_declaration {
-  explicit a_scanned_declaration(a_decl_context context)
+  a_scanned_declaration(a_decl_context context, a_delayed_access_check& access)
       : specifiers(decl_specifiers(context)), state(specifiers, context) {
+    access.stop();
     declarator(state);
+    access.perform();
   }
 
   a_decl_specifiers specifiers;
@@ -205,8 +207,9 @@ void scan_member_classes(a_template_instance& class_instance) {
 a_scanned_declaration* scan_declaration(const a_template& templ, const a_template_text& text) {
   const a_scoped_value declared(declared_for_arguments, &templ);
   const a_token_replay replay(text.tokens);
-  return alloc_record<a_scanned_declaration>(text.is_in_class ? a_decl_context::member
-                                                              : a_decl_context::ordinary);
+  a_delayed_access_check access;
+  return alloc_record<a_scanned_declaration>(
+      text.is_in_class ? a_decl_context::member : a_decl_context::ordinary, access);
 }
 
 // Whether a bound that depends on a parameter has become 0. Elsewhere that is an extension.
