@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <memory>
 #include <stdexcept>
+#include <tuple>
 #include <typeinfo>
 #include <utility>
 #include <vector>
@@ -45,6 +46,7 @@ extern "C" int print_to_test(const char* format, ...) {
 #pragma GCC diagnostic ignored "-Wall"
 #pragma GCC diagnostic ignored "-Wextra"
 #pragma GCC diagnostic ignored "-Wcast-function-type"
+#pragma GCC diagnostic ignored "-Wpmf-conversions"
 namespace exceptions {
 #define main exceptions_main
 #include "frontend/programs/exceptions.cc"
@@ -77,19 +79,19 @@ std::unique_ptr<Program> programFrom(const std::string& source, const std::vecto
 }
 
 TEST(HostPrograms, PrintWhatTheHostDoes) {
-  const std::pair<const char*, int (*)()> programs[] = {
-      {"exceptions", exceptions::exceptions_main},
-      {"member_functions", member_functions::member_functions_main},
-      {"variable_arguments", variable_arguments::variable_arguments_main},
+  const std::tuple<const char*, int (*)(), const char*> programs[] = {
+      {"exceptions", exceptions::exceptions_main, "--no_g++"},
+      {"member_functions", member_functions::member_functions_main, "--gnu_version=40500"},
+      {"variable_arguments", variable_arguments::variable_arguments_main, "--no_g++"},
   };
-  for (const auto& [name, onHost] : programs) {
+  for (const auto& [name, onHost, dialect] : programs) {
     printed.clear();
     onHost();
     const std::string expected = std::exchange(printed, "");
     for (const bool optimized : {false, true}) {
       const std::unique_ptr<Program> program =
           programFrom(readText(sourcePath("tests/frontend/programs/") + name + ".cc"),
-                      {"-Dmain=run", "--no_g++", "--c++11"});
+                      {"-Dmain=run", "--c++11", dialect});
       if (optimized) program->run("sroa early-cse-memssa instcombine simplifycfg licm gvn dse");
       program->provide("printf", reinterpret_cast<void*>(print_to_test));
       program->function<int()>("run__Fv")();
