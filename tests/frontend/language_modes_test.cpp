@@ -560,6 +560,7 @@ TEST(LanguageModes, Types) {
        "2: error 146"},
       {gnu, "typedef int A[2][3]; int f(const A& a); int g() { A a; return f(a); }", ""},
       {gnu, "typedef int A[2][3]; int f(A& a);\nint g(const A& a) { return f(a); }", "2: error 436"},
+      {{"--c++"}, "struct S { int a; }; constant S s = S(); constant S t[2] = {S(), {1}};", ""},
       {gnu, "struct S {}; const S f(); S g(S s) { return (const S)s; }", ""},
       {gnu, "void f(float a) { a + 1; }", "1: warning 177"},
       {gnu, "struct A { int f(); }; void f(A a, int (A::*p)(), A* q) { (a.*p)(); (q->*p)(); (void)(a.*p)(); }", ""},

@@ -222,6 +222,7 @@ an_operand make_value_initialized_operand(a_type* type) {
     a_dynamic_init* init = alloc_dynamic_init(dik_constant);
     init->constant = alloc_constant(ck_aggregate);  // without a value, each member is zero
     init->constant->type = type;
+    if (expr_stack->kind == ek_init_constant) return make_constant_operand(*init->constant);
     return make_temporary_operand(type, init);
   }
   a_constant zero;
