@@ -14,7 +14,7 @@
 namespace fe {
 
 // The name of the place where a function builds its result, or of the variable that holds it.
-inline constexpr std::string_view result_name = "__result";
+inline constexpr std::string_view result_name = "__RESULT";
 
 class a_type_writer {
  public:

@@ -56,10 +56,16 @@ int mixed(bool takes) {
   return mixed.number + numbers[0] + numbers[1];
 }
 
+Made named(int __result) {
+  Made result(__result);
+  return __result > 5 ? result : Made(5);
+}
+
 int main() {
   printf("\n%d %d %d %d %d %d ", five, computed, part, object.n, chosen.n, base.n);
   printf("%d %d %d\n", holder.made.n, holder.number, localStatics() + localStatics());
   printf("%d %d\n", mixed(true), mixed(false));
+  printf("%d\n", named(7).n + named(3).n);
   {
     Holder own = {Made(70), 8};
     const int &number = Made(71).n;
