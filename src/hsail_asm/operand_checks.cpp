@@ -27,10 +27,10 @@ std::string validateDstOperand(const Inst& inst, unsigned i, Widening allowed) {
   const Operand operand = inst.operand(i);
   if (!operand) return operandMessage(i, "is missing");
   const BrigTypeX type = getOperandType(operand);
-  if (type == BRIG_TYPE_NONE) return "";
+  if (type == BRIG_TYPE_NONE) return {};
   if (!isRegister(operand)) return operandMessage(i, "must be a register or a vector");
-  return fitsRegister(inst.type(), type, allowed) ? ""
-                                                  : operandMessage(i, "size does not match operation size");
+  if (fitsRegister(inst.type(), type, allowed)) return {};
+  return operandMessage(i, "size does not match operation size");
 }
 
 std::string validateSrcOperand(const Inst& inst, unsigned i, Widening allowed, SourceSize expected) {
@@ -38,23 +38,24 @@ std::string validateSrcOperand(const Inst& inst, unsigned i, Widening allowed, S
   if (!operand) return operandMessage(i, "is missing");
   const bool isOperation = expected == SourceSize::kOperation;
   const BrigTypeX type = isOperation ? getType(inst) : getSrcType(inst);
-  const std::string typeName = isOperation ? "operation type" : "source type";
+  const char* typeName = isOperation ? "operation type" : "source type";
 
   const bool isWavesize = bool(OperandWavesize(operand));
   if (isWavesize && !isIntType(type))
-    return operandMessage(i, "cannot be wavesize: incompatible with " + typeName);
+    return operandMessage(i, std::string("cannot be wavesize: incompatible with ") + typeName);
   const BrigTypeX operandType = getOperandType(operand);
-  if (operandType == BRIG_TYPE_NONE) return "";
+  if (operandType == BRIG_TYPE_NONE) return {};
 
   bool matches = true;
   if (isWavesize || OperandImmed(operand)) {
     if (isOpaqueType(type))
-      return operandMessage(i, "cannot be immediate or wavesize; incompatible with " + typeName);
+      return operandMessage(
+          i, std::string("cannot be immediate or wavesize; incompatible with ") + typeName);
     matches = getTypeSize(type) == getTypeSize(operandType);
   } else if (isRegister(operand)) {
     matches = fitsRegister(type, operandType, allowed);
   }
-  if (matches) return "";
+  if (matches) return {};
   const bool isImage = InstImage(inst) || InstAtomicImage(inst);
   const char* sizeName = isImage ? "coord type size" : isOperation ? "operation size" : "source type size";
   return operandMessage(i, std::string("size does not match ") + sizeName);

@@ -276,6 +276,7 @@ void DefinitionWalk::useList(const OperandFunctionList& list) {
 }
 
 void DefinitionWalk::validateUse(const Operand& operand) {
+  if (!operand || OperandReg(operand)) return;  // as most of them
   if (const OperandAddress address = operand)
     if (const auto variable = address.symbol()) context_.checkVarUse(address, variable);
   if (const OperandArgumentList list = operand)
