@@ -1,5 +1,4 @@
 // The rows of opcodes.def as a table, and each operation's number on the chips.
-#include <algorithm>
 #include <array>
 #include <string_view>
 
@@ -168,24 +167,31 @@ class HwOpcodes {
   std::array<int16_t, op::kCount> numbers_;
 };
 
-// All operations in the order of their names.
+// All operations by their names.
 class OpcodesByName {
  public:
   OpcodesByName() {
-    for (size_t i = 0; i < order_.size(); ++i) order_[i] = static_cast<SCOpcode>(i);
-    std::sort(order_.begin(), order_.end(), [](SCOpcode a, SCOpcode b) { return Name(a) < Name(b); });
+    slots_.fill(op::sc_op_unknown);
+    for (int i = 0; i < op::kCount; ++i) {
+      const auto opcode = static_cast<SCOpcode>(i);
+      slots_[SlotOf(Name(opcode))] = opcode;
+    }
   }
 
-  SCOpcode Find(std::string_view name) const {
-    const auto found = std::lower_bound(order_.begin(), order_.end(), name,
-                                        [](SCOpcode opcode, std::string_view n) { return Name(opcode) < n; });
-    return found != order_.end() && Name(*found) == name ? *found : op::sc_op_unknown;
-  }
+  SCOpcode Find(std::string_view name) const { return slots_[SlotOf(name)]; }
 
  private:
   static std::string_view Name(SCOpcode opcode) { return SCOpcodeInfoTable::Get(opcode).mnemonic; }
 
-  std::array<SCOpcode, op::kCount> order_;
+  // Of the operation with this name, or the free one where it belongs.
+  size_t SlotOf(std::string_view name) const {
+    size_t slot = std::hash<std::string_view>()(name) % slots_.size();
+    while (slots_[slot] != op::sc_op_unknown && Name(slots_[slot]) != name) slot = (slot + 1) % slots_.size();
+    return slot;
+  }
+
+  std::array<SCOpcode, 2048> slots_;
+  static_assert(op::kCount < 1024, "at least half of the slots stay free");
 };
 
 }  // namespace
