@@ -7,7 +7,9 @@
 #include "frontend/expr/operand_checks.h"
 #include "frontend/expr/operators.h"
 #include "frontend/expr/vector_operations.h"
+#include "frontend/il/make_types.h"
 #include "frontend/types/compare.h"
+#include "frontend/types/folding.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/predicates.h"
 
@@ -80,6 +82,16 @@ an_operand do_vector_test(const a_binary_operation& operation) {
 
 }  // namespace
 
+a_type* check_compatibility_of_nullptr_operands(const a_binary_operation& operation) {
+  const auto is_null = [](const an_operand& operand) {
+    return is_nullptr_type(operand.type) ||
+           (operand.is_constant() && is_null_pointer_constant(operand.constant));
+  };
+  const auto& [op, position, left, right] = operation;
+  if (!is_null(left) || !is_null(right)) return operation.fail(ec_incompatible_operands).type;
+  return rvalue_type(is_nullptr_type(left.type) ? left.type : right.type);
+}
+
 an_operand do_comparison_operator(const a_binary_operation& operation) {
   if (operation.has_error()) return operation.fail();
   if (!is_vector_type(operation.left.type) && !check_scalar_operand(operation.left)) return operation.fail();
@@ -89,6 +101,9 @@ an_operand do_comparison_operator(const a_binary_operation& operation) {
   if (operation.has_pointer()) {
     a_type* type = check_compatibility_of_pointer_operands(operation);
     check_order_of_pointers(operation);
+    change_binary_operand_types(type, operation);
+  } else if (is_cplusplus() && (is_nullptr_type(operation.left.type) || is_nullptr_type(operation.right.type))) {
+    a_type* type = check_compatibility_of_nullptr_operands(operation);
     change_binary_operand_types(type, operation);
   } else if (is_scoped_enum_type(operation.left.type) || is_scoped_enum_type(operation.right.type)) {
     check_scoped_enum_operands(operation);

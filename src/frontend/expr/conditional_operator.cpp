@@ -65,9 +65,10 @@ a_type* determine_result_type(const a_binary_operation& values) {
     return bool_type();
   if (values.has_vector()) return determine_common_vector_type(values);
   if (values.has_pointer()) return check_compatibility_of_pointer_operands(values);
+  if (is_arithmetic_type(left) && is_arithmetic_type(right)) return common_arithmetic_type(values);
   if (is_ptr_to_member_type(left) || is_ptr_to_member_type(right))
     return make_member_pointers_alike(values) ? values.left.type : values.fail().type;
-  if (is_arithmetic_type(left) && is_arithmetic_type(right)) return common_arithmetic_type(values);
+  if (is_nullptr_type(left) || is_nullptr_type(right)) return check_compatibility_of_nullptr_operands(values);
   if (f_types_are_compatible(left, right, TCF_IGNORE_QUALIFIERS)) return common_class_type(values);
   return values.fail(ec_incompatible_operands).type;
 }

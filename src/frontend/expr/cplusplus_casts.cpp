@@ -155,6 +155,7 @@ void cast_to_reference(a_type* reference, an_operand& operand, a_cast_kind kind,
     apply_conversion(operand, conversion);
   else
     cast_object(type, operand, kind, position);
+  if (conversion.binds_directly && operand.is_lvalue()) operand.type = type;  // with its qualifiers
   operand.is_expiring = is_rvalue_reference && operand.is_lvalue();
 }
 

@@ -76,6 +76,9 @@ an_operand scan_member_pointer_operator(an_operand& left);
 bool make_member_pointers_alike(const a_binary_operation& operation);
 an_operand compare_member_pointers(const a_binary_operation& operation);
 
+// Of `nullptr` and another null pointer constant, if no pointer takes part. Anything else is reported.
+a_type* check_compatibility_of_nullptr_operands(const a_binary_operation& operation);
+
 // Prefix operators.
 an_operand scan_prefix_incr_decr();
 an_operand scan_ampersand_operator();

@@ -18,6 +18,8 @@ struct Whole : Pair {
   int c;
   Whole() : c(3) {}
   Whole(const Pair& pair) : c(pair.a) {}
+  int kind() { return 1; }
+  int kind() const { return 2; }
 };
 
 kernel void run(global int* out) {
@@ -71,4 +73,5 @@ kernel void run(global int* out) {
   whole.a = 7;
   const Pair& part = whole;
   out[14] = static_cast<const Whole&>(part).c * 100 + ((const Whole&)part).c * 10 + Whole(part).c;
+  out[15] = static_cast<const Whole&>(whole).kind() * 100 + ((const Whole&)whole).kind() * 10 + whole.kind();
 }
