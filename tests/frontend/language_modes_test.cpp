@@ -556,6 +556,7 @@ TEST(LanguageModes, Types) {
       {gnu, "template <class T> int f() { return sizeof(T*); } int i = f<int(int)>() + f<int(const int*)>();", ""},
       {gnu, "template <int n> int f() { return n; } typedef int I; int i = f<int(3)>() + f<I(4)>();", ""},
       {cpp11, "struct S {}; int f(S&&); char* f(const S&); const S g(); char* p = f(g());", ""},
+      {cpp11, "int* f(bool b) { return b ? nullptr : 0; } bool g = 0 == nullptr, h = nullptr != 0;", ""},
       {gnu, "int f(int (&)[3]); char* f(const int (&)[3]); int a[3]; const int b[3] = {}; char* p = f(b);\nchar* q = f(a);",
        "2: error 146"},
       {gnu, "typedef int A[2][3]; int f(const A& a); int g() { A a; return f(a); }", ""},

@@ -8,6 +8,7 @@
 #include "frontend/decl/mem_initializers.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/host/debug.h"
+#include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
@@ -19,6 +20,7 @@
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/symbols/translation_units.h"
+#include "frontend/templates/declarations.h"
 #include "frontend/templates/packs.h"
 #include "frontend/types/predicates.h"
 
@@ -160,6 +162,7 @@ void scan_function_body(a_routine* routine, const a_func_info& info, a_source_po
   routine_type_info(routine->type)->assoc_routine = routine;
 
   const a_fresh_stop_token_set stop_tokens;
+  const a_scoped_value explicit_one(explicit_declaration, an_explicit_declaration::none);
   a_scope* scope = push_scope(sck_function, nullptr, routine);
   routine->assoc_scope = scope;
   if (is_cplusplus()) declare_this(routine);

@@ -198,7 +198,6 @@ bool declare_function_specialization(a_decl_parse_state& state) {
   routine->type = state.type;
   if (routine->storage_class == sc_extern) routine->storage_class = sc_unspecified;
   record_symbol_declaration(rk_declaration | rk_definition, symbol, state.locator.position);
-  const a_scoped_value explicit_one(explicit_declaration, an_explicit_declaration::none);
   scan_function_body(routine, state.func_info, state.locator.position, state.specifiers.has_type_specifier);
   return true;
 }

@@ -76,7 +76,7 @@ kernel void run(global int* out) {
   out[9] = (int)Small::b + sizeof(Small) * 1000;
   out[10] = Plain::second + Old::third + third + sizeof(Plain) * 1000;
   const int* null = nullptr;
-  out[11] = (null == nullptr) + kind(out ? nullptr : 0) * 10 + kind(0) * 100 + (0 == nullptr) * 1000;
+  out[11] = (null == nullptr) + kind(nullptr) * 10 + kind(0) * 100 + (0 == nullptr) * 1000;
   auto nothing = nullptr;
   null = nothing;
   out[12] = null ? 1 : 2;

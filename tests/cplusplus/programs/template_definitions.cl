@@ -43,7 +43,7 @@ template <> struct Outer<char, char> { int h(); template <class V> int m(V v); }
 int Outer<char, char>::h() { return 99; }
 template <class V> int Outer<char, char>::m(V v) { return v + 1; }
 template <> template <> int Outer<int, short>::f(char c) { return c * 2; }
-template <> int Outer<int, short>::Plain::get() const { return -t; }
+template <> int Outer<int, short>::Plain::get() const { int minus = -1, product = minus * t; return product; }
 template <> template <> struct Outer<int, short>::Inner<char> { int only; int sum(int x) const { return only * x; } };
 
 namespace lib {
