@@ -150,6 +150,8 @@ a_symbol_header* scan_operator_name(a_qualified_name& name, const a_type* object
   get_token();
   const size_t first = curr_token_place();
   if (!is_overloadable(curr_token)) {
+    // `p->operator T()` names a type of the place where it stands.
+    if (!name.class_type && is_type_start()) return scan_conversion_name(name, first);
     // The type may be a member of the class.
     const a_scope_depth_guard scopes;
     const a_type* class_type = name.class_type ? name.class_type : object_class;

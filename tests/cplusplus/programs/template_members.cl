@@ -123,6 +123,17 @@ struct Scale {
     return u < factor ? factor : u;
   }
 };
+struct Number {
+  int n;
+  template <class T>
+  operator T() const {
+    return T(n);
+  }
+};
+template <class U>
+int asked(const Number& number) {
+  return number.operator U();
+}
 kernel void run(global int* out) {
   int n = 0;
   out[n++] = withDefault(4) + withDefault(1, 1);
@@ -156,4 +167,6 @@ kernel void run(global int* out) {
   out[n++] = link.sum() + Chain<char>::Link().sum();
   Scale<int> scale = {6};
   out[n++] = scale(2.5f) * 100 + scale.larger(7) * 10 + scale.larger(5);
+  Number number = {300};
+  out[n++] = asked<unsigned char>(number) + asked<short>(number);
 }
