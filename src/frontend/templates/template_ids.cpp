@@ -314,6 +314,13 @@ void group_packs(const a_template& templ, std::vector<a_template_arg>& arguments
   arguments.push_back(make_pack_argument(templ.params[index].kind, elements));
 }
 
+// What was declared before the declaration that gave the default argument. A further declaration sees everything.
+static uint64_t newest_for_default(const a_template& templ, const a_template_param& param) {
+  for (const a_template_text* text : {&templ.declaration, &templ.definition})
+    if (text->params == param.names_in_default) return text->decl_seq_number;
+  return 0;
+}
+
 const a_template_arg* default_template_argument(const a_template& templ,
                                                 const std::vector<a_template_arg>& arguments) {
   check_stack();
@@ -331,8 +338,7 @@ const a_template_arg* default_template_argument(const a_template& templ,
                                  templ.symbol, pos_curr_token, &arguments_before},
                                 asker, asker);
   const a_scope_depth_guard scopes;
-  const a_template_text text{
-      param.names_in_default, param.default_argument, {}, templ.declaration.decl_seq_number};
+  const a_template_text text{param.names_in_default, param.default_argument, {}, newest_for_default(templ, param)};
   open_template_scope(templ, text, {arguments.data(), arguments.size()}, nullptr);
   const a_token_replay replay(param.default_argument);
   const an_optional_argument argument = scan_argument(templ, arguments);

@@ -149,6 +149,18 @@ int selected(const Row<long>& row) {
   }
 }
 
+// The definition gives the default argument, of which the first declaration knew nothing.
+template <class T, class Holder>
+struct Later;
+template <class T>
+struct Twins {
+  T first, second;
+};
+template <class T, class Holder = Twins<T> >
+struct Later {
+  Holder held;
+};
+
 kernel void run(global int* out) {
   Buffer<int, 3> ints;
   ints.clear();
@@ -191,4 +203,6 @@ kernel void run(global int* out) {
   Row<int> numbers = {{5, 6}};
   Row<long> longs = {{4, 5}};
   out[11] = ((element(shorts) * 10 + called(chars)) * 100 + converted(numbers)) * 10 + selected(longs);
+  Later<short> later = {{8, 9}};
+  out[12] = later.held.first * 10 + later.held.second;
 }
