@@ -1,6 +1,7 @@
 // Finds arguments from calls, conversions and other declarations, and orders templates by what they take.
 #include "frontend/templates/deduction.h"
 
+#include "frontend/classes/object_spaces.h"
 #include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/make_types.h"
@@ -60,12 +61,15 @@ bool deduce_from_functions(a_deduction& deduction, const an_operand& functions, 
     const a_type* type = nullptr;
     if (member->kind == sk_function_template && functions.template_arguments)
       type = type_of_named_instance(*member->templ, *functions.template_arguments);
-    else if (member->kind == sk_function_template || (member->member_of && member->member_of->kind != sck_namespace))
+    else if (member->kind == sk_function_template)
       is_clear = false;
     else if (!functions.template_arguments)
       type = member->routine->type;
     if (!type || !is_clear) return;
-    if (!is_reference) type = make_pointer_type(const_cast<a_type*>(type));
+    if (is_nonstatic_member_function(member))
+      type = make_ptr_to_member_type(member->routine->type, member->member_of->assoc_type);
+    else if (!is_reference)
+      type = make_pointer_type(const_cast<a_type*>(type));
     a_deduction trial = deduction;
     if (!trial.match(type, pattern, {true, false})) return;
     is_clear = !only;

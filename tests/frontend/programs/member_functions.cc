@@ -115,6 +115,12 @@ const struct Holding {
   Counted inside[2];
 } holding = {{{1, 0}, {50, 0}}};
 
+template <class T>
+int call_const(int (T::*function)() const) {
+  T object;
+  return (object.*function)();
+}
+
 int main() {
   A a(10);
   const A six(6);
@@ -132,6 +138,7 @@ int main() {
   printf("%d%d%d%d%d%d%d\n", constant_value().which(), ((const Chosen)chosen).which(),
          (visits ? chosen : constant_value()).which(), (visits ? constant_value() : chosen).which(),
          Chosen(chosen).which(), is_constant(array), is_constant(chosen));
+  printf("%d\n", call_const(&Chosen::which));
 
   C c;
   B *b = &c;
