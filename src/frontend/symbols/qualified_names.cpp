@@ -193,6 +193,8 @@ a_symbol_header* scan_destructor_name(a_qualified_name& name, const a_type* obje
   name.special_kind = sfk_destructor;
   if (name.class_type && locator_for_curr_id.header == name_of_class(name.class_type)) {
     name.type = name.class_type;
+  } else if (object_class && !name.is_qualified() && locator_for_curr_id.header == name_of_class(object_class)) {
+    name.type = f_skip_typerefs(object_class);
   } else if (a_type* keyword = settings.strict_ansi_mode ? nullptr : type_keyword()) {
     name.type = keyword;
   } else if (const a_symbol* symbol = curr_type_symbol()) {

@@ -58,6 +58,12 @@ struct Both : Left, Right {
 struct Last : Both {
   int z;
 };
+template <class T>
+struct Ended {
+  T* at;
+  Ended(T* to) : at(to) {}
+  ~Ended() { *at += 4; }
+};
 
 kernel void run(global int* out) {
   int log[2] = {0, 0};
@@ -89,6 +95,9 @@ kernel void run(global int* out) {
   out[8] = memory[0] * 100 + own->value;
   delete own;
   out[9] = memory[1] * 100 + log[0];
+  Ended<int>* ended = new (memory) Ended<int>(log);
+  ended->~Ended();
+  out[20] = log[0];
 
   // In another address space the object is built there.
   global Plain* far = new (out + 100) Plain();
