@@ -117,7 +117,7 @@ const struct Holding {
 
 template <class T>
 int call_const(int (T::*function)() const) {
-  T object;
+  T object = T();
   return (object.*function)();
 }
 
