@@ -348,6 +348,7 @@ bool names_generated_member(const a_locator& locator) {
 a_symbol* declared_member(a_decl_parse_state& state, const a_member_signature& signature) {
   if (state.locator.error_name) return nullptr;
   a_symbol* functions = earlier_member(state.locator);
+  if (!functions && in_explicit_specialization()) functions = named_conversion_template(state);
   if (!functions || !functions->is_function()) {
     if (functions && functions->kind == sk_projection && functions->projected->is_function())
       pos_diagnostic(ec_inherited_member_not_allowed, state.locator.position);

@@ -13,10 +13,26 @@ const a_scope* namespace_around(const a_scope* scope) {
   return scope;
 }
 
+a_symbol* named_conversion_template(const a_decl_parse_state& state) {
+  const a_locator& locator = state.locator;
+  if (locator.error_name || !is_conversion_function(locator) || !locator.qualified->class_type) return nullptr;
+  const a_class_type_supplement* supplement = f_skip_typerefs(locator.qualified->class_type)->class_type_supplement;
+  a_template* best = nullptr;
+  for (const a_conversion_function* function : each(supplement->conversion_functions)) {
+    if (function->function->kind != sk_function_template) continue;
+    a_template* templ = function->function->templ;
+    if (deduce_for_function_type(*templ, state.type, nullptr) &&
+        (!best || compare_templates(*templ, *best, SIZE_MAX) < 0))
+      best = templ;
+  }
+  return best ? best->symbol : nullptr;
+}
+
 a_symbol* named_functions(const a_decl_parse_state& state) {
   a_locator sought = state.locator;
   sought.symbol = nullptr;
   a_symbol* symbol = skip_projection(normal_id_lookup(sought));
+  if (!symbol) symbol = named_conversion_template(state);
   return symbol && symbol->is_function() ? symbol : nullptr;
 }
 

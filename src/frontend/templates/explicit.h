@@ -31,6 +31,8 @@ bool is_specialized_member(const a_symbol* member);
 inline thread_local const a_scope* scope_of_explicit_declaration = nullptr;
 const a_scope* namespace_around(const a_scope* scope);
 
+// The `operator T` whose instance the declarator names by another type. Null if the class has none.
+a_symbol* named_conversion_template(const a_decl_parse_state& state);
 // The functions that the declarator names, or null.
 a_symbol* named_functions(const a_decl_parse_state& state);
 // The instance that the declarator names, or null after a message. `not_a_template` is for a function that no

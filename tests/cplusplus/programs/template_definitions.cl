@@ -69,6 +69,14 @@ template <class T> class Secret { T t; friend int reveal<>(const Secret& s); fri
 template <class T> int reveal(const Secret<T>& s) { return s.t; }
 template <class T> bool operator<(const Secret<T>& a, const Secret<T>& b) { return a.t < b.t; }
 
+// One type's conversion is an instance of the template that suits it best.
+struct Reading { int n; template <class T> operator T() const { return n; } template <class T> operator T*() const { return 0; } };
+template <> Reading::operator short() const { return n + 1; }
+template <> Reading::operator char*() const { return (char*)0 + n; }
+template <class T> struct Gauge { T t; template <class U> operator U() const; };
+template <class T> template <class U> Gauge<T>::operator U() const { return t; }
+template <> template <> Gauge<int>::operator char() const { return t * 2; }
+
 kernel void run(global int* out) {
   int n = 0, i = 4; short s = 5;
   Outer<int, short> o(3, 4);
@@ -87,4 +95,6 @@ kernel void run(global int* out) {
   Big big; out[n++] = lib::size_of<Big>(big) + lib::size_of<char>('c');
   Store<short> store; Store<short>::Cell<char> cell = store.put<char>(6, 7); out[n++] = cell.t * 10 + cell.u;
   Secret<int> five(5), six(6); out[n++] = reveal(five) * 100 + (five < six) * 10 + operator< <int>(six, five);
+  Reading reading = {30}; short near = reading; int exact = reading; char* third = reading; int* none = reading; out[n++] = near * 100 + exact; out[n++] = (third - (char*)0) * 10 + (none == 0);
+  Gauge<int> gauge = {7}; char twice = gauge; int once = gauge; Gauge<short> other = {8}; char plain = other; out[n++] = twice * 100 + once * 10 + plain;
 }
