@@ -183,7 +183,6 @@ struct a_class_type_supplement {
   a_field* table_pointer = nullptr;       // to its virtual functions; null if it shares that of a base
 
   bool declared_as_class = false;  // with the keyword `class`
-  bool being_defined = false;      // from its "{" to its "}"
   bool declares_functions = false;
   bool sealed = false;  // no class may be derived from it
   an_inheritance_kind inheritance_kind = ihk_any;

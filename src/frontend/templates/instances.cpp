@@ -373,8 +373,8 @@ bool complete_class_if_possible(a_type* type) {
   const a_class_type_supplement& supplement = *type->class_type_supplement;
   a_template_instance* instance = supplement.instance;
   if (type->incomplete && !instance) define_member_class(type);
-  if (!type->incomplete || !instance || supplement.is_dependent || supplement.being_defined ||
-      instance->symbol->defined || instance->is_explicit_specialization)
+  if (!type->incomplete || !instance || supplement.is_dependent || instance->symbol->defined ||
+      instance->is_explicit_specialization)
     return !type->incomplete;
   check_stack();
   if (!choose_source(*instance)) return false;
