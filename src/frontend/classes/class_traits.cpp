@@ -23,7 +23,7 @@ struct an_object_operation {
 bool is_default_constructor(const a_symbol* function, const a_type*) {
   if (function->kind != sk_routine) return false;
   const a_param_type* first = routine_type_info(function->routine->type)->param_type_list;
-  return !first || (first->supplement && first->supplement->default_argument);
+  return !first || has_default_argument(first);
 }
 
 bool copies_object(const a_symbol* function, const a_type* class_type) {

@@ -63,12 +63,6 @@ bool names_instance(const a_decl_parse_state& state) {
   return state.locator.qualified && state.locator.qualified->template_arguments;
 }
 
-bool has_default_argument(const a_decl_parse_state& state) {
-  for (const a_param_type* parameter : each(routine_type_info(state.type)->param_type_list))
-    if (parameter->supplement && parameter->supplement->default_argument) return true;
-  return false;
-}
-
 void drop_storage_class(a_decl_parse_state& state) {
   const bool is_function_like = state.storage_class == sc_extern || state.storage_class == sc_static;
   if (state.storage_class == sc_unspecified) return;
@@ -83,7 +77,7 @@ void check_friend_declaration(const a_decl_parse_state& state) {
   const a_routine* routine = state.symbol->kind == sk_routine ? state.symbol->routine : nullptr;
   if (names_member(state) && state.specifiers.is_inline && !settings.microsoft_mode && routine && !routine->is_inline)
     pos_diagnostic(es_error, ec_inline_not_allowed, state.specifiers.inline_position);
-  if (has_default_argument(state))
+  if (has_default_argument(state.type))
     pos_diagnostic(names_member(state) ? ec_default_arg_on_member_friend
                                        : ec_default_arg_requires_friend_to_be_definition,
                    state.locator.position);
@@ -146,7 +140,7 @@ bool declare_friend_function(a_decl_parse_state& state, a_type* befriending_clas
     const a_scoped_value level(decl_scope_level, decl_level_around_class());
     settle_storage_class(state, is_definition);
     const uint64_t last_declaration = decl_seq_counter;
-    const bool adds_default = has_default_argument(state);
+    const bool adds_default = has_default_argument(state.type);
     decl_routine(state, is_definition);
     if (adds_default && state.symbol->decl_seq_number <= last_declaration)
       pos_diagnostic(ec_friend_cannot_add_default_arguments, position);

@@ -151,7 +151,7 @@ an_address_space first_space(an_object_space_set spaces) {
 void check_copy_by_value(const a_decl_parse_state& state) {
   a_type* own = class_being_declared_in();
   a_param_type* first = routine_type_info(state.type)->param_type_list;
-  if (!first || (first->next && !(first->next->supplement && first->next->supplement->default_argument))) return;
+  if (!first || (first->next && !has_default_argument(first->next))) return;
   const a_type* copied = is_reference_type(first->type) ? type_pointed_to(first->type) : first->type;
   if (f_skip_typerefs(copied) != own) return;
   for (a_param_type* parameter : each(first)) {

@@ -252,7 +252,7 @@ class a_class_definition_state {
   // The object is no more than its members.
   static void drop_qualifiers_of_typedef(a_decl_specifiers& specifiers) {
     if (specifiers.defines_tag || !f_get_type_qualifiers(specifiers.type)) return;
-    const bool is_kept = settings.gcc_mode || settings.gpp_mode ? settings.gnu_version <= 30399 : false;
+    const bool is_kept = is_gnu() && settings.gnu_version <= 30399;
     diagnostic(is_kept ? ec_nonstandard_anonymous_union_qualifier : ec_anonymous_union_qualifier_ignored);
     if (!is_kept) specifiers.type = f_skip_typerefs(specifiers.type);
   }

@@ -24,15 +24,12 @@ bool is_reference_to(const a_type* type, const a_type* class_type) {
 an_error_code objection_to_default(const a_decl_parse_state& state, const a_type* class_type) {
   const a_routine_type_supplement& info = *routine_type_info(state.type);
   const a_param_type* first = info.param_type_list;
-  const auto has_default = [](const a_param_type* parameter) {
-    return parameter->supplement && parameter->supplement->default_argument;
-  };
   const bool takes_class =
-      first && is_reference_to(first->type, class_type) && (!first->next || has_default(first->next));
+      first && is_reference_to(first->type, class_type) && (!first->next || has_default_argument(first->next));
   switch (state.locator.qualified ? state.locator.qualified->special_kind : sfk_none) {
     case sfk_constructor:
       if (info.has_ellipsis || (first && !takes_class)) return ec_invalid_constructor_to_be_defaulted;
-      return first && (first->next || has_default(first)) ? ec_copy_ctor_with_default_arg_cannot_be_defaulted
+      return first && (first->next || has_default_argument(first)) ? ec_copy_ctor_with_default_arg_cannot_be_defaulted
                                                           : ec_no_error;
     case sfk_destructor:
       return ec_no_error;
@@ -90,8 +87,7 @@ void define_as_defaulted(const a_decl_parse_state& state, a_symbol* member) {
 
 void delete_function(const a_decl_parse_state& state) {
   a_symbol* function = state.symbol;
-  if (function->position.seq != state.locator.position.seq ||
-      function->position.column != state.locator.position.column)
+  if (function->position != state.locator.position)
     return pos_diagnostic(ec_deleted_function_definition_must_be_first_declaration, state.locator.position);
   if (function->routine->builtin_function_kind != bfk_none)
     return pos_diagnostic(ec_predeclared_function_cannot_be_deleted, state.locator.position);

@@ -150,7 +150,7 @@ a_class_type_supplement* info_of_complete_class(const a_type* type) {
 const a_type* source_of_copy(const a_symbol* function, const a_type* class_type) {
   if (function->kind != sk_routine) return nullptr;
   const a_param_type* first = routine_type_info(function->routine->type)->param_type_list;
-  if (!first || (first->next && !(first->next->supplement && first->next->supplement->default_argument)))
+  if (!first || (first->next && !has_default_argument(first->next)))
     return nullptr;
   const a_type* type = is_reference_type(first->type) ? type_pointed_to(first->type) : first->type;
   return f_skip_typerefs(type) == class_type ? type : nullptr;

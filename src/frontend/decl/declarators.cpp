@@ -158,12 +158,6 @@ bool scan_array_bound(a_type* array) {
   return true;
 }
 
-bool has_default_argument(const a_type* function) {
-  for (const a_param_type* parameter : each(routine_type_info(function)->param_type_list))
-    if (parameter->supplement && parameter->supplement->default_argument) return true;
-  return false;
-}
-
 // Only a function itself passes its parameters on.
 void refuse_dependencies_of_parameters(const a_type* function) {
   for (const a_param_type* parameter : each(routine_type_info(function)->param_type_list))

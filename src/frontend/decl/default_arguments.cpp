@@ -23,10 +23,6 @@
 namespace fe {
 namespace {
 
-bool has_default(const a_param_type* parameter) {
-  return parameter->supplement && parameter->supplement->default_argument;
-}
-
 // The class or namespace in which the function is being declared.
 a_scope* scope_of_declaration() {
   int depth = innermost_scope().member_scope_depth;
@@ -114,8 +110,8 @@ bool has_lambda(const a_token_span& text) {
 }
 
 void check_that_defaults_are_last(const a_param_type* parameter, a_source_position position) {
-  while (parameter && !has_default(parameter)) parameter = parameter->next;
-  while (parameter && has_default(parameter)) parameter = parameter->next;
+  while (parameter && !has_default_argument(parameter)) parameter = parameter->next;
+  while (parameter && has_default_argument(parameter)) parameter = parameter->next;
   if (parameter) pos_diagnostic(ec_default_arg_not_at_end, position);
 }
 
@@ -142,9 +138,9 @@ void merge_default_arguments(a_type* declared, a_type* earlier, a_source_positio
   a_param_type* parameter = routine_type_info(declared)->param_type_list;
   for (a_param_type* before = routine_type_info(earlier)->param_type_list; before && parameter;
        before = before->next, parameter = parameter->next) {
-    if (has_default(before) && has_default(parameter))
+    if (has_default_argument(before) && has_default_argument(parameter))
       pos_diagnostic(ec_default_arg_already_defined, position);
-    else if (has_default(before))
+    else if (has_default_argument(before))
       parameter->supplement = before->supplement;
     else
       before->supplement = parameter->supplement;
@@ -159,7 +155,7 @@ void add_default_arguments_to_check(a_type* function_type, a_source_position pos
   const a_template_instance* instance = innermost_scope().instance;
   if (instance && !instance->is_trial) return;
   for (const a_param_type* parameter = first; parameter; parameter = parameter->next)
-    if (has_default(parameter)) run_state<the_unchecked_defaults>().parameters.push_back(parameter);
+    if (has_default_argument(parameter)) run_state<the_unchecked_defaults>().parameters.push_back(parameter);
   if (!is_in_class()) check_default_arguments();
 }
 
@@ -172,7 +168,7 @@ void check_default_arguments() {
 void add_default_arguments(an_arg_operand_list& arguments, const a_param_type* parameter) {
   for (size_t given = 0; parameter && given < arguments.size(); ++given) parameter = parameter->next;
   const a_source_range place{pos_curr_token, end_pos_curr_token};
-  for (; parameter && has_default(parameter); parameter = parameter->next) {
+  for (; parameter && has_default_argument(parameter); parameter = parameter->next) {
     arguments.push_back(scan_default_argument_of_call(*parameter));
     set_operand_positions(arguments.back(), place.start, place.end);
   }

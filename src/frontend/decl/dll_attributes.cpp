@@ -116,9 +116,9 @@ void check_dll_attributes(const a_decl_parse_state& state, const a_source_corres
   const a_type* class_type = entity.is_class_member ? entity.parent_scope->assoc_type : nullptr;
   if (class_type && is_first && class_type->class_type_supplement->instance)
     run_state<the_dll_members>().by_class[class_type].push_back(entity.symbol);
-  if (interface_of_class_around(entity).exists() && is_from_instantiation(class_type))
-    return;
-  if (interface_of_class_around(entity).exists())
+  const bool is_of_class = interface_of_class_around(entity).exists();
+  if (is_of_class && is_from_instantiation(class_type)) return;
+  if (is_of_class)
     pos_diagnostic(ec_class_and_member_have_dll_interface, position);
   else if (in_unnamed_namespace())
     pos_diagnostic(ec_dll_interface_in_unnamed_namespace, position);

@@ -468,14 +468,13 @@ class an_initializer_scanner {
     if (is_dynamic && has_range(path)) return ec_no_range_designator_with_dynamic_init;
     for (const a_member_step& step : path) {
       if (!step.field || !is_incomplete_array_type(step.field->type)) continue;
-      const bool is_gnu = settings.gcc_mode || settings.gpp_mode;
-      if (!is_gnu && !settings.microsoft_mode) return ec_cannot_initialize_flexible_array_member;
+      if (!is_gnu() && !settings.microsoft_mode) return ec_cannot_initialize_flexible_array_member;
       const bool is_automatic = is_cplusplus() ? innermost_function_scope != nullptr : !is_static_;
-      if (is_automatic && is_gnu) return ec_cannot_init_auto_flexible_array_member;
+      if (is_automatic && is_gnu()) return ec_cannot_init_auto_flexible_array_member;
       if (is_cplusplus() && !has_trivial_destructor(skip_array_types(step.field->type)))
         return ec_cannot_initialize_destructible_flexible_array;
       if (depth_ > 1 || &step != &path.front()) return ec_cannot_initialize_indirect_flexible_array;
-      if (is_dynamic && is_gnu) return ec_nonconstant_flexible_array_member_init;
+      if (is_dynamic && is_gnu()) return ec_nonconstant_flexible_array_member_init;
     }
     return ec_no_error;
   }

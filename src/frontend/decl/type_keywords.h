@@ -8,7 +8,6 @@ namespace fe {
 
 enum class a_length { plain, short_int, long_int, long_long_int };
 
-// The keywords that name a type together.
 struct a_type_keywords {
   a_token_kind basic = tok_error;  // tok_identifier: the type is named in another way
   a_token_kind sign = tok_error;

@@ -49,6 +49,8 @@ struct a_source_position {
   a_seq_number seq = 0;  // 0: no position
   a_column_number column = 0;
 };
+inline bool operator==(a_source_position a, a_source_position b) { return a.seq == b.seq && a.column == b.column; }
+inline bool operator!=(a_source_position a, a_source_position b) { return !(a == b); }
 
 struct a_source_range {
   a_source_position start;

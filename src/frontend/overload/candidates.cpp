@@ -26,10 +26,6 @@
 namespace fe {
 namespace {
 
-bool has_default_argument(const a_param_type* parameter) {
-  return parameter->supplement && parameter->supplement->default_argument;
-}
-
 bool takes_argument_count(const a_routine_type_supplement& info, size_t count) {
   const a_param_type* parameter = info.param_type_list;
   for (; parameter && count > 0; parameter = parameter->next) --count;

@@ -118,8 +118,8 @@ bool covers(const a_template& general, const a_template& special, size_t count) 
   const a_param_type* pattern = first_parameter(general);
   const a_param_type* type = first_parameter(special);
   for (; count > 0 && pattern && type; --count, type = type->next) {
-    const a_type* bare_pattern = type_without(TQ_CV, without_reference(pattern->type));
-    const a_type* bare_type = type_without(TQ_CV, without_reference(type->type));
+    const a_type* bare_pattern = type_without(TQ_CVR, without_reference(pattern->type));
+    const a_type* bare_type = type_without(TQ_CVR, without_reference(type->type));
     if (is_pack(*type) && !is_pack(*pattern)) return false;
     if (!(is_pack(*pattern) ? deduction.match_element(bare_type, bare_pattern)
                             : deduction.match(bare_type, bare_pattern)))
@@ -163,8 +163,8 @@ int compare_equal_patterns(const a_template& a, const a_template& b, size_t coun
     if (references == 0 || (references == 1 && !settings.use_nonstd_partial_ordering)) continue;
     const bool a_takes_values = is_rvalue_reference_type(of_a->type);
     if (a_takes_values != is_rvalue_reference_type(of_b->type)) return a_takes_values ? 1 : -1;
-    const a_type_qualifier_set in_a = f_get_type_qualifiers(without_reference(of_a->type)) & TQ_CV;
-    const a_type_qualifier_set in_b = f_get_type_qualifiers(without_reference(of_b->type)) & TQ_CV;
+    const a_type_qualifier_set in_a = f_get_type_qualifiers(without_reference(of_a->type)) & TQ_CVR;
+    const a_type_qualifier_set in_b = f_get_type_qualifiers(without_reference(of_b->type)) & TQ_CVR;
     a_has_more |= (in_a & ~in_b) != 0;
     b_has_more |= (in_b & ~in_a) != 0;
   }

@@ -59,13 +59,6 @@ void check_new_function_template(a_decl_parse_state& state) {
   check_global_allocation_template(state);
 }
 
-bool has_default_argument(const a_type* function) {
-  const a_param_type* parameter = routine_type_info(function)->param_type_list;
-  while (parameter && !(parameter->supplement && parameter->supplement->default_argument))
-    parameter = parameter->next;
-  return parameter;
-}
-
 void check_redeclaration(const a_template& earlier, const a_decl_parse_state& state) {
   const a_source_position position = state.locator.position;
   if (has_default_argument(state.type)) {

@@ -16,6 +16,4 @@ void check_new_function_template(a_decl_parse_state& state);
 
 void check_redeclaration(const a_template& earlier, const a_decl_parse_state& state);
 
-bool has_default_argument(const a_type* function);
-
 }  // namespace fe

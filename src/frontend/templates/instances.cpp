@@ -97,8 +97,7 @@ bool is_nested_too_deeply(const a_template_instance& instance) {
   const a_source_position place = instance.templ->symbol->position;
   uint64_t length = 0, pending = 0;
   for (const a_template_instance* asker = instance.requested_by; asker; asker = asker->requested_by) {
-    const a_source_position& other = asker->templ->symbol->position;
-    if (other.seq != place.seq || other.column != place.column) continue;
+    if (asker->templ->symbol->position != place) continue;
     pending += asker->is_being_scanned;
     if (++length >= longest_chain || pending >= settings.max_pending_instantiations) return true;
   }
@@ -278,7 +277,7 @@ void add_default_arguments_of(const a_template_text& text, const a_template_inst
   a_param_type* parameter = routine_type_info(instance.type)->param_type_list;
   for (const a_param_type* other : each(routine_type_info(type)->param_type_list)) {
     if (!parameter) return;
-    const bool is_new = other->supplement && other->supplement->default_argument && !parameter->supplement;
+    const bool is_new = has_default_argument(other) && !parameter->supplement;
     if (is_new) parameter->supplement = other->supplement;
     if (is_new) parameter->supplement->instance = named_otherwise;
     parameter = parameter->next;

@@ -39,7 +39,7 @@ a_type* type_without_default_arguments(a_type* type) {
   if (bare->kind != tk_routine || !has_default_argument(bare)) return type;
   a_type* function = copy_type(bare);
   for (a_param_type* parameter : each(function->routine_type_supplement->param_type_list))
-    if (parameter->supplement && parameter->supplement->default_argument) parameter->supplement = nullptr;
+    if (has_default_argument(parameter)) parameter->supplement = nullptr;
   return function;
 }
 
@@ -187,7 +187,7 @@ const a_template_param* a_deduction::first_unknown() const {
 
 bool a_deduction::suits(a_type_qualifier_set has, a_type_qualifier_set pattern, a_tolerance tolerance) {
   if (space_in(has) != space_in(pattern)) return false;
-  return tolerance.qualifiers || (has & TQ_CV) == (pattern & TQ_CV);
+  return tolerance.qualifiers || (has & TQ_CVR) == (pattern & TQ_CVR);
 }
 
 bool a_deduction::can_deduce_from(const a_template_instance& instance) const {
@@ -258,9 +258,9 @@ bool a_deduction::match_parameter(const a_type* type, const a_type* pattern, a_t
       is_array_type(type) ? get_original_type_qualifiers(type) : f_get_type_qualifiers(type);
   const a_type_qualifier_set added = f_get_type_qualifiers(pattern);
   if (space_in(added) != as_none && space_in(added) != space_in(has)) return false;
-  if (!tolerance.qualifiers && (added & TQ_CV & ~has)) return false;
+  if (!tolerance.qualifiers && (added & TQ_CVR & ~has)) return false;
   const a_type_qualifier_set added_space = space_in(added) == as_none ? TQ_NONE : TQ_ADDRESS_SPACE;
-  a_type* rest = type_without((added & TQ_CV) | added_space, const_cast<a_type*>(type));
+  a_type* rest = type_without((added & TQ_CVR) | added_space, const_cast<a_type*>(type));
   if (!settings.nonstandard_default_arg_deduction) rest = type_without_default_arguments(rest);
   return deduce(coordinates.position, make_type_argument(rest));
 }

@@ -12,7 +12,7 @@ namespace fe {
 
 struct a_dependent_member;
 
-constexpr a_type_qualifier_set TQ_CV = TQ_CONST | TQ_VOLATILE | TQ_RESTRICT;
+constexpr a_type_qualifier_set TQ_CVR = TQ_CONST | TQ_VOLATILE | TQ_RESTRICT;
 
 // Those of an array are its elements'.
 a_type* type_without(a_type_qualifier_set removed, a_type* type);

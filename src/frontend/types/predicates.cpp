@@ -128,6 +128,12 @@ an_address_space get_pointee_address_space(const a_type* type) {
   return is_array_type(type) ? address_space_of(type) : as_none;
 }
 
+bool has_default_argument(const a_type* function) {
+  for (const a_param_type* parameter : each(routine_type_info(function)->param_type_list))
+    if (has_default_argument(parameter)) return true;
+  return false;
+}
+
 bool check_for_half_type(const a_type* type, const a_source_position& position) {
   if (!is_half_type(type)) return false;
   pos_diagnostic(ec_opencl_half_not_supported, position);

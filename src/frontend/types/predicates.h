@@ -96,6 +96,12 @@ inline a_routine_type_supplement* routine_type_info(const a_type* type) {
   return f_skip_typerefs(type)->routine_type_supplement;
 }
 
+// Whether a call may leave out the argument, or any of the function's.
+inline bool has_default_argument(const a_param_type* parameter) {
+  return parameter->supplement && parameter->supplement->default_argument;
+}
+bool has_default_argument(const a_type* function);
+
 // The element below all dimensions; any other type itself.
 a_type* skip_array_types(const a_type* type);
 
