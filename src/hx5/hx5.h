@@ -113,6 +113,8 @@ struct hx5_shader_settings {
   int s_offchip_lds = 0, s_global_wave_id = 0, s_tg_size = 0;
   int s_tgid[3] = {};  // x, y, z
   int s_tf_base = 0, s_wave_cnt = 0;
+  // Where the code has read them, by the number of the name, counted from 1; 0 for those that it hasn't.
+  uint8_t read_sgprs[19] = {};
 
   // What a pixel shader exports besides colours.
   int mrtz_export_format = 0, z_export_en = 0;
@@ -270,6 +272,8 @@ int hx5_guess_shader_type(const hx5_shader&);
 
 // Writes one line, "*W,TAG (FILE:LINE): message", and counts it.
 void et_warning(hx5_state&, std::string_view tag, const std::string& message);
+// Writes such a line of what is as it should be, and doesn't count it.
+void et_remark(hx5_state&, std::string_view tag, const std::string& message);
 [[noreturn]] void et_error(std::string_view tag, const std::string& message);
 // Runs an operation of the interface. When an error ends it, writes "*E,TAG: message" and returns false.
 bool et_catch(hx5_state&, const std::function<void()>& operation);

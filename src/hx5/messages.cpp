@@ -12,8 +12,12 @@ static void write(hx5_state& ctx, char kind, std::string_view tag, std::string_v
   *ctx.messages << ": " << message << std::endl;
 }
 
-void et_warning(hx5_state& ctx, std::string_view tag, const std::string& message) {
+void et_remark(hx5_state& ctx, std::string_view tag, const std::string& message) {
   write(ctx, 'W', tag, message);
+}
+
+void et_warning(hx5_state& ctx, std::string_view tag, const std::string& message) {
+  et_remark(ctx, tag, message);
   ++ctx.warning_count;
 }
 

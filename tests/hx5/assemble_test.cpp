@@ -68,6 +68,55 @@ end
   EXPECT_EQ(code, expected) << language.messages.str();
 }
 
+TEST(Assemble, KeepsSignsOfSpecialRegisters) {
+  Language language;
+  const Words code = language.assemble(R"(shader main
+  type(CS)
+  v_add_f32 v0, -vcc_lo, v1
+  v_add_f32 v0, abs(src_scc), v1
+end
+)");
+  const Words expected = {0xD2060000, 0x2002026A, 0xD2060100, 0x000202FD};
+  EXPECT_EQ(code, expected) << language.messages.str();
+}
+
+// The type decides how many registers lie before a system value, wherever it stands among the settings.
+TEST(Assemble, FindsSystemValues) {
+  constexpr uint32_t s_mov_b32_s0 = 0xBE800300;
+  const char* const programs[] = {
+      "type(PS)\nuser_sgpr_count(2)\nwave_cnt_en(1)\ns_mov_b32 s0, s_wave_cnt\n",
+      "user_sgpr_count(2)\nwave_cnt_en(1)\ntype(PS)\ns_mov_b32 s0, s_wave_cnt\n",
+  };
+  for (const char* program : programs) {
+    Language language;
+    const std::string text = std::string("shader main\n") + program + "end\n";
+    EXPECT_EQ(language.assemble(text), Words{s_mov_b32_s0 | 3}) << text << language.messages.str();
+
+    // What a driver's registers tell is the same.
+    const hx5_shader shader = *hx5_compile(*language.ctx, "main");
+    const auto reader = hx5_new();
+    hx5_setregs(*reader, shader.registers.size(), shader.registers.data(), HX5_PS);
+    EXPECT_EQ(reader->shader_settings.s_wave_cnt, 3);
+  }
+
+  // A type that is only known by what the shader exports comes too late.
+  Language language;
+  EXPECT_TRUE(language
+                  .assemble("shader main\nwave_cnt_en(1)\ns_mov_b32 s0, s_wave_cnt\n"
+                            "exp mrt0, v0, v0, v0, v0\nend\n")
+                  .empty());
+  EXPECT_EQ(language.messages.str(),
+            "*E,GPRNAM: a setting moves a system value that an instruction has already read\n");
+}
+
+TEST(Assemble, TakesPartsOfRegistersThoughWarningsAreErrors) {
+  Language language("FN");
+  hx5_set_option(*language.ctx, "Werror");
+  EXPECT_EQ(language.assemble("shader main\ntype(CS)\nv_mov_b32 v1, v2 src0_sel:4\nend\n").size(), 2u);
+  EXPECT_EQ(language.messages.str(), "*W,SDWA (<string>:3): force_sdwa is on\n");
+  EXPECT_TRUE(hx5_close(std::move(language.ctx)));
+}
+
 // ---- Every opcode ----
 
 // An instruction's text, with registers that are all different.

@@ -88,6 +88,7 @@ TEST(Language, Runs) {
        "100\nelse\ns++\nend\nend\nprint s\n",
        "129 "},
       {"var x\nfor var i in [1:2]\nx = 5\nx[0] = 7\nend\nprint x\n", "7 "},
+      {"for var i in [1:2]\nvar x = i\nprint x\nend\nfunction f\nend\nif 1\nvar y = 5\nend\n", "1 \n2 "},
       // Functions
       {"print f(2)\nfunction f(a)\nreturn a * 3\nend\n", "6 "},
       {"function f(a)\nreturn a + 1\nend\nprint f([1, 2, 3])\n", "[ 2 3 4 ] "},
@@ -199,6 +200,8 @@ TEST(Language, TellsWhatIsWrongAndWhere) {
   }
 
   Language language;
+  EXPECT_FALSE(hx5_parse_file(*language.ctx, testing::TempDir()));
+  EXPECT_EQ(language.messages.str(), "*E,NOFILE: source file '" + testing::TempDir() + "' not found\n");
   EXPECT_EQ(language.run("1 + 2\n"),
             "*W,SIDEFX (<string>:1): expression without side effects used as a statement\n");
   EXPECT_EQ(language.run("function f\ng\ng(h)\nend\n"),
@@ -263,6 +266,20 @@ TEST(Language, TellsWhatIsWrongWithShaders) {
        "NOTLBL (<string>:3): Operand 0 of instruction 's_branch' must be a number, a label or an instance."},
       {"s_mov_b32 s0, -s1",
        "BADMOD (<string>:3): Operand 1 of instruction 's_mov_b32' cannot accept a negation modifier."},
+      {"s_mov_b32 s0, abs(m0)",
+       "BADMOD (<string>:3): Operand 1 of instruction 's_mov_b32' cannot accept an absolute value modifier."},
+      {"s_mov_b64 s[0:1], -exec",
+       "BADMOD (<string>:3): Operand 1 of instruction 's_mov_b64' cannot accept a negation modifier."},
+      {"s_mov_b32 s0, -src_scc",
+       "BADMOD (<string>:3): Operand 1 of instruction 's_mov_b32' cannot accept a negation modifier."},
+      {"v_cmp_eq_f32 -vcc, v0, v1",
+       "BADMOD (<string>:3): Operand 0 of instruction 'v_cmp_eq_f32' cannot accept a negation modifier."},
+      {"v_cndmask_b32 v0, v1, v2, -vcc",
+       "BADMOD (<string>:3): Operand 3 of instruction 'v_cndmask_b32' cannot accept a negation modifier."},
+      {"v_interp_p1_f32 v0, v1, -attr0.x",
+       "BADMOD (<string>:3): Operand 2 of instruction 'v_interp_p1_f32' cannot accept a negation modifier."},
+      {"tgid_x_en(1)\ns_mov_b32 s0, s_tgid_x\nuser_sgpr_count(2)",
+       "GPRNAM (<string>:5): a setting moves a system value that an instruction has already read"},
       {"v_mov_b32 v256, v0",
        "BADALI (<string>:3): Operand 0 of instruction 'v_mov_b32' exceeds the total number of VGPRs "
        "available (256 total VGPRs)."},

@@ -116,6 +116,11 @@ class assembler {
     operand_encoder::modifiers mods[2];
     operand_encoder::modifiers* takes = has_sdwa_ ? mods : nullptr;
     if (d > 0 && encoding_ != E::VOPC) set(B::VDST, operand_(0));
+    // These have no field.
+    for (size_t i = 0; i < d; ++i)
+      if (form_.destination[i].kind == K::VCC) operand_(i);
+    for (size_t i = 0; i < form_.sources(); ++i)
+      if (form_.source[i].kind == K::VCC) operand_(d + i);
     const uint32_t source0 = operand_(d, 0, takes);
     if (encoding_ != E::VOP1) {
       // The literal may stand in the middle, and the register behind it takes the field.
@@ -319,7 +324,7 @@ class assembler {
     if (is_wlx8_)
       for (const instruction_modifier& m : text_.modifiers)
         if (selects_bytes(m)) {
-          et_warning(program_.context(), "SDWA", "force_sdwa is on");
+          et_remark(program_.context(), "SDWA", "force_sdwa is on");
           has_sdwa_ = true;
         }
 

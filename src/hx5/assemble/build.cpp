@@ -96,4 +96,44 @@ void update_sgpr_names(hx5_shader_settings& s) {
   s.s_scratch = static_cast<int>(next);
 }
 
+system_sgpr find_system_sgpr(const hx5_shader_settings& s, uint32_t number) {
+  const bool is_gs = s.type == HX5_GS, is_es = s.type == HX5_ES;
+  const bool has_state = s.type == HX5_PS || (s.type == HX5_VS && (s.so_en || s.oc_lds_en));
+  const char* const no_lds = "requires offchip LDS be enabled.";
+  // The last three stand between the values that have a place in the settings.
+  const int behind_lds = s.s_offchip_lds + s.oc_lds_en;
+  const int behind_is_offchip = behind_lds + (s.oc_lds_en && is_es);
+  const system_sgpr values[] = {
+      {false, 0, "not a named GPR."},
+      {s.scratch_en != 0, s.s_scratch, "requires scratch be enabled."},
+      {has_state, s.s_vs_state, "requires SO or offchip LDS be enabled."},
+      {s.so_en != 0, s.s_so_write_index, "requires SO be enabled."},
+      {s.so_base_en[0] != 0, s.s_so_base_offset[0], "requires SO base 0 be enabled."},
+      {s.so_base_en[1] != 0, s.s_so_base_offset[1], "requires SO base 1 be enabled."},
+      {s.so_base_en[2] != 0, s.s_so_base_offset[2], "requires SO base 2 be enabled."},
+      {s.so_base_en[3] != 0, s.s_so_base_offset[3], "requires SO base 3 be enabled."},
+      {s.oc_lds_en != 0, s.s_offchip_lds, no_lds},
+      {s.oc_lds_en && is_es, behind_lds, no_lds},
+      {is_gs || is_es, behind_is_offchip, "only available in GS and ES shaders."},
+      {is_gs, behind_is_offchip + 1, "only available in GS shaders."},
+      {s.tg_size_en != 0, s.s_tg_size, "requires threadgroup size be enabled."},
+      {s.type == HX5_HS, s.s_tf_base, "only available in HS shaders."},
+      {s.tgid_en[0] != 0, s.s_tgid[0], "requires threadgroup ID X be enabled."},
+      {s.tgid_en[1] != 0, s.s_tgid[1], "requires threadgroup ID Y be enabled."},
+      {s.tgid_en[2] != 0, s.s_tgid[2], "requires threadgroup ID Z be enabled."},
+      {s.wave_cnt_en != 0, s.s_wave_cnt, "requires wave count be enabled."},
+      {s.dispatch_draw_en != 0, s.s_global_wave_id, "only available in VS shaders."},
+  };
+  static_assert(std::size(values) == std::size(decltype(s.read_sgprs){}));
+  return values[number < std::size(values) ? number : 0];
+}
+
+void check_read_sgprs(const hx5_shader_settings& s) {
+  for (uint32_t i = 0; i < std::size(s.read_sgprs); ++i) {
+    const system_sgpr now = find_system_sgpr(s, i);
+    if (s.read_sgprs[i] && (!now.is_there || now.position + 1 != s.read_sgprs[i]))
+      et_error("GPRNAM", "a setting moves a system value that an instruction has already read");
+  }
+}
+
 }  // namespace hx5

@@ -82,4 +82,14 @@ void pack_registers(int type, hx5_shader&);
 // Where the system's values lie, by the settings that turn them on.
 void update_sgpr_names(hx5_shader_settings&);
 
+// One of them by the number of its name; `otherwise` tells what it lacks when it isn't there.
+struct system_sgpr {
+  bool is_there;
+  int position;
+  const char* otherwise;
+};
+system_sgpr find_system_sgpr(const hx5_shader_settings&, uint32_t number);
+// Settings that move a value which the code has already read are an error.
+void check_read_sgprs(const hx5_shader_settings&);
+
 }  // namespace hx5

@@ -76,7 +76,9 @@ bool operand_encoder::is_vcc(size_t i) const {
 }
 
 bool operand_encoder::is_vector(size_t i) const { return is_register(text_.operands[i], reg::vector); }
-bool operand_encoder::is_off(size_t i) const { return is_register(text_.operands[i], reg::off); }
+bool operand_encoder::is_off(size_t i) const {
+  return is_register(text_.operands[i], reg::off) && !has_modifier(i);
+}
 
 bool operand_encoder::has_modifier(size_t i) const {
   const value& v = text_.operands[i];
@@ -116,16 +118,37 @@ void operand_encoder::check_broadcast() const {
 uint32_t operand_encoder::operator()(size_t i, uint32_t count, modifiers* mods) {
   const hx5_operand_slot* slot = find_slot(i);
   if (!slot) return 0;
-  if (count == 0) count = slot->size ? slot->size : opcode_.size;
+  const uint32_t code = encode(i, count, *slot);
+  take_modifiers(i, mods);
+  return code;
+}
+
+void operand_encoder::take_modifiers(size_t i, modifiers* mods) const {
+  const value& v = text_.operands[i];
+  if (!v.is(value_kind::reg) || v.size() == 0) return;
+  for (uint32_t component : v) {
+    if ((component ^ v[0]) & reg::negated)
+      fail_at(i, "BADVEC", "has components with inconsistent negation modifiers.");
+    if ((component ^ v[0]) & reg::absolute)
+      fail_at(i, "BADVEC", "has components with inconsistent absolute value modifiers.");
+  }
+  const modifiers own = {(v[0] & reg::negated) != 0, (v[0] & reg::absolute) != 0};
+  if (own.neg && !mods) fail_at(i, "BADMOD", "cannot accept a negation modifier.");
+  if (own.abs && !mods) fail_at(i, "BADMOD", "cannot accept an absolute value modifier.");
+  if (mods) *mods = own;
+}
+
+uint32_t operand_encoder::encode(size_t i, uint32_t count, const hx5_operand_slot& slot) {
+  if (count == 0) count = slot.size ? slot.size : opcode_.size;
   const bool is_long = form_->encoding == hx5_enc::VOP3;  // without room for a literal
   auto source = [&](bool literals, bool lds, bool vectors) {
-    return this->source(i, count, {literals && !is_long, lds, vectors, true}, mods);
+    return this->source(i, count, {literals && !is_long, lds, vectors, true});
   };
-  switch (slot->kind) {
+  switch (slot.kind) {
     case K::VGPR:
-      return registers(i, count, reg::vector, mods);
+      return registers(i, count, reg::vector);
     case K::SRC_VGPR:
-      return registers(i, count, reg::vector, mods) + first_vector;
+      return registers(i, count, reg::vector) + first_vector;
     // These have kept their names, but take a literal only since wlx8.
     case K::SRC:
       return source(is_wlx8_, true, true);
@@ -150,7 +173,7 @@ uint32_t operand_encoder::operator()(size_t i, uint32_t count, modifiers* mods) 
     case K::SSRC_NOLIT:
       return source(false, false, false);
     case K::VGPR_OR_LDS:
-      return this->source(i, count, {false, true, true, false}, mods);
+      return this->source(i, count, {false, true, true, false});
     case K::SDST:
       return scalar(i, count, {});
     case K::SDST_NOEXM0:
@@ -207,6 +230,7 @@ operand_encoder::offset operand_encoder::memory_offset(size_t i, hx5_bits field)
     literal = value;
     return {literal_code, false, true};
   }
+  take_modifiers(i, nullptr);
   if (slot->kind == K::SMWR_OFFSET) {
     if (!is_register(text_.operands[i], reg::special) || reg::number(text_.operands[i][0]) != m0)
       fail_at(i, "BADSPC", "must be M0.");
@@ -217,9 +241,9 @@ operand_encoder::offset operand_encoder::memory_offset(size_t i, hx5_bits field)
 
 // ---- Sources ----
 
-uint32_t operand_encoder::source(size_t i, uint32_t count, rules may, modifiers* mods) {
+uint32_t operand_encoder::source(size_t i, uint32_t count, rules may) {
   const value& v = text_.operands[i];
-  if (may.vectors && is_vector(i)) return registers(i, count, reg::vector, mods) + first_vector;
+  if (may.vectors && is_vector(i)) return registers(i, count, reg::vector) + first_vector;
   if (is_register(v, reg::special) && reg::number(v[0]) == lds_direct) {
     if (!may.lds) fail_at(i, "BADSPC", "cannot be src_lds_direct.");
     return lds_direct;
@@ -229,11 +253,13 @@ uint32_t operand_encoder::source(size_t i, uint32_t count, rules may, modifiers*
   if (is_register(v, reg::special)) {
     const uint32_t code = reg::number(v[0]);
     if (code == literal_code) fail_at(i, "BADSPC", "cannot be src_literal.");
-    if (!isa_.find_name(hx5_enum::sdst_special, code)) return code;
-    if (mods) *mods = {(v[0] & reg::negated) != 0, (v[0] & reg::absolute) != 0};
+    if (!isa_.find_name(hx5_enum::sdst_special, code)) {
+      if (v.size() != 1) fail_at(i, "BADVEC", "contains too many components.");
+      return code;
+    }
     return special(i, count);
   }
-  return registers(i, count, reg::scalar, mods);
+  return registers(i, count, reg::scalar);
 }
 
 uint32_t operand_encoder::constant(size_t i, uint32_t count, bool literals) {
@@ -261,8 +287,7 @@ uint32_t operand_encoder::take_literal(size_t i) {
 uint32_t operand_encoder::scalar(size_t i, uint32_t count, scalar_rules may) {
   const value& v = text_.operands[i];
   if (!is_register(v, reg::special) || !isa_.find_name(hx5_enum::sdst_special, reg::number(v[0])))
-    return registers(i, count, reg::scalar, nullptr);
-  if (has_modifier(i)) fail_at(i, "BADMOD", "cannot accept a negation modifier.");
+    return registers(i, count, reg::scalar);
   const uint32_t code = special(i, count);
   if (!may.exec_and_m0 && (code == m0 || code == exec || code == exec + 1))
     fail_at(i, "BADSPC", "cannot be { exec_hi, exec_lo, m0 }.");
@@ -286,44 +311,14 @@ uint32_t operand_encoder::special(size_t i, uint32_t count) const {
 
 // The scalar register in which the system leaves a value, if the shader has asked for that.
 uint32_t operand_encoder::system_register(size_t i, uint32_t number) const {
-  const hx5_shader_settings& s = program_.build().settings;
-  const bool is_gs = s.type == HX5_GS, is_es = s.type == HX5_ES;
-  const bool has_state = s.type == HX5_PS || (s.type == HX5_VS && (s.so_en || s.oc_lds_en));
-  const char* const no_lds = "requires offchip LDS be enabled.";
-  // The last three stand between the values that have a place in the settings.
-  const int behind_lds = s.s_offchip_lds + s.oc_lds_en;
-  const int behind_is_offchip = behind_lds + (s.oc_lds_en && is_es);
-  const struct {
-    bool is_there;
-    int position;
-    const char* otherwise;
-  } values[] = {
-      {false, 0, "not a named GPR."},
-      {s.scratch_en != 0, s.s_scratch, "requires scratch be enabled."},
-      {has_state, s.s_vs_state, "requires SO or offchip LDS be enabled."},
-      {s.so_en != 0, s.s_so_write_index, "requires SO be enabled."},
-      {s.so_base_en[0] != 0, s.s_so_base_offset[0], "requires SO base 0 be enabled."},
-      {s.so_base_en[1] != 0, s.s_so_base_offset[1], "requires SO base 1 be enabled."},
-      {s.so_base_en[2] != 0, s.s_so_base_offset[2], "requires SO base 2 be enabled."},
-      {s.so_base_en[3] != 0, s.s_so_base_offset[3], "requires SO base 3 be enabled."},
-      {s.oc_lds_en != 0, s.s_offchip_lds, no_lds},
-      {s.oc_lds_en && is_es, behind_lds, no_lds},
-      {is_gs || is_es, behind_is_offchip, "only available in GS and ES shaders."},
-      {is_gs, behind_is_offchip + 1, "only available in GS shaders."},
-      {s.tg_size_en != 0, s.s_tg_size, "requires threadgroup size be enabled."},
-      {s.type == HX5_HS, s.s_tf_base, "only available in HS shaders."},
-      {s.tgid_en[0] != 0, s.s_tgid[0], "requires threadgroup ID X be enabled."},
-      {s.tgid_en[1] != 0, s.s_tgid[1], "requires threadgroup ID Y be enabled."},
-      {s.tgid_en[2] != 0, s.s_tgid[2], "requires threadgroup ID Z be enabled."},
-      {s.wave_cnt_en != 0, s.s_wave_cnt, "requires wave count be enabled."},
-      {s.dispatch_draw_en != 0, s.s_global_wave_id, "only available in VS shaders."},
-  };
-  const auto& v = values[number < std::size(values) ? number : 0];
-  if (!v.is_there) fail_at(i, "GPRNAM", "%s", v.otherwise);
-  return static_cast<uint32_t>(v.position);
+  hx5_shader_settings& s = program_.build().settings;
+  const system_sgpr found = find_system_sgpr(s, number);
+  if (!found.is_there) fail_at(i, "GPRNAM", "%s", found.otherwise);
+  s.read_sgprs[number] = static_cast<uint8_t>(found.position + 1);
+  return static_cast<uint32_t>(found.position);
 }
 
-uint32_t operand_encoder::registers(size_t i, uint32_t count, uint32_t file, modifiers* mods) {
+uint32_t operand_encoder::registers(size_t i, uint32_t count, uint32_t file) {
   const value& v = text_.operands[i];
   const bool is_scalar = file == reg::scalar;
   const char* name = is_scalar ? "sgpr" : "vgpr";
@@ -347,19 +342,11 @@ uint32_t operand_encoder::registers(size_t i, uint32_t count, uint32_t file, mod
   for (uint32_t n = 1; n < v.size(); ++n) {
     if (reg::class_of(v[n]) != file || reg::number(v[n]) != first + n)
       fail_at(i, "BADVEC", "must specify %u consecutive %s addresses.", count, name);
-    if ((v[n] ^ v[0]) & reg::negated)
-      fail_at(i, "BADVEC", "has components with inconsistent negation modifiers.");
-    if ((v[n] ^ v[0]) & reg::absolute)
-      fail_at(i, "BADVEC", "has components with inconsistent absolute value modifiers.");
   }
 
   hx5_shader_settings& s = program_.build().settings;
   int& used = is_scalar ? s.sgpr_count : s.vgpr_count;
   used = std::max(used, static_cast<int>(first + count));
-  const modifiers own = {(v[0] & reg::negated) != 0, (v[0] & reg::absolute) != 0};
-  if (own.neg && !mods) fail_at(i, "BADMOD", "cannot accept a negation modifier.");
-  if (own.abs && !mods) fail_at(i, "BADMOD", "cannot accept an absolute value modifier.");
-  if (mods) *mods = own;
   return first;
 }
 

@@ -58,10 +58,12 @@ class operand_encoder {
   };
 
   const hx5_operand_slot* find_slot(size_t i) const;
-  uint32_t source(size_t i, uint32_t count, rules, modifiers*);
+  uint32_t encode(size_t i, uint32_t count, const hx5_operand_slot&);
+  void take_modifiers(size_t i, modifiers*) const;
+  uint32_t source(size_t i, uint32_t count, rules);
   uint32_t scalar(size_t i, uint32_t count, scalar_rules);
   uint32_t special(size_t i, uint32_t count) const;
-  uint32_t registers(size_t i, uint32_t count, uint32_t file, modifiers*);
+  uint32_t registers(size_t i, uint32_t count, uint32_t file);
   uint32_t system_register(size_t i, uint32_t number) const;
   uint32_t constant(size_t i, uint32_t count, bool literals);
   uint32_t take_literal(size_t i);

@@ -143,7 +143,10 @@ void pack_registers(int type, hx5_shader& shader) {
     if (shader.type != type) et_error("SHTYPE", "this shader has been already mapped to a different type");
     return;
   }
-  const settings& s = shader.settings;
+  settings s = shader.settings;
+  s.type = type;
+  update_sgpr_names(s);
+  check_read_sgprs(s);
   if (has_colours(s) && type != HX5_PS) et_error("EXTYPE", "non-PS shaders don't support Z/color exports");
   if (has_vertices(s) && type != HX5_VS)
     et_error("EXTYPE", "non-VS shaders don't support position/param exports");
@@ -161,6 +164,7 @@ void pack_registers(int type, hx5_shader& shader) {
   if (type == HX5_PS) add_pixel_registers(s, writes);
   if (type == HX5_VS) add_vertex_registers(s, writes);
   shader.type = type;
+  shader.settings = s;
   shader.registers = std::move(writes);
 }
 
@@ -178,7 +182,9 @@ void hx5_setregs(hx5_state& ctx, size_t count, const reg_write* writes, int type
   s.sgpr_count = s.vgpr_count = s.alloc_lds = 0;
   for (const setting_row& row : rows)
     if (knows(ctx.asic, row)) row.of(s) = 0;
-  if (type < HX5_PS || type > HX5_CS) return;
+  std::fill(std::begin(s.read_sgprs), std::end(s.read_sgprs), uint8_t{0});
+  s.type = type < HX5_PS || type > HX5_CS ? HX5_NO_TYPE : type;
+  if (s.type == HX5_NO_TYPE) return;
 
   for (size_t i = 0; i < count; ++i) {
     const uint32_t value = writes[i].value;

@@ -431,7 +431,7 @@ void program::assign(const target& to, const value& v) {
 // ---- Calls ----
 
 void program::run_top_level(const tree& body) {
-  const frame_scope frame(*this, most_locals_, most_labels_);
+  const frame_scope frame(*this, most_outside_, most_labels_);
   execute(body);
   returns_ = false;
 }

@@ -146,6 +146,8 @@ value type(program& p, const char*, arguments& a) {
     et_error("ERANGE", "there is no shader type " + std::to_string(wanted));
   if (type != HX5_NO_TYPE && type != wanted) et_error("RETYPE", "shader type redefined");
   type = wanted;
+  update_sgpr_names(p.build().settings);
+  check_read_sgprs(p.build().settings);
   return {};
 }
 
@@ -207,6 +209,7 @@ value set_setting(program& p, const char* name, arguments& a) {
   for (const auto& setting : plain_settings)
     if (std::string_view(setting.name) == name) setting.of(s) = static_cast<int>(a[0][0]);
   update_sgpr_names(s);
+  check_read_sgprs(s);
   return {};
 }
 

@@ -4,6 +4,7 @@
 #include <fstream>
 #include <iostream>
 #include <iterator>
+#include <sstream>
 
 #include "hx5/assemble/instruction.h"
 #include "hx5/language/parser.h"
@@ -61,6 +62,11 @@ void program::enter_function() {
 }
 
 void program::leave_block() {
+  close_scope();
+  if (depth_ == 0) most_outside_ = std::max(most_outside_, most_locals_);
+}
+
+void program::close_scope() {
   --depth_;
   while (!declarations_.empty() && declarations_.back().depth > depth_) {
     declarations_.back().name->variable = declarations_.back().hidden;
@@ -75,8 +81,8 @@ void program::leave_block() {
 
 void program::leave_function(function_record& function) {
   function.labels = static_cast<uint32_t>(label_names_.size());
-  leave_block();
-  function.locals = most_locals_;
+  close_scope();
+  function.locals = std::exchange(most_locals_, 0);
   ++generation_;
 }
 
@@ -152,6 +158,7 @@ void program::parse(std::string text, const std::string& file) {
   // What an error has left open.
   while (depth_ > 0) leave_block();
   most_locals_ = 0;
+  most_outside_ = 0;
   most_labels_ = 0;
 
   const tree* outside = nullptr;
@@ -189,8 +196,11 @@ bool hx5_parse_file(hx5_state& ctx, const std::string& path) {
       text.assign(std::istreambuf_iterator<char>(std::cin), {});
     } else {
       std::ifstream in(path, std::ios::binary);
-      text.assign(std::istreambuf_iterator<char>(in), {});
-      if (!in) et_error("NOFILE", "source file '" + path + "' not found");
+      std::ostringstream all;
+      if (in.peek() != in.eof()) all << in.rdbuf();
+      // A folder opens, but can't be read.
+      if (!in.is_open() || in.bad() || !all) et_error("NOFILE", "source file '" + path + "' not found");
+      text = all.str();
     }
     p.parse(std::move(text), path.empty() ? "<stdin>" : path);
     p.check_functions();

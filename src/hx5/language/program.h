@@ -218,6 +218,7 @@ class program {
   hx5_shader write_shader(const value& function);
 
   void add_natives();
+  void close_scope();
 
   hx5_state& ctx_;
   memory_budget memory_{ctx_.max_memory};
@@ -235,9 +236,10 @@ class program {
   std::deque<function_record> functions_;
   std::vector<declaration> declarations_;
   std::vector<symbol*> label_names_;
-  size_t most_labels_ = 0;  // of a block outside functions
+  size_t most_labels_ = 0;
   int depth_ = 0;
   uint32_t live_locals_ = 0, most_locals_ = 0;
+  uint32_t most_outside_ = 0;  // of a block outside functions
   uint32_t generation_ = 0;
 
   std::vector<value> globals_;
