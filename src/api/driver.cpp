@@ -77,6 +77,18 @@ kclError recordComment(kclCompiler& compiler, kclBinary& binary, const std::stri
                                   symbol.c_str());
 }
 
+kclError forgetHsailText(kclCompiler& compiler, kclBinary& binary, std::string_view present) {
+  const oclBIFSymbolStruct& symbol = bifSymbol(BIF_SYMBOL_HSAIL_TEXT);
+  const std::string name = symbol.name("main");
+  size_t size = 0;
+  kclError missing = KCL_SUCCESS;
+  const void* old =
+      compiler.cl.extractSymbol(&compiler, &binary, &size, symbol.gpuSection, name.c_str(), &missing);
+  if (missing == KCL_SUCCESS && old && std::string_view(static_cast<const char*>(old), size) != present)
+    compiler.cl.removeSymbol(&compiler, &binary, symbol.gpuSection, name.c_str());
+  return KCL_SUCCESS;
+}
+
 kclError finalizeBinary(kclCompiler* compiler, kclBinary* binary) {
   if (!binary || !binary->container || !binary->options) return KCL_ERROR_ARGUMENT;
   if (!compiler) return KCL_SUCCESS;
@@ -95,9 +107,13 @@ kclError finalizeBinary(kclCompiler* compiler, kclBinary* binary) {
 std::optional<std::string> readFile(const std::string& path) {
   std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen(path.c_str(), "rb"), std::fclose);
   if (!file) return std::nullopt;
+  constexpr size_t block = 1 << 16;  // in the text itself: the caller's stack may be as small
   std::string text;
-  char buffer[1 << 16];
-  while (size_t count = std::fread(buffer, 1, sizeof buffer, file.get())) text.append(buffer, count);
+  for (size_t size = 0, count = block; count > 0; size += count) {
+    text.resize(size + block);
+    count = std::fread(text.data() + size, 1, block, file.get());
+    text.resize(size + count);
+  }
   if (std::ferror(file.get())) return std::nullopt;
   return text;
 }

@@ -26,6 +26,9 @@ std::string kernelName(const kclBinary& binary);
 kclError recordComment(kclCompiler& compiler, kclBinary& binary, const std::string& symbol,
                        std::string_view text);
 
+// Removes the HSAIL text that an earlier compile has left, unless it is the present program's.
+kclError forgetHsailText(kclCompiler& compiler, kclBinary& binary, std::string_view present = {});
+
 // The front end for one road. Only the library's own entries are exchanged: what a phase library put into the
 // table stays.
 kclFeLoader chooseFrontEnd(const kclFeLoader& table, kclType from, kclType to);

@@ -196,11 +196,14 @@ bool Compile::holds(kclType type) {
 }
 
 kclError Compile::recordOptions(const char* optionText, kclType from) {
-  if (!optionText || !*optionText || checkFlag(kclutGetCaps(&binary_), KCL_CAP_ENCRYPTED)) return KCL_SUCCESS;
   std::string symbol = isSource(from) ? bifSymbol(BIF_SYMBOL_COMPILER_OPTIONS).name()
                        : from == KCL_TYPE_KIVIL_TEXT
                            ? bifSymbol(BIF_SYMBOL_KIVIL_COMPILER_OPTIONS).name(kernelName(binary_))
                            : bifSymbol(BIF_SYMBOL_HSAIL_COMPILER_OPTIONS).name(kernelName(binary_));
+  if (!optionText || !*optionText || checkFlag(kclutGetCaps(&binary_), KCL_CAP_ENCRYPTED)) {
+    compiler_.cl.removeSymbol(&compiler_, &binary_, KCL_SECTION_COMMENT, symbol.c_str());
+    return KCL_SUCCESS;
+  }
   return recordComment(compiler_, binary_, symbol, optionText);
 }
 
@@ -225,6 +228,7 @@ kclError Compile::run(const char* optionText, kclType from, kclType to) {
   // The front ends of KIVIL and HSAIL text go all the way to device code by themselves.
   if (isAssembly(from)) end = Linker;
   if (first == FrontEnd) error = recordOptions(optionText, from);
+  if (from == KCL_TYPE_HSAIL_TEXT) forgetHsailText(compiler_, binary_, text_);
 
   auto runs = [&](Stage stage) { return error == KCL_SUCCESS && first <= stage && stage < end; };
   if (error == KCL_SUCCESS && first <= CodeGenerator)
@@ -293,7 +297,7 @@ kclError Compile::readDebugInput(const std::string& name) {
     return KCL_ERROR_UNKNOWN;
   }
   text_ = std::move(*text);
-  if (!checkFlag(kclutGetCaps(&binary_), KCL_CAP_KEEP_CG)) return KCL_SUCCESS;
+  if (!checkFlag(kclutGetCaps(&binary_), KCL_CAP_KEEP_CG)) return forgetHsailText(compiler_, binary_);
   const oclBIFSymbolStruct& symbol = bifSymbol(BIF_SYMBOL_HSAIL_TEXT);
   return compiler_.cl.insertSymbol(&compiler_, &binary_, text_.data(), text_.size(), symbol.gpuSection,
                                    symbol.name("main").c_str());

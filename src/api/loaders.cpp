@@ -152,7 +152,6 @@ void kclCGLoaderFini(kclCgLoader& table) { unloadPhaseLibrary(table.header, KCL_
 void kclBELoaderFini(kclBeLoader& table) { unloadPhaseLibrary(table.header, KCL_PHASE_BE); }
 
 void kclSCLoaderFini(kclCompiler& compiler) {
-  kivcl::releaseShaderCompiler(compiler);
   void* exports = compiler.sc.exports;  // read first, as the handle
   unloadPhaseLibrary(compiler.sc.header, KCL_PHASE_SC);
   const kclFreeCallback release = kclutFree(&compiler);
@@ -202,6 +201,7 @@ kclError loadPhases(kclCompiler& compiler, const kclCompilerOptions* options) {
 }
 
 void unloadPhases(kclCompiler& compiler) {
+  kivcl::releaseShaderCompiler(compiler);  // its callbacks may lie in the back end's library
   kclFELoaderFini(compiler.fe);
   kclOptLoaderFini(compiler.opt);
   kclLinkLoaderFini(compiler.link);

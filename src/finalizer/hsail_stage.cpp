@@ -80,6 +80,7 @@ class Finalizer {
   bool store(kcl::oclBIFSymbolID kind, const void* data, size_t size) const;
   void forget(kcl::oclBIFSymbolID kind) const;
   bool storeCode();
+  void forgetCode() const;
   bool storeMetadata(const DirectiveKernel& kernel) const;
 
   CompilerStage& stage_;
@@ -99,7 +100,9 @@ bool Finalizer::finalize(const DirectiveKernel& kernel) {
   }
   dump();
   if (!storeMetadata(kernel)) return false;
-  return !kcl::checkFlag(kcl::kclutGetCaps(stage_.binary), KCL_CAP_KEEP_EXE) || storeCode();
+  if (kcl::checkFlag(kcl::kclutGetCaps(stage_.binary), KCL_CAP_KEEP_EXE)) return storeCode();
+  forgetCode();
+  return true;
 }
 
 void Finalizer::dump() {
@@ -125,13 +128,18 @@ void Finalizer::forget(kcl::oclBIFSymbolID kind) const {
                                    symbolName(kind).c_str());
 }
 
+// Of an earlier compile, with all that describes it.
+void Finalizer::forgetCode() const {
+  for (const kcl::oclBIFSymbolID kind : {kcl::BIF_SYMBOL_ISA_BINARY, kcl::BIF_SYMBOL_ISA_METADATA,
+                                         kcl::BIF_SYMBOL_DEBUG_DATA, kcl::BIF_SYMBOL_ISA_TEXT})
+    forget(kind);
+}
+
 bool Finalizer::storeCode() {
   const std::vector<uint8_t> code = sc_.getBinary();
+  forgetCode();
   if (!store(kcl::BIF_SYMBOL_ISA_BINARY, code.data(), code.size()))
     return fail(stage_, "Error inserting EXE binary into ELF for " + name_ + ".");
-  // They would describe the code of an earlier compile.
-  forget(kcl::BIF_SYMBOL_DEBUG_DATA);
-  forget(kcl::BIF_SYMBOL_ISA_TEXT);
   const auto options = sc_.getMetadata();
   if (!store(kcl::BIF_SYMBOL_ISA_METADATA, options.data(), sizeof options))
     return fail(stage_, "Error inserting EXE metadata into ELF for " + name_ + ".");

@@ -104,7 +104,7 @@ class Parser {
   OperandImmed parseConstantGeneric(BrigTypeX type);
   OperandRef parseOperandRef();
   OperandRegVector parseOperandRegVector();
-  Operand parseOperandInBraces();
+  Operand parseOperandInBraces(const Inst& inst);
   void parseAddress(SRef& reg, int64_t& offset);
   OperandLabelRef parseLabelOperand();
   OperandFunctionRef parseFunctionRef();

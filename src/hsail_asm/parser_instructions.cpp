@@ -80,7 +80,7 @@ Operand Parser::parseOperandGeneric(const Inst& inst, unsigned slot) {
     case EOpenParen:
       return parseOperandRegVector();
     case EOpenBracket:
-      return parseOperandInBraces();
+      return parseOperandInBraces(inst);
     case ELabelName:
       return parseLabelOperand();
     case EGlobalName:
@@ -145,7 +145,7 @@ OperandRegVector Parser::parseOperandRegVector() {
 
 // [@label], [&name], [&name][address] or [address], an address being a register, a number or a register with
 // a number.
-Operand Parser::parseOperandInBraces() {
+Operand Parser::parseOperandInBraces(const Inst& inst) {
   const SourceInfo where = scanner_.tokenLoc();
   scanner_.expect(EOpenBracket);
   if (scanner_.tokenKind() == ECloseBracket) scanner_.syntaxError("Invalid operand");
@@ -162,12 +162,18 @@ Operand Parser::parseOperandInBraces() {
   }
   SRef reg;
   int64_t offset = 0;
+  const SourceInfo addressAt = scanner_.tokenLoc();
   parseAddress(reg, offset);
+  const BrigSegment segment = getSegment(inst);
+  const bool isNarrow = segment != BRIG_SEGMENT_NONE &&
+                        getSegAddrSize(segment, builder_.getMachineType() == BRIG_TYPE_B64) == 32;
+  if (isNarrow && (offset > UINT32_MAX || offset < -int64_t{UINT32_MAX}))
+    scanner_.syntaxError("The offset is too large for addresses of 32 bits", addressAt);
   scanner_.expect(ECloseBracket);
   return builder_.createRef(symbol, reg, offset, &where);
 }
 
-// Addresses wrap around, so any offset of 64 bits may be added or subtracted.
+// Addresses wrap around, so any offset of their size may be added or subtracted.
 void Parser::parseAddress(SRef& reg, int64_t& offset) {
   switch (scanner_.tokenKind()) {
     case ERegisterName:

@@ -167,6 +167,22 @@ TEST_F(Binaries, GoThroughFiles) {
   std::remove(path.c_str());
 }
 
+TEST_F(Binaries, AreReadOnTheSmallestStack) {
+  pthread_attr_t attributes;
+  pthread_attr_init(&attributes);
+  pthread_attr_setstacksize(&attributes, 64 << 10);
+  const auto read = [](void* error) -> void* {
+    EXPECT_FALSE(kclReadFromFile(sourcePath("README.md").c_str(), static_cast<kclError*>(error)));
+    return nullptr;
+  };
+  pthread_t thread;
+  kclError error = KCL_SUCCESS;
+  ASSERT_EQ(pthread_create(&thread, &attributes, read, &error), 0);
+  pthread_join(thread, nullptr);
+  pthread_attr_destroy(&attributes);
+  EXPECT_EQ(error, KCL_ERROR_ELF);
+}
+
 // Records of another size are smaller than the fields that a current one has, or are none at all.
 TEST_F(Binaries, AreNotReadPastTheirSize) {
   const Binary current = create("hsail", "Sabrel");

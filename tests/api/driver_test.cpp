@@ -205,6 +205,8 @@ TEST_F(Driver, RecordsOptionsAndVersionOnce) {
   size_t size = 0;
   kclutGetBIF(&binary.record)->getSection(KCL_SECTION_COMMENT, &size);
   EXPECT_EQ(size, 3u + 30u);
+  ASSERT_EQ(compile(binary, KCL_TYPE_OPENCL, KCL_TYPE_LLVMIR_BINARY, ""), KCL_SUCCESS) << loggedText;
+  EXPECT_EQ(binary.symbol(KCL_SECTION_COMMENT, "__OpenCL_compiler_options"), "(none)");
 
   Binary secret(KCL_ARCH_HSAIL, {{KCL_SECTION_SOURCE, "source"}});
   secret.record.caps.encrypt = 1;

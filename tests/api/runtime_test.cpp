@@ -81,6 +81,15 @@ TEST(Runtime, GetsTheSameFromAnotherInstanceAsPhaseLibrary) {
   }
 }
 
+// The record keeps a shader compiler that the back end's library has made, until it is released itself.
+TEST(Runtime, OutlivesItsBackEndsShaderCompiler) {
+  const Binary binary = create("hsail-64", "Sabrel");
+  ASSERT_EQ(compileText(ownCompiler(), binary, kernelText("saxpy")), KCL_SUCCESS);
+  const Compiler compiler = compilerWith(&kclCompilerOptions::beLibrary, kLibrary.c_str());
+  EXPECT_EQ(kclCompile(compiler.get(), binary.get(), "", KCL_TYPE_HSAIL_BINARY, KCL_TYPE_ISA, nullptr),
+            KCL_SUCCESS);
+}
+
 // This one makes loader data of its own, but takes no HSAIL text and doesn't disassemble.
 TEST(Runtime, GetsFromTheLibraryWhatItsPhaseLibraryLacks) {
   EXPECT_EQ(compiledImage(compilerWith(&kclCompilerOptions::commonLibrary, kPhaseLibrary.c_str()), "saxpy"),

@@ -39,6 +39,26 @@ TEST(Finalize, CompilesWhatTheOptionsSelect) {
   }
 }
 
+TEST(Finalize, LeavesNothingOfAnEarlierCompile) {
+  const std::string source = "kernel void k(global int* p) { *p = N; }";
+  const char* const kernel = "&__OpenCL_k_kernel";
+  Program program;
+  const auto compile = [&](const char* options) {
+    kclInsertSection(program.compiler, program.binary, source.data(), source.size(), KCL_SECTION_SOURCE);
+    ASSERT_EQ(program.compile(KCL_TYPE_OPENCL, options), KCL_SUCCESS) << program.log();
+  };
+  const auto hasText = [&] { return program.symbol(KCL_SECTION_CG, "__HSAIL_main_text") != "(none)"; };
+  compile("-DN=1 -fbin-cg");
+  EXPECT_TRUE(program.hasCode(kernel) && hasText());
+  compile("-DN=2 -fno-bin-cg -fno-bin-exe");
+  EXPECT_FALSE(program.hasCode(kernel) || hasText());
+  compile("-DN=3 -fbin-cg");
+  EXPECT_TRUE(program.hasCode(kernel) && hasText());
+  ASSERT_EQ(program.compileText(threeKernels), KCL_SUCCESS) << program.log();
+  EXPECT_FALSE(hasText());
+  EXPECT_EQ(program.symbol(KCL_SECTION_COMMENT, "__OpenCL_compiler_options"), "-DN=3 -fbin-cg");
+}
+
 TEST(Finalize, KeepsTheKernelsBeforeTheOneThatFails) {
   Program program;
   EXPECT_EQ(program.compileText(kVersion + storingKernel("one", 1) + failing + storingKernel("three", 3)),

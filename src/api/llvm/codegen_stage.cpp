@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "api/compiler.h"
+#include "api/driver.h"
 #include "api/llvm/stage.h"
 #include "api/phase_support.h"
 #include "api/phases.h"
@@ -32,8 +33,9 @@ class CLCodeGen : public LLVMCompilerStage {
   // size, so with very large ones there is none.
   kclError keepText() {
     constexpr size_t kLargestImageWithText = 100 << 20;
-    if (!kcl::checkFlag(kcl::kclutGetCaps(binary), KCL_CAP_KEEP_CG)) return KCL_SUCCESS;
-    if (!writesText && output.size() > kLargestImageWithText) return KCL_SUCCESS;
+    if (!kcl::checkFlag(kcl::kclutGetCaps(binary), KCL_CAP_KEEP_CG) ||
+        (!writesText && output.size() > kLargestImageWithText))
+      return kcl::forgetHsailText(*compiler, *binary);
     const std::string text = writesText ? output : HSAIL::disassembleImage(output);
     if (text.empty()) return KCL_ERROR_CODEGEN;
     if (!writesText) HSAIL::dumpHSAIL(*this, text);
