@@ -64,6 +64,7 @@ class HSAILPassConfig : public TargetPassConfig {
     addPass(createUnreachableBlockEliminationPass());
     addPass(createScalarizeMaskedMemIntrinLegacyPass());
     if (optimizes()) addPass(new IRStep<coarsenVectors>("Vector Coarsening", settings_));
+    addPass(new IRStep<splitUnevenCasts>("Uneven casts of vectors", settings_));
     addPass(createScalarizerPass());
   }
 
