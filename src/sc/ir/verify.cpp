@@ -272,7 +272,10 @@ bool HasDefinition(const SCOperand* operand) {
 class ValueChecker {
  public:
   ValueChecker(const SCCFG& cfg, Report& report)
-      : tree_(cfg, false), places_(static_cast<size_t>(cfg.compiler->nextInstId)), report_(report) {
+      : tree_(cfg, false),
+        places_(static_cast<size_t>(cfg.compiler->nextInstId)),
+        isRead_(places_.size()),
+        report_(report) {
     uint32_t count = 0;
     for (const SCBlock* block : cfg.blocks)
       for (const SCInst* inst : block->insts) places_[static_cast<size_t>(inst->id)] = ++count;
@@ -284,11 +287,22 @@ class ValueChecker {
       for (const SCOperand* dst : inst->Dsts())
         if (dst && HasDefinition(dst) && dst->Def() != inst)
           report_.Say(block, ": ", inst, " defines ", dst, ", which has another definition");
-      for (uint32_t i = 0; i < inst->NumSrcs(); ++i) CheckSource(block, inst, i);
+      for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
+        CheckSource(block, inst, i);
+        CheckOnlyReader(block, inst->GetSrcDef(i));
+      }
     }
   }
 
  private:
+  // What removes the reader of such a move removes the move, too.
+  void CheckOnlyReader(const SCBlock* block, const SCInst* move) {
+    if (!move || !move->Has(SCINST_LEGALIZER_MOVE)) return;
+    const auto id = static_cast<size_t>(move->id);
+    if (isRead_[id]) report_.Say(block, ": another reader of ", move->Dst(), ", a move for a single one");
+    isRead_[id] = true;
+  }
+
   void CheckSource(const SCBlock* block, const SCInst* inst, uint32_t i) {
     const SCOperand* operand = inst->GetSrcOperand(i);
     if (!operand || !HasDefinition(operand)) return;
@@ -311,6 +325,7 @@ class ValueChecker {
 
   DominatorTree tree_;
   std::vector<uint32_t> places_;  // of instructions in the layout
+  std::vector<bool> isRead_;      // moves for a single reader
   Report& report_;
 };
 

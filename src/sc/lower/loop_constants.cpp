@@ -19,6 +19,7 @@ class LoopConstants {
     for (const SCBlock* block : cfg_->blocks)
       if (block->IsLoopHeader()) loops.push_back(block->region);
     while (!loops.empty()) Empty(loops.pop_back());
+    for (SCInst* move : shared_) move->Set(SCINST_LEGALIZER_MOVE, false);
   }
 
  private:
@@ -37,8 +38,10 @@ class LoopConstants {
     for (const SCBlock* block = loop->header; block != loop->exit; block = block->Next())
       for (SCInst* inst : block->insts) {
         for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
-          if (SCInst* other = FindEqual(moved, inst->GetSrcDef(i), loop))
+          if (SCInst* other = FindEqual(moved, inst->GetSrcDef(i), loop)) {
             inst->ReplaceSrcOperand(i, other, 0);
+            shared_.push_back(other);
+          }
         if (!IsMoveFromOutside(inst, loop)) continue;
         if (FindEqual(moved, inst, loop)) continue;
         if (!(inst->Is(op::v_mov_b32) ? room_.TakeVector(loop) : room_.TakeScalar(loop))) continue;
@@ -61,6 +64,7 @@ class LoopConstants {
 
   SCCFG* const cfg_;
   RegisterRoom room_;
+  Vector<SCInst*> shared_{&cfg_->compiler->passArena};  // moves with several readers
 };
 
 }  // namespace
