@@ -4,6 +4,7 @@
 #include "work_group.h"
 
 PURE local void* __get_group_scratch(void);
+#define SCRATCH_ITEMS 256u
 
 #if IS_FLOAT(T)
 #define min_IDENTITY ((T)__builtin_inf())
@@ -47,35 +48,43 @@ T JOIN3(BROADCAST, ID, ID)(T value, size_t x, size_t y) {
 }
 T JOIN(BROADCAST, ID)(T value, size_t x) { return NAME(sub_group_broadcast, )(value, x); }
 
-// A scan leaves in each item's place the result up to and with that item. Its reach doubles with each round.
-#define DEFINE_SCAN(operation)                                                \
-  static void scan_##operation(T x) {                                         \
-    const uint place = own_place();                                           \
-    scratch()[place] = x;                                                     \
-    __hsail_barrier_group();                                                  \
-    for (uint reach = 1; reach < group_size(); reach *= 2) {                  \
-      if (place >= reach) x = NAME(operation, )(scratch()[place - reach], x); \
-      __hsail_barrier_group();                                                \
-      scratch()[place] = x;                                                   \
-      __hsail_barrier_group();                                                \
-    }                                                                         \
+// Of the items up to this one, of those and itself, and of the whole group.
+typedef struct {
+  T before, with, all;
+} a_result;
+
+// The group passes in parts for which there is scratch memory, each with the result of those before it. In a
+// part, an item's place has the result up to and with that item, whose reach doubles with each round.
+#define DEFINE_SCAN(operation)                                                                            \
+  static a_result scan_##operation(T x) {                                                                 \
+    a_result result = {operation##_IDENTITY, x, operation##_IDENTITY};                                    \
+    for (uint first = 0; first < group_size(); first += SCRATCH_ITEMS) {                                  \
+      const uint place = own_place() - first, rest = group_size() - first;                                \
+      const uint count = rest < SCRATCH_ITEMS ? rest : SCRATCH_ITEMS;                                     \
+      const bool takes_part = place < count;                                                              \
+      if (takes_part) scratch()[place] = x;                                                               \
+      __hsail_barrier_group();                                                                            \
+      for (uint reach = 1; reach < count; reach *= 2) {                                                   \
+        if (takes_part && place >= reach) x = NAME(operation, )(scratch()[place - reach], x);             \
+        __hsail_barrier_group();                                                                          \
+        if (takes_part) scratch()[place] = x;                                                             \
+        __hsail_barrier_group();                                                                          \
+      }                                                                                                   \
+      if (takes_part) {                                                                                   \
+        const T before = scratch()[place ? place - 1 : 0];                                                \
+        result.before = place == 0 ? result.all : first ? NAME(operation, )(result.all, before) : before; \
+        result.with = first ? NAME(operation, )(result.all, x) : x;                                       \
+      }                                                                                                   \
+      const T all = last_read(count - 1);                                                                 \
+      result.all = first ? NAME(operation, )(result.all, all) : all;                                      \
+    }                                                                                                     \
+    return result;                                                                                        \
   }
 
-#define DEFINE_COLLECTIVES(group, operation)             \
-  T NAME(group##_reduce_##operation, )(T x) {            \
-    scan_##operation(x);                                 \
-    return last_read(group_size() - 1);                  \
-  }                                                      \
-  T NAME(group##_scan_inclusive_##operation, )(T x) {    \
-    scan_##operation(x);                                 \
-    return last_read(own_place());                       \
-  }                                                      \
-  T NAME(group##_scan_exclusive_##operation, )(T x) {    \
-    scan_##operation(x);                                 \
-    const bool is_first = own_place() == 0;              \
-    const T before = last_read(own_place() - !is_first); \
-    return is_first ? operation##_IDENTITY : before;     \
-  }
+#define DEFINE_COLLECTIVES(group, operation)                                             \
+  T NAME(group##_reduce_##operation, )(T x) { return scan_##operation(x).all; }          \
+  T NAME(group##_scan_inclusive_##operation, )(T x) { return scan_##operation(x).with; } \
+  T NAME(group##_scan_exclusive_##operation, )(T x) { return scan_##operation(x).before; }
 
 #define DEFINE_OPERATION(operation) \
   DEFINE_SCAN(operation) DEFINE_COLLECTIVES(work_group, operation) DEFINE_COLLECTIVES(sub_group, operation)

@@ -1,5 +1,6 @@
 // Vector forms equal the scalar ones; loads, stores, shuffles and geometry keep to their elements.
 #include <cmath>
+#include <map>
 #include <numeric>
 
 #include "kernels.h"
@@ -130,6 +131,42 @@ void checkGeometry() {
 TEST(Geometry, HoldsOverTheWholeRange) {
   checkGeometry<float>();
   checkGeometry<double>();
+}
+
+// ---- what the options allow to leave out ----
+
+struct Freedom {
+  const char* options;
+  const char* kernel;
+  double share;  // of the instructions, at most
+};
+
+TEST(Options, SpareWhatTheyExclude) {
+  const std::string source = R"(
+    kernel void lengths(global float4* in, global float* out) { *out = length(*in); }
+    kernel void directions(global float4* in, global float* out) { *out = normalize(*in).y; }
+    kernel void fractions(global float4* in, global float* out) {
+      float4 whole;
+      *out = dot(modf(*in * -1.25f, &whole), (float4)1);
+    }
+    kernel void angles(global float4* in, global float* out) { *out = sin((*in).x) / cos((*in).x); })";
+  std::vector<float> in = {2, 4, 4, 8};
+  const std::map<std::string, float> expected = {
+      {"lengths", 10}, {"directions", 0.4f}, {"fractions", -0.5f}, {"angles", std::tan(2.0f)}};
+  const auto run = [&](const Freedom& freedom) {
+    std::vector<float> out(1);
+    wave::Executable program(wave::Language::OpenCl, source, {wave::Chip::Sabrel, freedom.options});
+    program.run(freedom.kernel, {{1}, {1}}, {in, out});
+    EXPECT_NEAR(out[0], expected.at(freedom.kernel), 1e-5) << freedom.kernel << freedom.options;
+    return double(program.instructions);
+  };
+  for (const Freedom& freedom : {Freedom{"-cl-finite-math-only", "lengths", 0.6},
+                                 {"-cl-finite-math-only", "directions", 0.5},
+                                 {"-cl-unsafe-math-optimizations", "directions", 0.5},
+                                 {"-cl-no-signed-zeros", "fractions", 0.95},
+                                 {"-fuse-native=sin,cos", "angles", 0.3}})
+    EXPECT_LT(run(freedom), freedom.share * run({"", freedom.kernel, 1}))
+        << freedom.kernel << freedom.options;
 }
 
 TEST(Bits, NextafterAndNanKeepWhatArithmeticWouldLose) {

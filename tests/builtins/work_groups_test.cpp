@@ -1,5 +1,5 @@
-// What the items of a work-group do together, in groups of 1, 100 and 256, in three dimensions and with an
-// offset.
+// What the items of a work-group do together, in groups of 1, 100, 256 and 600, in three dimensions and with
+// an offset.
 #include <algorithm>
 #include <numeric>
 
@@ -37,7 +37,8 @@ class WorkGroups : public testing::TestWithParam<Shape> {
 INSTANTIATE_TEST_SUITE_P(Shapes, WorkGroups,
                          testing::Values(Shape{{1, 1, 1}, wave::Chip::Sabrel},
                                          Shape{{5, 10, 2}, wave::Chip::Vessa},
-                                         Shape{{8, 4, 8}, wave::Chip::Sabrel}));
+                                         Shape{{8, 4, 8}, wave::Chip::Sabrel},
+                                         Shape{{20, 15, 2}, wave::Chip::Vessa}));
 
 TEST_P(WorkGroups, KnowWhereTheyAre) {
   constexpr uint32_t kDimensions = 4;  // one more than there are
@@ -111,7 +112,7 @@ TEST_P(WorkGroups, ExchangeLocalMemoryAtAnyBarrier) {
   std::vector<int> out(items), expected(items);
   for (size_t i = 0; i < items; ++i) expected[i] = size - 1 - i % size;
   run(R"(kernel void run(global int* out) {
-    local int places[256];
+    local int places[600];
     places[PLACE] = PLACE;
     barrier(CLK_GLOBAL_MEM_FENCE);
     out[GROUP * SIZE + PLACE] = places[SIZE - 1 - PLACE];

@@ -32,14 +32,16 @@ T NAME(round, )(T x) {
 
 T POINTER_NAME(modf, private, )(T x, T* whole) {
   *whole = truncated(x);
-  return with_sign(is_infinite(x) ? 0 : x - *whole, x);
+  const T rest = !allows(ONLY_FINITE) && is_infinite(x) ? 0 : x - *whole;
+  return allows(NO_SIGNED_ZEROS) ? rest : with_sign(rest, x);
 }
 DEFINE_FORMS_WITH_FLOAT(modf)
 
 // The fraction of a tiny negative number would be rounded to 1.
 T POINTER_NAME(fract, private, )(T x, T* whole) {
   *whole = CHIP(floor)(x);
-  if (is_ordinary(x)) return smaller(x - *whole, 1 - EPSILON / 2);
+  if ((allows(ONLY_FINITE) && allows(NO_SIGNED_ZEROS)) || is_ordinary(x))
+    return smaller(x - *whole, 1 - EPSILON / 2);
   return is_nan(x) ? x : with_sign(0, x);
 }
 DEFINE_FORMS_WITH_FLOAT(fract)

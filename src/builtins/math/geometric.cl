@@ -37,6 +37,18 @@ EACH_VECTOR(DEFINE_OVER_ELEMENTS, , )
 
 // ---- lengths ----
 
+#define DEFINE_FAST_LENGTHS(n, unused_a, unused_b)                                                 \
+  T NAME(fast_length, n)(VECTOR(T, n) x) { return square_root(NAME(dot, n)(x, x)); }               \
+  T NAME(fast_distance, n)(VECTOR(T, n) a, VECTOR(T, n) b) { return NAME(fast_length, n)(a - b); } \
+  VECTOR(T, n) NAME(fast_normalize, n)(VECTOR(T, n) x) {                                           \
+    const T square = NAME(dot, n)(x, x);                                                           \
+    return square == 0 ? x : x * inverse_root(square);                                             \
+  }
+EACH_WIDTH(DEFINE_FAST_LENGTHS, , )
+
+// An infinite square counts as an infinity, which the options can exclude.
+#define NEEDS_NO_SCALE allows(ANY_ACCURACY | ONLY_FINITE)
+
 #define SAFE_LIMIT (IS_DOUBLE ? (T)0x1p400 : 0x1p40f)
 #define RESCUE (IS_DOUBLE ? 700 : 86)
 
@@ -54,24 +66,17 @@ INLINE T unit_scale(T largest) {
 
 #define DEFINE_LENGTHS(n, unused_a, unused_b)                                            \
   T NAME(length, n)(VECTOR(T, n) x) {                                                    \
+    if (NEEDS_NO_SCALE) return NAME(fast_length, n)(x);                                  \
     const int exponent = safe_exponent(LARGEST(n)(x));                                   \
     x *= scaled(1, exponent);                                                            \
     return scaled(square_root(NAME(dot, n)(x, x)), -exponent);                           \
   }                                                                                      \
   T NAME(distance, n)(VECTOR(T, n) a, VECTOR(T, n) b) { return NAME(length, n)(a - b); } \
   VECTOR(T, n) NAME(normalize, n)(VECTOR(T, n) x) {                                      \
+    if (NEEDS_NO_SCALE) return NAME(fast_normalize, n)(x);                               \
     const T largest = LARGEST(n)(x);                                                     \
     x = is_infinite(largest) ? SIGNS_OF_INFINITIES(n)(x) : x * unit_scale(largest);      \
     const T square = NAME(dot, n)(x, x);                                                 \
     return square == 0 ? x : x * inverse_root(square);                                   \
   }
 EACH_WIDTH(DEFINE_LENGTHS, , )
-
-#define DEFINE_FAST_LENGTHS(n, unused_a, unused_b)                                                 \
-  T NAME(fast_length, n)(VECTOR(T, n) x) { return square_root(NAME(dot, n)(x, x)); }               \
-  T NAME(fast_distance, n)(VECTOR(T, n) a, VECTOR(T, n) b) { return NAME(fast_length, n)(a - b); } \
-  VECTOR(T, n) NAME(fast_normalize, n)(VECTOR(T, n) x) {                                           \
-    const T square = NAME(dot, n)(x, x);                                                           \
-    return square == 0 ? x : x * inverse_root(square);                                             \
-  }
-EACH_WIDTH(DEFINE_FAST_LENGTHS, , )

@@ -29,6 +29,11 @@
 
 #define CHIP(operation) JOIN4(__hsail_, operation, _, CODE(T))
 
+// What the program's options allow: the linker makes the mask a constant.
+PURE uint __option_mask(void);
+enum { NO_SIGNED_ZEROS = 1, ANY_ACCURACY = 2, ONLY_FINITE = 4 };
+INLINE bool allows(uint freedom) { return (__option_mask() & freedom) != 0; }
+
 INLINE T magnitude(T x) { return CHIP(abs)(x); }
 INLINE T with_sign(T x, T sign) { return CHIP(copysign)(x, sign); }
 INLINE T nearest_integer(T x) { return CHIP(round)(x); }

@@ -310,11 +310,15 @@ void prepareForCpu(Module& module, bool workGroupLevel) {
 
 void optimizeBeforeLink(Module& module, const char* nativeNames) {
   registerPasses();
+  const auto useNativeCalls = [&] {
+    if (!nativeNames) return;
+    Pipeline pipeline({module, {0}});
+    pipeline.add({createKIVUseNativeCallsPass(nativeNames)});
+    pipeline.run(module);
+  };
+  useNativeCalls();  // before a sine and a cosine become one call, which has no native form
   useTool<LibraryCallPipeline>(module, {module, {0}}, [&](Pipeline& pipeline) { pipeline.run(module); });
-  if (!nativeNames) return;
-  Pipeline pipeline({module, {0}});
-  pipeline.add({createKIVUseNativeCallsPass(nativeNames)});
-  pipeline.run(module);
+  useNativeCalls();
 }
 
 }  // namespace llvm

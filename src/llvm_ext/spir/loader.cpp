@@ -40,8 +40,12 @@ unsigned pointerBitsOf(const Module& module) {
   return module.getDataLayout().getPointerSizeInBits();
 }
 
-// Sizes and offsets are compiled in, so a module serves one width only.
+// Sizes and offsets are compiled in, so a module serves one width only. Other machines have other address
+// spaces: a kernel's buffers would be private memory.
 void adoptTarget(Module& module, const Target& target) {
+  const StringRef triple = module.getTargetTriple(), machine = triple.split('-').first;
+  if (!triple.empty() && machine != "spir" && machine != "spir64")
+    throw Refusal{("the module is for another machine, " + triple).str()};
   if (const unsigned bits = pointerBitsOf(module); bits != target.pointerBits)
     throw Refusal{
         formatv("the module has pointers of {0} bits, the target of {1}", bits, target.pointerBits)};

@@ -5,6 +5,7 @@
 #include "llvm/IR/LegacyPassManager.h"
 #include "llvm/Transforms/Scalar.h"
 #include "llvm/Transforms/Utils/Cloning.h"
+#include "llvm_ext/opencl_passes/pipeline.h"
 #include "llvm_ext/spir/loader.h"
 #include "llvm_ext/spir/steps.h"
 #include "llvm_ext/support/modules.h"
@@ -151,6 +152,7 @@ void inlineUsersOfPointers(Function& kernel, CallInst* first) {
 }
 
 void keepPointersGlobal(Function& kernel) {
+  registerPasses();
   legacy::FunctionPassManager passes(kernel.getParent());
   passes.add(createSROAPass());
   passes.add(createInferAddressSpacesPass(kPrivate));

@@ -17,9 +17,11 @@ std::mutex turnstile;  // lets a scope that needs the options alone get its turn
 std::atomic<bool> timePasses = false;
 bool areChanged = false;  // belongs to whoever has the lock
 
-// Options with these in their names end the process, start a program, write a file or can't be put back.
-constexpr StringLiteral kForbiddenNames[] = {"help",  "view-",  "dot-",          "abort",
-                                             "crash", "bisect", "debug-counter", "print-changed"};
+// Options with these in their names end the process, start a program, write a file or can't be put back. The
+// last two turn on what neither our target nor our passes know.
+constexpr StringLiteral kForbiddenNames[] = {
+    "help",   "view-",         "dot-",          "abort",       "crash",
+    "bisect", "debug-counter", "print-changed", "global-isel", "opaque-pointers"};
 
 // Texts are names of files, mostly.
 bool takesText(const cl::Option& option) {

@@ -211,7 +211,7 @@ TEST_F(Stages, SurviveAFatalErrorInAPass) {
 TEST_F(Stages, RefuseWordsThatCouldHarmTheHost) {
   for (const std::string word :
        {"-help", "-h", "--version", "@words", "-no-such-option", "-info-output-file=x", "-zrv-unroll-count",
-        "-zrv-unroll-count=many", "-view-isel-dags"}) {
+        "-zrv-unroll-count=many", "-view-isel-dags", "-global-isel", "-opaque-pointers"}) {
     EXPECT_EQ(compile(kSmall, ("-Wb," + word).c_str()), KCL_ERROR_OPTION) << word;
     EXPECT_TRUE(logged("'" + word + "'"));
   }

@@ -45,7 +45,8 @@ class Definitions {
   void expectAllFor(const Module& module) const {
     for (const Function& function : module) {
       const std::string name = function.getName().str();
-      if (!function.isDeclaration() || function.isIntrinsic() || name == "__hsail_get_global_offset")
+      if (!function.isDeclaration() || function.isIntrinsic() || name == "__hsail_get_global_offset" ||
+          name == "__option_mask")  // the linker defines it
         continue;
       if (const auto found = types_.find(name); found != types_.end()) {
         EXPECT_EQ(textOf(*function.getType()), found->second) << name;

@@ -230,6 +230,8 @@ TEST(Spir, WhatCantBeServedIsRefusedWithItsReason) {
        "kernel_arg_type of the kernel k"},
       {"define spir_kernel void @k() !reqd_work_group_size !{i32 1, i32 1, !\"x\"} { ret void }",
        "wrong shape"},
+      {"target triple = \"x86_64-unknown-linux-gnu\"\ndefine spir_kernel void @k() { ret void }",
+       "for another machine, x86_64-unknown-linux-gnu"},
       {"define void @k() { %a = add i32 %a, 1\n ret void }", "loadBitcode failed"},
   };
   for (const auto& [spir, reason] : rows) {
@@ -327,6 +329,19 @@ TEST_F(RenderScript, ComputesEachElement) {
                {in, small, large, 50.0f}, &parameters);
   EXPECT_EQ(small, (std::vector<float>{2, 0, 3}));
   EXPECT_EQ(large, (std::vector<float>{0, 10, 0}));
+}
+
+TEST_F(RenderScript, IsTheFirstThatAProcessCompiles) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto compile = [] {
+    std::ofstream("script.bc") << bitcodeOf(kScript);
+    void* image = nullptr;
+    size_t size = 0;
+    const int result = kclRenderscriptCompile("script.bc", &image, &size);
+    std::free(image);
+    return result;
+  };
+  EXPECT_EXIT(std::_Exit(compile()), testing::ExitedWithCode(1), "");
 }
 
 TEST_F(RenderScript, IsRefusedWithAnotherVersionOrTripleOrWithMixedPointers) {
