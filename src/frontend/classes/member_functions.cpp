@@ -27,6 +27,8 @@
 #include "frontend/symbols/translation_units.h"
 #include "frontend/templates/declarations.h"
 #include "frontend/templates/explicit.h"
+#include "frontend/templates/parameters.h"
+#include "frontend/templates/template.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
@@ -221,16 +223,6 @@ a_symbol* earlier_member(const a_locator& locator) {
   return locator.error_name ? nullptr : find_in_member_table(decl_scope().il_scope, locator.header);
 }
 
-// What a using-declaration has brought steps back for the class's own functions.
-void hide_those_of_bases(a_symbol* member, const a_member_signature& signature) {
-  a_symbol* set = find_in_member_table(member->member_of, member->header);
-  const auto is_hidden = [&](const a_symbol* other) {
-    return other->kind == sk_projection && other->projected->kind == sk_routine &&
-           signatures_clash(signature_of(other->projected), signature);
-  };
-  while (a_symbol* hidden = find_overload(set, is_hidden)) remove_from_overload_set(hidden, set);
-}
-
 // `T&` and `const T&` are both nothing else when a template is tried without arguments.
 bool has_parameter_in_error(const a_type* type) {
   for (const a_param_type* parameter : each(routine_type_info(type)->param_type_list))
@@ -252,7 +244,6 @@ void enter_member_symbol(a_decl_parse_state& state, const a_member_signature& si
     state.symbol = enter_symbol(sk_routine, state.locator, decl_scope_level);
   } else {
     state.symbol = enter_overloaded_symbol(state.locator, earlier);
-    hide_those_of_bases(state.symbol, signature);
   }
 }
 
@@ -421,8 +412,24 @@ bool class_has_linkage(const a_type* type) {
   return true;
 }
 
+static bool member_templates_clash(const a_template& a, const a_template& b) {
+  return a.object_qualifiers == b.object_qualifiers && have_same_parameters(a.params, b.params) &&
+         f_identical_types(a.pattern, b.pattern);
+}
+
 bool member_functions_clash(const a_symbol* a, const a_symbol* b) {
-  return signatures_clash(signature_of(a), signature_of(b));
+  if (a->kind != b->kind) return false;
+  if (a->kind == sk_function_template) return member_templates_clash(*a->templ, *b->templ);
+  return a->kind == sk_routine && signatures_clash(signature_of(a), signature_of(b));
+}
+
+void hide_inherited_functions(a_symbol* own) {
+  if (!own->in_overload_set) return;
+  a_symbol* set = find_in_member_table(own->member_of, own->header);
+  const auto is_hidden = [=](const a_symbol* other) {
+    return other->kind == sk_projection && member_functions_clash(other->projected, own);
+  };
+  while (a_symbol* hidden = find_overload(set, is_hidden)) remove_from_overload_set(hidden, set);
 }
 
 a_routine* make_generated_routine(a_type* type, a_symbol* symbol) {
@@ -475,6 +482,7 @@ bool declare_member_function(a_decl_parse_state& state) {
   }
   enter_member_symbol(state, signature);
   make_member_routine(state, signature);
+  hide_inherited_functions(state.symbol);
   a_routine* routine = state.symbol->routine;
   add_default_arguments_to_check(routine->type, state.locator.position);
   if (is_definition && !state.func_info.from_declarator) {

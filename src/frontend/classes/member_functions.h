@@ -22,8 +22,11 @@ void list_member_without_name(const a_decl_parse_state& state);
 // Other units can't name what is in a function, in an unnamed namespace or in a class without a name.
 bool class_has_linkage(const a_type* type);
 
-// Whether the first hides the second if that belongs to a base.
+// Whether a call could mean either of the two, functions or templates of one name. Then the one of a class
+// hides that of its base.
 bool member_functions_clash(const a_symbol* a, const a_symbol* b);
+// What a using-declaration has brought steps back for the class's own function.
+void hide_inherited_functions(a_symbol* own);
 
 // Of a member that the program leaves to the compiler. The routines that are called are made after this one.
 a_routine* make_generated_routine(a_type* type, a_symbol* symbol);

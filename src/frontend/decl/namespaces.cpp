@@ -185,14 +185,18 @@ a_symbol* enter_projection(a_locator locator, a_symbol* projected, a_symbol* fun
   return projection;
 }
 
-// A function that the scope has already isn't entered again; then the answer is false.
+// A function that the scope has already isn't entered again, nor one that the class's own hides; then the answer is
+// false. What a class gets alike from several bases is ambiguous once it is called.
 bool bring_function(a_locator locator, a_symbol* function) {
   a_locator sought = locator;
   a_symbol* earlier = curr_scope_id_lookup(sought);
   if (!earlier || !skip_projection(earlier)->is_function()) {
     enter_projection(locator, function, nullptr);
     return true;
+  const bool is_in_class = decl_scope().kind == sck_class_struct_union;
   }
+    if (names_same_entity(skip_projection(member), function)) return true;
+    if (is_in_class) return member->kind != sk_projection && member_functions_clash(member, function);
   a_symbol* rival = find_overload(earlier, [=](a_symbol* member) {
     member = skip_projection(member);
     if (member == function) return true;
@@ -203,7 +207,7 @@ bool bring_function(a_locator locator, a_symbol* function) {
   const bool hides_that_of_base = decl_scope().kind == sck_class_struct_union;
   if (!rival) {
     enter_projection(locator, function, earlier);
-  } else if (skip_projection(rival) != function && !hides_that_of_base) {
+  } else if (!names_same_entity(skip_projection(rival), function) && !is_in_class) {
     pos_diagnostic(ec_using_decl_conflicts_with_prev_decl, locator.position, function, rival);
   }
   return !rival || rival->kind != sk_projection || rival->projected != function;

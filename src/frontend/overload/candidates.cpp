@@ -18,6 +18,7 @@
 #include "frontend/il_text/il_text.h"
 #include "frontend/opencl/builtin_kinds.h"
 #include "frontend/overload/builtin_operators.h"
+#include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/translation_units.h"
 #include "frontend/templates/deduction.h"
 #include "frontend/templates/exported.h"
@@ -32,23 +33,39 @@ bool takes_argument_count(const a_routine_type_supplement& info, size_t count) {
   return parameter ? has_default_argument(parameter) : count == 0 || info.has_ellipsis;
 }
 
+// The class whose member the function is for this object. A using-declaration makes a base's function one of
+// the derived class, and a conversion counts as one. Null if it isn't a member.
+a_type* class_found_in(const a_symbol* function, const a_symbol* found_through, const an_operand& object) {
+  const bool is_conversion = function->function && function->function->special_kind == sfk_conversion;
+  if (is_conversion) return f_skip_typerefs(object.type);
+  const a_scope* scope = found_through->member_of;
+  if (!scope || scope->kind != sck_class_struct_union) scope = function->member_of;
+  return scope && scope->kind == sck_class_struct_union ? scope->assoc_type : nullptr;
+}
+
 // The object's address space must be one that the function accepts; `*this` has all qualifiers of the object.
-a_conversion find_object_conversion(const an_operand& object, const a_symbol* function) {
+a_conversion find_object_conversion(const an_operand& object, const a_symbol* function,
+                                    const a_symbol* found_through) {
   a_conversion conversion;
+  a_type* const own_class = class_found_in(function, found_through, object);
+  const bool is_of_base = own_class && is_derived_from(object.type, own_class);
+  if (is_of_base) conversion.base_class = own_class;
+  const a_match_level best = is_of_base ? ml_std_conversion : ml_exact;
   if (!is_nonstatic_member_function(function)) {
-    conversion.level = ml_exact;  // a static function doesn't look at the object
+    conversion.level = best;  // a static function doesn't look at the object
     return conversion;
   }
-  a_type* type = f_skip_typerefs(function->routine->type)->object_type;
+  const a_type_qualifier_set this_qualifiers =
+      f_get_type_qualifiers(f_skip_typerefs(function->routine->type)->object_type);
   const a_type_qualifier_set before = f_get_type_qualifiers(object.type) & ~TQ_ADDRESS_SPACE;
-  const a_type_qualifier_set after = f_get_type_qualifiers(type) & ~TQ_ADDRESS_SPACE;
-  conversion.type = make_reference_type(type);
+  const a_type_qualifier_set after = this_qualifiers & ~TQ_ADDRESS_SPACE;
+  conversion.type = make_reference_type(f_make_qualified_type(own_class, this_qualifiers));
   conversion.binds_directly = true;
   conversion.added_qualifiers = after & ~before;
   const bool accepts_space = function->function->object_spaces & object_space(object_space_of(object.type));
   const a_type_qualifier_set lost = before & ~after;
   const bool is_anachronism = settings.allow_nonconst_call_anachronism && lost == TQ_CONST;
-  if (accepts_space && (!lost || is_anachronism)) conversion.level = lost ? ml_user_conversion : ml_exact;
+  if (accepts_space && (!lost || is_anachronism)) conversion.level = lost ? ml_user_conversion : best;
   return conversion;
 }
 
@@ -79,7 +96,6 @@ void add_candidate(a_candidate_list& candidates, a_symbol* member, const a_call&
   });
   a_candidate_function candidate;
   candidate.function = skip_projection(member);
-  candidate.found_through = member;
   if (candidate.function->kind == sk_function_template) {
     candidate.function = function_for_call(*candidate.function->templ, call);
     if (!candidate.function) return;
@@ -92,7 +108,7 @@ void add_candidate(a_candidate_list& candidates, a_symbol* member, const a_call&
   const a_routine_type_supplement& info = *routine_type_info(candidate.function->routine->type);
   if (call.object) {
     candidate.has_object = true;
-    candidate.conversions.push_back(find_object_conversion(*call.object, candidate.function));
+    candidate.conversions.push_back(find_object_conversion(*call.object, candidate.function, member));
     if (candidate.conversions.back().level == ml_none) return;
   }
   if (takes_argument_count(info, call.arguments.size()) &&
@@ -107,7 +123,7 @@ void keep_only(a_candidate_list& candidates, Predicate keep) {
 
 // The instance of a template, or null.
 a_template_instance* instance_of(const a_candidate_function& candidate) {
-  const a_function_supplement* supplement = candidate.function->function;
+  const a_function_supplement* supplement = candidate.function ? candidate.function->function : nullptr;
   return supplement ? supplement->instance : nullptr;
 }
 
@@ -243,7 +259,7 @@ an_error_code reason_for_no_match(a_symbol* functions, const a_call& call) {
 }  // namespace
 
 bool accepts_object(const a_symbol* function, const an_operand& object) {
-  return find_object_conversion(object, function).level != ml_none;
+  return find_object_conversion(object, function, function).level != ml_none;
 }
 
 void add_candidates(a_candidate_list& candidates, a_symbol* functions, const a_call& call) {
@@ -261,7 +277,7 @@ void add_surrogate(a_candidate_list& candidates, a_symbol* conversion_function, 
   a_candidate_function candidate;
   candidate.surrogate = conversion_function;
   candidate.has_object = true;
-  a_conversion to_function = find_object_conversion(*call.object, conversion_function);
+  a_conversion to_function = find_object_conversion(*call.object, conversion_function, conversion_function);
   if (to_function.level == ml_none) return;
   to_function.level = ml_user_conversion;
   to_function.function = conversion_function;

@@ -18,8 +18,7 @@ namespace fe {
 struct a_template_arg_list;
 
 struct a_candidate_function {
-  a_symbol* function = nullptr;             // null for a built-in operator
-  const a_symbol* found_through = nullptr;  // a using-declaration's projection, or the function; for access
+  a_symbol* function = nullptr;        // null for a built-in operator
   a_symbol* surrogate = nullptr;       // the conversion to the pointer that is called in place of the object
   const char* builtin_form = nullptr;  // of a built-in operator: see builtin_operators.cpp
   std::vector<a_conversion> conversions;  // by argument; that of the object stands first, if `has_object`

@@ -89,6 +89,7 @@ a_template* find_or_make_function_template(const a_template_in_scan& scanned, a_
   a_template* templ = symbol->templ = scanned.make_template(templk_function, symbol);
   templ->pattern = state.type;
   templ->object_qualifiers = state.func_info.object_qualifiers;
+  if (scanned.text.is_in_class && !scanned.friend_of) hide_inherited_functions(symbol);
   record_symbol_declaration(rk_declaration, symbol, state.locator.position);
   state.symbol = symbol;
   check_new_function_template(state);
