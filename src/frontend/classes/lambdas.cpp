@@ -43,8 +43,8 @@ bool is_in_static_function_of_lambda() {
   return scope && scope->kind == sck_class_struct_union && scope->assoc_type->class_type_supplement->lambda;
 }
 
-a_capture* find_capture(a_lambda_class& lambda, const a_symbol* variable) {
-  for (a_capture& capture : lambda.captures)
+const a_capture* find_capture(const a_lambda_class& lambda, const a_symbol* variable) {
+  for (const a_capture& capture : lambda.captures)
     if (capture.variable ? variable && capture.variable->variable == variable->variable : !variable)
       return &capture;
   return nullptr;
@@ -66,10 +66,25 @@ a_field* add_field(a_type* closure, const char* name, a_type* type, a_source_pos
   return *link = field;
 }
 
+// Whether the function around the lambda sees the variable as a copy that it may not change: that of a lambda
+// around.
+bool is_seen_as_constant(const a_lambda_class& lambda, const a_symbol* variable) {
+  const int depth = scope_depth_of_symbol(variable);
+  if (!lambda.around || depth == no_scope_depth ||
+      scope_stack[depth].function_depth == lambda.depth_of_function_around)
+    return false;
+  const a_lambda_class& around = *lambda.around;
+  const a_capture* capture = find_capture(around, variable);
+  const bool is_by_reference =
+      capture ? capture->is_by_reference : around.by_default == a_capture_default::by_reference;
+  return is_by_reference ? is_seen_as_constant(around, variable) : !around.is_mutable;
+}
+
 void add_capture(a_lambda_class& lambda, a_symbol* variable, bool is_by_reference,
                  a_source_position position) {
   a_type* type = variable ? variable->variable->type : lambda.type_of_this;
   if (is_reference_type(type) && !is_function_type(type_pointed_to(type))) type = type_pointed_to(type);
+  if (is_by_reference && is_seen_as_constant(lambda, variable)) type = f_make_qualified_type(type, TQ_CONST);
   a_type* held = is_by_reference ? make_reference_type(type) : type;
   lambda.captures.push_back({variable, is_by_reference,
                              add_field(lambda.closure, variable ? variable->name() : "this", held, position),
@@ -118,6 +133,7 @@ an_operand operand_for_captured_variable(a_lambda_class& lambda, a_symbol* varia
   if (value && expr_stack->needs_constant()) return make_constant_operand(*value);
   if (!find_capture(lambda, variable)) {
     if (value && lambda.by_default == a_capture_default::none) return make_constant_operand(*value);
+    if (lambda.is_in_default_argument) return refuse_capture(ec_ref_to_nested_function_var);
     if (lambda.by_default == a_capture_default::none)
       return refuse_capture(is_for_inner_lambda ? ec_no_implicit_capture_on_enclosing_lambda
                                                 : ec_not_captured_local_var_in_lambda);
@@ -129,6 +145,9 @@ an_operand operand_for_captured_variable(a_lambda_class& lambda, a_symbol* varia
 class a_lambda_scanner {
  public:
   an_operand scan() {
+    lambda_.around = curr_lambda();
+    lambda_.depth_of_function_around = depth_innermost_function_scope;
+    lambda_.is_in_default_argument = expr_stack->in_default_argument;
     lambda_.closure = make_closure();
     {
       const a_scope_depth_guard scopes;
@@ -202,6 +221,7 @@ class a_lambda_scanner {
       return pos_diagnostic(ec_capture_of_static_duration_variable, position);
     if (is_local_to_other_function(symbol) && !curr_lambda())
       return pos_diagnostic(ec_captured_local_var_not_in_innermost_function, position);
+    if (lambda_.is_in_default_argument) return pos_diagnostic(ec_ref_to_nested_function_var, position);
     capture(symbol, is_by_reference, position);
   }
 
@@ -227,6 +247,7 @@ class a_lambda_scanner {
     state.func_info.object_qualifiers = TQ_CONST;
     const size_t start = curr_token_place();
     scan_declarator(state);
+    lambda_.is_mutable = state.func_info.object_qualifiers == TQ_NONE;
     if (state.type->return_type == specifiers.type) lambda_.implicit_return = specifiers.type;
     if (curr_token != tok_lbrace) {
       syntax_error(ec_missing_lambda_body);
@@ -396,7 +417,8 @@ an_operand operand_for_local_variable(a_symbol* variable) {
   // Another function can't reach the variable, but it may ask for its type or for a value that is known.
   if (const a_constant* value = var_constant_value(variable->variable)) {
     if (expr_stack->needs_constant()) return operand_for_symbol(variable);
-    if (is_in_static_function_of_lambda()) return make_constant_operand(*value);
+    const bool is_known_to_others = is_integral_type(value->type) || is_in_static_function_of_lambda();
+    if (is_known_to_others && expr_stack->potentially_evaluated) return make_constant_operand(*value);
   }
   if (expr_stack->potentially_evaluated || settings.strict_ansi_mode)
     return refuse_capture(is_for_inner_lambda ? ec_bad_local_var_in_lambda : ec_ref_to_nested_function_var);

@@ -72,6 +72,8 @@ void prep_array_initializer(an_operand& operand, a_type* type) {
 }
 
 an_operand scan_kept_value() { return scan_rvalue(prec_assignment, keep_for_conversion); }
+// Behind `return`, a comma is the operator.
+an_operand scan_returned_value() { return scan_rvalue(prec_comma, keep_for_conversion); }
 
 a_dynamic_init* make_erroneous_init() {
   a_dynamic_init* init = alloc_dynamic_init(dik_constant);
@@ -152,10 +154,11 @@ a_constant scan_integral_constant_expression() {
   return scan_integral_constant(takes_any_constant ? ek_init_constant : ek_integral_constant);
 }
 
-static an_operand scan_operand_as_it_stands(an_expr_kind context) {
-  return in_expr_context(context, [] {
+static an_operand scan_operand_as_it_stands(an_expr_kind context, bool is_for_reference = false) {
+  return in_expr_context(context, [=] {
     an_operand value = scan_expr_full(prec_assignment);
-    const bool is_object = is_cplusplus() && is_class_struct_union_type(value.type);
+    const bool is_object =
+        is_cplusplus() && (is_class_struct_union_type(value.type) || (is_for_reference && value.is_lvalue()));
     const bool is_open = is_cplusplus() && value.kind == ok_indefinite_function;
     if (!is_open) do_operand_transformations(value, is_object ? keep_arrays | keep_lvalues : keep_arrays);
     // The reference ends with the context. All that can happen to a named array is that it decays, and to an
@@ -166,8 +169,8 @@ static an_operand scan_operand_as_it_stands(an_expr_kind context) {
   });
 }
 
-void scan_initializer_operand(an_operand& operand, bool is_static) {
-  operand = scan_operand_as_it_stands(initializer_context(is_static));
+void scan_initializer_operand(an_operand& operand, bool is_static, bool is_for_reference) {
+  operand = scan_operand_as_it_stands(initializer_context(is_static), is_for_reference);
 }
 
 an_operand scan_template_argument() {
@@ -190,7 +193,7 @@ an_initializer_value convert_initializer_operand(an_operand& operand, a_type* ty
 
 a_dynamic_init* scan_object_initializer(a_type* type, bool is_returned) {
   return in_expr_context(ek_normal, [&] {
-    an_operand operand = scan_single_value(scan_kept_value);
+    an_operand operand = scan_single_value(is_returned ? scan_returned_value : scan_kept_value);
     const bool is_object =
         !is_reference_type(type) && f_types_are_compatible(operand.type, type, TCF_IGNORE_QUALIFIERS);
     if (!is_object) prep_initializer_operand(operand, type, ec_bad_initializer_type);
@@ -211,8 +214,18 @@ a_dynamic_init* scan_initializer_in_parentheses(a_type* type, bool is_static) {
   });
 }
 
-a_dynamic_init* scan_auto_initializer(a_type*& type, bool is_static, bool in_parentheses,
-                                      an_error_code inconsistency) {
+static a_dynamic_init* initialize_auto(a_type*& type, an_arg_operand_list& arguments,
+                                       a_source_position position, an_error_code inconsistency) {
+  type = deduce_auto_type(type, arguments.size() == 1 ? arguments[0] : make_error_operand(), position,
+                          inconsistency);
+  a_dynamic_init* init = is_error_type(type) ? nullptr
+                         : is_class_struct_union_type(type)
+                             ? initialize_object_from(arguments[0], type)
+                             : initialize_from_arguments(type, arguments, position);
+  return init ? init : make_erroneous_init();
+}
+
+a_dynamic_init* scan_auto_initializer(a_type*& type, bool is_static, bool in_parentheses) {
   const a_source_position position = pos_curr_token;
   return in_expr_context(initializer_context(is_static), [&] {
     an_arg_operand_list arguments;
@@ -223,13 +236,15 @@ a_dynamic_init* scan_auto_initializer(a_type*& type, bool is_static, bool in_par
     } else {
       arguments.push_back(scan_single_value(scan_kept_value));
     }
-    type = deduce_auto_type(type, arguments.size() == 1 ? arguments[0] : make_error_operand(), position,
-                            inconsistency);
-    a_dynamic_init* init = is_error_type(type) ? nullptr
-                           : is_class_struct_union_type(type)
-                               ? initialize_object_from(arguments[0], type)
-                               : initialize_from_arguments(type, arguments, position);
-    return init ? init : make_erroneous_init();
+    return initialize_auto(type, arguments, position, ec_inconsistent_deduction_of_auto);
+  });
+}
+
+a_dynamic_init* scan_returned_auto(a_type*& type) {
+  const a_source_position position = pos_curr_token;
+  return in_expr_context(ek_normal, [&] {
+    an_arg_operand_list value{scan_single_value(scan_returned_value)};
+    return initialize_auto(type, value, position, ec_lambda_returns_with_diff_types);
   });
 }
 

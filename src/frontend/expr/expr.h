@@ -40,16 +40,16 @@ struct an_initializer_value {
 };
 
 // An assignment expression as it stands: arrays haven't decayed yet.
-void scan_initializer_operand(an_operand& operand, bool is_static);
+void scan_initializer_operand(an_operand& operand, bool is_static, bool is_for_reference = false);
 an_initializer_value convert_initializer_operand(an_operand& operand, a_type* type, bool is_static);
 // Of a reference, or of an object whose class has constructors, in C++.
 a_dynamic_init* scan_object_initializer(a_type* type, bool is_returned = false);
 // The same for any object, from behind the "(" to behind the ")".
 a_dynamic_init* scan_initializer_in_parentheses(a_type* type, bool is_static);
 // The same for `auto`, which becomes what the value makes of it. With parentheses, from behind the "(".
-// `inconsistency` is the message if an earlier value has made another type of it.
-a_dynamic_init* scan_auto_initializer(a_type*& type, bool is_static, bool in_parentheses,
-                                      an_error_code inconsistency = ec_inconsistent_deduction_of_auto);
+a_dynamic_init* scan_auto_initializer(a_type*& type, bool is_static, bool in_parentheses);
+// The same for what a lambda returns whose type is open, or was told by an earlier return.
+a_dynamic_init* scan_returned_auto(a_type*& type);
 // The characters of an operand that is a string literal, or null.
 a_constant* string_literal_of_operand(const an_operand& operand);
 

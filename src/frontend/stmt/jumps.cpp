@@ -219,7 +219,7 @@ static a_lambda_class* lambda_with_implicit_return() {
 // The first return of a lambda may tell its type; the others must agree.
 static a_dynamic_init* scan_first_return_or_same(a_lambda_class& lambda) {
   a_type* type = lambda.implicit_return;
-  a_dynamic_init* init = scan_auto_initializer(type, false, false, ec_lambda_returns_with_diff_types);
+  a_dynamic_init* init = scan_returned_auto(type);
   f_skip_typerefs(curr_routine()->type)->return_type = type;
   if (!settings.multiple_returns_allowed_in_implicit_return_type_lambda &&
       !std::exchange(lambda.is_single_return, true) && !is_error_type(type))

@@ -79,4 +79,7 @@ kernel void run(global int* out) {
   out[16] = fib;
   auto make = [](int x) { return [x](int y) { return x * y; }; };
   out[17] = make(6)(7);
+  int step = 4;
+  out[18] = [=]() { return [&]() { return step + n; }(); }();
+  out[19] = [=]() mutable { return [&]() { return step++, step * 2; }() + step; }() * 10 + step;
 }
