@@ -346,6 +346,8 @@ TEST(Classes, HaveVirtualMembersWithoutOpenCL) {
       {"struct C : A {}; void t() { C c; }", "3: error 325"},
       {"void t(char* p) { new (p) A; }", "3: error 325"},
       {"void t() { A(); }", "3: error 392"},
+      {"int t(B& b) { (A)b; static_cast<A>(b); return ((A&)b).n; }", "3: error 392; 3: error 392"},
+      {"struct N { N(int); virtual int f() = 0; }; void t() { const N& n = 1; }", "3: error 325"},
       {"void t(A a);", "3: error 606"},
       {"int A::*m; int V::*t() { return m; }", "3: error 807"},
       {"int V::*m; int t() { return static_cast<int B::*>(m) == 0; }", "3: error 919"},

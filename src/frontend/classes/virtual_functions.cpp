@@ -343,12 +343,12 @@ void check_virtual_functions(a_type* class_type) {
     });
 }
 
-void check_not_abstract(const a_type* type, a_source_position position, an_error_code code,
+bool check_not_abstract(const a_type* type, a_source_position position, an_error_code code,
                         an_error_severity severity) {
   a_type* class_type = f_skip_typerefs(skip_array_types(type));
   if (!is_class_struct_union_type(class_type) || !class_type->class_type_supplement ||
       !class_type->class_type_supplement->abstract)
-    return;
+    return true;
   a_diagnostic message(severity, code, position, {class_type});
   bool has_pure_function = false;
   const a_class_parts object(class_type);
@@ -363,6 +363,7 @@ void check_not_abstract(const a_type* type, a_source_position position, an_error
   if (!has_pure_function)
     message.add_diag_info(ec_type_is_declared_abstract_line, {class_type->source_corresp.symbol});
   message.issue();
+  return false;
 }
 
 }  // namespace fe

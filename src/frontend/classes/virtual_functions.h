@@ -36,8 +36,8 @@ inline bool has_virtual_bases(const a_type* class_type) {
   return class_type->class_type_supplement && class_type->class_type_supplement->virtual_base_classes;
 }
 
-// Reports an abstract class, of which there are no objects.
-void check_not_abstract(const a_type* type, a_source_position position,
+// Reports an abstract class, of which there are no objects. Then the answer is false.
+bool check_not_abstract(const a_type* type, a_source_position position,
                         an_error_code message = ec_abstract_class_object_not_allowed,
                         an_error_severity severity = es_error);
 

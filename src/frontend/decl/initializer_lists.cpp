@@ -414,7 +414,8 @@ class an_initializer_scanner {
 
     an_operand operand;
     starts_with_parenthesis_ = curr_token == tok_lparen;
-    scan_initializer_operand(operand, is_static_);
+    scan_initializer_operand(operand, is_static_,
+                             is_cplusplus() && begins_with_reference(member_type(path.back())));
     if (!is_designated && path.front().first == 0 && stands_for_all_members(operand, type)) {
       root = convert(operand, type);
       path.front().first = path.front().last = greatest_bound(type);
@@ -422,6 +423,16 @@ class an_initializer_scanner {
       store_operand(root, path, operand);
     }
     return !operand.is_error();
+  }
+
+  // Also that of its first member, for which the value may be.
+  static bool begins_with_reference(a_type* type) {
+    while (is_aggregate_or_union_type(type)) {
+      const a_member_step first = first_member_of(type);
+      if (!has_room(first)) return false;
+      type = member_type(first);
+    }
+    return is_reference_type(type);
   }
 
   static bool check_room(const a_member_path& path) {

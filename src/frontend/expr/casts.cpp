@@ -2,6 +2,7 @@
 // a cast, a compound literal and a vector literal.
 #include "frontend/expr/casts.h"
 
+#include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/declarations.h"
 #include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
@@ -269,6 +270,10 @@ a_type* check_cast_target_type(a_type* type, a_source_position position) {
     pos_diagnostic(ec_incomplete_type_not_allowed, position);
     return error_type();
   }
+  const bool takes_abstract_class = settings.microsoft_bugs && settings.microsoft_version < 1300;
+  if (is_cplusplus() && !takes_abstract_class &&
+      !check_not_abstract(type, position, ec_cast_to_abstract_class))
+    return error_type();
   const bool keeps_qualifiers = is_cplusplus() && is_class_struct_union_type(type);
   if (type->kind == tk_typeref && type->qualifiers != TQ_NONE && !keeps_qualifiers)
     pos_diagnostic(ec_cast_to_qualified_type, position);

@@ -124,7 +124,7 @@ an_operand do_object_choice(const an_operand& condition, const a_binary_operatio
   return result;
 }
 
-// An object of a derived class, or one with fewer qualifiers, is chosen as what the other is.
+// An object of a derived class, or any with fewer qualifiers, is chosen as what the other is.
 bool bind_as_object_like(an_operand& object, const an_operand& other) {
   const a_conversion binding =
       find_conversion(object, make_reference_type(other.type), a_conversion_context::standard);
@@ -135,9 +135,7 @@ bool bind_as_object_like(an_operand& object, const an_operand& other) {
 }
 
 void make_objects_alike(const a_binary_operation& values) {
-  const auto is_object = [](const an_operand& value) {
-    return value.is_lvalue() && is_class_struct_union_type(value.type) && !is_new_object(value);
-  };
+  const auto is_object = [](const an_operand& value) { return value.is_lvalue() && !is_new_object(value); };
   if (!is_object(values.left) || !is_object(values.right) ||
       f_identical_types(values.left.type, values.right.type))
     return;
@@ -223,7 +221,7 @@ an_operand scan_conditional_operator(an_operand& condition) {
   give_type_to_throw(second, third);
   give_type_to_throw(third, second);
   const a_binary_operation values{eok_question, colon, second, third};
-  if (is_cplusplus()) make_objects_alike(values);
+  if (is_cplusplus() && !is_vector_type(condition.type)) make_objects_alike(values);
   an_operand result = condition.is_error() || values.has_error() ? values.fail()
                       : chooses_object(condition, values)        ? do_object_choice(condition, values)
                                                           : do_value_choice(condition, values, omits_value);

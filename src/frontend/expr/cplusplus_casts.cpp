@@ -1,6 +1,5 @@
 // The casts that C hasn't: `T(a)`, the named ones, and those to references.
 #include "frontend/classes/object_spaces.h"
-#include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/declarations.h"
 #include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
@@ -90,6 +89,13 @@ bool is_allowed(a_cast_kind kind, const an_operand& operand, const a_type* to, a
 // Functions of the classes do it.
 void cast_object_to_value(a_type* type, an_operand& operand, a_source_position position) {
   const a_conversion conversion = find_conversion(operand, type, a_conversion_context::direct);
+  // The constructor's argument may be converted, too.
+  if (conversion.level == ml_none && can_construct(type, operand)) {
+    an_arg_operand_list arguments{operand};
+    a_dynamic_init* init = construct_object(type, arguments, a_conversion_context::direct, position);
+    operand.ref_entry = nullptr;
+    return replace_operand(operand, init ? make_temporary_operand(type, init) : make_error_operand());
+  }
   if (conversion.level == ml_none) return report_missing_conversion(operand, type, ec_bad_cast, position);
   apply_conversion(operand, conversion);
   // `(const A)a` is const, though it may be the very object that `a` would be.
@@ -233,8 +239,6 @@ an_operand make_value_initialized_operand(a_type* type) {
 
 an_operand convert_arguments(a_type* type, an_arg_operand_list& arguments, a_source_position position) {
   if (is_error_type(type)) return make_error_operand();
-  if (!settings.microsoft_bugs || settings.microsoft_version >= 1300)
-    check_not_abstract(type, position, ec_cast_to_abstract_class);
   if (has_constructors(type)) {
     a_dynamic_init* init = construct_object(type, arguments, a_conversion_context::direct, position);
     return init ? make_temporary_operand(type, init) : make_error_operand();

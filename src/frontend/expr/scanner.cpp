@@ -225,7 +225,7 @@ an_operand scan_binary_operator(const an_operator_info& info, an_operand& left) 
   // A constant variable may be a null pointer.
   if (is_cpp && !(info.op == eok_assign && is_integral_type(right.type))) {
     const a_scoped_value evaluated(expr_stack->evaluated, expr_stack->evaluated && !is_skipped);
-    do_operand_transformations(right, info.precedence == prec_comma ? keep_lvalues
+    do_operand_transformations(right, info.precedence == prec_comma ? keep_lvalues | keep_arrays
                                       : info.op == eok_assign       ? keep_overloads
                                                                     : keep_nothing);
   }

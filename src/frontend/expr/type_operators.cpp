@@ -42,7 +42,7 @@ a_type* scan_type_argument() {
 
 // sizeof, __alignof__ and vec_step.
 
-// What is measured: a type, or an expression that isn't evaluated.
+// What is measured: a type, or an expression that isn't evaluated. A reference counts as what it refers to.
 struct a_measured_operand {
   a_type* type;
   const an_expr_node* expr;  // null for a type name
@@ -58,7 +58,8 @@ a_measured_operand scan_measured_operand() {
   if (curr_token != tok_lparen && settings.microsoft_mode && is_cplusplus() && is_type_start() &&
       !is_functional_cast_start()) {
     const a_source_range range{pos_curr_token, end_pos_curr_token};
-    return {decl_specifiers(a_decl_context::type_name).type, nullptr, range};  // a bare name will do
+    a_type* type = decl_specifiers(a_decl_context::type_name).type;  // a bare name will do
+    return {is_reference_type(type) ? type_pointed_to(type) : type, nullptr, range};
   }
   if (curr_token != tok_lparen) return measured_expression(scan_expr_full(prec_postfix));
   const a_source_position lparen = pos_curr_token;
@@ -69,7 +70,7 @@ a_measured_operand scan_measured_operand() {
   a_type* type = type_name();
   const a_source_position end = close_parenthesis();
   if (curr_token == tok_lbrace) return measured_expression(scan_compound_literal(type, lparen));
-  return {type, nullptr, {start, end}};
+  return {is_reference_type(type) ? type_pointed_to(type) : type, nullptr, {start, end}};
 }
 
 // sizeof...(name)

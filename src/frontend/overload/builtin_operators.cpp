@@ -159,7 +159,16 @@ void add_form(a_candidate_list& candidates, const char* form, const an_arg_opera
   candidates.push_back(std::move(candidate));
 }
 
-// Also the pointer with the qualifiers of both, where two lead to the same type.
+// The type that pointers to both can lead to, with the qualifiers of both; or null.
+a_type* composite_pointee(a_type* a, a_type* b) {
+  const bool is_related = f_types_are_compatible(a, b, TCF_IGNORE_QUALIFIERS);
+  const bool has_void = (is_void_type(a) || is_void_type(b)) && address_space_of(a) == address_space_of(b) &&
+                        !is_function_type(a) && !is_function_type(b);
+  if (!is_related && !has_void) return nullptr;
+  return type_plus_qualifiers_from_second_type(is_void_type(b) ? b : a, is_void_type(b) ? a : b);
+}
+
+// Also the pointer that holds either of two.
 void offer(std::vector<a_type*>& types, a_type* type) {
   const auto is_known = [&](a_type* known) {
     return std::any_of(types.begin(), types.end(),
@@ -167,10 +176,9 @@ void offer(std::vector<a_type*>& types, a_type* type) {
   };
   const size_t count = types.size();
   for (size_t i = 0; is_pointer_type(type) && i < count; ++i) {
-    a_type* pointee = type_pointed_to(types[i]);
-    if (!f_types_are_compatible(pointee, type_pointed_to(type), TCF_IGNORE_QUALIFIERS)) continue;
-    a_type* composite =
-        make_pointer_type(type_plus_qualifiers_from_second_type(pointee, type_pointed_to(type)));
+    a_type* pointee = composite_pointee(type_pointed_to(types[i]), type_pointed_to(type));
+    if (!pointee) continue;
+    a_type* composite = make_pointer_type(pointee);
     if (!is_known(composite)) types.push_back(composite);
   }
   if (!is_known(type)) types.push_back(type);

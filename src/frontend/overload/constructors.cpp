@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <optional>
 
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/special_definitions.h"
@@ -53,18 +54,48 @@ an_operand make_place_of_object(a_type* type) {
   return make_expression_operand(node);
 }
 
-a_symbol* select_constructor(a_type* type, const an_arg_operand_list& arguments, a_conversion_context context,
-                             a_source_position position) {
-  a_symbol* constructors = constructors_of(type);
-  // An object is const only when it is finished.
-  const an_operand place = make_place_of_object(
-      f_make_qualified_type(make_unqualified_type(type), getAddressSpaceQualifier(address_space_of(type))));
-  const a_call call{arguments, &place, nullptr, context};
+// A class that is copied as bits declares no constructor for it. An object that the argument's class makes of
+// it can be copied all the same.
+void add_copy_of_converted_object(a_candidate_list& candidates, a_type* type, const an_operand& source) {
+  if (!has_trivial_copy_constructor(type) || !is_class_struct_union_type(source.type)) return;
+  const a_conversion conversion =
+      find_conversion_by_source(source, rvalue_type(type), a_conversion_context::direct);
+  if (conversion.level == ml_none) return;
+  a_candidate_function candidate;
+  candidate.function = conversion.function;
+  a_conversion of_place;
+  of_place.level = ml_exact;
+  candidate.conversions = {of_place, conversion};
+  candidate.has_object = true;
+  candidates.push_back(std::move(candidate));
+}
+
+// The best, or the rivals. `place` is where the object will be.
+a_candidate_list find_constructors(a_type* type, const a_call& call) {
   a_candidate_list candidates;
-  if (constructors) add_candidates(candidates, constructors, call);
-  if (context != a_conversion_context::direct) remove_explicit_ones(candidates, 0);
+  if (a_symbol* constructors = constructors_of(type)) add_candidates(candidates, constructors, call);
+  const bool is_direct = call.context == a_conversion_context::direct;
+  if (!is_direct) remove_explicit_ones(candidates, 0);
+  if (is_direct && call.arguments.size() == 1)
+    add_copy_of_converted_object(candidates, type, call.arguments[0]);
   select_best_candidate(candidates);
-  if (candidates.size() == 1) return candidates[0].function;
+  return candidates;
+}
+
+// An object is const only when it is finished.
+an_operand make_place_of_unfinished_object(a_type* type) {
+  return make_place_of_object(
+      f_make_qualified_type(make_unqualified_type(type), getAddressSpaceQualifier(address_space_of(type))));
+}
+
+// Also the conversion function that makes the object to copy. Null after an error.
+std::optional<a_candidate_function> select_constructor(a_type* type, const an_arg_operand_list& arguments,
+                                                       a_conversion_context context,
+                                                       a_source_position position) {
+  const an_operand place = make_place_of_unfinished_object(type);
+  const a_call call{arguments, &place, nullptr, context};
+  const a_candidate_list candidates = find_constructors(type, call);
+  if (candidates.size() == 1) return candidates[0];
   const bool is_copy = context != a_conversion_context::direct && arguments.size() == 1 &&
                        is_same_class(arguments[0].type, type);
   if (is_copy)
@@ -72,8 +103,8 @@ a_symbol* select_constructor(a_type* type, const an_arg_operand_list& arguments,
   else if (candidates.empty() && arguments.empty())
     pos_diagnostic(ec_no_default_constructor, position, type);
   else
-    report_failed_selection(candidates, constructors, call, position);
-  return nullptr;
+    report_failed_selection(candidates, constructors_of(type), call, position);
+  return std::nullopt;
 }
 
 // The temporary can be made in the object's place. In another address space another constructor runs.
@@ -193,8 +224,18 @@ a_dynamic_init* construct_object(a_type* type, an_arg_operand_list& arguments, a
   if (std::any_of(arguments.begin(), arguments.end(), std::mem_fn(&an_operand::is_error))) return nullptr;
   if (arguments.size() == 1 && (copies_bits(arguments[0], type) || becomes_object(arguments[0], type)))
     return initialize_object_from(arguments[0], type);
-  a_symbol* constructor = select_constructor(type, arguments, context, position);
-  return constructor ? construct_object_with(constructor, type, arguments, position) : nullptr;
+  const std::optional<a_candidate_function> chosen = select_constructor(type, arguments, context, position);
+  if (!chosen) return nullptr;
+  if (chosen->function->function->special_kind != sfk_conversion)
+    return construct_object_with(chosen->function, type, arguments, position);
+  apply_conversion(arguments[0], chosen->conversions.back());
+  return arguments[0].is_error() ? nullptr : initialize_object_from(arguments[0], type);
+}
+
+bool can_construct(a_type* type, const an_operand& source) {
+  if (!has_constructors(type)) return false;
+  const an_operand place = make_place_of_unfinished_object(type);
+  return !find_constructors(type, {{source}, &place, nullptr, a_conversion_context::direct}).empty();
 }
 
 a_dynamic_init* construct_object_with(a_symbol* constructor, a_type* type, an_arg_operand_list& arguments,

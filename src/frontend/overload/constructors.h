@@ -26,7 +26,9 @@ an_expr_node* make_object_builder(an_operand& value, a_type* type);  // null aft
 // the object lies. Null after an error, which is reported at the position.
 a_dynamic_init* construct_object(a_type* type, an_arg_operand_list& arguments, a_conversion_context context,
                                  a_source_position position);
-// The same with a constructor that has been chosen.
+// Whether `T x(source)` finds a constructor, or several.
+bool can_construct(a_type* type, const an_operand& source);
+// The same as construct_object with a constructor that has been chosen.
 a_dynamic_init* construct_object_with(a_symbol* constructor, a_type* type, an_arg_operand_list& arguments,
                                       a_source_position position);
 

@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "frontend/classes/object_spaces.h"
+#include "frontend/classes/virtual_functions.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/calls.h"
 #include "frontend/expr/conversions.h"
@@ -113,6 +114,7 @@ bool is_constructor(const a_symbol* function) {
 
 void construct_from(an_operand& operand, const a_conversion& conversion) {
   a_type* type = class_to_construct(conversion.type);
+  if (!check_not_abstract(type, operand.position)) return conv_to_error_operand(operand);
   an_arg_operand_list arguments{operand};
   a_dynamic_init* init = construct_object_with(conversion.function, type, arguments, operand.position);
   operand.ref_entry = nullptr;
@@ -134,8 +136,8 @@ std::vector<const a_conversion_function*> conversion_functions_of(const a_type* 
       if (function->function->kind == sk_function_template && !with_templates) continue;
       const bool is_hidden =
           std::any_of(functions.begin(), functions.end(), [=](const a_conversion_function* nearer) {
-            return nearer->function->member_of != function->function->member_of &&
-                   f_identical_types(nearer->type, function->type);
+            return f_identical_types(nearer->type, function->type) &&
+                   is_derived_from(nearer->function->member_of->assoc_type, each_class);
           });
       if (!is_hidden) functions.push_back(function);
     }
@@ -146,6 +148,16 @@ std::vector<const a_conversion_function*> conversion_functions_of(const a_type* 
 a_conversion find_user_conversion(const an_operand& source, a_type* destination,
                                   a_conversion_context context) {
   a_conversion conversion = make_user_conversion(find_converting_functions(source, {destination}, context));
+  conversion.type = destination;
+  return conversion;
+}
+
+a_conversion find_conversion_by_source(const an_operand& source, a_type* destination,
+                                       a_conversion_context context) {
+  a_candidate_list candidates;
+  add_conversion_functions(candidates, source, {destination}, context);
+  select_best_candidate(candidates);
+  a_conversion conversion = make_user_conversion(candidates);
   conversion.type = destination;
   return conversion;
 }

@@ -15,6 +15,10 @@ std::vector<const a_conversion_function*> conversion_functions_of(const a_type* 
 a_conversion find_user_conversion(const an_operand& source, a_type* destination,
                                   a_conversion_context context);
 
+// By a conversion function alone.
+a_conversion find_conversion_by_source(const an_operand& source, a_type* destination,
+                                       a_conversion_context context);
+
 // The built-in types that a class object may be converted to: any that passes the test, if possible so that
 // it converts to `type`.
 struct a_wanted_builtin_type {

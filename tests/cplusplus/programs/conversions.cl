@@ -50,6 +50,41 @@ struct Kind {
 };
 int kindOf(Kind k) { return k.n; }
 
+// An object that another makes of itself is what initialises a new one; for a cast and for `T x(a)` its constructor's
+// argument may be converted, too.
+struct Value {
+  int v;
+  Value() {}
+  Value(int x) : v(x) {}
+};
+struct Sum {
+  int l, r;
+  operator Value() const { return Value(l + r); }
+};
+Sum operator+(Value a, Value b) {
+  Sum s = {a.v, b.v};
+  return s;
+}
+struct Holder {
+  Value held;
+  Holder(Sum s) : held(s) {}
+};
+struct Target {
+  int v;
+  Target(int* p) : v(*p) {}
+};
+struct Handle {
+  void* p;
+  operator void*() const { return p; }
+};
+struct Unsigned {
+  operator unsigned() { return 0; }
+};
+struct Signed : Unsigned {
+  operator long() const { return 1; }
+};
+Value counted(int& n) { return ++n, Value(n); }
+
 kernel void run(global int* out) {
   Number one = {1}, five = {5};
   Fraction part = {1, 2}, zero = {0, 3};
@@ -86,4 +121,14 @@ kernel void run(global int* out) {
   i <<= one;
   out[13] = i;
   out[14] = kindOf(3) * 10 + Kind(3).n;
+  Value three(3), four(4), sum(three + four);
+  out[15] = (sum.v * 100 + Value(four + four).v) * 100 + Holder(three + three).held.v;
+  Target a(cursor), b = Target(cursor), c = (Target)cursor, d = static_cast<Target>(cursor);
+  out[16] = ((a.v * 10 + b.v) * 10 + c.v) * 10 + d.v;
+  Handle handle = {values};
+  const int* place = values;
+  Signed number;
+  out[17] = (handle == place) * 10 + !number;
+  int calls = 4;
+  out[18] = counted(calls).v * 10 + calls;
 }

@@ -31,6 +31,18 @@ int size_of(const T (&)[N]) {
   return N;
 }
 
+// Members that are references stay bound to what the list names.
+struct View {
+  const int& read;
+  int& write;
+};
+struct Named {
+  View view;
+  int n;
+};
+const int& larger(int& a, const int& b) { return a > b ? a : b; }
+typedef char (&TwoChars)[2];
+
 kernel void run(global int* out) {
   int a = 1, b = 2;
   swap(a, b);
@@ -64,4 +76,20 @@ kernel void run(global int* out) {
   const int(&seen)[3] = three;
   three[1] = 8;
   out[11] = (last_of(three) * 10 + size_of(three)) * 10 + seen[1];
+  // A choice between an object and a constant one is one of the two.
+  const int fixed = 2;
+  int free = 9;
+  const int& chosen = a > 0 ? free : fixed;
+  const int& larger_one = larger(free, 4);
+  free = 11;
+  out[12] = chosen * 100 + larger_one;
+  Named named = {{free, x}, 5};
+  free = 3;
+  named.view.write = 4;
+  out[13] = (named.view.read * 10 + x) * 10 + named.n;
+  View views[2] = {{free, x}, {x, free}};
+  views[1].write = 6;
+  out[14] = views[0].read * 10 + views[1].read;
+  out[15] = (sizeof(TwoChars) * 10 + sizeof(short&)) * 10 + __alignof(char&);
+  out[16] = sizeof(a, three) * 10 + (a, three)[1];
 }
