@@ -142,8 +142,7 @@ void namespace_declaration() {
   const bool is_unnamed = curr_token != tok_identifier;
   a_locator locator = make_locator(unnamed_namespace, pos_curr_token);
   if (!is_unnamed) {
-    scan_qualified_name(qn_no_qualifier);
-    locator = locator_for_curr_id;
+    locator = scan_qualified_name(qn_no_qualifier) ? locator_for_curr_id : make_error_locator();
     get_token();
   }
   const an_attribute* attributes = scan_attributes(al_prefix);
@@ -193,18 +192,15 @@ bool bring_function(a_locator locator, a_symbol* function) {
   if (!earlier || !skip_projection(earlier)->is_function()) {
     enter_projection(locator, function, nullptr);
     return true;
-  const bool is_in_class = decl_scope().kind == sck_class_struct_union;
   }
+  const bool is_in_class = decl_scope().kind == sck_class_struct_union;
+  a_symbol* rival = find_overload(earlier, [=](a_symbol* member) {
     if (names_same_entity(skip_projection(member), function)) return true;
     if (is_in_class) return member->kind != sk_projection && member_functions_clash(member, function);
-  a_symbol* rival = find_overload(earlier, [=](a_symbol* member) {
     member = skip_projection(member);
-    if (member == function) return true;
-    if (member->kind != sk_routine || function->kind != sk_routine) return false;
-    return function->function ? member_functions_clash(member, function)
-                              : param_types_are_identical(member->routine->type, function->routine->type);
+    return member->kind == sk_routine && function->kind == sk_routine &&
+           param_types_are_identical(member->routine->type, function->routine->type);
   });
-  const bool hides_that_of_base = decl_scope().kind == sck_class_struct_union;
   if (!rival) {
     enter_projection(locator, function, earlier);
   } else if (!names_same_entity(skip_projection(rival), function) && !is_in_class) {
