@@ -1,6 +1,7 @@
 // Calls, and the builtins that are instructions instead of functions of the library.
 #include "e2l/cpu/cpu.h"
 #include "e2l/expr.h"
+#include "e2l/gnu_builtins.h"
 #include "frontend/opencl/builtin_kinds.h"
 
 namespace diz2llvm {
@@ -103,8 +104,6 @@ Value* E2lExpr::transBuiltin(const an_expr_node* node, const a_routine* builtin)
       return transBuiltinShuffleVector(first);
     case bfk_expect:
       return asResult(transArguments(first)[0]);
-    case bfk_builtin_popcount:
-      return asResult(builder_.CreateUnaryIntrinsic(llvm::Intrinsic::ctpop, translate(first)));
     case bfk_builtin_prefetch:
       return transPrefetch(builder_, transArguments(first));
     case bfk_llvm_memory_barrier:
@@ -115,8 +114,12 @@ Value* E2lExpr::transBuiltin(const an_expr_node* node, const a_routine* builtin)
                              unit_.types.translate(node->type));
     case bfk_printf:
       return is_x86_target() ? transCpuPrintf(function_, builtin, first) : nullptr;
+    case bfk_builtin_pow:
+      return builder_.CreateIntrinsic(llvm::Intrinsic::pow, unit_.types.translate(node->type),
+                                      transArguments(first));
     default:
-      break;
+      if (!isGnuBuiltin(builtin->builtin_function_kind)) break;
+      return asResult(transGnuBuiltin(builder_, builtin->builtin_function_kind, transArguments(first)));
   }
   if (llvm::StringRef(builtin->source_corresp.name).startswith("____builtin_fma_"))
     return builder_.CreateIntrinsic(llvm::Intrinsic::fma, unit_.types.translate(node->type),

@@ -115,6 +115,24 @@ TEST(HostPrograms, ComputeWhatTheHostDoes) {
   }
 }
 
+TEST(HostPrograms, GoThroughArgumentsByGnuBuiltins) {
+  EXPECT_EQ(programFrom(R"(
+    typedef __builtin_va_list va_list;
+    int sum(int n, va_list list) { int s = 0; while (n--) s = s * 10 + __builtin_va_arg(list, int); return s; }
+    int digits(int n, ...) {
+      va_list list, copy;
+      __builtin_va_start(list, n);
+      __builtin_va_copy(copy, list);
+      const int s = sum(n, list) + sum(1, copy) * 10000000;
+      __builtin_va_end(copy);
+      __builtin_va_end(list);
+      return s;
+    }
+    extern "C" int run() { return digits(7, 1, 2, 3, 4, 5, 6, 7); })")
+                ->function<int()>("run")(),
+            11234567);
+}
+
 // Also those that only copy bits, and those that hide a base's.
 TEST(HostPrograms, CallGeneratedAssignmentsByName) {
   EXPECT_EQ(programFrom(R"(

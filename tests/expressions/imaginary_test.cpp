@@ -38,6 +38,11 @@ const Case kCases[] = {
     {"z * i", {-15, 9}},
     {"z / i", {5 / 3.0f, -1}},
     {"i / z", {15 / 34.0f, 9 / 34.0f}},
+    {"(z * 4) / (j + 2 * a)", {172 / 61.0f, 60 / 61.0f}},
+    // The square of the divisor is out of range.
+    {"(z * 1e20f) / (z * 2e20f)", 0.5f},
+    {"(z * 1e-20f) / ((i - 1) * 1e-20f)", {1.2f, -1.4f}},
+    {"(z - 3) / (z * 3e38f)", 0},
     // An assignment keeps what lies on the target's axis.
     {"k = i, k *= b", {0, 15}},
     {"k = i, k /= b", {0, 0.6f}},

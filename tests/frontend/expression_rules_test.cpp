@@ -171,6 +171,32 @@ TEST(ExpressionRules, VariableArgumentsAreTakenOneByOne) {
   });
 }
 
+TEST(ExpressionRules, GnuBuiltinsCheckWhatTheyAreGiven) {
+  const auto in = [](const std::string& body) {
+    return "struct A { int i; } a; int f(int n, ...) { " + body + " return 0; }";
+  };
+  expectMessages({
+      {c, in("__builtin_choose_expr(a, 1, 2);"), "1: error 41", in("__builtin_choose_expr(0, 1, a).i = 1;")},
+      {c, in("__builtin_choose_expr(1, 2);"), "1: error 256", in("int b[__builtin_choose_expr(1, 2, a)];")},
+      {c, in("enum { e = __builtin_constant_p(n) };"), "1: error 59",
+       in("enum { e = __builtin_constant_p(\"x\") };")},
+      {c, in("enum { e = __builtin_clz(n) };"), "1: error 28", in("enum { e = __builtin_clz(4) };")},
+      {c, in("n = __builtin_isnan(1.0, 2.0);"), "1: error 1812", in("n = __builtin_isnan(1.0f);")},
+      {c, in("n = __builtin_isinf(n);"), "1: error 1813", in("n = __builtin_isinf(n + 0.5);")},
+      {c, in("n = __builtin_fpclassify(1.0);"), "1: error 1882",
+       in("n = __builtin_fpclassify(1, 2, 3, 4, 5, 1.0);")},
+      {c, in("n = __builtin_fpclassify(1, 2, 3, 4, 5, n);"), "1: error 1883", in("")},
+      {c, in("n = __builtin_va_arg_pack();"), "1: error 1781",
+       "int g(int, ...); static inline int f(int n, ...) { return g(n, __builtin_va_arg_pack()); }"},
+      {c, in("__builtin_va_list b; __builtin_va_start(b, a);"), "1: error 931",
+       in("__builtin_va_list b; __builtin_va_start(b, n); n = __builtin_va_arg(b, int); "
+          "__builtin_va_end(b);")},
+      {c, "int strlen(const char*); enum { e = strlen(\"abc\") };", "1: error 59",
+       "__typeof__(sizeof 0) strlen(const char*); int abs(int); enum { e = strlen(\"abc\") + abs(-1) };"},
+      {cplusplus, in("n = __builtin_clz(a);"), "1: error 416", in("int b[__builtin_ctz(8)]; n = sizeof b;")},
+  });
+}
+
 TEST(ExpressionRules, NewTakesItsTypeFromTheValue) {
   const std::string memory = "void* operator new(decltype(sizeof 0), void* p) { return p; } void* m; ";
   expectMessages({

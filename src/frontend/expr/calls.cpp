@@ -11,6 +11,7 @@
 #include "frontend/expr/builtin_calls.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
+#include "frontend/expr/gnu_builtins.h"
 #include "frontend/expr/member_access.h"
 #include "frontend/expr/operators.h"
 #include "frontend/host/scoped_value.h"
@@ -136,7 +137,15 @@ void resolve_callee(an_operand& function, an_arg_operand_list& arguments, a_sour
     error_in_operand(ec_expr_not_ptr_to_function, function);
 }
 
+// Only the caller of an inlined function knows what its "..." stands for.
+void check_use_of_argument_pack(a_source_position position) {
+  const a_routine* routine = innermost_function_scope ? innermost_function_scope->routine : nullptr;
+  if (!routine || !routine->is_inline || !routine_type_info(routine->type)->has_ellipsis)
+    pos_diagnostic(ec_bad_function_for_gnu_va_arg_pack, position);
+}
+
 bool check_callee(a_routine* routine, a_type* function_type, a_source_position position) {
+  if (routine && routine->builtin_function_kind == bfk_va_arg_pack) check_use_of_argument_pack(position);
   if (!check_function_return_type(function_type, position, true, routine)) return false;
   if (routine && expr_stack->potentially_evaluated) routine->called = true;
   if (settings.kiv_opencl_language_version == opencl_none) return true;
@@ -182,20 +191,6 @@ void check_image_access(const a_routine& builtin, an_operand& image) {
     error_in_operand(ec_opencl_builtin_image_expectwriteonly2dimage, image);
 }
 
-// Of the GNU builtins that count as constant expressions, only the popcounts are declared.
-bool is_foldable_call(const an_operand& function, const an_arg_operand_list& arguments) {
-  const a_routine* routine = function.is_expression() ? routine_from_function_expr(function.expr) : nullptr;
-  return routine && routine->builtin_function_kind == bfk_builtin_popcount && arguments.size() == 1 &&
-         arguments[0].is_constant() && arguments[0].constant.kind == ck_integer;
-}
-
-an_operand fold_popcount(const an_operand& function, an_operand& argument) {
-  const a_type* type = routine_from_function_expr(function.expr)->type;
-  cast_operand(routine_type_info(type)->param_type_list->type, argument, true);
-  return make_integer_constant_operand(__builtin_popcountll(argument.constant.integer_value),
-                                       return_type_of(type));
-}
-
 // A reference that is returned stands for its object.
 an_operand make_result_operand(an_expr_node* call) {
   if (is_cplusplus() && !has_trivial_destructor(call->type)) {
@@ -217,7 +212,8 @@ an_operand make_result_operand(an_expr_node* call) {
 an_operand make_call(an_operand& function, an_arg_operand_list& arguments, a_source_position end) {
   if (is_cplusplus() && is_class_struct_union_type(function.type))
     return call_object(function, arguments, end);
-  if (is_foldable_call(function, arguments)) return fold_popcount(function, arguments[0]);
+  if (const std::optional<an_operand> constant = fold_gnu_builtin_call(function, arguments, end))
+    return *constant;
   if (expr_stack->is_constant_expression()) error_in_operand(ec_bad_constant_function_call, function);
   resolve_callee(function, arguments, end);
   if (function.is_error()) return function;
@@ -275,6 +271,11 @@ an_operand scan_function_call(an_operand& function) {
       is_false_constant(function.constant))
     return scan_call_of_zero(function);
   a_stop_token stop(tok_rparen);
+  if (scans_own_operands(builtin_kind_of(function))) {
+    an_operand result = scan_gnu_builtin_operands(function);
+    set_operand_positions(result, function.position, close_parenthesis());
+    return result;
+  }
   an_arg_operand_list arguments = scan_argument_expression_list();
   // Without its end the list is in doubt, and messages about it would only follow from that.
   an_operand result =

@@ -94,6 +94,9 @@ an_operand scan_builtin_offsetof_operator();
 an_operand scan_builtin_types_compatible_operator();
 an_operand scan_intaddr_operator();
 an_operand scan_variable_argument_operator();  // va_start and its kin
+// The same, from behind the "(" to the ")". The operator stands at the position.
+an_operand scan_variable_argument_operands(a_token_kind kind, a_source_position position);
+an_operand scan_varargs_start_operand(a_source_position position);
 an_operand scan_type_generic_operator();
 an_operand scan_named_cast();
 an_operand scan_throw_operator();

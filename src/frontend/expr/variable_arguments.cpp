@@ -44,6 +44,11 @@ void check_function_has_ellipsis(a_source_position position) {
     pos_diagnostic(ec_va_start_requires_ellipsis_function, position);
 }
 
+an_operand make_start(const an_operand& list) {
+  if (list.is_error()) return list;
+  return make_expression_operand(make_operator_node(eok_va_start, void_type(), make_node_from_operand(list)));
+}
+
 // va_start ( list , parameter )
 an_operand scan_start(a_source_position position) {
   check_function_has_ellipsis(position);
@@ -55,8 +60,7 @@ an_operand scan_start(a_source_position position) {
   if (node && is_operation(node, eok_indirect)) node = node->operands;  // of a reference
   const bool is_parameter = node && node->kind == enk_variable && node->variable->is_parameter;
   if (!is_parameter && !list.is_error()) error_in_operand(ec_bad_va_start, parameter);
-  if (list.is_error() || parameter.is_error()) return make_error_operand();
-  return make_expression_operand(make_operator_node(eok_va_start, void_type(), make_node_from_operand(list)));
+  return parameter.is_error() ? make_error_operand() : make_start(list);
 }
 
 bool can_be_fetched(a_type* type, a_source_position position) {
@@ -118,22 +122,33 @@ an_error_code message_for(a_token_kind kind) {
 
 }  // namespace
 
-an_operand scan_variable_argument_operator() {
-  const a_source_position start = pos_curr_token;
-  const a_token_kind kind = curr_token;
+// __builtin_varargs_start ( list ), for functions that declare no parameter for the first argument.
+an_operand scan_varargs_start_operand(a_source_position position) {
+  check_function_has_ellipsis(position);
+  return make_start(scan_list(ec_bad_va_start, /*is_read=*/false));
+}
+
+an_operand scan_variable_argument_operands(a_token_kind kind, a_source_position position) {
   const bool is_allowed = !expr_stack->is_constant_expression();
-  if (!is_allowed) pos_diagnostic(message_for(kind), start);
-  get_token();
-  const a_stop_token parenthesis(tok_rparen);
-  required_token(tok_lparen, ec_exp_lparen);
+  if (!is_allowed) pos_diagnostic(message_for(kind), position);
   const auto scan_operands = [=] {
-    return kind == tok_va_start ? scan_start(start)
+    return kind == tok_va_start ? scan_start(position)
            : kind == tok_va_arg ? scan_fetch()
            : kind == tok_va_end ? scan_end()
                                 : scan_copy();
   };
   an_operand result = is_allowed ? scan_operands() : in_expr_context(ek_sizeof, scan_operands);
   if (!is_allowed) conv_to_error_operand(result);
+  return result;
+}
+
+an_operand scan_variable_argument_operator() {
+  const a_source_position start = pos_curr_token;
+  const a_token_kind kind = curr_token;
+  get_token();
+  const a_stop_token parenthesis(tok_rparen);
+  required_token(tok_lparen, ec_exp_lparen);
+  an_operand result = scan_variable_argument_operands(kind, start);
   set_operand_positions(result, start, close_parenthesis());
   return result;
 }

@@ -125,11 +125,43 @@ class a_complex_lowering {
   }
 
  private:
+  an_expr_node* choose(a_variable* condition, an_expr_node* one, an_expr_node* other) {
+    return make_operator_node(eok_question, one->type, chain({var_rvalue_expr(condition), one, other}));
+  }
+
+  a_variable* magnitude(an_expr_node* part) {
+    a_variable* value = steps_.save(part);
+    a_variable* is_negative = steps_.save(apply(eok_lt, var_rvalue_expr(value), lowered_zero(value->type)));
+    return steps_.save(choose(is_negative, negated(var_rvalue_expr(value)), var_rvalue_expr(value)));
+  }
+
+  // Both numbers are first divided by the larger part of the divisor, whose square may be out of range. Where
+  // that is the imaginary part, they are turned by a right angle before.
   void divide(const a_complex_operand& a, const a_complex_operand& b) {
-    a_variable* norm = steps_.save(apply(eok_add, times(b.re(), b.re()), times(b.im(), b.im())));
-    finish(apply(eok_divide, apply(eok_add, times(a.re(), b.re()), times(a.im(), b.im())),
+    a_variable* real_size = magnitude(b.re());
+    a_variable* imaginary_size = magnitude(b.im());
+    a_variable* is_turned =
+        steps_.save(apply(eok_lt, var_rvalue_expr(real_size), var_rvalue_expr(imaginary_size)));
+    a_variable* larger = steps_.save(choose(is_turned, b.im(), b.re()));
+    a_variable* smaller = steps_.save(choose(is_turned, b.re(), b.im()));
+    a_variable* quotient = steps_.save(apply(eok_divide, var_rvalue_expr(smaller), var_rvalue_expr(larger)));
+    a_variable* is_extreme = steps_.save(  // two zeros or infinities
+        apply(eok_and, apply(eok_eq, var_rvalue_expr(real_size), var_rvalue_expr(imaginary_size)),
+              apply(eok_ne, var_rvalue_expr(quotient), var_rvalue_expr(quotient))));
+    a_variable* ratio =
+        steps_.save(choose(is_extreme, lowered_zero(quotient->type), var_rvalue_expr(quotient)));
+    const auto scaled = [&](an_expr_node* part) { return times(part, var_rvalue_expr(ratio)); };
+    a_variable* norm =
+        steps_.save(choose(is_extreme, var_rvalue_expr(larger),
+                           apply(eok_add, var_rvalue_expr(larger), scaled(var_rvalue_expr(smaller)))));
+    a_variable* along = steps_.save(choose(is_turned, a.im(), a.re()));
+    a_variable* across = steps_.save(choose(is_turned, a.re(), a.im()));
+    a_variable* difference =
+        steps_.save(apply(eok_subtract, var_rvalue_expr(across), scaled(var_rvalue_expr(along))));
+    finish(apply(eok_divide, apply(eok_add, var_rvalue_expr(along), scaled(var_rvalue_expr(across))),
                  var_rvalue_expr(norm)),
-           apply(eok_divide, apply(eok_subtract, times(a.im(), b.re()), times(a.re(), b.im())),
+           apply(eok_divide,
+                 choose(is_turned, negated(var_rvalue_expr(difference)), var_rvalue_expr(difference)),
                  var_rvalue_expr(norm)));
   }
 

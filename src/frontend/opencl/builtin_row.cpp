@@ -3,6 +3,7 @@
 
 #include "frontend/driver/settings.h"
 #include "frontend/il/make_types.h"
+#include "frontend/types/target.h"
 
 namespace fe {
 namespace {
@@ -21,10 +22,15 @@ a_type* fixed_element(an_element_code code) {
       return bool_type();
     case ec_half:
       return float_type(fk_half);
+    case ec_long_long:
+      return integer_type(ik_long_long);
     case ec_ulong_long:
       return integer_type(ik_unsigned_long_long);
+    case ec_long_double:
+      return float_type(fk_long_double);
     case ec_size_t:
-      return opencl_basic_types.size_t_type;
+      return opencl_basic_types.size_t_type ? opencl_basic_types.size_t_type
+                                            : integer_type(targ_size_t_int_kind);
     case ec_sampler:
       return opencl_basic_types.sampler;
     case ec_event:

@@ -17,6 +17,7 @@ namespace fe {
 // The rows of a group are entered together.
 enum class a_builtin_group : uint8_t {
   gnu,
+  gnu_language,  // what only GNU C and C++ have
   macros,
   c_words,  // macros for what C++ has as keywords
   double_macros,
@@ -65,7 +66,9 @@ enum an_element_code : uint8_t {
   ec_void,
   ec_bool,
   ec_half,
+  ec_long_long,
   ec_ulong_long,
+  ec_long_double,
   ec_size_t,
   ec_sampler,
   ec_event,
@@ -156,10 +159,11 @@ struct a_builtin_domain {
 };
 
 enum class a_builtin_form : uint8_t {
-  plain,       // one function, known to the linker by its own name
-  variadic,    // the same, with further arguments
-  overloaded,  // instances with names of their own
-  macro,       // no function; its text is the row's suffix, where the marks mean what they do in the name
+  plain,          // one function, known to the linker by its own name
+  variadic,       // the same, with further arguments
+  overloaded,     // instances with names of their own
+  macro,          // no function; its text is the row's suffix, where the marks mean what they do in the name
+  argument_list,  // no function, but the type of what va_start begins
 };
 
 constexpr int max_builtin_parameters = 6;

@@ -83,10 +83,14 @@ constexpr a_type_pattern Bool{ec_bool};
 constexpr a_type_pattern Char{ec_char};
 constexpr a_type_pattern Int{ec_int};
 constexpr a_type_pattern Uint{ec_uint};
+constexpr a_type_pattern Long{ec_long};
 constexpr a_type_pattern Ulong{ec_ulong};
+constexpr a_type_pattern LongLong{ec_long_long};
 constexpr a_type_pattern UlongLong{ec_ulong_long};
 constexpr a_type_pattern Half{ec_half};
 constexpr a_type_pattern Float{ec_float};
+constexpr a_type_pattern Double{ec_double};
+constexpr a_type_pattern LongDouble{ec_long_double};
 constexpr a_type_pattern Size{ec_size_t};
 constexpr a_type_pattern Sampler{ec_sampler};
 constexpr a_type_pattern Event{ec_event};
@@ -130,6 +134,9 @@ constexpr a_type_pattern const_pointer(a_type_pattern target, a_space_code space
   {a_builtin_form::form, a_builtin_group::group, version, kind, domain, names, suffix, {{__VA_ARGS__}}},
 #define PLAIN(group, version, names, ...) ROW(plain, group, version, bfk_other, once, names, "", __VA_ARGS__)
 #define GNU(kind, names, ...) ROW(plain, gnu, any_version, kind, once, names, "", __VA_ARGS__)
+#define GNU_LANGUAGE(kind, names, ...) \
+  ROW(plain, gnu_language, any_version, kind, once, names, "", __VA_ARGS__)
+#define GNU_ARGUMENT_LIST(name) ROW(argument_list, gnu_language, any_version, bfk_none, once, name, "", )
 #define VARIADIC(group, kind, domain, names, ...) \
   ROW(variadic, group, any_version, kind, domain, names, "", __VA_ARGS__)
 #define FAMILY(group, version, ...) ROW(overloaded, group, version, bfk_other, __VA_ARGS__)
@@ -144,9 +151,10 @@ constexpr a_type_pattern const_pointer(a_type_pattern target, a_space_code space
 #define DOUBLE_MACRO(name, text) MACRO(double_macros, once, name, text)
 
 constexpr a_builtin_row rows[] = {
-#include "support/builtins.def"
 #include "frontend/opencl/generated_builtins.def"
+#include "frontend/opencl/gnu_builtins.def"
 #include "frontend/opencl/macros.def"
+#include "support/builtins.def"
 };
 
 // The index of the names. It is made by the compiler, as a program uses only a few of them.

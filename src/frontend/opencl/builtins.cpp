@@ -13,6 +13,7 @@
 #include "frontend/il/make_types.h"
 #include "frontend/opencl/builtin_table.h"
 #include "frontend/opencl/environment.h"
+#include "frontend/opencl/predeclared_types.h"
 #include "frontend/preproc/predefined_macros.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/scope_stack.h"
@@ -159,6 +160,8 @@ void enter_builtin(a_symbol_header* header, const a_builtin_name& builtin) {
   if (row.lowest_version > settings.kiv_opencl_language_version) return;
   if (row.form == a_builtin_form::macro)
     enter_predef_macro(copy_string(builtin.spell(row.suffix)), header->text());
+  else if (row.form == a_builtin_form::argument_list)
+    enter_va_list(header->text());
   else
     add_pending_builtin(header, {nullptr, &row, builtin.element, builtin.width});
 }

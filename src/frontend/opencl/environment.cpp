@@ -95,6 +95,7 @@ void enter_opencl_environment() {
 
 void enter_system_specific_predeclared_symbols() {
   enter_builtin_group(Group::gnu);
+  if (is_gnu()) enter_builtin_group(Group::gnu_language);
   enter_x86_vector_builtins();
   if (settings.marchAction == march_x86_64) enter_macro({"__x86_64__", "1"});
   if (settings.kiv_opencl_language_version != opencl_none) enter_opencl_environment();

@@ -110,6 +110,12 @@ void enter_opencl_imagetypes() {
 
 }  // namespace
 
+// Calls on x86-64 keep three pointers' worth of state, and all others the place of the next argument.
+void enter_va_list(std::string_view name) {
+  a_type* pointer = make_pointer_type(settings.microsoft_mode ? integer_type(ik_char) : void_type());
+  enter_typedef(name, settings.marchAction == march_x86_64 ? make_array_type(pointer, 3) : pointer);
+}
+
 a_type* enter_opencl_typedef(std::string_view name, a_type* target) {
   a_type* type = enter_typedef(name, target);
   type->is_ocltype = true;

@@ -13,6 +13,9 @@ a_type* enter_opencl_typedef(std::string_view name, a_type* type);
 a_type* enter_opaque_type(std::string_view name, an_address_space space = as_none);
 void enter_vector_typedefs(a_type* element);
 
+// The type of the lists that lead through the arguments for a "...".
+void enter_va_list(std::string_view name);
+
 // Those that every program has.
 void enter_opencl_basic_typedefs();
 // memory_order, memory_scope and the atomic types of OpenCL 2.0.

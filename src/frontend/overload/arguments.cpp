@@ -21,10 +21,11 @@ bool op_is_null_pointer_value(const an_operand& operand) {
   return operand.is_constant() && is_pointer_type(operand.type) && is_false_constant(operand.constant);
 }
 
-// A GPU need not have double, so its printf takes a float as it is.
+// A GPU need not have double, so its printf takes a float as it is. What asks about a float takes any.
 bool skip_default_argument_promotion(const a_routine* routine, const a_type* type) {
-  return routine && routine->builtin_function_kind == bfk_printf && !is_x86_target() &&
-         is_real_floating_type(type);
+  if (!routine || !is_real_floating_type(type)) return false;
+  return classifies_floats(routine->builtin_function_kind) ||
+         (routine->builtin_function_kind == bfk_printf && !is_x86_target());
 }
 
 // How loudly to complain about a promoted argument for a parameter of a definition without a prototype.

@@ -5,6 +5,7 @@
 #include "frontend/host/memory.h"
 #include "frontend/lex/lexer.h"
 #include "frontend/lex/token_stream.h"
+#include "frontend/opencl/predeclared_types.h"
 #include "frontend/preproc/predefined_macros.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/symbol_table.h"
@@ -18,12 +19,6 @@ void enter_operator(a_token_kind kind) {
   const char* name = token_names[kind];
   enter_predef_macro(name, name, /*cannot_be_redefined=*/false);
   if (!settings.do_preprocessing_only && !find_keyword_symbol(find_symbol_header(name))) enter_keyword(kind, name);
-}
-
-// The x86-64 calls keep three pointers' worth of state, and all others the place of the next argument.
-std::string declaration_of_list() {
-  const std::string pointer = settings.microsoft_mode ? "typedef char* " : "typedef void* ";
-  return pointer + builtin_va_list_name + (settings.marchAction == march_x86_64 ? "[3];" : ";");
 }
 
 }  // namespace
@@ -51,7 +46,8 @@ void include_stdarg_header(const a_pending_pragma& directive) {
   const bool is_in_namespace = is_cplusplus() && settings.namespaces_enabled;
   if (!builtin_va_list_type()) {
     const std::string name = "typedef " + std::string(builtin_va_list_name) + " va_list;";
-    scan_own_declarations(declaration_of_list() + (is_in_namespace ? "namespace std {" + name + "}" : name));
+    enter_va_list(builtin_va_list_name);
+    scan_own_declarations(is_in_namespace ? "namespace std {" + name + "}" : name);
   }
   constexpr size_t place_of_name = 2;  // in `include <name`
   if (is_in_namespace && (*directive.tokens)[place_of_name].text != cplusplus_header)

@@ -1,4 +1,5 @@
 // Folds the unary and binary operators, so that a constant has the bits that the device would compute.
+#include <algorithm>
 #include <cmath>
 
 #include "frontend/driver/settings.h"
@@ -137,9 +138,18 @@ struct a_float_calculator {
     };
     if (op == eok_add || op == eok_subtract) return {step(a, op, c), step(b, op, d)};
     if (op == eok_multiply) return {products(a, c, eok_subtract, b, d), products(a, d, eok_add, b, c)};
-    const long double norm = products(c, c, eok_add, d, d);
-    return {step(products(a, c, eok_add, b, d), eok_divide, norm),
-            step(products(b, c, eok_subtract, a, d), eok_divide, norm)};
+    return quotient(a, b, c, d);
+  }
+
+  // Scaled by the divisor's larger part, whose square may be out of range.
+  an_internal_complex_value quotient(long double a, long double b, long double c, long double d) {
+    const long double scale = std::max(std::fabs(c), std::fabs(d));
+    if (scale == 0 || !std::isfinite(scale))
+      return {(*this)(a, eok_divide, scale), (*this)(b, eok_divide, scale)};
+    c /= scale;
+    d /= scale;
+    const long double norm = (c * c + d * d) * scale;
+    return {(*this)(a * c + b * d, eok_divide, norm), (*this)(b * c - a * d, eok_divide, norm)};
   }
 
   // Each operand is real or imaginary, so that a single step is enough.
