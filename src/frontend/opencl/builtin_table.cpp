@@ -150,12 +150,15 @@ constexpr a_type_pattern const_pointer(a_type_pattern target, a_space_code space
 #define C_MACRO(name, text) MACRO(c_words, once, name, text)
 #define DOUBLE_MACRO(name, text) MACRO(double_macros, once, name, text)
 
+// The first has words that the others use.
+// clang-format off
 constexpr a_builtin_row rows[] = {
+#include "support/builtins.def"
 #include "frontend/opencl/generated_builtins.def"
 #include "frontend/opencl/gnu_builtins.def"
 #include "frontend/opencl/macros.def"
-#include "support/builtins.def"
 };
+// clang-format on
 
 // The index of the names. It is made by the compiler, as a program uses only a few of them.
 
