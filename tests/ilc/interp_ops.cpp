@@ -159,14 +159,14 @@ constexpr ChannelRow kChannelOps[] = {
     OP(IrLogIEEE, B(std::log2(F(a)))),
     OP(IrLogClamp, F(a) == 0 ? B(-3.402823466e+38f) : B(std::log2(F(a)))),
     OP(IrRecipIEEE, B(1 / F(a))),
-    OP(IrRecipFF, F(a) == 0 ? 0 : B(1 / F(a))),
+    OP(IrRecipFF, F(a) == 0 ? a : B(1 / F(a))),
     OP(IrRecipClamp, F(a) == 0 ? B(std::copysign(3.402823466e+38f, F(a))) : B(1 / F(a))),
     OP(IrRecipSqrtIEEE, B(1 / std::sqrt(F(a)))),
-    OP(IrRecipSqrtFF, F(a) == 0 ? 0 : B(1 / std::sqrt(F(a)))),
+    OP(IrRecipSqrtFF, F(a) == 0 ? a : B(1 / std::sqrt(F(a)))),
     OP(IrRecipSqrtClamp, F(a) == 0 ? B(std::copysign(3.402823466e+38f, F(a))) : B(1 / std::sqrt(F(a)))),
     OP(IrSqrt, B(std::sqrt(F(a)))),
     OP(IrSqrtIEEE, B(std::sqrt(F(a)))),
-    OP(IrDiv, B(F(a) / F(b))),
+    OP(IrDiv, B(F(a) * (1 / F(b)))),
     OP(IrDivIEEE, B(F(a) / F(b))),
     // The angle counts turns.
     OP(IrSin, B(static_cast<float>(std::sin(6.283185307179586 * F(a))))),
@@ -260,8 +260,8 @@ constexpr ChannelRow kChannelOps[] = {
     OP(IrBitAlign, static_cast<uint32_t>((uint64_t{a} << 32 | b) >> (c & 31))),
     OP(IrByteAlign, static_cast<uint32_t>((uint64_t{a} << 32 | b) >> 8 * (c & 3))),
 
-    OP(IrDivClamp, F(b) == 0 ? B(F(a) * std::copysign(3.402823466e+38f, F(b))) : B(F(a) / F(b))),
-    OP(IrDivFF, F(b) == 0 ? 0 : B(F(a) / F(b))),
+    OP(IrDivClamp, B(Legacy(F(a), F(b) == 0 ? std::copysign(3.402823466e+38f, F(b)) : 1 / F(b)))),
+    OP(IrDivFF, B(F(a) * (F(b) == 0 ? F(b) : 1 / F(b)))),
     OP(IrDivI32, b          ? U(int64_t{S(a)} / S(b))
                  : S(a) < 0 ? 0x80000001
                             : 0x7FFFFFFF),

@@ -35,6 +35,8 @@ constexpr float kMax = std::numeric_limits<float>::max();
 float clamped(float x) { return std::isinf(x) ? std::copysign(kMax, x) : x; }
 float withoutInfinity(float x) { return std::isinf(x) ? std::copysign(0.0f, x) : x; }
 
+float inverseRoot(float x) { return static_cast<float>(1 / std::sqrt(double{x})); }
+
 void addArithmetic(Table2& t, Table3& t3) {
   t[Op2::ADD] = lanes([](float a, float b) { return a + b; });
   t[Op2::MUL] = lanes([](float a, float b) { return product(a, b); });
@@ -70,9 +72,9 @@ void addTranscendentals(Table2& t) {
   t[Op2::RCP_e] = lanes([](float a) { return 1 / a; });
   t[Op2::RCP_sat] = lanes([](float a) { return clamped(1 / a); });
   t[Op2::RCP_FF] = lanes([](float a) { return withoutInfinity(1 / a); });
-  t[Op2::RSQ_e] = lanes([](float a) { return 1 / std::sqrt(a); });
-  t[Op2::RSQ_sat] = lanes([](float a) { return clamped(1 / std::sqrt(a)); });
-  t[Op2::RSQ_FF] = lanes([](float a) { return withoutInfinity(1 / std::sqrt(a)); });
+  t[Op2::RSQ_e] = lanes([](float a) { return inverseRoot(a); });
+  t[Op2::RSQ_sat] = lanes([](float a) { return clamped(inverseRoot(a)); });
+  t[Op2::RSQ_FF] = lanes([](float a) { return withoutInfinity(inverseRoot(a)); });
   t[Op2::SQRT_e] = lanes([](float a) { return std::sqrt(a); });
 }
 
@@ -82,9 +84,9 @@ void addAngles(Table2& t, sc::ChipGeneration generation) {
     t[Op2::SIN] = lanes([](float a) { return std::sin(a); });
     t[Op2::COS] = lanes([](float a) { return std::cos(a); });
   } else {
-    constexpr float kTurn = 6.28318548f;
-    t[Op2::SIN] = lanes([](float a) { return std::sin(a * kTurn); });
-    t[Op2::COS] = lanes([](float a) { return std::cos(a * kTurn); });
+    constexpr double kTurn = 2 * M_PI;
+    t[Op2::SIN] = lanes([](float a) { return static_cast<float>(std::sin(kTurn * std::remainder(a, 1.0))); });
+    t[Op2::COS] = lanes([](float a) { return static_cast<float>(std::cos(kTurn * std::remainder(a, 1.0))); });
   }
 }
 
@@ -114,9 +116,11 @@ void addChoices(Table2& t, Table3& t3) {
   t[Op2::SETGT_DX10] = lanes([](float a, float b) { return all(a > b); });
   t[Op2::SETGE_DX10] = lanes([](float a, float b) { return all(a >= b); });
   t[Op2::SETNE_DX10] = lanes([](float a, float b) { return all(a != b); });
+  // What they choose keeps its bits, but counts as a float.
   t3[Op3::CNDE] = lanes([](float a, u32 b, u32 c) { return a == 0 ? b : c; });
   t3[Op3::CNDGT] = lanes([](float a, u32 b, u32 c) { return a > 0 ? b : c; });
   t3[Op3::CNDGE] = lanes([](float a, u32 b, u32 c) { return a >= 0 ? b : c; });
+  for (const Op3 op : {Op3::CNDE, Op3::CNDGT, Op3::CNDGE}) t3[op].givesFloat = true;
 }
 
 }  // namespace

@@ -50,6 +50,8 @@ class Command : public testing::TestWithParam<const char*> {
     return messages;
   }
 
+  void expectVerticesAndPixels();
+
   std::filesystem::path folder_;
 };
 INSTANTIATE_TEST_SUITE_P(Chips, Command, testing::Values("Vessa", "Sabrel", "Brimmel"),
@@ -211,7 +213,7 @@ TEST_P(Command, RunsShaders) {
   EXPECT_NE(run("--grid 8 in:data", "s.kivil").find("is no buffer of a shader"), std::string::npos);
 }
 
-TEST_P(Command, RunsVerticesAndPixels) {
+void Command::expectVerticesAndPixels() {
   constexpr uint32_t one = 0x3F800000, two = 0x40000000, three = 0x40400000, four = 0x40800000;
   write("in", Words{one, two, one, two, two, one, two, one});
   write("s.kivil", R"(il_vs_2_0
@@ -243,11 +245,14 @@ end
   EXPECT_EQ(data(), (Words{0, 0, 7, 7, 7, 7, 7, 7, 0, two, 7, 7, one, two, 7, 7}));
   EXPECT_NE(run("--grid 2,2 color0:in:data", "s.kivil").find("is no colorN:inout:FILE"), std::string::npos);
 }
+TEST_P(Command, RunsVerticesAndPixels) { expectVerticesAndPixels(); }
 
 // On the chips that issue groups.
 class OlderCommand : public Command {};
 INSTANTIATE_TEST_SUITE_P(Chips, OlderCommand, testing::Values("Drall", "Tarsk", "Larrow", "Zindar"),
                          [](const auto& info) { return info.param; });
+
+TEST_P(OlderCommand, RunsVerticesAndPixels) { expectVerticesAndPixels(); }
 
 TEST_P(OlderCommand, RunsShaders) {
   write("s.kivil", shader);

@@ -265,7 +265,8 @@ class Command {
     return false;
   }
 
-  void bindStreams(wave::Shader& shader) {
+  template <class Shader>
+  void bindStreams(Shader& shader) {
     size_t items = 1;
     for (const uint32_t size : launch_.items) items *= size;
     for (const Stream& stream : streams_) {
@@ -333,7 +334,9 @@ class Command {
     client.chip = *olderChip_;
     wave::OlderShader shader(text, client);
     bindBuffers(shader);
-    return onlyCompiles_ ? 0 : shader.run(launch_.items);
+    if (onlyCompiles_) return 0;
+    bindStreams(shader);
+    return shader.run(launch_.items);
   }
 
   uint64_t runShader(const std::string& text) {

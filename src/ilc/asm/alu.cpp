@@ -74,8 +74,9 @@ class ClauseAssembler {
   FloatMode mode_ = FloatMode::Default;
   PreviousResults previous_;
   int32_t chosen_ = -1;  // the index that the address register is for
-  bool usesIndex_ = false;  // for arrays
+  bool usesWaterfall_ = false;  // Dovr's lanes may want different places
   bool setsMask_ = false;
+  bool kills_ = false;
   // Of the group.
   SlotTable slots_;
   GroupLiterals literals_;
@@ -149,9 +150,11 @@ void ClauseAssembler::SelectPlace(const Place& place, Source* source) const {
   }
 }
 
-// A double's sign stands in its high half, which only some slots read.
-bool TakesModifiers(const IRInst* inst, int slot) {
-  if (inst->cfg->ops().Flavor(inst->op()) != FlavorDouble) return true;
+// A double's sign stands in its high half, which only some slots and fields read.
+bool TakesModifiers(const IRInst* inst, int slot, int field) {
+  const int flavor = inst->cfg->ops().Flavor(inst->op());
+  if (flavor == FlavorDoubleRoot) return field == 0;
+  if (flavor != FlavorDouble) return true;
   switch (inst->op()) {
     case IrFREXP64:
       return slot == SlotX;
@@ -177,7 +180,7 @@ Source ClauseAssembler::SourceOf(const IRInst* inst, int slot, int field) const 
   SelectPlace(place, &source);
   const Operand& operand = inst->In(read.input);
   const bool isExponent = inst->op() == IrLDEXP64 && field == 1;
-  if (!TakesModifiers(inst, slot) || isExponent) return source;
+  if (!TakesModifiers(inst, slot, field) || isExponent) return source;
   source.absolute = operand.absolute;
   source.negate = operand.negate != (place.negate && !operand.absolute);
   return source;
@@ -398,7 +401,12 @@ void ClauseAssembler::Add(Group group) {
   }
   Close();
   previous_ = setsMode ? PreviousResults() : ResultsOf(slots_);
-  for (const IRInst* inst : group) usesIndex_ |= inst->Is(Attr::MoveToAddress) || UsesLoopIndex(inst);
+  for (const IRInst* inst : group) {
+    const bool loadsOnlyInTrans = inst->op() == IrMovaFloorGprInt && !a_.chip.facts.groups.movaTakesX;
+    const bool usesIndex = (inst->Is(Attr::MoveToAddress) && !loadsOnlyInTrans) || UsesLoopIndex(inst);
+    usesWaterfall_ |= usesIndex && a_.chip.facts.generation == Generation::Dovr;
+    kills_ |= inst->Is(Attr::Kill);
+  }
   for (const IRInst* inst : group)
     if (inst->op() == IrSetCFIndex && encode_.codes.aluSetIndex >= 0) chosen_ = inst->destNumber;
   for (const IRInst* inst : group) setsMask_ |= SetsExecutionMask(inst->op()) || inst->op() == IrSetCFIndex;
@@ -460,13 +468,11 @@ void ClauseAssembler::Finish() {
       a_.program.cachedBuffers |=
           window.buffer->op() == IrSetCFIndex ? ~0u : 1u << (window.buffer->destNumber & 31);
   }
-  const bool usesWaterfall = usesIndex_ && a_.chip.facts.generation == Generation::Dovr &&
-                             !a_.chip.facts.groups.loadsAddressInTrans;
-  if (usesWaterfall) a_.flow.EndClause();
-  const bool isOpen = mode_ == FloatMode::Default && chosen_ < 0 && !setsMask_ && !usesWaterfall;
+  if (usesWaterfall_) a_.flow.EndClause();
+  const bool isOpen = mode_ == FloatMode::Default && chosen_ < 0 && !setsMask_ && !usesWaterfall_ && !kills_;
   const int clause = a_.flow.AppendAluClause(clause_, words_, isOpen);
-  if (usesWaterfall) encode_.Set(a_.flow[clause], UsesWaterfall, 1);
-  a_.flow.AllowFolding();
+  if (usesWaterfall_) encode_.Set(a_.flow[clause], UsesWaterfall, 1);
+  a_.flow.AllowFolding(!kills_);
 }
 
 }  // namespace

@@ -86,6 +86,7 @@ bool Clause::AddFetches(Group group) {
 }
 
 bool Clause::AddAlu(Group group) {
+  if (kills_) return false;
   const SlotTable slots = SlotsOf(group);
   GroupLiterals literals;
   CollectLiterals(slots, &literals);
@@ -112,8 +113,10 @@ bool Clause::AddAlu(Group group) {
   if (!AddConstants(slots)) return false;
   words_ += words;
   if (setsMode) mode_ = mode;
-  for (const IRInst* inst : group)
+  for (const IRInst* inst : group) {
     if (inst->op() == IrSetCFIndex) choice_ = inst;
+    kills_ |= inst->Is(Attr::Kill);
+  }
   return true;
 }
 

@@ -78,6 +78,7 @@ class Clause {
   bool isEmpty_ = true;
   int words_ = 0;
   FloatMode mode_ = FloatMode::Default;
+  bool kills_ = false;  // pixels, which must be the last thing that it does
   ConstWindow windows_[kMostWindows];
   // Sixteen constants are read together.
   struct ConstLine {

@@ -436,6 +436,16 @@ void Translator::Negate(Value& value, const Source& source, Opcode opcode, size_
   value = Value(temp);
 }
 
+void Translator::SignDoubles(Value& value, Opcode opcode, size_t place) {
+  if ((!value.negate && !value.absolute) || NumberOf(opcode, place) != Number::Double) return;
+  constexpr uint32_t kHighHalves = 10;
+  VRegInfo* temp = emit.Temp();
+  emit.Emit(IrMovFloat, Result(temp, MaskOf(kHighHalves)), {value});
+  value.negate = value.absolute = false;
+  emit.Emit(IrMovFloat, Result(temp, MaskOf(~kHighHalves)), {value});
+  value = Value(temp);
+}
+
 // ---- destinations ----
 
 Translator::Store Translator::BeginStore(const Destination& destination, Op op) {

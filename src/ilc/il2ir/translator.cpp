@@ -208,7 +208,8 @@ void Translator::Expand(const Statement& statement, ExpansionId id) {
 
   VRegInfo* temps[kMostTemps] = {};
   std::optional<Value> sources[4][kMostRows];
-  const auto read = [&](const Expansion::Operand& operand) {
+  // Of a double, only operations on doubles know where its sign is.
+  const auto read = [&](const Expansion::Operand& operand, bool knowsDoubles = false) {
     Value value;
     switch (operand.place) {
       case Place::Literal:
@@ -228,6 +229,7 @@ void Translator::Expand(const Statement& statement, ExpansionId id) {
         if (!source)
           source =
               Read(RowOf(statement.sources[operand.number], operand.row), statement.opcode, operand.number);
+        if (!knowsDoubles) SignDoubles(*source, statement.opcode, operand.number);
         value = *source;
       }
     }
@@ -236,8 +238,9 @@ void Translator::Expand(const Statement& statement, ExpansionId id) {
     return operand.negate ? -value : value;
   };
   const auto compute = [&](const Expansion::Step& step, const Result& result) {
+    const bool knowsDoubles = cfg->ops().Info(step.op).opClass == OpClass::Double;
     Value values[4];
-    for (size_t i = 0; i < step.sources.size(); ++i) values[i] = read(step.sources[i]);
+    for (size_t i = 0; i < step.sources.size(); ++i) values[i] = read(step.sources[i], knowsDoubles);
     emit.Compute(IeeeForm(statement, step.op), result, values, step.sources.size());
   };
 

@@ -180,6 +180,8 @@ class Translator {
   void ReplaceConstantSelects(Value& value, const Source& source);
   void DivideByComponent(Value& value, int component);
   void Negate(Value& value, const Source& source, kivil::Opcode opcode, size_t place);
+  // Gives doubles the sign that their modifiers ask for, in the high halves alone.
+  void SignDoubles(Value& value, kivil::Opcode opcode, size_t place);
 
   Value ReadInput(const Source& source);
   Value ReadVertex(const Source& source);  // of a geometry program: geometry.cpp

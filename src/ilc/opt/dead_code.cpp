@@ -34,7 +34,9 @@ bool HandsOnValue(const IRInst* inst) { return inst->op() == IrProjection && ins
 void DropOldValue(IRInst* atomic) {
   for (const Operand* use = atomic->readers().first(); use; use = use->NextReader())
     if (HandsOnValue(use->reader())) return;
-  if (atomic->Is(Attr::UavStore)) atomic->Data<UavPayload>().returnsOld = false;
+  // The older chips have no exchange that returns nothing.
+  const bool mustReturn = atomic->op() == IrUavReadXchg && !atomic->cfg->chip->UseNewIR();
+  if (atomic->Is(Attr::UavStore) && !mustReturn) atomic->Data<UavPayload>().returnsOld = false;
   for (const Atomic& row : kAtomics)
     if (atomic->op() == row.returning) return atomic->SetOpCode(row.silent);
 }

@@ -69,7 +69,7 @@ class Legaliser {
       if (inst->Is(Attr::LdsReturn)) TakeWhatWasThere(inst);
     } else if (NumFields(inst) == 3) {
       for (int i = 1; i <= inst->OperationInputs(); ++i)
-        if (inst->In(i).absolute) MoveSource(inst, i);
+        if (inst->In(i).absolute) TakeAbsolute(inst, i);
     }
     MakeItFit(inst);
   }
@@ -281,6 +281,11 @@ class Legaliser {
 
   // Reads what it read from a register, in the positions that it looks at.
   void MoveSource(IRInst* inst, int i) {
+    // Only an operation on doubles knows in which half their signs stand.
+    const Operand& input = inst->In(i);
+    const bool keepsSign = inst->info->opClass == OpClass::Double && (input.negate || input.absolute);
+    const bool negate = keepsSign && input.negate, absolute = keepsSign && input.absolute;
+    if (keepsSign) inst->In(i).negate = inst->In(i).absolute = false;
     IRInst* move = FindMove(inst->block, inst->In(i));
     if (!move) {
       move = NewIRInst(IrMovFloat, cfg_);
@@ -292,6 +297,22 @@ class Legaliser {
     }
     inst->SetParm(i, move);
     inst->In(i).swizzle = DefaultSwizzleFromMask(move->mask);
+    inst->In(i).negate = negate;
+    inst->In(i).absolute = absolute;
+  }
+
+  // Three sources leave no room for absolute values.
+  void TakeAbsolute(IRInst* inst, int i) {
+    const Operand& input = inst->In(i);
+    if (inst->info->opClass != OpClass::Double) return MoveSource(inst, i);
+    IRInst* number = NewIRInst(IrMov64, cfg_);
+    number->SetDest(RegR, number->id);
+    number->CopyOperand(1, input);
+    number->mask = inst->mask;
+    inst->block->InsertBefore(inst, number);
+    Legalise(number);
+    inst->SetParm(i, number);
+    inst->In(i).swizzle = DefaultSwizzleFromMask(number->mask);
     inst->In(i).negate = inst->In(i).absolute = false;
   }
 

@@ -38,7 +38,8 @@ class OpenClause {
     constexpr int kMostInFlight = 4, kMostWords = 48;
     if (node->access) return true;
     const bool takesAddress = node->inst->Is(Attr::MoveToAddress) || node->inst->op() == IrSetCFIndex;
-    if (HoldsSomething() && (operations_ >= mostOperations_ || words_ >= kMostWords || takesAddress ||
+    const bool endsClause = node->inst->Is(Attr::Kill);
+    if (HoldsSomething() && (operations_ >= mostOperations_ || words_ >= kMostWords || takesAddress || endsClause ||
                              (node->LeavesSomething() && inFlight_ == kMostInFlight)))
       return false;
     return !ReadsConstants(node->inst) ||

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "../il2ir/run.h"
+#include "../listing.h"
 #include "../steps.h"
 #include "ilc/asm/machine_assembler.h"
 #include "ilc/asm/stages.h"
@@ -64,7 +65,7 @@ class GroupProgram {
       interp.Run(groups);
 
       const std::string listing = Compile();
-      ASSERT_EQ(listing.find("ERROR"), std::string::npos) << listing;
+      ASSERT_EQ(ErrorsIn(listing), "") << listing;
 
       vliw::Machine machine(chip_);
       for (auto& [number, bytes] : uavs) machine.bindUav(static_cast<uint32_t>(number), bytes.data(), bytes.size());

@@ -6,6 +6,7 @@
 
 #include "../../wave/half.h"
 #include "../bridge/device.h"
+#include "../listing.h"
 #include "ilc/il2ir/translations.h"
 #include "run.h"
 #include "wave/runtime_older_shader.h"
@@ -939,7 +940,7 @@ void Prove(const Rows& rows, sc::TargetChip chip) {
       if (chip < sc::SCCHIP_LARROW && StatementOf(row).find("_rtz") != std::string::npos) continue;
       if (chip < sc::SCCHIP_VESSA) {
         wave::OlderShader shader(ProgramFor(row), {chip});
-        EXPECT_EQ(shader.disassembly().find("ERROR"), std::string::npos) << shader.disassembly();
+        EXPECT_EQ(ErrorsIn(shader.disassembly()), "") << shader.disassembly();
         std::vector<uint32_t> results = memory;
         shader.bind(IMM_UAV, 0, results.data(), 4 * results.size());
         shader.run({kItems});

@@ -26,16 +26,12 @@ constexpr uint32_t kCount = std::size(kNumbers);
 
 float AsFloat(uint32_t bits) { return NumberRep{bits}.AsFloat(); }
 
-// The chip's tables are good to about the last bit.
-bool IsLookedUp(Op op) {
+// The host's functions of floats are good to about the last bit.
+bool IsApproximate(Op op) {
   switch (op) {
-    case IrRecipIEEE:
-    case IrRecipClamp:
-    case IrRecipFF:
     case IrRecipSqrtIEEE:
     case IrRecipSqrtClamp:
     case IrRecipSqrtFF:
-    case IrSqrt:
     case IrExp:
     case IrLogIEEE:
     case IrLogClamp:
@@ -69,13 +65,12 @@ TEST(Operations, FoldToWhatTheyCompute) {
       if ((op == IrSin || op == IrCos) && std::fabs(AsFloat(in[0])) > 8) continue;
       // Nor does it care which zero is the larger one.
       if ((op == IrMaxDx10 || op == IrMinDx10) && got << 1 == 0 && expected << 1 == 0) continue;
-      if (IsLookedUp(op) &&
+      if (IsApproximate(op) &&
           std::fabs(AsFloat(got) - AsFloat(expected)) <= 3e-7f * std::fabs(AsFloat(expected)) + 3e-7f)
         continue;
       ASSERT_EQ(got, expected) << info.name << std::hex << " " << in[0] << " " << in[1] << " " << in[2];
     }
-    constexpr Op kOnlyCompared[] = {IrDiv,    IrDivIEEE, IrSqrtIEEE, IrF2IntRpi,
-                                    IrDivI32, IrModI32,  IrMsad,     IrClass};
+    constexpr Op kOnlyCompared[] = {IrDivIEEE, IrSqrtIEEE, IrF2IntRpi, IrDivI32, IrModI32, IrMsad, IrClass};
     const bool isCompared = std::count(std::begin(kOnlyCompared), std::end(kOnlyCompared), op) != 0;
     EXPECT_EQ(folded > 0, !isCompared) << info.name;
   }
@@ -121,7 +116,7 @@ TEST(Operations, FoldDoublesToWhatTheyCompute) {
       }
     EXPECT_GT(folded, 0) << inst->info->name;
   }
-  EXPECT_EQ(operations, 15);
+  EXPECT_EQ(operations, 21);
 }
 
 // Terms are constants, or x and y with any signs.
@@ -166,7 +161,7 @@ TEST(Rules, LeaveAnOperationItsNumber) {
         return (bits & 0x7F800000) == 0x7F800000 || (bits & 0x7F800000) == 0;
       };
       if (isFast && (isOdd(expected) || isOdd(values[0]) || isOdd(values[1]))) continue;
-      if (IsLookedUp(op)) continue;
+      if (IsApproximate(op)) continue;
       ASSERT_EQ(got, expected) << graph->ops().Info(op).name << " -> " << graph->ops().Info(after.op).name
                                << std::hex << " " << read(before.in[0]) << " " << read(before.in[1]) << " "
                                << read(before.in[2]);

@@ -6,6 +6,7 @@
 #include <limits>
 #include <numeric>
 
+#include "../listing.h"
 #include "any_chip.h"
 #include "source_path.h"
 
@@ -22,7 +23,7 @@ class OlderChips : public testing::TestWithParam<sc::TargetChip> {
                                  "dcl_literal l0, 0, 1, 2, 3\nmov r0, vAbsTid0.x000\n" + body +
                                  "ishl r1.x, r0.x, l0.z\nuav_raw_store_id(0) mem.x, r1.x, r9.x\nend\n",
                              {GetParam()});
-    EXPECT_EQ(shader.disassembly().find("ERROR"), std::string::npos) << shader.disassembly();
+    EXPECT_EQ(ErrorsIn(shader.disassembly()), "") << shader.disassembly();
     Words answers(64);
     shader.bind(IMM_UAV, 0, answers.data(), 4 * answers.size());
     shader.run({64});
@@ -93,7 +94,7 @@ uav_raw_store_id(0) mem.x, r1.x, r2.x
 end
 )",
                            client);
-  EXPECT_EQ(shader.disassembly().find("ERROR"), std::string::npos) << shader.disassembly();
+  EXPECT_EQ(ErrorsIn(shader.disassembly()), "") << shader.disassembly();
   Words first = From([](uint32_t i) { return i; }), second = From([](uint32_t i) { return 100 * i; }),
         last = From([](uint32_t i) { return 10000 * i; });
   shader.bind(IMM_UAV, 0, first.data(), 256);
@@ -172,7 +173,7 @@ uav_arena_store_id(8)_size(byte) r1.w, r2.x
 end
 )",
                            {GetParam()});
-  EXPECT_EQ(shader.disassembly().find("ERROR"), std::string::npos) << shader.disassembly();
+  EXPECT_EQ(ErrorsIn(shader.disassembly()), "") << shader.disassembly();
   Words words = From([](uint32_t i) { return 0x01020304 * i; });
   shader.bind(IMM_UAV, 8, words.data(), 4 * words.size());
   shader.run({64});
@@ -255,7 +256,9 @@ end
 
 // Dovr and Selk keep them in a file, Marb and Quen in a buffer.
 TEST(OlderPrograms, ReadConstantRegisters) {
-  for (const sc::TargetChip chip : {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR}) {
+  // The executor doesn't know the first two chips' way to load an index.
+  for (const sc::TargetChip chip : {sc::SCCHIP_QUINDLE, sc::SCCHIP_MORVITH, sc::SCCHIP_DRALL, sc::SCCHIP_TARSK,
+                                    sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR}) {
     SCOPED_TRACE(sc::FactsOf(chip).name);
     wave::OlderShader shader(R"(il_cs_2_0
 dcl_num_thread_per_group 64
@@ -271,7 +274,8 @@ end
 )",
                              {chip});
     const std::string code = shader.disassembly();
-    EXPECT_EQ(code.find("ERROR"), std::string::npos) << code;
+    EXPECT_EQ(ErrorsIn(code), "") << code;
+    if (chip < sc::SCCHIP_DRALL) continue;
     std::vector<std::array<uint32_t, 4>> constants;
     for (uint32_t i = 0; i < 64; ++i) constants.push_back({1000 + i, 2000 + i, 3000 + i, 4000 + i});
     shader.setConstants(constants);
@@ -333,7 +337,7 @@ end
 )";
       wave::OlderShader shader(text, client);
       const std::string code = shader.disassembly();
-      EXPECT_EQ(code.find("ERROR"), std::string::npos) << code;
+      EXPECT_EQ(ErrorsIn(code), "") << code;
       EXPECT_NE(code.find(c.text), std::string::npos) << code;
       EXPECT_EQ(code == wave::OlderShader(text, {chip}).disassembly(), c.isForDovr && chip != sc::SCCHIP_DRALL);
       Words answers(64), expected, constants(3 * 256);
@@ -397,7 +401,7 @@ end
 )",
                              {chip});
     const std::string code = shader.disassembly();
-    EXPECT_EQ(code.find("ERROR"), std::string::npos) << code;
+    EXPECT_EQ(ErrorsIn(code), "") << code;
     const bool isApart = code.find(" NOP") < code.find("CND(NOT_BOOL)");
     EXPECT_EQ(isApart, chip == sc::SCCHIP_DRALL) << code;
     for (const uint32_t set : {0u, 2u, 6u}) {
@@ -440,7 +444,7 @@ end
 )",
                              {chip});
     const std::string code = shader.disassembly();
-    EXPECT_EQ(code.find("ERROR"), std::string::npos) << code;
+    EXPECT_EQ(ErrorsIn(code), "") << code;
     const _SC_HWSHADER& record = shader.records.compute.common.head;
     EXPECT_EQ(record.iConstantUsage.words[0], 1u << 1);
     EXPECT_EQ(record.bConstantUsage.words[0], 1u << 3);
@@ -518,7 +522,7 @@ mov r9, l0.x
 )" + std::string(program.body) + "uav_raw_store_id(0) mem.x, r1.x, r9.x\nend\n",
                                {chip});
       const std::string code = shader.disassembly();
-      EXPECT_EQ(code.find("ERROR"), std::string::npos) << code;
+      EXPECT_EQ(ErrorsIn(code), "") << code;
       std::vector<std::array<uint32_t, 4>> constants;
       for (uint32_t i = 0; i < 100; ++i) constants.push_back({10 * i, 10 * i + 1, 10 * i + 2, 10 * i + 3});
       shader.setConstants(constants);
@@ -573,7 +577,7 @@ end
 )",
                            {sc::SCCHIP_TARSK});
   const std::string code = shader.disassembly();
-  EXPECT_EQ(code.find("ERROR"), std::string::npos) << code;
+  EXPECT_EQ(ErrorsIn(code), "") << code;
   const _SC_DOVR_HWSHADER_CS& record = shader.records.dovrCompute;
   EXPECT_EQ(record.NumSharedGprUser, kShared);
   EXPECT_EQ(record.NumSharedGprTotal, kShared + 1);
@@ -612,7 +616,7 @@ end
 )",
                              client);
     const std::string code = shader.disassembly();
-    EXPECT_EQ(code.find("ERROR"), std::string::npos) << code;
+    EXPECT_EQ(ErrorsIn(code), "") << code;
     EXPECT_EQ(shader.records.compute.common.head.iConstantUsage.words[0], 3u);
     Words answers(64);
     shader.bind(IMM_UAV, 0, answers.data(), 4 * answers.size());

@@ -1,6 +1,7 @@
 // Chains of a vertex program, a geometry program and its copy shader on the chips before the PD family.
 #include <gtest/gtest.h>
 
+#include "../listing.h"
 #include "support/bytes.h"
 #include "vertices.h"
 #include "wave/runtime_older_stages.h"
@@ -15,7 +16,7 @@ TEST_P(OlderGeometry, VerticesAreMadeInLoops) {
   constexpr uint32_t kTriangles = 70, kMost = 7;
   wave::OlderGeometryPipeline pipeline(kVertices, kLines, {GetParam()});
   for (const wave::OlderShader* shader : {&pipeline.vertexShader(), &pipeline.geometryShader()})
-    EXPECT_EQ(shader->disassembly().find("ERROR"), std::string::npos) << shader->disassembly();
+    EXPECT_EQ(ErrorsIn(shader->disassembly()), "") << shader->disassembly();
   std::vector<float> vertices;
   for (uint32_t i = 0; i < 12 * kTriangles; ++i) vertices.push_back(static_cast<float>(i % 23) - 5);
   pipeline.vertexShader().bindVertices(0, vertices.data());
@@ -98,7 +99,7 @@ end
     return;
   }
   wave::OlderGeometryPipeline pipeline = create();
-  EXPECT_EQ(pipeline.geometryShader().disassembly().find("ERROR"), std::string::npos)
+  EXPECT_EQ(ErrorsIn(pipeline.geometryShader().disassembly()), "")
       << pipeline.geometryShader().disassembly();
   std::vector<float> vertices;
   for (uint32_t i = 0; i < 4 * kPoints; ++i) vertices.push_back(static_cast<float>(i % 23) - 5);
@@ -157,7 +158,7 @@ end
     const uint32_t places[20] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 4};
     pipeline.geometryShader().bind(IMM_CONST_BUFFER, wave::kPatchSizeBuffer, const_cast<uint32_t*>(places),
                                    sizeof places);
-    EXPECT_EQ(pipeline.geometryShader().disassembly().find("ERROR"), std::string::npos);
+    EXPECT_EQ(ErrorsIn(pipeline.geometryShader().disassembly()), "");
     std::vector<float> vertices;
     for (uint32_t i = 0; i < 8 * kLines; ++i) vertices.push_back(static_cast<float>(i % 23));
     pipeline.vertexShader().bindVertices(0, vertices.data());
@@ -182,7 +183,7 @@ end
 )",
                                        {GetParam()});
   const std::string code = pipeline.geometryShader().disassembly();
-  EXPECT_EQ(code.find("ERROR"), std::string::npos) << code;
+  EXPECT_EQ(ErrorsIn(code), "") << code;
   EXPECT_EQ(code.find("COALESCED_READ") != std::string::npos, GetParam() == sc::SCCHIP_ZINDAR) << code;
   const std::vector<float> vertices = {7, 8, 9, 10, 11, 12, 13, 14};
   pipeline.vertexShader().bindVertices(0, vertices.data());

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <map>
 
+#include "../listing.h"
 #include "support/bytes.h"
 #include "wave/runtime_older_shader.h"
 
@@ -15,7 +16,7 @@ using Floats = std::vector<float>;
 class OlderGraphics : public testing::TestWithParam<sc::TargetChip> {
  protected:
   static void ExpectNoFaults(const wave::OlderShader& shader) {
-    EXPECT_EQ(shader.disassembly().find("ERROR"), std::string::npos) << shader.disassembly();
+    EXPECT_EQ(ErrorsIn(shader.disassembly()), "") << shader.disassembly();
   }
   bool IsMarbOrLater() const { return sc::FactsOf(GetParam()).generation >= sc::SCGEN_MARB; }
 };
@@ -189,6 +190,37 @@ TEST_P(OlderGraphics, PixelsAreGivenUpByComparisons) {
     shader.bindTarget(0, target.data());
     shader.run({kWidth, kHeight});
     for (uint32_t x = 0; x < kWidth; ++x) EXPECT_EQ(target[4 * x], test.holds(static_cast<int>(x)) ? kBefore : 4.0f) << x;
+  }
+}
+
+// Each pixel has four words. Those that are given up have stored what comes before, to the same word or to another one.
+TEST_P(OlderGraphics, PixelsStoreUntilTheyAreGivenUp) {
+  for (const uint32_t distance : {0, 4, 1024}) {
+    SCOPED_TRACE(distance);
+    wave::OlderShader shader("il_ps_2_0\ndcl_input_position v0\ndcl_raw_uav_id(0)\ndcl_output_generic o0\n"
+                             "dcl_literal l0, 0, 1, 16, 5\ndcl_literal l1, 8, 7, 1.0, " +
+                                 std::to_string(distance) + R"(
+ftoi r0.xy, v0
+imad r1.x, r0.y, l1.x, r0.x
+imul r1.x, r1.x, l0.z
+uav_raw_store_id(0) mem.x, r1.x, l0.w
+iand r2.x, r0.x, l0.y
+discard_logicalnz r2.x
+iadd r1.x, r1.x, l1.w
+uav_raw_store_id(0) mem.x, r1.x, l1.y
+mov o0, l1.z
+end
+)",
+                             {GetParam()});
+    ExpectNoFaults(shader);
+    std::vector<uint32_t> words(512), expected(512);
+    Floats target(4 * 64);
+    shader.bind(IMM_UAV, 0, words.data(), 4 * words.size());
+    shader.bindTarget(0, target.data());
+    shader.run({8, 8});
+    for (uint32_t i = 0; i < 64; ++i) expected[4 * i] = 5;
+    for (uint32_t i = 0; i < 64; i += 2) expected[4 * i + distance / 4] = 7;
+    EXPECT_EQ(words, expected) << shader.disassembly();
   }
 }
 
@@ -459,7 +491,7 @@ TEST(OlderFog, IsMergedWhereTheClientSays) {
                            "dcl_output_generic o1\nadd o0, v0, v0\nmov o1, v0\nend\n",
                            client);
   const std::string code = shader.disassembly();
-  EXPECT_EQ(code.find("ERROR"), std::string::npos) << code;
+  EXPECT_EQ(ErrorsIn(code), "") << code;
   const size_t merge = code.find("FOGMERGE");
   ASSERT_NE(merge, std::string::npos) << code;
   EXPECT_EQ(code.find("FOGMERGE", merge + 1), std::string::npos) << code;

@@ -1,6 +1,7 @@
 // Chains of a vertex, a hull and a domain program on Marb and Quen.
 #include <gtest/gtest.h>
 
+#include "../listing.h"
 #include "support/bytes.h"
 #include "vertices.h"
 #include "wave/runtime_older_stages.h"
@@ -24,7 +25,7 @@ TEST_P(OlderTessellation, PatchesArePassedOn) {
     client.hsMode = way >= Near;
     wave::OlderTessellationPipeline pipeline(kPoints, kHull, kDomain, client);
     for (const wave::OlderShader* shader : {&pipeline.vertexShader(), &pipeline.hullShader(), &pipeline.domainShader()})
-      EXPECT_EQ(shader->disassembly().find("ERROR"), std::string::npos) << shader->disassembly();
+      EXPECT_EQ(ErrorsIn(shader->disassembly()), "") << shader->disassembly();
     std::vector<float> vertices;
     for (uint32_t i = 0; i < 12 * kPatches; ++i) vertices.push_back(static_cast<float>(i % 13));
     std::vector<wave::TessellationPipeline::Point> points;
@@ -137,7 +138,7 @@ end
 )",
                                              client);
     for (const wave::OlderShader* shader : {&pipeline.vertexShader(), &pipeline.hullShader(), &pipeline.domainShader()})
-      EXPECT_EQ(shader->disassembly().find("ERROR"), std::string::npos) << shader->disassembly();
+      EXPECT_EQ(ErrorsIn(shader->disassembly()), "") << shader->disassembly();
     std::vector<float> vertices;
     for (uint32_t i = 0; i < 12 * (kPatches + kFirstPatch); ++i) vertices.push_back(static_cast<float>(i % 29));
     pipeline.vertexShader().bindVertices(0, vertices.data());

@@ -12,6 +12,7 @@
 
 #include "../groups/pack.h"
 #include "../il2ir/run.h"
+#include "../listing.h"
 #include "../steps.h"
 #include "../regalloc/compile.h"
 #include "source_path.h"
@@ -311,7 +312,7 @@ TEST_P(KivilFiles, ComputeRightOnOlderChips) {
     std::map<uint32_t, Words> uavs = launch.uavs, constants = launch.constants;
     try {
       wave::OlderShader shader(text_, client);
-      EXPECT_EQ(shader.disassembly().find("ERROR"), std::string::npos) << shader.disassembly();
+      EXPECT_EQ(ErrorsIn(shader.disassembly()), "") << shader.disassembly();
       for (auto& [number, words] : uavs) shader.bind(IMM_UAV, number, words.data(), 4 * words.size());
       for (auto& [number, words] : constants)
         shader.bind(IMM_CONST_BUFFER, number, words.data(), 4 * words.size());

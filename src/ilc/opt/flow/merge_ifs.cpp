@@ -2,6 +2,7 @@
 
 #include "ilc/ir/dominators.h"
 #include "ilc/opt/dead_code.h"
+#include "ilc/opt/loops/iterations.h"
 
 namespace ilc {
 namespace {
@@ -56,9 +57,16 @@ class IfMerger {
         next = use->NextReader();
         const Block* path = PathOf(*use);
         if (!path) continue;
-        const Operand& value = phi->In(path == second_->thenBlock ? thenInput : 3 - thenInput);
-        use->swizzle = CombineSwizzle(value.swizzle, use->swizzle);
-        use->reader()->SetParm(use->reader()->IndexOf(*use), value.parm());
+        const int edge = path == second_->thenBlock ? thenInput : 3 - thenInput;
+        IRInst* const reader = use->reader();
+        const int input = reader->IndexOf(*use);
+        // What a result keeps of an earlier one stays in its channels.
+        if (reader->HasPWInput() && input == reader->NumInputs()) {
+          reader->SetParm(input, ValueOnEdge(phi, edge));
+          continue;
+        }
+        use->swizzle = CombineSwizzle(phi->In(edge).swizzle, use->swizzle);
+        reader->SetParm(input, phi->GetParm(edge));
       }
       phi->Remove();
       second_->footer->Insert(phi);

@@ -20,9 +20,11 @@ class UavMerger {
   void Run() {
     for (Block* block : cfg_->blocks) {
       for (IRInst* inst : block->insts) {
+        // Behind a kill fewer pixels store something.
         if (IsCandidate(inst)) {
           Add(inst);
-        } else if (!inst->Is(Attr::Alu) && inst->op() != IrPhi && inst->op() != IrLoadConst) {
+        } else if (inst->Is(Attr::Kill) ||
+                   (!inst->Is(Attr::Alu) && inst->op() != IrPhi && inst->op() != IrLoadConst)) {
           Merge();
         }
       }

@@ -110,6 +110,12 @@ class AccessSharer {
     inst->Kill();
   }
 
+  static bool KillsPixels(const Block* block) {
+    for (const IRInst* inst : block->insts)
+      if (inst->Is(Attr::Kill)) return true;
+    return false;
+  }
+
   // Whether both stand at the beginning of an if's paths, and can stand before it as well.
   bool MoveBeforeIf(IRInst* first, const IRInst* second) {
     Block *const path = first->block, *const other = second->block;
@@ -122,7 +128,7 @@ class AccessSharer {
         if (!dominators_.Dominates(def->block, header)) return false;
     // Nobody else may look at the memory as it was before a store.
     const IRInst* state = first->op() == IrUavStore ? first->GetParm(first->NumInputs()) : nullptr;
-    if (state && state->NumUses() != 2) return false;
+    if (state && (state->NumUses() != 2 || KillsPixels(path) || KillsPixels(other))) return false;
     first->Remove();
     header->AppendBeforeControl(first);
     return true;

@@ -1,6 +1,6 @@
 #include "ilc/opt/values/doubles.h"
 
-#include "sc/core/eval/float_unit.h"
+#include "sc/core/eval/functions.h"
 
 namespace ilc {
 
@@ -44,6 +44,12 @@ constexpr DoubleOperation kOperations[] = {
     OP(IrFma64, Doubles, Double, d.Fma(a, b, c)),
     OP(IrMaxFlt64, Doubles, Double, d.Max(a, b)),
     OP(IrMinFlt64, Doubles, Double, d.Min(a, b)),
+    OP(IrSqrt64, Doubles, Double, d.SquareRoot(a)),
+    OP(IrSqrtIEEE64, Doubles, Double, d.SquareRoot(a)),
+    OP(IrRcp64, Doubles, Double, d.Divide(d.One(), a)),
+    OP(IrRcpClamped64, Doubles, Double, Clamped(d, d.Divide(d.One(), a))),
+    OP(IrRsq64, Doubles, Double, d.Divide(d.One(), d.SquareRoot(a))),
+    OP(IrRsqClamped64, Doubles, Double, Clamped(d, d.Divide(d.One(), d.SquareRoot(a)))),
     OP(IrFlt32To64, OneFloat, Double, d.Convert(f, a)),
     OP(IrIntToFlt64, OneInteger, Double, d.FromInteger(static_cast<int32_t>(a))),
     OP(IrUIntToFlt64, OneInteger, Double, d.FromInteger(static_cast<int64_t>(a))),

@@ -2,6 +2,7 @@
 #include "ilc/opt/values/operations.h"
 
 #include <array>
+#include <cmath>
 
 #include "ilc/ir/cfg.h"
 #include "sc/core/eval/functions.h"
@@ -49,6 +50,20 @@ bool AreUnlikeZeros(const FloatUnit& f, uint32_t a, uint32_t b) {
   return f.IsZero(a) && f.IsZero(b) && a != b;
 }
 
+// Functions of known numbers are as exact as floats can be: a quotient by the chip's reciprocal of 3 would be
+// too small for its floor.
+double InverseRoot(double x) { return 1 / std::sqrt(x); }
+double SineOfTurns(double turns) {
+  turns = std::remainder(turns, 1.0);
+  if (std::fabs(turns) > 0.25) turns = std::copysign(0.5, turns) - turns;
+  return std::sin(2 * M_PI * turns);
+}
+double CosineOfTurns(double turns) { return SineOfTurns(std::remainder(turns, 1.0) + 0.25); }
+template <double (*function)(double)>
+uint32_t Rounded(uint32_t x) {
+  return NumberRep::OfFloat(static_cast<float>(function(double{NumberRep{x}.AsFloat()}))).bits;
+}
+
 constexpr uint8_t kAll = 7;
 constexpr bool kFloat = true, kBits = false, kCommutes = true, kOrdered = false;
 #define OP(name, floats, isFloat, commutes, ...)                                         \
@@ -91,18 +106,21 @@ constexpr Operation kOperations[] = {
     FLOATS(IrFractFloat, kOrdered, f.Fract(a)),
     FLOATS(IrFract, kOrdered, f.Fract(a)),
 
-    FLOATS(IrRecipIEEE, kOrdered, Reciprocal(f, a)),
-    FLOATS(IrRecipClamp, kOrdered, Clamped(f, Reciprocal(f, a))),
-    FLOATS(IrRecipFF, kOrdered, Legacy(f, Reciprocal(f, a))),
-    FLOATS(IrRecipSqrtIEEE, kOrdered, ReciprocalRoot(f, a)),
-    FLOATS(IrRecipSqrtClamp, kOrdered, Clamped(f, ReciprocalRoot(f, a))),
-    FLOATS(IrRecipSqrtFF, kOrdered, Legacy(f, ReciprocalRoot(f, a))),
-    FLOATS(IrSqrt, kOrdered, Root(f, a)),
-    FLOATS(IrExp, kOrdered, Power(f, a)),
-    FLOATS(IrLogIEEE, kOrdered, Logarithm(f, a)),
-    FLOATS(IrLogClamp, kOrdered, Clamped(f, Logarithm(f, a))),
-    FLOATS(IrSin, kOrdered, Sine(f, a)),
-    FLOATS(IrCos, kOrdered, Cosine(f, a)),
+    FLOATS(IrRecipIEEE, kOrdered, f.Divide(f.One(), a)),
+    FLOATS(IrRecipClamp, kOrdered, Clamped(f, f.Divide(f.One(), a))),
+    FLOATS(IrRecipFF, kOrdered, Legacy(f, f.Divide(f.One(), a))),
+    FLOATS(IrRecipSqrtIEEE, kOrdered, Rounded<InverseRoot>(a)),
+    FLOATS(IrRecipSqrtClamp, kOrdered, Clamped(f, Rounded<InverseRoot>(a))),
+    FLOATS(IrRecipSqrtFF, kOrdered, Legacy(f, Rounded<InverseRoot>(a))),
+    FLOATS(IrSqrt, kOrdered, f.SquareRoot(a)),
+    FLOATS(IrDiv, kOrdered, f.Multiply(a, f.Divide(f.One(), b))),
+    FLOATS(IrDivClamp, kOrdered, f.LegacyMultiply(a, Clamped(f, f.Divide(f.One(), b)))),
+    FLOATS(IrDivFF, kOrdered, f.Multiply(a, Legacy(f, f.Divide(f.One(), b)))),
+    FLOATS(IrExp, kOrdered, Rounded<std::exp2>(a)),
+    FLOATS(IrLogIEEE, kOrdered, Rounded<std::log2>(a)),
+    FLOATS(IrLogClamp, kOrdered, f.IsInfinite(a) ? kUnsure : Clamped(f, Rounded<std::log2>(a))),
+    FLOATS(IrSin, kOrdered, Rounded<SineOfTurns>(a)),
+    FLOATS(IrCos, kOrdered, Rounded<CosineOfTurns>(a)),
 
     TEST(IrF2Int, kOrdered, Integer(f, a, sc::SCROUND_ZERO)),
     TEST(IrF2IntFloor, kOrdered, Integer(f, a, sc::SCROUND_DOWN)),
@@ -182,7 +200,6 @@ constexpr Operation kOperations[] = {
     BITS(IrU4lerp, kOrdered, Averages(a, b, c)),
 
     // These are only found equal.
-    UNKNOWN(IrDiv),
     UNKNOWN(IrDivIEEE),
     UNKNOWN(IrSqrtIEEE),
     UNKNOWN(IrF2IntRpi),

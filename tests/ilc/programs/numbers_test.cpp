@@ -1,0 +1,133 @@
+// What single programs compute, word by word, on each chip.
+#include <gtest/gtest.h>
+
+#include "any_chip.h"
+
+namespace ilc {
+namespace {
+
+using Words = std::vector<uint32_t>;
+
+class KivilNumbers : public testing::TestWithParam<AnyChip> {};
+INSTANTIATE_TEST_SUITE_P(Kivil, KivilNumbers, testing::ValuesIn(kAllChips),
+                         [](const auto& info) { return info.param.Name(); });
+
+struct Case {
+  const char* name;
+  Words constants;   // cb0
+  const char* body;  // writes r9; l0 has zeros
+  Words expected;
+  bool needsNewerChip = false;  // than Tarsk
+};
+
+constexpr uint32_t kOne = 0x3F800000, kTwo = 0x40000000, kThree = 0x40400000, kFour = 0x40800000;
+
+const Case kCases[] = {
+    // A number counts the same whether the program has it or a buffer.
+    {"remainders by a literal",
+     {kOne, kTwo, kThree, kFour},
+     "dcl_literal l1, 3.0, 3.0, 3.0, 3.0\nmod r9, cb0[0], l1\nftou r9, r9\n",
+     {1, 2, 0, 1}},
+    {"quotients by a literal",
+     {kOne, kTwo, kThree, kFour},
+     "dcl_literal l1, 3.0, 3.0, 3.0, 3.0\ndiv r9, cb0[0], l1\nftou r9, r9\n",
+     {0, 0, 1, 1}},
+    {"quotients of literals",
+     {},
+     "dcl_literal l1, 9.0, 6.0, 14.0, -9.0\ndcl_literal l2, 3.0, 3.0, 7.0, -3.0\ndiv r9, l1, l2\nftou r9, "
+     "r9\n",
+     {3, 2, 2, 3}},
+    {"reciprocals of literals",
+     {},
+     "dcl_literal l1, 3.0, 7.0, 10.0, 1.5\nrcp_vec r9, l1\n",
+     {0x3EAAAAAB, 0x3E124925, 0x3DCCCCCD, 0x3F2AAAAB}},
+    {"functions of literal doubles",
+     {0, 0x41D00000, 0, 0x41D00000},  // 2^30
+     "dcl_literal l1, 0, 0x40000000, 0, 0x40080000\ndsqrt r9.xy, l1.xy\ndrcp r9.zw, l1.zwzw\n"
+     "dmul r9, r9, cb0[0]\ndtoi r9, r9\n",
+     {1518500249, 1518500249, 357913941, 357913941},
+     true},
+    // The sign of a double stands in its second word alone.
+    {"a chosen absolute double",
+     {0x9999999A, 0xBFB99999, 0x9999999A, 0xBFB99999, 0, 0, 0, 0},
+     "dmovc r9, cb0[1], cb0[1], cb0[0]_abs\n",
+     {0x9999999A, 0x3FB99999, 0x9999999A, 0x3FB99999}},
+    {"a sum with an absolute double",
+     {0x9999999A, 0xBFB99999, 0x9999999A, 0xBFB99999, 0, 0x3FF00000, 0, 0x3FF00000, 0, 0, 0, 0},
+     "dmad r9, cb0[0]_abs, cb0[1], cb0[2]\n",
+     {0x9999999A, 0x3FB99999, 0x9999999A, 0x3FB99999}},
+    {"a product with a negated literal double",
+     {0, 0x3FF00000, 0, 0x40000000},
+     "dcl_literal l1, 0x9999999A, 0x3FB99999, 1, 0x3FF00000\ndmul r9, cb0[0], l1_neg(xyzw)\n",
+     {0x9999999A, 0xBFB99999, 1, 0xC0000000}},
+    {"negated doubles in order",
+     {0, 0x40080000, 0, 0x40080000},
+     "dcl_literal l1, 0, 0x3FF00000, 0, 0x3FF00000\ndmin r9.xy, cb0[0].xy_neg(xyzw), l1.xy\n"
+     "dmax r9.zw, cb0[0].xyxy_neg(xyzw), l1.xyxy\n",
+     {0, 0xC0080000, 0, 0x3FF00000}},
+    {"the absolute value of a negated double",
+     {0, 0x40080000, 7, 0xC0080000},
+     "dabs r9, cb0[0]_neg(xyzw)\n",
+     {0, 0x40080000, 7, 0x40080000}},
+    {"functions of negated doubles",
+     {0, 0x40000000, 0, 0xC0100000},  // 2 and -4
+     "drcp r9.xy, cb0[0].xy_neg(xyzw)\ndsqrt r9.zw, cb0[0]_abs\n",
+     {0, 0xBFE00000, 0, 0x40000000},
+     true},
+    // The second if keeps channels that came in another order.
+    {"two ifs on one condition",
+     {0, 100, 200, 300},
+     "dcl_literal l1, 1, 7, 9, 0\nmov r3, cb0[0]\nmov r9, r3.wzyx\niand r1.x, r3.x, l1.x\nif_logicalnz r1.x\n"
+     "  mov r9.x, l1.y\nendif\nif_logicalnz r1.x\n  iadd r9.y, r3.x, l1.y\nelse\n  iadd r9.y, r3.y, "
+     "l1.z\nendif\n",
+     {300, 109, 100, 0}},
+    {"a clamped sign", {0, kTwo, 0xC0000000, kOne}, "mov_sat r9, cb0[0]_sign\n", {0, kOne, 0, kOne}},
+};
+
+TEST_P(KivilNumbers, AreRight) {
+  for (const Case& test : kCases) {
+    if (GetParam().IsPlain() && test.needsNewerChip) continue;
+    SCOPED_TRACE(test.name);
+    AnyShader shader(
+        "il_cs_2_0\ndcl_num_thread_per_group 1\ndcl_raw_uav_id(0)\ndcl_cb cb0[4]\n"
+        "dcl_literal l0, 0, 0, 0, 0\n" +
+            std::string(test.body) + "uav_raw_store_id(0) mem, l0.x, r9\nend\n",
+        GetParam());
+    Words answer(4), constants = test.constants;
+    constants.resize(16);
+    shader.bind(IMM_UAV, 0, answer.data(), 4 * answer.size());
+    shader.bind(IMM_CONST_BUFFER, 0, constants.data(), 4 * constants.size());
+    shader.run({1});
+    EXPECT_EQ(answer, test.expected) << shader.disassembly();
+  }
+}
+
+// Each of four turns leaves its number, and nobody wants what was there.
+TEST_P(KivilNumbers, AreExchangedForNothing) {
+  if (GetParam().IsPlain()) GTEST_SKIP() << "the chip can't do it";
+  AnyShader shader(R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_literal l0, 0, 1, 2, 4
+ishl r1.x, vAbsTidFlat, l0.w
+mov r2.x, l0.x
+whileloop
+  ige r3.x, r2.x, l0.w
+  break_logicalnz r3.x
+  iadd r4.x, vAbsTidFlat, r2.x
+  uav_read_xchg_id(0) r5.x, r1.x, r4.x
+  iadd r1.x, r1.x, l0.w
+  iadd r2.x, r2.x, l0.y
+endloop
+end
+)",
+                   GetParam());
+  Words answers(256), expected;
+  shader.bind(IMM_UAV, 0, answers.data(), 4 * answers.size());
+  shader.run({64});
+  for (uint32_t i = 0; i < 256; ++i) expected.push_back(i / 4 + i % 4);
+  EXPECT_EQ(answers, expected) << shader.disassembly();
+}
+
+}  // namespace
+}  // namespace ilc
