@@ -171,6 +171,15 @@ TEST(ExpressionRules, VariableArgumentsAreTakenOneByOne) {
   });
 }
 
+TEST(ExpressionRules, CCallsWhatNobodyDeclared) {
+  expectMessages({
+      {strictC, "void f() { g(1); }\nvoid h() { g(2); g(3); }", "1: error 20; 2: error 20", "int g(int); void f() { g(1); }"},
+      {c, "void f() { g(1); }\nvoid h() { g(2); g(3); }", "1: error 226; 2: error 226", "int g(); void f() { g(1); }"},
+      {c, "void f() { g(1); { int g(int); } }\nvoid h() { g(2); }", "1: error 226; 2: warning 679", ""},
+      {c, "int* p = (int*)1ull;", "1: warning 174", "int* p = (int*)1;"},
+  });
+}
+
 TEST(ExpressionRules, GnuBuiltinsCheckWhatTheyAreGiven) {
   const auto in = [](const std::string& body) {
     return "struct A { int i; } a; int f(int n, ...) { " + body + " return 0; }";

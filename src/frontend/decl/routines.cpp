@@ -21,6 +21,7 @@
 #include "frontend/stmt/statements.h"
 #include "frontend/symbols/hidden_friends.h"
 #include "frontend/symbols/inline_definitions.h"
+#include "frontend/symbols/lookup.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
@@ -176,7 +177,10 @@ void redeclare_routine(a_decl_parse_state& state, a_routine* routine, const a_re
     move_to_end_of_routines_list(routine);
   }
   reconcile_routine_types(routine, state, is_definition);
-  if (info.external_symbol) info.external_symbol->extern_descr->type = routine->type;
+  if (info.external_symbol) {
+    info.external_symbol->extern_descr->type = routine->type;
+    info.external_symbol->extern_descr->implicitly_declared = false;
+  }
   routine->storage_class = merged_storage_class(routine->storage_class, state.storage_class,
                                                 state.storage_class != sc_static, state.locator.position);
   routine->compiler_generated = false;
@@ -500,6 +504,7 @@ a_symbol* decl_default_function(a_symbol* undefined) {
   a_locator locator = make_locator(undefined->header->text(), undefined->position);
   a_symbol* symbol = decl_implicit_extern(locator, type);
   symbol->routine->source_corresp.referenced = true;
+  if (a_symbol* external = find_external_symbol(locator)) external->extern_descr->implicitly_declared = true;
   return symbol;
 }
 

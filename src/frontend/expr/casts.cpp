@@ -302,7 +302,11 @@ void apply_value_cast(a_type* type, an_operand& operand, a_source_position posit
     if (is_gnu() && cast_to_class(type, operand, position)) return;
     pos_diagnostic(ec_cast_to_bad_type, position, type);
   } else if (expl_conversion_possible(conversion_source(operand), type, ec_bad_cast, conversion)) {
-    if (conversion.message != ec_no_error) pos_diagnostic(conversion.message, position, operand.type, type);
+    // What no implicit conversion does may still be what the program asks for.
+    if (conversion.message == ec_bad_cast)
+      pos_diagnostic(es_warning, ec_bad_cast, position);
+    else if (conversion.message != ec_no_error)
+      pos_diagnostic(conversion.message, position, operand.type, type);
     return cast_operand(type, operand, false);
   } else if (cast_member_to_function(type, operand, position)) {
     return;
