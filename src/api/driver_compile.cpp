@@ -136,6 +136,11 @@ class Compile {
   kclError run(const kclLoaderHeader& phase, Work work) {
     return runPhase(compiler_, binary_, log_, phase, work);
   }
+  template <class Work>
+  kclError runWithModule(const kclLoaderHeader& phase, Work work) {
+    const kclError error = checkLlvmOf(compiler_, phase);
+    return error == KCL_SUCCESS ? run(phase, work) : error;
+  }
   const kclLoaderHeader& codeGenerator() const {
     return headerFor(compiler_.cg, ownCodeGenerator, &kclCgLoader::codegen);
   }
@@ -248,6 +253,9 @@ kclError Compile::run(const char* optionText, kclType from, kclType to) {
 // ---- The phases ----
 
 kclError Compile::runFrontEnd(const kclFeLoader& fe, Stage first, Stage end) {
+  const bool makesModule = first != FrontEnd || end != Linker || !fe.toIsa;
+  const kclError error = makesModule ? checkLlvmOf(compiler_, fe.header) : KCL_SUCCESS;
+  if (error != KCL_SUCCESS) return error;
   return run(fe.header, [&](kclLoaderData* data, kclError* error) {
     if (first != FrontEnd)
       module_ = fe.toModule(data, text_.data(), text_.size(), context_.get(), error);
@@ -262,14 +270,14 @@ kclError Compile::runFrontEnd(const kclFeLoader& fe, Stage first, Stage end) {
 
 kclError Compile::link() {
   const kclLoaderHeader& linker = headerFor(compiler_.link, ownLinker, &kclLinkLoader::link);
-  return run(linker, [&](kclLoaderData* data, kclError* error) {
+  return runWithModule(linker, [&](kclLoaderData* data, kclError* error) {
     module_ = compiler_.link.link(data, module_, 0, nullptr, context_.get(), error);
   });
 }
 
 kclError Compile::optimize() {
   const kclLoaderHeader& optimizer = headerFor(compiler_.opt, ownOptimizer, &kclOptLoader::optimize);
-  return run(optimizer, [&](kclLoaderData* data, kclError* error) {
+  return runWithModule(optimizer, [&](kclLoaderData* data, kclError* error) {
     module_ = compiler_.opt.optimize(data, module_, context_.get(), error);
   });
 }
@@ -304,7 +312,7 @@ kclError Compile::readDebugInput(const std::string& name) {
 }
 
 kclError Compile::generateHsail() {
-  kclError error = run(codeGenerator(), [&](kclLoaderData* data, kclError* error) {
+  kclError error = runWithModule(codeGenerator(), [&](kclLoaderData* data, kclError* error) {
     void* text = compiler_.cg.codegen(data, module_, context_.get(), error);
     if (text)
       text_ = static_cast<const char*>(text);
@@ -322,7 +330,7 @@ kclError Compile::assembleHsail() {
 }
 
 kclError Compile::generateBrig() {
-  return run(codeGenerator(), [&](kclLoaderData* data, kclError* error) {
+  return runWithModule(codeGenerator(), [&](kclLoaderData* data, kclError* error) {
     void* image = compiler_.cg.codegen(data, module_, context_.get(), error);
     if (*error != KCL_SUCCESS) return;
     kivcl::CompilerStage stage(&compiler_, &binary_, log_);
@@ -360,7 +368,9 @@ void Compile::keepOnlyDeviceCode() {
 
 kclFeLoader chooseFrontEnd(const kclFeLoader& table, kclType from, kclType to) {
   kclFeLoader fe = table;
-  if (isAssembly(from)) fe.header = headerFor(table, ownFrontEnd, &kclFeLoader::toIsa);
+  fe.header = isAssembly(from)          ? headerFor(table, ownFrontEnd, &kclFeLoader::toIsa)
+              : stageOf[from] == Linker ? headerFor(table, ownFrontEnd, &kclFeLoader::toModule)
+                                        : headerFor(table, ownFrontEnd, &kclFeLoader::toLlvmIr);
   if (isSpir(from)) {
     choose(fe.header.init, &OCLInit, &SPIRInit);
     choose(fe.header.fini, &OCLFini, &SPIRFini);

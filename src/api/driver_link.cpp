@@ -41,6 +41,7 @@ kclError Link::load(kclBinary& input, kclLlvmModule*& module) {
     const std::string copy(static_cast<const char*>(bytes), size);
     const kclType type = section == KCL_SECTION_SPIR ? KCL_TYPE_SPIR_BINARY : KCL_TYPE_LLVMIR_BINARY;
     const kclFeLoader fe = chooseFrontEnd(compiler_.fe, type, KCL_TYPE_LLVMIR_BINARY);
+    if (const kclError error = checkLlvmOf(compiler_, fe.header); error != KCL_SUCCESS) return error;
     return runPhase(compiler_, binary_, log_, fe.header, [&](kclLoaderData* data, kclError* error) {
       module = fe.toModule(data, copy.data(), copy.size(), context_.get(), error);
     });
@@ -69,6 +70,8 @@ kclError Link::run(uint32_t count, kclBinary** binaries) {
   if (error != KCL_SUCCESS) return error;
 
   const kclLoaderHeader& linker = headerFor(compiler_.link, ownLinker, &kclLinkLoader::link);
+  error = checkLlvmOf(compiler_, linker);
+  if (error != KCL_SUCCESS) return error;
   error = runPhase(compiler_, binary_, log_, linker, [&](kclLoaderData* data, kclError* error) {
     program = compiler_.link.link(data, program, count, libraries.data(), context_.get(), error);
   });

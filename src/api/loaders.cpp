@@ -1,3 +1,5 @@
+#include <dlfcn.h>
+
 #include <cstdlib>
 #include <cstring>
 #include <map>
@@ -6,6 +8,7 @@
 #include "api/compiler.h"
 #include "api/phases.h"
 #include "finalizer/hsail_stage.h"
+#include "frame/log.h"
 #include "frame/os.h"
 #include "frame/records.h"
 #include "sc/client.h"
@@ -209,6 +212,16 @@ void unloadPhases(kclCompiler& compiler) {
   kclBELoaderFini(compiler.be);
   kclSCLoaderFini(compiler);
   kclCLLoaderFini(compiler.cl);
+}
+
+kclError checkLlvmOf(kclCompiler& compiler, const kclLoaderHeader& phase) {
+  const void* entry =
+      phase.libraryHandle ? kiv::Os::getSymbol(phase.libraryHandle, "kclCompilerInit") : nullptr;
+  Dl_info own = {}, its = {};
+  if (!entry || !dladdr(entry, &its) || !dladdr(ownPhases, &own) || its.dli_fbase == own.dli_fbase)
+    return KCL_SUCCESS;
+  appendLogToCL(&compiler, "Error: another copy of the library can't serve single phases with modules.");
+  return KCL_ERROR_LIBRARY;
 }
 
 void fillEmptySlots(kclCompiler& compiler) {

@@ -16,6 +16,10 @@ void unloadPhases(kclCompiler& compiler);
 // entry.
 void fillEmptySlots(kclCompiler& compiler);
 
+// An error, which the log tells, for a phase of another copy of this library: its LLVM isn't ours, and would
+// wait for our modules' locks or destroy them.
+kclError checkLlvmOf(kclCompiler& compiler, const kclLoaderHeader& phase);
+
 // ---- Driver and binary services (KCL_PHASE_CL) ----
 
 kclLoaderData* if_kclCompilerInit(kclCompiler*, kclBinary*, kclLogCallback, kclError*);

@@ -96,6 +96,27 @@ TEST(Runtime, GetsFromTheLibraryWhatItsPhaseLibraryLacks) {
             compiledImage(ownCompiler(), "saxpy"));
 }
 
+// Its LLVM would wait for locks of ours.
+TEST(Runtime, RefusesSinglePhasesOfAnotherInstanceThatShareModules) {
+  for (const auto phase : {&kclCompilerOptions::feLibrary, &kclCompilerOptions::linkLibrary,
+                           &kclCompilerOptions::optLibrary, &kclCompilerOptions::cgLibrary}) {
+    const Compiler compiler = compilerWith(phase, kLibrary.c_str());
+    const Binary binary = create("hsail-64", "Sabrel");
+    EXPECT_EQ(compileText(compiler, binary, "kernel void k(void) {}", "", KCL_TYPE_OPENCL),
+              KCL_ERROR_LIBRARY);
+  }
+}
+
+TEST(Runtime, GivesItsFrontEndItsOwnData) {
+  const Compiler compiler = ownCompiler();
+  compiler->fe.header.builtIn = 0;  // as a phase library has it that leaves the work to this one
+  compiler->fe.header.init = [](kclCompiler*, kclBinary*, kclLogCallback, kclError*) {
+    return reinterpret_cast<kclLoaderData*>(1);
+  };
+  const Binary binary = create("hsail-64", "Sabrel");
+  EXPECT_EQ(compileText(compiler, binary, "kernel void k(void) {}", "", KCL_TYPE_OPENCL), KCL_SUCCESS);
+}
+
 // ---- Threads ----
 
 void editInEveryLayout(const Compiler& compiler, const std::string& image, const std::string& kernel) {
