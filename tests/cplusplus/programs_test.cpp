@@ -117,6 +117,9 @@ namespace template_library {
 namespace template_members {
 #include "programs/template_members.cl"
 }
+namespace template_parameters {
+#include "programs/template_parameters.cl"
+}
 namespace template_choices {
 #include "programs/template_choices.cl"
 }
@@ -178,6 +181,7 @@ const Program kPrograms[] = {
     {"template_definitions", template_definitions::run},
     {"template_library", template_library::run},
     {"template_members", template_members::run},
+    {"template_parameters", template_parameters::run},
     {"static_objects", static_objects::run},
     {"temporaries", temporaries::run},
     {"scopes", scopes::run},

@@ -40,9 +40,11 @@ TEST(ExportedTemplates, AreReportedWhereTheyFail) {
       shared + "int g() { return f(1); }\ntemplate <class T> T h(T x) { return f(x); }\nfloat i() { return h(1.f); }\n";
   const std::pair<std::string, std::string> cases[] = {
       {"template <class T> T f(T x) { return x; }\n", ""},
-      {"template <class T> T f(T x) { return x.y; }\n", "2: error 156; 2: error 156"},
-      {"template <class T> T f(T x) { return x; }\ntemplate <> int f(int x) { return 2; }\n", "1: error 1064"},
-      {"template <class T> T f(T x) { return x; }\ntemplate <> float f(float x) { return 2; }\n", "3: error 1087"},
+      {"template <class T> T f(T x) { return x.y; }\n", "2: error 156"},
+      {"template <class T> T f(T x) { return x; }\ntemplate <> int f(int x) { return 2; }\n",
+       "1: error 1064"},
+      {"template <class T> T f(T x) { return x; }\ntemplate <> float f(float x) { return 2; }\n",
+       "3: error 1087"},
       {"int f(int x) { return nothing; }\n", ""},  // its own compile reports that
       {"#error stop\n", "2: error 35"},
   };

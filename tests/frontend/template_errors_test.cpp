@@ -112,6 +112,13 @@ const Case kCases[] = {
      "template <class T> int S::f(T) { return 1; }"},
     {"typedef int F(int);", "template <class T> F f {}", "error 93", "template <class T> F f;"},
 
+    {"", "struct S { template <int N> ~S() {} };", "error 790",
+     "struct S { template <int N> int s() { return N; } };"},
+    {kClass, "struct S { template <class T> friend int A<T>::t; };", "error 280",
+     "struct S { template <class T> friend int A<T>::g(); };"},
+    {kClass, "struct S { template <class T> friend int A<T>::; };", "error 280",
+     "struct S { template <class T> friend struct A<T>::B; };"},
+
     // Partial specialisations.
     {kPair, "template <class T = int> struct P<T, T> {};", "error 844",
      "template <class T> struct P<T, T> {};"},
@@ -274,6 +281,15 @@ TEST(TemplateErrors, DependOnTheLanguage) {
       {{"--c++11"}, "template <class T> struct A;\ntemplate <class T> using A<T> = int;", "2: error 756"},
       {{"--c++11"}, "template <class T> using A = A<T>*;\nA<int> a();", "1: error 1891"},
       {{"--c++11"}, "template <class T> using A = A<T*>*;\nA<int> a();", "1: error 459"},
+      {{"--c++11"}, "template <class T> using A = T*;\ntemplate <class T> struct A<T*> {};", "2: error 733"},
+      {{"--c++11"},
+       "template <class T> auto f(T t) -> decltype(f<T>(t));\n"
+       "template <class T> auto f(T t) -> decltype(f<T>(t)) { return t; } int g() { return f(1); }",
+       "2: error 1770"},
+      {{"--c++11"},
+       "template <int N> struct A {}; template <int N> auto f(A<N>) -> decltype(f(A<N + 1>()) + f(A<N + 2>()));\n"
+       "int g() { return f(A<0>()); }",
+       "2: error 1770"},
       {{"--c++11"}, "export template <class T> struct A;", "1: error 1908"},
       {{"--c++11"}, "template <class T> static int f(T) { return 1; }\nextern template int f(int);", "2: error 1603"},
       {{"--c++", "--strict"}, "struct S { template <class U> friend int x(U, int = 1); };", "1: error 1432"},

@@ -36,8 +36,11 @@ TEST(Templates, AreReportedWhereTheyAreWrong) {
        ""},
       {"template <class T> struct A { T t; int f() {\nreturn t.a; } };\nint h() { A<int> x; return x.f(); }",
        "2: error 156"},
-      {"template <class T> struct A { int f(int = T::x) { return 1; } };\nint g() { A<int> a; return a.f(2); }", ""},
-      {"template <class T> struct A { int f(int = T::x) { return 1; } };\nint g() { A<int> a; return a.f(); }",
+      {"template <class T> struct A { int f(int = T::x) { return 1; } };\nint g() { A<int> a; return a.f(2); "
+       "}",
+       ""},
+      {"template <class T> struct A { int f(int = T::x) { return 1; } };\nint g() { A<int> a; return a.f(); "
+       "}",
        "1: error 279"},
       {"template <class T> struct A { int f(); };\ntemplate <class T> int A<T>::g() { return 1; }\n"
        "int h() { A<int> x; return x.f(); }",
@@ -45,6 +48,10 @@ TEST(Templates, AreReportedWhereTheyAreWrong) {
       {"template <class T> struct A { int a; struct B : A<T> { int b; }; };\n"
        "int f() { A<int>::B b; b.a = 1; return b.a; }",
        ""},
+      // A mistake is told once, however many instances have it.
+      {"template <class T> struct A { T t;\nint f() { return undeclared; }\nint g() { return h(t); } };\n"
+       "int i(A<int> a, A<char> b, A<long> c) { return a.f() + b.f() + c.f(); }",
+       "2: error 20"},
       // Specialisations.
       {"template <class T> struct A { int a; };\nint f() { A<int> x; x.a = 1; return x.a; }\n"
        "template <> struct A<int> {};",
@@ -53,7 +60,7 @@ TEST(Templates, AreReportedWhereTheyAreWrong) {
        "template <class B> struct S<int, B> {};\nS<int, int> f();\nint g() { return sizeof(S<int, int>); }",
        "4: error 841"},
       {"template <class... T> struct B { void f(int a T... t) {} };\nvoid g(B<int, int> b) { b.f(1, 2, 3); }",
-       "1: error 256; 1: error 100; 1: error 256; 2: error 142"},
+       "1: error 256; 1: error 100; 2: error 142"},
       // What never ends.
       {"template <class T> struct R { R<T*> r; };\nint f() { return sizeof(R<int>); }", "1: error 459"},
       {"template <int N> struct F { enum { value = N * F<N - 1>::value }; };\nint f() { return F<3>::value; "
@@ -213,7 +220,8 @@ template <class T> class Tree {
       "  Pair<Link, Fixed> p = {0, 0}; return p; }"
       "template <class T> template <class U> typename Tree<T>::Link Tree<T>::insert(U) { return 0; }"
       "int f(Tree<int> t) { return t.size(); }",
-      "template <class T, class U> inline typename Tree<T>::difference operator-(const Tree<T>&, const Tree<U>&) {"
+      "template <class T, class U> inline typename Tree<T>::difference operator-(const Tree<T>&, const "
+      "Tree<U>&) {"
       "  return 3; }"
       "long f(Tree<int> a, Tree<char> b) { return a - b; }",
       "template <class T> Tree<T>::operator difference() const { return 0; }"
@@ -222,6 +230,15 @@ template <class T> class Tree {
       "template <> int Tree<char>::size(); int f(Tree<char> t) { return t.size(); }"
       "template <> int Tree<char>::size() { return 5; }",
       "int* f(int* p = static_cast<int*>(0)) { return p ? p : __null; }",
+      // What a class calls its own doesn't stand for what its parameters have.
+      "template <class C> struct I { typedef void value_type; C* c;"
+      "  I& operator=(const typename C::value_type& v) { c->push(v); return *this; } };",
+      "template <class B> struct M { typedef int type; typedef typename B::type order;"
+      "  typedef typename order::value_type v; v x; enum { depth = order::depth + 1 }; };",
+      "template <int N> struct Step { template <class L> struct of {"
+      "  typedef typename Step<N - 1>::template of<L> next; typedef typename next::result::rest result; }; "
+      "};",
+      "template <class T> struct List { struct Sorted : List { int order; }; };",
   };
   for (const char* source : sources)
     EXPECT_EQ(compile(classes + source, {"--c++", "--g++", "--opencl=0", "--no_warnings"}).log, "") << source;

@@ -13,6 +13,7 @@
 #include "frontend/diag/severity.h"
 #include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
+#include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
@@ -25,6 +26,7 @@
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/templates/exported.h"
+#include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -135,14 +137,35 @@ void reject_qualified_name(a_decl_parse_state& state) {
   state.locator.error_name = true;
 }
 
+// That has been declared with the same type, or null.
+const a_routine* earlier_function(const a_decl_parse_state& state) {
+  if (!is_function_type(state.type) || is_qualified(state.locator) || state.locator.error_name)
+    return nullptr;
+  a_locator sought = state.locator;
+  sought.symbol = nullptr;
+  a_symbol* functions = curr_scope_id_lookup(sought);
+  if (!functions || !functions->is_function()) return nullptr;
+  const a_symbol* same = find_overload(functions, [&](const a_symbol* function) {
+    return function->kind == sk_routine && f_identical_types(function->routine->type, state.type);
+  });
+  return same ? same->routine : nullptr;
+}
+
 // Tells whether it was a function definition.
 bool scan_init_declarator(const a_decl_specifiers& specifiers, const a_delayed_access_check* access, bool is_first) {
   const a_stop_token comma(tok_comma);
   const int depth = depth_scope_stack;
   const a_scope_depth_guard scopes;  // a qualified name opens its scope up to the end of the declaration
   a_decl_parse_state state(specifiers, a_decl_context::ordinary);
-  declarator(state);
-  if (access) access->perform();
+  {
+    std::optional<a_delayed_access_check> access_of_declarator;
+    if (is_cplusplus()) access_of_declarator.emplace();
+    declarator(state);
+    if (access_of_declarator) access_of_declarator->stop();
+    const a_scoped_value declared(declared_again, access ? earlier_function(state) : nullptr);
+    if (access) access->perform();
+    if (access_of_declarator) access_of_declarator->perform();
+  }
   check_for_type_in_result(specifiers, state.type);
   if (!is_first && curr_token == tok_lbrace && is_function_type(state.type)) diagnostic(es_error, ec_exp_semicolon);
   const bool is_typedef = state.storage_class == sc_typedef;

@@ -10,6 +10,7 @@
 #include "frontend/lex/token_stream.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
+#include "frontend/templates/packs.h"
 #include "frontend/templates/parameters.h"
 #include "frontend/templates/template.h"
 #include "frontend/types/predicates.h"
@@ -156,11 +157,18 @@ bool is_type_start() {
   return starts_type(curr_token, locator_for_curr_id.header);
 }
 
+// One that a pointer can have in its declarator.
+static bool is_qualifier(const a_cached_token& token) {
+  return token.kind == tok_const || token.kind == tok_volatile || token.kind == tok_restrict ||
+         token.kind == tok_gnu_restrict || token.kind == tok_private ||
+         (token.kind == tok_identifier && names_address_space(token.header));
+}
+
 // Behind what may precede the name in a declarator.
 static size_t skip_pointer_operators(size_t distance) {
   for (;;) {
     const a_token_kind kind = peek_token(distance).kind;
-    if (kind == tok_star || is_reference_operator(kind) || kind == tok_const || kind == tok_volatile)
+    if (kind == tok_star || is_reference_operator(kind) || is_qualifier(peek_token(distance)))
       ++distance;
     else if (const size_t star = star_of_member_pointer(distance))
       distance = star;
@@ -314,6 +322,8 @@ bool is_parameter_list_start() {
   if (settings.anachronisms_allowed && is_old_style_definition()) return true;
   if (curr_token == tok_rparen || curr_token == tok_ellipsis) return true;
   if (settings.microsoft_mode && curr_token == tok_lbracket) return true;
+  const a_first_expansion expansion = first_expansion_of_list();
+  if (expansion != a_first_expansion::none) return expansion == a_first_expansion::of_parameters;
   if (!is_decl_start(an_undeclared_name_guess::before_identifier_or_star)) return false;
   const size_t parenthesis = parenthesis_behind_type();
   return parenthesis == 0 || are_parameters_behind(parenthesis);

@@ -1,7 +1,10 @@
 // Keeps the guards in a chain, and puts them between the instances.
 #include "frontend/diag/contexts.h"
 
+#include <unordered_set>
+
 #include "frontend/diag/operation_messages.h"
+#include "frontend/host/memory.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/templates/template.h"
@@ -18,6 +21,26 @@ a_message_context context_of(const a_template_instance& instance) {
           instance.position, &instance.arguments};
 }
 
+struct the_messages_about_instances {
+  std::unordered_set<std::string> texts;
+};
+
+// Without "[with T=int]", and the blanks that end its lines.
+std::string text_for_all_instances(const std::string& text) {
+  const std::string start = std::string(" [") + error_text(ec_with);
+  std::string result;
+  for (const char c : text)
+    if (c != ' ' && c != '\n')
+      result += c;
+    else if (result.empty() || result.back() != ' ')
+      result += ' ';
+  for (size_t first = result.find(start); first != std::string::npos; first = result.find(start, first)) {
+    const size_t end = result.find("]\"", first);
+    result.erase(first, end == std::string::npos ? end : end + 1 - first);
+  }
+  return result;
+}
+
 }  // namespace
 
 a_context_guard::a_context_guard(const a_message_context& context, const a_template_instance* instance,
@@ -27,6 +50,12 @@ a_context_guard::a_context_guard(const a_message_context& context, const a_templ
 }
 
 a_context_guard::~a_context_guard() { innermost_guard = outer_; }
+
+bool is_told_of_other_instance(a_source_position position, const std::string& text) {
+  if (depth_scope_stack < 0 || !innermost_scope().instance) return false;
+  const std::string place = std::to_string(position.seq) + ':' + std::to_string(position.column) + ':';
+  return !run_state<the_messages_about_instances>().texts.insert(place + text_for_all_instances(text)).second;
+}
 
 std::vector<a_message_context> curr_message_contexts() {
   std::vector<a_message_context> contexts;

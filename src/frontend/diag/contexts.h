@@ -4,6 +4,7 @@
 // doesn't spell out, whoever scans it holds an a_context_guard meanwhile.
 #pragma once
 
+#include <string>
 #include <vector>
 
 #include "frontend/diag/diagnostics.h"
@@ -40,5 +41,9 @@ class a_context_guard {
 
 // The innermost first.
 std::vector<a_message_context> curr_message_contexts();
+
+// Whether another instance of a template has had this message at this place. A mistake in the template shows
+// in all of them, but needs to be told once.
+bool is_told_of_other_instance(a_source_position position, const std::string& text);
 
 }  // namespace fe

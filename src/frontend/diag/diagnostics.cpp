@@ -168,6 +168,7 @@ void a_diagnostic::add_contexts() {
 
 void a_diagnostic::issue() {
   if (severity_ == es_none) return;
+  if (is_cplusplus() && severity_ < es_catastrophe && is_told_of_other_instance(position_, text_)) return;
   if (!brief_diagnostics) text_ += source_excerpt(position_);
   if (is_cplusplus() || translation_units) add_contexts();
   write_diagnostic(severity_, text_, listing_text_);

@@ -29,4 +29,16 @@ class an_error_trap {
   size_t errors_ = 0;
 };
 
+// For what is made for good, as a class, though somebody is only trying something out: its errors are given.
+class an_error_trap_pause {
+ public:
+  an_error_trap_pause();
+  ~an_error_trap_pause();
+  an_error_trap_pause(const an_error_trap_pause&) = delete;
+  an_error_trap_pause& operator=(const an_error_trap_pause&) = delete;
+
+ private:
+  an_error_trap* const traps_;
+};
+
 }  // namespace fe

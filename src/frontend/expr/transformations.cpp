@@ -11,6 +11,7 @@
 #include "frontend/il/make_types.h"
 #include "frontend/overload/constructors.h"
 #include "frontend/templates/deduction.h"
+#include "frontend/templates/instances.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/predicates.h"
 #include "frontend/types/target.h"
@@ -162,10 +163,8 @@ static void choose_specialization(an_operand& operand) {
   const bool is_template = operand.kind == ok_indefinite_function && operand.template_arguments &&
                            operand.symbol->kind == sk_function_template;
   if (!is_template) return;
-  const an_arg_operand_list no_arguments;
-  if (a_symbol* function =
-          function_for_call(*operand.symbol->templ, {no_arguments, nullptr, operand.template_arguments}))
-    replace_operand(operand, make_function_operand(function, operand.position));
+  if (a_template_instance* instance = instance_named_by(*operand.symbol->templ, *operand.template_arguments))
+    replace_operand(operand, make_function_operand(function_of_instance(*instance), operand.position));
 }
 
 bool is_bound_function(const an_operand& operand) {

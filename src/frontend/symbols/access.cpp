@@ -57,7 +57,9 @@ bool befriends(const a_type* type, const a_template* user) {
 
 // Whether one of the open scopes may use what the class keeps to itself.
 bool has_access_to_class(const a_type* owner, an_access access) {
-  if (access == an_access::as_public || (declared_for_arguments && befriends(owner, declared_for_arguments)))
+  if (access == an_access::as_public ||
+      (declared_for_arguments && befriends(owner, declared_for_arguments)) ||
+      (declared_again && befriends(owner, declared_again)))
     return true;
   for (int depth = depth_scope_stack; depth > file_scope_depth; --depth) {
     const a_scope_stack_entry& entry = scope_stack[depth];
@@ -174,6 +176,7 @@ static bool is_special_function(const a_symbol* member) {
 }
 
 void report_inaccessible(const a_symbol* member, a_source_position position) {
+  if (is_access_ignored) return;
   if (is_cfront() && (member->kind == sk_type || member->is_tag()))
     pos_diagnostic(ec_no_access_to_type_cfront_mode, position, member);
   else
@@ -194,7 +197,7 @@ void check_access(const a_symbol* member, a_source_position position) {
 }
 
 void check_protected_access(const a_symbol* member, const a_type* object_class, a_source_position position) {
-  if (!is_member_of_class(member)) return;
+  if (is_access_ignored || !is_member_of_class(member)) return;
   const a_type* owner = member->member_of->assoc_type;
   if (object_class != owner && !is_derived_from(object_class, owner)) return;
   an_inherited_member inherited(member);

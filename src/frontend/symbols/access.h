@@ -18,6 +18,9 @@ inline thread_local const a_type* naming_class = nullptr;
 // The class before the "::" or, without one, that in whose scope the member was found.
 const a_type* class_naming(const a_symbol* member, const a_locator& name);
 
+// While it is found out whether template arguments suit a declaration, an option may let all members be used.
+inline thread_local bool is_access_ignored = false;
+
 // Reports a member that may not be used here. Each reference to a symbol is checked, in
 // record_symbol_reference.
 void check_access(const a_symbol* member, a_source_position position);
@@ -31,6 +34,10 @@ void check_protected_access(const a_symbol* member, const a_type* object_class, 
 // The same for the constructor or destructor of a whole object. Where that is a derived class's base, naming_class is
 // the derived class.
 void check_object_access(const a_symbol* function, const a_type* type, a_source_position position);
+
+// The function that a declaration has just named again. As a friend it may use private types in its own
+// signature.
+inline thread_local const a_routine* declared_again = nullptr;
 
 // While it lives, references wait: `C::type C::f()` uses a member before anybody knows that it belongs to
 // one.

@@ -54,6 +54,7 @@ class an_associated_namespaces {
  private:
   void add_those_of_class(const a_type* type) {
     complete_class_if_possible(const_cast<a_type*>(type));
+    add_those_around(type);
     for (const a_type* each_class : class_and_bases(type)) {
       befriending_.insert(each_class);
       add(namespace_around(each_class->source_corresp.parent_scope));
@@ -62,9 +63,9 @@ class an_associated_namespaces {
     if (supplement && supplement->instance) add_those_of(supplement->instance->arguments);
   }
 
-  // An enumeration brings the friends of the class to which it belongs.
-  void add_those_around(const a_type* enumeration) {
-    const a_scope* scope = enumeration->source_corresp.parent_scope;
+  // A type brings the friends of the class to which it belongs.
+  void add_those_around(const a_type* member) {
+    const a_scope* scope = member->source_corresp.parent_scope;
     if (scope && scope->kind == sck_class_struct_union) befriending_.insert(scope->assoc_type);
     add(namespace_around(scope));
   }

@@ -298,6 +298,7 @@ a_symbol* innermost_ordinary_name(const a_symbol_header* header) {
 
 a_symbol* type_name_lookup(const a_locator& locator) {
   if (locator.qualified->template_class) return locator.qualified->template_class;
+  if (locator.error_name) return nullptr;
   if (!locator.qualified->is_qualified()) return type_name_lookup(locator.header);
   // GNU C++ knows that a type is meant.
   a_symbol* itself = settings.gpp_mode ? class_named_by_itself(locator) : nullptr;

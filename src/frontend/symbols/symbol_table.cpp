@@ -7,6 +7,7 @@
 #include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
+#include "frontend/opencl/builtin_kinds.h"
 #include "frontend/opencl/environment.h"
 #include "frontend/symbols/members.h"
 #include "frontend/symbols/redeclarations.h"
@@ -78,12 +79,20 @@ bool hides_field_of_anonymous_member(const a_symbol* symbol, const a_symbol* old
   return is_allowed && symbol->kind == sk_field && older->kind == sk_field && (older->anonymous_parent || quiet);
 }
 
+// A class may be called as a builtin function, and so may a template of classes, which hides that.
+bool has_only_builtins(const a_symbol* functions) {
+  return functions->is_function() &&
+         !find_overload(const_cast<a_symbol*>(functions), [](const a_symbol* function) {
+           return function->kind != sk_routine || function->routine->builtin_function_kind == bfk_none;
+         });
+}
+
 // Of two symbols with one name, in one scope and name space.
 void check_redeclaration(a_symbol* symbol, const a_symbol* older, bool quiet) {
   if (hides_field_of_anonymous_member(symbol, older, quiet)) {
     if (!symbol->invisible) pos_diagnostic(ec_hidden_anonymous_union_field, symbol->position, older);
     symbol->invisible = true;
-  } else if (quiet) {
+  } else if (quiet || (symbol->kind == sk_class_template && has_only_builtins(older))) {
     return;
   } else if (takes_name_of_loop(symbol, older)) {
     warn_of_name_of_loop(symbol, older);

@@ -64,11 +64,6 @@ uint32_t hash_value(const a_constant& constant) {
   return combine(constant.kind, constant.integer_value);
 }
 
-uint32_t hash_template(const a_template& templ) {
-  if (templ.kind != templk_template_param) return reinterpret_cast<uintptr_t>(&templ) >> 4;
-  return templ.dependent_name ? combine_text(0, templ.dependent_name) : combine(templ.depth, templ.position);
-}
-
 uint32_t hash_argument(const a_template_arg& argument) {
   if (argument.is_pack) return combine(argument.pack.count, hash_template_arguments(argument.pack));
   switch (argument.kind) {
@@ -82,15 +77,6 @@ uint32_t hash_argument(const a_template_arg& argument) {
   return 0;
 }
 
-// Each declaration has its own parameters.
-bool is_same_template(const a_template& a, const a_template& b) {
-  if (&a == &b) return true;
-  if (a.kind != templk_template_param || b.kind != templk_template_param) return false;
-  if (a.dependent_name || b.dependent_name)
-    return a.dependent_name && b.dependent_name && std::strcmp(a.dependent_name, b.dependent_name) == 0;
-  return a.depth == b.depth && a.position == b.position;
-}
-
 bool same_template_argument(const a_template_arg& a, const a_template_arg& b) {
   if (a.kind != b.kind || a.is_pack != b.is_pack || a.is_expansion != b.is_expansion) return false;
   if (a.is_pack) return same_template_arguments(a.pack, b.pack);
@@ -100,7 +86,7 @@ bool same_template_argument(const a_template_arg& a, const a_template_arg& b) {
     case tpk_nontype:
       return eq_constants(*a.constant, *b.constant);
     case tpk_template:
-      return is_same_template(*a.templ, *b.templ);
+      return means_same_template(*a.templ, *b.templ);
   }
   return false;
 }
@@ -112,6 +98,19 @@ bool is_dependent_function(const a_type& function) {
 }
 
 }  // namespace
+
+bool means_same_template(const a_template& a, const a_template& b) {
+  if (&a == &b) return true;
+  if (a.kind != templk_template_param || b.kind != templk_template_param) return false;
+  if (a.dependent_name || b.dependent_name)
+    return a.dependent_name && b.dependent_name && std::strcmp(a.dependent_name, b.dependent_name) == 0;
+  return a.depth == b.depth && a.position == b.position;
+}
+
+uint32_t hash_template(const a_template& templ) {
+  if (templ.kind != templk_template_param) return reinterpret_cast<uintptr_t>(&templ) >> 4;
+  return templ.dependent_name ? combine_text(0, templ.dependent_name) : combine(templ.depth, templ.position);
+}
 
 bool same_template_arguments(const a_template_arg_list& a, const a_template_arg_list& b) {
   check_stack();

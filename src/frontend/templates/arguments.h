@@ -11,6 +11,11 @@ namespace fe {
 bool same_template_arguments(const a_template_arg_list& a, const a_template_arg_list& b);
 uint32_t hash_template_arguments(const a_template_arg_list& arguments);
 
+// Each declaration has parameters of its own, and the templates among them stand for the same one by their
+// places.
+bool means_same_template(const a_template& a, const a_template& b);
+uint32_t hash_template(const a_template& templ);
+
 // Whether it names a template's parameter.
 bool is_dependent_type(const a_type* type);
 bool is_dependent(const a_template_arg& argument);

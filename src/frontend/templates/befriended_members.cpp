@@ -7,6 +7,7 @@
 #include "frontend/host/scoped_value.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/templates/scopes.h"
+#include "frontend/types/predicates.h"
 
 namespace fe {
 namespace {
@@ -33,6 +34,7 @@ void declare_friend(a_template_instance& class_instance, const a_befriended_memb
   if (curr_token == tok_end_of_source) return declare_friend_class(specifiers, member.befriending_class);
   a_decl_parse_state state(specifiers, a_decl_context::ordinary);
   declarator(state);
+  if (trap.has_caught() || !is_function_type(state.type)) return;
   declare_friend_function(state, member.befriending_class);
 }
 

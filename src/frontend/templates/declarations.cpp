@@ -197,8 +197,24 @@ class a_template_scanner : a_template_in_scan {
     befriend_template(friend_of, templ);
   }
 
+  // Not a variable: only functions and classes can be friends.
+  static bool may_be_friend(const a_token_span& declaration) {
+    const auto first = declaration.tokens->begin() + declaration.first,
+               end = declaration.tokens->begin() + declaration.end;
+    const a_symbol* type =
+        first != end && first->kind == tok_identifier ? type_name_lookup(first->header) : nullptr;
+    return (type && is_function_type(type->type)) || std::any_of(first, end, [](const a_cached_token& token) {
+             return token.kind == tok_lparen || is_class_key(token.kind);
+           });
+  }
+
   void scan_befriended_member(a_template& owner) {
+    const a_source_position position = pos_curr_token;
     text.tokens = skip_tokens_before({tok_semicolon, tok_lbrace});
+    if (!may_be_friend(text.tokens)) {
+      pos_diagnostic(ec_bad_friend_decl, position);
+      return skip_declaration();
+    }
     text.decl_seq_number = decl_seq_counter;
     if (curr_token == tok_lbrace) {
       diagnostic(ec_no_qualified_friend_definition);
@@ -320,6 +336,7 @@ class a_template_scanner : a_template_in_scan {
       return earlier->templ;
     }
     check_order_of_parameters(*text.params);
+    sought.symbol = nullptr;
     if (const a_symbol* tag = is_qualified(locator) ? nullptr : curr_scope_id_lookup(sought, ns_tag)) {
       pos_diagnostic(ec_id_already_declared, locator.position, tag->name());
       return nullptr;
@@ -343,8 +360,12 @@ class a_template_scanner : a_template_in_scan {
   a_template* find_or_make_specialization(const a_locator& locator, a_token_kind class_key,
                                           const a_token_span& name) {
     if (locator.error_name) return nullptr;
-    const a_template_instance& instance =
-        *locator.qualified->template_class->type->class_type_supplement->instance;
+    const a_symbol* symbol = locator.qualified->template_class;
+    if (!symbol->is_tag()) {  // of an alias template
+      pos_diagnostic(ec_sym_not_a_class_template, locator.position, symbol);
+      return nullptr;
+    }
+    const a_template_instance& instance = *symbol->type->class_type_supplement->instance;
     a_template& primary = *instance.templ;
     for (a_template* specialization : primary.specializations)
       if (same_template_arguments(specialization->specialized_for, instance.arguments)) return specialization;

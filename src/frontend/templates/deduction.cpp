@@ -41,14 +41,6 @@ bool is_lvalue_to_forward(const an_operand& argument) {
          !is_new_object(argument);
 }
 
-// The function that the template arguments of `f<int>` tell alone, or null.
-const a_type* type_of_named_instance(a_template& templ, const a_template_arg_list& arguments) {
-  a_deduction deduction(templ);
-  const std::optional<a_template_arg_list> all = deduction.give(arguments) ? deduction.arguments() : std::nullopt;
-  const a_template_instance* instance = all ? instance_of_function_template(templ, *all) : nullptr;
-  return instance ? instance->type : nullptr;
-}
-
 // An overload set tells something if one of its functions alone fits. Otherwise it is left to the conversion, once
 // other arguments have told the type.
 bool deduce_from_functions(a_deduction& deduction, const an_operand& functions, const a_type* pattern) {
@@ -59,12 +51,14 @@ bool deduce_from_functions(a_deduction& deduction, const an_operand& functions, 
   for_each_overload(functions.symbol, [&](a_symbol* member) {
     member = skip_projection(member);
     const a_type* type = nullptr;
-    if (member->kind == sk_function_template && functions.template_arguments)
-      type = type_of_named_instance(*member->templ, *functions.template_arguments);
-    else if (member->kind == sk_function_template)
+    if (member->kind == sk_function_template && functions.template_arguments) {
+      const a_template_instance* instance = instance_named_by(*member->templ, *functions.template_arguments);
+      type = instance ? instance->type : nullptr;
+    } else if (member->kind == sk_function_template) {
       is_clear = false;
-    else if (!functions.template_arguments)
+    } else if (!functions.template_arguments) {
       type = member->routine->type;
+    }
     if (!type || !is_clear) return;
     if (is_nonstatic_member_function(member))
       type = make_ptr_to_member_type(member->routine->type, member->member_of->assoc_type);
@@ -110,14 +104,20 @@ bool is_conversion_template(const a_template& templ) {
 // Whether the patterns of `general` could be made those of `special`.
 bool covers(const a_template& general, const a_template& special, size_t count) {
   a_deduction deduction(general);
-  if (general.kind == templk_class)
-    return deduction.match_arguments(special.specialized_for, general.specialized_for);
+  if (general.kind == templk_class) {
+    if (!deduction.match_arguments(special.specialized_for, general.specialized_for)) return false;
+    const std::optional<a_template_arg_list> bindings =
+        deduction.has_undeduced_parts() ? deduction.arguments() : std::nullopt;
+    return !deduction.has_undeduced_parts() ||
+           (bindings && names_class_with_arguments(general, *bindings, special.specialized_for));
+  }
   if (is_conversion_template(general))
     return deduction.match(without_reference(return_type_of(special.pattern)),
                            without_reference(return_type_of(general.pattern)));
   const a_param_type* pattern = first_parameter(general);
   const a_param_type* type = first_parameter(special);
-  for (; count > 0 && pattern && type; --count, type = type->next) {
+  size_t compared = 0;
+  for (; compared < count && pattern && type; ++compared, type = type->next) {
     const a_type* bare_pattern = type_without(TQ_CVR, without_reference(pattern->type));
     const a_type* bare_type = type_without(TQ_CVR, without_reference(type->type));
     if (is_pack(*type) && !is_pack(*pattern)) return false;
@@ -126,7 +126,7 @@ bool covers(const a_template& general, const a_template& special, size_t count) 
       return false;
     if (!is_pack(*pattern)) pattern = pattern->next;
   }
-  return true;
+  return deduction.tells_all_in(first_parameter(general), compared);
 }
 
 bool takes_any_number(const a_template& templ) {
@@ -172,9 +172,23 @@ int compare_equal_patterns(const a_template& a, const a_template& b, size_t coun
   return takes_any_number(a) - takes_any_number(b);
 }
 
+// Its declaration may need the call itself: `auto f(F g, int) -> decltype(f(g))`.
+bool can_take(const a_template& templ, size_t argument_count) {
+  size_t required = 0, allowed = 0;
+  for (const a_param_type* parameter : each(first_parameter(templ))) {
+    if (is_pack(*parameter)) return argument_count >= required;
+    ++allowed;
+    if (!has_default_argument(parameter)) required = allowed;
+  }
+  const bool is_any_number = routine_type_info(templ.pattern)->has_ellipsis;
+  return (argument_count >= required || !templ.further_defaults.empty()) &&
+         (argument_count <= allowed || is_any_number);
+}
+
 }  // namespace
 
 a_symbol* function_for_call(a_template& templ, const a_call& call) {
+  if (!can_take(templ, call.arguments.size())) return nullptr;
   a_deduction deduction(templ);
   if (call.explicit_template_arguments) {
     if (!deduction.give(*call.explicit_template_arguments)) return nullptr;
@@ -187,6 +201,11 @@ a_symbol* function_for_call(a_template& templ, const a_call& call) {
   }
   a_template_instance* instance = finish(templ, deduction);
   return instance ? function_of_instance(*instance) : nullptr;
+}
+
+a_template_instance* instance_named_by(a_template& templ, const a_template_arg_list& arguments) {
+  a_deduction deduction(templ);
+  return deduction.give(arguments) ? finish(templ, deduction) : nullptr;
 }
 
 a_symbol* function_for_conversion(a_template& templ, a_type* type) {

@@ -17,7 +17,10 @@ struct a_call;
 // deductions disagree, or if the arguments don't suit the declaration.
 a_symbol* function_for_call(a_template& templ, const a_call& call);
 
-// The same for the conversion of an object to the type.
+// The one that the template arguments of `f<int>` tell alone, or null.
+a_template_instance* instance_named_by(a_template& templ, const a_template_arg_list& arguments);
+
+// The same as for a call, for the conversion of an object to the type.
 a_symbol* function_for_conversion(a_template& templ, a_type* type);
 
 // The instance with this function type, for specialisations and addresses. `explicit_arguments` may be null.

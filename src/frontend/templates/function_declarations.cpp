@@ -109,6 +109,11 @@ bool declares_function(const a_template_in_scan& scanned, a_decl_parse_state& st
                    position);
     return false;
   }
+  const bool is_destructor = state.locator.qualified && state.locator.qualified->special_kind == sfk_destructor;
+  if (is_destructor && !state.locator.error_name) {
+    pos_diagnostic(ec_bad_member_template_decl, position);
+    return false;
+  }
   if (is_function_type(state.type)) return true;
   if (state.locator.error_name || is_error_type(state.type)) return false;
   if (scanned.text.is_in_class)

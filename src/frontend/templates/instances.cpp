@@ -53,6 +53,14 @@ namespace {
 
 thread_local a_hash_table<a_template_instance> the_instances;
 
+// Arguments that don't suit the declaration of a function template, or that it is being scanned for: a
+// declaration that needs itself suits nothing.
+struct an_unsuited_list {
+  const a_template* templ;
+  a_template_arg_list arguments;
+};
+thread_local a_hash_table<an_unsuited_list> the_unsuited_lists;
+
 // A program that asks for more than this never ends, however much memory there is.
 constexpr size_t most_instances = 100'000;
 thread_local size_t instance_count = 0;
@@ -66,13 +74,14 @@ struct the_classes {
 constexpr uint64_t longest_chain = 1000;  // of instances of one template that ask for each other
 
 uint32_t hash_of_instance(const a_template& templ, const a_template_arg_list& arguments) {
-  return hash_template_arguments(arguments) + static_cast<uint32_t>(reinterpret_cast<uintptr_t>(&templ) >> 3);
+  return hash_template_arguments(arguments) + 3 * hash_template(templ);
 }
 
 a_template_instance* find_instance(const a_template& templ, const a_template_arg_list& arguments,
                                    uint32_t hash) {
   return the_instances.find(hash, [&](const a_template_instance& instance) {
-    return instance.templ == &templ && same_template_arguments(instance.arguments, arguments);
+    return means_same_template(*instance.templ, templ) &&
+           same_template_arguments(instance.arguments, arguments);
   });
 }
 
@@ -158,6 +167,8 @@ bool choose_source(a_template_instance& instance) {
 }
 
 void scan_class(a_template_instance& instance) {
+  const an_error_trap_pause errors_are_given;
+  const a_scoped_value access(is_access_ignored, false);
   const a_scope_depth_guard scopes;
   const a_scoped_value pattern(in_template_pattern, false);
   const a_template_text& text = instance.source->definition;
@@ -173,6 +184,7 @@ void scan_class(a_template_instance& instance) {
   }
   const a_token_replay replay(text.tokens);
   instance.symbol->defined = true;
+  instance.type->class_type_supplement->declared_as_class = instance.source->class_key == tok_class;
   a_class_modifiers modifiers;
   scan_class_modifiers(modifiers, is_union_type(instance.type));
   apply_class_modifiers(modifiers, instance.type, pos_curr_token);
@@ -236,6 +248,7 @@ a_scanned_declaration* declaration_for_arguments(const a_template& templ,
   if (!settings.cpp11_sfinae_enabled && has_dependent_type_of_expression(templ.pattern)) return nullptr;
   const a_scope_depth_guard scopes;
   const an_error_trap trap;
+  const a_scoped_value access(is_access_ignored, settings.cpp11_sfinae_ignore_access);
   const a_scoped_value access_is_checked_at_once(delayed_access_check, nullptr);
   open_template_scope(templ, templ.declaration, arguments, nullptr);
   a_scanned_declaration* declaration = scan_declaration(templ, templ.declaration);
@@ -356,7 +369,7 @@ bool names_class_with_arguments(const a_template& specialization, const a_templa
                                 const a_template_arg_list& arguments) {
   check_stack();
   const a_scope_depth_guard scopes;
-  const a_scoped_value pattern(in_template_pattern, false);
+  const a_scoped_value pattern(in_template_pattern, are_dependent(arguments));
   const an_error_trap trap;
   open_template_scope(specialization, specialization.declaration, bindings, nullptr);
   const a_token_replay replay(specialization.specialized_name);
@@ -403,6 +416,12 @@ a_template_instance* instance_of_function_template(a_template& templ, const a_te
   for (const a_template_arg& argument : arguments)
     if (!argument.is_pack && argument.kind == tpk_type && objection_to_type_argument(argument.type) != ec_no_error)
       return nullptr;
+  const bool is_unsuited = the_unsuited_lists.find(hash, [&](const an_unsuited_list& list) {
+    return list.templ == &templ && same_template_arguments(list.arguments, arguments);
+  });
+  if (is_unsuited || templ.pending_declarations >= settings.max_pending_instantiations) return nullptr;
+  the_unsuited_lists.insert(hash, alloc_record<an_unsuited_list>(an_unsuited_list{&templ, arguments}));
+  const a_scoped_value pending(templ.pending_declarations, templ.pending_declarations + 1);
   a_scanned_declaration* declaration = declaration_for_arguments(templ, arguments);
   if (!declaration) return nullptr;
   instance = add_instance(templ, arguments, hash, error_position);
@@ -468,6 +487,7 @@ void revisit_member_definitions() { run_state<the_classes>().next = 0; }
 void try_class(a_template_instance& instance, bool with_members_outside) {
   make_class(instance);
   scan_class(instance);
+  define_classes_within(instance.type);
   const std::deque<a_template_text>& definitions = instance.source->member_definitions;
   for (size_t i = 0; with_members_outside && i < definitions.size(); ++i)
     scan_member_definition(instance, definitions[i]);

@@ -4,14 +4,18 @@
 #include <algorithm>
 #include <cstring>
 
+#include "frontend/diag/error_trap.h"
 #include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
+#include "frontend/host/scoped_value.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/make_types.h"
 #include "frontend/il_text/il_text.h"
+#include "frontend/symbols/access.h"
 #include "frontend/templates/arguments.h"
 #include "frontend/templates/function_checks.h"
 #include "frontend/templates/instances.h"
+#include "frontend/templates/parameter_uses.h"
 #include "frontend/templates/parameters.h"
 #include "frontend/templates/template_ids.h"
 #include "frontend/types/compare.h"
@@ -151,6 +155,13 @@ bool a_deduction::match_arguments(const a_template_arg_list& arguments, const a_
 }
 
 std::optional<a_template_arg_list> a_deduction::arguments() {
+  const an_error_trap trap;
+  const a_scoped_value access(is_access_ignored, settings.cpp11_sfinae_ignore_access);
+  std::optional<a_template_arg_list> found = complete_list();
+  return trap.has_caught() ? std::nullopt : found;
+}
+
+std::optional<a_template_arg_list> a_deduction::complete_list() {
   std::vector<a_template_arg> found;
   for (size_t i = 0; i < slots_.size(); ++i) {
     if (templ_.params[i].is_pack && !slots_[i]) {
@@ -171,12 +182,24 @@ std::optional<a_template_arg_list> a_deduction::arguments() {
       continue;
     }
     if (slots_[i]->kind != templ_.params[i].kind) return std::nullopt;
+    if (slots_[i]->kind == tpk_template && !slots_[i]->is_pack &&
+        !suits_template_parameter(*slots_[i]->templ, templ_, found, i))
+      return std::nullopt;
     found.push_back(*slots_[i]);
     if (slots_[i]->kind == tpk_nontype && !slots_[i]->is_pack &&
         !convert_to_parameter_type(templ_, found, i, found.back(), i >= given_ && !is_bound_[i]))
       return std::nullopt;
   }
   return keep_template_arguments(found);
+}
+
+bool a_deduction::tells_all_in(const a_param_type* parameters, size_t count) const {
+  for (; parameters && count > 0; parameters = parameters->next, --count)
+    for (size_t i = 0; i < slots_.size(); ++i)
+      if (!slots_[i] && !templ_.params[i].is_pack &&
+          names_parameter(parameters->type, {templ_.depth, int(i) + 1}))
+        return false;
+  return true;
 }
 
 const a_template_param* a_deduction::first_unknown() const {
@@ -330,6 +353,7 @@ bool a_deduction::match_classes(const a_type* type, const a_type& pattern, a_tol
 }
 
 bool a_deduction::match_instances(const a_template_instance& instance, const a_template_instance& wanted) {
+  const std::vector<std::optional<a_template_arg>> before = slots_;
   if (wanted.templ->kind == templk_template_param) {
     if (!deduce_template(*wanted.templ, *instance.templ)) return false;
   } else if (wanted.templ != instance.templ) {
@@ -338,7 +362,6 @@ bool a_deduction::match_instances(const a_template_instance& instance, const a_t
   if (has_expansion_before_end(wanted.arguments)) return has_undeduced_parts_ = true;
   const std::pair<const void*, const void*> classes{&instance, &wanted};
   if (matched_.count(classes)) return true;
-  const std::vector<std::optional<a_template_arg>> before = slots_;
   if (match_arguments(instance.arguments, wanted.arguments)) {
     matched_.insert(classes);
     return true;

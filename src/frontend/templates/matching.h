@@ -47,16 +47,21 @@ class a_deduction {
 
   bool match_arguments(const a_template_arg_list& arguments, const a_template_arg_list& patterns);
 
-  // With the defaults for what is still open. Null if there are none.
+  // With the defaults for what is still open. Null if there are none, or if the arguments don't suit the
+  // parameters.
   std::optional<a_template_arg_list> arguments();
 
   // Whether the pattern has parts that name parameters, but can't tell them, as `typename T::type`.
   bool has_undeduced_parts() const { return has_undeduced_parts_; }
 
+  // Whether each template parameter is known that the first parameters of the function name.
+  bool tells_all_in(const a_param_type* parameters, size_t count) const;
+
   // The first parameter that is neither known nor a pack, or null.
   const a_template_param* first_unknown() const;
 
  private:
+  std::optional<a_template_arg_list> complete_list();
   static bool suits(a_type_qualifier_set has, a_type_qualifier_set pattern, a_tolerance tolerance);
   bool can_deduce_from(const a_template_instance& instance) const;
   bool is_open(a_template_param_coordinates coordinates) const;

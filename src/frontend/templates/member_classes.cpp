@@ -6,8 +6,10 @@
 #include <vector>
 
 #include "frontend/decl/parse_state.h"
+#include "frontend/diag/error_trap.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
+#include "frontend/symbols/access.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/templates/declarations.h"
 #include "frontend/templates/parameters.h"
@@ -44,7 +46,7 @@ bool postpone_member_class(a_type* type) {
   if (around.kind != sck_class_struct_union || innermost_function_scope) return false;
   if (type->originally_unnamed || in_explicit_specialization()) return false;
   a_template_instance* instance = innermost_scope().instance;
-  if (!instance || instance->is_trial || instance_around(around.il_scope) != instance) return false;
+  if (!instance || instance_around(around.il_scope) != instance) return false;
   const size_t body = end_of_expression(curr_token == tok_colon, {tok_lbrace, tok_semicolon});
   if (peek_token(body).kind != tok_lbrace) return false;
   const size_t end = distance_behind_brackets(body);
@@ -63,6 +65,8 @@ bool define_member_class(a_type* type) {
   const a_waiting_class definition = found->second;
   waiting.erase(found);
   check_stack();
+  const an_error_trap_pause errors_are_given;
+  const a_scoped_value access(is_access_ignored, false);
   const a_scope_depth_guard scopes;
   const a_scoped_value pattern(in_template_pattern, false);
   const a_local_pack pack(definition.pack, type->source_corresp.symbol);

@@ -110,9 +110,23 @@ void note_ellipses_ahead() {
 
 size_t distance_of_ellipsis() { return end_of_expression(0, {tok_ellipsis, tok_comma, tok_rparen}); }
 
-void declare_pack(a_locator name, const a_template_arg_list& elements) {
+a_first_expansion first_expansion_of_list() {
+  const size_t ellipsis = any_packs ? distance_of_ellipsis() : 0;
+  if (ellipsis == 0 || peek_token(ellipsis).kind != tok_ellipsis) return a_first_expansion::none;
+  for (size_t distance = 0; distance < ellipsis; ++distance) {
+    const a_cached_token& token = peek_token(distance);
+    const a_symbol* pack = token.kind == tok_identifier ? pack_named(token.header) : nullptr;
+    const bool is_value = pack && pack->kind == sk_pack &&
+                          (pack->pack->is_of_function || (ellipsis == 1 && pack->pack->kind == tpk_nontype));
+    if (is_value) return a_first_expansion::of_values;
+  }
+  return a_first_expansion::of_parameters;
+}
+
+void declare_pack(a_locator name, const a_template_arg& argument) {
   auto* pack = alloc_record<a_pack>();
-  pack->elements = elements;
+  pack->kind = argument.kind;
+  pack->elements = argument.pack;
   enter_pack(name, pack);
 }
 

@@ -16,6 +16,7 @@ void note_ellipses(const a_token_span& tokens);
 void note_ellipses_ahead();  // in a function's declaration
 
 struct a_pack {
+  a_template_param_kind kind = tpk_type;
   a_template_arg_list elements;
   std::vector<a_symbol*> parameters;  // instead, of a function parameter pack: the variables
   bool is_of_function = false;
@@ -23,12 +24,17 @@ struct a_pack {
   size_t size() const { return is_of_function ? parameters.size() : elements.count; }
 };
 
-void declare_pack(a_locator name, const a_template_arg_list& elements);
+void declare_pack(a_locator name, const a_template_arg& argument);
 // Of a function, in its body. The variables are added as they are declared.
 a_pack& declare_parameter_pack(a_locator name);
 
 // That of the "..." of the parameter that begins at the current token, if it has one.
 size_t distance_of_ellipsis();
+
+// Whether a list in parentheses that begins with an expansion has parameters, as `T... t`, or values, as
+// `t...`.
+enum class a_first_expansion { none, of_parameters, of_values };
+a_first_expansion first_expansion_of_list();
 
 // Looks for an expansion ahead, which ends at the first of these tokens that lies in no brackets:
 //

@@ -9,7 +9,7 @@
 #include "frontend/host/memory.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/symbol_table.h"
-#include "frontend/templates/parameters.h"
+#include "frontend/templates/pattern_text.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -90,6 +90,10 @@ a_symbol* symbol_of_parameter(const a_template_param& param) {
   constexpr a_symbol_kind kinds[] = {sk_type, sk_constant, sk_class_template};
   return param.name ? alloc_symbol(kinds[param.kind], param.name, param.position)
                     : make_unnamed_symbol(kinds[param.kind], param.position);
+}
+
+bool names_parameter(const a_type* type, a_template_param_coordinates coordinates) {
+  return a_parameter_search(coordinates).finds_in(type);
 }
 
 bool has_dependent_type_of_expression(const a_type* function) {

@@ -14,4 +14,7 @@ void check_that_parameters_are_used(const a_template& function_template, const a
 // Whether a function's pattern has a `decltype` that only an instance knows.
 bool has_dependent_type_of_expression(const a_type* function);
 
+// Whether the type names the parameter in any way.
+bool names_parameter(const a_type* type, a_template_param_coordinates coordinates);
+
 }  // namespace fe

@@ -22,16 +22,14 @@
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/templates/arguments.h"
+#include "frontend/templates/packs.h"
 #include "frontend/templates/parameter_uses.h"
+#include "frontend/templates/pattern_text.h"
 #include "frontend/templates/template_ids.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
-
-std::string coordinates_text(a_template_param_coordinates coordinates) {
-  return '\1' + std::to_string(coordinates.depth) + '.' + std::to_string(coordinates.position);
-}
 
 namespace {
 
@@ -52,6 +50,24 @@ const a_template_param_type* param_named_by(const a_symbol* symbol) {
   if (symbol->kind == sk_constant && symbol->constant->kind == ck_template_param)
     return symbol->constant->template_param;
   return nullptr;
+}
+
+// What the name stands for in an alias that is scanned for arguments that name parameters.
+std::optional<a_template_arg> dependent_argument_named_by(const a_symbol* symbol) {
+  if (!symbol) return std::nullopt;
+  a_template_arg argument;
+  if (symbol->kind == sk_type) {
+    argument.type = symbol->type;
+  } else if (symbol->kind == sk_constant) {
+    argument.kind = tpk_nontype;
+    argument.constant = symbol->constant;
+  } else if (symbol->kind == sk_pack && !symbol->pack->is_of_function) {
+    argument.is_pack = true;
+    argument.pack = symbol->pack->elements;
+  } else {
+    return std::nullopt;
+  }
+  return is_dependent(argument) ? std::optional(argument) : std::nullopt;
 }
 
 // A parameter of the function that the pattern declares.
@@ -211,8 +227,7 @@ class a_parameter_scanner {
   }
 
   static a_type* checked_type(a_type* type, a_source_position position) {
-    if (is_array_type(type)) type = type_after_array_to_pointer_transformation(type);
-    if (is_function_type(type)) type = make_pointer_type(type);
+    type = type_of_value_declared_as(type);
     const an_error_code objection = is_rvalue_reference_type(type)     ? ec_rvalue_ref_template_parameter
                                     : is_void_type(type)               ? ec_void_template_parameter
                                     : is_class_struct_union_type(type) ? ec_template_parameter_has_class_type
@@ -240,6 +255,11 @@ const a_template_param* find_parameter(const a_template_param_list& params, cons
   const auto found = std::find_if(params.begin(), params.end(),
                                   [name](const a_template_param& param) { return param.name == name; });
   return found == params.end() ? nullptr : &*found;
+}
+
+a_type* type_of_value_declared_as(a_type* type) {
+  if (is_array_type(type)) return type_after_array_to_pointer_transformation(type);
+  return is_function_type(type) ? make_pointer_type(type) : type;
 }
 
 void check_order_of_parameters(const a_template_param_list& params) {
@@ -362,6 +382,11 @@ void check_closing_template_angle() {
     diagnostic(ec_exp_gt_not_shift_right);
 }
 
+static bool is_named_cast(a_token_kind kind) {
+  return kind == tok_static_cast || kind == tok_const_cast || kind == tok_reinterpret_cast ||
+         kind == tok_dynamic_cast;
+}
+
 size_t end_of_expression(size_t distance, std::initializer_list<a_token_kind> ends) {
   check_stack();
   for (;;) {
@@ -375,6 +400,8 @@ size_t end_of_expression(size_t distance, std::initializer_list<a_token_kind> en
       distance = distance_behind_brackets(distance);
     else if (kind == tok_sizeof && peek_token(distance + 1).kind == tok_ellipsis)
       distance += 2;
+    else if (is_named_cast(kind) && peek_token(distance + 1).kind == tok_lt)
+      distance = end_of_template_arguments(distance + 1);
     else
       distance = names_template(distance) ? end_of_template_arguments(distance + 1) : distance + 1;
   }
@@ -413,8 +440,13 @@ a_template_param_type* dependent_value_of(const a_token_span& tokens) {
     const a_symbol* symbol = token.kind == tok_identifier ? innermost_ordinary_name(token.header) : nullptr;
     const a_template_param_type* param = param_named_by(symbol);
     if (param && tokens.end - tokens.first == 1) return const_cast<a_template_param_type*>(param);
-    is_dependent |= param || has_dependent_type(symbol);
-    text.append(text.empty() ? "" : " ").append(param ? std::string_view(param->text) : token.text);
+    const std::optional<a_template_arg> argument = param ? std::nullopt : dependent_argument_named_by(symbol);
+    is_dependent |= param || argument || has_dependent_type(symbol);
+    text.append(text.empty() ? "" : " ");
+    if (argument)
+      text += text_in_pattern({&*argument, 1});
+    else
+      text.append(param ? std::string_view(param->text) : token.text);
   }
   return is_dependent ? alloc_record<a_template_param_type>(a_template_param_coordinates{}, copy_string(text))
                       : nullptr;

@@ -9,6 +9,9 @@ namespace fe {
 // itself. `depth` is that of the parameters in patterns.
 const a_template_param_list* scan_template_parameters(int depth);
 
+// Of a parameter for values: arrays and functions are given by their addresses.
+a_type* type_of_value_declared_as(a_type* type);
+
 // The one with this name, or null.
 const a_template_param* find_parameter(const a_template_param_list& params, const a_symbol_header* name);
 // Of a class template: reports a pack before the end, and what follows a default argument without having one.
@@ -48,9 +51,6 @@ struct a_name_extent {
   bool has_arguments = false;  // before the separator
 };
 a_name_extent extent_of_name(size_t distance);
-
-// How a parameter that stands for itself is written in the text of what depends on it.
-std::string coordinates_text(a_template_param_coordinates coordinates);
 
 // The parameter as an argument. Of a pack it is one element.
 a_template_arg parameter_as_argument(const a_template& templ, const a_template_param& param, int position);

@@ -31,7 +31,7 @@ void declare_parameters(const a_template& templ, const a_template_text& text,
 
 void declare_argument(a_locator name, const a_template_arg& argument) {
   constexpr a_symbol_kind kinds[] = {sk_type, sk_constant, sk_class_template};
-  if (argument.is_pack) return declare_pack(name, argument.pack);
+  if (argument.is_pack) return declare_pack(name, argument);
   a_symbol* symbol = enter_symbol(kinds[argument.kind], name, depth_scope_stack, /*quiet=*/true);
   symbol->defined = symbol->referenced = true;
   if (argument.kind == tpk_type)

@@ -110,6 +110,7 @@ struct a_template {
   bool is_deleted = false;                           // whoever calls it is told so
   bool is_specialization = false;  // a member of an instance, which the program defines for that alone
   std::deque<a_template_text> further_defaults;  // later declarations with default arguments
+  uint64_t pending_declarations = 0;             // that are being scanned for arguments, within each other
 
   // Of a class.
   a_template* primary = nullptr;        // null unless this is a partial specialisation

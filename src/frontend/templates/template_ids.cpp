@@ -26,6 +26,7 @@
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/templates/arguments.h"
 #include "frontend/templates/packs.h"
+#include "frontend/templates/parameter_uses.h"
 #include "frontend/templates/parameters.h"
 #include "frontend/templates/scopes.h"
 #include "frontend/types/compare.h"
@@ -174,13 +175,15 @@ bool has_pack(const a_template_param_list& params) {
   return std::any_of(params.begin(), params.end(), [](const a_template_param& param) { return param.is_pack; });
 }
 
-// Whether the template can be used as the parameter says.
-bool suits(const a_template& templ, const a_template& shape) {
-  return has_pack(templ.params) || has_pack(shape.params) || have_same_parameters(templ.params, shape.params);
+// Whether the template can be used as one with these parameters.
+bool suits(const a_template& templ, const a_template_param_list& params) {
+  return templ.dependent_name || has_pack(templ.params) || has_pack(params) ||
+         have_same_parameters(templ.params, params);
 }
 
-// `shape` is that of the parameter, if it is known.
-an_optional_argument scan_template_name(const a_template* shape = nullptr) {
+// `param` is the parameter, if it is known, and `params` are those of its templates.
+an_optional_argument scan_template_name(const a_template_param* param = nullptr,
+                                        const a_template_param_list& params = {}) {
   if (const an_optional_argument argument = scan_dependent_template_name()) return argument;
   if (!scan_qualified_name()) {
     syntax_error(ec_exp_identifier);
@@ -193,8 +196,8 @@ an_optional_argument scan_template_name(const a_template* shape = nullptr) {
   a_template_arg argument;
   argument.kind = tpk_template;
   argument.templ = class_template_of(symbol);
-  if (argument.templ && shape && !suits(*argument.templ, *shape)) {
-    pos_diagnostic(ec_not_compatible_with_templ_templ_param, locator.position, symbol, shape->symbol);
+  if (argument.templ && param && !suits(*argument.templ, params)) {
+    pos_diagnostic(ec_not_compatible_with_templ_templ_param, locator.position, symbol, param->shape->symbol);
     return std::nullopt;
   }
   if (argument.templ) return argument;
@@ -205,10 +208,9 @@ an_optional_argument scan_template_name(const a_template* shape = nullptr) {
   return std::nullopt;
 }
 
-// The declared type of a value, for these arguments.
-a_type* type_of_value_parameter(const a_template& templ, const std::vector<a_template_arg>& arguments,
-                                size_t index) {
-  const a_template_param& param = templ.params[index];
+// The declared type of a value, for these arguments before the parameter at the index.
+a_type* type_for_arguments(const a_template_param& param, const a_template& templ,
+                           const std::vector<a_template_arg>& arguments, size_t index) {
   if (param.declaration.empty()) return param.type;
   const a_scope_depth_guard scopes;
   open_template_scope(templ, templ.declaration, {arguments.data(), std::min(index, arguments.size())},
@@ -217,7 +219,23 @@ a_type* type_of_value_parameter(const a_template& templ, const std::vector<a_tem
   const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::parameter);
   a_decl_parse_state state(specifiers, a_decl_context::parameter);
   declarator(state);
-  return make_unqualified_type(state.type);
+  return make_unqualified_type(type_of_value_declared_as(state.type));
+}
+
+a_type* type_of_value_parameter(const a_template& templ, const std::vector<a_template_arg>& arguments,
+                                size_t index) {
+  return type_for_arguments(templ.params[index], templ, arguments, index);
+}
+
+// Those of a parameter that stands for templates: `template <class T, template <T> class Table>`.
+a_template_param_list shape_for_arguments(const a_template& templ,
+                                          const std::vector<a_template_arg>& arguments, size_t index) {
+  a_template_param_list params = templ.params[index].shape->params;
+  for (a_template_param& param : params)
+    for (size_t i = 0; i < index && param.kind == tpk_nontype; ++i)
+      if (names_parameter(param.type, {templ.depth, int(i) + 1}))
+        param.type = type_for_arguments(param, templ, arguments, index);
+  return params;
 }
 
 // All that follow a pack's first argument belong to it, too.
@@ -236,7 +254,7 @@ an_optional_argument scan_argument(const a_template& templ, const std::vector<a_
     case tpk_nontype:
       return scan_value(type_of_value_parameter(templ, arguments, index));
     case tpk_template:
-      return scan_template_name(param.shape);
+      return scan_template_name(&param, shape_for_arguments(templ, arguments, index));
   }
   return std::nullopt;
 }
@@ -348,10 +366,16 @@ const a_template_arg* default_template_argument(const a_template& templ,
 bool check_default_argument(const a_template_param& param) {
   if (settings.microsoft_mode && !settings.nonclass_prototype_instantiations) return true;
   const a_token_replay replay(param.default_argument);
-  const an_optional_argument argument = param.kind == tpk_type      ? scan_type()
-                                        : param.kind == tpk_nontype ? scan_value(param.type)
-                                                                    : scan_template_name(param.shape);
+  const an_optional_argument argument = param.kind == tpk_type ? scan_type()
+                                        : param.kind == tpk_nontype
+                                            ? scan_value(param.type)
+                                            : scan_template_name(&param, param.shape->params);
   return argument.has_value();
+}
+
+bool suits_template_parameter(const a_template& argument, const a_template& templ,
+                              const std::vector<a_template_arg>& arguments, size_t index) {
+  return suits(argument, shape_for_arguments(templ, arguments, index));
 }
 
 bool convert_to_parameter_type(const a_template& templ, const std::vector<a_template_arg>& arguments,

@@ -23,6 +23,10 @@ const a_template_arg* default_template_argument(const a_template& templ,
 // Reports what is wrong with a default argument for all arguments. The parameters before it stand for themselves.
 bool check_default_argument(const a_template_param& param);
 
+// Whether a template can be the argument for the parameter at the index, which has the parameters of its own.
+bool suits_template_parameter(const a_template& argument, const a_template& templ,
+                              const std::vector<a_template_arg>& arguments, size_t index);
+
 // The value as the type of the parameter at the index. False if it can't be that, or if it must have the type
 // already.
 bool convert_to_parameter_type(const a_template& templ, const std::vector<a_template_arg>& arguments,

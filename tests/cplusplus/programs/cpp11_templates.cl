@@ -88,6 +88,96 @@ auto callWithCount(F f, T...) -> decltype(f(number(Indices<sizeof...(T)>()))) {
   return f(number(Indices<sizeof...(T)>()));
 }
 
+// ---- what arguments suit ----
+template <bool B, class T = void>
+struct EnableIf {};
+template <class T>
+struct EnableIf<true, T> {
+  typedef T type;
+};
+template <class T, typename EnableIf<sizeof(T) == 4, int>::type = 0>
+int sized(T) {
+  return 4;
+}
+template <class T, typename EnableIf<sizeof(T) == 1, int>::type = 0>
+int sized(T) {
+  return 1;
+}
+template <class T>
+T&& any();
+template <class T, class = decltype(any<T>().length())>
+char has_length(int);
+template <class>
+long has_length(long);
+template <class A, class B, class = decltype(any<A>() * any<B>())>
+char multiplies(int);
+template <class, class>
+long multiplies(long);
+struct Rope {
+  int length() const { return 1; }
+  typedef int key;
+};
+template <int N, class F>
+auto countdown(F f) -> decltype(f(N)) {
+  return f(N);
+}
+template <int N, class F>
+auto countdown(F f, int) -> decltype(countdown<N + 1>(f)) {
+  return countdown<N + 1>(f);
+}
+struct Twice {
+  int operator()(int n) const { return 2 * n; }
+};
+
+// ---- packs that initialise, and those behind an alias ----
+struct Point {
+  int a;
+  Point() : a(9) {}
+  Point(int x) : a(x) {}
+  Point(int x, int y) : a(x * 10 + y) {}
+};
+template <class T>
+T&& forwarded(T& t) {
+  return static_cast<T&&>(t);
+}
+template <class T, class... A>
+int made(A&&... a) {
+  T t(forwarded<A>(a)...), u(a...);
+  return t.a + u.a;
+}
+template <class... T>
+struct First;
+template <class T, class... U>
+struct First<T, U...> {
+  typedef T type;
+};
+template <class... T>
+using first_t = typename First<T...>::type;
+template <class A, class B>
+first_t<A, B> converted(B b) {
+  return b;
+}
+template <class T, class = int>
+struct HasKey {
+  enum { value = 0 };
+};
+template <class T>
+struct HasKey<T, first_t<int, typename T::key>> {
+  enum { value = 1 };
+};
+template <class T>
+struct Cell {
+  T v;
+};
+template <class... T>
+int cells(Cell<T>... v) {
+  return sizeof...(v);
+}
+template <class... T>
+int cells(Cell<T>*... v) {
+  return sizeof...(v) * 10;
+}
+
 kernel void run(global int* out) {
   int n = 0;
   auto t = tuple(5, 'a', 2.5f);
@@ -103,4 +193,14 @@ kernel void run(global int* out) {
   out[n++] = reference(n) * 100 + reference(3);
   out[n++] = weighted(t, UpTo<3>::type());
   out[n++] = callWithCount([](int count) { return count * 11; }, 1, 'a', 2.5f);
+  out[n++] = sized(3) * 10 + sized('a');
+  out[n++] = sizeof(has_length<Rope>(0)) * 10 + sizeof(has_length<int>(0));
+  out[n++] = sizeof(multiplies<int, float>(0)) * 10 + sizeof(multiplies<Rope, int>(0));
+  out[n++] = countdown<3>(Twice(), 0);
+  out[n++] = made<Point>() * 10000 + made<Point>(3, 4) * 100 + made<Point>(5);
+  out[n++] = converted<char>(300);
+  out[n++] = HasKey<Rope>::value * 10 + HasKey<int>::value;
+  Cell<int> cell;
+  Cell<char> other;
+  out[n++] = cells(cell, other) + cells(&cell, &other, &cell);
 }

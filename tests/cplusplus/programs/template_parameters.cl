@@ -1,0 +1,164 @@
+// What stands for the parameters of templates: functions, templates and computed values; and classes whose first
+// declaration tells less than their definition.
+
+// ---- functions ----
+template <class T, T F(T, T)>
+T fold(const T* p, int n) {
+  T result = p[0];
+  for (int i = 1; i < n; ++i) result = F(result, p[i]);
+  return result;
+}
+int add(int a, int b) { return a + b; }
+float multiply(float a, float b) { return a * b; }
+template <class T>
+void seven(T& t) {
+  t = 7;
+}
+template <class T, void init(T&)>
+struct Made {
+  T t;
+  Made() { init(t); }
+};
+
+// ---- templates ----
+template <template <class> class C>
+int kind() {
+  return 1;
+}
+template <template <class, class> class C>
+int kind() {
+  return 2;
+}
+template <template <int> class C>
+int kind() {
+  return 3;
+}
+template <class>
+struct One {
+  int size() { return 4; }
+};
+template <class, class>
+struct Two {};
+template <int>
+struct Number {};
+template <class T>
+struct Twin : Two<T, T> {};
+template <template <class, class> class C, class K, class V>
+int key_size(const C<K, V>&) {
+  return sizeof(K);
+}
+template <class T, template <T> class Table>
+struct Lookup {
+  enum { size = sizeof(T) };
+};
+template <short>
+struct Squares {};
+template <template <class> class B, class T>
+struct Shelf {
+  template <template <class> class Other>
+  int measure(Other<long>);
+};
+template <template <class> class B, class T>
+template <template <class> class Other>
+int Shelf<B, T>::measure(Other<long>) {
+  return Other<T>().size() + sizeof(T);
+}
+
+// ---- values ----
+template <class T, int N = static_cast<int>(sizeof(T))>
+struct Sized {
+  enum { value = N };
+};
+template <int A, int B>
+struct Step {};
+template <class T>
+struct Progress;
+template <int N, int M>
+struct Progress<Step<N, M> > {
+  enum { value = 1 };
+};
+template <int N>
+struct Progress<Step<N, N * 2> > {
+  enum { value = 2 };
+};
+template <class T, typename T::type V>
+int typed(Number<V>) {
+  return 1;
+}
+template <class T, int V>
+int typed(Number<V>) {
+  return 2;
+}
+template <class T>
+struct Id {
+  typedef T type;
+};
+template <class T>
+int told(T) {
+  return 1;
+}
+template <class T>
+int told(typename Id<T>::type) {
+  return 2;
+}
+
+// ---- declared before ----
+template <class T>
+class Later;
+int get(const Later<int>& later);
+template <class T>
+struct Later {
+  T x;
+};
+int get(const Later<int>& later) { return later.x; }
+template <class T>
+struct Later<T*> {
+  int x;
+};
+template class Later<short>;
+template <class T>
+struct length {
+  enum { value = 2 };
+};
+
+// ---- friends ----
+class Owner {
+  typedef int Secret;
+  struct Part {
+    int x;
+  };
+  friend Secret open(Secret);
+  friend Part part(int);
+  friend int operator+(Part a, Part b) { return a.x * 10 + b.x; }
+
+ public:
+  static int sum();
+};
+Owner::Secret open(Owner::Secret s) { return s + 1; }
+Owner::Part part(int i) {
+  Owner::Part p = {i};
+  return p;
+}
+int Owner::sum() { return part(3) + part(4); }
+
+kernel void run(global int* out) {
+  int a[4] = {1, 2, 3, 4};
+  float f[2] = {2.5f, 2};
+  out[0] = fold<int, add>(a, 4);
+  out[1] = fold<float, multiply>(f, 2);
+  out[2] = Made<int, seven<int> >().t;
+  out[3] = kind<One>() * 100 + kind<Two>() * 10 + kind<Number>();
+  out[4] = key_size(Twin<short>());
+  out[5] = Lookup<short, Squares>::size;
+  out[6] = Shelf<One, short>().measure(One<long>());
+  out[7] = Sized<short>::value * 100 + Sized<char, static_cast<int>(2.5f)>::value;
+  out[8] = Progress<Step<3, 6> >::value * 10 + Progress<Step<3, 7> >::value;
+  out[9] = typed<int>(Number<3>());
+  out[10] = told<int>(1);
+  Later<int> later = {5};
+  Later<int*> pointer = {6};
+  Later<short> shorter = {7};
+  out[11] = get(later) * 100 + pointer.x * 10 + shorter.x;
+  out[12] = length<int>::value;
+  out[13] = open(3) * 100 + Owner::sum();
+}
