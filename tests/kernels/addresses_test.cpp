@@ -29,6 +29,13 @@ kernel void find(global const int* p, global const long* far, global int* found,
   out[5] = rounds;
   out[6] = p[511 - i];
 }
+
+// Only the lanes have pointers; what they share is an index.
+kernel void choose(global const int* p, global int* found, long step) {
+  int i = get_global_id(0);
+  global const int* from = i & 1 ? p + 256 : p + 128;
+  found[i] = from[step];
+}
 )";
 
 struct Addresses : testing::TestWithParam<wave::Chip> {};
@@ -50,6 +57,8 @@ TEST_P(Addresses, ReachWhatTheProgramMeans) {
                                          256 + 3 - i, 3 * i + 3,           511 - i};
       EXPECT_EQ(std::vector<int>(&found[i * kCases], &found[i * kCases] + kCases), expected) << i << options;
     }
+    program.run("choose", {{kLanes}, {kLanes}}, {elements, found, int64_t{-kStep}});
+    for (int i = 0; i < kLanes; ++i) EXPECT_EQ(found[i], (i % 2 ? 256 : 128) - kStep) << i << options;
   }
 }
 

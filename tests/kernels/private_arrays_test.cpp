@@ -99,6 +99,32 @@ const PrivateArrayCase kCases[] = {
   ld_private_u32 $s9, [%a][$s4];)",
      [](uint32_t i) { return i; }, 300},
 
+    // An address and a value near it are constants of the loop.
+    {"ConstantsNearAConstantAddress", "private_u32 %a[2000];", R"(
+  mov_b32 $s2, 0;
+  mov_b32 $s9, 3;
+  workgroupsize_u32 $s7, 0;
+  st_private_u32 $s0, [%a][6000];
+@next:
+  add_u32 $s3, $s2, $s0;
+  and_b32 $s4, $s3, 1;
+  cmp_eq_b1_u32 $c0, $s4, 0;
+  cbr $c0, @store;
+  ld_private_u32 $s4, [%a][6000];
+  add_u32 $s4, $s4, $s2;
+  st_private_u32 $s4, [%a][6000];
+  mov_b32 $s9, 5900;
+@store:
+  shl_u32 $s4, $s3, 2;
+  st_private_u32 $s9, [%a][$s4];
+  add_u32 $s2, $s2, 1;
+  cmp_lt_b1_u32 $c0, $s2, $s7;
+  cbr $c0, @next;
+  ld_private_u32 $s5, [%a][6000];
+  ld_private_u32 $s6, [%a][$s4];
+  add_u32 $s9, $s5, $s6;)",
+     [](uint32_t i) { return i + (i % 2 ? 992 : 1024) + 5900; }, 2000},
+
     {"NoRegistersLeft", "private_u32 %a[16];", R"(
   and_b32 $s4, $s0, 15;
   shl_u32 $s4, $s4, 2;

@@ -41,7 +41,11 @@ TEST(RandomKernels, ComputeTheSameAsDeviceCode) {
 
 // Each option changes the code, none what it computes. Nor does a debugger's support.
 TEST(RandomKernels, ComputeTheSameWithAnyOptions) {
-  for (uint32_t seed = 201; seed <= 220; ++seed) {
+  // In the last one, a value that is needed behind a call comes there from one place.
+  std::vector<uint32_t> seeds(300);
+  std::iota(seeds.begin(), seeds.end(), 201);
+  seeds.push_back(2582);
+  for (const uint32_t seed : seeds) {
     SCOPED_TRACE("seed " + std::to_string(seed));
     const auto chip = static_cast<TargetChip>(SCCHIP_VESSA + seed % 3);
     std::mt19937 random(~seed);

@@ -41,9 +41,11 @@ void JumpToNext(SCBlock* block) {
 }  // namespace
 
 void SplitEdgesToPhis(SCCFG* cfg) {
-  for (SCBlock* block : cfg->blocks)
-    if (block->calledFunc && block->GetSuccessor(0)->NumPreds() > 1)
-      CreateBlockOnEdge(block, block->GetSuccessor(0), true);
+  for (SCBlock* block : cfg->blocks) {
+    if (!block->calledFunc) continue;
+    SCBlock* next = block->GetSuccessor(0);
+    if (next->NumPreds() > 1 || NeedsCopies(next)) CreateBlockOnEdge(block, next, true);
+  }
   // First where a block runs on into the next one, then where it jumps.
   for (bool jumps : {false, true})
     for (SCBlock* block : cfg->blocks) {

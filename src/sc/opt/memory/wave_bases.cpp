@@ -280,11 +280,22 @@ class WaveBases {
   }
 
   // A pointer isn't, nor is a whole address. With something added that has a sign, it may lie before the
-  // start of all memory.
+  // start of all memory. What the program loads is a pointer if the lanes add no other.
   static bool MayBeNegative(const Parts& parts) {
     const Half& low = parts.shared[0].value.lo;
     return parts.numShared > 1 || parts.shared[0].isSubtracted || !parts.shared[0].value.IsPair() ||
-           !low.Def()->Is(op::s_load_dword);
+           !low.Def()->Is(op::s_load_dword) || MayBePointer(parts.lanes);
+  }
+
+  // Indices have been extended or multiplied, or have a part that was.
+  static bool MayBePointer(const Wide& value, uint32_t depth = 0) {
+    constexpr uint32_t kDeepest = 4;
+    const SCInst* high = value.hi.Def();
+    if (!high) return value.hi.value != 0;
+    if (high->Is(op::v_ashr_i32, op::v_lshl_b64, op::v_mul_hi_u32)) return false;
+    const SCInst* sum = GetSum(value);
+    return !sum || depth > kDeepest ||
+           (MayBePointer(GetTerm(sum, 0), depth + 1) || MayBePointer(GetTerm(sum, 1), depth + 1));
   }
 
   // Constants that lie far apart, or below 0, need bases of their own.
