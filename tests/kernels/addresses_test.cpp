@@ -30,11 +30,11 @@ kernel void find(global const int* p, global const long* far, global int* found,
   out[6] = p[511 - i];
 }
 
-// Only the lanes have pointers; what they share is an index.
-kernel void choose(global const int* p, global int* found, long step) {
+// Only the lanes have pointers; what they share is a distance.
+kernel void choose(global const uchar* a, global const uchar* b, global int* found, long bytes) {
   int i = get_global_id(0);
-  global const int* from = i & 1 ? p + 256 : p + 128;
-  found[i] = from[step];
+  global const uchar* from = i & 1 ? a + 1024 : b + 512;
+  found[i] = from[bytes];
 }
 )";
 
@@ -57,7 +57,7 @@ TEST_P(Addresses, ReachWhatTheProgramMeans) {
                                          256 + 3 - i, 3 * i + 3,           511 - i};
       EXPECT_EQ(std::vector<int>(&found[i * kCases], &found[i * kCases] + kCases), expected) << i << options;
     }
-    program.run("choose", {{kLanes}, {kLanes}}, {elements, found, int64_t{-kStep}});
+    program.run("choose", {{kLanes}, {kLanes}}, {elements, elements, found, int64_t{-4 * kStep}});
     for (int i = 0; i < kLanes; ++i) EXPECT_EQ(found[i], (i % 2 ? 256 : 128) - kStep) << i << options;
   }
 }
