@@ -71,8 +71,7 @@ BlockMap::BlockMap(CFG* il, SCCFG* graph)
   CreateBlocks();
   CreateRegions();
   CreateEdges();
-  for (SCBlock* block : graph_->blocks)
-    if (block->preds.empty() && !block->IsFuncEntry()) ReachEnd(block);
+  LeadToEnds();
   SplitCriticalEdges();
   FindDominators(graph_);
   graph_->structured = true;
@@ -227,25 +226,53 @@ void BlockMap::CreateEdges() {
       if (Of(call)) AddCallEdge(Of(call), Of(subroutine->entry)->region->AsFuncRegion(), -1);
 }
 
-// Before the end of a region that nobody reaches, the layout has the block that ought to lead there.
+namespace {
+
+// Where the lanes go on that come to the end of what a region holds.
+SCBlock* EndOfBody(const CFRegion* region) {
+  return region->IsWhileLoop() ? region->footer : region->IfEnd();
+}
+
+}  // namespace
+
+// All paths through a region come to its end, and the lanes that leave a loop do so out of an if.
+void BlockMap::LeadToEnds() {
+  for (SCBlock* block : graph_->blocks)
+    if (block->succs.empty() && !block->IsFuncExit()) AddIdleEdge(block, EndOfBody(block->GetRegionBehind()));
+  for (SCBlock* block : graph_->blocks) {
+    const Block* origin = std::as_const(origins_)[block->id];
+    if (origin && origin->Is(BlockKind::Break) && block->region->IsWhileLoop())
+      LeaveByTest(block, block->region->footer);
+    else if (block->preds.empty() && !block->IsFuncEntry())
+      ReachEnd(block);
+  }
+}
+
+void BlockMap::AddIdleEdge(SCBlock* from, SCBlock* to) {
+  joinsPaths_ |= !to->preds.empty();
+  AddEdge(from, to);
+}
+
+// In front of it, the layout has the block that ought to lead there.
 void BlockMap::ReachEnd(SCBlock* end) {
   SCBlock* before = end->Prev();
-  if (before->succs.empty()) return AddEdge(before, end);
-  if (before->IsLoopFooter()) {  // an infinite loop
-    before = before->region->header;
-    AddEdge(before, end);
-    return tests_.push_back(before);
-  }
-  const Block* origin = std::as_const(origins_)[before->id];
+  if (!before->IsLoopFooter()) return LeaveByTest(before, end);
+  SCBlock* header = before->region->header;  // of an infinite loop
+  AddEdge(header, end);
+  tests_.push_back(header);
+}
+
+void BlockMap::LeaveByTest(SCBlock* jump, SCBlock* end) {
+  const Block* origin = std::as_const(origins_)[jump->id];
   if (!origin || !LeavesIteration(origin)) graph_->compiler->Error(SCERR_INTERNAL);
-  NewBlockOnEdge(before, before->GetSuccessor(0), true);
-  SCBlock* stay = graph_->CreateBlockAfter(before->Next());
-  AddEdge(before, stay);
-  AddEdge(stay, end);
-  auto* region = graph_->compiler->irArena.New<IfWithBreak>(before, stay);
-  region->parent = before->region;
-  for (SCBlock* block : {before, before->Next(), stay}) block->region = region;
-  tests_.push_back(before);
+  NewBlockOnEdge(jump, jump->GetSuccessor(0), true);
+  SCBlock* stay = graph_->CreateBlockAfter(jump->Next());
+  AddEdge(jump, stay);
+  AddIdleEdge(stay, end);
+  auto* region = graph_->compiler->irArena.New<IfWithBreak>(jump, stay);
+  region->parent = jump->region;
+  for (SCBlock* block : {jump, jump->Next(), stay}) block->region = region;
+  tests_.push_back(jump);
 }
 
 void BlockMap::SplitCriticalEdges() {

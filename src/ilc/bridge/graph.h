@@ -6,9 +6,9 @@ namespace ilc {
 
 // The shader compiler's blocks for those of a program.
 //
-// There every block has to be reached. So what the program can't reach is left out, apart from the ends of
-// regions. To these leads an edge that is never taken: the break or continue behind which they lie leaves by
-// a test that always holds.
+// There every block has to be reached, and to reach the end of its region. So what the program can't reach is
+// left out, apart from the ends of regions. To these leads an edge that is never taken: the break or continue
+// behind which they lie leaves by a test that always holds.
 class BlockMap {
  public:
   // Fills the graph with blocks, edges and regions, and finds its dominators.
@@ -21,6 +21,8 @@ class BlockMap {
   int WhichPredecessor(const Block* block, const sc::SCBlock* pred) const;
   // The blocks that the program can reach. A definition's block comes before those that it dominates.
   const sc::Vector<Block*>& order() const { return order_; }
+  // Edges that are never taken lead to blocks that others lead to, too.
+  bool JoinsPaths() const { return joinsPaths_; }
 
   // Writes the tests that always hold, when all blocks have their instructions.
   void AppendTests();
@@ -33,7 +35,10 @@ class BlockMap {
   void CreateRegions();
   void CreateEdges();
   void CreateIfEdge(const Block* header, Block* to, bool isElse);
+  void LeadToEnds();
+  void AddIdleEdge(sc::SCBlock* from, sc::SCBlock* to);
   void ReachEnd(sc::SCBlock* end);
+  void LeaveByTest(sc::SCBlock* jump, sc::SCBlock* end);
   void SplitCriticalEdges();
   sc::SCBlock* NewBlockOnEdge(sc::SCBlock* from, sc::SCBlock* to, bool afterFrom);
   sc::CFRegion* NewRegion(const Block* header, sc::CFRegion* around);
@@ -49,6 +54,7 @@ class BlockMap {
   sc::Vector<sc::SCBlock*> blocks_;   // by block id
   sc::Vector<const Block*> origins_;  // by the other graph's ids
   sc::Vector<sc::SCBlock*> tests_;    // they always go on to their first successor
+  bool joinsPaths_ = false;
 };
 
 }  // namespace ilc

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "ilc/bridge/handlers.h"
+#include "ilc/bridge/join_values.h"
 #include "ilc/bridge/translate.h"
 #include "ilc/ir/print.h"
 #include "sc/ir/subr_descriptor.h"
@@ -87,6 +88,7 @@ void IRTranslator::Run() {
   blocks.AppendTests();
   EndSubroutines();
   values.Finish();
+  if (blocks.JoinsPaths()) JoinValues(graph);
   PassOutsideValues();
   if (info->IsPixelShader()) WakeQuads(*this);
   order.Finish();

@@ -145,7 +145,14 @@ bool IsBreakOrContinue(const SCBlock* to, const CFRegion* left) {
          left->EnclosedIn(to->region);
 }
 
+// Behind a break outside of ifs nobody would go on, also those who wait there for the next iteration.
+bool LeavesWithoutIf(const SCBlock* from, const SCBlock* to) {
+  if (!to->IsPostLoopFooter() || from->GetRegionBehind() != to->region) return false;
+  return from->NumSuccs() == 1 && !(from->NumPreds() == 1 && from->GetPredecessor(0)->IsLoopHeader());
+}
+
 void CheckBorders(const SCBlock* from, const SCBlock* to, const Layout& layout, Report& report) {
+  if (LeavesWithoutIf(from, to)) report.Say(from, " -> ", to, ": leaves ", to->region, " outside of ifs");
   for (const CFRegion* left = from->region; left && !layout.IsIn(to, left); left = left->parent)
     if (left->IfEnd() != from && !IsBreakOrContinue(to, left))
       report.Say(from, " -> ", to, ": leaves ", left, " before its end");
@@ -164,6 +171,7 @@ void CheckRegions(const SCCFG& cfg, const Layout& layout, Report& report) {
     if (block->IsLoopHeader()) CheckLoop(block->region->AsWhileLoop(), report);
     if (block->IsIfHeader() && block->NumSuccs() != 2)
       report.Say(block->region, " has ", block->NumSuccs(), " successors instead of 2");
+    if (block->succs.empty() && !block->IsFuncExit()) report.Say(block, " leads nowhere");
     for (const SCBlock* succ : block->succs) CheckBorders(block, succ, layout, report);
   }
 }

@@ -38,8 +38,9 @@ struct BlockNotes : BlockExecuteFlag {
 // Follows edges backwards, so that a block is delivered behind all that lead to it.
 class BlockOrder final : public SccWalker<SCBlock> {
  public:
-  BlockOrder(SCCFG* cfg, ValueTable& values, ValueNumbering& numbering)
-      : SccWalker(cfg->compiler), cfg_(cfg), values_(values), numbering_(numbering) {}
+  // Appends all blocks to `numbered`, as they are done.
+  BlockOrder(SCCFG* cfg, ValueTable& values, ValueNumbering& numbering, Vector<SCBlock*>* numbered)
+      : SccWalker(cfg->compiler), cfg_(cfg), values_(values), numbering_(numbering), numbered_(numbered) {}
 
  private:
   // Most loops are done after two. Where each iteration only shows one more of a chain of phis to vary,
@@ -72,8 +73,10 @@ class BlockOrder final : public SccWalker<SCBlock> {
                 [](const SCBlock* a, const SCBlock* b) { return NotesOf(a).place < NotesOf(b).place; });
       if (!SettleLoop()) AssumeNothing();
     }
-    for (SCBlock* block : members_)
+    for (SCBlock* block : members_) {
+      numbered_->push_back(block);
       if (IsExecuted(block)) numbering_.NumberValid(block);
+    }
   }
 
   // True when it is found out now that the block runs.
@@ -110,6 +113,7 @@ class BlockOrder final : public SccWalker<SCBlock> {
   SCCFG* const cfg_;
   ValueTable& values_;
   ValueNumbering& numbering_;
+  Vector<SCBlock*>* const numbered_;
 };
 
 bool AllAreExecuted(const SCCFG* cfg) {
@@ -132,16 +136,17 @@ void ValueNumberingAndCodeMotion(SCCFG* cfg, int unrolledLoops, bool late) {
   Simplifier simplifier(compiler, values, dominators, late);
   CodeMotion motion(cfg, dominators);
   ValueMerger merger(cfg, values, dominators, movesCode && !mergesAtOnce ? &motion : nullptr);
+  Vector<SCBlock*> numbered(&compiler->passArena);
   {
     ValueNumbering numbering(compiler, values, simplifier, movesCode || mergesAtOnce ? &merger : nullptr);
-    BlockOrder(cfg, values, numbering).Run();
+    BlockOrder(cfg, values, numbering, &numbered).Run();
   }
 
   if (!AllAreExecuted(cfg) && RemoveUnreachableBlocks(cfg)) {
     FindDominators(cfg);
     dominators.Renumber();
   }
-  if (movesCode) motion.PlaceInstructions(unrolledLoops);
+  if (movesCode) motion.PlaceInstructions(numbered, unrolledLoops);
   if (walksTree) merger.MergeAlongTree();
   for (SCBlock* block : cfg->blocks) block->phaseData = nullptr;
 }

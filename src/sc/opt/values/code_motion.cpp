@@ -101,17 +101,21 @@ void CodeMotion::Move(SCInst* inst, SCBlock* target) {
   next ? target->InsertBefore(next, inst) : target->InsertBeforeCF(inst);
 }
 
-// Apart from phis, readers stand behind what they read in the layout, or were moved when their turn came.
-void CodeMotion::PlaceInstructions(int unrolledLoops) {
+// Apart from phis, readers were numbered after what they read. In the layout they may come first: a block
+// that leaves a loop can read what merging found further down in the loop.
+void CodeMotion::PlaceInstructions(const Vector<SCBlock*>& numbered, int unrolledLoops) {
   props_.Reserve(static_cast<uint32_t>(cfg_->compiler->nextInstId));
   for (const SCBlock* block : cfg_->blocks) NotePhiUses(block);
-  for (SCBlock* block : cfg_->blocks.Reversed())
+  for (uint32_t i = numbered.size(); i-- > 0;) {
+    SCBlock* block = numbered[i];
+    if (!block->IsLinked()) continue;
     for (SCInst* inst : block->insts.Reversed()) {
       if (inst->IsPhi() || PropOf(inst).moved) continue;
       SCBlock* target = IsExecuted(block) ? ChooseBlock(inst, unrolledLoops == 0) : block;
       if (target != block) Move(inst, target);
-      for (uint32_t i = 0; i < inst->NumSrcs(); ++i) NoteUse(inst->GetSrcDef(i), target);
+      for (uint32_t src = 0; src < inst->NumSrcs(); ++src) NoteUse(inst->GetSrcDef(src), target);
     }
+  }
 }
 
 }  // namespace sc

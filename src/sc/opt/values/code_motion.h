@@ -16,8 +16,9 @@ class CodeMotion {
   // The instruction's own block until another is computed.
   SCBlock* GetEarly(const SCInst* inst) const;
 
-  // Unrolling has put loads where they are wanted: after any, they move only if they must.
-  void PlaceInstructions(int unrolledLoops);
+  // Takes the blocks in the order in which they were numbered; some may be removed by now. Unrolling has put
+  // loads where they are wanted: after any, they move only if they must.
+  void PlaceInstructions(const Vector<SCBlock*>& numbered, int unrolledLoops);
 
  private:
   struct Position {

@@ -1,0 +1,100 @@
+// Some edges that are never taken lead to blocks that the program reaches, too. There, what the program
+// defined on all its paths comes by some edges only. A phi hands it on, which is undefined for the others.
+#include "ilc/bridge/join_values.h"
+
+#include "sc/analysis/dominators.h"
+#include "sc/ir/builder.h"
+
+namespace ilc {
+
+using namespace sc;
+
+namespace {
+
+class ValueJoiner {
+ public:
+  explicit ValueJoiner(SCCFG* graph)
+      : graph_(graph),
+        arena_(&graph->compiler->passArena),
+        dominators_(graph, false),
+        joined_(arena_),
+        phis_(arena_) {}
+
+  void Run() {
+    for (SCBlock* block : graph_->blocks)
+      for (SCInst* inst : block->insts) Join(inst);
+    while (!phis_.empty()) Join(phis_.pop_back());
+    for (SCOperand* operand : joined_) operand->phaseData = nullptr;
+  }
+
+ private:
+  struct Phis : SCOpndPhaseData {
+    explicit Phis(Arena* arena) : insts(arena) {}
+    Vector<SCInst*> insts;
+    SCOperand* undefined = nullptr;
+  };
+
+  void Join(SCInst* reader) {
+    if (reader->IsPhi() && reader->block->IsFuncEntry()) return;
+    for (uint32_t i = 0; i < reader->NumSrcs(); ++i) {
+      SCBlock* block = reader->IsPhi() ? reader->block->preds[i] : reader->block;
+      SCOperand* operand = reader->GetSrcOperand(i);
+      const SCInst* def = operand && !operand->IsConstant() ? operand->Def() : nullptr;
+      const bool isThere = !def || dominators_.Dominates(def->block, block) ||
+                           def->block->GetOwningFunc() != block->GetOwningFunc();
+      if (!isThere) reader->ReplaceSrcOperand(i, ValueAt(block, operand));
+    }
+  }
+
+  Phis& PhisOf(SCOperand* operand) {
+    if (!operand->phaseData) {
+      operand->phaseData = arena_->New<Phis>(arena_);
+      joined_.push_back(operand);
+    }
+    return *operand->Data<Phis>();
+  }
+
+  // What holds the operand's value at the end of a block.
+  SCOperand* ValueAt(SCBlock* block, SCOperand* operand) {
+    const SCBlock* def = operand->Def()->block;
+    for (;; block = block->dom.parent) {
+      if (dominators_.Dominates(def, block)) return operand;
+      if (dominators_.Dominates(block, def)) return Undefined(operand);
+      if (!dominators_.Dominates(block->dom.parent, def)) continue;
+      return block->NumPreds() == 1 ? Undefined(operand) : PhiIn(block, operand);
+    }
+  }
+
+  SCOperand* PhiIn(SCBlock* block, SCOperand* operand) {
+    Phis& phis = PhisOf(operand);
+    for (const SCInst* known : phis.insts)
+      if (known->block == block) return known->Dst();
+    SCInst* phi = MakeSCInst(graph_->compiler, op::phi);
+    phi->SetDstRegWithSize(0, operand->kind, graph_->compiler->NewTemp(operand->kind), operand->size);
+    block->Insert(phi);
+    phis.insts.push_back(phi);
+    phis_.push_back(phi);
+    for (uint32_t i = 0; i < block->NumPreds(); ++i) phi->SetSrcOperand(i, operand);
+    return phi->Dst();
+  }
+
+  SCOperand* Undefined(SCOperand* operand) {
+    Phis& phis = PhisOf(operand);
+    if (phis.undefined) return phis.undefined;
+    SCBuilder b(graph_->compiler);
+    SCInst* inst = b.AfterPhis(operand->Def()->block->GetOwningFunc()->header).run(op::undefined);
+    return phis.undefined = b.add(inst, operand->kind, operand->size);
+  }
+
+  SCCFG* const graph_;
+  Arena* const arena_;
+  const BlockDominators dominators_;
+  Vector<SCOperand*> joined_;
+  Vector<SCInst*> phis_;  // whose sources have yet to be joined
+};
+
+}  // namespace
+
+void JoinValues(SCCFG* graph) { ValueJoiner(graph).Run(); }
+
+}  // namespace ilc

@@ -1,0 +1,10 @@
+#pragma once
+#include "sc/ir/cfg.h"
+
+namespace ilc {
+
+// Makes every value reach its readers again, after edges were added that no lane takes. Memory tokens aren't
+// there yet.
+void JoinValues(sc::SCCFG* graph);
+
+}  // namespace ilc

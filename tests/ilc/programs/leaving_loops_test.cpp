@@ -1,0 +1,158 @@
+// Loops that lanes leave at different times, and whose last statement nobody, or not everybody, comes behind.
+#include <gtest/gtest.h>
+
+#include "any_chip.h"
+
+namespace ilc {
+namespace {
+
+// Each work-item has its number in r0.x and 0 in r1; what it finds goes to r1.x.
+struct Loop {
+  const char* name;
+  const char* text;
+  uint32_t (*result)(uint32_t item);
+};
+constexpr Loop kLoops[] = {
+    {"BreakBehindContinue", R"(
+whileloop
+  iadd r1.x, r1.x, l0.y
+  ult r2.x, r1.x, r0.x
+  continue_logicalnz r2.x
+  break
+endloop)",
+     [](uint32_t item) { return std::max(item, 1u); }},
+
+    {"ReturnBehindContinue", R"(
+call 1
+uav_raw_store_id(0) mem.x, r0.y, r1.x
+endmain
+func 1
+  whileloop
+    iadd r1.x, r1.x, l0.y
+    ult r2.x, r1.x, r0.x
+    continue_logicalnz r2.x
+    ret_dyn
+  endloop
+  ret
+endfunc)",
+     [](uint32_t item) { return std::max(item, 1u); }},
+
+    {"BothSidesOfTheLastIfLeave", R"(
+mov r2, l0.xxxx
+whileloop
+  ige r3.x, r2.x, l0.w
+  break_logicalnz r3.x
+  ige r3.x, r2.x, r0.x
+  iadd r2.x, r2.x, l0.y
+  if_logicalz r3.x
+    iadd r1.x, r1.x, l0.y
+    continue
+  else
+    break
+  endif
+endloop)",
+     [](uint32_t item) { return std::min(item, 3u); }},
+
+    {"NestedIfLeavesAndOthersGoOn", R"(
+mov r2, l0.xxxx
+whileloop
+  iadd r2.x, r2.x, l0.y
+  ult r3.x, r2.x, r0.x
+  iand r4.x, r2.x, l0.y
+  if_logicalnz r4.x
+    iadd r1.x, r1.x, l0.w
+    if_logicalnz r3.x
+      continue
+    else
+      break
+    endif
+  endif
+  iadd r1.x, r1.x, l0.y
+  break_logicalz r3.x
+endloop)",
+     [](uint32_t item) {
+       const uint32_t count = std::max(item, 1u);
+       return 3 * ((count + 1) / 2) + count / 2;
+     }},
+
+    {"BreakBehindSwitch", R"(
+whileloop
+  iadd r1.x, r1.x, l0.y
+  ult r2.x, r1.x, r0.x
+  switch r2.x
+  case 0
+    break
+  default
+    continue
+  endswitch
+  break
+endloop)",
+     [](uint32_t item) { return std::max(item, 1u); }},
+
+    {"ValuesOfThoseWhoContinue", R"(
+mov r5, l0.xxxx
+whileloop
+  iadd r2.x, r5.x, l0.z
+  ult r3.x, r2.x, r0.x
+  if_logicalnz r3.x
+    imul r5.x, r2.x, l0.w
+    iadd r1.x, r1.x, r5.x
+    continue
+  endif
+  iadd r1.x, r1.x, l0.y
+  break
+endloop)",
+     [](uint32_t item) {
+       uint32_t sum = 0;
+       for (uint32_t last = 0; last + 2 < item; sum += last) last = (last + 2) * 3;
+       return sum + 1;
+     }},
+
+    // The load in front of the store is another one for those who leave.
+    {"LoadBesideBreak", R"(
+iand r9.x, r0.x, l0.y
+uav_raw_store_id(0) mem.x, r0.y, l0.w
+whileloop
+  if_logicalnz r9.x
+    uav_raw_load_id(0) r6.x, r0.y
+    iadd r1.x, r6.x, l0.y
+    break
+  endif
+  uav_raw_load_id(0) r6.x, r0.y
+  iadd r1.y, r6.x, l0.z
+  uav_raw_store_id(0) mem.x, r0.y, r1.y
+  mov r9.x, l0.y
+endloop)",
+     [](uint32_t item) { return item & 1 ? 4u : 6u; }},
+};
+
+TEST(LeavingLoops, TakesEachLaneOutInTime) {
+  for (const Loop& loop : kLoops) {
+    const bool hasEnd = std::string(loop.text).find("endmain") != std::string::npos;
+    const std::string text = std::string(R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_literal l0, 0, 1, 2, 3
+mov r0.x, vAbsTidFlat
+ishl r0.y, r0.x, l0.z
+mov r1, l0.xxxx)") + loop.text +
+                             (hasEnd ? "" : "\nuav_raw_store_id(0) mem.x, r0.y, r1.x") + "\nend\n";
+    const auto check = [&](AnyShader&& shader, const std::string& chip) {
+      std::vector<uint32_t> results(64);
+      shader.bind(IMM_UAV, 0, results.data(), results.size() * sizeof(uint32_t));
+      shader.run({64});
+      for (uint32_t i = 0; i < 64; ++i)
+        ASSERT_EQ(results[i], loop.result(i)) << loop.name << i << " on " << chip;
+    };
+    for (const AnyChip& chip : kAllChips)
+      if (!chip.IsPlain()) check(AnyShader(text, chip), chip.Name());
+    for (const SCOption level : {SCOption_C0, SCOption_C1}) {
+      wave::ShaderClient client;
+      client.options = {level};
+      check(AnyShader(text, client), "Sabrel without the optimiser");
+    }
+  }
+}
+
+}  // namespace
+}  // namespace ilc
