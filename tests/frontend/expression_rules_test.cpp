@@ -171,6 +171,20 @@ TEST(ExpressionRules, VariableArgumentsAreTakenOneByOne) {
   });
 }
 
+// What a construction calls has promised to throw nothing.
+TEST(ExpressionRules, TellWhetherAConstructionThrows) {
+  const auto check = [](const std::string& types, bool never) {
+    return "struct A { A(int) throw(); A(long); A(char) throw(int); };"
+           "struct B { operator int() throw(); }; struct C { operator int(); };"
+           "typedef char a[__is_nothrow_constructible(" +
+           types + ") == " + (never ? "1" : "0") + " ? 1 : -1];";
+  };
+  for (const char* types : {"A, int", "int, B", "int, float", "A, A&"})
+    EXPECT_EQ(compile(check(types, true), cpp11).messages(), "") << types;
+  for (const char* types : {"A, long", "A, char", "int, C", "A"})
+    EXPECT_EQ(compile(check(types, false), cpp11).messages(), "") << types;
+}
+
 TEST(ExpressionRules, CCallsWhatNobodyDeclared) {
   expectMessages({
       {strictC, "void f() { g(1); }\nvoid h() { g(2); g(3); }", "1: error 20; 2: error 20", "int g(int); void f() { g(1); }"},

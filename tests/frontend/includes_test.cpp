@@ -177,7 +177,7 @@ TEST_F(Includes, TracesShowWhereHeadersAreSought) {
 }
 
 TEST_F(Includes, OptionsNameFilesToWrite) {
-  const std::string source = "#define T int\n#if 0\nskipped\n#endif\n__constant T i = u;\n";
+  const std::string source = "#define T int\n#if 0\nskipped // never read\n#endif\n__constant T i = u;\n";
   EXPECT_EQ(compile(source, {"-P", "-o", files.path("out.i")}).log, "");
   EXPECT_EQ(files.read("out.i"), "__constant int i = u;\n");
   EXPECT_EQ(compile("#warning a\nb\n", {"-P", "--error_output", files.path("log")}).log, "b\n");
@@ -186,8 +186,13 @@ TEST_F(Includes, OptionsNameFilesToWrite) {
   EXPECT_NE(files.read("log").find("1 error detected"), std::string::npos);
   EXPECT_EQ(
       files.read("raw"),
-      "L 1 \"test.cl\"\nN#define T int\nN#if 0\nSskipped\nN#endif\n"
+      "L 1 \"test.cl\"\nN#define T int\nN#if 0\nSskipped // never read\nN#endif\n"
       "E \"test.cl\" 5 18 identifier \"u\" is undefined\nN__constant T i = u;\nX__constant int i = u;\n");
+
+  // A second line shows what comments, splices and macros leave of the first.
+  compile("int f(); // f\nint \\\ng();\nint h();", {"--list", files.path("raw")});
+  EXPECT_EQ(files.read("raw"),
+            "L 1 \"test.cl\"\nNint f(); // f\nXint f();\nNint \\\nNg();\nXint g();\nNint h();\n");
 }
 
 }  // namespace

@@ -44,6 +44,7 @@ TEST(PreprocessingModes, Directives) {
     Options options;
     const char* messages;
   } cases[] = {
+      {"#define W(x) L#x\ntypedef char t[sizeof W(abc) == sizeof L\"abc\" ? 1 : -1];", microsoft, ""},
       {"#define C(x) #@x\ntypedef char t[C(b) == 'b' ? 1 : -1];", microsoft, ""},
       {"#define __LINE__ 7\ntypedef char t[__LINE__ == 2 ? 1 : -1];", microsoft, "1: warning 46"},
       {"#define __LINE__ 7\ntypedef char t[__LINE__ == 2 ? 1 : -1];", strict, "1: error 46"},

@@ -83,15 +83,31 @@ TEST(Symbols, TypesAreCompletedLate) {
 
 TEST(Symbols, CrossReferencesTellWhatHappensWhere) {
   const ScratchDirectory directory;
-  compile("int f(int a) {\nint b = a;\nb += 1;\nreturn f(b); }", {"--xref", directory.path("xref")});
-  EXPECT_EQ(directory.read("xref"),
-            "2\tf\tD\ttest.cl\t1\t5\n"
-            "3\ta\tD\ttest.cl\t1\t11\n"
-            "4\tb\tD\ttest.cl\t2\t5\n"
-            "3\ta\tU\ttest.cl\t2\t9\n"
-            "4\tb\tC\ttest.cl\t3\t1\n"
-            "2\tf\tR\ttest.cl\t4\t8\n"
-            "4\tb\tU\ttest.cl\t4\t10\n");
+  const auto referencesIn = [&](const std::string& source, Options options) {
+    options.insert(options.end(), {"--xref", directory.path("xref")});
+    compile(source, options);
+    return directory.read("xref");
+  };
+  EXPECT_EQ(referencesIn("int f(int a) {\nint b = a;\nb += 1;\nreturn f(b); }", {}),
+            "1\tf\tD\ttest.cl\t1\t5\n"
+            "2\ta\tD\ttest.cl\t1\t11\n"
+            "3\tb\tD\ttest.cl\t2\t5\n"
+            "2\ta\tU\ttest.cl\t2\t9\n"
+            "3\tb\tC\ttest.cl\t3\t1\n"
+            "1\tf\tR\ttest.cl\t4\t8\n"
+            "3\tb\tU\ttest.cl\t4\t10\n");
+  EXPECT_EQ(referencesIn(
+                "namespace N { template <class T> struct V { T v; }; }\nint f(N::V<int>& a) {\nreturn a.v; }",
+                {"--c++"}),
+            "1\tN\tD\ttest.cl\t1\t11\n"
+            "2\tN::V\td\ttest.cl\t1\t41\n"
+            "3\tN::V<int>\tt\ttest.cl\t1\t41\n"
+            "3\tN::V<int>\tR\ttest.cl\t2\t7\n"
+            "4\tf\tD\ttest.cl\t2\t5\n"
+            "5\ta\tD\ttest.cl\t2\t18\n"
+            "3\tN::V<int>\tT\ttest.cl\t1\t41\n"
+            "6\tN::V<int>::v\tR\ttest.cl\t3\t10\n"
+            "5\ta\tU\ttest.cl\t3\t8\n");
 }
 
 }  // namespace

@@ -11,6 +11,12 @@
 #include "frontend/types/predicates.h"
 
 namespace fe {
+
+bool throws_nothing(const a_routine* routine) {
+  const a_routine_type_supplement& info = *routine_type_info(routine->type);
+  return routine->never_throws || (info.has_exception_specification && !info.exception_types);
+}
+
 namespace {
 
 // What an object may go through.
@@ -34,11 +40,6 @@ constexpr an_object_operation kDefaultConstruction{has_trivial_default_construct
                                                    is_default_constructor};
 constexpr an_object_operation kCopyConstruction{has_trivial_copy_constructor, constructors_of, copies_object};
 constexpr an_object_operation kAssignment{has_trivial_assignment, assignments_of, copies_object};
-
-bool throws_nothing(const a_routine* routine) {
-  const a_routine_type_supplement& info = *routine_type_info(routine->type);
-  return routine->never_throws || (info.has_exception_specification && !info.exception_types);
-}
 
 class a_search_for_throws {
  public:

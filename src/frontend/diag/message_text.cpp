@@ -116,13 +116,6 @@ const a_type* declared_type(const a_symbol& symbol) {
   }
 }
 
-// With its class or namespace, and the arguments if a template has made it.
-std::string name_of(const a_symbol& symbol) {
-  const a_template_instance* instance = instance_with_symbol(symbol);
-  const std::string scopes = is_cplusplus() && symbol.member_of ? form_enclosing_scopes(symbol.member_of) : "";
-  return scopes + symbol.name() + (instance ? form_template_arguments(instance->arguments) : "");
-}
-
 // Lines end at blanks. Those at the end of a piece are held back, as a break may come there.
 class a_line_wrapper {
  public:
@@ -170,6 +163,13 @@ class a_line_wrapper {
 };
 
 }  // namespace
+
+std::string form_symbol_name(const a_symbol& symbol) {
+  const a_template_instance* instance = instance_with_symbol(symbol);
+  const std::string scopes =
+      is_cplusplus() && symbol.member_of ? form_enclosing_scopes(symbol.member_of) : "";
+  return scopes + symbol.name() + (instance ? form_template_arguments(instance->arguments) : "");
+}
 
 a_message_text::a_message_text(std::string_view format, an_insert_list inserts, a_source_position position)
     : position_(position) {
@@ -225,13 +225,13 @@ void a_message_text::add_symbol(const a_symbol& symbol, char form, bool with_pos
                                                   : in_full   ? a_signature_form::declaration
                                                               : a_signature_form::with_parameters));
   } else if (in_full && is_special_function(symbol)) {
-    add_quoted(name_of(symbol) + form_function_declarator(type));
+    add_quoted(form_symbol_name(symbol) + form_function_declarator(type));
   } else if (in_full) {
-    add_quoted(form_declaration(type, name_of(symbol)));
+    add_quoted(form_declaration(type, form_symbol_name(symbol)));
   } else if (type && symbol.kind == sk_routine && form != 'o' && (form == 'p' || symbol.in_overload_set)) {
-    add_quoted(name_of(symbol) + form_function_declarator(type));
+    add_quoted(form_symbol_name(symbol) + form_function_declarator(type));
   } else {
-    add_quoted(name_of(symbol));
+    add_quoted(form_symbol_name(symbol));
   }
 
   if (!with_position || symbol.position.seq == 0) return;

@@ -8,6 +8,9 @@
 
 namespace fe {
 
+// With its class or namespace, and the arguments if a template has made it.
+std::string form_symbol_name(const a_symbol& symbol);
+
 class a_message_text {
  public:
   // Positions among the inserts are told as seen from `position`.

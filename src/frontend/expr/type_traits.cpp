@@ -10,7 +10,10 @@
 #include "frontend/expr/expr.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operators.h"
+#include "frontend/il/expr_queries.h"
+#include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
+#include "frontend/il/walk.h"
 #include "frontend/lex/scanner.h"
 #include "frontend/overload/constructors.h"
 #include "frontend/symbols/base_classes.h"
@@ -115,8 +118,23 @@ bool is_convertible(const a_type_list& types) {
   return conversion.level != ml_none && !conversion.is_ambiguous;
 }
 
-// `T object(arguments)`
-bool is_constructible(const a_type_list& types) {
+struct a_search_for_throwing_calls final : an_il_walker {
+  explicit a_search_for_throwing_calls(a_dynamic_init* init) { traverse(init); }
+  bool enter_expr(an_expr_node* node) override {
+    const bool is_call = is_operation(node, eok_call) || is_operation(node, eok_dot_member_call);
+    if (is_call) check(routine_from_function_expr(node->operands));
+    return true;
+  }
+  void enter_arguments(const an_object_init* object) override {
+    if (object->constructor) check(object->constructor);
+  }
+  void check(const a_routine* routine) {
+    if (!routine || !throws_nothing(routine)) terminate();
+  }
+};
+
+// `T object(arguments)`, and what has to hold of it.
+bool can_construct(const a_type_list& types, bool (*holds)(a_dynamic_init*)) {
   if (!is_object_to_make(types[0])) return false;
   std::vector<an_expr_node> nodes(types.size());
   an_arg_operand_list arguments;
@@ -125,20 +143,23 @@ bool is_constructible(const a_type_list& types) {
     arguments.push_back(make_operand_of_type(types[i], nodes[i]));
   }
   const an_error_trap trap;
-  initialize_from_arguments(types[0], arguments, pos_curr_token);
-  return !trap.has_caught();
+  a_dynamic_init* init = initialize_from_arguments(types[0], arguments, pos_curr_token);
+  return !trap.has_caught() && holds(init);
+}
+
+bool is_constructible(const a_type_list& types) {
+  return can_construct(types, [](a_dynamic_init*) { return true; });
 }
 
 bool is_nothrow_constructible(const a_type_list& types) {
-  if (!is_constructible(types)) return false;
   const bool copies =
       types.size() == 2 &&
       f_skip_typerefs(rvalue_type(is_reference_type(types[1]) ? type_pointed_to(types[1]) : types[1])) ==
           f_skip_typerefs(types[0]);
-  return copies                                 ? has_nothrow_copy_constructor(types[0])
-         : types.size() == 1                    ? has_nothrow_default_constructor(types[0])
-         : is_class_struct_union_type(types[0]) ? false
-                                                : true;
+  if (copies) return is_constructible(types) && has_nothrow_copy_constructor(types[0]);
+  if (types.size() == 1) return is_constructible(types) && has_nothrow_default_constructor(types[0]);
+  return can_construct(types,
+                       [](a_dynamic_init* init) { return !a_search_for_throwing_calls(init).terminated(); });
 }
 
 // What is asked about several types.

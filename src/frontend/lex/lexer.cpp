@@ -100,6 +100,7 @@ class the_lexer {
 
   // Skips the part of a block comment that lies on this line, and tells whether the comment ends here.
   bool skip_comment_text() {
+    if (f_raw_listing && is_outside_directives()) list_removed_comment();
     const size_t end = unscanned_.find("*/");
     const std::string_view text = unscanned_.substr(0, end);
     for (size_t at = text.find("/*"); at != text.npos; at = text.find("/*", at + 1)) {
@@ -127,6 +128,7 @@ class the_lexer {
   }
 
   void skip_line_comment() {
+    if (f_raw_listing && is_outside_directives()) list_removed_comment();
     if (comments_are_kept()) list_comment(unscanned_, scan_position());
     unscanned_.remove_prefix(unscanned_.size());
   }

@@ -134,6 +134,7 @@ class the_pp_output {
 struct the_raw_listing {
   std::vector<std::string_view> source_lines;
   bool is_skipped = false;
+  bool has_comment = false;  // outside directives
   a_token_line expanded_line;
 };
 
@@ -174,12 +175,16 @@ void list_source_line(std::string_view text) {
   raw_listing().is_skipped = currently_in_pp_if_skip;
 }
 
+void list_removed_comment() { raw_listing().has_comment = true; }
+
 void flush_raw_listing_line() {
   const the_raw_listing line = std::exchange(raw_listing(), {});
-  const char letter = line.is_skipped && currently_in_pp_if_skip ? 'S' : 'N';
+  const bool is_skipped = line.is_skipped && currently_in_pp_if_skip;
   for (const std::string_view text : line.source_lines)
-    f_raw_listing->write(letter + std::string(text) + '\n');
-  if (line.expanded_line.has_expansion()) f_raw_listing->write('X' + line.expanded_line.text() + '\n');
+    f_raw_listing->write((is_skipped ? 'S' : 'N') + std::string(text) + '\n');
+  const bool is_spliced = line.source_lines.size() > 1 && !line.expanded_line.text().empty();
+  if (line.expanded_line.has_expansion() || (line.has_comment && !is_skipped) || is_spliced)
+    f_raw_listing->write('X' + line.expanded_line.text() + '\n');
 }
 
 void list_included_file(const char* path) {

@@ -18,6 +18,7 @@ void list_pragma(const a_pp_token_list& tokens, a_source_position position);
 
 // The raw listing holds back the physical lines of a logical one until it has been scanned.
 void list_source_line(std::string_view text);
+void list_removed_comment();  // on the line that is being scanned, outside directives
 void flush_raw_listing_line();
 
 // A file that a directive names, and one that is really read.

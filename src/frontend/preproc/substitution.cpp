@@ -64,6 +64,7 @@ class a_substitution {
         if (settings.microsoft_mode && macro_.parameters.size() == 1 && arguments_.raw(0).empty()) return;
         const char quote = element.kind == a_macro_element::charized_argument ? '\'' : '"';
         const a_pp_token literal = stringize(arguments_.raw(element.parameter), quote, position_);
+        if (is_behind_wide_prefix(element) && paste(literal)) return;
         return add(element, {&literal, &literal + 1});
     }
   }
@@ -87,6 +88,14 @@ class a_substitution {
     }
     const a_pp_token literal = make_charged_token(text, position_);
     add(element, {&literal, &literal + 1});
+  }
+
+  // Microsoft's C reads `L#x` as a wide string.
+  bool is_behind_wide_prefix(const a_macro_element& element) const {
+    if (!settings.microsoft_mode || element.token.space_before || &element == macro_.replacement.data())
+      return false;
+    const a_macro_element& prefix = (&element)[-1];
+    return prefix.kind == a_macro_element::text && prefix.token.text() == "L";
   }
 
   // GNU C's `, ## __VA_ARGS__` pastes nothing; the comma goes if the argument is empty. Microsoft's does without

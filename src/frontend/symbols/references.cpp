@@ -2,11 +2,13 @@
 #include "frontend/symbols/references.h"
 
 #include <cinttypes>
+#include <unordered_map>
 
 #include "frontend/classes/object_spaces.h"
 #include "frontend/decl/attributes.h"
-#include "frontend/diag/diagnostics.h"
+#include "frontend/diag/message_text.h"
 #include "frontend/driver/settings.h"
+#include "frontend/host/memory.h"
 #include "frontend/host/output.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/entity_lists.h"
@@ -31,7 +33,13 @@ void give_decl_seq_number(a_symbol* symbol) {
   if (symbol->decl_seq_number == 0) symbol->decl_seq_number = ++decl_seq_counter;
 }
 
+// The symbols of the cross-reference file, numbered as they come.
+struct the_xref_numbers {
+  std::unordered_map<const a_symbol*, size_t> numbers;
+};
+
 char xref_letter(unsigned kind) {
+  if (kind & rk_instance) return kind & rk_definition ? 'T' : 't';
   if (kind & rk_declaration) return kind & rk_definition ? 'D' : 'd';
   if (kind & rk_read) return kind & rk_modified ? 'C' : 'U';
   if (kind & rk_modified) return 'M';
@@ -39,14 +47,21 @@ char xref_letter(unsigned kind) {
   return kind & rk_error ? 'E' : 'R';
 }
 
-// The sequence number tells apart the symbols of one name.
+// What an instance repeats of its template says nothing new.
+bool is_in_instance() {
+  int depth = depth_scope_stack;
+  while (depth >= file_scope_depth && scope_stack[depth].kind != sck_instantiation) --depth;
+  return depth >= file_scope_depth;
+}
+
 void write_xref_entry(unsigned kind, a_symbol* symbol, a_source_position position) {
-  if (position.seq == 0) return;
+  if (position.seq == 0 || is_in_instance()) return;
   if (name_space_for_symbol_kind(symbol->kind) == ns_extern || is_unnamed_symbol(symbol)) return;
-  give_decl_seq_number(symbol);
+  auto& numbers = run_state<the_xref_numbers>().numbers;
+  const size_t number = numbers.emplace(symbol, numbers.size() + 1).first->second;
   const a_file_and_line place = conv_seq_to_file_and_line(position.seq);
-  f_xref_info->print("%" PRIu64 "\t%s\t%c\t%s\t%" PRIu64 "\t%" PRIu32 "\n", symbol->decl_seq_number,
-                     symbol->name(), xref_letter(kind), place.file_name(), place.line, position.column);
+  f_xref_info->print("%zu\t%s\t%c\t%s\t%" PRIu64 "\t%" PRIu32 "\n", number, form_symbol_name(*symbol).c_str(),
+                     xref_letter(kind), place.file_name(), place.line, position.column);
 }
 
 // In a loop or behind a label, an assignment further down may have run before.

@@ -16,6 +16,7 @@ enum a_reference_kind : unsigned {
   rk_error = 1u << 6,               // in an expression that is in error: it counts as read and as modified
   rk_keep_position = 1u << 9,       // a further definition that leaves the first one's position
   rk_read_and_modified = 1u << 13,  // may have been either, so it draws no warning
+  rk_instance = 1u << 15,           // a class that a template makes
 };
 
 inline thread_local uint64_t decl_seq_counter = 1;

@@ -139,6 +139,7 @@ void make_class(a_template_instance& instance) {
   set_source_corresp(type->source_corresp, instance.symbol);
   set_parent_scope(type->source_corresp, templ.scope);
   if (type->class_type_supplement->is_dependent) return;
+  record_symbol_declaration(rk_instance, instance.symbol, instance.symbol->position);
   a_scope* scope = templ.scope;
   while (has_members(scope->kind)) scope = scope->parent;
   add_to_types_list(type, scope);
@@ -404,6 +405,7 @@ bool complete_class_if_possible(a_type* type) {
     const a_scoped_value being_scanned(instance->is_being_scanned, true);
     scan_class(*instance);
   }
+  record_symbol_declaration(rk_instance | rk_definition, instance->symbol, instance->symbol->position);
   run_state<the_classes>().complete.push_back(instance);
   scan_member_classes(*instance);
   return !type->incomplete;
