@@ -180,9 +180,9 @@ TEST(ExpressionRules, TellWhetherAConstructionThrows) {
            types + ") == " + (never ? "1" : "0") + " ? 1 : -1];";
   };
   for (const char* types : {"A, int", "int, B", "int, float", "A, A&"})
-    EXPECT_EQ(compile(check(types, true), cpp11).messages(), "") << types;
+    EXPECT_EQ(compile(check(types, true), {"--c++11", "--opencl=0"}).messages(), "") << types;
   for (const char* types : {"A, long", "A, char", "int, C", "A"})
-    EXPECT_EQ(compile(check(types, false), cpp11).messages(), "") << types;
+    EXPECT_EQ(compile(check(types, false), {"--c++11", "--opencl=0"}).messages(), "") << types;
 }
 
 TEST(ExpressionRules, CCallsWhatNobodyDeclared) {
