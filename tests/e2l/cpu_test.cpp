@@ -3,6 +3,7 @@
 
 #include <cstdarg>
 
+#include "frontend/builtin_instances.h"
 #include "kernels/library.h"
 #include "llvm_ext/opt/program.h"
 #include "translate.h"
@@ -103,6 +104,57 @@ TEST(Cpu, VectorBuiltinsAreIntrinsicsOrPlainIr) {
   program.function<void(float*, int*)>("f")(p, q);
   EXPECT_EQ(std::vector<float>(p, p + 10), (std::vector<float>{3, 3, 4, 9, 3, 3, 0, 9, 4, 9}));
   EXPECT_EQ(std::vector<int>(q, q + 4), (std::vector<int>{4, 5, 6, 3}));
+}
+
+TEST(Cpu, EveryVectorBuiltinHasAMeaning) {
+  // Numbers are constant, as immediates must be.
+  const auto caller = [](const fe::test::BuiltinInstance& builtin, int number) {
+    std::string declarations, arguments;
+    for (size_t i = 0; i < builtin.parameters.size(); ++i) {
+      const std::string &type = builtin.parameters[i], name = 'a' + std::to_string(i),
+                        separator = i ? ", " : "";
+      declarations += separator + type + ' ' + name;
+      arguments += separator + (std::isalpha(type.back()) ? "1" : name);
+    }
+    return builtin.result + " f" + std::to_string(number) + '(' + declarations + ") { " +
+           (builtin.result == "void" ? "" : "return ") + builtin.name + '(' + arguments + "); }\n";
+  };
+  std::string source = "typedef long long1 __attribute__((vector_size(8)));\n";
+  int count = 0;
+  for (const auto& builtin : fe::test::allBuiltinInstances({"--march=x86-64", "--mavx"}))
+    if (builtin.name.rfind("__builtin_ia32_", 0) == 0) source += caller(builtin, ++count);
+  EXPECT_EQ(count, 570);
+  EXPECT_EQ(Program(irOf(source, "-Wf,--mavx")).count("@__builtin_ia32_"), 0u);
+  EXPECT_THROW(irOf("double2 f(double2 a) { return __builtin_ia32_frczpd(a); }", "-Wf,--msse5"),
+               std::runtime_error);
+}
+
+TEST(Cpu, PlainBuiltinsComputeWhatTheChipDoes) {
+  Program program(irOf(R"(
+    void f(float4* p, int4* q, long2* wide) {
+      const float4 a = p[0], b = p[1];
+      p[2] = __builtin_ia32_shufps(__builtin_ia32_addps(a, b), b, 0x1B);
+      p[3] = __builtin_ia32_loadhps(__builtin_ia32_movss(a, b), (const float2*)p);
+      __builtin_ia32_movntss((float*)(p + 4), b);
+      q[0] = __builtin_ia32_cmpnltps(a, b);
+      q[1] = __builtin_ia32_cmpltss(a, b);
+      q[2] = __builtin_ia32_pmuludq128(q[2], q[2]);
+      wide[0] = __builtin_ia32_palignr128(wide[0], wide[1], 24);
+      wide[1] = (long2)(__builtin_ia32_bsrsi(40), __builtin_ia32_vec_ext_v16qi((char16)-2, 17));
+    })",
+                       "-Wf,--msse4.2"));
+  alignas(16) float p[20] = {1, 2, 3, 4, 8, 1, 3, 0};
+  alignas(16) uint32_t q[12] = {0, 0, 0, 0, 0, 0, 0, 0, 0x80000001, 5, 3, 5};
+  alignas(16)
+      uint64_t wide[4] = {0x0807060504030201, 0x100F0E0D0C0B0A09, 0x1817161514131211, 0x201F1E1D1C1B1A19};
+  program.function<void(float*, uint32_t*, uint64_t*)>("f")(p, q, wide);
+  EXPECT_EQ(std::vector<float>(p + 8, p + 20), (std::vector<float>{4, 6, 1, 8, 8, 2, 1, 2, 8, 0, 0, 0}));
+  constexpr uint32_t kTrue = ~0u;
+  EXPECT_EQ(std::vector<uint32_t>(q, q + 12),
+            (std::vector<uint32_t>{0, kTrue, kTrue, kTrue, kTrue, 0x40000000, 0x40400000, 0x40800000, 1,
+                                   0x40000001, 9, 0}));
+  EXPECT_EQ(std::vector<uint64_t>(wide, wide + 4),
+            (std::vector<uint64_t>{0x1B1A191817161514, 0x030201201F1E1D1C, 5, 254}));
 }
 
 }  // namespace

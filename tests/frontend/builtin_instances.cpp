@@ -38,7 +38,8 @@ std::vector<BuiltinInstance> allBuiltinInstances(Options options) {
   compile(kEnableBuiltinExtensions, options, [&] {
     for (const a_routine* routine : each(il_header.primary_scope->routines)) {
       const a_routine_type_supplement& type = *routine_type_info(routine->type);
-      if (!is_opencl_builtin_kind(routine->builtin_function_kind) || type.has_ellipsis) continue;
+      const a_builtin_function_kind kind = routine->builtin_function_kind;
+      if ((!is_opencl_builtin_kind(kind) && kind != bfk_x86_vector) || type.has_ellipsis) continue;
       BuiltinInstance instance{form_name(routine->source_corresp),
                                routine->source_corresp.name,
                                form_type(routine->type->return_type),

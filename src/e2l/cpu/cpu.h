@@ -22,6 +22,9 @@ llvm::Value* transCpuPrintf(E2lFunction& function, const a_routine* printf, cons
 // A builtin without a result gives some value all the same.
 llvm::Value* transX86Builtin(E2lBuild& builder, llvm::StringRef name, llvm::ArrayRef<llvm::Value*> arguments,
                              llvm::Type* result);
+// Null for a builtin that isn't plain IR. `name` is without "__builtin_ia32_".
+llvm::Value* transPlainX86Builtin(E2lBuild& builder, llvm::StringRef name,
+                                  llvm::ArrayRef<llvm::Value*> arguments, llvm::Type* result);
 llvm::Value* transPrefetch(E2lBuild& builder, llvm::ArrayRef<llvm::Value*> arguments);
 
 }  // namespace diz2llvm

@@ -1,4 +1,4 @@
-// The vector builtins of x86. Most are intrinsics. Of those that LLVM has dropped it still knows the meaning,
+// The vector builtins of x86 that are intrinsics. Of those that LLVM has dropped it still knows the meaning,
 // for the sake of old bitcode, and rewrites a call of one in plain IR.
 #include <llvm/IR/AutoUpgrade.h>
 #include <llvm/IR/IntrinsicsX86.h>
@@ -80,34 +80,20 @@ Value* transPSStore(E2lBuild& builder, Values arguments, uint64_t half) {
       builder.emitPointerCast(arguments[0], builder.getInt64Ty()->getPointerTo()), llvm::Align(4));
 }
 
-Value* transStreamingStore(E2lBuild& builder, Values arguments) {
-  llvm::StoreInst* store = builder.CreateStore(
-      arguments[1], builder.emitPointerCast(arguments[0], arguments[1]->getType()->getPointerTo()));
-  store->setMetadata(
-      llvm::LLVMContext::MD_nontemporal,
-      llvm::MDNode::get(builder.getContext(), llvm::ConstantAsMetadata::get(builder.getInt32(1))));
-  return store;
-}
-
 }  // namespace
 
 Value* transX86Builtin(E2lBuild& builder, StringRef name, Values arguments, llvm::Type* result) {
+  const StringRef operation = name.drop_front(StringRef("__builtin_ia32_").size());
+  if (Value* plain = transPlainX86Builtin(builder, operation, arguments, result)) return plain;
   if (const llvm::Intrinsic::ID id = llvm::Intrinsic::getIntrinsicForGCCBuiltin("x86", name))
     return callIntrinsic(builder, id, arguments, result);
 
-  const StringRef operation = name.drop_front(StringRef("__builtin_ia32_").size());
   if (operation == "ldmxcsr" || operation == "stmxcsr") return transMxcsr(builder, arguments);
   if (operation == "storelps" || operation == "storehps")
     return transPSStore(builder, arguments, operation == "storehps");
-  if (operation.startswith("movnt") && arguments.size() == 2) return transStreamingStore(builder, arguments);
 
   const auto* row = llvm::find_if(kIntrinsics, [&](const auto& each) { return operation == each.first; });
-  if (row == std::end(kIntrinsics)) {
-    std::vector<llvm::Type*> types;
-    for (Value* argument : arguments) types.push_back(argument->getType());
-    return builder.CreateCall(
-        builder.unit.getFunctionWithTypename(llvm::FunctionType::get(result, types, false), name), arguments);
-  }
+  if (row == std::end(kIntrinsics)) cannotTranslate("a builtin of SSE5");
   const std::string intrinsic = "llvm.x86." + std::string(row->second);
   const llvm::Intrinsic::ID id = llvm::Function::lookupIntrinsicID(intrinsic);
   return id ? callIntrinsic(builder, id, arguments, result)
