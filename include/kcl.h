@@ -329,7 +329,9 @@ typedef struct _kcl_sc_loader_rec_0_8 {
 
 /* ---- Records of the compiler ---- */
 
-/* A path left null means the common one; a phase without any path is the library's own. */
+/* A path left null means the common one; a phase without any path is the library's own. Another copy of this
+ * library can serve all phases, the back end or the shader compiler. As the library of another single phase
+ * it makes a compile end in KCL_ERROR_LIBRARY. */
 typedef struct _kcl_compiler_opts_rec_0_8_1 {
   uint64_t size; /* 80, or 64 for a record that ends before the callbacks */
   const char* commonLibrary;
@@ -531,7 +533,8 @@ KCL_API kclError kclSetType(kclCompiler* compiler, kclBinary* binary, const char
 /* Gives the representation stored under the name of a kernel. */
 KCL_API const void* kclRetrieveType(kclCompiler* compiler, kclBinary* binary, const char* name, size_t* size,
                                     kclType type, kclError* error);
-/* Turns a stored representation from its text form into its binary form, or back. */
+/* Turns the stored SPIR from its text form into its binary form, or back; `type` is the form that it has.
+ * Other representations can't be converted. */
 KCL_API kclError kclConvertType(kclCompiler* compiler, kclBinary* binary, const char* name, kclType type);
 /* Gives the device code of a kernel, an image that begins with a record of what the kernel needs. The 64-bit
  * number at byte 2464 tells where the code object begins, which is the kernel's header and machine code, the
