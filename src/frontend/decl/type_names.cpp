@@ -6,6 +6,7 @@
 #include "frontend/decl/parse_state.h"
 #include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
+#include "frontend/expr/conversions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/token_stream.h"
 #include "frontend/symbols/lookup.h"
@@ -177,13 +178,32 @@ static size_t skip_pointer_operators(size_t distance) {
   }
 }
 
-// Whether the "(" at that distance opens the declarator of a type name, as in `int (*)[2]`.
-static bool opens_abstract_declarator(size_t distance) {
-  const size_t first = ++distance;
+static bool opens_parameters(size_t parenthesis) {
+  const a_cached_token& next = peek_token(parenthesis + 1);
+  return next.kind == tok_rparen || next.kind == tok_ellipsis || starts_declaration(next.kind, next.header);
+}
+
+// Behind the declarator without a name that begins at that distance, or at what can't stand in one.
+static size_t skip_abstract_declarator(size_t distance) {
+  check_stack();
   distance = skip_pointer_operators(distance);
-  const a_token_kind kind = peek_token(distance).kind;
-  return distance > first ? kind == tok_rparen || kind == tok_lbracket || kind == tok_lparen
-                          : kind == tok_lbracket;
+  if (peek_token(distance).kind == tok_lparen && !opens_parameters(distance)) {
+    const size_t end = skip_abstract_declarator(distance + 1);
+    if (end == distance + 1 || peek_token(end).kind != tok_rparen) return distance;
+    distance = end + 1;
+  }
+  while (peek_token(distance).kind == tok_lbracket ||
+         (peek_token(distance).kind == tok_lparen && opens_parameters(distance)))
+    distance = distance_behind_brackets(distance);
+  return distance;
+}
+
+// Whether the "(" at that distance opens the declarator of a type name, as in `int (*)[2]`.
+static bool opens_abstract_declarator(size_t parenthesis) {
+  const size_t first = parenthesis + 1;
+  if (peek_token(first).kind == tok_lparen) return false;
+  const size_t end = skip_abstract_declarator(first);
+  return end > first && peek_token(end).kind == tok_rparen;
 }
 
 static bool is_one_type(a_token_kind token, const a_symbol_header* name) {
@@ -299,15 +319,29 @@ static bool is_old_style_definition() {
          (next.kind == tok_lbrace || starts_declaration(next.kind, next.header));
 }
 
+// Whether that can follow the name of a parameter, not only a value, as in `T(x)(5)` and `T(x)[i]`.
+static bool continues_declarator(size_t distance) {
+  const a_token_kind kind = peek_token(distance).kind;
+  if (kind == tok_lparen) return opens_parameters(distance);
+  const a_cached_token& bound = peek_token(distance + 1);
+  const a_symbol* named =
+      kind == tok_lbracket && bound.kind == tok_identifier ? peek_id_lookup(bound.header) : nullptr;
+  const bool is_value = named && (named->kind == sk_parameter ||
+                                  (named->kind == sk_variable && !var_constant_value(named->variable)));
+  return kind == tok_rparen || kind == tok_assign || (kind == tok_lbracket && !is_value);
+}
+
 // `int (x)` is a parameter, but `int(x + 1)` a value. Where all could be either, they are parameters.
 static bool are_parameters_behind(size_t parenthesis) {
   for (;;) {
     size_t distance = skip_pointer_operators(parenthesis + 1);
-    if (peek_token(distance).kind == tok_identifier) ++distance;
-    if (peek_token(distance).kind != tok_rparen) return false;
+    if (peek_token(distance).kind == tok_identifier)
+      ++distance;
+    else if (peek_token(distance).kind == tok_lparen)
+      distance = skip_declarator(distance);
+    if (distance == 0 || peek_token(distance).kind != tok_rparen) return false;
     const a_token_kind next = peek_token(++distance).kind;
-    if (next != tok_comma)
-      return next == tok_rparen || next == tok_assign || next == tok_lbracket || next == tok_lparen;
+    if (next != tok_comma) return continues_declarator(distance);
     const a_cached_token& other = peek_token(++distance);
     if (other.kind == tok_ellipsis || peek_token(distance + 1).kind == tok_colon_colon) return true;
     if (!starts_declaration(other.kind, other.header)) return false;

@@ -163,8 +163,8 @@ int compare_equal_patterns(const a_template& a, const a_template& b, size_t coun
     if (references == 0 || (references == 1 && !settings.use_nonstd_partial_ordering)) continue;
     const bool a_takes_values = is_rvalue_reference_type(of_a->type);
     if (a_takes_values != is_rvalue_reference_type(of_b->type)) return a_takes_values ? 1 : -1;
-    const a_type_qualifier_set in_a = f_get_type_qualifiers(without_reference(of_a->type)) & TQ_CVR;
-    const a_type_qualifier_set in_b = f_get_type_qualifiers(without_reference(of_b->type)) & TQ_CVR;
+    const a_type_qualifier_set in_a = get_original_type_qualifiers(without_reference(of_a->type)) & TQ_CVR;
+    const a_type_qualifier_set in_b = get_original_type_qualifiers(without_reference(of_b->type)) & TQ_CVR;
     a_has_more |= (in_a & ~in_b) != 0;
     b_has_more |= (in_b & ~in_a) != 0;
   }

@@ -22,6 +22,20 @@ struct Whole : Pair {
   int kind() const { return 2; }
 };
 
+// `T(...)` may begin like the declarator of a type.
+struct Square {
+  int n;
+  Square(int i) : n(i) {}
+  int operator()(int k) const { return n * n + k; }
+  int operator[](int k) const { return n - k; }
+  void put(global int* to) const { *to = n; }
+};
+template <class T>
+T after(T* p, int n) {
+  return static_cast<T>(T(*(p + n)) + T(*(p - n)));
+}
+int measure(int (*(&rows))[3], int n) { return int(*(*(rows + n) + 1)); }
+
 kernel void run(global int* out) {
   int a = 1, b = 2, values[3] = {1, 2, 3};
   swap(a, b);
@@ -74,4 +88,16 @@ kernel void run(global int* out) {
   const Pair& part = whole;
   out[14] = static_cast<const Whole&>(part).c * 100 + ((const Whole&)part).c * 10 + Whole(part).c;
   out[15] = static_cast<const Whole&>(whole).kind() * 100 + ((const Whole&)whole).kind() * 10 + whole.kind();
+  short shorts[4] = {1, 2, 3, 9};
+  short* s = shorts;
+  int one = 1;
+  Square(*(s + 3)).put(out + 16);
+  if (int(*(s + one)) == 2) out[17] = after(s + 2, one) * 10 + sizeof(int(*(s + one)));
+  int called(Square(one + 1)(5)), named(Square(one)(6)), indexed(Square(one)[one]), read(int(*(s + 2)));
+  out[18] = ((called * 10 + named) * 10 + indexed) * 10 + read;
+  out[19] = long(&(s[3])) - long(&s[0]);
+  int grid[2][3] = {{1, 2, 3}, {4, 5, 6}};
+  int(*rows)[3] = grid;
+  out[20] = measure(rows, 1) * 10 + (*(int(*)[3])(grid + 1))[2];
+  out[21] = sizeof(int(*)[2]) + sizeof(int(*[3])) + sizeof(int(*(*)[2])[4]);
 }

@@ -97,6 +97,15 @@ struct Table : Row {
 int operator+(const Table&, int) { return 2; }
 int operator-(Table&) { return 2; }
 
+template <class T, int n>
+int elements(T (&)[n]) {
+  return n;
+}
+template <class T, int n>
+int elements(const T (&)[n]) {
+  return -n;
+}
+
 kernel void run(global int* out) {
   int n = 1;
   const int c = 2;
@@ -131,4 +140,7 @@ kernel void run(global int* out) {
   out[12] = t[1] * 1000 + t.v[2] * 100 + ct[0] * 10 + ct.at(1);
   out[13] = ((t.size() * 10 + t.size(1)) * 10 + ct.size(1)) * 10 + t.kind(1);
   out[14] = t.kind<7>() * 100 + (t + 1) * 10 + -t;
+  int three[3] = {1, 2, 3};
+  const int two[2] = {1, 2};
+  out[15] = elements(three) * 10 + elements(two);
 }
