@@ -49,6 +49,10 @@ TEST(Cpp11, AutoAndDecltype) {
       {"auto f(int a) -> int { return a; }\nint g(int a) -> int { return a; }", "2: error 1826"},
       {"auto f(int a) { return a; }", "1: error 1829"},
       {"auto* f(int* a) -> int* { return a; }", "1: error 1828"},
+      {"struct S { int* f(); static auto g() -> decltype(this); };", "1: error 261"},
+      {"struct S { auto f() -> decltype(this); S* g(); int* h(); }; S* S::f() { return this; }\n"
+       "auto S::g() -> decltype(this) { return this; }\nauto S::h() -> decltype(this) { return 0; }",
+       "3: error 150"},
       {"int g(int); void f(int i) { decltype(g(i)) a = 1; decltype((i)) b = a;\ndecltype((i)) c = 1;\n}",
        "2: error 437"},
   });

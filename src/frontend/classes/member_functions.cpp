@@ -137,6 +137,8 @@ void set_linkage(a_routine* routine, bool is_definition) {
 
 a_type* typed_for_object(const a_decl_parse_state& state, const a_member_signature& signature,
                          an_address_space space) {
+  if (signature.is_static && is_type_of_declared_this(return_type_of(state.type)))
+    pos_diagnostic(ec_this_used_incorrectly, state.locator.position);
   if (signature.is_static) return state.func_info.from_declarator ? state.type : copy_type(state.type);
   return member_function_type(state.type,
                               f_make_qualified_type(class_being_declared_in(), signature.qualifiers), space);
@@ -254,6 +256,7 @@ void make_member_routine(a_decl_parse_state& state, const a_member_signature& si
   auto* supplement = alloc_record<a_function_supplement>();
   state.symbol->function = supplement;
   supplement->is_static_member = signature.is_static;
+  supplement->returns_type_of_this = is_type_of_declared_this(return_type_of(state.type));
   if (state.locator.qualified) supplement->special_kind = state.locator.qualified->special_kind;
   supplement->object_spaces = signature.is_static ? object_space(as_none) : signature.spaces;
   supplement->is_explicit = state.specifiers.is_explicit;
@@ -335,6 +338,19 @@ bool names_generated_member(const a_locator& locator) {
                   (name->special_kind == sfk_operator && name->op == tok_assign));
 }
 
+// `S*` in one of the two and `decltype(this)` in the other are the same; then the declaration counts.
+bool returns_the_same(const a_symbol& member, a_type* defined) {
+  a_type*& returned = f_skip_typerefs(defined)->return_type;
+  a_type* const declared = return_type_of(member.routine->type);
+  a_type* const object_type = f_skip_typerefs(member.routine->type)->object_type;
+  const bool names_this = is_type_of_declared_this(returned);
+  if (names_this && !object_type) return false;
+  if (!f_types_are_compatible(declared, names_this ? make_pointer_type(object_type) : returned)) return false;
+  if (names_this != member.function->returns_type_of_this)
+    returned = names_this ? declared : type_of_declared_this(member.member_of->assoc_type);
+  return true;
+}
+
 // The member that the definition is for, or null after an error.
 a_symbol* declared_member(a_decl_parse_state& state, const a_member_signature& signature) {
   if (state.locator.error_name) return nullptr;
@@ -370,8 +386,7 @@ a_symbol* declared_member(a_decl_parse_state& state, const a_member_signature& s
     return function_for_specialization(state);
   if (!member && functions->kind == sk_overloaded_function) {
     pos_diagnostic(ec_no_match_for_type_of_overloaded_function, state.locator.position, functions);
-  } else if (!member ||
-             !f_types_are_compatible(return_type_of(member->routine->type), return_type_of(state.type))) {
+  } else if (!member || !returns_the_same(*member, state.type)) {
     pos_diagnostic(ec_not_compatible_with_previous_decl, state.locator.position, member ? member : functions);
     return nullptr;
   }

@@ -27,6 +27,8 @@ a_routine* make_routine_for_space(const a_routine& model, an_address_space space
   // A generated assignment returns its object, wherever that lies.
   if (model.compiler_generated && is_reference_type(routine->type->return_type))
     routine->type->return_type = make_reference_type(routine->type->object_type);
+  if (function_supplement(&model)->returns_type_of_this)
+    routine->type->return_type = make_pointer_type(routine->type->object_type);
   add_to_routines_list(routine);
   return routine;
 }
@@ -53,10 +55,20 @@ bool is_qualified_function_type(const a_type* type) {
   return function->kind == tk_routine && function->object_type && is_void_type(function->object_type);
 }
 
+a_type* type_of_declared_this(a_type* class_type) {
+  return make_pointer_type(f_make_qualified_type(class_type, getAddressSpaceQualifier(as_autothis)));
+}
+
+bool is_type_of_declared_this(const a_type* type) {
+  return is_pointer_type(type) && address_space_of(type_pointed_to(type)) == as_autothis;
+}
+
 a_type* member_function_type(const a_type* type, a_type* object_type, an_address_space space) {
   if (space == as_none && settings.kiv_opencl_enable_pvt_space && !is_x86_target()) space = as_private;
   a_type* own_type = copy_type(f_skip_typerefs(type));
   own_type->object_type = f_make_qualified_type(object_type, getAddressSpaceQualifier(space));
+  if (is_type_of_declared_this(own_type->return_type))
+    own_type->return_type = make_pointer_type(own_type->object_type);
   return own_type;
 }
 

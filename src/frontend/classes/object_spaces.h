@@ -43,6 +43,7 @@ struct a_function_supplement {
   bool is_sealed = false;  // no function may override it
   bool is_generated = false;  // by the compiler; its body is made when somebody calls it
   bool is_deleted = false;
+  bool returns_type_of_this = false;          // a pointer into the object's space: see type_of_declared_this
   uint16_t virtual_number = 0;                // its place in the class's table of virtual functions
   a_symbol* next_virtual_function = nullptr;  // of the class
 
@@ -78,6 +79,10 @@ void set_function_body(a_symbol* function, const a_pending_body& body);
 
 // typedef void F() const;    names a function that only a class can have.
 bool is_qualified_function_type(const a_type* type);
+
+// `decltype(this)` as the type that a member function returns. Each address space of its objects has its own.
+a_type* type_of_declared_this(a_type* class_type);
+bool is_type_of_declared_this(const a_type* type);
 
 // The function's type, with `this` for objects of the space. `object_type` has the qualifiers of `*this`.
 a_type* member_function_type(const a_type* type, a_type* object_type, an_address_space space);

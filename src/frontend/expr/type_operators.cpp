@@ -1,4 +1,5 @@
 // The operators that ask about types: sizeof and its kin, typeof, offsetof, and the choice by type.
+#include "frontend/classes/object_spaces.h"
 #include "frontend/decl/declarations.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/diag/operation_messages.h"
@@ -6,6 +7,7 @@
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr.h"
 #include "frontend/expr/expr_stack.h"
+#include "frontend/expr/member_access.h"
 #include "frontend/expr/operand_checks.h"
 #include "frontend/expr/operators.h"
 #include "frontend/il/alloc.h"
@@ -320,12 +322,23 @@ static a_type* declared_type_of(const an_operand& operand) {
   return reference && is_reference_type(reference) ? reference : nullptr;
 }
 
+// `decltype(this)` as all that a member function says about what it returns.
+static bool is_returned_type_of_this() {
+  if (curr_token != tok_this || next_token() != tok_rparen || !class_of_declared_function()) return false;
+  const a_token_kind next = peek_token(2).kind;
+  return next != tok_star && next != tok_lparen && next != tok_lbracket && !is_reference_operator(next);
+}
+
 a_type* scan_decltype_operator() {
   get_token();
   if (!required_token(tok_lparen, ec_exp_lparen)) return error_type();
   const a_stop_token stop(tok_rparen);
   a_type* type = in_expr_context(ek_sizeof, []() -> a_type* {
     const bool is_in_parentheses = curr_token == tok_lparen;
+    if (is_returned_type_of_this()) {
+      get_token();
+      return type_of_declared_this(class_of_declared_function());
+    }
     an_operand operand = scan_expr_full(prec_comma);
     do_operand_transformations(operand, keep_all);
     if (operand.is_error()) return error_type();

@@ -51,6 +51,18 @@ Counted counted(int i) {
 }
 int number() { return {6}; }
 
+// A pointer to the object, wherever that lies.
+struct Place {
+  int n;
+  auto self() -> decltype(this) { return this; }
+  auto self() const -> decltype(this) { return this; }
+  auto next() -> decltype(this);
+};
+auto Place::next() -> decltype(this) {
+  ++n;
+  return this;
+}
+
 kernel void run(global int* out) {
   auto x = 3;
   auto y = 2.5f;
@@ -90,4 +102,9 @@ kernel void run(global int* out) {
   out[21] = counted(3).n[1] + counted(-3).n[0] * 10 + counted(-3).n[1] * 100 + number() * 1000;
   if (auto q = x - 9) out[19] = q;
   else out[19] = 5;
+  global Place* place = (global Place*)(out + 22);
+  Place own = {3};
+  const Place fixed = {4};
+  place->n = 5;
+  place->next()->self()->n += own.next()->n * 10 + fixed.self()->n * 100;
 }
