@@ -35,6 +35,10 @@ bool is_value(const a_type* type) {
 }
 bool is_copied(const a_type* type) { return !is_function_type(type) && !settings.microsoft_mode; }
 bool is_assigned(const a_type* type) { return is_value(type) && !is_const(type); }
+// Nothing is assigned to constants and references, so the class has no assignment of its own.
+bool is_assigned_as_bits(const a_type* type) {
+  return has_trivial_assignment(type) && !f_skip_typerefs(type)->any_const_member;
+}
 bool is_literal(const a_type* type) { return is_arithmetic_type(type) || is_ptr_or_ref_type(type); }
 
 struct a_type_trait {
@@ -53,13 +57,13 @@ constexpr a_type_trait kTraits[] = {
     {"__has_nothrow_copy", has_nothrow_copy_constructor, is_copied},
     {"__has_nothrow_move_assign",
      [](const a_type* type) { return !is_const(type) && has_nothrow_assignment(type); }, is_assigned},
-    {"__has_trivial_assign",
-     [](const a_type* type) { return !is_const(type) && has_trivial_assignment(type); }, is_assigned},
+    {"__has_trivial_assign", [](const a_type* type) { return !is_const(type) && is_assigned_as_bits(type); },
+     is_assigned},
     {"__has_trivial_constructor", has_trivial_default_constructor, is_value},
     {"__has_trivial_copy", has_trivial_copy_constructor, is_copied},
     {"__has_trivial_destructor", has_trivial_destructor, is_copied},
     {"__has_trivial_move_assign",
-     [](const a_type* type) { return !is_const(type) && has_trivial_assignment(type); }, is_assigned},
+     [](const a_type* type) { return !is_const(type) && is_assigned_as_bits(type); }, is_assigned},
     {"__has_trivial_move_constructor", has_trivial_copy_constructor, is_copied},
     {"__has_user_destructor",
      [](const a_type* type) {

@@ -186,6 +186,12 @@ an_error_code objection_to_destructor_of(const a_type* type, const a_type* class
                                            : ec_destructor_name_mismatch;
 }
 
+// The class whose members are being declared, if that is its name. A base may have the same.
+a_type* class_declaring(const a_symbol_header* name) {
+  const a_scope_stack_entry& scope = decl_scope();
+  return scope.kind == sck_class_struct_union && name == name_of_class(scope.type) ? scope.type : nullptr;
+}
+
 // From the "~" to the last token of the type, which is then current. `T::~T` may name a T that nobody else
 // sees.
 a_symbol_header* scan_destructor_name(a_qualified_name& name, const a_type* object_class, bool is_declarator) {
@@ -195,6 +201,9 @@ a_symbol_header* scan_destructor_name(a_qualified_name& name, const a_type* obje
     name.type = name.class_type;
   } else if (object_class && !name.is_qualified() && locator_for_curr_id.header == name_of_class(object_class)) {
     name.type = f_skip_typerefs(object_class);
+  } else if (a_type* own = is_declarator && !name.is_qualified() ? class_declaring(locator_for_curr_id.header)
+                                                                 : nullptr) {
+    name.type = own;
   } else if (a_type* keyword = settings.strict_ansi_mode ? nullptr : type_keyword()) {
     name.type = keyword;
   } else if (const a_symbol* symbol = curr_type_symbol()) {

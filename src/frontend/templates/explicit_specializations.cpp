@@ -44,9 +44,13 @@ void check_clause_count(const a_symbol* symbol, const a_scope* scope, a_source_p
     pos_diagnostic(ec_template_depth_mismatch, position, symbol);
 }
 
-// Standard C++ has the specialisation in the template's own namespace.
+// A class is specialised in a namespace that encloses its template. Standard C++ wants the template's own.
 void check_specialization_scope(const a_template& templ, a_source_position position) {
-  if (settings.strict_ansi_mode && namespace_around(templ.scope) != scope_of_explicit_declaration)
+  const a_scope* around = templ.scope;
+  while (around && around != scope_of_explicit_declaration) around = around->parent;
+  if (!around)
+    pos_diagnostic(ec_bad_scope_for_definition, position, templ.symbol);
+  else if (settings.strict_ansi_mode && namespace_around(templ.scope) != scope_of_explicit_declaration)
     pos_diagnostic(ec_specialization_out_of_namespace, position, templ.symbol);
 }
 

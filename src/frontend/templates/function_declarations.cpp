@@ -199,6 +199,7 @@ a_template* scan_function_template(a_template_in_scan& scanned) {
     return nullptr;
   }
   text.decl_seq_number = decl_seq_counter;
+  if (scanned.friend_of) text.seen_from = scanned.friend_of->assoc_scope;
   keep_declaration(scanned, *templ, state);
   const a_special_definition special = scan_special_definition();
   if (special == a_special_definition::defaulted)

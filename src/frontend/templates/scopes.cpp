@@ -15,7 +15,8 @@ namespace {
 
 void declare_parameters(const a_template& templ, const a_template_text& text,
                         const a_template_arg_list& arguments, a_template_instance* instance) {
-  if (templ.seen_from->kind != sck_file) reopen_scope(templ.seen_from);
+  a_scope* const seen_from = text.seen_from ? text.seen_from : templ.seen_from;
+  if (seen_from->kind != sck_file) reopen_scope(seen_from);
   push_scope(sck_template_declaration);
   if (instance) innermost_scope().instance = instance;
   innermost_scope().template_text = &text;

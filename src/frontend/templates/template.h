@@ -83,6 +83,7 @@ struct a_template_text {
   bool is_in_class = false;
   bool is_member_class = false;  // or a member class template, defined outside the class
   a_token_span attributes{};     // of a class, before its name
+  a_scope* seen_from = nullptr;  // if not from where the template is: the class that defines it as a friend
   an_alignment pack = 0;         // `#pragma pack` where a class is defined
 
   bool exists() const { return params != nullptr; }

@@ -103,7 +103,7 @@ void try_template(a_template& templ) {
   instance->bindings = arguments_in_error(templ.params);
   instance->arguments = templ.primary ? arguments_in_error(templ.primary->params) : instance->bindings;
   instance->position = templ.symbol->position;
-  templ.kind == templk_class ? try_class(*instance, tries_functions() && !templ.primary) : try_function(*instance);
+  templ.kind == templk_class ? try_class(*instance, !templ.primary) : try_function(*instance);
   if (tries_functions()) scan_bodies_of_trials();
 }
 

@@ -140,6 +140,32 @@ Owner::Part part(int i) {
   return p;
 }
 int Owner::sum() { return part(3) + part(4); }
+template <class T>
+int inside(T);
+template <class U>
+class Closed {
+  template <class T>
+  friend int inside(T t) {
+    Closed<U> closed;
+    closed.u = t;
+    return closed.u + sizeof(U);
+  }
+  U u;
+};
+
+// ---- a specialisation that derives from another ----
+template <class T>
+struct Buffer {
+  int n;
+  ~Buffer() { n = 0; }
+};
+template <>
+struct Buffer<int> : Buffer<char> {
+  int* end;
+  Buffer(int* p) : end(p) { n = 3; }
+  ~Buffer();
+};
+Buffer<int>::~Buffer() { *end = n; }
 
 kernel void run(global int* out) {
   int a[4] = {1, 2, 3, 4};
@@ -161,4 +187,9 @@ kernel void run(global int* out) {
   out[11] = get(later) * 100 + pointer.x * 10 + shorter.x;
   out[12] = length<int>::value;
   out[13] = open(3) * 100 + Owner::sum();
+  Closed<short> closed;
+  out[14] = inside(2.5f);
+  int left;
+  { Buffer<int> buffer(&left); }
+  out[15] = left;
 }
