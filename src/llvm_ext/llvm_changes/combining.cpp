@@ -52,6 +52,19 @@ Value* multiplyByConstantReciprocal(BinaryOperator& division, const KIVLLVMConte
                                               hook.UnsafeMath ? "" : "_divC2mulC");
 }
 
+// The chip has an instruction for a root's reciprocal.
+Value* multiplyByReciprocalRoot(BinaryOperator& division) {
+  auto* const root = dyn_cast<CallInst>(division.getOperand(1));
+  const Function* const callee = root ? root->getCalledFunction() : nullptr;
+  if (!callee || callee->getName() != "__hsail_nsqrt_f32") return nullptr;
+  const FunctionCallee inverse = division.getModule()->getOrInsertFunction(
+      "__hsail_nrsqrt_f32", callee->getFunctionType(), callee->getAttributes());
+  IRBuilder<> builder(&division);
+  Value* const result = builder.CreateCall(inverse, root->getArgOperand(0));
+  return match(division.getOperand(0), m_FPOne()) ? result
+                                                  : builder.CreateFMul(division.getOperand(0), result);
+}
+
 // Under unsafe math one reciprocal serves several divisions, or all rounds of a loop. Each division gets its
 // own, which later passes merge and hoist.
 class ReciprocalSharing {
@@ -206,6 +219,7 @@ bool combine(Function& function) {
                                if (instruction.getOpcode() != Instruction::FDiv) return nullptr;
                                auto& division = cast<BinaryOperator>(instruction);
                                Value* product = multiplyByConstantReciprocal(division, hook);
+                               if (!product && hook.UnsafeMath) product = multiplyByReciprocalRoot(division);
                                return product || !hook.UnsafeMath ? product : sharing.rewrite(division);
                              }) ||
          changed;

@@ -10,6 +10,7 @@
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Transforms/IPO/Inliner.h"
+#include "llvm/Transforms/Utils/Cloning.h"
 #include "llvm_ext/opencl_passes/passes.h"
 #include "llvm_ext/opencl_passes/symbols.h"
 #include "llvm_ext/support/pass.h"
@@ -84,6 +85,26 @@ void shareElementAddresses(Instruction& address) {
     }
   }
   for (GetElementPtrInst* element : elements) shareElementAddresses(*element);
+}
+
+// They give a size_t, though the chip's answer has 32 bits. As long as that can't be seen, LLVM computes the
+// indices that programs make of it in 64 bits.
+constexpr StringLiteral kQueries[] = {"get_global_id",  "get_local_id",   "get_group_id",
+                                      "get_global_size", "get_local_size", "get_num_groups"};
+
+bool inlineQueries(Module& module) {
+  bool changed = false;
+  for (const StringRef name : kQueries) {
+    Function* const query = module.getFunction(name);
+    if (!query || query->isDeclaration() || query->hasFnAttribute(Attribute::NoInline)) continue;
+    for (User* user : make_early_inc_range(query->users())) {
+      auto* const call = dyn_cast<CallInst>(user);
+      if (!call || call->getCalledFunction() != query || !isa<ConstantInt>(call->getArgOperand(0))) continue;
+      InlineFunctionInfo info;
+      changed |= InlineFunction(*call, info).isSuccess();
+    }
+  }
+  return changed;
 }
 
 constexpr unsigned kLongFunction = 256;
@@ -203,6 +224,10 @@ Pass* createKIVSymbolLinkagePass(bool wholeProgram, const std::set<std::string>*
 
 Pass* createKIVSimplifyCallPass() {
   return makeModulePass(PassId::SimplifyCall, preservesCFG, makeCallsDirect);
+}
+
+Pass* createKIVInlineQueriesPass() {
+  return makeModulePass(PassId::InlineQueries, preservesNothing, inlineQueries);
 }
 
 Pass* createKIVInlinerPass(int threshold) { return new KIVInliner(threshold); }

@@ -14,6 +14,8 @@ class Pass;
 Pass* createKIVSymbolLinkagePass(bool wholeProgram = false, const std::set<std::string>* preserved = nullptr);
 // Replaces aliases of functions by the functions, so that their calls can be inlined.
 Pass* createKIVSimplifyCallPass();
+// Inlines the queries of a work-item's place that name their dimension.
+Pass* createKIVInlineQueriesPass();
 // LLVM's inliner, but that it takes linear time for a chain of calls.
 Pass* createKIVInlinerPass(int threshold);
 // Inlines every call that may be, and deletes the functions that are then unused. A caller with `callerLimit`

@@ -167,6 +167,7 @@ void Pipeline::addOptimizations() {
 // them.
 void Pipeline::addEarlyCleanup() {
   add({createKIVSymbolLinkagePass(hook.WholeProgram, hook.PreservedSymbols), createGlobalDCEPass()});
+  if (hook.IsGPU) add({createKIVInlineQueriesPass()});
   add({createKIVLoopPragmasPass()});
   simplifyCFG();
   add({createSROAPass(), createEarlyCSEPass(), createLowerExpectIntrinsicPass()});

@@ -38,6 +38,8 @@ bool OperandIsSignExtended(const SourceRead& read, uint32_t bits);
 bool RequiresIeee(const SCInst* inst);
 // A move, which keeps denormals, may stand for the instruction.
 bool AllowDenorm(const SCInstVectorAlu* inst);
+// Whatever the float may be, it is no denormal: arithmetic that flushes them has made it.
+bool HasNoDenormals(const SourceRead& read);
 // The compare may take denormals for zero.
 bool MayFlushInputs(const SCInst* compare);
 

@@ -1,5 +1,7 @@
 // Gives loops the shape that suits a wave best: one block behind the loop, at which its lanes meet again, and
 // branches that stay in the loop when their condition holds.
+#include <optional>
+
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"
@@ -66,23 +68,73 @@ bool simplifyConditions(const Loop& loop) {
   return changed;
 }
 
-// In a loop that halves a count, LLVM tests the count as it was before the shift, which then needs a register
-// and a copy of its own in every round. `old < 4` becomes `(old >> 1) < 2`.
-bool testShiftedCount(const Loop& loop) {
+struct CountTest {
+  CmpInst::Predicate predicate;
+  APInt bound;
+};
+
+// `old < 4` becomes `(old >> 1) < 2`.
+std::optional<CountTest> testHalves(const CountTest& test, const APInt& shift) {
+  if (test.predicate != ICmpInst::ICMP_ULT || shift.ugt(test.bound.countTrailingZeros())) return std::nullopt;
+  return CountTest{test.predicate, test.bound.lshr(shift)};
+}
+
+// `old < 4` becomes `old + 1 < 5`.
+std::optional<CountTest> testSum(const CountTest& test, const BinaryOperator& sum, const APInt& step) {
+  const bool isSigned = CmpInst::isSigned(test.predicate);
+  bool wraps = false;
+  const APInt bound = isSigned ? test.bound.sadd_ov(step, wraps) : test.bound.uadd_ov(step, wraps);
+  if (ICmpInst::isEquality(test.predicate)) return CountTest{test.predicate, bound};
+  if (wraps || !(isSigned ? sum.hasNoSignedWrap() : sum.hasNoUnsignedWrap())) return std::nullopt;
+  return CountTest{test.predicate, bound};
+}
+
+// `old < n` becomes `old + 1 <= n`.
+CmpInst::Predicate withOneMore(CmpInst::Predicate predicate, const BinaryOperator& sum) {
+  switch (predicate) {
+    case ICmpInst::ICMP_SLT:
+    case ICmpInst::ICMP_SGE:
+      return sum.hasNoSignedWrap() ? CmpInst::getFlippedStrictnessPredicate(predicate)
+                                   : CmpInst::BAD_ICMP_PREDICATE;
+    case ICmpInst::ICMP_ULT:
+    case ICmpInst::ICMP_UGE:
+      return sum.hasNoUnsignedWrap() ? CmpInst::getFlippedStrictnessPredicate(predicate)
+                                     : CmpInst::BAD_ICMP_PREDICATE;
+    default:
+      return CmpInst::BAD_ICMP_PREDICATE;
+  }
+}
+
+// LLVM often tests a loop's count as it was before the last step, which then needs a register and a copy of
+// its own in every iteration.
+bool testNewCount(const Loop& loop) {
   using namespace PatternMatch;
   ICmpInst* const test = loop.getLatchCmpInst();
   auto* const old = test ? dyn_cast<PHINode>(test->getOperand(0)) : nullptr;
   if (!old || old->getParent() != loop.getHeader()) return false;
-  auto* const shifted = dyn_cast<Instruction>(old->getIncomingValueForBlock(loop.getLoopLatch()));
-  const APInt *shift, *bound;
-  if (!shifted || shifted->getParent() != loop.getHeader() ||
-      !match(shifted, m_LShr(m_Specific(old), m_APInt(shift))) ||
-      !match(test->getOperand(1), m_APInt(bound)) || test->getPredicate() != ICmpInst::ICMP_ULT ||
-      shift->ugt(bound->countTrailingZeros()) || shifted->isExact())
-    return false;
+  auto* const next = dyn_cast<BinaryOperator>(old->getIncomingValueForBlock(loop.getLoopLatch()));
+  const APInt* step;
+  if (!next || next->getOperand(0) != old || !match(next->getOperand(1), m_APInt(step))) return false;
+
+  Value* bound = test->getOperand(1);
+  CmpInst::Predicate predicate = CmpInst::BAD_ICMP_PREDICATE;
+  const bool isSum = next->getOpcode() == Instruction::Add;
+  if (const APInt * constant; match(bound, m_APInt(constant))) {
+    const CountTest before{test->getPredicate(), *constant};
+    const auto after = isSum ? testSum(before, *next, *step)
+                       : next->getOpcode() == Instruction::LShr && !next->isExact()
+                           ? testHalves(before, *step)
+                           : std::nullopt;
+    if (after) {
+      predicate = after->predicate;
+      bound = ConstantInt::get(old->getType(), after->bound);
+    }
+  } else if (isSum && step->isOne() && loop.isLoopInvariant(bound)) {
+    predicate = withOneMore(test->getPredicate(), *next);
+  }
+  if (predicate == CmpInst::BAD_ICMP_PREDICATE) return false;
   Instruction* const branch = loop.getLoopLatch()->getTerminator();
-  branch->replaceUsesOfWith(test, IRBuilder<>(branch).CreateICmpULT(
-                                      shifted, ConstantInt::get(old->getType(), bound->lshr(*shift))));
+  branch->replaceUsesOfWith(test, IRBuilder<>(branch).CreateICmp(predicate, next, bound));
   if (test->use_empty()) test->eraseFromParent();
   return true;
 }
@@ -110,7 +162,7 @@ bool shapeLoops(Function& function, const Settings& settings) {
       settings.loopExitUnification && unifyExits(function, loops, dominators, settings.maxLoopExitsToUnify);
   if (settings.loopConditionSimplification)
     for (const Loop* loop : loops.getLoopsInPreorder()) {
-      changed |= testShiftedCount(*loop);
+      changed |= testNewCount(*loop);
       changed |= simplifyConditions(*loop);
     }
   return changed;

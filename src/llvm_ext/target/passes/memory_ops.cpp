@@ -1,5 +1,5 @@
-// Within a block, drops the stores that put back what was just loaded, and joins accesses to neighbouring
-// elements. Of a kernel's arguments it loads only the halves that are read.
+// Within a block, drops the stores that put back what was just loaded or are written over, and joins accesses
+// to neighbouring elements. Of a kernel's arguments it loads only the halves that are read.
 #include "hsail_asm/names.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 #include "llvm_ext/target/passes/passes.h"
@@ -49,6 +49,29 @@ bool eliminateDeadStores(MachineBasicBlock& block) {
       current.clear();
     else if (isPlainAccess(instruction))
       current.insert(&instruction);
+  }
+  return changed;
+}
+
+// Those that a later one writes over, as when a vector is stored and then one of its elements.
+bool eliminateOverwrittenStores(MachineBasicBlock& block) {
+  constexpr size_t kMostKnown = 16;
+  SmallVector<const MachineInstr*, kMostKnown> later;  // the stores that nothing may read in front of
+  bool changed = false;
+  for (MachineInstr& instruction : make_early_inc_range(reverse(block))) {
+    if (!isPlainAccess(instruction) || !instruction.mayStore()) {
+      if (instruction.mayLoad() || mayChangeMemory(instruction)) later.clear();
+      continue;
+    }
+    if (any_of(later, [&](const MachineInstr* store) {
+          return sizeOf(*store) >= sizeOf(instruction) &&
+                 agree(*store, instruction, {kBase, kIndex, kOffset, kSegment});
+        })) {
+      instruction.eraseFromParent();
+      changed = true;
+    } else if (later.size() < kMostKnown) {
+      later.push_back(&instruction);
+    }
   }
   return changed;
 }
@@ -199,7 +222,10 @@ bool optimizeMemoryOps(MachineFunction& function) {
   bool changed = false, moved = false;
   for (MachineBasicBlock& block : function) {
     for (MachineInstr& instruction : block) changed |= narrowArgumentLoad(instruction);
-    if (settings.deadStoreElimination) changed |= eliminateDeadStores(block);
+    if (settings.deadStoreElimination) {
+      changed |= eliminateDeadStores(block);
+      changed |= eliminateOverwrittenStores(block);
+    }
     if (settings.vectorAccesses) moved |= combineVectorLoadStores(block);
   }
   if (moved) clearKillFlags(function.getRegInfo());

@@ -44,6 +44,10 @@ constexpr Rule kRules[] = {
   rule(3100, "MaxMinToMovNeg64", "v_max_f64|v_min_f64 -a, -a -> d", "v_mov_b64 -a -> d")
       .when(MayKeepDenormals),
 
+  // What an extreme would hand through is flushed in front of it.
+  rule(3245, "FlushedMulOneToMov", "v_mul_f32 [any round] ~a, #1.0 -> d", "v_mov_b32 ~a -> d")
+      .when([](auto& s) { return HasNoDenormals(s.Read('a')); }),
+
   rule(3250, "MaxWithSelfToMov", "MaxMin a, a -> d", "v_mov_b32 a -> d"),
   rule(3260, "MaxUWithMaxToMov", "v_max_u32 a, #0xffffffff -> d", "v_mov_b32 #0xffffffff -> d"),
   rule(3270, "MinUWithMaxToMov", "v_min_u32 a, #0xffffffff -> d", "v_mov_b32 a -> d"),
