@@ -475,6 +475,7 @@ void Wave::readSource(const AluInst& inst, int index, const AluGroup& group, Lan
       case kWaveId:
         fill(number_);
         break;
+      case kSimdId:
       case kShaderEngineId:
         fill(0);
         break;

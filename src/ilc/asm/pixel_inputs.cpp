@@ -82,7 +82,9 @@ void PlacePixelInputs(CFG* cfg) {
   for (IRInst* input : inputs) {
     if (input->Is(InstPreNamed)) continue;
     const auto free = std::find(isTaken.begin(), isTaken.end(), false);
-    if (free == isTaken.end()) cfg->compiler->Fail(sc::SCERR_OUT_OF_REGISTERS, "a pixel has too many inputs");
+    if (free == isTaken.end())
+      cfg->compiler->Fail(interpolates ? sc::SCERR_UNKNOWN : sc::SCERR_INPUT_REGISTERS,
+                          "a pixel has too many inputs");
     *free = true;
     input->SetDest(interpolates ? RegLDS_PARAM : RegR, static_cast<int32_t>(free - isTaken.begin()));
     input->Mark(InstPreNamed);

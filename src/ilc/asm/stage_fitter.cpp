@@ -5,7 +5,7 @@
 namespace ilc {
 
 void StageFitter::PutInto(IRInst* load, int32_t number) {
-  if (number >= temps_) cfg_->compiler->Error(sc::SCERR_OUT_OF_REGISTERS);
+  if (number >= temps_) cfg_->compiler->Error(sc::SCERR_INPUT_REGISTERS);
   load->destNumber = number;
   load->Mark(InstPreNamed);
 }

@@ -22,7 +22,10 @@ Value Derive(Translator& t, Op op, const Value& value, bool isFine) {
 
 void Derivative(Translator& t, const Statement& statement) {
   const Op op = statement.opcode == il_dsx ? IrDsx : IrDsy;
-  t.Move(statement.destinations[0], Derive(t, op, t.ReadPlain(statement, 0), statement.field(23, 1)));
+  const bool isFine = statement.field(23, 1);
+  // Dovr and Selk have one for the whole quad only.
+  if (isFine && t.chip.facts.generation < Generation::Marb) t.Unsupported(statement);
+  t.Move(statement.destinations[0], Derive(t, op, t.ReadPlain(statement, 0), isFine));
 }
 
 void SumOfDerivatives(Translator& t, const Statement& statement) {

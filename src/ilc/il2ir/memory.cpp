@@ -481,7 +481,7 @@ void Fence(Translator& t, const Statement& statement) {
   how.gds = statement.field(22, 1);
   how.kind = statement.field(24, 1);
   const bool ofAllGroups = statement.field(23, 1);
-  if (ofAllGroups && !t.chip.UseNewIR()) t.Unsupported(statement);
+  if (ofAllGroups && t.chip.facts.generation < Generation::Marb) t.Unsupported(statement);
 
   std::vector<VRegInfo*> memories;
   if (how.lds) memories.push_back(t.Register(RegLDS));
@@ -508,15 +508,15 @@ void Fence(Translator& t, const Statement& statement) {
     t.emit.Append(fence);
   for (VRegInfo* memory : memories) t.emit.Emit(IrProjection, Result(memory), {Value(t.Register(RegF_T))});
   if (!ofAllGroups) return;
-  constexpr int32_t kWavesOfEngine = 1280;
-  const int32_t waves =
-      t.waitingWorkItems != 0
-          ? t.waitingWorkItems / t.chip.facts.wavefrontSize
-          : kWavesOfEngine * static_cast<int32_t>(t.cfg->compiler->clientState->shaderEngines);
+  constexpr int32_t kWavesOfEngine = 1280, kWavesOfOlderEngine = 256;
+  const int32_t most =
+      t.chip.client ? kWavesOfOlderEngine * static_cast<int32_t>(t.chip.client->shaderEngines)
+                    : kWavesOfEngine * static_cast<int32_t>(t.cfg->compiler->clientState->shaderEngines);
+  const int32_t waves = t.waitingWorkItems != 0 ? t.waitingWorkItems / t.chip.facts.wavefrontSize : most;
   VRegInfo* shared = t.Register(RegGDS);
   IRInst* barrier = t.emit.Make(GwsBarrier, shared, {Value(shared)});
   barrier->Data<GdsPayload>().value = waves - 1;
-  t.emit.Append(barrier);
+  t.chip.UseNewIR() ? t.emit.Append(barrier) : t.flow.Barrier(barrier);
 }
 
 constexpr Handler kRows[] = {

@@ -169,11 +169,15 @@ void FindSample(Translator& t, const Statement& statement) {
   t.Move(statement.destinations[0], result);
 }
 
+// Where the older chips run a wave, which their ALU reads as it stands.
+void FindPlaceOfWave(Translator& t, const Statement& statement) {
+  const RegType type = statement.opcode == il_cu_id ? RegSIMD_ID : RegWAVE_ID;
+  t.Move(statement.destinations[0], Value(t.Register(type)).Channel(0));
+}
+
 constexpr Handler kRows[] = {
-    {il_resinfo, GetSizes},
-    {il_bufinfo, GetCount},
-    {il_sampleinfo, CountSamples},
-    {il_samplepos, FindSample},
+    {il_cu_id, FindPlaceOfWave}, {il_wave_id, FindPlaceOfWave}, {il_resinfo, GetSizes},
+    {il_bufinfo, GetCount},      {il_sampleinfo, CountSamples}, {il_samplepos, FindSample},
 };
 
 }  // namespace

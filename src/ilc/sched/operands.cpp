@@ -108,7 +108,8 @@ class Legaliser {
       Legalise(index = LoadAddress(load, &number));
     else if (cfg_->chip->facts.generation < Generation::Marb || !(index = FindLoopIndex(load->In(2), &number)))
       return;
-    if ((isFile || index) && (number < 0 || (isFile && number >= kConstantRegisters)))
+    if (isFile && number >= kConstantRegisters) cfg_->compiler->Error(sc::SCERR_FLOAT_CONSTANTS);
+    if ((isFile || index) && number < 0)
       cfg_->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there is no such constant register");
     IRInst* projection = NewIRInst(IrProjection, cfg_);
     projection->SetDest(!index ? Regkc : isFile ? RegTBI : Regkc_al, projection->id);
@@ -162,7 +163,8 @@ class Legaliser {
         continue;
       const bool isStraight =
           IsStraightSwizzle(input.swizzle) || (i == 2 && input.swizzle[0] == 0 && !WritesTexel(inst));
-      if (!IsRegister(input.parm()) || input.negate || input.absolute || (isStore && !isStraight))
+      if (!IsRegister(input.parm()) || input.parm()->Is(Attr::Undefined) || input.negate || input.absolute ||
+          (isStore && !isStraight))
         MoveSource(inst, i);
     }
   }

@@ -39,8 +39,8 @@ class OpenClause {
     if (node->access) return true;
     const bool takesAddress = node->inst->Is(Attr::MoveToAddress) || node->inst->op() == IrSetCFIndex;
     const bool endsClause = node->inst->Is(Attr::Kill);
-    if (HoldsSomething() && (operations_ >= mostOperations_ || words_ >= kMostWords || takesAddress || endsClause ||
-                             (node->LeavesSomething() && inFlight_ == kMostInFlight)))
+    if (HoldsSomething() && (operations_ >= mostOperations_ || words_ >= kMostWords || takesAddress ||
+                             endsClause || (node->LeavesSomething() && inFlight_ == kMostInFlight)))
       return false;
     return !ReadsConstants(node->inst) ||
            (Clause(all_).AddConstants(node->inst) && Clause(bound_).AddConstants(node->inst));

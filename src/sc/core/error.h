@@ -14,12 +14,14 @@ enum ErrorCode : int32_t {
   SCERR_INTERNAL = 4,  // the program's fault or the compiler's
   SCERR_TEXTURE_LIMIT = 5,
   SCERR_LOOP_NESTING = 6,
+  SCERR_FLOAT_CONSTANTS = 8,
   SCERR_NO_CONSTANT = 10,  // the client left too few to the compiler
   SCERR_UNKNOWN_CHIP = 12,
   SCERR_BAD_PROGRAM = 13,
   SCERR_IF_NESTING = 14,
   SCERR_NO_LOOP = 16,  // what a loop counts is read outside of loops
   SCERR_LDS_LIMIT = 20,
+  SCERR_INPUT_REGISTERS = 21,  // the client leaves too few for what the shader is given
   SCERR_UNDEFINED_LITERAL = 25,
   SCERR_UNDEFINED_LABEL = 26,
   SCERR_GDS_LIMIT = 29,

@@ -257,8 +257,8 @@ end
 // Dovr and Selk keep them in a file, Marb and Quen in a buffer.
 TEST(OlderPrograms, ReadConstantRegisters) {
   // The executor doesn't know the first two chips' way to load an index.
-  for (const sc::TargetChip chip : {sc::SCCHIP_QUINDLE, sc::SCCHIP_MORVITH, sc::SCCHIP_DRALL, sc::SCCHIP_TARSK,
-                                    sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR}) {
+  for (const sc::TargetChip chip : {sc::SCCHIP_QUINDLE, sc::SCCHIP_MORVITH, sc::SCCHIP_DRALL,
+                                    sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR}) {
     SCOPED_TRACE(sc::FactsOf(chip).name);
     wave::OlderShader shader(R"(il_cs_2_0
 dcl_num_thread_per_group 64
@@ -624,6 +624,75 @@ end
     shader.setTurns(7, 5);
     shader.run({64});
     for (uint32_t i = 0; i < 64; ++i) EXPECT_EQ(answers[i], 3 * i + 500) << code;
+  }
+}
+
+// What a wave is told of itself, and how all waves of the chip wait for each other.
+TEST_P(OlderChips, WavesWaitForAllGroups) {
+  const std::string body = R"(wave_id r9.x
+cu_id r2.x
+iadd r9.x, r9.x, r2.x
+fence_gws_memory
+)";
+  EXPECT_EQ(Compute("", "wave_id r9.x\ncu_id r2.x\niadd r9.x, r9.x, r2.x\n"), Words(64));
+  for (const auto& [declaration, waves] :
+       {std::pair("dcl_gws_thread_count 512\n", "VALUE=7 "), {"", "VALUE=255 "}}) {
+    const std::string code =
+        wave::OlderShader("il_cs_2_0\ndcl_num_thread_per_group 64\n" + std::string(declaration) +
+                              "dcl_raw_uav_id(0)\ndcl_literal l0, 4, 0, 0, 0\n"
+                              "imul r1.x, vAbsTid0.x, l0.x\n" +
+                              body + "uav_raw_store_id(0) mem.x, r1.x, r9.x\nend\n",
+                          {GetParam()})
+            .disassembly();
+    EXPECT_EQ(ErrorsIn(code), "") << code;
+    const size_t sync = code.find("GLOBAL_WAVE_SYNC: BARRIER");
+    ASSERT_NE(sync, std::string::npos) << code;
+    EXPECT_LT(code.find(waves, sync), code.find('\n', sync)) << code;
+  }
+}
+
+TEST(OlderPrograms, AreRefusedOnceAndWithTheirReason) {
+  const std::string
+      start = "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_literal l0, 0, 0, 0, 0\n",
+      store = "uav_raw_store_id(0) mem, l0.x, r9\nend\n";
+  std::string inputs = "il_ps_2_0\ndcl_output_generic o0\n", sum = "mov r0, v0\n";
+  for (int i = 0; i < 12; ++i) {
+    inputs += "dcl_input_generic v" + std::to_string(i) + "\n";
+    sum += "add r0, r0, v" + std::to_string(i) + "\n";
+  }
+  const struct {
+    std::string text;
+    uint32_t registers;
+    const char* reason;
+  } kCases[] = {
+      {inputs + sum + "mov o0, r0\nend\n", 8, "Client does not give enough gpr even to hold shader inputs"},
+      {start + "mov r9, c256\n" + store, 256, "More float const than hw allows"},
+      {"il_ps_2_0\ndcl_input_generic v0\ndcl_output_generic o0\ndsx_fine r0, v0\nmov o0, r0\nend\n", 256,
+       "not supported on this target"}};
+  for (const sc::TargetChip chip : {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK})
+    for (const auto& test : kCases) {
+      try {
+        wave::OlderShader(test.text, {chip, test.registers});
+        ADD_FAILURE() << test.reason;
+      } catch (const std::runtime_error& refusal) {
+        const std::string message = refusal.what();
+        EXPECT_NE(message.find(test.reason), std::string::npos) << message;
+        EXPECT_EQ(message.find("Error"), message.rfind("Error")) << message;
+      }
+    }
+}
+
+TEST(OlderPrograms, StoreWhatNobodyHasWritten) {
+  for (const sc::TargetChip chip :
+       {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR}) {
+    wave::OlderShader shader(
+        "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_literal l0, 4, 0, 0, 0\n"
+        "uav_raw_store_id(0) mem.x, l0.x, r9\nuav_raw_store_id(0) mem.x, l0.y, l0.x\nend\n",
+        {chip});
+    Words answers(4);
+    shader.bind(IMM_UAV, 0, answers.data(), 4 * answers.size());
+    shader.run({64});
+    EXPECT_EQ(answers[0], 4u) << shader.disassembly();
   }
 }
 

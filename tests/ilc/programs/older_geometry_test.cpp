@@ -99,8 +99,7 @@ end
     return;
   }
   wave::OlderGeometryPipeline pipeline = create();
-  EXPECT_EQ(ErrorsIn(pipeline.geometryShader().disassembly()), "")
-      << pipeline.geometryShader().disassembly();
+  EXPECT_EQ(ErrorsIn(pipeline.geometryShader().disassembly()), "") << pipeline.geometryShader().disassembly();
   std::vector<float> vertices;
   for (uint32_t i = 0; i < 4 * kPoints; ++i) vertices.push_back(static_cast<float>(i % 23) - 5);
   pipeline.vertexShader().bindVertices(0, vertices.data());

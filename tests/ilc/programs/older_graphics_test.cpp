@@ -193,13 +193,15 @@ TEST_P(OlderGraphics, PixelsAreGivenUpByComparisons) {
   }
 }
 
-// Each pixel has four words. Those that are given up have stored what comes before, to the same word or to another one.
+// Each pixel has four words. Those that are given up have stored what comes before, to the same word or to
+// another one.
 TEST_P(OlderGraphics, PixelsStoreUntilTheyAreGivenUp) {
   for (const uint32_t distance : {0, 4, 1024}) {
     SCOPED_TRACE(distance);
-    wave::OlderShader shader("il_ps_2_0\ndcl_input_position v0\ndcl_raw_uav_id(0)\ndcl_output_generic o0\n"
-                             "dcl_literal l0, 0, 1, 16, 5\ndcl_literal l1, 8, 7, 1.0, " +
-                                 std::to_string(distance) + R"(
+    wave::OlderShader shader(
+        "il_ps_2_0\ndcl_input_position v0\ndcl_raw_uav_id(0)\ndcl_output_generic o0\n"
+        "dcl_literal l0, 0, 1, 16, 5\ndcl_literal l1, 8, 7, 1.0, " +
+            std::to_string(distance) + R"(
 ftoi r0.xy, v0
 imad r1.x, r0.y, l1.x, r0.x
 imul r1.x, r1.x, l0.z
@@ -211,7 +213,7 @@ uav_raw_store_id(0) mem.x, r1.x, l1.y
 mov o0, l1.z
 end
 )",
-                             {GetParam()});
+        {GetParam()});
     ExpectNoFaults(shader);
     std::vector<uint32_t> words(512), expected(512);
     Floats target(4 * 64);

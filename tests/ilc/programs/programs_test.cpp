@@ -13,10 +13,10 @@
 #include "../groups/pack.h"
 #include "../il2ir/run.h"
 #include "../listing.h"
-#include "../steps.h"
 #include "../regalloc/compile.h"
-#include "source_path.h"
+#include "../steps.h"
 #include "ilc/compiler.h"
+#include "source_path.h"
 #include "wave/runtime_older_shader.h"
 #include "wave/runtime_shader.h"
 
