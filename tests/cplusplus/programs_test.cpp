@@ -60,6 +60,9 @@ namespace cpp11_template_library {
 namespace cpp11_types {
 #include "programs/cpp11_types.cl"
 }
+namespace declarations {
+#include "programs/declarations.cl"
+}
 namespace every_operator {
 #include "programs/every_operator.cl"
 }
@@ -163,6 +166,7 @@ const Program kPrograms[] = {
     {"cpp11_templates", cpp11_templates::run, Dialect::cpp11},
     {"cpp11_template_library", cpp11_template_library::run, Dialect::cpp11},
     {"cpp11_types", cpp11_types::run, Dialect::cpp11},
+    {"declarations", declarations::run},
     {"every_operator", every_operator::run},
     {"expression_templates", expression_templates::run},
     {"function_templates", function_templates::run},

@@ -412,15 +412,17 @@ an_operand scan_lambda() {
 }
 
 an_operand operand_for_local_variable(a_symbol* variable) {
-  if (!is_local_to_other_function(variable)) return operand_for_symbol(variable);
-  if (a_lambda_class* lambda = curr_lambda()) return operand_for_captured_variable(*lambda, variable);
-  // Another function can't reach the variable, but it may ask for its type or for a value that is known.
+  const bool is_for_default = expr_stack->in_default_argument && !has_static_storage(variable->variable);
+  if (!is_for_default && !is_local_to_other_function(variable)) return operand_for_symbol(variable);
+  a_lambda_class* lambda = is_for_default ? nullptr : curr_lambda();
+  if (lambda) return operand_for_captured_variable(*lambda, variable);
+  // Others can't reach the variable, but may ask for its type or for a value that is known.
   if (const a_constant* value = var_constant_value(variable->variable)) {
     if (expr_stack->needs_constant()) return operand_for_symbol(variable);
     const bool is_known_to_others = is_integral_type(value->type) || is_in_static_function_of_lambda();
     if (is_known_to_others && expr_stack->potentially_evaluated) return make_constant_operand(*value);
   }
-  if (expr_stack->potentially_evaluated || settings.strict_ansi_mode)
+  if (is_for_default || expr_stack->potentially_evaluated || settings.strict_ansi_mode)
     return refuse_capture(is_for_inner_lambda ? ec_bad_local_var_in_lambda : ec_ref_to_nested_function_var);
   pos_diagnostic(es_warning, ec_ref_to_nested_function_var, pos_curr_token);
   return operand_for_symbol(variable);

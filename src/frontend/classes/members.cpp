@@ -300,7 +300,8 @@ class a_class_definition_state {
       const bool is_typedef = state.storage_class == sc_typedef;
       if (specifiers.defines_tag && returns_function_or_is_one(state.type) && !settings.microsoft_mode)
         pos_diagnostic(ec_type_def_not_allowed_in_func_type_decl, specifiers.position);
-      if (is_function_type(state.type) && !is_typedef) {
+      const bool is_bit_field = curr_token == tok_colon && !state.is_named();
+      if (is_function_type(state.type) && !is_typedef && !is_bit_field) {
         if (specifiers.is_friend) {
           if (specifiers.is_explicit) pos_diagnostic(ec_explicit_not_allowed, specifiers.position);
           const bool lacks_template = is_friend_without_template(state, tokens_since(start));

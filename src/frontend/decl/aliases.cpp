@@ -11,6 +11,7 @@
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/symbols/translation_units.h"
 
 namespace fe {
 namespace {
@@ -35,12 +36,30 @@ struct a_linker_names_state {
 
 a_linker_names_state& state() { return run_state<a_linker_names_state>(); }
 
-bool is_definition_or_alias(const a_symbol* symbol) { return symbol->defined || symbol->declared_as_alias; }
+// A function of C may have been defined by its name in another namespace.
+bool is_definition_or_alias(const a_symbol* symbol) {
+  return symbol->defined || symbol->declared_as_alias ||
+         (is_cplusplus() && symbol->kind == sk_routine && symbol->routine->assoc_scope);
+}
+
+// A function or variable that the linker knows by that name, though it belongs to a namespace; else null.
+a_symbol* find_unmangled_entity(const a_symbol_header* name) {
+  for (a_symbol* external = known_to_translation_unit(name->current_symbols[ns_extern]); external;
+       external = known_to_translation_unit(external->next_in_name_chain)) {
+    if (!external->extern_descr->has_c_linkage) continue;
+    const an_extern_symbol_descr& entity = *external->extern_descr;
+    if (external->kind == sk_extern_routine && entity.routine) return entity.routine->source_corresp.symbol;
+    if (external->kind == sk_extern_variable && entity.variable)
+      return entity.variable->source_corresp.symbol;
+  }
+  return nullptr;
+}
 
 // Null if nothing has the name.
 a_symbol* find_alias_target(const an_alias_fixup& fixup) {
   a_locator locator = make_locator(fixup.target, fixup.position);
-  a_symbol* target = file_scope_id_lookup(locator);
+  a_symbol* target = is_cplusplus() ? find_unmangled_entity(locator.header) : nullptr;
+  if (!target) target = file_scope_id_lookup(locator);
   if (target && (target->kind != fixup.alias->kind || is_definition_or_alias(target))) return target;
   const auto named = state().asm_names.find(fixup.target);
   return named != state().asm_names.end() ? named->second : target;

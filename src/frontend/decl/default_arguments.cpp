@@ -48,6 +48,12 @@ class a_default_argument_count {
   static inline thread_local int count = 0;
 };
 
+// Then it sees what that has declared.
+bool is_in_open_function(const a_scope* scope) {
+  while (scope && scope != innermost_function_scope) scope = scope->parent;
+  return scope;
+}
+
 // Tells whether the value suits the parameter, too, if it is only a test.
 an_operand scan_default_argument(const a_param_type& parameter, an_expr_kind kind, bool is_test = false) {
   a_param_type_supplement& supplement = *parameter.supplement;
@@ -61,6 +67,8 @@ an_operand scan_default_argument(const a_param_type& parameter, an_expr_kind kin
   const a_scope_depth_guard scopes;
   push_scope(sck_instantiation);
   innermost_scope().newest_visible = supplement.decl_seq_number;
+  if (is_in_open_function(supplement.default_argument_scope))
+    innermost_scope().hides_locals_below = scope_stack[depth_scope_stack - 1].hides_locals_below;
   if (supplement.instance)
     declare_parameters_of_instance(*supplement.instance);
   else if (supplement.default_argument_scope->kind != sck_file)

@@ -200,6 +200,7 @@ a_value_range scan_body(a_type* type, an_integer_kind base) {
 }  // namespace
 
 a_type* enum_specifier(a_decl_specifiers& specifiers, bool starts_declaration) {
+  const a_scope_depth_guard scopes;  // a definition can stand outside its scope
   a_type* type = scan_tag_head(specifiers, starts_declaration);
   if (!type) return error_type();
   const bool has_base = curr_token == tok_colon && settings.explicit_enum_base_enabled;

@@ -133,7 +133,7 @@ bool scan_field_designator(a_type* type, a_member_path& path) {
   get_token();
   if (!check_designator_kind(type, is_class_struct_union_type(type), locator.position)) return false;
   a_symbol* symbol = class_qualified_id_lookup(locator, f_skip_typerefs(type));
-  if (!symbol) {
+  if (!symbol || symbol->kind != sk_field) {
     pos_diagnostic(ec_not_a_field, locator.position, f_skip_typerefs(type)->source_corresp.symbol,
                    locator.header->name);
     return false;

@@ -87,9 +87,7 @@ an_initializer_tree::a_node* an_initializer_tree::leaf(a_constant* value) {
 
 an_initializer_tree::a_node* an_initializer_tree::empty_aggregate(a_type* type) {
   if (first_node_ && !further_nodes_) further_nodes_.emplace();
-  a_node& node = first_node_ ? further_nodes_->emplace_back() : first_node_.emplace();
-  node.type = type;
-  return &node;
+  return first_node_ ? &further_nodes_->emplace_back(type) : &first_node_.emplace(type);
 }
 
 void an_initializer_tree::store(a_node*& root, const a_member_path& path, a_node* value) {

@@ -48,6 +48,8 @@ class an_initializer_tree {
   using a_member_map = std::map<a_targ_size_t, a_run>;
 
   struct a_node {
+    explicit a_node(a_type* type) : type(type) {}
+
     a_type* type;
     a_constant* value = nullptr;  // of a leaf; of any node once it has been made a constant
     a_member_map members;         // by index, or by the field's place in its struct

@@ -94,7 +94,7 @@ an_asm_entry* asm_declaration(bool in_function) {
     const a_stop_token parenthesis(tok_rparen);
     required_token(tok_lparen, ec_exp_lparen);
     entry->asm_string = scan_asm_string();
-    entry->gnu_asm_form = in_function && curr_token == tok_colon;
+    entry->gnu_asm_form = in_function && (curr_token == tok_colon || curr_token == tok_colon_colon);
     if (entry->gnu_asm_form) scan_asm_operands_and_clobbers(*entry);
     required_token(tok_rparen, ec_exp_rparen);
   }

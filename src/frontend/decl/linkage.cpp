@@ -52,6 +52,11 @@ a_redecl_info find_linked_symbol(a_locator& locator, const a_type* routine_type)
       member = skip_projection(member);
       return member->kind == sk_routine && param_types_are_identical(member->routine->type, routine_type);
     });
+    // A using-declaration may have brought the same function of C from a namespace.
+    const a_symbol* projected = info.linked_symbol ? skip_projection(info.linked_symbol) : nullptr;
+    if (projected != info.linked_symbol && info.external_symbol &&
+        info.external_symbol->extern_descr->routine == projected->routine)
+      info.linked_symbol = nullptr;
   }
   if (!locator.qualified || info.linked_symbol) return info;
   if (settings.guiding_decls_allowed && info.functions && locator.qualified->is_qualified())

@@ -226,6 +226,7 @@ class a_constructor_list {
     const auto place = std::find_if(parts_.begin(), parts_.end(), [=](const a_constructor_init* part) {
       return part->field == outermost->field;
     });
+    if (place == parts_.end()) return nullptr;  // a property
     if (outermost == member) return *place;
     // The member of an anonymous one has a part of its own, with the way to it.
     for (a_constructor_init* part : anonymous_members_)

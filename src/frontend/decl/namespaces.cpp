@@ -87,7 +87,7 @@ a_symbol* earlier_namespace(a_locator& locator, bool is_alias) {
   a_symbol* earlier = curr_scope_id_lookup(sought);
   const auto is_alias_symbol = [](const a_symbol* symbol) {
     const a_scope* scope = symbol->name_space->assoc_scope;
-    return scope && scope->assoc_namespace != symbol->name_space;
+    return scope && scope->kind != sck_file && scope->assoc_namespace != symbol->name_space;
   };
   if (!earlier || (earlier->kind == sk_namespace && is_alias_symbol(earlier) == is_alias)) return earlier;
   pos_diagnostic(ec_id_already_declared, locator.position, locator.header->text());

@@ -194,6 +194,7 @@ void redeclare_routine(a_decl_parse_state& state, a_routine* routine, const a_re
 
 // The linker knows a kernel and a function of C by its bare name, whatever namespace it is in.
 void check_unmangled_name(const a_decl_parse_state& state, const a_routine* declared) {
+  if (state.locator.error_name) return;
   for (const a_symbol* other = known_to_translation_unit(state.locator.header->current_symbols[ns_extern]); other;
        other = known_to_translation_unit(other->next_in_name_chain)) {
     const a_routine* routine = other->kind == sk_extern_routine ? other->extern_descr->routine : nullptr;
@@ -214,8 +215,7 @@ a_routine* new_routine(const a_decl_parse_state& state) {
   if (is_cplusplus()) {
     set_parent_scope(routine->source_corresp, innermost_namespace_scope());
     add_default_arguments_to_check(type, state.locator.position);
-    if (in_c_linkage_specification && state.storage_class != sc_static && !state.locator.error_name)
-      check_unmangled_name(state, routine);
+    if (in_c_linkage_specification && state.storage_class != sc_static) check_unmangled_name(state, routine);
   }
   if (auto* external = create_external_symbol_for_linked_entity(state, sk_extern_routine)) {
     external->routine = routine;

@@ -240,8 +240,7 @@ bool construct_by_default(const a_decl_parse_state& state, a_variable* variable)
   const bool is_local_memory = address_space_of(state.type) == as_local;
   // Such memory has no owner who could construct what lies there.
   if (is_constructed && is_local_memory)
-    pos_diagnostic(es_warning, ec_cannot_translate, position,
-                   "the construction of an object in local memory");
+    pos_diagnostic(ec_cannot_translate, position, "the construction of an object in local memory");
   if (is_local_memory || is_reference_type(variable->type)) return is_constructed;
   const bool is_static = has_static_storage(variable);
   if (is_static && !is_constructed && (is_opencl() || has_trivial_destructor(variable->type))) return false;
@@ -284,7 +283,7 @@ void begin_life_with_cleanup(a_variable* variable, a_source_position position) {
 // [[align(16)]]
 const an_attribute* find_std_alignment(const an_attribute* list) {
   for (const an_attribute* attribute : each(list))
-    if (attribute->is_std && attribute->kind == ak_aligned) return attribute;
+    if (attribute->is_std && attribute->kind == ak_aligned && attribute->arguments) return attribute;
   return nullptr;
 }
 

@@ -77,6 +77,13 @@ an_expr_node* scan_asm_operand_expression(bool is_output, bool is_also_read) {
   });
 }
 
+// A "::" is one token in C++, and two of the colons here.
+bool loop_section_colon() {
+  if (curr_token != tok_colon_colon) return loop_token(tok_colon);
+  curr_token = tok_colon;
+  return true;
+}
+
 // [ identifier ]
 const char* scan_symbolic_name() {
   a_stop_token stop(tok_rbracket);
@@ -88,7 +95,7 @@ const char* scan_symbolic_name() {
 
 // [ identifier ]opt string-literal ( expression )
 an_asm_operand* scan_asm_operand(bool is_output) {
-  a_stop_token comma(tok_comma), colon(tok_colon), rparen(tok_rparen);
+  a_stop_token comma(tok_comma), colon(tok_colon), colons(tok_colon_colon), rparen(tok_rparen);
   an_asm_operand* operand = new_il<an_asm_operand>();
   operand->position = pos_curr_token;
   operand->is_output_operand = is_output;
@@ -109,7 +116,7 @@ an_asm_operand* asm_operands_spec() {
   an_asm_operand** tail = &first;
   size_t count = 0;
   for (const bool is_output : {true, false}) {
-    if (!loop_token(tok_colon)) break;
+    if (!loop_section_colon()) break;
     while (at_asm_operand()) {
       if (count++ == kMaxAsmOperands) pos_diagnostic(ec_too_many_asm_operands, pos_curr_token);
       *tail = scan_asm_operand(is_output);
@@ -118,12 +125,13 @@ an_asm_operand* asm_operands_spec() {
       if (!at_asm_operand()) pos_diagnostic(ec_exp_asm_operand, pos_curr_token);
     }
   }
+  if (curr_token == tok_colon_colon) pos_diagnostic(ec_too_many_asm_colons, pos_curr_token);
   return first;
 }
 
 a_named_register_list* asm_clobbers_spec() {
-  if (!loop_token(tok_colon)) return nullptr;
-  if (curr_token == tok_rparen) pos_diagnostic(ec_empty_clobbers_list, pos_curr_token);
+  if (!loop_token(tok_colon) && !loop_token(tok_colon_colon)) return nullptr;
+  if (curr_token == tok_rparen && !is_cplusplus()) pos_diagnostic(ec_empty_clobbers_list, pos_curr_token);
   a_named_register_list* first = nullptr;
   a_named_register_list** tail = &first;
   std::map<const a_register_info*, int> mentions;

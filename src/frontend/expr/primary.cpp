@@ -165,6 +165,8 @@ an_operand operand_for_symbol(a_symbol* symbol) {
     case sk_variable:
       return operand_for_variable(symbol->variable, reference);
     case sk_constant:
+      // A member that is only a name for its value doesn't have it yet.
+      if (!symbol->constant) return error_at_curr_token(ec_constant_value_not_known);
       return operand_for_constant(*symbol->constant);
     case sk_parameter:
       return operand_for_parameter(symbol);

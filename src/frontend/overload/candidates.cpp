@@ -175,6 +175,8 @@ int compare_candidates(const a_candidate_function& a, const a_candidate_function
 // What several sources of a run declare alike is one function.
 bool is_same_function(const a_candidate_function& a, const a_candidate_function& b) {
   if (!a.function || !b.function || a.function == b.function) return a.function && a.function == b.function;
+  if (a.function->kind == sk_routine && a.function->routine && a.function->routine == b.function->routine)
+    return true;
   if (!translation_units) return false;
   if (canonical_entry(a.function->routine) == canonical_entry(b.function->routine)) return true;
   const a_template_instance* instance_a = instance_of(a);

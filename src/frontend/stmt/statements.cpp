@@ -1,6 +1,7 @@
 // Scans blocks, tells the kinds of statement apart, and scans the simple ones.
 #include "frontend/stmt/statements.h"
 
+#include "frontend/decl/attributes.h"
 #include "frontend/decl/declarations.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/expr.h"
@@ -8,6 +9,7 @@
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/expressions.h"
+#include "frontend/lex/token_stream.h"
 #include "frontend/preproc/pragmas.h"
 #include "frontend/stmt/control_flow.h"
 #include "frontend/stmt/scanners.h"
@@ -19,7 +21,27 @@ namespace {
 
 bool at_user_label() { return curr_token == tok_identifier && next_token() == tok_colon; }
 
+bool at_std_attributes() {
+  return settings.std_attributes_enabled && curr_token == tok_lbracket && next_token() == tok_lbracket;
+}
+
+bool at_declaration();
+
+// Whether [[attributes]] belong to a declaration, not to a statement.
+bool is_declaration_behind_attributes() {
+  size_t first = 0;
+  while (peek_token(first).kind == tok_lbracket) first = distance_behind_brackets(first);
+  size_t end = first;
+  for (a_token_kind kind = tok_error;
+       kind != tok_semicolon && kind != tok_lbrace && kind != tok_end_of_source;)
+    kind = peek_token(end++).kind;
+  const size_t place = curr_token_place();
+  const a_token_replay replay(a_token_span{tokens_since(place).tokens, place + first, place + end});
+  return at_declaration();
+}
+
 bool at_declaration() {
+  if (at_std_attributes()) return is_declaration_behind_attributes();
   return !at_user_label() && is_decl_start(an_undeclared_name_guess::before_identifier_or_star) &&
          !is_functional_cast_statement();
 }
@@ -151,7 +173,8 @@ void declaration_outside_block(bool after_label) {
   declaration_statement();
 }
 
-bool scan_label_if_any() {
+bool scan_label_if_any(an_attribute* attributes) {
+  a_statement** const label = curr_body.next_link;
   if (curr_token == tok_case)
     case_label();
   else if (curr_token == tok_default)
@@ -160,6 +183,7 @@ bool scan_label_if_any() {
     user_label();
   else
     return false;
+  if (attributes && *label) attach_attributes(attributes, *label, iek_statement);
   return true;
 }
 
@@ -213,15 +237,19 @@ void unlabelled_statement(bool after_label) {
 
 }  // namespace
 
+// [[attributes]] {label ":" [[attributes]]} statement
 void statement() {
   check_stack();
   bool after_label = false;
-  select_statement_pragmas(after_label);
-  while (scan_label_if_any()) {
-    after_label = true;
+  an_attribute* attributes;
+  a_statement** first;
+  do {
+    attributes = at_std_attributes() && !at_declaration() ? scan_attributes() : nullptr;
+    first = curr_body.next_link;
     select_statement_pragmas(after_label);
-  }
+  } while (scan_label_if_any(attributes) && (after_label = true));
   unlabelled_statement(after_label);
+  if (attributes) attach_attributes(attributes, *first, iek_statement);
 }
 
 void scan_in_implicit_block(void (*scan)(), bool is_loop_body) {

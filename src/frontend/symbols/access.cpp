@@ -115,8 +115,10 @@ class an_inherited_member {
   const a_symbol* brought_by_using(const a_type* type) const {
     a_symbol* own = find_in_member_table(type->assoc_scope, member_->header);
     if (!own) return nullptr;
+    const a_template_instance* instance = instance_with_symbol(*member_);
+    const a_symbol* declared = instance ? instance->templ->symbol : member_;
     return find_overload(own, [=](const a_symbol* found) {
-      return found->kind == sk_projection && found->projected == member_;
+      return found->kind == sk_projection && found->projected == declared;
     });
   }
 

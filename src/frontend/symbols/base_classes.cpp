@@ -12,6 +12,7 @@
 #include "frontend/host/memory.h"
 #include "frontend/il/make_types.h"
 #include "frontend/symbols/members.h"
+#include "frontend/templates/template.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -114,9 +115,24 @@ class a_member_search {
 
   static void join(a_found_name& result, const a_found_name& other) {
     if (!other.symbol) return;
+    if (!result.symbol) {
+      result = other;
+      return;
+    }
     const bool is_same = result.symbol == other.symbol && !belongs_to_object(other.symbol);
-    result.is_ambiguous |= other.is_ambiguous || (result.symbol && !is_same);
-    if (!result.symbol) result.symbol = other.symbol;
+    if (is_same && !other.is_ambiguous) return;
+    const auto names_template = [](const a_found_name& found) {
+      return template_of(*found.symbol) && (!found.is_ambiguous || found.is_of_several_instances);
+    };
+    result.is_of_several_instances = names_template(result) && names_template(other) &&
+                                     template_of(*result.symbol) == template_of(*other.symbol);
+    result.is_ambiguous = true;
+  }
+
+  // That of an instance's name, or null.
+  static const a_template* template_of(const a_symbol& name) {
+    const a_class_type_supplement* supplement = name.is_tag() ? name.type->class_type_supplement : nullptr;
+    return supplement && supplement->instance ? supplement->instance->templ : nullptr;
   }
 
   const a_symbol_header* const header_;

@@ -24,6 +24,7 @@ std::vector<const a_type*> class_and_bases(const a_type* type);
 struct a_found_name {
   a_symbol* symbol = nullptr;
   bool is_ambiguous = false;
+  bool is_of_several_instances = false;  // then the ambiguous name still means their template
 };
 // A member of the class or, if it has none of the name, of its bases. A template doesn't see into those that
 // its arguments decide.

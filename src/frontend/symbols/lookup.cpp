@@ -259,7 +259,7 @@ a_found_name qualified_name(const a_locator& locator, a_sought sought = a_sought
 
 // Reports an ambiguity, and makes the name an error.
 a_symbol* unambiguous(const a_found_name& found, a_locator& locator) {
-  if (!found.is_ambiguous) return found.symbol;
+  if (!found.is_ambiguous || (found.is_of_several_instances && next_token() == tok_lt)) return found.symbol;
   pos_diagnostic(ec_ambiguous_name, locator.position, found.symbol);
   locator.error_name = true;
   return nullptr;

@@ -150,9 +150,12 @@ void reopen_scope(a_scope* scope, bool for_specialization) {
       return entry.kind == sck_template_declaration && entry.instance == instance;
     });
     if (!declares_parameters) open_template_scope(*instance);
-  } else if (scope->parent &&
-             !is_open([=](const a_scope_stack_entry& entry) { return entry.il_scope == scope->parent; })) {
-    reopen_scope(scope->parent, for_specialization);
+  } else {
+    a_scope* around = scope->parent;
+    const auto is_around = [&](const a_scope_stack_entry& entry) { return entry.il_scope == around; };
+    while (around && !is_open(is_around) && around->kind != sck_file && !has_members(around->kind))
+      around = around->parent;  // the blocks around a local class, and its function, are opened once
+    if (around && !is_open(is_around)) reopen_scope(around, for_specialization);
   }
   a_scope_stack_entry& entry = push_entry(scope->kind);
   entry.il_scope = scope;

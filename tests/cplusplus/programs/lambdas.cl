@@ -22,6 +22,14 @@ struct Counter {
     return all();
   }
 };
+int by_default(int i = [](int a) { return a + 2; }(5)) { return i; }
+int uses_defaults() {
+  int count = 0;
+  while (by_default() > count) ++count;
+  if (by_default() == 7 && by_default(3) == 3) return count + by_default() * 10;
+  return 0;
+}
+
 kernel void run(global int* out) {
   int a = 3, b = 4;
   out[0] = [](int x) { return x * 2; }(21);
@@ -82,4 +90,5 @@ kernel void run(global int* out) {
   int step = 4;
   out[18] = [=]() { return [&]() { return step + n; }(); }();
   out[19] = [=]() mutable { return [&]() { return step++, step * 2; }() + step; }() * 10 + step;
+  out[20] = uses_defaults();
 }

@@ -82,7 +82,8 @@ kernel void run(global int *out) {
   shared[2] = shared[1];
   *out++ = (-shared[2]).code();
 
-  local Exact group[2];
+  local int memory[2 * sizeof(Exact) / sizeof(int)];
+  local Exact *group = (local Exact *)memory;
   group[0].set(10, 4);
   group[1] = shared[0];
   group[0] += group[1];

@@ -1,0 +1,38 @@
+// Programs that are wrong in ways of which the parser once lost its footing. Each ends with messages.
+#include <gtest/gtest.h>
+
+#include "frontend/fixture.h"
+
+namespace fe::test {
+namespace {
+
+struct Case {
+  std::string source, messages;
+  Options options = {"--c++"};
+};
+
+const Options cpp11 = {"--c++11"}, microsoft = {"--c++", "--microsoft"}, cfront = {"--c++", "--cfront_3.0"};
+
+TEST(BrokenPrograms, EndWithTheirMessages) {
+  const Case cases[] = {
+      {"struct T { int a; int s(); }; void f() { T t = { .s = 1 }; }", "1: error 136", {"--g++"}},
+      {"kernel void (1)(global int* q) {}", "1: error 40"},
+      {"namespace a::1 {}", "1: error 279"},
+      {"constant int N = 3; struct S { const int N = N; int a[N]; };", "1: warning 385; 1: error 262"},
+      {"struct S { friend N::Other; };", "1: error 279; 1: error 280"},
+      {"typedef void a(); struct A { a: 1; };", "1: error 171"},
+      {"[[align]] extern constant int a; [[align(32)]] constant int a = 1;", "", cpp11},
+      {"struct Foo { int v; enum E : int; Foo(E e) : v(e) {} }; enum Foo::E : int { X }; Foo test = Foo::X;",
+       "1: error 554; 1: error 2325", cpp11},
+      {"struct A { int v; __declspec(property(get=g)) int p; int g(); A() : p(1) {} };", "1: error 295",
+       microsoft},
+      {"struct Q { int a; }; struct S { operator Q(); operator int(); }; int operator!(Q); int f(S s) { "
+       "return !s; }",
+       "", cfront},
+  };
+  for (const auto& [source, messages, options] : cases)
+    EXPECT_EQ(compile(source, options).messages(), messages) << source;
+}
+
+}  // namespace
+}  // namespace fe::test
