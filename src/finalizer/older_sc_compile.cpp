@@ -208,7 +208,7 @@ bool scCompileSMQ::setBinary(const void* image, size_t size) {
   const std::string_view record = reader.readBytes(shader.head.recordSize);
   if (!reader.ok()) return false;
   const auto head = kcl::loadAs<OlderOutput>(record.data());
-  const auto constants = reader.read<OlderConstants>();
+  const std::string_view constants = reader.readBytes(sizeof(OlderConstants));
   const std::string_view tables = reader.readBytes(head.head.tablesSize);
   const std::string_view code = reader.readBytes(head.CodeLen);
   if (!reader.ok() || !isLike(head, shader)) return false;
@@ -216,7 +216,7 @@ bool scCompileSMQ::setBinary(const void* image, size_t size) {
   const void* tablesCopy = copyOutput(tables);
   const void* codeCopy = copyOutput(code);
   std::memcpy(static_cast<void*>(&shader), record.data(), record.size());
-  state.constants = constants;
+  std::memcpy(static_cast<void*>(&state.constants), constants.data(), constants.size());
   setConstantTables(shader.head, state.constants);
   shader.head.tables = tablesCopy;
   shader.code = codeCopy ? codeCopy : &shader.code;
