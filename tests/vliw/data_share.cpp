@@ -135,6 +135,42 @@ void Wave::runLdsOp(const AluInst& inst, const Lanes* sources, uint64_t lanes) {
   if (facts->queued) queue_.push_back(values);
 }
 
+void Wave::storeOwn(const LocalWrite& inst) {
+  if (!inst.isSimdRelative) throw Trouble{"no semantics for memory that groups share"};
+  const size_t first = size_t{number_} * kLanes;
+  group_.parts.resize(std::max(group_.parts.size(), first + kLanes));
+  for (int lane = 0; lane < kLanes; ++lane) {
+    if (!(active >> lane & 1)) continue;
+    const int gpr = registerOf(inst.src.gpr, inst.src.relative, lane);
+    for (uint32_t c = 0; c < 4; ++c) {
+      const Select select = inst.src.selects[c];
+      if (select == Select::Masked) continue;
+      if (select > Select::W) throw Trouble{"no semantics for a constant in group memory"};
+      if (inst.index % 4 != 0 || inst.index + c >= inst.stride) throw Trouble{"the row lies in another part"};
+      group_.parts[first + static_cast<size_t>(lane)].at(inst.index + c) =
+          at(gpr, static_cast<int>(select))[lane];
+    }
+  }
+}
+
+void Wave::loadFromOwner(const LocalRead& inst) {
+  if (inst.offset || inst.muxControl || inst.broadcast)
+    throw Trouble{"no semantics for this read of group memory"};
+  for (int lane = 0; lane < kLanes; ++lane) {
+    if (!(active >> lane & 1)) continue;
+    const int source = registerOf(inst.src.gpr, inst.src.relative, lane);
+    const uint32_t item = at(source, static_cast<int>(inst.src.selects[0]))[lane],
+                   first = at(source, static_cast<int>(inst.src.selects[1]))[lane];
+    const int gpr = registerOf(inst.dst.gpr, inst.dst.relative, lane);
+    for (uint32_t c = 0; c < 4; ++c) {
+      if (!(inst.dstMask >> c & 1)) continue;
+      if (item >= group_.parts.size() || first + c >= group_.parts[item].size())
+        throw Trouble{"nobody has such a place in group memory"};
+      at(gpr, static_cast<int>(c))[lane] = group_.parts[item][first + c];
+    }
+  }
+}
+
 void Wave::runGdsOp(const GdsInst& inst) {
   if (inst.op == MemOp::TF_WRITE) {
     const int gpr = registerOf(inst.src.gpr, inst.src.relative, 0);

@@ -18,6 +18,11 @@ void Wave::runFetches(const CfInst& inst, bool isTex) {
     const TexInst texture = DecodeTex(word, generation);
     if (inst.op == CfOp::GDS)
       runGdsOp(DecodeGds(word));
+    else if (const MemOp op = IsMemInst(word) ? DecodeMemRead(word, generation).op : MemOp::RD_SCRATCH;
+             op == MemOp::LOCAL_DS_WRITE)
+      storeOwn(DecodeLocalWrite(word));
+    else if (op == MemOp::LOCAL_DS_READ)
+      loadFromOwner(DecodeLocalRead(word));
     else if (IsMemInst(word))
       readScratch(DecodeMemRead(word, generation));
     else if (isTex && texture.op != TexOp::VTX_FETCH && texture.op != TexOp::GET_BUFFER_RESINFO)

@@ -26,6 +26,8 @@ struct Trouble {
 // What the waves of a work-group share.
 struct WorkGroup {
   std::vector<uint8_t> memory;
+  // On Selk, where each work-item has its own part.
+  std::vector<std::array<uint32_t, 64>> parts = {};
   bool hasSpinningWaves = false;  // which wait for each other without a barrier
 };
 
@@ -135,6 +137,8 @@ class Wave {
   uint32_t numberOf(const CfExport& inst);  // of the acknowledgement that its stores wait for
   uint8_t* wordAt(uint64_t index) const;
   void readWords(const MemRead& inst);
+  void storeOwn(const LocalWrite& inst);
+  void loadFromOwner(const LocalRead& inst);
   void exportWords(const CfExport& inst);
   void writeUav(const CfExport& inst);
   void writeImage(const CfExport& inst, uint32_t number);

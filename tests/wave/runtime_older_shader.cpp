@@ -236,6 +236,16 @@ void OlderShader::bindReturnBuffers(const SCMarbUavs& uavs) {
   }
 }
 
+// The register behind the program's own has in y how many waves are still missing.
+void OlderShader::prepareBarrier() {
+  const _SC_DOVR_HWSHADER_CS& record = records.dovrCompute;
+  const uint32_t place = record.NumSharedGprUser;
+  if (record.NumSharedGprTotal == place || machine_.sharedRegisters.count(place) != 0) return;
+  const auto waves = static_cast<float>((record.NumThreadPerGroup + vliw::kLanes - 1) / vliw::kLanes);
+  auto& channels = machine_.sharedRegisters[place] = {};
+  channels[1].fill(kcl::loadAs<uint32_t>(&waves));
+}
+
 void OlderShader::runCompute(const std::vector<uint32_t>& items) {
   vliw::Grid grid;
   grid.items = {1, 1, 1};
@@ -248,7 +258,10 @@ void OlderShader::runCompute(const std::vector<uint32_t>& items) {
   }
   machine_.bindConstants(kGroupInfoBuffer, info, sizeof info);
 
-  if (isMarbOrLater()) bindReturnBuffers(records.compute.uavs);
+  if (isMarbOrLater())
+    bindReturnBuffers(records.compute.uavs);
+  else
+    prepareBarrier();
   if (isMarbOrLater()) machine_.globalShare.resize(records.compute.NumGDSBytes);
   machine_.run(program(), grid);
 }

@@ -95,6 +95,7 @@ class OlderShader {
   std::array<uint32_t, 3> groupSize() const;
   uint32_t resources() const;
   void bindReturnBuffers(const SCMarbUavs& uavs);
+  void prepareBarrier();
   void runCompute(const std::vector<uint32_t>& items);
   void runPixels(const std::vector<uint32_t>& size);
   void setPixelInputs(uint32_t width, uint32_t height);

@@ -193,6 +193,8 @@ words::FetchWord NewRingFetch(const MachineAssembler& a, int32_t gpr, int32_t ch
 void AppendFetch(MachineAssembler& a, const IRInst* inst, std::vector<words::FetchWord>& clause);
 // data_share.cpp
 words::FetchWord AccessDataShare(MachineAssembler& a, const IRInst* inst);
+words::FetchWord StoreInOwnMemory(MachineAssembler& a, const IRInst* inst);
+words::FetchWord LoadFromOwner(MachineAssembler& a, const IRInst* inst);
 void AssembleWaveSync(MachineAssembler& a, const IRInst* inst);
 // textures.cpp
 void AppendTextureFetch(MachineAssembler& a, const IRInst* inst, std::vector<words::FetchWord>& clause);

@@ -54,6 +54,41 @@ FetchWord AccessDataShare(MachineAssembler& a, const IRInst* inst) {
   return word;
 }
 
+// The group memory of Selk, which lies in rows of four dwords.
+FetchWord StoreInOwnMemory(MachineAssembler& a, const IRInst* inst) {
+  constexpr int32_t kRow = 4, kRowBytes = 16;
+  const Encoder& encode = a.flow.encode;
+  const RegisterOperand source = RegisterOperandOf(a, inst, 1);
+  FetchWord word;
+  encode.Set(word, Pad, kPadding);
+  encode.Set(word, VtxInst, kMemoryInst);
+  encode.Set(word, MemOp, WriteLocalShare);
+  encode.Set(word, DswSrcGpr, source.gpr);
+  for (int c = 0; c < 4; ++c)
+    encode.Set(word, DswSrcSelX + c, inst->mask[c] == kWritten ? source.selects[c] : kSelectMasked);
+  encode.Set(word, DswDstIndex, kRow * inst->Data<MemoryPayload>().offset);
+  encode.Set(word, DswDstStride, kRow * ((a.cfg->compute.ldsBytesPerThread + kRowBytes - 1) / kRowBytes));
+  encode.Set(word, DswSimdThreadRel, 1);
+  return word;
+}
+
+// The source has the work-item, and the first dword of its part.
+FetchWord LoadFromOwner(MachineAssembler& a, const IRInst* inst) {
+  const Encoder& encode = a.flow.encode;
+  const RegisterOperand source = RegisterOperandOf(a, inst, 2);
+  FetchWord word;
+  encode.Set(word, Pad, kPadding);
+  encode.Set(word, VtxInst, kMemoryInst);
+  encode.Set(word, MemOp, ReadLocalShare);
+  encode.Set(word, DsrSrcGpr, source.gpr);
+  encode.Set(word, DsrSrcSelX, source.selects[0]);
+  encode.Set(word, DsrSrcSelY, source.selects[1]);
+  encode.Set(word, DsrDstGpr, a.RegisterOf(inst->destNumber));
+  for (int c = 0; c < 4; ++c) encode.Set(word, DsrDstWrX + c, inst->mask[c] == kWritten);
+  encode.Set(word, DsrWaterfall, 1);
+  return word;
+}
+
 void AssembleWaveSync(MachineAssembler& a, const IRInst* inst) {
   const Encoder& encode = a.flow.encode;
   if (encode.codes.cfWaveSync < 0)

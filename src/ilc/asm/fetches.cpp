@@ -295,6 +295,10 @@ void AppendFetch(MachineAssembler& a, const IRInst* inst, std::vector<FetchWord>
       return AppendTextureFetch(a, inst, clause);
     case AsmSlot::VertexFetch:
       return clause.push_back(LoadBuffer(a, inst));
+    case AsmSlot::DSStore:
+      return clause.push_back(StoreInOwnMemory(a, inst));
+    case AsmSlot::DSLoad:
+      return clause.push_back(LoadFromOwner(a, inst));
     case AsmSlot::GdsOp:
       return clause.push_back(AccessDataShare(a, inst));
     default:

@@ -109,6 +109,24 @@ uint32_t WavesOf(const CFG* cfg) {
   return static_cast<uint32_t>((cfg->compute.flatGroupSize + wave - 1) / wave);
 }
 
+// With group memory so many of Selk's groups run side by side on a SIMD, as far as that and the registers
+// reach. Those that wait for their waves have a register for it only once.
+uint32_t GroupsPerSimd(const AssembledProgram& program, const CFG* cfg) {
+  const ComputeInfo& compute = cfg->compute;
+  if (compute.ldsBytesPerThread == 0 || compute.hasBarrier) return 1;
+  constexpr int32_t kRowBytes = 16, kMost = 16;
+  const auto waves = static_cast<int32_t>(WavesOf(cfg));
+  const int32_t lanes = waves * cfg->chip->facts.wavefrontSize,
+                rows = (compute.ldsBytesPerThread + kRowBytes - 1) / kRowBytes,
+                registers = static_cast<int32_t>(cfg->chip->client->gprLimit) - compute.sharedRegisters;
+  const int32_t room = std::min({cfg->chip->facts.groups.sharingLanes / lanes,
+                                 cfg->chip->facts.sharedMemoryBytes / (lanes * rows * kRowBytes),
+                                 registers / std::max(1, program.registers) / waves, kMost});
+  uint32_t groups = 1;
+  while (2 * static_cast<int32_t>(groups) <= room) groups *= 2;
+  return groups;
+}
+
 uint32_t CountGroups(const ComputeInfo& compute) {
   return static_cast<uint32_t>(compute.gridSize[0]) * static_cast<uint32_t>(compute.gridSize[1]) *
          static_cast<uint32_t>(compute.gridSize[2]);
@@ -120,7 +138,7 @@ void Describe(const AssembledProgram& program, const CFG* cfg, _SC_DOVR_HWSHADER
   record->hasSlowSetup = 1;
   record->NumThreadPerGroup = static_cast<uint32_t>(cfg->compute.flatGroupSize);
   record->TotalNumThreadGroup = CountGroups(cfg->compute);
-  record->NumWavefrontPerSIMD = WavesOf(cfg);
+  record->NumWavefrontPerSIMD = WavesOf(cfg) * GroupsPerSimd(program, cfg);
   record->SetBufferForNumGroup = program.readsGridSize;
   record->NumSharedGprUser = static_cast<uint32_t>(cfg->compute.sharedRegisters);
   record->NumSharedGprTotal = record->NumSharedGprUser + cfg->compute.hasBarrier;

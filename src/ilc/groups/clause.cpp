@@ -37,6 +37,7 @@ int OffsetsInput(const IRInst* inst) {
 ClauseKind KindOf(const IRInst* inst) {
   if (inst->Is(InstNoSlot) || inst->Is(InstControl) || inst->Is(Attr::CFInst)) return ClauseKind::None;
   if (inst->Is(Attr::UavLoad) && inst->cfg->chip->facts.generation == Generation::Dovr) return ClauseKind::None;
+  if (inst->op() == IrDSLoad || inst->op() == IrDSStore) return ClauseKind::OwnMemory;
   if (inst->Is(Attr::Texture) || inst->Is(Attr::UavLoad) || inst->Is(Attr::RbufLoad))
     return ClauseKind::Fetch;
   const bool isConstant = inst->op() == IrCbLoad || inst->op() == IrImmedConstLoad;

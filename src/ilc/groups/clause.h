@@ -10,6 +10,7 @@ enum class ClauseKind : uint8_t {
   Alu,
   Fetch,        // through the texture cache, UAVs and constant buffers among it
   VertexFetch,  // through a cache of their own, which only Dovr has
+  OwnMemory,    // the group memory of Selk's work-items
   Gds
 };
 ClauseKind KindOf(const IRInst* inst);

@@ -106,6 +106,10 @@ void AddArea(Translator& t, const Statement& statement, uint32_t stride, uint64_
 void DeclareArea(Translator& t, const Statement& statement) { AddArea(t, statement, 1, statement.values[0]); }
 void DeclareElements(Translator& t, const Statement& statement) {
   AddArea(t, statement, statement.values[0], uint64_t{statement.values[0]} * statement.values[1]);
+  if (t.chip.facts.generation != Generation::Selk) return;
+  t.cfg->compute.ldsBytesPerThread = 0;  // there each element belongs to a work-item
+  for (const SharedArea& area : t.ldsAreas)
+    t.cfg->compute.ldsBytesPerThread += static_cast<int32_t>(area.stride);
 }
 
 // ---- UAVs ----

@@ -78,8 +78,79 @@ void AccessShared(Translator& t, const Statement& statement, Op op) {
 
 namespace {
 
+// ---- group memory that belongs to its work-items ----
+
+// Selk has no other: each work-item stores only into its own part, in rows of four dwords. All read.
+bool HasOwnersOnly(const Translator& t) { return t.chip.facts.generation == Generation::Selk; }
+
+void CheckOwnMemory(Translator& t) {
+  const ComputeInfo& compute = t.cfg->compute;
+  if (compute.ldsBytesPerThread == 0 || compute.flatGroupSize == 0)
+    t.Fail(sc::SCERR_BAD_PROGRAM, "the memory of work-items or their number isn't declared");
+  const int64_t bytes = int64_t{compute.ldsBytesPerThread} * compute.flatGroupSize;
+  if (bytes > t.chip.facts.sharedMemoryBytes) t.cfg->compiler->Error(sc::SCERR_LDS_LIMIT);
+}
+
+void StoreInRows(Translator& t, const Destination& destination, const Value& data, int32_t dword) {
+  constexpr int32_t kRow = 4, kFarthest = 60;
+  CheckOwnMemory(t);
+  if (dword > kFarthest) t.cfg->compiler->Error(sc::SCERR_LDS_LIMIT);
+  VRegInfo* memory = t.Register(RegLDS);
+  for (int32_t row = dword / kRow; row <= dword / kRow + 1; ++row) {
+    Result result(memory, kWriteNone);
+    SwizzleOrMaskInfo swizzle = kAnySwizzle;
+    for (int c = 0; c < 4; ++c) {
+      const int32_t place = dword + c - row * kRow;
+      if (destination.write[c] != Destination::Value || place < 0 || place >= kRow) continue;
+      result.mask[place] = kWritten;
+      swizzle[place] = static_cast<uint8_t>(c);
+    }
+    if (result.mask == kWriteNone) continue;
+    IRInst* store = t.emit.Make(IrDSStore, result, {data.Swizzled(swizzle)});
+    store->Data<MemoryPayload>().offset = row;
+    t.emit.Append(store);
+  }
+}
+
+void LoadFromOwner(Translator& t, const Statement& statement, const Value& item, const Value& dword) {
+  CheckOwnMemory(t);
+  const Value place(t.emit.Temp());
+  t.emit.Emit(IrMovFloat, Result(place.reg, ScalarMask[0]), {item.Channel(0)});
+  t.emit.Emit(IrMovFloat, Result(place.reg, ScalarMask[1]), {dword.Channel(0)});
+  t.WriteTo(statement.destinations[0], IrDSLoad, [&](const Result& result) {
+    t.emit.Append(
+        t.emit.Make(IrDSLoad, result, {Value(t.Register(RegLDS)), place.Swizzled({{0, 1, kAny, kAny}})}));
+  });
+}
+
+// Each work-item has an element of each area. A store is told a place in that, a load also whose element it
+// is.
+void AccessOwnVector(Translator& t, const Statement& statement) {
+  int32_t first = 0;  // of the area, in each part
+  const uint32_t id = statement.field(16, 10);
+  const auto isSought = [id](const SharedArea& area) { return area.id == id; };
+  const auto area = std::find_if(t.ldsAreas.begin(), t.ldsAreas.end(), isSought);
+  if (area == t.ldsAreas.end()) t.cfg->compiler->Error(sc::SCERR_UNDEFINED_LDS, static_cast<int32_t>(id));
+  for (auto before = t.ldsAreas.begin(); before != area; ++before)
+    first += static_cast<int32_t>(before->stride);
+  constexpr int32_t kDwordBytes = 4;
+  const Value offset = t.Read(statement, 1).Channel(0);
+  if (statement.opcode == il_lds_load_vec) {
+    const Value bytes = t.emit.Emit(IrAddInt, {offset, first});
+    return LoadFromOwner(t, statement, t.Read(statement, 0), t.emit.Emit(IrLshrInt, {bytes.Channel(0), 2}));
+  }
+  const Konst known = offset.literal[offset.swizzle[0] & 3];
+  if (offset.reg || known.value > static_cast<uint32_t>(t.cfg->compute.ldsBytesPerThread))
+    t.Fail(sc::SCERR_UNDEFINED_LITERAL, "the chip stores only to places in group memory that are known");
+  StoreInRows(t, statement.destinations[0], t.ReadPlain(statement, 2),
+              (first + static_cast<int32_t>(known.value)) / kDwordBytes);
+}
+
+// ---- vectors ----
+
 // Up to four dwords, one behind the other.
 void AccessVector(Translator& t, const Statement& statement) {
+  if (HasOwnersOnly(t)) return AccessOwnVector(t, statement);
   const bool isLoad = statement.opcode == il_lds_load_vec;
   const Destination& destination = statement.destinations[0];
   const Value address = AddressOf(t, statement, false);
@@ -107,16 +178,15 @@ void DeclareOwnMemory(Translator& t, const Statement& statement) {
 }
 
 Value OwnPlace(Translator& t, const Value& item) {
+  CheckOwnMemory(t);
   ComputeInfo& compute = t.cfg->compute;
-  if (compute.ldsBytesPerThread == 0 || compute.flatGroupSize == 0)
-    t.Fail(sc::SCERR_BAD_PROGRAM, "the memory of work-items or their number isn't declared");
-  const int64_t bytes = int64_t{compute.ldsBytesPerThread} * compute.flatGroupSize;
-  if (bytes > t.chip.facts.sharedMemoryBytes) t.cfg->compiler->Error(sc::SCERR_LDS_LIMIT);
-  compute.ldsBytes = static_cast<int32_t>(bytes);
+  compute.ldsBytes = compute.ldsBytesPerThread * compute.flatGroupSize;
   return t.emit.Compute(IrMulLowInt, {item, compute.ldsBytesPerThread}).Channel(0);
 }
 
 void StoreOwn(Translator& t, const Statement& statement) {
+  const auto offset = static_cast<int32_t>(statement.field(18, 6));
+  if (HasOwnersOnly(t)) return StoreInRows(t, statement.destinations[0], t.ReadPlain(statement, 0), offset);
   t.cfg->compute.readsThreadIds = true;
   const Value place = OwnPlace(t, Value(t.Register(RegI_TIDF)).Channel(0));
   const Value data = t.ReadPlain(statement, 0);
@@ -124,7 +194,7 @@ void StoreOwn(Translator& t, const Statement& statement) {
   for (int c = 0; c < 4; ++c) {
     if (statement.destinations[0].write[c] != Destination::Value) continue;
     IRInst* store = t.emit.Make(IrLDSWrite, memory, {place, data.Channel(c)});
-    store->Data<LdsPayload>().offset = 4 * (static_cast<int32_t>(statement.field(18, 6)) + c);
+    store->Data<LdsPayload>().offset = 4 * (offset + c);
     t.emit.Append(store);
   }
 }
@@ -132,6 +202,10 @@ void StoreOwn(Translator& t, const Statement& statement) {
 // The source has the work-item in x, and in y how many dwords its memory is read from on.
 void LoadOwn(Translator& t, const Statement& statement) {
   if (statement.field(18, 1)) t.Unsupported(statement);  // each channel is another neighbour's
+  if (HasOwnersOnly(t)) {
+    const Value place = t.ReadPlain(statement, 0);
+    return LoadFromOwner(t, statement, place, place.Channel(1));
+  }
   const Value source = t.Read(statement, 0), data(t.emit.Temp());
   const Value offset = t.emit.Emit(IrLshlInt, {source.Channel(1), 2});
   const Value place = t.emit.Emit(IrAddInt, {OwnPlace(t, source.Channel(0)), offset.Channel(0)}).Channel(0);

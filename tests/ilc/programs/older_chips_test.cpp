@@ -592,6 +592,49 @@ end
   EXPECT_EQ(shader.sharedRegisters()[1][1][5], sum) << code;
 }
 
+// Each work-item stores into its own part of the group memory, and reads that of another one.
+TEST(OlderPrograms, HaveGroupMemoryByWorkItems) {
+  const struct {
+    uint32_t items;  // of a group
+    uint32_t waves;  // side by side on Tarsk
+    const char* declarations;
+    const char* body;  // r0.x is the work-item in its group, r3.x the last one but so many
+    uint32_t (*expected)(uint32_t other);
+  } kCases[] = {
+      {64, 8, "dcl_lds_size_per_thread 6\n",
+       "iadd r1, r0.xxxx, l1\nlds_write_vec_lOffset(3) mem.xyz, r1\nfence_threads_lds\nmov r3.y, l1.w\n"
+       "lds_read_vec r4.xyz, r3\n",
+       [](uint32_t other) { return 3 * other + 1103; }},
+      {128, 2, "dcl_struct_lds_id(1) 16, 128\ndcl_struct_lds_id(2) 12, 128\n",
+       "iadd r1, r0.xxxx, l1\nlds_store_vec_id(1) mem, r0.x, l0.x, r1\n"
+       "lds_store_vec_id(2) mem.xy, r0.x, l0.y, r1.ywww\nfence_threads_lds\n"
+       "lds_load_vec_id(2) r4.xy, r3.x, l0.y\nlds_load_vec_id(1) r4._0zw, r3.x, l0.x\n"
+       "lds_load_vec_id(1) r5.x, r3.x, l0.y\niadd r4.x, r4.x, r5.x\nmov r4.yz, l0.x\n",
+       [](uint32_t other) { return 2 * other + 200; }}};
+  for (const sc::TargetChip chip : {sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR})
+    for (const auto& test : kCases) {
+      SCOPED_TRACE(sc::FactsOf(chip).name + std::string(test.declarations));
+      const uint32_t items = test.items;
+      wave::OlderShader shader(
+          "il_cs_2_0\ndcl_num_thread_per_group " + std::to_string(items) + "\n" + test.declarations +
+              "dcl_raw_uav_id(0)\ndcl_literal l0, 0, 4, 2, " + std::to_string(items - 1) +
+              "\ndcl_literal l1, 1000, 100, 3, 3\nmov r0.x, vTidInGrpFlat\n"
+              "isub r3.x, l0.w, r0.x\n" +
+              test.body +
+              "iadd r4.x, r4.x, r4.y\niadd r4.x, r4.x, r4.z\nishl r2.x, vAbsTidFlat, l0.z\n"
+              "uav_raw_store_id(0) mem.x, r2.x, r4.x\nend\n",
+          {chip});
+      const std::string code = shader.disassembly();
+      EXPECT_EQ(ErrorsIn(code), "") << code;
+      Words answers(2 * items), expected;
+      shader.bind(IMM_UAV, 0, answers.data(), 4 * answers.size());
+      shader.run({2 * items});
+      for (uint32_t i = 0; i < 2 * items; ++i) expected.push_back(test.expected(items - 1 - i % items));
+      EXPECT_EQ(answers, expected) << code;
+      if (chip == sc::SCCHIP_TARSK) EXPECT_EQ(shader.records.dovrCompute.NumWavefrontPerSIMD, test.waves);
+    }
+}
+
 // The compiler finds room for them, whatever their numbers are, and tells the client.
 TEST(OlderPrograms, PlaceTheClientsIntegers) {
   for (const sc::TargetChip chip :

@@ -21,6 +21,7 @@ constexpr ChipFacts Dovr() {
 constexpr ChipFacts Selk() {
   ChipFacts chip = Dovr();
   chip.generation = Generation::Selk;
+  chip.sharedMemoryBytes = 16384;
   chip.shapes.scratchViaVertexFetch = true;
   chip.groups.jumpsNeedNops = false;
   chip.groups.acknowledgesStores = true;
