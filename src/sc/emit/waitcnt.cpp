@@ -441,10 +441,11 @@ class WaitInserter {
     anything.unknown = true;
     for (const Record& record : records_) {
       const bool isCalled = record.block->IsFuncEntry() && !record.block->IsMainEntry();
-      if (!record.arrivals || isCalled) Reach(record.block, anything);
+      if (isCalled || (!record.arrivals && !IsPassedBy(record.block))) Reach(record.block, anything);
       Settle();
     }
     for (const Record& record : records_) {
+      if (!record.arrivals) continue;
       brackets_.MergeInputScoreBrackets(*record.arrivals);
       InsertWaitcntInBlock(record.block);
     }
@@ -453,7 +454,7 @@ class WaitInserter {
  private:
   struct Record {
     SCBlock* block;
-    Arrivals* arrivals;  // null: not reached yet
+    Arrivals* arrivals;  // null: not reached
     uint32_t visits;
     bool changed;  // there is more in flight than when it was last visited
   };
@@ -461,6 +462,16 @@ class WaitInserter {
   static void RemoveWaits(SCBlock* block) {
     for (SCInst* inst : block->insts)
       if (inst->Is(op::s_waitcnt)) block->Remove(inst);
+  }
+
+  // Branches around a loop's end leave empty blocks behind, to which no wave comes.
+  static bool IsPassedBy(const SCBlock* block) {
+    for (const SCInst* inst : block->insts)
+      if (HasCode(inst)) return false;
+    return std::none_of(block->preds.begin(), block->preds.end(), [](const SCBlock* pred) {
+      const SCInst* branch = pred->GetCFInst();
+      return branch && branch->Is(op::s_setpc_b64, op::s_cbranch_join);
+    });
   }
 
   static void MarkVcczSource(const SCInst* branch) {

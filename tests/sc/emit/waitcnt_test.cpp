@@ -106,6 +106,17 @@ const Case kCases[] = {
      B3
        s_endpgm #0)",
      "vmcnt(0) v_mov_b32 v1, 0\n"},
+    {"no wave runs on from a block that it doesn't reach", SCCHIP_SABREL, R"(B0 -> B1, B3
+       v1 = buffer_load_dword v0, s4:16, #0
+       s_cbranch_scc1 B3, scc
+     B1 -> B2
+       s_branch B4
+     B2 -> B4
+     B3 -> B4
+       v2 = v_mov_b32 #0
+     B4
+       s_endpgm #0)",
+     ""},
     {"before other lanes have their turn", SCCHIP_SABREL, R"(B0
        v1 = buffer_load_dword v0, s4:16, #0
        buffer_store_dword v0, v2, s4:16, #0
