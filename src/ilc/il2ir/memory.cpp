@@ -303,6 +303,14 @@ std::vector<VRegInfo*> StatesOfAll(Translator& t) {
 // Chips without UAVs have a memory for all of them. It stands behind the last one.
 bool HasUavs(const Translator& t) { return t.chip.facts.generation >= Generation::Marb; }
 
+int32_t CommonMemoryOf(Translator& t) {
+  const int32_t memory = t.chip.facts.numUavs;
+  uav_info& all = t.cfg->uavs[static_cast<uint32_t>(memory)];
+  all.kind = uav_info::Raw;
+  all.skipUsage = true;
+  return memory;
+}
+
 struct Uav {
   Uav(Translator& t, const Statement& statement);
 
@@ -378,10 +386,7 @@ Uav::Uav(Translator& t, const Statement& statement) : number(static_cast<int32_t
   const bool isPlain = statement.opcode == il_uav_raw_load || statement.opcode == il_uav_raw_store ||
                        statement.opcode == il_uav_struct_load || statement.opcode == il_uav_struct_store;
   if (!isPlain || isIndexed || uavs[static_cast<uint32_t>(number)].kind == uav_info::Typed) t.Unsupported(statement);
-  memory = t.chip.facts.numUavs;
-  uav_info& all = t.cfg->uavs[static_cast<uint32_t>(memory)];
-  all.kind = uav_info::Raw;
-  all.skipUsage = true;
+  memory = CommonMemoryOf(t);
 }
 
 Value AddressOf(Translator& t, const Statement& statement, const Uav& access) {
@@ -456,6 +461,16 @@ void LoadUav(Translator& t, const Statement& statement, const Uav& access, VRegI
     AppendOrdered(t, access, load);
     if (hasStatus) KeepStatus(t, result);
   });
+}
+
+// The same memory by its elements.
+IRInst* MakeGlobalAccess(Translator& t, Op op, const Result& result, const Value& first,
+                         const Value& element) {
+  constexpr int32_t kLog2OfBytes = 4;
+  const Value address = t.emit.Emit(IrLshlInt, {element.Channel(0), kLog2OfBytes});
+  IRInst* access = t.emit.Make(op, result, {first, address.Channel(0)});
+  access->Data<UavPayload>().uav = static_cast<int16_t>(CommonMemoryOf(t));
+  return access;
 }
 
 void StoreUav(Translator& t, const Statement& statement, const Uav& access, VRegInfo* memory) {
@@ -608,6 +623,18 @@ constexpr Handler kRows[] = {
 };
 
 }  // namespace
+
+Value LoadGlobal(Translator& t, const Value& element) {
+  VRegInfo* value = t.emit.Temp();
+  const Value memory(StateOf(t, CommonMemoryOf(t)));
+  t.emit.Append(MakeGlobalAccess(t, IrUavLoad, value, memory, element));
+  return Value(value);
+}
+
+void StoreGlobal(Translator& t, const Value& element, const Value& value, SwizzleOrMaskInfo channels) {
+  const Result memory(StateOf(t, CommonMemoryOf(t)), channels);
+  t.emit.Append(MakeGlobalAccess(t, IrUavStore, memory, value, element));
+}
 
 const Handlers kMemoryHandlers = kRows;
 

@@ -1,5 +1,5 @@
 // Sources and destinations: registers, arrays, constants, and the modifiers that the IR has no word for.
-#include "ilc/il2ir/translator.h"
+#include "ilc/il2ir/resources.h"
 
 namespace ilc::il2ir {
 
@@ -157,6 +157,11 @@ constexpr SwizzleOrMaskInfo MaskOf(uint32_t channels) {
 
 // ---- where values are ----
 
+static void CheckGlobalArray(Translator& t) {
+  if (t.chip.facts.generation >= Generation::Marb)
+    t.Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip has no memory but that of UAVs");
+}
+
 Value Translator::Read(const Source& source, Opcode opcode, size_t place) {
   return ReadAs(Locate(source), source, opcode, place);
 }
@@ -192,6 +197,7 @@ Value Translator::Locate(const Source& source) {
     case RegisterFile::ConstBuffer:
     case RegisterFile::ImmediateConstBuffer:
     case RegisterFile::TempArray:
+    case RegisterFile::GlobalArray:
       return LocateElement(source);
     case RegisterFile::Shared:
       // It may change at any time, so this is what it was.
@@ -321,6 +327,10 @@ Value Translator::LocateElement(const Source& source) {
   }
   const Value element = IndexValue(index, offset);
   if (source.file == RegisterFile::ConstBuffer) return LoadConstant(source.number(), element);
+  if (source.file == RegisterFile::GlobalArray) {
+    CheckGlobalArray(*this);
+    return LoadGlobal(*this, element);
+  }
 
   if (source.file == RegisterFile::ImmediateConstBuffer) {
     if (!element.reg) {
@@ -476,6 +486,9 @@ Translator::Store Translator::BeginStore(const Destination& destination, Op op) 
         Fail(sc::SCERR_BAD_PROGRAM, "an array isn't declared");
       isDirect = false;
       break;
+    case RegisterFile::GlobalArray:
+      CheckGlobalArray(*this);
+      [[fallthrough]];
     case RegisterFile::Shared:
       isDirect = false;
       break;
@@ -539,6 +552,10 @@ void Translator::EndStore(const Store& store) {
     IRInst* store = emit.Make(IrMovFloat, Result(SharedRegister(destination.index), MaskOf(channels)), {Value(reg)});
     store->Mark(InstRoot);
     return emit.Append(store);
+  }
+  if (destination.file == RegisterFile::GlobalArray) {
+    const Value element = IndexValue(destination.index, static_cast<int32_t>(destination.index.offset));
+    return StoreGlobal(*this, element, Value(reg), MaskOf(channels));
   }
   const bool isHullOutput =
       destination.file == RegisterFile::GenericOutput || destination.file == RegisterFile::PatchConst;

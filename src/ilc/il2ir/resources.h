@@ -22,6 +22,10 @@ void SetOffsets(uint32_t offsets, FetchPayload& how);
 // For "sample_return_code", behind a fetch.
 void KeepStatus(Translator& t, const Result& result);
 
+// "g[]": the memory in which the first chips have all UAVs, by elements of four channels.
+Value LoadGlobal(Translator& t, const Value& element);
+void StoreGlobal(Translator& t, const Value& element, const Value& value, SwizzleOrMaskInfo channels);
+
 inline Op OpFor(const Access& access, Op indexed) {
   return access.isIndexed ? indexed : GetOpFromExtOp(indexed);
 }

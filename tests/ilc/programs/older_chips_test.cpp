@@ -592,6 +592,38 @@ end
   EXPECT_EQ(shader.sharedRegisters()[1][1][5], sum) << code;
 }
 
+// The first chips' only memory, by elements of four numbers.
+TEST(OlderPrograms, ReachAllMemoryByElements) {
+  const char* text = R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_literal l0, 0, 1, 2, 3
+mov r0.x, vAbsTidFlat
+mov r1, g[r0.x]
+iadd r1, r1, r0.xxxx
+mov g[r0.x+64], r1
+mov g[r0.x].yw, r1
+iadd g[128].x, g[3].x, l0.z
+end
+)";
+  for (const sc::TargetChip chip : {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK}) {
+    SCOPED_TRACE(sc::FactsOf(chip).name);
+    wave::OlderShader shader(text, {chip});
+    Words memory(129 * 4), expected;
+    std::iota(memory.begin(), memory.end(), 0);
+    expected = memory;
+    for (uint32_t i = 0; i < 64; ++i)
+      for (uint32_t c = 0; c < 4; ++c) {
+        expected[4 * (i + 64) + c] = 4 * i + c + i;
+        if (c % 2 == 1) expected[4 * i + c] += i;
+      }
+    expected[4 * 128] = 4 * 3 + 2;
+    shader.bind(IMM_UAV, 0, memory.data(), 4 * memory.size());
+    shader.run({64});
+    EXPECT_EQ(memory, expected) << shader.disassembly();
+  }
+  EXPECT_THROW(wave::OlderShader(text, {sc::SCCHIP_LARROW}), std::runtime_error);
+}
+
 // Each work-item stores into its own part of the group memory, and reads that of another one.
 TEST(OlderPrograms, HaveGroupMemoryByWorkItems) {
   const struct {
