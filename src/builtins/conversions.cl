@@ -21,9 +21,15 @@
 
 #define ROUNDED(operation, x) JOIN4(__hsail_, operation, _, CODE(T))(x)
 
-// The highest integer may have no float, but the one after it has. NaN gives 0.
+#define EXTREME(operation, x, y) JOIN4(__hsail_, operation, _, CODE(T))(x, y)
+
+// NaN gives 0. The highest of the longer integers may have no float, but the one after it has.
 #define DEFINE_SATURATION(D)                                                            \
   INLINE D saturate_##D(T x) {                                                          \
+    if (BITS(D) < BITS(T)) {                                                            \
+      const T bounded = EXTREME(min, EXTREME(max, x, (T)LOWEST(D)), (T)HIGHEST(D));     \
+      return HAS_SIGN(D) && x != x ? 0 : (D)bounded;                                    \
+    }                                                                                   \
     const T beyond = (T)2 * (HIGHEST(D) / 2 + 1);                                       \
     return x >= beyond ? HIGHEST(D) : x > (T)LOWEST(D) ? (D)x : x == x ? LOWEST(D) : 0; \
   }

@@ -91,3 +91,38 @@ kernel void mandel(global int* out, int width, float scale, int limit) {
   }
   out[y * width + x] = k;
 }
+
+uint rotate_left(uint x, uint bits) { return x << bits | x >> (32 - bits); }
+
+kernel void sha1(global const uint* message, global uint* digest) {
+  int item = get_global_id(0);
+  uint w[16];
+  for (int i = 0; i < 16; i++) w[i] = message[item * 16 + i];
+  uint a = 0x67452301, b = 0xefcdab89, c = 0x98badcfe, d = 0x10325476, e = 0xc3d2e1f0;
+  for (int i = 0; i < 80; i++) {
+    if (i >= 16) w[i & 15] = rotate_left(w[(i + 13) & 15] ^ w[(i + 8) & 15] ^ w[(i + 2) & 15] ^ w[i & 15], 1);
+    uint f, k;
+    if (i < 20) f = (b & c) | (~b & d), k = 0x5a827999;
+    else if (i < 40) f = b ^ c ^ d, k = 0x6ed9eba1;
+    else if (i < 60) f = (b & c) | (b & d) | (c & d), k = 0x8f1bbcdc;
+    else f = b ^ c ^ d, k = 0xca62c1d6;
+    uint t = rotate_left(a, 5) + f + e + k + w[i & 15];
+    e = d, d = c, c = rotate_left(b, 30), b = a, a = t;
+  }
+  global uint* own = digest + item * 5;
+  own[0] = a, own[1] = b, own[2] = c, own[3] = d, own[4] = e;
+}
+
+kernel void nearest(global const float4* points, constant float4* centres, global int* labels, int count) {
+  int item = get_global_id(0);
+  float4 point = points[item];
+  float least = INFINITY;
+  int label = 0;
+  for (int i = 0; i < count; i++) {
+    float4 way = point - centres[i];
+    float square = dot(way, way);
+    if (square < least) label = i;
+    least = fmin(square, least);
+  }
+  labels[item] = label;
+}

@@ -1,5 +1,6 @@
 #include "kernels/everyday.h"
 
+#include <array>
 #include <cmath>
 #include <fstream>
 #include <iterator>
@@ -136,6 +137,48 @@ double runMandelbrot(wave::Executable& program, int limit) {
   return program.instructions;
 }
 
+// One block, without the sums with the start values.
+double runHash(wave::Executable& program, int) {
+  std::vector<uint32_t> messages(16 * kLanes), digests(5 * kLanes), expected;
+  for (size_t i = 0; i < messages.size(); ++i) messages[i] = static_cast<uint32_t>(i * 0x9e3779b9);
+  const auto rotated = [](uint32_t x, int bits) { return x << bits | x >> (32 - bits); };
+  for (uint32_t item = 0; item < kLanes; ++item) {
+    std::vector<uint32_t> w(&messages[16 * item], &messages[16 * item] + 16);
+    std::array<uint32_t, 5> s = {0x67452301, 0xefcdab89, 0x98badcfe, 0x10325476, 0xc3d2e1f0};
+    for (int i = 0; i < 80; ++i) {
+      if (i >= 16) w.push_back(rotated(w[i - 3] ^ w[i - 8] ^ w[i - 14] ^ w[i - 16], 1));
+      const uint32_t parity = s[1] ^ s[2] ^ s[3], chosen = (s[1] & s[2]) | (~s[1] & s[3]),
+                     most = (s[1] & s[2]) | (s[1] & s[3]) | (s[2] & s[3]);
+      const uint32_t added = i < 20   ? chosen + 0x5a827999
+                             : i < 40 ? parity + 0x6ed9eba1
+                             : i < 60 ? most + 0x8f1bbcdc
+                                      : parity + 0xca62c1d6;
+      s = {rotated(s[0], 5) + added + s[4] + w[i], s[0], rotated(s[1], 30), s[2], s[3]};
+    }
+    expected.insert(expected.end(), s.begin(), s.end());
+  }
+  program.run("sha1", {{kLanes}, {kLanes}}, {messages, digests});
+  expectAll(digests, expected);
+  return program.instructions;
+}
+
+double runNearest(wave::Executable& program, int count) {
+  std::vector<float> points = numbers<float>(4 * kLanes, 101), centres = numbers<float>(4 * count, 97);
+  std::vector<int> labels(kLanes), expected(kLanes);
+  for (uint32_t item = 0; item < kLanes; ++item) {
+    const auto distance = [&](int i) {
+      float square = 0;
+      for (int k = 0; k < 4; ++k) square += std::pow(points[4 * item + k] - centres[4 * i + k], 2.0f);
+      return square;
+    };
+    for (int i = 1; i < count; ++i)
+      if (distance(i) < distance(expected[item])) expected[item] = i;
+  }
+  program.run("nearest", {{kLanes}, {kLanes}}, {points, centres, labels, count});
+  expectAll(labels, expected);
+  return program.instructions;
+}
+
 }  // namespace
 
 const std::vector<EverydayKernel> kEverydayKernels = {
@@ -143,7 +186,8 @@ const std::vector<EverydayKernel> kEverydayKernels = {
     {"nbody", "pair", 21, runBodies, 64, 192},       {"conv5", "pixel", 80, runFilter, 0, 1},
     {"stride_sum", "element", 8, runSum, 1, 65},     {"histogram", "element", 9, runHistogram, 1, 65},
     {"spmv", "non-zero", 12, runSparse, 8, 40},      {"stencil7", "point", 27, runStencil, 10, 50},
-    {"mandel", "round", 12, runMandelbrot, 20, 120},
+    {"mandel", "round", 12, runMandelbrot, 20, 120}, {"sha1", "block", 900, runHash, 0, 1},
+    {"nearest", "centre", 17, runNearest, 8, 40},
 };
 
 double costOf(const EverydayKernel& kernel, wave::Executable& program) {

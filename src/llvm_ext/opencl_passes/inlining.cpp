@@ -89,7 +89,7 @@ void shareElementAddresses(Instruction& address) {
 
 // They give a size_t, though the chip's answer has 32 bits. As long as that can't be seen, LLVM computes the
 // indices that programs make of it in 64 bits.
-constexpr StringLiteral kQueries[] = {"get_global_id",  "get_local_id",   "get_group_id",
+constexpr StringLiteral kQueries[] = {"get_global_id",   "get_local_id",   "get_group_id",
                                       "get_global_size", "get_local_size", "get_num_groups"};
 
 bool inlineQueries(Module& module) {

@@ -294,8 +294,7 @@ void KernelSetup::ComputeCounts() {
     if (groupSize.kind() == ANYOPND_IMMED32)
       t.GenOp(fullCount[dim], op::s_div_u32, gridSize, groupSize);
     else
-      t.GenOp(fullCount[dim], op::v_readfirstlane_b32,
-              t.GenOp(VTemp(4), op::v_div_u32, gridSize, groupSize));
+      t.GenOp(fullCount[dim], op::v_readfirstlane_b32, t.GenOp(VTemp(4), op::v_div_u32, gridSize, groupSize));
     if (!partialSize[dim].Exists()) continue;
     SCInst* full = t.GenOp(STemp(4), op::s_mul_i32, fullCount[dim], groupSize);
     t.GenOp(partialSize[dim], op::s_sub_i32, gridSize, full);

@@ -171,6 +171,10 @@ bool MakesNoDenormals(const SCInst* inst) {
   switch (inst->Opcode()) {
     case op::v_cvt_f32_i32:
     case op::v_cvt_f32_u32:
+    case op::v_ceil_f32:
+    case op::v_floor_f32:
+    case op::v_rndne_f32:
+    case op::v_trunc_f32:
     case op::v_sqrt_f32:
     case op::v_rsq_f32:
     case op::v_mad_f32:

@@ -17,8 +17,8 @@ HSAILTargetLowering::HSAILTargetLowering(const TargetMachine& machine, const HSA
   setSchedulingPreference(Sched::ILP);
   setJumpIsExpensive();
   setHasMultipleConditionRegisters();
-  // Accesses keep their order. LLVM would let one element of a vector's store pass another's load, and neither
-  // could be made whole again.
+  // Accesses keep their order. LLVM would let one element of a vector's store pass another's load, and
+  // neither could be made whole again.
   GatherAllAliasesMaxDepth = 0;
 
   // There is no library to call. Longer copies than these have become loops.

@@ -113,7 +113,7 @@ class Run {
   }
 
  private:
-  static constexpr unsigned kMostMembers = 16;
+  static constexpr unsigned kMostMembers = 64;
   // Null for a lane that is loaded only because it lies between others.
   using Lanes = SmallVector<MachineInstr*, kMaxLanes>;
 
