@@ -242,9 +242,12 @@ class a_declarator_scanner {
     return !name.qualified || (name.qualified->class_type && name.qualified->special_kind == sfk_none);
   }
 
+  // Behind the name, or behind what stands around it in parentheses: `int (&r)(x);`
   bool may_have_initializer() const {
-    return is_cplusplus() && state_.context == a_decl_context::ordinary && derivations_.empty() &&
-           state_.is_named() && may_name_variable(state_.locator) && state_.storage_class != sc_typedef &&
+    const auto is_pointer = [](const a_derivation& derivation) { return !derivation.type; };
+    return is_cplusplus() && state_.context == a_decl_context::ordinary &&
+           std::all_of(derivations_.begin(), derivations_.end(), is_pointer) && state_.is_named() &&
+           may_name_variable(state_.locator) && state_.storage_class != sc_typedef &&
            state_.specifiers.has_type_specifier && !is_void_type(state_.type);
   }
 

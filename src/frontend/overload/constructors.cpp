@@ -219,6 +219,18 @@ static bool copies_bits(const an_operand& source, const a_type* type) {
   return constructors.empty();
 }
 
+static bool is_conversion_function(const a_symbol* function) {
+  return function && function->function && function->function->special_kind == sfk_conversion;
+}
+
+// What a conversion function makes is the object itself, even if a constructor could copy it.
+static bool becomes_object_by_conversion(const a_candidate_function& chosen, const a_type* type) {
+  if (is_conversion_function(chosen.function)) return true;
+  const a_symbol* function = chosen.conversions.empty() ? nullptr : chosen.conversions.back().function;
+  return is_conversion_function(function) && source_of_copy(chosen.function, f_skip_typerefs(type)) &&
+         is_same_class(return_type_of(function->routine->type), type);
+}
+
 a_dynamic_init* construct_object(a_type* type, an_arg_operand_list& arguments, a_conversion_context context,
                                  a_source_position position) {
   if (std::any_of(arguments.begin(), arguments.end(), std::mem_fn(&an_operand::is_error))) return nullptr;
@@ -226,9 +238,11 @@ a_dynamic_init* construct_object(a_type* type, an_arg_operand_list& arguments, a
     return initialize_object_from(arguments[0], type);
   const std::optional<a_candidate_function> chosen = select_constructor(type, arguments, context, position);
   if (!chosen) return nullptr;
-  if (chosen->function->function->special_kind != sfk_conversion)
+  if (!becomes_object_by_conversion(*chosen, type))
     return construct_object_with(chosen->function, type, arguments, position);
-  apply_conversion(arguments[0], chosen->conversions.back());
+  a_conversion conversion = chosen->conversions.back();
+  conversion.type = rvalue_type(type);
+  apply_conversion(arguments[0], conversion);
   return arguments[0].is_error() ? nullptr : initialize_object_from(arguments[0], type);
 }
 

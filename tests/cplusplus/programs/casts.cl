@@ -100,4 +100,7 @@ kernel void run(global int* out) {
   int(*rows)[3] = grid;
   out[20] = measure(rows, 1) * 10 + (*(int(*)[3])(grid + 1))[2];
   out[21] = sizeof(int(*)[2]) + sizeof(int(*[3])) + sizeof(int(*(*)[2])[4]);
+  int(&same)(one);
+  same = 8;
+  out[22] = one;
 }

@@ -85,6 +85,21 @@ struct Signed : Unsigned {
 };
 Value counted(int& n) { return ++n, Value(n); }
 
+// What the function makes is the new object, and isn't copied.
+struct Counted {
+  int copies;
+  Counted() : copies(0) {}
+  Counted(const Counted& o) : copies(o.copies + 1) {}
+};
+struct Source {
+  Counted held;
+  operator Counted() const { return Counted(); }
+};
+struct Keeper {
+  Counted held;
+  operator const Counted&() const { return held; }
+};
+
 kernel void run(global int* out) {
   Number one = {1}, five = {5};
   Fraction part = {1, 2}, zero = {0, 3};
@@ -131,4 +146,8 @@ kernel void run(global int* out) {
   out[17] = (handle == place) * 10 + !number;
   int calls = 4;
   out[18] = counted(calls).v * 10 + calls;
+  Source source;
+  Keeper keeper;
+  Counted made(source), copied(keeper);
+  out[19] = made.copies * 10 + copied.copies;
 }
