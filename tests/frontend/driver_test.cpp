@@ -69,7 +69,7 @@ TEST(Driver, CompilesSeveralSources) {
   EXPECT_GT(total, log.rfind("Front end time")) << log;
 
   log.clear();
-  compilation.options.push_back("--list=x");
+  compilation.options.push_back("--list=/dev/null");
   EXPECT_EQ(dizcpfe(compilation, log), exit_terminated);
   EXPECT_NE(log.find("output files may not be specified when compiling several input files"), std::string::npos);
 }
