@@ -290,7 +290,18 @@ TEST(TemplateErrors, DependOnTheLanguage) {
        "template <int N> struct A {}; template <int N> auto f(A<N>) -> decltype(f(A<N + 1>()) + f(A<N + 2>()));\n"
        "int g() { return f(A<0>()); }",
        "2: error 1770"},
+      {{"--c++11"}, "template <int... N> int f() { return 1; }\nint g() { return f<int>(); }", "2: error 1770"},
+      {{"--c++11"}, "template <class... T> int f() { return 1; }\nint g() { return f<1>(); }", "2: error 1770"},
       {{"--c++11"}, "export template <class T> struct A;", "1: error 1908"},
+      // What a class keeps to itself may count for a choice.
+      {{"--g++"},
+       "class P { typedef int type; }; template <class T> char f(typename T::type*); template <class T> int f(...);\n"
+       "typedef int a[sizeof(f<P>(0)) == 1 ? 1 : -1];",
+       ""},
+      {{"--g++", "--no_c++11_sfinae_ignore_access"},
+       "class P { typedef int type; }; template <class T> char f(typename T::type*); template <class T> int f(...);\n"
+       "typedef int a[sizeof(f<P>(0)) == 1 ? 1 : -1];",
+       "2: error 94"},
       {{"--c++11"}, "template <class T> static int f(T) { return 1; }\nextern template int f(int);", "2: error 1603"},
       {{"--c++", "--strict"}, "struct S { template <class U> friend int x(U, int = 1); };", "1: error 1432"},
       {{"--c++", "--strict"}, "template <class T> struct A {};\nstruct A<int> {};", "2: error 802"},
@@ -383,6 +394,9 @@ TEST(TemplateErrors, TellWhatTheyComeFrom) {
        "instantiation of class template \"A<T> [with T=int]\" at line 2"},
       {"template <class T, int n> struct A { template <class U> A(U, T) { T::x; } };\nvoid f() { A<int, 2> a(1L, 2); }",
        "instantiation of \"A<T,n>::A<U>(U, int) [with T=int, n=2, U=long]\" at line 2"},
+      {"template <class T, int n> struct A { T t; T* f(A<T*, n>*, const T& = T()) const { return x; } };\n"
+       "void g(A<int, 2> a) { a.f(0); }",
+       "instantiation of \"T *A<T,n>::f(A<T *, n> *, const T &) const [with T=int, n=2]\" at line 2"},
       {"template <class T, int n = T::x> struct A { };\nA<int>* a;",
        "processing of template argument list for class template \"A\" based on template argument <int> at line 2"},
       {"template <class T> struct A { static int x; };\ntemplate <class T> int A<T>::x = T::y;\n"

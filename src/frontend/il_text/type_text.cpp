@@ -163,7 +163,10 @@ void form_type_second_part(std::string& text, const a_type* whole) {
     if (type->kind == tk_array) {
       text += '[';
       append_qualifiers(text, type->qualifiers);
-      if (!is_incomplete_array_type(type)) text += std::to_string(type->number_of_elements);
+      if (type->template_param)
+        text += "...";
+      else if (!is_incomplete_array_type(type))
+        text += std::to_string(type->number_of_elements);
       text += ']';
     }
     is_pointed_to = is_pointer;

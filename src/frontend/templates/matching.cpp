@@ -168,10 +168,12 @@ std::optional<a_template_arg_list> a_deduction::complete_list() {
       const std::vector<a_template_arg>& given = given_elements_[i];
       if (elements_[i].size() < given.size())
         elements_[i].insert(elements_[i].end(), given.begin() + elements_[i].size(), given.end());
-      for (size_t element = 0; element < elements_[i].size(); ++element)
+      for (size_t element = 0; element < elements_[i].size(); ++element) {
+        if (elements_[i][element].kind != templ_.params[i].kind) return std::nullopt;
         if (templ_.params[i].kind == tpk_nontype &&
             !convert_to_parameter_type(templ_, found, i, elements_[i][element], element >= given.size()))
           return std::nullopt;
+      }
       found.push_back(make_pack_argument(templ_.params[i].kind, elements_[i]));
       continue;
     }

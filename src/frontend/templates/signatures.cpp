@@ -6,11 +6,14 @@
 #include "frontend/classes/object_spaces.h"
 #include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
+#include "frontend/il/make_types.h"
 #include "frontend/il_text/il_text.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/templates/arguments.h"
+#include "frontend/templates/member_patterns.h"
 #include "frontend/templates/scopes.h"
+#include "frontend/types/predicates.h"
 
 namespace fe {
 namespace {
@@ -50,14 +53,30 @@ const a_template_instance* own_instance(const a_symbol& symbol) {
   return is_made_by_template(instance) ? instance : nullptr;
 }
 
+// Of a class that a template has made, as the template declares it.
+const a_type* type_of_member(const a_symbol& function) {
+  const a_type* type = function.routine->type;
+  const a_type* pattern = type_in_class_template(function);
+  if (!pattern || !is_function_type(pattern)) return type;
+  a_type* result = copy_type(f_skip_typerefs(pattern));
+  result->object_type = f_skip_typerefs(type)->object_type;
+  return result;
+}
+
 std::string function_signature(const a_symbol& symbol, const a_template_instance* instance, std::string name,
                                a_signature_form form) {
   if (instance) name += parameters_of(*instance->templ);
-  const a_type* type = instance && instance->templ->pattern ? instance->templ->pattern : symbol.routine->type;
+  const a_type* type =
+      instance && instance->templ->pattern ? instance->templ->pattern : type_of_member(symbol);
   const a_special_function_kind kind = symbol.function ? symbol.function->special_kind : sfk_none;
   const bool has_result = kind == sfk_none || kind == sfk_operator;
   return form == a_signature_form::declaration && has_result ? form_declaration(type, name)
                                                              : name + form_function_declarator(type);
+}
+
+const a_type* type_of_variable(const a_symbol& variable) {
+  const a_type* pattern = type_in_class_template(variable);
+  return pattern ? pattern : variable.variable->type;
 }
 
 }  // namespace
@@ -101,7 +120,7 @@ std::string form_signature_by_template(const a_symbol& symbol, a_signature_form 
   else if (symbol.kind == sk_routine && form != a_signature_form::name)
     text = function_signature(symbol, own, text + symbol.name(), form);
   else if (form == a_signature_form::declaration)
-    text = form_declaration(symbol.variable->type, text + symbol.name());
+    text = form_declaration(type_of_variable(symbol), text + symbol.name());
   else
     text += symbol.name();
 

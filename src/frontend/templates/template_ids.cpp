@@ -43,11 +43,12 @@ using an_optional_argument = std::optional<a_template_arg>;
 // How many are being scanned within each other.
 thread_local uint64_t depth_of_default_arguments = 0;
 
-a_template_arg dependent_argument(a_template_param_type* value, a_type* type) {
+a_template_arg dependent_argument(a_template_param_type* value, a_type* type, const a_token_span& tokens) {
   a_constant constant;
   clear_constant(constant, ck_template_param);
   constant.type = type ? type : unknown_type();
   constant.template_param = value;
+  constant.source_corresp.name = copy_string(spell_tokens(tokens));
   a_template_arg argument;
   argument.kind = tpk_nontype;
   argument.constant = new_il(constant);
@@ -118,7 +119,8 @@ an_optional_argument scan_value(a_type* type, size_t start = curr_token_place())
     diagnostic(ec_exp_primary_expr);
     return std::nullopt;
   }
-  if (a_template_param_type* value = dependent_value_of(tokens)) return dependent_argument(value, type);
+  if (a_template_param_type* value = dependent_value_of(tokens))
+    return dependent_argument(value, type, tokens);
   const a_token_replay replay(tokens);
   an_operand operand = type && is_reference_type(type) ? scan_referenced_object(type) : scan_constant_operand(type);
   if (curr_token != tok_end_of_source && !operand.is_error()) syntax_error(ec_exp_comma_or_gt);

@@ -1,0 +1,83 @@
+// Scans the member's declaration once more, among the names of its class.
+#include "frontend/templates/member_patterns.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "frontend/decl/declarations.h"
+#include "frontend/decl/parse_state.h"
+#include "frontend/diag/error_trap.h"
+#include "frontend/host/scoped_value.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/templates/parameters.h"
+#include "frontend/templates/scopes.h"
+
+namespace fe {
+namespace {
+
+// A message about such a scan, which can only be fatal, is content with less.
+thread_local bool is_scanning = false;
+
+bool opens(a_token_kind kind) { return kind == tok_lbrace || kind == tok_lparen || kind == tok_lbracket; }
+bool closes(a_token_kind kind) { return kind == tok_rbrace || kind == tok_rparen || kind == tok_rbracket; }
+bool is_access_specifier(a_token_kind kind) {
+  return kind == tok_public || kind == tok_protected || kind == tok_private;
+}
+
+// From behind the end of the member before it to the name's own ";" or body.
+std::optional<a_token_span> declaration_at(const a_token_span& class_body, a_source_position name) {
+  const a_token_cache& tokens = *class_body.tokens;
+  a_token_span found{class_body.tokens, 0, 0};
+  bool has_name = false;
+  int depth = 0;
+  for (size_t place = class_body.first; place < class_body.end; ++place) {
+    const a_token_kind kind = tokens[place].kind;
+    if (has_name && depth == 1 && (kind == tok_semicolon || kind == tok_lbrace || kind == tok_colon)) {
+      found.end = place;
+      return found;
+    }
+    depth += opens(kind) - closes(kind);
+    if (depth != 1) continue;
+    const bool is_label = kind == tok_colon && is_access_specifier(tokens[place - 1].kind);
+    if (kind == tok_lbrace || kind == tok_rbrace || kind == tok_semicolon || is_label)
+      found.first = place + 1;
+    has_name |= tokens[place].position == name;
+  }
+  return std::nullopt;
+}
+
+void declare_parameters_as_themselves(const a_template& templ) {
+  push_scope(sck_template_declaration);
+  const a_template_param_list& params = *templ.definition.params;
+  for (size_t i = 0; i < params.size(); ++i)
+    if (params[i].name)
+      declare_argument({params[i].name, params[i].position},
+                       parameter_as_argument(templ, params[i], int(i) + 1));
+}
+
+}  // namespace
+
+const a_type* type_in_class_template(const a_symbol& member) {
+  const a_template_instance* instance =
+      member.member_of ? instance_of_class_scope(*member.member_of) : nullptr;
+  if (!instance || !instance->source || !instance->source->definition.exists() || is_scanning ||
+      depth_scope_stack < file_scope_depth)
+    return nullptr;
+  const std::optional<a_token_span> declaration =
+      declaration_at(instance->source->definition.tokens, member.position);
+  if (!declaration || (*declaration->tokens)[declaration->first].kind == tok_template) return nullptr;
+  const a_scoped_value scanning(is_scanning, true);
+  const an_error_trap trap;
+  const a_scope_depth_guard scopes;
+  reopen_scope(member.member_of);
+  const a_scoped_value level(decl_scope_level, depth_scope_stack);
+  declare_parameters_as_themselves(*instance->source);
+  const a_scoped_value pattern(in_template_pattern, true);
+  const a_token_replay replay(*declaration);
+  const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::member);
+  a_decl_parse_state state(specifiers, a_decl_context::member);
+  declarator(state);
+  return trap.has_caught() ? nullptr : state.type;
+}
+
+}  // namespace fe
