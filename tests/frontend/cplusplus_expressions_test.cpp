@@ -94,7 +94,7 @@ TEST(CplusplusExpressions, KnowObjectsFromValues) {
       "change(D&); "
       "void look(const D&); void change(int&); struct T { operator int() const; operator S() const; }; "
       "struct P { "
-      "P(S); }; struct Q { Q(T); }; const S lock(S); void g(int i, bool b, E e, S s, D d, M m, const M cm, Loop loop, const "
+      "P(S); }; struct Q { Q(T); }; struct X { explicit X(int); }; struct Y { Y(X); }; const S lock(S); void g(int i, bool b, E e, S s, D d, M m, const M cm, Loop loop, const "
       "Loop2 "
       "l2, T t, int* p) {",
       {
@@ -105,6 +105,7 @@ TEST(CplusplusExpressions, KnowObjectsFromValues) {
           {"i = s.get;", "303", "i = s.get(); i = s.one(1);"},
           {"loop->a;", "1020", "i = l2->a;"},
           {"M n = cm;", "337", "M n = m;"},
+          {"Y y(i);", "1770", "Y y(X(1)); X x(t);"},
           {"lock(s).set(1);", "1089", "i = lock(s).get();"},
           {"((const S)s).set(1);", "1089", "((S)s).set(1); i = ((const S)s).get();"},
           {"(b ? s : lock(s)).set(1);", "1089", "i = (b ? lock(s) : s).get(); (b ? s : S(s)).set(1);"},

@@ -11,6 +11,7 @@
 #include <tuple>
 
 #include "frontend/classes/object_spaces.h"
+#include "frontend/classes/special_members.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
@@ -18,6 +19,7 @@
 #include "frontend/il_text/il_text.h"
 #include "frontend/opencl/builtin_kinds.h"
 #include "frontend/overload/builtin_operators.h"
+#include "frontend/overload/user_conversions.h"
 #include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/translation_units.h"
 #include "frontend/templates/deduction.h"
@@ -75,19 +77,37 @@ a_conversion ellipsis_conversion() {
   return conversion;
 }
 
+// `T x(a)` takes explicit constructors of T, but converts `a` like any argument. Only for a constructor that
+// copies a whole object an explicit conversion to that will do.
+a_conversion find_argument_conversion(const a_call& call, const an_operand& argument, a_type* type,
+                                      bool copies_object) {
+  if (call.context != a_conversion_context::direct) return find_conversion(argument, type, call.context);
+  const a_conversion conversion = find_conversion(argument, type, a_conversion_context::copy);
+  return conversion.level == ml_none && copies_object
+             ? find_conversion_by_source(argument, type, a_conversion_context::direct)
+             : conversion;
+}
+
 // False if an argument has no conversion.
 bool find_argument_conversions(const a_call& call, const a_routine_type_supplement& info,
-                               std::vector<a_conversion>& conversions) {
+                               std::vector<a_conversion>& conversions, bool copies_object = false) {
   const a_param_type* parameter = info.param_type_list;
   conversions.reserve(conversions.size() + call.arguments.size());
   for (const an_operand& argument : call.arguments) {
-    a_conversion conversion =
-        parameter ? find_conversion(argument, parameter->type, call.context) : ellipsis_conversion();
+    a_conversion conversion = parameter
+                                  ? find_argument_conversion(call, argument, parameter->type, copies_object)
+                                  : ellipsis_conversion();
     if (conversion.level == ml_none || is_void_type(argument.type)) return false;
     conversions.push_back(conversion);
     if (parameter) parameter = parameter->next;
   }
   return true;
+}
+
+bool copies_whole_object(const a_symbol* function) {
+  return settings.explicit_conversion_functions_enabled && function->function &&
+         function->function->special_kind == sfk_constructor &&
+         source_of_copy(function, function->member_of->assoc_type);
 }
 
 void add_candidate(a_candidate_list& candidates, a_symbol* member, const a_call& call) {
@@ -112,7 +132,7 @@ void add_candidate(a_candidate_list& candidates, a_symbol* member, const a_call&
     if (candidate.conversions.back().level == ml_none) return;
   }
   if (takes_argument_count(info, call.arguments.size()) &&
-      find_argument_conversions(call, info, candidate.conversions))
+      find_argument_conversions(call, info, candidate.conversions, copies_whole_object(candidate.function)))
     candidates.push_back(std::move(candidate));
 }
 

@@ -91,6 +91,19 @@ Handle chosen(int which, Handle& given) {
 Handle same(Handle h) { return h; }
 Single next_of(Single s) { return s; }
 
+// An explicit conversion counts where its type is what is asked for, not for a constructor's parameter.
+struct Measured {
+  int n;
+  Measured(int i) : n(i) {}
+  Measured(Measured&& o) : n(o.n + 100) {}
+  Measured(const Measured& o) : n(o.n + 200) {}
+};
+struct Source {
+  int n;
+  explicit operator Measured() const { return Measured(n); }
+  explicit operator long() const { return n * 2; }
+};
+
 kernel void run(global int* out) {
   Handle a(5);
   Handle b(move(a));
@@ -125,4 +138,7 @@ kernel void run(global int* out) {
   }
   out[14] = same(move(a)).moves;
   out[15] = next_of(Single(5)).value;
+  Source source = {6};
+  Measured measured(source);
+  out[16] = measured.n * 100 + long(source);
 }
