@@ -282,6 +282,7 @@ struct PixelFacts {
 
   uint32_t colours = 0;  // a bit for each target
   uint32_t depth = 0;    // depth, stencil, mask of samples
+  bool isFiller = false;  // the export is there, but says nothing
   uint32_t promise = 0;  // the depth doesn't come nearer, or go farther
   bool kills = false;
 };
@@ -342,6 +343,7 @@ void LookAtOutputs(const CFG* cfg, PixelFacts* facts) {
     if (inst->destType == RegEC) facts->colours |= 1u << inst->destNumber;
     if (inst->destType != RegEZ) continue;
     facts->depth = BitsOf(inst->mask);
+    facts->isFiller = inst->Data<InterfacePayload>().isFiller;
     const RegType kind = inst->Data<InterfacePayload>().type;
     facts->promise = kind == RegEZLE ? 1 : kind == RegEZGE ? 2 : 0;
   }
@@ -429,8 +431,8 @@ uint32_t FaceControl(const PixelFacts& facts) {
 
 uint32_t DepthControl(const PixelFacts& facts) {
   const bool hasMask = facts.depth >> 2 & 1;
-  return Bit(facts.depth & 1, 0) | Bit(facts.depth >> 1 & 1, 1) | Bit(facts.kills, 6) | Bit(hasMask, 8) |
-         Bit(hasMask, 12);
+  return Bit(facts.depth & 1 && !facts.isFiller, 0) | Bit(facts.depth >> 1 & 1, 1) | Bit(facts.kills, 6) |
+         Bit(hasMask, 8) | Bit(hasMask, 12);
 }
 
 void Describe(const AssembledProgram& program, const CFG* cfg, const PixelFacts& facts, _SC_DOVR_HWSHADER_PS* record) {

@@ -108,6 +108,7 @@ SCInst* Emit(IRTranslator& t, const IRInst* inst, SCOpcode opcode, const SCSourc
   if (SCInstVectorAlu* alu = result->AsSCInstVectorAlu()) {
     alu->relaxIeee = inst->precise;
     alu->ieeeMode = IeeeModeOf(opcode);
+    if (opcode == op::v_cvt_f32_f16) alu->denormMode = DENORM_ANY_KEEP;
     SetModes(inst, alu);
   }
   return result;
@@ -325,8 +326,10 @@ void ToHalf(IRTranslator& t, const IRInst* inst) {
   const SCOpcode opcode = t.OpcodeOf(inst);
   ForEachChannel(t, inst, [&](int c) {
     const SCSource value = t.ReadFor(opcode, 0, inst, 1, c);
-    if (inst->op() == IrFlt32ToFlt16) return t.b.vop(opcode, value, 0.0f);
-    SCInst* half = t.b.vop(opcode, value);
+    const bool rounds = inst->op() != IrFlt32ToFlt16;
+    SCInst* half = rounds ? t.b.vop(opcode, value) : t.b.vop(opcode, value, 0.0f);
+    half->AsSCInstVectorAlu()->denormMode = DENORM_KEEP_ANY;
+    if (!rounds) return half;
     half->AsSCInstVectorAlu()->roundMode = inst->op() == IrFlt32ToFlt16Near     ? SCROUND_NEAREST
                                            : inst->op() == IrFlt32ToFlt16NegInf ? SCROUND_DOWN
                                                                                 : SCROUND_UP;

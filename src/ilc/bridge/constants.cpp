@@ -36,8 +36,9 @@ bool TakeFromUserData(IRTranslator& t, const IRInst* inst, uint32_t element) {
 }
 
 void LoadConstant(IRTranslator& t, const IRInst* inst) {
-  const int first = FindFirstWrittenChannel(inst->mask),
-            count = FindLastWrittenChannel(inst->mask) - first + 1;
+  const int firstWritten = FindFirstWrittenChannel(inst->mask);
+  int first = firstWritten;
+  const int count = FindLastWrittenChannel(inst->mask) - first + 1;
   if (first < 0) return;
   const auto offset = static_cast<uint32_t>(inst->Data<MemoryPayload>().offset);
   const int position = t.FirstPosition(inst, 2);
@@ -45,9 +46,12 @@ void LoadConstant(IRTranslator& t, const IRInst* inst) {
   SCInst* load;
   if (t.IsKnown(inst, 2, position, &index)) {
     if (TakeFromUserData(t, inst, index + offset)) return;
+    // Four dwords in place of three begin at x, as nothing may lie behind the element.
+    const uint32_t dwords = ScalarDwords(count);
+    first = std::min(first, 4 - static_cast<int>(dwords));
     const uint32_t place = (index + offset) * kElementBytes + 4 * static_cast<uint32_t>(first);
     load = t.b.run(op::s_buffer_load_dword, BufferOf(t, inst), place);
-    t.b.add(load, SCREG_STEMP, static_cast<uint16_t>(4 * ScalarDwords(count)));
+    t.b.add(load, SCREG_STEMP, static_cast<uint16_t>(4 * dwords));
   } else {
     SCSource element = t.Read(inst, 2, position);
     if (offset != 0) element = t.b.vop(op::v_add_i32, offset, element);
@@ -58,7 +62,7 @@ void LoadConstant(IRTranslator& t, const IRInst* inst) {
     access->offset = 4 * static_cast<uint32_t>(first);
     access->stride = kElementBytes;
   }
-  for (int c = first; c < first + count; ++c)
+  for (int c = firstWritten; c < firstWritten + count; ++c)
     if (inst->mask[c] == kWritten) t.SetResult(inst, c, load, c - first);
 }
 

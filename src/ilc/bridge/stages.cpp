@@ -269,7 +269,7 @@ class ExportWriter {
   void AddDepth(SCShaderInfoPS* info, Values4& depth, const IRInst* inst) {
     switch (inst->destType) {
       case RegEZ:
-        info->exportsDepth = true;
+        info->exportsDepth = !inst->Data<InterfacePayload>().isFiller;
         return depth.Set(0, FirstOf(inst));
       case RegEZLE:
       case RegEZGE: {

@@ -338,6 +338,8 @@ void DeclareVertexInput(Translator& t, const Statement& statement) {
 
 // ---- outputs ----
 
+constexpr int32_t kColourTargets = 8;
+
 Translator::Output& Translator::FindOutput(RegType type, int32_t number) {
   for (Output& output : outputs_)
     if (output.type == type && output.number == number) return output;
@@ -354,6 +356,8 @@ VRegInfo* Translator::WriteOutput(const Destination& destination) {
   const bool isVertexExport = row && (row->type == RegEP || row->type == RegES || row->type == RegEF);
   if (!row || IsPixel(*this) != (isExport && !isVertexExport))
     Fail(sc::SCERR_BAD_PROGRAM, "a program of this kind can't write such a register");
+  if (row->type == RegEC && destination.number() >= kColourTargets)
+    Fail(sc::SCERR_BAD_PROGRAM, "there are only eight colour targets");
   const auto special = row->type == RegPIVO ? specialOutputs_.find(destination.number()) : specialOutputs_.end();
   Output& output = special != specialOutputs_.end() ? FindOutput(special->second, 0)
                                                     : FindOutput(row->type, destination.number());
@@ -460,6 +464,7 @@ void Translator::AppendExport(const Output& output) {
   how.type = output.type;
   how.number = output.number;
   how.slot = output.type == RegPIVO ? output.number : output.slot;
+  how.isFiller = output.isFiller;
   how.half = output.half;
   how.paired = output.mayShare && std::any_of(outputs_.begin(), outputs_.end(), [&](const Output& other) {
                  return other.mayShare && other.type == output.type && other.number == (output.number ^ 1) &&
@@ -498,9 +503,13 @@ void Translator::FinishOutputs() {
     for (ComponentSemantic& channel : position.channel) channel.usage = UsagePosition;
     HandOnPrimitiveId();
   } else if (IsPixel(*this) && outputs_.empty()) {
-    Output& colour = FindOutput(RegEC, 0);
-    colour.written = kWriteAll;
-    emit.Emit(IrMovFloat, colour.value, {0.0f});
+    // Those that write memory leave the targets alone.
+    const bool storesOnly = cfg->compiler->targetChip >= sc::SCCHIP_LARROW && !cfg->uavs.empty() &&
+                            cfg->uavs[0].kind != uav_info::NotDeclared;
+    Output& filler = FindOutput(storesOnly ? RegEZ : RegEC, 0);
+    filler.written = kWriteAll;
+    filler.isFiller = true;
+    emit.Emit(IrMovFloat, filler.value, {0.0f});
   }
   for (size_t i = 0; i < outputs_.size(); ++i) {
     const Output& output = outputs_[i];

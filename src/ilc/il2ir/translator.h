@@ -86,7 +86,7 @@ class Translator {
     VRegInfo* value;
     SwizzleOrMaskInfo written = kWriteNone;
     ComponentSemantic channel[4];
-    bool half = false, mayShare = false;  // see InterfacePayload
+    bool isFiller = false, half = false, mayShare = false;  // see InterfacePayload
   };
   const std::deque<Output>& outputs() const { return outputs_; }
   Output& FindOutput(RegType type, int32_t number);

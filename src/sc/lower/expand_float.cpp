@@ -28,6 +28,12 @@ uint32_t BitsOf(float value) {
   return bits;
 }
 
+// What the class tests of the chip ask for.
+constexpr uint32_t kMinusInfinity = 1 << 2;
+constexpr uint32_t kMinusZero = 1 << 5;
+constexpr uint32_t kPlusZero = 1 << 6;
+constexpr uint32_t kPlusInfinity = 1 << 9;
+
 // ---- fields of instructions ----
 
 const SCInstVectorAlu& Alu(const SCInst* inst) { return *inst->AsSCInstVectorAlu(); }
@@ -111,9 +117,10 @@ void ReplaceBySelected(SCBuilder& b, SCInst* inst, SCInst* selected) {
   ReplaceInst(inst, selected);
 }
 
+// The infinities stand right behind the largest finite numbers. What is no number stays so.
 SCInst* ClampToFinite(SCBuilder& b, SCInst* value) {
-  const SCSource lowest = b.vop(op::v_mov_b32, kLowestFloat);
-  return b.vop(op::v_med3_f32, value, lowest, -lowest);
+  SCInst* isInfinite = b.mask(op::v_cmp_class_f32, value, kMinusInfinity | kPlusInfinity);
+  return Select(b, isInfinite, b.vop(op::v_add_i32, ~0u, value), value);
 }
 
 }  // namespace
@@ -148,7 +155,8 @@ void ExpandVectorFloatDivide(SCInst* inst) {
     SCInst* quotient =
         WithDenorms(DENORM_FLUSH_FLUSH, b.vop(op::v_mul_f32, n, ReciprocalOf(inst->Opcode(), divisor)));
     const bool isInfinite = inst->Is(op::v_div_clamp_f32) && FloatOf(divisor) == 0;
-    return ReplaceInst(inst, Finish(inst, isInfinite ? ClampToFinite(b, quotient) : quotient));
+    if (isInfinite) return ReplaceBySelected(b, inst, ClampToFinite(b, quotient));
+    return ReplaceInst(inst, Finish(inst, quotient));
   }
 
   const SCSource d(inst, 1);
@@ -328,7 +336,7 @@ namespace {
 // For results whose infinities become the largest finite values.
 void ExpandClamped(SCInst* inst, SCOpcode opcode) {
   SCBuilder b = WriteBefore(inst);
-  ReplaceInst(inst, Finish(inst, ClampToFinite(b, b.vop(opcode, SCSource(inst, 0)))));
+  ReplaceBySelected(b, inst, ClampToFinite(b, b.vop(opcode, SCSource(inst, 0))));
 }
 
 // For operations that give something else for zero.
@@ -347,19 +355,9 @@ void ExpandVectorFloatRcpLegacy(SCInst* inst) { ExpandExceptZero(inst, op::v_rcp
 void ExpandVectorFloatRsqLegacy(SCInst* inst) { ExpandExceptZero(inst, op::v_rsq_f32, 0); }
 void ExpandVectorFloatLog(SCInst* inst) { ExpandExceptZero(inst, op::v_log_f32, kLowestFloat); }
 
-namespace {
-
-// What the class tests of the chip ask for.
-constexpr uint32_t kMinusZero = 1 << 5;
-constexpr uint32_t kPlusZero = 1 << 6;
-
-}  // namespace
-
 // Infinite results become the largest finite ones.
 void ExpandVectorDoubleRcp(SCInst* inst) {
   constexpr uint64_t kLargest = 0x7fefffffffffffff;
-  constexpr uint32_t kMinusInfinity = 1 << 2;
-  constexpr uint32_t kPlusInfinity = 1 << 9;
   SCBuilder b = WriteBefore(inst);
   SCInst* result = b.vop(op::v_rcp_f64, SCSource(inst, 0));
   SCInst* isLowest = b.mask(op::v_cmp_class_f64, result, kMinusInfinity);

@@ -216,6 +216,7 @@ int TargetInfo::GetWidthOfFloatingInput(SCOpcode opcode) const {
 }
 
 int TargetInfo::GetWidthOfFloatingOutput(SCOpcode opcode) const {
+  if (opcode == op::v_cvt_pkrtz_f16_f32) return 2;  // two of them
   const SCOpcodeInfo& info = SCOpcodeInfoTable::Get(opcode);
   return info.outputType == SCTYPE_FLOAT ? info.outputWidth : 0;
 }

@@ -234,6 +234,32 @@ TEST_P(KivilGraphics, PixelsThatWriteMemoryAreTestedBehind) {
   }
 }
 
+TEST_P(KivilGraphics, PixelsThatOnlyWriteMemoryLeaveTheirTargetsAlone) {
+  wave::Shader shader("il_ps_2_0\ndcl_raw_uav_id(0)\ndcl_literal l0, 0, 1, 2, 3\n"
+                      "uav_raw_store_id(0) mem.x, l0.x, l0.w\nend\n",
+                      client_);
+  uint32_t stored[4] = {};
+  Floats target(4 * kWidth * kHeight, kBefore);
+  shader.bind(IMM_UAV, 0, stored, sizeof stored);
+  shader.bindTarget(0, target.data());
+  shader.run({kWidth, kHeight});
+  EXPECT_EQ(stored[0], 3u);
+  EXPECT_EQ(target, Floats(target.size(), kBefore));
+  EXPECT_EQ(shader.pixelRecord.CB_SHADER_MASK, 0u);
+  EXPECT_EQ(shader.pixelRecord.DB_SHADER_CONTROL.Z_EXPORT_ENABLE, 0u);
+}
+
+TEST_P(KivilGraphics, ThereAreEightTargets) {
+  const auto writing = [&](int target) {
+    const std::string output = "o" + std::to_string(target);
+    wave::Shader("il_ps_2_0\ndcl_output_generic " + output + "\ndcl_literal l0, 0, 1, 2, 3\nmov " + output +
+                     ", l0\nend\n",
+                 client_);
+  };
+  EXPECT_NO_THROW(writing(7));
+  EXPECT_ANY_THROW(writing(8));
+}
+
 // The client's offset comes in constant registers that the program leaves free.
 TEST_P(KivilGraphics, PositionsHaveTheClientsOffset) {
   wave::Shader shader("il_ps_2_0\ndclpi_x(*)_y(*)_z(*)_w(*)_bias_invert_centered vWinCoord\n"

@@ -64,6 +64,12 @@ uint32_t Rounded(uint32_t x) {
   return NumberRep::OfFloat(static_cast<float>(function(double{NumberRep{x}.AsFloat()}))).bits;
 }
 
+// Some chips have the next smaller number where the difference is rounded to 1.
+uint32_t Fraction(const FloatUnit& f, uint32_t x) {
+  const auto fraction = static_cast<uint32_t>(f.Fract(x));
+  return fraction == f.One() ? kUnsure : fraction;
+}
+
 constexpr uint8_t kAll = 7;
 constexpr bool kFloat = true, kBits = false, kCommutes = true, kOrdered = false;
 #define OP(name, floats, isFloat, commutes, ...)                                         \
@@ -103,8 +109,8 @@ constexpr Operation kOperations[] = {
     FLOATS(IrCeil, kOrdered, f.RoundToIntegral(a, sc::SCROUND_UP)),
     FLOATS(IrTruncFloat, kOrdered, f.RoundToIntegral(a, sc::SCROUND_ZERO)),
     FLOATS(IrRoundNearestEven, kOrdered, f.RoundToIntegral(a, sc::SCROUND_NEAREST)),
-    FLOATS(IrFractFloat, kOrdered, f.Fract(a)),
-    FLOATS(IrFract, kOrdered, f.Fract(a)),
+    FLOATS(IrFractFloat, kOrdered, Fraction(f, a)),
+    FLOATS(IrFract, kOrdered, Fraction(f, a)),
 
     FLOATS(IrRecipIEEE, kOrdered, f.Divide(f.One(), a)),
     FLOATS(IrRecipClamp, kOrdered, Clamped(f, f.Divide(f.One(), a))),
