@@ -29,6 +29,33 @@ TEST(Module, GivesNoAliasOnlyToRestrict) {
             "(i32 addrspace(1)* noalias %a, i32 addrspace(1)* noalias %b, i8 signext %c)");
 }
 
+TEST(Module, FollowsTheOptionsForItsForm) {
+  const struct {
+    std::string option, source, part;  // which the option adds, or takes away
+    bool adds = true;
+  } rows[] = {
+      {"--frestrict_noalias_disable", "kernel void k(global int* restrict b) {}", "noalias", false},
+      {"--kernel_struct_abi",
+       "struct S { int a[9]; }; kernel void k(struct S s, global int* p) { *p = s.a[1]; }",
+       "%s.copy = alloca"},
+      {"--disable_sret_lowering", "struct S { int a[9]; }; struct S f(global struct S* p) { return *p; }",
+       " sret(", false},
+      {"--disable_always_inline", "__attribute__((always_inline)) int f(int a) { return a; }", "alwaysinline",
+       false},
+      {"--force_target_triple", "int f(int a) { return a; }", "target triple = \"kivil-applecl-darwin11\""},
+      {"--no_precise_fp32_divide_sqrt --precise_fp32_divide_sqrt", "float f(float a) { return 1 / a; }",
+       "__precise_fp32_div"},
+      {"--precise_fp32_divide_sqrt --no_precise_fp32_divide_sqrt", "float f(float a) { return 1 / a; }",
+       "fdiv"},
+  };
+  for (const auto& [option, source, part, adds] : rows) {
+    Words words;
+    diz2llvm::splitOptions(option, words);
+    EXPECT_EQ(Translation(source, words).has(part), adds) << option;
+    if (words.size() == 1) EXPECT_EQ(Translation(source).has(part), !adds) << option;
+  }
+}
+
 TEST(Module, TellsAHostInWhichOrderItsObjectsBegin) {
   const Translation host(R"(
     struct A { A(); }; A last;

@@ -20,6 +20,11 @@ TEST(BrokenPrograms, EndWithTheirMessages) {
       {"namespace a::1 {}", "1: error 279"},
       {"constant int N = 3; struct S { const int N = N; int a[N]; };", "1: warning 385; 1: error 262"},
       {"struct S { friend N::Other; };", "1: error 279; 1: error 280"},
+      {"namespace N { struct { friend N::Other; }; }", "1: error 280; 1: warning 64"},
+      {"template<class{template<>A<>::n=",
+       "1: error 867; 1: error 285; 0: error 29; 0: error 65; 0: error 67; 1: error 258; 0: error 709; 0: "
+       "error 172",
+       microsoft},
       {"typedef void a(); struct A { a: 1; };", "1: error 171"},
       {"[[align]] extern constant int a; [[align(32)]] constant int a = 1;", "", cpp11},
       {"struct Foo { int v; enum E : int; Foo(E e) : v(e) {} }; enum Foo::E : int { X }; Foo test = Foo::X;",

@@ -315,6 +315,11 @@ class a_class_definition_state {
           state.symbol->function->pure_virtual = state.symbol->function->is_virtual;
         return has_body;
       }
+      if (specifiers.is_friend) {  // whose name may have opened another scope
+        pos_diagnostic(ec_bad_friend_decl, specifiers.position);
+        skip_initializer();
+        return false;
+      }
       check_specifiers_of_other_member(state);
       check_use_of_auto_type(state);
       if (is_typedef) {
@@ -413,7 +418,6 @@ class a_class_definition_state {
     const a_decl_specifiers& specifiers = state.specifiers;
     check_for_name_of_constructors(state);
     if (specifiers.is_thread_local) pos_diagnostic(ec_cannot_use_thread_local_storage, specifiers.position);
-    if (specifiers.is_friend) pos_diagnostic(ec_bad_friend_decl, specifiers.position);
     if (specifiers.is_virtual) pos_diagnostic(ec_virtual_not_allowed, specifiers.position);
     if (specifiers.is_explicit) pos_diagnostic(ec_explicit_not_allowed, specifiers.position);
     if (specifiers.is_inline) pos_diagnostic(es_error, ec_inline_and_nonfunction, specifiers.inline_position);

@@ -194,7 +194,8 @@ void initializer(a_variable* variable, bool in_parentheses) {
   if (is_static && !needs_constant) type = type_without_named_address_space_qualifiers(type);
   const bool lacks_bound = is_incomplete_array_type(type);
   a_dynamic_init* init = scan_initializer(type, needs_constant, in_parentheses);
-  if (!variable) return;
+  // Outside of functions, only a declaration in error has no static object.
+  if (!variable || (!is_static && !innermost_function_scope)) return;
   if (lacks_bound && !is_gnu() && is_array_type(type) && f_skip_typerefs(type)->number_of_elements == 0 &&
       !is_incomplete_array_type(type))
     pos_diagnostic(ec_bad_initializer_for_array_with_unspecified_bound, position);
