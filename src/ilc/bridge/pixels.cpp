@@ -111,7 +111,7 @@ void WakeQuads(IRTranslator& t) {
   // Where only some pixels of a quad run, the others come back for as long as somebody looks at them.
   for (const IRTranslator::QuadReads& reads : t.quadReads) {
     SCBlock* block = reads.first->block;
-    if (!block->region->IsIf()) continue;
+    if (block->region->IsFuncRegion()) continue;
     t.graph->SplitBlockBefore(block, reads.last->Next());
     t.graph->SplitBlockBefore(block, reads.first)->wholeQuad = true;
   }

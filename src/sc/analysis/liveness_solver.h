@@ -130,28 +130,48 @@ class Liveness {
       if (block->wholeQuad) {
         sets.liveIn |= sets.wholeQuadIn;
         sets.liveOut |= sets.wholeQuadOut;
-        BuildLivenessWqmIfFooter(block);
+        AddNeedsOfWaiting(block);
       } else {
         sets.wholeQuadIn.AddCommonTo(sets.liveIn, *wholeQuadUnits_);
         sets.wholeQuadOut.AddCommonTo(sets.liveOut, *wholeQuadUnits_);
       }
     }
+    for (SCBlock* block : adapter_.Blocks())
+      if (block->wholeQuad) KeepForWaiting(block);
   }
 
-  // The lanes of an if's first path wait while the wave runs the second. What the second touches in all lanes
-  // mustn't share a register with what they need afterwards.
-  void BuildLivenessWqmIfFooter(SCBlock* block) {
-    const BlockLiveness& sets = Sets(block);
+  // The lanes of an if's first path wait while the wave runs the second, and those that have left a loop wait
+  // for the others. What code for all lanes touches then mustn't share a register with what they need
+  // afterwards. Calls visit(the block where they go on).
+  template <class Visit>
+  void ForEachEndOfWaiting(SCBlock* block, Visit&& visit) {
     bool onSecondPath;
-    for (SCBlock* header = block; (header = FindEnclosingIfHeaderAndPath(header, &onSecondPath));) {
-      BlockLiveness* end = onSecondPath ? adapter_.Sets(header->region->IfEnd()) : nullptr;
-      if (!end) continue;
-      for (LiveSet* live : {&end->liveIn, &end->liveOut}) {
+    for (SCBlock* header = block; (header = FindEnclosingIfHeaderAndPath(header, &onSecondPath));)
+      if (onSecondPath && adapter_.Sets(header->region->IfEnd())) visit(header->region->IfEnd());
+    for (const CFRegion* region = block->region; region; region = region->parent)
+      if (region->IsWhileLoop() && region->exit != block && adapter_.Sets(region->exit)) visit(region->exit);
+  }
+
+  void AddNeedsOfWaiting(SCBlock* wholeQuad) {
+    BlockLiveness& sets = Sets(wholeQuad);
+    ForEachEndOfWaiting(wholeQuad, [&](SCBlock* end) {
+      for (LiveSet* live : {&sets.liveIn, &sets.liveOut}) {
+        *live |= Sets(end).liveIn;
+        for (SCBlock* pred : end->preds)
+          if (pred != wholeQuad && adapter_.Sets(pred)) *live |= Sets(pred).liveOut;
+      }
+    });
+  }
+
+  void KeepForWaiting(SCBlock* wholeQuad) {
+    const BlockLiveness& sets = Sets(wholeQuad);
+    ForEachEndOfWaiting(wholeQuad, [&](SCBlock* end) {
+      for (LiveSet* live : {&Sets(end).liveIn, &Sets(end).liveOut}) {
         *live |= sets.liveIn;
         *live |= sets.kill;
       }
-      end->wholeQuad = true;
-    }
+      Sets(end).wholeQuad = true;
+    });
   }
 
   SCBlock* FindEnclosingIfHeaderAndPath(SCBlock* block, bool* onSecondPath) {

@@ -50,6 +50,13 @@ void RegisterAllocator::RenumberCurrentGroup() {
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
       if (inst->GetSrcOperand(i)->kind == kind) AssignNewGlobalRange(inst, i);
   });
+  // What code for whole quads writes, waiting lanes see, too: it takes part even if only its own block reads
+  // it.
+  forEachDst([&](SCInst* inst, uint32_t i) {
+    if (RegData(inst)->dsts[i].global || !inst->block->wholeQuad || group != SCREGS_VECTOR) return;
+    RegData(inst)->dsts[i].global = true;
+    AssignRangeId(inst, i);
+  });
   forEachDst([&](SCInst* inst, uint32_t i) {
     if (!RegData(inst)->dsts[i].global) AssignRangeId(inst, i);
   });

@@ -128,6 +128,68 @@ end
     EXPECT_EQ(stored[i], i % 64 < kWidth && !isKilled({i % 64, i / 64}) ? 5u : 0u) << i;
 }
 
+// The lanes that come back for that keep what they have.
+TEST_P(KivilGraphics, DerivativesLeaveOtherPathsAlone) {
+  const std::string paths[] = {"mul r1, v0, v0", "dsx r1, v0.wzyx"};
+  for (const int derives : {0, 1}) {
+    const std::vector<Floats> targets = Draw(client_, R"(ftoi r0.xy, v3.xy
+iand r0.x, r0.x, l0.y
+mul r4, v0, v0
+add r5, v0, v1
+if_logicalnz r0.x
+  )" + paths[derives] + "\n  add r2, r4, v0\nelse\n  " + paths[1 - derives] +
+                                                          R"(
+  mul r2, r5, r4
+endif
+mov o0, r1
+mov o1, r2
+)");
+    const float slopes[] = {0, 2, 0, 1};
+    const auto isFirst = [](const Pixel& p) { return p.x % 2 == 1; };
+    Compare(targets[0], [&](const Pixel& p, int c) {
+      return isFirst(p) == (derives == 1) ? slopes[c] : p.Input(0, c) * p.Input(0, c);
+    });
+    Compare(targets[1], [&](const Pixel& p, int c) {
+      const float value = p.Input(0, c), square = value * value;
+      return isFirst(p) ? square + value : (value + kCorners[1][static_cast<size_t>(c)]) * square;
+    });
+  }
+}
+
+// Those that have left a loop are there for the others, and keep what they have.
+TEST_P(KivilGraphics, DerivativesWithinLoops) {
+  const std::vector<Floats> targets = Draw(client_, R"(ftoi r0.xy, v3.xy
+iand r0.x, r0.x, l0.z
+mov r1, l0.xxxx
+mov r2.x, l0.x
+whileloop
+  ige r3.x, r2.x, r0.x
+  mul r5, v0, v1
+  break_logicalnz r3.x
+  dsx r4, v0.wzyx
+  add r1, r1, r4
+  iadd r2.x, r2.x, l0.y
+endloop
+mov o0, r1
+mov o1, r5
+)");
+  const float slopes[] = {0, 2, 0, 1};
+  Compare(targets[0], [&](const Pixel& p, int c) { return static_cast<float>(p.x & 3) * slopes[c]; });
+  Compare(targets[1],
+          [](const Pixel& p, int c) { return p.Input(0, c) * kCorners[1][static_cast<size_t>(c)]; });
+}
+
+// Their registers are free again behind each.
+TEST_P(KivilGraphics, ManyDerivativesWithinAnIf) {
+  constexpr int kTimes = 100;
+  std::string body =
+      "mov r1, l0.xxxx\nftoi r0.xy, v3.xy\niand r0.x, r0.x, l0.y\nif_logicalz r0.x\nmov r1, v0\nelse\n";
+  for (int i = 0; i < kTimes; ++i) body += "dsx r2, v0\nadd r1, r1, r2\nmul r1, r1, v1_invert\n";
+  const std::vector<Floats> targets =
+      Draw(client_, "dcl_literal l1, 1.0, 1.0, 1.0, 1.0\n" + body + "endif\nmov o0, r1\nmov o1, v0\n");
+  Compare(targets[1], [](const Pixel& p, int c) { return p.Input(0, c); });
+}
+
 // Within an if, too, all of a quad's pixels are there for their neighbours.
 TEST_P(KivilGraphics, DerivativesWithinIfs) {
   const std::vector<Floats> targets = Draw(client_, R"(mul r5, v0, v0

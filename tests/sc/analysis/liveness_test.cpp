@@ -214,9 +214,9 @@ TEST(ScLiveness, CodeForAllLanesNeedsItsValuesOnBothWays) {
 TEST(ScLiveness, BlocksForAllLanesOnTheSecondWayKeepTheirRegistersUntilTheIfEnds) {
   Graph g(kDivergentIf);
   g[3]->wholeQuad = true;
-  EXPECT_EQ(
-      Live(g, false),
-      "0: vt2 > vt1 vt2, 1: vt1 vt2 > vt1 vt2, 2: vt2 > vt2, 3: vt1 > vt2, 4: vt1 vt2 > vt1 vt2, 5: vt2 >");
+  EXPECT_EQ(Live(g, false),
+            "0: vt2 > vt1 vt2, 1: vt1 vt2 > vt1 vt2, 2: vt2 > vt2, 3: vt1 vt2 > vt2, 4: vt1 vt2 > vt1 vt2, "
+            "5: vt2 >");
 }
 
 TEST(ScLiveness, BlocksKnowOnWhichWayOfTheirIfTheyLie) {
