@@ -17,6 +17,7 @@ struct FrontEndCommand {
   // Is called when the options have been read, and may change settings that no option reaches.
   std::function<void()> changeSettings = {};
   std::vector<fe::a_secondary_source> secondarySources = {};  // they are read in the same run
+  bool namesValues = true;  // of LLVM's values, only variables, functions and kernels' parameters need names
 };
 
 // Appends the words of a text of options for the front end. False when a quote stays open.

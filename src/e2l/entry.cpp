@@ -49,9 +49,10 @@ void writeModule(const llvm::Module& module, std::string& output) {
   }
 }
 
-void opencl_compiler_backend(std::string& output, std::string* typeInfo) {
+void opencl_compiler_backend(bool namesValues, std::string& output, std::string* typeInfo) {
   if (settings.emitAction != emit_llvm && settings.emitAction != emit_llvmbc) return;
   llvm::LLVMContext context;
+  context.setDiscardValueNames(!namesValues);
   llvm::Module module(settings.primary_source_file_name, context);
   module.setTargetTriple(targetTriple());
   module.setDataLayout(dataLayout());
@@ -84,14 +85,14 @@ int openclFrontEnd(const FrontEndCommand& command, std::string& output, std::str
   output.clear();
   const auto backEnd = [&] {
     try {
-      opencl_compiler_backend(output, typeInfo);
+      opencl_compiler_backend(command.namesValues, output, typeInfo);
     } catch (const TranslationGivenUp&) {
       // Its error fails the run.
     }
   };
   return dizcpfe({command.words, command.sourceName, command.source, backEnd, command.changeSettings,
-                   command.secondarySources},
-                  log);
+                  command.secondarySources},
+                 log);
 }
 
 }  // namespace diz2llvm

@@ -50,10 +50,22 @@ void E2lFunction::emitReturn(const a_type* type) {
     builder.CreateRetVoid();
 }
 
+// Also where no other value gets a name: the kernel's record tells it.
+static void nameParameterOfKernel(llvm::Argument* argument, std::string_view name) {
+  llvm::LLVMContext& context = argument->getContext();
+  const bool discardsNames = context.shouldDiscardValueNames();
+  context.setDiscardValueNames(false);
+  argument->setName(name);
+  context.setDiscardValueNames(discardsNames);
+}
+
 // An aggregate arrives as the address of the caller's copy, which serves as its storage.
 void E2lFunction::transFormal(const a_variable* parameter, llvm::Argument* argument, bool isKernel) {
   const std::string_view name = linkName(parameter->source_corresp, "unnamedParam");
-  argument->setName(name);
+  if (isKernel)
+    nameParameterOfKernel(argument, name);
+  else
+    argument->setName(name);
   EValue storage;
   if (getParamTypeABI(parameter->type)) {
     storage = builder.emitTemp(parameter->type, llvm::Twine(name) + ".addr", parameter->alignment);

@@ -14,6 +14,8 @@
 #include "frame/options.h"
 #include "frame/os.h"
 #include "frame/records.h"
+#include "llvm/IR/Module.h"
+#include "llvm_ext/support/modules.h"
 #include "support/large_stack.h"
 
 namespace kivcl {
@@ -205,6 +207,7 @@ bool OCLFrontend::compileCommand(std::string_view source, kclSection section) {
   if (!getFrontendCommand(command)) return false;
   command.sourceName = keepSourceForDebugger(source);
   command.source = source;
+  command.namesValues = isForCpu() || wantsNames();
   dump(Dump::Source, ".cl", source);
 
   const Stopwatch stopwatch;
@@ -213,7 +216,12 @@ bool OCLFrontend::compileCommand(std::string_view source, kclSection section) {
   reportTime("    OpenCL FE time: " + stopwatch.elapsed() + "us\n");
 
   if (compiled && output.empty()) log += "Error: with these options the front end makes no module.\n";
-  module = compiled && !output.empty() ? loadBitcode(output) : nullptr;
+  if (!compiled || output.empty())
+    module = nullptr;
+  else if (isForCpu() || options->boolean("g"))
+    module = loadBitcode(output);
+  else
+    module = openModule(output, *context, log).release();
   kcl::runOnCallersThread([&] {
     keepSection(KCL_SECTION_SOURCE, has(KCL_CAP_KEEP_SOURCE));  // only now: the source may lie in it
     keepSection(KCL_SECTION_LLVMIR, module && has(KCL_CAP_KEEP_LLVMIR), output);

@@ -126,6 +126,9 @@ bool OCLLinker::link(llvm::Module* program, const std::vector<llvm::Module*>& fu
   hook.IsGPU = !kcl::isX86(binary->target);
   hook.WholeProgram = true;
   module = program;
+  const bool isWhole = hook.IsGPU && further.empty() && !options->boolean("create-library") &&
+                       !hook.PreservedSymbols && !wantsDump(Dump::OriginalModules);
+  if (!(isWhole ? readReachedFunctions(*module) : readAllFunctions(*module))) return refuse(kLinkFailed);
   giveLayout(*module);
   if (!linkLLVMModules(further)) return false;
   if (options->boolean("create-library")) return checkLocalArrays();

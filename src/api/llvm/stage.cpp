@@ -102,6 +102,11 @@ llvm::Module* LLVMCompilerStage::loadBitcode(std::string_view data) {
   return readModule(data, *context, log).release();
 }
 
+bool LLVMCompilerStage::wantsNames() const {
+  return options->integer("dump-flags") != 0 || options->boolean("g") || !llvmWords().empty() ||
+         options->boolean("prt-opt-liveness") || options->boolean("liveness");
+}
+
 unsigned LLVMCompilerStage::pointerBits() const {
   const uint32_t arch = binary->target.arch;
   const bool isWide = arch == KCL_ARCH_HSAIL_64 || arch == KCL_ARCH_KIVIL_64 || arch == KCL_ARCH_X86_64;

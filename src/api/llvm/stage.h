@@ -45,6 +45,9 @@ class LLVMCompilerStage : public CompilerStage {
   // The verified module of bitcode or text. Null, with the reason in the log, when there is none.
   llvm::Module* loadBitcode(std::string_view data);
 
+  // Somebody will read the module, and wants to find the program's names in it.
+  bool wantsNames() const;
+
   llvm::Module* module = nullptr;
   llvm::LLVMContext* context = nullptr;
   llvm::KIVLLVMContextHook hook;

@@ -11,6 +11,7 @@
 #include "llvm/Linker/Linker.h"
 #include "llvm_ext/link/library.h"
 #include "llvm_ext/link/vector_expansion.h"
+#include "llvm_ext/opencl_passes/symbols.h"
 
 namespace llvm {
 namespace {
@@ -122,6 +123,17 @@ bool LibraryResolver::link() {
   return true;
 }
 
+// Its callees may be hidden in constants, so what has come to be used is looked for again when no call is
+// left.
+bool readFunction(Function& function, SmallVectorImpl<Function*>& called) {
+  if (errorToBool(function.materialize())) return false;
+  for (const Instruction& instruction : instructions(function))
+    if (const auto* call = dyn_cast<CallBase>(&instruction))
+      if (Function* callee = call->getCalledFunction(); callee && callee->isMaterializable())
+        called.push_back(callee);
+  return true;
+}
+
 // A library brings all of its variables along.
 void UnlinkGlobals(Module& program, const SmallPtrSetImpl<const GlobalVariable*>& keep) {
   for (GlobalVariable& variable : make_early_inc_range(program.globals())) {
@@ -132,6 +144,30 @@ void UnlinkGlobals(Module& program, const SmallPtrSetImpl<const GlobalVariable*>
 }
 
 }  // namespace
+
+bool readAllFunctions(Module& module) { return !errorToBool(module.materializeAll()); }
+
+bool readReachedFunctions(Module& module) {
+  SmallVector<Function*, 32> unread;
+  const auto findUnread = [&] {
+    for (Function& function : module)
+      if (function.isMaterializable() && (isEntryPoint(function) || !function.use_empty()))
+        unread.push_back(&function);
+    return !unread.empty();
+  };
+  while (findUnread())
+    while (!unread.empty())
+      if (Function* function = unread.pop_back_val();
+          function->isMaterializable() && !readFunction(*function, unread))
+        return false;
+  SmallVector<Function*, 32> unneeded;
+  for (Function& function : module)
+    if (function.isMaterializable()) unneeded.push_back(&function);
+  for (Function* function : unneeded) function->setIsMaterializable(false);
+  if (!readAllFunctions(module)) return false;
+  for (Function* function : unneeded) function->eraseFromParent();
+  return true;
+}
 
 bool linkModules(Module& program, std::unique_ptr<Module> further) {
   return !Linker::linkModules(program, std::move(further));

@@ -13,6 +13,11 @@ class Module;
 // False when the two can't be joined; the context has been told why.
 bool linkModules(Module& program, std::unique_ptr<Module> further);
 
+// Read the functions of a module whose bodies are still in its bitcode: all of them, or those that kernels
+// and variables reach. The others go. False when the bitcode is damaged.
+bool readAllFunctions(Module& module);
+bool readReachedFunctions(Module& module);
+
 enum class LibraryResult { Linked, Unreadable, LinkFailed };
 
 struct LibraryTimes {

@@ -72,6 +72,14 @@ std::unique_ptr<Module> readModule(std::string_view data, LLVMContext& context, 
   return module && !hasEndlessStruct(*module, log) && checkModule(*module, log) ? std::move(module) : nullptr;
 }
 
+std::unique_ptr<Module> openModule(std::string_view bitcode, LLVMContext& context, std::string& log) {
+  auto buffer = MemoryBuffer::getMemBufferCopy({bitcode.data(), bitcode.size()}, "input.bc");
+  Expected<std::unique_ptr<Module>> module = getOwningLazyBitcodeModule(std::move(buffer), context);
+  if (module) return std::move(*module);
+  log += "Error: " + toString(module.takeError()) + "\n";
+  return nullptr;
+}
+
 bool checkModule(Module& module, std::string& log) {
   std::string findings;
   raw_string_ostream stream(findings);

@@ -11,6 +11,10 @@ class Module;
 // Reads bitcode or text and verifies it. Null, with the reason added to `log`, when either fails.
 std::unique_ptr<Module> readModule(std::string_view data, LLVMContext& context, std::string& log);
 
+// The same for bitcode that has been verified when it was written. The bodies of its functions are read when
+// the module is linked; until then nothing else may be done with it.
+std::unique_ptr<Module> openModule(std::string_view bitcode, LLVMContext& context, std::string& log);
+
 // False, with the verifier's findings added to `log`, for a module that no pass may see. Faulty debug
 // information is only dropped.
 bool checkModule(Module& module, std::string& log);

@@ -183,6 +183,26 @@ TEST(Passes, ComputeGroupAddressesIn32Bits) {
   EXPECT_EQ(countOf(text, "shl_u64") + countOf(text, "add_u64"), 0u) << text;
 }
 
+TEST(Passes, TestALoopsCountAsItIsAfterTheStep) {
+  struct Row {
+    const char *step, *test, *selected;
+  };
+  const Row rows[] = {{"add nsw i32 %old, 1", "slt i32 %old, %n", "cmp_le_b1_s32"},
+                      {"add nsw i32 %old, 3", "slt i32 %old, 30", "cmp_lt_b1_s32"},
+                      {"add i32 %old, -1", "ne i32 %old, 0", "cmp_ne_b1_u32"},
+                      {"lshr i32 %old, 1", "ult i32 %old, 4", "cmp_lt_b1_u32"}};
+  for (const Row& row : rows) {
+    const std::string body = substitute(
+        "br label %loop\nloop:\n%old = phi i32 [%id, %entry], [%new, %loop]\n%p = getelementptr i32, i32 "
+        "addrspace(1)* %a, i32 %old\nstore i32 %old, i32 addrspace(1)* %p\n%new = $step\n%more = icmp "
+        "$test\nbr i1 %more, label %loop, label %end\nend:",
+        {{"step", row.step}, {"test", row.test}});
+    const std::string text = generate(kernel("i32 addrspace(1)* %a, i32 %n", body)).text;
+    EXPECT_EQ(countOf(text, row.selected), 1u) << text;
+    EXPECT_EQ(countOf(text.substr(text.find("@BB0_1")), "mov_b32"), 0u) << text;
+  }
+}
+
 // The body computes %index, by which a constant is loaded.
 std::string widthOfLoad(const std::string& body, const char* alignment = "4") {
   const std::string text =
