@@ -2,6 +2,10 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <iterator>
+#include <set>
+#include <sstream>
+#include <string>
 
 #include "../interp.h"
 #include "../steps.h"
@@ -284,12 +288,14 @@ class Combinations : public testing::Test {
       ExpectNearlyEqual(got, expected);
     else
       EXPECT_EQ(got, expected) << ToText(*graph.get());
-    std::string left;
+    std::multiset<std::string> left;  // in whatever order
     for (const Block* block : graph->blocks)
       for (const IRInst* inst : block->insts)
-        if (inst->Is(Attr::Alu) && inst->op() != IrMovFloat) left += std::string(inst->info->name) + " ";
-    const std::string before = "IrLshlInt IrAndInt IrInt2F ", behind = "IrAddFloat IrXorInt IrAddInt ";
-    EXPECT_EQ(left, before + test.left + (*test.left ? " " : "") + behind) << ToText(*graph.get());
+        if (inst->Is(Attr::Alu) && inst->op() != IrMovFloat) left.insert(inst->info->name);
+    std::istringstream names(std::string("IrLshlInt IrAndInt IrInt2F IrAddFloat IrXorInt IrAddInt ") +
+                             test.left);
+    EXPECT_EQ(left, std::multiset<std::string>(std::istream_iterator<std::string>(names), {}))
+        << ToText(*graph.get());
   }
 
   static void ExpectNearlyEqual(const std::vector<uint32_t>& got, const std::vector<uint32_t>& expected) {

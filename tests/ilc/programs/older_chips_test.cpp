@@ -24,6 +24,7 @@ class OlderChips : public testing::TestWithParam<sc::TargetChip> {
                                  "ishl r1.x, r0.x, l0.z\nuav_raw_store_id(0) mem.x, r1.x, r9.x\nend\n",
                              {GetParam()});
     EXPECT_EQ(ErrorsIn(shader.disassembly()), "") << shader.disassembly();
+    EXPECT_EQ(shader.disassembly().find("SCRATCH"), std::string::npos);  // none needs many registers
     Words answers(64);
     shader.bind(IMM_UAV, 0, answers.data(), 4 * answers.size());
     shader.run({64});
@@ -57,6 +58,17 @@ break_logicalnz r2.x
 endloop
 )"),
             From([](uint32_t) { return 4990; }));
+}
+
+TEST_P(OlderChips, AddTermsAsTheyCome) {
+  std::string body = "mov r7.x, l0.y\nmov r9.x, l0.x\n";
+  for (int i = 0; i < 1000; ++i)
+    body += "ishl r7.x, r7.x, l0.y\nixor r7.x, r7.x, r0.x\niadd r9.x, r9.x, r7.x\n";
+  EXPECT_EQ(Compute("", body), From([](uint32_t item) {
+              uint32_t term = 1, sum = 0;
+              for (int i = 0; i < 1000; ++i) sum += term = 2 * term ^ item;
+              return sum;
+            }));
 }
 
 TEST_P(OlderChips, ShareMemoryAmongAllGroups) {

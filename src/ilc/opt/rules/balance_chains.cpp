@@ -22,16 +22,19 @@ class ChainBalancer {
         links_(&cfg->compiler->passArena, 16),
         added_(&cfg->compiler->passArena, 16),
         subtracted_(&cfg->compiler->passArena, 16),
-        queue_(&cfg->compiler->passArena, 16) {}
+        queue_(&cfg->compiler->passArena, 16),
+        places_(&cfg->compiler->passArena, 64) {}
 
   void Run() {
-    for (Block* block : cfg_->blocks)
+    for (Block* block : cfg_->blocks) {
+      FindPlaces(block);
       for (IRInst *inst = block->insts.Last(), *next; inst; inst = next) {
         next = inst->Prev();
         if (inst->visit == visit_ || !MayRegroup(inst)) continue;
         Balance(inst);
         next = inst->Prev();  // instructions have moved
       }
+    }
   }
 
  private:
@@ -234,6 +237,34 @@ class ChainBalancer {
     while (next_ > 1) links_[--next_].inst->Kill();
   }
 
+  // Numbers the instructions behind the phis and loads that a block begins with.
+  void FindPlaces(Block* block) {
+    places_.clear();
+    places_.push_back(nullptr);
+    for (IRInst* inst : block->insts) {
+      const bool isHead = places_.size() == 1 && (inst->op() == IrPhi || inst->NumInputs() == 0);
+      inst->order = isHead ? 0 : places_.size();
+      if (!isHead) places_.push_back(inst);
+    }
+    block->numbered = false;
+  }
+
+  // An operation comes right behind what it reads, so that few terms of a long chain wait at a time.
+  void Place(IRInst* link, const Leaf& a, const Leaf& b) {
+    uint32_t order = 0;
+    for (const Leaf* leaf : {&a, &b})
+      if (leaf->def && leaf->def->block == root_->block) order = std::max(order, leaf->def->order);
+    link->Remove();
+    if (order == 0 || order == root_->order) {
+      root_->block->InsertBefore(root_, link);
+      link->order = root_->order;
+    } else {
+      root_->block->InsertAfter(places_[order], link);
+      link->order = order;
+      places_[order] = link;
+    }
+  }
+
   // Makes `wanted` terms of the first `count`. Each is combined with the next one, and their results come behind all
   // others.
   void Reduce(Leaves* leaves, uint32_t count, uint32_t wanted, SwizzleOrMaskInfo mask) {
@@ -242,8 +273,7 @@ class ChainBalancer {
     uint32_t first = 0;
     for (; queue_.size() - first > wanted; first += 2) {
       IRInst* link = links_[--next_].inst;
-      link->Remove();
-      root_->block->InsertBefore(root_, link);
+      Place(link, queue_[first], queue_[first + 1]);
       link->mask = mask;
       Write(link, op_, &queue_[first], &queue_[first + 1]);
       Leaf result;
@@ -293,6 +323,7 @@ class ChainBalancer {
   Leaves added_;
   Leaves subtracted_;
   Leaves queue_;
+  sc::Vector<IRInst*> places_;  // by `order`: the last instruction of the block that stands there
 };
 
 }  // namespace
