@@ -239,6 +239,10 @@ template <class T> class Tree {
       "  typedef typename Step<N - 1>::template of<L> next; typedef typename next::result::rest result; }; "
       "};",
       "template <class T> struct List { struct Sorted : List { int order; }; };",
+      "template <template <class> class C, class T> struct R { template <class I> void f(I); C<T> c; };"
+      "template <template <class> class C, class T> template <class I> void R<C, T>::f(I) {}"
+      "template <template <class> class C> struct S { void f(C<int>); };"
+      "template <template <class> class C> void S<C>::f(C<int>) {}",
   };
   for (const char* source : sources)
     EXPECT_EQ(compile(classes + source, {"--c++", "--g++", "--opencl=0", "--no_warnings"}).log, "") << source;

@@ -18,6 +18,7 @@
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/symbols/using_directives.h"
+#include "frontend/templates/arguments.h"
 #include "frontend/templates/declarations.h"
 #include "frontend/templates/instances.h"
 #include "frontend/templates/parameters.h"
@@ -271,7 +272,9 @@ bool scan_arguments_of_name(a_qualified_name& name) {
   if (a_template* templ = class_template_of(symbol)) {
     const size_t start = curr_token_place() + 2;
     const a_template_arg_list* arguments = scan_template_arguments(*templ);
-    a_symbol* class_on_trial = arguments ? nullptr : class_on_trial_with_arguments(*templ, tokens_since(start));
+    const bool may_be_on_trial = !arguments || are_dependent(*arguments);
+    a_symbol* class_on_trial =
+        may_be_on_trial ? class_on_trial_with_arguments(*templ, tokens_since(start)) : nullptr;
     // Outside of patterns, a parameter that stands for a template is one on trial.
     const bool is_known = templ->kind != templk_template_param || in_template_pattern;
     is_valid = (arguments && is_known) || class_on_trial;

@@ -132,7 +132,7 @@ void make_class(a_template_instance& instance) {
   type->class_type_supplement->instance = &instance;
   type->class_type_supplement->declared_as_class = templ.class_key == tok_class;
   type->class_type_supplement->is_dependent =
-      templ.kind == templk_template_param || are_dependent(instance.arguments);
+      !instance.is_trial && (templ.kind == templk_template_param || are_dependent(instance.arguments));
   instance.type = type;
   instance.symbol = make_symbol_of_instance(is_union ? sk_union : sk_struct, templ);
   instance.symbol->type = type;
