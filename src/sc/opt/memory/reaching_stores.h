@@ -5,6 +5,7 @@
 namespace sc {
 
 struct RefineMemoryGroupState;
+struct RefineMemoryPath;
 
 // A definition of memory. There is one for each token, and where a load's path back leads through a phi of
 // tokens, one more for that phi and the load's location alone: a child phi.
@@ -33,7 +34,8 @@ struct RefineMemoryData {
   Vector<RefineMemoryData*> phiRefined;  // the children
   RefineMemoryData* same = nullptr;      // see FindDefParent
 
-  uint32_t id = 0;  // its place among all definitions
+  uint32_t id = 0;                   // its place among all definitions
+  RefineMemoryPath* path = nullptr;  // back from here, once all blocks have been seen
 };
 
 struct PreciseLoad {
@@ -78,6 +80,12 @@ class ReachingStores {
   RefineMemoryData* FindDef(RefineMemoryData* state, const MemoryLocation& location);
   RefineMemoryData* FindFixedDef(const RefineMemoryGroupState* group, const MemoryLocation& location) const;
   RefineMemoryData* FindOrCreateChild(RefineMemoryData* phi, const MemoryLocation& location);
+
+  void FindPaths();
+  RefineMemoryPath* MakePath(RefineMemoryData* state);
+  RefineMemoryData* FindCommonState(const SCInst* join, RefineMemoryPath& path);
+  void CloseLoop(RefineMemoryData* header);
+
   void CompleteChildren();
   void SimplifyChildren();
 
