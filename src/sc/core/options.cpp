@@ -36,7 +36,7 @@ constexpr struct {
   int place;
   int32_t value;
 } kLimits[] = {{13, 64},
-               {SCLIMIT_UNROLLED_SIZE, 24576},
+               {SCLIMIT_UNROLLED_SIZE, 4096},
                {31, 0},
                {SCLIMIT_ATTEMPTS, 32},
                {SCLIMIT_PRESSURE_FACTOR, 30},

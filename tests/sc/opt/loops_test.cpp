@@ -129,14 +129,14 @@ TEST(CountedLoops, LetAKernelGrowOnlySoFar) {
   std::string body = "mov_b32 $s1, $s0;";
   for (const std::string label : {"@a", "@b", "@c", "@d"})
     body += "mov_b32 $s2, 0;" + label + ": xor_b32 $s1, $s1, $s2; add_u32 $s2, $s2, 1;" +
-            "cmp_lt_b1_u32 $c0, $s2, 4001; cbr $c0, " + label + ";";
+            "cmp_lt_b1_u32 $c0, $s2, 667; cbr $c0, " + label + ";";
   Translated kernel(body);
   EXPECT_EQ(kernel.Run(ConvertCountedLoops).CountInLoops(op::v_xor_b32), 1u);
 }
 
 // Loops that are left in the middle of their second iteration: each level of a nest doubles what is in it.
 TEST(CountedLoops, CountWhatTheyRepeatBehindThemselvesAsGrowth) {
-  constexpr int kNests = 12, kDepth = 9, kWork = 40, kBudget = 24576;
+  constexpr int kNests = 12, kDepth = 9, kWork = 40, kBudget = 4096;
   std::string work, body = "mov_b32 $s1, $s0;";
   for (int i = 0; i < kWork; ++i) work += "xor_b32 $s1, $s1, $s0;";
   for (int i = 0; i < kNests; ++i) {
