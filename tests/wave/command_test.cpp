@@ -209,6 +209,14 @@ TEST_P(Command, RunsShaders) {
   EXPECT_EQ(run("--grid 8 uav3:inout:data cb1:in:constants", "s.kivil"), "");
   EXPECT_EQ(data(), (Words{3, 7, 7, 13, 11, 19, 15, 25, 19, 31, 23, 37, 27, 43, 31, 49}));
   EXPECT_NE(run("--grid 8 uav3:inout:data", "s.kivil").find("wants constant buffer 1"), std::string::npos);
+  write("s.kivil",
+        "il_cs_2_0\ndcl_num_thread_per_group 4\ndcl_raw_uav_id(0)\ndcl_immed_cbcount = 8 1 2 3 4 5 6 7 8\n"
+        "dcl_literal l0, 2, 1, 0, 0\nishl r0.x, vAbsTidFlat, l0.x\niand r1.x, vAbsTidFlat, l0.y\n"
+        "uav_raw_store_id(0) mem.x, r0.x, icb[r1.x].z\nend\n");
+  write("data", Words(4));
+  EXPECT_EQ(run("--grid 4 uav0:inout:data", "s.kivil"), "");
+  EXPECT_EQ(data(), (Words{3, 7, 3, 7}));
+  write("s.kivil", shader);
   EXPECT_NE(run("--grid 9 uav3:inout:data", "s.kivil").find("whole groups"), std::string::npos);
   EXPECT_NE(run("--grid 8 in:data", "s.kivil").find("is no buffer of a shader"), std::string::npos);
 }

@@ -295,6 +295,10 @@ void Shader::readDeclarations() {
     if (text.find(name) != std::string::npos) state.hwShaderStage = stage;
   for (uint8_t n = 0; isVertex && n < 32; ++n) vertexRecord.inputs[n].usageIndex = n;
   strides_ = compile_.strides();
+  constants_ = compile_.constants();
+  state.immedConstBufferId = kOwnConstantBuffer;
+  if (!constants_.empty())
+    bind(IMM_CONST_BUFFER, kOwnConstantBuffer, constants_.data(), constants_.size() * sizeof(uint32_t));
 }
 
 void Shader::bind(SCUserDataClass kind, uint32_t number, void* data, size_t size) {

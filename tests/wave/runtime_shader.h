@@ -41,6 +41,8 @@ struct ShaderClient {
 constexpr uint32_t kSampleInfoBuffer = 17, kSamplePlaceBuffer = 16, kFunctionBuffer = 15;
 // Has the integer constants, four numbers each.
 constexpr uint32_t kIntegerRegisterBuffer = 13;
+// Has the constants that lie in the program.
+constexpr uint32_t kOwnConstantBuffer = 12;
 // Has the addresses of the tables of UAVs and of resources, for programs that find descriptors by themselves. These
 // are `kDescriptorBytes` apart.
 constexpr uint32_t kTableBuffer = 14, kDescriptorBytes = 32;
@@ -171,6 +173,7 @@ class Shader : public ShaderDriver {
 
   ShaderCompile compile_;
   std::map<std::pair<int, uint32_t>, uint32_t> strides_;  // in bytes, by kind and number
+  std::vector<uint32_t> constants_;                       // of the program
 };
 
 }  // namespace wave

@@ -37,6 +37,9 @@ void DeclareConstantBuffer(Translator& t, const Statement& statement) {
   for (const uint32_t value : statement.values) t.cfg->immediateBuffer.push_back(value);
 }
 
+// The chips need to know nothing of it.
+void DeclareParameter(Translator&, const Statement&) {}
+
 void DeclareArray(Translator& t, const Statement& statement) {
   const Source& array = statement.sources[0];
   if (array.index.offset > INT16_MAX) t.Fail(sc::SCERR_SCRATCH_LIMIT, "an array is too large");
@@ -219,6 +222,7 @@ constexpr Handler kRows[] = {
     {il_dcl_arena_uav, DeclareArena},
     {il_dcl_resource, DeclareResource},
     {il_dclpt, DeclareStage},
+    {il_dclpp, DeclareParameter},
     {il_dcl_raw_srv, DeclareRawBuffer},
     {il_dcl_struct_srv, DeclareStructuredBuffer},
 };
