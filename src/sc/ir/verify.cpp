@@ -171,7 +171,9 @@ void CheckRegions(const SCCFG& cfg, const Layout& layout, Report& report) {
     if (block->IsLoopHeader()) CheckLoop(block->region->AsWhileLoop(), report);
     if (block->IsIfHeader() && block->NumSuccs() != 2)
       report.Say(block->region, " has ", block->NumSuccs(), " successors instead of 2");
-    if (block->succs.empty() && !block->IsFuncExit()) report.Say(block, " leads nowhere");
+    // Jumps on the way to far targets have no edges at all.
+    if (block->succs.empty() && !block->preds.empty() && !block->IsFuncExit())
+      report.Say(block, " leads nowhere");
     for (const SCBlock* succ : block->succs) CheckBorders(block, succ, layout, report);
   }
 }
