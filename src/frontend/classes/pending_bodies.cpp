@@ -151,9 +151,17 @@ void scan_bodies_of_trials() {
   }
 }
 
+// A lambda in a default argument of a member belongs to whoever makes the call.
+static const a_scope* function_that_scans(const a_pending_body& body) {
+  const a_scope* function = function_around(body.scope);
+  const bool is_lambda = body.scope && body.scope->kind == sck_class_struct_union &&
+                         body.scope->assoc_type->class_type_supplement->lambda;
+  return is_lambda && !function ? innermost_function_scope : function;
+}
+
 void add_pending_body(const a_pending_body& body) {
   a_body_queue& bodies =
-      is_of_instance(body) ? pending().instances : pending().by_function[function_around(body.scope)];
+      is_of_instance(body) ? pending().instances : pending().by_function[function_that_scans(body)];
   bodies.push_back(body);
   bodies.back().pack = body.template_text ? body.template_text->pack : pragma_pack_alignment();
 }

@@ -23,6 +23,11 @@ struct Counter {
   }
 };
 int by_default(int i = [](int a) { return a + 2; }(5)) { return i; }
+struct Defaulted {
+  int n;
+  Defaulted(int x = [] { return 3; }()) : n(x) {}
+  int plus(int x = [](int a) { return a * 2; }(4)) { return n + x; }
+};
 int uses_defaults() {
   int count = 0;
   while (by_default() > count) ++count;
@@ -91,4 +96,6 @@ kernel void run(global int* out) {
   out[18] = [=]() { return [&]() { return step + n; }(); }();
   out[19] = [=]() mutable { return [&]() { return step++, step * 2; }() + step; }() * 10 + step;
   out[20] = uses_defaults();
+  Defaulted defaulted;
+  out[21] = defaulted.plus() * 100 + Defaulted().plus(1);
 }
