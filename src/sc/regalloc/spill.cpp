@@ -181,6 +181,7 @@ void Spiller::FindEnteringValues() {
       value->predsDiffer |= value->found != holder;
     }
   }
+  state.atEntry.Reserve(work_.size());
   for (Value* value : work_) {
     if (value->predsDiffer && value->preds == state.preds.size()) queued_.push_back(value);
     if (value->predsDiffer || !IsLive(*value, live_) || !ReachesOnAllEdges(*value, preds)) continue;
