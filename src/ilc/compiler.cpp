@@ -190,6 +190,9 @@ void Compiler::Compile(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second,
         static_cast<int32_t>(isOlder ? olderState->jumpAddrConstBuffId : clientState->subroutineBufferId);
     cfg.buffers.functionsOffset =
         isOlder ? 0 : static_cast<int32_t>(clientState->subroutineFuncTableOffset);
+    cfg.buffers.objects =
+        static_cast<int32_t>(isOlder ? olderState->thisConstBuffId : clientState->subroutineBufferId);
+    cfg.buffers.objectsOffset = isOlder ? 0 : static_cast<int32_t>(clientState->subroutineThisPtrOffset);
     cfg.tessellation.client = isOlder ? TessellationOf(*olderState) : TessellationOf(*clientState);
     if (second) {
       Program behind(*second, how);

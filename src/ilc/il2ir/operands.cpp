@@ -199,6 +199,8 @@ Value Translator::Locate(const Source& source) {
     case RegisterFile::TempArray:
     case RegisterFile::GlobalArray:
       return LocateElement(source);
+    case RegisterFile::This:
+      return LocateObjectData(source);
     case RegisterFile::Shared:
       // It may change at any time, so this is what it was.
       return emit.Emit(IrProjection, {Value(SharedRegister(source.index))});
@@ -215,6 +217,17 @@ Value Translator::Locate(const Source& source) {
       return Value(Register(type));
     }
   }
+}
+
+// The client says in a buffer what an interface's object holds.
+Value Translator::LocateObjectData(const Source& source) {
+  constexpr int32_t kElementBytes = 16;
+  const ClientBuffers& buffers = cfg->buffers;
+  if (buffers.objects < 0 || buffers.objectsOffset % kElementBytes != 0)
+    Fail(sc::SCERR_BAD_PROGRAM, "the client has no buffer with the data of objects");
+  const int32_t element = source.number() + static_cast<int32_t>(source.index.offset);
+  return LoadConstant(buffers.objects,
+                      IndexValue(source.index, element + buffers.objectsOffset / kElementBytes));
 }
 
 VRegInfo* Translator::SharedRegister(const Index& index) {

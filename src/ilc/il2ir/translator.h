@@ -172,6 +172,7 @@ class Translator {
 
   Value Locate(const Source& source);
   Value LocateConstant(const Source& source);
+  Value LocateObjectData(const Source& source);
   VRegInfo* SharedRegister(const kivil::Index& index);
   Value LocateElement(const Source& source);
   Value IndexValue(const kivil::Index& index, int32_t offset);

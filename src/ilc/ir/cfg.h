@@ -56,6 +56,8 @@ struct ClientBuffers {
   int32_t samplePlaces = -1;  // ... in this one
   int32_t functions = -1;     // which functions the objects behind interfaces have
   int32_t functionsOffset = 0;  // where that begins, in bytes
+  int32_t objects = -1;         // what these objects hold
+  int32_t objectsOffset = 0;
 };
 
 // An output that a geometry program declares for a stream.

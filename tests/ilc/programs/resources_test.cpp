@@ -307,6 +307,32 @@ end
   EXPECT_EQ(derivatives, (Floats{3, 8, 3, 11, 3, 8, 3, 11, 3, 8, 7, 11, 3, 8, 7, 11}));
 }
 
+// What an interface's objects hold lies behind the tables of their functions.
+TEST_P(KivilResources, ObjectsHaveData) {
+  if (client_.newer == std::nullopt) GTEST_SKIP() << "tried where the client has one buffer for both";
+  wave::ShaderClient client = {*client_.newer};
+  client.adjust = [](SCClientCompileState& state) { state.subroutineThisPtrOffset = 32; };
+  wave::Shader shader(R"(il_cs_2_0
+dcl_num_thread_per_group 4
+dcl_raw_uav_id(0)
+dclpp_param(1) v0
+dcl_literal l0, 2, 1, 0, 0
+ishl r0.x, vAbsTidFlat, l0.x
+iand r1.x, vAbsTidFlat, l0.y
+mov r2, this[r1.x+1]
+iadd r2.x, r2.y, this[0].x
+uav_raw_store_id(0) mem.x, r0.x, r2.x
+end
+)",
+                      client);
+  Words functions(5 * 4), results(4);
+  for (uint32_t i = 0; i < functions.size(); ++i) functions[i] = 100 * (i / 4) + i % 4;
+  shader.bind(IMM_CONST_BUFFER, wave::kFunctionBuffer, functions.data(), 4 * functions.size());
+  shader.bind(IMM_UAV, 0, results.data(), 16);
+  shader.run({4});
+  EXPECT_EQ(results, (Words{501, 601, 501, 601}));
+}
+
 // Two kinds of objects, which are called from two places. Object 1 is of kind 1, object 2 of kind 2.
 TEST_P(KivilResources, InterfacesFindTheFunctionsOfTheirObjects) {
   const std::string text = R"(il_cs_2_0
