@@ -51,6 +51,19 @@ const PrivateArrayCase kCases[] = {
   mad_u32 $s9, $s5, 100, $s6;)",
      [](uint32_t i) { return 100 * (i < 20 ? i % 8 + 3 : i) + i % 8 + 4; }, 0},
 
+    {"OneIndexForAllLanes", "private_u32 %a[12];", R"(
+  workgroupsize_u32 $s7, 0;
+  shr_u32 $s7, $s7, 3;
+  st_private_u32 $s0, [%a][$s7+4];
+  st_private_u32 5, [%a][$s7];
+  and_b32 $s4, $s0, 7;
+  shl_u32 $s4, $s4, 2;
+  st_private_u32 9, [%a][$s4+16];
+  ld_private_u32 $s5, [%a][$s7+4];
+  ld_private_u32 $s6, [%a][$s7];
+  mad_u32 $s9, $s5, 100, $s6;)",
+     [](uint32_t i) { return 100 * i + 5; }, 0},
+
     {"WideElements", "private_u64 %a[4];", R"(
   cvt_u64_u32 $d2, $s0;
   shl_u64 $d3, $d2, 33;

@@ -256,7 +256,7 @@ void LeaveLoop(Assembler& a, const SCInst* inst) {
 }
 
 // An array lies in vector registers, and each lane has an index of its own. An iteration of the loop serves
-// the lanes whose index is that of the first one left.
+// the lanes whose index is that of the first one left. A uniform index needs no loop.
 //
 // Sources: the index, the array's first register or the value to store, the number of elements. Results: the
 // value or the array's first register, and registers for the loop.
@@ -277,8 +277,36 @@ void AccessArray(Assembler& a, const SCInst* inst) {
   const uint32_t start = a.emitter.Position();
   c.sopp(op::s_cbranch_execz);
   if (savesM0) c.sop1(op::s_mov_b32, a.EncodeSDst7(inst, 6), kM0);
-  c.sop1(op::s_mov_b64, active, kExec);
+  // Encoded only when it is read: it may be a literal.
+  const auto move = [&] {
+    if (hasIndexMode) {
+      constexpr uint32_t kSource = 1, kDestination = 8;  // what is indexed
+      a.emitter.EmitSOpC(a.HwOpcode(op::s_set_gpr_idx_on), groupIndex, reads ? kSource : kDestination);
+      c.vop1(op::v_mov_b32, to, a.EncodeSrc9(inst, 1));
+      c.sopp(op::s_set_gpr_idx_off);
+    } else {
+      c.vop1(reads ? op::v_movrels_b32 : op::v_movreld_b32, to, a.EncodeSrc9(inst, 1));
+    }
+  };
+  const auto leave = [&] {
+    if (savesM0) c.sop1(op::s_mov_b32, kM0, a.EncodeSDst7(inst, 6));
+    a.emitter.PatchShortBranchTo(start, a.emitter.Position());
+  };
 
+  // Places outside the array read as 0 and can't be written.
+  if (inst->Has(SCINST_UNIFORM)) {
+    c.vop1(op::v_readfirstlane_b32, groupIndex, index);
+    if (!hasIndexMode) c.sop1(op::s_mov_b32, kM0, groupIndex);
+    if (reads) c.vop1(op::v_mov_b32, to, Constant(0));
+    a.emitter.EmitSOpC(c.CompareOpcode(op::s_cmp_u32, SCCMP_LT), groupIndex, a.EncodeImm32(count));
+    const uint32_t outside = a.emitter.Position();
+    c.sopp(op::s_cbranch_scc0);
+    move();
+    a.emitter.PatchShortBranchTo(outside, a.emitter.Position());
+    return leave();
+  }
+
+  c.sop1(op::s_mov_b64, active, kExec);
   const uint32_t loop = a.emitter.Position();
   c.vop1(op::v_readfirstlane_b32, groupIndex, index);
   if (!hasIndexMode) c.sop1(op::s_mov_b32, kM0, groupIndex);
@@ -286,7 +314,6 @@ void AccessArray(Assembler& a, const SCInst* inst) {
   c.compare(op::v_cmpx_i32, SCCMP_EQ, group, groupIndex, index);
   c.sop2(op::s_andn2_b64, left, left, group);
 
-  // Places outside the array read as 0 and can't be written.
   if (reads) c.vop1(op::v_mov_b32, to, Constant(0));
   uint32_t end = Constant(count);
   if (count > 64) {
@@ -295,24 +322,14 @@ void AccessArray(Assembler& a, const SCInst* inst) {
     end = V(large);
   }
   c.compare(op::v_cmpx_u32, SCCMP_LT, group, groupIndex, end);
-  // Encoded only now: it may be a literal.
-  const auto from = [&] { return a.EncodeSrc9(inst, 1); };
-  if (hasIndexMode) {
-    constexpr uint32_t kSource = 1, kDestination = 8;  // what is indexed
-    a.emitter.EmitSOpC(a.HwOpcode(op::s_set_gpr_idx_on), groupIndex, reads ? kSource : kDestination);
-    c.vop1(op::v_mov_b32, to, from());
-    c.sopp(op::s_set_gpr_idx_off);
-  } else {
-    c.vop1(reads ? op::v_movrels_b32 : op::v_movreld_b32, to, from());
-  }
+  move();
 
   c.sop1(op::s_mov_b64, kExec, left);
   const uint32_t again = a.emitter.Position();
   c.sopp(op::s_cbranch_execnz);
   a.emitter.PatchShortBranchTo(again, loop);
   c.sop1(op::s_mov_b64, kExec, active);
-  if (savesM0) c.sop1(op::s_mov_b32, kM0, a.EncodeSDst7(inst, 6));
-  a.emitter.PatchShortBranchTo(start, a.emitter.Position());
+  leave();
 }
 
 }  // namespace

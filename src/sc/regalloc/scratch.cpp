@@ -130,6 +130,17 @@ const SCOperand* GetConstantAddress(const SCInstMemBuf* access) {
 // Lanes may access different places.
 bool IsIndexed(const SCInstMemBuf* access) { return access->offen && !GetConstantAddress(access); }
 
+// Whether all lanes that are active share their place.
+bool IsUniform(const SCInstMemBuf* access) {
+  const SCInst* address = access->GetSrcDef(0);
+  if (!address || address->block != access->block || WritesPartOfRegister(address)) return false;
+  const bool isCopy = address->Is(op::v_mov_b32) && !InstHasSrcModifiers(address, 0) &&
+                      address->GetSrcOperand(0)->kind == SCREG_S_FIX;
+  if (!isCopy && !address->Has(SCINST_UNIFORM)) return false;
+  while (address && address != access && !WritesExec(address)) address = address->Next();
+  return address == access;
+}
+
 // The part of the place that is the same for all lanes.
 uint64_t ConstantOffset(const SCInstMemBuf* access) {
   const SCOperand* address = access->offen ? GetConstantAddress(access) : nullptr;
@@ -320,7 +331,9 @@ class ScratchTransformer {
       Select(b, load, array, byte, live);
     } else {
       SCInst* index = GenerateAddShiftRightByTwoWithoutVcc(b, load, byte);
-      AddLoopRegisters(b.into(load->Dst(), op::read_array, index, elements, array.dwords), live);
+      SCInst* read = b.into(load->Dst(), op::read_array, index, elements, array.dwords);
+      read->Set(SCINST_UNIFORM, IsUniform(load));
+      AddLoopRegisters(read, live);
     }
   }
 
@@ -335,6 +348,7 @@ class ScratchTransformer {
     SCInst* index = GenerateAddShiftRightByTwoWithoutVcc(b, store, byte);
     SCInst* write = b.run(op::write_array, index, value, array.dwords, array.registers);
     write->SetDstRegWithSize(0, SCREG_V_FIX, first, array.registers->size);
+    write->Set(SCINST_UNIFORM, IsUniform(store));
     AddLoopRegisters(write, live);
   }
 
