@@ -191,7 +191,7 @@ const Program kPrograms[] = {
     {"scopes", scopes::run},
     {"template_packs", template_packs::run},
     {"traits_and_policies", traits_and_policies::run},
-    {"type_traits", type_traits::run},
+    {"type_traits", type_traits::run, Dialect::cpp11},
 };
 
 std::string textOf(const Program& program) {

@@ -35,9 +35,10 @@ bool is_value(const a_type* type) {
 }
 bool is_copied(const a_type* type) { return !is_function_type(type) && !settings.microsoft_mode; }
 bool is_assigned(const a_type* type) { return is_value(type) && !is_const(type); }
-// Nothing is assigned to constants and references, so the class has no assignment of its own.
+// Nothing is assigned to constants and references, so the class has no assignment of its own. C++11 has one
+// that is deleted, and calls that trivial.
 bool is_assigned_as_bits(const a_type* type) {
-  return has_trivial_assignment(type) && !f_skip_typerefs(type)->any_const_member;
+  return has_trivial_assignment(type) && (settings.cpp11_mode || !f_skip_typerefs(type)->any_const_member);
 }
 bool is_literal(const a_type* type) { return is_arithmetic_type(type) || is_ptr_or_ref_type(type); }
 
