@@ -74,6 +74,8 @@ struct ChosenResource {
 };
 SCSource ChosenDescriptor(IRTranslator& t, const IRInst* inst, int input, const ChosenResource& which,
                           uint32_t dwords);
+// Whether its resource is chosen by an index. The assembler guards such accesses.
+bool HasChosenResource(const IRInst* inst);
 // Of the resource that a fetch or a query names, and of the UAV of an access.
 SCSource ResourceDescriptor(IRTranslator& t, const IRInst* inst, uint32_t dwords);
 SCSource UavDescriptor(IRTranslator& t, const IRInst* inst, uint32_t dwords);

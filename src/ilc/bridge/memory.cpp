@@ -182,9 +182,10 @@ ScratchPlace PlaceOf(IRTranslator& t, const IRInst* inst) {
   return {t.b.vop(op::v_add_i32, offset, address), 0, true};
 }
 
-void SetFields(SCInst* inst, const ScratchPlace& place, int channel) {
+void SetFields(const IRTranslator& t, SCInst* inst, const ScratchPlace& place, int channel) {
   auto* access = inst->As<SCInstMemBuf>();
   access->scratch = true;
+  access->rangeCheck = t.compiler->OptFlagIsOn(SCFLAG_CHECK_VECTOR_MEMORY);
   access->offen = place.hasAddress;
   access->offset = place.offset + 4 * static_cast<uint32_t>(channel);
 }
@@ -194,7 +195,7 @@ void LoadScratch(IRTranslator& t, const IRInst* inst) {
   t.ForEachChannel(inst, [&](int c) {
     SCInst* load =
         t.b.vop(op::buffer_load_dword, place.address, t.inputs.ScratchBase(), t.inputs.ScratchOffset());
-    SetFields(load, place, c);
+    SetFields(t, load, place, c);
     t.order.Reads(load, MemoryScratch);
     return load;
   });
@@ -206,7 +207,7 @@ void StoreScratch(IRTranslator& t, const IRInst* inst) {
     if (inst->mask[c] != kWritten) continue;
     SCInst* store = t.b.run(op::buffer_store_dword, place.address, t.Read(inst, 1, c), t.inputs.ScratchBase(),
                             t.inputs.ScratchOffset());
-    SetFields(store, place, c);
+    SetFields(t, store, place, c);
     t.order.Writes(store, MemoryScratch);
   }
 }

@@ -21,6 +21,13 @@ SCSource ChosenDescriptor(IRTranslator& t, const IRInst* inst, int input, const 
       which.kind, which.first ? SCSource(t.b.sop(op::s_add_i32, index, which.first)) : index, dwords, t.b);
 }
 
+bool HasChosenResource(const IRInst* inst) {
+  if (inst->Has<UavPayload>())
+    return inst->Data<UavPayload>().resourceInRegister && !inst->Data<UavPayload>().wideResource;
+  return inst->Has<FetchPayload>() && inst->Data<FetchPayload>().indexedAccess &&
+         !inst->Data<FetchPayload>().wideResource;
+}
+
 void AddStatus(IRTranslator& t, const IRInst* inst, SCInst* load) {
   load->As<SCInstMemBuf>()->tfe = true;
   load->Dst()->size = static_cast<uint16_t>(load->Dst()->size + 4);

@@ -42,6 +42,7 @@ void WriteToBuffers(IRTranslator& t) {
       access->offen = false;
       access->offset = 4 * write.offset;
       access->glc = access->slc = true;
+      access->rangeCheck = t.compiler->OptFlagIsOn(SCFLAG_CHECK_VECTOR_MEMORY);
       t.order.Writes(store, MemoryRing);
     }
   }

@@ -108,6 +108,9 @@ void IRTranslator::Translate(const Block* block) {
       AccessDataShare(*this, inst);
     else
       Alu(*this, inst);
+    if (HasChosenResource(inst))
+      for (SCInst* made = to->insts.Last(); made && made != last; made = made->Prev())
+        made->Set(SCINST_INDEXED_RESOURCE, made->ResourceBuffer() || made->ResourceImage());
     if (inst->line < 0) continue;
     for (SCInst* made = to->insts.Last(); made && made != last; made = made->Prev())
       std::fill_n(made->location, 2, inst->line);

@@ -1,0 +1,46 @@
+// Options of the client that show in the code of the newer chips.
+#include <gtest/gtest.h>
+
+#include "wave/runtime_shader.h"
+
+namespace ilc {
+namespace {
+
+struct Guard {
+  const char* name;
+  std::vector<SCOption> without, with;
+  const char* text;  // reads 7 from UAV 1 into r1.x
+};
+
+TEST(ClientOptions, GuardAccesses) {
+  const Guard kGuards[] = {
+      {"the resource that an index chooses",
+       {SCOption_TRAVO_DISABLE_INDEXED_RESOURCE_TYPE_CHECK},
+       {},
+       "uav_raw_load_ext_id(1) r1.x, l0.x, l0.x\n"},
+      {"private memory",
+       {SCOption_DISABLE_SCRATCH_TO_ARRAY},
+       {SCOption_DISABLE_SCRATCH_TO_ARRAY, SCOption_RANGE_CHECK_FOR_VMEMOP},
+       "dcl_indexed_temp_array x0[400]\nuav_raw_load_id(1) r2.x, l0.x\niand r3.x, r2.x, l0.y\n"
+       "mov x0[r3.x], r2.x\nimul r4.x, r3.x, l0.w\nmov x0[r4.x], l0\nmov r1.x, x0[r3.x]\n"},
+  };
+  for (const wave::Chip chip : {wave::Chip::Vessa, wave::Chip::Sabrel, wave::Chip::Brimmel})
+    for (const Guard& guard : kGuards)
+      for (const bool isGuarded : {false, true}) {
+        wave::ShaderClient client = {chip};
+        client.options = isGuarded ? guard.with : guard.without;
+        wave::Shader shader(std::string("il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\n"
+                                        "dcl_raw_uav_id(1)\ndcl_literal l0, 0, 31, 2, 3\n") +
+                                guard.text + "uav_raw_store_id(0) mem.x, l0.x, r1.x\nend\n",
+                            client);
+        std::vector<uint32_t> result(4), memory = {7, 0, 0, 0};
+        shader.bind(IMM_UAV, 0, result.data(), 16);
+        shader.bind(IMM_UAV, 1, memory.data(), 16);
+        shader.run({64});
+        EXPECT_EQ(result[0], 7u) << guard.name;
+        EXPECT_EQ(shader.disassembly().find("s_setvskip") != std::string::npos, isGuarded) << guard.name;
+      }
+}
+
+}  // namespace
+}  // namespace ilc
