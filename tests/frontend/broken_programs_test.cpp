@@ -25,8 +25,13 @@ TEST(BrokenPrograms, EndWithTheirMessages) {
        "1: error 867; 1: error 285; 0: error 29; 0: error 65; 0: error 67; 1: error 258; 0: error 709; 0: "
        "error 172",
        microsoft},
+      {"#pragma include_alias(\"a.h", "1: error 8; 1: warning 13", microsoft},
+      {"template<{}template<>Gauge<>::operator char(",
+       "1: error 77; 1: error 709; 1: error 172; 1: error 867; 1: error 455; 0: error 79; 0: error 18; 1: "
+       "error 804; 0: error 65",
+       {"--microsoft_version=1600", "--c++11"}},
       {"typedef void a(); struct A { a: 1; };", "1: error 171"},
-      {"[[align]] extern constant int a; [[align(32)]] constant int a = 1;", "", cpp11},
+      {"[[align]] extern constant int a; [[align(32)]] constant int a = 1;", "1: error 1889", cpp11},
       {"struct Foo { int v; enum E : int; Foo(E e) : v(e) {} }; enum Foo::E : int { X }; Foo test = Foo::X;",
        "1: error 554; 1: error 2325", cpp11},
       {"struct A { int v; __declspec(property(get=g)) int p; int g(); A() : p(1) {} };", "1: error 295",

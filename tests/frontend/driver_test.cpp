@@ -6,6 +6,7 @@
 #include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/fixture.h"
+#include "frontend/scratch_directory.h"
 
 namespace fe::test {
 namespace {
@@ -69,7 +70,8 @@ TEST(Driver, CompilesSeveralSources) {
   EXPECT_GT(total, log.rfind("Front end time")) << log;
 
   log.clear();
-  compilation.options.push_back("--list=/dev/null");
+  const ScratchDirectory files;
+  compilation.options.push_back("--list=" + files.path("listing"));
   EXPECT_EQ(dizcpfe(compilation, log), exit_terminated);
   EXPECT_NE(log.find("output files may not be specified when compiling several input files"), std::string::npos);
 }

@@ -223,8 +223,9 @@ TEST(Options, ChangeWhatTheyAreFor) {
 TEST(Options, ChangeVariablesAndFields) {
   const auto signOfField = [](const char* option) {
     bool isSigned = false;
-    compile("struct S { int a : 2; } s;", {"--opencl=0", option},
-            [&] { isSigned = f_skip_typerefs(il_header.primary_scope->variables->type)->field_list->bit_field_is_signed; });
+    compile("struct S { int a : 2; } s;", {"--opencl=0", option}, [&] {
+      isSigned = f_skip_typerefs(il_header.primary_scope->variables->type)->field_list->bit_field_is_signed;
+    });
     return isSigned;
   };
   EXPECT_TRUE(signOfField("--signed_bit_fields"));
@@ -242,8 +243,9 @@ TEST(Options, ChangeVariablesAndFields) {
 TEST(Options, MayBeTakenWithoutEffect) {
   const std::string source = "int f(int a) { return a; }";
   const Compiled plain = compile(source, {"--c++"});
-  for (const char* option : {"--long_long", "--no_mangle_minimum", "--no_defaultplacement", "--force_disable_spir",
-                             "--module_init=1", "--no_pch_verbose", "--no_implicit_include"}) {
+  for (const char* option :
+       {"--long_long", "--no_mangle_minimum", "--no_defaultplacement", "--force_disable_spir",
+        "--module_init=1", "--no_pch_verbose", "--no_implicit_include"}) {
     const Compiled with = compile(source, {"--c++", option});
     EXPECT_EQ(with.log, plain.log) << option;
     EXPECT_EQ(with.il, plain.il) << option;

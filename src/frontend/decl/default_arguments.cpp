@@ -65,6 +65,7 @@ an_operand scan_default_argument(const a_param_type& parameter, an_expr_kind kin
   const a_scoped_value being_scanned(supplement.default_being_scanned, true);
   const a_token_replay replay(*supplement.default_argument);
   const a_scope_depth_guard scopes;
+  const int level_of_call = decl_scope_level, function = depth_innermost_function_scope;
   push_scope(sck_instantiation);
   innermost_scope().newest_visible = supplement.decl_seq_number;
   if (is_in_open_function(supplement.default_argument_scope))
@@ -73,6 +74,8 @@ an_operand scan_default_argument(const a_param_type& parameter, an_expr_kind kin
     declare_parameters_of_instance(*supplement.instance);
   else if (supplement.default_argument_scope->kind != sck_file)
     reopen_scope(supplement.default_argument_scope);
+  return_to_function(function);  // to which a lambda belongs
+  decl_scope_level = level_of_call;
   return in_expr_context(kind, [&] {
     expr_stack->in_default_argument = true;
     an_operand argument = scan_rvalue(prec_assignment, keep_for_conversion);

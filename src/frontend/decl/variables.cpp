@@ -4,9 +4,9 @@
 
 #include "frontend/classes/class_traits.h"
 #include "frontend/classes/special_members.h"
+#include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/auto_types.h"
-#include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/dll_attributes.h"
 #include "frontend/decl/exception_specifications.h"
 #include "frontend/decl/linkage.h"
@@ -32,6 +32,7 @@
 #include "frontend/templates/declarations.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
+#include "frontend/types/target.h"
 
 namespace fe {
 namespace {
@@ -283,7 +284,7 @@ void begin_life_with_cleanup(a_variable* variable, a_source_position position) {
 // [[align(16)]]
 const an_attribute* find_std_alignment(const an_attribute* list) {
   for (const an_attribute* attribute : each(list))
-    if (attribute->is_std && attribute->kind == ak_aligned && attribute->arguments) return attribute;
+    if (attribute->is_std && attribute->kind == ak_aligned) return attribute;
   return nullptr;
 }
 
@@ -294,7 +295,8 @@ void check_alignment_of_redeclaration(const a_decl_parse_state& state, const a_v
   if (!own) own = find_std_alignment(state.attributes);
   if (earlier && own) {
     const auto value = [](const an_attribute* attribute) {
-      return std::to_string(attribute->arguments->constant->integer_value);
+      return std::to_string(attribute->arguments ? attribute->arguments->constant->integer_value
+                                                 : targ_maximum_intrinsic_alignment);
     };
     if (value(own) != value(earlier))
       pos_diagnostic(ec_inconsistent_alignment, own->position, value(own), value(earlier));

@@ -172,7 +172,7 @@ bool read_comment() {
 // A name with its delimiters; empty if there is none.
 std::string read_header_name() {
   std::string name;
-  if (curr_token == tok_string_literal) {
+  if (curr_token == tok_string_literal && is_ordinary_string_constant(const_for_curr_token)) {
     name = '"' + std::string(const_for_curr_token.value) + '"';
     get_token();
   } else if (curr_token == tok_lt) {

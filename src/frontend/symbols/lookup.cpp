@@ -380,8 +380,9 @@ a_symbol* friend_class_lookup(a_locator& locator, a_sought sought) {
 }
 
 a_symbol* find_member(const a_scope* scope, const a_symbol_header* header) {
-  return scope->kind == sck_namespace ? skip_projection(find_in_member_table(scope, header))
-                                      : find_class_member(scope, header).symbol;
+  const bool is_type = scope->kind == sck_class_struct_union || scope->kind == sck_enum;
+  return is_type ? find_class_member(scope, header).symbol
+                 : skip_projection(find_in_member_table(scope, header));
 }
 
 a_symbol* class_qualified_id_lookup(a_locator& locator, a_type* class_type) {

@@ -136,6 +136,11 @@ void leave_open_function() {
   restore_function_scope(no_scope_depth);
 }
 
+void return_to_function(int depth) {
+  innermost_scope().function_depth = depth;
+  restore_function_scope(depth);
+}
+
 void reopen_scope(a_scope* scope, bool for_specialization) {
   const auto is_open = [](auto is_sought) {
     int depth = depth_scope_stack;

@@ -125,6 +125,8 @@ a_scope* push_scope(a_scope_kind kind, a_type* type = nullptr, a_routine* routin
 void reopen_scope(a_scope* scope, bool for_specialization = false);
 // For an sck_instantiation that has just been opened: what is declared in it belongs to no open function.
 void leave_open_function();
+// For what is scanned there after all as a part of the function at that depth.
+void return_to_function(int depth);
 // Closes the scopes above that depth.
 void pop_scopes_down_to(int depth);
 

@@ -72,6 +72,7 @@ struct the_classes {
 };
 
 constexpr uint64_t longest_chain = 1000;  // of instances of one template that ask for each other
+thread_local uint64_t instances_being_scanned = 0;
 
 uint32_t hash_of_instance(const a_template& templ, const a_template_arg_list& arguments) {
   return hash_template_arguments(arguments) + 3 * hash_template(templ);
@@ -85,6 +86,13 @@ a_template_instance* find_instance(const a_template& templ, const a_template_arg
   });
 }
 
+// A member template is another one in each class, but stands at the same place.
+uint64_t count_repetitions(const a_template_instance& instance) {
+  for (const a_template_instance* asker = instance.requested_by; asker; asker = asker->requested_by)
+    if (asker->templ->symbol->position == instance.templ->symbol->position) return asker->repetitions + 1;
+  return 0;
+}
+
 a_template_instance* add_instance(a_template& templ, const a_template_arg_list& arguments, uint32_t hash,
                                   a_source_position position) {
   auto* instance = alloc_record<a_template_instance>();
@@ -94,23 +102,22 @@ a_template_instance* add_instance(a_template& templ, const a_template_arg_list& 
   instance->requested_by = innermost_scope().instance;
   instance->depth = instance->requested_by ? instance->requested_by->depth + 1 : 1;
   instance->position = position;
+  instance->repetitions = count_repetitions(*instance);
   the_instances.insert(hash, instance);
   if (++instance_count > most_instances)
     pos_catastrophe(ec_runaway_recursive_instantiation, position, {templ.symbol});
   return instance;
 }
 
-// Whether instances of the template have asked for each other without end. A member template is another one in
-// each class, but stands at the same place.
+// Whether instances of the template have asked for each other without end.
 bool is_nested_too_deeply(const a_template_instance& instance) {
+  if (instance.repetitions >= longest_chain) return true;
+  if (instances_being_scanned < settings.max_pending_instantiations) return false;
   const a_source_position place = instance.templ->symbol->position;
-  uint64_t length = 0, pending = 0;
-  for (const a_template_instance* asker = instance.requested_by; asker; asker = asker->requested_by) {
-    if (asker->templ->symbol->position != place) continue;
-    pending += asker->is_being_scanned;
-    if (++length >= longest_chain || pending >= settings.max_pending_instantiations) return true;
-  }
-  return false;
+  uint64_t pending = 0;
+  for (const a_template_instance* asker = instance.requested_by; asker; asker = asker->requested_by)
+    pending += asker->is_being_scanned && asker->templ->symbol->position == place;
+  return pending > 0 && pending >= settings.max_pending_instantiations;
 }
 
 // The symbol is found only through the template.
@@ -338,6 +345,7 @@ static a_type* scan_aliased_type(a_template_instance& instance) {
   }
   const a_scope_depth_guard scopes;
   const a_scoped_value being_scanned(instance.is_being_scanned, true);
+  const a_scoped_value count(instances_being_scanned, instances_being_scanned + 1);
   open_template_scope(templ, templ.declaration, instance.arguments, &instance);
   const a_token_replay replay(templ.declaration.tokens);
   return type_name();
@@ -403,6 +411,7 @@ bool complete_class_if_possible(a_type* type) {
   }
   {
     const a_scoped_value being_scanned(instance->is_being_scanned, true);
+    const a_scoped_value count(instances_being_scanned, instances_being_scanned + 1);
     scan_class(*instance);
   }
   record_symbol_declaration(rk_instance | rk_definition, instance->symbol, instance->symbol->position);

@@ -139,6 +139,7 @@ struct a_template_instance {
   const a_template_instance* requested_by = nullptr;
   a_source_position position;
   int depth = 0;
+  uint64_t repetitions = 0;  // how many of those that asked are made from the same text
 
   const char* kernel_name = nullptr;       // that the program gives a kernel
   const a_template_text* names = nullptr;  // of the parameters, if not those of the first declaration

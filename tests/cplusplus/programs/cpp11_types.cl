@@ -63,6 +63,20 @@ auto Place::next() -> decltype(this) {
   return this;
 }
 
+class Defaulted {
+  static int hidden() { return 4; }
+
+ public:
+  int n;
+  Defaulted(int x = [] { return 3 + hidden(); }()) : n(x) {}
+  int get(int y = [] { return hidden(); }()) { return n + y; }
+};
+template <class T>
+struct DefaultedFor {
+  T n;
+  DefaultedFor(T x = [] { return T(5); }()) : n(x) {}
+};
+
 kernel void run(global int* out) {
   auto x = 3;
   auto y = 2.5f;
@@ -107,4 +121,7 @@ kernel void run(global int* out) {
   const Place fixed = {4};
   place->n = 5;
   place->next()->self()->n += own.next()->n * 10 + fixed.self()->n * 100;
+  Defaulted by_lambda;
+  DefaultedFor<int> for_int;
+  if (by_lambda.get() > 9) out[31] = by_lambda.get() * 10 + for_int.n;
 }
