@@ -56,6 +56,33 @@ void Load(Translator& t, const Statement& statement, const Access& access, Op op
 
 }  // namespace
 
+namespace {
+
+// Behind the last layer an array holds zeros. Gives the texel, or these.
+Value CheckLayer(Translator& t, const Access& access, const Value& place, const Value& texel) {
+  constexpr int32_t k2dArrayMultisampled = 10;
+  const Value sizes(t.emit.Temp());
+  const Value level = access.info.textureType == k2dArrayMultisampled ? Value(0) : place.Channel(3);
+  IRInst* query = t.emit.Make(IrGetResource, sizes.reg, {level});
+  query->Data<FetchPayload>().resource = access.number;
+  query->Data<FetchPayload>().textureType = access.info.textureType;
+  t.emit.Append(query);
+  const Value count = sizes.Channel(access.info.textureType == k1dArray ? 1 : 2);
+  const Value layers = t.emit.Emit(IrCndEInt, {count, 1, count}).Channel(0);
+  const Value isOutside = t.emit.Emit(IrSetGEUint, {place.Channel(2), layers}).Channel(0);
+  return t.emit.Emit(IrCndEInt, {isOutside, texel, 0});
+}
+
+bool HasLayersToCheck(const Translator& t, const Access& access) {
+  constexpr int kChecksLayers = 133;  // an option: the chip doesn't
+  constexpr int32_t k2dArray = 9, k2dArrayMultisampled = 10;
+  const int32_t type = access.info.textureType;
+  return t.cfg->compiler->OptFlagIsOn(kChecksLayers) && access.info.declared && !access.isIndexed &&
+         (type == k1dArray || type == k2dArray || type == k2dArrayMultisampled);
+}
+
+}  // namespace
+
 void SetOffsets(uint32_t offsets, FetchPayload& how) {
   for (int dim = 0; dim < 3; ++dim)
     how.params.offset[dim] = static_cast<int16_t>(8 * static_cast<int8_t>(offsets >> 8 * dim));
@@ -78,7 +105,16 @@ void LoadElement(Translator& t, const Statement& statement) {
   how.coordinates = CoordMode::Unnormalized;
   SetOffsets((isStaged ? statement.secondary : statement.offsets).value_or(0), how);
   const Op op = statement.opcode == il_load_fptr ? IrFetchLoadFptrExt : IrFetchLoadExt;
-  Load(t, statement, access, OpFor(access, op), place, how);
+  if (statement.opcode != il_load || !HasLayersToCheck(t, access))
+    return Load(t, statement, access, OpFor(access, op), place, how);
+  const Value texel(t.emit.Temp());
+  IRInst* load = t.emit.Make(OpFor(access, op), texel.reg, {place});
+  how.resource = access.number;
+  how.textureType = access.info.textureType;
+  load->Data<FetchPayload>() = how;
+  t.emit.Append(load);
+  if (how.fetchStatus) KeepStatus(t, texel.reg);
+  t.Move(statement.destinations[0], CheckLayer(t, access, place, texel));
 }
 
 // Dwords, or what the access says of their format.
