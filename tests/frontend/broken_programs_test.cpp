@@ -30,6 +30,10 @@ TEST(BrokenPrograms, EndWithTheirMessages) {
        "1: error 77; 1: error 709; 1: error 172; 1: error 867; 1: error 455; 0: error 79; 0: error 18; 1: "
        "error 804; 0: error 65",
        {"--microsoft_version=1600", "--c++11"}},
+      {"template <class T> struct A { template <class F> void each(F f) { f(); } void go() { each([](int y) "
+       "{}); } };\n"
+       "void k() { A<int> a; a.go(); }",
+       "1: error 1770", cpp11},
       {"typedef void a(); struct A { a: 1; };", "1: error 171"},
       {"[[align]] extern constant int a; [[align(32)]] constant int a = 1;", "1: error 1889", cpp11},
       {"struct Foo { int v; enum E : int; Foo(E e) : v(e) {} }; enum Foo::E : int { X }; Foo test = Foo::X;",

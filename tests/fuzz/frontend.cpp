@@ -25,7 +25,7 @@ const std::vector<std::string> kLanguages[] = {
     {"--c++", "--cfront_3.0"},
     {"--c++", "--opencl=0", "--exceptions"},
     {"--c++", "--opencl=0", "--exceptions", "--g++", "--c++11"},
-    {"--c++", "--opencl=0", "--set_flag=export", "--dep_name"},
+    {"--c++", "--opencl=0", "--instantiate=all", "--dep_name"},
     {"--opencl=1.2"},
 };
 

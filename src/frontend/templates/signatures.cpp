@@ -45,7 +45,9 @@ std::string scopes_by_template(const a_scope* scope) {
   const a_template_instance* instance = instance_of_class_scope(*scope);
   const std::string outer = scopes_by_template(scope->parent);
   if (is_made_by_template(instance)) return outer + class_name(*instance) + "::";
-  return outer + form_enclosing_scopes(scope).substr(form_enclosing_scopes(scope->parent).size());
+  // What is local to a function isn't named by what surrounds that.
+  const std::string own = form_enclosing_scopes(scope), around = form_enclosing_scopes(scope->parent);
+  return own.size() > around.size() ? outer + own.substr(around.size()) : outer;
 }
 
 const a_template_instance* own_instance(const a_symbol& symbol) {
