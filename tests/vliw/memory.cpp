@@ -88,19 +88,28 @@ void Wave::fetchBuffer(const VtxInst& inst) {
 
 // ---- scratch memory: registers of four words, for each lane its own ----
 
+// Another memory of this kind belongs to the chip's lanes, not to a wave.
+std::vector<std::array<Lanes, 4>>& Wave::elementsOf(bool isKept, uint32_t count) {
+  if (!isKept) return scratch_;
+  if (machine_.kept.size() < count) machine_.kept.resize(count);
+  return machine_.kept;
+}
+
 void Wave::readScratch(const MemRead& inst) {
   if (inst.op == MemOp::RD_SCATTER) return readWords(inst);
-  if (inst.op != MemOp::RD_SCRATCH) throw Trouble{"no semantics for this read of memory"};
+  if (inst.op != MemOp::RD_SCRATCH && inst.op != MemOp::RD_REDUC)
+    throw Trouble{"no semantics for this read of memory"};
+  const auto& elements = elementsOf(inst.op == MemOp::RD_REDUC, inst.arraySize);
   for (int lane = 0; lane < kLanes; ++lane) {
     if (!(active >> lane & 1)) continue;
     uint64_t index = inst.arrayBase;
     if (inst.indexed)
       index +=
           at(registerOf(inst.src.gpr, inst.src.relative, lane), static_cast<int>(inst.src.selects[0]))[lane];
-    if (index >= scratch_.size()) throw Trouble{"the address is beyond the scratch memory"};
+    if (index >= elements.size()) throw Trouble{"the address is beyond the scratch memory"};
     uint32_t words[4];
     for (int i = 0; i < 4; ++i) {
-      const uint32_t& word = scratch_[index][i][lane];
+      const uint32_t& word = elements[index][i][lane];
       checkLoad(reinterpret_cast<const uint8_t*>(&word));
       words[i] = word;
     }
@@ -119,17 +128,18 @@ uint32_t Wave::numberOf(const CfExport& inst) {
 }
 
 void Wave::writeScratch(const CfExport& inst) {
+  auto& elements = elementsOf(inst.op == ExportOp::MEM_REDUCTION, inst.arraySize);
   const uint32_t id = numberOf(inst);
   for (uint32_t burst = 0; burst <= inst.burstCount; ++burst) {
     for (int lane = 0; lane < kLanes; ++lane) {
       if (!(active >> lane & 1)) continue;
       uint64_t index = inst.arrayBase + burst;
       if (inst.type % 2) index += at(registerOf(inst.indexGpr, Relative::None, lane), 0)[lane];
-      if (index >= scratch_.size()) throw Trouble{"the address is beyond the scratch memory"};
+      if (index >= elements.size()) throw Trouble{"the address is beyond the scratch memory"};
       const int gpr = registerOf(static_cast<int>(inst.gpr + burst), Relative::None, lane);
       for (int i = 0; i < 4; ++i) {
         if (!(inst.compMask >> i & 1)) continue;
-        uint32_t& word = scratch_[index][i][lane];
+        uint32_t& word = elements[index][i][lane];
         if (reads(inst)) {
           at(gpr, i)[lane] = word;
           continue;
@@ -191,7 +201,7 @@ void Wave::exportWords(const CfExport& inst) {
 
 void Wave::runExport(const CfExport& inst) {
   if (inst.IsRat()) return writeUav(inst);
-  if (inst.op == ExportOp::MEM_SCRATCH) return writeScratch(inst);
+  if (inst.op == ExportOp::MEM_SCRATCH || inst.op == ExportOp::MEM_REDUCTION) return writeScratch(inst);
   if (inst.op == ExportOp::MEM_EXPORT) return exportWords(inst);
   if (inst.IsPlain()) return exportItems(inst);
   constexpr ExportOp kRings[] = {ExportOp::MEM_RING, ExportOp::MEM_RING1, ExportOp::MEM_RING2, ExportOp::MEM_RING3};

@@ -97,6 +97,8 @@ class Machine {
   std::map<uint32_t, LoopConstant> loops;
   // On Selk. They keep their values from one run to the next.
   std::map<uint32_t, std::array<std::array<uint32_t, 64>, 4>> sharedRegisters;
+  // On the first chips. A lane finds there what it kept in the waves before.
+  std::vector<std::array<std::array<uint32_t, 64>, 4>> kept;
   std::map<uint32_t, bool> conditions;
   std::vector<uint8_t> globalShare;
   std::map<uint32_t, uint32_t> counters;  // of all groups

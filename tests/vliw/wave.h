@@ -123,6 +123,7 @@ class Wave {
   void runFetches(const CfInst& inst, bool isTex);
   void fetchBuffer(const VtxInst& inst);
   void fetchTexture(const TexInst& inst);
+  std::vector<std::array<Lanes, 4>>& elementsOf(bool isKept, uint32_t count);
   void readScratch(const MemRead& inst);
   void runGdsOp(const GdsInst& inst);
   void runExport(const CfExport& inst);

@@ -6,6 +6,14 @@
 
 namespace ilc {
 
+// Of "p[]", the memory of the first chips whose elements a lane keeps for the programs behind.
+inline int32_t KeptElements(const CFG* cfg) {
+  constexpr int32_t kChannels = 4;
+  const auto memory = static_cast<uint32_t>(cfg->chip->facts.numUavs) + 1;
+  if (cfg->chip->facts.generation >= Generation::Marb || memory >= cfg->uavs.size()) return 0;
+  return cfg->uavs[memory].stride / kChannels;
+}
+
 // A program while it is assembled. Functions for each kind of instruction add its words.
 class MachineAssembler {
  public:
@@ -34,6 +42,12 @@ class MachineAssembler {
   int32_t leaveOp = 0;  // what the next predicate does to the lanes where it is false: see LeaveOp
 
   bool HasUavs() const { return chip.facts.generation >= Generation::Marb; }
+  // 0: the access is to another memory.
+  int32_t KeptElementsFor(const IRInst* access) const {
+    return access->Has<UavPayload>() && access->Data<UavPayload>().uav > chip.facts.numUavs
+               ? KeptElements(cfg)
+               : 0;
+  }
   // An access by an index may go to any of them.
   void NoteUavs(const UavPayload& how, uint32_t* uavs) const {
     *uavs |= 1u << how.uav;

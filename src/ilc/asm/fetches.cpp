@@ -242,9 +242,11 @@ FetchWord LoadWords(const MachineAssembler& a, const IRInst* inst, int addressIn
   constexpr int32_t kFourWords = 3;
   const Encoder& encode = a.flow.encode;
   const RegisterOperand address = RegisterOperandOf(a, inst, addressInput);
+  const int32_t kept = a.KeptElementsFor(inst);
   FetchWord word = NewFetch(encode);
   encode.Set(word, VtxInst, kMemoryInst);
-  encode.Set(word, MemOp, ReadScatter);
+  encode.Set(word, MemOp, kept != 0 ? ReadReduction : ReadScatter);
+  encode.Set(word, MemArraySize, kept);
   encode.Set(word, MrElemSize, kFourWords);
   encode.Set(word, MrUncached, 1);
   encode.Set(word, MrIndexed, 1);
@@ -252,9 +254,9 @@ FetchWord LoadWords(const MachineAssembler& a, const IRInst* inst, int addressIn
   encode.Set(word, MrSrcSelX, address.selects[0]);
   if (!a.HasUavs()) encode.Set(word, MrMemReqSize, 1);
   SetDestination(a, inst, swizzle, word);
-  encode.Set(word, MrDataFormat, kFormats[std::max(1, CountWords(encode, word)) - 1]);
+  encode.Set(word, MrDataFormat, kFormats[kept != 0 ? 3 : std::max(1, CountWords(encode, word)) - 1]);
   encode.Set(word, MrMegaFetch, 1);
-  if (IsCoalesced(a, word)) encode.Set(word, MrCoalescedRead, 1);
+  if (kept == 0 && IsCoalesced(a, word)) encode.Set(word, MrCoalescedRead, 1);
   return word;
 }
 

@@ -89,14 +89,16 @@ void CheckChannels(const MachineAssembler& a, const IRInst* load, SwizzleOrMaskI
     if (load->mask[c] == kWritten && swizzle[c] != c) a.InternalError();
 }
 
-// The chips before Marb have all UAVs in one memory. Dovr also reads it so.
+// The chips before Marb have one memory for all UAVs, and one for what lanes keep. Dovr also reads them so.
 void AccessWords(MachineAssembler& a, const IRInst* inst, int32_t gpr) {
   constexpr int32_t kFourWords = 3;
   const Encoder& encode = a.flow.encode;
   const bool isLoad = inst->Is(Attr::UavLoad), isAwaited = a.readsMemory && a.chip.facts.groups.acknowledgesStores;
   if (isLoad) CheckChannels(a, inst, inst->Data<UavPayload>().swizzle);
   CFWord word;
-  encode.Set(word, CFEInst, a.cfg->ops().HwOpcode(IrScatter));
+  const int32_t kept = a.KeptElementsFor(inst);
+  encode.Set(word, CFEInst, kept != 0 ? encode.codes.cfReduction : a.cfg->ops().HwOpcode(IrScatter));
+  encode.Set(word, ExportArraySize, kept);
   encode.Set(word, ExportBarrier, 1);
   encode.Set(word, EType, ExportIndexed | (isLoad ? int32_t{ExportRead} : isAwaited ? int32_t{ExportAcknowledged} : 0));
   encode.Set(word, CFEValidPixelMode, !isLoad && a.cfg->shaderType == ShaderType::Pixel);

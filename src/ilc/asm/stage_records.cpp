@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "ilc/asm/assembler.h"
 #include "ilc/asm/pixel_inputs.h"
 #include "ilc/asm/records.h"
 #include "ilc/asm/stages.h"
@@ -401,7 +402,7 @@ void DescribePixels(const CFG* cfg, const PixelFacts& facts, const _SC_HWSHADER&
   info->NumTexStages = HighestBit(head.texResourceUsage, std::size(head.texResourceUsage));
   info->texResources = head.texResourceUsage[0];
   info->SampleFreq = facts.isPerSample || facts.sampleGpr >= 0;
-  info->MaxReductionBufferSize = 0;
+  info->MaxReductionBufferSize = KeptElements(cfg);
 }
 
 // SQ_PGM_EXPORTS_PS

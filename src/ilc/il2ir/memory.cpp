@@ -463,13 +463,37 @@ void LoadUav(Translator& t, const Statement& statement, const Uav& access, VRegI
   });
 }
 
-// The same memory by its elements.
-IRInst* MakeGlobalAccess(Translator& t, Op op, const Result& result, const Value& first,
-                         const Value& element) {
+// What lanes keep stands behind the common memory.
+int32_t KeptMemoryOf(const Translator& t) { return t.chip.facts.numUavs + 1; }
+
+void DeclareKeptMemory(Translator& t, const Statement& statement) {
+  if (HasUavs(t)) t.Unsupported(statement);
+  constexpr uint32_t kMostElements = 1 << 12, kChannels = 4;
+  const uint32_t elements = statement.sources[0].index.offset;
+  if (elements == 0 || elements >= kMostElements)
+    t.Fail(sc::SCERR_BAD_PROGRAM, "an array has no possible size");
+  uav_info& kept = t.cfg->uavs[static_cast<uint32_t>(KeptMemoryOf(t))];
+  kept.kind = uav_info::Typed;
+  kept.stride = static_cast<int32_t>(kChannels * elements);
+  kept.skipUsage = true;
+}
+
+int32_t MemoryOf(Translator& t, RegisterFile file) {
+  if (file == RegisterFile::GlobalArray) return CommonMemoryOf(t);
+  const int32_t memory = KeptMemoryOf(t);
+  if (std::as_const(t.cfg->uavs)[static_cast<uint32_t>(memory)].kind == uav_info::NotDeclared)
+    t.Fail(sc::SCERR_BAD_PROGRAM, "an array isn't declared");
+  return memory;
+}
+
+IRInst* MakeAccess(Translator& t, Op op, const Result& result, const Value& first, RegisterFile file,
+                   const Value& element) {
   constexpr int32_t kLog2OfBytes = 4;
-  const Value address = t.emit.Emit(IrLshlInt, {element.Channel(0), kLog2OfBytes});
-  IRInst* access = t.emit.Make(op, result, {first, address.Channel(0)});
-  access->Data<UavPayload>().uav = static_cast<int16_t>(CommonMemoryOf(t));
+  const Value address = file == RegisterFile::GlobalArray
+                            ? t.emit.Emit(IrLshlInt, {element.Channel(0), kLog2OfBytes}).Channel(0)
+                            : element.Channel(0);
+  IRInst* access = t.emit.Make(op, result, {first, address});
+  access->Data<UavPayload>().uav = static_cast<int16_t>(MemoryOf(t, file));
   return access;
 }
 
@@ -613,6 +637,7 @@ constexpr Handler kRows[] = {
     {il_dcl_lds_size_per_thread, DeclareOwnMemory},
     {il_dcl_lds_sharing_mode, DeclareSharing},
     {il_dcl_shared_temp, DeclareSharedRegisters},
+    {il_dcl_persistent_array, DeclareKeptMemory},
     {il_init_shared_registers_2, InitSharedRegister},
     {il_lds_read_vec, LoadOwn},
     {il_lds_write_vec, StoreOwn},
@@ -624,16 +649,17 @@ constexpr Handler kRows[] = {
 
 }  // namespace
 
-Value LoadGlobal(Translator& t, const Value& element) {
+Value LoadElement(Translator& t, RegisterFile file, const Value& element) {
   VRegInfo* value = t.emit.Temp();
-  const Value memory(StateOf(t, CommonMemoryOf(t)));
-  t.emit.Append(MakeGlobalAccess(t, IrUavLoad, value, memory, element));
+  const Value memory(StateOf(t, MemoryOf(t, file)));
+  t.emit.Append(MakeAccess(t, IrUavLoad, value, memory, file, element));
   return Value(value);
 }
 
-void StoreGlobal(Translator& t, const Value& element, const Value& value, SwizzleOrMaskInfo channels) {
-  const Result memory(StateOf(t, CommonMemoryOf(t)), channels);
-  t.emit.Append(MakeGlobalAccess(t, IrUavStore, memory, value, element));
+void StoreElement(Translator& t, RegisterFile file, const Value& element, const Value& value,
+                  SwizzleOrMaskInfo channels) {
+  const Result memory(StateOf(t, MemoryOf(t, file)), channels);
+  t.emit.Append(MakeAccess(t, IrUavStore, memory, value, file, element));
 }
 
 const Handlers kMemoryHandlers = kRows;

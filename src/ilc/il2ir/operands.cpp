@@ -157,7 +157,10 @@ constexpr SwizzleOrMaskInfo MaskOf(uint32_t channels) {
 
 // ---- where values are ----
 
-static void CheckGlobalArray(Translator& t) {
+static bool IsInFirstChipsMemory(RegisterFile file) {
+  return file == RegisterFile::GlobalArray || file == RegisterFile::PersistentArray;
+}
+static void CheckFirstChipsMemory(Translator& t) {
   if (t.chip.facts.generation >= Generation::Marb)
     t.Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip has no memory but that of UAVs");
 }
@@ -198,6 +201,7 @@ Value Translator::Locate(const Source& source) {
     case RegisterFile::ImmediateConstBuffer:
     case RegisterFile::TempArray:
     case RegisterFile::GlobalArray:
+    case RegisterFile::PersistentArray:
       return LocateElement(source);
     case RegisterFile::This:
       return LocateObjectData(source);
@@ -340,9 +344,9 @@ Value Translator::LocateElement(const Source& source) {
   }
   const Value element = IndexValue(index, offset);
   if (source.file == RegisterFile::ConstBuffer) return LoadConstant(source.number(), element);
-  if (source.file == RegisterFile::GlobalArray) {
-    CheckGlobalArray(*this);
-    return LoadGlobal(*this, element);
+  if (IsInFirstChipsMemory(source.file)) {
+    CheckFirstChipsMemory(*this);
+    return LoadElement(*this, source.file, element);
   }
 
   if (source.file == RegisterFile::ImmediateConstBuffer) {
@@ -500,7 +504,8 @@ Translator::Store Translator::BeginStore(const Destination& destination, Op op) 
       isDirect = false;
       break;
     case RegisterFile::GlobalArray:
-      CheckGlobalArray(*this);
+    case RegisterFile::PersistentArray:
+      CheckFirstChipsMemory(*this);
       [[fallthrough]];
     case RegisterFile::Shared:
       isDirect = false;
@@ -566,9 +571,9 @@ void Translator::EndStore(const Store& store) {
     store->Mark(InstRoot);
     return emit.Append(store);
   }
-  if (destination.file == RegisterFile::GlobalArray) {
+  if (IsInFirstChipsMemory(destination.file)) {
     const Value element = IndexValue(destination.index, static_cast<int32_t>(destination.index.offset));
-    return StoreGlobal(*this, element, Value(reg), MaskOf(channels));
+    return StoreElement(*this, destination.file, element, Value(reg), MaskOf(channels));
   }
   const bool isHullOutput =
       destination.file == RegisterFile::GenericOutput || destination.file == RegisterFile::PatchConst;

@@ -22,9 +22,11 @@ void SetOffsets(uint32_t offsets, FetchPayload& how);
 // For "sample_return_code", behind a fetch.
 void KeepStatus(Translator& t, const Result& result);
 
-// "g[]": the memory in which the first chips have all UAVs, by elements of four channels.
-Value LoadGlobal(Translator& t, const Value& element);
-void StoreGlobal(Translator& t, const Value& element, const Value& value, SwizzleOrMaskInfo channels);
+// Of the first chips, by elements of four channels: "g[]", the memory in which they have all UAVs, and "p[]",
+// which a lane keeps for the programs behind.
+Value LoadElement(Translator& t, RegisterFile file, const Value& element);
+void StoreElement(Translator& t, RegisterFile file, const Value& element, const Value& value,
+                  SwizzleOrMaskInfo channels);
 
 inline Op OpFor(const Access& access, Op indexed) {
   return access.isIndexed ? indexed : GetOpFromExtOp(indexed);

@@ -636,6 +636,36 @@ end
   EXPECT_THROW(wave::OlderShader(text, {sc::SCCHIP_LARROW}), std::runtime_error);
 }
 
+// Each lane adds to what it has kept from the waves before.
+TEST(OlderPrograms, KeepElementsForTheNextWaves) {
+  const char* text = R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_persistent_array p[5]
+dcl_literal l0, 0, 1, 2, 3
+mov r0.x, vAbsTidFlat
+iand r1.x, r0.x, l0.w
+iadd p[r1.x+1].xy, p[r1.x+1], r0.xx
+mov r2, p[r1.x+1]
+iadd r2.x, r2.x, r2.y
+mov p[0].z, r2.x
+ishl r1.x, r0.x, l0.z
+uav_raw_store_id(0) mem.x, r1.x, p[0].z
+end
+)";
+  for (const sc::TargetChip chip : {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK}) {
+    SCOPED_TRACE(sc::FactsOf(chip).name);
+    wave::OlderShader shader(text, {chip});
+    EXPECT_EQ(ErrorsIn(shader.disassembly()), "") << shader.disassembly();
+    Words answers(3 * 64), expected, sums(64);
+    for (uint32_t i = 0; i < answers.size(); ++i) expected.push_back(2 * (sums[i % 64] += i));
+    shader.bind(IMM_UAV, 0, answers.data(), 4 * answers.size());
+    shader.run({3 * 64});
+    EXPECT_EQ(answers, expected) << shader.disassembly();
+  }
+  EXPECT_THROW(wave::OlderShader(text, {sc::SCCHIP_LARROW}), std::runtime_error);
+}
+
 // Each work-item stores into its own part of the group memory, and reads that of another one.
 TEST(OlderPrograms, HaveGroupMemoryByWorkItems) {
   const struct {
@@ -675,7 +705,9 @@ TEST(OlderPrograms, HaveGroupMemoryByWorkItems) {
       shader.run({2 * items});
       for (uint32_t i = 0; i < 2 * items; ++i) expected.push_back(test.expected(items - 1 - i % items));
       EXPECT_EQ(answers, expected) << code;
-      if (chip == sc::SCCHIP_TARSK) EXPECT_EQ(shader.records.dovrCompute.NumWavefrontPerSIMD, test.waves);
+      if (chip == sc::SCCHIP_TARSK) {
+        EXPECT_EQ(shader.records.dovrCompute.NumWavefrontPerSIMD, test.waves);
+      }
     }
 }
 
