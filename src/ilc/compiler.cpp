@@ -114,6 +114,42 @@ TessellationClient TessellationOf(const SCClientCompileState& client) {
           memory};
 }
 
+// Of two shaders that run as one, the second one's state tells what becomes of their vertices.
+SCDovrCompileState JoinStates(const SCDovrCompileState& first, const SCDovrCompileState& second) {
+  SCDovrCompileState both = first;
+  both.gsStreamIoEnable = second.gsStreamIoEnable;
+  std::copy(std::begin(second.streamDcls), std::end(second.streamDcls), both.streamDcls);
+  both.streamOutputCount = second.streamOutputCount;
+  std::copy(std::begin(second.streamStride), std::end(second.streamStride), both.streamStride);
+  both.rasterizerStreamEnable = second.rasterizerStreamEnable;
+  both.rasterizerStream = second.rasterizerStream;
+  both.mergeFlags = second.mergeFlags;
+  return both;
+}
+
+ResourceStarts StartsOf(const SCDovrCompileState& client, CompilerBase* compiler) {
+  constexpr uint32_t kConstantBuffers = 128, kMost = 128;  // they stand behind the textures
+  ResourceStarts starts;
+  starts.textures = client.mergeTexResourceStart;
+  starts.samplers = client.mergeTexSamplerStart;
+  // 0: the client doesn't tell.
+  if (client.mergeConstBufStart != 0) starts.constantBuffers = client.mergeConstBufStart - kConstantBuffers;
+  if (starts.textures >= kMost || starts.samplers >= kMost || starts.constantBuffers >= kMost)
+    compiler->Fail(SCERR_BAD_PROGRAM, "the client has no such place for a program's resources");
+  return starts;
+}
+
+PairInfo PairInfoOf(const SCDovrCompileState& first, const SCDovrCompileState& second, CompilerBase* compiler) {
+  constexpr uint32_t kFirst = 1 << 1 | 1 << 2, kCorner = 1 << 3;  // of `mergeFlags`
+  PairInfo info;
+  info.first = StartsOf(first, compiler);
+  info.second = second.mergeFlags & (kFirst | kCorner) ? StartsOf(second, compiler) : info.first;
+  if (second.mergeFlags & kFirst) info.made = PairInfo::First;
+  if (second.mergeFlags & kCorner) info.made = PairInfo::Corner;
+  info.foreignReads = second.mergeRestrictBits;
+  return info;
+}
+
 kivil::Constants KnownConstants(const _SC_SRCSHADER& source, uint32_t programStage) {
   const bool isForPixels = programStage == SC_STAGE_PIXEL || programStage == SC_STAGE_COMPUTE;
   const SCShaderStage stage = isForPixels ? SC_STAGE_PIXEL : SC_STAGE_VERTEX;
@@ -160,6 +196,14 @@ void Compiler::Compile(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second,
   const auto* olderState = isOlder ? static_cast<const SCDovrCompileState*>(source.state) : nullptr;
   clientState = isOlder ? nullptr : static_cast<const SCClientCompileState*>(source.state);
   output = record;
+  PairInfo pair;
+  SCDovrCompileState both;
+  if (isOlder && second && second->state) {
+    const SCDovrCompileState& behind = *static_cast<const SCDovrCompileState*>(second->state);
+    pair = PairInfoOf(*olderState, behind, this);
+    both = JoinStates(*olderState, behind);
+    olderState = &both;
+  }
   {
     kivil::ProgramReader::Options how;
     how.keepCalls = !retry.mode().inlineCalls && !second;
@@ -196,7 +240,7 @@ void Compiler::Compile(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second,
     cfg.tessellation.client = isOlder ? TessellationOf(*olderState) : TessellationOf(*clientState);
     if (second) {
       Program behind(*second, how);
-      TranslatePair(program.reader, behind.reader, &cfg);
+      TranslatePair(program.reader, behind.reader, pair, &cfg);
     } else {
       TranslateProgram(program.reader, &cfg);
     }

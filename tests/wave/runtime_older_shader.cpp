@@ -71,6 +71,18 @@ OlderShader::OlderShader(const std::string& text, const OlderShaderClient& clien
   strides_ = compile_.strides();
   compile_.constantBufferAliases = client.constantBufferAliases;
   compile_.unboundResources = client.unboundResources;
+  const auto setStarts = [](const OlderShaderClient::Starts& starts, SCDovrCompileState* state) {
+    constexpr uint32_t kConstantBuffers = 128;
+    state->mergeTexResourceStart = starts.textures;
+    state->mergeTexSamplerStart = starts.samplers;
+    state->mergeConstBufStart = kConstantBuffers + starts.constantBuffers;
+  };
+  SCDovrCompileState second = state_;
+  setStarts(client.firstStarts, &state_);
+  setStarts(client.secondStarts, &second);
+  second.mergeFlags = client.mergeFlags;
+  second.mergeRestrictBits = client.foreignReads;
+  if (!client.second.empty()) compile_.goOnWith(client.second, &second);
   compile_.run(sc::FactsOf(client.chip).instructionSet, &state_, client.options, &head);
   constants_.resize(head.internalConstantCounts[kIntegers]);
   named_.resize(head.internalConstantCounts[kFloats]);

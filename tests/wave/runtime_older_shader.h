@@ -33,6 +33,12 @@ struct OlderShaderClient {
   int32_t drawnStream = 0;  // -1: none
   const uint32_t* constantBufferAliases = nullptr;
   uint32_t unboundResources = 0;  // of the first 32, as bits
+  // A program that goes on with the results, and what the client says of the two.
+  std::string second = {};
+  uint32_t mergeFlags = 0, foreignReads = 0;
+  struct Starts {
+    uint32_t textures = 0, samplers = 0, constantBuffers = 0;
+  } firstStarts = {}, secondStarts = {};
 };
 
 class OlderShader {

@@ -67,7 +67,10 @@ ShaderCompile::ShaderCompile(const std::string& text) {
   if (text.find("mcall") != std::string::npos) tokens_ = expandMacros(library_, tokens_);
 }
 
-void ShaderCompile::goOnWith(const std::string& text) { secondTokens_ = assemble(text); }
+void ShaderCompile::goOnWith(const std::string& text, const void* state) {
+  secondTokens_ = assemble(text);
+  secondState_ = state;
+}
 
 void ShaderCompile::run(uint32_t instructionSet, const void* state, const std::vector<SCOption>& options,
                         _SC_HWSHADER* record) {
@@ -104,6 +107,7 @@ void ShaderCompile::run(uint32_t instructionSet, const void* state, const std::v
   CompilerExternal* compiler = SCCreate(&interface, &caps);
   if (!compiler) throw std::runtime_error("the library has no compiler for the chip");
   _SC_SRCSHADER second = source;
+  if (secondState_) second.state = secondState_;
   second.tokens = secondTokens_.data();
   second.tokensSize = static_cast<uint32_t>(secondTokens_.size() * sizeof(uint32_t));
   const _E_SC_RETURNCODE code = secondTokens_.empty()

@@ -16,7 +16,7 @@ class ShaderCompile {
   ShaderCompile& operator=(const ShaderCompile&) = delete;
 
   // The compile makes one shader of the program and another one, which goes on with its results.
-  void goOnWith(const std::string& text);
+  void goOnWith(const std::string& text, const void* state = nullptr);  // null: that of the first
 
   const uint32_t* constantBufferAliases = nullptr;  // as the source's record has them
   uint32_t unboundResources = 0;                    // of the first 32, as bits
@@ -36,6 +36,7 @@ class ShaderCompile {
  private:
   SCExportTable library_ = {};
   std::vector<uint32_t> tokens_, secondTokens_;
+  const void* secondState_ = nullptr;
   std::deque<std::vector<uint8_t>> results_;  // what the compiler leaves to the driver
   std::string log_;
 };

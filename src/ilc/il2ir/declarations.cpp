@@ -33,7 +33,7 @@ void DeclareDefaults(Translator& t, const Statement& statement) {
 
 void DeclareConstantBuffer(Translator& t, const Statement& statement) {
   if (!statement.isImmediateBuffer()) return;
-  t.cfg->immediateBuffer.clear();
+  while (t.cfg->immediateBuffer.size() > 4 * t.starts.immediates) t.cfg->immediateBuffer.pop_back();
   for (const uint32_t value : statement.values) t.cfg->immediateBuffer.push_back(value);
 }
 
@@ -44,7 +44,8 @@ void DeclareArray(Translator& t, const Statement& statement) {
   const Source& array = statement.sources[0];
   if (array.index.offset > INT16_MAX) t.Fail(sc::SCERR_SCRATCH_LIMIT, "an array is too large");
   if (array.number() == t.numbers) t.Fail(sc::SCERR_BAD_PROGRAM, "an array is declared behind the program's beginning");
-  t.cfg->scratchSizes[static_cast<uint32_t>(array.number())] = static_cast<int32_t>(array.index.offset);
+  int32_t& size = t.cfg->scratchSizes[static_cast<uint32_t>(array.number())];
+  size = std::max(size, static_cast<int32_t>(array.index.offset));  // two programs may have it
 }
 
 // ---- work-groups ----
@@ -164,6 +165,7 @@ void DeclareArena(Translator& t, const Statement&) {
 
 ResourceInfo& NewResource(Translator& t, uint32_t number) {
   constexpr uint32_t kResources = 256;
+  number += t.starts.textures;
   if (number >= kResources) t.cfg->compiler->Error(sc::SCERR_TEXTURE_LIMIT);
   ResourceInfo& resource = t.cfg->resources[number];
   resource.declared = true;

@@ -107,11 +107,53 @@ void Translator::EmitOrCut(int32_t stream, Op op) {
   MakeVertex(stream, send);
 }
 
-bool Translator::EndsWithVertex() {
+bool Translator::TakeVertex(Opcode opcode) {
   if (!first_) return false;
+  if (opcode == il_cut || opcode == il_cut_stream) return true;  // each vertex is by itself
+  if (pair_.made == PairInfo::Corner) {
+    TakeCorner();
+    return true;
+  }
   if (flow.InnermostIf() || flow.IsInLoop() || flow.IsInFunction())
     Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "which vertex comes first has to be clear");
   return isOver_ = true;
+}
+
+// The chip tells in y which corner of the point's square it wants. The first vertex serves for those that the
+// program doesn't make.
+void Translator::TakeCorner() {
+  constexpr int32_t kCornerOf[] = {1, 2, 0, 3};  // by the number of the vertex
+  const Value count = Value(VertexCount(0)).Channel(0), corner = Value(Register(RegPhysical)).Channel(1);
+  Value wanted(0);
+  for (int32_t i = 1; i < 4; ++i) {
+    const Value isOther = emit.Emit(IrXorInt, {corner, kCornerOf[i]}).Channel(0);
+    wanted = emit.Emit(IrCndEInt, {isOther, i, wanted}).Channel(0);
+  }
+  const Value difference = emit.Emit(IrXorInt, {count, wanted}).Channel(0);
+  const Value isOther = emit.Emit(IrCndEInt, {count, 0, difference});
+  IRInst* next = emit.Make(IrAddInt, Result(count.reg, ScalarMask[0]), {count, 1});
+  emit.Append(next);
+  emissions_.push_back({next, 0, isOther.reg});
+}
+
+// The outputs as they were when the corner's vertex was made.
+void Translator::FinishCorners() {
+  if (vertexCounts_.empty()) return;
+  const auto clear = [this](VRegInfo* reg, SwizzleOrMaskInfo mask) {
+    cfg->entry->Append(emit.Make(IrMovFloat, Result(reg, mask), {0}));
+  };
+  clear(VertexCount(0), ScalarMask[0]);
+  for (Output& output : outputs_) {
+    if (FindFirstWrittenChannel(output.written) < 0) continue;
+    VRegInfo* kept = emit.Temp();
+    clear(kept, output.written);
+    for (const Emission& emission : emissions_)
+      if (Block* block = emission.message->block)
+        block->InsertBefore(emission.message, emit.Make(IrCndEInt, Result(kept, output.written),
+                                                        {Value(emission.isOther).Channel(0),
+                                                         Value(output.value), Value(kept)}));
+    output.value = kept;
+  }
 }
 
 // How many there are already in a stream.
@@ -169,7 +211,7 @@ void Translator::FinishVertices() {
 namespace {
 
 void EmitOrCut(Translator& t, const Statement& statement) {
-  if (t.EndsWithVertex()) return;
+  if (t.TakeVertex(statement.opcode)) return;
   if (t.cfg->shaderType != ShaderType::Geometry) t.Unsupported(statement);
   const bool hasStream = statement.opcode == il_emit_stream || statement.opcode == il_cut_stream ||
                          statement.opcode == il_emit_cut_sream;

@@ -332,13 +332,15 @@ Value Translator::NumberAt(const Index& index, int32_t offset, int32_t limit) {
 Value Translator::LocateElement(const Source& source) {
   const bool hasBufferIndex = source.file == RegisterFile::ConstBuffer && source.hasSecond;
   const Index& index = hasBufferIndex ? source.second : source.index;
-  const int32_t offset = static_cast<int32_t>(index.offset) + (hasBufferIndex ? index.number : 0);
+  const bool isInProgram = source.file == RegisterFile::ImmediateConstBuffer;
+  const int32_t offset = static_cast<int32_t>(index.offset + (isInProgram ? starts.immediates : 0)) +
+                         (hasBufferIndex ? index.number : 0);
+  const int32_t buffer = source.number() + static_cast<int32_t>(starts.constantBuffers);
   if (hasBufferIndex && source.index.base != Index::Base::None) {
     // The buffer is chosen at run time.
-    const Value buffer =
-        IndexValue(source.index, source.number() + static_cast<int32_t>(source.index.offset));
+    const Value number = IndexValue(source.index, buffer + static_cast<int32_t>(source.index.offset));
     VRegInfo* chosen = Register(RegCF_INDEX, 1);
-    emit.Emit(IrSetCFIndex, chosen, {buffer});
+    emit.Emit(IrSetCFIndex, chosen, {number});
     const Value element = IndexValue(index, offset);
     return emit.Emit(IrCbLoad, {Value(chosen), element.Channel(0)});
   }
@@ -349,7 +351,7 @@ Value Translator::LocateElement(const Source& source) {
     return LoadElement(*this, source.file, element);
   }
 
-  if (source.file == RegisterFile::ImmediateConstBuffer) {
+  if (isInProgram) {
     if (!element.reg) {
       Value value;
       for (uint32_t c = 0; c < 4; ++c)

@@ -23,7 +23,9 @@ struct Asked {
 Asked::Asked(Translator& t, const Statement& statement)
     : number(static_cast<int32_t>(statement.field(16, 8))), ofUav(statement.primaryField(4, 1)) {
   if (!ofUav) {
-    const ResourceInfo info = Access(t, statement).info;
+    const Access access(t, statement);
+    const ResourceInfo& info = access.info;
+    number = access.number;
     isDeclared = info.declared;
     isRaw = info.isRaw;
     isTyped = !isRaw && info.stride == 0;
@@ -117,11 +119,15 @@ void GetCount(Translator& t, const Statement& statement) {
 // places begin in another buffer. Behind the resources stand the render targets.
 constexpr int32_t kRenderTargets = 128;
 
+int32_t ResourceOf(const Translator& t, const Statement& statement) {
+  return static_cast<int32_t>(statement.field(16, 8) + t.starts.textures);
+}
+
 Value SamplesOf(Translator& t, const Statement& statement) {
   if (t.cfg->buffers.sampleInfo < 0)
     t.Fail(sc::SCERR_BAD_PROGRAM, "the client has no buffer that tells of samples");
   const bool ofTarget = statement.field(24, 1);
-  const Value number = ofTarget ? kRenderTargets : static_cast<int32_t>(statement.field(16, 8));
+  const Value number = ofTarget ? kRenderTargets : ResourceOf(t, statement);
   if (!statement.isExtended()) return t.LoadConstant(t.cfg->buffers.sampleInfo, number);
   if (statement.isIndirect()) t.Unsupported(statement);  // it has no number
   const size_t index = statement.sources.size() - static_cast<size_t>(statement.extensionSources());
@@ -132,13 +138,13 @@ Value SamplesOf(Translator& t, const Statement& statement) {
 void CountSamples(Translator& t, const Statement& statement) {
   const bool ofTarget = statement.field(24, 1);
   if (!ofTarget && !statement.isExtended() &&
-      !std::as_const(t.cfg->resources)[statement.field(16, 8)].declared)
+      !std::as_const(t.cfg->resources)[static_cast<uint32_t>(ResourceOf(t, statement))].declared)
     return t.Move(statement.destinations[0], 0);
   const Value samples(t.emit.Temp());
   if (!t.chip.UseNewIR() && !ofTarget) {
     if (statement.isExtended()) t.Unsupported(statement);
     IRInst* query = t.emit.Make(IrGetSampleInfo, Result(samples.reg, ScalarMask[0]), {});
-    query->Data<FetchPayload>().resource = static_cast<int32_t>(statement.field(16, 8));
+    query->Data<FetchPayload>().resource = ResourceOf(t, statement);
     t.emit.Append(query);
   } else {
     t.emit.Emit(IrMovFloat, Result(samples.reg, ScalarMask[0]), {SamplesOf(t, statement).Channel(0)});

@@ -51,7 +51,15 @@ const Sample& SampleFor(Opcode opcode) {
                        [=](const Sample& sample) { return sample.opcode == opcode; });
 }
 
-FetchPayload Describe(const Statement& statement, const Sample& sample, const Access& access) {
+int32_t SamplerOf(Translator& t, uint32_t number) {
+  constexpr uint32_t kSamplers = 32;
+  number += t.starts.samplers;
+  if (number >= kSamplers && t.starts.samplers != 0)
+    t.Fail(sc::SCERR_BAD_PROGRAM, "the second program's samplers lie behind the last one");
+  return static_cast<int32_t>(number);
+}
+
+FetchPayload Describe(Translator& t, const Statement& statement, const Sample& sample, const Access& access) {
   constexpr uint32_t kNormalized = 1;
   FetchPayload how;
   how.resource = access.number;
@@ -59,8 +67,8 @@ FetchPayload Describe(const Statement& statement, const Sample& sample, const Ac
   how.wideResource = statement.isIndirect();
   how.textureType = access.info.textureType;
   how.coordinates = access.info.normalized ? CoordMode::Normalized : CoordMode::Unnormalized;
-  how.params.sampler = access.number;
   if (sample.sources & Staged) {
+    how.params.sampler = SamplerOf(t, statement.field(16, 8));
     SetOffsets(statement.secondary.value_or(0), how);
     return how;
   }
@@ -72,7 +80,7 @@ FetchPayload Describe(const Statement& statement, const Sample& sample, const Ac
   how.halfResult = statement.primaryField(11, 1);
   how.params.gatherUsesLod = statement.primaryField(12, 1);
   how.params.unshared = static_cast<int16_t>(statement.primaryField(13, 1));
-  how.params.sampler = static_cast<int32_t>(statement.field(24, 4));
+  how.params.sampler = SamplerOf(t, statement.field(24, 4));
   if (sample.sources & Gather)
     how.params.gatherComponent = static_cast<uint8_t>(statement.primaryField(0, 2));
   SetOffsets(statement.offsets.value_or(0), how);
@@ -184,7 +192,7 @@ void SampleTexture(Translator& t, const Statement& statement) {
   }
   for (; next < statement.sources.size(); ++next) sources.push_back(IndexOf(t, statement, next));
 
-  const FetchPayload how = Describe(statement, sample, access);
+  const FetchPayload how = Describe(t, statement, sample, access);
   const Op op = OpFor(access, isNewer ? sample.newerOp : sample.op);
   t.WriteTo(statement.destinations[0], op, [&](const Result& result) {
     IRInst* fetch = t.emit.Make(op, result, sources.data(), sources.size());
@@ -204,7 +212,7 @@ void GetLevel(Translator& t, const Statement& statement) {
   if (IsCube(type)) FindFace(t, place, type == kCubeArray);
   constexpr SwizzleOrMaskInfo kFirst = {{kWritten, kWritten, kMasked, kMasked}};
   IRInst* query = t.emit.Make(IrGetDX101LOD, Result(levels.reg, kFirst), {place});
-  query->Data<FetchPayload>() = Describe(statement, SampleFor(il_sample), access);
+  query->Data<FetchPayload>() = Describe(t, statement, SampleFor(il_sample), access);
   t.emit.Append(query);
   const Value result(t.emit.Temp());
   t.emit.Emit(IrMovFloat, Result(result.reg, kFirst), {levels.Swizzled({{1, 0, kAny, kAny}})});

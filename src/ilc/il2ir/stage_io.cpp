@@ -199,12 +199,20 @@ Value Translator::PositionBias() {
   return Value(temp);
 }
 
-// A geometry program has only the one vertex there.
+// The vertex at hand stands for those of the primitive.
 Value Translator::ReadOutputOf(const Translator& first, const Source& source) {
   const kivil::Index& index = source.hasSecond ? source.second : source.index;
   if (index.base != kivil::Index::Base::None)
     Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the other program's outputs can't be reached by an index");
   const int32_t slot = index.number + static_cast<int32_t>(index.offset);
+  if (source.hasSecond) {
+    const bool isForeign = pair_.foreignReads & 1 && cfg->geometry.inputTopology != 0;
+    const bool isOther = source.index.base != kivil::Index::Base::None ||
+                         source.number() + static_cast<int32_t>(source.index.offset) != 0;
+    pair_.foreignReads >>= 1;
+    if (isForeign || (isOther && pair_.made == PairInfo::Only))
+      Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "a vertex program can't read a primitive's other vertices");
+  }
   for (const Output& output : first.outputs_)
     if ((output.type == RegPIVO ? output.number : output.slot) == slot) return Value(output.value);
   Fail(sc::SCERR_BAD_PROGRAM, "the other program has no such output");
@@ -490,6 +498,7 @@ void Translator::FinishOutputs() {
     PassOnHullIds();
     return LayOutPatches();
   }
+  FinishCorners();
   emit.block = cfg->exit;
   if (cfg->shaderType == ShaderType::Vertex || isDomain) {
     Output& position = FindOutput(RegEP, 0);

@@ -28,10 +28,18 @@ void Translator::Run() {
   FinishProgram();
 }
 
+static bool MakesVertex(Opcode opcode) {
+  return opcode == il_emit || opcode == il_emitcut || opcode == il_emit_stream || opcode == il_emit_cut_sream;
+}
+
 void Translator::TranslateStatements() {
   for (Statement statement; program.next(statement);) {
     isOver_ &= statement.opcode != il_endmain;  // functions may follow
-    if (isOver_) continue;
+    if (isOver_) {
+      if (pair_.made == PairInfo::Only && MakesVertex(statement.opcode) && cfg->geometry.maxVertices > 1)
+        Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "a vertex program can't make several vertices of one");
+      continue;
+    }
     cfg->currentLine = static_cast<int32_t>(program.positionOf(statement));
     Translate(statement);
   }
@@ -44,8 +52,11 @@ void Translator::EndMain() {
   flow.EndProgram();
 }
 
-void Translator::RunBehind(const Translator& first) {
+void Translator::RunBehind(const Translator& first, const PairInfo& info) {
   first_ = &first;
+  pair_ = info;
+  starts = info.second;
+  starts.immediates = cfg->immediateBuffer.size() / 4;
   flow.BeginBehind();
   TranslateStatements();
   FinishProgram();
@@ -301,14 +312,16 @@ Value Translator::Divide(kivil::Opcode opcode, const Value& a, const Value& b) {
 
 void ilc::TranslateProgram(kivil::ProgramReader& program, CFG* cfg) { il2ir::Translator(program, cfg).Run(); }
 
-void ilc::TranslatePair(kivil::ProgramReader& first, kivil::ProgramReader& second, CFG* cfg) {
+void ilc::TranslatePair(kivil::ProgramReader& first, kivil::ProgramReader& second, const PairInfo& info,
+                        CFG* cfg) {
   constexpr uint32_t kVertex = 0, kGeometry = 2;
   if (first.version().stage != kVertex ||
       (second.version().stage != kVertex && second.version().stage != kGeometry))
     cfg->compiler->Fail(sc::SCERR_BAD_PROGRAM, "such programs can't run as one");
   cfg->shaderType = ShaderType::Vertex;
   il2ir::Translator before(first, cfg), behind(second, cfg);
+  before.starts = info.first;
   before.flow.Begin();
   before.TranslateStatements();
-  behind.RunBehind(before);
+  behind.RunBehind(before, info);
 }

@@ -10,6 +10,7 @@
 #include "ilc/il2ir/emitter.h"
 #include "ilc/il2ir/expansion.h"
 #include "ilc/il2ir/flow.h"
+#include "ilc/il2ir/translate.h"
 #include "ilc/kivil/program_reader.h"
 
 namespace ilc::il2ir {
@@ -38,7 +39,7 @@ class Translator {
   void Run();
   // For two programs that run as one: the second finds its inputs in the outputs of the first.
   void TranslateStatements();
-  void RunBehind(const Translator& first);
+  void RunBehind(const Translator& first, const PairInfo& info);
   void EndMain();
 
   kivil::ProgramReader& program;
@@ -114,8 +115,8 @@ class Translator {
 
   int32_t stream = 0;         // to which outputs belong that are declared now, and inputs of pixels
   uint32_t pixelStreams = 0;  // a bit for each whose inputs a pixel program declares by themselves
-  // Behind another program it makes one vertex of one, which is complete then.
-  bool EndsWithVertex();
+  // Behind another program it makes one vertex of one. Returns whether that is so.
+  bool TakeVertex(kivil::Opcode opcode);
   // Sends the outputs to a stream as a vertex, ends its primitive, or both.
   void EmitOrCut(int32_t stream, Op op);
 
@@ -133,6 +134,8 @@ class Translator {
 
   [[noreturn]] void Fail(sc::ErrorCode code, const char* reason) { cfg->compiler->Fail(code, reason); }
   [[noreturn]] void Unsupported(const Statement& statement);
+
+  ResourceStarts starts;
 
   // What declarations said.
   kivil::Constants constants;
@@ -200,8 +203,11 @@ class Translator {
   template <class Write>
   void MakeVertex(int32_t stream, Write&& write);
   void FinishVertices();
+  void TakeCorner();
+  void FinishCorners();
 
   const Translator* first_ = nullptr;
+  PairInfo pair_;
   bool isOver_ = false;  // what the program still does is for vertices that there won't be
   std::map<std::pair<RegType, int32_t>, IRInst*> inputs_;
   std::map<std::pair<RegType, int32_t>, uint32_t> positions_;
@@ -271,6 +277,7 @@ class Translator {
   struct Emission {
     IRInst* message;
     int32_t stream;
+    VRegInfo* isOther = nullptr;  // 0 where a corner's vertex is made
   };
   std::vector<Emission> emissions_;
   std::map<int32_t, VRegInfo*> vertexCounts_;  // by stream

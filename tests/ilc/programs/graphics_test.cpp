@@ -536,6 +536,13 @@ dcl_output_generic o1
       EXPECT_EQ(parameters[k], 3 * inputs[k ^ 3] + 2 * inputs[k]) << k;
     }
   }
+  // A second vertex would be lost.
+  wave::ShaderClient client = client_;
+  client.second = seconds[1];
+  client.second.replace(client.second.find("(1)"), 3, "(2)");
+  EXPECT_NO_THROW(wave::Shader(first, client));
+  client.second.insert(client.second.find("emit"), "emit\n");
+  EXPECT_THROW(wave::Shader(first, client), std::runtime_error);
 }
 
 // Each lane has an input and an output of its own.
