@@ -101,6 +101,15 @@ bool is_conversion_template(const a_template& templ) {
   return !first_parameter(templ) && templ.symbol->header->text().substr(0, 9) == "operator ";
 }
 
+bool is_member(const a_template& templ) { return templ.scope->kind == sck_class_struct_union; }
+
+// Beside an operator of a class, a free one is ordered without its first parameter, which stands for the
+// object.
+const a_param_type* first_ordered_parameter(const a_template& templ, const a_template& other) {
+  const a_param_type* first = first_parameter(templ);
+  return first && !is_member(templ) && is_member(other) ? first->next : first;
+}
+
 // Whether the patterns of `general` could be made those of `special`.
 bool covers(const a_template& general, const a_template& special, size_t count) {
   a_deduction deduction(general);
@@ -114,8 +123,9 @@ bool covers(const a_template& general, const a_template& special, size_t count) 
   if (is_conversion_template(general))
     return deduction.match(without_reference(return_type_of(special.pattern)),
                            without_reference(return_type_of(general.pattern)));
-  const a_param_type* pattern = first_parameter(general);
-  const a_param_type* type = first_parameter(special);
+  const a_param_type* const first = first_ordered_parameter(general, special);
+  const a_param_type* pattern = first;
+  const a_param_type* type = first_ordered_parameter(special, general);
   size_t compared = 0;
   for (; compared < count && pattern && type; ++compared, type = type->next) {
     const a_type* bare_pattern = type_without(TQ_CVR, without_reference(pattern->type));
@@ -126,7 +136,7 @@ bool covers(const a_template& general, const a_template& special, size_t count) 
       return false;
     if (!is_pack(*pattern)) pattern = pattern->next;
   }
-  return deduction.tells_all_in(first_parameter(general), compared);
+  return deduction.tells_all_in(first, compared);
 }
 
 bool takes_any_number(const a_template& templ) {
@@ -155,8 +165,8 @@ int compare_expansions(const a_template& a, const a_template& b) {
 // Between equal patterns, the reference to the more qualified type is the more special one, and `T&` is before
 // `T&&`; then the function without a pack is.
 int compare_equal_patterns(const a_template& a, const a_template& b, size_t count) {
-  const a_param_type* of_a = first_parameter(a);
-  const a_param_type* of_b = first_parameter(b);
+  const a_param_type* of_a = first_ordered_parameter(a, b);
+  const a_param_type* of_b = first_ordered_parameter(b, a);
   bool a_has_more = false, b_has_more = false;
   for (; count > 0 && of_a && of_b; --count, of_a = of_a->next, of_b = of_b->next) {
     const int references = is_reference_type(of_a->type) + is_reference_type(of_b->type);
