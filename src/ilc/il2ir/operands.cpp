@@ -345,7 +345,7 @@ Value Translator::LocateElement(const Source& source) {
     return emit.Emit(IrCbLoad, {Value(chosen), element.Channel(0)});
   }
   const Value element = IndexValue(index, offset);
-  if (source.file == RegisterFile::ConstBuffer) return LoadConstant(source.number(), element);
+  if (source.file == RegisterFile::ConstBuffer) return LoadConstant(buffer, element);
   if (IsInFirstChipsMemory(source.file)) {
     CheckFirstChipsMemory(*this);
     return LoadElement(*this, source.file, element);
