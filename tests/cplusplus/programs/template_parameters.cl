@@ -153,6 +153,29 @@ class Closed {
   U u;
 };
 
+// ---- operators of a class beside free ones ----
+struct Unit {};
+template <class T>
+struct Scale {
+  int n;
+  template <class R>
+  int operator%(R&) {
+    return 1;
+  }
+  template <class R>
+  int operator-(R*) {
+    return 2;
+  }
+};
+template <class T>
+int operator%(T&, Unit&) {
+  return 3;
+}
+template <class T, class U>
+int operator-(T&, U) {
+  return 4;
+}
+
 // ---- a specialisation that derives from another ----
 template <class T>
 struct Buffer {
@@ -192,4 +215,7 @@ kernel void run(global int* out) {
   int left;
   { Buffer<int> buffer(&left); }
   out[15] = left;
+  Unit unit;
+  Scale<Unit> scale = {5};
+  out[16] = (scale % unit) * 100 + (scale % left) * 10 + (scale - &unit);
 }
