@@ -77,11 +77,11 @@ OlderShader::OlderShader(const std::string& text, const OlderShaderClient& clien
     state->mergeTexSamplerStart = starts.samplers;
     state->mergeConstBufStart = kConstantBuffers + starts.constantBuffers;
   };
+  state_.mergeFlags = client.mergeFlags;
+  state_.mergeRestrictBits = client.foreignReads;
   SCDovrCompileState second = state_;
   setStarts(client.firstStarts, &state_);
   setStarts(client.secondStarts, &second);
-  second.mergeFlags = client.mergeFlags;
-  second.mergeRestrictBits = client.foreignReads;
   if (!client.second.empty()) compile_.goOnWith(client.second, &second);
   compile_.run(sc::FactsOf(client.chip).instructionSet, &state_, client.options, &head);
   constants_.resize(head.internalConstantCounts[kIntegers]);

@@ -248,6 +248,8 @@ void DescribePrimitives(const AssembledProgram& program, CFG* cfg, _SC_HWSHADER*
     record->recordSize = sizeof *dovr;
     dovr->SQ_PGM_RESOURCES = ResourcesOf(program, cfg);
     dovr->VGT_GS_OUT_PRIM_TYPE = PrimitiveTypeOf(cfg);
+    dovr->MergeFlags = 0;
+    dovr->MergeFetchFlags = cfg->chip->client->mergeRestrictBits;
     dovr->copySQ_PGM_RESOURCES = ResourcesOf(copy, cfg);
     dovr->copyPA_CL_VS_OUT_CNTL = control;
     DescribeStreamOut(cfg, &dovr->copyStreamOut);

@@ -166,6 +166,17 @@ TEST_P(OlderPairs, LoseNoVertices) {
   }
 }
 
+// The client gets its word back from a geometry program that stands alone.
+TEST_P(OlderPairs, TellWhichReadsWereForeign) {
+  if (sc::FactsOf(GetParam()).generation >= sc::SCGEN_MARB) GTEST_SKIP() << "the record has no place for it";
+  client_.foreignReads = 5;
+  const wave::OlderShader shader(
+      kGeometry + "dcl_input_primitive_point\ndcl_max_output_vertex_count(1)\nmov o0, v[0][0]\nemit\nend\n",
+      client_);
+  EXPECT_EQ(shader.records.dovrGeometry.MergeFlags, 0u);
+  EXPECT_EQ(shader.records.dovrGeometry.MergeFetchFlags, 5u);
+}
+
 INSTANTIATE_TEST_SUITE_P(Chips, OlderPairs,
                          testing::Values(sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW,
                                          sc::SCCHIP_ZINDAR),
