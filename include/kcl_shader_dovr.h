@@ -21,7 +21,8 @@ typedef struct _SC_DOVR_HWSHADER {
   float AluPacking;  // operations in each group
   uint32_t AluClauses;
   float powerThrottleRate;
-  uint32_t reserved1[3];
+  uint32_t reserved1[2];
+  uint32_t cachedResourceConstMask;  // UAVs that are read through the client's cached resources
   uint32_t usesSampleL;
 } _SC_DOVR_HWSHADER;
 

@@ -5,6 +5,7 @@
 #include "ilc/asm/assembler.h"
 #include "ilc/asm/flags.h"
 #include "ilc/asm/stages.h"
+#include "ilc/chip/stages/usages.h"
 
 namespace ilc {
 
@@ -25,23 +26,12 @@ constexpr int32_t kNothing[4] = {kSelectMasked, kSelectMasked, kSelectMasked, kS
 
 void Fill(int32_t (&others)[4], const int32_t (&with)[4]) { std::copy(with, with + 4, others); }
 
-// Whichever channel was the last to mean something new decides.
 void SetParameter(const IRInst* inst, Target* target) {
-  const ComponentSemantic* channels = inst->Data<InterfacePayload>().channel;
-  Fill(target->others, kNothing);
-  for (int c = 0; c < 4; ++c) {
-    bool isNew = inst->mask[c] == kWritten;
-    for (int before = 0; before < c && isNew; ++before)
-      isNew = inst->mask[before] != kWritten || channels[before].usage != channels[c].usage ||
-              channels[before].usageIndex != channels[c].usageIndex;
-    if (!isNew || channels[c].usage == UsageColour) continue;
-    if (channels[c].usage == UsagePrimaryColour)
-      std::fill(target->others, target->others + 4, kSelectOne);
-    else if (channels[c].usage == UsageSecondaryColour)
-      std::fill(target->others, target->others + 4, kSelectZero);
-    else
-      Fill(target->others, kOrigin);
-  }
+  uint32_t written = 0;
+  for (int c = 0; c < 4; ++c) written |= static_cast<uint32_t>(inst->mask[c] == kWritten) << c;
+  const std::array<int, 4> values = UnwrittenChannelsOf(inst->Data<InterfacePayload>(), written);
+  for (size_t c = 0; c < 4; ++c)
+    target->others[c] = values[c] < 0 ? kSelectMasked : values[c] == 0 ? kSelectZero : kSelectOne;
 }
 
 Target TargetOf(MachineAssembler& a, const IRInst* inst) {

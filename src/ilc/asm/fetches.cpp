@@ -232,6 +232,7 @@ FetchWord LoadUav(MachineAssembler& a, const IRInst* inst) {
   if (count > 1 && uav.kind != uav_info::Typed) SetWordFormat(a, count, word);
   SetBytes(a, kWordSize * count, word);
   a.NoteUavs(how, &a.program.uavs);
+  if (how.cachedResourceLoad) a.program.cachedUavs |= 1u << how.uav % 32;
   return word;
 }
 

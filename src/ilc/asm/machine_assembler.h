@@ -28,6 +28,8 @@ struct AssembledProgram {
   uint32_t atomicUavs = 0;
   uint32_t returningUavs = 0;  // whose exports leave what they find in a buffer
   int32_t returnPlaces[3] = {};  // of a lane in these buffers, by ReturnGroupOf
+  uint32_t cachedUavs = 0;       // that are read through the client's cached resources
+  bool samplesLevels = false;    // by their number
   bool readsGridSize = false;
   bool readsOwnConstants = false;  // those that lie in the program, by an index
 

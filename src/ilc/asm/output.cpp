@@ -51,6 +51,8 @@ void DescribeCode(const AssembledProgram& program, const CFG* cfg, _SC_DOVR_HWSH
   record->AluPacking = PackingOf(program);
   record->AluClauses = program.aluClauses;
   record->powerThrottleRate = ThrottleRate(program, cfg->chip->facts.generation);
+  record->cachedResourceConstMask |= program.cachedUavs;
+  if (program.samplesLevels) record->usesSampleL = 1;
 
   SingleShaderStats& statistics = record->head.statistics;
   statistics = {};

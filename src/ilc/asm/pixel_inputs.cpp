@@ -57,13 +57,6 @@ int RankOf(const IRInst* input) {
   }
 }
 
-// Of the two colours, front and back, for the record's purposes: 0 to 3.
-int32_t ColourIndex(const InterfacePayload& what) {
-  if (what.type != RegINC0 && what.type != RegINC1) return what.number;
-  const bool isSecond = what.type == RegINC1;
-  return what.number < 2 ? 2 * what.number + isSecond : what.number;
-}
-
 }  // namespace
 
 void PlacePixelInputs(CFG* cfg) {
@@ -89,23 +82,6 @@ void PlacePixelInputs(CFG* cfg) {
     input->SetDest(interpolates ? RegLDS_PARAM : RegR, static_cast<int32_t>(free - isTaken.begin()));
     input->Mark(InstPreNamed);
   }
-}
-
-std::vector<InputMeaning> MeaningsOf(const IRInst* input) {
-  const InterfacePayload& what = input->Data<InterfacePayload>();
-  std::vector<InputMeaning> meanings;
-  for (int c = 0; c < 4; ++c) {
-    const ComponentSemantic& semantic = what.channel[c];
-    if (input->mask[c] == kMasked) continue;
-    const bool isColour = semantic.usage == UsagePrimaryColour || semantic.usage == UsageSecondaryColour;
-    const int32_t index = isColour ? ColourIndex(what) : semantic.usageIndex;
-    auto known = std::find_if(meanings.begin(), meanings.end(), [&](const InputMeaning& meaning) {
-      return meaning.usage == semantic.usage && meaning.usageIndex == index;
-    });
-    if (known == meanings.end()) known = meanings.insert(known, {semantic.usage, index, 0});
-    known->channels |= 1 << c;
-  }
-  return meanings;
 }
 
 }  // namespace ilc

@@ -105,29 +105,15 @@ class VertexDescriber {
         }
         case RegSLOT:
           ++info_.exportCount;
-          DeclareParameter(channels, written, inst->destNumber);
+          for (const Declared& declared : DeclarationsOf(inst->Data<InterfacePayload>(), written))
+            Declare(declared.usage, static_cast<int>(declared.usageIndex), inst->destNumber,
+                    declared.channels);
           break;
         default:
           break;
       }
     }
     if (!FeedsGeometry(cfg_)) info_.exportCount = std::max(info_.exportCount, 1u);  // an empty one
-  }
-
-  // Channels that mean the same are declared together.
-  void DeclareParameter(const ComponentSemantic* channels, uint32_t left, int32_t place) {
-    while (left != 0) {
-      const ComponentSemantic& first = channels[__builtin_ctz(left)];
-      uint32_t same = 0;
-      for (int c = 0; c < 4; ++c)
-        if (left >> c & 1 && channels[c].usage == first.usage && channels[c].usageIndex == first.usageIndex)
-          same |= 1u << c;
-      left &= ~same;
-      // Each colour has a second one behind it.
-      const bool isPrimary = first.usage == UsagePrimaryColour, isSecondary = first.usage == UsageSecondaryColour;
-      const int index = isPrimary || isSecondary ? 2 * first.usageIndex + isSecondary : first.usageIndex;
-      Declare(UsageOf(first.usage), index, place, same);
-    }
   }
 
   void Declare(int usage, int index, int32_t place, uint32_t channels) {
@@ -354,17 +340,6 @@ void LookAtOutputs(const CFG* cfg, PixelFacts* facts) {
     for (const IRInst* inst : block->insts) facts->kills |= inst->destType == RegKN;
 }
 
-// What a channel has when the stage before doesn't supply it.
-uint8_t DefaultOf(const InterfacePayload& what) {
-  constexpr uint8_t kZero = 1, kOne = 2;
-  const auto are = [&what](uint8_t xyz, uint8_t w) {
-    const ComponentSemantic* channels = what.channel;
-    return channels[0].absent == xyz && channels[1].absent == xyz && channels[2].absent == xyz &&
-           channels[3].absent == w;
-  };
-  return are(kZero, kOne) ? 1 : are(kOne, kZero) ? 2 : are(kOne, kOne) ? 3 : 0;
-}
-
 // On Dovr and Selk all that lies in registers counts, later only what comes from the triangle's corners. Nobody has to
 // supply what the chip makes of the primitive.
 void ListInputs(const CFG* cfg, SCDovrPixelInfo* info) {
@@ -375,20 +350,22 @@ void ListInputs(const CFG* cfg, SCDovrPixelInfo* info) {
     const PixelInput kind = KindOf(what);
     const bool isGenerated = kind == PixelInput::PointCoord || kind == PixelInput::PrimitiveType;
     if (isGenerated || (cfg->chip->facts.generation >= Generation::Marb && kind != PixelInput::Parameter)) continue;
-    for (const InputMeaning& meaning : MeaningsOf(inst)) {
+    uint32_t channels = 0;
+    for (int c = 0; c < 4; ++c) channels |= static_cast<uint32_t>(inst->mask[c] != kMasked) << c;
+    for (const Declared& declared : DeclarationsOf(what, channels)) {
       if (info->inputCount == std::size(info->inputs))
         cfg->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there are too many inputs");
       _SC_DovrPSSHADERDCL_IN& input = info->inputs[info->inputCount++];
       input = {};
-      input.usage = static_cast<uint8_t>(UsageOf(meaning.usage));
-      input.usageIndex = static_cast<int8_t>(meaning.usageIndex);
+      input.usage = static_cast<uint8_t>(declared.usage);
+      input.usageIndex = static_cast<int8_t>(declared.usageIndex);
       input.gpr = static_cast<int8_t>(inst->destNumber);
       input.defaultValue = DefaultOf(what) & 3;
       input.isFlat = what.constant || input.usage == SCUSAGE_COLOR || input.usage == SCUSAGE_BACKCOLOR;
       input.atCentroid = what.centroid;
       input.isLinear = what.noPerspective;
       input.atSample = what.atSample;
-      SetSelects(meaning.channels, input.selects);
+      SetSelects(declared.channels, input.selects);
     }
   }
 }
@@ -403,6 +380,11 @@ void DescribePixels(const CFG* cfg, const PixelFacts& facts, const _SC_HWSHADER&
   ListInputs(cfg, info);
   info->NumTexStages = HighestBit(head.texResourceUsage, std::size(head.texResourceUsage));
   info->texResources = head.texResourceUsage[0];
+  info->TexCubeMaskBits = 0;
+  for (uint32_t i = 0; i < 32; ++i)
+    if (head.texResourceUsage[0] >> i & 1 && i < cfg->resources.size() &&
+        std::as_const(cfg->resources)[i].IsCube())
+      info->TexCubeMaskBits |= 1u << i;
   info->SampleFreq = facts.isPerSample || facts.sampleGpr >= 0;
   info->MaxReductionBufferSize = KeptElements(cfg);
 }

@@ -22,6 +22,24 @@ bool IsGather(Op op) {
 // What they compare with lies in z, where others have nothing.
 bool ComparesInZ(Op op) { return op == IrSampleCL || op == IrSampleCB; }
 
+// The program gives the texture's level itself.
+bool SamplesLevel(Op op) {
+  switch (op) {
+    case IrFetchTextureLOD:
+    case IrSampleL:
+    case IrSampleCL:
+    case IrSample_L_CA:
+    case IrSampleCL_CA:
+    case IrSample_L_EXT:
+    case IrSampleCL_EXT:
+    case IrSampleCL_PD:
+    case IrSampleCL_EXT_PD:
+      return true;
+    default:
+      return false;
+  }
+}
+
 bool IsCompared(Op op) { return op == IrSampleC || op == IrSampleCLZ || (op >= IrSampleCL && op <= IrSampleCB); }
 
 FetchWord NewTextureFetch(const MachineAssembler& a, const IRInst* inst, int32_t opcode, int sourceInput) {
@@ -107,6 +125,7 @@ void AppendTextureFetch(MachineAssembler& a, const IRInst* inst, std::vector<Fet
 
   const bool hasSource = op != IrGetSampleInfo;
   FetchWord word = NewTextureFetch(a, inst, a.cfg->ops().HwOpcode(inst->op()), hasSource ? 1 : 0);
+  a.program.samplesLevels |= SamplesLevel(op);
   if (how.uavResource) {
     encode.Set(word, TResourceId, ResourceOfUav(a.cfg, how.resource));
     a.program.uavs |= 1u << how.resource;

@@ -158,24 +158,17 @@ int32_t StageInputs::PlaceOf(const InterfacePayload& what) {
   return static_cast<int32_t>(place);
 }
 
-// Channels that mean the same are declared together.
 void StageInputs::DeclarePixelInputs(SCShaderInfoPS* info) {
   for (uint32_t place = 0; place < pixelInputs_.size(); ++place) {
     const InterfacePayload& what = *pixelInputs_[place].what;
-    uint32_t parameters = pixelInputs_[place].channels;
-    while (parameters != 0) {
-      const int first = __builtin_ctz(parameters);
-      const ComponentSemantic& semantic = what.channel[first];
+    for (const Declared& declared : DeclarationsOf(what, pixelInputs_[place].channels)) {
       _SC_PD_SHADERDCL dcl = {};
-      dcl.usage = UsageOf(semantic);
+      dcl.usage = declared.usage;
       dcl.d16 = what.half;
       dcl.pair = what.paired && !info->OffchipPC();
-      dcl.usageIndex = dcl.pair ? semantic.usageIndex & ~1u : semantic.usageIndex;
-      for (int c = first; c < 4; ++c)
-        if (parameters >> c & 1 && what.channel[c].usage == semantic.usage &&
-            what.channel[c].usageIndex == semantic.usageIndex)
-          dcl.mask |= 1u << c;
-      parameters &= ~dcl.mask;
+      dcl.usageIndex = dcl.pair ? declared.usageIndex & ~1u : declared.usageIndex;
+      dcl.mask = declared.channels;
+      dcl.defaultValue = DefaultOf(what);
       dcl.valid = true;
       dcl.flatShading = what.constant;
       dcl.linear = what.noPerspective;

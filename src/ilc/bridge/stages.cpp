@@ -138,6 +138,15 @@ class ExportWriter {
     return values;
   }
 
+  Values4 ParameterOf(const IRInst* inst) {
+    Values4 values = ValuesOf(inst);
+    const std::array<int, 4> others = UnwrittenChannelsOf(inst->Data<InterfacePayload>(), values.written);
+    for (uint32_t c = 0; c < 4; ++c)
+      if (!(values.written >> c & 1))
+        values.Set(static_cast<int>(c), others[c] < 0 ? kOrigin[c] : static_cast<float>(others[c]));
+    return values;
+  }
+
   void Write(SCRegType kind, int32_t place, const Values4& values) {
     SCInst* inst = t_.b.run(op::exp, values.value[0], values.value[1], values.value[2], values.value[3]);
     inst->As<SCInstExport>()->channels = static_cast<uint8_t>(values.written);
@@ -230,7 +239,7 @@ class ExportWriter {
       if (place >= kMostParameters) t_.compiler->Fail(SCERR_BAD_PROGRAM, "there are too many outputs");
       Declare(info, inst, place, isPaired);
       Write(SCEXP_PARAM, static_cast<int32_t>(place),
-            what.half ? HalvesOf(inst, isPaired) : WithDefaults(ValuesOf(inst)));
+            what.half ? HalvesOf(inst, isPaired) : ParameterOf(inst));
     }
     if (info->parameterExports != 0) return;
     Values4 ones;
@@ -239,23 +248,17 @@ class ExportWriter {
     info->parameterExports = 1;
   }
 
-  // Channels that mean the same are declared together.
   void Declare(SCShaderInfoVS* info, const IRInst* inst, uint32_t place, bool isPaired = false) {
-    const ComponentSemantic* channels = inst->Data<InterfacePayload>().channel;
-    uint32_t left = 0;
-    for (int c = 0; c < 4; ++c) left |= (inst->mask[c] == kWritten) << c;
-    while (left != 0) {
-      const ComponentSemantic& semantic = channels[__builtin_ctz(left)];
+    const InterfacePayload& what = inst->Data<InterfacePayload>();
+    uint32_t written = 0;
+    for (int c = 0; c < 4; ++c) written |= (inst->mask[c] == kWritten) << c;
+    for (const Declared& declared : DeclarationsOf(what, written)) {
       _SC_PD_SHADERDCL dcl = {};
-      dcl.usage = UsageOf(semantic);
-      dcl.usageIndex = isPaired ? semantic.usageIndex & ~1u : semantic.usageIndex;
-      for (int c = 0; c < 4; ++c)
-        if (left >> c & 1 && channels[c].usage == semantic.usage &&
-            channels[c].usageIndex == semantic.usageIndex)
-          dcl.mask |= 1u << c;
-      left &= ~dcl.mask;
+      dcl.usage = declared.usage;
+      dcl.usageIndex = isPaired ? declared.usageIndex & ~1u : declared.usageIndex;
+      dcl.mask = declared.channels;
       dcl.valid = true;
-      dcl.d16 = inst->Data<InterfacePayload>().half;
+      dcl.d16 = what.half;
       dcl.pair = isPaired;
       info->SetInterpUsage(place, dcl);
     }

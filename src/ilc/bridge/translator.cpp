@@ -244,6 +244,7 @@ const Streams* DescribeVertices(const CFG* cfg, SCShaderInfoGS* info) {
   if (geometry.inputTopology < kPatches)
     info->inputPrimitive = static_cast<SCShaderInfoGS::InputPrimitive>(geometry.inputTopology);
   info->maxOutputVertices = static_cast<uint32_t>(geometry.maxVertices);
+  info->instanceCount = static_cast<uint32_t>(std::max(0, geometry.instances));
   info->severalStreams = geometry.declaresStreams;
   info->rasterizerStream = streams->Drawn();
   info->highestOutputSlot = -1;

@@ -89,9 +89,7 @@ FetchPayload Describe(Translator& t, const Statement& statement, const Sample& s
 
 // ---- cubes ----
 
-constexpr int32_t kCube = 4, kCubePlusW = 12, kCubeArray = 13;
-
-bool IsCube(int32_t type) { return type == kCube || type == kCubePlusW || type == kCubeArray; }
+constexpr int32_t kCubeArray = 13;
 
 // Where a direction meets its cube.
 struct Face {
@@ -168,7 +166,7 @@ void SampleTexture(Translator& t, const Statement& statement) {
 
   const Value place = PlaceOf(t, statement, type);
   const std::optional<Face> face =
-      IsCube(type) ? std::optional<Face>(FindFace(t, place, type == kCubeArray)) : std::nullopt;
+      access.info.IsCube() ? std::optional<Face>(FindFace(t, place, type == kCubeArray)) : std::nullopt;
   std::vector<Value> sources = {place};
   size_t next = 1;
   const auto take = [&](uint8_t kind) {
@@ -209,7 +207,7 @@ void GetLevel(Translator& t, const Statement& statement) {
   if (type == kBufferTexture) t.Unsupported(statement);
   if (!access.info.declared) return t.Move(statement.destinations[0], 0);
   const Value place = PlaceOf(t, statement, type), levels(t.emit.Temp());
-  if (IsCube(type)) FindFace(t, place, type == kCubeArray);
+  if (access.info.IsCube()) FindFace(t, place, type == kCubeArray);
   constexpr SwizzleOrMaskInfo kFirst = {{kWritten, kWritten, kMasked, kMasked}};
   IRInst* query = t.emit.Make(IrGetDX101LOD, Result(levels.reg, kFirst), {place});
   query->Data<FetchPayload>() = Describe(t, statement, SampleFor(il_sample), access);

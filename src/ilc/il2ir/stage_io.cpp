@@ -102,8 +102,10 @@ IRInst* Translator::FindInput(RegType type, int32_t number) {
   if (isVertexInput) {
     load->Data<VertexInputPayload>().input = number;
   } else {
-    load->Data<InterfacePayload>().type = type;
-    load->Data<InterfacePayload>().number = number;
+    InterfacePayload& how = load->Data<InterfacePayload>();
+    how.type = type;
+    how.number = number;
+    for (ComponentSemantic& channel : how.channel) channel.usageIndex = static_cast<uint16_t>(number);
   }
   cfg->InsertLoad(load);
   return load;
@@ -351,8 +353,9 @@ constexpr int32_t kColourTargets = 8;
 Translator::Output& Translator::FindOutput(RegType type, int32_t number) {
   for (Output& output : outputs_)
     if (output.type == type && output.number == number) return output;
-  outputs_.push_back({type, number, emit.Temp()});
-  return outputs_.back();
+  Output& output = outputs_.emplace_back(Output{type, number, emit.Temp()});
+  for (ComponentSemantic& channel : output.channel) channel.usageIndex = static_cast<uint16_t>(number);
+  return output;
 }
 
 VRegInfo* Translator::WriteOutput(const Destination& destination) {

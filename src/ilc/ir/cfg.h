@@ -24,6 +24,8 @@ struct uav_info {
 };
 
 struct ResourceInfo {
+  bool IsCube() const { return textureType == 4 || textureType == 12 || textureType == 13; }
+
   bool declared = false;
   bool isRaw = false;  // a buffer without elements
   int32_t textureType = 0;

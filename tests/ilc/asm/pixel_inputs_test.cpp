@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "../graph.h"
+#include "ilc/chip/stages/usages.h"
 #include "ilc/ir/parse.h"
 #include "ilc/ir/print.h"
 
@@ -40,23 +41,20 @@ TEST(PixelInputs, GetPlacesInOrder) {
 }
 
 TEST(PixelInputs, TellWhatTheyMean) {
-  TestGraph graph(sc::SCCHIP_LARROW);
-  IRInst* input = NewIRInst(IrLoadInterp, graph.get());
-  InterfacePayload& what = input->Data<InterfacePayload>();
+  constexpr uint32_t kAll = 15;
+  InterfacePayload what;
   for (int c = 0; c < 4; ++c) what.channel[c] = {static_cast<uint16_t>(c == 1 ? 6 : 5), UsageGeneric, 0};
   what.channel[3].usage = UsageFog;
-  std::vector<InputMeaning> meanings = MeaningsOf(input);
-  ASSERT_EQ(meanings.size(), 3u);
-  EXPECT_EQ(meanings[0].channels, 5);
-  EXPECT_EQ(meanings[1].usageIndex, 6);
-  EXPECT_EQ(meanings[2].usage, UsageFog);
+  std::vector<Declared> declared = DeclarationsOf(what, kAll);
+  ASSERT_EQ(declared.size(), 3u);
+  EXPECT_EQ(declared[0].channels, 5u);
+  EXPECT_EQ(declared[1].usageIndex, 6u);
+  EXPECT_EQ(declared[2].usage, SCUSAGE_FOG);
 
-  what.type = RegINC1;
-  what.number = 1;
-  for (ComponentSemantic& channel : what.channel) channel.usage = UsagePrimaryColour;
-  meanings = MeaningsOf(input);
-  ASSERT_EQ(meanings.size(), 1u);
-  EXPECT_EQ(meanings[0].usageIndex, 3);
+  for (ComponentSemantic& channel : what.channel) channel = {1, UsageSecondaryColour, 0};
+  declared = DeclarationsOf(what, kAll);
+  ASSERT_EQ(declared.size(), 1u);
+  EXPECT_EQ(declared[0].usageIndex, 3u);
 }
 
 }  // namespace
