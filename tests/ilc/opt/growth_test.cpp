@@ -1,5 +1,6 @@
 // Programs that only a generator writes: their time grows with their length, on a small stack.
 #include <gtest/gtest.h>
+#include <malloc.h>
 #include <pthread.h>
 
 #include <ctime>
@@ -106,6 +107,9 @@ double SecondsFor(const std::string& body, sc::TargetChip chip) {
 
 // KCL_LONGER_PROGRAMS=20 takes programs of that many times the length.
 TEST(Optimiser, TakesTimeByLength) {
+  // The heap keeps what it has: from some length on, new pages would take more time than the optimiser.
+  mallopt(M_TRIM_THRESHOLD, 1 << 30);
+  mallopt(M_MMAP_THRESHOLD, 32 << 20);
   const char* const longer = std::getenv("KCL_LONGER_PROGRAMS");
   const int factor = longer ? std::atoi(longer) : 1;
   constexpr int kTimes = 8;
