@@ -52,7 +52,9 @@ TEST(Module, FollowsTheOptionsForItsForm) {
     Words words;
     diz2llvm::splitOptions(option, words);
     EXPECT_EQ(Translation(source, words).has(part), adds) << option;
-    if (words.size() == 1) EXPECT_EQ(Translation(source).has(part), !adds) << option;
+    if (words.size() == 1) {
+      EXPECT_EQ(Translation(source).has(part), !adds) << option;
+    }
   }
 }
 

@@ -79,7 +79,7 @@ TEST(Options, ChangeWhatTheyAreFor) {
       {"--uliterals", "--no_uliterals", "--c++11",
        "int f() { return u'a'; }", "", "1: error 20; 1: error 65"},
       {"--trigraphs", "--no_trigraphs", "",
-       "int f() { int a??(2??); return 1; }", "1: warning 180", "1: warning 1409; 1: error 65; 1: warning 180"},
+       "int f() { int a?" "?(2?" "?); return 1; }", "1: warning 180", "1: warning 1409; 1: error 65; 1: warning 180"},
       {"--alternative_tokens", "--no_alternative_tokens", "--c++",
        "int f(int a) { return a and 1; }", "", "1: error 65"},
       {"--check_concatenations", "--no_check_concatenations", "",
