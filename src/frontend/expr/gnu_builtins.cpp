@@ -40,12 +40,12 @@ const a_routine* routine_of(const an_operand& function) {
 a_builtin_function_kind counterpart_kind(const a_routine& routine) {
   if (!settings.gcc_mode || settings.kiv_opencl_language_version != opencl_none || routine.assoc_scope)
     return bfk_none;
-  const std::string_view name = form_name(routine.source_corresp);
+  const std::string name = form_name(routine.source_corresp);
   const a_builtin_function_kind kind = name == "abs"      ? bfk_builtin_abs
                                        : name == "strlen" ? bfk_builtin_strlen
                                                           : bfk_none;
   if (kind == bfk_none) return kind;
-  a_locator locator = make_locator("__builtin_" + std::string(name));
+  a_locator locator = make_locator("__builtin_" + name);
   const a_symbol* builtin = file_scope_id_lookup(locator);
   return builtin && f_types_are_compatible(routine.type, builtin->routine->type) ? kind : bfk_none;
 }
