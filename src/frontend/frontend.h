@@ -13,8 +13,8 @@ enum an_exit_status : int {
   exit_terminated = 4,
 };
 
-// A source that is read in the same run behind the one that is compiled: it defines templates which that declares
-// with `export`, or is only compared with it.
+// A source that is read in the same run behind the one that is compiled: it defines templates which that
+// declares with `export`, or is only compared with it.
 struct a_secondary_source {
   std::string source_name;
   std::string_view source;
@@ -41,8 +41,8 @@ struct a_compilation {
 };
 
 // Compiles on a thread that no other run uses, so that runs share nothing and may overlap. Whatever the run
-// has to say is appended to `log`. An exception of the back end's own passes through. The status is that of the
-// worst source, and a fatal message ends them all.
+// has to say is appended to `log`. An exception of the back end's own passes through. The status is that of
+// the worst source, and a fatal message ends them all.
 an_exit_status dizcpfe(const a_compilation& compilation, std::string& log);
 
 }  // namespace fe

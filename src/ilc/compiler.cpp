@@ -27,8 +27,9 @@ using namespace sc;
 namespace {
 
 // The likeliest reason first.
-constexpr int kGreedySteps[] = {SCFLAG_CODE_MOTION,     ILCFLAG_CHAINS,           ILCFLAG_FLATTEN_IFS, SCFLAG_UNROLL,
-                                ILCFLAG_UNROLL_COUNTED, ILCFLAG_MERGE_UAV_STORES, SCFLAG_SIMPLIFY};
+constexpr int kGreedySteps[] = {SCFLAG_CODE_MOTION, ILCFLAG_CHAINS,         ILCFLAG_FLATTEN_IFS,
+                                SCFLAG_UNROLL,      ILCFLAG_UNROLL_COUNTED, ILCFLAG_MERGE_UAV_STORES,
+                                SCFLAG_SIMPLIFY};
 
 }  // namespace
 
@@ -66,7 +67,8 @@ bool RetryManager::DecideOnRetry(ErrorCode error) {
       if (mode_.schedule == CompileMode::Plain)
         ++mode_.stepsLeftOut;
       else
-        mode_.schedule = mode_.schedule == CompileMode::Full ? CompileMode::WithoutPlaces : CompileMode::Plain;
+        mode_.schedule =
+            mode_.schedule == CompileMode::Full ? CompileMode::WithoutPlaces : CompileMode::Plain;
       return true;
     default:
       return false;
@@ -139,7 +141,8 @@ ResourceStarts StartsOf(const SCDovrCompileState& client, CompilerBase* compiler
   return starts;
 }
 
-PairInfo PairInfoOf(const SCDovrCompileState& first, const SCDovrCompileState& second, CompilerBase* compiler) {
+PairInfo PairInfoOf(const SCDovrCompileState& first, const SCDovrCompileState& second,
+                    CompilerBase* compiler) {
   constexpr uint32_t kFirst = 1 << 1 | 1 << 2, kCorner = 1 << 3;  // of `mergeFlags`
   PairInfo info;
   info.first = StartsOf(first, compiler);
@@ -232,8 +235,7 @@ void Compiler::Compile(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second,
         static_cast<int32_t>(isOlder ? olderState->samplePaletteBuffer : clientState->samplePaletteBufferId);
     cfg.buffers.functions =
         static_cast<int32_t>(isOlder ? olderState->jumpAddrConstBuffId : clientState->subroutineBufferId);
-    cfg.buffers.functionsOffset =
-        isOlder ? 0 : static_cast<int32_t>(clientState->subroutineFuncTableOffset);
+    cfg.buffers.functionsOffset = isOlder ? 0 : static_cast<int32_t>(clientState->subroutineFuncTableOffset);
     cfg.buffers.objects =
         static_cast<int32_t>(isOlder ? olderState->thisConstBuffId : clientState->subroutineBufferId);
     cfg.buffers.objectsOffset = isOlder ? 0 : static_cast<int32_t>(clientState->subroutineThisPtrOffset);

@@ -49,7 +49,8 @@ class Compiler : public sc::CompilerBase {
   // `second` is null, or goes on with the results of the first.
   sc::ErrorCode CompileShaders(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second,
                                _SC_HWSHADER* record);
-  void Compile(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second, RetryManager& retry, _SC_HWSHADER* record);
+  void Compile(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second, RetryManager& retry,
+               _SC_HWSHADER* record);
 };
 
 }  // namespace ilc

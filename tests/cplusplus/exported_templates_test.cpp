@@ -1,5 +1,5 @@
-// Templates that one source declares with `export` and another defines. Both are compiled by themselves and linked;
-// only the first is told where to look for the definitions.
+// Templates that one source declares with `export` and another defines. Both are compiled by themselves and
+// linked; only the first is told where to look for the definitions.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -98,8 +98,8 @@ TEST(ExportedTemplates, AreMadeByTheSourceThatCallsThem) {
   }
 }
 
-// The first source calls a template of the second, which calls one of the third and one of the first. All know the
-// same class.
+// The first source calls a template of the second, which calls one of the third and one of the first. All
+// know the same class.
 TEST(ExportedTemplates, CallEachOther) {
   const std::string shared = R"(
     namespace geometry {
@@ -143,7 +143,8 @@ TEST(ExportedTemplates, CallEachOther) {
     template <class T> template <class Function> T tools::Pair<T>::joined(Function f) const {
       return f(first, second);
     })"};
-  const std::vector<fe::a_secondary_source> others = {{"second.cl", sources[1], {}}, {"third.cl", sources[2], {}}};
+  const std::vector<fe::a_secondary_source> others = {{"second.cl", sources[1], {}},
+                                                      {"third.cl", sources[2], {}}};
   const std::string program =
       linkedUnits({moduleOf(sources[0], {}, others), moduleOf(sources[1], {}), moduleOf(sources[2], {})});
   for (const wave::Chip chip : {wave::Chip::Vessa, wave::Chip::Brimmel}) {
@@ -167,7 +168,8 @@ TEST(ExportedTemplates, MayBeKernels) {
   const std::string program =
       linkedUnits({moduleOf(caller, {}, {{"b.cl", definition, {}}}), moduleOf(definition, {})});
   std::vector<int> data = {1, 2, 3};
-  wave::Executable(wave::Language::LlvmIr, program, {wave::Chip::Vessa}).run("scale_int", {{3}, {3}}, {data, 3});
+  wave::Executable(wave::Language::LlvmIr, program, {wave::Chip::Vessa})
+      .run("scale_int", {{3}, {3}}, {data, 3});
   EXPECT_EQ(data, (std::vector{9, 18, 27}));
 }
 

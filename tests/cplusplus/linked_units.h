@@ -17,7 +17,8 @@ inline std::string linkedUnits(const std::vector<std::string>& modules) {
   }
   kclCompiler* compiler = programs.front().compiler();
   kclBinary* binary = programs.front().binary();
-  EXPECT_EQ(kclLink(compiler, binary, others.size(), others.data(), KCL_TYPE_LLVMIR_BINARY, "", nullptr), KCL_SUCCESS);
+  EXPECT_EQ(kclLink(compiler, binary, others.size(), others.data(), KCL_TYPE_LLVMIR_BINARY, "", nullptr),
+            KCL_SUCCESS);
   size_t size = 0;
   const void* code = kclExtractSection(compiler, binary, &size, KCL_SECTION_LLVMIR, nullptr);
   return {static_cast<const char*>(code), size};

@@ -74,8 +74,7 @@ TEST(Cplusplus, LinkedProgramsShareInstances) {
                   })"};
   std::vector<int> out = {5, 7, 0};
   const std::string program = linkedUnits({moduleOf(sources[0]), moduleOf(sources[1])});
-  wave::Executable(wave::Language::LlvmIr, program, {wave::Chip::Vessa})
-      .run("run", {{1}, {1}}, {out});
+  wave::Executable(wave::Language::LlvmIr, program, {wave::Chip::Vessa}).run("run", {{1}, {1}}, {out});
   EXPECT_EQ(out[2], 7 + 107);
 }
 

@@ -120,10 +120,10 @@ TEST(DebugData, TellsClassesAndNamespaces) {
     const std::string scope = line.substr(place + 7, line.find(',', place) - place - 7);
     return t.text.substr(t.text.find("\n" + scope + " = ") + 1, 200);
   };
-  for (const char* part : {"%class.Own = type", "language: DW_LANG_C_plus_plus",
-                           "DW_TAG_class_type, name: \"Own\"", "DW_TAG_friend",
-                           "DW_TAG_structure_type, name: \"Box<int,2>\"", "name: \"Base<Derived>\"",
-                           "!DITemplateValueParameter(name: \"2\""})
+  for (const char* part :
+       {"%class.Own = type", "language: DW_LANG_C_plus_plus", "DW_TAG_class_type, name: \"Own\"",
+        "DW_TAG_friend", "DW_TAG_structure_type, name: \"Box<int,2>\"", "name: \"Base<Derived>\"",
+        "!DITemplateValueParameter(name: \"2\""})
     EXPECT_TRUE(t.has(part)) << part << "\nin\n" << t.log << t.text;
   EXPECT_NE(scopeOf("DISubprogram(name: \"get\"").find("name: \"Own\""), std::string::npos);
   EXPECT_NE(scopeOf("DW_TAG_class_type, name: \"Own\"").find("DINamespace(name: \"N\""), std::string::npos);

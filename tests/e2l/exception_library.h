@@ -23,7 +23,14 @@ struct GuardedArray {
   long count;  // negative: a variable has it
 };
 
-enum TypeShape { isPointer = 1, toConst = 2, toVolatile = 4, isReference = 8, catchesAll = 0x10, isLastType = 0x20 };
+enum TypeShape {
+  isPointer = 1,
+  toConst = 2,
+  toVolatile = 4,
+  isReference = 8,
+  catchesAll = 0x10,
+  isLastType = 0x20
+};
 struct CaughtType {
   const TypeInfo* type;
   unsigned char shape;
@@ -56,7 +63,7 @@ struct Exception {
   int shape;
   const unsigned char* pointerShapes;
   void (*destructor)(void*, int);
-  int uses;  // by the throw and by handlers
+  int uses;       // by the throw and by handlers
   void* pointer;  // that a handler for pointers to a base gets
   char* object() { return reinterpret_cast<char*>(this + 1); }
 };
@@ -83,8 +90,8 @@ inline void destroyExceptionObject() {
   release(exception);
 }
 
-inline void* throwSetupAny(const TypeInfo* type, std::size_t size, int shape, const unsigned char* pointerShapes,
-                           void (*destructor)(void*, int)) {
+inline void* throwSetupAny(const TypeInfo* type, std::size_t size, int shape,
+                           const unsigned char* pointerShapes, void (*destructor)(void*, int)) {
   thrown = static_cast<Exception*>(std::malloc(sizeof(Exception) + size));
   *thrown = {type, shape, pointerShapes, destructor, 1, nullptr};
   return thrown->object();
@@ -95,7 +102,8 @@ inline void* throwSetup(const TypeInfo* type, std::size_t size, int shape) {
 inline void* throwSetupPointer(const TypeInfo* type, std::size_t size, const unsigned char* shapes) {
   return throwSetupAny(type, size, 0, shapes, nullptr);
 }
-inline void* throwSetupDestructor(const TypeInfo* type, std::size_t size, int shape, void (*destructor)(void*, int)) {
+inline void* throwSetupDestructor(const TypeInfo* type, std::size_t size, int shape,
+                                  void (*destructor)(void*, int)) {
   return throwSetupAny(type, size, shape, nullptr, destructor);
 }
 
@@ -139,7 +147,8 @@ inline void destroyPart(const Entry& entry, const Region& region) {
   if (region.flags & freesStorage)
     return reinterpret_cast<void (*)(void*)>(region.destructor)(function.objects[region.handle]);
   const auto destructor = reinterpret_cast<void (*)(void*, int)>(region.destructor);
-  if (!(region.flags & isArray)) return destructor(function.objects[region.handle], region.flags & isBasePart ? 0 : 2);
+  if (!(region.flags & isArray))
+    return destructor(function.objects[region.handle], region.flags & isBasePart ? 0 : 2);
   const GuardedArray& array = function.arrays[region.handle];
   char* first = static_cast<char*>(function.objects[array.handle]);
   std::size_t count =

@@ -67,7 +67,8 @@ namespace variable_arguments {
 
 namespace {
 
-std::unique_ptr<Program> programFrom(const std::string& source, const std::vector<std::string>& options = {}) {
+std::unique_ptr<Program> programFrom(const std::string& source,
+                                     const std::vector<std::string>& options = {}) {
   std::string text, log;
   std::vector<std::string> all{"--c++", "--opencl=0", "--rtti", "--march=x86-64"};
   all.insert(all.end(), options.begin(), options.end());

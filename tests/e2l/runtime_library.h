@@ -42,12 +42,14 @@ struct Search {
     }
     for (const BaseClass* base = type->bases; base; base = base->flags & isLast ? nullptr : base + 1) {
       char* part = object + base->offset;
-      if (base->flags & isPublic) visit(base->type, base->flags & isVirtual ? *reinterpret_cast<char**>(part) : part);
+      if (base->flags & isPublic)
+        visit(base->type, base->flags & isVirtual ? *reinterpret_cast<char**>(part) : part);
     }
   }
 };
 
-inline void* dynamicCast(char* place, const TableEntry* table, const TypeInfo* wanted, void*, const TypeInfo*) {
+inline void* dynamicCast(char* place, const TableEntry* table, const TypeInfo* wanted, void*,
+                         const TypeInfo*) {
   char* whole = place + table[0].distance;
   if (!wanted) return whole;
   Search search{wanted};

@@ -76,13 +76,16 @@ const Case kCases[] = {
 };
 
 // The declarations of what the expressions name: computed at run time, or constants.
-const char* const kComputed = "float a = in[0], b = in[1]; int n = in[2]; float _Imaginary i = a * __I__, j = b * __I__;";
-const char* const kConstant = "\n#define a 3.0f\n#define b 5.0f\n#define n 2\n#define i (a * __I__)\n#define j (b * __I__)\n";
+const char* const kComputed =
+    "float a = in[0], b = in[1]; int n = in[2]; float _Imaginary i = a * __I__, j = b * __I__;";
+const char* const kConstant =
+    "\n#define a 3.0f\n#define b 5.0f\n#define n 2\n#define i (a * __I__)\n#define j (b * __I__)\n";
 
 std::string programWith(const std::string& declarations) {
   std::string source = R"(
 float square(float _Imaginary v) { return v * v; }
-kernel void run(global float* in, global float* out) {)" + declarations + R"(
+kernel void run(global float* in, global float* out) {)" +
+                       declarations + R"(
   float _Imaginary k; float x; float _Complex w, result, z = a + j;
 )";
   for (const Case& each : kCases)
@@ -92,11 +95,13 @@ kernel void run(global float* in, global float* out) {)" + declarations + R"(
 }
 
 TEST(ImaginaryNumbers, FollowTheRulesOfC99) {
-  const wave::Build builds[] = {{wave::Chip::Sabrel, "-Wf,--no_gcc"}, {wave::Chip::Vessa, "-Wf,--no_gcc -O0"}};
+  const wave::Build builds[] = {{wave::Chip::Sabrel, "-Wf,--no_gcc"},
+                                {wave::Chip::Vessa, "-Wf,--no_gcc -O0"}};
   for (const wave::Build& build : builds) {
     for (const char* declarations : {kComputed, kConstant}) {
       std::vector<float> in = {3, 5, 2}, out(2 * std::size(kCases));
-      wave::Executable(wave::Language::OpenCl, programWith(declarations), build).run("run", {{1}, {1}}, {in, out});
+      wave::Executable(wave::Language::OpenCl, programWith(declarations), build)
+          .run("run", {{1}, {1}}, {in, out});
       for (size_t i = 0; i < std::size(kCases); ++i) {
         const auto [expression, value] = kCases[i];
         EXPECT_NEAR(out[2 * i], value.real(), 1e-6) << expression << declarations;

@@ -49,9 +49,7 @@ const Initializer kInitializers[] = {
     {"struct Vectors",
      "{(int4)((int2)(V(1), 2), (int2)(V(3))), {V(4), {5, V(6)}}}",
      {1, 2, 3, 3, 4, 4, 5, 6}},
-    {"struct Packed",
-     "{1, V(0x05040302), {[2] = V(8)}}",
-     {0x04030201, 0x08000005}},
+    {"struct Packed", "{1, V(0x05040302), {[2] = V(8)}}", {0x04030201, 0x08000005}},
 };
 
 struct Storage {

@@ -181,7 +181,8 @@ struct Language {
   const char* dialect;
   const char* sample;
 };
-constexpr Language kLanguages[] = {{"--c99", kSample}, {"--c++", kCplusplusSample}, {"--c++11", kCplusplusSample}};
+constexpr Language kLanguages[] = {
+    {"--c99", kSample}, {"--c++", kCplusplusSample}, {"--c++11", kCplusplusSample}};
 
 class Mutations : public testing::TestWithParam<std::tuple<Language, unsigned>> {};
 
@@ -208,6 +209,7 @@ TEST_P(Mutations, AreRefusedOrGiveValidModules) {
 }
 
 // The first round drops each token in turn, the others replace it.
-INSTANTIATE_TEST_SUITE_P(Rounds, Mutations, testing::Combine(testing::ValuesIn(kLanguages), testing::Range(0u, 4u)));
+INSTANTIATE_TEST_SUITE_P(Rounds, Mutations,
+                         testing::Combine(testing::ValuesIn(kLanguages), testing::Range(0u, 4u)));
 
 }  // namespace

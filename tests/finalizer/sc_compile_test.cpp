@@ -120,9 +120,10 @@ TEST(ScCompile, ReadsAndWritesKivil) {
   kivcl::scCompilePD sc(runtime.compiler, runtime.binary);
   kivcl::_il_binary_rec tokens;
   EXPECT_FALSE(sc.Text2Stream("il_cs_2_0\nmov r0\nend\n", tokens));
-  ASSERT_TRUE(sc.Text2Stream("; 100%\nmdef(1)_out(1)_in(1)\nabs out0, in0\nmend\n"
-                             "il_cs_2_0\nmcall(1)(r0),(r1)\nend\n",
-                             tokens));
+  ASSERT_TRUE(
+      sc.Text2Stream("; 100%\nmdef(1)_out(1)_in(1)\nabs out0, in0\nmend\n"
+                     "il_cs_2_0\nmcall(1)(r0),(r1)\nend\n",
+                     tokens));
   EXPECT_EQ(sc.Stream2Text(tokens).substr(0, 14), "; 100%\nmdef(1)");
   ASSERT_TRUE(sc.ILMacroExpand(tokens));
   EXPECT_EQ(sc.Stream2Text(tokens), "il_cs_2_0\nmov r2, r1\nabs r3, r2\nmov r0, r3\nendmain\nend\n");

@@ -8,7 +8,8 @@ namespace {
 
 Compiled compileStatement(const std::string& statement) {
   return compile(
-      "kernel void f(global float4* g4, global int* gi, local float4* l4, global float* gf, constant float* cf,\n"
+      "kernel void f(global float4* g4, global int* gi, local float4* l4, global float* gf, constant float* "
+      "cf,\n"
       "              global half* gh, read_only image2d_t in, write_only image2d_t out, sampler_t s) {\n"
       "  int i = 2; uint u = 3; short h = 4; long l = 5; ulong ul = 6; float f = 1; double d = 2;\n"
       "  int3 i3 = 1; int4 i4 = 1; int8 i8 = 1; uint8 u8 = 1; short4 s4 = 1; float4 f4 = 1; float8 f8 = 1;\n"
@@ -19,13 +20,32 @@ Compiled compileStatement(const std::string& statement) {
 
 TEST(BuiltinFamilies, ArgumentsAreConverted) {
   for (const char* statement : {
-           "f = sin(2);", "f4 = ldexp(f4, 2);", "f4 = frexp(f4, &p4);", "f4 = fract(f4, &q4);",
-           "f4 = remquo(f4, f4, &p4);", "f4 = max(f4, 1.0f);", "f4 = smoothstep(0, 1, f4);", "i = mul24(i, h);",
-           "ul = upsample(u, i);", "f8 = shuffle(f4, u8);", "f4 = select(f4, f4, i4);", "f4 = select(f4, 1.0f, i);",
-           "i = atomic_add(gi, 1.0f);", "f4 = read_imagef(in, s, (int2)(0, 0));", "write_imagef(out, i, f4);",
-           "event_t e = async_work_group_copy(l4, g4, i, 0);", "f4 = vload4(0, cf);", "vstore4(f4, 0, gf);",
-           "vstore_half4_rte(f4, 0, gh);", "f4 = convert_float4(i4);", "f = nan(1);", "i = get_image_width(in);",
-           "i = any(i4);", "prefetch(gf, i);", "f4 = i4 ? f4 : q4;", "i = get_global_id(0);",
+           "f = sin(2);",
+           "f4 = ldexp(f4, 2);",
+           "f4 = frexp(f4, &p4);",
+           "f4 = fract(f4, &q4);",
+           "f4 = remquo(f4, f4, &p4);",
+           "f4 = max(f4, 1.0f);",
+           "f4 = smoothstep(0, 1, f4);",
+           "i = mul24(i, h);",
+           "ul = upsample(u, i);",
+           "f8 = shuffle(f4, u8);",
+           "f4 = select(f4, f4, i4);",
+           "f4 = select(f4, 1.0f, i);",
+           "i = atomic_add(gi, 1.0f);",
+           "f4 = read_imagef(in, s, (int2)(0, 0));",
+           "write_imagef(out, i, f4);",
+           "event_t e = async_work_group_copy(l4, g4, i, 0);",
+           "f4 = vload4(0, cf);",
+           "vstore4(f4, 0, gf);",
+           "vstore_half4_rte(f4, 0, gh);",
+           "f4 = convert_float4(i4);",
+           "f = nan(1);",
+           "i = get_image_width(in);",
+           "i = any(i4);",
+           "prefetch(gf, i);",
+           "f4 = i4 ? f4 : q4;",
+           "i = get_global_id(0);",
        }) {
     const Compiled compiled = compileStatement(statement);
     EXPECT_EQ(compiled.messages(), "") << statement << '\n' << compiled.log;
@@ -34,7 +54,8 @@ TEST(BuiltinFamilies, ArgumentsAreConverted) {
 
 TEST(BuiltinFamilies, AConstantShuffleKnowsItsLanes) {
   const auto messagesOf = [](const std::string& arguments) {
-    return compile("int4 f(int4 a, int4 b, uint4 c, int i) { return __builtin_shufflevector(" + arguments + "); }",
+    return compile("int4 f(int4 a, int4 b, uint4 c, int i) { return __builtin_shufflevector(" + arguments +
+                       "); }",
                    {"--no_overload_builtin", "--clang", "--march=x86-64"})
         .messages();
   };

@@ -98,7 +98,8 @@ int main() { return sum(Life(1), Life(sum(Life(2), Life(3)))) - 6; }
             "+1 +2 +3 +5 -5 -3 -2 -1 status 0");
 }
 
-// The one source's templates are made in the other, with classes, constructors and static members that both know.
+// The one source's templates are made in the other, with classes, constructors and static members that both
+// know.
 TEST(CWriter, WritesExportedTemplates) {
   const std::string shared = R"(
 struct Vec { int x, y; Vec() : x(0), y(0) {} Vec(int a, int b) : x(a), y(b) {} int sum() const { return x + y; } };

@@ -95,7 +95,8 @@ P::I P::i(I j) const { return this->y + j; }
 
 TEST(Classes, ShareTheMembersOfAnonymousOnes) {
   const std::pair<std::string, std::string> cases[] = {
-      {"struct S { union { enum { A, B } e; int i; }; struct { int j; }; }; int t(S s) { return s.i + s.j + S::B; }",
+      {"struct S { union { enum { A, B } e; int i; }; struct { int j; }; }; int t(S s) { return s.i + s.j + "
+       "S::B; }",
        ""},
       {"class S { union { int a; }; }; int t(S s) { return s.a; }", "1: error 268"},
       {"struct S { union { int a; private: int b, c; }; };", "1: error 366"},
@@ -137,7 +138,8 @@ TEST(Classes, KeepTheirNamesToThemselves) {
       {"struct S* next; typedef S self;", ""},
   };
   for (const auto& [members, messages] : cases)
-    EXPECT_EQ(compile("struct S { " + members + " };", {"--c++", "--opencl=0"}).messages(), messages) << members;
+    EXPECT_EQ(compile("struct S { " + members + " };", {"--c++", "--opencl=0"}).messages(), messages)
+        << members;
 }
 
 TEST(Classes, CheckWhatMembersHide) {
@@ -205,13 +207,16 @@ int both(float f);
       {"int t() { return n::number(1); }", "14: error 135"},
       {"int t(n::Other x) { return number(x); }", "14: error 20"},
       {"int t(n::A x) { return n::both(x); }", "14: error 307"},
-      {"namespace n { int number(int i); int both(A x); } int t(n::A x) { return n::number(1) + n::both(x); }", ""},
+      {"namespace n { int number(int i); int both(A x); } int t(n::A x) { return n::number(1) + n::both(x); "
+       "}",
+       ""},
       {"namespace n { int number(int i) { return i; } }", "14: error 250"},
       {"using namespace n; int t() { return number(1); }", "14: error 20"},
       {"void t(n::Late* p) {}", "14: error 135"},
       {"namespace n { class Late { int t(A x) { return x.a; } }; void f(Late* p) {} }", ""},
       {"namespace n { void f(class Late* p, Late* q) {} }", ""},
-      {"struct B { friend int number(int); }; int number(int i) { return i; } int t() { return number(1); }", ""},
+      {"struct B { friend int number(int); }; int number(int i) { return i; } int t() { return number(1); }",
+       ""},
   };
   for (const auto& [source, messages] : cases)
     EXPECT_EQ(compileClasses(program + source).messages(), messages) << source;

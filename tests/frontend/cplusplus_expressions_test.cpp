@@ -94,7 +94,8 @@ TEST(CplusplusExpressions, KnowObjectsFromValues) {
       "change(D&); "
       "void look(const D&); void change(int&); struct T { operator int() const; operator S() const; }; "
       "struct P { "
-      "P(S); }; struct Q { Q(T); }; struct X { explicit X(int); }; struct Y { Y(X); }; const S lock(S); void g(int i, bool b, E e, S s, D d, M m, const M cm, Loop loop, const "
+      "P(S); }; struct Q { Q(T); }; struct X { explicit X(int); }; struct Y { Y(X); }; const S lock(S); void "
+      "g(int i, bool b, E e, S s, D d, M m, const M cm, Loop loop, const "
       "Loop2 "
       "l2, T t, int* p) {",
       {

@@ -184,7 +184,8 @@ template <N::A::E, N::F, bool, char, unsigned char, int> struct Values {};
   const std::pair<std::string, std::string> cases[] = {
       {"Members<&N::A::m, &N::A::f> a;", "Members<&N::A::m, &N::A::f>"},
       {"Places<&N::v, N::v, N::g> a;", "Places<&N::v, N::v, N::g>"},
-      {"Values<N::A::e, N::F::y, true, 'a', '\\n', 'b'> a;", "Values<N::A::e, N::F::y, true, 'a', (uchar)'\\n', 98>"},
+      {"Values<N::A::e, N::F::y, true, 'a', '\\n', 'b'> a;",
+       "Values<N::A::e, N::F::y, true, 'a', (uchar)'\\n', 98>"},
       {"Values<(N::A::E)7, N::F::x, false, '\\'', 0, 0> a;",
        "Values<(N::A::E)7, N::F::x, false, '\\'', (uchar)'\\000', 0>"},
       {"auto a = [](int i, char* p) { return i; };", "lambda [](int, char *)->int"},
@@ -193,8 +194,9 @@ template <N::A::E, N::F, bool, char, unsigned char, int> struct Values {};
       {"struct { int i; } a;", "struct <unnamed>"},
   };
   for (const auto& [declaration, text] : cases) {
-    const Compiled result = compile(declarations + "void t() { " + declaration + "\nint b = a; }",
-                                    {"--c++", "--c++11", "--opencl=0", "--no_wrap_diagnostics", "--no_warnings"});
+    const Compiled result =
+        compile(declarations + "void t() { " + declaration + "\nint b = a; }",
+                {"--c++", "--c++11", "--opencl=0", "--no_wrap_diagnostics", "--no_warnings"});
     EXPECT_NE(result.log.find("\"" + text + "\""), std::string::npos) << result.log;
   }
 }

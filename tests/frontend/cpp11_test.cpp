@@ -33,7 +33,8 @@ TEST(Cpp11, AnInitializerTakesAPackOfOne) {
     const std::string source = start + declaration + " return 0; }\nint g() { return f(";
     EXPECT_EQ(compile(source + "1); }", {"--c++11", "--no_warnings"}).messages(), "") << declaration;
     EXPECT_EQ(compile(source + "); }", {"--c++11"}).messages().substr(0, 13), "2: error 1999") << declaration;
-    EXPECT_EQ(compile(source + "1, 2); }", {"--c++11", "--no_warnings"}).messages(), "2: error 2101") << declaration;
+    EXPECT_EQ(compile(source + "1, 2); }", {"--c++11", "--no_warnings"}).messages(), "2: error 2101")
+        << declaration;
   }
 }
 
@@ -167,8 +168,10 @@ TEST(Cpp11, Lambdas) {
       {"void f(int a) { auto g = [] {\nreturn [&] { return a; }();\n}; }", "2: error 1880"},
       {"void f(int a) { auto g = [&] { return [=] { return a; }(); }; g(); }", ""},
       {"void f(int a) { auto g = [=] { return [&] { return a = 1; }(); }; g(); }", "1: error 139"},
-      {"void f() { int a; struct L { int g(int b = [&a] { return 1; }()) { return b; } }; L().g(); }", "1: error 397"},
-      {"void f() { int a; struct L { int g(int b = [=] { return a; }()) { return b; } }; L().g(); }", "1: error 397"},
+      {"void f() { int a; struct L { int g(int b = [&a] { return 1; }()) { return b; } }; L().g(); }",
+       "1: error 397"},
+      {"void f() { int a; struct L { int g(int b = [=] { return a; }()) { return b; } }; L().g(); }",
+       "1: error 397"},
       {"void f(int a) { auto g = [a] {\na = 1; }; auto h = [a]() mutable { a = 1; }; }", "2: error 139"},
       {"void f(int a) {\nauto g = [a, a] { return a; };\n}", "2: error 1764"},
       {"void f(int a) {\nauto g = [=, a] { return a; };\n}", "2: error 1732"},

@@ -179,8 +179,9 @@ template <class... U> int g(U...);
 )";
   const auto shown = [&](bool has_prototypes) {
     std::string text;
-    compile(templates, {"--c++11", "--opencl=0"}, [&] { text = textOf(disp_file_scope_il); },
-            [=] { settings.prototype_instantiations_in_il = has_prototypes; });
+    compile(
+        templates, {"--c++11", "--opencl=0"}, [&] { text = textOf(disp_file_scope_il); },
+        [=] { settings.prototype_instantiations_in_il = has_prototypes; });
     return text;
   };
   const auto found = [](const std::string& text, const char* pattern) {
@@ -194,7 +195,8 @@ template <class... U> int g(U...);
   const char* kinds = "\nkind: +templk_([a-z_]+)";
   EXPECT_EQ(found(without, kinds), "class class class member_function static_data_member function ");
   EXPECT_EQ(found(without, "\n(template_decl|type|routine): +file-scope"), "");
-  EXPECT_EQ(found(with, "\ntype: +file-scope type@[0-9a-f]+: ([AB]<.*>)\n"), "A<<unnamed>> B<T, n, C> B<T, n, C> ");
+  EXPECT_EQ(found(with, "\ntype: +file-scope type@[0-9a-f]+: ([AB]<.*>)\n"),
+            "A<<unnamed>> B<T, n, C> B<T, n, C> ");
   EXPECT_EQ(found(with, "\nroutine: +file-scope routine@[0-9a-f]+: ([a-z]+)\n"), "g ");
   EXPECT_EQ(found(with, "\ndefault_arg_([a-z]+): +file-scope"), "constant template ");
   const std::string ofB = "type nontype type template ";

@@ -54,8 +54,10 @@ TEST(Driver, RefusesWrongWordsInTheLog) {
 
 TEST(Driver, CompilesSeveralSources) {
   std::string log, handed_over;
-  a_compilation compilation{{"--display_error_number", "--no_wrap_diagnostics"}, "first.cl", "kernel void a() {}", {}};
-  compilation.further_sources = {{"second.cl", "kernel void b() { c; }"}, {"third.cl", "int d() { e; return 1; }"}};
+  a_compilation compilation{
+      {"--display_error_number", "--no_wrap_diagnostics"}, "first.cl", "kernel void a() {}", {}};
+  compilation.further_sources = {{"second.cl", "kernel void b() { c; }"},
+                                 {"third.cl", "int d() { e; return 1; }"}};
   compilation.back_end = [&] { handed_over += settings.primary_source_file_name; };
   EXPECT_EQ(dizcpfe(compilation, log), exit_errors);
   EXPECT_EQ(handed_over, "first.cl");
@@ -73,7 +75,8 @@ TEST(Driver, CompilesSeveralSources) {
   const ScratchDirectory files;
   compilation.options.push_back("--list=" + files.path("listing"));
   EXPECT_EQ(dizcpfe(compilation, log), exit_terminated);
-  EXPECT_NE(log.find("output files may not be specified when compiling several input files"), std::string::npos);
+  EXPECT_NE(log.find("output files may not be specified when compiling several input files"),
+            std::string::npos);
 }
 
 TEST(Driver, StandardInputHasNoName) {
@@ -84,9 +87,10 @@ TEST(Driver, StandardInputHasNoName) {
 
 TEST(Driver, TellsOfItselfAndItsMemory) {
   const std::string configuration = compileWithOnly("", {"--dump_configuration"}).log;
-  for (const char* item : {"/* Configuration data for DIZ C/C++ Front End */\n", "#define DEFAULT_GNU_VERSION 40400\n",
-                           "#define DEFAULT_EXCEPTIONS_ENABLED 0\n", "#define TARG_SIZEOF_POINTER 4\n",
-                           "#define PREDEFINED_MACRO_FILE_NAME \"predefined_macros.txt\"\n"})
+  for (const char* item :
+       {"/* Configuration data for DIZ C/C++ Front End */\n", "#define DEFAULT_GNU_VERSION 40400\n",
+        "#define DEFAULT_EXCEPTIONS_ENABLED 0\n", "#define TARG_SIZEOF_POINTER 4\n",
+        "#define PREDEFINED_MACRO_FILE_NAME \"predefined_macros.txt\"\n"})
     EXPECT_NE(configuration.find(item), std::string::npos) << item;
   const std::string table = compileWithOnly("struct S { int a, b; } s;", {"--set_flag=space_used"}).log;
   EXPECT_NE(table.find("Table   Number     Each    Total\n"), std::string::npos) << table;
@@ -100,7 +104,8 @@ TEST(Driver, TracesWhatOptionsName) {
   EXPECT_NE(log.find("2, 3 +, result = 5\n"), std::string::npos) << log;
   EXPECT_EQ(compileWithOnly(source, {"--c++", "--db_ocl=-overload,#overload"}).log, "");
   const std::string call = "template <class T> void g(T) {} void f() { g(1); }";
-  EXPECT_EQ(compileWithOnly(call, {"--c++", "--db_ocl=-instantiations"}).log, "instantiating: g based on g\n");
+  EXPECT_EQ(compileWithOnly(call, {"--c++", "--db_ocl=-instantiations"}).log,
+            "instantiating: g based on g\n");
 }
 
 TEST(Driver, ReadsGroupsAndAbbreviations) {
@@ -115,7 +120,8 @@ TEST(Driver, ReadsGroupsAndAbbreviations) {
   EXPECT_TRUE(inspected);
   EXPECT_EQ(result.status, exit_compiled);
   EXPECT_EQ(result.log.rfind("Warning: invalid option: -gq\n", 0), 0u);
-  EXPECT_EQ(compileWithOnly("", {"--embedded_c"}).log.rfind("Warning: invalid option: --embedded_c\n", 0), 0u);
+  EXPECT_EQ(compileWithOnly("", {"--embedded_c"}).log.rfind("Warning: invalid option: --embedded_c\n", 0),
+            0u);
 }
 
 TEST(Driver, SizeTypeFollowsTheTarget) {
@@ -147,9 +153,10 @@ TEST(Driver, Traces) {
             "==> keyword_init (debug level changed from 0 to 2)\n<== keyword_init (debug level changed from "
             "2 to 0)\n");
   EXPECT_EQ(compile("", {"--db_ocl=fe_wrapup*2"}).status, exit_terminated);
-  EXPECT_EQ(compile("", {"--db_ocl=f-=2,proc_debug_option=1!,-a"}).log,
-            "debug request for: f\naction=3,  level=2\ndebug request for: proc_debug_option\naction=1,  level=1\n"
-            "debug request for: a\naction=4,  level=0\n");
+  EXPECT_EQ(
+      compile("", {"--db_ocl=f-=2,proc_debug_option=1!,-a"}).log,
+      "debug request for: f\naction=3,  level=2\ndebug request for: proc_debug_option\naction=1,  level=1\n"
+      "debug request for: a\naction=4,  level=0\n");
   const std::string entry = "==> keyword_init\n";
   EXPECT_EQ(compile("", {"--db_ocl=5"}).log.find(entry), std::string::npos);
   EXPECT_NE(compile("", {"--db_ocl=5", "--db_ocl_predef"}).log.find(entry), std::string::npos);

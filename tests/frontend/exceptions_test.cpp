@@ -10,7 +10,8 @@ using Cases = std::vector<std::pair<std::string, std::string>>;
 
 void expectMessages(const Cases& cases) {
   for (const auto& [source, messages] : cases) {
-    const Compiled compiled = compile(source, {"--c++", "--opencl=0", "--rtti", "--march=x86-64", "--no_warnings"});
+    const Compiled compiled =
+        compile(source, {"--c++", "--opencl=0", "--rtti", "--march=x86-64", "--no_warnings"});
     EXPECT_EQ(compiled.messages(), messages) << source;
   }
 }
@@ -30,7 +31,8 @@ TEST(Exceptions, PlacementNewWantsItsDelete) {
       "void* operator new(unsigned long, int);\n"
       "struct A { A(); }; struct B { B() throw(); }; struct C { C(); void operator delete(void*, int); };\n";
   const auto messages = [&](const std::string& statement) {
-    return compile(creation + "void f() { " + statement + " }", {"--c++", "--opencl=0", "--march=x86-64"}).messages();
+    return compile(creation + "void f() { " + statement + " }", {"--c++", "--opencl=0", "--march=x86-64"})
+        .messages();
   };
   EXPECT_EQ(messages("new (1) A;"), "3: warning 833");
   EXPECT_EQ(messages("new (1) B; new (1) C; new (1) int;"), "");
@@ -38,9 +40,11 @@ TEST(Exceptions, PlacementNewWantsItsDelete) {
 
 TEST(Exceptions, PureFunctionsHaveNoBodyToCallWhileTheObjectIsBuilt) {
   const std::string source =
-      "struct P { virtual int f() = 0; P() {\n f();\n P::f(); }\n ~P() { this->f(); }\n int g() { return f(); } };\n"
+      "struct P { virtual int f() = 0; P() {\n f();\n P::f(); }\n ~P() { this->f(); }\n int g() { return "
+      "f(); } };\n"
       "struct Q : P { Q(P* p) { p->f(); } };";
-  EXPECT_EQ(compile(source, {"--c++", "--opencl=0", "--march=x86-64"}).messages(), "2: warning 665; 4: warning 665");
+  EXPECT_EQ(compile(source, {"--c++", "--opencl=0", "--march=x86-64"}).messages(),
+            "2: warning 665; 4: warning 665");
 }
 
 TEST(Exceptions, AreChecked) {
@@ -111,7 +115,8 @@ TEST(Classes, NarrowAccessByUsing) {
   const std::string base = "struct A { int x; };\n";
   expectMessages({
       {base + "struct B : A { private: using A::x; }; int f(B b) { return b.x; }", "2: error 268"},
-      {base + "struct B : A { private: A::x; public: int g() { return x; } }; int f(B b) { return b.g(); }", ""},
+      {base + "struct B : A { private: A::x; public: int g() { return x; } }; int f(B b) { return b.g(); }",
+       ""},
       {base + "struct B : private A { public: A::x; }; int f(B b) { return b.x; }", ""},
   });
 }

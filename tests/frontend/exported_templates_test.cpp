@@ -1,5 +1,5 @@
-// `export`: its rules, and what becomes of the sources that define exported templates. That their instances compute
-// right is shown by programs on the device.
+// `export`: its rules, and what becomes of the sources that define exported templates. That their instances
+// compute right is shown by programs on the device.
 #include <gtest/gtest.h>
 
 #include <cstdlib>
@@ -13,7 +13,8 @@ namespace fe::test {
 namespace {
 
 Compiled compileExporting(const std::string& source, const SecondarySources& secondary = {}) {
-  return compile(source, {"--c++"}, {}, [] { settings.export_template_allowed = true; }, secondary);
+  return compile(
+      source, {"--c++"}, {}, [] { settings.export_template_allowed = true; }, secondary);
 }
 
 TEST(ExportedTemplates, AreDeclaredByTheRules) {
@@ -29,15 +30,17 @@ TEST(ExportedTemplates, AreDeclaredByTheRules) {
       {"template <class T> struct A {};\nexport template <class T> struct A;\n", "2: error 1074"},
       {"struct A {\n export template <class T> T f(T x);\n};\n", ""},
   };
-  for (const auto& [source, messages] : cases) EXPECT_EQ(compileExporting(source).messages(), messages) << source;
+  for (const auto& [source, messages] : cases)
+    EXPECT_EQ(compileExporting(source).messages(), messages) << source;
   EXPECT_EQ(compile(cases[0].first, {"--c++"}).messages(), "1: error 1076");
 }
 
 // Each source begins with the declaration of the template.
 TEST(ExportedTemplates, AreReportedWhereTheyFail) {
   const std::string shared = "export template <class T> T f(T x);\n";
-  const std::string user =
-      shared + "int g() { return f(1); }\ntemplate <class T> T h(T x) { return f(x); }\nfloat i() { return h(1.f); }\n";
+  const std::string user = shared +
+                           "int g() { return f(1); }\ntemplate <class T> T h(T x) { return f(x); }\nfloat "
+                           "i() { return h(1.f); }\n";
   const std::pair<std::string, std::string> cases[] = {
       {"template <class T> T f(T x) { return x; }\n", ""},
       {"template <class T> T f(T x) { return x.y; }\n", "2: error 156"},
@@ -50,9 +53,11 @@ TEST(ExportedTemplates, AreReportedWhereTheyFail) {
   };
   for (const auto& [source, messages] : cases)
     EXPECT_EQ(compileExporting(user, {{"b.cl", shared + source, {}}}).messages(), messages) << source;
-  EXPECT_EQ(compileExporting(user, {{"b.cl", cases[0].first, {}}}).messages(), "1: error 1064");  // without `export`
+  EXPECT_EQ(compileExporting(user, {{"b.cl", cases[0].first, {}}}).messages(),
+            "1: error 1064");  // without `export`
   const std::string log = compileExporting(user, {{"b.cl", shared + cases[1].first, {}}}).log;
-  EXPECT_NE(log.find("instantiation of \"T f<T>(T) [with T=int]\" at line 2 of \"test.cl\""), log.npos) << log;
+  EXPECT_NE(log.find("instantiation of \"T f<T>(T) [with T=int]\" at line 2 of \"test.cl\""), log.npos)
+      << log;
   EXPECT_NE(log.find("compilation of secondary translation unit \"b.cl\""), log.npos) << log;
 }
 
@@ -65,8 +70,8 @@ TEST(ExportedTemplates, AreMadeWhereTheyAreUsedOrAskedFor) {
       {"export template <class T> struct C { int f(); };\n", "template struct C<int>;\n",
        "template <class T> int C<T>::f() { return 7; }\n", "return 7"},
       {"export template <class T> struct C {}; template <class T> struct C<T*> { T f(T* x); };\n",
-       "int g(int* p) { C<int*> c; return c.f(p); }\n", "template <class T> T C<T*>::f(T* x) { return *x; }\n",
-       "return (* x)"},
+       "int g(int* p) { C<int*> c; return c.f(p); }\n",
+       "template <class T> T C<T*>::f(T* x) { return *x; }\n", "return (* x)"},
   };
   for (const auto& [shared, user, definitions, body] : cases) {
     const Compiled result = compileExporting(shared + user, {{"b.cl", shared + definitions, {}}});
@@ -78,7 +83,8 @@ TEST(ExportedTemplates, AreMadeWhereTheyAreUsedOrAskedFor) {
 TEST(ExportedTemplates, AreSoughtOnlyIfTheyAreMissing) {
   const SecondarySources faulty = {{"b.cl", "#error stop\n", {}}};
   EXPECT_EQ(compileExporting("export template <class T> T f(T x) { return x; }\n", faulty).messages(), "");
-  EXPECT_EQ(compileExporting("template <class T> T f(T x);\nint g() { return f(1); }\n", faulty).messages(), "");
+  EXPECT_EQ(compileExporting("template <class T> T f(T x);\nint g() { return f(1); }\n", faulty).messages(),
+            "");
   EXPECT_EQ(compileExporting("export template <class T> T f(T x);\n", faulty).status, exit_terminated);
 }
 
@@ -103,9 +109,9 @@ TEST(ExportedTemplates, CompareDoublingTypesOnce) {
     shared += "typedef P<" + previous + ", " + previous + "> T" + std::to_string(i) + ";\n";
   }
   shared += "export template <class T> int f(T x);\n";
-  const Compiled result =
-      compileExporting(shared + "struct S { T59 pair; }; int g(S s) { return f(s); }\n",
-                       {{"b.cl", shared + "template <class T> int f(T x) { T59* y = &x.pair; return y != 0; }\n", {}}});
+  const Compiled result = compileExporting(
+      shared + "struct S { T59 pair; }; int g(S s) { return f(s); }\n",
+      {{"b.cl", shared + "template <class T> int f(T x) { T59* y = &x.pair; return y != 0; }\n", {}}});
   EXPECT_EQ(result.log, "");
 }
 

@@ -1,5 +1,5 @@
-// Rules about operands that depend on where an expression stands, or on the language mode. Each wrong program has
-// a valid neighbour.
+// Rules about operands that depend on where an expression stands, or on the language mode. Each wrong program
+// has a valid neighbour.
 #include <gtest/gtest.h>
 
 #include "frontend/fixture.h"
@@ -26,9 +26,10 @@ void expectMessages(std::initializer_list<Case> cases) {
   }
 }
 
-const Options c = {}, standardC = {"--no_gcc"}, strictC = {"--strict"}, oldC = {"--old_c"}, cplusplus = {"--c++"},
-              cpp11 = {"--c++11"}, standardCplusplus = {"--c++", "--no_g++"}, strictCplusplus = {"--c++", "--strict"},
-              microsoftC = {"--microsoft"}, microsoft = {"--c++", "--microsoft"};
+const Options c = {}, standardC = {"--no_gcc"}, strictC = {"--strict"}, oldC = {"--old_c"},
+              cplusplus = {"--c++"}, cpp11 = {"--c++11"}, standardCplusplus = {"--c++", "--no_g++"},
+              strictCplusplus = {"--c++", "--strict"}, microsoftC = {"--microsoft"},
+              microsoft = {"--c++", "--microsoft"};
 
 // GNU C makes its integral constants of any others.
 TEST(ExpressionRules, SayWhatAnIntegralConstantIsMadeOf) {
@@ -45,12 +46,14 @@ TEST(ExpressionRules, SayWhatAnIntegralConstantIsMadeOf) {
       {cplusplus, "enum { e = (int){1} };", "1: error 979", "int* p = (int[]){1};"},
       {cplusplus, "int f(int); int f(float); enum { e = f };", "1: error 28", "int f(int); int f(float);"},
       {cplusplus, "struct A { int m; enum { e = m }; };", "1: error 28", "struct A { enum { m, e = m }; };"},
-      {cplusplus, "int f(); const int c = f(); enum { e = c };", "1: error 262", "const int c = 1; enum { e = c };"},
+      {cplusplus, "int f(); const int c = f(); enum { e = c };", "1: error 262",
+       "const int c = 1; enum { e = c };"},
       {standardC, "enum { e = (float)1 == 1 };", "1: error 186", "enum { e = (int)(float)1 == 1 };"},
       {standardC, "int b; enum { e = (long)&b };", "1: error 32", "enum { e = (long)(char*)8 };"},
       {cplusplus, "enum { e = (float)1 == 1 };", "1: error 853",
        "struct S { int a, b; }; enum { e = (long)&((S*)0)->b };"},
-      {cplusplus, "void f() { enum { e = __func__ }; }", "1: error 850", "void f() { const char* p = __func__; }"},
+      {cplusplus, "void f() { enum { e = __func__ }; }", "1: error 850",
+       "void f() { const char* p = __func__; }"},
       {cplusplus, "void f(int i) { enum { e = 1 && (i = 2) }; }", "1: error 57",
        "void f(int i) { enum { e = 0 && i++ }; }"},
   });
@@ -71,7 +74,8 @@ TEST(ExpressionRules, SayWhatATemplateTakes) {
 
 TEST(ExpressionRules, DependOnTheMode) {
   expectMessages({
-      {standardC, "int f(int i) { return i ? (void)0 : 1, 1; }", "1: error 42", "int f(int i) { return i ? 0 : 1; }"},
+      {standardC, "int f(int i) { return i ? (void)0 : 1, 1; }", "1: error 42",
+       "int f(int i) { return i ? 0 : 1; }"},
       {standardC, "void f(float _Complex a) { a++; }", "1: error 1047", "void f(float a) { a++; }"},
       {standardC, "int f() { return __ALIGNOF__(struct X); }", "1: warning 1276",
        "struct X { int a; }; int f() { return __ALIGNOF__(struct X); }"},
@@ -80,21 +84,32 @@ TEST(ExpressionRules, DependOnTheMode) {
       {standardC, "void f() { return 1; }", "1: error 118", "void f() { return; }"},
       {c, "void f() { return 1; }", "1: warning 118", "void f() { return; }"},
       {standardC, "int* a = (int*)1.5;", "1: error 44", "int* a = (int*)1;"},
-      {{"--c99", "--no_gcc"}, "struct S { int a; } a = (struct S)(struct S){1};", "1: error 187",
+      {{"--c99", "--no_gcc"},
+       "struct S { int a; } a = (struct S)(struct S){1};",
+       "1: error 187",
        "struct S { int a; } a = (struct S){1};"},
       {standardC, "struct S { int a; }; void f(struct S s) { (struct S)s; }", "1: error 119",
        "void f(int s) { (int)s; }"},
       {standardC, "char a[][3] = {\"abcd\"};", "1: error 146", "char a[][3] = {\"abc\"};"},
       {c, "char a[][3] = {\"abcd\"};", "1: warning 1831", "char a[][3] = {\"abc\"};"},
       {{"--c89", "--no_gcc"}, "int a = 0 && (1, 2);", "1: error 57", "int a = 0 && 1;"},
-      {oldC, "int* f() { static int a[3]; return &a; }", "1: warning 181", "int* f() { static int a[3]; return a; }"},
-      {{"--c99", "--no_c99", "--report_gnu_extensions"}, "int f() { return (int){1}; }", "1: warning 1610",
+      {oldC, "int* f() { static int a[3]; return &a; }", "1: warning 181",
+       "int* f() { static int a[3]; return a; }"},
+      {{"--c99", "--no_c99", "--report_gnu_extensions"},
+       "int f() { return (int){1}; }",
+       "1: warning 1610",
        "int f() { return 1; }"},
       {cplusplus, "void f(void* p) { *p; }", "1: error 855", "void f(void* p) { *(int*)p; }"},
       {cplusplus, "void f(void* p) { p[1]; }", "1: error 855", "void f(int* p) { p[1]; }"},
       {cplusplus, "char a[3] = \"abc\";", "1: error 146", "char a[4] = \"abc\";"},
-      {{"--c++", "--anachronisms"}, "enum E { a }; void f(E e) { e += 1; }", "1: warning 431", "int f(int e) { return ++e; }"},
-      {{"--c++", "--cfront_2.1"}, "void f(int* p) { (int[3])p; }", "1: warning 401", "void f(int* p) { (int*)p; }"},
+      {{"--c++", "--anachronisms"},
+       "enum E { a }; void f(E e) { e += 1; }",
+       "1: warning 431",
+       "int f(int e) { return ++e; }"},
+      {{"--c++", "--cfront_2.1"},
+       "void f(int* p) { (int[3])p; }",
+       "1: warning 401",
+       "void f(int* p) { (int*)p; }"},
       {microsoft, "void f() { 0(1); }", "1: warning 1205", "void f() { 0; }"},
   });
 }
@@ -102,9 +117,11 @@ TEST(ExpressionRules, DependOnTheMode) {
 TEST(ExpressionRules, KnowEachOperatorsOperands) {
   expectMessages({
       {c, "int f(float x) { return x % x; }", "1: error 31; 1: error 31", "int f(int x) { return x % x; }"},
-      {cplusplus, "typedef int T; void f(T x) { x.~T(1); }", "1: error 142", "typedef int T; void f(T x) { x.~T(); }"},
+      {cplusplus, "typedef int T; void f(T x) { x.~T(1); }", "1: error 142",
+       "typedef int T; void f(T x) { x.~T(); }"},
       {cplusplus, "typedef int& R; void f() { R(); }", "1: error 174", "typedef int R; void f() { R(); }"},
-      {cplusplus, "void f(void* p) { (struct Y { int a; }*)p; }", "1: error 258", "struct Y; void f(void* p) { (Y*)p; }"},
+      {cplusplus, "void f(void* p) { (struct Y { int a; }*)p; }", "1: error 258",
+       "struct Y; void f(void* p) { (Y*)p; }"},
       {cplusplus, "struct A {}; void f(int i) { dynamic_cast<A*>(i); }", "1: error 699",
        "struct A {}; void f(A* i) { dynamic_cast<A*>(i); }"},
       {cplusplus, "struct A {}; void f(int i) { dynamic_cast<A&>(i); }", "1: error 700",
@@ -117,29 +134,32 @@ TEST(ExpressionRules, KnowEachOperatorsOperands) {
        "struct A { void f(); static void f(int); static void g() { f(1); } };"},
       {cplusplus, "struct A { void f(); void g() { void (A::*p)() = &f; } };", "1: error 507",
        "struct A { int m; void f(); void g() { void (A::*p)() = &A::f; int* q = &m; } };"},
-      {cplusplus, "struct A { protected: int m; }; struct B : A { void f() { int A::*p = &A::m; } };", "1: error 413",
-       "struct A { protected: int m; }; struct B : A { void f() { int A::*p = &B::m; } };"},
-      {cplusplus, "struct A { void f(); }; void* f(A* a, void (A::*p)()) { return (void*)(a->*p); }", "1: warning 2223",
-       "struct A { void f(); }; void f(A* a, void (A::*p)()) { (a->*p)(); }"},
-      {cplusplus, "struct A { void f(); }; int f(A* a, void (A::*p)()) { return (int)(a->*p); }", "1: error 303",
-       "struct A { static void f(); }; void* f(A* a) { return (void*)a->f; }"},
+      {cplusplus, "struct A { protected: int m; }; struct B : A { void f() { int A::*p = &A::m; } };",
+       "1: error 413", "struct A { protected: int m; }; struct B : A { void f() { int A::*p = &B::m; } };"},
+      {cplusplus, "struct A { void f(); }; void* f(A* a, void (A::*p)()) { return (void*)(a->*p); }",
+       "1: warning 2223", "struct A { void f(); }; void f(A* a, void (A::*p)()) { (a->*p)(); }"},
+      {cplusplus, "struct A { void f(); }; int f(A* a, void (A::*p)()) { return (int)(a->*p); }",
+       "1: error 303", "struct A { static void f(); }; void* f(A* a) { return (void*)a->f; }"},
       {standardCplusplus, "int main() { return main(); }", "1: error 393", "int main() { return 0; }"},
       {cplusplus, "struct A { virtual ~A(); }; struct B : A {}; B* f(A* a) { return dynamic_cast<B*>(a); }",
-       "1: error 1754", "struct A { virtual ~A(); }; struct B : A {}; A* f(B* a) { return dynamic_cast<A*>(a); }"},
+       "1: error 1754",
+       "struct A { virtual ~A(); }; struct B : A {}; A* f(B* a) { return dynamic_cast<A*>(a); }"},
       {cplusplus, "struct A { int a[2]; A(int (&b)[2]) : a(b) {} };", "1: error 1859",
        "struct B { B(); B(const B&); }; struct A { B a[2]; A(B (&b)[2]) : a(b) {} };"},
       {standardCplusplus, "struct B { B(); B(const B&); }; struct A { B a[2]; A(B (&b)[2]) : a(b) {} };",
        "1: error 776", "struct A { int a[2]; A() : a() {} };"},
-      {cplusplus, "struct A { int a; }; A f() { return {1}; }", "1: warning 2071", "void* f() { return __null; }"},
+      {cplusplus, "struct A { int a; }; A f() { return {1}; }", "1: warning 2071",
+       "void* f() { return __null; }"},
       {cpp11, "int& f(int& a) { return {a}; }", "1: error 1906",
        "struct A { int a, b; }; A f(int a) { return {a}; } int g() { return {1}; }"},
       {cpp11, "void f() { union { int a; }; auto l = [&] { return a; }; }", "1: error 1737",
        "void f() { union { int a; }; int& b = a; auto l = [&] { return b; }; }"},
       {cpp11, "struct A { A(A&&); ~A(); private: A(const A&); }; A f(A& a) { return a; }", "1: error 333",
        "struct A { A(A&&); ~A(); private: A(const A&); }; A f(A a) { return a; }"},
-      {cplusplus, "void f(int x = ({ 1; }));", "1: error 1237", "void f(int x = (1)); void g() { ({ 1; }); }"},
-      {cplusplus, "struct A { void f(); int a; }; unsigned long b = __builtin_offsetof(A, f);", "1: error 1427",
-       "struct A { void f(); int a; }; unsigned long b = __builtin_offsetof(A, a);"},
+      {cplusplus, "void f(int x = ({ 1; }));", "1: error 1237",
+       "void f(int x = (1)); void g() { ({ 1; }); }"},
+      {cplusplus, "struct A { void f(); int a; }; unsigned long b = __builtin_offsetof(A, f);",
+       "1: error 1427", "struct A { void f(); int a; }; unsigned long b = __builtin_offsetof(A, a);"},
       {cplusplus, "struct A { int a; }; int f(A a) { return a.template a; }", "1: warning 1142",
        "struct A { int a; }; int f(A a) { return a.a; }"},
       {cpp11, "void f() { auto l = [] { return this; }; }", "1: error 1736",
@@ -151,8 +171,8 @@ TEST(ExpressionRules, KnowEachOperatorsOperands) {
 
 TEST(ExpressionRules, VariableArgumentsAreTakenOneByOne) {
   const auto in = [](const std::string& body, const std::string& parameters = "int n, ...") {
-    return "#include <stdarg.h>\nstruct A { int i; };\nint f(" + parameters + ") { va_list a, b; int l; " + body +
-           " return 0; }";
+    return "#include <stdarg.h>\nstruct A { int i; };\nint f(" + parameters + ") { va_list a, b; int l; " +
+           body + " return 0; }";
   };
   expectMessages({
       {standardC, in("va_start(a, l);"), "3: error 931", in("va_start(a, n);")},
@@ -187,8 +207,10 @@ TEST(ExpressionRules, TellWhetherAConstructionThrows) {
 
 TEST(ExpressionRules, CCallsWhatNobodyDeclared) {
   expectMessages({
-      {strictC, "void f() { g(1); }\nvoid h() { g(2); g(3); }", "1: error 20; 2: error 20", "int g(int); void f() { g(1); }"},
-      {c, "void f() { g(1); }\nvoid h() { g(2); g(3); }", "1: error 226; 2: error 226", "int g(); void f() { g(1); }"},
+      {strictC, "void f() { g(1); }\nvoid h() { g(2); g(3); }", "1: error 20; 2: error 20",
+       "int g(int); void f() { g(1); }"},
+      {c, "void f() { g(1); }\nvoid h() { g(2); g(3); }", "1: error 226; 2: error 226",
+       "int g(); void f() { g(1); }"},
       {c, "void f() { g(1); { int g(int); } }\nvoid h() { g(2); }", "1: error 226; 2: warning 679", ""},
       {c, "int* p = (int*)1ull;", "1: warning 174", "int* p = (int*)1;"},
   });
@@ -224,8 +246,10 @@ TEST(ExpressionRules, NewTakesItsTypeFromTheValue) {
   const std::string memory = "void* operator new(decltype(sizeof 0), void* p) { return p; } void* m; ";
   expectMessages({
       {cpp11, memory + "int* p = new(m) auto(2.5);", "1: error 146", memory + "int* p = new(m) auto(2);"},
-      {cpp11, memory + "auto p = new(m) auto;", "1: error 1596", memory + "const int* p = new(m) const auto(2);"},
-      {cpp11, memory + "auto p = new(m) auto(1, 2);", "1: error 1590", memory + "double* p = new(m) (auto)(2.5);"},
+      {cpp11, memory + "auto p = new(m) auto;", "1: error 1596",
+       memory + "const int* p = new(m) const auto(2);"},
+      {cpp11, memory + "auto p = new(m) auto(1, 2);", "1: error 1590",
+       memory + "double* p = new(m) (auto)(2.5);"},
   });
 }
 
@@ -234,8 +258,10 @@ TEST(ExpressionRules, ADeclaredMemberKnowsItsObject) {
       {cpp11, "auto f() -> decltype(this);", "1: error 261",
        "struct A { int m; auto f() -> decltype(this->m); int g(int); int g(); auto h() -> decltype(g()); }; "
        "auto A::f() -> decltype(this->m) { return m; }"},
-      {cplusplus, "struct A; int f(A& a) { return sizeof a; }", "1: error 70", "struct A; void f(A& a) { (void)a; }"},
-      {cplusplus, "void g(); void f() { if (g) return; }", "1: warning 239", "void g(); void f(void p()) { if (p) g(); }"},
+      {cplusplus, "struct A; int f(A& a) { return sizeof a; }", "1: error 70",
+       "struct A; void f(A& a) { (void)a; }"},
+      {cplusplus, "void g(); void f() { if (g) return; }", "1: warning 239",
+       "void g(); void f(void p()) { if (p) g(); }"},
   });
 }
 
@@ -258,22 +284,27 @@ TEST(ExpressionRules, OlderCompilersHaveMoreObjects) {
       {c, "void f(int i) { (unsigned)i = 1; }", "1: error 139", "void f(int i) { *(unsigned*)&i = 1; }"},
       {gnu33, "void f(int i) { (double)i = 1; }", "1: warning 1159", "void f(int i) { (unsigned)i = 1; }"},
       {gnu34, "void f(int i) { (unsigned)i = 1; }", "1: warning 1363", "void f(int i) { i = (unsigned)i; }"},
-      {gnuCplusplus33, "void f(int i) { (unsigned)i = 1; }", "1: warning 1363", "void f(int i) { (i ? i : i) = 1; }"},
-      {microsoftC, "void f(int i) { (i ? i : i) = 1; }", "1: error 139", "void f(int i) { (unsigned)i = 1; }"},
+      {gnuCplusplus33, "void f(int i) { (unsigned)i = 1; }", "1: warning 1363",
+       "void f(int i) { (i ? i : i) = 1; }"},
+      {microsoftC, "void f(int i) { (i ? i : i) = 1; }", "1: error 139",
+       "void f(int i) { (unsigned)i = 1; }"},
   });
 }
 
 TEST(ExpressionRules, StandardCOrdersLikePointers) {
   expectMessages({
-      {strictC, "int f(int* p, void* q) { return p < q; }", "1: error 42", "int f(int* p, void* q) { return p == q; }"},
-      {strictC, "int f(void); int g(void) { return f < f; }", "1: error 42", "int f(void); int g(void) { return f == f; }"},
+      {strictC, "int f(int* p, void* q) { return p < q; }", "1: error 42",
+       "int f(int* p, void* q) { return p == q; }"},
+      {strictC, "int f(void); int g(void) { return f < f; }", "1: error 42",
+       "int f(void); int g(void) { return f == f; }"},
       {strictC, "struct S { int a[2]; } f(void); int g(void) { return f().a[1]; }", "1: error 299",
        "struct S { int a[2]; } s; int g(void) { return s.a[1]; }"},
   });
 }
 
 TEST(ExpressionRules, ConversionFunctionsServeWhereTheyAreAskedFor) {
-  const std::string declared = "struct A { explicit operator int(); explicit operator bool(); }; void f(A a, bool b) { ";
+  const std::string declared =
+      "struct A { explicit operator int(); explicit operator bool(); }; void f(A a, bool b) { ";
   expectMessages({
       {cpp11, declared + "int i = a; }", "1: error 416", declared + "int i(a); i = (int)a; }"},
       {cpp11, declared + "a + 1; }", "1: error 352", declared + "b = !a || (a && b); }"},
@@ -284,7 +315,8 @@ TEST(ExpressionRules, ConversionFunctionsServeWhereTheyAreAskedFor) {
 
 TEST(ExpressionRules, MicrosoftMeasuresBareTypes) {
   expectMessages({
-      {microsoft, "int a; int b = __alignof a;", "1: error 125", "struct S {}; int b = sizeof S + sizeof unsigned int * 2;"},
+      {microsoft, "int a; int b = __alignof a;", "1: error 125",
+       "struct S {}; int b = sizeof S + sizeof unsigned int * 2;"},
       {cplusplus, "int b = sizeof int;", "1: error 257", "int b = sizeof(int);"},
       {cplusplus, "void f(int a, int b) { asm(\"\" : \"=r\"(a ? a : b)); }", "1: error 1986",
        "void f(int a) { asm(\"\" : \"=r\"(a)); }"},

@@ -36,29 +36,28 @@ void expectOne(const char* severity, std::initializer_list<Case> cases, Options 
 }
 
 TEST(Expressions, OperandsHaveTheTypesOfTheirOperators) {
-  expectOne("error",
-            {
-                {"i = missing + missing;", 20, "i = i + i;"},
-                {"i = 1 + ;", 29, "i = 1 + +1;"},
-                {"i = (i + 1;", 18, "i = (i + 1);"},
-                {"i = x % 2;", 31, "i = u % 2;"},
-                {"i = ~x;", 31, "i = !x;"},
-                {"i = s * 2;", 32, "i = s.a * 2;"},
-                {"if (s) g(1);", 41, "if (p) g(1);"},
-                {"p = p + p;", 31, "i = p - p;"},
-                {"later++;", 855, "p++;"},
-                {"i = p == x;", 42, "i = p == 0;"},
-                {"s = i ? s : 1;", 42, "s = i ? s : s;"},
-                {"i = *i;", 75, "i = *&i;"},
-                {"i = i[1];", 144, "i = 1[p];"},
-                {"i = s.c;", 136, "i = s.b[1];"},
-                {"i = i.a;", 157, "i = (&s)->a;"},
-                {"i = s->a;", 44, "i = (*&s).a;"},
-                {"i = later->a;", 396, "i = later != 0;"},
-                {"i = (struct S)i;", 119, "x = ((union U)x).f;"},
-                {"i = sizeof(struct Later);", 70, "i = sizeof(later);"},
-                {"switch (x) { default: ; }", 31, "switch (s.a) { default: ; }"},
-            });
+  expectOne("error", {
+                         {"i = missing + missing;", 20, "i = i + i;"},
+                         {"i = 1 + ;", 29, "i = 1 + +1;"},
+                         {"i = (i + 1;", 18, "i = (i + 1);"},
+                         {"i = x % 2;", 31, "i = u % 2;"},
+                         {"i = ~x;", 31, "i = !x;"},
+                         {"i = s * 2;", 32, "i = s.a * 2;"},
+                         {"if (s) g(1);", 41, "if (p) g(1);"},
+                         {"p = p + p;", 31, "i = p - p;"},
+                         {"later++;", 855, "p++;"},
+                         {"i = p == x;", 42, "i = p == 0;"},
+                         {"s = i ? s : 1;", 42, "s = i ? s : s;"},
+                         {"i = *i;", 75, "i = *&i;"},
+                         {"i = i[1];", 144, "i = 1[p];"},
+                         {"i = s.c;", 136, "i = s.b[1];"},
+                         {"i = i.a;", 157, "i = (&s)->a;"},
+                         {"i = s->a;", 44, "i = (*&s).a;"},
+                         {"i = later->a;", 396, "i = later != 0;"},
+                         {"i = (struct S)i;", 119, "x = ((union U)x).f;"},
+                         {"i = sizeof(struct Later);", 70, "i = sizeof(later);"},
+                         {"switch (x) { default: ; }", 31, "switch (s.a) { default: ; }"},
+                     });
 }
 
 TEST(Expressions, OnlyModifiableLvaluesAreTargets) {

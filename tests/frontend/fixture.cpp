@@ -40,8 +40,8 @@ Compiled compile(const std::string& source, const Options& options, const std::f
 }
 
 Compiled compileWithOnly(const std::string& source, const Options& options,
-                         const std::function<void()>& inspect,
-                         const std::function<void()>& change_settings, const SecondarySources& secondary) {
+                         const std::function<void()>& inspect, const std::function<void()>& change_settings,
+                         const SecondarySources& secondary) {
   Compiled result;
   const auto backEnd = [&] {
     result.il = db_scope(il_header.primary_scope);

@@ -1,5 +1,5 @@
-// Random programs log the lives of objects, also past exceptions at every point. Written as C, they print what the
-// host's compiler makes of them.
+// Random programs log the lives of objects, also past exceptions at every point. Written as C, they print
+// what the host's compiler makes of them.
 #include <gtest/gtest.h>
 
 #include <cstdlib>
@@ -66,13 +66,15 @@ class a_generator {
     const std::string first = below(3) ? any_class() : "", second = below(3) ? "" : any_class();
     for (const std::string& base : {first, second == first ? "" : second}) {
       // An object can't tell a base from the same one of another base.
-      if (base.empty() || (&base != &first && !bases.empty() && (base == "Life" || first != "Life"))) continue;
+      if (base.empty() || (&base != &first && !bases.empty() && (base == "Life" || first != "Life")))
+        continue;
       bases += (bases.empty() ? " : " : ", ") + base;
       initializers += base + "(i + " + number(5) + "), ";
     }
     for (int i = 0, count = 1 + below(3); i < count; ++i)
       members += "  " + any_class() + " m" + std::to_string(i) + (below(3) ? "" : "[2]") + ";\n";
-    members += "  int last;\n  " + name + "(int i = 1)" + initializers + "last(i) { printf(\"" + name + " \"); }\n";
+    members +=
+        "  int last;\n  " + name + "(int i = 1)" + initializers + "last(i) { printf(\"" + name + " \"); }\n";
     if (below(2)) members += "  ~" + name + "() { printf(\"~" + name + " \"); }\n";
     if (!below(3)) members += "  virtual int f() { return last; }\n";
     classes_.push_back(name);
@@ -159,7 +161,8 @@ TEST(GeneratedObjects, LiveAndDieAsOnTheHost) {
     const Compiled compiled = compile(source, {"--c++", "--opencl=0", "--march=x86-64", "--no_warnings"},
                                       [&] { generate_c_translation_unit(text.c_str()); });
     ASSERT_EQ(compiled.status, exit_compiled) << source << compiled.log;
-    EXPECT_EQ(outputOf(directory, "cc -std=gnu11 -fno-strict-aliasing " + text + ' ' + library + " -lstdc++"), expected)
+    EXPECT_EQ(outputOf(directory, "cc -std=gnu11 -fno-strict-aliasing " + text + ' ' + library + " -lstdc++"),
+              expected)
         << source;
   }
 }

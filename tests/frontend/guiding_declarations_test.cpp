@@ -43,13 +43,17 @@ TEST(GuidingDeclarations, MustAgreeWithTheTemplate) {
       {"template <class T> T f(T t) { return t; }\nint f(int i) { return i; }",
        "2: error 798",
        {"--no_old_specializations"}},
-      {"template <class T> inline T f(T t) { return t; }\nint g() { return f(1); }\nint f(int i) { return i; }",
+      {"template <class T> inline T f(T t) { return t; }\nint g() { return f(1); }\nint f(int i) { return i; "
+       "}",
        "3: error 615"},
       {"static int f(int);\ntemplate <class T> T f(T t) { return t; }", "2: warning 556"},
       {"inline int f(int);\ntemplate <class T> T f(T t) { return t; }", "2: warning 660"},
-      {"template <class T> int f(T, int);\ntemplate <class T> int f(int, T);\nint f(int, int);", "3: error 875"},
-      {"namespace N { template <class T> T f(T t) { return t; } }\nint N::f(int i) { return i; }", "2: error 755"},
-      {"namespace N { template <class T> T f(T t) { return t; } int f(int); }\nint N::f(int i) { return i; }", ""},
+      {"template <class T> int f(T, int);\ntemplate <class T> int f(int, T);\nint f(int, int);",
+       "3: error 875"},
+      {"namespace N { template <class T> T f(T t) { return t; } }\nint N::f(int i) { return i; }",
+       "2: error 755"},
+      {"namespace N { template <class T> T f(T t) { return t; } int f(int); }\nint N::f(int i) { return i; }",
+       ""},
   };
   for (const Case& test : cases)
     EXPECT_EQ(compile(test.program, with(guided, test.options)).messages(), test.messages) << test.program;
@@ -61,8 +65,9 @@ TEST(FunctionTemplates, OldCompilersKnowNoDefaultArguments) {
   const auto refuse = [] { settings.function_template_default_args_allowed = false; };
   EXPECT_EQ(compile(program, options).messages(), "");
   EXPECT_EQ(compile(program, options, {}, refuse).messages(), "1: error 708; 2: error 1770");
-  EXPECT_EQ(compile(program, with(options, {"--microsoft", "--microsoft_version=1200"}), {}, refuse).messages(),
-            "1: warning 708; 2: error 1770");
+  EXPECT_EQ(
+      compile(program, with(options, {"--microsoft", "--microsoft_version=1200"}), {}, refuse).messages(),
+      "1: warning 708; 2: error 1770");
 }
 
 }  // namespace

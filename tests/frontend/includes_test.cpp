@@ -36,7 +36,8 @@ TEST_F(Includes, MicrosoftsAreSoughtBesideAllIncluders) {
 
 TEST_F(Includes, TypeLibrariesHaveHeaders) {
   files.write("a.tlh", "library\n");
-  EXPECT_EQ(textOf("#import \"x/a.tlb\" no_namespace\n", {"--microsoft", "--import_dir=" + files.path()}), "library\n");
+  EXPECT_EQ(textOf("#import \"x/a.tlb\" no_namespace\n", {"--microsoft", "--import_dir=" + files.path()}),
+            "library\n");
 }
 
 TEST_F(Includes, SystemHeadersMaySeeThatTheCompilerIsNoStandardOne) {
@@ -52,7 +53,8 @@ TEST_F(Includes, NamesComeFromMacros) {
 }
 
 TEST_F(Includes, VariableArgumentsHaveNoFile) {
-  const std::string source = "#define NAME <stdarg.h>\n#include NAME\n#ifdef va_start\nva_start(a, b)\n#endif";
+  const std::string source =
+      "#define NAME <stdarg.h>\n#include NAME\n#ifdef va_start\nva_start(a, b)\n#endif";
   EXPECT_EQ(textOf(source, {"--no_gcc"}), "#include <stdarg.h>\nva_start(a, b)\n");
   files.write("stdarg.h", "header");
   EXPECT_EQ(textOf(source), "header\n");
@@ -120,7 +122,8 @@ TEST_F(Includes, SystemHeadersDrawNoWarnings) {
   EXPECT_EQ(compile("#include <w.h>", {"--sys_include", files.path(), "--werror"}).log, "");
   EXPECT_EQ(compile("#include <w.h>", {"-I", files.path("."), "--sys_include", files.path()}).messages(),
             "0: warning 1822");
-  EXPECT_EQ(compile("#include <w.h>", {"--no_gcc", "-I", files.path("."), "--sys_include", files.path()}).messages(),
+  EXPECT_EQ(compile("#include <w.h>", {"--no_gcc", "-I", files.path("."), "--sys_include", files.path()})
+                .messages(),
             "1: warning 1108");
 }
 

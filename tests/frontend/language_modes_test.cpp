@@ -88,14 +88,18 @@ TEST(LanguageModes, OldCKnowsFieldsByTheirNamesAlone) {
     const char* svr4;
     const char* present;
   } cases[] = {
-      {"p->x", "warning 237", "warning 237", "error 136"}, {"ip->b", "warning 237", "warning 237", "error 132"},
-      {"s.x", "warning 236", "warning 236", "error 136"},  {"n->b", "warning 237", "error 44", "error 44"},
-      {"ip->c", "error 1579", "error 1579", "error 132"},  {"p->d", "error 1580", "error 1580", "error 136"},
+      {"p->x", "warning 237", "warning 237", "error 136"},
+      {"ip->b", "warning 237", "warning 237", "error 132"},
+      {"s.x", "warning 236", "warning 236", "error 136"},
+      {"n->b", "warning 237", "error 44", "error 44"},
+      {"ip->c", "error 1579", "error 1579", "error 132"},
+      {"p->d", "error 1580", "error 1580", "error 136"},
   };
   for (const auto& [value, old, svr4, present] : cases) {
     const std::string source = start + value + "; }";
     EXPECT_EQ(compile(source, {"--old_c"}).messages(), std::string("2: ") + old) << value;
-    EXPECT_EQ(compile(source, {"--c89", "--svr4", "--no_gcc"}).messages(), std::string("2: ") + svr4) << value;
+    EXPECT_EQ(compile(source, {"--c89", "--svr4", "--no_gcc"}).messages(), std::string("2: ") + svr4)
+        << value;
     EXPECT_EQ(compile(source).messages(), std::string("2: ") + present) << value;
   }
 }
@@ -135,51 +139,41 @@ TEST(LanguageModes, SingleOptions) {
     return options;
   };
   expectDifferences({
-      {"namespace n { struct A {}; } struct B : n::A { A a; };", host, with({"--no_class_name_injection"}), "1: error 20"},
-      {"int g(); namespace n { using g; }", with({"--nonstd_using_decl"}), host, "1: error 730"},
-      {"extern inline int f() { return 1; }", with({"--strict"}), with({"--strict", "--no_extern_inline"}), "1: error 329"},
-      {"struct S { operator int*(); int operator[](long); }; int f(S s) { return s[1]; }",
-       with({"--special_subscript_cost"}),
-       host,
-       "1: error 353"},
-      {"struct A {}; int f(A&, long); int f(const A&, int); int g(A a) { return f(a, 1); }",
-       with({"--late_tiebreaker"}),
-       host,
-       "1: error 311"},
-      {"template <class T> int f(T) { return g(1); } int g(int); int h() { return f(2); }",
-       with({"--no_dep_name"}),
-       host,
+      {"namespace n { struct A {}; } struct B : n::A { A a; };", host, with({"--no_class_name_injection"}),
        "1: error 20"},
-      {"struct A {}; struct B : A { B& operator=(const A&); const int c; B(); }; void f(B& a, B& b) { a = b; }",
-       with({"--base_assign_op_is_default"}),
-       host,
-       ""},
+      {"int g(); namespace n { using g; }", with({"--nonstd_using_decl"}), host, "1: error 730"},
+      {"extern inline int f() { return 1; }", with({"--strict"}), with({"--strict", "--no_extern_inline"}),
+       "1: error 329"},
+      {"struct S { operator int*(); int operator[](long); }; int f(S s) { return s[1]; }",
+       with({"--special_subscript_cost"}), host, "1: error 353"},
+      {"struct A {}; int f(A&, long); int f(const A&, int); int g(A a) { return f(a, 1); }",
+       with({"--late_tiebreaker"}), host, "1: error 311"},
+      {"template <class T> int f(T) { return g(1); } int g(int); int h() { return f(2); }",
+       with({"--no_dep_name"}), host, "1: error 20"},
+      {"struct A {}; struct B : A { B& operator=(const A&); const int c; B(); }; void f(B& a, B& b) { a = b; "
+       "}",
+       with({"--base_assign_op_is_default"}), host, ""},
       {"int twice(int); int f(int a) { return std::twice(a); }", with({"--ignore_std"}), host, ""},
       {"template <class T> struct __declspec(align(16)) A { T a; }; int b[sizeof(A<int>) == 16 ? 1 : -1];",
-       with({"--microsoft"}),
-       host,
-       ""},
+       with({"--microsoft"}), host, ""},
       {"using namespace std; namespace std { int a(); } int b() { return a(); }", host, with({"--no_g++"}),
        ""},
-      {"namespace n { void b() { using namespace std; } } namespace std { int a(); } int c() { return std::a(); }",
-       host,
-       with({"--no_g++"}),
-       ""},
+      {"namespace n { void b() { using namespace std; } } namespace std { int a(); } int c() { return "
+       "std::a(); }",
+       host, with({"--no_g++"}), ""},
       {"size_t a = sizeof(int); typedef unsigned size_t; size_t b;", with({"--microsoft"}), host, ""},
       {"void f() { throw 1; }", host, with({"--no_exceptions"}), "1: error 543"},
       {"void* operator new[](unsigned);", with({"--array_new_and_delete"}), host, "1: error 831"},
       {"__attribute__((stdcall)) void f(); void (*p)() = f;",
-       with({"--default_calling_convention=__stdcall"}),
-       host,
-       "1: error 146"},
+       with({"--default_calling_convention=__stdcall"}), host, "1: error 146"},
       {"int f(int typeid) { return typeid; }", host, with({"--rtti"}), ""},
       {"namespace n {}", host, with({"--embedded_c++"}), "1: error 880"},
       {"int a[sizeof(int __far*) == 4 && sizeof(int*) == 2 ? 1 : -1]; int __far* f(int* p) { return p; }",
        {"--opencl=0", "--microsoft_16"},
        {"--opencl=0", "--microsoft"},
        ""},
-      {"int* f(int __far* p) { return p; }", with({"--microsoft_16", "--far_data_pointers"}), with({"--microsoft_16"}),
-       "1: error 120"},
+      {"int* f(int __far* p) { return p; }", with({"--microsoft_16", "--far_data_pointers"}),
+       with({"--microsoft_16"}), "1: error 120"},
   });
 }
 
@@ -214,7 +208,8 @@ TEST(LanguageModes, PackWithinWhatIsScannedLaterEndsThere) {
     EXPECT_NE(result.log.find("directive is local to"), std::string::npos) << source << result.log;
     EXPECT_EQ(result.log.find("error"), std::string::npos) << result.log;
   }
-  EXPECT_EQ(compile("typedef __declspec(align(2)) int t;", {"--c++", "--microsoft"}).messages(), "1: warning 1289");
+  EXPECT_EQ(compile("typedef __declspec(align(2)) int t;", {"--c++", "--microsoft"}).messages(),
+            "1: warning 1289");
 }
 
 TEST(LanguageModes, FriendsAreNamesLikeOthersInOlderCompilers) {
@@ -275,9 +270,10 @@ TEST(LanguageModes, Templates) {
        cplusplus,
        {"--c++", "--no_variadic_templates"},
        ""},
-      {"template <class T, int n = 1> struct A {}; void f() { A<A<int, (9 >> 1)>> a; }", cpp11, cplusplus, ""},
-      {"template <class T> struct A {}; template <class T> void f();\nvoid g() { f<A<int>>(); }", cpp11, cplusplus,
-       "2: error 871"},
+      {"template <class T, int n = 1> struct A {}; void f() { A<A<int, (9 >> 1)>> a; }", cpp11, cplusplus,
+       ""},
+      {"template <class T> struct A {}; template <class T> void f();\nvoid g() { f<A<int>>(); }", cpp11,
+       cplusplus, "2: error 871"},
       {"template <int n> struct A { int a[n]; }; A<16 >> 2>* f();", cplusplus, cpp11, ""},
   });
   EXPECT_EQ(compile(unusedMember + "\n#pragma instantiate A<int>\n", host).status, exit_errors);
@@ -349,7 +345,8 @@ TEST(LanguageModes, MicrosoftForEach) {
 }
 
 TEST(LanguageModes, MicrosoftModifiers) {
-  const std::string base = "struct A { virtual int f(); virtual int g() sealed; virtual int h() abstract; };\n";
+  const std::string base =
+      "struct A { virtual int f(); virtual int g() sealed; virtual int h() abstract; };\n";
   const std::pair<std::string, std::string> cases[] = {
       {"struct B sealed : A { int f() override; int h() { return 1; } }; int t(B b) { return b.f(); }", ""},
       {"struct B abstract { int abstract, sealed; }; int t(B* b) { return b->abstract; }", ""},
@@ -433,23 +430,37 @@ TEST(LanguageModes, EachTakesItsOwnExtensions) {
       {"int f(int n) { auto g = [](int i) { if (i) return 1; return 2; }; return g(n); }", microsoft, cpp11,
        "1: error 1742"},
       {"class A { struct N { void f(); }; }; class B { friend void A::N::f(); };",
-       {"--c++", "--opencl=0", "--gnu_version=30300"}, cplusplus, "1: error 268"},
-      {"typedef int T; int f(T T, T x);", {"--c++", "--opencl=0", "--gnu_version=40300"}, cplusplus, "1: error 760"},
+       {"--c++", "--opencl=0", "--gnu_version=30300"},
+       cplusplus,
+       "1: error 268"},
+      {"typedef int T; int f(T T, T x);",
+       {"--c++", "--opencl=0", "--gnu_version=40300"},
+       cplusplus,
+       "1: error 760"},
       {"int f(int a, int a);", {"--c++", "--opencl=0", "--gnu_version=40200"}, cplusplus, "1: error 100"},
-      {"enum E { a }; enum F { b }; extern enum E x; extern enum F x;", {"--opencl=0", "--gnu_version=30300"}, c,
+      {"enum E { a }; enum F { b }; extern enum E x; extern enum F x;",
+       {"--opencl=0", "--gnu_version=30300"},
+       c,
        "1: error 150"},
-      {"enum E { a }; enum F { b }; extern enum E* x; extern enum F* x;", {"--opencl=0", "--microsoft"}, c,
+      {"enum E { a }; enum F { b }; extern enum E* x; extern enum F* x;",
+       {"--opencl=0", "--microsoft"},
+       c,
        "1: error 150"},
       {"enum { a = 1 << 33 };", c, old_c, "1: error 63"},
       {"enum { a = (int)3e9 };", c, cplusplus, "1: error 176"},
-      {"int* p; short a = reinterpret_cast<short>(p);", cplusplus, {"--c++", "--opencl=0", "--no_g++"},
+      {"int* p; short a = reinterpret_cast<short>(p);",
+       cplusplus,
+       {"--c++", "--opencl=0", "--no_g++"},
        "1: error 174"},
-      {"void f() { __asm { mov eax, 1 ; that's it }\n } __asm int 3\n int __identifier(if) = 1; (void)__identifier(if); }",
+      {"void f() { __asm { mov eax, 1 ; that's it }\n } __asm int 3\n int __identifier(if) = 1; "
+       "(void)__identifier(if); }",
        microsoft, cplusplus, ""},
   });
-  const std::string heads = "template <class T> struct A abstract {}; template <class T> struct B sealed { int b; };\n";
+  const std::string heads =
+      "template <class T> struct A abstract {}; template <class T> struct B sealed { int b; };\n";
   EXPECT_EQ(compile(heads + "int f(B<int> b) { return b.b; }", microsoft).messages(), "");
-  EXPECT_EQ(compile(heads + "A<int> a;\nstruct C : B<int> {};", microsoft).messages(), "2: error 325; 3: error 1453");
+  EXPECT_EQ(compile(heads + "A<int> a;\nstruct C : B<int> {};", microsoft).messages(),
+            "2: error 325; 3: error 1453");
   EXPECT_EQ(compile("#if 1 and not 0\nint a;\n#endif\nint b = a;", cplusplus).messages(), "");
   EXPECT_EQ(compile("float a = 1 / 0.0f;", microsoft).messages(), "1: warning 39");
   EXPECT_EQ(compile("float a = 1 / 0.0f;", cplusplus).messages(), "");
@@ -457,8 +468,9 @@ TEST(LanguageModes, EachTakesItsOwnExtensions) {
 
 TEST(LanguageModes, OldExpressions) {
   const Options cplusplus = {"--c++", "--opencl=0"}, cpp11 = {"--c++11", "--opencl=0"}, c = {"--opencl=0"},
-                microsoft = {"--c++", "--opencl=0", "--microsoft"}, microsoft_c = {"--opencl=0", "--microsoft"},
-                cfront = {"--c++", "--opencl=0", "--cfront_2.1"}, old_gnu_c = {"--opencl=0", "--gnu_version=30400"},
+                microsoft = {"--c++", "--opencl=0", "--microsoft"},
+                microsoft_c = {"--opencl=0", "--microsoft"}, cfront = {"--c++", "--opencl=0", "--cfront_2.1"},
+                old_gnu_c = {"--opencl=0", "--gnu_version=30400"},
                 old_gnu = {"--c++", "--opencl=0", "--gnu_version=30300"};
   struct Row {
     std::string source;
@@ -469,34 +481,44 @@ TEST(LanguageModes, OldExpressions) {
   };
   const std::string s = "struct S { int a; }; ", e = "enum E { e }; ";
   const Row rows[] = {
-      {"int f(float a) { unsigned int(b)(a); return unsigned int(a) + const int(3) + (unsigned int(b)); }", microsoft,
-       "1: warning 194", cplusplus, "1: error 257; 1: warning 180"},
+      {"int f(float a) { unsigned int(b)(a); return unsigned int(a) + const int(3) + (unsigned int(b)); }",
+       microsoft, "1: warning 194", cplusplus, "1: error 257; 1: warning 180"},
       {s + "int f() { return struct S().a; }", microsoft, "", cplusplus, "1: error 29"},
       {s + "int f() { return struct S().a; }", old_gnu, "", cplusplus, "1: error 29"},
       {s + "int f() { return struct S const().a; }", microsoft, "", old_gnu, "1: error 1599"},
-      {"typedef int A[2]; int f(A& a) { return ((A)a)[1]; }", microsoft, "1: warning 1214", cplusplus, "1: error 119"},
+      {"typedef int A[2]; int f(A& a) { return ((A)a)[1]; }", microsoft, "1: warning 1214", cplusplus,
+       "1: error 119"},
       {"typedef int A[2]; int f(int* a) { return ((int*)a)[1]; }", microsoft, "", cplusplus, ""},
       {e + "E f(E a) { return const_cast<E>(a); }", microsoft, "1: warning 1345", cplusplus, "1: error 720"},
-      {"bool f(bool b, int* p) { return b ? b : p; }", microsoft, "1: warning 1387", cplusplus, "1: error 42"},
-      {s + "bool f(bool b, int S::*p) { return b ? p : b; }", microsoft, "1: warning 1388", cplusplus, "1: error 42"},
+      {"bool f(bool b, int* p) { return b ? b : p; }", microsoft, "1: warning 1387", cplusplus,
+       "1: error 42"},
+      {s + "bool f(bool b, int S::*p) { return b ? p : b; }", microsoft, "1: warning 1388", cplusplus,
+       "1: error 42"},
       {"bool f(bool b) { return b ? b : nullptr; }", microsoft, "1: warning 1833", cpp11, "1: error 42"},
-      {s + "struct B : S {}; struct C : B, S {}; int f(C* c) { return ((S*)c)->a; }", microsoft, "1: warning 1755",
-       cplusplus, "1: error 289"},
-      {"int f() { int* p = (void)0; p = (void)0; return !p; }", microsoft_c, "1: warning 146; 1: warning 146", c,
-       "1: error 146; 1: error 516"},
-      {"namespace std { class type_info { int a; }; } struct S; const std::type_info& f() { return typeid(S); }",
-       {"--c++", "--opencl=0", "--microsoft", "--rtti"}, "1: warning 1683", {"--c++", "--opencl=0", "--rtti"},
+      {s + "struct B : S {}; struct C : B, S {}; int f(C* c) { return ((S*)c)->a; }", microsoft,
+       "1: warning 1755", cplusplus, "1: error 289"},
+      {"int f() { int* p = (void)0; p = (void)0; return !p; }", microsoft_c, "1: warning 146; 1: warning 146",
+       c, "1: error 146; 1: error 516"},
+      {"namespace std { class type_info { int a; }; } struct S; const std::type_info& f() { return "
+       "typeid(S); }",
+       {"--c++", "--opencl=0", "--microsoft", "--rtti"},
+       "1: warning 1683",
+       {"--c++", "--opencl=0", "--rtti"},
        "1: error 70"},
-      {"template <class T> int f(T) { return typename T::n; } struct S { static const int n = 1; }; int a = f(S());",
+      {"template <class T> int f(T) { return typename T::n; } struct S { static const int n = 1; }; int a = "
+       "f(S());",
        microsoft, "1: warning 1557", cplusplus, "1: error 257"},
       {"template <class T> int f(T) { return typename T::N(2) + typename T::g(); } "
        "struct S { typedef int N; static int g(); }; int a = f(S());",
        microsoft, "1: warning 1557", cplusplus, "1: error 760"},
-      {"void f(global float4* p, float x) { *p = (float4)(unsigned int(x), x, x, x); }", {"--c++", "--microsoft"}, "",
-       {"--c++"}, "1: error 18; 1: error 18; 1: error 29"},
+      {"void f(global float4* p, float x) { *p = (float4)(unsigned int(x), x, x, x); }",
+       {"--c++", "--microsoft"},
+       "",
+       {"--c++"},
+       "1: error 18; 1: error 18; 1: error 29"},
       {"int typename a;", microsoft, "1: warning 1557", cplusplus, "1: error 1557"},
-      {"struct A { int f(); }; typedef int (*F)(); F g() { return (F)&A::f; }", cfront, "1: warning 620", cplusplus,
-       "1: error 174"},
+      {"struct A { int f(); }; typedef int (*F)(); F g() { return (F)&A::f; }", cfront, "1: warning 620",
+       cplusplus, "1: error 174"},
       {"int f(int a) { (char)a = 500; return a; }", old_gnu_c, "1: warning 1159", c, "1: error 139"},
       {s + "int f(struct S* s) { (char)s->a = 5; ++(char)s->a; return s->a; }", old_gnu_c,
        "1: warning 1159; 1: warning 1159", old_gnu_c, "1: warning 1159; 1: warning 1159"},
@@ -505,21 +527,31 @@ TEST(LanguageModes, OldExpressions) {
       {"int f(int* a) { (char)*a = 5; return *a; }", old_gnu_c, "1: warning 1159", c, "1: error 139"},
       {"int* f(int* a) { return &(char)*a; }", old_gnu_c, "1: warning 1159", c, "1: error 161"},
       {"int f(int a, int b) { int* p = &(a ? a : b); return *p; }", old_gnu_c, "", c, "1: error 161"},
-      {"int* p = (void)0; struct { int* a[2]; } s = {{0, (void)0}};", microsoft_c, "1: warning 146; 1: warning 146", c,
-       "1: error 28; 1: error 28"},
-      {"struct A { int f(); }; typedef int (*F)(); void f() { static const F a[] = {(F)&A::f}; a[0](); }", cfront,
-       "1: warning 620", cplusplus, "1: error 174"},
+      {"int* p = (void)0; struct { int* a[2]; } s = {{0, (void)0}};", microsoft_c,
+       "1: warning 146; 1: warning 146", c, "1: error 28; 1: error 28"},
+      {"struct A { int f(); }; typedef int (*F)(); void f() { static const F a[] = {(F)&A::f}; a[0](); }",
+       cfront, "1: warning 620", cplusplus, "1: error 174"},
       {"struct A { int f(); }; typedef int (*F)(); F f(A a) { return (F)a.f; }",
-       {"--c++", "--opencl=0", "--anachronisms"}, "1: warning 382", cplusplus, "1: error 303"},
-      {"template <class T> int f(T) { return (typename T::n) + 2 * (typename T::n + 1) + (typename T::t)2.5; } "
+       {"--c++", "--opencl=0", "--anachronisms"},
+       "1: warning 382",
+       cplusplus,
+       "1: error 303"},
+      {"template <class T> int f(T) { return (typename T::n) + 2 * (typename T::n + 1) + (typename T::t)2.5; "
+       "} "
        "struct S { static const int n = 1; typedef int t; }; int a = f(S());",
        microsoft, "1: warning 1557; 1: warning 1557", cplusplus, "1: error 760; 1: error 760; 1: error 18"},
       {"int f(int i) { switch (i) { case (char*)1: return 1; } return 0; }", microsoft_c, "1: warning 160", c,
        "1: error 160"},
       {"void f(int); void g() { f(1, 2); }", microsoft_c, "1: warning 142", microsoft, "1: error 142"},
-      {"struct S; void f(S* s) { throw s; }", {"--c++", "--opencl=0", "--exceptions", "--microsoft"}, "1: warning 1275",
-       {"--c++", "--opencl=0", "--exceptions"}, "1: error 1275"},
-      {"int a[sizeof(1.0f * 1.0f) == 8 ? 1 : -1], b[sizeof(1 << 2LL) == 8 ? 1 : -1];", {"--old_c", "--opencl=0"}, "", c,
+      {"struct S; void f(S* s) { throw s; }",
+       {"--c++", "--opencl=0", "--exceptions", "--microsoft"},
+       "1: warning 1275",
+       {"--c++", "--opencl=0", "--exceptions"},
+       "1: error 1275"},
+      {"int a[sizeof(1.0f * 1.0f) == 8 ? 1 : -1], b[sizeof(1 << 2LL) == 8 ? 1 : -1];",
+       {"--old_c", "--opencl=0"},
+       "",
+       c,
        "1: error 94; 1: error 94"},
       {"struct S; S& r(); int f() { return r(), 1; }", cplusplus, "", cplusplus, ""},
   };
@@ -553,23 +585,31 @@ TEST(LanguageModes, Types) {
       {gnu, "int f() { return 1; }\ninline int f();", ""},
       {gnu, "typedef int& R; int i; R& r = i;\nconst R& s = i;", "2: warning 1773"},
       {gnu, "template <class T> struct S { const T& t; }; S<int&>* f();", ""},
-      {gnu, "template <class T> int f() { return sizeof(T*); } int i = f<int(int)>() + f<int(const int*)>();", ""},
+      {gnu, "template <class T> int f() { return sizeof(T*); } int i = f<int(int)>() + f<int(const int*)>();",
+       ""},
       {gnu, "template <int n> int f() { return n; } typedef int I; int i = f<int(3)>() + f<I(4)>();", ""},
       {cpp11, "struct S {}; int f(S&&); char* f(const S&); const S g(); char* p = f(g());", ""},
       {cpp11, "int* f(bool b) { return b ? nullptr : 0; } bool g = 0 == nullptr, h = nullptr != 0;", ""},
-      {gnu, "int f(int (&)[3]); char* f(const int (&)[3]); int a[3]; const int b[3] = {}; char* p = f(b);\nchar* q = f(a);",
+      {gnu,
+       "int f(int (&)[3]); char* f(const int (&)[3]); int a[3]; const int b[3] = {}; char* p = f(b);\nchar* "
+       "q = f(a);",
        "2: error 146"},
       {gnu, "typedef int A[2][3]; int f(const A& a); int g() { A a; return f(a); }", ""},
       {gnu, "typedef int A[2][3]; int f(A& a);\nint g(const A& a) { return f(a); }", "2: error 436"},
       {{"--c++"}, "struct S { int a; }; constant S s = S(); constant S t[2] = {S(), {1}};", ""},
       {gnu, "struct S {}; const S f(); S g(S s) { return (const S)s; }", ""},
       {gnu, "void f(float a) { a + 1; }", "1: warning 177"},
-      {gnu, "struct A { int f(); }; void f(A a, int (A::*p)(), A* q) { (a.*p)(); (q->*p)(); (void)(a.*p)(); }", ""},
+      {gnu,
+       "struct A { int f(); }; void f(A a, int (A::*p)(), A* q) { (a.*p)(); (q->*p)(); (void)(a.*p)(); }",
+       ""},
       {gnu, "class A { protected: int p; }; struct B : A {\nint A::* f() { return &B::p; } };", ""},
-      {gnu, "class A { protected: int p; }; struct B : A {\nint A::* f() { return &A::p; } };", "2: error 413"},
+      {gnu, "class A { protected: int p; }; struct B : A {\nint A::* f() { return &A::p; } };",
+       "2: error 413"},
       {strict, "int f() { for (int i = 0; int j = i;) {\nint i = j; return i; } return 0; }", "2: error 782"},
       {{"--opencl=0", "--strict"}, "void f(void);\nvoid* p(void) { return (void*)f; }", "2: error 174"},
-      {{"--opencl=0", "--strict_warnings"}, "void f(void);\nvoid* p(void) { return (void*)f; }", "2: warning 1238"},
+      {{"--opencl=0", "--strict_warnings"},
+       "void f(void);\nvoid* p(void) { return (void*)f; }",
+       "2: warning 1238"},
       {{"--opencl=0"}, "void f(void);\nvoid* p(void) { return (void*)f; }", ""},
       {{"--opencl=0"}, "void f(float a) { a + 1; }", ""},
       {cpp11, "int f() { const int n = 3; return [] { return n; }() + *[&] { return &n; }(); }", ""},
@@ -593,7 +633,8 @@ TEST(LanguageModes, HostileProgramsEnd) {
     EXPECT_EQ(compile(source, microsoft).status, exit_errors) << source;
 }
 
-// What an implicit conversion may do to a pointer or a complex number. The others give their own message as a warning.
+// What an implicit conversion may do to a pointer or a complex number. The others give their own message as a
+// warning.
 TEST(LanguageModes, Conversions) {
   const Options gnu = {"--opencl=0"}, strict = {"--opencl=0", "--strict"}, plain = {"--opencl=0", "--no_gcc"},
                 cplusplus = {"--opencl=0", "--c++"}, microsoft = {"--opencl=0", "--c++", "--microsoft"};
@@ -601,11 +642,18 @@ TEST(LanguageModes, Conversions) {
     const char* source;
     std::vector<std::pair<Options, const char*>> messages;
   } cases[] = {
-      {"int* f(int i) { return i; }", {{gnu, "1: warning 120"}, {strict, "1: error 120"}, {plain, "1: error 120"}}},
+      {"int* f(int i) { return i; }",
+       {{gnu, "1: warning 120"}, {strict, "1: error 120"}, {plain, "1: error 120"}}},
       {"int* f(const int* p) { return p; }",
-       {{gnu, "1: warning 120"}, {strict, "1: error 120"}, {plain, "1: error 120"}, {cplusplus, "1: error 120"}}},
+       {{gnu, "1: warning 120"},
+        {strict, "1: error 120"},
+        {plain, "1: error 120"},
+        {cplusplus, "1: error 120"}}},
       {"unsigned* f(int* p) { return p; }",
-       {{gnu, "1: warning 120"}, {strict, "1: error 120"}, {plain, "1: warning 120"}, {cplusplus, "1: error 120"}}},
+       {{gnu, "1: warning 120"},
+        {strict, "1: error 120"},
+        {plain, "1: warning 120"},
+        {cplusplus, "1: error 120"}}},
       {"float* f(int* p) { return p; }", {{gnu, "1: warning 120"}, {plain, "1: error 120"}}},
       {"void* f(int (*p)(int)) { return p; }",
        {{gnu, ""}, {strict, "1: error 120"}, {cplusplus, "1: warning 120"}, {microsoft, ""}}},
@@ -613,10 +661,10 @@ TEST(LanguageModes, Conversions) {
       {"const int** f(int** p) { return p; }",
        {{gnu, "1: warning 120"}, {strict, "1: error 120"}, {cplusplus, "1: warning 120"}}},
       {"double _Complex f(double d) { return d; }",
-       {{cplusplus, ""}, {{"--opencl=0", "--g++", "--gnu_version=40200"}, "1: error 120"},
+       {{cplusplus, ""},
+        {{"--opencl=0", "--g++", "--gnu_version=40200"}, "1: error 120"},
         {{"--opencl=0", "--g++", "--gnu_version=40300"}, ""}}},
-      {"double f(double _Complex c) { return c; }",
-       {{gnu, ""}, {cplusplus, "1: error 120"}}},
+      {"double f(double _Complex c) { return c; }", {{gnu, ""}, {cplusplus, "1: error 120"}}},
       {"void f(const int**); void f(long); void g(int** p) { f(p); }", {{cplusplus, "1: error 307"}}},
   };
   for (const auto& [source, messages] : cases)
@@ -646,7 +694,8 @@ TEST(LanguageModes, NamesOfMicrosoftsCompiler) {
   expectDifferences({
       {"void* f() { return _alloca(8); }", c, {"--opencl=0"}, ""},
       {"size_t a = sizeof(int); typedef unsigned size_t; std::nullptr_t p = nullptr;", cplusplus, c, ""},
-      {"int f() { int bool = 1; return bool; } bool g() { return f(); }", version("1200"), version("1310"), ""},
+      {"int f() { int bool = 1; return bool; } bool g() { return f(); }", version("1200"), version("1310"),
+       ""},
       {loop, version("1310"), version("1400"), "1: error 20"},
       {"int f(a, a) int a; { return a; }", {"--opencl=0"}, {"--opencl=0", "--strict"}, "1: error 100"},
   });

@@ -146,7 +146,8 @@ TEST(Layout, OnlyPlainMembersArePacked) {
 TEST(Layout, OldCompilersLookAtFewerTypedefs) {
   const std::string number =
       "typedef int A __attribute__((aligned(16))); typedef A B; typedef struct { char c; B b; } T;";
-  const std::string array = "typedef int A[2] __attribute__((aligned(16))); typedef struct { char c; const A a; } T;";
+  const std::string array =
+      "typedef int A[2] __attribute__((aligned(16))); typedef struct { char c; const A a; } T;";
   EXPECT_EQ(layOut(number).layout, "32/16: 0 16");
   EXPECT_EQ(layOut(number, {"--gnu_version=30300"}).layout, "8/4: 0 4");
   EXPECT_EQ(layOut(array).layout, "32/16: 0 16");

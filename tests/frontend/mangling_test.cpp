@@ -148,11 +148,13 @@ TEST(Mangling, TellsWhatAFunctionOrVariableStandsFor) {
       {"struct B { virtual void f() = 0; }; struct D : B { void B::f(); }; void D::f() {}",
        {"--microsoft"},
        "f__1DO1BFv"},
-      {"template <class T> struct A { static int n; }; template <class T> int A<T>::n; template <> int A<int>::n = 1;"
+      {"template <class T> struct A { static int n; }; template <class T> int A<T>::n; template <> int "
+       "A<int>::n = 1;"
        "int t() { return A<int>::n + A<char>::n; }",
        {},
        "t__Fv n__S__10A__tm__2_i n__10A__tm__2_c"},
-      {"struct S { virtual int f(); virtual int g(); }; template <int (S::*)()> struct A {}; void t(A<&S::g>) {}",
+      {"struct S { virtual int f(); virtual int g(); }; template <int (S::*)()> struct A {}; void "
+       "t(A<&S::g>) {}",
        {},
        "t__F35A__tm__26_XCM1SFv_iLM0_L_1_2_5g__1S"},
       // Where the names of templates' functions are those of any others.

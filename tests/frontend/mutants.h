@@ -7,8 +7,8 @@
 
 namespace fe::test {
 
-// The source with one token left out, written twice or exchanged with the next, for each token that the stride
-// meets.
+// The source with one token left out, written twice or exchanged with the next, for each token that the
+// stride meets.
 inline std::vector<std::string> mutantsOf(const std::string& source, size_t stride) {
   const std::regex token(R"(\w+|::|<<|>>|&&|[^\w\s])");
   std::vector<std::string> mutants;

@@ -46,7 +46,8 @@ const Source kSources[] = {
      "#include \"outer.h\"\n\n__kernel void l(__global double *p) { p[ID] += DBL_RADIX; }\n"},
     {"VariableArguments",
      {"--opencl=0", "--march=x86-64", "--no_gcc"},
-     "#include <stdarg.h>\nint last(int n, va_list a) { int i = 0; while (n--) i = va_arg(a, int); return i; }\n",
+     "#include <stdarg.h>\nint last(int n, va_list a) { int i = 0; while (n--) i = va_arg(a, int); return i; "
+     "}\n",
      "#include \"outer.h\"\nint f(int n, ...) { va_list a; va_start(a, n); return last(n, a); }\n",
      "#include \"outer.h\"\n#ifdef va_start\nint g(va_list a) { return last(2, a); }\n#endif\n"},
 };

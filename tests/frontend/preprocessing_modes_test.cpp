@@ -30,7 +30,9 @@ TEST(PreprocessingModes, Literals) {
       {"typedef char t[sizeof \"\\ud800\"];", gnu, ""},
       {"typedef char t[sizeof \"\\ud800\"];", cplusplus_11, "1: warning 1664"},
       {std::string("typedef char t[sizeof \"a") + '\0' + "b\" == 3 ? 1 : -1];", microsoft, "1: warning 1195"},
-      {"typedef char t[sizeof \"a\nb\" == 4 ? 1 : -1]; int f() { return a; }", {"--gnu_version=30200"}, "2: error 20"},
+      {"typedef char t[sizeof \"a\nb\" == 4 ? 1 : -1]; int f() { return a; }",
+       {"--gnu_version=30200"},
+       "2: error 20"},
       {"typedef char t[sizeof \"a\nb", {"--gnu_version=30200"}, "1: error 8; 0: error 17; 0: error 65"},
   };
   for (const auto& [source, options, messages] : cases)
@@ -117,7 +119,9 @@ TEST(PreprocessingModes, Preprocessing) {
       {{"--microsoft"}, "#undef __FILE__\nint f();", "1: warning 45"},
       {{"--old_c"}, "#define F(a) a\nint f() { return F(1, 2); }", "2: warning 55"},
       {{"--strict"}, "#define F(a, ...) a\nint f() { return F(1); }", "2: error 54"},
-      {{"--strict"}, "#define F(a, ...) f(a, ## __VA_ARGS__)\nint f(int, int); int g() { return F(1, 2); }", "2: error 1668"},
+      {{"--strict"},
+       "#define F(a, ...) f(a, ## __VA_ARGS__)\nint f(int, int); int g() { return F(1, 2); }",
+       "2: error 1668"},
       {{"--strict"}, std::string("int f();") + '\0' + '\0' + "int g();", "1: error 864"},
       {{"--microsoft"}, "__int64 f() { return 1i7; }", "1: error 889"},
       {{"--c++", "--microsoft"}, "int f(wchar_t); int g() { return f(L''); }", "1: warning 1556"},
@@ -138,8 +142,10 @@ TEST(PreprocessingModes, MicrosoftMacroArguments) {
     Options options;
     const char* messages;
   } cases[] = {
-      {"#define ONE(a) 0 + (a)\n#define ALL(...) ONE(__VA_ARGS__)\nint f(int i) { return ALL(i++, i); }", microsoft, ""},
-      {"#define ONE(a) 0 + (a)\n#define ALL(...) ONE(__VA_ARGS__)\nint f(int i) { return ALL(i++, i); }", {},
+      {"#define ONE(a) 0 + (a)\n#define ALL(...) ONE(__VA_ARGS__)\nint f(int i) { return ALL(i++, i); }",
+       microsoft, ""},
+      {"#define ONE(a) 0 + (a)\n#define ALL(...) ONE(__VA_ARGS__)\nint f(int i) { return ALL(i++, i); }",
+       {},
        "3: error 55"},
       {"#define TWO(a, b) a + b\n#define CALL(x) TWO x\nint f() { return CALL((1, 2)); }", microsoft, ""},
       {"#define F(a, ...) g(a, __VA_ARGS__)\nint g(int); int f() { return F(1); }", microsoft, ""},

@@ -172,7 +172,8 @@ TEST(Preprocessor, KeepsLinesAndSeparatesTokens) {
   EXPECT_EQ(compile(source, {"-E"}).log,
             "#line 1 \"test.cl\"\n\n\n  a + + b c 1 ;\n\n\nd\n#line 14 \"test.cl\"\ne\n"
             "#line 14 \"test.cl\"\n#pragma unroll \"4\"\n#line 14 \"test.cl\"\n f\n#pragma other one\n");
-  EXPECT_EQ(compile("#define I(x) x\nI(=)= I(e)+5 I(a).b I(f)(1) -I(1)", {"-P"}).log, "= = e +5 a .b f(1) -1\n");
+  EXPECT_EQ(compile("#define I(x) x\nI(=)= I(e)+5 I(a).b I(f)(1) -I(1)", {"-P"}).log,
+            "= = e +5 a .b f(1) -1\n");
   EXPECT_EQ(compile("a /* b\nc */ d // e\nf", {"-P", "-C"}).log, "a /* b\nc */ d // e\nf\n");
 }
 

@@ -10,7 +10,8 @@ namespace {
 
 void compare_only() { settings.trans_unit_test_mode = true; }
 
-Compiled compileWith(const std::string& source, const SecondarySources& secondary, const Options& options = {}) {
+Compiled compileWith(const std::string& source, const SecondarySources& secondary,
+                     const Options& options = {}) {
   return compile(source, options, {}, compare_only, secondary);
 }
 
@@ -51,18 +52,20 @@ TEST(SecondarySources, AreReadOnlyBehindOnesWithoutErrors) {
     const Compiled result = compileWith("int of_first(void);\n", faulty, language.options);
     EXPECT_EQ(result.messages(), "3: error 20");
     EXPECT_NE(result.log.find("\"second.cl\", line 3"), std::string::npos) << result.log;
-    EXPECT_EQ(compileWith("int f() { return nothing; }\n", faulty, language.options).messages(), "1: error 20");
+    EXPECT_EQ(compileWith("int f() { return nothing; }\n", faulty, language.options).messages(),
+              "1: error 20");
     EXPECT_EQ(compileWith("int x(void);\n", {{"second.cl", "#error stop\n", {}}}, language.options).status,
               exit_terminated);
   }
 }
 
 TEST(SecondarySources, AreTraced) {
-  EXPECT_EQ(compileWith("int f(void);\n", {{"second.cl", "int f(void);\n", {}}}, {"--db_ocl=-trans_unit"}).log,
-            "Processing translation unit test.cl\n"
-            "Processing translation unit second.cl\n"
-            "Done processing translation unit second.cl\n"
-            "Done processing translation unit test.cl\n");
+  EXPECT_EQ(
+      compileWith("int f(void);\n", {{"second.cl", "int f(void);\n", {}}}, {"--db_ocl=-trans_unit"}).log,
+      "Processing translation unit test.cl\n"
+      "Processing translation unit second.cl\n"
+      "Done processing translation unit second.cl\n"
+      "Done processing translation unit test.cl\n");
 }
 
 }  // namespace

@@ -39,9 +39,10 @@ const Case kCases[] = {
     {"", "template <class B> struct B;", "error 511", "template <class C> struct B;"},
     {"", "template <class... T, class U> struct B;", "error 1915",
      "template <class U, class... T> struct B;"},
-    {"", "template <class T = 1> struct B; B<>* f();", "error 79", "template <class T = int> struct B; B<>* f();"},
-    {"template <class T, class U> struct X;", "template <template <class> class C = X> struct B;", "error 1002",
-     "template <template <class, class> class C = X> struct B;"},
+    {"", "template <class T = 1> struct B; B<>* f();", "error 79",
+     "template <class T = int> struct B; B<>* f();"},
+    {"template <class T, class U> struct X;", "template <template <class> class C = X> struct B;",
+     "error 1002", "template <template <class, class> class C = X> struct B;"},
     {"", "template <template <class> template <class> class C> struct B;", "error 780",
      "template <template <class, class> class C> struct B;"},
     {"", "template <class T> template <class U> int f(T, U);", "error 780",
@@ -70,9 +71,11 @@ const Case kCases[] = {
     {"", "struct S { template <class T = int> friend struct B; };", "warning 1424",
      "struct S { template <class T> friend struct B; };"},
     {"struct S { template <class T> struct X; };",
-     "template <class T> struct B { template <class U> friend struct T::X; }; int f() { return sizeof(B<S>); }",
+     "template <class T> struct B { template <class U> friend struct T::X; }; int f() { return sizeof(B<S>); "
+     "}",
      "error 1016",
-     "template <class T> struct B { template <class U> friend struct S::X; }; int f() { return sizeof(B<S>); }"},
+     "template <class T> struct B { template <class U> friend struct S::X; }; int f() { return sizeof(B<S>); "
+     "}"},
     {"namespace n { template <class T> struct B; }", "template <class T> struct n::B;", "error 758",
      "template <class T> struct n::B {};"},
     {"namespace n { template <class T> struct B; } namespace m {", "template <class T> struct n::B {}; }",
@@ -96,12 +99,15 @@ const Case kCases[] = {
 
     // Function templates.
     {"", "template <class T>;", "error 172", "template <class T> int f(T);"},
-    {"", "struct S { template <class T> int b; };", "error 790", "struct S { template <class T> int b(T); };"},
+    {"", "struct S { template <class T> int b; };", "error 790",
+     "struct S { template <class T> int b(T); };"},
     {"", "template <class T> int main(T);", "error 469", "namespace n { template <class T> int main(T); }"},
     {"", "struct S { template <class T> virtual int f(T); };", "error 380",
      "struct S { template <class T> int f(T); };"},
-    {"", "template <class T> int operator+(int, int);", "error 901", "template <class T> int operator+(T, int);"},
-    {"", "template <class T> void* operator new(T);", "error 559", "template <class T> void* operator new(T, T);"},
+    {"", "template <class T> int operator+(int, int);", "error 901",
+     "template <class T> int operator+(T, int);"},
+    {"", "template <class T> void* operator new(T);", "error 559",
+     "template <class T> void* operator new(T, T);"},
     {"template <class T> int f(T, int);", "template <class T> int f(T, int = 1);", "warning 805",
      "template <class T> int f(T, char = 1);"},
     {"template <class T> int f(T, int) { return 1; } int g() { return f(1, 1); }",
@@ -142,13 +148,15 @@ const Case kCases[] = {
      "template <class T> int B<T>::f() { return 1; }"},
     {"template <class T> struct B { int f(); };", "template <class T = int> int B<T>::f() { return 1; }",
      "error 956", "template <class T> int B<T>::f() { return 1; }"},
-    {"template <class T> struct B { int f(); };", "template <class T> int B<T*>::f() { return 1; }", "error 779",
-     "template <class T> int B<T>::f() { return 1; }"},
+    {"template <class T> struct B { int f(); };", "template <class T> int B<T*>::f() { return 1; }",
+     "error 779", "template <class T> int B<T>::f() { return 1; }"},
     {"template <class T> struct B { template <class U> struct C {}; };",
      "template <class T> template <class U> struct B<T*>::C<U*> {};", "error 1442",
      "template <class T> template <class U> struct B<T>::C<U*> {};"},
-    {"", "struct S { template <class T> int f(T) = 0; };", "error 1830", "struct S { template <class T> int f(T); };"},
-    {"template <class T> int f(T);", "template <class T> int f<T>(T);", "error 894", "template <class T> int f(T);"},
+    {"", "struct S { template <class T> int f(T) = 0; };", "error 1830",
+     "struct S { template <class T> int f(T); };"},
+    {"template <class T> int f(T);", "template <class T> int f<T>(T);", "error 894",
+     "template <class T> int f(T);"},
     {"template <class T> struct B { template <class U> int f(U); };",
      "template <class U> int B<int>::f(U) { return 1; }", "error 779",
      "template <> template <class U> int B<int>::f(U) { return 1; }"},
@@ -175,8 +183,9 @@ const Case kCases[] = {
 
     {"template <class T> struct B { int g() { return 1; } }; template <class T> struct D : B<T> {};",
      "template <> int D<int>::g() { return 2; }", "error 301", "template <> int B<int>::g() { return 2; }"},
-    {"template <class T> struct B { int g() { return 1; } };", "template <> static int B<int>::g() { return 2; }",
-     "error 1582", "template <> int B<int>::g() { return 2; }"},
+    {"template <class T> struct B { int g() { return 1; } };",
+     "template <> static int B<int>::g() { return 2; }", "error 1582",
+     "template <> int B<int>::g() { return 2; }"},
 
     // Explicit instantiations.
     {kFunction, "template int x;", "error 487", "template int g(int);"},
@@ -207,14 +216,17 @@ const Case kCases[] = {
     {kClass, "template A<int>;", "error 487", "template struct A<int>;"},
     {kClass, "template struct A<int>; template struct A<int>;", "error 763",
      "template struct A<int>; template struct A<char>;"},
-    {"", "template <class T> struct B { int a[sizeof(T) == 2 ? -1 : 1]; };\n#pragma can_instantiate B<short>\n",
-     "error 94", "template <class T> struct B { int a[sizeof(T) == 2 ? -1 : 1]; };\n#pragma can_instantiate B<int>\n"},
+    {"",
+     "template <class T> struct B { int a[sizeof(T) == 2 ? -1 : 1]; };\n#pragma can_instantiate B<short>\n",
+     "error 94",
+     "template <class T> struct B { int a[sizeof(T) == 2 ? -1 : 1]; };\n#pragma can_instantiate B<int>\n"},
 
     {"template <class T> inline int k(T) { return 1; }", "#pragma instantiate int k(int)\n", "error 490",
      "template int k(int);"},
     {"template <class T> int k(T) { return 1; } template <> int k(int) { return 2; }",
      "#pragma instantiate int k(int)\n", "warning 493", "#pragma instantiate int k(char)\n"},
-    {"template <class T> struct B { int f(int) { return 1; } int f(char) { return 2; } int g() { return 3; } };",
+    {"template <class T> struct B { int f(int) { return 1; } int f(char) { return 2; } int g() { return 3; } "
+     "};",
      "#pragma instantiate B<int>::f\n", "error 302", "#pragma instantiate B<int>::g\n"},
 
     // Uses.
@@ -233,8 +245,8 @@ const Case kCases[] = {
      "int f() { return g<int>(1, 'a'); }"},
     {"enum E { e }; template <E V> struct B { int b; };", "B<0>* f();", "error 461", "B<e>* f();"},
     {"template <int V> struct B { int b; };", "B<2.5>* f();", "error 850", "B<int(2.5)>* f();"},
-    {"template <int V> struct B { int b; }; template <short V> int g(B<V>*);", "int f(B<1>* b) { return g(b); }",
-     "error 1770", "int f(B<1>* b) { return g<1>(b); }"},
+    {"template <int V> struct B { int b; }; template <short V> int g(B<V>*);",
+     "int f(B<1>* b) { return g(b); }", "error 1770", "int f(B<1>* b) { return g<1>(b); }"},
     {"template <constant int* P> struct B { int b; };",
      "static constant int c = 1; int f() { return sizeof(B<&c>); }", "error 478",
      "constant int c = 1; int f() { return sizeof(B<&c>); }"},
@@ -244,7 +256,8 @@ const Case kCases[] = {
      "template <class T> struct Y { typedef Z<T*>* t; }; Z<int>* f();", "error 1023",
      "template <class T> struct Y { typedef T* t; }; Z<int>* f();"},
 
-    {"", "template <class T> struct B { struct C { typename T::t c; }; }; int f() { return sizeof(B<int>::C); }",
+    {"",
+     "template <class T> struct B { struct C { typename T::t c; }; }; int f() { return sizeof(B<int>::C); }",
      "error 279",
      "template <class T> struct B { struct C { typename T::t c; }; }; int f() { return sizeof(B<int>); }"},
 
@@ -269,15 +282,24 @@ TEST(TemplateErrors, DependOnTheLanguage) {
     Options options;
     const char *source, *messages;
   } const cases[] = {
-      {{"--c++11"}, "template <class T> int f(T) = delete;\ntemplate <> int f(int) { return 1; }", "2: error 1797"},
+      {{"--c++11"},
+       "template <class T> int f(T) = delete;\ntemplate <> int f(int) { return 1; }",
+       "2: error 1797"},
       {{"--c++11"}, "template <int&& R> struct A;", "1: error 1772"},
       {{"--c++11"}, "template <class... T, class U> int f();", "1: warning 2100"},
       {{"--c++11"}, "template <class... T> struct A;\ntemplate <class T> int f(A<T...>*);", "2: error 1923"},
-      {{"--c++11"}, "template <class... T> struct A;\ntemplate <class T> struct B { A<T...>* a; };", "2: error 1923"},
-      {{"--c++11"}, "template <class... T> struct A;\ntemplate <class... T> struct B { A<T>* a; };", "2: error 1922"},
-      {{"--c++11"}, "int h(int);\ntemplate <class... T> int f(T... t) { return h(t); } int g() { return f(1); }",
+      {{"--c++11"},
+       "template <class... T> struct A;\ntemplate <class T> struct B { A<T...>* a; };",
+       "2: error 1923"},
+      {{"--c++11"},
+       "template <class... T> struct A;\ntemplate <class... T> struct B { A<T>* a; };",
        "2: error 1922"},
-      {{"--c++11"}, "int h(int);\ntemplate <class... T> int f(T... t) { return h(t...); } int g() { return f(1); }", ""},
+      {{"--c++11"},
+       "int h(int);\ntemplate <class... T> int f(T... t) { return h(t); } int g() { return f(1); }",
+       "2: error 1922"},
+      {{"--c++11"},
+       "int h(int);\ntemplate <class... T> int f(T... t) { return h(t...); } int g() { return f(1); }",
+       ""},
       {{"--c++11"}, "template <class T> struct A;\ntemplate <class T> using A<T> = int;", "2: error 756"},
       {{"--c++11"}, "template <class T> using A = A<T>*;\nA<int> a();", "1: error 1891"},
       {{"--c++11"}, "template <class T> using A = A<T*>*;\nA<int> a();", "1: error 459"},
@@ -287,45 +309,65 @@ TEST(TemplateErrors, DependOnTheLanguage) {
        "template <class T> auto f(T t) -> decltype(f<T>(t)) { return t; } int g() { return f(1); }",
        "2: error 1770"},
       {{"--c++11"},
-       "template <int N> struct A {}; template <int N> auto f(A<N>) -> decltype(f(A<N + 1>()) + f(A<N + 2>()));\n"
+       "template <int N> struct A {}; template <int N> auto f(A<N>) -> decltype(f(A<N + 1>()) + f(A<N + "
+       "2>()));\n"
        "int g() { return f(A<0>()); }",
        "2: error 1770"},
-      {{"--c++11"}, "template <int... N> int f() { return 1; }\nint g() { return f<int>(); }", "2: error 1770"},
-      {{"--c++11"}, "template <class... T> int f() { return 1; }\nint g() { return f<1>(); }", "2: error 1770"},
+      {{"--c++11"},
+       "template <int... N> int f() { return 1; }\nint g() { return f<int>(); }",
+       "2: error 1770"},
+      {{"--c++11"},
+       "template <class... T> int f() { return 1; }\nint g() { return f<1>(); }",
+       "2: error 1770"},
       {{"--c++11"}, "export template <class T> struct A;", "1: error 1908"},
       // What a class keeps to itself may count for a choice.
       {{"--g++"},
-       "class P { typedef int type; }; template <class T> char f(typename T::type*); template <class T> int f(...);\n"
+       "class P { typedef int type; }; template <class T> char f(typename T::type*); template <class T> int "
+       "f(...);\n"
        "typedef int a[sizeof(f<P>(0)) == 1 ? 1 : -1];",
        ""},
       {{"--g++", "--no_c++11_sfinae_ignore_access"},
-       "class P { typedef int type; }; template <class T> char f(typename T::type*); template <class T> int f(...);\n"
+       "class P { typedef int type; }; template <class T> char f(typename T::type*); template <class T> int "
+       "f(...);\n"
        "typedef int a[sizeof(f<P>(0)) == 1 ? 1 : -1];",
        "2: error 94"},
-      {{"--c++11"}, "template <class T> static int f(T) { return 1; }\nextern template int f(int);", "2: error 1603"},
+      {{"--c++11"},
+       "template <class T> static int f(T) { return 1; }\nextern template int f(int);",
+       "2: error 1603"},
       {{"--c++", "--strict"}, "struct S { template <class U> friend int x(U, int = 1); };", "1: error 1432"},
       {{"--c++", "--strict"}, "template <class T> struct A {};\nstruct A<int> {};", "2: error 802"},
       {{"--c++"}, "template <class T> struct A {}; struct A<int> {};", ""},
       {{"--c++", "--no_distinct_template_signatures"}, "template <class T> int f();", "1: error 448"},
       {{"--c++"}, "template <class T> int f();", ""},
       {{"--c++", "--instantiate=all"},
-       "template <class T> int f(T t) { return f(&t); }\nint g() { return f(1); }", "1: error 602"},
-      {{"--c++11"}, "template <class T> int f(T) { return 1; }\ntemplate <> int f(int) = delete; int g() { return f(1); }",
+       "template <class T> int f(T t) { return f(&t); }\nint g() { return f(1); }",
+       "1: error 602"},
+      {{"--c++11"},
+       "template <class T> int f(T) { return 1; }\ntemplate <> int f(int) = delete; int g() { return f(1); }",
        "2: error 1779"},
-      {{"--c++11"}, "template <class T> int f(T) { return 1; }\ntemplate [[noreturn]] int f(int);",
+      {{"--c++11"},
+       "template <class T> int f(T) { return 1; }\ntemplate [[noreturn]] int f(int);",
        "2: error 1885; 1: warning 1308"},
-      {{"--c++"}, "template <class T> int f(T, int = 1);\ntemplate <> int f(int, int) { return 1; } int g() { return f(1); }", ""},
+      {{"--c++"},
+       "template <class T> int f(T, int = 1);\ntemplate <> int f(int, int) { return 1; } int g() { return "
+       "f(1); }",
+       ""},
       {{"--c++", "--microsoft"},
-       "struct S { template <class T> int f(T) { return 1; }\ntemplate <> int f(int) { return 2; } };", ""},
-      {{"--c++"}, "namespace n { template <class T> struct A; }\nnamespace m { template <> struct n::A<int> {}; }",
+       "struct S { template <class T> int f(T) { return 1; }\ntemplate <> int f(int) { return 2; } };",
+       ""},
+      {{"--c++"},
+       "namespace n { template <class T> struct A; }\nnamespace m { template <> struct n::A<int> {}; }",
        "2: error 554"},
       {{"--c++"}, "namespace n { template <class T> struct A; }\ntemplate <> struct n::A<int> {};", ""},
       // Members that the class lacks, though nobody uses it.
-      {{"--g++"}, "template <class T> struct A { int m(); };\ntemplate <class T> int A<T>::n() { return 1; }",
+      {{"--g++"},
+       "template <class T> struct A { int m(); };\ntemplate <class T> int A<T>::n() { return 1; }",
        "2: error 745"},
-      {{"--g++"}, "template <class T> struct A { int m(); };\ntemplate <class T> int A<T>::m() { return undeclared; }",
+      {{"--g++"},
+       "template <class T> struct A { int m(); };\ntemplate <class T> int A<T>::m() { return undeclared; }",
        ""},
-      {{"--c++", "--strict"}, "namespace n { template <class T> struct A {}; }\nnamespace m { template struct n::A<int>; }",
+      {{"--c++", "--strict"},
+       "namespace n { template <class T> struct A {}; }\nnamespace m { template struct n::A<int>; }",
        "2: error 762"},
       {{"--c++"}, "template <class T> int f(T);\nstruct S { extern template int f(int); };", ""},
       // Functions that nobody calls.
@@ -335,7 +377,8 @@ TEST(TemplateErrors, DependOnTheLanguage) {
        "template <class T> struct A { int f(); T t; };\n"
        "template <class T> int A<T>::f() {\nint i = \"a\"; return t.i + i; }",
        "3: error 146"},
-      {{"--c++", "--strict"}, "int h(int);\ntemplate <class T> int f(T t) { return h(t, t) + h(1, 2); }",
+      {{"--c++", "--strict"},
+       "int h(int);\ntemplate <class T> int f(T t) { return h(t, t) + h(1, 2); }",
        "2: error 142; 2: error 142"},
   };
   for (const auto& [options, source, messages] : cases) {
@@ -347,15 +390,18 @@ TEST(TemplateErrors, DependOnTheLanguage) {
 
 // Static data members, which only a host has. A definition is scanned for the classes whose member is used.
 TEST(TemplateErrors, AreThoseOfVariablesInUse) {
-  const std::string start = "template <class T> struct A { static T n; static int m; static int a[]; T t; };\n";
+  const std::string start =
+      "template <class T> struct A { static T n; static int m; static int a[]; T t; };\n";
   const std::pair<std::string, std::string> cases[] = {
       {"template <class T> T A<T>::n = T::x; int f(A<int> a) { return a.t; }", ""},
       {"template <class T> T A<T>::n = T::x; int f(A<int> a) { return a.n; }", "2: error 279"},
-      {"template <class T> int A<T>::m = 1; template <class T> int A<T>::m = 2; int f(A<int> a) { return a.t; }",
+      {"template <class T> int A<T>::m = 1; template <class T> int A<T>::m = 2; int f(A<int> a) { return "
+       "a.t; }",
        "2: error 250"},
       {"template <class T> char A<T>::m = 1; int f() { return A<int>::m; }", "2: error 150"},
       {"namespace n { template <class T> int A<T>::m = 1; }", "2: error 554"},
-      {"template <class T> int A<T>::m = 1; template <> int A<int>::m = 2; int f() { return A<int>::m; }", ""},
+      {"template <class T> int A<T>::m = 1; template <> int A<int>::m = 2; int f() { return A<int>::m; }",
+       ""},
       {"template <class T> int A<T>::m(sizeof(T)); template int A<int>::m;", ""},
       {"template int A<int>::m;", "2: error 492"},
       {"template <class T> T A<T>::n; template int A<int>::n; template int A<int>::n;", "2: error 763"},
@@ -388,17 +434,20 @@ TEST(TemplateErrors, TellWhatTheyComeFrom) {
             "\n"
             "1 error detected in the compilation of \"test.cl\".\n");
 
-  const std::string privately = "class P { void operator=(const P&); ~P(); public: P(int); }; struct A : P { };\n";
+  const std::string privately =
+      "class P { void operator=(const P&); ~P(); public: P(int); }; struct A : P { };\n";
   const std::pair<std::string, std::string> cases[] = {
       {"template <class T> struct A { typename T::x y; };\nA<int> a;",
        "instantiation of class template \"A<T> [with T=int]\" at line 2"},
-      {"template <class T, int n> struct A { template <class U> A(U, T) { T::x; } };\nvoid f() { A<int, 2> a(1L, 2); }",
+      {"template <class T, int n> struct A { template <class U> A(U, T) { T::x; } };\nvoid f() { A<int, 2> "
+       "a(1L, 2); }",
        "instantiation of \"A<T,n>::A<U>(U, int) [with T=int, n=2, U=long]\" at line 2"},
       {"template <class T, int n> struct A { T t; T* f(A<T*, n>*, const T& = T()) const { return x; } };\n"
        "void g(A<int, 2> a) { a.f(0); }",
        "instantiation of \"T *A<T,n>::f(A<T *, n> *, const T &) const [with T=int, n=2]\" at line 2"},
       {"template <class T, int n = T::x> struct A { };\nA<int>* a;",
-       "processing of template argument list for class template \"A\" based on template argument <int> at line 2"},
+       "processing of template argument list for class template \"A\" based on template argument <int> at "
+       "line 2"},
       {"template <class T> struct A { static int x; };\ntemplate <class T> int A<T>::x = T::y;\n"
        "int f() { return A<int>::x; }",
        "implicit definition of \"int A<T>::x [with T=int]\" at line 3"},
@@ -408,7 +457,8 @@ TEST(TemplateErrors, TellWhatTheyComeFrom) {
   };
   for (const auto& [source, context] : cases) {
     const Compiled made = compile(source, {"--c++", "--opencl=0"});
-    EXPECT_NE(made.log.find("^\n          detected during " + context + "\n\n"), std::string::npos) << made.log;
+    EXPECT_NE(made.log.find("^\n          detected during " + context + "\n\n"), std::string::npos)
+        << made.log;
   }
 }
 

@@ -123,8 +123,8 @@ double secondsFor(int instances) {
 }
 
 TEST(Templates, TakeTimeByTheNumberOfTheirInstances) {
-  // For ten times as many: a search through them all would take a hundred times as long. Other processes disturb the
-  // shorter run.
+  // For ten times as many: a search through them all would take a hundred times as long. Other processes
+  // disturb the shorter run.
   constexpr double kMost = 30;
   EXPECT_LT(std::min(secondsFor(10'000), secondsFor(10'000)), kMost * secondsFor(1000));
 }
@@ -153,11 +153,14 @@ TEST(Templates, AreDefinedBesideTheirHeader) {
 TEST(Templates, AreChosenByTheirPatterns) {
   const std::string start = "template <bool> struct Right; template <> struct Right<true> {};\n";
   const char* const cases[] = {
-      "template <class... T> struct P { enum { v = 0 }; }; template <class A, class... T> struct P<A, T...> { enum { v "
-      "= 1 }; }; template <class A, class B> struct P<A, B> { enum { v = 2 }; }; template <class A, class B, class... "
+      "template <class... T> struct P { enum { v = 0 }; }; template <class A, class... T> struct P<A, T...> "
+      "{ enum { v "
+      "= 1 }; }; template <class A, class B> struct P<A, B> { enum { v = 2 }; }; template <class A, class B, "
+      "class... "
       "T> struct P<A, B, T...> { enum { v = 3 }; };\n"
       "Right<P<>::v == 0 && P<int>::v == 1 && P<int, int>::v == 2 && P<int, int, int>::v == 3> r;",
-      "struct S {}; template <class T> struct A; template <class C, class T> struct A<T C::*> { enum { v = 2 }; };\n"
+      "struct S {}; template <class T> struct A; template <class C, class T> struct A<T C::*> { enum { v = 2 "
+      "}; };\n"
       "template <class C, class R> struct A<R (C::*)()> { enum { v = 3 }; };\n"
       "template <class C, class R> struct A<R (C::*)() const> { enum { v = 4 }; };\n"
       "Right<A<int S::*>::v == 2 && A<int (S::*)()>::v == 3 && A<int (S::*)() const>::v == 4> r;",
@@ -166,7 +169,8 @@ TEST(Templates, AreChosenByTheirPatterns) {
       "struct S { template <class T> operator T() const; template <class T> operator T*() const; };\n"
       "int* f(S s) { return s; }",
       // Of several functions, the one that fits tells the arguments.
-      "template <class R> char (&f(R (*)(int)))[sizeof(R)]; char h(int); int h(char);\nRight<sizeof(f(h)) == 1> r;",
+      "template <class R> char (&f(R (*)(int)))[sizeof(R)]; char h(int); int h(char);\nRight<sizeof(f(h)) == "
+      "1> r;",
       "struct S { S& operator<<(S& (*)(S&)); template <class T> S& operator<<(T); };\n"
       "template <class T> T& ends(T&); S& f(S& s) { return s << 1 << ends; }",
   };
@@ -188,7 +192,8 @@ TEST(Templates, SeeTheNamesOfTheirPlace) {
        "using namespace n; int g() { return sizeof(A<int>); }",
        "1: error 20"},
       {"namespace n { enum { e = 1 }; } namespace m { enum { d = 1 }; }\n"
-       "using namespace n; template <class T> int f(T) { using namespace m; return d + e; } int g() { return f(1); }",
+       "using namespace n; template <class T> int f(T) { using namespace m; return d + e; } int g() { return "
+       "f(1); }",
        ""},
       {"namespace n { enum { e = 1 }; template <class T> struct A { int a[e == 1 ? 1 : -1]; }; }\n"
        "namespace m { enum { e = 2 }; int f() { n::A<int> a; a.a[0] = 1; return a.a[0]; } }",
@@ -250,8 +255,8 @@ template <class T> class Tree {
 
 TEST(Templates, SurviveDamage) {
   const std::pair<const char*, const char*> programs[] = {
-      {"class_templates", "--c++"},      {"function_templates", "--c++"},       {"template_definitions", "--c++"},
-      {"template_library", "--c++"},     {"cpp11_template_library", "--c++11"}, {"alias_templates", "--c++11"},
+      {"class_templates", "--c++"},  {"function_templates", "--c++"},       {"template_definitions", "--c++"},
+      {"template_library", "--c++"}, {"cpp11_template_library", "--c++11"}, {"alias_templates", "--c++11"},
   };
   for (const auto& [name, language] : programs) {
     std::ifstream file(sourcePath("tests/cplusplus/programs/") + name + ".cl");

@@ -61,8 +61,10 @@ TEST(WrongNames, WithAQualifierThatSaysNothing) {
       {known + "} using namespace n; int ::f(int);", "1: warning 1375"},
       {known + "} using namespace n; struct S { friend int ::f(int); };", "1: warning 973"},
       {"int f(int); struct S { friend int ::f(int); };", "", strict},
-      {"namespace n { template <class T> int f(T); template <class T> int n::f(T); }", "1: error 759", strict},
-      {"namespace n { template <class T> int f(T); } template <class T> int n::f(T t) { return t; }", "", strict},
+      {"namespace n { template <class T> int f(T); template <class T> int n::f(T); }", "1: error 759",
+       strict},
+      {"namespace n { template <class T> int f(T); } template <class T> int n::f(T t) { return t; }", "",
+       strict},
   });
 }
 
@@ -107,7 +109,8 @@ TEST(WrongNames, OfTemplates) {
       {"template <class T, class U> struct A {}; A<int, > f();", "1: error 899"},
       {"template <template <class> class T> struct A {}; template <class T, class U> struct B {}; A<B> f();",
        "1: error 1002"},
-      {"template <template <class> class T> struct A {}; template <class T> struct B {}; void f(A<B> a) {}", ""},
+      {"template <template <class> class T> struct A {}; template <class T> struct B {}; void f(A<B> a) {}",
+       ""},
       {"template <class T> struct A { template <class U> struct B {}; }; A<int>::template B<int> f();",
        "1: error 1142", strict},
       {"template <class T> struct A { int T; }; void f(A<int> a) {}", "1: error 499"},
@@ -118,7 +121,8 @@ TEST(WrongNames, OfTemplates) {
        "1: warning 797; 1: error 558"},
       {"struct S {}; typedef S T; struct T* f();", "1: error 1204"},
       {"struct S { void f(); template void f(); };", "1: warning 761; 1: error 488", microsoft},
-      {"struct S { template <> int f() { return 1; } template <> int x = 1; };", "1: error 804; 1: error 804", microsoft},
+      {"struct S { template <> int f() { return 1; } template <> int x = 1; };", "1: error 804; 1: error 804",
+       microsoft},
   });
 }
 
@@ -211,12 +215,17 @@ TEST(WrongNames, ConstantsInMessagesAreWrittenAsInPrograms) {
   const std::string declarations =
       "struct S { enum E { a, b }; int m; }; namespace N { int g; } template <class T, T x> struct Z {}; ";
   const std::pair<const char*, const char*> arguments[] = {
-      {"bool, 1", "bool, true"},          {"char, 97", "char, 'a'"},      {"S::E, (S::E)1", "S::E, S::b"},
-      {"S::E, (S::E)7", "S::E, (S::E)7"}, {"int&, N::g", "int &, N::g"}, {"int*, &N::g", "int *, &N::g"},
+      {"bool, 1", "bool, true"},
+      {"char, 97", "char, 'a'"},
+      {"S::E, (S::E)1", "S::E, S::b"},
+      {"S::E, (S::E)7", "S::E, (S::E)7"},
+      {"int&, N::g", "int &, N::g"},
+      {"int*, &N::g", "int *, &N::g"},
       {"int S::*, &S::m", "int S::*, &S::m"},
   };
   for (const auto& [written, shown] : arguments) {
-    const std::string log = compile(declarations + "int i = Z<" + written + ">();", {"--c++", "--opencl=0"}).log;
+    const std::string log =
+        compile(declarations + "int i = Z<" + written + ">();", {"--c++", "--opencl=0"}).log;
     EXPECT_NE(log.find("\"Z<" + std::string(shown) + ">\""), std::string::npos) << written << log;
   }
 }
@@ -228,8 +237,7 @@ TEST(WrongNames, DeclaredAgain) {
        strict},
       {"int f(int n) { for (int i = 0; i < n; ++i) { int i = 2; n -= i; } return n; }", ""},
       {"int f(int a) try { return a; } catch (int a) { return a; }", "1: warning 1206", host},
-      {"int f(int a) { try { return a; } catch (int b) { int b = 1; return b; } }",
-       "1: warning 1213", host},
+      {"int f(int a) { try { return a; } catch (int b) { int b = 1; return b; } }", "1: warning 1213", host},
       {"int f(a) int a; { int a = 1; return a; }", "1: error 463", {"--old_c"}},
       {"int f(int n) {\nint i = 5; { for (int i = 0; i < n; ++i);\nn += i; } return n + i; }",
        "3: warning 783"},
@@ -242,14 +250,19 @@ TEST(WrongNames, OfAnotherKindHideNothing) {
   const std::string classes = "struct A { enum { x = 4 }; }; namespace N { int y; }\n";
   expectMessages({
       {classes + "int f(int A) { int N = 3; return A::x + N::y + A + N; }", "", host},
-      {classes + "void f() { int A = 1; struct B : A { int b; } b = {}; b.b = A; (void)b; }", "2: error 288", host},
+      {classes + "void f() { int A = 1; struct B : A { int b; } b = {}; b.b = A; (void)b; }", "2: error 288",
+       host},
       {classes + "int f() { int N = 3; using namespace N; namespace M = N; return y + M::y + N; }", "", host},
       {classes + "namespace Q { typedef int A; int a[A::x]; }", "", host},
-      {classes + "namespace Q { typedef int A; int a[A::x]; }", "2: error 279", {"--c++", "--strict", "--opencl=0"}},
+      {classes + "namespace Q { typedef int A; int a[A::x]; }",
+       "2: error 279",
+       {"--c++", "--strict", "--opencl=0"}},
       {"struct C { C(); C(int); }; void f() { C::C c(1); } struct D : C { D() : C::C(1) {} };", "", host},
       {"struct A { int a; }; typedef A T; struct T* p;", "1: error 1204", host},
       {"typedef enum { e } T; enum T t;", "", {"--c++", "--opencl=0", "--gnu_version=30300"}},
-      {"struct s { int a; }; void f(union s* p) { (void)p; }", "1: warning 234", {"--c89", "--no_gcc", "--opencl=0"}},
+      {"struct s { int a; }; void f(union s* p) { (void)p; }",
+       "1: warning 234",
+       {"--c89", "--no_gcc", "--opencl=0"}},
   });
 }
 
@@ -267,7 +280,8 @@ TEST(WrongNames, OfTagsAndOthersInOneScope) {
 
 // A member is named by way of a class, and each step to its own class can take access away.
 TEST(WrongNames, InaccessibleByWayOfAClass) {
-  const std::string bases = "struct B { int x; static int s; typedef int T; }; class D : private B {}; struct E : D {};\n";
+  const std::string bases =
+      "struct B { int x; static int s; typedef int T; }; class D : private B {}; struct E : D {};\n";
   const std::string kept = "class A { protected: A(); int x; }; struct B : A { int f(A* a, B* b); };\n";
   expectMessages({
       {bases + "int f(D& d) { return d.x; }", "2: error 268", host},
@@ -282,7 +296,8 @@ TEST(WrongNames, InaccessibleByWayOfAClass) {
       {"struct V { int x; }; struct A : private virtual V {}; struct B : virtual V {}; struct C : A, B {};\n"
        "int f(C& c) { return c.x; }",
        "", host},
-      {"struct B { int x; }; class D : protected B {}; struct E : D { int f(D& d, E& e) {\nreturn e.x +\nd.x; } };",
+      {"struct B { int x; }; class D : protected B {}; struct E : D { int f(D& d, E& e) {\nreturn e.x "
+       "+\nd.x; } };",
        "3: error 413", host},
       {kept + "int B::f(A* a, B* b) { return b->x; }", "", host},
       {kept + "int B::f(A* a, B* b) { return a->x; }", "2: error 413", host},
@@ -295,8 +310,9 @@ TEST(WrongNames, InaccessibleByWayOfAClass) {
 
 // Messages name a member with its class, and a constructor without a type.
 TEST(WrongNames, AreShownWithTheirScopes) {
-  const std::string source = "namespace N { class A { A(int); int x; static int s; }; }\n"
-                             "int f(N::A& a) { N::A b(1); return a.x + a.s; }";
+  const std::string source =
+      "namespace N { class A { A(int); int x; static int s; }; }\n"
+      "int f(N::A& a) { N::A b(1); return a.x + a.s; }";
   const std::string log = compile(source, host).log;
   for (const std::string shown : {"\"N::A::A(int)\" (declared", "member \"N::A::x\"", "member \"N::A::s\""})
     EXPECT_NE(log.find(shown), std::string::npos) << shown << '\n' << log;
@@ -305,24 +321,29 @@ TEST(WrongNames, AreShownWithTheirScopes) {
 TEST(WrongNames, OfFriends) {
   const std::string use = "class C { int f(N::D* d) { return d->p; } };";
   const std::string in_namespace = "class C; namespace N { class D { friend class C; int p; }; }\n" + use;
-  const std::string nominated = "namespace M { class C; } using namespace M; namespace N { using namespace M; class D "
-                                "{ friend class C; int p; }; }\nnamespace M { " + use + " }";
+  const std::string nominated =
+      "namespace M { class C; } using namespace M; namespace N { using namespace M; class D "
+      "{ friend class C; int p; }; }\nnamespace M { " +
+      use + " }";
   expectMessages({
       {in_namespace, "2: error 268", host},
       {in_namespace, "", {"--c++", "--opencl=0", "--gnu_version=30400"}},
       {in_namespace, "", microsoft},
       {"struct C { enum E { e }; friend int f(E) { return 1; } }; int g(C::E e) { return f(e); }", "", host},
-      {"struct B { friend int f(B&) { return 1; } }; struct D : B {}; int g(D& d) { return f(d); }", "", host},
+      {"struct B { friend int f(B&) { return 1; } }; struct D : B {}; int g(D& d) { return f(d); }", "",
+       host},
   });
 }
 
 // GNU C++ takes a namespace for a part of the one that uses it strongly.
 TEST(WrongNames, InPartsOfNamespaces) {
-  const std::string strong = "namespace D { struct S {}; int f(int); }\n"
-                             "namespace N { using namespace D __attribute__((strong)); int f(char*); int g(D::S); }\n";
+  const std::string strong =
+      "namespace D { struct S {}; int f(int); }\n"
+      "namespace N { using namespace D __attribute__((strong)); int f(char*); int g(D::S); }\n";
   expectMessages({
       {strong + "int h(D::S s) { return N::f(3) + g(s); }", "", host},
-      {"namespace D { int f(int); } namespace N { using namespace D; int f(char*); } int h() { return N::f(3); }",
+      {"namespace D { int f(int); } namespace N { using namespace D; int f(char*); } int h() { return "
+       "N::f(3); }",
        "1: error 170", host},
       {"namespace D {} void f() { using namespace D __attribute__((strong)); }", "1: error 1303", host},
   });
@@ -343,14 +364,16 @@ TEST(WrongNames, OfWhatShouldNotBeUsed) {
       {"int f() " + old + "; int g() { return f(); }", "1: warning 1218", host},
       {"__declspec(deprecated(\"use g\")) int f(); int g() { return f(); }", "1: warning 1447", microsoft},
       {"struct S { S() = delete; S(const S&) = delete; S(int); }; void f() { S a; }", "1: error 1793", cpp11},
-      {"struct S { S() = delete; S(const S&) = delete; S(int); }; void f() { S a = 1; }", "1: warning 1818", cpp11},
+      {"struct S { S() = delete; S(const S&) = delete; S(int); }; void f() { S a = 1; }", "1: warning 1818",
+       cpp11},
       {"struct S { S(int); S(S&&); S(const S&) = delete; }; S f() { return S(1); }", "", cpp11},
   });
 }
 
 // A handler takes what converts to its parameter, so that a later one may get nothing.
 TEST(WrongNames, OfHandlersThatGetNothing) {
-  const std::string classes = "struct A {}; struct B : A {}; struct C : private A {}; void g();\nvoid f() { try { g(); }\n";
+  const std::string classes =
+      "struct A {}; struct B : A {}; struct C : private A {}; void g();\nvoid f() { try { g(); }\n";
   expectMessages({
       {classes + "catch (A&) {}\ncatch (B&) {} }", "4: warning 536", host},
       {classes + "catch (A*) {}\ncatch (B*) {} }", "4: warning 536", host},

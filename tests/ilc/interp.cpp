@@ -100,7 +100,8 @@ struct Interp::Item {
     constexpr int kFirst = 1 << 16;
     const IRInst* address = AddressOf(access);
     const int number = access->destOffset + (address ? static_cast<int>(values.at(address)[0]) : 0);
-    if (number < 0 || number >= interp.cfg_->arrayRegisters) Fail("there is no element " + std::to_string(number));
+    if (number < 0 || number >= interp.cfg_->arrayRegisters)
+      Fail("there is no element " + std::to_string(number));
     return {true, kFirst + number};
   }
 
@@ -180,7 +181,8 @@ struct Interp::Item {
   const SwizzleOrMaskInfo& OrderOfResult() const {
     if (inst->op() == IrCbLoad) return inst->Data<MemoryPayload>().swizzle;
     if (inst->op() == IrUavLoad) return inst->Data<UavPayload>().swizzle;
-    return inst->op() == IrLdBuffer || inst->op() == IrImmedConstLoad ? inst->Data<FetchPayload>().swizzle : kXYZW;
+    return inst->op() == IrLdBuffer || inst->op() == IrImmedConstLoad ? inst->Data<FetchPayload>().swizzle
+                                                                      : kXYZW;
   }
 
   bool Fetches(size_t word) const {
@@ -364,7 +366,8 @@ struct Interp::Item {
     }
     if (inst->op() == IrLDSRead2) {
       const uint64_t second = uint64_t{Read(2)[0]} + static_cast<uint32_t>(inst->Data<LdsPayload>().offset);
-      return Write({Share(group.lds, address, IrLDSRead, {}, {})[0], Share(group.lds, second, IrLDSRead, {}, {})[0]});
+      return Write(
+          {Share(group.lds, address, IrLDSRead, {}, {})[0], Share(group.lds, second, IrLDSRead, {}, {})[0]});
     }
     const Value old =
         Share(group.lds, address, inst->op(), inputs > 1 ? Read(2) : Value(), inputs > 2 ? Read(3) : Value());
@@ -586,7 +589,9 @@ struct Interp::Item {
       case IrPredSetEQ64:
       case IrPredSetGE64:
       case IrPredSetGT64: {
-        const WideOp holds = FindWideOp(op == IrPredSetEQ64 ? IrSetE64 : op == IrPredSetGE64 ? IrSetGE64 : IrSetGT64);
+        const WideOp holds = FindWideOp(op == IrPredSetEQ64   ? IrSetE64
+                                        : op == IrPredSetGE64 ? IrSetGE64
+                                                              : IrSetGT64);
         const Value a = Read(1), b = Read(2);
         Value result;
         for (size_t c = 0; c < 4; ++c) {

@@ -34,12 +34,13 @@ class Interp {
   std::map<int, std::vector<uint8_t>> constants;  // by buffer, 16 bytes for each element
   std::map<int, std::vector<uint8_t>> buffers;    // that are only read
   std::vector<uint8_t> gds;
-  // Of graphics: what comes from the stage before, the same for all work-items, and what goes to the next one. The
-  // last work-item's exports stay.
+  // Of graphics: what comes from the stage before, the same for all work-items, and what goes to the next
+  // one. The last work-item's exports stay.
   std::map<std::pair<RegType, int>, Value> inputs, exports;
   bool isKilled = false;
   uint32_t garbage = 0xDEADBEEF;
-  // The graph has left SSA form: results lie in the registers that they name, and groups read before they write.
+  // The graph has left SSA form: results lie in the registers that they name, and groups read before they
+  // write.
   bool isScheduled = false;
   int64_t maxSteps = 20'000'000;
 

@@ -96,7 +96,8 @@ ret
 TEST(ProgramReader, KeepsCallsWithoutWhichTheProgramWouldBeEndless) {
   std::string ladder = "call 0\nendmain\n", chain = ladder;
   for (int i = 0; i < 32; ++i) {
-    const std::string call = "call " + std::to_string(i + 1) + "\n", function = "func " + std::to_string(i) + "\n";
+    const std::string call = "call " + std::to_string(i + 1) + "\n",
+                      function = "func " + std::to_string(i) + "\n";
     chain += function + call + "ret\n";
     if (i < 16) ladder += function + call + call + "ret\n";
   }

@@ -168,9 +168,9 @@ endmain
     constexpr struct {
       const char* name;
       int sources;
-    } kOperations[] = {{"add", 2}, {"sub", 2}, {"mul", 2}, {"mad", 3}, {"min", 2}, {"max", 2},   {"dp2", 2},
-                       {"dp3", 2}, {"dp4", 2}, {"lt", 2},  {"ge", 2},  {"eq", 2},  {"dp2add", 3},
-                       {"ne", 2},  {"mul_ieee", 2}, {"mad_ieee", 3}};
+    } kOperations[] = {{"add", 2},    {"sub", 2}, {"mul", 2},      {"mad", 3},     {"min", 2}, {"max", 2},
+                       {"dp2", 2},    {"dp3", 2}, {"dp4", 2},      {"lt", 2},      {"ge", 2},  {"eq", 2},
+                       {"dp2add", 3}, {"ne", 2},  {"mul_ieee", 2}, {"mad_ieee", 3}};
     for (const char* number : {"r22", "r23"})
       text_ += std::string("iand ") + number + ", " + Source() + ", l1.wwww\nitof " + number + ", " + number +
                "\n";

@@ -39,7 +39,8 @@ kernel void choose(global const uchar* a, global const uchar* b, global int* fou
 )";
 
 struct Addresses : testing::TestWithParam<wave::Chip> {};
-INSTANTIATE_TEST_SUITE_P(Chips, Addresses, testing::Values(wave::Chip::Vessa, wave::Chip::Sabrel, wave::Chip::Brimmel),
+INSTANTIATE_TEST_SUITE_P(Chips, Addresses,
+                         testing::Values(wave::Chip::Vessa, wave::Chip::Sabrel, wave::Chip::Brimmel),
                          [](const auto& info) { return nameOf(info.param); });
 
 TEST_P(Addresses, ReachWhatTheProgramMeans) {
@@ -53,7 +54,7 @@ TEST_P(Addresses, ReachWhatTheProgramMeans) {
     wave::Executable program(wave::Language::OpenCl, kSource, {GetParam(), options});
     program.run("find", {{kLanes}, {kLanes}}, {elements, far, found, kStep, kAway});
     for (int i = 0; i < kLanes; ++i) {
-      const std::vector<int> expected = {255 - i,     256 + i - 2 * kStep, 7 * i, 3 * i,
+      const std::vector<int> expected = {255 - i,     256 + i - 2 * kStep, 7 * i,  3 * i,
                                          256 + 3 - i, 3 * i + 3,           511 - i};
       EXPECT_EQ(std::vector<int>(&found[i * kCases], &found[i * kCases] + kCases), expected) << i << options;
     }

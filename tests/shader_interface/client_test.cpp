@@ -357,8 +357,9 @@ TEST(TokenStreams, BecomeCodeOfOlderChips) {
   state.clauseTempLimit = 4;
   state.stackEntryLimit = 512;
   state.wavefrontSize = 64;
-  Shader shader("il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_literal l0, 2, 5, 0, 0\n"
-                "ishl r0.x, vTidInGrp0.x, l0.x\nuav_raw_store_id(0) mem.x, r0.x, l0.y\nend\n");
+  Shader shader(
+      "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_literal l0, 2, 5, 0, 0\n"
+      "ishl r0.x, vTidInGrp0.x, l0.x\nuav_raw_store_id(0) mem.x, r0.x, l0.y\nend\n");
   shader.source.state = &state;
   const _SC_CLIENT2SC_CAPS caps = {};
   for (uint32_t set = 7; set < E_SC_INSTRUCTION_SET_VESSA; ++set) {

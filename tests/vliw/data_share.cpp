@@ -24,9 +24,7 @@ Results access(std::vector<uint8_t>& memory, DsOp op, uint32_t offset, const Lan
     const auto load = [&](auto type) { return kcl::loadAs<decltype(type)>(cell(address, sizeof type)); };
     const auto store = [&](auto value) { kcl::storeAs(cell(address, sizeof value), value); };
     const uint32_t old =
-        op >= DsOp::BYTE_READ_RET || op == DsOp::BYTE_WRITE || op == DsOp::SHORT_WRITE
-            ? 0
-            : load(uint32_t{});
+        op >= DsOp::BYTE_READ_RET || op == DsOp::BYTE_WRITE || op == DsOp::SHORT_WRITE ? 0 : load(uint32_t{});
     const auto signedOld = static_cast<int32_t>(old), signedData = static_cast<int32_t>(data);
     values[0][lane] = old;
     switch (op) {

@@ -26,7 +26,8 @@ void Machine::runItems(const Program& program, uint32_t count, const std::vector
     while (!wave.run())
       if (count > kLanes) throw Fault("the program waits for other waves");
     for (const auto& [place, items] : exported)
-      if (!(wave.finishedExports >> place.first & 1)) throw Fault("the last export of its kind doesn't say so");
+      if (!(wave.finishedExports >> place.first & 1))
+        throw Fault("the last export of its kind doesn't say so");
   }
   groupMemory = std::move(shared.memory);
 }

@@ -170,7 +170,8 @@ void Wave::readWords(const MemRead& inst) {
       const uint8_t* address = wordAt(first + static_cast<uint64_t>(i));
       if (!address) continue;
       const Select channel = static_cast<Select>(i);
-      if (std::find(inst.dst.selects, inst.dst.selects + 4, channel) != inst.dst.selects + 4) checkLoad(address);
+      if (std::find(inst.dst.selects, inst.dst.selects + 4, channel) != inst.dst.selects + 4)
+        checkLoad(address);
       words[i] = kcl::loadAs<uint32_t>(address);
     }
     writeFetched(inst.dst, lane, words);
@@ -204,7 +205,8 @@ void Wave::runExport(const CfExport& inst) {
   if (inst.op == ExportOp::MEM_SCRATCH || inst.op == ExportOp::MEM_REDUCTION) return writeScratch(inst);
   if (inst.op == ExportOp::MEM_EXPORT) return exportWords(inst);
   if (inst.IsPlain()) return exportItems(inst);
-  constexpr ExportOp kRings[] = {ExportOp::MEM_RING, ExportOp::MEM_RING1, ExportOp::MEM_RING2, ExportOp::MEM_RING3};
+  constexpr ExportOp kRings[] = {ExportOp::MEM_RING, ExportOp::MEM_RING1, ExportOp::MEM_RING2,
+                                 ExportOp::MEM_RING3};
   for (int stream = 0; stream < Machine::kStreams; ++stream)
     if (inst.op == kRings[stream]) return leaveItems(inst, &machine_.left[stream]);
   // Later chips have four buffers for each stream.
@@ -304,8 +306,9 @@ void Wave::writeUav(const CfExport& inst) {
       if (uav.texel)
         uav.texel->store(address, {data, 0, 0, 0});
       else
-        kcl::storeAs(address, isStore ? data : combine(inst.ratOp, kcl::loadAs<uint32_t>(address), data,
-                                                       at(gpr, compareChannel)[lane]));
+        kcl::storeAs(address, isStore ? data
+                                      : combine(inst.ratOp, kcl::loadAs<uint32_t>(address), data,
+                                                at(gpr, compareChannel)[lane]));
     }
   }
 }
@@ -344,7 +347,8 @@ void Wave::writeImage(const CfExport& inst, uint32_t number) {
         wave::placeOf(texels.placed({at(address, 0)[lane], at(address, 1)[lane], at(address, 2)[lane], 0}));
     uint8_t* texel = texels.at(place);
     if (inst.ratOp == RatOp::STORE_TYPED) {
-      texels.format.store(texel, {at(data, 0)[lane], at(data, 1)[lane], at(data, 2)[lane], at(data, 3)[lane]});
+      texels.format.store(texel,
+                          {at(data, 0)[lane], at(data, 1)[lane], at(data, 2)[lane], at(data, 3)[lane]});
     } else {
       if (returns) {
         uint8_t* to = returnPlace(returned->second, at(data, 1)[lane]);

@@ -121,8 +121,8 @@ double (*findTrans64(const AluInst& inst))(double) {
 
 namespace {
 
-// Where a direction meets the cube around it: in x and y the place on the face, the second coordinate first; twice the
-// largest component; and the face. The slots read z, z, x, y and y, x, z, z.
+// Where a direction meets the cube around it: in x and y the place on the face, the second coordinate first;
+// twice the largest component; and the face. The slots read z, z, x, y and y, x, z, z.
 void findFace(float x, float y, float z, float* result) {
   const float ax = std::fabs(x), ay = std::fabs(y), az = std::fabs(z);
   const auto give = [result](float t, float s, float major, float face) {

@@ -1,8 +1,9 @@
-// Fetches from textures. Programs expect the chip to do what the newer ones do, as far as that isn't a matter of where
-// things stand in registers.
+// Fetches from textures. Programs expect the chip to do what the newer ones do, as far as that isn't a matter
+// of where things stand in registers.
+#include "vliw/textures.h"
+
 #include "sc/dump/older/format.h"
 #include "support/bytes.h"
-#include "vliw/textures.h"
 #include "vliw/wave.h"
 #include "wave/wave_state.h"
 
@@ -12,7 +13,8 @@ namespace {
 // What stands in the coordinates' z or w besides.
 bool comparesInZ(TexOp op) { return op == TexOp::SAMPLE_C_L || op == TexOp::SAMPLE_C_LB; }
 bool compares(TexOp op) {
-  return (op >= TexOp::SAMPLE_C && op <= TexOp::SAMPLE_C_G_LZ) || op == TexOp::GATHER4_C || op == TexOp::GATHER4_C_O;
+  return (op >= TexOp::SAMPLE_C && op <= TexOp::SAMPLE_C_G_LZ) || op == TexOp::GATHER4_C ||
+         op == TexOp::GATHER4_C_O;
 }
 bool gathers(TexOp op) { return op == TexOp::FETCH4 || (op >= TexOp::GATHER4 && op <= TexOp::GATHER4_C_O); }
 bool takesOffsets(TexOp op) { return op == TexOp::GATHER4_O || op == TexOp::GATHER4_C_O; }
@@ -96,7 +98,8 @@ void Wave::fetchTexture(const TexInst& inst) {
       const uint32_t offsets = offsetsOf(inst);
       return give([&](int lane) {
         wave::TexelPlace place = wave::placeOf(placeOf(lane));
-        for (unsigned d = 0; d < texels.dimensions; ++d) place[d] += static_cast<int8_t>(offsets >> 8 * d << 2) >> 2;
+        for (unsigned d = 0; d < texels.dimensions; ++d)
+          place[d] += static_cast<int8_t>(offsets >> 8 * d << 2) >> 2;
         return texels.load(place);
       });
     }
@@ -125,7 +128,8 @@ void Wave::fetchTexture(const TexInst& inst) {
       }
       const uint32_t* reference = compares(inst.op) ? &source[comparesInZ(inst.op) ? 2 : 3][lane] : nullptr;
       if (!gathers(inst.op)) return sampling.at(placeOf(lane), own, reference);
-      return inChipOrder(sampling.gather(placeOf(lane), own, reference, inst.modifier), machine_.chip.generation);
+      return inChipOrder(sampling.gather(placeOf(lane), own, reference, inst.modifier),
+                         machine_.chip.generation);
     });
     hasOffsets_ = false;
   } catch (const wave::Trouble& trouble) {

@@ -36,7 +36,7 @@ struct Program {
   // As the shader's record tells.
   unsigned registers = 128;
   unsigned clauseRegisters = 0;  // counted from the last one down
-  int discarded = -1;            // a register that it hasn't: results that nobody reads from a register go there
+  int discarded = -1;  // a register that it hasn't: results that nobody reads from a register go there
   unsigned stackEntries = 255;
   uint32_t groupBytes = 0;
   uint32_t scratchRegisters = 0;
@@ -70,19 +70,20 @@ class Machine {
 
   void run(const Program& program, const Grid& grid);
 
-  // The same for so many vertices or pixels. Four pixels in a row make a quad. Those that are hidden run, too, but
-  // nothing of them leaves the program.
+  // The same for so many vertices or pixels. Four pixels in a row make a quad. Those that are hidden run,
+  // too, but nothing of them leaves the program.
   void runItems(const Program& program, uint32_t count, const std::vector<bool>& hidden = {});
   using Item = std::array<uint32_t, 4>;
-  std::map<uint32_t, std::vector<Item>> inputs;   // by register
-  std::map<uint32_t, std::vector<Item>> fetched;  // by register: what the client's own code loads for a vertex
+  std::map<uint32_t, std::vector<Item>> inputs;  // by register
+  std::map<uint32_t, std::vector<Item>>
+      fetched;  // by register: what the client's own code loads for a vertex
   std::map<uint32_t, std::array<std::array<float, 4>, 3>> parameters;  // of the triangle's corners
   struct Exported {
     Item words = {};
     uint32_t written = 0;  // a bit for each
   };
-  // What items leave in memory for the next stage, in words, and what a geometry program says of its vertices: 'v' for
-  // each that is complete, 'c' at the end of a strip. Streams have each their own.
+  // What items leave in memory for the next stage, in words, and what a geometry program says of its
+  // vertices: 'v' for each that is complete, 'c' at the end of a strip. Streams have each their own.
   static constexpr int kStreams = 4;
   std::vector<std::vector<uint32_t>> left[kStreams];
   std::vector<std::string> messages[kStreams];
@@ -114,7 +115,7 @@ class Machine {
     uint8_t* bytes = nullptr;
     size_t size = 0;
     uint32_t stride = 4;
-    uint32_t element = 4;  // by which a program counts it
+    uint32_t element = 4;                    // by which a program counts it
     std::optional<wave::Format> texel = {};  // what a place has, if that isn't just words
   };
   struct Texture {

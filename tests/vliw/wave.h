@@ -131,7 +131,9 @@ class Wave {
   void leaveItems(const CfExport& inst, std::vector<std::vector<uint32_t>>* items);
   void tellVertices(const CfInst& inst);
   void loadFetched();
-  uint64_t writingLanes(const CfExport& inst) const { return inst.validPixelMode ? active & ~hidden : active; }
+  uint64_t writingLanes(const CfExport& inst) const {
+    return inst.validPixelMode ? active & ~hidden : active;
+  }
   // For whom the program takes a path.
   uint64_t countingLanes(const CfInst& inst) const { return inst.validPixelMode ? active & ~hidden : active; }
   bool reads(const CfExport& inst) const;

@@ -268,7 +268,8 @@ TEST_P(OlderCommand, RunsShaders) {
   write("constants", Words{0, 0, 0, 0, 2, 3, 1, 0});
   EXPECT_EQ(run("--grid 8 uav3:inout:data cb1:in:constants", "s.kivil"), "");
   EXPECT_EQ(data(), (Words{3, 7, 7, 13, 11, 19, 15, 25, 19, 31, 23, 37, 27, 43, 31, 49}));
-  EXPECT_NE(run("--grid 9 uav3:inout:data cb1:in:constants", "s.kivil").find("whole groups"), std::string::npos);
+  EXPECT_NE(run("--grid 9 uav3:inout:data cb1:in:constants", "s.kivil").find("whole groups"),
+            std::string::npos);
   write("broken.kivil", "il_cs_2_0\niadd r0, r1, l3\nend\n");
   EXPECT_NE(run("--grid 8", "broken.kivil"), "");
   EXPECT_NE(run("--grid 8 --group 8", "k.cl"), "");
@@ -288,7 +289,9 @@ end
 )");
   write("texels", std::string("\1\2\3\4", 4));
   write("data", Words(4));
-  EXPECT_EQ(run("--grid 4 tex5:1d:r:unsigned_int8:4:in:texels uav2:1d:r:unsigned_int32:4:inout:data", "s.kivil"), "");
+  EXPECT_EQ(
+      run("--grid 4 tex5:1d:r:unsigned_int8:4:in:texels uav2:1d:r:unsigned_int32:4:inout:data", "s.kivil"),
+      "");
   EXPECT_EQ(data(), (Words{1, 2, 3, 4}));
 }
 

@@ -39,8 +39,7 @@ TEST(Opcodes, AllOfComputeKernelsHaveSemantics) {
     for (const hx5_opcode_rec& opcode : isaOf(chip).opcodes()) {
       const bool isOfImages = opcode.encoding == hx5_enc::MIMG;
       const bool isAtomic = std::string_view(opcode.name).substr(0, 13) == "image_atomic_";
-      const bool expected =
-          isOfImages ? isAtomic || ofImages.count(opcode.name) : !others.count(opcode.name);
+      const bool expected = isOfImages ? isAtomic || ofImages.count(opcode.name) : !others.count(opcode.name);
       EXPECT_EQ(findOperation(opcode.name).step != nullptr, expected) << opcode.name;
     }
 }

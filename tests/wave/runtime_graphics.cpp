@@ -134,7 +134,8 @@ uint64_t ShaderDriver::runPixels(const std::vector<uint32_t>& size) {
         if (!(lanes >> l & 1) || place.x >= width || place.y >= height) continue;
         for (uint32_t c = 0; c < 4; ++c)
           if (result.channels >> c & 1)
-            std::memcpy(target->second + 4 * (width * place.y + place.x) + c, &result.values[c][l], sizeof(float));
+            std::memcpy(target->second + 4 * (width * place.y + place.x) + c, &result.values[c][l],
+                        sizeof(float));
       }
     }
   };
@@ -150,7 +151,8 @@ using B = hx5_field;
 
 // Loads a vertex's inputs into the registers that the shader names, and goes back. The buffers' table is in
 // s[96:97] by then. A shader that fetches them itself wants the vertex's number for each.
-std::vector<uint32_t> fetchShader(Chip chip, const _SC_PD_HWSHADER_VS& shader, uint32_t table, bool fetchesItself) {
+std::vector<uint32_t> fetchShader(Chip chip, const _SC_PD_HWSHADER_VS& shader, uint32_t table,
+                                  bool fetchesItself) {
   constexpr uint32_t kDescriptor = 96;
   Assembly code(chip);
   for (uint32_t n = 0; n < shader.inputCount; ++n) {
@@ -162,13 +164,16 @@ std::vector<uint32_t> fetchShader(Chip chip, const _SC_PD_HWSHADER_VS& shader, u
     }
     const uint32_t place = 16 * input.usageIndex;  // as the table is laid out
     const uint32_t offset = chip == Chip::Brimmel ? place : place / 4;
-    code("s_load_dwordx4",
-         {{B::SDST, kDescriptor}, {B::SBASE, table / 2}, {B::IMM, 1}, {B::OFFSET, offset}});
+    code("s_load_dwordx4", {{B::SDST, kDescriptor}, {B::SBASE, table / 2}, {B::IMM, 1}, {B::OFFSET, offset}});
     code("s_waitcnt", {{B::SIMM16, 0}});
     for (uint32_t c = 0; c < 4; ++c)
       if (input.mask >> c & 1)
-        code("buffer_load_dword", {{B::VDATA, input.reg + c}, {B::VADDR, 0}, {B::SRSRC, kDescriptor / 4},
-                                   {B::SOFFSET, 128}, {B::IDXEN, 1}, {B::OFFSET, 4 * c}});
+        code("buffer_load_dword", {{B::VDATA, input.reg + c},
+                                   {B::VADDR, 0},
+                                   {B::SRSRC, kDescriptor / 4},
+                                   {B::SOFFSET, 128},
+                                   {B::IDXEN, 1},
+                                   {B::OFFSET, 4 * c}});
     code("s_waitcnt", {{B::SIMM16, 0}});
   }
   return code.words;

@@ -66,7 +66,8 @@ void OlderShader::runVertices(uint32_t count) {
 void OlderShader::setPixelInputs(uint32_t width, uint32_t height) {
   const SCDovrPixelInfo& info = records.pixel.info;
   const uint32_t quadsInRow = (width + 1) / 2, count = 4 * quadsInRow * ((height + 1) / 2);
-  const uint32_t control = isMarbOrLater() ? records.pixel.SPI_PS_IN_CONTROL_0 : records.dovrPixel.SPI_PS_IN_CONTROL_0;
+  const uint32_t control =
+      isMarbOrLater() ? records.pixel.SPI_PS_IN_CONTROL_0 : records.dovrPixel.SPI_PS_IN_CONTROL_0;
   machine_.inputs.clear();
   machine_.parameters.clear();
   const auto fill = [&](uint32_t gpr, auto&& valueOf) {
@@ -100,7 +101,8 @@ void OlderShader::setPixelInputs(uint32_t width, uint32_t height) {
       const float down = input.isFlat ? 0 : downOf(y, input.atCentroid);
       float values[4];
       for (size_t c = 0; c < 4; ++c)
-        values[c] = corners[0][c] + (corners[1][c] - corners[0][c]) * across + (corners[2][c] - corners[0][c]) * down;
+        values[c] =
+            corners[0][c] + (corners[1][c] - corners[0][c]) * across + (corners[2][c] - corners[0][c]) * down;
       return kcl::loadAs<Item>(values);
     });
   }
@@ -121,19 +123,22 @@ void OlderShader::setPixelInputs(uint32_t width, uint32_t height) {
     const uint32_t stipple = records.pixel.SPI_PS_IN_CONTROL_2;
     if (stipple >> 8 & 1) fill(stipple & 0xFF, [](float x, float y) { return itemOf(x / 8, y / 8, 0, 0); });
     const uint32_t misc = records.pixel.SPI_PS_IN_CONTROL_1;
-    if (misc >> 8 & 1) fill(misc >> 12 & 0x1F, [&](float, float) { return Item{0x3F800000, primitiveType, 1, 0}; });
+    if (misc >> 8 & 1)
+      fill(misc >> 12 & 0x1F, [&](float, float) { return Item{0x3F800000, primitiveType, 1, 0}; });
   }
   setGeneratedInputs(width, height);
   if (control >> 8 & 1)
     fill(control >> 10 & 0x1F, [](float x, float y) { return itemOf(x + 0.5f, y + 0.5f, 0.25f, 1); });
 }
 
-// Where the pixel lies on its point, and what kind of primitive that is. On Marb and Quen a parameter behind all others
-// has the first. Before, both share a register: z and w have the place, and y and z a sign for points or lines.
+// Where the pixel lies on its point, and what kind of primitive that is. On Marb and Quen a parameter behind
+// all others has the first. Before, both share a register: z and w have the place, and y and z a sign for
+// points or lines.
 void OlderShader::setGeneratedInputs(uint32_t width, uint32_t height) {
   if (isMarbOrLater()) {
     const uint32_t control = records.pixel.SPI_PS_IN_CONTROL_0;
-    if (control >> 15 & 15) machine_.parameters[control & 0x3F] = {{{0, 0, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
+    if (control >> 15 & 15)
+      machine_.parameters[control & 0x3F] = {{{0, 0, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
     return;
   }
   const uint32_t control = records.dovrPixel.SPI_PS_IN_CONTROL_0;
@@ -144,7 +149,8 @@ void OlderShader::setGeneratedInputs(uint32_t width, uint32_t height) {
     const Place place = placeOf(i, quadsInRow);
     const float across = (static_cast<float>(place.x) + 0.5f) / static_cast<float>(width);
     const float down = (static_cast<float>(place.y) + 0.5f) / static_cast<float>(height);
-    items.push_back(itemOf(0, primitiveType == 0 ? -1.0f : 1.0f, primitiveType == 1 ? -across : across, down));
+    items.push_back(
+        itemOf(0, primitiveType == 0 ? -1.0f : 1.0f, primitiveType == 1 ? -across : across, down));
   }
 }
 

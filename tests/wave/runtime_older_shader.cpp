@@ -1,12 +1,11 @@
 #include "runtime_older_shader.h"
 
-#include "runtime_shader.h"
-
 #include <strings.h>
 
 #include <algorithm>
 #include <regex>
 
+#include "runtime_shader.h"
 #include "support/bytes.h"
 
 namespace wave {
@@ -18,7 +17,8 @@ constexpr uint32_t kProgramsInteger = 4;  // the source of a constant that the c
 }  // namespace
 
 std::optional<sc::TargetChip> findOlderChip(std::string_view name) {
-  for (const sc::TargetChip chip : {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR}) {
+  for (const sc::TargetChip chip :
+       {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR}) {
     const std::string_view known = sc::FactsOf(chip).name;
     if (known.size() == name.size() && strncasecmp(known.data(), name.data(), name.size()) == 0) return chip;
   }
@@ -26,7 +26,11 @@ std::optional<sc::TargetChip> findOlderChip(std::string_view name) {
 }
 
 OlderShader::OlderShader(const std::string& text, const OlderShaderClient& client)
-    : compile_(text), constants_(3 * 32), named_(16), positionBias_(client.positionBias), machine_(client.chip) {
+    : compile_(text),
+      constants_(3 * 32),
+      named_(16),
+      positionBias_(client.positionBias),
+      machine_(client.chip) {
   state_.gprLimit = client.registers;
   state_.clauseTempLimit = kClauseRegisters;
   state_.stackEntryLimit = client.stackEntries;
@@ -124,7 +128,8 @@ void OlderShader::setConstants(const std::vector<std::array<uint32_t, 4>>& value
     registers_[constant.number][constant.component] =
         kcl::loadAs<uint32_t>(&positionBias_.at(constant.sourceType - kFirstBias));
   }
-  if (isMarbOrLater()) return machine_.bindConstants(kRegisterBuffer, registers_.data(), 16 * registers_.size());
+  if (isMarbOrLater())
+    return machine_.bindConstants(kRegisterBuffer, registers_.data(), 16 * registers_.size());
   for (uint32_t i = 0; i < registers_.size(); ++i) machine_.constants[i] = registers_[i];
 }
 
@@ -139,7 +144,8 @@ void OlderShader::bind(SCUserDataClass kind, uint32_t number, void* data, size_t
   else
     machine_.bindConstants(number, data, size);
   if (kind == IMM_CONST_BUFFER && number == kSampleInfoBuffer)
-    for (uint32_t i = 0; i < kResources; ++i) machine_.sampleCounts[i] = static_cast<const uint32_t*>(data)[4 * i];
+    for (uint32_t i = 0; i < kResources; ++i)
+      machine_.sampleCounts[i] = static_cast<const uint32_t*>(data)[4 * i];
 }
 
 void OlderShader::bindUav(uint32_t number, void* data, size_t size, uint32_t element) {
@@ -203,12 +209,14 @@ vliw::Program OlderShader::program() const {
 // The records of the first chips only have the product, but the application knows.
 std::array<uint32_t, 3> OlderShader::groupSize() const {
   if (isMarbOrLater())
-    return {std::max(records.compute.NumThreadPerGroup_x, 1u), std::max(records.compute.NumThreadPerGroup_y, 1u),
+    return {std::max(records.compute.NumThreadPerGroup_x, 1u),
+            std::max(records.compute.NumThreadPerGroup_y, 1u),
             std::max(records.compute.NumThreadPerGroup_z, 1u)};
   std::array<uint32_t, 3> size = {1, 1, 1};
   const std::string text = compile_.expandedText();
   std::smatch found;
-  if (std::regex_search(text, found, std::regex(R"(dcl_num_thread_per_group\s+(\d+)(?:,\s*(\d+))?(?:,\s*(\d+))?)")))
+  if (std::regex_search(text, found,
+                        std::regex(R"(dcl_num_thread_per_group\s+(\d+)(?:,\s*(\d+))?(?:,\s*(\d+))?)")))
     for (size_t dim = 0; dim < 3; ++dim)
       if (found[dim + 1].matched) size[dim] = static_cast<uint32_t>(std::stoul(found.str(dim + 1)));
   if (size[0] * size[1] * size[2] != records.dovrCompute.NumThreadPerGroup)

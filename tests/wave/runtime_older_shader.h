@@ -26,7 +26,7 @@ struct OlderShaderClient {
   uint32_t pixelIdMode = 0;
   bool mergesFog = false;
   uint32_t ieeeOverride = 0;
-  uint32_t hsMode = 0;  // 1: patches may lie outside the chip
+  uint32_t hsMode = 0;       // 1: patches may lie outside the chip
   int32_t indexBuffer = -1;  // a resource that vertex programs look into themselves
   std::vector<SCStreamDcl> streamOutputs = {};
   std::array<float, 2> positionBias = {};
@@ -45,12 +45,14 @@ class OlderShader {
  public:
   explicit OlderShader(const std::string& text, const OlderShaderClient& client = {});
 
-  // Gives the program a buffer: IMM_UAV, IMM_RESOURCE or IMM_CONST_BUFFER, with the program's number. It has to live
-  // as long as the program runs.
+  // Gives the program a buffer: IMM_UAV, IMM_RESOURCE or IMM_CONST_BUFFER, with the program's number. It has
+  // to live as long as the program runs.
   void bind(SCUserDataClass kind, uint32_t number, void* data, size_t size);
 
   void bindImage(SCUserDataClass kind, uint32_t number, const ImageShape& shape, void* texels);
-  void bindSampler(uint32_t number, const Sampler& sampler) { machine_.bindSampler(number, objectOf(sampler)); }
+  void bindSampler(uint32_t number, const Sampler& sampler) {
+    machine_.bindSampler(number, objectOf(sampler));
+  }
 
   // Constant registers, from the first one on.
   void setConstants(const std::vector<std::array<uint32_t, 4>>& values);

@@ -44,7 +44,8 @@ std::vector<uint32_t> join(const std::vector<std::vector<uint32_t>>& items, size
 
 }  // namespace
 
-OlderGeometryPipeline::OlderGeometryPipeline(const std::string& vertexProgram, const std::string& geometryProgram,
+OlderGeometryPipeline::OlderGeometryPipeline(const std::string& vertexProgram,
+                                             const std::string& geometryProgram,
                                              const OlderShaderClient& client)
     : vertex_(vertexProgram, exporting(client, kForGeometry)),
       geometry_(geometryProgram, client),
@@ -58,10 +59,9 @@ void OlderGeometryPipeline::run(uint32_t vertices, uint32_t perPrimitive) {
 }
 
 void OlderGeometryPipeline::runPrimitives(uint32_t count, uint32_t perPrimitive) {
-  constexpr struct {
-    uint32_t gpr, channel;
-  } kPlaces[] = {{0, 0}, {0, 1}, {0, 3}, {1, 0}, {1, 1}, {1, 2}};
-  const uint32_t vertexWords = vertex_.records.vertex.info.MemExportSize / static_cast<uint32_t>(sizeof(uint32_t));
+  constexpr struct { uint32_t gpr, channel; } kPlaces[] = {{0, 0}, {0, 1}, {0, 3}, {1, 0}, {1, 1}, {1, 2}};
+  const uint32_t vertexWords =
+      vertex_.records.vertex.info.MemExportSize / static_cast<uint32_t>(sizeof(uint32_t));
   vliw::Machine& machine = geometry_.machine_;
   machine.inputs[0].assign(count, {});
   machine.inputs[1].assign(count, {});
@@ -94,7 +94,8 @@ void OlderGeometryPipeline::runPrimitives(uint32_t count, uint32_t perPrimitive)
           isOpen = false;
           continue;
         }
-        if (++total[i] > info.MaxOutputVertexCount) throw std::runtime_error("a primitive makes too many vertices");
+        if (++total[i] > info.MaxOutputVertexCount)
+          throw std::runtime_error("a primitive makes too many vertices");
         const bool isDrawn = static_cast<int32_t>(stream) == drawnStream_;
         if (isDrawn && !isOpen) strips.emplace_back();
         if (isDrawn) strips.back().emplace_back();
@@ -134,7 +135,8 @@ void OlderGeometryPipeline::copyVertices(const std::vector<NewVertex>& vertices)
 
 // ---- tessellation ----
 
-OlderTessellationPipeline::OlderTessellationPipeline(const std::string& vertexProgram, const std::string& hullProgram,
+OlderTessellationPipeline::OlderTessellationPipeline(const std::string& vertexProgram,
+                                                     const std::string& hullProgram,
                                                      const std::string& domainProgram,
                                                      const OlderShaderClient& client)
     : vertex_(vertexProgram, exporting(client, kForHull)),
@@ -142,7 +144,8 @@ OlderTessellationPipeline::OlderTessellationPipeline(const std::string& vertexPr
       domain_(domainProgram, client),
       mayLieOutside_(client.hsMode != 0) {}
 
-void OlderTessellationPipeline::run(uint32_t patches, const std::vector<TessellationPipeline::Point>& points) {
+void OlderTessellationPipeline::run(uint32_t patches,
+                                    const std::vector<TessellationPipeline::Point>& points) {
   constexpr uint32_t kMemory = 32768, kElement = 16, kFactorsBegin = 96;
   const _SC_MARB_HWSHADER_VS& hull = hull_.records.vertex;
   const auto vertexBytes = static_cast<uint32_t>(vertex_.records.vertex.u32LsStride),
@@ -151,8 +154,14 @@ void OlderTessellationPipeline::run(uint32_t patches, const std::vector<Tessella
              patchBytes = pointBytes * static_cast<uint32_t>(hull.u32HsNumOutputCP),
              lanes = static_cast<uint32_t>(hull.u32HsNumThread);
   const uint32_t outputs = vertexBytes * inputPoints * patches, constants = outputs + patchBytes * patches;
-  sizes_ = {vertexBytes, pointBytes, patches, outputs, kElement * static_cast<uint32_t>(hull.u32HsNumPatchConst),
-            constants, patchBytes, kcl::loadAs<uint32_t>(&threshold)};
+  sizes_ = {vertexBytes,
+            pointBytes,
+            patches,
+            outputs,
+            kElement * static_cast<uint32_t>(hull.u32HsNumPatchConst),
+            constants,
+            patchBytes,
+            kcl::loadAs<uint32_t>(&threshold)};
   std::copy(primitiveIds.begin(), primitiveIds.end(), &sizes_[8]);
   std::copy(indices.begin(), indices.end(), &sizes_[12]);
   for (OlderShader* shader : {&vertex_, &hull_, &domain_})
@@ -174,7 +183,8 @@ void OlderTessellationPipeline::run(uint32_t patches, const std::vector<Tessella
   outside_.assign(kOutsideBegins + kMemory / 4, 0);
   for (OlderShader* shader : {&hull_, &domain_}) {
     if (mayLieOutside_) shader->machine_.bindUav(0, outside_.data(), 4 * outside_.size());
-    shader->machine_.inputs[1].assign(std::max<size_t>(patches * lanes, points.size()), {kOutsideBegins, 0, 0, 0});
+    shader->machine_.inputs[1].assign(std::max<size_t>(patches * lanes, points.size()),
+                                      {kOutsideBegins, 0, 0, 0});
   }
   hull_.machine_.runItems(hull_.program(), patches * lanes);
   factors.clear();
@@ -191,8 +201,7 @@ void OlderTessellationPipeline::run(uint32_t patches, const std::vector<Tessella
   places.clear();
   for (const TessellationPipeline::Point& point : points)
     places.push_back({kcl::loadAs<uint32_t>(&point.u), kcl::loadAs<uint32_t>(&point.v),
-                      point.patch | (liesOutside ? kIsOutside : 0),
-                      kFirstPrimitive + point.patch});
+                      point.patch | (liesOutside ? kIsOutside : 0), kFirstPrimitive + point.patch});
   domain_.machine_.groupMemory = hull_.machine_.groupMemory;
   if (liesOutside) domain_.machine_.groupMemory.assign(kMemory, 0);  // another part of the chip runs it
   domain_.machine_.runItems(domain_.program(), static_cast<uint32_t>(points.size()));

@@ -15,8 +15,9 @@ class OlderGeometryPipeline {
   OlderShader& vertexShader() { return vertex_; }
   OlderShader& geometryShader() { return geometry_; }
 
-  std::vector<std::vector<RasterVertex>> strips;                    // of the stream that is drawn
-  std::map<uint32_t, std::vector<std::vector<uint32_t>>> streamed;  // into buffers, by their number and the vertex
+  std::vector<std::vector<RasterVertex>> strips;  // of the stream that is drawn
+  std::map<uint32_t, std::vector<std::vector<uint32_t>>>
+      streamed;  // into buffers, by their number and the vertex
 
  private:
   struct NewVertex {

@@ -279,7 +279,9 @@ Shader::Shader(const std::string& text, const ShaderClient& client) : ShaderDriv
                &state, client.options, &record.common.head);
 }
 
-std::string Shader::disassembly() const { return compile_.disassembly(record.common.head, record.common.objectHeader); }
+std::string Shader::disassembly() const {
+  return compile_.disassembly(record.common.head, record.common.objectHeader);
+}
 
 // An application tells its driver what a program is for. Here the program itself does.
 void Shader::readDeclarations() {

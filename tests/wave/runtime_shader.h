@@ -36,15 +36,15 @@ struct ShaderClient {
   uint32_t booleans = 0;  // boolean constants, a bit for each
 };
 
-// The driver's own constant buffers that a test may fill: how many samples resources have and where their places
-// begin, these places, and the functions of objects.
+// The driver's own constant buffers that a test may fill: how many samples resources have and where their
+// places begin, these places, and the functions of objects.
 constexpr uint32_t kSampleInfoBuffer = 17, kSamplePlaceBuffer = 16, kFunctionBuffer = 15;
 // Has the integer constants, four numbers each.
 constexpr uint32_t kIntegerRegisterBuffer = 13;
 // Has the constants that lie in the program.
 constexpr uint32_t kOwnConstantBuffer = 12;
-// Has the addresses of the tables of UAVs and of resources, for programs that find descriptors by themselves. These
-// are `kDescriptorBytes` apart.
+// Has the addresses of the tables of UAVs and of resources, for programs that find descriptors by themselves.
+// These are `kDescriptorBytes` apart.
 constexpr uint32_t kTableBuffer = 14, kDescriptorBytes = 32;
 
 // The driver apart from the compile, which takes its `state` and fills its `record`.
@@ -69,8 +69,8 @@ class ShaderDriver {
   // input, and pixels four for a target. `place` is that of the input, as the record lists it.
   void bindInput(uint32_t place, const float* corners) { corners_[place] = corners; }
   void bindTarget(uint32_t target, float* pixels) { targets_[target] = pixels; }
-  // For a vertex program: its buffers, and what it exports, with four floats for each vertex. The place is that of
-  // a position, or from 32 on that of a parameter.
+  // For a vertex program: its buffers, and what it exports, with four floats for each vertex. The place is
+  // that of a position, or from 32 on that of a parameter.
   void bindVertices(uint32_t buffer, const float* values) { vertexBuffers_[buffer] = values; }
   void bindExport(uint32_t place, float* values) { targets_[place] = values; }
 
@@ -82,7 +82,8 @@ class ShaderDriver {
     _SC_PD_HWSHADER_GS geometryRecord;
     _SC_PD_HWSHADER_HS hullRecord;
   };
-  std::array<SCInternalConstant, 4> namedConstants = {};  // as the record lists them: floats that the client has to set
+  std::array<SCInternalConstant, 4> namedConstants =
+      {};  // as the record lists them: floats that the client has to set
   // Where a pixel's centroid lies in it.
   std::array<float, 2> centroid = {0.5f, 0.5f};
   uint32_t instance = 0;  // of vertices

@@ -119,7 +119,8 @@ void ShaderCompile::run(uint32_t instructionSet, const void* state, const std::v
 
 std::string ShaderCompile::expandedText() const {
   std::string text;
-  library_.dumpILShader(&text, tokens_.data(), static_cast<uint32_t>(tokens_.size() * sizeof(uint32_t)), print);
+  library_.dumpILShader(&text, tokens_.data(), static_cast<uint32_t>(tokens_.size() * sizeof(uint32_t)),
+                        print);
   return text;
 }
 
@@ -131,7 +132,8 @@ ShaderCompile::Strides ShaderCompile::strides() const {
   for (std::sregex_iterator found(text.begin(), text.end(), declaration), end; found != end; ++found) {
     const std::smatch& match = *found;
     const std::string bytes = match[5].matched ? match.str(5) : match.str(6);
-    strides[{match.str(2) == "uav" ? IMM_UAV : IMM_RESOURCE, static_cast<uint32_t>(std::stoul(match.str(3)))}] =
+    strides[{match.str(2) == "uav" ? IMM_UAV : IMM_RESOURCE,
+             static_cast<uint32_t>(std::stoul(match.str(3)))}] =
         match.str(1) == "typed" || bytes.empty() ? 4 : static_cast<uint32_t>(std::stoul(bytes));
   }
   return strides;
@@ -151,7 +153,8 @@ std::vector<uint32_t> ShaderCompile::constants() const {
   return constants;
 }
 
-std::string ShaderCompile::disassembly(const _SC_HWSHADER& record, const void* code, const void* copyShader) const {
+std::string ShaderCompile::disassembly(const _SC_HWSHADER& record, const void* code,
+                                       const void* copyShader) const {
   std::string text;
   library_.dumpHwShader(&text, &record, code, copyShader, print);
   return text;

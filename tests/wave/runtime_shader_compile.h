@@ -1,4 +1,5 @@
-// What a graphics driver does between a program's text in KIVIL and its device code. Whatever is refused is thrown.
+// What a graphics driver does between a program's text in KIVIL and its device code. Whatever is refused is
+// thrown.
 #pragma once
 #include <deque>
 #include <map>
@@ -22,7 +23,8 @@ class ShaderCompile {
   uint32_t unboundResources = 0;                    // of the first 32, as bits
 
   // `state` is the compile state of the chip's generation. What the record refers to lives as long as this.
-  void run(uint32_t instructionSet, const void* state, const std::vector<SCOption>& options, _SC_HWSHADER* record);
+  void run(uint32_t instructionSet, const void* state, const std::vector<SCOption>& options,
+           _SC_HWSHADER* record);
 
   // The program without its macros.
   std::string expandedText() const;
@@ -31,7 +33,8 @@ class ShaderCompile {
   Strides strides() const;
   // Those that lie in the program, which the client has to give it in a buffer.
   std::vector<uint32_t> constants() const;
-  std::string disassembly(const _SC_HWSHADER& record, const void* code, const void* copyShader = nullptr) const;
+  std::string disassembly(const _SC_HWSHADER& record, const void* code,
+                          const void* copyShader = nullptr) const;
 
  private:
   SCExportTable library_ = {};

@@ -65,7 +65,8 @@ class TessellationPipeline {
   uint32_t control = 0;               // what the group says of itself in front of them
   std::vector<RasterVertex> results;  // of the points
   float threshold = 1e9f;             // of factors, from which on patches lie outside the chip
-  // The numbers of the patches' primitives as a hull program would store them, from this byte of group memory on.
+  // The numbers of the patches' primitives as a hull program would store them, from this byte of group memory
+  // on.
   uint32_t numbersBegin = 0;
   std::vector<uint32_t> numbers;
 

@@ -116,7 +116,8 @@ Components Sampling::gather(const Components& coordinates, uint32_t offsets, con
 }
 
 // The texel and how many steps behind it the place lies.
-std::pair<TexelPlace, TexelPlace> Sampling::find(const Components& coordinates, uint32_t offsets, bool isLinear) const {
+std::pair<TexelPlace, TexelPlace> Sampling::find(const Components& coordinates, uint32_t offsets,
+                                                 bool isLinear) const {
   TexelPlace first = {}, steps = {};
   for (unsigned d = 0; d < texels_.dimensions; ++d) {
     const double scale = isNormalized_ ? texels_.sizes[d] : 1;
@@ -154,7 +155,8 @@ Components Sampling::fetch(TexelPlace place) const {
 }
 
 // Of the texel `first` and those behind it, which have `steps` of the weight in each dimension.
-Components Sampling::blend(const TexelPlace& first, const TexelPlace& steps, const uint32_t* reference) const {
+Components Sampling::blend(const TexelPlace& first, const TexelPlace& steps,
+                           const uint32_t* reference) const {
   std::array<double, 4> sums = {};
   for (unsigned corner = 0; corner < 1u << texels_.dimensions; ++corner) {
     TexelPlace place = first;

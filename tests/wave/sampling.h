@@ -18,8 +18,8 @@ class Texels {
   uint8_t* at(const TexelPlace& place, bool writes) const;
   Components load(const TexelPlace& place) const { return format.load(at(place, false)); }
 
-  // The level that four lanes would take together, from `first` on. The first lane's neighbours are the second, to its
-  // right, and the third, below it. `coordinates` has a row of 64 lanes for each dimension.
+  // The level that four lanes would take together, from `first` on. The first lane's neighbours are the
+  // second, to its right, and the third, below it. `coordinates` has a row of 64 lanes for each dimension.
   float levelOf(const uint32_t* coordinates, unsigned first, bool isNormalized) const;
 
   Format format;
@@ -40,7 +40,8 @@ class Sampling {
   // The program may have coordinates in texels, whatever the sampler says.
   Sampling(const Texels& texels, const Descriptor<4>& sampler, bool mayBeNormalized);
 
-  // Offsets have six bits for each dimension. With a reference, each texel counts as 1 or 0, as the comparison says.
+  // Offsets have six bits for each dimension. With a reference, each texel counts as 1 or 0, as the
+  // comparison says.
   Components at(const Components& coordinates, uint32_t offsets, const uint32_t* reference) const;
 
   // One component of the four texels that a filter would blend, anticlockwise from the lower left.
@@ -48,7 +49,8 @@ class Sampling {
                     unsigned component) const;
 
  private:
-  std::pair<TexelPlace, TexelPlace> find(const Components& coordinates, uint32_t offsets, bool isLinear) const;
+  std::pair<TexelPlace, TexelPlace> find(const Components& coordinates, uint32_t offsets,
+                                         bool isLinear) const;
   Components fetch(TexelPlace place, const uint32_t* reference) const;
   Components fetch(TexelPlace place) const;
   Components blend(const TexelPlace& first, const TexelPlace& steps, const uint32_t* reference) const;

@@ -120,8 +120,8 @@ struct VertexMessage {
   uint64_t lanes;
 };
 
-// The parameters of a triangle: for each channel of each input that of the first corner, and by how much those
-// of the others are larger.
+// The parameters of a triangle: for each channel of each input that of the first corner, and by how much
+// those of the others are larger.
 struct Triangle {
   uint32_t id;  // in M0, when parameters are read
   std::vector<std::array<float, 3>> parameters;
@@ -151,7 +151,7 @@ struct Wave {
   std::vector<Export> exports;
   std::vector<VertexMessage> messages;
   uint32_t geometryWave = 0;  // by which messages name it
-  uint64_t validLanes = 0;  // those that have pixels, as an export told last
+  uint64_t validLanes = 0;    // those that have pixels, as an export told last
 
   uint64_t pair(unsigned code) const { return loadAs<uint64_t>(&scalar[code]); }
   uint64_t exec() const { return pair(EXEC); }

@@ -96,7 +96,7 @@ class a_code_writer {
   // Of the routine that is being written.
   const a_routine* routine_ = nullptr;
   bool has_result_variable_ = false;
-  int argument_depth_ = 0;  // of calls within arguments
+  int argument_depth_ = 0;                                                   // of calls within arguments
   std::unordered_map<const an_expr_node*, std::string> object_temporaries_;  // of calls that return objects
   std::unordered_map<const a_statement*, std::string> value_temporaries_;    // of statement expressions
 };

@@ -242,7 +242,8 @@ void a_type_writer::write_definitions(const std::vector<const a_type*>& types) {
   for (const a_type* type : types) {
     if (is_enum_of_c(type)) write_enum_definition(type);
     if (type->kind == tk_vector) write_vector_definition(type);
-    if (!is_class_struct_union_type(type) || type->kind == tk_typeref || canonical_entry(type) != type) continue;
+    if (!is_class_struct_union_type(type) || type->kind == tk_typeref || canonical_entry(type) != type)
+      continue;
     text_.set_output_position(type->source_corresp.decl_position);
     write_specifier(type);
     text_ << ";";

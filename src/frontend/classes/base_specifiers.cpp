@@ -176,8 +176,9 @@ class a_base_scanner {
   void check_interface(const a_type* base, a_source_position position, bool is_virtual) const {
     if (!type_->class_type_supplement->is_interface) return;
     if (is_virtual || !base->class_type_supplement->is_interface)
-      pos_diagnostic(is_virtual ? ec_interface_cannot_have_virtual_base : ec_interface_must_derive_from_interface,
-                     position);
+      pos_diagnostic(
+          is_virtual ? ec_interface_cannot_have_virtual_base : ec_interface_must_derive_from_interface,
+          position);
   }
 
   // The pointers to virtual bases lie behind the other bases.

@@ -33,8 +33,8 @@ int a_class_parts::add(const a_type* type, a_targ_ptrdiff_t offset, int outer, c
     const auto is_same_virtual_base = [=](const a_class_part& part) {
       return part.base && part.base->is_virtual && part.type == direct->type;
     };
-    const auto known = direct->is_virtual ? std::find_if(parts_.begin(), parts_.end(), is_same_virtual_base)
-                                          : parts_.end();
+    const auto known =
+        direct->is_virtual ? std::find_if(parts_.begin(), parts_.end(), is_same_virtual_base) : parts_.end();
     const int part = known != parts_.end() ? int(known - parts_.begin())
                      : direct->is_virtual
                          ? add(direct->type, offset_of_virtual_base(direct->type), index, direct)

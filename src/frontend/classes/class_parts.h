@@ -1,5 +1,5 @@
-// The parts of an object that are bases, each with its place in the whole. A virtual base is one part, however
-// many classes are derived from it.
+// The parts of an object that are bases, each with its place in the whole. A virtual base is one part,
+// however many classes are derived from it.
 #pragma once
 
 #include <vector>

@@ -120,14 +120,16 @@ bool has_standard_layout_itself(const a_type* class_type) {
 
 bool has_mutable_part(const a_type* type) {
   type = f_skip_typerefs(skip_array_types(type));
-  return is_cplusplus() && is_class_struct_union_type(type) && type->class_type_supplement->any_mutable_member;
+  return is_cplusplus() && is_class_struct_union_type(type) &&
+         type->class_type_supplement->any_mutable_member;
 }
 
 bool has_const_member(const a_type* type) {
   if (!is_cplusplus()) return is_struct_type(type) && f_skip_typerefs(type)->any_const_member;
   if (!is_class_struct_union_type(type)) return false;
   const std::vector<const a_type*> classes = class_and_bases(f_skip_typerefs(type));
-  return std::any_of(classes.begin(), classes.end(), [](const a_type* each) { return each->any_const_member; });
+  return std::any_of(classes.begin(), classes.end(),
+                     [](const a_type* each) { return each->any_const_member; });
 }
 
 }  // namespace fe

@@ -12,10 +12,12 @@ bool has_nothrow_default_constructor(const a_type* type);
 bool has_nothrow_copy_constructor(const a_type* type);
 bool has_nothrow_assignment(const a_type* type);
 
-// Whether the class or a base of it has a member that must be given its value at once: a constant or a reference.
+// Whether the class or a base of it has a member that must be given its value at once: a constant or a
+// reference.
 bool has_const_member(const a_type* type);
 
-// Whether an object of the type, or of its elements', has a part that may change though the object is constant.
+// Whether an object of the type, or of its elements', has a part that may change though the object is
+// constant.
 bool has_mutable_part(const a_type* type);
 
 // Whether nothing but its members' classes can keep them from lying as in a struct of C.

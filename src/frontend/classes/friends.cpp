@@ -31,9 +31,10 @@ void add_friend(a_type* type, an_il_entry_kind kind, void* entity, a_source_posi
     if (entry->entity == entity) return pos_diagnostic(ec_duplicate_friend_decl, position);
   friends = new_il(an_il_entity_list_entry{friends, kind, entity});
   db_trace("friendship", [&] {
-    const std::string name = kind == iek_type      ? form_type(static_cast<const a_type*>(entity))
-                             : kind == iek_routine ? form_name(static_cast<const a_routine*>(entity)->source_corresp)
-                                                   : static_cast<const a_template*>(entity)->symbol->name();
+    const std::string name = kind == iek_type ? form_type(static_cast<const a_type*>(entity))
+                             : kind == iek_routine
+                                 ? form_name(static_cast<const a_routine*>(entity)->source_corresp)
+                                 : static_cast<const a_template*>(entity)->symbol->name();
     return name + " designated a friend of " + form_type(type) + '\n';
   });
 }
@@ -75,7 +76,8 @@ void drop_storage_class(a_decl_parse_state& state) {
 
 void check_friend_declaration(const a_decl_parse_state& state) {
   const a_routine* routine = state.symbol->kind == sk_routine ? state.symbol->routine : nullptr;
-  if (names_member(state) && state.specifiers.is_inline && !settings.microsoft_mode && routine && !routine->is_inline)
+  if (names_member(state) && state.specifiers.is_inline && !settings.microsoft_mode && routine &&
+      !routine->is_inline)
     pos_diagnostic(es_error, ec_inline_not_allowed, state.specifiers.inline_position);
   if (has_default_argument(state.type))
     pos_diagnostic(names_member(state) ? ec_default_arg_on_member_friend
@@ -86,7 +88,8 @@ void check_friend_declaration(const a_decl_parse_state& state) {
 void check_attributes_of_friend(const a_decl_parse_state& state) {
   for (const an_attribute* list : {state.specifiers.attributes, state.attributes})
     for (const an_attribute* attribute : each(list))
-      if (attribute->is_std) return pos_diagnostic(ec_friend_attribute_requires_definition, attribute->position);
+      if (attribute->is_std)
+        return pos_diagnostic(ec_friend_attribute_requires_definition, attribute->position);
 }
 
 }  // namespace
@@ -144,7 +147,8 @@ bool declare_friend_function(a_decl_parse_state& state, a_type* befriending_clas
     decl_routine(state, is_definition);
     if (adds_default && state.symbol->decl_seq_number <= last_declaration)
       pos_diagnostic(ec_friend_cannot_add_default_arguments, position);
-    if (settings.strict_ansi_mode && innermost_function_scope && state.symbol->decl_seq_number > last_declaration)
+    if (settings.strict_ansi_mode && innermost_function_scope &&
+        state.symbol->decl_seq_number > last_declaration)
       pos_diagnostic(strict_severity(), ec_local_class_friend_requires_prior_decl, position);
     hide_new_friend(state.symbol, last_declaration);
   }

@@ -8,11 +8,11 @@
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/auto_types.h"
 #include "frontend/decl/tags.h"
+#include "frontend/diag/operation_messages.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/member_access.h"
 #include "frontend/expr/operators.h"
-#include "frontend/diag/operation_messages.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
@@ -159,8 +159,8 @@ class a_lambda_scanner {
     const uint64_t errors_before = total_errors;
     if (!declare_call_operator()) return make_error_operand();
     scan_pending_bodies(a_body_time::end_of_definition);
-    if (total_errors == errors_before && lambda_.captures.empty() && lambda_.by_default == a_capture_default::none &&
-        function_pointers_are_allowed())
+    if (total_errors == errors_before && lambda_.captures.empty() &&
+        lambda_.by_default == a_capture_default::none && function_pointers_are_allowed())
       declare_conversion_to_pointer();
     do_class_layout(lambda_.closure);
     check_special_member_functions(lambda_.closure);
@@ -297,8 +297,8 @@ class a_lambda_scanner {
   }
 
   // A lambda that holds nothing can be called without its object, too. The closure converts to a pointer to a
-  // static function with the same text. A lambda that such a text returns would be another one each time, and nobody
-  // can name the type of the pointer.
+  // static function with the same text. A lambda that such a text returns would be another one each time, and
+  // nobody can name the type of the pointer.
   void declare_conversion_to_pointer() {
     if (!function_ || !function_->routine || returns_lambda(*function_->routine)) return;
     const a_scope_depth_guard scopes;

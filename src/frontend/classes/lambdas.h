@@ -26,11 +26,11 @@ struct a_lambda_class {
   a_type* closure = nullptr;
   a_capture_default by_default = a_capture_default::none;
   std::vector<a_capture> captures;
-  bool is_single_return = false;    // its body is one return statement
+  bool is_single_return = false;  // its body is one return statement
   a_source_position body_position;
-  a_type* implicit_return = nullptr;  // the `auto` of a lambda that doesn't say what it returns
-  a_type* type_of_this = nullptr;     // that of the function around it, or null
-  bool is_mutable = false;            // the body may change what it holds
+  a_type* implicit_return = nullptr;       // the `auto` of a lambda that doesn't say what it returns
+  a_type* type_of_this = nullptr;          // that of the function around it, or null
+  bool is_mutable = false;                 // the body may change what it holds
   const a_lambda_class* around = nullptr;  // the lambda in whose body it stands
   int depth_of_function_around = -1;       // on the scope stack
   bool is_in_default_argument = false;     // which can't reach the locals around it

@@ -93,7 +93,8 @@ void apply_bit_field_size(a_field* field, bool is_named) {
   if (!is_integral_type(field->type)) return pos_diagnostic(ec_bad_bit_field_type, position);
   const a_type* bare = f_skip_typerefs(field->type);
   const bool is_standard = bare->int_kind == ik_int || bare->int_kind == ik_unsigned_int || bare->bool_type;
-  if (!is_cplusplus() && (!is_standard || bare->enum_type)) pos_diagnostic(ec_nonstd_bit_field_type, position);
+  if (!is_cplusplus() && (!is_standard || bare->enum_type))
+    pos_diagnostic(ec_nonstd_bit_field_type, position);
 
   const a_wide_integer most = a_wide_integer(size_of_type(field->type)) * targ_char_bit;
   a_wide_integer width = value_of_integer_constant(constant);
@@ -101,7 +102,8 @@ void apply_bit_field_size(a_field* field, bool is_named) {
   if (width < 0 || width > widest_padding || (width > most && !may_exceed))
     return pos_diagnostic(ec_bad_bit_field_size, position);
   if (width == 0 && is_named)
-    return pos_diagnostic(is_cfront() ? es_warning : es_error, ec_zero_length_bit_field_must_be_unnamed, position);
+    return pos_diagnostic(is_cfront() ? es_warning : es_error, ec_zero_length_bit_field_must_be_unnamed,
+                          position);
   if (is_opencl()) return pos_diagnostic(ec_opencl_sema_bitfield, position);
   const a_wide_integer excess = std::max<a_wide_integer>(0, width - most);
   if (excess > 0) {
@@ -122,7 +124,8 @@ bool is_valid_union_field(const a_type* type, bool is_of_anonymous_struct, a_sou
   if (!is_class_struct_union_type(bare) || !bare->class_type_supplement ||
       bare->class_type_supplement->is_dependent)
     return true;
-  const bool has_constructors = bare->class_type_supplement->constructors || !has_trivial_default_constructor(bare);
+  const bool has_constructors =
+      bare->class_type_supplement->constructors || !has_trivial_default_constructor(bare);
   const bool is_destroyed = !has_trivial_destructor(bare), is_assigned = !has_trivial_assignment(bare);
   if (!has_constructors && !is_destroyed && !is_assigned) return true;
   if (is_of_anonymous_struct) {

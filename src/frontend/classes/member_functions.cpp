@@ -174,18 +174,18 @@ void check_specifiers(a_decl_parse_state& state) {
     pos_diagnostic(ec_static_not_allowed, specifiers.position);
     state.storage_class = sc_unspecified;
   }
-  const bool may_be_explicit = kind == sfk_constructor || (kind == sfk_conversion &&
-                                                           settings.explicit_conversion_functions_enabled);
+  const bool may_be_explicit =
+      kind == sfk_constructor || (kind == sfk_conversion && settings.explicit_conversion_functions_enabled);
   if (kind == sfk_constructor) check_copy_by_value(state);
-  if (kind == sfk_destructor && (routine_type_info(state.type)->param_type_list ||
-                                 routine_type_info(state.type)->has_ellipsis)) {
+  if (kind == sfk_destructor &&
+      (routine_type_info(state.type)->param_type_list || routine_type_info(state.type)->has_ellipsis)) {
     pos_diagnostic(ec_too_many_params_for_destructor, state.locator.position);
     routine_type_info(state.type)->param_type_list = nullptr;
     routine_type_info(state.type)->has_ellipsis = false;
     state.func_info.param_ids.clear();
   }
-  if (kind == sfk_conversion && (routine_type_info(state.type)->param_type_list ||
-                                 routine_type_info(state.type)->has_ellipsis)) {
+  if (kind == sfk_conversion &&
+      (routine_type_info(state.type)->param_type_list || routine_type_info(state.type)->has_ellipsis)) {
     pos_diagnostic(ec_too_many_args_for_conversion, state.locator.position);
     routine_type_info(state.type)->param_type_list = nullptr;
     state.func_info.param_ids.clear();
@@ -213,8 +213,7 @@ void check_specifiers(a_decl_parse_state& state) {
     state.func_info.object_qualifiers = TQ_NONE;
     state.storage_class = sc_static;  // there is no object yet, or no longer
     check_operator_function(state, /*has_object=*/false);
-  }
-  else if (state.storage_class == sc_static)
+  } else if (state.storage_class == sc_static)
     pos_diagnostic(ec_static_member_operator_not_allowed, specifiers.position);
   else
     check_operator_function(state, /*has_object=*/true);
@@ -527,8 +526,8 @@ a_symbol* find_declared_member_function(a_decl_parse_state& state) {
   return declared_member(state, signature_of(state));
 }
 
-// A definition for a single instance of the class that lacks the `template <>`. The template's own definitions are
-// scanned as texts of theirs.
+// A definition for a single instance of the class that lacks the `template <>`. The template's own
+// definitions are scanned as texts of theirs.
 static bool is_old_specialization() {
   const a_template_instance* instance = class_being_declared_in()->class_type_supplement->instance;
   return instance && !instance->is_explicit_specialization && body_follows() &&

@@ -57,7 +57,8 @@ void promote_anonymous_members(const a_type* type, a_symbol* parent) {
       promote_anonymous_members(field->type, step);
     } else if (field->source_corresp.name) {
       const bool may_repeat_name = settings.gcc_mode || (is_cplusplus() && settings.microsoft_bugs);
-      enter_copy_of_symbol(field->source_corresp.symbol, depth_scope_stack, may_repeat_name)->anonymous_parent = parent;
+      enter_copy_of_symbol(field->source_corresp.symbol, depth_scope_stack, may_repeat_name)
+          ->anonymous_parent = parent;
       if (settings.gpp_mode && !is_union_type(type))
         is_valid_union_field(field->type, true, field->source_corresp.decl_position);
     }
@@ -128,7 +129,8 @@ class a_class_definition_state {
   void class_member_declaration() {
     if (scan_tested_block([this] { class_member_declaration(); })) return;
     scan_microsoft_attributes_if_any();
-    if (curr_token == tok_extern && next_token() == tok_template && is_cplusplus()) return template_declaration();
+    if (curr_token == tok_extern && next_token() == tok_template && is_cplusplus())
+      return template_declaration();
     if ((curr_token == tok_template || curr_token == tok_export) && is_cplusplus()) {
       if (is_interface()) diagnostic(ec_interface_cannot_have_member_templates);
       return template_declaration();
@@ -161,7 +163,8 @@ class a_class_definition_state {
 
   // (int a);    for some versions of Microsoft's compiler that is a member like others.
   static bool open_stray_parenthesis() {
-    if (!settings.microsoft_bugs || settings.microsoft_version < 1310 || curr_token != tok_lparen) return false;
+    if (!settings.microsoft_bugs || settings.microsoft_version < 1310 || curr_token != tok_lparen)
+      return false;
     diagnostic(ec_microsoft_parenthesized_member);
     get_token();
     return !loop_token(tok_rparen);
@@ -185,12 +188,12 @@ class a_class_definition_state {
 
   static bool suits_interface(const a_decl_parse_state& state) {
     if (state.specifiers.is_friend || state.storage_class == sc_typedef) return true;
-    const an_error_code objection = !is_function_type(state.type) ? ec_interface_cannot_have_data_member
-                                    : state.storage_class == sc_static ? ec_interface_cannot_have_static_members
-                                    : is_constructor_or_destructor(state.locator)
-                                        ? ec_interface_cannot_have_ctor_or_dtor
-                                    : state.locator.qualified ? ec_interface_cannot_have_operator
-                                                              : ec_no_error;
+    const an_error_code objection =
+        !is_function_type(state.type)                 ? ec_interface_cannot_have_data_member
+        : state.storage_class == sc_static            ? ec_interface_cannot_have_static_members
+        : is_constructor_or_destructor(state.locator) ? ec_interface_cannot_have_ctor_or_dtor
+        : state.locator.qualified                     ? ec_interface_cannot_have_operator
+                                                      : ec_no_error;
     if (objection != ec_no_error) pos_diagnostic(objection, state.locator.position);
     return objection == ec_no_error;
   }
@@ -213,10 +216,12 @@ class a_class_definition_state {
     }
     if (specifiers.is_mutable) pos_diagnostic(ec_mutable_not_allowed, specifiers.position);
     if (specifiers.is_friend) {
-      if (specifiers.is_inline || specifiers.is_virtual) pos_diagnostic(ec_bad_friend_decl, specifiers.position);
+      if (specifiers.is_inline || specifiers.is_virtual)
+        pos_diagnostic(ec_bad_friend_decl, specifiers.position);
       return declare_friend_class(specifiers, decl_scope().type);
     }
-    const bool has_name = specifiers.declares_something && !(specifiers.defines_tag && type->originally_unnamed);
+    const bool has_name =
+        specifiers.declares_something && !(specifiers.defines_tag && type->originally_unnamed);
     if (has_name || (specifiers.defines_tag && type->enum_type)) return check_specifiers_of_tag(specifiers);
     if (specifiers.storage_class == sc_typedef) return diagnostic(ec_missing_typedef_name);
     const bool has_only_attributes = specifiers.attributes && !specifiers.defines_tag;
@@ -244,7 +249,8 @@ class a_class_definition_state {
     const bool may_have_name = settings.microsoft_mode || is_gnu();
     const bool is_any_taken =
         may_have_name && !is_cplusplus() && (!settings.gcc_mode || settings.gnu_version <= 30299);
-    if (!(specifiers.defines_tag || may_have_name) || !(type->originally_unnamed || is_any_taken)) return false;
+    if (!(specifiers.defines_tag || may_have_name) || !(type->originally_unnamed || is_any_taken))
+      return false;
     if (!is_cplusplus() || is_union_type(type)) return true;
     return !type->class_type_supplement->base_classes && !type->class_type_supplement->declares_functions;
   }
@@ -262,8 +268,7 @@ class a_class_definition_state {
     const bool is_standard = is_cplusplus() && is_union_type(specifiers.type);
     if (!is_standard && (settings.report_gnu_extensions || settings.strict_ansi_mode))
       diagnostic(is_cplusplus() ? ec_nonstd_unnamed_member : ec_nonstd_unnamed_field);
-    if (specifiers.is_mutable)
-      pos_diagnostic(ec_no_mutable_allowed_on_anonymous_union, specifiers.position);
+    if (specifiers.is_mutable) pos_diagnostic(ec_no_mutable_allowed_on_anonymous_union, specifiers.position);
     a_decl_parse_state state(specifiers, a_decl_context::member);
     state.locator.position = specifiers.position;
     a_field* field = decl_nonstatic_data_member(state);
@@ -287,7 +292,8 @@ class a_class_definition_state {
       close_stray_parenthesis();
       has_named_member_ = true;
     }
-    if (!is_first && curr_token == tok_lbrace && is_function_type(state.type)) diagnostic(es_error, ec_exp_semicolon);
+    if (!is_first && curr_token == tok_lbrace && is_function_type(state.type))
+      diagnostic(es_error, ec_exp_semicolon);
     if (state.qualifier_in_class && !is_function_type(state.type))
       pos_diagnostic(ec_qualified_name_not_allowed, state.locator.position);
     if (any_microsoft_attributes)
@@ -505,7 +511,8 @@ class a_class_definition_state {
       return error_type();
     }
     if (is_cplusplus()) check_not_abstract(type, position);
-    if (is_reference_type(type) && is_union_type(type_)) pos_diagnostic(ec_ref_not_allowed_in_union, position);
+    if (is_reference_type(type) && is_union_type(type_))
+      pos_diagnostic(ec_ref_not_allowed_in_union, position);
     if (address_space_of(type) == as_none) return type;
     pos_diagnostic(ec_field_type_cannot_be_qualified_with_named_address_space, position);
     return type_without_named_address_space_qualifiers(type);
@@ -513,7 +520,8 @@ class a_class_definition_state {
 
   bool may_be_flexible_array(const a_type* type) const {
     if (!is_incomplete_array_type(type) || is_incomplete_type(array_element_type(type))) return false;
-    if (!settings.flexible_array_members_allowed || (is_cplusplus() && has_virtual_bases(type_))) return false;
+    if (!settings.flexible_array_members_allowed || (is_cplusplus() && has_virtual_bases(type_)))
+      return false;
     return settings.microsoft_mode || (type_->kind == tk_struct && type_->field_list);
   }
 
@@ -569,7 +577,8 @@ void scan_class_definition(a_type* type) {
     check_virtual_functions(type);
     report_suppressed_members(type);
     check_dll_interface_of_class(type);
-    if (inside_statement_expression() && !type->class_type_supplement->is_pod && !type->class_type_supplement->lambda)
+    if (inside_statement_expression() && !type->class_type_supplement->is_pod &&
+        !type->class_type_supplement->lambda)
       pos_diagnostic(ec_class_def_in_statement_expr, type->source_corresp.decl_position);
   }
   check_dependent_type_fixup_list(type->source_corresp.symbol);

@@ -40,8 +40,8 @@ struct a_function_supplement {
   bool overrides_base_member = false;
   const a_symbol* overridden_alone = nullptr;  // Microsoft's `void B::f();` overrides no other function
   const a_type* overridden_in = nullptr;       // the class B, if an interface has declared that function
-  bool is_sealed = false;  // no function may override it
-  bool is_generated = false;  // by the compiler; its body is made when somebody calls it
+  bool is_sealed = false;                      // no function may override it
+  bool is_generated = false;                   // by the compiler; its body is made when somebody calls it
   bool is_deleted = false;
   bool returns_type_of_this = false;          // a pointer into the object's space: see type_of_declared_this
   uint16_t virtual_number = 0;                // its place in the class's table of virtual functions

@@ -35,7 +35,8 @@ std::vector<const a_symbol*> members_of_innermost_class() {
 
 const a_symbol* hidden_member(const a_type* class_type, const a_symbol* own) {
   for (const a_base_class* base : each(class_type->class_type_supplement->base_classes))
-    if (const a_symbol* found = find_class_member(base->type->assoc_scope, own->header, sought_like(own)).symbol)
+    if (const a_symbol* found =
+            find_class_member(base->type->assoc_scope, own->header, sought_like(own)).symbol)
       return found;
   return nullptr;
 }
@@ -56,7 +57,8 @@ void check_hiding_member(const a_type* class_type, const a_symbol* member,
     if (projection) pos_diagnostic(ec_hiding_attr_on_unhidden_member, hiding->position, projection->position);
     return;
   }
-  const bool overrides = member->kind == sk_routine && member->function && member->function->overrides_base_member;
+  const bool overrides =
+      member->kind == sk_routine && member->function && member->function->overrides_base_member;
   const bool is_checked = f_find_attribute(ak_base_check, class_type->source_corresp.attributes);
   if (is_checked && hidden && !projection && !overrides && !attribute_of(member, ak_override))
     pos_diagnostic(ec_hiding_attr_required, member->position,
@@ -84,7 +86,8 @@ void warn_about_hidden_functions(a_symbol* own, const a_symbol* function) {
 }
 
 // Of the base's functions with one name, which the class declares, too.
-void check_overrides_of_name(const a_type* class_type, const a_type* base, a_symbol* own, const a_symbol* function) {
+void check_overrides_of_name(const a_type* class_type, const a_type* base, a_symbol* own,
+                             const a_symbol* function) {
   int count = 0, overridden = 0;
   for_each_virtual_function(base, [&](const a_symbol* other) {
     if (other->header != function->header) return;
@@ -95,8 +98,8 @@ void check_overrides_of_name(const a_type* class_type, const a_type* base, a_sym
   if (overridden == 0) return warn_about_hidden_functions(own, function);
   if (find_overload(own, says_hiding)) return;
   const bool is_checked = f_find_attribute(ak_base_check, class_type->source_corresp.attributes);
-  pos_diagnostic(is_checked ? es_error : es_warning, ec_partial_override, class_type->source_corresp.decl_position,
-                 function, class_type->source_corresp.symbol);
+  pos_diagnostic(is_checked ? es_error : es_warning, ec_partial_override,
+                 class_type->source_corresp.decl_position, function, class_type->source_corresp.symbol);
 }
 
 }  // namespace
@@ -114,7 +117,8 @@ void check_hiding_and_partial_overrides(const a_type* class_type) {
     if (base == class_type) continue;
     for_each_virtual_function(base, [&](const a_symbol* function) {
       a_symbol* own = find_in_member_table(class_type->assoc_scope, function->header);
-      if (function->function->special_kind == sfk_destructor || !own || !known.insert(function->header).second)
+      if (function->function->special_kind == sfk_destructor || !own ||
+          !known.insert(function->header).second)
         return;
       if (own->is_function() && !find_overload(own, is_projection))
         check_overrides_of_name(class_type, base, own, function);

@@ -85,7 +85,8 @@ void guard_context(const a_pending_body& body, std::optional<a_context_guard>& g
   const a_symbol* symbol = body.routine->source_corresp.symbol;
   if (!symbol || !symbol->function || (body.instance && body.instance->is_trial)) return;
   const a_function_supplement& function = *symbol->function;
-  a_message_context context{ec_instantiation_context, ec_detected_during_instantiation, symbol, function.first_use};
+  a_message_context context{ec_instantiation_context, ec_detected_during_instantiation, symbol,
+                            function.first_use};
   if (body.routine->compiler_generated) {
     context.text = ec_implicit_generation;
     context.text_if_one = ec_detected_during_implicit_generation;

@@ -24,13 +24,14 @@ bool is_reference_to(const a_type* type, const a_type* class_type) {
 an_error_code objection_to_default(const a_decl_parse_state& state, const a_type* class_type) {
   const a_routine_type_supplement& info = *routine_type_info(state.type);
   const a_param_type* first = info.param_type_list;
-  const bool takes_class =
-      first && is_reference_to(first->type, class_type) && (!first->next || has_default_argument(first->next));
+  const bool takes_class = first && is_reference_to(first->type, class_type) &&
+                           (!first->next || has_default_argument(first->next));
   switch (state.locator.qualified ? state.locator.qualified->special_kind : sfk_none) {
     case sfk_constructor:
       if (info.has_ellipsis || (first && !takes_class)) return ec_invalid_constructor_to_be_defaulted;
-      return first && (first->next || has_default_argument(first)) ? ec_copy_ctor_with_default_arg_cannot_be_defaulted
-                                                          : ec_no_error;
+      return first && (first->next || has_default_argument(first))
+                 ? ec_copy_ctor_with_default_arg_cannot_be_defaulted
+                 : ec_no_error;
     case sfk_destructor:
       return ec_no_error;
     case sfk_operator: {
@@ -67,7 +68,8 @@ a_special_definition scan_special_definition() {
 
 bool leave_member_to_compiler(const a_decl_parse_state& state, a_type* class_type) {
   if (!check_default(state, class_type)) return false;
-  if (!settings.microsoft_mode && (decl_scope().access != an_access::as_public || state.specifiers.is_explicit))
+  if (!settings.microsoft_mode &&
+      (decl_scope().access != an_access::as_public || state.specifiers.is_explicit))
     pos_diagnostic(ec_nonpublic_or_explicit_member_defaulted_in_class, state.locator.position);
   if (state.locator.qualified->special_kind != sfk_constructor) return true;
   const bool is_copy = routine_type_info(state.type)->param_type_list;

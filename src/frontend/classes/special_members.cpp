@@ -150,8 +150,7 @@ a_class_type_supplement* info_of_complete_class(const a_type* type) {
 const a_type* source_of_copy(const a_symbol* function, const a_type* class_type) {
   if (function->kind != sk_routine) return nullptr;
   const a_param_type* first = routine_type_info(function->routine->type)->param_type_list;
-  if (!first || (first->next && !has_default_argument(first->next)))
-    return nullptr;
+  if (!first || (first->next && !has_default_argument(first->next))) return nullptr;
   const a_type* type = is_reference_type(first->type) ? type_pointed_to(first->type) : first->type;
   return f_skip_typerefs(type) == class_type ? type : nullptr;
 }
@@ -276,7 +275,8 @@ bool check_members_to_assign(const a_type* class_type, a_source_position positio
   bool is_valid = true;
   for (const a_field* field : each(class_type->field_list)) {
     const bool is_reference = is_reference_type(field->type);
-    if (!field->source_corresp.name || !(is_reference || is_const_qualified_type(skip_array_types(field->type))))
+    if (!field->source_corresp.name ||
+        !(is_reference || is_const_qualified_type(skip_array_types(field->type))))
       continue;
     message.add_diag_info(is_reference ? ec_reference_member_line : ec_const_member_line,
                           {field->source_corresp.symbol});
@@ -285,7 +285,8 @@ bool check_members_to_assign(const a_type* class_type, a_source_position positio
   if (!is_valid) message.issue();
   for (const a_field* field = class_type->field_list; is_valid && field; field = field->next) {
     const a_type* type = f_skip_typerefs(skip_array_types(field->type));
-    const bool is_copied = is_class_struct_union_type(type) && type->any_const_member && has_trivial_assignment(type);
+    const bool is_copied =
+        is_class_struct_union_type(type) && type->any_const_member && has_trivial_assignment(type);
     is_valid = !is_copied || check_members_to_assign(type, position);
   }
   return is_valid;

@@ -19,8 +19,8 @@ struct the_suppressed_members {
 
 bool is_private_copy(a_symbol* functions, const a_type* class_type) {
   if (!functions) return false;
-  const a_symbol* copy =
-      find_overload(functions, [=](const a_symbol* member) { return source_of_copy(member, class_type) != nullptr; });
+  const a_symbol* copy = find_overload(
+      functions, [=](const a_symbol* member) { return source_of_copy(member, class_type) != nullptr; });
   return copy && !has_access_to(copy);
 }
 
@@ -52,7 +52,8 @@ class a_suppression_check {
   }
 
   void suppress_copy_constructor(an_error_code message, const a_type* part) {
-    if (type_->class_type_supplement->constructors || !suppressed().copy_constructors.insert(type_).second) return;
+    if (type_->class_type_supplement->constructors || !suppressed().copy_constructors.insert(type_).second)
+      return;
     pos_diagnostic(message, position_, type_, part);
   }
 
@@ -61,14 +62,16 @@ class a_suppression_check {
     if (!is_class_struct_union_type(part) || !part->class_type_supplement) return;
     if (suppressed().assignments.count(part)) suppress_assignment(ec_subobj_copy_asgn_decl_suppressed, part);
     if (settings.microsoft_version < 1400) {
-      if (is_private_copy(assignments_of(part), part)) suppress_assignment(ec_access_suppresses_copy_asgn_decl, part);
+      if (is_private_copy(assignments_of(part), part))
+        suppress_assignment(ec_access_suppresses_copy_asgn_decl, part);
       if (suppressed().copy_constructors.count(part))
         suppress_copy_constructor(ec_subobj_copy_ctor_decl_suppressed, part);
       else if (is_private_copy(constructors_of(part), part))
         suppress_copy_constructor(ec_access_suppresses_copy_ctor_decl, part);
     }
     const a_symbol* destructor = destructor_of(part);
-    if (is_reported_ || !destructor || has_access_to(destructor) || type_->class_type_supplement->destructor) return;
+    if (is_reported_ || !destructor || has_access_to(destructor) || type_->class_type_supplement->destructor)
+      return;
     is_reported_ = true;
     pos_diagnostic(ec_access_prevents_dtor_generation, position_, type_, part);
   }

@@ -50,7 +50,9 @@ void for_each_virtual_function(const a_type* class_type, Visit visit) {
 
 // ---- what a declaration overrides ----
 
-const a_type* pointee(const a_type* type) { return is_ptr_or_ref_type(type) ? type_pointed_to(type) : nullptr; }
+const a_type* pointee(const a_type* type) {
+  return is_ptr_or_ref_type(type) ? type_pointed_to(type) : nullptr;
+}
 
 // Whether the overrider's result can be had where the base's is expected.
 bool is_covariant(const a_type* result, const a_type* overridden) {
@@ -61,9 +63,8 @@ bool is_covariant(const a_type* result, const a_type* overridden) {
   if (f_identical_types(own, expected, TCF_IGNORE_QUALIFIERS)) return true;
   const a_base_path path = find_base_path(own, expected);
   return !path.steps.empty() && !path.is_ambiguous &&
-         std::all_of(path.steps.begin(), path.steps.end(), [](const a_base_class* base) {
-           return base->access == an_access::as_public;
-         });
+         std::all_of(path.steps.begin(), path.steps.end(),
+                     [](const a_base_class* base) { return base->access == an_access::as_public; });
 }
 
 void check_result(const a_symbol* function, const a_symbol* overridden) {
@@ -113,7 +114,8 @@ bool find_overridden_functions(a_symbol* function, const a_type* class_type) {
 bool is_pure_zero() {
   if (curr_token != tok_int_constant) return false;
   const bool is_lenient = settings.gpp_mode || settings.microsoft_mode;
-  return is_lenient ? value_of_integer_constant(const_for_curr_token) == 0 : const_for_curr_token.is_simple_zero;
+  return is_lenient ? value_of_integer_constant(const_for_curr_token) == 0
+                    : const_for_curr_token.is_simple_zero;
 }
 
 // = 0
@@ -121,7 +123,8 @@ void scan_pure_specifier(a_symbol* function, bool has_error) {
   const a_source_position position = pos_curr_token;
   get_token();
   if (!is_pure_zero()) return syntax_error(ec_bad_pure_specifier);
-  const an_attribute* final_function = f_find_attribute(ak_final, function->routine->source_corresp.attributes);
+  const an_attribute* final_function =
+      f_find_attribute(ak_final, function->routine->source_corresp.attributes);
   if (final_function)
     pos_diagnostic(ec_pure_final_virtual, final_function->position);
   else if (f_find_attribute(ak_final, decl_scope().type->source_corresp.attributes))
@@ -211,8 +214,9 @@ void check_exceptions_of_generated_destructor(const a_type* class_type, a_symbol
         is_class_struct_union_type(type) && !field->is_base_subobject ? destructor_of(type) : nullptr;
     if (member && !member->function->is_generated &&
         exception_spec_is_less_restrictive(member->routine->type, overridden->routine->type))
-      return pos_diagnostic(ec_generated_exception_spec_override_incompat, class_type->source_corresp.decl_position,
-                            info_of(class_type).destructor, overridden);
+      return pos_diagnostic(ec_generated_exception_spec_override_incompat,
+                            class_type->source_corresp.decl_position, info_of(class_type).destructor,
+                            overridden);
   }
 }
 

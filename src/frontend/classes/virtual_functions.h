@@ -14,8 +14,8 @@ namespace fe {
 
 struct a_decl_parse_state;
 
-// The class's own function that overrides the base's, or null. One that does so in a single base counts only if
-// the function is seen through that.
+// The class's own function that overrides the base's, or null. One that does so in a single base counts only
+// if the function is seen through that.
 a_symbol* own_override(const a_type* class_type, const a_symbol* function,
                        const std::function<bool(const a_type* base)>& is_seen_through = nullptr);
 

@@ -117,7 +117,8 @@ bool push_visibility_of_namespace(const an_attribute* attributes) {
       pos_diagnostic(ec_wrong_entity_for_attribute, attribute->position, attribute->name);
       continue;
     }
-    const an_elf_visibility_kind visibility = ELF_visibility_from_string(attribute->arguments->constant->value);
+    const an_elf_visibility_kind visibility =
+        ELF_visibility_from_string(attribute->arguments->constant->value);
     if (visibility == evk_unspecified)
       pos_diagnostic(es_error, ec_unrecognized_visibility, attribute->arguments->position);
     push_ELF_visibility(visibility, /*is_of_namespace=*/true);
@@ -127,13 +128,15 @@ bool push_visibility_of_namespace(const an_attribute* attributes) {
 }
 
 void update_for_default_ELF_visibility(an_elf_visibility_kind& visibility, const a_type* class_type) {
-  if (class_type && visibility == evk_unspecified) visibility = class_type->class_type_supplement->ELF_visibility;
+  if (class_type && visibility == evk_unspecified)
+    visibility = class_type->class_type_supplement->ELF_visibility;
   if (visibility != evk_unspecified || innermost_function_scope || state().visibility_stack.empty()) return;
   visibility = state().visibility_stack.back().visibility;
 }
 
 void apply_visibility(an_attribute_use& use) {
-  if (!settings.gnu_visibility_attribute_enabled) return use.reject(ec_unrecognized_attribute, use.attribute.name);
+  if (!settings.gnu_visibility_attribute_enabled)
+    return use.reject(ec_unrecognized_attribute, use.attribute.name);
   a_type* type = use.type();
   const bool is_open_class = type && type->class_type_supplement && type->incomplete && is_cplusplus();
   if (type && (!is_open_class || settings.gnu_version < 40000))
@@ -149,7 +152,8 @@ void apply_visibility(an_attribute_use& use) {
 
 // A body that is only meant for inlining gives way to the alias.
 static void discard_inline_definition(a_routine* routine, a_source_position position) {
-  if (!settings.gcc_mode || !routine->is_inline || !routine->definition_for_inlining_only || !routine->assoc_scope)
+  if (!settings.gcc_mode || !routine->is_inline || !routine->definition_for_inlining_only ||
+      !routine->assoc_scope)
     return;
   pos_diagnostic(ec_ignoring_inline_definition_because_of_alias, position);
   discard_inline_body(routine);

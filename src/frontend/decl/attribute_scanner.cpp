@@ -39,14 +39,13 @@ constexpr struct {
   uint64_t first_version;
   bool in_c, in_cplusplus;
 } limited_attributes[] = {
-    {ak_alloc_size, 40200, true, true},          {ak_artificial, 40000, true, true},
-    {ak_cold, 40300, true, true},
-    {ak_deprecated, 30100, true, true},          {ak_error, 40000, true, true},
-    {ak_externally_visible, 40000, true, true},  {ak_flatten, 40000, true, true},
-    {ak_hot, 40300, true, true},                 {ak_init_priority, 0, false, true},
-    {ak_mangled_name, 0, false, true},           {ak_may_alias, 30300, true, true},
-    {ak_transparent_union, 0, true, false},      {ak_warning, 40000, true, true},
-    {ak_weakref, 40100, true, true},
+    {ak_alloc_size, 40200, true, true}, {ak_artificial, 40000, true, true},
+    {ak_cold, 40300, true, true},       {ak_deprecated, 30100, true, true},
+    {ak_error, 40000, true, true},      {ak_externally_visible, 40000, true, true},
+    {ak_flatten, 40000, true, true},    {ak_hot, 40300, true, true},
+    {ak_init_priority, 0, false, true}, {ak_mangled_name, 0, false, true},
+    {ak_may_alias, 30300, true, true},  {ak_transparent_union, 0, true, false},
+    {ak_warning, 40000, true, true},    {ak_weakref, 40100, true, true},
 };
 
 bool has_attribute_in_dialect(an_attribute_kind kind) {
@@ -162,8 +161,8 @@ void skip_raw_arguments() {
 
 // Those that a program may write between "[[" and "]]".
 constexpr std::pair<std::string_view, an_attribute_kind> std_attributes[] = {
-    {"align", ak_aligned},   {"base_check", ak_base_check}, {"carries_dependency", ak_carries_dependency},
-    {"final", ak_final},     {"hiding", ak_hiding},         {"noreturn", ak_noreturn},
+    {"align", ak_aligned},     {"base_check", ak_base_check}, {"carries_dependency", ak_carries_dependency},
+    {"final", ak_final},       {"hiding", ak_hiding},         {"noreturn", ak_noreturn},
     {"override", ak_override},
 };
 
@@ -265,7 +264,8 @@ class an_attribute_list_scanner {
     if (!attribute) return;
     const bool may_repeat = !is_std_ || attribute->kind == ak_aligned;
     const bool is_repeated = seen_[attribute->kind];
-    if (is_repeated) pos_diagnostic(may_repeat ? es_remark : es_error, ec_attr_twice_in_group, attribute->position);
+    if (is_repeated)
+      pos_diagnostic(may_repeat ? es_remark : es_error, ec_attr_twice_in_group, attribute->position);
     seen_[attribute->kind] = true;
     if (!is_repeated || may_repeat) list_.append(attribute);
   }
@@ -290,23 +290,12 @@ void scan_attribute_group(an_attribute_list& list, an_attribute_location locatio
 
 // What `__declspec` may say.
 constexpr std::pair<std::string_view, an_attribute_kind> declspec_names[] = {
-    {"align", ak_aligned},
-    {"allocate", ak_section},
-    {"deprecated", ak_deprecated},
-    {"dllexport", ak_dllexport},
-    {"dllimport", ak_dllimport},
-    {"intrin_type", ak_intrin_type},
-    {"naked", ak_naked},
-    {"noalias", ak_noalias},
-    {"noinline", ak_noinline},
-    {"noreturn", ak_noreturn},
-    {"nothrow", ak_nothrow},
-    {"novtable", ak_novtable},
-    {"property", ak_property},
-    {"restrict", ak_malloc},
-    {"safebuffers", ak_safebuffers},
-    {"selectany", ak_selectany},
-    {"uuid", ak_uuid},
+    {"align", ak_aligned},       {"allocate", ak_section},    {"deprecated", ak_deprecated},
+    {"dllexport", ak_dllexport}, {"dllimport", ak_dllimport}, {"intrin_type", ak_intrin_type},
+    {"naked", ak_naked},         {"noalias", ak_noalias},     {"noinline", ak_noinline},
+    {"noreturn", ak_noreturn},   {"nothrow", ak_nothrow},     {"novtable", ak_novtable},
+    {"property", ak_property},   {"restrict", ak_malloc},     {"safebuffers", ak_safebuffers},
+    {"selectany", ak_selectany}, {"uuid", ak_uuid},
 };
 
 // get = name, put = name   in either order
@@ -316,9 +305,10 @@ bool scan_accessor_names(an_attribute& property) {
   do {
     const bool is_put = curr_token_is_identifier_string("put");
     an_attribute_arg& accessor = is_put ? setter : getter;
-    const an_error_code objection = !is_put && !curr_token_is_identifier_string("get") ? ec_bad_declspec_property
-                                    : accessor.token                                  ? ec_dupl_get_or_put
-                                                                                      : ec_no_error;
+    const an_error_code objection = !is_put && !curr_token_is_identifier_string("get")
+                                        ? ec_bad_declspec_property
+                                    : accessor.token ? ec_dupl_get_or_put
+                                                     : ec_no_error;
     if (objection != ec_no_error) {
       diagnostic(objection);
       return false;

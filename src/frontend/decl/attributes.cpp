@@ -80,11 +80,12 @@ char entity_letter(const an_attribute_use& use) {
 
 void check_class_requirement(an_attribute_use& use, a_requirement requirement) {
   const a_symbol* symbol = use.type()->source_corresp.symbol;
-  if ((requirement != a_requirement::virtual_or_defined && requirement != a_requirement::preferably_defined) ||
+  if ((requirement != a_requirement::virtual_or_defined &&
+       requirement != a_requirement::preferably_defined) ||
       !symbol || symbol->defined)
     return;
-  use.reject(requirement == a_requirement::preferably_defined ? es_warning : es_error, ec_attr_requires_definition,
-             use.attribute.name);
+  use.reject(requirement == a_requirement::preferably_defined ? es_warning : es_error,
+             ec_attr_requires_definition, use.attribute.name);
 }
 
 void check_requirement(an_attribute_use& use, a_requirement requirement) {
@@ -113,7 +114,8 @@ void check_requirement(an_attribute_use& use, a_requirement requirement) {
     case a_requirement::preferably_external:
       return require(is_external, ec_attribute_requires_external_linkage);
     case a_requirement::as_weakref:  // once it stood on the name of the other entity
-      if (settings.gnu_version < 40200) return require(is_external, es_error, ec_attribute_requires_external_linkage);
+      if (settings.gnu_version < 40200)
+        return require(is_external, es_error, ec_attribute_requires_external_linkage);
       return require(!is_external, ec_attr_disallows_external_linkage);
     case a_requirement::never_local:
       return require(!is_local, ec_attribute_does_not_apply_to_local_variable);
@@ -137,12 +139,14 @@ void apply_attribute(an_attribute_use& use) {
   const an_attribute_rule& rule = attribute_rules[use.attribute.kind];
   const char letter = entity_letter(use);
   if (rule.targets.find(letter) == std::string_view::npos) {
-    const bool is_ignored = rule.ignored_on.find(letter) != std::string_view::npos ||
-                            (use.type() && !use.attribute.transforms_type_specifier && !use.attribute.is_declspec) ||
-                            (use.attribute.is_declspec && use.is_in_tag_position());
+    const bool is_ignored =
+        rule.ignored_on.find(letter) != std::string_view::npos ||
+        (use.type() && !use.attribute.transforms_type_specifier && !use.attribute.is_declspec) ||
+        (use.attribute.is_declspec && use.is_in_tag_position());
     return use.reject(is_ignored ? es_warning : es_error, ec_wrong_entity_for_attribute, use.attribute.name);
   }
-  db_trace("trace_attributes", [&] { return "ATTR apply " + std::string(use.attribute.name) + ".\nATTR END\n"; });
+  db_trace("trace_attributes",
+           [&] { return "ATTR apply " + std::string(use.attribute.name) + ".\nATTR END\n"; });
   check_requirement(use, rule.requirement);
   if (use.attribute.kind != ak_unrecognized && rule.handler) rule.handler(use);
 }

@@ -42,7 +42,8 @@ bool is_declarator_start() {
 
 void report_inline_without_function(const a_decl_specifiers& specifiers) {
   if (specifiers.is_inline)
-    pos_diagnostic(settings.gcc_mode ? es_warning : es_error, ec_inline_and_nonfunction, specifiers.inline_position);
+    pos_diagnostic(settings.gcc_mode ? es_warning : es_error, ec_inline_and_nonfunction,
+                   specifiers.inline_position);
 }
 
 // A function that lists a new type could never be defined.
@@ -56,7 +57,8 @@ void check_for_type_in_result(const a_decl_specifiers& specifiers, const a_type*
 bool declares_anonymous_union(const a_decl_specifiers& specifiers) {
   return is_cplusplus() && (specifiers.defines_tag || settings.gpp_mode || settings.microsoft_mode) &&
          specifiers.storage_class != sc_typedef && is_union_type(specifiers.type) &&
-         f_skip_typerefs(specifiers.type)->originally_unnamed && !f_skip_typerefs(specifiers.type)->incomplete;
+         f_skip_typerefs(specifiers.type)->originally_unnamed &&
+         !f_skip_typerefs(specifiers.type)->incomplete;
 }
 
 // Enters the names of a union's members into the scope around it, each with the way that leads to it.
@@ -83,8 +85,9 @@ void enter_shared_variables(const a_type* type, a_symbol* parent) {
 void declare_anonymous_union(const a_decl_specifiers& specifiers) {
   const bool is_local = !at_namespace_scope();
   if (f_get_type_qualifiers(specifiers.type))
-    pos_diagnostic(settings.gpp_mode && settings.gnu_version > 40001 ? ec_anonymous_union_qualifier_ignored
-                                                                     : ec_nonstandard_anonymous_union_qualifier,
+    pos_diagnostic(settings.gpp_mode && settings.gnu_version > 40001
+                       ? ec_anonymous_union_qualifier_ignored
+                       : ec_nonstandard_anonymous_union_qualifier,
                    specifiers.position);
   a_storage_class storage_class = specifiers.storage_class;
   if (storage_class == sc_extern || (storage_class == sc_unspecified && !is_local))
@@ -113,8 +116,8 @@ void declaration_without_declarator(const a_decl_specifiers& specifiers) {
   } else {
     const bool is_lenient = !is_cplusplus() || is_cfront() || settings.microsoft_mode;
     if (specifiers.storage_class != sc_unspecified)
-      pos_diagnostic(is_lenient ? es_warning : es_discretionary_error, ec_storage_class_requires_function_or_variable,
-                     specifiers.position);
+      pos_diagnostic(is_lenient ? es_warning : es_discretionary_error,
+                     ec_storage_class_requires_function_or_variable, specifiers.position);
     if (specifiers.has_qualifier) pos_diagnostic(ec_useless_type_qualifiers, specifiers.qualifier_position);
   }
   report_inline_without_function(specifiers);
@@ -152,7 +155,8 @@ const a_routine* earlier_function(const a_decl_parse_state& state) {
 }
 
 // Tells whether it was a function definition.
-bool scan_init_declarator(const a_decl_specifiers& specifiers, const a_delayed_access_check* access, bool is_first) {
+bool scan_init_declarator(const a_decl_specifiers& specifiers, const a_delayed_access_check* access,
+                          bool is_first) {
   const a_stop_token comma(tok_comma);
   const int depth = depth_scope_stack;
   const a_scope_depth_guard scopes;  // a qualified name opens its scope up to the end of the declaration
@@ -167,7 +171,8 @@ bool scan_init_declarator(const a_decl_specifiers& specifiers, const a_delayed_a
     if (access_of_declarator) access_of_declarator->perform();
   }
   check_for_type_in_result(specifiers, state.type);
-  if (!is_first && curr_token == tok_lbrace && is_function_type(state.type)) diagnostic(es_error, ec_exp_semicolon);
+  if (!is_first && curr_token == tok_lbrace && is_function_type(state.type))
+    diagnostic(es_error, ec_exp_semicolon);
   const bool is_typedef = state.storage_class == sc_typedef;
   if (any_microsoft_attributes)
     apply_microsoft_attributes(is_typedef                     ? mt_typedef
@@ -223,7 +228,8 @@ void ordinary_declaration(std::optional<a_delayed_access_check>& access) {
   a_decl_specifiers specifiers = decl_specifiers(a_decl_context::ordinary);
   specifiers.follows_linkage = follows_linkage;
   if (access) access->stop();
-  if (settings.C_dialect == C_dialect_pcc && specifiers.storage_class == sc_typedef && curr_token == tok_void) {
+  if (settings.C_dialect == C_dialect_pcc && specifiers.storage_class == sc_typedef &&
+      curr_token == tok_void) {
     diagnostic(ec_decl_of_void_ignored);
     get_token();
   } else if (curr_token == tok_semicolon) {
@@ -250,13 +256,15 @@ bool begins_declaration_without_attributes(const a_cached_token& token, const a_
          (token.kind == tok_extern && next.kind == tok_string_literal);
 }
 
-// [[noreturn]] namespace N { }    Those before a declaration that can't have any are dropped. Tells whether they
-// stood alone.
+// [[noreturn]] namespace N { }    Those before a declaration that can't have any are dropped. Tells whether
+// they stood alone.
 bool scan_attributes_for_nothing() {
-  if (curr_token != tok_lbracket || next_token() != tok_lbracket || !settings.std_attributes_enabled) return false;
+  if (curr_token != tok_lbracket || next_token() != tok_lbracket || !settings.std_attributes_enabled)
+    return false;
   const size_t end = distance_behind_brackets(0);
   const bool stands_alone = peek_token(end).kind == tok_semicolon;
-  if (!stands_alone && !begins_declaration_without_attributes(peek_token(end), peek_token(end + 1))) return false;
+  if (!stands_alone && !begins_declaration_without_attributes(peek_token(end), peek_token(end + 1)))
+    return false;
   an_attribute* attributes = scan_attributes(al_prefix);
   if (stands_alone)
     attach_attributes(attributes, nullptr, iek_none);
@@ -327,7 +335,8 @@ void translation_unit() {
 }
 
 // The one declarator of a variable in a statement's header. False if there is none.
-static bool header_declarator(a_decl_parse_state& state, a_source_position position, an_error_code if_unnamed) {
+static bool header_declarator(a_decl_parse_state& state, a_source_position position,
+                              an_error_code if_unnamed) {
   if (state.specifiers.defines_tag) pos_diagnostic(ec_type_definition_not_allowed, position);
   if (is_declarator_start()) declarator(state);
   if (!state.is_named()) {
@@ -392,7 +401,8 @@ void local_declaration() {
 }
 
 a_symbol* enter_local_symbol(a_symbol_kind kind, a_locator& locator) {
-  if (!is_cplusplus() && decl_scope().kind == sck_func_prototype && kind != sk_constant && !locator.error_name) {
+  if (!is_cplusplus() && decl_scope().kind == sck_func_prototype && kind != sk_constant &&
+      !locator.error_name) {
     pos_diagnostic(ec_decl_in_prototype_scope, locator.position);
   }
   locator.symbol = nullptr;

@@ -83,8 +83,8 @@ a_type* simple_type_name();
 
 // Scans specifiers and an abstract declarator: the operand of a cast, of sizeof or of typeof.
 a_type* type_name(bool* defines_type = nullptr);  // where that matters
-// That of `new T`, with its pointer operators, but without the bounds of an array; or that of `new (T)`. Its `auto` is
-// for the caller to deduce.
+// That of `new T`, with its pointer operators, but without the bounds of an array; or that of `new (T)`. Its
+// `auto` is for the caller to deduce.
 a_type* new_type_name(bool in_parentheses);
 
 // Scans the name of a label and returns the label, which is made at its first mention.

@@ -37,7 +37,7 @@ struct a_derivation {
   a_source_position position;
   a_type_qualifier_set qualifiers = TQ_NONE;  // of a pointer
   bool is_reference = false;
-  bool is_rvalue_reference = false;  // besides `is_reference`
+  bool is_rvalue_reference = false;   // besides `is_reference`
   a_type* member_of = nullptr;        // the class of a pointer to member
   a_type* trailing_return = nullptr;  // of a function: the type behind its "->"
 };
@@ -52,13 +52,15 @@ a_type* derive_reference(const a_derivation& reference, a_type* target, bool may
   if (is_reference_type(target) && may_collapse) {
     a_type* type = reference.is_rvalue_reference ? target : make_reference_type(type_pointed_to(target));
     db_trace("ref_to_ref", [&] {
-      return "Ref-to-ref resulted in (line " + std::to_string(pos_curr_token.seq) + "): " + form_type(type) + '\n';
+      return "Ref-to-ref resulted in (line " + std::to_string(pos_curr_token.seq) + "): " + form_type(type) +
+             '\n';
     });
     return type;
   }
   if (is_reference_type(target)) return report(ec_reference_to_reference, reference.position);
   if (is_void_type(target)) return report(ec_reference_to_void, reference.position);
-  if (is_qualified_function_type(target)) return report(ec_ptr_or_ref_to_qualified_function_type, reference.position);
+  if (is_qualified_function_type(target))
+    return report(ec_ptr_or_ref_to_qualified_function_type, reference.position);
   if (reference.qualifiers & ~TQ_RESTRICT) pos_diagnostic(ec_qualified_reference_type, reference.position);
   return f_make_qualified_type(
       reference.is_rvalue_reference ? make_rvalue_reference_type(target) : make_reference_type(target),
@@ -71,7 +73,8 @@ a_type* derive_pointer(const a_derivation& pointer, a_type* target) {
     return report(ec_opencl_sema_pointer_image, pointer.position);
   if (is_function_type(target) && !function_pointers_are_allowed())
     return report(ec_opencl_function_pointer, pointer.position);
-  if (is_qualified_function_type(target)) return report(ec_ptr_or_ref_to_qualified_function_type, pointer.position);
+  if (is_qualified_function_type(target))
+    return report(ec_ptr_or_ref_to_qualified_function_type, pointer.position);
   a_type* type = make_pointer_type(target);
   a_type_qualifier_set qualifiers = pointer.qualifiers;
   if ((qualifiers & TQ_RESTRICT) && !restrict_qualifier_is_allowed(type, pointer.position)) {
@@ -188,8 +191,8 @@ class a_declarator_scanner {
     error_position = resume_position;
     if (is_cplusplus() && state_.context == a_decl_context::parameter && has_auto_type(state_.type))
       state_.type = report(ec_auto_not_allowed_here, state_.specifiers.position);
-    if (state_.locator.qualified && state_.locator.qualified->special_kind != sfk_none && !state_.locator.error_name &&
-        !is_function_type(state_.type) && !is_error_type(state_.type)) {
+    if (state_.locator.qualified && state_.locator.qualified->special_kind != sfk_none &&
+        !state_.locator.error_name && !is_function_type(state_.type) && !is_error_type(state_.type)) {
       pos_diagnostic(state_.locator.qualified->special_kind == sfk_destructor ? ec_bad_destructor_decl
                                                                               : ec_function_type_required,
                      state_.locator.position);
@@ -314,7 +317,8 @@ class a_declarator_scanner {
                                   (is_member && (settings.gpp_mode || settings.microsoft_mode));
     const unsigned destructor = may_be_abstract() ? qn_none : qn_destructor;
     const unsigned no_operator = state_.context == a_decl_context::parameter ? qn_no_operator : qn_none;
-    const bool checks_access = state_.specifiers.is_friend && !settings.no_access_check_on_friend_declarator_ids;
+    const bool checks_access =
+        state_.specifiers.is_friend && !settings.no_access_check_on_friend_declarator_ids;
     return qn_is_declarator | (checks_access ? qn_checks_access : qn_none) | destructor | no_operator |
            (may_be_qualified ? qn_none : qn_no_qualifier);
   }
@@ -337,7 +341,8 @@ class a_declarator_scanner {
     }
     if (info.convention == a_written_convention::thiscall && routine_type_info(function)->has_ellipsis)
       pos_diagnostic(ec_vararg_thiscall, position);
-    if (is_cplusplus() && (is_type_qualifier_start() || (settings.microsoft_mode && curr_token == tok_inline))) {
+    if (is_cplusplus() &&
+        (is_type_qualifier_start() || (settings.microsoft_mode && curr_token == tok_inline))) {
       info.object_qualifiers_position = pos_curr_token;
       info.object_qualifiers = collect_type_qualifiers(/*keep_private=*/true);
       if (is_for_member_pointer || (is_own && state_.storage_class == sc_typedef))
@@ -355,7 +360,8 @@ class a_declarator_scanner {
       derivations_.back().trailing_return = scan_trailing_return_type(*derivations_.back().type, info);
     }
     if (other_info.has_identifier_list)
-      pos_diagnostic(settings.gcc_mode ? es_warning : es_error, ec_param_id_list_needs_function_def, position);
+      pos_diagnostic(settings.gcc_mode ? es_warning : es_error, ec_param_id_list_needs_function_def,
+                     position);
   }
 
   bool names_operator_of_fixed_arity() const {

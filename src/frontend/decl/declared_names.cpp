@@ -52,7 +52,8 @@ void open_scope(a_decl_parse_state& state) {
 // friend void A::f();    The scope of A isn't open yet.
 void check_access_to_friend(const a_locator& locator) {
   const a_qualified_name& name = *locator.qualified;
-  if (settings.no_access_check_on_friend_declarator_ids || !name.class_type || !name.scope || locator.error_name)
+  if (settings.no_access_check_on_friend_declarator_ids || !name.class_type || !name.scope ||
+      locator.error_name)
     return;
   const a_symbol* member = find_class_member(name.scope, locator.header, a_sought::any).symbol;
   if (!member || member->kind != sk_routine) return;
@@ -123,9 +124,10 @@ void take_declared_name(a_decl_parse_state& state) {
 }
 
 void check_pointer_operator_before_name(a_decl_parse_state& state) {
-  if (!is_constructor_or_destructor(state.locator) || state.specifiers.is_friend || state.locator.error_name) return;
+  if (!is_constructor_or_destructor(state.locator) || state.specifiers.is_friend || state.locator.error_name)
+    return;
   refuse(state.locator, state.locator.qualified->special_kind == sfk_constructor ? ec_bad_constructor_decl
-                                                                                  : ec_bad_destructor_decl);
+                                                                                 : ec_bad_destructor_decl);
 }
 
 }  // namespace fe

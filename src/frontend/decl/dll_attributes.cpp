@@ -102,7 +102,8 @@ void check_redeclaration(const a_decl_parse_state& state, const a_source_corresp
 
 }  // namespace
 
-void check_dll_attributes(const a_decl_parse_state& state, const a_source_correspondence& entity, bool is_definition) {
+void check_dll_attributes(const a_decl_parse_state& state, const a_source_correspondence& entity,
+                          bool is_definition) {
   if (!settings.microsoft_mode) return;
   a_dll_interface declared;
   declared.add(state.specifiers.attributes);
@@ -112,7 +113,8 @@ void check_dll_attributes(const a_decl_parse_state& state, const a_source_corres
   if (is_definition && (declared.is_imported || (!is_first && interface_of(entity).is_imported)))
     check_definition(state, entity);
   if (!declared.exists()) return;
-  if (declared.is_imported && declared.is_exported) pos_diagnostic(ec_bad_combination_of_dll_attributes, position);
+  if (declared.is_imported && declared.is_exported)
+    pos_diagnostic(ec_bad_combination_of_dll_attributes, position);
   const a_type* class_type = entity.is_class_member ? entity.parent_scope->assoc_type : nullptr;
   if (class_type && is_first && class_type->class_type_supplement->instance)
     run_state<the_dll_members>().by_class[class_type].push_back(entity.symbol);
@@ -136,11 +138,13 @@ void check_dll_interface_of_class(const a_type* class_type) {
   check_bases_of_instance(class_type, position);
   for (const a_base_class* base : each(class_type->class_type_supplement->base_classes)) {
     const a_dll_interface other = interface_of(base->type->source_corresp);
-    if (other.exists() && other != own) pos_diagnostic(ec_base_class_has_different_dll_interface, base->position);
+    if (other.exists() && other != own)
+      pos_diagnostic(ec_base_class_has_different_dll_interface, base->position);
   }
   for (const a_field* field : each(class_type->field_list)) {
     const a_type* type = f_skip_typerefs(field->type);
-    if (!field->source_corresp.name || !is_class_struct_union_type(type) || !type->class_type_supplement) continue;
+    if (!field->source_corresp.name || !is_class_struct_union_type(type) || !type->class_type_supplement)
+      continue;
     const bool has_code = constructors_of(type) || type->class_type_supplement->any_virtual_functions;
     if (has_code && !interface_of(type->source_corresp).exists())
       pos_diagnostic(ec_field_without_dll_interface, field->source_corresp.decl_position);

@@ -3,8 +3,8 @@
 
 #include "frontend/decl/attribute_handlers.h"
 #include "frontend/diag/operation_messages.h"
-#include "frontend/il/constants.h"
 #include "frontend/il/alloc.h"
+#include "frontend/il/constants.h"
 #include "frontend/il/make_types.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/references.h"
@@ -46,9 +46,9 @@ bool can_clean_up(const a_routine* routine, a_variable* variable, a_source_posit
 }  // namespace
 
 void apply_aligned(an_attribute_use& use) {
-  const bool is_refused =
-      use.attribute.is_std ? use.routine() || (use.type() && !use.is_in_tag_position())
-                           : use.routine() && !use.attribute.is_declspec && settings.gnu_version < 40300;
+  const bool is_refused = use.attribute.is_std
+                              ? use.routine() || (use.type() && !use.is_in_tag_position())
+                              : use.routine() && !use.attribute.is_declspec && settings.gnu_version < 40300;
   if (is_refused) return use.reject(es_error, ec_wrong_entity_for_attribute, use.attribute.name);
   const an_alignment alignment = requested_alignment(use);
   if (alignment == 0) return;
@@ -136,7 +136,8 @@ void apply_init_priority(an_attribute_use& use) {
   a_variable* variable = use.variable();
   if (!is_class_struct_union_type(skip_array_types(variable->type)) || variable->storage_class == sc_extern)
     return pos_diagnostic(ec_bad_variable_for_init_priority, use.attribute.position);
-  const std::optional<int> priority = use.integer(*use.attribute.arguments, 1, std::numeric_limits<uint16_t>::max());
+  const std::optional<int> priority =
+      use.integer(*use.attribute.arguments, 1, std::numeric_limits<uint16_t>::max());
   if (!priority) return;
   if (*priority <= greatest_reserved_priority)
     pos_diagnostic(ec_init_priority_reserved, use.attribute.arguments->position);
@@ -149,7 +150,8 @@ void apply_deprecated(an_attribute_use& use) {
   }
   if (use.type() && settings.microsoft_mode && use.is_in_tag_position()) {
     if (is_enum_type(use.type())) return use.reject(ec_extended_modifier_ignored_on_enum);
-    if (use.type()->originally_unnamed) return use.reject(ec_attribute_ignored_on_unnamed_type, use.attribute.name);
+    if (use.type()->originally_unnamed)
+      return use.reject(ec_attribute_ignored_on_unnamed_type, use.attribute.name);
   }
   // The text came with later versions.
   const bool takes_text = is_gnu() ? settings.gnu_version >= 40500 : is_microsoft_since(1400);

@@ -3,8 +3,8 @@
 
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/tags.h"
-#include "frontend/diag/severity.h"
 #include "frontend/diag/operation_messages.h"
+#include "frontend/diag/severity.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"

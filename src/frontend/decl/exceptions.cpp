@@ -1,4 +1,6 @@
 // Scans what declarations say of exceptions: the types that a function may throw, and what a handler catches.
+#include "frontend/lower/exceptions.h"
+
 #include <algorithm>
 
 #include "frontend/classes/special_members.h"
@@ -13,7 +15,6 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
-#include "frontend/lower/exceptions.h"
 #include "frontend/overload/constructors.h"
 #include "frontend/overload/initialization.h"
 #include "frontend/symbols/base_classes.h"
@@ -90,7 +91,8 @@ void report_exception_types(const a_routine_type_supplement& now, const a_routin
     message.add_diag_info(ec_previously_no_exceptions_line);
   else
     for (const an_exception_type* entry : each(now.exception_types))
-      if (!allows(before, entry->type)) message.add_diag_info(ec_previously_omitted_exception_line, {entry->type});
+      if (!allows(before, entry->type))
+        message.add_diag_info(ec_previously_omitted_exception_line, {entry->type});
   for (const an_exception_type* entry : each(before.exception_types))
     if (!allows(now, entry->type)) message.add_diag_info(ec_omitted_exception_line, {entry->type});
   message.issue();
@@ -105,7 +107,8 @@ bool is_taken_for(const a_type* type, const a_type* expected) {
   }
   const a_base_path path = find_base_path(type, expected);
   const auto is_public = [](const a_base_class* step) { return step->access == an_access::as_public; };
-  return !path.steps.empty() && !path.is_ambiguous && std::all_of(path.steps.begin(), path.steps.end(), is_public);
+  return !path.steps.empty() && !path.is_ambiguous &&
+         std::all_of(path.steps.begin(), path.steps.end(), is_public);
 }
 
 }  // namespace
@@ -134,7 +137,8 @@ void check_exception_types(const a_decl_parse_state& state, bool is_definition) 
     return;
   }
   if (!is_definition && !settings.strict_ansi_mode) return;
-  for (const an_exception_type* entry : each(function.exception_types)) check_object_thrown(entry->type, position);
+  for (const an_exception_type* entry : each(function.exception_types))
+    check_object_thrown(entry->type, position);
 }
 
 static void compare_exception_specifications(const a_type* type, const a_type* earlier_type, a_symbol* symbol,
@@ -158,7 +162,8 @@ void check_exception_specification(const a_type* type, a_symbol* function, a_sou
     compare_exception_specifications(type, function->routine->type, function, position);
 }
 
-void check_exception_specification_of_pointer(const a_type* type, a_symbol* variable, a_source_position position) {
+void check_exception_specification_of_pointer(const a_type* type, a_symbol* variable,
+                                              a_source_position position) {
   const a_type* earlier = variable->variable->type;
   if (!exceptions_are_enabled() || !is_ptr_or_ref_type(type) || !is_ptr_or_ref_type(earlier)) return;
   type = type_pointed_to(type);
@@ -170,7 +175,8 @@ void check_exception_specification_of_pointer(const a_type* type, a_symbol* vari
 a_variable* handler_declaration() {
   if (loop_token(tok_ellipsis)) return nullptr;
   const a_source_position position = pos_curr_token;
-  if (curr_token == tok_static || curr_token == tok_extern || curr_token == tok_register || curr_token == tok_typedef) {
+  if (curr_token == tok_static || curr_token == tok_extern || curr_token == tok_register ||
+      curr_token == tok_typedef) {
     syntax_error(ec_missing_exception_declaration);
     return make_variable(error_type(), sc_auto, ensure_il_scope_exists(decl_scope()));
   }

@@ -1,8 +1,8 @@
-// Microsoft's `__if_exists (name) { ... }` and `__if_not_exists (name) { ... }`: the braces hold declarations,
-// members or statements that the program only has if the name is declared, or isn't.
-#include "frontend/decl/declarations.h"
+// Microsoft's `__if_exists (name) { ... }` and `__if_not_exists (name) { ... }`: the braces hold
+// declarations, members or statements that the program only has if the name is declared, or isn't.
 #include <optional>
 
+#include "frontend/decl/declarations.h"
 #include "frontend/diag/error_trap.h"
 #include "frontend/host/memory.h"
 #include "frontend/lex/token_stream.h"

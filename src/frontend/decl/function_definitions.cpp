@@ -172,7 +172,8 @@ void scan_function_body(a_routine* routine, const a_func_info& info, a_source_po
   if (is_cplusplus()) scope->constructor_inits = member_initializations(routine);
   scope->assoc_block = function_body(missing_return_is_warning, is_try_block);
   if (is_generated_assignment(routine)) add_member_assignments(scope->assoc_block);
-  db_trace("dump_stmts", [&] { return "terminating compound statement for " + db_statement(scope->assoc_block) + '\n'; });
+  db_trace("dump_stmts",
+           [&] { return "terminating compound statement for " + db_statement(scope->assoc_block) + '\n'; });
   if (is_cplusplus()) scan_pending_bodies(a_body_time::end_of_definition);
   pop_scope();
   if (!is_try_block) required_token(tok_rbrace, ec_exp_rbrace);

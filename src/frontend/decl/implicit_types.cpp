@@ -13,14 +13,16 @@ struct an_objection {
   an_error_code message;
 };
 
-an_objection objection_in_old_cplusplus(bool is_function, bool is_main, bool has_specifiers, an_error_code usual) {
+an_objection objection_in_old_cplusplus(bool is_function, bool is_main, bool has_specifiers,
+                                        an_error_code usual) {
   if (is_main) return {es_remark, usual};
   if (is_function) return {is_cfront() ? es_remark : es_warning, ec_nonstd_implicit_int};
   if (has_specifiers) return {es_warning, ec_nonstd_implicit_int};
   return {es_discretionary_error, usual};
 }
 
-an_objection objection_in_old_c(bool is_function, bool is_definition, bool has_specifiers, an_error_code usual) {
+an_objection objection_in_old_c(bool is_function, bool is_definition, bool has_specifiers,
+                                an_error_code usual) {
   if (!is_function) {
     const bool is_lenient = has_specifiers || settings.gcc_mode || settings.microsoft_mode;
     return {is_lenient ? es_warning : es_discretionary_error, usual};
@@ -42,7 +44,8 @@ an_objection objection_to_missing_type(bool is_function, an_untyped_role role, b
   const bool is_old_c = !settings.c99_mode || settings.gcc_mode || settings.microsoft_mode;
   if (!is_cplusplus() && is_old_c) {
     if (is_main) return {es_none, usual};
-    return objection_in_old_c(is_function, role == an_untyped_role::function_definition, has_specifiers, usual);
+    return objection_in_old_c(is_function, role == an_untyped_role::function_definition, has_specifiers,
+                              usual);
   }
   if (!is_main) return {es_discretionary_error, is_function ? ec_missing_type_specifier : usual};
   const bool is_lenient = !settings.strict_ansi_mode && !settings.auto_type_specifier_enabled;
@@ -56,8 +59,10 @@ void report_missing_type_specifier(const a_decl_parse_state& state, an_untyped_r
   if (specifiers.has_type_specifier || state.locator.error_name || is_conversion_function(state.locator) ||
       is_constructor_or_destructor(state.locator))
     return;
-  const an_objection objection = objection_to_missing_type(is_function_type(state.type), role, !specifiers.is_empty);
-  if (objection.severity != es_none) pos_diagnostic(objection.severity, objection.message, specifiers.position);
+  const an_objection objection =
+      objection_to_missing_type(is_function_type(state.type), role, !specifiers.is_empty);
+  if (objection.severity != es_none)
+    pos_diagnostic(objection.severity, objection.message, specifiers.position);
 }
 
 }  // namespace fe

@@ -230,9 +230,9 @@ class an_initializer_scanner {
       return error_value();
     }
     if (settings.C_dialect != C_dialect_pcc)
-      pos_diagnostic(is_cplusplus()             ? es_error
+      pos_diagnostic(is_cplusplus()              ? es_error
                      : settings.strict_ansi_mode ? strict_severity()
-                                                : es_warning,
+                                                 : es_warning,
                      ec_missing_initializer_list, operand.position);
     if (is_cplusplus()) return error_value();
     a_node* root = tree_.empty_aggregate(type);
@@ -370,7 +370,8 @@ class an_initializer_scanner {
       if (!step.field || is_union_type(step.aggregate)) continue;
       for (const a_field* field = is_last ? step.field : step.field->next; field; field = field->next)
         if (is_reference_type(field->type))
-          return diagnostic(ec_var_with_uninitialized_member, f_skip_typerefs(step.aggregate)->source_corresp.symbol);
+          return diagnostic(ec_var_with_uninitialized_member,
+                            f_skip_typerefs(step.aggregate)->source_corresp.symbol);
     }
   }
 

@@ -175,14 +175,16 @@ static void extend_lives_of_temporaries(const a_dynamic_init* init, const a_type
 static void extend_lives_for_members(const a_constant* aggregate, bool is_static) {
   check_stack();
   for (const a_constant* member : each(aggregate->first_constant)) {
-    if (member->kind == ck_dynamic_init) extend_lives_of_temporaries(member->dynamic_init, member->type, is_static);
+    if (member->kind == ck_dynamic_init)
+      extend_lives_of_temporaries(member->dynamic_init, member->type, is_static);
     if (member->kind == ck_aggregate) extend_lives_for_members(member, is_static);
   }
 }
 
 // Of those that the variable, or a member that is a reference, refers to.
 static void extend_lives_of_temporaries(const a_dynamic_init* init, const a_type* type, bool is_static) {
-  if (is_reference_type(type) && init->kind == dik_expression) extend_life_of_temporary(init->expression, is_static);
+  if (is_reference_type(type) && init->kind == dik_expression)
+    extend_life_of_temporary(init->expression, is_static);
   if (init->kind == dik_nonconstant_aggregate) extend_lives_for_members(init->constant, is_static);
 }
 

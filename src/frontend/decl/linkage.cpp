@@ -148,10 +148,11 @@ void record_name_linkage(a_source_correspondence& entity, a_storage_class storag
     entity.name_linkage = nlk_external;
   } else if (entity.name_linkage == nlk_none || entity.name_linkage == nlk_internal) {
     entity.name_linkage = in_c_linkage_specification ? nlk_external : nlk_cplusplus;
-  } else if (entity.name_linkage == nlk_external ? in_cplusplus_linkage_specification : in_c_linkage_specification) {
+  } else if (entity.name_linkage == nlk_external ? in_cplusplus_linkage_specification
+                                                 : in_c_linkage_specification) {
     const bool is_function = entity.symbol->kind == sk_routine;
     if (is_function && entity.symbol->routine->is_ocl_kernel) return;
-    pos_diagnostic(is_function                  ? es_error
+    pos_diagnostic(is_function                 ? es_error
                    : settings.strict_ansi_mode ? strict_severity()
                                                : es_warning,
                    ec_incompatible_linkage_specifier, position, entity.symbol);
@@ -159,10 +160,11 @@ void record_name_linkage(a_source_correspondence& entity, a_storage_class storag
 }
 
 bool check_qualified_declaration(a_decl_parse_state& state, const a_symbol* declared, bool is_definition) {
-  if (!is_qualified(state.locator) || state.locator.error_name || state.specifiers.is_friend || !declared) return true;
+  if (!is_qualified(state.locator) || state.locator.error_name || state.specifiers.is_friend || !declared)
+    return true;
   if (is_definition ? !state.stands_outside_of_name : !settings.strict_ansi_mode) return true;
-  pos_diagnostic(is_definition ? ec_bad_scope_for_definition : ec_bad_scope_for_redeclaration, state.locator.position,
-                 declared);
+  pos_diagnostic(is_definition ? ec_bad_scope_for_definition : ec_bad_scope_for_redeclaration,
+                 state.locator.position, declared);
   state.locator.error_name = true;
   return false;
 }
@@ -215,8 +217,9 @@ void check_for_undefined_entities_with_hidden_types() {
   for (const auto& [symbol, hidden] : run_state<the_declarations_with_hidden_types>().declared) {
     if (!lacks_definition(symbol)) continue;
     if (settings.microsoft_mode)
-      pos_diagnostic(hidden.is_local ? ec_undefined_decl_using_local_type : ec_undefined_decl_using_no_linkage_type,
-                     symbol->position, symbol);
+      pos_diagnostic(
+          hidden.is_local ? ec_undefined_decl_using_local_type : ec_undefined_decl_using_no_linkage_type,
+          symbol->position, symbol);
     else
       pos_diagnostic(hidden.is_local ? ec_decl_with_local_type_but_not_defined
                                      : ec_decl_with_no_linkage_type_but_not_defined,
@@ -241,8 +244,9 @@ void check_constituent_types_have_linkage(const a_source_correspondence& entity,
     pos_diagnostic(severity_of_local_type(is_function),
                    is_function ? ec_local_type_in_function : ec_local_type_in_nonlocal_var, position);
   else if (hidden.is_unnamed)
-    pos_diagnostic(is_function ? ec_type_with_no_linkage_in_function : ec_type_with_no_linkage_in_var_with_linkage,
-                   position);
+    pos_diagnostic(
+        is_function ? ec_type_with_no_linkage_in_function : ec_type_with_no_linkage_in_var_with_linkage,
+        position);
 }
 
 void record_asm_name(const a_decl_parse_state& state, const char*& asm_name, bool was_defined) {

@@ -66,7 +66,8 @@ void record_asm_name(const a_decl_parse_state& state, const char*& asm_name, boo
 
 // In aliases.cpp.
 void record_asm_name_for_lookup(a_symbol* symbol, const char* asm_name);
-void update_for_default_ELF_visibility(an_elf_visibility_kind& visibility, const a_type* class_type = nullptr);
+void update_for_default_ELF_visibility(an_elf_visibility_kind& visibility,
+                                       const a_type* class_type = nullptr);
 
 // In routines.cpp.
 void discard_inline_body(a_routine* routine);

@@ -242,7 +242,8 @@ class a_constructor_list {
   a_constructor_init* base_part() {
     const a_symbol* symbol = curr_type_symbol();
     const a_qualified_name* name = locator_for_curr_id.qualified;
-    if (name && name->special_kind == sfk_constructor) symbol = name->class_type->source_corresp.symbol;  // C::C
+    if (name && name->special_kind == sfk_constructor)
+      symbol = name->class_type->source_corresp.symbol;  // C::C
     const a_type* type = symbol ? f_skip_typerefs(symbol->type) : nullptr;
     a_constructor_init* found = nullptr;
     for (a_constructor_init* part : parts_) {
@@ -307,7 +308,9 @@ class a_constructor_list {
     if (missing.empty()) return;
     const a_symbol* constructor = innermost_function_scope->routine->source_corresp.symbol;
     const bool is_old_gnu = settings.gpp_mode && settings.gnu_version < 30400;
-    a_diagnostic message(has_reference || is_generated_ ? es_error : is_old_gnu ? es_warning : es_discretionary_error,
+    a_diagnostic message(has_reference || is_generated_ ? es_error
+                         : is_old_gnu                   ? es_warning
+                                                        : es_discretionary_error,
                          is_generated_ ? ec_cannot_initialize_fields : ec_missing_initializer_on_fields,
                          is_generated_ ? class_type_->source_corresp.decl_position : pos_curr_token,
                          {is_generated_ ? an_insert(class_type_) : an_insert(constructor)});
@@ -353,7 +356,8 @@ class a_constructor_list {
 // The object's memory goes last. Null unless the destructor is virtual.
 a_constructor_init* storage_to_free(a_type* class_type, a_source_position position) {
   const a_function_supplement* destructor = function_supplement(innermost_function_scope->routine);
-  if (settings.kiv_opencl_language_version != opencl_none || !destructor || !destructor->is_virtual) return nullptr;
+  if (settings.kiv_opencl_language_version != opencl_none || !destructor || !destructor->is_virtual)
+    return nullptr;
   const a_scoped_value derived(naming_class, class_type);
   a_routine* deallocation = deallocation_for_destructor(class_type, position);
   if (!deallocation) return nullptr;

@@ -21,10 +21,13 @@ an_inheritance_kind curr_inheritance_kind() {
   return ihk_any;
 }
 
-bool has_modifiers() { return settings.microsoft_mode && is_cplusplus() && settings.microsoft_version > 1399; }
+bool has_modifiers() {
+  return settings.microsoft_mode && is_cplusplus() && settings.microsoft_version > 1399;
+}
 
 bool is_class_modifier(const a_cached_token& token) {
-  return token.kind == tok_identifier && (token.header->text() == "abstract" || token.header->text() == "sealed");
+  return token.kind == tok_identifier &&
+         (token.header->text() == "abstract" || token.header->text() == "sealed");
 }
 
 an_inheritance_kind least_inheritance_kind(const a_type* type) {
@@ -44,7 +47,8 @@ bool set_modifier(bool& modifier, an_error_code repetition) {
 }  // namespace
 
 void scan_inheritance_kind(a_class_modifiers& modifiers, bool is_enum) {
-  const an_inheritance_kind kind = settings.microsoft_mode && is_cplusplus() ? curr_inheritance_kind() : ihk_any;
+  const an_inheritance_kind kind =
+      settings.microsoft_mode && is_cplusplus() ? curr_inheritance_kind() : ihk_any;
   if (kind == ihk_any) return;
   if (is_enum)
     diagnostic(ec_inheritance_kind_ignored_on_enum);
@@ -88,8 +92,8 @@ void apply_class_modifiers(const a_class_modifiers& modifiers, a_type* type, a_s
 void check_inheritance_kind(const a_type* type) {
   const an_inheritance_kind kind = type->class_type_supplement->inheritance_kind;
   if (kind != ihk_any && kind < least_inheritance_kind(type))
-    pos_diagnostic(ec_invalid_inheritance_kind_for_class, type->source_corresp.decl_position, inheritance_words[kind],
-                   type->source_corresp.symbol);
+    pos_diagnostic(ec_invalid_inheritance_kind_for_class, type->source_corresp.decl_position,
+                   inheritance_words[kind], type->source_corresp.symbol);
 }
 
 void scan_function_modifiers(a_func_info& info) {

@@ -1,5 +1,5 @@
-// Words of Microsoft's C++ that tell more of a class or a member function. They are names like others anywhere
-// else.
+// Words of Microsoft's C++ that tell more of a class or a member function. They are names like others
+// anywhere else.
 #pragma once
 
 #include "frontend/decl/parse_state.h"

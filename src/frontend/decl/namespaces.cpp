@@ -75,7 +75,8 @@ a_symbol* enter_namespace(a_locator& locator, a_scope* scope) {
   a_symbol* symbol = enter_symbol(sk_namespace, locator, decl_scope_level);
   symbol->name_space = name_space;
   set_source_corresp(name_space->source_corresp, symbol);
-  add_to_namespaces_list(name_space, decl_scope().kind == sck_file ? decl_scope().il_scope : innermost_namespace_scope());
+  add_to_namespaces_list(name_space,
+                         decl_scope().kind == sck_file ? decl_scope().il_scope : innermost_namespace_scope());
   record_symbol_declaration(rk_declaration | rk_definition, symbol, locator.position);
   return symbol;
 }
@@ -184,8 +185,8 @@ a_symbol* enter_projection(a_locator locator, a_symbol* projected, a_symbol* fun
   return projection;
 }
 
-// A function that the scope has already isn't entered again, nor one that the class's own hides; then the answer is
-// false. What a class gets alike from several bases is ambiguous once it is called.
+// A function that the scope has already isn't entered again, nor one that the class's own hides; then the
+// answer is false. What a class gets alike from several bases is ambiguous once it is called.
 bool bring_function(a_locator locator, a_symbol* function) {
   a_locator sought = locator;
   a_symbol* earlier = curr_scope_id_lookup(sought);
@@ -252,7 +253,8 @@ an_error_code objection_to_using(const a_locator& locator, const a_symbol* symbo
                : ec_member_using_must_be_visible_in_direct_base;
   }
   const bool is_qualified_name = locator.qualified && locator.qualified->is_qualified();
-  if (!is_qualified_name && !settings.nonstandard_using_decl_allowed) return ec_namespace_qualified_name_required;
+  if (!is_qualified_name && !settings.nonstandard_using_decl_allowed)
+    return ec_namespace_qualified_name_required;
   if (is_qualified_name && locator.qualified->class_type) return ec_class_qualified_name_not_allowed;
   if (is_qualified_name && (locator.qualified->template_arguments || locator.qualified->template_class))
     return ec_template_id_not_allowed;
@@ -261,8 +263,9 @@ an_error_code objection_to_using(const a_locator& locator, const a_symbol* symbo
 
 // A part of the object that is there several times must be named by its way.
 bool has_ambiguous_base(const a_locator& locator, const a_symbol* symbol) {
-  const bool belongs_to_object = symbol->kind == sk_field || (symbol->kind == sk_routine && symbol->function &&
-                                                              !symbol->function->is_static_member);
+  const bool belongs_to_object =
+      symbol->kind == sk_field ||
+      (symbol->kind == sk_routine && symbol->function && !symbol->function->is_static_member);
   return decl_scope().kind == sck_class_struct_union && belongs_to_object &&
          find_base_path(decl_scope().type, locator.qualified->class_type).is_ambiguous;
 }
@@ -285,13 +288,16 @@ void using_declaration() {
   if ((locator.qualified ? locator.qualified->scope : symbol->member_of) == decl_scope().il_scope)
     return pos_diagnostic(ec_useless_using_declaration, locator.position);
 
-  if (decl_scope().kind == sck_class_struct_union && locator.header == decl_scope().type->source_corresp.symbol->header)
+  if (decl_scope().kind == sck_class_struct_union &&
+      locator.header == decl_scope().type->source_corresp.symbol->header)
     return pos_diagnostic(ec_class_and_member_name_conflict, locator.position);
 
-  for_each_overload(symbol, [&](a_symbol* member) { check_access(skip_projection(member), locator.position); });
+  for_each_overload(symbol,
+                    [&](a_symbol* member) { check_access(skip_projection(member), locator.position); });
   // `struct S` may mean a class that an object or a function hides.
   const a_scope* scope = locator.qualified ? locator.qualified->scope : nullptr;
-  a_symbol* tag = scope && !symbol->is_tag() ? find_in_member_table(scope, locator.header, /*is_tag=*/true) : nullptr;
+  a_symbol* tag =
+      scope && !symbol->is_tag() ? find_in_member_table(scope, locator.header, /*is_tag=*/true) : nullptr;
   locator.symbol = nullptr;
   locator.qualified = nullptr;
   bool is_new = false;
@@ -401,7 +407,8 @@ bool scan_special_declaration() {
       required_token(tok_semicolon, ec_exp_semicolon);
       return true;
     case tok_extern:
-      if (next_token() != tok_string_literal && (next_token() != tok_template || !settings.extern_template_allowed))
+      if (next_token() != tok_string_literal &&
+          (next_token() != tok_template || !settings.extern_template_allowed))
         return false;
       next_token() == tok_template ? template_declaration() : linkage_specification();
       return true;

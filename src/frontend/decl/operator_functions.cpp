@@ -54,7 +54,8 @@ bool has_postfix_marker(const a_param_type* last) {
 bool is_dependent(const a_type* type) { return f_skip_typerefs(type)->kind == tk_template_param; }
 
 bool has_type_of_size(const a_param_type* parameter) {
-  return is_integral_type(parameter->type) && f_skip_typerefs(parameter->type)->int_kind == targ_size_t_int_kind;
+  return is_integral_type(parameter->type) &&
+         f_skip_typerefs(parameter->type)->int_kind == targ_size_t_int_kind;
 }
 
 // void* operator new(size_t, ...)   void operator delete(void*, ...)
@@ -70,7 +71,8 @@ void check_allocation_function(a_decl_parse_state& state) {
   const bool is_size = has_type_of_size(first);
   const bool is_pointer = is_void_star_type(first->type);
   if (!(is_new ? is_size : is_pointer) && !is_dependent(first->type) && !is_error_type(first->type))
-    pos_diagnostic(is_new ? ec_bad_arg_type_for_operator_new : ec_bad_first_arg_type_for_operator_delete, position);
+    pos_diagnostic(is_new ? ec_bad_arg_type_for_operator_new : ec_bad_first_arg_type_for_operator_delete,
+                   position);
   if (!(is_new ? is_void_star_type(result) : is_void_type(result)) && !is_error_type(result))
     pos_diagnostic(is_new ? ec_bad_return_type_for_op_new : ec_bad_return_type_for_op_delete, position);
   const bool is_member = decl_scope().kind == sck_class_struct_union || state.locator.qualified->class_type;
@@ -97,13 +99,15 @@ void check_operator_function(a_decl_parse_state& state, bool has_object) {
   const a_param_type* last = info.param_type_list;
   bool is_overloadable = has_object;
   for (const a_param_type* parameter = last; parameter; parameter = parameter->next) {
-    const a_type* type = is_reference_type(parameter->type) ? type_pointed_to(parameter->type) : parameter->type;
+    const a_type* type =
+        is_reference_type(parameter->type) ? type_pointed_to(parameter->type) : parameter->type;
     is_overloadable |= may_have_operator(parameter->type) || is_error_type(type);
     last = parameter;
   }
   if (!is_overloadable)
-    return pos_diagnostic(settings.operator_overloading_on_enums_enabled ? ec_no_params_with_class_or_enum_type
-                                                                         : ec_no_params_with_class_type,
+    return pos_diagnostic(settings.operator_overloading_on_enums_enabled
+                              ? ec_no_params_with_class_or_enum_type
+                              : ec_no_params_with_class_type,
                           position);
   if ((op == tok_plus_plus || op == tok_minus_minus) && operands == 2 && !has_postfix_marker(last))
     pos_diagnostic(ec_bad_extra_arg_for_postfix_operator, position, spelling_of_operator(op));
@@ -116,7 +120,8 @@ void check_scope_of_allocation_function(a_decl_parse_state& state) {
   if (innermost_namespace_scope()->kind == sck_namespace) {
     const bool is_taken = settings.microsoft_mode || (settings.gpp_mode && settings.gnu_version < 40000);
     pos_diagnostic(is_taken ? es_warning : es_error,
-                   is_new ? ec_allocation_operator_in_namespace : ec_deallocation_operator_in_namespace, position);
+                   is_new ? ec_allocation_operator_in_namespace : ec_deallocation_operator_in_namespace,
+                   position);
     state.locator.error_name |= !is_taken;
   } else if (state.storage_class == sc_static) {
     pos_diagnostic(ec_no_internal_linkage_for_new_or_delete, position);
@@ -131,7 +136,8 @@ a_symbol* find_corresponding_operator_delete(a_symbol* functions, const a_routin
     const a_routine_type_supplement& info = *routine_type_info(function->routine->type);
     if (!info.param_type_list || info.has_ellipsis != wanted.has_ellipsis) return false;
     const a_param_type* own = info.param_type_list->next;
-    for (const a_param_type* other = wanted.param_type_list->next; other; other = other->next, own = own->next)
+    for (const a_param_type* other = wanted.param_type_list->next; other;
+         other = other->next, own = own->next)
       if (!own || !f_identical_types(own->type, other->type)) return false;
     return !own;
   };
@@ -169,8 +175,9 @@ void remark_on_unpaired_allocation_functions(const a_type* class_type) {
           pos_diagnostic(ec_no_corresponding_member_delete, allocation->position, allocation, suffix);
       });
     } else if (!allocations != !deallocations) {
-      pos_diagnostic(allocations ? ec_class_with_op_new_but_no_op_delete : ec_class_with_op_delete_but_no_op_new,
-                     position, class_type->source_corresp.symbol, suffix, suffix);
+      pos_diagnostic(
+          allocations ? ec_class_with_op_new_but_no_op_delete : ec_class_with_op_delete_but_no_op_new,
+          position, class_type->source_corresp.symbol, suffix, suffix);
     }
   }
 }

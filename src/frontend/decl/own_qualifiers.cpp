@@ -26,7 +26,8 @@ an_error_severity severity_for(a_locator declared) {
 void drop_qualifier_of_own_scope(a_locator& declared, bool is_friend) {
   const bool is_instance = innermost_scope().hides_locals_below != 0;
   if (is_friend && !settings.gpp_mode) return;  // it stands in the class
-  if (declared.error_name || is_instance || declared.qualified->class_type || declared.qualified->template_class)
+  if (declared.error_name || is_instance || declared.qualified->class_type ||
+      declared.qualified->template_class)
     return;
   const a_scoped_value level(decl_scope_level, is_friend ? decl_level_around_class() : decl_scope_level);
   const a_scope* scope = decl_scope().il_scope;

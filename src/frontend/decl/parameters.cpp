@@ -82,15 +82,16 @@ a_type* check_and_adjust_parameter_type(a_type* type, a_source_position position
   return type_without_named_address_space_qualifiers(type);
 }
 
-// The name hides others for the rest of the list, but for older compilers. A repeated one is dropped, and only older
-// GNU C++ and GNU's lists of mere names say nothing.
+// The name hides others for the rest of the list, but for older compilers. A repeated one is dropped, and
+// only older GNU C++ and GNU's lists of mere names say nothing.
 void enter_parameter_name(a_locator& locator, a_type* type, const a_func_info& info) {
   const std::vector<a_param_id>& earlier_ones = info.param_ids;
   const bool may_be_repeated =
       settings.gpp_mode ? settings.gnu_version < 40300 : settings.gcc_mode && info.has_identifier_list;
-  const bool is_repeated = std::any_of(earlier_ones.begin(), earlier_ones.end(), [&](const a_param_id& earlier) {
-    return earlier.locator.header == locator.header && !earlier.locator.error_name;
-  });
+  const bool is_repeated =
+      std::any_of(earlier_ones.begin(), earlier_ones.end(), [&](const a_param_id& earlier) {
+        return earlier.locator.header == locator.header && !earlier.locator.error_name;
+      });
   if (is_repeated) {
     if (!may_be_repeated) pos_diagnostic(ec_dupl_param_name, locator.position);
     locator.error_name = true;

@@ -80,10 +80,10 @@ struct a_decl_parse_state {
   bool is_pack = false;                         // a parameter with "..."
   const char* asm_name = nullptr;
   a_source_position asm_name_position;
-  a_symbol* symbol = nullptr;                  // once it is declared
+  a_symbol* symbol = nullptr;           // once it is declared
   bool stands_outside_of_name = false;  // not even in a namespace around what the name's qualifier says
   const a_qualified_name* qualifier_in_class = nullptr;  // Microsoft's `void B::f();` in a class
-  bool has_parenthesized_initializer = false;  // then its "(" has been taken
+  bool has_parenthesized_initializer = false;            // then its "(" has been taken
 
   bool is_named() const { return locator.header != nullptr; }
 };

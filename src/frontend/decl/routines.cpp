@@ -119,7 +119,8 @@ void check_dependencies_of_parameters(const a_routine* routine, const a_type* ty
   for (const a_param_type* parameter : each(routine_type_info(type)->param_type_list)) {
     const an_attribute* attribute = f_find_attribute(ak_carries_dependency, parameter->attributes);
     if (attribute && earlier && !f_find_attribute(ak_carries_dependency, earlier->attributes))
-      pos_diagnostic(ec_carries_dependency_not_on_first_decl, attribute->position, routine->source_corresp.symbol);
+      pos_diagnostic(ec_carries_dependency_not_on_first_decl, attribute->position,
+                     routine->source_corresp.symbol);
     if (earlier) earlier = earlier->next;
   }
 }
@@ -195,16 +196,16 @@ void redeclare_routine(a_decl_parse_state& state, a_routine* routine, const a_re
 // The linker knows a kernel and a function of C by its bare name, whatever namespace it is in.
 void check_unmangled_name(const a_decl_parse_state& state, const a_routine* declared) {
   if (state.locator.error_name) return;
-  for (const a_symbol* other = known_to_translation_unit(state.locator.header->current_symbols[ns_extern]); other;
-       other = known_to_translation_unit(other->next_in_name_chain)) {
+  for (const a_symbol* other = known_to_translation_unit(state.locator.header->current_symbols[ns_extern]);
+       other; other = known_to_translation_unit(other->next_in_name_chain)) {
     const a_routine* routine = other->kind == sk_extern_routine ? other->extern_descr->routine : nullptr;
     if (!routine || routine == declared || routine->source_corresp.name_linkage != nlk_external ||
         routine->builtin_function_kind != bfk_none)
       continue;
     const bool is_elsewhere = other->member_of != innermost_namespace_scope();
     const bool is_lenient = is_elsewhere && !state.specifiers.is_kernel && settings.gpp_mode;
-    return pos_diagnostic(is_lenient ? es_warning : es_error, ec_overloaded_function_linkage, state.locator.position,
-                          routine->source_corresp.symbol);
+    return pos_diagnostic(is_lenient ? es_warning : es_error, ec_overloaded_function_linkage,
+                          state.locator.position, routine->source_corresp.symbol);
   }
 }
 
@@ -286,9 +287,10 @@ void check_std_attributes_of_redeclaration(const a_decl_parse_state& state, cons
   for (an_attribute* list : {state.specifiers.attributes, state.attributes}) {
     for (an_attribute* attribute : each(list)) {
       const bool is_missing =
-          attribute->kind == ak_noreturn ? !routine_type_info(routine->type)->does_not_return
-                                         : attribute->kind == ak_carries_dependency &&
-                                               !f_find_attribute(attribute->kind, routine->source_corresp.attributes);
+          attribute->kind == ak_noreturn
+              ? !routine_type_info(routine->type)->does_not_return
+              : attribute->kind == ak_carries_dependency &&
+                    !f_find_attribute(attribute->kind, routine->source_corresp.attributes);
       if (!attribute->is_std || !is_missing) continue;
       if (attribute->kind == ak_noreturn)
         pos_diagnostic(ec_attr_must_also_appear_in_first_declaration, attribute->position, attribute->name);
@@ -327,8 +329,8 @@ void check_main_function(a_decl_parse_state& state) {
 // typedef const void T; T f();
 void check_void_result(const a_decl_parse_state& state) {
   const a_type* result = f_skip_typerefs(state.type)->return_type;
-  if (is_cplusplus() || !settings.strict_ansi_mode || !is_void_type(result) || !f_get_type_qualifiers(result) ||
-      state.specifiers.has_qualifier)
+  if (is_cplusplus() || !settings.strict_ansi_mode || !is_void_type(result) ||
+      !f_get_type_qualifiers(result) || state.specifiers.has_qualifier)
     return;
   pos_diagnostic(strict_severity(), ec_qualified_void_return_type, state.locator.position);
   if (curr_token == tok_lbrace)

@@ -93,7 +93,8 @@ class a_specifier_scanner {
     diagnostic(ec_overload_anachronism);
     get_token();
     const a_token_kind next = next_token();
-    if (!result_.is_empty || curr_token != tok_identifier || (next != tok_comma && next != tok_semicolon)) return;
+    if (!result_.is_empty || curr_token != tok_identifier || (next != tok_comma && next != tok_semicolon))
+      return;
     result_.declares_something = true;
     while (required_token(tok_identifier, ec_exp_identifier) && loop_token(tok_comma)) continue;
   }
@@ -261,7 +262,8 @@ class a_specifier_scanner {
       diagnostic(ec_storage_class_in_friend_decl);
     } else if (is_in_for_init() && storage_class != sc_auto && storage_class != sc_register) {
       diagnostic(ec_invalid_storage_class_in_for_init);
-    } else if (is_class_member && !result_.is_friend && storage_class != sc_static && storage_class != sc_typedef) {
+    } else if (is_class_member && !result_.is_friend && storage_class != sc_static &&
+               storage_class != sc_typedef) {
       diagnostic(ec_bad_member_storage_class);
     } else if (result_.is_inline && is_cplusplus() && !suits_inline) {
       diagnostic(ec_bad_storage_class_with_inline);
@@ -408,8 +410,8 @@ class a_specifier_scanner {
   // typename T::name
   bool scan_typename() {
     if (has_type()) {
-      pos_diagnostic(settings.microsoft_bugs ? es_warning : es_discretionary_error, ec_invalid_typename_specifier,
-                     pos_curr_token);
+      pos_diagnostic(settings.microsoft_bugs ? es_warning : es_discretionary_error,
+                     ec_invalid_typename_specifier, pos_curr_token);
       get_token();
       return true;
     }

@@ -6,9 +6,9 @@
 #include "frontend/decl/initializer_lists.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/diag/operation_messages.h"
-#include "frontend/il/make_types.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
+#include "frontend/il/make_types.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/members.h"
 #include "frontend/symbols/qualified_names.h"
@@ -25,7 +25,8 @@ namespace {
 
 // Whether the class, or one around it, can't be named by a definition of its members.
 bool is_in_unnamed_class(const a_type* type) {
-  for (const a_scope* scope = type->assoc_scope; scope && scope->kind == sck_class_struct_union; scope = scope->parent)
+  for (const a_scope* scope = type->assoc_scope; scope && scope->kind == sck_class_struct_union;
+       scope = scope->parent)
     if (scope->assoc_type->originally_unnamed) return true;
   return false;
 }

@@ -71,8 +71,9 @@ a_symbol* ordinary_name(a_locator locator, a_tag_use use) {
                                               : peek_id_lookup(locator.header);
 }
 
-// A template's name isn't a tag, but within a class that was made from it, it means that class. And an instance
-// of a template doesn't see a class that was declared later, but when it mentions one, it means that.
+// A template's name isn't a tag, but within a class that was made from it, it means that class. And an
+// instance of a template doesn't see a class that was declared later, but when it mentions one, it means
+// that.
 a_symbol* tag_mentioned_in_template(a_locator locator, a_tag_use use) {
   if (!is_cplusplus() || locator.qualified || locator.error_name) return nullptr;
   a_symbol* symbol = ordinary_name(locator, use);
@@ -84,8 +85,8 @@ a_symbol* tag_mentioned_in_template(a_locator locator, a_tag_use use) {
 
 // In old C, `union S` declares a union of its own when S is a struct further out.
 bool hides_other_tags(const a_symbol* symbol) {
-  const bool is_old = is_cplusplus() ? is_cfront()
-                                     : !settings.c99_mode && !settings.gcc_mode && !settings.microsoft_mode;
+  const bool is_old =
+      is_cplusplus() ? is_cfront() : !settings.c99_mode && !settings.gcc_mode && !settings.microsoft_mode;
   return is_old && symbol->scope_number != decl_scope().number;
 }
 
@@ -98,8 +99,8 @@ a_symbol* find_tag(a_symbol_kind kind, a_locator& locator, a_tag_use use) {
   if (!symbol) return nullptr;
   if (symbol->kind != kind && is_mention(use) && hides_other_tags(symbol)) return nullptr;
   if (symbol->kind != kind && is_cfront() && kind != sk_enum && symbol->kind != sk_enum) {
-    pos_diagnostic(es_warning, ec_tag_kind_incompatible_with_declaration, locator.position, symbol_kind_name(kind),
-                   symbol);
+    pos_diagnostic(es_warning, ec_tag_kind_incompatible_with_declaration, locator.position,
+                   symbol_kind_name(kind), symbol);
   } else if (symbol->kind != kind) {
     pos_diagnostic(ec_tag_kind_incompatible_with_declaration, locator.position, symbol_kind_name(kind),
                    symbol);
@@ -124,7 +125,8 @@ a_symbol* find_tag(a_symbol_kind kind, a_locator& locator, a_tag_use use) {
 bool takes_typedef_for_tag(const a_symbol* symbol) {
   if (!settings.gpp_mode || settings.gnu_version >= 30400) return false;
   const a_type* type = f_skip_typerefs(symbol->type);
-  if (is_class_struct_union_type(type)) return symbol->member_of && symbol->member_of->kind == sck_class_struct_union;
+  if (is_class_struct_union_type(type))
+    return symbol->member_of && symbol->member_of->kind == sck_class_struct_union;
   return type->enum_type && type->originally_unnamed;
 }
 
@@ -140,11 +142,11 @@ a_symbol* make_error_type_symbol(const a_locator& locator) {
 a_symbol* find_named_type(a_symbol_kind kind, a_locator& locator, a_tag_use use) {
   a_symbol* symbol = is_qualified(locator) ? nullptr : ordinary_name(locator, use);
   if (symbol && symbol->kind == sk_class_template && kind != sk_enum) {
-    const bool befriends = use == a_tag_use::friend_declaration && decl_scope().kind == sck_class_struct_union;
-    if (befriends)
-      befriend_template(decl_scope().type, class_template_of(symbol));
-    pos_diagnostic(befriends ? es_warning : es_error, befriends ? ec_bad_friend_decl : ec_not_a_class_or_struct_name,
-                   locator.position);
+    const bool befriends =
+        use == a_tag_use::friend_declaration && decl_scope().kind == sck_class_struct_union;
+    if (befriends) befriend_template(decl_scope().type, class_template_of(symbol));
+    pos_diagnostic(befriends ? es_warning : es_error,
+                   befriends ? ec_bad_friend_decl : ec_not_a_class_or_struct_name, locator.position);
     return make_error_type_symbol(locator);
   }
   if (!symbol || symbol->kind != sk_type || is_error_type(symbol->type)) return nullptr;
@@ -176,7 +178,8 @@ void check_member_class_redeclaration(a_symbol* symbol, a_tag_use use, const a_l
   if (use == a_tag_use::forward_declaration) pos_diagnostic(ec_invalid_nested_class_redecl, locator.position);
   if (symbol->access == scope.access) return;
   const bool is_definition = use == a_tag_use::definition;
-  pos_diagnostic(is_definition ? ec_redecl_changes_access : ec_cannot_change_access, locator.position, symbol);
+  pos_diagnostic(is_definition ? ec_redecl_changes_access : ec_cannot_change_access, locator.position,
+                 symbol);
   if (is_definition) symbol->access = scope.access;
 }
 
@@ -191,7 +194,8 @@ bool stands_around(const a_qualified_name& name) {
 
 // Only Microsoft's compiler lets an enumeration be a member first and get its values elsewhere.
 bool is_enum_of_other_class(a_symbol_kind kind, const a_qualified_name& name) {
-  return kind == sk_enum && name.class_type && name.class_type != decl_scope().type && !settings.microsoft_mode;
+  return kind == sk_enum && name.class_type && name.class_type != decl_scope().type &&
+         !settings.microsoft_mode;
 }
 
 // The class that the qualified name means, if it is one that isn't ambiguous.
@@ -215,9 +219,10 @@ void name_scope_that_declares_class(a_locator& locator) {
   const bool is_class = scope && scope->kind == sck_class_struct_union;
   if (!scope || scope == name.scope || is_class != (name.class_type != nullptr)) return;
   if (settings.strict_ansi_mode)
-    pos_diagnostic(strict_severity(),
-                   is_class ? ec_bad_qualifier_for_nested_class_decl : ec_bad_qualifier_for_delayed_class_definition,
-                   locator.position, symbol->type);
+    pos_diagnostic(
+        strict_severity(),
+        is_class ? ec_bad_qualifier_for_nested_class_decl : ec_bad_qualifier_for_delayed_class_definition,
+        locator.position, symbol->type);
   auto* own_name = alloc_record<a_qualified_name>(name);
   own_name->scope = scope;
   own_name->class_type = is_class ? scope->assoc_type : nullptr;
@@ -229,9 +234,9 @@ void check_type_info_pragma(const a_locator& locator) {
   if (locator.error_name || locator.header->text() != "type_info" || !at_namespace_scope()) return;
   const a_scope* scope = innermost_namespace_scope();
   const char* name = scope->kind == sck_namespace ? scope->assoc_namespace->source_corresp.name : nullptr;
-  const bool is_in_std = settings.ignore_std_namespace ? scope->kind == sck_file
-                                                       : name && std::string_view(name) == "std" &&
-                                                             scope->parent->kind == sck_file;
+  const bool is_in_std = settings.ignore_std_namespace
+                             ? scope->kind == sck_file
+                             : name && std::string_view(name) == "std" && scope->parent->kind == sck_file;
   const bool needs_pragma = !settings.gpp_mode && (!settings.microsoft_mode || is_opencl());
   if (is_in_std && !extract_specific_pragmas(pk_define_type_info) && needs_pragma)
     pos_diagnostic(ec_conflicts_with_predeclared_type_info, locator.position,
@@ -245,15 +250,17 @@ a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool is_fri
   get_token();
   if (kind != sk_enum) scan_class_modifiers(modifiers, kind == sk_union);
   a_tag_use use = a_tag_use::reference;
-  if (definition_follows(kind)) use = a_tag_use::definition;
+  if (definition_follows(kind))
+    use = a_tag_use::definition;
   else if ((curr_token == tok_semicolon && starts_declaration) || enum_base_follows(kind))
     use = a_tag_use::forward_declaration;
   else if (curr_token == tok_semicolon && is_friend && !locator.qualified)
     use = a_tag_use::friend_declaration;
 
   if (locator.qualified && use == a_tag_use::definition) name_scope_that_declares_class(locator);
-  const bool is_outside = locator.qualified && use == a_tag_use::definition &&
-                          (!stands_around(*locator.qualified) || is_enum_of_other_class(kind, *locator.qualified));
+  const bool is_outside =
+      locator.qualified && use == a_tag_use::definition &&
+      (!stands_around(*locator.qualified) || is_enum_of_other_class(kind, *locator.qualified));
   if (locator.qualified && use != a_tag_use::reference) open_scope_of_name(locator);
   if (a_symbol* instance = locator.qualified ? locator.qualified->template_class : nullptr) {
     is_declaration = !is_mention(use);
@@ -267,8 +274,8 @@ a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool is_fri
     }
     locator = make_error_locator();
   }
-  const bool is_of_no_template = !is_mention(use) && in_explicit_specialization() &&
-                                 !locator.error_name && !is_member_of_instance(locator);
+  const bool is_of_no_template = !is_mention(use) && in_explicit_specialization() && !locator.error_name &&
+                                 !is_member_of_instance(locator);
   const a_symbol* ordinary_class = is_of_no_template ? curr_tag_symbol(locator) : nullptr;
   if (ordinary_class) {
     pos_diagnostic(ec_entity_cannot_be_specialized, locator.position, ordinary_class);
@@ -374,8 +381,9 @@ static an_attribute* attributes_for_tag(an_attribute* attributes, bool is_defini
     attribute->next = nullptr;
     if (attribute->is_std && !may_have_std_ones) {
       if (!std::exchange(is_reported, true))
-        pos_diagnostic(is_instantiation ? ec_attribute_on_explicit_instantiation : ec_invalid_attribute_location,
-                       attribute->position);
+        pos_diagnostic(
+            is_instantiation ? ec_attribute_on_explicit_instantiation : ec_invalid_attribute_location,
+            attribute->position);
     } else if (attribute->is_declspec && attribute->kind == ak_aligned && !is_definition) {
       pos_diagnostic(ec_attribute_ignored_on_nondefinition, attribute->position, attribute->name);
     } else {
@@ -412,7 +420,8 @@ a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration) {
   a_symbol* symbol;
   if (scan_qualified_name(qn_is_declarator | qn_no_operator)) {
     const uint64_t last_declaration = decl_seq_counter;
-    symbol = scan_tag_name(kind, starts_declaration, specifiers.is_friend, specifiers.declares_something, modifiers);
+    symbol = scan_tag_name(kind, starts_declaration, specifiers.is_friend, specifiers.declares_something,
+                           modifiers);
     specifiers.is_friend ? hide_new_friend(symbol, last_declaration) : show_friend(symbol);
   } else if (definition_follows(kind)) {
     if (is_scoped) pos_diagnostic(ec_unnamed_scoped_enum, unnamed.position);
@@ -428,7 +437,8 @@ a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration) {
   if (specifiers.declares_something || definition_follows(kind))
     apply_attributes_to_tag(kind, is_class, is_interface, *symbol->type);
   specifiers.defines_tag = definition_follows(kind);
-  if (specifiers.defines_tag && specifiers.is_friend && kind != sk_enum) refuse_friend_definition(specifiers, *symbol);
+  if (specifiers.defines_tag && specifiers.is_friend && kind != sk_enum)
+    refuse_friend_definition(specifiers, *symbol);
   symbol->type->is_scoped_enum |= is_scoped;
   if (is_cplusplus() && kind != sk_enum && symbol->type->incomplete) {
     bool& declared_as_class = symbol->type->class_type_supplement->declared_as_class;

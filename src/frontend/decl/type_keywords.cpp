@@ -32,7 +32,8 @@ a_type* floating_type_for(const a_type_keywords& keywords) {
                       : keywords.basic == tok_float ? fk_float
                                                     : fk_double;
   if (keywords.is_modified()) {
-    if (keywords.sign != tok_error || keywords.length != a_length::long_int || kind == fk_half) return nullptr;
+    if (keywords.sign != tok_error || keywords.length != a_length::long_int || kind == fk_half)
+      return nullptr;
     if (kind == fk_float) report_long_float();
     kind = kind == fk_float ? fk_double : fk_long_double;
   }

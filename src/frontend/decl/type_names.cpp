@@ -228,8 +228,8 @@ static bool is_tag_keyword(a_token_kind kind) {
   return kind == tok_class || kind == tok_struct || kind == tok_union || kind == tok_enum;
 }
 
-// Microsoft's C++ takes all words of a type for one, as in `unsigned int(a)` and `struct S()`; old GNU C++ only
-// where they begin with `struct` or its like. The length of those at that distance, or 0.
+// Microsoft's C++ takes all words of a type for one, as in `unsigned int(a)` and `struct S()`; old GNU C++
+// only where they begin with `struct` or its like. The length of those at that distance, or 0.
 static size_t length_of_type_words(size_t start = 0) {
   const bool is_old_gnu = settings.gpp_mode && settings.gnu_version < 30400;
   if (!settings.microsoft_mode && !(is_old_gnu && is_tag_keyword(peek_token(start).kind))) return 0;
@@ -393,7 +393,8 @@ static bool may_define_type_in(a_decl_context context) {
   return !is_cplusplus() || (is_old_gnu && context == a_decl_context::type_name);
 }
 
-static a_type* type_name_in(a_decl_context context, a_decl_context declarator_context, bool* defines_type = nullptr) {
+static a_type* type_name_in(a_decl_context context, a_decl_context declarator_context,
+                            bool* defines_type = nullptr) {
   const a_decl_specifiers specifiers = decl_specifiers(context);
   if (specifiers.is_empty) {
     syntax_error(ec_exp_type_specifier);

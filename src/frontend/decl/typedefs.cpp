@@ -21,7 +21,8 @@ namespace {
 void check_repeated_member_typedef(const a_decl_parse_state& state, const a_symbol* earlier) {
   const bool names_class = f_skip_typerefs(state.type) == decl_scope().il_scope->assoc_type;
   const bool changes_access = !settings.strict_ansi_mode && earlier->access != decl_scope().access;
-  if (changes_access && !names_class) return pos_diagnostic(ec_cannot_change_access, state.locator.position, earlier);
+  if (changes_access && !names_class)
+    return pos_diagnostic(ec_cannot_change_access, state.locator.position, earlier);
   pos_diagnostic(settings.strict_ansi_mode ? es_error : es_warning,
                  names_class ? ec_class_and_member_name_conflict : ec_duplicate_typedef_in_class,
                  state.locator.position);
@@ -64,7 +65,8 @@ void name_unnamed_tag(a_type* type, const char* name) {
 
 void check_size_t_declaration(const a_decl_parse_state& state) {
   const a_scope* scope = is_cplusplus() ? decl_scope().il_scope : nullptr;
-  const bool is_in_std = scope && scope->kind == sck_namespace && scope->assoc_namespace->source_corresp.name &&
+  const bool is_in_std = scope && scope->kind == sck_namespace &&
+                         scope->assoc_namespace->source_corresp.name &&
                          std::string_view(scope->assoc_namespace->source_corresp.name) == "std";
   if ((decl_scope_level != file_scope_depth && !is_in_std) || !state.is_named() ||
       state.locator.header->text() != "size_t")

@@ -53,11 +53,12 @@ a_variable* new_variable(const a_decl_parse_state& state) {
 
 // for (int i = 0; ...) where Microsoft's old rule makes `i` known behind the loop, too.
 void warn_of_hidden_name_around_loop(const a_locator& name) {
-  if (!settings.microsoft_mode || !settings.use_nonstandard_for_init_scope || !is_cplusplus() || !name.header ||
-      innermost_scope().declares != a_declared_part::for_init)
+  if (!settings.microsoft_mode || !settings.use_nonstandard_for_init_scope || !is_cplusplus() ||
+      !name.header || innermost_scope().declares != a_declared_part::for_init)
     return;
   const a_symbol* hidden = peek_id_lookup(name.header);
-  if (!hidden || hidden->scope_number != scope_stack[depth_scope_stack - 1].number || is_known_behind_loop(hidden))
+  if (!hidden || hidden->scope_number != scope_stack[depth_scope_stack - 1].number ||
+      is_known_behind_loop(hidden))
     return;
   a_diagnostic message(ec_for_init_hides_declaration, name.position);
   message.add_diag_info(ec_for_init_hidden_declaration, {hidden->position});
@@ -92,7 +93,8 @@ void redeclare_variable(a_decl_parse_state& state, a_variable* variable, const a
     fixup->variable = variable;
   }
   if (is_cplusplus() && variable->source_corresp.symbol)
-    check_exception_specification_of_pointer(state.type, variable->source_corresp.symbol, state.locator.position);
+    check_exception_specification_of_pointer(state.type, variable->source_corresp.symbol,
+                                             state.locator.position);
   variable->type = composite_type(variable->type, state.type);
   if (info.external_symbol) info.external_symbol->extern_descr->type = variable->type;
   variable->storage_class =
@@ -210,7 +212,8 @@ void check_for_missing_initializer(const a_decl_parse_state& state) {
     return pos_diagnostic(ec_missing_initializer_on_reference, state.locator.position, state.symbol);
   const bool in_constant_space = address_space_of(state.type) == as_constant;
   const bool is_const = is_const_qualified_type(state.type) || in_constant_space;
-  const bool is_member_of_gnu_instance = settings.gpp_mode && innermost_scope().instance && state.locator.qualified;
+  const bool is_member_of_gnu_instance =
+      settings.gpp_mode && innermost_scope().instance && state.locator.qualified;
   if (is_opencl() && in_constant_space && state.storage_class != sc_auto) {
     pos_diagnostic(es_error, ec_missing_initializer_on_const, state.locator.position, state.symbol);
   } else if (is_const && (is_cplusplus() || !at_namespace_scope())) {
@@ -220,7 +223,8 @@ void check_for_missing_initializer(const a_decl_parse_state& state) {
     else
       pos_diagnostic(is_cplusplus() && !is_member_of_gnu_instance ? es_error : es_warning,
                      ec_missing_initializer_on_const, state.locator.position, state.symbol);
-  } else if (!is_const && (is_cplusplus() || !at_namespace_scope()) && has_const_member(skip_array_types(state.type))) {
+  } else if (!is_const && (is_cplusplus() || !at_namespace_scope()) &&
+             has_const_member(skip_array_types(state.type))) {
     pos_diagnostic(is_cplusplus() ? ec_var_with_uninitialized_member : ec_var_with_uninitialized_field,
                    state.locator.position, state.symbol);
   }
@@ -289,7 +293,8 @@ const an_attribute* find_std_alignment(const an_attribute* list) {
 }
 
 // The definition must have it, and all declarations that do must agree.
-void check_alignment_of_redeclaration(const a_decl_parse_state& state, const a_variable& variable, bool is_definition) {
+void check_alignment_of_redeclaration(const a_decl_parse_state& state, const a_variable& variable,
+                                      bool is_definition) {
   const an_attribute* earlier = find_std_alignment(variable.source_corresp.attributes);
   const an_attribute* own = find_std_alignment(state.specifiers.attributes);
   if (!own) own = find_std_alignment(state.attributes);
@@ -317,7 +322,8 @@ void decl_variable(a_decl_parse_state& state, bool has_initializer) {
   a_variable* variable = state.symbol->variable;
   check_dll_attributes(state, variable->source_corresp, has_initializer);
   if (state.specifiers.is_thread_local) {
-    if (!has_static_storage(variable)) pos_diagnostic(ec_cannot_use_thread_local_storage, state.locator.position);
+    if (!has_static_storage(variable))
+      pos_diagnostic(ec_cannot_use_thread_local_storage, state.locator.position);
     variable->is_thread_local = has_static_storage(variable);
   }
   const unsigned kind = declaration_kind(state, has_initializer);
@@ -346,9 +352,10 @@ void declare_variable_declarator(a_decl_parse_state& state) {
     if (!is_in_named_register) pos_diagnostic(ec_bad_file_scope_storage_class, state.specifiers.position);
     state.storage_class = is_in_named_register ? sc_extern : sc_unspecified;
   }
-  if (state.specifiers.follows_linkage && state.storage_class == sc_unspecified) state.storage_class = sc_extern;
-  const bool has_initializer = curr_token == tok_assign || state.has_parenthesized_initializer ||
-                               starts_list_initializer(state.type);
+  if (state.specifiers.follows_linkage && state.storage_class == sc_unspecified)
+    state.storage_class = sc_extern;
+  const bool has_initializer =
+      curr_token == tok_assign || state.has_parenthesized_initializer || starts_list_initializer(state.type);
   if (!has_initializer && is_cplusplus()) check_use_of_auto_type(state);
   check_complete_type(state, has_initializer);
   if (is_cplusplus() && !is_array_type(state.type)) check_not_abstract(state.type, state.locator.position);

@@ -1,7 +1,7 @@
 // What the compiler is doing on its own account, and for whom: messages about it say so behind their line.
 //
-// An instance of a template is known from the scope in which it is scanned. For everything else that the program
-// doesn't spell out, whoever scans it holds an a_context_guard meanwhile.
+// An instance of a template is known from the scope in which it is scanned. For everything else that the
+// program doesn't spell out, whoever scans it holds an a_context_guard meanwhile.
 #pragma once
 
 #include <string>
@@ -18,13 +18,14 @@ struct a_message_context {
   an_error_code text;         // among several
   an_error_code text_if_one;  // "detected during ..."
   const a_symbol* symbol;
-  a_source_position position;                        // of whoever asked for it
+  a_source_position position;                      // of whoever asked for it
   const a_template_arg_list* arguments = nullptr;  // with which the symbol is shown
 };
 
 class a_context_guard {
  public:
-  // `instance` is the innermost that is scanned meanwhile, and `asker` the one that stands behind this context.
+  // `instance` is the innermost that is scanned meanwhile, and `asker` the one that stands behind this
+  // context.
   a_context_guard(const a_message_context& context, const a_template_instance* instance,
                   const a_template_instance* asker);
   ~a_context_guard();

@@ -36,7 +36,8 @@ inline thread_local uint64_t total_catastrophes = 0;
 
 struct a_template_arg_list;
 
-// The value for a "%s", "%t", "%n" or "%p", or the arguments for a "%na". The inserts of each kind are numbered in the order given.
+// The value for a "%s", "%t", "%n" or "%p", or the arguments for a "%na". The inserts of each kind are
+// numbered in the order given.
 struct an_insert {
   an_insert(const char* text) : value(std::string_view(text ? text : "")) {}
   an_insert(std::string_view text) : value(text) {}
@@ -46,7 +47,8 @@ struct an_insert {
   an_insert(a_source_position position) : value(position) {}
   an_insert(const a_template_arg_list* arguments) : value(arguments) {}
 
-  std::variant<std::string_view, const a_type*, const a_symbol*, a_source_position, const a_template_arg_list*>
+  std::variant<std::string_view, const a_type*, const a_symbol*, a_source_position,
+               const a_template_arg_list*>
       value;
 };
 using an_insert_list = std::initializer_list<an_insert>;

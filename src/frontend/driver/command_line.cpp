@@ -240,7 +240,8 @@ void set_pch_mode(a_pch_mode mode, std::string_view file_name = {}) {
 // Ends the run with the error if there is no directory of the name.
 void check_directory(std::string_view name, an_error_code error) {
   struct stat status;
-  if (stat(std::string(name).c_str(), &status) != 0 || !S_ISDIR(status.st_mode)) command_line_error(error, name);
+  if (stat(std::string(name).c_str(), &status) != 0 || !S_ISDIR(status.st_mode))
+    command_line_error(error, name);
 }
 
 void set_directory(std::string_view& setting, std::string_view name, an_error_code error) {
@@ -425,7 +426,8 @@ std::vector<a_def_undef> proc_command_line(const std::vector<std::string>& words
 void check_options_for_several_sources() {
   if (requests().output || requests().raw_listing || requests().cross_reference)
     command_line_error(ec_cl_output_file_incompatible_with_multiple_inputs);
-  if (precompiled_headers().mode != a_pch_mode::none) command_line_error(ec_cl_pch_incompatible_with_multiple_inputs);
+  if (precompiled_headers().mode != a_pch_mode::none)
+    command_line_error(ec_cl_pch_incompatible_with_multiple_inputs);
 }
 
 std::vector<a_def_undef> proc_command_line_for_preprocessor(const std::vector<std::string>& words,

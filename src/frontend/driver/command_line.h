@@ -18,7 +18,8 @@ std::vector<a_def_undef> proc_command_line(const std::vector<std::string>& words
 // Ends the run if the options name a file that only one source can have.
 void check_options_for_several_sources();
 
-// For a source whose "-D", "-U" and "-I" are `own_words`: those among `words` don't count, and no file is opened.
+// For a source whose "-D", "-U" and "-I" are `own_words`: those among `words` don't count, and no file is
+// opened.
 std::vector<a_def_undef> proc_command_line_for_preprocessor(const std::vector<std::string>& words,
                                                             const std::vector<std::string>& own_words);
 

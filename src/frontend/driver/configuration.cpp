@@ -68,8 +68,9 @@ void dump_configuration() {
       {"WRITE_SIGNOFF_MESSAGE", "1"},
   };
   add_default_settings(items);
-  f_error->print("/* Configuration data for DIZ C/C++ Front End */\n/* version 4.4, built on %s at %s. */\n\n", __DATE__,
-                 __TIME__);
+  f_error->print(
+      "/* Configuration data for DIZ C/C++ Front End */\n/* version 4.4, built on %s at %s. */\n\n", __DATE__,
+      __TIME__);
   for (const auto& [name, value] : items)
     value.empty() ? f_error->print("/*      %s not defined */\n", name.c_str())
                   : f_error->print("#define %s %s\n", name.c_str(), value.c_str());

@@ -177,7 +177,8 @@ void reconcile_language_modes(const std::vector<an_applied_option>& applied) {
   a_mode_check check(applied);
   check.combine_modes();
   is_cplusplus() ? check.refuse_options(c_options) : check.refuse_options(cplusplus_options);
-  if (!settings.microsoft_mode && check.is_given("import_dir")) command_line_error(ec_cl_import_only_in_microsoft);
+  if (!settings.microsoft_mode && check.is_given("import_dir"))
+    command_line_error(ec_cl_import_only_in_microsoft);
   if (!settings.strict_ansi_mode) return;
   il_header.near_and_far_are_enabled = false;
   if (check.is_given("anachronisms") || check.is_given("nonconst_ref_anachronism"))

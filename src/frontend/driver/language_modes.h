@@ -7,8 +7,8 @@
 
 namespace fe {
 
-// Settles the dialect and what it is compatible with, before anything is derived from them. Modes that exclude
-// one another end the run, and so do options that the language doesn't have.
+// Settles the dialect and what it is compatible with, before anything is derived from them. Modes that
+// exclude one another end the run, and so do options that the language doesn't have.
 void reconcile_language_modes(const std::vector<an_applied_option>& applied);
 
 // The same for what has been derived.

@@ -166,7 +166,8 @@ an_exit_status compile(const a_compilation& compilation, a_time_used& total) {
 }
 
 // The frame of every run. `work` gives the status unless a fatal message ends it.
-an_exit_status run(const std::string& source_name, std::string& log, const std::function<an_exit_status()>& work) {
+an_exit_status run(const std::string& source_name, std::string& log,
+                   const std::function<an_exit_status()>& work) {
   an_output log_output(log);
   f_error = f_debug = &log_output;
   settings.primary_source_file_name = source_name.c_str();
@@ -186,7 +187,8 @@ an_exit_status preprocess_secondary_source(const a_compilation& compilation, con
                                            std::string& text, std::string& log) {
   an_exit_status status = exit_terminated;
   const auto work = [&] {
-    std::vector<a_def_undef> definitions = proc_command_line_for_preprocessor(compilation.options, source.options);
+    std::vector<a_def_undef> definitions =
+        proc_command_line_for_preprocessor(compilation.options, source.options);
     if (compilation.change_settings) compilation.change_settings();
     settings.do_preprocessing_only = true;
     fe_translation_unit_init(std::move(definitions));

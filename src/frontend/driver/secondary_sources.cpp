@@ -19,7 +19,8 @@ namespace fe {
 namespace {
 
 // The tokens of the source, or none after an error.
-std::string_view preprocessed_text(const a_secondary_source& source, const a_source_preprocessor& preprocess) {
+std::string_view preprocessed_text(const a_secondary_source& source,
+                                   const a_source_preprocessor& preprocess) {
   std::string text, log;
   const an_exit_status status = preprocess(source, text, log);
   f_error->write(log);
@@ -43,7 +44,8 @@ void read_source(const char* name, std::string_view text) {
 
 }  // namespace
 
-void read_secondary_sources(const std::vector<a_secondary_source>& sources, const a_source_preprocessor& preprocess) {
+void read_secondary_sources(const std::vector<a_secondary_source>& sources,
+                            const a_source_preprocessor& preprocess) {
   if (!settings.trans_unit_test_mode && !lacks_exported_definitions()) return;
   for (const a_secondary_source& source : sources) {
     const std::string_view text = total_errors ? std::string_view() : preprocessed_text(source, preprocess);

@@ -11,7 +11,9 @@ namespace fe {
 // Traces where the reading of a source begins and ends.
 class a_translation_unit_trace {
  public:
-  explicit a_translation_unit_trace(const char* source_name) : source_name_(source_name) { write("Processing"); }
+  explicit a_translation_unit_trace(const char* source_name) : source_name_(source_name) {
+    write("Processing");
+  }
   ~a_translation_unit_trace() { write("Done processing"); }
   a_translation_unit_trace(const a_translation_unit_trace&) = delete;
   a_translation_unit_trace& operator=(const a_translation_unit_trace&) = delete;
@@ -31,6 +33,7 @@ using a_source_preprocessor =
     std::function<an_exit_status(const a_secondary_source& source, std::string& text, std::string& log)>;
 
 // At the end of the first source. None is read that nobody needs, or behind an error.
-void read_secondary_sources(const std::vector<a_secondary_source>& sources, const a_source_preprocessor& preprocess);
+void read_secondary_sources(const std::vector<a_secondary_source>& sources,
+                            const a_source_preprocessor& preprocess);
 
 }  // namespace fe

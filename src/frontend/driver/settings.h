@@ -61,7 +61,8 @@ inline bool has_array_new_and_delete() {
 }
 // C++ without the habits of any compiler.
 inline bool is_plain_cplusplus() {
-  return is_cplusplus() && !settings.strict_ansi_mode && !settings.microsoft_mode && !settings.gpp_mode && !is_cfront();
+  return is_cplusplus() && !settings.strict_ansi_mode && !settings.microsoft_mode && !settings.gpp_mode &&
+         !is_cfront();
 }
 inline bool is_x86_target() {
   return settings.marchAction == march_x86 || settings.marchAction == march_x86_64;

@@ -34,7 +34,8 @@ bool check_target(const a_binary_operation& operation) {
 void convert_right_operand(const a_binary_operation& operation, bool (*check)(an_operand&)) {
   const auto imaginary = determine_imaginary_operation(operator_of_compound_assignment(operation.op),
                                                        operation.left.type, operation.right.type);
-  if (imaginary && imaginary->op == eok_jmultiply) pos_diagnostic(ec_imaginary_times_assign, operation.position);
+  if (imaginary && imaginary->op == eok_jmultiply)
+    pos_diagnostic(ec_imaginary_times_assign, operation.position);
   if (imaginary)
     cast_operand(imaginary->operand_type(operation.right.type), operation.right);
   else if (check(operation.left) && check(operation.right))

@@ -19,7 +19,8 @@ namespace fe {
 namespace {
 
 a_type* with_lanes_of(const a_type* shape, a_type* element) {
-  return is_vector_type(shape) ? opencl_get_vectortype(element, f_skip_typerefs(shape)->number_of_elements) : element;
+  return is_vector_type(shape) ? opencl_get_vectortype(element, f_skip_typerefs(shape)->number_of_elements)
+                               : element;
 }
 
 unsigned lanes_of(const a_type* type) {
@@ -156,11 +157,13 @@ bool check_alike(const a_builtin_call& call) {
 bool check_select(const a_builtin_call& call) {
   an_operand &a = call.arguments[0], &b = call.arguments[1], &condition = call.arguments[2];
   const bool widens_first = is_vector_type(b.type) && !is_vector_type(a.type);
-  if (widens_first ? !call.convert(a, rvalue_type(b.type)) : !call.convert(b, rvalue_type(a.type))) return false;
+  if (widens_first ? !call.convert(a, rvalue_type(b.type)) : !call.convert(b, rvalue_type(a.type)))
+    return false;
   if (!is_integral_type(skip_vector_type(condition.type)))
     return call.fail(ec_opencl_builtin_select_badcond, condition);
   if (is_vector_type(condition.type) && !is_vector_type(a.type))
-    for (an_operand* value : {&a, &b}) cast_operand(with_lanes_of(condition.type, rvalue_type(value->type)), *value);
+    for (an_operand* value : {&a, &b})
+      cast_operand(with_lanes_of(condition.type, rvalue_type(value->type)), *value);
   a_type* element = skip_vector_type(a.type);
   if (!is_vector_type(condition.type) && is_vector_type(a.type))
     cast_operand(with_lanes_of(a.type, rvalue_type(condition.type)), condition);
@@ -182,7 +185,9 @@ bool check_shuffle(const a_builtin_call& call) {
 
 // Two vectors and for each lane of the result its number in them, which must be known.
 bool check_constant_shuffle(const a_builtin_call& call, a_source_position end) {
-  const auto fail = [&](an_operand& argument) { return call.fail(ec_kiv_builtin_shufflevector_bad_type, argument); };
+  const auto fail = [&](an_operand& argument) {
+    return call.fail(ec_kiv_builtin_shufflevector_bad_type, argument);
+  };
   const size_t count = call.arguments.size();
   if (count > 0 && !is_vector_type(call.first().type)) return fail(call.first());
   if (count > 1 && !f_identical_types(call.arguments[1].type, call.first_type(), TCF_IGNORE_QUALIFIERS))
@@ -237,7 +242,8 @@ bool check_atomic(const a_builtin_call& call) {
 
 bool check_async_copy(const a_builtin_call& call) {
   an_operand &target = call.arguments[0], &source = call.arguments[1], &event = call.last();
-  const an_address_space space = is_pointer_type(target.type) ? get_pointee_address_space(target.type) : as_none;
+  const an_address_space space =
+      is_pointer_type(target.type) ? get_pointee_address_space(target.type) : as_none;
   if (!is_shared(space)) return call.fail(ec_opencl_builtin_expect_global_local, target);
   a_type* element = rvalue_type(type_pointed_to(target.type));
   const an_address_space other = space == as_local ? as_global : as_local;
@@ -269,13 +275,15 @@ bool check_load_or_store(const a_builtin_call& call) {
   const bool is_writable = element && (!is_store || get_pointee_address_space(type) != as_constant);
   if (is_writable && (is_half ? is_opencl_halftype(element) : opencl_get_basetype_name(element) != nullptr))
     return true;
-  return call.fail(is_half ? ec_opencl_builtin_halfldst_bad_type : ec_opencl_builtin_ldst_bad_type, call.last());
+  return call.fail(is_half ? ec_opencl_builtin_halfldst_bad_type : ec_opencl_builtin_ldst_bad_type,
+                   call.last());
 }
 
 // ---- images: their access is checked wherever they are called ----
 
 bool check_image_query(const a_builtin_call& call) {
-  return get_image_type_info(call.first().type) || call.fail(ec_opencl_builtin_image_expectimage, call.first());
+  return get_image_type_info(call.first().type) ||
+         call.fail(ec_opencl_builtin_image_expectimage, call.first());
 }
 
 bool has_coordinate_of(const an_operand& image, const an_operand& coordinate, bool may_be_float) {
@@ -298,10 +306,11 @@ bool check_image_write(const a_builtin_call& call) {
   const an_image_info* image = get_image_type_info(call.first().type);
   if (!image || analyze_image_type(call.first().type) == read_only_image)
     return call.fail(ec_opencl_builtin_image_expectwriteonlyimage, call.first());
-  a_type* component = call.name.back() == 'f'                       ? float_type(fk_float)
+  a_type* component = call.name.back() == 'f'                          ? float_type(fk_float)
                       : call.name.substr(call.name.size() - 2) == "ui" ? integer_type(ik_unsigned_int)
                                                                        : integer_type(ik_int);
-  return call.convert(call.arguments[1], opencl_get_vectortype(integer_type(ik_int), image->coordinate_width)) &&
+  return call.convert(call.arguments[1],
+                      opencl_get_vectortype(integer_type(ik_int), image->coordinate_width)) &&
          call.convert(call.last(), opencl_get_vectortype(component, 4));
 }
 
@@ -315,15 +324,21 @@ struct a_builtin_family {
 
 constexpr a_builtin_family families[] = {
     {1, check_floats,
-     "acos acosh acospi asin asinh asinpi atan atanh atanpi cbrt ceil cos cosh cospi erfc erf lgamma exp exp2 exp10 "
-     "expm1 fabs floor log log2 log10 log1p logb rint round rsqrt sin sinh sinpi sqrt tan tanh tanpi tgamma trunc "
-     "half_cos half_exp half_exp2 half_exp10 half_log half_log2 half_log10 half_recip half_rsqrt half_sin half_sqrt "
-     "half_tan native_cos native_exp native_exp2 native_exp10 native_log native_log2 native_log10 native_recip "
+     "acos acosh acospi asin asinh asinpi atan atanh atanpi cbrt ceil cos cosh cospi erfc erf lgamma exp "
+     "exp2 exp10 "
+     "expm1 fabs floor log log2 log10 log1p logb rint round rsqrt sin sinh sinpi sqrt tan tanh tanpi tgamma "
+     "trunc "
+     "half_cos half_exp half_exp2 half_exp10 half_log half_log2 half_log10 half_recip half_rsqrt half_sin "
+     "half_sqrt "
+     "half_tan native_cos native_exp native_exp2 native_exp10 native_log native_log2 native_log10 "
+     "native_recip "
      "native_rsqrt native_sin native_sqrt native_tan degrees radians sign normalize fast_normalize length "
      "fast_length ilogb isfinite isinf isnan isnormal signbit"},
     {2, check_floats,
-     "atan2 atan2pi copysign fdim fmod hypot nextafter pow powr remainder half_divide half_powr native_divide "
-     "native_powr maxmag minmag cross dot dot3 distance fast_distance isequal isnotequal isgreater isgreaterequal "
+     "atan2 atan2pi copysign fdim fmod hypot nextafter pow powr remainder half_divide half_powr "
+     "native_divide "
+     "native_powr maxmag minmag cross dot dot3 distance fast_distance isequal isnotequal isgreater "
+     "isgreaterequal "
      "isless islessequal islessgreater isordered isunordered fmax fmin"},
     {3, check_floats, "fma mad mix"},
     {2, check_float_and_int, "ldexp rootn pown"},
@@ -350,7 +365,8 @@ constexpr a_builtin_family families[] = {
     {3, check_quad_sums, "kiv_qsad kiv_mqsad"},
     {1, check_atomic, "atom_inc atom_dec atomic_inc atomic_dec"},
     {2, check_atomic,
-     "atom_add atom_sub atom_xchg atom_min atom_max atom_and atom_or atom_xor atomic_add atomic_sub atomic_xchg "
+     "atom_add atom_sub atom_xchg atom_min atom_max atom_and atom_or atom_xor atomic_add atomic_sub "
+     "atomic_xchg "
      "atomic_min atomic_max atomic_and atomic_or atomic_xor"},
     {3, check_atomic, "atom_cmpxchg atomic_cmpxchg"},
     {3, check_image_read, "read_imagef read_imagei read_imageui"},

@@ -1,5 +1,5 @@
-// The rules by which --no_overload_builtin lets OpenCL C call its builtins: each family of functions has its own
-// for the arguments, and messages that name what is expected.
+// The rules by which --no_overload_builtin lets OpenCL C call its builtins: each family of functions has its
+// own for the arguments, and messages that name what is expected.
 #pragma once
 
 #include "frontend/expr/operand.h"

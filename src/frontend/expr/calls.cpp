@@ -91,7 +91,8 @@ bool is_object_of_this_function(const an_operand& object) {
 
 // While an object is built or ends, the functions of derived classes aren't there.
 void check_pure_virtual_call(const an_operand& function) {
-  if (!function.symbol->function->pure_virtual || !expr_stack->potentially_evaluated || !innermost_function_scope)
+  if (!function.symbol->function->pure_virtual || !expr_stack->potentially_evaluated ||
+      !innermost_function_scope)
     return;
   const a_special_function_kind caller = special_kind_of(innermost_function_scope->routine);
   if ((caller == sfk_constructor || caller == sfk_destructor) && is_object_of_this_function(*function.object))
@@ -267,8 +268,8 @@ static an_operand scan_call_of_zero(const an_operand& zero) {
 // ( assignment-expression , ... )
 an_operand scan_function_call(an_operand& function) {
   get_token();
-  if (settings.microsoft_mode && is_cplusplus() && function.is_constant() && is_integral_type(function.type) &&
-      is_false_constant(function.constant))
+  if (settings.microsoft_mode && is_cplusplus() && function.is_constant() &&
+      is_integral_type(function.type) && is_false_constant(function.constant))
     return scan_call_of_zero(function);
   a_stop_token stop(tok_rparen);
   if (scans_own_operands(builtin_kind_of(function))) {

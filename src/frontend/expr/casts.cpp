@@ -121,8 +121,10 @@ bool cast_to_class(a_type* type, an_operand& operand, a_source_position position
 }
 
 bool has_lvalue_casts() {
-  const bool is_old_gnu = settings.gpp_mode ? settings.gnu_version < 30400 : settings.gcc_mode && settings.gnu_version < 40000;
-  const bool is_other_c = settings.C_dialect == C_dialect_pcc || settings.SVR4_C_mode || settings.microsoft_mode;
+  const bool is_old_gnu =
+      settings.gpp_mode ? settings.gnu_version < 30400 : settings.gcc_mode && settings.gnu_version < 40000;
+  const bool is_other_c =
+      settings.C_dialect == C_dialect_pcc || settings.SVR4_C_mode || settings.microsoft_mode;
   return is_old_gnu || (is_other_c && !is_cplusplus());
 }
 
@@ -157,7 +159,8 @@ an_operand scan_cast_to_array(a_type* type, a_source_position lparen) {
 }
 
 an_operand scan_cast(a_type* type, a_source_position lparen, a_source_position type_position) {
-  if (settings.microsoft_bugs && is_cplusplus() && is_array_type(type)) return scan_cast_to_array(type, lparen);
+  if (settings.microsoft_bugs && is_cplusplus() && is_array_type(type))
+    return scan_cast_to_array(type, lparen);
   type = check_cast_target_type(type, type_position);
   const unsigned kept = is_cplusplus()       ? keep_for_conversion | keep_bound_functions
                         : has_lvalue_casts() ? keep_lvalues
@@ -252,7 +255,8 @@ an_error_code objection_to_constant_cast(const a_type* type, const an_operand& o
 }  // namespace
 
 bool makes_number_of_constant(const a_type* type) {
-  const bool is_for_number = expr_stack->kind == ek_integral_constant || expr_stack->kind == ek_template_argument;
+  const bool is_for_number =
+      expr_stack->kind == ek_integral_constant || expr_stack->kind == ek_template_argument;
   return is_for_number && expr_stack->evaluated && is_integral_type(type);
 }
 

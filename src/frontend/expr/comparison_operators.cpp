@@ -102,7 +102,8 @@ an_operand do_comparison_operator(const a_binary_operation& operation) {
     a_type* type = check_compatibility_of_pointer_operands(operation);
     check_order_of_pointers(operation);
     change_binary_operand_types(type, operation);
-  } else if (is_cplusplus() && (is_nullptr_type(operation.left.type) || is_nullptr_type(operation.right.type))) {
+  } else if (is_cplusplus() &&
+             (is_nullptr_type(operation.left.type) || is_nullptr_type(operation.right.type))) {
     a_type* type = check_compatibility_of_nullptr_operands(operation);
     change_binary_operand_types(type, operation);
   } else if (is_scoped_enum_type(operation.left.type) || is_scoped_enum_type(operation.right.type)) {

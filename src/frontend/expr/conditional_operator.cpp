@@ -200,7 +200,8 @@ void give_type_to_throw(an_operand& value, const an_operand& other) {
 an_operand scan_conditional_operator(an_operand& condition) {
   get_token();
   const bool omits_value = curr_token == tok_colon && is_gnu();
-  const unsigned kept = operators_yield_objects() && !expr_stack->needs_constant() ? keep_lvalues : keep_nothing;
+  const unsigned kept =
+      operators_yield_objects() && !expr_stack->needs_constant() ? keep_lvalues : keep_nothing;
   if (omits_value) do_operand_transformations(condition, kept);
   an_operand second = omits_value ? make_reusable_operand_copy(condition) : make_error_operand();
   convert_object_to_bool(condition);

@@ -38,8 +38,8 @@ bool convert_class_pointer(a_type* type, an_operand& operand, bool is_implicit) 
   if (!is_to_base && !is_derived_from(to, from)) return false;
   const a_base_path path = is_to_base ? find_base_path(from, to) : find_base_path(to, from);
   // Microsoft's C++ casts to the part that is a direct base.
-  const bool selects_direct_base = path.is_ambiguous && is_to_base && !is_implicit && settings.microsoft_bugs &&
-                                   path.steps.size() == 1;
+  const bool selects_direct_base =
+      path.is_ambiguous && is_to_base && !is_implicit && settings.microsoft_bugs && path.steps.size() == 1;
   if (selects_direct_base) pos_diagnostic(ec_ambiguous_cast_selects_direct_base, operand.position, to);
   if (path.is_ambiguous && is_to_base && !selects_direct_base) {
     error_in_operand(ec_ambiguous_base_class, operand, to);

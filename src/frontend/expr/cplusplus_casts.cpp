@@ -75,7 +75,8 @@ bool is_allowed(a_cast_kind kind, const an_operand& operand, const a_type* to, a
   }
   a_std_conv_descr conversion;
   // A null pointer's constant may become any pointer.
-  const a_conversion_source source = kind == ck_static_cast ? conversion_source(operand) : a_conversion_source{from};
+  const a_conversion_source source =
+      kind == ck_static_cast ? conversion_source(operand) : a_conversion_source{from};
   const bool is_possible = expl_conversion_possible(source, to, ec_bad_cast, conversion);
   const bool is_of_kind = kind == ck_static_cast
                               ? !conversion.is_reinterpret
@@ -190,7 +191,8 @@ void cast_by_object(a_type* type, an_operand& operand, a_source_position positio
 bool check_dynamic_cast_operand(const a_type* type, an_operand& operand) {
   if (operand.is_error()) return false;
   const bool is_reference = is_reference_type(type);
-  const bool has_form = is_reference ? operand.is_lvalue() || is_rvalue_reference_type(type) : is_pointer_type(operand.type);
+  const bool has_form =
+      is_reference ? operand.is_lvalue() || is_rvalue_reference_type(type) : is_pointer_type(operand.type);
   const a_type* object = has_form && !is_reference ? type_pointed_to(operand.type) : operand.type;
   if (has_form && is_class_struct_union_type(object) && !is_incomplete_type(object)) return true;
   error_in_operand(!is_reference                    ? ec_bad_ptr_dynamic_cast_operand
@@ -319,8 +321,8 @@ an_operand scan_functional_cast() {
 an_operand scan_named_cast() {
   const a_source_position position = pos_curr_token;
   const a_cast_kind kind = cast_kind_of(curr_token);
-  embedded_cplusplus_noncompliance_diagnostic(position, kind == ck_dynamic_cast ? ec_rtti_in_embedded_cplusplus
-                                                                                : ec_new_cast_in_embedded_cplusplus);
+  embedded_cplusplus_noncompliance_diagnostic(
+      position, kind == ck_dynamic_cast ? ec_rtti_in_embedded_cplusplus : ec_new_cast_in_embedded_cplusplus);
   get_token();
   a_stop_token stop(tok_rparen);
   a_type* type = scan_type_of_named_cast();

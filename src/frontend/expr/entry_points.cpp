@@ -85,12 +85,14 @@ a_dynamic_init* make_erroneous_init() {
 
 an_expr_node* scan_void_expression(bool in_statement_expression) {
   bool is_used = false;
-  an_expr_node* node = scan_full_expression([&](const an_operand& operand) {
-    is_used = in_statement_expression && ends_statement_expression();
-    if (is_used) return;
-    warn_expression_has_no_effect(operand);
-    warn_if_result_should_be_used(operand);
-  }, drop_value);
+  an_expr_node* node = scan_full_expression(
+      [&](const an_operand& operand) {
+        is_used = in_statement_expression && ends_statement_expression();
+        if (is_used) return;
+        warn_expression_has_no_effect(operand);
+        warn_if_result_should_be_used(operand);
+      },
+      drop_value);
   if (!is_used) set_expr_result_not_used(node);
   return node;
 }
@@ -135,7 +137,8 @@ an_expr_node* scan_return_expression(a_type* return_type, an_error_code mismatch
     warn_if_result_should_be_used(operand);
     const bool is_tolerated = settings.microsoft_mode && !is_cplusplus();
     if (!operand.is_error() && !is_void_type(operand.type) && !is_tolerated)
-      pos_diagnostic(settings.gcc_mode ? es_warning : es_error, ec_value_returned_in_void_function, operand.position);
+      pos_diagnostic(settings.gcc_mode ? es_warning : es_error, ec_value_returned_in_void_function,
+                     operand.position);
   });
   set_expr_result_not_used(node);
   return node;

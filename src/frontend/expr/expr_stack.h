@@ -27,7 +27,7 @@ struct an_expr_stack_entry {
   bool half_reported = false;  // once is enough for an expression
   // The "++" or "--" before the operand, as a property must know it; tok_error once it has been carried out.
   a_token_kind step = tok_error;
-  unsigned char level = 0;     // the lowest precedence of an operator behind the operand that is being scanned
+  unsigned char level = 0;  // the lowest precedence of an operator behind the operand that is being scanned
   a_ref_entry_list pending_refs;
 
   // What a constant condition skips has no value that anybody uses.

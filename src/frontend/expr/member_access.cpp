@@ -87,7 +87,8 @@ void select_base(an_operand& object, const a_type* base) {
 }
 
 // The steps from the class to a virtual base, which other parts of that class don't make ambiguous.
-static bool find_virtual_base(const a_type* type, const a_type* base, std::vector<const a_base_class*>& steps) {
+static bool find_virtual_base(const a_type* type, const a_type* base,
+                              std::vector<const a_base_class*>& steps) {
   for (const a_base_class* step : each(type->class_type_supplement->base_classes)) {
     steps.push_back(step);
     if ((step->is_virtual && step->type == base) || find_virtual_base(step->type, base, steps)) return true;
@@ -184,7 +185,8 @@ an_operand make_implicit_member_operand(a_symbol* member, const a_locator& name)
 a_type* class_of_declared_function() {
   int depth = depth_scope_stack;
   if (scope_stack[depth].kind != sck_func_prototype || expr_stack->potentially_evaluated) return nullptr;
-  while (scope_stack[depth].kind == sck_func_prototype || scope_stack[depth].kind == sck_template_declaration) --depth;
+  while (scope_stack[depth].kind == sck_func_prototype || scope_stack[depth].kind == sck_template_declaration)
+    --depth;
   const a_scope_stack_entry& scope = scope_stack[depth];
   return scope.kind == sck_class_struct_union ? scope.il_scope->assoc_type : nullptr;
 }

@@ -18,8 +18,8 @@ an_operand select_member(const an_operand& object, a_symbol* member, const a_loc
 // error.
 an_operand make_implicit_member_operand(a_symbol* member, const a_locator& name);
 
-// While the type behind the "->" of a member function is scanned, whose parameters have no variables yet: its class, of
-// which the members so far are known. Null elsewhere.
+// While the type behind the "->" of a member function is scanned, whose parameters have no variables yet: its
+// class, of which the members so far are known. Null elsewhere.
 a_type* class_of_declared_function();
 // `this`, also that of a function around a lambda; null where there is none.
 std::optional<an_operand> value_of_this(bool is_needed = true);
@@ -27,8 +27,8 @@ std::optional<an_operand> value_of_this(bool is_needed = true);
 // The part of a class object that is of a base class. An ambiguous or inaccessible base is reported.
 void select_base(an_operand& object, const a_type* base);
 
-// The same for a base that the object's class lists, or a virtual one of any of its bases. There may be others of
-// that class.
+// The same for a base that the object's class lists, or a virtual one of any of its bases. There may be
+// others of that class.
 void select_listed_base(an_operand& object, const a_base_class* base);
 
 bool is_accessible(const a_base_path& path);

@@ -198,8 +198,7 @@ an_operand scan_member_pointer_operator(an_operand& left) {
   do_operand_transformations(member);
   an_operand result = make_error_operand();
   if (check_object_is_allowed(position) && check_not_in_constant_expression(position) &&
-      check_object(left, token == tok_arrow_star) &&
-      !member.is_error()) {
+      check_object(left, token == tok_arrow_star) && !member.is_error()) {
     if (is_ptr_to_member_type(member.type))
       result = select_by_pointer(left, member);
     else

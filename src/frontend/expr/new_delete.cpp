@@ -61,7 +61,8 @@ bool is_member_of_class(a_symbol* functions) {
 }
 
 // Takes the memory and, in a class, perhaps its size. Null if there is none.
-a_routine* choose_usual_deallocation(a_symbol* functions, const an_operand& memory, a_source_position position) {
+a_routine* choose_usual_deallocation(a_symbol* functions, const an_operand& memory,
+                                     a_source_position position) {
   for (const bool takes_size : {false, true}) {
     if (!functions || (takes_size && !is_member_of_class(functions))) break;
     an_arg_operand_list arguments{memory};
@@ -157,9 +158,9 @@ void find_auto_type(a_creation& creation, a_source_position position) {
   const a_source_position start = pos_curr_token;
   an_arg_operand_list& arguments = creation.initializer.emplace(scan_new_arguments());
   if (arguments.size() != 1) pos_diagnostic(ec_cannot_deduce_auto_type, start);
-  creation.type = arguments.size() == 1
-                      ? deduce_auto_type(creation.type, arguments[0], start, ec_inconsistent_deduction_of_auto)
-                      : error_type();
+  creation.type = arguments.size() == 1 ? deduce_auto_type(creation.type, arguments[0], start,
+                                                           ec_inconsistent_deduction_of_auto)
+                                        : error_type();
 }
 
 a_creation scan_creation() {
@@ -234,8 +235,8 @@ a_routine* choose_deallocation(const a_new_delete_supplement& creation, bool is_
     placed->routine->called = true;
     return placed->routine;
   }
-  return choose_usual_deallocation(functions, make_integer_constant_operand(0, make_pointer_type(void_type())),
-                                   position);
+  return choose_usual_deallocation(
+      functions, make_integer_constant_operand(0, make_pointer_type(void_type())), position);
 }
 
 bool may_fail(const a_dynamic_init& init) {
@@ -257,7 +258,8 @@ void check_const_object_is_initialized(const a_new_delete_supplement& creation, 
   if (!is_const_qualified_type(type) && !creation.dynamic_init && has_const_member(type))
     return pos_diagnostic(ec_unnamed_object_with_uninitialized_field, position);
   if (!is_const_qualified_type(type) || is_cfront() || settings.microsoft_mode) return;
-  if (!is_class_struct_union_type(type)) return pos_diagnostic(ec_missing_initializer_on_unnamed_const, position);
+  if (!is_class_struct_union_type(type))
+    return pos_diagnostic(ec_missing_initializer_on_unnamed_const, position);
   const an_object_init* object = creation.dynamic_init ? creation.dynamic_init->object : nullptr;
   if (!object || !object->constructor || object->constructor->compiler_generated)
     pos_diagnostic(ec_missing_default_constructor_on_unnamed_const, position, f_skip_typerefs(type));
@@ -309,8 +311,8 @@ an_operand scan_new_operator() {
   if (!placement.empty() && !is_error_type(created.type))
     creation.type = f_make_qualified_type(
         created.type, getAddressSpaceQualifier(get_pointee_address_space(placement[0].type)));
-  bool is_valid = scan_new_initializer(creation, created.initializer, position) && !is_error_type(creation.type) &&
-                  check_not_in_constant_expression(position);
+  bool is_valid = scan_new_initializer(creation, created.initializer, position) &&
+                  !is_error_type(creation.type) && check_not_in_constant_expression(position);
   if (created.count) {
     creation.count = make_node_from_operand(*created.count);
     is_valid &= !created.count->is_error();
@@ -364,18 +366,21 @@ an_operand scan_delete_operator() {
     pos_diagnostic(ec_delete_of_incomplete_class, pointer.position);
   // A const object ends like any other.
   an_operand memory = pointer;
-  cast_operand(make_pointer_type(f_make_qualified_type(make_unqualified_type(deletion.type),
-                                                       f_get_type_qualifiers(deletion.type) & TQ_ADDRESS_SPACE)),
-               memory);
+  cast_operand(
+      make_pointer_type(f_make_qualified_type(make_unqualified_type(deletion.type),
+                                              f_get_type_qualifiers(deletion.type) & TQ_ADDRESS_SPACE)),
+      memory);
   deletion.routine = choose_usual_deallocation(
-      find_allocation_functions(tok_delete, deletion.is_array, is_global ? nullptr : deletion.type), memory, position);
+      find_allocation_functions(tok_delete, deletion.is_array, is_global ? nullptr : deletion.type), memory,
+      position);
   if (!deletion.routine) {
     pos_diagnostic(deletion.is_array ? ec_no_array_new_delete_operator : ec_no_appropriate_delete, position);
     return make_error_operand();
   }
   deletion.destructor = destructor_for_object(deletion.type, position);
   // A virtual destructor knows the whole object's class, and so the function that takes its memory back.
-  const a_function_supplement* destructor = deletion.destructor ? function_supplement(deletion.destructor) : nullptr;
+  const a_function_supplement* destructor =
+      deletion.destructor ? function_supplement(deletion.destructor) : nullptr;
   if (destructor && destructor->is_virtual && !is_global && !deletion.is_array) deletion.routine = nullptr;
   deletion.arguments = make_node_from_operand(pointer);
   an_operand result = make_new_delete_operand(deletion, void_type());
@@ -393,7 +398,8 @@ a_routine* deallocation_for_destructor(a_type* class_type, a_source_position pos
   }
   a_routine* routine = in_expr_context(ek_normal, [&] {
     return choose_usual_deallocation(find_allocation_functions(tok_delete, false, class_type),
-                                     make_integer_constant_operand(0, make_pointer_type(void_type())), position);
+                                     make_integer_constant_operand(0, make_pointer_type(void_type())),
+                                     position);
   });
   if (!routine)
     pos_diagnostic(ec_no_default_delete_in_virtual_dtor, position);

@@ -23,7 +23,8 @@ struct a_found_field {
 
 a_symbol* find_own_field(const a_type* type) {
   const bool has_fields = is_class_struct_union_type(type) && !is_incomplete_type(type);
-  return has_fields ? find_in_member_table(f_skip_typerefs(type)->assoc_scope, locator_for_curr_id.header) : nullptr;
+  return has_fields ? find_in_member_table(f_skip_typerefs(type)->assoc_scope, locator_for_curr_id.header)
+                    : nullptr;
 }
 
 a_targ_size_t offset_in_struct(const a_symbol* field) {
@@ -66,7 +67,8 @@ std::optional<an_operand> select_field_of_any_struct(an_operand& object, bool th
   const bool is_place = through_pointer
                             ? is_pointer_type(object.type) || (is_old && is_integral_type(object.type))
                             : object.is_lvalue();
-  const a_type* type = is_pointer_type(object.type) && through_pointer ? type_pointed_to(object.type) : object.type;
+  const a_type* type =
+      is_pointer_type(object.type) && through_pointer ? type_pointed_to(object.type) : object.type;
   if (!is_place || find_own_field(type)) return std::nullopt;
 
   const a_found_field found = find_field_of_any_struct();

@@ -7,7 +7,8 @@
 
 namespace fe {
 
-// For the name at the current token. Nothing, if the object has such a field itself or the language is another.
+// For the name at the current token. Nothing, if the object has such a field itself or the language is
+// another.
 std::optional<an_operand> select_field_of_any_struct(an_operand& object, bool through_pointer);
 
 }  // namespace fe

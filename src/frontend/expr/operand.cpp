@@ -58,17 +58,20 @@ an_expr_node* clone_selected_field(an_expr_node* node) {
   an_expr_node* object = node->operands;
   a_field* field = object->next->field;
   return field_lvalue_selection_expr(
-      is_operation(node, eok_dot_field) ? clone_lvalue_for_reuse(object) : clone_expr_for_reuse(object), field);
+      is_operation(node, eok_dot_field) ? clone_lvalue_for_reuse(object) : clone_expr_for_reuse(object),
+      field);
 }
 
 an_expr_node* clone_choice_of_objects(an_expr_node* node) {
   an_expr_node* condition = node->operands;
   an_expr_node* second = condition->next;
   an_expr_node* third = second->next;
-  an_expr_node* again = make_lvalue_operator_node(
-      eok_question, node->type,
-      chain({clone_expr_for_reuse(condition), clone_lvalue_for_reuse(second), clone_lvalue_for_reuse(third)}));
-  again->operation.returns_lvalue_instead_of_usual_rvalue = node->operation.returns_lvalue_instead_of_usual_rvalue;
+  an_expr_node* again =
+      make_lvalue_operator_node(eok_question, node->type,
+                                chain({clone_expr_for_reuse(condition), clone_lvalue_for_reuse(second),
+                                       clone_lvalue_for_reuse(third)}));
+  again->operation.returns_lvalue_instead_of_usual_rvalue =
+      node->operation.returns_lvalue_instead_of_usual_rvalue;
   return again;
 }
 
@@ -79,8 +82,8 @@ an_expr_node* clone_through_address(an_expr_node* node) {
   return add_indirection_to_node(again);
 }
 
-// A second lvalue of the same object. Bit-fields and components of vectors have no address, so they are selected
-// once more.
+// A second lvalue of the same object. Bit-fields and components of vectors have no address, so they are
+// selected once more.
 an_expr_node* clone_lvalue_for_reuse(an_expr_node* node) {
   check_stack();
   if (is_invariant_expr(node, true)) return copy_expr_tree(node);
@@ -88,11 +91,13 @@ an_expr_node* clone_lvalue_for_reuse(an_expr_node* node) {
   if (is_operation(node, eok_question)) return clone_choice_of_objects(node);
   if (is_operation(node, eok_comma)) return clone_lvalue_for_reuse(node->operands->next);
   if (is_operation(node, eok_vector_proj))
-    return vector_lvalue_proj_expr(clone_lvalue_for_reuse(node->operands), node->type, node->component_selector);
+    return vector_lvalue_proj_expr(clone_lvalue_for_reuse(node->operands), node->type,
+                                   node->component_selector);
   if (is_operation(node, eok_vector_subscript)) {
     an_expr_node* index = node->operands->next;
-    return make_lvalue_operator_node(eok_vector_subscript, node->type,
-                                     chain({clone_lvalue_for_reuse(node->operands), clone_expr_for_reuse(index)}));
+    return make_lvalue_operator_node(
+        eok_vector_subscript, node->type,
+        chain({clone_lvalue_for_reuse(node->operands), clone_expr_for_reuse(index)}));
   }
   // An assignment gives what it has assigned to.
   if (node->operation.returns_lvalue_instead_of_usual_rvalue) return clone_lvalue_for_reuse(node->operands);
@@ -246,7 +251,8 @@ an_operand make_reusable_operand_copy(an_operand& operand) {
   an_operand copy = operand;
   copy.ref_entry = nullptr;
   if (operand.is_expression())
-    copy.expr = operand.is_lvalue() ? clone_lvalue_for_reuse(operand.expr) : clone_expr_for_reuse(operand.expr);
+    copy.expr =
+        operand.is_lvalue() ? clone_lvalue_for_reuse(operand.expr) : clone_expr_for_reuse(operand.expr);
   return copy;
 }
 

@@ -214,7 +214,8 @@ static bool revert_to_lvalue(an_expr_node* node) {
 }
 
 void ignore_casts_of_object(an_operand& target) {
-  if (!settings.gcc_mode || settings.gnu_version >= 40000 || !target.is_expression() || target.is_lvalue()) return;
+  if (!settings.gcc_mode || settings.gnu_version >= 40000 || !target.is_expression() || target.is_lvalue())
+    return;
   an_expr_node* node = target.expr;
   while (is_operation(node, eok_cast) && !is_void_type(node->type)) node = node->operands;
   if (node == target.expr || node->is_lvalue || !revert_to_lvalue(node)) return;

@@ -47,7 +47,8 @@ a_type* check_compatibility_of_pointer_operands(const a_binary_operation& operat
 // The type of a comparison of scalars.
 a_type* boolean_result_type();
 
-// In the argument of a template, an operator takes only numbers. Reports another operand at the position; then false.
+// In the argument of a template, an operator takes only numbers. Reports another operand at the position;
+// then false.
 bool check_operand_of_template_argument(const an_operand& operand, a_source_position position);
 
 // The truth of a scalar operand, if it is known.

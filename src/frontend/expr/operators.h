@@ -145,8 +145,8 @@ void warn_about_shift_count(const a_binary_operation& operation, const a_type* s
 
 // Reports an operator that has no place in a constant expression; then false.
 bool check_not_in_constant_expression(a_source_position position);
-// The same for one that takes an address, which some constants are, and for one that looks behind an address or
-// into an object, which of those only initializers do.
+// The same for one that takes an address, which some constants are, and for one that looks behind an address
+// or into an object, which of those only initializers do.
 bool check_address_is_allowed(a_source_position position);
 bool check_object_is_allowed(a_source_position position);
 

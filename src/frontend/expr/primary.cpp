@@ -152,13 +152,15 @@ static an_operand operand_for_shared_variable(const a_symbol* field) {
 
 // A template's parameter may be a reference.
 static an_operand operand_for_constant(const a_constant& constant) {
-  if (constant.kind != ck_address || !is_reference_type(constant.type)) return make_constant_operand(constant);
+  if (constant.kind != ck_address || !is_reference_type(constant.type))
+    return make_constant_operand(constant);
   return make_expression_operand(
       add_ref_indirection_to_node(make_node_from_operand(make_constant_operand(constant))));
 }
 
 an_operand operand_for_symbol(a_symbol* symbol) {
-  const a_scoped_value naming(naming_class, naming_class ? naming_class : class_naming(symbol, locator_for_curr_id));
+  const a_scoped_value naming(naming_class,
+                              naming_class ? naming_class : class_naming(symbol, locator_for_curr_id));
   if (symbol->is_function()) return operand_for_function(symbol);
   a_ref_entry* reference = ref_entry(symbol, pos_curr_token);
   switch (symbol->kind) {
@@ -216,7 +218,8 @@ a_symbol* declare_undefined_name(a_locator& locator) {
   if (next_token() == tok_lparen && !is_cplusplus() && !expr_stack->needs_constant()) {
     decl_default_function(symbol);
     const bool is_strict = settings.c99_mode && settings.strict_ansi_mode;
-    pos_diagnostic(is_strict ? ec_undefined_identifier : ec_implicit_func_decl, locator.position, symbol->name());
+    pos_diagnostic(is_strict ? ec_undefined_identifier : ec_implicit_func_decl, locator.position,
+                   symbol->name());
   } else {
     report_undefined_name(symbol);
   }
@@ -281,7 +284,8 @@ static bool literal_is_allowed() {
   if (expr_stack->kind == ek_pp) return curr_token == tok_int_constant || curr_token == tok_char_constant;
   if (!expr_stack->is_constant_expression()) return true;
   if (expr_stack->kind == ek_integral_constant) return !is_float && curr_token != tok_string_literal;
-  return !is_float || expr_stack->kind != ek_template_argument || settings.gpp_mode || settings.microsoft_mode;
+  return !is_float || expr_stack->kind != ek_template_argument || settings.gpp_mode ||
+         settings.microsoft_mode;
 }
 
 an_operand scan_literal() {

@@ -1,5 +1,5 @@
-// Members that Microsoft's `__declspec(property(get = f, put = g))` declares. They have no place in the object:
-// reading one calls the first member function, and assigning to it the second.
+// Members that Microsoft's `__declspec(property(get = f, put = g))` declares. They have no place in the
+// object: reading one calls the first member function, and assigning to it the second.
 #include "frontend/expr/properties.h"
 
 #include "frontend/decl/attributes.h"
@@ -44,7 +44,8 @@ an_operand call_accessor(an_accessor kind, const an_operand& object, const an_at
   a_locator locator = make_locator(name, position);
   a_symbol* accessor = class_qualified_id_lookup(locator, f_skip_typerefs(object.type));
   if (!accessor || !accessor->is_function()) {
-    pos_diagnostic(is_put ? ec_put_property_function_missing : ec_get_property_function_missing, position, name);
+    pos_diagnostic(is_put ? ec_put_property_function_missing : ec_get_property_function_missing, position,
+                   name);
     return make_error_operand();
   }
   an_operand function = select_member(object, accessor, locator);

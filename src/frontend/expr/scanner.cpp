@@ -213,7 +213,7 @@ an_operand scan_binary_operator(const an_operator_info& info, an_operand& left) 
   get_token();
   const a_precedence level = is_assignment ? prec_assignment : a_precedence(info.precedence + 1);
   const bool is_skipped = short_circuits(info.op, left);
-  const unsigned kept_of_right = is_cpp                                                       ? keep_for_conversion
+  const unsigned kept_of_right = is_cpp ? keep_for_conversion
                                  : info.precedence == prec_comma && operators_yield_objects() ? keep_lvalues
                                                                                               : keep_nothing;
   an_operand right = scan_conditional_rvalue(level, is_skipped, kept_of_right);

@@ -97,7 +97,8 @@ bool check_selected_object(an_operand& object, bool through_pointer) {
                      : through_pointer ? ec_expr_not_ptr_to_struct_or_union
                                        : ec_expr_not_struct_or_union,
                      object);
-  else if (is_incomplete_type(type) && !(is_cplusplus() && f_skip_typerefs(type) == class_of_declared_function()))
+  else if (is_incomplete_type(type) &&
+           !(is_cplusplus() && f_skip_typerefs(type) == class_of_declared_function()))
     error_in_operand(
         through_pointer ? ec_ptr_to_incomplete_class_type_not_allowed : ec_incomplete_type_not_allowed,
         object);
@@ -120,7 +121,8 @@ a_symbol* instance_for_conversion_name(const a_locator& locator, const a_type* c
   for (const a_conversion_function* function : conversion_functions_of(class_type, true)) {
     a_symbol* symbol = function->function;
     if (symbol->kind != sk_function_template) continue;
-    if (a_symbol* instance = function_for_conversion(*symbol->templ, locator.qualified->type)) return instance;
+    if (a_symbol* instance = function_for_conversion(*symbol->templ, locator.qualified->type))
+      return instance;
   }
   return nullptr;
 }
@@ -189,8 +191,8 @@ an_operand do_vector_subscript(const a_binary_operation& operation) {
     error_in_operand(ec_opencl_vector_subscript, index);
   if (!check_integral_or_enum_operand(index)) return operation.fail();
   if (!index.is_constant() || index.constant.kind != ck_integer)
-    return make_part_operand(eok_vector_subscript, type_of_component(skip_vector_type(vector.type), vector), vector,
-                             make_node_from_operand(index));
+    return make_part_operand(eok_vector_subscript, type_of_component(skip_vector_type(vector.type), vector),
+                             vector, make_node_from_operand(index));
   if (index.constant.integer_value < vector_num_element(vector.type))
     return construct_vector_projection(vector, vector_element_selector(index.constant.integer_value));
   error_in_operand(ec_subscript_out_of_range, index);

@@ -2,10 +2,10 @@
 #include "frontend/classes/special_members.h"
 #include "frontend/classes/virtual_functions.h"
 #include "frontend/diag/operation_messages.h"
+#include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/operand_checks.h"
 #include "frontend/expr/operators.h"
-#include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_types.h"
@@ -42,7 +42,8 @@ bool initialize_exception(an_operand& value, a_throw_supplement& thrown) {
   const bool is_parameter =
       value.is_expression() && value.expr->kind == enk_variable && value.expr->variable->is_parameter;
   // Who catches it may still need what lives around the `try`.
-  if (is_class_struct_union_type(thrown.type) && !is_parameter) move_own_object(value, thrown.type, depth_around_try_block);
+  if (is_class_struct_union_type(thrown.type) && !is_parameter)
+    move_own_object(value, thrown.type, depth_around_try_block);
   thrown.dynamic_init = initialize_object_from(value, thrown.type);
   if (!thrown.dynamic_init) return false;
   add_destructor(thrown.dynamic_init, thrown.type, value.position);

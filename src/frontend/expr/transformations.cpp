@@ -80,13 +80,15 @@ void read_lvalue_node(an_expr_node* node) {
 }
 
 void conv_lvalue_to_rvalue(an_operand& operand, bool is_dropped) {
-  const bool is_void = is_void_type(operand.type) || (is_dropped && is_cplusplus() && is_incomplete_type(operand.type));
+  const bool is_void =
+      is_void_type(operand.type) || (is_dropped && is_cplusplus() && is_incomplete_type(operand.type));
   if (is_incomplete_type(operand.type) && !is_void) error_in_operand(ec_incomplete_type_not_allowed, operand);
   if (!check_lvalue_access(operand)) return;
   reading_lvalue(operand);
   if (expr_stack->needs_constant()) return read_lvalue_as_constant(operand);
   const a_variable* variable = variable_of(operand);
-  if (is_read_as_constant(variable)) return replace_by_value_of_variable(operand, *var_constant_value(variable));
+  if (is_read_as_constant(variable))
+    return replace_by_value_of_variable(operand, *var_constant_value(variable));
   an_expr_node* node = operand.expr;
   if (is_void) {
     // There is nothing to read behind a `void*`; only the address is computed.

@@ -82,7 +82,8 @@ an_operand scan_pack_size_operator(a_source_position start) {
   return size;
 }
 
-an_operand scan_measuring_operator(an_operand (*measure)(const a_measured_operand&), bool expects_parenthesis = false) {
+an_operand scan_measuring_operator(an_operand (*measure)(const a_measured_operand&),
+                                   bool expects_parenthesis = false) {
   const a_source_position start = pos_curr_token;
   get_token();
   if (curr_token == tok_ellipsis && is_cplusplus()) return scan_pack_size_operator(start);
@@ -105,7 +106,8 @@ bool is_bit_field(const a_measured_operand& operand) {
 
 // GNU C gives void and functions the size 1.
 an_operand measure_size(const a_measured_operand& operand) {
-  if (is_bit_field(operand) && settings.C_dialect != C_dialect_pcc) return refuse(ec_sizeof_bit_field, operand);
+  if (is_bit_field(operand) && settings.C_dialect != C_dialect_pcc)
+    return refuse(ec_sizeof_bit_field, operand);
   const bool is_function = is_function_type(operand.type);
   if (is_function || is_void_type(operand.type)) {
     const an_error_code message = is_function ? ec_sizeof_function : ec_incomplete_type_not_allowed;
@@ -172,7 +174,8 @@ an_operand scan_offsetof_designator(a_type* type) {
 // Whether the object that an lvalue selects from lies where only the whole object knows.
 bool is_in_virtual_base(const an_expr_node* lvalue) {
   for (; lvalue && lvalue->kind == enk_operation; lvalue = lvalue->operands) {
-    const bool is_selection = is_operation(lvalue, eok_dot_field) || is_operation(lvalue, eok_points_to_field);
+    const bool is_selection =
+        is_operation(lvalue, eok_dot_field) || is_operation(lvalue, eok_points_to_field);
     if (is_selection && lvalue->operands->next->field->is_virtual_base) return true;
   }
   return false;

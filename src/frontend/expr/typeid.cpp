@@ -60,7 +60,8 @@ an_operand scan_typeid_operator() {
   if (is_reference_type(operand.type)) operand.type = type_pointed_to(operand.type);
   operand.type = f_skip_typerefs(operand.type);
   if (is_class_struct_union_type(operand.type) && is_incomplete_type(operand.type)) {
-    pos_diagnostic(settings.microsoft_mode ? ec_typeid_of_incomplete_type : ec_incomplete_type_not_allowed, position);
+    pos_diagnostic(settings.microsoft_mode ? ec_typeid_of_incomplete_type : ec_incomplete_type_not_allowed,
+                   position);
     if (!settings.microsoft_mode) operand.type = error_type();
   }
   if (!info || is_error_type(operand.type) || !check_not_in_constant_expression(position))

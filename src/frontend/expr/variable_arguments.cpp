@@ -20,8 +20,8 @@ bool scan_comma() {
   return required_token(tok_comma, ec_exp_comma);
 }
 
-// The list itself, as an object. Where it is an array its address may stand for it, as it does in a parameter.
-// `message` tells of another operand.
+// The list itself, as an object. Where it is an array its address may stand for it, as it does in a
+// parameter. `message` tells of another operand.
 an_operand scan_list(an_error_code message, bool is_read) {
   an_operand list = scan_expr_full(prec_assignment);
   a_type* type = builtin_va_list_type();

@@ -107,9 +107,9 @@ void proc_debug_name_option(std::string_view name) {
   requests().names.emplace_back(name);
 }
 
-// The name as displays show it may begin with the file of another unit, in brackets, which a traced name "[]..."
-// excludes and one that begins with "[" has to repeat. A function's name goes without its parameters, unless the
-// traced one has them.
+// The name as displays show it may begin with the file of another unit, in brackets, which a traced name
+// "[]..." excludes and one that begins with "[" has to repeat. A function's name goes without its parameters,
+// unless the traced one has them.
 static bool is_traced_name(std::string_view traced, std::string_view name) {
   const bool has_file = kcl::startsWith(name, "[");
   if (kcl::startsWith(traced, "[]")) {

@@ -23,9 +23,9 @@ void db_trace(std::string_view flag, MakeText make_text) {
 // False for a malformed argument.
 bool proc_debug_option(std::string_view argument);
 
-// Whether a trace about an entity is wanted: one that the flag asks for, if any flag is set, and that is about an
-// entity whose name the option "db_ocl_name" has given, if it has given any. `display_name` makes the name as
-// displays show it, and is only called when there are names.
+// Whether a trace about an entity is wanted: one that the flag asks for, if any flag is set, and that is
+// about an entity whose name the option "db_ocl_name" has given, if it has given any. `display_name` makes
+// the name as displays show it, and is only called when there are names.
 bool f_db_trace(std::string_view flag, const std::function<std::string()>& display_name);
 void proc_debug_name_option(std::string_view name);
 

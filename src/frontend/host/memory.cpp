@@ -66,8 +66,8 @@ size_t memory_in_use() { return bytes_in_use; }
 char* a_run_memory::add_block(size_t size) {
   if (size > max_run_memory - obtained_) throw std::bad_alloc();
   const bool is_shared = size == block_size;
-  auto* block =
-      static_cast<a_block*>(is_shared ? std::malloc(sizeof(a_block) + size) : std::calloc(1, sizeof(a_block) + size));
+  auto* block = static_cast<a_block*>(is_shared ? std::malloc(sizeof(a_block) + size)
+                                                : std::calloc(1, sizeof(a_block) + size));
   if (!block) throw std::bad_alloc();
   obtained_ += size;
   bytes_in_use += size;
@@ -82,9 +82,11 @@ void* a_run_memory::allocate(size_t size) {
   if (size > large_request) return add_block(size == block_size ? size + 1 : size);
   const size_t taken = (size + alignment - 1) / alignment * alignment + red_zone;
   // Inlined, it would cost each allocation registers.
-  const auto clear_more_and_allocate = [](a_run_memory& memory, size_t taken, size_t size) __attribute__((noinline)) {
+  const auto clear_more_and_allocate =
+      [](a_run_memory & memory, size_t taken, size_t size) __attribute__((noinline)) {
     auto& [blocks, cleanups, next_free, end, obtained] = memory;
-    if (!blocks || taken > static_cast<size_t>(blocks->end - next_free)) next_free = end = memory.add_block(block_size);
+    if (!blocks || taken > static_cast<size_t>(blocks->end - next_free))
+      next_free = end = memory.add_block(block_size);
     const size_t missing = taken - (end - next_free);
     const size_t step = std::min<size_t>(std::max(missing, clearing_step), blocks->end - end);
     std::memset(end, 0, step);

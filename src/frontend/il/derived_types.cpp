@@ -35,7 +35,8 @@ a_type* copy_array_levels(const a_type* array, a_type* element) {
   for (; is_array_type(array); array = array_element_type(array)) {
     a_type* level = copy_type(f_skip_typerefs(array));
     break_source_corresp(level->source_corresp);
-    if (const an_alignment alignment = alignment_of_type(array); keeps_alignment && alignment != level->alignment) {
+    if (const an_alignment alignment = alignment_of_type(array);
+        keeps_alignment && alignment != level->alignment) {
       level->alignment = alignment;
       level->alignment_set_explicitly = true;
     }

@@ -157,7 +157,7 @@ struct a_using_directive;
 struct a_namespace {
   a_source_correspondence source_corresp;  // an unnamed one has no name
   a_namespace* next = nullptr;
-  a_scope* assoc_scope = nullptr;          // an alias has that of the namespace itself
+  a_scope* assoc_scope = nullptr;  // an alias has that of the namespace itself
   a_using_directive* using_directives = nullptr;
 };
 

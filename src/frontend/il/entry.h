@@ -49,7 +49,9 @@ struct a_source_position {
   a_seq_number seq = 0;  // 0: no position
   a_column_number column = 0;
 };
-inline bool operator==(a_source_position a, a_source_position b) { return a.seq == b.seq && a.column == b.column; }
+inline bool operator==(a_source_position a, a_source_position b) {
+  return a.seq == b.seq && a.column == b.column;
+}
 inline bool operator!=(a_source_position a, a_source_position b) { return !(a == b); }
 
 struct a_source_range {
@@ -70,7 +72,8 @@ enum a_name_linkage_kind : uint8_t {
 // The head of every entry that a declaration introduces.
 struct a_source_correspondence {
   a_symbol* symbol = nullptr;  // dead when the back end runs
-  void* canonical = nullptr;   // of those that several sources declare alike, the one that stands for all; null: itself
+  void* canonical =
+      nullptr;  // of those that several sources declare alike, the one that stands for all; null: itself
   const char* name = nullptr;  // null: unnamed
   const char* unmangled_name_or_mangled_encoding = nullptr;
   a_scope* parent_scope = nullptr;

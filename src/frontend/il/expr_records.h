@@ -56,9 +56,9 @@ struct a_new_delete_supplement {
   a_routine* routine = nullptr;  // `operator new` or `operator delete`; null for placement in memory as it is
   an_expr_node* arguments = nullptr;  // of `operator new` behind the size; the operand of `delete`
   a_dynamic_init* dynamic_init = nullptr;
-  a_routine* destructor = nullptr;  // of `delete`
-  a_routine* deallocation = nullptr;   // of `new`: what frees the memory if an exception prevents the object
-  a_dynamic_init* storage = nullptr;   // lowering's own: the memory until then, as a living object
+  a_routine* destructor = nullptr;    // of `delete`
+  a_routine* deallocation = nullptr;  // of `new`: what frees the memory if an exception prevents the object
+  a_dynamic_init* storage = nullptr;  // lowering's own: the memory until then, as a living object
   bool is_new = false;
   bool is_array = false;
 };

@@ -45,7 +45,7 @@ struct an_il_template {
   an_il_template* next = nullptr;
   an_il_template_kind kind = iltk_none;
   bool is_exported = false;
-  bool is_pack = false;                      // of a template template parameter, as are the coordinates
+  bool is_pack = false;  // of a template template parameter, as are the coordinates
   a_template_param_coordinates coordinates;
   an_il_template_decl* template_decl = nullptr;
   // The entity for arguments that nobody knows.

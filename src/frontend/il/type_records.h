@@ -45,7 +45,15 @@ enum a_character_kind : uint8_t { chk_char, chk_wchar_t, chk_char16_t, chk_char3
 enum a_float_kind : uint8_t { fk_half, fk_float, fk_double, fk_long_double, fk_none };
 
 // The code of a named address space.
-enum an_address_space : uint8_t { as_none, as_global, as_constant, as_local, as_private, as_region, as_autothis };
+enum an_address_space : uint8_t {
+  as_none,
+  as_global,
+  as_constant,
+  as_local,
+  as_private,
+  as_region,
+  as_autothis
+};
 
 // const, volatile, restrict and an address space in one word.
 using a_type_qualifier_set = unsigned;
@@ -128,7 +136,7 @@ struct a_routine_type_supplement {
   bool lint_argsused_flag = false;
   bool does_not_return = false;
   bool result_should_be_used = false;
-  bool is_const = false;  // touches no memory
+  bool is_const = false;       // touches no memory
   bool has_c_linkage = false;  // only where such types differ from C++'s own
 };
 
@@ -187,7 +195,7 @@ struct a_class_type_supplement {
   bool sealed = false;  // no class may be derived from it
   an_inheritance_kind inheritance_kind = ihk_any;
   an_elf_visibility_kind ELF_visibility = evk_unspecified;  // of its members
-  bool has_all_constructors = false;  // the generated ones have been declared, too
+  bool has_all_constructors = false;                        // the generated ones have been declared, too
   bool has_defaulted_default_constructor = false;  // `= default`: there is one, whatever else there is
   bool has_defaulted_copy_constructor = false;
   bool is_dependent = false;  // it stands for what a template makes of it, and has no size

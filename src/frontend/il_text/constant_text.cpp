@@ -55,7 +55,8 @@ std::string cplusplus_integer_text(const a_constant& constant, const a_type* typ
 
 std::string integer_text(const a_constant& constant) {
   const a_type* type = f_skip_typerefs(constant.type);
-  if (constant.source_corresp.name && !(is_cplusplus() && type->enum_type)) return form_name(constant.source_corresp);
+  if (constant.source_corresp.name && !(is_cplusplus() && type->enum_type))
+    return form_name(constant.source_corresp);
   if (type->kind != tk_integer) return cast_to(constant.type) + str_for_integer_constant(constant);
   if (constant.character_kind != chk_char)
     return literal_prefixes[constant.character_kind] + ("'\\x" + digits_of(constant.integer_value, 16)) +

@@ -55,7 +55,8 @@ std::string db_type(const a_type* type) {
     case tk_pointer:
       return (type->is_rvalue_reference ? "rvalue ref to "
               : type->is_reference      ? "ref to "
-                                        : "ptr to ") + db_abbreviated_type(type->type_pointed_to);
+                                        : "ptr to ") +
+             db_abbreviated_type(type->type_pointed_to);
     case tk_routine:
       return routine_text(*type);
     case tk_array:

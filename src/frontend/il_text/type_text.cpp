@@ -33,7 +33,8 @@ struct a_shown_type {
 
   static bool is_member_of_instance(const a_type& typeref) {
     const a_scope* scope = typeref.source_corresp.parent_scope;
-    return scope && scope->kind == sck_class_struct_union && scope->assoc_type->class_type_supplement->instance;
+    return scope && scope->kind == sck_class_struct_union &&
+           scope->assoc_type->class_type_supplement->instance;
   }
 };
 
@@ -78,7 +79,8 @@ bool is_lambda_body(const a_type* routine_type) {
 const char* character_type_name(a_character_kind kind) {
   constexpr const char* names[] = {"char", "wchar_t", "char16_t", "char32_t"};
   constexpr int last_version_without_wchar_t = 1299;
-  const bool is_microsoft = settings.microsoft_mode && settings.microsoft_version > last_version_without_wchar_t;
+  const bool is_microsoft =
+      settings.microsoft_mode && settings.microsoft_version > last_version_without_wchar_t;
   return kind == chk_wchar_t && is_microsoft ? "__wchar_t" : names[kind];
 }
 
@@ -246,7 +248,8 @@ std::string form_function_declarator(const a_type* routine_type) {
   text = '(' + (text.empty() && !is_cplusplus() ? "void" : text) + ')';
   if (info.has_c_linkage) text += " C";
   if (is_lambda_body(routine_type))
-    return text + (of_object & TQ_CONST ? "->" : " mutable->") + form_type(f_skip_typerefs(routine_type)->return_type);
+    return text + (of_object & TQ_CONST ? "->" : " mutable->") +
+           form_type(f_skip_typerefs(routine_type)->return_type);
   return of_object == TQ_NONE ? text : text + ' ' + form_type_qualifier(of_object);
 }
 

@@ -20,8 +20,8 @@ constexpr a_spelling other_spellings[] = {
 };
 
 constexpr a_spelling memory_attributes[] = {
-    {"near", tok_pointer_modifier},   {"far", tok_pointer_modifier},    {"_near", tok_pointer_modifier},
-    {"_far", tok_pointer_modifier},   {"__near", tok_pointer_modifier}, {"__far", tok_pointer_modifier},
+    {"near", tok_pointer_modifier}, {"far", tok_pointer_modifier},    {"_near", tok_pointer_modifier},
+    {"_far", tok_pointer_modifier}, {"__near", tok_pointer_modifier}, {"__far", tok_pointer_modifier},
 };
 
 constexpr a_spelling gnu_spellings[] = {

@@ -138,7 +138,8 @@ class the_lexer {
     switch (unscanned_[0]) {
       case '/':
         if (unscanned_.size() == 1) return false;
-        if (unscanned_[1] != '*' && (unscanned_[1] != '/' || !settings.end_of_line_comments_allowed)) return false;
+        if (unscanned_[1] != '*' && (unscanned_[1] != '/' || !settings.end_of_line_comments_allowed))
+          return false;
         unscanned_[1] == '*' ? skip_block_comment() : skip_line_comment();
         return true;
       case '\r':

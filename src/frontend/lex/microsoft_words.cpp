@@ -21,7 +21,7 @@ static std::string_view without_underscores(std::string_view name) {
 }
 
 static a_written_convention convention_for(std::string_view name) {
-  return name == "thiscall"  ? a_written_convention::thiscall
+  return name == "thiscall"   ? a_written_convention::thiscall
          : name == "stdcall"  ? a_written_convention::stdcall
          : name == "fastcall" ? a_written_convention::fastcall
                               : a_written_convention::cdecl;
@@ -37,7 +37,8 @@ void a_run_of_microsoft_words::add(const a_cached_token& word) {
     add_calling_convention(convention_for(name), word.position);
 }
 
-void a_run_of_microsoft_words::add_calling_convention(a_written_convention convention, a_source_position position) {
+void a_run_of_microsoft_words::add_calling_convention(a_written_convention convention,
+                                                      a_source_position position) {
   if (convention_ == convention)
     pos_diagnostic(ec_dupl_calling_convention, position);
   else if (convention_ != a_written_convention::none)
@@ -46,7 +47,7 @@ void a_run_of_microsoft_words::add_calling_convention(a_written_convention conve
 }
 
 void a_run_of_microsoft_words::add_pointer_modifier(std::string_view name, a_source_position position) {
-  const unsigned word = name == "ptr32"  ? ptr32
+  const unsigned word = name == "ptr32"   ? ptr32
                         : name == "ptr64" ? ptr64
                         : name == "sptr"  ? sptr
                         : name == "uptr"  ? uptr

@@ -166,7 +166,8 @@ class a_number_reader {
     if (end != end_of_digits && settings.C_dialect == C_dialect_pcc) {
       value = 0;  // its octal digits go up to 9
       for (const char digit : digits) value = value * octal + digit_value(digit);
-    } else if (end != end_of_digits) return fail(ec_bad_octal_digit, end);
+    } else if (end != end_of_digits)
+      return fail(ec_bad_octal_digit, end);
     if (failure != std::errc()) return fail(ec_integer_too_large, token_.start);
 
     const an_integer_kind kind = integer_kind_for(value, radix, suffix);
@@ -192,11 +193,12 @@ class a_number_reader {
     return fk_float;
   }
 
-  // GNU's and Microsoft's compilers take zero for what not even a long double can tell from it, and GNU's for each
-  // hexadecimal literal that is too small.
+  // GNU's and Microsoft's compilers take zero for what not even a long double can tell from it, and GNU's for
+  // each hexadecimal literal that is too small.
   bool counts_as_zero(std::string_view number, const a_float_result& result) const {
     if (!result.underflow || (is_hex_ && !is_gnu())) return false;
-    return is_hex_ || ((is_gnu() || settings.microsoft_mode) && fp_string_to_float(fk_long_double, number).value == 0);
+    return is_hex_ ||
+           ((is_gnu() || settings.microsoft_mode) && fp_string_to_float(fk_long_double, number).value == 0);
   }
 
   void convert_float(bool has_digits) {
@@ -214,9 +216,11 @@ class a_number_reader {
 
     const a_float_kind kind = is_float ? fk_float : is_long ? fk_long_double : unsuffixed_float_kind();
     const a_float_result result = fp_string_to_float(kind, number);
-    if (result.is_out_of_range() && !counts_as_zero(number, result)) return fail(ec_bad_float_value, token_.start);
+    if (result.is_out_of_range() && !counts_as_zero(number, result))
+      return fail(ec_bad_float_value, token_.start);
     if (is_hex_ && result.inexact)
-      pos_diagnostic(es_warning, result.underflow ? ec_bad_float_value : ec_inexact_fp_conversion, token_.position);
+      pos_diagnostic(es_warning, result.underflow ? ec_bad_float_value : ec_inexact_fp_conversion,
+                     token_.position);
     if (!is_imaginary) return set_float_constant(constant_, result.value, float_type(kind));
     clear_constant(constant_, ck_complex);
     constant_.type = complex_type(kind);

@@ -83,7 +83,8 @@ std::string db_source_lines() {
   for (size_t i = 0; i < ranges.size(); ++i) {
     const a_seq_number last = i + 1 < ranges.size() ? ranges[i + 1].first_seq - 1 : seq_number_last_read();
     text << "  first=" << std::setw(8) << ranges[i].first_seq << ", last=" << std::setw(8) << last
-         << ", line=" << std::setw(8) << ranges[i].first_line << ", file=" << ranges[i].file->file_name << '\n';
+         << ", line=" << std::setw(8) << ranges[i].first_line << ", file=" << ranges[i].file->file_name
+         << '\n';
   }
   const std::pair<const char*, a_seq_number> probes[] = {{"End of source", seq_number_last_read() + 1},
                                                          {"Last line of file", seq_number_last_read()}};

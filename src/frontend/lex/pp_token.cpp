@@ -121,7 +121,8 @@ a_pp_token cut_pp_token(std::string_view text) {
   const char first = text[0], second = text.size() > 1 ? text[1] : '\0';
   if (is_digit(first) || (first == '.' && is_digit(second))) return cut_number(text);
   if (is_quote(second) && is_literal_prefix(first)) return cut_quoted(text, 1);
-  if (is_word_char(first) || is_identifier_char(first) || starts_universal_character(text)) return cut_identifier(text);
+  if (is_word_char(first) || is_identifier_char(first) || starts_universal_character(text))
+    return cut_identifier(text);
   return is_quote(first) ? cut_quoted(text, 0) : cut_punctuator(text);
 }
 

@@ -16,9 +16,9 @@ struct a_pp_token {
   a_token_kind kind = tok_end_of_source;  // a number is a tok_pp_number, a keyword a tok_identifier
   bool space_before = false;
   bool from_macro = false;
-  bool inert = false;                 // the name of a macro, met within its own expansion: it stays a name
-  bool joins_arguments = false;       // a comma of Microsoft's that came from a macro's argument: it parts none
-  a_source_position position{};       // in an expansion, that of the outermost invocation
+  bool inert = false;            // the name of a macro, met within its own expansion: it stays a name
+  bool joins_arguments = false;  // a comma of Microsoft's that came from a macro's argument: it parts none
+  a_source_position position{};  // in an expansion, that of the outermost invocation
   a_symbol_header* header = nullptr;  // of an identifier
 
   std::string_view text() const { return {start, length}; }

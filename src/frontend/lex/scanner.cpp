@@ -113,8 +113,10 @@ void scan_microsoft_asm(a_cached_token& token) {
     if (next.kind == tok_rbrace && !in_comment && depth-- == 0) break;
     if (next.kind == tok_lbrace && !in_comment) ++depth;
     in_comment |= next.kind == tok_semicolon;
-    if (next.position.seq != line) text += '\n';
-    else if (next.space_before && !text.empty()) text += ' ';
+    if (next.position.seq != line)
+      text += '\n';
+    else if (next.space_before && !text.empty())
+      text += ' ';
     text += next.text();
     line = next.position.seq;
   }
@@ -130,7 +132,8 @@ a_cached_token scan_next_token(a_constant& value, the_scanner& state = scanner()
   if (source.kind == tok_identifier) {
     const a_symbol* keyword = find_keyword_symbol(source.header);
     if (keyword) token.kind = static_cast<a_token_kind>(keyword->keyword.token);
-    if (keyword && token.kind == tok_identifier) pos_diagnostic(ec_unimplemented_keyword, token.position, keyword);
+    if (keyword && token.kind == tok_identifier)
+      pos_diagnostic(ec_unimplemented_keyword, token.position, keyword);
     if (token.kind == tok_identifier_operator) {
       a_cached_token name = scan_identifier_operator(token.position);
       name.pragmas = token.pragmas;
@@ -365,7 +368,8 @@ a_token_span skip_tokens_before(std::initializer_list<a_token_kind> kinds) {
 a_cached_token convert_directive_token(const a_pp_token& source) {
   a_cached_token token = start_token(source);
   a_constant value;
-  const a_symbol* keyword = source.kind == tok_identifier && is_cplusplus() ? find_keyword_symbol(source.header) : nullptr;
+  const a_symbol* keyword =
+      source.kind == tok_identifier && is_cplusplus() ? find_keyword_symbol(source.header) : nullptr;
   if (keyword && keyword->keyword.token != tok_identifier &&
       !is_keyword_token(static_cast<a_token_kind>(keyword->keyword.token))) {
     token.kind = static_cast<a_token_kind>(keyword->keyword.token);  // `and` and its kin

@@ -51,8 +51,8 @@ const char* il_string_for_curr_token();
 // Whether `candidate` is `name` or `__name__`.
 bool same_string_ignoring_underscores(std::string_view name, std::string_view candidate);
 
-// Where ">>" may close two argument lists, it comes as two tokens. An expression joins them again: the current
-// token becomes the operator, if it is the first half.
+// Where ">>" may close two argument lists, it comes as two tokens. An expression joins them again: the
+// current token becomes the operator, if it is the first half.
 void join_halves_of_shift();
 inline void join_right_shift() {
   if (curr_token == tok_gt) join_halves_of_shift();
@@ -72,7 +72,7 @@ struct a_cached_token {
   a_pending_pragma* pragmas = nullptr;    // those that stand before it
   mutable uint32_t partner_distance = 0;  // of an opening bracket; 0 until its partner has been sought
   a_written_convention convention = a_written_convention::none;  // written before it
-  bool is_half_of_shift = false;          // the first ">" of a ">>" that may close two argument lists
+  bool is_half_of_shift = false;  // the first ">" of a ">>" that may close two argument lists
 };
 using a_token_cache = std::deque<a_cached_token>;  // its tokens never move
 

@@ -36,7 +36,9 @@ class a_character_reader {
   a_character_reader(const a_pp_token& token, a_character_kind kind)
       : token_(token),
         rest_(token.text().substr(0, token.length - 1).substr(character_kind_of(token) == chk_char ? 1 : 2)),
-        max_value_(kind == chk_char ? UINT8_MAX : kind == chk_char16_t ? UINT16_MAX : UINT32_MAX) {
+        max_value_(kind == chk_char       ? UINT8_MAX
+                   : kind == chk_char16_t ? UINT16_MAX
+                                          : UINT32_MAX) {
     skip_null_characters();
   }
 
@@ -189,8 +191,8 @@ void conv_char_literal(const a_pp_token& token, a_constant& constant) {
     const uint32_t next = reader.take_character();
     if (kind == chk_char) value = value << targ_char_bit | next;
   }
-  const bool has_too_many = kind == chk_char ? !is_gnu() && count > size_of_integer_kind(ik_int)
-                                             : kind != chk_wchar_t && count > 1;
+  const bool has_too_many =
+      kind == chk_char ? !is_gnu() && count > size_of_integer_kind(ik_int) : kind != chk_wchar_t && count > 1;
   if (has_too_many) {
     pos_diagnostic(es_error, ec_too_many_characters, token.position);
     return set_error_constant(constant);

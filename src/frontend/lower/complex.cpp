@@ -68,7 +68,8 @@ class a_complex_lowering {
   void lower_cast() {
     an_expr_node* operand = node_->operands;
     const bool is_from_imaginary = is_imaginary_type(operand->type);
-    if (is_from_imaginary && is_complex_type(node_->type)) return finish(node_for_integer_constant(0, ik_int), operand);
+    if (is_from_imaginary && is_complex_type(node_->type))
+      return finish(node_for_integer_constant(0, ik_int), operand);
     if (is_from_imaginary != is_imaginary_type(node_->type) && !is_complex_type(operand->type) &&
         !is_complex_type(node_->type)) {
       steps_.add(operand);  // the other axis holds nothing of it

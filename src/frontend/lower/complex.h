@@ -1,5 +1,5 @@
-// The translator knows no complex numbers: each becomes a struct with an array of its two parts. An imaginary one
-// becomes the real number that "i" is multiplied by.
+// The translator knows no complex numbers: each becomes a struct with an array of its two parts. An imaginary
+// one becomes the real number that "i" is multiplied by.
 #pragma once
 
 #include "frontend/il/il_def.h"

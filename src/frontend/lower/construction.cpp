@@ -316,8 +316,8 @@ void complete_special_member_signatures() {
     if (!is_told_of_completeness(routine)) continue;
     add_param_type(type, integer_type(ik_int));
     a_scope* body = routine->assoc_scope;
-    const bool has_parameter =
-        has_virtual_bases(f_skip_typerefs(type->object_type)) || (body && frees_storage(body->constructor_inits));
+    const bool has_parameter = has_virtual_bases(f_skip_typerefs(type->object_type)) ||
+                               (body && frees_storage(body->constructor_inits));
     if (body && !has_parameter) add_completeness_parameter(body);
   }
 }

@@ -39,9 +39,9 @@ void lower_member_call(an_expr_node* call, bool through_pointer) {
   if (!through_pointer) object = add_address_of_to_node(object_of_value(object));
   if (call->operation.is_virtual_call) {
     function->next = nullptr;
-    return overwrite_node(call, virtual_call(function, object,
-                                             is_destructor(function) ? complete_object_argument() : arguments,
-                                             call->type));
+    return overwrite_node(
+        call, virtual_call(function, object, is_destructor(function) ? complete_object_argument() : arguments,
+                           call->type));
   }
   function->next = object;
   function->next->next = is_destructor(function) ? complete_object_argument() : arguments;

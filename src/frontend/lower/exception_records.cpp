@@ -90,8 +90,12 @@ an_expr_node* set(an_expr_node* target, an_expr_node* value) {
 }
 
 an_expr_node* integer(an_integer_value value) { return node_for_integer_constant(value, ik_int); }
-an_expr_node* null_address() { return add_cast(node_for_integer_constant(0, targ_size_t_int_kind), exception_types().any); }
-an_expr_node* address_of(a_variable* variable) { return add_cast(var_addr_expr(variable), exception_types().any); }
+an_expr_node* null_address() {
+  return add_cast(node_for_integer_constant(0, targ_size_t_int_kind), exception_types().any);
+}
+an_expr_node* address_of(a_variable* variable) {
+  return add_cast(var_addr_expr(variable), exception_types().any);
+}
 
 a_constant* number_constant(an_integer_value value, const a_field* field) {
   a_constant constant;
@@ -153,7 +157,8 @@ enum a_type_shape {
 };
 
 int shape_of_qualifiers(const a_type* type) {
-  return (is_const_qualified_type(type) ? ts_to_const : 0) | (is_volatile_qualified_type(type) ? ts_to_volatile : 0);
+  return (is_const_qualified_type(type) ? ts_to_const : 0) |
+         (is_volatile_qualified_type(type) ? ts_to_volatile : 0);
 }
 
 int shape_of_member_pointer(const a_type* type) {
@@ -195,7 +200,8 @@ a_constant* row_for_type(const a_type* type, bool is_last) {
   const a_thrown_type thrown = type ? describe_thrown_type(type) : a_thrown_type{nullptr, ts_catches_all};
   return make_row(exception_types().caught_type,
                   {thrown.type ? address_constant(type_info_for(thrown.type)) : null_constant(),
-                   number_constant(thrown.shape | (is_last ? ts_last : 0), exception_types().caught_type->field_list->next),
+                   number_constant(thrown.shape | (is_last ? ts_last : 0),
+                                   exception_types().caught_type->field_list->next),
                    thrown.pointer_shapes ? address_constant(thrown.pointer_shapes) : null_constant()});
 }
 
@@ -212,7 +218,9 @@ a_variable* make_entry(an_expr_sequence& steps, an_entry_kind kind) {
   return entry;
 }
 
-an_expr_node* push_entry(a_variable* entry) { return set(var_lvalue_expr(newest_entry()), address_of(entry)); }
+an_expr_node* push_entry(a_variable* entry) {
+  return set(var_lvalue_expr(newest_entry()), address_of(entry));
+}
 
 an_expr_node* pop_entry(a_variable* entry) {
   return set(var_lvalue_expr(newest_entry()), read(part(var_lvalue_expr(entry), "next")));

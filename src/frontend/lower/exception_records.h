@@ -1,5 +1,5 @@
-// What the library that handles exceptions knows of a program: the form of its records, its variables, and the
-// types that are thrown and caught.
+// What the library that handles exceptions knows of a program: the form of its records, its variables, and
+// the types that are thrown and caught.
 #pragma once
 
 #include <string_view>

@@ -24,7 +24,6 @@
 #include "frontend/types/predicates.h"
 #include "frontend/types/target.h"
 
-
 namespace fe {
 namespace {
 
@@ -55,7 +54,8 @@ an_expr_node* address_place(int index) {
 int new_address() {
   a_function_tables& function = tables();
   // The array gets its size when the function is finished.
-  if (!function.addresses) function.addresses = make_lowered_temporary(make_array_type(exception_types().any, 0));
+  if (!function.addresses)
+    function.addresses = make_lowered_temporary(make_array_type(exception_types().any, 0));
   return function.address_count++;
 }
 
@@ -71,9 +71,9 @@ int add_region(a_constant* destructor, int handle, int next, int flags) {
   std::vector<a_constant*>& regions = tables().regions;
   if (regions.size() + 1 >= no_region) catastrophe(ec_program_too_large);
   const a_field* field = exception_types().region->field_list->next;
-  regions.push_back(make_row(exception_types().region, {destructor, number_constant(handle, field),
-                                              number_constant(next, field->next),
-                                              number_constant(flags, field->next->next)}));
+  regions.push_back(make_row(exception_types().region,
+                             {destructor, number_constant(handle, field), number_constant(next, field->next),
+                              number_constant(flags, field->next->next)}));
   return regions.size() - 1;
 }
 
@@ -81,7 +81,7 @@ int add_array(int handle, a_targ_size_t element_size, a_targ_ptrdiff_t count) {
   const a_field* field = exception_types().array->field_list;
   tables().arrays.push_back(make_row(
       exception_types().array, {number_constant(handle, field), number_constant(element_size, field->next),
-                      number_constant(count, field->next->next)}));
+                                number_constant(count, field->next->next)}));
   return tables().arrays.size() - 1;
 }
 
@@ -113,8 +113,8 @@ void push_function_entry(an_expr_sequence& steps, an_expr_sequence& leaving) {
                 address_of_table(exception_types().region, function.regions)));
   steps.add(set(part(variant(entry, "function"), "obj_table"),
                 function.addresses ? address_of(function.addresses) : null_address()));
-  steps.add(
-      set(part(variant(entry, "function"), "array_table"), address_of_table(exception_types().array, function.arrays)));
+  steps.add(set(part(variant(entry, "function"), "array_table"),
+                address_of_table(exception_types().array, function.arrays)));
   an_expr_node* region = part(variant(entry, "function"), "saved_region_number");
   steps.add(set(copy_expr_tree(region), var_rvalue_expr(current_region())));
   steps.add(set_region(no_region));
@@ -124,8 +124,8 @@ void push_function_entry(an_expr_sequence& steps, an_expr_sequence& leaving) {
 
 // ---- bases whose own virtual bases lie elsewhere ----
 
-// Such a base finds its tables by way of its table pointer, which must be set before its destructor is called. So
-// there is one more region, whose function does that.
+// Such a base finds its tables by way of its table pointer, which must be set before its destructor is
+// called. So there is one more region, whose function does that.
 struct a_table_setter {
   a_routine* routine = nullptr;
 };
@@ -163,8 +163,8 @@ int note_tables(an_expr_sequence& steps, const an_expr_node* preparation) {
 
 // ---- memory that is given back with further arguments ----
 
-// A region's function gets one address. So for such an `operator delete` there is one that gets the address of a
-// list: of the memory, and of each further argument.
+// A region's function gets one address. So for such an `operator delete` there is one that gets the address
+// of a list: of the memory, and of each further argument.
 struct a_placement_delete {
   a_routine* routine;
   a_routine* deallocation;
@@ -216,7 +216,8 @@ void define_placement_delete(const a_placement_delete& function) {
   an_expr_node* callee = function_rvalue_expr(function.deallocation);
   an_expr_node** link = &callee->next;
   int index = 0;
-  for (const a_param_type* parameter : each(routine_type_info(function.deallocation->type)->param_type_list)) {
+  for (const a_param_type* parameter :
+       each(routine_type_info(function.deallocation->type)->param_type_list)) {
     a_type* type = is_reference_type(parameter->type) ? make_pointer_type(type_pointed_to(parameter->type))
                                                       : rvalue_type(parameter->type);
     an_expr_node* address = address_in(list, index);
@@ -233,7 +234,8 @@ void define_placement_delete(const a_placement_delete& function) {
 }  // namespace
 
 void define_region_routines() {
-  for (const a_placement_delete& function : run_state<a_placement_delete_list>()) define_placement_delete(function);
+  for (const a_placement_delete& function : run_state<a_placement_delete_list>())
+    define_placement_delete(function);
   a_routine* routine = run_state<a_table_setter>().routine;
   if (!routine) return;
   a_variable* pair = begin_region_routine(routine);
@@ -303,7 +305,9 @@ an_expr_node* return_to_region(const a_dynamic_init* newest) {
   return exceptions_are_enabled() ? set_region(region_of(newest)) : nullptr;
 }
 
-an_expr_node* show_to_library(a_variable* variable) { return note_address(new_address(), address_of(variable)); }
+an_expr_node* show_to_library(a_variable* variable) {
+  return note_address(new_address(), address_of(variable));
+}
 
 an_element_guard::an_element_guard(an_expr_node* first, a_variable* count, a_routine* destructor,
                                    const std::vector<a_dynamic_init*>& temporaries) {
@@ -345,8 +349,8 @@ void enter_storage(a_new_delete_supplement& creation) {
   append_to_living_objects(creation.storage);
   const int next = region_of(life->earlier_object);
   const int address = new_address();
-  a_routine* deallocation =
-      takes_placement(creation.deallocation) ? placement_delete(creation.deallocation) : creation.deallocation;
+  a_routine* deallocation = takes_placement(creation.deallocation) ? placement_delete(creation.deallocation)
+                                                                   : creation.deallocation;
   tables().region_of[creation.storage] =
       add_region(address_constant(deallocation), address, next, rf_frees_storage | rf_is_conditional);
   add_region(null_constant(), new_address(), no_region, 0);
@@ -370,7 +374,8 @@ an_expr_node* begin_storage(const a_new_delete_supplement& creation, a_variable*
 }
 
 an_expr_node* end_storage(const a_new_delete_supplement& creation) {
-  return creation.storage ? set(var_lvalue_expr(creation.storage->object->is_constructed), integer(0)) : nullptr;
+  return creation.storage ? set(var_lvalue_expr(creation.storage->object->is_constructed), integer(0))
+                          : nullptr;
 }
 
 an_expr_node* add_exception_entries(a_scope* body) {
@@ -385,7 +390,8 @@ an_expr_node* add_exception_entries(a_scope* body) {
       allowed.push_back(row_for_type(entry->type, !entry->next));
     specification = make_entry(entering, ek_specification);
     entering.add(push_entry(specification));
-    entering.add(set(variant(specification, "throw_spec"), address_of_table(exception_types().caught_type, allowed)));
+    entering.add(
+        set(variant(specification, "throw_spec"), address_of_table(exception_types().caught_type, allowed)));
   }
   if (has_regions) push_function_entry(entering, leaving);
   if (specification) leaving.add(pop_entry(specification));

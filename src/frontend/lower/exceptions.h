@@ -14,8 +14,8 @@
 
 namespace fe {
 
-// For an object that has just entered the chain of living ones (objects.h), and whose place is known: the step
-// that tells the library of it. Null if there is nothing to tell.
+// For an object that has just entered the chain of living ones (objects.h), and whose place is known: the
+// step that tells the library of it. Null if there is nothing to tell.
 an_expr_node* enter_region(const a_dynamic_init* object, an_expr_node* place);
 // The same for one that stays behind when those before it are gone.
 an_expr_node* move_region(const a_dynamic_init* object);

@@ -105,7 +105,8 @@ void extract_dynamic_members(a_constant& value, const an_init_pos_descr& positio
   if (value.kind == ck_dynamic_init) {
     if (an_expr_node* step = initialization_of(make_init_entity_lvalue(position), *value.dynamic_init))
       assignments.push_back(step);
-    if (an_expr_node* note = begin_life_of_element(make_init_entity_lvalue(position))) assignments.push_back(note);
+    if (an_expr_node* note = begin_life_of_element(make_init_entity_lvalue(position)))
+      assignments.push_back(note);
     a_constant* next = value.next;
     value = *zero_of(value.type);
     value.next = next;

@@ -88,7 +88,8 @@ class a_c99_lowering final : public an_il_walker {
   bool enter_statement(a_statement* statement) override {
     open_statements_.push_back({statement, newest_living_object, newest_living_object});
     code_pos_for_lowering = statement->position;
-    db_trace("lower_statement", [&] { return "C99 Statement before lowering: " + db_statement(statement) + '\n'; });
+    db_trace("lower_statement",
+             [&] { return "C99 Statement before lowering: " + db_statement(statement) + '\n'; });
     begin_statement_temporaries();
     if (is_whole_statement(statement->expr) && is_cast_to_void(statement->expr)) {
       overwrite_node(statement->expr, statement->expr->operands);
@@ -127,7 +128,8 @@ class a_c99_lowering final : public an_il_walker {
     a_dynamic_init* const kept = open_statements_.back().newest_object;
     open_statements_.pop_back();
     if (newest_living_object != kept) end_scope(statement, kept);
-    db_trace("lower_statement", [&] { return "C99 Statement after lowering: " + db_statement(statement) + '\n'; });
+    db_trace("lower_statement",
+             [&] { return "C99 Statement after lowering: " + db_statement(statement) + '\n'; });
     if (open_statements_.empty()) return;
     code_pos_for_lowering = open_statements_.back().statement->position;
     open_statements_.back().newest_before_expr = newest_living_object;
@@ -197,7 +199,8 @@ class a_c99_lowering final : public an_il_walker {
       return false;
     const a_statement* block = open_statements_[open_statements_.size() - 2].statement;
     const a_statement* statement = open_statements_.back().statement;
-    if ((statement->kind != stmk_expr && statement->kind != stmk_init) || block->kind != stmk_block) return false;
+    if ((statement->kind != stmk_expr && statement->kind != stmk_init) || block->kind != stmk_block)
+      return false;
     if (searched_blocks_.insert(block).second) {
       std::vector<const a_statement*> earlier;
       for (a_statement* each : fe::each(block->statements)) {
@@ -267,7 +270,8 @@ class a_c99_lowering final : public an_il_walker {
   }
 
   void lower_operation(an_expr_node* node) {
-    const bool is_object_choice = node->is_lvalue && node->operation.kind == eok_question;  // old GNU C has it, too
+    const bool is_object_choice =
+        node->is_lvalue && node->operation.kind == eok_question;  // old GNU C has it, too
     if (is_cplusplus_ || is_object_choice) lower_cplusplus_operator(node);
     const bool is_call = node->operation.kind == eok_call;
     lower_c99_operator(node);

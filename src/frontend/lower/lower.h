@@ -2,8 +2,8 @@
 //
 // Afterwards there are no compound assignments, no literals that need a temporary, no casts to bool, no
 // complex arithmetic, and no aggregates with members that are computed at run time. Of C++, only references
-// and pointers to data members are left, which are pointers and numbers: objects are constructed and destroyed
-// by calls.
+// and pointers to data members are left, which are pointers and numbers: objects are constructed and
+// destroyed by calls.
 #pragma once
 
 #include "frontend/il/il_def.h"

@@ -33,7 +33,9 @@ an_expr_node* number_of(a_variable* pointer) { return number_in(pointer, table_e
 an_expr_node* distance_of(a_variable* pointer) { return number_in(pointer, table_entry_type().distance); }
 an_expr_node* function_of(a_variable* pointer) { return read_field(pointer, table_entry_type().function); }
 
-an_expr_node* integer(a_targ_ptrdiff_t value) { return node_for_integer_constant(value, targ_ptrdiff_t_int_kind); }
+an_expr_node* integer(a_targ_ptrdiff_t value) {
+  return node_for_integer_constant(value, targ_ptrdiff_t_int_kind);
+}
 
 an_expr_node* test(an_expr_operator_kind op, an_expr_node* a, an_expr_node* b) {
   return make_operator_node(op, integer_type(ik_int), chain({a, b}));
@@ -50,17 +52,20 @@ an_expr_node* virtual_function(a_variable* object, a_variable* pointer) {
   a_type* entry = make_pointer_type(table_entry_type().type);
   a_variable* found = make_local_temporary(entry);
   an_expr_node* distance = add_cast(function_of(pointer), integer_type(targ_ptrdiff_t_int_kind));
-  an_expr_node* table = add_indirection_to_node(add_cast(byte_at(object, distance), make_pointer_type(entry)));
+  an_expr_node* table =
+      add_indirection_to_node(add_cast(byte_at(object, distance), make_pointer_type(entry)));
   table->is_lvalue = false;
   an_expr_sequence steps;
-  steps.add(make_assignment_expr(
-      var_lvalue_expr(found), make_operator_node(eok_padd, entry, chain({table, number_of(pointer)}))));
+  steps.add(make_assignment_expr(var_lvalue_expr(found),
+                                 make_operator_node(eok_padd, entry, chain({table, number_of(pointer)}))));
   const auto field = [&](a_field* sought) {
-    an_expr_node* value = field_lvalue_selection_expr(add_indirection_to_node(var_rvalue_expr(found)), sought);
+    an_expr_node* value =
+        field_lvalue_selection_expr(add_indirection_to_node(var_rvalue_expr(found)), sought);
     value->is_lvalue = false;
     return value;
   };
-  steps.add(make_assignment_expr(var_lvalue_expr(object), byte_at(object, field(table_entry_type().distance))));
+  steps.add(
+      make_assignment_expr(var_lvalue_expr(object), byte_at(object, field(table_entry_type().distance))));
   return steps.yield(field(table_entry_type().function));
 }
 

@@ -1,9 +1,9 @@
 // Pointers to member functions.
 //
 // Such a pointer becomes a struct like the entries of tables of virtual functions (virtual_tables.h). Its
-// `i` is 0 in a null pointer and -1 for an ordinary function, whose address is `f`. For a virtual function `i`
-// is the function's number in the object's table, and `f` tells where the object points to that. `d` is added
-// to the object's address first.
+// `i` is 0 in a null pointer and -1 for an ordinary function, whose address is `f`. For a virtual function
+// `i` is the function's number in the object's table, and `f` tells where the object points to that. `d` is
+// added to the object's address first.
 #pragma once
 
 #include "frontend/il/il_def.h"

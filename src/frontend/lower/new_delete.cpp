@@ -50,20 +50,23 @@ an_expr_node* when_not_null(a_variable* pointer, an_expr_node* step) {
 a_targ_size_t size_in_front_of(const a_type* element) {
   const bool is_for_device = settings.kiv_opencl_language_version != opencl_none;
   if (is_for_device || has_trivial_destructor(skip_array_types(element))) return 0;
-  return std::max<a_targ_size_t>(alignment_of_type(element), size_of_type(integer_type(targ_size_t_int_kind)));
+  return std::max<a_targ_size_t>(alignment_of_type(element),
+                                 size_of_type(integer_type(targ_size_t_int_kind)));
 }
 
 an_expr_node* moved_by(an_expr_operator_kind op, an_expr_node* pointer, a_targ_size_t bytes, a_type* type) {
   a_type* byte_pointer = make_pointer_type(integer_type(ik_char));
-  return add_cast(make_operator_node(op, byte_pointer, chain({add_cast(pointer, byte_pointer), size_constant(bytes)})),
-                  type);
+  return add_cast(
+      make_operator_node(op, byte_pointer, chain({add_cast(pointer, byte_pointer), size_constant(bytes)})),
+      type);
 }
 
 an_expr_node* address_of_number(an_expr_node* memory) {
   return add_cast(memory, make_pointer_type(integer_type(targ_size_t_int_kind)));
 }
 
-an_expr_node* size_of_memory(const a_new_delete_supplement& creation, a_variable* count, a_targ_size_t in_front) {
+an_expr_node* size_of_memory(const a_new_delete_supplement& creation, a_variable* count,
+                             a_targ_size_t in_front) {
   an_expr_node* size = size_constant(size_of_type(creation.type));
   if (count) size = make_operator_node(eok_multiply, size->type, chain({size, var_rvalue_expr(count)}));
   if (in_front) size = make_operator_node(eok_add, size->type, chain({size, size_constant(in_front)}));
@@ -121,9 +124,10 @@ void lower_new(an_expr_node* node, a_new_delete_supplement& creation) {
     steps.add(make_assignment_expr(var_lvalue_expr(pointer), var_rvalue_expr(memory)));
     an_expr_node* first = moved_by(eok_padd, var_rvalue_expr(memory), in_front, pointer->type);
     initialization = join_expressions(
-        make_comma_node(make_assignment_expr(add_indirection_to_node(address_of_number(var_rvalue_expr(memory))),
-                                             var_rvalue_expr(count)),
-                        make_assignment_expr(var_lvalue_expr(pointer), first)),
+        make_comma_node(
+            make_assignment_expr(add_indirection_to_node(address_of_number(var_rvalue_expr(memory))),
+                                 var_rvalue_expr(count)),
+            make_assignment_expr(var_lvalue_expr(pointer), first)),
         initialization);
   }
   if (initialization) steps.add(creation.routine ? when_not_null(memory, initialization) : initialization);
@@ -141,7 +145,8 @@ an_expr_node* destruction_of_elements(a_variable* pointer, a_routine* destructor
 }
 
 // Read from the array before its memory goes.
-an_expr_node* size_of_deleted(const a_new_delete_supplement& deletion, a_variable* pointer, a_targ_size_t in_front) {
+an_expr_node* size_of_deleted(const a_new_delete_supplement& deletion, a_variable* pointer,
+                              a_targ_size_t in_front) {
   an_expr_node* size = size_constant(size_of_type(deletion.type));
   if (!in_front) return size;
   an_expr_node* number = make_operator_node(
@@ -169,8 +174,9 @@ void lower_delete(an_expr_node* node, const a_new_delete_supplement& deletion) {
     a_variable* whole = make_lowered_temporary(make_pointer_type(void_type()));
     end = make_assignment_expr(var_lvalue_expr(whole), complete_object_address(var_rvalue_expr(pointer)));
     memory = var_rvalue_expr(whole);
-    end = make_comma_node(end, virtual_call(function_rvalue_expr(deletion.destructor), var_rvalue_expr(pointer),
-                                            complete_object_argument(!deletion.routine), void_type()));
+    end =
+        make_comma_node(end, virtual_call(function_rvalue_expr(deletion.destructor), var_rvalue_expr(pointer),
+                                          complete_object_argument(!deletion.routine), void_type()));
   } else if (deletion.destructor)
     end = destruction_of(add_indirection_to_node(var_rvalue_expr(pointer)), deletion.destructor);
   if (deletion.routine) {

@@ -64,10 +64,8 @@ bool needs_exit(const a_dynamic_init* object) { return !object->object->ends_by_
 
 an_expr_node* call_of_destructor(const a_dynamic_init& object) {
   if (object.object->exit) return copy_expr_tree(object.object->exit);
-  an_expr_node* call =
-      destruction_of(place_of(object), object.object->destructor, object.object->is_base);
-  if (object.object->preparation)
-    call = make_comma_node(copy_expr_tree(object.object->preparation), call);
+  an_expr_node* call = destruction_of(place_of(object), object.object->destructor, object.object->is_base);
+  if (object.object->preparation) call = make_comma_node(copy_expr_tree(object.object->preparation), call);
   if (!object.object->is_constructed) return call;
   an_expr_node* nothing = add_cast(node_for_integer_constant(0, ik_int), void_type());
   return make_operator_node(eok_question, void_type(),
@@ -205,7 +203,8 @@ an_expr_node* end_object_lives_down_to(a_dynamic_init* kept) {
 }
 
 void note_temporaries_of_arguments(const an_object_init* object, a_dynamic_init* before) {
-  if (newest_living_object != before) function_state().temporaries_of[object] = {before, newest_living_object};
+  if (newest_living_object != before)
+    function_state().temporaries_of[object] = {before, newest_living_object};
 }
 
 std::vector<a_dynamic_init*> take_temporaries_of_arguments(const an_object_init* object) {
@@ -222,7 +221,8 @@ std::vector<a_dynamic_init*> take_temporaries_of_arguments(const an_object_init*
   return taken;
 }
 
-an_expr_node* end_temporaries_behind(an_expr_node* construction, const std::vector<a_dynamic_init*>& temporaries) {
+an_expr_node* end_temporaries_behind(an_expr_node* construction,
+                                     const std::vector<a_dynamic_init*>& temporaries) {
   an_expr_node *flags = nullptr, *calls = nullptr;
   for (a_dynamic_init* object : temporaries) {
     if (object->object->is_constructed)

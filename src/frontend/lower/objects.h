@@ -21,9 +21,9 @@ inline thread_local a_dynamic_init* newest_living_object = nullptr;
 
 void append_to_living_objects(a_dynamic_init* object);
 
-// Appends the object to the chain, once it is constructed. The returned step comes behind its construction: it
-// notes that the object exists, if an operand isn't always evaluated or an exception may end the object's life.
-// Null if there is nothing to note.
+// Appends the object to the chain, once it is constructed. The returned step comes behind its construction:
+// it notes that the object exists, if an operand isn't always evaluated or an exception may end the object's
+// life. Null if there is nothing to note.
 an_expr_node* begin_object_life(a_dynamic_init* object);
 
 // Brackets such an operand.
@@ -41,11 +41,12 @@ class a_conditional_operand {
 // there is nothing to do.
 an_expr_node* end_object_lives_down_to(a_dynamic_init* kept);
 
-// Those of a constructor's arguments, which are newer than `before`. Where it builds the elements of an array, each
-// element has its own: they leave the chain, the newest first, and end behind each construction.
+// Those of a constructor's arguments, which are newer than `before`. Where it builds the elements of an
+// array, each element has its own: they leave the chain, the newest first, and end behind each construction.
 void note_temporaries_of_arguments(const an_object_init* object, a_dynamic_init* before);
 std::vector<a_dynamic_init*> take_temporaries_of_arguments(const an_object_init* object);
-an_expr_node* end_temporaries_behind(an_expr_node* construction, const std::vector<a_dynamic_init*>& temporaries);
+an_expr_node* end_temporaries_behind(an_expr_node* construction,
+                                     const std::vector<a_dynamic_init*>& temporaries);
 
 // The elements of an aggregate newer than `kept` needn't be watched any more, as the whole is complete. The
 // temporaries among them live on.

@@ -99,7 +99,9 @@ struct an_array_destruction {
   a_routine* destructor;
 };
 
-std::vector<an_array_destruction>& array_destructions() { return run_state<std::vector<an_array_destruction>>(); }
+std::vector<an_array_destruction>& array_destructions() {
+  return run_state<std::vector<an_array_destruction>>();
+}
 
 // The library calls one function for each object, so an array gets a function that destroys its elements.
 a_routine* destructor_for(a_variable* variable, a_routine* destructor) {

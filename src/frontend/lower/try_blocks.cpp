@@ -34,7 +34,8 @@ void lower_throw(an_expr_node* node) {
       thrown->destructor
           ? runtime_call("__throw_setup_dtor", any,
                          {info, size, shape, add_cast(function_addr_expr(thrown->destructor), any)})
-          : runtime_call(type.pointer_shapes ? "__throw_setup_ptr" : "__throw_setup", any, {info, size, shape});
+          : runtime_call(type.pointer_shapes ? "__throw_setup_ptr" : "__throw_setup", any,
+                         {info, size, shape});
   an_expr_sequence steps;
   a_variable* object = steps.save(add_cast(memory, make_pointer_type(rvalue_type(thrown->type))));
   if (an_expr_node* step =
@@ -112,9 +113,7 @@ a_statement* block_at(a_source_position position, std::initializer_list<a_statem
 }  // namespace
 
 a_try_lowering::a_try_lowering(a_statement* statement)
-    : statement_(statement),
-      body_(statement->statements),
-      entry_(make_entry(entering_, ek_try_block)) {
+    : statement_(statement), body_(statement->statements), entry_(make_entry(entering_, ek_try_block)) {
   a_change_search search;
   search.traverse(body_);
   changed_variables_ = search.changed_variables();
@@ -138,12 +137,13 @@ void a_try_lowering::end_handler(const a_handler& handler) {
   a_statement* clause = alloc_statement(stmk_if);
   clause->position = clause->end_position = position;
   a_variable* number = library_variable("__catch_clause_number", integer_type(ik_int));
-  clause->expr = make_operator_node(eok_eq, integer_type(ik_int),
-                                    chain({var_rvalue_expr(number), integer(++number_)}));
+  clause->expr =
+      make_operator_node(eok_eq, integer_type(ik_int), chain({var_rvalue_expr(number), integer(++number_)}));
   const a_dynamic_init* outer = part_->object->earlier_object;
-  clause->then_statement = block_at(
-      position, {statement_at(position, return_to_region(part_)), handler.statement,
-                 statement_at(position, return_to_region(outer)), statement_at(position, part_->object->exit)});
+  clause->then_statement =
+      block_at(position, {statement_at(position, return_to_region(part_)), handler.statement,
+                          statement_at(position, return_to_region(outer)),
+                          statement_at(position, part_->object->exit)});
   *next_clause_ = clause;
   next_clause_ = &clause->else_statement;
 }
@@ -177,4 +177,3 @@ void a_try_lowering::finish() {
 }
 
 }  // namespace fe
-

@@ -79,9 +79,10 @@ a_constant* bases_of(const a_type* type) {
     entry->type = type_info_type().base_type;
     append_to_aggregate(*entry, address(type_info_for(base->type)));
     append_to_aggregate(*entry, table_entry_number(base->field->offset, type));
-    append_to_aggregate(*entry, number(bf_direct | (base->is_virtual ? bf_virtual : 0) | (base->next ? 0 : bf_last) |
-                                           (base->access == an_access::as_public ? bf_public : 0),
-                                       ik_unsigned_char));
+    append_to_aggregate(*entry,
+                        number(bf_direct | (base->is_virtual ? bf_virtual : 0) | (base->next ? 0 : bf_last) |
+                                   (base->access == an_access::as_public ? bf_public : 0),
+                               ik_unsigned_char));
     append_to_aggregate(*list->initializer.constant, entry);
   }
   return address(list);
@@ -153,11 +154,12 @@ void lower_dynamic_cast(an_expr_node* node) {
                                               : add_cast(var_addr_expr(type_info_for(target)), any);
   an_expr_node* call = runtime_call(
       is_reference ? "__dynamic_cast_ref" : "__dynamic_cast", any,
-      {add_cast(object.place, any), add_cast(object.table, any), wanted, add_cast(var_rvalue_expr(pointer), any),
-       add_cast(var_addr_expr(type_info_for(source)), any)});
-  overwrite_node(node, steps.yield(make_operator_node(
-                           eok_question, node->type,
-                           chain({var_rvalue_expr(pointer), add_cast(call, node->type), add_cast(null, node->type)}))));
+      {add_cast(object.place, any), add_cast(object.table, any), wanted,
+       add_cast(var_rvalue_expr(pointer), any), add_cast(var_addr_expr(type_info_for(source)), any)});
+  overwrite_node(
+      node, steps.yield(make_operator_node(
+                eok_question, node->type,
+                chain({var_rvalue_expr(pointer), add_cast(call, node->type), add_cast(null, node->type)}))));
 }
 
 // The table of an object with virtual functions leads to the description.
@@ -171,8 +173,9 @@ void lower_typeid(an_expr_node* node) {
     a_variable* object = steps.save(add_address_of_to_node(operand.expr));
     an_expr_node* table = add_cast(table_of_object(var_rvalue_expr(object)).table, any);
     an_expr_node* null = add_cast(node_for_integer_constant(0, targ_size_t_int_kind), any);
-    info = runtime_call("__get_typeid", any,
-                        {make_operator_node(eok_question, any, chain({var_rvalue_expr(object), table, null}))});
+    info =
+        runtime_call("__get_typeid", any,
+                     {make_operator_node(eok_question, any, chain({var_rvalue_expr(object), table, null}))});
   } else {
     info = var_addr_expr(type_info_for(operand.type));
   }

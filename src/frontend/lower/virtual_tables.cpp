@@ -26,8 +26,8 @@
 #include "frontend/lower/lowered_types.h"
 #include "frontend/lower/temporaries.h"
 #include "frontend/lower/type_info.h"
-#include "frontend/symbols/base_classes.h"
 #include "frontend/mangle/mangle.h"
+#include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/types/layout.h"
 #include "frontend/types/predicates.h"
@@ -73,9 +73,8 @@ an_expr_node* table_pointer_of(an_expr_node* part) {
 
 an_expr_node* table_entry(an_expr_node* table, a_targ_size_t number) {
   an_expr_node* entries = add_cast(table, make_pointer_type(table_entry_type().type));
-  return make_lvalue_operator_node(
-      eok_subscript, table_entry_type().type,
-      chain({entries, node_for_integer_constant(number, targ_size_t_int_kind)}));
+  return make_lvalue_operator_node(eok_subscript, table_entry_type().type,
+                                   chain({entries, node_for_integer_constant(number, targ_size_t_int_kind)}));
 }
 
 // ---- the tables ----
@@ -112,7 +111,8 @@ std::string occurrence_of(const a_class_parts& object, int part) {
   };
   if (count_before(int(parts.size())) < 2) return "";
   bool is_shared = false;
-  for (int outer = part; parts[outer].base; outer = parts[outer].outer) is_shared |= parts[outer].base->is_virtual;
+  for (int outer = part; parts[outer].base; outer = parts[outer].outer)
+    is_shared |= parts[outer].base->is_virtual;
   const auto earlier = count_before(part);
   return "__A" + (is_shared || earlier == 0 ? "" : std::to_string(earlier));
 }
@@ -137,7 +137,8 @@ std::string table_name(const a_table& table) {
 int part_with_all_functions(const a_class_parts& object, int part) {
   for (;;) {
     const a_class_part& inner = object.parts()[part];
-    if (inner.outer < 0 || base_with_shared_table(object.parts()[inner.outer].type) != inner.base) return part;
+    if (inner.outer < 0 || base_with_shared_table(object.parts()[inner.outer].type) != inner.base)
+      return part;
     part = inner.outer;
   }
 }
@@ -221,7 +222,8 @@ a_routine* make_wrapper(a_routine* function, const a_routine* overridden) {
     parameter->type = parameter_type;
     parameter->is_parameter = true;
     add_to_parameters_list(parameter, scope);
-    *link = is_class_struct_union_type(parameter_type) ? var_lvalue_expr(parameter) : var_rvalue_expr(parameter);
+    *link =
+        is_class_struct_union_type(parameter_type) ? var_lvalue_expr(parameter) : var_rvalue_expr(parameter);
     link = &(*link)->next;
   };
   add_parameter(make_pointer_type(type->object_type));
@@ -229,8 +231,8 @@ a_routine* make_wrapper(a_routine* function, const a_routine* overridden) {
     add_parameter(parameter->type);
   a_type* result = return_type_of(function->type);
   an_expr_node* call = make_operator_node(eok_call, make_pointer_type(type_pointed_to(result)), callee);
-  an_expr_node* converted = make_operator_node(
-      eok_base_class_cast, make_pointer_type(type_pointed_to(type->return_type)), call);
+  an_expr_node* converted =
+      make_operator_node(eok_base_class_cast, make_pointer_type(type_pointed_to(type->return_type)), call);
   a_statement* statement = alloc_statement(stmk_return);
   statement->expr = add_cast(converted, type->return_type);
   scope->assoc_block = alloc_statement(stmk_block);
@@ -243,7 +245,8 @@ a_routine* routine_for_entry(a_symbol* function, const a_symbol* expected) {
   if (function->function->pure_virtual) return runtime_routine("__pure_virtual_called", void_type());
   a_routine* routine = routine_for_object_space(function, as_none);
   const bool is_destructor = function->function->special_kind == sfk_destructor;
-  if (is_destructor || !needs_adjustment(return_type_of(routine->type), return_type_of(expected->routine->type)))
+  if (is_destructor ||
+      !needs_adjustment(return_type_of(routine->type), return_type_of(expected->routine->type)))
     return routine;
   using a_wrapper_map = std::map<std::pair<const a_symbol*, const a_symbol*>, a_routine*>;
   a_routine*& wrapper = run_state<a_wrapper_map>()[{function, expected}];
@@ -251,7 +254,8 @@ a_routine* routine_for_entry(a_symbol* function, const a_symbol* expected) {
   return wrapper;
 }
 
-// The first virtual function with a body of its own, whose unit has the class's tables. Null if there is none.
+// The first virtual function with a body of its own, whose unit has the class's tables. Null if there is
+// none.
 const a_routine* vtbl_decider_function_for_class(const a_type* type) {
   const a_symbol* function = type->class_type_supplement->virtual_functions;
   while (function && (function->function->pure_virtual || function->routine->is_inline))
@@ -416,8 +420,8 @@ an_expr_node* virtual_call(an_expr_node* function, an_expr_node* object, an_expr
   a_variable* place = steps.save(add_cast(add_address_of_to_node(part), byte_pointer()));
   an_expr_node* table = read(table_pointer_of(
       add_indirection_to_node(add_cast(var_rvalue_expr(place), make_pointer_type(part->type)))));
-  a_variable* entry = steps.save(add_address_of_to_node(
-      table_entry(table, function_supplement(routine)->virtual_number)));
+  a_variable* entry =
+      steps.save(add_address_of_to_node(table_entry(table, function_supplement(routine)->virtual_number)));
   const auto field = [&](a_field* sought) {
     return read(field_lvalue_selection_expr(var_rvalue_expr(entry), sought));
   };
@@ -490,8 +494,9 @@ an_expr_node* a_table_setup::preparation_of_base(const a_base_class* base) const
     index += list_length(other.type);
   }
   // A class without a table pointer has such bases only as virtual ones, which it builds when it is complete.
-  an_expr_node* tables = tables_ ? var_rvalue_expr(tables_)
-                                 : add_cast(var_addr_expr(list_for(class_type_)), make_pointer_type(void_pointer()));
+  an_expr_node* tables =
+      tables_ ? var_rvalue_expr(tables_)
+              : add_cast(var_addr_expr(list_for(class_type_)), make_pointer_type(void_pointer()));
   an_expr_node* list = make_lvalue_operator_node(
       eok_subscript, void_pointer(), chain({tables, node_for_integer_constant(index, targ_size_t_int_kind)}));
   an_expr_node* pointer = table_pointer_of(part_with_table(base_in_object(self(), base)));
@@ -505,10 +510,11 @@ a_statement* a_table_setup::point_to_tables() const {
   for (int part = 0; part < int(object.parts().size()); ++part) {
     if (!object.parts()[part].type->class_type_supplement->table_pointer) continue;
     an_expr_node* table =
-        tables_ ? read(make_lvalue_operator_node(
-                      eok_subscript, void_pointer(),
-                      chain({var_rvalue_expr(tables_), node_for_integer_constant(index, targ_size_t_int_kind)})))
-                : address_of_table(table_for(object, part, {class_type_}));
+        tables_
+            ? read(make_lvalue_operator_node(
+                  eok_subscript, void_pointer(),
+                  chain({var_rvalue_expr(tables_), node_for_integer_constant(index, targ_size_t_int_kind)})))
+            : address_of_table(table_for(object, part, {class_type_}));
     steps.add(make_assignment_expr(table_pointer_of(part_in(self(), object, part)), table));
     ++index;
   }
@@ -523,7 +529,8 @@ a_statement* a_table_setup::point_to_tables() const {
 static void make_tables_for_other_units(const a_scope* scope) {
   check_stack();
   for (a_type* type : each(scope->types)) {
-    if (!is_class_struct_union_type(type) || type->kind == tk_typeref || type->incomplete || !type->assoc_scope)
+    if (!is_class_struct_union_type(type) || type->kind == tk_typeref || type->incomplete ||
+        !type->assoc_scope)
       continue;
     if (type->class_type_supplement->any_virtual_functions && vtbl_emission(type) == vtbl_here) {
       std::vector<a_variable*> list;

@@ -122,7 +122,8 @@ class a_name_lowering {
 
  private:
   // What is private to a source that exports templates serves their instances in others, too.
-  static bool externalize(a_source_correspondence& entity, std::string_view prefix, a_storage_class& storage_class) {
+  static bool externalize(a_source_correspondence& entity, std::string_view prefix,
+                          a_storage_class& storage_class) {
     if (storage_class != sc_static || !translation_units || entity.is_local_to_function) return false;
     const a_translation_unit& unit = *translation_unit_of(entity.parent_scope);
     if (!unit.module_id) return false;

@@ -192,10 +192,12 @@ void a_name_encoder::add_overridden_class(const a_routine* routine) {
 
 void a_name_encoder::add_function_without_parameters(const a_routine* routine) {
   add_base_name(routine);
-  const a_template_instance* instance = settings.distinct_template_signatures ? instance_of(routine) : nullptr;
+  const a_template_instance* instance =
+      settings.distinct_template_signatures ? instance_of(routine) : nullptr;
   if (instance) add_template_arguments(instance->arguments, "__tm__");
-  const bool is_specialized = instance ? instance->is_explicit_specialization && !instance->is_old_specialization
-                                       : is_specialized_member(routine->source_corresp.symbol);
+  const bool is_specialized = instance
+                                  ? instance->is_explicit_specialization && !instance->is_old_specialization
+                                  : is_specialized_member(routine->source_corresp.symbol);
   if (is_specialized && settings.distinct_template_signatures) add("__S");
   if (!has_qualified_name(routine->source_corresp.parent_scope)) return;
   add("__");
@@ -232,7 +234,8 @@ void a_name_encoder::add_function(const a_routine* routine) {
 void a_name_encoder::add_variable(const a_variable* variable) {
   const a_scope* scope = variable->source_corresp.parent_scope;
   add(source_name(variable->source_corresp));
-  if (settings.distinct_template_signatures && is_specialized_member(variable->source_corresp.symbol)) add("__S");
+  if (settings.distinct_template_signatures && is_specialized_member(variable->source_corresp.symbol))
+    add("__S");
   if (has_qualified_name(scope)) {
     add("__");
     add_scopes(scope);

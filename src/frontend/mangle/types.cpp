@@ -212,7 +212,9 @@ void a_name_encoder::add_member_address(const a_constant& constant) {
   std::replace(adjustment.begin(), adjustment.end(), '-', 'n');
   add("LM" + adjustment + "_");
   const a_function_supplement* supplement = member.routine ? function_supplement(member.routine) : nullptr;
-  const int number = !member.routine ? 0 : supplement && supplement->is_virtual ? supplement->virtual_number : -1;
+  const int number = !member.routine                        ? 0
+                     : supplement && supplement->is_virtual ? supplement->virtual_number
+                                                            : -1;
   add_counted(std::to_string(number));
   add("_");
   add_with_length([&] {

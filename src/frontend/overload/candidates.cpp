@@ -112,7 +112,8 @@ bool copies_whole_object(const a_symbol* function) {
 
 void add_candidate(a_candidate_list& candidates, a_symbol* member, const a_call& call) {
   db_trace("overload", [&] {
-    return "try_overloaded_function_match: considering " + std::string(skip_projection(member)->name()) + '\n';
+    return "try_overloaded_function_match: considering " + std::string(skip_projection(member)->name()) +
+           '\n';
   });
   a_candidate_function candidate;
   candidate.function = skip_projection(member);
@@ -123,7 +124,9 @@ void add_candidate(a_candidate_list& candidates, a_symbol* member, const a_call&
     return;
   }
   // A function that is a template's instance is found by both names.
-  const auto is_same = [&](const a_candidate_function& other) { return other.function == candidate.function; };
+  const auto is_same = [&](const a_candidate_function& other) {
+    return other.function == candidate.function;
+  };
   if (settings.guiding_decls_allowed && std::any_of(candidates.begin(), candidates.end(), is_same)) return;
   const a_routine_type_supplement& info = *routine_type_info(candidate.function->routine->type);
   if (call.object) {

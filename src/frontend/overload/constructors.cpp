@@ -282,12 +282,15 @@ a_dynamic_init* initialize_from_arguments(a_type* type, an_arg_operand_list& arg
     return init;
   }
   if (arguments.size() != 1 || is_array_type(type)) {
-    pos_diagnostic(arguments.empty() ? ec_default_init_of_reference : ec_too_many_initializer_values, position);
+    pos_diagnostic(arguments.empty() ? ec_default_init_of_reference : ec_too_many_initializer_values,
+                   position);
     return nullptr;
   }
   an_operand& value = arguments[0];
-  if (is_class_struct_union_type(value.type) && !is_class_struct_union_type(type) && !is_reference_type(type)) {
-    const a_conversion conversion = find_user_conversion(value, rvalue_type(type), a_conversion_context::direct);
+  if (is_class_struct_union_type(value.type) && !is_class_struct_union_type(type) &&
+      !is_reference_type(type)) {
+    const a_conversion conversion =
+        find_user_conversion(value, rvalue_type(type), a_conversion_context::direct);
     if (conversion.level != ml_none) apply_conversion(value, conversion);
   }
   if (is_reference_type(type) || !is_same_class(value.type, type))
@@ -346,7 +349,8 @@ a_dynamic_init* initialize_object_from(an_operand& operand, a_type* type) {
 }
 
 void move_own_object(an_operand& operand, const a_type* type, int outer_depth) {
-  if (!settings.rvalue_references_enabled || !operand.is_expression() || operand.expr->kind != enk_variable) return;
+  if (!settings.rvalue_references_enabled || !operand.is_expression() || operand.expr->kind != enk_variable)
+    return;
   const a_variable& variable = *operand.expr->variable;
   const a_symbol* symbol = variable.source_corresp.symbol;
   a_symbol* constructors = has_trivial_copy_constructor(type) ? nullptr : constructors_of(type);

@@ -45,8 +45,8 @@ a_dynamic_init* copy_member(an_operand& source, a_type* type);
 // The scope in which the innermost `try` stands whose block is being scanned; -1: none.
 inline thread_local int depth_around_try_block = -1;
 
-// For the operand of `return` or `throw`: if it names an object of the function itself, inside that scope, and a
-// constructor can move it, the object is given up.
+// For the operand of `return` or `throw`: if it names an object of the function itself, inside that scope,
+// and a constructor can move it, the object is given up.
 void move_own_object(an_operand& operand, const a_type* type, int outer_depth = -1);
 
 // For an object whose class the operand has already. A value that was just made is the new object itself; any

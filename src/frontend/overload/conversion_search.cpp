@@ -1,9 +1,9 @@
 // Finds implicit conversions, compares them and carries them out.
 #include "frontend/overload/conversion_search.h"
 
+#include "frontend/classes/object_spaces.h"
 #include "frontend/decl/exception_specifications.h"
 #include "frontend/diag/operation_messages.h"
-#include "frontend/classes/object_spaces.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
@@ -50,7 +50,8 @@ bool is_same_type(const a_type* a, const a_type* b) {
 
 // Those of an array are its elements'.
 bool is_same_object_type(a_type* a, a_type* b) {
-  if (is_array_type(a) && is_array_type(b)) return is_same_type(make_unqualified_type(a), make_unqualified_type(b));
+  if (is_array_type(a) && is_array_type(b))
+    return is_same_type(make_unqualified_type(a), make_unqualified_type(b));
   return is_same_type(a, b);
 }
 a_type_qualifier_set qualifiers_of_elements(const a_type* type) {
@@ -172,7 +173,8 @@ int compare_added_qualifiers(const a_conversion& a, const a_conversion& b) {
     a_type* object_of_a = type_pointed_to(a.type);
     a_type* object_of_b = type_pointed_to(b.type);
     return is_same_object_type(object_of_a, object_of_b)
-               ? compare_qualifiers(get_original_type_qualifiers(object_of_a), get_original_type_qualifiers(object_of_b))
+               ? compare_qualifiers(get_original_type_qualifiers(object_of_a),
+                                    get_original_type_qualifiers(object_of_b))
                : 0;
   }
   if (!is_pointer_type(a.type) || !is_pointer_type(b.type)) return 0;
@@ -320,7 +322,8 @@ static const a_type* function_behind(const a_type* type) {
 
 // A pointer promises which exceptions leave its function.
 static void check_promised_exceptions(const an_operand& operand, const a_type* type) {
-  const a_type* function = exceptions_are_enabled() && !operand.is_error() ? function_behind(operand.type) : nullptr;
+  const a_type* function =
+      exceptions_are_enabled() && !operand.is_error() ? function_behind(operand.type) : nullptr;
   const a_type* promise = function ? function_behind(type) : nullptr;
   if (promise && exception_spec_is_less_restrictive(function, promise))
     pos_diagnostic(ec_incompatible_exception_specs, operand.position);

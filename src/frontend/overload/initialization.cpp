@@ -69,8 +69,8 @@ void convert_operand_to_type(an_operand& operand, a_type* type, an_error_code mi
 // Why a reference can't be bound to the operand.
 void report_reference_mismatch(an_operand& operand, a_type* reference, an_error_code mismatch) {
   a_type* object_type = type_pointed_to(reference);
-  const bool is_related = f_types_are_compatible(
-      make_unqualified_type(operand.type), make_unqualified_type(object_type), TCF_IGNORE_QUALIFIERS);
+  const bool is_related = f_types_are_compatible(make_unqualified_type(operand.type),
+                                                 make_unqualified_type(object_type), TCF_IGNORE_QUALIFIERS);
   const bool moves_lvalue = is_rvalue_reference_type(reference) && is_related && operand.is_lvalue();
   if (is_related && operand.is_lvalue() &&
       lacks_a_qualifier_of(skip_array_types(object_type), skip_array_types(operand.type)))

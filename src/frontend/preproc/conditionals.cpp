@@ -96,8 +96,8 @@ bool has_open_conditional(const a_pp_token& directive) {
 void start_next_group(const a_pp_token& directive, bool is_else) {
   if (!has_open_conditional(directive)) return;
   if (pp_if_stack().back().else_seen) {
-    const bool is_tolerated = settings.C_dialect == C_dialect_pcc ||
-                              (settings.microsoft_mode && settings.microsoft_version < 1200);
+    const bool is_tolerated =
+        settings.C_dialect == C_dialect_pcc || (settings.microsoft_mode && settings.microsoft_version < 1200);
     return pos_diagnostic(!is_else       ? es_error
                           : is_tolerated ? es_warning
                                          : es_discretionary_error,

@@ -115,7 +115,8 @@ void dispatch(const a_directive& directive) {
   if (name.ends_input()) return;
   const a_directive_row* row = find_row(name);
   const bool is_line_number = name.kind == tok_pp_number;
-  if (settings.strict_ansi_mode && (is_line_number || (row && row->is_extension))) diagnostic(ec_nonstd_pp_directive);
+  if (settings.strict_ansi_mode && (is_line_number || (row && row->is_extension)))
+    diagnostic(ec_nonstd_pp_directive);
   if (is_line_number)
     proc_line_directive(name, true);
   else if (row)

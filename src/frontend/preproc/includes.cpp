@@ -30,8 +30,8 @@ the_include_options& options() { return run_state<the_include_options>(); }
 
 bool in_primary_source() { return input_stack().size() == 1; }
 
-// Those that serve quoted names before the search path does: the current file's, and with an option also those of
-// the files that include it.
+// Those that serve quoted names before the search path does: the current file's, and with an option also
+// those of the files that include it.
 std::vector<std::string_view> directories_of_includers() {
   const std::vector<an_input>& inputs = input_stack();
   if (!options().search_beside_includer || inputs.empty()) return {};
@@ -45,7 +45,8 @@ std::vector<std::string_view> directories_of_includers() {
 void trace_search_path(std::string_view event, std::string_view name = {}, std::string_view end = "\n") {
   db_trace("incl_search_path", [&] {
     std::string text = std::string(event).append(name).append(end);
-    for (const std::string_view directory : directories_of_includers()) text.append("  ").append(directory) += '\n';
+    for (const std::string_view directory : directories_of_includers())
+      text.append("  ").append(directory) += '\n';
     for (const an_include_directory& directory : options().search_path) text += "  " + directory.name + '\n';
     return text;
   });
@@ -60,7 +61,8 @@ class an_include_search {
   // The input is not yet on the stack. False after a message.
   bool find(a_search_start start, an_input& input) {
     if (!search(start)) {
-      const bool may_be_missing = settings.do_preprocessing_only && (settings.generate_pp_output || !is_gnu());
+      const bool may_be_missing =
+          settings.do_preprocessing_only && (settings.generate_pp_output || !is_gnu());
       file_open_error(may_be_missing ? es_discretionary_error : es_catastrophe, ec_source, name_, failure_);
       return false;
     }
@@ -78,7 +80,8 @@ class an_include_search {
  private:
   bool search(a_search_start start) {
     found_.is_system_header = curr_input->is_system_header;
-    if (kcl::startsWith(name_, "/") || start == a_search_start::nowhere_else) return try_path(std::string(name_));
+    if (kcl::startsWith(name_, "/") || start == a_search_start::nowhere_else)
+      return try_path(std::string(name_));
     if (start == a_search_start::beside_includer) {
       const std::vector<std::string_view> directories = directories_of_includers();
       if (std::any_of(directories.begin(), directories.end(),
@@ -162,7 +165,8 @@ bool include_file(std::string_view name, a_search_start start) {
   const bool is_suppressed =
       input.contents->once || (input.contents->guard && find_defined_macro(input.contents->guard));
   db_trace("ssiof", [&] {
-    return "suppress_subsequent_include_of_file: " + std::string(name) + (is_suppressed ? ": yes\n" : ": no\n");
+    return "suppress_subsequent_include_of_file: " + std::string(name) +
+           (is_suppressed ? ": yes\n" : ": no\n");
   });
   if (is_suppressed) return false;
   if (pch_session && in_primary_source() && enter_precompiled_inclusion(input)) return true;
@@ -265,7 +269,8 @@ void proc_include_directive(bool is_include_next) {
   check_end_of_directive();
 
   const std::string_view file_name = std::string_view(header_name).substr(1, header_name.size() - 2);
-  if (is_stdarg_header(file_name)) return record_pragma(stdarg_directive(file_name), position, a_pragma_form::directive);
+  if (is_stdarg_header(file_name))
+    return record_pragma(stdarg_directive(file_name), position, a_pragma_form::directive);
 
   a_search_start start =
       header_name[0] == '<' ? a_search_start::angle_brackets : a_search_start::beside_includer;
@@ -278,9 +283,10 @@ void proc_import_directive() {
   if (header_name.size() <= 2) catastrophe(ec_exp_file_name);
   skip_rest_of_directive();
   const std::string library(start_of_file_name(header_name.substr(1, header_name.size() - 2)));
-  include_file(combine_dir_and_file_name(settings.import_dir_name,
-                                         library.substr(0, library.size() - suffix_of(library).size()) + ".tlh"),
-               a_search_start::nowhere_else);
+  include_file(
+      combine_dir_and_file_name(settings.import_dir_name,
+                                library.substr(0, library.size() - suffix_of(library).size()) + ".tlh"),
+      a_search_start::nowhere_else);
 }
 
 void proc_using_directive() {

@@ -41,8 +41,8 @@ void proc_include_directive(bool is_include_next);
 void proc_import_directive();
 void proc_using_directive();  // of an assembly
 
-// For the end of the source: enters the file that defines the header's templates, once. It has the header's name
-// with another suffix, and lies in the header's directory or on the search path. False if there is none.
+// For the end of the source: enters the file that defines the header's templates, once. It has the header's
+// name with another suffix, and lies in the header's directory or on the search path. False if there is none.
 bool enter_definitions_for(const a_source_file& header);
 
 }  // namespace fe

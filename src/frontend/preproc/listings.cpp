@@ -28,12 +28,13 @@ enum class a_character_class { alone, word, operator_ };
 
 a_character_class class_of(char c) {
   constexpr std::string_view never_joined = "(),;?[]{}~";
-  if (never_joined.find(c) != std::string_view::npos || (c == ':' && !is_cplusplus())) return a_character_class::alone;
+  if (never_joined.find(c) != std::string_view::npos || (c == ':' && !is_cplusplus()))
+    return a_character_class::alone;
   return is_word_char(c) || c == '$' || c == '.' ? a_character_class::word : a_character_class::operator_;
 }
 
-// Whether the token could be read as something else if it stood right behind the text, which ends in the token
-// `left`. When in doubt it could.
+// Whether the token could be read as something else if it stood right behind the text, which ends in the
+// token `left`. When in doubt it could.
 bool needs_separator(std::string_view text, std::string_view left, std::string_view right) {
   const auto is_exponent = [](char c) { return c == 'e' || c == 'E'; };
   const auto is_sign = [](char c) { return c == '-' || c == '+'; };
@@ -41,7 +42,8 @@ bool needs_separator(std::string_view text, std::string_view left, std::string_v
   const a_character_class class_before = class_of(before), class_behind = class_of(right[0]);
   if (class_before == a_character_class::alone || class_behind == a_character_class::alone) return false;
   if (class_before == class_behind || (is_exponent(before) && is_sign(right[0]))) return true;
-  if (text.size() > 1 && is_sign(before) && is_exponent(text[text.size() - 2]) && is_digit(right[0])) return true;
+  if (text.size() > 1 && is_sign(before) && is_exponent(text[text.size() - 2]) && is_digit(right[0]))
+    return true;
   return cut_pp_token(std::string(left).append(right)).length != left.size();
 }
 
@@ -56,7 +58,7 @@ class a_token_line {
       text_ += blanks;
     } else if (!text_.empty() &&
                (token.space_before || (is_next_to_expansion && !settings.no_token_separators_in_pp_output &&
-                                      needs_separator(text_, last_.text(), token.text())))) {
+                                       needs_separator(text_, last_.text(), token.text())))) {
       text_ += ' ';
     }
     text_ += token.text();

@@ -40,8 +40,8 @@ class a_definition_parser {
     if (!take(tok_rparen)) skip_parameters(ec_exp_rparen);
   }
 
-  // In an option, "=" stands between the head and the text. The blank behind it keeps "==" from forming. GNU's
-  // languages do without the sign.
+  // In an option, "=" stands between the head and the text. The blank behind it keeps "==" from forming.
+  // GNU's languages do without the sign.
   void skip_equals_sign(const a_pp_token& name) {
     if (take(tok_assign)) return;
     if (!is_gnu()) command_line_error(ec_bad_cmd_line_macro, curr_command_line_macro_def);
@@ -193,8 +193,8 @@ bool check_redefinition(const a_symbol* macro, const a_macro_def& definition, a_
   }
   if (!is_protected) {
     const bool is_strict = settings.strict_ansi_mode && !settings.strict_errors_are_warnings;
-    pos_diagnostic(curr_command_line_macro_def || is_strict ? es_error : es_warning, ec_bad_macro_redef, position,
-                   macro);
+    pos_diagnostic(curr_command_line_macro_def || is_strict ? es_error : es_warning, ec_bad_macro_redef,
+                   position, macro);
   } else if (is_gnu()) {
     pos_diagnostic(ec_predef_macro_redefined, position, macro);
   } else if (settings.microsoft_mode) {
@@ -305,8 +305,8 @@ void undefine_macro(a_symbol_header* name, a_source_position position) {
   a_symbol* macro = find_macro_symbol(name);
   if (!macro) return;
   if (position.seq && !is_gnu() && macro->macro->cannot_be_redefined) {
-    pos_diagnostic(settings.microsoft_mode ? es_warning : es_discretionary_error, ec_cannot_undef_predef_macro,
-                   position);
+    pos_diagnostic(settings.microsoft_mode ? es_warning : es_discretionary_error,
+                   ec_cannot_undef_predef_macro, position);
     if (!settings.microsoft_mode) return;
   }
   if (position.seq) record_symbol_reference(rk_reference, macro, position);

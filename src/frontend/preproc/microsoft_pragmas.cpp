@@ -137,7 +137,7 @@ bool read_conformance(a_source_position position) {
     get_token();
     if (is_cplusplus())
       pos_diagnostic(loops_share_their_names() ? ec_show_pragma_conform_forScope_is_nonstandard
-                                                             : ec_show_pragma_conform_forScope_is_standard,
+                                               : ec_show_pragma_conform_forScope_is_standard,
                      position);
   } else if (value) {
     get_token();

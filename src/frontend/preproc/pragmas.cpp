@@ -113,9 +113,10 @@ const a_pragma_description* look_up_pragma_id(const a_pp_token& name) {
   if (!settings.microsoft_mode) unknown |= microsoft_only;
   if (!is_gnu() || settings.gnu_version < 40200) unknown |= gnu_only;
   if (!settings.c99_mode) unknown |= c99_only;
-  const auto found = std::find_if(std::begin(descriptions), std::end(descriptions), [&](const auto& description) {
-    return !(description.traits & unknown) && name.is_identifier(description.name);
-  });
+  const auto found =
+      std::find_if(std::begin(descriptions), std::end(descriptions), [&](const auto& description) {
+        return !(description.traits & unknown) && name.is_identifier(description.name);
+      });
   return found == std::end(descriptions) ? nullptr : found;
 }
 

@@ -206,7 +206,8 @@ void init_predefined_macros(const std::vector<a_def_undef>& defs_from_cmd_line) 
   if (is_gnu()) enter_gnu_macros();
   if (!settings.strict_ansi_mode) enter_number("unix", 1, true);
   if (!is_gnu()) enter_number("__STRICT_ANSI__", 1);
-  if (settings.pass_stdarg_references_to_generated_code) enter_predef_macro("va_list", "__gnuc_va_list", false);
+  if (settings.pass_stdarg_references_to_generated_code)
+    enter_predef_macro("va_list", "__gnuc_va_list", false);
   for (const a_predefined_macro& macro : constant_macros)
     enter_predef_macro(macro.text, macro.name, macro.cannot_be_redefined);
   enter_target_macros();

@@ -18,7 +18,8 @@ constexpr std::string_view cplusplus_header = "cstdarg";
 void enter_operator(a_token_kind kind) {
   const char* name = token_names[kind];
   enter_predef_macro(name, name, /*cannot_be_redefined=*/false);
-  if (!settings.do_preprocessing_only && !find_keyword_symbol(find_symbol_header(name))) enter_keyword(kind, name);
+  if (!settings.do_preprocessing_only && !find_keyword_symbol(find_symbol_header(name)))
+    enter_keyword(kind, name);
 }
 
 }  // namespace
@@ -33,7 +34,8 @@ a_pp_token_list stdarg_directive(std::string_view name) {
 }
 
 bool is_stdarg_directive(const a_pp_token_list& tokens) {
-  if (!settings.pass_stdarg_references_to_generated_code || tokens.empty() || tokens[0].kind != tok_sharp) return false;
+  if (!settings.pass_stdarg_references_to_generated_code || tokens.empty() || tokens[0].kind != tok_sharp)
+    return false;
   const std::string text = spell_tokens(tokens);
   return text == "#include <stdarg.h>" || text == "#include <cstdarg>";
 }

@@ -1,5 +1,5 @@
-// `#include <stdarg.h>` where the compiler stands for the header: no file is read, and the directive travels as a
-// pragma does, so that precompiled headers have it too.
+// `#include <stdarg.h>` where the compiler stands for the header: no file is read, and the directive travels
+// as a pragma does, so that precompiled headers have it too.
 #pragma once
 
 #include "frontend/lex/pp_token.h"

@@ -76,8 +76,9 @@ class a_substitution {
       size_t length = 0;
       while (length < rest.size() && is_identifier_char(rest[length])) ++length;
       const std::string_view word = rest.substr(0, std::max<size_t>(length, 1));
-      const auto parameter = std::find_if(macro_.parameters.begin(), macro_.parameters.end(),
-                                          [=](const a_symbol_header* header) { return header->name == word; });
+      const auto parameter =
+          std::find_if(macro_.parameters.begin(), macro_.parameters.end(),
+                       [=](const a_symbol_header* header) { return header->name == word; });
       if (parameter == macro_.parameters.end()) {
         text += word;
       } else {
@@ -98,8 +99,8 @@ class a_substitution {
     return prefix.kind == a_macro_element::text && prefix.token.text() == "L";
   }
 
-  // GNU C's `, ## __VA_ARGS__` pastes nothing; the comma goes if the argument is empty. Microsoft's does without
-  // the "##".
+  // GNU C's `, ## __VA_ARGS__` pastes nothing; the comma goes if the argument is empty. Microsoft's does
+  // without the "##".
   bool is_optional_comma_before(const a_macro_element& element) const {
     const bool has_optional_commas = settings.extended_variadic_macros_allowed || settings.microsoft_mode;
     return has_optional_commas && (element.pasted || settings.microsoft_mode) && macro_.variadic &&
@@ -146,12 +147,14 @@ class a_substitution {
 
   // In Microsoft's C, "L" makes a wide string of the name of a function, too.
   bool widen_function_name(const a_pp_token& name) {
-    if (!settings.microsoft_mode || settings.microsoft_version < 1300 || result_.back().text() != "L") return false;
+    if (!settings.microsoft_mode || settings.microsoft_version < 1300 || result_.back().text() != "L")
+      return false;
     const std::string_view text = name.text();
     if (text != "__FUNCTION__" && text != "__FUNCDNAME__" && text != "__PRETTY_FUNCTION__") return false;
     const bool space_before = result_.back().space_before;
     result_.pop_back();
-    for (const std::string_view word : {std::string_view("__LPREFIX"), std::string_view("("), text, std::string_view(")")})
+    for (const std::string_view word :
+         {std::string_view("__LPREFIX"), std::string_view("("), text, std::string_view(")")})
       result_.push_back(make_charged_token(std::string(word), position_));
     result_[result_.size() - 4].space_before = space_before;
     return true;

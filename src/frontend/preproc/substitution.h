@@ -23,7 +23,9 @@ class a_macro_arguments {
 
   size_t count() const { return arguments_.size(); }
   bool is_empty() const { return tokens_.empty() && arguments_.empty(); }
-  bool at_start_of_argument() const { return tokens_.size() == (arguments_.empty() ? 0 : arguments_.back().end); }
+  bool at_start_of_argument() const {
+    return tokens_.size() == (arguments_.empty() ? 0 : arguments_.back().end);
+  }
 
   a_token_range raw(size_t index) const;
   // With its macros expanded. That happens once, and only if it is asked for.

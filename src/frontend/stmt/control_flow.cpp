@@ -83,8 +83,9 @@ bool report_branch_into_closed_block(const a_flow_point& jump, const a_flow_poin
 an_error_severity severity_of_bypass(const a_passage* passage, bool by_switch) {
   const a_type* type = f_skip_typerefs(skip_array_types(passage->variable->type));
   if (!is_cplusplus()) return es_warning;
-  const bool is_object = is_class_struct_union_type(type) &&
-                         (by_switch ? !type->class_type_supplement->has_trivial_destructor : !settings.microsoft_mode);
+  const bool is_object =
+      is_class_struct_union_type(type) &&
+      (by_switch ? !type->class_type_supplement->has_trivial_destructor : !settings.microsoft_mode);
   if (is_object) return es_error;
   return settings.strict_ansi_mode ? strict_severity() : es_warning;
 }

@@ -164,12 +164,13 @@ void scan_for_header(a_loop& loop) {
   required_token(tok_rparen, ec_exp_rparen);
 }
 
-// Whether the scope around the loop has the name, and not from an earlier loop. Microsoft's compiler has warned
-// of that.
+// Whether the scope around the loop has the name, and not from an earlier loop. Microsoft's compiler has
+// warned of that.
 bool is_taken_around_loop(const a_symbol* symbol) {
   if (!settings.microsoft_mode) return false;
   const a_symbol* older = symbol->next_in_name_chain;
-  return older && older->scope_number == scope_stack[depth_scope_stack - 1].number && !is_known_behind_loop(older);
+  return older && older->scope_number == scope_stack[depth_scope_stack - 1].number &&
+         !is_known_behind_loop(older);
 }
 
 // In C++ before 1998 the loop's variables are known behind it too. An object that the loop destroys is not.

@@ -275,8 +275,8 @@ void return_statement() {
     else
       value = value_of_init(init, curr_return_type());
   } else if (is_returned_as_object(curr_return_type())) {
-    object = make_returned_object(scan_object_initializer(curr_return_type(), /*is_returned=*/true), curr_return_type(),
-                                  is_name);
+    object = make_returned_object(scan_object_initializer(curr_return_type(), /*is_returned=*/true),
+                                  curr_return_type(), is_name);
   } else {
     const bool may_return_value = !is_constructor_or_destructor();
     if (!may_return_value) diagnostic(ec_value_returned_in_constructor);

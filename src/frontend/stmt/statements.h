@@ -9,8 +9,8 @@ namespace fe {
 struct a_symbol;
 
 // Scans the "{...}" of the function whose scope is the innermost. The "}" stays the current token, so that
-// the caller pops the scope before anything behind it is read. But a function's try block, behind whose `try` the
-// body begins, is taken with the "}" of its last handler.
+// the caller pops the scope before anything behind it is read. But a function's try block, behind whose `try`
+// the body begins, is taken with the "}" of its last handler.
 a_statement* function_body(bool missing_return_is_warning, bool is_try_block = false);
 // Scans the "{...}" of a statement expression. The block is attached nowhere.
 a_statement* statement_expression_body();

@@ -50,7 +50,8 @@ bool class_has_access(const a_type* user, const a_type* owner, an_access access)
 }
 
 bool befriends(const a_type* type, const a_template* user) {
-  for (const an_il_entity_list_entry* entry = type->class_type_supplement->friends; entry; entry = entry->next)
+  for (const an_il_entity_list_entry* entry = type->class_type_supplement->friends; entry;
+       entry = entry->next)
     if (entry->kind == iek_none && entry->entity == user) return true;
   return false;
 }
@@ -72,7 +73,8 @@ bool has_access_to_class(const a_type* owner, an_access access) {
 
 // What a class makes of a member of its base.
 an_access inherited_access(an_access member, an_access base) {
-  if (member >= an_access::as_private || base == an_access::as_inaccessible) return an_access::as_inaccessible;
+  if (member >= an_access::as_private || base == an_access::as_inaccessible)
+    return an_access::as_inaccessible;
   return std::max(member, base);
 }
 
@@ -140,20 +142,24 @@ bool names_base(const a_symbol* symbol, const a_type* derived) {
 
 bool is_constructor_or_destructor(const a_symbol* member) {
   if (member->kind != sk_routine || !member->function) return false;
-  return member->function->special_kind == sfk_constructor || member->function->special_kind == sfk_destructor;
+  return member->function->special_kind == sfk_constructor ||
+         member->function->special_kind == sfk_destructor;
 }
 
 // The class by way of which the member is being named.
 const a_type* named_in(const a_symbol* member) {
   const a_type* owner = member->member_of->assoc_type;
   if (is_constructor_or_destructor(member)) return owner;
-  return naming_class && naming_class->assoc_scope && is_derived_from(naming_class, owner) ? f_skip_typerefs(naming_class) : owner;
+  return naming_class && naming_class->assoc_scope && is_derived_from(naming_class, owner)
+             ? f_skip_typerefs(naming_class)
+             : owner;
 }
 
 }  // namespace
 
 const a_type* class_naming(const a_symbol* member, const a_locator& name) {
-  const a_type* owner = is_cplusplus() && is_member_of_class(member) ? member->member_of->assoc_type : nullptr;
+  const a_type* owner =
+      is_cplusplus() && is_member_of_class(member) ? member->member_of->assoc_type : nullptr;
   if (!owner && !(is_cplusplus() && member->is_tag())) return nullptr;
   if (is_qualified(name)) return name.qualified->class_type;
   for (int depth = innermost_scope().member_scope_depth; depth;
@@ -203,7 +209,8 @@ void check_protected_access(const a_symbol* member, const a_type* object_class, 
   const a_type* owner = member->member_of->assoc_type;
   if (object_class != owner && !is_derived_from(object_class, owner)) return;
   an_inherited_member inherited(member);
-  if (inherited.access_in(object_class) != an_access::as_protected || !inherited.is_accessible_in(object_class))
+  if (inherited.access_in(object_class) != an_access::as_protected ||
+      !inherited.is_accessible_in(object_class))
     return;
   for (const a_type* each_class : class_and_bases(object_class))
     if ((each_class == owner || is_derived_from(each_class, owner)) &&
@@ -215,8 +222,9 @@ void check_protected_access(const a_symbol* member, const a_type* object_class, 
 void check_object_access(const a_symbol* function, const a_type* type, a_source_position position) {
   if (function->access != an_access::as_protected) return;
   const a_type* object_class = f_skip_typerefs(skip_array_types(type));
-  check_protected_access(function, naming_class && is_derived_from(naming_class, object_class) ? naming_class : object_class,
-                         position);
+  check_protected_access(
+      function, naming_class && is_derived_from(naming_class, object_class) ? naming_class : object_class,
+      position);
 }
 
 a_delayed_access_check::a_delayed_access_check() : outer_(delayed_access_check) {

@@ -31,8 +31,8 @@ void report_inaccessible(const a_symbol* member, a_source_position position);
 // is.
 void check_protected_access(const a_symbol* member, const a_type* object_class, a_source_position position);
 
-// The same for the constructor or destructor of a whole object. Where that is a derived class's base, naming_class is
-// the derived class.
+// The same for the constructor or destructor of a whole object. Where that is a derived class's base,
+// naming_class is the derived class.
 void check_object_access(const a_symbol* function, const a_type* type, a_source_position position);
 
 // The function that a declaration has just named again. As a friend it may use private types in its own

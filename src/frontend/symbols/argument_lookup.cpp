@@ -43,7 +43,8 @@ class an_associated_namespaces {
 
   // Whether one of the classes has declared the function or template a friend.
   bool befriend(const a_symbol* function) const {
-    const void* entity = function->kind == sk_routine ? static_cast<void*>(function->routine) : function->templ;
+    const void* entity =
+        function->kind == sk_routine ? static_cast<void*>(function->routine) : function->templ;
     return std::any_of(befriending_.begin(), befriending_.end(), [=](const a_type* type) {
       const an_il_entity_list_entry* entry = type->class_type_supplement->friends;
       while (entry && entry->entity != entity) entry = entry->next;
@@ -120,7 +121,8 @@ std::vector<a_symbol*> argument_dependent_lookup(a_symbol_header* name,
   }
   db_trace("argument_dependent_lookup", [&] {
     std::string text = "argument_dependent_lookup:\n";
-    for (const a_symbol* function : functions) text += "  symbol list 0:" + std::string(function->name()) + '\n';
+    for (const a_symbol* function : functions)
+      text += "  symbol list 0:" + std::string(function->name()) + '\n';
     return text;
   });
   return functions;

@@ -157,7 +157,8 @@ a_relation relation_between(const a_symbol& symbol, const a_symbol& other) {
     if (symbol.kind != sk_routine || other.kind != sk_routine) return a_relation::none;
     const bool have_c_linkage = symbol.routine->source_corresp.name_linkage == nlk_external &&
                                 other.routine->source_corresp.name_linkage == nlk_external;
-    return have_c_linkage || is_main(symbol) || param_types_are_identical(symbol.routine->type, other.routine->type)
+    return have_c_linkage || is_main(symbol) ||
+                   param_types_are_identical(symbol.routine->type, other.routine->type)
                ? a_relation::same
                : a_relation::none;
   }

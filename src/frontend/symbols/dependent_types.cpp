@@ -1,5 +1,5 @@
-// Declarations that wait for a struct, union or enumeration to be completed: arrays for their size, and in C++
-// whatever an abstract class isn't allowed for.
+// Declarations that wait for a struct, union or enumeration to be completed: arrays for their size, and in
+// C++ whatever an abstract class isn't allowed for.
 #include "frontend/symbols/dependent_types.h"
 
 #include <vector>

@@ -1,5 +1,6 @@
-// Friends that nothing but a class has declared. Ordinary lookups pass them by until they are declared outside
-// of a class as well; only the arguments of a call bring them in. Older compilers know no such friends.
+// Friends that nothing but a class has declared. Ordinary lookups pass them by until they are declared
+// outside of a class as well; only the arguments of a call bring them in. Older compilers know no such
+// friends.
 #pragma once
 
 #include <optional>

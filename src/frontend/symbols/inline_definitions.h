@@ -11,8 +11,8 @@ inline thread_local bool gnu_c89_inlining_requested = false;
 
 bool has_c99_inline_rules();
 
-// What the function that is being scanned uses, or defines, is judged when the source ends: a later declaration
-// may make its definition an ordinary one.
+// What the function that is being scanned uses, or defines, is judged when the source ends: a later
+// declaration may make its definition an ordinary one.
 void note_use_in_inline_definition(const a_symbol* symbol, a_source_position position);
 void note_static_in_inline_definition(const a_variable* variable, a_source_position position);
 void check_inline_definitions();

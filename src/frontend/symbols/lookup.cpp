@@ -81,8 +81,9 @@ a_symbol* innermost_on_chain(const a_symbol_header* header, a_name_space name_sp
   };
   a_symbol* symbol = header->current_symbols[name_space];
   while (symbol && is_passed_by(symbol)) symbol = symbol->next_in_name_chain;
-  return symbol && symbol->scope_number == file_scope_number ? as_seen(known_to_translation_unit(symbol), sought)
-                                                             : symbol;
+  return symbol && symbol->scope_number == file_scope_number
+             ? as_seen(known_to_translation_unit(symbol), sought)
+             : symbol;
 }
 
 // A tag is an ordinary name, too; in one scope the other name hides it.
@@ -95,9 +96,9 @@ a_symbol* innermost_on_chains(const a_symbol_header* header, a_sought sought) {
 
 // Of a namespace.
 a_symbol* own_member(const a_scope* scope, const a_symbol_header* header, a_sought sought) {
-  a_symbol* symbol =
-      sought == a_sought::tag ? nullptr : as_seen(find_in_member_table(scope, header), sought);
-  if (!symbol || !is_sought(symbol, sought)) symbol = as_seen(find_in_member_table(scope, header, true), sought);
+  a_symbol* symbol = sought == a_sought::tag ? nullptr : as_seen(find_in_member_table(scope, header), sought);
+  if (!symbol || !is_sought(symbol, sought))
+    symbol = as_seen(find_in_member_table(scope, header, true), sought);
   return symbol && is_sought(symbol, sought) ? symbol : nullptr;
 }
 
@@ -170,13 +171,15 @@ a_found_name innermost_name(const a_symbol_header* header, a_sought sought) {
   if (found.symbol && found.symbol->kind == sk_class_template)
     found.symbol = class_around_for_template(found.symbol);
   db_trace("scope_stack_lookup", [&] {
-    return "Scope stack lookup of " + std::string(header->name) + ", initial lookup scope=" +
-           std::to_string(depth_scope_stack) + (found.symbol ? "\nScope stack lookup returning it\n" : "\n");
+    return "Scope stack lookup of " + std::string(header->name) +
+           ", initial lookup scope=" + std::to_string(depth_scope_stack) +
+           (found.symbol ? "\nScope stack lookup returning it\n" : "\n");
   });
   return found;
 }
 
-// What `friend class name;` means: a class of the innermost namespace or block, if it has been declared there.
+// What `friend class name;` means: a class of the innermost namespace or block, if it has been declared
+// there.
 a_found_name name_for_friend_as_declared(const a_symbol_header* header, a_sought sought) {
   const bool reaches_further = settings.microsoft_mode || (settings.gpp_mode && settings.gnu_version < 40000);
   if (reaches_further) return innermost_name(header, sought);
@@ -389,8 +392,8 @@ a_symbol* class_qualified_id_lookup(a_locator& locator, a_type* class_type) {
   return look_up_once(locator, [&](a_symbol_header* header) {
     const a_scope* scope = f_skip_typerefs(class_type)->assoc_scope;
     if (!is_cplusplus()) return find_in_member_table(scope, header);
-    return unambiguous(
-        is_qualified(locator) ? qualified_name(locator) : find_class_member(scope, header), locator);
+    return unambiguous(is_qualified(locator) ? qualified_name(locator) : find_class_member(scope, header),
+                       locator);
   });
 }
 

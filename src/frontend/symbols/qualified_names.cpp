@@ -195,12 +195,14 @@ a_type* class_declaring(const a_symbol_header* name) {
 
 // From the "~" to the last token of the type, which is then current. `T::~T` may name a T that nobody else
 // sees.
-a_symbol_header* scan_destructor_name(a_qualified_name& name, const a_type* object_class, bool is_declarator) {
+a_symbol_header* scan_destructor_name(a_qualified_name& name, const a_type* object_class,
+                                      bool is_declarator) {
   get_token();
   name.special_kind = sfk_destructor;
   if (name.class_type && locator_for_curr_id.header == name_of_class(name.class_type)) {
     name.type = name.class_type;
-  } else if (object_class && !name.is_qualified() && locator_for_curr_id.header == name_of_class(object_class)) {
+  } else if (object_class && !name.is_qualified() &&
+             locator_for_curr_id.header == name_of_class(object_class)) {
     name.type = f_skip_typerefs(object_class);
   } else if (a_type* own = is_declarator && !name.is_qualified() ? class_declaring(locator_for_curr_id.header)
                                                                  : nullptr) {
@@ -240,8 +242,10 @@ bool names_type_without_destructor(const a_qualified_name& name) {
 
 // Some compilers take `A.x` for `A::x`.
 bool is_period_used_as_qualifier() {
-  const bool is_taken = settings.cfront_2_1_mode || (settings.microsoft_bugs && settings.microsoft_version <= 1400);
-  if (!is_taken || !is_cplusplus() || next_token() != tok_period || locator_for_curr_id.qualified) return false;
+  const bool is_taken =
+      settings.cfront_2_1_mode || (settings.microsoft_bugs && settings.microsoft_version <= 1400);
+  if (!is_taken || !is_cplusplus() || next_token() != tok_period || locator_for_curr_id.qualified)
+    return false;
   const a_symbol* symbol = type_name_lookup(locator_for_curr_id.header);
   return symbol && is_class_struct_union_type(symbol->type);
 }
@@ -443,9 +447,8 @@ bool scan_cplusplus_name(unsigned options, const a_type* object_class) {
     const a_source_position position = pos_curr_token;
     if (has_period) pos_diagnostic(ec_period_used_as_qualifier, position);
     const bool is_in_error = !is_valid || names_type_in_error(*name);
-    const bool is_qualifier =
-        !is_valid || set_qualifier(*name, object_class, checks_access) ||
-        names_type_without_destructor(*name);
+    const bool is_qualifier = !is_valid || set_qualifier(*name, object_class, checks_access) ||
+                              names_type_without_destructor(*name);
     if (!is_valid) name->template_class = nullptr;
     const a_symbol* pack = is_qualifier ? nullptr : innermost_ordinary_name(locator_for_curr_id.header);
     get_token();
@@ -526,7 +529,8 @@ bool scan_member_name(const a_type* left_type) {
     locator_for_curr_id.qualified = name;
     locator_for_curr_id.error_name = !is_valid;
   }
-  if (is_template && curr_token == tok_identifier && !locator_for_curr_id.qualified) pass_over_arguments_of_name();
+  if (is_template && curr_token == tok_identifier && !locator_for_curr_id.qualified)
+    pass_over_arguments_of_name();
   return scan_cplusplus_name(qn_destructor, scope ? f_skip_typerefs(object_type) : nullptr);
 }
 

@@ -77,7 +77,8 @@ void check_names_declared_around(const a_symbol* symbol, const a_scope_stack_ent
     // A loop's condition declares one name, the last of its head.
     const bool is_of_init = outer.declares == a_declared_part::condition && older != outer.last_symbol;
     if (depth + 1 == scope.depth)
-      return check_name_of_statement(symbol, older, scope, is_of_init ? a_declared_part::for_init : outer.declares);
+      return check_name_of_statement(symbol, older, scope,
+                                     is_of_init ? a_declared_part::for_init : outer.declares);
   }
 }
 
@@ -103,7 +104,8 @@ void check_use_behind_loop(const a_symbol* symbol, a_source_position position) {
 }
 
 bool is_known_behind_loop(const a_symbol* symbol) {
-  return symbol->kind == sk_variable && symbol->variable && symbol->variable->source_corresp.is_local_to_function &&
+  return symbol->kind == sk_variable && symbol->variable &&
+         symbol->variable->source_corresp.is_local_to_function &&
          symbol->variable->source_corresp.symbol != symbol;
 }
 

@@ -51,10 +51,10 @@ struct a_scope_stack_entry {
 
   a_symbol* symbols;  // in the order of their declarations
   a_symbol* last_symbol;
-  a_scope* il_scope;   // null for a block or prototype until ensure_il_scope_exists
-  a_type* type;        // the struct, union or enumeration, or a prototype's routine type
-  a_routine* routine;  // of a function
-  an_access access;    // of a class: that of the members which are being declared
+  a_scope* il_scope;         // null for a block or prototype until ensure_il_scope_exists
+  a_type* type;              // the struct, union or enumeration, or a prototype's routine type
+  a_routine* routine;        // of a function
+  an_access access;          // of a class: that of the members which are being declared
   a_declared_part declares;  // of a block
 
   an_etype_fixup* etype_fixups;
@@ -76,7 +76,7 @@ struct a_scope_stack_entry {
   a_stdc_pragma_value fenv_access_at_push;
   a_stdc_pragma_value cx_limited_range_at_push;
   int decl_scope_at_push;
-  int function_depth;  // depth_innermost_function_scope while this entry is the innermost
+  int function_depth;                // depth_innermost_function_scope while this entry is the innermost
   a_translation_unit* unit_at_push;  // null: the same
 };
 

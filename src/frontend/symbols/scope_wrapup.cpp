@@ -19,7 +19,8 @@ bool is_from_include_file(const a_symbol* symbol) { return seq_is_in_include_fil
 
 // A source whose exported templates are made in others can't tell.
 bool may_serve_other_sources(const a_symbol* symbol) {
-  return curr_translation_unit && curr_translation_unit->module_id && symbol->scope_number == file_scope_number;
+  return curr_translation_unit && curr_translation_unit->module_id &&
+         symbol->scope_number == file_scope_number;
 }
 
 // A header's author can't know what each of its users needs.

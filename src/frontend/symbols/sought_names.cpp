@@ -20,7 +20,8 @@ bool is_sought(const a_symbol* symbol, a_sought sought) {
   if (symbol->kind == sk_class_template || symbol->kind == sk_pack) return true;
   if (symbol->kind != sk_type && !symbol->is_tag()) return false;
   const a_type* type = symbol->type ? f_skip_typerefs(symbol->type) : nullptr;
-  if (!type || is_error_type(type) || is_class_struct_union_type(type) || type->kind == tk_template_param) return true;
+  if (!type || is_error_type(type) || is_class_struct_union_type(type) || type->kind == tk_template_param)
+    return true;
   return sought == a_sought::qualifier && can_be_qualifier(type);
 }
 

@@ -1,4 +1,5 @@
-// What a lookup seeks. Names of other things are passed by: a variable N doesn't hide the namespace of `N::x`.
+// What a lookup seeks. Names of other things are passed by: a variable N doesn't hide the namespace of
+// `N::x`.
 #pragma once
 
 #include "frontend/symbols/symbol.h"
@@ -17,6 +18,8 @@ enum class a_sought : uint8_t {
 bool is_sought(const a_symbol* symbol, a_sought sought);
 
 // What finds namesakes of the symbol.
-inline a_sought sought_like(const a_symbol* symbol) { return symbol->is_tag() ? a_sought::tag : a_sought::any; }
+inline a_sought sought_like(const a_symbol* symbol) {
+  return symbol->is_tag() ? a_sought::tag : a_sought::any;
+}
 
 }  // namespace fe

@@ -111,7 +111,8 @@ struct a_symbol {
   bool is_injected_class_name;  // an sk_type: the name of a class within the class
   bool value_set;               // of a variable
   bool value_used;
-  // Of the file scope, once another source follows: the one that declares it. 0: predeclared, and known to all.
+  // Of the file scope, once another source follows: the one that declares it. 0: predeclared, and known to
+  // all.
   uint16_t translation_unit;
 
   struct a_keyword {

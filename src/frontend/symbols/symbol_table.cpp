@@ -61,8 +61,8 @@ bool is_local_variable(const a_symbol* symbol) {
          symbol->variable->source_corresp.is_local_to_function;
 }
 
-// Where the variable of a loop is known behind it, Microsoft's later compilers let others take its name. It has a
-// second symbol there.
+// Where the variable of a loop is known behind it, Microsoft's later compilers let others take its name. It
+// has a second symbol there.
 bool takes_name_of_loop(const a_symbol* symbol, const a_symbol* older) {
   return has_microsoft_of(1300) && symbol->kind == sk_variable && is_known_behind_loop(older);
 }
@@ -76,7 +76,8 @@ void warn_of_name_of_loop(const a_symbol* symbol, const a_symbol* older) {
 
 bool hides_field_of_anonymous_member(const a_symbol* symbol, const a_symbol* older, bool quiet) {
   const bool is_allowed = settings.gcc_mode || (is_cplusplus() && settings.microsoft_bugs);
-  return is_allowed && symbol->kind == sk_field && older->kind == sk_field && (older->anonymous_parent || quiet);
+  return is_allowed && symbol->kind == sk_field && older->kind == sk_field &&
+         (older->anonymous_parent || quiet);
 }
 
 // A class may be called as a builtin function, and so may a template of classes, which hides that.
@@ -109,7 +110,8 @@ void check_redeclaration(a_symbol* symbol, const a_symbol* older, bool quiet) {
 void check_tag_against_name(const a_symbol* symbol, const a_symbol* older) {
   const a_symbol* tag = symbol->is_tag() ? symbol : older;
   const a_symbol* other = symbol->is_tag() ? older : symbol;
-  if (other->kind == sk_projection && other->projected) other = other->projected;  // unless it is just being made
+  if (other->kind == sk_projection && other->projected)
+    other = other->projected;  // unless it is just being made
   const bool is_old_gnu = settings.gpp_mode && settings.gnu_version < 40300;
   if (other->kind == sk_type) {
     const bool is_same = other->is_injected_class_name || is_error_type(other->type) ||
@@ -176,8 +178,8 @@ void check_for_name_of_class(const a_symbol* symbol, const a_scope_stack_entry& 
                          (symbol->kind == sk_type && !symbol->is_injected_class_name);
   if (!name || !may_clash || symbol->header != name->header || is_unnamed_symbol(symbol)) return;
   const bool means_class = symbol->kind == sk_type && f_skip_typerefs(symbol->type) == scope.type;
-  pos_diagnostic(means_class && !settings.strict_ansi_mode ? es_warning : es_error, ec_class_and_member_name_conflict,
-                 symbol->position);
+  pos_diagnostic(means_class && !settings.strict_ansi_mode ? es_warning : es_error,
+                 ec_class_and_member_name_conflict, symbol->position);
 }
 
 void push_on_name_chain(a_symbol* symbol) {
@@ -302,8 +304,8 @@ void reactivate_prototype_scope_symbols(a_symbol* first) {
 
 // A secondary source must leave the predeclared functions as they are.
 static bool belongs_to_all_units(const a_symbol* functions, const a_locator& locator) {
-  return curr_translation_unit && !functions->translation_unit && !functions->member_of && locator.position.seq != 0 &&
-         scope_depth_of_symbol(functions) == file_scope_depth;
+  return curr_translation_unit && !functions->translation_unit && !functions->member_of &&
+         locator.position.seq != 0 && scope_depth_of_symbol(functions) == file_scope_depth;
 }
 
 a_symbol* enter_overloaded_symbol(a_locator& locator, a_symbol* earlier, a_symbol_kind kind) {

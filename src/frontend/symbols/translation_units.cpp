@@ -85,8 +85,8 @@ void leave_definitions_to_own_source(const a_scope& file_scope) {
   for (a_variable* variable : each(file_scope.variables)) {
     const a_name_linkage_kind linkage = variable->source_corresp.name_linkage;
     const a_scope* scope = variable->source_corresp.parent_scope;
-    const bool is_of_instance = scope && scope->kind == sck_class_struct_union &&
-                                scope->assoc_type->class_type_supplement->instance;
+    const bool is_of_instance =
+        scope && scope->kind == sck_class_struct_union && scope->assoc_type->class_type_supplement->instance;
     if (linkage == nlk_none || linkage == nlk_merged || is_of_instance) continue;
     variable->init_kind = initk_none;
     variable->initializer = {};
@@ -127,7 +127,8 @@ a_translation_unit* translation_unit_of(const a_scope* scope) {
 
 const a_translation_unit* secondary_translation_unit_at(a_source_position position) {
   const a_translation_unit* found = nullptr;
-  for (const a_translation_unit* unit = translation_units; unit && unit->first_line <= position.seq; unit = unit->next)
+  for (const a_translation_unit* unit = translation_units; unit && unit->first_line <= position.seq;
+       unit = unit->next)
     found = unit;
   return found == translation_units ? nullptr : found;
 }

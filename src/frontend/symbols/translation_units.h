@@ -1,8 +1,8 @@
-// The sources of a run. The first is the one that is compiled. Others are read behind it only if it asks for the
-// definitions of exported templates, or to be compared with it.
+// The sources of a run. The first is the one that is compiled. Others are read behind it only if it asks for
+// the definitions of exported templates, or to be compared with it.
 //
-// Each source is a file scope with names of its own, and knows the predeclared names besides. All share one IL: what
-// a source declares stands in the IL scope of its file until join_translation_units.
+// Each source is a file scope with names of its own, and knows the predeclared names besides. All share one
+// IL: what a source declares stands in the IL scope of its file until join_translation_units.
 //
 // Names are looked up, and entities are made, in the current source. A template belongs to its own, so that
 // open_template_scope changes to it until the scope ends.
@@ -21,7 +21,8 @@ struct a_translation_unit {
   const char* source_name = nullptr;
   a_seq_number first_line = 0;
   a_scope_stack_entry* file_scope = nullptr;
-  bool only_for_exported_templates = false;  // its functions and variables are defined when it is compiled itself
+  bool only_for_exported_templates =
+      false;                        // its functions and variables are defined when it is compiled itself
   const char* module_id = nullptr;  // of one that exports templates: differs from those of others
 };
 
@@ -43,14 +44,16 @@ const a_translation_unit* secondary_translation_unit_at(a_source_position positi
 // For the end: calls `visit` within each source, the first one last.
 template <class Visit>
 void for_each_translation_unit(Visit visit) {
-  for (a_translation_unit* unit = translation_units ? translation_units->next : nullptr; unit; unit = unit->next) {
+  for (a_translation_unit* unit = translation_units ? translation_units->next : nullptr; unit;
+       unit = unit->next) {
     switch_translation_unit(unit);
     visit();
   }
   if (translation_units) switch_translation_unit(translation_units);
   visit();
 }
-// Whether only the exported templates of the current source count: all else it brings when it is compiled itself.
+// Whether only the exported templates of the current source count: all else it brings when it is compiled
+// itself.
 inline bool reads_only_exported_templates() {
   return curr_translation_unit && curr_translation_unit->only_for_exported_templates;
 }

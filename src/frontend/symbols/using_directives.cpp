@@ -26,7 +26,7 @@ struct a_dated_directive : a_using_directive {
 struct the_nominations {
   a_scope_number made_for = no_scope_number;  // the scope whose directives come first
   const a_translation_unit* made_in = nullptr;
-  uint64_t newest_visible = 0;                // what holds for a template's instances
+  uint64_t newest_visible = 0;  // what holds for a template's instances
   std::vector<a_nomination> list;
   std::unordered_set<const a_scope*> nominated;  // those on the list
 

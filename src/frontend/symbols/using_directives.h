@@ -45,8 +45,8 @@ class a_lookup_set {
   bool is_ambiguous_ = false;
 };
 
-// The name in the namespaces that the scope's own directives nominate, and those that these nominate. A set with
-// functions only gets those of strong directives.
+// The name in the namespaces that the scope's own directives nominate, and those that these nominate. A set
+// with functions only gets those of strong directives.
 void add_members_of_nominated(a_lookup_set& set, const a_scope* scope, const a_symbol_header* header,
                               a_sought sought);
 

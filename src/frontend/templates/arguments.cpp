@@ -153,7 +153,8 @@ an_error_code objection_to_type_argument(const a_type* type) {
   if (const a_type* part = f_underlying_type_of_derived_type(type)) return objection_to_type_argument(part);
   if (!type->enum_type && !is_class_struct_union_type(type)) return ec_no_error;
   if (type->source_corresp.is_local_to_function) return ec_local_type_in_template_arg;
-  return type->originally_unnamed && !type->source_corresp.name ? ec_unnamed_type_in_template_arg : ec_no_error;
+  return type->originally_unnamed && !type->source_corresp.name ? ec_unnamed_type_in_template_arg
+                                                                : ec_no_error;
 }
 
 bool is_dependent(const a_template_arg& argument) {

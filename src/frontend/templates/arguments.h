@@ -19,7 +19,8 @@ uint32_t hash_template(const a_template& templ);
 // Whether it names a template's parameter.
 bool is_dependent_type(const a_type* type);
 bool is_dependent(const a_template_arg& argument);
-// Why a type can be no argument: before C++11 those were the types which only one function, or nobody, can name.
+// Why a type can be no argument: before C++11 those were the types which only one function, or nobody, can
+// name.
 an_error_code objection_to_type_argument(const a_type* type);
 // Of an argument that is a template's parameter and nothing else.
 std::optional<a_template_param_coordinates> parameter_named_by(const a_template_arg& argument);

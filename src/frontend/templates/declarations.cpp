@@ -55,11 +55,14 @@ void note_member_templates(const a_token_span& members) {
       note_template_name(tokens[place + 2].header);
 }
 
-bool is_dll_interface(const a_cached_token& token) { return token.text == "dllexport" || token.text == "dllimport"; }
+bool is_dll_interface(const a_cached_token& token) {
+  return token.text == "dllexport" || token.text == "dllimport";
+}
 
 // Microsoft's older compilers export no templates.
 void ignore_dll_interface(a_token_span& attributes) {
-  const auto first = attributes.tokens->begin() + attributes.first, end = attributes.tokens->begin() + attributes.end;
+  const auto first = attributes.tokens->begin() + attributes.first,
+             end = attributes.tokens->begin() + attributes.end;
   const auto word = std::find_if(first, end, is_dll_interface);
   if (word == end) return;
   pos_diagnostic(ec_dll_interface_ignored_on_class_template, word->position);
@@ -84,7 +87,8 @@ class a_template_scanner : a_template_in_scan {
     if (const a_template_instance* instance =
             class_name ? class_around(class_name) : class_around_function()) {
       if (instance->type->class_type_supplement->is_dependent) {
-        if (a_template* owner = owner_of_members(*instance)) return keep_member_definition(*owner, class_name > 0);
+        if (a_template* owner = owner_of_members(*instance))
+          return keep_member_definition(*owner, class_name > 0);
         return refuse_member_of(*instance, class_name > 0);
       }
       if (!in_explicit_specialization() && !instance->is_explicit_specialization &&
@@ -134,7 +138,8 @@ class a_template_scanner : a_template_in_scan {
     text.tokens = skip_tokens_before({tok_semicolon});
     a_template* templ = find_or_make_class_template(locator);
     text.decl_seq_number = decl_seq_counter;  // its own name is visible, and an error
-    if (templ && templ->declaration.exists()) pos_diagnostic(ec_already_defined, locator.position, templ->symbol);
+    if (templ && templ->declaration.exists())
+      pos_diagnostic(ec_already_defined, locator.position, templ->symbol);
     if (templ && !templ->declaration.exists()) {
       templ->kind = templk_alias;
       templ->declaration = templ->definition = text;
@@ -282,7 +287,8 @@ class a_template_scanner : a_template_in_scan {
     a_template* templ = is_specialization ? find_or_make_specialization(locator, class_key, name_tokens)
                                           : find_or_make_class_template(locator);
     if (!templ) return skip_declaration();
-    if (is_qualified(locator) && !is_specialization && !may_stand_here(*templ, locator)) return skip_declaration();
+    if (is_qualified(locator) && !is_specialization && !may_stand_here(*templ, locator))
+      return skip_declaration();
     if ((templ->class_key == tok_union) != (class_key == tok_union) && templ->declaration.exists())
       pos_diagnostic(ec_not_compatible_with_previous_decl, locator.position, templ->symbol);
     declare_class_template(*templ, class_key);
@@ -441,7 +447,8 @@ void template_declaration() {
   if (prefix == tok_inline) pos_diagnostic(es_error, ec_inline_not_allowed, position);
   const bool is_specialization = next_token() == tok_gt;
   if (prefix == tok_export && is_specialization) pos_diagnostic(ec_bad_decl_for_export, position);
-  if (prefix == tok_export && in_unnamed_namespace()) pos_diagnostic(ec_exported_in_unnamed_namespace, position);
+  if (prefix == tok_export && in_unnamed_namespace())
+    pos_diagnostic(ec_exported_in_unnamed_namespace, position);
   const bool is_in_class = decl_scope().kind == sck_class_struct_union;
   const bool is_refused = is_specialization && !settings.microsoft_mode;
   if (!at_namespace_scope() && (!is_in_class || is_refused || innermost_function_scope)) {

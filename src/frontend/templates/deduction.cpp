@@ -41,8 +41,8 @@ bool is_lvalue_to_forward(const an_operand& argument) {
          !is_new_object(argument);
 }
 
-// An overload set tells something if one of its functions alone fits. Otherwise it is left to the conversion, once
-// other arguments have told the type.
+// An overload set tells something if one of its functions alone fits. Otherwise it is left to the conversion,
+// once other arguments have told the type.
 bool deduce_from_functions(a_deduction& deduction, const an_operand& functions, const a_type* pattern) {
   const bool is_reference = is_reference_type(pattern);
   if (is_reference) pattern = type_pointed_to(pattern);
@@ -148,7 +148,8 @@ bool takes_any_number(const a_template& templ) {
 // Counts the arguments up to the first expansion, and tells whether there is one.
 bool count_fixed_arguments(const a_template_arg_list& list, int& count) {
   for (const a_template_arg& argument : list) {
-    if (argument.is_expansion || (argument.is_pack && count_fixed_arguments(argument.pack, count))) return true;
+    if (argument.is_expansion || (argument.is_pack && count_fixed_arguments(argument.pack, count)))
+      return true;
     count += !argument.is_pack;
   }
   return false;
@@ -162,8 +163,8 @@ int compare_expansions(const a_template& a, const a_template& b) {
   return a_expands && b_expands ? fixed_in_b - fixed_in_a : a_expands - b_expands;
 }
 
-// Between equal patterns, the reference to the more qualified type is the more special one, and `T&` is before
-// `T&&`; then the function without a pack is.
+// Between equal patterns, the reference to the more qualified type is the more special one, and `T&` is
+// before `T&&`; then the function without a pack is.
 int compare_equal_patterns(const a_template& a, const a_template& b, size_t count) {
   const a_param_type* of_a = first_ordered_parameter(a, b);
   const a_param_type* of_b = first_ordered_parameter(b, a);
@@ -273,7 +274,8 @@ std::optional<a_template_arg_list> deduce_for_class(const a_template& specializa
     return std::nullopt;
   const std::optional<a_template_arg_list> bindings = deduction.arguments();
   const bool is_open = bindings && deduction.has_undeduced_parts();
-  return is_open && !names_class_with_arguments(specialization, *bindings, arguments) ? std::nullopt : bindings;
+  return is_open && !names_class_with_arguments(specialization, *bindings, arguments) ? std::nullopt
+                                                                                      : bindings;
 }
 
 const a_template_param* parameter_without_deduction(const a_template& specialization) {

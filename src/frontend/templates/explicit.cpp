@@ -15,8 +15,10 @@ const a_scope* namespace_around(const a_scope* scope) {
 
 a_symbol* named_conversion_template(const a_decl_parse_state& state) {
   const a_locator& locator = state.locator;
-  if (locator.error_name || !is_conversion_function(locator) || !locator.qualified->class_type) return nullptr;
-  const a_class_type_supplement* supplement = f_skip_typerefs(locator.qualified->class_type)->class_type_supplement;
+  if (locator.error_name || !is_conversion_function(locator) || !locator.qualified->class_type)
+    return nullptr;
+  const a_class_type_supplement* supplement =
+      f_skip_typerefs(locator.qualified->class_type)->class_type_supplement;
   a_template* best = nullptr;
   for (const a_conversion_function* function : each(supplement->conversion_functions)) {
     if (function->function->kind != sk_function_template) continue;

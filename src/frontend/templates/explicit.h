@@ -22,8 +22,8 @@ void complete_allowed_classes();
 // Begins behind `template <>`.
 void explicit_specialization();
 
-// template <> int A<int>::f() {...}    A function or variable that the class's template has, and the program defines
-// for this class alone.
+// template <> int A<int>::f() {...}    A function or variable that the class's template has, and the program
+// defines for this class alone.
 void note_specialized_member(const a_symbol* member);
 bool is_specialized_member(const a_symbol* member);
 

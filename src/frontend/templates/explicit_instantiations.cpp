@@ -26,7 +26,7 @@
 namespace fe {
 namespace {
 
-thread_local bool in_pragma = false;        // that asks for an instance
+thread_local bool in_pragma = false;       // that asks for an instance
 thread_local bool only_allows_it = false;  // it is made if the program needs it
 
 struct the_allowed_classes {
@@ -76,8 +76,8 @@ void report_second_request_for_members(const a_type* type, a_source_position pos
 bool record_request(a_template_instance& instance, const a_symbol* symbol, bool is_elsewhere,
                     a_source_position position) {
   if (is_elsewhere && instance.is_explicitly_instantiated && !in_pragma) {
-    pos_diagnostic(settings.gpp_mode ? es_warning : es_discretionary_error, ec_extern_template_follows_instantiation,
-                   position, symbol);
+    pos_diagnostic(settings.gpp_mode ? es_warning : es_discretionary_error,
+                   ec_extern_template_follows_instantiation, position, symbol);
     return false;
   }
   instance.is_explicitly_instantiated = !is_elsewhere;
@@ -98,7 +98,8 @@ void instantiate_class(a_type* type, a_token_kind prefix, a_source_position posi
   if (only_allows_it) return run_state<the_allowed_classes>().waiting.push_back(type);
   if (!complete_class_if_possible(type)) return pos_diagnostic(ec_incomplete_type_not_allowed, position);
   if (prefix == tok_inline) return;
-  if (prefix != tok_extern && instance->is_explicitly_instantiated) report_second_request_for_members(type, position);
+  if (prefix != tok_extern && instance->is_explicitly_instantiated)
+    report_second_request_for_members(type, position);
   if (record_request(*instance, symbol, prefix == tok_extern, position)) define_classes_within(type);
 }
 
@@ -115,7 +116,8 @@ bool is_request_allowed(const a_symbol* function, const a_template_instance& ins
   if (function->routine->compiler_generated)
     objection = ec_compiler_generated_function_cannot_be_instantiated;
   else if (in_pragma && (is_specialized || is_inline))
-    objection = is_specialized ? ec_instantiation_requested_and_specialized : ec_inline_function_cannot_be_instantiated;
+    objection = is_specialized ? ec_instantiation_requested_and_specialized
+                               : ec_inline_function_cannot_be_instantiated;
   if (objection != ec_no_error) pos_diagnostic(objection, position, function);
   return objection == ec_no_error && !is_specialized;
 }
@@ -123,7 +125,8 @@ bool is_request_allowed(const a_symbol* function, const a_template_instance& ins
 void refuse_standard_attributes(const a_decl_parse_state& state) {
   for (const an_attribute* list : {state.specifiers.attributes, state.attributes})
     for (const an_attribute* attribute : each(list))
-      if (attribute->is_std) return pos_diagnostic(ec_attribute_on_explicit_instantiation, attribute->position);
+      if (attribute->is_std)
+        return pos_diagnostic(ec_attribute_on_explicit_instantiation, attribute->position);
 }
 
 // Its own attributes come first, as they may name the kernel.
@@ -134,7 +137,8 @@ void instantiate_function(a_decl_parse_state& state, bool is_elsewhere) {
   if (an_attribute* name = f_find_attribute(ak_mangled_name, state.specifiers.attributes))
     instance->kernel_name = name->arguments ? name->arguments->token : nullptr;
   const bool is_inline = function_of_instance(*instance)->routine->is_inline;
-  if (!is_request_allowed(instance->symbol, *instance, is_inline, position) || is_superfluous_permission()) return;
+  if (!is_request_allowed(instance->symbol, *instance, is_inline, position) || is_superfluous_permission())
+    return;
   if (is_elsewhere && settings.cpp11_mode && instance->symbol->routine->storage_class == sc_static)
     return pos_diagnostic(ec_static_extern_template, position, instance->symbol);
   const a_symbol* symbol = instance->symbol;
@@ -156,7 +160,8 @@ struct the_requested_members {
 void instantiate_member(const a_symbol* member, bool is_elsewhere, a_source_position position) {
   const a_template_instance* instance = member->member_of->assoc_type->class_type_supplement->instance;
   if (!instance) return pos_diagnostic(ec_not_instantiatable_entity, position, member);
-  if (!is_request_allowed(member, *instance, false, position) || is_elsewhere || is_superfluous_permission()) return;
+  if (!is_request_allowed(member, *instance, false, position) || is_elsewhere || is_superfluous_permission())
+    return;
   const bool is_first = run_state<the_requested_members>().routines.insert(member->routine).second;
   if (!is_first || instance->is_explicitly_instantiated) report_second_request(member, position);
   keep_body(member->routine);
@@ -174,7 +179,8 @@ void instantiate_declared(a_decl_parse_state& state, bool is_elsewhere) {
   if (state.locator.error_name || is_error_type(state.type)) return;
   const bool is_in_class = is_qualified(state.locator) && decl_scope().kind == sck_class_struct_union;
   if (!is_function_type(state.type)) {
-    a_symbol* member = is_in_class ? find_in_member_table(decl_scope().il_scope, state.locator.header) : nullptr;
+    a_symbol* member =
+        is_in_class ? find_in_member_table(decl_scope().il_scope, state.locator.header) : nullptr;
     if (member && member->kind == sk_variable && is_superfluous_permission()) return;
     if (member && member->kind == sk_variable) return instantiate_variable(state, member, is_elsewhere);
     return pos_diagnostic(ec_invalid_instantiation_argument, state.locator.position);
@@ -223,12 +229,13 @@ a_token_cache declaration_in_pragma(const a_pending_pragma& pragma) {
 
 void report_second_request(const a_symbol* symbol, a_source_position position) {
   if (in_pragma) return;
-  pos_diagnostic(settings.microsoft_mode ? es_warning : es_discretionary_error, ec_multiple_explicit_instantiations,
-                 position, symbol);
+  pos_diagnostic(settings.microsoft_mode ? es_warning : es_discretionary_error,
+                 ec_multiple_explicit_instantiations, position, symbol);
 }
 
 void complete_allowed_classes() {
-  for (a_type* type : std::exchange(run_state<the_allowed_classes>().waiting, {})) complete_class_if_possible(type);
+  for (a_type* type : std::exchange(run_state<the_allowed_classes>().waiting, {}))
+    complete_class_if_possible(type);
 }
 
 // #pragma instantiate A<int>     is     template class A<int>;
@@ -258,7 +265,8 @@ void explicit_instantiation(a_token_kind prefix) {
   const bool is_allowed = at_namespace_scope() || (is_in_class && prefix == tok_extern);
   const bool is_taken = is_in_class && settings.microsoft_mode;
   if (!is_allowed && !reads_only_exported_templates())
-    pos_diagnostic(is_taken ? es_warning : es_error, ec_explicit_instantiation_not_in_namespace_scope, position);
+    pos_diagnostic(is_taken ? es_warning : es_error, ec_explicit_instantiation_not_in_namespace_scope,
+                   position);
   if (!(is_allowed || is_taken) || reads_only_exported_templates()) {
     skip_tokens_before({tok_semicolon, tok_rbrace});
     loop_token(tok_semicolon);
@@ -271,7 +279,8 @@ void explicit_instantiation(a_token_kind prefix) {
   if (curr_token == tok_semicolon) {
     a_type* type = f_skip_typerefs(specifiers.type);
     // Pragmas and older compilers do without the class-key.
-    const bool may_be_name = in_pragma || settings.microsoft_mode || (settings.gpp_mode && settings.gnu_version < 30400);
+    const bool may_be_name =
+        in_pragma || settings.microsoft_mode || (settings.gpp_mode && settings.gnu_version < 30400);
     if (is_class_struct_union_type(type) && (specifiers.names_tag || may_be_name))
       instantiate_class(type, prefix, position);
     else if (!is_error_type(type))

@@ -72,8 +72,9 @@ bool may_be_specialized(const a_template_instance& instance, a_source_position p
 
 // Microsoft's compilers take them within a class, too.
 void explicit_specialization() {
-  const int clauses_around =
-      in_explicit_specialization() ? clause_count : count_instances_around(ensure_il_scope_exists(decl_scope()));
+  const int clauses_around = in_explicit_specialization()
+                                 ? clause_count
+                                 : count_instances_around(ensure_il_scope_exists(decl_scope()));
   const a_scoped_value clauses(clause_count, clauses_around + 1);
   const a_scoped_value specialization(explicit_declaration, an_explicit_declaration::specialization);
   const a_scoped_value scope(scope_of_explicit_declaration, innermost_namespace_scope());
@@ -82,8 +83,9 @@ void explicit_specialization() {
 
 void check_old_specialization_allowed(const a_symbol* symbol, a_source_position position) {
   if (!settings.old_specializations_allowed)
-    pos_diagnostic(settings.strict_ansi_mode ? ec_nonstd_old_specialization : ec_old_specialization_not_allowed,
-                   position, symbol);
+    pos_diagnostic(
+        settings.strict_ansi_mode ? ec_nonstd_old_specialization : ec_old_specialization_not_allowed,
+        position, symbol);
 }
 
 bool begin_class_specialization(a_symbol* class_symbol, a_source_position position) {
@@ -144,7 +146,8 @@ bool check_member_specialization(const a_symbol& member, const a_locator& locato
     note_specialized_member(&member);
   }
   const a_routine& routine = *member.routine;
-  const bool only_table_knows_it = member.function->virtual_number != 0 && !routine.called && !routine.address_taken;
+  const bool only_table_knows_it =
+      member.function->virtual_number != 0 && !routine.called && !routine.address_taken;
   if (routine.assoc_scope || only_table_knows_it || !is_used_function(member)) return true;
   pos_diagnostic(ec_specialization_of_referenced_entity_pos, locator.position, &member, instance->position);
   return false;
@@ -154,7 +157,8 @@ a_symbol* function_for_specialization(a_decl_parse_state& state) {
   a_template_instance* instance = named_instance(state, ec_entity_cannot_be_specialized);
   if (!instance || !may_be_specialized(*instance, state.locator.position)) return nullptr;
   if (instance->templ->is_deleted) {
-    pos_diagnostic(ec_deleted_function_cannot_be_specialized, state.locator.position, instance->templ->symbol);
+    pos_diagnostic(ec_deleted_function_cannot_be_specialized, state.locator.position,
+                   instance->templ->symbol);
     return nullptr;
   }
   instance->is_explicit_specialization = true;

@@ -38,11 +38,13 @@ struct the_exported_templates {
 bool has_definition(const a_template& templ) {
   if (templ.kind == templk_function) return templ.definition.exists();
   return !templ.member_definitions.empty() ||
-         std::any_of(templ.specializations.begin(), templ.specializations.end(),
-                     [](const a_template* specialization) { return !specialization->member_definitions.empty(); });
+         std::any_of(
+             templ.specializations.begin(), templ.specializations.end(),
+             [](const a_template* specialization) { return !specialization->member_definitions.empty(); });
 }
 
-// Whether two scopes have the same names around them. Classes made from templates also have the same arguments.
+// Whether two scopes have the same names around them. Classes made from templates also have the same
+// arguments.
 bool correspond(const a_scope* a, const a_scope* b) {
   for (; a && b && a->kind == b->kind && a != b; a = a->parent, b = b->parent) {
     if (a->kind == sck_file) return true;
@@ -64,8 +66,9 @@ a_template* exported_definition(const a_template& templ) {
   const auto [entry, is_new] = exported.definitions.try_emplace(&templ, nullptr);
   if (!is_new) return entry->second;
   // A member's template exists for each class that its own class's template makes.
-  const a_template_instance* class_around =
-      templ.scope->kind == sck_class_struct_union ? templ.scope->assoc_type->class_type_supplement->instance : nullptr;
+  const a_template_instance* class_around = templ.scope->kind == sck_class_struct_union
+                                                ? templ.scope->assoc_type->class_type_supplement->instance
+                                                : nullptr;
   if (class_around && class_in_defining_source(*class_around)) {
     while (scan_member_definitions()) {
     }
@@ -77,8 +80,8 @@ a_template* exported_definition(const a_template& templ) {
   return nullptr;
 }
 
-// The class with the same arguments that the exported template makes in the source that defines its members, or
-// null.
+// The class with the same arguments that the exported template makes in the source that defines its members,
+// or null.
 a_type* class_in_defining_source(const a_template_instance& class_instance) {
   a_template* definition = exported_definition(*class_instance.templ);
   if (!definition) return nullptr;
@@ -99,7 +102,8 @@ a_symbol* functions_like(const a_symbol& member, const a_type& type) {
 }
 
 a_symbol* member_in_defining_source(const a_symbol& member) {
-  const a_type* type = class_in_defining_source(*member.member_of->assoc_type->class_type_supplement->instance);
+  const a_type* type =
+      class_in_defining_source(*member.member_of->assoc_type->class_type_supplement->instance);
   a_symbol* functions = type ? functions_like(member, *type) : nullptr;
   if (!functions || !functions->is_function()) return nullptr;
   const std::string name = mangled_function_name(member.routine);
@@ -127,7 +131,8 @@ a_symbol* function_in_defining_source(const a_template_instance& instance) {
 // The function of another source whose body serves this routine, or null.
 a_symbol* defining_function(const a_routine& routine) {
   const a_symbol* function = routine.source_corresp.symbol;
-  if (!function || function->kind != sk_routine || !function->function || function->function->body) return nullptr;
+  if (!function || function->kind != sk_routine || !function->function || function->function->body)
+    return nullptr;
   if (const a_template_instance* instance = function->function->instance)
     return instance->is_explicit_specialization ? nullptr : function_in_defining_source(*instance);
   const a_scope* scope = function->member_of;
@@ -141,13 +146,15 @@ void replace_by(a_routine& routine, a_routine* other) {
   if (routine.source_corresp.canonical)
     for (a_translation_unit* unit = translation_units; unit; unit = unit->next)
       for (a_routine* each_routine : each(unit->file_scope->il_scope->routines))
-        if (each_routine->source_corresp.canonical == &routine) each_routine->source_corresp.canonical = other;
+        if (each_routine->source_corresp.canonical == &routine)
+          each_routine->source_corresp.canonical = other;
   routine.source_corresp.canonical = other;
 }
 
 // Whether the program asks for all members of the class.
 bool is_asked_for(const a_routine& routine) {
-  const a_scope* scope = routine.source_corresp.is_class_member ? routine.source_corresp.parent_scope : nullptr;
+  const a_scope* scope =
+      routine.source_corresp.is_class_member ? routine.source_corresp.parent_scope : nullptr;
   const a_template_instance* instance = scope ? scope->assoc_type->class_type_supplement->instance : nullptr;
   return instance && instance->is_explicitly_instantiated && !routine.compiler_generated;
 }
@@ -187,9 +194,10 @@ bool make_instance(a_variable& variable) {
 }  // namespace
 
 bool is_same_template(const a_template& a, const a_template& b) {
-  return a.kind == b.kind && a.symbol->header == b.symbol->header && have_same_parameters(a.params, b.params) &&
-         a.object_qualifiers == b.object_qualifiers &&
-         (a.kind != templk_function || f_identical_types(a.pattern, b.pattern)) && correspond(a.scope, b.scope);
+  return a.kind == b.kind && a.symbol->header == b.symbol->header &&
+         have_same_parameters(a.params, b.params) && a.object_qualifiers == b.object_qualifiers &&
+         (a.kind != templk_function || f_identical_types(a.pattern, b.pattern)) &&
+         correspond(a.scope, b.scope);
 }
 
 void declare_export(a_template& templ, bool has_export, bool is_definition, a_source_position position) {

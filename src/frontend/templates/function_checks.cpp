@@ -15,7 +15,8 @@ void check_global_allocation_template(const a_decl_parse_state& state) {
   const a_token_kind op = state.locator.qualified->op;
   const a_param_type* first = routine_type_info(state.type)->param_type_list;
   if ((op != tok_new && op != tok_delete) || decl_scope().kind != sck_file || !first || first->next) return;
-  pos_diagnostic(op == tok_new ? ec_template_operator_new : ec_template_operator_delete, state.locator.position);
+  pos_diagnostic(op == tok_new ? ec_template_operator_new : ec_template_operator_delete,
+                 state.locator.position);
 }
 
 const an_attribute* first_gnu_attribute(const a_decl_parse_state& state) {
@@ -69,7 +70,8 @@ void check_redeclaration(const a_template& earlier, const a_decl_parse_state& st
   }
   const an_attribute* attribute = first_gnu_attribute(state);
   if (attribute && has_attributes(earlier.declaration.tokens))
-    pos_diagnostic(ec_gnu_attr_on_template_redecl_but_original_kept, attribute->position, earlier.symbol->position);
+    pos_diagnostic(ec_gnu_attr_on_template_redecl_but_original_kept, attribute->position,
+                   earlier.symbol->position);
   else if (attribute)
     pos_diagnostic(ec_gnu_attr_on_template_redecl, attribute->position);
 }

@@ -58,8 +58,10 @@ void refuse_pure_specifier() {
   skip_tokens_before({tok_semicolon, tok_rbrace});
 }
 
-bool declares_same(const a_symbol& member, const a_template_in_scan& scanned, const a_decl_parse_state& state) {
-  return member.kind == sk_function_template && member.templ->object_qualifiers == state.func_info.object_qualifiers &&
+bool declares_same(const a_symbol& member, const a_template_in_scan& scanned,
+                   const a_decl_parse_state& state) {
+  return member.kind == sk_function_template &&
+         member.templ->object_qualifiers == state.func_info.object_qualifiers &&
          have_same_parameters(member.templ->params, *scanned.text.params) &&
          f_identical_types(member.templ->pattern, state.type);
 }
@@ -70,9 +72,10 @@ a_template* find_or_make_function_template(const a_template_in_scan& scanned, a_
   a_symbol* earlier = curr_scope_id_lookup(sought);
   if (earlier && !skip_projection(earlier)->is_function()) earlier = nullptr;
   if (earlier) {
-    if (const a_symbol* same =
-            find_overload(earlier, [&](a_symbol* member) { return declares_same(*member, scanned, state); })) {
-      if (scanned.text.is_in_class) pos_diagnostic(ec_member_function_redeclaration, state.locator.position, same);
+    if (const a_symbol* same = find_overload(
+            earlier, [&](a_symbol* member) { return declares_same(*member, scanned, state); })) {
+      if (scanned.text.is_in_class)
+        pos_diagnostic(ec_member_function_redeclaration, state.locator.position, same);
       merge_default_arguments(*same->templ, *scanned.text.params);
       check_redeclaration(*same->templ, state);
       if (has_default_argument(state.type)) same->templ->further_defaults.push_back(scanned.text);
@@ -104,12 +107,15 @@ bool declares_function(const a_template_in_scan& scanned, a_decl_parse_state& st
   if (!scanned.text.is_in_class && is_function_type(state.type) && state.locator.qualified &&
       state.locator.qualified->special_kind == sfk_operator)
     check_scope_of_allocation_function(state);
-  if (state.storage_class == sc_typedef || state.storage_class == sc_register || state.storage_class == sc_auto) {
-    pos_diagnostic(state.storage_class == sc_typedef ? ec_typedef_not_allowed : ec_bad_storage_class_on_template_decl,
-                   position);
+  if (state.storage_class == sc_typedef || state.storage_class == sc_register ||
+      state.storage_class == sc_auto) {
+    pos_diagnostic(
+        state.storage_class == sc_typedef ? ec_typedef_not_allowed : ec_bad_storage_class_on_template_decl,
+        position);
     return false;
   }
-  const bool is_destructor = state.locator.qualified && state.locator.qualified->special_kind == sfk_destructor;
+  const bool is_destructor =
+      state.locator.qualified && state.locator.qualified->special_kind == sfk_destructor;
   if (is_destructor && !state.locator.error_name) {
     pos_diagnostic(ec_bad_member_template_decl, position);
     return false;
@@ -132,7 +138,8 @@ void keep_declaration(const a_template_in_scan& scanned, a_template& templ, cons
     adopt_earlier_functions(templ, curr_scope_id_lookup(name));
 }
 
-void finish_without_body(const a_template_in_scan& scanned, const a_template& templ, const a_decl_parse_state& state) {
+void finish_without_body(const a_template_in_scan& scanned, const a_template& templ,
+                         const a_decl_parse_state& state) {
   if (scanned.friend_of && settings.strict_ansi_mode && has_default_argument(state.type))
     pos_diagnostic(ec_default_arg_requires_friend_to_be_definition, state.locator.position);
   if (scanned.text.is_in_class && curr_token == tok_assign) refuse_pure_specifier();
@@ -191,7 +198,8 @@ a_template* scan_function_template(a_template_in_scan& scanned) {
       pos_diagnostic(ec_explicit_template_args_not_allowed, state.locator.position);
       state.locator.error_name = true;
     }
-    if (!settings.function_template_default_args_allowed) text.params = without_default_arguments(*text.params);
+    if (!settings.function_template_default_args_allowed)
+      text.params = without_default_arguments(*text.params);
     if (!state.locator.error_name) templ = find_or_make_function_template(scanned, state);
   }
   if (!templ) {

@@ -47,8 +47,8 @@ void follow_template(const a_template_instance& instance, a_symbol& function, a_
 }
 
 bool may_be_adopted(const a_symbol& function) {
-  return function.kind == sk_routine && function.routine->builtin_function_kind == bfk_none && !instance_with_symbol(function) &&
-         function.routine->source_corresp.name_linkage != nlk_external;
+  return function.kind == sk_routine && function.routine->builtin_function_kind == bfk_none &&
+         !instance_with_symbol(function) && function.routine->source_corresp.name_linkage != nlk_external;
 }
 
 void adopt(a_template& templ, a_symbol& function) {

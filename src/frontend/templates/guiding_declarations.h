@@ -1,6 +1,6 @@
-// An ordinary function of a template's type is the template's instance, if the option "guiding_decls" says so.
-// One that is only declared gets its body from the template, and takes what can be converted; one with a body
-// is a specialisation. To Microsoft's compilers a declaration is one, too, unless it only befriends.
+// An ordinary function of a template's type is the template's instance, if the option "guiding_decls" says
+// so. One that is only declared gets its body from the template, and takes what can be converted; one with a
+// body is a specialisation. To Microsoft's compilers a declaration is one, too, unless it only befriends.
 #pragma once
 
 #include "frontend/decl/parse_state.h"
@@ -8,8 +8,8 @@
 
 namespace fe {
 
-// For a function without an earlier declaration: the instance of one of the templates of its name that has its
-// type, or null.
+// For a function without an earlier declaration: the instance of one of the templates of its name that has
+// its type, or null.
 a_template_instance* instance_for_declaration(a_decl_parse_state& state, a_symbol* functions);
 
 // For a qualified name, which can't declare such an instance first: reports that.

@@ -1,5 +1,5 @@
-// A record tells of one declaration. With the setting `prototype_instantiations_in_il` it also has the parameters
-// and what the template makes of them, as long as each stands for itself.
+// A record tells of one declaration. With the setting `prototype_instantiations_in_il` it also has the
+// parameters and what the template makes of them, as long as each stands for itself.
 #include "frontend/templates/il_templates.h"
 
 #include <unordered_map>
@@ -48,7 +48,8 @@ an_il_template* make_shape(const a_template_param& param) {
 void set_default(an_il_template_parameter& record, const a_template_arg& argument) {
   if (argument.kind == tpk_type) record.default_arg_type = argument.type;
   if (argument.kind == tpk_nontype) record.default_arg_constant = argument.constant;
-  if (argument.kind == tpk_template) record.default_arg_template = run_state<the_records>().first[argument.templ];
+  if (argument.kind == tpk_template)
+    record.default_arg_template = run_state<the_records>().first[argument.templ];
 }
 
 an_il_template_decl* make_decl(const a_template& templ, const a_template_param_list& params) {
@@ -110,7 +111,8 @@ an_il_template* add_record(const a_template& templ, const a_template_text& text,
   record->is_exported = templ.is_exported;
   record->canonical_template = record;
   if (settings.prototype_instantiations_in_il)
-    record->template_decl = make_decl(templ, text.params == templ.declaration.params ? templ.params : *text.params);
+    record->template_decl =
+        make_decl(templ, text.params == templ.declaration.params ? templ.params : *text.params);
   add_to_templates_list(record, templ.scope);
   return record;
 }
@@ -123,7 +125,8 @@ void add_template(const a_template& templ) {
   an_il_template* first = add_record(templ, templ.declaration, kind, name, templ.symbol->position);
   run_state<the_records>().first[&templ] = first;
   if (settings.prototype_instantiations_in_il && is_function) first->routine = prototype_routine(templ);
-  if (settings.prototype_instantiations_in_il && templ.kind == templk_class) first->type = prototype_class(templ);
+  if (settings.prototype_instantiations_in_il && templ.kind == templk_class)
+    first->type = prototype_class(templ);
   if (!templ.definition.exists()) return;
   first->definition_template = first;
   if (templ.definition.params == templ.declaration.params) return;
@@ -151,7 +154,8 @@ void add_member_definition(const a_template& owner, const a_template_text& text)
                                    : has_body           ? iltk_member_function
                                                         : iltk_static_data_member;
   const a_cached_token& name = name_of_member(text.tokens);
-  an_il_template* record = add_record(owner, text, kind, name.header ? name.header->name : nullptr, name.position);
+  an_il_template* record =
+      add_record(owner, text, kind, name.header ? name.header->name : nullptr, name.position);
   record->definition_template = record;
   record->source_corresp.is_class_member = true;
 }
@@ -163,7 +167,8 @@ void put_templates_into_il() {
   const std::vector<a_template*>& templates = declared_templates();
   for (size_t i = 0, count = templates.size(); i < count; ++i) {
     add_template(*templates[i]);
-    for (const a_template_text& text : templates[i]->member_definitions) add_member_definition(*templates[i], text);
+    for (const a_template_text& text : templates[i]->member_definitions)
+      add_member_definition(*templates[i], text);
   }
 }
 

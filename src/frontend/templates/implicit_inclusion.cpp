@@ -22,7 +22,8 @@ bool include_definitions_beside(a_source_position declaration) {
     return "Attempting implicit include to define:\n" + std::string(header->file_name) + '\n';
   });
   if (!enter_definitions_for(*header)) return false;
-  db_trace("show_implicit_include", [&] { return "  Including text from '" + std::string(curr_input->path) + "'\n"; });
+  db_trace("show_implicit_include",
+           [&] { return "  Including text from '" + std::string(curr_input->path) + "'\n"; });
   get_token();
   scan_declarations_before(tok_end_of_source);
   revisit_member_definitions();
@@ -47,7 +48,8 @@ bool include_definition_of(const a_template& function_template) {
 bool include_definitions_of_members() {
   if (!settings.implicit_template_inclusion_mode) return false;
   for (const a_routine* routine = il_header.primary_scope->routines; routine; routine = routine->next)
-    if (lacks_definition(*routine) && include_definitions_beside(routine->source_corresp.decl_position)) return true;
+    if (lacks_definition(*routine) && include_definitions_beside(routine->source_corresp.decl_position))
+      return true;
   return false;
 }
 

@@ -236,7 +236,8 @@ bool has_empty_array(const a_type* pattern, const a_type* type) {
   pattern = f_skip_typerefs(pattern);
   type = f_skip_typerefs(type);
   if (pattern->kind != type->kind) return false;
-  if (pattern->kind == tk_array && pattern->template_param && !type->number_of_elements && !type->incomplete) return true;
+  if (pattern->kind == tk_array && pattern->template_param && !type->number_of_elements && !type->incomplete)
+    return true;
   if (pattern->kind != tk_routine) {
     const a_type* part = f_underlying_type_of_derived_type(pattern);
     return part && has_empty_array(part, f_underlying_type_of_derived_type(type));
@@ -261,7 +262,8 @@ a_scanned_declaration* declaration_for_arguments(const a_template& templ,
   open_template_scope(templ, templ.declaration, arguments, nullptr);
   a_scanned_declaration* declaration = scan_declaration(templ, templ.declaration);
   const a_type* type = declaration->state.type;
-  return trap.has_caught() || !is_function_type(type) || has_empty_array(templ.pattern, type) ? nullptr : declaration;
+  return trap.has_caught() || !is_function_type(type) || has_empty_array(templ.pattern, type) ? nullptr
+                                                                                              : declaration;
 }
 
 void name_kernel(const a_template_instance& instance, a_routine* kernel) {
@@ -425,7 +427,8 @@ a_template_instance* instance_of_function_template(a_template& templ, const a_te
   a_template_instance* instance = find_instance(templ, arguments, hash);
   if (instance) return instance;
   for (const a_template_arg& argument : arguments)
-    if (!argument.is_pack && argument.kind == tpk_type && objection_to_type_argument(argument.type) != ec_no_error)
+    if (!argument.is_pack && argument.kind == tpk_type &&
+        objection_to_type_argument(argument.type) != ec_no_error)
       return nullptr;
   const bool is_unsuited = the_unsuited_lists.find(hash, [&](const an_unsuited_list& list) {
     return list.templ == &templ && same_template_arguments(list.arguments, arguments);
@@ -462,7 +465,8 @@ a_symbol* function_of_instance(a_template_instance& instance) {
   instance.symbol->function->is_deleted = instance.templ->is_deleted;
   for (a_param_type* parameter : each(routine_type_info(instance.type)->param_type_list))
     if (parameter->supplement) parameter->supplement->instance = &instance;
-  for (const a_template_text& text : instance.templ->further_defaults) add_default_arguments_of(text, instance);
+  for (const a_template_text& text : instance.templ->further_defaults)
+    add_default_arguments_of(text, instance);
   a_pending_body body;
   body.instance = &instance;
   add_pending_body(body);

@@ -1,5 +1,5 @@
-// Looks ahead in a declaration behind `template <parameters>`: what it declares, and to which class that belongs.
-// Distances count from the current token.
+// Looks ahead in a declaration behind `template <parameters>`: what it declares, and to which class that
+// belongs. Distances count from the current token.
 #pragma once
 
 #include "frontend/lex/scanner.h"
@@ -12,7 +12,8 @@ bool is_class_key(a_token_kind kind);
 // At the "<" of the parameters: whether `friend` follows them.
 bool befriends();
 
-// `template <...> template <...>`: a member template, when both it and its class are declared for all arguments.
+// `template <...> template <...>`: a member template, when both it and its class are declared for all
+// arguments.
 size_t distance_behind_further_parameters();
 // Over those that only functions and variables may have.
 size_t distance_behind_specifiers(size_t distance);
@@ -26,8 +27,8 @@ bool defines_class();
 // The same behind the name.
 bool is_class_definition_start();
 
-// The class to which the name belongs, if it was made from a template, or the class around that. Of several it is the
-// outermost whose parameters stand for themselves. Null if there is none.
+// The class to which the name belongs, if it was made from a template, or the class around that. Of several
+// it is the outermost whose parameters stand for themselves. Null if there is none.
 const a_template_instance* class_around(size_t name);
 // The same for a function or variable.
 const a_template_instance* class_around_function();

@@ -108,8 +108,8 @@ bool a_deduction::can_deduce_from(const a_type* pattern) const {
 bool a_deduction::match(const a_type* type, const a_type* pattern, a_tolerance tolerance) {
   check_stack();
   db_trace("mtt", [&] {
-    return "matches_template_type starting evaluation of type: " + form_type(type) + "\ntemplate type: " +
-           form_type(pattern) + '\n';
+    return "matches_template_type starting evaluation of type: " + form_type(type) +
+           "\ntemplate type: " + form_type(pattern) + '\n';
   });
   if (!is_dependent_type(pattern)) return tolerance.qualifiers || f_identical_types(type, pattern);
   const a_type* bare = f_skip_typerefs(pattern);
@@ -125,14 +125,13 @@ bool a_deduction::match(const a_type* type, const a_type* pattern, a_tolerance t
              bare->is_rvalue_reference == bare_type->is_rvalue_reference &&
              match(bare_type->type_pointed_to, bare->type_pointed_to, tolerance);
     case tk_array:
-      return match_bound(*bare_type, *bare) &&
-             match(bare_type->element_type, bare->element_type, tolerance);
+      return match_bound(*bare_type, *bare) && match(bare_type->element_type, bare->element_type, tolerance);
     case tk_routine:
       return match_functions(*bare_type, *bare);
     case tk_ptr_to_member:
       return match(bare_type->class_of_which_a_member, bare->class_of_which_a_member) &&
-             (!is_function_type(bare->type_pointed_to) ||
-              qualifiers_of_object(bare_type->type_pointed_to) == qualifiers_of_object(bare->type_pointed_to)) &&
+             (!is_function_type(bare->type_pointed_to) || qualifiers_of_object(bare_type->type_pointed_to) ==
+                                                              qualifiers_of_object(bare->type_pointed_to)) &&
              match(bare_type->type_pointed_to, bare->type_pointed_to);
     case tk_struct:
     case tk_union:

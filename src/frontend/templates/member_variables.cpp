@@ -52,8 +52,9 @@ void skip_definition(const a_decl_parse_state& state) {
 
 bool is_requested(const a_variable* variable) {
   const std::vector<a_requested_variable>& requested = state_of_run().requested;
-  return std::any_of(requested.begin(), requested.end(),
-                     [=](const a_requested_variable& request) { return request.member->variable == variable; });
+  return std::any_of(requested.begin(), requested.end(), [=](const a_requested_variable& request) {
+    return request.member->variable == variable;
+  });
 }
 
 namespace {
@@ -89,7 +90,8 @@ bool specialize(a_decl_parse_state& state, a_symbol* member) {
 // `:: name` stands in it.
 bool may_define(const a_template_text& text, const a_symbol_header* name) {
   for (size_t place = text.tokens.first + 1; place < text.tokens.end; ++place)
-    if ((*text.tokens.tokens)[place].header == name && (*text.tokens.tokens)[place - 1].kind == tok_colon_colon)
+    if ((*text.tokens.tokens)[place].header == name &&
+        (*text.tokens.tokens)[place - 1].kind == tok_colon_colon)
       return true;
   return false;
 }
@@ -108,9 +110,9 @@ bool postpone_member_variable(a_decl_parse_state& state, a_symbol* member) {
     return false;
   }
   const auto known = variables.defined.find(member->variable);
-  const bool is_waiting = std::any_of(
-      variables.waiting.begin(), variables.waiting.end(),
-      [&](const a_waiting_variable& other) { return other.variable == member->variable; });
+  const bool is_waiting =
+      std::any_of(variables.waiting.begin(), variables.waiting.end(),
+                  [&](const a_waiting_variable& other) { return other.variable == member->variable; });
   if (is_waiting || (known != variables.defined.end() && known->second != text))
     pos_diagnostic(ec_already_defined, state.locator.position, member);
   else if (known == variables.defined.end() && !variables.specialized.count(member->variable))
@@ -121,8 +123,9 @@ bool postpone_member_variable(a_decl_parse_state& state, a_symbol* member) {
 
 bool define_wanted_variables() {
   std::vector<a_waiting_variable>& waiting = state_of_run().waiting;
-  const auto wanted = std::stable_partition(waiting.begin(), waiting.end(),
-                                            [](const a_waiting_variable& variable) { return !is_wanted(variable); });
+  const auto wanted =
+      std::stable_partition(waiting.begin(), waiting.end(),
+                            [](const a_waiting_variable& variable) { return !is_wanted(variable); });
   const std::vector<a_waiting_variable> now(wanted, waiting.end());
   waiting.erase(wanted, waiting.end());
   for (const a_waiting_variable& waits : now)
@@ -138,7 +141,8 @@ void report_undefined_variables() {
 }
 
 bool is_member_of_instance(const a_symbol* member) {
-  return member->member_of && member->member_of->kind == sck_class_struct_union && instance_around(member->member_of);
+  return member->member_of && member->member_of->kind == sck_class_struct_union &&
+         instance_around(member->member_of);
 }
 
 void instantiate_variable(a_decl_parse_state& state, a_symbol* member, bool is_elsewhere) {
@@ -157,7 +161,8 @@ void request_member_variable(a_symbol* member, bool is_elsewhere, a_source_posit
     variables.specialized.insert(member->variable);
   } else if (!variables.specialized.count(member->variable)) {
     const bool is_known = is_requested(member->variable);
-    if (is_known || instance_around(member->member_of)->is_explicitly_instantiated) report_second_request(member, position);
+    if (is_known || instance_around(member->member_of)->is_explicitly_instantiated)
+      report_second_request(member, position);
     if (!is_known) variables.requested.push_back({member, position});
   }
 }

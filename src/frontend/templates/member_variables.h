@@ -1,5 +1,5 @@
-// Static data members of classes that templates have made. Their definitions outside the class are scanned for those
-// that somebody uses; for others they may be wrong.
+// Static data members of classes that templates have made. Their definitions outside the class are scanned
+// for those that somebody uses; for others they may be wrong.
 #pragma once
 
 #include "frontend/decl/parse_state.h"
@@ -7,8 +7,8 @@
 
 namespace fe {
 
-// For a definition, behind its declarator. Passes over it and returns true if nobody has asked for the variable so far,
-// or if it has no effect, as the program defines the member of this class itself.
+// For a definition, behind its declarator. Passes over it and returns true if nobody has asked for the
+// variable so far, or if it has no effect, as the program defines the member of this class itself.
 bool postpone_member_variable(a_decl_parse_state& state, a_symbol* member);
 
 // Whether an explicit instantiation asks for it.

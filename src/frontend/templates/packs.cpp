@@ -30,7 +30,8 @@ thread_local const a_pack_expansion* innermost_expansion = nullptr;
 // Of a pattern, where a parameter stands for itself. One that is a template may be a pack.
 bool is_pack_parameter(const a_symbol* symbol) {
   if (!symbol) return false;
-  if (symbol->kind == sk_type && symbol->type->kind == tk_template_param) return symbol->type->template_param->is_pack;
+  if (symbol->kind == sk_type && symbol->type->kind == tk_template_param)
+    return symbol->type->template_param->is_pack;
   if (symbol->kind == sk_constant && symbol->constant->kind == ck_template_param)
     return symbol->constant->template_param->is_pack;
   return symbol->kind == sk_class_template && symbol->templ->kind == templk_template_param;
@@ -38,11 +39,13 @@ bool is_pack_parameter(const a_symbol* symbol) {
 
 }  // namespace
 
-// Also where the name means an element at the moment: an expansion within another one goes through the whole pack.
+// Also where the name means an element at the moment: an expansion within another one goes through the whole
+// pack.
 a_symbol* pack_named(const a_symbol_header* name) {
   a_symbol* symbol = innermost_ordinary_name(name);
   if (!symbol || symbol->kind == sk_pack) return symbol;
-  for (const a_pack_expansion* expansion = innermost_expansion; expansion; expansion = expansion->enclosing_) {
+  for (const a_pack_expansion* expansion = innermost_expansion; expansion;
+       expansion = expansion->enclosing_) {
     if (symbol->scope_number != expansion->scope_) continue;
     for (a_symbol* pack : expansion->packs_)
       if (pack->header == name) return pack;
@@ -214,7 +217,8 @@ size_t scan_size_of_pack() {
   const bool is_pack = symbol && symbol->kind == sk_pack;
   if (!is_pack) {
     const bool is_in_template = in_template_pattern || innermost_scope().instance;
-    diagnostic(is_in_template ? ec_sizeof_operand_not_parameter_pack : ec_sizeof_pack_in_non_variadic_context);
+    diagnostic(is_in_template ? ec_sizeof_operand_not_parameter_pack
+                              : ec_sizeof_pack_in_non_variadic_context);
   }
   if (curr_token == tok_identifier) get_token();
   return is_pack ? symbol->pack->size() : 0;

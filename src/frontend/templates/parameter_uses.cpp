@@ -17,7 +17,8 @@ namespace {
 
 class a_parameter_search {
  public:
-  explicit a_parameter_search(a_template_param_coordinates coordinates) : name_(coordinates_text(coordinates)) {}
+  explicit a_parameter_search(a_template_param_coordinates coordinates)
+      : name_(coordinates_text(coordinates)) {}
   // Instead, for what begins with the keyword and depends on any of them.
   explicit a_parameter_search(const char* keyword) : name_(keyword), is_keyword_(true) {}
 

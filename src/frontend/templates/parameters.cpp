@@ -228,13 +228,14 @@ class a_parameter_scanner {
 
   static a_type* checked_type(a_type* type, a_source_position position) {
     type = type_of_value_declared_as(type);
-    const an_error_code objection = is_rvalue_reference_type(type)     ? ec_rvalue_ref_template_parameter
-                                    : is_void_type(type)               ? ec_void_template_parameter
-                                    : is_class_struct_union_type(type) ? ec_template_parameter_has_class_type
-                                    : is_vector_type(type)             ? ec_vector_template_parameter
-                                    : is_floating_type(type) && !settings.floating_point_template_parameters_allowed
-                                        ? ec_float_template_parameter
-                                                                       : ec_no_error;
+    const an_error_code objection =
+        is_rvalue_reference_type(type)     ? ec_rvalue_ref_template_parameter
+        : is_void_type(type)               ? ec_void_template_parameter
+        : is_class_struct_union_type(type) ? ec_template_parameter_has_class_type
+        : is_vector_type(type)             ? ec_vector_template_parameter
+        : is_floating_type(type) && !settings.floating_point_template_parameters_allowed
+            ? ec_float_template_parameter
+            : ec_no_error;
     if (objection != ec_no_error) pos_diagnostic(objection, position);
     return objection == ec_no_error || is_floating_type(type) ? make_unqualified_type(type) : error_type();
   }
@@ -367,7 +368,8 @@ static bool may_end_type(const a_cached_token& token) {
     const a_symbol* symbol = innermost_ordinary_name(token.header);
     return symbol && (symbol->is_tag() || symbol->kind == sk_type || symbol->kind == sk_class_template);
   }
-  return token.kind == tok_gt || token.kind == tok_star || token.kind == tok_ampersand || is_keyword_token(token.kind);
+  return token.kind == tok_gt || token.kind == tok_star || token.kind == tok_ampersand ||
+         is_keyword_token(token.kind);
 }
 
 // In older C++ a ">>" is an operator, unless it stands where only two ">" could.
@@ -500,8 +502,8 @@ const a_dependent_member* dependent_member_of(const a_template_param_type& value
 
 // `typename Known::template T<U>` is a class that depends on U, as `Known::T<U>` is.
 static bool has_known_qualifier(const a_name_extent& extent) {
-  return extent.separator && curr_token == tok_identifier && innermost_ordinary_name(locator_for_curr_id.header) &&
-         !dependent_value_ahead(extent.separator);
+  return extent.separator && curr_token == tok_identifier &&
+         innermost_ordinary_name(locator_for_curr_id.header) && !dependent_value_ahead(extent.separator);
 }
 
 a_type* scan_dependent_type_name() {

@@ -26,8 +26,8 @@ void merge_default_arguments(a_template& earlier, const a_template_param_list& p
 
 // While the arguments of a template are scanned: how many such lists lie around the current token.
 inline thread_local int open_template_argument_lists = 0;
-// The ">" that is the current token closes one. Reports it if it is the first half of a ">>", which only later
-// compilers take for two.
+// The ">" that is the current token closes one. Reports it if it is the first half of a ">>", which only
+// later compilers take for two.
 void check_closing_template_angle();
 
 // How far behind the current token an expression or type that begins at `distance` ends: at the first of

@@ -21,7 +21,8 @@ void declare_parameters(const a_template& templ, const a_template_text& text,
   if (instance) innermost_scope().instance = instance;
   innermost_scope().template_text = &text;
   innermost_scope().newest_visible = settings.do_dependent_name_processing ? text.decl_seq_number : 0;
-  const size_t count = text.params ? std::min(arguments.count, text.params->size()) : 0;  // none after an error
+  const size_t count =
+      text.params ? std::min(arguments.count, text.params->size()) : 0;  // none after an error
   for (size_t i = 0; i < count; ++i) {
     const a_template_param& param = (*text.params)[i];
     if (param.name) declare_argument({param.name, param.position}, arguments[i]);

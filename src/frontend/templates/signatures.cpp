@@ -83,7 +83,8 @@ const a_type* type_of_variable(const a_symbol& variable) {
 
 }  // namespace
 
-std::vector<const a_template_instance*> instances_behind(const a_template_instance* own, const a_scope* around) {
+std::vector<const a_template_instance*> instances_behind(const a_template_instance* own,
+                                                         const a_scope* around) {
   std::vector<const a_template_instance*> instances;
   if (is_made_by_template(own)) instances.push_back(own);
   for (; around; around = around->parent)

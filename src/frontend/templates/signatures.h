@@ -8,9 +8,10 @@
 
 namespace fe {
 
-// The instances that an entity belongs to: its own, if it has one, and those of the classes around it. Not those
-// that the program has defined itself.
-std::vector<const a_template_instance*> instances_behind(const a_template_instance* own, const a_scope* around);
+// The instances that an entity belongs to: its own, if it has one, and those of the classes around it. Not
+// those that the program has defined itself.
+std::vector<const a_template_instance*> instances_behind(const a_template_instance* own,
+                                                         const a_scope* around);
 
 // "T=int, n=3" for one instance.
 std::string form_bindings(const a_template_instance& instance, std::string_view equals);

@@ -96,13 +96,13 @@ struct a_template {
   a_template_param_list params;  // of the first declaration, with the default arguments of all
   a_template_text declaration;   // the first
   a_template_text definition;
-  a_scope* scope = nullptr;      // to which it belongs: the file, a namespace or a class
-  a_scope* seen_from = nullptr;  // whose names it sees: for a friend that of the class, else the same
-  int depth = 1;                 // of the parameters in patterns
-  int position = 0;              // templk_template_param: its own
+  a_scope* scope = nullptr;              // to which it belongs: the file, a namespace or a class
+  a_scope* seen_from = nullptr;          // whose names it sees: for a friend that of the class, else the same
+  int depth = 1;                         // of the parameters in patterns
+  int position = 0;                      // templk_template_param: its own
   const char* dependent_name = nullptr;  // templk_template_param: instead, the tokens `T::template A`
 
-  bool has_instances = false;            // complete classes, or functions
+  bool has_instances = false;  // complete classes, or functions
 
   // Of a function.
   a_type* pattern = nullptr;                         // its type, in which the parameters stand for themselves

@@ -70,16 +70,18 @@ an_optional_argument converted_constant(const a_constant& value, a_type* type) {
     set_integer_constant(constant, value.integer_value, type);
   else if (is_ptr_or_ref_type(type))
     constant.type = type;
-  else if (!type_change_constant(constant, type, /*is_implicit=*/true, {pos_curr_token, /*constant_required=*/true}))
+  else if (!type_change_constant(constant, type, /*is_implicit=*/true,
+                                 {pos_curr_token, /*constant_required=*/true}))
     return std::nullopt;
   return make_constant_argument(constant);
 }
 
-// Of an overload set, the function counts that has the type, or that `f<int>` names alone. An array is passed as a
-// pointer.
+// Of an overload set, the function counts that has the type, or that `f<int>` names alone. An array is passed
+// as a pointer.
 an_operand scan_constant_operand(const a_type* type) {
   an_operand operand = scan_template_argument();
-  if (operand.kind != ok_indefinite_function && !(operand.type && is_array_type(operand.type))) return operand;
+  if (operand.kind != ok_indefinite_function && !(operand.type && is_array_type(operand.type)))
+    return operand;
   return in_expr_context(ek_init_constant, [&] {
     if (type) choose_function_by_type(operand, type);
     do_operand_transformations(operand, keep_nothing);
@@ -122,7 +124,8 @@ an_optional_argument scan_value(a_type* type, size_t start = curr_token_place())
   if (a_template_param_type* value = dependent_value_of(tokens))
     return dependent_argument(value, type, tokens);
   const a_token_replay replay(tokens);
-  an_operand operand = type && is_reference_type(type) ? scan_referenced_object(type) : scan_constant_operand(type);
+  an_operand operand =
+      type && is_reference_type(type) ? scan_referenced_object(type) : scan_constant_operand(type);
   if (curr_token != tok_end_of_source && !operand.is_error()) syntax_error(ec_exp_comma_or_gt);
   if (operand.is_error()) return std::nullopt;
   if (settings.gpp_mode && is_floating_type(operand.type) && !operand.is_lvalue()) {
@@ -174,7 +177,8 @@ an_optional_argument scan_dependent_template_name() {
 }
 
 bool has_pack(const a_template_param_list& params) {
-  return std::any_of(params.begin(), params.end(), [](const a_template_param& param) { return param.is_pack; });
+  return std::any_of(params.begin(), params.end(),
+                     [](const a_template_param& param) { return param.is_pack; });
 }
 
 // Whether the template can be used as one with these parameters.
@@ -334,7 +338,8 @@ void group_packs(const a_template& templ, std::vector<a_template_arg>& arguments
   arguments.push_back(make_pack_argument(templ.params[index].kind, elements));
 }
 
-// What was declared before the declaration that gave the default argument. A further declaration sees everything.
+// What was declared before the declaration that gave the default argument. A further declaration sees
+// everything.
 static uint64_t newest_for_default(const a_template& templ, const a_template_param& param) {
   for (const a_template_text* text : {&templ.declaration, &templ.definition})
     if (text->params == param.names_in_default) return text->decl_seq_number;
@@ -354,11 +359,13 @@ const a_template_arg* default_template_argument(const a_template& templ,
   }
   const a_template_instance* asker = innermost_scope().instance;
   const a_template_arg_list arguments_before{arguments.data(), arguments.size()};
-  const a_context_guard context({ec_processing_of_template_arguments, ec_detected_during_processing_of_arguments,
-                                 templ.symbol, pos_curr_token, &arguments_before},
-                                asker, asker);
+  const a_context_guard context(
+      {ec_processing_of_template_arguments, ec_detected_during_processing_of_arguments, templ.symbol,
+       pos_curr_token, &arguments_before},
+      asker, asker);
   const a_scope_depth_guard scopes;
-  const a_template_text text{param.names_in_default, param.default_argument, {}, newest_for_default(templ, param)};
+  const a_template_text text{
+      param.names_in_default, param.default_argument, {}, newest_for_default(templ, param)};
   open_template_scope(templ, text, {arguments.data(), arguments.size()}, nullptr);
   const a_token_replay replay(param.default_argument);
   const an_optional_argument argument = scan_argument(templ, arguments);

@@ -20,7 +20,8 @@ void group_packs(const a_template& templ, std::vector<a_template_arg>& arguments
 const a_template_arg* default_template_argument(const a_template& templ,
                                                 const std::vector<a_template_arg>& arguments);
 
-// Reports what is wrong with a default argument for all arguments. The parameters before it stand for themselves.
+// Reports what is wrong with a default argument for all arguments. The parameters before it stand for
+// themselves.
 bool check_default_argument(const a_template_param& param);
 
 // Whether a template can be the argument for the parameter at the index, which has the parameters of its own.

@@ -57,8 +57,7 @@ class an_il_state {
   void save(a_scope* scope) {
     scopes_.push_back({scope, *scope});
     for (a_routine* routine = scope->routines; routine; routine = routine->next)
-      uses_.push_back(
-          {routine, routine->called, routine->address_taken, routine->source_corresp.referenced});
+      uses_.push_back({routine, routine->called, routine->address_taken, routine->source_corresp.referenced});
     for (a_scope* inner = scope->scopes; inner; inner = inner->next)
       if (inner->kind == sck_namespace) save(inner);
   }
@@ -141,10 +140,12 @@ void note_unknown_name(a_locator name, bool is_type) {
 static bool repeats_names(const a_token_span& arguments, const a_template_param_list& params) {
   size_t place = arguments.first;
   for (const a_template_param& param : params) {
-    if (&param != &params.front() && (place >= arguments.end || (*arguments.tokens)[place++].kind != tok_comma))
+    if (&param != &params.front() &&
+        (place >= arguments.end || (*arguments.tokens)[place++].kind != tok_comma))
       return false;
     if (place >= arguments.end || (*arguments.tokens)[place++].header != param.name) return false;
-    if (param.is_pack && (place >= arguments.end || (*arguments.tokens)[place++].kind != tok_ellipsis)) return false;
+    if (param.is_pack && (place >= arguments.end || (*arguments.tokens)[place++].kind != tok_ellipsis))
+      return false;
   }
   return place == arguments.end;
 }

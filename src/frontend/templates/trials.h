@@ -1,8 +1,8 @@
 // Finds errors in templates that nobody uses.
 //
-// When the source has ended without errors, each template is scanned for arguments that are errors. As an error
-// is reported once and then travels in silence, what depends on a parameter gives no message, and the rest gives
-// those that it deserves. Nothing of what is made then reaches the back end.
+// When the source has ended without errors, each template is scanned for arguments that are errors. As an
+// error is reported once and then travels in silence, what depends on a parameter gives no message, and the
+// rest gives those that it deserves. Nothing of what is made then reaches the back end.
 #pragma once
 
 #include "frontend/templates/template.h"
@@ -22,8 +22,8 @@ bool may_have_unknown_members(const a_type* class_type);
 // A using-declaration brings it from a class in error. Nobody can judge the bodies that may mean it.
 void note_unknown_name(a_locator name, bool is_type);
 
-// For a name with arguments that are in error: the class on trial whose own name it is, as for the definition of
-// a member outside it. Null for others.
+// For a name with arguments that are in error: the class on trial whose own name it is, as for the definition
+// of a member outside it. Null for others.
 a_symbol* class_on_trial_with_arguments(const a_template& templ, const a_token_span& arguments);
 
 }  // namespace fe

@@ -22,7 +22,8 @@ constexpr a_type_compare_flags inherited_flags = TCF_ERROR_MATCHES_ALL | TCF_NO_
 
 bool related(a_relation relation, const a_type* a, const a_type* b, a_type_compare_flags flags);
 
-// C takes an enumeration for its integer type. Microsoft and early GNU compilers take two of them for one, too.
+// C takes an enumeration for its integer type. Microsoft and early GNU compilers take two of them for one,
+// too.
 bool are_apart_as_enums(a_relation relation, const a_type& a, const a_type& b) {
   if (relation == identical || is_cplusplus()) return a.enum_type || b.enum_type;
   const bool is_lax = settings.microsoft_mode || (settings.gcc_mode && settings.gnu_version <= 30399);
@@ -139,7 +140,8 @@ bool related(a_relation relation, const a_type* a, const a_type* b, a_type_compa
       f_get_type_qualifiers(a) != f_get_type_qualifiers(b))
     return false;
   if (&bare_a == &bare_b) return true;
-  if (translation_units && (bare_a.enum_type ? bare_b.enum_type : bare_a.kind == tk_struct || bare_a.kind == tk_union))
+  if (translation_units &&
+      (bare_a.enum_type ? bare_b.enum_type : bare_a.kind == tk_struct || bare_a.kind == tk_union))
     return are_corresponding_types(bare_a, bare_b);
   return related_parts(relation, bare_a, bare_b, flags) && alignments_agree(bare_a, bare_b);
 }

@@ -211,7 +211,8 @@ class a_conversion_test {
       return !change.adds_unsafely || is_cfront() || (!is_strict() && with_lax_message());
     }
     if (is_cplusplus()) return false;
-    const bool differ_little = interchangeable_types(from, to) || (is_function_type(from) && is_function_type(to));
+    const bool differ_little =
+        interchangeable_types(from, to) || (is_function_type(from) && is_function_type(to));
     return differ_little ? with_lax_message() : laxly();
   }
 
@@ -253,7 +254,8 @@ bool reinterpret_pointer_cast_possible(const a_type* from, const a_type* to, an_
 
 // The casts that keep the bits and change their meaning.
 bool reinterpret_cast_conversion_possible(const a_type* from, const a_type* to, an_error_code& message) {
-  if (is_pointer_type(from) && is_pointer_type(to)) return reinterpret_pointer_cast_possible(from, to, message);
+  if (is_pointer_type(from) && is_pointer_type(to))
+    return reinterpret_pointer_cast_possible(from, to, message);
   if (from->kind == tk_ptr_to_member && to->kind == tk_ptr_to_member)
     return is_function_type(from->type_pointed_to) == is_function_type(to->type_pointed_to);
   if ((is_pointer_type(from) || from->kind == tk_nullptr) && to->kind == tk_integer) {

@@ -95,7 +95,8 @@ struct a_constant_conversion {
     return {floating_constant(real.value, imag.value, type)};
   }
 
-  // What doesn't fit is the device's to convert. Where GNU's or Microsoft's C requires a constant, it saturates.
+  // What doesn't fit is the device's to convert. Where GNU's or Microsoft's C requires a constant, it
+  // saturates.
   a_fold_result floating_to_integer(long double value, a_type* type) const {
     const an_integer_kind kind = f_skip_typerefs(type)->int_kind;
     const long double whole = std::trunc(value);
@@ -103,7 +104,8 @@ struct a_constant_conversion {
                                     ? 0
                                     : std::clamp<long double>(whole, min_integer_value_of_kind(kind),
                                                               max_integer_value_of_kind(kind));
-    const bool saturates = constant_required && !is_cplusplus() && (settings.gcc_mode || settings.microsoft_mode);
+    const bool saturates =
+        constant_required && !is_cplusplus() && (settings.gcc_mode || settings.microsoft_mode);
     if (nearest != whole && !saturates) return a_fold_result::failed(ec_float_to_integer_conversion);
     a_fold_result result = a_fold_result::integer(static_cast<a_wide_integer>(nearest), type);
     if (nearest != whole) result.warn(ec_float_to_integer_conversion);

@@ -66,17 +66,19 @@ a_fold_result bit_pattern_result(a_wide_integer bits, a_type* type) {
   return result;
 }
 
-// The device takes the count modulo the width, and so does OpenCL, which knows no wrong ones. In a #if, bits that
-// are shifted out are gone.
+// The device takes the count modulo the width, and so does OpenCL, which knows no wrong ones. In a #if, bits
+// that are shifted out are gone.
 a_fold_result fold_shift(an_expr_operator_kind op, const a_constant& left, const a_constant& right,
                          a_type* type) {
   const an_error_code complaint = check_shift_count(right, left.type);
   const bool is_opencl = settings.kiv_opencl_language_version != opencl_none;
   const bool is_lax = is_opencl || ((is_gnu() || settings.microsoft_mode || in_pp_if_expression) &&
-                                      complaint != ec_negative_shift_count);
+                                    complaint != ec_negative_shift_count);
   if (complaint != ec_no_error && !is_lax) return a_fold_result::failed(complaint);
   const int width = width_of(left.type);
-  const int count = in_pp_if_expression && complaint != ec_no_error ? width : static_cast<uint64_t>(right.integer_value) % width;
+  const int count = in_pp_if_expression && complaint != ec_no_error
+                        ? width
+                        : static_cast<uint64_t>(right.integer_value) % width;
   const a_wide_integer value = value_of_integer_constant(left);
   a_fold_result result = a_fold_result::integer(
       op == eok_shiftl ? static_cast<unsigned __int128>(value) << count : value >> count, type);
@@ -153,7 +155,8 @@ struct a_float_calculator {
   }
 
   // Each operand is real or imaginary, so that a single step is enough.
-  an_internal_complex_value on_axes(const a_constant& left, an_expr_operator_kind op, const a_constant& right) {
+  an_internal_complex_value on_axes(const a_constant& left, an_expr_operator_kind op,
+                                    const a_constant& right) {
     const bool i = left.kind == ck_imaginary, j = right.kind == ck_imaginary;
     const auto on_axis = [](bool is_imaginary, long double value) {
       return is_imaginary ? an_internal_complex_value{0, value} : an_internal_complex_value{value, 0};
@@ -161,7 +164,8 @@ struct a_float_calculator {
     if (i != j && (op == eok_add || op == eok_subtract)) {
       const long double value = right.float_value;
       const long double added = op == eok_add ? value : -value;
-      return i ? an_internal_complex_value{added, left.float_value} : an_internal_complex_value{left.float_value, added};
+      return i ? an_internal_complex_value{added, left.float_value}
+               : an_internal_complex_value{left.float_value, added};
     }
     const long double value = (*this)(left.float_value, op, right.float_value);
     if (op == eok_add || op == eok_subtract) return on_axis(i, value);
@@ -217,8 +221,9 @@ a_fold_result fold_floats(an_expr_operator_kind op, const a_constant& left, cons
   const bool is_real = left.kind == ck_float && right.kind == ck_float;
   a_float_calculator calculate{f_skip_typerefs(type)->float_kind};
   const bool is_complex = left.kind == ck_complex || right.kind == ck_complex;
-  const an_internal_complex_value value = is_complex ? calculate.complex(x.real, x.imag, *plain, y.real, y.imag)
-                                                     : calculate.on_axes(left, *plain, right);
+  const an_internal_complex_value value = is_complex
+                                              ? calculate.complex(x.real, x.imag, *plain, y.real, y.imag)
+                                              : calculate.on_axes(left, *plain, right);
   a_fold_result result{floating_constant(value.real, value.imag, type)};
   result.met_non_finite = !is_finite(x) || !is_finite(y) || (plain == eok_divide && is_zero_constant(right));
   if (calculate.is_out_of_range)
@@ -331,14 +336,16 @@ a_fold_result fold_each_lane(an_expr_operator_kind op, a_type* type, FoldLane fo
 }
 
 // The operator, the operands and the result.
-bool concluded(a_fold_result fold, an_expr_operator_kind op, std::initializer_list<const a_constant*> operands,
-               a_constant& result, const a_fold_context& context) {
+bool concluded(a_fold_result fold, an_expr_operator_kind op,
+               std::initializer_list<const a_constant*> operands, a_constant& result,
+               const a_fold_context& context) {
   const bool is_folded = fold.conclude(result, context);
   db_trace("folding", [&] {
     std::string text;
     for (const a_constant* operand : operands) text += (text.empty() ? "" : ", ") + form_constant(*operand);
     text += std::string(" ") + db_operator_name(op) + ", result = ";
-    return text + (is_folded ? form_constant(result) : "none") + (result.kind == ck_error ? " with error\n" : "\n");
+    return text + (is_folded ? form_constant(result) : "none") +
+           (result.kind == ck_error ? " with error\n" : "\n");
   });
   return is_folded;
 }

@@ -91,7 +91,8 @@ bool is_false_constant(const a_constant& constant) {
 }
 
 std::optional<bool> constant_truth_value(const a_constant& constant) {
-  if (constant.kind == ck_ptr_to_member) return constant.member_address->field || constant.member_address->routine;
+  if (constant.kind == ck_ptr_to_member)
+    return constant.member_address->field || constant.member_address->routine;
   if (constant.kind == ck_aggregate || constant.kind == ck_dynamic_init) return std::nullopt;
   if (constant.kind == ck_address) {
     const auto& address = constant.address;

@@ -11,11 +11,13 @@ a_type* an_imaginary_operation::operand_type(const a_type* operand) const {
   return is_imaginary_type(operand) ? imaginary_type(kind) : float_type(kind);
 }
 
-std::optional<an_imaginary_operation> determine_imaginary_operation(an_expr_operator_kind op, const a_type* left,
-                                                                    const a_type* right) {
+std::optional<an_imaginary_operation> determine_imaginary_operation(an_expr_operator_kind op,
+                                                                    const a_type* left, const a_type* right) {
   const bool i = is_imaginary_type(left), j = is_imaginary_type(right);
   if (!i && !j) return std::nullopt;
-  const auto is_real = [](const a_type* type) { return is_real_floating_type(type) || is_integral_type(type); };
+  const auto is_real = [](const a_type* type) {
+    return is_real_floating_type(type) || is_integral_type(type);
+  };
   if (!(i || is_real(left)) || !(j || is_real(right))) return std::nullopt;
 
   const auto kind_or_least = [](const a_type* type) {

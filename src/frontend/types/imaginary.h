@@ -1,5 +1,5 @@
-// Arithmetic with imaginary numbers, each of which is kept as the real number that "i" is multiplied by. So it needs
-// no complex arithmetic as long as no complex number takes part.
+// Arithmetic with imaginary numbers, each of which is kept as the real number that "i" is multiplied by. So
+// it needs no complex arithmetic as long as no complex number takes part.
 #pragma once
 
 #include <optional>
@@ -18,7 +18,7 @@ struct an_imaginary_operation {
 };
 
 // For "+", "-", "*" and "/". Nothing without an imaginary operand, and where both become complex.
-std::optional<an_imaginary_operation> determine_imaginary_operation(an_expr_operator_kind op, const a_type* left,
-                                                                    const a_type* right);
+std::optional<an_imaginary_operation> determine_imaginary_operation(an_expr_operator_kind op,
+                                                                    const a_type* left, const a_type* right);
 
 }  // namespace fe

@@ -36,7 +36,8 @@ bool resists_packing(const a_field& field) {
 // GNU's compilers 3.3 looked at the outermost typedef alone.
 an_alignment field_alignment_for(const a_type* type) {
   const bool is_gnu_3_3 = is_gnu() && settings.gnu_version >= 30300 && settings.gnu_version <= 30399;
-  if (!is_gnu_3_3 || type->kind != tk_typeref || type->alignment_set_explicitly) return alignment_of_type(type);
+  if (!is_gnu_3_3 || type->kind != tk_typeref || type->alignment_set_explicitly)
+    return alignment_of_type(type);
   return alignment_of_type(f_skip_typerefs(type));
 }
 

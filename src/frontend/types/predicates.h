@@ -144,9 +144,8 @@ struct a_named_address_space {
 
 // By an_address_space.
 inline constexpr a_named_address_space named_address_spaces[] = {
-    {"", false, 'p'},       {"__global", true, 'g'},  {"__constant", true, 'c'},
-    {"__local", true, 'l'}, {"__private", true, 'p'}, {"region", false, 'r'},
-    {"__autothis", true, 'p'},
+    {"", false, 'p'},         {"__global", true, 'g'}, {"__constant", true, 'c'}, {"__local", true, 'l'},
+    {"__private", true, 'p'}, {"region", false, 'r'},  {"__autothis", true, 'p'},
 };
 
 // Report at the position; the first returns whether it did.

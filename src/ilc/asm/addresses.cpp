@@ -47,7 +47,8 @@ class AddressFitter {
     constexpr int32_t kBuffer = 7;
     UavPayload& how = access->Data<UavPayload>();
     if (how.uav != kArena || how.signExtend)
-      cfg_->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip reaches bytes and shorts only in the arena");
+      cfg_->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION,
+                           "the chip reaches bytes and shorts only in the arena");
     const bool isShort = how.elementWidth == kShort;
     how.uav = isShort ? kShorts : kBytes;
     uav_info& uav = cfg_->uavs[static_cast<uint32_t>(how.uav)];
@@ -83,8 +84,8 @@ class AddressFitter {
     access->Data<LdsPayload>().offset = 0;
   }
 
-  // The global data share gives its result to a register's x. Who reads the memory behind a change gets its new state
-  // from there. All accesses stay in their order.
+  // The global data share gives its result to a register's x. Who reads the memory behind a change gets its
+  // new state from there. All accesses stay in their order.
   void NameGdsResult(IRInst* access) {
     access->Mark(InstRoot);
     const bool isChange = !RegTypeIsGpr(access->destType);

@@ -1,5 +1,5 @@
-// The words of ALU clauses. Which slots an operation takes, what it reads there and through which ports is told by
-// groups/; here it gets its bits.
+// The words of ALU clauses. Which slots an operation takes, what it reads there and through which ports is
+// told by groups/; here it gets its bits.
 #include "ilc/asm/assembler.h"
 #include "ilc/asm/flags.h"
 #include "ilc/asm/records.h"
@@ -16,7 +16,7 @@ constexpr struct {
   int16_t select;
   int16_t selectOfOthers;
 } kSpecials[] = {
-    {RegTIMER, 228, 227}, {RegAC_MASK, 230, 229}, {RegWAVE_ID, 231, 231},
+    {RegTIMER, 228, 227},   {RegAC_MASK, 230, 229}, {RegWAVE_ID, 231, 231},
     {RegSIMD_ID, 232, 232}, {RegSE_ID, 233, 233},
 };
 
@@ -48,7 +48,8 @@ struct Source {
 
 class ClauseAssembler {
  public:
-  ClauseAssembler(MachineAssembler& a, const Clause& clause) : a_(a), encode_(a.flow.encode), clause_(clause) {}
+  ClauseAssembler(MachineAssembler& a, const Clause& clause)
+      : a_(a), encode_(a.flow.encode), clause_(clause) {}
 
   void Add(Group group);
   void Finish();
@@ -73,7 +74,7 @@ class ClauseAssembler {
 
   FloatMode mode_ = FloatMode::Default;
   PreviousResults previous_;
-  int32_t chosen_ = -1;  // the index that the address register is for
+  int32_t chosen_ = -1;         // the index that the address register is for
   bool usesWaterfall_ = false;  // Dovr's lanes may want different places
   bool setsMask_ = false;
   bool kills_ = false;
@@ -187,7 +188,9 @@ Source ClauseAssembler::SourceOf(const IRInst* inst, int slot, int field) const 
 }
 
 // The last slot of a sum over bytes takes what it is added to.
-int FieldsIn(const IRInst* inst, int slot) { return inst->op() == IrSad4 && slot != SlotW ? 2 : NumFields(inst); }
+int FieldsIn(const IRInst* inst, int slot) {
+  return inst->op() == IrSad4 && slot != SlotW ? 2 : NumFields(inst);
+}
 
 void ClauseAssembler::SetSources(const IRInst* inst, int slot, AluWord& word) const {
   const int fields = FieldsIn(inst, slot);
@@ -239,7 +242,8 @@ constexpr int kModifierOfShift[] = {3, 0, 1, 2};  // from -1 on
 
 bool SetsPredicate(Op op) {
   return (op >= IrPredSetEPush && op <= IrPredSetGEPush) || (op >= IrPredSetE && op <= IrPredSetRst) ||
-         (op >= IrPredSetEInt && op <= IrPredSetNEInt) || (op >= IrPredSetEPushInt && op <= IrPredSetGEPushInt);
+         (op >= IrPredSetEInt && op <= IrPredSetNEInt) ||
+         (op >= IrPredSetEPushInt && op <= IrPredSetGEPushInt);
 }
 bool SetsExecutionMask(Op op) {
   return (op >= IrPredSetE && op <= IrPredSetGE) || (op >= IrPredSetEInt && op <= IrPredSetNEInt);
@@ -263,9 +267,10 @@ void ClauseAssembler::SetResult(const IRInst* inst, int slot, AluWord& word) con
   }
   const bool hasRegister = RegTypeIsGpr(inst->destType) && !a_.registers.IsPreviousOnly(inst->destNumber);
   const bool isKept = hasRegister && inst->mask[channel] != kMasked;
-  // Without a mask it is written always, so it goes where nobody looks. Operations that stand in for those of t
-  // are the same in all slots but for the mask.
-  const bool isAlike = SlotNeedOf(inst) == SlotNeed::Trans || inst->cfg->ops().Flavor(inst->op()) == FlavorDoubleRoot;
+  // Without a mask it is written always, so it goes where nobody looks. Operations that stand in for those of
+  // t are the same in all slots but for the mask.
+  const bool isAlike =
+      SlotNeedOf(inst) == SlotNeed::Trans || inst->cfg->ops().Flavor(inst->op()) == FlavorDoubleRoot;
   if (isKept || (hasMask && hasRegister && isAlike))
     encode_.Set(word, AluDstGpr, a_.RegisterOf(inst->destNumber));
   else if (!hasMask)
@@ -279,7 +284,8 @@ int ClauseAssembler::CodeOf(Op op) const {
   const int code = ops.HwOpcode(op);
   if (const uint32_t flags = a_.chip.client->ieeeOverride) return encode_.ReplaceIeeeOpcode(flags, code);
   const bool isProduct = op == IrMulAddIEEE || op == IrMulAddFloat;
-  return isProduct && a_.OptionIsOn(ASMFLAG_FUSE_PRODUCTS) && ops.HwOpcode(IrFMA) >= 0 ? ops.HwOpcode(IrFMA) : code;
+  return isProduct && a_.OptionIsOn(ASMFLAG_FUSE_PRODUCTS) && ops.HwOpcode(IrFMA) >= 0 ? ops.HwOpcode(IrFMA)
+                                                                                       : code;
 }
 
 AluWord ClauseAssembler::Operation(const IRInst* inst, int slot) const {
@@ -292,7 +298,8 @@ AluWord ClauseAssembler::Operation(const IRInst* inst, int slot) const {
   if (inst->Is(Attr::Lds)) {
     encode_.Set(word, AluInst3, ops.HwOpcode(op));
     encode_.SetLdsOp(word, op);
-    if (inst->Is(Attr::LdsDual)) encode_.SetLdsWriteOffset(word, inst->Data<LdsPayload>().distance / kWordBytes);
+    if (inst->Is(Attr::LdsDual))
+      encode_.SetLdsWriteOffset(word, inst->Data<LdsPayload>().distance / kWordBytes);
     return word;
   }
   SetResult(inst, slot, word);
@@ -339,7 +346,8 @@ void ClauseAssembler::SetMode(FloatMode mode) {
   const bool isFree = slot < (a_.chip.facts.groups.hasTransUnit ? kSlots : SlotT);
   AluWord word;
   encode_.Set(word, AluInst, encode_.codes.aluSetMode);
-  // Both precisions get all their modes anew: the rounding in two bits, and the treatment of denormals in two.
+  // Both precisions get all their modes anew: the rounding in two bits, and the treatment of denormals in
+  // two.
   constexpr int32_t kUp = 1, kDown = 2, kZero = 3, kDenormals = 0xC;
   const uint32_t modes = FloatModesOf(a_.cfg);
   int32_t singles = modes >> 2 & kDenormals, doubles = modes >> 4 & kDenormals;
@@ -367,7 +375,8 @@ void ClauseAssembler::SetMode(FloatMode mode) {
 void ClauseAssembler::MergeFog() {
   int32_t place = a_.program.registers;
   for (const IRInst* input : a_.cfg->entry->insts)
-    if (input->op() == IrLoadInterp && input->Data<InterfacePayload>().type == RegINFOG) place = input->destNumber;
+    if (input->op() == IrLoadInterp && input->Data<InterfacePayload>().type == RegINFOG)
+      place = input->destNumber;
   AluWord word;
   encode_.Set(word, AluInst, a_.cfg->ops().HwOpcode(IrMovFloat));
   encode_.Set(word, AluDstGpr, place);
@@ -412,8 +421,8 @@ void ClauseAssembler::Add(Group group) {
   for (const IRInst* inst : group) setsMask_ |= SetsExecutionMask(inst->op()) || inst->op() == IrSetCFIndex;
 }
 
-// Takes the choice of a buffer from the address register. It holds from the next clause on, so the last group does it:
-// the others go on reading what the one before them left.
+// Takes the choice of a buffer from the address register. It holds from the next clause on, so the last group
+// does it: the others go on reading what the one before them left.
 void ClauseAssembler::SetIndex(int32_t number) {
   AluWord word;
   encode_.Set(word, AluInst, encode_.codes.aluSetIndex + number);
@@ -444,7 +453,8 @@ void ClauseAssembler::Close() {
       continue;
     }
     const IRInst* inst = slots_.at[slot];
-    if (inst) encode_.Set(operations_[slot], AluBankSwizzle, IsInterpolation(inst) ? OrderOf(inst) : orders[slot]);
+    if (inst)
+      encode_.Set(operations_[slot], AluBankSwizzle, IsInterpolation(inst) ? OrderOf(inst) : orders[slot]);
     words_.push_back(operations_[slot]);
     ++count;
   }

@@ -27,12 +27,12 @@ class MachineAssembler {
   const HwLimits& chip;
   const RegisterFile registers;
   FlowProgram flow;
-  AssembledProgram program;  // what has been found out so far
+  AssembledProgram program;     // what has been found out so far
   const uint32_t waitingReads;  // see FindWaitingReads
   const bool readsMemory;       // that it may have written: its stores are acknowledged
   const bool writesUavs;
-  const uint32_t cachedUavs;    // see FindCachedUavs
-  const std::vector<bool> wholeQuads;  // see FindWholeQuads
+  const uint32_t cachedUavs;                 // see FindCachedUavs
+  const std::vector<bool> wholeQuads;        // see FindWholeQuads
   const std::vector<int32_t> scratchStarts;  // of each array in scratch memory; last, the size of all
 
   int32_t firstArrayRegister = 0;
@@ -134,8 +134,8 @@ class MachineAssembler {
   struct OpenIf {
     const IfRegion* region;
     int push = -1;
-    int jump = -1;  // or the else
-    bool isInverted = false;  // only the second path does something, and the condition is that for it
+    int jump = -1;             // or the else
+    bool isInverted = false;   // only the second path does something, and the condition is that for it
     bool skipsHidden = false;  // no path is taken for hidden pixels alone
     // Of one that all lanes take: the boolean constant that decides, and what it has to be.
     int32_t constant = -1;
@@ -215,8 +215,8 @@ void AppendTextureFetch(MachineAssembler& a, const IRInst* inst, std::vector<wor
 
 // An element of an array in scratch memory.
 struct ScratchElement {
-  int32_t number;            // of the first that it may be
-  int32_t indexGpr = -1;     // -1: it is that one
+  int32_t number;         // of the first that it may be
+  int32_t indexGpr = -1;  // -1: it is that one
   int32_t indexChannel = 0;
 };
 

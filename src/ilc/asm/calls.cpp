@@ -42,7 +42,8 @@ void MachineAssembler::SetCallTargets() {
     flow.encode.Set(flow[call.word], Addr, entries_[static_cast<size_t>(call.callee->index)]);
 }
 
-// To 0, 0, 0 and 1, for what the client's code leaves out. That code starts from the first register, which stays.
+// To 0, 0, 0 and 1, for what the client's code leaves out. That code starts from the first register, which
+// stays.
 void MachineAssembler::ClearInputs() {
   for (const IRInst* inst : cfg->entry->insts) {
     const bool isLoaded = inst->op() == IrLoad && inst->writesRegister && RegTypeIsGpr(inst->destType);

@@ -49,8 +49,8 @@ class ResourceChooser {
     return choice;
   }
 
-  // The resources through which UAVs are read stand in a row, but for some. `first` is the one to whose number the
-  // program adds.
+  // The resources through which UAVs are read stand in a row, but for some. `first` is the one to whose
+  // number the program adds.
   void FindResource(IRInst* choice, int32_t first, bool isCached) {
     const auto resourceOf = [&](int32_t uav) { return ResourceOfUav(cfg_, uav, isCached); };
     const int32_t other = first == 0 ? 1 : first - 1;
@@ -68,7 +68,8 @@ class ResourceChooser {
     IRInst* result = distance == 1 ? nullptr : compute(IrMulLowInt, distance);
     for (int32_t uav = 0; uav < kUavs; ++uav) {
       const int32_t index = uav - first, resource = resourceOf(uav) - resourceOf(first);
-      const bool isDeclared = std::as_const(cfg_->uavs)[static_cast<uint32_t>(uav)].kind != uav_info::NotDeclared;
+      const bool isDeclared =
+          std::as_const(cfg_->uavs)[static_cast<uint32_t>(uav)].kind != uav_info::NotDeclared;
       if (!isDeclared || resource == index * distance) continue;
       IRInst* isOther = compute(IrSetNEInt, index);
       IRInst* chosen = InsertScalar(choice, IrCndEInt);

@@ -66,7 +66,8 @@ class Joiner {
 
   const CFWord* TargetOf(const CFWord& word) const {
     const auto target = static_cast<uint32_t>(encode_.Get(word, Addr));
-    return target < code_.flow.size() && !IsAluClause(code_.flow[target], encode_) ? &code_.flow[target] : nullptr;
+    return target < code_.flow.size() && !IsAluClause(code_.flow[target], encode_) ? &code_.flow[target]
+                                                                                   : nullptr;
   }
 
   // What jumps to a pop can pop by itself, and what jumps to a jump can take its way.

@@ -6,8 +6,8 @@
 
 namespace ilc {
 
-// A program for the chips that issue groups: a list of control-flow words, some of which start clauses. Words name
-// clauses by their places in the lists below, until Join puts the lists into one image.
+// A program for the chips that issue groups: a list of control-flow words, some of which start clauses. Words
+// name clauses by their places in the lists below, until Join puts the lists into one image.
 struct Code {
   std::vector<words::CFWord> flow;
   std::vector<words::AluWord> alu;  // operations and literals

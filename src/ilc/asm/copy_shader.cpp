@@ -1,5 +1,6 @@
-// The copy shader of a geometry program. It runs for each vertex that the program made, reads its elements where they
-// were left, and hands them to the rasterizer and to the client's buffers. Register 0 tells where the vertex lies.
+// The copy shader of a geometry program. It runs for each vertex that the program made, reads its elements
+// where they were left, and hands them to the rasterizer and to the client's buffers. Register 0 tells where
+// the vertex lies.
 #include <algorithm>
 
 #include "ilc/asm/assembler.h"
@@ -26,7 +27,9 @@ bool IsPosition(const StreamOutput& output) {
   }
 }
 
-int32_t FirstChannel(const StreamOutput& output) { return output.channels == 0 ? 0 : __builtin_ctz(output.channels); }
+int32_t FirstChannel(const StreamOutput& output) {
+  return output.channels == 0 ? 0 : __builtin_ctz(output.channels);
+}
 
 // Its place in the vector of sundries; -1: it is none.
 int MiscChannelOf(const StreamOutput& output) {
@@ -56,7 +59,8 @@ std::vector<CopiedElement> CopiedElements(const CFG* cfg, int32_t stream) {
   });
   std::vector<CopiedElement> elements;
   for (const StreamOutput& output : outputs) {
-    if (elements.empty() || elements.back().slot != output.slot || elements.back().isPosition != IsPosition(output))
+    if (elements.empty() || elements.back().slot != output.slot ||
+        elements.back().isPosition != IsPosition(output))
       elements.push_back({output.slot, IsPosition(output)});
     CopiedElement& element = elements.back();
     element.outputs.push_back(output);
@@ -92,7 +96,8 @@ class CopyShader {
     int32_t gpr;
   };
 
-  // Only vertices of the stream go on. Their places have it in the highest bits. Gives the jump for waves without any.
+  // Only vertices of the stream go on. Their places have it in the highest bits. Gives the jump for waves
+  // without any.
   int Select(int32_t stream, bool isFirst) {
     constexpr int32_t kPlaceBits = 30, kStream = 1;  // the channel
     std::vector<AluWord> words;
@@ -207,13 +212,15 @@ class CopyShader {
     for (const StreamOutput& output : element.outputs) {
       const int channel = MiscChannelOf(output);
       if (channel >= 0) misc_[channel] = {gpr, FirstChannel(output)};
-      hasDistances |= output.semantic.usage == UsageClipDistance || output.semantic.usage == UsageCullDistance;
+      hasDistances |=
+          output.semantic.usage == UsageClipDistance || output.semantic.usage == UsageCullDistance;
       if (output.semantic.usage != UsagePosition) continue;
       int32_t selects[4];
       SelectChannels(output.channels, selects);
       a_.AppendExport(words::ExportPosition, kFirstPosition, gpr, selects);
     }
-    if (hasDistances) a_.AppendExport(words::ExportPosition, kFirstPosition + 1 + hasMisc_ + distances_++, gpr, kAll);
+    if (hasDistances)
+      a_.AppendExport(words::ExportPosition, kFirstPosition + 1 + hasMisc_ + distances_++, gpr, kAll);
     if (!element.isParameter) a_.WriteToBuffers(element.slot, gpr, stream);
   }
 

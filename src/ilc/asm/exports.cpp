@@ -61,7 +61,8 @@ Target TargetOf(MachineAssembler& a, const IRInst* inst) {
 }  // namespace
 
 // Exports needn't wait for those right before them.
-int MachineAssembler::AppendExport(ExportPlace place, int32_t number, int32_t gpr, const int32_t (&selects)[4]) {
+int MachineAssembler::AppendExport(ExportPlace place, int32_t number, int32_t gpr,
+                                   const int32_t (&selects)[4]) {
   const Encoder& encode = flow.encode;
   const int last = flow.size() - 1;
   const bool isBehindExport =
@@ -99,15 +100,15 @@ bool IsRun(uint32_t channels) {
 
 }  // namespace
 
-// An output that the client wants in buffers, too. A word writes channels as the register has them, so that x would
-// lie before the first one that is wanted. Where there is no room for it, they move up.
+// An output that the client wants in buffers, too. A word writes channels as the register has them, so that x
+// would lie before the first one that is wanted. Where there is no room for it, they move up.
 void MachineAssembler::WriteToBuffers(int32_t slot, int32_t gpr, int32_t stream) {
   const SCDovrCompileState& client = *chip.client;
   if (client.gsStreamIoEnable == 0 || slot < 0) return;
   const uint32_t count = std::min<uint32_t>(client.streamOutputCount, std::size(client.streamDcls));
   const auto isWanted = [&](const SCStreamDcl& write) {
-    return write.semanticIndex == static_cast<uint32_t>(slot) && write.stream == static_cast<uint32_t>(stream) &&
-           (write.writeMask & 15) != 0;
+    return write.semanticIndex == static_cast<uint32_t>(slot) &&
+           write.stream == static_cast<uint32_t>(stream) && (write.writeMask & 15) != 0;
   };
   for (uint32_t i = 0; i < count; ++i) {
     const SCStreamDcl& write = client.streamDcls[i];
@@ -118,7 +119,8 @@ void MachineAssembler::WriteToBuffers(int32_t slot, int32_t gpr, int32_t stream)
       const SCStreamDcl& next = client.streamDcls[i + 1];
       const uint32_t more = next.writeMask & 15;
       if (!isWanted(next) || next.slot != write.slot || (more & channels) != 0 || more < channels ||
-          next.offset != write.offset + static_cast<uint32_t>(__builtin_popcount(channels)) || !IsRun(channels | more))
+          next.offset != write.offset + static_cast<uint32_t>(__builtin_popcount(channels)) ||
+          !IsRun(channels | more))
         break;
       channels |= more;
     }
@@ -141,7 +143,8 @@ void MachineAssembler::RotateChannels(int32_t gpr, int32_t by) {
   AppendMoves(gpr, {{gpr, by % 4}, {gpr, (1 + by) % 4}, {gpr, (2 + by) % 4}, {gpr, (3 + by) % 4}});
 }
 
-// An output of a vertex, for the program behind this one. A geometry program counts the vertices that it makes.
+// An output of a vertex, for the program behind this one. A geometry program counts the vertices that it
+// makes.
 void AssembleRingExport(MachineAssembler& a, const IRInst* inst) {
   constexpr int32_t kWords = 4;
   const Encoder& encode = a.flow.encode;

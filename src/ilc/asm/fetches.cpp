@@ -46,7 +46,8 @@ RegisterOperand RegisterOperandOf(const MachineAssembler& a, const IRInst* inst,
   return operand;
 }
 
-void SetDestination(const MachineAssembler& a, const IRInst* inst, SwizzleOrMaskInfo swizzle, FetchWord& word) {
+void SetDestination(const MachineAssembler& a, const IRInst* inst, SwizzleOrMaskInfo swizzle,
+                    FetchWord& word) {
   const Encoder& encode = a.flow.encode;
   encode.Set(word, DstGpr, a.RegisterOf(inst->destNumber));
   for (int c = 0; c < 4; ++c) {
@@ -84,7 +85,8 @@ FetchWord NewRingFetch(const MachineAssembler& a, int32_t gpr, int32_t channel, 
 
 namespace {
 
-FetchWord LoadWords(const MachineAssembler& a, const IRInst* inst, int addressInput, SwizzleOrMaskInfo swizzle);
+FetchWord LoadWords(const MachineAssembler& a, const IRInst* inst, int addressInput,
+                    SwizzleOrMaskInfo swizzle);
 
 // ---- buffers ----
 
@@ -105,7 +107,8 @@ void SetBytes(const MachineAssembler& a, int32_t bytes, FetchWord& word) {
   a.flow.encode.Set(word, MegaFetchCount, bytes - 1);
 }
 
-// Whether it is the first word that fills a single channel. Such words of neighbouring lanes are read at once.
+// Whether it is the first word that fills a single channel. Such words of neighbouring lanes are read at
+// once.
 bool IsCoalesced(const MachineAssembler& a, const FetchWord& word) {
   int written = 0, firsts = 0;
   for (int c = 0; c < 4; ++c) {
@@ -155,7 +158,8 @@ FetchWord GetBufferInfo(MachineAssembler& a, const IRInst* inst) {
   const Encoder& encode = a.flow.encode;
   const FetchPayload& how = inst->Data<FetchPayload>();
   const int code = a.cfg->ops().HwOpcode(inst->op());
-  if (code < 0) a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip doesn't tell the sizes of buffers");
+  if (code < 0)
+    a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip doesn't tell the sizes of buffers");
   FetchWord word = NewFetch(encode);
   encode.Set(word, VtxInst, code);
   encode.Set(word, BufferId, how.uavResource ? ResourceOfUav(a.cfg, how.resource) : how.resource);
@@ -171,7 +175,8 @@ FetchWord LoadBuffer(MachineAssembler& a, const IRInst* inst) {
   const FetchPayload& how = inst->Data<FetchPayload>();
   const bool isProgramsOwn = inst->op() == IrImmedConstLoad;
   if (inst->op() == IrGetBufferInfo || inst->op() == IrGetBufferInfoExt) return GetBufferInfo(a, inst);
-  if (inst->op() == IrFetchVertex && a.cfg->shaderType == ShaderType::Domain) return LoadWords(a, inst, 1, kXYZW);
+  if (inst->op() == IrFetchVertex && a.cfg->shaderType == ShaderType::Domain)
+    return LoadWords(a, inst, 1, kXYZW);
   if (inst->op() == IrFetchVertex) {
     constexpr int32_t kElement = 16;
     const RegisterOperand place = RegisterOperandOf(a, inst, 1);
@@ -211,10 +216,10 @@ int32_t ReturnBufferOf(const MachineAssembler& a, int uav) {
   const uav_info& info = std::as_const(a.cfg->uavs)[static_cast<uint32_t>(uav)];
   const bool isKnown = info.format >= 0 && info.format < static_cast<int32_t>(std::size(kByFormat));
   const int32_t group = ReturnGroupOf(uav);
-  const int32_t number = group != 0                        ? (group == 1 ? kShorts : kBytes)
-                         : info.kind != uav_info::Typed    ? 0
-                         : isKnown                         ? kByFormat[info.format]
-                                                           : kOtherTexels;
+  const int32_t number = group != 0                     ? (group == 1 ? kShorts : kBytes)
+                         : info.kind != uav_info::Typed ? 0
+                         : isKnown                      ? kByFormat[info.format]
+                                                        : kOtherTexels;
   return clientSays ? static_cast<int32_t>(client.dynamicUavGlobalRtnBufConsts[number]) : kGlobal + number;
 }
 
@@ -239,7 +244,8 @@ FetchWord LoadUav(MachineAssembler& a, const IRInst* inst) {
 // ---- memory without a buffer ----
 
 // Of the memory that chips before Marb have for all UAVs, and where patches may lie.
-FetchWord LoadWords(const MachineAssembler& a, const IRInst* inst, int addressInput, SwizzleOrMaskInfo swizzle) {
+FetchWord LoadWords(const MachineAssembler& a, const IRInst* inst, int addressInput,
+                    SwizzleOrMaskInfo swizzle) {
   constexpr int32_t kFourWords = 3;
   const Encoder& encode = a.flow.encode;
   const RegisterOperand address = RegisterOperandOf(a, inst, addressInput);
@@ -293,7 +299,8 @@ void AppendFetch(MachineAssembler& a, const IRInst* inst, std::vector<FetchWord>
     case AsmSlot::MemLoadViaVtxFetch:
       return clause.push_back(LoadScratch(a, inst));
     case AsmSlot::UavOrRbufLoad:
-      return clause.push_back(a.HasUavs() ? LoadUav(a, inst) : LoadWords(a, inst, 2, inst->Data<UavPayload>().swizzle));
+      return clause.push_back(a.HasUavs() ? LoadUav(a, inst)
+                                          : LoadWords(a, inst, 2, inst->Data<UavPayload>().swizzle));
     case AsmSlot::TextureFetch:
       return AppendTextureFetch(a, inst, clause);
     case AsmSlot::VertexFetch:

@@ -1,5 +1,5 @@
-// Ifs, loops and barriers. The chip keeps the lanes that an if switched off on a stack, and knows by itself which
-// lanes have left a loop. Where the stack is full, a register does it: see register_masks.cpp.
+// Ifs, loops and barriers. The chip keeps the lanes that an if switched off on a stack, and knows by itself
+// which lanes have left a loop. Where the stack is full, a register does it: see register_masks.cpp.
 #include <utility>
 
 #include "ilc/asm/assembler.h"
@@ -26,7 +26,8 @@ bool IsEmpty(const Block* path, const IfRegion* region) {
 bool NeedsPush(const MachineAssembler& a, const Block* header) {
   const FlowProgram::Stack& stack = a.flow.stack();
   return !a.OptionIsOn(sc::SCFLAG_MERGE_FLOW) ||
-         (a.OptionIsOn(sc::SCFLAG_PUSH_APART) && stack.pushes >= a.chip.facts.groups.stackUnitsPerEntry - 1) ||
+         (a.OptionIsOn(sc::SCFLAG_PUSH_APART) &&
+          stack.pushes >= a.chip.facts.groups.stackUnitsPerEntry - 1) ||
          (a.OptionIsOn(sc::SCFLAG_PUSH_APART_IN_LOOPS) && header->loopDepth > 1);
 }
 
@@ -148,8 +149,9 @@ void MachineAssembler::AssembleLoopHeader(const Block* block) {
   const LoopRegion* loop = block->loop;
   if (UsesRegister(block)) return CountLoop(block);
   flow.Enter(chip.facts.groups.stackUnitsPerLoop);
-  const int start =
-      flow.AppendInst(loop->isWhile ? CfLoopStartDX10 : loop->indexUsed ? CfLoopStart : CfLoopStartNoAL);
+  const int start = flow.AppendInst(loop->isWhile     ? CfLoopStartDX10
+                                    : loop->indexUsed ? CfLoopStart
+                                                      : CfLoopStartNoAL);
   if (!loop->isWhile) flow.encode.Set(flow[start], CfConst, FindLoopConstant(loop));
   flow.encode.Set(flow[start], ValidPixelMode, CanSkipHidden(wholeQuads, block, loop->footer));
   loops_.push_back({start, levels_});
@@ -175,7 +177,8 @@ bool MachineAssembler::AssembleConditionalLeave(const Block* header) {
   if (!leave || levels_ != 0 || UsesRegister(leave->loop->header) || NeedsPush(*this, header)) return false;
   const bool isBreak = leave->Is(BlockKind::Break);
   if (!isBreak && HasOperations(leave->loop->footer)) return false;
-  if (!InsertPredicate(*this, region->condition, LeadsTo(region->thenBlock, leave, region->footer))) return false;
+  if (!InsertPredicate(*this, region->condition, LeadsTo(region->thenBlock, leave, region->footer)))
+    return false;
   if (chip.facts.groups.aluLeavesLoops) leaveOp = isBreak ? LeaveByBreak : LeaveByContinue;
   AssembleGroups(header);
   if (!std::exchange(leaveOp, 0))
@@ -185,8 +188,8 @@ bool MachineAssembler::AssembleConditionalLeave(const Block* header) {
   return true;
 }
 
-// The lanes that get here wait for the loop's end, or for its next turn. Others may have taken another path, so the
-// program goes on behind.
+// The lanes that get here wait for the loop's end, or for its next turn. Others may have taken another path,
+// so the program goes on behind.
 void MachineAssembler::AssembleLeave(const Block* block) {
   const bool isBreak = block->Is(BlockKind::Break);
   if (levels_ != 0) EnterActiveLanes();
@@ -248,7 +251,8 @@ void MachineAssembler::LoadActiveLanes(const IRInst* inst) {
   flow.encode.Set(flow[push], ValidPixelMode, 1);
   flow.encode.Set(flow[push], Addr, push + 2);
   flow.Push();
-  flow.encode.Set(flow[AppendMoves(RegisterOf(inst->destNumber), {{kLow}, {kHigh}})], CFAInst, ClausePopAfter);
+  flow.encode.Set(flow[AppendMoves(RegisterOf(inst->destNumber), {{kLow}, {kHigh}})], CFAInst,
+                  ClausePopAfter);
   flow.EndPush();
 }
 

@@ -31,7 +31,8 @@ int FlowProgram::AppendExport(const CFWord& word, const Burst& burst) {
   CFWord& last = code.flow.back();
   // Only exports have the same opcode.
   const int32_t count = encode.Get(last, EBurstCount) + 1, first = encode.Get(last, ExportArrayBase);
-  const bool isExport = encode.Get(last, CFEInst) == encode.Get(word, CFEInst) && encode.Get(last, CFEncoding) < 2;
+  const bool isExport =
+      encode.Get(last, CFEInst) == encode.Get(word, CFEInst) && encode.Get(last, CFEncoding) < 2;
   if (!isExport || count >= burst.most) return Append(word);
   const int32_t base = first + count * burst.step, gpr = encode.Get(last, ERwGpr) + count;
   if (base != encode.Get(word, ExportArrayBase) || gpr != encode.Get(word, ERwGpr)) return Append(word);
@@ -43,7 +44,8 @@ int FlowProgram::AppendExport(const CFWord& word, const Burst& burst) {
   encode.Set(same, ERwGpr, gpr);
   encode.Set(same, ExportBarrier, encode.Get(word, ExportBarrier));
   if (burst.hasSize) encode.Set(same, ExportArraySize, 0);
-  if (burst.sizeStep) encode.Set(same, ExportArraySize, encode.Get(last, ExportArraySize) + count * burst.sizeStep);
+  if (burst.sizeStep)
+    encode.Set(same, ExportArraySize, encode.Get(last, ExportArraySize) + count * burst.sizeStep);
   if (same.word[0] != word.word[0] || same.word[1] != word.word[1]) return Append(word);
   encode.Set(last, EBurstCount, count);
   if (burst.hasSize) encode.Set(last, ExportArraySize, count);
@@ -210,8 +212,8 @@ void FlowProgram::SetWindows(int place, const ConstWindow (&windows)[Clause::kMo
 
 // Adds a clause to the one before it, if that has room for its words and constants.
 bool FlowProgram::Extend(const Clause& clause, std::vector<AluWord>* words) {
-  if (!cfg_->compiler->OptFlagIsOn(ASMFLAG_MERGE_CLAUSES) || open_.place != size() - 1 || size() == 0 || IsTarget() ||
-      encode.Get(code.flow.back(), CFAInst) != ClauseAlu)
+  if (!cfg_->compiler->OptFlagIsOn(ASMFLAG_MERGE_CLAUSES) || open_.place != size() - 1 || size() == 0 ||
+      IsTarget() || encode.Get(code.flow.back(), CFAInst) != ClauseAlu)
     return false;
   const int32_t count = encode.Get(code.flow.back(), ACount) + 1 + static_cast<int32_t>(words->size());
   if (count > Clause::kMostWords) return false;
@@ -293,7 +295,8 @@ int FlowProgram::AppendFetchClause(int32_t inst, const std::vector<FetchWord>& w
   return Append(word);
 }
 
-// Clauses and exports have the empty word behind them, all others before them. So a target's place only doubles.
+// Clauses and exports have the empty word behind them, all others before them. So a target's place only
+// doubles.
 void FlowProgram::SpaceOut() {
   std::vector<CFWord> spaced;
   spaced.reserve(2 * code.flow.size());
@@ -303,8 +306,10 @@ void FlowProgram::SpaceOut() {
     if (form >= 2 && encode.Get(word, CFAInst) == ClauseExtended) {
       // It belongs to the clause behind it.
       spaced.insert(spaced.end(), {word, code.flow[++i], {}, {}});
-    } else if (form != 0 || inst == CfTex || inst == encode.codes.cfVertexFetch || inst == encode.codes.cfGds) {
-      if (form == 1 && inst == encode.codes.cfExportDoneEndIsNext) encode.Set(word, CFInst, encode.codes.cfExportDone);
+    } else if (form != 0 || inst == CfTex || inst == encode.codes.cfVertexFetch ||
+               inst == encode.codes.cfGds) {
+      if (form == 1 && inst == encode.codes.cfExportDoneEndIsNext)
+        encode.Set(word, CFInst, encode.codes.cfExportDone);
       spaced.insert(spaced.end(), {word, {}});
     } else {
       if (inst != encode.codes.cfWaveSync) encode.Set(word, Addr, 2 * encode.Get(word, Addr));

@@ -21,17 +21,17 @@ class FlowProgram {
   int AppendInst(int32_t inst);  // with the barrier that all have
   // An export. If it goes on where the last one ended, in memory and in registers, that one does it, too.
   struct Burst {
-    int32_t most = 1;       // elements
-    int32_t step = 1;       // from one's address to the next
-    int32_t sizeStep = 0;   // the same for what the word says of the memory's size
-    bool hasSize = false;   // it says how many elements there are
+    int32_t most = 1;      // elements
+    int32_t step = 1;      // from one's address to the next
+    int32_t sizeStep = 0;  // the same for what the word says of the memory's size
+    bool hasSize = false;  // it says how many elements there are
     bool beginsEven = false;
   };
   int AppendExport(const words::CFWord& word, const Burst& burst);
   int WaitForStores() { return AppendInst(words::CfWaitAck); }
 
-  // ALU words with their literals. Gives the place of the word that starts them. `isOpen`: a later clause can go on
-  // from here, as nothing that it does reaches beyond it but results in registers.
+  // ALU words with their literals. Gives the place of the word that starts them. `isOpen`: a later clause can
+  // go on from here, as nothing that it does reaches beyond it but results in registers.
   int AppendAluClause(const Clause& clause, std::vector<words::AluWord> words, bool isOpen = false);
   // Has the last word do more, if it is a clause that leaves the execution mask alone.
   void AllowFolding(bool on = true) { foldable_ = on ? size() - 1 : -1; }

@@ -259,7 +259,8 @@ void MachineAssembler::CountRegisters() {
   for (const Block* block : cfg->blocks)
     for (const IRInst* inst : block->insts) {
       if (!inst->writesRegister || !RegTypeIsGpr(inst->destType) || !inst->Is(InstPreNamed)) continue;
-      if (inst->destNumber < file.temps) program.registers = std::max(program.registers, inst->destNumber + 1);
+      if (inst->destNumber < file.temps)
+        program.registers = std::max(program.registers, inst->destNumber + 1);
       if (file.IsClauseTemp(inst->destNumber))
         program.clauseRegisters = std::max(program.clauseRegisters, inst->destNumber - file.temps + 1);
     }
@@ -280,11 +281,12 @@ void MachineAssembler::CountRegisters() {
 
 namespace {
 
-// Two windows of a clause mustn't show the same memory. Where they show the same places of two buffers, the client
-// has to know: if it gives both the same memory, it compiles the program again and says so.
+// Two windows of a clause mustn't show the same memory. Where they show the same places of two buffers, the
+// client has to know: if it gives both the same memory, it compiles the program again and says so.
 void NoteMeeting(const Encoder& encode, const CFWord& clause, AssembledProgram* program) {
   const auto get = [&](CFField field) { return encode.Get(clause, field); };
-  const int32_t lines[] = {get(AKcacheMode0), get(AKcacheMode1)}, first[] = {get(AKcacheAddr0), get(AKcacheAddr1)};
+  const int32_t lines[] = {get(AKcacheMode0), get(AKcacheMode1)},
+                first[] = {get(AKcacheAddr0), get(AKcacheAddr1)};
   const int32_t buffers[] = {get(AKcacheBank0), get(AKcacheBank1)};
   if (lines[0] == 0 || lines[1] == 0 || buffers[0] == buffers[1]) return;
   if (first[0] >= first[1] + lines[1] || first[1] >= first[0] + lines[0]) return;

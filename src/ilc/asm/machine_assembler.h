@@ -23,10 +23,11 @@ struct AssembledProgram {
   // A bit for each.
   uint32_t cachedBuffers = 0;   // constant buffers that are read through windows
   uint32_t fetchedBuffers = 0;  // ... and by fetches
-  uint32_t meetingBuffers[16] = {};  // for each constant buffer those that mustn't share its memory: see NoteMeeting
+  uint32_t meetingBuffers[16] =
+      {};  // for each constant buffer those that mustn't share its memory: see NoteMeeting
   uint32_t uavs = 0;
   uint32_t atomicUavs = 0;
-  uint32_t returningUavs = 0;  // whose exports leave what they find in a buffer
+  uint32_t returningUavs = 0;    // whose exports leave what they find in a buffer
   int32_t returnPlaces[3] = {};  // of a lane in these buffers, by ReturnGroupOf
   uint32_t cachedUavs = 0;       // that are read through the client's cached resources
   bool samplesLevels = false;    // by their number
@@ -50,8 +51,8 @@ struct AssembledProgram {
   std::vector<PlacedInteger> placedIntegers;
 };
 
-// The program is scheduled, and its results have registers: see groups/group.h. `freeConstants`: those of the first 32
-// integer constants that the client leaves to the compiler, as bits.
+// The program is scheduled, and its results have registers: see groups/group.h. `freeConstants`: those of the
+// first 32 integer constants that the client leaves to the compiler, as bits.
 AssembledProgram Assemble(CFG* cfg, uint32_t freeConstants = ~0u);
 
 // The copy shader of a geometry program.

@@ -19,8 +19,8 @@ constexpr int kReturns = 32;  // added for an operation that gives the value fro
 constexpr struct {
   Op op;
   int8_t code;
-} kRatOps[] = {{IrUavCmpSt, 4}, {IrUavAdd, 7},  {IrUavSub, 8},  {IrUavRsub, 9},     {IrUavMin, 10},
-               {IrUavUmin, 11}, {IrUavMax, 12}, {IrUavUmax, 13}, {IrUavAnd, 14},    {IrUavOr, 15},
+} kRatOps[] = {{IrUavCmpSt, 4}, {IrUavAdd, 7},      {IrUavSub, 8},     {IrUavRsub, 9}, {IrUavMin, 10},
+               {IrUavUmin, 11}, {IrUavMax, 12},     {IrUavUmax, 13},   {IrUavAnd, 14}, {IrUavOr, 15},
                {IrUavXor, 16},  {IrUavIncUint, 18}, {IrUavDecUint, 19}};
 
 int32_t RatOpOf(const MachineAssembler& a, const IRInst* inst, const uav_info& uav) {
@@ -93,14 +93,18 @@ void CheckChannels(const MachineAssembler& a, const IRInst* load, SwizzleOrMaskI
 void AccessWords(MachineAssembler& a, const IRInst* inst, int32_t gpr) {
   constexpr int32_t kFourWords = 3;
   const Encoder& encode = a.flow.encode;
-  const bool isLoad = inst->Is(Attr::UavLoad), isAwaited = a.readsMemory && a.chip.facts.groups.acknowledgesStores;
+  const bool isLoad = inst->Is(Attr::UavLoad),
+             isAwaited = a.readsMemory && a.chip.facts.groups.acknowledgesStores;
   if (isLoad) CheckChannels(a, inst, inst->Data<UavPayload>().swizzle);
   CFWord word;
   const int32_t kept = a.KeptElementsFor(inst);
   encode.Set(word, CFEInst, kept != 0 ? encode.codes.cfReduction : a.cfg->ops().HwOpcode(IrScatter));
   encode.Set(word, ExportArraySize, kept);
   encode.Set(word, ExportBarrier, 1);
-  encode.Set(word, EType, ExportIndexed | (isLoad ? int32_t{ExportRead} : isAwaited ? int32_t{ExportAcknowledged} : 0));
+  encode.Set(word, EType,
+             ExportIndexed | (isLoad      ? int32_t{ExportRead}
+                              : isAwaited ? int32_t{ExportAcknowledged}
+                                          : 0));
   encode.Set(word, CFEValidPixelMode, !isLoad && a.cfg->shaderType == ShaderType::Pixel);
   encode.Set(word, EIndexGpr, RegisterOperandOf(a, inst, 2).gpr);
   encode.Set(word, ERwGpr, gpr);
@@ -122,7 +126,9 @@ void AccessScratch(MachineAssembler& a, const IRInst* inst) {
   encode.Set(word, ExportArrayBase, element.number);
   encode.Set(word, ExportArraySize, a.scratchStarts.back() - 1);
   encode.Set(word, EType,
-             (isLoad ? int32_t{ExportRead} : isAwaited ? int32_t{ExportAcknowledged} : 0) |
+             (isLoad      ? int32_t{ExportRead}
+              : isAwaited ? int32_t{ExportAcknowledged}
+                          : 0) |
                  (element.indexGpr >= 0 ? int32_t{ExportIndexed} : 0));
   if (element.indexGpr >= 0) encode.Set(word, EIndexGpr, element.indexGpr);
   encode.Set(word, ERwGpr, isLoad ? a.RegisterOf(inst->destNumber) : RegisterOperandOf(a, inst, 1).gpr);
@@ -167,7 +173,8 @@ void AssembleMemoryAccess(MachineAssembler& a, const IRInst* inst) {
   switch (inst->info->shape.slot) {
     case AsmSlot::GeomExport:
       // Patches that lie outside the chip.
-      if (inst->Data<InterfacePayload>().type == RegG) return AccessWords(a, inst, RegisterOperandOf(a, inst, 1).gpr);
+      if (inst->Data<InterfacePayload>().type == RegG)
+        return AccessWords(a, inst, RegisterOperandOf(a, inst, 1).gpr);
       return AssembleRingExport(a, inst);
     case AsmSlot::Export:
       return AssembleExport(a, inst);

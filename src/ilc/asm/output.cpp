@@ -30,7 +30,8 @@ float ThrottleRate(const AssembledProgram& program, Generation generation) {
   const ThrottleFactors factors =
       generation >= Generation::Marb ? ThrottleFactors{1.3f, 5, 1} : ThrottleFactors{0.75f, 6, 2};
   const float rate = PackingOf(program);
-  if (!(rate / kLevels > kThreshold) || program.fetches < kLeastFetches || program.aluInsts < kLeastInsts) return 0;
+  if (!(rate / kLevels > kThreshold) || program.fetches < kLeastFetches || program.aluInsts < kLeastInsts)
+    return 0;
   const auto insts = static_cast<float>(program.aluInsts), clauses = static_cast<float>(program.aluClauses);
   const float balance = 1 - insts / static_cast<float>(program.fetches) / kDivisor;
   const float tolerance = balance >= 0 ? kTolerance : factors.otherTolerance;
@@ -204,7 +205,8 @@ void DescribeUavs(const AssembledProgram& program, const CFG* cfg, SCMarbUavs* u
       const uav_info& uav = cfg->uavs[i];
       const bool isUsed = program.returningUavs >> i & 1;
       SCUavReturnBuffer& buffer = uavs->UavRtnBufInfoTbl[i];
-      buffer.stride = isUsed ? *std::max_element(program.returnPlaces, std::end(program.returnPlaces)) & 0xFF : 0;
+      buffer.stride =
+          isUsed ? *std::max_element(program.returnPlaces, std::end(program.returnPlaces)) & 0xFF : 0;
       if (!isUsed) continue;
       buffer.isTypedUav = uav.kind == uav_info::Typed;
       buffer.dataType = uav.format & 15;

@@ -9,7 +9,8 @@ namespace ilc {
 PixelInput KindOf(const InterfacePayload& input) {
   if (input.type == RegCoverage_Mask) return PixelInput::Coverage;
   if (input.type == RegLINE_STIPPLE) return PixelInput::LineStipple;
-  if (input.type == RegBARY_COORD) return input.noPerspective ? PixelInput::AnyLinearPlace : PixelInput::AnyPlace;
+  if (input.type == RegBARY_COORD)
+    return input.noPerspective ? PixelInput::AnyLinearPlace : PixelInput::AnyPlace;
   for (const ComponentSemantic& channel : input.channel) switch (channel.usage) {
       case UsagePosition:
       case UsageWinCoord:

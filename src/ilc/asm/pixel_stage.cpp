@@ -44,12 +44,14 @@ class PixelFitter : StageFitter {
   void KeepPromise(IRInst* inst) {
     IRInst* position = nullptr;
     for (IRInst* load : cfg_->entry->insts)
-      if (load->op() == IrLoadInterp && KindOf(load->Data<InterfacePayload>()) == PixelInput::Position) position = load;
+      if (load->op() == IrLoadInterp && KindOf(load->Data<InterfacePayload>()) == PixelInput::Position)
+        position = load;
     if (!position) {
       position = NewIRInst(IrLoadInterp, cfg_);
       position->SetDest(RegWP, 0);
       position->Data<InterfacePayload>().type = RegWP;
-      for (ComponentSemantic& channel : position->Data<InterfacePayload>().channel) channel.usage = UsageWinCoord;
+      for (ComponentSemantic& channel : position->Data<InterfacePayload>().channel)
+        channel.usage = UsageWinCoord;
       cfg_->InsertLoad(position);
     }
     constexpr int kDepth = 2;
@@ -100,8 +102,8 @@ class PixelFitter : StageFitter {
 
   // ---- what pixels get ----
 
-  // Those that the program interpolates itself have a place among the triangle's parameters, the others one among its
-  // registers.
+  // Those that the program interpolates itself have a place among the triangle's parameters, the others one
+  // among its registers.
   void FitPixelInputs() {
     const bool interpolates = generation_ >= Generation::Marb;
     MoveInputsToEntry();
@@ -135,7 +137,8 @@ class PixelFitter : StageFitter {
     for (IRInst* load : cfg_->entry->insts) {
       if (load->op() != IrLoadInterp || load->Is(InstPreNamed)) continue;
       const PixelInput kind = KindOf(load->Data<InterfacePayload>());
-      const bool isParameter = kind == PixelInput::Parameter || (kind == PixelInput::PointCoord && interpolates);
+      const bool isParameter =
+          kind == PixelInput::Parameter || (kind == PixelInput::PointCoord && interpolates);
       if (isParameter) continue;
       if (!interpolates && kind > PixelInput::PrimitiveType) Refuse("the chip can't deliver such an input");
       if (!interpolates && (kind == PixelInput::PointCoord || kind == PixelInput::PrimitiveType)) {
@@ -156,7 +159,8 @@ class PixelFitter : StageFitter {
     if (interpolates) Interpolate(ways);
   }
 
-  // Nothing lies between two primitives' numbers. The client may want them apart from other channels of their input.
+  // Nothing lies between two primitives' numbers. The client may want them apart from other channels of their
+  // input.
   void FitPrimitiveId() {
     int32_t next = 0;
     IRInst* input = nullptr;
@@ -264,8 +268,8 @@ class PixelFitter : StageFitter {
     cfg_->entry->InsertAfter(type, first);
   }
 
-  // Some are wanted in another way than they are declared, and so declared again, where the program wants them. Others
-  // are wanted at places of their own.
+  // Some are wanted in another way than they are declared, and so declared again, where the program wants
+  // them. Others are wanted at places of their own.
   void MoveInputsToEntry() {
     sc::Vector<IRInst*> inputs(&cfg_->compiler->passArena);
     for (Block* block : cfg_->blocks)
@@ -280,7 +284,8 @@ class PixelFitter : StageFitter {
       input->Remove();
       cfg_->InsertLoad(input);
     }
-    if (!evaluated_.empty() && generation_ < Generation::Marb) Refuse("the chip can't tell inputs at any place");
+    if (!evaluated_.empty() && generation_ < Generation::Marb)
+      Refuse("the chip can't tell inputs at any place");
     for (Evaluation& evaluation : evaluated_) evaluation.parameter = ParameterOf(evaluation.inst);
   }
 
@@ -334,7 +339,8 @@ class PixelFitter : StageFitter {
       if (what.constant)
         TakeFirstCorner(input);
       else
-        Interpolate(input, input, ways[WayOf(what)].load, {{first, static_cast<uint8_t>(first + 1), kAny, kAny}});
+        Interpolate(input, input, ways[WayOf(what)].load,
+                    {{first, static_cast<uint8_t>(first + 1), kAny, kAny}});
     }
     for (const Evaluation& evaluation : evaluated_) {
       const Operand& place = evaluation.inst->In(1);

@@ -15,21 +15,21 @@ struct Predicate {
 };
 
 constexpr Predicate kPredicates[] = {
-    {IrPredSetE, false, RelNe},         {IrPredSetNE, false, RelEq},       {IrPredSetGT, false, RelNone},
-    {IrPredSetGE, false, RelNone},      {IrPredSetGT, true, RelNone},      {IrPredSetGE, true, RelNone},
-    {IrPredSetEInt, false, RelIntNe},   {IrPredSetNEInt, false, RelIntEq}, {IrPredSetEInt, false, RelNeInt},
-    {IrPredSetNEInt, false, RelEqInt},  {IrPredSetGTInt, false, RelLeInt}, {IrPredSetGEInt, false, RelLtInt},
-    {IrPredSetGTInt, true, RelGeInt},   {IrPredSetGEInt, true, RelGtInt},  {IrSetGTUint, false, RelLeUint},
-    {IrSetGEUint, false, RelLtUint},    {IrSetGTUint, true, RelGeUint},    {IrSetGEUint, true, RelGtUint}};
+    {IrPredSetE, false, RelNe},        {IrPredSetNE, false, RelEq},       {IrPredSetGT, false, RelNone},
+    {IrPredSetGE, false, RelNone},     {IrPredSetGT, true, RelNone},      {IrPredSetGE, true, RelNone},
+    {IrPredSetEInt, false, RelIntNe},  {IrPredSetNEInt, false, RelIntEq}, {IrPredSetEInt, false, RelNeInt},
+    {IrPredSetNEInt, false, RelEqInt}, {IrPredSetGTInt, false, RelLeInt}, {IrPredSetGEInt, false, RelLtInt},
+    {IrPredSetGTInt, true, RelGeInt},  {IrPredSetGEInt, true, RelGtInt},  {IrSetGTUint, false, RelLeUint},
+    {IrSetGEUint, false, RelLtUint},   {IrSetGTUint, true, RelGeUint},    {IrSetGEUint, true, RelGtUint}};
 
 constexpr struct {
   Op op;
   bool isSwapped;
-} kComparisons[] = {{IrSetEFloat, false},  {IrSetNEFloat, false}, {IrSetGTFloat, false}, {IrSetGEFloat, false},
-                    {IrSetGTFloat, true},  {IrSetGEFloat, true},  {IrSetEInt, false},    {IrSetNEInt, false},
-                    {IrSetEInt, false},    {IrSetNEInt, false},   {IrSetGTInt, false},   {IrSetGEInt, false},
-                    {IrSetGTInt, true},    {IrSetGEInt, true},    {IrSetGTUint, false},  {IrSetGEUint, false},
-                    {IrSetGTUint, true},   {IrSetGEUint, true}};
+} kComparisons[] = {{IrSetEFloat, false}, {IrSetNEFloat, false}, {IrSetGTFloat, false}, {IrSetGEFloat, false},
+                    {IrSetGTFloat, true}, {IrSetGEFloat, true},  {IrSetEInt, false},    {IrSetNEInt, false},
+                    {IrSetEInt, false},   {IrSetNEInt, false},   {IrSetGTInt, false},   {IrSetGEInt, false},
+                    {IrSetGTInt, true},   {IrSetGEInt, true},    {IrSetGTUint, false},  {IrSetGEUint, false},
+                    {IrSetGTUint, true},  {IrSetGEUint, true}};
 
 IRInst* Insert(IRInst* before, Op op) {
   IRInst* inst = NewIRInst(op, before->cfg);

@@ -1,6 +1,7 @@
-// Ifs and loops that find no room on the stack of execution masks. For each lane a register counts the conditions that
-// keep it off. The outermost of these constructs starts to count; all lanes that came to it stay active from there on,
-// and what a block does runs with a mask of its own: that of the lanes whose count is zero.
+// Ifs and loops that find no room on the stack of execution masks. For each lane a register counts the
+// conditions that keep it off. The outermost of these constructs starts to count; all lanes that came to it
+// stay active from there on, and what a block does runs with a mask of its own: that of the lanes whose count
+// is zero.
 #include "ilc/asm/assembler.h"
 #include "ilc/asm/predicates.h"
 
@@ -8,8 +9,8 @@ namespace ilc {
 
 using namespace words;
 
-// Operations on the counter: the push forms add one where the lane is off or the test fails, Inv turns zero and one
-// round, Pop subtracts.
+// Operations on the counter: the push forms add one where the lane is off or the test fails, Inv turns zero
+// and one round, Pop subtracts.
 void MachineAssembler::CountLanes(Op op, int32_t select, int32_t channel) {
   AluWord word;
   flow.encode.Set(word, AluInst, cfg->ops().HwOpcode(op));
@@ -74,8 +75,8 @@ void MachineAssembler::EndCountedIf() {
 
 void MachineAssembler::EndLevel() { CountLanes(IrPredSetPop, SelectOne); }
 
-// A loop has two levels: lanes that left it are off until the first ends, behind the loop, and those that repeat it
-// until the second does, behind each turn.
+// A loop has two levels: lanes that left it are off until the first ends, behind the loop, and those that
+// repeat it until the second does, behind each turn.
 void MachineAssembler::CountLoop(const Block* block) {
   FindCounter();
   CountLanes(IrPredSetEPush, SelectZero);

@@ -170,7 +170,8 @@ class ReturnBufferReader {
       SwizzleOrMaskInfo& swizzle = part->Data<UavPayload>().swizzle = load->Data<UavPayload>().swizzle;
       for (int c = 0; c < 4 && !isTexel; ++c) {
         if (load->mask[c] != kWritten || swizzle[c] >= 4) continue;
-        const auto word = static_cast<size_t>(std::find(words.begin(), words.end(), swizzle[c]) - words.begin());
+        const auto word =
+            static_cast<size_t>(std::find(words.begin(), words.end(), swizzle[c]) - words.begin());
         swizzle[c] = isGlobal_ ? 0 : static_cast<uint8_t>(word);
         if (isGlobal_ && word != i) part->mask[c] = kMasked;
       }

@@ -1,5 +1,5 @@
-// A barrier where the chip has none. The waves of a group have a shared register: y counts those that still have to come,
-// and x turns over when the last one has. Only the first lane of each wave counts and waits.
+// A barrier where the chip has none. The waves of a group have a shared register: y counts those that still
+// have to come, and x turns over when the last one has. Only the first lane of each wave counts and waits.
 #include "ilc/asm/assembler.h"
 
 namespace ilc {
@@ -63,7 +63,8 @@ void MachineAssembler::AwaitOtherWaves(const IRInst* fence) {
   AluWord literal;
   literal.word[0] = NumberRep::OfFloat(waves).bits;
   AluWord turned = write(readShared(operation(IrNotInt, shared, kTurns, SelectZero)), turned_, 0);
-  AluWord missing = writeShared(readShared(test(operation(IrPredSetPop, shared, kMissing, SelectOne))), kMissing);
+  AluWord missing =
+      writeShared(readShared(test(operation(IrPredSetPop, shared, kMissing, SelectOne))), kMissing);
   AluWord turn = writeShared(operation(IrMovFloat, turned_, 0, SelectZero), kTurns);
   AluWord restart = writeShared(operation(IrMovFloat, SelectLiteral, 0, SelectZero), kMissing);
   for (AluWord* word : {&turn, &restart}) flow.encode.Set(*word, AluPredSel, kWherePassed);

@@ -11,8 +11,12 @@ class StageFitter {
   explicit StageFitter(CFG* cfg)
       : cfg_(cfg), generation_(cfg->chip->facts.generation), temps_(cfg->chip->Registers(cfg).temps) {}
 
-  [[noreturn]] void Refuse(const char* why) const { cfg_->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, why); }
-  [[noreturn]] void RefuseInputs() const { cfg_->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there are too many inputs"); }
+  [[noreturn]] void Refuse(const char* why) const {
+    cfg_->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, why);
+  }
+  [[noreturn]] void RefuseInputs() const {
+    cfg_->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there are too many inputs");
+  }
 
   void PutInto(IRInst* load, int32_t number);
 

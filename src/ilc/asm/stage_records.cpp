@@ -1,5 +1,5 @@
-// What the client gets of a vertex or pixel program besides its code. All of it stands in the program's entry and
-// exit, as FitStages left them.
+// What the client gets of a vertex or pixel program besides its code. All of it stands in the program's entry
+// and exit, as FitStages left them.
 #include <algorithm>
 #include <cstring>
 
@@ -49,8 +49,11 @@ class VertexDescriber {
     constexpr uint32_t kOff = 0, kWithIds = 1, kForGeometry = 3;
     info_.VsOutSemanticMode = client_.vsOutSemanticMode == kVectors ? kVectors : 1;
     info_.MemExportSize = 0;
-    const uint32_t mode = cfg_->shaderType == ShaderType::Domain ? client_.dsExportMode : client_.vsExportMode;
-    info_.GS_MODE = mode == 0 || cfg_->shaderType == ShaderType::Hull ? kOff : mode == 2 ? kWithIds : kForGeometry;
+    const uint32_t mode =
+        cfg_->shaderType == ShaderType::Domain ? client_.dsExportMode : client_.vsExportMode;
+    info_.GS_MODE = mode == 0 || cfg_->shaderType == ShaderType::Hull ? kOff
+                    : mode == 2                                       ? kWithIds
+                                                                      : kForGeometry;
     info_.UsesVertexId = info_.UsesPrimId = info_.isPointSprite = 0;
     ListInputs();
     ListOutputs();
@@ -228,7 +231,8 @@ void DescribePrimitives(const AssembledProgram& program, CFG* cfg, _SC_HWSHADER*
   void* address = nullptr;
   void* code = cfg->compiler->VessaCodeBuffer(marb->info.copyCodeLen, &address);
   std::copy(copy.code.words.begin(), copy.code.words.end(), static_cast<uint32_t*>(code));
-  std::memcpy(&marb->info.reserved[1], &address, sizeof address);  // the copy shader's code has its place there
+  std::memcpy(&marb->info.reserved[1], &address,
+              sizeof address);  // the copy shader's code has its place there
   if (!isMarb) {
     auto* dovr = reinterpret_cast<_SC_DOVR_HWSHADER_GS*>(record);
     record->recordSize = sizeof *dovr;
@@ -263,16 +267,16 @@ struct PixelFacts {
   int32_t miscGpr = -1, sampleGpr = -1, stippleGpr = -1;
   int32_t generatedGpr = -1;  // what the hardware tells of points and lines
   int32_t fogPlace = -1;
-  uint32_t inputs = 0;        // places of those that come from the stage before, up to the last one
-  uint32_t centroids = 0;   // of these
+  uint32_t inputs = 0;     // places of those that come from the stage before, up to the last one
+  uint32_t centroids = 0;  // of these
   bool isLinear = false, isPerspective = false, isPerSample = false;
   uint32_t ways = 0;  // a bit for each TriangleWay
   bool isPulled = false;
 
-  uint32_t colours = 0;  // a bit for each target
-  uint32_t depth = 0;    // depth, stencil, mask of samples
+  uint32_t colours = 0;   // a bit for each target
+  uint32_t depth = 0;     // depth, stencil, mask of samples
   bool isFiller = false;  // the export is there, but says nothing
-  uint32_t promise = 0;  // the depth doesn't come nearer, or go farther
+  uint32_t promise = 0;   // the depth doesn't come nearer, or go farther
   bool kills = false;
 };
 
@@ -285,7 +289,8 @@ void LookAtInputs(const CFG* cfg, PixelFacts* facts) {
     const PixelInput kind = KindOf(what);
     const auto place = static_cast<uint32_t>(inst->destNumber);
     // Later only parameters count.
-    if (kind == PixelInput::Parameter || (!interpolates && (kind == PixelInput::Position || kind == PixelInput::Face)))
+    if (kind == PixelInput::Parameter ||
+        (!interpolates && (kind == PixelInput::Position || kind == PixelInput::Face)))
       facts->inputs = std::max(facts->inputs, place + 1);
     switch (kind) {
       case PixelInput::Position:
@@ -340,8 +345,8 @@ void LookAtOutputs(const CFG* cfg, PixelFacts* facts) {
     for (const IRInst* inst : block->insts) facts->kills |= inst->destType == RegKN;
 }
 
-// On Dovr and Selk all that lies in registers counts, later only what comes from the triangle's corners. Nobody has to
-// supply what the chip makes of the primitive.
+// On Dovr and Selk all that lies in registers counts, later only what comes from the triangle's corners.
+// Nobody has to supply what the chip makes of the primitive.
 void ListInputs(const CFG* cfg, SCDovrPixelInfo* info) {
   info->inputCount = 0;
   for (const IRInst* inst : cfg->entry->insts) {
@@ -349,7 +354,8 @@ void ListInputs(const CFG* cfg, SCDovrPixelInfo* info) {
     const InterfacePayload& what = inst->Data<InterfacePayload>();
     const PixelInput kind = KindOf(what);
     const bool isGenerated = kind == PixelInput::PointCoord || kind == PixelInput::PrimitiveType;
-    if (isGenerated || (cfg->chip->facts.generation >= Generation::Marb && kind != PixelInput::Parameter)) continue;
+    if (isGenerated || (cfg->chip->facts.generation >= Generation::Marb && kind != PixelInput::Parameter))
+      continue;
     uint32_t channels = 0;
     for (int c = 0; c < 4; ++c) channels |= static_cast<uint32_t>(inst->mask[c] != kMasked) << c;
     for (const Declared& declared : DeclarationsOf(what, channels)) {
@@ -376,7 +382,8 @@ uint32_t HighestBit(const uint32_t* words, uint32_t count) {
   return 0;
 }
 
-void DescribePixels(const CFG* cfg, const PixelFacts& facts, const _SC_HWSHADER& head, SCDovrPixelInfo* info) {
+void DescribePixels(const CFG* cfg, const PixelFacts& facts, const _SC_HWSHADER& head,
+                    SCDovrPixelInfo* info) {
   ListInputs(cfg, info);
   info->NumTexStages = HighestBit(head.texResourceUsage, std::size(head.texResourceUsage));
   info->texResources = head.texResourceUsage[0];
@@ -420,7 +427,8 @@ uint32_t DepthControl(const PixelFacts& facts) {
          Bit(hasMask, 8) | Bit(hasMask, 12);
 }
 
-void Describe(const AssembledProgram& program, const CFG* cfg, const PixelFacts& facts, _SC_DOVR_HWSHADER_PS* record) {
+void Describe(const AssembledProgram& program, const CFG* cfg, const PixelFacts& facts,
+              _SC_DOVR_HWSHADER_PS* record) {
   constexpr int kFaceChannel = 3;
   record->common.head.recordSize = sizeof *record;
   DescribePixels(cfg, facts, record->common.head, &record->info);
@@ -437,7 +445,8 @@ void Describe(const AssembledProgram& program, const CFG* cfg, const PixelFacts&
   // The chip wants a place for the fog, though the program doesn't read it.
   if (cfg->chip->client->psFogAddrEnable)
     record->SPI_PS_IN_CONTROL_1 |=
-        (facts.fogPlace < 0 ? record->SQ_PGM_RESOURCES++ & 0x7F : static_cast<uint32_t>(facts.fogPlace)) << 17;
+        (facts.fogPlace < 0 ? record->SQ_PGM_RESOURCES++ & 0x7F : static_cast<uint32_t>(facts.fogPlace))
+        << 17;
   record->SPI_INPUT_Z = facts.readsDepth;
   // On Dovr targets before the last one count as written.
   const bool hasGaps = cfg->chip->facts.generation != Generation::Dovr;
@@ -447,7 +456,8 @@ void Describe(const AssembledProgram& program, const CFG* cfg, const PixelFacts&
   record->DB_SHADER_CONTROL = DepthControl(facts) | 1 << 4;
 }
 
-void Describe(const AssembledProgram& program, const CFG* cfg, const PixelFacts& facts, _SC_MARB_HWSHADER_PS* record) {
+void Describe(const AssembledProgram& program, const CFG* cfg, const PixelFacts& facts,
+              _SC_MARB_HWSHADER_PS* record) {
   record->common.head.recordSize = sizeof *record;
   DescribePixels(cfg, facts, record->common.head, &record->info);
   DescribeUavs(program, cfg, &record->uavs);
@@ -457,7 +467,8 @@ void Describe(const AssembledProgram& program, const CFG* cfg, const PixelFacts&
   record->SQ_LDS_ALLOC_PS = 0;
 
   constexpr int kPlaces[kTriangleWays] = {8, 0, 4, 24, 16, 20};
-  const uint32_t ways = facts.ways || facts.isPulled ? facts.ways : 1u << PerspectiveCentre;  // it wants one at least
+  const uint32_t ways =
+      facts.ways || facts.isPulled ? facts.ways : 1u << PerspectiveCentre;  // it wants one at least
   record->SPI_BARYC_CNTL = 0;
   for (int way = 0; way < kTriangleWays; ++way) record->SPI_BARYC_CNTL |= (ways >> way & 1) << kPlaces[way];
   record->SPI_BARYC_CNTL |= Bit(facts.isPulled, 12);
@@ -469,7 +480,8 @@ void Describe(const AssembledProgram& program, const CFG* cfg, const PixelFacts&
       facts.stippleGpr < 0 ? 0 : Bit(true, 8) | (static_cast<uint32_t>(facts.stippleGpr) & 0xFF);
   if (cfg->chip->client->psFogAddrEnable)
     record->SPI_PS_IN_CONTROL_1 |=
-        (facts.fogPlace < 0 ? record->SPI_PS_IN_CONTROL_0++ & 0x3F : static_cast<uint32_t>(facts.fogPlace)) << 17;
+        (facts.fogPlace < 0 ? record->SPI_PS_IN_CONTROL_0++ & 0x3F : static_cast<uint32_t>(facts.fogPlace))
+        << 17;
   if (facts.sampleGpr >= 0)
     record->SPI_PS_IN_CONTROL_1 |= Bit(true, 24) | (static_cast<uint32_t>(facts.sampleGpr) & 0x1F) << 25;
   record->SPI_INPUT_Z = facts.readsDepth;
@@ -545,8 +557,8 @@ void DescribeStage(const AssembledProgram& program, CFG* cfg, _SC_HWSHADER* reco
     DescribeUavs(program, cfg, &marb->uavs);
     marb->SQ_PGM_RESOURCES_2 = FloatModesOf(cfg);
     const SCDovrCompileState& client = *cfg->chip->client;
-    marb->VGT_STRMOUT_CONFIG =
-        StreamOutConfigOf(cfg, 1, client.rasterizerStreamEnable ? static_cast<int32_t>(client.rasterizerStream) : -1);
+    marb->VGT_STRMOUT_CONFIG = StreamOutConfigOf(
+        cfg, 1, client.rasterizerStreamEnable ? static_cast<int32_t>(client.rasterizerStream) : -1);
     return DescribePatches(cfg, marb);
   }
   PixelFacts facts;

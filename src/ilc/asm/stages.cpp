@@ -63,11 +63,13 @@ class VertexFitter : StageFitter {
       int32_t gpr;
       int channel;
     };
-    static constexpr Row kRows[] = {
-        {ShaderType::Vertex, RegPRIM, 0, 2},   {ShaderType::Geometry, RegPRIM, 0, 2},
-        {ShaderType::Hull, RegPRIM, 0, 0},     {ShaderType::Domain, RegPRIM, 0, 3},
-        {ShaderType::Hull, RegOCP_ID, 0, 2},   {ShaderType::Geometry, RegGS_INSTANCE_ID, 1, 3},
-        {ShaderType::Domain, RegDOMAIN, 0, kAsTheyAre}};
+    static constexpr Row kRows[] = {{ShaderType::Vertex, RegPRIM, 0, 2},
+                                    {ShaderType::Geometry, RegPRIM, 0, 2},
+                                    {ShaderType::Hull, RegPRIM, 0, 0},
+                                    {ShaderType::Domain, RegPRIM, 0, 3},
+                                    {ShaderType::Hull, RegOCP_ID, 0, 2},
+                                    {ShaderType::Geometry, RegGS_INSTANCE_ID, 1, 3},
+                                    {ShaderType::Domain, RegDOMAIN, 0, kAsTheyAre}};
     for (IRInst* inst : cfg_->entry->insts) {
       if (inst->op() != IrLoadTemp || inst->Is(InstPreNamed)) continue;
       if (inst->destType == RegPD) PutInto(inst, inst->destNumber);
@@ -181,7 +183,8 @@ class VertexFitter : StageFitter {
       PutInto(inst, next++);
     }
     for (Block* block : cfg_->blocks)
-      if (block->Is(BlockKind::SyncBarrier) && block->barrier->op() == IrFetchShaderCall) PassVertexIds(block->barrier);
+      if (block->Is(BlockKind::SyncBarrier) && block->barrier->op() == IrFetchShaderCall)
+        PassVertexIds(block->barrier);
   }
 
   // The client's code looks for them where the chip leaves them.
@@ -205,8 +208,8 @@ class VertexFitter : StageFitter {
       if (inst->op() == IrExportFloat && inst->destType != RegEP) exports.push_back(inst);
     for (IRInst* inst : exports) {
       const uint8_t usage = UsageOfExport(inst);
-      const bool isForPixelsToo = usage == UsageRenderTarget || usage == UsageViewport || usage == UsageClipDistance ||
-                                  usage == UsageCullDistance;
+      const bool isForPixelsToo = usage == UsageRenderTarget || usage == UsageViewport ||
+                                  usage == UsageClipDistance || usage == UsageCullDistance;
       if (isForPixelsToo) parameters.push_back(CopyExport(inst));
       switch (usage) {
         case UsagePointSize:
@@ -232,7 +235,8 @@ class VertexFitter : StageFitter {
           parameters.push_back(inst);
       }
     }
-    if (parameters.size() > kMostInputs) cfg_->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there are too many outputs");
+    if (parameters.size() > kMostInputs)
+      cfg_->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there are too many outputs");
     for (size_t i = 0; i < parameters.size(); ++i) parameters[i]->SetDest(RegSLOT, static_cast<int32_t>(i));
     int32_t position = 1;
     if (IRInst* all = Join(misc)) all->SetDest(RegES, position++);
@@ -265,7 +269,8 @@ class VertexFitter : StageFitter {
     constexpr int32_t kWords = 4;
     const Streams streams = StreamsOf(cfg_);
     int32_t sizes[Streams::kCount];
-    for (int32_t stream = 0; stream < Streams::kCount; ++stream) sizes[stream] = ElementsOfVertex(cfg_, stream);
+    for (int32_t stream = 0; stream < Streams::kCount; ++stream)
+      sizes[stream] = ElementsOfVertex(cfg_, stream);
     for (Block* block : cfg_->blocks) {
       const IRInst* counter = nullptr;  // of vertices, from which the last place was found
       IRInst* place = nullptr;

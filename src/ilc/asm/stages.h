@@ -6,22 +6,23 @@
 
 namespace ilc {
 
-// What graphics programs get and hand on, in the places where the chips that issue groups have it. The graph is in SSA
-// form.
+// What graphics programs get and hand on, in the places where the chips that issue groups have it. The graph
+// is in SSA form.
 //
-// Inputs lie in registers from the start, but those that a pixel has from its triangle's corners do so only on Dovr and
-// Selk. Later the program computes them: see pixel_inputs.h.
+// Inputs lie in registers from the start, but those that a pixel has from its triangle's corners do so only
+// on Dovr and Selk. Later the program computes them: see pixel_inputs.h.
 //
 // Exports that share a place become one. Then their types say:
-//   RegEP, RegES, RegCLD  positions, by their number: the vertex itself, the size of points and what else there is of
+//   RegEP, RegES, RegCLD  positions, by their number: the vertex itself, the size of points and what else
+//   there is of
 //                         it (see MiscChannel), distances to planes
 //   RegSLOT               a parameter
 //   RegMEM                an output that a geometry program will read from memory, by its number
 //   RegEC, RegEZ          a pixel's colours; its depth, stencil and mask of samples
 void FitStages(CFG* cfg);
 
-// Whether a vertex or domain program leaves its outputs in memory, for a geometry program, or gives them to the
-// rasterizer.
+// Whether a vertex or domain program leaves its outputs in memory, for a geometry program, or gives them to
+// the rasterizer.
 inline bool GoesTo(const CFG* cfg, uint32_t exportMode) {
   const SCDovrCompileState& client = *cfg->chip->client;
   return (cfg->shaderType == ShaderType::Vertex && client.vsExportMode == exportMode) ||
@@ -32,7 +33,8 @@ inline bool FeedsRasterizer(const CFG* cfg) {
   constexpr uint32_t kWithPrimitiveId = 2;
   return GoesTo(cfg, 0) || GoesTo(cfg, kWithPrimitiveId);
 }
-// What the client wants of the vertices that a geometry program makes, and the elements that one of the stream has.
+// What the client wants of the vertices that a geometry program makes, and the elements that one of the
+// stream has.
 Streams StreamsOf(const CFG* cfg);
 int32_t ElementsOfVertex(const CFG* cfg, int32_t stream);
 

@@ -13,7 +13,9 @@ namespace {
 
 enum TextureType : int32_t { k1d = 1, k2d = 2, k2dMultisampled = 5, k1dArray = 8, k2dArrayMultisampled = 10 };
 
-bool IsArray(const FetchPayload& how) { return how.textureType >= k1dArray && how.textureType <= k2dArrayMultisampled; }
+bool IsArray(const FetchPayload& how) {
+  return how.textureType >= k1dArray && how.textureType <= k2dArrayMultisampled;
+}
 
 bool IsGather(Op op) {
   return (op >= IrFetch4 && op <= IrGather4_C_O) || (op >= IrGather4_B && op <= IrGather4_C_LZ_O);
@@ -40,12 +42,15 @@ bool SamplesLevel(Op op) {
   }
 }
 
-bool IsCompared(Op op) { return op == IrSampleC || op == IrSampleCLZ || (op >= IrSampleCL && op <= IrSampleCB); }
+bool IsCompared(Op op) {
+  return op == IrSampleC || op == IrSampleCLZ || (op >= IrSampleCL && op <= IrSampleCB);
+}
 
 FetchWord NewTextureFetch(const MachineAssembler& a, const IRInst* inst, int32_t opcode, int sourceInput) {
   const Encoder& encode = a.flow.encode;
   const FetchPayload& how = inst->Data<FetchPayload>();
-  if (opcode < 0) a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip has no such access to a texture");
+  if (opcode < 0)
+    a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip has no such access to a texture");
   FetchWord word;
   encode.Set(word, Pad, kPadding);
   encode.Set(word, TTexInst, opcode);
@@ -88,10 +93,10 @@ SwizzleOrMaskInfo ResultOrder(const MachineAssembler& a, const IRInst* inst) {
 void SetTexelOffsets(const MachineAssembler& a, const IRInst* inst, FetchWord& word) {
   constexpr int32_t kSixteenthsPerStep = 8, kMask = 31;
   const FetchPayload& how = inst->Data<FetchPayload>();
-  const int dimensions = how.textureType == k1d || how.textureType == k2d || how.textureType == k2dMultisampled ||
-                                 IsArray(how)
-                             ? 2
-                             : 3;
+  const int dimensions =
+      how.textureType == k1d || how.textureType == k2d || how.textureType == k2dMultisampled || IsArray(how)
+          ? 2
+          : 3;
   const bool isShifted = IsGather(FetchOpOf(inst)) && a.OptionIsOn(sc::SCFLAG_SHIFTED_GATHER);
   for (int d = 0; d < dimensions; ++d)
     a.flow.encode.Set(word, TOffsetX + d, isShifted ? 1 : how.params.offset[d] / kSixteenthsPerStep & kMask);
@@ -105,7 +110,8 @@ void SetGradients(const MachineAssembler& a, const IRInst* inst, std::vector<Fet
     return std::equal(std::begin(left.word), std::end(left.word), std::begin(right.word));
   };
   size_t place = clause.size();
-  while (place > 0 && a.flow.encode.Get(clause[place - 1], TTexInst) == a.cfg->ops().HwOpcode(inst->op())) --place;
+  while (place > 0 && a.flow.encode.Get(clause[place - 1], TTexInst) == a.cfg->ops().HwOpcode(inst->op()))
+    --place;
   if (place < clause.size() && place >= 2 && isSame(clause[place - 2], gradients[0]) &&
       isSame(clause[place - 1], gradients[1]))
     return;
@@ -118,7 +124,8 @@ void AppendTextureFetch(MachineAssembler& a, const IRInst* inst, std::vector<Fet
   const Encoder& encode = a.flow.encode;
   const FetchPayload& how = inst->Data<FetchPayload>();
   const Op op = FetchOpOf(inst);
-  if (how.halfResult) a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip's fetches give no halves");
+  if (how.halfResult)
+    a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip's fetches give no halves");
   if (inst->Is(Attr::ExplicitGradients)) SetGradients(a, inst, clause);
   if (const int offsets = OffsetsInput(inst))
     clause.push_back(NewTextureFetch(a, inst, encode.codes.texSetOffsets, offsets));
@@ -135,7 +142,8 @@ void AppendTextureFetch(MachineAssembler& a, const IRInst* inst, std::vector<Fet
   SetTexelOffsets(a, inst, word);
   const bool choosesChannel = IsGather(op) && how.params.gatherComponent != 0;
   if (choosesChannel && a.chip.facts.generation < Generation::Marb)
-    a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip only gathers a texture's first channel");
+    a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION,
+                          "the chip only gathers a texture's first channel");
   if (choosesChannel) encode.Set(word, TInstMod, how.params.gatherComponent);
   if (how.fine && a.chip.facts.generation >= Generation::Marb) encode.Set(word, TInstMod, 1);
   SetDestination(a, inst, ResultOrder(a, inst), word);

@@ -7,8 +7,8 @@ namespace {
 
 // Coordinates are compared with the neighbours'. What goes to scratch memory comes back from there.
 bool WantsWholeQuads(const IRInst* inst) {
-  if (inst->Is(Attr::Texture) || inst->Is(Attr::Derivative) || inst->Is(InstControl) || inst->op() == IrSetCFIndex ||
-      inst->op() == IrScratchStore)
+  if (inst->Is(Attr::Texture) || inst->Is(Attr::Derivative) || inst->Is(InstControl) ||
+      inst->op() == IrSetCFIndex || inst->op() == IrScratchStore)
     return true;
   return inst->Is(InstRoot) && !inst->Is(InstExport) && !inst->Is(Attr::Export) && !inst->Is(Attr::Kill) &&
          !inst->Is(Attr::UavStore) && !inst->Is(Attr::Gds);

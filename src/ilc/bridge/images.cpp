@@ -228,13 +228,11 @@ SCOpcode Convert(IRTranslator& t, const IRInst* inst, SCOpcode opcode, const For
 constexpr Form kOffsetForms[] = {
 #define FORM(name) \
   { op::image_##name, op::image_##name##_o }
-    FORM(sample),        FORM(sample_b),      FORM(sample_l),      FORM(sample_lz),
-    FORM(sample_d),      FORM(sample_c),      FORM(sample_c_b),    FORM(sample_c_l),
-    FORM(sample_c_lz),   FORM(sample_c_d),    FORM(gather4),       FORM(gather4_l),
-    FORM(gather4_lz),    FORM(gather4_b),     FORM(gather4_c),     FORM(gather4_c_lz),
-    FORM(sample_cl),     FORM(sample_b_cl),   FORM(sample_d_cl),   FORM(sample_c_cl),
-    FORM(sample_c_b_cl), FORM(sample_c_d_cl), FORM(gather4_cl),    FORM(gather4_b_cl),
-    FORM(gather4_c_cl),
+    FORM(sample),        FORM(sample_b),      FORM(sample_l),    FORM(sample_lz),    FORM(sample_d),
+    FORM(sample_c),      FORM(sample_c_b),    FORM(sample_c_l),  FORM(sample_c_lz),  FORM(sample_c_d),
+    FORM(gather4),       FORM(gather4_l),     FORM(gather4_lz),  FORM(gather4_b),    FORM(gather4_c),
+    FORM(gather4_c_lz),  FORM(sample_cl),     FORM(sample_b_cl), FORM(sample_d_cl),  FORM(sample_c_cl),
+    FORM(sample_c_b_cl), FORM(sample_c_d_cl), FORM(gather4_cl),  FORM(gather4_b_cl), FORM(gather4_c_cl),
 #undef FORM
 };
 // Gathers that read level 0, not the one that a quad's derivatives ask for.
@@ -249,12 +247,12 @@ constexpr Form kFirstLevelForms[] = {
 constexpr Form kClampForms[] = {
 #define FORM(name) \
   { op::image_##name, op::image_##name##_cl }
-    FORM(gather4),    FORM(gather4_b),  FORM(gather4_c),  FORM(sample),     FORM(sample_b),
-    FORM(sample_c),   FORM(sample_c_b), FORM(sample_d),   FORM(sample_c_d),
+    FORM(gather4),  FORM(gather4_b),  FORM(gather4_c), FORM(sample),     FORM(sample_b),
+    FORM(sample_c), FORM(sample_c_b), FORM(sample_d),  FORM(sample_c_d),
 #undef FORM
 #define FORM(name) \
   { op::image_##name##_o, op::image_##name##_cl_o }
-    FORM(gather4),   FORM(gather4_b), FORM(gather4_c),
+    FORM(gather4),  FORM(gather4_b),  FORM(gather4_c),
 #undef FORM
 };
 SCOpcode FindClampForm(SCOpcode opcode) {
@@ -389,11 +387,9 @@ void StoreImage(IRTranslator& t, const IRInst* inst) {
 // Of texels that have one channel of 32 bits.
 void AtomicImage(IRTranslator& t, const IRInst* inst, bool returnsOld) {
   constexpr Form kForms[] = {
-#define FORM(name) \
-  { op::buffer_atomic_##name, op::image_atomic_##name }
-      FORM(add),     FORM(sub),     FORM(rsub),    FORM(smin),    FORM(smax),    FORM(umin),
-      FORM(umax),    FORM(and),     FORM(or),      FORM(xor),     FORM(swap),    FORM(cmpswap),
-      FORM(inc),     FORM(dec),
+#define FORM(name) {op::buffer_atomic_##name, op::image_atomic_##name}
+      FORM(add), FORM(sub), FORM(rsub), FORM(smin), FORM(smax),    FORM(umin), FORM(umax),
+      FORM(and), FORM(or),  FORM(xor),  FORM(swap), FORM(cmpswap), FORM(inc),  FORM(dec),
 #undef FORM
   };
   if (inst->Data<UavPayload>().wide) t.Unsupported(inst);

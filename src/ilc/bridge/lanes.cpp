@@ -89,14 +89,15 @@ void GetStatus(IRTranslator& t, const IRInst* inst) {
     if (inst->mask[c] == kWritten) t.values.SetSame(inst, c, 1, c);
 }
 
-// The state of a memory behind an access is no value; what an atomic operation found there is one, and so is the
-// status of a fetch.
+// The state of a memory behind an access is no value; what an atomic operation found there is one, and so is
+// the status of a fetch.
 void Projection(IRTranslator& t, const IRInst* inst) {
   if (inst->Data<ProjectionPayload>().status) {
     const IRInst* fetch = inst->GetParm(1);
     const SCInst* load = fetch ? t.FindStatus(fetch) : nullptr;
     if (!load) t.Unsupported(inst);
-    return t.ForEachChannel(inst, [=](int) { return load; }, load->Dst()->size / 4 - 1);
+    return t.ForEachChannel(
+        inst, [=](int) { return load; }, load->Dst()->size / 4 - 1);
   }
   if (InfoOf(inst->destType).kind == RegKind::ExportSlot) return;
   for (int c = 0; c < 4; ++c)
@@ -104,15 +105,9 @@ void Projection(IRTranslator& t, const IRInst* inst) {
 }
 
 constexpr Handler kRows[] = {
-    {IrReadLane, ReadLane},
-    {IrReadFirstLane, ReadLane},
-    {IrSPoison, ReadLane},
-    {IrReadOther, ReadOther},
-    {IrReceiveLane, ReceiveLane},
-    {IrLaneId, LaneId},
-    {IrBallot, Ballot},
-    {IrProjection, Projection},
-    {IrGetSampleReturnCode, GetStatus},
+    {IrReadLane, ReadLane},   {IrReadFirstLane, ReadLane},  {IrSPoison, ReadLane},
+    {IrReadOther, ReadOther}, {IrReceiveLane, ReceiveLane}, {IrLaneId, LaneId},
+    {IrBallot, Ballot},       {IrProjection, Projection},   {IrGetSampleReturnCode, GetStatus},
 };
 
 }  // namespace

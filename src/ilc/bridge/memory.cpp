@@ -13,7 +13,7 @@ namespace {
 
 constexpr int32_t kBufferTexture = 7;
 constexpr uint32_t kBufferDwords = 4;  // of a descriptor
-constexpr int kByte = 6, kShort = 7;  // UavPayload::elementWidth
+constexpr int kByte = 6, kShort = 7;   // UavPayload::elementWidth
 
 constexpr SCOpcode kLoads[] = {op::buffer_load_dword, op::buffer_load_dwordx2, op::buffer_load_dwordx3,
                                op::buffer_load_dwordx4};

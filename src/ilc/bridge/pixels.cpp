@@ -9,8 +9,8 @@ namespace {
 
 // ---- derivatives ----
 
-// Which of its quad's pixels each lane asks, two bits for each lane: the value there, less the value here. The
-// quad's rows are lanes 0 and 1, and 2 and 3.
+// Which of its quad's pixels each lane asks, two bits for each lane: the value there, less the value here.
+// The quad's rows are lanes 0 and 1, and 2 and 3.
 struct Neighbours {
   uint32_t there;
   uint32_t here;
@@ -56,8 +56,7 @@ void Kill(IRTranslator& t, const IRInst* inst) {
   const SCCmpCond condition = isFloat ? SCCMP_GT : inst->op() == IrKillEInt ? SCCMP_EQ : SCCMP_NE;
   const int position = FindFirstWrittenChannel(inst->mask);
   const SCSource a = t.Read(inst, 1, position);
-  SCInst* killed =
-      t.b.cmp(isFloat ? op::v_cmp_f32 : op::v_cmp_i32, condition, a, t.Read(inst, 2, position));
+  SCInst* killed = t.b.cmp(isFloat ? op::v_cmp_f32 : op::v_cmp_i32, condition, a, t.Read(inst, 2, position));
   SCInst* kill = t.b.run(op::killnz, killed);
   t.order.Writes(kill, MemoryPixels);
   t.graph->AddToRootSet(kill);
@@ -66,11 +65,7 @@ void Kill(IRTranslator& t, const IRInst* inst) {
 }
 
 constexpr Handler kRows[] = {
-    {IrDsx, Derivative},
-    {IrDsy, Derivative},
-    {IrKillEInt, Kill},
-    {IrKillNEInt, Kill},
-    {IrKillGTFloat, Kill},
+    {IrDsx, Derivative}, {IrDsy, Derivative}, {IrKillEInt, Kill}, {IrKillNEInt, Kill}, {IrKillGTFloat, Kill},
 };
 
 // Samples that name no level of detail find it by how their coordinates change.

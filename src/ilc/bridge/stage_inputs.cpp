@@ -53,7 +53,8 @@ int KindOf(const InterfacePayload& what, int channel) {
     default:
       // Nothing lies between two primitives' numbers.
       if (what.constant || what.channel[channel].usage == UsagePrimitiveId) return kParameter;
-      return (what.noPerspective ? LinearSample : PerspectiveSample) + (what.atSample ? 0 : 1 + what.centroid);
+      return (what.noPerspective ? LinearSample : PerspectiveSample) +
+             (what.atSample ? 0 : 1 + what.centroid);
   }
 }
 bool IsParameter(int kind) { return kind < LineStipple; }
@@ -136,8 +137,8 @@ void StageInputs::LookAtPixelInput(const IRInst* load) {
       info->pointSprite = true;
     else if (IsParameter(kind) && what.type != RegBARY_COORD)
       parameters |= 1u << c;
-    info->perSample[0] |= kind == PerspectiveSample || kind == LinearSample ||
-                          what.channel[c].usage == UsageSampleIndex;
+    info->perSample[0] |=
+        kind == PerspectiveSample || kind == LinearSample || what.channel[c].usage == UsageSampleIndex;
   }
   if (parameters == 0) return;
   pixelInputs_[static_cast<uint32_t>(PlaceOf(what))].channels |= parameters;
@@ -182,8 +183,7 @@ void StageInputs::DeclarePixelInputs(SCShaderInfoPS* info) {
 void StageInputs::LookAtVertexInput(const IRInst* load) {
   if (ChannelsRead(load) == 0) return;
   const int32_t number = load->Data<VertexInputPayload>().input;
-  if (number < 0 || number >= kMostInputs)
-    il_->compiler->Fail(SCERR_BAD_PROGRAM, "there is no such input");
+  if (number < 0 || number >= kMostInputs) il_->compiler->Fail(SCERR_BAD_PROGRAM, "there is no such input");
   vertexInputs_.push_back(load);
   places_[static_cast<uint32_t>(load->id)] = static_cast<int32_t>(vertexInputs_.size());
 }

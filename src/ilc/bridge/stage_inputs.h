@@ -72,7 +72,7 @@ class StageInputs {
   CFG* const il_;
   sc::SCCFG* const graph_;
   sc::SCShaderInfo* const info_;
-  uint32_t kinds_ = 0;                            // a bit for each that a pixel needs
+  uint32_t kinds_ = 0;  // a bit for each that a pixel needs
   sc::SCInst* registers_[kKinds][3] = {};
   // Of the triangle, each in a place of its own.
   struct PixelInput {
@@ -81,10 +81,10 @@ class StageInputs {
   };
   sc::Vector<PixelInput> pixelInputs_;
   sc::SCSource parameterRing_ = 0;
-  sc::SCInst* corners_[3] = {};                   // their places there
-  sc::SCOperand* m0_ = nullptr;                   // finds the triangle's parameters
-  sc::Vector<sc::SCInst*> parameters_;            // of the corners, four for each input
-  sc::Vector<int32_t> places_;                    // of inputs, by the number of their load, plus one
+  sc::SCInst* corners_[3] = {};         // their places there
+  sc::SCOperand* m0_ = nullptr;         // finds the triangle's parameters
+  sc::Vector<sc::SCInst*> parameters_;  // of the corners, four for each input
+  sc::Vector<int32_t> places_;          // of inputs, by the number of their load, plus one
   sc::Vector<const IRInst*> vertexInputs_;
   sc::Vector<sc::SCInst*> vertexRegisters_;  // four for each input; null: nobody reads it
   // Other numbers: of a vertex, or where those of a primitive lie.

@@ -23,8 +23,8 @@ namespace {
 
 // The descriptor of the client's buffer knows the format.
 void FetchInput(IRTranslator& t, const IRInst* inst) {
-  constexpr SCOpcode kLoads[] = {op::buffer_load_format_x, op::buffer_load_format_xy, op::buffer_load_format_xyz,
-                                 op::buffer_load_format_xyzw};
+  constexpr SCOpcode kLoads[] = {op::buffer_load_format_x, op::buffer_load_format_xy,
+                                 op::buffer_load_format_xyz, op::buffer_load_format_xyzw};
   constexpr uint32_t kDwords = 4;  // of a descriptor
   const uint32_t channels = ChannelsRead(inst);
   if (channels == 0) return;
@@ -281,8 +281,8 @@ class ExportWriter {
         info->exportsDepth = true;
         info->conservativeDepth = isBelow ? 1 : 2;
         const SCSource value = FirstOf(inst);
-        return depth.Set(
-            0, t_.b.vop(isBelow ? op::v_min_f32 : op::v_max_f32, value, t_.inputs.stage().Depth()));
+        return depth.Set(0,
+                         t_.b.vop(isBelow ? op::v_min_f32 : op::v_max_f32, value, t_.inputs.stage().Depth()));
       }
       case RegEZS:
         info->exportsStencilTest = true;

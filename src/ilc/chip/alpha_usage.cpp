@@ -1,4 +1,5 @@
-// Which resources have a say in the alpha of a pixel's colours: from there back to all that it is computed from.
+// Which resources have a say in the alpha of a pixel's colours: from there back to all that it is computed
+// from.
 #include <algorithm>
 
 #include "ilc/chip/usage.h"
@@ -64,7 +65,8 @@ class AlphaWalk {
         resources_[how.resource / 32] |= 1u << how.resource % 32;
       return;
     }
-    if (inst->op() != IrPhi && (!inst->Is(Attr::Alu) || inst->Is(Attr::Lds) || inst->Has<GdsPayload>())) return;
+    if (inst->op() != IrPhi && (!inst->Is(Attr::Alu) || inst->Is(Attr::Lds) || inst->Has<GdsPayload>()))
+      return;
     const int last = inst->op() == IrPhi ? inst->NumInputs() : inst->OperationInputs();
     for (int i = FirstInput(inst); i <= last; ++i) {
       switch (inst->info->opClass) {
@@ -92,7 +94,8 @@ class AlphaWalk {
 }  // namespace
 
 void ReportAlpha(CFG* cfg) {
-  if (cfg->shaderType == ShaderType::Pixel) AlphaWalk(cfg, cfg->compiler->output->ResourcesAffectAlphaOutput).Run();
+  if (cfg->shaderType == ShaderType::Pixel)
+    AlphaWalk(cfg, cfg->compiler->output->ResourcesAffectAlphaOutput).Run();
 }
 
 }  // namespace ilc

@@ -6,7 +6,9 @@
 namespace ilc {
 namespace {
 
-bool IsFree(const _SC_CONSTANTUSAGE& free, uint32_t number) { return free.words[number / 32] >> number % 32 & 1; }
+bool IsFree(const _SC_CONSTANTUSAGE& free, uint32_t number) {
+  return free.words[number / 32] >> number % 32 & 1;
+}
 
 void TellClient(const CFG* cfg, uint32_t number, uint32_t component, uint32_t name) {
   constexpr int kFloats = 0;
@@ -27,7 +29,8 @@ void AssignNamedConstants(CFG* cfg, _SC_CONSTANTUSAGE free) {
   std::vector<IRInst*> named;
   for (Block* block : cfg->blocks)
     for (IRInst* inst : block->insts) {
-      if (inst->op() != IrCbLoad || inst->Data<MemoryPayload>().buffer != cfg->buffers.constantRegisters) continue;
+      if (inst->op() != IrCbLoad || inst->Data<MemoryPayload>().buffer != cfg->buffers.constantRegisters)
+        continue;
       const IRInst* element = inst->GetParm(2);
       if (!element || !element->IsLoadConst()) continue;
       const Konst number = element->Data<LiteralPayload>().value[inst->In(2).swizzle[0] & 3];
@@ -55,7 +58,8 @@ void AssignNamedConstants(CFG* cfg, _SC_CONSTANTUSAGE free) {
       while (next < kConstantRegisters && !IsFree(free, next)) ++next;
       if (next == kConstantRegisters) cfg->compiler->Error(sc::SCERR_NO_CONSTANT);
       for (int c = 0; c < 4; ++c) {
-        const Konst name = SrcChannelHasData(places[c]) ? names->Data<LiteralPayload>().value[places[c]] : Konst();
+        const Konst name =
+            SrcChannelHasData(places[c]) ? names->Data<LiteralPayload>().value[places[c]] : Konst();
         if (name.kind == Konst::Named) TellClient(cfg, next, static_cast<uint32_t>(c), name.value);
       }
       known = registers.insert(registers.end(), {names, places, next++});

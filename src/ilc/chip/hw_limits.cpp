@@ -11,8 +11,9 @@ namespace {
 int KeepDenormalsFlagOf(Op op, int flavor, bool halvesHaveFlag) {
   if (op == IrFlt64To32) return sc::SCFLAG_KEEP_DENORMALS_F32;
   if (flavor == FlavorDouble || flavor == FlavorDoubleRoot) return sc::SCFLAG_KEEP_DENORMALS_F64;
-  return halvesHaveFlag && op >= IrFlt32ToFlt16 && op <= IrFlt32ToFlt16PlusInf ? sc::SCFLAG_KEEP_DENORMALS_F16
-                                                                               : sc::SCFLAG_KEEP_DENORMALS_F32;
+  return halvesHaveFlag && op >= IrFlt32ToFlt16 && op <= IrFlt32ToFlt16PlusInf
+             ? sc::SCFLAG_KEEP_DENORMALS_F16
+             : sc::SCFLAG_KEEP_DENORMALS_F32;
 }
 
 }  // namespace

@@ -6,11 +6,11 @@ namespace ilc {
 
 class CFG;
 
-// The chips before the PD family issue groups of operations: one for each channel, and on most of them a fifth,
-// in the slot t. Groups stand in clauses.
+// The chips before the PD family issue groups of operations: one for each channel, and on most of them a
+// fifth, in the slot t. Groups stand in clauses.
 struct GroupFacts {
-  bool hasTransUnit = true;             // the slot t
-  int8_t constWindows = 2;              // through which a clause sees constant buffers, 32 constants each
+  bool hasTransUnit = true;  // the slot t
+  int8_t constWindows = 2;   // through which a clause sees constant buffers, 32 constants each
   int8_t fetchesPerClause = 8;
   bool twoConstHalvesPerGroup = false;  // a group's constants lie in two halves of registers, xy or zw
   bool loadsAddressInTrans = false;     // the index for registers is loaded by an operation of t ...
@@ -36,9 +36,10 @@ struct GroupFacts {
   int16_t sharingLanes = 0;
 };
 
-// The registers that a program can have on these chips, besides those of arrays. Behind the ordinary ones stand those
-// that keep their value only within a clause, and last two numbers that no register has: a result with the first is
-// read only as the previous group's result in its channel, one with the second as that of t.
+// The registers that a program can have on these chips, besides those of arrays. Behind the ordinary ones
+// stand those that keep their value only within a clause, and last two numbers that no register has: a result
+// with the first is read only as the previous group's result in its channel, one with the second as that of
+// t.
 struct RegisterFile {
   int32_t temps = 0;
   int32_t clauseTemps = 0;
@@ -65,8 +66,8 @@ struct ChipFacts {
   bool signed24BitMultiply = false;
   uint8_t atomicCompareChannel = 1;  // of an atomic's data: the value to compare with
 
-  // What a result's modifiers can't do: keep denormals while they shift, and bring what is interpolated between
-  // 0 and 1.
+  // What a result's modifiers can't do: keep denormals while they shift, and bring what is interpolated
+  // between 0 and 1.
   bool shiftsFlushDenormals = false;
   bool halvesHaveDenormFlag = false;  // an option of their own
   bool clampsInterpolated = true;

@@ -24,7 +24,8 @@ void ReportRegisters(const IRInst* load, _SC_HWSHADER* record) {
   const IRInst* sum = load->GetParm(2);
   if (!isKnown && sum && sum->op() == IrAddInt && !IsKnown(sum->In(1), &number)) IsKnown(sum->In(2), &number);
   number += static_cast<uint32_t>(load->Data<MemoryPayload>().offset);
-  if (number < kConstantRegisters) Set((isKnown ? record->fConstantUsage : record->fArrayConstantUsage).words, number);
+  if (number < kConstantRegisters)
+    Set((isKnown ? record->fConstantUsage : record->fArrayConstantUsage).words, number);
 }
 
 void ReportConstants(const IRInst* load, _SC_HWSHADER* record) {
@@ -81,11 +82,13 @@ const IRInst* ConstantRead(const Operand& input, int position, uint32_t* index, 
 // x to the power of a constant register, as 2 to the power of c * log2(x).
 bool FindPower(const IRInst* power, uint32_t* constant, const IRInst** x) {
   const IRInst* product = power->GetParm(1);
-  if (power->op() != IrExp || !product || product->op() != IrMulFloat || product->shift != 0 || product->clamp)
+  if (power->op() != IrExp || !product || product->op() != IrMulFloat || product->shift != 0 ||
+      product->clamp)
     return false;
   for (const int i : {1, 2}) {
     uint32_t component;
-    const IRInst *buffer = ConstantRead(product->In(i), -1, constant, &component), *logarithm = product->GetParm(3 - i);
+    const IRInst *buffer = ConstantRead(product->In(i), -1, constant, &component),
+                 *logarithm = product->GetParm(3 - i);
     if (!buffer || buffer->destNumber != power->cfg->buffers.constantRegisters || !logarithm ||
         (logarithm->op() != IrLogIEEE && logarithm->op() != IrLogClamp))
       continue;
@@ -113,15 +116,16 @@ void AddUse(const SCConstantBufferUse& use, _SC_HWSHADER* record) {
       if (use.use == 0) known->use = 0;
       return;
     }
-  if (record->constantBufferUseCount < std::size(record->constantBufferUses)) *end = use, ++record->constantBufferUseCount;
+  if (record->constantBufferUseCount < std::size(record->constantBufferUses))
+    *end = use, ++record->constantBufferUseCount;
 }
 
 // What ifs compare with a number: for equality, by one of >= and <, or by one of > and <=.
 enum ConstantUse : uint8_t { UsedAsLimit, UsedForEquality, UsedInGreaterOrEqual, UsedInGreater };
 
 // By relation, from RelEqInt on.
-constexpr ConstantUse kUses[] = {UsedForEquality,      UsedForEquality,      UsedInGreater, UsedInGreaterOrEqual,
-                                 UsedInGreaterOrEqual, UsedInGreater,        UsedInGreater, UsedInGreaterOrEqual,
+constexpr ConstantUse kUses[] = {UsedForEquality,      UsedForEquality, UsedInGreater, UsedInGreaterOrEqual,
+                                 UsedInGreaterOrEqual, UsedInGreater,   UsedInGreater, UsedInGreaterOrEqual,
                                  UsedInGreaterOrEqual, UsedInGreater};
 
 RelOp RelationOf(const IRInst* test) {
@@ -146,7 +150,8 @@ bool Leaves(const Block* block) { return block->Is(BlockKind::Break) || block->I
 
 void ReportCondition(const IfRegion* region, _SC_HWSHADER* record) {
   const Block* first = region->thenBlock;
-  if (region->isStatic || Leaves(first) || (first->successors.size() == 1 && Leaves(first->successors[0]))) return;
+  if (region->isStatic || Leaves(first) || (first->successors.size() == 1 && Leaves(first->successors[0])))
+    return;
   const IRInst* test = region->condition;
   int position = 0;
   if (test->OperationInputs() == 1) {
@@ -156,10 +161,12 @@ void ReportCondition(const IfRegion* region, _SC_HWSHADER* record) {
   if (!test || !SrcChannelHasData(position)) return;
   const RelOp relation = RelationOf(test);
   uint32_t index, component;
-  if (relation < RelEqInt || relation == RelNone || !test->GetParm(2) || !test->GetParm(2)->IsLoadConst()) return;
+  if (relation < RelEqInt || relation == RelNone || !test->GetParm(2) || !test->GetParm(2)->IsLoadConst())
+    return;
   const IRInst* buffer = ConstantRead(test->In(1), position, &index, &component);
   if (!buffer || buffer->op() == IrSetCFIndex || IsConstantFile(buffer) || index >= 1u << 14) return;
-  AddUse({static_cast<uint32_t>(buffer->destNumber) & 255, index, component, kUses[relation - RelEqInt]}, record);
+  AddUse({static_cast<uint32_t>(buffer->destNumber) & 255, index, component, kUses[relation - RelEqInt]},
+         record);
 }
 
 // Whether an input is this number, which may have been moved.
@@ -178,7 +185,8 @@ bool IsCounter(const IRInst* phi) {
   for (const int i : {1, 2}) {
     const IRInst* next = phi->GetParm(i);
     if (!next || next->op() != IrAddFloat || !IsNumber(phi->In(3 - i), 0)) continue;
-    if ((next->GetParm(1) == phi && IsNumber(next->In(2), kOne)) || (next->GetParm(2) == phi && IsNumber(next->In(1), kOne)))
+    if ((next->GetParm(1) == phi && IsNumber(next->In(2), kOne)) ||
+        (next->GetParm(2) == phi && IsNumber(next->In(1), kOne)))
       return true;
   }
   return false;
@@ -218,8 +226,8 @@ void ReportUsage(CFG* cfg) {
     for (const IRInst* inst : block->insts) {
       if (!cfg->chip->UseNewIR()) ReportPower(inst, record);
       if (inst->op() == IrCbLoad) ReportConstants(inst, record);
-      if (!cfg->chip->UseNewIR() && (inst->destType == RegI || inst->destType == RegB) && inst->destNumber >= 0 &&
-          inst->destNumber < kConstantRegisters)
+      if (!cfg->chip->UseNewIR() && (inst->destType == RegI || inst->destType == RegB) &&
+          inst->destNumber >= 0 && inst->destNumber < kConstantRegisters)
         Set((inst->destType == RegI ? record->iConstantUsage : record->bConstantUsage).words,
             static_cast<uint32_t>(inst->destNumber));
       if (inst->Has<FetchPayload>()) ReportFetch(inst, record);

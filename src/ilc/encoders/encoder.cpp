@@ -102,11 +102,11 @@ int Encoder::ReplaceIeeeOpcode(uint32_t flags, int opcode) const {
     uint8_t opcode;
     uint8_t by;
   };
-  static constexpr Replacement kSelk[] = {{0, 2, 1},      {1, 20, 16},    {1, 21, 17},   {1, 22, 18},
-                                          {1, 23, 19},    {2, 81, 80},    {3, 99, 98},   {5, 102, 100},
-                                          {4, 102, 101},  {7, 105, 103},  {6, 105, 104}, {0, 0, 0}};
-  static constexpr Replacement kMarb[] = {{0, 2, 1},     {1, 24, 20},    {2, 175, 208},  {2, 191, 190},
-                                          {3, 131, 130}, {5, 134, 132},  {4, 134, 133},  {7, 137, 135},
+  static constexpr Replacement kSelk[] = {{0, 2, 1},     {1, 20, 16},   {1, 21, 17},   {1, 22, 18},
+                                          {1, 23, 19},   {2, 81, 80},   {3, 99, 98},   {5, 102, 100},
+                                          {4, 102, 101}, {7, 105, 103}, {6, 105, 104}, {0, 0, 0}};
+  static constexpr Replacement kMarb[] = {{0, 2, 1},     {1, 24, 20},   {2, 175, 208}, {2, 191, 190},
+                                          {3, 131, 130}, {5, 134, 132}, {4, 134, 133}, {7, 137, 135},
                                           {6, 137, 136}, {0, 0, 0}};
   for (const Replacement* row = IsMarbOrLater() ? kMarb : kSelk; row->opcode != 0; ++row)
     if (row->opcode == opcode && flags >> row->flag & 1) return row->by;
@@ -133,9 +133,7 @@ void Encoder::SetLdsOp(AluWord& word, Op op) const {
 
 // The offset's bits stand where other operations have modifiers and the destination.
 void Encoder::SetLdsWriteOffset(AluWord& word, int offset) const {
-  constexpr struct {
-    uint8_t word, bit;
-  } kBits[] = {{1, 27}, {1, 12}, {1, 28}, {1, 31}, {0, 12}, {0, 25}};
+  constexpr struct { uint8_t word, bit; } kBits[] = {{1, 27}, {1, 12}, {1, 28}, {1, 31}, {0, 12}, {0, 25}};
   assert(offset >= 0 && offset < 1 << std::size(kBits));
   for (size_t i = 0; i < std::size(kBits); ++i) {
     uint32_t& bits = word.word[kBits[i].word];

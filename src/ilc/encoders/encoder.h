@@ -4,7 +4,8 @@
 
 #include "ilc/opcodes/op_tables.h"
 
-// The instruction words of the chips that issue groups. A new word is all zeros, and its fields are set by name:
+// The instruction words of the chips that issue groups. A new word is all zeros, and its fields are set by
+// name:
 //
 //   const Encoder encode(Generation::Marb);
 //   AluWord word;
@@ -38,8 +39,12 @@ enum FetchField : uint8_t {
 #undef FIELDS
 
 // The field so many behind another one.
-constexpr CFField operator+(CFField field, int n) { return static_cast<CFField>(static_cast<int>(field) + n); }
-constexpr AluField operator+(AluField field, int n) { return static_cast<AluField>(static_cast<int>(field) + n); }
+constexpr CFField operator+(CFField field, int n) {
+  return static_cast<CFField>(static_cast<int>(field) + n);
+}
+constexpr AluField operator+(AluField field, int n) {
+  return static_cast<AluField>(static_cast<int>(field) + n);
+}
 constexpr FetchField operator+(FetchField field, int n) {
   return static_cast<FetchField>(static_cast<int>(field) + n);
 }
@@ -87,8 +92,17 @@ enum MemoryOp : uint8_t {
   WriteTessFactor = 5
 };
 
-enum ExportType : uint8_t { ExportIndexed = 1, ExportAcknowledged = 2, ExportRead = 2 };  // Dovr reads memory so
-enum ExportPlace : uint8_t { ExportPixel, ExportPosition, ExportParameter, kExportPlaces };  // ... of other exports
+enum ExportType : uint8_t {
+  ExportIndexed = 1,
+  ExportAcknowledged = 2,
+  ExportRead = 2
+};  // Dovr reads memory so
+enum ExportPlace : uint8_t {
+  ExportPixel,
+  ExportPosition,
+  ExportParameter,
+  kExportPlaces
+};  // ... of other exports
 
 constexpr int kMemoryInst = 2;  // of fetches: an access to memory or a data share
 constexpr int32_t kPadding = 0x0DEADFEC;
@@ -140,7 +154,8 @@ class Encoder {
 
   int StreamOut(int stream, int buffer) const;
   int RingExport(int stream) const;
-  // The form of an operation that takes the group's previous result in place of a source, 0 when there is none.
+  // The form of an operation that takes the group's previous result in place of a source, 0 when there is
+  // none.
   int WithPreviousResult(Op op) const;
   // What stands for an opcode when the client asks for results as IEEE has them, by `flags`.
   int ReplaceIeeeOpcode(uint32_t flags, int opcode) const;
@@ -163,7 +178,9 @@ class Encoder {
   static const Places kAluPlaces[];
   static const Places kFetchPlaces[];
 
-  static constexpr uint32_t MaskOf(Place place) { return static_cast<uint32_t>((uint64_t{1} << place.width) - 1); }
+  static constexpr uint32_t MaskOf(Place place) {
+    return static_cast<uint32_t>((uint64_t{1} << place.width) - 1);
+  }
   void Put(uint32_t* words, const Places& places, int32_t value) const {
     const Place place = places.of[generation_];
     const uint32_t mask = MaskOf(place), bits = static_cast<uint32_t>(value);

@@ -36,12 +36,14 @@ int OffsetsInput(const IRInst* inst) {
 
 ClauseKind KindOf(const IRInst* inst) {
   if (inst->Is(InstNoSlot) || inst->Is(InstControl) || inst->Is(Attr::CFInst)) return ClauseKind::None;
-  if (inst->Is(Attr::UavLoad) && inst->cfg->chip->facts.generation == Generation::Dovr) return ClauseKind::None;
+  if (inst->Is(Attr::UavLoad) && inst->cfg->chip->facts.generation == Generation::Dovr)
+    return ClauseKind::None;
   if (inst->op() == IrDSLoad || inst->op() == IrDSStore) return ClauseKind::OwnMemory;
   if (inst->Is(Attr::Texture) || inst->Is(Attr::UavLoad) || inst->Is(Attr::RbufLoad))
     return ClauseKind::Fetch;
   const bool isConstant = inst->op() == IrCbLoad || inst->op() == IrImmedConstLoad;
-  if (isConstant && inst->cfg->compiler->OptFlagIsOn(GROUPFLAG_CONSTANTS_WITH_TEXTURES)) return ClauseKind::Fetch;
+  if (isConstant && inst->cfg->compiler->OptFlagIsOn(GROUPFLAG_CONSTANTS_WITH_TEXTURES))
+    return ClauseKind::Fetch;
   if (isConstant || inst->Is(Attr::VertexFetch) || inst->Is(Attr::FetchMemLoad))
     return inst->cfg->chip->facts.generation == Generation::Dovr ? ClauseKind::VertexFetch
                                                                  : ClauseKind::Fetch;
@@ -105,7 +107,8 @@ bool Clause::AddAlu(Group group) {
   words += setsMode;
   for (const IRInst* inst : group) {
     // On Marb the choice passes through the address register, when the clause ends.
-    const bool isMarb = cfg_->chip->facts.generation == Generation::Marb, chooses = inst->op() == IrSetCFIndex;
+    const bool isMarb = cfg_->chip->facts.generation == Generation::Marb,
+               chooses = inst->op() == IrSetCFIndex;
     words += isMarb && chooses;
     if (isMarb && choice_ && (chooses || inst->Is(Attr::MoveToAddress))) return false;
   }
@@ -157,7 +160,8 @@ int Clause::FindWindow(const Place& constant) const {
   return -1;
 }
 
-// The lines of a buffer stand in their order, whenever they came. So the windows depend on nothing but what is read.
+// The lines of a buffer stand in their order, whenever they came. So the windows depend on nothing but what
+// is read.
 bool Clause::AddConstant(const Place& constant) {
   if (FindWindow(constant) >= 0) return true;
   const ConstLine line = {constant.writer->GetParm(1), constant.number / kLineSize * kLineSize,
@@ -189,7 +193,8 @@ bool Clause::FindWindows() {
       window.size = 2 * kLineSize;
       continue;
     }
-    if (i + 1 == numLines_ || lines_[i + 1].isInLoop || lines_[i + 1].first != window.first + kLineSize) continue;
+    if (i + 1 == numLines_ || lines_[i + 1].isInLoop || lines_[i + 1].first != window.first + kLineSize)
+      continue;
     if (SharedByBuffers(cfg_, lines_[i + 1].buffer, window.buffer) != SharedMemory::Yes) continue;
     window.size = 2 * kLineSize;
     ++i;
@@ -293,8 +298,7 @@ void MarkClauses(CFG* cfg) {
       clause = Clause(cfg);
       if (before == KindOf(start) && before != ClauseKind::None) start.SetBeginsClause(true);
       for (Group again = start;; again = again.Next()) {
-        if (!clause.Add(again))
-          GiveUp(sc::SCERR_INTERNAL, "what must stand in one clause is too long");
+        if (!clause.Add(again)) GiveUp(sc::SCERR_INTERNAL, "what must stand in one clause is too long");
         if (again.first() == group.first()) break;
       }
     }

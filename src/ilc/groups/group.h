@@ -9,7 +9,8 @@ namespace ilc {
 //   before any of them writes. `InstGrouped` ties each to the next one of its group.
 // - `InstYield` on a member says that a clause begins with its group. A clause of another kind than the one
 //   before (ALU, fetches, memory) begins without it, too.
-// - `InstBoundToPrevious` on a group's first member says that it needs something from the groups before that a
+// - `InstBoundToPrevious` on a group's first member says that it needs something from the groups before that
+// a
 //   clause's end would lose (clause.h). Nothing may come between such groups.
 // - An ALU operation stands in the slots of the channels that it writes, or in t, where it has
 //   `InstTransSlot`. Instructions with `InstNoSlot` take none: literals, phis, declarations.

@@ -34,7 +34,8 @@ SlotNeed SlotNeedOf(const IRInst* inst) {
   if (ops.Flavor(op) == FlavorReduction || op == IrFREXP64 || op == IrMulFlt64 || op == IrMuladd64)
     return SlotNeed::All;
   const int flavor = ops.Flavor(op);
-  if (flavor == FlavorDouble || flavor == FlavorDoubleRoot || op == IrMbcnt64 || op == IrBcnt64) return SlotNeed::Pairs;
+  if (flavor == FlavorDouble || flavor == FlavorDoubleRoot || op == IrMbcnt64 || op == IrBcnt64)
+    return SlotNeed::Pairs;
   return inst->Is(Attr::Lds) ? SlotNeed::First : SlotNeed::Channels;
 }
 
@@ -389,7 +390,8 @@ FloatMode FloatModeOf(const IRInst* inst) {
     return inst->Is(Attr::DoubleMode) == inst->cfg->keepsDoubleDenormals ? FloatMode::Default
                                                                          : FloatMode::OtherDenormals;
   // What the program says of one instruction: nearest, up, down, to zero.
-  constexpr FloatMode kModes[] = {FloatMode::Any, FloatMode::Default, FloatMode::Up, FloatMode::Down, FloatMode::Zero};
+  constexpr FloatMode kModes[] = {FloatMode::Any, FloatMode::Default, FloatMode::Up, FloatMode::Down,
+                                  FloatMode::Zero};
   if (inst->rounding != 0 && inst->Is(Attr::FloatMode)) return kModes[inst->rounding];
   constexpr uint8_t kToZero = 4;
   if (inst->rounding == kToZero && inst->Is(Attr::DoubleMode)) return FloatMode::DoublesToZero;

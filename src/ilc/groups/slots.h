@@ -93,8 +93,8 @@ struct GroupLiterals {
 // What a group reads beside registers: false when that is more than the chip takes.
 bool CollectLiterals(const SlotTable& slots, GroupLiterals* literals);
 bool ConstantsFit(const SlotTable& slots);
-// A group either loads the address register or reads and writes arrays by it, and then has nothing to do with group
-// memory.
+// A group either loads the address register or reads and writes arrays by it, and then has nothing to do with
+// group memory.
 bool IndexingFits(const SlotTable& slots);
 // An order of sources for each slot, as instruction words number them. False: there is none. `orders` may be
 // null.
@@ -102,8 +102,8 @@ bool FindReadOrders(const SlotTable& slots, const PreviousResults& previous, int
 // What the group leaves for the next one of its clause.
 PreviousResults ResultsOf(const SlotTable& slots);
 
-// Some operations need another rounding than the clause has, or other denormals. The assembler changes them by an
-// instruction of its own, which takes a slot.
+// Some operations need another rounding than the clause has, or other denormals. The assembler changes them
+// by an instruction of its own, which takes a slot.
 enum class FloatMode : int8_t {
   Any = -1,
   Default,

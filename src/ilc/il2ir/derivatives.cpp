@@ -31,8 +31,9 @@ void Derivative(Translator& t, const Statement& statement) {
 void SumOfDerivatives(Translator& t, const Statement& statement) {
   const Value value = t.ReadPlain(statement, 0);
   const Value x = Derive(t, IrDsx, value, false), y = Derive(t, IrDsy, value, false);
-  t.WriteTo(statement.destinations[0], IrAddFloat,
-            [&](const Result& result) { t.emit.Emit(IrAddFloat, result, {x.Abs(), y.Abs()}); });
+  t.WriteTo(statement.destinations[0], IrAddFloat, [&](const Result& result) {
+    t.emit.Emit(IrAddFloat, result, {x.Abs(), y.Abs()});
+  });
 }
 
 // ---- inputs at other places ----

@@ -1,7 +1,7 @@
 // Geometry programs: the vertices that they read, and those that they make.
 //
-// The stage before leaves its outputs in a ring; the chip tells for each vertex of the primitive where it lies. A new
-// vertex is what the outputs hold when it is emitted.
+// The stage before leaves its outputs in a ring; the chip tells for each vertex of the primitive where it
+// lies. A new vertex is what the outputs hold when it is emitted.
 #include <algorithm>
 
 #include "ilc/il2ir/translator.h"
@@ -18,14 +18,15 @@ constexpr int32_t kVerticesOf[kPatches] = {1, 2, 3, 4, 6};
 
 // Where a vertex lies in the ring.
 Value PlaceOf(Translator& t, int32_t vertex) {
-  constexpr int8_t kRegisters[kMostVertices] = {0, 0, 0, 1, 1, 1}, kChannels[kMostVertices] = {0, 1, 3, 0, 1, 2};
+  constexpr int8_t kRegisters[kMostVertices] = {0, 0, 0, 1, 1, 1},
+                   kChannels[kMostVertices] = {0, 1, 3, 0, 1, 2};
   return Value(t.Register(RegPD, kRegisters[vertex]), ScalarSwizzle[kChannels[vertex]]);
 }
 
 }  // namespace
 
-// The chip tells only where a patch's first point lies. The others follow one another, or each in the next lane; behind
-// a wave's last one come those of the next wave then.
+// The chip tells only where a patch's first point lies. The others follow one another, or each in the next
+// lane; behind a wave's last one come those of the next wave then.
 Value Translator::PlaceInPatch(const Value& vertex) {
   constexpr int32_t kLaneBits = 6;
   const TessellationClient& client = cfg->tessellation.client;
@@ -41,7 +42,8 @@ Value Translator::PlaceInPatch(const Value& vertex) {
   const SCClientCompileState* state = cfg->compiler->clientState;
   const bool isOnChip =
       state && state->stageFlags & SCCLIENT_ONCHIP_GS && cfg->compiler->targetChip != sc::SCCHIP_VESSA;
-  if (isOnChip || !chip.UseNewIR()) return compute(IrAddInt, first, Multiply(point, compute(IrLshrInt, bytes, 2)));
+  if (isOnChip || !chip.UseNewIR())
+    return compute(IrAddInt, first, Multiply(point, compute(IrLshrInt, bytes, 2)));
   const Value place = compute(IrAddInt, first, point);
   const Value rest = compute(IrLshlInt, compute(IrAddInt, bytes, -4), kLaneBits - 2);
   // Both lie in the same wave when they differ in the lane at most.

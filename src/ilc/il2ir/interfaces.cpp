@@ -21,7 +21,8 @@ void DeclareInterface(Translator& t, const Statement& statement) {
 
 const std::vector<uint32_t>& Find(Translator& t, const Translator::Lists& lists, uint32_t number) {
   const auto found = lists.find(number);
-  if (found == lists.end()) t.Fail(sc::SCERR_BAD_PROGRAM, "an interface or its function table isn't declared");
+  if (found == lists.end())
+    t.Fail(sc::SCERR_BAD_PROGRAM, "an interface or its function table isn't declared");
   return found->second;
 }
 
@@ -51,7 +52,8 @@ void CallInterface(Translator& t, const Statement& statement) {
   t.flow.OpenSwitch(TableOf(t, object.Channel(0)));
   for (size_t i = 0; i < tables.size(); ++i) {
     const std::vector<uint32_t>& functions = Find(t, t.functionTables, tables[i]);
-    if (place >= functions.size()) t.Fail(sc::SCERR_BAD_PROGRAM, "a function table has no function for a call");
+    if (place >= functions.size())
+      t.Fail(sc::SCERR_BAD_PROGRAM, "a function table has no function for a call");
     if (!t.program.hasFunction(functions[place]))
       t.cfg->compiler->Error(sc::SCERR_UNDEFINED_LABEL, static_cast<int32_t>(functions[place]));
     const bool isLast = i + 1 == tables.size();

@@ -35,8 +35,8 @@ void ReadOther(Translator& t, const Statement& statement) {
   });
 }
 
-// The first source of the lane that the second one names. The third one serves lanes where the fourth isn't 0, and
-// those that name a lane which isn't there, unless the instruction counts on the whole wave.
+// The first source of the lane that the second one names. The third one serves lanes where the fourth isn't
+// 0, and those that name a lane which isn't there, unless the instruction counts on the whole wave.
 void ReceiveLane(Translator& t, const Statement& statement) {
   if (!t.declaresWaveSize) t.cfg->compiler->Error(sc::SCERR_WAVE_SIZE);
   const Value sources[] = {t.Read(statement, 0), t.Read(statement, 1).Channel(0), t.Read(statement, 2),

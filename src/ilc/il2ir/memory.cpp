@@ -173,7 +173,8 @@ void AccessVector(Translator& t, const Statement& statement) {
 void DeclareOwnMemory(Translator& t, const Statement& statement) {
   constexpr int32_t kDwordBytes = 4;
   ComputeInfo& compute = t.cfg->compute;
-  if (!t.ldsAreas.empty()) t.Fail(sc::SCERR_BAD_PROGRAM, "work-items have no memory besides that of the group");
+  if (!t.ldsAreas.empty())
+    t.Fail(sc::SCERR_BAD_PROGRAM, "work-items have no memory besides that of the group");
   compute.ldsBytesPerThread = kDwordBytes * static_cast<int32_t>(statement.control());
 }
 
@@ -385,7 +386,8 @@ Uav::Uav(Translator& t, const Statement& statement) : number(static_cast<int32_t
   if (HasUavs(t)) return;
   const bool isPlain = statement.opcode == il_uav_raw_load || statement.opcode == il_uav_raw_store ||
                        statement.opcode == il_uav_struct_load || statement.opcode == il_uav_struct_store;
-  if (!isPlain || isIndexed || uavs[static_cast<uint32_t>(number)].kind == uav_info::Typed) t.Unsupported(statement);
+  if (!isPlain || isIndexed || uavs[static_cast<uint32_t>(number)].kind == uav_info::Typed)
+    t.Unsupported(statement);
   memory = CommonMemoryOf(t);
 }
 

@@ -241,9 +241,10 @@ VRegInfo* Translator::SharedRegister(const Index& index) {
 }
 
 Value Translator::LocateConstant(const Source& source) {
-  constexpr int32_t kMost = 32;        // of booleans and of integers
-  constexpr int kPlacesIntegers = 4;   // an option: wherever there is room
-  constexpr auto kTooManyBooleans = static_cast<sc::ErrorCode>(7), kTooManyIntegers = static_cast<sc::ErrorCode>(9);
+  constexpr int32_t kMost = 32;       // of booleans and of integers
+  constexpr int kPlacesIntegers = 4;  // an option: wherever there is room
+  constexpr auto kTooManyBooleans = static_cast<sc::ErrorCode>(7),
+                 kTooManyIntegers = static_cast<sc::ErrorCode>(9);
   Value value;
   const bool isIndexed = source.index.base != Index::Base::None;
   if (isIndexed && source.file != RegisterFile::FloatConst)
@@ -262,8 +263,7 @@ Value Translator::LocateConstant(const Source& source) {
   }
   const bool isPlaced = cfg->compiler->OptFlagIsOn(kPlacesIntegers) &&
                         (cfg->buffers.integerRegisters >= 0 || !cfg->chip->UseNewIR());
-  if (!isFloat && source.number() >= kMost && !isPlaced)
-    cfg->compiler->Error(kTooManyIntegers);
+  if (!isFloat && source.number() >= kMost && !isPlaced) cfg->compiler->Error(kTooManyIntegers);
   if (!isFloat && cfg->buffers.integerRegisters < 0) return Value(Register(RegI, source.number()));
   if (!isFloat) return LoadConstant(cfg->buffers.integerRegisters, source.number());
   if (cfg->buffers.constantRegisters < 0)
@@ -322,7 +322,8 @@ Value Translator::NumberAt(const Index& index, int32_t offset, int32_t limit) {
   };
   int32_t& size = cfg->scratchSizes[static_cast<uint32_t>(numbers)];
   Block* block = std::exchange(emit.block, cfg->entry);
-  for (; size < limit; ++size) access(emit.Make(IrScratchStore, Result(array.reg, ScalarMask[0]), {Value(size), size}));
+  for (; size < limit; ++size)
+    access(emit.Make(IrScratchStore, Result(array.reg, ScalarMask[0]), {Value(size), size}));
   emit.block = block;
   VRegInfo* number = emit.Temp();
   access(emit.Make(IrScratchLoad, Result(number, ScalarMask[0]), {array, element.Channel(0)}));
@@ -569,7 +570,8 @@ void Translator::EndStore(const Store& store) {
   if (value.reg != reg) emit.Emit(IrMovFloat, Result(reg, store.mask), {value});
   if (constantChannels != 0) emit.Emit(IrMovFloat, Result(reg, MaskOf(constantChannels)), {numbers});
   if (destination.file == RegisterFile::Shared) {
-    IRInst* store = emit.Make(IrMovFloat, Result(SharedRegister(destination.index), MaskOf(channels)), {Value(reg)});
+    IRInst* store =
+        emit.Make(IrMovFloat, Result(SharedRegister(destination.index), MaskOf(channels)), {Value(reg)});
     store->Mark(InstRoot);
     return emit.Append(store);
   }

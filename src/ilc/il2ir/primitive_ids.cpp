@@ -1,6 +1,6 @@
-// The numbers of primitives. Mostly the chip tells them, but not always to the program that wants them. Then programs
-// pass them on: the patches of a group have a place for theirs in its memory, and a geometry program finds it among the
-// outputs of the domain program before it.
+// The numbers of primitives. Mostly the chip tells them, but not always to the program that wants them. Then
+// programs pass them on: the patches of a group have a place for theirs in its memory, and a geometry program
+// finds it among the outputs of the domain program before it.
 #include <algorithm>
 
 #include "ilc/il2ir/translator.h"
@@ -69,8 +69,8 @@ void Translator::PassOnVertexIds() {
   flow.Barrier(emit.Make(IrFetchShaderCall, nullptr, {Value(ids)}));
 }
 
-// So that patches follow each other, the chip counts vertices and leaves it to the program to look into the buffer of
-// indices.
+// So that patches follow each other, the chip counts vertices and leaves it to the program to look into the
+// buffer of indices.
 void Translator::TakeIdFromIndices(VRegInfo* ids) {
   const auto indices = static_cast<int32_t>(chip.client->indexBufferFetchConstId);
   if (indices < 0) return;
@@ -105,8 +105,8 @@ void Translator::PassOnHullIds() {
 
 // ---- among outputs ----
 
-// Pixels may want to know it where the rasterizer doesn't tell them, and geometry programs behind a domain program
-// where the chip doesn't.
+// Pixels may want to know it where the rasterizer doesn't tell them, and geometry programs behind a domain
+// program where the chip doesn't.
 void Translator::HandOnPrimitiveId() {
   constexpr uint32_t kPassesPrimitiveIds = 1 << 0;  // of the client's stage flags
   constexpr uint32_t kExportStage = 2;
@@ -114,7 +114,8 @@ void Translator::HandOnPrimitiveId() {
   const bool isDomain = cfg->shaderType == ShaderType::Domain;
   const SCClientCompileState* client = cfg->compiler->clientState;
   const uint32_t mode = client ? 0 : isDomain ? chip.client->dsExportMode : chip.client->vsExportMode;
-  const bool isForGeometry = isDomain && (client ? client->hwShaderStage == kExportStage : mode == kToGeometry);
+  const bool isForGeometry =
+      isDomain && (client ? client->hwShaderStage == kExportStage : mode == kToGeometry);
   const bool isForPixels = client ? client->stageFlags & kPassesPrimitiveIds : mode == kWithId;
   if (!isForPixels && !(isForGeometry && cfg->compiler->OptFlagIsOn(kDomainsDo))) return;
   int32_t number = 0;

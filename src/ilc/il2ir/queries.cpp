@@ -74,8 +74,8 @@ void GetSizes(Translator& t, const Statement& statement) {
   const int32_t type = asked.textureType;
   if (type == kBufferTexture) t.Unsupported(statement);
   const Value sizes(t.emit.Temp());
-  t.emit.Append(MakeQuery(t, statement, asked, IrGetResourceEXT, sizes.reg,
-                          {t.ReadPlain(statement, 0).Channel(0)}));
+  t.emit.Append(
+      MakeQuery(t, statement, asked, IrGetResourceEXT, sizes.reg, {t.ReadPlain(statement, 0).Channel(0)}));
   // What the texture lacks is 0.
   constexpr int32_t k1d = 1, k2d = 2, k2dMultisampled = 5;
   const int lacking = type == k1d ? 1 : type == k2d || type == k2dMultisampled || type == k1dArray ? 2 : 4;
@@ -106,8 +106,7 @@ void GetCount(Translator& t, const Statement& statement) {
   if (asked.isRaw && !t.chip.UseNewIR()) {
     count = t.emit.Emit(IrLshlInt, {count, 2});  // older chips count dwords
   } else if (!asked.isRaw && t.chip.facts.numRecordsInBytes) {
-    const Value size =
-        asked.stride != 0 ? Value(4 * asked.stride) : GetField(t, statement, asked, 1, 16, 14);
+    const Value size = asked.stride != 0 ? Value(4 * asked.stride) : GetField(t, statement, asked, 1, 16, 14);
     count = t.emit.Compute(IrDivU32, {count, size});
   }
   t.Move(statement.destinations[0], count.Channel(0));

@@ -1,7 +1,7 @@
 // Buffers and textures that a program only reads.
-#include <algorithm>
-
 #include "ilc/il2ir/resources.h"
+
+#include <algorithm>
 
 namespace ilc::il2ir {
 
@@ -12,7 +12,8 @@ Access::Access(Translator& t, const Statement& statement)
       isIndexed(statement.isExtended()),
       info(std::as_const(t.cfg->resources)[static_cast<uint32_t>(number)]) {
   // The next one that is declared tells for those that an index finds.
-  for (auto i = static_cast<uint32_t>(number); isIndexed && !info.declared && i < t.cfg->resources.size(); ++i)
+  for (auto i = static_cast<uint32_t>(number); isIndexed && !info.declared && i < t.cfg->resources.size();
+       ++i)
     info = std::as_const(t.cfg->resources)[i];
   if (isIndexed && statement.resource) info.textureType = static_cast<int32_t>(*statement.resource);
   info.declared |= statement.isIndirect();
@@ -21,7 +22,8 @@ Access::Access(Translator& t, const Statement& statement)
 
 Value IndexOf(Translator& t, const Statement& statement, size_t i) {
   const Value index = t.ReadPlain(statement, i);
-  return statement.isIndirect() && t.chip.UseNewIR() ? index.Swizzled({{0, 1, kAny, kAny}}) : index.Channel(0);
+  return statement.isIndirect() && t.chip.UseNewIR() ? index.Swizzled({{0, 1, kAny, kAny}})
+                                                     : index.Channel(0);
 }
 
 void KeepStatus(Translator& t, const Result& result) {
@@ -40,9 +42,8 @@ void Load(Translator& t, const Statement& statement, const Access& access, Op op
   t.WriteTo(statement.destinations[0], op, [&](const Result& result) {
     // An index of the sampler may follow that of the resource.
     const size_t index = statement.sources.size() - static_cast<size_t>(statement.extensionSources());
-    IRInst* load = access.isIndexed
-                       ? t.emit.Make(op, result, {place, IndexOf(t, statement, index)})
-                       : t.emit.Make(op, result, {place});
+    IRInst* load = access.isIndexed ? t.emit.Make(op, result, {place, IndexOf(t, statement, index)})
+                                    : t.emit.Make(op, result, {place});
     FetchPayload& fetch = load->Data<FetchPayload>();
     fetch = how;
     fetch.resource = access.number;
@@ -152,12 +153,8 @@ void GetStatus(Translator& t, const Statement& statement) {
 }
 
 constexpr Handler kRows[] = {
-    {il_load, LoadElement},
-    {il_load_fptr, LoadElement},
-    {il_texldms, LoadElement},
-    {il_srv_raw_load, LoadRaw},
-    {il_srv_struct_load, LoadRaw},
-    {il_sample_return_code, GetStatus},
+    {il_load, LoadElement},     {il_load_fptr, LoadElement},   {il_texldms, LoadElement},
+    {il_srv_raw_load, LoadRaw}, {il_srv_struct_load, LoadRaw}, {il_sample_return_code, GetStatus},
 };
 
 }  // namespace

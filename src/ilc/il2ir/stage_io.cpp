@@ -1,7 +1,7 @@
 // What a program of the graphics pipeline gets from the stage before it, and hands to the next one.
 //
-// Inputs are loaded in the program's entry. An output is a temporary; when the program has been read, exports in its
-// exit hand on what is there then.
+// Inputs are loaded in the program's entry. An output is a temporary; when the program has been read, exports
+// in its exit hand on what is there then.
 #include <algorithm>
 #include <cstring>
 
@@ -71,12 +71,11 @@ const FileRow* Find(const FileRow (&rows)[N], RegisterFile file) {
 
 // The program's usages in the IR's numbers.
 constexpr ImportUsage kUsages[] = {
-    UsagePosition,     UsagePointSize,    UsageColour,      UsageBackColour,    UsageFog,
-    UsageCoverage,     UsageGeneric,      UsageClipDistance, UsageCullDistance, UsagePrimitiveId,
-    UsageGeneric,      UsageGeneric,      UsageIsFrontFace, UsageGeneric,       UsageGeneric,
-    UsageGeneric,      UsageGeneric,      UsageRenderTarget, UsageViewport,     UsageGeneric,
-    UsageSampleIndex,  UsageGeneric,      UsageGeneric,     UsageGeneric,       UsageGeneric,
-    UsageStreamId};
+    UsagePosition,    UsagePointSize,    UsageColour,       UsageBackColour,  UsageFog,     UsageCoverage,
+    UsageGeneric,     UsageClipDistance, UsageCullDistance, UsagePrimitiveId, UsageGeneric, UsageGeneric,
+    UsageIsFrontFace, UsageGeneric,      UsageGeneric,      UsageGeneric,     UsageGeneric, UsageRenderTarget,
+    UsageViewport,    UsageGeneric,      UsageSampleIndex,  UsageGeneric,     UsageGeneric, UsageGeneric,
+    UsageGeneric,     UsageStreamId};
 constexpr uint32_t kVertexId = 10, kInstanceId = 11;  // among the program's usages
 ImportUsage UsageOf(uint32_t usage) { return usage < std::size(kUsages) ? kUsages[usage] : UsageGeneric; }
 
@@ -135,7 +134,8 @@ Value Translator::ReadInput(const Source& source) {
   if (const auto id = vertexIds_.find(source.number()); isFromVertex && id != vertexIds_.end())
     return emit.Emit(IrMovFloat, {Value(Register(RegPhysical), ScalarSwizzle[id->second])});
   if (type == RegPRIM) return PrimitiveId();
-  if (type != RegV && InfoOf(type).kind != RegKind::Interpolator) return Value(Register(type, source.number()));
+  if (type != RegV && InfoOf(type).kind != RegKind::Interpolator)
+    return Value(Register(type, source.number()));
   if (pixelStreams != 0 && type == RegPIVO) return ReadInputOfStream(source.number());
   IRInst* load = FindInput(type, source.number());
   if (type != RegV)
@@ -225,7 +225,8 @@ Value Translator::ChooseInput(const Source& source, RegType type, const TakeInpu
   int32_t limit = 0;
   for (const auto& [place, load] : inputs_)
     if (place.first == type) limit = std::max(limit, place.second + 1);
-  const Value index = NumberAt(source.index, source.number() + static_cast<int32_t>(source.index.offset), limit);
+  const Value index =
+      NumberAt(source.index, source.number() + static_cast<int32_t>(source.index.offset), limit);
   Value chosen(0);
   for (const auto& [place, load] : inputs_) {
     if (place.first != type) continue;
@@ -260,7 +261,14 @@ void DeclareInput(Translator& t, const Statement& statement) {
   if (t.cfg->shaderType == ShaderType::Geometry && usage == kInstanceId)
     t.DeclareVertexId(input.number(), 31 - __builtin_clz(channels | 1));
   if (!IsPixel(t)) return;
-  enum : uint32_t { Constant = 1, Centroid = 3, NoPerspective, NoPerspectiveCentroid, Sample, NoPerspectiveSample };
+  enum : uint32_t {
+    Constant = 1,
+    Centroid = 3,
+    NoPerspective,
+    NoPerspectiveCentroid,
+    Sample,
+    NoPerspectiveSample
+  };
   const uint32_t mode = statement.field(21, 3);
   const FileRow* row = Find(kInputs, input.file);
   if (!row) t.Fail(sc::SCERR_BAD_PROGRAM, "there is no such input");
@@ -369,7 +377,8 @@ VRegInfo* Translator::WriteOutput(const Destination& destination) {
     Fail(sc::SCERR_BAD_PROGRAM, "a program of this kind can't write such a register");
   if (row->type == RegEC && destination.number() >= kColourTargets)
     Fail(sc::SCERR_BAD_PROGRAM, "there are only eight colour targets");
-  const auto special = row->type == RegPIVO ? specialOutputs_.find(destination.number()) : specialOutputs_.end();
+  const auto special =
+      row->type == RegPIVO ? specialOutputs_.find(destination.number()) : specialOutputs_.end();
   Output& output = special != specialOutputs_.end() ? FindOutput(special->second, 0)
                                                     : FindOutput(row->type, destination.number());
   for (int c = 0; c < 4; ++c) {
@@ -389,8 +398,8 @@ void Translator::StoreInOneOutput(const Destination& destination, const Value& v
   int32_t limit = 0;
   for (const Output& output : outputs_)
     if (output.type == row->type) limit = std::max(limit, output.number + 1);
-  const Value index =
-      NumberAt(destination.index, destination.number() + static_cast<int32_t>(destination.index.offset), limit);
+  const Value index = NumberAt(destination.index,
+                               destination.number() + static_cast<int32_t>(destination.index.offset), limit);
   for (Output& output : outputs_) {
     if (output.type != row->type) continue;
     const Value isOther = emit.Emit(IrXorInt, {index.Channel(0), output.number}).Channel(0);

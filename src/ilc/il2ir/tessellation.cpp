@@ -382,9 +382,9 @@ void Translator::LayOutPatches() {
       set(PatchArea::PrimitiveId, LoadFromGroup(place, 0, 0, emit.Temp()).Channel(0));
     }
     if (isRead(PatchArea::IsOutside))
-      set(PatchArea::IsOutside, chip.UseNewIR()
-                                    ? Value(Register(RegPD, 2)).Channel(2)
-                                    : emit.Emit(IrAndInt, {Value(Register(RegPD)).Channel(2), INT32_MIN}).Channel(0));
+      set(PatchArea::IsOutside,
+          chip.UseNewIR() ? Value(Register(RegPD, 2)).Channel(2)
+                          : emit.Emit(IrAndInt, {Value(Register(RegPD)).Channel(2), INT32_MIN}).Channel(0));
     emit.block = nullptr;
     return;
   }
@@ -412,7 +412,8 @@ void Translator::LayOutPatches() {
   const int32_t begin = client.memory == PatchMemory::Group ? 0 : 4;
   Value factors = add(Multiply(patch, 4 * kFactors[tessellation.domain]), begin), stride(4);
   if (!chip.UseNewIR()) {
-    // The buffer is that of many groups. Of small patches it has the first factors of all, then the second ones.
+    // The buffer is that of many groups. Of small patches it has the first factors of all, then the second
+    // ones.
     constexpr int32_t kFewThreads = 3;
     if (tessellation.threads <= kFewThreads) {
       factors = add(Multiply(patch, 4), begin);

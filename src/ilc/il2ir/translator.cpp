@@ -65,7 +65,8 @@ void Translator::RunBehind(const Translator& first, const PairInfo& info) {
 void Translator::FinishProgram() {
   if (cfg->shaderType != ShaderType::Compute) FinishOutputs();
   // Then their buffer is like any other.
-  if (!readsConstantRegisters && !(first_ && first_->readsConstantRegisters)) cfg->buffers.constantRegisters = -1;
+  if (!readsConstantRegisters && !(first_ && first_->readsConstantRegisters))
+    cfg->buffers.constantRegisters = -1;
   // The older chips know no elements: see AddressOf.
   if (!chip.UseNewIR())
     for (uint32_t i = 0; i < cfg->uavs.size(); ++i)

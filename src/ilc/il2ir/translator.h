@@ -142,8 +142,8 @@ class Translator {
   std::unordered_map<int32_t, std::array<uint32_t, 4>> literals;
   std::vector<SharedArea> ldsAreas, gdsAreas;
   using Lists = std::unordered_map<uint32_t, std::vector<uint32_t>>;
-  Lists functionTables;  // numbers of functions
-  Lists interfaces;      // numbers of function tables
+  Lists functionTables;                           // numbers of functions
+  Lists interfaces;                               // numbers of function tables
   std::unordered_map<uint32_t, bool> semaphores;  // whether they are signed
   bool declaresWaveSize = false;
   bool readsConstantRegisters = false;  // those with floats
@@ -179,7 +179,8 @@ class Translator {
   VRegInfo* SharedRegister(const kivil::Index& index);
   Value LocateElement(const Source& source);
   Value IndexValue(const kivil::Index& index, int32_t offset);
-  Value NumberAt(const kivil::Index& index, int32_t offset, int32_t limit);  // for comparisons with all below `limit`
+  Value NumberAt(const kivil::Index& index, int32_t offset,
+                 int32_t limit);  // for comparisons with all below `limit`
   void Modify(Value& value, const Source& source, kivil::Opcode opcode, size_t place);
   void ReplaceConstantSelects(Value& value, const Source& source);
   void DivideByComponent(Value& value, int component);

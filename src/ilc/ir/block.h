@@ -108,7 +108,7 @@ struct Block : sc::DListNode {
     int32_t function;  // of InlineFuncEnd
   };
   bool switchesDenormals = false;  // see sched/denormals.h
-  int32_t ifDepth = 0;  // of Break and Continue: ifs between them and the loop
+  int32_t ifDepth = 0;             // of Break and Continue: ifs between them and the loop
 
   int32_t loopDepth = 0;
   uint32_t frequency = 0;    // a class: 4, 2 more for each loop around it, 1 less for each if, up to 24

@@ -53,12 +53,12 @@ struct ComputeInfo {
 struct ClientBuffers {
   int32_t constantRegisters = -1;
   int32_t integerRegisters = -1;  // where the chip has none
-  int32_t groupInfo = -1;  // in its first elements the numbers of groups, and then the groups' size
-  int32_t sampleInfo = -1;    // how many samples resources have, and where their places begin ...
-  int32_t samplePlaces = -1;  // ... in this one
-  int32_t functions = -1;     // which functions the objects behind interfaces have
-  int32_t functionsOffset = 0;  // where that begins, in bytes
-  int32_t objects = -1;         // what these objects hold
+  int32_t groupInfo = -1;         // in its first elements the numbers of groups, and then the groups' size
+  int32_t sampleInfo = -1;        // how many samples resources have, and where their places begin ...
+  int32_t samplePlaces = -1;      // ... in this one
+  int32_t functions = -1;         // which functions the objects behind interfaces have
+  int32_t functionsOffset = 0;    // where that begins, in bytes
+  int32_t objects = -1;           // what these objects hold
   int32_t objectsOffset = 0;
 };
 
@@ -231,8 +231,8 @@ class CFG {
   int32_t FindInputUsage(const InputUsage& usage);
   int32_t tempDefault[4] =
       {};  // what temporaries hold that nobody wrote: 0 anything, 1 the value 0, 2 the value 1
-  sc::Vector<int32_t> scratchSizes;  // of the arrays in scratch memory, in elements of four channels
-  int32_t arrayRegisters = 0;        // that hold arrays
+  sc::Vector<int32_t> scratchSizes;   // of the arrays in scratch memory, in elements of four channels
+  int32_t arrayRegisters = 0;         // that hold arrays
   bool keepsDoubleDenormals = false;  // unless a block switches: see sched/denormals.h
 
   int32_t currentLine = -1;  // new instructions get it

@@ -3,12 +3,14 @@
 
 namespace ilc {
 
-// Ends one attempt to compile a program. Another, in another mode, may succeed, so the client learns the reason only
-// when none did.
+// Ends one attempt to compile a program. Another, in another mode, may succeed, so the client learns the
+// reason only when none did.
 struct AttemptError : sc::CompileError {
   const char* reason;
 };
-[[noreturn]] inline void GiveUp(sc::ErrorCode code, const char* reason) { throw AttemptError{{code, -1}, reason}; }
+[[noreturn]] inline void GiveUp(sc::ErrorCode code, const char* reason) {
+  throw AttemptError{{code, -1}, reason};
+}
 
 // The arrays that lie in registers leave too few to the values.
 constexpr auto kArraysTakeRegisters = static_cast<sc::ErrorCode>(34);

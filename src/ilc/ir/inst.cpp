@@ -70,10 +70,9 @@ IRInst* NewIRInst(Op op, CFG* cfg) {
   auto* inst = new (cfg->arena->Malloc(sizeof(IRInst))) IRInst(&info, cfg, cfg->numInsts++);
   const OpShape& shape = info.shape;
   inst->writesRegister = shape.flags & OpShape::Value;
-  inst->marks = (shape.flags & OpShape::Root ? InstRoot : 0u) |
-                (shape.flags & OpShape::Control ? InstControl : 0u) |
-                (shape.flags & OpShape::Pseudo ? InstNoSlot : 0u) |
-                (shape.flags & OpShape::Export ? InstExport : 0u);
+  inst->marks =
+      (shape.flags & OpShape::Root ? InstRoot : 0u) | (shape.flags & OpShape::Control ? InstControl : 0u) |
+      (shape.flags & OpShape::Pseudo ? InstNoSlot : 0u) | (shape.flags & OpShape::Export ? InstExport : 0u);
   if (op == IrExport || op == IrExportFloat) inst->mask = kWriteNone;
   inst->NewPayload();
   inst->Reserve(shape.inputs + 1);

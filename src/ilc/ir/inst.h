@@ -69,8 +69,8 @@ enum InstMark : uint32_t {
   InstPartialWrite = 1u << 8,  // the last input is the value whose channels it keeps
   InstYield = 1u << 10,        // a clause begins here
   InstTransSlot = 1u << 11,    // stands in the fifth slot
-  InstInvariant = 1u << 13,   // must compute the same in all shaders
-  InstNoSlot = 1u << 15,      // no machine operation
+  InstInvariant = 1u << 13,    // must compute the same in all shaders
+  InstNoSlot = 1u << 15,       // no machine operation
   InstBoundToPrevious = 1u << 30,
   InstCoalescingCopy = 1u << 31
 };
@@ -219,8 +219,8 @@ IRInst* NewIRInst(Op op, CFG* cfg);
 // With an id of its own. It reads what the original reads, and nobody reads it.
 IRInst* Clone(const IRInst* inst);
 
-// Where the operation looks in the swizzle of input i when it computes this channel. Operations of the scalar slot
-// read fixed positions, whatever they write.
+// Where the operation looks in the swizzle of input i when it computes this channel. Operations of the scalar
+// slot read fixed positions, whatever they write.
 int PositionFor(const IRInst* inst, int i, int channel);
 
 // An instruction on registers. A source that is null can be set afterwards.

@@ -60,9 +60,9 @@ struct InterfacePayload {
   int32_t number = 0;
   int32_t slot = -1;  // of an output, for the stage behind this one; -1: that can't read it
   int32_t stream = 0;
-  bool indexed = false;  // the export's number comes from an index
+  bool indexed = false;   // the export's number comes from an index
   bool isFiller = false;  // the program writes nothing, but pixels can't end without an export
-  bool half = false;     // it has 16 bits in each channel
+  bool half = false;      // it has 16 bits in each channel
   // Inputs or outputs n and n + 1 lie in one place. In a high half lies the second.
   bool paired = false;
   bool highHalf = false;

@@ -130,7 +130,9 @@ class FlatThreadInfo {
 
   // The reciprocal is corrected by what it errs, and then the quotient by one at most.
   IRInst* Divide(Part a, Part b) {
-    const auto compute = [this](Op op, std::initializer_list<Part> parts) { return write_.Compute(op, 0, parts); };
+    const auto compute = [this](Op op, std::initializer_list<Part> parts) {
+      return write_.Compute(op, 0, parts);
+    };
     const auto choose = [&](IRInst* test, IRInst* ifZero, IRInst* other) {
       return compute(IrCndEInt, {{test}, {ifZero}, {other}});
     };
@@ -139,7 +141,8 @@ class FlatThreadInfo {
     IRInst* high = compute(IrMulHiUInt, {{reciprocal}, b});
     low = choose(high, compute(IrSubInt, {{nullptr, 0, 0}, {low}}), low);
     IRInst* error = compute(IrMulHiUInt, {{low}, {reciprocal}});
-    reciprocal = choose(high, compute(IrAddInt, {{reciprocal}, {error}}), compute(IrSubInt, {{reciprocal}, {error}}));
+    reciprocal =
+        choose(high, compute(IrAddInt, {{reciprocal}, {error}}), compute(IrSubInt, {{reciprocal}, {error}}));
     IRInst* quotient = compute(IrMulHiUInt, {{reciprocal}, a});
     IRInst* product = compute(IrMulLowUInt, {{quotient}, b});
     IRInst* isEnough = compute(IrSetGEUint, {a, {product}});

@@ -9,7 +9,8 @@ namespace ilc {
 // memory. There is one object for each type, number and sub-index. It knows who defines and who reads it
 // until the graph is in SSA form.
 //
-// What sets the kinds apart (RegKind) is where the value comes from when nobody wrote it: see register_kinds.cpp.
+// What sets the kinds apart (RegKind) is where the value comes from when nobody wrote it: see
+// register_kinds.cpp.
 class VRegInfo {
  public:
   const RegType type;

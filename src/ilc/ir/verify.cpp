@@ -41,8 +41,8 @@ class Verifier {
     faults_ += '\n';
   }
 
-  void CheckEdges(const Block* block, const sc::Vector<Block*>& ends, int (Block::*placeOf)(const Block*) const,
-                  const char* arrow) {
+  void CheckEdges(const Block* block, const sc::Vector<Block*>& ends,
+                  int (Block::*placeOf)(const Block*) const, const char* arrow) {
     for (const Block* end : ends) {
       if (!isPlaced_[end->id])
         Say(block, arrow, end, ": stands nowhere");

@@ -1,4 +1,5 @@
-// What "def" and "defb" say of constant registers, and what the client does. It also knows which resources it bound.
+// What "def" and "defb" say of constant registers, and what the client does. It also knows which resources it
+// bound.
 #pragma once
 #include <algorithm>
 #include <array>

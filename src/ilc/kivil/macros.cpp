@@ -254,8 +254,9 @@ class MacroExpander {
 
   void copyCall(const Statement& call, const Macro* macro, const Scope* scope, int depth) {
     const auto function = functions_.find(call.values[0]);
-    const bool staysCall = !copiesFunctions_ || function == functions_.end() || function->second.returnsWithin ||
-                           function->second.end == 0 || function->second.isOpen;
+    const bool staysCall = !copiesFunctions_ || function == functions_.end() ||
+                           function->second.returnsWithin || function->second.end == 0 ||
+                           function->second.isOpen;
     if (staysCall) return copyWords(call, 0, call.tokenCount, macro, scope);
     if (steps_ > reader_.size() + kMaxStepsOfFunctions) throw TooLong();
     function->second.isOpen = true;

@@ -19,8 +19,8 @@ struct MacroExpansion {
   std::vector<uint32_t> tokens;
 };
 
-// Calls to functions become their statements as well, where a function returns only at its end, unless that makes the
-// program far too long.
+// Calls to functions become their statements as well, where a function returns only at its end, unless that
+// makes the program far too long.
 MacroExpansion expandMacros(const uint32_t* tokens, size_t count);
 
 }  // namespace ilc::kivil

@@ -210,7 +210,8 @@ std::optional<uint64_t> sizeWithoutCalls(const Outline& outline, uint32_t maxDep
   std::vector<Routine> routines(1 + outline.functions.size());  // the program, then the functions
   const auto routineAt = [&](uint32_t node) {
     const auto& functions = outline.functions;
-    return static_cast<size_t>(std::upper_bound(functions.begin(), functions.end(), node) - functions.begin());
+    return static_cast<size_t>(std::upper_bound(functions.begin(), functions.end(), node) -
+                               functions.begin());
   };
   routines[0].size = outline.mainEnd;
   for (size_t i = 0; i < outline.functions.size(); ++i)

@@ -36,17 +36,17 @@ struct Outline {
     uint32_t node;
     uint32_t label;
   };
-  std::vector<Call> calls;  // in their order
-  bool hasFunctionBodies = false;                     // some function is called through a table
-  int32_t freeTemp = 0;                               // above all temporaries that the program names
+  std::vector<Call> calls;         // in their order
+  bool hasFunctionBodies = false;  // some function is called through a table
+  int32_t freeTemp = 0;            // above all temporaries that the program names
   Constants constants;
 };
 
 // Throws a ProgramFault when the statements from `position` on are no program.
 Outline outline(TokenReader& tokens, size_t position);
 
-// How many statements the program has when those of the functions stand in the place of all calls. Nothing: there is no
-// end to them, or calls are nested deeper than `maxDepth`.
+// How many statements the program has when those of the functions stand in the place of all calls. Nothing:
+// there is no end to them, or calls are nested deeper than `maxDepth`.
 std::optional<uint64_t> sizeWithoutCalls(const Outline& outline, uint32_t maxDepth);
 
 }  // namespace ilc::kivil

@@ -30,7 +30,8 @@ ProgramReader::ProgramReader(const uint32_t* tokens, size_t count, const Options
       outline_(outline(tokens_, program_ + 2)),
       maxSteps_(outline_.nodes.size() + kMaxRepeatedSteps) {
   const std::optional<uint64_t> size = sizeWithoutCalls(outline_, kMaxCallDepth);
-  const uint64_t limit = outline_.nodes.size() + (options.mayBeLong ? kMaxRepeatedSteps / 2 : kMaxSizeWithoutCalls);
+  const uint64_t limit =
+      outline_.nodes.size() + (options.mayBeLong ? kMaxRepeatedSteps / 2 : kMaxSizeWithoutCalls);
   options_.keepCalls |= outline_.hasFunctionBodies || !size || *size > limit;
   push(Frame::Main, 0, outline_.mainEnd, 0);
 }

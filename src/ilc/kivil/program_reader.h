@@ -1,6 +1,7 @@
 // Hands out a program's statements for translation, with simpler control flow than the stream has:
 //
-//   - In place of a call stand the function's statements, unless calls are kept, as they are where the program
+//   - In place of a call stand the function's statements, unless calls are kept, as they are where the
+//   program
 //     would be far too long without them. A function from whose inner statements "ret_dyn" returns ends with
 //     "endfunc"; the values of both hold the same number, and that of the return the loops that it leaves.
 //   - Conditional breaks, continues, returns and calls are an if with the jump in it.

@@ -163,8 +163,8 @@ struct OpcodeInfo {
 // By name, IrNone when there is none.
 Op OpByName(const char* name);
 
-// Of a fetch whose last inputs are added to the numbers of its resource and its sampler: the one for numbers that are
-// known. IrNone: there is none.
+// Of a fetch whose last inputs are added to the numbers of its resource and its sampler: the one for numbers
+// that are known. IrNone: there is none.
 Op GetOpFromExtOp(Op op);
 
 // Comparisons, in the order of their numbers: floats, two for integers of any sort, integers, unsigned ones.

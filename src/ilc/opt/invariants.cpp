@@ -52,7 +52,8 @@ class Marker {
   }
 
   void NeedInputs(IRInst* inst) {
-    inst->precise |= inst->Is(Attr::Alu) && !inst->Is(Attr::Move) && !cfg_->ops().GetINSTFlag(inst->op(), InstInt);
+    inst->precise |=
+        inst->Is(Attr::Alu) && !inst->Is(Attr::Move) && !cfg_->ops().GetINSTFlag(inst->op(), InstInt);
     for (int i = 1; i <= inst->NumInputs(); ++i) Need(inst->GetParm(i));
     if (inst->op() != IrPhi) return Need(inst->block);
     for (Block* from : inst->block->predecessors) Need(from);

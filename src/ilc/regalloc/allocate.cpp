@@ -105,8 +105,8 @@ class Allocator {
     return false;
   }
 
-  // Inputs of vertices and pixels can be many, and each has its register. Copies can move to memory. False: there are
-  // no inputs.
+  // Inputs of vertices and pixels can be many, and each has its register. Copies can move to memory. False:
+  // there are no inputs.
   bool CopyInputs() {
     if (cfg_->shaderType != ShaderType::Vertex && cfg_->shaderType != ShaderType::Pixel) return false;
     for (const Block* block : cfg_->blocks)  // they get there later

@@ -182,8 +182,9 @@ void TrimCopies(CFG* cfg, const Ranges& ranges, const Liveness& live) {
       if (reader->HasPWInput() && reader->IndexOf(*use) == reader->NumInputs())
         reader->SetPWInput(kept);
       else
-        reader->SetParm(reader->IndexOf(*use),
-                        kept ? kept : undefined ? undefined : undefined = NewUndefined(cfg));
+        reader->SetParm(reader->IndexOf(*use), kept        ? kept
+                                               : undefined ? undefined
+                                                           : undefined = NewUndefined(cfg));
     }
     KillMember(inst);
   }

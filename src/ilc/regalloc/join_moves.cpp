@@ -16,8 +16,8 @@ IRInst* MoveBehind(Group group) {
   const Group next = group.Next();
   if (!next || next.first() != next.last() || next.IsBound() || next.BeginsClause()) return nullptr;
   IRInst* move = next.first();
-  const bool isMove = move->IsAlive() && move->Is(Attr::Move) && IsInRegister(move) &&
-                      SlotNeedOf(move) == SlotNeed::Channels;
+  const bool isMove =
+      move->IsAlive() && move->Is(Attr::Move) && IsInRegister(move) && SlotNeedOf(move) == SlotNeed::Channels;
   const Group behind = next.Next();
   return isMove && !(behind && behind.IsBound()) ? move : nullptr;
 }

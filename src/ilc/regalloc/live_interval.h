@@ -19,8 +19,8 @@ struct IntervalRange {
   }
 };
 
-// Where one channel of a register holds something: a coarser picture than the interference graph's, but one that costs
-// no more than the program is long.
+// Where one channel of a register holds something: a coarser picture than the interference graph's, but one
+// that costs no more than the program is long.
 class LiveInterval {
  public:
   LiveInterval() = default;
@@ -31,8 +31,8 @@ class LiveInterval {
   const std::vector<const IRInst*>& insts() const { return insts_; }  // that write it
   bool isJoined() const { return isJoined_; }
 
-  // Sorts the ranges and merges them: into one, or for a register that was assigned beforehand, which is free between
-  // its values, only those that touch.
+  // Sorts the ranges and merges them: into one, or for a register that was assigned beforehand, which is free
+  // between its values, only those that touch.
   void SortAndMergeRanges();
   // Takes all that the other one has.
   void Join(LiveInterval* from);
@@ -54,7 +54,8 @@ class LiveInterval {
 // By their first range; those without any come last.
 void SortIntervals(std::vector<LiveInterval*>* intervals);
 
-// The intervals by register and channel. Where a register's interval went to another one, `movedTo` names its place.
+// The intervals by register and channel. Where a register's interval went to another one, `movedTo` names its
+// place.
 struct IntervalTable {
   std::vector<LiveInterval*> intervals;
   std::vector<uint32_t> movedTo;

@@ -23,8 +23,9 @@ class SpillMemory {
 };
 
 // Moves ranges to memory: each result is stored behind its group, and loaded before each group that reads it,
-// but for the next `near` groups. Literals and constants are read again instead. `home` names for each range one whose place it shares,
-// `spilled` has a bit for those that move. `isShort` is marked with the names of what remains in registers.
+// but for the next `near` groups. Literals and constants are read again instead. `home` names for each range
+// one whose place it shares, `spilled` has a bit for those that move. `isShort` is marked with the names of
+// what remains in registers.
 void SpillRanges(CFG* cfg, const Ranges& ranges, const sc::Vector<int32_t>& home, const sc::BitSet& spilled,
                  int32_t near, SpillMemory* memory, sc::Vector<bool>* isShort);
 

@@ -1,5 +1,5 @@
-// The arrays lie behind the program's other registers, and nothing else does. What a constant index names outside its
-// array isn't there: such loads give anything, and such stores do nothing.
+// The arrays lie behind the program's other registers, and nothing else does. What a constant index names
+// outside its array isn't there: such loads give anything, and such stores do nothing.
 #include "ilc/sched/arrays.h"
 
 #include "ilc/groups/place.h"
@@ -12,7 +12,9 @@ namespace {
 class ArrayPlacer {
  public:
   explicit ArrayPlacer(CFG* cfg)
-      : cfg_(cfg), starts_(&cfg->compiler->passArena), isInLoop_(&cfg->compiler->passArena, cfg->scratchSizes.size()) {}
+      : cfg_(cfg),
+        starts_(&cfg->compiler->passArena),
+        isInLoop_(&cfg->compiler->passArena, cfg->scratchSizes.size()) {}
 
   void Run(int32_t registers, bool all) {
     starts_.Assign(cfg_->scratchSizes.size(), kInMemory);
@@ -22,7 +24,8 @@ class ArrayPlacer {
     if (cfg_->arrayRegisters == 0) return;
     for (Block* block : cfg_->blocks)
       for (IRInst* inst : block->insts)
-        if ((inst->op() == IrScratchLoad || inst->op() == IrScratchStore) && StartOf(inst) != kInMemory) Convert(inst);
+        if ((inst->op() == IrScratchLoad || inst->op() == IrScratchStore) && StartOf(inst) != kInMemory)
+          Convert(inst);
     for (uint32_t i = 0; i < starts_.size(); ++i)
       if (starts_[i] != kInMemory) cfg_->scratchSizes[i] = 0;
   }
@@ -35,13 +38,15 @@ class ArrayPlacer {
     for (const Block* block : cfg_->blocks)
       for (const IRInst* inst : block->insts) {
         int32_t element = 0;
-        if ((inst->op() == IrScratchLoad || inst->op() == IrScratchStore) && FindLoopIndex(inst->In(2), &element))
+        if ((inst->op() == IrScratchLoad || inst->op() == IrScratchStore) &&
+            FindLoopIndex(inst->In(2), &element))
           isInLoop_.Add(static_cast<uint32_t>(inst->Data<MemoryPayload>().buffer));
       }
   }
 
   void Place(int32_t registers, bool inLoops) {
-    constexpr int32_t kInputs = 2, kLeft = 3;  // what the chip supplies, and what the program can't do without
+    constexpr int32_t kInputs = 2,
+                      kLeft = 3;  // what the chip supplies, and what the program can't do without
     for (uint32_t i = 0; i < starts_.size(); ++i) {
       const int32_t size = cfg_->scratchSizes[i];
       if (size <= 0 || isInLoop_.Has(i) != inLoops) continue;
@@ -49,8 +54,9 @@ class ArrayPlacer {
         starts_[i] = cfg_->arrayRegisters;
         cfg_->arrayRegisters += size;
       } else if (inLoops) {
-        cfg_->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION,
-                             "an array that a loop goes through by the client's count is too large for registers");
+        cfg_->compiler->Fail(
+            sc::SCERR_UNSUPPORTED_INSTRUCTION,
+            "an array that a loop goes through by the client's count is too large for registers");
       }
     }
   }
@@ -68,7 +74,8 @@ class ArrayPlacer {
     Konst index;
     if (!SrcIsDuplicatedConst(access, 2, ScalarMask[0], &index))
       address = LoadAddress(access, &element);
-    else if (const int64_t known = int64_t{element} + static_cast<int32_t>(index.value); known < 0 || known >= size)
+    else if (const int64_t known = int64_t{element} + static_cast<int32_t>(index.value);
+             known < 0 || known >= size)
       return Drop(access);
     else
       element = static_cast<int32_t>(known);
@@ -83,7 +90,8 @@ class ArrayPlacer {
       access->block->InsertBefore(access, projection);
       access->SetOpCode(IrMovFloat);
       access->SetParm(1, projection);
-      for (int c = 0; c < 4; ++c) access->In(1).swizzle[c] = access->mask[c] == kWritten ? how.swizzle[c] : kAny;
+      for (int c = 0; c < 4; ++c)
+        access->In(1).swizzle[c] = access->mask[c] == kWritten ? how.swizzle[c] : kAny;
     } else {
       access->SetOpCode(IrMovFloat);
       access->destOffset = number;
@@ -142,7 +150,8 @@ IRInst* FindLoopIndex(const Operand& address, int32_t* element) {
 IRInst* LoadAddress(IRInst* access, int32_t* element) {
   if (IRInst* index = FindLoopIndex(access->In(2), element)) return index;
   CFG* cfg = access->cfg;
-  IRInst* address = NewIRInst(cfg->chip->facts.groups.loadsAddressInTrans ? IrMovaFloorGprInt : IrMovaFloorInt, cfg);
+  IRInst* address =
+      NewIRInst(cfg->chip->facts.groups.loadsAddressInTrans ? IrMovaFloorGprInt : IrMovaFloorInt, cfg);
   address->SetDest(RegA, 0);
   address->mask = ScalarMask[0];
   address->CopyOperand(1, access->In(2));
@@ -152,7 +161,8 @@ IRInst* LoadAddress(IRInst* access, int32_t* element) {
 }
 
 void PutArraysInRegisters(CFG* cfg) {
-  ArrayPlacer(cfg).Run(cfg->chip->Registers(cfg).temps, cfg->compiler->OptFlagIsOn(sc::SCFLAG_TRANSFORM_SCRATCH));
+  ArrayPlacer(cfg).Run(cfg->chip->Registers(cfg).temps,
+                       cfg->compiler->OptFlagIsOn(sc::SCFLAG_TRANSFORM_SCRATCH));
 }
 void PutArraysInRegisters(CFG* cfg, int32_t registers) { ArrayPlacer(cfg).Run(registers, true); }
 

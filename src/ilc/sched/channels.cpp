@@ -7,8 +7,8 @@
 namespace ilc {
 namespace {
 
-// A phi joins values of one register. A move to another channel mostly keeps both values alive, which could have one
-// register but for the new channel.
+// A phi joins values of one register. A move to another channel mostly keeps both values alive, which could
+// have one register but for the new channel.
 bool WantsItsPlace(const IRInst* reader, int input) {
   return reader->op() == IrPhi || reader->Is(Attr::Move) || TakesAsItStands(reader, input);
 }
@@ -36,14 +36,15 @@ SwizzleOrMaskInfo* OrderOf(IRInst* inst) {
     UavPayload& how = inst->Data<UavPayload>();
     return how.fetchStatus ? nullptr : &how.swizzle;
   }
-  const bool isFetch = inst->Is(Attr::TexSample) || inst->op() == IrLdBuffer || inst->op() == IrImmedConstLoad;
+  const bool isFetch =
+      inst->Is(Attr::TexSample) || inst->op() == IrLdBuffer || inst->op() == IrImmedConstLoad;
   return isFetch && !inst->Data<FetchPayload>().fetchStatus ? &inst->Data<FetchPayload>().swizzle : nullptr;
 }
 
 bool IsPlainMove(const IRInst* inst) {
-  if (!inst->Is(Attr::Move) || inst->destType != RegR || inst->In(1).negate || inst->In(1).absolute || inst->clamp ||
-      inst->shift != 0 || inst->NumInputs() != 1 + inst->HasPWInput() || inst->Is(InstPreNamed) ||
-      inst->Is(InstExport) || inst->Is(InstRoot) || inst->Is(InstCoalescingCopy))
+  if (!inst->Is(Attr::Move) || inst->destType != RegR || inst->In(1).negate || inst->In(1).absolute ||
+      inst->clamp || inst->shift != 0 || inst->NumInputs() != 1 + inst->HasPWInput() ||
+      inst->Is(InstPreNamed) || inst->Is(InstExport) || inst->Is(InstRoot) || inst->Is(InstCoalescingCopy))
     return false;
   return RemoveOneZeroes(inst->mask) == inst->mask;
 }
@@ -52,18 +53,20 @@ bool IsPlainMove(const IRInst* inst) {
 bool ReadsValuesOnly(const IRInst* inst) {
   for (int i = 1; i <= inst->NumInputs(); ++i) {
     const IRInst* def = inst->GetParm(i);
-    if (!def || def->Is(Attr::Lds) || !(def->IsLoadConst() || def->destType == Regkc || RegTypeIsGpr(def->destType)))
+    if (!def || def->Is(Attr::Lds) ||
+        !(def->IsLoadConst() || def->destType == Regkc || RegTypeIsGpr(def->destType)))
       return false;
   }
   return inst->NumInputs() == inst->OperationInputs();
 }
 
-// The operation writes what the move would have made of its result. False: it can't. A slot for each channel does what
-// a move would take one for.
+// The operation writes what the move would have made of its result. False: it can't. A slot for each channel
+// does what a move would take one for.
 bool ComputeFor(const IRInst* move, IRInst* inst) {
   const SwizzleOrMaskInfo& read = move->In(1).swizzle;
   for (int c = 0; c < 4; ++c)
-    if (move->mask[c] == kWritten && (!SrcChannelHasData(read[c]) || inst->mask[read[c]] != kWritten)) return false;
+    if (move->mask[c] == kWritten && (!SrcChannelHasData(read[c]) || inst->mask[read[c]] != kWritten))
+      return false;
   if (const int channel = WrittenChannel(move->mask); channel >= 0 && WrittenChannel(inst->mask) >= 0) {
     MoveWrite(inst, channel);
     return true;
@@ -84,8 +87,8 @@ void FoldMoves(CFG* cfg) {
     for (IRInst* move : block->insts) {
       if (!IsPlainMove(move)) continue;
       IRInst* const inst = move->GetParm(1);
-      if (!inst || inst->block != block || !inst->HasSingleUse() || inst->Is(Attr::Move) || inst->Is(InstRoot) ||
-          !CanPermute(inst) || !ReadsValuesOnly(inst) || !ComputeFor(move, inst))
+      if (!inst || inst->block != block || !inst->HasSingleUse() || inst->Is(Attr::Move) ||
+          inst->Is(InstRoot) || !CanPermute(inst) || !ReadsValuesOnly(inst) || !ComputeFor(move, inst))
         continue;
       inst->Remove();
       block->InsertBefore(move, inst);
@@ -103,8 +106,8 @@ bool CanMoveWrite(const IRInst* inst) {
 bool TakesAsItStands(const IRInst* reader, int input) {
   const bool isLoad = reader->Is(Attr::UavLoad) || reader->op() == IrScratchLoad;
   if (isLoad && KindOf(reader) == ClauseKind::None) return true;  // it is no fetch
-  return reader->Is(Attr::MemStore) || reader->Is(Attr::UavStore) || reader->Is(Attr::Gds) || reader->Is(InstExport) ||
-         (reader->HasPWInput() && input == reader->NumInputs());
+  return reader->Is(Attr::MemStore) || reader->Is(Attr::UavStore) || reader->Is(Attr::Gds) ||
+         reader->Is(InstExport) || (reader->HasPWInput() && input == reader->NumInputs());
 }
 
 bool InstHasAlternativeForm(const IRInst* inst) {

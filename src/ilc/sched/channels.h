@@ -13,8 +13,8 @@ bool InstHasAlternativeForm(const IRInst* inst);
 // Lets it write another channel, and tells what it wrote before. Its readers don't know of it yet.
 int MoveWrite(IRInst* inst, int channel);
 
-// Where a move alone reads a result of its block, the operation writes the move's channels itself. The operands are
-// legal (operands.h).
+// Where a move alone reads a result of its block, the operation writes the move's channels itself. The
+// operands are legal (operands.h).
 void FoldMoves(CFG* cfg);
 
 }  // namespace ilc

@@ -54,7 +54,8 @@ class BlockSorter {
     std::vector<SchedNode*>& inputs = Of(node).inputs;
     for (const DepEdge* edge = node->preds; edge; edge = edge->nextPred)
       if (edge->src->id >= 0) inputs.push_back(edge->src);
-    std::sort(inputs.begin(), inputs.end(), [](const SchedNode* a, const SchedNode* b) { return a->id < b->id; });
+    std::sort(inputs.begin(), inputs.end(),
+              [](const SchedNode* a, const SchedNode* b) { return a->id < b->id; });
     inputs.erase(std::unique(inputs.begin(), inputs.end()), inputs.end());
     for (const SchedNode* input : inputs) ++Of(input).readers;
   }
@@ -65,7 +66,8 @@ class BlockSorter {
                      [this](const SchedNode* a, const SchedNode* b) { return Of(a).Key() < Of(b).Key(); });
     for (const SchedNode* input : need.inputs)
       need.registers = std::max(Of(input).registers, need.registers + Of(input).share);
-    if (RegTypeIsGpr(node->inst->destType) && need.readers > 0) need.share = 1.0f / static_cast<float>(need.readers);
+    if (RegTypeIsGpr(node->inst->destType) && need.readers > 0)
+      need.share = 1.0f / static_cast<float>(need.readers);
   }
 
   // Among equals the latest comes first.
@@ -100,8 +102,8 @@ class TreeSorter {
   // Memory would change if an access moved.
   static bool IsInTree(const IRInst* inst, const Block* block) {
     return inst->block == block && inst->HasSingleUse() && inst->op() != IrPhi && !inst->Is(InstExport) &&
-           !inst->Is(InstRoot) && RegTypeIsGpr(inst->destType) && !inst->IsLoadConst() && ReadsOnlyValues(inst) &&
-           inst->readers().first()->reader()->block == block;
+           !inst->Is(InstRoot) && RegTypeIsGpr(inst->destType) && !inst->IsLoadConst() &&
+           ReadsOnlyValues(inst) && inst->readers().first()->reader()->block == block;
   }
   static bool ReadsOnlyValues(const IRInst* inst) {
     for (int i = 1; i <= inst->NumInputs(); ++i)
@@ -149,7 +151,8 @@ class TreeSorter {
   void Sort(IRInst* root) {
     Walk(root, [this](IRInst* inst) {
       int need = 0;
-      for (const IRInst* input : InputsOf(inst)) need = std::max(Label(input), need + RegTypeIsGpr(input->destType));
+      for (const IRInst* input : InputsOf(inst))
+        need = std::max(Label(input), need + RegTypeIsGpr(input->destType));
       Label(inst) = need;
     });
     Walk(root, [root](IRInst* inst) {

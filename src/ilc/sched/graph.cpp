@@ -102,7 +102,8 @@ void DependenceGraph::AddNode(IRInst* inst) {
     if (inst->GetParm(i)) AddRead(node, i);
   if (inst->HasPWInput()) AddPartialWrite(node);
   if (IsState(inst)) WriteState(StateOf(inst->destType, inst->destNumber), node);
-  if (inst->op() == IrSetCFIndex) WriteState(StateOf(RegA, 0), node);  // on some chips it passes through there
+  if (inst->op() == IrSetCFIndex)
+    WriteState(StateOf(RegA, 0), node);  // on some chips it passes through there
   if (AddressOf(inst)) ReadState(StateOf(RegA, 0), node);
   AddQueueOrder(node);
   if (!node->access && !inst->Is(Attr::Lds) && (inst->Is(InstRoot) || inst->Is(InstExport))) {
@@ -156,7 +157,8 @@ void DependenceGraph::AddRead(SchedNode* node, int input) {
     if (!value) value = FindOrCreateInputDefNode(operand.parm());
     return AddChannelReads(value, node, ReadThrough(operand.swizzle) & DefinedBy(def), DepType::DepFlow);
   }
-  if (value && node->access == value && FillsQueue(def)) return AddEdge(value, node, DepType::DepFlow, kQueueLatency);
+  if (value && node->access == value && FillsQueue(def))
+    return AddEdge(value, node, DepType::DepFlow, kQueueLatency);
   // What takes no slot issues with what it stands for.
   if (value) AddEdge(value, node, DepType::DepFlow, SlotNeedOf(node->inst) != SlotNeed::None);
   const bool isChosen = def->destType == Regkc && def->GetParm(1)->op() == IrSetCFIndex;
@@ -165,9 +167,8 @@ void DependenceGraph::AddRead(SchedNode* node, int input) {
 }
 
 void DependenceGraph::AddChannelReads(SchedNode* value, SchedNode* node, ChannelSet channels, DepType type) {
-  ForEachWriter(value, channels, [&](SchedNode* writer, ChannelSet own) {
-    AddEdge(writer, node, type, 1, own);
-  });
+  ForEachWriter(value, channels,
+                [&](SchedNode* writer, ChannelSet own) { AddEdge(writer, node, type, 1, own); });
 }
 
 void DependenceGraph::AddPartialWrite(SchedNode* node) {
@@ -191,7 +192,8 @@ bool DependenceGraph::Join(SchedNode* node, SchedNode* before) {
   const ChannelSet written = known ? known->written : WrittenBy(last), own = WrittenBy(inst);
   const ChannelSet inherited = DefinedBy(last) & ~written;
   if (own & written) return false;
-  if (known && (known->count == PartialWriteGroup::kMostMembers || known->members[known->count - 1] != before))
+  if (known &&
+      (known->count == PartialWriteGroup::kMostMembers || known->members[known->count - 1] != before))
     return false;
   if (own & inherited) {
     if (!last->HasSingleUse()) return false;
@@ -380,9 +382,8 @@ void DependenceGraph::NameWriters() {
     PartialWriteGroup* group = node->pwGroup;
     if (!group || group->members[0] != node) continue;
     IRInst* before = node->inst->GetPWInput();
-    std::sort(group->members, group->members + group->count, [this](const SchedNode* a, const SchedNode* b) {
-      return block_->Precedes(a->inst, b->inst);
-    });
+    std::sort(group->members, group->members + group->count,
+              [this](const SchedNode* a, const SchedNode* b) { return block_->Precedes(a->inst, b->inst); });
     for (int i = 0; i < group->count; ++i) {
       IRInst* inst = group->members[i]->inst;
       inst->SetPWInput(before);

@@ -21,7 +21,8 @@ class DependenceGraph {
 
   // The node's result went to another channel than `before`: its readers follow.
   void TransformFlexibleScalar(SchedNode* node, int before);
-  // Of an operation that is ready: what it writes to one of its channels is an instruction of its own from now on.
+  // Of an operation that is ready: what it writes to one of its channels is an instruction of its own from
+  // now on.
   SchedNode* SplitOff(SchedNode* node, int channel);
 
   // A new instruction, which has all that it reads, for the node that will read it.
@@ -64,14 +65,14 @@ class DependenceGraph {
   Block* block_ = nullptr;
   sc::Vector<SchedNode*> nodes_;
   sc::Vector<SchedNode*> inputDefNodes_;
-  sc::Vector<SchedNode*> byId_;      // by instruction
+  sc::Vector<SchedNode*> byId_;  // by instruction
   sc::Vector<SchedNode*> inputById_;
-  sc::Vector<ChannelSet> defined_;   // by instruction: channels that hold something
+  sc::Vector<ChannelSet> defined_;  // by instruction: channels that hold something
   sc::Vector<State> states_;
   sc::Vector<StateReader> stateReaders_;
   SchedNode* lastAccess_ = nullptr;  // that puts something into the queue of group memory
   SchedNode* lastTaker_ = nullptr;
-  SchedNode* lastRoot_ = nullptr;    // that is seen from outside
+  SchedNode* lastRoot_ = nullptr;  // that is seen from outside
 };
 
 }  // namespace ilc

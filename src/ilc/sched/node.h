@@ -64,8 +64,8 @@ struct SchedNode {
   int32_t usesLeft[4] = {};              // readers that haven't issued, by channel
   bool isGlobal = false;                 // others than the block's nodes read it
   bool altForm = false;                  // its result may go to another channel
-  // What left something for it that a clause's end would lose: an access to group memory, whose result it takes from
-  // the queue, or the move that loaded the index of its array.
+  // What left something for it that a clause's end would lose: an access to group memory, whose result it
+  // takes from the queue, or the move that loaded the index of its array.
   SchedNode* access = nullptr;
 
   bool IsAlu() const { return kind == ClauseKind::Alu; }

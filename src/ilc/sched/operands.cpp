@@ -106,7 +106,8 @@ class Legaliser {
       number += static_cast<int32_t>(element.value);
     else if (isFile)
       Legalise(index = LoadAddress(load, &number));
-    else if (cfg_->chip->facts.generation < Generation::Marb || !(index = FindLoopIndex(load->In(2), &number)))
+    else if (cfg_->chip->facts.generation < Generation::Marb ||
+             !(index = FindLoopIndex(load->In(2), &number)))
       return;
     if (isFile && number >= kConstantRegisters) cfg_->compiler->Error(sc::SCERR_FLOAT_CONSTANTS);
     if ((isFile || index) && number < 0)
@@ -150,8 +151,9 @@ class Legaliser {
 
   void LegaliseAccess(IRInst* inst) {
     // Only fetches and exports to the next stage can choose channels.
-    const bool isExport = inst->op() == IrExportFloat && inst->destType != RegMEM &&
-                          (cfg_->shaderType == ShaderType::Pixel || cfg_->chip->client->gsStreamIoEnable == 0);
+    const bool isExport =
+        inst->op() == IrExportFloat && inst->destType != RegMEM &&
+        (cfg_->shaderType == ShaderType::Pixel || cfg_->chip->client->gsStreamIoEnable == 0);
     const bool isStore = KindOf(inst) == ClauseKind::None && !isExport;
     const bool isScratch = inst->op() == IrScratchLoad || inst->op() == IrScratchStore;
     for (int i = 1; i <= inst->OperationInputs(); ++i) {
@@ -324,8 +326,9 @@ class Legaliser {
     const IRInst* def = source.parm();
     if (!def->IsLoadConst() && !RegTypeIsGpr(def->destType)) return nullptr;  // it may change
     for (IRInst* move : moves_)
-      if (move && move->block == block && move->In(1).parm() == def && move->In(1).swizzle == source.swizzle &&
-          move->In(1).negate == source.negate && move->In(1).absolute == source.absolute)
+      if (move && move->block == block && move->In(1).parm() == def &&
+          move->In(1).swizzle == source.swizzle && move->In(1).negate == source.negate &&
+          move->In(1).absolute == source.absolute)
         return move;
     return nullptr;
   }

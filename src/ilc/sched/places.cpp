@@ -1,5 +1,5 @@
-// Such a result binds the groups from the one that makes it to the last one that reads it: nothing may come between
-// them, and the allocator must find registers for all that they want at once. So they are few.
+// Such a result binds the groups from the one that makes it to the last one that reads it: nothing may come
+// between them, and the allocator must find registers for all that they want at once. So they are few.
 #include "ilc/sched/places.h"
 
 #include <algorithm>
@@ -79,7 +79,8 @@ class PlaceFinder {
     const uint32_t own = groupOf_[static_cast<uint32_t>(inst->id)], last = LastReader(inst);
     if (last == 0 || std::as_const(isBound_)[groups_[own - 1].run]) return;
     if (own > boundTo_) boundFrom_ = own;
-    if (std::max(last, boundTo_) - boundFrom_ >= kLongest || !FitInClause(boundFrom_, std::max(last, boundTo_)))
+    if (std::max(last, boundTo_) - boundFrom_ >= kLongest ||
+        !FitInClause(boundFrom_, std::max(last, boundTo_)))
       return;
     const int32_t number = NumberFor(inst, channel, own, last);
     if (number < 0) return;
@@ -113,10 +114,10 @@ class PlaceFinder {
 
   CFG* const cfg_;
   const RegisterFile file_;
-  sc::Vector<GroupFacts> groups_;    // of the block
+  sc::Vector<GroupFacts> groups_;   // of the block
   sc::Vector<bool> isBound_;        // by run
-  sc::Vector<uint32_t> groupOf_;     // by instruction, counted from 1
-  sc::Vector<uint32_t> busyUntil_;   // by register of the clause and channel: the last group that reads it
+  sc::Vector<uint32_t> groupOf_;    // by instruction, counted from 1
+  sc::Vector<uint32_t> busyUntil_;  // by register of the clause and channel: the last group that reads it
   uint32_t boundFrom_ = 0, boundTo_ = 0;  // the last groups that are bound to each other
 };
 

@@ -1,5 +1,6 @@
-// A list scheduler: cycle after cycle it fills a group with the most urgent instructions of those that wait for
-// nothing. Fetches and memory accesses come in runs, as each change between them and the ALU ends a clause.
+// A list scheduler: cycle after cycle it fills a group with the most urgent instructions of those that wait
+// for nothing. Fetches and memory accesses come in runs, as each change between them and the ALU ends a
+// clause.
 #include "ilc/sched/schedule.h"
 
 #include <algorithm>
@@ -25,8 +26,8 @@ namespace {
 // What the clause that is being filled can still take.
 //
 // Groups from an access to group memory up to the one that takes its result stand in one clause, and the
-// allocator puts nothing between them. So they are few, and want little. The same holds for the address register,
-// which serves one array at a time.
+// allocator puts nothing between them. So they are few, and want little. The same holds for the address
+// register, which serves one array at a time.
 class OpenClause {
  public:
   OpenClause(const CFG* cfg, const RegisterFile& file)
@@ -187,7 +188,8 @@ class Scheduler {
     node->altForm = !node->pwGroup && cfg_->compiler->OptFlagIsOn(SCHEDFLAG_FREE_CHANNELS) &&
                     InstHasAlternativeForm(node->inst);
     if (node->altForm) {
-      const int own = MoveWrite(node->inst, static_cast<int>(std::min_element(written_, written_ + 4) - written_));
+      const int own =
+          MoveWrite(node->inst, static_cast<int>(std::min_element(written_, written_ + 4) - written_));
       graph_.TransformFlexibleScalar(node, own);
     }
     if (!RegTypeIsGpr(node->inst->destType)) return;
@@ -221,7 +223,8 @@ class Scheduler {
 
   // ---- ready lists ----
 
-  // Only instructions near the oldest one that is left may issue. That keeps the lists short, and registers free.
+  // Only instructions near the oldest one that is left may issue. That keeps the lists short, and registers
+  // free.
   void MoveHorizon() {
     constexpr uint32_t kFar = 512, kNear = 60;
     const uint32_t wanted = cfg_->chip->client->minRegLookAheadLimit;
@@ -243,9 +246,9 @@ class Scheduler {
     node->isAvailable = true;
     node->priority.regsFreed = std::max(0, -EstimateGPRNeed(node));
     sc::Vector<SchedNode*>& list = IsFetch(node) ? fetchReadyList_ : aluReadyList_;
-    const auto place = std::upper_bound(list.begin(), list.end(), node, [this](const SchedNode* a, const SchedNode* b) {
-      return ComesBefore(a, b);
-    });
+    const auto place =
+        std::upper_bound(list.begin(), list.end(), node,
+                         [this](const SchedNode* a, const SchedNode* b) { return ComesBefore(a, b); });
     list.InsertAt(static_cast<uint32_t>(place - list.begin()), node);
   }
 
@@ -272,11 +275,13 @@ class Scheduler {
     return p != q ? p < q : a->id < b->id;
   }
   int32_t NeedOf(SchedNode* node) const {
-    if (std::exchange(node->needCycle, curCycle_) != curCycle_) node->gprNeed = std::max(0, EstimateGPRNeed(node));
+    if (std::exchange(node->needCycle, curCycle_) != curCycle_)
+      node->gprNeed = std::max(0, EstimateGPRNeed(node));
     return node->gprNeed;
   }
 
-  // The most urgent one that could issue now and wasn't tried yet. All before the place `from` were; it moves on.
+  // The most urgent one that could issue now and wasn't tried yet. All before the place `from` were; it moves
+  // on.
   SchedNode* SelectFromReadyList(const sc::Vector<SchedNode*>& list, uint32_t* from) const {
     constexpr int kMostCompared = 64;
     const bool isTight = IsTight();
@@ -320,7 +325,8 @@ class Scheduler {
     } else if (IsTight()) {
       SetFetchMode(IsMoreFrugal(fetch, alu));
     } else if (fetchMode_) {
-      const bool isUrgent = regCutoffMode_ ? alu->id < fetch->id : alu->priority.height > fetch->priority.height;
+      const bool isUrgent =
+          regCutoffMode_ ? alu->id < fetch->id : alu->priority.height > fetch->priority.height;
       if (isUrgent && fetches_ >= MostFetches()) SetFetchMode(false);
     } else {
       const SchedPriority &p = fetch->priority, &q = alu->priority;
@@ -388,7 +394,8 @@ class Scheduler {
   // Where it writes one channel and nobody minds which, that may be one whose slot is free.
   Placement FindPlace(SchedNode* node) {
     const Placement place = open_.Check(node->inst);
-    if ((place && place.slots != kTransSlot) || !node->altForm || SlotNeedOf(node->inst) != SlotNeed::Channels)
+    if ((place && place.slots != kTransSlot) || !node->altForm ||
+        SlotNeedOf(node->inst) != SlotNeed::Channels)
       return place;
     const int own = WrittenChannel(node->inst->mask);
     for (int c = 0; c < 4; ++c) {
@@ -428,7 +435,8 @@ class Scheduler {
         !RegTypeIsGpr(inst->destType) || inst->Is(InstPreNamed) || inst->Is(InstCoalescingCopy))
       return false;
     bool isSplit = false;
-    for (int c = 3; c >= 0 && FindFirstWrittenChannel(inst->mask) != FindLastWrittenChannel(inst->mask); --c) {
+    for (int c = 3; c >= 0 && FindFirstWrittenChannel(inst->mask) != FindLastWrittenChannel(inst->mask);
+         --c) {
       if (inst->mask[c] != kWritten) continue;
       const SwizzleOrMaskInfo mask = std::exchange(inst->mask, ScalarMask[c]);
       const Placement placement = open_.Check(inst);
@@ -450,9 +458,9 @@ class Scheduler {
     SchedNode* node = graph_.NodeOf(inst);
     int32_t edges = 0;
     for (const DepEdge* edge = pop->succs; edge; edge = edge->nextSucc) edges += edge->dst == node;
-    if (!node || node->pendingPreds != edges || node->readyCycle > curCycle_ || node->pwGroup || node->access ||
-        SlotNeedOf(inst) != SlotNeed::Channels || !cfg_->ops().ParallelOp(inst->op()) || inst->HasPWInput() ||
-        !clause_.Takes(node))
+    if (!node || node->pendingPreds != edges || node->readyCycle > curCycle_ || node->pwGroup ||
+        node->access || SlotNeedOf(inst) != SlotNeed::Channels || !cfg_->ops().ParallelOp(inst->op()) ||
+        inst->HasPWInput() || !clause_.Takes(node))
       return false;
     for (const Operand* use = move->readers().first(); use; use = use->NextReader())
       if (use->reader() != inst) return false;
@@ -559,22 +567,22 @@ class Scheduler {
 
   sc::Vector<SchedNode*> aluReadyList_;  // the most urgent first
   sc::Vector<SchedNode*> fetchReadyList_;
-  sc::Vector<SchedNode*> heldList_;      // exports
-  sc::Vector<IRInst*> members_;  // of the group
+  sc::Vector<SchedNode*> heldList_;  // exports
+  sc::Vector<IRInst*> members_;      // of the group
   uint32_t issued_ = 0;
   uint32_t oldest_ = 0;   // node that hasn't issued
   uint32_t horizon_ = 0;  // the first node that has to wait for older ones
 
   int32_t written_[4] = {};  // results of the block, by channel
-  int32_t live_[4] = {};  // values that the block reads or makes, by channel
+  int32_t live_[4] = {};     // values that the block reads or makes, by channel
 
   int32_t curCycle_ = 0;
   int32_t aluModeStart_ = 0;
   ClauseKind fetchKind_ = ClauseKind::None;  // of the fetches that were issued last, one behind the other ...
   int32_t fetchRunStart_ = 0;                // ... from this cycle on
-  int fetches_ = 0;             // since the last operation
-  bool fetchMode_ = false;      // fetches and memory accesses are issued, one after the other
-  bool holdsExports_ = false;   // until all else has issued
+  int fetches_ = 0;                          // since the last operation
+  bool fetchMode_ = false;                   // fetches and memory accesses are issued, one after the other
+  bool holdsExports_ = false;                // until all else has issued
   int totalCycles_ = 0, totalFetches_ = 0, totalExports_ = 0;  // of the blocks so far
   const bool foldsPops_;
   const bool splitsProducts_;

@@ -59,14 +59,16 @@ class SharedRegisterFitter {
   static IRInst* FindChange(const IRInst* write) {
     const Operand& result = write->In(1);
     IRInst* operation = result.parm();
-    if (!operation || operation->block != write->block || !operation->HasSingleUse() || !operation->Is(Attr::Alu) ||
-        operation->Is(Attr::Lds) || operation->Is(Attr::Move) || operation->HasPWInput() || result.negate ||
-        result.absolute || write->clamp || write->shift != 0)
+    if (!operation || operation->block != write->block || !operation->HasSingleUse() ||
+        !operation->Is(Attr::Alu) || operation->Is(Attr::Lds) || operation->Is(Attr::Move) ||
+        operation->HasPWInput() || result.negate || result.absolute || write->clamp || write->shift != 0)
       return nullptr;
     const SlotNeed need = SlotNeedOf(operation);
-    if (need != SlotNeed::Channels && (need != SlotNeed::Trans || WrittenChannel(write->mask) < 0)) return nullptr;
+    if (need != SlotNeed::Channels && (need != SlotNeed::Trans || WrittenChannel(write->mask) < 0))
+      return nullptr;
     for (int c = 0; c < 4; ++c)
-      if (write->mask[c] != kMasked && (result.swizzle[c] != c || operation->mask[c] != kWritten)) return nullptr;
+      if (write->mask[c] != kMasked && (result.swizzle[c] != c || operation->mask[c] != kWritten))
+        return nullptr;
     for (int i = 1; i <= operation->OperationInputs(); ++i)
       if (const IRInst* read = ReadBy(operation->In(i)); read && IsLatest(read, write)) return operation;
     return nullptr;
@@ -75,7 +77,8 @@ class SharedRegisterFitter {
   static bool IsLatest(const IRInst* read, const IRInst* write) {
     if (read->GetParm(1)->destOffset != write->destNumber) return false;
     const IRInst* inst = write->Prev();
-    while (inst && inst != read && !(IsState(inst) && inst->destNumber == write->destNumber)) inst = inst->Prev();
+    while (inst && inst != read && !(IsState(inst) && inst->destNumber == write->destNumber))
+      inst = inst->Prev();
     return inst == read;
   }
 

@@ -1,5 +1,6 @@
-// What phis join must stay in one channel, or each way to them takes a move more. These are webs: a phi, those that it
-// feeds or reads, and the operations whose results they read, as far as these can write another channel.
+// What phis join must stay in one channel, or each way to them takes a move more. These are webs: a phi,
+// those that it feeds or reads, and the operations whose results they read, as far as these can write another
+// channel.
 #include "ilc/sched/spread_channels.h"
 
 #include <algorithm>
@@ -116,7 +117,8 @@ class ChannelSpreader {
     for (const Block* block : cfg_->blocks)
       for (const IRInst* inst : block->insts)
         for (int c = 0; c < 4; ++c)
-          if (inst->Is(Attr::Alu) && inst->mask[c] != kMasked && !IsInWeb(inst) && !InstHasAlternativeForm(inst))
+          if (inst->Is(Attr::Alu) && inst->mask[c] != kMasked && !IsInWeb(inst) &&
+              !InstHasAlternativeForm(inst))
             ++Written(block, c);
   }
 
@@ -174,10 +176,10 @@ class ChannelSpreader {
 
   CFG* const cfg_;
   sc::Arena* const arena_;
-  sc::Vector<uint8_t> needed_;  // channels, by a phi's id
-  sc::Vector<uint32_t> webOf_;  // by instruction id, counted from 1
+  sc::Vector<uint8_t> needed_;                   // channels, by a phi's id
+  sc::Vector<uint32_t> webOf_;                   // by instruction id, counted from 1
   sc::Vector<const sc::Vector<IRInst*>*> webs_;  // null: it stays where it is
-  sc::Vector<uint32_t> written_;  // by block and channel: results that stand there
+  sc::Vector<uint32_t> written_;                 // by block and channel: results that stand there
   sc::Vector<const IRInst*> work_;
 };
 

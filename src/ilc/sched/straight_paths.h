@@ -3,8 +3,8 @@
 
 namespace ilc {
 
-// Where one block follows another on every path, the first one's instructions go to the second, so that both are
-// scheduled together.
+// Where one block follows another on every path, the first one's instructions go to the second, so that both
+// are scheduled together.
 void JoinStraightPaths(CFG* cfg);
 
 }  // namespace ilc

@@ -169,10 +169,10 @@ class EdgeMoves {
   }
 
   CFG* const cfg_;
-  sc::Vector<Move> moves_;                    // of one edge
-  sc::Vector<uint32_t> ready_;                // those whose register nobody reads any more
-  sc::Vector<uint32_t> moveTo_;               // by instruction id
-  int edge_ = 0;                              // the phis' input
+  sc::Vector<Move> moves_;       // of one edge
+  sc::Vector<uint32_t> ready_;   // those whose register nobody reads any more
+  sc::Vector<uint32_t> moveTo_;  // by instruction id
+  int edge_ = 0;                 // the phis' input
   Block* place_ = nullptr;
 };
 

@@ -64,7 +64,8 @@ TEST(GroupPrograms, StoreWordsThatLieApart) {
   for (const auto& test : kCases)
     for (const sc::TargetChip chip : {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR})
       for (const bool isCached : {false, true}) {
-        SCOPED_TRACE(test.offsets + std::string(" on ") + sc::FactsOf(chip).name + (isCached ? ", cached" : ""));
+        SCOPED_TRACE(test.offsets + std::string(" on ") + sc::FactsOf(chip).name +
+                     (isCached ? ", cached" : ""));
         std::string text = std::string("il_cs_2_0\ndcl_num_thread_per_group 64, 1, 1\ndcl_raw_uav_id(0)\n") +
                            "dcl_literal l0, " + test.offsets + "\ndcl_literal l1, 2, 7, 16380, 5\n" +
                            "ishl r0.x, vAbsTid0.x, l1.x\nimul r1, vAbsTid0.x, l1\niadd r2, r0.x, l0\n";

@@ -48,15 +48,17 @@ TEST(GroupPrograms, ComputeWhatTheIRDoes) {
     for (const auto& program : kPrograms) {
       SCOPED_TRACE(std::string(program.name) + " on " + sc::FactsOf(chip).name);
       GroupProgram(kStart + std::string(program.body) + "uav_raw_store_id(0) mem0, r0.x, r2\nend\n", chip)
-          .ExpectSame([](Interp& interp) {
-            std::vector<uint32_t> numbers(1024), constants(256);
-            for (uint32_t i = 0; i < 1024; ++i) numbers[i] = i * 0x01234567;
-            for (uint32_t i = 0; i < 256; ++i) constants[i] = 0x3F800000 + i * 0x10000;
-            interp.uavs[0] = interp.buffers[1] = interp.buffers[3] = Bytes(numbers);
-            interp.constants[0] = Bytes(constants);
-            for (uint32_t& each : constants) each *= 3;
-            interp.constants[1] = Bytes(constants);
-          }, {2});
+          .ExpectSame(
+              [](Interp& interp) {
+                std::vector<uint32_t> numbers(1024), constants(256);
+                for (uint32_t i = 0; i < 1024; ++i) numbers[i] = i * 0x01234567;
+                for (uint32_t i = 0; i < 256; ++i) constants[i] = 0x3F800000 + i * 0x10000;
+                interp.uavs[0] = interp.buffers[1] = interp.buffers[3] = Bytes(numbers);
+                interp.constants[0] = Bytes(constants);
+                for (uint32_t& each : constants) each *= 3;
+                interp.constants[1] = Bytes(constants);
+              },
+              {2});
     }
 }
 
@@ -101,7 +103,8 @@ add r2, r2, r3
 add r2, r2, r4
 uav_raw_store_id(0) mem0, r0.x, r2
 end
-)", sc::SCCHIP_LARROW);
+)",
+                       sc::SCCHIP_LARROW);
   const std::string listing = program.Compile();
   for (const char* line : {
            "SET_GRADIENTS_H ____, R1.zwzw, t5, s2",
@@ -124,7 +127,8 @@ TEST(GroupPrograms, ComputeWhatRandomProgramsDo) {
   for (uint32_t seed = 1; seed <= count && !HasFailure(); ++seed) {
     const std::string text = RandomProgram(seed).Write();
     SCOPED_TRACE("seed " + std::to_string(seed) + "\n" + text);
-    GroupProgram(text, kChips[seed % 2]).ExpectSame([&](Interp& interp) { interp.uavs[0] = Bytes(memory); }, {2});
+    GroupProgram(text, kChips[seed % 2])
+        .ExpectSame([&](Interp& interp) { interp.uavs[0] = Bytes(memory); }, {2});
   }
 }
 
@@ -258,8 +262,8 @@ iand r1, r1, l0.x
 mov r3.x, r0.x
 mov x0[r1.x], r0.x
 mov x0[r1.y + 8], r1
-)" + loads + "uav_raw_store_id(0) mem, r0.x, r1\nmov r2, x0[r1.z]\n" + sums +
-                             "iadd r2, r2, x0[r1.w + 8]\nuav_raw_store_id(0) mem, r0.x, r2\nend\n";
+)" + loads + "uav_raw_store_id(0) mem, r0.x, r1\nmov r2, x0[r1.z]\n" +
+                             sums + "iadd r2, r2, x0[r1.w + 8]\nuav_raw_store_id(0) mem, r0.x, r2\nend\n";
     const std::string code = wave::OlderShader(text, {sc::SCCHIP_LARROW, 100}).disassembly();
     EXPECT_EQ(code.find("SCRATCH") != std::string::npos, values == 30) << code;
     EXPECT_EQ(code.find("MOVA_INT") != std::string::npos, values != 30) << code;
@@ -268,7 +272,8 @@ mov x0[r1.y + 8], r1
 
 // Ifs and loops for which the stack has no room, and functions.
 TEST(GroupPrograms, ComputeTheSameWithAFullStackAndWithCalls) {
-  constexpr sc::TargetChip kChips[] = {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR, sc::SCCHIP_DRALL, sc::SCCHIP_TARSK};
+  constexpr sc::TargetChip kChips[] = {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR, sc::SCCHIP_DRALL,
+                                       sc::SCCHIP_TARSK};
   const char* const wanted = std::getenv("KCL_RANDOM_PROGRAMS");
   const uint32_t count = wanted ? static_cast<uint32_t>(std::atoi(wanted)) : 60;
   for (uint32_t seed = 1; seed <= count && !HasFailure(); ++seed) {
@@ -277,7 +282,8 @@ TEST(GroupPrograms, ComputeTheSameWithAFullStackAndWithCalls) {
     SCOPED_TRACE("seed " + std::to_string(seed) + "\n" + text);
     const auto run = [&](uint32_t stackEntries, const std::vector<SCOption>& options = {}) {
       std::vector<uint32_t> memory(4 * 128);
-      for (uint32_t i = 0; i < memory.size(); ++i) memory[i] = i % 5 == 0 ? i % 3 : i * 0x85EBCA6B >> (i % 29);
+      for (uint32_t i = 0; i < memory.size(); ++i)
+        memory[i] = i % 5 == 0 ? i % 3 : i * 0x85EBCA6B >> (i % 29);
       std::string listing;
       try {
         wave::OlderShader shader(text, {chip, 256, stackEntries, options});

@@ -15,7 +15,8 @@ namespace ilc {
 // A program's machine code as text, and behind it what the disassembler has to say against it.
 inline std::string ListingOf(const AssembledProgram& program, sc::TargetChip chip) {
   std::string text;
-  const sc::DumpOutput out = {&text, [](void* user, const char*, const char* format, va_list arguments) -> int32_t {
+  const sc::DumpOutput out = {&text,
+                              [](void* user, const char*, const char* format, va_list arguments) -> int32_t {
                                 char piece[4096];
                                 std::vsnprintf(piece, sizeof piece, format, arguments);
                                 *static_cast<std::string*>(user) += piece;
@@ -25,15 +26,17 @@ inline std::string ListingOf(const AssembledProgram& program, sc::TargetChip chi
   code.gprCount = static_cast<uint32_t>(program.registers);
   code.tempGprCount = static_cast<uint32_t>(program.clauseRegisters);
   sc::older::CodeStatistics statistics;
-  if (!sc::older::Disassemble(out, sc::FactsOf(chip), code, &statistics)) text += "\nERROR: the listing failed\n";
+  if (!sc::older::Disassemble(out, sc::FactsOf(chip), code, &statistics))
+    text += "\nERROR: the listing failed\n";
   return text;
 }
 
-// Compiles a program for a chip that issues groups and runs its code. The memories must hold the same as behind a
-// run of the IR. Without `inGroups` each operation has one of its own.
+// Compiles a program for a chip that issues groups and runs its code. The memories must hold the same as
+// behind a run of the IR. Without `inGroups` each operation has one of its own.
 class GroupProgram {
  public:
-  GroupProgram(const std::string& text, sc::TargetChip chip, bool inGroups = true) : chip_(chip), kivil_(text, chip) {
+  GroupProgram(const std::string& text, sc::TargetChip chip, bool inGroups = true)
+      : chip_(chip), kivil_(text, chip) {
     CFG* cfg = kivil_.graph.get();
     cfg->buffers.groupInfo = kGroupSizes;
     SetOptions(kivil_.graph);
@@ -68,7 +71,8 @@ class GroupProgram {
       ASSERT_EQ(ErrorsIn(listing), "") << listing;
 
       vliw::Machine machine(chip_);
-      for (auto& [number, bytes] : uavs) machine.bindUav(static_cast<uint32_t>(number), bytes.data(), bytes.size());
+      for (auto& [number, bytes] : uavs)
+        machine.bindUav(static_cast<uint32_t>(number), bytes.data(), bytes.size());
       std::vector<uint32_t> returned(16 * 1024);
       for (auto& [number, bytes] : uavs)
         machine.bindReturnBuffer(static_cast<uint32_t>(number), returned.data(), 4 * returned.size());
@@ -78,7 +82,8 @@ class GroupProgram {
       for (auto& [number, bytes] : constants)
         machine.bindConstants(static_cast<uint32_t>(number), bytes.data(), bytes.size());
       for (const AssembledProgram::LoopConstant& loop : code.loopConstants)
-        machine.loops[static_cast<uint32_t>(loop.number)] = {static_cast<uint32_t>(loop.count), loop.first, loop.step};
+        machine.loops[static_cast<uint32_t>(loop.number)] = {static_cast<uint32_t>(loop.count), loop.first,
+                                                             loop.step};
       vliw::Program program;
       program.code = code.code.words;
       program.registers = static_cast<unsigned>(code.registers);
@@ -95,7 +100,8 @@ class GroupProgram {
       grid.items[1] *= static_cast<uint32_t>(groups.y);
       grid.items[2] *= static_cast<uint32_t>(groups.z);
       machine.run(program, grid);
-      for (auto& [number, bytes] : interp.uavs) ASSERT_EQ(uavs[number], bytes) << "UAV " << number << "\n" << listing;
+      for (auto& [number, bytes] : interp.uavs)
+        ASSERT_EQ(uavs[number], bytes) << "UAV " << number << "\n" << listing;
     } catch (const std::exception& failure) {
       FAIL() << failure.what() << "\n" << ListingOf(code, chip_);
     } catch (const AttemptError& failure) {

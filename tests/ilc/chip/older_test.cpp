@@ -11,7 +11,7 @@ TEST(OlderTarget, SharesTheClientsRegistersAmongAGroupsWaves) {
     int32_t groupSize;
     int32_t temps;  // 0: there are too few
   } kCases[] = {
-      {128, 2, 64, 0, 124},  {248, 4, 64, 64, 122}, {248, 4, 64, 65, 122}, {248, 4, 64, 256, 62},
+      {128, 2, 64, 0, 124},   {248, 4, 64, 64, 122}, {248, 4, 64, 65, 122}, {248, 4, 64, 256, 62},
       {256, 0, 64, 1024, 16}, {248, 4, 32, 256, 31}, {15, 4, 64, 1024, 0},  {0, 0, 64, 64, 0},
   };
   for (const auto& c : kCases) {

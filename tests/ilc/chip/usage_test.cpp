@@ -112,8 +112,11 @@ TEST(Usage, NamesWhatConstantsAreComparedFor) {
   const struct {
     const char* test;
     uint32_t use;  // 0: it isn't told
-  } kCases[] = {{"IrSetNEInt R[1].zzzz, 7i", 1}, {"IrSetGEInt R[1].zzzz, 7i", 2}, {"IrSetGTUint R[1].zzzz, 7i", 3},
-                {"IrSetGTInt R[1].zzzz, R[1].xxxx", 0}, {"IrSetGTFloat R[1].zzzz, 7i", 0}};
+  } kCases[] = {{"IrSetNEInt R[1].zzzz, 7i", 1},
+                {"IrSetGEInt R[1].zzzz, 7i", 2},
+                {"IrSetGTUint R[1].zzzz, 7i", 3},
+                {"IrSetGTInt R[1].zzzz, R[1].xxxx", 0},
+                {"IrSetGTFloat R[1].zzzz, 7i", 0}};
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.test);
     TestGraph graph(sc::SCCHIP_LARROW);
@@ -123,7 +126,8 @@ TEST(Usage, NamesWhatConstantsAreComparedFor) {
     ASSERT_EQ(ParseIR(std::string(R"(compute
 B0 ENTRY -> B2
   R[1] = IrCbLoad cb[3], 40i
-  R[2].x___ = )") + c.test + R"(
+  R[2].x___ = )") + c.test +
+                          R"(
 B2 IF_HEADER (B0) -> B3, B4 {then B3, else B4, footer B5}
   IrCmp1D R[2].xxxx {relation int_ne}
 B3 (B2) -> B5

@@ -5,7 +5,8 @@
 namespace ilc::words {
 namespace {
 
-const Encoder kDovr(Generation::Dovr), kSelk(Generation::Selk), kMarb(Generation::Marb), kQuen(Generation::Quen);
+const Encoder kDovr(Generation::Dovr), kSelk(Generation::Selk), kMarb(Generation::Marb),
+    kQuen(Generation::Quen);
 
 template <class Word, class Field>
 Word With(const Encoder& encode, Field field, int32_t value, Word word = {}) {
@@ -49,9 +50,11 @@ TEST(Encoder, KnowsEachGenerationsOperations) {
     const Encoder& encode;
     uint32_t flags;
     int opcode, expected;
-  } kIeee[] = {{kSelk, 0x30, 102, 100}, {kSelk, 0x10, 102, 101}, {kSelk, 0x02, 21, 17}, {kSelk, 0x01, 21, 21},
-               {kSelk, 0x100, 2, 2},    {kMarb, 0x02, 24, 20},   {kMarb, 0x01, 24, 24}, {kMarb, 0x04, 175, 208}};
-  for (const auto& c : kIeee) EXPECT_EQ(c.encode.ReplaceIeeeOpcode(c.flags, c.opcode), c.expected) << c.opcode;
+  } kIeee[] = {{kSelk, 0x30, 102, 100}, {kSelk, 0x10, 102, 101}, {kSelk, 0x02, 21, 17},
+               {kSelk, 0x01, 21, 21},   {kSelk, 0x100, 2, 2},    {kMarb, 0x02, 24, 20},
+               {kMarb, 0x01, 24, 24},   {kMarb, 0x04, 175, 208}};
+  for (const auto& c : kIeee)
+    EXPECT_EQ(c.encode.ReplaceIeeeOpcode(c.flags, c.opcode), c.expected) << c.opcode;
 }
 
 TEST(Encoder, ReadsPreviousResults) {

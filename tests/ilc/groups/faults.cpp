@@ -97,7 +97,8 @@ class Checker {
 
     if (!IndexingFits(slots)) Say("the address register can't serve all", first);
     for (const IRInst* inst : slots.at)
-      if (inst && AddressOf(inst) && AddressOf(inst) != address_) Say("its index isn't in the address register", inst);
+      if (inst && AddressOf(inst) && AddressOf(inst) != address_)
+        Say("its index isn't in the address register", inst);
 
     const IRInst* taken = nullptr;
     ForEachSource(slots, [&](int slot, int, const Place& place) {
@@ -106,7 +107,8 @@ class Checker {
         if (file_.IsPreviousOnly(place.number) && previous_.SlotOf(place) < 0)
           Say("that was no previous result", inst);
         const bool isWritten = place.writer->mask[place.channel] != kMasked;
-        if (file_.IsClauseTemp(place.number) && isWritten && !clauseTemps_.count({place.number, place.channel}))
+        if (file_.IsClauseTemp(place.number) && isWritten &&
+            !clauseTemps_.count({place.number, place.channel}))
           Say("another clause wrote it", inst);
       }
       if (place.kind != Place::Kind::LdsQueue) return;

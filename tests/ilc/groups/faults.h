@@ -14,7 +14,8 @@ namespace ilc {
 //   - clauses that are too long, or read what they fetch; constants outside the windows; registers of a
 //   clause that
 //     are read in another;
-//   - the address register: read in the group that loads it, or when another clause did or something else is there;
+//   - the address register: read in the group that loads it, or when another clause did or something else is
+//   there;
 //   - the queue of group memory: read when it's empty or in another order, or not empty at a clause's end;
 //   - registers that the program doesn't have.
 //

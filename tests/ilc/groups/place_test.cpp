@@ -10,8 +10,8 @@ namespace {
 
 // The places of an instruction's first input, for the channels that it writes.
 std::string PlacesOf(const IRInst* reader) {
-  constexpr const char* kKinds[] = {"undefined", "R",    "array", "shared", "inline", "literal",
-                                    "late",      "c",    "file",  "queue",  "special"};
+  constexpr const char* kKinds[] = {"undefined", "R", "array", "shared", "inline", "literal",
+                                    "late",      "c", "file",  "queue",  "special"};
   std::string text;
   for (int c = 0; c < 4; ++c) {
     if (reader->mask[c] != kWritten) continue;

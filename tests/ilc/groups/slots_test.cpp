@@ -193,9 +193,12 @@ TEST(Clauses, SeeNoMemoryThroughTwoWindows) {
     TestGraph graph(sc::SCCHIP_TARSK);
     SetConstantBufferAliases(graph->chip, aliases);
     Clause clause(graph.get());
-    const std::string insts = "  %30:cb[5] = IrMemInit\n  %31:kc[1] = IrProjection %0 {destOffset 20}\n"
-                              "  %32:kc[2] = IrProjection %30 {destOffset " + std::to_string(c.number) + "}\n"
-                              "  %33.x___ = IrMovFloat %31\n  %34.x___ = IrMovFloat %32\n";
+    const std::string insts =
+        "  %30:cb[5] = IrMemInit\n  %31:kc[1] = IrProjection %0 {destOffset 20}\n"
+        "  %32:kc[2] = IrProjection %30 {destOffset " +
+        std::to_string(c.number) +
+        "}\n"
+        "  %33.x___ = IrMovFloat %31\n  %34.x___ = IrMovFloat %32\n";
     EXPECT_EQ(CountGroups(insts, &clause, graph.get()), c.groups);
     EXPECT_EQ(clause.window(1).size == 0 ? -1 : clause.window(1).first, c.secondWindow);
   }

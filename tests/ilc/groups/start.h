@@ -2,8 +2,8 @@
 
 namespace ilc {
 
-// How test programs begin that compute something of r1, which differs between work-items. What they leave in r2
-// is stored at r0.x.
+// How test programs begin that compute something of r1, which differs between work-items. What they leave in
+// r2 is stored at r0.x.
 constexpr char kStart[] = R"(il_cs_2_0
 dcl_num_thread_per_group 64, 1, 1
 dcl_raw_uav_id(0)

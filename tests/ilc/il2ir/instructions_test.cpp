@@ -916,8 +916,9 @@ bool HasDotProducts(const CFG& cfg) {
 
 class Instructions : public testing::TestWithParam<sc::TargetChip> {};
 INSTANTIATE_TEST_SUITE_P(Il2Ir, Instructions,
-                         testing::Values(sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR,
-                                         sc::SCCHIP_VESSA, sc::SCCHIP_SABREL, sc::SCCHIP_BRIMMEL),
+                         testing::Values(sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW,
+                                         sc::SCCHIP_ZINDAR, sc::SCCHIP_VESSA, sc::SCCHIP_SABREL,
+                                         sc::SCCHIP_BRIMMEL),
                          [](const auto& info) { return std::string(sc::FactsOf(info.param).name); });
 
 template <class Rows>

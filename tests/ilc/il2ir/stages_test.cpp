@@ -77,7 +77,7 @@ endif
 mov o4.x, v0.z
 end
 )",
-                        {{{RegV, 0}, Bits({1, 2, 3, 4})}});
+                         {{{RegV, 0}, Bits({1, 2, 3, 4})}});
   // What the program leaves out of a position is that of a point.
   EXPECT_EQ(Numbers(run.exports.at({RegEP, 0})), (Floats{2, 4, 6, 1}));
   const Floats parameter = Numbers(run.exports.at({RegPIVO, 3}));
@@ -99,8 +99,7 @@ add oC1, v0, v1.xyxy
 mov oDepth, v1.y
 end
 )";
-  const Interp run =
-      Run(text, {{{RegPIVO, 0}, Bits({1, 2, 3, 4})}, {{RegPIVO, 1}, Bits({10, 20, 0, 0})}});
+  const Interp run = Run(text, {{{RegPIVO, 0}, Bits({1, 2, 3, 4})}, {{RegPIVO, 1}, Bits({10, 20, 0, 0})}});
   EXPECT_EQ(Numbers(run.exports.at({RegEC, 0})), (Floats{1, 2, 3, 4}));
   EXPECT_EQ(Numbers(run.exports.at({RegEC, 1})), (Floats{11, 22, 13, 24}));
   EXPECT_EQ(Numbers(run.exports.at({RegEZ, 0}))[0], 20);
@@ -164,7 +163,8 @@ TEST_P(Stages, OnlyUseTheRegistersThatTheyHave) {
       {"il_ps_2_0\nmov oC0, vTidInGrp0\nend\n", 0},
       {"il_vs_2_0\nmov oC0, r0\nend\n", sc::SCERR_BAD_PROGRAM},
   };
-  for (const auto& text : kTexts) EXPECT_EQ(KivilProgram(text.text, GetParam()).error, text.error) << text.text;
+  for (const auto& text : kTexts)
+    EXPECT_EQ(KivilProgram(text.text, GetParam()).error, text.error) << text.text;
 }
 
 // How the place on a cube's face moves is what two samples next to each other show.

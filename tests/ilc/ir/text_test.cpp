@@ -78,7 +78,8 @@ TEST(Text, HasEveryOperation) {
     const OpcodeInfo& info = graph->ops().Info(static_cast<Op>(number));
     if (info.op == IrNone) continue;
     std::string text = "compute\nB0 ENTRY -> B1\n  R[1]._yz_ = " + std::string(info.name);
-    for (int i = 0; i < info.shape.operationInputs; ++i) text += (i ? ", R[" : " R[") + std::to_string(2 + i) + "].wzyx";
+    for (int i = 0; i < info.shape.operationInputs; ++i)
+      text += (i ? ", R[" : " R[") + std::to_string(2 + i) + "].wzyx";
     const std::string once = Again(text + "\nB1 EXIT (B0)\n");
     EXPECT_NE(once.find(info.name), std::string::npos) << once;
     EXPECT_EQ(Again(once), once);
@@ -90,7 +91,8 @@ TEST(Text, BringsProgramsBack) {
   for (uint32_t seed = 1; seed <= 60; ++seed) {
     kivil::ProgramReader::Options options;
     options.keepCalls = seed % 2;
-    KivilProgram program(RandomProgram(seed * 0x9E3779B1).Write(), seed % 3 ? sc::SCCHIP_VESSA : sc::SCCHIP_LARROW, options);
+    KivilProgram program(RandomProgram(seed * 0x9E3779B1).Write(),
+                         seed % 3 ? sc::SCCHIP_VESSA : sc::SCCHIP_LARROW, options);
     for (const bool inSsa : {false, true}) {
       if (inSsa) BuildSSA(program.graph.get());
       TestGraph copy(program.graph.chip);

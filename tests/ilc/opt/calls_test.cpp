@@ -30,8 +30,10 @@ const Case kCases[] = {
     {"one call", "call 1\n", Function(1, "if_logicalnz r0.x\n" + Additions(9) + "endif\n"), 0, 0, 0},
     {"two calls of a short one", kTwoCalls, Function(1, Additions(6)), 0, 0, 1},
     {"two calls of a long one", kTwoCalls, Function(1, Additions(7)), 1, 1, 1},
-    {"two calls of one with an if", kTwoCalls, Function(1, "if_logicalnz r0.x\nmov r1, r0\nendif\n"), 1, 1, 1},
-    {"a call in what is called twice", kTwoCalls, Function(1, "call 2\n") + Function(2, Additions(9)), 1, 1, 1},
+    {"two calls of one with an if", kTwoCalls, Function(1, "if_logicalnz r0.x\nmov r1, r0\nendif\n"), 1, 1,
+     1},
+    {"a call in what is called twice", kTwoCalls, Function(1, "call 2\n") + Function(2, Additions(9)), 1, 1,
+     1},
     {"nobody calls the caller", "call 2\n",
      Function(1, "call 2\ncall 3\n") + Function(2, Additions(9)) + Function(3, ""), 0, 0, 0},
     {"a function never returns", "if_logicalnz r9.x\ncall 1\nendif\n",
@@ -41,7 +43,8 @@ const Case kCases[] = {
 std::string ProgramOf(const std::string& main, const std::string& functions) {
   return "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_literal l0, 2, 0, 0, 0\n"
          "mov r0, vAbsTid0.xxxx\nmov r1, r0\nmov r9, l0.yyyy\n" +
-         main + "ishl r0.x, r0.x, l0.x\nuav_raw_store_id(0) mem.x, r0.x, r1.x\nendmain\n" + functions + "end\n";
+         main + "ishl r0.x, r0.x, l0.x\nuav_raw_store_id(0) mem.x, r0.x, r1.x\nendmain\n" + functions +
+         "end\n";
 }
 
 // An error's number, or how many functions stay.

@@ -19,7 +19,8 @@ namespace ilc {
 namespace {
 
 struct Case {
-  const char* body;  // computes R[2] from R[1], which has any bits, R[7], a byte, and R[8] and R[9], small floats
+  const char*
+      body;  // computes R[2] from R[1], which has any bits, R[7], a byte, and R[8] and R[9], small floats
   const char* left;  // operations that are left, other than moves
   bool isFast = false;
   bool isRounded = false;  // otherwise than before
@@ -56,7 +57,8 @@ constexpr Case kIntegers[] = {
     {"R[3] = IrSubInt 0i, R[7]\nR[2] = IrSubInt R[1], R[3]", "IrAddInt"},
     {"R[3] = IrSubInt R[1], R[7]\nR[2] = IrSubInt 0i, R[3]", "IrSubInt"},
     {"R[3] = IrSubInt 0i, R[1]\nR[2] = IrSubInt 0i, R[3].wzyx", ""},
-    {"R[3] = IrSetGTInt R[1], R[7]\nR[3] = IrAndInt R[3], 1i\nR[2] = IrAddInt R[7], R[3]", "IrSetGTInt IrSubInt"},
+    {"R[3] = IrSetGTInt R[1], R[7]\nR[3] = IrAndInt R[3], 1i\nR[2] = IrAddInt R[7], R[3]",
+     "IrSetGTInt IrSubInt"},
     {"R[3] = IrMaxInt R[1], 7i\nR[2] = IrMaxInt R[3], 9i", "IrMaxInt"},
     {"R[3] = IrMulLowInt R[1], 7i\nR[2] = IrMulLowInt R[3], 9i", "IrMulLowInt"},
     {"R[2] = IrMulLowInt R[7], R[7].yzwx", "IrMulInt24"},
@@ -115,7 +117,8 @@ constexpr Case kFloats[] = {
      "IrAddFloat IrMulFloat IrAddFloat", true},
     {"R[3] = IrMinFloat -R[8], -3.0\nR[2] = IrCndEFloat R[9], |R[3]|, -R[3]", "IrMinFloat", true},
     {"R[2] = IrCndEFloat R[9], |R[8]|, R[8]", "IrCndEFloat"},
-    {"R[3] = IrMulIEEE -R[8], -R[9]\nR[4] = IrMulIEEE R[8], R[9]\nR[2] = IrCndEInt R[1], R[3], R[4]", "IrMulIEEE"},
+    {"R[3] = IrMulIEEE -R[8], -R[9]\nR[4] = IrMulIEEE R[8], R[9]\nR[2] = IrCndEInt R[1], R[3], R[4]",
+     "IrMulIEEE"},
     {"R[3] = IrSetGTFloat R[8], R[9]\nR[4] = IrMovFloat R[3] {clamp}\nR[2] = IrCndEInt R[1], R[3], R[4]",
      "IrSetGTFloat"},
     {"R[3] = IrAddFloat R[8], 2.0\nR[2] = IrAddFloat R[3], 3.0", "IrAddFloat IrAddFloat"},
@@ -128,7 +131,8 @@ constexpr Case kFloats[] = {
     {"R[2] = IrMulFloat R[8], 4.0", "IrMulFloat"},
     {"R[3] = IrMulFloat R[8], 4.0\nR[2] = IrMulFloat R[3], 3.0", "IrMulFloat", true},
     {"R[3] = IrMovFloat -R[8]\nR[2] = IrAddFloat |R[3]|, R[9]", "IrAddFloat"},
-    {"R[3] = IrAddFloat R[8], -R[9]\nR[3] = IrMaxFloat R[3], 0.0\nR[2] = IrMinFloat R[3], 1.0", "IrAddFloat", true},
+    {"R[3] = IrAddFloat R[8], -R[9]\nR[3] = IrMaxFloat R[3], 0.0\nR[2] = IrMinFloat R[3], 1.0", "IrAddFloat",
+     true},
     {"R[3] = IrLogIEEE |R[8].wwww|\nR[3] = IrMulFloat R[3], 2.0\nR[2] = IrExp R[3].wwww", "IrMulFloat", true,
      true},
     {"R[3] = IrLogIEEE |R[8].wwww|\nR[3] = IrMulFloat R[3], 3.0\nR[2] = IrExp R[3].wwww",
@@ -140,7 +144,8 @@ constexpr Case kTrees[] = {
      "R[2] = IrAddFloat -R[3], R[7]",
      "IrMulAddFloat IrMulAddFloat", true},
     {"R[3] = IrMulFloat R[8], R[9]\nR[2] = IrMulAddFloat R[3], -4.0, R[9]", "IrMulFloat IrAddFloat", true},
-    {"R[3] = IrDot3 (1.0, 2.0, 3.0, 0i), (4.0, 5.0, -6.0, 0i)\nR[2] = IrDot2Add R[3], 0.5, (0i, 0i, 9.0, 0i)", ""},
+    {"R[3] = IrDot3 (1.0, 2.0, 3.0, 0i), (4.0, 5.0, -6.0, 0i)\nR[2] = IrDot2Add R[3], 0.5, (0i, 0i, 9.0, 0i)",
+     ""},
     {"R[2] = IrDot3 (1000i, 1.0, 2.0, 0i), (1900671690i, 1.0, 1.0, 0i)", "IrDot3"},  // 1.4e-42 and 1e30
     {"R[3] = IrAddFloat R[8], R[8].zwxy\nR[3] = IrMulFloat R[3], R[9].yzwx\nR[3] = IrMulFloat R[3], 2.0\n"
      "R[2] = IrAddFloat R[3], R[8].wzyx",
@@ -171,7 +176,8 @@ constexpr Case kProducts[] = {
     {"R[2] = IrDot4 -R[8].wzyx, (0.0, 0.0, -1.0, 0.0)", "IrAddFloat"},
     {"R[2] = IrDot3 (0.0, 4.0, 0.0, 0.0), R[8]", "IrDot3"},
     {"R[2] = IrDot3 R[8], 4.0", "IrDot3", true},
-    {"R[3].x___ = IrDot3 R[8], R[9]\nR[4] = IrDot3 R[8], R[9]\nR[2] = IrCndEInt R[1], R[3].xxxx, R[4]", "IrDot3"},
+    {"R[3].x___ = IrDot3 R[8], R[9]\nR[4] = IrDot3 R[8], R[9]\nR[2] = IrCndEInt R[1], R[3].xxxx, R[4]",
+     "IrDot3"},
     {"R[3] = IrDot3 R[8], R[9]\nR[4] = IrDot3 R[8], -R[9]\nR[2] = IrCndEInt R[1], R[3], R[4]",
      "IrDot3 IrDot3 IrCndEInt"},
     {"R[2] = IrDot4 R[8], (3.0, 2.0, 4.0, 0.0)", "IrDot3", true},
@@ -180,9 +186,10 @@ constexpr Case kProducts[] = {
 constexpr Case kPowers[] = {
     {"R[3].x___ = IrLogIEEE |R[8].wwww|\nR[3].x___ = IrMulFloat R[3], 4.0\nR[2] = IrExp R[3].xxxx",
      "IrMulFloat IrMulFloat", true, true},
-    {"R[3].x___ = IrLogIEEE |R[8].wwww|\nR[3].x___ = IrMulFloat R[3], 0.0\nR[2] = IrExp R[3].xxxx", "", true, true},
-    {"R[3].x___ = IrLogIEEE |R[8].wwww|\nR[3].x___ = IrMulFloat R[3], 0.5\nR[2] = IrExp R[3].xxxx", "IrSqrt", true,
+    {"R[3].x___ = IrLogIEEE |R[8].wwww|\nR[3].x___ = IrMulFloat R[3], 0.0\nR[2] = IrExp R[3].xxxx", "", true,
      true},
+    {"R[3].x___ = IrLogIEEE |R[8].wwww|\nR[3].x___ = IrMulFloat R[3], 0.5\nR[2] = IrExp R[3].xxxx", "IrSqrt",
+     true, true},
     {"R[3].x___ = IrExp R[8].wwww\nR[4].x___ = IrExp R[9].xxxx\nR[2] = IrMulFloat R[3].xxxx, -R[4].xxxx",
      "IrAddFloat IrExp", true, true, ILCFLAG_PRODUCTS_OF_POWERS},
 };
@@ -191,50 +198,65 @@ constexpr Case kPowers[] = {
 constexpr Case kWaiting[] = {
     {"R[3] = IrMulFloat R[8], R[9].xxxx\nR[2] = IrDot4 -R[3], R[8].wzyx", "IrDot4 IrMulFloat", true, false,
      ILCFLAG_SCALED_DOT_PRODUCTS},
-    {"R[3] = IrDot3 R[8], 1.0\nR[2] = IrMulFloat R[3], R[9].zzzz", "IrDot3", true, false, ILCFLAG_SCALED_SUMS},
+    {"R[3] = IrDot3 R[8], 1.0\nR[2] = IrMulFloat R[3], R[9].zzzz", "IrDot3", true, false,
+     ILCFLAG_SCALED_SUMS},
     {"R[3] = IrSetGTFloat R[8], R[9]\nR[2] = IrMovFloat R[3]", "IrAddFloat IrCndGEFloat", true, false,
      ILCFLAG_DIFFERENCES},
     {"R[3] = IrSetNEFloat R[8], R[9]\nR[2] = IrMovFloat R[3]", "IrAddFloat IrCndGEFloat", true, false,
      ILCFLAG_DIFFERENCES},
     {"R[3] = IrAddFloat R[8], -0.5\nR[2] = IrCndGEFloat -R[3], R[8], R[9]", "IrCnd05", true, false,
      ILCFLAG_COMPARE_WITH_HALF},
-    {"R[3] = IrCndGEFloat R[8], -1.0, 1.0\nR[2] = IrCndGEFloat R[3], R[8], R[9]", "IrCndGEFloat", false, false,
-     ILCFLAG_CHOICES},
+    {"R[3] = IrCndGEFloat R[8], -1.0, 1.0\nR[2] = IrCndGEFloat R[3], R[8], R[9]", "IrCndGEFloat", false,
+     false, ILCFLAG_CHOICES},
     {"R[2] = IrCndEFloat R[8], R[8], R[9]", "IrCndGEFloat", false, false, ILCFLAG_CHOICES},
     {"R[3] = IrDot3 R[8], R[9]\nR[2] = IrAddFloat R[3], R[9].xxxx", "IrDp3Add", true, false,
      ILCFLAG_DOT_PRODUCT_AND_SUM},
 };
 
 constexpr Case kChains[] = {
-    {"R[3] = IrAddInt R[1], 3i\nR[3] = IrAddInt R[3], R[7]\nR[2] = IrAddInt R[3], (4i, 5i, 6i, 7i)", "IrAddInt IrAddInt"},
+    {"R[3] = IrAddInt R[1], 3i\nR[3] = IrAddInt R[3], R[7]\nR[2] = IrAddInt R[3], (4i, 5i, 6i, 7i)",
+     "IrAddInt IrAddInt"},
     {"R[3] = IrAddInt R[1], 3i\nR[3] = IrSubInt R[3], R[7]\nR[2] = IrAddInt R[3], -3i", "IrSubInt"},
-    {"R[3] = IrSubInt 3i, R[7]\nR[3] = IrSubInt 9i, R[3].yzwx\nR[2] = IrSubInt R[3], R[1]", "IrAddInt IrSubInt"},
-    {"R[3] = IrXorInt R[1], R[7]\nR[3] = IrSubInt R[3], R[7]\nR[3] = IrSubInt R[3], R[1]\nR[3] = IrSubInt R[3], R[8]\n"
+    {"R[3] = IrSubInt 3i, R[7]\nR[3] = IrSubInt 9i, R[3].yzwx\nR[2] = IrSubInt R[3], R[1]",
+     "IrAddInt IrSubInt"},
+    {"R[3] = IrXorInt R[1], R[7]\nR[3] = IrSubInt R[3], R[7]\nR[3] = IrSubInt R[3], R[1]\nR[3] = IrSubInt "
+     "R[3], R[8]\n"
      "R[2] = IrSubInt R[3], R[9]",
      "IrXorInt IrAddInt IrAddInt IrAddInt IrSubInt"},
-    {"R[3] = IrAndInt R[1], R[8]\nR[3] = IrAndInt R[9], R[3]\nR[2] = IrAndInt R[3], R[7]", "IrAndInt IrAndInt IrAndInt"},
-    {"R[3] = IrMulFloat R[8], 3.0\nR[3] = IrMulFloat R[3], R[9]\nR[2] = IrMulFloat R[3], 5.0", "IrMulFloat IrMulFloat",
-     true},
+    {"R[3] = IrAndInt R[1], R[8]\nR[3] = IrAndInt R[9], R[3]\nR[2] = IrAndInt R[3], R[7]",
+     "IrAndInt IrAndInt IrAndInt"},
+    {"R[3] = IrMulFloat R[8], 3.0\nR[3] = IrMulFloat R[3], R[9]\nR[2] = IrMulFloat R[3], 5.0",
+     "IrMulFloat IrMulFloat", true},
 };
 
 constexpr Case kPairs[] = {
-    {"R[3] = IrMulFloat R[8], 3.0\nR[4].x___ = IrAddFloat R[3], R[3].yyyy\nR[4].x___ = IrAddFloat R[4], R[3].zzzz\n"
-     "R[5].x___ = IrAddFloat R[3].zzzz, R[3]\nR[5].x___ = IrAddFloat R[5], R[3].wwww\nR[2].x___ = IrXorInt R[4], R[5]",
+    {"R[3] = IrMulFloat R[8], 3.0\nR[4].x___ = IrAddFloat R[3], R[3].yyyy\nR[4].x___ = IrAddFloat R[4], "
+     "R[3].zzzz\n"
+     "R[5].x___ = IrAddFloat R[3].zzzz, R[3]\nR[5].x___ = IrAddFloat R[5], R[3].wwww\nR[2].x___ = IrXorInt "
+     "R[4], R[5]",
      "IrMulFloat IrAddFloat IrAddFloat IrAddFloat IrXorInt", true},
-    {"R[3] = IrAddFloat R[8], 3.0\nR[4].x___ = IrMulFloat R[3], R[3].yyyy\nR[4].x___ = IrMulFloat R[4], R[3].zzzz\n"
-     "R[5].x___ = IrMulFloat R[3].wwww, R[3]\nR[5].x___ = IrMulFloat R[5], R[3].yyyy\nR[2].x___ = IrXorInt R[4], R[5]",
+    {"R[3] = IrAddFloat R[8], 3.0\nR[4].x___ = IrMulFloat R[3], R[3].yyyy\nR[4].x___ = IrMulFloat R[4], "
+     "R[3].zzzz\n"
+     "R[5].x___ = IrMulFloat R[3].wwww, R[3]\nR[5].x___ = IrMulFloat R[5], R[3].yyyy\nR[2].x___ = IrXorInt "
+     "R[4], R[5]",
      "IrAddFloat IrMulFloat IrMulFloat IrMulFloat IrXorInt", true},
-    {"R[3] = IrAddFloat R[8], 3.0\nR[4].x___ = IrMulFloat -R[3], R[3].yyyy\nR[4].x___ = IrMulFloat R[4], R[3].zzzz\n"
-     "R[5].x___ = IrMulFloat R[3].wwww, R[3]\nR[5].x___ = IrMulFloat R[5], R[3].yyyy\nR[2].x___ = IrXorInt R[4], R[5]",
+    {"R[3] = IrAddFloat R[8], 3.0\nR[4].x___ = IrMulFloat -R[3], R[3].yyyy\nR[4].x___ = IrMulFloat R[4], "
+     "R[3].zzzz\n"
+     "R[5].x___ = IrMulFloat R[3].wwww, R[3]\nR[5].x___ = IrMulFloat R[5], R[3].yyyy\nR[2].x___ = IrXorInt "
+     "R[4], R[5]",
      "IrAddFloat IrMulFloat IrMulFloat IrMulFloat IrXorInt", true},
-    {"R[3] = IrMulFloat R[8], 3.0\nR[4].x___ = IrAddFloat R[3], R[3].yyyy\nR[4].x___ = IrAddFloat R[3].zzzz, -R[4]\n"
-     "R[5].x___ = IrAddFloat R[3].wwww, -R[3]\nR[5].x___ = IrAddFloat R[5], R[3].zzzz\nR[2].x___ = IrXorInt R[4], R[5]",
+    {"R[3] = IrMulFloat R[8], 3.0\nR[4].x___ = IrAddFloat R[3], R[3].yyyy\nR[4].x___ = IrAddFloat R[3].zzzz, "
+     "-R[4]\n"
+     "R[5].x___ = IrAddFloat R[3].wwww, -R[3]\nR[5].x___ = IrAddFloat R[5], R[3].zzzz\nR[2].x___ = IrXorInt "
+     "R[4], R[5]",
      "IrMulFloat IrAddFloat IrAddFloat IrAddFloat IrXorInt", true},
 };
 
 constexpr Case kBases[] = {
-    {"R[3].x___ = IrMulLowInt R[7].yyyy, 12i\nR[3].x___ = IrAddInt R[1], R[3]\nR[3].x___ = IrLshlInt R[3], 2i\n"
-     "R[4].x___ = IrMulLowInt R[7].zzzz, 20i\nR[4].x___ = IrAddInt R[1], R[4]\nR[4].x___ = IrLshlInt R[4], 2i\n"
+    {"R[3].x___ = IrMulLowInt R[7].yyyy, 12i\nR[3].x___ = IrAddInt R[1], R[3]\nR[3].x___ = IrLshlInt R[3], "
+     "2i\n"
+     "R[4].x___ = IrMulLowInt R[7].zzzz, 20i\nR[4].x___ = IrAddInt R[1], R[4]\nR[4].x___ = IrLshlInt R[4], "
+     "2i\n"
      "R[5].x___ = IrLshlInt R[7].wwww, 4i\nR[5].x___ = IrAddInt R[1], R[5]\nR[5].x___ = IrLshlInt R[5], 2i\n"
      "R[3].x___ = IrXorInt R[3], R[4]\nR[2].x___ = IrXorInt R[3], R[5]",
      "IrLshlInt IrMulInt24 IrAddInt IrMulInt24 IrAddInt IrLshlInt IrAddInt IrXorInt IrXorInt"},
@@ -242,15 +264,16 @@ constexpr Case kBases[] = {
 
 constexpr Case kChannels[] = {
     {"R[2].x___ = IrAddInt R[1], R[7].yyyy\nR[2].__zw = IrAddInt R[7].xyzz, R[1]", "IrAddInt"},
-    {"R[2].x___ = IrLshrInt R[1], 3i\nR[2]._y__ = IrLshrInt R[1], 5i\nR[2].__z_ = IrLshrInt R[1], R[7]", "IrLshrInt IrLshrInt"},
+    {"R[2].x___ = IrLshrInt R[1], 3i\nR[2]._y__ = IrLshrInt R[1], 5i\nR[2].__z_ = IrLshrInt R[1], R[7]",
+     "IrLshrInt IrLshrInt"},
     {"R[2].x___ = IrAddFloat R[8], 3.0\nR[2]._y__ = IrAddFloat R[8], 3.0 {clamp}", "IrAddFloat IrAddFloat"},
 };
 
 constexpr Case kOneChannel[] = {
     {"R[3].x___ = IrAddFloat R[8].yyyy, R[8].wwww\nR[2].x___ = IrAddFloat R[3], R[8]", "IrDot3", true, false,
      ILCFLAG_SUMS_OF_CHANNELS},
-    {"R[3].x___ = IrMulFloat R[8].zzzz, R[9].zzzz\nR[2].x___ = IrMulAddFloat R[8], R[9], R[3]", "IrDot2Add", true, false,
-     ILCFLAG_DOT_PRODUCTS},
+    {"R[3].x___ = IrMulFloat R[8].zzzz, R[9].zzzz\nR[2].x___ = IrMulAddFloat R[8], R[9], R[3]", "IrDot2Add",
+     true, false, ILCFLAG_DOT_PRODUCTS},
     {"R[3].x___ = IrMulFloat R[8].wwww, R[9].wwww\nR[3].x___ = IrMulAddFloat R[8].yyyy, R[9].yyyy, R[3]\n"
      "R[2].x___ = IrMulAddFloat R[8], R[9], R[3]",
      "IrDot3", true, false, ILCFLAG_DOT_PRODUCTS},

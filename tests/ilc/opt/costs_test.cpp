@@ -73,7 +73,8 @@ endloop)"},
 
 std::string CostsOf(const Program& program, sc::TargetChip chip) {
   KivilProgram compiled(
-      "il_cs_2_0\ndcl_num_thread_per_group 64, 1, 1\ndcl_raw_uav_id(0)\ndcl_struct_uav_id(1) 16\ndcl_indexed_temp_array x0[4]\n"
+      "il_cs_2_0\ndcl_num_thread_per_group 64, 1, 1\ndcl_raw_uav_id(0)\ndcl_struct_uav_id(1) "
+      "16\ndcl_indexed_temp_array x0[4]\n"
       "def i0, 4, 0, 1, 0\ndcl_literal l0, 0, 1, 2, 3\ndcl_literal l1, 4, 5, 7, 10\nmov r1, vTidInGrp0.x000\n"
       "mov r4, l0.xxxx\nmov r5, l0.xxxx\n" +
           std::string(program.body) +

@@ -20,22 +20,25 @@ std::vector<uint32_t> NumbersFor(uint32_t divisor) {
 }
 
 TEST(Divisions, ByConstantsAreExactProducts) {
-  std::vector<uint32_t> divisors = {3, 5, 6, 7, 10, 12, 14, 60, 100, 641, 1000, 0x7FFFFFFF, 0x80000001, 0xFFFFFFFE, 0xFFFFFFFF};
+  std::vector<uint32_t> divisors = {3,   5,   6,    7,          10,         12,         14,        60,
+                                    100, 641, 1000, 0x7FFFFFFF, 0x80000001, 0xFFFFFFFE, 0xFFFFFFFF};
   for (uint32_t i = 1; i < 200; ++i) divisors.push_back((i * 0x9E3779B1 >> i % 30) | 5);
   for (size_t i = 0; i < divisors.size(); ++i) {
     const uint32_t divisor = divisors[i];
     SCOPED_TRACE(divisor);
     const sc::TargetChip chip = i % 2 ? sc::SCCHIP_VESSA : sc::SCCHIP_LARROW;
-    KivilProgram program("il_cs_2_0\ndcl_num_thread_per_group 64, 1, 1\ndcl_raw_uav_id(0)\ndcl_literal l0, 4, 8, 0, " +
-                             std::to_string(static_cast<int32_t>(divisor)) +
-                             "\nishl r1.x, vTidInGrp0.x, l0.x\nuav_raw_load_id(0) r2.x, r1.x\n"
-                             "udiv r3.x, r2.x, l0.w\numod r3.y, r2.x, l0.w\nuav_raw_store_id(0) mem.xy, r1.x, r3\nend\n",
-                         chip);
+    KivilProgram program(
+        "il_cs_2_0\ndcl_num_thread_per_group 64, 1, 1\ndcl_raw_uav_id(0)\ndcl_literal l0, 4, 8, 0, " +
+            std::to_string(static_cast<int32_t>(divisor)) +
+            "\nishl r1.x, vTidInGrp0.x, l0.x\nuav_raw_load_id(0) r2.x, r1.x\n"
+            "udiv r3.x, r2.x, l0.w\numod r3.y, r2.x, l0.w\nuav_raw_store_id(0) mem.xy, r1.x, r3\nend\n",
+        chip);
     SetOptions(program.graph);
     RunOptimiser(program.graph.get());
     for (const Block* block : program.graph->blocks)
       for (const IRInst* inst : block->insts)
-        EXPECT_FALSE(std::string(inst->info->name).find("Div") != std::string::npos || inst->op() == IrRecipUInt)
+        EXPECT_FALSE(std::string(inst->info->name).find("Div") != std::string::npos ||
+                     inst->op() == IrRecipUInt)
             << ToText(*program.graph.get());
     const std::vector<uint32_t> numbers = NumbersFor(divisor);
     std::vector<uint32_t> memory(64 * 4);

@@ -40,12 +40,15 @@ constexpr Case kCases[] = {
      "if_logicalnz r7.x\nmov r4, r3\nendif\niadd r4, r4, r5",
      1},
     {"counters that go together",
-     "mov r5, r2\nmov r6, r2\nwhileloop\nige r7, r5, r1\nbreak_logicalnz r7.x\niadd r5, r5, r3\niadd r6, r6, r3\n"
+     "mov r5, r2\nmov r6, r2\nwhileloop\nige r7, r5, r1\nbreak_logicalnz r7.x\niadd r5, r5, r3\niadd r6, r6, "
+     "r3\n"
      "endloop\nine r7, r5, r6\nif_logicalnz r7.x\nmov r4, r3\nendif\niadd r4, r4, r5",
      1},
     {"counters behind several breaks",
-     "mov r5, r2\nmov r6, r2\nwhileloop\nige r7, r5, r1\nbreak_logicalnz r7.x\niadd r5, r5, r3\niadd r6, r6, r3\n"
-     "ieq r7, r5, r1\nbreak_logicalnz r7.x\niadd r5, r5, r3\niadd r6, r6, r3\nige r7, r5, r1\nbreak_logicalnz r7.x\n"
+     "mov r5, r2\nmov r6, r2\nwhileloop\nige r7, r5, r1\nbreak_logicalnz r7.x\niadd r5, r5, r3\niadd r6, r6, "
+     "r3\n"
+     "ieq r7, r5, r1\nbreak_logicalnz r7.x\niadd r5, r5, r3\niadd r6, r6, r3\nige r7, r5, "
+     "r1\nbreak_logicalnz r7.x\n"
      "endloop\nine r7, r5, r6\nif_logicalnz r7.x\nmov r4, r3\nendif\niadd r4, r4, r5",
      3},
     {"known before",
@@ -107,15 +110,17 @@ TEST(Flow, RangesDecideConditions) {
     SCOPED_TRACE(test.condition);
     TestGraph graph(sc::SCCHIP_ZINDAR);
     SetOptions(graph, test.isFast);
-    ASSERT_EQ(ParseIR("compute {groupSize (16, 1, 1)}\nuav 0 {kind 1}\nB0 ENTRY -> B1\nB1 -> B2\n"
-                      "  R[1].x___ = IrLshlInt I_TID[0].xxxx, 2i\n  R[4].x___ = IrUavLoad UAV[0], R[1].xxxx {uav 0}\n"
-                      "  R[2].x___ = IrAndInt R[4], 255i\n  R[3].x___ = IrInt2F R[2].xxxx\n"
-                      "B2 IF_HEADER -> B3, B4 {then B3, else B4, footer B5}\n  " +
-                          std::string(test.condition) +
-                          "\nB3 -> B5\n  UAV[0].x___ = IrUavStore 1i, R[1].xxxx {uav 0}\nB4 -> B5\n"
-                          "  UAV[0].x___ = IrUavStore R[2], R[1].xxxx {uav 0}\nB5 IF_FOOTER -> B6\nB6 EXIT\n",
-                      graph.get()),
-              "");
+    ASSERT_EQ(
+        ParseIR(
+            "compute {groupSize (16, 1, 1)}\nuav 0 {kind 1}\nB0 ENTRY -> B1\nB1 -> B2\n"
+            "  R[1].x___ = IrLshlInt I_TID[0].xxxx, 2i\n  R[4].x___ = IrUavLoad UAV[0], R[1].xxxx {uav 0}\n"
+            "  R[2].x___ = IrAndInt R[4], 255i\n  R[3].x___ = IrInt2F R[2].xxxx\n"
+            "B2 IF_HEADER -> B3, B4 {then B3, else B4, footer B5}\n  " +
+                std::string(test.condition) +
+                "\nB3 -> B5\n  UAV[0].x___ = IrUavStore 1i, R[1].xxxx {uav 0}\nB4 -> B5\n"
+                "  UAV[0].x___ = IrUavStore R[2], R[1].xxxx {uav 0}\nB5 IF_FOOTER -> B6\nB6 EXIT\n",
+            graph.get()),
+        "");
     const auto run = [&] {
       std::vector<uint32_t> memory(16);
       for (uint32_t i = 0; i < 16; ++i) memory[i] = 0x3F800000 + i * 0x1234567;

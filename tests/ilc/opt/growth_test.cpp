@@ -61,9 +61,7 @@ const Shape kShapes[] = {
      },
      200},
     {"a long sum",
-     [](int count) {
-       return Repeat(count, "ixor r5, r1, l1.x\nimul r5, r5, r4.wzyx\niadd r6, r6, r5\n");
-     },
+     [](int count) { return Repeat(count, "ixor r5, r1, l1.x\nimul r5, r5, r4.wzyx\niadd r6, r6, r5\n"); },
      400},
 };
 

@@ -223,7 +223,8 @@ R[9] = IrScratchLoad SMB[0], R[1].xxxx {buffer 0})",
     for (const IRInst* inst : block->insts) {
       if (inst->op() != IrScratchLoad) continue;
       ++loads;
-      EXPECT_EQ(inst->mask, (SwizzleOrMaskInfo{{kWritten, kMasked, kMasked, kWritten}})) << ToText(*graph.get());
+      EXPECT_EQ(inst->mask, (SwizzleOrMaskInfo{{kWritten, kMasked, kMasked, kWritten}}))
+          << ToText(*graph.get());
     }
   EXPECT_EQ(loads, 1);
 }

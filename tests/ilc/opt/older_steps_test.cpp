@@ -20,40 +20,52 @@ struct Case {
 };
 
 constexpr Case kCases[] = {
-    {"a short if", "ilt r5, r2, r1.x\nif_logicalnz r5.x\niadd r4, r2, r1\nelse\nixor r4.x, r1.x, l1.x\nendif", 0, 0, 1},
+    {"a short if", "ilt r5, r2, r1.x\nif_logicalnz r5.x\niadd r4, r2, r1\nelse\nixor r4.x, r1.x, l1.x\nendif",
+     0, 0, 1},
     {"with one path, reversed", "if_logicalz r2.y\niadd r4.yz, r2, r1.x\nendif", 0, 0, 1},
     {"nested",
-     "if_logicalnz r2.x\niadd r4, r2, r1\nif_logicalz r2.z\nixor r4, r4.wzyx, r1.x\nendif\nendif\niadd r4, r4, r2",
+     "if_logicalnz r2.x\niadd r4, r2, r1\nif_logicalz r2.z\nixor r4, r4.wzyx, r1.x\nendif\nendif\niadd r4, "
+     "r4, r2",
      0, 0, 2},
-    {"it stores", "if_logicalnz r2.x\nishl r6.x, r1.x, l3.x\nuav_raw_store_id(0) mem.x, r6.x, r1.x\nendif", 1, 0, 0},
+    {"it stores", "if_logicalnz r2.x\nishl r6.x, r1.x, l3.x\nuav_raw_store_id(0) mem.x, r6.x, r1.x\nendif", 1,
+     0, 0},
     {"a long path",
-     "if_logicalnz r2.x\niadd r4, r2, r1\nixor r4, r4, r2\nimul r4, r4, r2\nixor r4, r4, r1\nimul r4, r4, r2\n"
+     "if_logicalnz r2.x\niadd r4, r2, r1\nixor r4, r4, r2\nimul r4, r4, r2\nixor r4, r4, r1\nimul r4, r4, "
+     "r2\n"
      "ixor r4, r4, r2\nimul r4, r4, r1.x\nendif",
      1, 0, 1},
     {"the same condition twice",
-     "if_logicalnz r2.x\nixor r4, r4, r2\nimul r4, r4, r2\nixor r4, r4, r1\nimul r4, r4, r2\nelse\nmov r5, r2\nendif\n"
-     "ixor r6, r1, r2.y\nif_logicalnz r2.x\nimul r4, r4, r2.y\nixor r4, r4, r2\nimul r4, r4, r2.yzwx\nixor r4, r4, r1.x\n"
+     "if_logicalnz r2.x\nixor r4, r4, r2\nimul r4, r4, r2\nixor r4, r4, r1\nimul r4, r4, r2\nelse\nmov r5, "
+     "r2\nendif\n"
+     "ixor r6, r1, r2.y\nif_logicalnz r2.x\nimul r4, r4, r2.y\nixor r4, r4, r2\nimul r4, r4, r2.yzwx\nixor "
+     "r4, r4, r1.x\n"
      "else\nixor r5, r5, r4\nendif\nixor r4, r4, r5\nixor r4, r4, r6",
      1, 0, 0},
     {"another condition",
-     "if_logicalnz r2.x\nixor r4, r4, r2\nimul r4, r4, r2\nixor r4, r4, r1\nimul r4, r4, r2\nixor r4, r4, r1\nimul r4, r4, "
-     "r2\nixor r4, r4, r1\nendif\nif_logicalnz r4.x\nishl r6.x, r1.x, l3.x\nuav_raw_store_id(0) mem.x, r6.x, r1.x\nendif",
+     "if_logicalnz r2.x\nixor r4, r4, r2\nimul r4, r4, r2\nixor r4, r4, r1\nimul r4, r4, r2\nixor r4, r4, "
+     "r1\nimul r4, r4, "
+     "r2\nixor r4, r4, r1\nendif\nif_logicalnz r4.x\nishl r6.x, r1.x, l3.x\nuav_raw_store_id(0) mem.x, r6.x, "
+     "r1.x\nendif",
      2, 0, 0},
     {"an invariant",
-     "whileloop\nige r20, r5.x, r2.x\nbreak_logicalnz r20.x\nimul r6, r2, r1.x\nixor r6, r6, l1.x\nixor r4, r4.yzwx, r6\n"
+     "whileloop\nige r20, r5.x, r2.x\nbreak_logicalnz r20.x\nimul r6, r2, r1.x\nixor r6, r6, l1.x\nixor r4, "
+     "r4.yzwx, r6\n"
      "iadd r5.x, r5.x, l0.y\nendloop",
      1, 5, 1},
     {"a long sum",
-     "iadd r4, r2.x, r2.y\niadd r4, r4, r2.z\niadd r4, r4, r2.w\niadd r4, r4, r1.x\nixor r6, r2, l1.x\niadd r4, r4, r6.x\n"
+     "iadd r4, r2.x, r2.y\niadd r4, r4, r2.z\niadd r4, r4, r2.w\niadd r4, r4, r1.x\nixor r6, r2, l1.x\niadd "
+     "r4, r4, r6.x\n"
      "iadd r4, r4, r6.y\niadd r4, r4, r6.z",
      0, 0, 3},
     {"behind an equation",
-     "ixor r5.x, r2.x, l1.y\nieq r6.x, r5.x, l1.z\nif_logicalnz r6.x\nimul r4.x, r2.x, r2.x\niadd r4.x, r4.x, l0.w\n"
+     "ixor r5.x, r2.x, l1.y\nieq r6.x, r5.x, l1.z\nif_logicalnz r6.x\nimul r4.x, r2.x, r2.x\niadd r4.x, "
+     "r4.x, l0.w\n"
      "ishl r6.x, r1.x, l3.x\nuav_raw_store_id(0) mem.x, r6.x, r4.x\nendif",
      1, 0, 0},
     {"doubles",
-     "f2d r5.xy, l2.x\nf2d r6.xy, l2.y\ndmul r5.xy, r5.xy, r6.xy\ndadd r5.xy, r5.xyxy, r6.xyxy\nd2f r4.x, r5.xy", 0, 0,
-     0},
+     "f2d r5.xy, l2.x\nf2d r6.xy, l2.y\ndmul r5.xy, r5.xy, r6.xy\ndadd r5.xy, r5.xyxy, r6.xyxy\nd2f r4.x, "
+     "r5.xy",
+     0, 0, 0},
 };
 
 class OlderSteps : public testing::TestWithParam<sc::TargetChip> {};
@@ -76,7 +88,8 @@ TEST_P(OlderSteps, LeaveLessToDo) {
     SCOPED_TRACE(test.name);
     const std::string text =
         "il_cs_2_0\ndcl_num_thread_per_group 64, 1, 1\ndcl_raw_uav_id(0)\ndcl_literal l0, 0, 1, 2, 3\n"
-        "dcl_literal l3, 4, 0, 0, 0\ndcl_literal l1, 100, 3, 6, 7\ndcl_literal l2, 1.5, 0.25, 2.0, 3.0\nmov r1, vTidInGrp0.x000\n"
+        "dcl_literal l3, 4, 0, 0, 0\ndcl_literal l1, 100, 3, 6, 7\ndcl_literal l2, 1.5, 0.25, 2.0, 3.0\nmov "
+        "r1, vTidInGrp0.x000\n"
         "ishl r3.x, r1.x, l3.x\nuav_raw_load_id(0) r2, r3.x\nmov r4, l0.xxxx\nmov r5, l0.xxxx\n" +
         std::string(test.body) + "\nishl r3.x, r1.x, l3.x\nuav_raw_store_id(0) mem, r3.x, r4\nendmain\nend\n";
     KivilProgram program(text, GetParam());
@@ -99,7 +112,8 @@ TEST_P(OlderSteps, LeaveLessToDo) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Chips, OlderSteps, testing::Values(sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR),
+INSTANTIATE_TEST_SUITE_P(Chips, OlderSteps,
+                         testing::Values(sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR),
                          [](const auto& chip) { return std::string(sc::FactsOf(chip.param).name); });
 
 }  // namespace

@@ -105,14 +105,16 @@ TEST(Operations, FoldDoublesToWhatTheyCompute) {
     int folded = 0;
     for (const uint64_t a : kDoubles)
       for (const uint64_t b : kDoubles) {
-        const uint64_t in[3] = {IsNarrow(*operation) ? a >> 32 : a, b, kDoubles[(a >> 52) % std::size(kDoubles)]};
+        const uint64_t in[3] = {IsNarrow(*operation) ? a >> 32 : a, b,
+                                kDoubles[(a >> 52) % std::size(kDoubles)]};
         uint64_t got;
         if (!Evaluate(*operation, inst, in, &got)) continue;
         ++folded;
         const uint64_t expected = compute(in[0], in[1], in[2]);
         // The host doesn't care which zero is the larger one.
         if ((op == IrMaxFlt64 || op == IrMinFlt64) && got << 1 == 0 && expected << 1 == 0) continue;
-        ASSERT_EQ(got, expected) << inst->info->name << std::hex << " " << in[0] << " " << in[1] << " " << in[2];
+        ASSERT_EQ(got, expected) << inst->info->name << std::hex << " " << in[0] << " " << in[1] << " "
+                                 << in[2];
       }
     EXPECT_GT(folded, 0) << inst->info->name;
   }
@@ -222,14 +224,17 @@ TEST(Rules, WorkAsTheirRowsSay) {
       const Is terms[] = {rule.first, rule.second, rule.third};
       for (int i = 0; i < info.shape.operationInputs; ++i) text += (i ? ", " : " ") + TermFor(terms[i], i);
       SCOPED_TRACE(text);
-      ASSERT_EQ(ParseIR("compute {groupSize (16, 1, 1)}\nuav 0 {kind 1}\nB0 ENTRY -> B1\n"
-                        "R[6] = IrMulUint24 I_TID[0].xxxx, 16i\nR[2] = IrUavLoad UAV[0], R[6] {uav 0}\n"
-                        "R[3] = IrBitExtractUint R[2], 3i, 5i\nR[7].x___ = IrInt2F R[3].xxxx\nR[7]._y__ = IrInt2F R[3].yyyy\n"
-                        "R[7].__z_ = IrInt2F R[3].zzzz\nR[7].___w = IrInt2F R[3].wwww\nR[8] = IrMovFloat R[7].wxyz\n"
-                        "R[9] = IrMovFloat R[7].yzwx\n" +
-                            text + "\nUAV[0] = IrUavStore R[2], R[6] {uav 0}\nB1 EXIT\n",
-                        graph.get()),
-                "");
+      ASSERT_EQ(
+          ParseIR(
+              "compute {groupSize (16, 1, 1)}\nuav 0 {kind 1}\nB0 ENTRY -> B1\n"
+              "R[6] = IrMulUint24 I_TID[0].xxxx, 16i\nR[2] = IrUavLoad UAV[0], R[6] {uav 0}\n"
+              "R[3] = IrBitExtractUint R[2], 3i, 5i\nR[7].x___ = IrInt2F R[3].xxxx\nR[7]._y__ = IrInt2F "
+              "R[3].yyyy\n"
+              "R[7].__z_ = IrInt2F R[3].zzzz\nR[7].___w = IrInt2F R[3].wwww\nR[8] = IrMovFloat R[7].wxyz\n"
+              "R[9] = IrMovFloat R[7].yzwx\n" +
+                  text + "\nUAV[0] = IrUavStore R[2], R[6] {uav 0}\nB1 EXIT\n",
+              graph.get()),
+          "");
       // Minimum and maximum, and whoever asks for fast floats, don't care for the sign of a zero.
       const auto run = [&] {
         std::vector<uint32_t> memory(64);

@@ -86,7 +86,8 @@ class Steps : public testing::TestWithParam<sc::TargetChip> {
       for (size_t first = fixed; first + count <= lines.size();) {
         const std::string rest = textWithout(first, count);
         if (kivil::faultsOf(rest).empty() && FindFault(rest, seed, false) == fault) {
-          lines.erase(lines.begin() + static_cast<long>(first), lines.begin() + static_cast<long>(first + count));
+          lines.erase(lines.begin() + static_cast<long>(first),
+                      lines.begin() + static_cast<long>(first + count));
           isShorter = true;
         } else {
           ++first;
@@ -105,7 +106,8 @@ TEST_P(Steps, LeaveRandomProgramsTheirNumbers) {
   const char* const wanted = std::getenv("KCL_RANDOM_PROGRAMS");
   const int count = wanted ? std::atoi(wanted) : 200;
   for (int seed = 1; seed <= count && !HasFailure(); ++seed) {
-    const std::string text = RandomProgram(static_cast<uint32_t>(seed) * 0x9E3779B1, true, !IsFast(seed)).Write();
+    const std::string text =
+        RandomProgram(static_cast<uint32_t>(seed) * 0x9E3779B1, true, !IsFast(seed)).Write();
     const std::string fault = FindFault(text, seed, false);
     if (fault.empty()) continue;
     const std::string shorter = Shorten(text, seed, fault);
@@ -113,7 +115,8 @@ TEST_P(Steps, LeaveRandomProgramsTheirNumbers) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Chips, Steps, testing::Values(sc::SCCHIP_VESSA, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR),
+INSTANTIATE_TEST_SUITE_P(Chips, Steps,
+                         testing::Values(sc::SCCHIP_VESSA, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR),
                          [](const auto& chip) { return std::string(sc::FactsOf(chip.param).name); });
 
 }  // namespace

@@ -71,17 +71,18 @@ TEST(Optimiser, FetchesOnlyWhatIsRead) {
                  {"IrSampleL (0.5, 0.5, 0i, 1.0) {resource 1}", "._y__ = IrSampleL "},
                  {"IrSample_L_EXT (0.5, 0.5, 0i, 0.0), 2i, -1i {resource 1, sampler 3}",
                   "IrSampleLZ %3.xxy_ {resource 3, sampler 2}"},
-                 {"IrSample_L_EXT (0.5, 0.5, 0i, 1.0), 3i, -1i {resource 1, sampler 3}",
-                  "IrSample_L_EXT "}};
+                 {"IrSample_L_EXT (0.5, 0.5, 0i, 1.0), 3i, -1i {resource 1, sampler 3}", "IrSample_L_EXT "}};
   for (const auto& [fetch, left] : fetches) {
     TestGraph graph;
     SetOptions(graph);
-    ASSERT_EQ(ParseIR("compute {groupSize (4, 1, 1)}\nuav 0 {kind 1}\nresource 3 {declared}\nB0 ENTRY -> B1\nR[1] = " +
-                          std::string(fetch) +
-                          "\nR[1].__z_ = IrNotInt R[1].yyyy\n"
-                          "UAV[0].__z_ = IrUavStore R[1], I_TID[0].xxxx {uav 0}\nB1 EXIT\n",
-                      graph.get()),
-              "");
+    ASSERT_EQ(
+        ParseIR(
+            "compute {groupSize (4, 1, 1)}\nuav 0 {kind 1}\nresource 3 {declared}\nB0 ENTRY -> B1\nR[1] = " +
+                std::string(fetch) +
+                "\nR[1].__z_ = IrNotInt R[1].yyyy\n"
+                "UAV[0].__z_ = IrUavStore R[1], I_TID[0].xxxx {uav 0}\nB1 EXIT\n",
+            graph.get()),
+        "");
     RunOptimiser(graph.get());
     EXPECT_NE(ToText(*graph.get()).find(left), std::string::npos) << ToText(*graph.get());
   }
@@ -93,22 +94,28 @@ TEST(Optimiser, SamplesFindTheirOwnGradients) {
     const char* sample;
     bool isPlain;
   } kCases[] = {
-      {"R[5] = IrDsy R[3]", "R[2] = IrSampleG_EXT R[3], R[4], R[5], 0i, 0i {resource 1, textureType 2}", true},
-      {"R[5].xy__ = IrDsy R[3]", "R[2] = IrSampleG_EXT R[3], R[4], R[5], 0i, 0i {resource 1, textureType 2}", true},
-      {"R[5] = IrDsy R[3].yxzw", "R[2] = IrSampleG_EXT R[3], R[4], R[5], 0i, 0i {resource 1, textureType 2}", false},
-      {"R[5] = IrDsy -R[3]", "R[2] = IrSampleG_EXT R[3], R[4], R[5], 0i, 0i {resource 1, textureType 2}", false},
-      {"R[5] = IrDsy R[3]", "R[2] = IrSampleG_EXT R[3], R[5], R[4], 0i, 0i {resource 1, textureType 2}", false},
+      {"R[5] = IrDsy R[3]", "R[2] = IrSampleG_EXT R[3], R[4], R[5], 0i, 0i {resource 1, textureType 2}",
+       true},
+      {"R[5].xy__ = IrDsy R[3]", "R[2] = IrSampleG_EXT R[3], R[4], R[5], 0i, 0i {resource 1, textureType 2}",
+       true},
+      {"R[5] = IrDsy R[3].yxzw", "R[2] = IrSampleG_EXT R[3], R[4], R[5], 0i, 0i {resource 1, textureType 2}",
+       false},
+      {"R[5] = IrDsy -R[3]", "R[2] = IrSampleG_EXT R[3], R[4], R[5], 0i, 0i {resource 1, textureType 2}",
+       false},
+      {"R[5] = IrDsy R[3]", "R[2] = IrSampleG_EXT R[3], R[5], R[4], 0i, 0i {resource 1, textureType 2}",
+       false},
   };
   for (const auto& test : kCases) {
     SCOPED_TRACE(test.y);
     TestGraph graph;
     SetOptions(graph);
-    ASSERT_EQ(ParseIR("pixel\nresource 1 {declared, textureType 2}\nB0 ENTRY -> B1\nR[3] = IrAddFloat I_TID[0], 1.0\n"
-                      "R[4] = IrDsx R[3]\n" +
-                          std::string(test.y) + "\n" + test.sample +
-                          "\nEC[0] = IrExportFloat R[2]\nB1 EXIT\n",
-                      graph.get()),
-              "");
+    ASSERT_EQ(
+        ParseIR(
+            "pixel\nresource 1 {declared, textureType 2}\nB0 ENTRY -> B1\nR[3] = IrAddFloat I_TID[0], 1.0\n"
+            "R[4] = IrDsx R[3]\n" +
+                std::string(test.y) + "\n" + test.sample + "\nEC[0] = IrExportFloat R[2]\nB1 EXIT\n",
+            graph.get()),
+        "");
     RunOptimiser(graph.get());
     const std::string text = ToText(*graph.get());
     EXPECT_EQ(text.find("IrFetchTextureMap ") != std::string::npos, test.isPlain) << text;
@@ -152,11 +159,13 @@ TEST(Optimiser, PlacesFetchesByTheirPaths) {
     bool isInside;  // in the end
     const char* condition = "R[3]";
   } kCases[] = {
-      {"", "R[4] = IrAddFloat R[3], 1.0\nR[2] = IrFetchTextureMap R[4] {resource 1}", "IrFetchTextureMap", false},
+      {"", "R[4] = IrAddFloat R[3], 1.0\nR[2] = IrFetchTextureMap R[4] {resource 1}", "IrFetchTextureMap",
+       false},
       {"", "R[2] = IrSampleLZ R[3] {resource 1}", "IrSampleLZ", true},
       {"R[4] = IrSampleLZ R[3] {resource 1}", "R[2] = IrMovFloat R[4]", "IrSampleLZ", true},
       {"R[4] = IrFetchTextureMap R[3] {resource 1}", "R[2] = IrMovFloat R[4]", "IrFetchTextureMap", false},
-      {"R[4] = IrSampleLZ R[3] {resource 1}\nR[2] = IrMovFloat R[4]", "R[2] = IrAddFloat R[4], R[4].yzwx", "IrSampleLZ", false},
+      {"R[4] = IrSampleLZ R[3] {resource 1}\nR[2] = IrMovFloat R[4]", "R[2] = IrAddFloat R[4], R[4].yzwx",
+       "IrSampleLZ", false},
       {"R[5] = IrCbLoad cb[5], 2i\nR[4] = IrFetchTextureMap R[3] {resource 1}", "R[2] = IrMovFloat R[4]",
        "IrFetchTextureMap", true, "R[5]"},
   };
@@ -164,11 +173,12 @@ TEST(Optimiser, PlacesFetchesByTheirPaths) {
     SCOPED_TRACE(std::string(test.before) + "\n" + test.inside);
     TestGraph graph;
     SetOptions(graph);
-    ASSERT_EQ(ParseIR("pixel\nresource 1 {declared}\nB0 ENTRY -> B2\nR[3] = IrAddFloat I_TID[0], 1.0\nR[2] = IrMovFloat R[3]\n" +
+    ASSERT_EQ(ParseIR("pixel\nresource 1 {declared}\nB0 ENTRY -> B2\nR[3] = IrAddFloat I_TID[0], 1.0\nR[2] = "
+                      "IrMovFloat R[3]\n" +
                           std::string(test.before) +
                           "\nB2 IF_HEADER -> B3, B4 {then B3, else B4, footer B5}\nIrCmp1D " +
-                          test.condition + ".xxxx {relation int_ne}\nB3 -> B5\n" +
-                          test.inside + "\nB4 -> B5\nB5 IF_FOOTER -> B6\nB6 -> B1\nEC[0] = IrExportFloat R[2]\nB1 EXIT\n",
+                          test.condition + ".xxxx {relation int_ne}\nB3 -> B5\n" + test.inside +
+                          "\nB4 -> B5\nB5 IF_FOOTER -> B6\nB6 -> B1\nEC[0] = IrExportFloat R[2]\nB1 EXIT\n",
                       graph.get()),
               "");
     RunOptimiser(graph.get());

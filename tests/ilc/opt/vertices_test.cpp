@@ -18,23 +18,26 @@ struct Case {
 constexpr Case kCases[] = {
     {"no more than there is room for", "emit\nemit\nemit\nemit\nemit", "IrEmit IrEmit IrEmit ", 0, false},
     {"cuts at the end", "emit\ncut\nemitcut\ncut\ncut", "IrEmit IrCut IrEmit ", 0, false},
-    {"a cut that may be the last", "if_logicalnz r0.x\nemit\ncut\nelse\nemit\nendif", "IrEmit IrCut IrEmit ", 1, false},
+    {"a cut that may be the last", "if_logicalnz r0.x\nemit\ncut\nelse\nemit\nendif", "IrEmit IrCut IrEmit ",
+     1, false},
     {"one path makes none", "if_logicalnz r0.x\nemit\nendif\nemit\nemit", "IrEmit IrEmit IrEmit ", 1, true},
     {"one path may make too many", "if_logicalnz r0.x\nemit\nendif\nemit\nemit\nemit",
      "IrEmit IrEmit IrEmit IrEmit ", 2, true},
     {"too many on all paths", "emit\nif_logicalnz r0.x\nemit\nemit\nelse\nemit\nemit\nendif\nemit",
      "IrEmit IrEmit IrEmit IrEmit IrEmit ", 1, false},
-    {"any number", "whileloop\nemit\nige r0.y, r0.x, l0.y\nbreak_logicalnz r0.y\niadd r0.x, r0.x, l0.x\nendloop",
-     "IrEmit ", 2, true},
+    {"any number",
+     "whileloop\nemit\nige r0.y, r0.x, l0.y\nbreak_logicalnz r0.y\niadd r0.x, r0.x, l0.x\nendloop", "IrEmit ",
+     2, true},
 };
 
 TEST(Vertices, AreCountedOnAllPaths) {
   for (const Case& test : kCases) {
     SCOPED_TRACE(test.name);
-    KivilProgram program("il_gs_2_0\ndcl_input_primitive_point\ndcl_output_topology_line_strip\n"
-                         "dcl_max_output_vertex_count(3)\ndcl_output_position o0\ndcl_literal l0, 1, 70, 0, 0\n"
-                         "mov r0, vPrimIndex.x\nmov o0, v[0][0]\n" +
-                         std::string(test.body) + "\nend\n");
+    KivilProgram program(
+        "il_gs_2_0\ndcl_input_primitive_point\ndcl_output_topology_line_strip\n"
+        "dcl_max_output_vertex_count(3)\ndcl_output_position o0\ndcl_literal l0, 1, 70, 0, 0\n"
+        "mov r0, vPrimIndex.x\nmov o0, v[0][0]\n" +
+        std::string(test.body) + "\nend\n");
     ASSERT_EQ(program.error, 0);
     SetOptions(program.graph);
     RunOptimiser(program.graph.get());
@@ -59,10 +62,11 @@ TEST(Vertices, MayShareTheirViewport) {
   } kChanges[] = {{"mov o0.x, r0.x", true}, {"mov o1.x, r0.x", true}, {"mov o1.x, r1.x", false}};
   for (const auto& test : kChanges) {
     SCOPED_TRACE(test.between);
-    KivilProgram program("il_gs_2_0\ndcl_input_primitive_point\ndcl_output_topology_line_strip\n"
-                         "dcl_max_output_vertex_count(3)\ndcl_output_position o0\ndcl_output_viewport_array_index o1\n"
-                         "mov r0, vPrimIndex.x\niadd r1, r0, r0\nmov o0, v[0][0]\nmov o1.x, r0.x\nemit\n" +
-                         std::string(test.between) + "\nemit\nend\n");
+    KivilProgram program(
+        "il_gs_2_0\ndcl_input_primitive_point\ndcl_output_topology_line_strip\n"
+        "dcl_max_output_vertex_count(3)\ndcl_output_position o0\ndcl_output_viewport_array_index o1\n"
+        "mov r0, vPrimIndex.x\niadd r1, r0, r0\nmov o0, v[0][0]\nmov o1.x, r0.x\nemit\n" +
+        std::string(test.between) + "\nemit\nend\n");
     ASSERT_EQ(program.error, 0);
     SetOptions(program.graph);
     RunOptimiser(program.graph.get());

@@ -43,15 +43,17 @@ TEST(Waiting, ChoicesDecideConditions) {
     SCOPED_TRACE(std::string(test.choice) + ", " + test.condition);
     TestGraph graph(sc::SCCHIP_ZINDAR);
     SetOptions(graph, test.isFast);
-    ASSERT_EQ(ParseIR("compute {groupSize (16, 1, 1)}\nuav 0 {kind 1}\nB0 ENTRY -> B1\nB1 -> B2\n"
-                      "  R[1].x___ = IrLshlInt I_TID[0].xxxx, 2i\n  R[2].x___ = IrUavLoad UAV[0], R[1].xxxx {uav 0}\n"
-                      "  R[1].x___ = IrAddInt R[1], 64i\n  R[3].x___ = " +
-                          std::string(test.choice) +
-                          "\nB2 IF_HEADER -> B3, B4 {then B3, else B4, footer B5}\n  IrCmp2 " + test.condition +
-                          "\nB3 -> B5\n  UAV[0].x___ = IrUavStore 1i, R[1].xxxx {uav 0}\nB4 -> B5\n"
-                          "  UAV[0].x___ = IrUavStore 2i, R[1].xxxx {uav 0}\nB5 IF_FOOTER -> B6\nB6 EXIT\n",
-                      graph.get()),
-              "");
+    ASSERT_EQ(
+        ParseIR(
+            "compute {groupSize (16, 1, 1)}\nuav 0 {kind 1}\nB0 ENTRY -> B1\nB1 -> B2\n"
+            "  R[1].x___ = IrLshlInt I_TID[0].xxxx, 2i\n  R[2].x___ = IrUavLoad UAV[0], R[1].xxxx {uav 0}\n"
+            "  R[1].x___ = IrAddInt R[1], 64i\n  R[3].x___ = " +
+                std::string(test.choice) +
+                "\nB2 IF_HEADER -> B3, B4 {then B3, else B4, footer B5}\n  IrCmp2 " + test.condition +
+                "\nB3 -> B5\n  UAV[0].x___ = IrUavStore 1i, R[1].xxxx {uav 0}\nB4 -> B5\n"
+                "  UAV[0].x___ = IrUavStore 2i, R[1].xxxx {uav 0}\nB5 IF_FOOTER -> B6\nB6 EXIT\n",
+            graph.get()),
+        "");
     const std::vector<uint32_t> expected = NumbersOf(graph.get());
     BuildSSA(graph.get());
     RewriteTrees(graph.get(), ILCFLAG_CONDITIONS_BY_CHOICES);

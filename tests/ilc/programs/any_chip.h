@@ -22,12 +22,14 @@ struct AnyChip {
   std::optional<sc::TargetChip> older;  // before the PD family
 };
 
-inline const AnyChip kAllChips[] = {wave::Chip::Vessa, wave::Chip::Sabrel, wave::Chip::Brimmel, sc::SCCHIP_DRALL,
-                                    sc::SCCHIP_TARSK,  sc::SCCHIP_LARROW,  sc::SCCHIP_ZINDAR};
+inline const AnyChip kAllChips[] = {wave::Chip::Vessa, wave::Chip::Sabrel, wave::Chip::Brimmel,
+                                    sc::SCCHIP_DRALL,  sc::SCCHIP_TARSK,   sc::SCCHIP_LARROW,
+                                    sc::SCCHIP_ZINDAR};
 
 class AnyShader {
  public:
-  AnyShader(const std::string& text, const wave::ShaderClient& client) : newer_(std::in_place, text, client) {}
+  AnyShader(const std::string& text, const wave::ShaderClient& client)
+      : newer_(std::in_place, text, client) {}
   AnyShader(const std::string& text, const AnyChip& chip) {
     if (chip.newer)
       newer_.emplace(text, wave::ShaderClient{*chip.newer});

@@ -31,7 +31,8 @@ class FunctionCalls : public testing::TestWithParam<Client> {
     if (const auto older = wave::findOlderChip(GetParam().chip)) {
       run(wave::OlderShader(text, {*older, 256, 512, GetParam().options}));
     } else {
-      wave::ShaderClient client = {GetParam().chip == std::string("Vessa") ? wave::Chip::Vessa : wave::Chip::Brimmel};
+      wave::ShaderClient client = {GetParam().chip == std::string("Vessa") ? wave::Chip::Vessa
+                                                                           : wave::Chip::Brimmel};
       client.options = GetParam().options;
       run(wave::Shader(text, client));
     }
@@ -42,21 +43,19 @@ class FunctionCalls : public testing::TestWithParam<Client> {
   }
 };
 
-INSTANTIATE_TEST_SUITE_P(Chips, FunctionCalls,
-                         testing::Values(Client{"Vessa", {}}, Client{"Vessa", {SCOption_SELECTIVE_INLINE}},
-                                         Client{"Vessa", {SCOption_KEEP_CALLS}},
-                                         Client{"Brimmel", {SCOption_SELECTIVE_INLINE}},
-                                         Client{"Brimmel", {SCOption_KEEP_CALLS}}, Client{"Larrow", {}},
-                                         Client{"Larrow", {SCOption_KEEP_CALLS}},
-                                         Client{"Zindar", {SCOption_KEEP_CALLS}},
-                                         Client{"Drall", {SCOption_KEEP_CALLS}},
-                                         Client{"Tarsk", {SCOption_KEEP_CALLS}}),
-                         [](const auto& info) {
-                           std::string name = info.param.chip;
-                           for (const SCOption option : info.param.options)
-                             name += option == SCOption_KEEP_CALLS ? "KeepsCalls" : "Selects";
-                           return name;
-                         });
+INSTANTIATE_TEST_SUITE_P(
+    Chips, FunctionCalls,
+    testing::Values(Client{"Vessa", {}}, Client{"Vessa", {SCOption_SELECTIVE_INLINE}},
+                    Client{"Vessa", {SCOption_KEEP_CALLS}}, Client{"Brimmel", {SCOption_SELECTIVE_INLINE}},
+                    Client{"Brimmel", {SCOption_KEEP_CALLS}}, Client{"Larrow", {}},
+                    Client{"Larrow", {SCOption_KEEP_CALLS}}, Client{"Zindar", {SCOption_KEEP_CALLS}},
+                    Client{"Drall", {SCOption_KEEP_CALLS}}, Client{"Tarsk", {SCOption_KEEP_CALLS}}),
+    [](const auto& info) {
+      std::string name = info.param.chip;
+      for (const SCOption option : info.param.options)
+        name += option == SCOption_KEEP_CALLS ? "KeepsCalls" : "Selects";
+      return name;
+    });
 
 // Nested, in loops, and in ifs that work-items decide differently.
 TEST_P(FunctionCalls, ComputeWhatTheHostDoes) {
@@ -179,7 +178,8 @@ end
   for (uint32_t i = 0; i < 64; ++i) EXPECT_EQ(outcome.words[i], first(first(i)) + 1) << i;
 }
 
-// Each function has two calls of the next one: without calls the last one would stand there a thousand million times.
+// Each function has two calls of the next one: without calls the last one would stand there a thousand
+// million times.
 TEST_P(FunctionCalls, StayWhereTheProgramWouldBeTooLong) {
   constexpr int kFunctions = 30;
   std::string text = R"(il_cs_2_0
@@ -196,7 +196,8 @@ endmain
 )";
   for (int i = 0; i < kFunctions; ++i) {
     const std::string next = "call " + std::to_string(i + 1) + "\n";
-    text += "func " + std::to_string(i) + "\niand r2.x, r1.x, l0.y\nushr r1.x, r1.x, l0.y\niadd r3.x, r3.x, l0.y\n" +
+    text += "func " + std::to_string(i) +
+            "\niand r2.x, r1.x, l0.y\nushr r1.x, r1.x, l0.y\niadd r3.x, r3.x, l0.y\n" +
             "if_logicalnz r2.x\niadd r4.x, r4.x, r3.x\n" + next + "else\n" + next + "endif\nret\n";
   }
   const Outcome outcome = Run(text + "func 30\nimul r4.x, r4.x, l0.w\nret\nend\n");
@@ -218,10 +219,11 @@ TEST(Calls, GiveWayWhereRegistersAreFew) {
     body += "iadd " + number + ", " + number + ", " + next + ".wxyz\n";
     end += "iadd r0, r0, " + number + "\n";
   }
-  const std::string text = "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_literal l0, 1, 2, 4, 0\n"
-                           "ishl r20.x, vAbsTid0.x, l0.z\nmov r0, l0\n" +
-                           start + "call 1\ncall 1\nmov r0, l0\n" + end +
-                           "uav_raw_store_id(0) mem, r20.x, r0\nendmain\nfunc 1\n" + body + "ret\nend\n";
+  const std::string text =
+      "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_literal l0, 1, 2, 4, 0\n"
+      "ishl r20.x, vAbsTid0.x, l0.z\nmov r0, l0\n" +
+      start + "call 1\ncall 1\nmov r0, l0\n" + end + "uav_raw_store_id(0) mem, r20.x, r0\nendmain\nfunc 1\n" +
+      body + "ret\nend\n";
   std::vector<uint32_t> expected;
   for (const uint32_t registers : {256, 24}) {
     wave::ShaderClient client;

@@ -94,7 +94,8 @@ add o1.zw, v2.xxxy, r8.zzzw
   const float slopes[] = {1, 0, 2, 0};
   Compare(targets[1], [&](const Pixel& p, int c) {
     if (isKilled(p)) return kBefore;
-    return c < 2 ? slopes[c] * kCorners[1][static_cast<size_t>(c)] : p.Input(2, c - 2, 0.25f, 0.75f) + slopes[c];
+    return c < 2 ? slopes[c] * kCorners[1][static_cast<size_t>(c)]
+                 : p.Input(2, c - 2, 0.25f, 0.75f) + slopes[c];
   });
 }
 
@@ -208,7 +209,8 @@ mov o1, v2
     if (p.x % 2 == 0) return kCorners[1][static_cast<size_t>(c)];
     const uint32_t top = p.y & ~1u;
     const auto square = [&](uint32_t y) { return std::pow(Pixel{p.x, y}.Input(0, c), 2.0f); };
-    const float across = p.Input(0, c, 1.5f) - p.Input(0, c), down = p.Input(0, c, 0.5f, 1.5f) - p.Input(0, c);
+    const float across = p.Input(0, c, 1.5f) - p.Input(0, c),
+                down = p.Input(0, c, 0.5f, 1.5f) - p.Input(0, c);
     return square(top + 1) - square(top) + std::abs(across) + std::abs(down);
   });
 }
@@ -297,9 +299,10 @@ TEST_P(KivilGraphics, PixelsThatWriteMemoryAreTestedBehind) {
 }
 
 TEST_P(KivilGraphics, PixelsThatOnlyWriteMemoryLeaveTheirTargetsAlone) {
-  wave::Shader shader("il_ps_2_0\ndcl_raw_uav_id(0)\ndcl_literal l0, 0, 1, 2, 3\n"
-                      "uav_raw_store_id(0) mem.x, l0.x, l0.w\nend\n",
-                      client_);
+  wave::Shader shader(
+      "il_ps_2_0\ndcl_raw_uav_id(0)\ndcl_literal l0, 0, 1, 2, 3\n"
+      "uav_raw_store_id(0) mem.x, l0.x, l0.w\nend\n",
+      client_);
   uint32_t stored[4] = {};
   Floats target(4 * kWidth * kHeight, kBefore);
   shader.bind(IMM_UAV, 0, stored, sizeof stored);
@@ -324,9 +327,10 @@ TEST_P(KivilGraphics, ThereAreEightTargets) {
 
 // The client's offset comes in constant registers that the program leaves free.
 TEST_P(KivilGraphics, PositionsHaveTheClientsOffset) {
-  wave::Shader shader("il_ps_2_0\ndclpi_x(*)_y(*)_z(*)_w(*)_bias_invert_centered vWinCoord\n"
-                      "dcl_output_generic o0\nadd r0, vWinCoord, c0\nmov o0, r0\nend\n",
-                      client_);
+  wave::Shader shader(
+      "il_ps_2_0\ndclpi_x(*)_y(*)_z(*)_w(*)_bias_invert_centered vWinCoord\n"
+      "dcl_output_generic o0\nadd r0, vWinCoord, c0\nmov o0, r0\nend\n",
+      client_);
   Floats constants(4 * 8);
   constants[0] = 100;
   ASSERT_EQ(shader.record.common.head.internalConstantCounts[0], 2u);
@@ -509,7 +513,8 @@ dcl_output_generic o1
           "mul r1, v3.wzyx, l0.x\ncall 1\nmov o0, v0\nadd o1, r1, v0\n" + function,
       "il_gs_2_0\ndcl_input_primitive_point\ndcl_output_topology_point_list\n"
       "dcl_max_output_vertex_count(1)\n" +
-          body + "mul r1, v[0][3].wzyx, l0.x\ncall 1\nmov o0, v[0][0]\nadd o1, r1, v[0][0]\nemit\n" + function};
+          body + "mul r1, v[0][3].wzyx, l0.x\ncall 1\nmov o0, v[0][0]\nadd o1, r1, v[0][0]\nemit\n" +
+          function};
   // Without calls this would go on for ever.
   std::string ladder = "if_logicalnz r9.x\ncall 10\nendif\n", steps;
   for (int i = 10; i < 30; ++i) {

@@ -40,8 +40,8 @@ const Shape kShapes[] = {
 // and 4 in l0.xy, 0 and 1 in l0.zw; as floats 0.5 in l1.x, 15 in l1.z and 1/8, 1/4 and 1 in l2. What it
 // leaves in r9 is given back. The texels are resource 1; UAV 1 is an image of the same shape.
 template <class Client>
-Floats Compute(const Client& client, const Shape& shape, const std::string& body,
-               Floats* written = nullptr, std::string* listing = nullptr) {
+Floats Compute(const Client& client, const Shape& shape, const std::string& body, Floats* written = nullptr,
+               std::string* listing = nullptr) {
   const std::string type = std::string("_id(1)_type(") + shape.type + ")_fmtx(float)";
   const std::string text = "il_cs_2_0\ndcl_num_thread_per_group 32\ndcl_raw_uav_id(0)\ndcl_typed_uav" + type +
                            "\ndcl_resource" + type + R"(_fmty(float)_fmtz(float)_fmtw(float)
@@ -72,8 +72,7 @@ class KivilImages : public testing::TestWithParam<AnyChip> {
  protected:
   const AnyChip client_ = GetParam();
 };
-INSTANTIATE_TEST_SUITE_P(Kivil, KivilImages,
-                         testing::ValuesIn(kAllChips),
+INSTANTIATE_TEST_SUITE_P(Kivil, KivilImages, testing::ValuesIn(kAllChips),
                          [](const auto& info) { return info.param.Name(); });
 
 TEST_P(KivilImages, AreReadWrittenAndMeasured) {
@@ -148,7 +147,8 @@ TEST_P(KivilImages, AreSampledInAllWays) {
 TEST_P(KivilImages, AreSampledTwiceWithTheSameGradients) {
   const char* const body =
       "itof r3, r2\nadd r4, r3, l1.xxyy\nmul r5, r4, l2\nadd r7, r5, l2.xwww\n"
-      "sample_g_id(1)_sampler(3) r9, r5, l2.x, l2.y\nsample_g_id(1)_sampler(3) r8, r7, l2.x, l2.y\nsub r9, r8, r9";
+      "sample_g_id(1)_sampler(3) r9, r5, l2.x, l2.y\nsample_g_id(1)_sampler(3) r8, r7, l2.x, l2.y\nsub r9, "
+      "r8, r9";
   std::string listing;
   const Floats distances = Compute(client_, kShapes[0], body, nullptr, &listing);
   for (uint32_t i = 0; i < 4 * kTexels; ++i) EXPECT_EQ(distances[i], i / 4 % 8 == 7 ? -7 : 1) << i;

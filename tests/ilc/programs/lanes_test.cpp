@@ -26,7 +26,7 @@ umul r2.x, r0.x, l0.y
 uav_raw_store_id(0) mem.x, r2.x, r9.x
 end
 )",
-                      chip);
+                   chip);
   Words answers(kLanes);
   shader.bind(IMM_UAV, 0, answers.data(), 4 * kLanes);
   shader.run({kLanes});
@@ -121,8 +121,8 @@ end
 )";
   const std::string code = AnyShader(text, AnyChip(Chip::Sabrel)).disassembly();
   size_t place = 0;
-  for (const char* instruction :
-       {"ds_gws_init", "offset:5", "ds_gws_sema_p", "offset:5", "buffer_store", "ds_gws_sema_v", "offset:5"}) {
+  for (const char* instruction : {"ds_gws_init", "offset:5", "ds_gws_sema_p", "offset:5", "buffer_store",
+                                  "ds_gws_sema_v", "offset:5"}) {
     place = code.find(instruction, place);
     ASSERT_NE(place, std::string::npos) << instruction << " in\n" << code;
   }

@@ -43,7 +43,9 @@ INSTANTIATE_TEST_SUITE_P(Kivil, OlderChips, testing::Values(sc::SCCHIP_LARROW, s
 TEST_P(OlderChips, ReadConstantsOfTheProgramByAnIndex) {
   EXPECT_EQ(Compute("dcl_immed_cbcount = 9\n  3 5 7 9\n  20 30 40 50\n  600\n",
                     "iand r2.x, r0.x, l0.w\nmov r9.x, icb[r2.x].y\n"),
-            From([](uint32_t i) { return Words{5, 30, 0, 0}[i & 3]; }));
+            From([](uint32_t i) {
+              return Words{5, 30, 0, 0}[i & 3];
+            }));
 }
 
 TEST_P(OlderChips, CountFurtherThanTheirLoopsDo) {
@@ -223,21 +225,23 @@ end
                            {GetParam()});
   const std::string listing = shader.disassembly();
   size_t place = 0;
-  for (const char* line : {"GLOBAL_WAVE_SYNC: INIT    RESOURCE_ID=5 UNSIGNED VALUE=2",
-                           "GLOBAL_WAVE_SYNC: SEMA_P  RESOURCE_ID=5", "MEM_RAT",
-                           "GLOBAL_WAVE_SYNC: SEMA_V  RESOURCE_ID=5"}) {
+  for (const char* line :
+       {"GLOBAL_WAVE_SYNC: INIT    RESOURCE_ID=5 UNSIGNED VALUE=2", "GLOBAL_WAVE_SYNC: SEMA_P  RESOURCE_ID=5",
+        "MEM_RAT", "GLOBAL_WAVE_SYNC: SEMA_V  RESOURCE_ID=5"}) {
     place = listing.find(line, place);
     ASSERT_NE(place, std::string::npos) << line << " in\n" << listing;
   }
 }
 
-// The client learns which buffers the program sees in the same places, and says in a second compile that they are, or
-// may be, one.
+// The client learns which buffers the program sees in the same places, and says in a second compile that they
+// are, or may be, one.
 TEST(OlderPrograms, ReadABufferUnderTwoNumbers) {
   constexpr uint32_t kMayBe[17] = {0, 0, 1 << 2, 1 << 1}, kAre[17] = {1, 0, 1 << 2, 1 << 1};
   for (const sc::TargetChip chip : {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW})
     for (const uint32_t* aliases : {static_cast<const uint32_t*>(nullptr), kMayBe, kAre}) {
-      SCOPED_TRACE(std::string(sc::FactsOf(chip).name) + (!aliases ? "" : aliases[0] ? ", one" : ", maybe one"));
+      SCOPED_TRACE(std::string(sc::FactsOf(chip).name) + (!aliases     ? ""
+                                                          : aliases[0] ? ", one"
+                                                                       : ", maybe one"));
       wave::OlderShaderClient client = {chip};
       client.constantBufferAliases = aliases;
       wave::OlderShader shader(R"(il_cs_2_0
@@ -351,7 +355,8 @@ end
       const std::string code = shader.disassembly();
       EXPECT_EQ(ErrorsIn(code), "") << code;
       EXPECT_NE(code.find(c.text), std::string::npos) << code;
-      EXPECT_EQ(code == wave::OlderShader(text, {chip}).disassembly(), c.isForDovr && chip != sc::SCCHIP_DRALL);
+      EXPECT_EQ(code == wave::OlderShader(text, {chip}).disassembly(),
+                c.isForDovr && chip != sc::SCCHIP_DRALL);
       Words answers(64), expected, constants(3 * 256);
       std::iota(constants.begin(), constants.end(), 0);
       for (uint32_t n = 0; n < 3; ++n) shader.bind(IMM_CONST_BUFFER, n, &constants[256 * n], 1024);
@@ -430,7 +435,8 @@ end
 
 // The client says how often a loop runs, and whether a path is taken.
 TEST(OlderPrograms, FollowTheClientsConstants) {
-  for (const sc::TargetChip chip : {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR}) {
+  for (const sc::TargetChip chip :
+       {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR}) {
     SCOPED_TRACE(sc::FactsOf(chip).name);
     wave::OlderShader shader(R"(il_cs_2_0
 dcl_num_thread_per_group 64
@@ -471,7 +477,8 @@ end
   }
 }
 
-// Only the chip knows the index of such loops. Those inside may have one of their own, or use that of the one around.
+// Only the chip knows the index of such loops. Those inside may have one of their own, or use that of the one
+// around.
 TEST(OlderPrograms, ReachRegistersByTheClientsCount) {
   const struct {
     const char* name;
@@ -481,7 +488,8 @@ TEST(OlderPrograms, ReachRegistersByTheClientsCount) {
       {"constants", "loop i1\n  iadd r9.x, r9.x, c[aL+3].y\nendloop\n",
        [](uint32_t) { return (13 + 18 + 23 + 28) * 10u + 4; }},
       {"constants in an expression",
-       "loop i1\n  imad r9.x, c[aL+3].x, c2.x, c[aL+20].z\n  iadd r9.y, r9.y, r9.x\nendloop\nmov r9.x, r9.y\n",
+       "loop i1\n  imad r9.x, c[aL+3].x, c2.x, c[aL+20].z\n  iadd r9.y, r9.y, r9.x\nendloop\nmov r9.x, "
+       "r9.y\n",
        [](uint32_t) { return (13 + 18 + 23 + 28) * 200u + (30 + 35 + 40 + 45) * 10u + 8; }},
       {"loops in loops", R"(loop i1
   mov r4.x, l0.x
@@ -499,7 +507,9 @@ TEST(OlderPrograms, ReachRegistersByTheClientsCount) {
   endloop
 endloop
 )",
-       [](uint32_t) { return 4 * (9 + 7 + 5) * 10u + 2 * (10 + 15 + 20 + 25) * 10u + 8 * (0 + 1 + 2) * 10u; }},
+       [](uint32_t) {
+         return 4 * (9 + 7 + 5) * 10u + 2 * (10 + 15 + 20 + 25) * 10u + 8 * (0 + 1 + 2) * 10u;
+       }},
       {"an array", R"(mov r4.x, l0.x
 loop i1
   iadd r4.x, r4.x, vAbsTid0.x
@@ -518,7 +528,9 @@ loop i1
   break_logicalz r3.x
 endloop
 )",
-       [](uint32_t item) { return item < 5 ? 100u : item < 13 ? 250u : item < 23 ? 450u : 700u; }},
+       [](uint32_t item) {
+         return item < 5 ? 100u : item < 13 ? 250u : item < 23 ? 450u : 700u;
+       }},
   };
   for (const sc::TargetChip chip : {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR})
     for (const auto& program : programs) {
@@ -547,11 +559,12 @@ mov r9, l0.x
     }
 }
 
-// Selk's waves share registers. The client has a program make them ready for barriers, which use the one behind those of
-// the program.
+// Selk's waves share registers. The client has a program make them ready for barriers, which use the one
+// behind those of the program.
 TEST(OlderPrograms, ShareRegistersAmongWaves) {
   constexpr uint32_t kShared = 2, kWaves = 3, kItems = 64 * kWaves, kGroups = 4;
-  wave::OlderShader starter("il_cs_2_0\ndcl_num_thread_per_group 64\ninit_shared_registers\nend\n", {sc::SCCHIP_TARSK});
+  wave::OlderShader starter("il_cs_2_0\ndcl_num_thread_per_group 64\ninit_shared_registers\nend\n",
+                            {sc::SCCHIP_TARSK});
   uint32_t range[] = {0, 10, 0x40400000, 0};
   starter.bind(IMM_CONST_BUFFER, 0, range, sizeof range);
   starter.run({64});
@@ -821,7 +834,8 @@ TEST(OlderPrograms, HaveTheSameCodeInEightThreads) {
     for (const char* name : {"mandelbrot", "insertion_sort", "machine"}) {
       std::ifstream in(sourcePath("tests/ilc/programs/") + name + ".kivil");
       const std::string text(std::istreambuf_iterator<char>(in), {});
-      for (const sc::TargetChip chip : {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR}) {
+      for (const sc::TargetChip chip :
+           {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR}) {
         const wave::OlderShader shader(text, {chip});
         const _SC_DOVR_HWSHADER& record = shader.records.compute.common;
         codes.append(static_cast<const char*>(record.code), record.CodeLen);

@@ -29,7 +29,8 @@ TEST_P(OlderGeometry, VerticesAreMadeInLoops) {
       ASSERT_EQ(line.size(), 2 * n + 2 <= kMost ? 2u : 1u) << "triangle " << t;
       const float *corner = &vertices[12 * t + 4 * (n % 3)], *last = &vertices[12 * t + 8];
       for (uint32_t v = 0; v < line.size(); ++v) {
-        SCOPED_TRACE("triangle " + std::to_string(t) + ", line " + std::to_string(n) + ", vertex " + std::to_string(v));
+        SCOPED_TRACE("triangle " + std::to_string(t) + ", line " + std::to_string(n) + ", vertex " +
+                     std::to_string(v));
         EXPECT_EQ(kcl::loadAs<uint32_t>(&line[v][1][3]), n);  // the viewport
         EXPECT_EQ(line[v][32][0], line[v][1][3]);
         for (uint32_t c = 0; c < 4; ++c) {
@@ -223,12 +224,14 @@ end
   ASSERT_EQ(pipeline.strips.size(), kPatches);
   for (uint32_t p = 0; p < kPatches; ++p) {
     const float *chosen = &vertices[4 * (kPoints * p + p % 4)], *last = &vertices[4 * (kPoints * p + 4)];
-    for (uint32_t c = 0; c < 4; ++c) EXPECT_EQ(pipeline.strips[p][0][0][c], chosen[c] + chosen[3 - c] + last[c]) << p;
+    for (uint32_t c = 0; c < 4; ++c)
+      EXPECT_EQ(pipeline.strips[p][0][0][c], chosen[c] + chosen[3 - c] + last[c]) << p;
   }
 }
 
 INSTANTIATE_TEST_SUITE_P(Chips, OlderGeometry,
-                         testing::Values(sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR),
+                         testing::Values(sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW,
+                                         sc::SCCHIP_ZINDAR),
                          [](const auto& info) { return std::string(sc::FactsOf(info.param).name); });
 
 }  // namespace

@@ -74,17 +74,21 @@ end
       for (size_t c = 0; c < 4; ++c) {
         const auto across = static_cast<float>(x), down = static_cast<float>(y);
         const auto squareAt = [&](uint32_t px) {
-          const float value = InputAt(0, c, static_cast<float>(px) + 0.5f, static_cast<float>(y & ~1u) + 0.5f);
+          const float value =
+              InputAt(0, c, static_cast<float>(px) + 0.5f, static_cast<float>(y & ~1u) + 0.5f);
           return value * value;
         };
         const bool isKilled = x % 2 == 1 && y % 2 == 1;
         const size_t place = 4 * (y * kWidth + x) + c;
         SCOPED_TRACE(std::to_string(x) + ", " + std::to_string(y) + ": " + "xyzw"[c]);
-        ASSERT_NEAR(targets[0][place], isKilled ? kBefore : squareAt(x | 1) - squareAt(x & ~1u) + kCorners[1][c], 1e-2);
+        ASSERT_NEAR(targets[0][place],
+                    isKilled ? kBefore : squareAt(x | 1) - squareAt(x & ~1u) + kCorners[1][c], 1e-2);
         const float position = 0.5f + (c % 2 == 0 ? across : down);
         const float input = InputAt(2, c, across + 0.25f, down + 0.75f);
         ASSERT_NEAR(targets[1][place], isKilled ? kBefore : input + position, 1e-3);
-        ASSERT_EQ(targets[2][place], isKilled || c % 2 == 1 ? kBefore : c == 0 ? 1.25f : kcl::loadAs<float>(&x));
+        ASSERT_EQ(targets[2][place], isKilled || c % 2 == 1 ? kBefore
+                                     : c == 0               ? 1.25f
+                                                            : kcl::loadAs<float>(&x));
       }
   if (!IsMarbOrLater()) return;
   EXPECT_EQ(shader.records.pixel.CB_SHADER_MASK, 0xFFu);
@@ -123,7 +127,8 @@ end
     const std::string listing = shader.disassembly();
     for (uint32_t i = 0; i < kWidth * kHeight; ++i) {
       const uint32_t x = i % kWidth;
-      ASSERT_EQ(target[4 * i], static_cast<float>(words[x | 1]) - static_cast<float>(words[x & ~1u])) << i << listing;
+      ASSERT_EQ(target[4 * i], static_cast<float>(words[x | 1]) - static_cast<float>(words[x & ~1u]))
+          << i << listing;
     }
     EXPECT_NE(listing.find("VALID_PIX"), std::string::npos) << listing;
   }
@@ -174,22 +179,29 @@ TEST_P(OlderGraphics, PixelsAreGivenUpByComparisons) {
   constexpr struct {
     const char* comparison;  // of r6.x, the pixel's column, or of r7.x, the same as a float
     bool (*holds)(int x);
-  } kCases[] = {{"ilt r5, r6.x, l0.z", [](int x) { return x < 3; }},   {"ige r5, r6.x, l0.z", [](int x) { return x >= 3; }},
-                {"ult r5, l0.z, r6.x", [](int x) { return 3 < x; }},   {"uge r5, l0.z, r6.x", [](int x) { return 3 >= x; }},
-                {"ieq r5, r6.x, l0.z", [](int x) { return x == 3; }},  {"ine r5, r6.x, l0.z", [](int x) { return x != 3; }},
-                {"lt r5, r7.x, l1.x", [](int x) { return x < 4; }},    {"ge r5, r7.x, l1.x", [](int x) { return x >= 4; }},
-                {"eq r5, r7.x, l1.x", [](int x) { return x == 4; }},   {"ne r5, r7.x, l1.x", [](int x) { return x != 4; }}};
+  } kCases[] = {{"ilt r5, r6.x, l0.z", [](int x) { return x < 3; }},
+                {"ige r5, r6.x, l0.z", [](int x) { return x >= 3; }},
+                {"ult r5, l0.z, r6.x", [](int x) { return 3 < x; }},
+                {"uge r5, l0.z, r6.x", [](int x) { return 3 >= x; }},
+                {"ieq r5, r6.x, l0.z", [](int x) { return x == 3; }},
+                {"ine r5, r6.x, l0.z", [](int x) { return x != 3; }},
+                {"lt r5, r7.x, l1.x", [](int x) { return x < 4; }},
+                {"ge r5, r7.x, l1.x", [](int x) { return x >= 4; }},
+                {"eq r5, r7.x, l1.x", [](int x) { return x == 4; }},
+                {"ne r5, r7.x, l1.x", [](int x) { return x != 4; }}};
   for (const auto& test : kCases) {
     SCOPED_TRACE(test.comparison);
-    wave::OlderShader shader("il_ps_2_0\ndcl_input_position v3\ndcl_output_generic o0\ndcl_literal l0, 0, 1, 3, 4\n"
-                             "dcl_literal l1, 4.0, 0, 0, 0\nftoi r6.x, v3.x\nitof r7.x, r6.x\n" +
-                                 std::string(test.comparison) + "\ndiscard_logicalnz r5.x\nmov o0, l1.x\nend\n",
-                             {GetParam()});
+    wave::OlderShader shader(
+        "il_ps_2_0\ndcl_input_position v3\ndcl_output_generic o0\ndcl_literal l0, 0, 1, 3, 4\n"
+        "dcl_literal l1, 4.0, 0, 0, 0\nftoi r6.x, v3.x\nitof r7.x, r6.x\n" +
+            std::string(test.comparison) + "\ndiscard_logicalnz r5.x\nmov o0, l1.x\nend\n",
+        {GetParam()});
     ExpectNoFaults(shader);
     Floats target(4 * kWidth * kHeight, kBefore);
     shader.bindTarget(0, target.data());
     shader.run({kWidth, kHeight});
-    for (uint32_t x = 0; x < kWidth; ++x) EXPECT_EQ(target[4 * x], test.holds(static_cast<int>(x)) ? kBefore : 4.0f) << x;
+    for (uint32_t x = 0; x < kWidth; ++x)
+      EXPECT_EQ(target[4 * x], test.holds(static_cast<int>(x)) ? kBefore : 4.0f) << x;
   }
 }
 
@@ -251,8 +263,8 @@ end
   }
 }
 
-// Input 0 without the perspective, and input 2 with it, at an offset from the pixel's centre; and what the chip says of
-// primitives.
+// Input 0 without the perspective, and input 2 with it, at an offset from the pixel's centre; and what the
+// chip says of primitives.
 TEST_P(OlderGraphics, PixelsAreToldOfTheirPrimitives) {
   const std::string start = R"(il_ps_2_0
 dcl_input_generic_interp(linear_noperspective) v0
@@ -298,7 +310,8 @@ mov o2.zw, vLineStipple0.xxxy
         ASSERT_EQ(kcl::loadAs<uint32_t>(&targets[1][i]), type == c - 2 ? 0x80000000 : 0);
       }
       if (!IsMarbOrLater()) continue;
-      ASSERT_NEAR(targets[0][i], InputAt(0, c, x + 0.75f, y + 0.125f) + InputAt(2, c ^ 1, x + 0.75f, y + 0.125f), 1e-3);
+      ASSERT_NEAR(targets[0][i],
+                  InputAt(0, c, x + 0.75f, y + 0.125f) + InputAt(2, c ^ 1, x + 0.75f, y + 0.125f), 1e-3);
       ASSERT_EQ(targets[2][i], c < 2 ? 1 : (c == 2 ? x : y) / 8);
     }
   }
@@ -443,7 +456,8 @@ end
     for (uint32_t n = 0; n < kOutputs; ++n) {
       const bool isWritten = n == 2 || n == 3;
       const uint32_t input = n - 2;
-      EXPECT_EQ(parameters[n][i], isWritten ? inputs[input][i] + inputs[input + 1][across] : inputs[2][i]) << n;
+      EXPECT_EQ(parameters[n][i], isWritten ? inputs[input][i] + inputs[input + 1][across] : inputs[2][i])
+          << n;
     }
   }
 }
@@ -452,9 +466,10 @@ TEST_P(OlderGraphics, InputsThatNobodyLoadsAreCleared) {
   constexpr uint32_t kVertices = 70;
   wave::OlderShaderClient client = {GetParam()};
   client.options = {SCOption_INIT_VS_INPUT};
-  wave::OlderShader shader("il_vs_2_0\ndcl_input_generic v0\ndcl_input_generic v4\ndcl_output_position o0\n"
-                           "add o0, v0, v4\nend\n",
-                           client);
+  wave::OlderShader shader(
+      "il_vs_2_0\ndcl_input_generic v0\ndcl_input_generic v4\ndcl_output_position o0\n"
+      "add o0, v0, v4\nend\n",
+      client);
   ExpectNoFaults(shader);
   Floats inputs(4 * kVertices, 5.0f), positions(4 * kVertices);
   shader.bindVertices(0, inputs.data());
@@ -464,13 +479,15 @@ TEST_P(OlderGraphics, InputsThatNobodyLoadsAreCleared) {
   for (uint32_t i = 0; i < 4 * kVertices; ++i) EXPECT_EQ(positions[i], i % 4 == 3 ? 6 : 5) << i;
 }
 
-// A pixel's place with the client's offset, from below, at whole numbers; the program has constants of its own.
+// A pixel's place with the client's offset, from below, at whole numbers; the program has constants of its
+// own.
 TEST_P(OlderGraphics, PositionsAreTurned) {
   wave::OlderShaderClient client = {GetParam()};
   client.positionBias = {2.5f, -7};
-  wave::OlderShader shader("il_ps_2_0\ndclpi_x(*)_y(*)_z(*)_w(*)_bias_invert_centered vWinCoord\n"
-                           "dcl_output_generic o0\nadd r0, vWinCoord, c0\nmov o0, r0\nmov o0.z, vWinCoord.y\nend\n",
-                           client);
+  wave::OlderShader shader(
+      "il_ps_2_0\ndclpi_x(*)_y(*)_z(*)_w(*)_bias_invert_centered vWinCoord\n"
+      "dcl_output_generic o0\nadd r0, vWinCoord, c0\nmov o0, r0\nmov o0.z, vWinCoord.y\nend\n",
+      client);
   ExpectNoFaults(shader);
   const uint32_t hundred = 0x42C80000;
   shader.setConstants({{hundred, 0, 0, 0}});
@@ -489,9 +506,10 @@ TEST_P(OlderGraphics, PositionsAreTurned) {
 TEST(OlderFog, IsMergedWhereTheClientSays) {
   wave::OlderShaderClient client = {sc::SCCHIP_DRALL};
   client.mergesFog = true;
-  wave::OlderShader shader("il_ps_2_0\ndcl_input_generic_interp(linear) v0\ndcl_output_generic o0\n"
-                           "dcl_output_generic o1\nadd o0, v0, v0\nmov o1, v0\nend\n",
-                           client);
+  wave::OlderShader shader(
+      "il_ps_2_0\ndcl_input_generic_interp(linear) v0\ndcl_output_generic o0\n"
+      "dcl_output_generic o1\nadd o0, v0, v0\nmov o1, v0\nend\n",
+      client);
   const std::string code = shader.disassembly();
   EXPECT_EQ(ErrorsIn(code), "") << code;
   const size_t merge = code.find("FOGMERGE");
@@ -499,7 +517,8 @@ TEST(OlderFog, IsMergedWhereTheClientSays) {
   EXPECT_EQ(code.find("FOGMERGE", merge + 1), std::string::npos) << code;
   const size_t line = code.rfind('\n', merge);
   const uint32_t place = shader.records.dovrPixel.SPI_PS_IN_CONTROL_1 >> 17 & 0x7F;
-  EXPECT_NE(code.substr(line, merge - line).find("R" + std::to_string(place) + ".x"), std::string::npos) << code;
+  EXPECT_NE(code.substr(line, merge - line).find("R" + std::to_string(place) + ".x"), std::string::npos)
+      << code;
   EXPECT_EQ(shader.records.dovrPixel.SQ_PGM_RESOURCES & 0xFF, place + 1);
 }
 
@@ -534,10 +553,11 @@ end
 
   for (const bool isApart : {false, true}) {
     client.pixelIdMode = isApart;
-    wave::OlderShader pixels(std::string("il_ps_2_0\n") + (isApart ? "dcl_input_generic_interp(linear) v0.xyz\n" : "") +
-                                 "dcl_input_primitiveid v0.w\ndcl_output_generic o0\nitof r0.w, v0.w\nmov o0, r0.w\n" +
-                                 (isApart ? "add o0.xyz, v0, r0.w\n" : "") + "end\n",
-                             client);
+    wave::OlderShader pixels(
+        std::string("il_ps_2_0\n") + (isApart ? "dcl_input_generic_interp(linear) v0.xyz\n" : "") +
+            "dcl_input_primitiveid v0.w\ndcl_output_generic o0\nitof r0.w, v0.w\nmov o0, r0.w\n" +
+            (isApart ? "add o0.xyz, v0, r0.w\n" : "") + "end\n",
+        client);
     ExpectNoFaults(pixels);
     Floats corners[] = {kCorners[0], Floats(12)};
     const uint32_t id = kId;
@@ -563,7 +583,8 @@ TEST_P(OlderGraphics, InputsLeaveTheirRegisters) {
     std::string text = "mov r0, v0\nmov r1, v0\nmov r2, v0\n";
     for (uint32_t n = 1; n < kInputs; ++n) {
       const std::string input = "v" + std::to_string(n);
-      text += "add r0, r0, " + input + "\nmad r1, " + input + ", " + input + ", r1\nmax r2, r2, " + input + "\n";
+      text +=
+          "add r0, r0, " + input + "\nmad r1, " + input + ", " + input + ", r1\nmax r2, r2, " + input + "\n";
     }
     text += "mov r3, r0\n";
     for (uint32_t n = 0; n < kInputs; ++n) {
@@ -645,7 +666,8 @@ end
 }
 
 INSTANTIATE_TEST_SUITE_P(Chips, OlderGraphics,
-                         testing::Values(sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR),
+                         testing::Values(sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW,
+                                         sc::SCCHIP_ZINDAR),
                          [](const auto& info) { return std::string(sc::FactsOf(info.param).name); });
 
 }  // namespace

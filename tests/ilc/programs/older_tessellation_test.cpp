@@ -24,7 +24,8 @@ TEST_P(OlderTessellation, PatchesArePassedOn) {
     if (way == Far) client.options = {SCOption_KEEP_CALLS};
     client.hsMode = way >= Near;
     wave::OlderTessellationPipeline pipeline(kPoints, kHull, kDomain, client);
-    for (const wave::OlderShader* shader : {&pipeline.vertexShader(), &pipeline.hullShader(), &pipeline.domainShader()})
+    for (const wave::OlderShader* shader :
+         {&pipeline.vertexShader(), &pipeline.hullShader(), &pipeline.domainShader()})
       EXPECT_EQ(ErrorsIn(shader->disassembly()), "") << shader->disassembly();
     std::vector<float> vertices;
     for (uint32_t i = 0; i < 12 * kPatches; ++i) vertices.push_back(static_cast<float>(i % 13));
@@ -55,7 +56,8 @@ TEST_P(OlderTessellation, PatchesArePassedOn) {
           EXPECT_EQ(pipeline.left[i].at(4 * idSlot + c), wave::kFirstPrimitive + patch);
         }
         const float position = mode ? kcl::loadAs<float>(&pipeline.left[i].at(c)) : pipeline.results[i][0][c];
-        const float parameter = mode ? kcl::loadAs<float>(&pipeline.left[i].at(4 + c)) : pipeline.results[i][32][c];
+        const float parameter =
+            mode ? kcl::loadAs<float>(&pipeline.left[i].at(4 + c)) : pipeline.results[i][32][c];
         EXPECT_EQ(position, pointOf(patch, 0, c) * points[i].u + pointOf(patch, 3, c) * points[i].v);
         EXPECT_EQ(parameter, factorOf(patch, 4) + pointOf(patch, 1, c)) << i;
       }
@@ -137,10 +139,12 @@ mov o1, r0
 end
 )",
                                              client);
-    for (const wave::OlderShader* shader : {&pipeline.vertexShader(), &pipeline.hullShader(), &pipeline.domainShader()})
+    for (const wave::OlderShader* shader :
+         {&pipeline.vertexShader(), &pipeline.hullShader(), &pipeline.domainShader()})
       EXPECT_EQ(ErrorsIn(shader->disassembly()), "") << shader->disassembly();
     std::vector<float> vertices;
-    for (uint32_t i = 0; i < 12 * (kPatches + kFirstPatch); ++i) vertices.push_back(static_cast<float>(i % 29));
+    for (uint32_t i = 0; i < 12 * (kPatches + kFirstPatch); ++i)
+      vertices.push_back(static_cast<float>(i % 29));
     pipeline.vertexShader().bindVertices(0, vertices.data());
     pipeline.firstVertex = 3 * kFirstPatch;
     pipeline.primitiveIds = {kIds, 8, 3, kDivisor};
@@ -158,7 +162,9 @@ end
     pipeline.run(kPatches, points);
     for (uint32_t p = 0; p < kPatches; ++p) {
       const uint32_t told = wave::kFirstPrimitive + p;
-      const auto id = static_cast<float>(way == ByChip ? told : way == ByHull ? told % kDivisor : kFirstPatch + p);
+      const auto id = static_cast<float>(way == ByChip   ? told
+                                         : way == ByHull ? told % kDivisor
+                                                         : kFirstPatch + p);
       const uint32_t last = 3 * (kFirstPatch + p) + 2;
       const uint32_t vertex = way == ByIndices && p == kPatches - 1 ? 0 : indexOf(last);
       for (uint32_t c = 0; c < 4; ++c) {

@@ -320,13 +320,14 @@ TEST_P(KivilFiles, ComputeRightOnOlderChips) {
     } catch (const std::exception& problem) {
       FAIL() << problem.what();
     }
-    for (const auto& [number, words] : launch.expected) EXPECT_TRUE(uavs[number] == words) << "UAV " << number;
+    for (const auto& [number, words] : launch.expected)
+      EXPECT_TRUE(uavs[number] == words) << "UAV " << number;
   }
 }
 
 // Compiles a program for so many registers, in as many attempts as it takes. Null: the chip can't do it.
-std::unique_ptr<KivilProgram> CompileInAttempts(const std::string& text, sc::TargetChip chip, int32_t registers,
-                                                int* attempts) {
+std::unique_ptr<KivilProgram> CompileInAttempts(const std::string& text, sc::TargetChip chip,
+                                                int32_t registers, int* attempts) {
   std::unique_ptr<KivilProgram> program;
   sc::Options options;
   options.InitTargetOptFlags(chip);
@@ -341,10 +342,10 @@ std::unique_ptr<KivilProgram> CompileInAttempts(const std::string& text, sc::Tar
       RunOptimiser(cfg);
       if (cfg->compiler->OptFlagIsOn(sc::SCFLAG_TRANSFORM_SCRATCH)) PutArraysInRegisters(cfg, registers);
       const RegisterFile file = {registers - cfg->arrayRegisters, 0};
-      for (const auto& step : {+[](CFG* cfg, const RegisterFile& file) { ScheduleInstructions(cfg, file); },
-                               +[](CFG* cfg, const RegisterFile&) { LeaveSSA(cfg); },
-                               +[](CFG* cfg, const RegisterFile& file) { AllocateRegisters(cfg, file); },
-                               +[](CFG* cfg, const RegisterFile&) { MarkClauses(cfg); }}) {
+      for (const auto& step : {+[](CFG*cfg, const RegisterFile&file) { ScheduleInstructions(cfg, file); },
+                               +[](CFG*cfg, const RegisterFile&) { LeaveSSA(cfg); },
+                               +[](CFG*cfg, const RegisterFile&file) { AllocateRegisters(cfg, file); },
+                               +[](CFG*cfg, const RegisterFile&) { MarkClauses(cfg); }}) {
         step(cfg, file);
         cfg->compiler->passArena.ReleaseInternal();
       }
@@ -382,13 +383,15 @@ std::string CostsInGroups(const char* name, const std::string& text, sc::TargetC
     }
   }
   char line[160];
-  std::snprintf(line, sizeof line, "%-16s%-7s%7d%8d%7d%9d%7d%11d%9d%10d\n", name, sc::FactsOf(chip).name, registers,
-                groups, words, clauses, moves, highest + program->graph->arrayRegisters, spills, attempts);
+  std::snprintf(line, sizeof line, "%-16s%-7s%7d%8d%7d%9d%7d%11d%9d%10d\n", name, sc::FactsOf(chip).name,
+                registers, groups, words, clauses, moves, highest + program->graph->arrayRegisters, spills,
+                attempts);
   return line;
 }
 
 TEST(KivilPrograms, CostInGroupsWhatTheTableSays) {
-  std::string table = "program         chip     limit  groups  words  clauses  moves  registers  scratch  attempts\n";
+  std::string table =
+      "program         chip     limit  groups  words  clauses  moves  registers  scratch  attempts\n";
   for (const Program& program : kPrograms)
     for (const sc::TargetChip chip :
          {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR})

@@ -16,8 +16,7 @@ class KivilResources : public testing::TestWithParam<AnyChip> {
  protected:
   const AnyChip client_ = GetParam();
 };
-INSTANTIATE_TEST_SUITE_P(Kivil, KivilResources,
-                         testing::ValuesIn(kAllChips),
+INSTANTIATE_TEST_SUITE_P(Kivil, KivilResources, testing::ValuesIn(kAllChips),
                          [](const auto& info) { return info.param.Name(); });
 
 constexpr uint32_t kTexels = 32;
@@ -56,7 +55,8 @@ ixor r1.x, r0.x, l0.z
 umod r2.x, r0.x, l0.x
 udiv r2.y, r0.x, l0.x
 mov r9, l0.wwww
-uav_)") + atomic.instruction + R"(
+uav_)") + atomic.instruction +
+                             R"(
 umul r3.x, r0.x, l0.y
 uav_raw_store_id(0) mem.x, r3.x, r9.x
 end
@@ -103,9 +103,9 @@ TEST_P(KivilResources, TellTheirSizesByAnIndex) {
   }
   const std::string buffers = "dcl_struct_srv_id(2) 12\ndcl_struct_uav_id(3) 16\n";
   AnyShader shader(Question(buffers,
-                               "mov r9, l0.xxxx\nbufinfo_ext_id(1) r9.x, l0.y, l0.x\n"
-                               "bufinfo_ext_id(1)_uav r9.y, l0.z, l0.x\n"),
-                      client_);
+                            "mov r9, l0.xxxx\nbufinfo_ext_id(1) r9.x, l0.y, l0.x\n"
+                            "bufinfo_ext_id(1)_uav r9.y, l0.z, l0.x\n"),
+                   client_);
   shader.bind(IMM_RESOURCE, 2, memory.data(), 120);
   shader.bind(IMM_UAV, 3, memory.data(), 320);
   EXPECT_EQ(Answer(shader), (Words{10, 20, 0, 0}));
@@ -160,13 +160,13 @@ TEST_P(KivilResources, AreFoundByTheAddressesOfTheirDescriptors) {
   Words memory(16), image(4 * kTexels);
   for (uint32_t i = 0; i < image.size(); ++i) image[i] = 100 + i;
   AnyShader shader(Question("dcl_cb cb14[1]\ndcl_literal l1, 96, 0, 64, 0\n",
-                               R"(iadd r1, cb14[0], l1
+                            R"(iadd r1, cb14[0], l1
 uav_raw_store_ext_indirect_untyped_stride(4) mem.xy, l0.x, l0.zwzw, r1.xyxy
 uav_raw_load_ext_indirect_untyped_stride(4) r9.xy, l0.x, r1.xyxy
 load_ext_indirect_resourcetype(2d) r2, l0.yxxx, r1.zwzw, l0.x
 mov r9.zw, r2.xxxy
 )"),
-                      client_);
+                   client_);
   shader.bind(IMM_UAV, 3, memory.data(), 64);
   shader.bindImage(IMM_RESOURCE, 2,
                    {ImageType::Plane, {8, 4}, wave::ChannelOrder::RGBA, wave::ChannelType::Unsigned32},
@@ -196,9 +196,9 @@ TEST_P(KivilResources, TellWhereTheirSamplesAre) {
       {"samplepos_ext_id(1)_resourcetype(2dmsaa) r9, l0.w, l0.y, l0.x\n", {6 / 16.0f, -6 / 16.0f, 0, 0}},
   };
   for (const auto& query : kQueries) {
-    AnyShader shader(
-        Question("dcl_resource_id(2)_type(2dmsaa)_fmtx(uint)_fmty(uint)_fmtz(uint)_fmtw(uint)\n", query.query),
-        client_);
+    AnyShader shader(Question("dcl_resource_id(2)_type(2dmsaa)_fmtx(uint)_fmty(uint)_fmtz(uint)_fmtw(uint)\n",
+                              query.query),
+                     client_);
     shader.bind(IMM_CONST_BUFFER, wave::kSampleInfoBuffer, counts.data(), 4 * counts.size());
     shader.bind(IMM_CONST_BUFFER, wave::kSamplePlaceBuffer, places.data(), 4 * places.size());
     const Words answer = Answer(shader);
@@ -272,7 +272,7 @@ umul r3.x, r0.x, l0.y
 uav_raw_store_id(0) mem.xyzw, r3.x, r9
 end
 )",
-                      client_);
+                   client_);
   Floats image(4 * kTexels), levels(16);
   shader.bind(IMM_UAV, 0, levels.data(), 64);
   shader.bindImage(IMM_RESOURCE, 1, {ImageType::Plane, {8, 4}}, image.data());
@@ -300,7 +300,7 @@ umul r3.x, r0.x, l0.y
 uav_raw_store_id(0) mem.xyzw, r3.x, r9
 end
 )",
-                      client_);
+                   client_);
   Floats derivatives(16);
   shader.bind(IMM_UAV, 0, derivatives.data(), 64);
   shader.run({4});
@@ -426,8 +426,9 @@ TEST(KivilFractions, StayBelowOne) {
 // If the client allows it, UAVs that no declaration names hold 0, and what is stored there is lost.
 TEST(KivilMissingUavs, HoldNothing) {
   wave::ShaderClient client;
-  const std::string text = Question("", "mov r9, l0.wwww\nuav_raw_store_id(5) mem.xyzw, l0.x, r9\n"
-                                        "uav_raw_load_id(5) r9.xy, l0.x\nuav_read_add_id(5) r9.z, l0.x, l0.y\n");
+  const std::string text = Question("",
+                                    "mov r9, l0.wwww\nuav_raw_store_id(5) mem.xyzw, l0.x, r9\n"
+                                    "uav_raw_load_id(5) r9.xy, l0.x\nuav_read_add_id(5) r9.z, l0.x, l0.y\n");
   client.options = {SCOption_IGNORE_UNBOUND_RESOURCE};
   AnyShader shader(text, client);
   EXPECT_EQ(Answer(shader), (Words{0, 0, 0, 3}));

@@ -180,7 +180,8 @@ TEST(KivilTessellations, GeometryProgramsAreToldTheNumber) {
     const _SC_PD_HWSHADER_VS record = wave::Shader(kDomain, client).vertexRecord;
     return std::vector<uint32_t>{record.exportVertexSize, record.outputCount};
   };
-  const std::vector<uint32_t> without = outputsOf({}), with = outputsOf({SCOption_MARBQUEN_GS_PRIMID_WORKAROUND});
+  const std::vector<uint32_t> without = outputsOf({}),
+                              with = outputsOf({SCOption_MARBQUEN_GS_PRIMID_WORKAROUND});
   EXPECT_EQ(with, (std::vector<uint32_t>{without[0] + 4, without[1] + 1}));
 }
 

@@ -16,8 +16,8 @@
 
 namespace ilc {
 
-// How the groups are made: one for each instruction; of neighbours, as many as fit; as programs get them; or so from an
-// order in which few values are alive.
+// How the groups are made: one for each instruction; of neighbours, as many as fit; as programs get them; or
+// so from an order in which few values are alive.
 enum class Groups { Plain, Packed, Scheduled, FromFewValues, FromTrees };
 
 // Optimises a program, schedules it and gives it registers; in the end the chip must take it.
@@ -37,7 +37,8 @@ void CompileForGroups(KivilProgram& program, const RegisterFile& file, Groups gr
   };
   try {
     step("the optimiser", false, [](CFG* cfg) { RunOptimiser(cfg); });
-    if (hasArrays) step("arrays in registers", false, [](CFG* cfg) { PutArraysInRegisters(cfg, kMostRegisters); });
+    if (hasArrays)
+      step("arrays in registers", false, [](CFG* cfg) { PutArraysInRegisters(cfg, kMostRegisters); });
     cfg->compiler->ResetOptFlag(sc::SCFLAG_TRANSFORM_SCRATCH);  // values may move to memory all the same
     step("the schedule", false, [&](CFG* cfg) {
       if (groups < Groups::Scheduled) return SchedulePlainly(cfg);

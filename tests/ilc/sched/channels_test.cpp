@@ -20,7 +20,8 @@ constexpr struct {
      0},
     {"several at once", "ixor r3, r1, r1.yzwx\nmov r2, r3.wxzy", 0},
     {"one to all", "iadd r3.x, r1.x, r1.z\nmov r2, r3.x", 0},
-    {"it is read twice", "ixor r3.x, r1.x, r1.z\nixor r4.x, r1.y, r1.z\nmov r2.x, r4.x\nmov r2.yz, r3.x\niadd r2.w, r3.x, r4.x",
+    {"it is read twice",
+     "ixor r3.x, r1.x, r1.z\nixor r4.x, r1.y, r1.z\nmov r2.x, r4.x\nmov r2.yz, r3.x\niadd r2.w, r3.x, r4.x",
      2},
 };
 
@@ -28,7 +29,8 @@ TEST(FoldMoves, LeavesWhatNoOperationCanWrite) {
   for (const auto& test : kCases)
     for (const sc::TargetChip chip : {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR}) {
       SCOPED_TRACE(test.name + std::string(" on ") + sc::FactsOf(chip).name);
-      GroupProgram program(kStart + std::string(test.body) + "\nuav_raw_store_id(0) mem0, r0.x, r2\nend\n", chip, true);
+      GroupProgram program(kStart + std::string(test.body) + "\nuav_raw_store_id(0) mem0, r0.x, r2\nend\n",
+                           chip, true);
       program.ExpectSame([](Interp& interp) {
         std::vector<uint32_t> numbers(256);
         for (uint32_t i = 0; i < 256; ++i) numbers[i] = i * 0x01234567;
@@ -36,13 +38,14 @@ TEST(FoldMoves, LeavesWhatNoOperationCanWrite) {
       });
       const std::string listing = ListingOf(program.code, chip);
       const std::regex move(R"(\bMOV )");
-      EXPECT_EQ(std::distance(std::sregex_iterator(listing.begin(), listing.end(), move), {}), test.moves) << listing;
+      EXPECT_EQ(std::distance(std::sregex_iterator(listing.begin(), listing.end(), move), {}), test.moves)
+          << listing;
     }
 }
 
 constexpr struct {
   const char* name;
-  const char* body;       // of a loop; r3 to r6 hold numbers
+  const char* body;        // of a loop; r3 to r6 hold numbers
   int withTrans, without;  // groups in it, by whether the chip has a fifth slot
 } kLoops[] = {
     {"numbers on their own",
@@ -64,8 +67,9 @@ whileloop
 ige r8.x, r2.x, r1.w
 break_logicalnz r8.x
 iadd r2.x, r2.x, l0.y
-)") + test.body + "\nendloop\nmov r3.y, r4.x\nmov r3.z, r5.x\nmov r3.w, r6.x\n"
-                                       "uav_raw_store_id(0) mem0, r0.x, r3\nend\n",
+)") + test.body +
+                               "\nendloop\nmov r3.y, r4.x\nmov r3.z, r5.x\nmov r3.w, r6.x\n"
+                               "uav_raw_store_id(0) mem0, r0.x, r3\nend\n",
                            chip, true);
       program.ExpectSame([](Interp& interp) {
         std::vector<uint32_t> numbers(256);

@@ -38,7 +38,8 @@ fence_threads_lds
       {"a byte", "lds_store_byte_id(1) r1.x, r2.x\nfence_threads_lds\n", "IrLDSWriteByte IrLDSReadUByte |"},
       {"none behind a load", "lds_store_id(1) r1.x, r2.x\nlds_load_id(1) r2.y, r1.x\nfence_threads_lds\n",
        "IrLDSWrite IrLDSRead |"},
-      {"each barrier's", "lds_store_id(1) r1.x, r2.x\nfence_threads_lds\nlds_store_id(1) r1.x, r2.y\nfence_threads_lds\n",
+      {"each barrier's",
+       "lds_store_id(1) r1.x, r2.x\nfence_threads_lds\nlds_store_id(1) r1.x, r2.y\nfence_threads_lds\n",
        "IrLDSReadXchg | IrLDSReadXchg |"},
   };
   for (const auto& c : kCases)

@@ -27,7 +27,8 @@ int MostAlive(const Block* block) {
     for (int i = 1; i <= inst->NumInputs(); ++i) ++readers[inst->GetParm(i)];
   for (const IRInst* inst : block->insts) {
     for (int i = 1; i <= inst->NumInputs(); ++i)
-      alive -= IsValue(inst->GetParm(i)) && inst->GetParm(i)->block == block && --readers[inst->GetParm(i)] == 0;
+      alive -=
+          IsValue(inst->GetParm(i)) && inst->GetParm(i)->block == block && --readers[inst->GetParm(i)] == 0;
     alive += IsValue(inst) && readers[inst] > 0;
     most = std::max(most, alive);
   }

@@ -9,8 +9,8 @@ TEST(SlotUse, TellsHowManyGroupsAreFilled) {
   constexpr struct {
     SlotUse use;
     int height;
-  } kCases[] = {{{10, 2, 3}, 10}, {{10, 2, 20}, 12}, {{2, 3, 3}, 3}, {{0, 0, 10}, 2}, {{10, 0, 3, false}, 10},
-                {{3, 0, 10, false}, 5}};
+  } kCases[] = {{{10, 2, 3}, 10}, {{10, 2, 20}, 12},       {{2, 3, 3}, 3},
+                {{0, 0, 10}, 2},  {{10, 0, 3, false}, 10}, {{3, 0, 10, false}, 5}};
   for (const auto& c : kCases) EXPECT_EQ(c.use.ComputeResourceHeight(), c.height) << c.use.vectors;
 }
 
@@ -40,7 +40,8 @@ TEST(RegisterPressure, IsGuessedFromABlocksFigures) {
       {"short paths", ShaderType::Geometry, 124, {2, 15, 200, 0, 2}, false},
       {"operations beside a path", ShaderType::Geometry, 124, {2, 16, 200, 0, 2}, true},
   };
-  for (const auto& c : kCases) EXPECT_EQ(LikelyHighRegisterPressure(c.block, c.type, c.registers), c.isHigh) << c.name;
+  for (const auto& c : kCases)
+    EXPECT_EQ(LikelyHighRegisterPressure(c.block, c.type, c.registers), c.isHigh) << c.name;
 }
 
 }  // namespace

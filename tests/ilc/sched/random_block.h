@@ -3,8 +3,8 @@
 
 namespace ilc {
 
-// Writes programs of one long block, each with its own mixture: few registers or many, and more or less of group
-// memory, UAVs, constants and sums of products.
+// Writes programs of one long block, each with its own mixture: few registers or many, and more or less of
+// group memory, UAVs, constants and sums of products.
 class RandomBlock {
  public:
   RandomBlock(uint32_t seed, bool hasGroupMemory)
@@ -22,9 +22,11 @@ dcl_literal l1, 252, 16, 8, 15
     if (hasGroupMemory_) text_ += "dcl_lds_id(1) 1024\n";
     text_ += "ishl r0.x, vAbsTid0.x, l0.w\nishl r1.x, vTidInGrp0.x, l0.z\nuav_raw_load_id(0) r2, r0.x\n";
     if (hasGroupMemory_) text_ += "lds_store_id(1) r1.x, r2.y\n";
-    for (uint32_t i = 3; i < 2 + registers_; ++i) text_ += "ixor " + Name(i) + ", " + Name(i - 1) + ", l1.yzwx\n";
+    for (uint32_t i = 3; i < 2 + registers_; ++i)
+      text_ += "ixor " + Name(i) + ", " + Name(i - 1) + ", l1.yzwx\n";
     const uint32_t length = 10 + Random(Random(2) ? 60 : 600);
-    const uint32_t group = hasGroupMemory_ ? Random(8) : 0, memory = group + Random(4), sums = memory + Random(4);
+    const uint32_t group = hasGroupMemory_ ? Random(8) : 0, memory = group + Random(4),
+                   sums = memory + Random(4);
     constants_ = Random(8);
     for (uint32_t i = 0; i < length; ++i) {
       const uint32_t kind = Random(20);
@@ -49,7 +51,8 @@ dcl_literal l1, 252, 16, 8, 15
   }
   std::string Source() {
     std::string source = Random(8) == 0 ? "l0" : Register();
-    if (Random(10) < constants_) source = "cb" + std::to_string(Random(2)) + "[" + std::to_string(Random(600)) + "]";
+    if (Random(10) < constants_)
+      source = "cb" + std::to_string(Random(2)) + "[" + std::to_string(Random(600)) + "]";
     source += '.';
     for (int i = 0; i < 4; ++i) source += "xyzw"[Random(4)];
     return source;
@@ -62,10 +65,11 @@ dcl_literal l1, 252, 16, 8, 15
     text_ += operation + " " + Destination() + ", " + Source() + ", " + Source() + "\n";
   }
   void Floats() {
-    constexpr const char* kOperations[] = {"dp4 r82, r80, r81\n", "dp3 r82, r80, r81.wzyx\n", "dp2 r82, r80, r81\n",
-                                           "mad r82, r80, r81, r80.wzyx\n"};
+    constexpr const char* kOperations[] = {"dp4 r82, r80, r81\n", "dp3 r82, r80, r81.wzyx\n",
+                                           "dp2 r82, r80, r81\n", "mad r82, r80, r81, r80.wzyx\n"};
     for (const char* number : {"r80", "r81"})
-      text_ += std::string("iand ") + number + ", " + Source() + ", l1.wwww\nitof " + number + ", " + number + "\n";
+      text_ += std::string("iand ") + number + ", " + Source() + ", l1.wwww\nitof " + number + ", " + number +
+               "\n";
     text_ += kOperations[Random(4)] + ("ftoi " + Destination()) + ", r82\n";
   }
   void GroupMemory() {

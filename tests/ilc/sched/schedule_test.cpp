@@ -51,14 +51,15 @@ std::vector<uint8_t> Noise(uint32_t count, uint32_t factor) {
   return Bytes(words);
 }
 
-constexpr int kFlags[] = {sc::SCFLAG_SCHEDULE, SCHEDFLAG_PLACES, SCHEDFLAG_SPLIT_PRODUCTS, SCHEDFLAG_FREE_CHANNELS,
-                          SCHEDFLAG_FOLD_QUEUE};
+constexpr int kFlags[] = {sc::SCFLAG_SCHEDULE, SCHEDFLAG_PLACES, SCHEDFLAG_SPLIT_PRODUCTS,
+                          SCHEDFLAG_FREE_CHANNELS, SCHEDFLAG_FOLD_QUEUE};
 
-// Compiles what `write(seed, hasGroupMemory)` gives for all sorts of chips, with many registers and with few. Some
-// programs go without one of the scheduler's options.
+// Compiles what `write(seed, hasGroupMemory)` gives for all sorts of chips, with many registers and with few.
+// Some programs go without one of the scheduler's options.
 template <class Write>
 GroupCount CompareRandomPrograms(uint32_t usualCount, Write&& write) {
-  constexpr sc::TargetChip kChips[] = {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR, sc::SCCHIP_TARSK, sc::SCCHIP_DRALL};
+  constexpr sc::TargetChip kChips[] = {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR, sc::SCCHIP_TARSK,
+                                       sc::SCCHIP_DRALL};
   constexpr int32_t kRegisters[] = {124, 16, 40, 8};
   const auto setting = [](const char* name, uint32_t usual) {
     const char* const value = std::getenv(name);
@@ -80,21 +81,21 @@ GroupCount CompareRandomPrograms(uint32_t usualCount, Write&& write) {
       interp.constants[0] = interp.constants[1] = Noise(4 * 600, 40503);
     };
     CompileAndCompare(program, {kRegisters[seed / 4 % 4], seed % 3 ? 4 : 0}, Groups::Scheduled, setUp,
-                      [&](CFG* cfg) { if (variant != 0) total.Add(cfg); });
+                      [&](CFG* cfg) {
+                        if (variant != 0) total.Add(cfg);
+                      });
   }
   return total;
 }
 
 TEST(Schedule, KeepsWhatRandomProgramsCompute) {
-  const GroupCount count = CompareRandomPrograms(100, [](uint32_t seed, bool hasGroupMemory) {
-    return RandomProgram(seed, hasGroupMemory).Write();
-  });
+  const GroupCount count = CompareRandomPrograms(
+      100, [](uint32_t seed, bool hasGroupMemory) { return RandomProgram(seed, hasGroupMemory).Write(); });
   EXPECT_LT(count.groups, 1.5 * count.needed);
 }
 TEST(Schedule, KeepsWhatLongBlocksCompute) {
-  CompareRandomPrograms(40, [](uint32_t seed, bool hasGroupMemory) {
-    return RandomBlock(seed, hasGroupMemory).Write();
-  });
+  CompareRandomPrograms(
+      40, [](uint32_t seed, bool hasGroupMemory) { return RandomBlock(seed, hasGroupMemory).Write(); });
 }
 
 constexpr char kStart[] = R"(il_cs_2_0
@@ -239,7 +240,8 @@ TEST(Schedule, EmptiesTheQueueWhileOthersWait) {
     for (int i = 0; i < kReads; ++i)
       text += "iadd r3.x, r3.x, l0.w\nlds_load_id(1) r2.x, r3.x\nixor r1.x, r1.x, r2.x\n";
     for (int i = 0; i < kLive; ++i) add("ixor r1, r1, r%d\n", 20 + i);
-    KivilProgram program(text + "ixor r1, r1, r5\nuav_raw_store_id(0) mem, r0.x, r1\nend\n", sc::SCCHIP_LARROW);
+    KivilProgram program(text + "ixor r1, r1, r5\nuav_raw_store_id(0) mem, r0.x, r1\nend\n",
+                         sc::SCCHIP_LARROW);
     SetOptions(program.graph);
     CompileAndCompare(program, {124, 0}, Groups::Scheduled,
                       [](Interp& interp) { interp.uavs[0] = Bytes(std::vector<uint32_t>(4 * 64, 7)); });

@@ -1,4 +1,6 @@
 // Whatever a pass changes in a function, instruction combining looks at it again.
+#include "llvm_ext/llvm_changes/repeated_combining.h"
+
 #include <gtest/gtest.h>
 
 #include <ostream>
@@ -6,7 +8,6 @@
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
 #include "llvm/IR/ValueSymbolTable.h"
-#include "llvm_ext/llvm_changes/repeated_combining.h"
 #include "program.h"
 
 namespace {
@@ -51,23 +52,23 @@ TEST_P(RepeatedCombining, SeesTheChange) {
 
 INSTANTIATE_TEST_SUITE_P(
     Changes, RepeatedCombining,
-    testing::Values(
-        Change{"operand", [](llvm::Instruction& test) { test.setOperand(1, test.getOperand(0)); }, "test",
-               "test"},
-        Change{"predicate",
-               [](llvm::Instruction& test) {
-                 llvm::cast<llvm::CmpInst>(test).setPredicate(llvm::CmpInst::ICMP_ULT);
-               },
-               "test", "test"},
-        Change{"flag", [](llvm::Instruction& quotient) { quotient.setIsExact(); }, "quotient", "product"},
-        Change{"callee",
-               [](llvm::Instruction& call) {
-                 llvm::Function* callee = llvm::cast<llvm::CallInst>(call).getCalledFunction();
-                 callee->setDoesNotAccessMemory();
-                 callee->setDoesNotThrow();
-                 callee->setWillReturn();
-               },
-               "call", "call"}),
+    testing::Values(Change{"operand", [](llvm::Instruction& test) { test.setOperand(1, test.getOperand(0)); },
+                           "test", "test"},
+                    Change{"predicate",
+                           [](llvm::Instruction& test) {
+                             llvm::cast<llvm::CmpInst>(test).setPredicate(llvm::CmpInst::ICMP_ULT);
+                           },
+                           "test", "test"},
+                    Change{"flag", [](llvm::Instruction& quotient) { quotient.setIsExact(); }, "quotient",
+                           "product"},
+                    Change{"callee",
+                           [](llvm::Instruction& call) {
+                             llvm::Function* callee = llvm::cast<llvm::CallInst>(call).getCalledFunction();
+                             callee->setDoesNotAccessMemory();
+                             callee->setDoesNotThrow();
+                             callee->setWillReturn();
+                           },
+                           "call", "call"}),
     [](const auto& info) { return std::string(info.param.name); });
 
 }  // namespace

@@ -94,13 +94,15 @@ TEST(OlderListing, CallsAndClauses) {
     uint32_t word0, word1;
     const char* text;
   } cases[] = {
-      {100, marb(18) | 1 << 3 | 2 << 8 | 2 << 10, "00 CALL CALL_COUNT(2)  CND(BOOL) CF_CONST(1) ADDR(100) \n"},
+      {100, marb(18) | 1 << 3 | 2 << 8 | 2 << 10,
+       "00 CALL CALL_COUNT(2)  CND(BOOL) CF_CONST(1) ADDR(100) \n"},
       {2 | 1 << 22 | 3 << 26 | 1 << 30, kBarrier | 2 | 2 << 2 | 1 << 10 | 6 << 18 | 8 << 26,
        "00 ALU: ADDR(2) CNT(7) KCACHE0(CB1:32-47) KCACHE1(CB3:16-47) \n"},
       {40, 2 << 18 | 9 << 26, "00 ALU_PUSH_BEFORE: ADDR(40) CNT(3) NO_BARRIER \n"},
   };
   for (const auto& it : cases)
-    EXPECT_EQ(list(SCCHIP_LARROW, {it.word0, it.word1, 0, 1u << 21}).text.find(it.text), kHead.size()) << it.text;
+    EXPECT_EQ(list(SCCHIP_LARROW, {it.word0, it.word1, 0, 1u << 21}).text.find(it.text), kHead.size())
+        << it.text;
 }
 
 TEST(OlderListing, LoopsAreIndented) {

@@ -106,7 +106,8 @@ RegisterFile OlderTarget::Registers(const CFG* cfg) const {
   RegisterFile file;
   file.clauseTemps = limited(client->clauseTempLimit);
   const int32_t wave = facts.wavefrontSize;
-  const int32_t waves = std::max(1, cfg->compute.flatGroupSize / wave + (cfg->compute.flatGroupSize % wave != 0));
+  const int32_t waves =
+      std::max(1, cfg->compute.flatGroupSize / wave + (cfg->compute.flatGroupSize % wave != 0));
   int32_t budget = limited(client->gprLimit) - cfg->compute.sharedRegisters;
   // Groups whose waves wait for each other take a shared register each.
   if (cfg->compute.hasBarrier && waves > 1) budget -= facts.groups.sharingLanes / wave / waves;

@@ -3,7 +3,8 @@
 
 namespace ilc {
 
-// The chips before the PD family, of the generations Dovr to Quen. The IL compiler makes their code by itself.
+// The chips before the PD family, of the generations Dovr to Quen. The IL compiler makes their code by
+// itself.
 HwLimits* NewOlderTarget(sc::TargetChip chip, sc::CompilerBase* compiler, const SCDovrCompileState* client);
 
 // Whether two constant buffers are one, which the program reaches under two numbers.

@@ -9,10 +9,10 @@ struct Comparison {
   RelOp opposite;  // RelNone: there is none, for NaNs
 };
 constexpr Comparison kComparisons[] = {
-    {IrSetE_Dx10, RelEq, RelNe},       {IrSetNE_Dx10, RelNe, RelEq},      {IrSetGTDx10, RelGt, RelNone},
-    {IrSetGE_Dx10, RelGe, RelNone},    {IrSetEFloat, RelEq, RelNe},       {IrSetNEFloat, RelNe, RelEq},
-    {IrSetGTFloat, RelGt, RelNone},    {IrSetGEFloat, RelGe, RelNone},    {IrSetEInt, RelEqInt, RelNeInt},
-    {IrSetNEInt, RelNeInt, RelEqInt},  {IrSetGTInt, RelGtInt, RelLeInt},  {IrSetGEInt, RelGeInt, RelLtInt},
+    {IrSetE_Dx10, RelEq, RelNe},      {IrSetNE_Dx10, RelNe, RelEq},     {IrSetGTDx10, RelGt, RelNone},
+    {IrSetGE_Dx10, RelGe, RelNone},   {IrSetEFloat, RelEq, RelNe},      {IrSetNEFloat, RelNe, RelEq},
+    {IrSetGTFloat, RelGt, RelNone},   {IrSetGEFloat, RelGe, RelNone},   {IrSetEInt, RelEqInt, RelNeInt},
+    {IrSetNEInt, RelNeInt, RelEqInt}, {IrSetGTInt, RelGtInt, RelLeInt}, {IrSetGEInt, RelGeInt, RelLtInt},
 };
 
 // Constants of the client's buffers are read by operations that stand in groups.
@@ -25,8 +25,8 @@ void CompareIn(IRInst* condition) {
   const int channel = FindBroadcastSwizzle(tested.swizzle);
   IRInst* set = tested.parm();
   if ((relation != RelIntNe && relation != RelIntEq) || tested.negate || tested.absolute || !set ||
-      !SrcChannelHasData(channel) || !set->HasSingleUse() || set->mask[channel] != kWritten || set->shift != 0 ||
-      set->clamp)
+      !SrcChannelHasData(channel) || !set->HasSingleUse() || set->mask[channel] != kWritten ||
+      set->shift != 0 || set->clamp)
     return;
   for (const Comparison& row : kComparisons) {
     if (row.op != set->op()) continue;

@@ -1,7 +1,7 @@
 // The vertices that a geometry program makes on its way to each block: the fewest and the most.
 //
-// An if asks before each vertex whether there is still room (il2ir/geometry.cpp). Vertices that it turns away count
-// here, too: there is room as long as fewer than the most were tried.
+// An if asks before each vertex whether there is still room (il2ir/geometry.cpp). Vertices that it turns away
+// count here, too: there is room as long as fewer than the most were tried.
 #include "ilc/opt/flow/count_vertices.h"
 
 #include <algorithm>
@@ -68,7 +68,8 @@ class VertexCounter {
     for (const Block* block : cfg_->blocks) {
       if (block->IsLoopHeader()) open.push_back(all);
       all += tries_[block->id] = TriesIn(block);
-      if (block->Is(BlockKind::LoopFooter) && open.pop_back() != all) loops_.push_back(block->loop->header->id);
+      if (block->Is(BlockKind::LoopFooter) && open.pop_back() != all)
+        loops_.push_back(block->loop->header->id);
     }
     std::sort(loops_.begin(), loops_.end());
   }
@@ -133,7 +134,8 @@ bool HasOneViewport(const CFG* cfg) {
             inst->Data<InterfacePayload>().stream != output.stream)
           continue;
         const Value value = TraceValue(inst->In(1), channel);
-        if (value.kind == Value::Unseen || (viewport.kind != Value::Unseen && viewport != value)) return false;
+        if (value.kind == Value::Unseen || (viewport.kind != Value::Unseen && viewport != value))
+          return false;
         viewport = value;
       }
     }

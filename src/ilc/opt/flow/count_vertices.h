@@ -3,8 +3,8 @@
 
 namespace ilc {
 
-// Geometry programs: decides tests for a vertex's room by how many were made before it on any path, and leaves out
-// cuts that nothing follows.
+// Geometry programs: decides tests for a vertex's room by how many were made before it on any path, and
+// leaves out cuts that nothing follows.
 void CountVertices(CFG* cfg);
 
 }  // namespace ilc

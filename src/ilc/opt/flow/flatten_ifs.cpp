@@ -84,8 +84,8 @@ class IfFlattener {
     const IRInst* condition = region_->condition;
     const RelOp relation = condition->Data<ComparePayload>().relation;
     const Operand& first = condition->In(1);
-    if (condition->OperationInputs() == 1 && (relation == RelIntEq || relation == RelIntNe) && !first.negate &&
-        !first.absolute) {
+    if (condition->OperationInputs() == 1 && (relation == RelIntEq || relation == RelIntNe) &&
+        !first.negate && !first.absolute) {
       test_ = first.parm();
       channel_ = static_cast<uint8_t>(FindBroadcastSwizzle(first.swizzle));
       isReversed_ = relation == RelIntEq;
@@ -119,7 +119,8 @@ class IfFlattener {
 
   // So that an if around it has one block on each path again.
   void Fuse(Block* block) {
-    if (!block->Is(BlockKind::Simple) || block->predecessors.size() != 1 || block->successors.size() != 1) return;
+    if (!block->Is(BlockKind::Simple) || block->predecessors.size() != 1 || block->successors.size() != 1)
+      return;
     Block* before = block->predecessors[0];
     if (!before->Is(BlockKind::Simple) || before->successors.size() != 1) return;
     for (IRInst* inst : block->insts) {

@@ -15,7 +15,10 @@ constexpr int kShort = 6;  // instructions
 class CallInliner {
  public:
   explicit CallInliner(CFG* cfg)
-      : cfg_(cfg), arena_(&cfg->compiler->passArena), facts_(arena_, cfg->subroutines.size()), order_(arena_) {}
+      : cfg_(cfg),
+        arena_(&cfg->compiler->passArena),
+        facts_(arena_, cfg->subroutines.size()),
+        order_(arena_) {}
 
   void Run() {
     RemoveUncalled();
@@ -113,7 +116,8 @@ class CallInliner {
 
   static bool IsShort(const Subroutine* subroutine) {
     const Block* body = subroutine->entry->successors[0];
-    if (!body->Is(BlockKind::Simple) || body->successors.size() != 1 || body->successors[0] != subroutine->exit)
+    if (!body->Is(BlockKind::Simple) || body->successors.size() != 1 ||
+        body->successors[0] != subroutine->exit)
       return false;
     int count = 0;
     for (const IRInst* inst = body->insts.First(); inst && count <= kShort; inst = inst->Next()) ++count;

@@ -62,7 +62,8 @@ class FetchPlacer {
       }
     while (!work.empty()) {
       const IRInst* inst = work.pop_back();
-      for (const Operand* use = inst->readers().first(); use; use = use->NextReader()) add(use->reader(), SourcesOf(inst));
+      for (const Operand* use = inst->readers().first(); use; use = use->NextReader())
+        add(use->reader(), SourcesOf(inst));
     }
   }
 
@@ -76,7 +77,8 @@ class FetchPlacer {
       }
       for (IRInst *inst = block->insts.First(), *next; inst; inst = next) {
         next = inst->Next();
-        if (!inst->Is(Attr::NeedsDerivatives) || !IsFetch(inst) || (block->loopDepth > 0 && FeedsPhi(inst))) continue;
+        if (!inst->Is(Attr::NeedsDerivatives) || !IsFetch(inst) || (block->loopDepth > 0 && FeedsPhi(inst)))
+          continue;
         moved_.clear();
         if (!Collect(inst, block)) continue;
         for (IRInst* each : moved_) {
@@ -100,7 +102,8 @@ class FetchPlacer {
     if (moved_.size() == kMost || (!IsPure(inst) && !IsFetch(inst))) return false;
     for (int i = 1; i <= inst->NumInputs(); ++i) {
       IRInst* def = inst->GetParm(i);
-      if (def && !dominators_.Dominates(def->block, before_) && (def->block != block || !Collect(def, block))) return false;
+      if (def && !dominators_.Dominates(def->block, before_) && (def->block != block || !Collect(def, block)))
+        return false;
     }
     moved_.push_back(inst);
     return true;
@@ -129,11 +132,13 @@ class FetchPlacer {
       const IRInst* reader = use->reader();
       Block* place = reader->block;
       if (place->IsSubrEntry()) return nullptr;
-      if (reader->op() == IrPhi) place = place->predecessors[static_cast<uint32_t>(reader->IndexOf(*use) - 1)];
+      if (reader->op() == IrPhi)
+        place = place->predecessors[static_cast<uint32_t>(reader->IndexOf(*use) - 1)];
       path = dominators_.FindLCA(path, place);
       if (!path) return nullptr;
     }
-    while (path && path->successors.size() > 1) path = path->predecessors.empty() ? nullptr : path->predecessors[0];
+    while (path && path->successors.size() > 1)
+      path = path->predecessors.empty() ? nullptr : path->predecessors[0];
     if (!path || IsAlways(path) || path->loopDepth > 0 || !path->Is(BlockKind::Simple)) return nullptr;
     const Block* header = path;
     while (header && !header->IsIfHeader()) header = header->dom.parent;
@@ -146,7 +151,8 @@ class FetchPlacer {
   bool GetsAllPixels(const Block* block) {
     while (!IsAlways(block)) {
       block = block->dom.parent;
-      if (!block || (block->IsIfHeader() ? !IsSameForAll(block->ifRegion->condition) : !block->Is(BlockKind::Simple)))
+      if (!block ||
+          (block->IsIfHeader() ? !IsSameForAll(block->ifRegion->condition) : !block->Is(BlockKind::Simple)))
         return false;
     }
     return true;
@@ -180,7 +186,9 @@ class FetchPlacer {
 }  // namespace
 
 void PlaceFetches(CFG* cfg) {
-  if (cfg->shaderType != ShaderType::Pixel || cfg->compiler->options.OptFlagState(sc::SCSTATE_IF_CONVERSION, 3)) return;
+  if (cfg->shaderType != ShaderType::Pixel ||
+      cfg->compiler->options.OptFlagState(sc::SCSTATE_IF_CONVERSION, 3))
+    return;
   cfg->ComputeLoopDepths();
   FindDominators(cfg);
   FetchPlacer(cfg).Run(!cfg->compiler->OptFlagIsOn(ILCFLAG_KEEP_SAMPLES));

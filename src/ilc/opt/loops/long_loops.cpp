@@ -32,7 +32,8 @@ IRInst* CountDown(LoopRegion* loop, Block* place) {
 
 void EndByBreak(LoopRegion* loop) {
   CFG* cfg = loop->header->cfg;
-  Block *const header = loop->header, *const body = header->successors[0], *const exit = header->successors[1];
+  Block *const header = loop->header, *const body = header->successors[0],
+               *const exit = header->successors[1];
   Block* const counter = cfg->NewBlock();
   IfRegion* const region = cfg->NewIf(CountDown(loop, counter), nullptr)->ifRegion;
   region->elseBlock = cfg->NewBlock();

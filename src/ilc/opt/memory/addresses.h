@@ -8,8 +8,8 @@ namespace ilc {
 // form.
 void SimplifyAddresses(CFG* cfg);
 
-// Accesses to arrays in scratch memory add a constant themselves, where the rest of the index isn't negative. No chip
-// asks for it so far.
+// Accesses to arrays in scratch memory add a constant themselves, where the rest of the index isn't negative.
+// No chip asks for it so far.
 void FoldOffsetsInArrays(CFG* cfg);
 
 // Computes where an access goes, right before `position`. What the access adds itself isn't part of it.

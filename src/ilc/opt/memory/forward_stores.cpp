@@ -123,8 +123,8 @@ class StoreForwarder {
   // What lies in the data share has one channel, which a load may put anywhere.
   static int ChannelOf(const IRInst* load, int c) { return load->op() == IrLDSRead ? 0 : c; }
 
-  // Moves take the place of what is known: one for each instruction that has some of it. True if nothing is left to
-  // load.
+  // Moves take the place of what is known: one for each instruction that has some of it. True if nothing is
+  // left to load.
   static bool ReadValues(IRInst* load, const Element& element) {
     SwizzleOrMaskInfo rest = RemoveOneZeroes(load->mask), unknown = kWriteNone;
     if (load->clamp || load->shift != 0 || rest != load->mask) return false;

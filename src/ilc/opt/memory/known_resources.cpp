@@ -68,18 +68,21 @@ struct Gradients {
   int first;   // input
 };
 constexpr Gradients kGradients[] = {
-    {IrSampleG, IrFetchTextureMap, 2},         {IrSampleCG, IrSampleC, 2},       {IrSample_G_CA, IrFetchTextureMapCA, 2},
-    {IrSampleCG_CA, IrSampleC_CA, 2},          {IrSampleCG_PD, IrSampleC_PD, 3},
+    {IrSampleG, IrFetchTextureMap, 2},       {IrSampleCG, IrSampleC, 2},
+    {IrSample_G_CA, IrFetchTextureMapCA, 2}, {IrSampleCG_CA, IrSampleC_CA, 2},
+    {IrSampleCG_PD, IrSampleC_PD, 3},
 };
 
 // By the types' numbers in declarations.
 int DimensionsOf(int32_t textureType) {
   constexpr int kDimensions[] = {4, 1, 2, 3, 3, 2, 4, 4, 1, 2, 2, 2, 3, 2};
-  return textureType >= 0 && textureType < static_cast<int32_t>(std::size(kDimensions)) ? kDimensions[textureType] : 4;
+  return textureType >= 0 && textureType < static_cast<int32_t>(std::size(kDimensions))
+             ? kDimensions[textureType]
+             : 4;
 }
 
-// Whether an input has the differences of the sample's own coordinates. In a block that some pixels don't come to, they
-// must have been taken there.
+// Whether an input has the differences of the sample's own coordinates. In a block that some pixels don't
+// come to, they must have been taken there.
 bool HasDifferences(const IRInst* sample, int i, Op difference, int dimensions, bool isAlways) {
   const Operand &gradient = sample->In(i), &place = sample->In(1);
   if (gradient.negate || gradient.absolute) return false;

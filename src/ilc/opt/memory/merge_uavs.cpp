@@ -118,7 +118,8 @@ class UavMerger {
     uint32_t count = 1;
     for (; count < left; ++count) {
       const uint32_t distance = dwords[count].offset - dwords->offset;
-      if (distance >= 4 * stride || distance % stride != 0 || (!mayLeaveOut && distance != stride * count)) break;
+      if (distance >= 4 * stride || distance % stride != 0 || (!mayLeaveOut && distance != stride * count))
+        break;
     }
     return {first, count, stride};
   }

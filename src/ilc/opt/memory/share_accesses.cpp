@@ -44,18 +44,20 @@ struct ByInputs {
   static uint32_t Hash(const Access& access) {
     uint32_t hash = static_cast<uint32_t>(access.inst->op());
     for (int i = 1; i <= access.inst->NumInputs(); ++i)
-      if (const IRInst* def = access.inst->GetParm(i)) hash = sc::HashInt32(hash + static_cast<uint32_t>(def->id));
+      if (const IRInst* def = access.inst->GetParm(i))
+        hash = sc::HashInt32(hash + static_cast<uint32_t>(def->id));
     return hash;
   }
   static bool Equal(const Access& a, const Access& b) {
     const IRInst &x = *a.inst, &y = *b.inst;
-    if (x.op() != y.op() || x.mask != y.mask || x.clamp != y.clamp || x.shift != y.shift || x.NumInputs() != y.NumInputs() ||
-        x.HasPWInput() != y.HasPWInput() || x.rounding != y.rounding || x.denormals != y.denormals ||
-        x.precise != y.precise)
+    if (x.op() != y.op() || x.mask != y.mask || x.clamp != y.clamp || x.shift != y.shift ||
+        x.NumInputs() != y.NumInputs() || x.HasPWInput() != y.HasPWInput() || x.rounding != y.rounding ||
+        x.denormals != y.denormals || x.precise != y.precise)
       return false;
     for (int i = 1; i <= x.NumInputs(); ++i) {
       const Operand &p = x.In(i), &q = y.In(i);
-      if (p.parm() != q.parm() || p.swizzle != q.swizzle || p.negate != q.negate || p.absolute != q.absolute) return false;
+      if (p.parm() != q.parm() || p.swizzle != q.swizzle || p.negate != q.negate || p.absolute != q.absolute)
+        return false;
     }
     return Details(&x) == Details(&y);
   }
@@ -89,7 +91,8 @@ class AccessSharer {
 
   // Values of other operations are shared only where they are known already.
   static bool IsSumOrProduct(const IRInst* inst) {
-    return (inst->op() == IrAddFloat || inst->op() == IrMulFloat) && inst->destType == RegR && !inst->HasPWInput();
+    return (inst->op() == IrAddFloat || inst->op() == IrMulFloat) && inst->destType == RegR &&
+           !inst->HasPWInput();
   }
 
   void Visit(const Access& access) {

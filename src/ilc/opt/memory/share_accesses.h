@@ -3,8 +3,8 @@
 
 namespace ilc {
 
-// Fetches and loads that read the same are done once, in SSA form. What both paths of an if do first, a store too, is
-// done before it, and so are their equal sums and products of floats.
+// Fetches and loads that read the same are done once, in SSA form. What both paths of an if do first, a store
+// too, is done before it, and so are their equal sums and products of floats.
 void ShareAccesses(CFG* cfg);
 
 }  // namespace ilc

@@ -63,8 +63,8 @@ bool EqualAsNotLess(Tree& t) {
 bool ComparisonWithHalf(Tree& t) {
   const Operand outer = t.root->In(1);
   const IRInst* sum = t.OwnDef(t.root, 1, IrAddFloat);
-  if (!t.IsFast() || !sum || outer.absolute || sum->In(1).absolute || !t.IsNumber(sum, 2, outer.negate ? kHalf | kSign : kHalf) ||
-      sum->In(1).negate == outer.negate)
+  if (!t.IsFast() || !sum || outer.absolute || sum->In(1).absolute ||
+      !t.IsNumber(sum, 2, outer.negate ? kHalf | kSign : kHalf) || sum->In(1).negate == outer.negate)
     return false;
   t.Read(t.root, 1, sum->In(1), outer);
   t.root->In(1).negate = false;
@@ -101,8 +101,9 @@ bool ConditionByChoice(Tree& t) {
     RelOp relation;
     RelOp opposite;
     bool knowsNans;  // the opposite is true for them, too
-  } kChoices[] = {
-      {IrCndEFloat, RelEq, RelNe, true}, {IrCndGTFloat, RelGt, RelLe, false}, {IrCndGEFloat, RelGe, RelLt, false}};
+  } kChoices[] = {{IrCndEFloat, RelEq, RelNe, true},
+                  {IrCndGTFloat, RelGt, RelLe, false},
+                  {IrCndGEFloat, RelGe, RelLt, false}};
   const IRInst* choice = t.Def(t.root, 1);
   const Operand outer = t.root->In(1);
   if (!choice || !t.root->block->IsIfHeader()) return false;
@@ -112,7 +113,8 @@ bool ConditionByChoice(Tree& t) {
     const int channel = FindBroadcastSwizzle(outer.swizzle);
     const Value limit = TraceValue(t.root->In(2)), first = TraceValue(choice->In(2), channel),
                 second = TraceValue(choice->In(3), channel);
-    if (choice->In(2).negate || choice->In(2).absolute || choice->In(3).negate || choice->In(3).absolute) return false;
+    if (choice->In(2).negate || choice->In(2).absolute || choice->In(3).negate || choice->In(3).absolute)
+      return false;
     const Block* paths[] = {DecidedPath(region, first, limit), DecidedPath(region, second, limit)};
     if (!paths[0] || !paths[1]) return false;
     if (paths[0] == paths[1]) {

@@ -37,7 +37,8 @@ bool LengthOfNormalized(Tree& t) {
       Operand term = unit->In(k);
       term.swizzle = CombineSwizzle(term.swizzle, TermsRead(outer, terms));
       const IRInst* root = t.Def(unit, 3 - k, IrRecipSqrtClamp);
-      const IRInst* square = root && t.IsPlain(unit, 3 - k) && t.IsPlain(root, 1) ? t.Def(root, 1, t.root->op()) : nullptr;
+      const IRInst* square =
+          root && t.IsPlain(unit, 3 - k) && t.IsPlain(root, 1) ? t.Def(root, 1, t.root->op()) : nullptr;
       if (!square || !ReadsVector(term, vector, terms) || !ReadsVector(square->In(1), vector, terms) ||
           !ReadsVector(square->In(2), vector, terms))
         continue;
@@ -112,7 +113,8 @@ bool SumOfThreeChannels(Tree& t) {
     bool isFound = true;
     for (const int k : {1, 2}) {
       const Operand& term = sum->In(k);
-      isFound &= term.parm() == third.parm() && !term.absolute && (term.negate != outer.negate) == third.negate;
+      isFound &=
+          term.parm() == third.parm() && !term.absolute && (term.negate != outer.negate) == third.negate;
       terms[k - 1] = term.swizzle[inner];
     }
     if (!isFound) continue;
@@ -174,7 +176,8 @@ bool FindNumbers(const IRInst* inst, int i, int terms, float (&numbers)[4]) {
   const Operand& input = inst->In(i);
   for (int p = 0; p < terms; ++p) {
     const int selector = input.swizzle[p];
-    if (!SrcChannelHasData(selector) || !input.parm() || !input.parm()->KonstIsDefined(selector)) return false;
+    if (!SrcChannelHasData(selector) || !input.parm() || !input.parm()->KonstIsDefined(selector))
+      return false;
     Term number = {Value::OfBits(input.parm()->Data<LiteralPayload>().value[selector].value), input.negate,
                    input.absolute};
     numbers[p] = NumberRep{number.Bits()}.AsFloat();
@@ -182,7 +185,8 @@ bool FindNumbers(const IRInst* inst, int i, int terms, float (&numbers)[4]) {
   return true;
 }
 
-// The power of two that a number is, without its sign. False: it is none that a result can be multiplied with.
+// The power of two that a number is, without its sign. False: it is none that a result can be multiplied
+// with.
 bool FindShift(const Tree& t, float number, int8_t* shift) {
   int exponent;
   if (std::frexp(std::fabs(number), &exponent) != 0.5f) return false;
@@ -199,7 +203,8 @@ bool ProductWithNumbers(Tree& t) {
     if (!FindNumbers(t.root, i, terms, numbers)) continue;
     int8_t shift;
     const int zeros = static_cast<int>(std::count(numbers, numbers + terms, 0.0f));
-    const int term = static_cast<int>(std::find_if(numbers, numbers + 4, [](float n) { return n != 0; }) - numbers);
+    const int term =
+        static_cast<int>(std::find_if(numbers, numbers + 4, [](float n) { return n != 0; }) - numbers);
     const Operand other = t.root->In(3 - i);
     if (!t.IsFast()) {
       // These products make zeros without a sign of whatever they multiply with 0. So does the sum.
@@ -238,7 +243,8 @@ bool ProductOfThree(Tree& t) {
   for (const int i : {1, 2}) {
     const Operand& input = t.root->In(i);
     const int selector = input.swizzle[3];
-    if (!t.IsFast() || !SrcChannelHasData(selector) || !input.parm() || !input.parm()->KonstIsDefined(selector) ||
+    if (!t.IsFast() || !SrcChannelHasData(selector) || !input.parm() ||
+        !input.parm()->KonstIsDefined(selector) ||
         input.parm()->Data<LiteralPayload>().value[selector].value != 0)
       continue;
     t.root->SetOpCode(IrDot3);

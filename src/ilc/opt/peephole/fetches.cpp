@@ -10,9 +10,9 @@ namespace {
 // The fetch takes the place of a move that was all that read it.
 bool FetchInOrder(Tree& t) {
   IRInst* fetch = t.OwnDef(t.root, 1);
-  if (!fetch || !fetch->Is(Attr::TexSample) || fetch->Data<FetchPayload>().fetchStatus || fetch->HasPWInput() ||
-      fetch->block != t.root->block || !t.IsBare() || !t.IsPlain(t.root, 1) || t.root->destType != RegR ||
-      RemoveOneZeroes(t.root->mask) != t.root->mask)
+  if (!fetch || !fetch->Is(Attr::TexSample) || fetch->Data<FetchPayload>().fetchStatus ||
+      fetch->HasPWInput() || fetch->block != t.root->block || !t.IsBare() || !t.IsPlain(t.root, 1) ||
+      t.root->destType != RegR || RemoveOneZeroes(t.root->mask) != t.root->mask)
     return false;
   SwizzleOrMaskInfo& order = fetch->Data<FetchPayload>().swizzle;
   const SwizzleOrMaskInfo texel = order, read = t.root->In(1).swizzle;

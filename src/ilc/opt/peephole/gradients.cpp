@@ -7,8 +7,8 @@
 namespace ilc {
 namespace {
 
-// The value is stored for the neighbours, and the difference is that of two of them. From the value, its address and
-// the addresses of the two.
+// The value is stored for the neighbours, and the difference is that of two of them. From the value, its
+// address and the addresses of the two.
 bool DifferenceOfNeighbours(Tree& t) {
   IRInst* const gradient = t.root;
   const auto readOne = [&](IRInst* inst, int i, int from) {

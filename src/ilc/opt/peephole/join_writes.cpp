@@ -11,7 +11,8 @@ bool AreNumbers(const Operand& a, const Operand& b) {
   for (const Operand* input : {&a, &b})
     for (int c = 0; c < 4; ++c) {
       const int selector = input->swizzle[c];
-      if (selector != kAny && (!SrcChannelHasData(selector) || !input->parm() || !input->parm()->KonstIsDefined(selector)))
+      if (selector != kAny &&
+          (!SrcChannelHasData(selector) || !input->parm() || !input->parm()->KonstIsDefined(selector)))
         return false;
     }
   return true;
@@ -33,7 +34,8 @@ bool JoinWith(IRInst* inst, IRInst* before) {
       !AreAlike(inst, before) || inst->cfg->ops().IsScalarOp(inst->op()))
     return false;
   for (int c = 0; c < 4; ++c)
-    if ((inst->mask[c] != kMasked && inst->mask[c] != kWritten) || (before->mask[c] != kMasked && before->mask[c] != kWritten) ||
+    if ((inst->mask[c] != kMasked && inst->mask[c] != kWritten) ||
+        (before->mask[c] != kMasked && before->mask[c] != kWritten) ||
         (inst->mask[c] == kWritten && before->mask[c] == kWritten))
       return false;
   const int count = inst->OperationInputs();

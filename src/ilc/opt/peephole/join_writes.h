@@ -3,8 +3,8 @@
 
 namespace ilc {
 
-// Channels that were written one after the other by the same operation, from the same values, are written by one
-// instruction, in SSA form.
+// Channels that were written one after the other by the same operation, from the same values, are written by
+// one instruction, in SSA form.
 void JoinPartialWrites(CFG* cfg);
 
 }  // namespace ilc

@@ -25,13 +25,16 @@ Op KillFor(Op comparison) {
   return IrNone;
 }
 
-Value TestedValue(const Operand& input) { return IsBroadcastSwizzle(input.swizzle) ? TraceValue(input) : Value{}; }
+Value TestedValue(const Operand& input) {
+  return IsBroadcastSwizzle(input.swizzle) ? TraceValue(input) : Value{};
+}
 
 bool NeverKills(const IRInst* kill) {
   Expression e = {IrNone, 2, 0, false, 0, 0, false, {}};
   for (const auto& [op, known] : kKills)
     if (known == kill->op()) e.op = op;
-  for (const int i : {1, 2}) e.in[i - 1] = {TestedValue(kill->In(i)), kill->In(i).negate, kill->In(i).absolute};
+  for (const int i : {1, 2})
+    e.in[i - 1] = {TestedValue(kill->In(i)), kill->In(i).negate, kill->In(i).absolute};
   uint32_t kills;
   return Evaluate(e, &kills) && !kills;
 }
@@ -41,14 +44,15 @@ bool AsksTheSame(const IRInst* a, const IRInst* b) {
   for (const int i : {1, 2}) {
     const Operand &x = a->In(i), &y = b->In(i);
     const Value value = TestedValue(x);
-    if (value.kind == Value::Unseen || value != TestedValue(y) || x.negate != y.negate || x.absolute != y.absolute)
+    if (value.kind == Value::Unseen || value != TestedValue(y) || x.negate != y.negate ||
+        x.absolute != y.absolute)
       return false;
   }
   return true;
 }
 
-// One that gives up no pixel, or only those that another did right before it. A program may ask for all channels of a
-// vector, whatever they are.
+// One that gives up no pixel, or only those that another did right before it. A program may ask for all
+// channels of a vector, whatever they are.
 bool RemoveIdleKill(Tree& t) {
   constexpr int kMostBefore = 8;
   IRInst* const earlier = t.root->GetPWInput();
@@ -135,14 +139,22 @@ bool KillBySum(Tree& t) {
 }
 
 constexpr TreeRule kRules[] = {
-    {IrKillEFloat, sc::SCFLAG_SIMPLIFY, RemoveIdleKill}, {IrKillGTFloat, sc::SCFLAG_SIMPLIFY, RemoveIdleKill},
-    {IrKillGEFloat, sc::SCFLAG_SIMPLIFY, RemoveIdleKill}, {IrKillNEFloat, sc::SCFLAG_SIMPLIFY, RemoveIdleKill},
-    {IrKillEInt, sc::SCFLAG_SIMPLIFY, RemoveIdleKill}, {IrKillNEInt, sc::SCFLAG_SIMPLIFY, RemoveIdleKill},
-    {IrKillGTInt, sc::SCFLAG_SIMPLIFY, RemoveIdleKill}, {IrKillGEInt, sc::SCFLAG_SIMPLIFY, RemoveIdleKill},
-    {IrKillGTUint, sc::SCFLAG_SIMPLIFY, RemoveIdleKill}, {IrKillGEUint, sc::SCFLAG_SIMPLIFY, RemoveIdleKill},
-    {IrKillEInt, sc::SCFLAG_CODE_MOTION, KillBeforeIf}, {IrKillNEInt, sc::SCFLAG_CODE_MOTION, KillBeforeIf},
-    {IrKillNEInt, ILCFLAG_KILLS, KillByComparison},     {IrKillNEFloat, ILCFLAG_KILLS, KillBySum},
-    {IrKillGEFloat, ILCFLAG_KILLS, KillBySum},          {IrKillGTFloat, ILCFLAG_KILLS, KillBySum},
+    {IrKillEFloat, sc::SCFLAG_SIMPLIFY, RemoveIdleKill},
+    {IrKillGTFloat, sc::SCFLAG_SIMPLIFY, RemoveIdleKill},
+    {IrKillGEFloat, sc::SCFLAG_SIMPLIFY, RemoveIdleKill},
+    {IrKillNEFloat, sc::SCFLAG_SIMPLIFY, RemoveIdleKill},
+    {IrKillEInt, sc::SCFLAG_SIMPLIFY, RemoveIdleKill},
+    {IrKillNEInt, sc::SCFLAG_SIMPLIFY, RemoveIdleKill},
+    {IrKillGTInt, sc::SCFLAG_SIMPLIFY, RemoveIdleKill},
+    {IrKillGEInt, sc::SCFLAG_SIMPLIFY, RemoveIdleKill},
+    {IrKillGTUint, sc::SCFLAG_SIMPLIFY, RemoveIdleKill},
+    {IrKillGEUint, sc::SCFLAG_SIMPLIFY, RemoveIdleKill},
+    {IrKillEInt, sc::SCFLAG_CODE_MOTION, KillBeforeIf},
+    {IrKillNEInt, sc::SCFLAG_CODE_MOTION, KillBeforeIf},
+    {IrKillNEInt, ILCFLAG_KILLS, KillByComparison},
+    {IrKillNEFloat, ILCFLAG_KILLS, KillBySum},
+    {IrKillGEFloat, ILCFLAG_KILLS, KillBySum},
+    {IrKillGTFloat, ILCFLAG_KILLS, KillBySum},
 };
 
 }  // namespace

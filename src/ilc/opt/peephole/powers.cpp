@@ -55,7 +55,9 @@ bool SmallPower(Tree& t) {
   if (!t.IsFast() || channel < 0 || !t.IsPlain(t.root, 1)) return false;
   float exponent = 1;
   Value value = TraceValue(t.root->In(1), PositionRead(t.root, 1, channel));
-  const auto isLogarithm = [&value] { return value.leader->op() == IrLogIEEE || value.leader->op() == IrLogClamp; };
+  const auto isLogarithm = [&value] {
+    return value.leader->op() == IrLogIEEE || value.leader->op() == IrLogClamp;
+  };
   for (int step = 0; step <= kMostSteps; ++step) {
     if (value.kind != Value::Channel || value.leader->clamp || value.leader->destType != RegR) return false;
     if (isLogarithm()) break;
@@ -93,7 +95,8 @@ bool SmallPower(Tree& t) {
 bool ProductOfPowers(Tree& t) {
   const IRInst *first = t.OwnDef(t.root, 1, IrExp), *second = t.OwnDef(t.root, 2, IrExp);
   const int channel = ChannelOf(t.root);
-  if (!t.IsFast() || !first || !second || channel < 0 || t.root->In(1).absolute || t.root->In(2).absolute) return false;
+  if (!t.IsFast() || !first || !second || channel < 0 || t.root->In(1).absolute || t.root->In(2).absolute)
+    return false;
   IRInst* sum = t.New(IrAddFloat);
   for (const int i : {1, 2}) {
     const IRInst* power = i == 1 ? first : second;

@@ -60,14 +60,16 @@ struct Cofactor {
 };
 
 // The terms' factors, also those of a product in them that nobody else reads.
-void FindFactors(const Tree& t, const IRInst* product, const Operand& outer, Op multiply, Cofactor (&found)[6], int* count) {
+void FindFactors(const Tree& t, const IRInst* product, const Operand& outer, Op multiply,
+                 Cofactor (&found)[6], int* count) {
   for (const int i : {1, 2}) {
     const Operand own = Through(product->In(i), outer), other = Through(product->In(3 - i), outer);
     found[(*count)++] = {own, {other, {}}, 1, outer.negate};
     const IRInst* inner = t.OwnDef(product, i, multiply);
     if (!inner || own.absolute || !t.HasModesOf(inner)) continue;
     for (const int k : {1, 2})
-      found[(*count)++] = {Through(inner->In(k), own), {Through(inner->In(3 - k), own), other}, 2, outer.negate != own.negate};
+      found[(*count)++] = {
+          Through(inner->In(k), own), {Through(inner->In(3 - k), own), other}, 2, outer.negate != own.negate};
   }
 }
 
@@ -76,7 +78,8 @@ bool CommonFactor(Tree& t) {
   const Operand outer = t.root->In(3);
   const IRInst* product = t.OwnDef(t.root, 3);
   const Op multiply = t.root->op() == IrMulAddFloat ? IrMulFloat : IrMulIEEE, add = t.root->op();
-  if (!t.IsFast() || outer.absolute || !product || product->op() != multiply || !t.HasModesOf(product)) return false;
+  if (!t.IsFast() || outer.absolute || !product || product->op() != multiply || !t.HasModesOf(product))
+    return false;
   Operand whole;
   whole.swizzle = DefaultSwizzleFromMask(RemoveOneZeroes(t.root->mask));
   Cofactor first[6], second[6];

@@ -10,9 +10,8 @@ namespace {
 const std::vector<const TreeRule*>& RulesFor(Op op) {
   static const auto kTable = [] {
     std::array<std::vector<const TreeRule*>, kOpCount> table;
-    for (const TreeRules& family :
-         {SumRules(), DotProductRules(), PowerRules(), KillRules(), ChoiceRules(), GradientRules(),
-          FetchRules()})
+    for (const TreeRules& family : {SumRules(), DotProductRules(), PowerRules(), KillRules(), ChoiceRules(),
+                                    GradientRules(), FetchRules()})
       for (const TreeRule& rule : family) table[static_cast<size_t>(rule.op)].push_back(&rule);
     return table;
   }();
@@ -22,7 +21,8 @@ const std::vector<const TreeRule*>& RulesFor(Op op) {
 bool ApplyOne(IRInst* inst, int alsoOn) {
   Tree tree(inst);
   for (const TreeRule* rule : RulesFor(inst->op()))
-    if ((rule->flag == alsoOn || inst->cfg->compiler->OptFlagIsOn(rule->flag)) && rule->apply(tree)) return true;
+    if ((rule->flag == alsoOn || inst->cfg->compiler->OptFlagIsOn(rule->flag)) && rule->apply(tree))
+      return true;
   return false;
 }
 
@@ -33,7 +33,8 @@ IRInst* Tree::Def(const IRInst* inst, int i) {
   IRInst* def = input.parm();
   if (!def || def->destType != RegR || def->IsLoadConst() || def->shift != 0 || def->clamp) return nullptr;
   for (int p = 0; p < 4; ++p)
-    if (input.swizzle[p] != kAny && (!SrcChannelHasData(input.swizzle[p]) || def->mask[input.swizzle[p]] != kWritten))
+    if (input.swizzle[p] != kAny &&
+        (!SrcChannelHasData(input.swizzle[p]) || def->mask[input.swizzle[p]] != kWritten))
       return nullptr;
   return def;
 }
@@ -44,7 +45,8 @@ bool Tree::IsNumber(const IRInst* inst, int i, uint32_t bits) {
   for (int p = 0; p < 4; ++p) {
     const int selector = input.swizzle[p];
     if (selector == kAny) continue;
-    if (!SrcChannelHasData(selector) || !input.parm() || !input.parm()->KonstIsDefined(selector)) return false;
+    if (!SrcChannelHasData(selector) || !input.parm() || !input.parm()->KonstIsDefined(selector))
+      return false;
     uint32_t value = input.parm()->Data<LiteralPayload>().value[selector].value;
     if (input.absolute) value &= ~kSign;
     if (input.negate) value ^= kSign;

@@ -3,8 +3,8 @@
 
 namespace ilc {
 
-// An instruction with those that computed what it reads. A rule may change it and put others before it; what nobody
-// reads any more is left to the dead code.
+// An instruction with those that computed what it reads. A rule may change it and put others before it; what
+// nobody reads any more is left to the dead code.
 class Tree {
  public:
   explicit Tree(IRInst* root) : root(root), cfg(root->cfg) {}

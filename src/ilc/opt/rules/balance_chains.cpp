@@ -1,6 +1,6 @@
-// A chain is taken apart into what it adds up and what it subtracts, and its own instructions are linked anew: constants
-// become one, what is the same in all channels is computed in one channel, and the rest becomes a tree. What is known
-// first is added first.
+// A chain is taken apart into what it adds up and what it subtracts, and its own instructions are linked
+// anew: constants become one, what is the same in all channels is computed in one channel, and the rest
+// becomes a tree. What is known first is added first.
 #include "ilc/opt/rules/balance_chains.h"
 
 #include <algorithm>
@@ -92,13 +92,14 @@ class ChainBalancer {
   // Whether the input continues the chain: nobody else reads it, and nothing was done to it.
   bool IsLink(const IRInst* inst, const Operand& input, SwizzleOrMaskInfo selectors) const {
     const IRInst* def = input.parm();
-    if (!def || (def->op() != inst->op() && (!IsSum(def->op()) || !IsSum(inst->op()))) || def->block != inst->block ||
-        !def->HasSingleUse() || def->HasPWInput() || def->destType != RegR || def->shift != 0 || def->clamp ||
-        input.negate || input.absolute || def->precise || def->rounding != inst->rounding ||
-        def->denormals != inst->denormals)
+    if (!def || (def->op() != inst->op() && (!IsSum(def->op()) || !IsSum(inst->op()))) ||
+        def->block != inst->block || !def->HasSingleUse() || def->HasPWInput() || def->destType != RegR ||
+        def->shift != 0 || def->clamp || input.negate || input.absolute || def->precise ||
+        def->rounding != inst->rounding || def->denormals != inst->denormals)
       return false;
     for (int c = 0; c < 4; ++c)
-      if (selectors[c] != kAny && (!SrcChannelHasData(selectors[c]) || def->mask[selectors[c]] != kWritten)) return false;
+      if (selectors[c] != kAny && (!SrcChannelHasData(selectors[c]) || def->mask[selectors[c]] != kWritten))
+        return false;
     return true;
   }
 
@@ -128,7 +129,8 @@ class ChainBalancer {
         if (IsLink(link.inst, input, selectors))
           links_.push_back({input.parm(), selectors, isSubtracted, link.depth + 1});
         else
-          (isSubtracted ? subtracted_ : added_).push_back({input.parm(), selectors, input.negate, input.absolute, {}});
+          (isSubtracted ? subtracted_ : added_)
+              .push_back({input.parm(), selectors, input.negate, input.absolute, {}});
       }
     }
     std::reverse(added_.begin(), added_.end());
@@ -146,8 +148,8 @@ class ChainBalancer {
 
   bool IsNumber(const Leaf& leaf) const {
     for (int c = 0; c < 4; ++c)
-      if (channels_[c] != kAny &&
-          (!leaf.def || !SrcChannelHasData(leaf.selectors[c]) || !leaf.def->KonstIsDefined(leaf.selectors[c])))
+      if (channels_[c] != kAny && (!leaf.def || !SrcChannelHasData(leaf.selectors[c]) ||
+                                   !leaf.def->KonstIsDefined(leaf.selectors[c])))
         return false;
     return true;
   }
@@ -160,7 +162,13 @@ class ChainBalancer {
       const uint32_t bits = leaf.def->Data<LiteralPayload>().value[leaf.selectors[c]].value;
       Term term = {Value::OfBits(bits), leaf.negate, leaf.absolute};
       if (isSubtracted) term = Term::OfBits(0 - term.Bits());
-      const Expression e = {op_,   2, 0, false, root_->rounding, root_->denormals, false,
+      const Expression e = {op_,
+                            2,
+                            0,
+                            false,
+                            root_->rounding,
+                            root_->denormals,
+                            false,
                             {Term::OfBits(sum->numbers[c]), term, {}}};
       if (sum->selectors == kAnySwizzle)
         next.numbers[c] = term.Bits();
@@ -189,7 +197,8 @@ class ChainBalancer {
     take(added_, false);
     take(subtracted_, true);
     if (count == 0) return false;
-    const bool isNothing = op_ == IrAddInt && std::all_of(sum.numbers, sum.numbers + 4, [](uint32_t n) { return n == 0; });
+    const bool isNothing =
+        op_ == IrAddInt && std::all_of(sum.numbers, sum.numbers + 4, [](uint32_t n) { return n == 0; });
     if (!isNothing || added_.empty()) added_.push_back(sum);
     return count > 1;
   }
@@ -197,8 +206,8 @@ class ChainBalancer {
   bool IsScalar(const Leaf& leaf) const {
     const int first = FindBroadcastSwizzle(channels_);
     for (int c = 0; c < 4; ++c)
-      if (channels_[c] != kAny && (leaf.def ? leaf.selectors[c] != leaf.selectors[first]
-                                            : leaf.numbers[c] != leaf.numbers[first]))
+      if (channels_[c] != kAny &&
+          (leaf.def ? leaf.selectors[c] != leaf.selectors[first] : leaf.numbers[c] != leaf.numbers[first]))
         return false;
     return true;
   }
@@ -222,13 +231,15 @@ class ChainBalancer {
     for (Leaves* leaves : {&added_, &subtracted_}) {
       const uint32_t scalars = CountScalars(*leaves);
       if (scalars < 2 || scalars == leaves->size()) continue;
-      std::stable_partition(leaves->begin(), leaves->end(), [this](const Leaf& leaf) { return IsScalar(leaf); });
+      std::stable_partition(leaves->begin(), leaves->end(),
+                            [this](const Leaf& leaf) { return IsScalar(leaf); });
       Reduce(leaves, scalars, 1, ScalarMask[0]);
     }
     const SwizzleOrMaskInfo mask = RemoveOneZeroes(root_->mask);
     if (subtracted_.empty()) {
       Reduce(&added_, added_.size(), 2, mask);
-      Write(root_, added_.size() == 1 ? IrMovFloat : op_, &added_[0], added_.size() == 1 ? nullptr : &added_[1]);
+      Write(root_, added_.size() == 1 ? IrMovFloat : op_, &added_[0],
+            added_.size() == 1 ? nullptr : &added_[1]);
     } else {
       Reduce(&added_, added_.size(), 1, mask);
       Reduce(&subtracted_, subtracted_.size(), 1, mask);
@@ -265,8 +276,8 @@ class ChainBalancer {
     }
   }
 
-  // Makes `wanted` terms of the first `count`. Each is combined with the next one, and their results come behind all
-  // others.
+  // Makes `wanted` terms of the first `count`. Each is combined with the next one, and their results come
+  // behind all others.
   void Reduce(Leaves* leaves, uint32_t count, uint32_t wanted, SwizzleOrMaskInfo mask) {
     queue_.clear();
     for (uint32_t i = 0; i < count; ++i) queue_.push_back((*leaves)[i]);

@@ -1,5 +1,5 @@
-// The quotient is the high half of a product with 2^(32 + n) / divisor, rounded up, shifted by n: see T. Granlund and
-// P. Montgomery, "Division by Invariant Integers using Multiplication", 1994.
+// The quotient is the high half of a product with 2^(32 + n) / divisor, rounded up, shifted by n: see T.
+// Granlund and P. Montgomery, "Division by Invariant Integers using Multiplication", 1994.
 #include "ilc/opt/rules/divisions.h"
 
 #include "ilc/opt/flags.h"
@@ -19,7 +19,9 @@ struct Reciprocal {
 };
 
 // How many bits the numbers below it have.
-uint32_t BitsBelow(uint32_t number) { return number > 1 ? 32 - static_cast<uint32_t>(__builtin_clz(number - 1)) : 0; }
+uint32_t BitsBelow(uint32_t number) {
+  return number > 1 ? 32 - static_cast<uint32_t>(__builtin_clz(number - 1)) : 0;
+}
 
 // The shortest that is exact for numbers of so many bits.
 Reciprocal ReciprocalOf(uint32_t divisor, uint32_t bits) {
@@ -46,7 +48,8 @@ class DivisionReplacer {
       if (division_->mask[c] != kWritten) continue;
       const Value divisor = ReadFor(2, c);
       if (multiplies && divisor.IsConstant() && divisor.bits != 0)
-        results[c] = isQuotient_ ? Quotient(ReadFor(1, c), divisor.bits) : Remainder(ReadFor(1, c), divisor.bits);
+        results[c] =
+            isQuotient_ ? Quotient(ReadFor(1, c), divisor.bits) : Remainder(ReadFor(1, c), divisor.bits);
       else if (hasGeneral_)
         results[c] = ReadFor(kGeneral, c);
       else
@@ -109,7 +112,8 @@ void ReplaceDivisions(CFG* cfg) {
   const bool multiplies = cfg->compiler->OptFlagIsOn(ILCFLAG_DIVIDE_BY_PRODUCTS);
   for (Block* block : cfg->blocks)
     for (IRInst* inst : block->insts)
-      if (inst->op() == IrDivU32 || inst->op() == IrModU32 || inst->op() == IrUDivPreVn || inst->op() == IrUModPreVn)
+      if (inst->op() == IrDivU32 || inst->op() == IrModU32 || inst->op() == IrUDivPreVn ||
+          inst->op() == IrUModPreVn)
         DivisionReplacer(inst).Run(multiplies);
 }
 

@@ -47,8 +47,8 @@ bool ShiftedTerm(Combination& c) {
   for (int i = 0; i < 2; ++i) {
     const Term term = c.e.in[i], addend = c.e.in[1 - i];
     const Expression* move = c.AnyDef(term);
-    if (c.e.shift != 0 || !move || move->op != IrMovFloat || move->shift == 0 || move->clamp || term.absolute ||
-        addend.absolute || move->in[0].absolute)
+    if (c.e.shift != 0 || !move || move->op != IrMovFloat || move->shift == 0 || move->clamp ||
+        term.absolute || addend.absolute || move->in[0].absolute)
       continue;
     return c.Become(c.IsFast() ? IrMulAddFloat : IrMulAddIEEE, Negated(move->in[0], term.negate),
                     Term::OfBits(NumberRep::OfFloat(std::ldexp(1.0f, move->shift)).bits), addend);
@@ -74,8 +74,8 @@ bool ProductWithSumOfOne(Combination& c) {
         !c.IsReadOnce(sum) || !c.HasModesOf(*def))
       continue;
     if (!IsKnown(def->in[1], kOne) && !IsKnown(def->in[1], kMinusOne)) continue;
-    return c.Become(c.e.op == IrMulFloat ? IrMulAddFloat : IrMulAddIEEE, Negated(def->in[0], sum.negate), factor,
-                    Negated(factor, sum.negate != (def->in[1].Bits() == kMinusOne)));
+    return c.Become(c.e.op == IrMulFloat ? IrMulAddFloat : IrMulAddIEEE, Negated(def->in[0], sum.negate),
+                    factor, Negated(factor, sum.negate != (def->in[1].Bits() == kMinusOne)));
   }
   return false;
 }
@@ -135,7 +135,8 @@ bool ProductWithPowerOfTwo(Combination& c) {
   int exponent;
   if (std::frexp(std::fabs(factor), &exponent) != 0.5f || exponent == 1 || c.e.precise) return false;
   const int shift = c.e.shift + exponent - 1;
-  if (factor > 0 && (c.e.op == IrMulIEEE || c.IsFast()) && ModifyResult(c, c.e.in[0], shift, c.e.clamp)) return true;
+  if (factor > 0 && (c.e.op == IrMulIEEE || c.IsFast()) && ModifyResult(c, c.e.in[0], shift, c.e.clamp))
+    return true;
   if (!c.IsFast() || !c.cfg->chip->IsLegalResultShift(shift, IrMovFloat)) return false;
   c.e.shift = static_cast<int8_t>(shift);
   return c.Become(IrMovFloat, Negated(c.e.in[0], factor < 0));
@@ -144,11 +145,12 @@ bool ProductWithPowerOfTwo(Combination& c) {
 // Of what such a move has multiplied.
 bool ProductWithShifted(Combination& c) {
   const Expression* move = c.AnyDef(c.e.in[0]);
-  if (!c.IsFast() || !IsKnown(c.e.in[1]) || !move || move->op != IrMovFloat || move->shift == 0 || move->clamp ||
-      !c.e.in[0].IsPlain())
+  if (!c.IsFast() || !IsKnown(c.e.in[1]) || !move || move->op != IrMovFloat || move->shift == 0 ||
+      move->clamp || !c.e.in[0].IsPlain())
     return false;
   const float factor = std::ldexp(NumberRep{c.e.in[1].Bits()}.AsFloat(), move->shift);
-  return std::isnormal(factor) && c.Become(c.e.op, move->in[0], Term::OfBits(NumberRep::OfFloat(factor).bits));
+  return std::isnormal(factor) &&
+         c.Become(c.e.op, move->in[0], Term::OfBits(NumberRep::OfFloat(factor).bits));
 }
 
 bool Clamp(Combination& c) {
@@ -172,7 +174,8 @@ bool SignOfMove(Combination& c) {
   for (int i = 0; i < c.e.count; ++i) {
     Term& term = c.e.in[i];
     const Expression* def = c.SignedDef(term);
-    if (!def || def->op != IrMovFloat || def->in[0].IsPlain() || (def->in[0].absolute && !readsAbsolute)) continue;
+    if (!def || def->op != IrMovFloat || def->in[0].IsPlain() || (def->in[0].absolute && !readsAbsolute))
+      continue;
     const Term source = def->in[0];
     term = {source.value, term.absolute ? term.negate : term.negate != source.negate,
             term.absolute || source.absolute};
@@ -185,7 +188,8 @@ bool SignOfMove(Combination& c) {
 bool SignIntoSource(Combination& c) {
   const Term moved = c.e.in[0];
   const Expression* def = c.AnyDef(moved);
-  if (moved.IsPlain() || c.e.shift != 0 || c.e.clamp || !def || def->clamp || !c.IsReadOnce(moved)) return false;
+  if (moved.IsPlain() || c.e.shift != 0 || c.e.clamp || !def || def->clamp || !c.IsReadOnce(moved))
+    return false;
   int first = 0, last = 0;
   switch (def->op) {
     case IrMulFloat:  // a zero has no sign there

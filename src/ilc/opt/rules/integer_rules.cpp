@@ -41,8 +41,7 @@ bool SumOfDifference(Combination& c) {
     if (!inner) continue;
     if (inner->op == IrSubInt && IsKnown(inner->in[0])) {
       if (inner->in[0].Bits() == 0) return c.Become(IrSubInt, other, inner->in[1]);
-      if (IsKnown(other))
-        return c.Become(IrSubInt, Number(inner->in[0].Bits() + other.Bits()), inner->in[1]);
+      if (IsKnown(other)) return c.Become(IrSubInt, Number(inner->in[0].Bits() + other.Bits()), inner->in[1]);
     }
     // A truth is -1.
     if (inner->op == IrAndInt && IsKnown(inner->in[1], 1) && c.RangeOf(inner->in[0]).LiesIn(Range::OfTruth()))
@@ -87,7 +86,8 @@ bool IsInteger(const Combination& c, const Term& term, int bits, Term* integer) 
   if (!Evaluate(conversion, &number)) return false;
   back.op = IrInt2F;
   back.in[0] = *integer = Number(number);
-  return Evaluate(back, &same) && same == term.Bits() && Range::OfNumber(number).LiesIn(Range::OfSigned(bits));
+  return Evaluate(back, &same) && same == term.Bits() &&
+         Range::OfNumber(number).LiesIn(Range::OfSigned(bits));
 }
 
 bool IntegerOfFloat(Combination& c) {
@@ -104,26 +104,16 @@ bool IntegerOfFloat(Combination& c) {
 }
 
 constexpr CombinationRule kRules[] = {
-    {IrAddInt, ILCFLAG_CHAINS, ConstantOfChain},
-    {IrMulLowInt, ILCFLAG_CHAINS, ConstantOfChain},
-    {IrMulLowUInt, ILCFLAG_CHAINS, ConstantOfChain},
-    {IrAndInt, ILCFLAG_COMBINE_BITS, ConstantOfChain},
-    {IrOrInt, ILCFLAG_CHAINS, ConstantOfChain},
-    {IrXorInt, ILCFLAG_CHAINS, ConstantOfChain},
-    {IrMaxInt, ILCFLAG_CHAINS, ConstantOfChain},
-    {IrMinInt, ILCFLAG_CHAINS, ConstantOfChain},
-    {IrMaxUInt, ILCFLAG_CHAINS, ConstantOfChain},
-    {IrMinUInt, ILCFLAG_CHAINS, ConstantOfChain},
-    {IrAddFloat, ILCFLAG_CHAINS, ConstantOfChain},
-    {IrMulFloat, ILCFLAG_CHAINS, ConstantOfChain},
-    {IrMulIEEE, ILCFLAG_CHAINS, ConstantOfChain},
-    {IrAddInt, ILCFLAG_REWRITE, SumOfDifference},
-    {IrSubInt, ILCFLAG_REWRITE, DifferenceOfSum},
-    {IrMulLowInt, ILCFLAG_COMBINE_BITS, ShortProduct},
-    {IrF2Int, ILCFLAG_REWRITE, IntegerOfFloat},
-    {IrF2IntFloor, ILCFLAG_REWRITE, IntegerOfFloat},
-    {IrF2IntRpi, ILCFLAG_REWRITE, IntegerOfFloat},
-    {IrF2UInt, ILCFLAG_REWRITE, IntegerOfFloat},
+    {IrAddInt, ILCFLAG_CHAINS, ConstantOfChain},     {IrMulLowInt, ILCFLAG_CHAINS, ConstantOfChain},
+    {IrMulLowUInt, ILCFLAG_CHAINS, ConstantOfChain}, {IrAndInt, ILCFLAG_COMBINE_BITS, ConstantOfChain},
+    {IrOrInt, ILCFLAG_CHAINS, ConstantOfChain},      {IrXorInt, ILCFLAG_CHAINS, ConstantOfChain},
+    {IrMaxInt, ILCFLAG_CHAINS, ConstantOfChain},     {IrMinInt, ILCFLAG_CHAINS, ConstantOfChain},
+    {IrMaxUInt, ILCFLAG_CHAINS, ConstantOfChain},    {IrMinUInt, ILCFLAG_CHAINS, ConstantOfChain},
+    {IrAddFloat, ILCFLAG_CHAINS, ConstantOfChain},   {IrMulFloat, ILCFLAG_CHAINS, ConstantOfChain},
+    {IrMulIEEE, ILCFLAG_CHAINS, ConstantOfChain},    {IrAddInt, ILCFLAG_REWRITE, SumOfDifference},
+    {IrSubInt, ILCFLAG_REWRITE, DifferenceOfSum},    {IrMulLowInt, ILCFLAG_COMBINE_BITS, ShortProduct},
+    {IrF2Int, ILCFLAG_REWRITE, IntegerOfFloat},      {IrF2IntFloor, ILCFLAG_REWRITE, IntegerOfFloat},
+    {IrF2IntRpi, ILCFLAG_REWRITE, IntegerOfFloat},   {IrF2UInt, ILCFLAG_REWRITE, IntegerOfFloat},
 };
 
 }  // namespace

@@ -3,8 +3,8 @@
 
 #include "ilc/opcodes/op.h"
 
-// What simplifies an operation by itself. Each row has an operation, what its terms have to be, and what takes its
-// place. The first row that fits counts.
+// What simplifies an operation by itself. Each row has an operation, what its terms have to be, and what
+// takes its place. The first row that fits counts.
 namespace ilc {
 
 enum When : uint8_t {

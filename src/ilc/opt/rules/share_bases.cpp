@@ -43,7 +43,8 @@ class BaseSharer {
   struct ByBase {
     static constexpr bool kOrderIsStable = true;
     static uint32_t Hash(const Group& group) {
-      return sc::HashInt32(4 * static_cast<uint32_t>(group.base.leader->id) + group.base.channel + (group.count << 24));
+      return sc::HashInt32(4 * static_cast<uint32_t>(group.base.leader->id) + group.base.channel +
+                           (group.count << 24));
     }
     static bool Equal(const Group& a, const Group& b) { return a.base == b.base && a.count == b.count; }
   };
@@ -57,7 +58,8 @@ class BaseSharer {
     const int channel = WrittenChannel(inst->mask);
     if (inst->op() != IrLshlInt || inst->destType != RegR || channel < 0) return;
     const Value sum = Read(inst, 1, channel), count = Read(inst, 2, channel);
-    if (!count.IsConstant() || sum.kind != Value::Channel || sum.leader->op() != IrAddInt || !sum.leader->HasSingleUse())
+    if (!count.IsConstant() || sum.kind != Value::Channel || sum.leader->op() != IrAddInt ||
+        !sum.leader->HasSingleUse())
       return;
     const Value terms[] = {Read(sum.leader, 1, sum.channel), Read(sum.leader, 2, sum.channel)};
     for (const int i : {0, 1}) {
@@ -86,7 +88,8 @@ class BaseSharer {
       case IrMulLowUInt:
       case IrMulInt24:
       case IrMulUint24:
-        return Read(value.leader, 2, value.channel).IsConstant() && Read(value.leader, 1, value.channel).kind == Value::Channel;
+        return Read(value.leader, 2, value.channel).IsConstant() &&
+               Read(value.leader, 1, value.channel).kind == Value::Channel;
       default:
         return false;
     }
@@ -117,14 +120,16 @@ class BaseSharer {
 
   // The term times 2 to the power of `count`.
   static Value Scaled(IRInst* position, const Value& term, uint32_t count) {
-    constexpr uint32_t kShort = 1 << 23;  // what the operations on 24 bits take, whether they have signs or not
+    constexpr uint32_t kShort =
+        1 << 23;  // what the operations on 24 bits take, whether they have signs or not
     if (IsProduct(term)) {
       const Op op = term.leader->op();
       const Value x = Read(term.leader, 1, term.channel);
       const uint32_t factor = Read(term.leader, 2, term.channel).bits;
       const bool isShort = op == IrMulInt24 || op == IrMulUint24;
       if (op == IrLshlInt && (factor & 31) + count < 32) return Emit(position, op, x, (factor & 31) + count);
-      if (op != IrLshlInt && (!isShort || factor < kShort >> count)) return Emit(position, op, x, factor << count);
+      if (op != IrLshlInt && (!isShort || factor < kShort >> count))
+        return Emit(position, op, x, factor << count);
     }
     return Emit(position, IrLshlInt, term, count);
   }

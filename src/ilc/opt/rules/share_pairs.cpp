@@ -54,8 +54,8 @@ class PairSharer {
 
  private:
   static bool IsCandidate(const IRInst* inst) {
-    return (inst->op() == IrAddFloat || inst->op() == IrMulFloat) && inst->destType == RegR && !inst->HasPWInput() &&
-           !inst->precise && inst->rounding == 0 && inst->denormals == 0;
+    return (inst->op() == IrAddFloat || inst->op() == IrMulFloat) && inst->destType == RegR &&
+           !inst->HasPWInput() && !inst->precise && inst->rounding == 0 && inst->denormals == 0;
   }
   // Signs of factors belong to the product.
   static Term TermOf(const IRInst* inst, int i) {
@@ -77,8 +77,8 @@ class PairSharer {
     for (const int i : {1, 2}) {
       const Operand& input = inst->In(i);
       const IRInst* inner = input.parm();
-      if (inner && inner->op() == inst->op() && IsCandidate(inner) && inner->HasSingleUse() && inner->shift == 0 &&
-          !inner->clamp && inner->mask == inst->mask && !input.absolute &&
+      if (inner && inner->op() == inst->op() && IsCandidate(inner) && inner->HasSingleUse() &&
+          inner->shift == 0 && !inner->clamp && inner->mask == inst->mask && !input.absolute &&
           input.swizzle == DefaultSwizzleFromMask(inst->mask))
         return i;
     }
@@ -144,7 +144,8 @@ class PairSharer {
     const Term terms[] = {TermInside(outer, i, 1), TermInside(outer, i, 2), TermOf(outer, 3 - i)};
     for (const int rest : {0, 1}) {
       const Term &x = terms[1 - rest], &y = terms[2];
-      if (!((x == pair.terms[0] && y == pair.terms[1]) || (x == pair.terms[1] && y == pair.terms[0]))) continue;
+      if (!((x == pair.terms[0] && y == pair.terms[1]) || (x == pair.terms[1] && y == pair.terms[0])))
+        continue;
       inner->Remove();
       outer->block->InsertBefore(outer, inner);
       Read(inner, 1, x);

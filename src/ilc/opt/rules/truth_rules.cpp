@@ -20,11 +20,16 @@ struct Comparison {
   bool isExact;   // the opposite is true where this one is false, for NaNs, too
 };
 constexpr Comparison kComparisons[] = {
-    {IrSetE_Dx10, IrSetNE_Dx10, IrSetEFloat, true},    {IrSetNE_Dx10, IrSetE_Dx10, IrSetNEFloat, true},
-    {IrSetGTDx10, IrSetGE_Dx10, IrSetGTFloat, false},  {IrSetGE_Dx10, IrSetGTDx10, IrSetGEFloat, false},
-    {IrSetEInt, IrSetNEInt, IrNone, true},             {IrSetNEInt, IrSetEInt, IrNone, true},
-    {IrSetGTInt, IrSetGEInt, IrNone, true},            {IrSetGEInt, IrSetGTInt, IrNone, true},
-    {IrSetGTUint, IrSetGEUint, IrNone, true},          {IrSetGEUint, IrSetGTUint, IrNone, true},
+    {IrSetE_Dx10, IrSetNE_Dx10, IrSetEFloat, true},
+    {IrSetNE_Dx10, IrSetE_Dx10, IrSetNEFloat, true},
+    {IrSetGTDx10, IrSetGE_Dx10, IrSetGTFloat, false},
+    {IrSetGE_Dx10, IrSetGTDx10, IrSetGEFloat, false},
+    {IrSetEInt, IrSetNEInt, IrNone, true},
+    {IrSetNEInt, IrSetEInt, IrNone, true},
+    {IrSetGTInt, IrSetGEInt, IrNone, true},
+    {IrSetGEInt, IrSetGTInt, IrNone, true},
+    {IrSetGTUint, IrSetGEUint, IrNone, true},
+    {IrSetGEUint, IrSetGTUint, IrNone, true},
 };
 const Comparison* FindComparison(const Expression* e) {
   for (const Comparison& row : kComparisons)
@@ -78,7 +83,8 @@ bool FloatsDecidedByRange(Combination& c) {
   const bool isUnlike = c.e.op == IrSetNEFloat || c.e.op == IrSetNE_Dx10;
   if (isUnlike || c.e.op == IrSetEFloat || c.e.op == IrSetE_Dx10) {
     const uint32_t unlike = c.e.op == IrSetNE_Dx10 ? ~0u : kOne;
-    return (a.least > b.most || a.most < b.least) && c.Become(IrMovFloat, Term::OfBits(isUnlike ? unlike : 0));
+    return (a.least > b.most || a.most < b.least) &&
+           c.Become(IrMovFloat, Term::OfBits(isUnlike ? unlike : 0));
   }
   const bool isGreater = c.e.op == IrSetGTDx10 || c.e.op == IrSetGTFloat;
   const uint32_t yes = c.e.op == IrSetGTDx10 || c.e.op == IrSetGE_Dx10 ? ~0u : kOne;
@@ -136,7 +142,8 @@ bool FloatChoiceByRange(Combination& c) {
 // x == 0 ? b : c, where x is a truth itself or compares something with 0.
 bool ChoiceByTruth(Combination& c) {
   const Term tested = c.e.in[0], ifZero = c.e.in[1], otherwise = c.e.in[2];
-  if (IsTruth(c, tested) && IsKnown(ifZero, 0) && IsKnown(otherwise, ~0u)) return c.Become(IrMovFloat, tested);
+  if (IsTruth(c, tested) && IsKnown(ifZero, 0) && IsKnown(otherwise, ~0u))
+    return c.Become(IrMovFloat, tested);
   const Expression* def = c.Def(tested);
   if (!def) return false;
   if (def->op == IrAndInt && IsKnown(def->in[1]) && (def->in[1].Bits() & 1) && IsTruth(c, def->in[0]))

@@ -11,12 +11,8 @@ namespace {
 Range Checked(int64_t least, int64_t most) {
   return least >= Range::kLeast && most <= Range::kMost ? Range{least, most} : Range();
 }
-Range Around(std::initializer_list<int64_t> numbers) {
-  return Checked(std::min(numbers), std::max(numbers));
-}
-Range Union(const Range& a, const Range& b) {
-  return {std::min(a.least, b.least), std::max(a.most, b.most)};
-}
+Range Around(std::initializer_list<int64_t> numbers) { return Checked(std::min(numbers), std::max(numbers)); }
+Range Union(const Range& a, const Range& b) { return {std::min(a.least, b.least), std::max(a.most, b.most)}; }
 
 // Neither operand has a bit above its sign that the other lacks.
 Range OfBitwise(const Range& a, const Range& b) {

@@ -29,12 +29,12 @@ constexpr auto OneInteger = DoubleOperation::OneInteger;
 constexpr auto Double = DoubleOperation::Double;
 constexpr auto Float = DoubleOperation::Float;
 constexpr auto Bits = DoubleOperation::Bits;
-#define OP(name, source, result, ...)                                                                         \
-  {                                                                                                           \
-    name, source, result,                                                                                     \
-        [](const FloatUnit& d, const FloatUnit& f, uint64_t a, uint64_t b, uint64_t c) -> uint64_t {          \
-          return (void)d, (void)f, (void)a, (void)b, (void)c, static_cast<uint64_t>(__VA_ARGS__);             \
-        }                                                                                                     \
+#define OP(name, source, result, ...)                                                                \
+  {                                                                                                  \
+    name, source, result,                                                                            \
+        [](const FloatUnit& d, const FloatUnit& f, uint64_t a, uint64_t b, uint64_t c) -> uint64_t { \
+          return (void)d, (void)f, (void)a, (void)b, (void)c, static_cast<uint64_t>(__VA_ARGS__);    \
+        }                                                                                            \
   }
 #define EQ (d.Compare(a, b) == Relation::Equal)
 #define GT (d.Compare(a, b) == Relation::Greater)
@@ -79,7 +79,8 @@ const DoubleOperation* FindDoubleOperation(Op op) {
 
 bool IsNarrow(const DoubleOperation& operation) { return operation.source != Doubles; }
 
-bool Evaluate(const DoubleOperation& operation, const IRInst* inst, const uint64_t (&in)[3], uint64_t* result) {
+bool Evaluate(const DoubleOperation& operation, const IRInst* inst, const uint64_t (&in)[3],
+              uint64_t* result) {
   if (inst->shift != 0 || inst->clamp) return false;
   const auto mode = static_cast<sc::RoundMode>(inst->rounding);
   const sc::RoundMode round = mode == sc::SCROUND_ANY ? sc::SCROUND_NEAREST : mode;
@@ -95,8 +96,8 @@ bool Evaluate(const DoubleOperation& operation, const IRInst* inst, const uint64
     if (operation.source != OneInteger && !IsOrdinary(sources, values[i])) return false;
   }
   *result = operation.compute(d, f, values[0], values[1], values[2]);
-  return operation.result == Bits || IsOrdinary(operation.result == Double ? d : f,
-                                                operation.result == Double ? *result : *result & ~0u);
+  return operation.result == Bits ||
+         IsOrdinary(operation.result == Double ? d : f, operation.result == Double ? *result : *result & ~0u);
 }
 
 }  // namespace ilc

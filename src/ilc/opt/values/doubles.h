@@ -11,6 +11,7 @@ bool IsNarrow(const DoubleOperation& operation);
 
 // What the chip computes for a pair of channels. False where that isn't sure: NaNs and denormal numbers are
 // left to it.
-bool Evaluate(const DoubleOperation& operation, const IRInst* inst, const uint64_t (&in)[3], uint64_t* result);
+bool Evaluate(const DoubleOperation& operation, const IRInst* inst, const uint64_t (&in)[3],
+              uint64_t* result);
 
 }  // namespace ilc

@@ -86,8 +86,8 @@ void Facts::Learn(Value value, uint32_t bits, bool isEqual) {
   }
 }
 
-// Behind an if, a number that only one of its ways gives, or doesn't, tells which was taken: then its condition is
-// known, and what else came that way.
+// Behind an if, a number that only one of its ways gives, or doesn't, tells which was taken: then its
+// condition is known, and what else came that way.
 void Facts::LearnWay(const Value& value, uint32_t bits, bool isEqual) {
   const IRInst* phi = value.leader;
   if (!phi->block->IsIfFooter() || phi->NumInputs() != 2) return;
@@ -140,8 +140,9 @@ bool Facts::Differs(const Value& value, uint32_t bits) const {
 
 bool Facts::Decide(const Expression& comparison, uint32_t* truth) const {
   const Term &a = comparison.in[0], &b = comparison.in[1];
-  if ((comparison.op != IrSetEInt && comparison.op != IrSetNEInt) || comparison.shift != 0 || comparison.clamp ||
-      !a.IsPlain() || !b.IsPlain() || !b.value.IsConstant() || !Differs(a.value, b.value.bits))
+  if ((comparison.op != IrSetEInt && comparison.op != IrSetNEInt) || comparison.shift != 0 ||
+      comparison.clamp || !a.IsPlain() || !b.IsPlain() || !b.value.IsConstant() ||
+      !Differs(a.value, b.value.bits))
     return false;
   *truth = comparison.op == IrSetNEInt ? ~0u : 0;
   return true;

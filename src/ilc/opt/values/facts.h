@@ -3,8 +3,8 @@
 
 namespace ilc {
 
-// What conditions tell of integers on the paths behind them: x is 5 where x == 5 was true, and isn't where it was
-// false. From there it goes on to what x was computed from. The last facts are the first to be forgotten.
+// What conditions tell of integers on the paths behind them: x is 5 where x == 5 was true, and isn't where it
+// was false. From there it goes on to what x was computed from. The last facts are the first to be forgotten.
 class Facts {
  public:
   explicit Facts(const Numbering& numbering, sc::Arena* arena, uint32_t insts)

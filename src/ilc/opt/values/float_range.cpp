@@ -16,7 +16,8 @@ FloatRange Checked(float least, float most) {
 
 FloatRange FloatRange::Absolute() const {
   const float far = std::max(std::fabs(least), std::fabs(most));
-  return least <= 0 && most >= 0 ? FloatRange{0, far} : FloatRange{std::min(std::fabs(least), std::fabs(most)), far};
+  return least <= 0 && most >= 0 ? FloatRange{0, far}
+                                 : FloatRange{std::min(std::fabs(least), std::fabs(most)), far};
 }
 
 FloatRange FloatRange::Clamped() const {

@@ -5,8 +5,8 @@
 
 namespace ilc {
 
-// Between which numbers a value lies, both included, when it is read as a float. A NaN lies nowhere, and zeros
-// have no sign: only who minds neither may ask.
+// Between which numbers a value lies, both included, when it is read as a float. A NaN lies nowhere, and
+// zeros have no sign: only who minds neither may ask.
 struct FloatRange {
   float least = -INFINITY;
   float most = INFINITY;

@@ -202,7 +202,8 @@ Value Numbering::FindOrCreatePhi(IRInst* phi, int channel) {
 
 IRInst* Numbering::FindTwin(IRInst* inst) {
   const int count = inst->OperationInputs();
-  if (IsOrdinary(inst) || inst->destType != RegR || inst->dest() || inst->Is(InstRoot) || count < 1 || count > 3 ||
+  if (IsOrdinary(inst) || inst->destType != RegR || inst->dest() || inst->Is(InstRoot) || count < 1 ||
+      count > 3 ||
       (inst->op() != IrCbLoad && inst->op() != IrImmedConstLoad &&
        (!IsPure(inst) || inst->info->shape.payload != Payload::None)))
     return inst;
@@ -213,8 +214,9 @@ IRInst* Numbering::FindTwin(IRInst* inst) {
     for (int p = 0; p < 4; ++p) {
       if (input.swizzle[p] == kAny) continue;
       Value& value = whole.in[i - 1][p];
-      value = input.parm()->destType == RegR || input.parm()->IsLoadConst() ? ValueOf(input, p)
-                                                                            : Value::Of(input.parm(), input.swizzle[p]);
+      value = input.parm()->destType == RegR || input.parm()->IsLoadConst()
+                  ? ValueOf(input, p)
+                  : Value::Of(input.parm(), input.swizzle[p]);
       if (value.kind == Value::Unseen) return inst;
     }
   }
@@ -237,7 +239,8 @@ bool Numbering::ByInputs::Equal(const Whole& a, const Whole& b) {
     return false;
   for (int i = 0; i < x.OperationInputs(); ++i) {
     const Operand &p = x.In(i + 1), &q = y.In(i + 1);
-    if (p.negate != q.negate || p.absolute != q.absolute || !std::equal(a.in[i], a.in[i] + 4, b.in[i])) return false;
+    if (p.negate != q.negate || p.absolute != q.absolute || !std::equal(a.in[i], a.in[i] + 4, b.in[i]))
+      return false;
   }
   if (x.op() != IrCbLoad) return true;
   const MemoryPayload &from = x.Data<MemoryPayload>(), &other = y.Data<MemoryPayload>();

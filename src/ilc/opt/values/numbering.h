@@ -83,6 +83,7 @@ class Numbering {
 };
 
 // The way that an if takes when its condition is known; else null.
-Block* DecidedPath(const IfRegion& region, Value first, Value second, const Definitions* definitions = nullptr);
+Block* DecidedPath(const IfRegion& region, Value first, Value second,
+                   const Definitions* definitions = nullptr);
 
 }  // namespace ilc

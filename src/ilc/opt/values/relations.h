@@ -9,12 +9,12 @@ struct RelationTest {
   bool isReversed;
 };
 constexpr RelationTest TestOf(RelOp relation) {
-  constexpr RelationTest kTests[] = {
-      {IrSetE_Dx10, false}, {IrSetNE_Dx10, false}, {IrSetGTDx10, false}, {IrSetGE_Dx10, false},
-      {IrSetGTDx10, true},  {IrSetGE_Dx10, true},  {IrSetEInt, false},   {IrSetNEInt, false},
-      {IrSetEInt, false},   {IrSetNEInt, false},   {IrSetGTInt, false},  {IrSetGEInt, false},
-      {IrSetGTInt, true},   {IrSetGEInt, true},    {IrSetGTUint, false}, {IrSetGEUint, false},
-      {IrSetGTUint, true},  {IrSetGEUint, true}};
+  constexpr RelationTest kTests[] = {{IrSetE_Dx10, false},  {IrSetNE_Dx10, false}, {IrSetGTDx10, false},
+                                     {IrSetGE_Dx10, false}, {IrSetGTDx10, true},   {IrSetGE_Dx10, true},
+                                     {IrSetEInt, false},    {IrSetNEInt, false},   {IrSetEInt, false},
+                                     {IrSetNEInt, false},   {IrSetGTInt, false},   {IrSetGEInt, false},
+                                     {IrSetGTInt, true},    {IrSetGEInt, true},    {IrSetGTUint, false},
+                                     {IrSetGEUint, false},  {IrSetGTUint, true},   {IrSetGEUint, true}};
   return relation >= 0 && relation < RelNone ? kTests[relation] : RelationTest{IrNone, false};
 }
 
