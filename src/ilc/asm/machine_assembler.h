@@ -16,7 +16,6 @@ struct AssembledProgram {
   uint32_t flowWords = 0;
   uint32_t aluInsts = 0;  // groups
   uint32_t fetches = 0;
-  uint32_t vertexFetches = 0;
   uint32_t aluClauses = 0;
   uint32_t groupsBySize[5] = {};  // by the number of their operations, less one
 

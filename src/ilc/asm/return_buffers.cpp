@@ -10,7 +10,6 @@ namespace {
 
 constexpr int kAddress = 2, kIndex = 3;  // inputs of loads, stores and atomics
 constexpr int kPlaceChannel = 1;         // of an export's data: where it leaves what it finds
-constexpr int32_t kMostPlaces = 32;      // of a lane
 constexpr int32_t kWavesOfEngine = 256;
 
 uav_info UavOf(const IRInst* access) {

@@ -492,14 +492,6 @@ void Translator::AppendExport(const Output& output) {
                });
   how.highHalf = how.paired && output.number & 1;
   cfg->exit->Append(inst);
-  SpecialExports& exports = cfg->exports;
-  if (output.type == RegEP) exports.position = inst;
-  if (output.type == RegES) exports.pointSize = inst;
-  if (output.type == RegEF) exports.edgeFlag = inst;
-  if (output.type == RegEC && output.number == 0) exports.colour = inst;
-  if (output.type == RegEZ || output.type == RegEZLE || output.type == RegEZGE) exports.depth = inst;
-  if (output.type == RegEZS) exports.stencil = inst;
-  if (output.type == RegOMSK) exports.mask = inst;
 }
 
 // The rasterizer needs a position with all channels, and every pixel an export.

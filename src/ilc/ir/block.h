@@ -77,7 +77,6 @@ struct Subroutine {
   sc::Vector<Block*> callers;  // blocks of kind Call
   int32_t function = 0;        // the program's number
   int32_t index = 0;           // its place in CFG::subroutines
-  uint32_t bodySize = 0;
 };
 
 // A basic block. The k-th input of its phis comes from the k-th predecessor, counted from 1.

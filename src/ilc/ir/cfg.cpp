@@ -124,18 +124,6 @@ void CFG::RemoveEdge(Block* from, Block* to) {
   OrderChanged();
 }
 
-void CFG::RedirectEdge(Block* from, Block* oldTo, Block* to) {
-  const int successor = from->WhichSuccessor(oldTo);
-  assert(successor >= 0 && !from->successors.Contains(to));
-  const int predecessor = oldTo->WhichPredecessor(from);
-  oldTo->predecessors.RemoveAt(static_cast<uint32_t>(predecessor));
-  ForEachPhi(oldTo, [predecessor](IRInst* phi) { phi->RemoveInput(predecessor + 1); });
-  from->successors[static_cast<uint32_t>(successor)] = to;
-  to->predecessors.push_back(from);
-  ForEachPhi(to, [](IRInst* phi) { phi->AddInput(); });
-  OrderChanged();
-}
-
 void CFG::SplitEdge(Block* from, Block* to, Block* first, Block* last) {
   const int successor = from->WhichSuccessor(to), predecessor = to->WhichPredecessor(from);
   assert(successor >= 0);

@@ -17,9 +17,7 @@ struct uav_info {
   bool skipUsage = false;
   bool isDescription = false;  // of those that accesses reach by their numbers alone
   int32_t textureType = 0;
-  int32_t stride = 0;       // in dwords
-  int32_t memoryClass = 0;  // 1: read by the scalar unit, 3: lies in scratch memory
-  int32_t scratchBuffer = 0;
+  int32_t stride = 0;  // in dwords
   int32_t format = 0;
 };
 
@@ -32,7 +30,6 @@ struct ResourceInfo {
   int32_t stride = 0;  // of structured buffers, in dwords
   int32_t format[4] = {};
   bool normalized = true;
-  bool formatByShader = false;
 };
 
 // What the program says of its stage. Each group is written by the translation and read by the chips.
@@ -120,8 +117,6 @@ struct TessellationInfo {
   int32_t outputTopology = 0;
   int32_t inputPoints = 0;
   int32_t outputPoints = 0;
-  int32_t forks = 0;
-  int32_t joins = 0;
   float maxFactor = 64;
 };
 
@@ -132,19 +127,6 @@ struct InputUsage {
   Kind kind;
   int32_t vertex;  // kUnknown: the program chooses it as it runs
   int32_t element;
-};
-
-// Exports that later steps look for.
-struct SpecialExports {
-  IRInst* position = nullptr;
-  IRInst* pointSize = nullptr;  // edge flag in y
-  IRInst* edgeFlag = nullptr;
-  IRInst* colour = nullptr;  // the first
-  IRInst* depth = nullptr;
-  IRInst* mask = nullptr;
-  IRInst* stencil = nullptr;
-  IRInst* stencilOp = nullptr;
-  IRInst* memory = nullptr;
 };
 
 // The graph of one shader. It lives in one arena with all its blocks and instructions.
@@ -190,8 +172,6 @@ class CFG {
   // Edges. Phis of the target get an input that reads nothing, or lose theirs.
   void MakeEdge(Block* from, Block* to);
   void RemoveEdge(Block* from, Block* to);
-  // The edge ends at `to` now, with a new last input there.
-  void RedirectEdge(Block* from, Block* oldTo, Block* to);
   // The inputs stay in their places: `middle` stands between both from now on, or a path from `first` to
   // `last`.
   void SplitEdge(Block* from, Block* to, Block* middle) { SplitEdge(from, to, middle, middle); }
@@ -224,7 +204,6 @@ class CFG {
   sc::Vector<uint32_t> immediateBuffer;  // the constants that lie in the program
   GeometryInfo geometry;
   TessellationInfo tessellation;
-  SpecialExports exports;
   bool earlyDepth = false;  // pixels are tested before the program runs, whatever it does
   // What instructions read of vertices and patches. They have a number, which counts from 1.
   sc::Vector<InputUsage> inputUsages;

@@ -52,8 +52,6 @@ constexpr SwizzleOrMaskInfo kWriteAll = {{kWritten, kWritten, kWritten, kWritten
 constexpr SwizzleOrMaskInfo kWriteNone = {{kMasked, kMasked, kMasked, kMasked}};
 constexpr SwizzleOrMaskInfo ScalarMask[4] = {{{0, 1, 1, 1}}, {{1, 0, 1, 1}}, {{1, 1, 0, 1}}, {{1, 1, 1, 0}}};
 
-constexpr RequiredChannels kAllRequired = {{1, 1, 1, 1}};
-
 // How the selectors and codes are written: "x", "_", "0" ...
 constexpr char kSwizzleLetters[] = "xyzw_01";
 
@@ -80,27 +78,8 @@ constexpr bool IsBroadcastSwizzle(SwizzleOrMaskInfo s) {
     if (s[i] != kAny && s[i] != FindBroadcastSwizzle(s)) return false;
   return true;
 }
-// The one selector that is used, or -1.
-constexpr int ReadChannel(SwizzleOrMaskInfo s) {
-  return IsBroadcastSwizzle(s) ? FindBroadcastSwizzle(s) : -1;
-}
-constexpr bool UsesOneChannel(SwizzleOrMaskInfo s) { return ReadChannel(s) >= 0; }
-// Equal wherever both are used.
-constexpr bool SwizzlesAreEqual(SwizzleOrMaskInfo s, SwizzleOrMaskInfo t) {
-  for (int i = 0; i < 4; ++i)
-    if (s[i] != kAny && t[i] != kAny && s[i] != t[i]) return false;
-  return true;
-}
-// `s` serves for `t`, too.
-constexpr bool SwizzleIsSubset(SwizzleOrMaskInfo s, SwizzleOrMaskInfo t) {
-  for (int i = 0; i < 4; ++i)
-    if (t[i] != kAny && t[i] != s[i]) return false;
-  return true;
-}
-constexpr SwizzleOrMaskInfo OrSwizzles(SwizzleOrMaskInfo s, SwizzleOrMaskInfo t) {
-  for (int i = 0; i < 4; ++i)
-    if (s[i] == kAny) s[i] = t[i];
-  return s;
+constexpr bool UsesOneChannel(SwizzleOrMaskInfo s) {
+  return IsBroadcastSwizzle(s) && FindBroadcastSwizzle(s) >= 0;
 }
 // No position reads another channel than its own.
 constexpr bool IsStraightSwizzle(SwizzleOrMaskInfo s) {
@@ -112,18 +91,6 @@ constexpr SwizzleOrMaskInfo ReplaceWildcardWithDuplicate(SwizzleOrMaskInfo s) {
   const int first = FindBroadcastSwizzle(s);
   for (int i = 0; i < 4; ++i)
     if (s[i] == kAny && first >= 0) s[i] = static_cast<uint8_t>(first);
-  return s;
-}
-// Unused positions get the one selector that the others have, or else their own channel.
-constexpr SwizzleOrMaskInfo RemoveAnys(SwizzleOrMaskInfo s) {
-  if (UsesOneChannel(s)) return ReplaceWildcardWithDuplicate(s);
-  for (int i = 0; i < 4; ++i)
-    if (s[i] == kAny) s[i] = static_cast<uint8_t>(i);
-  return s;
-}
-constexpr SwizzleOrMaskInfo NotAnySwizzleToDefault(SwizzleOrMaskInfo s) {
-  for (int i = 0; i < 4; ++i)
-    if (s[i] != kAny) s[i] = static_cast<uint8_t>(i);
   return s;
 }
 constexpr SwizzleOrMaskInfo WildcardUnrequiredSwizzle(SwizzleOrMaskInfo s, RequiredChannels required) {
@@ -153,17 +120,6 @@ constexpr SwizzleOrMaskInfo OrMasks(SwizzleOrMaskInfo m, SwizzleOrMaskInfo n) {
 constexpr SwizzleOrMaskInfo SubMasks(SwizzleOrMaskInfo m, SwizzleOrMaskInfo n) {
   for (int i = 0; i < 4; ++i)
     if (!IsConstantWrite(m[i]) && m[i] == n[i]) m[i] = kMasked;
-  return m;
-}
-// The hardware can't mask one channel and write 0 to another.
-constexpr SwizzleOrMaskInfo FixupZeroMaskConflict(SwizzleOrMaskInfo m) {
-  bool masks = false, zeros = false;
-  for (int i = 0; i < 4; ++i) {
-    masks |= m[i] == kMasked;
-    zeros |= m[i] == kWriteZero;
-  }
-  for (int i = 0; i < 4; ++i)
-    if (masks && zeros && m[i] == kMasked) m[i] = kWriteOne;
   return m;
 }
 constexpr int FindFirstWrittenChannel(SwizzleOrMaskInfo m) {
@@ -198,43 +154,10 @@ constexpr RequiredChannels MarkReadChannels(SwizzleOrMaskInfo s, int positions =
     if (SrcChannelHasData(s[i])) required[s[i]] = 1;
   return required;
 }
-constexpr RequiredChannels GetRequiredWithSwizzling(SwizzleOrMaskInfo s) { return MarkReadChannels(s); }
-// The positions that read a channel.
-constexpr RequiredChannels GetRequiredWithoutSwizzling(SwizzleOrMaskInfo s) {
-  RequiredChannels required = {};
-  for (int i = 0; i < 4; ++i) required[i] = SrcChannelHasData(s[i]);
-  return required;
-}
 constexpr RequiredChannels MarkUnmaskedChannels(SwizzleOrMaskInfo m) {
   RequiredChannels required = {};
   for (int i = 0; i < 4; ++i) required[i] = m[i] != kMasked;
   return required;
-}
-constexpr RequiredChannels RequiredFromMask(SwizzleOrMaskInfo m) {
-  RequiredChannels required = {};
-  for (int i = 0; i < 4; ++i) required[i] = m[i] == kWritten;
-  return required;
-}
-constexpr RequiredChannels SubtractUnmaskedFromReq(SwizzleOrMaskInfo m, RequiredChannels required) {
-  for (int i = 0; i < 4; ++i)
-    if (m[i] != kMasked) required[i] = 0;
-  return required;
-}
-constexpr SwizzleOrMaskInfo MaskUnrequiredChannels(SwizzleOrMaskInfo m, RequiredChannels required) {
-  for (int i = 0; i < 4; ++i)
-    if (!required[i]) m[i] = kMasked;
-  return m;
-}
-constexpr SwizzleOrMaskInfo MaskFromRequired(RequiredChannels required) {
-  return MaskUnrequiredChannels(kWriteAll, required);
-}
-// Writes the channels that some position names.
-constexpr SwizzleOrMaskInfo MaskFromSwizzle(SwizzleOrMaskInfo s) {
-  return MaskFromRequired(MarkReadChannels(s));
-}
-// Writes the positions that read a channel, or that aren't wildcards.
-constexpr SwizzleOrMaskInfo MaskWildcardChannels(SwizzleOrMaskInfo s) {
-  return MaskFromRequired(GetRequiredWithoutSwizzling(s));
 }
 constexpr SwizzleOrMaskInfo MaskFromDefaultSwizzle(SwizzleOrMaskInfo s) {
   for (int i = 0; i < 4; ++i) s[i] = s[i] == kAny ? kMasked : kWritten;

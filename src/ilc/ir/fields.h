@@ -18,7 +18,7 @@ constexpr struct {
 
 template <class V>
 void VisitFields(LiteralPayload& p, V&& v) {
-  v("x", p.value[0]), v("y", p.value[1]), v("z", p.value[2]), v("w", p.value[3]), v("encoding", p.encoding);
+  v("x", p.value[0]), v("y", p.value[1]), v("z", p.value[2]), v("w", p.value[3]);
 }
 template <class V>
 void VisitFields(ComparePayload& p, V&& v) {
@@ -35,14 +35,14 @@ void VisitFields(InterfacePayload& p, V&& v) {
 template <class V>
 void VisitFields(InterpolationPayload& p, V&& v) {
   v("type", p.type), v("number", p.number), v("mode", p.mode), v("half", p.half), v("highHalf", p.highHalf);
-  v("flatVertex", p.flatVertex), v("fine", p.fine);
+  v("fine", p.fine);
 }
 template <class V>
 void VisitFields(FetchPayload& p, V&& v) {
   v("resource", p.resource), v("textureType", p.textureType), v("coordinates", p.coordinates);
   v("uavResource", p.uavResource), v("wideResource", p.wideResource), v("fetchStatus", p.fetchStatus);
   v("lodClamp", p.lodClamp), v("lodWarn", p.lodWarn), v("halfResult", p.halfResult), v("mipLoad", p.mipLoad);
-  v("swizzle", p.swizzle), v("sampler", p.params.sampler), v("filter", p.params.filter);
+  v("swizzle", p.swizzle), v("sampler", p.params.sampler);
   v("state", p.params.state), v("texelOffset", p.params.offset), v("unshared", p.params.unshared);
   v("gatherComponent", p.params.gatherComponent), v("gatherUsesLod", p.params.gatherUsesLod);
   v("format", p.format), v("numberFormat", p.numberFormat), v("offset", p.offset), v("elements", p.elements);
@@ -82,7 +82,6 @@ void VisitFields(FlatPayload& p, V&& v) {
 template <class V>
 void VisitFields(GdsPayload& p, V&& v) {
   v("counter", p.counter), v("offset", p.offset), v("value", p.value), v("mode", p.mode);
-  v("patchConstant", p.patchConstant);
 }
 template <class V>
 void VisitFields(LanePayload& p, V&& v) {
@@ -111,14 +110,13 @@ template <class V>
 void VisitFields(uav_info& u, V&& v) {
   v("kind", u.kind), v("arena", u.arena), v("skipUsage", u.skipUsage), v("isDescription", u.isDescription),
       v("textureType", u.textureType);
-  v("stride", u.stride), v("memoryClass", u.memoryClass), v("scratchBuffer", u.scratchBuffer),
-      v("format", u.format);
+  v("stride", u.stride), v("format", u.format);
 }
 template <class V>
 void VisitFields(ResourceInfo& r, V&& v) {
   v("declared", r.declared), v("isRaw", r.isRaw), v("textureType", r.textureType), v("stride", r.stride),
       v("format", r.format);
-  v("normalized", r.normalized), v("formatByShader", r.formatByShader);
+  v("normalized", r.normalized);
 }
 template <class V>
 void VisitFields(ComputeInfo& c, V&& v) {

@@ -119,27 +119,6 @@ int PositionFor(const IRInst* inst, int i, int channel) {
   return isFixed ? kPositions[i - 1] : channel;
 }
 
-IRInst* MakeInstOp3(Op op, VRegInfo* dst, SwizzleOrMaskInfo mask, RegSource a, RegSource b, RegSource c,
-                    CFG* cfg) {
-  IRInst* inst = NewIRInst(op, cfg);
-  inst->SetDest(dst);
-  inst->mask = mask;
-  int i = 0;
-  for (const RegSource& source : {a, b, c}) {
-    if (++i > inst->NumInputs()) break;
-    if (!source.reg) continue;
-    inst->SetRegister(i, source.reg);
-    inst->In(i).swizzle = source.swizzle;
-  }
-  return inst;
-}
-IRInst* MakeInstOp2(Op op, VRegInfo* dst, SwizzleOrMaskInfo mask, RegSource a, RegSource b, CFG* cfg) {
-  return MakeInstOp3(op, dst, mask, a, b, {}, cfg);
-}
-IRInst* MakeInstOp1(Op op, VRegInfo* dst, SwizzleOrMaskInfo mask, RegSource a, CFG* cfg) {
-  return MakeInstOp3(op, dst, mask, a, {}, {}, cfg);
-}
-
 void IRInst::Drop(Operand& input) {
   if (input.def_) input.def_->readers_.Remove(&input);
   if (input.reg_) input.reg_->readers_.Remove(&input);
@@ -220,16 +199,6 @@ void IRInst::TruncateInputs(int count) {
   while (count_ > count) RemoveInput(count_);
 }
 
-void IRInst::RemoveResource(IRInst* def) {
-  for (int i = OperationInputs() + 1; i <= count_ - HasPWInput(); ++i)
-    if (GetParm(i) == def) return RemoveInput(i);
-}
-
-void IRInst::DisplaceResource(IRInst* old, IRInst* def) {
-  for (int i = OperationInputs() + 1; i <= count_ - HasPWInput(); ++i)
-    if (GetParm(i) == old) return SetParm(i, def);
-}
-
 void IRInst::SetPWInput(IRInst* def) {
   if (!def) {
     if (HasPWInput()) RemoveInput(count_);
@@ -252,18 +221,10 @@ void IRInst::ReplaceUses(IRInst* def) {
 }
 
 void IRInst::SetDest(VRegInfo* reg) {
-  if (dest_) {
-    (previousDef_ ? previousDef_->nextDef_ : dest_->firstDef_) = nextDef_;
-    (nextDef_ ? nextDef_->previousDef_ : dest_->lastDef_) = previousDef_;
-    nextDef_ = previousDef_ = nullptr;
-  }
   dest_ = reg;
   if (!reg) return;
   destType = reg->type;
   destNumber = reg->number;
-  previousDef_ = reg->lastDef_;
-  (previousDef_ ? previousDef_->nextDef_ : reg->firstDef_) = this;
-  reg->lastDef_ = this;
 }
 
 void IRInst::SetDest(RegType type, int32_t number) {

@@ -138,8 +138,6 @@ class IRInst : public sc::DListNode {
   // A new last input, or before the partial write.
   int AddInput(IRInst* def = nullptr);
   int AddResource(IRInst* def);
-  void RemoveResource(IRInst* def);
-  void DisplaceResource(IRInst* old, IRInst* def);
   void RemoveInput(int i);
   void TruncateInputs(int count);
 
@@ -155,11 +153,10 @@ class IRInst : public sc::DListNode {
   // All that read this instruction read another one from now on.
   void ReplaceUses(IRInst* def);
 
-  // The destination before SSA form. The register keeps a list of its definitions.
+  // The destination before SSA form.
   VRegInfo* dest() const { return dest_; }
   void SetDest(VRegInfo* reg);
   void SetDest(RegType type, int32_t number);
-  IRInst* NextDef() const { return nextDef_; }
   // Names the result as SSA form has it: a temporary by the instruction's id, others as their register says.
   void NameResult();
 
@@ -209,8 +206,6 @@ class IRInst : public sc::DListNode {
   int32_t capacity_ = 0;
   ReaderList readers_;
   VRegInfo* dest_ = nullptr;
-  IRInst* nextDef_ = nullptr;
-  IRInst* previousDef_ = nullptr;
 };
 static_assert(std::is_trivially_destructible_v<IRInst>);
 
@@ -222,15 +217,5 @@ IRInst* Clone(const IRInst* inst);
 // Where the operation looks in the swizzle of input i when it computes this channel. Operations of the scalar
 // slot read fixed positions, whatever they write.
 int PositionFor(const IRInst* inst, int i, int channel);
-
-// An instruction on registers. A source that is null can be set afterwards.
-struct RegSource {
-  VRegInfo* reg;
-  SwizzleOrMaskInfo swizzle;
-};
-IRInst* MakeInstOp1(Op op, VRegInfo* dst, SwizzleOrMaskInfo mask, RegSource a, CFG* cfg);
-IRInst* MakeInstOp2(Op op, VRegInfo* dst, SwizzleOrMaskInfo mask, RegSource a, RegSource b, CFG* cfg);
-IRInst* MakeInstOp3(Op op, VRegInfo* dst, SwizzleOrMaskInfo mask, RegSource a, RegSource b, RegSource c,
-                    CFG* cfg);
 
 }  // namespace ilc

@@ -83,7 +83,7 @@ class Cursor {
 
 RegType RegTypeByName(std::string_view name) {
   static constexpr const char* kNames[] = {
-#define REG_TYPE(number, name, tag, flags, constantKind, indexing, kind) #name,
+#define REG_TYPE(number, name, flags, kind) #name,
 #include "ilc/ir/reg_types.def"
 #undef REG_TYPE
   };

@@ -8,11 +8,10 @@ namespace ilc {
 
 // What instructions carry besides operands: a struct for each value of `Payload`, which shapes.def gives to
 // each operation. Each begins as its members say. To add a field, add a member here, and a row to
-// payload_fields.def if texts should show it.
+// fields.h if texts should show it.
 
 struct LiteralPayload {
   Konst value[4];
-  int32_t encoding = -1;  // the chip's number for the four values together; -1: none
 };
 
 struct ComparePayload {
@@ -82,13 +81,11 @@ struct InterpolationPayload {
   uint8_t mode = 0;  // barycentric
   bool half = false;
   bool highHalf = false;
-  bool flatVertex = false;
   bool fine = false;  // a derivative of each quad's own rows and columns
 };
 
 // The sampler's state that a fetch asks for, in the codes of the program's declarations.
 struct TextureParams {
-  int16_t filter[7] = {3, 3, 3, 7, 7, 3, 3};
   int16_t state[6] = {1, 0, 1, 0, 0, 0};
   int16_t offset[3] = {};  // in texels, with four fractional bits
   int16_t unshared = 0;    // not 0: equal fetches may differ
@@ -189,7 +186,6 @@ struct GdsPayload {
   int32_t offset = 0;
   int32_t value = 0;
   int32_t mode = 0;
-  bool patchConstant = false;
 };
 
 struct LanePayload {

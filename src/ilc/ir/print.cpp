@@ -32,8 +32,8 @@ std::string Text(RelOp value) { return value == RelNone ? "none" : RelOpStr(valu
 std::string Text(const Block* block) { return block ? "B" + std::to_string(block->id) : "none"; }
 std::string Text(RegType type) {
   switch (type) {
-#define REG_TYPE(number, name, tag, flags, constantKind, indexing, kind) \
-  case name:                                                             \
+#define REG_TYPE(number, name, flags, kind) \
+  case name:                                \
     return std::string(#name).substr(3);
 #include "ilc/ir/reg_types.def"
 #undef REG_TYPE

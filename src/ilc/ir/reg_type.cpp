@@ -7,11 +7,10 @@ namespace {
 
 struct Rows : RegTypeInfo {
   static constexpr RegTypeInfo kRows[] = {
-#define REG_TYPE(number, name, tag, flags, constantKind, indexing, kind) \
-  {tag, flags, constantKind, indexing, RegKind::kind},
+#define REG_TYPE(number, name, flags, kind) {flags, RegKind::kind},
 #include "ilc/ir/reg_types.def"
 #undef REG_TYPE
-      {"", 0, 0, 0, RegKind::None}};
+      {0, RegKind::None}};
 };
 
 }  // namespace

@@ -6,8 +6,8 @@
 namespace ilc {
 
 // A register that instructions name: a temporary, an input or output, a constant, a resource, the state of a
-// memory. There is one object for each type, number and sub-index. It knows who defines and who reads it
-// until the graph is in SSA form.
+// memory. There is one object for each type, number and sub-index. It knows who reads it until the graph
+// is in SSA form.
 //
 // What sets the kinds apart (RegKind) is where the value comes from when nobody wrote it: see
 // register_kinds.cpp.
@@ -21,7 +21,6 @@ class VRegInfo {
   RegKind kind() const { return InfoOf(type).kind; }
   bool IsTemp() const;
 
-  IRInst* GetFirstDef() const { return firstDef_; }  // the next ones by IRInst::NextDef
   const ReaderList& readers() const { return readers_; }
 
   VRegInfo(RegType type, int32_t number, int32_t subIndex, uint32_t serial)
@@ -30,8 +29,6 @@ class VRegInfo {
  private:
   friend class IRInst;
   ReaderList readers_;
-  IRInst* firstDef_ = nullptr;
-  IRInst* lastDef_ = nullptr;
 };
 
 // The registers of one shader.

@@ -9,7 +9,7 @@ namespace ilc {
 namespace {
 
 enum class ShapeId {
-#define SHAPE(name, inputs, operationInputs, flags, payload, slot, coordinates, resource, sampler) name,
+#define SHAPE(name, inputs, operationInputs, flags, payload, slot, coordinates, resource) name,
 #include "ilc/opcodes/shapes.def"
 #undef SHAPE
 };
@@ -17,8 +17,8 @@ enum class ShapeId {
 // Here the flags have short names.
 struct Shapes : OpShape {
   static constexpr OpShape kRows[] = {
-#define SHAPE(name, inputs, operationInputs, flags, payload, slot, coordinates, resource, sampler) \
-  {inputs, operationInputs, flags, Payload::payload, AsmSlot::slot, coordinates, resource, sampler},
+#define SHAPE(name, inputs, operationInputs, flags, payload, slot, coordinates, resource) \
+  {inputs, operationInputs, flags, Payload::payload, AsmSlot::slot, coordinates, resource},
 #include "ilc/opcodes/shapes.def"
 #undef SHAPE
   };

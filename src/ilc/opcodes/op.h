@@ -147,7 +147,6 @@ struct OpShape {
   AsmSlot slot;
   uint8_t coordinates;    // a fetch reads these channels whatever its texture is; bit 0 is x
   uint8_t resourceInput;  // that holds the resource's number; 0: it is known
-  uint8_t samplerInput;
 };
 
 struct OpcodeInfo {

@@ -84,7 +84,6 @@ end
   EXPECT_EQ(parameter[0], 2);
   EXPECT_EQ(parameter[1], 3);
   EXPECT_EQ(Numbers(run.exports.at({RegES, 0}))[0], 3);
-  EXPECT_TRUE(graph().exports.position && graph().exports.pointSize);
 }
 
 TEST_P(Stages, PixelsHaveColoursAndADepth) {

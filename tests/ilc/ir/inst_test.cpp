@@ -69,8 +69,6 @@ TEST(IRInst, ReadersFollowEveryEditOfTheInputs) {
   ExpectReadersRight(graph.get());
 
   sum->Kill();
-  copy->RemoveResource(memory);
-  EXPECT_EQ(copy->NumInputs(), 2);
   ExpectReadersRight(graph.get());
 }
 
