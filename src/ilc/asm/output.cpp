@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "ilc/asm/records.h"
+#include "sc/core/client_shaders.h"
 
 namespace ilc {
 namespace {
@@ -68,31 +69,27 @@ void DescribeCode(const AssembledProgram& program, const CFG* cfg, _SC_DOVR_HWSH
 }
 
 void SetConstants(const AssembledProgram& program, const CFG* cfg, _SC_HWSHADER* record) {
-  constexpr int kIntegers = 1;
-  uint32_t& count = record->internalConstantCounts[kIntegers];
-  count = 0;
-  const auto add = [&](int32_t number, uint32_t component) -> SCInternalConstant& {
+  record->internalConstantCounts[static_cast<size_t>(sc::ConstantKind::Int)] = 0;
+  const auto add = [&](int32_t number, uint32_t component) {
+    SCInternalConstant* constant =
+        sc::AppendConstant(sc::ConstantKind::Int, static_cast<uint32_t>(number), component, record);
     // A loop whose number of turns the client doesn't hear of would run as it likes.
-    if (count >= record->internalConstantCapacities[kIntegers]) cfg->compiler->Error(sc::SCERR_NO_CONSTANT);
-    SCInternalConstant& constant = record->internalConstants[kIntegers][count++];
-    constant = {};
-    constant.number = static_cast<uint32_t>(number);
-    constant.component = component;
+    if (!constant) cfg->compiler->Error(sc::SCERR_NO_CONSTANT);
     return constant;
   };
   for (const AssembledProgram::LoopConstant& loop : program.loopConstants) {
     const int32_t values[] = {loop.count, loop.first, loop.step};
     for (uint32_t component = 0; component < 3; ++component)
-      add(loop.number, component).value = static_cast<uint32_t>(values[component]);
+      add(loop.number, component)->value = static_cast<uint32_t>(values[component]);
   }
   // These have a source, the program's constant, in place of a value.
   if (!program.placedIntegers.empty()) record->iConstantUsage = {};
   for (const AssembledProgram::PlacedInteger& placed : program.placedIntegers) {
     record->iConstantUsage.words[0] |= 1u << placed.number;
     for (uint32_t component = 0; component < 3; ++component) {
-      SCInternalConstant& constant = add(placed.number, component);
-      constant.sourceType = RegI;
-      constant.sourceNumber = static_cast<uint32_t>(placed.name);
+      SCInternalConstant* constant = add(placed.number, component);
+      constant->sourceType = RegI;
+      constant->sourceNumber = static_cast<uint32_t>(placed.name);
     }
   }
 }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <vector>
 
+#include "sc/core/client_shaders.h"
+
 namespace ilc {
 namespace {
 
@@ -11,16 +13,11 @@ bool IsFree(const _SC_CONSTANTUSAGE& free, uint32_t number) {
 }
 
 void TellClient(const CFG* cfg, uint32_t number, uint32_t component, uint32_t name) {
-  constexpr int kFloats = 0;
-  _SC_HWSHADER* record = cfg->compiler->output;
-  uint32_t& count = record->internalConstantCounts[kFloats];
-  if (count >= record->internalConstantCapacities[kFloats]) cfg->compiler->Error(sc::SCERR_NO_CONSTANT);
-  SCInternalConstant& constant = record->internalConstants[kFloats][count++];
-  constant = {};
-  constant.number = number;
-  constant.component = component;
-  constant.sourceType = name & 0xFFFF;
-  constant.sourceNumber = name >> 16;
+  SCInternalConstant* constant =
+      sc::AppendConstant(sc::ConstantKind::Float, number, component, cfg->compiler->output);
+  if (!constant) cfg->compiler->Error(sc::SCERR_NO_CONSTANT);
+  constant->sourceType = name & 0xFFFF;
+  constant->sourceNumber = name >> 16;
 }
 
 }  // namespace

@@ -1,13 +1,7 @@
 // Constants on their way between the client's records and a compiler of token streams.
 #include "sc/core/client_shaders.h"
 
-#include <algorithm>
-#include <cstring>
-#include <iterator>
-
 namespace sc {
-
-// ---- from the client ----
 
 namespace {
 
@@ -50,71 +44,16 @@ const uint32_t* ClientShaders::GetDrawTimeBoolConstant(SCShaderStage stage, uint
   return Find(GetInShader(stage), &_SC_SRCSHADER::boolConstants, stage, index);
 }
 
-// ---- to the client ----
-
-namespace {
-
-struct ConstantKind {
-  int list;             // which of a record's three
-  uint32_t sourceType;  // of its literals
-};
-constexpr ConstantKind kFloat = {0, 1}, kInt = {1, 0}, kBool = {2, 2};
-
-// A new entry at the end of a list, null when it is full.
-template <class Entry>
-Entry* Append(Entry* list, uint32_t* count, uint32_t capacity) {
-  return list && *count < capacity ? &(list[(*count)++] = {}) : nullptr;
-}
-
-bool AddLiteral(ConstantKind kind, uint32_t index, uint32_t value, uint32_t component, _SC_HWSHADER* record) {
-  SCInternalConstant* entry =
-      Append(record->internalConstants[kind.list], &record->internalConstantCounts[kind.list],
-             record->internalConstantCapacities[kind.list]);
-  if (!entry) return false;
-  entry->number = index;
-  entry->component = component;
-  entry->sourceType = kind.sourceType;
-  entry->value = value;
-  return true;
-}
-
-bool Define(ConstantKind kind, uint32_t index, uint32_t value, uint32_t component, _SC_HWSHADER* record) {
-  constexpr uint32_t SCDefinedConstant::*kComponents[] = {&SCDefinedConstant::x, &SCDefinedConstant::y,
-                                                          &SCDefinedConstant::z, &SCDefinedConstant::w};
-  SCDefinedConstant* const list = record->definedConstants[kind.list];
-  if (!list || component >= std::size(kComponents)) return false;
-  uint32_t& count = record->definedConstantCounts[kind.list];
-  SCDefinedConstant* entry =
-      std::find_if(list, list + count, [&](const SCDefinedConstant& known) { return known.number == index; });
-  if (entry == list + count) entry = Append(list, &count, record->definedConstantCapacities[kind.list]);
-  if (!entry) return false;
-  entry->number = index;
-  entry->*kComponents[component] = value;
-  return true;
-}
-
-}  // namespace
-
-bool ExtFloatConstComponentToDriver(uint32_t index, float value, uint32_t component, _SC_HWSHADER* record,
-                                    bool literal) {
-  uint32_t bits;
-  std::memcpy(&bits, &value, sizeof bits);
-  return (literal ? AddLiteral : Define)(kFloat, index, bits, component, record);
-}
-
-bool ExtIntConstComponentToDriver(uint32_t index, int32_t value, uint32_t component, _SC_HWSHADER* record,
-                                  bool literal) {
-  return (literal ? AddLiteral : Define)(kInt, index, static_cast<uint32_t>(value), component, record);
-}
-
-bool ExtBoolConstComponentToDriver(uint32_t index, bool value, uint32_t component, _SC_HWSHADER* record,
-                                   bool literal) {
-  return (literal ? AddLiteral : Define)(kBool, index, value, component, record);
-}
-
-bool ExtRenderstateConstComponentToDriver(uint32_t index, uint32_t type, uint32_t value, uint32_t component,
-                                          _SC_HWSHADER* record) {
-  return AddLiteral({kFloat.list, type}, index, value, component, record);
+SCInternalConstant* AppendConstant(ConstantKind kind, uint32_t number, uint32_t component,
+                                   _SC_HWSHADER* record) {
+  const auto list = static_cast<size_t>(kind);
+  uint32_t& count = record->internalConstantCounts[list];
+  if (!record->internalConstants[list] || count >= record->internalConstantCapacities[list]) return nullptr;
+  SCInternalConstant* constant = &record->internalConstants[list][count++];
+  *constant = {};
+  constant->number = number;
+  constant->component = component;
+  return constant;
 }
 
 }  // namespace sc

@@ -44,16 +44,10 @@ class ClientShaders {
   std::array<_SC_HWSHADER*, kStages> out_ = {};
 };
 
-// Note in a record what one component of a constant register has to hold: among the literals that the
-// compiler made, or among the constants that the shader defines. False when the list has no room.
-bool ExtFloatConstComponentToDriver(uint32_t index, float value, uint32_t component, _SC_HWSHADER* record,
-                                    bool literal);
-bool ExtIntConstComponentToDriver(uint32_t index, int32_t value, uint32_t component, _SC_HWSHADER* record,
-                                  bool literal);
-bool ExtBoolConstComponentToDriver(uint32_t index, bool value, uint32_t component, _SC_HWSHADER* record,
-                                   bool literal);
-// The same for a float that the client takes from its render state.
-bool ExtRenderstateConstComponentToDriver(uint32_t index, uint32_t type, uint32_t value, uint32_t component,
-                                          _SC_HWSHADER* record);
+// A new entry among the constants that the client has to set, for one component of a register. Null when the
+// record has no room for more of its kind.
+enum class ConstantKind { Float, Int, Bool };
+SCInternalConstant* AppendConstant(ConstantKind kind, uint32_t number, uint32_t component,
+                                   _SC_HWSHADER* record);
 
 }  // namespace sc

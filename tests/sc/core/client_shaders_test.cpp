@@ -30,28 +30,16 @@ TEST(ClientShaders, GiveTheStagesTheirRecords) {
 }
 
 TEST(ClientShaders, GetConstantsWhileTheirListsHaveRoom) {
-  SCInternalConstant literals[2];
-  SCDefinedConstant integers[1];
+  SCInternalConstant floats[1] = {};
+  floats->value = 7;  // of an earlier compile
   _SC_HWSHADER record = {};
-  record.internalConstants[0] = literals, record.internalConstantCapacities[0] = 2;
-  record.definedConstants[1] = integers, record.definedConstantCapacities[1] = 1;
-
-  EXPECT_TRUE(ExtFloatConstComponentToDriver(5, 1.0f, 2, &record, true));
-  EXPECT_TRUE(ExtRenderstateConstComponentToDriver(6, 9, 33, 0, &record));
-  EXPECT_FALSE(ExtFloatConstComponentToDriver(7, 1.0f, 0, &record, true));
-  const auto fields = [](const SCInternalConstant& c) {
-    return std::array{c.number, c.component, c.sourceType, c.value};
-  };
-  EXPECT_EQ(fields(literals[0]), (std::array{5u, 2u, 1u, 0x3f800000u}));
-  EXPECT_EQ(fields(literals[1]), (std::array{6u, 0u, 9u, 33u}));
-
-  // Components of one register share an entry.
-  EXPECT_TRUE(ExtIntConstComponentToDriver(3, 10, 1, &record, false));
-  EXPECT_TRUE(ExtIntConstComponentToDriver(3, 20, 3, &record, false));
-  EXPECT_FALSE(ExtIntConstComponentToDriver(4, 30, 0, &record, false));
-  EXPECT_EQ((std::array{integers->number, integers->x, integers->y, integers->w}),
-            (std::array{3u, 0u, 10u, 20u}));
-  EXPECT_FALSE(ExtBoolConstComponentToDriver(0, true, 0, &record, false));
+  record.internalConstants[0] = floats, record.internalConstantCapacities[0] = 1;
+  ASSERT_EQ(AppendConstant(ConstantKind::Float, 5, 2, &record), floats);
+  EXPECT_EQ((std::array{floats->number, floats->component, floats->value}), (std::array{5u, 2u, 0u}));
+  EXPECT_EQ(record.internalConstantCounts[0], 1u);
+  EXPECT_EQ(AppendConstant(ConstantKind::Float, 6, 0, &record), nullptr);
+  record.internalConstantCapacities[1] = 1;  // without a list
+  EXPECT_EQ(AppendConstant(ConstantKind::Int, 6, 0, &record), nullptr);
 }
 
 }  // namespace
