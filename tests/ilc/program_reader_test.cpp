@@ -155,6 +155,17 @@ endloop
 )");
 }
 
+TEST(ProgramReader, SortsManyCases) {
+  std::string cases, sorted;
+  for (int i = 0; i < 20; ++i)
+    cases += "case " + std::to_string((7 * i + 3) % 20) + "\nmov r" + std::to_string(i) + ", r0\nbreak\n";
+  for (int i = 0; i < 20; ++i)
+    sorted +=
+        "case " + std::to_string(i) + "\nmov r" + std::to_string(3 * (i + 17) % 20) + ", r0\nend_case\n";
+  EXPECT_EQ(readingOf("switch r0.x\n" + cases + "case 5\nmov r9, r9\nendswitch\n"),
+            "switch r0.x\n" + sorted + "endswitch\n");
+}
+
 TEST(ProgramReader, LeavesOutWhatConstantsExclude) {
   ProgramReader::Options options;
   options.decideConditions = true;

@@ -351,37 +351,85 @@ void Flow::Continue() { Jump(BlockKind::Continue); }
 
 // ---- switches ----
 
-// Each case is an if, on whose other path the next one stands.
-void Flow::OpenSwitch(const Value& selector) {
+// Each case is an if, on whose other path the next one stands. Many would be nested too deep: they are the
+// leaves of a tree.
+void Flow::OpenSwitch(const Value& selector, const std::vector<uint32_t>& values) {
   if (Skips()) return;
   VRegInfo* reg = emit_.Temp();
   emit_.Emit(IrMovFloat, Result(reg, ScalarMask[0]), {selector.Channel(0)});
   Frame& frame = Push(Kind::Switch);
   frame.reg = reg;
   frame.switchBlock = emit_.block;
+  if (values.empty()) return;
+  frame.isInTree = true;
+  trees_.push_back({{values.begin(), values.end()}, emit_.Temp()});
+  emit_.Emit(IrMovFloat, Result(trees_.back().isMissed, ScalarMask[0]), {0});
 }
 
-void Flow::OpenCase(int32_t value) {
-  if (skipped_ != 0) return;
+void Flow::OpenTest(RelOp relation, int32_t value) {
   const Frame around = frames_.back();
   IRInst* test = emit_.Make(IrCmp2, nullptr, {Value(around.reg).Channel(0), value});
-  test->Data<ComparePayload>().relation = RelEqInt;
+  test->Data<ComparePayload>().relation = relation;
   OpenIf(test);
   Frame& frame = frames_.back();
   frame.isCase = true;
+  frame.isInTree = around.isInTree;
   frame.reg = around.reg;
   frame.region->isSwitchPart = true;
   frame.region->switchBlock = around.switchBlock;
   frame.switchBlock = frame.region->header;
 }
 
+void Flow::OpenCase(int32_t value) {
+  if (skipped_ != 0) return;
+  if (frames_.back().isInTree && trees_.back().next++ == trees_.back().leafEnd) FindLeaf(trees_.back());
+  OpenTest(RelEqInt, value);
+}
+
+// Goes to the next one.
+void Flow::FindLeaf(Tree& tree) {
+  constexpr size_t kLargestLeaf = 4;
+  size_t end = tree.values.size();
+  if (tree.leafEnd != 0) {
+    CloseLeaf(tree);
+    for (; tree.nodes.back().isOnSecond; tree.nodes.pop_back()) CloseIf();
+    Else();
+    tree.nodes.back().isOnSecond = true;
+    end = tree.nodes.back().end;
+  }
+  for (tree.leaf = tree.leafEnd; end - tree.leaf > kLargestLeaf;) {
+    const size_t middle = tree.leaf + (end - tree.leaf) / 2;
+    OpenTest(RelLtInt, tree.values[middle]);
+    tree.nodes.push_back({end, false});
+    end = middle;
+  }
+  tree.leafEnd = end;
+}
+
+void Flow::CloseLeaf(const Tree& tree) {
+  if (emit_.block) emit_.Emit(IrMovFloat, Result(tree.isMissed, ScalarMask[0]), {1});
+  for (size_t i = tree.leaf; i < tree.leafEnd; ++i) CloseIf();
+}
+
 void Flow::EndCase() { Else(); }
+
+void Flow::OpenDefault() {
+  if (skipped_ != 0 || !frames_.back().isInTree) return;
+  const Tree& tree = trees_.back();
+  CloseLeaf(tree);
+  for (size_t i = 0; i < tree.nodes.size(); ++i) CloseIf();
+  IRInst* test = emit_.Make(IrCmp1D, nullptr, {Value(tree.isMissed).Channel(0)});
+  test->Data<ComparePayload>().relation = RelIntNe;
+  OpenIf(test);
+  frames_.back().isCase = true;
+}
 
 void Flow::BreakSwitch() { Leave(kBreak, kBreakLeaver); }
 
 void Flow::CloseSwitch() {
   if (SkipsEnd()) return;
   for (CloseRest(); frames_.back().isCase;) CloseIf();
+  if (frames_.back().isInTree) trees_.pop_back();
   const Leavers leavers = frames_.back().leavers, returns = leavers & ~kBreakLeaver;
   frames_.pop_back();
   frames_.back().leavers |= returns;

@@ -42,9 +42,11 @@ class Flow {
   void Break();
   void Continue();
 
-  void OpenSwitch(const Value& selector);
+  // Many cases come in the order of their values, which are told before; otherwise there are none.
+  void OpenSwitch(const Value& selector, const std::vector<uint32_t>& values = {});
   void OpenCase(int32_t value);
   void EndCase();
+  void OpenDefault();  // behind all cases
   void CloseSwitch();
   void BreakSwitch();
 
@@ -92,10 +94,27 @@ class Flow {
     PathEnd other;            // the path that is complete
     Leavers leavers = 0;      // on the path that is being written
     VRegInfo* reg = nullptr;  // a switch's selector, a loop's index
+    bool isInTree = false;    // of the innermost switch
     Value step;               // of the index
     Block* body = nullptr;    // where a loop begins that the chip counts
     Block* switchBlock = nullptr;
   };
+
+  // The tests of a switch with many cases. Its leaves are chains of a few cases each.
+  struct Tree {
+    struct Node {
+      size_t end;       // of its cases
+      bool isOnSecond;  // of its two paths
+    };
+    std::vector<int32_t> values;
+    VRegInfo* isMissed;  // by the lanes that come out of it and took no case
+    size_t leaf = 0, leafEnd = 0, next = 0;
+    std::vector<Node> nodes = {};  // in which the leaf stands
+  };
+
+  void OpenTest(RelOp relation, int32_t value);
+  void FindLeaf(Tree& tree);
+  void CloseLeaf(const Tree& tree);
 
   bool Skips();
   bool SkipsEnd();
@@ -119,6 +138,7 @@ class Flow {
   Block* last_ = nullptr;  // the next block comes behind this one
   Block* gone_ = nullptr;  // where a path ends which all have left; then nothing more is written
   std::vector<Frame> frames_;
+  std::vector<Tree> trees_;
   uint32_t skipped_ = 0;  // constructs in code that nobody reaches
   VRegInfo* left_ = nullptr;
   std::unordered_map<uint32_t, Subroutine*> subroutines_;

@@ -53,11 +53,13 @@ void EndLoop(Translator& t, const Statement&) { t.flow.CloseLoop(); }
 void Break(Translator& t, const Statement&) { t.flow.Break(); }
 void Continue(Translator& t, const Statement&) { t.flow.Continue(); }
 
-void Switch(Translator& t, const Statement& statement) { t.flow.OpenSwitch(t.Read(statement, 0)); }
+void Switch(Translator& t, const Statement& statement) {
+  t.flow.OpenSwitch(t.Read(statement, 0), statement.values);
+}
 void Case(Translator& t, const Statement& statement) {
   t.flow.OpenCase(static_cast<int32_t>(statement.values[0]));
 }
-void Default(Translator&, const Statement&) {}
+void Default(Translator& t, const Statement&) { t.flow.OpenDefault(); }
 void EndSwitch(Translator& t, const Statement&) { t.flow.CloseSwitch(); }
 
 void Return(Translator& t, const Statement& statement) {

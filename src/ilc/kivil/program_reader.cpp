@@ -87,9 +87,7 @@ void ProgramReader::handle(uint32_t index) {
       frames_.back().next = node.end + 1;
       return push(Frame::Loop, index + 1, node.end, index);
     case il_switch:
-      put(read(index));
-      frames_.back().next = node.end + 1;
-      return push(Frame::Switch, node.next, node.end, index);
+      return handleSwitch(index);
     case il_hs_cp_phase:
     case il_hs_fork_phase:
     case il_hs_join_phase:
@@ -200,16 +198,38 @@ void ProgramReader::closePhase() {
   frames_.pop_back();
 }
 
-// The frame's next node is a label, or the endswitch.
+// ---- switches ----
+
+void ProgramReader::handleSwitch(uint32_t index) {
+  constexpr size_t kManyCases = 16;
+  const Outline::Node& node = outline_.nodes[index];
+  frames_.back().next = node.end + 1;
+  put(read(index));
+  push(Frame::Switch, node.end, node.end, index);
+  std::vector<std::pair<int32_t, uint32_t>> cases;  // values and labels
+  for (uint32_t label = node.next; label != node.end; label = outline_.nodes[label].next) {
+    if (outline_.nodes[label].opcode == il_default)
+      frames_.back().defaultLabel = label;
+    else
+      cases.emplace_back(static_cast<int32_t>(read(label).values[0]), label);
+  }
+  if (cases.size() >= kManyCases) {
+    std::sort(cases.begin(), cases.end());
+    // Of two with one value, the first is taken.
+    const auto isRepeated = [](const auto& a, const auto& b) { return a.first == b.first; };
+    cases.erase(std::unique(cases.begin(), cases.end(), isRepeated), cases.end());
+    for (const auto& [value, label] : cases) pending_.back().values.push_back(static_cast<uint32_t>(value));
+  }
+  cases_.emplace_back();
+  for (size_t i = cases.size(); i-- > 0;) cases_.back().push_back(cases[i].second);
+}
+
 void ProgramReader::stepSwitch() {
   Frame& frame = frames_.back();
-  const uint32_t label = frame.next, end = frame.end;
-  if (label != end) {
-    frame.next = outline_.nodes[label].next;
-    if (outline_.nodes[label].opcode == il_default) {
-      frame.defaultLabel = label;
-      return;
-    }
+  const uint32_t end = frame.end;
+  if (std::vector<uint32_t>& cases = cases_.back(); !cases.empty()) {
+    const uint32_t label = cases.back();
+    cases.pop_back();
     put(read(label));
     return push(Frame::Case, label + 1, end, label);
   }
@@ -217,6 +237,7 @@ void ProgramReader::stepSwitch() {
     put(read(last));
     return push(Frame::Default, last + 1, end, last);
   }
+  cases_.pop_back();
   put(read(end));
   frames_.pop_back();
 }

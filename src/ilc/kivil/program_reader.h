@@ -7,7 +7,8 @@
 //   - Conditional breaks, continues, returns and calls are an if with the jump in it.
 //   - A switch is "switch", its cases, maybe "default" with its statements, and "endswitch". Each case is
 //     "case", its statements and `il_end_case`. Where a case falls through, the next one's statements follow
-//     in it, and come again in their own case.
+//     in it, and come again in their own case. Many cases come in the order of their values, which "switch"
+//     lists then.
 //   - What can't be reached is left out, as is the other side of an if whose condition is known.
 //
 // Comments, uncalled functions and definitions of macros don't appear.
@@ -76,6 +77,7 @@ class ProgramReader {
   void handle(uint32_t node);
   void close();
   void closePhase();
+  void handleSwitch(uint32_t node);
   void stepSwitch();
 
   void handleIf(uint32_t node);
@@ -97,6 +99,7 @@ class ProgramReader {
   size_t nextFunction_ = 0;
   uint32_t callDepth_ = 0;
   std::vector<Frame> frames_;
+  std::vector<std::vector<uint32_t>> cases_;  // to come of each switch, from the last one to the next
   std::deque<Statement> pending_;
 };
 
