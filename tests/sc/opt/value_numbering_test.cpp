@@ -212,6 +212,15 @@ TEST(CodeMotion, JoinsLoadsOfBothSidesAboveTheIf) {
   EXPECT_NE(Numbered(sides).find("phi vt3, vt4"), std::string::npos);
 }
 
+// The condition may keep them from reading behind its end.
+TEST(CodeMotion, LeavesLoadsFromPrivateMemoryUnderTheirConditions) {
+  for (const char* fields : {"{offset 64, scratch}", "{offen, scratch}", "{addr64}"}) {
+    const std::string load = "buffer_load_dword vt1, st1:16, #0, uav0 " + std::string(fields) + ";";
+    const std::string sides = If("if_th_bit1 b1;", "vt3 = " + load, "vt4 = " + load, "vt5 = phi vt3, vt4;");
+    EXPECT_NE(Numbered(sides, SCOPTMODE_IL).find("phi vt3, vt4"), std::string::npos) << fields;
+  }
+}
+
 TEST(CodeMotion, TakesLoadsOutOfLoopsButLeavesArithmetic) {
   const std::string loop = Loop("", LOAD("vt3", "") "vt4 = v_not_b32 vt1;", "", END);
   EXPECT_EQ(Numbered(loop, SCOPTMODE_IL), LoopBody(LOAD("vt3", ""), "vt4 = v_not_b32 vt1;", "", END));

@@ -1,6 +1,7 @@
 // Finds the blocks in which instructions may stand, and moves some to a better one.
 #include "sc/opt/values/code_motion.h"
 
+#include "sc/ir/shader_info.h"
 #include "sc/opt/values/operations.h"
 #include "sc/opt/values/predicates.h"
 
@@ -17,6 +18,14 @@ bool IsPinned(const SCInst* inst) {
   return IsNonMovable(inst) || !(inst->Is(op::undefined) || IsFunctionOfSources(inst));
 }
 
+// Nothing stops it where its memory ends. What decides whether it is executed may be there for that.
+bool IsUnguardedLoad(const SCInst* inst) {
+  const auto* access = inst->IsLoad() ? inst->As<SCInstMemBuf>() : nullptr;
+  if (!access || !access->scratch) return access && access->addr64;
+  const SCShaderInfo* info = inst->block->cfg->compiler->shaderInfo;
+  return access->offen || access->offset + inst->Dst()->size > (info ? 4 * info->GetTotalScratchSize() : 0);
+}
+
 }  // namespace
 
 CodeMotion::CodeMotion(SCCFG* cfg, const BlockDominators& dominators)
@@ -30,7 +39,7 @@ SCBlock* CodeMotion::GetEarly(const SCInst* inst) const {
 }
 
 void CodeMotion::ComputeEarlyPosition(const SCInst* inst) {
-  if (IsPinned(inst)) return;
+  if (IsPinned(inst) || IsUnguardedLoad(inst)) return;
   SCBlock* early = inst->block->GetOwningFunc()->header;
   for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
     const SCInst* def = inst->GetSrcDef(i);
