@@ -12,9 +12,7 @@
 #include "ilc/chip/older/target.h"
 #include "ilc/il2ir/translate.h"
 #include "ilc/ir/give_up.h"
-#include "ilc/opt/flags.h"
 #include "ilc/pipeline.h"
-#include "ilc/sched/flags.h"
 #include "sc/core/client_shaders.h"
 #include "sc/driver/pass_list.h"
 
@@ -27,8 +25,8 @@ using namespace sc;
 namespace {
 
 // The likeliest reason first.
-constexpr int kGreedySteps[] = {SCFLAG_CODE_MOTION, ILCFLAG_CHAINS,         ILCFLAG_FLATTEN_IFS,
-                                SCFLAG_UNROLL,      ILCFLAG_UNROLL_COUNTED, ILCFLAG_MERGE_UAV_STORES,
+constexpr int kGreedySteps[] = {SCFLAG_CODE_MOTION, sc::SCFLAG_CHAINS,         sc::SCFLAG_CONVERT_IFS,
+                                SCFLAG_UNROLL,      sc::SCFLAG_UNROLL_COUNTED, sc::SCFLAG_MERGE_UAV_STORES,
                                 SCFLAG_SIMPLIFY};
 
 }  // namespace
@@ -39,7 +37,7 @@ RetryManager::RetryManager(const Options& options, bool issuesGroups)
 }
 
 void RetryManager::Restrict(Options& options) const {
-  if (mode_.schedule >= CompileMode::WithoutPlaces) options.ResetOptFlag(SCHEDFLAG_PLACES);
+  if (mode_.schedule >= CompileMode::WithoutPlaces) options.ResetOptFlag(sc::SCFLAG_PLACES);
   if (mode_.schedule == CompileMode::Plain) options.ResetOptFlag(SCFLAG_SCHEDULE);
   if (!mode_.arraysInRegisters) options.ResetOptFlag(SCFLAG_TRANSFORM_SCRATCH);
   if (!mode_.countsLoops) options.ResetOptFlag(SCFLAG_INDUCTION);

@@ -16,7 +16,9 @@ void* __dynamic_cast_ref(char* place, TableEntry* table, TypeInfo* wanted, void*
   return dynamicCast(place, table, wanted, id, type);
 }
 const TypeInfo* __get_typeid(const TableEntry* table) { return typeOfObject(table); }
-void* __throw_setup(const TypeInfo* type, std::size_t size, int shape) { return throwSetup(type, size, shape); }
+void* __throw_setup(const TypeInfo* type, std::size_t size, int shape) {
+  return throwSetup(type, size, shape);
+}
 void* __throw_setup_ptr(const TypeInfo* type, std::size_t size, const unsigned char* shapes) {
   return throwSetupPointer(type, size, shapes);
 }

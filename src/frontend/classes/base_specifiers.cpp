@@ -7,7 +7,7 @@
 #include "frontend/decl/attributes.h"
 #include "frontend/decl/microsoft_modifiers.h"
 #include "frontend/decl/parse_state.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/host/debug.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"

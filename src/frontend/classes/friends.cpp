@@ -4,7 +4,7 @@
 #include "frontend/classes/member_functions.h"
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/classes/special_definitions.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/diag/severity.h"
 #include "frontend/host/debug.h"
 #include "frontend/host/scoped_value.h"

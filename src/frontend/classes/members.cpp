@@ -20,7 +20,7 @@
 #include "frontend/decl/microsoft_attributes.h"
 #include "frontend/decl/static_members.h"
 #include "frontend/decl/tags.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/diag/severity.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/expr.h"

@@ -4,7 +4,7 @@
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/classes/special_members.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/host/memory.h"
 #include "frontend/opencl/builtin_kinds.h"
 #include "frontend/symbols/qualified_names.h"

@@ -13,7 +13,7 @@
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/classes/special_definitions.h"
 #include "frontend/decl/operator_functions.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/diag/severity.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/expr_stack.h"

@@ -3,7 +3,7 @@
 #include <unordered_set>
 
 #include "frontend/classes/special_members.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/entity_lists.h"

@@ -12,7 +12,7 @@
 #include "frontend/decl/attributes.h"
 #include "frontend/decl/exception_specifications.h"
 #include "frontend/decl/parse_state.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"

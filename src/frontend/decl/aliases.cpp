@@ -4,7 +4,7 @@
 
 #include "frontend/decl/attribute_handlers.h"
 #include "frontend/decl/linkage.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/symbols/lookup.h"

@@ -8,7 +8,7 @@
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/microsoft_attributes.h"
 #include "frontend/decl/parse_state.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/expr/expr.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"

@@ -3,7 +3,7 @@
 
 #include "frontend/decl/attribute_handlers.h"
 #include "frontend/decl/attribute_lists.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/debug.h"
 #include "frontend/il/alloc.h"

@@ -9,7 +9,7 @@
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/microsoft_attributes.h"
 #include "frontend/decl/parse_state.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/diag/severity.h"
 #include "frontend/host/debug.h"
 #include "frontend/host/memory.h"

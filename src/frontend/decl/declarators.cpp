@@ -10,7 +10,7 @@
 #include "frontend/decl/declared_names.h"
 #include "frontend/decl/microsoft_modifiers.h"
 #include "frontend/decl/parse_state.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/diag/severity.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/debug.h"

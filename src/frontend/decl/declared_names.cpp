@@ -1,7 +1,7 @@
 #include "frontend/decl/declared_names.h"
 
 #include "frontend/decl/own_qualifiers.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/diag/severity.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"

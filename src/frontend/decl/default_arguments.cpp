@@ -3,8 +3,8 @@
 
 #include <utility>
 
+#include "frontend/diag/diagnostics.h"
 #include "frontend/diag/error_trap.h"
-#include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"

@@ -6,7 +6,7 @@
 #include "frontend/classes/special_members.h"
 #include "frontend/decl/attribute_handlers.h"
 #include "frontend/decl/linkage.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/symbols/qualified_names.h"

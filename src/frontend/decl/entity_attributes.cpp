@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "frontend/decl/attribute_handlers.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/make_types.h"

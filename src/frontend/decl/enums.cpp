@@ -3,7 +3,7 @@
 
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/tags.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/diag/severity.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/memory.h"

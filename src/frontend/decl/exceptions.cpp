@@ -8,7 +8,7 @@
 #include "frontend/decl/declarations.h"
 #include "frontend/decl/exception_specifications.h"
 #include "frontend/decl/parse_state.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operand.h"
 #include "frontend/host/memory.h"

@@ -1,6 +1,6 @@
 // The attributes of function types. They may also stand on a typedef, or on a pointer to a function.
 #include "frontend/decl/attribute_handlers.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"

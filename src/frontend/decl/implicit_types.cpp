@@ -1,6 +1,6 @@
 // Declarations that name no type, which old C took for `int`.
 #include "frontend/decl/parse_state.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/diag/severity.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/types/predicates.h"

@@ -9,7 +9,7 @@
 
 #include "frontend/classes/special_members.h"
 #include "frontend/decl/initializer_tree.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/diag/severity.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/expr.h"

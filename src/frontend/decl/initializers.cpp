@@ -5,7 +5,7 @@
 #include "frontend/decl/auto_types.h"
 #include "frontend/decl/initializer_lists.h"
 #include "frontend/decl/parse_state.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"

@@ -5,7 +5,7 @@
 #include <utility>
 #include <vector>
 
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/diag/severity.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/entity_lists.h"

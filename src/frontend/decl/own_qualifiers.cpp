@@ -1,7 +1,7 @@
 // Finds qualifiers that say nothing.
 #include "frontend/decl/own_qualifiers.h"
 
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"

@@ -7,7 +7,7 @@
 #include "frontend/decl/parse_state.h"
 #include "frontend/decl/type_keywords.h"
 #include "frontend/decl/type_qualifiers.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"

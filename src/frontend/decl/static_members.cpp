@@ -5,7 +5,7 @@
 #include "frontend/decl/dll_attributes.h"
 #include "frontend/decl/initializer_lists.h"
 #include "frontend/decl/linkage.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"

@@ -1,6 +1,6 @@
 #include "frontend/decl/type_keywords.h"
 
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/il/make_types.h"
 #include "frontend/types/target.h"

@@ -2,7 +2,7 @@
 #include "frontend/decl/type_qualifiers.h"
 
 #include "frontend/decl/parse_state.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/diag/severity.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/keywords.h"

@@ -1,6 +1,6 @@
 // Declares typedef names.
 #include "frontend/decl/parse_state.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/diag/severity.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"

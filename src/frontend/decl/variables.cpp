@@ -12,7 +12,7 @@
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/opencl_storage.h"
 #include "frontend/decl/static_members.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/extasm.h"
 #include "frontend/il/alloc.h"

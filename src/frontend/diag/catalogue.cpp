@@ -3,7 +3,7 @@
 
 #include <unordered_map>
 
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/diag/severity.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
@@ -19,7 +19,6 @@ struct a_tag_row {
 constexpr a_tag_row tag_rows[] = {
 #define MESSAGE(number, name, severity, strict, text) {#name, number},
 #define PHRASE(number, name, text)
-#include "frontend/diag/operation_messages.def"
 #include "frontend/diag/messages.def"
 #define RESERVED(number, name) {#name, number},
 #include "frontend/diag/reserved_tags.def"
@@ -46,7 +45,6 @@ const char* error_text(an_error_code code) {
   case ec_##name:                  \
     return text;
 #define MESSAGE(number, name, severity, strict, text) PHRASE(number, name, text)
-#include "frontend/diag/operation_messages.def"
 #include "frontend/diag/messages.def"
   }
   return error_text(ec_no_error);
@@ -58,7 +56,6 @@ an_error_severity listed_severity(an_error_code code) {
   case ec_##name:                                     \
     return settings.strict_ansi_mode ? strict_severity(es_##severity, es_##strict) : es_##severity;
 #define PHRASE(number, name, text)
-#include "frontend/diag/operation_messages.def"
 #include "frontend/diag/messages.def"
     default:
       return es_error;

@@ -3,7 +3,7 @@
 
 #include <unordered_set>
 
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/host/memory.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol.h"

@@ -6,7 +6,6 @@
 #include "frontend/diag/contexts.h"
 #include "frontend/diag/error_trap.h"
 #include "frontend/diag/message_text.h"
-#include "frontend/diag/operation_messages.h"
 #include "frontend/diag/severity.h"
 #include "frontend/diag/termination.h"
 #include "frontend/driver/settings.h"

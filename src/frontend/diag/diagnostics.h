@@ -103,4 +103,7 @@ void diagnostic(an_error_severity severity, an_error_code code, const Inserts&..
 
 void command_line_warning(an_error_code code, std::string_view word);
 
+// A discretionary error, if an option asks what "Embedded C++" lacks.
+void embedded_cplusplus_noncompliance_diagnostic(a_source_position position, an_error_code code);
+
 }  // namespace fe

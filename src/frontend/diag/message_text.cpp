@@ -2,7 +2,7 @@
 #include "frontend/diag/message_text.h"
 
 #include "frontend/classes/object_spaces.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/il_text/il_text.h"
 #include "frontend/lex/positions.h"

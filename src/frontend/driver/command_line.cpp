@@ -8,7 +8,7 @@
 #include <optional>
 
 #include "frontend/decl/attributes.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/diag/severity.h"
 #include "frontend/driver/configuration.h"
 #include "frontend/driver/language_modes.h"

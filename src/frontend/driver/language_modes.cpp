@@ -6,7 +6,7 @@
 #include <iterator>
 #include <string>
 
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/il/il_def.h"
 #include "support/text.h"

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "frontend/diag/diagnostics.h"
 #include "frontend/diag/error_trap.h"
-#include "frontend/diag/operation_messages.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/opencl/builtin_row.h"

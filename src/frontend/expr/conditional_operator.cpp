@@ -1,5 +1,5 @@
 // condition ? expression : conditional-expression, and GNU C's form without the middle operand.
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/member_access.h"

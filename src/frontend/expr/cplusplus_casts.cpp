@@ -1,7 +1,7 @@
 // The casts that C hasn't: `T(a)`, the named ones, and those to references.
 #include "frontend/classes/object_spaces.h"
 #include "frontend/decl/declarations.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/casts.h"
 #include "frontend/expr/conversions.h"

@@ -1,7 +1,7 @@
 // The entry points: each opens the context of its place in the grammar, scans, and converts the result as
 // that place demands.
 #include "frontend/decl/auto_types.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr.h"

@@ -7,7 +7,7 @@
 #include <cstring>
 #include <limits>
 
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/calls.h"
 #include "frontend/expr/expr_stack.h"

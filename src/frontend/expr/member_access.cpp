@@ -6,7 +6,7 @@
 #include "frontend/classes/class_parts.h"
 #include "frontend/classes/lambdas.h"
 #include "frontend/classes/object_spaces.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operations.h"
 #include "frontend/expr/operators.h"

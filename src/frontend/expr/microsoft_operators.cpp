@@ -1,6 +1,6 @@
 // What only Microsoft's compilers have among the operands.
 #include "frontend/classes/special_members.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/expr/calls.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operators.h"

@@ -8,7 +8,7 @@
 #include "frontend/decl/auto_types.h"
 #include "frontend/decl/declarations.h"
 #include "frontend/decl/operator_functions.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr.h"

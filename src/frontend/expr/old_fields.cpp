@@ -1,6 +1,6 @@
 #include "frontend/expr/old_fields.h"
 
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/operators.h"

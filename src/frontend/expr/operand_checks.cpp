@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "frontend/classes/special_members.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/diag/severity.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/expr_stack.h"

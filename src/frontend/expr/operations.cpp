@@ -1,7 +1,7 @@
 // Folds or builds unary and binary operations, and finds the common types of their operands.
 #include "frontend/expr/operations.h"
 
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"

@@ -5,7 +5,7 @@
 #include "frontend/classes/named_assignments.h"
 #include "frontend/decl/auto_types.h"
 #include "frontend/decl/declarations.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/member_access.h"

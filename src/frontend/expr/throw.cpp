@@ -1,7 +1,7 @@
 // `throw`, whose operand initialises an object of its own.
 #include "frontend/classes/special_members.h"
 #include "frontend/classes/virtual_functions.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/operand_checks.h"

@@ -2,7 +2,7 @@
 #include "frontend/classes/object_spaces.h"
 #include "frontend/decl/declarations.h"
 #include "frontend/decl/parse_state.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr.h"

@@ -1,7 +1,7 @@
 // The prefix operators, and postfix ++ and --.
 #include "frontend/classes/object_spaces.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/diag/error_trap.h"
-#include "frontend/diag/operation_messages.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"

@@ -1,6 +1,6 @@
 // va_start, va_arg, va_end and va_copy, which go through the arguments that a call has for a "...".
 #include "frontend/decl/declarations.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operand_checks.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 
 namespace fe {
 

@@ -1,7 +1,7 @@
 // Turns character and string literals into constants.
 #include <algorithm>
 
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/characters.h"
 #include "frontend/host/memory.h"

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/characters.h"
 

@@ -8,7 +8,7 @@
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/special_definitions.h"
 #include "frontend/classes/special_members.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/member_access.h"

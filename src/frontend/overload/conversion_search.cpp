@@ -3,7 +3,7 @@
 
 #include "frontend/classes/object_spaces.h"
 #include "frontend/decl/exception_specifications.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"

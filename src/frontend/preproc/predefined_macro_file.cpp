@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/debug.h"
 #include "frontend/host/files.h"

@@ -6,7 +6,7 @@
 #include "frontend/decl/auto_types.h"
 #include "frontend/decl/declarations.h"
 #include "frontend/decl/initializer_lists.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr.h"
 #include "frontend/expr/expr_stack.h"

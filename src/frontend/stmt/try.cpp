@@ -1,7 +1,7 @@
 // Try statements. Without exceptions one is an error, and its blocks are checked all the same.
 #include "frontend/classes/object_spaces.h"
 #include "frontend/decl/declarations.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/diag/severity.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/member_access.h"

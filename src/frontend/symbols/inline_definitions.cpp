@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/symbols/scope_stack.h"

@@ -4,7 +4,7 @@
 // ordered by them too, and a symbol finds its place without a look at the scope stack.
 #include "frontend/symbols/symbol_table.h"
 
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/opencl/builtin_kinds.h"

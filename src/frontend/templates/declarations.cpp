@@ -11,7 +11,7 @@
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/parse_state.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/symbols/hidden_friends.h"

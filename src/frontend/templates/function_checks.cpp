@@ -2,7 +2,7 @@
 #include "frontend/templates/function_checks.h"
 
 #include "frontend/decl/operator_functions.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/types/predicates.h"

@@ -5,7 +5,7 @@
 #include "frontend/decl/declarations.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/operator_functions.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/symbols/access.h"
 #include "frontend/symbols/hidden_friends.h"
 #include "frontend/symbols/lookup.h"

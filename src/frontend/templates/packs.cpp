@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/host/memory.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/scope_stack.h"

@@ -10,7 +10,7 @@
 #include <unordered_set>
 
 #include "frontend/decl/parse_state.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"

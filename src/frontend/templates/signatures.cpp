@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "frontend/classes/object_spaces.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/il/make_types.h"
 #include "frontend/il_text/il_text.h"

@@ -1,7 +1,7 @@
 // `T x = ts...;` takes the expansion of a pack that gives one value.
 #pragma once
 
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/expr/operand.h"
 #include "frontend/lex/scanner.h"
 #include "frontend/templates/packs.h"

@@ -7,7 +7,7 @@
 #include "frontend/decl/declarations.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/diag/contexts.h"
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr.h"
 #include "frontend/expr/expr_stack.h"

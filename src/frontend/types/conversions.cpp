@@ -4,7 +4,7 @@
 
 #include <cstring>
 
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/make_types.h"

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "frontend/diag/operation_messages.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/preproc/pragmas.h"

@@ -1,9 +1,7 @@
 // The words of ALU clauses. Which slots an operation takes, what it reads there and through which ports is
 // told by groups/; here it gets its bits.
 #include "ilc/asm/assembler.h"
-#include "ilc/asm/flags.h"
 #include "ilc/asm/records.h"
-#include "ilc/groups/flags.h"
 
 namespace ilc {
 namespace {
@@ -284,8 +282,8 @@ int ClauseAssembler::CodeOf(Op op) const {
   const int code = ops.HwOpcode(op);
   if (const uint32_t flags = a_.chip.client->ieeeOverride) return encode_.ReplaceIeeeOpcode(flags, code);
   const bool isProduct = op == IrMulAddIEEE || op == IrMulAddFloat;
-  return isProduct && a_.OptionIsOn(ASMFLAG_FUSE_PRODUCTS) && ops.HwOpcode(IrFMA) >= 0 ? ops.HwOpcode(IrFMA)
-                                                                                       : code;
+  return isProduct && a_.OptionIsOn(sc::SCFLAG_FMA_FOR_MAD) && ops.HwOpcode(IrFMA) >= 0 ? ops.HwOpcode(IrFMA)
+                                                                                        : code;
 }
 
 AluWord ClauseAssembler::Operation(const IRInst* inst, int slot) const {
@@ -445,7 +443,7 @@ AluWord ClauseAssembler::Filler(int slot) const {
 void ClauseAssembler::Close() {
   int8_t orders[kSlots] = {};
   if (!FindReadOrders(slots_, previous_, orders)) a_.InternalError();
-  const bool isFilled = a_.OptionIsOn(GROUPFLAG_FILL);
+  const bool isFilled = a_.OptionIsOn(sc::SCFLAG_FILL);
   int count = 0;
   for (int slot = 0; slot < kSlots; ++slot) {
     if (!taken_[slot]) {

@@ -1,6 +1,5 @@
 // Subroutines, which stand behind the program's end, and ifs whose condition is a boolean constant.
 #include "ilc/asm/assembler.h"
-#include "ilc/asm/flags.h"
 
 namespace ilc {
 
@@ -56,7 +55,7 @@ void MachineAssembler::ClearInputs() {
 void MachineAssembler::CallFetchShader() {
   bool hasInputs = false;
   for (const IRInst* inst : cfg->entry->insts) hasInputs |= inst->op() == IrLoad;
-  if (!hasInputs && !OptionIsOn(ASMFLAG_CALL_FETCH_SHADER)) return;
+  if (!hasInputs && !OptionIsOn(sc::SCFLAG_CALL_FETCH_SHADER)) return;
   const int units = chip.facts.groups.stackUnitsPerCall;
   flow.Enter(units);
   flow.AppendInst(cfg->ops().HwOpcode(IrFetchShaderCall));

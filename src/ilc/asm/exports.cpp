@@ -3,7 +3,6 @@
 #include <iterator>
 
 #include "ilc/asm/assembler.h"
-#include "ilc/asm/flags.h"
 #include "ilc/asm/stages.h"
 #include "ilc/chip/stages/usages.h"
 
@@ -76,7 +75,7 @@ int MachineAssembler::AppendExport(ExportPlace place, int32_t number, int32_t gp
   for (int c = 0; c < 4; ++c) encode.Set(word, ESelX + c, selects[c]);
   // Several elements of the position go one by one.
   FlowProgram::Burst burst;
-  if (place != ExportPosition && OptionIsOn(ASMFLAG_BURST_COLOURS)) burst.most = 16;
+  if (place != ExportPosition && OptionIsOn(sc::SCFLAG_BURST_COLOURS)) burst.most = 16;
   return lastExports[place] = flow.AppendExport(word, burst);
 }
 
@@ -172,7 +171,7 @@ void AssembleRingExport(MachineAssembler& a, const IRInst* inst) {
   burst.beginsEven = true;
   burst.hasSize = isKnown;
   burst.sizeStep = isKnown ? 0 : -1;
-  if (a.OptionIsOn(ASMFLAG_BURST_VERTICES)) burst.most = 2;
+  if (a.OptionIsOn(sc::SCFLAG_BURST_VERTICES)) burst.most = 2;
   a.flow.AppendExport(word, burst);
 }
 
@@ -181,7 +180,7 @@ void MachineAssembler::FinishExports() {
   if (feedsRasterizer_ && lastExports[ExportParameter] < 0) AppendExport(ExportParameter, 0, 0, kNothing);
   for (const int place : lastExports)
     if (place >= 0) flow.encode.Set(flow[place], CFEInst, flow.encode.codes.cfExportDone);
-  if (!feedsRasterizer_ || !OptionIsOn(ASMFLAG_CLAUSE_BEHIND_EXPORTS)) return;
+  if (!feedsRasterizer_ || !OptionIsOn(sc::SCFLAG_CLAUSE_BEHIND_EXPORTS)) return;
   AluWord nop;
   flow.encode.Set(nop, AluInst, flow.encode.codes.aluNop);
   AppendOperation(nop);

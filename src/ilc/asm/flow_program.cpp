@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "ilc/asm/flags.h"
 #include "ilc/ir/cfg.h"
 
 namespace ilc {
@@ -212,7 +211,7 @@ void FlowProgram::SetWindows(int place, const ConstWindow (&windows)[Clause::kMo
 
 // Adds a clause to the one before it, if that has room for its words and constants.
 bool FlowProgram::Extend(const Clause& clause, std::vector<AluWord>* words) {
-  if (!cfg_->compiler->OptFlagIsOn(ASMFLAG_MERGE_CLAUSES) || open_.place != size() - 1 || size() == 0 ||
+  if (!cfg_->compiler->OptFlagIsOn(sc::SCFLAG_MERGE_CLAUSES) || open_.place != size() - 1 || size() == 0 ||
       IsTarget() || encode.Get(code.flow.back(), CFAInst) != ClauseAlu)
     return false;
   const int32_t count = encode.Get(code.flow.back(), ACount) + 1 + static_cast<int32_t>(words->size());

@@ -5,7 +5,6 @@
 
 #include "ilc/asm/acknowledgements.h"
 #include "ilc/asm/assembler.h"
-#include "ilc/asm/flags.h"
 #include "ilc/asm/return_buffers.h"
 #include "ilc/asm/stages.h"
 #include "ilc/asm/whole_quads.h"
@@ -56,7 +55,7 @@ MachineAssembler::MachineAssembler(CFG* cfg, uint32_t freeConstants)
   program.scratchRegisters = scratchStarts.back();
   for (IRInst* inst : cfg->entry->insts) {
     if (inst->destType != RegI) continue;
-    if (OptionIsOn(ASMFLAG_PLACE_INTEGERS)) {
+    if (OptionIsOn(sc::SCFLAG_PLACE_INTEGERS)) {
       const int32_t name = inst->destNumber;
       inst->destNumber = TakeConstant();
       program.placedIntegers.push_back({inst->destNumber, name});
@@ -75,7 +74,7 @@ int32_t MachineAssembler::TakeConstant() {
 
 AssembledProgram MachineAssembler::Run() {
   const bool callsItself = HasAny(cfg, [](const IRInst* inst) { return inst->op() == IrFetchShaderCall; });
-  if (OptionIsOn(ASMFLAG_CLEAR_INPUTS)) ClearInputs();
+  if (OptionIsOn(sc::SCFLAG_CLEAR_INPUTS)) ClearInputs();
   if (!callsItself) CallFetchShader();
   // The chip wants to hear of each primitive, also when it gets no vertices.
   if (cfg->geometry.countVaries) flow.AppendInst(cfg->ops().HwOpcode(IrCut));
@@ -191,7 +190,7 @@ void MachineAssembler::WaitForStores() {
   if (!chip.facts.groups.acknowledgesStores) return;
   flow.WaitForStores();
   const bool isNeeded =
-      OptionIsOn(ASMFLAG_PUSH_ALL_STORES) || (OptionIsOn(ASMFLAG_PUSH_UAV_STORES) && writesUavs);
+      OptionIsOn(sc::SCFLAG_PUSH_ALL_STORES) || (OptionIsOn(sc::SCFLAG_PUSH_UAV_STORES) && writesUavs);
   if (!HasUavs() || !isNeeded) return;
   constexpr int32_t kFourWords = 3, kStores = 2;
   const int32_t first = scratchStarts.back();
@@ -305,7 +304,7 @@ void MachineAssembler::Finish() {
     ++program.aluClauses;
     if (chip.facts.generation < Generation::Marb) NoteMeeting(flow.encode, word, &program);
   }
-  if (OptionIsOn(ASMFLAG_SPACED_FLOW)) flow.SpaceOut();
+  if (OptionIsOn(sc::SCFLAG_SPACED_FLOW)) flow.SpaceOut();
   program.stackUnits = flow.stack().most + flow.stack().reserve + chip.facts.groups.extraStackUnits;
   program.code = Join(std::move(flow.code), flow.encode, chip.facts.groups);
 }

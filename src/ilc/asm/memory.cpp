@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "ilc/asm/assembler.h"
-#include "ilc/asm/flags.h"
 #include "ilc/asm/return_buffers.h"
 
 namespace ilc {
@@ -137,7 +136,7 @@ void AccessScratch(MachineAssembler& a, const IRInst* inst) {
   if (a.chip.facts.generation >= Generation::Marb) encode.Set(word, ExportMark, 1);
   constexpr int32_t kMostAtOnce = 4;
   FlowProgram::Burst burst;
-  if (!isLoad && element.indexGpr < 0 && a.OptionIsOn(ASMFLAG_BURST_MEMORY)) burst.most = kMostAtOnce;
+  if (!isLoad && element.indexGpr < 0 && a.OptionIsOn(sc::SCFLAG_BURST_MEMORY)) burst.most = kMostAtOnce;
   a.flow.AppendExport(word, burst);
 }
 

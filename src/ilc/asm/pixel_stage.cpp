@@ -89,8 +89,8 @@ class PixelFitter : StageFitter {
 
   // Targets that aren't written leave no gap, except on Dovr.
   void FitColours() {
-    constexpr int kKeepTargets = 244, kTargets = 8;
-    if (generation_ == Generation::Dovr || cfg_->compiler->OptFlagIsOn(kKeepTargets)) return;
+    constexpr int kTargets = 8;
+    if (generation_ == Generation::Dovr || cfg_->compiler->OptFlagIsOn(sc::SCFLAG_KEEP_TARGETS)) return;
     int32_t next = 0;
     for (int32_t target = 0; target < kTargets; ++target)
       for (IRInst* inst : cfg_->exit->insts)

@@ -31,9 +31,9 @@ uint32_t OutputControl(const CFG* cfg, uint32_t misc, uint32_t clip, uint32_t cu
   control |= static_cast<uint32_t>(misc != 0) << 21;
   control |= static_cast<uint32_t>(((clip | cull) & 0x0F) != 0) << 22;
   control |= static_cast<uint32_t>(((clip | cull) & 0xF0) != 0) << 23;
-  constexpr int kOnlyWithoutDistances = 179;
-  const bool takesSideBus = misc != 0 && cfg->chip->facts.generation != Generation::Dovr &&
-                            (!cfg->compiler->OptFlagIsOn(kOnlyWithoutDistances) || (clip | cull) == 0);
+  const bool takesSideBus =
+      misc != 0 && cfg->chip->facts.generation != Generation::Dovr &&
+      (!cfg->compiler->OptFlagIsOn(sc::SCFLAG_MISC_WITHOUT_DISTANCES) || (clip | cull) == 0);
   return control | static_cast<uint32_t>(takesSideBus) << 24;
 }
 

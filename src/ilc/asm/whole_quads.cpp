@@ -1,7 +1,5 @@
 #include "ilc/asm/whole_quads.h"
 
-#include "ilc/asm/flags.h"
-
 namespace ilc {
 namespace {
 
@@ -18,7 +16,7 @@ bool WantsWholeQuads(const IRInst* inst) {
 
 std::vector<bool> FindWholeQuads(const CFG* cfg) {
   // Results of subroutines and elements of arrays can't be followed to where they come from.
-  if (cfg->shaderType != ShaderType::Pixel || !cfg->compiler->OptFlagIsOn(ASMFLAG_VALID_PIXELS) ||
+  if (cfg->shaderType != ShaderType::Pixel || !cfg->compiler->OptFlagIsOn(sc::SCFLAG_VALID_PIXELS) ||
       !cfg->subroutines.empty() || cfg->arrayRegisters != 0)
     return {};
   std::vector<bool> isWhole(static_cast<size_t>(cfg->numInsts));

@@ -64,7 +64,6 @@ SCCmpCond ConditionOf(Op op) {
 
 // Some operations have a form with the rules of older interfaces, where the chip has it.
 SCOpcode ChooseForm(const IRTranslator& t, const IRInst* inst, SCOpcode opcode) {
-  constexpr int kLegacyLogarithms = 89;
   const auto legacy = [&](SCOpcode form) { return t.target.OpcodeIsSupported(form) ? form : opcode; };
   switch (inst->op()) {
     case IrMaxFloat:
@@ -72,9 +71,9 @@ SCOpcode ChooseForm(const IRTranslator& t, const IRInst* inst, SCOpcode opcode) 
     case IrMinFloat:
       return legacy(op::v_min_legacy_f32);
     case IrExp:
-      return t.compiler->OptFlagIsOn(kLegacyLogarithms) ? legacy(op::v_exp_legacy_f32) : opcode;
+      return t.compiler->OptFlagIsOn(sc::SCFLAG_LEGACY_LOGARITHMS) ? legacy(op::v_exp_legacy_f32) : opcode;
     case IrLogIEEE:
-      return t.compiler->OptFlagIsOn(kLegacyLogarithms) ? legacy(op::v_log_legacy_f32) : opcode;
+      return t.compiler->OptFlagIsOn(sc::SCFLAG_LEGACY_LOGARITHMS) ? legacy(op::v_log_legacy_f32) : opcode;
     default:
       return opcode;
   }
@@ -106,7 +105,6 @@ SCInst* Emit(IRTranslator& t, const IRInst* inst, SCOpcode opcode, const SCSourc
   SCInst* result = t.b.emit(opcode, isMask ? SCREG_BOOL : SCREG_VTEMP, sources, count);
   result->cond = ConditionOf(inst->op());
   if (SCInstVectorAlu* alu = result->AsSCInstVectorAlu()) {
-    alu->relaxIeee = inst->precise;
     alu->ieeeMode = IeeeModeOf(opcode);
     if (opcode == op::v_cvt_f32_f16) alu->denormMode = DENORM_ANY_KEEP;
     SetModes(inst, alu);

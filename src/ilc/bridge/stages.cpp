@@ -103,8 +103,7 @@ class ExportWriter {
     for (const IRInst* inst : t_.exports) AddDepth(info, depth, inst);
     if (depth.written != 0) Write(SCEXP_DEPTH, 0, depth);
     // Targets that aren't written leave no gap.
-    constexpr int kKeepTargets = 244;
-    const bool leavesGaps = t_.compiler->OptFlagIsOn(kKeepTargets);
+    const bool leavesGaps = t_.compiler->OptFlagIsOn(sc::SCFLAG_KEEP_TARGETS);
     int32_t next = 0;
     for (int32_t target = 0; target < 8; ++target) {
       for (const IRInst* inst : t_.exports) {

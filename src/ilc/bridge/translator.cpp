@@ -291,8 +291,7 @@ void DescribePatches(const TessellationInfo& tessellation, SCShaderInfoHS* info)
 
 void TranslateToSC(CFG* cfg) {
   CompilerBase* compiler = cfg->compiler;
-  if (compiler->targetChip < SCCHIP_VESSA || compiler->targetChip > SCCHIP_QUOR)
-    compiler->Error(SCERR_UNKNOWN_CHIP);
+  if (FactsOf(compiler->targetChip).generation != SCGEN_PD) compiler->Error(SCERR_UNKNOWN_CHIP);
   compiler->target = compiler->irArena.New<TargetInfo>(compiler);
   compiler->cfg = compiler->irArena.New<SCCFG>(compiler);
   SCShaderInfo* info = compiler->shaderInfo = NewShaderInfo(cfg);

@@ -6,8 +6,7 @@ namespace ilc {
 // A client's code, which runs before a vertex program, fetches the program's inputs. At the client's wish it
 // only tells for each of them which element of its buffer it is, and the program fetches that itself.
 inline bool FetchesOwnInputs(const sc::SCShaderInfo& info) {
-  constexpr int kFetchesOwnInputs = 225;
-  return info.IsVertexShader() && info.compiler->OptFlagIsOn(kFetchesOwnInputs);
+  return info.IsVertexShader() && info.compiler->OptFlagIsOn(sc::SCFLAG_FETCH_IN_VERTEX_SHADER);
 }
 
 }  // namespace ilc

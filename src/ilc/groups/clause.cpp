@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "ilc/groups/flags.h"
 #include "ilc/ir/cfg.h"
 #include "ilc/ir/give_up.h"
 
@@ -42,7 +41,7 @@ ClauseKind KindOf(const IRInst* inst) {
   if (inst->Is(Attr::Texture) || inst->Is(Attr::UavLoad) || inst->Is(Attr::RbufLoad))
     return ClauseKind::Fetch;
   const bool isConstant = inst->op() == IrCbLoad || inst->op() == IrImmedConstLoad;
-  if (isConstant && inst->cfg->compiler->OptFlagIsOn(GROUPFLAG_CONSTANTS_WITH_TEXTURES))
+  if (isConstant && inst->cfg->compiler->OptFlagIsOn(sc::SCFLAG_CONSTANTS_WITH_TEXTURES))
     return ClauseKind::Fetch;
   if (isConstant || inst->Is(Attr::VertexFetch) || inst->Is(Attr::FetchMemLoad))
     return inst->cfg->chip->facts.generation == Generation::Dovr ? ClauseKind::VertexFetch
@@ -102,7 +101,7 @@ bool Clause::AddAlu(Group group) {
     if (FloatModeOf(inst) != FloatMode::Any) mode = FloatModeOf(inst);
   }
   const bool setsMode = mode != FloatMode::Any && mode != mode_;
-  if (cfg_->compiler->OptFlagIsOn(GROUPFLAG_FILL))
+  if (cfg_->compiler->OptFlagIsOn(sc::SCFLAG_FILL))
     words = literals.Words() + kSlots - !cfg_->chip->facts.groups.hasTransUnit;
   words += setsMode;
   for (const IRInst* inst : group) {

@@ -382,7 +382,6 @@ PreviousResults ResultsOf(const SlotTable& slots) {
 // ---- groups ----
 
 FloatMode FloatModeOf(const IRInst* inst) {
-  constexpr int kRoundFractions = 79;  // an option flag: toward zero, so that they stay below one
   const Generation generation = inst->cfg->chip->facts.generation;
   if (generation < Generation::Marb) return FloatMode::Any;
   if (inst->block && inst->block->switchesDenormals &&
@@ -398,10 +397,10 @@ FloatMode FloatModeOf(const IRInst* inst) {
   switch (inst->op()) {
     case IrFractFloat:
     case IrFract:
-      if (inst->cfg->compiler->OptFlagIsOn(kRoundFractions)) return FloatMode::Zero;
+      if (inst->cfg->compiler->OptFlagIsOn(sc::SCFLAG_ROUND_FRACTIONS)) return FloatMode::Zero;
       break;
     case IrFractFlt64:
-      if (inst->cfg->compiler->OptFlagIsOn(kRoundFractions)) return FloatMode::DoublesToZero;
+      if (inst->cfg->compiler->OptFlagIsOn(sc::SCFLAG_ROUND_FRACTIONS)) return FloatMode::DoublesToZero;
       break;
     case IrFlt32ToFlt16:
       if (generation == Generation::Marb) return FloatMode::Zero;

@@ -40,8 +40,8 @@ Value Translator::PlaceInPatch(const Value& vertex) {
   const Value bytes =
       LoadConstant(client.buffer, client.inputStride.element).Channel(client.inputStride.channel);
   const SCClientCompileState* state = cfg->compiler->clientState;
-  const bool isOnChip =
-      state && state->stageFlags & SCCLIENT_ONCHIP_GS && cfg->compiler->targetChip != sc::SCCHIP_VESSA;
+  const bool isOnChip = state && state->stageFlags & SCCLIENT_ONCHIP_GS &&
+                        sc::FactsOf(cfg->compiler->targetChip).onchipGeometry;
   if (isOnChip || !chip.UseNewIR())
     return compute(IrAddInt, first, Multiply(point, compute(IrLshrInt, bytes, 2)));
   const Value place = compute(IrAddInt, first, point);

@@ -537,9 +537,8 @@ void AtomicUav(Translator& t, const Statement& statement, Op op, const Uav& acce
 
 void AccessUav(Translator& t, const Statement& statement, Op op) {
   // Clients may want UAVs that aren't there to hold 0 and keep nothing.
-  constexpr int kAllowMissing = 227;
   const bool isNamed = info(statement.opcode).group != Group::ArenaAccess && !statement.isExtended();
-  if (t.cfg->compiler->OptFlagIsOn(kAllowMissing) && isNamed &&
+  if (t.cfg->compiler->OptFlagIsOn(sc::SCFLAG_ALLOW_UNDECLARED) && isNamed &&
       std::as_const(t.cfg->uavs)[statement.field(16, 10)].kind == uav_info::NotDeclared) {
     if (op != IrUavStore && !statement.destinations.empty()) t.Move(statement.destinations[0], 0);
     return;

@@ -241,8 +241,7 @@ VRegInfo* Translator::SharedRegister(const Index& index) {
 }
 
 Value Translator::LocateConstant(const Source& source) {
-  constexpr int32_t kMost = 32;       // of booleans and of integers
-  constexpr int kPlacesIntegers = 4;  // an option: wherever there is room
+  constexpr int32_t kMost = 32;  // of booleans and of integers
   constexpr auto kTooManyBooleans = static_cast<sc::ErrorCode>(7),
                  kTooManyIntegers = static_cast<sc::ErrorCode>(9);
   Value value;
@@ -261,7 +260,7 @@ Value Translator::LocateConstant(const Source& source) {
     for (size_t c = 0; c < 4; ++c) value.literal[c] = {isFloat ? Konst::Float : Konst::Integer, (*known)[c]};
     return value;
   }
-  const bool isPlaced = cfg->compiler->OptFlagIsOn(kPlacesIntegers) &&
+  const bool isPlaced = cfg->compiler->OptFlagIsOn(sc::SCFLAG_PLACE_INTEGERS) &&
                         (cfg->buffers.integerRegisters >= 0 || !cfg->chip->UseNewIR());
   if (!isFloat && source.number() >= kMost && !isPlaced) cfg->compiler->Error(kTooManyIntegers);
   if (!isFloat && cfg->buffers.integerRegisters < 0) return Value(Register(RegI, source.number()));

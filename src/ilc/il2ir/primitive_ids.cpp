@@ -8,9 +8,6 @@
 namespace ilc::il2ir {
 namespace {
 
-// Who passes them on, if the client wants it.
-constexpr int kVerticesDo = 208, kHullsDo = 209, kDomainsDo = 210;
-
 // Elements of the client's buffer. On older chips it says itself which ones.
 constexpr int32_t kPatchNumbers = 2;
 
@@ -20,11 +17,12 @@ bool Translator::GetsPassedId() const {
   const auto isOn = [this](int option) { return cfg->compiler->OptFlagIsOn(option); };
   switch (cfg->shaderType) {
     case ShaderType::Domain:
-      return isOn(kVerticesDo) || isOn(kHullsDo);
+      return isOn(sc::SCFLAG_VERTICES_NAME_PRIMITIVES) || isOn(sc::SCFLAG_HULLS_NAME_PRIMITIVES);
     case ShaderType::Hull:
-      return !chip.UseNewIR() && (isOn(kVerticesDo) || isOn(kHullsDo));
+      return !chip.UseNewIR() &&
+             (isOn(sc::SCFLAG_VERTICES_NAME_PRIMITIVES) || isOn(sc::SCFLAG_HULLS_NAME_PRIMITIVES));
     case ShaderType::Geometry:
-      return !chip.UseNewIR() && isOn(kDomainsDo);
+      return !chip.UseNewIR() && isOn(sc::SCFLAG_DOMAINS_NAME_PRIMITIVES);
     default:
       return false;
   }
@@ -55,7 +53,9 @@ Value Translator::PlaceOfId(const PatchNumbers& numbers, const Value& patch) {
 void Translator::PassOnVertexIds() {
   if (chip.UseNewIR() || chip.facts.generation < Generation::Marb) return;
   constexpr uint32_t kToHull = 3;
-  if (chip.client->vsExportMode != kToHull || !cfg->compiler->OptFlagIsOn(kVerticesDo)) return;
+  if (chip.client->vsExportMode != kToHull ||
+      !cfg->compiler->OptFlagIsOn(sc::SCFLAG_VERTICES_NAME_PRIMITIVES))
+    return;
   VRegInfo* ids = Register(RegPhysical);
   const Value vertex = Value(ids).Channel(0), inGroup = Value(ids).Channel(1);
   const PatchNumbers numbers = LoadPatchNumbers();
@@ -94,7 +94,7 @@ void Translator::PassOnHullIds() {
   const PatchNumbers numbers = LoadPatchNumbers();
   const Value place = PlaceOfId(numbers, Value(Register(RegPD)).Channel(1));
   const Result id(PatchPlace(PatchArea::PrimitiveId).reg, ScalarMask[0]);
-  if (cfg->compiler->OptFlagIsOn(kVerticesDo)) {
+  if (cfg->compiler->OptFlagIsOn(sc::SCFLAG_VERTICES_NAME_PRIMITIVES)) {
     emit.Emit(IrMovFloat, id, {LoadFromGroup(place, 0, 0, emit.Temp()).Channel(0)});
   } else {
     emit.Emit(IrMovFloat, id, {Divide(kivil::il_umod, Value(Register(RegPRIM)).Channel(0), numbers.divisor)});
@@ -117,7 +117,8 @@ void Translator::HandOnPrimitiveId() {
   const bool isForGeometry =
       isDomain && (client ? client->hwShaderStage == kExportStage : mode == kToGeometry);
   const bool isForPixels = client ? client->stageFlags & kPassesPrimitiveIds : mode == kWithId;
-  if (!isForPixels && !(isForGeometry && cfg->compiler->OptFlagIsOn(kDomainsDo))) return;
+  if (!isForPixels && !(isForGeometry && cfg->compiler->OptFlagIsOn(sc::SCFLAG_DOMAINS_NAME_PRIMITIVES)))
+    return;
   int32_t number = 0;
   for (const Output& output : outputs_)
     number = std::max(number, (output.type == RegPIVO ? output.number : output.slot) + 1);

@@ -75,10 +75,9 @@ Value CheckLayer(Translator& t, const Access& access, const Value& place, const 
 }
 
 bool HasLayersToCheck(const Translator& t, const Access& access) {
-  constexpr int kChecksLayers = 133;  // an option: the chip doesn't
   constexpr int32_t k2dArray = 9, k2dArrayMultisampled = 10;
   const int32_t type = access.info.textureType;
-  return t.cfg->compiler->OptFlagIsOn(kChecksLayers) && access.info.declared && !access.isIndexed &&
+  return t.cfg->compiler->OptFlagIsOn(sc::SCFLAG_CHECK_LAYERS) && access.info.declared && !access.isIndexed &&
          (type == k1dArray || type == k2dArray || type == k2dArrayMultisampled);
 }
 

@@ -146,10 +146,10 @@ Value PlaceOf(Translator& t, const Statement& statement, int32_t type) {
   const Value place(t.emit.Temp()), coordinates = t.Read(statement, 0);
   t.emit.Emit(IrMovFloat, place.reg, {type == k1dArray ? coordinates.Swizzled({{0, 1, 1, 3}}) : coordinates});
   if (type == k1dArray || type == k2dArray || type == k2dArrayMultisampled) {
-    constexpr int kInsideLayers = 170;  // an option: the layer's number isn't its border
     const Result layer(place.reg, ScalarMask[2]);
     t.emit.Emit(IrRoundNearestEven, layer, {place.Channel(2)});
-    if (t.cfg->compiler->OptFlagIsOn(kInsideLayers)) t.emit.Emit(IrAddFloat, layer, {place.Channel(2), 0.5f});
+    if (t.cfg->compiler->OptFlagIsOn(sc::SCFLAG_INSIDE_LAYERS))
+      t.emit.Emit(IrAddFloat, layer, {place.Channel(2), 0.5f});
   }
   return place;
 }

@@ -517,7 +517,7 @@ void Translator::FinishOutputs() {
     HandOnPrimitiveId();
   } else if (IsPixel(*this) && outputs_.empty()) {
     // Those that write memory leave the targets alone.
-    const bool storesOnly = cfg->compiler->targetChip >= sc::SCCHIP_LARROW && !cfg->uavs.empty() &&
+    const bool storesOnly = chip.facts.generation >= Generation::Marb && !cfg->uavs.empty() &&
                             cfg->uavs[0].kind != uav_info::NotDeclared;
     Output& filler = FindOutput(storesOnly ? RegEZ : RegEC, 0);
     filler.written = kWriteAll;

@@ -118,8 +118,8 @@ Value Translator::LoadFromGroup(const Value& address, int32_t offset, int32_t us
 constexpr int32_t kFirstFactor = 2;
 
 void Translator::SkipEmptyPatches() {
-  constexpr int kSkipsEmptyPatches = 217;
-  if (!cfg->compiler->OptFlagIsOn(kSkipsEmptyPatches) || chip.facts.generation != Generation::PD) return;
+  if (!cfg->compiler->OptFlagIsOn(sc::SCFLAG_SKIP_EMPTY_PATCHES) || chip.facts.generation != Generation::PD)
+    return;
   skipsEmptyPatches_ = isInPatch_ = true;
   const Value first = LoadConstant(cfg->tessellation.client.buffer, kFirstFactor).Channel(0);
   const Value offset = emit.Emit(IrLshlInt, {first, 4}).Channel(0);

@@ -1,7 +1,5 @@
 #include "ilc/opt/split_exports.h"
 
-#include "ilc/opt/flags.h"
-
 namespace ilc {
 namespace {
 
@@ -28,7 +26,7 @@ void SplitAlphaFromExports(CFG* cfg) {
 }
 
 void SplitExportsByChannel(CFG* cfg) {
-  if (cfg->compiler->OptFlagIsOn(ILCFLAG_SPLIT_ALPHA)) return;
+  if (cfg->compiler->OptFlagIsOn(sc::SCFLAG_SPLIT_ALPHA)) return;
   ForEachExport(cfg, [&](IRInst* inst) {
     for (int c = 0; FindFirstWrittenChannel(inst->mask) != FindLastWrittenChannel(inst->mask); ++c)
       if (inst->mask[c] != kMasked) Split(inst, ScalarMask[c]);

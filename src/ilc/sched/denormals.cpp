@@ -2,8 +2,6 @@
 
 #include <cmath>
 
-#include "ilc/sched/flags.h"
-
 namespace ilc {
 namespace {
 
@@ -32,7 +30,7 @@ Precision PrecisionOf(const Block* block, bool* isMixed) {
 }  // namespace
 
 void ChooseDenormals(CFG* cfg) {
-  if (!cfg->compiler->OptFlagIsOn(SCHEDFLAG_SWITCH_DENORMALS)) {
+  if (!cfg->compiler->OptFlagIsOn(sc::SCFLAG_SWITCH_DENORMALS)) {
     cfg->keepsDoubleDenormals = cfg->compiler->OptFlagIsOn(sc::SCFLAG_KEEP_DENORMALS_F64);
     return;
   }

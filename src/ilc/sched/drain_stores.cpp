@@ -1,7 +1,6 @@
 #include "ilc/sched/drain_stores.h"
 
 #include "ilc/groups/slots.h"
-#include "ilc/sched/flags.h"
 
 namespace ilc {
 namespace {
@@ -73,7 +72,7 @@ class StoreDrainer {
 }  // namespace
 
 void DrainStores(CFG* cfg) {
-  if (cfg->chip->facts.groups.barriersPassStores && !cfg->compiler->OptFlagIsOn(SCHEDFLAG_KEEP_STORES))
+  if (cfg->chip->facts.groups.barriersPassStores && !cfg->compiler->OptFlagIsOn(sc::SCFLAG_KEEP_STORES))
     StoreDrainer(cfg).Run();
 }
 

@@ -9,7 +9,6 @@
 #include "ilc/ir/give_up.h"
 #include "ilc/sched/channels.h"
 #include "ilc/sched/few_values.h"
-#include "ilc/sched/flags.h"
 #include "ilc/sched/graph.h"
 #include "ilc/sched/metrics.h"
 #include "ilc/sched/operands.h"
@@ -110,8 +109,8 @@ class Scheduler {
         fetchReadyList_(arena_),
         heldList_(arena_),
         members_(arena_),
-        foldsPops_(cfg->compiler->OptFlagIsOn(SCHEDFLAG_FOLD_QUEUE)),
-        splitsProducts_(cfg->compiler->OptFlagIsOn(SCHEDFLAG_SPLIT_PRODUCTS)) {}
+        foldsPops_(cfg->compiler->OptFlagIsOn(sc::SCFLAG_FOLD_QUEUE)),
+        splitsProducts_(cfg->compiler->OptFlagIsOn(sc::SCFLAG_SPLIT_PRODUCTS)) {}
 
   void Run() {
     for (Block* block : cfg_->blocks) ScheduleBlock(block);
@@ -179,13 +178,13 @@ class Scheduler {
     totalFetches_ += figures.fetches;
     holdsExports_ = cfg_->shaderType == ShaderType::Pixel &&
                     LikelyExportBound(figures.resourceHeight + totalCycles_, totalFetches_, totalExports_);
-    regCutoffMode_ = cfg_->compiler->OptFlagIsOn(SCHEDFLAG_SAVE_REGISTERS) ||
+    regCutoffMode_ = cfg_->compiler->OptFlagIsOn(sc::SCFLAG_SAVE_REGISTERS) ||
                      LikelyHighRegisterPressure(figures, cfg_->shaderType, file_.temps);
   }
 
   // Results in different channels can issue together and share a register.
   void PreBalanceWrittenChannel(SchedNode* node) {
-    node->altForm = !node->pwGroup && cfg_->compiler->OptFlagIsOn(SCHEDFLAG_FREE_CHANNELS) &&
+    node->altForm = !node->pwGroup && cfg_->compiler->OptFlagIsOn(sc::SCFLAG_FREE_CHANNELS) &&
                     InstHasAlternativeForm(node->inst);
     if (node->altForm) {
       const int own =
@@ -596,13 +595,13 @@ void ScheduleInstructions(CFG* cfg, const RegisterFile& file, void (*reorder)(CF
   if (!cfg->compiler->OptFlagIsOn(sc::SCFLAG_SCHEDULE)) return SchedulePlainly(cfg);
   JoinStraightPaths(cfg);
   LegaliseOperands(cfg);
-  if (cfg->compiler->OptFlagIsOn(SCHEDFLAG_FOLD_QUEUE)) PairReads(cfg);
-  if (cfg->compiler->OptFlagIsOn(SCHEDFLAG_FOLD_MOVES)) FoldMoves(cfg);
-  if (cfg->compiler->OptFlagIsOn(SCHEDFLAG_SPREAD_CHANNELS)) SpreadChannels(cfg);
+  if (cfg->compiler->OptFlagIsOn(sc::SCFLAG_FOLD_QUEUE)) PairReads(cfg);
+  if (cfg->compiler->OptFlagIsOn(sc::SCFLAG_FOLD_MOVES)) FoldMoves(cfg);
+  if (cfg->compiler->OptFlagIsOn(sc::SCFLAG_SPREAD_CHANNELS)) SpreadChannels(cfg);
   if (reorder) reorder(cfg);
   Scheduler(cfg, file).Run();
   constexpr int32_t kMany = 32;  // in which bound groups find what they want
-  if (cfg->compiler->OptFlagIsOn(SCHEDFLAG_PLACES) && file.temps >= kMany) FindPlacesInClauses(cfg, file);
+  if (cfg->compiler->OptFlagIsOn(sc::SCFLAG_PLACES) && file.temps >= kMany) FindPlacesInClauses(cfg, file);
 }
 void ScheduleInstructions(CFG* cfg) {
   const bool savesRegisters = cfg->compiler->OptFlagIsOn(sc::SCFLAG_MIN_REG_SCHEDULE);

@@ -14,9 +14,8 @@ using namespace HSAIL_ASM;
 
 namespace {
 
-// The chips from Brimmel on have no 64-bit addresses behind a descriptor.
 AddrKind GlobalAccess(const BrigTranslator& t, bool wide) {
-  const bool needsFlat = wide && t.compiler->target->chip() >= SCCHIP_BRIMMEL;
+  const bool needsFlat = wide && !t.compiler->target->facts.wideBuffers;
   return t.flatForGlobal || needsFlat ? ADDR_FLAT : ADDR_BUFFER;
 }
 

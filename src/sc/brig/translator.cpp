@@ -18,13 +18,13 @@ constexpr uint32_t kDebugAreaSize = 32;  // at the start of private memory, for 
 
 }  // namespace
 
-// Accesses by descriptor cost less: it adds what the wave shares of an address, and a constant. The chips
-// from Brimmel on have none with 64-bit addresses, and it takes four scalar registers.
+// Accesses by descriptor cost less: it adds what the wave shares of an address, and a constant. Not
+// each chip has one with a 64-bit address, and it takes four scalar registers.
 static bool PrefersFlatAddresses(const CompilerBase* compiler, bool largeModel) {
   constexpr int kFewScalars = 48;
   const TargetInfo& target = *compiler->target;
   return !compiler->OptFlagIsOn(SCFLAG_BUFFER_FOR_GLOBAL) && target.OpcodeIsSupported(op::flat_load_dword) &&
-         (!largeModel || target.chip() >= SCCHIP_BRIMMEL || target.GetScalarRegisterLimit() < kFewScalars);
+         (!largeModel || !target.facts.wideBuffers || target.GetScalarRegisterLimit() < kFewScalars);
 }
 
 BrigTranslator::BrigTranslator(BrigContainer& program, uint32_t kernelOffset, CompilerBase* compiler)

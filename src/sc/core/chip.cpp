@@ -20,6 +20,22 @@ constexpr ChipFacts Chip(int number, const char* name, ChipGeneration generation
   return chip;
 }
 
+constexpr ChipFacts IndexedInTrans(ChipFacts chip, bool alsoInX) {
+  chip.indexInTrans = true;
+  chip.indexAlsoInX = alsoInX;
+  return chip;
+}
+
+constexpr ChipFacts Sharing(ChipFacts chip, int16_t lanes) {
+  chip.sharingLanes = lanes;
+  return chip;
+}
+
+constexpr ChipFacts WithPairs(ChipFacts chip) {
+  chip.readsConstantPairs = true;
+  return chip;
+}
+
 // From here on, each chip is the one before it, save for what changed.
 constexpr ChipFacts Vessa() {
   ChipFacts chip = Chip(SCCHIP_VESSA, "Vessa", SCGEN_PD, E_SC_INSTRUCTION_SET_VESSA);
@@ -29,6 +45,8 @@ constexpr ChipFacts Vessa() {
   chip.waveHwIdSeIdSize = 1;
   chip.log2LdsSizeUnit = 8;
   chip.exportCodeSize = 4;
+  chip.wideBuffers = true;
+  chip.fractionsRound = true;
   chip.memWriteNeedsExpWait = true;
   chip.scalarValuVmemInterlock = true;
   chip.fractBug301460 = true;
@@ -44,6 +62,10 @@ constexpr ChipFacts Sabrel() {
   chip.chip = SCCHIP_SABREL;
   chip.name = "Sabrel";
   chip.instructionSet = E_SC_INSTRUCTION_SET_SABREL;
+  chip.column = 1;
+  chip.onchipGeometry = true;
+  chip.typedMemory = true;
+  chip.fractionsRound = false;
   chip.assembly = "OX";
   chip.totalLdsSize = 65536;
   chip.waveHwIdSeIdSize = 2;
@@ -66,6 +88,11 @@ constexpr ChipFacts Brimmel() {
   chip.chip = SCCHIP_BRIMMEL;
   chip.name = "Brimmel";
   chip.instructionSet = E_SC_INSTRUCTION_SET_BRIMMEL;
+  chip.column = 2;
+  chip.newCompares = true;
+  chip.wideBuffers = false;
+  chip.recordsAreBytes = true;
+  chip.fractionsRound = true;
   chip.assembly = "FN";
   chip.exportCodeSize = 6;
   chip.scalarValuVmemInterlock = false;
@@ -87,6 +114,7 @@ constexpr ChipFacts Quor() {
   chip.chip = SCCHIP_QUOR;
   chip.name = "Quor";
   chip.instructionSet = E_SC_INSTRUCTION_SET_QUOR;
+  chip.column = 3;
   chip.assembly = "QUOR";
   chip.takesBrig = false;
   chip.imageD16 = true;
@@ -100,18 +128,18 @@ constexpr ChipFacts kChips[] = {
     Chip(2, "Hobrin"),
     Chip(3, "Lunsk"),
     Chip(4, "Perrow"),
-    Chip(SCCHIP_OMBA, "Omba", SCGEN_DOVR, 1),
-    Chip(SCCHIP_QUINDLE, "Quindle", SCGEN_DOVR, 2),
-    Chip(SCCHIP_MORVITH, "Morvith", SCGEN_DOVR, 5),
+    IndexedInTrans(Chip(SCCHIP_OMBA, "Omba", SCGEN_DOVR, 1), false),
+    IndexedInTrans(Chip(SCCHIP_QUINDLE, "Quindle", SCGEN_DOVR, 2), true),
+    IndexedInTrans(Chip(SCCHIP_MORVITH, "Morvith", SCGEN_DOVR, 5), true),
     Chip(SCCHIP_DRALL, "Drall", SCGEN_DOVR, 3),
-    Chip(SCCHIP_TARSK, "Tarsk", SCGEN_SELK, 4),
-    Chip(SCCHIP_TESSUP, "Tessup", SCGEN_SELK, 6),
-    Chip(SCCHIP_LARROW, "Larrow", SCGEN_MARB, 7),
+    Sharing(Chip(SCCHIP_TARSK, "Tarsk", SCGEN_SELK, 4), 1024),
+    WithPairs(Sharing(Chip(SCCHIP_TESSUP, "Tessup", SCGEN_SELK, 6), 768)),
+    WithPairs(Chip(SCCHIP_LARROW, "Larrow", SCGEN_MARB, 7)),
     Chip(12, "Pallow"),
     Chip(13, "Kestrin"),
-    Chip(SCCHIP_MOVELL, "Movell", SCGEN_MARB, 8),
-    Chip(SCCHIP_ZINDAR, "Zindar", SCGEN_QUEN, 9),
-    Chip(SCCHIP_VELMONT, "Velmont", SCGEN_QUEN, 10),
+    WithPairs(Chip(SCCHIP_MOVELL, "Movell", SCGEN_MARB, 8)),
+    WithPairs(Chip(SCCHIP_ZINDAR, "Zindar", SCGEN_QUEN, 9)),
+    WithPairs(Chip(SCCHIP_VELMONT, "Velmont", SCGEN_QUEN, 10)),
     Vessa(),
     Sabrel(),
     Brimmel(),

@@ -36,6 +36,20 @@ struct ChipFacts {
   const char* assembly;  // its encoding's name in the shader assembly language
   bool takesBrig;
 
+  // Of the chips before the PD family.
+  bool indexInTrans;        // the index for registers is loaded by an operation of slot t ...
+  bool indexAlsoInX;        // ... which takes slot x, too
+  bool readsConstantPairs;  // constants come as xy or zw, and not each by itself
+  int16_t sharingLanes;     // that find registers of their own among the shared ones; 0: there are none
+
+  int column;            // among the PD family's, in the tables of operations
+  bool newCompares;      // they have other numbers than Vessa's
+  bool onchipGeometry;   // vertices for geometry programs may stay on the chip
+  bool typedMemory;      // a buffer's descriptor tells how it is cached and translated
+  bool wideBuffers;      // a buffer may begin at any 64-bit address
+  bool recordsAreBytes;  // in a buffer's descriptor; otherwise it counts elements
+  bool fractionsRound;   // as an instruction says, so that none is 1
+
   int totalLdsSize;      // in bytes
   int waveHwIdSeIdSize;  // bits of the shader engine in the hardware's wave id
   int log2LdsSizeUnit;

@@ -53,7 +53,6 @@ class CompilerBase : public CompileState {
   void ResetOptFlag(int flag) { options.ResetOptFlag(flag); }
   // For a graph without regions: switches off what relies on them, for this compile.
   void SwitchOffStructuredPasses();
-  bool OptFlagState(OptState which, int value) const { return options.OptFlagState(which, value); }
   // The client wants debug information, or code that a debugger can stop.
   bool GenerateDebugInfo() const { return clientState->stageFlags & SCCLIENT_DEBUG_INFO; }
   bool EnableDebugSupport() const { return clientState->stageFlags & SCCLIENT_DEBUG_SUPPORT; }

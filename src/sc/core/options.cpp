@@ -208,9 +208,9 @@ void Options::SetOptFlagsWithDriver(const uint32_t* clientOptions, SetOptFlagsMo
   for (const ClientEffect& effect : kClientEffects)
     for (int i = 0; i < effect.count; ++i)
       if (isSet(effect.option + i)) mask_.set(effect.flag + i, effect.on);
-  states_ = {1, 0};
+  ifConversion_ = 1;
   for (const auto& choice : kIfConversion)
-    if (isSet(choice.option)) states_[SCSTATE_IF_CONVERSION] = choice.state;
+    if (isSet(choice.option)) ifConversion_ = choice.state;
 }
 
 }  // namespace sc

@@ -157,7 +157,6 @@ enum SCMatchFlag : uint32_t {
   SCMATCH_DENORM_MODE = 1u << 6,
   SCMATCH_ROUND_MODE = 1u << 7,
   SCMATCH_CLAMP = 1u << 8,
-  SCMATCH_RELAX_IEEE = 1u << 9,
   SCMATCH_MESSAGE = 1u << 10,
   SCMATCH_MESSAGE_OP = 1u << 11,
   SCMATCH_GDS = 1u << 12,

@@ -83,7 +83,6 @@ class SCInstVectorAlu : public SCInst {
   uint8_t dstOffset = 0;  // in bytes
   uint8_t dstWidth = 4;   // 4, 2 or 1
   bool clamp = false;
-  bool relaxIeee = false;
   OutputModifier outputModifier = SCOMOD_NONE;
   DenormModeEnum denormMode = DENORM_UNSET;
   RoundMode roundMode = SCROUND_NEAREST;

@@ -72,7 +72,6 @@ void WalkFields(const SCInstVectorAlu&, Visit&& visit) {
   visit("dst_offset", &SCInstVectorAlu::dstOffset);
   visit("dst_width", &SCInstVectorAlu::dstWidth);
   visit("clamp", &SCInstVectorAlu::clamp);
-  visit("relax_ieee", &SCInstVectorAlu::relaxIeee);
   visit("omod", &SCInstVectorAlu::outputModifier);
   visit("denorm", &SCInstVectorAlu::denormMode);
   visit("round", &SCInstVectorAlu::roundMode);

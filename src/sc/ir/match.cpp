@@ -60,7 +60,6 @@ bool FieldMatch::Fields(const SCInstVectorAlu& a, const SCInstVectorAlu& b) {
   return Denormals(a, b) && Same(SCMATCH_OUTPUT_MODIFIER, a.outputModifier, b.outputModifier)
                                 .Same(SCMATCH_ROUND_MODE, a.roundMode, b.roundMode)
                                 .Same(SCMATCH_CLAMP, a.clamp, b.clamp)
-                                .Same(SCMATCH_RELAX_IEEE, a.relaxIeee, b.relaxIeee)
                                 .Same(SCMATCH_RECEIVE_MODE, a.receiveMode, b.receiveMode)
                                 .Same(a.interpMode, b.interpMode)
                                 .Same(a.laneControl, b.laneControl)

@@ -199,8 +199,8 @@ class OpcodesByName {
 int SCOpcodeInfoTable::HwOpcode(SCOpcode opcode, TargetChip chip) {
   constexpr std::array kChips = {HwOpcodes::Get<hx5_backend::PD>, HwOpcodes::Get<hx5_backend::OX>,
                                  HwOpcodes::Get<hx5_backend::wlx8>, HwOpcodes::Get<hx5_backend::wlx81>};
-  const auto column = static_cast<size_t>(chip - SCCHIP_VESSA);
-  return column < kChips.size() ? kChips[column](opcode) : HwOpcodes::kNone;
+  const ChipFacts& facts = FactsOf(chip);
+  return facts.generation == SCGEN_PD ? kChips[facts.column](opcode) : HwOpcodes::kNone;
 }
 
 SCOpcode SCOpcodeInfoTable::Find(std::string_view mnemonic) {

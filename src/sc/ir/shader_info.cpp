@@ -23,18 +23,7 @@ SCShaderInfo::SCShaderInfo(CompilerBase* compiler, SCShaderStage stage)
   if (compiler->OptFlagIsOn(SCFLAG_KEEP_DENORMALS_F64)) floatMode.denorm16_64 = SCMODE_FLUSH_NONE;
 }
 
-bool SCShaderInfo::RequireIEEECompliance() const {
-  const bool relaxed = compiler->OptFlagIsOn(SCFLAG_RELAX_IEEE) && relaxIeee;
-  return !relaxed && !compiler->OptFlagIsOn(SCFLAG_NO_IEEE);
-}
-
-// In a shader that is content with less, vector operations ask for it by the flag that they carry.
-bool SCShaderInfo::RequireIEEECompliance(const SCInst* inst) const {
-  const bool relaxed = compiler->OptFlagIsOn(SCFLAG_RELAX_IEEE) && relaxIeee;
-  if (!relaxed) return RequireIEEECompliance();
-  const auto* alu = inst->As<SCInstVectorAlu>();
-  return alu && alu->relaxIeee && !compiler->OptFlagIsOn(SCFLAG_NO_IEEE);
-}
+bool SCShaderInfo::RequireIEEECompliance() const { return !compiler->OptFlagIsOn(SCFLAG_NO_IEEE); }
 
 uint32_t SCShaderInfo::GetNumStreamDcls() const {
   return std::min<uint32_t>(client().streamDclCount, std::size(client().streamDcls));

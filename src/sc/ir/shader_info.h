@@ -74,7 +74,6 @@ class SCShaderInfo {
 
   // Whether results have to be those of IEEE 754, for the shader as a whole and for one instruction.
   bool RequireIEEECompliance() const;
-  bool RequireIEEECompliance(const SCInst* inst) const;
 
   // ---- what the client asks for ----
 
@@ -87,8 +86,8 @@ class SCShaderInfo {
   bool DomainForES() const { return IsDomainShader() && GetHWShaderStage() == 2; }
   // Where stages leave their results.
   bool GetOffchipHs() const { return client().stageFlags & SCCLIENT_OFFCHIP_HS; }
-  bool GetOnchipGs() const {  // the first chip has no room there
-    return client().stageFlags & SCCLIENT_ONCHIP_GS && compiler->targetChip != SCCHIP_VESSA;
+  bool GetOnchipGs() const {
+    return client().stageFlags & SCCLIENT_ONCHIP_GS && FactsOf(compiler->targetChip).onchipGeometry;
   }
   bool OffchipPC() const { return client().stageFlags & SCCLIENT_OFFCHIP_PC; }
 
@@ -167,7 +166,6 @@ class SCShaderInfo {
   SCFloatMode floatMode;
   bool dx10Clamp = false;
   bool ieeeMode = false;
-  bool relaxIeee = false;
   bool flatPtr32 = false;
   bool usesPrimitiveId = false;
   bool pixelWritesUav = false;

@@ -135,8 +135,7 @@ bool OperandIsSignExtended(const SourceRead& read, uint32_t bits) {
 // ---- float modes ----
 
 bool RequiresIeee(const SCInst* inst) {
-  const SCShaderInfo& shader = *inst->block->cfg->compiler->shaderInfo;
-  return shader.RequireIEEECompliance() || shader.RequireIEEECompliance(inst);
+  return inst->block->cfg->compiler->shaderInfo->RequireIEEECompliance();
 }
 
 bool AllowDenorm(const SCInstVectorAlu* inst) {

@@ -77,7 +77,7 @@ constexpr CompareBlock kCompares[] = {
     {op::s_cmpsel_u32, kScalar, {6, 6}, "", ""},
 };
 
-Encoding EncodingOf(TargetChip chip) { return chip >= SCCHIP_BRIMMEL ? kNew : kOld; }
+Encoding EncodingOf(const ChipFacts& chip) { return chip.newCompares ? kNew : kOld; }
 
 // The mnemonics of an encoding's compares, by their numbers.
 struct CompareNames {
@@ -148,7 +148,7 @@ int EncodeInline(T value, const FloatBits<T>& floats, bool inverseTwoPi) {
 }  // namespace
 
 TargetInfo::TargetInfo(CompilerBase* compiler)
-    : facts(FactsFor(compiler)), compiler_(compiler), compares_(kCompareTables[EncodingOf(facts.chip)]) {}
+    : facts(FactsFor(compiler)), compiler_(compiler), compares_(kCompareTables[EncodingOf(facts)]) {}
 
 // ---- registers ----
 
@@ -193,14 +193,14 @@ int TargetInfo::GetImmedConstBuffId() const {
 // ---- operations ----
 
 bool TargetInfo::OpcodeIsSupported(SCOpcode opcode) const {
-  return SCOpcodeInfoTable::Get(opcode).chips >> (chip() - SCCHIP_VESSA) & 1;
+  return SCOpcodeInfoTable::Get(opcode).chips >> facts.column & 1;
 }
 
 int TargetInfo::ComparisonOpcode(SCOpcode opcode, SCCmpCond cond) const {
   if (cond > SCCMP_NLG) return -1;
   for (const CompareBlock& block : kCompares) {
     if (block.opcode != opcode) continue;
-    const int first = block.first[EncodingOf(chip())];
+    const int first = block.first[EncodingOf(facts)];
     const int place = block.sort.places[cond];
     return first < 0 || place < 0 ? -1 : first + place;
   }
@@ -279,7 +279,7 @@ void TargetInfo::EncodeImmediateBuffer(uint32_t words[4], uint64_t address, bool
   words[1] = static_cast<uint32_t>(address >> 32) & 0xffff;
   words[2] = 0xffffffff;  // records
   words[3] = 0x00027fac;  // x, y, z, w of 32-bit floats
-  if (chip() != SCCHIP_VESSA) words[3] |= (translate ? 1u << 24 : 0) | (memoryType & 7) << 27;
+  if (facts.typedMemory) words[3] |= (translate ? 1u << 24 : 0) | (memoryType & 7) << 27;
 }
 
 }  // namespace sc

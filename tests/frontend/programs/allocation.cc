@@ -1,10 +1,10 @@
 // Memory goes back to the function that the whole object's class has for it, whatever pointer leads there.
-extern "C" int printf(const char *, ...);
-extern "C" void *malloc(unsigned long);
-extern "C" void free(void *);
+extern "C" int printf(const char*, ...);
+extern "C" void* malloc(unsigned long);
+extern "C" void free(void*);
 
-void *operator new(unsigned long size) { return malloc(size); }
-void operator delete(void *memory) {
+void* operator new(unsigned long size) { return malloc(size); }
+void operator delete(void* memory) {
   printf("global ");
   free(memory);
 }
@@ -12,8 +12,8 @@ void operator delete(void *memory) {
 struct Sized {
   int a[3];
   virtual ~Sized() { printf("~Sized "); }
-  void *operator new(unsigned long size) { return malloc(size); }
-  void operator delete(void *memory, unsigned long size) {
+  void* operator new(unsigned long size) { return malloc(size); }
+  void operator delete(void* memory, unsigned long size) {
     printf("%d ", int(size / sizeof(Sized)));
     free(memory);
   }
@@ -23,8 +23,8 @@ struct Larger : Sized {
   ~Larger() { printf("~Larger "); }
 };
 struct Own : Sized {
-  void *operator new(unsigned long size) { return malloc(size); }
-  void operator delete(void *memory) {
+  void* operator new(unsigned long size) { return malloc(size); }
+  void operator delete(void* memory) {
     printf("own ");
     free(memory);
   }
@@ -63,19 +63,19 @@ struct Plain {
   Plain(int i) {
     if (i) throw i;
   }
-  void *operator new(unsigned long size) { return malloc(size); }
-  void operator delete(void *memory, unsigned long size) {
+  void* operator new(unsigned long size) { return malloc(size); }
+  void operator delete(void* memory, unsigned long size) {
     printf("plain%d ", int(size / sizeof(Plain)));
     free(memory);
   }
 };
 
 int main() {
-  Sized *sized[] = {new Sized, new Larger, new Own};
+  Sized* sized[] = {new Sized, new Larger, new Own};
   for (int i = 0; i < 3; ++i) delete sized[i];
-  Right *right = new Both;
+  Right* right = new Both;
   delete right;
-  Left *left = new Both;
+  Left* left = new Both;
   ::delete left;
 
   try {
@@ -84,11 +84,11 @@ int main() {
     printf("thrown %d living %d ", i, Counted::living);
   }
   int count = 3;
-  const Aligned *aligned = new Aligned[count];
+  const Aligned* aligned = new Aligned[count];
   printf("living %d ", Counted::living);
   delete[] aligned;
   typedef Counted Pair[2];
-  Counted *pair = new Pair;
+  Counted* pair = new Pair;
   delete[] pair;
   Counted(*pairs)[2] = new Counted[2][2];
   delete[] pairs;

@@ -1,12 +1,12 @@
 // What has no name lives to the end of its expression, or as long as the reference that is bound to it.
-extern "C" int printf(const char *, ...);
+extern "C" int printf(const char*, ...);
 
 struct Made {
   int n;
   static int count;
   Made() : n(++count) { printf("+%d ", n); }
   Made(int i) : n(i) { printf("+%d ", n); }
-  Made(const Made &other) : n(other.n + 100) { printf("%d>%d ", other.n, n); }
+  Made(const Made& other) : n(other.n + 100) { printf("%d>%d ", other.n, n); }
   ~Made() { printf("-%d ", n); }
   operator int() const { return n; }
 };
@@ -19,8 +19,8 @@ struct Derived : Made {
   Derived(int i) : Made(i) {}
 };
 struct Holder {
-  const Made &made;
-  const int &number;
+  const Made& made;
+  const int& number;
 };
 int seven() { return 7; }
 
@@ -29,14 +29,14 @@ const Made &object = Made(50), &chosen = computed ? Made(51) : Made(52), &base =
 Holder holder = {Made(54), seven() + 1};
 
 int localStatics() {
-  static const Made &made = Made(60);
-  static const int &number = seven() + 2;
+  static const Made& made = Made(60);
+  static const int& number = seven() + 2;
   return made.n + number;
 }
 
 struct Numbered {
   int n;
-  Numbered(const Made &made = Made()) : n(made.n) {
+  Numbered(const Made& made = Made()) : n(made.n) {
     if (n == 14) throw n;
   }
   ~Numbered() { printf("~%d ", n); }
@@ -68,15 +68,15 @@ int main() {
   printf("%d\n", named(7).n + named(3).n);
   {
     Holder own = {Made(70), 8};
-    const int &number = Made(71).n;
-    const Made &made = own.number ? Made(72) : Made(73);
+    const int& number = Made(71).n;
+    const Made& made = own.number ? Made(72) : Made(73);
     printf("| %d %d ", own.made.n, own.number);
   }
   printf("\n");
   {
     Numbered two[2];
     Array array = Array();
-    Numbered *created = new Numbered[2];
+    Numbered* created = new Numbered[2];
     printf("| ");
     delete[] created;
   }

@@ -1,24 +1,43 @@
 // What goes through an ellipsis, in registers and behind them.
 #include <stdarg.h>
-extern "C" int printf(const char *, ...);
+extern "C" int printf(const char*, ...);
 
-struct Pair { int a; double b; };
-struct Big { int a[9]; };
+struct Pair {
+  int a;
+  double b;
+};
+struct Big {
+  int a[9];
+};
 
-void show(const char *kinds, va_list list) {
+void show(const char* kinds, va_list list) {
   for (; *kinds; ++kinds) {
     switch (*kinds) {
-      case 'i': printf("%d ", va_arg(list, int)); break;
-      case 'l': printf("%ld ", va_arg(list, long)); break;
-      case 'd': printf("%g ", va_arg(list, double)); break;
-      case 's': printf("%s ", va_arg(list, const char *)); break;
-      case 'p': { Pair pair = va_arg(list, Pair); printf("%d,%g ", pair.a, pair.b); break; }
-      case 'b': printf("%d ", va_arg(list, Big).a[8]); break;
+      case 'i':
+        printf("%d ", va_arg(list, int));
+        break;
+      case 'l':
+        printf("%ld ", va_arg(list, long));
+        break;
+      case 'd':
+        printf("%g ", va_arg(list, double));
+        break;
+      case 's':
+        printf("%s ", va_arg(list, const char*));
+        break;
+      case 'p': {
+        Pair pair = va_arg(list, Pair);
+        printf("%d,%g ", pair.a, pair.b);
+        break;
+      }
+      case 'b':
+        printf("%d ", va_arg(list, Big).a[8]);
+        break;
     }
   }
 }
 
-void write(const char *kinds, ...) {
+void write(const char* kinds, ...) {
   va_list list;
   va_start(list, kinds);
   show(kinds, list);

@@ -11,7 +11,6 @@
 #include "../steps.h"
 #include "ilc/ir/parse.h"
 #include "ilc/ir/print.h"
-#include "ilc/opt/flags.h"
 #include "ilc/opt/memory/merge_uavs.h"
 #include "ilc/opt/peephole/tree.h"
 
@@ -191,26 +190,26 @@ constexpr Case kPowers[] = {
     {"R[3].x___ = IrLogIEEE |R[8].wwww|\nR[3].x___ = IrMulFloat R[3], 0.5\nR[2] = IrExp R[3].xxxx", "IrSqrt",
      true, true},
     {"R[3].x___ = IrExp R[8].wwww\nR[4].x___ = IrExp R[9].xxxx\nR[2] = IrMulFloat R[3].xxxx, -R[4].xxxx",
-     "IrAddFloat IrExp", true, true, ILCFLAG_PRODUCTS_OF_POWERS},
+     "IrAddFloat IrExp", true, true, sc::SCFLAG_PRODUCTS_OF_POWERS},
 };
 
 // Rules that wait for a chip.
 constexpr Case kWaiting[] = {
     {"R[3] = IrMulFloat R[8], R[9].xxxx\nR[2] = IrDot4 -R[3], R[8].wzyx", "IrDot4 IrMulFloat", true, false,
-     ILCFLAG_SCALED_DOT_PRODUCTS},
+     sc::SCFLAG_SCALED_DOT_PRODUCTS},
     {"R[3] = IrDot3 R[8], 1.0\nR[2] = IrMulFloat R[3], R[9].zzzz", "IrDot3", true, false,
-     ILCFLAG_SCALED_SUMS},
+     sc::SCFLAG_SCALED_SUMS},
     {"R[3] = IrSetGTFloat R[8], R[9]\nR[2] = IrMovFloat R[3]", "IrAddFloat IrCndGEFloat", true, false,
-     ILCFLAG_DIFFERENCES},
+     sc::SCFLAG_DIFFERENCES},
     {"R[3] = IrSetNEFloat R[8], R[9]\nR[2] = IrMovFloat R[3]", "IrAddFloat IrCndGEFloat", true, false,
-     ILCFLAG_DIFFERENCES},
+     sc::SCFLAG_DIFFERENCES},
     {"R[3] = IrAddFloat R[8], -0.5\nR[2] = IrCndGEFloat -R[3], R[8], R[9]", "IrCnd05", true, false,
-     ILCFLAG_COMPARE_WITH_HALF},
+     sc::SCFLAG_COMPARE_WITH_HALF},
     {"R[3] = IrCndGEFloat R[8], -1.0, 1.0\nR[2] = IrCndGEFloat R[3], R[8], R[9]", "IrCndGEFloat", false,
-     false, ILCFLAG_CHOICES},
-    {"R[2] = IrCndEFloat R[8], R[8], R[9]", "IrCndGEFloat", false, false, ILCFLAG_CHOICES},
+     false, sc::SCFLAG_CHOICES},
+    {"R[2] = IrCndEFloat R[8], R[8], R[9]", "IrCndGEFloat", false, false, sc::SCFLAG_CHOICES},
     {"R[3] = IrDot3 R[8], R[9]\nR[2] = IrAddFloat R[3], R[9].xxxx", "IrDp3Add", true, false,
-     ILCFLAG_DOT_PRODUCT_AND_SUM},
+     sc::SCFLAG_DOT_PRODUCT_AND_SUM},
 };
 
 constexpr Case kChains[] = {
@@ -271,12 +270,12 @@ constexpr Case kChannels[] = {
 
 constexpr Case kOneChannel[] = {
     {"R[3].x___ = IrAddFloat R[8].yyyy, R[8].wwww\nR[2].x___ = IrAddFloat R[3], R[8]", "IrDot3", true, false,
-     ILCFLAG_SUMS_OF_CHANNELS},
+     sc::SCFLAG_SUMS_OF_CHANNELS},
     {"R[3].x___ = IrMulFloat R[8].zzzz, R[9].zzzz\nR[2].x___ = IrMulAddFloat R[8], R[9], R[3]", "IrDot2Add",
-     true, false, ILCFLAG_DOT_PRODUCTS},
+     true, false, sc::SCFLAG_DOT_PRODUCTS},
     {"R[3].x___ = IrMulFloat R[8].wwww, R[9].wwww\nR[3].x___ = IrMulAddFloat R[8].yyyy, R[9].yyyy, R[3]\n"
      "R[2].x___ = IrMulAddFloat R[8], R[9], R[3]",
-     "IrDot3", true, false, ILCFLAG_DOT_PRODUCTS},
+     "IrDot3", true, false, sc::SCFLAG_DOT_PRODUCTS},
 };
 
 class Combinations : public testing::Test {

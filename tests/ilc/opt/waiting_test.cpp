@@ -5,7 +5,6 @@
 #include "../steps.h"
 #include "ilc/ir/parse.h"
 #include "ilc/ir/print.h"
-#include "ilc/opt/flags.h"
 #include "ilc/opt/memory/addresses.h"
 #include "ilc/opt/memory/known_resources.h"
 #include "ilc/opt/peephole/tree.h"
@@ -56,7 +55,7 @@ TEST(Waiting, ChoicesDecideConditions) {
         "");
     const std::vector<uint32_t> expected = NumbersOf(graph.get());
     BuildSSA(graph.get());
-    RewriteTrees(graph.get(), ILCFLAG_CONDITIONS_BY_CHOICES);
+    RewriteTrees(graph.get(), sc::SCFLAG_CONDITIONS_BY_CHOICES);
     std::vector<uint32_t> got = NumbersOf(graph.get());
     if (test.isFast) got[20] = expected[20];  // of a NaN
     EXPECT_EQ(got, expected) << ToText(*graph.get());

@@ -6,7 +6,6 @@
 #include "../random_program.h"
 #include "../regalloc/compile.h"
 #include "ilc/ir/parse.h"
-#include "ilc/sched/flags.h"
 #include "random_block.h"
 
 namespace ilc {
@@ -51,8 +50,8 @@ std::vector<uint8_t> Noise(uint32_t count, uint32_t factor) {
   return Bytes(words);
 }
 
-constexpr int kFlags[] = {sc::SCFLAG_SCHEDULE, SCHEDFLAG_PLACES, SCHEDFLAG_SPLIT_PRODUCTS,
-                          SCHEDFLAG_FREE_CHANNELS, SCHEDFLAG_FOLD_QUEUE};
+constexpr int kFlags[] = {sc::SCFLAG_SCHEDULE, sc::SCFLAG_PLACES, sc::SCFLAG_SPLIT_PRODUCTS,
+                          sc::SCFLAG_FREE_CHANNELS, sc::SCFLAG_FOLD_QUEUE};
 
 // Compiles what `write(seed, hasGroupMemory)` gives for all sorts of chips, with many registers and with few.
 // Some programs go without one of the scheduler's options.

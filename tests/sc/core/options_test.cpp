@@ -73,9 +73,8 @@ TEST(ScOptions, FollowTheClient) {
     for (int flag : test.on) EXPECT_TRUE(options.IsOn(flag)) << flag;
     for (int flag : test.off) EXPECT_FALSE(options.IsOn(flag)) << flag;
   }
-  EXPECT_TRUE(BrigOptions({}).OptFlagState(SCSTATE_IF_CONVERSION, 1));
-  EXPECT_TRUE(BrigOptions({SCOption_NO_IF_CONVERSION, SCOption_IF_CONVERSION_ALWAYS})
-                  .OptFlagState(SCSTATE_IF_CONVERSION, 3));
+  EXPECT_EQ(BrigOptions({}).IfConversion(), 1);
+  EXPECT_EQ(BrigOptions({SCOption_NO_IF_CONVERSION, SCOption_IF_CONVERSION_ALWAYS}).IfConversion(), 3);
 }
 
 TEST(ScOptions, NeedTheChipsConsent) {

@@ -36,7 +36,6 @@ constexpr ChipFacts Marb() {
   chip.shiftsFlushDenormals = true;
   chip.groups.constWindows = 4;
   chip.groups.fetchesPerClause = 16;
-  chip.groups.twoConstHalvesPerGroup = true;
   return chip;
 }
 
@@ -67,11 +66,12 @@ void SetWave(ChipFacts& chip, int32_t size) {
 
 ChipFacts FactsFor(sc::TargetChip which, const SCDovrCompileState& client) {
   constexpr ChipFacts kGenerations[] = {Dovr(), Selk(), Marb(), Quen()};
-  ChipFacts chip = kGenerations[sc::FactsOf(which).generation - sc::SCGEN_DOVR];
-  chip.groups.loadsAddressInTrans = which < sc::SCCHIP_DRALL;
-  chip.groups.movaTakesX = which == sc::SCCHIP_QUINDLE || which == sc::SCCHIP_MORVITH;
-  if (which == sc::SCCHIP_TESSUP) chip.groups.twoConstHalvesPerGroup = true;
-  if (chip.generation == Generation::Selk) chip.groups.sharingLanes = which == sc::SCCHIP_TARSK ? 1024 : 768;
+  const sc::ChipFacts& facts = sc::FactsOf(which);
+  ChipFacts chip = kGenerations[facts.generation - sc::SCGEN_DOVR];
+  chip.groups.loadsAddressInTrans = facts.indexInTrans;
+  chip.groups.movaTakesX = facts.indexAlsoInX;
+  chip.groups.twoConstHalvesPerGroup = facts.readsConstantPairs;
+  chip.groups.sharingLanes = facts.sharingLanes;
   const uint32_t wave = client.wavefrontSize;
   SetWave(chip, wave == 16 || wave == 32 ? static_cast<int32_t>(wave) : 64);
   return chip;

@@ -13,13 +13,13 @@ ChipFacts Facts(sc::TargetChip which) {
   chip.shapes.scratchViaVertexFetch = true;
   chip.numUavs = 1024;
   chip.sharedMemoryBytes = sc::FactsOf(which).totalLdsSize;
-  chip.numRecordsInBytes = which >= sc::SCCHIP_BRIMMEL;
+  chip.numRecordsInBytes = sc::FactsOf(which).recordsAreBytes;
   chip.ieeeFloatMath = true;
   chip.signed24BitMultiply = true;
   chip.shiftsFlushDenormals = true;
   chip.halvesHaveDenormFlag = true;
   chip.clampsInterpolated = false;
-  chip.fractionsRound = which != sc::SCCHIP_SABREL;
+  chip.fractionsRound = sc::FactsOf(which).fractionsRound;
   return chip;
 }
 

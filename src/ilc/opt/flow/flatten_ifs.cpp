@@ -52,7 +52,7 @@ class IfFlattener {
   }
 
  private:
-  bool IsAlwaysOn() const { return cfg_->compiler->options.OptFlagState(sc::SCSTATE_IF_CONVERSION, 3); }
+  bool IsAlwaysOn() const { return cfg_->compiler->options.IfConversion() == 3; }
 
   bool IsShort(const Block* path, bool* fetches) const {
     constexpr int kMost = 7;
@@ -140,7 +140,7 @@ class IfFlattener {
 }  // namespace
 
 void FlattenIfs(CFG* cfg) {
-  if (cfg->compiler->options.OptFlagState(sc::SCSTATE_IF_CONVERSION, 0)) return;
+  if (cfg->compiler->options.IfConversion() == 0) return;
   // The inner ones end first.
   sc::Vector<IfRegion*> regions(&cfg->compiler->passArena, 64);
   for (const Block* block : cfg->blocks)

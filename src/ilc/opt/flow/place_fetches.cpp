@@ -2,7 +2,6 @@
 
 #include "ilc/ir/dominators.h"
 #include "ilc/opt/dead_code.h"
-#include "ilc/opt/flags.h"
 
 namespace ilc {
 namespace {
@@ -186,12 +185,10 @@ class FetchPlacer {
 }  // namespace
 
 void PlaceFetches(CFG* cfg) {
-  if (cfg->shaderType != ShaderType::Pixel ||
-      cfg->compiler->options.OptFlagState(sc::SCSTATE_IF_CONVERSION, 3))
-    return;
+  if (cfg->shaderType != ShaderType::Pixel || cfg->compiler->options.IfConversion() == 3) return;
   cfg->ComputeLoopDepths();
   FindDominators(cfg);
-  FetchPlacer(cfg).Run(!cfg->compiler->OptFlagIsOn(ILCFLAG_KEEP_SAMPLES));
+  FetchPlacer(cfg).Run(!cfg->compiler->OptFlagIsOn(sc::SCFLAG_KEEP_SAMPLES));
 }
 
 }  // namespace ilc

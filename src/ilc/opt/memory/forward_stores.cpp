@@ -3,7 +3,6 @@
 // the number of stores that a load could have met.
 #include "ilc/opt/memory/forward_stores.h"
 
-#include "ilc/opt/flags.h"
 #include "ilc/opt/memory/location.h"
 
 namespace ilc {
@@ -12,7 +11,7 @@ namespace {
 class StoreForwarder {
  public:
   explicit StoreForwarder(CFG* cfg)
-      : mayMerge_(cfg->compiler->OptFlagIsOn(ILCFLAG_MERGE_STORES)),
+      : mayMerge_(cfg->compiler->OptFlagIsOn(sc::SCFLAG_MERGE_STORES)),
         sets_(&cfg->compiler->passArena),
         elements_(&cfg->compiler->passArena) {}
 

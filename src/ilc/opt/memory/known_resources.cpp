@@ -2,7 +2,6 @@
 
 #include <iterator>
 
-#include "ilc/opt/flags.h"
 #include "ilc/opt/memory/sample_levels.h"
 #include "ilc/opt/values/trace.h"
 
@@ -123,7 +122,7 @@ void NameKnownResources(CFG* cfg) {
       NameResource(inst);
       SampleFirstLevel(inst);
       if (cfg->shaderType == ShaderType::Pixel) TakeOwnGradients(inst, depth == 0);
-      if (cfg->compiler->OptFlagIsOn(ILCFLAG_LEVELS_FOR_GRADIENTS)) SampleByLevel(inst);
+      if (cfg->compiler->OptFlagIsOn(sc::SCFLAG_LEVELS_FOR_GRADIENTS)) SampleByLevel(inst);
     }
     depth += block->IsIfHeader() || block->IsLoopHeader() || block->IsSubrEntry();
   }

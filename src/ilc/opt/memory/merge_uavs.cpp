@@ -1,6 +1,5 @@
 #include "ilc/opt/memory/merge_uavs.h"
 
-#include "ilc/opt/flags.h"
 #include "ilc/opt/memory/addresses.h"
 #include "ilc/opt/memory/location.h"
 #include "ilc/opt/values/compute.h"
@@ -12,7 +11,7 @@ class UavMerger {
  public:
   UavMerger(CFG* cfg, bool spreadsStores)
       : cfg_(cfg),
-        mergesStores_(cfg->compiler->OptFlagIsOn(ILCFLAG_MERGE_UAV_STORES)),
+        mergesStores_(cfg->compiler->OptFlagIsOn(sc::SCFLAG_MERGE_UAV_STORES)),
         spreadsStores_(spreadsStores && cfg->chip->facts.generation >= Generation::Marb),
         accesses_(&cfg->compiler->passArena, 16),
         dwords_(&cfg->compiler->passArena, 16) {}
@@ -225,7 +224,9 @@ class UavMerger {
 
 }  // namespace
 
-void MergeUavAccesses(CFG* cfg) { UavMerger(cfg, cfg->compiler->OptFlagIsOn(ILCFLAG_SPREAD_STORES)).Run(); }
+void MergeUavAccesses(CFG* cfg) {
+  UavMerger(cfg, cfg->compiler->OptFlagIsOn(sc::SCFLAG_SPREAD_STORES)).Run();
+}
 void SpreadUavStores(CFG* cfg) { UavMerger(cfg, true).Run(); }
 
 }  // namespace ilc

@@ -2,7 +2,6 @@
 #include <cmath>
 #include <iterator>
 
-#include "ilc/opt/flags.h"
 #include "ilc/opt/peephole/tree.h"
 #include "ilc/opt/values/numbering.h"
 #include "ilc/opt/values/trace.h"
@@ -133,17 +132,17 @@ bool ConditionByChoice(Tree& t) {
 }
 
 constexpr TreeRule kRules[] = {
-    {IrCmp2, ILCFLAG_CONDITIONS_BY_CHOICES, ConditionByChoice},
-    {IrSetEFloat, ILCFLAG_DIFFERENCES, DifferenceForComparison},
-    {IrSetNEFloat, ILCFLAG_DIFFERENCES, DifferenceForComparison},
-    {IrSetGTFloat, ILCFLAG_DIFFERENCES, DifferenceForComparison},
-    {IrSetGEFloat, ILCFLAG_DIFFERENCES, DifferenceForComparison},
-    {IrCndGTFloat, ILCFLAG_COMPARE_WITH_HALF, GreaterAsNotLess},
-    {IrCndEFloat, ILCFLAG_COMPARE_WITH_HALF, EqualAsNotLess},
-    {IrCndGTFloat, ILCFLAG_CHOICES, GreaterAsNotLess},
-    {IrCndEFloat, ILCFLAG_CHOICES, EqualAsNotLess},
-    {IrCndGEFloat, ILCFLAG_COMPARE_WITH_HALF, ComparisonWithHalf},
-    {IrCndGEFloat, ILCFLAG_CHOICES, ChoiceByChoice},
+    {IrCmp2, sc::SCFLAG_CONDITIONS_BY_CHOICES, ConditionByChoice},
+    {IrSetEFloat, sc::SCFLAG_DIFFERENCES, DifferenceForComparison},
+    {IrSetNEFloat, sc::SCFLAG_DIFFERENCES, DifferenceForComparison},
+    {IrSetGTFloat, sc::SCFLAG_DIFFERENCES, DifferenceForComparison},
+    {IrSetGEFloat, sc::SCFLAG_DIFFERENCES, DifferenceForComparison},
+    {IrCndGTFloat, sc::SCFLAG_COMPARE_WITH_HALF, GreaterAsNotLess},
+    {IrCndEFloat, sc::SCFLAG_COMPARE_WITH_HALF, EqualAsNotLess},
+    {IrCndGTFloat, sc::SCFLAG_CHOICES, GreaterAsNotLess},
+    {IrCndEFloat, sc::SCFLAG_CHOICES, EqualAsNotLess},
+    {IrCndGEFloat, sc::SCFLAG_COMPARE_WITH_HALF, ComparisonWithHalf},
+    {IrCndGEFloat, sc::SCFLAG_CHOICES, ChoiceByChoice},
 };
 
 }  // namespace

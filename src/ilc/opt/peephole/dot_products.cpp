@@ -3,7 +3,6 @@
 #include <cmath>
 #include <iterator>
 
-#include "ilc/opt/flags.h"
 #include "ilc/opt/peephole/tree.h"
 #include "ilc/opt/values/value.h"
 
@@ -258,14 +257,14 @@ constexpr TreeRule kRules[] = {
     {IrDot3, sc::SCFLAG_SIMPLIFY, ProductWithNumbers},
     {IrDot4, sc::SCFLAG_SIMPLIFY, ProductWithNumbers},
     {IrDot4, sc::SCFLAG_SIMPLIFY, ProductOfThree},
-    {IrDot3, ILCFLAG_LENGTHS, LengthOfNormalized},
+    {IrDot3, sc::SCFLAG_LENGTHS, LengthOfNormalized},
     // For these no chip has a flag on.
-    {IrDot3, ILCFLAG_SCALED_DOT_PRODUCTS, FactorOutOfProduct},
-    {IrDot4, ILCFLAG_SCALED_DOT_PRODUCTS, FactorOutOfProduct},
-    {IrMulFloat, ILCFLAG_SCALED_SUMS, FactorIntoSum},
-    {IrAddFloat, ILCFLAG_SUMS_OF_CHANNELS, SumOfThreeChannels},
-    {IrMulAddFloat, ILCFLAG_DOT_PRODUCTS, SumOfProducts},
-    {IrAddFloat, ILCFLAG_DOT_PRODUCT_AND_SUM, SumIntoProduct},
+    {IrDot3, sc::SCFLAG_SCALED_DOT_PRODUCTS, FactorOutOfProduct},
+    {IrDot4, sc::SCFLAG_SCALED_DOT_PRODUCTS, FactorOutOfProduct},
+    {IrMulFloat, sc::SCFLAG_SCALED_SUMS, FactorIntoSum},
+    {IrAddFloat, sc::SCFLAG_SUMS_OF_CHANNELS, SumOfThreeChannels},
+    {IrMulAddFloat, sc::SCFLAG_DOT_PRODUCTS, SumOfProducts},
+    {IrAddFloat, sc::SCFLAG_DOT_PRODUCT_AND_SUM, SumIntoProduct},
 };
 
 }  // namespace

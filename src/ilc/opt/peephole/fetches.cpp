@@ -1,7 +1,6 @@
 // Fetches put their channels in order themselves.
 #include <iterator>
 
-#include "ilc/opt/flags.h"
 #include "ilc/opt/peephole/tree.h"
 
 namespace ilc {
@@ -27,7 +26,7 @@ bool FetchInOrder(Tree& t) {
   return true;
 }
 
-constexpr TreeRule kRules[] = {{IrMovFloat, ILCFLAG_ORDER_OF_FETCHES, FetchInOrder}};
+constexpr TreeRule kRules[] = {{IrMovFloat, sc::SCFLAG_ORDER_OF_FETCHES, FetchInOrder}};
 
 }  // namespace
 

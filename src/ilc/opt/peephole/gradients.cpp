@@ -1,7 +1,6 @@
 // Derivatives that the chip lacks come by way of group memory.
 #include <iterator>
 
-#include "ilc/opt/flags.h"
 #include "ilc/opt/peephole/tree.h"
 
 namespace ilc {
@@ -38,7 +37,7 @@ bool DifferenceOfNeighbours(Tree& t) {
   return true;
 }
 
-constexpr TreeRule kRules[] = {{IrSwGradient, ILCFLAG_REWRITE, DifferenceOfNeighbours}};
+constexpr TreeRule kRules[] = {{IrSwGradient, sc::SCFLAG_REWRITE, DifferenceOfNeighbours}};
 
 }  // namespace
 

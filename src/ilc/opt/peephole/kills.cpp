@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "ilc/opt/dead_code.h"
-#include "ilc/opt/flags.h"
 #include "ilc/opt/peephole/tree.h"
 #include "ilc/opt/values/operations.h"
 #include "ilc/opt/values/relations.h"
@@ -151,10 +150,10 @@ constexpr TreeRule kRules[] = {
     {IrKillGEUint, sc::SCFLAG_SIMPLIFY, RemoveIdleKill},
     {IrKillEInt, sc::SCFLAG_CODE_MOTION, KillBeforeIf},
     {IrKillNEInt, sc::SCFLAG_CODE_MOTION, KillBeforeIf},
-    {IrKillNEInt, ILCFLAG_KILLS, KillByComparison},
-    {IrKillNEFloat, ILCFLAG_KILLS, KillBySum},
-    {IrKillGEFloat, ILCFLAG_KILLS, KillBySum},
-    {IrKillGTFloat, ILCFLAG_KILLS, KillBySum},
+    {IrKillNEInt, sc::SCFLAG_KILLS, KillByComparison},
+    {IrKillNEFloat, sc::SCFLAG_KILLS, KillBySum},
+    {IrKillGEFloat, sc::SCFLAG_KILLS, KillBySum},
+    {IrKillGTFloat, sc::SCFLAG_KILLS, KillBySum},
 };
 
 }  // namespace

@@ -2,7 +2,6 @@
 #include <cmath>
 #include <iterator>
 
-#include "ilc/opt/flags.h"
 #include "ilc/opt/peephole/tree.h"
 #include "ilc/opt/values/operations.h"
 #include "ilc/opt/values/trace.h"
@@ -118,9 +117,9 @@ bool ProductOfPowers(Tree& t) {
 }
 
 constexpr TreeRule kRules[] = {
-    {IrExp, ILCFLAG_POWERS, SmallPower},
+    {IrExp, sc::SCFLAG_POWERS, SmallPower},
     // No chip has this one on.
-    {IrMulFloat, ILCFLAG_PRODUCTS_OF_POWERS, ProductOfPowers},
+    {IrMulFloat, sc::SCFLAG_PRODUCTS_OF_POWERS, ProductOfPowers},
 };
 
 }  // namespace

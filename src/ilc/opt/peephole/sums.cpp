@@ -2,7 +2,6 @@
 #include <iterator>
 #include <utility>
 
-#include "ilc/opt/flags.h"
 #include "ilc/opt/peephole/tree.h"
 
 namespace ilc {
@@ -184,13 +183,13 @@ bool HalvesOfTruths(Tree& t) {
 }
 
 constexpr TreeRule kRules[] = {
-    {IrAddFloat, ILCFLAG_FLOAT_TRUTHS, HalvesOfTruths},
-    {IrAddFloat, ILCFLAG_SUMS_INTO_PRODUCTS, SumIntoProducts},
-    {IrMulAddFloat, ILCFLAG_REASSOCIATE, CommonFactor},
-    {IrMulAddIEEE, ILCFLAG_REASSOCIATE, CommonFactor},
-    {IrAddFloat, ILCFLAG_COMBINE_FLOATS, ShiftIntoFactor},
-    {IrMulAddFloat, ILCFLAG_COMBINE_FLOATS, FactorIntoResult},
-    {IrMulAddIEEE, ILCFLAG_COMBINE_FLOATS, FactorIntoResult},
+    {IrAddFloat, sc::SCFLAG_FLOAT_TRUTHS, HalvesOfTruths},
+    {IrAddFloat, sc::SCFLAG_SUMS_INTO_PRODUCTS, SumIntoProducts},
+    {IrMulAddFloat, sc::SCFLAG_REASSOCIATE, CommonFactor},
+    {IrMulAddIEEE, sc::SCFLAG_REASSOCIATE, CommonFactor},
+    {IrAddFloat, sc::SCFLAG_COMBINE_FLOATS, ShiftIntoFactor},
+    {IrMulAddFloat, sc::SCFLAG_COMBINE_FLOATS, FactorIntoResult},
+    {IrMulAddIEEE, sc::SCFLAG_COMBINE_FLOATS, FactorIntoResult},
 };
 
 }  // namespace

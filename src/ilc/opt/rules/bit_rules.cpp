@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <iterator>
 
-#include "ilc/opt/flags.h"
 #include "ilc/opt/rules/combination.h"
 
 namespace ilc {
@@ -111,16 +110,16 @@ bool UnionOfMasks(Combination& c) {
 }
 
 constexpr CombinationRule kRules[] = {
-    {IrLshlInt, ILCFLAG_COMBINE_BITS, ShiftOfShift},
-    {IrLshrInt, ILCFLAG_COMBINE_BITS, ShiftOfShift},
-    {IrAshrInt, ILCFLAG_COMBINE_BITS, ShiftOfShift},
-    {IrLshlInt, ILCFLAG_COMBINE_BITS, ShiftOfMask},
-    {IrLshlInt, ILCFLAG_COMBINE_BITS, ShiftOfField},
-    {IrBitExtractInt, ILCFLAG_COMBINE_BITS, FieldOfShift},
-    {IrBitExtractUint, ILCFLAG_COMBINE_BITS, FieldOfShift},
-    {IrAndInt, ILCFLAG_COMBINE_BITS, MaskOfShift},
-    {IrAndInt, ILCFLAG_COMBINE_BITS, MaskOfField},
-    {IrOrInt, ILCFLAG_COMBINE_BITS, UnionOfMasks},
+    {IrLshlInt, sc::SCFLAG_COMBINE_BITS, ShiftOfShift},
+    {IrLshrInt, sc::SCFLAG_COMBINE_BITS, ShiftOfShift},
+    {IrAshrInt, sc::SCFLAG_COMBINE_BITS, ShiftOfShift},
+    {IrLshlInt, sc::SCFLAG_COMBINE_BITS, ShiftOfMask},
+    {IrLshlInt, sc::SCFLAG_COMBINE_BITS, ShiftOfField},
+    {IrBitExtractInt, sc::SCFLAG_COMBINE_BITS, FieldOfShift},
+    {IrBitExtractUint, sc::SCFLAG_COMBINE_BITS, FieldOfShift},
+    {IrAndInt, sc::SCFLAG_COMBINE_BITS, MaskOfShift},
+    {IrAndInt, sc::SCFLAG_COMBINE_BITS, MaskOfField},
+    {IrOrInt, sc::SCFLAG_COMBINE_BITS, UnionOfMasks},
 };
 
 }  // namespace

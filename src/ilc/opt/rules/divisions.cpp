@@ -2,7 +2,6 @@
 // Granlund and P. Montgomery, "Division by Invariant Integers using Multiplication", 1994.
 #include "ilc/opt/rules/divisions.h"
 
-#include "ilc/opt/flags.h"
 #include "ilc/opt/memory/location.h"
 #include "ilc/opt/values/compute.h"
 #include "ilc/opt/values/operations.h"
@@ -109,7 +108,7 @@ class DivisionReplacer {
 }  // namespace
 
 void ReplaceDivisions(CFG* cfg) {
-  const bool multiplies = cfg->compiler->OptFlagIsOn(ILCFLAG_DIVIDE_BY_PRODUCTS);
+  const bool multiplies = cfg->compiler->OptFlagIsOn(sc::SCFLAG_DIVIDE_BY_PRODUCTS);
   for (Block* block : cfg->blocks)
     for (IRInst* inst : block->insts)
       if (inst->op() == IrDivU32 || inst->op() == IrModU32 || inst->op() == IrUDivPreVn ||

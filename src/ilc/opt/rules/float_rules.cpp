@@ -3,7 +3,6 @@
 #include <cmath>
 #include <iterator>
 
-#include "ilc/opt/flags.h"
 #include "ilc/opt/rules/combination.h"
 
 namespace ilc {
@@ -222,27 +221,27 @@ bool SignIntoSource(Combination& c) {
 
 constexpr CombinationRule kRules[] = {
     {IrMovFloat, sc::SCFLAG_SIMPLIFY, IdleClamp},
-    {IrMovFloat, ILCFLAG_COMBINE_FLOATS, ModifiedMove},
-    {IrMovFloat, ILCFLAG_COMBINE_FLOATS, SignIntoSource},
-    {IrMulIEEE, ILCFLAG_COMBINE_FLOATS, ProductWithShifted},
-    {IrMulFloat, ILCFLAG_COMBINE_FLOATS, ProductWithShifted},
-    {IrMulIEEE, ILCFLAG_COMBINE_FLOATS, ProductWithPowerOfTwo},
-    {IrMulFloat, ILCFLAG_COMBINE_FLOATS, ProductWithPowerOfTwo},
-    {IrMulAddFloat, ILCFLAG_COMBINE_FLOATS, HalfOfSumWithoutTerm},
-    {IrMulAddIEEE, ILCFLAG_COMBINE_FLOATS, HalfOfSumWithoutTerm},
-    {IrMulFloat, ILCFLAG_DISTRIBUTE, ProductWithSumOfOne},
-    {IrMulIEEE, ILCFLAG_DISTRIBUTE, ProductWithSumOfOne},
-    {IrMinFloat, ILCFLAG_CLAMP, Clamp},
-    {IrMaxFloat, ILCFLAG_CLAMP, Clamp},
-    {IrAddFloat, ILCFLAG_COMBINE_FLOATS, SignOfMove},
-    {IrMulFloat, ILCFLAG_COMBINE_FLOATS, SignOfMove},
-    {IrMulIEEE, ILCFLAG_COMBINE_FLOATS, SignOfMove},
-    {IrMulAddFloat, ILCFLAG_COMBINE_FLOATS, SignOfMove},
-    {IrMulAddIEEE, ILCFLAG_COMBINE_FLOATS, SignOfMove},
-    {IrMaxFloat, ILCFLAG_COMBINE_FLOATS, SignOfMove},
-    {IrMinFloat, ILCFLAG_COMBINE_FLOATS, SignOfMove},
-    {IrAddFloat, ILCFLAG_COMBINE_FLOATS, ProductIntoSum},
-    {IrAddFloat, ILCFLAG_COMBINE_FLOATS, ShiftedTerm},
+    {IrMovFloat, sc::SCFLAG_COMBINE_FLOATS, ModifiedMove},
+    {IrMovFloat, sc::SCFLAG_COMBINE_FLOATS, SignIntoSource},
+    {IrMulIEEE, sc::SCFLAG_COMBINE_FLOATS, ProductWithShifted},
+    {IrMulFloat, sc::SCFLAG_COMBINE_FLOATS, ProductWithShifted},
+    {IrMulIEEE, sc::SCFLAG_COMBINE_FLOATS, ProductWithPowerOfTwo},
+    {IrMulFloat, sc::SCFLAG_COMBINE_FLOATS, ProductWithPowerOfTwo},
+    {IrMulAddFloat, sc::SCFLAG_COMBINE_FLOATS, HalfOfSumWithoutTerm},
+    {IrMulAddIEEE, sc::SCFLAG_COMBINE_FLOATS, HalfOfSumWithoutTerm},
+    {IrMulFloat, sc::SCFLAG_DISTRIBUTE, ProductWithSumOfOne},
+    {IrMulIEEE, sc::SCFLAG_DISTRIBUTE, ProductWithSumOfOne},
+    {IrMinFloat, sc::SCFLAG_CLAMP, Clamp},
+    {IrMaxFloat, sc::SCFLAG_CLAMP, Clamp},
+    {IrAddFloat, sc::SCFLAG_COMBINE_FLOATS, SignOfMove},
+    {IrMulFloat, sc::SCFLAG_COMBINE_FLOATS, SignOfMove},
+    {IrMulIEEE, sc::SCFLAG_COMBINE_FLOATS, SignOfMove},
+    {IrMulAddFloat, sc::SCFLAG_COMBINE_FLOATS, SignOfMove},
+    {IrMulAddIEEE, sc::SCFLAG_COMBINE_FLOATS, SignOfMove},
+    {IrMaxFloat, sc::SCFLAG_COMBINE_FLOATS, SignOfMove},
+    {IrMinFloat, sc::SCFLAG_COMBINE_FLOATS, SignOfMove},
+    {IrAddFloat, sc::SCFLAG_COMBINE_FLOATS, ProductIntoSum},
+    {IrAddFloat, sc::SCFLAG_COMBINE_FLOATS, ShiftedTerm},
     {IrAddFloat, sc::SCFLAG_SIMPLIFY, DoubledTerm},
 };
 

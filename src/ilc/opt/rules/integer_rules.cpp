@@ -2,7 +2,6 @@
 #include <iterator>
 #include <utility>
 
-#include "ilc/opt/flags.h"
 #include "ilc/opt/rules/combination.h"
 #include "ilc/opt/values/operations.h"
 
@@ -104,16 +103,16 @@ bool IntegerOfFloat(Combination& c) {
 }
 
 constexpr CombinationRule kRules[] = {
-    {IrAddInt, ILCFLAG_CHAINS, ConstantOfChain},     {IrMulLowInt, ILCFLAG_CHAINS, ConstantOfChain},
-    {IrMulLowUInt, ILCFLAG_CHAINS, ConstantOfChain}, {IrAndInt, ILCFLAG_COMBINE_BITS, ConstantOfChain},
-    {IrOrInt, ILCFLAG_CHAINS, ConstantOfChain},      {IrXorInt, ILCFLAG_CHAINS, ConstantOfChain},
-    {IrMaxInt, ILCFLAG_CHAINS, ConstantOfChain},     {IrMinInt, ILCFLAG_CHAINS, ConstantOfChain},
-    {IrMaxUInt, ILCFLAG_CHAINS, ConstantOfChain},    {IrMinUInt, ILCFLAG_CHAINS, ConstantOfChain},
-    {IrAddFloat, ILCFLAG_CHAINS, ConstantOfChain},   {IrMulFloat, ILCFLAG_CHAINS, ConstantOfChain},
-    {IrMulIEEE, ILCFLAG_CHAINS, ConstantOfChain},    {IrAddInt, ILCFLAG_REWRITE, SumOfDifference},
-    {IrSubInt, ILCFLAG_REWRITE, DifferenceOfSum},    {IrMulLowInt, ILCFLAG_COMBINE_BITS, ShortProduct},
-    {IrF2Int, ILCFLAG_REWRITE, IntegerOfFloat},      {IrF2IntFloor, ILCFLAG_REWRITE, IntegerOfFloat},
-    {IrF2IntRpi, ILCFLAG_REWRITE, IntegerOfFloat},   {IrF2UInt, ILCFLAG_REWRITE, IntegerOfFloat},
+    {IrAddInt, sc::SCFLAG_CHAINS, ConstantOfChain},     {IrMulLowInt, sc::SCFLAG_CHAINS, ConstantOfChain},
+    {IrMulLowUInt, sc::SCFLAG_CHAINS, ConstantOfChain}, {IrAndInt, sc::SCFLAG_COMBINE_BITS, ConstantOfChain},
+    {IrOrInt, sc::SCFLAG_CHAINS, ConstantOfChain},      {IrXorInt, sc::SCFLAG_CHAINS, ConstantOfChain},
+    {IrMaxInt, sc::SCFLAG_CHAINS, ConstantOfChain},     {IrMinInt, sc::SCFLAG_CHAINS, ConstantOfChain},
+    {IrMaxUInt, sc::SCFLAG_CHAINS, ConstantOfChain},    {IrMinUInt, sc::SCFLAG_CHAINS, ConstantOfChain},
+    {IrAddFloat, sc::SCFLAG_CHAINS, ConstantOfChain},   {IrMulFloat, sc::SCFLAG_CHAINS, ConstantOfChain},
+    {IrMulIEEE, sc::SCFLAG_CHAINS, ConstantOfChain},    {IrAddInt, sc::SCFLAG_REWRITE, SumOfDifference},
+    {IrSubInt, sc::SCFLAG_REWRITE, DifferenceOfSum},    {IrMulLowInt, sc::SCFLAG_COMBINE_BITS, ShortProduct},
+    {IrF2Int, sc::SCFLAG_REWRITE, IntegerOfFloat},      {IrF2IntFloor, sc::SCFLAG_REWRITE, IntegerOfFloat},
+    {IrF2IntRpi, sc::SCFLAG_REWRITE, IntegerOfFloat},   {IrF2UInt, sc::SCFLAG_REWRITE, IntegerOfFloat},
 };
 
 }  // namespace

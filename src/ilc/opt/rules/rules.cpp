@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "ilc/ir/cfg.h"
-#include "ilc/opt/flags.h"
 #include "ilc/opt/rules/combination.h"
 #include "ilc/opt/rules/rule_rows.h"
 #include "ilc/opt/values/operations.h"
@@ -117,7 +116,7 @@ class RuleMatcher {
   }
 
   bool Allows(When when) const {
-    if (when == ByProducts) return cfg_->compiler->OptFlagIsOn(ILCFLAG_DIVIDE_BY_PRODUCTS);
+    if (when == ByProducts) return cfg_->compiler->OptFlagIsOn(sc::SCFLAG_DIVIDE_BY_PRODUCTS);
     const bool isFast = cfg_->compiler->OptFlagIsOn(sc::SCFLAG_NO_IEEE);
     return when == Always || isFast || (when == Flushed && IsFlushed(e_.in[0].value));
   }

@@ -110,15 +110,14 @@ Fault Group::ReserveRegister(int gpr, int channel, int cycle) {
 }
 
 Fault Group::ReserveConstant(int constant, int channel) {
-  const bool readsPairs = chip_->chip >= SCCHIP_TESSUP;
-  if (readsPairs) channel /= 2;
+  if (chip_->readsConstantPairs) channel /= 2;
   for (auto& port : constantPorts_) {
     if (port.constant >= 0 && (port.constant != constant || port.channel != channel)) continue;
     port = {constant, channel};
     return {};
   }
   return {Format("Error: All cfile read ports are used, cannot reference c%d, %s %d", constant,
-                 readsPairs ? "channel pair" : "chan", channel)};
+                 chip_->readsConstantPairs ? "channel pair" : "chan", channel)};
 }
 
 Fault Group::ReserveVectorReads(const AluInst& inst) {

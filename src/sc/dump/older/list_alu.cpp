@@ -51,7 +51,7 @@ class ClauseList {
 
   bool IsQuen() const { return list_.chip.generation == SCGEN_QUEN; }
   // These reach registers by an index that has to be loaded.
-  bool NeedsGprIndex() const { return list_.chip.chip <= SCCHIP_MORVITH; }
+  bool NeedsGprIndex() const { return list_.chip.indexInTrans; }
 
   Listing& list_;
   LineWriter& text_;
