@@ -165,6 +165,32 @@ TEST_F(Includes, AreListed) {
   EXPECT_EQ(compile("#include <a.h>", {"-H", "-I", files.path()}).log, a + "\n " + b + '\n');
 }
 
+TEST_F(Includes, OptionsDecideWhatHeadersAreAndWhatIsTold) {
+  files.write("system/c.h", "__STDC__\n");
+  files.write("a.hpp", "int hpp;\n");
+  files.write("a.inc", "int inc;\n");
+  const std::string declarations = "namespace N { int f(int); int g(int); }\n";
+  const struct {
+    Options options;
+    std::string source, log;
+  } cases[] = {
+      {{"-P", "-w", "--c89", "--no_gcc", "--svr4"}, "#define F(a, b) a/**/b\nF(1, 2)", "12\n"},
+      {{"-P", "--c89", "--no_gcc", "--svr4", "--no_svr4"}, "#define F(a, b) a/**/b\nF(1, 2)", "1 2\n"},
+      {{"-P", "--incl_suffixes=inc:hpp"}, "#include <a>\n#include <a.hpp>", "int inc;\nint hpp;\n"},
+      {{"-P", "--incl_suffixes=::hpp"}, "#include <a>", "int hpp;\n"},
+      {{"--opencl=0", "--trace_includes"}, "#include <a.hpp>", files.path("a.hpp") + '\n'},
+      {{"-P", "--stdc_zero_in_system_headers"}, "#include <c.h>", "0\n"},
+      {{"-P", "--stdc_zero_in_system_headers", "--no_stdc_zero_in_system_headers"}, "#include <c.h>", "1\n"},
+      {{"--c++", "--opencl=0", "--db_ocl_name=N::f"}, declarations, "Removing routine N::f\n"},
+      {{"--c++", "--opencl=0", "--db_ocl_name=N::g(int)"}, declarations, "Removing routine N::g\n"},
+  };
+  for (const auto& [options, source, log] : cases) {
+    Options all = {"-I", files.path(), "--sys_include", files.path("system")};
+    all.insert(all.end(), options.begin(), options.end());
+    EXPECT_EQ(compile(source, all).log, log) << options.back();
+  }
+}
+
 TEST_F(Includes, TracesShowWhereHeadersAreSought) {
   files.write("sub/a.h", "");
   const std::string directory = files.path("sub/"), path = "  " + files.path() + "\n  /usr/include\n";

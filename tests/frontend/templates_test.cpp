@@ -173,6 +173,17 @@ TEST(Templates, AreChosenByTheirPatterns) {
       "1> r;",
       "struct S { S& operator<<(S& (*)(S&)); template <class T> S& operator<<(T); };\n"
       "template <class T> T& ends(T&); S& f(S& s) { return s << 1 << ends; }",
+      // A base tells them if no other one could.
+      "template <class T> struct B {}; struct D : B<int>, B<char> {};\n"
+      "template <class T> char (&f(T, B<T>))[2]; char (&f(long, D))[1];\nRight<sizeof(f(1, D())) == 1> r;",
+      "template <class... T> struct L {}; template <class T, class U> struct P {};\n"
+      "struct D : P<L<char>, char>, P<L<int>, int> {}; template <class... T> char (&f(P<L<T...>, "
+      "int>))[sizeof...(T)];\n"
+      "Right<sizeof(f(D())) == 1> r;",
+      // A class may suit once it is complete.
+      "struct S; template <class T> char (&f(T*, typename T::type = 0))[2]; char (&f(const void*))[1];\n"
+      "enum { before = sizeof(f((S*)0)) }; struct S { typedef int type; };\n"
+      "Right<before == 1 && sizeof(f((S*)0)) == 2> r;",
   };
   for (const char* source : cases)
     EXPECT_EQ(compile(start + source, {"--c++11", "--opencl=0"}).messages(), "") << source;

@@ -9,6 +9,7 @@
 #include "frontend/host/memory.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/walk.h"
+#include "frontend/il_text/il_text.h"
 
 namespace fe {
 namespace {
@@ -112,12 +113,24 @@ void set_needed_flags_at_end_of_file_scope() {
   marker.mark_all_that_is_reached();
 }
 
+static void trace_elimination(const a_source_correspondence& entity, const std::string& kind,
+                              const std::string& parameters = "") {
+  if (debug_level <= 2 && !f_db_trace("dump_elim", [&] { return form_qualified_name(entity) + parameters; }))
+    return;
+  f_debug->write((entity.needed ? "Not removing " : "Removing ") + kind + form_qualified_name(entity) + '\n');
+}
+
 void eliminate_unneeded_il_entries() {
   a_scope* file_scope = il_header.primary_scope;
-  for (a_routine* routine : each(file_scope->routines))
+  for (a_routine* routine : each(file_scope->routines)) {
+    if (db_active)
+      trace_elimination(routine->source_corresp, "routine ", form_function_declarator(routine->type));
     if (!routine->source_corresp.needed) remove_from_routines_list(routine);
-  for (a_variable* variable : each(file_scope->variables))
+  }
+  for (a_variable* variable : each(file_scope->variables)) {
+    if (db_active) trace_elimination(variable->source_corresp, "variable ");
     if (!variable->source_corresp.needed) remove_from_variables_list(variable, file_scope);
+  }
 }
 
 }  // namespace fe

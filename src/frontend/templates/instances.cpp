@@ -1,6 +1,8 @@
 // One table has all instances, by template and arguments.
 #include "frontend/templates/instances.h"
 
+#include <algorithm>
+
 #include "frontend/classes/member_functions.h"
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/pending_bodies.h"
@@ -58,8 +60,20 @@ thread_local a_hash_table<a_template_instance> the_instances;
 struct an_unsuited_list {
   const a_template* templ;
   a_template_arg_list arguments;
+  bool names_incomplete_class;
 };
 thread_local a_hash_table<an_unsuited_list> the_unsuited_lists;
+
+// That the program may still define. Then the arguments may suit after all.
+bool names_incomplete_class(const a_template_arg_list& arguments) {
+  return std::any_of(arguments.begin(), arguments.end(), [](const a_template_arg& argument) {
+    if (argument.is_pack) return names_incomplete_class(argument.pack);
+    const a_type* type = argument.kind == tpk_type ? argument.type : nullptr;
+    while (const a_type* part = type ? f_underlying_type_of_derived_type(type) : nullptr) type = part;
+    return type && is_class_struct_union_type(type) && type->incomplete &&
+           !type->class_type_supplement->instance;
+  });
+}
 
 // A program that asks for more than this never ends, however much memory there is.
 constexpr size_t most_instances = 100'000;
@@ -430,11 +444,14 @@ a_template_instance* instance_of_function_template(a_template& templ, const a_te
     if (!argument.is_pack && argument.kind == tpk_type &&
         objection_to_type_argument(argument.type) != ec_no_error)
       return nullptr;
+  const bool has_incomplete_class = names_incomplete_class(arguments);
   const bool is_unsuited = the_unsuited_lists.find(hash, [&](const an_unsuited_list& list) {
-    return list.templ == &templ && same_template_arguments(list.arguments, arguments);
+    return list.templ == &templ && list.names_incomplete_class == has_incomplete_class &&
+           same_template_arguments(list.arguments, arguments);
   });
   if (is_unsuited || templ.pending_declarations >= settings.max_pending_instantiations) return nullptr;
-  the_unsuited_lists.insert(hash, alloc_record<an_unsuited_list>(an_unsuited_list{&templ, arguments}));
+  the_unsuited_lists.insert(
+      hash, alloc_record<an_unsuited_list>(an_unsuited_list{&templ, arguments, has_incomplete_class}));
   const a_scoped_value pending(templ.pending_declarations, templ.pending_declarations + 1);
   a_scanned_declaration* declaration = declaration_for_arguments(templ, arguments);
   if (!declaration) return nullptr;

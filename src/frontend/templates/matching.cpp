@@ -12,6 +12,7 @@
 #include "frontend/il/make_types.h"
 #include "frontend/il_text/il_text.h"
 #include "frontend/symbols/access.h"
+#include "frontend/symbols/base_classes.h"
 #include "frontend/templates/arguments.h"
 #include "frontend/templates/function_checks.h"
 #include "frontend/templates/instances.h"
@@ -349,12 +350,15 @@ bool a_deduction::match_classes(const a_type* type, const a_type& pattern, a_tol
   const a_template_instance* wanted = pattern.class_type_supplement->instance;
   const a_template_instance* instance = type->class_type_supplement->instance;
   if (!wanted) return false;
+  if (!tolerance.bases) return instance && match_instances(*instance, *wanted);
+  const a_deduction before = *this;
   if (instance && match_instances(*instance, *wanted)) return true;
-  return tolerance.bases && match_base(type, pattern);
+  return_to(before);
+  const a_type* base = only_matching_base(type, pattern);
+  return base && match_classes(base, pattern, {});
 }
 
 bool a_deduction::match_instances(const a_template_instance& instance, const a_template_instance& wanted) {
-  const std::vector<std::optional<a_template_arg>> before = slots_;
   if (wanted.templ->kind == templk_template_param) {
     if (!deduce_template(*wanted.templ, *instance.templ)) return false;
   } else if (wanted.templ != instance.templ) {
@@ -363,12 +367,9 @@ bool a_deduction::match_instances(const a_template_instance& instance, const a_t
   if (has_expansion_before_end(wanted.arguments)) return has_undeduced_parts_ = true;
   const std::pair<const void*, const void*> classes{&instance, &wanted};
   if (matched_.count(classes)) return true;
-  if (match_arguments(instance.arguments, wanted.arguments)) {
-    matched_.insert(classes);
-    return true;
-  }
-  return_to(before);
-  return false;
+  if (!match_arguments(instance.arguments, wanted.arguments)) return false;
+  matched_.insert(classes);
+  return true;
 }
 
 // Nobody can tell how much it takes.
@@ -379,25 +380,23 @@ bool a_deduction::has_expansion_before_end(const a_template_arg_list& list) {
   });
 }
 
-void a_deduction::return_to(const std::vector<std::optional<a_template_arg>>& slots) {
-  slots_ = slots;
-  matched_.clear();
+void a_deduction::return_to(const a_deduction& before) {
+  slots_ = before.slots_;
+  elements_ = before.elements_;
+  is_bound_ = before.is_bound_;
+  matched_ = before.matched_;
 }
 
-// Exactly one base must do.
-bool a_deduction::match_base(const a_type* type, const a_type& pattern) {
-  check_stack();
-  if (is_incomplete_type(type)) return false;
-  const std::vector<std::optional<a_template_arg>> before = slots_;
-  std::optional<std::vector<std::optional<a_template_arg>>> found;
-  for (const a_base_class* base : each(type->class_type_supplement->base_classes)) {
-    return_to(before);
-    if (!match_classes(f_skip_typerefs(base->type), pattern, {false, true})) continue;
-    if (found) return false;
-    found = slots_;
+// Whatever is known already of the arguments.
+const a_type* a_deduction::only_matching_base(const a_type* type, const a_type& pattern) const {
+  if (is_incomplete_type(type)) return nullptr;
+  const a_type* only = nullptr;
+  for (const a_type* base : class_and_bases(type)) {
+    if (base == type || !a_deduction(templ_).match_classes(base, pattern, {})) continue;
+    if (only) return nullptr;
+    only = base;
   }
-  return_to(found ? *found : before);
-  return found.has_value();
+  return only;
 }
 
 // Its type counts, too, which a bound hasn't told.

@@ -79,8 +79,8 @@ class a_deduction {
   bool match_classes(const a_type* type, const a_type& pattern, a_tolerance tolerance);
   bool match_instances(const a_template_instance& instance, const a_template_instance& wanted);
   static bool has_expansion_before_end(const a_template_arg_list& list);
-  void return_to(const std::vector<std::optional<a_template_arg>>& slots);
-  bool match_base(const a_type* type, const a_type& pattern);
+  void return_to(const a_deduction& before);
+  const a_type* only_matching_base(const a_type* type, const a_type& pattern) const;
   bool deduce_value(int position, const a_template_arg& value);
   bool match_argument(const a_template_arg& argument, const a_template_arg& pattern);
 
