@@ -284,7 +284,7 @@ class Table {
   void put(size_t item, size_t slot, unsigned lane, const APInt& value) {
     APInt whole(8 * kSlotBytes, {slotAt(item, slot), kSlotWords});
     whole.insertBits(value, lane * shape_.bits);
-    std::copy_n(whole.getRawData(), kSlotWords, slotAt(item, slot));
+    for (size_t i = 0; i < kSlotWords; ++i) slotAt(item, slot)[i] = whole.extractBitsAsZExtValue(64, 64 * i);
   }
 
   std::unique_ptr<Module> scalarFunctions(LLVMContext& context) const {
