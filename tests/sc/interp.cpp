@@ -174,6 +174,11 @@ double IROp::F64(uint32_t i) const {
 float IROp::Finish(float value) const { return FinishResult(inst, value); }
 double IROp::Finish(double value) const { return FinishResult(inst, value); }
 
+bool IROp::HandsOnBits() const {
+  const SCInstVectorAlu& alu = *inst.AsSCInstVectorAlu();
+  return !alu.negateMask && !alu.absMask && !alu.clamp && alu.outputModifier == SCOMOD_NONE;
+}
+
 void IROp::SetBytes(const IRValue& value, size_t size, uint32_t i) {
   const SCOperand* dst = inst.GetDstOperand(i);
   if (!dst) Fault("destination " + std::to_string(i) + " is missing");

@@ -201,6 +201,9 @@ class IROp {
   }
   void SetBit(bool value, uint32_t i = 0) { Set(uint64_t{value} << workitem % 64, i); }
   void SetBytes(const IRValue& value, size_t size, uint32_t i = 0);
+  // The result is source i. Only with modifiers it has to be a number.
+  void HandOn(uint32_t i) { HandsOnBits() ? Set(U32(i)) : Set(F32(i)); }
+  bool HandsOnBits() const;
 
   const SCInst& inst;
   const uint32_t workitem;

@@ -152,10 +152,11 @@ void AddHalfOps(IROpTable& table) {
   };
 }
 
-// The legacy forms choose their second source when one is a NaN.
+// The legacy forms choose their second source when one is a NaN. They compare flushed numbers, but hand on
+// what they are given.
 void AddFurtherChoices(IROpTable& table) {
-  table[op::v_max_legacy_f32] = [](IROp& o) { o.Set(o.F32(o.F32(0) >= o.F32(1) ? 0 : 1)); };
-  table[op::v_min_legacy_f32] = [](IROp& o) { o.Set(o.F32(o.F32(0) < o.F32(1) ? 0 : 1)); };
+  table[op::v_max_legacy_f32] = [](IROp& o) { o.HandOn(o.F32(0) >= o.F32(1) ? 0 : 1); };
+  table[op::v_min_legacy_f32] = [](IROp& o) { o.HandOn(o.F32(0) < o.F32(1) ? 0 : 1); };
   table[op::v_max3_f32] = [](IROp& o) { o.Set(Larger(Larger(o.F32(0), o.F32(1)), o.F32(2))); };
   table[op::v_min3_f32] = [](IROp& o) { o.Set(-Larger(Larger(-o.F32(0), -o.F32(1)), -o.F32(2))); };
 }

@@ -72,22 +72,14 @@ void SetWithCarry(IROp& o, uint64_t result) {
   o.Set(static_cast<uint32_t>(result));
 }
 
-bool MovesNumber(const IROp& o) {
-  const SCInstVectorAlu& alu = *o.inst.AsSCInstVectorAlu();
-  return alu.negateMask || alu.absMask || alu.clamp || alu.outputModifier != SCOMOD_NONE;
-}
-
 void AddMoves(IROpTable& table) {
   table[op::merge] = Merge;
-  table[op::v_mov_b32] = [](IROp& o) { MovesNumber(o) ? o.Set(o.F32(0)) : o.Set(o.U32(0)); };
-  table[op::v_mov_b64] = [](IROp& o) { MovesNumber(o) ? o.Set(o.F64(0)) : o.Set(o.U64(0)); };
+  table[op::v_mov_b32] = [](IROp& o) { o.HandOn(0); };
+  table[op::v_mov_b64] = [](IROp& o) { o.HandsOnBits() ? o.Set(o.U64(0)) : o.Set(o.F64(0)); };
   table[op::s_mov_b32] = [](IROp& o) { o.Set(o.U32(0)); };
   table[op::s_mov_b64] = [](IROp& o) { o.Set(o.U64(0)); };
   table[op::v_mov_b16] = [](IROp& o) { o.Set(o.U32(0) & 0xffff); };
-  table[op::v_cndmask_b32] = [](IROp& o) {
-    const uint32_t chosen = o.Bit(0) ? 2 : 1;
-    MovesNumber(o) ? o.Set(o.F32(chosen)) : o.Set(o.U32(chosen));
-  };
+  table[op::v_cndmask_b32] = [](IROp& o) { o.HandOn(o.Bit(0) ? 2 : 1); };
   table[op::v_readfirstlane_b32] = [](IROp& o) { o.Set(o.U32(0)); };  // of values that all lanes share
   table[op::lane_id] = [](IROp& o) { o.Set(o.workitem % 64); };
   table[op::undefined] = [](IROp& o) {
@@ -154,6 +146,11 @@ void AddChoices(IROpTable& table) {
   table[op::v_min3_u32] = [](IROp& o) { o.Set(std::min({o.U32(0), o.U32(1), o.U32(2)})); };
   table[op::v_min3_i32] = [](IROp& o) { o.Set(std::min({o.S32(0), o.S32(1), o.S32(2)})); };
   table[op::v_cmp_u32] = [](IROp& o) { o.SetBit(Compare(o.inst.cond, o.U32(0), o.U32(1))); };
+  table[op::v_cmpx_u32] = [](IROp& o) {
+    const bool stays = Compare(o.inst.cond, o.U32(0), o.U32(1));
+    o.SetBit(stays, 0);
+    o.SetBit(stays, 1);
+  };
   table[op::v_cmp_i32] = [](IROp& o) { o.SetBit(Compare(o.inst.cond, o.S32(0), o.S32(1))); };
   table[op::v_cmp_u64] = [](IROp& o) { o.SetBit(Compare(o.inst.cond, o.U64(0), o.U64(1))); };
   table[op::v_cmp_i64] = [](IROp& o) { o.SetBit(Compare(o.inst.cond, o.S64(0), o.S64(1))); };

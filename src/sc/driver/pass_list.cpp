@@ -100,6 +100,7 @@ constexpr Pass kPasses[] = {
     {"move clean-up", SCFLAG_MOVE_CLEANUP, OnGraph<TransformForMoveCleanup>},
     {"wave control flow", kAlways, OnGraph<GenerateWaveCF>},
     {"exec clean-up", kAlways, CleanExec<false>},
+    {"compares for exec", SCFLAG_MOVE_CLEANUP, OnGraph<NarrowExecByCompares>},
     {"large branches", kAlways, OnGraph<EstimateAndAllocateSREGForLargeBranch>},
     {"float modes", kAlways, OnGraph<InsertSetRegs>},
     {"register packing", SCFLAG_PACK_REGISTERS, OnGraph<PackRegisters>},

@@ -1,5 +1,6 @@
 // Making and copying instructions, their operands, and what follows from their operation.
 #include <cstring>
+#include <iterator>
 
 #include "sc/ir/cfg.h"
 #include "sc/ir/inst_classes.h"
@@ -266,6 +267,16 @@ SCCmpCond Mirrored(SCCmpCond cond) {
                                             SCCMP_GT,  SCCMP_GE,  SCCMP_LG, SCCMP_NLT, SCCMP_NLE,
                                             SCCMP_NGT, SCCMP_NGE, SCCMP_NLG};
   return kMirrored[cond];
+}
+
+SCCmpCond Inverse(SCCmpCond cond, SCOpcodeType type) {
+  static constexpr SCCmpCond kOfNumbers[] = {SCCMP_F,  SCCMP_NE, SCCMP_EQ, SCCMP_LE,
+                                             SCCMP_LT, SCCMP_GE, SCCMP_GT};
+  static constexpr SCCmpCond kOfFloats[] = {SCCMP_F,   SCCMP_NE,  SCCMP_EQ,  SCCMP_NGT, SCCMP_NGE,
+                                            SCCMP_NLT, SCCMP_NLE, SCCMP_NLG, SCCMP_GT,  SCCMP_GE,
+                                            SCCMP_LT,  SCCMP_LE,  SCCMP_LG};
+  if (type == SCTYPE_FLOAT) return kOfFloats[cond];
+  return cond < std::size(kOfNumbers) ? kOfNumbers[cond] : SCCMP_F;
 }
 
 SCInst* SCInst::PrevInstInLayout() const {

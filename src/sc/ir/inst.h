@@ -131,6 +131,8 @@ enum SCCmpCond : uint8_t {
 };
 // Gives the same when the two values change places.
 SCCmpCond Mirrored(SCCmpCond cond);
+// Holds just where the other doesn't. SCCMP_F has no such.
+SCCmpCond Inverse(SCCmpCond cond, SCOpcodeType type);
 
 enum SCInstFlag : uint32_t {
   SCINST_REMOVED = 1u << 0,     // out of its block, or a program input that nobody reads
@@ -142,6 +144,7 @@ enum SCInstFlag : uint32_t {
   SCINST_INDEXED_RESOURCE = 1u << 8,
   SCINST_UNIFORM = 1u << 9,  // the same value in all lanes
   SCINST_LEGALIZER_MOVE = 1u << 10,
+  SCINST_IN_BOUNDS = 1u << 11,       // the index of an array never leads out of it
   SCINST_BALLOT = 1u << 15,          // a compare whose lane mask is used as a number
   SCINST_EXEC_DEPENDENT = 1u << 16,  // the value depends on which lanes are active
 };

@@ -58,6 +58,7 @@ inline constexpr SCFlagName kInstFlagNames[] = {
     {SCINST_INDEXED_RESOURCE, "indexed_resource"},
     {SCINST_UNIFORM, "uniform"},
     {SCINST_LEGALIZER_MOVE, "legalizer_move"},
+    {SCINST_IN_BOUNDS, "in_bounds"},
     {SCINST_BALLOT, "ballot"},
     {SCINST_EXEC_DEPENDENT, "exec_dependent"},
 };

@@ -13,6 +13,18 @@ void RemoveInst(SCInst* inst) {
   inst->block->Remove(inst);
 }
 
+SCInst* PrevOnOnlyPath(const SCInst* inst) {
+  const SCBlock* block = inst->block;
+  SCInst* before = inst->Prev();
+  while (!before) {
+    if (block->NumPreds() != 1 || !block->seqPreds.empty()) return nullptr;
+    block = block->GetPredecessor(0);
+    if (block->NumSuccs() != 1 || !block->seqSuccs.empty()) return nullptr;
+    before = block->insts.Last();
+  }
+  return before;
+}
+
 bool WritesExec(const SCInst* inst) {
   for (const SCOperand* dst : inst->Dsts())
     if (dst && dst->kind == SCREG_EXEC) return true;
@@ -213,15 +225,9 @@ class CleanCFExec {
 
   // The instruction right before this one, when it makes the mask by inverting another one.
   static const SCInst* FindComplement(const SCInst* inst, const SCOperand* mask) {
-    const SCBlock* block = inst->block;
-    const SCInst* before = inst->Prev();
-    while (!before) {
-      if (block->NumPreds() != 1 || !block->seqPreds.empty()) return nullptr;
-      block = block->GetPredecessor(0);
-      if (block->NumSuccs() != 1 || !block->seqSuccs.empty()) return nullptr;
-      before = block->insts.Last();
-    }
-    const bool inverts = before->Is(op::s_xor_b64) && before->SrcIsImmed(1) && ~before->GetSrcImmed(1) == 0;
+    const SCInst* before = PrevOnOnlyPath(inst);
+    const bool inverts =
+        before && before->Is(op::s_xor_b64) && before->SrcIsImmed(1) && ~before->GetSrcImmed(1) == 0;
     return inverts && IsMask(before, 0) && IsSame(before->Dst(), mask) &&
                    !IsSame(before->Dst(), before->GetSrcOperand(0))
                ? before

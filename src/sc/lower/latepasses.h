@@ -8,6 +8,9 @@ namespace sc {
 // into the instructions' offset fields. Runs on scheduled blocks.
 int TransformForMoveCleanup(SCCFG* cfg);
 
+// Lets compares narrow EXEC by themselves. Runs when all its changes are known.
+void NarrowExecByCompares(SCCFG* cfg);
+
 // Writes the mode register wherever the next float operation wants another rounding, denormal or IEEE mode
 // than the wave is in.
 int InsertSetRegs(SCCFG* cfg);

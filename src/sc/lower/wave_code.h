@@ -49,5 +49,7 @@ bool KeepsLanesForPhis(const SCBlock* block);
 // How many branches name each block, by block id.
 Vector<uint32_t>* CountLabels(SCCFG* cfg);
 void RemoveInst(SCInst* inst);
+// The instruction that every wave runs right before this one; null when there are several.
+SCInst* PrevOnOnlyPath(const SCInst* inst);
 
 }  // namespace sc

@@ -37,7 +37,10 @@ constexpr PatternAttribute kAttributes[] = {
     {"NLE", 0, Set<&SCInst::cond, SCCMP_NLE>},
     {"any cond", SCMATCH_CONDITION, nullptr},
     {"same cond", 0, [](SCInst& inst, const SCInst* compare) { inst.cond = compare->cond; }},
-    {"inverse", 0, [](SCInst& inst, const SCInst* compare) { inst.cond = InverseCondition(compare); }},
+    {"inverse", 0,
+     [](SCInst& inst, const SCInst* compare) {
+       inst.cond = Inverse(compare->cond, compare->Info().inputType);
+     }},
     {"mirrored", 0, [](SCInst& inst, const SCInst* compare) { inst.cond = Mirrored(compare->cond); }},
 
     {"clamp", 0, Set<&SCInstVectorAlu::clamp, true>},

@@ -158,6 +158,8 @@ HandedOn SourcesHandedOn(const SCInst* inst) {
     case op::v_max3_f32:
     case op::v_min3_f32:
     case op::v_med3_f32:
+    case op::v_max_legacy_f32:
+    case op::v_min_legacy_f32:
       return {0, inst->NumSrcs()};
     case op::v_cndmask_b32:
       return {1, 3};
@@ -263,15 +265,6 @@ Order OrderByWidth(const SCInst* compare, uint64_t a, uint64_t b) {
 }
 
 }  // namespace
-
-SCCmpCond InverseCondition(const SCInst* compare) {
-  const int possible =
-      kLess | kEqual | kGreater | (compare->Info().inputType == SCTYPE_FLOAT ? kUnordered : 0);
-  const auto* inverse = std::find_if(std::begin(kOrdersOf), std::end(kOrdersOf), [&](uint8_t orders) {
-    return ((orders ^ kOrdersOf[compare->cond]) & possible) == possible;
-  });
-  return inverse == std::end(kOrdersOf) ? SCCMP_F : static_cast<SCCmpCond>(inverse - kOrdersOf);
-}
 
 bool EvalCmpInstOnConstants(const SCInst* compare, uint64_t a, uint64_t b) {
   const SCOpcodeType type = compare->Info().inputType;

@@ -45,8 +45,6 @@ bool MayFlushInputs(const SCInst* compare);
 
 // ---- compares ----
 
-// Holds just where the compare's own doesn't.
-SCCmpCond InverseCondition(const SCInst* compare);
 // What a compare of 32 or 64 bits, or a scalar select, finds for two constants.
 bool EvalCmpInstOnConstants(const SCInst* compare, uint64_t a, uint64_t b);
 

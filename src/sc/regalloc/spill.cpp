@@ -140,7 +140,8 @@ void Spiller::SpillBlock(SCBlock* block) {
 }
 
 bool ActivatesLanes(const SCInst* inst) {
-  return WritesExec(inst) && !inst->Is(op::s_and_b64, op::s_andn2_b64, op::s_and_saveexec_b64);
+  return WritesExec(inst) && !inst->IsCmp() &&
+         !inst->Is(op::s_and_b64, op::s_andn2_b64, op::s_and_saveexec_b64);
 }
 
 void Spiller::EnterBlock(const SCBlock* block) {

@@ -104,6 +104,73 @@ B3: v1 = v_mov_b32 #1
   CheckCases([](SCCFG* cfg) { RemoveUnneededControlFlowExec(cfg, true); }, kCases);
 }
 
+TEST(ExecCompares, TakeLanesOut) {
+  static constexpr Case kCases[] = {
+      {"each of two tests", R"(
+    B0 -> B1
+      b1 = v_cmp_f32.lt vt1, #4.0
+      b2 = v_cmp_i32.gt st1, vt2
+      vt3 = v_add_i32 vt1, #1
+      b3 = s_and_b64 b1, b2
+    B1 -> B2, B0
+      exec = s_and_b64 exec, b3
+      s_cbranch_execnz B0, exec
+    B2
+      s_endpgm #0)",
+       R"(
+B0: vt3 = v_add_i32 vt1, #1
+B1: vcc, exec = v_cmpx_f32.lt vt1, #4.0; vcc, exec = v_cmpx_i32.gt st1, vt2; s_cbranch_execnz B0, exec
+B2: s_endpgm #0
+)"},
+      {"those that pass any; a NaN passes none", R"(
+    B0 -> B1, B2
+      b1 = v_cmp_f32.ge vt1, #4.0
+      b2 = v_cmp_i32.le st1, vt2
+      b3 = s_or_b64 b1, b2
+      exec = s_andn2_b64 exec, b3
+      s_cbranch_execz B2, exec
+    B1 -> B2
+      vt3 = v_mov_b32 #1
+    B2
+      s_endpgm #0)",
+       R"(
+B0: vcc, exec = v_cmpx_f32.nge vt1, #4.0; vcc, exec = v_cmpx_i32.gt st1, vt2; s_cbranch_execz B2, exec
+B1: vt3 = v_mov_b32 #1
+B2: s_endpgm #0
+)"},
+      {"not if others read the mask", R"(
+    B0 -> B1, B2
+      b1 = v_cmp_i32.lt vt1, #4
+      exec = s_and_b64 exec, b1
+      s_cbranch_execz B2, exec
+    B1 -> B2
+      vt3 = v_cndmask_b32 b1, #0, #1
+    B2
+      s_endpgm #0)",
+       R"(
+B0: b1 = v_cmp_i32.lt vt1, #4; exec = s_and_b64 exec, b1; s_cbranch_execz B2, exec
+B1: vt3 = v_cndmask_b32 b1, #0, #1
+B2: s_endpgm #0
+)"},
+      {"not where a counter would need a second register", R"(
+    B0 -> B1
+    B1 -> B2, B1
+      vt1 = phi vt9, vt2
+      b1 = v_cmp_i32.lt vt1, #4
+      vt2 = v_add_i32 vt1, #1
+      exec = s_and_b64 exec, b1
+      s_cbranch_execnz B1, exec
+    B2
+      s_endpgm #0)",
+       R"(
+B0:
+B1: vt1 = phi vt9, vt2; b1 = v_cmp_i32.lt vt1, #4; vt2 = v_add_i32 vt1, #1; exec = s_and_b64 exec, b1; s_cbranch_execnz B1, exec
+B2: s_endpgm #0
+)"},
+  };
+  CheckCases(NarrowExecByCompares, kCases);
+}
+
 TEST(BranchRemoval, GoesWhereBranchesLead) {
   static constexpr Case kCases[] = {
       {"jumps to jumps, round in circles, to the next code", R"(

@@ -7,6 +7,7 @@
 #include "sc/ir/parse.h"
 #include "sc/ir/print.h"
 #include "sc/ir/verify.h"
+#include "sc/lower/latepasses.h"
 #include "sc/lower/random_flow.h"
 #include "sc/sc_test.h"
 
@@ -41,6 +42,7 @@ void CompareLanes(const std::string& text) {
   } const steps[] = {
       {"wave control flow", GenerateWaveCF},
       {"clean-up", [](SCCFG* cfg) { RemoveUnneededControlFlowExec(cfg, false); }},
+      {"compares for exec", NarrowExecByCompares},
   };
   for (const Step& step : steps) {
     compiler->passArena.ReleaseInternal();

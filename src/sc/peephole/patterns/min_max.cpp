@@ -86,7 +86,7 @@ constexpr Rule kRules[] = {
        "v_max_legacy_f32 a, #l -> x;  v_min_legacy_f32 x, #u -> d", "v_med3_f32 a, #l, #u -> d")
       .fromIteration(1)
       .when([](auto& s) {
-        return LeaveRoom<float>(s) && !IsDenormalFloat(s['l']) && !IsDenormalFloat(s['u']);
+        return LeaveRoom<float>(s) && HaveSameModes(s) && !IsDenormalFloat(s['l']) && !IsDenormalFloat(s['u']);
       }),
 
   // Where they cross, the later one wins.

@@ -14,6 +14,23 @@ constexpr std::string_view kSecondIfTrue =
 constexpr std::string_view kFirstIfTrue =
     "v_cmp_i32|v_cmp_u32 [any cond] a, b -> x;  v_cndmask_b32 x, b, a -> d";
 
+// The same of floats. Where both compare equal they may be zeros of either sign, so it matters which one is
+// chosen, unless one is a constant that tells.
+constexpr std::string_view kSecondFloatIfTrue = "v_cmp_f32 [any cond] a, b -> x;  v_cndmask_b32 x, a, b -> d";
+constexpr std::string_view kFirstFloatIfTrue = "v_cmp_f32 [any cond] a, b -> x;  v_cndmask_b32 x, b, a -> d";
+
+bool EqualMeansSame(const MatchState& s) {
+  const auto isNumberButZero = [&](char value) {
+    return s.Operand(value)->IsImmed() && (s[value] & 0x7f800000) != 0;
+  };
+  return isNumberButZero('a') || isNumberButZero('b');
+}
+template <SCCmpCond exact, SCCmpCond otherIfEqual>
+bool Asks(const MatchState& s) {
+  const SCCmpCond cond = s.Def('x')->cond;
+  return cond == exact || (cond == otherIfEqual && EqualMeansSame(s));
+}
+
 // clang-format off
 constexpr Rule kRules[] = {
   rule(920, "CndmaskToMov", "v_cndmask_b32 m, a, a -> d", "v_mov_b32 a -> d"),
@@ -93,6 +110,23 @@ constexpr Rule kRules[] = {
   rule(640, "CmpLELTCndmaskToMaxL", kSecondIfTrue, "v_max_i32|v_max_u32 a, b -> d").when(AsksLess),
   rule(650, "CmpGEGTCndmaskToMaxR", kFirstIfTrue, "v_max_i32|v_max_u32 a, b -> d").when(AsksGreater),
   rule(660, "CmpLELTCndmaskToMinR", kFirstIfTrue, "v_min_i32|v_min_u32 a, b -> d").when(AsksLess),
+  // min_legacy a, b: a < b ? a : b. max_legacy a, b: a >= b ? a : b.
+  rule(661, "CmpCndmaskToMinLegacy1", kFirstFloatIfTrue, "v_min_legacy_f32 a, b -> d")
+      .when(Asks<SCCMP_LT, SCCMP_LE>),
+  rule(662, "CmpCndmaskToMinLegacy2", kFirstFloatIfTrue, "v_min_legacy_f32 b, a -> d")
+      .when(Asks<SCCMP_NGT, SCCMP_NGE>),
+  rule(663, "CmpCndmaskToMaxLegacy1", kFirstFloatIfTrue, "v_max_legacy_f32 a, b -> d")
+      .when(Asks<SCCMP_GE, SCCMP_GT>),
+  rule(664, "CmpCndmaskToMaxLegacy2", kFirstFloatIfTrue, "v_max_legacy_f32 b, a -> d")
+      .when(Asks<SCCMP_NLE, SCCMP_NLT>),
+  rule(665, "CmpCndmaskToMinLegacy3", kSecondFloatIfTrue, "v_min_legacy_f32 a, b -> d")
+      .when(Asks<SCCMP_NLT, SCCMP_NLE>),
+  rule(666, "CmpCndmaskToMinLegacy4", kSecondFloatIfTrue, "v_min_legacy_f32 b, a -> d")
+      .when(Asks<SCCMP_GT, SCCMP_GE>),
+  rule(667, "CmpCndmaskToMaxLegacy3", kSecondFloatIfTrue, "v_max_legacy_f32 a, b -> d")
+      .when(Asks<SCCMP_NGE, SCCMP_NGT>),
+  rule(668, "CmpCndmaskToMaxLegacy4", kSecondFloatIfTrue, "v_max_legacy_f32 b, a -> d")
+      .when(Asks<SCCMP_LE, SCCMP_LT>),
   rule(670, "AshrAddXorToSubMax",
        "v_ashr_i32 a, #31 -> x;  v_add_i32 x, a -> y;  v_xor_b32 y, x -> d",
        "v_sub_i32 #0, a -> n;  v_max_i32 n, a -> d"),
