@@ -45,6 +45,7 @@ extern "C" int print_to_test(const char* format, ...) {
 #define printf print_to_test
 #pragma GCC diagnostic ignored "-Wall"
 #pragma GCC diagnostic ignored "-Wextra"
+#pragma GCC diagnostic ignored "-Warray-bounds"  // GCC looks for virtual functions where there are none
 #pragma GCC diagnostic ignored "-Wcast-function-type"
 #pragma GCC diagnostic ignored "-Wpmf-conversions"
 namespace exceptions {
