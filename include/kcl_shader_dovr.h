@@ -34,7 +34,7 @@ typedef struct _SC_DovrVSSHADERDCL_IN {
   int8_t usageIndex;
   int8_t gpr;
   int8_t originalIndex;
-  int8_t vertex;  // when the geometry shader is merged with this one
+  int8_t vertex;  // 0: that at hand; with a geometry shader merged, 1 to 3 name one of the primitive
   uint8_t reserved[3];
 } _SC_DovrVSSHADERDCL_IN;
 

@@ -2,6 +2,7 @@
 #include "ilc/compiler.h"
 
 #include <cstring>
+#include <deque>
 #include <exception>
 #include <iterator>
 #include <new>
@@ -141,12 +142,13 @@ ResourceStarts StartsOf(const SCDovrCompileState& client, CompilerBase* compiler
 
 PairInfo PairInfoOf(const SCDovrCompileState& first, const SCDovrCompileState& second,
                     CompilerBase* compiler) {
-  constexpr uint32_t kFirst = 1 << 1 | 1 << 2, kCorner = 1 << 3;  // of `mergeFlags`
+  constexpr uint32_t kOthers = 1 << 2, kFirst = 1 << 1 | kOthers, kCorner = 1 << 3;  // of `mergeFlags`
   PairInfo info;
   info.first = StartsOf(first, compiler);
   info.second = second.mergeFlags & (kFirst | kCorner) ? StartsOf(second, compiler) : info.first;
   if (second.mergeFlags & kFirst) info.made = PairInfo::First;
   if (second.mergeFlags & kCorner) info.made = PairInfo::Corner;
+  info.readsOthers = (second.mergeFlags & (kOthers | kCorner)) == kOthers && second.mergeRestrictBits != 0;
   info.foreignReads = second.mergeRestrictBits;
   return info;
 }
@@ -239,8 +241,12 @@ void Compiler::Compile(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second,
     cfg.buffers.objectsOffset = isOlder ? 0 : static_cast<int32_t>(clientState->subroutineThisPtrOffset);
     cfg.tessellation.client = isOlder ? TessellationOf(*olderState) : TessellationOf(*clientState);
     if (second) {
-      Program behind(*second, how);
-      TranslatePair(program.reader, behind.reader, pair, &cfg);
+      constexpr int kVertices = 3;
+      std::deque<Program> programs;
+      std::vector<kivil::ProgramReader*> forOthers;
+      for (int i = 0; i < kVertices && pair.readsOthers; ++i)
+        forOthers.push_back(&programs.emplace_back(source, how).reader);
+      TranslatePair(program.reader, forOthers, programs.emplace_back(*second, how).reader, pair, &cfg);
     } else {
       TranslateProgram(program.reader, &cfg);
     }

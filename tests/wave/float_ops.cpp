@@ -317,7 +317,10 @@ double squareRoot(double x) { return x < 0 ? nan<double> : std::sqrt(x); }
 double logarithm(double x) { return x < 0 ? nan<double> : std::log2(x); }
 double sine(double turns) {
   if (isZero(turns)) return turns;
-  return isInfinite(turns) ? nan<double> : std::sin(2 * M_PI * std::remainder(turns, 1.0));
+  if (isInfinite(turns)) return nan<double>;
+  turns = std::remainder(turns, 1.0);
+  // Near half a turn the product would be inexact.
+  return std::sin(2 * M_PI * (std::fabs(turns) > 0.25 ? std::copysign(0.5, turns) - turns : turns));
 }
 double cosine(double turns) {
   return isInfinite(turns) ? nan<double> : std::cos(2 * M_PI * std::remainder(turns, 1.0));
@@ -325,9 +328,9 @@ double cosine(double turns) {
 
 void addSingleFunctions(Table& t) {
   t["v_rcp_f32"] = t["v_rcp_iflag_f32"] = single([](double x) { return 1 / x; });
-  t["v_rcp_legacy_f32"] = single([](double x) { return x == 0 ? x : 1 / x; });
+  t["v_rcp_legacy_f32"] = single([](double x) { return x == 0 ? std::copysign(0.0, x) : 1 / x; });
   t["v_rsq_f32"] = single([](double x) { return reciprocalRoot(x); });
-  t["v_rsq_legacy_f32"] = single([](double x) { return x == 0 ? x : reciprocalRoot(x); });
+  t["v_rsq_legacy_f32"] = single([](double x) { return x == 0 ? std::copysign(0.0, x) : reciprocalRoot(x); });
   t["v_sqrt_f32"] = single([](double x) { return squareRoot(x); });
   t["v_exp_f32"] = t["v_exp_legacy_f32"] = single([](double x) { return std::exp2(x); });
   t["v_log_f32"] = t["v_log_legacy_f32"] = single([](double x) { return logarithm(x); });

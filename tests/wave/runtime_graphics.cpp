@@ -7,6 +7,7 @@
 #include "descriptors.h"
 #include "half.h"
 #include "runtime_shader.h"
+#include "support/bytes.h"
 #include "wave_state.h"
 
 namespace wave {
@@ -52,6 +53,14 @@ constexpr unsigned kPixelRegisters[] = {2, 2, 2, 3, 2, 2, 2, 1, 1, 1, 1, 1, 1, 1
 
 }  // namespace
 
+std::array<Vec4, 3> ShaderDriver::cornersOf(const SCPixelInput& input) const {
+  if (triangle_) return wave::cornersOf(*triangle_, {input.usage, input.usageIndex}, input.defaultValue);
+  const auto corners = corners_.find(input.usageIndex);
+  if (corners == corners_.end())
+    throw std::runtime_error("the shader wants input " + std::to_string(input.usageIndex));
+  return kcl::loadAs<std::array<Vec4, 3>>(corners->second);
+}
+
 uint64_t ShaderDriver::runPixels(const std::vector<uint32_t>& size) {
   const uint32_t width = size[0], height = size.size() > 1 ? size[1] : 1;
   const uint32_t quadsInRow = (width + 1) / 2, quads = quadsInRow * ((height + 1) / 2);
@@ -72,15 +81,12 @@ uint64_t ShaderDriver::runPixels(const std::vector<uint32_t>& size) {
   if (isInMemory) std::copy_n(corners_.at(0), 3, triangle.parameters.at(0).begin());
   for (uint32_t n = 0; !isInMemory && n < pixelRecord.inputCount; ++n) {
     const SCPixelInput& input = pixelRecord.inputs[n];
-    const auto corners = corners_.find(input.usageIndex);
-    if (corners == corners_.end())
-      throw std::runtime_error("the shader wants input " + std::to_string(input.usageIndex));
-    for (uint32_t c = 0; c < 4; ++c) {
-      const float* first = corners->second + c;
-      if (!(input.mask >> c & 1)) continue;
-      triangle.parameters.at(4 * input.reg + c) = {first[0], difference(first[4], first[0], input.d16),
-                                                   difference(first[8], first[0], input.d16)};
-    }
+    const std::array<Vec4, 3> corners = cornersOf(input);
+    for (uint32_t c = 0; c < 4; ++c)
+      if (input.mask >> c & 1)
+        triangle.parameters.at(4 * input.reg + c) = {corners[0][c],
+                                                     difference(corners[1][c], corners[0][c], input.d16),
+                                                     difference(corners[2][c], corners[0][c], input.d16)};
   }
 
   Machine machine;
@@ -287,7 +293,8 @@ uint64_t ShaderDriver::runStage(const StageRun& stage) {
   return instructions;
 }
 
-uint64_t ShaderDriver::runVertices(uint32_t count) {
+uint64_t ShaderDriver::runVertices(uint32_t count, std::vector<VertexExports>* exports) {
+  exports->clear();
   const SC_SPI_SHADER_PGM_RSRC2_VS& resources = vertexRecord.SPI_SHADER_PGM_RSRC2_VS;
   const auto start = [&](Wave& wave, uint32_t first, uint32_t* scalars) {
     for (uint32_t l = 0; l < laneCount; ++l) {
@@ -303,21 +310,24 @@ uint64_t ShaderDriver::runVertices(uint32_t count) {
     return 2 + buffers;
   };
   const auto end = [&](Wave& wave, uint32_t first) {
-    bool isComplete = false;
-    for (const Export& result : wave.exports) {
-      constexpr uint32_t kFirstPosition = 12;
-      isComplete |= result.isLast && result.target < 32;
-      const auto target = targets_.find(result.target < 32 ? result.target - kFirstPosition : result.target);
-      if (target == targets_.end()) continue;
-      for (uint32_t l = 0; l < laneCount && first + l < count; ++l)
-        for (uint32_t c = 0; c < 4; ++c)
-          if (result.lanes >> l & 1 && result.channels >> c & 1)
-            std::memcpy(target->second + 4 * (first + l) + c, &result.values[c][l], sizeof(float));
-    }
-    if (!isComplete) throw std::runtime_error("the shader ends without a last position");
+    const auto isLastPosition = [](const Export& result) {
+      return result.isLast && result.target < kFirstParameter;
+    };
+    if (std::none_of(wave.exports.begin(), wave.exports.end(), isLastPosition))
+      throw std::runtime_error("the shader ends without a last position");
+    for (uint32_t l = 0; l < laneCount && first + l < count; ++l) exports->push_back(exportsOf(wave, l));
   };
   return runStage(
       {&record.common, resources.USER_SGPR, resources.SCRATCH_EN != 0, count, laneCount, 0, start, end});
+}
+
+std::vector<RasterVertex> ShaderDriver::makeVertices(uint32_t count) {
+  std::vector<VertexExports> exports;
+  runVertices(count, &exports);
+  const VertexLayout layout(vertexRecord);
+  std::vector<RasterVertex> vertices;
+  for (const VertexExports& own : exports) vertices.push_back(layout.read(own));
+  return vertices;
 }
 
 }  // namespace wave

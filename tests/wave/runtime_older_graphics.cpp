@@ -25,16 +25,29 @@ Place placeOf(uint32_t item, uint32_t quadsInRow) {
 
 }  // namespace
 
-void OlderShader::copyExports(vliw::Machine::ExportKind kind, uint32_t firstPlace, uint32_t firstTarget,
-                              uint32_t count) {
-  for (const auto& [place, items] : machine_.exported) {
-    if (place.first != kind || place.second < firstPlace) continue;
-    const auto target = targets_.find(place.second - firstPlace + firstTarget);
-    if (target == targets_.end()) continue;
+std::vector<VertexExports> exportsOf(const vliw::Machine& machine, uint32_t count) {
+  constexpr uint32_t kFirstPosition = 60;
+  std::vector<VertexExports> exports(count);
+  for (const auto& [place, items] : machine.exported) {
+    const bool isPosition = place.first == vliw::Machine::Positions;
+    const uint32_t number = isPosition ? place.second - kFirstPosition : place.second + kFirstParameter;
     for (uint32_t i = 0; i < count; ++i)
-      for (uint32_t c = 0; c < 4; ++c)
-        if (items[i].written >> c & 1) kcl::storeAs(target->second + 4 * i + c, items[i].words[c]);
+      if (items[i].written != 0) exports[i][number] = kcl::loadAs<Vec4>(items[i].words.data());
   }
+  return exports;
+}
+
+VertexLayout OlderShader::layout() const {
+  return {records.vertex.info,
+          isMarbOrLater() ? records.vertex.PA_CL_VS_OUT_CNTL : records.dovrVertex.PA_CL_VS_OUT_CNTL};
+}
+
+std::vector<RasterVertex> OlderShader::makeVertices(uint32_t count) {
+  setVertexInputs(count);
+  machine_.runItems(program(), count);
+  std::vector<RasterVertex> vertices;
+  for (const VertexExports& exports : exportsOf(machine_, count)) vertices.push_back(layout().read(exports));
+  return vertices;
 }
 
 void OlderShader::setVertexInputs(uint32_t count, uint32_t first) {
@@ -47,7 +60,12 @@ void OlderShader::setVertexInputs(uint32_t count, uint32_t first) {
       throw std::runtime_error("the shader wants vertex buffer " + std::to_string(number));
     if (!buffer->second) continue;
     std::vector<Item>& items = machine_.fetched[static_cast<uint32_t>(info.inputs[n].gpr)];
-    for (uint32_t i = 0; i < first + count; ++i) items.push_back(kcl::loadAs<Item>(buffer->second + 4 * i));
+    // Programs that run as one may want those of all vertices of a triangle.
+    const int vertex = info.inputs[n].vertex;
+    for (uint32_t i = 0; i < first + count; ++i) {
+      const uint32_t from = vertex == 0 ? i : i / 3 * 3 + static_cast<uint32_t>(vertex - 1);
+      items.push_back(kcl::loadAs<Item>(buffer->second + 4 * from));
+    }
   }
   std::vector<Item>& ids = machine_.inputs[0];
   ids.clear();
@@ -57,9 +75,19 @@ void OlderShader::setVertexInputs(uint32_t count, uint32_t first) {
 void OlderShader::runVertices(uint32_t count) {
   setVertexInputs(count);
   machine_.runItems(program(), count);
-  constexpr uint32_t kFirstPosition = 60, kFirstParameter = 32;
-  copyExports(vliw::Machine::Positions, kFirstPosition, 0, count);
-  copyExports(vliw::Machine::Parameters, 0, kFirstParameter, count);
+  const std::vector<VertexExports> exports = exportsOf(machine_, count);
+  for (uint32_t i = 0; i < count; ++i)
+    for (const auto& [place, values] : exports[i])
+      if (const auto target = targets_.find(place); target != targets_.end())
+        std::copy(values.begin(), values.end(), target->second + 4 * i);
+}
+
+std::array<Vec4, 3> OlderShader::cornersOf(const _SC_DovrPSSHADERDCL_IN& input) const {
+  if (triangle_) return wave::cornersOf(*triangle_, {input.usage, input.usageIndex}, input.defaultValue);
+  const auto found = corners_.find(static_cast<uint32_t>(input.usageIndex));
+  if (found == corners_.end())
+    throw std::runtime_error("the shader wants input " + std::to_string(input.usageIndex));
+  return kcl::loadAs<std::array<Vec4, 3>>(found->second);
 }
 
 // On Marb and Quen the program interpolates. Before, the hardware has done it.
@@ -83,22 +111,26 @@ void OlderShader::setPixelInputs(uint32_t width, uint32_t height) {
   const auto downOf = [&](float y, bool atCentroid) {
     return (y + (atCentroid ? centroid[1] : 0.5f)) / static_cast<float>(height);
   };
+  std::map<uint32_t, const _SC_DovrPSSHADERDCL_IN*> inputs;  // the last one of each register
   for (uint32_t n = 0; n < info.inputCount; ++n) {
+    constexpr uint32_t kNoSelect = 8;
     const _SC_DovrPSSHADERDCL_IN& input = info.inputs[n];
-    const bool isPosition = control >> 8 & 1 && static_cast<uint32_t>(input.gpr) == (control >> 10 & 0x1F);
-    if ((isPosition && !isMarbOrLater()) || input.usage == SCUSAGE_ISFRONTFACE) continue;
-    const auto found = corners_.find(static_cast<uint32_t>(input.usageIndex));
-    if (found == corners_.end())
-      throw std::runtime_error("the shader wants input " + std::to_string(input.usageIndex));
-    const auto corners = kcl::loadAs<std::array<std::array<float, 4>, 3>>(found->second);
     const auto gpr = static_cast<uint32_t>(input.gpr);
-    if (isMarbOrLater()) {
-      machine_.parameters[gpr] = corners;
-      continue;
-    }
-    fill(gpr, [&](float x, float y) {
-      const float across = input.isFlat ? 0 : acrossOf(x, input.atCentroid);
-      const float down = input.isFlat ? 0 : downOf(y, input.atCentroid);
+    const bool isPosition = control >> 8 & 1 && gpr == (control >> 10 & 0x1F);
+    if ((isPosition && !isMarbOrLater()) || input.usage == SCUSAGE_ISFRONTFACE) continue;
+    const std::array<Vec4, 3> corners = cornersOf(input);
+    for (size_t i = 0; i < 3; ++i)
+      for (size_t c = 0; c < 4; ++c)
+        if (input.selects[c] != kNoSelect) machine_.parameters[gpr][i][c] = corners[i][c];
+    inputs[gpr] = &input;
+  }
+  for (const auto& [gpr, input] : inputs) {
+    if (isMarbOrLater()) break;
+    // Colours are smooth unless the application says otherwise.
+    const bool isColour = input->usage == SCUSAGE_COLOR || input->usage == SCUSAGE_BACKCOLOR;
+    const bool isFlat = input->isFlat && !isColour, atCentroid = input->atCentroid;
+    fill(gpr, [&, corners = machine_.parameters[gpr]](float x, float y) {
+      const float across = isFlat ? 0 : acrossOf(x, atCentroid), down = isFlat ? 0 : downOf(y, atCentroid);
       float values[4];
       for (size_t c = 0; c < 4; ++c)
         values[c] =

@@ -233,6 +233,10 @@ uint64_t OlderShader::run(const std::vector<uint32_t>& items) {
     case SC_STAGE_PIXEL:
       runPixels(items);
       break;
+    case SC_STAGE_GEOMETRY:
+    case SC_STAGE_HULL:
+    case SC_STAGE_DOMAIN:
+      throw std::runtime_error("such a program runs only between those before and behind it");
     default:
       runCompute(items);
   }

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "runtime_images.h"
+#include "runtime_raster.h"
 #include "runtime_shader_compile.h"
 #include "vliw/vliw.h"
 
@@ -63,11 +64,13 @@ class OlderShader {
   void setTurns(uint32_t number, uint32_t count, int32_t firstIndex = 0, int32_t step = 1);
 
   // As ShaderDriver has them, for pixels and vertices.
-  void bindInput(uint32_t place, const float* corners) { corners_[place] = corners; }
+  void bindInput(uint32_t index, const float* corners) { corners_[index] = corners; }
+  void bindTriangle(const RasterTriangle& triangle) { triangle_ = triangle; }
   void bindTarget(uint32_t target, float* pixels) { targets_[target] = pixels; }
   // Null: the client's code doesn't load them.
   void bindVertices(uint32_t buffer, const float* values) { vertexBuffers_[buffer] = values; }
   void bindExport(uint32_t place, float* values) { targets_[place] = values; }
+  std::vector<RasterVertex> makeVertices(uint32_t count);
   // What vertices left in a buffer, in words.
   const std::vector<std::vector<uint32_t>>& streamed(uint32_t buffer) { return machine_.streamed[buffer]; }
   std::array<float, 2> centroid = {0.5f, 0.5f};
@@ -106,11 +109,12 @@ class OlderShader {
   void prepareBarrier();
   void runCompute(const std::vector<uint32_t>& items);
   void runPixels(const std::vector<uint32_t>& size);
+  std::array<Vec4, 3> cornersOf(const _SC_DovrPSSHADERDCL_IN& input) const;
   void setPixelInputs(uint32_t width, uint32_t height);
   void setGeneratedInputs(uint32_t width, uint32_t height);
   void setVertexInputs(uint32_t count, uint32_t first = 0);
   void runVertices(uint32_t count);
-  void copyExports(vliw::Machine::ExportKind kind, uint32_t firstPlace, uint32_t firstTarget, uint32_t count);
+  VertexLayout layout() const;
 
   ShaderCompile compile_;
   SCDovrCompileState state_ = {};
@@ -123,6 +127,10 @@ class OlderShader {
   std::map<uint32_t, std::vector<uint8_t>> returned_;
   std::map<uint32_t, const float*> corners_, vertexBuffers_;
   std::map<uint32_t, float*> targets_;
+  std::optional<RasterTriangle> triangle_;
 };
+
+// What so many vertices have exported in the last run.
+std::vector<VertexExports> exportsOf(const vliw::Machine& machine, uint32_t count);
 
 }  // namespace wave

@@ -19,18 +19,6 @@ OlderShaderClient exporting(OlderShaderClient client, uint32_t mode) {
   return client;
 }
 
-// What the rasterizer gets of so many vertices.
-template <class Find>
-void copyExports(const vliw::Machine& machine, uint32_t count, Find&& find) {
-  constexpr uint32_t kFirstPosition = 60, kFirstParameter = 32;
-  for (const auto& [place, items] : machine.exported) {
-    const uint32_t number = place.first == vliw::Machine::Positions ? place.second - kFirstPosition
-                                                                    : place.second + kFirstParameter;
-    for (uint32_t i = 0; i < count; ++i)
-      find(i)[number] = kcl::loadAs<std::array<float, 4>>(items[i].words.data());
-  }
-}
-
 // What all items have left, with so many words for each.
 std::vector<uint32_t> join(const std::vector<std::vector<uint32_t>>& items, size_t words) {
   constexpr uint32_t kLeftover = 0xDEADBEEF;
@@ -63,13 +51,18 @@ void OlderGeometryPipeline::runPrimitives(uint32_t count, uint32_t perPrimitive)
   const uint32_t vertexWords =
       vertex_.records.vertex.info.MemExportSize / static_cast<uint32_t>(sizeof(uint32_t));
   vliw::Machine& machine = geometry_.machine_;
+  // The first chips run it once.
+  const uint32_t told = geometry_.isMarbOrLater() ? geometry_.records.geometry.VGT_GS_INSTANCE_CNT : 0;
+  const uint32_t instances = told & 1 ? told >> 2 & 0x7F : 1;
+  count *= instances;
   machine.inputs[0].assign(count, {});
   machine.inputs[1].assign(count, {});
   for (uint32_t i = 0; i < count; ++i) {
     for (uint32_t v = 0; v < perPrimitive; ++v)
-      machine.inputs[kPlaces[v].gpr][i][kPlaces[v].channel] = (i * perPrimitive + v) * vertexWords;
-    machine.inputs[0][i][2] = i;
-    machine.inputs[1][i][3] = geometry_.instance;
+      machine.inputs[kPlaces[v].gpr][i][kPlaces[v].channel] =
+          (i / instances * perPrimitive + v) * vertexWords;
+    machine.inputs[0][i][2] = i / instances;
+    machine.inputs[1][i][3] = i % instances;
   }
   machine.fetchBuffers[kRing] = {reinterpret_cast<uint8_t*>(ring_.data()), 4 * ring_.size()};
   machine.runItems(geometry_.program(), count);
@@ -125,11 +118,13 @@ void OlderGeometryPipeline::copyVertices(const std::vector<NewVertex>& vertices)
     machine.inputs[0].push_back({vertex.place | vertex.stream << kStreamPlace, 0, 0, 0});
   machine.fetchBuffers[kRing] = {reinterpret_cast<uint8_t*>(ring_.data()), 4 * ring_.size()};
   machine.runItems(program, static_cast<uint32_t>(vertices.size()));
-  RasterVertex notDrawn;
-  copyExports(machine, static_cast<uint32_t>(vertices.size()), [&](uint32_t i) -> RasterVertex& {
-    const NewVertex& vertex = vertices[i];
-    return vertex.strip < 0 ? notDrawn : strips[static_cast<size_t>(vertex.strip)][vertex.number];
-  });
+  const VertexLayout layout(info, geometry_.isMarbOrLater()
+                                      ? geometry_.records.geometry.copyPA_CL_VS_OUT_CNTL
+                                      : geometry_.records.dovrGeometry.copyPA_CL_VS_OUT_CNTL);
+  const std::vector<VertexExports> exports = exportsOf(machine, static_cast<uint32_t>(vertices.size()));
+  for (size_t i = 0; i < vertices.size(); ++i)
+    if (const NewVertex& vertex = vertices[i]; vertex.strip >= 0)
+      strips[static_cast<size_t>(vertex.strip)][vertex.number] = layout.read(exports[i]);
   streamed = std::move(machine.streamed);
 }
 
@@ -205,10 +200,10 @@ void OlderTessellationPipeline::run(uint32_t patches,
   domain_.machine_.groupMemory = hull_.machine_.groupMemory;
   if (liesOutside) domain_.machine_.groupMemory.assign(kMemory, 0);  // another part of the chip runs it
   domain_.machine_.runItems(domain_.program(), static_cast<uint32_t>(points.size()));
-  results.assign(points.size(), {});
+  results.clear();
   left = domain_.machine_.left[0];
-  copyExports(domain_.machine_, static_cast<uint32_t>(points.size()),
-              [&](uint32_t i) -> RasterVertex& { return results[i]; });
+  for (const VertexExports& exports : exportsOf(domain_.machine_, static_cast<uint32_t>(points.size())))
+    results.push_back(domain_.layout().read(exports));
 }
 
 }  // namespace wave

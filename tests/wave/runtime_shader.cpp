@@ -10,7 +10,7 @@
 namespace wave {
 namespace {
 
-constexpr uint32_t kUavs = 1024, kResources = 128, kSamplers = 16, kConstantBuffers = 19,
+constexpr uint32_t kUavs = 1024, kResources = 160, kSamplers = 16, kConstantBuffers = 19,
                    kGroupInfoBuffer = 18;
 constexpr uint32_t kWholeWave = 64;
 constexpr uint32_t kHullStage = 1, kGeometryStage = 3, kVertexStage = 4, kPixelStage = 5,
@@ -103,7 +103,17 @@ Kernel ShaderDriver::kernelOf(const _SC_PD_HWSHADER& shader, bool hasScratch, ui
 
 uint64_t ShaderDriver::run(const std::vector<uint32_t>& items) {
   if (state.hwShaderStage == kPixelStage) return runPixels(items);
-  if (state.hwShaderStage == kVertexStage) return runVertices(items[0]);
+  if (state.hwShaderStage == kVertexStage) {
+    std::vector<VertexExports> exports;
+    const uint64_t instructions = runVertices(items[0], &exports);
+    for (uint32_t i = 0; i < items[0]; ++i)
+      for (const auto& [place, values] : exports[i])
+        if (const auto target = targets_.find(place); target != targets_.end())
+          std::copy(values.begin(), values.end(), target->second + 4 * i);
+    return instructions;
+  }
+  if (state.hwShaderStage != kComputeStage)
+    throw std::runtime_error("such a program runs only between those before and behind it");
   const SC_COMPUTE_PGM_RSRC2& resources = record.COMPUTE_PGM_RSRC2;
   const Kernel kernel = kernelOf(record.common, resources.SCRATCH_EN, resources.TIDIG_COMP_CNT + 1);
 

@@ -15,6 +15,7 @@
 
 #include "kcl_shader_compiler.h"
 #include "runtime_images.h"
+#include "runtime_raster.h"
 #include "runtime_shader_compile.h"
 #include "wave.h"
 
@@ -66,13 +67,17 @@ class ShaderDriver {
   uint64_t run(const std::vector<uint32_t>& items);
 
   // For a pixel program: the corners (0,0), (X,0) and (0,Y) of its rectangle have four floats each for an
-  // input, and pixels four for a target. `place` is that of the input, as the record lists it.
-  void bindInput(uint32_t place, const float* corners) { corners_[place] = corners; }
+  // input, and pixels four for a target. `index` is that of the input's usage, as the record lists it.
+  void bindInput(uint32_t index, const float* corners) { corners_[index] = corners; }
+  // The same for all inputs at once, which the record joins to the outputs of vertices.
+  void bindTriangle(const RasterTriangle& triangle) { triangle_ = triangle; }
   void bindTarget(uint32_t target, float* pixels) { targets_[target] = pixels; }
   // For a vertex program: its buffers, and what it exports, with four floats for each vertex. The place is
   // that of a position, or from 32 on that of a parameter.
   void bindVertices(uint32_t buffer, const float* values) { vertexBuffers_[buffer] = values; }
   void bindExport(uint32_t place, float* values) { targets_[place] = values; }
+  // Runs it, and gives what the rasterizer gets.
+  std::vector<RasterVertex> makeVertices(uint32_t count);
 
   SCClientCompileState state = {};
   union {
@@ -135,7 +140,8 @@ class ShaderDriver {
   Words wordsOf(const _SC_PD_USER_DATA_ELEMENT& element) const;
   void start(Wave& wave, const std::array<uint32_t, 3>& group);
   uint64_t runPixels(const std::vector<uint32_t>& size);
-  uint64_t runVertices(uint32_t count);
+  std::array<Vec4, 3> cornersOf(const SCPixelInput& input) const;
+  uint64_t runVertices(uint32_t count, std::vector<VertexExports>* exports);
   Kernel kernelOf(const _SC_PD_HWSHADER& shader, bool hasScratch, uint32_t itemIds) const;
   uint32_t fillUserData(Wave& wave, const _SC_PD_HWSHADER& shader, bool hasScratch);
   void describeInternalBuffers(Machine& machine);
@@ -149,6 +155,7 @@ class ShaderDriver {
   std::map<std::pair<int, uint32_t>, Buffer> buffers_;  // by kind and number
   std::map<uint32_t, Sampler> samplers_;
   std::map<uint32_t, const float*> corners_, vertexBuffers_;
+  std::optional<RasterTriangle> triangle_;
   std::map<uint32_t, float*> targets_;
   std::map<int, uint64_t> fixedPointers_;
   StreamBuffers streamBuffers_;

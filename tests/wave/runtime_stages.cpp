@@ -37,13 +37,13 @@ void copyMemory(const std::vector<uint8_t>& from, std::vector<uint8_t>& to) {
   std::copy_n(from.begin(), std::min(from.size(), to.size()), to.begin());
 }
 
-void addExports(const Wave& wave, uint32_t lane, RasterVertex& vertex) {
-  constexpr uint32_t kFirstPosition = 12;
-  for (const Export& result : wave.exports) {
-    const uint32_t place = result.target < 32 ? result.target - kFirstPosition : result.target;
-    for (uint32_t c = 0; c < 4; ++c)
-      if (result.lanes >> lane & 1 && result.channels >> c & 1)
-        std::memcpy(&vertex[place][c], &result.values[c][lane], sizeof(float));
+// Whether the stage before leaves all that the record names.
+void checkElements(const SCUsedElements& used, const _SC_PD_HWSHADER_VS& before) {
+  for (uint32_t i = 0; i < used.count; ++i) {
+    const uint8_t element = used.entries[i].element;
+    const SCShaderOutput* end = before.outputs + before.outputCount;
+    if (std::none_of(before.outputs, end, [&](const auto& output) { return output.parameter == element; }))
+      throw std::runtime_error("nobody writes output " + std::to_string(element));
   }
 }
 
@@ -53,7 +53,9 @@ GeometryPipeline::GeometryPipeline(const std::string& vertexProgram, const std::
                                    const ShaderClient& client)
     : isOnChip_(flagsOf(client) & SCCLIENT_ONCHIP_GS && client.chip != Chip::Vessa),
       vertex_(vertexProgram, inStage(client, kExportStage)),
-      geometry_(geometryProgram, client) {}
+      geometry_(geometryProgram, client) {
+  checkElements(geometry_.geometryRecord.inputs, vertex_.vertexRecord);
+}
 
 void GeometryPipeline::run(uint32_t vertices, uint32_t perPrimitive) {
   for (auto& stream : strips) stream.clear();
@@ -86,6 +88,8 @@ void GeometryPipeline::runVertices(uint32_t count) {
 
 void GeometryPipeline::runPrimitives(uint32_t count, uint32_t perPrimitive) {
   const _SC_PD_HWSHADER_GS& record = geometry_.geometryRecord;
+  const uint32_t instances = record.VGT_GS_INSTANCE_CNT.ENABLE ? record.VGT_GS_INSTANCE_CNT.CNT : 1;
+  count *= instances;  // of lanes
   const uint32_t vertexWords = vertex_.vertexRecord.exportVertexSize;
   const uint32_t most = record.maxOutputVertexCount, waves = (count + laneCount - 1) / laneCount;
   constexpr uint32_t kRingsBegin = 16384;          // in group memory
@@ -109,10 +113,11 @@ void GeometryPipeline::runPrimitives(uint32_t count, uint32_t perPrimitive) {
   const auto start = [&](Wave& wave, uint32_t first, uint32_t* scalars) {
     constexpr uint32_t kRegisters[] = {0, 1, 3, 4, 5, 6};
     for (uint32_t l = 0; l < laneCount; ++l) {
+      const uint32_t primitive = std::min(first + l, count - 1) / instances;
       for (uint32_t v = 0; v < std::min<uint32_t>(perPrimitive, std::size(kRegisters)); ++v)
-        wave.vector[kRegisters[v]][l] = placeOf(std::min(first + l, count - 1) * perPrimitive + v);
-      wave.vector[2][l] = first + l;
-      wave.vector[7][l] = geometry_.instance;
+        wave.vector[kRegisters[v]][l] = placeOf(primitive * perPrimitive + v);
+      wave.vector[2][l] = primitive;
+      wave.vector[7][l] = (first + l) % instances;
     }
     copyMemory(groupMemory_, wave.group.shared);
     scalars[0] = 0;  // for all streams, as each wave has a run of its own
@@ -187,9 +192,10 @@ void GeometryPipeline::copyVertices(uint32_t stream, const std::vector<NewVertex
     }
     return next;
   };
+  const VertexLayout layout(record);
   const auto end = [&](Wave& wave, uint32_t first) {
     for (uint32_t l = 0; l < laneCount && first + l < count; ++l)
-      addExports(wave, l, *vertices[first + l].result);
+      *vertices[first + l].result = layout.read(exportsOf(wave, l));
   };
   geometry_.setStreamBuffers(streamBuffers_);
   geometry_.runStage({&record.common, resources.USER_SGPR, false, count, laneCount,
@@ -219,7 +225,9 @@ TessellationPipeline::TessellationPipeline(const std::string& vertexProgram, con
     : stageFlags_(flagsOf(client)),
       vertex_(vertexProgram, inStage(client, kLocalStage)),
       hull_(hullProgram, withPatchSizes(client)),
-      domain_(domainProgram, withPatchSizes(client)) {}
+      domain_(domainProgram, withPatchSizes(client)) {
+  checkElements(hull_.hullRecord.inputs, vertex_.vertexRecord);
+}
 
 // As the driver knows them from the hull program's record.
 void TessellationPipeline::describePatches(uint32_t patches) {
@@ -285,6 +293,7 @@ void TessellationPipeline::run(uint32_t patches, const std::vector<Point>& point
   const _SC_PD_HWSHADER_VS& domain = domain_.vertexRecord;
   const auto count = static_cast<uint32_t>(points.size());
   results.assign(points.size(), {});
+  const VertexLayout layout(domain);
   domain_.runStage({&domain.common, domain.SPI_SHADER_PGM_RSRC2_VS.USER_SGPR,
                     domain.SPI_SHADER_PGM_RSRC2_VS.SCRATCH_EN != 0, count, laneCount, kMemory,
                     [&](Wave& wave, uint32_t first, uint32_t* scalars) {
@@ -302,7 +311,7 @@ void TessellationPipeline::run(uint32_t patches, const std::vector<Point>& point
                     },
                     [&](Wave& wave, uint32_t first) {
                       for (uint32_t l = 0; l < laneCount && first + l < count; ++l)
-                        addExports(wave, l, results[first + l]);
+                        results[first + l] = layout.read(exportsOf(wave, l));
                     }});
 }
 

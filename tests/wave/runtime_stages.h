@@ -5,10 +5,6 @@
 
 namespace wave {
 
-// What the rasterizer gets of a vertex, four floats for each place: that of a position, or from 32 on of a
-// parameter.
-using RasterVertex = std::map<uint32_t, std::array<float, 4>>;
-
 // A vertex program, a geometry program behind it, and the copy shader of that.
 class GeometryPipeline {
  public:

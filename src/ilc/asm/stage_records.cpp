@@ -71,12 +71,12 @@ class VertexDescriber {
       if (inst->op() == IrLoadTemp && inst->destType == RegPhysical) info_.UsesVertexId = 1;
       if (inst->op() == IrLoadTemp && inst->destType == RegPRIM) info_.UsesPrimId = 1;
       if (inst->op() != IrLoad) continue;
-      const int32_t number = inst->Data<VertexInputPayload>().input;
+      const auto [number, vertex] = inst->Data<VertexInputPayload>();
       _SC_DovrVSSHADERDCL_IN& input = info_.inputs[info_.inputCount++];
       input = elements[number];
       input.gpr = static_cast<int8_t>(inst->destNumber);
       input.originalIndex = static_cast<int8_t>(number);
-      input.vertex = 0;
+      input.vertex = static_cast<int8_t>(vertex);
     }
   }
 
@@ -464,7 +464,7 @@ void Describe(const AssembledProgram& program, const CFG* cfg, const PixelFacts&
   record->SQ_PGM_RESOURCES = ResourcesOf(program, cfg);
   record->SQ_PGM_RESOURCES_2 = FloatModesOf(cfg);
   record->SQ_PGM_EXPORTS_PS = ExportsOf(facts);
-  record->SQ_LDS_ALLOC_PS = 0;
+  record->SQ_LDS_ALLOC_PS = static_cast<uint32_t>(cfg->compute.ldsBytes) / 4;
 
   constexpr int kPlaces[kTriangleWays] = {8, 0, 4, 24, 16, 20};
   const uint32_t ways =

@@ -38,6 +38,8 @@ class VertexFitter : StageFitter {
       case ShaderType::Geometry:
         if (cfg_->geometry.declaresStreams && generation_ < Generation::Marb)
           Refuse("the chip's vertices can't go to several streams");
+        if (cfg_->geometry.instances > 1 && generation_ < Generation::Marb)
+          Refuse("the chip runs geometry programs once");
         PlaceInputs();
         return FitVertices();
       case ShaderType::Hull:
@@ -56,20 +58,18 @@ class VertexFitter : StageFitter {
   // ---- what the chip tells ----
 
   void PlaceInputs() {
-    constexpr int kAsTheyAre = -1;
+    constexpr int kTwo = -1;  // the first ones
     struct Row {
       ShaderType stage;
       RegType type;
       int32_t gpr;
       int channel;
     };
-    static constexpr Row kRows[] = {{ShaderType::Vertex, RegPRIM, 0, 2},
-                                    {ShaderType::Geometry, RegPRIM, 0, 2},
-                                    {ShaderType::Hull, RegPRIM, 0, 0},
-                                    {ShaderType::Domain, RegPRIM, 0, 3},
-                                    {ShaderType::Hull, RegOCP_ID, 0, 2},
-                                    {ShaderType::Geometry, RegGS_INSTANCE_ID, 1, 3},
-                                    {ShaderType::Domain, RegDOMAIN, 0, kAsTheyAre}};
+    static constexpr Row kRows[] = {
+        {ShaderType::Vertex, RegPRIM, 0, 2},     {ShaderType::Geometry, RegPRIM, 0, 2},
+        {ShaderType::Hull, RegPRIM, 0, 0},       {ShaderType::Domain, RegPRIM, 0, 3},
+        {ShaderType::Hull, RegOCP_ID, 0, 2},     {ShaderType::Geometry, RegGS_INSTANCE_ID, 1, 3},
+        {ShaderType::Domain, RegDOMAIN, 0, kTwo}};
     for (IRInst* inst : cfg_->entry->insts) {
       if (inst->op() != IrLoadTemp || inst->Is(InstPreNamed)) continue;
       if (inst->destType == RegPD) PutInto(inst, inst->destNumber);
@@ -78,7 +78,8 @@ class VertexFitter : StageFitter {
         if (row.type == RegGS_INSTANCE_ID && generation_ < Generation::Marb)
           Refuse("the chip runs geometry programs once");
         PutInto(inst, row.gpr);
-        if (row.channel != kAsTheyAre) ReadFrom(inst, row.channel);
+        IRInst* value = ReadFrom(inst, std::max(row.channel, 0));
+        if (row.channel == kTwo) value->In(1).swizzle = {{0, 1, 1, 1}};
       }
     }
   }
@@ -207,33 +208,18 @@ class VertexFitter : StageFitter {
     for (IRInst* inst : cfg_->exit->insts)
       if (inst->op() == IrExportFloat && inst->destType != RegEP) exports.push_back(inst);
     for (IRInst* inst : exports) {
-      const uint8_t usage = UsageOfExport(inst);
-      const bool isForPixelsToo = usage == UsageRenderTarget || usage == UsageViewport ||
-                                  usage == UsageClipDistance || usage == UsageCullDistance;
-      if (isForPixelsToo) parameters.push_back(CopyExport(inst));
-      switch (usage) {
-        case UsagePointSize:
-          misc[MiscPointSize] = inst;
-          break;
-        case UsageRenderTarget:
-          misc[MiscRenderTarget] = inst;
-          break;
-        case UsageViewport:
-          misc[MiscViewport] = inst;
-          break;
-        case UsageClipDistance:
-        case UsageCullDistance:
-          if (numDistances == kMostDistances)
-            cfg_->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there are more than eight distances");
-          distances[numDistances++] = inst;
-          break;
-        default:
-          if (inst->destType == RegEF) {
-            misc[MiscEdgeFlag] = inst;
-            break;
-          }
-          parameters.push_back(inst);
+      if (inst->destType == RegEF || inst->destType == RegES) {
+        misc[inst->destType == RegEF ? MiscEdgeFlag : MiscPointSize] = inst;
+        continue;
       }
+      // Pixels can have all the others, too.
+      parameters.push_back(inst);
+      if (IRInst* part = TakePart(inst, UsageRenderTarget)) misc[MiscRenderTarget] = part;
+      if (IRInst* part = TakePart(inst, UsageViewport)) misc[MiscViewport] = part;
+      IRInst* part = TakePart(inst, UsageClipDistance, UsageCullDistance);
+      if (part && numDistances == kMostDistances)
+        cfg_->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there are more than eight distances");
+      if (part) distances[numDistances++] = part;
     }
     if (parameters.size() > kMostInputs)
       cfg_->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there are too many outputs");
@@ -242,16 +228,21 @@ class VertexFitter : StageFitter {
     if (IRInst* all = Join(misc)) all->SetDest(RegES, position++);
     for (int i = 0; i < numDistances; ++i) distances[i]->SetDest(RegCLD, position++);
   }
-  IRInst* CopyExport(IRInst* inst) {
-    IRInst* copy = NewIRInst(IrExportFloat, cfg_);
-    copy->mask = inst->mask;
-    copy->CopyOperand(1, inst->In(1));
-    copy->Data<InterfacePayload>() = inst->Data<InterfacePayload>();
-    inst->block->InsertAfter(inst, copy);
-    return copy;
-  }
-  static uint8_t UsageOfExport(const IRInst* inst) {
-    return inst->Data<InterfacePayload>().channel[FindFirstWrittenChannel(inst->mask)].usage;
+  // Another export of the channels that mean one of these; null: there are none.
+  template <class... Usages>
+  IRInst* TakePart(IRInst* inst, Usages... usages) {
+    const InterfacePayload& what = inst->Data<InterfacePayload>();
+    SwizzleOrMaskInfo mask = kWriteNone;
+    for (int c = 0; c < 4; ++c)
+      if (inst->mask[c] == kWritten && ((what.channel[c].usage == usages) || ...)) mask[c] = kWritten;
+    if (FindFirstWrittenChannel(mask) < 0) return nullptr;
+    IRInst* part = NewIRInst(IrExportFloat, cfg_);
+    part->mask = mask;
+    part->CopyOperand(1, inst->In(1));
+    part->Data<InterfacePayload>() = what;
+    part->Data<InterfacePayload>().slot = -1;  // the other one goes to the client's buffers
+    inst->block->InsertAfter(inst, part);
+    return part;
   }
 
   void LeaveInMemory() {

@@ -97,9 +97,10 @@ IRInst* Translator::FindInput(RegType type, int32_t number) {
   if (load) return load;
   const bool isVertexInput = type == RegV;
   load = NewIRInst(isVertexInput ? IrLoad : IrLoadInterp, cfg);
-  load->SetDest(Register(type, number));
+  constexpr int32_t kMostInputs = 32;
+  load->SetDest(Register(type, number + kMostInputs * vertex_));
   if (isVertexInput) {
-    load->Data<VertexInputPayload>().input = number;
+    load->Data<VertexInputPayload>() = {number, vertex_};
   } else {
     InterfacePayload& how = load->Data<InterfacePayload>();
     how.type = type;
@@ -113,7 +114,7 @@ IRInst* Translator::FindInput(RegType type, int32_t number) {
 Value Translator::ReadInput(const Source& source) {
   const bool isVertexOfMany = source.file == RegisterFile::GenericInput && source.hasSecond;
   if (cfg->shaderType == ShaderType::Geometry && isVertexOfMany) return ReadVertex(source);
-  if (first_ && source.file == RegisterFile::GenericInput) return ReadOutputOf(*first_, source);
+  if (first_ && source.file == RegisterFile::GenericInput) return ReadOutputOfFirst(source);
   const bool isOfPatch = source.file == RegisterFile::InputControlPoint ||
                          source.file == RegisterFile::OutputControlPoint ||
                          source.file == RegisterFile::PatchConst;
@@ -131,8 +132,11 @@ Value Translator::ReadInput(const Source& source) {
   const RegType type = isFromVertex ? RegV : row->type;
   if (source.index.base != kivil::Index::Base::None)
     return ChooseInput(source, type, [](const IRInst* load) { return Value(load->dest()); });
-  if (const auto id = vertexIds_.find(source.number()); isFromVertex && id != vertexIds_.end())
+  if (const auto id = vertexIds_.find(source.number()); isFromVertex && id != vertexIds_.end()) {
+    if (vertex_ != 0 && id->second == 0)
+      Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip doesn't tell the numbers of a primitive's vertices");
     return emit.Emit(IrMovFloat, {Value(Register(RegPhysical), ScalarSwizzle[id->second])});
+  }
   if (type == RegPRIM) return PrimitiveId();
   if (type != RegV && InfoOf(type).kind != RegKind::Interpolator)
     return Value(Register(type, source.number()));
@@ -201,23 +205,46 @@ Value Translator::PositionBias() {
   return Value(temp);
 }
 
-// The vertex at hand stands for those of the primitive.
-Value Translator::ReadOutputOf(const Translator& first, const Source& source) {
-  const kivil::Index& index = source.hasSecond ? source.second : source.index;
-  if (index.base != kivil::Index::Base::None)
-    Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the other program's outputs can't be reached by an index");
-  const int32_t slot = index.number + static_cast<int32_t>(index.offset);
-  if (source.hasSecond) {
-    const bool isForeign = pair_.foreignReads & 1 && cfg->geometry.inputTopology != 0;
-    const bool isOther = source.index.base != kivil::Index::Base::None ||
-                         source.number() + static_cast<int32_t>(source.index.offset) != 0;
+// The vertex at hand stands for those of the primitive, unless the client knows that the read wants the one
+// which it names. Only reads without an index count for that.
+Value Translator::ReadOutputOfFirst(const Source& source) {
+  constexpr kivil::Index::Base kNone = kivil::Index::Base::None;
+  if (!source.hasSecond) return TakeOutputOf(*first_, source.index);
+  const bool isKnown = source.index.base == kNone;
+  const int32_t vertex = source.number() + static_cast<int32_t>(source.index.offset);
+  bool isForeign = false;
+  if (isKnown && source.second.base == kNone) {
+    isForeign = pair_.foreignReads & 1 && cfg->geometry.inputTopology != 0;
     pair_.foreignReads >>= 1;
-    if (isForeign || (isOther && pair_.made == PairInfo::Only))
-      Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "a vertex program can't read a primitive's other vertices");
   }
-  for (const Output& output : first.outputs_)
-    if ((output.type == RegPIVO ? output.number : output.slot) == slot) return Value(output.value);
-  Fail(sc::SCERR_BAD_PROGRAM, "the other program has no such output");
+  const bool isThere = isForeign ? static_cast<size_t>(vertex) < others_.size()
+                                 : pair_.made != PairInfo::Only || (isKnown && vertex == 0);
+  if (!isThere)
+    Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "a vertex program can't read a primitive's other vertices");
+  return TakeOutputOf(isForeign ? *others_[static_cast<size_t>(vertex)] : *first_, source.second);
+}
+
+Value Translator::TakeOutputOf(const Translator& first, const kivil::Index& index) {
+  const auto slotOf = [](const Output& output) {
+    return output.type == RegPIVO ? output.number : output.slot;
+  };
+  const int32_t slot = index.number + static_cast<int32_t>(index.offset);
+  if (index.base == kivil::Index::Base::None) {
+    for (const Output& output : first.outputs_)
+      if (slotOf(output) == slot) return Value(output.value);
+    Fail(sc::SCERR_BAD_PROGRAM, "the other program has no such output");
+  }
+  // Each lane takes its own.
+  int32_t limit = 0;
+  for (const Output& output : first.outputs_) limit = std::max(limit, slotOf(output) + 1);
+  const Value number = NumberAt(index, slot, limit);
+  Value chosen(0);
+  for (const Output& output : first.outputs_) {
+    if (slotOf(output) < 0) continue;
+    const Value isOther = emit.Emit(IrXorInt, {number.Channel(0), slotOf(output)}).Channel(0);
+    chosen = emit.Emit(IrCndEInt, {isOther, Value(output.value), chosen});
+  }
+  return chosen;
 }
 
 // All inputs of the file that the program declares are there. Each lane takes its own.
@@ -441,10 +468,13 @@ void DeclareOutput(Translator& t, const Statement& statement) {
   const bool isOlder = statement.opcode == il_dclvout;
   const uint32_t index = isOlder ? statement.field(21, 8) : static_cast<uint32_t>(number);
   Translator::Output& output = t.FindOutput(RegPIVO, number);
-  for (ComponentSemantic& channel : output.channel) {
-    channel.usage = usage;
-    channel.usageIndex = static_cast<uint16_t>(index);
-  }
+  const uint32_t channels = ChannelsOf(statement.destinations[0]);
+  for (int c = 0; c < 4; ++c)
+    if (channels >> c & 1 || !output.isDeclared) {
+      output.channel[c].usage = usage;
+      output.channel[c].usageIndex = static_cast<uint16_t>(index);
+    }
+  output.isDeclared = true;
   output.half = !isOlder && statement.field(21, 1);
   output.mayShare = output.half && !statement.field(22, 1);
 }

@@ -1,4 +1,6 @@
 #pragma once
+#include <vector>
+
 #include "ilc/ir/cfg.h"
 #include "ilc/kivil/program_reader.h"
 
@@ -22,11 +24,14 @@ struct PairInfo {
     First,  // the others are made of other vertices in the same way
     Corner  // a point becomes four, and the program runs for each
   } made = Only;
-  uint32_t foreignReads =
-      0;  // which of its reads go to the vertex that they name, and not to the one at hand
+  // Which of its reads go to the vertex that they name, and not to the one at hand: a bit for each, by their
+  // order.
+  uint32_t foreignReads = 0;
+  bool readsOthers = false;  // as the client allows only for such pairs
 };
 // The same for a vertex program and one that goes on with its outputs: another vertex program, or a geometry
-// program.
-void TranslatePair(kivil::ProgramReader& first, kivil::ProgramReader& second, const PairInfo& info, CFG* cfg);
+// program. For foreign reads the first one comes again, for each vertex of a triangle.
+void TranslatePair(kivil::ProgramReader& first, const std::vector<kivil::ProgramReader*>& forOthers,
+                   kivil::ProgramReader& second, const PairInfo& info, CFG* cfg);
 
 }  // namespace ilc

@@ -52,8 +52,15 @@ void Translator::EndMain() {
   flow.EndProgram();
 }
 
-void Translator::RunBehind(const Translator& first, const PairInfo& info) {
+void Translator::RunForVertex(int32_t vertex) {
+  vertex_ = vertex;
+  flow.BeginBehind();
+  TranslateStatements();
+}
+
+void Translator::RunBehind(const Translator& first, const Others& others, const PairInfo& info) {
   first_ = &first;
+  others_ = others;
   pair_ = info;
   starts = info.second;
   starts.immediates = cfg->immediateBuffer.size() / 4;
@@ -313,8 +320,20 @@ Value Translator::Divide(kivil::Opcode opcode, const Value& a, const Value& b) {
 
 void ilc::TranslateProgram(kivil::ProgramReader& program, CFG* cfg) { il2ir::Translator(program, cfg).Run(); }
 
-void ilc::TranslatePair(kivil::ProgramReader& first, kivil::ProgramReader& second, const PairInfo& info,
-                        CFG* cfg) {
+// What it would do once for each vertex.
+static bool WritesMemory(const ilc::CFG* cfg) {
+  using namespace ilc;
+  for (const Block* block : cfg->blocks)
+    for (const IRInst* inst : block->insts) {
+      const RegType type = inst->destType;
+      const bool isMemory = type == RegP || type == RegG || type == RegUAV || type == RegGDS;
+      if (isMemory && !inst->Is(Attr::MemInit)) return true;
+    }
+  return false;
+}
+
+void ilc::TranslatePair(kivil::ProgramReader& first, const std::vector<kivil::ProgramReader*>& forOthers,
+                        kivil::ProgramReader& second, const PairInfo& info, CFG* cfg) {
   constexpr uint32_t kVertex = 0, kGeometry = 2;
   if (first.version().stage != kVertex ||
       (second.version().stage != kVertex && second.version().stage != kGeometry))
@@ -324,5 +343,15 @@ void ilc::TranslatePair(kivil::ProgramReader& first, kivil::ProgramReader& secon
   before.starts = info.first;
   before.flow.Begin();
   before.TranslateStatements();
-  behind.RunBehind(before, info);
+  if (!forOthers.empty() && WritesMemory(cfg))
+    before.Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION,
+                "a program that writes memory can't run for other vertices");
+  std::deque<il2ir::Translator> others;
+  il2ir::Translator::Others vertices;
+  for (kivil::ProgramReader* reader : forOthers) {
+    vertices.push_back(&others.emplace_back(*reader, cfg));
+    others.back().starts = info.first;
+    others.back().RunForVertex(static_cast<int32_t>(others.size()));
+  }
+  behind.RunBehind(before, vertices, info);
 }

@@ -37,9 +37,12 @@ class Translator {
  public:
   Translator(kivil::ProgramReader& program, CFG* cfg);
   void Run();
-  // For two programs that run as one: the second finds its inputs in the outputs of the first.
+  // For two programs that run as one: the second finds its inputs in the outputs of the first. `others` has
+  // these outputs for the vertices of the primitive.
+  using Others = std::vector<const Translator*>;
   void TranslateStatements();
-  void RunBehind(const Translator& first, const PairInfo& info);
+  void RunForVertex(int32_t vertex);
+  void RunBehind(const Translator& first, const Others& others, const PairInfo& info);
   void EndMain();
 
   kivil::ProgramReader& program;
@@ -87,6 +90,7 @@ class Translator {
     VRegInfo* value;
     SwizzleOrMaskInfo written = kWriteNone;
     ComponentSemantic channel[4];
+    bool isDeclared = false;                                // what its channels mean
     bool isFiller = false, half = false, mayShare = false;  // see InterfacePayload
   };
   const std::deque<Output>& outputs() const { return outputs_; }
@@ -136,6 +140,7 @@ class Translator {
   [[noreturn]] void Unsupported(const Statement& statement);
 
   ResourceStarts starts;
+  int32_t gradientArea = -1;  // in group memory
 
   // What declarations said.
   kivil::Constants constants;
@@ -195,7 +200,8 @@ class Translator {
   Value ReadInputOfStream(int32_t number);
   Value TurnPosition(const Value& position, uint32_t ways);
   Value PositionBias();
-  Value ReadOutputOf(const Translator& first, const Source& source);
+  Value ReadOutputOfFirst(const Source& source);
+  Value TakeOutputOf(const Translator& first, const kivil::Index& index);
   Value ChooseInput(const Source& source, RegType type, const TakeInput& take);  // which one an index tells
   void StoreInOneOutput(const Destination& destination, const Value& value, SwizzleOrMaskInfo mask);
   void AppendExport(const Output& output);
@@ -208,6 +214,8 @@ class Translator {
   void FinishCorners();
 
   const Translator* first_ = nullptr;
+  Others others_;
+  int32_t vertex_ = 0;  // of the primitive, counted from 1; 0: the one at hand
   PairInfo pair_;
   bool isOver_ = false;  // what the program still does is for vertices that there won't be
   std::map<std::pair<RegType, int32_t>, IRInst*> inputs_;
@@ -248,7 +256,14 @@ class Translator {
   void JoinPatchLanes();
   void FinishHull();
   void CopyOutside();
+  Value Add(const Value& a, const Value& b);
+  bool IsPlaceRead(PatchArea area) const { return patchPlaces_[static_cast<size_t>(area)] != nullptr; }
+  void SetPatchPlace(PatchArea area, const Value& value);
+  Value LoadSize(const TessellationClient::Place& place);
   void LayOutPatches();
+  void LayOutPatch();
+  void LayOutPatchesOfGroup();
+  void LayOutFactors(const Value& patch, const Value& patches);
 
   // What the client says of the places of primitives' numbers, and of patches.
   struct PatchNumbers {

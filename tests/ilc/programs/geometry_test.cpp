@@ -8,7 +8,7 @@ namespace ilc {
 namespace {
 
 using Floats = std::vector<float>;
-using Vec4 = std::array<float, 4>;
+using wave::Vec4;
 
 struct Way {
   wave::Chip chip;
@@ -47,10 +47,11 @@ TEST_P(KivilGeometry, VerticesAreMadeInLoops) {
       const Vec4 corner = Vertex(3 * t + n % 3), last = Vertex(3 * t + 2);
       for (uint32_t v = 0; v < line.size(); ++v)
         for (uint32_t c = 0; c < 4; ++c) {
-          EXPECT_EQ(line[v].at(0)[c], corner[c] + static_cast<float>(v))
+          EXPECT_EQ(line[v].position[c], corner[c] + static_cast<float>(v))
               << "triangle " << t << ", line " << n;
           const float parameter = v == 1 && c == 3 ? static_cast<float>(n) : last[c] + last[3 - c];
-          EXPECT_EQ(line[v].at(33)[c], parameter) << "triangle " << t << ", line " << n << ", vertex " << v;
+          EXPECT_EQ(line[v].generic(2)[c], parameter)
+              << "triangle " << t << ", line " << n << ", vertex " << v;
         }
     }
   }
@@ -91,8 +92,8 @@ end
   for (uint32_t p = 0; p < patches; ++p) {
     const Vec4 own = Vertex(kPoints * p + p % 7), first = Vertex(kPoints * p), last = Vertex(kPoints * p + 6);
     for (uint32_t c = 0; c < 4; ++c) {
-      EXPECT_EQ(pipeline.strips[0][p][0].at(0)[c], own[c]) << "patch " << p;
-      EXPECT_EQ(pipeline.strips[0][p][0].at(32)[c], last[c] + last[3 - c] + first[c]) << "patch " << p;
+      EXPECT_EQ(pipeline.strips[0][p][0].position[c], own[c]) << "patch " << p;
+      EXPECT_EQ(pipeline.strips[0][p][0].generic(1)[c], last[c] + last[3 - c] + first[c]) << "patch " << p;
     }
   }
 }
@@ -152,9 +153,9 @@ end
     for (uint32_t c = 0; c < 4; ++c) {
       // Both are points of one strip, as nothing ends it.
       ASSERT_EQ(pipeline.strips[0].at(p).size(), 2u);
-      EXPECT_EQ(pipeline.strips[0][p][0].at(0)[c], at[c]) << p;
-      EXPECT_EQ(pipeline.strips[0][p][1].at(0)[c], at[3 - c]) << p;
-      EXPECT_EQ(pipeline.strips[0][p][0].at(32)[c], c < 2 ? at[c] + at[3 - c] : 0) << p;
+      EXPECT_EQ(pipeline.strips[0][p][0].position[c], at[c]) << p;
+      EXPECT_EQ(pipeline.strips[0][p][1].position[c], at[3 - c]) << p;
+      EXPECT_EQ(pipeline.strips[0][p][0].generic(1)[c], c < 2 ? at[c] + at[3 - c] : 0) << p;
     }
     for (uint32_t n = 0; n < p % 4; ++n) {
       for (const uint32_t c : {2, 3, 0})

@@ -1,69 +1,171 @@
-// What the records of a vertex and a pixel program tell of their outputs and inputs, by which the client
-// joins them.
+// What the records tell drivers, by which these join the stages.
 #include <gtest/gtest.h>
 
-#include "wave/runtime_older_shader.h"
-#include "wave/runtime_shader.h"
+#include "any_picture.h"
 
 namespace ilc {
 namespace {
 
-// A usage with its index.
-using Meanings = std::vector<std::pair<int, int>>;
+using Floats = std::vector<float>;
 
-constexpr char kVertices[] = R"(il_vs_2_0
-dcl_literal l0, 0, 0x3F800000, 0x40000000, 0x40400000
-mov oT0, l0
-mov oT3, l0
-mov oPriColor0, l0
-mov oSecColor0, l0
-mov oPriColor1, l0
+std::string NameOf(const testing::TestParamInfo<AnyChip>& info) { return info.param.Name(); }
+
+class JoinedStages : public testing::TestWithParam<AnyChip> {
+ protected:
+  // Those of the last corner, at a pixel's place in the picture.
+  static float At(const std::array<float, 3>& corners, uint32_t pixel) {
+    const auto x = static_cast<float>(pixel % Picture::kWidth),
+               y = static_cast<float>(pixel / Picture::kWidth);
+    return corners[0] + (corners[1] - corners[0]) * (x + 0.5f) / Picture::kWidth +
+           (corners[2] - corners[0]) * (y + 0.5f) / Picture::kHeight;
+  }
+
+  const std::vector<Floats> inputs_ = {{1, 2, 3, 4, 5, 9, 7, 8, 2, 4, 6, 8},
+                                       {8, 1, 0, 2, 0, 1, 4, 2, 8, 1, 0, 2}};
+};
+INSTANTIATE_TEST_SUITE_P(Chips, JoinedStages, testing::ValuesIn(kAllChips), NameOf);
+
+// The outputs come in another order than the inputs, two of these are missing, and some outputs aren't read.
+TEST_P(JoinedStages, InputsAreTheOutputsOfTheSameMeaning) {
+  Picture picture;
+  picture.vertex = R"(il_vs_2_0
+dcl_input_generic v0
+dcl_input_generic v1
+dcl_literal l0, 2.0, 4.0, 8.0, 16.0
+mov oPos, v0
+mov oT7, v1
+mul oSecColor0, v0, l0.x
+mul oPriColor0, v0, l0.y
+mul oT3, v0, l0.z
+mul oPriColor1, v0, l0.w
+mov oT0, v0
 end
 )";
-constexpr char kPixels[] = R"(il_ps_2_0
-add r0, vT3, vT0
-add r0, r0, vPriColor0
-add r0, r0, vSecColor0
-add r0, r0, vPriColor1
-mov oC0, r0
+  const struct {
+    const char* input;
+    float factor;         // of the vertices' first input
+    Floats missing = {};  // what is there if no vertex has it
+  } kCases[] = {{"vT0", 1},
+                {"vT3", 8},
+                {"vPriColor0", 4},
+                {"vPriColor1", 16},
+                {"vSecColor0", 2},
+                {"vSecColor1", 0, {0, 0, 0, 0}},
+                {"vT1", 0, {0, 0, 0, 1}},
+                {"vT2", 0, {1, 1, 1, 0}},
+                {"vT4", 0, {1, 1, 1, 1}}};
+  for (const auto& test : kCases) {
+    SCOPED_TRACE(test.input);
+    std::string declaration;
+    for (size_t c = 0; !test.missing.empty() && c < 4; ++c)
+      declaration +=
+          std::string(c == 0 ? "dclpi" : "") + "_" + "xyzw"[c] + (test.missing[c] != 0 ? "(1)" : "(0)");
+    if (!declaration.empty()) declaration += std::string(" ") + test.input + "\n";
+    picture.pixels = "il_ps_2_0\n" + declaration + "mov oC0, " + test.input + "\nend\n";
+    const Floats target = picture.Draw(GetParam(), inputs_).targets.at(0);
+    for (uint32_t i = 0; i < target.size(); ++i) {
+      const uint32_t c = i % 4;
+      const float value = At({inputs_[0][c], inputs_[0][4 + c], inputs_[0][8 + c]}, i / 4);
+      EXPECT_EQ(target[i], test.missing.empty() ? test.factor * value : test.missing[c]) << i;
+    }
+  }
+}
+
+// Channels of an output may mean different things.
+TEST_P(JoinedStages, OutputsShareARegister) {
+  Picture picture;
+  picture.vertex = R"(il_vs_2_0
+dcl_input_generic v0
+dcl_input_generic v1
+dcl_output_position o0
+dcl_output_generic o1.xy
+dcl_output_clipdistance o1.zw
+mov o0, v0
+mov o1.xy, v0
+mov o1.zw, v1
 end
 )";
-const Meanings kJoined = {
-    {SCUSAGE_COLOR, 0}, {SCUSAGE_COLOR, 1}, {SCUSAGE_COLOR, 2}, {SCUSAGE_GENERIC, 0}, {SCUSAGE_GENERIC, 3}};
-
-template <class List>
-Meanings MeaningsIn(const List& list, uint32_t count) {
-  Meanings meanings;
-  for (uint32_t i = 0; i < count; ++i) meanings.emplace_back(list[i].usage, list[i].usageIndex);
-  std::sort(meanings.begin(), meanings.end());
-  return meanings;
+  picture.pixels = R"(il_ps_2_0
+dcl_input_generic_interp(linear) v1.xy
+dcl_output_generic o0
+mov o0, v1.xyxy
+end
+)";
+  const Floats target = picture.Draw(GetParam(), inputs_).targets.at(0);
+  for (uint32_t i = 0; i < target.size(); ++i) {
+    const uint32_t c = i % 2;
+    EXPECT_EQ(target[i], At({inputs_[0][c], inputs_[0][4 + c], inputs_[0][8 + c]}, i / 4)) << i;
+  }
 }
 
-class JoinedStages : public testing::TestWithParam<wave::Chip> {};
-
-TEST_P(JoinedStages, HaveTheSameInBothRecords) {
-  wave::Shader vertices(kVertices, {GetParam()}), pixels(kPixels, {GetParam()});
-  EXPECT_EQ(MeaningsIn(vertices.vertexRecord.outputs, vertices.vertexRecord.outputCount), kJoined);
-  EXPECT_EQ(MeaningsIn(pixels.pixelRecord.inputs, pixels.pixelRecord.inputCount), kJoined);
+// The chip runs the program so many times for a primitive.
+TEST_P(JoinedStages, PrimitivesHaveInstances) {
+  Picture picture;
+  picture.vertex = "il_vs_2_0\ndcl_input_generic v0\ndcl_output_position o0\nmov o0, v0\nend\n";
+  picture.geometry = R"(il_gs_2_0
+dcl_input_primitive_triangle
+dcl_output_topology_triangle_strip
+dcl_max_output_vertex_count(3)
+dcl_num_instances 5
+dcl_output_position o0
+dcl_output_generic o2
+itof r0, vInstanceID.x
+mov o0, v[0][0]
+mov o2, r0
+emit
+mov o0, v[1][0]
+emit
+mov o0, v[2][0]
+emit
+end
+)";
+  picture.pixels =
+      "il_ps_2_0\ndcl_input_generic_interp(constant) v2\ndcl_output_generic o0\nmov o0, v2\nend\n";
+  if (GetParam().IsPlain()) {
+    EXPECT_THROW(picture.Draw(GetParam(), inputs_), std::runtime_error);
+    return;
+  }
+  const std::vector<Floats> targets = picture.Draw(GetParam(), inputs_).targets;
+  ASSERT_EQ(targets.size(), 5u);
+  for (size_t i = 0; i < 5; ++i) EXPECT_EQ(targets[i], Floats(targets[i].size(), static_cast<float>(i)));
 }
-INSTANTIATE_TEST_SUITE_P(Chips, JoinedStages,
-                         testing::Values(wave::Chip::Vessa, wave::Chip::Sabrel, wave::Chip::Brimmel));
 
-class OlderJoinedStages : public testing::TestWithParam<sc::TargetChip> {};
+// ---- older chips: which resources the client has to look after ----
 
-TEST_P(OlderJoinedStages, HaveTheSameInBothRecords) {
-  wave::OlderShaderClient client;
-  client.chip = GetParam();
-  wave::OlderShader vertices(kVertices, client), pixels(kPixels, client);
-  const bool isMarb = GetParam() >= sc::SCCHIP_LARROW;
-  const auto& outputs = isMarb ? vertices.records.vertex.info : vertices.records.dovrVertex.info;
-  const auto& inputs = isMarb ? pixels.records.pixel.info : pixels.records.dovrPixel.info;
-  EXPECT_EQ(MeaningsIn(outputs.outputs, outputs.outputCount), kJoined);
-  EXPECT_EQ(MeaningsIn(inputs.inputs, inputs.inputCount), kJoined);
+TEST(OlderRecords, TellOfTexturesAndCachedUavs) {
+  const std::string head = R"(il_ps_2_0
+dcl_output_generic o0
+dcl_raw_uav_id(2)
+dcl_resource_id(1)_type(2d)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)
+dcl_resource_id(3)_type(cubemap)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)
+dcl_resource_id(6)_type(cubemap)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)
+dcl_literal l0, 1.0, 0.0, 0.0, 0.0
+dcl_literal l1, 0, 0, 0, 0
+)";
+  const struct {
+    const char* statement;  // fills r0
+    uint32_t cubes, cachedUavs;
+    bool samplesLevels;
+  } kCases[] = {
+      {"sample_id(1)_sampler(0) r0, l0", 0, 0, false},
+      {"sample_id(3)_sampler(0) r0, l0", 1 << 3, 0, false},
+      {"sample_l_id(6)_sampler(0) r0, l0, l0.x", 1 << 6, 0, true},
+      {"sample_l_id(1)_sampler(0) r0, l0, l0.x", 0, 0, true},
+      {"sample_b_id(1)_sampler(0) r0, l0, l0.x", 0, 0, false},
+      {"sample_c_l_id(1)_sampler(0) r0, l0, l0.x, l0.x", 0, 0, true},
+      {"uav_raw_load_id(2)_cached r0, l1.x", 0, 1 << 2, false},
+      {"uav_raw_load_id(2)_uncached r0, l1.x", 0, 0, false},
+  };
+  for (const sc::TargetChip chip : {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR})
+    for (const auto& test : kCases) {
+      SCOPED_TRACE(test.statement);
+      const wave::OlderShader shader(head + test.statement + "\nmov o0, r0\nend\n", {chip});
+      const _SC_MARB_HWSHADER_PS& record = shader.records.pixel;
+      EXPECT_EQ(record.info.TexCubeMaskBits, test.cubes);
+      EXPECT_EQ(record.common.cachedResourceConstMask, test.cachedUavs);
+      EXPECT_EQ(record.common.usesSampleL, uint32_t{test.samplesLevels});
+    }
 }
-INSTANTIATE_TEST_SUITE_P(Chips, OlderJoinedStages,
-                         testing::Values(sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW,
-                                         sc::SCCHIP_ZINDAR));
 
 }  // namespace
 }  // namespace ilc

@@ -31,11 +31,11 @@ TEST_P(OlderGeometry, VerticesAreMadeInLoops) {
       for (uint32_t v = 0; v < line.size(); ++v) {
         SCOPED_TRACE("triangle " + std::to_string(t) + ", line " + std::to_string(n) + ", vertex " +
                      std::to_string(v));
-        EXPECT_EQ(kcl::loadAs<uint32_t>(&line[v][1][3]), n);  // the viewport
-        EXPECT_EQ(line[v][32][0], line[v][1][3]);
+        EXPECT_EQ(line[v].viewport, n);
+        EXPECT_EQ(kcl::loadAs<uint32_t>(&line[v].parameters.at({SCUSAGE_VIEWPORT_ARRAY_INDEX, 3})[0]), n);
         for (uint32_t c = 0; c < 4; ++c) {
-          EXPECT_EQ(line[v][0][c], corner[c] + static_cast<float>(v));
-          EXPECT_EQ(line[v][33][c], v == 1 && c == 3 ? static_cast<float>(n) : last[c] + last[3 - c]);
+          EXPECT_EQ(line[v].position[c], corner[c] + static_cast<float>(v));
+          EXPECT_EQ(line[v].generic(2)[c], v == 1 && c == 3 ? static_cast<float>(n) : last[c] + last[3 - c]);
         }
       }
     }
@@ -118,12 +118,12 @@ end
       for (const uint32_t c : {2, 3, 0}) expected.push_back(at[c] + static_cast<float>(n));
     for (uint32_t c = 0; c < 4; ++c) {
       EXPECT_EQ(whole[4 * p + c], at[(c + 1) % 4]);
-      EXPECT_EQ(pipeline.strips[p][0][0][c], at[c]) << p;
-      EXPECT_EQ(pipeline.strips[p][0][33][c], at[3]) << p;
-      EXPECT_EQ(pipeline.strips[p][0][34][c], c < 2 ? at[2] : c == 2 ? 0 : 1) << p;
+      EXPECT_EQ(pipeline.strips[p][0].position[c], at[c]) << p;
+      EXPECT_EQ(pipeline.strips[p][0].generic(4)[c], at[3]) << p;
+      EXPECT_EQ(pipeline.strips[p][0].generic(5)[c], c < 2 ? at[2] : c == 2 ? 0 : 1) << p;
     }
-    EXPECT_EQ(pipeline.strips[p][0][1][0], at[1]) << p;
-    EXPECT_EQ(kcl::loadAs<uint32_t>(&pipeline.strips[p][0][1][3]), 3u) << p;
+    EXPECT_EQ(pipeline.strips[p][0].pointSize, at[1]) << p;
+    EXPECT_EQ(pipeline.strips[p][0].viewport, 3u) << p;
   }
   EXPECT_EQ(written, expected);
 }
@@ -166,7 +166,7 @@ end
     ASSERT_EQ(pipeline.strips.size(), kLines);
     for (uint32_t i = 0; i < kLines; ++i) {
       const float id = isPassed ? vertices[8 * i] : static_cast<float>(i);
-      EXPECT_EQ(pipeline.strips[i][0][0][2], vertices[8 * i + 6] + id);
+      EXPECT_EQ(pipeline.strips[i][0].position[2], vertices[8 * i + 6] + id);
     }
   }
 }
@@ -189,7 +189,7 @@ end
   pipeline.vertexShader().bindVertices(0, vertices.data());
   pipeline.run(2, 1);
   ASSERT_EQ(pipeline.strips.size(), 2u);
-  for (uint32_t i = 0; i < 2; ++i) EXPECT_EQ(pipeline.strips[i][0][0][2], vertices[4 * i]);
+  for (uint32_t i = 0; i < 2; ++i) EXPECT_EQ(pipeline.strips[i][0].position[2], vertices[4 * i]);
 }
 
 // The chip tells only where the first point of a patch lies.
@@ -225,7 +225,7 @@ end
   for (uint32_t p = 0; p < kPatches; ++p) {
     const float *chosen = &vertices[4 * (kPoints * p + p % 4)], *last = &vertices[4 * (kPoints * p + 4)];
     for (uint32_t c = 0; c < 4; ++c)
-      EXPECT_EQ(pipeline.strips[p][0][0][c], chosen[c] + chosen[3 - c] + last[c]) << p;
+      EXPECT_EQ(pipeline.strips[p][0].position[c], chosen[c] + chosen[3 - c] + last[c]) << p;
   }
 }
 

@@ -136,6 +136,108 @@ whileloop
   }
 }
 
+// The client knows which reads want the vertex that they name: these are the first four.
+TEST_P(OlderPairs, ReadOtherVerticesOfATriangle) {
+  const char* const first = R"(il_vs_2_0
+dcl_input_generic v0
+dcl_input_generic v4
+dcl_output_position o0
+dcl_output_generic o3
+dcl_literal l0, 0x40000000, 0, 0, 0
+mov r0, v0
+lt r1.x, v0.x, v4.x
+if_logicalnz r1.x
+  mul r0, v0, l0.x
+endif
+mov o0, v0
+add o3, r0, v4
+end
+)";
+  client_.second = kGeometry + R"(dcl_input_primitive_triangle
+dcl_max_output_vertex_count(3)
+sub r0, v[1][0], v[0][0]
+sub r1, v[2][3], v[1][3]
+mul r0, r0, r1
+mov o0, v[0][0]
+add o1, v[0][3], r0
+emit
+mov o0, v[1][0]
+add o1, v[1][3], r0
+emit
+mov o0, v[2][0]
+add o1, v[2][3], r0
+emit
+end
+)";
+  client_.mergeFlags = 1 << 2;
+  client_.foreignReads = 0xF;
+  wave::OlderShader shader(first, client_);
+  constexpr uint32_t kVertices = 12;
+  Floats inputs[2], positions(4 * kVertices), parameters(4 * kVertices);
+  for (uint32_t i = 0; i < 4 * kVertices; ++i) {
+    inputs[0].push_back(static_cast<float>(i * 5 % 11));
+    inputs[1].push_back(static_cast<float>(i * 3 % 7));
+  }
+  for (uint32_t n = 0; n < 2; ++n) shader.bindVertices(4 * n, inputs[n].data());
+  shader.bindExport(0, positions.data());
+  shader.bindExport(32, parameters.data());
+  shader.run({kVertices});
+  const auto output = [&](uint32_t vertex, uint32_t c) {
+    const bool isDoubled = inputs[0][4 * vertex] < inputs[1][4 * vertex];
+    return (isDoubled ? 2 : 1) * inputs[0][4 * vertex + c] + inputs[1][4 * vertex + c];
+  };
+  for (uint32_t v = 0; v < kVertices; ++v)
+    for (uint32_t c = 0; c < 4; ++c) {
+      const uint32_t corner = v / 3 * 3;
+      EXPECT_EQ(positions[4 * v + c], inputs[0][4 * v + c]);
+      EXPECT_EQ(parameters[4 * v + c],
+                output(v, c) + (inputs[0][4 * corner + 4 + c] - inputs[0][4 * corner + c]) *
+                                   (output(corner + 2, c) - output(corner + 1, c)))
+          << "vertex " << v << ", channel " << c;
+    }
+  client_.mergeFlags = 1 << 1;
+  EXPECT_THROW(wave::OlderShader(first, client_), std::runtime_error) << "each is by itself";
+}
+
+// Each lane takes its own output of the first program.
+TEST_P(OlderPairs, ReachInputsByAnIndex) {
+  const char* const first = R"(il_vs_2_0
+dcl_input_generic v0
+dcl_input_vertexid v1
+dcl_output_position o0
+dcl_output_generic o1
+dcl_output_generic o2
+dcl_literal l0, 1, 0, 0, 0
+mov o0, v0
+add o1, v0, v0
+iand r0, v1.x, l0.x
+mov o2, r0
+end
+)";
+  const std::string seconds[] = {
+      "il_vs_2_0\ndcl_output_position o0\ndcl_output_generic o1\n"
+      "mov r1, v2\nmov o0, v[r1.x]\nmov o1, v[r1.x+0].wzyx\nend\n",
+      kGeometry +
+          "dcl_input_primitive_point\ndcl_max_output_vertex_count(1)\n"
+          "mov r1, v[0][2]\nmov o0, v[0][r1.x]\nmov o1, v[0][r1.x+0].wzyx\nemit\nend\n"};
+  for (const std::string& second : seconds) {
+    client_.second = second;
+    wave::OlderShader shader(first, client_);
+    constexpr uint32_t kVertices = 6;
+    Floats inputs(4 * kVertices), positions(4 * kVertices), parameters(4 * kVertices);
+    for (uint32_t i = 0; i < inputs.size(); ++i) inputs[i] = static_cast<float>(i + 1);
+    shader.bindVertices(0, inputs.data());
+    shader.bindExport(0, positions.data());
+    shader.bindExport(32, parameters.data());
+    shader.run({kVertices});
+    for (uint32_t i = 0; i < inputs.size(); ++i) {
+      const float factor = i / 4 % 2 ? 2 : 1;
+      EXPECT_EQ(positions[i], factor * inputs[i]) << i;
+      EXPECT_EQ(parameters[i], factor * inputs[i ^ 3]) << i;
+    }
+  }
+}
+
 // A triangle's vertices may each be made of one, which the client has to say. Otherwise they would be lost.
 TEST_P(OlderPairs, LoseNoVertices) {
   const char* const first = "il_vs_2_0\ndcl_input_generic v0\ndcl_output_position o0\nmov o0, v0\nend\n";
@@ -151,7 +253,7 @@ TEST_P(OlderPairs, LoseNoVertices) {
       {"nobody says so", "triangle", emitEach, 0, 0, false},
       {"two of one", "point", "mov o0, v[0][0]\nemit\nemit\nend\n", 0, 0, false},
       {"one of three", "triangle", sum, 0, 0, false},
-      {"one and a neighbour", "triangle", sum, 1 << 2, 2, false},
+      {"one and a neighbour", "triangle", sum, 1 << 1, 2, false},
   };
   for (const auto& test : kCases) {
     SCOPED_TRACE(test.what);

@@ -55,9 +55,10 @@ TEST_P(OlderTessellation, PatchesArePassedOn) {
         if (mode) {
           EXPECT_EQ(pipeline.left[i].at(4 * idSlot + c), wave::kFirstPrimitive + patch);
         }
-        const float position = mode ? kcl::loadAs<float>(&pipeline.left[i].at(c)) : pipeline.results[i][0][c];
+        const float position =
+            mode ? kcl::loadAs<float>(&pipeline.left[i].at(c)) : pipeline.results[i].position[c];
         const float parameter =
-            mode ? kcl::loadAs<float>(&pipeline.left[i].at(4 + c)) : pipeline.results[i][32][c];
+            mode ? kcl::loadAs<float>(&pipeline.left[i].at(4 + c)) : pipeline.results[i].generic(1)[c];
         EXPECT_EQ(position, pointOf(patch, 0, c) * points[i].u + pointOf(patch, 3, c) * points[i].v);
         EXPECT_EQ(parameter, factorOf(patch, 4) + pointOf(patch, 1, c)) << i;
       }
@@ -168,8 +169,8 @@ end
       const uint32_t last = 3 * (kFirstPatch + p) + 2;
       const uint32_t vertex = way == ByIndices && p == kPatches - 1 ? 0 : indexOf(last);
       for (uint32_t c = 0; c < 4; ++c) {
-        EXPECT_EQ(pipeline.results[p][0][c], vertices[4 * vertex + c] + id) << "patch " << p;
-        EXPECT_EQ(pipeline.results[p][32][c], id) << "patch " << p;
+        EXPECT_EQ(pipeline.results[p].position[c], vertices[4 * vertex + c] + id) << "patch " << p;
+        EXPECT_EQ(pipeline.results[p].generic(1)[c], id) << "patch " << p;
       }
     }
   }

@@ -10,7 +10,7 @@ namespace ilc {
 namespace {
 
 using Floats = std::vector<float>;
-using Vec4 = std::array<float, 4>;
+using wave::Vec4;
 
 struct Way {
   wave::Chip chip;
@@ -113,10 +113,11 @@ TEST_P(KivilTessellation, PatchesArePassedOn) {
         const uint32_t patch = points[i].patch;
         for (uint32_t c = 0; c < 4; ++c) {
           const float constant = second(patch, c) + factor(patch, 5);
-          EXPECT_EQ(pipeline.results[i][0][c],
+          EXPECT_EQ(pipeline.results[i].position[c],
                     first(patch, 0, c) * points[i].u + second(patch, c) * points[i].v + constant)
               << "point " << i << ", channel " << c;
-          EXPECT_EQ(pipeline.results[i][32][c], factor(patch, 3) + first(patch, 2, c)) << "point " << i;
+          EXPECT_EQ(pipeline.results[i].generic(1)[c], factor(patch, 3) + first(patch, 2, c))
+              << "point " << i;
         }
       }
     }
@@ -153,7 +154,7 @@ end
   pipeline.run(kPatches, points);
   uint32_t empty = 0;
   for (uint32_t p = 0; p < kPatches; ++p) {
-    const Vec4& position = pipeline.results[p][0];
+    const Vec4& position = pipeline.results[p].position;
     const bool isEmpty = pipeline.factors[6 * p] == 0;
     empty += isEmpty;
     for (uint32_t c = 0; c < 4; ++c) {
@@ -161,7 +162,7 @@ end
       if (isEmpty) continue;
       const float expected = c < 2 ? vertices[12 * p + c] : c == 3 ? 1.0f : 0.0f;
       EXPECT_EQ(position[c], expected) << "patch " << p << ", channel " << c;
-      EXPECT_EQ(pipeline.results[p][32][c], static_cast<float>(700 + 3 * p)) << "patch " << p;
+      EXPECT_EQ(pipeline.results[p].generic(1)[c], static_cast<float>(700 + 3 * p)) << "patch " << p;
     }
   }
   EXPECT_EQ(empty, 2u);

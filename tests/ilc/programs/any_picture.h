@@ -1,0 +1,74 @@
+// Pictures that all stages make together, on any chip. They are joined by what their records tell.
+#pragma once
+#include "any_chip.h"
+#include "wave/runtime_older_stages.h"
+#include "wave/runtime_stages.h"
+
+namespace ilc {
+
+struct Picture {
+  using Floats = std::vector<float>;
+
+  std::string vertex, hull, domain, geometry, pixels;  // hull and domain, or geometry, may be empty
+  uint32_t pointsOfPatch = 0;
+
+  struct Drawn {
+    std::vector<Floats> targets;  // the pixels of each triangle
+    std::vector<wave::RasterVertex> vertices;
+  };
+  static constexpr uint32_t kWidth = 4, kHeight = 2;
+  // The vertices have so many inputs, each with four floats for each.
+  Drawn Draw(const AnyChip& chip, const std::vector<Floats>& inputs) const {
+    return chip.newer ? Draw<wave::Shader, wave::GeometryPipeline, wave::TessellationPipeline>(
+                            wave::ShaderClient{*chip.newer}, inputs)
+                      : Draw<wave::OlderShader, wave::OlderGeometryPipeline, wave::OlderTessellationPipeline>(
+                            wave::OlderShaderClient{*chip.older}, inputs);
+  }
+
+ private:
+  using Strips = std::vector<std::vector<wave::RasterVertex>>;
+  static const Strips& DrawnOf(const Strips& strips) { return strips; }
+  static const Strips& DrawnOf(const Strips (&strips)[4]) { return strips[0]; }
+
+  template <class Shader, class Geometry, class Tessellation, class Client>
+  Strips MakeStrips(const Client& client, const std::vector<Floats>& inputs) const {
+    const auto vertices = static_cast<uint32_t>(inputs[0].size() / 4);
+    const auto bind = [&](auto& shader) {
+      for (uint32_t n = 0; n < inputs.size(); ++n) shader.bindVertices(n, inputs[n].data());
+    };
+    if (!hull.empty()) {
+      Tessellation pipeline(vertex, hull, domain, client);
+      bind(pipeline.vertexShader());
+      pipeline.run(vertices / pointsOfPatch, {{0, 0, 0}, {0, 1, 0.5f}, {0, 0.25f, 1}});
+      return {pipeline.results};
+    }
+    if (!geometry.empty()) {
+      Geometry pipeline(vertex, geometry, client);
+      bind(pipeline.vertexShader());
+      pipeline.run(vertices, 3);
+      return DrawnOf(pipeline.strips);
+    }
+    Shader shader(vertex, client);
+    bind(shader);
+    return {shader.makeVertices(vertices)};
+  }
+
+  template <class Shader, class Geometry, class Tessellation, class Client>
+  Drawn Draw(const Client& client, const std::vector<Floats>& inputs) const {
+    constexpr float kBefore = -9;
+    Shader shader(pixels, client);
+    Drawn drawn;
+    for (const auto& strip : MakeStrips<Shader, Geometry, Tessellation>(client, inputs)) {
+      drawn.vertices.insert(drawn.vertices.end(), strip.begin(), strip.end());
+      for (size_t i = 2; i < strip.size(); ++i) {
+        drawn.targets.emplace_back(4 * kWidth * kHeight, kBefore);
+        shader.bindTriangle({strip[i - 2], strip[i - 1], strip[i]});
+        shader.bindTarget(0, drawn.targets.back().data());
+        shader.run({kWidth, kHeight});
+      }
+    }
+    return drawn;
+  }
+};
+
+}  // namespace ilc
