@@ -155,6 +155,15 @@ void AddLoweredOps(IROpTable& table) {
 
   table[op::v_rcp_f32] = [](IROp& o) { o.Set(Reciprocal(o.F32(0))); };
   table[op::v_rcp_f64] = [](IROp& o) { o.Set(Reciprocal(o.F64(0))); };
+  table[op::v_rcp_clamp_f32] = [](IROp& o) {
+    constexpr float kLargest = std::numeric_limits<float>::max();
+    const float result = Reciprocal(o.F32(0));
+    o.Set(std::isinf(result) ? std::copysign(kLargest, result) : result);
+  };
+  table[op::v_rcp_legacy_f32] = [](IROp& o) {
+    const float result = Reciprocal(o.F32(0));
+    o.Set(std::isinf(result) ? std::copysign(0.0f, result) : result);
+  };
   table[op::v_rsq_f32] = [](IROp& o) { o.Set(BeWrong(1 / std::sqrt(o.F32(0)))); };
   table[op::v_rsq_f64] = [](IROp& o) { o.Set(BeWrong(1 / std::sqrt(o.F64(0)))); };
   table[op::v_log_f32] = [](IROp& o) { o.Set(std::log2(o.F32(0))); };

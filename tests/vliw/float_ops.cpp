@@ -35,7 +35,16 @@ constexpr float kMax = std::numeric_limits<float>::max();
 float clamped(float x) { return std::isinf(x) ? std::copysign(kMax, x) : x; }
 float withoutInfinity(float x) { return std::isinf(x) ? std::copysign(0.0f, x) : x; }
 
+// In double precision, so that only the result is rounded.
 float inverseRoot(float x) { return static_cast<float>(1 / std::sqrt(double{x})); }
+float power(float x) { return static_cast<float>(std::exp2(double{x})); }
+float logarithm(float x) { return static_cast<float>(std::log2(double{x})); }
+float sine(float x) {
+  const double turns = std::remainder(double{x}, 1.0);
+  const double half = std::fabs(turns) > 0.25 ? std::copysign(0.5, turns) - turns : turns;
+  return static_cast<float>(std::sin(2 * M_PI * half));
+}
+float cosine(float x) { return static_cast<float>(std::cos(2 * M_PI * std::remainder(double{x}, 1.0))); }
 
 void addArithmetic(Table2& t, Table3& t3) {
   t[Op2::ADD] = lanes([](float a, float b) { return a + b; });
@@ -66,9 +75,9 @@ void addArithmetic(Table2& t, Table3& t3) {
 }
 
 void addTranscendentals(Table2& t) {
-  t[Op2::EXP_e] = lanes([](float a) { return std::exp2(a); });
-  t[Op2::LOG_e] = lanes([](float a) { return std::log2(a); });
-  t[Op2::LOG_sat] = lanes([](float a) { return clamped(std::log2(a)); });
+  t[Op2::EXP_e] = lanes([](float a) { return power(a); });
+  t[Op2::LOG_e] = lanes([](float a) { return logarithm(a); });
+  t[Op2::LOG_sat] = lanes([](float a) { return clamped(logarithm(a)); });
   t[Op2::RCP_e] = lanes([](float a) { return 1 / a; });
   t[Op2::RCP_sat] = lanes([](float a) { return clamped(1 / a); });
   t[Op2::RCP_FF] = lanes([](float a) { return withoutInfinity(1 / a); });
@@ -84,9 +93,8 @@ void addAngles(Table2& t, sc::ChipGeneration generation) {
     t[Op2::SIN] = lanes([](float a) { return std::sin(a); });
     t[Op2::COS] = lanes([](float a) { return std::cos(a); });
   } else {
-    constexpr double kTurn = 2 * M_PI;
-    t[Op2::SIN] = lanes([](float a) { return static_cast<float>(std::sin(kTurn * std::remainder(a, 1.0))); });
-    t[Op2::COS] = lanes([](float a) { return static_cast<float>(std::cos(kTurn * std::remainder(a, 1.0))); });
+    t[Op2::SIN] = lanes([](float a) { return sine(a); });
+    t[Op2::COS] = lanes([](float a) { return cosine(a); });
   }
 }
 

@@ -1,6 +1,8 @@
 #include <cmath>
 #include <cstring>
+#include <optional>
 
+#include "sc/core/eval/functions.h"
 #include "sc/lower/expansions.h"
 
 namespace sc {
@@ -21,11 +23,6 @@ float FloatOf(uint32_t bits) {
   float value;
   std::memcpy(&value, &bits, sizeof(value));
   return value;
-}
-uint32_t BitsOf(float value) {
-  uint32_t bits;
-  std::memcpy(&bits, &value, sizeof(bits));
-  return bits;
 }
 
 // What the class tests of the chip ask for.
@@ -130,42 +127,36 @@ SCInst* ClampToFinite(SCBuilder& b, SCInst* value) {
 // It serves programs that have their denormal values flushed.
 namespace {
 
-uint32_t ReciprocalOf(SCOpcode opcode, uint32_t divisor) {
-  const uint32_t sign = divisor & kSign;
-  const float d = FloatOf(divisor);
-  if (d == 0) return opcode == op::v_div_ff_f32 ? sign : sign | kInfinity;
-  if (std::isnan(d)) return 0x7fc00000;
-  return BitsOf(static_cast<float>(1 / static_cast<double>(d)));
+SCOpcode ReciprocalFor(const SCInst* division) {
+  return division->Is(op::v_div_clamp_f32) ? op::v_rcp_clamp_f32
+         : division->Is(op::v_div_ff_f32)  ? op::v_rcp_legacy_f32
+                                           : op::v_rcp_f32;
 }
 
-SCInst* GetReciprocal(SCBuilder& b, SCOpcode opcode, const SCSource& d) {
-  SCInst* reciprocal = b.vop(op::v_rcp_f32, d);
-  if (opcode == op::v_div_clamp_f32) return ClampToFinite(b, reciprocal);
-  if (opcode == op::v_div_ff_f32) return Select(b, b.cmp(op::v_cmp_f32, SCCMP_NE, 0.0f, d), reciprocal, 0);
-  return reciprocal;
+uint32_t ReciprocalOf(SCOpcode opcode, uint32_t divisor) {
+  const eval::FloatUnit unit(eval::kSingle, {});
+  const eval::FloatBits reciprocal = unit.Divide(unit.One(), divisor);
+  return static_cast<uint32_t>(opcode == op::v_rcp_clamp_f32    ? Clamped(unit, reciprocal)
+                               : opcode == op::v_rcp_legacy_f32 ? Legacy(unit, reciprocal)
+                                                                : reciprocal);
 }
 
 }  // namespace
 
 void ExpandVectorFloatDivide(SCInst* inst) {
   SCBuilder b = WriteBefore(inst);
-  const SCSource n(inst, 0);
-  if (inst->SrcIsImmed(1)) {
-    const uint32_t divisor = FloatImmediateOf(inst, 1);
-    SCInst* quotient =
-        WithDenorms(DENORM_FLUSH_FLUSH, b.vop(op::v_mul_f32, n, ReciprocalOf(inst->Opcode(), divisor)));
-    const bool isInfinite = inst->Is(op::v_div_clamp_f32) && FloatOf(divisor) == 0;
-    if (isInfinite) return ReplaceBySelected(b, inst, ClampToFinite(b, quotient));
-    return ReplaceInst(inst, Finish(inst, quotient));
-  }
-
-  const SCSource d(inst, 1);
-  const float constant = inst->SrcIsImmed(0) ? FloatOf(FloatImmediateOf(inst, 0)) : 0;
-  if (std::fabs(constant) == 1)
-    return ReplaceBySelected(b, inst, GetReciprocal(b, inst->Opcode(), constant < 0 ? -d : d));
+  const SCSource n(inst, 0), d(inst, 1);
+  const SCOpcode reciprocal = ReciprocalFor(inst);
   const SCOpcode multiply = inst->Is(op::v_div_clamp_f32) ? op::v_mul_legacy_f32 : op::v_mul_f32;
-  SCInst* quotient = b.vop(multiply, n, GetReciprocal(b, inst->Opcode(), d));
-  ReplaceInst(inst, Finish(inst, WithDenorms(DENORM_FLUSH_FLUSH, quotient)));
+  SCInst* result;
+  const float constant = inst->SrcIsImmed(0) ? FloatOf(FloatImmediateOf(inst, 0)) : 0;
+  if (inst->SrcIsImmed(1))
+    result = b.vop(multiply, n, ReciprocalOf(reciprocal, FloatImmediateOf(inst, 1)));
+  else if (std::fabs(constant) == 1)
+    result = b.vop(reciprocal, constant < 0 ? -d : d);
+  else
+    result = b.vop(multiply, n, b.vop(reciprocal, d));
+  ReplaceInst(inst, Finish(inst, WithDenorms(DENORM_FLUSH_FLUSH, result)));
 }
 
 // ---- exact division ----
@@ -339,20 +330,22 @@ void ExpandClamped(SCInst* inst, SCOpcode opcode) {
   ReplaceBySelected(b, inst, ClampToFinite(b, b.vop(opcode, SCSource(inst, 0))));
 }
 
-// For operations that give something else for zero.
-void ExpandExceptZero(SCInst* inst, SCOpcode opcode, uint32_t forZero) {
+// For operations that give something else for zero: for results whose infinities become zeros, its sign.
+void ExpandExceptZero(SCInst* inst, SCOpcode opcode, std::optional<uint32_t> forZero = {}) {
   SCBuilder b = WriteBefore(inst);
   const SCSource x(inst, 0);
   SCInst* result = b.vop(opcode, x);
-  ReplaceBySelected(b, inst, Select(b, b.cmp(op::v_cmp_f32, SCCMP_EQ, x, 0.0f), forZero, result));
+  SCInst* isZero = b.cmp(op::v_cmp_f32, SCCMP_EQ, x, 0.0f);
+  ReplaceBySelected(
+      b, inst, Select(b, isZero, forZero ? SCSource(*forZero) : b.vop(op::v_and_b32, kSign, result), result));
 }
 
 }  // namespace
 
 void ExpandVectorFloatRcp(SCInst* inst) { ExpandClamped(inst, op::v_rcp_f32); }
 void ExpandVectorFloatRsq(SCInst* inst) { ExpandClamped(inst, op::v_rsq_f32); }
-void ExpandVectorFloatRcpLegacy(SCInst* inst) { ExpandExceptZero(inst, op::v_rcp_f32, 0); }
-void ExpandVectorFloatRsqLegacy(SCInst* inst) { ExpandExceptZero(inst, op::v_rsq_f32, 0); }
+void ExpandVectorFloatRcpLegacy(SCInst* inst) { ExpandExceptZero(inst, op::v_rcp_f32); }
+void ExpandVectorFloatRsqLegacy(SCInst* inst) { ExpandExceptZero(inst, op::v_rsq_f32); }
 void ExpandVectorFloatLog(SCInst* inst) { ExpandExceptZero(inst, op::v_log_f32, kLowestFloat); }
 
 // Infinite results become the largest finite ones.

@@ -102,6 +102,41 @@ TEST_P(KivilNumbers, AreRight) {
   }
 }
 
+// Whether the program has a number or a buffer makes no difference.
+TEST_P(KivilNumbers, CountTheSameFromABufferAsFromTheProgram) {
+  const Words numbers = {0,          0x80000000, 1,          0x00800000, 0x3F7FFFFF,
+                         0x7F7FFFFF, 0x7F800000, 0xFF800000, 0x7FC00000, kThree};
+  const auto count = static_cast<uint32_t>(numbers.size());
+  std::string start = "il_cs_2_0\ndcl_num_thread_per_group 1\ndcl_raw_uav_id(0)\ndcl_cb cb0[10]\n";
+  const auto declare = [&start](const std::string& name, uint32_t number) {
+    start += "dcl_literal " + name;
+    for (int c = 0; c < 4; ++c) start += ", " + std::to_string(number);
+    start += "\n";
+  };
+  for (uint32_t i = 0; i < count; ++i) declare("l" + std::to_string(i), numbers[i]);
+  for (uint32_t i = 0; i < count * count; ++i) declare("l" + std::to_string(100 + i), 16 * i);
+  for (const std::string name : {"add", "mul", "div", "div_zeroop(infinity)", "div_zeroop(zero)"}) {
+    std::string text = start;
+    for (uint32_t i = 0; i < count * count; ++i) {
+      const std::string a = std::to_string(i / count), b = std::to_string(i % count);
+      text += name + " r1.x, cb0[" + a + "], cb0[" + b + "]\n" + name + " r1.y, cb0[" + a + "], l" + b +
+              "\n" + name + " r1.z, l" + a + ", cb0[" + b + "]\n" + name + " r1.w, l" + a + ", l" + b +
+              "\nuav_raw_store_id(0) mem, l" + std::to_string(100 + i) + ".x, r1\n";
+    }
+    AnyShader shader(text + "end\n", GetParam());
+    Words answers(4 * count * count), constants;
+    for (const uint32_t number : numbers) constants.insert(constants.end(), 4, number);
+    shader.bind(IMM_UAV, 0, answers.data(), 4 * answers.size());
+    shader.bind(IMM_CONST_BUFFER, 0, constants.data(), 4 * constants.size());
+    shader.run({1});
+    for (uint32_t& answer : answers)
+      if (answer << 1 > 0xFF000000) answer = 0x7FC00000;  // any NaN
+    for (uint32_t i = 0; i < answers.size(); ++i)
+      EXPECT_EQ(answers[i], answers[i & ~3u]) << name << std::hex << " " << numbers[i / 4 / count] << ", "
+                                              << numbers[i / 4 % count] << ": " << i % 4;
+  }
+}
+
 // Each of four turns leaves its number, and nobody wants what was there.
 TEST_P(KivilNumbers, AreExchangedForNothing) {
   if (GetParam().IsPlain()) GTEST_SKIP() << "the chip can't do it";

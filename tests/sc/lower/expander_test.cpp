@@ -232,6 +232,26 @@ TEST(ScExpander, ExpandsOtherFloatOperations) {
   for (const Case& c : late) check(c, ExpandLate);
 }
 
+// But for the last digit, as the chip's reciprocals are a little wrong.
+TEST(ScExpander, DividesByConstantsAsByVariables) {
+  constexpr uint32_t kNumbers[] = {0,          0x80000000, 1,          0x7f7fffff, 0x7f800000,
+                                   0xff800000, 0x7fc00000, 0x3f800000, 0xc0800000};
+  const auto isNan = [](uint32_t bits) { return bits << 1 > 0xff000000; };
+  for (const std::string operation : {"v_div_f32", "v_div_clamp_f32", "v_div_ff_f32"})
+    for (const uint32_t d : kNumbers) {
+      std::vector<std::pair<uint32_t, uint32_t>> pairs;
+      for (const uint32_t n : kNumbers) pairs.emplace_back(n, d);
+      const auto run = [&](const std::string& divisor) {
+        return Expanded(ExpandEarly, "vt3 = " + operation + " vt1, " + divisor).Run<uint32_t>(pairs);
+      };
+      const std::vector<uint32_t> got = run("#" + std::to_string(d)), expected = run("vt2");
+      for (size_t i = 0; i < got.size(); ++i)
+        EXPECT_TRUE(isNan(expected[i]) ? isNan(got[i]) : got[i] - expected[i] + 1 <= 2)
+            << operation << std::hex << " of " << pairs[i].first << ", " << d << " gives " << got[i]
+            << " and " << expected[i];
+    }
+}
+
 TEST(ScExpander, KeepsWhatTheChipHas) {
   for (const char* text : {"vt3 = v_rcp_clamp_f32 vt1", "vt3:12 = buffer_load_dwordx3 vt1, st2:16, #0"}) {
     TestCompiler c(SCCHIP_SABREL);

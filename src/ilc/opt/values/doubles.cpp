@@ -96,6 +96,10 @@ bool Evaluate(const DoubleOperation& operation, const IRInst* inst, const uint64
     if (operation.source != OneInteger && !IsOrdinary(sources, values[i])) return false;
   }
   *result = operation.compute(d, f, values[0], values[1], values[2]);
+  // Denormal numbers on the way there may count as zeros, too.
+  if (*result !=
+      operation.compute(d.WithoutDenormals(), f.WithoutDenormals(), values[0], values[1], values[2]))
+    return false;
   return operation.result == Bits ||
          IsOrdinary(operation.result == Double ? d : f, operation.result == Double ? *result : *result & ~0u);
 }

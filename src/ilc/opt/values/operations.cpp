@@ -256,6 +256,10 @@ bool Evaluate(const Expression& expression, uint32_t* result) {
   const auto round = static_cast<sc::RoundMode>(expression.rounding);
   const FloatUnit unit(sc::eval::kSingle,
                        {round == sc::SCROUND_ANY ? sc::SCROUND_NEAREST : round, true, true});
+  const auto compute = [&](const FloatUnit& f, const uint32_t(&in)[3]) {
+    const uint32_t bits = operation->compute(f, in[0], in[1], in[2]);
+    return expression.shift == 0 ? bits : static_cast<uint32_t>(f.Ldexp(bits, expression.shift));
+  };
   uint32_t in[3] = {};
   for (int i = 0; i < expression.count; ++i) {
     const Term& term = expression.in[i];
@@ -271,11 +275,11 @@ bool Evaluate(const Expression& expression, uint32_t* result) {
     const bool isExact = unit.IsZero(unit.Fma(in[0], in[1], unit.Negate(product)));
     if (!IsOrdinary(unit, product) || !isExact) return false;
   }
-  uint32_t bits = operation->compute(unit, in[0], in[1], in[2]);
+  // Denormal numbers on the way there may count as zeros, too.
+  const uint32_t bits = compute(unit, in);
+  if (bits != compute(unit.WithoutDenormals(), in)) return false;
   if ((operation->isFloat || expression.shift != 0 || expression.clamp) && !IsOrdinary(unit, bits))
     return false;
-  if (expression.shift != 0) bits = static_cast<uint32_t>(unit.Ldexp(bits, expression.shift));
-  if (!IsOrdinary(unit, bits) && expression.shift != 0) return false;
   *result = expression.clamp ? static_cast<uint32_t>(unit.Clamp(bits)) : bits;
   return true;
 }
