@@ -126,3 +126,22 @@ kernel void nearest(global const float4* points, constant float4* centres, globa
   }
   labels[item] = label;
 }
+
+#define ROTATE(x, bits) ((x) << (bits) | (x) >> (64 - (bits)))
+
+kernel void siphash(global const ulong* words, global ulong* hashes, int count) {
+  int item = get_global_id(0);
+  ulong a = 0x736f6d6570736575, b = 0x646f72616e646f6d, c = 0x6c7967656e657261, d = 0x7465646279746573;
+  for (int i = 0; i < count; i++) {
+    ulong word = words[i * 64 + item];
+    d ^= word;
+    for (int round = 0; round < 2; round++) {
+      a += b, c += d;
+      b = ROTATE(b, 13) ^ a, d = ROTATE(d, 16) ^ c, a = ROTATE(a, 32);
+      a += d, c += b;
+      d = ROTATE(d, 21) ^ a, b = ROTATE(b, 17) ^ c, c = ROTATE(c, 32);
+    }
+    a ^= word;
+  }
+  hashes[item] = a ^ b ^ c ^ d;
+}

@@ -179,6 +179,29 @@ double runNearest(wave::Executable& program, int count) {
   return program.instructions;
 }
 
+double runKeyedHash(wave::Executable& program, int count) {
+  std::vector<uint64_t> words = numbers<uint64_t>(kLanes * count, 101), hashes(kLanes), expected;
+  const auto rotated = [](uint64_t x, int bits) { return x << bits | x >> (64 - bits); };
+  for (uint32_t item = 0; item < kLanes; ++item) {
+    uint64_t a = 0x736f6d6570736575, b = 0x646f72616e646f6d, c = 0x6c7967656e657261, d = 0x7465646279746573;
+    for (int i = 0; i < count; ++i) {
+      const uint64_t word = words[i * kLanes + item];
+      d ^= word;
+      for (int round = 0; round < 2; ++round) {
+        a += b, b = rotated(b, 13) ^ a, a = rotated(a, 32);
+        c += d, d = rotated(d, 16) ^ c;
+        a += d, d = rotated(d, 21) ^ a;
+        c += b, b = rotated(b, 17) ^ c, c = rotated(c, 32);
+      }
+      a ^= word;
+    }
+    expected.push_back(a ^ b ^ c ^ d);
+  }
+  program.run("siphash", {{kLanes}, {kLanes}}, {words, hashes, count});
+  expectAll(hashes, expected);
+  return program.instructions;
+}
+
 }  // namespace
 
 const std::vector<EverydayKernel> kEverydayKernels = {
@@ -187,7 +210,7 @@ const std::vector<EverydayKernel> kEverydayKernels = {
     {"stride_sum", "element", 8, runSum, 1, 65},     {"histogram", "element", 9, runHistogram, 1, 65},
     {"spmv", "non-zero", 12, runSparse, 8, 40},      {"stencil7", "point", 27, runStencil, 10, 50},
     {"mandel", "round", 12, runMandelbrot, 20, 120}, {"sha1", "block", 900, runHash, 0, 1},
-    {"nearest", "centre", 17, runNearest, 8, 40},
+    {"nearest", "centre", 17, runNearest, 8, 40},    {"siphash", "word", 59, runKeyedHash, 8, 40},
 };
 
 double costOf(const EverydayKernel& kernel, wave::Executable& program) {

@@ -65,6 +65,14 @@ Operations integerOperations(unsigned bits) {
       all.push_back("%x = and $T %b, $(" + std::to_string(PowerOf2Floor(bits) - 1) + "); %r = " + name +
                     " $T %a, %x");
   }
+  if (bits == 64) {  // distances that cross a word, reach it and leave it behind
+    for (const std::string distance : {"9", "32", "45"}) {
+      all.push_back(intrinsic("fshl", "$T %a, $T %b, $T $(" + distance + ")"));
+      all.push_back(intrinsic("fshr", "$T %b, $T %b, $T $(" + distance + ")"));
+      all.push_back("%x = lshr $T %a, $(" + distance +
+                    "); %y = trunc $T %x to $[i32]; %r = zext $[i32] %y to $T");
+    }
+  }
   for (const unsigned narrower : {1, 8, 16, 32})
     for (const char* back : {"sext", "zext"})
       if (narrower < bits) all.push_back(roundTrip("trunc", "i" + std::to_string(narrower), back));

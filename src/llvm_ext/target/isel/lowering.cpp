@@ -78,18 +78,19 @@ void HSAILTargetLowering::allowOperations() {
       {ADD, SUB, MUL, SDIV, UDIV, SREM, UREM, SHL, SRL, SRA, SINT_TO_FP, UINT_TO_FP, FP_TO_SINT, FP_TO_UINT,
        LOAD, STORE},
       Custom);
-  set(MVT(MVT::i64), {FP_TO_SINT, FP_TO_UINT}, Custom);
+  set(MVT(MVT::i64), {FP_TO_SINT, FP_TO_UINT, ROTL, ROTR, FSHL, FSHR}, Custom);
   set({MVT::i64, MVT::f64}, {LOAD, STORE}, Custom);
   set(integers, ADDRSPACECAST, Custom);
   set(floats, {FROUND, FMINIMUM, FMAXIMUM, FCANONICALIZE}, Custom);
   if (!subtarget_.settings.unsafeMath) setOperationAction(FDIV, MVT::f32, Custom);
 }
 
-// Integers of 8, 16 and 32 bits are extended by loads and cut off by stores; floats aren't.
+// Integers of 8, 16 and 32 bits are extended by loads, and cut off by stores of words; floats aren't.
 void HSAILTargetLowering::allowAccesses() {
   for (const MVT type : {MVT::i32, MVT::i64})
     for (const unsigned extension : {ISD::EXTLOAD, ISD::SEXTLOAD, ISD::ZEXTLOAD})
       setLoadExtAction(extension, type, MVT::i1, Promote);
+  for (const MVT stored : {MVT::i8, MVT::i16, MVT::i32}) setTruncStoreAction(MVT::i64, stored, Expand);
   for (const MVT type : MVT::fp_valuetypes()) {
     for (const MVT stored : MVT::fp_valuetypes()) {
       setLoadExtAction(ISD::EXTLOAD, type, stored, Expand);

@@ -35,6 +35,36 @@ SDValue lowerBitToFloat(SDValue conversion, const Nodes& make) {
   return make.select(conversion.getOperand(0), make.real(value, conversion), make.real(0, conversion));
 }
 
+// ---- long shifts ----
+
+// The chip shifts 64 bits slowly, but takes 32 bits from anywhere between two words at once. Null when the
+// distance isn't constant.
+SDValue lowerFunnelShift(SDValue shift, const Nodes& make) {
+  const auto* const distance = dyn_cast<ConstantSDNode>(shift.getOperand(shift.getNumOperands() - 1));
+  if (!distance) return {};
+  const SDValue high = shift.getOperand(0), low = shift.getOperand(shift.getNumOperands() - 2);
+  const bool isToLeft = shift.getOpcode() == ISD::FSHL || shift.getOpcode() == ISD::ROTL;
+  const unsigned count = distance->getAPIntValue().urem(64);
+  if (count == 0) return isToLeft ? high : low;
+  if (count == 32) {  // not by operations that LLVM would make such a shift of again
+    const SDValue second = make.dag.getTargetConstant(1, make.at, MVT::i32);
+    const SDValue word(make.dag.getMachineNode(HSAIL::unpack_u32x2, make.at, MVT::i32, low, second), 0);
+    return make.machine(HSAIL::pack_u32x2, {make.to(MVT::i64, ISD::ZERO_EXTEND, word),
+                                            make.to(MVT::i32, ISD::TRUNCATE, high), second});
+  }
+
+  SmallVector<SDValue, 4> words;  // from the lowest
+  for (const SDValue& half : {low, high})
+    for (const unsigned place : {0, 32})
+      words.push_back(make.to(MVT::i32, ISD::TRUNCATE,
+                              make(ISD::SRL, half, make.dag.getConstant(place, make.at, MVT::i32))));
+  const unsigned first = isToLeft ? 64 - count : count;
+  const SDValue* const word = &words[first / 32];
+  const SDValue rest = make.dag.getConstant(first % 32, make.at, MVT::i32);
+  return make.dag.getNode(ISD::BUILD_PAIR, make.at, MVT::i64, make(ISD::FSHR, word[1], word[0], rest),
+                          make(ISD::FSHR, word[2], word[1], rest));
+}
+
 // ---- floats ----
 
 // Not all chips convert to 64 bits. The low half is exact as long as it isn't taken from a negative float.
@@ -139,6 +169,12 @@ SDValue HSAILTargetLowering::LowerOperation(SDValue operation, SelectionDAG& dag
     case ISD::SINT_TO_FP:
     case ISD::UINT_TO_FP:
       return lowerBitToFloat(operation, make);
+
+    case ISD::ROTL:
+    case ISD::ROTR:
+    case ISD::FSHL:
+    case ISD::FSHR:
+      return lowerFunnelShift(operation, make);
 
     case ISD::FP_TO_SINT:
     case ISD::FP_TO_UINT:

@@ -65,6 +65,18 @@ def : Pat<(or (shl (i64 (extension i32:$high)), (i32 32)), (i64 (zext i32:$low))
           (pack_u32x2 (cvt_u64_u32 $low), $high, 1)>;
 def : Pat<(i32 (trunc (srl i64:$a, (i32 32)))), (unpack_u32x2 $a, 1)>;
 
+// The chip shifts 64 bits slowly, and often only a part of them is wanted.
+def FromLowWord  : ImmLeaf<i32, [{ return Imm > 0 && Imm < 32; }]>;
+def FromHighWord : ImmLeaf<i32, [{ return Imm > 32 && Imm < 64; }]>;
+def InHighWord   : SDNodeXForm<imm, [{
+  return CurDAG->getTargetConstant(N->getZExtValue() - 32, SDLoc(N), MVT::i32);
+}]>;
+def srlForPart : PatFrag<(ops node:$a, node:$n), (srl node:$a, node:$n), [{ return N->hasOneUse(); }]>;
+def : Pat<(i32 (trunc (srlForPart i64:$a, FromLowWord:$n))),
+          (bitalign_b32 (cvt_u32_u64 $a), (unpack_u32x2 $a, 1), $n)>;
+def : Pat<(i32 (trunc (srlForPart i64:$a, FromHighWord:$n))),
+          (shr_u32 (unpack_u32x2 $a, 1), (i32 (InHighWord $n)))>;
+
 def : Pat<(sext_inreg i32:$a, i8), (cvt_s32_s8 $a)>;
 def : Pat<(sext_inreg i32:$a, i16), (cvt_s32_s16 $a)>;
 def : Pat<(sext_inreg i64:$a, i8), (cvt_s64_s32 (cvt_s32_s8 (cvt_u32_u64 $a)))>;
