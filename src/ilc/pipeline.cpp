@@ -33,6 +33,7 @@
 #include "ilc/opt/memory/addresses.h"
 #include "ilc/opt/memory/forward_stores.h"
 #include "ilc/opt/memory/known_resources.h"
+#include "ilc/opt/memory/merge_own_accesses.h"
 #include "ilc/opt/memory/merge_uavs.h"
 #include "ilc/opt/memory/pair_stores.h"
 #include "ilc/opt/memory/share_accesses.h"
@@ -97,6 +98,7 @@ constexpr Step kSteps[] = {
     {"long loops", kAlways, CountLongLoops, Step::OlderChips},
     {"stores and loads again", sc::SCFLAG_VALUES_AGAIN, ForwardStores, Step::OlderChips},
     {"UAV accesses", sc::SCFLAG_REWRITE, MergeUavAccesses, Step::OlderChips},
+    {"own accesses", sc::SCFLAG_REWRITE, MergeOwnAccesses, Step::OlderChips},
     {"equal accesses", sc::SCFLAG_CODE_MOTION, ShareAccesses, Step::OlderChips},
     {"bases of addresses", sc::SCFLAG_REWRITE, ShareScaledBases, Step::OlderChips},
     {"trees", sc::SCFLAG_REWRITE, RewriteTrees, Step::OlderChips},

@@ -22,12 +22,6 @@ Group Group::Previous() const {
   return before ? Group(before) : Group();
 }
 
-bool Group::IsAlu() const {
-  for (const IRInst* inst : *this)
-    if (inst->Is(Attr::Alu)) return true;
-  return false;
-}
-
 bool Group::BeginsClause() const {
   for (const IRInst* inst : *this)
     if (inst->Is(InstYield)) return true;

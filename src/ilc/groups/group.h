@@ -34,7 +34,6 @@ class Group {
   Group Next() const;  // null behind the block's last one
   Group Previous() const;
 
-  bool IsAlu() const;  // some member is an operation of the ALU
   bool BeginsClause() const;
   // The mark sits on the first living member.
   void SetBeginsClause(bool on) const;

@@ -252,21 +252,6 @@ bool Statement::isIndirect() const {
   return controlWords(*this).extensionSources == 2 && primaryField(10, 1);
 }
 
-int registerCount(const Statement& statement, size_t operand) {
-  constexpr int kSecondRows[] = {4, 3, 4, 3, 2};  // by shape
-  const uint32_t shape = statement.field(16, 3);
-  switch (statement.opcode) {
-    case il_transpose:
-      return operand <= 1 ? 4 : 1;
-    case il_det:
-      return operand == 1 ? 4 : 1;
-    case il_mmul:
-      return operand == 2 && shape < 5 ? kSecondRows[shape] : 1;
-    default:
-      return 1;
-  }
-}
-
 namespace {
 
 // Writes one statement, as StatementDecoder reads it.

@@ -103,10 +103,6 @@ struct Statement {
   bool isImmediateBuffer() const { return opcode == il_dcl_cb && first >> 31; }
 };
 
-// How many registers from its own on an operand stands for: the rows of a matrix. Operands count from the
-// destination, which is 0.
-int registerCount(const Statement& statement, size_t operand);
-
 // Why a statement can't be translated: a field holds a value without a meaning. Null when all is well.
 // The disassembler shows such statements, so that reading one is no fault.
 const char* findInvalidField(const Statement& statement);

@@ -2,15 +2,17 @@
 #include <gtest/gtest.h>
 
 #include "any_chip.h"
+#include "items.h"
 
 namespace ilc {
 namespace {
 
-// Each work-item has its number in r0.x and 0 in r1; what it finds goes to r1.x.
+// What a work-item finds goes to r1.x, which begins with 0. r0.y is the place of its answer.
 struct Loop {
   const char* name;
   const char* text;
   uint32_t (*result)(uint32_t item);
+  const char* functions = "";
 };
 constexpr Loop kLoops[] = {
     {"BreakBehindContinue", R"(
@@ -23,10 +25,8 @@ endloop)",
      [](uint32_t item) { return std::max(item, 1u); }},
 
     {"ReturnBehindContinue", R"(
-call 1
-uav_raw_store_id(0) mem.x, r0.y, r1.x
-endmain
-func 1
+call 1)",
+     [](uint32_t item) { return std::max(item, 1u); }, R"(func 1
   whileloop
     iadd r1.x, r1.x, l0.y
     ult r2.x, r1.x, r0.x
@@ -34,8 +34,7 @@ func 1
     ret_dyn
   endloop
   ret
-endfunc)",
-     [](uint32_t item) { return std::max(item, 1u); }},
+endfunc)"},
 
     {"BothSidesOfTheLastIfLeave", R"(
 mov r2, l0.xxxx
@@ -128,28 +127,15 @@ endloop)",
 
 TEST(LeavingLoops, TakesEachLaneOutInTime) {
   for (const Loop& loop : kLoops) {
-    const bool hasEnd = std::string(loop.text).find("endmain") != std::string::npos;
-    const std::string text = std::string(R"(il_cs_2_0
-dcl_num_thread_per_group 64
-dcl_raw_uav_id(0)
-dcl_literal l0, 0, 1, 2, 3
-mov r0.x, vAbsTidFlat
-ishl r0.y, r0.x, l0.z
-mov r1, l0.xxxx)") + loop.text +
-                             (hasEnd ? "" : "\nuav_raw_store_id(0) mem.x, r0.y, r1.x") + "\nend\n";
-    const auto check = [&](AnyShader&& shader, const std::string& chip) {
-      std::vector<uint32_t> results(64);
-      shader.bind(IMM_UAV, 0, results.data(), results.size() * sizeof(uint32_t));
-      shader.run({64});
-      for (uint32_t i = 0; i < 64; ++i)
-        ASSERT_EQ(results[i], loop.result(i)) << loop.name << i << " on " << chip;
-    };
+    const std::string start = "ishl r0.y, r0.x, l0.z\nmov r1, l0.xxxx",
+                      text = ItemProgram{start + loop.text, "r1.x", "", loop.functions}.Text();
+    const Words expected = ForItems(loop.result);
     for (const AnyChip& chip : kAllChips)
-      if (!chip.IsPlain()) check(AnyShader(text, chip), chip.Name());
+      EXPECT_EQ(AnswersOf(AnyShader(text, chip)), expected) << loop.name << " on " << chip.Name();
     for (const SCOption level : {SCOption_C0, SCOption_C1}) {
       wave::ShaderClient client;
       client.options = {level};
-      check(AnyShader(text, client), "Sabrel without the optimiser");
+      EXPECT_EQ(AnswersOf(wave::Shader(text, client)), expected) << loop.name << " without the optimiser";
     }
   }
 }

@@ -8,33 +8,19 @@
 
 #include "../listing.h"
 #include "any_chip.h"
+#include "items.h"
 #include "source_path.h"
 
 namespace ilc {
 namespace {
 
-using Words = std::vector<uint32_t>;
-
 class OlderChips : public testing::TestWithParam<sc::TargetChip> {
  protected:
-  // Each of 64 work-items has its number in r0.x and gives back r9.x. l0 has 0, 1, 2 and 3.
   Words Compute(const std::string& declarations, const std::string& body) {
-    wave::OlderShader shader("il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\n" + declarations +
-                                 "dcl_literal l0, 0, 1, 2, 3\nmov r0, vAbsTid0.x000\n" + body +
-                                 "ishl r1.x, r0.x, l0.z\nuav_raw_store_id(0) mem.x, r1.x, r9.x\nend\n",
-                             {GetParam()});
+    wave::OlderShader shader(ItemProgram{body, "r9.x", declarations}.Text(), {GetParam()});
     EXPECT_EQ(ErrorsIn(shader.disassembly()), "") << shader.disassembly();
     EXPECT_EQ(shader.disassembly().find("SCRATCH"), std::string::npos);  // none needs many registers
-    Words answers(64);
-    shader.bind(IMM_UAV, 0, answers.data(), 4 * answers.size());
-    shader.run({64});
-    return answers;
-  }
-  template <class F>
-  static Words From(F&& f) {
-    Words answers;
-    for (uint32_t i = 0; i < 64; ++i) answers.push_back(f(i));
-    return answers;
+    return AnswersOf(shader);
   }
 };
 INSTANTIATE_TEST_SUITE_P(Kivil, OlderChips, testing::Values(sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR),
@@ -43,14 +29,14 @@ INSTANTIATE_TEST_SUITE_P(Kivil, OlderChips, testing::Values(sc::SCCHIP_LARROW, s
 TEST_P(OlderChips, ReadConstantsOfTheProgramByAnIndex) {
   EXPECT_EQ(Compute("dcl_immed_cbcount = 9\n  3 5 7 9\n  20 30 40 50\n  600\n",
                     "iand r2.x, r0.x, l0.w\nmov r9.x, icb[r2.x].y\n"),
-            From([](uint32_t i) {
+            ForItems([](uint32_t i) {
               return Words{5, 30, 0, 0}[i & 3];
             }));
 }
 
 TEST_P(OlderChips, CountFurtherThanTheirLoopsDo) {
   EXPECT_EQ(Compute("def i2, 5000, 0, 1, 0\n", "mov r9, l0.x\nloop i2\niadd r9.x, r9.x, r0.x\nendloop\n"),
-            From([](uint32_t i) { return 5000 * i; }));
+            ForItems([](uint32_t i) { return 5000 * i; }));
   // One that is meant to run until a break.
   EXPECT_EQ(Compute("def i2, 65535, 0, 1, 0\ndcl_literal l1, 4990, 0, 0, 0\n", R"(mov r9, r0.x
 loop i2
@@ -59,17 +45,22 @@ ige r2.x, r9.x, l1.x
 break_logicalnz r2.x
 endloop
 )"),
-            From([](uint32_t) { return 4990; }));
+            ForItems([](uint32_t) { return 4990; }));
 }
 
+// Two sums of all channels that become one: no term waits for those of the other sum.
 TEST_P(OlderChips, AddTermsAsTheyCome) {
-  std::string body = "mov r7.x, l0.y\nmov r9.x, l0.x\n";
-  for (int i = 0; i < 1000; ++i)
-    body += "ishl r7.x, r7.x, l0.y\nixor r7.x, r7.x, r0.x\niadd r9.x, r9.x, r7.x\n";
-  EXPECT_EQ(Compute("", body), From([](uint32_t item) {
-              uint32_t term = 1, sum = 0;
-              for (int i = 0; i < 1000; ++i) sum += term = 2 * term ^ item;
-              return sum;
+  std::string body = "mov r7, l0\nmov r8, l0.x\nmov r9, l0.x\n";
+  for (int i = 0; i < 1000; ++i) {
+    const std::string sum = i < 500 ? "r8" : "r9";
+    body += "ishl r7, r7, l0.y\nixor r7, r7, r0.x\niadd " + sum + ", " + sum + ", r7\n";
+  }
+  EXPECT_EQ(Compute("", body + "iadd r9, r9, r8\nixor r9.xy, r9, r9.zw\niadd r9.x, r9.x, r9.y\n"),
+            ForItems([](uint32_t item) {
+              uint32_t sums[4] = {};
+              for (uint32_t c = 0; c < 4; ++c)
+                for (uint32_t i = 0, term = c; i < 1000; ++i) sums[c] += term = 2 * term ^ item;
+              return (sums[0] ^ sums[2]) + (sums[1] ^ sums[3]);
             }));
 }
 
@@ -83,7 +74,7 @@ gds_store_id(1) r2.x, l0.y
 gds_load_id(1) r4.x, r2.x
 iadd r9.x, r3.x, r4.x
 )"),
-            From([](uint32_t i) { return 480 + 16 * (i & 3) + 1; }));
+            ForItems([](uint32_t i) { return 480 + 16 * (i & 3) + 1; }));
 }
 
 // UAV 11 is read through a resource behind all others.
@@ -109,14 +100,14 @@ end
 )",
                            client);
   EXPECT_EQ(ErrorsIn(shader.disassembly()), "") << shader.disassembly();
-  Words first = From([](uint32_t i) { return i; }), second = From([](uint32_t i) { return 100 * i; }),
-        last = From([](uint32_t i) { return 10000 * i; });
+  Words first = ForItems([](uint32_t i) { return i; }), second = ForItems([](uint32_t i) { return 100 * i; }),
+        last = ForItems([](uint32_t i) { return 10000 * i; });
   shader.bind(IMM_UAV, 0, first.data(), 256);
   shader.bind(IMM_UAV, 1, second.data(), 256);
   shader.bind(IMM_UAV, 11, last.data(), 256);
   shader.run({64});
-  EXPECT_EQ(first, From([](uint32_t i) { return 10201 * i + 4; }));
-  EXPECT_EQ(second, From([](uint32_t i) { return 100 * i + 4; }));
+  EXPECT_EQ(first, ForItems([](uint32_t i) { return 10201 * i + 4; }));
+  EXPECT_EQ(second, ForItems([](uint32_t i) { return 100 * i + 4; }));
 }
 
 // 0 times infinity.
@@ -164,7 +155,7 @@ end
   Words words(64);
   shader.bind(IMM_UAV, 0, words.data(), 256);
   shader.run({64});
-  EXPECT_EQ(words, From([](uint32_t i) { return 63 - i; }));
+  EXPECT_EQ(words, ForItems([](uint32_t i) { return 63 - i; }));
 }
 
 // Bytes, shorts and words of one memory.
@@ -188,10 +179,10 @@ end
 )",
                            {GetParam()});
   EXPECT_EQ(ErrorsIn(shader.disassembly()), "") << shader.disassembly();
-  Words words = From([](uint32_t i) { return 0x01020304 * i; });
+  Words words = ForItems([](uint32_t i) { return 0x01020304 * i; });
   shader.bind(IMM_UAV, 8, words.data(), 4 * words.size());
   shader.run({64});
-  EXPECT_EQ(words, From([](uint32_t i) {
+  EXPECT_EQ(words, ForItems([](uint32_t i) {
               const uint32_t word = 0x01020304 * i;
               return (((word >> 8 & 0xFF) + (word >> 16)) & 0xFFFF) | (word & 0xFF0000) | word << 24;
             }));
@@ -207,7 +198,7 @@ append_buf_alloc_id(2) r4.x
 iadd r9.x, r3.x, r4.x
 endif
 )"),
-            From([](uint32_t i) { return i & 1 ? 2 * (i / 2) + 32 : 0; }));
+            ForItems([](uint32_t i) { return i & 1 ? 2 * (i / 2) + 32 : 0; }));
 }
 
 TEST_P(OlderChips, WaitForSemaphores) {
@@ -683,16 +674,23 @@ end
 TEST(OlderPrograms, HaveGroupMemoryByWorkItems) {
   const struct {
     uint32_t items;  // of a group
-    uint32_t waves;  // side by side on Tarsk
+    // On Tarsk:
+    uint32_t waves;     // side by side
+    uint32_t accesses;  // that are left
     const char* declarations;
     const char* body;  // r0.x is the work-item in its group, r3.x the last one but so many
     uint32_t (*expected)(uint32_t other);
   } kCases[] = {
-      {64, 8, "dcl_lds_size_per_thread 6\n",
+      {64, 8, 3, "dcl_lds_size_per_thread 6\n",
        "iadd r1, r0.xxxx, l1\nlds_write_vec_lOffset(3) mem.xyz, r1\nfence_threads_lds\nmov r3.y, l1.w\n"
        "lds_read_vec r4.xyz, r3\n",
        [](uint32_t other) { return 3 * other + 1103; }},
-      {128, 2, "dcl_struct_lds_id(1) 16, 128\ndcl_struct_lds_id(2) 12, 128\n",
+      {64, 16, 2, "dcl_lds_size_per_thread 4\n",
+       "iadd r1, r0.xxxx, l1\nlds_write_vec_lOffset(0) mem.x, r1\nlds_write_vec_lOffset(0) mem.yw, r1\n"
+       "lds_write_vec_lOffset(0) mem.x, r1.y\nfence_threads_lds\nmov r3.y, l0.x\nlds_read_vec r4.x, r3\n"
+       "lds_read_vec r5.yw, r3\nmov r4.yz, r5.xyww\n",
+       [](uint32_t other) { return 3 * other + 203; }},
+      {128, 2, 4, "dcl_struct_lds_id(1) 16, 128\ndcl_struct_lds_id(2) 12, 128\n",
        "iadd r1, r0.xxxx, l1\nlds_store_vec_id(1) mem, r0.x, l0.x, r1\n"
        "lds_store_vec_id(2) mem.xy, r0.x, l0.y, r1.ywww\nfence_threads_lds\n"
        "lds_load_vec_id(2) r4.xy, r3.x, l0.y\nlds_load_vec_id(1) r4._0zw, r3.x, l0.x\n"
@@ -720,6 +718,9 @@ TEST(OlderPrograms, HaveGroupMemoryByWorkItems) {
       EXPECT_EQ(answers, expected) << code;
       if (chip == sc::SCCHIP_TARSK) {
         EXPECT_EQ(shader.records.dovrCompute.NumWavefrontPerSIMD, test.waves);
+        uint32_t accesses = 0;
+        for (size_t at = 0; (at = code.find("LOCAL_DS_", at)) != std::string::npos; ++at) ++accesses;
+        EXPECT_EQ(accesses, test.accesses) << code;
       }
     }
 }

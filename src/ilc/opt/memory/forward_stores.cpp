@@ -188,32 +188,9 @@ class StoreForwarder {
     SwizzleOrMaskInfo rest = old->mask;
     for (int c = 0; c < 4; ++c)
       if (store->mask[c] == kWritten || store->op() == IrLDSWrite) rest[c] = kMasked;
-    if (rest != kWriteNone && (!mayMerge_ || !Merge(old, rest, store))) return;
+    if (rest != kWriteNone && (!mayMerge_ || !AddChannels(store, old, rest))) return;
     old->ReplaceUses(old->GetParm(StateInputOf(old, old->destType)));
     old->Kill();
-  }
-
-  // The later store writes the earlier one's channels, too.
-  static bool Merge(const IRInst* old, SwizzleOrMaskInfo rest, IRInst* store) {
-    const Operand &first = old->In(1), &second = store->In(1);
-    if (first.negate || first.absolute || second.negate || second.absolute) return false;
-    IRInst* data = nullptr;
-    for (const Operand* part : {&first, &second}) {
-      IRInst* move = NewIRInst(IrMovFloat, store->cfg);
-      move->SetDest(RegR, move->id);
-      move->mask = part == &first ? rest : store->mask;
-      move->CopyOperand(1, *part);
-      for (int c = 0; c < 4; ++c)
-        if (move->mask[c] != kWritten) move->In(1).swizzle[c] = kAny;
-      if (data) move->SetPWInput(data);
-      store->block->InsertBefore(store, move);
-      data = move;
-    }
-    store->SetParm(1, data);
-    store->In(1).swizzle = kXYZW;
-    for (int c = 0; c < 4; ++c)
-      if (rest[c] == kWritten) store->mask[c] = kWritten;
-    return true;
   }
 
   const bool mayMerge_;
@@ -226,6 +203,28 @@ class StoreForwarder {
 };
 
 }  // namespace
+
+bool AddChannels(IRInst* store, const IRInst* earlier, SwizzleOrMaskInfo channels) {
+  const Operand &first = earlier->In(1), &second = store->In(1);
+  if (first.negate || first.absolute || second.negate || second.absolute) return false;
+  IRInst* data = nullptr;
+  for (const Operand* part : {&first, &second}) {
+    IRInst* move = NewIRInst(IrMovFloat, store->cfg);
+    move->SetDest(RegR, move->id);
+    move->mask = part == &first ? channels : store->mask;
+    move->CopyOperand(1, *part);
+    for (int c = 0; c < 4; ++c)
+      if (move->mask[c] != kWritten) move->In(1).swizzle[c] = kAny;
+    if (data) move->SetPWInput(data);
+    store->block->InsertBefore(store, move);
+    data = move;
+  }
+  store->SetParm(1, data);
+  store->In(1).swizzle = kXYZW;
+  for (int c = 0; c < 4; ++c)
+    if (channels[c] == kWritten) store->mask[c] = kWritten;
+  return true;
+}
 
 void ForwardStores(CFG* cfg) { StoreForwarder(cfg).Run(cfg); }
 

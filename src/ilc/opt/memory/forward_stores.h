@@ -7,4 +7,7 @@ namespace ilc {
 // stores go that are overwritten before anybody looks. Stores to the channels of one element become one.
 void ForwardStores(CFG* cfg);
 
+// A store writes channels of an earlier one, too. False where it can't.
+bool AddChannels(IRInst* store, const IRInst* earlier, SwizzleOrMaskInfo channels);
+
 }  // namespace ilc

@@ -133,8 +133,16 @@ class ChainBalancer {
               .push_back({input.parm(), selectors, input.negate, input.absolute, {}});
       }
     }
-    std::reverse(added_.begin(), added_.end());
-    std::reverse(subtracted_.begin(), subtracted_.end());
+    for (Leaves* leaves : {&added_, &subtracted_}) {
+      std::reverse(leaves->begin(), leaves->end());
+      std::stable_sort(leaves->begin(), leaves->end(),
+                       [this](const Leaf& a, const Leaf& b) { return OrderOf(a) < OrderOf(b); });
+    }
+  }
+
+  // Its place in the block, 0 if it is there from the start.
+  uint32_t OrderOf(const Leaf& leaf) const {
+    return leaf.def && leaf.def->block == root_->block ? leaf.def->order : 0;
   }
 
   // A tree has as few levels as it can.
@@ -262,9 +270,7 @@ class ChainBalancer {
 
   // An operation comes right behind what it reads, so that few terms of a long chain wait at a time.
   void Place(IRInst* link, const Leaf& a, const Leaf& b) {
-    uint32_t order = 0;
-    for (const Leaf* leaf : {&a, &b})
-      if (leaf->def && leaf->def->block == root_->block) order = std::max(order, leaf->def->order);
+    const uint32_t order = std::max(OrderOf(a), OrderOf(b));
     link->Remove();
     if (order == 0 || order == root_->order) {
       root_->block->InsertBefore(root_, link);
