@@ -230,8 +230,12 @@ dcl_output_generic o0
 add o0, v1, v1.yxwz
 end
 )");
-  EXPECT_EQ(run("--grid 2 vb1:in:in pos0:out:place param0:out:data", "s.kivil"), "");
-  EXPECT_EQ(data(), Words(8, three));
+  for (const char* options : {"", "--options C0 ", "--options 'C2 KEEP_CALLS' "}) {
+    write("data", Words());
+    EXPECT_EQ(run(options + std::string("--grid 2 vb1:in:in pos0:out:place param0:out:data"), "s.kivil"), "");
+    EXPECT_EQ(data(), Words(8, three));
+  }
+  EXPECT_NE(run("--options -O0 --grid 2 vb1:in:in", "s.kivil").find("no option -O0"), std::string::npos);
   EXPECT_NE(run("--grid 3 vb1:in:in", "s.kivil").find("in has to have 48 bytes"), std::string::npos);
   EXPECT_NE(run("--grid 2", "s.kivil").find("wants vertex buffer 1"), std::string::npos);
 
@@ -252,6 +256,13 @@ end
   EXPECT_EQ(run("--grid 2,2 attr2:in:in color0:inout:data", "s.kivil"), "");
   EXPECT_EQ(data(), (Words{0, 0, 7, 7, 7, 7, 7, 7, 0, two, 7, 7, one, two, 7, 7}));
   EXPECT_NE(run("--grid 2,2 color0:in:data", "s.kivil").find("is no colorN:inout:FILE"), std::string::npos);
+  EXPECT_NE(run("--grid 0,2", "s.kivil").find("needs a work-item"), std::string::npos);
+
+  write("s.kivil",
+        "il_gs_2_0\ndcl_input_primitive_point\ndcl_output_topology_point_list\n"
+        "dcl_max_output_vertex_count(1)\ndcl_output_position o0\nmov o0, v[0][0]\nemit\nend\n");
+  EXPECT_EQ(run("--compile-only", "s.kivil"), "");
+  EXPECT_NE(run("--grid 1", "s.kivil").find("only between"), std::string::npos);
 }
 TEST_P(Command, RunsVerticesAndPixels) { expectVerticesAndPixels(); }
 

@@ -85,7 +85,9 @@ FetchWord LoadFromOwner(MachineAssembler& a, const IRInst* inst) {
   encode.Set(word, DsrSrcSelY, source.selects[1]);
   encode.Set(word, DsrDstGpr, a.RegisterOf(inst->destNumber));
   for (int c = 0; c < 4; ++c) encode.Set(word, DsrDstWrX + c, inst->mask[c] == kWritten);
-  encode.Set(word, DsrWaterfall, 1);
+  const bool exchanges = inst->Data<MemoryPayload>().exchanges;
+  encode.Set(word, DsrMuxCntl, exchanges);
+  encode.Set(word, DsrWaterfall, !exchanges);
   return word;
 }
 

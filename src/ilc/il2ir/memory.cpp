@@ -118,8 +118,10 @@ void LoadFromOwner(Translator& t, const Statement& statement, const Value& item,
   t.emit.Emit(IrMovFloat, Result(place.reg, ScalarMask[0]), {item.Channel(0)});
   t.emit.Emit(IrMovFloat, Result(place.reg, ScalarMask[1]), {dword.Channel(0)});
   t.WriteTo(statement.destinations[0], IrDSLoad, [&](const Result& result) {
-    t.emit.Append(
-        t.emit.Make(IrDSLoad, result, {Value(t.Register(RegLDS)), place.Swizzled({{0, 1, kAny, kAny}})}));
+    IRInst* load =
+        t.emit.Make(IrDSLoad, result, {Value(t.Register(RegLDS)), place.Swizzled({{0, 1, kAny, kAny}})});
+    load->Data<MemoryPayload>().exchanges = statement.opcode == il_lds_read_vec && statement.field(18, 1);
+    t.emit.Append(load);
   });
 }
 
@@ -202,11 +204,11 @@ void StoreOwn(Translator& t, const Statement& statement) {
 
 // The source has the work-item in x, and in y how many dwords its memory is read from on.
 void LoadOwn(Translator& t, const Statement& statement) {
-  if (statement.field(18, 1)) t.Unsupported(statement);  // each channel is another neighbour's
   if (HasOwnersOnly(t)) {
     const Value place = t.ReadPlain(statement, 0);
     return LoadFromOwner(t, statement, place, place.Channel(1));
   }
+  if (statement.field(18, 1)) t.Unsupported(statement);  // neighbours exchange their channels
   const Value source = t.Read(statement, 0), data(t.emit.Temp());
   const Value offset = t.emit.Emit(IrLshlInt, {source.Channel(1), 2});
   const Value place = t.emit.Emit(IrAddInt, {OwnPlace(t, source.Channel(0)), offset.Channel(0)}).Channel(0);

@@ -63,7 +63,7 @@ template <class V>
 void VisitFields(MemoryPayload& p, V&& v) {
   v("buffer", p.buffer), v("offset", p.offset), v("offsetKind", p.offsetKind),
       v("offsetValue", p.offsetValue);
-  v("swizzle", p.swizzle), v("usage", p.usage);
+  v("swizzle", p.swizzle), v("usage", p.usage), v("exchanges", p.exchanges);
 }
 template <class V>
 void VisitFields(LdsPayload& p, V&& v) {

@@ -155,6 +155,7 @@ struct MemoryPayload {
   RegType offsetKind = RegR;  // RegLOAD_STORE_OFFSET: `offsetValue` is added
   int32_t offsetValue = 0;
   SwizzleOrMaskInfo swizzle = kXYZW;
+  bool exchanges = false;  // neighbouring lanes their channels, as Selk does it for Fourier transforms
 };
 
 struct LdsPayload {

@@ -11,6 +11,7 @@ struct Picture {
 
   std::string vertex, hull, domain, geometry, pixels;  // hull and domain, or geometry, may be empty
   uint32_t pointsOfPatch = 0;
+  std::vector<SCOption> options = {};
 
   struct Drawn {
     std::vector<Floats> targets;  // the pixels of each triangle
@@ -19,10 +20,11 @@ struct Picture {
   static constexpr uint32_t kWidth = 4, kHeight = 2;
   // The vertices have so many inputs, each with four floats for each.
   Drawn Draw(const AnyChip& chip, const std::vector<Floats>& inputs) const {
-    return chip.newer ? Draw<wave::Shader, wave::GeometryPipeline, wave::TessellationPipeline>(
-                            wave::ShaderClient{*chip.newer}, inputs)
-                      : Draw<wave::OlderShader, wave::OlderGeometryPipeline, wave::OlderTessellationPipeline>(
-                            wave::OlderShaderClient{*chip.older}, inputs);
+    if (chip.newer)
+      return Draw<wave::Shader, wave::GeometryPipeline, wave::TessellationPipeline>(
+          wave::ShaderClient{*chip.newer}, inputs);
+    return Draw<wave::OlderShader, wave::OlderGeometryPipeline, wave::OlderTessellationPipeline>(
+        wave::OlderShaderClient{*chip.older}, inputs);
   }
 
  private:
@@ -54,8 +56,9 @@ struct Picture {
   }
 
   template <class Shader, class Geometry, class Tessellation, class Client>
-  Drawn Draw(const Client& client, const std::vector<Floats>& inputs) const {
+  Drawn Draw(Client client, const std::vector<Floats>& inputs) const {
     constexpr float kBefore = -9;
+    client.options = options;
     Shader shader(pixels, client);
     Drawn drawn;
     for (const auto& strip : MakeStrips<Shader, Geometry, Tessellation>(client, inputs)) {

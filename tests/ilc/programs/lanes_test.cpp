@@ -106,6 +106,28 @@ iadd r9.x, r4.x, r4.y)"),
               From([](uint32_t i) { return 3 * (100 + (i ^ 32)); }));
 }
 
+// Only Tarsk's lanes can exchange what they read with their neighbours. No executor does it; the code tells
+// it.
+TEST(KivilLanes, ExchangeChannelsWithNeighbours) {
+  const char* text = R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_lds_size_per_thread 4
+dcl_uav_id(0)_type(buffer)_fmtx(float)
+dcl_literal l0, 0, 1, 2, 3
+lds_write_vec mem, l0
+fence_threads_lds
+mov r0, l0
+lds_read_vec_neighborExch r1, r0
+mov g[0], r1
+end
+)";
+  const std::string code = wave::OlderShader(text, {sc::SCCHIP_TARSK}).disassembly();
+  EXPECT_NE(code.find("FFT"), std::string::npos) << code;
+  EXPECT_EQ(code.find("WATERFALL"), std::string::npos) << code;
+  for (const AnyChip& chip : kAllChips)
+    if (!(chip.older == sc::SCCHIP_TARSK)) EXPECT_THROW(AnyShader(text, chip), std::runtime_error);
+}
+
 // No executor has the counters that all waves share; the code tells them.
 TEST(KivilLanes, WaitForSemaphores) {
   const char* text = R"(il_cs_2_0

@@ -210,10 +210,11 @@ TEST(Pictures, AreTheSameOnAllChips) {
     inputs[1].push_back(static_cast<float>(i * 7 % 13) - 5);
   }
   for (uint32_t seed = 1; seed <= count && !HasFailure(); ++seed) {
-    const Picture picture = RandomPicture(seed).Write();
+    Picture picture = RandomPicture(seed).Write();
     SCOPED_TRACE("seed " + std::to_string(seed) + "\n" + picture.vertex + picture.hull + picture.domain +
                  picture.geometry + picture.pixels);
     const Picture::Drawn expected = picture.Draw(kAllChips[0], inputs);
+    picture.options = {seed % 3 == 0 ? SCOption_C0 : seed % 3 == 1 ? SCOption_C1 : SCOption_C2};
     for (const AnyChip& chip : kAllChips) {
       if (!picture.hull.empty() && chip.IsPlain()) continue;
       const Picture::Drawn drawn = picture.Draw(chip, inputs);

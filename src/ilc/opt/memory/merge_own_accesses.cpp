@@ -25,7 +25,8 @@ void TakeInEarlierStores(IRInst* store) {
 }
 
 bool IsPlain(const IRInst* load) {
-  return load->mask == RemoveOneZeroes(load->mask) && !load->clamp && load->shift == 0;
+  return load->mask == RemoveOneZeroes(load->mask) && !load->clamp && load->shift == 0 &&
+         !load->Data<MemoryPayload>().exchanges;
 }
 
 // The item whose memory it is, and the first dword there.
