@@ -388,6 +388,50 @@ TEST(TemplateErrors, DependOnTheLanguage) {
   }
 }
 
+// Nobody uses the class, so its parameters stand for nothing but themselves.
+TEST(TemplateErrors, AreThoseOfMembersDefinedAsOtherTypes) {
+  const std::string start =
+      "template <class T> struct B {}; template <class T, template <class> class C> struct X {};\n"
+      "template <class T, class U> struct A { typedef T type; typedef A self; struct I { U u; }; enum E { e "
+      "}; A(T); "
+      "~A(); void f(T); void f(const T*); void f(T&, int); void g(T); B<T> h(type, self*); static T* s; I "
+      "i(I, E); "
+      "operator T*() const; A& operator=(const A&); template <class V> V m(V, T); "
+      "void p(T[3], int (&)[sizeof(T)], T (*)(U), typename U::type, const T); B<int> b(X<T, B>, T type::*); "
+      "};\n"
+      "template <class T, class U> ";
+  const std::pair<std::string, std::string> cases[] = {
+      {"A<T, U>::A(T) {}", ""},
+      {"A<T, U>::A(U) {}", "3: error 150"},
+      {"A<T, U>::~A() {}", ""},
+      {"void A<T, U>::f(T t) {}", ""},
+      {"void A<T, U>::f(type t) {}", ""},
+      {"void A<T, U>::f(const T* t) {}", ""},
+      {"void A<T, U>::f(T* t) {}", "3: error 496"},
+      {"void A<T, U>::f(T& t, int) {}", ""},
+      {"void A<T, U>::f(const T& t, int) {}", "3: error 496"},
+      {"void A<T, U>::g(typename A<T, U>::type t) {}", ""},
+      {"void A<T, U>::g(T* t) {}", "3: error 150"},
+      {"void A<T, U>::g(U t) {}", "3: error 150"},
+      {"T A<T, U>::g(T t) {}", "3: error 150"},
+      {"B<T> A<T, U>::h(T, A<T, U>*) { return B<T>(); }", ""},
+      {"B<T> A<T, U>::h(T, A*) { return B<T>(); }", ""},
+      {"B<U> A<T, U>::h(T, A*) { return B<U>(); }", "3: error 150"},
+      {"T* A<T, U>::s = 0;", ""},
+      {"T A<T, U>::s;", "3: error 150"},
+      {"typename A<T, U>::I A<T, U>::i(I a, typename A<T, U>::E) { return a; }", ""},
+      {"A<T, U>::operator T*() const { return 0; }", ""},
+      {"A<T, U>& A<T, U>::operator=(const A<T, U>& a) { return *this; }", ""},
+      {"template <class V> V A<T, U>::m(V v, T) { return v; }", ""},
+      {"void A<T, U>::p(T*, int (&)[sizeof(T)], T (*f)(U), typename U::type, T) {}", ""},
+      {"void A<T, U>::p(T*, int (&)[sizeof(T)], T (*f)(T), typename U::type, T) {}", "3: error 150"},
+      {"B<int> A<T, U>::b(X<T, B>, T T::*) { return B<int>(); }", ""},
+      {"B<int> A<T, U>::b(X<U, B>, T T::*) { return B<int>(); }", "3: error 150"},
+  };
+  for (const auto& [definition, messages] : cases)
+    EXPECT_EQ(compile(start + definition, {"--c++", "--opencl=0"}).messages(), messages) << definition;
+}
+
 // Static data members, which only a host has. A definition is scanned for the classes whose member is used.
 TEST(TemplateErrors, AreThoseOfVariablesInUse) {
   const std::string start =

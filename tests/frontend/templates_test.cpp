@@ -259,6 +259,10 @@ template <class T> class Tree {
       "template <template <class> class C, class T> template <class I> void R<C, T>::f(I) {}"
       "template <template <class> class C> struct S { void f(C<int>); };"
       "template <template <class> class C> void S<C>::f(C<int>) {}",
+      // A declaration doesn't need the classes of its parameters.
+      "template <class T> struct G { T* t; T* grown(G<T*>); int in(G<T*>) { return 1; } };"
+      "template <class T> T* G<T>::grown(G<T*> g) { return g.t ? 0 : t; }"
+      "int* f(G<int> g, G<int*> h) { return g.in(h) ? 0 : g.grown(h); }",
   };
   for (const char* source : sources)
     EXPECT_EQ(compile(classes + source, {"--c++", "--g++", "--opencl=0", "--no_warnings"}).log, "") << source;

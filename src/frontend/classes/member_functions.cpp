@@ -26,6 +26,7 @@
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/symbols/translation_units.h"
 #include "frontend/templates/declarations.h"
+#include "frontend/templates/definitions_on_trial.h"
 #include "frontend/templates/explicit.h"
 #include "frontend/templates/parameters.h"
 #include "frontend/templates/template.h"
@@ -243,6 +244,7 @@ void enter_member_symbol(a_decl_parse_state& state, const a_member_signature& si
       pos_diagnostic(objection_to_overload(signature_of(rival), signature), state.locator.position, rival);
     state.locator.error_name = true;
     state.symbol = enter_symbol(sk_routine, state.locator, decl_scope_level);
+    note_overload_on_trial(rival, state.symbol);
   } else {
     state.symbol = enter_overloaded_symbol(state.locator, earlier);
   }
@@ -383,7 +385,12 @@ a_symbol* declared_member(a_decl_parse_state& state, const a_member_signature& s
   if (!member && settings.microsoft_mode) member = find(true);
   if (!member && in_explicit_specialization() && has_function_template(functions))
     return function_for_specialization(state);
-  if (!member && functions->kind == sk_overloaded_function) {
+  bool is_overloaded = functions->kind == sk_overloaded_function;
+  if (member && defines_undeclared_type(*member)) {
+    is_overloaded |= has_overloads_on_trial(member);
+    member = nullptr;
+  }
+  if (!member && is_overloaded) {
     pos_diagnostic(ec_no_match_for_type_of_overloaded_function, state.locator.position, functions);
   } else if (!member || !returns_the_same(*member, state.type)) {
     pos_diagnostic(ec_not_compatible_with_previous_decl, state.locator.position, member ? member : functions);

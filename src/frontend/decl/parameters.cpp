@@ -219,7 +219,7 @@ a_symbol* pop_prototype_scope() {
 void check_parameter_is_not_abstract(const a_type* type, a_source_position position) {
   const bool is_lenient = settings.gpp_mode || settings.microsoft_mode || innermost_scope().instance;
   const bool is_of_parameter = scope_stack[depth_scope_stack - 1].kind == sck_func_prototype;
-  if (is_class_struct_union_type(type) && is_incomplete_type(type))
+  if (is_class_struct_union_type(type) && f_skip_typerefs(type)->incomplete)
     return check_not_abstract_when_complete(f_skip_typerefs(type), position, ec_abstract_class_param_type);
   check_not_abstract(type, position, ec_abstract_class_param_type,
                      is_lenient && is_of_parameter ? es_warning : es_error);

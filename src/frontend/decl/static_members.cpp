@@ -15,6 +15,7 @@
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/definitions_on_trial.h"
 #include "frontend/templates/member_variables.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
@@ -120,7 +121,7 @@ void define_static_data_member(a_decl_parse_state& state) {
   } else if (innermost_function_scope) {
     pos_diagnostic(ec_bad_scope_for_definition, state.locator.position, member);
     variable = nullptr;
-  } else if (!f_types_are_compatible(variable->type, state.type)) {
+  } else if (!f_types_are_compatible(variable->type, state.type) || defines_undeclared_type(*member)) {
     pos_diagnostic(ec_not_compatible_with_previous_decl, state.locator.position, member);
     variable = nullptr;
   } else if (variable->storage_class == sc_unspecified) {

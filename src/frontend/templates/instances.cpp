@@ -75,9 +75,9 @@ bool names_incomplete_class(const a_template_arg_list& arguments) {
   });
 }
 
-// A program that asks for more than this never ends, however much memory there is.
-constexpr size_t most_instances = 100'000;
-thread_local size_t instance_count = 0;
+// A program whose instances ask for more than this never ends, however much memory there is.
+constexpr size_t most_inner_instances = 50'000;
+thread_local size_t inner_instance_count = 0;
 
 // Those that may have members that are defined elsewhere.
 struct the_classes {
@@ -118,7 +118,7 @@ a_template_instance* add_instance(a_template& templ, const a_template_arg_list& 
   instance->position = position;
   instance->repetitions = count_repetitions(*instance);
   the_instances.insert(hash, instance);
-  if (++instance_count > most_instances)
+  if (instance->requested_by && ++inner_instance_count > most_inner_instances)
     pos_catastrophe(ec_runaway_recursive_instantiation, position, {templ.symbol});
   return instance;
 }

@@ -54,6 +54,7 @@ bool has_bound(const a_type& array) { return array.template_param || !is_incompl
 
 a_type* type_without(a_type_qualifier_set removed, a_type* type) {
   if (is_array_type(type)) {
+    if (!(get_original_type_qualifiers(type) & removed)) return type;
     a_type* array = copy_type(f_skip_typerefs(type));
     array->element_type = type_without(removed, array->element_type);
     return array;

@@ -8,6 +8,7 @@
 #include "frontend/decl/parse_state.h"
 #include "frontend/diag/error_trap.h"
 #include "frontend/host/scoped_value.h"
+#include "frontend/symbols/access.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/templates/parameters.h"
 #include "frontend/templates/scopes.h"
@@ -46,13 +47,24 @@ std::optional<a_token_span> declaration_at(const a_token_span& class_body, a_sou
   return std::nullopt;
 }
 
-void declare_parameters_as_themselves(const a_template& templ) {
+// By the names that one of its declarations gives them.
+void declare_parameters_as_themselves(const a_template& templ, const a_template_param_list& params) {
   push_scope(sck_template_declaration);
-  const a_template_param_list& params = *templ.definition.params;
   for (size_t i = 0; i < params.size(); ++i)
     if (params[i].name)
       declare_argument({params[i].name, params[i].position},
                        parameter_as_argument(templ, params[i], int(i) + 1));
+}
+
+// Null after an error.
+const a_type* scan_declared_type(const a_token_span& declaration, a_decl_context context) {
+  const an_error_trap trap;
+  const a_scoped_value pattern(in_template_pattern, true);
+  const a_token_replay replay(declaration);
+  const a_decl_specifiers specifiers = decl_specifiers(context);
+  a_decl_parse_state state(specifiers, context);
+  declarator(state);
+  return trap.has_caught() ? nullptr : state.type;
 }
 
 }  // namespace
@@ -67,17 +79,21 @@ const a_type* type_in_class_template(const a_symbol& member) {
       declaration_at(instance->source->definition.tokens, member.position);
   if (!declaration || (*declaration->tokens)[declaration->first].kind == tok_template) return nullptr;
   const a_scoped_value scanning(is_scanning, true);
-  const an_error_trap trap;
   const a_scope_depth_guard scopes;
   reopen_scope(member.member_of);
   const a_scoped_value level(decl_scope_level, depth_scope_stack);
-  declare_parameters_as_themselves(*instance->source);
-  const a_scoped_value pattern(in_template_pattern, true);
-  const a_token_replay replay(*declaration);
-  const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::member);
-  a_decl_parse_state state(specifiers, a_decl_context::member);
-  declarator(state);
-  return trap.has_caught() ? nullptr : state.type;
+  declare_parameters_as_themselves(*instance->source, *instance->source->definition.params);
+  return scan_declared_type(*declaration, a_decl_context::member);
+}
+
+const a_type* type_in_definition(a_template_instance& class_instance, const a_template_text& definition) {
+  const a_scoped_value scanning(is_scanning, true);
+  const a_scope_depth_guard scopes;
+  open_template_scope(class_instance, &definition);
+  const a_scoped_value level(decl_scope_level, decl_level_around_class());
+  declare_parameters_as_themselves(*class_instance.source, *definition.params);
+  const a_delayed_access_check nobody_asks;
+  return scan_declared_type(definition.tokens, a_decl_context::ordinary);
 }
 
 }  // namespace fe

@@ -9,4 +9,7 @@ namespace fe {
 // tell.
 const a_type* type_in_class_template(const a_symbol& member);
 
+// The same of the member's definition outside the class.
+const a_type* type_in_definition(a_template_instance& class_instance, const a_template_text& definition);
+
 }  // namespace fe
