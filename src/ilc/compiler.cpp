@@ -233,6 +233,10 @@ void Compiler::Compile(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second,
         static_cast<int32_t>(isOlder ? olderState->sampleInfoRtBuffer : clientState->sampleInfoBufferId);
     cfg.buffers.samplePlaces =
         static_cast<int32_t>(isOlder ? olderState->samplePaletteBuffer : clientState->samplePaletteBufferId);
+    if (isOlder) {
+      cfg.buffers.samplerLevels = static_cast<int32_t>(olderState->samplerLodInfoBuffer);
+      cfg.buffers.resourceSizes = static_cast<int32_t>(olderState->resourceSizeConstBuffId);
+    }
     cfg.buffers.functions =
         static_cast<int32_t>(isOlder ? olderState->jumpAddrConstBuffId : clientState->subroutineBufferId);
     cfg.buffers.functionsOffset = isOlder ? 0 : static_cast<int32_t>(clientState->subroutineFuncTableOffset);

@@ -195,6 +195,7 @@ void OlderShader::runPixels(const std::vector<uint32_t>& size) {
     const Place place = placeOf(i, quadsInRow);
     hidden.push_back(place.x >= width || place.y >= height);
   }
+  if (isMarbOrLater()) machine_.groupMemory.assign(records.pixel.SQ_LDS_ALLOC_PS * sizeof(uint32_t), 0);
   machine_.runItems(program(), count, hidden);
   for (const auto& [place, items] : machine_.exported) {
     const auto target = targets_.find(place.second);

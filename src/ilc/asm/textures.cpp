@@ -79,12 +79,21 @@ SwizzleOrMaskInfo GatherOrder(const MachineAssembler& a) {
   return isShifted ? kXYZW : SwizzleOrMaskInfo{{1, 2, 0, 3}};
 }
 
+// Where some accesses gather single channels, the client may want samples to have one, too.
+bool HasOneChannel(const MachineAssembler& a, const FetchPayload& how) {
+  const auto resource = static_cast<uint32_t>(how.resource);
+  return a.OptionIsOn(sc::SCFLAG_RED_WHERE_GATHERED) && resource < 256 &&
+         a.cfg->compiler->output->fetch4ResourceUsage[resource / 32] >> resource % 32 & 1;
+}
+
 SwizzleOrMaskInfo ResultOrder(const MachineAssembler& a, const IRInst* inst) {
   SwizzleOrMaskInfo order = inst->Data<FetchPayload>().swizzle;
   const Op op = FetchOpOf(inst);
   const SwizzleOrMaskInfo texel = IsGather(op)     ? GatherOrder(a)
                                   : IsCompared(op) ? SwizzleOrMaskInfo{{0, 0, 0, 0}}
-                                                   : kXYZW;
+                                  : inst->Is(Attr::TexSample) && HasOneChannel(a, inst->Data<FetchPayload>())
+                                      ? SwizzleOrMaskInfo{{0, kZero, kZero, kOne}}
+                                      : kXYZW;
   for (int c = 0; c < 4; ++c)
     if (order[c] < 4) order[c] = texel[order[c]];
   return order;
@@ -104,8 +113,10 @@ void SetTexelOffsets(const MachineAssembler& a, const IRInst* inst, FetchWord& w
 
 // Those that the clause's last samples have set hold for the next one, if it is of the same kind.
 void SetGradients(const MachineAssembler& a, const IRInst* inst, std::vector<FetchWord>& clause) {
-  const FetchWord gradients[] = {NewTextureFetch(a, inst, a.cfg->ops().HwOpcode(IrSetGradientsH), 2),
-                                 NewTextureFetch(a, inst, a.cfg->ops().HwOpcode(IrSetGradientsV), 3)};
+  FetchWord gradients[] = {NewTextureFetch(a, inst, a.cfg->ops().HwOpcode(IrSetGradientsH), 2),
+                           NewTextureFetch(a, inst, a.cfg->ops().HwOpcode(IrSetGradientsV), 3)};
+  for (FetchWord& word : gradients)
+    a.flow.encode.Set(word, TFetchWholeQuad, a.OptionIsOn(sc::SCFLAG_WHOLE_QUAD_GRADIENTS));
   const auto isSame = [](const FetchWord& left, const FetchWord& right) {
     return std::equal(std::begin(left.word), std::end(left.word), std::begin(right.word));
   };

@@ -13,10 +13,12 @@ constexpr int kElementBytes = 16;
 constexpr SCOpcode kLoads[] = {op::buffer_load_dword, op::buffer_load_dwordx2, op::buffer_load_dwordx3,
                                op::buffer_load_dwordx4};
 
-SCSource BufferOf(IRTranslator& t, const IRInst* inst) {
+SCSource BufferOf(IRTranslator& t, const IRInst* inst, bool byIndex = false) {
   const IRInst* buffer = inst->GetParm(1);
+  const auto number = static_cast<uint32_t>(buffer->destNumber);
   if (buffer->op() != IrSetCFIndex)
-    return t.inputs.Descriptor(SC_INTF_CONST_BUFFER, static_cast<uint32_t>(buffer->destNumber), 4, t.b);
+    return byIndex ? t.inputs.IndexedBuffer(number, t.b)
+                   : t.inputs.Descriptor(SC_INTF_CONST_BUFFER, number, 4, t.b);
   const SCSource index = t.Uniform(t.Read(buffer, 1, t.FirstPosition(buffer, 1)));
   return t.inputs.Descriptor(SC_INTF_CONST_BUFFER, index, 4, t.b);
 }
@@ -40,22 +42,23 @@ void LoadConstant(IRTranslator& t, const IRInst* inst) {
   int first = firstWritten;
   const int count = FindLastWrittenChannel(inst->mask) - first + 1;
   if (first < 0) return;
+  // Scalar loads, which others may become, have four dwords in place of three. These begin at x, as nothing
+  // may lie behind the element.
+  const uint32_t dwords = ScalarDwords(count);
+  first = std::min(first, 4 - static_cast<int>(dwords));
   const auto offset = static_cast<uint32_t>(inst->Data<MemoryPayload>().offset);
   const int position = t.FirstPosition(inst, 2);
   uint32_t index;
   SCInst* load;
   if (t.IsKnown(inst, 2, position, &index)) {
     if (TakeFromUserData(t, inst, index + offset)) return;
-    // Four dwords in place of three begin at x, as nothing may lie behind the element.
-    const uint32_t dwords = ScalarDwords(count);
-    first = std::min(first, 4 - static_cast<int>(dwords));
     const uint32_t place = (index + offset) * kElementBytes + 4 * static_cast<uint32_t>(first);
     load = t.b.run(op::s_buffer_load_dword, BufferOf(t, inst), place);
     t.b.add(load, SCREG_STEMP, static_cast<uint16_t>(4 * dwords));
   } else {
     SCSource element = t.Read(inst, 2, position);
     if (offset != 0) element = t.b.vop(op::v_add_i32, offset, element);
-    load = t.b.vop(kLoads[count - 1], element, BufferOf(t, inst), 0);
+    load = t.b.vop(kLoads[dwords - 1], element, BufferOf(t, inst, true), 0);
     auto* access = load->As<SCInstMemBuf>();
     access->idxen = true;
     access->offen = false;

@@ -369,6 +369,44 @@ SCSource Inputs::FromTable(SCInterfaceKind kind, const Index& index, uint32_t dw
   return Load(base, index.Times(entryBytes, b).source, dwords, b);
 }
 
+namespace {
+
+// Whether the buffer's elements follow each other in one extended table, and how many there are.
+uint32_t CountNeighbours(const SCInterfaceIdDescriptor& buffer) {
+  const SCInterfaceOffsetDescriptor* before = nullptr;
+  for (const SCInterfaceOffsetDescriptor* element : buffer.offsets) {
+    const bool isNext =
+        !before || (element->offset == before->offset + 1 && element->table == before->table &&
+                    element->start == before->start + before->size && element->channel == 0 &&
+                    before->channel + before->size == 4);
+    if (!element->placed || element->table == 0 || !isNext) return 0;
+    before = element;
+  }
+  return buffer.offsets.size();
+}
+
+}  // namespace
+
+SCSource Inputs::IndexedBuffer(uint32_t buffer, SCBuilder& b) {
+  constexpr uint32_t kElementBytes = 16, kStride = kElementBytes << 16, kFormat = 0x24FAC;
+  const SCInterfaceIdDescriptor* item = data_.FindId(SC_INTF_CONST_BUFFER, buffer);
+  const uint32_t count = item && !item->placed ? CountNeighbours(*item) : 0;
+  if (count == 0 || !il_->compiler->OptFlagIsOn(SCFLAG_CONSTANTS_IN_USER_DATA))
+    return Descriptor(SC_INTF_CONST_BUFFER, buffer, kBufferDwords, b);
+  const SCInterfaceOffsetDescriptor& first = *item->offsets.begin()[0];
+  const SCInterfaceIdDescriptor* table = data_.FindId(SC_INTF_EXTENDED_USER_DATA, first.table);
+  if (!table || !table->placed) il_->compiler->Error(SCERR_USER_DATA);
+  // Element 0 may lie before the table, where nobody looks.
+  const int64_t start = 4 * (int64_t{first.start} - first.channel) - int64_t{kElementBytes} * first.offset;
+  const SCSource pointer = Item(*table, table->size, b);
+  const SCSource place = b.sop(op::s_add_u64, pointer.Bytes(0, 8), start);
+  const SCSource high = b.sop(op::s_or_b32, b.sop(op::s_and_b32, place.Hi(), 0xFFFF), kStride);
+  const uint32_t records = first.offset + count;
+  const uint32_t size =
+      FactsOf(il_->compiler->targetChip).recordsAreBytes ? kElementBytes * records : records;
+  return b.merge(SCREG_STEMP, {place.Lo(), high, size, kFormat});
+}
+
 SCSource Inputs::GdsRange(SCInterfaceKind kind, SCBuilder& b) {
   const SCInterfaceKindDescriptor* range = data_.FindKind(kind);
   if (!range || !range->placed) il_->compiler->Error(SCERR_USER_DATA);

@@ -25,6 +25,9 @@ class Inputs {
   // A constant that lies in user data by itself. False when it doesn't.
   bool FindConstant(uint32_t buffer, uint32_t offset, int channel, sc::SCBuilder& b, sc::SCSource* value);
 
+  // A buffer's descriptor, for accesses by an index. Its elements may lie side by side in an extended table.
+  sc::SCSource IndexedBuffer(uint32_t buffer, sc::SCBuilder& b);
+
   // The part of the global data share that holds its counters or its memory.
   sc::SCSource GdsRange(SCInterfaceKind kind, sc::SCBuilder& b);
 

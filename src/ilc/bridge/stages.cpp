@@ -280,6 +280,7 @@ class ExportWriter {
         info->exportsDepth = true;
         info->conservativeDepth = isBelow ? 1 : 2;
         const SCSource value = FirstOf(inst);
+        if (t_.compiler->OptFlagIsOn(SCFLAG_TRUST_DEPTH)) return depth.Set(0, value);
         return depth.Set(0,
                          t_.b.vop(isBelow ? op::v_min_f32 : op::v_max_f32, value, t_.inputs.stage().Depth()));
       }

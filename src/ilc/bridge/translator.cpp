@@ -287,6 +287,19 @@ void DescribePatches(const TessellationInfo& tessellation, SCShaderInfoHS* info)
   std::memcpy(&info->tessellation[8], &tessellation.maxFactor, sizeof(float));
 }
 
+// What the peephole pass would save them isn't worth its time.
+bool IsSmall(const CFG* cfg) {
+  constexpr int kMostInPixels = 4, kMostInVertices = 19;
+  const bool isPixel = cfg->shaderType == ShaderType::Pixel;
+  if (!isPixel && cfg->shaderType != ShaderType::Vertex) return false;
+  int left = isPixel ? kMostInPixels : kMostInVertices;
+  for (const Block* block : cfg->blocks) {
+    if (block->IsIfHeader() || block->IsLoopHeader()) return false;
+    for (const IRInst* inst : block->insts) left -= inst->Is(Attr::Alu);
+  }
+  return left >= 0;
+}
+
 }  // namespace
 
 void TranslateToSC(CFG* cfg) {
@@ -308,6 +321,8 @@ void TranslateToSC(CFG* cfg) {
   if (info->IsPixelShader()) static_cast<SCShaderInfoPS*>(info)->earlyDepth = cfg->earlyDepth;
   if (info->IsHullShader()) DescribePatches(cfg->tessellation, static_cast<SCShaderInfoHS*>(info));
   IRTranslator(cfg, streams).Run();
+  if (compiler->OptFlagIsOn(SCFLAG_SKIP_PEEPHOLE_IN_SMALL) && IsSmall(cfg))
+    compiler->ResetOptFlag(SCFLAG_PEEPHOLE);
   compiler->passArena.ReleaseInternal();
 }
 

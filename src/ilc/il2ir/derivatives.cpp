@@ -9,7 +9,37 @@ using namespace kivil;
 
 namespace {
 
+// Older chips have their derivatives from the texture unit, but the client may want another way. A wave's
+// lanes leave the value in group memory, each at a place of its own, and read those of two neighbours.
+bool GoesThroughLds(const Translator& t) {
+  const sc::CompilerBase& compiler = *t.cfg->compiler;
+  return !t.chip.UseNewIR() && t.cfg->shaderType == ShaderType::Pixel &&
+         compiler.OptFlagIsOn(sc::SCFLAG_GRADIENTS_THROUGH_LDS) && compiler.OptFlagIsOn(sc::SCFLAG_REWRITE);
+}
+
+Value DeriveThroughLds(Translator& t, bool isInX, const Value& value, bool isFine) {
+  constexpr int32_t kWord = 4, kWaveBytes = 64 * kWord, kAlignment = 16;
+  int32_t& total = t.cfg->compute.ldsBytes;
+  if (t.gradientArea < 0) {
+    t.gradientArea = (total + kAlignment - 1) & -kAlignment;
+    total = t.gradientArea + kWaveBytes;
+    if (total > t.chip.facts.sharedMemoryBytes) t.cfg->compiler->Error(sc::SCERR_LDS_LIMIT);
+  }
+  const Value lane = t.emit.Emit(IrMbcnt64, {-1}).Channel(0);
+  const Value own = t.emit.Emit(IrAddInt, {t.emit.Emit(IrLshlInt, {lane, 2}).Channel(0), t.gradientArea});
+  // The first lane of the quad, or with fine derivatives of the row or column.
+  const int32_t step = isInX ? kWord : 2 * kWord;
+  const Value first = t.emit.Emit(IrAndInt, {own.Channel(0), isFine ? ~(step | 3) : -4 * kWord});
+  const Value next = t.emit.Emit(IrAddInt, {first.Channel(0), step});
+  const Value derivative(t.emit.Temp());
+  for (int c = 0; c < 4; ++c)
+    t.emit.Emit(IrSwGradient, Result(derivative.reg, ScalarMask[c]),
+                {value.Channel(c), own.Channel(0), first.Channel(0), next.Channel(0)});
+  return derivative;
+}
+
 Value Derive(Translator& t, Op op, const Value& value, bool isFine) {
+  if (GoesThroughLds(t)) return DeriveThroughLds(t, op == IrDsx, value, isFine);
   VRegInfo* derivative = t.emit.Temp();
   IRInst* inst = t.emit.Make(op, derivative, {value});
   if (inst->Has<InterpolationPayload>())

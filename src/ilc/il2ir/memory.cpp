@@ -410,10 +410,57 @@ Value AddressOf(Translator& t, const Statement& statement, const Uav& access) {
       return t.emit.Emit(IrAddInt, {element.Channel(0), source.Channel(1)}).Channel(0);
     }
     default: {
-      constexpr int32_t k1dArray = 8;  // its layer lies in z
       return uav.textureType == k1dArray ? source.Swizzled({{0, 1, 1, 3}}) : source;
     }
   }
+}
+
+// The client tells how many words the first chips' memory has. What lies behind goes nowhere.
+Value CheckBounds(Translator& t, const Value& address) {
+  constexpr int32_t kNowhere = -16;
+  if (t.cfg->buffers.resourceSizes < 0) t.Fail(sc::SCERR_BAD_PROGRAM, "the client has no buffer with sizes");
+  const Value size = t.LoadConstant(t.cfg->buffers.resourceSizes, 0).Channel(0);
+  const Value word = t.emit.Emit(IrLshrInt, {address, 2}).Channel(0);
+  const Value isOutside = t.emit.Emit(IrSetGEUint, {word, size}).Channel(0);
+  return t.emit.Emit(IrCndEInt, {isOutside, address, kNowhere}).Channel(0);
+}
+
+// The client tells where a UAV's buffer begins behind the place that its descriptor has.
+Value AddOffset(Translator& t, const Statement& statement, const Uav& access, const Value& address) {
+  constexpr int32_t kOffsets = 150;
+  const uav_info uav = std::as_const(t.cfg->uavs)[static_cast<uint32_t>(access.number)];
+  const bool isTyped = uav.kind == uav_info::Typed;
+  if ((isTyped && uav.textureType != kBufferTexture) || access.address64 || statement.isIndirect())
+    return address;
+  Value number(access.number);
+  if (access.isIndexed)
+    number = t.emit.Emit(IrAddInt, {t.ReadPlain(statement, statement.sources.size() - 1).Channel(0), number});
+  IRInst* load = t.emit.Make(IrLdBuffer, t.emit.Temp(), {number.Channel(0)});
+  load->Data<FetchPayload>().resource = kOffsets;
+  load->Data<FetchPayload>().textureType = kBufferTexture;
+  t.emit.Append(load);
+  Value offset = Value(load->dest()).Channel(0);
+  // Older chips count in words.
+  if (!t.chip.UseNewIR() && !isTyped) offset = t.emit.Emit(IrLshlInt, {offset, 2}).Channel(0);
+  if (!t.chip.UseNewIR() || uav.kind != uav_info::Structured)
+    return t.emit.Emit(IrAddInt, {address.Channel(0), offset}).Channel(0);
+  VRegInfo* place = t.emit.Temp();
+  t.emit.Emit(IrMovFloat, Result(place, ScalarMask[0]), {address.Channel(0)});
+  t.emit.Emit(IrAddInt, Result(place, ScalarMask[1]), {address.Channel(1), offset});
+  return Value(place).Swizzled({{0, 1, kAny, kAny}});
+}
+
+// The address with all that the client wants done to it.
+Value PlaceOf(Translator& t, const Statement& statement, const Uav& access, bool isLoad = false) {
+  const Value address = AddressOf(t, statement, access);
+  const sc::CompilerBase& compiler = *t.cfg->compiler;
+  if (!HasUavs(t))
+    return compiler.OptFlagIsOn(sc::SCFLAG_CHECK_UAV_BOUNDS) && !t.mayDemandPrecision
+               ? CheckBounds(t, address)
+               : address;
+  // Before the PD family loads find the buffer by a resource, which begins in the right place.
+  const bool hasOffset = compiler.OptFlagIsOn(sc::SCFLAG_UAV_OFFSETS) && (t.chip.UseNewIR() || !isLoad);
+  return hasOffset ? AddOffset(t, statement, access, address) : address;
 }
 
 void Describe(Translator& t, const Statement& statement, const Uav& access, IRInst* inst) {
@@ -456,7 +503,7 @@ void AppendOrdered(Translator& t, const Uav& access, IRInst* inst) {
 }
 
 void LoadUav(Translator& t, const Statement& statement, const Uav& access, VRegInfo* memory) {
-  const Value address = AddressOf(t, statement, access);
+  const Value address = PlaceOf(t, statement, access, true);
   t.WriteTo(statement.destinations[0], IrUavLoad, [&](const Result& result) {
     IRInst* load = t.emit.Make(IrUavLoad, result, {Value(memory), address});
     Describe(t, statement, access, load);
@@ -502,7 +549,7 @@ IRInst* MakeAccess(Translator& t, Op op, const Result& result, const Value& firs
 }
 
 void StoreUav(Translator& t, const Statement& statement, const Uav& access, VRegInfo* memory) {
-  const Value address = AddressOf(t, statement, access);
+  const Value address = PlaceOf(t, statement, access);
   Result result = memory;
   // The destination only tells which channels there are.
   if (!statement.destinations.empty())
@@ -515,7 +562,7 @@ void StoreUav(Translator& t, const Statement& statement, const Uav& access, VReg
 }
 
 void AtomicUav(Translator& t, const Statement& statement, Op op, const Uav& access, VRegInfo* memory) {
-  const Value address = AddressOf(t, statement, access);
+  const Value address = PlaceOf(t, statement, access);
   const bool isWide = statement.primaryField(12, 1);
   Value data = t.ReadPlain(statement, 1).Swizzled(isWide ? kPair : ScalarSwizzle[0]);
   if (op == IrUavCmpSt) {
@@ -631,7 +678,7 @@ void Fence(Translator& t, const Statement& statement) {
   const int32_t waves = t.waitingWorkItems != 0 ? t.waitingWorkItems / t.chip.facts.wavefrontSize : most;
   VRegInfo* shared = t.Register(RegGDS);
   IRInst* barrier = t.emit.Make(GwsBarrier, shared, {Value(shared)});
-  barrier->Data<GdsPayload>().value = waves - 1;
+  barrier->Data<GdsPayload>().value = waves - t.cfg->compiler->OptFlagIsOn(sc::SCFLAG_COUNT_OTHER_WAVES);
   t.chip.UseNewIR() ? t.emit.Append(barrier) : t.flow.Barrier(barrier);
 }
 

@@ -269,7 +269,13 @@ Value Translator::LocateConstant(const Source& source) {
     Fail(sc::SCERR_BAD_PROGRAM, "the client has no buffer for constant registers");
   readsConstantRegisters = true;
   const int32_t offset = source.number() + static_cast<int32_t>(source.index.offset);
-  return LoadConstant(cfg->buffers.constantRegisters, IndexValue(source.index, offset));
+  value = LoadConstant(cfg->buffers.constantRegisters, IndexValue(source.index, offset));
+  constexpr int32_t kFirstColours = 8;
+  const sc::CompilerBase& compiler = *cfg->compiler;
+  if (isIndexed || offset >= kFirstColours || !compiler.OptFlagIsOn(sc::SCFLAG_CLAMP_CONSTANTS) ||
+      compiler.OptFlagIsOn(sc::SCFLAG_CONSTANT_CACHE))
+    return value;
+  return emit.Emit(IrMaxFloat, {emit.Emit(IrMinFloat, {value, 1.0f}), -1.0f});
 }
 
 Value Translator::LoadConstant(int32_t buffer, const Value& element) {

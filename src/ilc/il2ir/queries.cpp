@@ -81,6 +81,7 @@ void GetSizes(Translator& t, const Statement& statement) {
   const int lacking = type == k1d ? 1 : type == k2d || type == k2dMultisampled || type == k1dArray ? 2 : 4;
   if (type == k1d) t.emit.Emit(IrMovFloat, Result(sizes.reg, ScalarMask[1]), {0});
   if (lacking < 3) t.emit.Emit(IrMovFloat, Result(sizes.reg, ScalarMask[2]), {0});
+  if (!asked.ofUav && HasLayersToCheck(t, type)) CountLayers(t, sizes, type);
   if (statement.field(24, 4) == 1) return t.Move(statement.destinations[0], sizes);
   t.Move(statement.destinations[0], t.emit.Compute(IrInt2F, {sizes}));
 }

@@ -26,6 +26,21 @@ Value IndexOf(Translator& t, const Statement& statement, size_t i) {
                                                      : index.Channel(0);
 }
 
+namespace {
+int LayersIn(int32_t textureType) { return textureType == k1dArray ? 1 : 2; }  // of the sizes
+}  // namespace
+
+bool HasLayersToCheck(const Translator& t, int32_t textureType) {
+  return t.cfg->compiler->OptFlagIsOn(sc::SCFLAG_CHECK_LAYERS) &&
+         (textureType == k1dArray || textureType == k2dArray || textureType == k2dArrayMultisampled);
+}
+
+void CountLayers(Translator& t, const Value& sizes, int32_t textureType) {
+  const int channel = LayersIn(textureType);
+  const Value count = sizes.Channel(channel);
+  t.emit.Emit(IrCndEInt, Result(sizes.reg, ScalarMask[channel]), {count, 1, count});
+}
+
 void KeepStatus(Translator& t, const Result& result) {
   const Value channel = Value(result.reg).Channel(std::max(0, FindLastWrittenChannel(result.mask)));
   IRInst* status = t.emit.Make(IrProjection, t.Register(RegSAMPLE_RETURN_CODE), {channel});
@@ -35,50 +50,40 @@ void KeepStatus(Translator& t, const Result& result) {
 
 namespace {
 
+void AppendLoad(Translator& t, const Statement& statement, const Access& access, Op op, const Result& result,
+                const Value& place, const FetchPayload& how) {
+  // An index of the sampler may follow that of the resource.
+  const size_t index = statement.sources.size() - static_cast<size_t>(statement.extensionSources());
+  IRInst* load = access.isIndexed ? t.emit.Make(op, result, {place, IndexOf(t, statement, index)})
+                                  : t.emit.Make(op, result, {place});
+  FetchPayload& fetch = load->Data<FetchPayload>();
+  fetch = how;
+  fetch.resource = access.number;
+  fetch.textureType = access.info.textureType;
+  fetch.indexedAccess = access.isIndexed;
+  fetch.wideResource = statement.isIndirect();
+  t.emit.Append(load);
+  if (how.fetchStatus) KeepStatus(t, result);
+}
+
 // What isn't declared holds zeros, as does what the client didn't bind.
 void Load(Translator& t, const Statement& statement, const Access& access, Op op, const Value& place,
           const FetchPayload& how) {
   if (!access.info.declared) return t.Move(statement.destinations[0], 0);
-  t.WriteTo(statement.destinations[0], op, [&](const Result& result) {
-    // An index of the sampler may follow that of the resource.
-    const size_t index = statement.sources.size() - static_cast<size_t>(statement.extensionSources());
-    IRInst* load = access.isIndexed ? t.emit.Make(op, result, {place, IndexOf(t, statement, index)})
-                                    : t.emit.Make(op, result, {place});
-    FetchPayload& fetch = load->Data<FetchPayload>();
-    fetch = how;
-    fetch.resource = access.number;
-    fetch.textureType = access.info.textureType;
-    fetch.indexedAccess = access.isIndexed;
-    fetch.wideResource = statement.isIndirect();
-    t.emit.Append(load);
-    if (how.fetchStatus) KeepStatus(t, result);
-  });
+  t.WriteTo(statement.destinations[0], op,
+            [&](const Result& result) { AppendLoad(t, statement, access, op, result, place, how); });
 }
-
-}  // namespace
-
-namespace {
 
 // Behind the last layer an array holds zeros. Gives the texel, or these.
-Value CheckLayer(Translator& t, const Access& access, const Value& place, const Value& texel) {
-  constexpr int32_t k2dArrayMultisampled = 10;
-  const Value sizes(t.emit.Temp());
-  const Value level = access.info.textureType == k2dArrayMultisampled ? Value(0) : place.Channel(3);
-  IRInst* query = t.emit.Make(IrGetResource, sizes.reg, {level});
-  query->Data<FetchPayload>().resource = access.number;
-  query->Data<FetchPayload>().textureType = access.info.textureType;
-  t.emit.Append(query);
-  const Value count = sizes.Channel(access.info.textureType == k1dArray ? 1 : 2);
-  const Value layers = t.emit.Emit(IrCndEInt, {count, 1, count}).Channel(0);
+Value CheckLayer(Translator& t, const Statement& statement, const Access& access, const Value& place,
+                 const Value& texel) {
+  const int32_t type = access.info.textureType;
+  const Value sizes(t.emit.Temp()), level = type == k2dArrayMultisampled ? Value(0) : place.Channel(3);
+  AppendLoad(t, statement, access, OpFor(access, IrGetResourceEXT), sizes.reg, level, {});
+  CountLayers(t, sizes, type);
+  const Value layers = sizes.Channel(LayersIn(type));
   const Value isOutside = t.emit.Emit(IrSetGEUint, {place.Channel(2), layers}).Channel(0);
   return t.emit.Emit(IrCndEInt, {isOutside, texel, 0});
-}
-
-bool HasLayersToCheck(const Translator& t, const Access& access) {
-  constexpr int32_t k2dArray = 9, k2dArrayMultisampled = 10;
-  const int32_t type = access.info.textureType;
-  return t.cfg->compiler->OptFlagIsOn(sc::SCFLAG_CHECK_LAYERS) && access.info.declared && !access.isIndexed &&
-         (type == k1dArray || type == k2dArray || type == k2dArrayMultisampled);
 }
 
 }  // namespace
@@ -105,16 +110,11 @@ void LoadElement(Translator& t, const Statement& statement) {
   how.coordinates = CoordMode::Unnormalized;
   SetOffsets((isStaged ? statement.secondary : statement.offsets).value_or(0), how);
   const Op op = statement.opcode == il_load_fptr ? IrFetchLoadFptrExt : IrFetchLoadExt;
-  if (statement.opcode != il_load || !HasLayersToCheck(t, access))
+  if (statement.opcode != il_load || !access.info.declared || !HasLayersToCheck(t, access.info.textureType))
     return Load(t, statement, access, OpFor(access, op), place, how);
   const Value texel(t.emit.Temp());
-  IRInst* load = t.emit.Make(OpFor(access, op), texel.reg, {place});
-  how.resource = access.number;
-  how.textureType = access.info.textureType;
-  load->Data<FetchPayload>() = how;
-  t.emit.Append(load);
-  if (how.fetchStatus) KeepStatus(t, texel.reg);
-  t.Move(statement.destinations[0], CheckLayer(t, access, place, texel));
+  AppendLoad(t, statement, access, OpFor(access, op), texel.reg, place, how);
+  t.Move(statement.destinations[0], CheckLayer(t, statement, access, place, texel));
 }
 
 // Dwords, or what the access says of their format.

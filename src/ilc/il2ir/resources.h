@@ -3,7 +3,7 @@
 
 namespace ilc::il2ir {
 
-constexpr int32_t k1dArray = 8;  // its layer lies in z
+constexpr int32_t k1dArray = 8, k2dArray = 9, k2dArrayMultisampled = 10;  // all have the layer in z
 
 // The resource that a fetch, a sample or a query names.
 struct Access {
@@ -19,6 +19,10 @@ Value IndexOf(Translator& t, const Statement& statement, size_t i);
 
 // Texel offsets lie in bytes, with one fractional bit.
 void SetOffsets(uint32_t offsets, FetchPayload& how);
+// For clients that say that the chip doesn't know a texture's layers.
+bool HasLayersToCheck(const Translator& t, int32_t textureType);
+// In the sizes that a query gave. A texture that names none has one.
+void CountLayers(Translator& t, const Value& sizes, int32_t textureType);
 // For "sample_return_code", behind a fetch.
 void KeepStatus(Translator& t, const Result& result);
 

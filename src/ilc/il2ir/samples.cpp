@@ -142,7 +142,6 @@ Value OnFace(Translator& t, const Face& cube, const Value& gradient) {
 
 // The coordinates as the chip takes them, in a temporary.
 Value PlaceOf(Translator& t, const Statement& statement, int32_t type) {
-  constexpr int32_t k2dArray = 9, k2dArrayMultisampled = 10;
   const Value place(t.emit.Temp()), coordinates = t.Read(statement, 0);
   t.emit.Emit(IrMovFloat, place.reg, {type == k1dArray ? coordinates.Swizzled({{0, 1, 1, 3}}) : coordinates});
   if (type == k1dArray || type == k2dArray || type == k2dArrayMultisampled) {
@@ -152,6 +151,22 @@ Value PlaceOf(Translator& t, const Statement& statement, int32_t type) {
       t.emit.Emit(IrAddFloat, layer, {place.Channel(2), 0.5f});
   }
   return place;
+}
+
+// Clients may want the four texels behind the place, and not those around it. The place then counts texels.
+bool ShiftGather(Translator& t, const Statement& statement, const Access& access, const Value& place) {
+  if (!t.chip.UseNewIR() || statement.opcode != il_fetch4 || access.isIndexed ||
+      !t.cfg->compiler->OptFlagIsOn(sc::SCFLAG_SHIFTED_GATHER))
+    return false;
+  const Value sizes(t.emit.Temp());
+  IRInst* query = t.emit.Make(IrGetResource, sizes.reg, {0});
+  query->Data<FetchPayload>().resource = access.number;
+  query->Data<FetchPayload>().textureType = access.info.textureType;
+  t.emit.Append(query);
+  const Value texels = t.emit.Compute(IrInt2F, {sizes});
+  t.emit.Emit(IrMulAddFloat, Result(place.reg, {{kWritten, kWritten, kMasked, kMasked}}),
+              {place, texels, 0.5f});
+  return true;
 }
 
 void SampleTexture(Translator& t, const Statement& statement) {
@@ -190,14 +205,43 @@ void SampleTexture(Translator& t, const Statement& statement) {
   }
   for (; next < statement.sources.size(); ++next) sources.push_back(IndexOf(t, statement, next));
 
-  const FetchPayload how = Describe(t, statement, sample, access);
+  FetchPayload how = Describe(t, statement, sample, access);
   const Op op = OpFor(access, isNewer ? sample.newerOp : sample.op);
+  if (ShiftGather(t, statement, access, place)) {
+    how.coordinates = CoordMode::Unnormalized;
+    const Value texels(t.emit.Temp());
+    IRInst* fetch = t.emit.Make(op, texels.reg, sources.data(), sources.size());
+    fetch->Data<FetchPayload>() = how;
+    t.emit.Append(fetch);
+    if (how.fetchStatus) KeepStatus(t, texels.reg);
+    const bool keepsOrder = t.cfg->compiler->OptFlagIsOn(sc::SCFLAG_KEEP_GATHER_ORDER);
+    return t.Move(statement.destinations[0], keepsOrder ? texels : texels.Swizzled({{2, 0, 1, 3}}));
+  }
   t.WriteTo(statement.destinations[0], op, [&](const Result& result) {
     IRInst* fetch = t.emit.Make(op, result, sources.data(), sources.size());
     fetch->Data<FetchPayload>() = how;
     t.emit.Append(fetch);
     if (how.fetchStatus) KeepStatus(t, result);
   });
+}
+
+// Of a sampler the client tells by how much it changes the level, and the least and the highest one that it
+// takes; of a resource, in y, on which level it begins.
+void LimitLevel(Translator& t, const Access& access, int32_t sampler, const Value& level) {
+  const Value limits = t.LoadConstant(t.cfg->buffers.samplerLevels, sampler);
+  const Value first = t.LoadConstant(t.cfg->buffers.sampleInfo, access.number).Channel(1),
+              sizes(t.emit.Temp());
+  IRInst* query = t.emit.Make(IrGetResource, sizes.reg, {0});
+  query->Data<FetchPayload>().resource = access.number;
+  query->Data<FetchPayload>().textureType = access.info.textureType;
+  t.emit.Append(query);
+  const Value count = t.emit.Emit(IrInt2F, {sizes.Channel(3)}).Channel(0);
+  const Value last = t.emit.Emit(IrAddFloat, {count, -1.0f}).Channel(0);
+  const Value moved = t.emit.Emit(IrAddFloat, {level.Channel(1), limits.Channel(0)}).Channel(0);
+  t.emit.Emit(IrAddFloat, Result(level.reg, ScalarMask[1]), {moved, -first});
+  const Value least = t.emit.Emit(IrMaxFloat, {level.Channel(1), limits.Channel(1)}).Channel(0);
+  const Value most = t.emit.Emit(IrMinFloat, {limits.Channel(2), last}).Channel(0);
+  t.emit.Emit(IrMinFloat, Result(level.reg, ScalarMask[0]), {least, most});
 }
 
 // The level that a sample would take: in x as the texture has it, in y as the coordinates ask for it.
@@ -215,6 +259,9 @@ void GetLevel(Translator& t, const Statement& statement) {
   const Value result(t.emit.Temp());
   t.emit.Emit(IrMovFloat, Result(result.reg, kFirst), {levels.Swizzled({{1, 0, kAny, kAny}})});
   t.emit.Emit(IrMovFloat, Result(result.reg, {{kMasked, kMasked, kWritten, kWritten}}), {0});
+  if (t.cfg->compiler->OptFlagIsOn(sc::SCFLAG_LIMIT_LEVELS) && t.cfg->buffers.samplerLevels >= 0 &&
+      !access.isIndexed)
+    LimitLevel(t, access, query->Data<FetchPayload>().params.sampler, result);
   t.Move(statement.destinations[0], result);
 }
 

@@ -53,6 +53,8 @@ struct ClientBuffers {
   int32_t groupInfo = -1;         // in its first elements the numbers of groups, and then the groups' size
   int32_t sampleInfo = -1;        // how many samples resources have, and where their places begin ...
   int32_t samplePlaces = -1;      // ... in this one
+  int32_t samplerLevels = -1;     // by how much samplers change levels, and to which they keep
+  int32_t resourceSizes = -1;     // where the memory of the first chips ends
   int32_t functions = -1;         // which functions the objects behind interfaces have
   int32_t functionsOffset = 0;    // where that begins, in bytes
   int32_t objects = -1;           // what these objects hold

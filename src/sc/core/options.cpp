@@ -47,7 +47,8 @@ constexpr struct {
                {40, 2},
                {41, 5}};
 
-// What the client's options do to a compile's flags: option + i acts on flag + i.
+// What the client's options do to a compile's flags: option + i acts on flag + i. Of flags that change
+// nothing, on some chips or at all, the row says why.
 struct ClientEffect {
   uint8_t option;
   uint8_t count;
@@ -55,11 +56,13 @@ struct ClientEffect {
   uint8_t flag;
 };
 constexpr ClientEffect kClientEffects[] = {
-    {SCOption_DOVR_SETGRAD_WHOLE_QUAD, 4, true, 131},
-    {SCOption_VS_PRESERVE_VERTEX_INPUTS, 1, true, 108},
+    {SCOption_DOVR_SETGRAD_WHOLE_QUAD, 1, true, 131},  // samples from Vessa on have their gradients with them
+    {SCOption_DOVR_SAMPLEG_EXPAND, 2, true, 132},
+    {SCOption_DOVR_SAMPLEG_CUBEMAP_GRAD, 1, true, 134},  // gradients are turned to a cube's face anyway
+    {SCOption_VS_PRESERVE_VERTEX_INPUTS, 1, true, 108},  // no chip consents
     {SCOption_REGISTER_SPILLING, 1, true, 120},
     {SCOption_NO_IF_CONVERSION, 1, false, 28},
-    {SCOption_NO_IF_CONVERSION, 1, false, 122},
+    {SCOption_NO_IF_CONVERSION, 1, false, 122},  // no chip consents, so 28 decides alone
     {SCOption_IF_CONVERSION_GUARANTEE, 1, true, 28},
     {SCOption_IF_CONVERSION_GUARANTEE, 1, true, 122},
     {SCOption_IF_CONVERSION_HEURISTIC, 1, true, 28},
@@ -68,51 +71,76 @@ constexpr ClientEffect kClientEffects[] = {
     {SCOption_IF_CONVERSION_HEURISTIC_OGL, 1, true, 122},
     {SCOption_IF_CONVERSION_ALWAYS, 1, true, 28},
     {SCOption_IF_CONVERSION_ALWAYS, 1, true, 122},
-    {SCOption_DOVR_KCACHE_DISABLE, 1, false, 114},
+    {SCOption_DOVR_KCACHE_DISABLE, 1, false, 114},  // constants come through it where there is one
     {SCOption_FLOAT_DO_NOT_DIST, 1, false, 65},
     {SCOption_FLOAT_DO_NOT_REASSOC, 1, false, 20},
     {SCOption_FLOAT_DO_NOT_REASSOC, 1, false, 53},
     {SCOption_TEST_MODE_0, 1, false, 8},
-    {SCOption_TEST_MODE_0, 1, false, 19},
+    {SCOption_TEST_MODE_0, 1, false, 19},  // results are scaled by the rules that 33 turns off
     {SCOption_TEST_MODE_0, 1, false, 33},
     {SCOption_TEST_MODE_0, 1, false, 35},
     {SCOption_TEST_MODE_0, 1, false, 53},
     {SCOption_TEST_MODE_0, 1, false, 104},
-    {SCOption_POSITION_EXPORT_LAST, 1, true, 130},
+    {SCOption_POSITION_EXPORT_LAST, 1, true, 130},  // exports stay in their order
     {SCOption_BUG2931_WORKAROUND, 2, true, 126},
     {SCOption_REMAP_INT_REG, 1, true, 4},
-    {SCOption_INIT_VS_INPUT, 2, true, 137},
-    {SCOption_BIAS_SCHEDULE_TO_MINIMIZE_REGS, 2, true, 55},
+    {SCOption_INIT_VS_INPUT, 1, true, 137},
+    {SCOption_NO_MASK_ON_AUX_EXPORTS, 1, true, 138},  // they have all channels in one word anyway
+    {SCOption_BIAS_SCHEDULE_TO_MINIMIZE_REGS, 1, true, 55},
+    {SCOption_BIAS_SCHEDULE_TO_MINIMIZE_INSTS, 1, true, 56},  // the schedule never adds any
     {SCOption_SCHEDULE_NO_REORDER, 2, false, 50},
-    {SCOption_SPLIT_INTO_SCALAR, 1, true, 99},
-    {SCOption_DOVR_SCHED_NO_PRESPLIT, 1, false, 117},
+    {SCOption_SPLIT_INTO_SCALAR, 1, true, 99},         // values have their numbers by channels anyway, ...
+    {SCOption_DOVR_SCHED_NO_PRESPLIT, 1, false, 117},  // ... also without this
     {SCOption_MIN_REG_SCHEDULE, 1, false, 110},
     {SCOption_DECOMPOSE_DP, 1, true, 9},
     {SCOption_KEEP_CALLS, 1, false, 5},
-    {SCOption_DOVR_FETCH4_WORKAROUND_BUG6691, 5, true, 167},
+    {SCOption_DOVR_FETCH4_WORKAROUND_BUG6691, 1, true, 167},  // of chips before Vessa
+    {SCOption_DOVR_GETLOD_WORKAROUND_BUG7039, 1, true, 168},  // clients from Vessa on have no such buffer
+    {SCOption_DOVR_ERROR_ON_DOUBLE_MEMEXP, 1, true, 169},     // chips without doubles refuse them anyway
+    {SCOption_TEXARRAY_WORKAROUND_BUG5026, 1, true, 170},
+    {SCOption_CUBEMAP_TO_CUBEMAPARRAY_BUG8330, 1, true, 171},  // a cube is the first one of an array anyway
     {SCOption_USE_NONIEEE_OP, 1, true, 2},
     {SCOption_IGNORE_FETCH_IN_CF, 1, true, 27},
-    {SCOption_CS_FAST_SETUP, 4, true, 173},
-    {SCOption_IGNORE_CONSERVATIVE_DEPTH_CLAMP, 6, true, 178},
-    {SCOption_MARB_EXPORT_RAT_MARK_WORKAROUND_BUG164460, 5, true, 185},
+    {SCOption_CS_FAST_SETUP, 2, true, 173},  // from Marb on the chip tells three numbers in any case
+    {SCOption_SELK_WRITE_ACK_WORKAROUND, 1, true, 175},  // stores are acknowledged where somebody waits
+    {SCOption_SET_VPM_FOR_SCATTER, 1, true, 176},        // hidden pixels never store
+    {SCOption_IGNORE_CONSERVATIVE_DEPTH_CLAMP, 3, true, 178},
+    {SCOption_DOVR_COS_HALF_PI_FORCE_ZERO, 1, true, 181},  // it is 0 anyway
+    {SCOption_SELK_ENABLE_3D_CS_LAUNCH, 1, true, 182},     // groups have three numbers anyway
+    {SCOption_MARB_CLAMP_CONSTREGS_0_TO_7, 1, true, 183},
+    {SCOption_MARB_EXPORT_RAT_MARK_WORKAROUND_BUG164460, 3, true, 185},
+    {SCOption_MARB_A11_ACK_EXPERIMENT, 1, true, 188},  // see 175
+    {SCOption_MARB_UAV_NONARRAY_FIXUP, 1, true, 189},  // images from Vessa on don't look for a layer
     {SCOption_DOVPLUS_DISABLE_MINIMIZE_CF_INSTS, 1, false, 124},
-    {SCOption_MARXX_CF_ALU_STACK_ENTRY_WORKAROUND, 3, true, 193},
-    {SCOption_MARB_SW_GRADIENT, 3, true, 198},
+    {SCOption_MARXX_CF_ALU_STACK_ENTRY_WORKAROUND, 1, true, 193},
+    {SCOption_SELK_ENABLE_UAV_BOUNDS_CHECK_IN_SHADER, 1, true, 194},  // only the chips before Marb consent
+    {SCOption_MARB_MULTISTREAM_PRIMCOUNT_WORKAROUND, 1, true, 195},   // the chips count primitives
+    {SCOption_MARB_SW_GRADIENT, 1, true, 198},  // derivatives from Vessa on are the ALU's anyway
+    {SCOption_MARB_UAV_NONUAV_SYNC_WORKAROUND_BUG216513_1, 2, true, 199},
     {SCOption_FETCH4_USE_DX9_RULE, 3, true, 202},
-    {SCOption_ARENA_UAVS_ALIAS, 9, true, 206},
+    {SCOption_ARENA_UAVS_ALIAS, 1, true, 206},            // all arenas are UAV 8 anyway
+    {SCOption_QUEN_HS_BARRIER_WORKAROUND, 1, true, 207},  // only Quen's chips consent, which wait anyway
+    {SCOption_QUEN_DUAL_VGT_PRIMID_WORKAROUND, 3, true, 208},
+    {SCOption_MARB_UAV_EXTENDED_CACHING, 1, true, 211},  // only Marb's and Quen's chips consent
+    {SCOption_QUEN_BRANCH_IN_NESTED_LOOPS_WORKAROUND_BUG281276, 1, true, 212},
+    {SCOption_QUEN_SIN_COS_FROM_TEXTURE, 1, true, 213},  // only Quen's chips consent, whose ALU is as good
+    {SCOption_QUEN_DISABLE_LDS_BUG298501_WORKAROUND, 1, true, 214},
     {SCOption_USE_FMA_FOR_MAD, 2, true, 78},
-    {SCOption_SCHEDULE_LOOKAHEAD_FOR_LDS, 2, true, 215},
-    {SCOption_DONT_COMPLAIN_ABOUT_UNDCLD_RESOURCES, 1, true, 80},
+    {SCOption_SCHEDULE_LOOKAHEAD_FOR_LDS, 1, true, 215},  // the schedule looks as far as it can
+    {SCOption_TRAVO_BYTE_SHORT_WRITE_WORKAROUND_BUG317611, 1, true, 216},
+    {SCOption_DONT_COMPLAIN_ABOUT_UNDCLD_RESOURCES, 1, true, 80},  // they hold zeros anyway
     {SCOption_TRAVO_SPI_NULL_WAVE_WORKAROUND_BUG335260, 1, true, 217},
     {SCOption_TRAVO_ZEXP_BUG337892, 4, true, 219},
     {SCOption_TRAVO_VS_FETCH_IN_SHADER, 3, true, 225},
     {SCOption_IGNORE_UNBOUND_RESOURCE, 1, true, 228},
     {SCOption_TRAVO_DS_OFFSET_FOLDING, 1, true, 228},
-    {SCOption_RELEASE_PATTERNS_MEMORY, 1, true, 84},
+    {SCOption_RELEASE_PATTERNS_MEMORY, 1, true, 84},  // all compiles share them
     {SCOption_MINIMIZE_MEMORY, 1, false, 30},
     {SCOption_MINIMIZE_MEMORY, 1, false, 50},
     {SCOption_MINIMIZE_MEMORY, 1, false, 60},
-    {SCOption_TRAVO_BARRIER_WORKAROUND_BUG405404, 5, true, 229},
+    {SCOption_TRAVO_BARRIER_WORKAROUND_BUG405404, 1, true, 229},
+    {SCOption_VELMONT_DBPATH_WAW_WORKAROUND, 2, true, 230},  // stores wait for each other anyway
+    {SCOption_FORCE_CALL_FS, 2, true, 232},
     {SCOption_TRAVO_IFORK_BACKJUMP_WORKAROUND_BUG368004, 2, true, 223},
     {SCOption_TRAVOBRUNE_VCCZ_CLOBBER_WORKAROUND_BUG457939, 4, true, 234},
     {SCOption_DISABLE_PEEPHOLE_ON_SMALL_SHADERS, 1, true, 87},
@@ -123,15 +151,19 @@ constexpr ClientEffect kClientEffects[] = {
     {SCOption_FORCE_FRACT_RTZ, 1, true, 91},
     {SCOption_USE_BUFFER_FOR_HSA_GLOBAL, 1, true, 91},
     {SCOption_HSA_INLINE_ALL, 1, true, 93},
-    {SCOption_HALVEK_SPILL_SCALARS_TO_SCRATCH, 2, true, 238},
+    {SCOption_HALVEK_SPILL_SCALARS_TO_SCRATCH, 1, true, 238},
+    {SCOption_TRAVO_GS_MAX_EMIT_VERTEX_CONTROL, 1, true, 239},  // no program makes more vertices than it says
     {SCOption_DISABLE_LOOP_UNROLLING, 1, false, 3},
     {SCOption_DISABLE_LOOP_UNROLLING, 1, false, 37},
     {SCOption_DISABLE_LOOP_UNROLLING, 1, false, 40},
-    {SCOption_TRAVO_ENABLE_DYNAMIC_REFERENCED_CB, 3, true, 240},
+    {SCOption_TRAVO_ENABLE_DYNAMIC_REFERENCED_CB, 1, true, 240},
+    {SCOption_HALVEK_FORCE_HALF_PRECISION, 1, true, 241},  // programs say themselves where halves will do
+    {SCOption_VINTERP_READLANE_DEPENDENCY, 1, true, 242},
     {SCOption_SELECTIVE_INLINE, 1, true, 6},
     {SCOption_BRUNE_FORCE_FLAT_64, 1, true, 243},
     {SCOption_DISABLE_SCRATCH_TO_ARRAY, 1, false, 140},
-    {SCOption_DISABLE_REMAP_MRTS, 4, true, 244},
+    {SCOption_DISABLE_REMAP_MRTS, 3, true, 244},
+    {SCOption_TRAVO_USE_MUBUF_FOR_RAW_BUFFERS, 1, true, 247},  // it is done anyway
 };
 
 constexpr struct {

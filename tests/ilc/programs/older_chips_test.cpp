@@ -768,14 +768,23 @@ iadd r9.x, r9.x, r2.x
 fence_gws_memory
 )";
   EXPECT_EQ(Compute("", "wave_id r9.x\ncu_id r2.x\niadd r9.x, r9.x, r2.x\n"), Words(64));
-  for (const auto& [declaration, waves] :
-       {std::pair("dcl_gws_thread_count 512\n", "VALUE=7 "), {"", "VALUE=255 "}}) {
+  // Some chips count only the others.
+  const struct {
+    const char* declaration;
+    std::vector<SCOption> options;
+    const char* waves;
+  } cases[] = {{"dcl_gws_thread_count 512\n", {}, "VALUE=8 "},
+               {"dcl_gws_thread_count 512\n", {SCOption_MARBQUEN_GWS_VALUE_WORKAROUND_BUG}, "VALUE=7 "},
+               {"", {SCOption_MARBQUEN_GWS_VALUE_WORKAROUND_BUG}, "VALUE=255 "}};
+  for (const auto& [declaration, options, waves] : cases) {
+    wave::OlderShaderClient client = {GetParam()};
+    client.options = options;
     const std::string code =
         wave::OlderShader("il_cs_2_0\ndcl_num_thread_per_group 64\n" + std::string(declaration) +
                               "dcl_raw_uav_id(0)\ndcl_literal l0, 4, 0, 0, 0\n"
                               "imul r1.x, vAbsTid0.x, l0.x\n" +
                               body + "uav_raw_store_id(0) mem.x, r1.x, r9.x\nend\n",
-                          {GetParam()})
+                          client)
             .disassembly();
     EXPECT_EQ(ErrorsIn(code), "") << code;
     const size_t sync = code.find("GLOBAL_WAVE_SYNC: BARRIER");

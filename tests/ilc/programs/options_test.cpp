@@ -1,6 +1,7 @@
-// Options of the client that show in the code of the newer chips.
+// Options of the client that show in the code, or in what it computes.
 #include <gtest/gtest.h>
 
+#include "wave/runtime_older_shader.h"
 #include "wave/runtime_shader.h"
 
 namespace ilc {
@@ -87,6 +88,199 @@ end
     EXPECT_EQ(result, (std::vector<uint32_t>{24, 25, 26, 27}));
     EXPECT_EQ(shader.disassembly().find("image_get_resinfo") != std::string::npos, isAsked);
   }
+}
+
+// UAV 1 has words, UAV 2 elements of two, and UAV 3 whole numbers as a texture has them.
+TEST(ClientOptions, UavsBeginWhereTheClientSays) {
+  for (const wave::Chip chip : {wave::Chip::Vessa, wave::Chip::Sabrel, wave::Chip::Brimmel})
+    for (const uint32_t start : {0u, 1u}) {
+      wave::ShaderClient client = {chip};
+      client.options = {SCOption_MARB_BUFFER_UAV_BASE_OFFSET_WORKAROUND};
+      wave::Shader shader(R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_raw_uav_id(1)
+dcl_struct_uav_id(2) 8
+dcl_literal l0, 0, 1, 4, 5
+uav_raw_store_id(1) mem.x, l0.z, l0.w
+uav_read_add_id(1) r1.x, l0.z, l0.y
+uav_raw_load_id(1) r2.x, l0.z
+uav_struct_store_id(2) mem.x, l0.yz, l0.w
+uav_struct_load_id(2) r3.x, l0.yz
+mov r1.y, r2.x
+mov r1.z, r3.x
+uav_raw_store_id(0) mem.xyz, l0.x, r1
+end
+)",
+                          client);
+      std::vector<uint32_t> result(4), words(4), elements(6),
+          starts = {0, 0, 0, 0, 4 * start, 0, 0, 0, 4 * start, 0, 0, 0};
+      const wave::ImageShape shape = {
+          wave::ImageType::Buffer, {3}, wave::ChannelOrder::RGBA, wave::ChannelType::Unsigned32};
+      shader.bindImage(IMM_RESOURCE, 150, shape, starts.data());
+      shader.bind(IMM_UAV, 0, result.data(), 16);
+      shader.bind(IMM_UAV, 1, words.data(), 16);
+      shader.bind(IMM_UAV, 2, elements.data(), 24);
+      shader.run({64});
+      EXPECT_EQ(words[1 + start], 69u);
+      EXPECT_EQ(elements[3 + start], 5u);
+      EXPECT_EQ(result[2], 5u);
+    }
+}
+
+struct Shown {
+  const char* name;
+  std::vector<SCOption> without, with;
+  const char* program;
+  const char* code;  // that only one of the two has
+  bool isWith;
+};
+
+TEST(ClientOptions, ShowInTheCode) {
+  const std::string pixels =
+      "il_ps_2_0\ndcl_input_generic_interp(linear) v0\ndcl_output_generic o0\n"
+      "dcl_resource_id(0)_type(2d)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)\n"
+      "dcl_literal l0, 8, 127, 0, 0\n";
+  const Shown kShown[] = {
+      {"a depth that is promised to lie below the triangle's",
+       {},
+       {SCOption_IGNORE_CONSERVATIVE_DEPTH_CLAMP},
+       "mov oDepthLE, v0.x\nmov o0, v0\n",
+       "v_min_f32",
+       false},
+      {"texels behind a place",
+       {},
+       {SCOption_FETCH4_USE_DX9_RULE},
+       "fetch4_resource(0)_sampler(0) o0, v0\n",
+       "image_get_resinfo",
+       true},
+      {"a small program",
+       {},
+       {SCOption_DISABLE_PEEPHOLE_ON_SMALL_SHADERS},
+       "ushr r0, v0, l0.x\niand o0, r0, l0.y\n",
+       "v_bfe_u32",
+       false},
+  };
+  for (const wave::Chip chip : {wave::Chip::Vessa, wave::Chip::Sabrel, wave::Chip::Brimmel})
+    for (const Shown& shown : kShown)
+      for (const bool isSet : {false, true}) {
+        wave::ShaderClient client = {chip};
+        client.options = isSet ? shown.with : shown.without;
+        const std::string code = wave::Shader(pixels + shown.program + "end\n", client).disassembly();
+        EXPECT_EQ(code.find(shown.code) != std::string::npos, isSet == shown.isWith) << shown.name << "\n"
+                                                                                     << code;
+      }
+}
+
+// The first eight once held colours.
+TEST(ClientOptions, ClampConstantRegisters) {
+  wave::ShaderClient client;
+  client.options = {SCOption_MARB_CLAMP_CONSTREGS_0_TO_7};
+  wave::Shader shader(
+      "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_literal l0, 0, 0, 0, 0\n"
+      "mov r1.xy, c7\nmov r1.zw, c8\nuav_raw_store_id(0) mem, l0.x, r1\nend\n",
+      client);
+  std::vector<float> result(4), constants(4 * 9, 3);
+  constants[4 * 7 + 1] = -3;
+  shader.bind(IMM_CONST_BUFFER, shader.state.constRegBufferId, constants.data(), 4 * constants.size());
+  shader.bind(IMM_UAV, 0, result.data(), 16);
+  shader.run({64});
+  EXPECT_EQ(result, (std::vector<float>{1, -1, 3, 3}));
+}
+
+// The client has laid elements 1 to 3 of a buffer into a table.
+TEST(ClientOptions, ReachConstantsInUserData) {
+  std::vector<_SC_PD_USER_DATA_ELEMENT> places = {
+      {PTR_UAV_TABLE, 0, 4, 2}, {PTR_EXTENDED_USER_DATA, 1, 2, 2}, {PTR_INTERNAL_GLOBAL_TABLE, 0, 6, 2}};
+  _SC_PD_USER_DATA_ELEMENT constants = {IMM_ALU_FLOAT_CONST, 2 << 20 | 1 << 2, 8, 1 << 24 | 12};
+  for (const wave::Chip chip : {wave::Chip::Vessa, wave::Chip::Sabrel, wave::Chip::Brimmel}) {
+    wave::ShaderClient client = {chip, SCLAUNCH_CLIENT_PLACES};
+    client.places = places;
+    client.options = {SCOption_TRAVO_ENABLE_DYNAMIC_REFERENCED_CB};
+    client.adjust = [&](SCClientCompileState& state) {
+      state.extUserElements = &constants;
+      state.extUserElementCapacity = 1;
+    };
+    wave::Shader shader(R"(il_cs_2_0
+dcl_num_thread_per_group 4
+dcl_raw_uav_id(0)
+dcl_cb cb2[4]
+dcl_literal l0, 2, 3, 1, 0
+imax r1.x, vTidInGrpFlat, l0.z
+ishl r0.x, vTidInGrpFlat, l0.x
+mov r2, cb2[r1.x]
+uav_raw_store_id(0) mem.x, r0.x, r2.y
+end
+)",
+                        client);
+    std::vector<uint32_t> buffer(16), result(4);
+    for (uint32_t i = 0; i < 16; ++i) buffer[i] = 100 + i;
+    shader.bind(IMM_CONST_BUFFER, 2, buffer.data(), 64);
+    shader.bind(IMM_UAV, 0, result.data(), 16);
+    shader.run({4});
+    EXPECT_EQ(result, (std::vector<uint32_t>{105, 105, 109, 113}));
+  }
+}
+
+TEST(ClientOptions, ShowInTheCodeOfOlderChips) {
+  const std::string pixels =
+                        "il_ps_2_0\ndcl_input_generic_interp(linear) v0\ndcl_output_generic o0\n"
+                        "dcl_resource_id(0)_type(2d)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)\n",
+                    items =
+                        "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\n"
+                        "dcl_literal l0, 4, 0, 0, 0\nimul r0.x, vAbsTidFlat, l0.x\n";
+  const struct {
+    sc::TargetChip chip;
+    SCOption option;
+    std::string program;
+    const char* code;  // that only programs with the option have
+  } kShown[] = {
+      {sc::SCCHIP_LARROW, SCOption_DOVR_SETGRAD_WHOLE_QUAD,
+       pixels + "sample_g_resource(0)_sampler(0) o0, v0, v0, v0\n", "WHOLE_QUAD"},
+      {sc::SCCHIP_LARROW, SCOption_DOVR_FETCH4_WORKAROUND_BUG6691,
+       pixels +
+           "fetch4_resource(0)_sampler(0) r0, v0\nsample_resource(0)_sampler(0) r1, v0\nadd o0, r0, r1\n",
+       ".x001"},
+      {sc::SCCHIP_LARROW, SCOption_DOVR_GETLOD_WORKAROUND_BUG7039,
+       pixels + "getlod_id(0)_sampler(0) o0, v0\n", "RESINFO"},
+      {sc::SCCHIP_LARROW, SCOption_MARB_SW_GRADIENT, pixels + "dsx o0, v0\n", "LDS"},
+      {sc::SCCHIP_LARROW, SCOption_MARB_BUFFER_UAV_BASE_OFFSET_WORKAROUND,
+       items + "uav_raw_store_id(0) mem.x, r0.x, r0.x\n", "fc150"},
+      {sc::SCCHIP_DRALL, SCOption_SELK_ENABLE_UAV_BOUNDS_CHECK_IN_SHADER,
+       items + "uav_raw_store_id(0) mem.x, r0.x, r0.x\n", "SETGE_UINT"},
+  };
+  for (const auto& shown : kShown)
+    for (const bool isSet : {false, true}) {
+      wave::OlderShaderClient client = {shown.chip};
+      if (isSet) client.options = {shown.option};
+      const std::string code = wave::OlderShader(shown.program + "end\n", client).disassembly();
+      EXPECT_EQ(code.find(shown.code) != std::string::npos, isSet) << code;
+    }
+}
+
+// Its lanes leave the values in group memory. The texture unit would give the same.
+TEST(ClientOptions, DerivativesWithoutTheTextureUnit) {
+  constexpr uint32_t kWidth = 8, kPixels = kWidth * kWidth;
+  const std::vector<float> corners = {1, 2, 3, 4, 14, 2, 29, 4, 1, 9, 3, 60};
+  for (const sc::TargetChip chip : {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR})
+    for (const char* derivative : {"dsx", "dsy", "dsx_fine", "dsy_fine"}) {
+      std::vector<float> targets[2];
+      for (const bool isSet : {false, true}) {
+        wave::OlderShaderClient client = {chip};
+        if (isSet) client.options = {SCOption_MARB_SW_GRADIENT};
+        wave::OlderShader shader(
+            "il_ps_2_0\ndcl_input_generic_interp(linear) v0\ndcl_output_generic o0\n"
+            "mul r0, v0, v0.yzwx\n" +
+                std::string(derivative) + " o0, r0\nend\n",
+            client);
+        targets[isSet].resize(4 * kPixels);
+        shader.bindInput(0, corners.data());
+        shader.bindTarget(0, targets[isSet].data());
+        shader.run({kWidth, kWidth});
+      }
+      EXPECT_NE(targets[0][0], 0) << derivative;
+      EXPECT_EQ(targets[0], targets[1]) << derivative;
+    }
 }
 
 }  // namespace
