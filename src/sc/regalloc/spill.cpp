@@ -18,6 +18,7 @@ Spiller::Spiller(AllocationState& regAlloc)
       reloadPhis_(arena_),
       keptPhis_(arena_),
       physToRange_(arena_, numRegsAvail_),
+      holders_(arena_, numRegsAvail_),
       physical_(arena_),
       avoidRegs_(arena_, numRegsAvail_),
       live_(arena_, context_.rangeCount[group_]),
@@ -169,7 +170,7 @@ void Spiller::FindEnteringValues() {
   NewStamp();
   for (const BlockSpills* pred : state.preds) {
     preds += pred->done;
-    for (SCOperand* holder : pred->atExit) {
+    pred->atExit.ForEach([&](SCOperand* holder) {
       Value* value = ValueOf(holder);
       if (value->stamp != stamp_) {
         value->stamp = stamp_;
@@ -180,9 +181,8 @@ void Spiller::FindEnteringValues() {
       }
       ++value->preds;
       value->predsDiffer |= value->found != holder;
-    }
+    });
   }
-  state.atEntry.Reserve(work_.size());
   for (Value* value : work_) {
     if (value->predsDiffer && value->preds == state.preds.size()) queued_.push_back(value);
     if (value->predsDiffer || !IsLive(*value, live_) || !ReachesOnAllEdges(*value, preds)) continue;
@@ -193,8 +193,22 @@ void Spiller::FindEnteringValues() {
     if (!isFree && value->fixed) regAlloc_.compiler->Error(SCERR_OUT_OF_REGISTERS);
     if (!isFree) continue;
     Hold(value, value->found);
-    state.atEntry.push_back(value->found);
   }
+  NoteEntry();
+}
+
+void Spiller::NoteEntry() {
+  NewStamp();
+  for (uint32_t reg = 0; reg < numRegsAvail_; ++reg) {
+    Value* value = physToRange_[reg];
+    const bool begins = value && value->holder && value->stamp != stamp_;
+    holders_[reg] = begins ? value->holder : nullptr;
+    if (begins) value->stamp = stamp_;
+  }
+  const Holders* similar = nullptr;
+  for (const BlockSpills* pred : State(block_).preds)
+    if (pred->done) similar = &pred->atExit;
+  State(block_).atEntry.Assign(holders_, similar);
 }
 
 // Values that the paths have in different holders take the registers that are left.
@@ -237,16 +251,15 @@ void Spiller::FindNextUses() {
 
 void Spiller::LeaveBlock() {
   BlockSpills& state = State(block_);
-  work_.clear();
-  for (Value* value : physToRange_) {
+  for (uint32_t reg = 0; reg < numRegsAvail_; ++reg) {
+    Value* value = physToRange_[reg];
+    holders_[reg] = nullptr;
     if (!value || !value->holder) continue;
-    if (IsLive(*value, RegData(block_)->live->liveOut)) work_.push_back(value);
-    value->found = value->holder;
+    if (IsLive(*value, RegData(block_)->live->liveOut)) holders_[reg] = value->holder;
     value->holder = nullptr;
     value->pinned = false;
   }
-  state.atExit.Reserve(work_.size());
-  for (const Value* value : work_) state.atExit.push_back(value->found);
+  state.atExit.Assign(holders_, &state.atEntry);
   state.done = true;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 #include "sc/ir/builder.h"
 #include "sc/regalloc/allocation.h"
+#include "sc/regalloc/holders.h"
 
 // Finds registers for a function that needs more of them than there are, one group at a time.
 //
@@ -54,7 +55,7 @@ struct SpillValue {
 
 // What the spiller knows about a block.
 struct BlockSpills {
-  explicit BlockSpills(Arena* arena) : preds(arena), atEntry(arena), atExit(arena), lost(arena) {}
+  explicit BlockSpills(Arena* arena) : preds(arena), lost(arena) {}
 
   // By the positions of its first and its last block.
   struct Loop {
@@ -78,8 +79,8 @@ struct BlockSpills {
   bool phisPlanned = false;
   bool phiInputsPlaced = false;  // for the phis behind it
   bool done = false;
-  Vector<SCOperand*> atEntry;  // holders
-  Vector<SCOperand*> atExit;
+  Holders atEntry;  // on which the block counts
+  Holders atExit;
   Vector<Lost> lost;
 };
 
@@ -105,6 +106,7 @@ class Spiller {
   void EnterBlock(const SCBlock* block);
   void HoldArguments(const SCBlock* block);
   void FindEnteringValues();
+  void NoteEntry();
   void PlaceEntryPhis();
   bool ReachesOnAllEdges(const Value& value, uint32_t knownPreds) const;
   void FindNextUses();
@@ -236,6 +238,7 @@ class Spiller {
 
   SCBlock* block_ = nullptr;
   Vector<Value*> physToRange_;  // by register, null: free
+  Vector<SCOperand*> holders_;  // for the maps at the ends of blocks
   Value physical_;              // owns what the program itself put into a register
   BitSet avoidRegs_;            // promised to phis
   LiveSet live_;

@@ -35,13 +35,13 @@ void Spiller::ReconstructSSA() {
 // Notes in the values how a block leaves them.
 void Spiller::NoteExit(const BlockSpills& pred) {
   NewStamp();
-  for (SCOperand* holder : pred.atExit) {
+  pred.atExit.ForEach([&](SCOperand* holder) {
     Value* value = ValueOf(holder);
     value->stamp = stamp_;
     value->found = holder;
     value->isLost = false;
     value->restored = nullptr;
-  }
+  });
   for (const BlockSpills::Lost& lost : pred.lost) {
     Value* value = ValueOf(lost.holder);
     if (value->stamp != stamp_ || value->found != lost.holder) continue;
@@ -55,18 +55,15 @@ bool Spiller::FindLostHolders(BlockSpills* block) {
   const uint32_t before = block->lost.size();
   for (const BlockSpills* pred : block->preds) {
     const bool goesBack = pred->order >= block->order;
-    if ((!goesBack && pred->lost.empty()) || block->atEntry.empty()) continue;
+    if (!goesBack && pred->lost.empty()) continue;
     NoteExit(*pred);
-    uint32_t kept = 0;
-    for (SCOperand* holder : block->atEntry) {
+    block->atEntry.RemoveIf(arena_, [&](SCOperand* holder) {
       const Value& value = *ValueOf(holder);
       const bool arrives = value.stamp == stamp_ && value.found == holder;
-      if (!value.fixed && (arrives ? value.isLost : goesBack))
-        block->lost.push_back({holder, nullptr});
-      else
-        block->atEntry[kept++] = holder;
-    }
-    block->atEntry.Truncate(kept);
+      const bool isLost = !value.fixed && (arrives ? value.isLost : goesBack);
+      if (isLost) block->lost.push_back({holder, nullptr});
+      return isLost;
+    });
   }
   return block->lost.size() > before;
 }
@@ -172,9 +169,7 @@ void Spiller::KeepIfReloadPhi(const SCOperand* holder) {
 
 // The holder with which the walk left the block. There is one.
 SCOperand* Spiller::GetBlkLastReloadInst(const SCBlock* block, const Value* value) const {
-  const Vector<SCOperand*>& holders = State(block).atExit;
-  return *std::find_if(holders.begin(), holders.end(),
-                       [&](const SCOperand* holder) { return ValueOf(holder) == value; });
+  return State(block).atExit.FindIf([&](const SCOperand* holder) { return ValueOf(holder) == value; });
 }
 
 // The holder that the copy reads may be a lost one.
