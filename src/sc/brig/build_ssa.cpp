@@ -3,6 +3,7 @@
 #include "sc/analysis/dominators.h"
 #include "sc/brig/passes.h"
 #include "sc/core/compiler.h"
+#include "sc/core/scc_walker.h"
 #include "sc/core/walk_dominated.h"
 
 namespace sc {
@@ -76,15 +77,34 @@ class SymbolTable {
 
 // ---- phis ----
 
+// Numbers blocks so that no path leads to a higher number; those of a loop have the same.
+class PathOrder final : public SccWalker<SCBlock> {
+ public:
+  explicit PathOrder(SCCFG* cfg) : SccWalker(cfg->compiler), cfg_(cfg) { Run(); }
+  uint32_t Of(const SCBlock* block) const { return ComponentOf(block); }
+
+ private:
+  void SearchAll() override {
+    for (SCBlock* block : cfg_->blocks) Search(block);
+  }
+  uint32_t NumEdges(const SCBlock* block) const override { return block->NumSuccs(); }
+  SCBlock* TargetOf(const SCBlock* block, uint32_t edge) const override { return block->succs[edge]; }
+  void ProcessComponent() override {}
+
+  SCCFG* cfg_;
+};
+
 // Puts phis where definitions meet and somebody still reads the symbol. Definitions meet where the
 // dominance of one of them ends. Lists of these places could grow with the square of the program, so they are
 // looked up for each symbol: from the deepest definition on, the tree below is searched for edges to blocks
-// that lie no deeper. The search keeps to where the symbol is live, and enters no block twice.
+// that lie no deeper. The search keeps to where the symbol is live, and enters no block twice. Above all
+// definitions nobody asks whether it's live: with an edge that passes them, it would be up to the entry.
 class PhiPlacer {
  public:
   explicit PhiPlacer(SCCFG* cfg)
       : compiler_(cfg->compiler),
         dominators_(cfg, false),
+        pathOrder_(cfg),
         notes_(compiler_->passArena.NewArray<Notes>(cfg->NumBlockIds())),
         open_(&compiler_->passArena, 64),
         stack_(&compiler_->passArena, 64) {
@@ -139,11 +159,15 @@ class PhiPlacer {
   }
 
   void FindLive(const Symbol& symbol) {
-    for (SCBlock* reader : symbol.readers)
-      if (Note(reader, &Notes::live)) stack_.push_back(reader);
+    uint32_t highest = 0;
+    for (const SCBlock* writer : symbol.writers) highest = std::max(highest, pathOrder_.Of(writer));
+    const auto add = [&](SCBlock* block) {
+      if (pathOrder_.Of(block) <= highest && Note(block, &Notes::live)) stack_.push_back(block);
+    };
+    for (SCBlock* reader : symbol.readers) add(reader);
     while (!stack_.empty())
       for (SCBlock* pred : stack_.pop_back()->preds)
-        if (!Is(pred, &Notes::defines) && Note(pred, &Notes::live)) stack_.push_back(pred);
+        if (!Is(pred, &Notes::defines)) add(pred);
   }
 
   void Search(const Def& def, Symbol* symbol) {
@@ -168,6 +192,7 @@ class PhiPlacer {
 
   CompilerBase* compiler_;
   const BlockDominators dominators_;
+  const PathOrder pathOrder_;
   Notes* notes_;  // by block
   uint32_t iteration_ = 0;
   Vector<Def> open_;  // a heap, the deepest first
@@ -204,10 +229,7 @@ class EdgePlaces {
 // Gives every definition an operand of its own, and hands it to those whom it reaches.
 class Renamer {
  public:
-  explicit Renamer(SCCFG* cfg)
-      : compiler_(cfg->compiler),
-        edges_(cfg),
-        hidden_(&compiler_->passArena, 64) {}
+  explicit Renamer(SCCFG* cfg) : compiler_(cfg->compiler), edges_(cfg), hidden_(&compiler_->passArena, 64) {}
 
   // Renames the blocks that the root dominates.
   void Rename(SCBlock* root) {
