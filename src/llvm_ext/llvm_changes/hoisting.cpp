@@ -38,14 +38,14 @@ class BudgetedHoisting {
   // Liveness is computed once: what leaves an inner loop doesn't change what is live before an outer one.
   bool run(Function& function) {
     if (loops_.empty()) return false;
-    const std::optional<LivenessAnalysis> liveness = LivenessAnalysis::calculateLiveness(function);
+    const auto liveOut = countLiveOut(function);
     const SmallVector<Loop*, 4> outerFirst = loops_.getLoopsInPreorder();
     bool changed = false;
     for (Loop* loop : reverse(outerFirst)) {
       bool fits = true;
-      if (liveness && loop->getLoopPreheader()) {
+      if (liveOut && loop->getLoopPreheader()) {
         const size_t budget = getKIVLLVMContextHook(function.getContext())->RegisterBudget;
-        const size_t live = liveness->infoOf(*loop->getLoopPreheader()).liveOut.size();
+        const size_t live = liveOut->lookup(loop->getLoopPreheader());
         fits = hoistUnlessAllFit(*loop, budget - std::min(live, budget));
       }
       changed |= allowStockHoisting(*loop, fits) || !fits;

@@ -40,7 +40,69 @@ void printList(raw_ostream& out, ArrayRef<unsigned> set, const std::vector<std::
   if (set.empty() || column != indent) out << '\n';
 }
 
+bool needsLiveness(const Function& function) {
+  const KIVLLVMContextHook* hook = getKIVLLVMContextHook(function.getContext());
+  if (!hook || !hook->EnableLiveness) return false;
+  const size_t values = function.arg_size() + count_if(instructions(function), [](const Instruction& each) {
+                          return !each.use_empty();
+                        });
+  return values >= static_cast<uint32_t>(hook->RegisterBudget);
+}
+
+class LiveOutCounter {
+ public:
+  explicit LiveOutCounter(const Function& function) {
+    for (const BasicBlock& block : function) blocks_.try_emplace(&block);
+    for (const BasicBlock& block : function)
+      for (const BasicBlock* predecessor : predecessors(&block))
+        notesOf(&block).predecessors.push_back(&notesOf(predecessor));
+    for (const Argument& argument : function.args()) trace(argument, nullptr);
+    for (const Instruction& instruction : instructions(function))
+      trace(instruction, &notesOf(instruction.getParent()));
+  }
+
+  size_t countOf(const BasicBlock& block) { return notesOf(&block).count; }
+
+ private:
+  struct Notes {
+    SmallVector<Notes*, 2> predecessors;
+    const Value* last = nullptr;  // that was found to be live behind the block
+    size_t count = 0;
+  };
+
+  Notes& notesOf(const BasicBlock* block) { return blocks_.find(block)->second; }
+
+  void trace(const Value& value, const Notes* home) {
+    for (const Use& use : value.uses()) {
+      const auto* user = cast<Instruction>(use.getUser());
+      const auto* phi = dyn_cast<PHINode>(user);
+      Notes& block = notesOf(phi ? phi->getIncomingBlock(use) : user->getParent());
+      if (phi)
+        open_.push_back(&block);
+      else if (&block != home)
+        append_range(open_, block.predecessors);
+    }
+    while (!open_.empty()) {
+      Notes& block = *open_.pop_back_val();
+      if (std::exchange(block.last, &value) == &value) continue;
+      ++block.count;
+      if (&block != home) append_range(open_, block.predecessors);
+    }
+  }
+
+  DenseMap<const BasicBlock*, Notes> blocks_;  // all of them, before anybody points to one
+  SmallVector<Notes*, 64> open_;
+};
+
 }  // namespace
+
+std::optional<DenseMap<const BasicBlock*, size_t>> countLiveOut(const Function& function) {
+  if (!needsLiveness(function)) return {};
+  LiveOutCounter counter(function);
+  DenseMap<const BasicBlock*, size_t> counts;
+  for (const BasicBlock& block : function) counts[&block] = counter.countOf(block);
+  return counts;
+}
 
 LivenessAnalysis::LivenessAnalysis(const Function& function) : function_(&function) {
   for (const Argument& argument : function.args()) values_.push_back(&argument);
@@ -51,12 +113,7 @@ LivenessAnalysis::LivenessAnalysis(const Function& function) : function_(&functi
 }
 
 std::optional<LivenessAnalysis> LivenessAnalysis::calculateLiveness(const Function& function) {
-  const KIVLLVMContextHook* hook = getKIVLLVMContextHook(function.getContext());
-  if (!hook || !hook->EnableLiveness) return {};
-  const size_t values = function.arg_size() + count_if(instructions(function), [](const Instruction& each) {
-                          return !each.use_empty();
-                        });
-  if (values < static_cast<uint32_t>(hook->RegisterBudget)) return {};
+  if (!needsLiveness(function)) return {};
   return LivenessAnalysis(function);
 }
 

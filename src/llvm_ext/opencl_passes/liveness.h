@@ -50,4 +50,8 @@ class LivenessAnalysis {
   DenseMap<const BasicBlock*, BasicBlockLiveInfo> blocks_;
 };
 
+// How many values are live behind each block. Nothing when calculateLiveness has nothing; else it takes a
+// fraction of that one's memory.
+std::optional<DenseMap<const BasicBlock*, size_t>> countLiveOut(const Function& function);
+
 }  // namespace llvm
