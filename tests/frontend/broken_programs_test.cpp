@@ -38,11 +38,14 @@ TEST(BrokenPrograms, EndWithTheirMessages) {
       {"[[align]] extern constant int a; [[align(32)]] constant int a = 1;", "1: error 1889", cpp11},
       {"struct Foo { int v; enum E : int; Foo(E e) : v(e) {} }; enum Foo::E : int { X }; Foo test = Foo::X;",
        "1: error 554; 1: error 2325", cpp11},
+      {"void f() { a: [[noreturn]] }", "1: warning 127; 1: warning 180", cpp11},
+      {"void f(int i) { switch (i) { [[noreturn]] case 3: [[align(3)]] } }", "1: error 1838; 1: warning 127",
+       cpp11},
       {"struct A { int v; __declspec(property(get=g)) int p; int g(); A() : p(1) {} };", "1: error 295",
        microsoft},
       {"struct Q { int a; }; struct S { operator Q(); operator int(); }; int operator!(Q); int f(S s) { "
        "return !s; }",
-       "", cfront},
+       "1: error 353", cfront},
   };
   for (const auto& [source, messages, options] : cases)
     EXPECT_EQ(compile(source, options).messages(), messages) << source;

@@ -154,6 +154,17 @@ const a_routine* earlier_function(const a_decl_parse_state& state) {
   return same ? same->routine : nullptr;
 }
 
+// `C::type C::f()` names members before anybody knows to whom they belong.
+void scan_declarator_with_access(a_decl_parse_state& state,
+                                 const a_delayed_access_check* access_of_specifiers) {
+  a_delayed_access_check access;
+  declarator(state);
+  access.stop();
+  const a_scoped_value declared(declared_again, access_of_specifiers ? earlier_function(state) : nullptr);
+  if (access_of_specifiers) access_of_specifiers->perform();
+  access.perform();
+}
+
 // Tells whether it was a function definition.
 bool scan_init_declarator(const a_decl_specifiers& specifiers, const a_delayed_access_check* access,
                           bool is_first) {
@@ -161,15 +172,10 @@ bool scan_init_declarator(const a_decl_specifiers& specifiers, const a_delayed_a
   const int depth = depth_scope_stack;
   const a_scope_depth_guard scopes;  // a qualified name opens its scope up to the end of the declaration
   a_decl_parse_state state(specifiers, a_decl_context::ordinary);
-  {
-    std::optional<a_delayed_access_check> access_of_declarator;
-    if (is_cplusplus()) access_of_declarator.emplace();
+  if (is_cplusplus())
+    scan_declarator_with_access(state, access);
+  else
     declarator(state);
-    if (access_of_declarator) access_of_declarator->stop();
-    const a_scoped_value declared(declared_again, access ? earlier_function(state) : nullptr);
-    if (access) access->perform();
-    if (access_of_declarator) access_of_declarator->perform();
-  }
   check_for_type_in_result(specifiers, state.type);
   if (!is_first && curr_token == tok_lbrace && is_function_type(state.type))
     diagnostic(es_error, ec_exp_semicolon);

@@ -25,7 +25,10 @@ bool at_std_attributes() {
   return settings.std_attributes_enabled && curr_token == tok_lbracket && next_token() == tok_lbracket;
 }
 
-bool at_declaration();
+bool at_declaration_without_attributes() {
+  return !at_user_label() && is_decl_start(an_undeclared_name_guess::before_identifier_or_star) &&
+         !is_functional_cast_statement();
+}
 
 // Whether [[attributes]] belong to a declaration, not to a statement.
 bool is_declaration_behind_attributes() {
@@ -37,13 +40,11 @@ bool is_declaration_behind_attributes() {
     kind = peek_token(end++).kind;
   const size_t place = curr_token_place();
   const a_token_replay replay(a_token_span{tokens_since(place).tokens, place + first, place + end});
-  return at_declaration();
+  return at_declaration_without_attributes();
 }
 
 bool at_declaration() {
-  if (at_std_attributes()) return is_declaration_behind_attributes();
-  return !at_user_label() && is_decl_start(an_undeclared_name_guess::before_identifier_or_star) &&
-         !is_functional_cast_statement();
+  return at_std_attributes() ? is_declaration_behind_attributes() : at_declaration_without_attributes();
 }
 
 // Sets aside the pragmas that bind to the next statement. A NOTREACHED comment has done its work at once.
@@ -174,7 +175,7 @@ void declaration_outside_block(bool after_label) {
 }
 
 bool scan_label_if_any(an_attribute* attributes) {
-  a_statement** const label = curr_body.next_link;
+  a_statement** const label = attributes ? curr_body.next_link : nullptr;
   if (curr_token == tok_case)
     case_label();
   else if (curr_token == tok_default)
@@ -242,14 +243,13 @@ void statement() {
   check_stack();
   bool after_label = false;
   an_attribute* attributes;
-  a_statement** first;
   do {
-    attributes = at_std_attributes() && !at_declaration() ? scan_attributes() : nullptr;
-    first = curr_body.next_link;
+    attributes = at_std_attributes() && !is_declaration_behind_attributes() ? scan_attributes() : nullptr;
     select_statement_pragmas(after_label);
   } while (scan_label_if_any(attributes) && (after_label = true));
+  a_statement** const first = attributes ? curr_body.next_link : nullptr;
   unlabelled_statement(after_label);
-  if (attributes) attach_attributes(attributes, *first, iek_statement);
+  if (attributes && *first) attach_attributes(attributes, *first, iek_statement);
 }
 
 void scan_in_implicit_block(void (*scan)(), bool is_loop_body) {
