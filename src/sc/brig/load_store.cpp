@@ -142,11 +142,12 @@ namespace {
 AnyOperand PackNarrow(BrigTranslator& t, const AnyOperand* srcs, uint32_t count, uint32_t type) {
   const uint32_t bits = getBitSize(type);
   const uint32_t mask = (1u << bits) - 1;
-  AnyOperand packed = 0;
-  for (uint32_t i = count; i-- > 0;) {
-    if (i + 1 < count) packed = t.GenOp(op::v_lshl_b32, packed, bits);
-    packed = t.GenOp(op::v_bfi_b32, mask, t.GenCastOperand(srcs[i], type), packed);
-  }
+  const AnyOperand last = t.GenCastOperand(srcs[count - 1], type);
+  // In a whole dword, the last one's other bits are shifted out.
+  AnyOperand packed = count * bits == 32 ? last : t.GenOp(op::v_and_b32, mask, last);
+  for (uint32_t i = count - 1; i-- > 0;)
+    packed =
+        t.GenOp(op::v_bfi_b32, mask, t.GenCastOperand(srcs[i], type), t.GenOp(op::v_lshl_b32, packed, bits));
   return packed;
 }
 

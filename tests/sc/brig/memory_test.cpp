@@ -297,13 +297,13 @@ TEST(BrigMemory, TakesNoMoreAccessesThanNeeded) {
       // A flat address may lead to private memory, which gives one dword at a time.
       {"ld_v2_u32 ($s0, $s1), [$d0];", "flat_load_dword v_add_i32 v_addc_u32 merge flat_load_dword"},
       {"ld_private_u64 $d0, [%private];", "buffer_load_dword buffer_load_dword merge"},
-      {"st_v2_group_u16 ($s0, $s1), [%group];", "v_bfi_b32 v_lshl_b32 v_bfi_b32 ds_write_b32"},
+      {"st_v2_group_u16 ($s0, $s1), [%group];", "v_lshl_b32 v_bfi_b32 ds_write_b32"},
       // Elsewhere than in global memory the address has to be a multiple of the access's size.
       {"ld_v2_group_u32 ($s0, $s1), [%group][8];", "ds_read_b64 v_mov_b32 v_mov_b32"},
       {"ld_v2_group_u32 ($s0, $s1), [%group][4];", "ds_read_b32 ds_read_b32"},
       {"st_v2_group_u32 ($s0, $s1), [$s2];", "ds_write_b32 ds_write_b32"},
       {"st_v4_private_u8 ($s0, $s1, $s2, $s3), [%private][1];",
-       "buffer_store_byte v_bfi_b32 v_lshl_b32 v_bfi_b32 buffer_store_short buffer_store_byte"},
+       "buffer_store_byte v_and_b32 v_lshl_b32 v_bfi_b32 buffer_store_short buffer_store_byte"},
       {"ld_v2_u8 ($s0, $s1), [$d0];", "flat_load_ubyte v_add_i32 v_addc_u32 merge flat_load_ubyte"},
       {"ld_kernarg_u32 $s0, [%arg];", "s_load_dword v_mov_b32"},
       // What all lanes read alike comes through scalar registers, unless the kernel may have written it.

@@ -27,6 +27,12 @@ bool ExtractsSameWidthFromStart(const MatchState& s) {
   return ((s['j'] ^ s['k']) & kWidthBits) == 0 && (s['k'] & offsetBits) == 0;
 }
 
+void ChooseByte(const MatchState& s) {
+  constexpr SCOpcode kOpcodes[] = {op::v_cvt_f32_ubyte0, op::v_cvt_f32_ubyte1, op::v_cvt_f32_ubyte2,
+                                   op::v_cvt_f32_ubyte3};
+  s.Made()->SetOpcode(kOpcodes[s.Amount('o') / 8]);
+}
+
 // clang-format off
 constexpr Rule kRules[] = {
   rule(2210, "ShrAndToBfe",
@@ -97,6 +103,15 @@ constexpr Rule kRules[] = {
   rule(2600, "BfmAndToBfe", "v_bfm_b32 w, #0 -> x;  v_and_b32 a, x -> d", "v_bfe_u32 a, #0, w -> d"),
   rule(2610, "BfmAndLshrToBfe",
        "v_bfm_b32 w, o -> x;  v_and_b32 a, x -> y;  v_lshr_b32 y, o -> d", "v_bfe_u32 a, o, w -> d"),
+
+  // A byte as a float.
+  rule(4570, "BfeCvtToCvtUbyte",
+       "v_bfe_u32 a, #o, #8 -> x;  v_cvt_f32_u32|v_cvt_f32_i32 x -> d", "v_cvt_f32_ubyte0 a -> d")
+      .when([](auto& s) { return s.Amount('o') % 8 == 0; }).then(ChooseByte),
+  rule(4580, "LshrCvtToCvtUbyte",
+       "v_lshr_b32 a, #24 -> x;  v_cvt_f32_u32|v_cvt_f32_i32 x -> d", "v_cvt_f32_ubyte3 a -> d"),
+  rule(4590, "AndCvtToCvtUbyte",
+       "v_and_b32 a, #255 -> x;  v_cvt_f32_u32|v_cvt_f32_i32 x -> d", "v_cvt_f32_ubyte0 a -> d"),
 };
 // clang-format on
 

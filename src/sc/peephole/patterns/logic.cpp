@@ -77,6 +77,12 @@ constexpr Rule kRules[] = {
   rule(2940, "XorOneToNot", "v_xor_b32 a, #-1 -> d", "v_not_b32 a -> d"),
   rule(2950, "XorZeroToMov", "v_xor_b32 a, #0 -> d", "v_mov_b32 a -> d"),
   rule(2960, "XorToMov", "v_xor_b32 a, a -> d", "v_mov_b32 #0 -> d"),
+
+  // Some of these are a part of what selects bits.
+  rule(2963, "NotAndToBfi", "v_not_b32 a -> x;  v_and_b32 x, b -> d", "v_bfi_b32 a, #0, b -> d")
+      .fromIteration(1),
+  rule(2966, "NotOrToBfi", "v_not_b32 a -> x;  v_or_b32 x, b -> d", "v_bfi_b32 a, b, #-1 -> d")
+      .fromIteration(1),
 };
 // clang-format on
 
