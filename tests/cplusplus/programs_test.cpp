@@ -35,6 +35,9 @@ namespace casts {
 namespace classes {
 #include "programs/classes.cl"
 }
+namespace class_conversions {
+#include "programs/class_conversions.cl"
+}
 namespace class_templates {
 #include "programs/class_templates.cl"
 }
@@ -158,6 +161,7 @@ const Program kPrograms[] = {
     {"alias_templates", alias_templates::run, Dialect::cpp11},
     {"argument_lookup", argument_lookup::run},
     {"classes", classes::run},
+    {"class_conversions", class_conversions::run},
     {"class_templates", class_templates::run},
     {"bases", bases::run},
     {"casts", casts::run},

@@ -99,7 +99,8 @@ static void prepare_assignment_to_this(an_operand& pointer) {
   pointer.type = pointer.expr->type = make_unqualified_type(pointer.type);
 }
 
-// Where a function of the value's class leads to an object of the target's class, that isn't copied either.
+// An object that has one of the target's class as its base, or whose class has a function that leads to one,
+// isn't copied either.
 static bool find_object_to_assign(const a_binary_operation& operation) {
   if (!is_cplusplus() || !is_class_struct_union_type(operation.left.type) ||
       !is_class_struct_union_type(operation.right.type))
@@ -107,8 +108,10 @@ static bool find_object_to_assign(const a_binary_operation& operation) {
   a_type* object = f_make_qualified_type(rvalue_type(operation.left.type), TQ_CONST);
   const a_conversion binding =
       find_conversion(operation.right, make_reference_type(object), a_conversion_context::copy);
-  const bool is_found = binding.level < ml_error && binding.function && binding.function->routine &&
-                        is_reference_type(f_skip_typerefs(binding.function->routine->type)->return_type);
+  const bool is_found =
+      binding.level < ml_error &&
+      (binding.binds_directly || (binding.function && binding.function->routine &&
+                                  is_reference_type(return_type_of(binding.function->routine->type))));
   if (is_found) apply_conversion(operation.right, binding);
   return is_found;
 }

@@ -15,7 +15,9 @@
 #include "frontend/overload/constructors.h"
 #include "frontend/overload/operator_functions.h"
 #include "frontend/overload/user_conversions.h"
+#include "frontend/symbols/base_classes.h"
 #include "frontend/types/compare.h"
+#include "frontend/types/conversions.h"
 #include "frontend/types/predicates.h"
 #include "frontend/types/target.h"
 
@@ -142,14 +144,25 @@ void make_objects_alike(const a_binary_operation& values) {
   if (!bind_as_object_like(values.left, values.right)) bind_as_object_like(values.right, values.left);
 }
 
+// An object of a derived class counts as that of its base, without a constructor. One of the base never
+// becomes one of the derived class.
+a_conversion find_conversion_to_type_of(const an_operand& other, const an_operand& value) {
+  a_type* type = rvalue_type(other.type);
+  if (is_derived_from(type, value.type)) return {};
+  if (!is_derived_from(value.type, type)) return find_conversion(value, type, a_conversion_context::copy);
+  if (lacks_a_qualifier_of(other.type, value.type) && !settings.microsoft_bugs) return {};
+  type = f_make_qualified_type(type, f_get_type_qualifiers(value.type) | TQ_CONST);
+  return find_conversion(value, make_reference_type(type), a_conversion_context::standard);
+}
+
 // If classes take part, one value is converted to the type of the other, which must be possible only one way.
 void convert_objects_to_common_type(const a_binary_operation& values) {
   const auto& [op, position, left, right] = values;
   const bool has_class = is_class_struct_union_type(left.type) || is_class_struct_union_type(right.type);
   if (!has_class || values.has_error() || f_identical_types(left.type, right.type, TCF_IGNORE_QUALIFIERS))
     return;
-  const a_conversion to_right = find_conversion(left, rvalue_type(right.type), a_conversion_context::copy);
-  const a_conversion to_left = find_conversion(right, rvalue_type(left.type), a_conversion_context::copy);
+  const a_conversion to_right = find_conversion_to_type_of(right, left);
+  const a_conversion to_left = find_conversion_to_type_of(left, right);
   if (to_right.level != ml_none && to_left.level != ml_none)
     values.fail(ec_ambiguous_question_operator);
   else if (to_right.level != ml_none)
@@ -200,9 +213,9 @@ void give_type_to_throw(an_operand& value, const an_operand& other) {
 an_operand scan_conditional_operator(an_operand& condition) {
   get_token();
   const bool omits_value = curr_token == tok_colon && is_gnu();
-  const unsigned kept =
-      operators_yield_objects() && !expr_stack->needs_constant() ? keep_lvalues : keep_nothing;
+  unsigned kept = operators_yield_objects() && !expr_stack->needs_constant() ? keep_lvalues : keep_nothing;
   if (omits_value) do_operand_transformations(condition, kept);
+  if (kept && is_cplusplus()) kept |= keep_arrays;
   an_operand second = omits_value ? make_reusable_operand_copy(condition) : make_error_operand();
   convert_object_to_bool(condition);
   do_operand_transformations(condition);

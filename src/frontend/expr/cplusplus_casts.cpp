@@ -89,14 +89,13 @@ bool is_allowed(a_cast_kind kind, const an_operand& operand, const a_type* to, a
 
 // Functions of the classes do it.
 void cast_object_to_value(a_type* type, an_operand& operand, a_source_position position) {
-  const a_conversion conversion = find_conversion(operand, type, a_conversion_context::direct);
-  // The constructor's argument may be converted, too.
-  if (conversion.level == ml_none && can_construct(type, operand)) {
+  if (can_construct(type, operand)) {
     an_arg_operand_list arguments{operand};
     a_dynamic_init* init = construct_object(type, arguments, a_conversion_context::direct, position);
     operand.ref_entry = nullptr;
     return replace_operand(operand, init ? make_temporary_operand(type, init) : make_error_operand());
   }
+  const a_conversion conversion = find_conversion(operand, type, a_conversion_context::direct);
   if (conversion.level == ml_none) return report_missing_conversion(operand, type, ec_bad_cast, position);
   apply_conversion(operand, conversion);
   // `(const A)a` is const, though it may be the very object that `a` would be.

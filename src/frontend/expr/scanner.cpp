@@ -198,8 +198,12 @@ an_operand scan_operand() {
   return nothing;
 }
 
-// Assignments group to the right, and their target stays an lvalue. In C++ a class object stays what it is
-// until no operator function takes it.
+bool is_sequence_point(a_precedence precedence) {
+  return precedence == prec_comma || (precedence >= prec_conditional && precedence <= prec_logical_and);
+}
+
+// Assignments group to the right, and their target stays an lvalue. In C++ an object stays what it is until
+// no operator function takes it.
 an_operand scan_binary_operator(const an_operator_info& info, an_operand& left) {
   const a_source_position position = pos_curr_token;
   const a_token_kind token = curr_token;
@@ -208,7 +212,8 @@ an_operand scan_binary_operator(const an_operator_info& info, an_operand& left) 
                                 : info.precedence == prec_comma ? drop_value
                                                                 : keep_nothing;
   const bool is_cpp = is_cplusplus();
-  const bool is_left_open = is_cpp && may_have_operator_function(left);
+  const bool is_left_open = is_cpp && (may_have_operator_function(left) ||
+                                       (left.is_lvalue() && !is_sequence_point(info.precedence)));
   if (!is_left_open) do_operand_transformations(left, kept_of_left);
   get_token();
   const a_precedence level = is_assignment ? prec_assignment : a_precedence(info.precedence + 1);
@@ -217,13 +222,14 @@ an_operand scan_binary_operator(const an_operator_info& info, an_operand& left) 
                                  : info.precedence == prec_comma && operators_yield_objects() ? keep_lvalues
                                                                                               : keep_nothing;
   an_operand right = scan_conditional_rvalue(level, is_skipped, kept_of_right);
-  if (is_left_open || (is_cpp && may_have_operator_function(right))) {
+  if (is_cpp && (may_have_operator_function(left) || may_have_operator_function(right)))
     if (std::optional<an_operand> call = call_binary_operator_function(token, left, right, position))
       return *call;
-    do_operand_transformations(left, kept_of_left);
-  }
-  // A constant variable may be a null pointer.
-  if (is_cpp && !(info.op == eok_assign && is_integral_type(right.type))) {
+  if (is_left_open) do_operand_transformations(left, kept_of_left);
+  // A constant variable may be a null pointer, and a function may want the object itself.
+  const bool is_read_later =
+      info.op == eok_assign && (is_integral_type(right.type) || is_class_struct_union_type(right.type));
+  if (is_cpp && !is_read_later) {
     const a_scoped_value evaluated(expr_stack->evaluated, expr_stack->evaluated && !is_skipped);
     do_operand_transformations(right, info.precedence == prec_comma ? keep_lvalues | keep_arrays
                                       : info.op == eok_assign       ? keep_overloads
@@ -236,10 +242,6 @@ an_operand scan_binary_operator(const an_operator_info& info, an_operand& left) 
   an_operand result = is_allowed ? info.apply(operation) : operation.fail();
   set_operand_positions(result, left.position, right.end_position);
   return result;
-}
-
-bool is_sequence_point(a_precedence precedence) {
-  return precedence == prec_comma || (precedence >= prec_conditional && precedence <= prec_logical_and);
 }
 
 constexpr std::pair<a_token_kind, a_token_kind> compound_assignments[] = {

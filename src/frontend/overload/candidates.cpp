@@ -180,8 +180,12 @@ struct a_comparison {
   bool a_wins = false, b_wins = false;
 };
 
-// Less than 0 if `a` is the better one, more if `b` is; 0 if neither is. A function goes before the built-in
-// operator that it replaces.
+// Operator functions for enumerations replace the built-in operator.
+bool replaces_builtin(const a_candidate_function& function, const a_candidate_function& builtin) {
+  return function.function && !function.has_object && builtin.builtin_form && builtin.builtin_form[0] == 'E';
+}
+
+// Less than 0 if `a` is the better one, more if `b` is; 0 if neither is.
 int compare_candidates(const a_candidate_function& a, const a_candidate_function& b) {
   const a_comparison by_conversion(a, b, compare_conversions);
   if (by_conversion.a_wins || by_conversion.b_wins) return by_conversion.b_wins - by_conversion.a_wins;
@@ -189,8 +193,8 @@ int compare_candidates(const a_candidate_function& a, const a_candidate_function
     const a_comparison by_qualifiers(a, b, compare_added_qualifiers);
     if (by_qualifiers.a_wins != by_qualifiers.b_wins) return by_qualifiers.b_wins - by_qualifiers.a_wins;
   }
-  if (!a.function || !b.function) return !a.function - !b.function;
   if (const int order = compare_templates_of(a, b)) return order;
+  if (!a.function || !b.function) return replaces_builtin(b, a) - replaces_builtin(a, b);
   if (const int order = compare_conversions(a.result, b.result)) return order;
   return compare_as_gnu_does(a, b);
 }
@@ -207,9 +211,17 @@ bool is_same_function(const a_candidate_function& a, const a_candidate_function&
   return instance_a && instance_b && is_same_template(*instance_a->templ, *instance_b->templ);
 }
 
+// Whether it takes an object for one to be moved that others may still need.
+bool may_move_lvalue(const a_candidate_function& candidate) {
+  return std::any_of(candidate.conversions.begin(), candidate.conversions.end(),
+                     std::mem_fn(&a_conversion::may_move_lvalue));
+}
+
 // Leaves the winner, or the one that beats the most and its rivals. A using-declaration may have brought the
 // winner a second time.
 void select_best_function(a_candidate_list& candidates) {
+  if (!std::all_of(candidates.begin(), candidates.end(), may_move_lvalue))
+    keep_only(candidates, std::not_fn(may_move_lvalue));
   size_t best = 0;
   for (size_t i = 1; i < candidates.size(); ++i)
     if (compare_candidates(candidates[i], candidates[best]) < 0) best = i;

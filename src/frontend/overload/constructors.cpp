@@ -208,15 +208,21 @@ bool has_constructors(const a_type* type) {
   return is_class_struct_union_type(type) && constructors_of(type);
 }
 
-// Of the object or its base, as no constructor is declared for that. One of the program may want the derived
-// class.
-static bool copies_bits(const an_operand& source, const a_type* type) {
+// No constructor is declared for that. One of the program may suit an object of a derived class better.
+bool copies_bits(const an_operand& source, const a_type* type, a_conversion_context context) {
   if (!has_trivial_copy_constructor(type)) return false;
   if (is_same_class(source.type, type)) return true;
   if (!is_derived_from(source.type, type)) return false;
-  a_candidate_list constructors;
-  add_converting_constructors(constructors, source, type, a_conversion_context::direct);
-  return constructors.empty();
+  a_candidate_list rivals;
+  add_converting_constructors(rivals, source, type, context);
+  if (rivals.empty()) return true;
+  a_type* const reference =
+      make_reference_type(f_make_qualified_type(rvalue_type(f_skip_typerefs(type)), TQ_CONST));
+  a_candidate_function undeclared;
+  undeclared.conversions = {find_conversion(source, reference, a_conversion_context::standard)};
+  rivals.push_back(undeclared);
+  select_best_candidate(rivals);
+  return rivals.size() == 1 && !rivals[0].function;
 }
 
 static bool is_conversion_function(const a_symbol* function) {
@@ -234,7 +240,8 @@ static bool becomes_object_by_conversion(const a_candidate_function& chosen, con
 a_dynamic_init* construct_object(a_type* type, an_arg_operand_list& arguments, a_conversion_context context,
                                  a_source_position position) {
   if (std::any_of(arguments.begin(), arguments.end(), std::mem_fn(&an_operand::is_error))) return nullptr;
-  if (arguments.size() == 1 && (copies_bits(arguments[0], type) || becomes_object(arguments[0], type)))
+  if (arguments.size() == 1 &&
+      (copies_bits(arguments[0], type, context) || becomes_object(arguments[0], type)))
     return initialize_object_from(arguments[0], type);
   const std::optional<a_candidate_function> chosen = select_constructor(type, arguments, context, position);
   if (!chosen) return nullptr;
@@ -333,11 +340,13 @@ a_dynamic_init* initialize_object_from(an_operand& operand, a_type* type) {
     check_elided_copy(type, operand.position);
     return operand.expr->dynamic_init;
   }
-  if (operand.is_lvalue() && !has_trivial_copy_constructor(type)) {
+  const bool is_of_base = is_derived_from(operand.type, type);
+  if (is_of_base ? !copies_bits(operand, type, a_conversion_context::copy)
+                 : operand.is_lvalue() && !has_trivial_copy_constructor(type)) {
     an_arg_operand_list arguments{operand};
     return construct_object(type, arguments, a_conversion_context::standard, operand.position);
   }
-  if (is_derived_from(operand.type, type)) select_base(operand, f_skip_typerefs(type));
+  if (is_of_base) select_base(operand, f_skip_typerefs(type));
   do_operand_transformations(operand);
   if (operand.is_error()) return nullptr;
   a_dynamic_init* init = alloc_dynamic_init(operand.is_constant() ? dik_constant : dik_expression);

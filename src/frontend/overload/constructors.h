@@ -22,6 +22,9 @@ bool lies_in_new_object(const an_operand& operand);
 bool needs_functions_for_copies(const a_type* type);                 // to copy or destroy it
 an_expr_node* make_object_builder(an_operand& value, a_type* type);  // null after an error
 
+// Whether an object of the class, or one derived from it, becomes a new object as it is.
+bool copies_bits(const an_operand& source, const a_type* type, a_conversion_context context);
+
 // What constructs an object of the class from the arguments. `type` may have an address space: that is where
 // the object lies. Null after an error, which is reported at the position.
 a_dynamic_init* construct_object(a_type* type, an_arg_operand_list& arguments, a_conversion_context context,

@@ -263,15 +263,14 @@ static int compare_bases(const a_conversion& a, const a_conversion& b) {
   return is_derived_from(b.base_class, a.base_class) - is_derived_from(a.base_class, b.base_class);
 }
 
-// Of two references, the one for what may be moved, if that is so.
+// Of two references, the one for what may be moved.
 static int compare_references(const a_conversion& a, const a_conversion& b) {
   if (!a.type || !b.type || !is_reference_type(a.type) || !is_reference_type(b.type)) return 0;
-  const bool moves_a = is_rvalue_reference_type(a.type);
-  if (moves_a == is_rvalue_reference_type(b.type)) return 0;
-  return moves_a != (moves_a ? a : b).may_move_lvalue ? -1 : 1;
+  return is_rvalue_reference_type(b.type) - is_rvalue_reference_type(a.type);
 }
 
 int compare_conversions(const a_conversion& a, const a_conversion& b) {
+  if (a.may_move_lvalue != b.may_move_lvalue) return a.may_move_lvalue - b.may_move_lvalue;
   if (a.level != b.level) return a.level < b.level ? -1 : 1;
   if (const int order = compare_references(a, b)) return order;
   if (a.function != b.function || a.is_ambiguous || b.is_ambiguous) return 0;
@@ -346,7 +345,10 @@ void apply_conversion(an_operand& operand, const a_conversion& conversion) {
     pos_diagnostic(es_warning, conversion.standard.message, operand.position, operand.type, type);
   check_promised_exceptions(operand, conversion.type);
   if (is_reference_type(conversion.type)) warn_about_writable_temporary(operand, conversion);
-  if (conversion.base_class && is_class_struct_union_type(type)) select_base(operand, conversion.base_class);
+  const bool takes_base = conversion.base_class && is_class_struct_union_type(type);
+  if (takes_base && !conversion.binds_directly && !copies_bits(operand, type, a_conversion_context::copy))
+    return copy_object(operand, type);
+  if (takes_base) select_base(operand, conversion.base_class);
   if (conversion.binds_directly && is_null_object(operand))
     pos_diagnostic(ec_null_reference, operand.position);
   if (conversion.binds_directly || operand.is_error()) return;

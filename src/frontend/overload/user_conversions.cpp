@@ -47,20 +47,28 @@ a_conversion find_conversion_of_result(a_type* returned, const a_wanted_result& 
   return conversion;
 }
 
-// An explicit one counts in the `direct` context only.
+// An explicit one counts in the `direct` context only, and if what it returns has to be converted, too, only
+// if there is no other.
 void add_conversion_functions(a_candidate_list& candidates, const an_operand& source,
                               const a_wanted_result& wanted, a_conversion_context context) {
   const an_arg_operand_list no_arguments;
+  a_candidate_list last_resorts;
+  const size_t first = candidates.size();
   for (const a_conversion_function* function : conversion_functions_of(source.type, wanted.type != nullptr)) {
     a_symbol* symbol = function->function;
     if (symbol->kind == sk_function_template) symbol = function_for_conversion(*symbol->templ, wanted.type);
     if (!symbol) continue;
-    if (symbol->function->is_explicit && context != a_conversion_context::direct) continue;
-    const size_t count = candidates.size();
+    const bool is_explicit = symbol->function->is_explicit;
+    if (is_explicit && context != a_conversion_context::direct) continue;
     const a_conversion result = find_conversion_of_result(return_type_of(symbol->routine->type), wanted);
-    if (result.level != ml_none) add_candidates(candidates, symbol, {no_arguments, &source});
-    if (candidates.size() > count) candidates.back().result = result;
+    if (result.level == ml_none) continue;
+    a_candidate_list& list = is_explicit && result.level != ml_exact ? last_resorts : candidates;
+    const size_t count = list.size();
+    add_candidates(list, symbol, {no_arguments, &source});
+    if (list.size() > count) list.back().result = result;
   }
+  if (candidates.size() == first)
+    candidates.insert(candidates.end(), last_resorts.begin(), last_resorts.end());
 }
 
 // A constructor makes the value of a class, to which a reference may be bound.
@@ -70,12 +78,20 @@ a_type* class_to_construct(a_type* destination) {
   return !is_reference_type(destination) || may_bind_temporary(destination) ? rvalue_type(type) : nullptr;
 }
 
+// A reference to an object of the same class, or of its base, is bound to no other.
+bool refers_to_class_of(const an_operand& source, const a_type* destination) {
+  if (!is_reference_type(destination)) return false;
+  const a_type* type = type_pointed_to(destination);
+  return f_identical_types(source.type, type, TCF_IGNORE_QUALIFIERS) || is_derived_from(source.type, type);
+}
+
 // The best, or the rivals.
 a_candidate_list find_converting_functions(const an_operand& source, const a_wanted_result& wanted,
                                            a_conversion_context context) {
   a_candidate_list candidates;
   add_conversion_functions(candidates, source, wanted, context);
-  if (a_type* type = wanted.type && !wanted.test ? class_to_construct(wanted.type) : nullptr)
+  a_type* type = wanted.type && !wanted.test ? class_to_construct(wanted.type) : nullptr;
+  if (type && !refers_to_class_of(source, wanted.type))
     add_converting_constructors(candidates, source, type, context);
   select_best_candidate(candidates);
   return candidates;
