@@ -2,6 +2,7 @@
 // kernels of several shapes that grow from 100 to 100,000 instructions. README.md has figures and notes.
 //
 //   build/bench-kernels [CHIP [SHAPE [INSTRUCTIONS]]]
+//   build/bench-kernels CHIP FILE.hsail
 //
 // Or writes the report of what the corpus costs on the chips, which is checked in: a change of the compiler
 // shows there.
@@ -274,11 +275,15 @@ void PrintPressure(const char* step, SCCFG* cfg) {
   std::printf("%-24s %8u %8u %8u\n", step, vectors, scalars, instructions);
 }
 
-void Trace(const char* file, TargetChip chip, const std::string& shown) {
+std::string TextOf(const std::string& file) {
   std::ifstream in(file);
-  if (!in) throw std::runtime_error(std::string("can't read ") + file);
+  if (!in) throw std::runtime_error("can't read " + file);
+  return {std::istreambuf_iterator<char>(in), {}};
+}
+
+void Trace(const char* file, TargetChip chip, const std::string& shown) {
   HSAIL_ASM::BrigContainer program;
-  Assemble({std::istreambuf_iterator<char>(in), {}}, &program);
+  Assemble(TextOf(file), &program);
   for (const HSAIL_ASM::DirectiveKernel kernel : KernelsOf(program)) {
     std::printf("%-24s %8s %8s %8s\n", std::string(kernel.name()).c_str(), "vgprs", "sgprs", "insts");
     _SC_PD_HWSHADER_CS record = {};
@@ -316,6 +321,8 @@ int main(int argc, char** argv) try {
               "slowest passes");
   if (argc <= 2)
     for (const CorpusKernel& kernel : kCorpus) Print(kernel.name, Measure(kernel.Text(), target, 10));
+  else if (const std::string file = argv[2]; file.find(".hsail") != std::string::npos)
+    return Print(file, Measure(TextOf(file), target, 1)), 0;
   for (const KernelShape& shape : kKernelShapes)
     if (argc <= 2 || !std::strcmp(argv[2], shape.name))
       PrintGrowth(shape, target, argc > 3 ? std::atoi(argv[3]) : 100000);
