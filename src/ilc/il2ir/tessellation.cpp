@@ -353,79 +353,101 @@ void Translator::CopyOutside() {
 
 // ---- what lies where ----
 
+Value Translator::Add(const Value& a, const Value& b) { return emit.Emit(IrAddInt, {a, b}).Channel(0); }
+
+// Only what the program reads is computed.
+void Translator::SetPatchPlace(PatchArea area, const Value& value) {
+  if (VRegInfo* place = patchPlaces_[static_cast<size_t>(area)])
+    emit.Emit(IrMovFloat, Result(place, ScalarMask[0]), {value});
+}
+
+Value Translator::LoadSize(const TessellationClient::Place& place) {
+  return LoadConstant(cfg->tessellation.client.buffer, place.element).Channel(place.channel);
+}
+
 void Translator::LayOutPatches() {
-  TessellationInfo& tessellation = cfg->tessellation;
-  const TessellationClient& client = tessellation.client;
-  const auto isRead = [this](PatchArea area) { return patchPlaces_[static_cast<size_t>(area)] != nullptr; };
   if (std::none_of(std::begin(patchPlaces_), std::end(patchPlaces_), [](VRegInfo* place) { return place; }) &&
       !factorSum_)
     return;
-  if (client.buffer < 0) Fail(sc::SCERR_BAD_PROGRAM, "the client doesn't tell the sizes of patches");
+  if (cfg->tessellation.client.buffer < 0)
+    Fail(sc::SCERR_BAD_PROGRAM, "the client doesn't tell the sizes of patches");
   emit.block = cfg->entry;
-  const auto load = [&](const TessellationClient::Place& place) {
-    return LoadConstant(client.buffer, place.element).Channel(place.channel);
-  };
-  const auto add = [&](const Value& a, const Value& b) { return emit.Emit(IrAddInt, {a, b}).Channel(0); };
-  const auto set = [&](PatchArea area, const Value& value) {
-    if (isRead(area))
-      emit.Emit(IrMovFloat, Result(patchPlaces_[static_cast<size_t>(area)], ScalarMask[0]), {value});
-  };
   if (factorSum_) emit.Emit(IrMovFloat, Result(factorSum_, ScalarMask[0]), {0.0f});
-  if (cfg->shaderType == ShaderType::Domain) {
-    Value patch = Value(Register(RegPD)).Channel(2);
-    if (client.memory != PatchMemory::Group) patch = emit.Emit(IrAndInt, {patch, INT32_MAX}).Channel(0);
-    set(PatchArea::OutputStride, load(client.pointStride));
-    set(PatchArea::OutputPoints, add(load(client.points), Multiply(patch, load(client.patchSize))));
-    set(PatchArea::Constants, add(load(client.constants), Multiply(patch, load(client.constantSize))));
-    if (isRead(PatchArea::PrimitiveId)) {
-      const Value place = PlaceOfId(LoadPatchNumbers(), patch);
-      set(PatchArea::PrimitiveId, LoadFromGroup(place, 0, 0, emit.Temp()).Channel(0));
-    }
-    if (isRead(PatchArea::IsOutside))
-      set(PatchArea::IsOutside,
-          chip.UseNewIR() ? Value(Register(RegPD, 2)).Channel(2)
-                          : emit.Emit(IrAndInt, {Value(Register(RegPD)).Channel(2), INT32_MIN}).Channel(0));
-    emit.block = nullptr;
-    return;
+  if (cfg->shaderType == ShaderType::Domain)
+    LayOutPatch();
+  else
+    LayOutPatchesOfGroup();
+  emit.block = nullptr;
+}
+
+// The one that a domain program has vertices of.
+void Translator::LayOutPatch() {
+  const TessellationClient& client = cfg->tessellation.client;
+  Value patch = Value(Register(RegPD)).Channel(2);
+  if (client.memory != PatchMemory::Group) patch = emit.Emit(IrAndInt, {patch, INT32_MAX}).Channel(0);
+  SetPatchPlace(PatchArea::OutputStride, LoadSize(client.pointStride));
+  SetPatchPlace(PatchArea::OutputPoints,
+                Add(LoadSize(client.points), Multiply(patch, LoadSize(client.patchSize))));
+  SetPatchPlace(PatchArea::Constants,
+                Add(LoadSize(client.constants), Multiply(patch, LoadSize(client.constantSize))));
+  if (IsPlaceRead(PatchArea::PrimitiveId)) {
+    const Value place = PlaceOfId(LoadPatchNumbers(), patch);
+    SetPatchPlace(PatchArea::PrimitiveId, LoadFromGroup(place, 0, 0, emit.Temp()).Channel(0));
   }
+  if (IsPlaceRead(PatchArea::IsOutside))
+    SetPatchPlace(PatchArea::IsOutside,
+                  chip.UseNewIR()
+                      ? Value(Register(RegPD, 2)).Channel(2)
+                      : emit.Emit(IrAndInt, {Value(Register(RegPD)).Channel(2), INT32_MIN}).Channel(0));
+}
+
+// Those that a hull program gets and makes.
+void Translator::LayOutPatchesOfGroup() {
+  const TessellationInfo& tessellation = cfg->tessellation;
+  const TessellationClient& client = tessellation.client;
   if (tessellation.domain < 0 || tessellation.domain >= 3)
     Fail(sc::SCERR_BAD_PROGRAM, "there is no such domain");
-  const Value patch = Value(Register(RegPD)).Channel(1), patches = load(client.patches),
-              inputStride = load(client.inputStride),
+  const Value patch = Value(Register(RegPD)).Channel(1), patches = LoadSize(client.patches),
+              inputStride = LoadSize(client.inputStride),
               inputSize = Multiply(inputStride, tessellation.inputPoints),
               firstOutput = Multiply(patches, inputSize);
   const int32_t outputStride = kSlotBytes * tessellation.pointSlots,
                 outputSize = outputStride * tessellation.outputPoints,
                 constantSize = kSlotBytes * tessellation.constantSlots;
-  const Value firstConstant = add(firstOutput, Multiply(patches, outputSize));
-  set(PatchArea::InputStride, inputStride);
-  set(PatchArea::InputPoints, Multiply(patch, inputSize));
-  set(PatchArea::Patches, patches);
-  set(PatchArea::FirstOutput, firstOutput);
-  set(PatchArea::OutputStride, outputStride);
-  set(PatchArea::OutputPoints, add(firstOutput, Multiply(patch, outputSize)));
-  set(PatchArea::OwnPoint, Multiply(Value(Register(RegOCP_ID)).Channel(0), outputStride));
-  set(PatchArea::Constants, add(firstConstant, Multiply(patch, constantSize)));
-  set(PatchArea::End, add(firstConstant, Multiply(patches, constantSize)));
-  if (isRead(PatchArea::Threshold)) set(PatchArea::Threshold, load(client.threshold));
-  // The tessellator's buffer begins with a word about the whole group, if patches may lie outside.
-  const int32_t begin = client.memory == PatchMemory::Group ? 0 : 4;
-  Value factors = add(Multiply(patch, 4 * kFactors[tessellation.domain]), begin), stride(4);
+  const Value firstConstant = Add(firstOutput, Multiply(patches, outputSize));
+  SetPatchPlace(PatchArea::InputStride, inputStride);
+  SetPatchPlace(PatchArea::InputPoints, Multiply(patch, inputSize));
+  SetPatchPlace(PatchArea::Patches, patches);
+  SetPatchPlace(PatchArea::FirstOutput, firstOutput);
+  SetPatchPlace(PatchArea::OutputStride, outputStride);
+  SetPatchPlace(PatchArea::OutputPoints, Add(firstOutput, Multiply(patch, outputSize)));
+  SetPatchPlace(PatchArea::OwnPoint, Multiply(Value(Register(RegOCP_ID)).Channel(0), outputStride));
+  SetPatchPlace(PatchArea::Constants, Add(firstConstant, Multiply(patch, constantSize)));
+  SetPatchPlace(PatchArea::End, Add(firstConstant, Multiply(patches, constantSize)));
+  if (IsPlaceRead(PatchArea::Threshold)) SetPatchPlace(PatchArea::Threshold, LoadSize(client.threshold));
+  LayOutFactors(patch, patches);
+}
+
+// The tessellator's buffer begins with a word about the whole group, if patches may lie outside.
+void Translator::LayOutFactors(const Value& patch, const Value& patches) {
+  const TessellationInfo& tessellation = cfg->tessellation;
+  const int32_t begin = tessellation.client.memory == PatchMemory::Group ? 0 : 4;
+  Value factors = Add(Multiply(patch, 4 * kFactors[tessellation.domain]), begin), stride(4);
   if (!chip.UseNewIR()) {
     // The buffer is that of many groups. Of small patches it has the first factors of all, then the second
     // ones.
     constexpr int32_t kFewThreads = 3;
     if (tessellation.threads <= kFewThreads) {
-      factors = add(Multiply(patch, 4), begin);
+      factors = Add(Multiply(patch, 4), begin);
       stride = Multiply(patches, 4);
     }
-    factors = add(factors, Value(Register(RegPD)).Channel(3));
-    set(PatchArea::FactorStride, stride);
+    factors = Add(factors, Value(Register(RegPD)).Channel(3));
+    SetPatchPlace(PatchArea::FactorStride, stride);
   }
-  set(PatchArea::EdgeFactors, add(factors, Multiply(stride, -std::max(firstEdgeFactor_, 0))));
-  set(PatchArea::InsideFactors,
-      add(factors, Multiply(stride, kEdges[tessellation.domain] - std::max(firstInsideFactor_, 0))));
-  emit.block = nullptr;
+  SetPatchPlace(PatchArea::EdgeFactors, Add(factors, Multiply(stride, -std::max(firstEdgeFactor_, 0))));
+  SetPatchPlace(
+      PatchArea::InsideFactors,
+      Add(factors, Multiply(stride, kEdges[tessellation.domain] - std::max(firstInsideFactor_, 0))));
 }
 
 namespace {
