@@ -14,7 +14,9 @@ class Liveness {
     if (wholeQuadUnits_) MarkRegions();
     // At first nobody knows what a successor needs. Later only those matter that changed.
     for (bool first = true; Sweep(first);) first = false;
-    if (wholeQuadUnits_) AddWholeQuadLiveness();
+    if (wholeQuadUnits_) return AddWholeQuadLiveness();
+    for (SCBlock* block : adapter_.Blocks())
+      if (const BlockLiveness* next = OnlySuccessor(block)) Sets(block).liveOut.Share(next->liveIn);
   }
 
  private:
@@ -60,8 +62,18 @@ class Liveness {
     return any;
   }
 
+  // What is live behind most blocks is what their one successor needs: they can do with its set. Null for
+  // others.
+  const BlockLiveness* OnlySuccessor(const SCBlock* block) const {
+    const bool isOnly =
+        block->succs.size() == 1 && (block->seqSuccs.empty() || !adapter_.FollowsSequencing());
+    return isOnly && !wholeQuadUnits_ ? adapter_.Sets(block->succs[0]) : nullptr;
+  }
+
   bool Update(SCBlock* block, bool first) {
     BlockLiveness& sets = Sets(block);
+    if (const BlockLiveness* next = OnlySuccessor(block))
+      return (first || next->changed) && next->liveIn.AddDifferenceTo(sets.liveIn, sets.kill);
     const bool merged =
         Merge(block, first, adapter_.FollowsSequencing(), &BlockLiveness::liveIn, sets.liveOut);
     const bool grew = merged && sets.liveOut.AddDifferenceTo(sets.liveIn, sets.kill);

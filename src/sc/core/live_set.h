@@ -40,6 +40,11 @@ class LiveSet {
 
   // What lies beyond this set's universe is left out.
   void Copy(const LiveSet& other);
+  // The same without a copy. Neither set may change afterwards.
+  void Share(const LiveSet& other) {
+    few_.Share(other.few_);
+    many_ = other.many_;
+  }
   // For the rest, all sets must have the same universe.
   LiveSet& operator|=(const LiveSet& other);
   LiveSet& operator-=(const LiveSet& other);

@@ -87,6 +87,12 @@ class Vector {
     count_ = count;
   }
 
+  // Has the other's elements from now on, which nobody may change.
+  void Share(const Vector& other) {
+    items_ = other.items_;
+    count_ = capacity_ = other.count_;
+  }
+
   T* begin() { return items_; }
   T* end() { return items_ + count_; }
   const T* begin() const { return items_; }
