@@ -160,9 +160,8 @@ TEST(Options, SpareWhatTheyExclude) {
     EXPECT_NEAR(out[0], expected.at(freedom.kernel), 1e-5) << freedom.kernel << freedom.options;
     return double(program.instructions);
   };
-  for (const Freedom& freedom : {Freedom{"-cl-finite-math-only", "lengths", 0.6},
-                                 {"-cl-finite-math-only", "directions", 0.5},
-                                 {"-cl-unsafe-math-optimizations", "directions", 0.5},
+  for (const Freedom& freedom : {Freedom{"-cl-unsafe-math-optimizations", "lengths", 0.8},
+                                 {"-cl-unsafe-math-optimizations", "directions", 0.85},
                                  {"-cl-no-signed-zeros", "fractions", 0.95},
                                  {"-fuse-native=sin,cos", "angles", 0.3}})
     EXPECT_LT(run(freedom), freedom.share * run({"", freedom.kernel, 1}))

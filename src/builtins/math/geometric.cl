@@ -46,8 +46,10 @@ EACH_VECTOR(DEFINE_OVER_ELEMENTS, , )
   }
 EACH_WIDTH(DEFINE_FAST_LENGTHS, , )
 
-// An infinite square counts as an infinity, which the options can exclude.
-#define NEEDS_NO_SCALE allows(ANY_ACCURACY | ONLY_FINITE)
+// Of nearly all vectors, the sum of the squares is a float, and what is lost beside it is nothing.
+INLINE bool is_safe_square(T square) {
+  return square > (IS_DOUBLE ? (T)0x1p-900 : 0x1p-100f) && square < INFINITE;
+}
 
 #define SAFE_LIMIT (IS_DOUBLE ? (T)0x1p400 : 0x1p40f)
 #define RESCUE (IS_DOUBLE ? 700 : 86)
@@ -66,14 +68,17 @@ INLINE T unit_scale(T largest) {
 
 #define DEFINE_LENGTHS(n, unused_a, unused_b)                                            \
   T NAME(length, n)(VECTOR(T, n) x) {                                                    \
-    if (NEEDS_NO_SCALE) return NAME(fast_length, n)(x);                                  \
+    const T plain = NAME(dot, n)(x, x);                                                  \
+    if (allows(ANY_ACCURACY) || is_safe_square(plain)) return square_root(plain);        \
     const int exponent = safe_exponent(LARGEST(n)(x));                                   \
     x *= scaled(1, exponent);                                                            \
     return scaled(square_root(NAME(dot, n)(x, x)), -exponent);                           \
   }                                                                                      \
   T NAME(distance, n)(VECTOR(T, n) a, VECTOR(T, n) b) { return NAME(length, n)(a - b); } \
   VECTOR(T, n) NAME(normalize, n)(VECTOR(T, n) x) {                                      \
-    if (NEEDS_NO_SCALE) return NAME(fast_normalize, n)(x);                               \
+    if (allows(ANY_ACCURACY)) return NAME(fast_normalize, n)(x);                         \
+    const T plain = NAME(dot, n)(x, x);                                                  \
+    if (is_safe_square(plain)) return x * inverse_root(plain);                           \
     const T largest = LARGEST(n)(x);                                                     \
     x = is_infinite(largest) ? SIGNS_OF_INFINITIES(n)(x) : x * unit_scale(largest);      \
     const T square = NAME(dot, n)(x, x);                                                 \
