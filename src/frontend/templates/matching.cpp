@@ -388,12 +388,16 @@ void a_deduction::return_to(const a_deduction& before) {
   matched_ = before.matched_;
 }
 
-// Whatever is known already of the arguments.
+// By what was written in the call, whatever its other arguments have told.
 const a_type* a_deduction::only_matching_base(const a_type* type, const a_type& pattern) const {
   if (is_incomplete_type(type)) return nullptr;
+  a_deduction given(templ_);
+  std::copy_n(slots_.begin(), given_, given.slots_.begin());
+  given.given_elements_ = given_elements_;
+  given.given_ = given_;
   const a_type* only = nullptr;
   for (const a_type* base : class_and_bases(type)) {
-    if (base == type || !a_deduction(templ_).match_classes(base, pattern, {})) continue;
+    if (base == type || !a_deduction(given).match_classes(base, pattern, {})) continue;
     if (only) return nullptr;
     only = base;
   }

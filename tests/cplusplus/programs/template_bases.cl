@@ -38,6 +38,20 @@ struct Host : P {
 struct Pol {
   int policy(int x) { return x + 1; }
 };
+// Of several bases, the given arguments tell which is meant.
+template <int I, class T>
+struct Place {
+  T value;
+};
+struct Record : Place<0, int>, Place<1, char> {};
+template <int I, class T>
+T& get(Place<I, T>& place) {
+  return place.value;
+}
+template <class T, int I>
+int place_of(const Place<I, T>*) {
+  return I;
+}
 kernel void run(global int* out) {
   int n = 0;
   D<int> d;
@@ -52,4 +66,8 @@ kernel void run(global int* out) {
   out[n++] = h.run(4);
   D<short>::type s = 3;
   out[n++] = s;
+  Record record;
+  get<0>(record) = 300;
+  get<1>(record) = 4;
+  out[n++] = get<0>(record) + get<1>(record) * 10 + place_of<char>(&record);
 }
