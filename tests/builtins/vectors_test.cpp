@@ -1,4 +1,5 @@
 // Vector forms equal the scalar ones; loads, stores, shuffles and geometry keep to their elements.
+#include <array>
 #include <cmath>
 #include <map>
 #include <numeric>
@@ -131,6 +132,19 @@ void checkGeometry() {
 TEST(Geometry, HoldsOverTheWholeRange) {
   checkGeometry<float>();
   checkGeometry<double>();
+}
+
+// The arguments and the results are finite, only the squares aren't.
+TEST(Geometry, HoldsWithoutInfinities) {
+  wave::Executable program(wave::Language::OpenCl, R"(kernel void run(global float* out, float3 v) {
+    out[0] = length(v);
+    vstore3(normalize(v), 0, out + 1);
+  })",
+                           {wave::Chip::Sabrel, "-cl-finite-math-only"});
+  std::vector<float> out(4);
+  program.run("run", itemsInRow(1), {out, wave::Argument::value(std::array{3e30f, 4e30f, 12e30f, 0.0f})});
+  const float expected[] = {13e30f, 3.0f / 13, 4.0f / 13, 12.0f / 13};
+  for (size_t i = 0; i < out.size(); ++i) EXPECT_NEAR(out[i] / expected[i], 1, 1e-6) << i;
 }
 
 // ---- what the options allow to leave out ----
