@@ -100,9 +100,13 @@ a_template_instance* find_instance(const a_template& templ, const a_template_arg
   });
 }
 
+// Templates that ask for each other in turn are at most so many. The chain may be long.
+constexpr int longest_period = 64;
+
 // A member template is another one in each class, but stands at the same place.
 uint64_t count_repetitions(const a_template_instance& instance) {
-  for (const a_template_instance* asker = instance.requested_by; asker; asker = asker->requested_by)
+  const a_template_instance* asker = instance.requested_by;
+  for (int distance = 0; asker && distance < longest_period; ++distance, asker = asker->requested_by)
     if (asker->templ->symbol->position == instance.templ->symbol->position) return asker->repetitions + 1;
   return 0;
 }
