@@ -548,6 +548,56 @@ static void refuse_attributes_of_classes(const a_decl_parse_state& state) {
       pos_diagnostic(ec_attr_must_appear_in_class_definition, attribute->position, attribute->name);
 }
 
+// The definition goes on without it.
+static void refuse_storage_class(a_decl_parse_state& state) {
+  const bool is_static_specialization = in_explicit_specialization() && state.storage_class == sc_static;
+  const bool is_taken = state.storage_class == sc_static &&
+                        (in_explicit_specialization() ? settings.microsoft_mode : settings.microsoft_bugs);
+  if (state.storage_class != sc_unspecified)
+    pos_diagnostic(
+        is_taken ? es_warning : es_error,
+        is_static_specialization ? ec_member_cannot_have_internal_linkage : ec_storage_class_not_allowed,
+        state.specifiers.position);
+  state.storage_class = sc_unspecified;
+}
+
+// `S::S() = default;`, and `template <> int A<int>::f();`, whose definition follows or stands in another
+// unit.
+static bool declares_without_body(a_decl_parse_state& state, a_symbol* member, a_special_definition special,
+                                  bool is_definition, bool is_old_form) {
+  if (special != a_special_definition::none && !member->defined) {
+    if (special != a_special_definition::defaulted) return false;
+    set_linkage(member->routine, true);
+    define_as_defaulted(state, member);
+    return true;
+  }
+  if (is_definition || !in_explicit_specialization() || is_old_form) return false;
+  if (!check_member_specialization(*member, state.locator)) return true;
+  member->routine->is_inline = state.specifiers.is_inline;
+  member->routine->storage_class = sc_extern;
+  set_linkage(member->routine, /*is_definition=*/false);
+  return true;
+}
+
+// Whether the definition counts. Otherwise the member has another one, or there is an error.
+static bool may_define(const a_decl_parse_state& state, const a_symbol* member, a_special_definition special,
+                       bool is_definition) {
+  if (special != a_special_definition::none && !member->defined) {
+    pos_diagnostic(ec_deleted_function_definition_must_be_first_declaration, state.locator.position);
+    return true;
+  }
+  if (!is_definition && special == a_special_definition::none) {
+    pos_diagnostic(ec_member_function_redecl_outside_class, state.locator.position, member);
+    return true;
+  }
+  if (in_explicit_specialization() && !check_member_specialization(*member, state.locator)) return false;
+  if (innermost_scope().instance && is_specialized(*member)) return false;
+  const bool is_redefined =
+      member->defined && !(in_explicit_specialization() && !member->routine->assoc_scope);
+  if (is_redefined) pos_diagnostic(ec_function_redefinition, state.locator.position, member);
+  return !is_redefined;
+}
+
 bool define_member_function(a_decl_parse_state& state) {
   refuse_attributes_of_classes(state);
   const a_special_definition special = scan_special_definition();
@@ -555,44 +605,16 @@ bool define_member_function(a_decl_parse_state& state) {
   const bool is_old_form = is_old_specialization();
   const a_scoped_value form(explicit_declaration,
                             is_old_form ? an_explicit_declaration::specialization : explicit_declaration);
-  const bool is_taken = state.storage_class == sc_static &&
-                        (in_explicit_specialization() ? settings.microsoft_mode : settings.microsoft_bugs);
-  if (state.storage_class != sc_unspecified)
-    pos_diagnostic(is_taken ? es_warning : es_error,
-                   in_explicit_specialization() && state.storage_class == sc_static
-                       ? ec_member_cannot_have_internal_linkage
-                       : ec_storage_class_not_allowed,
-                   state.specifiers.position);
-  state.storage_class = sc_unspecified;
+  refuse_storage_class(state);
   if (is_opencl() && routine_type_info(state.type)->has_ellipsis) check_opencl_routine(state, is_definition);
   a_symbol* member = find_declared_member_function(state);
   const bool stands_outside = state.stands_outside_of_name && !settings.gpp_mode && is_definition;
   if (member && (innermost_function_scope || stands_outside)) {
     pos_diagnostic(ec_bad_scope_for_definition, state.locator.position, member);
     member = nullptr;
-  } else if (special != a_special_definition::none && member && !member->defined) {
-    if (special == a_special_definition::defaulted) {
-      set_linkage(member->routine, true);
-      return define_as_defaulted(state, member), false;
-    }
-    pos_diagnostic(ec_deleted_function_definition_must_be_first_declaration, state.locator.position);
-  } else if (!is_definition && member && in_explicit_specialization() && !is_old_form) {
-    // The definition follows, or stands in another unit.
-    if (!check_member_specialization(*member, state.locator)) return false;
-    member->routine->is_inline = state.specifiers.is_inline;
-    member->routine->storage_class = sc_extern;
-    set_linkage(member->routine, /*is_definition=*/false);
-    return false;
-  } else if (!is_definition && special == a_special_definition::none && member) {
-    pos_diagnostic(ec_member_function_redecl_outside_class, state.locator.position, member);
-  } else if (member && in_explicit_specialization() && !check_member_specialization(*member, state.locator)) {
-    member = nullptr;
-  } else if (member && innermost_scope().instance && is_specialized(*member)) {
-    member = nullptr;
-  } else if (member && member->defined && !(in_explicit_specialization() && !member->routine->assoc_scope)) {
-    pos_diagnostic(ec_function_redefinition, state.locator.position, member);
-    member = nullptr;
   }
+  if (member && declares_without_body(state, member, special, is_definition, is_old_form)) return false;
+  if (member && !may_define(state, member, special, is_definition)) member = nullptr;
   if (!is_definition) return false;
   if (!member) {
     skip_function_body();

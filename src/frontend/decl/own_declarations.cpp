@@ -16,7 +16,7 @@ void scan_own_declarations(const std::string& text, a_source_position position) 
   for (const a_pp_token& token : tokenize({copy_string(text), text.size()}, position)) {
     tokens.push_back(convert_directive_token(token));
     const a_symbol* keyword = token.header ? find_keyword_symbol(token.header) : nullptr;
-    if (keyword) tokens.back().kind = static_cast<a_token_kind>(keyword->keyword.token);
+    if (keyword) tokens.back().kind = static_cast<a_token_kind>(keyword->keyword);
   }
   tokens.push_back(convert_directive_token({}));
   const a_scope_depth_guard scopes;

@@ -21,10 +21,6 @@ enum an_operand_kind : unsigned char {
   ok_expression,
   ok_constant,
   ok_indefinite_function,  // an overload set, which only a call can resolve
-  // An expression in a template's pattern. Whatever is done with it gives another dependent operand, without
-  // a question about its type; who keeps the result keeps its tokens, to scan them when the arguments are
-  // known.
-  ok_dependent,
 };
 
 enum an_operand_state : unsigned char { os_none, os_lvalue, os_rvalue, os_function };
@@ -50,7 +46,6 @@ struct an_operand {
   a_constant constant{};  // ok_constant
 
   bool is_error() const;
-  bool is_dependent() const { return kind == ok_dependent; }
   bool is_constant() const { return kind == ok_constant; }
   bool is_expression() const { return kind == ok_expression; }
   bool is_lvalue() const { return state == os_lvalue; }

@@ -138,8 +138,7 @@ bool check_operand_of_template_argument(const an_operand& operand, a_source_posi
   const a_type* type = operand.type;
   const bool is_number = is_integral_type(type) || is_nullptr_type(type) ||
                          (is_floating_type(type) && (settings.gpp_mode || settings.microsoft_mode));
-  if (expr_stack->kind != ek_template_argument || operand.is_error() || operand.is_dependent() || is_number)
-    return true;
+  if (expr_stack->kind != ek_template_argument || operand.is_error() || is_number) return true;
   pos_diagnostic(ec_non_integral_operation_in_templ_arg, position);
   return false;
 }

@@ -192,7 +192,6 @@ struct a_scope {
   a_scope* parent = nullptr;
   a_scope_number number = 0;
   a_scope_kind kind = sck_file;
-  bool function_body_finished = false;
 
   union {
     a_type* assoc_type = nullptr;           // sck_func_prototype, sck_class_struct_union, sck_enum

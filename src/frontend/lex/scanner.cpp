@@ -131,7 +131,7 @@ a_cached_token scan_next_token(a_constant& value, the_scanner& state = scanner()
   token.pragmas = take_pragmas_before_token();
   if (source.kind == tok_identifier) {
     const a_symbol* keyword = find_keyword_symbol(source.header);
-    if (keyword) token.kind = static_cast<a_token_kind>(keyword->keyword.token);
+    if (keyword) token.kind = static_cast<a_token_kind>(keyword->keyword);
     if (keyword && token.kind == tok_identifier)
       pos_diagnostic(ec_unimplemented_keyword, token.position, keyword);
     if (token.kind == tok_identifier_operator) {
@@ -370,9 +370,9 @@ a_cached_token convert_directive_token(const a_pp_token& source) {
   a_constant value;
   const a_symbol* keyword =
       source.kind == tok_identifier && is_cplusplus() ? find_keyword_symbol(source.header) : nullptr;
-  if (keyword && keyword->keyword.token != tok_identifier &&
-      !is_keyword_token(static_cast<a_token_kind>(keyword->keyword.token))) {
-    token.kind = static_cast<a_token_kind>(keyword->keyword.token);  // `and` and its kin
+  if (keyword && keyword->keyword != tok_identifier &&
+      !is_keyword_token(static_cast<a_token_kind>(keyword->keyword))) {
+    token.kind = static_cast<a_token_kind>(keyword->keyword);  // `and` and its kin
   } else if (source.kind == tok_identifier && in_pp_if_expression) {
     const bool is_true = is_cplusplus() && source.is_identifier("true");
     const bool is_false = is_cplusplus() && source.is_identifier("false");

@@ -123,14 +123,13 @@ std::optional<bool> known_truth_value(const an_expr_node* condition) {
   return constant_truth_value(*condition->constant);
 }
 
-// An operand with a statement expression stays, as a jump may lead into it.
-
 bool is_truth_value(const an_expr_node* node) {
   if (node->kind != enk_operation) return false;
   const an_expr_operator_kind op = node->operation.kind;
   return is_comparison_operator(op) || op == eok_land || op == eok_lor || op == eok_not;
 }
 
+// An operand with a statement expression stays, as a jump may lead into it.
 void lower_logical_operator(an_expr_node* node) {
   an_expr_node* first = node->operands;
   normalize_boolean_controlling_expr(first);

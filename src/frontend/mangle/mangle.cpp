@@ -164,9 +164,6 @@ void lower_names() {
 std::string mangled_function_name(const a_routine* routine) {
   return name_of(routine, &a_name_encoder::add_function);
 }
-std::string mangled_variable_name(const a_variable* variable) {
-  return name_of(variable, &a_name_encoder::add_variable);
-}
 std::string mangled_type_name(const a_type* type) { return name_of(type, &a_name_encoder::add_type_name); }
 std::string mangled_type(const a_type* type) { return name_of(type, &a_name_encoder::add_type); }
 

@@ -15,7 +15,6 @@ void lower_names();
 
 // Without effect on the entity.
 std::string mangled_function_name(const a_routine* routine);
-std::string mangled_variable_name(const a_variable* variable);
 std::string mangled_type_name(const a_type* type);  // of a class, with its scopes and template arguments
 std::string mangled_type(const a_type* type);
 // Whether another unit may use the same name for something else.

@@ -32,7 +32,6 @@ inline a_type* get_opencl_ptrdifft() { return opencl_basic_types.ptrdiff_t_type;
 inline a_type* get_opencl_intptrt() { return opencl_basic_types.intptr_t_type; }
 inline a_type* get_opencl_uintptrt() { return opencl_basic_types.uintptr_t_type; }
 inline a_type* get_opencl_event() { return opencl_basic_types.event; }
-inline a_type* get_opaque_sampler_type() { return opencl_basic_types.sampler; }
 
 // These see through typedefs and qualifiers.
 bool is_opencl_sampler(a_type* type);

@@ -28,7 +28,6 @@
 namespace fe {
 namespace {
 
-// Takes the keyword and the ";". `label` is null where the statement is misplaced.
 a_label* continue_label_of(a_breakable& loop) {
   if (!loop.continue_label) {
     loop.continue_label = alloc_local_label();
@@ -107,6 +106,7 @@ void user_label() {
   if (curr_token == tok_attribute) attach_attributes(scan_attributes(), label, iek_label);
 }
 
+// Takes the keyword and the ";". `label` is null where the statement is misplaced.
 void scan_jump_to(a_label* label, an_error_code misplaced) {
   const a_stop_token semicolon(tok_semicolon);
   if (!label) diagnostic(misplaced);

@@ -41,10 +41,6 @@ a_locator make_locator(std::string_view name, a_source_position position) {
   return {find_symbol_header(name), position};
 }
 
-a_locator make_locator_for_symbol(a_symbol* symbol) {
-  return {symbol->header, symbol->position, symbol, symbol->outside_name_chains};
-}
-
 a_locator make_error_locator() {
   a_locator locator;
   locator.position = error_position;

@@ -413,6 +413,71 @@ bool is_name_start(unsigned options) {
   }
 }
 
+void report_bad_qualifier(const a_symbol* named, a_source_position position) {
+  if (named && named->kind == sk_pack)
+    pos_diagnostic(ec_pack_not_expanded, position, named->name());
+  else
+    pos_diagnostic(
+        curr_token == tok_compl ? ec_id_must_be_class_or_type_name : ec_id_must_be_class_or_namespace_name,
+        position);
+}
+
+// ["::"] {name "::"}, and the template arguments of the name behind them. False after an error.
+bool scan_qualifiers(a_qualified_name& name, const a_type* object_class, bool checks_access) {
+  bool is_valid = true;
+  if (loop_token(tok_colon_colon)) name.scope = scope_stack[file_scope_depth].il_scope;
+  for (;;) {
+    const bool is_template = curr_token == tok_template;
+    take_template_keyword();
+    if (curr_token == tok_super) {
+      is_valid &= scan_super_qualifier(name);
+      continue;
+    }
+    if (curr_token != tok_identifier) return is_valid;
+    if (!is_valid && is_template)
+      pass_over_arguments_of_name();
+    else
+      is_valid &= scan_arguments_of_name(name);
+    const bool has_period = is_period_used_as_qualifier();
+    if (next_token() != tok_colon_colon && !has_period) return is_valid;
+    const a_source_position position = pos_curr_token;
+    if (has_period) pos_diagnostic(ec_period_used_as_qualifier, position);
+    const bool is_in_error = !is_valid || names_type_in_error(name);
+    const bool is_qualifier =
+        !is_valid || set_qualifier(name, object_class, checks_access) || names_type_without_destructor(name);
+    if (!is_valid) name.template_class = nullptr;
+    const a_symbol* named = is_qualifier ? nullptr : innermost_ordinary_name(locator_for_curr_id.header);
+    get_token();
+    get_token();
+    if (!is_qualifier && !is_in_error) report_bad_qualifier(named, position);
+    is_valid &= is_qualifier;
+  }
+}
+
+// An operator, a destructor or a constructor, which then stands as an identifier. Other names are left alone.
+bool scan_name_of_special_function(a_qualified_name& name, const a_type* object_class, bool is_declarator) {
+  if (curr_token == tok_operator) {
+    a_symbol_header* const header = scan_operator_name(name, object_class);
+    const bool has_arguments = header && next_token() == tok_lt;
+    if (has_arguments) name.template_arguments = scan_explicit_arguments();
+    locator_for_curr_id = {header ? header : find_symbol_header(token_names[tok_operator])};
+    curr_token = tok_identifier;
+    return header && (!has_arguments || name.template_arguments);
+  }
+  if (curr_token == tok_compl) {
+    a_symbol_header* const header = scan_destructor_name(name, object_class, is_declarator);
+    locator_for_curr_id = {header ? header : find_symbol_header("~")};
+    curr_token = tok_identifier;
+    return header;
+  }
+  if (curr_token == tok_identifier && name.class_type && next_token() == tok_lparen && !name.names_bases &&
+      locator_for_curr_id.header == name_of_class(name.class_type)) {
+    name.special_kind = sfk_constructor;
+    locator_for_curr_id.header = constructor_header(name.class_type);
+  }
+  return true;
+}
+
 }  // namespace
 
 bool scan_cplusplus_name(unsigned options, const a_type* object_class) {
@@ -426,60 +491,10 @@ bool scan_cplusplus_name(unsigned options, const a_type* object_class) {
   if (!is_name_start(options) || is_member_pointer_start()) return false;
 
   const a_source_position start = pos_curr_token;
-  const bool checks_access = !(options & qn_is_declarator) || (options & qn_checks_access);
   auto* name = alloc_record<a_qualified_name>();
-  bool is_valid = true;
-  if (loop_token(tok_colon_colon)) name->scope = scope_stack[file_scope_depth].il_scope;
-  for (;;) {
-    const bool is_template = curr_token == tok_template;
-    take_template_keyword();
-    if (curr_token == tok_super) {
-      is_valid &= scan_super_qualifier(*name);
-      continue;
-    }
-    if (curr_token != tok_identifier) break;
-    if (!is_valid && is_template)
-      pass_over_arguments_of_name();
-    else
-      is_valid &= scan_arguments_of_name(*name);
-    const bool has_period = is_period_used_as_qualifier();
-    if (next_token() != tok_colon_colon && !has_period) break;
-    const a_source_position position = pos_curr_token;
-    if (has_period) pos_diagnostic(ec_period_used_as_qualifier, position);
-    const bool is_in_error = !is_valid || names_type_in_error(*name);
-    const bool is_qualifier = !is_valid || set_qualifier(*name, object_class, checks_access) ||
-                              names_type_without_destructor(*name);
-    if (!is_valid) name->template_class = nullptr;
-    const a_symbol* pack = is_qualifier ? nullptr : innermost_ordinary_name(locator_for_curr_id.header);
-    get_token();
-    get_token();
-    if (!is_qualifier && !is_in_error && pack && pack->kind == sk_pack)
-      pos_diagnostic(ec_pack_not_expanded, position, pack->name());
-    else if (!is_qualifier && !is_in_error)
-      pos_diagnostic(
-          curr_token == tok_compl ? ec_id_must_be_class_or_type_name : ec_id_must_be_class_or_namespace_name,
-          position);
-    is_valid &= is_qualifier;
-  }
-  if (curr_token == tok_operator) {
-    a_symbol_header* header = scan_operator_name(*name, object_class);
-    is_valid &= header != nullptr;
-    if (header && next_token() == tok_lt) {
-      name->template_arguments = scan_explicit_arguments();
-      is_valid &= name->template_arguments != nullptr;
-    }
-    locator_for_curr_id = {header ? header : find_symbol_header(token_names[tok_operator])};
-    curr_token = tok_identifier;
-  } else if (curr_token == tok_compl) {
-    a_symbol_header* header = scan_destructor_name(*name, object_class, options & qn_is_declarator);
-    is_valid &= header != nullptr;
-    locator_for_curr_id = {header ? header : find_symbol_header("~")};
-    curr_token = tok_identifier;
-  } else if (curr_token == tok_identifier && name->class_type && next_token() == tok_lparen &&
-             !name->names_bases && locator_for_curr_id.header == name_of_class(name->class_type)) {
-    name->special_kind = sfk_constructor;
-    locator_for_curr_id.header = constructor_header(name->class_type);
-  }
+  const bool checks_access = !(options & qn_is_declarator) || (options & qn_checks_access);
+  bool is_valid = scan_qualifiers(*name, object_class, checks_access);
+  is_valid &= scan_name_of_special_function(*name, object_class, options & qn_is_declarator);
   if (!is_valid && curr_token != tok_identifier) return false;
   if (!required_token_no_advance(tok_identifier, ec_exp_identifier)) return false;
   pos_curr_token = error_position = locator_for_curr_id.position = start;

@@ -57,12 +57,11 @@ inline bool is_constructor_or_destructor(const a_locator& locator) {
 // What a caller can't use is reported there, and makes the name an error.
 enum a_qualified_name_option : unsigned {
   qn_none = 0,
-  qn_no_qualifier = 1,   // a parameter's name, for instance
-  qn_no_operator = 2,    // neither `operator` nor a conversion function
-  qn_destructor = 4,     // `~A` is a name even without a qualifier
-  qn_is_declarator = 8,  // the name is being declared: a constructor is no type, access isn't checked
-  qn_template_keyword_before = 16,
-  qn_checks_access = 32,  // although the name is being declared: a friend, whose class may be hidden
+  qn_no_qualifier = 1,    // a parameter's name, for instance
+  qn_no_operator = 2,     // neither `operator` nor a conversion function
+  qn_destructor = 4,      // `~A` is a name even without a qualifier
+  qn_is_declarator = 8,   // the name is being declared: a constructor is no type, access isn't checked
+  qn_checks_access = 16,  // although the name is being declared: a friend, whose class may be hidden
 };
 
 // `object_class` is that of `x` in `x.N::m`, whose members count for N.

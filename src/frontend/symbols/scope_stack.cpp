@@ -105,7 +105,6 @@ void hide_scopes_below(a_scope_stack_entry& instantiation) {
 
 void finish_function_body_processing(a_scope* body) {
   lower_function_body(body);
-  body->function_body_finished = true;
   body->routine->defined = true;
 }
 

@@ -102,9 +102,7 @@ struct a_symbol {
 
   bool referenced;
   bool defined;
-  bool reactivated_prototype_symbol;
   bool outside_name_chains;  // made for a name in error: it hides nothing and is never found
-  bool ambiguous;            // a name that an identifier list repeats
   bool invisible;            // a field of an anonymous member that another field hides
   bool in_overload_set;
   bool declared_as_alias;
@@ -115,13 +113,8 @@ struct a_symbol {
   // all.
   uint16_t translation_unit;
 
-  struct a_keyword {
-    uint16_t token;
-    bool in_directives;
-    int first_use_diagnostic;  // of a word that is only reserved; 0 once it was given
-  };
   union {
-    a_keyword keyword;
+    uint16_t keyword;  // its token
     a_macro_def* macro;
     a_constant* constant;
     a_type* type;  // also of a tag

@@ -275,7 +275,7 @@ a_symbol* enter_typedef_symbol(a_type* type, a_locator& locator, int scope_depth
 
 a_symbol* enter_keyword(int token, std::string_view text) {
   a_symbol* symbol = full_enter_symbol(text, sk_keyword, no_scope_depth);
-  symbol->keyword = {static_cast<uint16_t>(token), false, 0};
+  symbol->keyword = static_cast<uint16_t>(token);
   return symbol;
 }
 
@@ -297,7 +297,6 @@ void enter_undefined_symbol(a_symbol* symbol) {
 void reactivate_prototype_scope_symbols(a_symbol* first) {
   while (a_symbol* symbol = first) {
     first = symbol->next_in_scope;
-    symbol->reactivated_prototype_symbol = true;
     add_symbol_to_symbol_table(symbol, depth_scope_stack, /*quiet=*/true);
   }
 }

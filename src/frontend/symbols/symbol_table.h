@@ -18,7 +18,6 @@ a_symbol_header* find_symbol_header(std::string_view name);
 a_symbol* find_macro_symbol_by_name(std::string_view name);
 
 a_locator make_locator(std::string_view name, a_source_position position = {});
-a_locator make_locator_for_symbol(a_symbol* symbol);
 // The locator of a name that is missing or in error, at error_position.
 a_locator make_error_locator();
 

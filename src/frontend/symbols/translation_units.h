@@ -30,8 +30,6 @@ struct a_translation_unit {
 inline thread_local a_translation_unit* translation_units = nullptr;
 inline thread_local a_translation_unit* curr_translation_unit = nullptr;
 
-inline bool is_secondary_translation_unit() { return curr_translation_unit != translation_units; }
-
 void note_first_translation_unit();
 // Opens the file scope of another source, which is read next.
 void begin_secondary_translation_unit(const char* source_name, bool only_for_exported_templates);

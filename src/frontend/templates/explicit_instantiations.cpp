@@ -219,7 +219,7 @@ a_token_cache declaration_in_pragma(const a_pending_pragma& pragma) {
   a_token_cache tokens = *pragma.tokens;
   for (a_cached_token& token : tokens) {
     const a_symbol* keyword = token.header ? find_keyword_symbol(token.header) : nullptr;
-    if (keyword) token.kind = static_cast<a_token_kind>(keyword->keyword.token);
+    if (keyword) token.kind = static_cast<a_token_kind>(keyword->keyword);
   }
   tokens.back().kind = tok_semicolon;
   return tokens;

@@ -112,10 +112,7 @@ class a_conversion_test {
     return !is_cplusplus() && is_lax && with_lax_message();
   }
 
-  void note(an_error_code message) {
-    conversion_.message = message;
-    conversion_.is_portability_message = true;
-  }
+  void note(an_error_code message) { conversion_.message = message; }
 
   bool to_bool() {
     if (from_->is_scoped_enum) return false;
@@ -344,8 +341,6 @@ bool expl_conversion_possible(const a_conversion_source& source, const a_type* d
       f_skip_typerefs(source.type), f_skip_typerefs(destination), conversion.message);
   if (is_implicit && conversion.message == ec_conversion_to_pointer_loses_bits)
     conversion.message = lax_message;
-  else
-    conversion.is_portability_message = conversion.message != ec_no_error;
   return conversion.is_reinterpret;
 }
 

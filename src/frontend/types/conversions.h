@@ -26,7 +26,6 @@ struct a_std_conv_descr {
   const a_type* base_class = nullptr;     // of the pointer, if it leads to an object of a derived class
   bool is_reinterpret = false;            // only a cast may do it
   an_error_code message = ec_no_error;    // for the caller to give as a warning
-  bool is_portability_message = false;    // it isn't the caller's `lax_message`
 };
 
 using a_conversion_flags = unsigned;
