@@ -1,6 +1,7 @@
 // Takes the part of a global address that the whole wave shares out of the lanes' arithmetic: it becomes the
 // base of the access's descriptor, which the chip adds for nothing.
 #include <algorithm>
+#include <array>
 
 #include "sc/core/compiler.h"
 #include "sc/ir/access_limits.h"
@@ -80,6 +81,42 @@ Wide GetTerm(const SCInst* high, uint32_t i) {
   const bool crossed = !Subtracts(high) && (read(0, 1).IsPair() || read(1, 0).IsPair());
   return read(i, crossed ? 1 - i : i);
 }
+
+// Follows the upper half of a 64-bit value to what it is made of. An index has been extended, shifted or
+// multiplied. A phi that is met again brings nothing new.
+class PointerSearch {
+ public:
+  bool MayFind(const Half& high) {
+    const SCInst* def = high.Def();
+    if (!def) return high.reg || high.value != 0;
+    if (def->Is(op::v_ashr_i32, op::v_lshl_b64, op::v_mul_hi_u32, op::v_mul_hi_i32, op::v_mul_lo_u32,
+                op::v_mul_lo_i32))
+      return false;
+    auto* const end = seen_.begin() + count_;
+    if (std::find(seen_.begin(), end, def) != end) return false;
+    if (count_ == seen_.size() || (def->IsPhi() && def->block->IsFuncEntry())) return true;
+    seen_[count_++] = def;
+    const auto [first, last] = PartsOf(def);
+    for (uint32_t i = first; i < last; ++i)
+      if (MayFind(SkipMerges(ReadHalf(def, i, def->IsPhi() ? high.value : 0)))) return true;
+    return first == last;
+  }
+
+ private:
+  // The sources that are upper halves of other values; none for what may come from anywhere.
+  static std::pair<uint32_t, uint32_t> PartsOf(const SCInst* inst) {
+    if (inst->IsPhi()) return {0, inst->NumSrcs()};
+    if (!IsPlain(inst)) return {0, 0};
+    if (inst->Is(op::v_cndmask_b32)) return {1, 3};
+    if (inst->Is(op::v_mov_b32)) return {0, 1};
+    const bool combines = inst->Is(op::v_add_i32, op::v_addc_u32, op::v_sub_i32, op::v_subb_u32,
+                                   op::v_and_b32, op::v_or_b32, op::v_xor_b32);
+    return {0, combines ? 2 : 0};
+  }
+
+  std::array<const SCInst*, 16> seen_ = {};
+  size_t count_ = 0;
+};
 
 constexpr uint32_t kMostTerms = 4;
 
@@ -284,18 +321,7 @@ class WaveBases {
   static bool MayBeNegative(const Parts& parts) {
     const Half& low = parts.shared[0].value.lo;
     return parts.numShared > 1 || parts.shared[0].isSubtracted || !parts.shared[0].value.IsPair() ||
-           !low.Def()->Is(op::s_load_dword) || MayBePointer(parts.lanes);
-  }
-
-  // Indices have been extended or multiplied, or have a part that was.
-  static bool MayBePointer(const Wide& value, uint32_t depth = 0) {
-    constexpr uint32_t kDeepest = 4;
-    const SCInst* high = value.hi.Def();
-    if (!high) return value.hi.value != 0;
-    if (high->Is(op::v_ashr_i32, op::v_lshl_b64, op::v_mul_hi_u32)) return false;
-    const SCInst* sum = GetSum(value);
-    return !sum || depth > kDeepest ||
-           (MayBePointer(GetTerm(sum, 0), depth + 1) || MayBePointer(GetTerm(sum, 1), depth + 1));
+           !low.Def()->Is(op::s_load_dword) || PointerSearch().MayFind(parts.lanes.hi);
   }
 
   // Constants that lie far apart, or below 0, need bases of their own.
