@@ -42,6 +42,7 @@ class LoopConstants {
             inst->ReplaceSrcOperand(i, other, 0);
             shared_.push_back(other);
           }
+        if (inst->Is(op::merge)) KeepConstants(inst, loop, before);
         if (!IsMoveFromOutside(inst, loop)) continue;
         if (FindEqual(moved, inst, loop)) continue;
         if (!(inst->Is(op::v_mov_b32) ? room_.TakeVector(loop) : room_.TakeScalar(loop))) continue;
@@ -49,6 +50,24 @@ class LoopConstants {
         before->InsertBeforeCF(inst);
         moved.push_back(inst);
       }
+  }
+
+  // What stands beside another half can stay there from one iteration to the next. Many registers in a row
+  // are hard to find a place for.
+  void KeepConstants(SCInst* merge, const CFRegion* loop, SCBlock* before) {
+    const bool isVector = merge->Dst()->kind == SCREG_VTEMP;
+    if ((!isVector && merge->Dst()->kind != SCREG_STEMP) || merge->Dst()->size != 8) return;
+    SCBuilder b(cfg_->compiler);
+    b.BeforeCF(before);
+    for (uint32_t i = 0; i < merge->NumSrcs(); ++i) {
+      if (!merge->SrcIsImmed(i) || merge->GetSrcSize(i) != 4) continue;
+      if (!(isVector ? room_.TakeVector(loop) : room_.TakeScalar(loop))) return;
+      const auto value =
+          static_cast<uint32_t>(BytesOfImmed(merge->GetSrcOperand(i)->Immed(), merge->GetSrcSubLoc(i), 4));
+      SCInst* move = isVector ? b.vop(op::v_mov_b32, value) : b.sop(op::s_mov_b32, value);
+      move->Set(SCINST_LEGALIZER_MOVE);
+      merge->SetSrcOperand(i, move->Dst());
+    }
   }
 
   // Another move of the same value that stands before the loop.

@@ -24,6 +24,7 @@ class UniformPhis {
   enum class State : uint8_t { Other, OnTrial, Wanted };
 
   State& StateOf(const SCInst* phi) { return states_[static_cast<uint32_t>(phi->id)]; }
+  void KeepScalarPairs();
   void FindWanted();
   bool HasToBeVector(const SCInst* phi);
   void TurnBack(SCInst* phi, Vector<SCInst*>* open);

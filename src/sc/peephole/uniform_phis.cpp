@@ -81,6 +81,7 @@ void UniformPhis::ConvertUniformPhis() {
 }
 
 void UniformPhis::LegalizeUniformPhis() {
+  KeepScalarPairs();
   FindWanted();
   Vector<SCInst*> open(arena_);
   open.Assign(phis_);
@@ -92,6 +93,20 @@ void UniformPhis::LegalizeUniformPhis() {
     for (uint32_t i = 0; phi->IsLinked() && StateOf(phi) != State::Other && i < phi->NumSrcs(); ++i) {
       SCBlock* pred = phi->block->GetPredecessor(static_cast<int>(i));
       if (phi->GetSrcOperand(i)->IsVector()) ConvertVectorOperandToScalar(phi, i, pred, pred->GetCFInst());
+    }
+}
+
+// A shift takes one from the scalar registers in which its halves are.
+void UniformPhis::KeepScalarPairs() {
+  for (const SCBlock* block : cfg_->blocks)
+    for (SCInst* inst : block->insts) {
+      if (!inst->Is(op::merge) || inst->Dst()->kind != SCREG_VTEMP || inst->Dst()->size != 8) continue;
+      const auto isVector = [](const SCInst::src_desc& source) { return source.operand->IsVector(); };
+      const auto isShift = [&](const SourceRead& use) {
+        return use.inst->Is(op::v_lshl_b64) && use.src == 0 && ScalarHoldsIn(block, use.inst->block);
+      };
+      if (std::none_of(inst->Srcs().begin(), inst->Srcs().end(), isVector) && AllUses(inst->Dst(), isShift))
+        ChangeKind(inst, SCREG_STEMP);
     }
 }
 
