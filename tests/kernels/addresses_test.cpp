@@ -35,6 +35,26 @@ kernel void choose(global const uchar* a, global const uchar* b, global int* fou
   int i = get_global_id(0);
   global const uchar* from = i & 1 ? a + 1024 : b + 512;
   found[i] = from[bytes];
+  int sum = 0;
+  for (global const uchar* p = from; p != from + 4 * i; p += 4) sum += *(global const int*)(p + bytes);
+  found[i + 64] = sum;
+  found[i + 128] = ((global const uchar*)((ulong)from & 0xffffffffffff))[bytes];
+}
+
+// Through group memory with constant steps and others, and from both ends.
+kernel void walk(global int* found, local int* tile, int count, int step) {
+  int i = get_local_id(0), ahead = 0, back = 0, far = 0, rows = 0;
+  for (int k = i; k < 512; k += get_local_size(0)) tile[k] = k;
+  barrier(CLK_LOCAL_MEM_FENCE);
+  for (int k = 0; k < count; k++) ahead += tile[k + 1] * tile[k + i + 200] - tile[k];
+  for (int k = count; k > 0; k--) back += tile[k - 1] * 3 + tile[i + k];
+  for (int k = i; k < 256; k += step) far += tile[k] * tile[511 - k];
+  for (int row = 0; row < count; row++)
+    for (int k = 1; k < step; k++) rows += tile[row * 16 + k] ^ tile[(row + i) * 4 + k - 1];
+  found[i] = ahead;
+  found[i + 64] = back;
+  found[i + 128] = far;
+  found[i + 192] = rows;
 }
 )";
 
@@ -59,7 +79,25 @@ TEST_P(Addresses, ReachWhatTheProgramMeans) {
       EXPECT_EQ(std::vector<int>(&found[i * kCases], &found[i * kCases] + kCases), expected) << i << options;
     }
     program.run("choose", {{kLanes}, {kLanes}}, {elements, elements, found, int64_t{-4 * kStep}});
-    for (int i = 0; i < kLanes; ++i) EXPECT_EQ(found[i], (i % 2 ? 256 : 128) - kStep) << i << options;
+    for (int i = 0; i < kLanes; ++i) {
+      const int first = (i % 2 ? 256 : 128) - kStep;
+      EXPECT_EQ(found[i], first) << i << options;
+      EXPECT_EQ(found[i + 64], i * first + i * (i - 1) / 2) << i << options;
+      EXPECT_EQ(found[i + 128], first) << i << options;
+    }
+
+    constexpr int kCount = 23, kStride = 7;
+    program.run("walk", {{kLanes}, {kLanes}}, {found, wave::Argument::local(2048), kCount, kStride});
+    for (int i = 0; i < kLanes; ++i) {
+      int ahead = 0, back = 0, far = 0, rows = 0;
+      for (int k = 0; k < kCount; ++k) ahead += (k + 1) * (k + i + 200) - k;
+      for (int k = kCount; k > 0; --k) back += (k - 1) * 3 + i + k;
+      for (int k = i; k < 256; k += kStride) far += k * (511 - k);
+      for (int row = 0; row < kCount; ++row)
+        for (int k = 1; k < kStride; ++k) rows += (row * 16 + k) ^ ((row + i) * 4 + k - 1);
+      const std::vector<int> sums = {found[i], found[i + 64], found[i + 128], found[i + 192]};
+      EXPECT_EQ(sums, (std::vector<int>{ahead, back, far, rows})) << i << options;
+    }
   }
 }
 

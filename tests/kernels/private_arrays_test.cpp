@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <array>
+#include <numeric>
+
 #include "kernels/compile.h"
 
 // Where private arrays lie: small ones in registers, the others in scratch memory. Their values are right in
@@ -63,6 +66,53 @@ const PrivateArrayCase kCases[] = {
   ld_private_u32 $s6, [%a][$s7];
   mad_u32 $s9, $s5, 100, $s6;)",
      [](uint32_t i) { return 100 * i + 5; }, 0},
+
+    // No index leads out of the array, whichever lanes run.
+    {"IndicesThatStayInside", "private_u32 %a[16];", R"(
+  mov_b32 $s2, 0;
+@fill:
+  shl_u32 $s3, $s2, 2;
+  add_u32 $s4, $s2, $s0;
+  st_private_u32 $s4, [%a][$s3];
+  add_u32 $s2, $s2, 1;
+  cmp_lt_b1_u32 $c0, $s2, 16;
+  cbr $c0, @fill;
+  workgroupsize_u32 $s7, 0;
+  mov_b32 $s2, 0;
+  mov_b32 $s9, 0;
+@next:
+  add_u32 $s3, $s2, 3;
+  and_b32 $s3, $s3, 15;
+  shl_u32 $s3, $s3, 2;
+  ld_private_u32 $s4, [%a][$s3];
+  rem_u32 $s3, $s2, 13;
+  shl_u32 $s3, $s3, 2;
+  mad_u32 $s9, $s9, 3, $s4;
+  and_b32 $s6, $s9, 0x100;
+  cmp_eq_b1_u32 $c0, $s6, 0;
+  cbr $c0, @skip;
+  ld_private_u32 $s5, [%a][$s3+8];
+  add_u32 $s9, $s9, $s5;
+  st_private_u32 $s9, [%a][$s3];
+@skip:
+  and_b32 $s3, $s9, 15;
+  shl_u32 $s3, $s3, 2;
+  st_private_u32 $s2, [%a][$s3];
+  add_u32 $s2, $s2, 1;
+  cmp_lt_b1_u32 $c0, $s2, $s7;
+  cbr $c0, @next;)",
+     [](uint32_t item) {
+       std::array<uint32_t, 16> a;
+       std::iota(a.begin(), a.end(), item);
+       uint32_t sum = 0;
+       for (uint32_t i = 0; i < kItems; ++i) {
+         sum = 3 * sum + a[(i + 3) % 16];
+         if (sum & 0x100) a[i % 13] = sum += a[i % 13 + 2];
+         a[sum % 16] = i;
+       }
+       return sum;
+     },
+     0},
 
     {"WideElements", "private_u64 %a[4];", R"(
   cvt_u64_u32 $d2, $s0;

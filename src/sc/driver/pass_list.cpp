@@ -70,6 +70,10 @@ void RefineMemory(CompilerBase& compiler, PassState&) {
   if (RefineMemory(compiler.cfg)) EliminateDeadCode(compiler.cfg);
 }
 
+void CountAddresses(CompilerBase& compiler, PassState& state) {
+  if (CountGroupAddresses(compiler.cfg)) EliminateDeadCode(compiler, state);
+}
+
 constexpr int kAlways = Pass::kAlways;
 
 // From a graph in SSA form to machine code. The order matters: each step relies on what the ones before it
@@ -85,12 +89,14 @@ constexpr Pass kPasses[] = {
     {"early expansion", kAlways, OnGraph<ExpandEarly>},
     {"memory refinement", SCFLAG_REFINE_MEMORY, RefineMemory},
     {"peephole", SCFLAG_PEEPHOLE, OnGraph<RewritePeepholePatterns>},
+    {"array bounds", kAlways, OnGraph<MarkAccessesInBounds>},
     {"late expansion", kAlways, OnGraph<ExpandLate>},
     {"value numbering again", kAlways, NumberValues<true>},
     {"arguments first", kAlways, OnGraph<LoadArgumentsFirst>},
     {"wave bases", kAlways, OnGraph<MoveBasesToDescriptors>},
     {"loop edges again", SCFLAG_LOOP_EXTRA_EDGE, OnGraph<RemoveWhileLoopExtraEdge>},
     {"dead code again", SCFLAG_DEAD_CODE, EliminateDeadCode},
+    {"group addresses", SCFLAG_STRENGTH_REDUCTION, CountAddresses},
     {"data share pairs", SCFLAG_DS_COMBINE, OnGraph<DsCombine>},
 
     {"legalization", SCFLAG_LEGALIZE, OnGraph<TransformForLegality>},

@@ -256,7 +256,8 @@ void LeaveLoop(Assembler& a, const SCInst* inst) {
 }
 
 // An array lies in vector registers, and each lane has an index of its own. An iteration of the loop serves
-// the lanes whose index is that of the first one left. A uniform index needs no loop.
+// the lanes whose index is that of the first one left. A uniform index needs no loop. It may lie in a scalar
+// register.
 //
 // Sources: the index, the array's first register or the value to store, the number of elements. Results: the
 // value or the array's first register, and registers for the loop.
@@ -273,15 +274,17 @@ void AccessArray(Assembler& a, const SCInst* inst) {
   const auto first = static_cast<uint32_t>(inst->GetSrcOperand(1)->num);
   a.Assert(!reads || to < first || to >= first + count, "the result lies in the array");
 
+  // Without lanes, the first one's index is anything.
   Code c{a};
+  const bool needsLanes = !inst->GetSrcOperand(0)->IsScalar();
   const uint32_t start = a.emitter.Position();
-  c.sopp(op::s_cbranch_execz);
+  if (needsLanes) c.sopp(op::s_cbranch_execz);
   if (savesM0) c.sop1(op::s_mov_b32, a.EncodeSDst7(inst, 6), kM0);
   // Encoded only when it is read: it may be a literal.
-  const auto move = [&] {
+  const auto move = [&](uint32_t place) {
     if (hasIndexMode) {
       constexpr uint32_t kSource = 1, kDestination = 8;  // what is indexed
-      a.emitter.EmitSOpC(a.HwOpcode(op::s_set_gpr_idx_on), groupIndex, reads ? kSource : kDestination);
+      a.emitter.EmitSOpC(a.HwOpcode(op::s_set_gpr_idx_on), place, reads ? kSource : kDestination);
       c.vop1(op::v_mov_b32, to, a.EncodeSrc9(inst, 1));
       c.sopp(op::s_set_gpr_idx_off);
     } else {
@@ -290,18 +293,24 @@ void AccessArray(Assembler& a, const SCInst* inst) {
   };
   const auto leave = [&] {
     if (savesM0) c.sop1(op::s_mov_b32, kM0, a.EncodeSDst7(inst, 6));
-    a.emitter.PatchShortBranchTo(start, a.emitter.Position());
+    if (needsLanes) a.emitter.PatchShortBranchTo(start, a.emitter.Position());
   };
 
   // Places outside the array read as 0 and can't be written.
+  const bool staysInside = inst->Has(SCINST_IN_BOUNDS);
   if (inst->Has(SCINST_UNIFORM)) {
-    c.vop1(op::v_readfirstlane_b32, groupIndex, index);
-    if (!hasIndexMode) c.sop1(op::s_mov_b32, kM0, groupIndex);
+    const uint32_t place = needsLanes ? groupIndex : index;
+    if (needsLanes) c.vop1(op::v_readfirstlane_b32, groupIndex, index);
+    if (!hasIndexMode) c.sop1(op::s_mov_b32, kM0, place);
+    if (staysInside) {
+      move(place);
+      return leave();
+    }
     if (reads) c.vop1(op::v_mov_b32, to, Constant(0));
-    a.emitter.EmitSOpC(c.CompareOpcode(op::s_cmp_u32, SCCMP_LT), groupIndex, a.EncodeImm32(count));
+    a.emitter.EmitSOpC(c.CompareOpcode(op::s_cmp_u32, SCCMP_LT), place, a.EncodeImm32(count));
     const uint32_t outside = a.emitter.Position();
     c.sopp(op::s_cbranch_scc0);
-    move();
+    move(place);
     a.emitter.PatchShortBranchTo(outside, a.emitter.Position());
     return leave();
   }
@@ -314,15 +323,17 @@ void AccessArray(Assembler& a, const SCInst* inst) {
   c.compare(op::v_cmpx_i32, SCCMP_EQ, group, groupIndex, index);
   c.sop2(op::s_andn2_b64, left, left, group);
 
-  if (reads) c.vop1(op::v_mov_b32, to, Constant(0));
-  uint32_t end = Constant(count);
-  if (count > 64) {
-    const uint32_t large = a.EncodeVDst8(inst, 4);
-    c.vop1(op::v_mov_b32, large, a.EncodeImm32(count));
-    end = V(large);
+  if (!staysInside) {
+    if (reads) c.vop1(op::v_mov_b32, to, Constant(0));
+    uint32_t end = Constant(count);
+    if (count > 64) {
+      const uint32_t large = a.EncodeVDst8(inst, 4);
+      c.vop1(op::v_mov_b32, large, a.EncodeImm32(count));
+      end = V(large);
+    }
+    c.compare(op::v_cmpx_u32, SCCMP_LT, group, groupIndex, end);
   }
-  c.compare(op::v_cmpx_u32, SCCMP_LT, group, groupIndex, end);
-  move();
+  move(groupIndex);
 
   c.sop1(op::s_mov_b64, kExec, left);
   const uint32_t again = a.emitter.Position();

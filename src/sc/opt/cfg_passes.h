@@ -16,7 +16,13 @@ bool DsCombine(SCCFG* cfg);
 // access.
 uint32_t Ds2OffsetUnit(const SCInst* inst);
 bool Ds2ValidOffsets(uint32_t a, uint32_t b, uint32_t shift);
+// Whether the offsets of an access with an address are wide enough to take some bytes more, and that.
+bool DsOffsetFits(const SCInst* inst, uint32_t added);
+void AddToDsOffset(SCInst* inst, uint32_t added);
 
+// Tells of accesses to private arrays whether they may lead out of them. Knows more before operations are
+// expanded.
+void MarkAccessesInBounds(SCCFG* cfg);
 // Moves the loads of a kernel's arguments to its start.
 bool LoadArgumentsFirst(SCCFG* cfg);
 // Lets descriptors hold what all lanes add to their addresses in global memory.

@@ -3,6 +3,7 @@
 
 #include "sc/analysis/register_room.h"
 #include "sc/core/compiler.h"
+#include "sc/ir/access_limits.h"
 #include "sc/ir/builder.h"
 #include "sc/opt/cfg_passes.h"
 
@@ -258,6 +259,23 @@ uint32_t Ds2OffsetUnit(const SCInst* inst) { return FindShareOp(inst->Opcode()).
 bool Ds2ValidOffsets(uint32_t a, uint32_t b, uint32_t shift) {
   constexpr uint32_t kLargest = 255;
   return ((a | b) & ((1u << shift) - 1)) == 0 && a >> shift <= kLargest && b >> shift <= kLargest;
+}
+
+bool DsOffsetFits(const SCInst* inst, uint32_t added) {
+  const auto* share = inst->As<SCInstDataShare>();
+  if (!share || share->Is(op::ds_append, op::ds_consume, op::ds_ordered_count, op::ds_swizzle_b32))
+    return false;
+  if (!share->DoubleReference()) return share->offset0 + added < kDataShareOffsets;
+  const uint32_t unit = Ds2OffsetUnit(share);
+  return Ds2ValidOffsets((share->offset0 << unit) + added, (share->offset1 << unit) + added, unit);
+}
+
+void AddToDsOffset(SCInst* inst, uint32_t added) {
+  auto* share = inst->As<SCInstDataShare>();
+  const bool hasTwo = share->DoubleReference();
+  const int32_t units = static_cast<int32_t>(added) >> (hasTwo ? Ds2OffsetUnit(share) : 0);
+  share->offset0 += static_cast<uint32_t>(units);
+  if (hasTwo) share->offset1 += static_cast<uint32_t>(units);
 }
 
 bool DsCombine(SCCFG* cfg) {

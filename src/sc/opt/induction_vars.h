@@ -11,6 +11,10 @@ namespace sc {
 // variables. True when there was one.
 bool ReduceStrength(SCCFG* cfg);
 
+// Gives addresses in group memory that advance with a loop counters of their own. Stands behind the passes
+// that look for uniform values.
+bool CountGroupAddresses(SCCFG* cfg);
+
 // Lets loops with a known number of iterations count them in a scalar register and, under SCFLAG_UNROLL,
 // unrolls them. Returns how many were unrolled.
 int ConvertCountedLoops(SCCFG* cfg);
@@ -35,6 +39,9 @@ constexpr uint32_t kBackEdge = 1;
 // The variable whose phi or update an instruction is.
 std::optional<InductionVariable> FindInductionVariable(SCInst* inst);
 
+inline uint32_t DwordOf(const SCInst::src_desc& immediate) {
+  return static_cast<uint32_t>(BytesOfImmed(immediate.operand->Immed(), immediate.subLoc, 4));
+}
 // What a source reads once copies, and phis of one value, are looked through.
 SCInst::src_desc OriginOf(const SCInst* inst, uint32_t src);
 // The instruction whose whole first result a source passes on unchanged; null when there is none.

@@ -130,15 +130,40 @@ const SCOperand* GetConstantAddress(const SCInstMemBuf* access) {
 // Lanes may access different places.
 bool IsIndexed(const SCInstMemBuf* access) { return access->offen && !GetConstantAddress(access); }
 
+// The address is a copy of a scalar.
+bool IsCopyOfScalar(const SCInst* address) {
+  return address && address->Is(op::v_mov_b32) && !WritesPartOfRegister(address) &&
+         !InstHasSrcModifiers(address, 0) && address->GetSrcOperand(0)->kind == SCREG_S_FIX;
+}
+
 // Whether all lanes that are active share their place.
 bool IsUniform(const SCInstMemBuf* access) {
   const SCInst* address = access->GetSrcDef(0);
   if (!address || address->block != access->block || WritesPartOfRegister(address)) return false;
-  const bool isCopy = address->Is(op::v_mov_b32) && !InstHasSrcModifiers(address, 0) &&
-                      address->GetSrcOperand(0)->kind == SCREG_S_FIX;
-  if (!isCopy && !address->Has(SCINST_UNIFORM)) return false;
+  if (!IsCopyOfScalar(address) && !address->Has(SCINST_UNIFORM)) return false;
   while (address && address != access && !WritesExec(address)) address = address->Next();
   return address == access;
+}
+
+// Where the scalar unit can compute an index from what the address is a copy of.
+enum class IndexPlace : uint8_t { AtAccess, AtCopy, Nowhere };
+IndexPlace FindIndexPlace(const SCInstMemBuf* access, uint8_t live) {
+  const SCInst* copy = access->GetSrcDef(0);
+  if (!IsCopyOfScalar(copy) || copy->block != access->block) return IndexPlace::Nowhere;
+  const int32_t reg = copy->GetSrcOperand(0)->num + copy->GetSrcSubLoc(0) / 4;
+  const auto overwrites = [&](const SCOperand* dst) {
+    return dst && dst->kind == SCREG_S_FIX && dst->num <= reg && reg < dst->num + (dst->size + 3) / 4;
+  };
+  bool isThere = true, hasOthers = false;
+  live = LiveBefore(access, live);
+  for (const SCInst* inst = access->Prev(); inst != copy; inst = inst->Prev()) {
+    if (!inst) return IndexPlace::Nowhere;
+    isThere &= std::none_of(inst->Dsts().begin(), inst->Dsts().end(), overwrites);
+    hasOthers |= TouchesScratch(inst);
+    live = LiveBefore(inst, live);
+  }
+  if (isThere) return IndexPlace::AtAccess;
+  return hasOthers || (live & kScc) ? IndexPlace::Nowhere : IndexPlace::AtCopy;
 }
 
 // The part of the place that is the same for all lanes.
@@ -166,13 +191,15 @@ class ScratchTransformer {
         allocator_(allocator),
         liveness_(cfg),
         arrays_(&compiler_->passArena),
-        borrowed_(&compiler_->passArena) {}
+        borrowed_(&compiler_->passArena),
+        unread_(&compiler_->passArena) {}
 
   bool TransformScratch() {
     ListArrays();
     Visit(&ScratchTransformer::NoticeAccess);
     const bool any = !others_ && Place();
     if (any) Visit(&ScratchTransformer::Replace);
+    if (any && !compiler_->EnableDebugSupport()) RemoveUnread();
     const bool removed = RemoveSetup();
     AssignScalars();
     return removed || any;
@@ -330,9 +357,10 @@ class ScratchTransformer {
     } else if (array.dwords / StrideOf(load) <= (limit ? limit : kMostSelects)) {
       Select(b, load, array, byte, live);
     } else {
-      SCInst* index = GenerateAddShiftRightByTwoWithoutVcc(b, load, byte);
+      SCInst* index = IndexOf(b, load, byte, live);
       SCInst* read = b.into(load->Dst(), op::read_array, index, elements, array.dwords);
       read->Set(SCINST_UNIFORM, IsUniform(load));
+      read->Set(SCINST_IN_BOUNDS, load->Has(SCINST_IN_BOUNDS));
       AddLoopRegisters(read, live);
     }
   }
@@ -345,10 +373,11 @@ class ScratchTransformer {
       Write(b.run(op::v_mov_b32, value), first + static_cast<int32_t>(byte / 4));
       return;
     }
-    SCInst* index = GenerateAddShiftRightByTwoWithoutVcc(b, store, byte);
+    SCInst* index = IndexOf(b, store, byte, live);
     SCInst* write = b.run(op::write_array, index, value, array.dwords, array.registers);
     write->SetDstRegWithSize(0, SCREG_V_FIX, first, array.registers->size);
     write->Set(SCINST_UNIFORM, IsUniform(store));
+    write->Set(SCINST_IN_BOUNDS, store->Has(SCINST_IN_BOUNDS));
     AddLoopRegisters(write, live);
   }
 
@@ -379,7 +408,25 @@ class ScratchTransformer {
     if (saved) b.run(op::s_mov_b64, saved)->SetDstRegWithSize(0, SCREG_VCC, 0, 8);
   }
 
-  // The dword's number in the array. Most additions write VCC. This one doesn't, and its 24 bits are enough.
+  // The dword's number in the array.
+  SCInst* IndexOf(SCBuilder b, const SCInstMemBuf* access, uint32_t byte, uint8_t live) {
+    SCInst* def = access->GetSrcDef(0);
+    if (def) unread_.push_back(def);
+    const IndexPlace place = IsUniform(access) ? FindIndexPlace(access, live) : IndexPlace::Nowhere;
+    if (place == IndexPlace::Nowhere) return GenerateAddShiftRightByTwoWithoutVcc(b, access, byte);
+    if (place == IndexPlace::AtCopy) b.Before(def);
+    SCSource address(def, 0);
+    if (byte != 0) {
+      SCInst* sum = b.run(op::s_add_i32, address, byte);
+      Borrow(sum, kGroupIndex);
+      address = SCSource(sum);
+    }
+    SCInst* index = b.run(op::s_lshr_b32, address, 2);
+    Borrow(index, kGroupIndex);
+    return index;
+  }
+
+  // Most additions write VCC. This one doesn't, and its 24 bits are enough.
   SCInst* GenerateAddShiftRightByTwoWithoutVcc(SCBuilder& b, const SCInstMemBuf* access, uint32_t byte) {
     constexpr uint32_t kLargestInline = 64;
     SCSource address(access, 0);
@@ -396,6 +443,25 @@ class ScratchTransformer {
     inst->SetDstRegWithSize(inst->NumDsts(), SCREG_V_FIX, value_, 4);
     Borrow(inst, kActive);
     if (live & kM0) Borrow(inst, kSavedM0);
+  }
+
+  // What has only made addresses.
+  void RemoveUnread() {
+    Vector<uint32_t> reads(&compiler_->passArena);  // by the instruction that wrote the value
+    for (const SCBlock* block : cfg_->blocks)
+      for (const SCInst* inst : block->insts)
+        for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
+          if (const SCInst* def = inst->GetSrcDef(i)) ++reads[static_cast<uint32_t>(def->id)];
+    while (!unread_.empty()) {
+      SCInst* inst = unread_.pop_back();
+      if (!inst->IsLinked() || reads[static_cast<uint32_t>(inst->id)] > 0 || !inst->IsAlu() ||
+          inst->NumDsts() != 1 || inst->Dst()->Def() != inst || WritesExec(inst))
+        continue;
+      for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
+        if (SCInst* def = inst->GetSrcDef(i); def && --reads[static_cast<uint32_t>(def->id)] == 0)
+          unread_.push_back(def);
+      RemoveInst(inst);
+    }
   }
 
   // ---- what leads to scratch memory ----
@@ -425,6 +491,7 @@ class ScratchTransformer {
   int32_t address_ = -1;
   int32_t value_ = -1;
   Vector<SCOperand*> borrowed_;
+  Vector<SCInst*> unread_;  // what made the addresses of accesses that are gone
 };
 
 }  // namespace

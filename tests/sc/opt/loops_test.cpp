@@ -176,4 +176,28 @@ TEST(StrengthReduction, TurnsProductsOfACounterIntoSums) {
   }
 }
 
+TEST(StrengthReduction, CountsAddressesInGroupMemory) {
+  const struct {
+    const char* body;  // leaves a number in $s4
+    size_t shifts, sums;
+  } cases[] = {
+      {"shl_u32 $s3, $s2, 4; add_u32 $s3, $s3, $s0; ld_group_u32 $s4, [%t][$s3]", 0, 2},
+      {"shl_u32 $s3, $s2, 4; add_u32 $s3, $s3, $s0; ld_group_u32 $s4, [%t][$s3]; add_u32 $s3, $s3, 64;"
+       "ld_group_u32 $s5, [%t][$s3]; xor_b32 $s4, $s4, $s5",
+       0, 2},
+      // One register more for nothing.
+      {"shl_u32 $s3, $s2, 4; ld_group_u32 $s4, [%t][$s3]", 1, 1},
+      {"shl_u32 $s3, $s2, 4; add_u32 $s3, $s3, $s0; ld_group_u32 $s4, [%t][$s3]; xor_b32 $s4, $s4, $s3", 1,
+       2},
+      {"shl_u32 $s3, $s2, 4; add_u32 $s3, $s3, $s1; ld_group_u32 $s4, [%t][$s3]", 1, 2},
+  };
+  for (const auto& test : cases) {
+    Translated kernel("group_u32 %t[4096]; " +
+                      CountTo(5000, std::string(test.body) + "; xor_b32 $s1, $s1, $s4"));
+    kernel.Run(EliminateDeadCode).Run(CountGroupAddresses);
+    EXPECT_EQ(kernel.CountInLoops(op::v_lshl_b32), test.shifts) << test.body;
+    EXPECT_EQ(kernel.CountInLoops(op::v_add_i32), test.sums) << test.body;
+  }
+}
+
 }  // namespace

@@ -50,6 +50,38 @@ TEST(RefineMemory, PromotesPrivateVariablesWhereItPays) {
   }
 }
 
+TEST(ArrayBounds, AreKnownForSomeIndices) {
+  const struct {
+    const char* index;  // in $s3
+    bool staysInside;   // an array of 24 words
+  } cases[] = {
+      {"and_b32 $s3, $s0, 15", true},
+      {"and_b32 $s3, $s0, 31", false},
+      {"rem_u32 $s3, $s0, 24", true},
+      {"rem_u32 $s3, $s0, 25", false},
+      {"and_b32 $s3, $s0, 7; add_u32 $s3, $s3, 16", true},
+      {"and_b32 $s3, $s0, 7; add_u32 $s3, $s3, 17", false},
+      {"and_b32 $s3, $s0, 7; sub_u32 $s3, $s3, 1", false},
+      {"shr_u32 $s3, $s0, 28", true},
+      {"shr_u32 $s3, $s0, 27", false},
+      // A rest without a division.
+      {"mulhi_u32 $s3, $s0, 0xaaaaaaab; shr_u32 $s3, $s3, 4; mul_u32 $s3, $s3, 24; sub_u32 $s3, $s0, $s3",
+       true},
+      {"mulhi_u32 $s3, $s0, 0xaaaaaab5; shr_u32 $s3, $s3, 4; mul_u32 $s3, $s3, 24; sub_u32 $s3, $s0, $s3",
+       false},
+      {"mulhi_u32 $s3, $s0, 0xaaaaaaab; shr_u32 $s3, $s3, 4; mul_u32 $s3, $s3, 23; sub_u32 $s3, $s0, $s3",
+       false},
+  };
+  for (const auto& test : cases) {
+    Translated kernel("private_u32 %a[24];" + std::string(test.index) +
+                      "; shl_u32 $s3, $s3, 2; ld_private_u32 $s1, [%a][$s3];");
+    kernel.info().AddScratchBuffer(1, 24);
+    kernel.Run(EliminateDeadCode).Run(MarkAccessesInBounds);
+    ASSERT_EQ(kernel.Count(op::buffer_load_dword), 1u);
+    EXPECT_EQ(kernel.Find(op::buffer_load_dword)[0]->Has(SCINST_IN_BOUNDS), test.staysInside) << test.index;
+  }
+}
+
 // The last load has to wait for the store of the given number, or for a phi.
 TEST(RefineMemory, TiesLoadsOfGroupMemoryToTheirStores) {
   const std::string store = "st_group_u32 0, [%g][$s0];", load = "ld_group_u32 $s1, [%g][$s0];";

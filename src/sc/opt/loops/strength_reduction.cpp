@@ -21,10 +21,6 @@ bool IsFullMultiply(const SCInst* inst) {
   return inst->Is(op::v_mul_lo_u32, op::v_mul_lo_i32, op::s_mul_i32) && HasPlainResult(inst);
 }
 
-uint32_t DwordOf(const Source& immediate) {
-  return static_cast<uint32_t>(BytesOfImmed(immediate.operand->Immed(), immediate.subLoc, 4));
-}
-
 SCSource Read(const Source& source) {
   return source.operand->IsImmed() ? SCSource(DwordOf(source))
                                    : SCSource(source.operand).Bytes(source.subLoc, 4);

@@ -12,25 +12,14 @@ namespace {
 bool OffsetFits(const MatchState& s) {
   if (const SCInstMemBuf* buffer = s.Root()->As<SCInstMemBuf>())
     return buffer->offset + s['k'] < kBufferOffsets;
-  const SCInstDataShare* share = s.Root()->As<SCInstDataShare>();
-  if (!s.compiler->OptFlagIsOn(SCFLAG_DS_OFFSET_FOLDING) ||
-      share->Is(op::ds_append, op::ds_consume, op::ds_ordered_count, op::ds_swizzle_b32))
-    return false;
-  if (!share->DoubleReference()) return share->offset0 + s['k'] < kDataShareOffsets;
-  const uint32_t unit = Ds2OffsetUnit(share);
-  return Ds2ValidOffsets((share->offset0 << unit) + s['k'], (share->offset1 << unit) + s['k'], unit);
+  return s.compiler->OptFlagIsOn(SCFLAG_DS_OFFSET_FOLDING) && DsOffsetFits(s.Root(), s['k']);
 }
 
 void AddToOffset(const MatchState& s) {
-  if (SCInstMemBuf* buffer = s.Made()->As<SCInstMemBuf>()) {
+  if (SCInstMemBuf* buffer = s.Made()->As<SCInstMemBuf>())
     buffer->offset += s['k'];
-    return;
-  }
-  SCInstDataShare* share = s.Made()->As<SCInstDataShare>();
-  if (!share->DoubleReference()) return share->SetOffset(share->offset0 + s['k']);
-  const uint32_t units = ShiftRightSigned(s['k'], Ds2OffsetUnit(share));
-  share->SetOffset0(share->offset0 + units);
-  share->SetOffset1(share->offset1 + units);
+  else
+    AddToDsOffset(s.Made(), s['k']);
 }
 
 // The constant is a part of the address that the access can do without.
