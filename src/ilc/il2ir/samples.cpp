@@ -155,7 +155,7 @@ Value PlaceOf(Translator& t, const Statement& statement, int32_t type) {
 
 // Clients may want the four texels behind the place, and not those around it. The place then counts texels.
 bool ShiftGather(Translator& t, const Statement& statement, const Access& access, const Value& place) {
-  if (!t.chip.UseNewIR() || statement.opcode != il_fetch4 || access.isIndexed ||
+  if (!t.chip.UseNewIR() || statement.opcode != il_fetch4 || access.isIndexed || access.info.IsCube() ||
       !t.cfg->compiler->OptFlagIsOn(sc::SCFLAG_SHIFTED_GATHER))
     return false;
   const Value sizes(t.emit.Temp());

@@ -110,20 +110,20 @@ constexpr ClientEffect kClientEffects[] = {
     {SCOption_MARB_CLAMP_CONSTREGS_0_TO_7, 1, true, 183},
     {SCOption_MARB_EXPORT_RAT_MARK_WORKAROUND_BUG164460, 3, true, 185},
     {SCOption_MARB_A11_ACK_EXPERIMENT, 1, true, 188},  // see 175
-    {SCOption_MARB_UAV_NONARRAY_FIXUP, 1, true, 189},  // images from Vessa on don't look for a layer
+    {SCOption_MARB_UAV_NONARRAY_FIXUP, 1, true, 189},  // not done for Marb; later images need none
     {SCOption_DOVPLUS_DISABLE_MINIMIZE_CF_INSTS, 1, false, 124},
     {SCOption_MARXX_CF_ALU_STACK_ENTRY_WORKAROUND, 1, true, 193},
     {SCOption_SELK_ENABLE_UAV_BOUNDS_CHECK_IN_SHADER, 1, true, 194},  // only the chips before Marb consent
-    {SCOption_MARB_MULTISTREAM_PRIMCOUNT_WORKAROUND, 1, true, 195},   // the chips count primitives
+    {SCOption_MARB_MULTISTREAM_PRIMCOUNT_WORKAROUND, 1, true, 195},   // not done: only Marb and Quen miscount
     {SCOption_MARB_SW_GRADIENT, 1, true, 198},  // derivatives from Vessa on are the ALU's anyway
     {SCOption_MARB_UAV_NONUAV_SYNC_WORKAROUND_BUG216513_1, 2, true, 199},
     {SCOption_FETCH4_USE_DX9_RULE, 3, true, 202},
     {SCOption_ARENA_UAVS_ALIAS, 1, true, 206},            // all arenas are UAV 8 anyway
     {SCOption_QUEN_HS_BARRIER_WORKAROUND, 1, true, 207},  // only Quen's chips consent, which wait anyway
     {SCOption_QUEN_DUAL_VGT_PRIMID_WORKAROUND, 3, true, 208},
-    {SCOption_MARB_UAV_EXTENDED_CACHING, 1, true, 211},  // only Marb's and Quen's chips consent
+    {SCOption_MARB_UAV_EXTENDED_CACHING, 1, true, 211},  // not done: only Marb's and Quen's chips consent
     {SCOption_QUEN_BRANCH_IN_NESTED_LOOPS_WORKAROUND_BUG281276, 1, true, 212},
-    {SCOption_QUEN_SIN_COS_FROM_TEXTURE, 1, true, 213},  // only Quen's chips consent, whose ALU is as good
+    {SCOption_QUEN_SIN_COS_FROM_TEXTURE, 1, true, 213},  // not done: Quen's ALU has them
     {SCOption_QUEN_DISABLE_LDS_BUG298501_WORKAROUND, 1, true, 214},
     {SCOption_USE_FMA_FOR_MAD, 2, true, 78},
     {SCOption_SCHEDULE_LOOKAHEAD_FOR_LDS, 1, true, 215},  // the schedule looks as far as it can
@@ -139,7 +139,7 @@ constexpr ClientEffect kClientEffects[] = {
     {SCOption_MINIMIZE_MEMORY, 1, false, 50},
     {SCOption_MINIMIZE_MEMORY, 1, false, 60},
     {SCOption_TRAVO_BARRIER_WORKAROUND_BUG405404, 1, true, 229},
-    {SCOption_VELMONT_DBPATH_WAW_WORKAROUND, 2, true, 230},  // stores wait for each other anyway
+    {SCOption_VELMONT_DBPATH_WAW_WORKAROUND, 2, true, 230},  // not done: for faults of some chips of Quen's
     {SCOption_FORCE_CALL_FS, 2, true, 232},
     {SCOption_TRAVO_IFORK_BACKJUMP_WORKAROUND_BUG368004, 2, true, 223},
     {SCOption_TRAVOBRUNE_VCCZ_CLOBBER_WORKAROUND_BUG457939, 4, true, 234},
