@@ -51,7 +51,6 @@ kclError prepareCompile(kclCompiler* compiler, const char* optionText, kclBinary
   kiv::option::Options& options = *kclutGetOptions(binary);
   options.setPerBuildInfo(getDeviceName(&binary->target), 0, false);
   options.libraryType = getLibraryType(&binary->target);
-  options.binaryOptionsValue = kclutGetBinOpts(binary)->value;
   initElfDeviceCaps(binary);
   fillEmptySlots(*compiler);
   return KCL_SUCCESS;

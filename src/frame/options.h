@@ -56,11 +56,10 @@ class Options : public ParsedOptions {
   // Takes over the value of every option that the other record's string gave.
   void setOptionVariablesAs(const Options& other);
 
-  uint32_t buildIdentity = 0;  // tells the dump files of one binary from those of another
-  std::string dumpFileRoot;    // how the names of all dump files begin
-  int perBuildMarker = 0;      // not 0: the phases write no dump files
-  int libraryType = 0;         // which built-in library the target links
-  uint32_t binaryOptionsValue = 0;
+  uint32_t buildIdentity = 0;   // tells the dump files of one binary from those of another
+  std::string dumpFileRoot;     // how the names of all dump files begin
+  int perBuildMarker = 0;       // not 0: the phases write no dump files
+  int libraryType = 0;          // which built-in library the target links
   std::string debugSourceName;  // a source file that was kept for the debugger; empty: none
 
  private:

@@ -4,7 +4,6 @@
 #include <pthread.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
-#include <sys/sysinfo.h>
 #include <time.h>
 #include <unistd.h>
 
@@ -59,12 +58,6 @@ void unloadLibrary(void* library) { dlclose(library); }
 
 size_t pageSize() { return static_cast<size_t>(sysconf(_SC_PAGESIZE)); }
 
-uint64_t getPhysicalMemSize() {
-  struct sysinfo info;
-  if (sysinfo(&info) != 0) return 0;
-  return static_cast<uint64_t>(info.totalram) * (info.mem_unit ? info.mem_unit : 1);
-}
-
 void* reserveMemory(size_t size, MemProt protection) {
   void* memory = mmap(nullptr, size, protectionBits(protection), MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
   return memory == MAP_FAILED ? nullptr : memory;
@@ -76,34 +69,12 @@ bool protectMemory(void* address, size_t size, MemProt protection) {
   return mprotect(address, size, protectionBits(protection)) == 0;
 }
 
-void* alignedMalloc(size_t size, size_t alignment) {
-  void* memory = nullptr;
-  return posix_memalign(&memory, alignment, size) == 0 ? memory : nullptr;
-}
-
-void alignedFree(void* memory) { std::free(memory); }
-
 // ---- Time ----
 
 uint64_t timeNanos() {
   timespec time;
   clock_gettime(CLOCK_MONOTONIC, &time);
   return toNanos(time);
-}
-
-uint64_t timerResolutionNanos() {
-  timespec resolution;
-  clock_getres(CLOCK_MONOTONIC, &resolution);
-  return toNanos(resolution);
-}
-
-uint64_t offsetToEpochNanos() {
-  static const uint64_t offset = [] {
-    timespec time;
-    clock_gettime(CLOCK_REALTIME, &time);
-    return toNanos(time) - timeNanos();
-  }();
-  return offset;
 }
 
 void sleep(uint32_t milliseconds) {

@@ -35,20 +35,14 @@ void unloadLibrary(void* library);
 enum MemProt { MEM_PROT_NONE, MEM_PROT_R, MEM_PROT_RW, MEM_PROT_RWX };
 
 size_t pageSize();
-uint64_t getPhysicalMemSize();  // 0 when unknown
 
 void* reserveMemory(size_t size, MemProt protection);  // null on failure
 bool releaseMemory(void* address, size_t size);
 bool protectMemory(void* address, size_t size, MemProt protection);
 
-void* alignedMalloc(size_t size, size_t alignment);  // null on failure
-void alignedFree(void* memory);
-
 // ---- Time ----
 
 uint64_t timeNanos();  // of a clock that never runs backwards
-uint64_t timerResolutionNanos();
-uint64_t offsetToEpochNanos();  // from that clock to the time of day
 void sleep(uint32_t milliseconds);
 
 // ---- Threads ----

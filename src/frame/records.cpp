@@ -63,7 +63,6 @@ void kclutCopyBinOpts(kclBinaryOptions* to, const kclBinaryOptions* from, bool i
 
 void setFlag(kclDeviceCaps* caps, uint32_t bit) { caps->flags[bit / 32] |= 1u << bit % 32; }
 void clearFlag(kclDeviceCaps* caps, uint32_t bit) { caps->flags[bit / 32] &= ~(1u << bit % 32); }
-void flipFlag(kclDeviceCaps* caps, uint32_t bit) { caps->flags[bit / 32] ^= 1u << bit % 32; }
 bool checkFlag(const kclDeviceCaps* caps, uint32_t bit) { return caps->flags[bit / 32] >> bit % 32 & 1; }
 
 void setEncryptCaps(kclDeviceCaps* caps) {

@@ -59,7 +59,6 @@ kclDeviceCaps* kclutGetCaps(kclBinary* binary);
 // Bits of the capabilities, 0 to 127.
 void setFlag(kclDeviceCaps* caps, uint32_t bit);
 void clearFlag(kclDeviceCaps* caps, uint32_t bit);
-void flipFlag(kclDeviceCaps* caps, uint32_t bit);
 bool checkFlag(const kclDeviceCaps* caps, uint32_t bit);
 
 // Fills in the binary options of a new record, whose size tells its layout, from options of any layout.

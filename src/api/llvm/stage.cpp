@@ -32,7 +32,6 @@ void copySettings(const kiv::option::Options& options, llvm::KIVLLVMContextHook&
   hook.FiniteMathOnly = options.boolean("cl-finite-math-only");
   hook.FastRelaxedMath = options.boolean("cl-fast-relaxed-math");
   hook.MemCombineMaxVecGen = std::min<uint32_t>(options.integer("memcombine-max-vec-gen"), INT32_MAX);
-  hook.ScalarReplThreshold = options.integer("srt");
 }
 
 }  // namespace

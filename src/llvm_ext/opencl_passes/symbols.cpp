@@ -15,10 +15,6 @@ bool isNamedAs(const GlobalValue& value, KernelPart part) {
   return value.getName().startswith(kPrefix) && value.getName().endswith(suffixOf(part));
 }
 
-Function* partnerOf(const Function& function, KernelPart part) {
-  return function.getParent()->getFunction(nameOfKernelPart(bareKernelName(function), part));
-}
-
 }  // namespace
 
 std::string nameOfKernelPart(StringRef kernel, KernelPart part) {
@@ -48,14 +44,6 @@ StringRef bareKernelName(const Function& function) {
     if (isNamedAs(function, part))
       return function.getName().drop_back(suffixOf(part).size()).substr(kPrefix.size());
   return function.getName();
-}
-
-Function* getKernelOfStub(const Function& stub) {
-  return isStub(stub) ? partnerOf(stub, KernelPart::Kernel) : nullptr;
-}
-
-Function* getStubOfKernel(const Function& kernel) {
-  return isKernel(kernel) ? partnerOf(kernel, KernelPart::Stub) : nullptr;
 }
 
 OpenCLSymbols::OpenCLSymbols(Module& module) {

@@ -24,10 +24,6 @@ bool isEntryPoint(const GlobalValue& value);
 // The name that the program gave to a kernel, or to the kernel of a stub.
 StringRef bareKernelName(const Function& function);
 
-// Null when there is none.
-Function* getKernelOfStub(const Function& stub);
-Function* getStubOfKernel(const Function& kernel);
-
 // The kernels and stubs that a module defines at one moment, in its order.
 struct OpenCLSymbols {
   explicit OpenCLSymbols(Module& module);

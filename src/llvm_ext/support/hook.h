@@ -27,15 +27,14 @@ struct KIVLLVMContextHook {
   bool FiniteMathOnly = false;
   bool FastRelaxedMath = false;
   int32_t MemCombineMaxVecGen = 64;  // in bytes; 1 or less turns memory combining off
-  int32_t ScalarReplThreshold = 128;
 };
 
 // Whether the settings are the same; the connections to the stage, which come first, aren't settings. It
 // names every field, so that none can be forgotten.
 inline bool haveSameSettings(const KIVLLVMContextHook& one, const KIVLLVMContextHook& other) {
   const auto settings = [](const KIVLLVMContextHook& hook) {
-    const auto& [log, symbols, a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p, q] = hook;
-    return std::tie(a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p, q);
+    const auto& [log, symbols, a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p] = hook;
+    return std::tie(a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p);
   };
   return settings(one) == settings(other);
 }

@@ -105,17 +105,6 @@ bool ControlDirectivesManager::IsRequiredGridGroups(uint32_t dim, uint32_t* coun
   return true;
 }
 
-bool ControlDirectivesManager::IsMaxFlatGridSize(uint32_t* size) const {
-  if (Has(HSACONTROL_REQUIRED_GRID_SIZE)) {
-    *size = Product(record_.required_grid_size);
-  } else if (Has(HSACONTROL_MAX_FLAT_GRID_SIZE)) {
-    *size = record_.max_flat_grid_size;
-  } else {
-    return false;
-  }
-  return true;
-}
-
 bool ControlDirectivesManager::IsMaxFlatWorkgroupSize(uint32_t* size) const {
   if (Has(HSACONTROL_REQUIRED_WORKGROUP_SIZE)) {
     *size = Product(record_.required_workgroup_size);

@@ -28,7 +28,6 @@ class ControlDirectivesManager {
   // Of every work-group, the last one included.
   bool IsRequiredCurrentWorkgroupSize(uint32_t dim, uint32_t* size) const;
   bool IsRequiredGridGroups(uint32_t dim, uint32_t* count) const;
-  bool IsMaxFlatGridSize(uint32_t* size) const;
   bool IsMaxFlatWorkgroupSize(uint32_t* size) const;
 
  private:

@@ -27,7 +27,6 @@ void ReportVertexInputs(CompilerBase* compiler, Dcls& dcls, _SC_PD_HWSHADER_VS& 
     if (!dcl.valid) continue;
     if (dcl.usageIndex >= streams.size()) compiler->Error(SCERR_INTERNAL);
     const SCVertexInput& stream = streams[dcl.usageIndex];
-    dcl.fetchSlot = dcl.usageIndex;
     dcl.usage = static_cast<SCUsage>(stream.usage);
     dcl.usageIndex = stream.usageIndex;
 

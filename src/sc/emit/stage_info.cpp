@@ -9,12 +9,6 @@ namespace sc {
 
 // ---- vertices ----
 
-bool SCShaderInfoVS::HasStreamOutDcl(uint32_t semanticIndex) const {
-  for (uint32_t i = 0; i < GetNumStreamDcls(); ++i)
-    if (GetStreamSemanticIndex(i) == semanticIndex) return true;
-  return false;
-}
-
 bool SCShaderInfoVS::NextStreamWrite(uint32_t semanticIndex, uint32_t stream, uint32_t& i,
                                      StreamWrite* write) const {
   const auto belongs = [&](uint32_t n) {
@@ -58,7 +52,6 @@ uint32_t SCShaderInfoGS::GetStreamOutBuffers() const {
 
 void SCShaderInfoGS::SetOutputSlotForStream(uint32_t stream, uint32_t slot) {
   if (stream >= 4 || slot >= 32) compiler->Error(SCERR_INTERNAL);
-  streams[stream].outputSlots |= 1u << slot;
   streams[stream].highestOutputSlot = std::max(streams[stream].highestOutputSlot, static_cast<int32_t>(slot));
 }
 

@@ -78,7 +78,6 @@ class SCShaderInfoVS : public StageInfo {
     return IsVertexShaderLike() && !VertexForLS() && !VertexForES() && !DomainForES();
   }
   uint32_t GetNumOutputVertexElements() const { return static_cast<uint32_t>(highestOutputSlot + 1); }
-  bool HasStreamOutDcl(uint32_t semanticIndex) const;
   // What a store brings to one of the client's buffers: neighbouring components of an output.
   struct StreamWrite {
     uint32_t buffer;
@@ -142,7 +141,6 @@ class SCShaderInfoGS : public SCShaderInfoVS {
   struct Stream {
     uint32_t primitiveType = 0;
     int32_t highestOutputSlot = -1;
-    uint32_t outputSlots = 0;  // a bit for each
     uint32_t dclCount = 0;
     _SC_PD_SHADERDCL dcls[33] = {};
   } streams[4];

@@ -17,7 +17,6 @@ struct _SC_PD_SHADERDCL {
   uint32_t highestComponent;
   uint32_t parameter;     // of an output: its parameter or place in the ring
   uint32_t defaultValue;  // of an input, see SCPixelInput
-  uint32_t fetchSlot;     // of a vertex input, set when it is reported
   uint32_t mask;          // bits 0 to 3: x, y, z, w
   bool valid;             // set when it is declared
   bool flatShading;

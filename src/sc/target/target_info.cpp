@@ -158,10 +158,6 @@ int TargetInfo::GetWaveFrontSize() const {
   return size != 0 ? static_cast<int>(size) : 64;
 }
 
-int TargetInfo::GetNumShaderEngines() const {
-  return static_cast<int>(compiler_->clientState->shaderEngines);
-}
-
 int TargetInfo::GetVectorRegisterLimit() const {
   uint64_t limit = compiler_->clientState->vectorRegisters;
   const uint64_t waveSize = compiler_->clientState->wavefrontSize;
@@ -180,14 +176,6 @@ int TargetInfo::GetScalarRegisterLimit() const {
   const int limit = static_cast<int>(compiler_->clientState->scalarRegisters) - (usesFlatScratch ? 2 : 0);
   if (limit < 0) compiler_->Error(SCERR_OUT_OF_REGISTERS);
   return limit;
-}
-
-int TargetInfo::GetUserDataScalarRegisterLimit() const {
-  return static_cast<int>(compiler_->clientState->userDataScalarRegisters);
-}
-
-int TargetInfo::GetImmedConstBuffId() const {
-  return static_cast<int>(compiler_->clientState->immedConstBufferId);
 }
 
 // ---- operations ----

@@ -35,11 +35,8 @@ class TargetInfo {
 
   // Registers, as the client and the kernel allow.
   int GetWaveFrontSize() const;
-  int GetNumShaderEngines() const;
   int GetVectorRegisterLimit() const;
   int GetScalarRegisterLimit() const;  // ends the compile when there are none
-  int GetUserDataScalarRegisterLimit() const;
-  int GetImmedConstBuffId() const;
 
   // The codes of special registers as scalar operands.
   static constexpr int GetExecMaskSGPRId() { return 126; }
