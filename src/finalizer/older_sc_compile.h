@@ -1,8 +1,8 @@
 #pragma once
 #include "finalizer/sc_compile.h"
 
-// Compile objects for programs in KIVIL and the chips before the PD family. They need the IL compiler,
-// and until it stands nobody makes one.
+// Compile objects for programs in KIVIL and the chips before the PD family. Nobody makes one on the way from
+// a source to a binary: runtimes compile such programs through the table of src/shader_interface.
 namespace kivcl {
 
 struct devStateSMQ : devStateBase {
