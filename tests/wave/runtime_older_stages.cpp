@@ -19,6 +19,11 @@ OlderShaderClient exporting(OlderShaderClient client, uint32_t mode) {
   return client;
 }
 
+OlderShaderClient forGeometry(OlderShaderClient client) {
+  client.domainExportMode = kForGeometry;
+  return client;
+}
+
 // What all items have left, with so many words for each.
 std::vector<uint32_t> join(const std::vector<std::vector<uint32_t>>& items, size_t words) {
   constexpr uint32_t kLeftover = 0xDEADBEEF;
@@ -35,26 +40,35 @@ std::vector<uint32_t> join(const std::vector<std::vector<uint32_t>>& items, size
 OlderGeometryPipeline::OlderGeometryPipeline(const std::string& vertexProgram,
                                              const std::string& geometryProgram,
                                              const OlderShaderClient& client)
-    : vertex_(vertexProgram, exporting(client, kForGeometry)),
+    : vertex_(std::in_place, vertexProgram, exporting(client, kForGeometry)),
       geometry_(geometryProgram, client),
       drawnStream_(client.drawnStream) {}
 
+OlderGeometryPipeline::OlderGeometryPipeline(OlderTessellationPipeline& patches,
+                                             const std::string& geometryProgram,
+                                             const OlderShaderClient& client)
+    : patches_(&patches), geometry_(geometryProgram, client), drawnStream_(client.drawnStream) {}
+
 void OlderGeometryPipeline::run(uint32_t vertices, uint32_t perPrimitive) {
-  vertex_.setVertexInputs(vertices);
-  vertex_.machine_.runItems(vertex_.program(), vertices);
-  ring_ = join(vertex_.machine_.left[0], vertex_.records.vertex.info.MemExportSize / sizeof(uint32_t));
-  runPrimitives(vertices / perPrimitive, perPrimitive);
+  vertex_->setVertexInputs(vertices);
+  vertex_->machine_.runItems(vertex_->program(), vertices);
+  runPrimitives(*vertex_, perPrimitive);
 }
 
-void OlderGeometryPipeline::runPrimitives(uint32_t count, uint32_t perPrimitive) {
+void OlderGeometryPipeline::run(uint32_t perPrimitive) {
+  runPrimitives(patches_->domainShader(), perPrimitive);
+}
+
+void OlderGeometryPipeline::runPrimitives(const OlderShader& before, uint32_t perPrimitive) {
   constexpr struct { uint32_t gpr, channel; } kPlaces[] = {{0, 0}, {0, 1}, {0, 3}, {1, 0}, {1, 1}, {1, 2}};
   const uint32_t vertexWords =
-      vertex_.records.vertex.info.MemExportSize / static_cast<uint32_t>(sizeof(uint32_t));
+      before.records.vertex.info.MemExportSize / static_cast<uint32_t>(sizeof(uint32_t));
+  ring_ = join(before.machine_.left[0], vertexWords);
   vliw::Machine& machine = geometry_.machine_;
   // The first chips run it once.
   const uint32_t told = geometry_.isMarbOrLater() ? geometry_.records.geometry.VGT_GS_INSTANCE_CNT : 0;
   const uint32_t instances = told & 1 ? told >> 2 & 0x7F : 1;
-  count *= instances;
+  const uint32_t count = static_cast<uint32_t>(before.machine_.left[0].size()) / perPrimitive * instances;
   machine.inputs[0].assign(count, {});
   machine.inputs[1].assign(count, {});
   for (uint32_t i = 0; i < count; ++i) {
@@ -133,10 +147,10 @@ void OlderGeometryPipeline::copyVertices(const std::vector<NewVertex>& vertices)
 OlderTessellationPipeline::OlderTessellationPipeline(const std::string& vertexProgram,
                                                      const std::string& hullProgram,
                                                      const std::string& domainProgram,
-                                                     const OlderShaderClient& client)
+                                                     const OlderShaderClient& client, bool isForGeometry)
     : vertex_(vertexProgram, exporting(client, kForHull)),
       hull_(hullProgram, client),
-      domain_(domainProgram, client),
+      domain_(domainProgram, isForGeometry ? forGeometry(client) : client),
       mayLieOutside_(client.hsMode != 0) {}
 
 void OlderTessellationPipeline::run(uint32_t patches,

@@ -5,14 +5,20 @@
 
 namespace wave {
 
+class OlderTessellationPipeline;
+
 class OlderGeometryPipeline {
  public:
   OlderGeometryPipeline(const std::string& vertexProgram, const std::string& geometryProgram,
                         const OlderShaderClient& client);
 
-  void run(uint32_t vertices, uint32_t perPrimitive);
+  OlderGeometryPipeline(OlderTessellationPipeline& patches, const std::string& geometryProgram,
+                        const OlderShaderClient& client);
 
-  OlderShader& vertexShader() { return vertex_; }
+  void run(uint32_t vertices, uint32_t perPrimitive);
+  void run(uint32_t perPrimitive);
+
+  OlderShader& vertexShader() { return *vertex_; }
   OlderShader& geometryShader() { return geometry_; }
 
   std::vector<std::vector<RasterVertex>> strips;  // of the stream that is drawn
@@ -26,10 +32,12 @@ class OlderGeometryPipeline {
     int strip;  // -1: nobody draws it
     size_t number;
   };
-  void runPrimitives(uint32_t count, uint32_t perPrimitive);
+  void runPrimitives(const OlderShader& before, uint32_t perPrimitive);
   void copyVertices(const std::vector<NewVertex>& vertices);
 
-  OlderShader vertex_, geometry_;
+  std::optional<OlderShader> vertex_;
+  OlderTessellationPipeline* patches_ = nullptr;
+  OlderShader geometry_;
   const int32_t drawnStream_;
   std::vector<uint32_t> ring_;  // between two stages
 };
@@ -38,7 +46,8 @@ class OlderGeometryPipeline {
 class OlderTessellationPipeline {
  public:
   OlderTessellationPipeline(const std::string& vertexProgram, const std::string& hullProgram,
-                            const std::string& domainProgram, const OlderShaderClient& client);
+                            const std::string& domainProgram, const OlderShaderClient& client,
+                            bool isForGeometry = false);
 
   void run(uint32_t patches, const std::vector<TessellationPipeline::Point>& points);
 

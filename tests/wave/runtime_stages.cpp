@@ -33,6 +33,14 @@ uint32_t flagsOf(const ShaderClient& client) {
   return state.stageFlags;
 }
 
+// The ring takes what a stage leaves for the geometry program. Gives the bytes of a wave.
+uint32_t bindRing(Shader& shader, uint32_t lanes, std::vector<uint32_t>& ring) {
+  const uint32_t laneWords = shader.vertexRecord.exportVertexSize, waveWords = laneWords * laneCount;
+  ring.assign(size_t{(lanes + laneCount - 1) / laneCount} * waveWords, 0xDEADBEEF);
+  shader.bindInternal(kRingOfVertices, {ring.data(), 4 * ring.size(), kVertexLanes, 4 * laneWords});
+  return 4 * waveWords;
+}
+
 void copyMemory(const std::vector<uint8_t>& from, std::vector<uint8_t>& to) {
   std::copy_n(from.begin(), std::min(from.size(), to.size()), to.begin());
 }
@@ -52,45 +60,58 @@ void checkElements(const SCUsedElements& used, const _SC_PD_HWSHADER_VS& before)
 GeometryPipeline::GeometryPipeline(const std::string& vertexProgram, const std::string& geometryProgram,
                                    const ShaderClient& client)
     : isOnChip_(flagsOf(client) & SCCLIENT_ONCHIP_GS && client.chip != Chip::Vessa),
-      vertex_(vertexProgram, inStage(client, kExportStage)),
+      vertex_(std::in_place, vertexProgram, inStage(client, kExportStage)),
       geometry_(geometryProgram, client) {
-  checkElements(geometry_.geometryRecord.inputs, vertex_.vertexRecord);
+  checkElements(geometry_.geometryRecord.inputs, recordBefore());
+}
+
+GeometryPipeline::GeometryPipeline(TessellationPipeline& patches, const std::string& geometryProgram,
+                                   const ShaderClient& client)
+    : isOnChip_(false), patches_(&patches), geometry_(geometryProgram, client) {
+  checkElements(geometry_.geometryRecord.inputs, recordBefore());
+}
+
+const _SC_PD_HWSHADER_VS& GeometryPipeline::recordBefore() {
+  return (patches_ ? patches_->domainShader() : *vertex_).vertexRecord;
 }
 
 void GeometryPipeline::run(uint32_t vertices, uint32_t perPrimitive) {
-  for (auto& stream : strips) stream.clear();
   groupMemory_.assign(32768, 0);
   runVertices(vertices);
   runPrimitives(vertices / perPrimitive, perPrimitive);
 }
 
+void GeometryPipeline::run(uint32_t perPrimitive) {
+  groupMemory_.assign(32768, 0);
+  vertexRing_ = patches_->ring;
+  runPrimitives(patches_->pointCount / perPrimitive, perPrimitive);
+}
+
 // ---- vertices into the first ring ----
 
 void GeometryPipeline::runVertices(uint32_t count) {
-  const _SC_PD_HWSHADER_VS& record = vertex_.vertexRecord;
-  const uint32_t waves = (count + laneCount - 1) / laneCount, waveWords = record.exportVertexSize * laneCount;
-  if (isOnChip_ && waves > 1) throw std::runtime_error("group memory holds the vertices of one wave");
-  vertexRing_.assign(size_t{waves} * waveWords, 0xDEADBEEF);
-  vertex_.bindInternal(kRingOfVertices, {vertexRing_.data(), 4 * vertexRing_.size(), kVertexLanes,
-                                         4 * record.exportVertexSize});
+  const _SC_PD_HWSHADER_VS& record = vertex_->vertexRecord;
+  if (isOnChip_ && count > laneCount) throw std::runtime_error("group memory holds the vertices of one wave");
+  const uint32_t waveBytes = bindRing(*vertex_, count, vertexRing_);
   const auto start = [&](Wave& wave, uint32_t first, uint32_t* scalars) {
     for (uint32_t l = 0; l < laneCount; ++l) wave.vector[0][l] = first + l;
-    scalars[0] = isOnChip_ ? 0 : first / laneCount * waveWords * 4;
+    scalars[0] = isOnChip_ ? 0 : first / laneCount * waveBytes;
     return 1u;
   };
   const auto end = [&](Wave& wave, uint32_t) { copyMemory(wave.group.shared, groupMemory_); };
   const SC_SPI_SHADER_PGM_RSRC2_VS& resources = record.SPI_SHADER_PGM_RSRC2_VS;
-  vertex_.runStage({&record.common, resources.USER_SGPR, resources.SCRATCH_EN != 0, count, laneCount,
-                    static_cast<uint32_t>(groupMemory_.size()), start, end});
+  vertex_->runStage({&record.common, resources.USER_SGPR, resources.SCRATCH_EN != 0, count, laneCount,
+                     static_cast<uint32_t>(groupMemory_.size()), start, end});
 }
 
 // ---- primitives into the second one ----
 
 void GeometryPipeline::runPrimitives(uint32_t count, uint32_t perPrimitive) {
+  for (auto& stream : strips) stream.clear();
   const _SC_PD_HWSHADER_GS& record = geometry_.geometryRecord;
   const uint32_t instances = record.VGT_GS_INSTANCE_CNT.ENABLE ? record.VGT_GS_INSTANCE_CNT.CNT : 1;
   count *= instances;  // of lanes
-  const uint32_t vertexWords = vertex_.vertexRecord.exportVertexSize;
+  const uint32_t vertexWords = recordBefore().exportVertexSize;
   const uint32_t most = record.maxOutputVertexCount, waves = (count + laneCount - 1) / laneCount;
   constexpr uint32_t kRingsBegin = 16384;          // in group memory
   uint32_t sizes[4], firstWords[4], allWords = 0;  // of a primitive
@@ -221,11 +242,14 @@ ShaderClient withPatchSizes(ShaderClient client) {
 }  // namespace
 
 TessellationPipeline::TessellationPipeline(const std::string& vertexProgram, const std::string& hullProgram,
-                                           const std::string& domainProgram, const ShaderClient& client)
+                                           const std::string& domainProgram, const ShaderClient& client,
+                                           bool isForGeometry)
     : stageFlags_(flagsOf(client)),
+      isForGeometry_(isForGeometry),
       vertex_(vertexProgram, inStage(client, kLocalStage)),
       hull_(hullProgram, withPatchSizes(client)),
-      domain_(domainProgram, withPatchSizes(client)) {
+      domain_(domainProgram,
+              isForGeometry ? inStage(withPatchSizes(client), kExportStage) : withPatchSizes(client)) {
   checkElements(hull_.hullRecord.inputs, vertex_.vertexRecord);
 }
 
@@ -251,7 +275,7 @@ void TessellationPipeline::run(uint32_t patches, const std::vector<Point>& point
   outside_.assign(kMemory, 0);
   describePatches(patches);
   const _SC_PD_HWSHADER_HS& hull = hull_.hullRecord;
-  const bool mayBeOutside = stageFlags_ & SCCLIENT_OFFCHIP_HS, mayBeEither = stageFlags_ & 1 << 1;
+  const bool mayBeOutside = stageFlags_ & SCCLIENT_OFFCHIP_HS;
   const uint32_t vertices = hull.tessellation0[0] * patches;
 
   const _SC_PD_HWSHADER_VS& vertex = vertex_.vertexRecord;
@@ -290,29 +314,42 @@ void TessellationPipeline::run(uint32_t patches, const std::vector<Point>& point
   if (isOutside) std::fill(groupMemory_.begin(), groupMemory_.end(), 0xCD);
   if (!numbers.empty()) std::memcpy(&groupMemory_.at(numbersBegin), numbers.data(), 4 * numbers.size());
 
+  runPoints(points, isOutside);
+}
+
+void TessellationPipeline::runPoints(const std::vector<Point>& points, bool areOutside) {
+  const bool mayBeOutside = stageFlags_ & SCCLIENT_OFFCHIP_HS, mayBeEither = stageFlags_ & 1 << 1;
+  const uint32_t whereTheyAre = !mayBeEither || !areOutside ? 0 : isForGeometry_ ? 1 : 1u << 23;
   const _SC_PD_HWSHADER_VS& domain = domain_.vertexRecord;
-  const auto count = static_cast<uint32_t>(points.size());
+  pointCount = static_cast<uint32_t>(points.size());
+  const uint32_t waveBytes = isForGeometry_ ? bindRing(domain_, pointCount, ring) : 0;
+  const auto start = [&](Wave& wave, uint32_t first, uint32_t* scalars) {
+    for (uint32_t l = 0; l < laneCount; ++l) {
+      const Point& point = points[std::min(first + l, pointCount - 1)];
+      storeAs(&wave.vector[0][l], point.u);
+      storeAs(&wave.vector[1][l], point.v);
+      wave.vector[2][l] = point.patch;
+      wave.vector[3][l] = 100 + point.patch;
+    }
+    copyMemory(groupMemory_, wave.group.shared);
+    uint32_t next = 0;
+    if (mayBeOutside) {
+      // The other is the offset of the patches.
+      scalars[next++] = isForGeometry_ ? 0 : whereTheyAre;
+      scalars[next++] = isForGeometry_ ? whereTheyAre : 0;
+    }
+    if (isForGeometry_) scalars[next++] = first / laneCount * waveBytes;
+    return next;
+  };
   results.assign(points.size(), {});
   const VertexLayout layout(domain);
+  const auto end = [&](Wave& wave, uint32_t first) {
+    for (uint32_t l = 0; !isForGeometry_ && l < laneCount && first + l < pointCount; ++l)
+      results[first + l] = layout.read(exportsOf(wave, l));
+  };
   domain_.runStage({&domain.common, domain.SPI_SHADER_PGM_RSRC2_VS.USER_SGPR,
-                    domain.SPI_SHADER_PGM_RSRC2_VS.SCRATCH_EN != 0, count, laneCount, kMemory,
-                    [&](Wave& wave, uint32_t first, uint32_t* scalars) {
-                      for (uint32_t l = 0; l < laneCount; ++l) {
-                        const Point& point = points[std::min(first + l, count - 1)];
-                        storeAs(&wave.vector[0][l], point.u);
-                        storeAs(&wave.vector[1][l], point.v);
-                        wave.vector[2][l] = point.patch;
-                        wave.vector[3][l] = 100 + point.patch;
-                      }
-                      copyMemory(groupMemory_, wave.group.shared);
-                      scalars[0] = mayBeEither && isOutside ? 1u << 23 : 0;
-                      scalars[1] = 0;
-                      return mayBeOutside ? 2u : 0u;
-                    },
-                    [&](Wave& wave, uint32_t first) {
-                      for (uint32_t l = 0; l < laneCount && first + l < count; ++l)
-                        results[first + l] = layout.read(exportsOf(wave, l));
-                    }});
+                    domain.SPI_SHADER_PGM_RSRC2_VS.SCRATCH_EN != 0, pointCount, laneCount,
+                    static_cast<uint32_t>(groupMemory_.size()), start, end});
 }
 
 }  // namespace wave

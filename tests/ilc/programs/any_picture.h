@@ -9,9 +9,11 @@ namespace ilc {
 struct Picture {
   using Floats = std::vector<float>;
 
-  std::string vertex, hull, domain, geometry, pixels;  // hull and domain, or geometry, may be empty
+  std::string vertex, hull, domain, geometry, pixels;  // hull and domain may be empty, and so may geometry
   uint32_t pointsOfPatch = 0;
   std::vector<SCOption> options = {};
+  Floats constants = {};    // of buffer 0, in all stages
+  uint32_t stageFlags = 0;  // they tell in which memory patches and vertices lie, where the chip has a choice
 
   struct Drawn {
     std::vector<Floats> targets;  // the pixels of each triangle
@@ -20,11 +22,15 @@ struct Picture {
   static constexpr uint32_t kWidth = 4, kHeight = 2;
   // The vertices have so many inputs, each with four floats for each.
   Drawn Draw(const AnyChip& chip, const std::vector<Floats>& inputs) const {
-    if (chip.newer)
-      return Draw<wave::Shader, wave::GeometryPipeline, wave::TessellationPipeline>(
-          wave::ShaderClient{*chip.newer}, inputs);
-    return Draw<wave::OlderShader, wave::OlderGeometryPipeline, wave::OlderTessellationPipeline>(
-        wave::OlderShaderClient{*chip.older}, inputs);
+    if (chip.newer) {
+      wave::ShaderClient client{*chip.newer};
+      client.adjust = [this](SCClientCompileState& state) { state.stageFlags |= stageFlags; };
+      return Draw<wave::Shader, wave::GeometryPipeline, wave::TessellationPipeline>(client, inputs);
+    }
+    wave::OlderShaderClient client{*chip.older};
+    client.hsMode = stageFlags & SCCLIENT_OFFCHIP_HS && chip.older == sc::SCCHIP_ZINDAR;
+    return Draw<wave::OlderShader, wave::OlderGeometryPipeline, wave::OlderTessellationPipeline>(client,
+                                                                                                 inputs);
   }
 
  private:
@@ -32,21 +38,36 @@ struct Picture {
   static const Strips& DrawnOf(const Strips& strips) { return strips; }
   static const Strips& DrawnOf(const Strips (&strips)[4]) { return strips[0]; }
 
+  template <class Shader>
+  void BindConstants(Shader& shader) const {
+    if (!constants.empty())
+      shader.bind(IMM_CONST_BUFFER, 0, const_cast<float*>(constants.data()),
+                  constants.size() * sizeof(float));
+  }
+
   template <class Shader, class Geometry, class Tessellation, class Client>
   Strips MakeStrips(const Client& client, const std::vector<Floats>& inputs) const {
     const auto vertices = static_cast<uint32_t>(inputs[0].size() / 4);
     const auto bind = [&](auto& shader) {
       for (uint32_t n = 0; n < inputs.size(); ++n) shader.bindVertices(n, inputs[n].data());
+      BindConstants(shader);
     };
     if (!hull.empty()) {
-      Tessellation pipeline(vertex, hull, domain, client);
+      Tessellation pipeline(vertex, hull, domain, client, !geometry.empty());
       bind(pipeline.vertexShader());
+      BindConstants(pipeline.hullShader());
+      BindConstants(pipeline.domainShader());
       pipeline.run(vertices / pointsOfPatch, {{0, 0, 0}, {0, 1, 0.5f}, {0, 0.25f, 1}});
-      return {pipeline.results};
+      if (geometry.empty()) return {pipeline.results};
+      Geometry last(pipeline, geometry, client);
+      BindConstants(last.geometryShader());
+      last.run(3);
+      return DrawnOf(last.strips);
     }
     if (!geometry.empty()) {
       Geometry pipeline(vertex, geometry, client);
       bind(pipeline.vertexShader());
+      BindConstants(pipeline.geometryShader());
       pipeline.run(vertices, 3);
       return DrawnOf(pipeline.strips);
     }
@@ -60,6 +81,7 @@ struct Picture {
     constexpr float kBefore = -9;
     client.options = options;
     Shader shader(pixels, client);
+    BindConstants(shader);
     Drawn drawn;
     for (const auto& strip : MakeStrips<Shader, Geometry, Tessellation>(client, inputs)) {
       drawn.vertices.insert(drawn.vertices.end(), strip.begin(), strip.end());

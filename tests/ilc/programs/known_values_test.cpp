@@ -53,19 +53,22 @@ TEST(KnownValues, EndWithTheirBuffer) {
     wave::Shader shader(R"(il_cs_2_0
 dcl_num_thread_per_group 64
 dcl_raw_uav_id(0)
-dcl_cb cb0[1]
-dcl_literal l0, 0, 0, 0, 0
+dcl_cb cb0[2]
+dcl_literal l0, 0, 16, 0, 0
 mov r1.x, l0.x
-mov r1.yzw, cb0[0]
+mov r1.yzw, cb0[1]
 uav_raw_store_id(0) mem, l0.x, r1
+mov r2, cb0[0]
+mov r1.yzw, cb0[r2.x]
+uav_raw_store_id(0) mem, l0.y, r1
 end
 )",
                         {chip});
-    std::vector<uint32_t> constants = {5, 6, 7, 8}, results(4);
-    shader.bind(IMM_CONST_BUFFER, 0, constants.data(), 16);
-    shader.bind(IMM_UAV, 0, results.data(), 16);
+    std::vector<uint32_t> constants = {1, 2, 3, 4, 5, 6, 7, 8}, results(8);
+    shader.bind(IMM_CONST_BUFFER, 0, constants.data(), 4 * constants.size());
+    shader.bind(IMM_UAV, 0, results.data(), 4 * results.size());
     shader.run({64});
-    EXPECT_EQ(results, (std::vector<uint32_t>{0, 6, 7, 8}));
+    EXPECT_EQ(results, (std::vector<uint32_t>{0, 6, 7, 8, 0, 6, 7, 8}));
   }
 }
 
