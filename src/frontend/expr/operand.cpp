@@ -106,8 +106,6 @@ an_expr_node* clone_lvalue_for_reuse(an_expr_node* node) {
 
 }  // namespace
 
-bool an_operand::is_error() const { return kind == ok_error || is_error_type(type); }
-
 an_operand make_error_operand() { return operand_at_curr_token(ok_error, error_type(), os_none); }
 
 an_operand make_expression_operand(an_expr_node* node) {

@@ -9,6 +9,7 @@
 #include "frontend/diag/diagnostics.h"
 #include "frontend/il/il_def.h"
 #include "frontend/types/conversions.h"
+#include "frontend/types/predicates.h"
 
 namespace fe {
 
@@ -45,7 +46,7 @@ struct an_operand {
   };
   a_constant constant{};  // ok_constant
 
-  bool is_error() const;
+  bool is_error() const { return kind == ok_error || is_error_type(type); }
   bool is_constant() const { return kind == ok_constant; }
   bool is_expression() const { return kind == ok_expression; }
   bool is_lvalue() const { return state == os_lvalue; }
