@@ -410,6 +410,8 @@ TEST(TemplateErrors, AreThoseOfMembersDefinedAsOtherTypes) {
       {"void A<T, U>::f(T* t) {}", "3: error 496"},
       {"void A<T, U>::f(T& t, int) {}", ""},
       {"void A<T, U>::f(const T& t, int) {}", "3: error 496"},
+      {"void A<T, U>::f(T t) {} template <class T, class U> void A<T, U>::f(const T* t) {}", ""},
+      {"void A<T, U>::f(T t) {} template <class T, class U> void A<T, U>::f(T t) {}", "3: error 305"},
       {"void A<T, U>::g(typename A<T, U>::type t) {}", ""},
       {"void A<T, U>::g(T* t) {}", "3: error 150"},
       {"void A<T, U>::g(U t) {}", "3: error 150"},

@@ -5,9 +5,10 @@
 
 namespace fe {
 
+bool throws_nothing(const a_routine* routine);  // as its declaration promises
+
 // Whether all functions of the class that do it promise to throw nothing. Those of the compiler do so if the
 // members' do. True for what isn't a class.
-bool throws_nothing(const a_routine* routine);  // as its declaration promises
 bool has_nothrow_default_constructor(const a_type* type);
 bool has_nothrow_copy_constructor(const a_type* type);
 bool has_nothrow_assignment(const a_type* type);

@@ -386,9 +386,9 @@ a_symbol* declared_member(a_decl_parse_state& state, const a_member_signature& s
   if (!member && in_explicit_specialization() && has_function_template(functions))
     return function_for_specialization(state);
   bool is_overloaded = functions->kind == sk_overloaded_function;
-  if (member && defines_undeclared_type(*member)) {
+  if (member) {
     is_overloaded |= has_overloads_on_trial(member);
-    member = nullptr;
+    member = member_with_defined_type(member);
   }
   if (!member && is_overloaded) {
     pos_diagnostic(ec_no_match_for_type_of_overloaded_function, state.locator.position, functions);

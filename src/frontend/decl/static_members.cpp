@@ -121,7 +121,7 @@ void define_static_data_member(a_decl_parse_state& state) {
   } else if (innermost_function_scope) {
     pos_diagnostic(ec_bad_scope_for_definition, state.locator.position, member);
     variable = nullptr;
-  } else if (!f_types_are_compatible(variable->type, state.type) || defines_undeclared_type(*member)) {
+  } else if (!f_types_are_compatible(variable->type, state.type) || !member_with_defined_type(member)) {
     pos_diagnostic(ec_not_compatible_with_previous_decl, state.locator.position, member);
     variable = nullptr;
   } else if (variable->storage_class == sc_unspecified) {

@@ -19,7 +19,7 @@ namespace fe {
 namespace {
 
 struct the_hidden_overloads {
-  std::unordered_map<const a_symbol*, std::vector<const a_symbol*>> by_earlier;
+  std::unordered_map<const a_symbol*, std::vector<a_symbol*>> by_earlier;
 };
 
 bool is_on_trial(const a_scope* scope) {
@@ -80,34 +80,35 @@ bool surely_differ(const a_type* a, const a_type* b) {
          (is_function_type(a) && parameters_surely_differ(*a, *b)) || surely_differ(part_of_a, part_of_b);
 }
 
-bool declares_otherwise(const a_symbol& member, const a_type* defined) {
-  const a_type* declared = type_in_class_template(member);
-  return declared && surely_differ(declared, defined);
-}
-
-const std::vector<const a_symbol*>* hidden_overloads(const a_symbol* member) {
-  const auto& overloads = run_state<the_hidden_overloads>().by_earlier;
-  const auto found = overloads.find(member);
-  return found == overloads.end() ? nullptr : &found->second;
-}
-
 }  // namespace
 
-void note_overload_on_trial(const a_symbol* earlier, const a_symbol* hidden) {
+void note_overload_on_trial(const a_symbol* earlier, a_symbol* hidden) {
   run_state<the_hidden_overloads>().by_earlier[earlier].push_back(hidden);
 }
 
-bool has_overloads_on_trial(const a_symbol* member) { return hidden_overloads(member); }
+bool has_overloads_on_trial(const a_symbol* member) {
+  return run_state<the_hidden_overloads>().by_earlier.count(member);
+}
 
-bool defines_undeclared_type(const a_symbol& member) {
+a_symbol* member_with_defined_type(a_symbol* member) {
   a_template_instance* instance = innermost_scope().instance;
   const a_template_text* text = innermost_scope().template_text;
-  if (!instance || !instance->is_trial || !text || text == &instance->source->definition) return false;
+  if (!instance || !instance->is_trial || !text || text == &instance->source->definition) return member;
   const a_type* defined = type_in_definition(*instance, *text);
-  if (!defined || !declares_otherwise(member, defined)) return false;
-  const std::vector<const a_symbol*>* others = hidden_overloads(&member);
-  return !others || std::all_of(others->begin(), others->end(),
-                                [=](const a_symbol* other) { return declares_otherwise(*other, defined); });
+  std::vector<a_symbol*> members{member};
+  if (has_overloads_on_trial(member)) {
+    const std::vector<a_symbol*>& hidden = run_state<the_hidden_overloads>().by_earlier[member];
+    members.insert(members.end(), hidden.begin(), hidden.end());
+  }
+  a_symbol* suitable = nullptr;
+  for (a_symbol* candidate : members) {
+    if (suitable && candidate->defined) continue;
+    const a_type* declared = defined ? type_in_class_template(*candidate) : nullptr;
+    if (declared && surely_differ(declared, defined)) continue;
+    suitable = candidate;
+    if (!candidate->defined) break;
+  }
+  return suitable;
 }
 
 }  // namespace fe

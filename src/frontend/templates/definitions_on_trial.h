@@ -8,12 +8,12 @@
 
 namespace fe {
 
-// A declaration that looks like an earlier one, as `void f(T*)` behind `void f(T)`, and so isn't entered.
-void note_overload_on_trial(const a_symbol* earlier, const a_symbol* hidden);
+// A declaration that looks like an earlier one, as `void f(T*)` behind `void f(T)`, and so isn't found.
+void note_overload_on_trial(const a_symbol* earlier, a_symbol* hidden);
 bool has_overloads_on_trial(const a_symbol* member);
 
-// Whether the definition that is being scanned has a type with which the class doesn't declare the member,
-// whatever the parameters stand for.
-bool defines_undeclared_type(const a_symbol& member);
+// Which of the members that look like this one is meant by the definition that is being scanned. Null if the
+// class declares none with such a type, whatever the parameters stand for. Elsewhere it is the member itself.
+a_symbol* member_with_defined_type(a_symbol* member);
 
 }  // namespace fe

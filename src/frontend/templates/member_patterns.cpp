@@ -1,12 +1,15 @@
 // Scans the member's declaration once more, among the names of its class.
 #include "frontend/templates/member_patterns.h"
 
-#include <algorithm>
+#include <map>
 #include <optional>
+#include <unordered_map>
+#include <vector>
 
 #include "frontend/decl/declarations.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/diag/error_trap.h"
+#include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/symbols/access.h"
 #include "frontend/symbols/scope_stack.h"
@@ -25,26 +28,47 @@ bool is_access_specifier(a_token_kind kind) {
   return kind == tok_public || kind == tok_protected || kind == tok_private;
 }
 
-// From behind the end of the member before it to the name's own ";" or body.
-std::optional<a_token_span> declaration_at(const a_token_span& class_body, a_source_position name) {
+// The declarations of each class template, by the places of their words.
+struct the_declarations {
+  using a_place = std::pair<a_seq_number, a_column_number>;
+  std::unordered_map<const a_template*, std::map<a_place, a_token_span>> by_template;
+};
+
+// Each reaches from behind the end of the member before it to the ";" or body behind the name.
+std::map<the_declarations::a_place, a_token_span> declarations_in(const a_token_span& class_body) {
+  std::map<the_declarations::a_place, a_token_span> declarations;
+  std::vector<a_source_position> words;
   const a_token_cache& tokens = *class_body.tokens;
-  a_token_span found{class_body.tokens, 0, 0};
-  bool has_name = false;
+  a_token_span declaration{class_body.tokens, 0, 0};
   int depth = 0;
   for (size_t place = class_body.first; place < class_body.end; ++place) {
     const a_token_kind kind = tokens[place].kind;
-    if (has_name && depth == 1 && (kind == tok_semicolon || kind == tok_lbrace || kind == tok_colon)) {
-      found.end = place;
-      return found;
+    if (depth == 1 && (kind == tok_semicolon || kind == tok_lbrace || kind == tok_colon)) {
+      declaration.end = place;
+      for (const a_source_position word : words)
+        declarations.emplace(the_declarations::a_place(word.seq, word.column), declaration);
+      words.clear();
     }
     depth += opens(kind) - closes(kind);
     if (depth != 1) continue;
     const bool is_label = kind == tok_colon && is_access_specifier(tokens[place - 1].kind);
     if (kind == tok_lbrace || kind == tok_rbrace || kind == tok_semicolon || is_label)
-      found.first = place + 1;
-    has_name |= tokens[place].position == name;
+      declaration.first = place + 1;
+    words.push_back(tokens[place].position);
   }
-  return std::nullopt;
+  return declarations;
+}
+
+std::optional<a_token_span> declaration_at(const a_template& class_template, a_source_position name) {
+  auto& by_template = run_state<the_declarations>().by_template;
+  const auto known = by_template.find(&class_template);
+  const auto& declarations =
+      known != by_template.end()
+          ? known->second
+          : by_template.emplace(&class_template, declarations_in(class_template.definition.tokens))
+                .first->second;
+  const auto found = declarations.find({name.seq, name.column});
+  return found == declarations.end() ? std::nullopt : std::optional(found->second);
 }
 
 // By the names that one of its declarations gives them.
@@ -75,8 +99,7 @@ const a_type* type_in_class_template(const a_symbol& member) {
   if (!instance || !instance->source || !instance->source->definition.exists() || is_scanning ||
       depth_scope_stack < file_scope_depth)
     return nullptr;
-  const std::optional<a_token_span> declaration =
-      declaration_at(instance->source->definition.tokens, member.position);
+  const std::optional<a_token_span> declaration = declaration_at(*instance->source, member.position);
   if (!declaration || (*declaration->tokens)[declaration->first].kind == tok_template) return nullptr;
   const a_scoped_value scanning(is_scanning, true);
   const a_scope_depth_guard scopes;
