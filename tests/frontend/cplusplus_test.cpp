@@ -60,6 +60,14 @@ TEST(Cplusplus, OverloadsFunctions) {
       // Of a builtin's name, the overloads with other parameters stay.
       {"struct S { int a; }; int max(S a, S b) { return max(a.a, b.a); }", ""},
       {"int max(int a, int b) { return 1; } float f(float x) { return max(x, x) + max(1, 2); }", ""},
+      // The best of two may not be better than a third, in whatever order they stand.
+      {"template <class T> int f(T&); template <class T, int n> int f(const T (&)[n]); template <class T> "
+       "int "
+       "f(T*);\nint g() { int a[3]; return f(a); }",
+       "2: error 311"},
+      {"template <class T> int f(T*); template <class T> int f(T&); template <class T, int n> int f(const T "
+       "(&)[n]);\nint g() { int a[3]; return f(a); }",
+       "2: error 311"},
   };
   for (const auto& [source, messages] : cases)
     EXPECT_EQ(compileCplusplus(source).messages(), messages) << source;
