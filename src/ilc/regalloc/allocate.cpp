@@ -61,10 +61,12 @@ class Allocator {
     copy->In(1).swizzle = DefaultSwizzleFromMask(copy->mask);
     // Among bound groups there is only room behind the value itself.
     const Group group(inst);
-    const IRInst* before = copy->GetParm(1);
-    const bool isAmong =
-        group.IsBound() && before->block == inst->block && !inst->block->Precedes(before, PlaceBefore(group));
-    inst->block->InsertBefore(isAmong ? group.first() : PlaceBefore(group), copy);
+    IRInst* place = PlaceBefore(group);
+    bool isAmong = false;
+    for (const IRInst* bound = place; bound != group.first() && !isAmong; bound = bound->Next())
+      isAmong = bound == copy->GetParm(1);
+    if (isAmong) place = group.first();
+    inst->block->InsertBefore(place, copy);
     copy->Mark(InstBoundToPrevious, isAmong);
     return copy;
   }

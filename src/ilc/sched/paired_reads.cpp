@@ -18,13 +18,14 @@ QueuedRead ReadAt(IRInst* inst) {
   return isFree ? QueuedRead{inst, taker} : QueuedRead();
 }
 
-bool CanPair(const QueuedRead& first, const QueuedRead& second) {
+// `passed` marks the instructions up to the second access.
+bool CanPair(const QueuedRead& first, const QueuedRead& second, uint32_t passed) {
   const IRInst *a = first.access, *b = second.access;
   if (a->NumInputs() != 2 || b->NumInputs() != 2 || a->GetParm(2) != b->GetParm(2) ||
       a->Data<LdsPayload>().offset != b->Data<LdsPayload>().offset)
     return false;
   for (const Operand* use = first.taker->readers().first(); use; use = use->NextReader())
-    if (use->reader()->block == b->block && !b->block->Precedes(b, use->reader())) return false;
+    if (use->reader()->block == b->block && use->reader()->visit == passed) return false;
   return true;
 }
 
@@ -68,15 +69,18 @@ void Pair(const QueuedRead& first, const QueuedRead& second) {
 }  // namespace
 
 void PairReads(CFG* cfg) {
+  const uint32_t passed = cfg->NewVisit();
   for (Block* block : cfg->blocks) {
     QueuedRead waiting;
     for (IRInst *inst = block->insts.First(), *next; inst; inst = next) {
       next = inst->Next();
+      inst->visit = passed;
       if (inst->destType == RegLDS) waiting = {};  // the memory changes
       const QueuedRead read = ReadAt(inst);
       if (!read.access) continue;
       next = read.taker->Next();
-      if (waiting.access && CanPair(waiting, read)) {
+      read.taker->visit = passed;
+      if (waiting.access && CanPair(waiting, read, passed)) {
         Pair(waiting, read);
         waiting = {};
       } else {

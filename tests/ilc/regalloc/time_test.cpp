@@ -17,6 +17,10 @@ constexpr Case kCases[] = {
     {"blocks", 250, "ilt r20.x, r2.x, r3.y\nif_logicalnz r20.x\niadd r%2$d, r%3$d, r4\nendif\n"},
     {"partial writes", 1000, "iadd r2.x, r2.x, r3.y\n"},
     {"readers of a constant", 1000, "iadd r%2$d, r%3$d, cb0[3]\n"},
+    {"reads of group memory", 250,
+     "iadd r0.y, r0.y, r0.x\nlds_load_id(1) r20.x, r0.y\nlds_load_id(1) r21.x, r0.x\niadd r%2$d, r%3$d, "
+     "r20.x\n"
+     "iadd r%2$d, r%2$d, r21.x\n"},
     {"values that live on", 500, "iadd r%1$d, r%3$d, r4\n", true},
 };
 
@@ -25,8 +29,10 @@ double SecondsFor(const Case& c, int count) {
 dcl_num_thread_per_group 64, 1, 1
 dcl_raw_uav_id(0)
 dcl_cb cb0[64]
+dcl_lds_id(1) 1024
 dcl_literal l0, 0, 1, 2, 4
 ishl r0.x, vAbsTid0.x, l0.w
+mov r0.y, r0.x
 uav_raw_load_id(0) r2, r0.x
 iadd r3, r2, l0
 iadd r4, r3, r2
