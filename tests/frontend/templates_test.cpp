@@ -259,6 +259,10 @@ template <class T> class Tree {
       "template <template <class> class C, class T> template <class I> void R<C, T>::f(I) {}"
       "template <template <class> class C> struct S { void f(C<int>); };"
       "template <template <class> class C> void S<C>::f(C<int>) {}",
+      // What a base may have, its class may call its own.
+      "template <class T> struct Dep { struct Q {}; int m; };"
+      "template <class T> struct U : Dep<T> { typename U::Q q(); typedef typename U<T>::Q type; using "
+      "U::Dep::m; };",
       // A declaration doesn't need the classes of its parameters.
       "template <class T> struct G { T* t; T* grown(G<T*>); int in(G<T*>) { return 1; } };"
       "template <class T> T* G<T>::grown(G<T*> g) { return g.t ? 0 : t; }"

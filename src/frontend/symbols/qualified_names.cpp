@@ -449,7 +449,8 @@ bool scan_qualifiers(a_qualified_name& name, const a_type* object_class, bool ch
     const a_symbol* named = is_qualifier ? nullptr : innermost_ordinary_name(locator_for_curr_id.header);
     get_token();
     get_token();
-    if (!is_qualifier && !is_in_error) report_bad_qualifier(named, position);
+    const bool is_unknown = name.class_type && may_have_unknown_members(name.class_type);
+    if (!is_qualifier && !is_in_error && !is_unknown) report_bad_qualifier(named, position);
     is_valid &= is_qualifier;
   }
 }
@@ -506,6 +507,7 @@ bool scan_cplusplus_name(unsigned options, const a_type* object_class) {
 
 void report_missing_name(const a_locator& locator, a_sought_name sought) {
   const a_qualified_name* name = locator.qualified;
+  if (name && name->class_type && may_have_unknown_members(name->class_type)) return;
   const std::string_view text = locator.header->text();
   const auto choose = [=](an_error_code any, an_error_code tag, an_error_code class_name) {
     return sought == a_sought_name::any ? any : sought == a_sought_name::tag ? tag : class_name;
