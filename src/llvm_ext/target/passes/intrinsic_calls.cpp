@@ -207,6 +207,17 @@ Value* medianOf(CallInst& call, IRBuilder<>& builder) {
       {lower.value, ConstantFP::get(type, *lower.bound), ConstantFP::get(type, *upper.bound)});
 }
 
+// The halves of a product share most of their work when both name the factors in the same order.
+void orderAsProduct(CallInst& highHalf) {
+  using namespace PatternMatch;
+  Value *const a = highHalf.getArgOperand(0), *const b = highHalf.getArgOperand(1);
+  if (isa<Constant>(a) ||
+      any_of(a->users(), [&](User* user) { return match(user, m_Mul(m_Specific(b), m_Specific(a))); })) {
+    highHalf.setArgOperand(0, b);
+    highHalf.setArgOperand(1, a);
+  }
+}
+
 // Null when the call stays.
 Value* replacementFor(CallInst& call, const Intrinsic& intrinsic) {
   IRBuilder<> builder(&call);
@@ -239,8 +250,10 @@ void lowerIntrinsicCalls(Module& module) {
     const Intrinsic* intrinsic = findIntrinsic(declaration);
     if (!intrinsic || !intrinsic->fits(*declaration.getFunctionType())) continue;
     setAttributes(declaration, *intrinsic);
+    const bool isHighHalf = StringRef(intrinsic->builtinName).startswith("__hsail_mulhi_");
     for (CallInst* call : callsOf(&declaration)) {
       call->setAttributes({});
+      if (isHighHalf) orderAsProduct(*call);
       if (Value* replacement = replacementFor(*call, *intrinsic)) {
         call->replaceAllUsesWith(replacement);
         call->eraseFromParent();
