@@ -221,6 +221,17 @@ TEST(CodeMotion, LeavesLoadsFromPrivateMemoryUnderTheirConditions) {
   }
 }
 
+// Its address may be known only since two values are equal there, and lie outside of the buffer elsewhere.
+TEST(CodeMotion, LeavesLoadsWhereValuesAreEqual) {
+  const std::string load = "buffer_load_dword #1600, st1:16, #0, uav0;", phi = "phi vt3, vt4";
+  const auto joined = [&](const std::string& branch) {
+    return Numbered(If(branch, "vt3 = " + load, "vt4 = " + load, "vt5 = " + phi + ";"), SCOPTMODE_IL)
+               .find(phi) == std::string::npos;
+  };
+  EXPECT_TRUE(joined("b2 = v_cmp_u32.lt vt1, #100; if_th_bit1 b2;"));
+  EXPECT_FALSE(joined("b2 = v_cmp_u32.eq vt1, #100; if_th_bit1 b2;"));
+}
+
 TEST(CodeMotion, TakesLoadsOutOfLoopsButLeavesArithmetic) {
   const std::string loop = Loop("", LOAD("vt3", "") "vt4 = v_not_b32 vt1;", "", END);
   EXPECT_EQ(Numbered(loop, SCOPTMODE_IL), LoopBody(LOAD("vt3", ""), "vt4 = v_not_b32 vt1;", "", END));

@@ -26,10 +26,30 @@ bool IsUnguardedLoad(const SCInst* inst) {
   return access->offen || access->offset + inst->Dst()->size > (info ? 4 * info->GetTotalScratchSize() : 0);
 }
 
+// Whether the lanes come here from an if because two integers are equal.
+bool IsForEquals(const SCBlock* block) {
+  const SCBlock* header = block->NumPreds() == 1 ? block->preds[0] : nullptr;
+  const SCInst* branch = header && header->IsIfHeader() ? header->GetCFInst() : nullptr;
+  if (!branch || !branch->Is(op::if_th_bit0, op::if_th_bit1)) return false;
+  const SCInst* test = branch->GetSrcDef(0);
+  if (!test || !test->Is(op::v_cmp_i32, op::v_cmp_u32)) return false;
+  const bool isFirst = block == header->GetSuccessor(0);
+  return test->cond == (isFirst == branch->Is(op::if_th_bit1) ? SCCMP_EQ : SCCMP_NE);
+}
+
 }  // namespace
 
 CodeMotion::CodeMotion(SCCFG* cfg, const BlockDominators& dominators)
-    : cfg_(cfg), dominators_(dominators), props_(&cfg->compiler->passArena), firstHoisted_(props_.arena()) {}
+    : cfg_(cfg),
+      dominators_(dominators),
+      props_(&cfg->compiler->passArena),
+      firstHoisted_(props_.arena()),
+      guards_(props_.arena(), cfg->NumBlockIds()) {
+  for (SCBlock* block : cfg->blocks) {
+    SCBlock* parent = block->dom.parent;
+    guards_[block->id] = parent && !IsForEquals(block) ? guards_[parent->id] : block;
+  }
+}
 
 // ---- early and late ----
 
@@ -45,6 +65,10 @@ void CodeMotion::ComputeEarlyPosition(const SCInst* inst) {
     const SCInst* def = inst->GetSrcDef(i);
     if (def && dominators_.DepthOf(GetEarly(def)) > dominators_.DepthOf(early)) early = GetEarly(def);
   }
+  // What is known of equal values is in the load's address already. Elsewhere that may lead out of the
+  // buffer.
+  SCBlock* guard = guards_[inst->block->id];
+  if (inst->IsLoad() && dominators_.DepthOf(guard) > dominators_.DepthOf(early)) early = guard;
   if (!early->nonResidential) PropOf(inst).early = early;
 }
 

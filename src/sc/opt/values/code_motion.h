@@ -39,6 +39,7 @@ class CodeMotion {
   const BlockDominators& dominators_;
   Vector<Position> props_;        // by the instructions' numbers
   Vector<SCInst*> firstHoisted_;  // by the blocks' numbers
+  Vector<SCBlock*> guards_;  // the same: which of its dominators is the last where two integers are equal
 };
 
 }  // namespace sc
