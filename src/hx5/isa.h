@@ -362,7 +362,6 @@ struct hx5_operand_slot {
   hx5_opr kind = hx5_opr::NONE;
   uint8_t size = 0;  // in dwords; 0: the opcode's
   hx5_fmt format = hx5_fmt::ANY;
-  bool read_too = false;  // a destination that is read before it is written
 };
 
 // The operands of the opcodes that have the sub-encoding and the required flags. Empty slots stand last.

@@ -208,7 +208,6 @@ class program {
   value step(const tree&);
 
   // Calls
-  value call_function(uint32_t function, std::vector<value>& arguments);
   value call_each(const value& callee, std::vector<value>& arguments, size_t count);
   value run(const function_record&, std::vector<value>& arguments);
   void check_arguments(const function_record&, const std::vector<value>&);

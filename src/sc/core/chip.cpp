@@ -51,9 +51,6 @@ constexpr ChipFacts Vessa() {
   chip.scalarValuVmemInterlock = true;
   chip.fractBug301460 = true;
   chip.largestScalarMemOffset = 4 * 255 + 3;
-  chip.stallsForValuVgprToStore = 3;
-  chip.stallsForValuVgprToExport = 2;
-  chip.stallsForValuExecVccToCBranch = 5;
   return chip;
 }
 
@@ -72,12 +69,9 @@ constexpr ChipFacts Sabrel() {
   chip.log2LdsSizeUnit = 9;
   chip.bufferLoadToLDS = true;
   chip.memWriteNeedsExpWait = false;
-  chip.storeToVGprReuseHazard = true;
   chip.twoPassQSAD = true;
   chip.fractBug301460 = false;
   chip.scalarMemOffsetCanBeLiteral = true;
-  chip.stallsForValuVgprToStore = 2;
-  chip.stallsForValuVgprToExport = 0;
   chip.hazardForHwRegToHwRegWrite = 1;
   chip.hazardForStore3x4xToVgpr = 1;
   return chip;

@@ -57,7 +57,6 @@ struct ChipFacts {
 
   bool bufferLoadToLDS;
   bool memWriteNeedsExpWait;
-  bool storeToVGprReuseHazard;
   bool scalarValuVmemInterlock;
   bool subDWordAddressing;
   bool imageD16;
@@ -69,9 +68,6 @@ struct ChipFacts {
   bool f16DenormModes;
   bool inlineInverseTwoPi;  // 1 / (2 pi) is an inline constant, and so are 16-bit floats
 
-  int stallsForValuVgprToStore;
-  int stallsForValuVgprToExport;
-  int stallsForValuExecVccToCBranch;
   int hazardForValuVgprToDPP;
   int hazardForValuExecToDPP;
   int hazardForHwRegToHwRegWrite;

@@ -9,12 +9,14 @@
 // class describes:
 //
 //   struct Flow {
-//     using Block = ...;             // each has an `id` of its own below NumBlockIds()
+//     using Block = ...;  // each has an `id` of its own below NumBlockIds()
 //     uint32_t NumBlockIds() const;
-//     // Calls visit(block) for each block where a tree begins: a program's entry, and those of its
-//     subroutines. template <class Visit> void ForEachRoot(Visit&& visit) const; const Vector<Block*>&
-//     Out(const Block* block) const;  // where its edges lead to const Vector<Block*>& In(const Block* block)
-//     const; TreeLinks<Block>& Links(Block* block) const;          // where its place in the tree is kept
+//     // Calls visit(block) for each block where a tree begins: a program's entry, those of its subroutines.
+//     template <class Visit>
+//     void ForEachRoot(Visit&& visit) const;
+//     const Vector<Block*>& Out(const Block* block) const;  // where its edges lead to
+//     const Vector<Block*>& In(const Block* block) const;
+//     TreeLinks<Block>& Links(Block* block) const;  // where its place in the tree is kept
 //   };
 //
 //   FindDominators(arena, flow, &postOrder);  // fills the links, which must be empty before

@@ -51,10 +51,6 @@ class SccWalker {
   bool IsVisited(const Node* node) const { return MarkOf(node).place != 0; }
   // Components are numbered from 1 on as they are delivered; 0 for a node that is in none yet.
   uint32_t ComponentOf(const Node* node) const { return MarkOf(node).component; }
-  // Whether a node belongs to the component that was delivered last.
-  bool InLastComponent(const Node* node) const {
-    return components_ != 0 && ComponentOf(node) == components_;
-  }
 
   CompilerBase* const compiler_;
   // The node that was visited last comes first; the last one is that through which the search came in.

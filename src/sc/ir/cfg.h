@@ -48,8 +48,6 @@ class SCBlock : public DListNode {
   // Null where there is none.
   SCBlock* GetSuccessor(int i) const { return succs[static_cast<uint32_t>(i)]; }
   SCBlock* GetPredecessor(int i) const { return preds[static_cast<uint32_t>(i)]; }
-  SCBlock* GetSequencingSuccessor(int i) const { return seqSuccs[static_cast<uint32_t>(i)]; }
-  SCBlock* GetSequencingPredecessor(int i) const { return seqPreds[static_cast<uint32_t>(i)]; }
   // The blocks that the sources of phis come from, in their order: predecessors or, of a function's entry,
   // those that call it.
   const Vector<SCBlock*>& PhiPreds() const;
@@ -58,9 +56,6 @@ class SCBlock : public DListNode {
   int WhichPredecessor(const SCBlock* block) const { return preds.Find(const_cast<SCBlock*>(block)); }
   int WhichSequencingSuccessor(const SCBlock* block) const {
     return seqSuccs.Find(const_cast<SCBlock*>(block));
-  }
-  int WhichSequencingPredecessor(const SCBlock* block) const {
-    return seqPreds.Find(const_cast<SCBlock*>(block));
   }
   // These change one end of an edge only. Where there is none they do nothing.
   void RemoveSuccessor(int i) { succs.RemoveAt(static_cast<uint32_t>(i)); }
@@ -208,18 +203,12 @@ class CFRegion : public DListNode {
 class FuncRegion : public CFRegion {
  public:
   FuncRegion(Arena* arena, SCBlock* entry, SCBlock* exit)
-      : CFRegion(Kind::Func, entry, exit), callSites(arena), initOperands(arena) {}
+      : CFRegion(Kind::Func, entry, exit), callSites(arena) {}
 
   FuncRegion* Next() const { return static_cast<FuncRegion*>(NextNode()); }
   FuncRegion* Prev() const { return static_cast<FuncRegion*>(PrevNode()); }
 
-  // Adds an operand that the function initialises, once.
-  void AddInit(SCOperand* operand) {
-    if (!initOperands.Contains(operand)) initOperands.push_back(operand);
-  }
-
   Vector<SCBlock*> callSites;  // the blocks that call it; phis at the entry follow their order
-  Vector<SCOperand*> initOperands;
   SubrDescriptor* subr = nullptr;
   int32_t number = -1;
   bool isMain = false;
@@ -260,7 +249,6 @@ class JumpTableRegion : public CFRegion {
   JumpTableRegion(Arena* arena, SCBlock* header, SCBlock* join)
       : CFRegion(Kind::JumpTable, header, join), targetOffsets(arena) {}
 
-  void SetTargetOffset(uint32_t target, int32_t offset) { targetOffsets[target] = offset; }
   int32_t GetTargetOffset(uint32_t target) const { return targetOffsets[target]; }
 
   Vector<int32_t> targetOffsets;  // in the code, by target

@@ -339,14 +339,12 @@ class SCInst : public DListNode {
   bool IsCBranch() const { return Is(SCOP_CBRANCH); }
   bool IsEndPgm() const { return Is(op::s_endpgm); }
   bool IsPhi() const { return Is(op::phi); }
-  bool IsShift() const { return Is(SCOP_SHIFT); }
   bool IsCmp() const { return Is(SCOP_CMP); }
   bool IsLoad() const { return Is(SCOP_LOAD); }
   bool IsStore() const { return Is(SCOP_STORE); }
   bool IsAtomic() const { return Is(SCOP_ATOMIC); }
   bool IsExport() const { return Is(SCOP_EXPORT); }
   bool IsInterp() const { return Is(SCOP_INTERP); }
-  bool IsGather4() const { return Is(SCOP_GATHER4); }
   bool IsGWS() const { return Is(SCOP_GWS); }
   bool IsKill() const { return Is(op::killz, op::killnz); }
   bool IsExplicitVop3() const { return Is(SCOP_EXPLICIT_VOP3); }
@@ -357,10 +355,8 @@ class SCInst : public DListNode {
   bool IsTbuf() const { return Is(SCOP_TYPED); }
   bool IsVectorMemoryBufferOp() const { return Is(SCOP_BUFFER); }
   bool IsFlatMemoryOp() const { return Is(SCOP_FLAT); }
-  bool IsHsaMemory() const { return Is(SCOP_HSA_MEMORY); }
   bool DoubleReference() const { return Is(SCOP_TWO_ADDRESSES); }
   bool ReadsVCCZ() const { return Is(op::s_cbranch_vccz, op::s_cbranch_vccnz); }
-  bool CanReplaceImmediates() const { return Class() != SCInstClass::VectorOp2MadXk; }
   bool ResourceSampleC() const;
   bool IsBarrier() const;      // of a work-group, or of a wave
   bool IsSyncBarrier() const;  // a fence that stops the work-group
@@ -389,10 +385,6 @@ class SCInst : public DListNode {
   // Source i, or the result, is a lane mask.
   bool InputBool(uint32_t i) const;
   bool OutputBool() const;
-  bool OutputF64() const { return Info().outputType == SCTYPE_FLOAT && Info().outputWidth == 8; }
-  bool OutputIU64() const {
-    return (Info().outputType == SCTYPE_INT || Info().outputType == SCTYPE_UINT) && Info().outputWidth == 8;
-  }
   uint32_t TimeCost() const;
 
   // For the debugger: prints the instruction to standard error.

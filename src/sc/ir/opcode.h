@@ -50,23 +50,21 @@ enum SCOpFlags : uint32_t {
   SCOP_TYPED = 1u << 10,
   SCOP_IMAGE = 1u << 11,
   SCOP_FLAT = 1u << 12,
-  SCOP_HSA_MEMORY = 1u << 13,  // has a memory scope and order
-  SCOP_LOAD = 1u << 14,
-  SCOP_STORE = 1u << 15,
-  SCOP_ATOMIC = 1u << 16,
-  SCOP_GWS = 1u << 17,
-  SCOP_GATHER4 = 1u << 18,
-  SCOP_EXPORT = 1u << 19,
-  SCOP_INTERP = 1u << 20,
-  SCOP_CMP = 1u << 21,
-  SCOP_EXPLICIT_VOP3 = 1u << 22,  // has only the long encoding
-  SCOP_SHIFT = 1u << 23,
-  SCOP_TWO_ADDRESSES = 1u << 24,
-  SCOP_COMMUTES = 1u << 25,    // sources 0 and 1 may change places
-  SCOP_ROUNDS = 1u << 26,      // the rounding mode matters
-  SCOP_DENORMS = 1u << 27,     // the denormal mode matters
-  SCOP_MINMAX = 1u << 28,      // the IEEE mode matters
-  SCOP_WRITES_VCC = 1u << 29,  // unless it has a destination for the carry
+  SCOP_LOAD = 1u << 13,
+  SCOP_STORE = 1u << 14,
+  SCOP_ATOMIC = 1u << 15,
+  SCOP_GWS = 1u << 16,
+  SCOP_GATHER4 = 1u << 17,
+  SCOP_EXPORT = 1u << 18,
+  SCOP_INTERP = 1u << 19,
+  SCOP_CMP = 1u << 20,
+  SCOP_EXPLICIT_VOP3 = 1u << 21,  // has only the long encoding
+  SCOP_TWO_ADDRESSES = 1u << 22,
+  SCOP_COMMUTES = 1u << 23,    // sources 0 and 1 may change places
+  SCOP_ROUNDS = 1u << 24,      // the rounding mode matters
+  SCOP_DENORMS = 1u << 25,     // the denormal mode matters
+  SCOP_MINMAX = 1u << 26,      // the IEEE mode matters
+  SCOP_WRITES_VCC = 1u << 27,  // unless it has a destination for the carry
 };
 
 struct SCOpcodeInfo {

@@ -62,7 +62,6 @@ class SCShaderInfo {
   // Work-items of a group; 0 when the group's size is open.
   virtual uint32_t GetMaxThreadGroupSize() const { return compiler->clientState->wavefrontSize; }
 
-  SCShaderStage GetShaderType() const { return stage_; }
   bool IsVertexShader() const { return stage_ == SC_STAGE_VERTEX; }
   bool IsPixelShader() const { return stage_ == SC_STAGE_PIXEL; }
   bool IsGeomShader() const { return stage_ == SC_STAGE_GEOMETRY; }

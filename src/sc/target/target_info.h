@@ -51,7 +51,6 @@ class TargetInfo {
 
   bool HasBufferLoadToLDS() const { return facts.bufferLoadToLDS; }
   bool MemWriteNeedsExpWait() const { return facts.memWriteNeedsExpWait; }
-  bool HasStoreToVGprReuseHazard() const { return facts.storeToVGprReuseHazard; }
   bool HasScalarValuVmemInterlock() const { return facts.scalarValuVmemInterlock; }
   bool HasSubDWordAddressing() const { return facts.subDWordAddressing; }
   bool HasImageD16() const { return facts.imageD16; }
@@ -61,9 +60,6 @@ class TargetInfo {
   bool ScalarMemOffsetCanBeLiteral() const { return facts.scalarMemOffsetCanBeLiteral; }
   bool SupportsF16DenormModes() const { return facts.f16DenormModes; }
 
-  int StallsForValuVgprToStore() const { return facts.stallsForValuVgprToStore; }
-  int StallsForValuVgprToExport() const { return facts.stallsForValuVgprToExport; }
-  int StallsForValuExecVccToCBranch() const { return facts.stallsForValuExecVccToCBranch; }
   int HazardForValuVgprToDPP() const { return facts.hazardForValuVgprToDPP; }
   int HazardForValuExecToDPP() const { return facts.hazardForValuExecToDPP; }
   int HazardForHwRegToHwRegWrite() const { return facts.hazardForHwRegToHwRegWrite; }
