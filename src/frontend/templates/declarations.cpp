@@ -71,6 +71,14 @@ void ignore_dll_interface(a_token_span& attributes) {
   attributes = {others, 0, others->size()};
 }
 
+bool are_same_tokens(const a_token_span& a, const a_token_span& b) {
+  const auto is_same = [](const a_cached_token& token, const a_cached_token& other) {
+    return token.kind == other.kind && token.header == other.header && token.text == other.text;
+  };
+  return std::equal(a.tokens->begin() + a.first, a.tokens->begin() + a.end, b.tokens->begin() + b.first,
+                    b.tokens->begin() + b.end, is_same);
+}
+
 class a_template_scanner : a_template_in_scan {
  public:
   using a_template_in_scan::a_template_in_scan;
@@ -278,14 +286,17 @@ class a_template_scanner : a_template_in_scan {
     text.attributes = skip_tokens(name - 1);
     if (settings.microsoft_mode && settings.microsoft_version < 1300) ignore_dll_interface(text.attributes);
     const size_t start = curr_token_place();
+    const uint64_t dropped_before = count_of_dropped_parameters;
     if (!scan_qualified_name(qn_is_declarator)) return skip_declaration();
+    const bool is_told_by_arguments = count_of_dropped_parameters == dropped_before;
     a_locator locator = locator_for_curr_id;
     get_token();
     const a_token_span name_tokens = tokens_since(start);
     if (is_qualified(locator)) open_scope_of_name(locator);
     const bool is_specialization = locator.qualified && locator.qualified->template_class;
-    a_template* templ = is_specialization ? find_or_make_specialization(locator, class_key, name_tokens)
-                                          : find_or_make_class_template(locator);
+    a_template* templ =
+        is_specialization ? find_or_make_specialization(locator, class_key, name_tokens, is_told_by_arguments)
+                          : find_or_make_class_template(locator);
     if (!templ) return skip_declaration();
     if (is_qualified(locator) && !is_specialization && !may_stand_here(*templ, locator))
       return skip_declaration();
@@ -364,7 +375,7 @@ class a_template_scanner : a_template_in_scan {
   }
 
   a_template* find_or_make_specialization(const a_locator& locator, a_token_kind class_key,
-                                          const a_token_span& name) {
+                                          const a_token_span& name, bool is_told_by_arguments) {
     if (locator.error_name) return nullptr;
     const a_symbol* symbol = locator.qualified->template_class;
     if (!symbol->is_tag()) {  // of an alias template
@@ -374,7 +385,9 @@ class a_template_scanner : a_template_in_scan {
     const a_template_instance& instance = *symbol->type->class_type_supplement->instance;
     a_template& primary = *instance.templ;
     for (a_template* specialization : primary.specializations)
-      if (same_template_arguments(specialization->specialized_for, instance.arguments)) return specialization;
+      if (same_template_arguments(specialization->specialized_for, instance.arguments) &&
+          (is_told_by_arguments || are_same_tokens(specialization->specialized_name, name)))
+        return specialization;
     if (primary.scope != declared_in && primary.scope->kind != sck_class_struct_union) {
       pos_diagnostic(ec_member_partial_spec_not_in_namespace, locator.position);
       return nullptr;

@@ -273,7 +273,7 @@ std::optional<a_template_arg_list> deduce_for_class(const a_template& specializa
   if (!deduction.match_arguments(arguments, specialization.specialized_for) || deduction.first_unknown())
     return std::nullopt;
   const std::optional<a_template_arg_list> bindings = deduction.arguments();
-  const bool is_open = bindings && deduction.has_undeduced_parts();
+  const bool is_open = bindings && (deduction.has_undeduced_parts() || count_of_dropped_parameters);
   return is_open && !names_class_with_arguments(specialization, *bindings, arguments) ? std::nullopt
                                                                                       : bindings;
 }

@@ -391,6 +391,7 @@ a_symbol* type_for_alias_arguments(a_template& templ, const a_template_arg_list&
     instance->symbol->type = type;
     if (!involves_error(type)) instance->type = type;
   }
+  count_of_dropped_parameters += are_dependent(arguments) && !is_dependent_type(instance->symbol->type);
   return instance->symbol;
 }
 

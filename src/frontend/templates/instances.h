@@ -49,6 +49,10 @@ void try_function(a_template_instance& instance);
 // For the end of the source: hands the body of a function that is used to set_function_body, if there is one.
 void give_body_to_instance(a_template_instance& instance);
 
+// How often an alias has dropped parameters of a template that it was given. Then only the name itself tells
+// what a partial specialisation takes: `A<T, void_t<typename T::x>>`.
+inline thread_local uint64_t count_of_dropped_parameters = 0;
+
 // The type that an alias template stands for with these arguments, as a typedef.
 a_symbol* type_for_alias_arguments(a_template& templ, const a_template_arg_list& arguments,
                                    a_source_position position);

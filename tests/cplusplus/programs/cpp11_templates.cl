@@ -165,6 +165,21 @@ template <class T>
 struct HasKey<T, first_t<int, typename T::key>> {
   enum { value = 1 };
 };
+// The alias is void whatever it takes, and yet each tells what the class must have.
+template <class...>
+using void_t = void;
+template <class T, class = void>
+struct Kind {
+  enum { value = 0 };
+};
+template <class T>
+struct Kind<T, void_t<typename T::key>> {
+  enum { value = 1 };
+};
+template <class T>
+struct Kind<T, void_t<decltype(any<T&>().a)>> {
+  enum { value = 2 };
+};
 template <class T>
 struct Cell {
   T v;
@@ -203,4 +218,5 @@ kernel void run(global int* out) {
   Cell<int> cell;
   Cell<char> other;
   out[n++] = cells(cell, other) + cells(&cell, &other, &cell);
+  out[n++] = (Kind<Rope>::value * 10 + Kind<Point>::value) * 10 + Kind<int>::value;
 }

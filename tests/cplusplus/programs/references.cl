@@ -80,7 +80,7 @@ kernel void run(global int* out) {
   const int fixed = 2;
   int free = 9;
   const int& chosen = a > 0 ? free : fixed;
-  const int& larger_one = larger(free, 4);
+  const int& larger_one = larger(free, fixed);
   free = 11;
   out[12] = chosen * 100 + larger_one;
   Named named = {{free, x}, 5};
