@@ -374,6 +374,13 @@ TEST(TemplateErrors, DependOnTheLanguage) {
       {{"--c++", "--strict"}, "template <class T> int f(T t) { return t + undeclared; }", "1: error 20"},
       {{"--c++"}, "template <class T> int f(T t) { return t + undeclared; }", ""},
       {{"--c++", "--strict"},
+       "template <class T> int f(T) { const int n = sizeof(T) + 1; int a[n]; a[0] = 1; return a[0]; }",
+       ""},
+      {{"--c++", "--strict"},
+       "template <class T> struct V { T x; V operator+(const V&) const; V g(T t) { return *this + V() + t; } "
+       "};",
+       ""},
+      {{"--c++", "--strict"},
        "template <class T> struct A { int f(); T t; };\n"
        "template <class T> int A<T>::f() {\nint i = \"a\"; return t.i + i; }",
        "3: error 146"},

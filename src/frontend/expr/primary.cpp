@@ -95,6 +95,16 @@ an_operand operand_for_literal() {
   }
 }
 
+// Its error has been told.
+static bool has_value_in_error(const a_variable& variable) {
+  if (variable.init_kind == initk_static) return variable.initializer.constant->kind == ck_error;
+  if (variable.init_kind != initk_dynamic) return false;
+  const a_dynamic_init& init = *variable.initializer.dynamic;
+  return init.kind == dik_constant     ? init.constant->kind == ck_error
+         : init.kind == dik_expression ? init.expression->kind == enk_error
+                                       : false;
+}
+
 an_operand operand_for_variable(a_variable* variable, a_ref_entry* reference) {
   if (is_cplusplus()) complete_type_of_member_variable(variable);
   if (is_cplusplus() && has_auto_type(variable->type))
@@ -102,7 +112,9 @@ an_operand operand_for_variable(a_variable* variable, a_ref_entry* reference) {
   const bool is_unknown_constant = is_cplusplus() && expr_stack->kind == ek_integral_constant &&
                                    expr_stack->is_constant_expression() && is_integral_type(variable->type) &&
                                    is_const_qualified_type(variable->type) && !var_constant_value(variable);
-  if (is_unknown_constant) return error_at_curr_token(ec_constant_value_not_known);
+  if (is_unknown_constant)
+    return has_value_in_error(*variable) ? make_error_operand()
+                                         : error_at_curr_token(ec_constant_value_not_known);
   an_operand operand = make_lvalue_variable_operand(variable);
   operand.ref_entry = reference;
   // A reference is read at once; what is done to its object isn't done to the variable.

@@ -106,13 +106,13 @@ an_operand call_chosen(const a_candidate_function& chosen, an_arg_operand_list& 
 
 std::optional<an_operand> call_operator_function(a_token_kind op, an_arg_operand_list& operands,
                                                  a_source_position position) {
-  if (std::any_of(operands.begin(), operands.end(), std::mem_fn(&an_operand::is_error)) ||
-      expr_stack->needs_constant())
-    return std::nullopt;
+  const bool has_object = std::any_of(operands.begin(), operands.end(), is_class);
+  if (std::any_of(operands.begin(), operands.end(), std::mem_fn(&an_operand::is_error)))
+    return has_object ? std::optional(make_error_operand()) : std::nullopt;
+  if (expr_stack->needs_constant()) return std::nullopt;
   const an_operator_rule rule = rule_for(op, operands.size() == 1);
   a_candidate_list candidates;
   add_operator_functions(candidates, rule, operands);
-  const bool has_object = std::any_of(operands.begin(), operands.end(), is_class);
   if (candidates.empty() && !has_object) return std::nullopt;
   add_builtin_operators(candidates, op, operands);
   const bool may_copy_bits = op != tok_assign || !is_class(operands[0]) || !assignments_of(operands[0].type);
