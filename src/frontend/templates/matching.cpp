@@ -351,7 +351,8 @@ bool a_deduction::match_classes(const a_type* type, const a_type& pattern, a_tol
   const a_template_instance* wanted = pattern.class_type_supplement->instance;
   const a_template_instance* instance = type->class_type_supplement->instance;
   if (!wanted) return false;
-  if (!tolerance.bases) return instance && match_instances(*instance, *wanted);
+  const bool may_have_bases = type->incomplete || type->class_type_supplement->base_classes;
+  if (!tolerance.bases || !may_have_bases) return instance && match_instances(*instance, *wanted);
   const a_deduction before = *this;
   if (instance && match_instances(*instance, *wanted)) return true;
   return_to(before);
