@@ -125,7 +125,9 @@ end
   EXPECT_NE(code.find("FFT"), std::string::npos) << code;
   EXPECT_EQ(code.find("WATERFALL"), std::string::npos) << code;
   for (const AnyChip& chip : kAllChips)
-    if (!(chip.older == sc::SCCHIP_TARSK)) EXPECT_THROW(AnyShader(text, chip), std::runtime_error);
+    if (!(chip.older == sc::SCCHIP_TARSK)) {
+      EXPECT_THROW(AnyShader(text, chip), std::runtime_error);
+    }
 }
 
 // No executor has the counters that all waves share; the code tells them.

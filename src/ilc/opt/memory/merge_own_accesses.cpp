@@ -24,7 +24,7 @@ void TakeInEarlierStores(IRInst* store) {
   }
 }
 
-bool IsPlain(const IRInst* load) {
+bool HasPlainResult(const IRInst* load) {
   return load->mask == RemoveOneZeroes(load->mask) && !load->clamp && load->shift == 0 &&
          !load->Data<MemoryPayload>().exchanges;
 }
@@ -62,7 +62,7 @@ void MergeOwnAccesses(CFG* cfg) {
     for (IRInst* inst : block->insts) {
       if (inst->Is(Attr::Fence)) last = nullptr;
       if (inst->op() == IrDSStore) TakeInEarlierStores(inst);
-      if (inst->op() == IrDSLoad && IsPlain(inst))
+      if (inst->op() == IrDSLoad && HasPlainResult(inst))
         last = last && HaveOnePlace(last, inst) ? Join(last, inst) : inst;
     }
   }
