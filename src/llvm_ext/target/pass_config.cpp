@@ -79,6 +79,7 @@ class HSAILPassConfig : public TargetPassConfig {
       addPass(new IRStep<shapeLoops>("HSAIL specific control flow optimizations", settings_));
     if (optimizes() && settings_.uniformOperations)
       addPass(new IRStep<markUniformLoads>("HSAIL uniform operations", settings_));
+    if (optimizes()) addPass(new IRStep<countBytes>("HSAIL byte counters", settings_));
     return true;
   }
 

@@ -23,6 +23,13 @@ const SmallKernel kKernels[] = {
      "for (local uint *p = s, *q = &s[n - 1]; p < q; ++p, --q) x += *p * *q;"
      "out[l] = x + (uint)(&s[n - 9] - s);",
      {20887, 20887}},
+    {"LoopsThatBeginAnywhere",
+     "out[l] = l; barrier(CLK_GLOBAL_MEM_FENCE); uint x = 0;"
+     "for (int i = out[l]; i < n; i += 3) x += out[i];"
+     "for (int i = out[l]; i >= 0; i -= 2) x += out[i] * 100;"
+     "for (uint i = out[l]; i != n; i++) x += out[i] * 10000;"
+     "barrier(CLK_GLOBAL_MEM_FENCE); out[l] = x;",
+     {20160693, 20160751, 20150872}},
     {"UpperHalfOfALongShifted", "out[l] = (uint)(table[n - 63] >> 32) << 16;", {1432748032, 1432748032}},
     {"ShortsOfThreeWords",
      "union { uint3 whole; ushort3 part; } u;"

@@ -31,7 +31,7 @@ struct Address {
 class AddressTerms {
  public:
   explicit AddressTerms(Function& function)
-      : function_(function), dominators_(function), loops_(dominators_), isKernel_(isKernelFunc(function)) {}
+      : function_(function), dominators_(function), loops_(dominators_) {}
 
   bool run() {
     std::vector<Address> addresses;
@@ -49,36 +49,26 @@ class AddressTerms {
   }
 
  private:
-  // The same for all work-items of a wave.
-  bool isShared(const Value* value, unsigned depth = 0) {
-    constexpr unsigned kDeepest = 6;
-    if (isa<Constant>(value)) return true;
-    if (isa<Argument>(value)) return isKernel_;
-    const auto* instruction = dyn_cast<Instruction>(value);
-    if (!instruction || depth > kDeepest || !(isa<BinaryOperator>(value) || isa<CastInst>(value)))
-      return false;
-    return all_of(instruction->operands(), [&](const Use& use) { return isShared(use, depth + 1); });
-  }
-
   bool split(GetElementPtrInst* element, Address* address) {
     const unsigned space = element->getPointerAddressSpace();
     if ((space != kGlobal && space != kConstant) || element->getNumIndices() != 1 ||
-        element->getType()->isVectorTy() || !isShared(element->getPointerOperand()))
+        element->getType()->isVectorTy() || !isSharedByWave(*element->getPointerOperand()))
       return false;
     Value* index = element->getOperand(1);
     *address = {element, nullptr, nullptr, {}};
     if (Value * rest; match(index, m_Add(m_Value(rest), m_APInt(address->constant)))) index = rest;
     if (!match(index, m_SExt(m_Value(address->own)))) return false;
     for (Value *a, *b;;) {
-      if (match(address->own, m_NSWSub(m_Value(a), m_Value(b))) && isShared(b))
+      if (match(address->own, m_NSWSub(m_Value(a), m_Value(b))) && isSharedByWave(*b))
         address->shared.push_back({b, true});
-      else if (match(address->own, m_NSWAdd(m_Value(a), m_Value(b))) && (isShared(b) || isShared(a)))
-        address->shared.push_back({isShared(b) ? b : std::exchange(a, b), false});
+      else if (match(address->own, m_NSWAdd(m_Value(a), m_Value(b))) &&
+               (isSharedByWave(*b) || isSharedByWave(*a)))
+        address->shared.push_back({isSharedByWave(*b) ? b : std::exchange(a, b), false});
       else
         break;
       address->own = a;
     }
-    return !isShared(address->own);
+    return !isSharedByWave(*address->own);
   }
 
   // Where the wave's part is computed: before the outermost loop that doesn't change it.
@@ -135,11 +125,19 @@ class AddressTerms {
   Function& function_;
   const DominatorTree dominators_;
   const LoopInfo loops_;
-  const bool isKernel_;
   DenseMap<Value*, Value*> widened_;
 };
 
 }  // namespace
+
+bool isSharedByWave(const Value& value, unsigned depth) {
+  constexpr unsigned kDeepest = 6;
+  if (isa<Constant>(value)) return true;
+  if (const auto* argument = dyn_cast<Argument>(&value)) return isKernelFunc(*argument->getParent());
+  return depth <= kDeepest && isa<BinaryOperator, CastInst>(value) &&
+         all_of(cast<Instruction>(value).operands(),
+                [&](const Use& use) { return isSharedByWave(*use, depth + 1); });
+}
 
 bool separateAddressTerms(Function& function, const Settings&) { return AddressTerms(function).run(); }
 

@@ -33,6 +33,9 @@ bool holdsAddress(const Constant& value);
 Value* selectByDimension(IRBuilderBase& builder, Value* dimension, Value* beyond,
                          function_ref<Value*(unsigned)> valueOf);
 
+// What a kernel's arguments and constants tell is the same for all work-items of a wave.
+bool isSharedByWave(const Value& value, unsigned depth = 0);
+
 // ---- preparing the module ----
 
 void resolveAliases(Module& module);
@@ -80,6 +83,7 @@ bool prepareGroupAccesses(Function& function, const Settings& settings);
 // width.
 constexpr char kWidthMetadata[] = "hsail.width";
 bool markUniformLoads(Function& function, const Settings& settings);
+bool countBytes(Function& function, const Settings& settings);
 
 // ---- on machine instructions ----
 
