@@ -373,6 +373,9 @@ TEST(TemplateErrors, DependOnTheLanguage) {
       // Functions that nobody calls.
       {{"--c++", "--strict"}, "template <class T> int f(T t) { return t + undeclared; }", "1: error 20"},
       {{"--c++"}, "template <class T> int f(T t) { return t + undeclared; }", ""},
+      {{"--c++11", "--strict"},
+       "int add(int, int); template <class... T> int f(T... t) { return add(t...) + add(t.x...); }",
+       ""},
       {{"--c++", "--strict"},
        "template <class T> int f(T) { const int n = sizeof(T) + 1; int a[n]; a[0] = 1; return a[0]; }",
        ""},

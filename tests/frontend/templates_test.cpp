@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <ctime>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 
@@ -270,6 +271,19 @@ template <class T> class Tree {
   };
   for (const char* source : sources)
     EXPECT_EQ(compile(classes + source, {"--c++", "--g++", "--opencl=0", "--no_warnings"}).log, "") << source;
+}
+
+// Without their kernels, nobody uses what the programs declare.
+TEST(Templates, MayStayUnused) {
+  for (const auto& entry : std::filesystem::directory_iterator(sourcePath("tests/cplusplus/programs"))) {
+    if (entry.path().stem() == "function_addresses") continue;  // which only a host has
+    std::ifstream file(entry.path());
+    std::string source{std::istreambuf_iterator<char>(file), {}};
+    source.erase(source.rfind("\nkernel"));
+    const Options options = {"--c++11", "--no_warnings", "--parse_templates",
+                             "--no_defer_parse_function_templates"};
+    EXPECT_EQ(compile(source, options).log, "") << entry.path();
+  }
 }
 
 TEST(Templates, SurviveDamage) {

@@ -10,6 +10,8 @@
 #include "frontend/il/constants.h"
 #include "frontend/opencl/builtin_kinds.h"
 #include "frontend/overload/initialization.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/templates/template.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/folding.h"
 #include "frontend/types/layout.h"
@@ -53,6 +55,12 @@ void prepare_argument(an_operand& argument, const a_param_type* parameter, bool 
   if (severity != es_none) pos_diagnostic(severity, ec_old_style_incompatible_param, argument.position);
 }
 
+// In a template that is tried without arguments, one that is an error may stand for a whole pack.
+bool may_be_more(const an_arg_operand_list& arguments) {
+  const a_template_instance* instance = is_cplusplus() ? innermost_scope().instance : nullptr;
+  return instance && instance->is_trial && has_error(arguments);
+}
+
 // Without a prototype a wrong number is only a warning, and only if the definition has been seen.
 bool check_argument_count(const an_arg_operand_list& arguments, const a_routine_type_supplement& info,
                           a_source_position end) {
@@ -61,6 +69,7 @@ bool check_argument_count(const an_arg_operand_list& arguments, const a_routine_
   const size_t wanted = is_varargs ? info.lint_varargs_count : list_length(info.param_type_list);
   const bool may_have_more = !info.prototyped || (settings.microsoft_mode && !is_cplusplus());
   if (arguments.size() < wanted) {
+    if (may_be_more(arguments)) return false;
     pos_diagnostic(info.prototyped ? es_error : es_warning, ec_too_few_arguments, end);
     return !info.prototyped;
   }
@@ -107,6 +116,10 @@ void check_sentinel(const an_arg_operand_list& arguments, const a_routine_type_s
 
 }  // namespace
 
+bool has_error(const an_arg_operand_list& arguments) {
+  return std::any_of(arguments.begin(), arguments.end(), std::mem_fn(&an_operand::is_error));
+}
+
 bool process_call_argument_list(an_arg_operand_list& arguments, const a_type* function_type,
                                 const a_routine* routine, a_source_position end) {
   const a_routine_type_supplement& info = *routine_type_info(function_type);
@@ -117,7 +130,7 @@ bool process_call_argument_list(an_arg_operand_list& arguments, const a_type* fu
     if (parameter) parameter = parameter->next;
   }
   if (!check_argument_count(arguments, info, end)) return false;
-  if (std::any_of(arguments.begin(), arguments.end(), std::mem_fn(&an_operand::is_error))) return false;
+  if (has_error(arguments)) return false;
   if (info.arg_pragma != af_none) check_format(arguments, info, end);
   if (info.sentinel_pos > 0) check_sentinel(arguments, info, end);
   return true;

@@ -16,4 +16,6 @@ bool process_call_argument_list(an_arg_operand_list& arguments, const a_type* fu
 void check_format_string(an_arg_format kind, std::string_view format, const an_arg_operand_list& arguments,
                          size_t first, a_source_position end);
 
+bool has_error(const an_arg_operand_list& arguments);
+
 }  // namespace fe

@@ -8,6 +8,7 @@
 
 #include "frontend/host/memory.h"
 #include "frontend/opencl/builtin_kinds.h"
+#include "frontend/overload/arguments.h"
 #include "frontend/symbols/argument_lookup.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol.h"
@@ -31,10 +32,6 @@ a_call_signature signature_of_call(const a_symbol* overload_set, const an_arg_op
     signature.second.emplace_back(argument.type,
                                   argument.is_constant() && is_null_pointer_constant(argument.constant));
   return signature;
-}
-
-bool has_error(const an_arg_operand_list& arguments) {
-  return std::any_of(arguments.begin(), arguments.end(), std::mem_fn(&an_operand::is_error));
 }
 
 // Most calls need no conversion, and one look at each builtin finds that.
