@@ -126,22 +126,27 @@ an_operand do_object_choice(const an_operand& condition, const a_binary_operatio
   return result;
 }
 
-// An object of a derived class, or any with fewer qualifiers, is chosen as what the other is.
-bool bind_as_object_like(an_operand& object, const an_operand& other) {
+// How the object can be taken for one like the other: as its base, as one with more qualifiers, or because a
+// function of its class leads to one.
+a_conversion find_binding_like(const an_operand& other, const an_operand& object) {
   const a_conversion binding =
-      find_conversion(object, make_reference_type(other.type), a_conversion_context::standard);
-  if (binding.level == ml_none || !binding.binds_directly) return false;
-  apply_conversion(object, binding);
-  if (!object.is_error()) object.type = other.type;
-  return true;
+      find_conversion(object, make_reference_type(other.type), a_conversion_context::copy);
+  const bool leads_to_object = binding.function && binding.function->routine && !binding.is_ambiguous &&
+                               is_reference_type(return_type_of(binding.function->routine->type));
+  return binding.binds_directly || leads_to_object ? binding : a_conversion();
 }
 
 void make_objects_alike(const a_binary_operation& values) {
   const auto is_object = [](const an_operand& value) { return value.is_lvalue() && !is_new_object(value); };
-  if (!is_object(values.left) || !is_object(values.right) ||
-      f_identical_types(values.left.type, values.right.type))
-    return;
-  if (!bind_as_object_like(values.left, values.right)) bind_as_object_like(values.right, values.left);
+  const auto& [op, position, left, right] = values;
+  if (!is_object(left) || !is_object(right) || f_identical_types(left.type, right.type)) return;
+  const a_conversion to_right = find_binding_like(right, left);
+  const a_conversion to_left = find_binding_like(left, right);
+  if ((to_right.level == ml_none) == (to_left.level == ml_none)) return;
+  const bool binds_left = to_right.level != ml_none;
+  an_operand& object = binds_left ? left : right;
+  apply_conversion(object, binds_left ? to_right : to_left);
+  if (!object.is_error()) object.type = (binds_left ? right : left).type;
 }
 
 // An object of a derived class counts as that of its base, without a constructor. One of the base never

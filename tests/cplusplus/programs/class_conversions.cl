@@ -48,6 +48,12 @@ struct Changed {
   Changed(Origin& o) : v(++o.n) {}
 };
 
+// ---- by a function that leads to another object ----
+struct Keeper {
+  Origin held;
+  operator Origin&() { return held; }
+};
+
 // ---- by a cast, which prefers constructors ----
 struct Inch;
 struct Metre {
@@ -99,4 +105,8 @@ kernel void run(global int* out) {
   chosen[1] = 8;
   out[7] = sizeof(yes ? a : b) * 100 + b[1] * 10 + (yes ? a : b)[2];
   out[8] = sizeof(has_members<Origin>(0)) * 10 + sizeof(has_members<int>(0));
+
+  Keeper keeper = {{1}};
+  (yes ? keeper : o).n = 6;
+  out[9] = keeper.held.n * 10 + (yes ? o : keeper).n;
 }
