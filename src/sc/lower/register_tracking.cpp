@@ -1,4 +1,5 @@
 #include "sc/core/compiler.h"
+#include "sc/ir/builder.h"
 #include "sc/ir/inst_classes.h"
 #include "sc/ir/shader_info.h"
 #include "sc/lower/latepasses.h"
@@ -128,10 +129,11 @@ class RegisterTracking {
 
   RegTrackElement& At(uint32_t reg) {
     RegTrackElement& element = elements_[reg];
-    if (element.run != run_) element = RegTrackElement(run_);
+    if (element.run != RunOf(reg)) element = RegTrackElement(RunOf(reg));
     return element;
   }
-  void Clear() { ++run_; }
+  uint32_t RunOf(uint32_t reg) const { return reg < kVectors ? vectorRun_ : run_; }
+  void Clear() { ++run_, ++vectorRun_; }
 
   // Calls visit(register) for those of an operand.
   template <class Visit>
@@ -178,6 +180,47 @@ class RegisterTracking {
 
     if (from != kNone) At(from).read = true;
     SetRegDef(to, move, value);
+    if (to >= kVectors && to != kM0 && to % 2 == 1 && value.source && value.source->IsImmed())
+      JoinWithPrevious(to);
+  }
+
+  // Two constants in a pair of scalar registers take one move, if another pair has them, too, or if they are
+  // one constant.
+  void JoinWithPrevious(uint32_t high) {
+    const uint32_t low = high - 1;
+    SCInst *first = At(low).defMove, *second = At(high).defMove;
+    if (!first || At(low).read || first->block != second->block || !HasConstant(low)) return;
+    const uint64_t bits = uint64_t{ConstantIn(high)} << 32 | ConstantIn(low);
+    SCBuilder b(cfg_->compiler);
+    b.Before(second);
+    SCInst* both = nullptr;
+    if (cfg_->compiler->target->CanEncodeImmediate64(bits)) {
+      both = b.run(op::s_mov_b64, bits);
+    } else if (const uint32_t pair = FindPairOf(low); pair != kNone) {
+      At(pair).read = At(pair + 1).read = true;
+      both = b.run(op::s_mov_b64, cfg_->compiler->irArena.New<SCOperand>(
+                                      SCREG_S_FIX, static_cast<int32_t>(pair - kVectors), 8));
+    } else {
+      return;
+    }
+    both->SetDstRegWithSize(0, SCREG_S_FIX, static_cast<int32_t>(low - kVectors), 8);
+    for (SCInst* move : {first, second}) RemoveInst(move);
+    At(low).defMove = At(high).defMove = nullptr;
+  }
+
+  bool HasConstant(uint32_t reg) {
+    const SCOperand* source = At(reg).value.source;
+    return source && source->IsImmed();
+  }
+  uint32_t ConstantIn(uint32_t reg) { return static_cast<uint32_t>(At(reg).value.source->Immed()); }
+
+  // Another pair that holds the same constants.
+  uint32_t FindPairOf(uint32_t low) {
+    for (uint32_t pair = kVectors; pair < kM0; pair += 2)
+      if (pair != low && HasConstant(pair) && HasConstant(pair + 1) && ConstantIn(pair) == ConstantIn(low) &&
+          ConstantIn(pair + 1) == ConstantIn(low + 1))
+        return pair;
+    return kNone;
   }
 
   void SetRegDef(uint32_t reg, SCInst* move, const CopiedValue& value) {
@@ -201,7 +244,7 @@ class RegisterTracking {
 
   void Overwrite(uint32_t reg) {
     DeleteUnusedReg(reg);
-    elements_[reg] = RegTrackElement(run_, clock_);
+    elements_[reg] = RegTrackElement(RunOf(reg), clock_);
   }
 
   // ---- other instructions ----
@@ -212,7 +255,7 @@ class RegisterTracking {
       ReadOriginal(inst, i);
       MarkRead(inst, i);
     }
-    if (WritesExec(inst)) return Clear();
+    if (WritesExec(inst)) ++vectorRun_;
     const bool keepsSome = ReadsItsResult(inst);
     for (const SCOperand* dst : inst->Dsts())
       VisitRegisters(dst, 0, dst ? dst->DwordSize() : 0, [&](uint32_t reg) {
@@ -272,8 +315,9 @@ class RegisterTracking {
 
   SCCFG* const cfg_;
   const Vector<uint32_t>& labels_;
-  RegTrackElement elements_[kRegisters];
+  RegTrackElement elements_[kRegisters + 1];  // with one for kNone
   uint32_t run_ = 1;
+  uint32_t vectorRun_ = 1;  // begins anew with other lanes, too
   uint32_t clock_ = 0;
 };
 

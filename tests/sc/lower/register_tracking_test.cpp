@@ -48,8 +48,16 @@ const Case kCases[] = {
          v1 = v_mov_b32 #7
          s1 = s_mov_b32 #3
          s_endpgm #0)",
-     "v1 = v_mov_b32 v0; s1 = s_mov_b32 #3; exec = s_mov_b64 s4:8; v2 = v_not_b32 v1; v1 = v_mov_b32 #7; "
-     "s1 = s_mov_b32 #3"},
+     "v1 = v_mov_b32 v0; s1 = s_mov_b32 #3; exec = s_mov_b64 s4:8; v2 = v_not_b32 v1; v1 = v_mov_b32 #7"},
+    {"two constants that another pair has",
+     "B0\n s2 = s_mov_b32 #-1\n s3 = s_mov_b32 #77777\n s4 = s_mov_b32 #-1\n s5 = s_mov_b32 #77777\n"
+     " s6:8 = s_not_b64 s4:8\n s_endpgm #0",
+     "s2 = s_mov_b32 #-1; s3 = s_mov_b32 #0x12fd1; s4:8 = s_mov_b64 s2:8; s6:8 = s_not_b64 s4:8"},
+    {"two constants that are one",
+     "B0\n s2 = s_mov_b32 #5\n s3 = s_mov_b32 #0\n s6:8 = s_not_b64 s2:8\n s_endpgm #0",
+     "s2:8 = s_mov_b64 #5:8; s6:8 = s_not_b64 s2:8"},
+    {"a pair that isn't aligned", "B0\n s3 = s_mov_b32 #0\n s4 = s_mov_b32 #0\n s_endpgm #0",
+     "s3 = s_mov_b32 #0; s4 = s_mov_b32 #0"},
     {"moves that change what they move",
      "B0\n v1 = v_mov_b32 -v0\n v2 = v_not_b32 v1\n v1 = v_mov_b32 -v0\n s_endpgm #0",
      "v1 = v_mov_b32 -v0; v2 = v_not_b32 v1; v1 = v_mov_b32 -v0"},
