@@ -166,6 +166,18 @@ TEST(ProgramReader, SortsManyCases) {
             "switch r0.x\n" + sorted + "endswitch\n");
 }
 
+// Only the first hundred statements are shown.
+TEST(ProgramReader, GivesManyCasesTheSameStatements) {
+  std::string labels, unfolded;
+  for (int i = 0; i < 4000; ++i) {
+    const std::string label = "case " + std::to_string(i) + "\n";
+    labels += (i == 2000 ? "default\n" : "") + label;
+    if (i < 33) unfolded += label + "mov r1, r0\nend_case\n";
+  }
+  EXPECT_EQ(readingOf("switch r0.x\n" + labels + "mov r1, r0\nbreak\nendswitch\n"),
+            "switch r0.x\n" + unfolded);
+}
+
 TEST(ProgramReader, LeavesOutWhatConstantsExclude) {
   ProgramReader::Options options;
   options.decideConditions = true;

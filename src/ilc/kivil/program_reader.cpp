@@ -96,7 +96,7 @@ void ProgramReader::handle(uint32_t index) {
       return push(Frame::Phase, index + 1, node.end, index);
     case il_case:
     case il_default:
-      return;  // the case above falls through
+      return passLabels();  // the case above falls through
 
     case il_break:
       return handleBreak(index);
@@ -240,6 +240,12 @@ void ProgramReader::stepSwitch() {
   cases_.pop_back();
   put(read(end));
   frames_.pop_back();
+}
+
+// Thousands may share their statements, so that together they are one step.
+void ProgramReader::passLabels() {
+  uint32_t& next = frames_.back().next;
+  while (outline_.nodes[next].opcode == il_case || outline_.nodes[next].opcode == il_default) ++next;
 }
 
 // ---- ifs ----

@@ -79,6 +79,7 @@ class ProgramReader {
   void closePhase();
   void handleSwitch(uint32_t node);
   void stepSwitch();
+  void passLabels();
 
   void handleIf(uint32_t node);
   std::optional<bool> decide(const Statement& condition) const;
