@@ -10,10 +10,12 @@ using namespace kivil;
 namespace {
 
 // Older chips have their derivatives from the texture unit, but the client may want another way. A wave's
-// lanes leave the value in group memory, each at a place of its own, and read those of two neighbours.
+// lanes leave the value in group memory, each at a place of its own, and read those of two neighbours. Only
+// the texture unit also reads lanes that don't come here.
 bool GoesThroughLds(const Translator& t) {
   const sc::CompilerBase& compiler = *t.cfg->compiler;
-  return !t.chip.UseNewIR() && t.cfg->shaderType == ShaderType::Pixel &&
+  const bool comesEveryLane = !t.flow.InnermostIf() && !t.flow.IsInLoop() && !t.flow.IsInFunction();
+  return comesEveryLane && !t.chip.UseNewIR() && t.cfg->shaderType == ShaderType::Pixel &&
          compiler.OptFlagIsOn(sc::SCFLAG_GRADIENTS_THROUGH_LDS) && compiler.OptFlagIsOn(sc::SCFLAG_REWRITE);
 }
 

@@ -258,20 +258,22 @@ TEST(ClientOptions, ShowInTheCodeOfOlderChips) {
     }
 }
 
-// Its lanes leave the values in group memory. The texture unit would give the same.
+// Its lanes leave the values in group memory. The texture unit would give the same, also where a pixel's
+// neighbours go another way.
 TEST(ClientOptions, DerivativesWithoutTheTextureUnit) {
   constexpr uint32_t kWidth = 8, kPixels = kWidth * kWidth;
   const std::vector<float> corners = {1, 2, 3, 4, 14, 2, 29, 4, 1, 9, 3, 60};
   for (const sc::TargetChip chip : {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR})
-    for (const char* derivative : {"dsx", "dsy", "dsx_fine", "dsy_fine"}) {
+    for (const char* derivative : {"dsx r1, r0", "dsy r1, r0", "dsx_fine r1, r0", "dsy_fine r1, r0",
+                                   "frc r2, v0\nge r2, r2, l0\nif_logicalnz r2.x\n  dsx r1, r0\nendif"}) {
       std::vector<float> targets[2];
       for (const bool isSet : {false, true}) {
         wave::OlderShaderClient client = {chip};
         if (isSet) client.options = {SCOption_MARB_SW_GRADIENT};
         wave::OlderShader shader(
             "il_ps_2_0\ndcl_input_generic_interp(linear) v0\ndcl_output_generic o0\n"
-            "mul r0, v0, v0.yzwx\n" +
-                std::string(derivative) + " o0, r0\nend\n",
+            "dcl_literal l0, 0x3F000000, 0, 0, 0\nmul r0, v0, v0.yzwx\nmov r1, r0\n" +
+                std::string(derivative) + "\nmov o0, r1\nend\n",
             client);
         targets[isSet].resize(4 * kPixels);
         shader.bindInput(0, corners.data());
