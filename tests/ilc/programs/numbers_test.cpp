@@ -69,6 +69,12 @@ const Case kCases[] = {
      {0, 0x40080000, 7, 0xC0080000},
      "dabs r9, cb0[0]_neg(xyzw)\n",
      {0, 0x40080000, 7, 0x40080000}},
+    {"the smaller one of two zeros",
+     {0, 0x80000000, 0, 0x80000000, 0, 0, 0, 0},
+     "dcl_literal l1, 0, 0x80000000, 0, 0x80000000\ndmin r2, l1, l0\ndmin r3, cb0[0], cb0[1]\nieq r9, r2, "
+     "r3\n",
+     {~0u, ~0u, ~0u, ~0u},
+     true},
     {"functions of negated doubles",
      {0, 0x40000000, 0, 0xC0100000},  // 2 and -4
      "drcp r9.xy, cb0[0].xy_neg(xyzw)\ndsqrt r9.zw, cb0[0]_abs\n",

@@ -23,6 +23,11 @@ namespace {
 uint64_t Both(uint64_t bits) { return (bits & ~0u) * 0x100000001; }
 uint64_t Truth(bool holds) { return holds ? ~uint64_t{0} : 0; }
 
+// Some chips choose the smaller one of two zeros, others the second. A NaN stands for what isn't known.
+bool AreOppositeZeros(const FloatUnit& d, uint64_t a, uint64_t b) {
+  return d.IsZero(a) && d.IsZero(b) && a != b;
+}
+
 constexpr auto Doubles = DoubleOperation::Doubles;
 constexpr auto OneFloat = DoubleOperation::OneFloat;
 constexpr auto OneInteger = DoubleOperation::OneInteger;
@@ -42,8 +47,8 @@ constexpr DoubleOperation kOperations[] = {
     OP(IrAddFlt64, Doubles, Double, d.Add(a, b)),
     OP(IrMulFlt64, Doubles, Double, d.Multiply(a, b)),
     OP(IrFma64, Doubles, Double, d.Fma(a, b, c)),
-    OP(IrMaxFlt64, Doubles, Double, d.Max(a, b)),
-    OP(IrMinFlt64, Doubles, Double, d.Min(a, b)),
+    OP(IrMaxFlt64, Doubles, Double, AreOppositeZeros(d, a, b) ? d.CanonicalNan() : d.Max(a, b)),
+    OP(IrMinFlt64, Doubles, Double, AreOppositeZeros(d, a, b) ? d.CanonicalNan() : d.Min(a, b)),
     OP(IrSqrt64, Doubles, Double, d.SquareRoot(a)),
     OP(IrSqrtIEEE64, Doubles, Double, d.SquareRoot(a)),
     OP(IrRcp64, Doubles, Double, d.Divide(d.One(), a)),
