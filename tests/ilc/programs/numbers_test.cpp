@@ -87,6 +87,10 @@ const Case kCases[] = {
      "  mov r9.x, l1.y\nendif\nif_logicalnz r1.x\n  iadd r9.y, r3.x, l1.y\nelse\n  iadd r9.y, r3.y, "
      "l1.z\nendif\n",
      {300, 109, 100, 0}},
+    {"a quotient just above a whole number",
+     {0x13B13B13, 7, 0, 3},
+     "dcl_literal l1, -1, -1, -1, -1\nudiv r9.xyz, l1, cb0[0]\numod r9.w, l1, cb0[0].x\n",
+     {13, 613566756, ~0u, 8}},
     {"a clamped sign", {0, kTwo, 0xC0000000, kOne}, "mov_sat r9, cb0[0]_sign\n", {0, kOne, 0, kOne}},
 };
 
