@@ -80,6 +80,7 @@ class HSAILPassConfig : public TargetPassConfig {
     if (optimizes() && settings_.uniformOperations)
       addPass(new IRStep<markUniformLoads>("HSAIL uniform operations", settings_));
     if (optimizes()) addPass(new IRStep<countBytes>("HSAIL byte counters", settings_));
+    addPass(new IRStep<keepFloatChoices>("HSAIL choices of floats", settings_));
     return true;
   }
 

@@ -84,6 +84,7 @@ bool prepareGroupAccesses(Function& function, const Settings& settings);
 constexpr char kWidthMetadata[] = "hsail.width";
 bool markUniformLoads(Function& function, const Settings& settings);
 bool countBytes(Function& function, const Settings& settings);
+bool keepFloatChoices(Function& function, const Settings& settings);
 
 // ---- on machine instructions ----
 

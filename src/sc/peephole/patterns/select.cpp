@@ -25,8 +25,11 @@ bool EqualMeansSame(const MatchState& s) {
   };
   return isNumberButZero('a') || isNumberButZero('b');
 }
+// With a bound of 0, what becomes of the extreme loses the sign of another zero.
 template <SCCmpCond exact, SCCmpCond otherIfEqual>
 bool Asks(const MatchState& s) {
+  const auto isZero = [&](char value) { return s.Operand(value)->IsImmed() && (s[value] & 0x7fffffff) == 0; };
+  if (isZero('a') || isZero('b')) return false;
   const SCCmpCond cond = s.Def('x')->cond;
   return cond == exact || (cond == otherIfEqual && EqualMeansSame(s));
 }
