@@ -39,6 +39,10 @@ kernel void choose(global const uchar* a, global const uchar* b, global int* fou
   for (global const uchar* p = from; p != from + 4 * i; p += 4) sum += *(global const int*)(p + bytes);
   found[i + 64] = sum;
   found[i + 128] = ((global const uchar*)((ulong)from & 0xffffffffffff))[bytes];
+  local ulong packed[64];
+  packed[i ^ 1] = (ulong)from >> 2;
+  barrier(CLK_LOCAL_MEM_FENCE);
+  found[i + 192] = ((global const uchar*)(packed[i] << 2))[bytes];
 }
 
 // Through group memory with constant steps and others, and from both ends.
@@ -84,6 +88,7 @@ TEST_P(Addresses, ReachWhatTheProgramMeans) {
       EXPECT_EQ(found[i], first) << i << options;
       EXPECT_EQ(found[i + 64], i * first + i * (i - 1) / 2) << i << options;
       EXPECT_EQ(found[i + 128], first) << i << options;
+      EXPECT_EQ(found[i + 192], (i % 2 ? 128 : 256) - kStep) << i << options;
     }
 
     constexpr int kCount = 23, kStride = 7;

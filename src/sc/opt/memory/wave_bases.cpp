@@ -82,20 +82,20 @@ Wide GetTerm(const SCInst* high, uint32_t i) {
   return read(i, crossed ? 1 - i : i);
 }
 
-// Follows the upper half of a 64-bit value to what it is made of. An index has been extended, shifted or
-// multiplied. A phi that is met again brings nothing new.
+// Follows the upper half of a 64-bit value to what it is made of. An index has been extended or multiplied. A
+// phi that is met again brings nothing new.
 class PointerSearch {
  public:
   bool MayFind(const Half& high) {
     const SCInst* def = high.Def();
     if (!def) return high.reg || high.value != 0;
-    if (def->Is(op::v_ashr_i32, op::v_lshl_b64, op::v_mul_hi_u32, op::v_mul_hi_i32, op::v_mul_lo_u32,
-                op::v_mul_lo_i32))
+    if (def->Is(op::v_ashr_i32, op::v_mul_hi_u32, op::v_mul_hi_i32, op::v_mul_lo_u32, op::v_mul_lo_i32))
       return false;
     auto* const end = seen_.begin() + count_;
     if (std::find(seen_.begin(), end, def) != end) return false;
     if (count_ == seen_.size() || (def->IsPhi() && def->block->IsFuncEntry())) return true;
     seen_[count_++] = def;
+    if (def->Is(op::v_lshl_b64)) return MayFind(ReadWide(def, 0).hi);  // a pointer may have been packed
     const auto [first, last] = PartsOf(def);
     for (uint32_t i = first; i < last; ++i)
       if (MayFind(SkipMerges(ReadHalf(def, i, def->IsPhi() ? high.value : 0)))) return true;
