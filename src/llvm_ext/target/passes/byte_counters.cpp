@@ -35,7 +35,8 @@ class ByteCounter {
     const bool isExact = isa<SExtInst>(wide_)   ? next_->hasNoSignedWrap() && !test_->isUnsigned()
                          : isa<ZExtInst>(wide_) ? next_->hasNoUnsignedWrap() && !test_->isSigned()
                                                 : false;
-    return isExact && all_of(wide_->users(), [this](User* user) { return takeElement(*user); });
+    return isExact && all_of(wide_->users(), [this](User* user) { return takeElement(*user); }) &&
+           !elements_.empty();
   }
 
   void replace() {

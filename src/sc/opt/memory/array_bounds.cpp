@@ -27,7 +27,8 @@ uint64_t CountTrips(const WhileLoop* loop) {
                                          : next->Is(op::s_add_i32) ? 0 - *ConstantOf(next, 1)
                                                                    : 0);
   const auto start = static_cast<int32_t>(*ConstantOf(counter, kEntryEdge));
-  return step > 0 && start > 0 ? static_cast<uint64_t>((start + step - 1) / step) : 0;
+  if (step <= 0 || start <= 0 || (test->Is(op::if_wv_u32) && start % step != 0)) return 0;
+  return (static_cast<uint64_t>(start) + static_cast<uint64_t>(step) - 1) / static_cast<uint64_t>(step);
 }
 
 // The largest value that a source may have, as a number without a sign.
@@ -64,7 +65,8 @@ uint64_t LargestRest(const SCInst* difference) {
   }
   if (!n || *n == 0 || !quotient || !quotient->Is(op::v_mul_hi_u32)) return kUnknown;
   const std::optional<uint32_t> factor = ConstantOf(quotient, 1);
-  if (!factor || OriginOf(quotient, 0).operand != OriginOf(difference, 0).operand) return kUnknown;
+  const SCInst::src_desc divided = OriginOf(quotient, 0), whole = OriginOf(difference, 0);
+  if (!factor || divided.operand != whole.operand || divided.subLoc != whole.subLoc) return kUnknown;
   // The factor is 2^(32 + shift) / n, rounded up by so little that no quotient is too large.
   const uint64_t excess = uint64_t{*factor} * *n - (uint64_t{1} << (32 + shift));
   return excess <= uint64_t{1} << shift ? *n - 1 : kUnknown;
