@@ -87,6 +87,13 @@ bool ends_declared_name(const a_name_extent& extent) {
          next != tok_gt && next != tok_comma && next != tok_const && next != tok_volatile;
 }
 
+// As in `T (&A<T>::items())[4]` and `T (A<T>::max)()`. Otherwise the "(" opens the parameters.
+bool encloses_declarator(size_t parenthesis) {
+  const a_token_kind first = peek_token(parenthesis + 1).kind;
+  if (first == tok_star || first == tok_ampersand || first == tok_and_and) return true;
+  return peek_token(distance_behind_brackets(parenthesis)).kind == tok_lparen;
+}
+
 }  // namespace
 
 const a_template_instance* class_around(size_t name) {
@@ -107,6 +114,14 @@ const a_template_instance* class_around(size_t name) {
 const a_template_instance* class_around_function() {
   for (size_t distance = 0;;) {
     const a_token_kind kind = peek_token(distance).kind;
+    if (kind == tok_attribute || kind == tok_declspec) {
+      distance = distance_behind_brackets(distance + 1);
+      continue;
+    }
+    if (kind == tok_lparen && encloses_declarator(distance)) {
+      ++distance;
+      continue;
+    }
     if (kind == tok_lparen || kind == tok_assign || kind == tok_semicolon || kind == tok_lbrace ||
         kind == tok_end_of_source)
       return nullptr;
