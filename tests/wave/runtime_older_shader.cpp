@@ -64,6 +64,10 @@ OlderShader::OlderShader(const std::string& text, const OlderShaderClient& clien
   state_.sampleInfoRtBuffer = kSampleInfoBuffer;
   state_.samplePaletteBuffer = kSamplePlaceBuffer;
   state_.jumpAddrConstBuffId = kFunctionBuffer;
+  // Only the last UAV has resources that count by two and by four words.
+  constexpr uint32_t kCached = 180, kLastUav = 11;
+  for (uint32_t i = 0; i <= kLastUav; ++i) state_.cachedResourceConsts[0][i] = kCached + i;
+  for (uint32_t i : {1, 2}) state_.cachedResourceConsts[i][kLastUav] = kCached + kLastUav + i;
   for (const SCOption option : client.options)
     machine_.sharesReturnBuffer |= option == SCOption_MARB_GLOBAL_RETURN_BUFFER;
   constexpr int kFloats = 0, kIntegers = 1;
@@ -152,6 +156,9 @@ void OlderShader::bindUav(uint32_t number, void* data, size_t size, uint32_t ele
   if (!isMarbOrLater() && !machine_.uavs.empty() && machine_.uavs.begin()->second.bytes != data)
     throw std::runtime_error("the chip has one memory for all UAVs");
   machine_.bindUav(number, data, size, element);
+  for (uint32_t i = 0; i < std::size(state_.cachedResourceConsts); ++i)
+    if (const uint32_t resource = state_.cachedResourceConsts[i][number])
+      machine_.fetchBuffers[resource] = {static_cast<uint8_t*>(data), size, 4u << i, element};
 }
 
 uint32_t OlderShader::strideOf(SCUserDataClass kind, uint32_t number) const {

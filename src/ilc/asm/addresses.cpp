@@ -34,8 +34,7 @@ class AddressFitter {
     const auto number = static_cast<uint32_t>(access->Data<UavPayload>().uav);
     const uav_info& uav = std::as_const(cfg_->uavs)[number];
     if (uav.kind == uav_info::Typed) return;
-    IRInst* words = ToWords(access);
-    access->SetParm(kAddress, words);
+    access->SetParm(kAddress, ToElements(access));
     access->In(kAddress).swizzle = {{0, kAny, kAny, kAny}};
     access->In(kAddress).negate = access->In(kAddress).absolute = false;
   }
@@ -112,25 +111,29 @@ class AddressFitter {
     access->block->InsertAfter(access, copy);
   }
 
-  // Neighbouring accesses share their addresses.
-  IRInst* ToWords(IRInst* access) {
+  // Words, or the larger elements of a cached load. Neighbouring accesses share their addresses.
+  IRInst* ToElements(IRInst* access) {
+    const uint8_t words = access->Data<UavPayload>().elementWords;
+    const int32_t shift = words == 4 ? 4 : words == 2 ? 3 : 2;
     const Operand& address = access->In(kAddress);
     const int channel = address.swizzle[0] & 3;
     const bool isPlain = !address.negate && !address.absolute;
     for (const Known& known : known_)
-      if (isPlain && known.bytes == address.parm() && known.channel == channel) return known.words;
-    IRInst* words = InsertScalar(access, IrLshrInt);
-    words->CopyOperand(1, address);
-    words->In(1).swizzle = ScalarSwizzle[channel];
-    SetConstArg(words, 2, 2);
-    if (isPlain) known_.push_back({address.parm(), channel, words});
-    return words;
+      if (isPlain && known.bytes == address.parm() && known.channel == channel && known.shift == shift)
+        return known.element;
+    IRInst* element = InsertScalar(access, IrLshrInt);
+    element->CopyOperand(1, address);
+    element->In(1).swizzle = ScalarSwizzle[channel];
+    SetConstArg(element, 2, shift);
+    if (isPlain) known_.push_back({address.parm(), channel, shift, element});
+    return element;
   }
 
   struct Known {
     const IRInst* bytes;
     int channel;
-    IRInst* words;
+    int32_t shift;
+    IRInst* element;
   };
   CFG* const cfg_;
   std::vector<Known> known_;  // in the block

@@ -228,11 +228,14 @@ FetchWord LoadUav(MachineAssembler& a, const IRInst* inst) {
   const UavPayload& how = inst->Data<UavPayload>();
   const bool isReturned = inst->op() == IrRbufLoad;
   const int32_t buffer =
-      isReturned ? ReturnBufferOf(a, how.uav) : ResourceOfUav(a.cfg, how.uav, how.cachedResourceLoad);
+      isReturned ? ReturnBufferOf(a, how.uav)
+      : how.elementWords > 1
+          ? static_cast<int32_t>(a.chip.client->cachedResourceConsts[how.elementWords / 2][how.uav])
+          : ResourceOfUav(a.cfg, how.uav, how.cachedResourceLoad);
   FetchWord word = NewBufferFetch(a, inst, 2, buffer);
   if (how.resourceInRegister) a.flow.encode.Set(word, VBufferIndexMode, 1 + kResourceIndex);
   SetDestination(a, inst, how.swizzle, word);
-  const int count = std::max(1, CountWords(a.flow.encode, word));
+  const int count = std::max<int>(how.elementWords, CountWords(a.flow.encode, word));
   const uav_info& uav = std::as_const(a.cfg->uavs)[static_cast<uint32_t>(how.uav)];
   if (count > 1 && uav.kind != uav_info::Typed) SetWordFormat(a, count, word);
   SetBytes(a, kWordSize * count, word);

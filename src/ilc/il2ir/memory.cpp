@@ -450,9 +450,21 @@ Value AddOffset(Translator& t, const Statement& statement, const Uav& access, co
   return Value(place).Swizzled({{0, 1, kAny, kAny}});
 }
 
+// Where clients say that the chip looks for a layer also in images that have none.
+Value NameFirstLayer(Translator& t, const Uav& access, const Value& address) {
+  constexpr int32_t k1d = 1, k2d = 2, kFirst = 0;
+  const uav_info& uav = std::as_const(t.cfg->uavs)[static_cast<uint32_t>(access.number)];
+  const bool isFlat = uav.kind == uav_info::Typed && (uav.textureType == k1d || uav.textureType == k2d);
+  if (!isFlat || t.chip.UseNewIR() || !t.cfg->compiler->OptFlagIsOn(sc::SCFLAG_FIRST_LAYER)) return address;
+  VRegInfo* place = t.emit.Temp();
+  t.emit.Emit(IrMovFloat, place, {address});
+  t.emit.Emit(IrMovFloat, Result(place, ScalarMask[2]), {kFirst});
+  return Value(place);
+}
+
 // The address with all that the client wants done to it.
 Value PlaceOf(Translator& t, const Statement& statement, const Uav& access, bool isLoad = false) {
-  const Value address = AddressOf(t, statement, access);
+  const Value address = NameFirstLayer(t, access, AddressOf(t, statement, access));
   const sc::CompilerBase& compiler = *t.cfg->compiler;
   if (!HasUavs(t))
     return compiler.OptFlagIsOn(sc::SCFLAG_CHECK_UAV_BOUNDS) && !t.mayDemandPrecision
@@ -502,6 +514,20 @@ void AppendOrdered(Translator& t, const Uav& access, IRInst* inst) {
     if (!isLoad && state != own) t.emit.Emit(IrProjection, state, {Value(own)});
 }
 
+// A program may promise that a load lies at a multiple of its size. The client then may have a resource that
+// counts by that; 0: it has none.
+uint8_t ElementWordsOf(const Translator& t, const Statement& statement, const Uav& access,
+                       SwizzleOrMaskInfo loaded) {
+  const bool isAligned = statement.opcode != il_uav_arena_load && statement.field(30, 1);
+  const uav_info& uav = std::as_const(t.cfg->uavs)[static_cast<uint32_t>(access.number)];
+  if (!isAligned || access.isIndexed || statement.isIndirect() || uav.kind == uav_info::Typed ||
+      !t.chip.client || !t.cfg->compiler->OptFlagIsOn(sc::SCFLAG_CACHED_ELEMENTS))
+    return 1;
+  const bool isPair = loaded[1] == kWritten && loaded[2] != kWritten;
+  const uint8_t words = loaded[3] == kWritten ? 4 : isPair ? 2 : 1;
+  return t.chip.client->cachedResourceConsts[words / 2][access.number] != 0 ? words : 1;
+}
+
 void LoadUav(Translator& t, const Statement& statement, const Uav& access, VRegInfo* memory) {
   const Value address = PlaceOf(t, statement, access, true);
   t.WriteTo(statement.destinations[0], IrUavLoad, [&](const Result& result) {
@@ -509,6 +535,8 @@ void LoadUav(Translator& t, const Statement& statement, const Uav& access, VRegI
     Describe(t, statement, access, load);
     const bool hasStatus = statement.primaryField(11, 1);
     load->Data<UavPayload>().fetchStatus = hasStatus;
+    if (load->Data<UavPayload>().cachedResourceLoad)
+      load->Data<UavPayload>().elementWords = ElementWordsOf(t, statement, access, result.mask);
     AppendOrdered(t, access, load);
     if (hasStatus) KeepStatus(t, result);
   });

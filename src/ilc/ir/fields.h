@@ -55,8 +55,8 @@ void VisitFields(UavPayload& p, V&& v) {
   v("wideResource", p.wideResource), v("indexedAccess", p.indexedAccess), v("address64", p.address64);
   v("fetchStatus", p.fetchStatus), v("atLevel", p.atLevel);
   v("glcRequest", p.glcRequest), v("signExtend", p.signExtend), v("cachedResourceLoad", p.cachedResourceLoad);
-  v("elementWidth", p.elementWidth), v("wide", p.wide), v("format", p.format),
-      v("numberFormat", p.numberFormat);
+  v("elementWidth", p.elementWidth), v("elementWords", p.elementWords), v("wide", p.wide),
+      v("format", p.format), v("numberFormat", p.numberFormat);
   v("offset", p.offset), v("returnBuffer", p.returnBuffer), v("stride", p.stride), v("swizzle", p.swizzle);
 }
 template <class V>

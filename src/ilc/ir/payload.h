@@ -139,6 +139,7 @@ struct UavPayload {
   bool cachedResourceLoad = false;
   bool wide = false;         // an atomic on 64 bits: pairs of channels
   uint8_t elementWidth = 0;  // 6: a byte, 7: a short
+  uint8_t elementWords = 1;  // of a cached load: by which its resource counts
   int32_t format = 0;
   int32_t numberFormat = 0;
   int32_t offset = 0;  // in bytes

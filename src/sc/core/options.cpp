@@ -110,7 +110,7 @@ constexpr ClientEffect kClientEffects[] = {
     {SCOption_MARB_CLAMP_CONSTREGS_0_TO_7, 1, true, 183},
     {SCOption_MARB_EXPORT_RAT_MARK_WORKAROUND_BUG164460, 3, true, 185},
     {SCOption_MARB_A11_ACK_EXPERIMENT, 1, true, 188},  // see 175
-    {SCOption_MARB_UAV_NONARRAY_FIXUP, 1, true, 189},  // not done for Marb; later images need none
+    {SCOption_MARB_UAV_NONARRAY_FIXUP, 1, true, 189},  // images from Vessa on don't look for a layer
     {SCOption_DOVPLUS_DISABLE_MINIMIZE_CF_INSTS, 1, false, 124},
     {SCOption_MARXX_CF_ALU_STACK_ENTRY_WORKAROUND, 1, true, 193},
     {SCOption_SELK_ENABLE_UAV_BOUNDS_CHECK_IN_SHADER, 1, true, 194},  // only the chips before Marb consent
@@ -121,7 +121,7 @@ constexpr ClientEffect kClientEffects[] = {
     {SCOption_ARENA_UAVS_ALIAS, 1, true, 206},            // all arenas are UAV 8 anyway
     {SCOption_QUEN_HS_BARRIER_WORKAROUND, 1, true, 207},  // only Quen's chips consent, which wait anyway
     {SCOption_QUEN_DUAL_VGT_PRIMID_WORKAROUND, 3, true, 208},
-    {SCOption_MARB_UAV_EXTENDED_CACHING, 1, true, 211},  // not done: only Marb's and Quen's chips consent
+    {SCOption_MARB_UAV_EXTENDED_CACHING, 1, true, 211},  // only Marb's and Quen's chips consent
     {SCOption_QUEN_BRANCH_IN_NESTED_LOOPS_WORKAROUND_BUG281276, 1, true, 212},
     {SCOption_QUEN_SIN_COS_FROM_TEXTURE, 1, true, 213},  // not done: Quen's ALU has them
     {SCOption_QUEN_DISABLE_LDS_BUG298501_WORKAROUND, 1, true, 214},

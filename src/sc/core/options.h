@@ -129,6 +129,7 @@ enum OptFlag : int {
   SCFLAG_UNMARKED_RAT_WRITES = 185,     // cached writes to UAVs ask for no acknowledgement
   SCFLAG_UAV_OFFSETS = 186,             // the client tells where each one begins
   SCFLAG_GLOBAL_RETURN_BUFFER = 187,    // all UAVs of a chip share those of a few sorts
+  SCFLAG_FIRST_LAYER = 189,             // the chip looks for one also in images that have none
   SCFLAG_KEEP_DENORMALS_F32 = 190,      // waits
   SCFLAG_KEEP_DENORMALS_F64 = 191,
   SCFLAG_KEEP_DENORMALS_F16 = 192,
@@ -145,6 +146,7 @@ enum OptFlag : int {
   SCFLAG_VERTICES_NAME_PRIMITIVES = 208,  // vertex programs hand on the numbers of primitives
   SCFLAG_HULLS_NAME_PRIMITIVES = 209,     // so do hull programs
   SCFLAG_DOMAINS_NAME_PRIMITIVES = 210,   // and domain programs
+  SCFLAG_CACHED_ELEMENTS = 211,           // aligned loads count elements of two or four words
   SCFLAG_PUSH_APART_IN_LOOPS = 212,
   SCFLAG_KEEP_STORES = 214,  // to group memory before a barrier: see drain_stores.h
   SCFLAG_COHERENT_SMALL_STORES = 216,

@@ -285,5 +285,82 @@ TEST(ClientOptions, DerivativesWithoutTheTextureUnit) {
     }
 }
 
+// Only UAV 11 has resources for pairs and fours. Addresses beyond the first ones show by what they count.
+TEST(ClientOptions, CachedLoadsCountLargerElements) {
+  const struct {
+    const char* load;  // of numbers that are their places
+    std::vector<uint32_t> loaded;
+    const char *without, *with;  // the resource
+  } kLoads[] = {
+      {"uav_raw_load_id(11)_cached_aligned r1, r0.x", {8, 9, 10, 11}, "fc191", "fc193"},
+      {"uav_raw_load_id(11)_cached_aligned r1.___w, r0.x", {0, 0, 0, 11}, "fc191", "fc193"},
+      {"uav_raw_load_id(11)_cached_aligned r2, r0.x\nmov r1.x, r2.y", {9, 0, 0, 0}, "fc191", "fc193"},
+      {"uav_raw_load_id(11)_cached_aligned r2, r0.x\niadd r0.x, r0.x, l1.x\n"
+       "uav_raw_load_id(11)_cached_aligned r3, r0.x\nmov r1.x, r2.w\nmov r1.y, r3.x",
+       {11, 12, 0, 0},
+       "fc191",
+       "fc193"},
+      {"uav_raw_load_id(11)_cached_aligned r1.xy, r0.x", {8, 9, 0, 0}, "fc191", "fc192"},
+      {"uav_raw_load_id(11)_cached_aligned r1.xyz, r0.x", {8, 9, 10, 0}, "fc191", "fc191"},
+      {"uav_raw_load_id(11)_cached_aligned r1.x, r0.x", {8, 0, 0, 0}, "fc191", "fc191"},
+      {"uav_raw_load_id(11)_cached r1, r0.y", {9, 10, 11, 12}, "fc191", "fc191"},
+      {"uav_struct_load_id(5)_cached_aligned r1, r0.zw", {12, 13, 14, 15}, "fc185", "fc185"},
+      {"uav_raw_load_id(11)_cached_aligned r1.xy, r0.x\nuav_raw_load_id(11)_cached r1.__zw, r0.x",
+       {8, 9, 10, 11},
+       "fc191",
+       "fc192"},
+  };
+  for (const sc::TargetChip chip : {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR})
+    for (const auto& test : kLoads)
+      for (const bool isSet : {false, true}) {
+        wave::OlderShaderClient client = {chip};
+        if (isSet) client.options = {SCOption_MARB_UAV_EXTENDED_CACHING};
+        wave::OlderShader shader(
+            "il_cs_2_0\ndcl_num_thread_per_group 1\ndcl_raw_uav_id(0)\ndcl_raw_uav_id(11)\n"
+            "dcl_struct_uav_id(5) 32\ndcl_literal l0, 0, 32, 36, 1\ndcl_literal l1, 16, 0, 0, 0\n"
+            "iadd r0, l0.yzwx, vAbsTidFlat\nmov r0.w, l1.x\nmov r1, l0.xxxx\n" +
+                std::string(test.load) + "\nuav_raw_store_id(0) mem, l0.x, r1\nend\n",
+            client);
+        std::vector<uint32_t> numbers(32), result(4);
+        for (uint32_t i = 0; i < 32; ++i) numbers[i] = i;
+        shader.bind(IMM_UAV, 0, result.data(), 16);
+        shader.bind(IMM_UAV, 5, numbers.data(), 128);
+        shader.bind(IMM_UAV, 11, numbers.data(), 128);
+        shader.run({1});
+        EXPECT_EQ(result, test.loaded) << test.load;
+        const std::string code = shader.disassembly();
+        const char* resource = isSet ? test.with : test.without;
+        EXPECT_NE(code.find(resource), std::string::npos) << test.load << "\n" << code;
+      }
+}
+
+// The images have two layers, though the program knows only one. Its z is 1.
+TEST(ClientOptions, ImagesWithoutLayersAreTheFirstOne) {
+  const struct {
+    const char* type;
+    wave::ImageShape shape;
+  } kImages[] = {{"1d", {wave::ImageType::LineArray, {4, 2}}},
+                 {"2d", {wave::ImageType::PlaneArray, {2, 2, 2}}}};
+  for (const sc::TargetChip chip : {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR})
+    for (const auto& image : kImages)
+      for (const bool isSet : {false, true}) {
+        wave::OlderShaderClient client = {chip};
+        if (isSet) client.options = {SCOption_MARB_UAV_NONARRAY_FIXUP};
+        wave::OlderShader shader("il_cs_2_0\ndcl_num_thread_per_group 1\ndcl_uav_id(1)_type(" +
+                                     std::string(image.type) +
+                                     ")_fmtx(uint)\ndcl_literal l0, 1, 0, 1, 7\nuav_store_id(1) l0, l0.wwww\n"
+                                     "uav_add_id(1) l0, l0.w\nend\n",
+                                 client);
+        wave::ImageShape shape = image.shape;
+        shape.order = wave::ChannelOrder::R;
+        shape.channelType = wave::ChannelType::Unsigned32;
+        std::vector<uint32_t> texels(8), expected(8);
+        expected[isSet ? 1 : 5] = 14;
+        shader.bindImage(IMM_UAV, 1, shape, texels.data());
+        shader.run({1});
+        EXPECT_EQ(texels, expected) << image.type;
+      }
+}
+
 }  // namespace
 }  // namespace ilc

@@ -52,7 +52,7 @@ class UavMerger {
     const UavPayload& how = inst->Data<UavPayload>();
     const Operand& data = inst->In(1);
     return how.elementWidth == 0 && how.format == 0 && !how.resourceInRegister && !how.indexedAccess &&
-           (isLoad ? WritesOneChannel(inst->mask) && !inst->clamp && inst->shift == 0
+           (isLoad ? WritesOneChannel(inst->mask) && !inst->clamp && inst->shift == 0 && how.elementWords == 1
                    : !data.negate && !data.absolute);
   }
 
