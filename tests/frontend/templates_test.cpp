@@ -268,15 +268,16 @@ template <class T> class Tree {
       "template <class T> struct G { T* t; T* grown(G<T*>); int in(G<T*>) { return 1; } };"
       "template <class T> T* G<T>::grown(G<T*> g) { return g.t ? 0 : t; }"
       "int* f(G<int> g, G<int*> h) { return g.in(h) ? 0 : g.grown(h); }",
-      // A member's name may stand in parentheses or behind attributes.
-      "template <class T, int N> struct Row { T t[N]; T (&all())[N]; T (*at(int))[N]; T max(T); int size(); "
-      "};"
+      // A member's name may stand in parentheses, or behind others that belong to attributes and types.
+      "template <class T, int N> struct Row { T t[N]; T (&all())[N]; T (*at(int))[N]; T max(T);"
+      "  int size(); __typeof__(sizeof(T)) width(); };"
       "template <class T, int N> T (&Row<T, N>::all())[N] { return t; }"
       "template <class T, int N> T (*Row<T, N>::at(int i))[N] { return &t + i; }"
       "template <class T, int N> T (Row<T, N>::max)(T a) { return a < t[0] ? t[0] : a; }"
       "template <class T, int N> __attribute__((always_inline)) int Row<T, N>::size() { return N; }"
+      "template <class T, int N> __typeof__(sizeof(T)) Row<T, N>::width() { return sizeof(T); }"
       "template <class T, int N> T (&all(Row<T, N>& row))[N] { return row.all(); }"
-      "int f(Row<int, 4> r) { return all(r)[1] + (*r.at(0))[2] + (r.max)(3) + r.size(); }",
+      "int f(Row<int, 4> r) { return all(r)[1] + (*r.at(0))[2] + (r.max)(3) + r.size() + r.width(); }",
   };
   for (const char* source : sources)
     EXPECT_EQ(compile(classes + source, {"--c++", "--g++", "--opencl=0", "--no_warnings"}).log, "") << source;

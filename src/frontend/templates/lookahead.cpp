@@ -114,7 +114,7 @@ const a_template_instance* class_around(size_t name) {
 const a_template_instance* class_around_function() {
   for (size_t distance = 0;;) {
     const a_token_kind kind = peek_token(distance).kind;
-    if (kind == tok_attribute || kind == tok_declspec) {
+    if (kind == tok_attribute || kind == tok_declspec || kind == tok_decltype || kind == tok_typeof) {
       distance = distance_behind_brackets(distance + 1);
       continue;
     }
