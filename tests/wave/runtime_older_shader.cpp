@@ -64,6 +64,9 @@ OlderShader::OlderShader(const std::string& text, const OlderShaderClient& clien
   state_.sampleInfoRtBuffer = kSampleInfoBuffer;
   state_.samplePaletteBuffer = kSamplePlaceBuffer;
   state_.jumpAddrConstBuffId = kFunctionBuffer;
+  state_.sinTableTexture = kSineTexture;
+  state_.sinTableSampler = kSineSampler;
+  state_.sinTableSize = client.sineTableSize;
   // Only the last UAV has resources that count by two and by four words.
   constexpr uint32_t kCached = 180, kLastUav = 11;
   for (uint32_t i = 0; i <= kLastUav; ++i) state_.cachedResourceConsts[0][i] = kCached + i;

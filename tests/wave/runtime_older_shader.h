@@ -15,6 +15,7 @@ namespace wave {
 std::optional<sc::TargetChip> findOlderChip(std::string_view name);
 
 constexpr uint32_t kPatchSizeBuffer = 13;  // for hull and domain programs, as TessellationPipeline fills it
+constexpr uint32_t kSineTexture = 100, kSineSampler = 15;
 constexpr uint32_t kFirstPrimitive = 100;  // what the chip counts from
 
 struct OlderShaderClient {
@@ -32,6 +33,7 @@ struct OlderShaderClient {
   std::vector<SCStreamDcl> streamOutputs = {};
   std::array<float, 2> positionBias = {};
   int32_t drawnStream = 0;  // -1: none
+  uint32_t sineTableSize = 0;
   const uint32_t* constantBufferAliases = nullptr;
   uint32_t unboundResources = 0;  // of the first 32, as bits
   // A program that goes on with the results, and what the client says of the two.

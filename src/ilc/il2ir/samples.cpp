@@ -278,6 +278,38 @@ constexpr Handler kRows[] = {
 
 }  // namespace
 
+// The texture has one turn in a row, from 0 on, and the sampler goes round.
+void LookUpSine(Translator& t, Op op, const Result& result, const Value& angle) {
+  constexpr int32_t kLine = 1;
+  const SCDovrCompileState& client = *t.chip.client;
+  const float start = 0.5f / static_cast<float>(client.sinTableSize) + (op == IrCos ? 0.25f : 0.0f);
+  const auto resource = static_cast<int32_t>(client.sinTableTexture);
+  ResourceInfo& info = t.cfg->resources[client.sinTableTexture];
+  info.declared = true;
+  info.textureType = kLine;
+  Value sines[4];  // by the angle's channels
+  for (int c = 0; c < 4; ++c) {
+    if (result.mask[c] != kWritten) continue;
+    Value& sine = sines[angle.swizzle[c] & 3];
+    if (!sine.reg) {
+      const Value place(t.emit.Temp());
+      t.emit.Emit(IrMovFloat, place.reg, {0.0f});  // also the level
+      t.emit.Emit(IrAddFloat, Result(place.reg, ScalarMask[0]), {angle.Channel(c), start});
+      sine = Value(t.emit.Temp());
+      IRInst* fetch = t.emit.Make(GetOpFromExtOp(IrSample_L_EXT), Result(sine.reg, ScalarMask[0]), {place});
+      FetchPayload& how = fetch->Data<FetchPayload>();
+      how.resource = resource;
+      how.textureType = kLine;
+      how.coordinates = CoordMode::Normalized;
+      how.params.sampler = static_cast<int32_t>(client.sinTableSampler);
+      t.emit.Append(fetch);
+    }
+    Result channel = result;
+    channel.mask = ScalarMask[c];
+    t.emit.Emit(IrMovFloat, channel, {sine.Channel(0)});
+  }
+}
+
 const Handlers kSampleHandlers = kRows;
 
 }  // namespace ilc::il2ir

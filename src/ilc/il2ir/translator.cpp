@@ -256,7 +256,11 @@ void Translator::Expand(const Statement& statement, ExpansionId id) {
     if (operand.absolute) value = value.Abs();
     return operand.negate ? -value : value;
   };
+  const bool hasSineTable = cfg->compiler->OptFlagIsOn(sc::SCFLAG_SINES_FROM_TEXTURE) && chip.client &&
+                            chip.client->sinTableSize != 0;
   const auto compute = [&](const Expansion::Step& step, const Result& result) {
+    if (hasSineTable && (step.op == IrSin || step.op == IrCos))
+      return LookUpSine(*this, step.op, result, read(step.sources[0]));
     const bool knowsDoubles = cfg->ops().Info(step.op).opClass == OpClass::Double;
     Value values[4];
     for (size_t i = 0; i < step.sources.size(); ++i) values[i] = read(step.sources[i], knowsDoubles);

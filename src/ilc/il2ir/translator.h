@@ -323,6 +323,9 @@ void AccessShared(Translator& t, const Statement& statement, Op op);  // group m
 void AccessUav(Translator& t, const Statement& statement, Op op);
 void AccessFlat(Translator& t, const Statement& statement, Op op);
 
+// A sine or cosine for each channel of the result, from the client's texture. Angles count turns.
+void LookUpSine(Translator& t, Op op, const Result& result, const Value& angle);
+
 // Where a sample of the render target lies, seen from the centre of its pixel.
 Value PlaceInPixel(Translator& t, const Value& sample);
 

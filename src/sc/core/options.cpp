@@ -123,7 +123,7 @@ constexpr ClientEffect kClientEffects[] = {
     {SCOption_QUEN_DUAL_VGT_PRIMID_WORKAROUND, 3, true, 208},
     {SCOption_MARB_UAV_EXTENDED_CACHING, 1, true, 211},  // only Marb's and Quen's chips consent
     {SCOption_QUEN_BRANCH_IN_NESTED_LOOPS_WORKAROUND_BUG281276, 1, true, 212},
-    {SCOption_QUEN_SIN_COS_FROM_TEXTURE, 1, true, 213},  // not done: Quen's ALU has them
+    {SCOption_QUEN_SIN_COS_FROM_TEXTURE, 1, true, 213},
     {SCOption_QUEN_DISABLE_LDS_BUG298501_WORKAROUND, 1, true, 214},
     {SCOption_USE_FMA_FOR_MAD, 2, true, 78},
     {SCOption_SCHEDULE_LOOKAHEAD_FOR_LDS, 1, true, 215},  // the schedule looks as far as it can

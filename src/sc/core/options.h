@@ -148,7 +148,8 @@ enum OptFlag : int {
   SCFLAG_DOMAINS_NAME_PRIMITIVES = 210,   // and domain programs
   SCFLAG_CACHED_ELEMENTS = 211,           // aligned loads count elements of two or four words
   SCFLAG_PUSH_APART_IN_LOOPS = 212,
-  SCFLAG_KEEP_STORES = 214,  // to group memory before a barrier: see drain_stores.h
+  SCFLAG_SINES_FROM_TEXTURE = 213,  // that the client has filled
+  SCFLAG_KEEP_STORES = 214,         // to group memory before a barrier: see drain_stores.h
   SCFLAG_COHERENT_SMALL_STORES = 216,
   SCFLAG_SKIP_EMPTY_PATCHES = 217,
   SCFLAG_SWITCH_DENORMALS = 218,  // see denormals.h

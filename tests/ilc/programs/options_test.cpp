@@ -1,6 +1,8 @@
 // Options of the client that show in the code, or in what it computes.
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "wave/runtime_older_shader.h"
 #include "wave/runtime_shader.h"
 
@@ -359,6 +361,52 @@ TEST(ClientOptions, ImagesWithoutLayersAreTheFirstOne) {
         shader.bindImage(IMM_UAV, 1, shape, texels.data());
         shader.run({1});
         EXPECT_EQ(texels, expected) << image.type;
+      }
+}
+
+TEST(ClientOptions, SinesComeFromATexture) {
+  constexpr uint32_t kSize = 256, kAngles = 64;
+  std::vector<float> table, angles;
+  for (uint32_t i = 0; i < kSize; ++i) table.push_back(static_cast<float>(std::sin(2 * M_PI * i / kSize)));
+  for (uint32_t i = 0; i < kAngles; ++i) angles.push_back(static_cast<float>(i) * 0.43f - 14);
+  const struct {
+    const char* text;
+    float (*x)(float);
+    float (*y)(float);
+  } kFunctions[] = {{"sin r1.xy, r0", std::sin, std::sin},
+                    {"cos r1.xy, r0", std::cos, std::cos},
+                    {"sincos r1.xy, r0", std::cos, std::sin},
+                    {"sin_vec r1.xy, r0", std::sin, [](float angle) { return std::sin(2 * angle); }},
+                    {"cos_vec r1.xy, r0", std::cos, [](float angle) { return std::cos(2 * angle); }},
+                    {"tan r1.xy, r0", std::tan, std::tan}};
+  for (const sc::TargetChip chip : {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR})
+    for (const auto& function : kFunctions)
+      for (const bool isSet : {false, true}) {
+        SCOPED_TRACE(function.text);
+        wave::OlderShaderClient client = {chip};
+        client.sineTableSize = kSize;
+        if (isSet) client.options = {SCOption_QUEN_SIN_COS_FROM_TEXTURE};
+        wave::OlderShader shader(
+            "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_raw_uav_id(1)\n"
+            "dcl_literal l0, 2, 3, 0, 0\nishl r2.x, vAbsTidFlat, l0.x\nishl r2.y, vAbsTidFlat, l0.y\n"
+            "uav_raw_load_id(1) r0.x, r2.x\nmov r0.zw, r0.xxxx\nadd r0.y, r0.x, r0.x\n" +
+                std::string(function.text) + "\nuav_raw_store_id(0) mem.xy, r2.y, r1\nend\n",
+            client);
+        std::vector<float> results(2 * kAngles);
+        shader.bindImage(IMM_RESOURCE, wave::kSineTexture,
+                         {wave::ImageType::Line, {kSize}, wave::ChannelOrder::R, wave::ChannelType::Float},
+                         table.data());
+        shader.bindSampler(wave::kSineSampler, {wave::Addressing::Repeat, wave::Filter::Linear, true});
+        shader.bind(IMM_UAV, 0, results.data(), 4 * results.size());
+        shader.bind(IMM_UAV, 1, angles.data(), 4 * angles.size());
+        shader.run({kAngles});
+        for (uint32_t i = 0; i < kAngles; ++i) {
+          const float x = function.x(angles[i]), y = function.y(angles[i]);
+          EXPECT_NEAR(results[2 * i], x, 2e-4f * (1 + x * x));
+          EXPECT_NEAR(results[2 * i + 1], y, 2e-4f * (1 + y * y));
+        }
+        EXPECT_EQ(shader.disassembly().find("SAMPLE") != std::string::npos,
+                  isSet && chip == sc::SCCHIP_ZINDAR);
       }
 }
 
