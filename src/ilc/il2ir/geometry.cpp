@@ -208,6 +208,23 @@ void Translator::FinishVertices() {
     IRInst* start = emit.Make(IrMovFloat, Result(count, ScalarMask[0]), {0});
     cfg->entry->Append(start);
   }
+  const bool hasOneStream = geometry.streams != 0 && (geometry.streams & (geometry.streams - 1)) == 0;
+  if (geometry.declaresStreams && !hasOneStream && cfg->compiler->OptFlagIsOn(sc::SCFLAG_STORE_VERTEX_COUNT))
+    StoreVertexCount();
+}
+
+// The chip miscounts what goes to several streams. The client finds their sum where UAV 0 begins.
+void Translator::StoreVertexCount() {
+  emit.block = cfg->exit;
+  Value sum = emit.Emit(IrMovFloat, {0});
+  for (const auto& [stream, count] : vertexCounts_)
+    sum = emit.Emit(IrAddInt, {sum.Channel(0), Value(count).Channel(0)});
+  uav_info& uav = cfg->uavs[0];
+  if (uav.kind == uav_info::NotDeclared) uav.kind = uav_info::Raw;
+  IRInst* store = emit.Make(IrUavStore, Result(Register(RegUAV, 0), ScalarMask[0]), {sum.Channel(0), 0});
+  store->Data<UavPayload>().uav = 0;
+  emit.Append(store);
+  emit.block = nullptr;
 }
 
 namespace {

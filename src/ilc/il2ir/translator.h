@@ -210,6 +210,7 @@ class Translator {
   template <class Write>
   void MakeVertex(int32_t stream, Write&& write);
   void FinishVertices();
+  void StoreVertexCount();
   void TakeCorner();
   void FinishCorners();
 

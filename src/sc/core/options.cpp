@@ -114,7 +114,7 @@ constexpr ClientEffect kClientEffects[] = {
     {SCOption_DOVPLUS_DISABLE_MINIMIZE_CF_INSTS, 1, false, 124},
     {SCOption_MARXX_CF_ALU_STACK_ENTRY_WORKAROUND, 1, true, 193},
     {SCOption_SELK_ENABLE_UAV_BOUNDS_CHECK_IN_SHADER, 1, true, 194},  // only the chips before Marb consent
-    {SCOption_MARB_MULTISTREAM_PRIMCOUNT_WORKAROUND, 1, true, 195},   // not done: only Marb and Quen miscount
+    {SCOption_MARB_MULTISTREAM_PRIMCOUNT_WORKAROUND, 1, true, 195},
     {SCOption_MARB_SW_GRADIENT, 1, true, 198},  // derivatives from Vessa on are the ALU's anyway
     {SCOption_MARB_UAV_NONUAV_SYNC_WORKAROUND_BUG216513_1, 2, true, 199},
     {SCOption_FETCH4_USE_DX9_RULE, 3, true, 202},

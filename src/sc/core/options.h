@@ -135,6 +135,7 @@ enum OptFlag : int {
   SCFLAG_KEEP_DENORMALS_F16 = 192,
   SCFLAG_PUSH_APART = 193,  // where a clause would fill an entry of the stack
   SCFLAG_CHECK_UAV_BOUNDS = 194,
+  SCFLAG_STORE_VERTEX_COUNT = 195,  // of all streams, for the client
   SCFLAG_GRADIENTS_THROUGH_LDS = 198,
   SCFLAG_PUSH_UAV_STORES = 199,       // two stores to scratch memory push those to UAVs out of the chip
   SCFLAG_PUSH_ALL_STORES = 200,       // two stores to scratch memory push all others out of the chip

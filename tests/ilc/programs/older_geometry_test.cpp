@@ -128,6 +128,57 @@ end
   EXPECT_EQ(written, expected);
 }
 
+// The client may want to know how many vertices all streams have got.
+TEST_P(OlderGeometry, VerticesOfStreamsAreCounted) {
+  if (sc::FactsOf(GetParam()).generation < sc::SCGEN_MARB) return;
+  const std::string one = R"(il_gs_2_0
+dcl_input_primitive_point
+dcl_max_output_vertex_count(5)
+dcl_stream 0
+dcl_output_topology_point_list
+dcl_output_position o0
+dcl_literal l0, 0, 1, 3, 4
+)",
+                    loop = R"(mov r0.x, l0.x
+whileloop
+  ige r0.y, r0.x, l0.w
+  break_logicalnz r0.y
+  mov o0, v[0][0]
+  emit_stream 0
+  iadd r0.x, r0.x, l0.y
+endloop
+)",
+                    other = R"(dcl_stream 1
+dcl_output_topology_point_list
+dcl_output_generic o1
+)";
+  constexpr uint32_t kUntouched = 77;
+  const struct {
+    std::string program;
+    bool isSet;
+    uint32_t count;
+  } kPrograms[] = {
+      {one + other + loop + "mov o1, v[0][0]\nemit_stream 1\nemit_stream 1\nend\n", true, 5},
+      {one + other + "mov o0, v[0][0]\nmov o1, v[0][0]\nemit_stream 0\nemit_stream 1\nend\n", true, 2},
+      {one + other + loop + "mov o1, v[0][0]\nemit_stream 1\nend\n", false, kUntouched},
+      {one + loop + "end\n", true, kUntouched}};
+  for (const auto& program : kPrograms) {
+    wave::OlderShaderClient client = {GetParam()};
+    if (program.isSet) client.options = {SCOption_MARB_MULTISTREAM_PRIMCOUNT_WORKAROUND};
+    client.streamOutputs = {{1, 0, 3, 15, 1}};
+    wave::OlderGeometryPipeline pipeline(
+        "il_vs_2_0\ndcl_input_generic v0\ndcl_output_position o0\nmov o0, v0\nend\n", program.program,
+        client);
+    const std::vector<float> vertices = {1, 2, 3, 4};
+    std::vector<uint32_t> count(4, kUntouched);
+    pipeline.vertexShader().bindVertices(0, vertices.data());
+    pipeline.geometryShader().bind(IMM_UAV, 0, count.data(), 16);
+    pipeline.run(1, 1);
+    EXPECT_EQ(count, (std::vector<uint32_t>{program.count, kUntouched, kUntouched, kUntouched}))
+        << program.program;
+  }
+}
+
 // Where the chip doesn't tell it, the vertices have it, among their outputs.
 TEST_P(OlderGeometry, PrimitivesHaveNumbers) {
   constexpr uint32_t kLines = 40;
