@@ -1,7 +1,10 @@
 // A set of memories with stores under way runs along the program's paths, until nothing changes any more.
 #include "ilc/asm/acknowledgements.h"
 
+#include <algorithm>
 #include <vector>
+
+#include "ilc/ir/literals.h"
 
 namespace ilc {
 
@@ -24,6 +27,46 @@ Memories MemoryOf(const IRInst* inst) {
   return isShared ? kAllUavs : 1u << how.uav;
 }
 
+// On some chips stores to one place of scratch memory may pass each other.
+class ScratchStores {
+ public:
+  explicit ScratchStores(const CFG* cfg)
+      : mayPass_(cfg->compiler->OptFlagIsOn(sc::SCFLAG_ORDER_SCRATCH_STORES)) {}
+
+  // Whether this one has to wait for those under way.
+  bool Waits(const IRInst* inst, Memories pending) const {
+    return mayPass_ && inst->op() == IrScratchStore && pending & kScratch &&
+           (count_ == kMost || std::any_of(latest_, latest_ + count_,
+                                           [=](const IRInst* other) { return MayMeet(other, inst); }));
+  }
+  void Add(const IRInst* inst) {
+    if (mayPass_ && inst->op() == IrScratchStore && count_ < kMost) latest_[count_++] = inst;
+  }
+  void Clear() { count_ = 0; }
+
+ private:
+  static constexpr size_t kMost = 8;
+
+  static bool MayMeet(const IRInst* a, const IRInst* b) {
+    bool sharesChannel = false;
+    for (int c = 0; c < 4; ++c) sharesChannel |= a->mask[c] == kWritten && b->mask[c] == kWritten;
+    if (!sharesChannel || a->destNumber != b->destNumber) return false;
+    Konst first, second;
+    const bool areKnown = SrcIsDuplicatedConst(a, 2, ScalarMask[0], &first) &&
+                          SrcIsDuplicatedConst(b, 2, ScalarMask[0], &second);
+    const bool haveOneBase = a->GetParm(2) == b->GetParm(2) && a->In(2).swizzle[0] == b->In(2).swizzle[0];
+    if (!areKnown && !haveOneBase) return true;
+    const auto offsetOf = [](const IRInst* inst) {
+      return static_cast<uint32_t>(inst->Data<MemoryPayload>().offset);
+    };
+    return offsetOf(a) + (areKnown ? first.value : 0) == offsetOf(b) + (areKnown ? second.value : 0);
+  }
+
+  const bool mayPass_;
+  const IRInst* latest_[kMost] = {};
+  size_t count_ = kMost;  // the blocks before may have stored anywhere
+};
+
 // Calls visit(block) for where the program may go on.
 template <class Visit>
 void ForEachNext(const Block* block, Visit&& visit) {
@@ -34,14 +77,17 @@ void ForEachNext(const Block* block, Visit&& visit) {
     for (const Block* next : call->successors) visit(next);
 }
 
-// What is under way behind the block. Reads that have to wait get the number, unless it is 0.
+// What is under way behind the block. Accesses that have to wait get the number, unless it is 0.
 Memories RunThrough(const Block* block, Memories pending, uint32_t number) {
+  ScratchStores scratch(block->cfg);
   for (IRInst* inst : block->insts) {
-    if (ReadsMemory(inst) && pending & MemoryOf(inst)) {
+    if ((ReadsMemory(inst) && pending & MemoryOf(inst)) || scratch.Waits(inst, pending)) {
       pending = 0;
       if (number != 0) inst->visit = number;
     }
+    if (!(pending & kScratch)) scratch.Clear();
     if (WritesMemory(inst)) pending |= MemoryOf(inst);
+    scratch.Add(inst);
     if (inst->Is(Attr::Fence) && inst->Has<FencePayload>() && inst->Data<FencePayload>().memory) pending = 0;
   }
   return pending;

@@ -153,8 +153,11 @@ void MachineAssembler::AssembleClauses(const Block* block) {
   Group group = SkipEmpty(FirstGroup(block));
   while (group) {
     if (KindOf(group) == ClauseKind::None) {
-      for (const IRInst* inst : group)
-        if (IsOperation(inst)) AssembleMemoryAccess(*this, inst);
+      for (const IRInst* inst : group) {
+        if (!IsOperation(inst)) continue;
+        if (inst->op() == IrScratchStore && inst->visit == waitingReads) WaitForStores();
+        AssembleMemoryAccess(*this, inst);
+      }
       group = SkipEmpty(group.Next());
       continue;
     }

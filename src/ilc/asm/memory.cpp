@@ -22,12 +22,14 @@ constexpr struct {
                {IrUavUmin, 11}, {IrUavMax, 12},     {IrUavUmax, 13},   {IrUavAnd, 14}, {IrUavOr, 15},
                {IrUavXor, 16},  {IrUavIncUint, 18}, {IrUavDecUint, 19}};
 
-int32_t RatOpOf(const MachineAssembler& a, const IRInst* inst, const uav_info& uav) {
+int32_t RatOpOf(const MachineAssembler& a, const IRInst* inst, const uav_info& uav, bool isCached) {
   constexpr int32_t kExchangeAndReturn = 34;
   const bool returns = inst->Data<UavPayload>().returnsOld;
   switch (inst->op()) {
     case IrUavStore:
-      return uav.kind == uav_info::Typed ? int32_t{RatStoreTyped} : a.flow.encode.codes.ratStoreDword;
+      return uav.kind == uav_info::Typed || (isCached && a.OptionIsOn(sc::SCFLAG_TYPED_CACHED_STORES))
+                 ? int32_t{RatStoreTyped}
+                 : a.flow.encode.codes.ratStoreDword;
     case IrUavStoreCombined:
       return a.flow.encode.codes.ratStoreDword;
     case IrUavReadNop:
@@ -58,7 +60,7 @@ void WriteUav(MachineAssembler& a, const IRInst* inst) {
 
   CFWord word;
   encode.Set(word, ExpRatId, how.uav);
-  encode.Set(word, ExpRatInst, RatOpOf(a, inst, uav));
+  encode.Set(word, ExpRatInst, RatOpOf(a, inst, uav, isCached));
   if (how.resourceInRegister) encode.Set(word, ExpRatIdxMode, 1 + kResourceIndex);
   encode.Set(word, ExpRatType, ExportIndexed | (a.readsMemory ? int32_t{ExportAcknowledged} : 0));
   encode.Set(word, ExpRatRwGpr, data.gpr);

@@ -139,7 +139,7 @@ constexpr ClientEffect kClientEffects[] = {
     {SCOption_MINIMIZE_MEMORY, 1, false, 50},
     {SCOption_MINIMIZE_MEMORY, 1, false, 60},
     {SCOption_TRAVO_BARRIER_WORKAROUND_BUG405404, 1, true, 229},
-    {SCOption_VELMONT_DBPATH_WAW_WORKAROUND, 2, true, 230},  // not done: for faults of some chips of Quen's
+    {SCOption_VELMONT_DBPATH_WAW_WORKAROUND, 2, true, 230},
     {SCOption_FORCE_CALL_FS, 2, true, 232},
     {SCOption_TRAVO_IFORK_BACKJUMP_WORKAROUND_BUG368004, 2, true, 223},
     {SCOption_TRAVOBRUNE_VCCZ_CLOBBER_WORKAROUND_BUG457939, 4, true, 234},

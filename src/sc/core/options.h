@@ -165,6 +165,8 @@ enum OptFlag : int {
   SCFLAG_ALLOW_UNDECLARED = 227,        // UAVs that aren't declared hold 0 and keep nothing
   SCFLAG_DS_OFFSET_FOLDING = 228,
   SCFLAG_BARRIER_NOP = 229,
+  SCFLAG_ORDER_SCRATCH_STORES = 230,  // those to one place may pass each other
+  SCFLAG_TYPED_CACHED_STORES = 231,
   SCFLAG_CALL_FETCH_SHADER = 232,  // though the program has no inputs
   SCFLAG_COUNT_OTHER_WAVES = 233,  // for barriers of all groups
   SCFLAG_VCCZ_HAZARD = 234,

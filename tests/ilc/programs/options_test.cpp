@@ -410,5 +410,58 @@ TEST(ClientOptions, SinesComeFromATexture) {
       }
 }
 
+// On some chips two stores to scratch memory may pass each other.
+TEST(ClientOptions, StoresToOnePlaceWaitForEachOther) {
+  const struct {
+    const char* stores;
+    size_t waits;
+    uint32_t result;
+  } kStores[] = {{"mov x0[r0.x], l0.y\nmov x0[r0.y], l0.z\n", 1, 6},
+                 {"mov x0[r0.x], l0.y\nmov x0[r0.x + 1], l0.z\n", 0, 5},
+                 {"mov x0[r0.x], l0.y\nif_logicalnz r0.z\nmov x0[r0.y], l0.z\nendif\n", 1, 6}};
+  const auto countWaits = [](const std::string& code) {
+    size_t count = 0;
+    for (size_t at = 0; (at = code.find("WAIT_ACK", at)) != std::string::npos; ++at) ++count;
+    return count;
+  };
+  for (const auto& stores : kStores) {
+    size_t waits[2];
+    for (const bool isSet : {false, true}) {
+      wave::OlderShaderClient client = {sc::SCCHIP_VELMONT};
+      if (isSet) client.options = {SCOption_VELMONT_DBPATH_WAW_WORKAROUND};
+      wave::OlderShader shader(
+          "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_raw_uav_id(1)\n"
+          "dcl_indexed_temp_array x0[400]\ndcl_literal l0, 0, 5, 6, 4\n"
+          "uav_raw_load_id(1) r0, l0.x\n" +
+              std::string(stores.stores) + "mov r1.x, x0[r0.x]\nuav_raw_store_id(0) mem.x, l0.x, r1.x\nend\n",
+          client);
+      std::vector<uint32_t> result(4), places = {7, 7, 1, 0};
+      shader.bind(IMM_UAV, 0, result.data(), 16);
+      shader.bind(IMM_UAV, 1, places.data(), 16);
+      shader.run({64});
+      EXPECT_EQ(result[0], stores.result) << stores.stores;
+      waits[isSet] = countWaits(shader.disassembly());
+    }
+    EXPECT_EQ(waits[1] - waits[0], stores.waits) << stores.stores;
+  }
+}
+
+// Where the stores go through the cache, as beside atomic operations.
+TEST(ClientOptions, CachedStoresHaveAType) {
+  for (const bool isSet : {false, true}) {
+    wave::OlderShaderClient client = {sc::SCCHIP_ZINDAR};
+    if (isSet) client.options = {SCOption_QUEN_CBPATH_RATNORAT_WORKAROUND};
+    wave::OlderShader shader(
+        "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_literal l0, 0, 5, 8, 4\n"
+        "uav_raw_store_id(0) mem.xy, l0.z, l0.yw\nuav_add_id(0) l0.x, l0.y\nend\n",
+        client);
+    std::vector<uint32_t> result(4);
+    shader.bind(IMM_UAV, 0, result.data(), 16);
+    shader.run({64});
+    EXPECT_EQ(result, (std::vector<uint32_t>{320, 0, 5, 4}));
+    EXPECT_EQ(shader.disassembly().find("STORE_TYPED") != std::string::npos, isSet) << shader.disassembly();
+  }
+}
+
 }  // namespace
 }  // namespace ilc
