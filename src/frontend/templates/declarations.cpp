@@ -71,11 +71,24 @@ void ignore_dll_interface(a_token_span& attributes) {
   attributes = {others, 0, others->size()};
 }
 
-bool are_same_tokens(const a_token_span& a, const a_token_span& b) {
-  const auto is_same = [](const a_cached_token& token, const a_cached_token& other) {
-    return token.kind == other.kind && token.header == other.header && token.text == other.text;
+size_t position_of_param(const a_template_param_list& params, const a_cached_token& token) {
+  const auto has_its_name = [&](const a_template_param& param) {
+    return param.name && param.name == token.header;
   };
-  return std::equal(a.tokens->begin() + a.first, a.tokens->begin() + a.end, b.tokens->begin() + b.first,
+  return std::find_if(params.begin(), params.end(), has_its_name) - params.begin();
+}
+
+// Whether the words are the same but for what the declarations call their parameters.
+bool are_same_names(const a_token_span& a, const a_template_param_list& params_of_a, const a_token_span& b,
+                    const a_template_param_list& params_of_b) {
+  const auto is_same = [&](const a_cached_token& token, const a_cached_token& other) {
+    if (token.kind != other.kind) return false;
+    const size_t position = position_of_param(params_of_a, token);
+    if (position != position_of_param(params_of_b, other)) return false;
+    return position < params_of_a.size() || (token.header == other.header && token.text == other.text);
+  };
+  return params_of_a.size() == params_of_b.size() &&
+         std::equal(a.tokens->begin() + a.first, a.tokens->begin() + a.end, b.tokens->begin() + b.first,
                     b.tokens->begin() + b.end, is_same);
 }
 
@@ -386,7 +399,8 @@ class a_template_scanner : a_template_in_scan {
     a_template& primary = *instance.templ;
     for (a_template* specialization : primary.specializations)
       if (same_template_arguments(specialization->specialized_for, instance.arguments) &&
-          (is_told_by_arguments || are_same_tokens(specialization->specialized_name, name)))
+          (is_told_by_arguments ||
+           are_same_names(specialization->specialized_name, specialization->params, name, *text.params)))
         return specialization;
     if (primary.scope != declared_in && primary.scope->kind != sck_class_struct_union) {
       pos_diagnostic(ec_member_partial_spec_not_in_namespace, locator.position);

@@ -172,6 +172,8 @@ template <class T, class = void>
 struct Kind {
   enum { value = 0 };
 };
+template <class Any>
+struct Kind<Any, void_t<typename Any::key>>;
 template <class T>
 struct Kind<T, void_t<typename T::key>> {
   enum { value = 1 };
