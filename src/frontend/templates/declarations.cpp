@@ -105,10 +105,10 @@ class a_template_scanner : a_template_in_scan {
     }
     const size_t start = distance_behind_further_parameters();
     const size_t class_name = name_of_class(distance_behind_specifiers(start));
-    if (const a_template_instance* instance =
-            class_name ? class_around(class_name) : class_around_function()) {
+    const a_class_around around = class_name ? class_around(class_name) : class_around_function();
+    if (const a_template_instance* instance = around.instance) {
       if (instance->type->class_type_supplement->is_dependent) {
-        if (a_template* owner = owner_of_members(*instance))
+        if (a_template* owner = owner_of_members(around))
           return keep_member_definition(*owner, class_name > 0);
         return refuse_member_of(*instance, class_name > 0);
       }
@@ -171,6 +171,21 @@ class a_template_scanner : a_template_in_scan {
 
   // ---- members of class templates ----
 
+  // The template or partial specialisation whose parameters stand for themselves in the class, or null. Where
+  // an alias drops what tells specialisations apart, their names do.
+  a_template* owner_of_members(const a_class_around& around) const {
+    const a_template_instance& instance = *around.instance;
+    a_template* found = nullptr;
+    for (a_template* specialization : instance.templ->specializations) {
+      if (!same_template_arguments(specialization->specialized_for, instance.arguments)) continue;
+      if (are_same_names(specialization->specialized_name, specialization->params, around.name, *text.params))
+        return specialization;
+      if (!found) found = specialization;
+    }
+    if (found) return found;
+    return repeats_parameters(*instance.templ, instance.arguments) ? instance.templ : nullptr;
+  }
+
   static void refuse_member_of(const a_template_instance& instance, bool is_class) {
     if (is_class)
       diagnostic(ec_name_must_be_prototype_instantiation, instance.templ->symbol->name());
@@ -211,8 +226,9 @@ class a_template_scanner : a_template_in_scan {
     }
     friend_of = decl_scope().type;
     text.is_in_class = false;
-    const a_template_instance* instance =
+    const a_class_around around =
         is_class_key(curr_token) ? class_around(distance_behind_class_key()) : class_around_function();
+    const a_template_instance* instance = around.instance;
     if (instance && instance->type->class_type_supplement->is_dependent)
       return scan_befriended_member(*instance->templ);
     const a_scoped_value level(decl_scope_level, decl_level_around_class());

@@ -71,13 +71,13 @@ bool is_class_definition_start() {
 
 namespace {
 
-const a_template_instance* class_named_by(size_t start, size_t end) {
+a_class_around class_named_by(size_t start, size_t end) {
   a_token_span tokens = tokens_since(curr_token_place());
   tokens.end = tokens.first + end;
   tokens.first += start;
   const a_token_replay replay(tokens);
   const a_type* type = f_skip_typerefs(type_name());
-  return is_class_struct_union_type(type) ? type->class_type_supplement->instance : nullptr;
+  return {is_class_struct_union_type(type) ? type->class_type_supplement->instance : nullptr, tokens};
 }
 
 bool ends_declared_name(const a_name_extent& extent) {
@@ -96,22 +96,22 @@ bool encloses_declarator(size_t parenthesis) {
 
 }  // namespace
 
-const a_template_instance* class_around(size_t name) {
-  const a_template_instance* found = nullptr;
+a_class_around class_around(size_t name) {
+  a_class_around found;
   const size_t last = extent_of_name(name).separator;
   for (size_t distance = name; distance < last;) {
     const bool is_template = names_template(distance);
     distance = is_template ? end_of_template_arguments(distance + 1) : distance + 1;
     if (!is_template || distance > last) continue;
-    const a_template_instance* instance = class_named_by(name, distance);
-    if (instance) found = instance;
-    if (!instance || instance->type->class_type_supplement->is_dependent) break;
+    const a_class_around named = class_named_by(name, distance);
+    if (named.instance) found = named;
+    if (!named.instance || named.instance->type->class_type_supplement->is_dependent) break;
   }
   return found;
 }
 
 // The name of a function is the first that a "(", "=", ";", "[" or "{" follows.
-const a_template_instance* class_around_function() {
+a_class_around class_around_function() {
   for (size_t distance = 0;;) {
     const a_token_kind kind = peek_token(distance).kind;
     if (kind == tok_attribute || kind == tok_declspec || kind == tok_decltype || kind == tok_typeof) {
@@ -124,17 +124,11 @@ const a_template_instance* class_around_function() {
     }
     if (kind == tok_lparen || kind == tok_assign || kind == tok_semicolon || kind == tok_lbrace ||
         kind == tok_end_of_source)
-      return nullptr;
+      return {};
     const a_name_extent extent = extent_of_name(distance);
     if (extent.has_arguments && ends_declared_name(extent)) return class_around(distance);
     distance = std::max(extent.end, distance + 1);
   }
-}
-
-a_template* owner_of_members(const a_template_instance& instance) {
-  for (a_template* specialization : instance.templ->specializations)
-    if (same_template_arguments(specialization->specialized_for, instance.arguments)) return specialization;
-  return repeats_parameters(*instance.templ, instance.arguments) ? instance.templ : nullptr;
 }
 
 }  // namespace fe

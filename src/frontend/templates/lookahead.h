@@ -27,12 +27,16 @@ bool defines_class();
 // The same behind the name.
 bool is_class_definition_start();
 
+// A class that was made from a template, and how the declaration names it.
+struct a_class_around {
+  const a_template_instance* instance = nullptr;  // null: there is none
+  a_token_span name;
+};
+
 // The class to which the name belongs, if it was made from a template, or the class around that. Of several
-// it is the outermost whose parameters stand for themselves. Null if there is none.
-const a_template_instance* class_around(size_t name);
+// it is the outermost whose parameters stand for themselves.
+a_class_around class_around(size_t name);
 // The same for a function or variable.
-const a_template_instance* class_around_function();
-// The template or partial specialisation whose parameters stand for themselves in the instance, or null.
-a_template* owner_of_members(const a_template_instance& instance);
+a_class_around class_around_function();
 
 }  // namespace fe

@@ -181,7 +181,12 @@ struct Kind<T, void_t<typename T::key>> {
 template <class T>
 struct Kind<T, void_t<decltype(any<T&>().a)>> {
   enum { value = 2 };
+  int twice();
 };
+template <class Any>
+int Kind<Any, void_t<decltype(any<Any&>().a)>>::twice() {
+  return 2 * value;
+}
 template <class T>
 struct Cell {
   T v;
@@ -221,4 +226,5 @@ kernel void run(global int* out) {
   Cell<char> other;
   out[n++] = cells(cell, other) + cells(&cell, &other, &cell);
   out[n++] = (Kind<Rope>::value * 10 + Kind<Point>::value) * 10 + Kind<int>::value;
+  out[n++] = Kind<Point>().twice();
 }
