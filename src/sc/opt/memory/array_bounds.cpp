@@ -34,14 +34,17 @@ uint64_t CountTrips(const WhileLoop* loop) {
 // The largest value that a source may have, as a number without a sign.
 uint64_t LargestOf(const SCInst* reader, uint32_t src, uint32_t depth = 0);
 
-uint64_t LargestOfPhi(const SCInst* phi, uint32_t depth) {
+uint64_t LargestOfPhi(const SCInst* phi, const SCInst* reader, uint32_t depth) {
   if (phi->block->IsFuncEntry()) return kUnknown;
   if (phi->block->IsLoopHeader()) {
     const std::optional<InductionVariable> counter = FindInductionVariable(const_cast<SCInst*>(phi));
-    const uint64_t trips = CountTrips(phi->block->region->AsWhileLoop());
+    const WhileLoop* loop = phi->block->region->AsWhileLoop();
+    const uint64_t trips = CountTrips(loop);
     if (!counter || counter->IsFloat() || counter->Subtracts() || trips == 0) return kUnknown;
     const std::optional<uint32_t> step = ConstantOf(counter->update, counter->stepSrc);
-    return step ? LargestOf(phi, kEntryEdge, depth) + (trips - 1) * *step : kUnknown;
+    // The header and what follows the loop also see the value with which it ends.
+    const bool seesLast = reader->block == loop->header || !IsInLoop(reader->block, loop);
+    return step ? LargestOf(phi, kEntryEdge, depth) + (seesLast ? trips : trips - 1) * *step : kUnknown;
   }
   if (phi->NumSrcs() > 2) return kUnknown;
   uint64_t largest = 0;
@@ -72,12 +75,12 @@ uint64_t LargestRest(const SCInst* difference) {
   return excess <= uint64_t{1} << shift ? *n - 1 : kUnknown;
 }
 
-uint64_t LargestResultOf(const SCInst* inst, uint32_t depth) {
+uint64_t LargestResultOf(const SCInst* inst, const SCInst* reader, uint32_t depth) {
   const auto of = [&](uint32_t src) { return LargestOf(inst, src, depth); };
   const auto amount = [&] { return inst->GetSrcImmed(1) & 31; };
   switch (inst->Opcode()) {
     case op::phi:
-      return LargestOfPhi(inst, depth);
+      return LargestOfPhi(inst, reader, depth);
     case op::v_mov_b32:
     case op::s_mov_b32:
     case op::v_readfirstlane_b32:
@@ -125,7 +128,7 @@ uint64_t LargestOf(const SCInst* reader, uint32_t src, uint32_t depth) {
   const bool isPlain = !alu || (alu->negateMask == 0 && alu->signExtendMask == 0);
   if (!def || !def->block || depth > kDeepest || source.subLoc != 0 || !isPlain || !HasPlainResult(def))
     return kUnknown;
-  return std::min(LargestResultOf(def, depth + 1), kUnknown);
+  return std::min(LargestResultOf(def, reader, depth + 1), kUnknown);
 }
 
 bool StaysInside(const SCInstMemBuf* access, const SCShaderInfo& info) {
