@@ -256,13 +256,17 @@ class RegisterTracking {
       MarkRead(inst, i);
     }
     if (WritesExec(inst)) ++vectorRun_;
-    const bool keepsSome = ReadsItsResult(inst);
+    // A branch that leads far away writes the registers for the distance only when it jumps.
+    const bool keepsSome = ReadsItsResult(inst) || inst->IsCF();
     for (const SCOperand* dst : inst->Dsts())
       VisitRegisters(dst, 0, dst ? dst->DwordSize() : 0, [&](uint32_t reg) {
         if (keepsSome) At(reg).read = true;
         Overwrite(reg);
       });
     AttemptToReplaceMadWithMac(inst);
+    if (inst->IsEndPgm() && cfg_->compiler->shaderInfo->IsComputeShader() &&
+        !cfg_->compiler->EnableDebugSupport())
+      for (uint32_t reg = 0; reg < kRegisters; ++reg) DeleteUnusedReg(reg);
   }
 
   void ReadOriginal(SCInst* inst, uint32_t i) {

@@ -10,14 +10,15 @@ using namespace sc;
 
 namespace {
 
-// The program's instructions behind the pass, in short.
-std::string Track(TargetChip chip, const std::string& text) {
-  Program program(chip, text);
+// The instructions behind the pass, in short. Whoever serves the trap sees what the registers hold; where the
+// program ends, nobody does.
+std::string Track(TargetChip chip, const std::string& text, bool ends = false) {
+  Program program(chip, text + (ends ? "" : "\n s_trap #0") + "\n s_endpgm #0");
   TransformForRegisterTracking(program.compiler->cfg);
   std::string left;
   for (const SCBlock* block : program.compiler->cfg->blocks)
     for (const SCInst* inst : block->insts)
-      if (!inst->IsEndPgm()) left += (left.empty() ? "" : "; ") + ToText(*inst);
+      if (!inst->Is(op::s_endpgm, op::s_trap)) left += (left.empty() ? "" : "; ") + ToText(*inst);
   return left;
 }
 
@@ -30,14 +31,13 @@ struct Case {
 
 const Case kCases[] = {
     {"a copy isn't needed once its readers have the original",
-     "B0\n v1 = v_mov_b32 v0\n v2 = v_add_f32 v1, v3\n v1 = v_mov_b32 #7\n s_endpgm #0",
+     "B0\n v1 = v_mov_b32 v0\n v2 = v_add_f32 v1, v3\n v1 = v_mov_b32 #7",
      "v2 = v_add_f32 v0, v3; v1 = v_mov_b32 #7"},
-    {"the same constant again",
-     "B0\n s1 = s_mov_b32 #7\n s1 = s_mov_b32 #7\n s1 = s_mov_b32 #8\n s_endpgm #0", "s1 = s_mov_b32 #8"},
-    {"the original has changed",
-     "B0\n v1 = v_mov_b32 v0\n v0 = v_mov_b32 #1\n v2 = v_not_b32 v1\n s_endpgm #0",
+    {"the same constant again", "B0\n s1 = s_mov_b32 #7\n s1 = s_mov_b32 #7\n s1 = s_mov_b32 #8",
+     "s1 = s_mov_b32 #8"},
+    {"the original has changed", "B0\n v1 = v_mov_b32 v0\n v0 = v_mov_b32 #1\n v2 = v_not_b32 v1",
      "v1 = v_mov_b32 v0; v0 = v_mov_b32 #1; v2 = v_not_b32 v1"},
-    {"there and back", "B0\n v1 = v_mov_b32 v0\n v0 = v_mov_b32 v1\n v2 = v_mov_b32 v1\n s_endpgm #0",
+    {"there and back", "B0\n v1 = v_mov_b32 v0\n v0 = v_mov_b32 v1\n v2 = v_mov_b32 v1",
      "v1 = v_mov_b32 v0; v2 = v_mov_b32 v0"},
     {"other lanes run", R"(
        B0
@@ -46,27 +46,23 @@ const Case kCases[] = {
          exec = s_mov_b64 s4:8
          v2 = v_not_b32 v1
          v1 = v_mov_b32 #7
-         s1 = s_mov_b32 #3
-         s_endpgm #0)",
+         s1 = s_mov_b32 #3)",
      "v1 = v_mov_b32 v0; s1 = s_mov_b32 #3; exec = s_mov_b64 s4:8; v2 = v_not_b32 v1; v1 = v_mov_b32 #7"},
     {"two constants that another pair has",
      "B0\n s2 = s_mov_b32 #-1\n s3 = s_mov_b32 #77777\n s4 = s_mov_b32 #-1\n s5 = s_mov_b32 #77777\n"
-     " s6:8 = s_not_b64 s4:8\n s_endpgm #0",
+     " s6:8 = s_not_b64 s4:8",
      "s2 = s_mov_b32 #-1; s3 = s_mov_b32 #0x12fd1; s4:8 = s_mov_b64 s2:8; s6:8 = s_not_b64 s4:8"},
-    {"two constants that are one",
-     "B0\n s2 = s_mov_b32 #5\n s3 = s_mov_b32 #0\n s6:8 = s_not_b64 s2:8\n s_endpgm #0",
+    {"two constants that are one", "B0\n s2 = s_mov_b32 #5\n s3 = s_mov_b32 #0\n s6:8 = s_not_b64 s2:8",
      "s2:8 = s_mov_b64 #5:8; s6:8 = s_not_b64 s2:8"},
-    {"a pair that isn't aligned", "B0\n s3 = s_mov_b32 #0\n s4 = s_mov_b32 #0\n s_endpgm #0",
+    {"a pair that isn't aligned", "B0\n s3 = s_mov_b32 #0\n s4 = s_mov_b32 #0",
      "s3 = s_mov_b32 #0; s4 = s_mov_b32 #0"},
-    {"moves that change what they move",
-     "B0\n v1 = v_mov_b32 -v0\n v2 = v_not_b32 v1\n v1 = v_mov_b32 -v0\n s_endpgm #0",
+    {"moves that change what they move", "B0\n v1 = v_mov_b32 -v0\n v2 = v_not_b32 v1\n v1 = v_mov_b32 -v0",
      "v1 = v_mov_b32 -v0; v2 = v_not_b32 v1; v1 = v_mov_b32 -v0"},
     {"one lane is written, the others stay", R"(
        B0
          v1 = v_mov_b32 #0
          v1 = v_writelane_b32 s1, #3
-         v2 = v_not_b32 v1
-         s_endpgm #0)",
+         v2 = v_not_b32 v1)",
      "v1 = v_mov_b32 #0; v1 = v_writelane_b32 s1, #3; v2 = v_not_b32 v1"},
     {"a merge alone reads nothing", R"(
        B0
@@ -75,12 +71,11 @@ const Case kCases[] = {
          v1:8 = merge v1, v2
          v1 = v_mov_b32 #2
          v3:8 = v_lshl_b64 v1:8, #3
-         v2 = v_mov_b32 #2
-         s_endpgm #0)",
+         v2 = v_mov_b32 #2)",
      "v2 = v_mov_b32 #0; v1:8 = merge v1, v2; v1 = v_mov_b32 #2; v3:8 = v_lshl_b64 v1:8, #3; "
      "v2 = v_mov_b32 #2"},
     {"a vector instruction reads one scalar value only",
-     "B0\n s3 = s_mov_b32 s9\n v1 = v_cndmask_b32 s2:8, v0, s3\n v2 = v_xor_b32 s3, v1\n s_endpgm #0",
+     "B0\n s3 = s_mov_b32 s9\n v1 = v_cndmask_b32 s2:8, v0, s3\n v2 = v_xor_b32 s3, v1",
      "s3 = s_mov_b32 s9; v1 = v_cndmask_b32 s2:8, v0, s3; v2 = v_xor_b32 s9, v1"},
     {"from block to block", R"(
        B0 -> B1
@@ -91,16 +86,22 @@ const Case kCases[] = {
        B2 -> B3
          v3 = v_not_b32 v1
        B3
-         v4 = v_not_b32 v1
-         s_endpgm #0)",
+         v4 = v_not_b32 v1)",
      "v1 = v_mov_b32 v0; v2 = v_not_b32 v0; s_cbranch_scc0 B3; v3 = v_not_b32 v1; v4 = v_not_b32 v1"},
+    {"only a wave that jumps writes the registers for the distance", R"(
+       B0 -> B1, B2
+         s2 = s_mov_b32 #7
+         s2:8 = s_cbranch_scc0 B2
+       B1 -> B2
+         v3 = v_not_b32 s2
+       B2)",
+     "s2 = s_mov_b32 #7; s2:8 = s_cbranch_scc0 B2; v3 = v_not_b32 s2"},
     {"sums in place", R"(
        B0
          v4 = v_mad_f32 v1, s2, v4
          v5 = v_mad_f32 v1, v2, -v5
          v6 = v_mad_f32 s1, s1, v6
-         v7 = v_mad_f32 v1, v2, v6
-         s_endpgm #0)",
+         v7 = v_mad_f32 v1, v2, v6)",
      "v4 = v_mac_f32 s2, v1, v4; v5 = v_mad_f32 v1, v2, -v5; v6 = v_mad_f32 s1, s1, v6; "
      "v7 = v_mad_f32 v1, v2, v6"},
 };
@@ -110,6 +111,11 @@ TEST(RegisterTracking, RemovesNeedlessMoves) {
     SCOPED_TRACE(test.what);
     EXPECT_EQ(Track(test.chip, test.text), test.left);
   }
+}
+
+TEST(RegisterTracking, RemovesWhatNobodyReadsUntilTheEnd) {
+  EXPECT_EQ(Track(SCCHIP_SABREL, "B0\n v1 = v_mov_b32 v0\n s1 = s_mov_b32 #7\n v2 = v_not_b32 v1", true),
+            "v2 = v_not_b32 v0");
 }
 
 // ---- programs written at random ----
