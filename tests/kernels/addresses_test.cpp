@@ -60,6 +60,24 @@ kernel void walk(global int* found, local int* tile, int count, int step) {
   found[i + 128] = far;
   found[i + 192] = rows;
 }
+
+// One access more lies outside when the others reach the first element, or a number without its upper bits.
+kernel void edge(global uint* found, int before) {
+  local uint words[64];
+  local uchar bytes[64];
+  int i = get_local_id(0);
+  words[i] = bytes[i] = i;
+  barrier(CLK_LOCAL_MEM_FENCE);
+  uint down = 0;
+  for (int k = i; k >= 0; k--) {
+    down = down * 3 + words[k];
+    if (k > 0) down ^= words[k - 1];
+  }
+  found[i] = down;
+  uint cut = before;
+  found[i + 64] = bytes[(cut >> 2) * 12 + 20];
+  found[i + 128] = bytes[((cut + (i & 15)) >> 1) * 6 + 24];
+}
 )";
 
 struct Addresses : testing::TestWithParam<wave::Chip> {};
@@ -102,6 +120,17 @@ TEST_P(Addresses, ReachWhatTheProgramMeans) {
         for (int k = 1; k < kStride; ++k) rows += (row * 16 + k) ^ ((row + i) * 4 + k - 1);
       const std::vector<int> sums = {found[i], found[i + 64], found[i + 128], found[i + 192]};
       EXPECT_EQ(sums, (std::vector<int>{ahead, back, far, rows})) << i << options;
+    }
+
+    constexpr uint32_t kBefore = -3;
+    program.run("edge", {{kLanes}, {kLanes}}, {found, static_cast<int>(kBefore)});
+    for (uint32_t i = 0; i < kLanes; ++i) {
+      uint32_t down = 0;
+      for (uint32_t k = i; k > 0; --k) down = (down * 3 + k) ^ (k - 1);
+      const std::vector<uint32_t> places = {down * 3, (kBefore >> 2) * 12 + 20,
+                                            ((kBefore + i % 16) >> 1) * 6 + 24};
+      for (uint32_t part = 0; part < 3; ++part)
+        EXPECT_EQ(static_cast<uint32_t>(found[i + 64 * part]), places[part]) << i << options;
     }
   }
 }

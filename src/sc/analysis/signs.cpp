@@ -1,52 +1,87 @@
-// Follows values that may be negative to what is computed from them.
+// Follows how large values may be to what is computed from them. Indices of memories this small are not made
+// by overflows, so sums and products of honest numbers are honest. A number that lost its upper bits isn't:
+// where it was negative, (x >> 2) * 12 is (x & ~3) * 3, as products wrap around.
 #include "sc/analysis/signs.h"
+
+#include <algorithm>
 
 #include "sc/ir/inst_classes.h"
 
 namespace sc {
 namespace {
 
-bool IsNatural(const SCInst* inst, uint32_t src) {
+// A value's class: honest, or any number of so many bits, or one that may be negative.
+constexpr uint8_t kHonest = 0, kHonestBits = 20, kNegative = 32;
+
+constexpr uint8_t OfBits(uint32_t bits) {
+  return bits <= kHonestBits ? kHonest : static_cast<uint8_t>(std::min<uint32_t>(bits, kNegative));
+}
+
+uint32_t CountBits(uint64_t number) {
+  uint32_t bits = 0;
+  for (; number != 0; number >>= 1) ++bits;
+  return bits;
+}
+
+// Such a source bounds an index, and is no part of it.
+bool IsBound(const SCInst* inst, uint32_t src) {
   return inst->SrcIsImmed(src) && inst->GetSrcImmed(src) <= INT32_MAX;
 }
 
-// A larger one may be a negative number without its top bits, which a shift behind it drops anyway.
-bool IsSmallNatural(const SCInst* inst, uint32_t src) {
-  return inst->SrcIsImmed(src) && inst->GetSrcImmed(src) < 1u << 20;
+// In a loop it is added again and again.
+uint8_t OfSum(uint8_t a, uint8_t b) {
+  return a == kHonest || b == kHonest ? std::max(a, b) : OfBits(std::max(a, b) + 1u);
 }
 
-// Whatever it reads.
-bool IsNeverNegative(const SCInst* inst) {
-  if (inst->Is(op::v_and_b32, op::s_and_b32)) return IsNatural(inst, 0) || IsNatural(inst, 1);
-  if (inst->Is(op::v_lshr_b32, op::s_lshr_b32)) return inst->SrcIsImmed(1) && inst->GetSrcImmed(1) % 32 != 0;
-  if (inst->Is(op::v_mod_u32)) return IsNatural(inst, 1) && inst->GetSrcImmed(1) != 0;
-  return inst->Is(op::sys_input, op::lane_id, op::v_bfe_u32, op::s_bfe_u32, op::ds_read_u8, op::ds_read_u16,
-                  op::buffer_load_ubyte, op::buffer_load_ushort, op::flat_load_ubyte, op::flat_load_ushort);
+// `bits` are those of the factor; 0 when it is no constant.
+uint8_t OfProduct(uint8_t value, uint8_t factor, uint32_t bits) {
+  if (value == kHonest && factor == kHonest) return kHonest;
+  return value == kNegative || factor != kHonest || bits == 0 ? kNegative : OfBits(value + bits);
 }
 
-// Negative only if a source is. Indices of memories this small are not made by overflows.
-bool KeepsSigns(const SCInst* inst) {
+uint8_t OfShifted(uint8_t value, uint32_t right) {
+  if (value == kHonest || right == 0) return value;
+  return OfBits(std::max<uint32_t>(value, right) - right);
+}
+
+// What the instruction makes of its sources, whose classes `classOf` knows.
+template <class ClassOf>
+uint8_t Classify(const SCInst* inst, ClassOf&& classOf) {
   const SCInstVectorAlu* alu = inst->AsSCInstVectorAlu();
-  if (alu && (alu->negateMask || alu->signExtendMask)) return false;
-  return inst->Is(op::phi, op::merge, op::v_mov_b32, op::s_mov_b32, op::v_add_i32, op::s_add_i32,
-                  op::v_mul_lo_u32, op::v_mul_lo_i32, op::s_mul_i32, op::v_mul_u32_u24, op::v_mad_u32_u24,
-                  op::v_lshl_b32, op::s_lshl_b32, op::v_lshr_b32, op::s_lshr_b32, op::v_and_b32,
-                  op::s_and_b32, op::v_or_b32, op::s_or_b32, op::v_xor_b32, op::s_xor_b32, op::v_min_u32,
-                  op::s_min_u32, op::v_max_u32, op::s_max_u32);
-}
+  if (alu && (alu->negateMask || alu->signExtendMask)) return kNegative;
+  const auto constant = [&](uint32_t i) { return inst->SrcIsImmed(i) ? inst->GetSrcImmed(i) : 0; };
+  const auto boundOf = [&](uint32_t i) {
+    return IsBound(inst, i) ? OfBits(CountBits(constant(i))) : classOf(i);
+  };
+  const auto product = [&] {
+    const uint32_t factor = inst->SrcIsImmed(0) ? 0 : 1;
+    return OfProduct(classOf(1 - factor), classOf(factor), CountBits(constant(factor)));
+  };
 
-// Hands the instructions whose signs it takes to `follow`. True when it may be negative without them.
-template <class Follow>
-bool IsNegativeByItself(const SCInst* inst, Follow&& follow) {
-  if (IsNeverNegative(inst)) return false;
-  if (!KeepsSigns(inst)) return true;
-  for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
-    if (const SCInst* def = inst->GetSrcDef(i); def && def->block)
-      follow(def);
-    else if (!IsSmallNatural(inst, i))
-      return true;
+  if (inst->Is(op::s_load_dword)) return inst->Has(SCINST_IN_BOUNDS) ? kHonest : kNegative;
+  if (inst->Is(op::sys_input, op::lane_id, op::ds_read_u8, op::ds_read_u16, op::buffer_load_ubyte,
+               op::buffer_load_ushort, op::flat_load_ubyte, op::flat_load_ushort))
+    return kHonest;
+  if (inst->Is(op::v_and_b32, op::s_and_b32, op::v_min_u32, op::s_min_u32))
+    return std::min(boundOf(0), boundOf(1));
+  if (inst->Is(op::v_mod_u32)) return constant(1) != 0 ? std::min(classOf(0), boundOf(1)) : kNegative;
+  if (inst->Is(op::v_bfe_u32, op::s_bfe_u32)) {
+    constexpr uint32_t kMost = 31;
+    const uint64_t width = inst->Is(op::v_bfe_u32) ? constant(2) % 32 : constant(1) >> 16 & 127;
+    return std::min(classOf(0), OfBits(width == 0 || width > kMost ? kMost : static_cast<uint32_t>(width)));
   }
-  return false;
+  if (inst->Is(op::v_lshr_b32, op::s_lshr_b32)) return OfShifted(classOf(0), constant(1) % 32);
+  if (inst->Is(op::v_lshl_b32, op::s_lshl_b32))
+    return OfProduct(classOf(0), classOf(1), inst->SrcIsImmed(1) ? constant(1) % 32 + 1 : 0);
+  if (inst->Is(op::v_mul_lo_u32, op::v_mul_lo_i32, op::s_mul_i32, op::v_mul_u32_u24)) return product();
+  if (inst->Is(op::v_mad_u32_u24)) return OfSum(product(), classOf(2));
+  if (inst->Is(op::v_add_i32, op::s_add_i32)) return OfSum(classOf(0), classOf(1));
+  if (!inst->Is(op::phi, op::merge, op::v_mov_b32, op::s_mov_b32, op::v_mov_b64, op::s_mov_b64, op::v_or_b32,
+                op::s_or_b32, op::v_xor_b32, op::s_xor_b32, op::v_max_u32, op::s_max_u32))
+    return kNegative;
+  uint8_t largest = kHonest;
+  for (uint32_t i = 0; i < inst->NumSrcs(); ++i) largest = std::max(largest, classOf(i));
+  return largest;
 }
 
 struct Reader {
@@ -54,43 +89,77 @@ struct Reader {
   const Reader* next;
 };
 
+struct Source {
+  const SCInst* inst;
+  uint32_t src;
+
+  const SCInst* Def() const { return inst->GetSrcDef(src); }
+};
+
+// What merges put where the source reads.
+Source SkipMerges(Source source) {
+  uint32_t from = source.inst->GetSrcSubLoc(source.src);
+  const uint32_t size = source.inst->GetSrcSize(source.src);
+  while (const SCInst* merge = source.Def()) {
+    if (!merge->Is(op::merge)) break;
+    uint32_t i = 0;
+    while (i < merge->NumSrcs() && from >= merge->GetSrcSize(i)) from -= merge->GetSrcSize(i++);
+    if (i == merge->NumSrcs() || from + size > merge->GetSrcSize(i)) break;
+    source = {merge, i};
+    from += merge->GetSrcSubLoc(i);
+  }
+  return source;
+}
+
 }  // namespace
 
+// A larger constant may be a negative number without its top bits, which a shift behind it drops anyway.
+uint8_t Signs::ClassOf(const SCInst* reader, uint32_t src) {
+  const Source source = SkipMerges({reader, src});
+  if (const SCInst* def = source.Def()) return def->block ? Class(def) : kNegative;
+  return source.inst->SrcIsImmed(source.src) && source.inst->GetSrcImmed(source.src) < 1u << kHonestBits
+             ? kHonest
+             : kNegative;
+}
+
+uint8_t Signs::Classify(const SCInst* inst) {
+  return sc::Classify(inst, [&](uint32_t i) { return ClassOf(inst, i); });
+}
+
+// All are honest until something tells otherwise. The classes only rise.
 void Signs::Solve() {
   solved_ = true;
-  Arena* arena = negative_.arena();
+  Arena* arena = classes_.arena();
   const auto** readers = arena->NewArray<const Reader*>(static_cast<uint32_t>(cfg_->compiler->nextInstId));
   Vector<const SCInst*> open(arena, 64);
-  const auto note = [&](const SCInst* inst) {
-    if (!std::exchange(Negative(inst), true)) open.push_back(inst);
+  const auto update = [&](const SCInst* inst) {
+    const uint8_t found = Classify(inst);
+    if (found > std::exchange(Class(inst), std::max(found, Class(inst)))) open.push_back(inst);
   };
   for (const SCBlock* block : cfg_->blocks)
-    for (const SCInst* inst : block->insts) {
-      const auto follow = [&](const SCInst* def) {
-        readers[def->id] = arena->New<Reader>(Reader{inst, readers[def->id]});
-      };
-      if (IsNegativeByItself(inst, follow)) note(inst);
-    }
+    for (const SCInst* inst : block->insts)
+      for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
+        if (const SCInst* def = SkipMerges({inst, i}).Def(); def && def->block)
+          readers[def->id] = arena->New<Reader>(Reader{inst, readers[def->id]});
+  for (const SCBlock* block : cfg_->blocks)
+    for (const SCInst* inst : block->insts) update(inst);
   while (!open.empty())
     for (const Reader* reader = readers[open.pop_back()->id]; reader; reader = reader->next)
-      note(reader->inst);
+      update(reader->inst);
 }
 
 bool Signs::MayBeNegative(const SCInst* def) {
   if (!solved_) Solve();
-  return !def->block || Negative(def);
+  return !def->block || Class(def) == kNegative;
 }
 
 bool Signs::MayBeNegative(const SCInst* reader, uint32_t src) {
-  const SCInst* def = reader->GetSrcDef(src);
-  return def ? MayBeNegative(def) : !IsSmallNatural(reader, src);
+  if (!solved_) Solve();
+  return ClassOf(reader, src) == kNegative;
 }
 
 void Signs::Add(const SCInst* inst) {
-  if (!solved_) return;
-  bool readsNegative = false;
-  const bool byItself = IsNegativeByItself(inst, [&](const SCInst* def) { readsNegative |= Negative(def); });
-  Negative(inst) = byItself || readsNegative;
+  if (solved_) Class(inst) = Classify(inst);
 }
 
 }  // namespace sc

@@ -8,7 +8,7 @@ namespace sc {
 // looked at when the first question comes.
 class Signs {
  public:
-  explicit Signs(const SCCFG* cfg) : cfg_(cfg), negative_(&cfg->compiler->passArena) {}
+  explicit Signs(const SCCFG* cfg) : cfg_(cfg), classes_(&cfg->compiler->passArena) {}
 
   bool MayBeNegative(const SCInst* def);
   // What a source reads.
@@ -18,10 +18,12 @@ class Signs {
 
  private:
   void Solve();
-  bool& Negative(const SCInst* inst) { return negative_[static_cast<uint32_t>(inst->id)]; }
+  uint8_t Classify(const SCInst* inst);
+  uint8_t ClassOf(const SCInst* reader, uint32_t src);
+  uint8_t& Class(const SCInst* inst) { return classes_[static_cast<uint32_t>(inst->id)]; }
 
   const SCCFG* const cfg_;
-  Vector<bool> negative_;  // by instruction
+  Vector<uint8_t> classes_;  // by instruction; see signs.cpp
   bool solved_ = false;
 };
 

@@ -388,6 +388,14 @@ void NoteAlignment(Addr* addr, InstMem inst, uint32_t count) {
   if (inst.modifier().aligned()) addr->alignment = room * ElementSize(inst.type());
 }
 
+bool ReadsGroupPointer(BrigTranslator& t, InstMem inst) {
+  const OperandAddress place = inst.operand(1);
+  if (inst.segment() != BRIG_SEGMENT_KERNARG || !place.symbol() || !place.reg().empty() ||
+      place.offset() != 0)
+    return false;
+  return t.UseVariable(place.symbol())->isGroupPointer;
+}
+
 void Load(BrigTranslator& t, InstMem inst) {
   AnyOperand dsts[4];
   const uint32_t count = t.GenBrigVecOperand(dsts, inst, 0);
@@ -410,7 +418,11 @@ void Load(BrigTranslator& t, InstMem inst) {
     if (inst.segment() == BRIG_SEGMENT_GLOBAL) uniform.spaces = SPACE_GLOBAL;
     t.GenLoad(dsts, count, type, uniform);
   } else {
-    t.GenLoad(dsts, count, type, addr);
+    SCInst* last[4] = {};
+    t.GenLoad(dsts, count, type, addr, last);
+    if (!ReadsGroupPointer(t, inst)) return;
+    SCInst* load = last[0]->Is(op::s_load_dword) ? last[0] : last[0]->GetSrcDef(0);
+    if (load && load->Is(op::s_load_dword)) load->Set(SCINST_IN_BOUNDS);
   }
 }
 

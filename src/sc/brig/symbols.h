@@ -74,7 +74,8 @@ struct HSAVariable {
   // A spill variable has a register for each dword, made when it is first accessed. Null when it lies in
   // memory.
   SCOperand** dwords = nullptr;
-  bool needsMemory = false;  // a spill variable: not all accesses name whole dwords of it
+  bool needsMemory = false;     // a spill variable: not all accesses name whole dwords of it
+  bool isGroupPointer = false;  // a kernel's argument
 };
 
 // Keys are offsets in the directive section.

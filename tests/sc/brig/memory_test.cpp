@@ -331,6 +331,14 @@ TEST(BrigMemory, OffsetsStayInAccessesWhoseRegisterIsNotNegative) {
       {"mov_b32 $s0, 0; @loop: add_u32 $s0, $s0, -4; cbr $c0, @loop;", 16},
       {"ld_global_u32 $s0, [$d0];", 16},
       {"workitemid_u32 $s0, 0; sub_u32 $s0, 0, $s0;", 16},
+      // A number without its upper bits may stand for a negative one.
+      {"ld_global_u32 $s0, [$d0]; shr_u32 $s0, $s0, 2;", 24},
+      {"ld_global_u32 $s0, [$d0]; shr_u32 $s0, $s0, 2; mul_u32 $s0, $s0, 12;", 16},
+      {"ld_global_u32 $s0, [$d0]; shr_u32 $s0, $s0, 16; mul_u32 $s0, $s0, 12;", 24},
+      {"mov_b32 $s0, 0; ld_global_u32 $s1, [$d0]; shr_u32 $s1, $s1, 2; @loop: add_u32 $s0, $s0, $s1; cbr "
+       "$c0, "
+       "@loop;",
+       16},
       {"workitemid_u32 $s0, 0; add_u32 $s0, $s0, 0x3fffffff; shl_u32 $s0, $s0, 2;", 16},
   };
   for (const auto& [address, offset] : kCases) {

@@ -64,6 +64,7 @@ class GroupAddresses {
   struct Access {
     SCInst* inst;
     Sum address;
+    uint32_t block;  // its number in the loop
   };
   uint32_t& ReadsOf(const SCInst* def) { return reads_[static_cast<uint32_t>(def->id)]; }
 
@@ -71,18 +72,21 @@ class GroupAddresses {
     if (loop->HasContinue()) return false;
     accesses_.clear();
     // Under an if, few iterations may need what all would pay for.
-    for (const SCBlock* block = loop->header; block != loop->exit; block = block->Next())
+    uint32_t number = 0;
+    for (const SCBlock* block = loop->header; block != loop->exit; block = block->Next(), ++number)
       for (SCInst* inst : block->insts)
-        if (block->region == loop) Note(inst, loop);
+        if (block->region == loop) Note(inst, number, loop);
     std::stable_sort(accesses_.begin(), accesses_.end(), [](const Access& a, const Access& b) {
       return static_cast<int32_t>(a.address.constant) < static_cast<int32_t>(b.address.constant);
     });
     bool changed = false;
+    // Register plus offset doesn't wrap around. Behind an exit, an access may not run with those before it,
+    // and then its address may be negative.
     while (!accesses_.empty()) {
       const Access first = accesses_[0];
       Access* const near =
           std::stable_partition(accesses_.begin(), accesses_.end(), [&](const Access& access) {
-            return !access.address.IsNear(first.address) ||
+            return !access.address.IsNear(first.address) || access.block < first.block ||
                    !DsOffsetFits(access.inst, access.address.constant - first.address.constant);
           });
       changed |= Replace(loop, near, accesses_.end());
@@ -93,10 +97,10 @@ class GroupAddresses {
 
   // ---- addresses ----
 
-  void Note(SCInst* inst, const WhileLoop* loop) {
+  void Note(SCInst* inst, uint32_t block, const WhileLoop* loop) {
     Sum address;
     if (inst->AccessDataShare() && DsOffsetFits(inst, 0) && Add(address, inst, 0, 0, loop) && address.phi)
-      accesses_.push_back({inst, address});
+      accesses_.push_back({inst, address, block});
   }
 
   // Adds what a source reads, shifted to the left. False when it is something else.

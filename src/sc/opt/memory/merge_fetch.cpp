@@ -109,6 +109,7 @@ SCOpcode MergeFetch::OpcodeFor(uint32_t size) const {
 SCInst* MergeFetch::CreateFetch(const SCInst* like, uint32_t offset, uint32_t size) const {
   SCInst* fetch = like->Clone(like->arena(), like->block->cfg->compiler);
   fetch->SetOpcode(OpcodeFor(size));
+  fetch->Set(SCINST_IN_BOUNDS, false);
   fetch->Dst()->size = static_cast<uint16_t>(size);
   if (auto* buffer = fetch->As<SCInstMemBuf>())
     buffer->offset = offset;
