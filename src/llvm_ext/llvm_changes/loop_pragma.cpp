@@ -50,6 +50,11 @@ std::optional<LoopPragmaInfo> LoopPragmaInfo::of(const Loop& loop) {
   return readFields(findOptionMDForLoop(&loop, kName));
 }
 
+std::optional<LoopPragmaInfo> LoopPragmaInfo::ofLatch(const BasicBlock& latch) {
+  MDNode* loop = latch.getTerminator()->getMetadata(LLVMContext::MD_loop);
+  return loop ? readFields(findOptionMDForLoopID(loop, kName)) : std::nullopt;
+}
+
 void LoopPragmaInfo::setMetadata(Loop& loop) const {
   LLVMContext& context = loop.getHeader()->getContext();
   const auto number = [&](uint32_t value) {

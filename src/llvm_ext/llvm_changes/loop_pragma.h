@@ -5,6 +5,7 @@
 
 // What `#pragma unroll` asks of a loop.
 namespace llvm {
+class BasicBlock;
 class Loop;
 
 struct LoopPragmaInfo {
@@ -15,6 +16,8 @@ struct LoopPragmaInfo {
 
   // Nothing when no unrolling was requested.
   static std::optional<LoopPragmaInfo> of(const Loop& loop);
+  // By the block that leads back to the loop's header.
+  static std::optional<LoopPragmaInfo> ofLatch(const BasicBlock& latch);
   void setMetadata(Loop& loop) const;
 
   StringRef file;

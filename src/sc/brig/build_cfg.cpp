@@ -1,3 +1,4 @@
+#include "sc/brig/kernel_info.h"
 #include "sc/brig/passes.h"
 #include "sc/core/compiler.h"
 #include "sc/ir/cfg.h"
@@ -21,12 +22,18 @@ class GraphBuilder {
     for (SCBlock* block : cfg_->blocks)
       if (!block->IsFuncEntry() && !block->IsFuncExit()) AddEdges(block);
     for (SCBlock* block : cfg_->blocks)
-      if (StartsWithLabel(block)) block->Remove(block->insts.First());
+      if (StartsWithLabel(block)) RemoveLabel(block->insts.First());
   }
 
  private:
   static bool StartsWithLabel(const SCBlock* block) {
     return block->HasInstructions() && block->insts.First()->Is(op::label);
+  }
+
+  void RemoveLabel(SCInst* label) {
+    if (label->NumSrcs() > 1)
+      cfg_->compiler->kernel->unrollFactors[label->block->id] = static_cast<int32_t>(label->GetSrcImmed(1));
+    label->block->Remove(label);
   }
 
   static bool StartsBlock(const SCInst* inst, const SCInst* previous) {

@@ -64,7 +64,7 @@ struct KernelSymbol {
 
 // What the translation found out about the kernel, for those who encode it and describe it to the runtime.
 struct KernelInfo {
-  explicit KernelInfo(Arena* arena) : symbols(arena) {
+  explicit KernelInfo(Arena* arena) : symbols(arena), unrollFactors(arena) {
     for (int8_t& first : firstRegister) first = -1;
   }
 
@@ -91,6 +91,9 @@ struct KernelInfo {
   // In the order of the program; variables belong to the function before them. Empty unless the client wants
   // debug information.
   Vector<KernelSymbol> symbols;
+
+  // What the program asks of the loop that begins with a block, by its id; 0: nothing.
+  Vector<int32_t> unrollFactors;
 };
 
 }  // namespace sc

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "sc/brig/kernel_info.h"
 #include "sc/brig/structure_analyzer.h"
 #include "sc/core/compiler.h"
 #include "sc/ir/builder.h"
@@ -95,6 +96,7 @@ bool StructureAnalyzer::BuildLoopTree(const BlockDominators& dominators) {
 // Makes the header an empty block with two predecessors, the second of which is the loop's end.
 void StructureAnalyzer::NormalizeHeader(LoopInfo* loop) {
   SCBlock* first = loop->header;
+  if (compiler_->kernel) loop->unrollFactor = compiler_->kernel->unrollFactors[first->id];
   Vector<SCBlock*> inside(arena_);
   Vector<SCBlock*> outside(arena_);
   for (SCBlock* pred : first->preds) (LoopOf(pred) == loop ? inside : outside).push_back(pred);
@@ -194,6 +196,7 @@ bool StructureAnalyzer::NormalizeLoops() {
 
 void StructureAnalyzer::BuildWhileLoopRegion(LoopInfo* loop) {
   auto* region = compiler_->irArena.New<WhileLoop>(loop->header, loop->exit, loop->end, loop->depth);
+  if (loop->unrollFactor != 0) region->unrollFactor = loop->unrollFactor;
   for (SCBlock* block : {loop->header, loop->end, loop->exit}) block->region = region;
 }
 

@@ -1,10 +1,12 @@
 #include "sc/brig/translator.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cstdio>
 
 #include "sc/brig/handlers.h"
 #include "sc/target/target_info.h"
+#include "support/text.h"
 
 namespace sc {
 
@@ -38,7 +40,8 @@ BrigTranslator::BrigTranslator(BrigContainer& program, uint32_t kernelOffset, Co
       argAllocator(compiler, SCERR_BAD_PROGRAM),
       kernargAllocator(compiler, SCERR_BAD_PROGRAM),
       calledFunctions(&compiler->passArena),
-      kernelDirective_(program.directives().at(kernelOffset)) {
+      kernelDirective_(program.directives().at(kernelOffset)),
+      pointsToGroup_(&compiler->passArena) {
   if (!kernelDirective_ || kernelDirective_.modifier().isDeclaration())
     Fail(SCERR_NO_SUCH_DIRECTIVE, "The kernel to compile has no body");
   kernel = symbols.Function(kernelDirective_);
@@ -208,12 +211,47 @@ void BrigTranslator::VisitLocal(const Directive& directive) {
     case BRIG_DIRECTIVE_LABEL:
       GenOp(AnyOperand(), op::label, symbols.function()->Label(directive));
       break;
+    case BRIG_DIRECTIVE_PRAGMA:
+      VisitDirective(DirectivePragma(directive));
+      break;
     case BRIG_DIRECTIVE_VARIABLE:
       DeclareVariable(directive);
+      break;
+    case BRIG_DIRECTIVE_BLOCK_STRING:
+      VisitDescription(BlockString(directive).string());
       break;
     default:
       break;
   }
+}
+
+// Code generators describe the kernel's arguments, each in a line like
+// "pointer:data:i32:1:1:64:l:8:4:RW:0:0", where "l" is group memory.
+void BrigTranslator::VisitDescription(std::string_view line) {
+  constexpr std::string_view kArguments[] = {"value", "pointer", "image", "counter", "sema", "sampler"};
+  constexpr int kMemoryField = 6;
+  if (symbols.function() != kernel) return;
+  const std::string_view kind = line.substr(0, line.find(':'));
+  if (std::find(std::begin(kArguments), std::end(kArguments), kind) != std::end(kArguments)) {
+    for (int i = 0; i < kMemoryField; ++i) line.remove_prefix(std::min(line.find(':'), line.size() - 1) + 1);
+    pointsToGroup_.push_back(kind == "pointer" && line.substr(0, 2) == "l:");
+  }
+  if (kind != "ARGEND" || pointsToGroup_.size() != kernelDirective_.inArgCount()) return;
+  uint32_t i = 0;
+  ForEachInput(kernelDirective_, [&](DirectiveVariable argument) {
+    symbols.scope()->Variable(argument)->isGroupPointer = pointsToGroup_[i++];
+  });
+}
+
+// "unroll 4" behind a label speaks of the loop that begins there.
+void BrigTranslator::VisitDirective(const DirectivePragma& pragma) {
+  constexpr std::string_view kUnroll = "unroll ";
+  const std::string_view text = pragma.name();
+  SCInst* label = curBlock->insts.Last();
+  uint32_t factor = 0;
+  if (!kcl::startsWith(text, kUnroll) || !label || !label->Is(op::label)) return;
+  std::from_chars(text.data() + kUnroll.size(), text.data() + text.size(), factor);
+  if (factor > 0 && factor <= INT16_MAX) label->SetSrcImmed(1, factor);
 }
 
 void BrigTranslator::VisitDirective(const DirectiveControl& control) {

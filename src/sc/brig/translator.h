@@ -255,6 +255,7 @@ class BrigTranslator {
   void VisitTopLevel(const HSAIL_ASM::Directive& directive);
   void VisitDirective(const HSAIL_ASM::DirectiveVersion& version);
   void VisitDirective(const HSAIL_ASM::DirectiveControl& control);
+  void VisitDirective(const HSAIL_ASM::DirectivePragma& pragma);
   void VisitExecutable(const HSAIL_ASM::DirectiveExecutable& executable);
   void StartExecutable(HSAFunction* function);
   void EndExecutable();
@@ -262,11 +263,13 @@ class BrigTranslator {
   void DeclareArguments(HSAFunction* function);
   void VisitBody(const HSAIL_ASM::DirectiveExecutable& executable);
   void VisitLocal(const HSAIL_ASM::Directive& directive);
+  void VisitDescription(std::string_view line);
   void VisitInst(const HSAIL_ASM::Inst& inst);
 
   DenormModeEnum DenormModeFor(SCOpcode opcode) const;
 
   const HSAIL_ASM::DirectiveKernel kernelDirective_;
+  Vector<bool> pointsToGroup_;  // by the number of the kernel's argument, as its description has them
 };
 
 // Translates the kernel at that place among the directives. The translator lies in the pass arena.

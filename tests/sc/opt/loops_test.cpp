@@ -106,6 +106,16 @@ TEST(CountedLoops, OfFewRoundsLeaveNoWayBack) {
   }
 }
 
+TEST(CountedLoops, AreUnrolledAsOftenAsTheProgramAsks) {
+  for (const size_t factor : {1, 4}) {
+    Translated kernel("mov_b32 $s1, $s0; mov_b32 $s2, 0; @loop: pragma \"unroll " + std::to_string(factor) +
+                      "\"; xor_b32 $s1, $s1, $s2; add_u32 $s2, $s2, 1; cmp_lt_b1_u32 $c0, $s2, 16;"
+                      "cbr $c0, @loop;");
+    ASSERT_NE(kernel.Run(ConvertCountedLoops).Loop(), nullptr);
+    EXPECT_EQ(kernel.Count(op::v_xor_b32), factor);
+  }
+}
+
 TEST(CountedLoops, OfManyRoundsCountLongerOnesInAScalar) {
   Translated kernel(CountTo(1000, "xor_b32 $s1, $s1, $s2"));
   ASSERT_NE(kernel.Run(ConvertCountedLoops).Loop(), nullptr);

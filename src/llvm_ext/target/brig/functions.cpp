@@ -2,6 +2,7 @@
 #include "hsail_asm/names.h"
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/IR/Module.h"
+#include "llvm_ext/llvm_changes/loop_pragma.h"
 #include "llvm_ext/target/brig/printer.h"
 #include "llvm_ext/target/types.h"
 
@@ -119,11 +120,21 @@ std::string BRIGAsmPrinter::labelOf(const MachineBasicBlock& block) {
   return "@BB" + utostr(block.getParent()->getFunctionNumber()) + "_" + utostr(block.getNumber());
 }
 
+// Nobody unrolls a loop further than its program asks: what is left of it is to stay a loop.
+static bool keepsItsLoop(const MachineBasicBlock& header) {
+  return any_of(header.predecessors(), [&](const MachineBasicBlock* latch) {
+    if (latch->getNumber() < header.getNumber() || !latch->getBasicBlock()) return false;
+    const auto request = LoopPragmaInfo::ofLatch(*latch->getBasicBlock());
+    return request && request->count != 0;
+  });
+}
+
 void BRIGAsmPrinter::emitBlock(const MachineBasicBlock& block) {
   const auto hasLeft = [&] { return isOneOf(last_.opcode(), BRIG_OPCODE_BRN, BRIG_OPCODE_RET); };
   std::string comment;
   if (isBranchTarget(block) || hasLeft()) {
     builder_.addLabel(labelOf(block));
+    if (keepsItsLoop(block)) builder_.addDirective<DirectivePragma>().name("unroll 1");
     last_ = {};
   } else {
     comment = "// BB#" + utostr(block.getNumber()) + ":";
