@@ -354,7 +354,7 @@ class ScratchTransformer {
     const SCSource elements(array.registers);
     if (!IsIndexed(load)) {
       b.into(load->Dst(), op::v_mov_b32, elements.Bytes(byte, 4));
-    } else if (array.dwords / StrideOf(load) <= (limit ? limit : kMostSelects)) {
+    } else if (!IsUniform(load) && array.dwords / StrideOf(load) <= (limit ? limit : kMostSelects)) {
       Select(b, load, array, byte, live);
     } else {
       SCInst* index = IndexOf(b, load, byte, live);
