@@ -89,7 +89,8 @@ class PointerSearch {
   bool MayFind(const Half& high) {
     const SCInst* def = high.Def();
     if (!def) return high.reg || high.value != 0;
-    if (def->Is(op::v_ashr_i32, op::v_mul_hi_u32, op::v_mul_hi_i32, op::v_mul_lo_u32, op::v_mul_lo_i32))
+    if (def->Is(op::v_ashr_i32, op::v_bfe_i32, op::v_mul_hi_u32, op::v_mul_hi_i32, op::v_mul_lo_u32,
+                op::v_mul_lo_i32))
       return false;
     auto* const end = seen_.begin() + count_;
     if (std::find(seen_.begin(), end, def) != end) return false;
@@ -329,21 +330,28 @@ class WaveBases {
     Vector<Access>& accesses = base->accesses;
     std::stable_sort(accesses.begin(), accesses.end(),
                      [](const Access& a, const Access& b) { return a.offset < b.offset; });
+    if (!hasBias_) {
+      RewriteRange(accesses, 0, accesses.size(), 0);
+      return true;
+    }
     const auto hasNoLanes = [](const Access& access) { return !access.parts->hasLanes; };
     const auto* withLanes = std::stable_partition(accesses.begin(), accesses.end(), hasNoLanes);
     const auto first = static_cast<uint32_t>(withLanes - accesses.begin());
     RewriteRange(accesses, 0, first, 0);
-    RewriteRange(accesses, first, accesses.size(), hasBias_ ? kBias : 0);
+    RewriteRange(accesses, first, accesses.size(), kBias);
     return true;
   }
 
   void RewriteRange(Vector<Access>& accesses, uint32_t i, uint32_t end, uint32_t bias) {
     while (i < end) {
-      const int64_t least = accesses[i].offset, last = least + kBufferOffsets;
+      const int64_t least = accesses[i].offset;
       const int64_t added = least >= 0 && least < kBufferOffsets ? 0 : least;
       SCInst* descriptor = MakeDescriptor(accesses[i], added, bias, FindOnlyBlock(accesses, i, end));
-      for (; i < end && accesses[i].offset < (added == 0 ? kBufferOffsets : last); ++i)
-        Redirect(accesses[i], descriptor, added);
+      // Seen without sign, no distance overflows.
+      const auto fits = [&](const Access& access) {
+        return static_cast<uint64_t>(access.offset) - static_cast<uint64_t>(added) < kBufferOffsets;
+      };
+      for (; i < end && fits(accesses[i]); ++i) Redirect(accesses[i], descriptor, added);
     }
   }
 
