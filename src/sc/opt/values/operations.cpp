@@ -2,6 +2,7 @@
 #include "sc/opt/values/operations.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "sc/ir/inst_fields.h"
 #include "sc/opt/values/predicates.h"
@@ -98,6 +99,21 @@ const SCBlock* ScopeOf(const SCInst* inst) {
   return loop ? loop->header : nullptr;
 }
 
+// Of two NaNs, the chip takes the first.
+bool MayChangePlaces(const SCInst* inst) {
+  const SCInstVectorAlu* alu = inst->AsSCInstVectorAlu();
+  return inst->Info().flags & SCOP_COMMUTES && inst->Info().outputType != SCTYPE_FLOAT &&
+         (!alu || !(alu->negateMask || alu->absMask || alu->signExtendMask));
+}
+
+bool IsBefore(const ValueInput& a, const ValueInput& b) {
+  const auto key = [](const ValueInput& input) {
+    return std::make_tuple(reinterpret_cast<uintptr_t>(input.value.leader), input.value.bits, input.subLoc,
+                           input.size);
+  };
+  return key(a) < key(b);
+}
+
 uint64_t Mix(uint64_t hash, uint64_t word) {
   constexpr uint64_t kGoldenRatio = 0x9e3779b97f4a7c15;
   hash = (hash ^ word) * kGoldenRatio;
@@ -120,9 +136,12 @@ void ValueOperation::Describe(ValueTable& values) {
   if (const auto* share = inst->As<SCInstDataShare>()) mixed = Mix(mixed, share->offset0);
   for (uint32_t i = 0; i < inputCount; ++i) {
     const bool arrives = !inst->IsPhi() || IsExecuted(inst->block->preds[i]);
-    const ValueInput& input = inputs[i] = arrives ? values.InputOf(inst, i) : ValueInput{};
-    mixed = Mix(mixed, reinterpret_cast<uintptr_t>(input.value.leader) + input.value.bits + input.subLoc);
+    inputs[i] = arrives ? values.InputOf(inst, i) : ValueInput{};
   }
+  // Any order will do, as long as it is the same for both.
+  if (MayChangePlaces(inst) && IsBefore(inputs[1], inputs[0])) std::swap(inputs[0], inputs[1]);
+  for (const ValueInput* input = inputs; input != inputs + inputCount; ++input)
+    mixed = Mix(mixed, reinterpret_cast<uintptr_t>(input->value.leader) + input->value.bits + input->subLoc);
   hash = static_cast<uint32_t>(mixed);
 }
 

@@ -96,6 +96,17 @@ ValueRange ResultRange(SCOpcode opcode, ValueRange a, ValueRange b, ValueRange c
   }
 }
 
+// Of what no operation computes. A kernel's inputs in vector registers are its work-item's numbers in the
+// group.
+ValueRange InputRange(const SCInst* inst) {
+  constexpr uint32_t kLargestGroup = 1024;
+  if (inst->Is(op::ds_read_u8, op::buffer_load_ubyte, op::flat_load_ubyte)) return {0, UINT8_MAX};
+  if (inst->Is(op::ds_read_u16, op::buffer_load_ushort, op::flat_load_ushort)) return {0, UINT16_MAX};
+  const bool isNumber =
+      inst->Is(op::sys_input) && inst->Dst()->IsVector() && inst->block->cfg->compiler->kernel;
+  return isNumber ? ValueRange{0, kLargestGroup - 1} : kAnyWord;
+}
+
 }  // namespace
 
 ValueRange ValueTable::RangeOf(const SCInst* inst, uint32_t src) {
@@ -106,10 +117,12 @@ ValueRange ValueTable::RangeOf(const SCInst* inst, uint32_t src) {
 
 // Only registers of one word get a range, so that no piece of a wider one has any.
 void ValueTable::TryEvalBoundary(const SCInst* inst) {
-  if (!inst->IsAlu() || inst->NumDsts() != 1 || inst->Dst()->size != 4 || ModifiesResult(inst)) return;
+  if (inst->NumDsts() != 1 || !inst->Dst() || inst->Dst()->size != 4 || ModifiesResult(inst)) return;
   ValueNote& prop = PropOf(inst->Dst());
   if (prop.value.leader != &prop) return;
-  prop.range = ResultRange(inst->Opcode(), RangeOf(inst, 0), RangeOf(inst, 1), RangeOf(inst, 2));
+  prop.range = inst->IsAlu()
+                   ? ResultRange(inst->Opcode(), RangeOf(inst, 0), RangeOf(inst, 1), RangeOf(inst, 2))
+                   : InputRange(inst);
 }
 
 }  // namespace sc
