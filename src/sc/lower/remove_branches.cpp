@@ -198,15 +198,24 @@ class BranchRemover {
       Remove(branch);
       return true;
     }
+    if (IsNamed(block, next)) return false;
+    if (branch->Is(op::s_branch)) return Empty(next);  // nobody comes there
     SCInst* jump = GetFirstCode(next);
-    if (!jump || !jump->Is(op::s_branch) || IsNamed(block, next)) return false;
-    if (branch->Is(op::s_branch)) {
-      Remove(jump);  // nobody comes there
-      return true;
-    }
+    if (!jump || !jump->Is(op::s_branch)) return false;
     // Over a jump to where the other path goes on: the opposite branch does the same.
     if (!next->Next() || !IsBetween(TargetOf(branch), next, FindNextCode(next))) return false;
     Invert(branch, jump);
+    return true;
+  }
+
+  // Other blocks may be reached in ways that no label tells, or have to be there.
+  bool Empty(SCBlock* block) {
+    SCInst* branch = block->GetCFInst();
+    if (!GetFirstCode(block) || block->IsFuncEntry() || block->IsFuncExit() ||
+        (branch && !IsPlainBranch(branch)))
+      return false;
+    if (branch) Remove(branch);
+    for (SCInst* inst : block->insts) RemoveInst(inst);
     return true;
   }
 

@@ -244,7 +244,7 @@ B2:
 B3:
 B4:
 B5:
-B8: s4 = s_mov_b32 #3; s_branch B7
+B8:
 B6: s4 = s_mov_b32 #2
 B7: s_endpgm #0
 )"},
