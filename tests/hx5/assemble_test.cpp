@@ -117,6 +117,19 @@ TEST(Assemble, TakesPartsOfRegistersThoughWarningsAreErrors) {
   EXPECT_TRUE(hx5_close(std::move(language.ctx)));
 }
 
+// Functions of a program hand them on with a value.
+TEST(Assemble, TakesModifiersThatAreOff) {
+  const auto words_of = [](const std::string& text) {
+    return Language("FN").assemble("shader main\ntype(CS)\n" + text + "\nend\n");
+  };
+  for (const std::string text : {"v_add_f32 v0, v1, v2", "v_mov_b32 v0, v1", "v_cmp_lt_f32 vcc, v0, v1"}) {
+    const Words plain = words_of(text);
+    EXPECT_EQ(plain.size(), 1u) << text;
+    for (const char* modifier : {" clamp:0", " noclamp", " novop3", " mul:1", " div:1"})
+      EXPECT_EQ(words_of(text + modifier), plain) << text << modifier;
+  }
+}
+
 // ---- Every opcode ----
 
 // An instruction's text, with registers that are all different.

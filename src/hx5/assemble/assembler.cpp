@@ -398,10 +398,16 @@ class assembler {
                  (m.name == "sdwa_dword" || m.name == "dpp_dword")) {
         raw_code_ = m.name == "sdwa_dword" ? 249 : 250;
         raw_word_ = integer(m);
-      } else {
+      } else if (!asks_for_vop3(m)) {
         refuse(m);
       }
     }
+  }
+
+  // Here these are off, or the encoding would be another: see needs_vop3.
+  bool asks_for_vop3(const instruction_modifier& m) const {
+    return is_flag(m, "vop3") || is_flag(m, "clamp") || m.name == "mul" || m.name == "div" ||
+           (is_wlx8_ && opcode_.opf.has(F::INTERP) && is_flag(m, "high"));
   }
 
   // ---- Modifiers ----
