@@ -239,3 +239,16 @@ TEST(ProgramReader, RefusesBrokenPrograms) {
     EXPECT_NE(fault.find(reason), std::string::npos) << fault;
   }
 }
+
+TEST(ProgramReader, SamplesWhatDecidesAboutAPixel) {
+  EXPECT_EQ(readingOf("kill_stage(1)_sample r4\nkill_stage(1) r4\n"),
+            "texld_stage(1)_shadowmode(never) r5, r4\nkill_stage(1) r5\nkill_stage(1) r4\n");
+}
+
+// Only a damaged stream has the instruction by which the reader sets up shared registers.
+TEST(ProgramReader, KeepsItsOwnInstructionsToItself) {
+  const uint32_t tokens[] = {0, 0x30200, il_init_shared_registers_2, il_end};
+  ProgramReader reader(tokens, 4, {});
+  Statement statement;
+  EXPECT_THROW(reader.next(statement), ProgramFault);
+}

@@ -142,10 +142,8 @@ void CountSamples(Translator& t, const Statement& statement) {
     return t.Move(statement.destinations[0], 0);
   const Value samples(t.emit.Temp());
   if (!t.chip.UseNewIR() && !ofTarget) {
-    if (statement.isExtended()) t.Unsupported(statement);
-    IRInst* query = t.emit.Make(IrGetSampleInfo, Result(samples.reg, ScalarMask[0]), {});
-    query->Data<FetchPayload>().resource = ResourceOf(t, statement);
-    t.emit.Append(query);
+    const Result count(samples.reg, ScalarMask[0]);
+    t.emit.Append(MakeQuery(t, statement, Asked(t, statement), IrGetSampleInfoExt, count, {}));
   } else {
     t.emit.Emit(IrMovFloat, Result(samples.reg, ScalarMask[0]), {SamplesOf(t, statement).Channel(0)});
   }

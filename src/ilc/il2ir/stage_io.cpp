@@ -285,8 +285,11 @@ void DeclareInput(Translator& t, const Statement& statement) {
       t.FindInput(RegV, input.number());
     return;
   }
-  if (t.cfg->shaderType == ShaderType::Geometry && usage == kInstanceId)
-    t.DeclareVertexId(input.number(), 31 - __builtin_clz(channels | 1));
+  if (t.cfg->shaderType == ShaderType::Geometry && usage == kInstanceId) {
+    // Behind a number of vertices.
+    const kivil::Index& index = input.hasSecond ? input.second : input.index;
+    t.DeclareVertexId(index.number + static_cast<int32_t>(index.offset), 31 - __builtin_clz(channels | 1));
+  }
   if (!IsPixel(t)) return;
   enum : uint32_t {
     Constant = 1,
@@ -573,8 +576,8 @@ void Translator::FinishOutputs() {
 
 namespace {
 
-void Kill(Translator& t, Op op, const Value& a, const Value& b) {
-  t.emit.Emit(op, Result(t.Register(RegKN), ScalarMask[0]), {a, b});
+void Kill(Translator& t, Op op, const Value& a, const Value& b, int channel = 0) {
+  t.emit.Emit(op, Result(t.Register(RegKN), ScalarMask[channel]), {a, b});
 }
 
 void Discard(Translator& t, const Statement& statement) {
@@ -585,9 +588,19 @@ void Discard(Translator& t, const Statement& statement) {
 
 // When a channel is below 0.
 void KillNegative(Translator& t, const Statement& statement) {
-  if (!IsPixel(t) || statement.field(24, 1)) t.Unsupported(statement);
+  if (!IsPixel(t)) t.Unsupported(statement);
   const Value value = t.Read(statement, 0);
-  for (int c = 0; c < 4; ++c) Kill(t, IrKillGTFloat, 0.0f, value.Channel(c));
+  // Groups have room for four tests. The newer chips end each with a jump, so they test the least channel.
+  Value least = value.Channel(0);
+  for (int c = 0; c < 4; ++c) {
+    const uint8_t* const selectors = value.swizzle.c;
+    if (std::find(selectors, selectors + c, selectors[c]) != selectors + c) continue;
+    if (!t.chip.UseNewIR())
+      Kill(t, IrKillGTFloat, 0.0f, value.Channel(c), c);
+    else if (c != 0)
+      least = t.emit.Emit(IrMinDx10, {least, value.Channel(c)}).Channel(0);
+  }
+  if (t.chip.UseNewIR()) Kill(t, IrKillGTFloat, 0.0f, least);
 }
 
 // ---- what stages say of themselves ----

@@ -223,6 +223,15 @@ void Translator::Expand(const Statement& statement, ExpansionId id) {
   const Destination& destination = statement.destinations[0];
   uint32_t wanted = 0;
   for (int c = 0; c < 4; ++c) wanted |= (destination.write[c] == Destination::Value) << c;
+  // Nothing is computed, but a mask may still ask for zeros and ones.
+  if (wanted == 0) {
+    uint8_t rows = 1;
+    for (const Expansion::Step& step : expansion.steps)
+      if (step.place == Place::Destination) rows = std::max(rows, static_cast<uint8_t>(step.row + 1));
+    for (uint8_t row = 0; row < rows; ++row)
+      WriteTo(RowOf(destination, row), IrMovFloat, [](const Result&) {});
+    return;
+  }
   const std::vector<uint32_t> needed = FindNeeded(expansion, wanted, cfg->ops());
 
   VRegInfo* temps[kMostTemps] = {};
@@ -276,7 +285,8 @@ void Translator::Expand(const Statement& statement, ExpansionId id) {
     const Expansion::Step& step = expansion.steps[i];
     if (needed[i] == 0) continue;
     if (step.op == IrLoopStart) {
-      flow.OpenLoop(emit.Make(IrLoopStart, nullptr, {read(step.sources[0])}))->isRep = true;
+      LoopRegion* loop = flow.OpenLoop(emit.Make(IrLoopStart, nullptr, {read(step.sources[0])}));
+      if (loop) loop->isRep = true;
     } else if (step.op == IrNone) {
       flow.CloseLoop();
     } else if (!isResult(step)) {

@@ -129,8 +129,12 @@ void ProgramReader::handle(uint32_t index) {
     case il_defb:
       if (!options_.dropDefinitions) put(read(index));
       return;
+    case il_kill:
+      return handleKill(index);
     case il_init_shared_registers:
       return initSharedRegisters(index);
+    case il_init_shared_registers_2:
+      fail("the program has an instruction that only its reader makes");
     default:
       return put(read(index));
   }
@@ -371,7 +375,27 @@ void ProgramReader::handleCall(uint32_t index, uint32_t label) {
   push(Frame::Call, function->second + 1, outline_.nodes[function->second].end, index);
 }
 
-// ---- shared registers ----
+// ---- what takes several statements ----
+
+// "_sample" asks for the texel at the source's place.
+void ProgramReader::handleKill(uint32_t index) {
+  constexpr uint32_t kSample = 1 << 24, kStage = 0xFF << 16;
+  Statement kill = read(index);
+  if (kill.first & kSample) {
+    Statement fetch = kill;
+    fetch.first &= kStage;
+    setOpcode(fetch, il_texld);
+    Destination texel;
+    texel.index.number = outline_.freeTemp;
+    fetch.destinations = {texel};
+    put(std::move(fetch));
+    kill.first &= ~kSample;
+    Source source;
+    source.index.number = outline_.freeTemp;
+    kill.sources = {source};
+  }
+  put(std::move(kill));
+}
 
 // A loop over them. Its counter, which `il_init_shared_registers_2` reads, is a temporary of its own.
 void ProgramReader::initSharedRegisters(uint32_t index) {

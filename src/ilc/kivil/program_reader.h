@@ -87,6 +87,7 @@ class ProgramReader {
   void handleBreak(uint32_t node);
   void handleReturn(uint32_t node);
   void handleCall(uint32_t node, uint32_t label);
+  void handleKill(uint32_t node);
   void initSharedRegisters(uint32_t node);
 
   void leave(size_t frame);

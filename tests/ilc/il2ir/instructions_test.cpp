@@ -787,6 +787,7 @@ const Row kOperands[] = {
               : i == 2 ? 1.0f
               : i == 3 ? old
                        : a),
+    OF_FLOATS(div, " r10.01__, r1, r2", i < 2 ? static_cast<float>(i) : old),
     OF_FLOATS(add, " r10._y_w, r1.wzyx, r2.xxyy", i % 2 == 0 ? old : in(0, 3 - i) + in(1, i / 2)),
     OF_FLOATS(mad, "_x4 r10, r1, r2, r3", 4 * (a * b + c)),
     OF_FLOATS(add, "_d8 r10, r1, r2", (a + b) / 8),
