@@ -13,6 +13,7 @@
 #include "ilc/bridge/translate.h"
 #include "ilc/chip/usage.h"
 #include "ilc/groups/clause.h"
+#include "ilc/ir/straight_paths.h"
 #include "ilc/ir/verify.h"
 #include "ilc/opt/dead_code.h"
 #include "ilc/opt/flow/conditions.h"
@@ -38,6 +39,7 @@
 #include "ilc/opt/memory/pair_stores.h"
 #include "ilc/opt/memory/share_accesses.h"
 #include "ilc/opt/peephole/join_writes.h"
+#include "ilc/opt/peephole/modifiers.h"
 #include "ilc/opt/peephole/tree.h"
 #include "ilc/opt/rules/balance_chains.h"
 #include "ilc/opt/rules/divisions.h"
@@ -82,6 +84,8 @@ constexpr Step kSteps[] = {
     {"dot products", kAlways, SplitDotProducts, Step::NewerChips},
     {"dot products by terms", sc::SCFLAG_SPLIT_DOT_PRODUCTS, SplitDotProducts, Step::OlderChips},
     {"value numbers", sc::SCFLAG_SIMPLIFY, NumberValues},
+    {"equal fetches", sc::SCFLAG_SIMPLIFY, ShareFetches},
+    {"modifiers", sc::SCFLAG_SIMPLIFY, HandOverModifiers},
     {"divisions", kAlways, ReplaceDivisions},
     {"known resources", sc::SCFLAG_SIMPLIFY, NameKnownResources},
     {"dead branches", kAlways, RemoveDeadBranches},
@@ -95,6 +99,7 @@ constexpr Step kSteps[] = {
     {"loop counts", sc::SCFLAG_INDUCTION, CountLoops, Step::OlderChips},
     {"strength reduction", sc::SCFLAG_REWRITE, ReduceStrength, Step::OlderChips},
     {"converted loops", sc::SCFLAG_UNROLL, UnrollConvertedLoops, Step::OlderChips},
+    {"straight paths", sc::SCFLAG_UNROLL, JoinSimpleBlocks, Step::OlderChips},
     {"long loops", kAlways, CountLongLoops, Step::OlderChips},
     {"stores and loads again", sc::SCFLAG_VALUES_AGAIN, ForwardStores, Step::OlderChips},
     {"UAV accesses", sc::SCFLAG_REWRITE, MergeUavAccesses, Step::OlderChips},
@@ -103,6 +108,7 @@ constexpr Step kSteps[] = {
     {"bases of addresses", sc::SCFLAG_REWRITE, ShareScaledBases, Step::OlderChips},
     {"trees", sc::SCFLAG_REWRITE, RewriteTrees, Step::OlderChips},
     {"value numbers again", sc::SCFLAG_VALUES_AGAIN, NumberValues, Step::OlderChips},
+    {"modifiers again", sc::SCFLAG_VALUES_AGAIN, HandOverModifiers, Step::OlderChips},
     {"dead branches again", sc::SCFLAG_VALUES_AGAIN, RemoveDeadBranches, Step::OlderChips},
     {"loop invariants", sc::SCFLAG_CODE_MOTION, HoistInvariants, Step::OlderChips},
     {"unread channels again", sc::SCFLAG_VALUES_AGAIN, RemoveUnreadChannels, Step::OlderChips},

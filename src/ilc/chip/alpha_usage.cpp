@@ -52,6 +52,9 @@ class AlphaWalk {
     const IRInst* def = input.parm();
     if (!def || !SrcChannelHasData(channel)) return;
     while (def->mask[channel] == kMasked && def->GetPWInput()) def = def->GetPWInput();
+    Visit(def, channel);
+  }
+  void Visit(const IRInst* def, int channel) {
     uint8_t& seen = seen_[static_cast<uint32_t>(def->id)];
     if (seen >> channel & 1) return;
     seen |= static_cast<uint8_t>(1 << channel);
@@ -65,6 +68,7 @@ class AlphaWalk {
         resources_[how.resource / 32] |= 1u << how.resource % 32;
       return;
     }
+    if (inst->Has<MemoryPayload>()) return FollowMemory(inst, channel);
     if (inst->op() != IrPhi && (!inst->Is(Attr::Alu) || inst->Is(Attr::Lds) || inst->Has<GdsPayload>()))
       return;
     const int last = inst->op() == IrPhi ? inst->NumInputs() : inst->OperationInputs();
@@ -82,6 +86,22 @@ class AlphaWalk {
         default:
           Read(inst->In(i), PositionFor(inst, i, channel));
       }
+    }
+  }
+
+  // An array hands on what was stored in any of its elements. Its states, and the indices that choose, are
+  // inputs like the others.
+  void FollowMemory(const IRInst* access, int channel) {
+    const bool isStore = access->Is(Attr::MemStore);
+    const int element = isStore ? channel : access->Data<MemoryPayload>().swizzle[channel];
+    for (int i = 1; i <= access->NumInputs(); ++i) {
+      const Operand& input = access->In(i);
+      const IRInst* def = input.parm();
+      if (!def) continue;
+      if (def->destType == RegR || def->IsLoadConst())
+        Read(input, isStore && i == 1 ? channel : 0);
+      else if (SrcChannelHasData(element))
+        Visit(def, element);
     }
   }
 

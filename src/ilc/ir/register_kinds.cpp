@@ -120,7 +120,14 @@ class FlatThreadInfo {
       const Part size = {sizes, dim, known[dim]};
       IRInst* quotient = Divide(rest, size);
       IRInst* whole = write_.Compute(IrMulLowUInt, 0, {quotient}, size);
-      id = write_.Compute(IrSubInt, dim, rest, {whole}, id);
+      if (sizes) {
+        id = write_.Compute(IrSubInt, dim, rest, {whole}, id);
+      } else {
+        // There are shorter ways to divide by a number that the program tells.
+        IRInst* remainder = write_.Compute(IrSubInt, 0, rest, {whole});
+        id = write_.Compute(IrUModPreVn, dim, {rest, size, {remainder}}, id);
+        quotient = write_.Compute(IrUDivPreVn, 0, {rest, size, {quotient}});
+      }
       rest = {quotient};
     }
     id = write_.Compute(IrMovFloat, last, {rest}, id);

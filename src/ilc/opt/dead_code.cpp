@@ -52,6 +52,8 @@ bool HasEffect(const IRInst* inst) {
 }
 
 bool IsPure(const IRInst* inst) {
+  // The client's constants stay as they are while a program runs.
+  if (inst->op() == IrCbLoad) return inst->destType == RegR && !HasEffect(inst);
   if (!inst->Is(Attr::Alu) || inst->destType != RegR || inst->op() == IrPhi || HasEffect(inst)) return false;
   switch (inst->info->opClass) {
     case OpClass::Ordinary:
@@ -66,6 +68,11 @@ bool IsPure(const IRInst* inst) {
     default:
       return false;
   }
+}
+
+bool ReadsKnownConstant(const IRInst* inst) {
+  Konst element;
+  return inst->op() == IrCbLoad && SrcIsDuplicatedConst(inst, 2, ScalarMask[0], &element);
 }
 
 void RemoveDeadCode(CFG* cfg) {

@@ -12,4 +12,8 @@ bool HasEffect(const IRInst* inst);
 // Whether it computes numbers from its inputs alone, so that it may run wherever they are known.
 bool IsPure(const IRInst* inst);
 
+// Whether it reads a constant of the client's that no index chooses. On the older chips operations name these
+// by themselves, so that the read costs nothing.
+bool ReadsKnownConstant(const IRInst* inst);
+
 }  // namespace ilc

@@ -3,6 +3,7 @@
 #include "ilc/opt/unread_channels.h"
 
 #include <iterator>
+#include <utility>
 
 #include "ilc/opt/dead_code.h"
 #include "ilc/opt/values/numbering.h"
@@ -36,6 +37,18 @@ Positions CoordinatesOf(const IRInst* fetch) {
   if (how.textureType < 0 || static_cast<size_t>(how.textureType) >= std::size(kCoordinates)) return kAll;
   const bool readsMore = how.lodClamp || how.mipLoad || how.params.gatherUsesLod;
   return kCoordinates[how.textureType] | fetch->info->shape.coordinates | (readsMore ? kW : 0);
+}
+
+// Of an image in a UAV. With this flag the chip looks for a layer in all of them.
+Positions PlacesOf(const IRInst* access) {
+  constexpr int32_t k1d = 1, k2d = 2, kBuffer = 7;
+  const UavPayload& how = access->Data<UavPayload>();
+  const uav_info& uav = std::as_const(access->cfg->uavs)[static_cast<uint32_t>(how.uav)];
+  if (uav.kind != uav_info::Typed || how.resourceInRegister || how.atLevel) return kAll;
+  if (uav.textureType == kBuffer) return kX;
+  const bool isFlat = (uav.textureType == k1d || uav.textureType == k2d) &&
+                      !access->cfg->compiler->OptFlagIsOn(sc::SCFLAG_FIRST_LAYER);
+  return isFlat ? kCoordinates[uav.textureType] : kXYZ;
 }
 
 Positions WrittenBy(const IRInst* inst) {
@@ -124,7 +137,17 @@ class ChannelNeeds {
       case OpClass::Dp3Add:
         return i == 3 ? kW : kXYZ;
       case OpClass::Texture:
+        // Gradients stand behind the coordinates, but for chips that want a value to compare with first.
+        if (inst->Is(Attr::ExplicitGradients) && !cfg_->chip->UseNewIR() && (i == 2 || i == 3))
+          return CoordinatesOf(inst) & kXYZ;
         return i == 1 ? CoordinatesOf(inst) : kAll;
+      case OpClass::Buffer:
+        return i == 1 && (inst->op() == IrLdBuffer || inst->op() == IrLdBufferExt) ? kX : kAll;
+      case OpClass::UavLoad:
+        return i == 2 ? PlacesOf(inst) : kAll;
+      case OpClass::UavStore:
+        if (i == 2) return PlacesOf(inst);
+        [[fallthrough]];
       default:
         return i == 1 && StoresByChannels(inst) ? written : kAll;
     }

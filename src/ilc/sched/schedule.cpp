@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "ilc/ir/give_up.h"
+#include "ilc/ir/straight_paths.h"
 #include "ilc/sched/channels.h"
 #include "ilc/sched/few_values.h"
 #include "ilc/sched/graph.h"
@@ -17,7 +18,6 @@
 #include "ilc/sched/plain.h"
 #include "ilc/sched/products.h"
 #include "ilc/sched/spread_channels.h"
-#include "ilc/sched/straight_paths.h"
 
 namespace ilc {
 namespace {

@@ -107,8 +107,8 @@ end
                        sc::SCCHIP_LARROW);
   const std::string listing = program.Compile();
   for (const char* line : {
-           "SET_GRADIENTS_H ____, R1.zwzw, t5, s2",
-           "SET_GRADIENTS_V ____, R1.wzwz, t5, s2",
+           "SET_GRADIENTS_H ____, R1.zwzz, t5, s2",
+           "SET_GRADIENTS_V ____, R1.wzww, t5, s2",
            "SAMPLE_G R2, R1.xy0x, t5, s2  XOFFSET(1.0) YOFFSET(-1.0)",
            "SAMPLE_L R4, R1.xy0z, t5, s3  UNNORM(XYZW)",
            "LD R1, R1.xy0w, t5, s0  UNNORM(XYZW)",

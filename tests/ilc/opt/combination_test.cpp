@@ -92,6 +92,12 @@ constexpr Case kTruths[] = {
     {"R[3] = IrSetGTInt R[1], R[7]\nR[2] = IrCndEInt R[3], 0i, -1i", "IrSetGTInt"},
     {"R[3] = IrSetGTInt R[1], R[7]\nR[3] = IrAndInt R[3], 3i\nR[2] = IrCndEInt R[3], R[7], R[8]",
      "IrSetGTInt IrCndEInt"},
+    {"R[3] = IrAddFloat R[8], -R[9]\nR[3] = IrSetGE_Dx10 0.0, R[3]\nR[2] = IrCndEInt R[3], R[7], R[8]",
+     "IrAddFloat IrCndGEFloat"},
+    {"R[3] = IrSetGTDx10 R[8], R[9]\nR[3] = IrNotInt R[3]\nR[2] = IrCndEInt R[3], R[7], R[8]",
+     "IrSetGTDx10 IrCndEInt"},
+    {"R[3] = IrSetGTDx10 R[8], R[9]\nR[3] = IrAndInt R[3], 1i\nR[2] = IrInt2F R[3]", "IrSetGTFloat"},
+    {"R[3] = IrSetNE_Dx10 R[8], R[9]\nR[2] = IrAndInt R[3], 1.0", "IrSetNE_Dx10 IrAndInt"},  // 1 for NaNs
     {"R[3] = IrCndEFloat R[8], 0.0, 1.0\nR[2] = IrSetGEFloat 0.0, R[3]", "IrSetEFloat"},
     {"R[3] = IrCndGTFloat R[8], 1.0, 0.0\nR[2] = IrSetGEFloat 0.0, R[3]", "IrSetGEFloat", true},
     {"R[3] = IrSetGTFloat R[8], R[9]\nR[2] = IrSetGEFloat 0.0, R[3].yxwz", "IrSetGEFloat", true},
@@ -109,8 +115,7 @@ constexpr Case kTruths[] = {
 constexpr Case kFloats[] = {
     {"R[3] = IrMulIEEE R[8], R[9].wzyx\nR[2] = IrAddFloat R[9], -R[3].yyxx", "IrMulAddIEEE"},
     {"R[3] = IrMulFloat R[8], R[9]\nR[2] = IrAddFloat R[3], R[9]", "IrMulAddFloat"},
-    {"R[3] = IrMulFloat R[8], R[9]\nR[2] = IrAddFloat -R[3], R[9]", "IrMulFloat IrAddFloat"},
-    {"R[3] = IrMulFloat R[8], R[9]\nR[2] = IrAddFloat -R[3], R[9]", "IrMulAddFloat", true},
+    {"R[3] = IrMulFloat R[8], R[9]\nR[2] = IrAddFloat -R[3], R[9]", "IrMulAddFloat"},
     {"R[3] = IrMulFloat R[8], R[9]\nR[2] = IrAddFloat |R[3]|, R[9]", "IrMulAddFloat", true},
     {"R[3] = IrAddFloat R[8], -9.0\nR[4] = IrMulFloat R[3], R[9]\nR[2] = IrAddFloat |R[4]|, R[3]",
      "IrAddFloat IrMulFloat IrAddFloat", true},
@@ -132,6 +137,11 @@ constexpr Case kFloats[] = {
     {"R[3] = IrMovFloat -R[8]\nR[2] = IrAddFloat |R[3]|, R[9]", "IrAddFloat"},
     {"R[3] = IrAddFloat R[8], -R[9]\nR[3] = IrMaxFloat R[3], 0.0\nR[2] = IrMinFloat R[3], 1.0", "IrAddFloat",
      true},
+    {"R[3] = IrAddFloat R[8], -R[9]\nR[3] = IrMaxFloat R[3], 0.0\nR[2] = IrMinFloat R[3], 1.0", "IrAddFloat"},
+    {"R[3] = IrAddFloat R[8], -R[9]\nR[3] = IrMinFloat R[3], 1.0\nR[2] = IrMaxFloat R[3], 0.0",
+     "IrAddFloat IrMinFloat IrMaxFloat"},
+    {"R[3] = IrAddFloat R[8], -R[9] {clamp}\nR[2] = IrMaxFloat R[3], 0.0", "IrAddFloat"},
+    {"R[3] = IrMaxFloat R[8], 3.0\nR[2] = IrMaxFloat R[3], 5.0", "IrMaxFloat"},
     {"R[3] = IrLogIEEE |R[8].wwww|\nR[3] = IrMulFloat R[3], 2.0\nR[2] = IrExp R[3].wwww", "IrMulFloat", true,
      true},
     {"R[3] = IrLogIEEE |R[8].wwww|\nR[3] = IrMulFloat R[3], 3.0\nR[2] = IrExp R[3].wwww",
@@ -154,7 +164,7 @@ constexpr Case kTrees[] = {
      "IrSetGTFloat IrSetEFloat IrAddFloat"},
     {"R[3].x___ = IrUInt2F R[7]\nR[3] = IrMovFloat R[3].xxxx {shift 2}\n"
      "R[2] = IrAddFloat R[3], R[9]",
-     "IrUInt2F IrMulAddFloat", true},
+     "IrUInt2F IrAddFloat", true},
     {"R[2] = IrAddFloat R[1], R[1]", "", true},
     {"R[3] = IrDot3 R[8], R[8]\nR[3].x___ = IrRecipSqrtClamp R[3].xxxx\nR[4] = IrMulFloat R[8], R[3].xxxx\n"
      "R[2] = IrDot3 R[4], R[8]",

@@ -51,7 +51,7 @@ constexpr Case kCases[] = {
      "whileloop\nige r20, r5.x, r2.x\nbreak_logicalnz r20.x\nimul r6, r2, r1.x\nixor r6, r6, l1.x\nixor r4, "
      "r4.yzwx, r6\n"
      "iadd r5.x, r5.x, l0.y\nendloop",
-     1, 5, 1},
+     1, 2, 1},
     {"a long sum",
      "iadd r4, r2.x, r2.y\niadd r4, r4, r2.z\niadd r4, r4, r2.w\niadd r4, r4, r1.x\nixor r6, r2, l1.x\niadd "
      "r4, r4, r6.x\n"

@@ -28,7 +28,7 @@ constexpr Case kCases[] = {
     {"unread channels",
      "R[3] = IrUavLoad UAV[0], R[1] {uav 0}\nR[3].x___ = IrNotInt R[3]\nR[3].xy__ = IrAddInt R[3], 1i\n"
      "R[2] = IrXorInt R[3].yzyz, 5i",
-     "IrAddInt IrXorInt IrXorInt"},
+     "IrAddInt IrXorInt"},
     {"constants of the program",
      "R[3] = IrAndInt 5i, 1i\nR[3] = IrImmedConstLoad R[3]\nR[2] = IrAddInt R[3].wzyx, 1i", ""},
     {"equal loads of the program's constants",

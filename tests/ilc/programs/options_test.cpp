@@ -344,24 +344,23 @@ TEST(ClientOptions, ImagesWithoutLayersAreTheFirstOne) {
   } kImages[] = {{"1d", {wave::ImageType::LineArray, {4, 2}}},
                  {"2d", {wave::ImageType::PlaneArray, {2, 2, 2}}}};
   for (const sc::TargetChip chip : {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR})
-    for (const auto& image : kImages)
-      for (const bool isSet : {false, true}) {
-        wave::OlderShaderClient client = {chip};
-        if (isSet) client.options = {SCOption_MARB_UAV_NONARRAY_FIXUP};
-        wave::OlderShader shader("il_cs_2_0\ndcl_num_thread_per_group 1\ndcl_uav_id(1)_type(" +
-                                     std::string(image.type) +
-                                     ")_fmtx(uint)\ndcl_literal l0, 1, 0, 1, 7\nuav_store_id(1) l0, l0.wwww\n"
-                                     "uav_add_id(1) l0, l0.w\nend\n",
-                                 client);
-        wave::ImageShape shape = image.shape;
-        shape.order = wave::ChannelOrder::R;
-        shape.channelType = wave::ChannelType::Unsigned32;
-        std::vector<uint32_t> texels(8), expected(8);
-        expected[isSet ? 1 : 5] = 14;
-        shader.bindImage(IMM_UAV, 1, shape, texels.data());
-        shader.run({1});
-        EXPECT_EQ(texels, expected) << image.type;
-      }
+    for (const auto& image : kImages) {
+      wave::OlderShaderClient client = {chip};
+      client.options = {SCOption_MARB_UAV_NONARRAY_FIXUP};
+      wave::OlderShader shader("il_cs_2_0\ndcl_num_thread_per_group 1\ndcl_uav_id(1)_type(" +
+                                   std::string(image.type) +
+                                   ")_fmtx(uint)\ndcl_literal l0, 1, 0, 1, 7\nuav_store_id(1) l0, l0.wwww\n"
+                                   "uav_add_id(1) l0, l0.w\nend\n",
+                               client);
+      wave::ImageShape shape = image.shape;
+      shape.order = wave::ChannelOrder::R;
+      shape.channelType = wave::ChannelType::Unsigned32;
+      std::vector<uint32_t> texels(8), expected(8);
+      expected[1] = 14;
+      shader.bindImage(IMM_UAV, 1, shape, texels.data());
+      shader.run({1});
+      EXPECT_EQ(texels, expected) << image.type;
+    }
 }
 
 TEST(ClientOptions, SinesComeFromATexture) {

@@ -15,11 +15,29 @@ constexpr Comparison kComparisons[] = {
     {IrSetNEInt, RelNeInt, RelEqInt}, {IrSetGTInt, RelGtInt, RelLeInt}, {IrSetGEInt, RelGeInt, RelLtInt},
 };
 
-// Constants of the client's buffers are read by operations that stand in groups.
-bool IsReadable(const Operand& input) { return input.parm() && input.parm()->op() != IrCbLoad; }
+// Of these comparisons the opposite is no comparison, as both are false for NaNs. But they are 0 where it
+// holds.
+void SkipNot(IRInst* condition, RelOp* relation) {
+  const Operand tested = condition->In(1);
+  const int channel = FindBroadcastSwizzle(tested.swizzle);
+  IRInst* inverted = tested.parm();
+  if ((*relation != RelIntNe && *relation != RelIntEq) || tested.negate || tested.absolute || !inverted ||
+      inverted->op() != IrNotInt || !SrcChannelHasData(channel) || inverted->mask[channel] != kWritten)
+    return;
+  const uint8_t selector = inverted->In(1).swizzle[channel];
+  const IRInst* truth = inverted->GetParm(1);
+  if (!truth || (truth->op() != IrSetGTDx10 && truth->op() != IrSetGE_Dx10) || !SrcChannelHasData(selector) ||
+      truth->mask[selector] != kWritten)
+    return;
+  *relation = *relation == RelIntNe ? RelIntEq : RelIntNe;
+  condition->CopyOperand(1, inverted->In(1));
+  condition->In(1).swizzle = {{selector, selector, selector, selector}};
+  inverted->KillIfNotUsed();
+}
 
 void CompareIn(IRInst* condition) {
   if (condition->op() != IrCmp1D) return;
+  SkipNot(condition, &condition->Data<ComparePayload>().relation);
   RelOp& relation = condition->Data<ComparePayload>().relation;
   const Operand& tested = condition->In(1);
   const int channel = FindBroadcastSwizzle(tested.swizzle);
@@ -31,7 +49,7 @@ void CompareIn(IRInst* condition) {
   for (const Comparison& row : kComparisons) {
     if (row.op != set->op()) continue;
     const RelOp wanted = relation == RelIntNe ? row.relation : row.opposite;
-    if (wanted == RelNone || !IsReadable(set->In(1)) || !IsReadable(set->In(2))) return;
+    if (wanted == RelNone || !set->GetParm(1) || !set->GetParm(2)) return;
     condition->SetOpCode(IrCmp2);
     condition->Data<ComparePayload>().relation = wanted;
     for (int i = 1; i <= 2; ++i) {

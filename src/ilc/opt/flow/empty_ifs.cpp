@@ -2,6 +2,7 @@
 
 #include "ilc/opt/dead_code.h"
 #include "ilc/opt/flow/regions.h"
+#include "ilc/opt/loops/iterations.h"
 
 namespace ilc {
 namespace {
@@ -14,9 +15,15 @@ void RemoveIf(IfRegion* region, CFG* cfg) {
   DissolveIf(region);
 }
 
-bool RemoveIfs(CFG* cfg) {
+// It comes to its end by itself, and nobody asks for its count. A compute program may wait that way.
+bool OnlyCounts(const LoopRegion* loop) {
+  return loop->header->cfg->shaderType != ShaderType::Compute && loop->start->op() == IrLoopStart &&
+         loop->header->insts.HasOneNode() && loop->header->predecessors.size() == 2;
+}
+
+bool RemoveRegions(CFG* cfg) {
   struct Open {
-    IfRegion* region;
+    IfRegion* region;  // null: a loop
     bool isEmpty;
   };
   sc::Vector<Open> open(&cfg->compiler->passArena, 16);
@@ -37,7 +44,17 @@ bool RemoveIfs(CFG* cfg) {
       }
       RemoveIf(closed.region, cfg);
       changed = true;
-    } else if (!block->Is(BlockKind::Simple) || !block->insts.IsEmpty()) {
+    } else if (block->IsLoopHeader()) {
+      open.push_back({nullptr, OnlyCounts(block->loop)});
+    } else if (block->Is(BlockKind::PostLoopFooter)) {
+      if (!open.pop_back().isEmpty || !block->insts.IsEmpty()) {
+        fill();
+        continue;
+      }
+      RemoveLoop(block->loop);
+      changed = true;
+    } else if ((!block->Is(BlockKind::Simple) && !block->Is(BlockKind::LoopFooter)) ||
+               !block->insts.IsEmpty()) {
       fill();
     }
   }
@@ -60,7 +77,7 @@ void RemoveEmptyIfs(CFG* cfg) {
   // A condition may have been all that an earlier if was for.
   constexpr int kMostRounds = 8;
   bool changed = false;
-  for (int round = 0; round < kMostRounds && RemoveIfs(cfg); ++round) {
+  for (int round = 0; round < kMostRounds && RemoveRegions(cfg); ++round) {
     RemoveDeadCode(cfg);
     changed = true;
   }

@@ -10,7 +10,7 @@ namespace {
 bool IsFetch(const IRInst* inst) {
   const OpClass kind = inst->info->opClass;
   return (kind == OpClass::Texture || kind == OpClass::Buffer || inst->op() == IrCbLoad) &&
-         inst->destType == RegR && !HasEffect(inst);
+         inst->destType == RegR && !HasEffect(inst) && !ReadsKnownConstant(inst);
 }
 
 class IfFlattener {
@@ -61,6 +61,7 @@ class IfFlattener {
       return false;
     int count = 0;
     for (const IRInst* inst : path->insts) {
+      if (ReadsKnownConstant(inst)) continue;
       *fetches |= IsFetch(inst);
       if ((!IsPure(inst) && !IsFetch(inst)) || (++count > kMost && !IsAlwaysOn())) return false;
     }

@@ -165,7 +165,7 @@ class FetchPlacer {
       IRInst* inst = moved_[next];
       if (next == kMost) return false;
       if (inst->IsLoadConst() || inst->op() == IrMemInit || inst->destType == RegB) continue;
-      if (inst != condition && inst->op() != IrCbLoad && !IsPure(inst)) return false;
+      if (inst != condition && !IsPure(inst)) return false;
       for (int i = 1; i <= inst->NumInputs(); ++i) {
         if (!inst->GetParm(i)) return false;
         if (!moved_.Contains(inst->GetParm(i))) moved_.push_back(inst->GetParm(i));

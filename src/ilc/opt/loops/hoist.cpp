@@ -40,7 +40,7 @@ class Hoister {
   };
 
   void Hoist(IRInst* inst) {
-    if (mostChannels_ <= 0 || !IsPure(inst) || inst->Is(Attr::Move)) return;
+    if (mostChannels_ <= 0 || !IsPure(inst) || inst->Is(Attr::Move) || ReadsKnownConstant(inst)) return;
     uint32_t latest = 0;
     for (int i = 1; i <= inst->NumInputs(); ++i)
       if (const IRInst* def = inst->GetParm(i)) latest = std::max(latest, places_[def->block->id]);

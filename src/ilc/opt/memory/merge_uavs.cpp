@@ -1,5 +1,6 @@
 #include "ilc/opt/memory/merge_uavs.h"
 
+#include "ilc/opt/dead_code.h"
 #include "ilc/opt/memory/addresses.h"
 #include "ilc/opt/memory/location.h"
 #include "ilc/opt/values/compute.h"
@@ -19,13 +20,10 @@ class UavMerger {
   void Run() {
     for (Block* block : cfg_->blocks) {
       for (IRInst* inst : block->insts) {
-        // Behind a kill fewer pixels store something.
-        if (IsCandidate(inst)) {
+        if (IsCandidate(inst))
           Add(inst);
-        } else if (inst->Is(Attr::Kill) ||
-                   (!inst->Is(Attr::Alu) && inst->op() != IrPhi && inst->op() != IrLoadConst)) {
+        else if (!LetsPass(inst))
           Merge();
-        }
       }
       Merge();
     }
@@ -45,6 +43,13 @@ class UavMerger {
     uint32_t count;
     uint32_t stride;  // in bytes
   };
+
+  // Behind a kill fewer pixels store something. Textures and constants are no UAVs.
+  static bool LetsPass(const IRInst* inst) {
+    if (inst->Is(Attr::TexSample)) return !inst->Data<FetchPayload>().uavResource && !HasEffect(inst);
+    return (inst->Is(Attr::Alu) && !inst->Is(Attr::Kill)) || inst->op() == IrPhi ||
+           inst->op() == IrLoadConst || inst->op() == IrCbLoad || inst->op() == IrImmedConstLoad;
+  }
 
   bool IsCandidate(const IRInst* inst) const {
     const bool isLoad = inst->op() == IrUavLoad;

@@ -67,13 +67,14 @@ class AccessSharer {
  public:
   explicit AccessSharer(CFG* cfg) : cfg_(cfg), dominators_(cfg), accesses_(&cfg->compiler->passArena) {}
 
-  void Run() {
+  void Run(bool onlyFetches) {
     const LoopRegion* loop = nullptr;
     for (Block* block : cfg_->blocks) {
       if (block->IsLoopHeader()) loop = block->loop;
       for (IRInst* inst : block->insts) {
         epoch_ += inst->Is(Attr::Fence);
-        if (IsFetch(inst) || IsUavAccess(inst) || IsSumOrProduct(inst)) Visit({inst, loop, epoch_});
+        if (IsFetch(inst) || (!onlyFetches && (IsUavAccess(inst) || IsSumOrProduct(inst))))
+          Visit({inst, loop, epoch_});
       }
       if (block->Is(BlockKind::PostLoopFooter)) loop = block->loop->outer;
     }
@@ -147,7 +148,12 @@ class AccessSharer {
 
 void ShareAccesses(CFG* cfg) {
   FindDominators(cfg);
-  AccessSharer(cfg).Run();
+  AccessSharer(cfg).Run(false);
+}
+
+void ShareFetches(CFG* cfg) {
+  FindDominators(cfg);
+  AccessSharer(cfg).Run(true);
 }
 
 }  // namespace ilc

@@ -7,4 +7,7 @@ namespace ilc {
 // too, is done before it, and so are their equal sums and products of floats.
 void ShareAccesses(CFG* cfg);
 
+// The same for fetches, queries and derivatives alone, while they still have all their channels.
+void ShareFetches(CFG* cfg);
+
 }  // namespace ilc

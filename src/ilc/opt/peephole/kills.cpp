@@ -70,9 +70,16 @@ bool RemoveIdleKill(Tree& t) {
 bool KillByComparison(Tree& t) {
   const IRInst* set = t.Def(t.root, 1);
   if (!set || !t.IsPlain(t.root, 1) || !t.IsNumber(t.root, 2, 0)) return false;
+  const Operand outer = t.root->In(1);
+  // These are 0 where their opposite holds, which is no comparison, as both are false for NaNs.
+  const IRInst* truth = set->op() == IrNotInt ? t.Def(set, 1) : nullptr;
+  if (truth && t.IsPlain(set, 1) && (truth->op() == IrSetGTDx10 || truth->op() == IrSetGE_Dx10)) {
+    t.root->SetOpCode(IrKillEInt);
+    t.Read(t.root, 1, set->In(1), outer);
+    return true;
+  }
   const Op kill = KillFor(set->op());
   if (kill == IrNone) return false;
-  const Operand outer = t.root->In(1);
   t.root->SetOpCode(kill);
   for (const int i : {1, 2}) t.Read(t.root, i, set->In(i), outer);
   return true;
@@ -123,13 +130,14 @@ bool KillBeforeIf(Tree& t) {
   return true;
 }
 
-// x + y > 0 where x > -y. That differs for infinities, and where the sum is too small to be told from 0.
+// x + y > 0 where x > -y. That differs where the sum is too small to be told from 0, and x + y >= 0 for
+// infinities of different signs.
 bool KillBySum(Tree& t) {
-  if (!t.IsFast()) return false;
+  if (t.root->precise || (t.root->op() == IrKillGEFloat && !t.IsFast())) return false;
   for (const int i : {1, 2}) {
     const IRInst* sum = t.Def(t.root, i, IrAddFloat);
     const Operand outer = t.root->In(i);
-    if (!sum || outer.absolute || !t.IsNumber(t.root, 3 - i, 0)) continue;
+    if (!sum || sum->precise || outer.absolute || !t.IsNumber(t.root, 3 - i, 0)) continue;
     for (const int k : {1, 2}) t.Read(t.root, k, sum->In(k), outer);
     t.Negate(t.root, outer.negate != (i == 2) ? 1 : 2);
     return true;

@@ -3,6 +3,8 @@
 #include <utility>
 
 #include "ilc/opt/peephole/tree.h"
+#include "ilc/opt/values/dot_products.h"
+#include "ilc/opt/values/operations.h"
 
 namespace ilc {
 namespace {
@@ -109,7 +111,7 @@ bool CommonFactor(Tree& t) {
 bool CanMultiplyResult(const Tree& t, const IRInst* x, int shift) {
   const HwLimits& chip = *t.cfg->chip;
   return x && x->HasSingleUse() && x->destType == RegR && !x->clamp && !x->HasPWInput() && !x->precise &&
-         x->op() != IrPhi && x->Is(Attr::Alu) && chip.ops.GetINSTFlag(x->op(), InstFloatResult) &&
+         (GivesFloat(x->op()) || CountProducts(x->op()) != 0) &&
          chip.IsLegalResultShift(x->shift + shift, x->op());
 }
 
@@ -163,7 +165,9 @@ bool HalvesOfTruths(Tree& t) {
     const IRInst* truth = masked && t.IsNumber(masked, 2, kQuarter) ? t.OwnDef(masked, 1) : nullptr;
     const auto* row = std::begin(kTruths);
     while (truth && row != std::end(kTruths) && row->first != truth->op()) ++row;
-    if (!truth || row == std::end(kTruths) || !chip.IsLegalResultShift(-1, row->second)) return false;
+    if (!truth || row == std::end(kTruths) || (truth->op() == IrSetNE_Dx10 && !t.IsFast()) ||
+        !chip.IsLegalResultShift(-1, row->second))
+      return false;
     rows[i - 1] = row;
   }
   for (const int i : {1, 2}) {

@@ -70,6 +70,12 @@ class ChainBalancer {
       case IrMaxUInt:
       case IrMinUInt:
         break;
+      case IrMaxFloat:
+      case IrMinFloat:
+      case IrMaxDx10:
+      case IrMinDx10:
+        if (inst->precise) return false;
+        break;
       case IrAddFloat:
       case IrMulFloat:
       case IrMulIEEE:
@@ -109,6 +115,7 @@ class ChainBalancer {
     channels_ = DefaultSwizzleFromMask(root->mask);
     if (FindBroadcastSwizzle(channels_) < 0) return;
     Collect();
+    if (CatchesNaNs()) return;
     const bool isImproved = FoldNumbers() | HasScalars();
     if (!isImproved && (links_.size() < kShortest || IsBalanced())) return;
     Rebuild();
@@ -186,6 +193,13 @@ class ChainBalancer {
     next.selectors = channels_;
     *sum = next;
     return true;
+  }
+
+  // The older forms of minimum and maximum give their second term for a NaN. A number in that place is meant
+  // to stay there.
+  bool CatchesNaNs() const {
+    return !isFast_ && (op_ == IrMaxFloat || op_ == IrMinFloat) &&
+           std::any_of(added_.begin(), added_.end(), [this](const Leaf& leaf) { return IsNumber(leaf); });
   }
 
   // True where that saves an operation.

@@ -27,6 +27,20 @@ class RuleTable {
 
 }  // namespace
 
+bool Combination::FindSureRange(const Term& term, FloatRange* range) const {
+  if (term.value.IsConstant() || IsFast()) {
+    *range = FloatRangeOf(term);
+    return IsFast() || std::isnormal(range->least) || range->least == 0;
+  }
+  const Expression* def = AnyDef(term);
+  const bool isTruth = def && (def->op == IrSetEFloat || def->op == IrSetNEFloat || def->op == IrSetGTFloat ||
+                               def->op == IrSetGEFloat);
+  if (!def || (!def->clamp && (!isTruth || def->shift != 0))) return false;
+  *range = {0, 1};
+  if (term.negate) *range = range->Negated();
+  return true;
+}
+
 bool Combination::IsReadOnce(const Term& term) const {
   return term.value.kind == Value::Channel && term.value.leader->HasSingleUse();
 }

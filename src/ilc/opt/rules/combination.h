@@ -31,6 +31,9 @@ class Combination {
 
   Range RangeOf(const Term& term) const { return definitions_.RangeOf(term); }
   FloatRange FloatRangeOf(const Term& term) const { return definitions_.FloatRangeOf(term); }
+  // The numbers between which a term lies for sure, if it is none of those that IEEE mode has to keep:
+  // neither a NaN nor one that the chip may flush. False: it may be one.
+  bool FindSureRange(const Term& term, FloatRange* range) const;
   // Then its operation is saved when this one does its work.
   bool IsReadOnce(const Term& term) const;
   // Whether sums may be grouped anew, and zeros lose their sign.

@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "ilc/opt/rules/combination.h"
+#include "ilc/opt/values/operations.h"
 
 namespace ilc {
 namespace {
@@ -31,11 +32,12 @@ bool ProductIntoSum(Combination& c) {
     const Expression* def = c.SignedDef(product);
     if (!def || !c.IsReadOnce(product) || !c.HasModesOf(*def)) continue;
     if (product.absolute || addend.absolute || def->in[0].absolute || def->in[1].absolute) continue;
-    // Where the older product is zero it has no sign, so that can't be taken before it.
-    const bool isOlder = def->op == IrMulFloat && (!product.negate || c.IsFast());
+    // An older product that is zero has no sign, so that -0.0 - a * b may lose its own.
+    const bool isOlder = def->op == IrMulFloat;
     if (!isOlder && (def->op != IrMulIEEE || !fusesIeee)) continue;
-    return c.Become(isOlder ? IrMulAddFloat : IrMulAddIEEE, Negated(def->in[0], product.negate), def->in[1],
-                    addend);
+    const Op fused = isOlder ? IrMulAddFloat : IrMulAddIEEE;
+    if (!c.cfg->chip->IsLegalResultShift(c.e.shift, fused)) continue;
+    return c.Become(fused, Negated(def->in[0], product.negate), def->in[1], addend);
   }
   return false;
 }
@@ -73,8 +75,10 @@ bool ProductWithSumOfOne(Combination& c) {
         !c.IsReadOnce(sum) || !c.HasModesOf(*def))
       continue;
     if (!IsKnown(def->in[1], kOne) && !IsKnown(def->in[1], kMinusOne)) continue;
-    return c.Become(c.e.op == IrMulFloat ? IrMulAddFloat : IrMulAddIEEE, Negated(def->in[0], sum.negate),
-                    factor, Negated(factor, sum.negate != (def->in[1].Bits() == kMinusOne)));
+    const Op fused = c.e.op == IrMulFloat ? IrMulAddFloat : IrMulAddIEEE;
+    if (!c.cfg->chip->IsLegalResultShift(c.e.shift, fused)) continue;
+    return c.Become(fused, Negated(def->in[0], sum.negate), factor,
+                    Negated(factor, sum.negate != (def->in[1].Bits() == kMinusOne)));
   }
   return false;
 }
@@ -103,7 +107,7 @@ bool ModifyResult(Combination& c, const Term& term, int shift, bool clamp) {
   if (!def || !term.IsPlain() || def->clamp || def->op == IrMovFloat || !c.IsReadOnce(term)) return false;
   const HwLimits& chip = *c.cfg->chip;
   const int sum = def->shift + shift;
-  if (!chip.ops.GetINSTFlag(def->op, InstFloatResult) || !chip.IsLegalResultShift(sum, def->op) ||
+  if (!GivesFloat(def->op) || !chip.IsLegalResultShift(sum, def->op) ||
       (clamp && !chip.IsLegalResultClamp(def->op)))
     return false;
   c.e = *def;
@@ -153,9 +157,10 @@ bool ProductWithShifted(Combination& c) {
 }
 
 bool Clamp(Combination& c) {
+  // A NaN becomes 0, as it does where the maximum comes first.
   const bool isMinimum = c.e.op == IrMinFloat;
   const Expression* inner = c.Def(c.e.in[0], isMinimum ? IrMaxFloat : IrMinFloat);
-  if (!inner || c.e.shift != 0 || c.e.clamp || !c.IsFast()) return false;
+  if (!inner || c.e.shift != 0 || c.e.clamp || (!isMinimum && !c.IsFast())) return false;
   const Term &outerBound = c.e.in[1], &innerBound = inner->in[1];
   if (isMinimum ? !IsKnown(outerBound, kOne) || !IsFloatZero(innerBound)
                 : !IsFloatZero(outerBound) || !IsKnown(innerBound, kOne))

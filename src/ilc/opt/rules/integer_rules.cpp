@@ -18,12 +18,15 @@ bool HasFewRegisters(const CFG* cfg) {
   return cfg->chip->Registers(cfg).temps <= kFew;
 }
 
+// These only choose. For a NaN the known term counts, before and after.
+bool IsExtreme(Op op) { return op == IrMaxFloat || op == IrMinFloat || op == IrMaxDx10 || op == IrMinDx10; }
+
 // (x op 3) op 4. Floats are grouped anew where the program doesn't mind.
 bool ConstantOfChain(Combination& c) {
   const Expression* inner = c.Def(c.e.in[0], c.e.op);
   if (!inner || !IsKnown(c.e.in[1]) || !IsKnown(inner->in[1])) return false;
   const bool isFloat = !c.cfg->ops().GetINSTFlag(c.e.op, InstInt);
-  if (isFloat && (!c.IsFast() || !c.HasModesOf(*inner))) return false;
+  if (isFloat && ((!c.IsFast() && !IsExtreme(c.e.op)) || !c.HasModesOf(*inner))) return false;
   Expression constants = *inner;
   constants.in[0] = c.e.in[1];
   uint32_t bits;
@@ -108,6 +111,8 @@ constexpr CombinationRule kRules[] = {
     {IrOrInt, sc::SCFLAG_CHAINS, ConstantOfChain},      {IrXorInt, sc::SCFLAG_CHAINS, ConstantOfChain},
     {IrMaxInt, sc::SCFLAG_CHAINS, ConstantOfChain},     {IrMinInt, sc::SCFLAG_CHAINS, ConstantOfChain},
     {IrMaxUInt, sc::SCFLAG_CHAINS, ConstantOfChain},    {IrMinUInt, sc::SCFLAG_CHAINS, ConstantOfChain},
+    {IrMaxFloat, sc::SCFLAG_CHAINS, ConstantOfChain},   {IrMinFloat, sc::SCFLAG_CHAINS, ConstantOfChain},
+    {IrMaxDx10, sc::SCFLAG_CHAINS, ConstantOfChain},    {IrMinDx10, sc::SCFLAG_CHAINS, ConstantOfChain},
     {IrAddFloat, sc::SCFLAG_CHAINS, ConstantOfChain},   {IrMulFloat, sc::SCFLAG_CHAINS, ConstantOfChain},
     {IrMulIEEE, sc::SCFLAG_CHAINS, ConstantOfChain},    {IrAddInt, sc::SCFLAG_REWRITE, SumOfDifference},
     {IrSubInt, sc::SCFLAG_REWRITE, DifferenceOfSum},    {IrMulLowInt, sc::SCFLAG_COMBINE_BITS, ShortProduct},

@@ -53,9 +53,17 @@ bool FloatTruth(Combination& c) {
   const Expression* inner = c.Def(c.e.in[0]);
   const Comparison* row = FindComparison(inner);
   if (!row || row->floatTruth == IrNone || !IsKnown(c.e.in[1], kOne)) return false;
+  if (inner->op == IrSetNE_Dx10 && !c.IsFast()) return false;  // for NaNs the other one gives 0
   const Expression compared = *inner;
   c.e = compared;
   return c.Become(row->floatTruth, compared.in[0], compared.in[1]);
+}
+
+// The float of (x ? 1 : 0), where x is a truth.
+bool ConvertedTruth(Combination& c) {
+  const Expression* one = c.Def(c.e.in[0], IrAndInt);
+  return one && c.e.shift == 0 && !c.e.clamp && IsKnown(one->in[1], 1) && IsTruth(c, one->in[0]) &&
+         c.Become(IrAndInt, one->in[0], Term::OfBits(kOne));
 }
 
 // Where the terms can't be equal, or the first can't be the smaller one.
@@ -77,8 +85,9 @@ bool DecidedByRange(Combination& c) {
 }
 
 bool FloatsDecidedByRange(Combination& c) {
-  const FloatRange a = c.FloatRangeOf(c.e.in[0]), b = c.FloatRangeOf(c.e.in[1]);
-  if (!c.IsFast() || c.e.shift != 0 || c.e.clamp) return false;
+  FloatRange a, b;
+  if (!c.FindSureRange(c.e.in[0], &a) || !c.FindSureRange(c.e.in[1], &b) || c.e.shift != 0 || c.e.clamp)
+    return false;
   const bool isUnlike = c.e.op == IrSetNEFloat || c.e.op == IrSetNE_Dx10;
   if (isUnlike || c.e.op == IrSetEFloat || c.e.op == IrSetE_Dx10) {
     const uint32_t unlike = c.e.op == IrSetNE_Dx10 ? ~0u : kOne;
@@ -93,8 +102,8 @@ bool FloatsDecidedByRange(Combination& c) {
 }
 
 bool FloatExtreme(Combination& c) {
-  const FloatRange a = c.FloatRangeOf(c.e.in[0]), b = c.FloatRangeOf(c.e.in[1]);
-  if (!c.IsFast()) return false;
+  FloatRange a, b;
+  if (!c.FindSureRange(c.e.in[0], &a) || !c.FindSureRange(c.e.in[1], &b)) return false;
   const bool isMaximum = c.e.op == IrMaxFloat || c.e.op == IrMaxDx10;
   if (a.least >= b.most) return c.Become(IrMovFloat, c.e.in[isMaximum ? 0 : 1]);
   return a.most <= b.least && c.Become(IrMovFloat, c.e.in[isMaximum ? 1 : 0]);
@@ -125,8 +134,8 @@ bool ChoiceByRange(Combination& c) {
 }
 
 bool FloatChoiceByRange(Combination& c) {
-  const FloatRange tested = c.FloatRangeOf(c.e.in[0]);
-  if (!c.IsFast()) return false;
+  FloatRange tested;
+  if (!c.FindSureRange(c.e.in[0], &tested)) return false;
   const bool isAbove = tested.least > 0, isBelow = tested.most < 0;
   switch (c.e.op) {
     case IrCndEFloat:
@@ -147,6 +156,8 @@ bool ChoiceByTruth(Combination& c) {
   if (!def) return false;
   if (def->op == IrAndInt && IsKnown(def->in[1]) && (def->in[1].Bits() & 1) && IsTruth(c, def->in[0]))
     return c.Become(IrCndEInt, def->in[0], ifZero, otherwise);
+  if (def->op == IrNotInt && IsTruth(c, def->in[0]))
+    return c.Become(IrCndEInt, def->in[0], otherwise, ifZero);
   if (!IsKnown(def->in[1], 0)) return false;
   switch (def->op) {
     case IrSetEInt:
@@ -157,6 +168,37 @@ bool ChoiceByTruth(Combination& c) {
       return c.Become(IrCndGTInt, def->in[0], otherwise, ifZero);
     case IrSetGEInt:
       return c.Become(IrCndGEInt, def->in[0], otherwise, ifZero);
+    default:
+      return false;
+  }
+}
+
+// (x > 0 ? -1 : 0) == 0 ? b : c, where x is a float: the choice tests x. Both are false for a NaN.
+bool ChoiceByFloat(Combination& c) {
+  const Expression* def = c.Def(c.e.in[0]);
+  if (!def || def->denormals != 0) return false;
+  const Term ifFalse = c.e.in[1], ifTrue = c.e.in[2];
+  const auto isZero = [](const Term& term) { return IsKnown(term) && term.Bits() << 1 == 0; };
+  const bool isReversed = !isZero(def->in[1]);
+  if (isReversed && !isZero(def->in[0])) return false;
+  Term tested = def->in[isReversed ? 1 : 0];
+  if (tested.absolute || IsKnown(tested)) return false;  // the chip has none for three terms
+  tested.negate = tested.negate != isReversed;
+  switch (def->op) {
+    case IrSetE_Dx10:
+    case IrSetEFloat:
+      return c.Become(IrCndEFloat, tested, ifTrue, ifFalse);
+    case IrSetNEFloat:
+      if (!c.IsFast()) return false;  // it is false for NaNs, too
+      [[fallthrough]];
+    case IrSetNE_Dx10:
+      return c.Become(IrCndEFloat, tested, ifFalse, ifTrue);
+    case IrSetGTDx10:
+    case IrSetGTFloat:
+      return c.Become(IrCndGTFloat, tested, ifTrue, ifFalse);
+    case IrSetGE_Dx10:
+    case IrSetGEFloat:
+      return c.Become(IrCndGEFloat, tested, ifTrue, ifFalse);
     default:
       return false;
   }
@@ -174,7 +216,7 @@ struct TestOfChoice {
 };
 constexpr TestOfChoice kTestsOfChoice[] = {
     {IrSetGEFloat, IrCndEFloat, false, IrSetEFloat, false, true},
-    {IrSetGEFloat, IrCndEFloat, true, IrSetNEFloat, false, true},
+    {IrSetGEFloat, IrCndEFloat, true, IrSetNEFloat, false, false},
     {IrSetGEFloat, IrCndGEFloat, false, IrSetGEFloat, false, true},
     {IrSetGEFloat, IrCndGTFloat, true, IrSetGEFloat, true, false},
     {IrSetNEFloat, IrCndGEFloat, false, IrSetGTFloat, true, false},
@@ -232,6 +274,8 @@ bool ChoiceIsNot0(Combination& c) {
 constexpr CombinationRule kRules[] = {
     {IrNotInt, sc::SCFLAG_REWRITE, NotOfComparison},
     {IrAndInt, sc::SCFLAG_FLOAT_TRUTHS, FloatTruth},
+    {IrInt2F, sc::SCFLAG_REWRITE, ConvertedTruth},
+    {IrUInt2F, sc::SCFLAG_REWRITE, ConvertedTruth},
     {IrSetEInt, sc::SCFLAG_REWRITE, TruthItself},
     {IrSetNEInt, sc::SCFLAG_REWRITE, TruthItself},
     {IrSetEInt, sc::SCFLAG_REWRITE, DecidedByRange},
@@ -246,6 +290,7 @@ constexpr CombinationRule kRules[] = {
     {IrCndGTInt, sc::SCFLAG_REWRITE, ChoiceByRange},
     {IrCndGEInt, sc::SCFLAG_REWRITE, ChoiceByRange},
     {IrCndEInt, sc::SCFLAG_REWRITE, ChoiceByTruth},
+    {IrCndEInt, sc::SCFLAG_REWRITE, ChoiceByFloat},
     {IrSetGEFloat, sc::SCFLAG_REWRITE, ChoiceIsNotAbove0},
     {IrSetNEFloat, sc::SCFLAG_REWRITE, ChoiceIsNot0},
     {IrSetGEFloat, sc::SCFLAG_REWRITE, FloatsDecidedByRange},

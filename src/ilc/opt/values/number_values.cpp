@@ -17,6 +17,8 @@ class ValueWriter {
         numbering_(numbering),
         holders_(&cfg->compiler->passArena, 4 * static_cast<uint32_t>(cfg->numInsts)),
         undo_(&cfg->compiler->passArena, 64),
+        newest_(&cfg->compiler->passArena, 4 * static_cast<uint32_t>(cfg->numInsts)),
+        vectors_(&cfg->compiler->passArena, 64),
         facts_(numbering, &cfg->compiler->passArena, static_cast<uint32_t>(cfg->numInsts)) {}
 
   void Run() {
@@ -36,6 +38,12 @@ class ValueWriter {
     Place place;
     bool negate;
     bool absolute;
+  };
+  // An instruction that has a value beside those of others.
+  struct Vector {
+    IRInst* inst;
+    uint32_t slot;    // of the value
+    uint32_t before;  // the one before it with this value, as newest_ has it
   };
   // How a channel is to be written.
   struct Form {
@@ -62,10 +70,10 @@ class ValueWriter {
   void Walk(Block* root) {
     // Values that are held in a block are lost with it. So is what its condition told.
     struct Known {
-      uint32_t undo, facts;
+      uint32_t undo, vectors, facts;
     };
     const auto enter = [&](Block* block) {
-      const Known before = {undo_.size(), facts_.size()};
+      const Known before = {undo_.size(), vectors_.size(), facts_.size()};
       if (!numbering_.IsReached(block)) return before;
       facts_.LearnFor(block);
       Write(block);
@@ -73,6 +81,10 @@ class ValueWriter {
     };
     sc::WalkDominated(root, &cfg_->compiler->passArena, enter, [&](const Known& before) {
       while (undo_.size() > before.undo) holders_[undo_.pop_back()] = {};
+      while (vectors_.size() > before.vectors) {
+        const Vector vector = vectors_.pop_back();
+        newest_[vector.slot] = vector.before;
+      }
       facts_.ForgetAllBut(before.facts);
     });
   }
@@ -84,7 +96,9 @@ class ValueWriter {
       else if (inst->op() != IrPhi && inst->op() != IrCalleeDef && inst->op() != IrProjection &&
                !inst->Is(Attr::LoopStart))
         WriteReads(inst);
-      if (inst->writesRegister && !inst->IsLoadConst()) Hold(inst);
+      if (!inst->writesRegister || inst->IsLoadConst()) continue;
+      Hold(inst);
+      KeepVector(inst);
     }
     for (Block* successor : block->successors) {
       const int edge = successor->WhichPredecessor(block) + 1;
@@ -107,9 +121,61 @@ class ValueWriter {
     }
   }
 
+  // ---- vectors that several instructions have made ----
+
+  void KeepVector(IRInst* inst) {
+    if (inst->destType != RegR) return;
+    Value values[4];
+    uint32_t held = 0, own = 0;
+    for (int c = 0; c < 4; ++c) {
+      values[c] = numbering_.ValueOf(inst, c);
+      const bool isOwn = values[c].kind == Value::Channel && values[c].leader == inst;
+      own += isOwn;
+      held += !isOwn && values[c].kind != Value::Unseen;
+    }
+    SwizzleOrMaskInfo ignored;
+    if (held == 0 || held + own < 2 || FindVector(values, &ignored)) return;
+    for (int c = 0; c < 4; ++c) {
+      if (values[c].kind != Value::Channel || std::find(values, values + c, values[c]) != values + c)
+        continue;
+      const uint32_t slot = SlotOf(values[c]);
+      vectors_.push_back({inst, slot, newest_[slot]});
+      newest_[slot] = vectors_.size();
+    }
+  }
+
+  // The first that has all these values, and where. Unseen ones don't matter.
+  IRInst* FindVector(const Value (&values)[4], SwizzleOrMaskInfo* swizzle) const {
+    constexpr int kMostTried = 16;
+    const Value* first =
+        std::find_if(values, values + 4, [](const Value& v) { return v.kind == Value::Channel; });
+    if (first == values + 4) return nullptr;
+    IRInst* found = nullptr;
+    uint32_t next = newest_[SlotOf(*first)];
+    for (int i = 0; next != 0 && i < kMostTried; ++i) {
+      const Vector vector = vectors_[next - 1];
+      next = vector.before;
+      SwizzleOrMaskInfo places = kAnySwizzle;
+      bool hasAll = true;
+      for (int p = 0; p < 4 && hasAll; ++p) {
+        if (values[p].kind == Value::Unseen) continue;
+        // Stores want each channel in its place.
+        int c = p;
+        for (int i = 0; i < 4 && numbering_.ValueOf(vector.inst, c) != values[p]; ++i) c = i;
+        hasAll = numbering_.ValueOf(vector.inst, c) == values[p];
+        places[p] = static_cast<uint8_t>(c);
+      }
+      if (!hasAll) continue;
+      found = vector.inst;
+      *swizzle = places;
+    }
+    return found;
+  }
+
   // ---- other readers ----
 
   void WriteReads(IRInst* inst) {
+    if (inst->op() == IrDot4) LeaveOutZero(inst);
     if ((inst->op() == IrCmp1D || inst->op() == IrCmp2) && WriteDecided(inst)) return;
     for (int i = 1; i <= inst->OperationInputs(); ++i) ReadHolder(inst, i);
     if (inst->op() != IrCmp1D) return;
@@ -119,6 +185,17 @@ class ValueWriter {
     if ((relation == RelIntEq || relation == RelIntNe || relation == RelEqInt || relation == RelNeInt) &&
         !tested.negate && !tested.absolute && facts_.Differs(numbering_.ValueOf(tested, -1), 0))
       SetConstArg(inst, 1, 1);
+  }
+
+  // These products are 0 whatever the other factor is.
+  void LeaveOutZero(IRInst* product) {
+    const auto isZero = [&](int i) {
+      const Value last = numbering_.ValueOf(product->In(i), 3);
+      return last.IsConstant() && last.bits << 1 == 0;
+    };
+    if (!isZero(1) && !isZero(2)) return;
+    product->SetOpCode(IrDot3);
+    product->In(1).swizzle[3] = product->In(2).swizzle[3] = kAny;
   }
 
   // A condition that is always true, or never, compares numbers.
@@ -135,25 +212,28 @@ class ValueWriter {
     return true;
   }
 
-  // All positions that it uses must be known, or come from one instruction.
+  // All positions that it uses must be known, or be in one instruction.
   void ReadHolder(IRInst* inst, int i) {
     Operand& input = inst->In(i);
     if (!input.parm() || input.parm()->destType != RegR) return;
     Konst bits[4];
     SwizzleOrMaskInfo swizzle = kAnySwizzle;
     IRInst* holder = nullptr;
-    bool isFirst = true;
+    bool isFirst = true, isOne = true;
+    Value values[4] = {};
     for (int p = 0; p < 4; ++p) {
       if (input.swizzle[p] == kAny) continue;
       Place place;
-      if (!SrcChannelHasData(input.swizzle[p]) || !FindPlace(numbering_.ValueOf(input, p), &place)) return;
-      if (!isFirst && place.inst != holder) return;
+      values[p] = numbering_.ValueOf(input, p);
+      if (!SrcChannelHasData(input.swizzle[p]) || !FindPlace(values[p], &place)) return;
+      isOne &= isFirst || place.inst == holder;
       isFirst = false;
       holder = place.inst;
       swizzle[p] = place.channel;
       bits[p] = {Konst::Integer, place.bits};
     }
     if (isFirst) return;
+    if (!isOne && (inst->op() == IrPhi || !(holder = FindVector(values, &swizzle)))) return;
     if (!holder) return SetConstArg(inst, i, bits);
     inst->SetParm(i, holder);
     input.swizzle = swizzle;
@@ -165,6 +245,7 @@ class ValueWriter {
     Form forms[4];
     for (int c = 0; c < 4; ++c)
       if (inst->mask[c] == kWritten && !FindForm(inst, c, &forms[c])) return;
+    TakeVectors(inst->mask, forms);
     SwizzleOrMaskInfo rest = inst->mask;
     for (int first = 0; first < 4; ++first) {
       if (rest[first] != kWritten) continue;
@@ -188,6 +269,26 @@ class ValueWriter {
       for (int c = 0; c < 4; ++c)
         if (IsConstantWrite(inst->mask[c])) group[c] = inst->mask[c];
       inst->mask = group;
+    }
+  }
+
+  // Where channels are read from several instructions, though one has them all.
+  void TakeVectors(SwizzleOrMaskInfo mask, Form (&forms)[4]) const {
+    const int first = FindFirstWrittenChannel(mask);
+    for (int i = 0; first >= 0 && i < forms[first].expression.count; ++i) {
+      Value values[4] = {};
+      bool isOne = true, isKnown = false;
+      for (int c = first; c < 4; ++c) {
+        if (mask[c] != kWritten) continue;
+        if (forms[c].expression.op != forms[first].expression.op) return;
+        values[c] = forms[c].expression.in[i].value;
+        isOne &= forms[c].in[i].place.inst == forms[first].in[i].place.inst;
+        isKnown |= !forms[c].in[i].place.inst;
+      }
+      SwizzleOrMaskInfo swizzle;
+      IRInst* vector = isOne || isKnown ? nullptr : FindVector(values, &swizzle);
+      for (int c = first; vector && c < 4; ++c)
+        if (mask[c] == kWritten) forms[c].in[i].place = {vector, swizzle[c], 0};
     }
   }
 
@@ -264,6 +365,8 @@ class ValueWriter {
   const Numbering& numbering_;
   sc::Vector<Place> holders_;  // by the slot of a value
   sc::Vector<uint32_t> undo_;
+  sc::Vector<uint32_t> newest_;  // by the slot of a value: the last vector that has it, counted from 1
+  sc::Vector<Vector> vectors_;
   Facts facts_;
 };
 

@@ -242,6 +242,10 @@ bool IsOrdinary(const FloatUnit& unit, uint32_t x) {
 }  // namespace
 
 bool IsFunctionOfChannels(Op op) { return Find(op); }
+bool GivesFloat(Op op) {
+  if (op == IrCndEFloat || op == IrCndGTFloat || op == IrCndGEFloat) return true;
+  return Find(op) && Find(op)->isFloat;
+}
 bool Commutes(Op op) { return Find(op) && Find(op)->commutes; }
 
 // Operations of the scalar slot read fixed positions, whatever they write.

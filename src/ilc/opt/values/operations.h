@@ -5,6 +5,8 @@ namespace ilc {
 
 // Operations that compute each channel from one channel of each input, and from nothing else.
 bool IsFunctionOfChannels(Op op);
+// Whether it gives a float, which the chip may multiply and clamp on its way out.
+bool GivesFloat(Op op);
 // Whether the first two inputs may change places.
 bool Commutes(Op op);
 

@@ -1,5 +1,5 @@
 // The blocks stay where they are, as regions and jumps know them. An empty one costs nothing.
-#include "ilc/sched/straight_paths.h"
+#include "ilc/ir/straight_paths.h"
 
 namespace ilc {
 namespace {
@@ -10,17 +10,15 @@ bool CanLeave(const Block* block) {
          !(last && last->Is(InstControl));
 }
 
-bool CanTake(const Block* block) {
-  const bool isPlain = block->Is(BlockKind::Simple) || block->HasIf();
+bool CanTake(const Block* block, bool takesIfs) {
+  const bool isPlain = block->Is(BlockKind::Simple) || (takesIfs && block->HasIf());
   const IRInst* first = block->insts.First();
   return isPlain && block->predecessors.size() == 1 && !(first && first->op() == IrPhi);
 }
 
-}  // namespace
-
-void JoinStraightPaths(CFG* cfg) {
+void Join(CFG* cfg, bool takesIfs) {
   for (Block* block : cfg->ReversePostOrder()) {
-    if (!CanLeave(block) || !CanTake(block->successors[0])) continue;
+    if (!CanLeave(block) || !CanTake(block->successors[0], takesIfs)) continue;
     Block* next = block->successors[0];
     IRInst* place = next->insts.First();
     for (IRInst* inst : block->insts) {
@@ -31,5 +29,10 @@ void JoinStraightPaths(CFG* cfg) {
     }
   }
 }
+
+}  // namespace
+
+void JoinStraightPaths(CFG* cfg) { Join(cfg, true); }
+void JoinSimpleBlocks(CFG* cfg) { Join(cfg, false); }
 
 }  // namespace ilc
