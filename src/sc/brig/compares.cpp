@@ -82,6 +82,10 @@ SCOpcode CompareOpcode(uint32_t type) {
 // Compares that ask for NaNs, or must keep them away from the instruction that compares.
 SCInst* GenNanAwareCmp(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& a, const AnyOperand& b,
                        uint32_t type, uint32_t compare, const Comparison& comparison) {
+  // A value differs from itself when it is a NaN, and such a test can be joined with others.
+  const bool isSame = a.IsReg() && a.operand() == b.operand() && a.subLoc() == b.subLoc();
+  if (compare == BRIG_COMPARE_NAN && isSame) return t.GenOp(dst, CompareOpcode(type), a, a, SCCMP_NE);
+
   const bool isDouble = type == BRIG_TYPE_F64;
   const SCOpcode classify = isDouble ? op::v_cmp_class_f64 : op::v_cmp_class_f32;
   constexpr uint32_t kNans = 3;

@@ -110,8 +110,10 @@ SCInst* GenDivF32(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& a,
 SCInst* GenFloatAbs(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& src) {
   if (src.kind() == ANYOPND_IMMED32) return t.GenMov(dst, static_cast<uint32_t>(src.immed()) & ~kSignF32);
   if (src.kind() == ANYOPND_IMMED64) return t.GenMov(dst, src.immed() & ~kSignF64);
-  if (src.size() == 4) return t.GenOp(dst, op::v_and_b32, src, ~kSignF32);
-  return t.GenOp(dst, op::merge, src.lo32(), t.GenOp(op::v_and_b32, src.hi32(), ~kSignF32));
+  // As a modifier it can go on to whoever reads the value.
+  SCInst* move = t.GenOp(dst, src.size() == 4 ? op::v_mov_b32 : op::v_mov_b64, src);
+  move->AsSCInstVectorAlu()->SetSrcAbsVal(0, true);
+  return move;
 }
 
 // ---- half precision ----

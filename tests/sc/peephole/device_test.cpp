@@ -264,6 +264,9 @@ std::map<std::string_view, std::string> WrittenGraphs() {
     add(select + "vt5:16 = tbuffer_load_format_xyzw v2, s4:16, #0, uav0 {idxen, no offen}\n" +
         choose("vt5[0:4]", "vt5[4:4]", "vt5[8:4]", "vt5[12:4]"));
   for (const std::string& select : channel) add(select + fourLoads + choose("vt20", "vt21", "vt22", "vt23"));
+  for (const char* load : {"buffer_load_dwordx4 v2, s4:16, #0, uav0 {idxen, no offen}\n",
+                           "buffer_load_dwordx4 vt1, s0:16, #0, uav0 {offset 1024}\n"})
+    add(channel[1] + "vt5:16 = " + load + choose("vt5[0:4]", "vt5[4:4]", "vt5[8:4]", "vt5[12:4]"));
 
   const std::string reads[] = {
       "vt9 = ds_read_b32 vt6, lds0, mt1 {offset 4}",

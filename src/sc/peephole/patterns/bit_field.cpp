@@ -20,6 +20,11 @@ void UnsignedIfMaskClearsSign(const MatchState& s) {
   if (s['m'] >> 31 == 0) s.Made()->SetOpcode(op::v_bfe_u32);
 }
 
+// An instruction reads one scalar register; a second one would have to be moved.
+bool ReadsOneScalar(const MatchState& s, std::initializer_list<char> values) {
+  return std::count_if(values.begin(), values.end(), [&](char value) { return s.Operand(value)->IsScalar(); }) <= 1;
+}
+
 // The scalar forms have both in one source, and six bits of offset for 64 bits.
 bool ExtractsSameWidthFromStart(const MatchState& s) {
   constexpr uint32_t kWidthBits = 0x7f0000;
@@ -39,6 +44,9 @@ constexpr Rule kRules[] = {
        "v_ashr_i32|v_lshr_b32 a, #k -> x;  v_and_b32 x, #m -> d", "v_bfe_u32 a, #k, #w -> d")
       .when([](auto& s) { return IsFieldFrom(s, 0) && MaskWidth(s) + s.Amount('k') <= 32; })
       .let('w', MaskWidth),
+  rule(2215, "LshrByValueAndToBfe",
+       "v_lshr_b32 a:r, o:r -> x;  v_and_b32 x, #m -> d", "v_bfe_u32 a, o, #w -> d")
+      .when([](auto& s) { return IsFieldFrom(s, 0) && ReadsOneScalar(s, {'a', 'o'}); }).let('w', MaskWidth),
   rule(2220, "AndShrToBfe",
        "v_and_b32 a, #m -> x;  v_ashr_i32|v_lshr_b32 x, #k -> d", "v_bfe_i32|v_bfe_u32 a, #k, #w -> d")
       .when([](auto& s) { return IsFieldFrom(s, s.Amount('k')); })
@@ -103,6 +111,9 @@ constexpr Rule kRules[] = {
   rule(2600, "BfmAndToBfe", "v_bfm_b32 w, #0 -> x;  v_and_b32 a, x -> d", "v_bfe_u32 a, #0, w -> d"),
   rule(2610, "BfmAndLshrToBfe",
        "v_bfm_b32 w, o -> x;  v_and_b32 a, x -> y;  v_lshr_b32 y, o -> d", "v_bfe_u32 a, o, w -> d"),
+  rule(2612, "LshlBfiToBfe", "v_lshl_b32 #-1, w -> x;  v_bfi_b32 x, #0, a -> d", "v_bfe_u32 a, #0, w -> d"),
+  rule(2614, "LshrBfeToBfe", "v_lshr_b32 a:r, o:r -> x;  v_bfe_u32 x, #0, w:r -> d", "v_bfe_u32 a, o, w -> d")
+      .when([](auto& s) { return ReadsOneScalar(s, {'a', 'o', 'w'}); }),
 
   // A byte as a float.
   rule(4570, "BfeCvtToCvtUbyte",

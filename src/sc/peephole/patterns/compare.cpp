@@ -103,6 +103,11 @@ constexpr Rule kRules[] = {
        "v_cmp_f32|v_cmp_f64 [any cond] a, #k -> x;  v_cmp_f32|v_cmp_f64 [NE] a, a -> y;  s_or_b64 x, y -> d",
        "v_cmp_f32|v_cmp_f64 a, #k -> d")
       .when([](auto& s) { return IsOrdered(s) && !ComparesWithNan(s); }).then(HoldForNan),
+  rule(1345, "CmpOrNanToCmp4",
+       "v_cmp_f32|v_cmp_f64 [any cond] a, b -> x;  v_cmp_f32|v_cmp_f64 [NE] a, a -> y;"
+       "v_cmp_f32|v_cmp_f64 [NE] b, b -> z;  s_or_b64 y, z -> w;  s_or_b64 w, x -> d",
+       "v_cmp_f32|v_cmp_f64 a, b -> d")
+      .when(IsOrdered).then(HoldForNan),
 };
 // clang-format on
 

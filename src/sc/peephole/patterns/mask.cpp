@@ -46,6 +46,12 @@ constexpr Rule kRules[] = {
       .when([](auto& s) { return HasAllBits(s['m'], s['k']); }),
   rule(2530, "AndBfiToBfiR", "v_and_b32 a, #m -> x;  v_bfi_b32 #k, b, x -> d", "v_bfi_b32 #k, b, a -> d")
       .when([](auto& s) { return HasAllBits(s['m'], ~s['k']); }),
+  rule(2532, "BfeBfiToBfiL",
+       "v_bfe_i32|v_bfe_u32 a, #0, #w -> x;  v_bfi_b32 #k, x, b -> d", "v_bfi_b32 #k, a, b -> d")
+      .when([](auto& s) { return HasAllBits(LowBits(s.Amount('w')), s['k']); }),
+  rule(2534, "BfeBfiToBfiR",
+       "v_bfe_i32|v_bfe_u32 a, #0, #w -> x;  v_bfi_b32 #k, b, x -> d", "v_bfi_b32 #k, b, a -> d")
+      .when([](auto& s) { return HasAllBits(LowBits(s.Amount('w')), ~s['k']); }),
   rule(2630, "BfiInvertMask", "v_bfi_b32 #k, a, b -> d", "v_bfi_b32 #n, b, a -> d")
       .when([](auto& s) {
         return !s.Target().CanEncodeImmediate32(s['k']) && s.Target().CanEncodeImmediate32(~s['k']);

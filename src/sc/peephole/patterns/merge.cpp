@@ -27,7 +27,7 @@ void TakeSignOfMove(const MatchState& s) {
 
 // Where the chip can't read parts, each reader of the move extracts the part anew.
 bool PartPays(const MatchState& s) {
-  return s.Target().HasSubDWordAddressing() || NumUses(s.Operand('a')) > 1 || NumUses(s.Root()->Dst()) == 1;
+  return s.Target().HasSubDWordAddressing() || NumUses(s.Root()->Dst()) == 1;
 }
 void ReadBits(const MatchState& s, uint32_t offset, uint32_t width) {
   SCInstVectorAlu* move = s.MadeAlu();

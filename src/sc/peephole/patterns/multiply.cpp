@@ -56,6 +56,20 @@ constexpr Rule kRules[] = {
   rule(3730, "MulHi32OneToShift", "v_mul_hi_i32 a, #1 -> d", "v_ashr_i32 a, #31 -> d"),
   rule(3740, "MulLo32ToShift", "v_mul_lo_i32|v_mul_lo_u32 a, #k -> d", "v_lshl_b32 a, #n -> d")
       .when(ByPowerOf2).let('n', Exponent),
+  // The upper half of a signed product, which was put together of unsigned ones.
+  rule(3742, "MulHiUSignsToMulHiI",
+       "v_ashr_i32 a, #31 -> p;  v_ashr_i32 b, #31 -> q;  v_mul_hi_u32 a, b -> h;  v_mul_lo_u32 p, b -> m;"
+       "v_add_i32 m, h -> s;  v_mul_lo_u32 a, q -> n;  v_add_i32 n, s -> d",
+       "v_mul_hi_i32 a, b -> d"),
+  rule(3744, "MulHiUSignToMulHiI",
+       "v_ashr_i32 a, #31 -> p;  v_mul_hi_u32 a, #k -> h;  v_mul_lo_u32 p, #k -> m;  v_add_i32 m, h -> d",
+       "v_mul_hi_i32 a, #k -> d")
+      .when([](auto& s) { return s['k'] < kSmallestInt; }),
+  rule(3746, "MulHiUSignsToMulHiNegative",
+       "v_ashr_i32 a, #31 -> p;  v_mul_hi_u32 a, #k -> h;  v_mul_lo_u32 p, #k -> m;  v_add_i32 m, h -> s;"
+       "v_mul_lo_u32 a, #-1 -> n;  v_add_i32 n, s -> d",
+       "v_mul_hi_i32 a, #k -> d")
+      .when([](auto& s) { return s['k'] >= kSmallestInt; }),
   rule(3750, "MulHi32ToShift", "v_mul_hi_i32|v_mul_hi_u32 a, #k -> d", "v_ashr_i32|v_lshr_b32 a, #n -> d")
       .when([](auto& s) {
         return ByPowerOf2(s) && s['k'] != 1 && (s['k'] != kSmallestInt || s.Root()->Is(op::v_mul_hi_u32));

@@ -96,6 +96,9 @@ constexpr Rule kRules[] = {
   rule(590, "CndmaskSubbXorToCndmask",
        "v_cndmask_b32 p, #0, #-1 -> x;  v_subb_u32 a, #0, p -> y;  v_xor_b32 x, y -> d",
        "v_sub_i32 #0, a -> n;  v_cndmask_b32 p, a, n -> d"),
+  rule(595, "CndmaskXorAddcToCndmask",
+       "v_cndmask_b32 p, #0, #-1 -> x;  v_xor_b32 x, a -> y;  v_addc_u32 y, #0, p -> d",
+       "v_sub_i32 #0, a -> n;  v_cndmask_b32 p, a, n -> d"),
 
   // Magnitudes, minima and maxima.
   rule(600, "CmpGESubCndmaskToSubMax",

@@ -44,6 +44,8 @@ constexpr Rule kRules[] = {
   rule(2125, "Lshl64AddToLshl32Add",
        "v_lshl_b64 a, #k -> x;  v_add_i32 x, b:r -> d, ...", "v_lshl_b32 a[0:4], #k -> t;  v_add_i32 t, b -> d, ...")
       .when([](auto& s) { return s['k'] < 32; }),
+  rule(2126, "Lshl64By32ToMerge", "v_lshl_b64 a:r, #32 -> d", "merge #0, a[0:4] -> d"),
+  rule(2127, "Lshr64By32ToMerge", "v_lshr_b64 a:r, #32 -> d", "merge a[4:4], #0 -> d"),
   rule(2130, "Lshr64ToMov", "v_lshr_b64 #j, #k -> d", "v_mov_b64 #n -> d")
       .let('n', [](auto& s) { return s.Wide('j') >> s['k'] % 64; }),
   rule(2140, "Ashr64ToMov", "v_ashr_i64 #j, #k -> d", "v_mov_b64 #n -> d")
@@ -78,6 +80,9 @@ constexpr Rule kRules[] = {
   // What is done to bits that are shifted out, or that an amount doesn't have.
   rule(1980, "AndLshlToLshl", "v_and_b32 a, #m -> x;  v_lshl_b32 x, #k -> d", "v_lshl_b32 a, #k -> d")
       .when([](auto& s) { return HasAllBits(s['m'], KeptGoingLeft(s)); }),
+  rule(1985, "BfeLshlToLshl",
+       "v_bfe_i32|v_bfe_u32 a, #0, #w -> x;  v_lshl_b32 x, #k -> d", "v_lshl_b32 a, #k -> d")
+      .when([](auto& s) { return s.Amount('w') + s.Amount('k') >= 32; }),
   rule(1990, "AndShrToShr",
        "v_and_b32 a, #m -> x;  v_lshr_b32|v_ashr_i32 x, #k -> d", "v_lshr_b32|v_ashr_i32 a, #k -> d")
       .when([](auto& s) { return HasAllBits(s['m'], KeptGoingRight(s)); }),

@@ -34,6 +34,10 @@ constexpr Rule kRules[] = {
   rule(3240, "NotAddToSub", "v_not_b32 a -> x;  v_add_i32 x, #k -> d", "v_sub_i32 #n, a -> d")
       .let('n', [](auto& s) { return s['k'] - 1; }),
 
+  // These add a third value for nothing.
+  rule(3242, "BcntAddToBcnt", "v_bcnt_u32_b32 a, #0 -> x;  v_add_i32 x, b -> d", "v_bcnt_u32_b32 a, b -> d"),
+  rule(3244, "SadAddToSad", "v_sad_u32 a, b, #0 -> x;  v_add_i32 x, c -> d", "v_sad_u32 a, b, c -> d"),
+
   rule(3570, "AddcAddToAddc", "v_addc_u32 a, #0, c -> x;  v_add_i32 x, b -> d", "v_addc_u32 a, b, c -> d"),
   rule(3580, "AddAddcToAddc", "v_add_i32 a, b -> x;  v_addc_u32 x, #0, c -> d", "v_addc_u32 a, b, c -> d"),
   rule(3590, "SubbSubToSubb", "v_subb_u32 a, #0, c -> x;  v_sub_i32 x, b -> d", "v_subb_u32 a, b, c -> d"),
