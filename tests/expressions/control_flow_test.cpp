@@ -67,6 +67,21 @@ TEST(Loops, BreakAndContinueFindTheirStatement) {
   EXPECT_AS_ON_HOST(for (;;) if (++x % 7 == 0) return x;);
 }
 
+TEST(Loops, EndAtTheLargestValueOfTheirCounter) {
+  EXPECT_AS_ON_HOST(
+      unsigned r = 0; unsigned char last = x > 900 ? 7 : 255;
+      for (unsigned char i = 0;; i++) { r = r * 3 + i; if (i >= last) break; }
+      return r;);
+  EXPECT_AS_ON_HOST(
+      unsigned r = 0;
+      for (unsigned i = x;; i++) { r += i; if (i >= 100) break; }
+      return r;);
+  EXPECT_AS_ON_HOST(
+      unsigned r = 0; int first = x > 900 ? 7 : 2147483640;
+      for (int i = first;; i++) { r = r * 3 + i; if (i >= 2147483647 - (x & 1)) break; }
+      return r;);
+}
+
 TEST(Goto, LeavesAndEntersLoops) {
   EXPECT_AS_ON_HOST(
       int i, j, r = 0;

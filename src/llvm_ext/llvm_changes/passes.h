@@ -50,6 +50,10 @@ Pass* createKIVReleaseLoopsPass();
 // Behind loop rotation: joins the two tests of a loop whose first one is short.
 Pass* createKIVLoopTestsPass();
 
+// Behind unrolling, which wants to know how often the last test lets the loop run: joins two tests that
+// follow each other.
+Pass* createKIVNeighbouringTestsPass();
+
 // Before loop-invariant code motion: takes the loops away from it whose invariants don't all fit into the
 // free registers, and hoists as many as do.
 Pass* createKIVBudgetedHoistingPass();

@@ -75,11 +75,11 @@ class HSAILPassConfig : public TargetPassConfig {
       addPass(createEarlyCSEPass());
       addPass(new IRStep<prepareGroupAccesses>("HSAIL group accesses", settings_));
     }
+    if (optimizes()) addPass(new IRStep<countBytes>("HSAIL byte counters", settings_));
     if (optimizes() && settings_.loopShaping)
       addPass(new IRStep<shapeLoops>("HSAIL specific control flow optimizations", settings_));
     if (optimizes() && settings_.uniformOperations)
       addPass(new IRStep<markUniformLoads>("HSAIL uniform operations", settings_));
-    if (optimizes()) addPass(new IRStep<countBytes>("HSAIL byte counters", settings_));
     addPass(new IRStep<keepFloatChoices>("HSAIL choices of floats", settings_));
     return true;
   }

@@ -185,18 +185,18 @@ TEST(Passes, ComputeGroupAddressesIn32Bits) {
 
 TEST(Passes, TestALoopsCountAsItIsAfterTheStep) {
   struct Row {
-    const char *step, *test, *selected;
+    const char *first, *step, *test, *selected;
   };
-  const Row rows[] = {{"add nsw i32 %old, 1", "slt i32 %old, %n", "cmp_le_b1_s32"},
-                      {"add nsw i32 %old, 3", "slt i32 %old, 30", "cmp_lt_b1_s32"},
-                      {"add i32 %old, -1", "ne i32 %old, 0", "cmp_ne_b1_u32"},
-                      {"lshr i32 %old, 1", "ult i32 %old, 4", "cmp_lt_b1_u32"}};
+  const Row rows[] = {{"0", "add nuw i32 %old, 1", "ult i32 %old, %n", "cmp_ne_b1_u32"},
+                      {"7", "add nsw i32 %old, 3", "slt i32 %old, 30", "cmp_lt_b1_s32"},
+                      {"%id", "add i32 %old, -1", "ne i32 %old, 0", "cmp_ne_b1_u32"},
+                      {"%id", "lshr i32 %old, 1", "ult i32 %old, 4", "cmp_lt_b1_u32"}};
   for (const Row& row : rows) {
     const std::string body = substitute(
-        "br label %loop\nloop:\n%old = phi i32 [%id, %entry], [%new, %loop]\n%p = getelementptr i32, i32 "
+        "br label %loop\nloop:\n%old = phi i32 [$first, %entry], [%new, %loop]\n%p = getelementptr i32, i32 "
         "addrspace(1)* %a, i32 %old\nstore i32 %old, i32 addrspace(1)* %p\n%new = $step\n%more = icmp "
         "$test\nbr i1 %more, label %loop, label %end\nend:",
-        {{"step", row.step}, {"test", row.test}});
+        {{"first", row.first}, {"step", row.step}, {"test", row.test}});
     const std::string text = generate(kernel("i32 addrspace(1)* %a, i32 %n", body)).text;
     EXPECT_EQ(countOf(text, row.selected), 1u) << text;
     EXPECT_EQ(countOf(text.substr(text.find("@BB0_1")), "mov_b32"), 0u) << text;

@@ -23,14 +23,15 @@ class ByteCounter {
   bool find() {
     next_ = dyn_cast<BinaryOperator>(phi_.getIncomingValueForBlock(&end_));
     test_ = loop_.getLatchCmpInst();
-    if (!phi_.getType()->isIntegerTy(32) || !next_ || !phi_.hasNUses(2) || !next_->hasNUses(2) ||
-        !match(next_, m_c_Add(m_Specific(&phi_), m_Value(step_))) || !loop_.isLoopInvariant(step_) ||
-        !test_ || !test_->hasOneUse() || test_->getOperand(0) != next_ ||
-        !loop_.isLoopInvariant(test_->getOperand(1)) ||
+    testsNext_ = test_ && test_->getOperand(0) == next_;
+    if (!phi_.getType()->isIntegerTy(32) || !next_ || !phi_.hasNUses(testsNext_ ? 2 : 3) ||
+        !next_->hasNUses(testsNext_ ? 2 : 1) || !match(next_, m_c_Add(m_Specific(&phi_), m_Value(step_))) ||
+        !loop_.isLoopInvariant(step_) || !test_ || !test_->hasOneUse() ||
+        !(testsNext_ || test_->getOperand(0) == &phi_) || !loop_.isLoopInvariant(test_->getOperand(1)) ||
         isSharedByWave(*phi_.getIncomingValueForBlock(&before_)))
       return false;
     for (User* user : phi_.users())
-      if (user != next_) wide_ = dyn_cast<CastInst>(user);
+      if (user != next_ && user != test_) wide_ = dyn_cast<CastInst>(user);
     if (!wide_ || !wide_->getType()->isIntegerTy(64)) return false;
     const bool isExact = isa<SExtInst>(wide_)   ? next_->hasNoSignedWrap() && !test_->isUnsigned()
                          : isa<ZExtInst>(wide_) ? next_->hasNoUnsignedWrap() && !test_->isSigned()
@@ -42,7 +43,8 @@ class ByteCounter {
   void replace() {
     IRBuilder<> before(before_.getTerminator()), end(end_.getTerminator());
     PHINode* const bytes = PHINode::Create(before.getInt64Ty(), 2, "", &phi_);
-    Value* const next = end.CreateAdd(bytes, inBytes(before, step_));
+    Value* const step = inBytes(before, step_);
+    Value* const next = end.CreateAdd(bytes, step);
     bytes->addIncoming(inBytes(before, phi_.getIncomingValueForBlock(&before_)), &before_);
     bytes->addIncoming(next, &end_);
     for (GetElementPtrInst* element : elements_) {
@@ -53,8 +55,10 @@ class ByteCounter {
           builder.CreateBitCast(builder.CreateGEP(builder.getInt8Ty(), base, bytes), element->getType()));
       element->eraseFromParent();
     }
-    test_->replaceAllUsesWith(
-        end.CreateICmp(test_->getPredicate(), next, inBytes(before, test_->getOperand(1))));
+    // Bytes never wrap around, so a test of the old count can take the next one, a step further.
+    Value* bound = inBytes(before, test_->getOperand(1));
+    if (!testsNext_) bound = before.CreateAdd(bound, step);
+    test_->replaceAllUsesWith(end.CreateICmp(test_->getPredicate(), next, bound));
     test_->eraseFromParent();
     wide_->eraseFromParent();
     RecursivelyDeleteDeadPHINode(&phi_);
@@ -88,6 +92,7 @@ class ByteCounter {
   BinaryOperator* next_ = nullptr;
   Value* step_ = nullptr;
   ICmpInst* test_ = nullptr;
+  bool testsNext_ = false;
   CastInst* wide_ = nullptr;
   SmallVector<GetElementPtrInst*, 4> elements_;
   uint64_t size_ = 0;  // of an element

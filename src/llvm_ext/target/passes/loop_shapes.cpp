@@ -1,16 +1,20 @@
 // Gives loops the shape that suits a wave best: one block behind the loop, at which its lanes meet again, and
 // branches that stay in the loop when their condition holds.
-#include <optional>
-
 #include "llvm/Analysis/LoopInfo.h"
+#include "llvm/Analysis/ValueTracking.h"
+#include "llvm/IR/ConstantRange.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/PatternMatch.h"
+#include "llvm/Support/KnownBits.h"
 #include "llvm/Transforms/Utils/LoopUtils.h"
 #include "llvm_ext/target/passes/passes.h"
+#include "llvm_ext/target/types.h"
 
 namespace llvm::HSAIL {
 namespace {
+
+using namespace PatternMatch;
 
 using Edges = SmallVector<Loop::Edge, 8>;
 
@@ -68,76 +72,118 @@ bool simplifyConditions(const Loop& loop) {
   return changed;
 }
 
-struct CountTest {
-  CmpInst::Predicate predicate;
-  APInt bound;
-};
-
-// `old < 4` becomes `(old >> 1) < 2`.
-std::optional<CountTest> testHalves(const CountTest& test, const APInt& shift) {
-  if (test.predicate != ICmpInst::ICMP_ULT || shift.ugt(test.bound.countTrailingZeros())) return std::nullopt;
-  return CountTest{test.predicate, test.bound.lshr(shift)};
-}
-
-// `old < 4` becomes `old + 1 < 5`.
-std::optional<CountTest> testSum(const CountTest& test, const BinaryOperator& sum, const APInt& step) {
-  const bool isSigned = CmpInst::isSigned(test.predicate);
-  bool wraps = false;
-  const APInt bound = isSigned ? test.bound.sadd_ov(step, wraps) : test.bound.uadd_ov(step, wraps);
-  if (ICmpInst::isEquality(test.predicate)) return CountTest{test.predicate, bound};
-  if (wraps || !(isSigned ? sum.hasNoSignedWrap() : sum.hasNoUnsignedWrap())) return std::nullopt;
-  return CountTest{test.predicate, bound};
-}
-
-// `old < n` becomes `old + 1 <= n`.
-CmpInst::Predicate withOneMore(CmpInst::Predicate predicate, const BinaryOperator& sum) {
-  switch (predicate) {
-    case ICmpInst::ICMP_SLT:
-    case ICmpInst::ICMP_SGE:
-      return sum.hasNoSignedWrap() ? CmpInst::getFlippedStrictnessPredicate(predicate)
-                                   : CmpInst::BAD_ICMP_PREDICATE;
-    case ICmpInst::ICMP_ULT:
-    case ICmpInst::ICMP_UGE:
-      return sum.hasNoUnsignedWrap() ? CmpInst::getFlippedStrictnessPredicate(predicate)
-                                     : CmpInst::BAD_ICMP_PREDICATE;
-    default:
-      return CmpInst::BAD_ICMP_PREDICATE;
-  }
-}
-
 // LLVM often tests a loop's count as it was before the last step, which then needs a register and a copy of
-// its own in every iteration.
-bool testNewCount(const Loop& loop) {
-  using namespace PatternMatch;
-  ICmpInst* const test = loop.getLatchCmpInst();
-  auto* const old = test ? dyn_cast<PHINode>(test->getOperand(0)) : nullptr;
-  if (!old || old->getParent() != loop.getHeader()) return false;
-  auto* const next = dyn_cast<BinaryOperator>(old->getIncomingValueForBlock(loop.getLoopLatch()));
-  const APInt* step;
-  if (!next || next->getOperand(0) != old || !match(next->getOperand(1), m_APInt(step))) return false;
+// its own in every iteration. The new count would do, too. But its flags don't promise that it doesn't wrap
+// around in the last round, as nobody reads it there.
+class CountTest {
+ public:
+  explicit CountTest(const Loop& loop) : loop_(loop) {}
 
-  Value* bound = test->getOperand(1);
-  CmpInst::Predicate predicate = CmpInst::BAD_ICMP_PREDICATE;
-  const bool isSum = next->getOpcode() == Instruction::Add;
-  if (const APInt * constant; match(bound, m_APInt(constant))) {
-    const CountTest before{test->getPredicate(), *constant};
-    const auto after = isSum ? testSum(before, *next, *step)
-                       : next->getOpcode() == Instruction::LShr && !next->isExact()
-                           ? testHalves(before, *step)
-                           : std::nullopt;
-    if (after) {
-      predicate = after->predicate;
-      bound = ConstantInt::get(old->getType(), after->bound);
-    }
-  } else if (isSum && step->isOne() && loop.isLoopInvariant(bound)) {
-    predicate = withOneMore(test->getPredicate(), *next);
+  bool isOfOldCount() {
+    test_ = loop_.getLatchCmpInst();
+    old_ = test_ ? dyn_cast<PHINode>(test_->getOperand(0)) : nullptr;
+    if (!old_ || old_->getParent() != loop_.getHeader() || !loop_.getLoopPreheader()) return false;
+    bound_ = test_->getOperand(1);
+    next_ = dyn_cast<BinaryOperator>(old_->getIncomingValueForBlock(loop_.getLoopLatch()));
+    staysOnTrue_ = loop_.getLoopLatch()->getTerminator()->getSuccessor(0) == loop_.getHeader();
+    stays_ = staysOnTrue_ ? test_->getPredicate() : test_->getInversePredicate();
+    return next_ && next_->getOperand(0) == old_ && match(next_->getOperand(1), m_APInt(step_)) &&
+           loop_.isLoopInvariant(bound_);
   }
-  if (predicate == CmpInst::BAD_ICMP_PREDICATE) return false;
-  Instruction* const branch = loop.getLoopLatch()->getTerminator();
-  branch->replaceUsesOfWith(test, IRBuilder<>(branch).CreateICmp(predicate, next, bound));
-  if (test->use_empty()) test->eraseFromParent();
-  return true;
-}
+
+  bool takeNewCount() {
+    if (next_->getOpcode() == Instruction::LShr ? !compareHalves() : !compareSums()) return false;
+    Instruction* const branch = loop_.getLoopLatch()->getTerminator();
+    branch->replaceUsesOfWith(
+        test_, IRBuilder<>(branch).CreateICmp(staysOnTrue_ ? stays_ : CmpInst::getInversePredicate(stays_),
+                                              next_, bound_));
+    if (test_->use_empty()) test_->eraseFromParent();
+    return true;
+  }
+
+ private:
+  // `old < 4` becomes `(old >> 1) < 2`.
+  bool compareHalves() {
+    const APInt* bound;
+    if (!match(bound_, m_APInt(bound)) || !isOneOf(stays_, ICmpInst::ICMP_ULT, ICmpInst::ICMP_UGE) ||
+        next_->isExact() || step_->ugt(bound->countTrailingZeros()))
+      return false;
+    bound_ = ConstantInt::get(old_->getType(), bound->lshr(*step_));
+    return true;
+  }
+
+  // `old < 4` becomes `old + 1 < 5` where neither sum wraps around, and `old != n` becomes `old + 1 != n +
+  // 1`.
+  bool compareSums() {
+    if (next_->getOpcode() != Instruction::Add) return false;
+    if (!sumsNeverWrap()) {
+      if (endsAtBound()) stays_ = ICmpInst::ICMP_NE;
+      if (!ICmpInst::isEquality(stays_)) return false;
+      next_->setHasNoSignedWrap(next_->hasNoSignedWrap() && addsExactly(rangeOf(*bound_, true), true));
+      next_->setHasNoUnsignedWrap(next_->hasNoUnsignedWrap() && addsExactly(rangeOf(*bound_, false), false));
+    }
+    bound_ = IRBuilder<>(loop_.getLoopPreheader()->getTerminator()).CreateAdd(bound_, next_->getOperand(1));
+    return true;
+  }
+
+  // The old count is the first one, or one step behind another with which the loop went on.
+  bool sumsNeverWrap() const {
+    const APInt* bound;
+    if (!match(bound_, m_APInt(bound))) return false;
+    const bool isSigned = ICmpInst::isSigned(stays_);
+    const ConstantRange goesOn = ConstantRange::makeExactICmpRegion(stays_, *bound);
+    return addsExactly(*bound, isSigned) && addsExactly(goesOn, isSigned) &&
+           addsExactly(goesOn.add(*step_), isSigned) && addsExactly(rangeOf(*first(), isSigned), isSigned);
+  }
+  bool addsExactly(const ConstantRange& range, bool isSigned) const {
+    return (isSigned ? range.signedAddMayOverflow(*step_) : range.unsignedAddMayOverflow(*step_)) ==
+           ConstantRange::OverflowResult::NeverOverflows;
+  }
+
+  // Whether the count goes in steps of 1 from one side of the bound until it is there.
+  bool endsAtBound() const {
+    const bool goesUp = step_->isOne() && isOneOf(stays_, ICmpInst::ICMP_ULT, ICmpInst::ICMP_SLT);
+    const bool goesDown = step_->isAllOnes() && isOneOf(stays_, ICmpInst::ICMP_UGT, ICmpInst::ICMP_SGT);
+    if (!goesUp && !goesDown) return false;
+    const CmpInst::Predicate orEqual = CmpInst::getNonStrictPredicate(stays_);
+    const bool isSigned = ICmpInst::isSigned(stays_);
+    return rangeOf(*first(), isSigned).icmp(orEqual, rangeOf(*bound_, isSigned)) ||
+           isKnownBefore(orEqual, first(), bound_);
+  }
+
+  // Whether a branch on the way to the loop says so.
+  bool isKnownBefore(CmpInst::Predicate predicate, const Value* a, const Value* b) const {
+    constexpr unsigned kFarthest = 4;
+    if (isa<Constant>(a)) std::swap(a, b), predicate = CmpInst::getSwappedPredicate(predicate);
+    const BasicBlock* block = loop_.getLoopPreheader();
+    for (unsigned n = 0; n < kFarthest; ++n) {
+      const BasicBlock* const from = block->getSinglePredecessor();
+      if (!from) return false;
+      const auto* branch = dyn_cast<BranchInst>(from->getTerminator());
+      if (branch && branch->isConditional() && branch->getSuccessor(0) != branch->getSuccessor(1) &&
+          isImpliedCondition(branch->getCondition(), predicate, a, b, layout(),
+                             branch->getSuccessor(0) == block) == true)
+        return true;
+      block = from;
+    }
+    return false;
+  }
+
+  const Value* first() const { return old_->getIncomingValueForBlock(loop_.getLoopPreheader()); }
+  const DataLayout& layout() const { return old_->getModule()->getDataLayout(); }
+  ConstantRange rangeOf(const Value& value, bool isSigned) const {
+    return ConstantRange::fromKnownBits(computeKnownBits(&value, layout()), isSigned);
+  }
+
+  const Loop& loop_;
+  ICmpInst* test_ = nullptr;
+  PHINode* old_ = nullptr;
+  BinaryOperator* next_ = nullptr;
+  const APInt* step_ = nullptr;
+  Value* bound_ = nullptr;
+  CmpInst::Predicate stays_ = CmpInst::BAD_ICMP_PREDICATE;  // the loop goes on when it holds
+  bool staysOnTrue_ = false;
+};
 
 // A loop's exit may be entered from elsewhere, too, and so from another loop's unified exit. The blocks of
 // loops stay as they are, so the loops remain known. Values that were defined on the way to one exit only
@@ -162,7 +208,7 @@ bool shapeLoops(Function& function, const Settings& settings) {
       settings.loopExitUnification && unifyExits(function, loops, dominators, settings.maxLoopExitsToUnify);
   if (settings.loopConditionSimplification)
     for (const Loop* loop : loops.getLoopsInPreorder()) {
-      changed |= testNewCount(*loop);
+      if (CountTest test(*loop); test.isOfOldCount()) changed |= test.takeNewCount();
       changed |= simplifyConditions(*loop);
     }
   return changed;

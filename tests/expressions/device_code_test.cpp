@@ -1,0 +1,45 @@
+// What an everyday way to write something costs a wave, which computes the same as without optimisation.
+#include <gtest/gtest.h>
+
+#include "wave/runtime.h"
+
+namespace {
+
+constexpr uint32_t kItems = 64;
+
+// `i` is the work-item, `x` its float, and `n` is 200.
+constexpr struct {
+  const char* body;
+  uint64_t most;  // instructions that the wave executes
+} kCases[] = {
+    {"float z = 0; for (int j = 0; j < n; j++) { z = z * z + x; if (z > 4) break; } o[i] = z;", 1260},
+    {"int j; for (j = 0; j < 200; j++) { x = x * x + 0.1f; if (x > 4) break; } o[i] = j;", 2280},
+    {"if (x < 0.5f) o[i] = native_exp(x); else o[i] = native_exp(x * 2 + 1);", 25},
+    {"o[i] = x < 0.5f ? p[i + 64] * 3 : p[i + 64] * 3 + 7;", 25},
+};
+
+TEST(DeviceCode, CostsWhatItMust) {
+  std::string source;
+  for (size_t n = 0; n < std::size(kCases); ++n)
+    source += "kernel void k" + std::to_string(n) +
+              "(global float* o, global const float* p, local float* s, int n) {\nint i = get_global_id(0); "
+              "float x = p[i];\n" +
+              kCases[n].body + "\n}\n";
+  std::vector<float> in(1024);
+  for (size_t n = 0; n < in.size(); ++n) in[n] = n / 64.0f;
+  wave::Executable plain(wave::Language::OpenCl, source, {wave::Chip::Vessa, "-O0"});
+  wave::Executable program(wave::Language::OpenCl, source, {wave::Chip::Vessa});
+  for (size_t n = 0; n < std::size(kCases); ++n) {
+    std::vector<float> expected(1024), out(1024);
+    const auto run = [&](wave::Executable& executable, std::vector<float>& results) {
+      executable.run("k" + std::to_string(n), {{kItems}, {kItems}},
+                     {results, in, wave::Argument::local(4096), 200});
+    };
+    run(plain, expected);
+    run(program, out);
+    EXPECT_EQ(out, expected) << kCases[n].body;
+    EXPECT_LE(program.instructions, kCases[n].most) << kCases[n].body;
+  }
+}
+
+}  // namespace
