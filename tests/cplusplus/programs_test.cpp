@@ -77,6 +77,9 @@ namespace expression_templates {
 namespace function_templates {
 #include "programs/function_templates.cl"
 }
+namespace cpp11_packs_in_patterns {
+#include "programs/cpp11_packs_in_patterns.cl"
+}
 namespace lambdas {
 #include "programs/lambdas.cl"
 }
@@ -121,6 +124,9 @@ namespace template_definitions {
 }
 namespace template_library {
 #include "programs/template_library.cl"
+}
+namespace template_matching {
+#include "programs/template_matching.cl"
 }
 namespace template_members {
 #include "programs/template_members.cl"
@@ -171,6 +177,7 @@ const Program kPrograms[] = {
     {"conversions", conversions::run},
     {"cpp11_templates", cpp11_templates::run, Dialect::cpp11},
     {"cpp11_template_library", cpp11_template_library::run, Dialect::cpp11},
+    {"cpp11_packs_in_patterns", cpp11_packs_in_patterns::run, Dialect::cpp11},
     {"cpp11_types", cpp11_types::run, Dialect::cpp11},
     {"declarations", declarations::run},
     {"every_operator", every_operator::run},
@@ -190,6 +197,7 @@ const Program kPrograms[] = {
     {"template_choices", template_choices::run},
     {"template_definitions", template_definitions::run},
     {"template_library", template_library::run},
+    {"template_matching", template_matching::run},
     {"template_members", template_members::run},
     {"template_parameters", template_parameters::run},
     {"static_objects", static_objects::run},

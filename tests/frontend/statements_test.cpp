@@ -103,7 +103,10 @@ TEST(Statements, JumpsIntoScopesAreReported) {
       {"--march=x86-64"});
   const char* object = "struct S { S() {} }; if (x)\ngoto in; { S s; in: ; }";
   const char* number = "if (x)\ngoto in; { int y = 1; in: g(y); }";
-  expectMessages({{object, "2: error 549"}, {number, "2: warning 549"}}, {"--c++", "--march=x86-64"});
+  // What a reference keeps alive is destroyed with it.
+  const char* reference = "struct S { S() {} ~S() {} };\nswitch (x) { case 0: const S& s = S(); case 1: ; }";
+  expectMessages({{object, "2: error 549"}, {reference, "2: error 549"}, {number, "2: warning 549"}},
+                 {"--c++", "--march=x86-64"});
   expectMessages({{object, "2: warning 549"}}, {"--c++", "--microsoft", "--march=x86-64"});
   expectMessages({{number, "2: error 549"}}, {"--c++", "--strict", "--march=x86-64"});
   const std::string log =

@@ -105,9 +105,28 @@ TEST(Symbols, CrossReferencesTellWhatHappensWhere) {
             "3\tN::V<int>\tR\ttest.cl\t2\t7\n"
             "4\tf\tD\ttest.cl\t2\t5\n"
             "5\ta\tD\ttest.cl\t2\t18\n"
+            "6\tT\tR\ttest.cl\t1\t45\n"
+            "7\tN::V<int>::v\tD\ttest.cl\t1\t47\n"
             "3\tN::V<int>\tT\ttest.cl\t1\t41\n"
-            "6\tN::V<int>::v\tR\ttest.cl\t3\t10\n"
+            "7\tN::V<int>::v\tR\ttest.cl\t3\t10\n"
             "5\ta\tU\ttest.cl\t3\t8\n");
+  // Each name in a template once, however many instances there are.
+  EXPECT_EQ(referencesIn("namespace N { int v(); }\nusing N::v;\n"
+                         "template <class T> int f(T x) {\nint y = x;\nreturn y; }\n"
+                         "int g() { return f(1) + f('a'); }",
+                         {"--c++"}),
+            "1\tN\tD\ttest.cl\t1\t11\n"
+            "2\tN::v\td\ttest.cl\t1\t19\n"
+            "2\tN::v\td\ttest.cl\t2\t7\n"
+            "3\tT\tR\ttest.cl\t3\t26\n"
+            "4\tf\td\ttest.cl\t3\t24\n"
+            "5\tg\tD\ttest.cl\t6\t5\n"
+            "6\tf<int>\tR\ttest.cl\t6\t18\n"
+            "7\tf<char>\tR\ttest.cl\t6\t25\n"
+            "8\tx\tD\ttest.cl\t3\t28\n"
+            "9\ty\tD\ttest.cl\t4\t5\n"
+            "8\tx\tU\ttest.cl\t4\t9\n"
+            "9\ty\tU\ttest.cl\t5\t8\n");
 }
 
 }  // namespace

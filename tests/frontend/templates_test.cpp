@@ -26,6 +26,21 @@ TEST(Templates, AreReportedWhereTheyAreWrong) {
       {"template <class T = int> struct A;\ntemplate <class T = int> struct A;", "2: error 310"},
       {"template <void V> struct A;", "1: error 601"},
       {"template <class T> struct A { T a; };\nA x;", "2: error 444"},
+      {"template <class T> struct A { T a; };\nvoid f() { A x; }", "2: error 444"},
+      {"template <class T> struct A { T a; };\nint f() { return sizeof(A); }", "2: error 444"},
+      {"template <class T> struct A { T a; };\nint f() { return static_cast<A>(1); }", "2: error 444"},
+      {"template <class T> struct A { T a; }; template <class T> T f(A<T>);\n"
+       "template <class T> struct B { friend T f<>(A<T>); friend T f<>(T*); };",
+       ""},
+      {"template <class T> int g(T); int f(int); namespace N { class A { friend int ::f(int); "
+       "template <class T> friend int ::g(T); enum { a = 1 }; }; }\nint f(int) { return N::A::a; }\n"
+       "template <class T> int g(T) { return N::A::a; }\nint h() { return g(1) + N::A::a; }",
+       "4: error 268"},
+      {"struct A { template <class T> struct B { int f(); }; };\n"
+       "class C { template <int N> struct B { void f(); }; typedef int I; template <I N> struct D { void "
+       "f(); }; "
+       "}; template <int N> void C::B<N>::f() {}\ntemplate <C::I N> void C::D<N>::f() {}",
+       ""},
       {"template <class... T, class U> struct A;", "1: error 1915"},
       {"template <class T> typedef T t;", "1: error 938"},
       {"template <class T> auto void f(T);", "1: error 484"},

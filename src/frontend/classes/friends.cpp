@@ -132,15 +132,16 @@ bool declare_friend_function(a_decl_parse_state& state, a_type* befriending_clas
       has_body && !innermost_function_scope && !is_qualified(state.locator) && !is_defined_elsewhere;
   if (has_body && is_qualified(state.locator) && !names_member(state))
     pos_diagnostic(ec_no_qualified_friend_definition, position);
-  if (names_member(state)) {
-    state.symbol = find_declared_member_function(state);
-  } else if (names_instance(state)) {
+  if (names_instance(state)) {
     a_template_instance* instance = named_instance(state, ec_entity_cannot_be_specialized);
     state.symbol = instance ? function_of_instance(*instance) : nullptr;
+  } else if (names_member(state)) {
+    state.symbol = find_declared_member_function(state);
   } else {
     if (state.func_info.object_qualifiers)
       pos_diagnostic(ec_function_qualifier_on_nonmember, state.func_info.object_qualifiers_position);
-    const a_scoped_value level(decl_scope_level, decl_level_around_class());
+    const a_scoped_value level(decl_scope_level,
+                               is_global(state.locator) ? file_scope_depth : decl_level_around_class());
     settle_storage_class(state, is_definition);
     const uint64_t last_declaration = decl_seq_counter;
     const bool adds_default = has_default_argument(state.type);

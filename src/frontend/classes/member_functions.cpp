@@ -34,6 +34,16 @@
 #include "frontend/types/predicates.h"
 
 namespace fe {
+
+bool needs_itself_for_copy(const a_type* constructor, const a_type* class_type) {
+  const a_param_type* first = routine_type_info(constructor)->param_type_list;
+  if (!first || (first->next && !has_default_argument(first->next))) return false;
+  const a_type* copied = is_reference_type(first->type) ? type_pointed_to(first->type) : first->type;
+  if (f_skip_typerefs(copied) != class_type) return false;
+  while (first && f_skip_typerefs(first->type) != class_type) first = first->next;
+  return first;
+}
+
 namespace {
 
 constexpr a_type_qualifier_set TQ_CV = TQ_CONST | TQ_VOLATILE;
@@ -152,14 +162,10 @@ an_address_space first_space(an_object_space_set spaces) {
   return an_address_space(space);
 }
 
-// To pass the parameter of `C(C)`, it would have to call itself; likewise any other that it must pass.
 void check_copy_by_value(const a_decl_parse_state& state) {
   a_type* own = class_being_declared_in();
-  a_param_type* first = routine_type_info(state.type)->param_type_list;
-  if (!first || (first->next && !has_default_argument(first->next))) return;
-  const a_type* copied = is_reference_type(first->type) ? type_pointed_to(first->type) : first->type;
-  if (f_skip_typerefs(copied) != own) return;
-  for (a_param_type* parameter : each(first)) {
+  if (!needs_itself_for_copy(state.type, own)) return;
+  for (a_param_type* parameter : each(routine_type_info(state.type)->param_type_list)) {
     if (f_skip_typerefs(parameter->type) != own) continue;
     pos_diagnostic(ec_bad_constructor_param, state.locator.position, own, parameter->type);
     parameter->type = error_type();

@@ -9,6 +9,10 @@ namespace fe {
 // is complete, the answer is true, and the declaration ends with it.
 bool declare_member_function(a_decl_parse_state& state);
 
+// Whether the constructor copies objects of its class, but would have to call itself to pass a parameter:
+// `C(C)`.
+bool needs_itself_for_copy(const a_type* constructor, const a_type* class_type);
+
 // For an instance of a member template, whose symbol the state has: makes the function for it.
 void make_member_routine_of_instance(a_decl_parse_state& state);
 

@@ -13,6 +13,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
 #include "frontend/templates/packs.h"
+#include "frontend/templates/parameters.h"
 #include "frontend/types/layout.h"
 
 namespace fe {
@@ -113,8 +114,14 @@ bool scan_argument(an_attribute_arg& argument, char letter) {
   }
 }
 
+// In a template's declaration as it stands. Each instance scans them once more.
+bool are_known_to_instances_only() {
+  return in_template_pattern && dependent_value_ahead(end_of_expression(0, {tok_rparen}));
+}
+
 // From behind the "(" up to the ")".
 bool scan_arguments(an_attribute& attribute, std::string_view syntax) {
+  if (are_known_to_instances_only()) return false;
   if (syntax.empty() || (curr_token == tok_rparen && syntax.back() != '+')) {
     diagnostic(syntax.empty() ? ec_arguments_provided_for_attribute : ec_invalid_empty_attribute_arg_list,
                attribute.name);

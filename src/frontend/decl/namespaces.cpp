@@ -292,8 +292,10 @@ void using_declaration() {
       locator.header == decl_scope().type->source_corresp.symbol->header)
     return pos_diagnostic(ec_class_and_member_name_conflict, locator.position);
 
-  for_each_overload(symbol,
-                    [&](a_symbol* member) { check_access(skip_projection(member), locator.position); });
+  for_each_overload(symbol, [&](a_symbol* member) {
+    check_access(skip_projection(member), locator.position);
+    record_symbol_declaration(rk_declaration, skip_projection(member), locator.position);
+  });
   // `struct S` may mean a class that an object or a function hides.
   const a_scope* scope = locator.qualified ? locator.qualified->scope : nullptr;
   a_symbol* tag =

@@ -98,7 +98,9 @@ void apply_pointer_target_aligned(an_attribute_use& use) {
 void apply_mangled_name(an_attribute_use& use) {
   if (!is_cplusplus()) return use.reject(es_warning, ec_attribute_not_allowed);
   a_source_correspondence& routine = use.routine()->source_corresp;
+  const std::string before = routine.name ? routine.name : "";
   set_mangled_name(routine, use.attribute.arguments->token);
+  if (use.routine()->is_ocl_kernel) oclMetaInstance->renameKernel(before, use.routine());
   routine.name_linkage = nlk_external;
 }
 

@@ -10,6 +10,7 @@
 #include "frontend/decl/microsoft_attributes.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/diag/diagnostics.h"
+#include "frontend/expr/member_access.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_types.h"
@@ -240,6 +241,7 @@ a_param_type* declare_parameter(a_decl_parse_state& state) {
 
 a_type* scan_trailing_return_type(const a_type& function, const a_func_info& info) {
   const a_scope_depth_guard scopes;
+  const a_scoped_value qualifiers(qualifiers_of_declared_function, info.object_qualifiers);
   push_scope(sck_func_prototype);
   for (const a_locator& pack : info.packs) declare_parameter_pack(pack);
   auto id = info.param_ids.begin();

@@ -465,10 +465,10 @@ class a_specifier_scanner {
       return true;
     } else if (report_unexpanded_pack()) {
       note_named_type(error_type());
-    } else if (is_type_name()) {
+    } else if (is_type_name() && !names_class_template()) {
       diagnostic(ec_exp_type_specifier);
       note_named_type(error_type());
-    } else if (next_token() == tok_identifier || next_token() == tok_star ||
+    } else if (is_type_name() || next_token() == tok_identifier || next_token() == tok_star ||
                (is_cplusplus() && next_token() == tok_lt)) {
       report_bad_type_name();
       note_named_type(error_type());
@@ -478,6 +478,11 @@ class a_specifier_scanner {
     }
     get_token();
     return true;
+  }
+
+  static bool names_class_template() {
+    const a_symbol* symbol = is_cplusplus() ? peek_id_lookup(locator_for_curr_id.header) : nullptr;
+    return symbol && symbol->kind == sk_class_template;
   }
 
   static bool report_unexpanded_pack() {

@@ -126,7 +126,9 @@ bool looks_like_mistyped_type_name(an_undeclared_name_guess guess) {
   if (guess == an_undeclared_name_guess::never || curr_token != tok_identifier) return false;
   const a_symbol_header* name = locator_for_curr_id.header;
   const a_symbol* symbol = peek_id_lookup(name);
-  if ((symbol && symbol->kind != sk_namespace) || name->pending_builtins) return false;
+  const bool may_be_mistake = !symbol || symbol->kind == sk_namespace ||
+                              symbol->kind == sk_class_template;  // `Vec v;` for `Vec<int> v;`
+  if (!may_be_mistake || name->pending_builtins) return false;
   return next_token() == tok_identifier ||
          (guess == an_undeclared_name_guess::before_identifier_or_star && next_token() == tok_star);
 }

@@ -50,6 +50,14 @@ bool can_use_object(const a_symbol* member) {
          (has_choice && member->member_of && member->member_of->kind == sck_class_struct_union);
 }
 
+// A field, or functions of which one at least is called on an object.
+bool has_nonstatic_member(a_symbol* member) {
+  return needs_object(member) || !member->is_function() || find_overload(member, [](a_symbol* function) {
+           function = skip_projection(function);
+           return function->kind == sk_function_template || is_nonstatic_member_function(function);
+         });
+}
+
 bool belongs_to(const a_symbol* member, const a_type* type) {
   return type->assoc_scope == member->member_of || is_derived_from(type, member->member_of->assoc_type);
 }
@@ -128,7 +136,9 @@ an_operand select_member(const an_operand& whole, a_symbol* member, const a_loca
   an_operand object = whole;
   if (needs_object(member)) check_protected_access(member, f_skip_typerefs(whole.type), pos_curr_token);
   const a_type* named_class = name.qualified ? name.qualified->class_type : nullptr;
-  if (named_class && is_derived_from(object.type, named_class)) select_base(object, named_class);
+  // A static function may belong to a base that the object has twice.
+  if (named_class && has_nonstatic_member(member) && is_derived_from(object.type, named_class))
+    select_base(object, named_class);
   if (object.is_error()) return object;
   const a_scoped_value naming(naming_class, f_skip_typerefs(object.type));
   if (member->kind == sk_field) {
@@ -155,6 +165,12 @@ static an_operand make_object_of_class(a_type* type) {
   return make_lvalue_variable_operand(object);
 }
 
+// The class with the function's qualifiers, which decide on what a member is and which overload is called.
+static a_type* type_of_declared_object() {
+  a_type* type = class_of_declared_function();
+  return type ? f_make_qualified_type(type, qualifiers_of_declared_function) : nullptr;
+}
+
 an_operand make_implicit_member_operand(a_symbol* member, const a_locator& name) {
   if (needs_object(member) && expr_stack->is_constant_expression()) {
     pos_diagnostic(ec_expr_not_constant, pos_curr_token);
@@ -166,6 +182,13 @@ an_operand make_implicit_member_operand(a_symbol* member, const a_locator& name)
     if (object.is_error()) return object;
     dereference(object, object.position);
     an_operand operand = select_member(object, member, name);
+    operand.has_implicit_object = true;
+    return operand;
+  }
+  a_type* declared = type_of_declared_object();
+  if (declared && can_use_object(member) && belongs_to(member, f_skip_typerefs(declared)) &&
+      !name.error_name) {
+    an_operand operand = select_member(make_object_of_class(declared), member, name);
     operand.has_implicit_object = true;
     return operand;
   }
@@ -194,7 +217,7 @@ a_type* class_of_declared_function() {
 an_operand scan_this() {
   const a_source_range range{pos_curr_token, end_pos_curr_token};
   std::optional<an_operand> pointer = value_of_this();
-  if (a_type* type = pointer ? nullptr : class_of_declared_function())
+  if (a_type* type = pointer ? nullptr : type_of_declared_object())
     pointer = make_operand_of_type(make_pointer_type(type), *alloc_expr_node(enk_temp_init));
   const bool is_in_lambda = innermost_function_scope && lambda_with_body(innermost_function_scope->routine);
   if (!pointer) pos_diagnostic(is_in_lambda ? ec_this_in_lambda : ec_this_used_incorrectly, range.start);

@@ -21,6 +21,9 @@ an_operand make_implicit_member_operand(a_symbol* member, const a_locator& name)
 // While the type behind the "->" of a member function is scanned, whose parameters have no variables yet: its
 // class, of which the members so far are known. Null elsewhere.
 a_type* class_of_declared_function();
+// Meanwhile, those of its `*this`.
+inline thread_local a_type_qualifier_set qualifiers_of_declared_function = TQ_NONE;
+
 // `this`, also that of a function around a lambda; null where there is none.
 std::optional<an_operand> value_of_this(bool is_needed = true);
 

@@ -38,9 +38,10 @@ bool needs_object(a_symbol* member) {
 // They may be there without a declaration.
 bool names_constructor_or_destructor() {
   const a_qualified_name& name = *locator_for_curr_id.qualified;
-  return !locator_for_curr_id.error_name && name.class_type &&
-         (name.special_kind == sfk_destructor ||
-          locator_for_curr_id.header->text() == name.class_type->source_corresp.name);
+  if (locator_for_curr_id.error_name || !name.class_type) return false;
+  const char* class_name = name.class_type->source_corresp.name;
+  return name.special_kind == sfk_destructor ||
+         (class_name && locator_for_curr_id.header->text() == class_name);
 }
 
 // The member that the current token names with its class, or null.

@@ -193,8 +193,10 @@ an_operand operand_for_symbol(a_symbol* symbol) {
     case sk_struct:
     case sk_union:
     case sk_enum:
-    case sk_class_template:
       return error_at_curr_token(ec_type_identifier_not_allowed);
+    case sk_class_template:
+      pos_diagnostic(ec_missing_template_arg_list, pos_curr_token, symbol);
+      return make_error_operand();
     case sk_namespace:
       return error_at_curr_token(ec_namespace_name_not_allowed);
     case sk_named_address_space:

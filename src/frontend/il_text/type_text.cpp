@@ -8,6 +8,7 @@
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/templates/arguments.h"
+#include "frontend/types/parameter_packs.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -241,7 +242,7 @@ std::string form_function_declarator(const a_type* routine_type) {
       object ? f_get_type_qualifiers(object) & (TQ_CONST | TQ_VOLATILE) : TQ_NONE;
   std::string text;
   for (const a_param_type* param : each(info.param_type_list)) {
-    const bool is_pack = param->supplement && param->supplement->is_parameter_pack;
+    const bool is_pack = is_parameter_pack(*param);
     text += (text.empty() ? "" : ", ") + form_type(param->type) + (is_pack ? "..." : "");
   }
   if (info.has_ellipsis) text += text.empty() ? "..." : ", ...";

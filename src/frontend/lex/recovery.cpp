@@ -1,5 +1,7 @@
 // Tokens that the grammar demands, and finding one's feet again when they are missing.
 #include "frontend/lex/scanner.h"
+#include "frontend/lex/token_stream.h"
+#include "frontend/templates/parameters.h"
 
 namespace fe {
 namespace {
@@ -53,7 +55,10 @@ void flush_until_matching_token() {
 void flush_tokens() {
   const a_seq_number start = pos_curr_token.seq;
   while (!curr_stop_tokens[curr_token] && !at_end_of_input()) {
-    if (is_opening_bracket(curr_token)) flush_until_matching_token();
+    if (is_opening_bracket(curr_token))
+      flush_until_matching_token();
+    else if (curr_stop_tokens[tok_gt] && names_template(0))
+      skip_tokens(end_of_template_arguments(1) - 1);
     if (!at_end_of_input()) get_token();
   }
   error_position = pos_curr_token;

@@ -1,6 +1,8 @@
 // Collects the data of kernels, and gives kernels their long names.
 #include "frontend/opencl/kernel_meta.h"
 
+#include <utility>
+
 #include "frontend/driver/settings.h"
 #include "frontend/il/make_types.h"
 #include "frontend/symbols/symbol_table.h"
@@ -27,6 +29,14 @@ void cook_kernel_name(a_routine* routine) {
 }  // namespace
 
 void OclMeta::recordKernel(const a_routine* routine) { recordedKernels.emplace(name_of(routine)); }
+
+void OclMeta::renameKernel(const std::string& before, const a_routine* kernel) {
+  if (recordedKernels.erase(before)) recordKernel(kernel);
+  if (auto entry = kernels.extract(before)) {
+    entry.key() = name_of(kernel);
+    kernels.insert(std::move(entry));
+  }
+}
 
 OclKernel& OclMeta::kernelEntry(std::string_view name) { return kernels[std::string(name)]; }
 

@@ -54,6 +54,8 @@ class OclMeta {
   OclMeta& operator=(const OclMeta&) = delete;
 
   void recordKernel(const a_routine* routine);
+  // What was recorded under the name before is that of the kernel, which has another one now.
+  void renameKernel(const std::string& before, const a_routine* kernel);
   // The record to fill; it is made at its first use, which may come before the kernel's declaration.
   OclKernel& kernelEntry(std::string_view name);
   // Null when nothing was recorded under the name.

@@ -159,6 +159,21 @@ int compare_templates_of(const a_candidate_function& a, const a_candidate_functi
   return compare_templates(*instance_a->templ, *instance_b->templ, a.conversions.size() - a.has_object);
 }
 
+// The class of an object to which the function leads.
+const a_type* class_returned_by(const a_candidate_function& candidate) {
+  const a_type* type = return_type_of(candidate.function->routine->type);
+  if (is_reference_type(type)) type = type_pointed_to(type);
+  return is_pointer_type(type) ? type_pointed_to(type) : type;
+}
+
+// Of conversion functions whose results become one base, the one with the nearer class is better.
+int compare_steps_to_base(const a_candidate_function& a, const a_candidate_function& b) {
+  if (!a.result.base_class || a.result.base_class != b.result.base_class) return 0;
+  const a_type* class_of_a = class_returned_by(a);
+  const a_type* class_of_b = class_returned_by(b);
+  return is_derived_from(class_of_a, class_of_b) - is_derived_from(class_of_b, class_of_a);
+}
+
 // GNU C++ prefers a free operator function to a member that takes the object no better, though both make it
 // const.
 int compare_as_gnu_does(const a_candidate_function& a, const a_candidate_function& b) {
@@ -196,6 +211,7 @@ int compare_candidates(const a_candidate_function& a, const a_candidate_function
   if (const int order = compare_templates_of(a, b)) return order;
   if (!a.function || !b.function) return replaces_builtin(b, a) - replaces_builtin(a, b);
   if (const int order = compare_conversions(a.result, b.result)) return order;
+  if (const int order = compare_steps_to_base(a, b)) return order;
   return compare_as_gnu_does(a, b);
 }
 

@@ -98,6 +98,8 @@ a_conversion find_value_conversion(const an_operand& source, a_type* destination
                        : conversion.standard.promotion ? ml_promotion
                                                        : ml_std_conversion;
     conversion.base_class = conversion.standard.base_class;
+    if (is_ptr_to_member_type(value.type) && is_ptr_to_member_type(destination))
+      conversion.member_class = f_skip_typerefs(f_skip_typerefs(destination)->class_of_which_a_member);
   }
   return conversion;
 }
@@ -165,7 +167,13 @@ bool only_qualifies_pointer(const a_conversion& conversion) {
 
 }  // namespace
 
+// Whether one function does both, and what it returns is converted in two ways.
+static bool differ_in_result_only(const a_conversion& a, const a_conversion& b) {
+  return a.result && b.result && a.function == b.function && !a.is_ambiguous && !b.is_ambiguous;
+}
+
 int compare_added_qualifiers(const a_conversion& a, const a_conversion& b) {
+  if (differ_in_result_only(a, b)) return compare_added_qualifiers(*a.result, *b.result);
   if (!a.type || !b.type || (!adds_qualifiers(a) && !adds_qualifiers(b))) return 0;
   if (a.level == ml_exact && only_qualifies_pointer(a) != only_qualifies_pointer(b))
     return only_qualifies_pointer(a) ? 1 : -1;
@@ -258,6 +266,8 @@ a_conversion find_conversion(const an_operand& source, a_type* destination, a_co
 
 // The nearer base is better, and any base better than `void*`.
 static int compare_bases(const a_conversion& a, const a_conversion& b) {
+  if (a.member_class && b.member_class)
+    return is_derived_from(a.member_class, b.member_class) - is_derived_from(b.member_class, a.member_class);
   if (!a.base_class || !b.base_class)
     return a.base_class && b.standard.pointer_conversion ? -1 : b.base_class && a.standard.pointer_conversion;
   return is_derived_from(b.base_class, a.base_class) - is_derived_from(a.base_class, b.base_class);
@@ -272,9 +282,10 @@ static int compare_references(const a_conversion& a, const a_conversion& b) {
 int compare_conversions(const a_conversion& a, const a_conversion& b) {
   if (a.may_move_lvalue != b.may_move_lvalue) return a.may_move_lvalue - b.may_move_lvalue;
   if (a.level != b.level) return a.level < b.level ? -1 : 1;
+  if (differ_in_result_only(a, b))
+    if (const int order = compare_conversions(*a.result, *b.result)) return order;
   if (const int order = compare_references(a, b)) return order;
   if (a.function != b.function || a.is_ambiguous || b.is_ambiguous) return 0;
-  if (a.level_of_result != b.level_of_result) return a.level_of_result < b.level_of_result ? -1 : 1;
   if (a.standard.boolean_conversion != b.standard.boolean_conversion)
     return a.standard.boolean_conversion ? 1 : -1;
   if (const int order = compare_bases(a, b)) return order;

@@ -39,12 +39,13 @@ struct a_conversion {
   a_type_test result_test = nullptr;  // then: what it may return
   a_symbol* function = nullptr;       // a constructor or conversion function; null for a standard conversion
   bool is_ambiguous = false;  // of several functions none is best; the conversion exists, but can't be used
-  const a_type* base_class = nullptr;  // the object is of a class derived from this one
-  bool binds_directly = false;         // a reference to the operand itself, not to a temporary
-  bool may_move_lvalue = false;        // an rvalue reference to an object that others may still need
+  const a_type* base_class = nullptr;    // the object is of a class derived from this one
+  const a_type* member_class = nullptr;  // a pointer to a member, maybe of a base, becomes one for this class
+  bool binds_directly = false;           // a reference to the operand itself, not to a temporary
+  bool may_move_lvalue = false;          // an rvalue reference to an object that others may still need
   a_type_qualifier_set added_qualifiers = TQ_NONE;  // by the reference or pointer
-  a_match_level level_of_result = ml_exact;         // of the step that follows `function`
-  a_std_conv_descr standard;                        // from the operand, or from the result of `function`
+  const a_conversion* result = nullptr;             // the step that follows a conversion function
+  a_std_conv_descr standard;
 };
 
 a_conversion find_conversion(const an_operand& source, a_type* destination, a_conversion_context context);

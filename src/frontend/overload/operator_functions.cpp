@@ -65,7 +65,7 @@ void add_operator_functions(a_candidate_list& candidates, const an_operator_rule
   for (const an_operand& operand : operands) types.push_back(operand.type);
   a_symbol* found = nonmember_operator_lookup(name);
   if (found) add_candidates(candidates, found, {operands});
-  for (a_symbol* functions : argument_dependent_lookup(name, types, found))
+  for (a_symbol* functions : argument_dependent_lookup(name, types, found, operands[0].position))
     add_candidates(candidates, functions, {operands});
 }
 

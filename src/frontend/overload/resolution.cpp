@@ -86,10 +86,10 @@ bool lets_arguments_bring_others(a_symbol* found) {
 std::vector<a_symbol*> functions_called_by(const an_operand& function, const an_arg_operand_list& arguments) {
   std::vector<a_symbol*> functions;
   const a_symbol* symbol = function.symbol;
-  if (function.is_unqualified_name && lets_arguments_bring_others(function.symbol)) {
+  if (function.is_unqualified_name && !arguments.empty() && lets_arguments_bring_others(function.symbol)) {
     std::vector<const a_type*> types;
     for (const an_operand& argument : arguments) types.push_back(argument.type);
-    functions = argument_dependent_lookup(symbol->header, types, symbol);
+    functions = argument_dependent_lookup(symbol->header, types, symbol, arguments.front().position);
   }
   if (symbol->is_function()) functions.insert(functions.begin(), function.symbol);
   return functions;

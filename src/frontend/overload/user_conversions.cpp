@@ -12,6 +12,7 @@
 #include "frontend/expr/calls.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/member_access.h"
+#include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_types.h"
 #include "frontend/overload/constructors.h"
@@ -97,14 +98,18 @@ a_candidate_list find_converting_functions(const an_operand& source, const a_wan
   return candidates;
 }
 
+bool is_constructor(const a_symbol* function) {
+  return function->function && function->function->special_kind == sfk_constructor;
+}
+
 a_conversion make_user_conversion(const a_candidate_list& functions) {
   a_conversion conversion;
   if (functions.empty()) return conversion;
   conversion.level = ml_user_conversion;
   conversion.is_ambiguous = functions.size() > 1;
   conversion.function = functions[0].function;
-  conversion.level_of_result = functions[0].result.level;
-  conversion.standard = functions[0].result.standard;
+  if (!is_constructor(conversion.function))
+    conversion.result = alloc_record<a_conversion>(functions[0].result);
   return conversion;
 }
 
@@ -122,10 +127,6 @@ void report_ambiguity(an_operand& operand, const a_conversion& conversion) {
              find_converting_functions(operand, {type, conversion.result_test}, a_conversion_context::copy));
   message.issue();
   conv_to_error_operand(operand);
-}
-
-bool is_constructor(const a_symbol* function) {
-  return function->function && function->function->special_kind == sfk_constructor;
 }
 
 void construct_from(an_operand& operand, const a_conversion& conversion) {
@@ -184,9 +185,9 @@ a_conversion find_conversion_to_builtin_type(const an_operand& object, const a_w
   conversion.result_test = wanted.test;
   if (conversion.level == ml_none) return conversion;
   a_type* returned = return_type_of(conversion.function->routine->type);
-  conversion.level_of_result =
-      level_as_operand(is_reference_type(returned) ? type_pointed_to(returned) : returned);
-  conversion.standard = {};
+  a_conversion as_operand;
+  as_operand.level = level_as_operand(is_reference_type(returned) ? type_pointed_to(returned) : returned);
+  conversion.result = alloc_record<a_conversion>(as_operand);
   return conversion;
 }
 

@@ -13,6 +13,7 @@
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/entity_lists.h"
+#include "frontend/il/walk.h"
 #include "frontend/stmt/statements.h"
 #include "frontend/stmt/stmt_stack.h"
 #include "frontend/symbols/symbol.h"
@@ -25,6 +26,7 @@ struct a_passage {
   uint64_t start_time;
   const a_variable* variable;  // null for a block that no jump may enter
   an_error_code refusal;       // of such a jump
+  bool keeps_temporary;        // that is destroyed with the variable
   bool has_ended;
   bool reported_for_switch;
 };
@@ -49,7 +51,23 @@ constexpr size_t most_listed_for_goto = 32;
 
 a_passage* begin_passage(a_passage* enclosing, const a_variable* variable,
                          an_error_code refusal = ec_branch_past_initialization) {
-  return alloc_record<a_passage>(enclosing, ++curr_body.flow_point.time, variable, refusal, false, false);
+  return alloc_record<a_passage>(enclosing, ++curr_body.flow_point.time, variable, refusal, false, false,
+                                 false);
+}
+
+// Whether the variable, or a member of it, is a reference to a temporary that has to be destroyed.
+bool keeps_temporary(a_dynamic_init* init) {
+  struct a_search final : an_il_walker {
+    bool enter_expr(an_expr_node* node) override {
+      const an_object_init* object = node->kind == enk_temp_init ? node->dynamic_init->object : nullptr;
+      if (object && object->destructor && object->lives_as_long_as_reference) terminate();
+      return true;
+    }
+    bool enter_statement(a_statement*) override { return false; }
+  } search;
+  if (is_cplusplus() && (is_reference_type(init->variable->type) || init->kind == dik_nonconstant_aggregate))
+    search.traverse(init);
+  return search.terminated();
 }
 
 an_error_code refusal_of_jump_into(a_flow_block_kind kind) {
@@ -84,8 +102,9 @@ an_error_severity severity_of_bypass(const a_passage* passage, bool by_switch) {
   const a_type* type = f_skip_typerefs(skip_array_types(passage->variable->type));
   if (!is_cplusplus()) return es_warning;
   const bool is_object =
-      is_class_struct_union_type(type) &&
-      (by_switch ? !type->class_type_supplement->has_trivial_destructor : !settings.microsoft_mode);
+      passage->keeps_temporary ||
+      (is_class_struct_union_type(type) &&
+       (by_switch ? !type->class_type_supplement->has_trivial_destructor : !settings.microsoft_mode));
   if (is_object) return es_error;
   return settings.strict_ansi_mode ? strict_severity() : es_warning;
 }
@@ -133,8 +152,10 @@ a_flow_block::~a_flow_block() {
 
 void update_init_statement_control_flow(a_statement* statement) {
   const a_variable* variable = statement->dynamic_init->variable;
-  if (variable && variable->source_corresp.symbol && !has_static_storage(variable))
-    curr_body.flow_point.initializations = begin_passage(curr_body.flow_point.initializations, variable);
+  if (!variable || !variable->source_corresp.symbol || has_static_storage(variable)) return;
+  a_passage* passage = begin_passage(curr_body.flow_point.initializations, variable);
+  passage->keeps_temporary = keeps_temporary(statement->dynamic_init);
+  curr_body.flow_point.initializations = passage;
 }
 
 void check_goto(a_label* label, a_source_position position) {

@@ -32,8 +32,14 @@ bool is_friend(const an_il_entity_list_entry& entry, const a_type* user) {
 }
 bool is_friend(const an_il_entity_list_entry& entry, const a_routine* user) {
   if (entry.kind == iek_none) return is_made_from(entry, user);
-  return entry.kind == iek_routine &&
-         static_cast<const a_routine*>(entry.entity)->source_corresp.symbol == user->source_corresp.symbol;
+  if (entry.kind != iek_routine) return false;
+  const a_symbol* befriended = static_cast<const a_routine*>(entry.entity)->source_corresp.symbol;
+  if (befriended == user->source_corresp.symbol) return true;
+  // A template on trial may be meant for the one instance that is a friend.
+  const a_template_instance* instance = instance_with_symbol(*user->source_corresp.symbol);
+  const a_template_instance* other =
+      instance && instance->is_trial && befriended ? instance_with_symbol(*befriended) : nullptr;
+  return other && other->templ == instance->templ;
 }
 
 template <class User>

@@ -13,6 +13,7 @@
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/members.h"
 #include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/template_view.h"
 #include "frontend/symbols/translation_units.h"
 #include "frontend/symbols/using_directives.h"
 #include "frontend/templates/template.h"
@@ -32,6 +33,7 @@ class an_associated_namespaces {
     check_stack();
     type = f_skip_typerefs(type);
     if (const a_type* part = f_underlying_type_of_derived_type(type)) add_those_of(part);
+    if (is_ptr_to_member_type(type)) add_those_of(type->class_of_which_a_member);
     if (type->kind == tk_routine)
       for (const a_param_type* param : each(type->routine_type_supplement->param_type_list))
         add_those_of(param->type);
@@ -101,11 +103,20 @@ a_symbol* function_in(const a_scope* scope, a_symbol_header* name) {
   return file_scope_id_lookup(locator);
 }
 
+// What a template calls without regard to its parameters means the same in all instances: only what stands
+// before the template.
+void leave_out_later_functions(std::vector<a_symbol*>& functions, a_source_position start) {
+  const auto has_later = [](a_symbol* functions) { return as_template_sees(functions) != functions; };
+  if (std::none_of(functions.begin(), functions.end(), has_later) || may_depend_on_parameters(start)) return;
+  for (a_symbol*& set : functions) set = as_template_sees(set);
+  functions.erase(std::remove(functions.begin(), functions.end(), nullptr), functions.end());
+}
+
 }  // namespace
 
 std::vector<a_symbol*> argument_dependent_lookup(a_symbol_header* name,
                                                  const std::vector<const a_type*>& argument_types,
-                                                 const a_symbol* found) {
+                                                 const a_symbol* found, a_source_position start) {
   if (!settings.arg_dependent_lookup_enabled) return {};
   an_associated_namespaces namespaces;
   for (const a_type* type : argument_types) namespaces.add_those_of(type);
@@ -119,6 +130,7 @@ std::vector<a_symbol*> argument_dependent_lookup(a_symbol_header* name,
       if (is_hidden_friend(function) && namespaces.befriend(function)) functions.push_back(function);
     });
   }
+  leave_out_later_functions(functions, start);
   db_trace("argument_dependent_lookup", [&] {
     std::string text = "argument_dependent_lookup:\n";
     for (const a_symbol* function : functions)

@@ -8,9 +8,10 @@
 
 namespace fe {
 
-// Overload sets and single functions; `found`, which an ordinary lookup has found, isn't among them.
+// Overload sets and single functions; `found`, which an ordinary lookup has found, isn't among them. `start`
+// is where the arguments begin, which end before the current token.
 std::vector<a_symbol*> argument_dependent_lookup(a_symbol_header* name,
                                                  const std::vector<const a_type*>& argument_types,
-                                                 const a_symbol* found);
+                                                 const a_symbol* found, a_source_position start);
 
 }  // namespace fe

@@ -12,6 +12,7 @@
 #include "frontend/host/memory.h"
 #include "frontend/il/make_types.h"
 #include "frontend/symbols/members.h"
+#include "frontend/symbols/using_directives.h"
 #include "frontend/templates/template.h"
 #include "frontend/types/predicates.h"
 
@@ -88,10 +89,7 @@ class a_member_search {
   a_found_name find_in_parts(const a_class_parts& object) const {
     std::vector<std::pair<int, a_symbol*>> found;
     for (int part = 1; part < int(object.parts().size()); ++part) {
-      const a_type& base = *object.parts()[part].type;
-      a_symbol* name = base.source_corresp.symbol;
-      if (a_symbol* member = is_injected(name) ? name : own_member(base.assoc_scope))
-        found.emplace_back(part, member);
+      if (a_symbol* member = member_or_name_of(*object.parts()[part].type)) found.emplace_back(part, member);
     }
     a_found_name result;
     for (const auto& [part, member] : found) {
@@ -103,14 +101,16 @@ class a_member_search {
     return result;
   }
 
-  // A base's name is also a member of it.
-  bool is_injected(const a_symbol* name_of_base) const {
-    return settings.class_name_injection_enabled && name_of_base && name_of_base->header == header_;
+  // A base's name is also a member of it, which another member hides.
+  a_symbol* member_or_name_of(const a_type& base) const {
+    if (a_symbol* member = own_member(base.assoc_scope)) return member;
+    a_symbol* name = base.source_corresp.symbol;
+    return settings.class_name_injection_enabled && name && name->header == header_ ? name : nullptr;
   }
 
   a_found_name find_in_base(const a_type& base) {
-    a_symbol* name = base.source_corresp.symbol;
-    return is_injected(name) ? a_found_name{name} : find_in(base.assoc_scope);
+    a_symbol* own = member_or_name_of(base);
+    return own ? a_found_name{own} : find_in(base.assoc_scope);
   }
 
   static void join(a_found_name& result, const a_found_name& other) {
@@ -119,7 +119,7 @@ class a_member_search {
       result = other;
       return;
     }
-    const bool is_same = result.symbol == other.symbol && !belongs_to_object(other.symbol);
+    const bool is_same = names_same_entity(result.symbol, other.symbol) && !belongs_to_object(other.symbol);
     if (is_same && !other.is_ambiguous) return;
     const auto names_template = [](const a_found_name& found) {
       return template_of(*found.symbol) && (!found.is_ambiguous || found.is_of_several_instances);

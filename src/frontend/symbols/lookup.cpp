@@ -2,8 +2,6 @@
 // declared when it first would be.
 #include "frontend/symbols/lookup.h"
 
-#include <functional>
-
 #include "frontend/decl/declarations.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/diag/diagnostics.h"
@@ -11,7 +9,6 @@
 #include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
-#include "frontend/opencl/builtin_kinds.h"
 #include "frontend/opencl/environment.h"
 #include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/hidden_friends.h"
@@ -19,6 +16,7 @@
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/symbols/template_view.h"
 #include "frontend/symbols/translation_units.h"
 #include "frontend/symbols/using_directives.h"
 #include "frontend/templates/scopes.h"
@@ -46,24 +44,6 @@ a_symbol* find_in_scope(a_symbol_header* header, a_name_space name_space, a_scop
 }
 
 // C++ alone.
-
-// Builtins are declared when somebody asks for them, but were always there.
-bool is_hidden_from_template(const a_symbol* symbol) {
-  return symbol->decl_seq_number > innermost_scope().newest_visible &&
-         !(symbol->kind == sk_routine && symbol->routine->builtin_function_kind != bfk_none);
-}
-
-// What an instance of a template sees of a symbol that belongs to the file scope or a namespace: the
-// overloads that stand before the template, or null.
-a_symbol* as_template_sees(a_symbol* symbol) {
-  if (!symbol || !innermost_scope().newest_visible) return symbol;
-  if (symbol->kind != sk_overloaded_function) return is_hidden_from_template(symbol) ? nullptr : symbol;
-  a_symbol* newest = find_overload(symbol, std::not_fn(is_hidden_from_template));
-  if (newest == symbol->overloads || !newest) return newest ? symbol : nullptr;
-  auto* set = alloc_record<a_symbol>(*symbol);
-  set->overloads = newest;
-  return set;
-}
 
 // What a lookup sees of a symbol that belongs to the file scope or a namespace. One for a tag finds hidden
 // friends, too: to name a class with its key declares it.

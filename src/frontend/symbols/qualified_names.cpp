@@ -193,13 +193,69 @@ a_type* class_declaring(const a_symbol_header* name) {
   return scope.kind == sck_class_struct_union && name == name_of_class(scope.type) ? scope.type : nullptr;
 }
 
+// Stands for a class whose arguments are in error, so that nothing more is said about it.
+a_symbol* make_error_type_symbol(a_source_position position) {
+  a_symbol* symbol = alloc_symbol(sk_type, nullptr, position);
+  symbol->type = error_type();
+  return symbol;
+}
+
+// The arguments of a class template's name, which become its class. False if they are in error.
+bool scan_arguments_of_class(a_qualified_name& name, a_template& templ) {
+  const a_source_position position = pos_curr_token;
+  const a_locator named = locator_for_curr_id;
+  const size_t start = curr_token_place() + 2;
+  const a_template_arg_list* arguments = scan_template_arguments(templ);
+  const bool may_be_on_trial = !arguments || are_dependent(*arguments);
+  a_symbol* class_on_trial =
+      may_be_on_trial ? class_on_trial_with_arguments(templ, tokens_since(start)) : nullptr;
+  // Outside of patterns, a parameter that stands for a template is one on trial.
+  const bool is_known = templ.kind != templk_template_param || in_template_pattern;
+  const bool is_valid = (arguments && is_known) || class_on_trial;
+  name.template_class = class_on_trial ? class_on_trial
+                        : !is_valid    ? make_error_type_symbol(position)
+                        : templ.kind == templk_alias
+                            ? type_for_alias_arguments(templ, *arguments, position)
+                            : class_for_template_arguments(templ, *arguments, position);
+  curr_token = tok_identifier;
+  locator_for_curr_id = named;
+  return is_valid;
+}
+
+// `Vec<T>` where the bare name would do, for the class itself. Null if the token isn't its name, or if the
+// arguments are others.
+a_type* scan_own_name_with_arguments(const a_type* class_type) {
+  const a_template_instance* instance = class_type->class_type_supplement->instance;
+  if (next_token() != tok_lt || !instance || locator_for_curr_id.header != name_of_class(class_type))
+    return nullptr;
+  a_qualified_name name;
+  scan_arguments_of_class(name, *instance->templ);
+  return f_skip_typerefs(name.template_class->type);
+}
+
+// The object's class may have another name for itself.
+const a_symbol* type_for_destructor(const a_qualified_name& name, const a_type* object_class) {
+  const a_scope* scope = object_class && !name.is_qualified() && curr_token == tok_identifier
+                             ? f_skip_typerefs(object_class)->assoc_scope
+                             : nullptr;
+  const a_symbol* member = scope ? find_member(scope, locator_for_curr_id.header) : nullptr;
+  return member && is_type_symbol(member) ? member : curr_type_symbol();
+}
+
 // From the "~" to the last token of the type, which is then current. `T::~T` may name a T that nobody else
 // sees.
 a_symbol_header* scan_destructor_name(a_qualified_name& name, const a_type* object_class,
                                       bool is_declarator) {
   get_token();
   name.special_kind = sfk_destructor;
-  if (name.class_type && locator_for_curr_id.header == name_of_class(name.class_type)) {
+  const a_type* around = name.class_type                        ? name.class_type
+                         : object_class && !name.is_qualified() ? object_class
+                         : is_declarator                        ? class_declaring(locator_for_curr_id.header)
+                                                                : nullptr;
+  if (a_type* own = curr_token == tok_identifier && around ? scan_own_name_with_arguments(around) : nullptr) {
+    name.type = own;
+  } else if (name.class_type && (locator_for_curr_id.header == name_of_class(name.class_type) ||
+                                 locator_for_curr_id.header == name.last_qualifier)) {
     name.type = name.class_type;
   } else if (object_class && !name.is_qualified() &&
              locator_for_curr_id.header == name_of_class(object_class)) {
@@ -209,7 +265,7 @@ a_symbol_header* scan_destructor_name(a_qualified_name& name, const a_type* obje
     name.type = own;
   } else if (a_type* keyword = settings.strict_ansi_mode ? nullptr : type_keyword()) {
     name.type = keyword;
-  } else if (const a_symbol* symbol = curr_type_symbol()) {
+  } else if (const a_symbol* symbol = type_for_destructor(name, object_class)) {
     name.type = f_skip_typerefs(symbol->type);
   }
   if (!name.type) {
@@ -250,13 +306,6 @@ bool is_period_used_as_qualifier() {
   return symbol && is_class_struct_union_type(symbol->type);
 }
 
-// Stands for a class whose arguments are in error, so that nothing more is said about it.
-a_symbol* make_error_type_symbol(a_source_position position) {
-  a_symbol* symbol = alloc_symbol(sk_type, nullptr, position);
-  symbol->type = error_type();
-  return symbol;
-}
-
 // Where nobody knows the template, as its class is in error.
 void pass_over_arguments_of_name() {
   if (next_token() != tok_lt) return;
@@ -270,32 +319,13 @@ void pass_over_arguments_of_name() {
 bool scan_arguments_of_name(a_qualified_name& name) {
   if (next_token() != tok_lt) return true;
   a_symbol* symbol = symbol_of_curr_name(name);
-  const a_source_position position = pos_curr_token;
+  if (a_template* templ = class_template_of(symbol)) return scan_arguments_of_class(name, *templ);
+  if (!has_function_template(symbol)) return true;
   const a_locator named = locator_for_curr_id;
-  bool is_valid = true;
-  if (a_template* templ = class_template_of(symbol)) {
-    const size_t start = curr_token_place() + 2;
-    const a_template_arg_list* arguments = scan_template_arguments(*templ);
-    const bool may_be_on_trial = !arguments || are_dependent(*arguments);
-    a_symbol* class_on_trial =
-        may_be_on_trial ? class_on_trial_with_arguments(*templ, tokens_since(start)) : nullptr;
-    // Outside of patterns, a parameter that stands for a template is one on trial.
-    const bool is_known = templ->kind != templk_template_param || in_template_pattern;
-    is_valid = (arguments && is_known) || class_on_trial;
-    name.template_class = class_on_trial ? class_on_trial
-                          : !is_valid    ? make_error_type_symbol(position)
-                          : templ->kind == templk_alias
-                              ? type_for_alias_arguments(*templ, *arguments, position)
-                              : class_for_template_arguments(*templ, *arguments, position);
-  } else if (has_function_template(symbol)) {
-    name.template_arguments = scan_explicit_arguments();
-    is_valid = name.template_arguments;
-  } else {
-    return true;
-  }
+  name.template_arguments = scan_explicit_arguments();
   curr_token = tok_identifier;
   locator_for_curr_id = named;
-  return is_valid;
+  return name.template_arguments;
 }
 
 }  // namespace
@@ -445,6 +475,7 @@ bool scan_qualifiers(a_qualified_name& name, const a_type* object_class, bool ch
     const bool is_in_error = !is_valid || names_type_in_error(name);
     const bool is_qualifier =
         !is_valid || set_qualifier(name, object_class, checks_access) || names_type_without_destructor(name);
+    name.last_qualifier = locator_for_curr_id.header;
     if (!is_valid) name.template_class = nullptr;
     const a_symbol* named = is_qualifier ? nullptr : innermost_ordinary_name(locator_for_curr_id.header);
     get_token();
@@ -601,19 +632,29 @@ static bool may_name_constructors(const a_type* class_type) {
 
 bool scan_constructor_name() {
   const a_type* type = decl_scope().kind == sck_class_struct_union ? decl_scope().type : nullptr;
-  if (!type || curr_token != tok_identifier || locator_for_curr_id.qualified || next_token() != tok_lparen ||
-      !may_name_constructors(type))
+  if (!type || curr_token != tok_identifier || locator_for_curr_id.qualified || !may_name_constructors(type))
     return false;
+  // `A<T>(T t) {}`
+  const a_template_instance* instance =
+      next_token() == tok_lt ? type->class_type_supplement->instance : nullptr;
+  const size_t parenthesis = instance ? end_of_template_arguments(1) : 1;
+  if (peek_token(parenthesis).kind != tok_lparen) return false;
   // Not `A (*f)();`
-  const a_token_kind first = peek_token(2).kind;
+  const a_token_kind first = peek_token(parenthesis + 1).kind;
   if (first == tok_star || first == tok_ampersand) return false;
+  auto* name = alloc_record<a_qualified_name>();
+  if (instance) {
+    scan_arguments_of_class(*name, *instance->templ);
+    locator_for_curr_id.qualified = name;
+    if (f_skip_typerefs(name->template_class->type) != type) return false;
+    name->template_class = nullptr;
+  }
   // A typedef of the class may have taken the name for another type.
   const a_symbol* namesake = find_in_member_table(decl_scope().il_scope, locator_for_curr_id.header);
   if (namesake && namesake->kind == sk_type && f_skip_typerefs(namesake->type) != type) {
     pos_diagnostic(ec_field_name_conflicts_with_class, namesake->position);
     pos_diagnostic(ec_constructor_type_mismatch, pos_curr_token, type);
   }
-  auto* name = alloc_record<a_qualified_name>();
   name->special_kind = sfk_constructor;
   locator_for_curr_id.header = constructor_header(type);
   locator_for_curr_id.qualified = name;

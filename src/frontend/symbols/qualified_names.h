@@ -31,7 +31,8 @@ struct a_qualified_name {
   a_token_kind op = tok_error;  // of an operator function: tok_lparen for "()", tok_lbracket for "[]"
   a_type* type = nullptr;       // to which a conversion function converts, or that a destructor destroys
 
-  bool names_bases = false;  // `__super::`: of the bases of `class_type`
+  bool names_bases = false;                         // `__super::`: of the bases of `class_type`
+  const a_symbol_header* last_qualifier = nullptr;  // the name before the last "::"
 
   const a_template_arg_list* template_arguments = nullptr;  // those of a function
   a_symbol* template_class = nullptr;  // the class that a template's arguments have made: the name means this
@@ -41,6 +42,11 @@ struct a_qualified_name {
 
 inline bool is_qualified(const a_locator& locator) {
   return locator.qualified && locator.qualified->is_qualified();
+}
+
+// `::f`
+inline bool is_global(const a_locator& locator) {
+  return is_qualified(locator) && locator.qualified->scope && locator.qualified->scope->kind == sck_file;
 }
 
 // `operator T`, whose name says what it returns.

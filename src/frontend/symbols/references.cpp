@@ -19,6 +19,7 @@
 #include "frontend/symbols/redeclarations.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/template.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -33,9 +34,11 @@ void give_decl_seq_number(a_symbol* symbol) {
   if (symbol->decl_seq_number == 0) symbol->decl_seq_number = ++decl_seq_counter;
 }
 
-// The symbols of the cross-reference file, numbered as they come.
+// The symbols of the cross-reference file, numbered as they come, and the instances that show what stands in
+// their templates.
 struct the_xref_numbers {
   std::unordered_map<const a_symbol*, size_t> numbers;
+  std::unordered_map<const a_template*, const a_template_instance*> instances;
 };
 
 char xref_letter(unsigned kind) {
@@ -48,14 +51,19 @@ char xref_letter(unsigned kind) {
 }
 
 // What an instance repeats of its template says nothing new.
-bool is_in_instance() {
+bool repeats_template() {
   int depth = depth_scope_stack;
   while (depth >= file_scope_depth && scope_stack[depth].kind != sck_instantiation) --depth;
-  return depth >= file_scope_depth;
+  if (depth < file_scope_depth) return false;
+  const a_template_instance* instance = innermost_scope().instance;
+  if (!instance || instance->is_trial) return true;
+  auto& shown = run_state<the_xref_numbers>().instances;
+  return shown.emplace(instance->source ? instance->source : instance->templ, instance).first->second !=
+         instance;
 }
 
 void write_xref_entry(unsigned kind, a_symbol* symbol, a_source_position position) {
-  if (position.seq == 0 || is_in_instance()) return;
+  if (position.seq == 0 || repeats_template()) return;
   if (name_space_for_symbol_kind(symbol->kind) == ns_extern || is_unnamed_symbol(symbol)) return;
   auto& numbers = run_state<the_xref_numbers>().numbers;
   const size_t number = numbers.emplace(symbol, numbers.size() + 1).first->second;

@@ -14,6 +14,7 @@
 #include "frontend/diag/diagnostics.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
+#include "frontend/symbols/access.h"
 #include "frontend/symbols/hidden_friends.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
@@ -96,8 +97,11 @@ class a_template_scanner : a_template_in_scan {
  public:
   using a_template_in_scan::a_template_in_scan;
 
-  void scan() {
-    if (curr_token == tok_friend && text.is_in_class) return scan_friend();
+  // The parameters may use what is private to the class whose member follows.
+  void scan(const a_delayed_access_check& access_in_parameters) {
+    const bool is_friend = curr_token == tok_friend && text.is_in_class;
+    if (is_friend || curr_token == tok_using) access_in_parameters.perform();
+    if (is_friend) return scan_friend();
     if (curr_token == tok_using && settings.alias_declarations_enabled) return scan_alias_template();
     if (loop_token(tok_friend)) {
       diagnostic(ec_bad_specifier_outside_class_decl);
@@ -106,6 +110,7 @@ class a_template_scanner : a_template_in_scan {
     const size_t start = distance_behind_further_parameters();
     const size_t class_name = name_of_class(distance_behind_specifiers(start));
     const a_class_around around = class_name ? class_around(class_name) : class_around_function();
+    if (!around.instance) access_in_parameters.perform();
     if (const a_template_instance* instance = around.instance) {
       if (instance->type->class_type_supplement->is_dependent) {
         if (a_template* owner = owner_of_members(around))
@@ -511,7 +516,10 @@ void template_declaration() {
   const a_scope_depth_guard scopes;
   push_scope(sck_template_declaration);
   const bool has_export = prefix == tok_export && settings.export_template_allowed && !in_unnamed_namespace();
-  a_template_scanner(scan_template_parameters(1), has_export).scan();
+  a_delayed_access_check access;
+  const a_template_param_list* params = scan_template_parameters(1);
+  access.stop();
+  a_template_scanner(params, has_export).scan(access);
 }
 
 }  // namespace fe

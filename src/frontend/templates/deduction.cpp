@@ -13,6 +13,7 @@
 #include "frontend/templates/parameters.h"
 #include "frontend/templates/template_ids.h"
 #include "frontend/types/compare.h"
+#include "frontend/types/parameter_packs.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -25,17 +26,6 @@ const a_type* type_of_passed_value(const an_operand& argument) {
   return make_unqualified_type(argument.type);
 }
 
-bool is_pack(const a_param_type& parameter) {
-  return parameter.supplement && parameter.supplement->is_parameter_pack;
-}
-
-// `T&&`, which takes an lvalue as `U&` and a value as `U&&`.
-bool forwards(const a_type* pattern) {
-  if (!is_rvalue_reference_type(pattern)) return false;
-  const a_type* object = type_pointed_to(pattern);
-  return object->kind == tk_template_param && object->template_param->coordinates.depth > 0;
-}
-
 bool is_lvalue_to_forward(const an_operand& argument) {
   return (argument.is_lvalue() || argument.state == os_function) && !argument.is_expiring &&
          !is_new_object(argument);
@@ -43,7 +33,9 @@ bool is_lvalue_to_forward(const an_operand& argument) {
 
 // An overload set tells something if one of its functions alone fits. Otherwise it is left to the conversion,
 // once other arguments have told the type.
-bool deduce_from_functions(a_deduction& deduction, const an_operand& functions, const a_type* pattern) {
+bool deduce_from_functions(a_deduction& deduction, const an_operand& functions, const a_param_type& parameter,
+                           size_t index) {
+  const a_type* pattern = parameter.type;
   const bool is_reference = is_reference_type(pattern);
   if (is_reference) pattern = type_pointed_to(pattern);
   const a_type* only = nullptr;
@@ -69,20 +61,28 @@ bool deduce_from_functions(a_deduction& deduction, const an_operand& functions, 
     is_clear = !only;
     only = type;
   });
-  return !is_clear || !only || deduction.match(only, pattern, {true, false});
+  if (!is_clear || !only) return true;
+  return is_parameter_pack(parameter) ? deduction.match_element(index, only, pattern, {true, false})
+                                      : deduction.match(only, pattern, {true, false});
 }
 
-bool deduce_from_argument(a_deduction& deduction, const an_operand& argument, const a_param_type& parameter) {
+// `index` is that of the argument among those for a pack.
+bool deduce_from_argument(a_deduction& deduction, const an_operand& argument, const a_param_type& parameter,
+                          size_t index, a_conversion_context context) {
   const a_type* pattern = parameter.type;
+  // Such a function isn't even declared: `typename T::type f(T, A)` for a T without that, where this is no A.
+  if (!is_dependent_type(pattern)) return find_conversion(argument, parameter.type, context).level != ml_none;
   if (!deduction.can_deduce_from(pattern) || argument.is_error()) return true;
-  if (argument.kind == ok_indefinite_function) return deduce_from_functions(deduction, argument, pattern);
+  if (argument.kind == ok_indefinite_function)
+    return deduce_from_functions(deduction, argument, parameter, index);
   constexpr a_tolerance as_argument{true, true};
   const bool is_reference = is_reference_type(pattern);
   const a_type* type = is_reference ? argument.type : type_of_passed_value(argument);
-  if (forwards(pattern) && is_lvalue_to_forward(argument)) type = make_reference_type(argument.type);
+  if (is_forwarding_reference(pattern) && is_lvalue_to_forward(argument))
+    type = make_reference_type(argument.type);
   if (is_reference) pattern = type_pointed_to(pattern);
-  return is_pack(parameter) ? deduction.match_element(type, pattern, as_argument)
-                            : deduction.match(type, pattern, as_argument);
+  return is_parameter_pack(parameter) ? deduction.match_element(index, type, pattern, as_argument)
+                                      : deduction.match(type, pattern, as_argument);
 }
 
 const a_param_type* first_parameter(const a_template& templ) {
@@ -113,35 +113,33 @@ const a_param_type* first_ordered_parameter(const a_template& templ, const a_tem
 // Whether the patterns of `general` could be made those of `special`.
 bool covers(const a_template& general, const a_template& special, size_t count) {
   a_deduction deduction(general);
-  if (general.kind == templk_class) {
-    if (!deduction.match_arguments(special.specialized_for, general.specialized_for)) return false;
-    const std::optional<a_template_arg_list> bindings =
-        deduction.has_undeduced_parts() ? deduction.arguments() : std::nullopt;
-    return !deduction.has_undeduced_parts() ||
-           (bindings && names_class_with_arguments(general, *bindings, special.specialized_for));
-  }
+  if (general.kind == templk_class)
+    return deduction.match_arguments(special.specialized_for, general.specialized_for);
   if (is_conversion_template(general))
     return deduction.match(without_reference(return_type_of(special.pattern)),
                            without_reference(return_type_of(general.pattern)));
   const a_param_type* const first = first_ordered_parameter(general, special);
   const a_param_type* pattern = first;
   const a_param_type* type = first_ordered_parameter(special, general);
-  size_t compared = 0;
+  size_t compared = 0, index = 0;
   for (; compared < count && pattern && type; ++compared, type = type->next) {
     const a_type* bare_pattern = type_without(TQ_CVR, without_reference(pattern->type));
     const a_type* bare_type = type_without(TQ_CVR, without_reference(type->type));
-    if (is_pack(*type) && !is_pack(*pattern)) return false;
-    if (!(is_pack(*pattern) ? deduction.match_element(bare_type, bare_pattern)
-                            : deduction.match(bare_type, bare_pattern)))
+    if (is_parameter_pack(*type) && !is_parameter_pack(*pattern)) return false;
+    if (!(is_parameter_pack(*pattern) ? deduction.match_element(index, bare_type, bare_pattern)
+                                      : deduction.match(bare_type, bare_pattern)))
       return false;
-    if (!is_pack(*pattern)) pattern = pattern->next;
+    if (is_parameter_pack(*pattern))
+      ++index;
+    else
+      pattern = pattern->next;
   }
   return deduction.tells_all_in(first, compared);
 }
 
 bool takes_any_number(const a_template& templ) {
   for (const a_param_type* parameter = first_parameter(templ); parameter; parameter = parameter->next)
-    if (is_pack(*parameter)) return true;
+    if (is_parameter_pack(*parameter)) return true;
   return false;
 }
 
@@ -187,7 +185,7 @@ int compare_equal_patterns(const a_template& a, const a_template& b, size_t coun
 bool can_take(const a_template& templ, size_t argument_count) {
   size_t required = 0, allowed = 0;
   for (const a_param_type* parameter : each(first_parameter(templ))) {
-    if (is_pack(*parameter)) return argument_count >= required;
+    if (is_parameter_pack(*parameter)) return argument_count >= required;
     ++allowed;
     if (!has_default_argument(parameter)) required = allowed;
   }
@@ -205,10 +203,14 @@ a_symbol* function_for_call(a_template& templ, const a_call& call) {
     if (!deduction.give(*call.explicit_template_arguments)) return nullptr;
   }
   const a_param_type* parameter = first_parameter(templ);
+  size_t index = 0;
   for (const an_operand& argument : call.arguments) {
     if (!parameter) break;
-    if (!deduce_from_argument(deduction, argument, *parameter)) return nullptr;
-    if (!is_pack(*parameter)) parameter = parameter->next;
+    if (!deduce_from_argument(deduction, argument, *parameter, index, call.context)) return nullptr;
+    if (is_parameter_pack(*parameter))
+      ++index;
+    else
+      parameter = parameter->next;
   }
   a_template_instance* instance = finish(templ, deduction);
   return instance ? function_of_instance(*instance) : nullptr;
@@ -234,7 +236,7 @@ a_template_instance* deduce_for_function_type(a_template& templ, const a_type* t
   if (explicit_arguments) {
     if (!deduction.give(*explicit_arguments)) return nullptr;
   }
-  if (!deduction.match(type, templ.pattern)) return nullptr;
+  if (!deduction.match(type, templ.pattern, {false, false, /*forwards=*/true})) return nullptr;
   a_template_instance* instance = finish(templ, deduction);
   return instance && f_types_are_compatible(instance->type, type) ? instance : nullptr;
 }
@@ -256,12 +258,22 @@ a_template_instance* best_instance_with_type(a_symbol* functions, const a_type* 
   return best;
 }
 
+// What is in error, as are the arguments of a template on trial, has had its message.
+static bool has_error(const a_type* type) {
+  while (const a_type* part = f_underlying_type_of_derived_type(type)) type = part;
+  if (!is_function_type(type)) return is_error_type(type);
+  for (const a_param_type* parameter : each(routine_type_info(type)->param_type_list))
+    if (has_error(parameter->type)) return true;
+  return has_error(return_type_of(type));
+}
+
 a_template_instance* find_instance_with_type(a_symbol* functions, const a_type* type,
                                              const a_template_arg_list* explicit_arguments,
                                              a_source_position position) {
   bool is_ambiguous = false;
   a_template_instance* best = best_instance_with_type(functions, type, explicit_arguments, is_ambiguous);
   if (best && !is_ambiguous) return best;
+  if (has_error(type)) return nullptr;
   pos_diagnostic(best ? ec_ambiguous_overloaded_function : ec_no_match_for_type_of_overloaded_function,
                  position, functions);
   return nullptr;

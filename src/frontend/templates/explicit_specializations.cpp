@@ -90,8 +90,9 @@ void check_old_specialization_allowed(const a_symbol* symbol, a_source_position 
 
 bool begin_class_specialization(a_symbol* class_symbol, a_source_position position) {
   a_template_instance& instance = *class_symbol->type->class_type_supplement->instance;
+  const bool is_definition = curr_token == tok_lbrace || curr_token == tok_colon;
   if (!in_explicit_specialization()) {
-    if (curr_token != tok_lbrace && curr_token != tok_colon) return true;
+    if (!is_definition) return true;
     check_old_specialization_allowed(class_symbol, position);
     instance.is_explicit_specialization = true;
     return true;
@@ -104,6 +105,7 @@ bool begin_class_specialization(a_symbol* class_symbol, a_source_position positi
     instance.is_explicit_specialization = true;
     return true;
   }
+  if (instance.is_explicit_specialization && !is_definition) return true;
   if (instance.is_explicit_specialization)
     pos_diagnostic(ec_already_defined, position, class_symbol);
   else

@@ -6,6 +6,7 @@
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/operator_functions.h"
 #include "frontend/diag/diagnostics.h"
+#include "frontend/host/scoped_value.h"
 #include "frontend/symbols/access.h"
 #include "frontend/symbols/hidden_friends.h"
 #include "frontend/symbols/lookup.h"
@@ -138,13 +139,25 @@ void keep_declaration(const a_template_in_scan& scanned, a_template& templ, cons
     adopt_earlier_functions(templ, curr_scope_id_lookup(name));
 }
 
-void finish_without_body(const a_template_in_scan& scanned, const a_template& templ,
+// template <> template <class U> int A<char>::f(U);    What the class's template defines isn't meant then.
+void declare_specialization(a_template& templ) {
+  if (templ.is_specialization) return;
+  templ.is_specialization = true;
+  templ.definition = {};
+  templ.symbol->defined = false;
+}
+
+void finish_without_body(const a_template_in_scan& scanned, a_template& templ,
                          const a_decl_parse_state& state) {
   if (scanned.friend_of && settings.strict_ansi_mode && has_default_argument(state.type))
     pos_diagnostic(ec_default_arg_requires_friend_to_be_definition, state.locator.position);
   if (scanned.text.is_in_class && curr_token == tok_assign) refuse_pure_specifier();
-  if (!scanned.friend_of && is_qualified(state.locator) && state.locator.qualified->class_type)
-    pos_diagnostic(ec_member_function_redecl_outside_class, state.locator.position, templ.symbol);
+  if (!scanned.friend_of && is_qualified(state.locator) && state.locator.qualified->class_type) {
+    if (in_explicit_specialization())
+      declare_specialization(templ);
+    else
+      pos_diagnostic(ec_member_function_redecl_outside_class, state.locator.position, templ.symbol);
+  }
   required_token(tok_semicolon, ec_exp_semicolon);
 }
 
@@ -200,6 +213,8 @@ a_template* scan_function_template(a_template_in_scan& scanned) {
     }
     if (!settings.function_template_default_args_allowed)
       text.params = without_default_arguments(*text.params);
+    const a_scoped_value level(decl_scope_level,
+                               is_global(state.locator) ? file_scope_depth : decl_scope_level);
     if (!state.locator.error_name) templ = find_or_make_function_template(scanned, state);
   }
   if (!templ) {

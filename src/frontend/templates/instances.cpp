@@ -269,6 +269,13 @@ bool has_empty_array(const a_type* pattern, const a_type* type) {
   return has_empty_array(pattern->return_type, type->return_type);
 }
 
+// `C(T)` is no constructor of C for a C.
+bool is_copy_by_value(const a_template& templ, const a_decl_parse_state& state) {
+  const a_qualified_name* name = state.locator.qualified;
+  return name && name->special_kind == sfk_constructor && templ.scope->kind == sck_class_struct_union &&
+         needs_itself_for_copy(state.type, templ.scope->assoc_type);
+}
+
 // Null if the arguments don't suit it.
 a_scanned_declaration* declaration_for_arguments(const a_template& templ,
                                                  const a_template_arg_list& arguments) {
@@ -280,8 +287,9 @@ a_scanned_declaration* declaration_for_arguments(const a_template& templ,
   open_template_scope(templ, templ.declaration, arguments, nullptr);
   a_scanned_declaration* declaration = scan_declaration(templ, templ.declaration);
   const a_type* type = declaration->state.type;
-  return trap.has_caught() || !is_function_type(type) || has_empty_array(templ.pattern, type) ? nullptr
-                                                                                              : declaration;
+  const bool suits = !trap.has_caught() && is_function_type(type) && !has_empty_array(templ.pattern, type) &&
+                     !is_copy_by_value(templ, declaration->state);
+  return suits ? declaration : nullptr;
 }
 
 void name_kernel(const a_template_instance& instance, a_routine* kernel) {
@@ -399,7 +407,7 @@ bool names_class_with_arguments(const a_template& specialization, const a_templa
                                 const a_template_arg_list& arguments) {
   check_stack();
   const a_scope_depth_guard scopes;
-  const a_scoped_value pattern(in_template_pattern, are_dependent(arguments));
+  const a_scoped_value pattern(in_template_pattern, false);
   const an_error_trap trap;
   open_template_scope(specialization, specialization.declaration, bindings, nullptr);
   const a_token_replay replay(specialization.specialized_name);

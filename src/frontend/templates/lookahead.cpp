@@ -6,6 +6,7 @@
 #include "frontend/decl/declarations.h"
 #include "frontend/decl/microsoft_modifiers.h"
 #include "frontend/lex/token_stream.h"
+#include "frontend/symbols/access.h"
 #include "frontend/templates/arguments.h"
 #include "frontend/templates/parameters.h"
 #include "frontend/templates/partial_specializations.h"
@@ -71,11 +72,13 @@ bool is_class_definition_start() {
 
 namespace {
 
+// What is private may be defined outside its class, too.
 a_class_around class_named_by(size_t start, size_t end) {
   a_token_span tokens = tokens_since(curr_token_place());
   tokens.end = tokens.first + end;
   tokens.first += start;
   const a_token_replay replay(tokens);
+  const a_delayed_access_check nobody_asks;
   const a_type* type = f_skip_typerefs(type_name());
   return {is_class_struct_union_type(type) ? type->class_type_supplement->instance : nullptr, tokens};
 }

@@ -20,6 +20,7 @@
 #include "frontend/templates/parameters.h"
 #include "frontend/templates/template_ids.h"
 #include "frontend/types/compare.h"
+#include "frontend/types/parameter_packs.h"
 #include "frontend/types/predicates.h"
 #include "frontend/types/target.h"
 
@@ -50,6 +51,35 @@ a_type* type_without_default_arguments(a_type* type) {
 
 bool has_bound(const a_type& array) { return array.template_param || !is_incomplete_array_type(&array); }
 
+// Goes through a class's arguments. Those of its pack, which is the last, follow the others: `C<T...>` may
+// name a class with a pack or without.
+class an_argument_walk {
+ public:
+  explicit an_argument_walk(const a_template_arg_list& list) : rest_(list) {}
+
+  // Null at the end.
+  const a_template_arg* next() {
+    while (rest_.count > 0 && rest_[0].is_pack) rest_ = rest_[0].pack;
+    if (rest_.count == 0) return nullptr;
+    --rest_.count;
+    return rest_.args++;
+  }
+
+ private:
+  a_template_arg_list rest_;
+};
+
+// Nobody can tell how much it takes.
+bool has_expansion_before_end(const a_template_arg_list& list) {
+  an_argument_walk arguments(list);
+  bool has_expansion = false;
+  while (const a_template_arg* argument = arguments.next()) {
+    if (has_expansion) return true;
+    has_expansion = argument->is_expansion;
+  }
+  return false;
+}
+
 }  // namespace
 
 a_type* type_without(a_type_qualifier_set removed, a_type* type) {
@@ -63,19 +93,26 @@ a_type* type_without(a_type_qualifier_set removed, a_type* type) {
   return has & removed ? f_make_qualified_type(skip_typerefs_not_is_ocltype(type), has & ~removed) : type;
 }
 
+bool is_forwarding_reference(const a_type* pattern) {
+  if (!is_rvalue_reference_type(pattern)) return false;
+  const a_type* object = type_pointed_to(pattern);
+  return object->kind == tk_template_param && object->template_param->coordinates.depth > 0;
+}
+
 bool a_deduction::give(const a_template_arg_list& list) {
   for (const a_template_arg& argument : list) {
     if (given_ == slots_.size()) return false;
     if (templ_.params[given_].is_pack)
-      given_elements_[given_].push_back(argument);
+      packs_[given_].given.push_back(argument);
     else
       slots_[given_++] = argument;
   }
   return true;
 }
 
-bool a_deduction::match_element(const a_type* type, const a_type* pattern, a_tolerance tolerance) {
-  return match_next([&] { return match(type, pattern, tolerance); });
+bool a_deduction::match_element(size_t index, const a_type* type, const a_type* pattern,
+                                a_tolerance tolerance) {
+  return match_expanded(index, [&] { return match(type, pattern, tolerance); });
 }
 
 bool a_deduction::can_deduce_from(const a_type* pattern) const {
@@ -129,7 +166,7 @@ bool a_deduction::match(const a_type* type, const a_type* pattern, a_tolerance t
     case tk_array:
       return match_bound(*bare_type, *bare) && match(bare_type->element_type, bare->element_type, tolerance);
     case tk_routine:
-      return match_functions(*bare_type, *bare);
+      return match_functions(*bare_type, *bare, tolerance);
     case tk_ptr_to_member:
       return match(bare_type->class_of_which_a_member, bare->class_of_which_a_member) &&
              (!is_function_type(bare->type_pointed_to) || qualifiers_of_object(bare_type->type_pointed_to) ==
@@ -144,15 +181,20 @@ bool a_deduction::match(const a_type* type, const a_type* pattern, a_tolerance t
 }
 
 bool a_deduction::match_arguments(const a_template_arg_list& arguments, const a_template_arg_list& patterns) {
-  size_t next = 0;
-  for (const a_template_arg& pattern : patterns) {
-    for (; pattern.is_expansion && next < arguments.count; ++next)
-      if (!match_next([&] { return match_argument(arguments[next], pattern); })) return false;
-    if (pattern.is_expansion) continue;
-    if (next == arguments.count || arguments[next].is_expansion) return false;
-    if (!match_argument(arguments[next++], pattern)) return false;
+  an_argument_walk rest(arguments);
+  an_argument_walk wanted(patterns);
+  while (const a_template_arg* pattern = wanted.next()) {
+    const a_template_arg* argument = rest.next();
+    if (!pattern->is_expansion) {
+      if (!argument || argument->is_expansion || !match_argument(*argument, *pattern)) return false;
+      continue;
+    }
+    size_t count = 0;
+    for (; argument; argument = rest.next())
+      if (!match_expanded(count++, [&] { return match_argument(*argument, *pattern); })) return false;
+    if (!end_expansion(*pattern, count)) return false;
   }
-  return next == arguments.count;
+  return !rest.next();
 }
 
 std::optional<a_template_arg_list> a_deduction::arguments() {
@@ -162,20 +204,32 @@ std::optional<a_template_arg_list> a_deduction::arguments() {
   return trap.has_caught() ? std::nullopt : found;
 }
 
+std::optional<a_template_arg> a_deduction::complete_pack(size_t position,
+                                                         const std::vector<a_template_arg>& found) const {
+  const a_template_param& param = templ_.params[position];
+  const a_deduced_pack& pack = packs_[position];
+  std::vector<a_template_arg> elements = pack.given;
+  for (size_t i = elements.size(); i < pack.elements.size(); ++i) {
+    if (!pack.elements[i]) return std::nullopt;
+    elements.push_back(*pack.elements[i]);
+  }
+  for (size_t i = 0; i < elements.size(); ++i) {
+    if (elements[i].kind != param.kind) return std::nullopt;
+    if (param.kind == tpk_nontype &&
+        !convert_to_parameter_type(templ_, found, position, elements[i],
+                                   i >= pack.given.size() && !is_bound_[position]))
+      return std::nullopt;
+  }
+  return make_pack_argument(param.kind, elements);
+}
+
 std::optional<a_template_arg_list> a_deduction::complete_list() {
   std::vector<a_template_arg> found;
   for (size_t i = 0; i < slots_.size(); ++i) {
-    if (templ_.params[i].is_pack && !slots_[i]) {
-      const std::vector<a_template_arg>& given = given_elements_[i];
-      if (elements_[i].size() < given.size())
-        elements_[i].insert(elements_[i].end(), given.begin() + elements_[i].size(), given.end());
-      for (size_t element = 0; element < elements_[i].size(); ++element) {
-        if (elements_[i][element].kind != templ_.params[i].kind) return std::nullopt;
-        if (templ_.params[i].kind == tpk_nontype &&
-            !convert_to_parameter_type(templ_, found, i, elements_[i][element], element >= given.size()))
-          return std::nullopt;
-      }
-      found.push_back(make_pack_argument(templ_.params[i].kind, elements_[i]));
+    if (templ_.params[i].is_pack) {
+      const std::optional<a_template_arg> pack = complete_pack(i, found);
+      if (!pack) return std::nullopt;
+      found.push_back(*pack);
       continue;
     }
     if (!slots_[i]) {
@@ -185,11 +239,10 @@ std::optional<a_template_arg_list> a_deduction::complete_list() {
       continue;
     }
     if (slots_[i]->kind != templ_.params[i].kind) return std::nullopt;
-    if (slots_[i]->kind == tpk_template && !slots_[i]->is_pack &&
-        !suits_template_parameter(*slots_[i]->templ, templ_, found, i))
+    if (slots_[i]->kind == tpk_template && !suits_template_parameter(*slots_[i]->templ, templ_, found, i))
       return std::nullopt;
     found.push_back(*slots_[i]);
-    if (slots_[i]->kind == tpk_nontype && !slots_[i]->is_pack &&
+    if (slots_[i]->kind == tpk_nontype &&
         !convert_to_parameter_type(templ_, found, i, found.back(), i >= given_ && !is_bound_[i]))
       return std::nullopt;
   }
@@ -236,16 +289,40 @@ bool a_deduction::is_open(a_template_param_coordinates coordinates) const {
   return belongs_here(coordinates) && size_t(coordinates.position) > given_;
 }
 
-// What is deduced for packs meanwhile are their next elements.
+// What is deduced for packs meanwhile is their element at the index. Another expansion may have told it
+// before, and one around this may be at another.
 template <class Match>
-bool a_deduction::match_next(Match matches) {
-  if (!matches()) return false;
+bool a_deduction::match_expanded(size_t index, Match matches) {
+  const std::vector<std::optional<a_template_arg>> outer_slots = slots_;
+  auto outer_classes = std::exchange(matched_, {});
   for (size_t i = 0; i < slots_.size(); ++i) {
-    if (!templ_.params[i].is_pack || !slots_[i] || slots_[i]->is_pack) continue;
-    const size_t index = elements_[i].size();
-    elements_[i].push_back(index < given_elements_[i].size() ? given_elements_[i][index] : *slots_[i]);
-    slots_[i].reset();
-    matched_.clear();
+    if (!templ_.params[i].is_pack) continue;
+    const a_deduced_pack& pack = packs_[i];
+    const bool is_known = index >= pack.given.size() && index < pack.elements.size();
+    slots_[i] = is_known ? pack.elements[index] : std::nullopt;
+  }
+  bool is_match = matches();
+  for (size_t i = 0; i < slots_.size(); ++i) {
+    if (!templ_.params[i].is_pack) continue;
+    a_deduced_pack& pack = packs_[i];
+    if (slots_[i] && index >= pack.elements.size()) {
+      is_match &= !pack.is_complete;
+      pack.elements.resize(index + 1);
+    }
+    if (slots_[i]) pack.elements[index] = slots_[i];
+    slots_[i] = outer_slots[i];
+  }
+  matched_ = std::move(outer_classes);
+  return is_match;
+}
+
+// False if another expansion of a pack has had more elements.
+template <class Pattern>
+bool a_deduction::end_expansion(const Pattern& pattern, size_t count) {
+  for (size_t i = 0; i < packs_.size(); ++i) {
+    if (!templ_.params[i].is_pack || !expands_with(pattern, {templ_.depth, int(i) + 1})) continue;
+    if (packs_[i].elements.size() > count) return false;
+    packs_[i].is_complete |= packs_[i].elements.size() == count;
   }
   return true;
 }
@@ -330,18 +407,27 @@ bool a_deduction::deduce_pattern_value(int position, const a_template_param_type
   return deduce(position, argument);
 }
 
-bool a_deduction::match_functions(const a_type& function, const a_type& pattern) {
+bool a_deduction::match_functions(const a_type& function, const a_type& pattern, a_tolerance tolerance) {
   const a_routine_type_supplement& info = *function.routine_type_supplement;
   const a_routine_type_supplement& expected = *pattern.routine_type_supplement;
   if (info.has_ellipsis != expected.has_ellipsis || !match(function.return_type, pattern.return_type))
     return false;
   const a_param_type* parameter = info.param_type_list;
   for (const a_param_type* wanted : each(expected.param_type_list)) {
-    const bool is_any_number = wanted->supplement && wanted->supplement->is_parameter_pack;
-    for (; is_any_number && parameter; parameter = parameter->next)
-      if (!match_element(parameter->type, wanted->type)) return false;
-    if (is_any_number) continue;
-    if (!parameter || !match(parameter->type, wanted->type)) return false;
+    const auto pattern_for = [&](const a_param_type& given) {
+      const bool is_forwarded = tolerance.forwards && is_forwarding_reference(wanted->type) &&
+                                is_reference_type(given.type) && !is_rvalue_reference_type(given.type);
+      return is_forwarded ? type_pointed_to(wanted->type) : wanted->type;
+    };
+    if (is_parameter_pack(*wanted)) {
+      size_t count = 0;
+      for (; parameter; parameter = parameter->next)
+        if (!match_element(count++, parameter->type, pattern_for(*parameter))) return false;
+      if (!end_expansion(wanted->type, count)) return false;
+      continue;
+    }
+    if (!parameter || is_parameter_pack(*parameter) || !match(parameter->type, pattern_for(*parameter)))
+      return false;
     parameter = parameter->next;
   }
   return !parameter;
@@ -374,17 +460,9 @@ bool a_deduction::match_instances(const a_template_instance& instance, const a_t
   return true;
 }
 
-// Nobody can tell how much it takes.
-bool a_deduction::has_expansion_before_end(const a_template_arg_list& list) {
-  return std::any_of(list.begin(), list.end(), [&](const a_template_arg& argument) {
-    return argument.is_pack ? has_expansion_before_end(argument.pack)
-                            : argument.is_expansion && &argument + 1 != list.end();
-  });
-}
-
 void a_deduction::return_to(const a_deduction& before) {
   slots_ = before.slots_;
-  elements_ = before.elements_;
+  packs_ = before.packs_;
   is_bound_ = before.is_bound_;
   matched_ = before.matched_;
 }
@@ -394,7 +472,7 @@ const a_type* a_deduction::only_matching_base(const a_type* type, const a_type& 
   if (is_incomplete_type(type)) return nullptr;
   a_deduction given(templ_);
   std::copy_n(slots_.begin(), given_, given.slots_.begin());
-  given.given_elements_ = given_elements_;
+  for (size_t i = 0; i < packs_.size(); ++i) given.packs_[i].given = packs_[i].given;
   given.given_ = given_;
   const a_type* only = nullptr;
   for (const a_type* base : class_and_bases(type)) {
@@ -413,9 +491,13 @@ bool a_deduction::deduce_value(int position, const a_template_arg& value) {
   return true;
 }
 
+// What depends on parameters otherwise, as `N * 2`, doesn't stand for just any of them.
+static bool is_only_one_of_many(const a_template_arg& argument, const a_template_arg& pattern) {
+  return is_dependent(pattern) && !parameter_named_by(pattern) && parameter_named_by(argument);
+}
+
 bool a_deduction::match_argument(const a_template_arg& argument, const a_template_arg& pattern) {
-  if (argument.kind != pattern.kind || argument.is_pack != pattern.is_pack) return false;
-  if (argument.is_pack) return match_arguments(argument.pack, pattern.pack);
+  if (argument.kind != pattern.kind || is_only_one_of_many(argument, pattern)) return false;
   switch (pattern.kind) {
     case tpk_type:
       return match(argument.type, pattern.type);

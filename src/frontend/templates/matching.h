@@ -21,7 +21,11 @@ a_type* type_without(a_type_qualifier_set removed, a_type* type);
 struct a_tolerance {
   bool qualifiers = false;  // the pattern may have more of them
   bool bases = false;       // a class may stand for one that it derives from
+  bool forwards = false;    // a function's `T&&` may be a `U&`
 };
+
+// `T&&`, which takes an lvalue as `U&` and a value as `U&&`.
+bool is_forwarding_reference(const a_type* pattern);
 
 // What is known of the arguments for one template.
 class a_deduction {
@@ -29,15 +33,14 @@ class a_deduction {
   explicit a_deduction(const a_template& templ)
       : templ_(templ),
         slots_(templ.params.size()),
-        elements_(templ.params.size()),
-        given_elements_(templ.params.size()),
+        packs_(templ.params.size()),
         is_bound_(templ.params.size()) {}
 
   // False if there are too many. Those of a pack are its first: more may be deduced.
   bool give(const a_template_arg_list& list);
 
-  // One of the types for which the pattern stands, that is the type of a parameter pack.
-  bool match_element(const a_type* type, const a_type* pattern, a_tolerance tolerance = {});
+  // The type at the index among those for which the pattern stands, that is the type of a parameter pack.
+  bool match_element(size_t index, const a_type* type, const a_type* pattern, a_tolerance tolerance = {});
 
   // Whether the pattern could tell an argument that wasn't given. Otherwise anything may stand for it that
   // can be converted.
@@ -61,12 +64,16 @@ class a_deduction {
   const a_template_param* first_unknown() const;
 
  private:
+  std::optional<a_template_arg> complete_pack(size_t position,
+                                              const std::vector<a_template_arg>& found) const;
   std::optional<a_template_arg_list> complete_list();
   static bool suits(a_type_qualifier_set has, a_type_qualifier_set pattern, a_tolerance tolerance);
   bool can_deduce_from(const a_template_instance& instance) const;
   bool is_open(a_template_param_coordinates coordinates) const;
   template <class Match>
-  bool match_next(Match matches);
+  bool match_expanded(size_t index, Match matches);
+  template <class Pattern>
+  bool end_expansion(const Pattern& pattern, size_t count);
   bool belongs_here(a_template_param_coordinates coordinates) const;
   bool passes_over(a_template_param_coordinates coordinates);
   bool deduce(int position, const a_template_arg& argument);
@@ -75,19 +82,24 @@ class a_deduction {
   bool match_bound(const a_type& array, const a_type& pattern);
   bool deduce_template(const a_template& pattern, const a_template& templ);
   bool deduce_pattern_value(int position, const a_template_param_type& value);
-  bool match_functions(const a_type& function, const a_type& pattern);
+  bool match_functions(const a_type& function, const a_type& pattern, a_tolerance tolerance);
   bool match_classes(const a_type* type, const a_type& pattern, a_tolerance tolerance);
   bool match_instances(const a_template_instance& instance, const a_template_instance& wanted);
-  static bool has_expansion_before_end(const a_template_arg_list& list);
   void return_to(const a_deduction& before);
   const a_type* only_matching_base(const a_type* type, const a_type& pattern) const;
   bool deduce_value(int position, const a_template_arg& value);
   bool match_argument(const a_template_arg& argument, const a_template_arg& pattern);
 
+  // What is known of a parameter pack. An element stays empty that nothing has told so far.
+  struct a_deduced_pack {
+    std::vector<std::optional<a_template_arg>> elements;
+    std::vector<a_template_arg> given;  // its first, as written in the call
+    bool is_complete = false;
+  };
+
   const a_template& templ_;
-  std::vector<std::optional<a_template_arg>> slots_;
-  std::vector<std::vector<a_template_arg>> elements_;  // of packs
-  std::vector<std::vector<a_template_arg>> given_elements_;
+  std::vector<std::optional<a_template_arg>> slots_;  // of a pack, its current element
+  std::vector<a_deduced_pack> packs_;
   size_t given_ = 0;  // how many of the first were written in the call
   bool has_undeduced_parts_ = false;
   std::vector<bool> is_bound_;  // of an array, which any integral type may hold

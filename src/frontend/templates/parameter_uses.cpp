@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <set>
 
 #include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
@@ -10,6 +11,7 @@
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/templates/pattern_text.h"
+#include "frontend/types/parameter_packs.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -17,8 +19,8 @@ namespace {
 
 class a_parameter_search {
  public:
-  explicit a_parameter_search(a_template_param_coordinates coordinates)
-      : name_(coordinates_text(coordinates)) {}
+  explicit a_parameter_search(a_template_param_coordinates coordinates, bool skips_expansions = false)
+      : name_(coordinates_text(coordinates)), skips_expansions_(skips_expansions) {}
   // Instead, for what begins with the keyword and depends on any of them.
   explicit a_parameter_search(const char* keyword) : name_(keyword), is_keyword_(true) {}
 
@@ -47,14 +49,23 @@ class a_parameter_search {
   }
 
   bool finds_in_parameters(const a_type* function) const {
-    const a_param_type* parameter = routine_type_info(function)->param_type_list;
-    while (parameter && !finds_in(parameter->type)) parameter = parameter->next;
-    return parameter;
+    for (const a_param_type* parameter : each(routine_type_info(function)->param_type_list))
+      if (!(skips_expansions_ && is_parameter_pack(*parameter)) && finds_in(parameter->type)) return true;
+    return false;
+  }
+
+  bool finds_in(const a_template_arg& argument) const {
+    if (argument.is_pack) return finds_in(argument.pack);
+    if (argument.kind == tpk_type) return finds_in(argument.type);
+    if (argument.kind == tpk_template) return is_named_as(*argument.templ);
+    return argument.constant->kind == ck_template_param && is_named_in(*argument.constant->template_param);
   }
 
  private:
-  // The text of a value has the names of all parameters that it depends on.
+  // The text of a value has the names of all parameters that it depends on, and doesn't tell which of them it
+  // expands.
   bool is_named_in(const a_template_param_type& value) const {
+    if (skips_expansions_) return value.text == name_;
     if (is_keyword_) return std::strncmp(value.text, name_.data(), name_.size()) == 0;
     const char* found = std::strstr(value.text, name_.c_str());
     while (found && found[name_.size()] >= '0' && found[name_.size()] <= '9')
@@ -63,15 +74,13 @@ class a_parameter_search {
   }
 
   bool finds_in(const a_template_instance& instance) const {
+    if (!searched_.insert(&instance).second) return false;
     return is_named_as(*instance.templ) || finds_in(instance.arguments);
   }
 
   bool finds_in(const a_template_arg_list& arguments) const {
     return std::any_of(arguments.begin(), arguments.end(), [this](const a_template_arg& argument) {
-      if (argument.is_pack) return finds_in(argument.pack);
-      if (argument.kind == tpk_type) return finds_in(argument.type);
-      if (argument.kind == tpk_template) return is_named_as(*argument.templ);
-      return argument.constant->kind == ck_template_param && is_named_in(*argument.constant->template_param);
+      return !(argument.is_expansion && skips_expansions_) && finds_in(argument);
     });
   }
 
@@ -83,6 +92,9 @@ class a_parameter_search {
 
   const std::string name_;
   const bool is_keyword_ = false;
+  const bool skips_expansions_ = false;
+  // `P<T, T>` doubles at each level that names the one below.
+  mutable std::set<const a_template_instance*> searched_;
 };
 
 }  // namespace
@@ -97,10 +109,27 @@ bool names_parameter(const a_type* type, a_template_param_coordinates coordinate
   return a_parameter_search(coordinates).finds_in(type);
 }
 
+bool expands_with(const a_type* pattern, a_template_param_coordinates pack) {
+  return a_parameter_search(pack, /*skips_expansions=*/true).finds_in(pattern);
+}
+
+bool expands_with(const a_template_arg& pattern, a_template_param_coordinates pack) {
+  return a_parameter_search(pack, /*skips_expansions=*/true).finds_in(pattern);
+}
+
 bool has_dependent_type_of_expression(const a_type* function) {
   for (const char* keyword : {"decltype", "typeof", "__typeof"})
     if (a_parameter_search(keyword).finds_in(function)) return true;
   return false;
+}
+
+// template <class... T> void f(T t);
+static void check_that_pack_is_expanded(const a_template& templ, size_t index, a_source_position position) {
+  const a_template_param& pack = templ.params[index];
+  for (const a_param_type* parameter : each(routine_type_info(templ.pattern)->param_type_list))
+    if (pack.name && !is_parameter_pack(*parameter) &&
+        expands_with(parameter->type, {templ.depth, int(index) + 1}))
+      return pos_diagnostic(ec_pack_not_expanded, position, pack.name->text());
 }
 
 // A conversion is told by its result, and a constructor can't be given arguments.
@@ -121,6 +150,7 @@ void check_that_parameters_are_used(const a_template& templ, const a_locator& na
                      ec_not_used_in_template_function_params, param.position, symbol_of_parameter(param),
                      templ.symbol);
     has_pack |= param.is_pack;
+    if (param.is_pack) check_that_pack_is_expanded(templ, i, name.position);
   }
 }
 

@@ -17,4 +17,9 @@ bool has_dependent_type_of_expression(const a_type* function);
 // Whether the type names the parameter in any way.
 bool names_parameter(const a_type* type, a_template_param_coordinates coordinates);
 
+// Whether an expansion of the type, or of the argument, goes through the pack. Those within it have their
+// own.
+bool expands_with(const a_type* pattern, a_template_param_coordinates pack);
+bool expands_with(const a_template_arg& pattern, a_template_param_coordinates pack);
+
 }  // namespace fe

@@ -360,7 +360,8 @@ bool names_template(size_t distance) {
   if (!run_state<the_template_names>().names.count(name.header)) return false;
   if (distance > 0 && peek_token(distance - 1).kind == tok_colon_colon) return true;
   a_symbol* symbol = innermost_ordinary_name(name.header);
-  return class_template_of(symbol) || has_function_template(symbol);
+  const bool is_pack_of_templates = symbol && symbol->kind == sk_pack && symbol->pack->kind == tpk_template;
+  return is_pack_of_templates || class_template_of(symbol) || has_function_template(symbol);
 }
 
 static bool may_end_type(const a_cached_token& token) {

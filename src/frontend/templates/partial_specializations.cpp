@@ -30,6 +30,7 @@ const char* name_of_class_key(a_token_kind class_key) {
 }  // namespace
 
 bool repeats_parameters(const a_template& primary, const a_template_arg_list& arguments) {
+  if (arguments.count != primary.params.size()) return false;  // `C<T...>` where C has no pack
   for (size_t i = 0; i < arguments.count; ++i) {
     const a_template_arg* argument = &arguments[i];
     if (argument->is_pack) {

@@ -8,6 +8,7 @@
 #include "frontend/host/memory.h"
 #include "frontend/il_text/il_text.h"
 #include "frontend/templates/arguments.h"
+#include "frontend/types/parameter_packs.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -55,7 +56,7 @@ std::string text_in_pattern(const a_type* type) {
   if (is_function_type(bare)) {
     std::string text = text_in_pattern(bare->return_type) + '(';
     for (const a_param_type* parameter : each(bare->routine_type_supplement->param_type_list))
-      text += text_in_pattern(parameter->type) + ',';
+      text += text_in_pattern(parameter->type) + (is_parameter_pack(*parameter) ? "...," : ",");
     return text + ')';
   }
   const std::string part = text_in_pattern(f_underlying_type_of_derived_type(bare));

@@ -251,8 +251,9 @@ size_t parameter_of_next(const a_template& templ, size_t count) {
   return index;
 }
 
-an_optional_argument scan_argument(const a_template& templ, const std::vector<a_template_arg>& arguments) {
-  const size_t index = parameter_of_next(templ, arguments.size());
+// The one for the parameter at the index.
+an_optional_argument scan_argument(const a_template& templ, const std::vector<a_template_arg>& arguments,
+                                   size_t index) {
   const a_template_param& param = templ.params[index];
   switch (param.kind) {
     case tpk_type:
@@ -368,7 +369,7 @@ const a_template_arg* default_template_argument(const a_template& templ,
       param.names_in_default, param.default_argument, {}, newest_for_default(templ, param)};
   open_template_scope(templ, text, {arguments.data(), arguments.size()}, nullptr);
   const a_token_replay replay(param.default_argument);
-  const an_optional_argument argument = scan_argument(templ, arguments);
+  const an_optional_argument argument = scan_argument(templ, arguments, arguments.size());
   return argument ? alloc_record<a_template_arg>(*argument) : nullptr;
 }
 
@@ -404,15 +405,18 @@ const a_template_arg_list* scan_template_arguments(const a_template& templ) {
   bool has_too_many = false;
   const bool is_valid =
       scan_list(arguments, [&](const std::vector<a_template_arg>& before) -> an_optional_argument {
-        if (parameter_of_next(templ, before.size()) < templ.params.size())
-          return scan_argument(templ, before);
+        const size_t index = parameter_of_next(templ, before.size());
+        if (index < templ.params.size()) return scan_argument(templ, before, index);
         if (!has_too_many) pos_diagnostic(ec_too_many_template_args, position, templ.symbol);
         has_too_many = true;
         return std::nullopt;
       });
   if (!is_valid) return nullptr;
+  // In a pattern, `C<T...>` may stand for a class with any number of arguments.
+  const bool ends_with_expansion =
+      templ.kind != templk_alias && !arguments.empty() && arguments.back().is_expansion;
   group_packs(templ, arguments);
-  while (arguments.size() < templ.params.size()) {
+  while (arguments.size() < templ.params.size() && !ends_with_expansion) {
     const a_template_arg* argument = default_template_argument(templ, arguments);
     if (!argument) {
       if (templ.params[arguments.size()].default_argument.empty())

@@ -11,6 +11,7 @@
 #include "frontend/types/conversions.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/layout.h"
+#include "frontend/types/parameter_packs.h"
 
 namespace fe {
 namespace {
@@ -55,7 +56,7 @@ bool calling_conventions_are_compatible(a_calling_convention a, a_calling_conven
 template <class Match>
 bool parameters_match(const a_param_type* a, const a_param_type* b, Match match) {
   for (; a && b; a = a->next, b = b->next)
-    if (!match(a->type, b->type)) return false;
+    if (is_parameter_pack(*a) != is_parameter_pack(*b) || !match(a->type, b->type)) return false;
   return a == b;
 }
 
