@@ -92,6 +92,7 @@ constexpr Pass kPasses[] = {
     {"array bounds", kAlways, OnGraph<MarkAccessesInBounds>},
     {"late expansion", kAlways, OnGraph<ExpandLate>},
     {"value numbering again", kAlways, NumberValues<true>},
+    {"empty ifs again", SCFLAG_FLATTEN_IFS, OnGraph<FlattenIfs>},
     {"arguments first", kAlways, OnGraph<LoadArgumentsFirst>},
     {"wave bases", kAlways, OnGraph<MoveBasesToDescriptors>},
     {"loop edges again", SCFLAG_LOOP_EXTRA_EDGE, OnGraph<RemoveWhileLoopExtraEdge>},

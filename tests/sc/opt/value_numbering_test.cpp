@@ -247,9 +247,12 @@ TEST(CodeMotion, SinksScalarLoadsThatNoStoreCanChange) {
 }
 
 TEST(CodeMotion, TakesAKillOutOfItsIf) {
-  const std::string text = Numbered(
-      If("if_th_bit0 b1;", "", "vmask1 = killnz #-1:8, vmask0 {root};", "vt5 = phi #1, #2;"), SCOPTMODE_IL);
-  EXPECT_EQ(text.substr(0, text.find("B2")), Lines("B1; vmask1 = killnz b1, vmask0 {root}; if_th_bit0 b1;"));
+  for (const char* kill : {"vmask1 = killnz #-1:8, vmask0 {root};",
+                           "b7 = v_cmp_i32.ne #1, #0; vmask1 = killnz b7, vmask0 {root};"}) {
+    const std::string text = Numbered(If("if_th_bit0 b1;", "", kill, "vt5 = phi #1, #2;"), SCOPTMODE_IL);
+    EXPECT_EQ(text.substr(0, text.find("B2")),
+              Lines("B1; vmask1 = killnz b1, vmask0 {root}; if_th_bit0 b1;"));
+  }
 }
 
 TEST(CodeMotion, MergesAlongTheDominatorsOnly) {

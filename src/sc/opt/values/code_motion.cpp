@@ -95,6 +95,19 @@ SCBlock* CodeMotion::LeastNested(SCBlock* late, const SCBlock* early) const {
   }
 }
 
+namespace {
+
+// What comes before it are constants, which folding has left.
+bool IsFirstInBlock(const SCInst* inst) {
+  for (const SCInst* before = inst->Prev(); before; before = before->Prev())
+    if (!before->IsAlu() || !std::all_of(before->Srcs().begin(), before->Srcs().end(),
+                                         [](const SCInst::src_desc& src) { return src.operand->IsImmed(); }))
+      return false;
+  return true;
+}
+
+}  // namespace
+
 // A kill that tests the condition of the if around it needs no if.
 SCBlock* CodeMotion::ChooseKillBlock(const SCInst* kill) const {
   SCBlock* header = kill->block->region->header;
@@ -104,7 +117,7 @@ SCBlock* CodeMotion::ChooseKillBlock(const SCInst* kill) const {
     return kill->block;
   const int killedSide = branch->Is(op::if_th_bit1) == kill->Is(op::killnz) ? 0 : 1;
   const bool isFirst = kill->block == header->GetSuccessor(killedSide) && kill->block->NumPreds() == 1;
-  return isFirst && !kill->Prev() ? header : kill->block;
+  return isFirst && IsFirstInBlock(kill) ? header : kill->block;
 }
 
 SCBlock* CodeMotion::ChooseBlock(const SCInst* inst, bool loadsLeaveLoops) {
