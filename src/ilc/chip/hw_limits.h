@@ -10,6 +10,7 @@ class CFG;
 // fifth, in the slot t. Groups stand in clauses.
 struct GroupFacts {
   bool hasTransUnit = true;  // the slot t
+  bool hasDoubles = true;
   int8_t constWindows = 2;   // through which a clause sees constant buffers, 32 constants each
   int8_t fetchesPerClause = 8;
   bool twoConstHalvesPerGroup = false;  // a group's constants lie in two halves of registers, xy or zw

@@ -160,7 +160,8 @@ constexpr SwizzleOrMaskInfo MaskOf(uint32_t channels) {
 static bool IsInFirstChipsMemory(RegisterFile file) {
   return file == RegisterFile::GlobalArray || file == RegisterFile::PersistentArray;
 }
-static void CheckFirstChipsMemory(Translator& t) {
+static void CheckFirstChipsMemory(Translator& t, RegisterFile file) {
+  if (file == RegisterFile::GlobalArray) t.RefuseWithoutDoubles();
   if (t.chip.facts.generation >= Generation::Marb)
     t.Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip has no memory but that of UAVs");
 }
@@ -353,7 +354,7 @@ Value Translator::LocateElement(const Source& source) {
   const Value element = IndexValue(index, offset);
   if (source.file == RegisterFile::ConstBuffer) return LoadConstant(buffer, element);
   if (IsInFirstChipsMemory(source.file)) {
-    CheckFirstChipsMemory(*this);
+    CheckFirstChipsMemory(*this, source.file);
     return LoadElement(*this, source.file, element);
   }
 
@@ -513,7 +514,7 @@ Translator::Store Translator::BeginStore(const Destination& destination, Op op) 
       break;
     case RegisterFile::GlobalArray:
     case RegisterFile::PersistentArray:
-      CheckFirstChipsMemory(*this);
+      CheckFirstChipsMemory(*this, destination.file);
       [[fallthrough]];
     case RegisterFile::Shared:
       isDirect = false;

@@ -1,6 +1,8 @@
 // Walks through a program. What an instruction becomes is told by its row in kivil/instructions.def.
 #include "ilc/il2ir/translator.h"
 
+#include <algorithm>
+#include <iterator>
 #include <string>
 
 #include "ilc/il2ir/translate.h"
@@ -88,11 +90,23 @@ void Translator::Unsupported(const Statement& statement) {
        ("the chip can't do the instruction " + std::string(name ? name : "?")).c_str());
 }
 
+void Translator::RefuseWithoutDoubles() {
+  if (!chip.UseNewIR() && !chip.facts.groups.hasDoubles &&
+      cfg->compiler->OptFlagIsOn(sc::SCFLAG_REFUSE_DOUBLES))
+    cfg->compiler->Error(sc::SCERR_NO_DOUBLES);
+}
+
+static bool ComputesDoubles(Opcode opcode) {
+  constexpr Opcode kOpcodes[] = {il_frexp, il_dadd, il_dmul, il_f2d, il_ldexp, il_dfrac, il_dmad, il_dne};
+  return std::find(std::begin(kOpcodes), std::end(kOpcodes), opcode) != std::end(kOpcodes);
+}
+
 void Translator::Translate(const Statement& statement) {
   // These have no rows.
   if (statement.opcode == il_end_case) return flow.EndCase();
   if (statement.opcode == il_break_switch) return flow.BreakSwitch();
 
+  if (ComputesDoubles(statement.opcode)) RefuseWithoutDoubles();
   const Translation& translation = TranslationOf(statement.opcode, chip.facts.generation);
   switch (translation.kind) {
     case Translation::None:

@@ -138,6 +138,8 @@ class Translator {
 
   [[noreturn]] void Fail(sc::ErrorCode code, const char* reason) { cfg->compiler->Fail(code, reason); }
   [[noreturn]] void Unsupported(const Statement& statement);
+  // For what the first chips lack, where the client wants to hear of it.
+  void RefuseWithoutDoubles();
 
   ResourceStarts starts;
   int32_t gradientArea = -1;  // in group memory

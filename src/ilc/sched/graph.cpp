@@ -100,14 +100,18 @@ void DependenceGraph::AddNode(IRInst* inst) {
   if (left) node->access = NodeOf(left);
   for (int i = 1; i <= inst->NumInputs() - inst->HasPWInput(); ++i)
     if (inst->GetParm(i)) AddRead(node, i);
+  // Nobody reads which pixels were given up, so that a group may do it for several reasons.
+  const bool isKill = inst->Is(Attr::Kill);
+  if (isKill) inst->SetPWInput(nullptr);
   if (inst->HasPWInput()) AddPartialWrite(node);
-  if (IsState(inst)) WriteState(StateOf(inst->destType, inst->destNumber), node);
+  if (IsState(inst) && !isKill) WriteState(StateOf(inst->destType, inst->destNumber), node);
   if (inst->op() == IrSetCFIndex)
     WriteState(StateOf(RegA, 0), node);  // on some chips it passes through there
   if (AddressOf(inst)) ReadState(StateOf(RegA, 0), node);
   AddQueueOrder(node);
   if (!node->access && !inst->Is(Attr::Lds) && (inst->Is(InstRoot) || inst->Is(InstExport))) {
-    if (lastRoot_) AddEdge(lastRoot_, node, DepType::DepOrder, 1);
+    const int32_t latency = isKill && lastRoot_ && lastRoot_->inst->Is(Attr::Kill) ? 0 : 1;
+    if (lastRoot_) AddEdge(lastRoot_, node, DepType::DepOrder, latency);
     lastRoot_ = node;
   }
   node->isGlobal = IsReadElsewhere(inst);

@@ -96,7 +96,7 @@ constexpr ClientEffect kClientEffects[] = {
     {SCOption_KEEP_CALLS, 1, false, 5},
     {SCOption_DOVR_FETCH4_WORKAROUND_BUG6691, 1, true, 167},  // of chips before Vessa
     {SCOption_DOVR_GETLOD_WORKAROUND_BUG7039, 1, true, 168},  // clients from Vessa on have no such buffer
-    {SCOption_DOVR_ERROR_ON_DOUBLE_MEMEXP, 1, true, 169},     // chips without doubles refuse them anyway
+    {SCOption_DOVR_ERROR_ON_DOUBLE_MEMEXP, 1, true, 169},
     {SCOption_TEXARRAY_WORKAROUND_BUG5026, 1, true, 170},
     {SCOption_CUBEMAP_TO_CUBEMAPARRAY_BUG8330, 1, true, 171},  // a cube is the first one of an array anyway
     {SCOption_USE_NONIEEE_OP, 1, true, 2},

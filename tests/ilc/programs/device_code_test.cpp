@@ -74,6 +74,7 @@ discard_logicalnz l0.w
 endif
 cmov_logical oC0, r1.x, v1, v2)"},
     {"the least channel kills", "s_andn2_b64|KILLGT", 4, 1, "kill_stage(0) v1\nmov oC0, v1"},
+    {"one clause gives up pixels for four reasons", "ALU:", 1, -1, "kill_stage(0) v1\nmov oC0, v1"},
     {"a loop that only counts", "LOOP|s_branch", 0, 0, "loop i0\nadd r0, r0, v1\nendloop\nmov oC0, v1"},
 };
 

@@ -363,6 +363,23 @@ TEST(ClientOptions, ImagesWithoutLayersAreTheFirstOne) {
     }
 }
 
+// Those that have neither doubles nor exports to memory tell the client so.
+TEST(ClientOptions, TheFirstChipsRefuseDoubles) {
+  for (const char* statement : {"dadd r0.xy, r1.xy, r1.zw", "mov g[0], r1"})
+    for (const sc::TargetChip chip : {sc::SCCHIP_QUINDLE, sc::SCCHIP_DRALL}) {
+      wave::OlderShaderClient client = {chip};
+      client.options = {SCOption_DOVR_ERROR_ON_DOUBLE_MEMEXP};
+      std::string reason;
+      try {
+        wave::OlderShader("il_ps_2_0\n" + std::string(statement) + "\nmov oC0, r0.xyxy\nend\n", client);
+      } catch (const std::exception& failure) {
+        reason = failure.what();
+      }
+      EXPECT_EQ(reason.find("cannot support double-fp") != std::string::npos, chip == sc::SCCHIP_QUINDLE)
+          << statement << reason;
+    }
+}
+
 TEST(ClientOptions, SinesComeFromATexture) {
   constexpr uint32_t kSize = 256, kAngles = 64;
   std::vector<float> table, angles;

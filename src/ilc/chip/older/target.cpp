@@ -72,6 +72,7 @@ ChipFacts FactsFor(sc::TargetChip which, const SCDovrCompileState& client) {
   chip.groups.movaTakesX = facts.indexAlsoInX;
   chip.groups.twoConstHalvesPerGroup = facts.readsConstantPairs;
   chip.groups.sharingLanes = facts.sharingLanes;
+  chip.groups.hasDoubles = which > sc::SCCHIP_QUINDLE;
   const uint32_t wave = client.wavefrontSize;
   SetWave(chip, wave == 16 || wave == 32 ? static_cast<int32_t>(wave) : 64);
   return chip;
