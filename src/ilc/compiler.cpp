@@ -42,12 +42,15 @@ void RetryManager::Restrict(Options& options) const {
   if (mode_.schedule == CompileMode::Plain) options.ResetOptFlag(SCFLAG_SCHEDULE);
   if (!mode_.arraysInRegisters) options.ResetOptFlag(SCFLAG_TRANSFORM_SCRATCH);
   if (!mode_.countsLoops) options.ResetOptFlag(SCFLAG_INDUCTION);
+  if (!mode_.unrollsLoops)
+    for (const int flag : {SCFLAG_UNROLL, SCFLAG_UNROLL_COUNTED}) options.ResetOptFlag(flag);
   for (uint32_t i = 0; i < mode_.stepsLeftOut; ++i) options.ResetOptFlag(kGreedySteps[i]);
 }
 
 bool RetryManager::DecideOnRetry(ErrorCode error) {
   if (attemptsLeft_-- <= 0) return false;
   if (error == kArraysTakeRegisters) return std::exchange(mode_.arraysInRegisters, false);
+  if (error == kLoopsTakeRegisters) return std::exchange(mode_.unrollsLoops, false);
   switch (error) {
     case SCERR_NO_LOOP:  // a function may count on the loop around its call
       return !std::exchange(mode_.inlineCalls, true);

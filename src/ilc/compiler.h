@@ -10,6 +10,7 @@ struct CompileMode {
   // Of the chips that issue groups: less of it leaves the allocator more freedom.
   enum Schedule : uint8_t { Full, WithoutPlaces, Plain } schedule = Full;
   bool arraysInRegisters = true;
+  bool unrollsLoops = true;
   // Loops whose turns are counted run without tests, but need the stack of execution masks.
   bool countsLoops = true;
   uint32_t stepsLeftOut = 0;  // of the optimiser: those that let values live longer

@@ -33,6 +33,11 @@ TEST(Attempts, LeaveOutWhatMayHaveFailed) {
   EXPECT_FALSE(arrays.mode().arraysInRegisters);
   EXPECT_EQ(arrays.mode().schedule, CompileMode::Full);
 
+  RetryManager unrolled(options, true);
+  EXPECT_TRUE(unrolled.DecideOnRetry(kLoopsTakeRegisters));
+  EXPECT_FALSE(unrolled.mode().unrollsLoops);
+  EXPECT_FALSE(unrolled.DecideOnRetry(kLoopsTakeRegisters));
+
   RetryManager loops(options, true);
   EXPECT_TRUE(loops.DecideOnRetry(sc::SCERR_IF_NESTING));
   EXPECT_FALSE(loops.mode().countsLoops);

@@ -70,6 +70,12 @@ void OlderShader::setVertexInputs(uint32_t count, uint32_t first) {
   std::vector<Item>& ids = machine_.inputs[0];
   ids.clear();
   for (uint32_t i = 0; i < count; ++i) ids.push_back({first + i, i, kFirstPrimitive + i, instance});
+  // A point is drawn for each corner of its square, which the number's highest bits tell.
+  constexpr uint32_t kCornerFlag = 3, kCornerPlace = 30;
+  for (uint32_t i = 0; state_.mergeFlags >> kCornerFlag & 1 && i < count; ++i) {
+    ids[i][0] |= i % 4 << kCornerPlace;
+    ids[i][1] = 0;
+  }
 }
 
 void OlderShader::runVertices(uint32_t count) {
@@ -117,7 +123,9 @@ void OlderShader::setPixelInputs(uint32_t width, uint32_t height) {
     const _SC_DovrPSSHADERDCL_IN& input = info.inputs[n];
     const auto gpr = static_cast<uint32_t>(input.gpr);
     const bool isPosition = control >> 8 & 1 && gpr == (control >> 10 & 0x1F);
-    if ((isPosition && !isMarbOrLater()) || input.usage == SCUSAGE_ISFRONTFACE) continue;
+    if ((isPosition && !isMarbOrLater()) || input.usage == SCUSAGE_ISFRONTFACE ||
+        input.usage == SCUSAGE_SAMPLE_INDEX)
+      continue;
     const std::array<Vec4, 3> corners = cornersOf(input);
     for (size_t i = 0; i < 3; ++i)
       for (size_t c = 0; c < 4; ++c)
@@ -173,9 +181,13 @@ void OlderShader::setGeneratedInputs(uint32_t width, uint32_t height) {
       machine_.parameters[control & 0x3F] = {{{0, 0, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
     return;
   }
-  const uint32_t control = records.dovrPixel.SPI_PS_IN_CONTROL_0;
-  if (!(control >> 15 & 15)) return;
+  const uint32_t control = records.dovrPixel.SPI_PS_IN_CONTROL_0,
+                 indices = records.dovrPixel.SPI_PS_IN_CONTROL_1;
   const uint32_t quadsInRow = (width + 1) / 2, count = 4 * quadsInRow * ((height + 1) / 2);
+  constexpr uint32_t kSample = 2, kObject = 3;
+  if (indices & 1) machine_.inputs[indices >> 1 & 0x7F].assign(count, {0, 0, 0, kSample});
+  if (indices >> 24 & 1) machine_.inputs[indices >> 25 & 0x1F].assign(count, {0, 0, 0, kObject});
+  if (!(control >> 15 & 15)) return;
   std::vector<Item>& items = machine_.inputs[control >> 19 & 0x7F];
   for (uint32_t i = 0; i < count; ++i) {
     const Place place = placeOf(i, quadsInRow);
@@ -184,6 +196,15 @@ void OlderShader::setGeneratedInputs(uint32_t width, uint32_t height) {
     items.push_back(
         itemOf(0, primitiveType == 0 ? -1.0f : 1.0f, primitiveType == 1 ? -across : across, down));
   }
+}
+
+// The first colour that a program exports goes to the first of these, and so on.
+std::vector<uint32_t> OlderShader::writtenTargets() const {
+  const uint32_t channels = isMarbOrLater() ? records.pixel.CB_SHADER_MASK : records.dovrPixel.CB_SHADER_MASK;
+  std::vector<uint32_t> targets;
+  for (uint32_t target = 0; target < 8; ++target)
+    if (channels >> 4 * target & 15) targets.push_back(target);
+  return targets;
 }
 
 void OlderShader::runPixels(const std::vector<uint32_t>& size) {
@@ -195,10 +216,11 @@ void OlderShader::runPixels(const std::vector<uint32_t>& size) {
     const Place place = placeOf(i, quadsInRow);
     hidden.push_back(place.x >= width || place.y >= height);
   }
-  if (isMarbOrLater()) machine_.groupMemory.assign(records.pixel.SQ_LDS_ALLOC_PS * sizeof(uint32_t), 0);
+  if (isMarbOrLater()) machine_.groupMemory.assign(records.pixel.SQ_LDS_ALLOC_PS * size_t{16}, 0);
   machine_.runItems(program(), count, hidden);
+  const std::vector<uint32_t> written = writtenTargets();
   for (const auto& [place, items] : machine_.exported) {
-    const auto target = targets_.find(place.second);
+    const auto target = targets_.find(place.second < written.size() ? written[place.second] : place.second);
     if (target == targets_.end()) continue;
     for (uint32_t i = 0; i < count; ++i) {
       const Place at = placeOf(i, quadsInRow);

@@ -1,5 +1,7 @@
 #include "ilc/asm/addresses.h"
 
+#include <algorithm>
+#include <initializer_list>
 #include <vector>
 
 #include "ilc/asm/assembler.h"
@@ -23,6 +25,8 @@ class AddressFitter {
           AddOffset(inst);
         else if (inst->Is(Attr::Gds))
           NameGdsResult(inst);
+        else if (inst->Is(Attr::Timer))
+          inst->Mark(InstControl);  // nothing moves past it
         else if (inst->op() == IrSetCFIndex)
           inst->mask = ScalarMask[0];  // one slot does it
     }
@@ -34,8 +38,11 @@ class AddressFitter {
     const auto number = static_cast<uint32_t>(access->Data<UavPayload>().uav);
     const uav_info& uav = std::as_const(cfg_->uavs)[number];
     if (uav.kind == uav_info::Typed) return;
-    access->SetParm(kAddress, ToElements(access));
-    access->In(kAddress).swizzle = {{0, kAny, kAny, kAny}};
+    IRInst* const bytes = access->GetParm(kAddress);
+    const Scalar element = ToElements(access);
+    access->SetParm(kAddress, element.def);
+    access->In(kAddress).swizzle = {{static_cast<uint8_t>(element.channel), kAny, kAny, kAny}};
+    KillUnused(bytes);
     access->In(kAddress).negate = access->In(kAddress).absolute = false;
   }
 
@@ -111,8 +118,14 @@ class AddressFitter {
     access->block->InsertAfter(access, copy);
   }
 
+  // A channel of a result.
+  struct Scalar {
+    IRInst* def = nullptr;
+    int channel = 0;
+  };
+
   // Words, or the larger elements of a cached load. Neighbouring accesses share their addresses.
-  IRInst* ToElements(IRInst* access) {
+  Scalar ToElements(IRInst* access) {
     const uint8_t words = access->Data<UavPayload>().elementWords;
     const int32_t shift = words == 4 ? 4 : words == 2 ? 3 : 2;
     const Operand& address = access->In(kAddress);
@@ -121,19 +134,142 @@ class AddressFitter {
     for (const Known& known : known_)
       if (isPlain && known.bytes == address.parm() && known.channel == channel && known.shift == shift)
         return known.element;
-    IRInst* element = InsertScalar(access, IrLshrInt);
-    element->CopyOperand(1, address);
-    element->In(1).swizzle = ScalarSwizzle[channel];
-    SetConstArg(element, 2, shift);
+    Scalar element = isPlain ? Divide(access, {address.parm(), channel}, shift) : Scalar();
+    if (!element.def) {
+      element.def = InsertScalar(access, IrLshrInt);
+      element.def->CopyOperand(1, address);
+      element.def->In(1).swizzle = ScalarSwizzle[channel];
+      SetConstArg(element.def, 2, shift);
+    }
     if (isPlain) known_.push_back({address.parm(), channel, shift, element});
     return element;
+  }
+
+  static Scalar Compute(IRInst* before, Op op, Scalar value, int32_t number) {
+    IRInst* inst = InsertScalar(before, op);
+    inst->SetParm(1, value.def);
+    inst->In(1).swizzle = ScalarSwizzle[value.channel];
+    SetConstArg(inst, 2, number);
+    return {inst, 0};
+  }
+
+  // Who computed it, with a constant as its second term, or who only handed it on.
+  struct Term {
+    const IRInst* inst = nullptr;
+    Scalar value;
+    uint32_t number = 0;
+  };
+  static Term TermOf(Scalar value) {
+    const IRInst* inst = value.def;
+    const SwizzleOrMaskInfo own = ScalarMask[value.channel];
+    if (inst->mask[value.channel] != kWritten || inst->clamp || inst->shift != 0) return {};
+    const bool commutes = inst->op() == IrAddInt || inst->op() == IrAndInt || inst->op() == IrMulLowInt;
+    Konst number = Konst::OfInt(0);
+    int other = 1;
+    if (inst->op() != IrMovFloat &&
+        (inst->OperationInputs() != 2 || !SrcIsDuplicatedConst(inst, 2, own, &number))) {
+      if (!commutes || !SrcIsDuplicatedConst(inst, 1, own, &number)) return {};
+      other = 2;
+    }
+    const Scalar read = ReadBy(inst, other, value.channel);
+    return read.def ? Term{inst, read, number.value} : Term();
+  }
+  // Null: it is no register as it stands.
+  static Scalar ReadBy(const IRInst* inst, int i, int position) {
+    const Operand& input = inst->In(i);
+    const int channel = input.swizzle[position];
+    const bool isRegister = input.parm() && !input.parm()->IsLoadConst() && SrcChannelHasData(channel) &&
+                            RegTypeIsGpr(input.parm()->destType);
+    return isRegister && !input.negate && !input.absolute ? Scalar{input.parm(), channel} : Scalar();
+  }
+
+  // The same without its lowest bits, if these are known to be 0. Null: nothing is gained.
+  static Scalar Divide(IRInst* access, Scalar value, int32_t shift) {
+    const Term term = value.def->IsLoadConst() ? Term() : TermOf(value);
+    if (!term.inst) return {};
+    if (MostOf(value) < kUnknown) return ComputeAnew(access, value, shift);
+    // A shift to the left may have dropped bits.
+    const bool isShifted = term.inst->op() == IrLshlInt && (term.number & 31) == static_cast<uint32_t>(shift);
+    return isShifted ? Compute(access, IrAndInt, term.value, static_cast<int32_t>(~0u >> shift)) : Scalar();
+  }
+  static Scalar ComputeAnew(IRInst* access, Scalar value, int32_t shift, int depth = 4) {
+    const Term term = TermOf(value);
+    if (!term.inst || depth == 0) return {};
+    const auto number = static_cast<int32_t>(term.number);
+    const int32_t count = number & 31;
+    switch (term.inst->op()) {
+      case IrMovFloat:
+        return ComputeAnew(access, term.value, shift, depth - 1);
+      case IrLshlInt:
+        if (count < shift) return {};
+        return count == shift ? term.value : Compute(access, IrLshlInt, term.value, count - shift);
+      case IrAddInt: {
+        const bool isMultiple = (number & ((1 << shift) - 1)) == 0;
+        const Scalar rest = isMultiple ? ComputeAnew(access, term.value, shift, depth - 1) : Scalar();
+        return rest.def ? Compute(access, IrAddInt, rest, number >> shift) : Scalar();
+      }
+      default:
+        return {};
+    }
+  }
+
+  // The largest number that it may be. Nothing that computes it wraps around, unless that is unknown.
+  static constexpr uint64_t kUnknown = ~0u;
+  static uint64_t MostOf(Scalar value, int depth = 8) {
+    constexpr uint64_t kGroups = 1 << 20, kItems = 1 << 10;  // a grid is smaller than memory
+    if (value.def->op() == IrLoadTemp && value.def->destType == RegT_BID) return kGroups - 1;
+    if (value.def->op() == IrLoadTemp && value.def->destType == RegI_TID) return kItems - 1;
+    if (depth == 0) return kUnknown;
+    if (value.def->op() == IrAddInt && value.def->mask[value.channel] == kWritten) {
+      uint64_t sum = 0;
+      for (int i = 1; i <= 2; ++i) {
+        Konst number;
+        const Scalar read = ReadBy(value.def, i, value.channel);
+        sum += SrcIsDuplicatedConst(value.def, i, ScalarMask[value.channel], &number) ? number.value
+               : read.def ? MostOf(read, depth - 1)
+                          : kUnknown;
+      }
+      return std::min(sum, kUnknown);
+    }
+    const Term term = TermOf(value);
+    if (!term.inst) return kUnknown;
+    const uint32_t count = term.number & 31;
+    switch (term.inst->op()) {
+      case IrMovFloat:
+        return MostOf(term.value, depth - 1);
+      case IrAndInt:
+        return term.number;
+      case IrLshrInt:
+        return MostOf(term.value, depth - 1) >> count;
+      case IrLshlInt:
+        return std::min(MostOf(term.value, depth - 1) << count, kUnknown);
+      case IrMulLowInt:
+        return std::min(MostOf(term.value, depth - 1) * term.number, kUnknown);
+      default:
+        return kUnknown;
+    }
+  }
+
+  // Of what computed an address, as far as nobody else wants it.
+  static void KillUnused(IRInst* inst) {
+    while (inst && !inst->IsLoadConst() && inst->readers().empty() && !inst->Is(InstRoot) &&
+           inst->destType == RegR && Is(inst, {IrLshlInt, IrAddInt, IrMovFloat})) {
+      IRInst* next = nullptr;
+      for (int i = 1; i <= inst->NumInputs(); ++i)
+        if (inst->GetParm(i) && !inst->GetParm(i)->IsLoadConst()) next = inst->GetParm(i);
+      inst->Kill();
+      inst = next;
+    }
+  }
+  static bool Is(const IRInst* inst, std::initializer_list<Op> ops) {
+    return std::find(ops.begin(), ops.end(), inst->op()) != ops.end();
   }
 
   struct Known {
     const IRInst* bytes;
     int channel;
     int32_t shift;
-    IRInst* element;
+    Scalar element;
   };
   CFG* const cfg_;
   std::vector<Known> known_;  // in the block

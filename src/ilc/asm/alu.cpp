@@ -2,6 +2,7 @@
 // told by groups/; here it gets its bits.
 #include "ilc/asm/assembler.h"
 #include "ilc/asm/records.h"
+#include "ilc/asm/stages.h"
 
 namespace ilc {
 namespace {
@@ -373,8 +374,7 @@ void ClauseAssembler::SetMode(FloatMode mode) {
 void ClauseAssembler::MergeFog() {
   int32_t place = a_.program.registers;
   for (const IRInst* input : a_.cfg->entry->insts)
-    if (input->op() == IrLoadInterp && input->Data<InterfacePayload>().type == RegINFOG)
-      place = input->destNumber;
+    if (input->op() == IrLoadInterp && HasFog(input->Data<InterfacePayload>())) place = input->destNumber;
   AluWord word;
   encode_.Set(word, AluInst, a_.cfg->ops().HwOpcode(IrMovFloat));
   encode_.Set(word, AluDstGpr, place);

@@ -63,6 +63,7 @@ class MachineAssembler {
     ++program.groupsBySize[operations - 1];
   }
 
+  void NoteRingExport() { writesRing_ = true; }
   int AppendExport(words::ExportPlace place, int32_t number, int32_t gpr, const int32_t (&selects)[4]);
   void WriteToBuffers(int32_t slot, int32_t gpr, int32_t stream = 0);
 
@@ -98,11 +99,13 @@ class MachineAssembler {
   void AssembleLoopHeader(const Block* block);
   void AssembleLoopFooter(const Block* block);
   int32_t FindLoopConstant(const LoopRegion* loop);
+  int32_t FindEndlessConstant();
   void AssembleLeave(const Block* block);
   void LeaveLoop(bool isBreak);
   bool AssembleConditionalLeave(const Block* header);
   void AssembleBarrier(const Block* block);
   void LoadActiveLanes(const IRInst* inst);
+  void LoadTime(const IRInst* inst);
   void AwaitOtherWaves(const IRInst* fence);  // shared_barrier.cpp
 
   // calls.cpp
@@ -111,6 +114,7 @@ class MachineAssembler {
   void BeginSubroutine(const Block* block);
   void EndSubroutine(const Block* block);
   void SetCallTargets();
+  void PartCorner();
   void ClearInputs();
   void CallFetchShader();
 
@@ -152,6 +156,7 @@ class MachineAssembler {
   };
   const StackPlan plan_;
   bool feedsRasterizer_;  // with vertices
+  bool feedsRing_, writesRing_ = false;
   std::vector<OpenIf> ifs_;
   const Block* skippedUntil_ = nullptr;  // blocks before it are assembled already
   std::vector<OpenLoop> loops_;

@@ -1,4 +1,6 @@
 // Subroutines, which stand behind the program's end, and ifs whose condition is a boolean constant.
+#include <algorithm>
+
 #include "ilc/asm/assembler.h"
 
 namespace ilc {
@@ -39,6 +41,24 @@ void MachineAssembler::EndSubroutine(const Block* block) {
 void MachineAssembler::SetCallTargets() {
   for (const Call& call : calls_)
     flow.encode.Set(flow[call.word], Addr, entries_[static_cast<size_t>(call.callee->index)]);
+}
+
+// The register that starts a vertex program gets the vertex's number in x, and in y what stood above it.
+void MachineAssembler::PartCorner() {
+  constexpr int32_t kNumberBits = 30;
+  AluWord number, corner;
+  for (AluWord* word : {&number, &corner}) {
+    flow.encode.Set(*word, AluSel1, SelectLiteral);
+    flow.encode.Set(*word, AluDstWriteMask, 1);
+  }
+  flow.encode.Set(number, AluInst, cfg->ops().HwOpcode(IrAndInt));
+  flow.encode.Set(corner, AluInst, cfg->ops().HwOpcode(IrLshrInt));
+  flow.encode.Set(corner, AluChan1, 1);
+  flow.encode.Set(corner, AluDstChan, 1);
+  flow.encode.Set(corner, AluLast, 1);
+  CountGroup(2);
+  program.registers = std::max(program.registers, 1);
+  flow.AppendAluClause(Clause(cfg), {number, corner, {{(1u << kNumberBits) - 1, kNumberBits}}});
 }
 
 // To 0, 0, 0 and 1, for what the client's code leaves out. That code starts from the first register, which

@@ -296,6 +296,7 @@ class CopyShader {
 
 AssembledProgram MachineAssembler::RunCopyShader() {
   feedsRasterizer_ = StreamsOf(cfg).Drawn() >= 0 || cfg->geometry.streams == 0;
+  feedsRing_ = false;
   program = {};
   program.registers = 1;
   CopyShader(*this).Run();

@@ -146,6 +146,7 @@ void MachineAssembler::RotateChannels(int32_t gpr, int32_t by) {
 // makes.
 void AssembleRingExport(MachineAssembler& a, const IRInst* inst) {
   constexpr int32_t kWords = 4;
+  a.NoteRingExport();
   const Encoder& encode = a.flow.encode;
   const int32_t slot = inst->Data<InterfacePayload>().slot;
   const bool isCounted = inst->op() == IrExportRing;
@@ -175,8 +176,16 @@ void AssembleRingExport(MachineAssembler& a, const IRInst* inst) {
   a.flow.AppendExport(word, burst);
 }
 
-// The chip wants parameters of every vertex, and to know the last export of each kind.
+// The chip wants parameters of every vertex, or a write to the ring, and to know the last export of each
+// kind.
 void MachineAssembler::FinishExports() {
+  if (feedsRing_ && !writesRing_) {
+    CFWord word;
+    flow.encode.Set(word, CFEInst, flow.encode.RingExport(0));
+    flow.encode.Set(word, ExportBarrier, 1);
+    flow.Append(word);
+    program.registers = std::max(program.registers, 1);  // it names the first
+  }
   if (feedsRasterizer_ && lastExports[ExportParameter] < 0) AppendExport(ExportParameter, 0, 0, kNothing);
   for (const int place : lastExports)
     if (place >= 0) flow.encode.Set(flow[place], CFEInst, flow.encode.codes.cfExportDone);

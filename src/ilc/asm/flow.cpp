@@ -80,9 +80,8 @@ void MachineAssembler::AssembleIfHeader(const Block* block) {
   } else if (AssembleConditionalLeave(block)) {
     return;
   } else {
-    open.isInverted = region->elseBlock && IsEmpty(region->thenBlock, region) &&
-                      InsertPredicate(*this, region->condition, true);
-    if (!open.isInverted) InsertPredicate(*this, region->condition, false);
+    open.isInverted = region->elseBlock && IsEmpty(region->thenBlock, region);
+    InsertPredicate(*this, region->condition, open.isInverted);
     if (NeedsPush(*this, block)) open.push = flow.AppendInst(CfPush);
     AssembleGroups(block);
     if (open.push < 0) flow.encode.Set(flow[flow.size() - 1], CFAInst, ClausePushBefore);
@@ -145,6 +144,15 @@ int32_t MachineAssembler::FindLoopConstant(const LoopRegion* loop) {
   return number;
 }
 
+// A loop that only breaks end names a constant, too, which sets no end either. All share one.
+int32_t MachineAssembler::FindEndlessConstant() {
+  constexpr int32_t kEndless = -1;
+  for (const AssembledProgram::LoopConstant& known : program.loopConstants)
+    if (known.count == kEndless) return known.number;
+  program.loopConstants.push_back({TakeConstant(), kEndless, 0, 1});
+  return program.loopConstants.back().number;
+}
+
 void MachineAssembler::AssembleLoopHeader(const Block* block) {
   const LoopRegion* loop = block->loop;
   if (UsesRegister(block)) return CountLoop(block);
@@ -152,7 +160,7 @@ void MachineAssembler::AssembleLoopHeader(const Block* block) {
   const int start = flow.AppendInst(loop->isWhile     ? CfLoopStartDX10
                                     : loop->indexUsed ? CfLoopStart
                                                       : CfLoopStartNoAL);
-  if (!loop->isWhile) flow.encode.Set(flow[start], CfConst, FindLoopConstant(loop));
+  flow.encode.Set(flow[start], CfConst, loop->isWhile ? FindEndlessConstant() : FindLoopConstant(loop));
   flow.encode.Set(flow[start], ValidPixelMode, CanSkipHidden(wholeQuads, block, loop->footer));
   loops_.push_back({start, levels_});
   AssembleGroups(block);
@@ -177,8 +185,7 @@ bool MachineAssembler::AssembleConditionalLeave(const Block* header) {
   if (!leave || levels_ != 0 || UsesRegister(leave->loop->header) || NeedsPush(*this, header)) return false;
   const bool isBreak = leave->Is(BlockKind::Break);
   if (!isBreak && HasOperations(leave->loop->footer)) return false;
-  if (!InsertPredicate(*this, region->condition, LeadsTo(region->thenBlock, leave, region->footer)))
-    return false;
+  InsertPredicate(*this, region->condition, LeadsTo(region->thenBlock, leave, region->footer));
   if (chip.facts.groups.aluLeavesLoops) leaveOp = isBreak ? LeaveByBreak : LeaveByContinue;
   AssembleGroups(header);
   if (!std::exchange(leaveOp, 0))
@@ -226,9 +233,11 @@ void MachineAssembler::AssembleBarrier(const Block* block) {
   AssembleGroups(block);
   if (block->barrier->Is(Attr::Gws)) return AssembleWaveSync(*this, block->barrier);
   if (block->barrier->op() == IrFetchShaderCall) return CallFetchShader();
-  if (block->barrier->op() == IrLdVpmAcMask) {
+  const bool readsTime = block->barrier->Is(Attr::Timer);
+  if (readsTime && !block->barrier->block) return;  // nobody wants it
+  if (readsTime || block->barrier->op() == IrLdVpmAcMask) {
     if (levels_ != 0) EnterActiveLanes();
-    LoadActiveLanes(block->barrier);
+    readsTime ? LoadTime(block->barrier) : LoadActiveLanes(block->barrier);
     if (levels_ != 0) flow.Pop();
     return;
   }
@@ -242,6 +251,13 @@ void MachineAssembler::AssembleBarrier(const Block* block) {
   AluWord word;
   flow.encode.Set(word, AluInst, code);
   AppendOperation(word);
+}
+
+void MachineAssembler::LoadTime(const IRInst* inst) {
+  constexpr int32_t kLow = 228, kHigh = 227;
+  if (!HasUavs() || inst->op() != IrTimer)
+    cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip has no such timer");
+  AppendMoves(RegisterOf(inst->destNumber), {{kLow}, {kHigh}});
 }
 
 // The mask is that of the pixels that count, which a push brings in.

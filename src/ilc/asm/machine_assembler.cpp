@@ -50,6 +50,7 @@ MachineAssembler::MachineAssembler(CFG* cfg, uint32_t freeConstants)
       scratchStarts(PlaceArrays(cfg)),
       plan_(PlanStack(cfg)),
       feedsRasterizer_(FeedsRasterizer(cfg)),
+      feedsRing_(FeedsGeometry(cfg) || cfg->shaderType == ShaderType::Geometry),
       entries_(cfg->subroutines.size()),
       freeConstants_(freeConstants) {
   program.scratchRegisters = scratchStarts.back();
@@ -74,6 +75,7 @@ int32_t MachineAssembler::TakeConstant() {
 
 AssembledProgram MachineAssembler::Run() {
   const bool callsItself = HasAny(cfg, [](const IRInst* inst) { return inst->op() == IrFetchShaderCall; });
+  if (cfg->geometry.runsForCorners) PartCorner();
   if (OptionIsOn(sc::SCFLAG_CLEAR_INPUTS)) ClearInputs();
   if (!callsItself) CallFetchShader();
   // The chip wants to hear of each primitive, also when it gets no vertices.

@@ -142,7 +142,7 @@ void Describe(const AssembledProgram& program, const CFG* cfg, _SC_DOVR_HWSHADER
   record->SetBufferForNumGroup = program.readsGridSize;
   record->NumSharedGprUser = static_cast<uint32_t>(cfg->compute.sharedRegisters);
   record->NumSharedGprTotal = record->NumSharedGprUser + cfg->compute.hasBarrier;
-  record->IsMaxNumWavePerSIMD = cfg->compute.hasBarrier;
+  record->IsMaxNumWavePerSIMD = cfg->compute.hasBarrier || cfg->compute.ldsBytesPerThread != 0;
 }
 
 void Describe(const AssembledProgram& program, const CFG* cfg, _SC_MARB_HWSHADER_CS* record) {

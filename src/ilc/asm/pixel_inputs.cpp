@@ -34,6 +34,12 @@ PixelInput KindOf(const InterfacePayload& input) {
   return PixelInput::Parameter;
 }
 
+bool HasFog(const InterfacePayload& input) {
+  bool hasFog = input.type == RegINFOG;
+  for (const ComponentSemantic& channel : input.channel) hasFog |= channel.usage == UsageFog;
+  return hasFog;
+}
+
 TriangleWay WayOf(const InterfacePayload& input) {
   const int place = input.atSample ? 0 : input.centroid ? 2 : 1;
   return static_cast<TriangleWay>((input.noPerspective ? LinearSample : PerspectiveSample) + place);

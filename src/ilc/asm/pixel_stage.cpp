@@ -87,17 +87,20 @@ class PixelFitter : StageFitter {
     }
   }
 
-  // Targets that aren't written leave no gap, except on Dovr.
+  // Targets that aren't written leave no gap, except on Dovr. The record says which ones the exports are for.
   void FitColours() {
     constexpr int kTargets = 8;
     if (generation_ == Generation::Dovr || cfg_->compiler->OptFlagIsOn(sc::SCFLAG_KEEP_TARGETS)) return;
     int32_t next = 0;
-    for (int32_t target = 0; target < kTargets; ++target)
+    for (int32_t target = 0; target < kTargets; ++target) {
+      bool isWritten = false;
       for (IRInst* inst : cfg_->exit->insts)
         if (inst->destType == RegEC && inst->destNumber == target) {
-          inst->SetDest(RegEC, next++);
-          break;
+          inst->SetDest(RegEC, next);
+          isWritten = true;
         }
+      next += isWritten;
+    }
   }
 
   // ---- what pixels get ----
@@ -140,19 +143,23 @@ class PixelFitter : StageFitter {
       const bool isParameter =
           kind == PixelInput::Parameter || (kind == PixelInput::PointCoord && interpolates);
       if (isParameter) continue;
-      if (!interpolates && kind > PixelInput::PrimitiveType) Refuse("the chip can't deliver such an input");
+      if (!interpolates && kind > PixelInput::PrimitiveType && kind != PixelInput::ObjectIndex &&
+          kind != PixelInput::SampleIndex)
+        Refuse("the chip can't deliver such an input");
       if (!interpolates && (kind == PixelInput::PointCoord || kind == PixelInput::PrimitiveType)) {
         if (generated < 0) generated = next++;
         PutInto(load, generated);
         if (kind == PixelInput::PrimitiveType) ReadTypeFromSigns(load);
         continue;
       }
-      const bool isMisc = kind >= PixelInput::Face && kind <= PixelInput::ObjectIndex;
+      const bool isMisc =
+          kind >= PixelInput::Face && kind <= (interpolates ? PixelInput::ObjectIndex : PixelInput::Face);
       if (isMisc && misc < 0) misc = next++;
       PutInto(load, isMisc ? misc : kind == PixelInput::AnyPlace ? pulled : next++);
       if (const int channel = ChannelOf(kind); channel >= 0) {
         ReadFrom(load, channel);
         load->mask = ScalarMask[channel];
+        load->Data<InterfacePayload>().channel[channel] = MeaningOf(load);
       }
     }
     PlacePixelInputs(cfg_);
@@ -206,6 +213,13 @@ class PixelFitter : StageFitter {
     all->In(1).swizzle = ScalarSwizzle[0];
     all->SetPWInput(rest);
     cfg_->entry->InsertAfter(rest, all);
+  }
+
+  // Of an input that is a single number. The program may have declared it for any channel.
+  static ComponentSemantic MeaningOf(const IRInst* load) {
+    for (const ComponentSemantic& channel : load->Data<InterfacePayload>().channel)
+      if (channel.usage != UsageGeneric) return channel;
+    return load->Data<InterfacePayload>().channel[0];
   }
 
   // Where a register has the input; -1: as it is.

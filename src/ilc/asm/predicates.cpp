@@ -51,24 +51,24 @@ void TakeSources(IRInst* test, const IRInst* compare, bool isSwapped) {
 
 }  // namespace
 
-IRInst* InsertPredicate(const MachineAssembler& a, IRInst* compare, bool isInverted) {
+void InsertPredicate(const MachineAssembler& a, IRInst* compare, bool isInverted) {
   RelOp relation = compare->Data<ComparePayload>().relation;
-  if (isInverted) relation = kPredicates[relation].complement;
-  if (relation == RelNone) return nullptr;
+  // Neither a > b nor a <= b holds for numbers that are none.
+  const bool lacksComplement = isInverted && kPredicates[relation].complement == RelNone;
+  if (isInverted && !lacksComplement) relation = kPredicates[relation].complement;
   const Predicate& row = kPredicates[relation];
 
-  IRInst* test = Insert(compare, row.op);
+  IRInst* test = Insert(compare, lacksComplement ? kComparisons[relation].op : row.op);
   TakeSources(test, compare, row.isSwapped);
-  if (relation >= RelGtUint) {
-    // Unsigned numbers are compared first, and the next group tests what came out.
+  if (relation >= RelGtUint || lacksComplement) {
+    // These are compared first, and the next group tests what came out.
     test->SetDest(RegR, a.registers.PreviousVector());
-    IRInst* result = std::exchange(test, Insert(compare, IrPredSetNEInt));
+    IRInst* result = std::exchange(test, Insert(compare, lacksComplement ? IrPredSetEInt : IrPredSetNEInt));
     test->SetParm(1, result);
     test->In(1).swizzle = ScalarSwizzle[0];
     SetConstArg(test, 2, 0);
   }
   compare->Kill();
-  return test;
 }
 
 void InsertComparison(IRInst* compare, int32_t number) {

@@ -85,6 +85,7 @@ class ReturnBufferReader {
     UavPayload& how = access->Data<UavPayload>();
     if (!isGlobal_) {
       how.returnBuffer = places_;
+      if (places_ == 1) return Lane();
       IRInst* place = Insert(access, IrMulAddUint24, ScalarMask[0]);
       Read(place, 1, Lane());
       SetConstArg(place, 2, places_);
@@ -98,6 +99,7 @@ class ReturnBufferReader {
       used += places_;
     }
     how.returnBuffer = first + places_;
+    if (first + number == 0) return Lane();
     const auto engines = static_cast<int32_t>(cfg_->chip->client->shaderEngines);
     IRInst* place = Insert(access, IrAddInt, ScalarMask[0]);
     Read(place, 1, Lane());

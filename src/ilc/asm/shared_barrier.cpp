@@ -78,10 +78,12 @@ void MachineAssembler::AwaitOtherWaves(const IRInst* fence) {
   const int other = flow.AppendInst(CfElse);
   flow.Enter(chip.facts.groups.stackUnitsPerLoop);
   const int loop = flow.AppendInst(CfLoopStartDX10);
+  flow.encode.Set(flow[loop], CfConst, FindEndlessConstant());
   AluWord isOld = test(readShared(operation(IrPredSetNEInt, shared, kTurns, turned_)));
   flow.encode.Set(flow[AppendOperation(isOld)], CFAInst, ClauseBreak);
   const int end = flow.AppendInst(CfLoopEnd);
   flow.encode.Set(flow[end], Addr, loop + 1);
+  flow.encode.Set(flow[end], CfConst, FindEndlessConstant());
   flow.Leave(chip.facts.groups.stackUnitsPerLoop);
   flow.PointHere(other);
   flow.PointHere(loop);

@@ -265,6 +265,7 @@ struct PixelFacts {
   uint32_t positionGpr = 0;
   bool readsDepth = false;
   int32_t miscGpr = -1, sampleGpr = -1, stippleGpr = -1;
+  int32_t objectGpr = -1;     // on Dovr and Selk, where it isn't beside the face
   int32_t generatedGpr = -1;  // what the hardware tells of points and lines
   int32_t fogPlace = -1;
   uint32_t inputs = 0;     // places of those that come from the stage before, up to the last one
@@ -273,7 +274,8 @@ struct PixelFacts {
   uint32_t ways = 0;  // a bit for each TriangleWay
   bool isPulled = false;
 
-  uint32_t colours = 0;   // a bit for each target
+  uint32_t colours = 0;   // a bit for each that is exported
+  uint32_t targets = 0;   // and where they go
   uint32_t depth = 0;     // depth, stencil, mask of samples
   bool isFiller = false;  // the export is there, but says nothing
   uint32_t promise = 0;   // the depth doesn't come nearer, or go farther
@@ -290,7 +292,8 @@ void LookAtInputs(const CFG* cfg, PixelFacts* facts) {
     const auto place = static_cast<uint32_t>(inst->destNumber);
     // Later only parameters count.
     if (kind == PixelInput::Parameter ||
-        (!interpolates && (kind == PixelInput::Position || kind == PixelInput::Face)))
+        (!interpolates &&
+         (kind == PixelInput::Position || kind == PixelInput::Face || kind == PixelInput::SampleIndex)))
       facts->inputs = std::max(facts->inputs, place + 1);
     switch (kind) {
       case PixelInput::Position:
@@ -301,8 +304,10 @@ void LookAtInputs(const CFG* cfg, PixelFacts* facts) {
         break;
       case PixelInput::Face:
       case PixelInput::Coverage:
-      case PixelInput::ObjectIndex:
         facts->miscGpr = inst->destNumber;
+        break;
+      case PixelInput::ObjectIndex:
+        (interpolates ? facts->miscGpr : facts->objectGpr) = inst->destNumber;
         break;
       case PixelInput::PrimitiveType:
         (interpolates ? facts->miscGpr : facts->generatedGpr) = inst->destNumber;
@@ -323,7 +328,7 @@ void LookAtInputs(const CFG* cfg, PixelFacts* facts) {
         facts->generatedGpr = inst->destNumber;
         [[fallthrough]];
       case PixelInput::Parameter:
-        if (what.type == RegINFOG) facts->fogPlace = inst->destNumber;
+        if (HasFog(what)) facts->fogPlace = inst->destNumber;
         facts->centroids += what.centroid;
         if (!what.constant) (what.noPerspective ? facts->isLinear : facts->isPerspective) = true;
         if (!what.constant) facts->ways |= 1u << WayOf(what);
@@ -334,7 +339,10 @@ void LookAtInputs(const CFG* cfg, PixelFacts* facts) {
 
 void LookAtOutputs(const CFG* cfg, PixelFacts* facts) {
   for (const IRInst* inst : cfg->exit->insts) {
-    if (inst->destType == RegEC) facts->colours |= 1u << inst->destNumber;
+    if (inst->destType == RegEC) {
+      facts->colours |= 1u << inst->destNumber;
+      facts->targets |= 1u << inst->Data<InterfacePayload>().number;
+    }
     if (inst->destType != RegEZ) continue;
     facts->depth = BitsOf(inst->mask);
     facts->isFiller = inst->Data<InterfacePayload>().isFiller;
@@ -353,7 +361,8 @@ void ListInputs(const CFG* cfg, SCDovrPixelInfo* info) {
     if (inst->op() != IrLoadInterp) continue;
     const InterfacePayload& what = inst->Data<InterfacePayload>();
     const PixelInput kind = KindOf(what);
-    const bool isGenerated = kind == PixelInput::PointCoord || kind == PixelInput::PrimitiveType;
+    const bool isGenerated = kind == PixelInput::PointCoord || kind == PixelInput::PrimitiveType ||
+                             kind == PixelInput::ObjectIndex;
     if (isGenerated || (cfg->chip->facts.generation >= Generation::Marb && kind != PixelInput::Parameter))
       continue;
     uint32_t channels = 0;
@@ -392,7 +401,7 @@ void DescribePixels(const CFG* cfg, const PixelFacts& facts, const _SC_HWSHADER&
     if (head.texResourceUsage[0] >> i & 1 && i < cfg->resources.size() &&
         std::as_const(cfg->resources)[i].IsCube())
       info->TexCubeMaskBits |= 1u << i;
-  info->SampleFreq = facts.isPerSample || facts.sampleGpr >= 0;
+  info->SampleFreq = facts.isPerSample || facts.sampleGpr >= 0 || facts.objectGpr >= 0;
   info->MaxReductionBufferSize = KeptElements(cfg);
 }
 
@@ -439,6 +448,10 @@ void Describe(const AssembledProgram& program, const CFG* cfg, const PixelFacts&
                                 Bit(facts.isLinear, 29) | Bit(facts.isPerSample, 31) | PositionControl(facts);
   record->SPI_PS_IN_CONTROL_1 = FaceControl(facts);
   if (facts.miscGpr >= 0) record->SPI_PS_IN_CONTROL_1 |= kFaceChannel << 9;
+  if (facts.sampleGpr >= 0)
+    record->SPI_PS_IN_CONTROL_1 |= 1 | (static_cast<uint32_t>(facts.sampleGpr) & 0x7F) << 1;
+  if (facts.objectGpr >= 0)
+    record->SPI_PS_IN_CONTROL_1 |= Bit(true, 24) | (static_cast<uint32_t>(facts.objectGpr) & 0x1F) << 25;
   if (facts.generatedGpr >= 0)
     record->SPI_PS_IN_CONTROL_0 |= 1u << (15 + (cfg->chip->client->psParamGenInterpMode & 3)) |
                                    (static_cast<uint32_t>(facts.generatedGpr) & 0x7F) << 19;
@@ -450,7 +463,7 @@ void Describe(const AssembledProgram& program, const CFG* cfg, const PixelFacts&
   record->SPI_INPUT_Z = facts.readsDepth;
   // On Dovr targets before the last one count as written.
   const bool hasGaps = cfg->chip->facts.generation != Generation::Dovr;
-  const uint32_t targets = hasGaps ? facts.colours : (1u << HighestBit(&facts.colours, 1)) - 1;
+  const uint32_t targets = hasGaps ? facts.targets : (1u << HighestBit(&facts.colours, 1)) - 1;
   record->CB_SHADER_MASK = TargetChannelsOf(targets);
   record->CB_SHADER_CONTROL = targets;
   record->DB_SHADER_CONTROL = DepthControl(facts) | 1 << 4;
@@ -464,7 +477,8 @@ void Describe(const AssembledProgram& program, const CFG* cfg, const PixelFacts&
   record->SQ_PGM_RESOURCES = ResourcesOf(program, cfg);
   record->SQ_PGM_RESOURCES_2 = FloatModesOf(cfg);
   record->SQ_PGM_EXPORTS_PS = ExportsOf(facts);
-  record->SQ_LDS_ALLOC_PS = static_cast<uint32_t>(cfg->compute.ldsBytes) / 4;
+  constexpr uint32_t kLdsUnit = 16;  // of bytes
+  record->SQ_LDS_ALLOC_PS = (static_cast<uint32_t>(cfg->compute.ldsBytes) + kLdsUnit - 1) / kLdsUnit;
 
   constexpr int kPlaces[kTriangleWays] = {8, 0, 4, 24, 16, 20};
   const uint32_t ways =
@@ -486,11 +500,15 @@ void Describe(const AssembledProgram& program, const CFG* cfg, const PixelFacts&
     record->SPI_PS_IN_CONTROL_1 |= Bit(true, 24) | (static_cast<uint32_t>(facts.sampleGpr) & 0x1F) << 25;
   record->SPI_INPUT_Z = facts.readsDepth;
 
-  const bool hasDepth = facts.depth & 1, hasMask = facts.depth >> 2 & 1, writesMemory = program.uavs != 0;
+  // What the program writes to memory has to be written for hidden pixels, too, unless it wants them tested
+  // first.
+  const bool hasDepth = facts.depth & 1, hasMask = facts.depth >> 2 & 1, writesMemory = program.uavs != 0,
+             isLate = writesMemory && !cfg->earlyDepth;
   const uint32_t source = !hasMask ? 2 : hasDepth ? 0 : 1;
-  record->DB_SHADER_CONTROL = DepthControl(facts) | Bit(!writesMemory, 4) | 1 << 9 | Bit(writesMemory, 10) |
-                              source << 13 | facts.promise << 16;
-  record->CB_SHADER_MASK = TargetChannelsOf(facts.colours);
+  record->DB_SHADER_CONTROL = DepthControl(facts) | Bit(!isLate, 4) | 1 << 9 | Bit(isLate, 10) |
+                              Bit(writesMemory && cfg->earlyDepth, 11) | source << 13 |
+                              Bit(cfg->earlyDepth, 15) | facts.promise << 16;
+  record->CB_SHADER_MASK = TargetChannelsOf(facts.targets);
 }
 
 template <class Record>

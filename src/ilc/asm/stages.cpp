@@ -118,17 +118,29 @@ class VertexFitter : StageFitter {
         first->In(1).negate = first->In(1).absolute = false;
         SetConstArg(first, 2, kElement * slots);
       }
+      int pending = -1;  // a channel that waits for another: stores take two
       for (int c = 0; slot >= 0 && c < 4; ++c) {
-        if (inst->mask[c] != kWritten) continue;
-        IRInst* store = NewIRInst(IrLDSWrite, cfg_);
+        const bool isWritten = inst->mask[c] == kWritten;
+        if (isWritten && pending < 0 && c < 3) {
+          pending = c;
+          continue;
+        }
+        if (!isWritten && (c < 3 || pending < 0)) continue;
+        const bool isPair = isWritten && pending >= 0;
+        const int channel = pending >= 0 ? pending : c;
+        IRInst* store = NewIRInst(isPair ? IrLDSWriteRel : IrLDSWrite, cfg_);
         store->SetDest(RegLDS, 0);
         store->Mark(InstRoot);
         store->SetParm(1, first);
         store->In(1).swizzle = ScalarSwizzle[0];
-        store->CopyOperand(2, inst->In(1));
-        store->In(2).swizzle = ScalarSwizzle[inst->In(1).swizzle[c]];
-        store->Data<LdsPayload>().offset = kElement * slot + kWord * c;
+        for (int i = 0; i <= isPair; ++i) {
+          store->CopyOperand(2 + i, inst->In(1));
+          store->In(2 + i).swizzle = ScalarSwizzle[inst->In(1).swizzle[i == 0 ? channel : c]];
+        }
+        store->Data<LdsPayload>().offset = kElement * slot + kWord * channel;
+        if (isPair) store->Data<LdsPayload>().distance = kWord * (c - channel);
         inst->block->InsertBefore(inst, store);
+        pending = -1;
       }
       inst->Kill();
     }
@@ -267,8 +279,7 @@ class VertexFitter : StageFitter {
       IRInst* place = nullptr;
       for (IRInst* inst : block->insts) {
         if (inst->op() == IrFetchVertex && inst->Data<FetchPayload>().indexedAccess) {
-          IRInst* words = Compute(inst, IrMulLowInt, inst->In(2));
-          SetConstArg(words, 2, kWords);
+          IRInst* words = Multiply(inst, inst->In(2), kWords);
           IRInst* sum = Compute(inst, IrAddInt, inst->In(1));
           sum->SetParm(2, words);
           sum->In(2).swizzle = ScalarSwizzle[0];
@@ -289,19 +300,57 @@ class VertexFitter : StageFitter {
         }
         const int32_t size = sizes[what.stream];
         Konst count;
-        if (SrcIsDuplicatedConst(inst, 2, ScalarMask[0], &count)) {
+        if (IsKnown(inst->In(2), &count)) {
           SetConstArg(inst, 2, static_cast<int32_t>(count.value) * size);
           continue;
         }
+        if (size == 1) continue;
         if (counter != inst->GetParm(2)) {
           counter = inst->GetParm(2);
-          place = Compute(inst, IrMulLowInt, inst->In(2));
-          SetConstArg(place, 2, size);
+          place = Multiply(inst, inst->In(2), size);
         }
         inst->SetParm(2, place);
         inst->In(2).swizzle = ScalarSwizzle[0];
       }
     }
+  }
+
+  // A number that may come by way of moves.
+  static bool IsKnown(const Operand& number, Konst* value) {
+    constexpr int kMostMoves = 16;
+    const Operand* from = &number;
+    int channel = number.swizzle[0];
+    for (int i = 0; i < kMostMoves && !from->negate && !from->absolute && SrcChannelHasData(channel); ++i) {
+      const IRInst* def = from->parm();
+      if (!def) return false;
+      if (def->IsLoadConst()) {
+        *value = def->Data<LiteralPayload>().value[channel];
+        return value->IsDefined();
+      }
+      if (!RegTypeIsGpr(def->destType)) return false;
+      if (def->mask[channel] != kWritten) {
+        if (!def->HasPWInput()) return false;
+        from = &def->In(def->NumInputs());
+        continue;
+      }
+      if (def->op() != IrMovFloat || def->clamp || def->shift != 0) return false;
+      from = &def->In(1);
+      channel = from->swizzle[channel];
+    }
+    return false;
+  }
+
+  // Numbers of vertices and elements, which aren't large.
+  IRInst* Multiply(IRInst* inst, const Operand& number, int32_t by) {
+    const bool isPower = (by & (by - 1)) == 0, hasShortForm = generation_ >= Generation::Marb;
+    IRInst* product = Compute(inst,
+                              isPower        ? IrLshlInt
+                              : hasShortForm ? IrMulAddUint24
+                                             : IrMulLowInt,
+                              number);
+    SetConstArg(product, 2, isPower ? __builtin_ctz(static_cast<uint32_t>(by)) : by);
+    if (!isPower && hasShortForm) SetConstArg(product, 3, 0);
+    return product;
   }
 
   static bool Is(const IRInst* inst, Op a, Op b, Op c) {

@@ -65,6 +65,8 @@ enum class PixelInput : uint8_t {
   AnyLinearPlace  // without the perspective they do so themselves
 };
 PixelInput KindOf(const InterfacePayload& input);
+// The fog has a register of its own, or is declared for a channel of another input.
+bool HasFog(const InterfacePayload& input);
 
 // The ways to a place in the triangle. The chip has a pair of coordinates for each.
 enum TriangleWay : int {

@@ -157,6 +157,10 @@ void AppendTextureFetch(MachineAssembler& a, const IRInst* inst, std::vector<Fet
                           "the chip only gathers a texture's first channel");
   if (choosesChannel) encode.Set(word, TInstMod, how.params.gatherComponent);
   if (how.fine && a.chip.facts.generation >= Generation::Marb) encode.Set(word, TInstMod, 1);
+  if (op == IrFetchLoadFptr) {  // where the samples' values lie, not a texel
+    encode.Set(word, TSrcSelW, kSelectZero);
+    encode.Set(word, TInstMod, 1);
+  }
   SetDestination(a, inst, ResultOrder(a, inst), word);
   clause.push_back(word);
 }

@@ -21,8 +21,8 @@ std::vector<bool> FindWholeQuads(const CFG* cfg) {
     return {};
   std::vector<bool> isWhole(static_cast<size_t>(cfg->numInsts));
   std::vector<const IRInst*> work;
-  const auto needInputs = [&](const IRInst* inst) {
-    for (int i = 1; i <= inst->NumInputs(); ++i) {
+  const auto needInputs = [&](const IRInst* inst, int count) {
+    for (int i = 1; i <= count; ++i) {
       const IRInst* def = inst->GetParm(i);
       if (!def || isWhole[static_cast<size_t>(def->id)]) continue;
       isWhole[static_cast<size_t>(def->id)] = true;
@@ -31,11 +31,11 @@ std::vector<bool> FindWholeQuads(const CFG* cfg) {
   };
   for (const Block* block : cfg->blocks)
     for (const IRInst* inst : block->insts)
-      if (WantsWholeQuads(inst)) needInputs(inst);
+      if (WantsWholeQuads(inst)) needInputs(inst, inst->NumInputs() - inst->HasPWInput());
   while (!work.empty()) {
     const IRInst* inst = work.back();
     work.pop_back();
-    needInputs(inst);
+    needInputs(inst, inst->NumInputs());  // what it keeps is part of the value
   }
   return isWhole;
 }

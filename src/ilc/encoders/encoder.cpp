@@ -1,5 +1,6 @@
 #include "ilc/encoders/encoder.h"
 
+#include <cassert>
 #include <iterator>
 
 namespace ilc::words {

@@ -1,7 +1,7 @@
 #pragma once
-#include <cassert>
 #include <cstdint>
 
+#include "ilc/ir/give_up.h"
 #include "ilc/opcodes/op_tables.h"
 
 // The instruction words of the chips that issue groups. A new word is all zeros, and its fields are set by
@@ -140,7 +140,7 @@ class Encoder {
  public:
   explicit Encoder(Generation generation);
 
-  // A value that its field can't hold is a fault of the caller.
+  // A value that its field can't hold ends the attempt to compile the program.
   void Set(CFWord& word, CFField field, int32_t value) const { Put(word.word, kCFPlaces[field], value); }
   void Set(AluWord& word, AluField field, int32_t value) const { Put(word.word, kAluPlaces[field], value); }
   void Set(FetchWord& word, FetchField field, int32_t value) const {
@@ -184,8 +184,8 @@ class Encoder {
   void Put(uint32_t* words, const Places& places, int32_t value) const {
     const Place place = places.of[generation_];
     const uint32_t mask = MaskOf(place), bits = static_cast<uint32_t>(value);
-    assert((bits & ~mask) == 0);
-    words[place.word] = (words[place.word] & ~(mask << place.bit)) | (bits & mask) << place.bit;
+    if (bits & ~mask) GiveUp(sc::SCERR_INTERNAL, "a number is too large for its place in the code");
+    words[place.word] = (words[place.word] & ~(mask << place.bit)) | bits << place.bit;
   }
   int32_t Take(const uint32_t* words, const Places& places) const {
     const Place place = places.of[generation_];

@@ -77,7 +77,7 @@ bool Clause::AddFetches(Group group) {
   int words = words_;
   for (const IRInst* inst : group) {
     words += FetchesOf(inst);
-    for (int i = 1; i <= inst->NumInputs(); ++i)
+    for (int i = 1; i <= inst->NumInputs() - inst->HasPWInput(); ++i)
       for (const IRInst* fetch : fetched_)
         if (fetch && ReadsResult(inst->GetParm(i), fetch)) return false;
   }

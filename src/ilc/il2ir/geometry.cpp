@@ -121,8 +121,8 @@ bool Translator::TakeVertex(Opcode opcode) {
   return isOver_ = true;
 }
 
-// The chip tells in y which corner of the point's square it wants. The first vertex serves for those that the
-// program doesn't make.
+// The register has in y which corner of the point's square the chip wants. The first vertex serves for those
+// that the program doesn't make.
 void Translator::TakeCorner() {
   constexpr int32_t kCornerOf[] = {1, 2, 0, 3};  // by the number of the vertex
   const Value count = Value(VertexCount(0)).Channel(0), corner = Value(Register(RegPhysical)).Channel(1);

@@ -20,6 +20,9 @@ void FinishAtomic(Translator& t, const Statement& statement, VRegInfo* memory, b
 
 // ---- group memory and the global data share ----
 
+// Selk's belongs to its work-items: each stores only into its own part, in rows of four dwords. All read.
+bool HasOwnersOnly(const Translator& t) { return t.chip.facts.generation == Generation::Selk; }
+
 // The area's place, and in an area with elements that of the element.
 Value AddressOf(Translator& t, const Statement& statement, bool isGds) {
   const std::vector<SharedArea>& areas = isGds ? t.gdsAreas : t.ldsAreas;
@@ -59,6 +62,7 @@ void AccessShared(Translator& t, const Statement& statement, Op op) {
   const OpcodeInfo& info = t.cfg->ops().Info(op);
   const bool isGds = info.Is(Attr::Gds), isWide = IsWide(info);
   const bool isRead = info.Is(Attr::LdsRead) || info.Is(Attr::GdsRead);
+  if (!isGds && HasOwnersOnly(t)) t.Unsupported(statement);
   VRegInfo* memory = t.Register(isGds ? RegGDS : RegLDS);
   Value values[3] = {AddressOf(t, statement, isGds)};
   size_t count = statement.sources.size();
@@ -79,9 +83,6 @@ void AccessShared(Translator& t, const Statement& statement, Op op) {
 namespace {
 
 // ---- group memory that belongs to its work-items ----
-
-// Selk has no other: each work-item stores only into its own part, in rows of four dwords. All read.
-bool HasOwnersOnly(const Translator& t) { return t.chip.facts.generation == Generation::Selk; }
 
 void CheckOwnMemory(Translator& t) {
   const ComputeInfo& compute = t.cfg->compute;

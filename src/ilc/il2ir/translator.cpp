@@ -64,6 +64,7 @@ void Translator::RunBehind(const Translator& first, const Others& others, const 
   first_ = &first;
   others_ = others;
   pair_ = info;
+  cfg->geometry.runsForCorners = info.made == PairInfo::Corner;
   starts = info.second;
   starts.immediates = cfg->immediateBuffer.size() / 4;
   flow.BeginBehind();

@@ -80,6 +80,7 @@ struct GeometryInfo {
   bool declaresStreams = false;
   bool countVaries = false;     // some ways through the program make vertices, and others may not
   bool hasOneViewport = false;  // all vertices of a primitive name the same one
+  bool runsForCorners = false;  // of a point's square; the vertex's number has the corner in its highest bits
 };
 
 // Where the client wants the patches that hull programs make.
@@ -214,6 +215,7 @@ class CFG {
       {};  // what temporaries hold that nobody wrote: 0 anything, 1 the value 0, 2 the value 1
   sc::Vector<int32_t> scratchSizes;   // of the arrays in scratch memory, in elements of four channels
   int32_t arrayRegisters = 0;         // that hold arrays
+  bool hasUnrolledLoops = false;
   bool keepsDoubleDenormals = false;  // unless a block switches: see sched/denormals.h
 
   int32_t currentLine = -1;  // new instructions get it

@@ -14,5 +14,7 @@ struct AttemptError : sc::CompileError {
 
 // The arrays that lie in registers leave too few to the values.
 constexpr auto kArraysTakeRegisters = static_cast<sc::ErrorCode>(34);
+// Loops that were written out have more values than there are registers.
+constexpr auto kLoopsTakeRegisters = static_cast<sc::ErrorCode>(40);
 
 }  // namespace ilc

@@ -96,6 +96,9 @@ class Allocator {
     }
     if (cfg_->arrayRegisters != 0 && cfg_->compiler->OptFlagIsOn(sc::SCFLAG_TRANSFORM_SCRATCH))
       GiveUp(kArraysTakeRegisters, "arrays take too many registers");
+    // What an array's place depends on is known only where the loop is written out.
+    if (cfg_->hasUnrolledLoops && cfg_->scratchSizes.empty())
+      GiveUp(kLoopsTakeRegisters, "unrolled loops take too many registers");
     if (!cfg_->compiler->OptFlagIsOn(sc::SCFLAG_SPILL)) RunOut();
     if (!std::exchange(hasCopiedInputs_, true) && CopyInputs()) return false;
     // Merged ranges share their place in memory, too.

@@ -22,7 +22,8 @@ class Coloring {
         isOut_(graph.arena(), graph.size()),
         stack_(graph.arena()),
         few_(graph.arena()),
-        taken_(graph.arena(), colors_) {}
+        taken_(graph.arena(), colors_),
+        takenBeside_(graph.arena(), colors_) {}
 
   void Run(sc::Vector<int32_t>* without) {
     ListNeighbors();
@@ -95,8 +96,28 @@ class Coloring {
       if (graph_[neighbor].color >= 0) taken_.Add(Index(graph_[neighbor].color));
     });
     graph_[node].color = WantedColor(node);
+    if (graph_[node].color < 0) graph_[node].color = ColorWithRoomBeside(node);
     if (graph_[node].color < 0) graph_[node].color = sc::FirstClearRun(taken_, 1, 0);
+    highest_ = std::max(highest_, graph_[node].color);
     return graph_[node].color >= 0;
+  }
+
+  // Where a neighbour in a pair, which has none yet, will find the colour behind it free. That is worth no
+  // more registers, unless there are few.
+  int32_t ColorWithRoomBeside(int32_t node) {
+    constexpr int32_t kFew = 6;
+    for (const ColorPair& pair : pairs_) {
+      const int32_t second = graph_.Find(pair.second);
+      if (graph_.Find(pair.first) != node || second == node || graph_[second].color >= 0) continue;
+      takenBeside_.Clear();
+      VisitNeighbors(second, [this](int32_t neighbor) {
+        if (graph_[neighbor].color >= 0) takenBeside_.Add(Index(graph_[neighbor].color));
+      });
+      for (int32_t color = 0; color < std::max(highest_, kFew) && Index(color) + 1 < colors_; ++color)
+        if (!taken_.Has(Index(color)) && !takenBeside_.Has(Index(color) + 1)) return color;
+      return -1;
+    }
+    return -1;
   }
 
   // Beside that of a neighbour in a pair; -1: there is none that is free.
@@ -121,7 +142,8 @@ class Coloring {
   sc::BitSet isOut_;
   sc::Vector<int32_t> stack_;
   sc::Vector<int32_t> few_;  // nodes with fewer neighbours than there are colours
-  sc::BitSet taken_;
+  sc::BitSet taken_, takenBeside_;
+  int32_t highest_ = 0;  // colour that is in use
 };
 
 }  // namespace

@@ -82,7 +82,7 @@ void DependenceGraph::Build(Block* block) {
   inputDefNodes_.clear();
   states_.clear();
   stateReaders_.clear();
-  lastAccess_ = lastTaker_ = lastRoot_ = nullptr;
+  lastAccess_ = lastTaker_ = lastRoot_ = earlyKill_ = nullptr;
   block_ = block;
   for (IRInst* inst : block->insts) {
     if (inst->op() == IrPhi || inst->Is(InstControl)) continue;
@@ -98,6 +98,7 @@ void DependenceGraph::AddNode(IRInst* inst) {
   byId_[static_cast<uint32_t>(inst->id)] = node;
   const IRInst* left = TakesFromQueue(inst) ? inst->GetParm(1) : AddressOf(inst);
   if (left) node->access = NodeOf(left);
+  if (node->access && SlotNeedOf(inst) != SlotNeed::None) ++node->access->takers;
   for (int i = 1; i <= inst->NumInputs() - inst->HasPWInput(); ++i)
     if (inst->GetParm(i)) AddRead(node, i);
   // Nobody reads which pixels were given up, so that a group may do it for several reasons.
@@ -115,6 +116,19 @@ void DependenceGraph::AddNode(IRInst* inst) {
     lastRoot_ = node;
   }
   node->isGlobal = IsReadElsewhere(inst);
+  BeginWithKills(node);
+}
+
+// Pixels that are given up by what is known at once fetch nothing.
+void DependenceGraph::BeginWithKills(SchedNode* node) {
+  constexpr int32_t kBehindFetch = 1 << 16, kFew = 4;
+  const auto isFetch = [](const SchedNode* other) { return other->inst->Is(Attr::Texture); };
+  if (isFetch(node) && earlyKill_) AddEdge(earlyKill_, node, DepType::DepOrder, 1);
+  for (const DepEdge* edge = node->preds; edge; edge = edge->nextPred)
+    if (edge->src->id >= 0)
+      node->depth =
+          std::max(node->depth, isFetch(edge->src) ? kBehindFetch : edge->src->depth + edge->latency);
+  if (node->inst->Is(Attr::Kill) && node->depth <= kFew) earlyKill_ = node;
 }
 
 bool DependenceGraph::IsReadElsewhere(const IRInst* inst) const {

@@ -47,6 +47,7 @@ class DependenceGraph {
   ChannelSet DefinedBy(const IRInst* inst) const { return defined_[static_cast<uint32_t>(inst->id)]; }
 
   void AddNode(IRInst* inst);
+  void BeginWithKills(SchedNode* node);
   SchedNode* FindOrCreateInputDefNode(IRInst* inst);
   bool IsReadElsewhere(const IRInst* inst) const;
   void AddEdge(SchedNode* src, SchedNode* dst, DepType type, int32_t latency, ChannelSet channels = 0);
@@ -72,7 +73,8 @@ class DependenceGraph {
   sc::Vector<StateReader> stateReaders_;
   SchedNode* lastAccess_ = nullptr;  // that puts something into the queue of group memory
   SchedNode* lastTaker_ = nullptr;
-  SchedNode* lastRoot_ = nullptr;  // that is seen from outside
+  SchedNode* lastRoot_ = nullptr;   // that is seen from outside
+  SchedNode* earlyKill_ = nullptr;  // that fetches wait for
 };
 
 }  // namespace ilc

@@ -67,6 +67,8 @@ struct SchedNode {
   // What left something for it that a clause's end would lose: an access to group memory, whose result it
   // takes from the queue, or the move that loaded the index of its array.
   SchedNode* access = nullptr;
+  int32_t takers = 0;  // for which it left something itself
+  int32_t depth = 0;   // cycles from the block's start, or very many: it waits for a fetch
 
   bool IsAlu() const { return kind == ClauseKind::Alu; }
   bool LeavesSomething() const { return FillsQueue(inst) || inst->Is(Attr::MoveToAddress); }

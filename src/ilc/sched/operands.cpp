@@ -16,7 +16,8 @@ constexpr SwizzleOrMaskInfo kPairs[2] = {{{kWritten, kWritten, kMasked, kMasked}
 
 bool IsValue(const IRInst* def) {
   return def && (def->IsLoadConst() || def->destType == Regkc || def->destType == Regkc_al ||
-                 RegTypeIsGpr(def->destType) || def->Is(Attr::Lds));
+                 def->destType == RegWAVE_ID || def->destType == RegSIMD_ID || RegTypeIsGpr(def->destType) ||
+                 def->Is(Attr::Lds));
 }
 bool IsRegister(const IRInst* def) { return RegTypeIsGpr(def->destType) && !def->IsLoadConst(); }
 
@@ -95,7 +96,7 @@ class Legaliser {
 
   // Operations name constants by themselves, if it is known which, or by an index. Others are fetched.
   void ReadConstant(IRInst* load) {
-    constexpr int32_t kMostBuffers = 16;
+    constexpr int32_t kMostBuffers = 16, kReach = 4096;  // constants of each
     IRInst* buffer = load->GetParm(1);
     const bool isFile = IsConstantFile(buffer), isChosen = buffer->op() == IrSetCFIndex;
     if (!isFile && !isChosen && buffer->destNumber >= kMostBuffers) return;
@@ -109,6 +110,11 @@ class Legaliser {
     else if (cfg_->chip->facts.generation < Generation::Marb ||
              !(index = FindLoopIndex(load->In(2), &number)))
       return;
+    if (!isFile && (number < 0 || number >= kReach)) {
+      if (index) cfg_->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there is no such constant");
+      load->Data<MemoryPayload>().offset = 0;
+      return SetConstArg(load, 2, number);  // a fetch from beyond the buffer brings zeros
+    }
     if (isFile && number >= kConstantRegisters) cfg_->compiler->Error(sc::SCERR_FLOAT_CONSTANTS);
     if ((isFile || index) && number < 0)
       cfg_->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there is no such constant register");

@@ -1,5 +1,6 @@
 #include "ilc/sched/paired_reads.h"
 
+#include "ilc/groups/slots.h"
 #include "ilc/sched/channels.h"
 
 namespace ilc {
@@ -13,19 +14,47 @@ struct QueuedRead {
 
 QueuedRead ReadAt(IRInst* inst) {
   IRInst* taker = inst->op() == IrLDSRead ? inst->Next() : nullptr;
-  const bool isFree = taker && taker->GetParm(1) == inst && !taker->clamp && !taker->shift &&
-                      !taker->Is(InstRoot) && InstHasAlternativeForm(taker);
-  return isFree ? QueuedRead{inst, taker} : QueuedRead();
+  const bool isPlain = taker && taker->GetParm(1) == inst && taker->Is(Attr::Move) && !taker->clamp &&
+                       !taker->shift && !taker->Is(InstRoot) && WrittenChannel(taker->mask) >= 0;
+  return isPlain ? QueuedRead{inst, taker} : QueuedRead();
+}
+
+// Whether the second result completes a vector that nobody reads without it.
+bool MakeVector(const QueuedRead& first, const QueuedRead& second) {
+  return second.taker->GetPWInput() == first.taker && first.taker->HasSingleUse() &&
+         first.taker->mask != second.taker->mask && first.taker->destType == second.taker->destType &&
+         !first.taker->Is(InstPreNamed) && !second.taker->Is(InstPreNamed);
+}
+
+bool AreNear(const QueuedRead& first, const QueuedRead& second) {
+  const IRInst *a = first.access, *b = second.access;
+  return a->NumInputs() == 2 && b->NumInputs() == 2 && a->GetParm(2) == b->GetParm(2) &&
+         a->Data<LdsPayload>().offset == b->Data<LdsPayload>().offset;
 }
 
 // `passed` marks the instructions up to the second access.
-bool CanPair(const QueuedRead& first, const QueuedRead& second, uint32_t passed) {
-  const IRInst *a = first.access, *b = second.access;
-  if (a->NumInputs() != 2 || b->NumInputs() != 2 || a->GetParm(2) != b->GetParm(2) ||
-      a->Data<LdsPayload>().offset != b->Data<LdsPayload>().offset)
-    return false;
+bool IsReadBetween(const QueuedRead& first, const QueuedRead& second, uint32_t passed) {
   for (const Operand* use = first.taker->readers().first(); use; use = use->NextReader())
-    if (use->reader()->block == b->block && use->reader()->visit == passed) return false;
+    if (use->reader()->block == second.access->block && use->reader()->visit == passed) return true;
+  return false;
+}
+
+// Has the value computed before `place`, if all that it takes is there.
+bool ComputeBefore(IRInst* value, IRInst* place, int depth = 3) {
+  if (value->block != place->block || value->IsLoadConst() || value->op() == IrPhi ||
+      value->block->Precedes(value, place))
+    return true;
+  if (depth == 0 || !value->Is(Attr::Alu) || value->Is(Attr::Lds) || value->destType != RegR ||
+      value->Is(InstPreNamed) || value->Is(InstRoot) || SlotNeedOf(value) != SlotNeed::Channels)
+    return false;
+  for (int i = 1; i <= value->NumInputs(); ++i) {
+    IRInst* input = value->GetParm(i);
+    if (!input || !(input->IsLoadConst() || input->destType == RegR) ||
+        !ComputeBefore(input, place, depth - 1))
+      return false;
+  }
+  value->Remove();
+  place->block->InsertBefore(place, value);
   return true;
 }
 
@@ -40,9 +69,9 @@ void MoveReaders(IRInst* from, IRInst* to, uint8_t channel) {
   }
 }
 
-void Pair(const QueuedRead& first, const QueuedRead& second) {
+void Pair(const QueuedRead& first, const QueuedRead& second, IRInst* place) {
   CFG* cfg = first.access->cfg;
-  Block* block = second.access->block;
+  Block* block = place->block;
   constexpr SwizzleOrMaskInfo kBoth = {{kWritten, kWritten, kMasked, kMasked}};
   IRInst* access = NewIRInst(IrLDSRead2, cfg);
   access->SetDest(RegLDS_Q, access->id);
@@ -53,17 +82,45 @@ void Pair(const QueuedRead& first, const QueuedRead& second) {
   access->AddResource(first.access->GetParm(2));
   IRInst* taker = NewIRInst(IrMovFloat, cfg);
   taker->SetDest(RegR, taker->id);
-  taker->mask = kBoth;
   taker->SetParm(1, access);
-  taker->In(1).swizzle = {{0, 1, kAny, kAny}};
-  block->InsertBefore(second.access, access);
-  block->InsertBefore(second.access, taker);
-  MoveReaders(first.taker, taker, 0);
-  MoveReaders(second.taker, taker, 1);
-  for (const QueuedRead& read : {first, second}) {
+  block->InsertBefore(place, access);
+  block->InsertBefore(place, taker);
+  if (MakeVector(first, second)) {
+    const int channels[] = {WrittenChannel(first.taker->mask), WrittenChannel(second.taker->mask)};
+    taker->mask = kWriteNone;
+    taker->In(1).swizzle = kAnySwizzle;
+    for (uint8_t i = 0; i < 2; ++i) {
+      taker->mask[channels[i]] = kWritten;
+      taker->In(1).swizzle[channels[i]] = i;
+    }
+    if (IRInst* kept = first.taker->GetPWInput()) taker->SetPWInput(kept);
+    second.taker->ReplaceUses(taker);
+  } else {
+    taker->mask = kBoth;
+    taker->In(1).swizzle = {{0, 1, kAny, kAny}};
+    MoveReaders(first.taker, taker, 0);
+    MoveReaders(second.taker, taker, 1);
+  }
+  for (const QueuedRead& read : {second, first}) {
     read.taker->Kill();
     read.access->Kill();
   }
+}
+
+// False: the two can't be one.
+bool Join(const QueuedRead& first, const QueuedRead& second, uint32_t passed) {
+  if (!AreNear(first, second)) return false;
+  if (!MakeVector(first, second)) {
+    if (!InstHasAlternativeForm(first.taker) || !InstHasAlternativeForm(second.taker)) return false;
+    // Who wants the first result already may have both.
+    if (IsReadBetween(first, second, passed)) {
+      if (!ComputeBefore(second.access->GetParm(1), first.access)) return false;
+      Pair(first, second, first.access);
+      return true;
+    }
+  }
+  Pair(first, second, second.access);
+  return true;
 }
 
 }  // namespace
@@ -80,12 +137,8 @@ void PairReads(CFG* cfg) {
       if (!read.access) continue;
       next = read.taker->Next();
       read.taker->visit = passed;
-      if (waiting.access && CanPair(waiting, read, passed)) {
-        Pair(waiting, read);
-        waiting = {};
-      } else {
-        waiting = read;
-      }
+      const bool isJoined = waiting.access && Join(waiting, read, passed);
+      waiting = isJoined ? QueuedRead() : read;
     }
   }
 }

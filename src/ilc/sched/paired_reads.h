@@ -3,7 +3,7 @@
 
 namespace ilc {
 
-// Reads of group memory whose results nobody wants before the second one become one access. Its results leave
+// Reads of group memory whose addresses are known at the same time become one access. Its results leave
 // the queue together. The operands are legal before and behind it.
 void PairReads(CFG* cfg);
 

@@ -11,6 +11,7 @@
 #include "ilc/sched/channels.h"
 #include "ilc/sched/few_values.h"
 #include "ilc/sched/graph.h"
+#include "ilc/sched/indexed_constants.h"
 #include "ilc/sched/metrics.h"
 #include "ilc/sched/operands.h"
 #include "ilc/sched/paired_reads.h"
@@ -46,14 +47,15 @@ class OpenClause {
            (Clause(all_).AddConstants(node->inst) && Clause(bound_).AddConstants(node->inst));
   }
 
-  void Add(const SchedNode* node) {
+  void Add(SchedNode* node) {
     constexpr int kCopy = 2;  // of what a result keeps
     if (SlotNeedOf(node->inst) == SlotNeed::None) return;
     if (ReadsConstants(node->inst)) {
       all_.AddConstants(node->inst);
       bound_.AddConstants(node->inst);
     }
-    inFlight_ += node->LeavesSomething() - (node->access != nullptr);
+    const bool isLastTaker = node->access && --node->access->takers == 0;
+    inFlight_ += node->LeavesSomething() - isLastTaker;
     if (!node->access) ++operations_;
     words_ += __builtin_popcount(SlotsOf(node->inst)) + (node->inst->HasPWInput() ? kCopy : 0);
   }
@@ -222,14 +224,21 @@ class Scheduler {
 
   // ---- ready lists ----
 
+  // How far behind each other instructions may issue when registers are scarce.
+  int32_t LookAhead() const {
+    constexpr uint32_t kNear = 60, kMost = 1 << 16;
+    const uint32_t wanted = cfg_->chip->client->minRegLookAheadLimit;
+    return static_cast<int32_t>(wanted ? std::min(wanted, kMost) : kNear);
+  }
+
   // Only instructions near the oldest one that is left may issue. That keeps the lists short, and registers
   // free.
   void MoveHorizon() {
-    constexpr uint32_t kFar = 512, kNear = 60;
-    const uint32_t wanted = cfg_->chip->client->minRegLookAheadLimit;
+    constexpr int32_t kFar = 512;
     const sc::Vector<SchedNode*>& nodes = graph_.nodes();
     while (oldest_ < nodes.size() && nodes[oldest_]->IsIssued()) ++oldest_;
-    const uint32_t end = std::min(nodes.size(), oldest_ + (!regCutoffMode_ ? kFar : wanted ? wanted : kNear));
+    const uint32_t end =
+        std::min(nodes.size(), oldest_ + static_cast<uint32_t>(regCutoffMode_ ? LookAhead() : kFar));
     while (horizon_ < end) {
       SchedNode* node = nodes[horizon_++];
       if (node->pendingPreds == 0 && !node->IsIssued() && !node->isAvailable) DispatchAvailableNode(node);
@@ -327,11 +336,28 @@ class Scheduler {
       const bool isUrgent =
           regCutoffMode_ ? alu->id < fetch->id : alu->priority.height > fetch->priority.height;
       if (isUrgent && fetches_ >= MostFetches()) SetFetchMode(false);
+    } else if (regCutoffMode_) {
+      if (fetch->id < alu->id - (AwaitsFetches() ? LookAhead() : 0)) SetFetchMode(true);
     } else {
       const SchedPriority &p = fetch->priority, &q = alu->priority;
       const bool isLate = curCycle_ - aluModeStart_ >= kShortRun || p.height >= q.height;
-      if (regCutoffMode_ ? fetch->id < alu->id : p.fetchLevel >= q.fetchLevel && isLate) SetFetchMode(true);
+      if (p.fetchLevel >= q.fetchLevel && isLate) SetFetchMode(true);
     }
+  }
+
+  // Whether operations will bring more fetches, which could go with the few that are ready.
+  bool AwaitsFetches() const {
+    int32_t level = 0;
+    int count = 0;  // at that level
+    for (const SchedNode* node : fetchReadyList_) {
+      if (node->priority.fetchLevel > level) count = 0;
+      level = std::max(level, node->priority.fetchLevel);
+      count += node->priority.fetchLevel == level;
+    }
+    if (count >= MostFetches()) return false;
+    for (const SchedNode* node : aluReadyList_)
+      if (node->priority.fetchLevel > level) return true;
+    return false;
   }
 
   // After so many in a run, operations may be more urgent.
@@ -428,9 +454,10 @@ class Scheduler {
   // Of a vector that finds no room, some channels may.
   bool SplitToFit(SchedNode* node) {
     IRInst* inst = node->inst;
+    if (node->access) return false;
     if (const int term = resourceBound_ && splitsProducts_ ? SplittingOrder(inst) : 0)
       return SplitOffProduct(node, term);
-    if (node->access || SlotNeedOf(inst) != SlotNeed::Channels || !cfg_->ops().ParallelOp(inst->op()) ||
+    if (SlotNeedOf(inst) != SlotNeed::Channels || !cfg_->ops().ParallelOp(inst->op()) ||
         !RegTypeIsGpr(inst->destType) || inst->Is(InstPreNamed) || inst->Is(InstCoalescingCopy))
       return false;
     bool isSplit = false;
@@ -595,6 +622,7 @@ void ScheduleInstructions(CFG* cfg, const RegisterFile& file, void (*reorder)(CF
   if (!cfg->compiler->OptFlagIsOn(sc::SCFLAG_SCHEDULE)) return SchedulePlainly(cfg);
   JoinStraightPaths(cfg);
   LegaliseOperands(cfg);
+  ReadIndexedConstants(cfg);
   if (cfg->compiler->OptFlagIsOn(sc::SCFLAG_FOLD_QUEUE)) PairReads(cfg);
   if (cfg->compiler->OptFlagIsOn(sc::SCFLAG_FOLD_MOVES)) FoldMoves(cfg);
   if (cfg->compiler->OptFlagIsOn(sc::SCFLAG_SPREAD_CHANNELS)) SpreadChannels(cfg);

@@ -88,6 +88,7 @@ class EdgeMoves {
     uint32_t readers;  // other moves that still read the phi's register
     IRInst* saved;     // what holds its old value
     bool isWritten;
+    IRInst* value = nullptr;  // what it took, when it is written
   };
 
   // The number of the move to this phi, from 1 on; 0: its register stays as it is.
@@ -144,14 +145,29 @@ class EdgeMoves {
       Move* source = SourceOf(move);
       move.isWritten = true;
       const Operand& value = move.phi->In(edge_);
-      IRInst* inst = Append(source && source->saved ? source->saved : value.parm(), move.phi->destNumber);
-      inst->In(1).swizzle = value.swizzle;
+      IRInst* const equal = FindCopyOf(value);
+      IRInst* inst = Append(equal                     ? equal
+                            : source && source->saved ? source->saved
+                                                      : value.parm(),
+                            move.phi->destNumber);
       inst->mask = MaskFromDefaultSwizzle(value.swizzle);
+      inst->In(1).swizzle = equal ? DefaultSwizzleFromMask(inst->mask) : value.swizzle;
+      move.value = value.parm();
       move.phi->SetParm(edge_, inst);
       move.phi->In(edge_).swizzle = kXYZW;
       if (source && --source->readers == 0 && !source->saved)
         ready_.push_back(static_cast<uint32_t>(source - moves_.begin()));
     }
+  }
+
+  // What another phi has got already. The two may then share a register, though the value itself lives on.
+  IRInst* FindCopyOf(const Operand& value) const {
+    constexpr uint32_t kMostCompared = 16;
+    for (uint32_t i = 0; i < moves_.size() && i < kMostCompared; ++i) {
+      IRInst* copy = moves_[i].value == value.parm() ? moves_[i].phi->GetParm(edge_) : nullptr;
+      if (copy && copy->In(1).parm() == value.parm() && copy->In(1).swizzle == value.swizzle) return copy;
+    }
+    return nullptr;
   }
 
   void Save(Move* move) {

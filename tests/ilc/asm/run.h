@@ -51,8 +51,9 @@ class GroupProgram {
     for (const Step& step : GetSteps()) {
       isScheduled |= step.run == FitStages;
       if (isScheduled) RunStep(step, cfg);
-      // Values may move to memory though arrays take registers.
+      // Values may move to memory though arrays or unrolled loops take registers.
       if (step.flag == sc::SCFLAG_TRANSFORM_SCRATCH) cfg->compiler->ResetOptFlag(step.flag);
+      cfg->hasUnrolledLoops = false;
     }
     code = Assemble(cfg);
     return ListingOf(code, chip_);

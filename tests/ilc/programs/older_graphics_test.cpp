@@ -61,12 +61,12 @@ end
                            {GetParam()});
   ExpectNoFaults(shader);
   shader.centroid = {0.25f, 0.75f};
-  const uint32_t second = GetParam() == sc::SCCHIP_DRALL ? 3 : 1, depths = 61;
+  const uint32_t depths = 61;
   Floats targets[3];
   for (Floats& target : targets) target.assign(4 * kWidth * kHeight, kBefore);
   for (uint32_t n = 0; n < 3; ++n) shader.bindInput(n, kCorners[n].data());
   shader.bindTarget(0, targets[0].data());
-  shader.bindTarget(second, targets[1].data());
+  shader.bindTarget(3, targets[1].data());
   shader.bindTarget(depths, targets[2].data());
   shader.run({kWidth, kHeight});
   for (uint32_t y = 0; y < kHeight; ++y)
@@ -91,7 +91,7 @@ end
                                                             : kcl::loadAs<float>(&x));
       }
   if (!IsMarbOrLater()) return;
-  EXPECT_EQ(shader.records.pixel.CB_SHADER_MASK, 0xFFu);
+  EXPECT_EQ(shader.records.pixel.CB_SHADER_MASK, 0xF00Fu);
   EXPECT_EQ(shader.records.pixel.SPI_BARYC_CNTL, 0x11u);  // perspective: at centres and centroids
   EXPECT_EQ(shader.records.pixel.DB_SHADER_CONTROL & 0x1FF, 0x151u);
 }

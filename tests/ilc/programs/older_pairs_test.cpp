@@ -90,8 +90,7 @@ mov r1.w, x0[r3.x].x
   }
 }
 
-// The program runs for each corner of a point's square, and the chip says in the second channel of its
-// numbers which one it is: here the vertex's number tells.
+// The program runs for each corner of a point's square. Here each of four vertices is another one's.
 TEST_P(OlderPairs, MakeFourCornersOfAPoint) {
   const char* const first = R"(il_vs_2_0
 dcl_input_generic v0

@@ -39,7 +39,9 @@ void CompileForGroups(KivilProgram& program, const RegisterFile& file, Groups gr
     step("the optimiser", false, [](CFG* cfg) { RunOptimiser(cfg); });
     if (hasArrays)
       step("arrays in registers", false, [](CFG* cfg) { PutArraysInRegisters(cfg, kMostRegisters); });
-    cfg->compiler->ResetOptFlag(sc::SCFLAG_TRANSFORM_SCRATCH);  // values may move to memory all the same
+    // Values may move to memory all the same.
+    cfg->compiler->ResetOptFlag(sc::SCFLAG_TRANSFORM_SCRATCH);
+    cfg->hasUnrolledLoops = false;
     step("the schedule", false, [&](CFG* cfg) {
       if (groups < Groups::Scheduled) return SchedulePlainly(cfg);
       ScheduleInstructions(cfg, file,

@@ -35,6 +35,12 @@ void SkipNot(IRInst* condition, RelOp* relation) {
   inverted->KillIfNotUsed();
 }
 
+// No clause may show two of the client's buffers that may be one.
+bool AreReadable(const IRInst* set) {
+  const IRInst *a = set->GetParm(1), *b = set->GetParm(2);
+  return a && b && (a->op() != IrCbLoad || b->op() != IrCbLoad || a->GetParm(1) == b->GetParm(1));
+}
+
 void CompareIn(IRInst* condition) {
   if (condition->op() != IrCmp1D) return;
   SkipNot(condition, &condition->Data<ComparePayload>().relation);
@@ -49,7 +55,7 @@ void CompareIn(IRInst* condition) {
   for (const Comparison& row : kComparisons) {
     if (row.op != set->op()) continue;
     const RelOp wanted = relation == RelIntNe ? row.relation : row.opposite;
-    if (wanted == RelNone || !set->GetParm(1) || !set->GetParm(2)) return;
+    if (wanted == RelNone || !AreReadable(set)) return;
     condition->SetOpCode(IrCmp2);
     condition->Data<ComparePayload>().relation = wanted;
     for (int i = 1; i <= 2; ++i) {

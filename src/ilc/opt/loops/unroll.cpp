@@ -42,6 +42,7 @@ class Unroller {
       if (block->IsLoopHeader()) changed |= Unroll(block->loop);
     }
     if (!changed) return;
+    cfg_->hasUnrolledLoops = true;
     UpdateRegions(cfg_);
     RemoveUselessPhis(cfg_);
   }

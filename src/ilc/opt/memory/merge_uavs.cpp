@@ -12,7 +12,9 @@ class UavMerger {
  public:
   UavMerger(CFG* cfg, bool spreadsStores)
       : cfg_(cfg),
-        mergesStores_(cfg->compiler->OptFlagIsOn(sc::SCFLAG_MERGE_UAV_STORES)),
+        mergesStores_(cfg->compiler->OptFlagIsOn(sc::SCFLAG_MERGE_UAV_STORES) ||
+                      (cfg->chip->facts.generation < Generation::Marb &&
+                       !cfg->compiler->OptFlagIsOn(sc::SCFLAG_CHECK_UAV_BOUNDS))),
         spreadsStores_(spreadsStores && cfg->chip->facts.generation >= Generation::Marb),
         accesses_(&cfg->compiler->passArena, 16),
         dwords_(&cfg->compiler->passArena, 16) {}
@@ -56,6 +58,8 @@ class UavMerger {
     if ((!isLoad && (inst->op() != IrUavStore || !mergesStores_)) || AddressInputOf(inst) == 0) return false;
     const UavPayload& how = inst->Data<UavPayload>();
     const Operand& data = inst->In(1);
+    // Of elements with a format of the client's, a store writes one.
+    if (!isLoad && cfg_->chip->client->uavFormatMask >> (how.uav & 31) & 1) return false;
     return how.elementWidth == 0 && how.format == 0 && !how.resourceInRegister && !how.indexedAccess &&
            (isLoad ? WritesOneChannel(inst->mask) && !inst->clamp && inst->shift == 0 && how.elementWords == 1
                    : !data.negate && !data.absolute);

@@ -1,0 +1,169 @@
+// What the older chips' code and records must have, and mustn't, where numbers don't show it.
+#include <gtest/gtest.h>
+
+#include <regex>
+#include <sstream>
+
+#include "../listing.h"
+#include "sc/dump/printed.h"
+#include "wave/runtime_older_shader.h"
+
+namespace ilc {
+namespace {
+
+using Chips = std::vector<sc::TargetChip>;
+const Chips kAll = {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR};
+const Chips kFirst = {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK}, kLater = {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR};
+
+const std::string kItems = "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\n";
+const std::string kPixels = "il_ps_2_0\ndcl_input_generic_interp(linear) v1\n";
+const std::string kTexture = "_type(2d)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)\n";
+
+struct Lines {
+  const char* text;  // that they have
+  int least = 1, most = 1000;
+};
+constexpr int kNone = 0;
+
+struct Case {
+  Chips chips;
+  std::string text;  // without its end
+  std::vector<Lines> lines;
+  uint32_t vertexExportMode = 0;
+  bool mergesFog = false;
+};
+
+int CountLines(const std::string& text, const std::regex& wanted) {
+  std::istringstream in(text);
+  int count = 0;
+  for (std::string line; std::getline(in, line);) count += std::regex_search(line, wanted);
+  return count;
+}
+
+const Case kCases[] = {
+    // The fragments' places come from a fetch of its own.
+    {kLater,
+     kPixels + "dcl_resource_id(1)_type(2dmsaa,unnorm)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)\n"
+               "ftoi r1, v1\nload_fptr_id(1) r0, r1\nmov oC0, r0\n",
+     {{"LDfptr R\\d+, R\\d+\\.xyx0"}}},
+
+    // Which targets get the colours, and when depth is tested.
+    {{sc::SCCHIP_TARSK}, "il_ps_2_0\nmov oC1, r9.1\nmov oC3, r9.1\n", {{"CONTROL:bitmap += 00001010"}}},
+    {kLater, "il_ps_2_0\nmov oC1, r9.1\nmov oC3, r9.1\n", {{"PIX0"}, {"CB_SHADER_MASK += 0x0000F0F0"}}},
+    {kLater,
+     "il_ps_2_0\ndcl_global_flags forceEarlyDepthStencil\ndcl_raw_uav_id(0)\n"
+     "uav_raw_store_id(0) mem0.x, r9.0, r9.1\nmov oC0, r9.1\n",
+     {{"Z_ORDER += 1"}, {"DEPTH_BEFORE_SHADER += 1"}, {"EXEC_ON_HIER_FAIL += 0"}, {"EXEC_ON_NOOP += 1"}}},
+
+    // Inputs that the chip makes.
+    {kFirst,
+     "il_ps_2_0\ndcl_input_sampleindex v0.x\nitof oC0, v0.x\n",
+     {{"R0\\.w"}, {"GEN_INDEX_PIX += 1"}, {"GEN_INDEX_PIX_ADDR += 0"}}},
+    {kFirst, "il_ps_2_0\ndcl_input_isfrontface v5.x\nmov oC0, v5.x\n", {{"= isfrontface5 V0\\.___w"}}},
+    {kFirst,
+     "il_ps_2_0\ndcl_input_fog v0.x\ndcl_input_generic_interp(linear) v1\nadd oC0, v1, v0.x\n",
+     {{"FOG_ADDR += 0"}},
+     0,
+     true},
+
+    {kLater,
+     kItems + "mov r0.xy, Tmr0\nuav_raw_store_id(0) mem0.xy, vTidInGrp.x, r0\n",
+     {{"Timer_lo"}, {"Timer_hi"}}},
+    {kAll, "il_ps_2_0\nwave_id r0\nmov oC0, r0\n", {{"MOV +R\\d\\.x, +WAVE_ID"}}},
+
+    // A program that feeds the ring writes to it.
+    {kAll, "il_vs_2_0\n", {{"MEM_RING_WRITE", 1, 1}}, 1},
+
+    // A loop needs neither moves nor a way out of its own.
+    {kAll,
+     kPixels + "mov r0, v1\nloop i0\nadd r0, r0, v1\nbreakc_relop(eq) r0.y, r0.x\nendloop\nmov oC0, r0\n",
+     {{"LOOP"}, {"JUMP ", 0, kNone}, {" MOV ", 0, 4}}},
+    {kAll,
+     kPixels + "mov r0, v1\nwhileloop\nadd r0, r0, v1\nlt r1.x, r0.y, r0.x\nbreak_logicalnz r1.x\nendloop\n"
+               "mov oC0, r0\n",
+     {{"LOOP"}, {"JUMP |POP ", 0, kNone}}},
+    {kAll,
+     kPixels +
+         "dcl_cb cb0[1]\ndcl_literal l0, 0, 1, 0, 0\nmov r0, v1\nmov r1.x, l0.x\nwhileloop\n"
+         "ige r1.y, r1.x, cb0[0].x\nbreak_logicalnz r1.y\nadd r0, r0, v1\niadd r1.x, r1.x, l0.y\nendloop\n"
+         "mov oC0, r0\n",
+     {{"PREDGT_INT"}, {"SETG", 0, kNone}}},
+    {kAll,
+     kPixels + "dcl_cb cb0[1]\nmov r0, v1\nlt r2.x, v1.x, v1.y\nif_logicalnz r2.x\nmov r0, cb0[0]\nendif\n"
+               "mov oC0, r0\n",
+     {{"CNDE_INT"}, {"PUSH", 0, kNone}}},
+    {kAll,
+     kPixels + "dcl_literal l0, 1, 0, 0, 0\nge r0.x, v1.x, v1.y\niand r0.x, r0.x, l0.x\nitof oC0, r0.x\n",
+     {{"SETGE "}, {"AND_INT|I_TO_F", 0, kNone}}},
+
+    // Fetches go together.
+    {kAll,
+     kPixels + "dcl_resource_id(0)" + kTexture + "dcl_resource_id(1)" + kTexture +
+         "sample_resource(0)_sampler(0) r0.xyz, v1\nsample_resource(1)_sampler(0) r0.w, v1\nmov oC0, r0\n",
+     {{"TEX: ADDR\\(\\d+\\) CNT\\(2\\)"}}},
+    {kAll,
+     kPixels + "dcl_cb cb0[16]\ndcl_resource_id(0)" + kTexture +
+         "dcl_literal l0, 0, 1, 16, 0\nmov r0, l0.x\nmov r2.x, l0.x\nwhileloop\nige r2.y, r2.x, l0.z\n"
+         "break_logicalnz r2.y\nadd r1, v1, cb0[r2.x]\nsample_resource(0)_sampler(0) r1, r1\nadd r0, r0, r1\n"
+         "iadd r2.x, r2.x, l0.y\nendloop\nmov oC0, r0\n",
+     {{"SAMPLE R", 16, 16}, {"TEX:", 1, 4}}},
+    {kLater,
+     kItems + "dcl_lds_id(1) 4096\nlds_load_id(1) r0.x, vTidInGrp.x\nlds_load_id(1) r0.y, vTidInGrp.y\n"
+              "uav_raw_store_id(0) mem0.xy, vTidInGrp.x, r0\n",
+     {{"LDS_READ2_RET"}, {"LDS_READ_RET", 0, kNone}}},
+
+    // An index for several constants is loaded once, and they are read in place.
+    {kFirst,
+     "il_vs_2_0\ndcl_input_generic v0\ndcl_output_position o0\nftoi r1.x, v0.x\nmul r0, v0, c[r1.x+1]\n"
+     "add o0, r0, c[r1.x+2]\n",
+     {{"MOVA_INT", 1, 1}, {"MULADD.*C1\\[A0"}, {"ADD_INT", 0, kNone}}},
+
+    // Vertices whose number is known have known places.
+    {kAll,
+     "il_gs_2_0\ndcl_input_primitive_point\ndcl_output_topology_triangle_strip\ndcl_max_output_vertex_count("
+     "4)\n"
+     "dcl_output_position o0\nmov o0, v[0][0]\nemit\nmov o0, v[0][0].yxzw\nemit\n",
+     {{"DWORD_PTR\\[0\\]"}, {"DWORD_PTR\\[4\\]"}, {"MULLO", 0, kNone}}},
+    {kLater,
+     "il_vs_2_0\ndcl_input_position v0\ndcl_output_position o0\nmov o0, v0\n",
+     {{"LDS_WRITE_REL", 2, 2}, {"LDS_WRITE ", 0, kNone}},
+     3},
+
+    // Neighbouring elements are written at once.
+    {kFirst,
+     kItems + "dcl_literal l0, 0, 4, 0, 0\nuav_raw_store_id(0) mem.x, l0.x, vTidInGrp.x\n"
+              "uav_raw_store_id(0) mem.x, l0.y, vTidInGrp.x\n",
+     {{"MEM_EXPORT_WRITE_IND", 1, 1}}},
+};
+
+TEST(OlderListings, HaveWhatProgramsNeedAndNoMore) {
+  for (const Case& test : kCases)
+    for (const sc::TargetChip chip : test.chips) {
+      wave::OlderShaderClient client = {chip};
+      client.vertexExportMode = test.vertexExportMode;
+      client.mergesFog = test.mergesFog;
+      const wave::OlderShader shader(test.text + "end\n", client);
+      const std::string code = shader.disassembly(), all = code + dataOf(shader.records.vertex.common.head);
+      SCOPED_TRACE(std::string(sc::FactsOf(chip).name) + "\n" + test.text + all);
+      EXPECT_EQ(ErrorsIn(code), "");
+      for (const Lines& lines : test.lines) {
+        const int count = CountLines(all, std::regex(lines.text));
+        EXPECT_TRUE(count >= lines.least && count <= lines.most) << count << " lines have " << lines.text;
+      }
+    }
+}
+
+// What the chip can't do, or has no place for, is no code of another meaning.
+TEST(OlderListings, AreNotMadeOfWhatDoesNotFit) {
+  const std::string text =
+      kItems + "dcl_lds_id(1) 256\nlds_store_id(1) vTidInGrpFlat.x, vTidInGrpFlat.x\nend\n";
+  EXPECT_THROW(wave::OlderShader(text, {sc::SCCHIP_TARSK}), std::runtime_error);
+  // Constants that a clause can't name are fetched.
+  for (const sc::TargetChip chip : kAll) {
+    const wave::OlderShader shader("il_ps_2_0\ndcl_cb cb2[4096]\nmov oC0, cb2[5308417].y\nend\n", {chip});
+    EXPECT_NE(shader.disassembly().find("VFETCH"), std::string::npos) << shader.disassembly();
+  }
+}
+
+}  // namespace
+}  // namespace ilc
