@@ -9,6 +9,7 @@
 #include "e2l/reflection/table.h"
 #include "frontend/diag/diagnostics.h"
 #include "frontend/frontend.h"
+#include "support/left_on_failure.h"
 
 namespace diz2llvm {
 namespace {
@@ -39,9 +40,9 @@ std::string dataLayout() {
 void writeModule(const llvm::Module& module, std::string& output) {
   if (settings.emitAction == emit_llvmbc) {
     llvm::SmallVector<char, 0> bitcode;
-    llvm::BitcodeWriter writer(bitcode);
-    writer.writeModule(module);
-    writer.writeStrtab();
+    const kcl::LeftOnFailure<llvm::BitcodeWriter> writer(bitcode);
+    writer->writeModule(module);
+    writer->writeStrtab();
     output.assign(bitcode.begin(), bitcode.end());
   } else {
     llvm::raw_string_ostream stream(output);
@@ -49,17 +50,29 @@ void writeModule(const llvm::Module& module, std::string& output) {
   }
 }
 
+// Whether all of the program could be translated. If not, its error fails the run.
+bool translate(llvm::Module& module, OclType* reflectedTypes) {
+  const kcl::LeftOnFailure<E2lModule> translation(module, reflectedTypes);
+  try {
+    translation->translate(il_header.primary_scope);
+    return true;
+  } catch (const TranslationGivenUp&) {
+    return false;
+  }
+}
+
 void opencl_compiler_backend(bool namesValues, std::string& output, std::string* typeInfo) {
   if (settings.emitAction != emit_llvm && settings.emitAction != emit_llvmbc) return;
-  llvm::LLVMContext context;
-  context.setDiscardValueNames(!namesValues);
-  llvm::Module module(settings.primary_source_file_name, context);
+  const kcl::LeftOnFailure<llvm::LLVMContext> context;
+  context->setDiscardValueNames(!namesValues);
+  const kcl::LeftOnFailure<llvm::Module> ownedModule(settings.primary_source_file_name, *context);
+  llvm::Module& module = *ownedModule;
   module.setTargetTriple(targetTriple());
   module.setDataLayout(dataLayout());
 
   OclType reflectedTypes;
   const bool reflects = settings.kiv_opencl_enable_typereflection && typeInfo;
-  E2lModule(module, reflects ? &reflectedTypes : nullptr).translate(il_header.primary_scope);
+  if (!translate(module, reflects ? &reflectedTypes : nullptr)) return;
 
   std::string faults;
   llvm::raw_string_ostream faultStream(faults);
@@ -83,13 +96,7 @@ void cannotTranslate(std::string_view what, a_source_position position) {
 int openclFrontEnd(const FrontEndCommand& command, std::string& output, std::string& log,
                    std::string* typeInfo) {
   output.clear();
-  const auto backEnd = [&] {
-    try {
-      opencl_compiler_backend(command.namesValues, output, typeInfo);
-    } catch (const TranslationGivenUp&) {
-      // Its error fails the run.
-    }
-  };
+  const auto backEnd = [&] { opencl_compiler_backend(command.namesValues, output, typeInfo); };
   return dizcpfe({command.words, command.sourceName, command.source, backEnd, command.changeSettings,
                   command.secondarySources},
                  log);

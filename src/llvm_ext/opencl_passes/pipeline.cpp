@@ -24,6 +24,7 @@
 #include "llvm_ext/support/hook.h"
 #include "llvm_ext/support/modules.h"
 #include "llvm_ext/support/tools.h"
+#include "support/left_on_failure.h"
 
 namespace llvm {
 namespace {
@@ -83,11 +84,11 @@ class Pipeline : public Tool {
   explicit Pipeline(const Plan& plan);
 
   void add(std::initializer_list<Pass*> passes) {
-    for (Pass* pass : passes) manager_.add(pass);
+    for (Pass* pass : passes) manager_->add(pass);
   }
   void run(Module& module) {
     combining_.beginModule();
-    manager_.run(module);
+    manager_->run(module);
   }
 
   void addPreparation();
@@ -128,7 +129,7 @@ class Pipeline : public Tool {
 
   const unsigned level_ = plan.settings.level;
   const RepeatedCombining combining_;
-  legacy::PassManager manager_;
+  const kcl::LeftOnFailure<legacy::PassManager> manager_;
 };
 
 // There is no C library: a function named `puts` or `sin` is the program's own.
@@ -283,13 +284,11 @@ struct LibraryCallPipeline : Pipeline {
 }  // namespace
 
 void optimizeModule(Module& module, const PipelineSettings& settings) {
-  registerPasses();
   expandOneBitProducts(module);
   useTool<OptimizerPipeline>(module, {module, settings}, [&](Pipeline& pipeline) { pipeline.run(module); });
 }
 
 void optimizeForDebugging(Module& module, bool inlines) {
-  registerPasses();
   Pipeline pipeline({module, {0}});
   const KIVLLVMContextHook& hook = pipeline.hook;
   pipeline.addPreparation();
@@ -306,7 +305,6 @@ void optimizeForDebugging(Module& module, bool inlines) {
 }
 
 void prepareForCpu(Module& module, bool workGroupLevel) {
-  registerPasses();
   Pipeline pipeline({module, {0}});
   pipeline.add({createKIVExportKernelNaturePass(workGroupLevel)});
   if (workGroupLevel) pipeline.add({createKIVLowerThreadInfoBlockPass()});
@@ -314,7 +312,6 @@ void prepareForCpu(Module& module, bool workGroupLevel) {
 }
 
 void optimizeBeforeLink(Module& module, const char* nativeNames) {
-  registerPasses();
   const auto useNativeCalls = [&] {
     if (!nativeNames) return;
     Pipeline pipeline({module, {0}});

@@ -25,7 +25,4 @@ void prepareForCpu(Module& module, bool workGroupLevel);
 // the functions that are to use their native forms; it may be null.
 void optimizeBeforeLink(Module& module, const char* nativeNames);
 
-// Makes LLVM's passes and ours known to its pass registry, once. The functions above see to it themselves.
-void registerPasses();
-
 }  // namespace llvm

@@ -5,10 +5,10 @@
 #include "llvm/IR/LegacyPassManager.h"
 #include "llvm/Transforms/Scalar.h"
 #include "llvm/Transforms/Utils/Cloning.h"
-#include "llvm_ext/opencl_passes/pipeline.h"
 #include "llvm_ext/spir/loader.h"
 #include "llvm_ext/spir/steps.h"
 #include "llvm_ext/support/modules.h"
+#include "support/left_on_failure.h"
 
 namespace KivSpir {
 namespace {
@@ -152,12 +152,11 @@ void inlineUsersOfPointers(Function& kernel, CallInst* first) {
 }
 
 void keepPointersGlobal(Function& kernel) {
-  registerPasses();
-  legacy::FunctionPassManager passes(kernel.getParent());
-  passes.add(createSROAPass());
-  passes.add(createInferAddressSpacesPass(kPrivate));
-  passes.add(createAggressiveDCEPass());
-  passes.run(kernel);
+  const kcl::LeftOnFailure<legacy::FunctionPassManager> passes(kernel.getParent());
+  passes->add(createSROAPass());
+  passes->add(createInferAddressSpacesPass(kPrivate));
+  passes->add(createAggressiveDCEPass());
+  passes->run(kernel);
   if (any_of(instructions(kernel),
              [](const Instruction& instruction) { return isa<AddrSpaceCastInst>(instruction); }))
     throw Refusal{"the kernel " + kernel.getName().str() +

@@ -16,6 +16,11 @@
 namespace llvm {
 namespace {
 
+std::unique_ptr<MemoryBuffer> copyOf(StringRef data, const char* name) {
+  std::unique_ptr<MemoryBuffer> copy = MemoryBuffer::getMemBufferCopy(data, name);
+  return copy ? std::move(copy) : throw std::bad_alloc();
+}
+
 std::unique_ptr<Module> readBitcode(StringRef data, LLVMContext& context, std::string& log) {
   Expected<std::unique_ptr<Module>> module = parseBitcodeFile(MemoryBufferRef(data, "input.bc"), context);
   if (module) return std::move(*module);
@@ -26,7 +31,7 @@ std::unique_ptr<Module> readBitcode(StringRef data, LLVMContext& context, std::s
 // The parser isn't let upgrade debug information: it would verify the module, and make a fault a fatal error.
 std::unique_ptr<Module> readText(StringRef data, LLVMContext& context, std::string& log) {
   SourceMgr sources;
-  const unsigned buffer = sources.AddNewSourceBuffer(MemoryBuffer::getMemBufferCopy(data, "input.ll"), {});
+  const unsigned buffer = sources.AddNewSourceBuffer(copyOf(data, "input.ll"), {});
   SMDiagnostic error;
   auto module = std::make_unique<Module>("input.ll", context);
   LLParser parser(sources.getMemoryBuffer(buffer)->getBuffer(), sources, error, module.get(), nullptr,
@@ -73,8 +78,8 @@ std::unique_ptr<Module> readModule(std::string_view data, LLVMContext& context, 
 }
 
 std::unique_ptr<Module> openModule(std::string_view bitcode, LLVMContext& context, std::string& log) {
-  auto buffer = MemoryBuffer::getMemBufferCopy({bitcode.data(), bitcode.size()}, "input.bc");
-  Expected<std::unique_ptr<Module>> module = getOwningLazyBitcodeModule(std::move(buffer), context);
+  Expected<std::unique_ptr<Module>> module =
+      getOwningLazyBitcodeModule(copyOf({bitcode.data(), bitcode.size()}, "input.bc"), context);
   if (module) return std::move(*module);
   log += "Error: " + toString(module.takeError()) + "\n";
   return nullptr;

@@ -45,17 +45,22 @@ constexpr std::pair<StringLiteral, unsigned> kFixedOptions[] = {
     {"combiner-tokenfactor-inline-limit", 64},  // so many accesses are ordered anew when one of them changes
 };
 
-void setFixedOptions() {
+// Takes no memory.
+bool setFixedOptions() {
   for (const auto& [name, value] : kFixedOptions)
     if (cl::Option* option = cl::getRegisteredOptions().lookup(name))
       static_cast<cl::opt<unsigned>*>(option)->setInitialValue(value);
+  return true;
 }
+
+// The first call makes the options of LLVM's support library, behind a lock that stays closed when memory
+// ends.
+__attribute__((constructor)) void makeCommonOptions() { cl::getRegisteredOptions(); }
 
 }  // namespace
 
 OptionScope::OptionScope(std::vector<std::string> words) {
-  static std::once_flag once;
-  std::call_once(once, setFixedOptions);
+  [[maybe_unused]] static const bool areFixed = setFixedOptions();
   if (timePasses) words.push_back("-time-passes");
 
   const std::lock_guard turn(turnstile);

@@ -12,16 +12,25 @@ namespace {
 constexpr size_t kMostIdleTools = 32;
 constexpr unsigned kMostInstructions = 2000;
 
+struct IdleTools : Tools {
+  IdleTools() { reserve(kMostIdleTools); }
+};
+
 std::mutex idleLock;
-ManagedStatic<Tools> idle;  // the latest last
+ManagedStatic<IdleTools> idle;  // the latest last
+
+// Tools are released in destructors, which mustn't fail when memory has ended.
+__attribute__((constructor)) void reserveIdleTools() { *idle; }
 
 }  // namespace
 
 void releaseTools(Tools tools) {
   if (tools.empty()) return;
   const std::lock_guard guard(idleLock);
-  std::move(tools.begin(), tools.end(), std::back_inserter(*idle));
-  if (idle->size() > kMostIdleTools) idle->erase(idle->begin(), idle->end() - kMostIdleTools);
+  for (std::unique_ptr<Tool>& tool : tools) {
+    if (idle->size() == kMostIdleTools) idle->erase(idle->begin());
+    idle->push_back(std::move(tool));
+  }
 }
 
 bool takeIdleTool(LLVMContext& context, function_ref<bool(const Tool&)> suits) {

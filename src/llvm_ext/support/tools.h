@@ -4,6 +4,7 @@
 
 #include "llvm/ADT/STLExtras.h"
 #include "llvm/IR/Module.h"
+#include "support/left_on_failure.h"
 
 // What serves one module after another, like a pass manager: to set it up takes longer than a small kernel's
 // way through it.
@@ -30,8 +31,8 @@ bool sharesTools(const Module& module);
 template <class Kind, class Use>
 auto useTool(Module& module, const typename Kind::Plan& plan, Use use) {
   if (!sharesTools(module)) {
-    Kind own(plan);
-    return use(own);
+    const kcl::LeftOnFailure<Kind> own(plan);
+    return use(*own);
   }
   const auto suits = [&](const Tool& tool) {
     const auto* kind = dynamic_cast<const Kind*>(&tool);

@@ -2,12 +2,11 @@
 // checked, and run through the machine's passes into the printer.
 #include "llvm_ext/target/codegen.h"
 
-#include <mutex>
-
 #include "llvm/Analysis/TargetLibraryInfo.h"
 #include "llvm/Analysis/TargetTransformInfo.h"
 #include "llvm/CodeGen/MachineModuleInfo.h"
 #include "llvm/CodeGen/Passes.h"
+#include "llvm/CodeGen/SelectionDAGNodes.h"
 #include "llvm/CodeGen/TargetPassConfig.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/LegacyPassManager.h"
@@ -24,13 +23,21 @@ namespace {
 // Beyond this, LLVM's optimising passes on machine code take too long.
 constexpr size_t kMostBlocksToOptimize = 10000;
 
-void registerPasses() {
-  static std::once_flag once;
-  std::call_once(once, [] {
-    PassRegistry& registry = *PassRegistry::getPassRegistry();
-    initializeCore(registry);
-    initializeCodeGen(registry);
-  });
+// What LLVM makes once for the process is made when the library is loaded: the locks would stay closed if
+// memory ended.
+__attribute__((constructor)) void setUp() {
+  PassRegistry& registry = *PassRegistry::getPassRegistry();
+  initializeCore(registry);
+  initializeCodeGen(registry);
+  initializeRegAllocScoringPass(registry);
+
+  struct Node : SDNode {
+    using SDNode::getSDVTList;  // from tables of all types
+  };
+  LLVMContext context;
+  Node::getSDVTList(MVT::i32);
+  Node::getSDVTList(EVT::getIntegerVT(context, 24));
+  context.getOptPassGate();
 }
 
 void adoptMachineModel(Module& module, bool is64Bit) {
@@ -169,7 +176,6 @@ Product CodeGenerator::run(Module& module) {
 }  // namespace
 
 Product generateCode(Module& module, const Settings& wanted) {
-  registerPasses();
   Settings settings = wanted;
   if (any_of(module, [](const Function& function) { return function.size() > kMostBlocksToOptimize; }))
     settings.optLevel = 0;

@@ -3,6 +3,7 @@
 #include "llvm_ext/target/intrinsics.h"
 
 #include <array>
+#include <atomic>
 #include <deque>
 #include <mutex>
 
@@ -64,9 +65,13 @@ class Family {
         sets_(sets) {}
 
   const std::vector<Intrinsic>& members() {
-    std::call_once(isSpelt_, [&] {
-      spellOut({patterns_[kBuiltinName], patterns_[kName], patterns_[kMnemonic], patterns_[kTypes]});
-    });
+    if (isSpelt_.load(std::memory_order_acquire)) return members_;
+    const std::lock_guard lock(spelling_);
+    if (isSpelt_) return members_;  // meanwhile, by another thread
+    members_.clear();               // memory may have ended before
+    indexes_.clear();
+    spellOut({patterns_[kBuiltinName], patterns_[kName], patterns_[kMnemonic], patterns_[kTypes]});
+    isSpelt_.store(true, std::memory_order_release);
     return members_;
   }
 
@@ -122,7 +127,8 @@ class Family {
   const Treatment treatment_;
   const unsigned firstId_;
   const Sets& sets_;
-  std::once_flag isSpelt_;
+  std::mutex spelling_;
+  std::atomic<bool> isSpelt_ = false;
   std::vector<Intrinsic> members_;
   StringMap<unsigned> indexes_;
 };

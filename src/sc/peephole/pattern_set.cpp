@@ -29,9 +29,8 @@ __attribute__((destructor)) void ReleasePatterns() { delete ofProcess; }
 }  // namespace
 
 Patterns& Patterns::OfProcess() {
-  static std::once_flag once;
-  std::call_once(once, [] { ofProcess = new Patterns; });
-  return *ofProcess;
+  static Patterns& made = *(ofProcess = new Patterns);
+  return made;
 }
 
 Patterns::Patterns() : reader_(HeapClient(), SCCHIP_SABREL), patterns_(&reader_.irArena) {

@@ -19,7 +19,6 @@
 #include "llvm_ext/support/options.h"
 
 Program::Program(const std::string& text) {
-  llvm::registerPasses();
   hook.IsGPU = hook.WholeProgram = true;
   hook.StageLog = &log;
   setKIVLLVMContextHook(*context_, &hook);
