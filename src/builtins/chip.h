@@ -17,6 +17,7 @@ PURE UNMERGED uint __hsail_get_global_size(uint dimension);
 PURE UNMERGED uint __hsail_get_group_id(uint dimension);
 PURE UNMERGED uint __hsail_get_local_id(uint dimension);
 PURE UNMERGED uint __hsail_get_local_size(uint dimension);
+PURE UNMERGED uint __hsail_get_enqueued_local_size(uint dimension);
 PURE UNMERGED uint __hsail_get_num_groups(uint dimension);
 ulong get_clock(void);
 
@@ -40,6 +41,7 @@ PURE int __hsail_mul24_s32(int a, int b);
 PURE uint __hsail_mul24_u32(uint a, uint b);
 PURE int __hsail_mad24_s32(int a, int b, int c);
 PURE uint __hsail_mad24_u32(uint a, uint b, uint c);
+PURE uint __hsail_sad_u32_u32(uint a, uint b, uint sum);
 
 // ---- media ----
 
@@ -48,6 +50,16 @@ PURE uint __hsail_bytealign_b32(uint high, uint low, uint bytes);
 PURE uint __hsail_lerp_u8x4(uint a, uint b, uint rounding);
 PURE uint __hsail_sad_u32_u8x4(uint a, uint b, uint sum);
 PURE uint __hsail_sadhi_u16x2_u8x4(uint a, uint b, uint sum);
+PURE uint __qrn_msad_b32(uint a, uint b, uint sum);
+PURE uint __qrn_sadw_b32(uint a, uint b, uint sum);
+PURE ulong __qrn_qsad_b64(ulong bytes, ulong reference, ulong sums);
+PURE ulong __qrn_mqsad_b64(ulong bytes, uint reference, ulong sums);
+PURE uint __qrn_bfm_b32(uint width, uint offset);
+PURE int __hsail_bitextract_s32(int x, uint offset, uint width);
+PURE uint __hsail_bitextract_u32(uint x, uint offset, uint width);
+PURE int __qrn_med3_s32(int a, int b, int c);
+PURE uint __qrn_med3_u32(uint a, uint b, uint c);
+PURE float __qrn_med3_f32(float a, float b, float c);
 PURE uint __hsail_packcvt_u8x4_f32(float x, float y, float z, float w);
 PURE UNMERGED float __hsail_unpackcvt_f32_u8x4(uint bytes, uint which);
 
@@ -67,7 +79,8 @@ PURE UNMERGED float __hsail_unpackcvt_f32_u8x4(uint bytes, uint which);
   PURE type __hsail_nrcp_##code(type x);                        \
   PURE type __hsail_nrsqrt_##code(type x);                      \
   PURE type __hsail_nsqrt_##code(type x);                       \
-  PURE type __qrn_fldexp_##code(type x, int exponent)
+  PURE type __qrn_fldexp_##code(type x, int exponent);          \
+  PURE bool __hsail_class_##code(type x, uint classes)
 DECLARE_FLOAT_OPERATIONS(float, f32);
 DECLARE_FLOAT_OPERATIONS(double, f64);
 

@@ -21,14 +21,18 @@
 
 #define ROUNDED(operation, x) JOIN4(__hsail_, operation, _, CODE(T))(x)
 
-#define EXTREME(operation, x, y) JOIN4(__hsail_, operation, _, CODE(T))(x, y)
+// The chip's own conversions to words saturate, and make 0 of NaN.
+#define TO_WORD(code) JOIN3(__cvt_, code, JOIN(_rtz_, CODE(T)))
+PURE int TO_WORD(s32)(T x);
+PURE uint TO_WORD(u32)(T x);
 
-// NaN gives 0. The highest of the longer integers may have no float, but the one after it has.
+// The highest of the longer integers may have no float, but the one after it has.
 #define DEFINE_SATURATION(D)                                                            \
   INLINE D saturate_##D(T x) {                                                          \
-    if (BITS(D) < BITS(T)) {                                                            \
-      const T bounded = EXTREME(min, EXTREME(max, x, (T)LOWEST(D)), (T)HIGHEST(D));     \
-      return HAS_SIGN(D) && x != x ? 0 : (D)bounded;                                    \
+    if (BITS(D) == 32) return HAS_SIGN(D) ? (D)TO_WORD(s32)(x) : (D)TO_WORD(u32)(x);    \
+    if (BITS(D) < 32) {                                                                 \
+      const int whole = TO_WORD(s32)(x);                                                \
+      return whole > HIGHEST(D) ? HIGHEST(D) : whole < LOWEST(D) ? LOWEST(D) : whole;   \
     }                                                                                   \
     const T beyond = (T)2 * (HIGHEST(D) / 2 + 1);                                       \
     return x >= beyond ? HIGHEST(D) : x > (T)LOWEST(D) ? (D)x : x == x ? LOWEST(D) : 0; \
@@ -40,10 +44,12 @@
 
 #else
 
-#define DEFINE_SATURATION(D)                                        \
-  INLINE D saturate_##D(T x) {                                      \
-    if (x < 0) return (long)x < (long)LOWEST(D) ? LOWEST(D) : (D)x; \
-    return (ulong)x > (ulong)HIGHEST(D) ? HIGHEST(D) : (D)x;        \
+// Only the limits that T reaches are compared, as values of T.
+#define DEFINE_SATURATION(D)                                                                         \
+  INLINE D saturate_##D(T x) {                                                                       \
+    if (HAS_SIGN(T) && (!HAS_SIGN(D) || BITS(D) < BITS(T))) x = x < (T)LOWEST(D) ? (T)LOWEST(D) : x; \
+    if (BITS(D) - HAS_SIGN(D) < BITS(T) - HAS_SIGN(T)) x = x > (T)HIGHEST(D) ? (T)HIGHEST(D) : x;    \
+    return (D)x;                                                                                     \
   }
 
 #define DEFINE_ROUNDING(D, suffix, operation) DEFINE(D, _sat##suffix, saturate_##D(x))

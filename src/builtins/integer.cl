@@ -10,15 +10,30 @@
 #endif
 
 U NAME(abs, )(T x) { return x < 0 ? -(U)x : (U)x; }
-U NAME(abs_diff, )(T a, T b) { return a < b ? (U)b - (U)a : (U)a - (U)b; }
 
 T NAME(max, )(T a, T b) { return a < b ? b : a; }
 T NAME(min, )(T a, T b) { return b < a ? b : a; }
 T NAME(clamp, )(T x, T low, T high) { return NAME(min, )(NAME(max, )(x, low), high); }
 
+U NAME(abs_diff, )(T a, T b) {
+#if BITS(T) == 64
+  return a < b ? (U)b - (U)a : (U)a - (U)b;
+#elif HAS_SIGN(T)
+  return (U)NAME(max, )(a, b) - (U)NAME(min, )(a, b);
+#else
+  return __hsail_sad_u32_u32(a, b, 0);
+#endif
+}
+
 T NAME(hadd, )(T a, T b) { return (a & b) + ((a ^ b) >> 1); }
 T NAME(rhadd, )(T a, T b) { return (a | b) - ((a ^ b) >> 1); }
 
+#if BITS(T) < 32 && HAS_SIGN(T)
+INLINE T bounded(int x) { return x > HIGHEST(T) ? HIGHEST(T) : x < LOWEST(T) ? LOWEST(T) : x; }
+
+T NAME(add_sat, )(T a, T b) { return bounded(a + b); }
+T NAME(sub_sat, )(T a, T b) { return bounded(a - b); }
+#else
 T NAME(add_sat, )(T a, T b) {
   const T sum = (U)a + (U)b;
   if ((sum < a) == (b < 0)) return sum;
@@ -30,6 +45,7 @@ T NAME(sub_sat, )(T a, T b) {
   if ((difference > a) == (b < 0)) return difference;
   return b < 0 ? HIGHEST(T) : LOWEST(T);
 }
+#endif
 
 // ---- products ----
 

@@ -23,19 +23,14 @@ DEFINE_UNPACK(3)
   type NAME_FOR(builtin, , type)(type a, type b, type c) { return from_a_b_c; } \
   EACH_VECTOR(VECTOR_OF_THREE, builtin, type)
 
-INLINE uint difference(uint a, uint b) { return a < b ? b - a : a - b; }
-
-// All ones in each byte that isn't zero.
-INLINE uint filled_bytes(uint x) { return AS(uint, AS(uchar4, x) != (uchar4)0); }
-
 DEFINE_OF_THREE(kiv_bitalign, uint, __hsail_bitalign_b32(a, b, c))
 DEFINE_OF_THREE(kiv_bytealign, uint, __hsail_bytealign_b32(a, b, c))
 DEFINE_OF_THREE(kiv_lerp, uint, __hsail_lerp_u8x4(a, b, c))
 DEFINE_OF_THREE(kiv_sad, uint, __hsail_sad_u32_u8x4(a, b, c))
 DEFINE_OF_THREE(kiv_sadhi, uint, __hsail_sadhi_u16x2_u8x4(a, b, c))
-DEFINE_OF_THREE(kiv_msad, uint, __hsail_sad_u32_u8x4(a & filled_bytes(b), b, c))
-DEFINE_OF_THREE(kiv_sadw, uint, difference(a >> 16, b >> 16) + difference((ushort)a, (ushort)b) + c)
-DEFINE_OF_THREE(kiv_sadd, uint, difference(a, b) + c)
+DEFINE_OF_THREE(kiv_msad, uint, __qrn_msad_b32(a, b, c))
+DEFINE_OF_THREE(kiv_sadw, uint, __qrn_sadw_b32(a, b, c))
+DEFINE_OF_THREE(kiv_sadd, uint, __hsail_sad_u32_u32(a, b, c))
 
 uint kiv_sad4(uint4 a, uint4 b, uint sum) {
   sum = __kiv_sad_u32(a.x, b.x, sum);
@@ -46,37 +41,33 @@ uint kiv_sad4(uint4 a, uint4 b, uint sum) {
 
 // Four sums of 16 bits, each for a window that lies one byte further up.
 #define VECTOR_QUAD(n, builtin, unused) BY_PARTS_3(n, builtin, ulong, uint, ulong)
-#define DEFINE_QUAD(builtin, sad)                                                                            \
-  ulong NAME_FOR(builtin, , ulong)(ulong bytes, uint reference, ulong packed_sums) {                         \
-    const ushort4 sums = AS(ushort4, packed_sums);                                                           \
-    return AS(ulong, ((ushort4)(sad(bytes, reference, sums.x), sad(bytes >> 8, reference, sums.y),           \
-                                sad(bytes >> 16, reference, sums.z), sad(bytes >> 24, reference, sums.w)))); \
-  }                                                                                                          \
+#define DEFINE_QUAD(builtin, chips)                                           \
+  ulong NAME_FOR(builtin, , ulong)(ulong bytes, uint reference, ulong sums) { \
+    return chips(bytes, reference, sums);                                     \
+  }                                                                           \
   EACH_VECTOR(VECTOR_QUAD, builtin, )
-DEFINE_QUAD(kiv_qsad, __kiv_sad_u32)
-DEFINE_QUAD(kiv_mqsad, __kiv_msad_u32)
+DEFINE_QUAD(kiv_qsad, __qrn_qsad_b64)
+DEFINE_QUAD(kiv_mqsad, __qrn_mqsad_b64)
 
 // ---- bit fields; widths and offsets count modulo 32, as shifts do ----
 
-uint __kiv_bfm_u32(uint width, uint offset) { return ((1u << width) - 1) << offset; }
+uint __kiv_bfm_u32(uint width, uint offset) { return __qrn_bfm_b32(width, offset); }
 EACH_VECTOR(BY_PARTS_2, kiv_bfm, uint)
 
 #define VECTOR_EXTRACT(n, type, unused) BY_PARTS_3(n, kiv_bfe, type, uint, uint)
-#define DEFINE_EXTRACT(type)                                                      \
-  type NAME_FOR(kiv_bfe, , type)(type x, uint offset, uint width) {               \
-    return width % 32 == 0 ? 0 : (type)((uint)(x >> offset) << -width) >> -width; \
-  }                                                                               \
+#define DEFINE_EXTRACT(type, chips)                                                                   \
+  type NAME_FOR(kiv_bfe, , type)(type x, uint offset, uint width) { return chips(x, offset, width); } \
   EACH_VECTOR(VECTOR_EXTRACT, type, )
-DEFINE_EXTRACT(uint)
-DEFINE_EXTRACT(int)
+DEFINE_EXTRACT(uint, __hsail_bitextract_u32)
+DEFINE_EXTRACT(int, __hsail_bitextract_s32)
 
 // ---- the order of three numbers ----
 
-#define DEFINE_RANKS(type, min, max)                 \
+#define DEFINE_RANKS(type, min, max, median)         \
   type min(type a, type b), max(type a, type b);     \
   DEFINE_OF_THREE(kiv_min3, type, min(min(a, b), c)) \
   DEFINE_OF_THREE(kiv_max3, type, max(max(a, b), c)) \
-  DEFINE_OF_THREE(kiv_median3, type, max(min(a, b), min(max(a, b), c)))
-DEFINE_RANKS(uint, __min_u32, __max_u32)
-DEFINE_RANKS(int, __min_i32, __max_i32)
-DEFINE_RANKS(float, __min_f32, __max_f32)
+  DEFINE_OF_THREE(kiv_median3, type, median(a, b, c))
+DEFINE_RANKS(uint, __min_u32, __max_u32, __qrn_med3_u32)
+DEFINE_RANKS(int, __min_i32, __max_i32, __qrn_med3_s32)
+DEFINE_RANKS(float, __min_f32, __max_f32, __qrn_med3_f32)

@@ -15,7 +15,9 @@ size_t get_group_id(uint dimension) { return IN_DIMENSION(__hsail_get_group_id, 
 size_t get_num_groups(uint dimension) { return IN_DIMENSION(__hsail_get_num_groups, dimension, 1); }
 size_t get_local_id(uint dimension) { return IN_DIMENSION(__hsail_get_local_id, dimension, 0); }
 size_t get_local_size(uint dimension) { return IN_DIMENSION(__hsail_get_local_size, dimension, 1); }
-size_t get_enqueued_local_size(uint dimension) { return get_local_size(dimension); }
+size_t get_enqueued_local_size(uint dimension) {
+  return IN_DIMENSION(__hsail_get_enqueued_local_size, dimension, 1);
+}
 
 INLINE uint distance_from_offset(uint dimension) {
   return get_global_id(dimension) - get_global_offset(dimension);

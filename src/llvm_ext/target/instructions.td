@@ -168,8 +168,10 @@ foreach k = [Float, Double] in {
   def cvt_#k.name#_f16 : Convert<"cvt_"#k.name#"_f16", f16_to_fp, k, UInt>;
   def cvt_f16_#k.name  : Convert<"cvt_f16_"#k.name, fp_to_f16, UInt, k>;
 }
-def qrn_min_f32 : Binary<"qrn_min", null_frag, Float>;
-def qrn_max_f32 : Binary<"qrn_max", null_frag, Float>;
+foreach k = [Float, Double] in {
+  def qrn_min_#k.name : Binary<"qrn_min", null_frag, k>;
+  def qrn_max_#k.name : Binary<"qrn_max", null_frag, k>;
+}
 
 // ---- comparisons and conversions; the result's type is named first ----
 

@@ -73,6 +73,7 @@ class HSAILPassConfig : public TargetPassConfig {
     if (optimizes()) {
       addPass(new IRStep<separateAddressTerms>("HSAIL address terms", settings_));
       addPass(createEarlyCSEPass());
+      addPass(new IRStep<placePrivateAddresses>("HSAIL private addresses", settings_));
       addPass(new IRStep<prepareGroupAccesses>("HSAIL group accesses", settings_));
     }
     if (optimizes()) addPass(new IRStep<countBytes>("HSAIL byte counters", settings_));

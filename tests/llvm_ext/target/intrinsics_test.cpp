@@ -17,7 +17,7 @@ using llvm::HSAIL::allIntrinsics, llvm::HSAIL::findIntrinsic, llvm::HSAIL::Intri
 TEST(Names, AreFoundInEverySpelling) {
   std::set<std::string> names;
   for (const Intrinsic& intrinsic : allIntrinsics()) names.insert({intrinsic.builtinName, intrinsic.name});
-  EXPECT_EQ(names.size(), 2 * 1724u);
+  EXPECT_EQ(names.size(), 2 * 1735u);
   for (const auto& [name, builtin] :
        {std::pair("llvm.HSAIL.a.c.e.gi32.acq.cmp.i32", "__atomic_compare_exchange_strong_gi32_acq_cmp"),
         {"llvm.HSAIL.cvt.s64.neari.f32.f64.i32", "__cvt_s64_rte_f32"},

@@ -13,6 +13,7 @@ def LowMask : PatLeaf<(imm), [{ return N->getAPIntValue().isMask() && !N->isAllO
 def MaskWidth : SDNodeXForm<imm, [{
   return CurDAG->getTargetConstant(N->getAPIntValue().countPopulation(), SDLoc(N), MVT::i32);
 }]>;
+def Natural : PatLeaf<(imm), [{ return N->getAPIntValue().isNonNegative(); }]>;
 def OnlyProduct : PatFrag<(ops node:$a, node:$b), (mul node:$a, node:$b), [{ return N->hasOneUse(); }]>;
 
 multiclass IntegerPatterns<ValueType t, string size, int countMask> {
@@ -22,6 +23,10 @@ multiclass IntegerPatterns<ValueType t, string size, int countMask> {
   def : Pat<(shl t:$a, (and i32:$n, countMask)), (I<"shl_u"#size>.i $a, $n)>;
   def : Pat<(srl t:$a, (and i32:$n, countMask)), (I<"shr_u"#size>.i $a, $n)>;
   def : Pat<(sra t:$a, (and i32:$n, countMask)), (I<"shr_s"#size>.i $a, $n)>;
+
+  // LLVM makes an unsigned minimum of one whose operands it knows to be natural.
+  def : Pat<(umin (smax t:$a, Natural:$low), Natural:$high),
+            (I<"min_s"#size>.i (I<"max_s"#size>.i $a, $low), $high)>;
 
   def : Pat<(and (srl t:$a, (i32 imm:$first)), LowMask:$mask),
             (I<"bitextract_u"#size>.i $a, imm:$first, (i32 (MaskWidth $mask)))>;
@@ -91,6 +96,10 @@ def : Pat<(i1 (trunc i64:$a)), (cvt_b1_u32 (and_b32 (cvt_u32_u64 $a), (i32 1)))>
 
 def : Pat<(i1 (setne i1:$a, i1:$b)), (xor_b1 $a, $b)>;
 def : Pat<(i1 (seteq i1:$a, i1:$b)), (not_b1 (xor_b1 $a, $b))>;
+def : Pat<(i1 (setne i1:$a, 0)), (i1 $a)>;
+def : Pat<(i1 (seteq i1:$a, -1)), (i1 $a)>;
+def : Pat<(i1 (seteq i1:$a, 0)), (not_b1 $a)>;
+def : Pat<(i1 (setne i1:$a, -1)), (not_b1 $a)>;
 foreach test = [setult, setgt] in def : Pat<(i1 (test i1:$a, i1:$b)), (and_b1 (not_b1 $a), $b)>;
 foreach test = [setugt, setlt] in def : Pat<(i1 (test i1:$a, i1:$b)), (and_b1 $a, (not_b1 $b))>;
 foreach test = [setule, setge] in def : Pat<(i1 (test i1:$a, i1:$b)), (or_b1 (not_b1 $a), $b)>;
@@ -98,6 +107,7 @@ foreach test = [setuge, setle] in def : Pat<(i1 (test i1:$a, i1:$b)), (or_b1 $a,
 
 // LLVM writes a branch's negated condition as a comparison.
 def : Pat<(brcond (i1 (setne i1:$c, -1)), bb:$target), (branch_unless $c, bb:$target)>;
+def : Pat<(brcond (i1 (seteq i1:$c, 0)), bb:$target), (branch_unless $c, bb:$target)>;
 
 // ---- floats ----
 
@@ -143,6 +153,8 @@ let Predicates = [UnsafeMath] in {
 }
 
 let Predicates = [QRNMinMax], AddedComplexity = 1 in {
-  def : Pat<(fminnum f32:$a, f32:$b), (qrn_min_f32 $a, $b)>;
-  def : Pat<(fmaxnum f32:$a, f32:$b), (qrn_max_f32 $a, $b)>;
+  foreach k = [Float, Double] in {
+    def : Pat<(fminnum k.type:$a, k.type:$b), (I<"qrn_min_"#k.name>.i $a, $b)>;
+    def : Pat<(fmaxnum k.type:$a, k.type:$b), (I<"qrn_max_"#k.name>.i $a, $b)>;
+  }
 }

@@ -253,9 +253,22 @@ unsigned builtinOpcode(ArrayRef<EVT> results, bool isOrdered) {
   return isOrdered ? builtin_b64_ordered : builtin_b64;
 }
 
+// HSAIL's extremes first settle what becomes of NaNs. Gives 0 for whatever else.
+unsigned extremeWithoutNaNs(StringRef name) {
+  return StringSwitch<unsigned>(name)
+      .Case("__hsail_min_f32", HSAIL::qrn_min_f32)
+      .Case("__hsail_max_f32", HSAIL::qrn_max_f32)
+      .Case("__hsail_min_f64", HSAIL::qrn_min_f64)
+      .Case("__hsail_max_f64", HSAIL::qrn_max_f64)
+      .Default(0);
+}
+
 void HSAILDAGToDAGISel::selectIntrinsic(SDNode* node) {
   const unsigned chains = node->getOpcode() != ISD::INTRINSIC_WO_CHAIN;
   const HSAIL::Intrinsic& intrinsic = HSAIL::getIntrinsic(node->getConstantOperandVal(chains));
+  if (settings().qrnMinMax && settings().noNaNs)
+    if (const unsigned opcode = extremeWithoutNaNs(intrinsic.builtinName))
+      return replace(node, opcode, {node->getOperand(1), node->getOperand(2)});
   if (intrinsic.treatment == HSAIL::Treatment::DispatchId) {
     SDNode* id = CurDAG->getMachineNode(HSAIL::dispatchid_u64, SDLoc(node), MVT::i64);
     return replace(node, HSAIL::cvt_u32_u64, SDValue(id, 0));

@@ -26,13 +26,30 @@ bool hasToStay(SelectInst& choice) {
   return found.NaNBehavior == SPNB_RETURNS_NAN || choosesOtherZero(choice, found.Flavor == SPF_FMAXNUM);
 }
 
+// The smaller or larger of two values, whatever the program does about NaNs and the signs of zeros.
+bool isExtreme(const SelectInst& choice) {
+  const auto* const comparison = dyn_cast<FCmpInst>(choice.getCondition());
+  if (!comparison || !comparison->isRelational()) return false;
+  const Value *const a = choice.getTrueValue(), *const b = choice.getFalseValue();
+  const Value *const x = comparison->getOperand(0), *const y = comparison->getOperand(1);
+  return (a == x && b == y) || (a == y && b == x);
+}
+
 }  // namespace
 
-bool keepFloatChoices(Function& function, const Settings&) {
+bool keepFloatChoices(Function& function, const Settings& settings) {
   bool changed = false;
   for (Instruction& instruction : instructions(function)) {
     auto* const choice = dyn_cast<SelectInst>(&instruction);
-    if (!choice || !choice->getType()->isFloatingPointTy() || !hasToStay(*choice)) continue;
+    if (!choice || !choice->getType()->isFloatingPointTy()) continue;
+    if (settings.noNaNs && isExtreme(*choice)) {
+      auto& comparison = cast<Instruction>(*choice->getCondition());
+      comparison.setHasNoNaNs(true);
+      comparison.setHasNoSignedZeros(true);
+      changed = true;
+      continue;
+    }
+    if (!hasToStay(*choice)) continue;
     // It is no extreme when the condition isn't a comparison. The negation goes when instructions are chosen.
     choice->setCondition(IRBuilder<>(choice).CreateNot(choice->getCondition()));
     choice->swapValues();

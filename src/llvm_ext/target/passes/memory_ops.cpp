@@ -104,7 +104,7 @@ class Run {
     bool changed = false;
     for (ArrayRef<MachineInstr*> rest = sorted; !rest.empty();) {
       Lanes lanes = takeLanes(rest);
-      if (lanes.size() == 3 && areFirstOfFour(*lanes.front())) lanes.push_back(nullptr);
+      if (lanes.size() == 3) addFourthLane(lanes);
       if (lanes.size() < 2) continue;
       replace(lanes);
       changed = true;
@@ -129,19 +129,27 @@ class Run {
     return lanes;
   }
 
-  // Of a vector of bytes or shorts, which is loaded as a whole faster than in pieces.
-  static bool areFirstOfFour(const MachineInstr& lowest) {
+  // A vector of four bytes or shorts is loaded as a whole faster than in pieces.
+  static void addFourthLane(Lanes& lanes) {
+    const MachineInstr& lowest = *lanes.front();
     const MachineMemOperand& memory = *lowest.memoperands().front();
-    if (lowest.mayStore() || sizeOf(lowest) >= 4 || !memory.getValue() || memory.getOffset() != 0)
-      return false;
+    if (lowest.mayStore() || sizeOf(lowest) >= 4 || !memory.getValue()) return;
     const auto* vector =
         dyn_cast<FixedVectorType>(memory.getValue()->stripPointerCasts()->getType()->getPointerElementType());
-    return vector && vector->getNumElements() == 4 && vector->getScalarSizeInBits() == 8 * sizeOf(lowest);
+    if (!vector || vector->getNumElements() != 4 || vector->getScalarSizeInBits() != 8 * sizeOf(lowest))
+      return;
+    if (memory.getOffset() == 0)
+      lanes.push_back(nullptr);
+    else if (memory.getOffset() == sizeOf(lowest) && offsetOf(&lowest) >= sizeOf(lowest))
+      lanes.insert(lanes.begin(), nullptr);
   }
 
   void replace(const Lanes& lanes) const {
-    const MachineInstr& lowest = *lanes.front();
-    MachineFunction& function = *lanes.front()->getMF();
+    const auto lowestLane = find_if(lanes, [](const MachineInstr* lane) { return lane; });
+    MachineInstr& lowest = **lowestLane;
+    const int64_t distance =
+        (lowestLane - lanes.begin()) * int64_t{sizeOf(lowest)};  // from the vector's start
+    MachineFunction& function = *lowest.getMF();
     MachineRegisterInfo& registers = function.getRegInfo();
     const TargetRegisterClass* kind = registers.getRegClass(lowest.getOperand(0).getReg());
     const bool isStore = lowest.mayStore();
@@ -155,8 +163,9 @@ class Run {
       vector.addReg(lane ? lane->getOperand(0).getReg() : registers.createVirtualRegister(kind),
                     getDefRegState(!isStore));
     for (const MachineOperand& operand : drop_begin(lowest.operands())) vector.add(operand);
-    vector.addMemOperand(
-        function.getMachineMemOperand(lowest.memoperands().front(), 0, lanes.size() * sizeOf(lowest)));
+    getMemoryOperand(*vector, kOffset).setImm(offsetOf(&lowest) - distance);
+    vector.addMemOperand(function.getMachineMemOperand(lowest.memoperands().front(), -distance,
+                                                       lanes.size() * sizeOf(lowest)));
     for (MachineInstr* lane : lanes)
       if (lane) lane->eraseFromParent();
   }

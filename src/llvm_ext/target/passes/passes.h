@@ -78,6 +78,7 @@ bool splitUnevenCasts(Function& function, const Settings& settings);
 bool shapeLoops(Function& function, const Settings& settings);
 bool separateAddressTerms(Function& function, const Settings& settings);
 bool prepareGroupAccesses(Function& function, const Settings& settings);
+bool placePrivateAddresses(Function& function, const Settings& settings);
 
 // Marks the loads whose address is the same for a whole wave, with metadata of this name that holds their
 // width.

@@ -188,4 +188,32 @@ void limitAlignments(Module& module) {
       if (auto* object = dyn_cast<AllocaInst>(&instruction)) limitAlignment(*object, module.getDataLayout());
 }
 
+// Accesses name their variable. Where another block has computed the address, a register has to hold it, and
+// the variable can't lie at address 0.
+bool placePrivateAddresses(Function& function, const Settings&) {
+  SmallVector<Instruction*, 16> casts;
+  for (Instruction& instruction : instructions(function))
+    if (isa<BitCastInst>(instruction) && isa<AllocaInst>(instruction.getOperand(0)))
+      casts.push_back(&instruction);
+  bool changed = false;
+  for (Instruction* address : casts) {
+    DenseMap<const BasicBlock*, Instruction*> copies;
+    copies[address->getParent()] = address;
+    for (Use& use : make_early_inc_range(address->uses())) {
+      auto* const user = cast<Instruction>(use.getUser());
+      if (isa<PHINode>(user)) continue;  // it is a register in any case
+      Instruction*& copy = copies[user->getParent()];
+      if (copy == address) continue;
+      if (!copy) {
+        copy = address->clone();
+        copy->insertBefore(&*user->getParent()->getFirstInsertionPt());
+      }
+      use.set(copy);
+      changed = true;
+    }
+    if (address->use_empty()) address->eraseFromParent();
+  }
+  return changed;
+}
+
 }  // namespace llvm::HSAIL
