@@ -180,7 +180,7 @@ void E2lBuild::storeBitfield(Value* value, const EValue& to) {
 // Each pair is a lane's number and its value. In shared memory the other lanes may be other work-items' to
 // write, and aren't touched. A private vector stays one value, which makes it a register.
 void E2lBuild::storeLanes(llvm::ArrayRef<std::pair<Value*, Value*>> lanes, const EValue& to) {
-  if (to.addressSpace() == as_none || to.addressSpace() == as_private) {
+  if (to.addressSpace() == as_none) {
     Value* vector = loadWhole(to);
     for (const auto& [index, value] : lanes) vector = CreateInsertElement(vector, value, index, "tmp");
     return storeWhole(vector, to);

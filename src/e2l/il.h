@@ -29,9 +29,14 @@ inline bool astTypeIsPromotable(const a_type* type) {
   return is_integral_type(type) && size_of_type(type) < sizeof(int32_t);
 }
 
-// The numbers of named address spaces are LLVM's, too.
-inline unsigned getAddrSpaceId(const a_type* objectType) { return address_space_of(objectType); }
-inline unsigned getPointeeAddrSpaceId(const a_type* type) { return get_pointee_address_space(type); }
+// The numbers of address spaces are LLVM's, too. Private memory has none there, whether or not it is named.
+inline unsigned getAddrSpaceId(an_address_space space) { return space == as_private ? as_none : space; }
+inline unsigned getAddrSpaceId(const a_type* objectType) {
+  return getAddrSpaceId(address_space_of(objectType));
+}
+inline unsigned getPointeeAddrSpaceId(const a_type* type) {
+  return getAddrSpaceId(get_pointee_address_space(type));
+}
 
 // The name that the program gave an entity; empty when it has none.
 inline std::string_view sourceName(const a_source_correspondence& entity) {

@@ -47,11 +47,12 @@ std::string getArgTypeName(const a_type* declared) {
   a_type* type = skip_typerefs_not_typedefs(declared);
   if (const an_image_info* image = get_image_type_info(type)) return image->name;
   const std::string name(linkName(type->source_corresp));
+  const a_class_type_supplement* info = type->class_type_supplement;
   switch (type->kind) {
     case tk_typeref:
       return name;
     case tk_struct:
-      return "struct " + name;
+      return (info && info->declared_as_class ? "class " : "struct ") + name;
     case tk_union:
       return "union " + name;
     case tk_pointer:

@@ -149,7 +149,7 @@ llvm::GlobalVariable* E2lModule::declareGlobalVar(const a_variable* variable) {
 void E2lModule::transGlobalVar(const a_variable* variable) {
   error_position = variable->source_corresp.decl_position;
   const unsigned space = getAddrSpaceId(variable->type);
-  const bool isPrivate = space == as_private && settings.kiv_opencl_enable_pvt_space;
+  const bool isPrivate = address_space_of(variable->type) == as_private;
   llvm::Type* type = types.translate(variable->type);
   llvm::Constant* value = llvm::Constant::getNullValue(type);
   if (variable->init_kind == initk_static)

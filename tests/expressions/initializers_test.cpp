@@ -166,8 +166,10 @@ TEST(DeclaredObjects, MayLieInAPrivateAddressSpaceOfTheirOwn) {
         int a[] = {one, 2, 3};
         private int *p = &a[one];
         put(second(a)); put(second(p));
+        int exponent;
+        put(100 * frexp(2.75f * one, &exponent)); put(exponent);
       })",
-               {2, 3}, "-Wf,--enable-pvt-space");
+               {2, 3, 68, 2}, "-Wf,--enable-pvt-space");
 }
 
 TEST(DeclaredFunctions, OldStyleImplicitAndBuiltinNames) {

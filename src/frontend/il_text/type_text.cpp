@@ -86,6 +86,7 @@ const char* character_type_name(a_character_kind kind) {
 }
 
 std::string type_specifier(const a_type& type) {
+  const a_class_type_supplement* info = type.class_type_supplement;
   switch (type.kind) {
     case tk_error:
       return "<error-type>";
@@ -106,7 +107,7 @@ std::string type_specifier(const a_type& type) {
     case tk_vector:
       return type_specifier(*f_skip_typerefs(type.element_type)) + std::to_string(type.number_of_elements);
     case tk_struct:
-      return tag_name("struct ", type);
+      return tag_name(info && info->declared_as_class ? "class " : "struct ", type);
     case tk_union:
       return tag_name("union ", type);
     case tk_typeref:

@@ -201,7 +201,14 @@ bool HSAILInstrInfo::shouldSink(const MachineInstr& instruction) const {
   return isReadOnlyInBranches(instruction);
 }
 
-// Loads of neighbouring elements stay together, where they can become one.
+// Whether a vector of such loads can reach from one offset to the other.
+static bool areNear(SDNode* load, int64_t firstOffset, int64_t secondOffset) {
+  const uint64_t size = cast<MachineSDNode>(load)->memoperands().front()->getSize();
+  return uint64_t(secondOffset) - uint64_t(firstOffset) <= HSAIL::kMaxLanes * size;
+}
+
+// Loads of neighbouring elements stay together, where they can become one. LLVM compares each load with all
+// that this admits, so it mustn't admit thousands.
 bool HSAILInstrInfo::areLoadsFromSameBasePtr(SDNode* first, SDNode* second, int64_t& firstOffset,
                                              int64_t& secondOffset) const {
   if (!first->isMachineOpcode() || first->getOpcode() != second->getOpcode()) return false;
@@ -211,13 +218,12 @@ bool HSAILInstrInfo::areLoadsFromSameBasePtr(SDNode* first, SDNode* second, int6
     if (first->getOperand(same) != second->getOperand(same)) return false;
   firstOffset = cast<ConstantSDNode>(first->getOperand(HSAIL::kOffset))->getSExtValue();
   secondOffset = cast<ConstantSDNode>(second->getOperand(HSAIL::kOffset))->getSExtValue();
-  return true;
+  return areNear(first, firstOffset, secondOffset) || areNear(first, secondOffset, firstOffset);
 }
 
 bool HSAILInstrInfo::shouldScheduleLoadsNear(SDNode* first, SDNode*, int64_t firstOffset,
                                              int64_t secondOffset, unsigned) const {
-  const uint64_t size = cast<MachineSDNode>(first)->memoperands().front()->getSize();
-  return uint64_t(secondOffset) - uint64_t(firstOffset) <= HSAIL::kMaxLanes * size;
+  return areNear(first, firstOffset, secondOffset);
 }
 
 }  // namespace llvm

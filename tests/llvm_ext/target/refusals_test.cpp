@@ -41,6 +41,8 @@ const Refusal kRefusals[] = {
      "%a = ptrtoint float addrspace(2)* addrspace(2)* @pointer to i32\n%r = bitcast i32 %a to float",
      "@number = addrspace(2) constant float 1.0\n@pointer = addrspace(2) constant float addrspace(2)* "
      "@number\n"},
+    {"variable 'table' can't be compiled: it is undefined", "%r = load float, float addrspace(2)* @table",
+     "@table = external addrspace(2) constant float\n"},
     {"Brig container validation has failed", "%r = call float @__hsail_unpackcvt_f32_u8x4(i32 %id, i32 4)"},
 };
 

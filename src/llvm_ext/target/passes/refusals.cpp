@@ -76,6 +76,8 @@ class Refusals {
 
   void check(const GlobalVariable& variable) {
     if (!variable.getValueType()->isSized()) return add("variable", variable, "its size is unknown");
+    if (variable.isDeclaration() && isOneOf(variable.getAddressSpace(), kGlobal, kConstant))
+      add("variable", variable, "it is undefined");
     if (variable.isThreadLocal()) add("variable", variable, "it is thread-local");
     if (variable.hasInitializer() && isa<ConstantAggregate>(variable.getInitializer()) &&
         layout_.getTypeAllocSize(variable.getValueType()) > kLargestInitializedBytes)
