@@ -49,7 +49,8 @@ kclError prepareCompile(kclCompiler* compiler, const char* optionText, kclBinary
   if (error != KCL_SUCCESS) return error;
 
   kiv::option::Options& options = *kclutGetOptions(binary);
-  options.setPerBuildInfo(getDeviceName(&binary->target), 0, false);
+  const bool isForGpu = isHsail(binary->target) || isKivil(binary->target);
+  options.setPerBuildInfo(getDeviceName(&binary->target), 0, isForGpu);
   options.libraryType = getLibraryType(&binary->target);
   initElfDeviceCaps(binary);
   fillEmptySlots(*compiler);
