@@ -78,6 +78,20 @@ kernel void edge(global uint* found, int before) {
   found[i + 64] = bytes[(cut >> 2) * 12 + 20];
   found[i + 128] = bytes[((cut + (i & 15)) >> 1) * 6 + 24];
 }
+
+// Forwards and back by steps of all sizes.
+kernel void stride(global const uint* from, global uint* found) {
+  int i = get_global_id(0);
+  global const uint *p = from + i, *q = from + 32000 + i, *r = p;
+  uint sum = 0;
+  for (int k = 0; k < 32; k++) {
+    sum = sum * 5 + *p + *q * 3 + r[k & 3];
+    p += 999;
+    q -= 1000;
+    r++;
+  }
+  found[i] = sum;
+}
 )";
 
 struct Addresses : testing::TestWithParam<wave::Chip> {};
@@ -120,6 +134,16 @@ TEST_P(Addresses, ReachWhatTheProgramMeans) {
         for (int k = 1; k < kStride; ++k) rows += (row * 16 + k) ^ ((row + i) * 4 + k - 1);
       const std::vector<int> sums = {found[i], found[i + 64], found[i + 128], found[i + 192]};
       EXPECT_EQ(sums, (std::vector<int>{ahead, back, far, rows})) << i << options;
+    }
+
+    std::vector<uint32_t> numbers(33000), sums(kLanes);
+    for (uint32_t i = 0; i < numbers.size(); ++i) numbers[i] = i * i;
+    program.run("stride", {{kLanes}, {kLanes}}, {numbers, sums});
+    for (uint32_t i = 0; i < kLanes; ++i) {
+      uint32_t sum = 0;
+      for (uint32_t k = 0; k < 32; ++k)
+        sum = sum * 5 + numbers[i + 999 * k] + numbers[32000 + i - 1000 * k] * 3 + numbers[i + k + k % 4];
+      EXPECT_EQ(sums[i], sum) << i << options;
     }
 
     constexpr uint32_t kBefore = -3;

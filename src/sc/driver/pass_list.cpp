@@ -94,6 +94,7 @@ constexpr Pass kPasses[] = {
     {"value numbering again", kAlways, NumberValues<true>},
     {"empty ifs again", SCFLAG_FLATTEN_IFS, OnGraph<FlattenIfs>},
     {"arguments first", kAlways, OnGraph<LoadArgumentsFirst>},
+    {"pointer steps", kAlways, OnGraph<ShortenPointerSteps>},
     {"wave bases", kAlways, OnGraph<MoveBasesToDescriptors>},
     {"loop edges again", SCFLAG_LOOP_EXTRA_EDGE, OnGraph<RemoveWhileLoopExtraEdge>},
     {"dead code again", SCFLAG_DEAD_CODE, EliminateDeadCode},
