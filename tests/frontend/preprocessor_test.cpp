@@ -196,7 +196,7 @@ TEST(Preprocessor, Reports) {
       {"#define A __VA_ARGS__", "1: error 972"},
       {"#define A+", "1: warning 1652"},
       {"#define A a + b\n#define A a  +  b\n#define A a+b", "3: warning 47"},
-      {"#define __STDC_HOSTED__ 1\n#define __STDC_HOSTED__ 0", "1: error 46; 2: warning 1564"},
+      {"#define __STDC_HOSTED__ 1\n#define __STDC_HOSTED__ 0", "2: warning 1564"},
       {"#define F(a,b)\nF(1)\nF(1,2,3)", "2: error 54; 3: error 55"},
       {"#define F(a)\nF(1", "0: error 18; 2: error 277"},
       {"#define P(a,b) a##b\nconstant int i = P(-,1);", "2: warning 1668"},

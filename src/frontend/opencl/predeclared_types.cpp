@@ -79,8 +79,8 @@ a_type* enter_enumeration(std::string_view name, const an_enumerator (&enumerato
   a_type* enumeration = make_int_type();
   enumeration->enum_type = true;
   enter_type(tag_for(name), sk_enum, enumeration);
-  a_type* enumerator_type = make_int_type();
-  enumerator_type->enum_info.affiliated_type = enumeration;
+  a_type* enumerator_type = is_cplusplus() ? enumeration : make_int_type();
+  if (!is_cplusplus()) enumerator_type->enum_info.affiliated_type = enumeration;
   for (const an_enumerator& enumerator : enumerators) enter_enumerator(enumerator, enumerator_type);
   return enter_opencl_typedef(name, enumeration);
 }

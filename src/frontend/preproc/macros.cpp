@@ -186,9 +186,8 @@ bool same_definition(const a_macro_def& a, const a_macro_def& b) {
 bool check_redefinition(const a_symbol* macro, const a_macro_def& definition, a_source_position position) {
   const bool is_protected = macro->macro->cannot_be_redefined;
   if (same_definition(*macro->macro, definition)) {
-    if (is_protected && !curr_command_line_macro_def) {
+    if (is_protected && !is_gnu() && !curr_command_line_macro_def)
       pos_diagnostic(ec_cannot_redef_predef_macro, position, macro);
-    }
     return false;
   }
   if (!is_protected) {
