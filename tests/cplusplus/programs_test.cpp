@@ -11,6 +11,7 @@
 #include "runtime.h"
 #include "source_path.h"
 
+#pragma GCC diagnostic ignored "-Wextra"
 #pragma GCC diagnostic ignored "-Wunused-function"
 #pragma GCC diagnostic ignored "-Wunused-variable"
 #pragma GCC diagnostic ignored "-Wunused-value"
@@ -79,6 +80,9 @@ namespace function_templates {
 }
 namespace cpp11_packs_in_patterns {
 #include "programs/cpp11_packs_in_patterns.cl"
+}
+namespace library_idioms {
+#include "programs/library_idioms.cl"
 }
 namespace lambdas {
 #include "programs/lambdas.cl"
@@ -185,6 +189,7 @@ const Program kPrograms[] = {
     {"function_templates", function_templates::run},
     {"lambdas", lambdas::run, Dialect::cpp11},
     {"member_pointers", member_pointers::run},
+    {"library_idioms", library_idioms::run},
     {"members", members::run},
     {"placement", placement::run},
     {"references", references::run},
@@ -302,6 +307,28 @@ TEST(Cplusplus, ProgramsDefineGlobalOperatorNew) {
   wave::Executable(wave::Language::OpenCl, source, {wave::Chip::Vessa, "-x clc++"})
       .run("run", {{1}, {1}}, {out});
   EXPECT_EQ(out, (std::vector<int>{7, 2, 34, 1, 104}));
+}
+
+// A device gets no memory back.
+TEST(Cplusplus, DeleteEndsObjectsInAllMemory) {
+  const char* source = R"(
+    struct Log { global int* log; Log(global int* l) : log(l) {} ~Log() { *log += 7; } };
+    struct Own { int v; void operator delete(global void* p) { ((global int*)p)[1] = 5; } ~Own() { v = 4; } };
+    kernel void run(global int* out) {
+      long memory[4];
+      Log* a = new (memory) Log(out);
+      delete a;
+      local long shared[4];
+      local Log* b = new (shared) Log(out);
+      delete b;
+      delete[] new (memory) int[2];
+      global Own* own = new (out + 1) Own;
+      delete own;
+    })";
+  std::vector<int> out(3);
+  wave::Executable(wave::Language::OpenCl, source, {wave::Chip::Vessa, "-x clc++"})
+      .run("run", {{1}, {1}}, {out});
+  EXPECT_EQ(out, (std::vector<int>{14, 4, 5}));
 }
 
 TEST(Cplusplus, StaticObjectsAreConstant) {

@@ -220,7 +220,7 @@ TEST(CplusplusExpressions, CreateObjects) {
           {"new (p) int[-1];", "432", "new (p) int[0];"},
           {"new (p) int[vp];", "850", "new (p) int[i + 1][2];"},
           {"int a[sizeof(int) + (new (p) int != 0)];", "57", "int a[sizeof(new (p) int)]; a[0] = 1;"},
-          {"delete p;", "835", "delete t;"},
+          {"delete (global T*)gp;", "835", "delete p; delete gp; delete t;"},
           {"delete i;", "44", "delete t;"},
           {"d = l;", "516", "d = static_cast<D*>(l); l = d;"},
           {"d = static_cast<D*>(r);", "697", "d = static_cast<D*>(const_cast<R*>(r));"},

@@ -19,6 +19,7 @@
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/templates/packs.h"
 #include "frontend/templates/scopes.h"
+#include "frontend/templates/trials.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -156,8 +157,7 @@ class a_base_scanner {
     }
     a_type* base = scan_base_name();
     const bool is_dependent = names_argument_of_instance(tokens_since(start));
-    a_template_instance* instance = type_->class_type_supplement->instance;
-    if (!base && instance && instance->is_trial) instance->has_unknown_bases = true;
+    type_->class_type_supplement->has_unknown_bases |= !base || may_have_unknown_members(base);
     if (!base || is_union_type(type_)) return;
     check_interface(base, position, is_virtual);
     if (is_direct_base(type_, base)) return pos_diagnostic(ec_dupl_base_class_name, position);

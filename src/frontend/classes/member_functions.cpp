@@ -231,13 +231,6 @@ a_symbol* earlier_member(const a_locator& locator) {
   return locator.error_name ? nullptr : find_in_member_table(decl_scope().il_scope, locator.header);
 }
 
-// `T&` and `const T&` are both nothing else when a template is tried without arguments.
-bool has_parameter_in_error(const a_type* type) {
-  for (const a_param_type* parameter : each(routine_type_info(type)->param_type_list))
-    if (is_error_type(parameter->type)) return true;
-  return false;
-}
-
 // A member in error gets a symbol that nobody finds.
 void enter_member_symbol(a_decl_parse_state& state, const a_member_signature& signature) {
   a_symbol* earlier = earlier_member(state.locator);
@@ -568,10 +561,12 @@ static void refuse_storage_class(a_decl_parse_state& state) {
 }
 
 // `S::S() = default;`, and `template <> int A<int>::f();`, whose definition follows or stands in another
-// unit.
+// unit, or `= delete;`.
 static bool declares_without_body(a_decl_parse_state& state, a_symbol* member, a_special_definition special,
                                   bool is_definition, bool is_old_form) {
-  if (special != a_special_definition::none && !member->defined) {
+  const bool deletes_specialization =
+      special == a_special_definition::deleted && in_explicit_specialization();
+  if (special != a_special_definition::none && !member->defined && !deletes_specialization) {
     if (special != a_special_definition::defaulted) return false;
     set_linkage(member->routine, true);
     define_as_defaulted(state, member);
@@ -582,6 +577,7 @@ static bool declares_without_body(a_decl_parse_state& state, a_symbol* member, a
   member->routine->is_inline = state.specifiers.is_inline;
   member->routine->storage_class = sc_extern;
   set_linkage(member->routine, /*is_definition=*/false);
+  if (deletes_specialization) member->function->is_deleted = member->defined = true;
   return true;
 }
 

@@ -271,18 +271,18 @@ void add_destructor(a_dynamic_init* init, const a_type* type, a_source_position 
 
 bool check_members_to_assign(const a_type* class_type, a_source_position position) {
   check_stack();
-  a_diagnostic message(ec_bad_default_assignment, position);
-  bool is_valid = true;
+  std::optional<a_diagnostic> message;
   for (const a_field* field : each(class_type->field_list)) {
     const bool is_reference = is_reference_type(field->type);
     if (!field->source_corresp.name ||
         !(is_reference || is_const_qualified_type(skip_array_types(field->type))))
       continue;
-    message.add_diag_info(is_reference ? ec_reference_member_line : ec_const_member_line,
-                          {field->source_corresp.symbol});
-    is_valid = false;
+    if (!message) message.emplace(ec_bad_default_assignment, position);
+    message->add_diag_info(is_reference ? ec_reference_member_line : ec_const_member_line,
+                           {field->source_corresp.symbol});
   }
-  if (!is_valid) message.issue();
+  bool is_valid = !message;
+  if (message) message->issue();
   for (const a_field* field = class_type->field_list; is_valid && field; field = field->next) {
     const a_type* type = f_skip_typerefs(skip_array_types(field->type));
     const bool is_copied =

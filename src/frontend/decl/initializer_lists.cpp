@@ -22,6 +22,7 @@
 #include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
 #include "frontend/overload/constructors.h"
+#include "frontend/overload/conversion_search.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
@@ -186,10 +187,14 @@ const a_constant* string_for(const an_operand& operand, const a_type* type) {
   return fits ? string : nullptr;
 }
 
-bool initializes_as_a_whole(const an_operand& operand, const a_type* type) {
+bool initializes_as_a_whole(const an_operand& operand, a_type* type) {
   if (operand.is_error() || !is_aggregate_or_union_type(type)) return true;
   if (is_array_type(type)) return string_for(operand, type) != nullptr;
-  if (is_cplusplus() && has_constructors(type)) return true;
+  if (is_cplusplus()) {
+    if (!f_skip_typerefs(type)->class_type_supplement->is_aggregate) return true;
+    if (is_class_struct_union_type(operand.type))
+      return find_conversion(operand, type, a_conversion_context::copy).level != ml_none;
+  }
   return operand.type && f_types_are_compatible(operand.type, type, TCF_IGNORE_QUALIFIERS);
 }
 

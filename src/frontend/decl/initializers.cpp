@@ -5,6 +5,7 @@
 #include "frontend/decl/auto_types.h"
 #include "frontend/decl/initializer_lists.h"
 #include "frontend/decl/parse_state.h"
+#include "frontend/decl/temporary_lives.h"
 #include "frontend/diag/diagnostics.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/memory.h"
@@ -148,44 +149,6 @@ static void initialize_static_variable(a_variable* variable, a_dynamic_init* ini
 // than constructors before its kernels.
 static bool may_be_initialized_by_functions(const a_variable* variable) {
   return is_cplusplus() && (!is_opencl() || has_constructors(skip_array_types(variable->type)));
-}
-
-// It lives as long as the reference, for which the program may be left.
-static void make_static(a_dynamic_init* temporary, a_type* type) {
-  if (!temporary->object) temporary->object = alloc_record<an_object_init>();
-  temporary->variable = make_variable(rvalue_type(type), sc_static, il_header.primary_scope);
-  temporary->variable->lowering_generated = true;
-  temporary->variable->init_kind = initk_zero;
-}
-
-// Of the temporary that the reference is bound to, or to a part of it.
-static void extend_life_of_temporary(const an_expr_node* node, bool is_static) {
-  while (is_operation(node, eok_address_of) || is_operation(node, eok_dot_field) ||
-         is_operation(node, eok_comma) || (is_operation(node, eok_cast) && is_pointer_type(node->type)))
-    node = is_operation(node, eok_comma) ? node->operands->next : node->operands;
-  if (node->kind != enk_temp_init) return;
-  if (is_static)
-    make_static(node->dynamic_init, node->type);
-  else if (node->dynamic_init->object)
-    node->dynamic_init->object->lives_as_long_as_reference = true;
-}
-
-static void extend_lives_of_temporaries(const a_dynamic_init* init, const a_type* type, bool is_static);
-
-static void extend_lives_for_members(const a_constant* aggregate, bool is_static) {
-  check_stack();
-  for (const a_constant* member : each(aggregate->first_constant)) {
-    if (member->kind == ck_dynamic_init)
-      extend_lives_of_temporaries(member->dynamic_init, member->type, is_static);
-    if (member->kind == ck_aggregate) extend_lives_for_members(member, is_static);
-  }
-}
-
-// Of those that the variable, or a member that is a reference, refers to.
-static void extend_lives_of_temporaries(const a_dynamic_init* init, const a_type* type, bool is_static) {
-  if (is_reference_type(type) && init->kind == dik_expression)
-    extend_life_of_temporary(init->expression, is_static);
-  if (init->kind == dik_nonconstant_aggregate) extend_lives_for_members(init->constant, is_static);
 }
 
 void initializer(a_variable* variable, bool in_parentheses) {

@@ -7,6 +7,7 @@
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/special_members.h"
 #include "frontend/decl/declarations.h"
+#include "frontend/decl/temporary_lives.h"
 #include "frontend/diag/diagnostics.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/member_access.h"
@@ -157,6 +158,7 @@ class a_constructor_list {
     });
     if (!part) return;
     part->initializer = initializer ? initializer : alloc_dynamic_init(dik_none);
+    extend_lives_of_temporaries(part->initializer, type, /*is_static=*/false);
     part->position = position;
     check_order(part);
   }

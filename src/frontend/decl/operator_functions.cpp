@@ -58,6 +58,14 @@ bool has_type_of_size(const a_param_type* parameter) {
          f_skip_typerefs(parameter->type)->int_kind == targ_size_t_int_kind;
 }
 
+// Objects in global and local memory have functions of their own.
+bool leads_to_deleted_memory(const a_type* type) {
+  if (!is_pointer_type(type) || !is_void_type(type_pointed_to(type))) return false;
+  const a_type_qualifier_set qualifiers = f_get_type_qualifiers(type_pointed_to(type));
+  const an_address_space space = address_space_in(qualifiers);
+  return !(qualifiers & ~TQ_ADDRESS_SPACE) && (space == as_none || space == as_global || space == as_local);
+}
+
 // void* operator new(size_t, ...)   void operator delete(void*, ...)
 void check_allocation_function(a_decl_parse_state& state) {
   const bool is_new = state.locator.qualified->op == tok_new;
@@ -69,7 +77,7 @@ void check_allocation_function(a_decl_parse_state& state) {
                                                                       : ec_too_few_args_for_operator,
                           position);
   const bool is_size = has_type_of_size(first);
-  const bool is_pointer = is_void_star_type(first->type);
+  const bool is_pointer = leads_to_deleted_memory(first->type);
   if (!(is_new ? is_size : is_pointer) && !is_dependent(first->type) && !is_error_type(first->type))
     pos_diagnostic(is_new ? ec_bad_arg_type_for_operator_new : ec_bad_first_arg_type_for_operator_delete,
                    position);

@@ -337,9 +337,7 @@ static bool continues_declarator(size_t distance) {
 static bool are_parameters_behind(size_t parenthesis) {
   for (;;) {
     size_t distance = skip_pointer_operators(parenthesis + 1);
-    if (peek_token(distance).kind == tok_identifier)
-      ++distance;
-    else if (peek_token(distance).kind == tok_lparen)
+    if (peek_token(distance).kind == tok_identifier || peek_token(distance).kind == tok_lparen)
       distance = skip_declarator(distance);
     if (distance == 0 || peek_token(distance).kind != tok_rparen) return false;
     const a_token_kind next = peek_token(++distance).kind;

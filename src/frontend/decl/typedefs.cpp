@@ -32,6 +32,7 @@ void check_repeated_member_typedef(const a_decl_parse_state& state, const a_symb
 a_symbol* repeated_typedef(const a_decl_parse_state& state) {
   a_locator locator = state.locator;
   a_symbol* earlier = curr_scope_id_lookup(locator);
+  if (earlier) earlier = skip_projection(earlier);
   if (!earlier || earlier->kind != sk_type) return nullptr;
   if (is_error_type(earlier->type) || is_error_type(state.type)) return earlier;
   const bool is_same = f_identical_types(earlier->type, state.type);

@@ -78,6 +78,11 @@ a_routine* choose_usual_deallocation(a_symbol* functions, const an_operand& memo
   return nullptr;
 }
 
+// A device gets no memory back: without a function for it, `delete` only ends the object.
+bool may_lack_deallocation(a_symbol* functions, const a_type* deleted) {
+  return !(functions && is_member_of_class(functions)) && address_space_of(deleted) != as_constant;
+}
+
 // ( arguments )
 an_arg_operand_list scan_placement() {
   if (curr_token != tok_lparen || next_is_type_name_start()) return {};
@@ -370,10 +375,10 @@ an_operand scan_delete_operator() {
       make_pointer_type(f_make_qualified_type(make_unqualified_type(deletion.type),
                                               f_get_type_qualifiers(deletion.type) & TQ_ADDRESS_SPACE)),
       memory);
-  deletion.routine = choose_usual_deallocation(
-      find_allocation_functions(tok_delete, deletion.is_array, is_global ? nullptr : deletion.type), memory,
-      position);
-  if (!deletion.routine) {
+  a_symbol* functions =
+      find_allocation_functions(tok_delete, deletion.is_array, is_global ? nullptr : deletion.type);
+  deletion.routine = choose_usual_deallocation(functions, memory, position);
+  if (!deletion.routine && !(is_opencl() && may_lack_deallocation(functions, deletion.type))) {
     pos_diagnostic(deletion.is_array ? ec_no_array_new_delete_operator : ec_no_appropriate_delete, position);
     return make_error_operand();
   }

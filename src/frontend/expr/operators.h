@@ -10,6 +10,8 @@
 
 namespace fe {
 
+struct a_locator;
+
 enum a_precedence : unsigned char {
   prec_none,  // no operator
   prec_comma,
@@ -63,6 +65,8 @@ void report_undefined_name(a_symbol* symbol);  // once for a name
 an_operand make_field_operand(const an_operand& object, a_field* field, bool through_pointer);
 // The way to a field leads through the unnamed members that hold it.
 an_operand select_field(const an_operand& object, const a_symbol* field, bool through_pointer);
+// `operator T` may be an instance of a template that converts to any type. Null if the class has none.
+a_symbol* instance_for_conversion_name(const a_locator& locator, const a_type* class_type);
 an_operand scan_address_of_label_operator();
 an_operand scan_cast_or_expr(a_source_position lparen);
 an_operand scan_functional_cast();  // type ( arguments )

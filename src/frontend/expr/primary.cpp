@@ -28,6 +28,7 @@
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/templates/member_variables.h"
+#include "frontend/templates/trials.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/layout.h"
 #include "frontend/types/predicates.h"
@@ -214,6 +215,7 @@ static bool names_hidden_local(const a_symbol_header* name) {
 }
 
 void report_undefined_name(a_symbol* symbol) {
+  if (is_cplusplus() && is_unknown_name(symbol->header)) return;
   enter_undefined_symbol(symbol);
   pos_diagnostic(ec_undefined_identifier, symbol->position, symbol->name());
 }
@@ -261,6 +263,16 @@ a_symbol* find_generated_assignments(const a_locator& locator) {
   return generated_assignments_named(locator, self ? type_pointed_to(self->type) : nullptr);
 }
 
+// `operator T()` of the class itself or, with a qualifier, of a base.
+a_symbol* find_conversion_instance(const a_locator& locator) {
+  if (!locator.qualified || locator.qualified->special_kind != sfk_conversion) return nullptr;
+  const std::optional<an_operand> self = value_of_this(/*is_needed=*/false);
+  const a_type* named = locator.qualified->class_type;
+  return self ? instance_for_conversion_name(locator,
+                                             f_skip_typerefs(named ? named : type_pointed_to(self->type)))
+              : nullptr;
+}
+
 // A name may have a qualifier, and may be that of a member of `*this`.
 an_operand scan_cplusplus_identifier() {
   const bool starts_with_colons = curr_token == tok_colon_colon;
@@ -274,6 +286,7 @@ an_operand scan_cplusplus_identifier() {
   locator.symbol = nullptr;
   a_symbol* symbol = find_generated_assignments(locator);
   if (!symbol) symbol = normal_id_lookup(locator);
+  if (!symbol) symbol = find_conversion_instance(locator);
   if (locator.error_name) return take_token_as(make_error_operand());
   const bool is_class_member =
       symbol && symbol->member_of && symbol->member_of->kind == sck_class_struct_union;

@@ -115,18 +115,6 @@ bool check_member_belongs_to(const a_symbol* member, const a_type* type) {
   return false;
 }
 
-// `operator T` may be an instance of a template that converts to any type.
-a_symbol* instance_for_conversion_name(const a_locator& locator, const a_type* class_type) {
-  if (!is_cplusplus() || !is_conversion_function(locator)) return nullptr;
-  for (const a_conversion_function* function : conversion_functions_of(class_type, true)) {
-    a_symbol* symbol = function->function;
-    if (symbol->kind != sk_function_template) continue;
-    if (a_symbol* instance = function_for_conversion(*symbol->templ, locator.qualified->type))
-      return instance;
-  }
-  return nullptr;
-}
-
 an_operand select_named_field(an_operand& object, bool through_pointer) {
   if (std::optional<an_operand> field = select_field_of_any_struct(object, through_pointer)) return *field;
   if (!check_selected_object(object, through_pointer)) return object;
@@ -255,6 +243,17 @@ void follow_arrow_operators(an_operand& object, a_source_position position) {
 
 }  // namespace
 
+a_symbol* instance_for_conversion_name(const a_locator& locator, const a_type* class_type) {
+  if (!is_cplusplus() || !is_conversion_function(locator)) return nullptr;
+  for (const a_conversion_function* function : conversion_functions_of(class_type, true)) {
+    a_symbol* symbol = function->function;
+    if (symbol->kind != sk_function_template) continue;
+    if (a_symbol* instance = function_for_conversion(*symbol->templ, locator.qualified->type))
+      return instance;
+  }
+  return nullptr;
+}
+
 // ~T ( )    Of a type without destructors nothing is left but the object's evaluation.
 static an_operand scan_destructor_call(an_operand& object, bool through_pointer) {
   const a_source_position position = pos_curr_token;
@@ -292,7 +291,8 @@ static an_operand scan_destructor_call(an_operand& object, bool through_pointer)
 }
 
 an_operand scan_field_name(an_operand& object, bool through_pointer) {
-  if (!scan_member_name(object.type)) {
+  const bool leads_to_object = through_pointer && is_pointer_type(object.type);
+  if (!scan_member_name(leads_to_object ? type_pointed_to(object.type) : object.type)) {
     syntax_error(is_cplusplus() && !is_vector_type(object.type) ? ec_exp_member_name : ec_exp_field_name);
     conv_to_error_operand(object);
     return object;

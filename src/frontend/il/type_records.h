@@ -198,7 +198,8 @@ struct a_class_type_supplement {
   bool has_all_constructors = false;                        // the generated ones have been declared, too
   bool has_defaulted_default_constructor = false;  // `= default`: there is one, whatever else there is
   bool has_defaulted_copy_constructor = false;
-  bool is_dependent = false;  // it stands for what a template makes of it, and has no size
+  bool is_dependent = false;       // it stands for what a template makes of it, and has no size
+  bool has_unknown_bases = false;  // for an error, or on trial: see templates/trials.h
 
   // Known when the class is complete.
   bool is_pod = true;

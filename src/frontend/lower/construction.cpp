@@ -163,7 +163,8 @@ an_expr_node* destruction_of(an_expr_node* target, a_routine* destructor, bool i
 
 an_expr_node* object_of_value(an_expr_node* value) {
   if (value->is_lvalue) return value;
-  if (value->kind == enk_variable) return var_lvalue_expr(value->variable);
+  if (value->kind == enk_variable && value->variable->lowering_generated)
+    return var_lvalue_expr(value->variable);
   if (is_operation(value, eok_comma))
     return make_comma_node(value->operands, object_of_value(value->operands->next));
   a_variable* temporary = make_lowered_temporary(rvalue_type(value->type));

@@ -148,7 +148,9 @@ void lower_member_selection(an_expr_node* node) {
                                                      node_for_integer_constant(1, targ_ptrdiff_t_int_kind)}));
   an_expr_node* address =
       make_operator_node(eok_padd, byte_pointer, chain({add_cast(object, byte_pointer), distance}));
-  an_expr_node* selected = add_indirection_to_node(add_cast(address, make_pointer_type(node->type)));
+  a_type* type = f_make_qualified_type(
+      node->type, f_get_type_qualifiers(type_pointed_to(object->type)) & TQ_ADDRESS_SPACE);
+  an_expr_node* selected = add_indirection_to_node(add_cast(address, make_pointer_type(type)));
   selected->is_lvalue = node->is_lvalue;
   overwrite_node(node, selected);
 }

@@ -539,6 +539,7 @@ bool scan_cplusplus_name(unsigned options, const a_type* object_class) {
 void report_missing_name(const a_locator& locator, a_sought_name sought) {
   const a_qualified_name* name = locator.qualified;
   if (name && name->class_type && may_have_unknown_members(name->class_type)) return;
+  if (is_unknown_name(locator.header)) return;
   const std::string_view text = locator.header->text();
   const auto choose = [=](an_error_code any, an_error_code tag, an_error_code class_name) {
     return sought == a_sought_name::any ? any : sought == a_sought_name::tag ? tag : class_name;
@@ -558,13 +559,12 @@ void report_missing_name(const a_locator& locator, a_sought_name sought) {
                    symbol_of_scope(*name->scope), text);
 }
 
-bool scan_member_name(const a_type* left_type) {
+bool scan_member_name(const a_type* object_type) {
   if (!is_cplusplus()) return curr_token == tok_identifier;
   const a_source_position position = pos_curr_token;
   const bool is_template = loop_token(tok_template);
   if (is_template && !in_template_pattern && !innermost_scope().instance)
     pos_diagnostic(ec_template_not_in_template, position);
-  const a_type* object_type = is_pointer_type(left_type) ? type_pointed_to(left_type) : left_type;
   complete_class_if_possible(f_skip_typerefs(object_type));
   a_scope* scope =
       is_class_struct_union_type(object_type) ? f_skip_typerefs(object_type)->assoc_scope : nullptr;
@@ -639,9 +639,10 @@ bool scan_constructor_name() {
       next_token() == tok_lt ? type->class_type_supplement->instance : nullptr;
   const size_t parenthesis = instance ? end_of_template_arguments(1) : 1;
   if (peek_token(parenthesis).kind != tok_lparen) return false;
-  // Not `A (*f)();`
+  // Not `A (*f)();` or `A (max)();`
   const a_token_kind first = peek_token(parenthesis + 1).kind;
   if (first == tok_star || first == tok_ampersand) return false;
+  if (peek_token(distance_behind_brackets(parenthesis)).kind == tok_lparen) return false;
   auto* name = alloc_record<a_qualified_name>();
   if (instance) {
     scan_arguments_of_class(*name, *instance->templ);

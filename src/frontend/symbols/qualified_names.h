@@ -85,8 +85,8 @@ size_t star_of_member_pointer(size_t distance);
 // Takes it up to the "*", which is then current. Returns the class, or the error type.
 a_type* scan_class_of_member_pointer();
 
-// Behind the "." of an object, or the "->" of a pointer, whose class's own templates count.
-bool scan_member_name(const a_type* left_type);
+// Behind the "." or "->" of an object of the type. Its class's own templates count.
+bool scan_member_name(const a_type* object_type);
 
 // Whether the current token is a name with a qualifier now.
 inline bool scan_name_with_qualifier() {

@@ -99,6 +99,7 @@ class a_template_scanner : a_template_in_scan {
 
   // The parameters may use what is private to the class whose member follows.
   void scan(const a_delayed_access_check& access_in_parameters) {
+    if (curr_token == tok_inline && next_token() == tok_friend) get_token();  // the order doesn't matter
     const bool is_friend = curr_token == tok_friend && text.is_in_class;
     if (is_friend || curr_token == tok_using) access_in_parameters.perform();
     if (is_friend) return scan_friend();

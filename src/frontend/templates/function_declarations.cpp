@@ -63,6 +63,7 @@ bool declares_same(const a_symbol& member, const a_template_in_scan& scanned,
                    const a_decl_parse_state& state) {
   return member.kind == sk_function_template &&
          member.templ->object_qualifiers == state.func_info.object_qualifiers &&
+         !(scanned.text.is_in_class && has_parameter_in_error(state.type)) &&
          have_same_parameters(member.templ->params, *scanned.text.params) &&
          f_identical_types(member.templ->pattern, state.type);
 }

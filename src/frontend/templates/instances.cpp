@@ -195,6 +195,7 @@ bool choose_source(a_template_instance& instance) {
 void scan_class(a_template_instance& instance) {
   const an_error_trap_pause errors_are_given;
   const a_scoped_value access(is_access_ignored, false);
+  const a_scoped_value naming(naming_class, nullptr);
   const a_scope_depth_guard scopes;
   const a_scoped_value pattern(in_template_pattern, false);
   const a_template_text& text = instance.source->definition;

@@ -16,7 +16,10 @@ namespace fe {
 
 bool is_class_key(a_token_kind kind) { return kind == tok_class || kind == tok_struct || kind == tok_union; }
 
-bool befriends() { return peek_token(end_of_template_arguments(0)).kind == tok_friend; }
+bool befriends() {
+  const size_t start = end_of_template_arguments(0);
+  return peek_token(peek_token(start).kind == tok_inline ? start + 1 : start).kind == tok_friend;
+}
 
 size_t distance_behind_further_parameters() {
   size_t distance = 0;
@@ -42,12 +45,13 @@ size_t distance_behind_specifiers(size_t distance) {
   }
 }
 
-size_t distance_behind_class_key(size_t class_key) {
-  size_t distance = class_key + 1;
+static size_t distance_behind_attributes(size_t distance) {
   while (peek_token(distance).kind == tok_attribute || peek_token(distance).kind == tok_declspec)
     distance = distance_behind_brackets(distance + 1);
   return distance;
 }
+
+size_t distance_behind_class_key(size_t class_key) { return distance_behind_attributes(class_key + 1); }
 
 size_t name_of_class(size_t class_key) {
   if (!is_class_key(peek_token(class_key).kind)) return 0;
@@ -83,11 +87,13 @@ a_class_around class_named_by(size_t start, size_t end) {
   return {is_class_struct_union_type(type) ? type->class_type_supplement->instance : nullptr, tokens};
 }
 
+// Behind a type come the declarator or more specifiers.
 bool ends_declared_name(const a_name_extent& extent) {
-  const a_token_kind next = peek_token(extent.end).kind;
+  const size_t end = distance_behind_attributes(extent.end);
+  const a_token_kind next = peek_token(end).kind;
   if (next == tok_operator) return extent.end == extent.separator + 1;
   return next != tok_identifier && next != tok_star && next != tok_ampersand && next != tok_and_and &&
-         next != tok_gt && next != tok_comma && next != tok_const && next != tok_volatile;
+         next != tok_gt && next != tok_comma && next != tok_friend && distance_behind_specifiers(end) == end;
 }
 
 // As in `T (&A<T>::items())[4]` and `T (A<T>::max)()`. Otherwise the "(" opens the parameters.

@@ -151,9 +151,8 @@ struct a_template_instance {
   bool is_elsewhere = false;      // another unit has what isn't inline
   bool is_being_scanned = false;  // a class, or the type of an alias template
 
-  // For errors in the template itself. An argument may decide on its bases, or on what a name of its means.
+  // For errors in the template itself. An argument may decide on what a name of its means.
   bool is_trial = false;
-  bool has_unknown_bases = false;
   bool has_unknown_names = false;
 };
 

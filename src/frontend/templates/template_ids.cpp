@@ -55,12 +55,14 @@ a_template_arg dependent_argument(a_template_param_type* value, a_type* type, co
   return argument;
 }
 
-// Whether a value of the one type may stand for a parameter of the other. Pointers aren't converted.
+// Whether a value of the one type may stand for a parameter of the other. No pointer is converted but
+// nullptr.
 bool suits_parameter(const a_constant& value, const a_type* type) {
   if (is_reference_type(type)) return f_types_are_compatible(value.type, type);
   a_std_conv_descr conversion;
   return impl_conversion_possible({value.type, &value}, type, ec_no_error, conversion, CONV_STRICT) &&
-         !conversion.base_class && (!conversion.pointer_conversion || settings.microsoft_mode);
+         !conversion.base_class &&
+         (!conversion.pointer_conversion || is_nullptr_type(value.type) || settings.microsoft_mode);
 }
 
 an_optional_argument converted_constant(const a_constant& value, a_type* type) {
@@ -68,6 +70,8 @@ an_optional_argument converted_constant(const a_constant& value, a_type* type) {
   a_constant constant = value;
   if (is_integral_type(type) && value.kind == ck_integer)
     set_integer_constant(constant, value.integer_value, type);
+  else if (is_nullptr_type(value.type))
+    make_zero_of_proper_type(type, constant);
   else if (is_ptr_or_ref_type(type))
     constant.type = type;
   else if (!type_change_constant(constant, type, /*is_implicit=*/true,
@@ -322,10 +326,13 @@ an_optional_argument scan_argument_of_unknown_kind() {
   if (!is_type_start()) return scan_value(nullptr, start);
   // `T(1)` is a value, though it begins with a type.
   const size_t end = end_of_template_argument(0);
-  const bool may_be_cast = curr_token == tok_identifier || type_keyword();
-  const bool is_cast = may_be_cast && end > 1 && peek_token(end - 1).kind == tok_rparen &&
-                       next_token() == tok_lparen && peek_token(2).kind != tok_rparen &&
-                       peek_token(2).kind != tok_star && !names_type(peek_token(2), peek_token(3));
+  const bool may_be_cast =
+      (curr_token == tok_identifier || type_keyword()) && end > 1 && next_token() == tok_lparen;
+  const size_t behind = may_be_cast ? distance_behind_brackets(1) : end;
+  const a_token_kind next = behind < end ? peek_token(behind).kind : tok_rparen;
+  const bool is_cast = may_be_cast && next != tok_lparen && next != tok_lbracket && next != tok_ellipsis &&
+                       peek_token(2).kind != tok_rparen && peek_token(2).kind != tok_star &&
+                       !names_type(peek_token(2), peek_token(3));
   return is_cast ? scan_value(nullptr, start) : scan_type();
 }
 
@@ -390,7 +397,7 @@ bool suits_template_parameter(const a_template& argument, const a_template& temp
 
 bool convert_to_parameter_type(const a_template& templ, const std::vector<a_template_arg>& arguments,
                                size_t index, a_template_arg& value, bool is_exact) {
-  if (value.constant->kind == ck_template_param) return true;
+  if (value.constant->kind == ck_template_param || value.constant->kind == ck_error) return true;
   a_type* type = type_of_value_parameter(templ, arguments, index);
   if (is_exact && !f_identical_types(value.constant->type, type)) return false;
   const an_optional_argument converted = converted_constant(*value.constant, type);

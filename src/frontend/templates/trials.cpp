@@ -2,6 +2,7 @@
 #include "frontend/templates/trials.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/diag/severity.h"
@@ -23,6 +24,7 @@ namespace {
 
 struct the_templates {
   std::vector<a_template*> all;
+  std::unordered_set<const a_symbol_header*> unknown_names;
 };
 
 // What the back end walks. A trial only adds to the ends of these lists, and uses what stands there.
@@ -126,14 +128,21 @@ void try_templates() {
 
 bool may_have_unknown_members(const a_type* class_type) {
   const a_class_type_supplement* supplement = f_skip_typerefs(class_type)->class_type_supplement;
-  return supplement && supplement->instance && supplement->instance->has_unknown_bases;
+  return supplement && supplement->has_unknown_bases;
 }
 
 void note_unknown_name(a_locator name, bool is_type) {
   const a_type* type = decl_scope().kind == sck_class_struct_union ? decl_scope().type : nullptr;
   a_template_instance* instance = type ? type->class_type_supplement->instance : nullptr;
   if (instance && instance->is_trial) instance->has_unknown_names = true;
-  if (is_type) enter_symbol(sk_type, name, decl_scope_level, /*quiet=*/true)->type = error_type();
+  if (is_type)
+    enter_symbol(sk_type, name, decl_scope_level, /*quiet=*/true)->type = error_type();
+  else
+    run_state<the_templates>().unknown_names.insert(name.header);
+}
+
+bool is_unknown_name(const a_symbol_header* name) {
+  return run_state<the_templates>().unknown_names.count(name);
 }
 
 // <T, Ts..., N>
@@ -150,11 +159,26 @@ static bool repeats_names(const a_token_span& arguments, const a_template_param_
   return place == arguments.end;
 }
 
+// Whether a partial specialisation is for these words.
+static bool repeats_arguments(const a_token_span& arguments, const a_token_span& specialized_name) {
+  const size_t count = arguments.end - arguments.first, last = specialized_name.end - 1;
+  const auto are_same = [](const a_cached_token& a, const a_cached_token& b) {
+    return a.kind == b.kind && a.header == b.header && a.text == b.text;
+  };
+  return last - specialized_name.first > count &&
+         (*specialized_name.tokens)[last - count - 1].kind == tok_lt &&
+         std::equal(arguments.tokens->begin() + arguments.first, arguments.tokens->begin() + arguments.end,
+                    specialized_name.tokens->begin() + (last - count), are_same);
+}
+
 a_symbol* class_on_trial_with_arguments(const a_template& templ, const a_token_span& arguments) {
   for (int depth = depth_scope_stack; depth > file_scope_depth; --depth) {
     const a_scope_stack_entry& scope = scope_stack[depth];
-    if (scope.kind == sck_template_declaration && scope.instance && scope.instance->is_trial &&
-        scope.instance->source == &templ && repeats_names(arguments, *scope.template_text->params))
+    if (scope.kind != sck_template_declaration || !scope.instance || !scope.instance->is_trial) continue;
+    const a_template& source = *scope.instance->source;
+    if (source.primary == &templ
+            ? repeats_arguments(arguments, source.specialized_name)
+            : &source == &templ && repeats_names(arguments, *scope.template_text->params))
       return scope.instance->symbol;
   }
   return nullptr;

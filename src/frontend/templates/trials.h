@@ -21,6 +21,8 @@ bool may_have_unknown_members(const a_type* class_type);
 
 // A using-declaration brings it from a class in error. Nobody can judge the bodies that may mean it.
 void note_unknown_name(a_locator name, bool is_type);
+// Of those that name no type. They have no symbol, as the class may declare functions of that name, too.
+bool is_unknown_name(const a_symbol_header* name);
 
 // For a name with arguments that are in error: the class on trial whose own name it is, as for the definition
 // of a member outside it. Null for others.

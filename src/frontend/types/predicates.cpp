@@ -134,6 +134,12 @@ bool has_default_argument(const a_type* function) {
   return false;
 }
 
+bool has_parameter_in_error(const a_type* function) {
+  for (const a_param_type* parameter : each(routine_type_info(function)->param_type_list))
+    if (is_error_type(parameter->type)) return true;
+  return false;
+}
+
 bool check_for_half_type(const a_type* type, const a_source_position& position) {
   if (!is_half_type(type)) return false;
   pos_diagnostic(ec_opencl_half_not_supported, position);

@@ -102,6 +102,9 @@ inline bool has_default_argument(const a_param_type* parameter) {
 }
 bool has_default_argument(const a_type* function);
 
+// Of a function. `T&` and `const T&` are both nothing else when a template is tried without arguments.
+bool has_parameter_in_error(const a_type* function);
+
 // The element below all dimensions; any other type itself.
 a_type* skip_array_types(const a_type* type);
 

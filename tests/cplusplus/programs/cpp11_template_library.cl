@@ -31,6 +31,12 @@ template <class T> int count(T) { return 1; } template <class T, class... U> int
 template <class... B> struct Mixed : B... { Mixed(int x) : B(x)... {} int total() { int v[] = {B::value()...}, s = 0; for (unsigned i = 0; i < sizeof...(B); ++i) s += v[i]; return s; } };
 struct One { int a; One(int x) : a(x) {} int value() { return a; } };
 struct Ten { int b; Ten(int x) : b(10 * x) {} int value() { return b; } };
+template <bool B> struct EnableIf {}; template <> struct EnableIf<true> { typedef int type; };
+template <class T, typename EnableIf<sizeof(T) == 4>::type* = nullptr> int by_size(T) { return 4; }
+template <class T, typename EnableIf<sizeof(T) == 1>::type* = nullptr> int by_size(T) { return 1; }
+template <int P2::*M> struct Member { static int get(P2& p) { return p.*M; } }; template <> struct Member<nullptr> { static int get(P2&) { return 9; } };
+template <class T> struct Partly { int f(); }; template <class T> int Partly<T>::f() { return 3; } template <> int Partly<short>::f() = delete;
+using Four __attribute__((vector_size(16))) = float;
 kernel void run(global int* out) {
   int n = 0;
   out[n++] = has_size<Sized>::value * 10 + has_size<int>::value; out[n++] = four(3);
@@ -44,4 +50,6 @@ kernel void run(global int* out) {
   out[n++] = two(List<int, char>(), List<>()) * 100 + two(List<int>(), List<char>());
   out[n++] = count(1, 'a', 2.0f); 
   out[n++] = Mixed<One, Ten>(3).total();
+  P2 p(5, 6); out[n++] = by_size(1) * 10 + by_size('a') + 100 * Member<&P2::y>::get(p) + 1000 * Member<nullptr>::get(p);
+  out[n++] = Partly<int>().f() * 100 + sizeof(Four);
 }
