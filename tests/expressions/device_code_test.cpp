@@ -16,6 +16,19 @@ constexpr struct {
     {"int j; for (j = 0; j < 200; j++) { x = x * x + 0.1f; if (x > 4) break; } o[i] = j;", 2280},
     {"if (x < 0.5f) o[i] = native_exp(x); else o[i] = native_exp(x * 2 + 1);", 25},
     {"o[i] = x < 0.5f ? p[i + 64] * 3 : p[i + 64] * 3 + 7;", 25},
+    {"uint l = i; s[l] = x; barrier(CLK_LOCAL_MEM_FENCE); for (uint j = 0; j < 8; j++) x += s[(l & 31) + j]; "
+     "o[i] = x;",
+     46},
+    {"s[i] = x; barrier(CLK_LOCAL_MEM_FENCE); int j = (i & 7) * 4; o[i] = s[j] + s[j + 1] + s[j + 2] + s[j + "
+     "3];",
+     36},
+    {"local float t[10][10]; int a = i & 7, b = i >> 3; t[b + 1][a + 1] = x; barrier(CLK_LOCAL_MEM_FENCE); "
+     "if (a > 0 && a < 7 && b > 0 && b < 7) x = t[b][a + 1] + t[b + 1][a] + t[b + 1][a + 2] + t[b + 2][a + "
+     "1]; "
+     "o[i] = x;",
+     52},
+    {"float r = 0; for (int j = 0; j < 8; j++) if (p[i * 8 + j] > 1) r += fmin(p[i * 8 + j], x); o[i] = r;",
+     70},
 };
 
 TEST(DeviceCode, CostsWhatItMust) {

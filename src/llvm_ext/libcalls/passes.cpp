@@ -46,6 +46,19 @@ constexpr StringLiteral kPureBuiltins[] = {
     "__hsail_get_global_id",   "__hsail_get_group_id",   "__hsail_get_local_id", "__hsail_get_local_size",
     "__hsail_get_global_size", "__hsail_get_num_groups", "__hsail_bitalign_b32", "__hsail_bytealign_b32"};
 
+// One instruction, or few. Longer ones a wave is better off to jump over.
+constexpr StringLiteral kShortBuiltins[] = {
+    "abs_",      "bitalign_", "bitselect_", "bytealign_", "ceil_",  "copysign_", "firstbit_", "floor_",
+    "fma_f32",   "ftz_",      "mad24_",     "max_",       "min_",   "mul24_",    "mulhi_s32", "mulhi_u32",
+    "ncos_",     "nexp2_",    "nfma_",      "nlog2_",     "nrcp_",  "nrsqrt_",   "nsin_",     "nsqrt_",
+    "popcount_", "round_",    "sad",        "sqrt_ftz_",  "trunc_", "unpackcvt_"};
+
+bool isShort(const Function& function) {
+  StringRef name = function.getName();
+  return function.isDeclaration() && name.consume_front("__hsail_") &&
+         any_of(kShortBuiltins, [&](StringRef each) { return name.startswith(each); });
+}
+
 bool onlyComputes(const Function& function) {
   const StringRef name = function.getName();
   if (function.isDeclaration() &&
@@ -65,6 +78,8 @@ bool markPureBuiltins(Module& module) {
         function.removeFnAttr(weaker);
       function.setDoesNotAccessMemory();
     }
+    // A branch around such a call can become a select.
+    if (isShort(function) && function.doesNotAccessMemory()) function.setSpeculatable();
     function.setDoesNotThrow();  // nothing on a device does
     if (function.getName().startswith("__") && function.onlyReadsMemory()) function.setWillReturn();
   }

@@ -37,6 +37,8 @@ class Narrower {
         return define(definition, mov_i_b32).addImm(Lo_32(definition.getOperand(1).getImm())).getReg(0);
       case add_u64:
         return define(definition, add_u32, {low(1), low(2)}).getReg(0);
+      case sub_u64:
+        return define(definition, sub_u32, {low(1), low(2)}).getReg(0);
       case mul_u64:
         return define(definition, mul_u32, {low(1), low(2)}).getReg(0);
       case mad_u64:
