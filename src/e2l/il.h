@@ -49,6 +49,12 @@ inline std::string_view linkName(const a_source_correspondence& entity, std::str
   return entity.name ? entity.name : otherwise;
 }
 
+// That of a function or variable, to which the program may give another one.
+template <class Entity>
+std::string_view linkNameOf(const Entity* entity, std::string_view otherwise = "") {
+  return entity->asm_name ? entity->asm_name : linkName(entity->source_corresp, otherwise);
+}
+
 inline std::string_view textOf(const a_constant* string) { return {string->value, string->length - 1}; }
 
 }  // namespace diz2llvm

@@ -16,7 +16,7 @@ namespace diz2llvm {
 namespace {
 
 bool isDefinition(const a_variable* variable) {
-  return variable->storage_class != sc_extern || variable->init_kind != initk_none;
+  return !variable->is_weakref && (variable->storage_class != sc_extern || variable->init_kind != initk_none);
 }
 
 bool isReadOnly(const a_variable* variable) {
@@ -54,7 +54,7 @@ E2lModule::~E2lModule() = default;
 
 void E2lModule::translate(const a_scope* fileScope) {
   for (const a_variable* variable : each(fileScope->variables))
-    if (variable->aliased_variable || variable->init_kind != initk_none ||
+    if ((variable->aliased_variable && !variable->is_weakref) || variable->init_kind != initk_none ||
         variable->storage_class == sc_unspecified)
       getGlobal(variable);
 
@@ -79,6 +79,10 @@ void E2lModule::translate(const a_scope* fileScope) {
 llvm::GlobalValue::LinkageTypes linkageOf(a_storage_class storage, bool isWeak) {
   if (storage == sc_static) return llvm::GlobalValue::InternalLinkage;
   return isWeak ? llvm::GlobalValue::WeakAnyLinkage : llvm::GlobalValue::ExternalLinkage;
+}
+
+void declareAgain(llvm::GlobalValue* known, llvm::GlobalValue::LinkageTypes linkage) {
+  if (known->hasExternalWeakLinkage()) known->setLinkage(linkage);
 }
 
 void setGlobalVisibility(llvm::GlobalValue* global, an_elf_visibility_kind visibility) {
@@ -117,9 +121,10 @@ llvm::Constant* E2lModule::getGlobal(const a_variable* declared) {
   llvm::Value* global = entities_.lookup(variable);
   if (!global) {
     check_stack();
-    global = variable->aliased_variable ? makeAlias(getGlobal(variable->aliased_variable),
-                                                    linkName(variable->source_corresp), variable->is_weak)
-                                        : declareGlobalVar(variable);
+    const a_variable* aliased = variable->aliased_variable;
+    global = !aliased               ? declareGlobalVar(variable)
+             : variable->is_weakref ? getGlobal(aliased)
+                                    : makeAlias(getGlobal(aliased), linkNameOf(variable), variable->is_weak);
     entities_[variable] = global;
   }
   llvm::Type* type =
@@ -131,14 +136,18 @@ llvm::Constant* E2lModule::getGlobal(const a_variable* declared) {
 // The declarations of one external variable, of which blocks may have their own, share one global.
 llvm::GlobalVariable* E2lModule::declareGlobalVar(const a_variable* variable) {
   if (isDefinition(variable)) uninitialised_.push_back(variable);
-  const std::string_view name = linkName(variable->source_corresp, "__T");
-  const bool isExternal = variable->storage_class != sc_static;
-  if (llvm::GlobalVariable* known = isExternal ? module.getGlobalVariable(name) : nullptr) return known;
+  const std::string_view name = linkNameOf(variable, "__T");
+  const auto linkage =
+      isDefinition(variable) ? linkageOf(variable->storage_class, false) : linkageOfDeclaration(variable);
+  const bool isExternal = linkage != llvm::GlobalValue::InternalLinkage;
+  if (llvm::GlobalVariable* known = isExternal ? module.getGlobalVariable(name) : nullptr) {
+    declareAgain(known, linkage);
+    return known;
+  }
 
   llvm::Type* type =
       is_void_type(variable->type) ? llvm::Type::getInt8Ty(context) : types.translate(variable->type);
-  auto* global = new llvm::GlobalVariable(module, type, isReadOnly(variable),
-                                          linkageOf(variable->storage_class, false), nullptr, "", nullptr,
+  auto* global = new llvm::GlobalVariable(module, type, isReadOnly(variable), linkage, nullptr, "", nullptr,
                                           threadLocalModeOf(variable), getAddrSpaceId(variable->type));
   claimName(global, name);
   global->setAlignment(llvm::Align(alignment_of_variable(variable)));
@@ -171,6 +180,7 @@ void E2lModule::transGlobalVar(const a_variable* variable) {
   }
   global->setInitializer(value);
   global->setConstant(isReadOnly(variable));
+  if (variable->section) global->setSection(variable->section);
   global->setLinkage(linkageOfDefinition(variable));
   if (variable->storage_class == sc_static && isPrivate)
     global->setLinkage(llvm::GlobalValue::PrivateLinkage);

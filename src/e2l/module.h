@@ -66,6 +66,13 @@ class E2lModule {
 // ---- shared by variables and functions ----
 
 llvm::GlobalValue::LinkageTypes linkageOf(a_storage_class storage, bool isWeak);
+// Of one that is only declared. It may be missing in the end if all of its declarations are weak.
+template <class Entity>
+llvm::GlobalValue::LinkageTypes linkageOfDeclaration(const Entity* entity) {
+  return entity->is_weak || entity->is_weakref ? llvm::GlobalValue::ExternalWeakLinkage
+                                               : llvm::GlobalValue::ExternalLinkage;
+}
+void declareAgain(llvm::GlobalValue* known, llvm::GlobalValue::LinkageTypes linkage);
 // Of a routine or variable that is defined here.
 template <class Entity>
 llvm::GlobalValue::LinkageTypes linkageOfDefinition(const Entity* entity) {

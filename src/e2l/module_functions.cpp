@@ -55,6 +55,7 @@ void setFuncAttributes(const a_routine* routine, llvm::Function* function) {
 
 void setDefinitionAttributes(const a_routine* routine, llvm::Function* function, bool isKernel) {
   function->setLinkage(linkageOfDefinition(routine));
+  if (routine->section) function->setSection(routine->section);
   function->addFnAttr("no-builtins");  // a program's own `abs` is not the C library's
   if (isKernel && settings.kiv_opencl_enable_llvmmeta)
     function->addFnAttr(settings.kiv_opencl_enable_debuginfo ? Attribute::NoInline : Attribute::AlwaysInline);
@@ -93,15 +94,20 @@ llvm::AttributeList E2lModule::getFunctionABIAttribute(const a_type* routineType
 // The declarations of one external function, of which blocks may have their own, share one function. It has
 // the definition's type.
 llvm::Function* E2lModule::transFuncPrototype(const a_routine* routine) {
-  const std::string_view name = linkName(routine->source_corresp);
+  const std::string_view name = linkNameOf(routine);
   const bool isInternal = routine->storage_class == sc_static && isDefinedHere(routine);
   llvm::FunctionType* type = types.transFuncType(routine->type);
   llvm::Function* known = module.getFunction(name);
   if (isInternal || (known && known->hasLocalLinkage())) known = nullptr;
-  if (known && !isDefinedHere(routine)) return known;
+  const auto linkage = isInternal               ? llvm::GlobalValue::InternalLinkage
+                       : isDefinedHere(routine) ? llvm::GlobalValue::ExternalLinkage
+                                                : linkageOfDeclaration(routine);
+  if (known && !isDefinedHere(routine)) {
+    declareAgain(known, linkage);
+    return known;
+  }
 
-  auto* function =
-      llvm::Function::Create(type, linkageOf(isInternal ? sc_static : sc_extern, false), "", module);
+  auto* function = llvm::Function::Create(type, linkage, "", module);
   if (known) {
     known->replaceAllUsesWith(castConstantPointer(function, known->getType()));
     known->eraseFromParent();
@@ -117,9 +123,10 @@ llvm::Constant* E2lModule::getFunction(const a_routine* declared) {
   llvm::Value* function = entities_.lookup(routine);
   if (!function) {
     check_stack();
-    function = routine->aliased_routine ? makeAlias(getFunction(routine->aliased_routine),
-                                                    linkName(routine->source_corresp), routine->is_weak)
-                                        : transFuncPrototype(routine);
+    const a_routine* aliased = routine->aliased_routine;
+    function = !aliased              ? transFuncPrototype(routine)
+               : routine->is_weakref ? getFunction(aliased)
+                                     : makeAlias(getFunction(aliased), linkNameOf(routine), routine->is_weak);
     entities_[routine] = function;
   }
   return castConstantPointer(llvm::cast<llvm::Constant>(function),
@@ -129,7 +136,7 @@ llvm::Constant* E2lModule::getFunction(const a_routine* declared) {
 // Null when the module gets no body for the routine.
 llvm::Function* E2lModule::transFuncDef(const a_routine* routine) {
   error_position = routine->source_corresp.decl_position;
-  if (routine->aliased_routine) getFunction(routine);
+  if (routine->aliased_routine && !routine->is_weakref) getFunction(routine);
   if (routine->aliased_routine || !isDefinedHere(routine)) return nullptr;
   auto* function = llvm::cast<llvm::Function>(getFunction(routine));
   setDefinitionAttributes(routine, function, OclMeta::decodeKernel(routine).has_value());

@@ -68,6 +68,21 @@ TEST(Module, TellsAHostInWhichOrderItsObjectsBegin) {
     EXPECT_NE(constructors.find(priority), std::string::npos) << constructors;
 }
 
+TEST(Module, NamesWhatAHostLinksAsTheProgramSays) {
+  const Translation host(R"(
+    int answer(void) __asm__("other"); int w(void) __attribute__((weak)); extern int v __attribute__((weak));
+    static int g(void) __attribute__((weakref("h"))); static int i(void) __attribute__((weakref("j"))); int j(void);
+    extern int x __asm__("y"); int z __asm__("z1") = 3; int placed __attribute__((section("s"))) = 5;
+    __attribute__((section("t"))) int f(void) { return w ? w() : answer() + g() + i() + j() + x + z + (&v ? v : 0); })",
+                         {"--gcc", "--opencl=0", "--march=x86-64"});
+  for (const char* line :
+       {"declare i32 @other()", "declare extern_weak i32 @w()", "declare extern_weak i32 @h()",
+        "declare i32 @j()", "@v = extern_weak global i32", "@y = external global i32", "@z1 = global i32 3",
+        "@placed = global i32 5, section \"s\"", "icmp ne (i32 ()* @w, i32 ()* null)",
+        "define i32 @f() #0 section \"t\""})
+    EXPECT_TRUE(host.has(line)) << line << host.text;
+}
+
 TEST(Module, GivesEachThreadOfAHostItsVariables) {
   std::string text, log;
   diz2llvm::openclFrontEnd({{"--opencl=0", "--march=x86-64"},
