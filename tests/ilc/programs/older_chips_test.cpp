@@ -5,6 +5,7 @@
 #include <future>
 #include <limits>
 #include <numeric>
+#include <random>
 
 #include "../listing.h"
 #include "any_chip.h"
@@ -294,6 +295,50 @@ end
     const _SC_HWSHADER& record = shader.records.compute.common.head;
     EXPECT_EQ(record.fConstantUsage.words[1], 1u << 8);
     EXPECT_EQ(record.fArrayConstantUsage.words[0], 1u << 2 | 1u << 30);
+  }
+}
+
+// Results of some are terms and indices of others. Larrow fetches each constant by itself.
+TEST(OlderPrograms, ReadConstantsByIndicesThatTheyShare) {
+  for (uint32_t seed = 0; seed < 100; ++seed) {
+    std::mt19937 random(seed);
+    const auto any = [&random](uint32_t count) { return std::to_string(random() % count); };
+    const auto value = [&] { return "r" + std::to_string(2 + random() % 3); };
+    const auto channel = [&] { return std::string(1, "xyzw"[random() % 4]); };
+    std::string text =
+        "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_literal l0, 7, 4, 0, 1\n"
+        "iadd r2, vAbsTid0.x, c0\niadd r3, vAbsTid0.x, c1\nixor r4, r2, r3.wzyx\niand r1, r3, l0.x\n";
+    for (int i = 0; i < 12; ++i) {
+      const std::string index = "c[r1." + channel() + "+" + any(20) + "]";
+      switch (random() % 6) {
+        case 0:
+          text += "iand r1." + channel() + ", " + value() + ", l0.x\n";
+          break;
+        case 1:
+          text += "imul r2, r4, " + index + "\n";
+          break;
+        case 2:
+          text += "mov " + value() + "." + channel() + ", " + index + "." + channel() + "\n";
+          break;
+        default:
+          text += (random() % 2 ? "iadd " : "ixor ") + value() + ", " + value() + ", " + index + "\n";
+      }
+    }
+    text +=
+        "ixor r2, r2, r3\niadd r2, r2, r4\nishl r1.x, vAbsTid0.x, l0.y\n"
+        "uav_raw_store_id(0) mem, r1.x, r2\nend\n";
+    std::vector<std::array<uint32_t, 4>> constants;
+    for (uint32_t i = 0; i < 32; ++i) constants.push_back({100 + i, 300 * i, 50000 - i, 7 * i * i});
+    Words answers[3];
+    const sc::TargetChip chips[] = {sc::SCCHIP_LARROW, sc::SCCHIP_DRALL, sc::SCCHIP_TARSK};
+    for (size_t i = 0; i < 3; ++i) {
+      wave::OlderShader shader(text, {chips[i]});
+      shader.setConstants(constants);
+      answers[i].resize(4 * 64);
+      shader.bind(IMM_UAV, 0, answers[i].data(), 4 * answers[i].size());
+      shader.run({64});
+      ASSERT_EQ(answers[i], answers[0]) << seed << shader.disassembly() << text;
+    }
   }
 }
 
