@@ -129,7 +129,25 @@ const Case kCases[] = {
      {{"LDS_WRITE_REL", 2, 2}, {"LDS_WRITE ", 0, kNone}},
      3},
 
+    // Pixels that are given up at once fetch nothing.
+    {kAll,
+     kPixels + "dcl_resource_id(0)" + kTexture +
+         "lt r2.x, v1.x, r9.0\ndiscard_logicalnz r2.x\nsample_resource(0)_sampler(0) oC0, v1\n",
+     {{"^00 ALU"}, {"^01 TEX"}, {"KILLGT"}}},
+
+    // An item's number times 4 is no other place than the number itself.
+    {kLater,
+     kItems + "dcl_literal l0, 2, 0, 0, 0\nishl r1.x, vAbsTid0.x, l0.x\n"
+              "uav_raw_store_id(0) mem0.x, r1.x, r9.1\n",
+     {{"LSHR", 0, kNone}, {"LSHL", 0, 1}}},
+
     // Neighbouring elements are written at once.
+    {kAll,
+     "il_vs_2_0\ndcl_cb cb0[4]\ndcl_input_generic v0\ndcl_output_position o0\ndcl_output_generic o1\n"
+     "dcl_output_generic o2\ndcl_output_generic o3\nmul o0, v0, cb0[0]\nmul o1, v0, cb0[1]\n"
+     "mul o2, v0, cb0[2]\nmul o3, v0, cb0[3]\n",
+     {{"MEM_RING_WRITE.*BRSTCNT\\(1\\)", 2, 2}},
+     1},
     {kFirst,
      kItems + "dcl_literal l0, 0, 4, 0, 0\nuav_raw_store_id(0) mem.x, l0.x, vTidInGrp.x\n"
               "uav_raw_store_id(0) mem.x, l0.y, vTidInGrp.x\n",
