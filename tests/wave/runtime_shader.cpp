@@ -287,6 +287,9 @@ Shader::Shader(const std::string& text, const ShaderClient& client) : ShaderDriv
   compile_.run(client.instructionSet != 0 ? client.instructionSet
                                           : E_SC_INSTRUCTION_SET_VESSA + static_cast<uint32_t>(client.chip),
                &state, client.options, &record.common.head);
+  const _SC_HWSHADER& head = record.common.head;
+  if (head.tablesSize != 0)
+    bind(IMM_CONST_BUFFER, kOwnConstantBuffer, const_cast<void*>(head.tables), head.tablesSize);
 }
 
 std::string Shader::disassembly() const {
@@ -307,10 +310,7 @@ void Shader::readDeclarations() {
     if (text.find(name) != std::string::npos) state.hwShaderStage = stage;
   for (uint8_t n = 0; isVertex && n < 32; ++n) vertexRecord.inputs[n].usageIndex = n;
   strides_ = compile_.strides();
-  constants_ = compile_.constants();
   state.immedConstBufferId = kOwnConstantBuffer;
-  if (!constants_.empty())
-    bind(IMM_CONST_BUFFER, kOwnConstantBuffer, constants_.data(), constants_.size() * sizeof(uint32_t));
 }
 
 void Shader::bind(SCUserDataClass kind, uint32_t number, void* data, size_t size) {

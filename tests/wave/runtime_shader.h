@@ -181,7 +181,6 @@ class Shader : public ShaderDriver {
 
   ShaderCompile compile_;
   std::map<std::pair<int, uint32_t>, uint32_t> strides_;  // in bytes, by kind and number
-  std::vector<uint32_t> constants_;                       // of the program
 };
 
 }  // namespace wave

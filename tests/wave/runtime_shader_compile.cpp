@@ -139,20 +139,6 @@ ShaderCompile::Strides ShaderCompile::strides() const {
   return strides;
 }
 
-std::vector<uint32_t> ShaderCompile::constants() const {
-  std::istringstream text(expandedText());
-  std::vector<uint32_t> constants;
-  const std::string declaration = "dcl_immed_cbcount";
-  for (std::string word; text >> word;) {
-    if (word != declaration) continue;
-    size_t count = 0;
-    text >> word >> count;  // behind "="
-    constants.resize(count);
-    for (uint32_t& constant : constants) text >> std::hex >> constant >> std::dec;
-  }
-  return constants;
-}
-
 std::string ShaderCompile::disassembly(const _SC_HWSHADER& record, const void* code,
                                        const void* copyShader) const {
   std::string text;

@@ -31,8 +31,6 @@ class ShaderCompile {
   // How large the elements of its buffers are, in bytes, by kind and number. An application tells its driver.
   using Strides = std::map<std::pair<int, uint32_t>, uint32_t>;
   Strides strides() const;
-  // Those that lie in the program, which the client has to give it in a buffer.
-  std::vector<uint32_t> constants() const;
   std::string disassembly(const _SC_HWSHADER& record, const void* code,
                           const void* copyShader = nullptr) const;
 

@@ -116,15 +116,26 @@ bool IsFloat(const SCInst* inst) {
   return inst->AsSCInstVectorAlu() && inst->Info().outputType == SCTYPE_FLOAT;
 }
 
-// What the instruction does with its result: first the shift, then the clamp.
+// The chip scales results of its own operations by the way, but not where it keeps denormals.
+bool CanScale(const IRTranslator& t, const IRInst* inst, const SCInst* result) {
+  return IsFloat(result) && result->Info().inputType == SCTYPE_FLOAT && result->NumDsts() == 1 &&
+         result->Dst()->size == 4 && t.target.HasHwOpcode(result->Opcode()) && inst->denormals == 0 &&
+         inst->shift >= SCOMOD_DIV2 && inst->shift <= SCOMOD_MUL4 && !t.info->ieeeMode &&
+         !t.compiler->OptFlagIsOn(SCFLAG_KEEP_DENORMALS_F32);
+}
+
+// What the instruction does with its result: first the shift, then the clamp. Who computed what a move gives
+// may take over its clamp.
 SCInst* Finish(IRTranslator& t, const IRInst* inst, SCInst* result) {
-  if (inst->shift != 0) {
+  if (CanScale(t, inst, result)) {
+    result->AsSCInstVectorAlu()->outputModifier = static_cast<OutputModifier>(inst->shift);
+  } else if (inst->shift != 0) {
     const float factor =
         inst->shift > 0 ? static_cast<float>(1 << inst->shift) : 1.0f / static_cast<float>(1 << -inst->shift);
     result = t.b.vop(op::v_mul_f32, result, factor);
   }
   if (!inst->clamp) return result;
-  if (!IsFloat(result)) result = t.b.vop(op::v_max_f32, result, result);
+  if (!IsFloat(result) && !result->Is(op::v_mov_b32)) result = t.b.vop(op::v_max_f32, result, result);
   result->AsSCInstVectorAlu()->clamp = true;
   return result;
 }

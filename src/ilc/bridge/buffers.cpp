@@ -36,10 +36,11 @@ void LoadElement(IRTranslator& t, const IRInst* inst) {
 // The program knows the format.
 void LoadRaw(IRTranslator& t, const IRInst* inst) {
   const FetchPayload& how = inst->Data<FetchPayload>();
-  const ElementFormat format{how.format, how.numberFormat};
+  const ElementFormat own{how.format, how.numberFormat};
   const int last = FindLastWrittenChannel(inst->mask);
   if (last < 0) return;
-  const int first = format.FirstChannel(FindFirstWrittenChannel(inst->mask), last);
+  const int first = own.FirstChannel(FindFirstWrittenChannel(inst->mask), last);
+  const ElementFormat format = own.For(last - first + 1, t.target);
   const bool isStructured = inst->op() == IrLdSrvStructBufferPD || inst->op() == IrLdSrvStructBufferPDExt;
   const int position = t.FirstPosition(inst, 1);
   const SCSource address = isStructured ? t.ReadWide(inst, 1, position, 2) : t.Read(inst, 1, position);

@@ -92,9 +92,10 @@ SCSource FlatIdInGroup(IRTranslator& t) {
 void LoadRegister(IRTranslator& t, const IRInst* inst) {
   const bool isId = InfoOf(inst->destType).kind == RegKind::ThreadOrBlockInfo;
   if (isId && inst->cfg->shaderType != ShaderType::Compute) t.Unsupported(inst);
+  const uint32_t isRead = ChannelsRead(inst);
   const auto set = [&](auto&& value) {
     for (int c = 0; c < 3; ++c)
-      if (inst->mask[c] == kWritten) t.SetResult(inst, c, t.b.vop(op::v_mov_b32, value(c)));
+      if (isRead >> c & 1) t.SetResult(inst, c, t.b.vop(op::v_mov_b32, value(c)));
   };
   switch (inst->destType) {
     case RegI_TID:

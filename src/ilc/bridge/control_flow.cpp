@@ -22,8 +22,8 @@ constexpr Comparison kComparisons[] = {
 };
 static_assert(std::size(kComparisons) == RelNone);
 
-SCInst* Branch(IRTranslator& t, SCOpcode opcode, const SCSource& condition) {
-  SCInst* branch = t.b.run(opcode, condition);
+SCInst* Branch(IRTranslator& t, SCOpcode opcode, const SCSource& condition, SCBuilder& b) {
+  SCInst* branch = b.run(opcode, condition);
   t.graph->AddToRootSet(branch);
   return branch;
 }
@@ -39,13 +39,30 @@ void Test(IRTranslator& t, const IRInst* inst) {
                            (comparison.cond == SCCMP_EQ || comparison.cond == SCCMP_NE);
   if (isForTruths)
     if (SCOperand* mask = t.values.ReadMask(inst, 1, position)) {
-      Branch(t, comparison.cond == SCCMP_NE ? op::if_th_bit1 : op::if_th_bit0, mask);
+      Branch(t, comparison.cond == SCCMP_NE ? op::if_th_bit1 : op::if_th_bit0, mask, t.b);
       return;
     }
   const SCSource a = t.ReadFor(comparison.opcode, 0, inst, 1, position);
   const SCSource with =
       withZero ? SCSource(0) : t.ReadFor(comparison.opcode, 1, inst, 2, t.FirstPosition(inst, 2));
-  Branch(t, op::if_th_bit1, t.b.cmp(comparison.opcode, comparison.cond, a, with));
+  SCInst* holds = t.b.cmp(comparison.opcode, comparison.cond, a, with);
+  Branch(t, op::if_th_bit1, holds, t.b);
+}
+
+// The count is known, and a later step unrolls the loop, or finds the best way to count.
+void CountUp(IRTranslator& t, const IRInst* inst, SCBlock* header, int before, SCBlock* test) {
+  uint32_t times = 0;
+  t.IsKnown(inst, 1, t.FirstPosition(inst, 1), &times);
+  SCInst* done = MakeSCInst(t.compiler, op::phi);
+  done->SetDstReg(0, SCREG_VTEMP, t.compiler->NewTemp(SCREG_VTEMP));
+  header->Insert(done);
+  SCBuilder b(t.compiler);
+  SCInst* next = b.BeforeCF(header->region->footer).vop(op::v_add_i32, done, 1);
+  done->SetSrcImmed(static_cast<uint32_t>(before), 0u);
+  done->SetSrcOperand(static_cast<uint32_t>(1 - before), next->Dst());
+  b.AtEnd(test);
+  SCInst* isDone = b.cmp(op::v_cmp_i32, SCCMP_GE, done, times);
+  Branch(t, op::if_th_bit1, isDone, b);
 }
 
 // Runs the body as often as the input says. The count is the same for all lanes, so a scalar register holds
@@ -54,6 +71,7 @@ void CountedLoop(IRTranslator& t, const IRInst* inst) {
   SCBlock* header = t.b.block();
   SCBlock* footer = header->region->footer;
   const int before = header->GetPredecessor(0) == footer ? 1 : 0;
+  if (SCBlock* test = t.blocks.CountTestOf(inst->block)) return CountUp(t, inst, header, before, test);
 
   SCBuilder outside(t.compiler);
   outside.BeforeCF(header->GetPredecessor(before));

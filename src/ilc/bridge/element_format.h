@@ -1,6 +1,7 @@
 #pragma once
 #include "ilc/ir/channels.h"
 #include "sc/ir/inst_classes.h"
+#include "sc/target/target_info.h"
 
 namespace ilc {
 
@@ -10,6 +11,12 @@ struct ElementFormat {
   int32_t numberFormat = 0;
 
   explicit operator bool() const { return format != 0 || numberFormat != 0; }
+  // The same for so many neighbours. Some chips only know three dwords as an element.
+  ElementFormat For(int count, const sc::TargetInfo& target) const {
+    constexpr int32_t k32 = 4, kUint = 5;
+    const bool isElement = !*this && count == 3 && !target.HasHwOpcode(sc::op::buffer_load_dwordx3);
+    return isElement ? ElementFormat{k32, kUint} : *this;
+  }
   // Of one component, in bytes. 0: they are packed.
   uint32_t size() const {
     constexpr uint8_t kSizes[] = {4, 1, 2, 1, 4, 2, 0, 0, 0, 0, 1, 4, 2, 4, 4};

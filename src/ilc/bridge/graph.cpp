@@ -3,6 +3,7 @@
 
 #include "sc/analysis/dominators.h"
 #include "sc/ir/builder.h"
+#include "sc/ir/structure.h"
 
 namespace ilc {
 
@@ -51,6 +52,15 @@ bool LeavesIteration(const Block* block) {
   return block->Is(BlockKind::Break) || block->Is(BlockKind::Continue);
 }
 
+// One block is enough for a side of an if and its break, and where the other side leaves, for what is left of
+// the if.
+bool IsOneWith(const Block* before, const Block* block) {
+  return before && before->Is(BlockKind::Simple) && before->successors.size() == 1 &&
+         block->predecessors.size() == 1 && block->predecessors.begin()[0] == before &&
+         (block->Is(BlockKind::Break) ||
+          (block->Is(BlockKind::IfFooter) && block->ifRegion->elseBlock == before));
+}
+
 }  // namespace
 
 BlockMap::BlockMap(CFG* il, SCCFG* graph)
@@ -64,7 +74,8 @@ BlockMap::BlockMap(CFG* il, SCCFG* graph)
       order_(arena_, il->numBlocks),
       blocks_(arena_, il->numBlocks),
       origins_(arena_, il->numBlocks),
-      tests_(arena_) {
+      tests_(arena_),
+      countTests_(arena_) {
   FindReached();
   LayOut();
   MarkLeavingIfs();
@@ -72,6 +83,7 @@ BlockMap::BlockMap(CFG* il, SCCFG* graph)
   CreateRegions();
   CreateEdges();
   LeadToEnds();
+  if (il->compiler->OptFlagIsOn(SCFLAG_INDUCTION)) AddHeaderExits();
   SplitCriticalEdges();
   FindDominators(graph_);
   graph_->structured = true;
@@ -140,10 +152,11 @@ void BlockMap::MarkLeavingIfs() {
 }
 
 void BlockMap::CreateBlocks() {
+  const Block* before = nullptr;
   for (const Block* block : layout_) {
-    SCBlock* created = graph_->CreateBlockAtEnd();
+    SCBlock* created = IsOneWith(before, block) ? Of(before) : graph_->CreateBlockAtEnd();
     blocks_[block->id] = created;
-    origins_[created->id] = block;
+    origins_[created->id] = before = block;
   }
 }
 
@@ -199,15 +212,55 @@ SCBlock* BlockMap::NewBlockOnEdge(SCBlock* from, SCBlock* to, bool afterFrom) {
   return between;
 }
 
-// Both sides of an if have a block, where copies for phis can stand.
+// Both sides of an if have a block, where copies for phis can stand, unless the other one leaves.
 void BlockMap::CreateIfEdge(const Block* header, Block* to, bool isElse) {
   SCBlock* from = Of(header);
   AddEdge(from, Of(to));
-  if (to == header->ifRegion->footer) NewBlockOnEdge(from, Of(to), !isElse);
+  const bool otherLeaves = isElse && std::as_const(leaves_)[header->id] && to->predecessors.size() == 1;
+  if (to == header->ifRegion->footer && !otherLeaves) NewBlockOnEdge(from, Of(to), !isElse);
+}
+
+// Whether a loop runs a known number of times, and ends in no other way.
+bool BlockMap::CountsOnly(const Block* header) const {
+  if (!header->IsLoopHeader() || header->successors.size() != 2 ||
+      !il_->compiler->OptFlagIsOn(SCFLAG_INDUCTION))
+    return false;
+  constexpr int32_t kMostCounted = 4095;  // that anybody counts
+  const LoopRegion* loop = header->loop;
+  const Block* behind = header->successors.begin()[1];
+  Konst count;
+  return loop->start && loop->start->op() == IrLoopStart &&
+         SrcIsDuplicatedConst(loop->start, 1, kWriteAll, &count) &&
+         static_cast<int32_t>(count.value) <= kMostCounted && loop->footer->predecessors.size() == 1 &&
+         loop->postFooter->predecessors.size() == 1 &&
+         (behind == loop->postFooter || behind->insts.IsEmpty());
+}
+
+// It gets the shape of other loops that somebody may unroll: a break at the start of each iteration, and an
+// edge out of the header.
+void BlockMap::CreateCountTest(const Block* header) {
+  SCBlock* first = Of(header);
+  SCBlock* test = countTests_[header->id] = graph_->CreateBlockAfter(first);
+  SCBlock* leave = graph_->CreateBlockAfter(test);
+  SCBlock* stay = graph_->CreateBlockAfter(leave);
+  auto* region = graph_->compiler->irArena.New<IfWithBreak>(test, stay);
+  region->parent = first->region;
+  for (SCBlock* block : {test, leave, stay}) block->region = region;
+  AddEdge(first, test);
+  AddEdge(test, leave);
+  AddEdge(test, stay);
+  AddEdge(leave, first->region->exit);
+  AddEdge(stay, Of(header->successors.begin()[0]));
+  AddEdge(first, Of(header->successors.begin()[1]));
+  origins_[leave->id] = header->loop->postFooter->predecessors.begin()[0];
 }
 
 void BlockMap::CreateEdges() {
   for (Block* block : layout_) {
+    if (CountsOnly(block)) {
+      CreateCountTest(block);
+      continue;
+    }
     if (block->IsIfHeader()) {
       const IfRegion* region = block->ifRegion;
       const bool hasElse = region->elseBlock && region->elseBlock != region->footer;
@@ -216,7 +269,7 @@ void BlockMap::CreateEdges() {
       continue;
     }
     for (const Block* successor : block->successors)
-      if (Of(successor)) AddEdge(Of(block), Of(successor));
+      if (Of(successor) && Of(successor) != Of(block)) AddEdge(Of(block), Of(successor));
     // A program that never gets there may lack the way back.
     if (block->Is(BlockKind::LoopFooter) && block->successors.empty())
       AddEdge(Of(block), Of(block->loop->header));
@@ -238,7 +291,7 @@ SCBlock* EndOfBody(const CFRegion* region) {
 // All paths through a region come to its end, and the lanes that leave a loop do so out of an if.
 void BlockMap::LeadToEnds() {
   for (SCBlock* block : graph_->blocks)
-    if (block->succs.empty() && !block->IsFuncExit()) AddIdleEdge(block, EndOfBody(block->GetRegionBehind()));
+    if (block->succs.empty() && !block->IsFuncExit()) AddEdge(block, EndOfBody(block->GetRegionBehind()));
   for (SCBlock* block : graph_->blocks) {
     const Block* origin = std::as_const(origins_)[block->id];
     if (origin && origin->Is(BlockKind::Break) && block->region->IsWhileLoop())
@@ -246,11 +299,6 @@ void BlockMap::LeadToEnds() {
     else if (block->preds.empty() && !block->IsFuncEntry())
       ReachEnd(block);
   }
-}
-
-void BlockMap::AddIdleEdge(SCBlock* from, SCBlock* to) {
-  joinsPaths_ |= !to->preds.empty();
-  AddEdge(from, to);
 }
 
 // In front of it, the layout has the block that ought to lead there.
@@ -268,11 +316,25 @@ void BlockMap::LeaveByTest(SCBlock* jump, SCBlock* end) {
   NewBlockOnEdge(jump, jump->GetSuccessor(0), true);
   SCBlock* stay = graph_->CreateBlockAfter(jump->Next());
   AddEdge(jump, stay);
-  AddIdleEdge(stay, end);
+  AddEdge(stay, end);
   auto* region = graph_->compiler->irArena.New<IfWithBreak>(jump, stay);
   region->parent = jump->region;
   for (SCBlock* block : {jump, jump->Next(), stay}) block->region = region;
   tests_.push_back(jump);
+}
+
+// Whoever counts the iterations of a loop wants its header to lead out of it, too, though no lane takes that
+// edge (docs/sc-ir.md). It is of use where one break is the only way out.
+void BlockMap::AddHeaderExits() {
+  for (SCBlock* header : graph_->blocks) {
+    const WhileLoop* loop = header->IsLoopHeader() ? header->region->AsWhileLoop() : nullptr;
+    const IfWithBreak* test = loop && header->NumSuccs() == 1 ? FindOnlyBreak(loop) : nullptr;
+    if (!test || tests_.Find(test->header) >= 0) continue;
+    SCBlock* between = graph_->CreateBlockBefore(loop->exit);
+    between->region = header->region;
+    AddEdge(header, between);
+    AddEdge(between, loop->exit);
+  }
 }
 
 void BlockMap::SplitCriticalEdges() {

@@ -21,8 +21,9 @@ class BlockMap {
   int WhichPredecessor(const Block* block, const sc::SCBlock* pred) const;
   // The blocks that the program can reach. A definition's block comes before those that it dominates.
   const sc::Vector<Block*>& order() const { return order_; }
-  // Edges that are never taken lead to blocks that others lead to, too.
-  bool JoinsPaths() const { return joinsPaths_; }
+
+  // Where a loop that counts its iterations leaves, when that isn't its header.
+  sc::SCBlock* CountTestOf(const Block* header) const { return countTests_[header->id]; }
 
   // Writes the tests that always hold, when all blocks have their instructions.
   void AppendTests();
@@ -34,11 +35,13 @@ class BlockMap {
   void CreateBlocks();
   void CreateRegions();
   void CreateEdges();
+  bool CountsOnly(const Block* header) const;
+  void CreateCountTest(const Block* header);
   void CreateIfEdge(const Block* header, Block* to, bool isElse);
   void LeadToEnds();
-  void AddIdleEdge(sc::SCBlock* from, sc::SCBlock* to);
   void ReachEnd(sc::SCBlock* end);
   void LeaveByTest(sc::SCBlock* jump, sc::SCBlock* end);
+  void AddHeaderExits();
   void SplitCriticalEdges();
   sc::SCBlock* NewBlockOnEdge(sc::SCBlock* from, sc::SCBlock* to, bool afterFrom);
   sc::CFRegion* NewRegion(const Block* header, sc::CFRegion* around);
@@ -51,10 +54,10 @@ class BlockMap {
   sc::Vector<bool> leaves_;    // an if's header: lanes inside leave the loop or its iteration
   sc::Vector<Block*> layout_;  // the program, then its subroutines
   sc::Vector<Block*> order_;
-  sc::Vector<sc::SCBlock*> blocks_;   // by block id
-  sc::Vector<const Block*> origins_;  // by the other graph's ids
-  sc::Vector<sc::SCBlock*> tests_;    // they always go on to their first successor
-  bool joinsPaths_ = false;
+  sc::Vector<sc::SCBlock*> blocks_;      // by block id
+  sc::Vector<const Block*> origins_;     // by the other graph's ids
+  sc::Vector<sc::SCBlock*> tests_;       // they always go on to their first successor
+  sc::Vector<sc::SCBlock*> countTests_;  // by the id of a loop's header
 };
 
 }  // namespace ilc

@@ -375,11 +375,18 @@ void LoadImage(IRTranslator& t, const IRInst* inst) {
   SetResults(t, inst, load);
 }
 
-// All channels of the texel.
+// The channels of the texel that are written lie side by side.
 void StoreImage(IRTranslator& t, const IRInst* inst) {
-  const SCSource texel = t.ReadWide(inst, 1, 0, 4);
+  const uint8_t channels = ChannelsOf(inst);
+  if (!channels) return;
+  SCSource pieces[4] = {0, 0, 0, 0};
+  uint32_t count = 0;
+  for (int c = 0; c < 4; ++c)
+    if (channels >> c & 1) pieces[count++] = t.Read(inst, 1, c);
+  SCInst* all = t.b.emit(op::merge, SCREG_UNKNOWN, pieces, count);
+  const SCSource texel = t.b.add(all, SCREG_VTEMP, static_cast<uint16_t>(4 * count));
   const bool atLevel = inst->Data<UavPayload>().atLevel;
-  SCInst* store = Access(t, inst, atLevel ? op::image_store_mip : op::image_store, 15, &texel);
+  SCInst* store = Access(t, inst, atLevel ? op::image_store_mip : op::image_store, channels, &texel);
   store->As<SCInstImage>()->glc |= t.compiler->OptFlagIsOn(SCFLAG_COHERENT_SMALL_STORES);
   t.order.Writes(store, MemoryGlobal);
 }

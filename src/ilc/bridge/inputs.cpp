@@ -17,7 +17,8 @@ Inputs::Inputs(CFG* il, SCCFG* graph, SCShaderInfo* info, const BlockMap& blocks
       start_(il->compiler),
       data_(&il->compiler->passArena),
       stage_(il, graph, info),
-      scratchPlaces_(&il->compiler->passArena) {
+      scratchPlaces_(&il->compiler->passArena),
+      privatePlaces_(&il->compiler->passArena) {
   start_.AtEnd(graph->GetMainEntry());
   for (const Block* block : blocks.order())
     for (const IRInst* inst : block->insts) LookAt(inst);
@@ -60,11 +61,21 @@ uint32_t Inputs::ImageDwords(int32_t textureType) const {
   return isPlane && info_->client().stageFlags & SCCLIENT_SHORT_PLANES ? kBufferDwords : kImageDwords;
 }
 
-void Inputs::LookAtRegister(RegType type, SwizzleOrMaskInfo) {
+// The last dword of an image's descriptor may be left out.
+uint32_t Inputs::DwordsHandedOver(uint32_t dwords) const {
+  return dwords == kImageDwords ? ImmedUserDataDWSize(SC_INTF_RESOURCE, HasShortImages()) : dwords;
+}
+
+bool Inputs::IsInternal(uint32_t resource) const {
+  const uint32_t limit = info_->client().apiResourceLimit;
+  return limit != 0 && resource >= limit;
+}
+
+void Inputs::LookAtRegister(RegType type, uint32_t channels) {
   const int32_t* size = il_->compute.groupSize;
   const bool isFlat = type == RegI_TIDF || type == RegA_TIDF;
   for (int dim = 0; dim < 3; ++dim) {
-    const bool isUsed = !isFlat || dim == 0 || size[dim] > 1;
+    const bool isUsed = isFlat ? dim == 0 || size[dim] > 1 : channels >> dim & 1;
     needsWorkitemId_[dim] |= isUsed && (type == RegI_TID || type == RegA_TID || isFlat);
     needsGroupId_[dim] |= isUsed && (type == RegT_BID || type == RegA_TID || type == RegA_TIDF);
   }
@@ -97,12 +108,32 @@ void Inputs::LookAtFetch(const IRInst* inst) {
     return data_.NeedTable(how.uavResource ? SC_INTF_UAV : SC_INTF_RESOURCE);
   }
   const bool isImage = inst->Is(Attr::Texture);
-  data_.Need(how.uavResource ? SC_INTF_UAV : SC_INTF_RESOURCE, static_cast<uint32_t>(how.resource),
-             !isImage          ? kBufferDwords
-             : how.uavResource ? kImageDwords
-                               : ImageDwords(how.textureType));
+  constexpr int32_t kStages = 32;
+  if (info_->IsPixelShader() && !how.uavResource && how.resource < kStages &&
+      std::as_const(il_->resources)[static_cast<uint32_t>(how.resource)].IsCube())
+    static_cast<SCShaderInfoPS*>(info_)->cubeMask |= 1u << how.resource;
+  const auto number = static_cast<uint32_t>(how.resource);
+  const uint32_t dwords = !isImage          ? kBufferDwords
+                          : how.uavResource ? kImageDwords
+                                            : ImageDwords(how.textureType);
+  if (how.uavResource)
+    data_.Need(SC_INTF_UAV, number, DwordsHandedOver(dwords));
+  else if (IsInternal(number))
+    data_.Need(SC_INTF_INTERNAL_RESOURCE, number - info_->client().apiResourceLimit,
+               DwordsHandedOver(dwords));
+  else
+    data_.Need(SC_INTF_RESOURCE, number, DwordsHandedOver(dwords));
   if (ReadsSampler(inst))
     data_.Need(SC_INTF_SAMPLER, static_cast<uint32_t>(how.params.sampler), kSamplerDwords);
+}
+
+void Inputs::HandOverOwnConstants() {
+  auto* info = static_cast<StageInfo*>(info_);
+  if (info->ownConstants) return;
+  Arena* arena = &il_->compiler->irArena;
+  auto* constants = arena->New<Vector<uint32_t>>(arena, il_->immediateBuffer.size());
+  for (const uint32_t constant : il_->immediateBuffer) constants->push_back(constant);
+  info->ownConstants = constants;
 }
 
 void Inputs::LookAt(const IRInst* inst) {
@@ -112,12 +143,14 @@ void Inputs::LookAt(const IRInst* inst) {
     if (how.wideResource) return;
     if (how.resourceInRegister) return data_.NeedTable(SC_INTF_UAV);
     const uav_info& uav = il_->uavs[static_cast<uint32_t>(how.uav)];
-    data_.Need(SC_INTF_UAV, static_cast<uint32_t>(how.uav), DwordsOf(uav));
+    if (uav.privateBytes != 0) return;
+    data_.Need(SC_INTF_UAV, static_cast<uint32_t>(how.uav), DwordsHandedOver(DwordsOf(uav)));
   } else if (inst->Has<FetchPayload>() && inst->Data<FetchPayload>().resource >= 0) {
     LookAtFetch(inst);
   } else if (inst->op() == IrImmedConstLoad) {
     data_.Need(SC_INTF_CONST_BUFFER, info_->client().immedConstBufferId, kBufferDwords)->needsDescriptor =
         true;
+    HandOverOwnConstants();
   } else if (inst->op() == IrCbLoad) {
     LookAtConstants(inst);
   } else if (inst->op() == IrLoadTemp && inst->destType == RegUD) {
@@ -128,7 +161,7 @@ void Inputs::LookAt(const IRInst* inst) {
   } else if (inst->op() == IrLoadTemp && inst->destType == RegB) {
     data_.Need(SC_INTF_ALU_BOOL32_CONST, static_cast<uint32_t>(inst->destNumber) / 32, 1);
   } else if (inst->op() == IrLoadTemp && info_->IsComputeShader()) {
-    LookAtRegister(inst->destType, inst->mask);
+    LookAtRegister(inst->destType, ChannelsRead(inst));
   } else if (stage_.LookAt(inst)) {
     if (inst->op() != IrLoad) return;
     // The client's code fetches a vertex's inputs from its buffers.
@@ -256,6 +289,10 @@ void Inputs::LayOutScratch() {
     scratchPlaces_.push_back(16 * next);
     next += static_cast<uint32_t>(std::max(elements, 0));
   }
+  for (const uav_info& uav : il_->uavs) {
+    privatePlaces_.push_back(16 * next);
+    next += (static_cast<uint32_t>(uav.privateBytes) + 15) / 16;
+  }
   if (next != 0) info_->AddScratchBuffer(1, 4 * next);
   needsScratch_ =
       next != 0 || il_->compiler->OptFlagIsOn(SCFLAG_SPILL) || il_->compiler->EnableDebugSupport();
@@ -274,6 +311,8 @@ void Inputs::DefineScratch() {
     // A client that places everything itself may leave it out, if no array and no spill needs it.
     for (const int32_t elements : il_->scratchSizes)
       if (elements > 0) il_->compiler->Error(SCERR_USER_DATA);
+    for (const uav_info& uav : il_->uavs)
+      if (uav.privateBytes != 0) il_->compiler->Error(SCERR_USER_DATA);
     return;
   }
   const uint32_t place = info_->IsComputeShader() ? 16 : 0;  // in bytes
@@ -339,8 +378,14 @@ struct Index {
 }  // namespace
 
 SCSource Inputs::Descriptor(SCInterfaceKind kind, uint32_t id, uint32_t dwords, SCBuilder& b) {
+  if (kind == SC_INTF_RESOURCE && IsInternal(id))
+    return FromTable<Index>(SC_INTF_INTERNAL_RESOURCE, id - info_->client().apiResourceLimit, dwords, b);
   const SCInterfaceIdDescriptor* item = data_.FindId(kind, id);
-  if (item && item->placed && IsImmediate(item->dataClass)) return Item(*item, dwords, b);
+  if (item && item->placed && IsImmediate(item->dataClass)) {
+    const SCSource descriptor = Item(*item, std::min(dwords, item->size), b);
+    const bool isShort = dwords == kImageDwords && descriptor.size() < 4 * kImageDwords;
+    return isShort ? SCSource(b.merge(SCREG_STEMP, {descriptor, 0})) : descriptor;
+  }
   return FromTable<Index>(kind, id, dwords, b);
 }
 
@@ -353,7 +398,7 @@ SCSource Inputs::FromTable(SCInterfaceKind kind, const Index& index, uint32_t dw
   const SCInterfaceKindDescriptor* table = data_.FindKind(kind);
   if (!table || !table->placed) il_->compiler->Error(SCERR_USER_DATA);
   const uint32_t pointerDwords = table->entriesAreBufferDescriptors ? 4 : 2;
-  const uint32_t entryBytes = 4 * ImmedUserDataDWSize(kind, false);
+  const uint32_t entryBytes = 4 * ImmedUserDataDWSize(kind, HasShortImages());
   SCSource base = Item(*table, table->size, b);
   const Limits limits = LimitsOf(kind);
   if (IsIndirect(table->dataClass)) {

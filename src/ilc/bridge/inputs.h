@@ -55,6 +55,8 @@ class Inputs {
   sc::SCSource ScratchOffset() const { return scratchOffset_; }
   // Where a scratch array begins, in bytes of each work-item.
   uint32_t ScratchPlace(int array) const { return scratchPlaces_[static_cast<uint32_t>(array)]; }
+  // The same for a private UAV.
+  uint32_t PrivatePlace(int uav) const { return privatePlaces_[static_cast<uint32_t>(uav)]; }
 
  private:
   struct Limits {
@@ -63,9 +65,10 @@ class Inputs {
   };
 
   void LookAt(const IRInst* inst);
+  void HandOverOwnConstants();
   void LookAtConstants(const IRInst* load);
   void LookAtFetch(const IRInst* inst);
-  void LookAtRegister(RegType type, SwizzleOrMaskInfo mask);
+  void LookAtRegister(RegType type, uint32_t channels);
   void PlaceUserData();
   void DefineUserData();
   void DefineIds(sc::SCShaderInfoCS* info);
@@ -74,6 +77,10 @@ class Inputs {
   sc::SCInst* SystemInput(sc::SCRegType kind, int32_t number);
 
   Limits LimitsOf(SCInterfaceKind kind) const;
+  bool HasShortImages() const { return info_->client().launchModeFlags & SCLAUNCH_SHORT_IMAGES; }
+  uint32_t DwordsHandedOver(uint32_t dwords) const;
+  // The driver's own resources follow those of the program, and have a table of their own.
+  bool IsInternal(uint32_t resource) const;
   sc::SCSource Item(const SCInterfaceBase& item, uint32_t dwords, sc::SCBuilder& b);
   sc::SCSource Load(const sc::SCSource& table, const sc::SCSource& offset, uint32_t dwords, sc::SCBuilder& b);
   template <class Index>
@@ -95,6 +102,7 @@ class Inputs {
   sc::SCInst* groupId_[3] = {};
   sc::SCInst* scratchOffset_ = nullptr;
   sc::Vector<uint32_t> scratchPlaces_;
+  sc::Vector<uint32_t> privatePlaces_;
 };
 
 }  // namespace ilc

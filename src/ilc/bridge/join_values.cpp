@@ -1,5 +1,8 @@
 // Some edges that are never taken lead to blocks that the program reaches, too. There, what the program
 // defined on all its paths comes by some edges only. A phi hands it on, which is undefined for the others.
+//
+// Such a phi is a value for each lane, as a wave takes all edges. And behind a loop, which lanes leave in
+// different iterations, a scalar that was written in it is no longer what each of them had.
 #include "ilc/bridge/join_values.h"
 
 #include "sc/analysis/dominators.h"
@@ -32,6 +35,7 @@ class ValueJoiner {
     explicit Phis(Arena* arena) : insts(arena) {}
     Vector<SCInst*> insts;
     SCOperand* undefined = nullptr;
+    SCOperand* byLane = nullptr;  // of a scalar
   };
 
   void Join(SCInst* reader) {
@@ -40,10 +44,28 @@ class ValueJoiner {
       SCBlock* block = reader->IsPhi() ? reader->block->preds[i] : reader->block;
       SCOperand* operand = reader->GetSrcOperand(i);
       const SCInst* def = operand && !operand->IsConstant() ? operand->Def() : nullptr;
-      const bool isThere = !def || dominators_.Dominates(def->block, block) ||
-                           def->block->GetOwningFunc() != block->GetOwningFunc();
-      if (!isThere) reader->ReplaceSrcOperand(i, ValueAt(block, operand));
+      if (!def || def->block->GetOwningFunc() != block->GetOwningFunc()) continue;
+      const bool isThere = dominators_.Dominates(def->block, block);
+      if (isThere && (!operand->IsScalar() || ScalarHoldsIn(def->block, reader->block))) continue;
+      SCOperand* value = ByLane(operand);
+      if (!isThere) value = ValueAt(block, value);
+      if (operand->kind == SCREG_BOOL)
+        value = SCBuilder(graph_->compiler).Before(reader).cmp(op::v_cmp_i32, SCCMP_NE, value, 0)->Dst();
+      reader->ReplaceSrcOperand(i, value);
     }
+  }
+
+  // The value in a vector register; a lane mask as a number.
+  SCOperand* ByLane(SCOperand* operand) {
+    if (!operand->IsScalar()) return operand;
+    Phis& known = PhisOf(operand);
+    if (known.byLane) return known.byLane;
+    SCBuilder b(graph_->compiler);
+    SCInst* def = operand->Def();
+    def->IsPhi() ? b.AfterPhis(def->block) : b.After(def);
+    SCInst* copy = operand->kind == SCREG_BOOL ? b.vop(op::v_cndmask_b32, operand, 0, -1)
+                                               : b.merge(SCREG_VTEMP, {operand});
+    return known.byLane = copy->Dst();
   }
 
   Phis& PhisOf(SCOperand* operand) {
@@ -61,8 +83,19 @@ class ValueJoiner {
       if (dominators_.Dominates(def, block)) return operand;
       if (dominators_.Dominates(block, def)) return Undefined(operand);
       if (!dominators_.Dominates(block->dom.parent, def)) continue;
-      return block->NumPreds() == 1 ? Undefined(operand) : PhiIn(block, operand);
+      if (block->NumPreds() > 1) return PhiIn(block, operand);
+      const SCInst* carrier = FindCarrier(block->GetPredecessor(0), operand);
+      return carrier ? carrier->Dst() : Undefined(operand);
     }
+  }
+
+  // What takes the value along to the next iteration, out of which a loop's header may lead.
+  const SCInst* FindCarrier(const SCBlock* header, const SCOperand* operand) const {
+    if (!header->IsLoopHeader() || operand->size != 4) return nullptr;
+    const auto back = static_cast<uint32_t>(header->WhichPredecessor(header->region->footer));
+    for (const SCInst* phi = header->insts.First(); phi && phi->IsPhi(); phi = phi->Next())
+      if (phi->GetSrcOperand(back) == operand && phi->Dst()->kind == operand->kind) return phi;
+    return nullptr;
   }
 
   SCOperand* PhiIn(SCBlock* block, SCOperand* operand) {

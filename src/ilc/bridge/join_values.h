@@ -3,8 +3,8 @@
 
 namespace ilc {
 
-// Makes every value reach its readers again, after edges were added that no lane takes. Memory tokens aren't
-// there yet.
+// Makes every value reach its readers again, after edges were added that no lane takes, and scalars those who
+// read them behind a loop. Memory tokens aren't there yet.
 void JoinValues(sc::SCCFG* graph);
 
 }  // namespace ilc

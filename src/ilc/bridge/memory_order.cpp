@@ -106,10 +106,8 @@ void MemoryOrder::AddTokens(SCInst* inst, Access access) {
   }
   if (inst->AccessDataShare())
     inst->SetSrcOperand(inst->NumSrcs(), access.m0 ? access.m0 : M0(inst->block->GetOwningFunc()));
-  // Stages of the graphics pipeline find each other's results in the memory of their group.
-  const int lasting = MemoryGlobal | MemoryGds | MemoryRing |
-                      (graph_->compiler->shaderInfo->IsComputeShader() ? 0 : MemoryLds);
-  const bool lasts = access.writes & lasting || inst->IsAtomic() || inst->Is(op::fence);
+  constexpr int kLasting = MemoryGlobal | MemoryGds | MemoryRing;
+  const bool lasts = access.writes & kLasting || inst->IsAtomic() || inst->Is(op::fence);
   if (lasts) graph_->AddToRootSet(inst);
 }
 
@@ -148,6 +146,9 @@ void MemoryOrder::RenameBlock(SCBlock* block) {
 // the last one alive.
 void MemoryOrder::Rename(FuncRegion* func) {
   const uint8_t used = Used(func->header);
+  // Stages of the graphics pipeline find each other's results in the memory of their group.
+  const int lasting =
+      MemoryGlobal | (graph_->compiler->shaderInfo->IsComputeShader() ? 0 : static_cast<int>(MemoryLds));
   SCInst* initArgs = func->header->GetFirstAfterPhis();
   while (initArgs && !initArgs->Is(op::init_args)) initArgs = initArgs->Next();
   for (int memory = kMemories; memory-- > 0;) {
@@ -174,7 +175,7 @@ void MemoryOrder::Rename(FuncRegion* func) {
     else
       b.AtEnd(block);
     for (int memory = 0; memory < kMemories; ++memory)
-      if (used >> memory & 1 && (initArgs || memory == kGlobal)) {
+      if (used >> memory & 1 && (initArgs || lasting >> memory & 1)) {
         SCInst* last = b.run(op::term_opnd, current_[memory]);
         last->SetDstRegWithSize(0, SCREG_UNKNOWN, 0, 4);
         graph_->AddToRootSet(last);

@@ -22,6 +22,7 @@ SCSource ChosenDescriptor(IRTranslator& t, const IRInst* inst, int input, const 
 }
 
 bool HasChosenResource(const IRInst* inst) {
+  if (inst->op() == IrFetchVertex) return false;  // its index chooses an input
   if (inst->Has<UavPayload>())
     return inst->Data<UavPayload>().resourceInRegister && !inst->Data<UavPayload>().wideResource;
   return inst->Has<FetchPayload>() && inst->Data<FetchPayload>().indexedAccess &&

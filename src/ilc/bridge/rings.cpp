@@ -58,7 +58,7 @@ void FetchVertex(IRTranslator& t, const IRInst* inst) {
       SetOffset(access, 2, offset, t.b);
       access->glc = true;
       access->slc = GoesPastCaches(t.info->GetDrvReadSlcOverride(), 2);
-      t.order.Reads(load, MemoryRing);
+      // Nobody writes to this ring any more, so the load has no order.
     }
     NoteInputUsage(t, how.usage, load, 1u << c);
     t.SetResult(inst, c, load);

@@ -27,9 +27,10 @@ enum PixelKind : int {
   Coverage
 };
 constexpr int kRegisters[] = {2, 2, 2, 3, 2, 2, 2, 1, 1, 1, 1, 1, 1, 1, 1, 1};
-constexpr uint32_t kWaysThroughTriangle = 0x7F;  // one of the first kinds has to be there
-constexpr int kParameter = -1;                   // a corner's, as it is
-constexpr int32_t kMostInputs = 32;              // that the client's record holds
+constexpr uint32_t kWaysThroughTriangle = 0x7F;   // one of the first kinds has to be there
+constexpr int kParameter = -1;                    // a corner's, as it is
+constexpr int32_t kMostInputs = 32;               // that the client's record holds
+constexpr uint32_t kPassesPrimitiveIds = 1 << 0;  // of the client's stage flags
 
 int KindOf(const InterfacePayload& what, int channel) {
   if (what.type == RegBARY_COORD && what.number == 0) return PerspectivePull;
@@ -61,7 +62,8 @@ bool IsParameter(int kind) { return kind < LineStipple; }
 
 // Whether the patches of a domain program lie outside the chip.
 bool IsPlaceOfPatches(const IRInst* inst) {
-  return inst->op() == IrLoadTemp && inst->destType == RegPD && inst->destNumber == 2;
+  return inst->cfg->shaderType == ShaderType::Domain && inst->op() == IrLoadTemp && inst->destType == RegPD &&
+         inst->destNumber == 2;
 }
 
 }  // namespace
@@ -94,6 +96,7 @@ bool StageInputs::LookAt(const IRInst* inst) {
   } else if (IsPlaceOfPatches(inst)) {
     return true;
   } else if (inst->op() == IrLoadTemp && NumberOf(inst, 0) >= 0) {
+    info_->usesPrimitiveId |= inst->destType == RegPRIM;
     const uint32_t channels = ChannelsRead(inst);
     for (int c = 0; c < 4; ++c)
       if (channels >> c & 1) numbersRead_ |= 1u << NumberOf(inst, c);
@@ -128,20 +131,42 @@ int StageInputs::NumberOf(const IRInst* load, int channel) const {
 void StageInputs::LookAtPixelInput(const IRInst* load) {
   const InterfacePayload& what = load->Data<InterfacePayload>();
   auto* info = static_cast<SCShaderInfoPS*>(info_);
-  uint32_t channels = ChannelsRead(load), parameters = 0;
+  const uint32_t channels = ChannelsRead(load);
+  uint32_t parameters = 0;
+  nextInput_ = std::max(nextInput_, what.number + 1);
   for (int c = 0; c < 4; ++c) {
     if (!(channels >> c & 1)) continue;
     const int kind = KindOf(what, c);
     if (kind != kParameter && load->NumInputs() == 0) kinds_ |= 1u << kind;
     if (what.channel[c].usage == UsagePrimitiveCoord)
       info->pointSprite = true;
+    else if (what.channel[c].usage == UsagePrimitiveId && info->client().stageFlags & kPassesPrimitiveIds)
+      idPlace_ = 0;  // it isn't known yet
     else if (IsParameter(kind) && what.type != RegBARY_COORD)
       parameters |= 1u << c;
+    if (kind >= PositionX && kind < FrontFace) {
+      enum Location : uint32_t { Centre, Centroid, Sample };
+      info->posFloatLocation = what.atSample ? Sample : what.centroid ? Centroid : Centre;
+      info->perSample[0] |= what.atSample;
+    }
     info->perSample[0] |=
         kind == PerspectiveSample || kind == LinearSample || what.channel[c].usage == UsageSampleIndex;
   }
   if (parameters == 0) return;
-  pixelInputs_[static_cast<uint32_t>(PlaceOf(what))].channels |= parameters;
+  PixelInput& input = pixelInputs_[static_cast<uint32_t>(PlaceOf(what))];
+  for (int c = 0; c < 4; ++c)
+    if (parameters >> c & 1 && !input.how[c]) input.how[c] = &what;
+}
+
+void StageInputs::TakeHandedOnId() {
+  if (idPlace_ < 0) return;
+  auto* id = il_->compiler->passArena.New<InterfacePayload>();
+  id->type = RegPIVO;
+  id->number = nextInput_;
+  id->constant = true;
+  id->channel[0] = {static_cast<uint16_t>(nextInput_), UsagePrimitiveId};
+  idPlace_ = PlaceOf(*id);
+  pixelInputs_[static_cast<uint32_t>(idPlace_)].how[0] = id;
 }
 
 // Two inputs of 16 bits may have one together. In memory each has its own.
@@ -154,27 +179,52 @@ bool StageInputs::HaveOnePlace(const InterfacePayload& a, const InterfacePayload
 int32_t StageInputs::PlaceOf(const InterfacePayload& what) {
   uint32_t place = 0;
   while (place < pixelInputs_.size() && !HaveOnePlace(*pixelInputs_[place].what, what)) ++place;
-  if (place == pixelInputs_.size()) pixelInputs_.push_back({&what, 0});
+  if (place == pixelInputs_.size()) pixelInputs_.push_back({&what, {}});
   if (place >= kMostInputs) il_->compiler->Fail(SCERR_BAD_PROGRAM, "there are too many inputs");
   return static_cast<int32_t>(place);
 }
 
+namespace {
+
+void DeclarePixelInput(SCShaderInfoPS* info, uint32_t place, const InterfacePayload& what, uint32_t channels,
+                       bool isFlat) {
+  for (const Declared& declared : DeclarationsOf(what, channels)) {
+    _SC_PD_SHADERDCL dcl = {};
+    dcl.usage = declared.usage;
+    dcl.d16 = what.half;
+    dcl.pair = what.paired && !info->OffchipPC();
+    dcl.usageIndex = dcl.pair ? declared.usageIndex & ~1u : declared.usageIndex;
+    dcl.mask = declared.channels;
+    dcl.defaultValue = DefaultOf(what);
+    dcl.valid = true;
+    dcl.flatShading = isFlat;
+    dcl.linear = what.noPerspective;
+    dcl.custom = what.custom;
+    info->SetInterpUsage(place, dcl);
+  }
+}
+
+}  // namespace
+
+// Channels that are taken in other ways are declared apart. The rasterizer is told once for all four whether
+// there is nothing between the corners.
 void StageInputs::DeclarePixelInputs(SCShaderInfoPS* info) {
+  TakeHandedOnId();
   for (uint32_t place = 0; place < pixelInputs_.size(); ++place) {
-    const InterfacePayload& what = *pixelInputs_[place].what;
-    for (const Declared& declared : DeclarationsOf(what, pixelInputs_[place].channels)) {
-      _SC_PD_SHADERDCL dcl = {};
-      dcl.usage = declared.usage;
-      dcl.d16 = what.half;
-      dcl.pair = what.paired && !info->OffchipPC();
-      dcl.usageIndex = dcl.pair ? declared.usageIndex & ~1u : declared.usageIndex;
-      dcl.mask = declared.channels;
-      dcl.defaultValue = DefaultOf(what);
-      dcl.valid = true;
-      dcl.flatShading = what.constant;
-      dcl.linear = what.noPerspective;
-      dcl.custom = what.custom;
-      info->SetInterpUsage(place, dcl);
+    const PixelInput& input = std::as_const(pixelInputs_)[place];
+    const bool isFlat = std::all_of(std::begin(input.how), std::end(input.how),
+                                    [](const InterfacePayload* how) { return !how || how->constant; });
+    for (int first = 0; first < 4; ++first) {
+      if (!input.how[first]) continue;
+      const InterfacePayload& what = *input.how[first];
+      uint32_t alike = 0;
+      int earliest = first;
+      for (int c = 3; c >= 0; --c) {
+        if (!input.how[c] || input.how[c]->noPerspective != what.noPerspective) continue;
+        alike |= 1u << c;
+        earliest = c;
+      }
+      if (earliest == first) DeclarePixelInput(info, place, what, alike, isFlat);
     }
   }
   info->highestInputSlot = static_cast<int32_t>(pixelInputs_.size()) - 1;
@@ -315,6 +365,8 @@ void StageInputs::DefineWaveInputs(SCBuilder& start, int32_t& nextScalar) {
 
 SCInst* StageInputs::ParameterOf(const IRInst* load, int channel) const {
   const InterfacePayload& what = load->Data<InterfacePayload>();
+  if (what.channel[channel].usage == UsagePrimitiveId && idPlace_ >= 0)
+    return parameters_[4 * static_cast<uint32_t>(idPlace_)];
   const bool isOnPoint = what.channel[channel].usage == UsagePrimitiveCoord;
   uint32_t place = 0;
   while (place < pixelInputs_.size() && (isOnPoint || !HaveOnePlace(*pixelInputs_[place].what, what)))
@@ -384,6 +436,7 @@ SCSource StageInputs::Read(const IRInst* load, int channel, SCBuilder& b) const 
   }
   if (load->op() == IrLoadTemp) {
     const int number = NumberOf(load, channel);
+    if (number < 0) il_->compiler->Fail(SCERR_BAD_PROGRAM, "there is no such input");
     if (!info_->IsHullShader() || number != 1) return numbers_[number];
     // It holds the patch's number in the group, and that of the control point.
     const bool isPatch = load->destType == RegPD && channel == 1;

@@ -53,6 +53,7 @@ class StageInputs {
   static constexpr int kKinds = 16, kDepth = 10;
 
   void LookAtPixelInput(const IRInst* load);
+  void TakeHandedOnId();
   void LookAtVertexInput(const IRInst* load);
   void DefinePixel(sc::SCBuilder& start, int32_t& nextScalar);
   void DefineVertex(sc::SCBuilder& start);
@@ -77,9 +78,12 @@ class StageInputs {
   // Of the triangle, each in a place of its own.
   struct PixelInput {
     const InterfacePayload* what;
-    uint32_t channels;  // that are read
+    const InterfacePayload* how[4];  // each channel is taken; null: nobody reads it
   };
   sc::Vector<PixelInput> pixelInputs_;
+  // The primitive's number, when an earlier stage hands it on: x of an input behind those of the program.
+  int32_t idPlace_ = -1;
+  int32_t nextInput_ = 0;
   sc::SCSource parameterRing_ = 0;
   sc::SCInst* corners_[3] = {};         // their places there
   sc::SCOperand* m0_ = nullptr;         // finds the triangle's parameters

@@ -1,11 +1,13 @@
 #include "ilc/bridge/translator.h"
 
+#include <cassert>
 #include <cstring>
 
 #include "ilc/bridge/handlers.h"
 #include "ilc/bridge/join_values.h"
 #include "ilc/bridge/translate.h"
 #include "ilc/ir/print.h"
+#include "sc/ir/structure.h"
 #include "sc/ir/subr_descriptor.h"
 
 namespace ilc {
@@ -88,10 +90,11 @@ void IRTranslator::Run() {
   blocks.AppendTests();
   EndSubroutines();
   values.Finish();
-  if (blocks.JoinsPaths()) JoinValues(graph);
+  JoinValues(graph);
   PassOutsideValues();
   if (info->IsPixelShader()) WakeQuads(*this);
   order.Finish();
+  assert(!compiler->OptFlagIsOn(SCFLAG_INDUCTION) || LoopsLeaveByHeader(*graph));
 }
 
 void IRTranslator::Translate(const Block* block) {
@@ -169,6 +172,12 @@ SCOperand* ArgumentFor(SCOperand* outside, const FuncRegion* func, SCInst* initA
   if (!passed) outside->phaseData = passed = compiler->passArena.New<PassedValue>();
   if (passed->func == func) return passed->argument;
   passed->func = func;
+  if (outside->kind == SCIMP_PARAM) {
+    // It is no value, but names an input by its number.
+    SCInst* parameter = SCBuilder(compiler).AfterPhis(func->header).run(op::sys_input);
+    parameter->SetDstRegWithSize(0, SCIMP_PARAM, outside->num, 4);
+    return passed->argument = parameter->Dst();
+  }
   passed->argument = SCBuilder(compiler).add(initArgs, outside->kind, outside->size);
   for (SCBlock* caller : func->callSites) {
     SCInst* call = caller->GetCFInst();
@@ -315,6 +324,7 @@ void TranslateToSC(CFG* cfg) {
   info->ldsByteSize = static_cast<uint32_t>(compute.ldsBytes);
   info->gdsByteSize = static_cast<uint32_t>(compute.gdsBytes);
   info->dx10Clamp = true;
+  info->flatPtr32 = compute.addressesHave32Bits;
 
   const Streams* streams =
       info->IsGeomShader() ? DescribeVertices(cfg, static_cast<SCShaderInfoGS*>(info)) : nullptr;

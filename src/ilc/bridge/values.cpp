@@ -177,9 +177,9 @@ SCOperand* Values::NewResult(const Value& value) {
 void Values::HandOver(SCInst* reader, const Value& value) {
   const uint32_t i = reader->NumSrcs();
   SetSource(reader, i, value, reader->block);
-  if (!reader->SrcIsImmed(i)) return;
+  if (!reader->SrcIsImmed(i) && reader->GetSrcOperand(i)->IsVector()) return;
   SCBuilder b(graph_->compiler);
-  reader->SetSrcOperand(i, b.Before(reader).vop(op::v_mov_b32, value.bits)->Dst());
+  reader->SetSrcOperand(i, b.Before(reader).vop(op::v_mov_b32, SCSource(reader, i))->Dst());
 }
 
 // Hands over what was asked for since the last time. False when that was nothing.

@@ -89,7 +89,7 @@ class Values {
   sc::SCOperand* Undefined(const sc::SCBlock* block);
   // For a reader in this block, or at the end of it.
   void SetSource(sc::SCInst* reader, uint32_t i, const Value& value, const sc::SCBlock* block);
-  // Calls and their like read registers only.
+  // Calls and their like read vector registers only.
   void HandOver(sc::SCInst* reader, const Value& value);
   void Fill(const OpenPhi& open);
   bool Pass(const Subroutine* subroutine);

@@ -31,9 +31,14 @@ void ReportRegisters(const IRInst* load, _SC_HWSHADER* record) {
 void ReportConstants(const IRInst* load, _SC_HWSHADER* record) {
   constexpr uint32_t kProgramsOwn = (1u << 15) - 1;  // from which it can choose at run time
   const IRInst* buffer = load->GetParm(1);
-  if (!load->cfg->chip->UseNewIR() && buffer->destNumber == load->cfg->buffers.constantRegisters &&
-      buffer->op() != IrSetCFIndex)
+  const ClientBuffers& buffers = load->cfg->buffers;
+  if (buffer->op() != IrSetCFIndex && buffer->destNumber == buffers.constantRegisters)
     ReportRegisters(load, record);
+  uint32_t number;
+  if (load->cfg->chip->UseNewIR() && buffer->op() != IrSetCFIndex &&
+      buffer->destNumber == buffers.integerRegisters && IsKnown(load->In(2), &number) &&
+      number < kConstantRegisters)
+    Set(record->iConstantUsage.words, number);
   if (IsConstantFile(buffer)) return;
   record->constBufUsage |= buffer->op() == IrSetCFIndex ? kProgramsOwn : 1u << (buffer->destNumber & 31);
 }
@@ -226,8 +231,8 @@ void ReportUsage(CFG* cfg) {
     for (const IRInst* inst : block->insts) {
       if (!cfg->chip->UseNewIR()) ReportPower(inst, record);
       if (inst->op() == IrCbLoad) ReportConstants(inst, record);
-      if (!cfg->chip->UseNewIR() && (inst->destType == RegI || inst->destType == RegB) &&
-          inst->destNumber >= 0 && inst->destNumber < kConstantRegisters)
+      if ((inst->destType == RegI || inst->destType == RegB) && inst->destNumber >= 0 &&
+          inst->destNumber < kConstantRegisters)
         Set((inst->destType == RegI ? record->iConstantUsage : record->bConstantUsage).words,
             static_cast<uint32_t>(inst->destNumber));
       if (inst->Has<FetchPayload>()) ReportFetch(inst, record);

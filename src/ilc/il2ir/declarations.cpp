@@ -154,6 +154,15 @@ void DeclareTypelessUav(Translator& t, const Statement& statement) {
   const uint32_t stride = statement.values[0];
   uav_info& uav = NewUav(t, statement.field(16, 10), stride < 5 ? uav_info::Raw : uav_info::Structured);
   if (stride >= 5) uav.stride = static_cast<int32_t>(stride >> 2);
+  enum : uint32_t { ReadOnly = 1, Private = 3 };
+  const uint32_t access = statement.field(26, 2), bytes = statement.values[1];
+  uav.readOnly = access == ReadOnly;
+  if (access != Private || !t.chip.UseNewIR()) return;
+  constexpr uint32_t kMostPrivateBytes = 1 << 19;
+  if (bytes == 0 || bytes > kMostPrivateBytes)
+    t.Fail(sc::SCERR_SCRATCH_LIMIT, "a private UAV has no possible size");
+  uav.privateBytes = static_cast<int32_t>(bytes);
+  uav.skipUsage = true;
 }
 
 void DeclareArena(Translator& t, const Statement&) {

@@ -113,13 +113,13 @@ Number NumberOf(Opcode opcode, size_t place) {
   }
 }
 
-// The thread group's number has no w. Another channel that is read anyway costs nothing.
-void LeaveOutW(SwizzleOrMaskInfo& swizzle) {
-  uint8_t earlier = 0;
-  for (uint8_t& channel : swizzle.c) {
-    if (channel == 3) channel = earlier;
-    if (channel < 3) earlier = channel;
-  }
+// The numbers of threads and groups have three dimensions. Their w is z.
+void LeaveOutW(RegisterFile file, SwizzleOrMaskInfo& swizzle) {
+  if (file != RegisterFile::ThreadInGroup && file != RegisterFile::Thread &&
+      file != RegisterFile::ThreadGroup)
+    return;
+  for (uint8_t& channel : swizzle.c)
+    if (channel == 3) channel = 2;
 }
 
 RegType ThreadRegister(RegisterFile file) {
@@ -219,7 +219,9 @@ Value Translator::Locate(const Source& source) {
       const RegType type = ThreadRegister(source.file);
       if (type == RegNone) return ReadInput(source);
       cfg->compute.readsThreadIds = true;
-      return Value(Register(type));
+      Value number(Register(type));
+      LeaveOutW(source.file, number.swizzle);
+      return number;
     }
   }
 }
@@ -387,7 +389,7 @@ Value Translator::LocateElement(const Source& source) {
 
 void Translator::Modify(Value& value, const Source& source, Opcode opcode, size_t place) {
   for (int c = 0; c < 4; ++c) value.swizzle[c] = source.select[c] & 3;
-  if (source.file == RegisterFile::ThreadGroup) LeaveOutW(value.swizzle);
+  LeaveOutW(source.file, value.swizzle);
   ReplaceConstantSelects(value, source);
   if (source.invert) value = emit.Emit(IrAddFloat, {-value, 1.0f});
   if (source.bias && source.timesTwo)

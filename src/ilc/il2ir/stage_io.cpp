@@ -111,6 +111,39 @@ IRInst* Translator::FindInput(RegType type, int32_t number) {
   return load;
 }
 
+namespace {
+
+SwizzleOrMaskInfo MaskOf(uint32_t channels) {
+  SwizzleOrMaskInfo mask = kWriteNone;
+  for (int c = 0; c < 4; ++c)
+    if (channels >> c & 1) mask[c] = kWritten;
+  return mask;
+}
+
+}  // namespace
+
+IRInst* Translator::LoadApart(const IRInst* load, uint32_t channels) {
+  IRInst* other = NewIRInst(IrLoadInterp, cfg);
+  other->SetDest(emit.Temp());
+  other->Data<InterfacePayload>() = load->Data<InterfacePayload>();
+  cfg->InsertLoad(other);
+  MixedInput& mixed = mixedInputs_[load->id];
+  if (!mixed.value) emit.Emit(IrMovFloat, mixed.value = emit.Temp(), {Value(load->dest())});
+  emit.Emit(IrMovFloat, Result(mixed.value, MaskOf(channels)), {Value(other->dest())});
+  mixed.others.push_back({other, channels});
+  return other;
+}
+
+Value Translator::TakeChannels(const IRInst* load, const TakeInput& take) {
+  const auto mixed = mixedInputs_.find(load->id);
+  if (mixed == mixedInputs_.end()) return take(load);
+  VRegInfo* all = emit.Temp();
+  emit.Emit(IrMovFloat, all, {take(load)});
+  for (const auto& [other, channels] : mixed->second.others)
+    emit.Emit(IrMovFloat, Result(all, MaskOf(channels)), {take(other)});
+  return Value(all);
+}
+
 Value Translator::ReadInput(const Source& source) {
   const bool isVertexOfMany = source.file == RegisterFile::GenericInput && source.hasSecond;
   if (cfg->shaderType == ShaderType::Geometry && isVertexOfMany) return ReadVertex(source);
@@ -153,6 +186,8 @@ Value Translator::ReadInput(const Source& source) {
     emit.Emit(IrLshlInt, Result(signs.reg, ScalarMask[1]), {kind, 31});
     return Value(signs.reg);
   }
+  if (const auto mixed = mixedInputs_.find(load->id); mixed != mixedInputs_.end())
+    return Value(mixed->second.value);
   const auto turned = positions_.find({type, source.number()});
   return turned == positions_.end() ? Value(load->dest()) : TurnPosition(Value(load->dest()), turned->second);
 }
@@ -257,7 +292,7 @@ Value Translator::ChooseInput(const Source& source, RegType type, const TakeInpu
   Value chosen(0);
   for (const auto& [place, load] : inputs_) {
     if (place.first != type) continue;
-    const Value own = take(load);
+    const Value own = TakeChannels(load, take);
     const Value isOther = emit.Emit(IrXorInt, {index.Channel(0), place.second}).Channel(0);
     chosen = emit.Emit(IrCndEInt, {isOther, own, chosen});
   }
@@ -269,10 +304,18 @@ Value Translator::TakeInterpolated(const Source& source, const TakeInput& take) 
   if (!row || InfoOf(row->type).kind != RegKind::Interpolator)
     Fail(sc::SCERR_BAD_PROGRAM, "only inputs of pixels can be taken elsewhere");
   if (source.index.base != kivil::Index::Base::None) return ChooseInput(source, row->type, take);
-  return take(FindInput(row->type, source.number()));
+  return TakeChannels(FindInput(row->type, source.number()), take);
 }
 
 namespace {
+
+// Whether some channels are declared already, and come out of the triangle in another way.
+bool IsTakenOtherwise(const InterfacePayload& known, const InterfacePayload& way) {
+  const bool isDeclared = std::any_of(std::begin(known.channel), std::end(known.channel),
+                                      [](const ComponentSemantic& channel) { return channel.absent != 0; });
+  return isDeclared && (known.constant != way.constant || known.centroid != way.centroid ||
+                        known.noPerspective != way.noPerspective || known.atSample != way.atSample);
+}
 
 void DeclareInput(Translator& t, const Statement& statement) {
   const Destination& input = statement.destinations[0];
@@ -304,19 +347,26 @@ void DeclareInput(Translator& t, const Statement& statement) {
   if (!row) t.Fail(sc::SCERR_BAD_PROGRAM, "there is no such input");
   const int32_t number =
       t.pixelStreams != 0 ? Translator::InputOfStream(t.stream, input.number()) : input.number();
-  InterfacePayload& how = t.FindInput(row->type, number)->Data<InterfacePayload>();
+  IRInst* load = t.FindInput(row->type, number);
+  InterfacePayload way;
+  way.custom = statement.opcode == il_dcl_input_custom;
+  way.constant = mode == Constant || way.custom;
+  way.centroid = mode == Centroid || mode == NoPerspectiveCentroid;
+  way.noPerspective = mode == NoPerspective || mode == NoPerspectiveCentroid || mode == NoPerspectiveSample;
+  way.atSample = mode == Sample || mode == NoPerspectiveSample;
+  const bool isApart = t.chip.UseNewIR() && IsTakenOtherwise(load->Data<InterfacePayload>(), way);
   for (int c = 0; c < 4; ++c)
-    if (channels >> c & 1) {
-      how.channel[c].usage = UsageOf(usage);
-      how.channel[c].usageIndex = static_cast<uint16_t>(input.number());
-      how.channel[c].absent = 1;
-    }
+    if (channels >> c & 1)
+      load->Data<InterfacePayload>().channel[c] = {static_cast<uint16_t>(input.number()),
+                                                   static_cast<uint8_t>(UsageOf(usage)), 1};
+  if (isApart) load = t.LoadApart(load, channels);
+  InterfacePayload& how = load->Data<InterfacePayload>();
   if (usage == 0) t.DeclarePosition(row->type, input.number(), statement.field(25, 3));
-  how.custom = statement.opcode == il_dcl_input_custom;
-  how.constant = mode == Constant || how.custom;
-  how.centroid = mode == Centroid || mode == NoPerspectiveCentroid;
-  how.noPerspective = mode == NoPerspective || mode == NoPerspectiveCentroid || mode == NoPerspectiveSample;
-  how.atSample = mode == Sample || mode == NoPerspectiveSample;
+  how.custom = way.custom;
+  how.constant = way.constant;
+  how.centroid = way.centroid;
+  how.noPerspective = way.noPerspective;
+  how.atSample = way.atSample;
   if (usage != 0 && statement.field(24, 1)) t.DeclareHalfInput(row->type, number, !statement.field(25, 1));
 }
 

@@ -97,6 +97,8 @@ class Translator {
   Output& FindOutput(RegType type, int32_t number);
   // Loads it where the program begins.
   IRInst* FindInput(RegType type, int32_t number);
+  // Another load of it, as some of its channels come out of the triangle in another way.
+  IRInst* LoadApart(const IRInst* load, uint32_t channels);
   // Where streams have inputs of their own, these have numbers behind all others.
   static int32_t InputOfStream(int32_t stream, int32_t number) { return 64 * (stream + 1) + number; }
   // How a pixel's position is wanted; bit 0 asks for the client's own offset.
@@ -196,6 +198,7 @@ class Translator {
   void SignDoubles(Value& value, kivil::Opcode opcode, size_t place);
 
   Value ReadInput(const Source& source);
+  Value TakeChannels(const IRInst* load, const TakeInput& take);
   Value ReadVertex(const Source& source);  // of a geometry program: geometry.cpp
   Value PlaceInPatch(const Value& vertex);
   VRegInfo* WriteOutput(const Destination& destination);
@@ -222,6 +225,11 @@ class Translator {
   PairInfo pair_;
   bool isOver_ = false;  // what the program still does is for vertices that there won't be
   std::map<std::pair<RegType, int32_t>, IRInst*> inputs_;
+  struct MixedInput {
+    VRegInfo* value = nullptr;                               // with the channels of all loads
+    std::vector<std::pair<const IRInst*, uint32_t>> others;  // loads, each with its channels
+  };
+  std::map<int32_t, MixedInput> mixedInputs_;  // by the id of the first load
   std::map<std::pair<RegType, int32_t>, uint32_t> positions_;
   std::unordered_map<int32_t, int> vertexIds_;
   std::set<std::pair<RegType, int32_t>> sharedInputs_;  // that may share a place

@@ -19,6 +19,8 @@ struct uav_info {
   int32_t textureType = 0;
   int32_t stride = 0;  // in dwords
   int32_t format = 0;
+  bool readOnly = false;
+  int32_t privateBytes = 0;  // each work-item has so many for itself; 0: all share the UAV
 };
 
 struct ResourceInfo {

@@ -36,6 +36,7 @@ class EntryWriter {
     IRInst* value;  // null: the number
     int channel = 0;
     int32_t number = 0;
+    bool isNegative = false;
   };
   // One channel of a value, whose others are those of `before`.
   IRInst* Compute(Op op, int channel, Part a, Part b, IRInst* before = nullptr) {
@@ -47,6 +48,7 @@ class EntryWriter {
     int i = 0;
     for (const Part& part : parts) {
       inst->In(++i).swizzle = ScalarSwizzle[part.channel];
+      inst->In(i).negate = part.isNegative;
       part.value ? inst->SetParm(i, part.value) : SetConstArg(inst, i, part.number);
     }
     if (before) inst->SetPWInput(before);
@@ -229,6 +231,15 @@ IRInst* LoadDefault(CFG* cfg) {
   return load;
 }
 
+// A place in a triangle has a third coordinate, which is what the others leave of 1.
+IRInst* LoadDomainLocation(CFG* cfg) {
+  EntryWriter write(cfg);
+  IRInst* place = write.Load(RegDOMAIN);
+  IRInst* sum = write.Compute(IrAddFloat, 2, {place, 0}, {place, 1}, place);
+  constexpr int32_t kOne = 0x3F800000;
+  return write.Compute(IrAddFloat, 2, {sum, 2, 0, true}, {nullptr, 0, kOne}, sum);
+}
+
 IRInst* LoadImmediate(CFG* cfg, int32_t element) {
   IRInst* load = NewIRInst(IrLoadConst, cfg);
   for (int c = 0; c < 4; ++c)
@@ -248,6 +259,7 @@ IRInst* GenerateInitializationCode(VRegInfo* reg, CFG* cfg) {
     const bool hasDimensions = cfg->chip->facts.generation >= Generation::Marb;
     return hasDimensions ? ThreadInfo(cfg).Find(reg->type) : FlatThreadInfo(cfg).Find(reg->type);
   }
+  if (reg->kind() == RegKind::DomainLocation) return LoadDomainLocation(cfg);
   const int32_t(&defaults)[4] = cfg->tempDefault;
   IRInst* inst;
   switch (reg->kind()) {

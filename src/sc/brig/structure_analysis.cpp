@@ -1,10 +1,12 @@
 #include <algorithm>
+#include <cassert>
 #include <utility>
 
 #include "sc/brig/passes.h"
 #include "sc/brig/structure_analyzer.h"
 #include "sc/core/compiler.h"
 #include "sc/ir/builder.h"
+#include "sc/ir/structure.h"
 
 namespace sc {
 
@@ -24,6 +26,7 @@ bool StructureAnalyzer::Run() {
   const bool found = compiler_->OptFlagIsOn(SCFLAG_ANALYZE_STRUCTURE) && Analyze();
   found ? ReplaceIFs() : LeaveUnstructured();
   if (found && compiler_->OptFlagIsOn(SCFLAG_INDUCTION)) AddDummyLoopEdges();
+  assert(!found || !compiler_->OptFlagIsOn(SCFLAG_INDUCTION) || LoopsLeaveByHeader(*cfg_));
   for (SCBlock* block : cfg_->blocks) {
     block->phaseData = nullptr;
     block->dom = {};

@@ -359,7 +359,7 @@ void Assembler::SetMaxRegsSubrDescriptor(const SubrDescriptor& subr) {
 }
 
 void Assembler::MarkPrimId(const SCOperand* operand) {
-  const int32_t reg = shaderInfo->IsHullShader() ? 0 : 2;
+  const int32_t reg = shaderInfo->IsHullShader() ? 0 : shaderInfo->IsDomainShader() ? 3 : 2;
   const int32_t end = operand->num + static_cast<int32_t>(operand->DwordSize());
   readsPrimitiveId |= shaderInfo->usesPrimitiveId && operand->num <= reg && reg < end;
 }

@@ -42,6 +42,7 @@ void StageInfo::OutputCommon(_SC_PD_HWSHADER& common) {
   common.FlatPtr32 = flatPtr32;
 
   OutputDebugData(common);
+  OutputOwnConstants(common.head);
   for (int i = 0; i < 32; ++i) {
     common.head.uavResourceUsage[i] = uavUsed[i];
     common.head.uavReadOnlyUsage[i] = uavUsed[i] & ~uavWritten[i];
@@ -88,6 +89,17 @@ void StageInfo::OutputDebugData(_SC_PD_HWSHADER& common) const {
   if (!common.scratchOffsets) return;
   std::transform(scratchBuffers.begin(), scratchBuffers.end(), common.scratchOffsets,
                  [](const SCScratchBuffer& buffer) { return buffer.offset; });
+}
+
+void StageInfo::OutputOwnConstants(_SC_HWSHADER& head) const {
+  head.tables = nullptr;
+  head.tablesSize = 0;
+  if (!ownConstants) return;
+  head.tablesSize = ownConstants->size() * static_cast<uint32_t>(sizeof(uint32_t));
+  void* table = compiler->VessaClientBuffer(head.tablesSize);
+  if (!table) compiler->Fail(SCERR_BAD_PROGRAM, "the client can't keep the program's constants");
+  std::copy(ownConstants->begin(), ownConstants->end(), static_cast<uint32_t*>(table));
+  head.tables = table;
 }
 
 uint32_t StageInfo::GetLdsUnits() const {

@@ -6,6 +6,10 @@
 namespace sc {
 
 class StageInfo : public SCShaderInfo {
+ public:
+  // That lie in the program. The client makes a buffer of them.
+  const Vector<uint32_t>* ownConstants = nullptr;
+
  protected:
   using SCShaderInfo::SCShaderInfo;
 
@@ -22,6 +26,7 @@ class StageInfo : public SCShaderInfo {
  private:
   void OutputCommon(_SC_PD_HWSHADER& common);
   void OutputUserElements(_SC_PD_HWSHADER& common);
+  void OutputOwnConstants(_SC_HWSHADER& head) const;
   void OutputDebugData(_SC_PD_HWSHADER& common) const;
 };
 

@@ -115,7 +115,32 @@ WhileLoop* InsertLoopBefore(SCBlock* block, SCInst* inst, bool headerExit) {
   return MakeRegion<WhileLoop>({header, body, footer, exit}, exit, footer, header->LoopDepth() + 1);
 }
 
-// ---- the exit edge of a loop's header ----
+// ---- ways out of loops ----
+
+IfWithBreak* FindOnlyBreak(const WhileLoop* loop) {
+  const SCBlock* leave = nullptr;
+  for (const SCBlock* pred : loop->exit->preds) {
+    const bool isOfHeader = pred == loop->header || (pred->region == loop && pred->NumPreds() == 1 &&
+                                                     pred->GetPredecessor(0) == loop->header);
+    if (isOfHeader) continue;
+    if (leave) return nullptr;
+    leave = pred;
+  }
+  IfWithBreak* test = leave ? leave->region->AsIfWithBreak() : nullptr;
+  const bool isOnlyWay = test && test->parent == loop && !loop->HasContinue() &&
+                         test->header->GetSuccessor(0) == leave &&
+                         test->header->GetSuccessor(1) == test->footer;
+  return isOnlyWay ? test : nullptr;
+}
+
+bool LoopsLeaveByHeader(const SCCFG& cfg) {
+  for (const SCBlock* block : cfg.blocks) {
+    if (!block->IsLoopHeader() || block->NumSuccs() == 2) continue;
+    const IfWithBreak* test = FindOnlyBreak(block->region->AsWhileLoop());
+    if (test && test->header->GetCFInst()->Is(op::if_th_bit0, op::if_th_bit1)) return false;
+  }
+  return true;
+}
 
 namespace {
 

@@ -15,6 +15,14 @@ IfWithBreak* InsertIfBreakBefore(WhileLoop* loop, SCBlock* block, SCInst* inst);
 // Without an exit edge from its header the loop ends only by breaks, which are still to be added.
 WhileLoop* InsertLoopBefore(SCBlock* block, SCInst* inst, bool headerExit);
 
+// The if with a loop's only break, when every iteration comes by it. Its first successor leaves, and the
+// second one is where lanes stay. Null when lanes leave in other ways, too, or go on to the next iteration
+// early.
+IfWithBreak* FindOnlyBreak(const WhileLoop* loop);
+// Whether all headers of such loops lead out of them, too. The steps that count iterations want it, so the
+// translators check what they made.
+bool LoopsLeaveByHeader(const SCCFG& cfg);
+
 // The block from which a loop is entered.
 SCBlock* GetPreheader(const CFRegion* loop);
 

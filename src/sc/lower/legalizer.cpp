@@ -240,7 +240,7 @@ void Legalizer::LegalizeExport(SCInstExport* inst) {
     const bool isWritten = inst->channels >> i & 1;
     Assert(inst->GetSrcOperand(i) || !isWritten, "NULL operand for enabled channel");
     if (!inst->GetSrcOperand(i)) inst->SetSrcImmed(i, 0u);
-    RequireVreg(inst, i);
+    if (isWritten) RequireVreg(inst, i);
   }
   // Room to convert colours to what the target wants.
   const SCRegType kind = inst->Dst()->kind;

@@ -68,7 +68,8 @@ dcl_output_generic o1
 dcl_literal l0, 1, 2, 3, 0
 mul r0, vicp[0][0], vDomain.xxxx
 mad r0, vicp[3][1], vDomain.yyyy, r0
-add o0, r0, vpc6
+add r0, r0, vpc6
+add o0, r0, vDomain.z
 mov r1.x, l0.y
 add o1, vpc[r1.x+1].xxxx, vicp[r1.x][0]
 end
@@ -112,7 +113,8 @@ TEST_P(KivilTessellation, PatchesArePassedOn) {
       for (uint32_t i = 0; i < points.size(); ++i) {
         const uint32_t patch = points[i].patch;
         for (uint32_t c = 0; c < 4; ++c) {
-          const float constant = second(patch, c) + factor(patch, 5);
+          const float third = 1 - (points[i].u + points[i].v);
+          const float constant = second(patch, c) + factor(patch, 5) + third;
           EXPECT_EQ(pipeline.results[i].position[c],
                     first(patch, 0, c) * points[i].u + second(patch, c) * points[i].v + constant)
               << "point " << i << ", channel " << c;

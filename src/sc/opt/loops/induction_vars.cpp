@@ -1,6 +1,7 @@
 // Recognises induction variables, and the shapes of loops that the passes over them need.
 #include "sc/opt/induction_vars.h"
 
+#include "sc/ir/structure.h"
 #include "sc/opt/cfg_passes.h"
 
 namespace sc {
@@ -121,14 +122,8 @@ SCBlock* MakePreheader(WhileLoop* loop) {
 }
 
 IfWithBreak* FindExitTest(const WhileLoop* loop) {
-  if (loop->HasContinue() || loop->header->GetCFInst() || loop->NumBreaks() != 1) return nullptr;
-  for (SCBlock* leave : loop->exit->preds) {
-    IfWithBreak* test = leave->region->AsIfWithBreak();
-    if (!test || test->parent != loop || leave->HasInstructions()) continue;
-    const SCBlock* header = test->header;
-    if (header->GetSuccessor(0) == leave && header->GetSuccessor(1) == test->footer) return test;
-  }
-  return nullptr;
+  IfWithBreak* test = loop->header->GetCFInst() ? nullptr : FindOnlyBreak(loop);
+  return test && !test->header->GetSuccessor(0)->HasInstructions() ? test : nullptr;
 }
 
 }  // namespace sc
