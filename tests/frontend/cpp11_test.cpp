@@ -59,6 +59,19 @@ TEST(Cpp11, AutoAndDecltype) {
   });
 }
 
+TEST(Cpp11, ExpiringNumbersAreNoObjects) {
+  const std::string start = "int&& moved(int& x) { return static_cast<int&&>(x); } enum class E { a };\n";
+  expectMessages({
+      {start + "void f(int i) { int&& r = moved(i); r = 1; const int& c = moved(i); f(c); }", ""},
+      {start + "void f(int i) { moved(i) = 1; }", "2: error 139"},
+      {start + "void f(int i) { ++moved(i); }", "2: error 139"},
+      {start + "int* f(int& i) { return &moved(i); }", "2: error 161"},
+      {start + "E f(int i) { return i ? E::a : E::a; }", ""},
+      {start + "int f(int i) { return i ? 7 : E::a; }", "2: error 2141"},
+      {start + "int f(int i) { return i % E::a; }", "2: error 2143"},
+  });
+}
+
 TEST(Cpp11, DeclarationsThatCheckOrName) {
   expectMessages({
       {"static_assert(sizeof(int) == 4, \"4\");\nstatic_assert(sizeof(int) == 3, L\"3\");", "2: error 1577"},

@@ -67,6 +67,9 @@ a_type* determine_result_type(const a_binary_operation& values) {
     return bool_type();
   if (values.has_vector()) return determine_common_vector_type(values);
   if (values.has_pointer()) return check_compatibility_of_pointer_operands(values);
+  const bool is_mixed_enum = (is_scoped_enum_type(left) || is_scoped_enum_type(right)) &&
+                             !f_identical_types(left, right, TCF_IGNORE_QUALIFIERS);
+  if (is_mixed_enum) return values.fail(ec_expr_not_arithmetic_or_unscoped_enum).type;
   if (is_arithmetic_type(left) && is_arithmetic_type(right)) return common_arithmetic_type(values);
   if (is_ptr_to_member_type(left) || is_ptr_to_member_type(right))
     return make_member_pointers_alike(values) ? values.left.type : values.fail().type;

@@ -9,6 +9,7 @@
 #include "frontend/expr/member_access.h"
 #include "frontend/expr/operand_checks.h"
 #include "frontend/expr/operators.h"
+#include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/expressions.h"
@@ -16,6 +17,7 @@
 #include "frontend/lex/scanner.h"
 #include "frontend/overload/constructors.h"
 #include "frontend/overload/initialization.h"
+#include "frontend/symbols/access.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
@@ -157,6 +159,9 @@ void cast_to_reference(a_type* reference, an_operand& operand, a_cast_kind kind,
     operand.is_expiring |= is_rvalue_reference && operand.is_lvalue();
     conversion = find_conversion(operand, reference, a_conversion_context::direct);
   }
+  // A cast in C's form reaches private bases, too.
+  const a_scoped_value access(is_access_ignored,
+                              is_access_ignored || (kind == ck_any_cast && !conversion.function));
   if (conversion.level != ml_none && (conversion.binds_directly || !may_be_part_of(operand, type)))
     apply_conversion(operand, conversion);
   else

@@ -90,7 +90,8 @@ std::optional<an_operand> value_of_this(bool is_needed) {
 void select_base(an_operand& object, const a_type* base) {
   const a_base_path path = find_base_path(object.type, base);
   if (path.is_ambiguous) return error_in_operand(ec_ambiguous_base_class, object, base);
-  if (!is_accessible(path)) pos_diagnostic(ec_inaccessible_base_class, object.position, base);
+  if (!is_access_ignored && !is_accessible(path))
+    pos_diagnostic(ec_inaccessible_base_class, object.position, base);
   follow(path, object);
 }
 

@@ -129,8 +129,9 @@ bool check_integral_or_enum_operand(an_operand& operand) {
 }
 
 bool check_vector_integral_or_enum_operand(an_operand& operand) {
-  return require(is_integral_type(skip_vector_type(operand.type)), expr_not_integral_or_any_enum_code(),
-                 operand);
+  return is_vector_type(operand.type) ? require(is_integral_type(skip_vector_type(operand.type)),
+                                                expr_not_integral_or_any_enum_code(), operand)
+                                      : check_integral_or_enum_operand(operand);
 }
 
 void check_enum_target(an_operand& operand) {
@@ -226,7 +227,8 @@ void ignore_casts_of_object(an_operand& target) {
 bool check_modifiable_lvalue_operand(an_operand& operand, bool also_read) {
   ignore_casts_of_object(operand);
   const a_type* type = operand.type;
-  const bool is_value = is_cplusplus() && !is_class_struct_union_type(type) && lies_in_new_object(operand);
+  const bool is_value = is_cplusplus() && !is_class_struct_union_type(type) &&
+                        (operand.is_expiring || lies_in_new_object(operand));
   const bool is_writable_object = operand.is_lvalue() && !is_value && !is_incomplete_type(type) &&
                                   !is_array_type(type) && address_space_of(type) != as_constant;
   if (!require(is_writable_object, ec_expr_not_a_modifiable_lvalue, operand)) return false;

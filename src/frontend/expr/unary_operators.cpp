@@ -98,6 +98,8 @@ an_operand do_address_of(a_prefix_operation& operation) {
   if (settings.C_dialect == C_dialect_pcc && is_array_type(operand.type)) {
     pos_diagnostic(ec_pcc_address_of_array, operation.position);
     do_operand_transformations(operand);
+  } else if (operand.is_expiring) {
+    error_in_operand(ec_expr_not_an_lvalue_or_function_designator, operand);
   } else {
     if (!operand.is_lvalue()) ignore_casts_of_object(operand);
     take_address_of_lvalue(operand, operation.position);

@@ -435,10 +435,62 @@ a_name_extent extent_of_name(size_t distance) {
   return extent;
 }
 
+namespace {
+
+a_scope* scope_of_qualifier(const a_symbol* symbol) {
+  if (symbol->kind == sk_namespace) return symbol->name_space->assoc_scope;
+  const bool is_class =
+      (symbol->kind == sk_type || symbol->is_tag()) && is_class_struct_union_type(symbol->type);
+  return is_class ? f_skip_typerefs(symbol->type)->assoc_scope : nullptr;
+}
+
+// The `A::B` of `A::B<T>::type`, if a name begins at that place; then its last token's is the new one.
+const a_template* template_named_at(const a_token_span& tokens, size_t& place) {
+  const auto kind_at = [&](size_t at) {
+    return at < tokens.end ? (*tokens.tokens)[at].kind : tok_end_of_source;
+  };
+  const a_token_kind before = place > tokens.first ? kind_at(place - 1) : tok_end_of_source;
+  if (before == tok_colon_colon || before == tok_template || before == tok_period || before == tok_arrow)
+    return nullptr;
+  const bool is_global = kind_at(place) == tok_colon_colon;
+  size_t at = place + is_global;
+  if (kind_at(at) != tok_identifier) return nullptr;
+  a_locator first{(*tokens.tokens)[at].header};
+  a_symbol* symbol = is_global ? file_scope_id_lookup(first) : innermost_ordinary_name(first.header);
+  while (symbol && kind_at(at + 1) != tok_lt) {
+    const a_scope* scope = scope_of_qualifier(skip_projection(symbol));
+    at += kind_at(at + 2) == tok_template ? 3 : 2;
+    if (!scope || kind_at(at) != tok_identifier) return nullptr;
+    symbol = find_member(scope, (*tokens.tokens)[at].header);
+  }
+  const a_template* templ = symbol ? class_template_of(skip_projection(symbol)) : nullptr;
+  if (!templ || templ->kind == templk_template_param) return nullptr;
+  place = at;
+  return templ;
+}
+
+// The same from wherever it is named.
+std::string full_name(const a_template& templ) {
+  std::string text = templ.symbol->name();
+  for (const a_scope* scope = templ.scope; scope; scope = scope->parent) {
+    const char* name = scope->kind == sck_namespace            ? scope->assoc_namespace->source_corresp.name
+                       : scope->kind == sck_class_struct_union ? scope->assoc_type->source_corresp.name
+                                                               : nullptr;
+    if (name) text = std::string(name) + "::" + text;
+  }
+  return text;
+}
+
+}  // namespace
+
 a_template_param_type* dependent_value_of(const a_token_span& tokens) {
   std::string text;
   bool is_dependent = false;
   for (size_t place = tokens.first; place < tokens.end; ++place) {
+    if (const a_template* templ = template_named_at(tokens, place)) {
+      text.append(text.empty() ? "" : " ").append(full_name(*templ));
+      continue;
+    }
     const a_cached_token& token = (*tokens.tokens)[place];
     const a_symbol* symbol = token.kind == tok_identifier ? innermost_ordinary_name(token.header) : nullptr;
     const a_template_param_type* param = param_named_by(symbol);

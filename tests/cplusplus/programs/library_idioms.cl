@@ -130,12 +130,31 @@ struct Any {
   int f() { return operator int() + 10 * Any::operator int(); }
 };
 namespace outer {
+template <class T> struct Named { typedef T type; };
 typedef int Alias;
 namespace inner { using outer::Alias; typedef outer::Alias Alias; }
 }
 int in_parentheses(int(a[3]));
 int in_parentheses(int a[3]) { return a[1]; }
 template <int N> int value() { return N; }
+
+// Types by way of other classes and namespaces than within these.
+struct Owner {
+  template <class T> struct Item { typedef T type; };
+  template <class T> typename Item<T>::type f(T);
+  template <class T> typename Item<T>::type g(T);
+};
+template <class T> typename Owner::Item<T>::type Owner::f(T a) { return a; }
+template <class T> typename Owner::template Item<T>::type Owner::g(T a) { return a + 1; }
+namespace other {
+template <class T> struct Named { typedef T* type; };
+template <class T> typename Named<T>::type h(T*);
+template <class T> int both(typename Named<T>::type) { return 1; }
+template <class T> int both(typename outer::Named<T>::type) { return 2; }
+}
+template <class T> typename other::Named<T>::type other::h(T* a) { return a + 1; }
+struct Hidden { int x; };
+class Hiding : Hidden { public: Hiding(int i) { x = i; } };
 
 kernel void run(global int* out) {
   V v = {9};
@@ -156,4 +175,7 @@ kernel void run(global int* out) {
   out[8] = Any().f() + 100 * sizeof(outer::inner::Alias) + 1000 * value<int(3) + 1>();
   int three[3] = {1, 2, 3};
   out[9] = in_parentheses(three);
+  Hiding hiding(3);
+  out[10] = Owner().f(3) + 10 * Owner().g(3) + 100 * *other::h(three) + 1000 * ((Hidden&)hiding).x;
+  out[11] = other::both<int>(three) + 10 * other::both<int>(5);
 }
