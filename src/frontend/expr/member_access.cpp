@@ -52,10 +52,11 @@ bool can_use_object(const a_symbol* member) {
 
 // A field, or functions of which one at least is called on an object.
 bool has_nonstatic_member(a_symbol* member) {
-  return needs_object(member) || !member->is_function() || find_overload(member, [](a_symbol* function) {
-           function = skip_projection(function);
-           return function->kind == sk_function_template || is_nonstatic_member_function(function);
-         });
+  return needs_object(member) || (member->is_function() && find_overload(member, [](a_symbol* function) {
+                                    function = skip_projection(function);
+                                    return function->kind == sk_function_template ||
+                                           is_nonstatic_member_function(function);
+                                  }));
 }
 
 bool belongs_to(const a_symbol* member, const a_type* type) {

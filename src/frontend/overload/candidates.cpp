@@ -166,8 +166,15 @@ const a_type* class_returned_by(const a_candidate_function& candidate) {
   return is_pointer_type(type) ? type_pointed_to(type) : type;
 }
 
-// Of conversion functions whose results become one base, the one with the nearer class is better.
+// Of conversion functions whose results become one base, or pointers to members of one class, the one with
+// the nearer class is better.
 int compare_steps_to_base(const a_candidate_function& a, const a_candidate_function& b) {
+  if (a.result.member_class && a.result.member_class == b.result.member_class) {
+    const auto class_of = [](const a_candidate_function& candidate) {
+      return f_skip_typerefs(return_type_of(candidate.function->routine->type))->class_of_which_a_member;
+    };
+    return is_derived_from(class_of(b), class_of(a)) - is_derived_from(class_of(a), class_of(b));
+  }
   if (!a.result.base_class || a.result.base_class != b.result.base_class) return 0;
   const a_type* class_of_a = class_returned_by(a);
   const a_type* class_of_b = class_returned_by(b);

@@ -5,6 +5,7 @@
 #include "frontend/overload/user_conversions.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/virtual_functions.h"
@@ -48,6 +49,15 @@ a_conversion find_conversion_of_result(a_type* returned, const a_wanted_result& 
   return conversion;
 }
 
+bool is_lvalue_reference(const a_type* type) {
+  return is_reference_type(type) && !is_rvalue_reference_type(type);
+}
+
+bool leads_to_object(const a_candidate_function& candidate) {
+  return candidate.result.binds_directly &&
+         is_lvalue_reference(return_type_of(candidate.function->routine->type));
+}
+
 // An explicit one counts in the `direct` context only, and if what it returns has to be converted, too, only
 // if there is no other.
 void add_conversion_functions(a_candidate_list& candidates, const an_operand& source,
@@ -70,6 +80,12 @@ void add_conversion_functions(a_candidate_list& candidates, const an_operand& so
   }
   if (candidates.size() == first)
     candidates.insert(candidates.end(), last_resorts.begin(), last_resorts.end());
+  // A reference is bound to an object rather than to a value, if one of them leads to an object.
+  if (wanted.type && is_lvalue_reference(wanted.type) &&
+      std::any_of(candidates.begin() + first, candidates.end(), leads_to_object))
+    candidates.erase(
+        std::remove_if(candidates.begin() + first, candidates.end(), std::not_fn(leads_to_object)),
+        candidates.end());
 }
 
 // A constructor makes the value of a class, to which a reference may be bound.
