@@ -58,6 +58,17 @@ int address(A*) { return 2; }
 int member(int B::*) { return 1; }
 int member(int C::*) { return 2; }
 bool is_there(A* a) { return a; }
+struct MemberOfBoth {
+  operator int A::*() const { return &A::x; }
+  operator int B::*() const { return &B::y; }
+};
+struct ObjectOrValue {
+  int* p;
+  operator int&() const { return *p; }
+  operator int() const { return 1; }
+};
+int read(const C& c, int C::* m) { return c.*m; }
+int read(const int& i) { return i; }
 
 // ---- what doesn't depend on the parameters means the same in all instances ----
 struct S {};
@@ -132,6 +143,12 @@ kernel void run(global int* out) {
   B b;
   PointsToBoth both = {&b};
   out[n++] = is_there(both) * 10 + member(&A::x);
+  C c = C();
+  c.x = 1;
+  c.y = 2;
+  i = 3;
+  ObjectOrValue object_or_value = {&i};
+  out[n++] = read(c, MemberOfBoth()) * 10 + read(object_or_value);
   Members<int> members;
   out[n++] = fixed(0) * 1000 + open(0) * 100 + members.fixed() * 10 + members.open(1);
   pixel p;
