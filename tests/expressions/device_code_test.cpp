@@ -29,6 +29,10 @@ constexpr struct {
      52},
     {"float r = 0; for (int j = 0; j < 8; j++) if (p[i * 8 + j] > 1) r += fmin(p[i * 8 + j], x); o[i] = r;",
      70},
+    {"float a[7]; for (int r = 0; r < 7; r++) a[r] = p[i + r]; for (int r = 0; r < 6; r++) for (int c = 0; c "
+     "< 6 "
+     "- r; c++) if (a[c] < a[c + 1]) { float t = a[c]; a[c] = a[c + 1]; a[c + 1] = t; } o[i] = a[3];",
+     110},
 };
 
 TEST(DeviceCode, CostsWhatItMust) {

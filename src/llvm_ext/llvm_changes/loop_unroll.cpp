@@ -72,6 +72,9 @@ class KIVLoopUnroll : public NamedPass<LoopPass> {
       const unsigned count = chooseCount(*loop);
       return count && unroll(*loop, count, manager);
     }
+    if (limits_.isSecondTry &&
+        (request->flags & LoopPragmaInfo::kApplied || request->count == 1 || tripCount(*loop) == 0))
+      return false;
     const LLVMContext& context = loop->getHeader()->getContext();
     report(context, *request, obey(*request, *loop, manager));
     return true;
@@ -126,10 +129,10 @@ class KIVLoopUnroll : public NamedPass<LoopPass> {
   StringRef obey(LoopPragmaInfo request, Loop& loop, LPPassManager& manager) {
     if (request.flags & LoopPragmaInfo::kApplied) return kAppliedBefore;
     if (request.count == 1) return kNotWanted;
-    request.flags |= LoopPragmaInfo::kApplied;
-    request.setMetadata(loop);
     const unsigned trips = tripCount(loop);
     if (trips == 0) return kUnknownTrips;
+    request.flags |= LoopPragmaInfo::kApplied;
+    request.setMetadata(loop);
     const unsigned count = request.count ? std::min(request.count, trips) : trips;
     const bool fits = uint64_t{measure(loop).NumInsts} * count <= kMaxSize;
     return fits && unroll(loop, count, manager) ? kUnrolled : kRefused;

@@ -73,6 +73,7 @@ struct UnrollLimits {
   unsigned count = 0;        // 0: the trip count
   bool allowsPartial = false;
   unsigned scratchThreshold = 700;  // in its place, for a loop that indexes a private array
+  bool isSecondTry = false;         // requests that were answered before aren't reported again
 };
 // Unrolls loops whose trip count is known: as their requests say, or within the limits.
 // The second form takes its scratch threshold from LLVM's options.

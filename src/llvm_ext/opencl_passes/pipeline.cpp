@@ -224,13 +224,19 @@ void Pipeline::addLoopPasses() {
   add({createLoopUnswitchPass(/*OptimizeForSize=*/level_ < 3)});
   combineInstructions();
   const DeadLoopWatch watch = createKIVDeadLoopWatch();
+  UnrollLimits limits{ZRV_Unroll_Threshold, ZRV_Unroll_Count, ZRV_Unroll_Allow_Partial,
+                      ZRV_Unroll_Scratch_Threshold};
   add({createIndVarSimplifyPass(), watch.before, createLoopDeletionPass(), watch.after,
-       createKIVReleaseLoopsPass(),
-       createKIVLoopUnrollPass({ZRV_Unroll_Threshold, ZRV_Unroll_Count, ZRV_Unroll_Allow_Partial,
-                                ZRV_Unroll_Scratch_Threshold})});
-  // Arrays whose indices have become constants are taken apart before their accesses are combined across each
-  // other.
-  if (hook.IsGPU) add({createKIVNeighbouringTestsPass(), createSROAPass()});
+       createKIVReleaseLoopsPass(), createKIVLoopUnrollPass(limits)});
+  if (hook.IsGPU) {
+    // Arrays whose indices have become constants are taken apart before their accesses are combined across
+    // each other. Then an inner loop has its turn that got its constant bound by the unrolling of the outer
+    // one.
+    limits.isSecondTry = true;
+    add({createSROAPass()});
+    if (!limits.count && !limits.allowsPartial) add({createKIVLoopUnrollPass(limits), createSROAPass()});
+    add({createKIVNeighbouringTestsPass()});
+  }
   combineInstructions();
 }
 
