@@ -59,6 +59,14 @@ TEST(Unrolling, ObeysRequestsAndReports) {
   }
 }
 
+TEST(Unrolling, FindsTheRequestBehindTheFirstPartOfACondition) {
+  Program program(
+      with(loopOf("4", kStore, "i32 1, i32 1"), "br i1 %more",
+           "%any = icmp ne i32 %n, 5\nbr i1 %any, label %second, label %end\nsecond:\nbr i1 %more"));
+  EXPECT_EQ(program.optimize().count("store"), 1u) << program.text();
+  EXPECT_NE(program.log.find("pragma requests no unroll"), std::string::npos) << program.log;
+}
+
 TEST(Unrolling, KeepsToItsLimitsWithoutARequest) {
   const auto stores = [](const std::string& trips, const std::string& body,
                          const llvm::UnrollLimits& limits) {
