@@ -24,6 +24,7 @@ struct BlockLiveness {
   LiveSet wholeQuadOut;
   bool wholeQuad = false;  // the region that the block heads has such code; an adapter may know that before
   bool onSecondPath = false;  // of the if around it, through the header's successor 1; for such code only
+  bool lanesWaited = false;   // while code for all lanes ran; they go on here
   bool changed = false;       // more was live at its start when the solver last looked
 };
 

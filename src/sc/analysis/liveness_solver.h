@@ -183,6 +183,7 @@ class Liveness {
         *live |= sets.kill;
       }
       Sets(end).wholeQuad = true;
+      Sets(end).lanesWaited = true;
     });
   }
 

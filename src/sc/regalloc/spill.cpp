@@ -22,6 +22,7 @@ Spiller::Spiller(AllocationState& regAlloc)
       physical_(arena_),
       avoidRegs_(arena_, numRegsAvail_),
       live_(arena_, context_.rangeCount[group_]),
+      layout_(arena_),
       nextUses_(arena_),
       sources_(arena_),
       work_(arena_),
@@ -34,8 +35,7 @@ void Spiller::Spill() {
   FindValues();
   MarkRematerialize();
   DescribeBlocks();
-  const Vector<SCBlock*>& postOrder = context_.blocks[group_];
-  for (uint32_t i = postOrder.size(); i-- > 0;) SpillBlock(postOrder[i]);
+  for (uint32_t i = 1; i < layout_.size(); ++i) SpillBlock(layout_[i]);
   ReconstructSSA();
 }
 
@@ -83,17 +83,16 @@ void Spiller::DescribeBlocks() {
   // The wave may pass blocks that no lane comes to.
   for (const SCBlock* block : context_.blocks[SCREGS_SCALAR]) RegData(block)->spill = nullptr;
   const Vector<SCBlock*>& postOrder = context_.blocks[group_];
-  for (uint32_t i = 0; i < postOrder.size(); ++i) {
-    RegData(postOrder[i])->spill = arena_->New<BlockSpills>(arena_);
-    State(postOrder[i]).order = postOrder.size() - i;
-  }
+  for (const SCBlock* block : postOrder) RegData(block)->spill = arena_->New<BlockSpills>(arena_);
   BlockSpills::Loop* loop = nullptr;
   uint32_t position = 0;
-  for (const SCBlock* block = context_.func->header; block && position < postOrder.size();
+  layout_.push_back(nullptr);
+  for (SCBlock* block = context_.func->header; block && position < postOrder.size();
        block = block->Next()) {
     if (!RegData(block)->spill) continue;
     BlockSpills& state = State(block);
     state.position = ++position;
+    layout_.push_back(block);
     if (block->IsLoopHeader())
       loop = arena_->New<BlockSpills::Loop>(BlockSpills::Loop{position, position, loop});
     state.loop = loop;
@@ -177,13 +176,16 @@ void Spiller::FindEnteringValues() {
         value->found = holder;
         value->preds = 0;
         value->predsDiffer = false;
+        value->isOverwritten = false;
         work_.push_back(value);
       }
       ++value->preds;
       value->predsDiffer |= value->found != holder;
     });
   }
+  FindOverwritten();
   for (Value* value : work_) {
+    if (value->isOverwritten) continue;
     if (value->predsDiffer && value->preds == state.preds.size()) queued_.push_back(value);
     if (value->predsDiffer || !IsLive(*value, live_) || !ReachesOnAllEdges(*value, preds)) continue;
     const auto first = static_cast<uint32_t>(GetCurrentRangeColor(*value, value->found));
@@ -195,6 +197,26 @@ void Spiller::FindEnteringValues() {
     Hold(value, value->found);
   }
   NoteEntry();
+}
+
+// Since the lanes that come here left the first of the blocks before, the wave may have run others. Code for all
+// lanes reads and writes registers of those that wait, so a value is only there if it was all the time.
+void Spiller::FindOverwritten() {
+  const BlockLiveness& live = *RegData(block_)->live;
+  const bool isConcerned = live.lanesWaited || (block_->region && RegData(block_->region->header)->wholeQuad);
+  if (group_ != SCREGS_VECTOR || !isConcerned) return;
+  uint32_t position = State(block_).position;
+  for (const BlockSpills* pred : State(block_).preds)
+    if (pred->done) position = std::min(position, pred->position);
+  while (++position < State(block_).position) {
+    const SCBlock* between = layout_[position];
+    for (Value* value : work_) value->isLost = IsLive(*value, RegData(between)->live->liveOut);
+    State(between).atExit.ForEach([&](const SCOperand* holder) {
+      Value* value = ValueOf(holder);
+      if (value->stamp == stamp_ && value->found == holder) value->isLost = false;
+    });
+    for (Value* value : work_) value->isOverwritten |= std::exchange(value->isLost, false) && !value->fixed;
+  }
 }
 
 void Spiller::NoteEntry() {
@@ -229,7 +251,7 @@ bool Spiller::ReachesOnAllEdges(const Value& value, uint32_t knownPreds) const {
   if (group_ == SCREGS_VECTOR || value.found != value.operand) return false;
   uint32_t preds = value.preds;
   for (const BlockSpills* pred : State(block_).preds)
-    preds += pred->done && pred->order < State(value.def->block).order;
+    preds += pred->done && pred->position < State(value.def->block).position;
   return preds == knownPreds;
 }
 

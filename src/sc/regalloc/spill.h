@@ -49,6 +49,7 @@ struct SpillValue {
   SCOperand* found = nullptr;     // its holder
   uint32_t preds = 0;             // that have it
   bool predsDiffer = false;       // not all of them in that holder
+  bool isOverwritten = false;     // for lanes that waited, or still do
   bool isLost = false;            // the holder doesn't hold it any more
   SCOperand* restored = nullptr;  // what was loaded in its place
 };
@@ -71,8 +72,7 @@ struct BlockSpills {
     bool isOnAllEdges = true;  // in some holder
   };
 
-  uint32_t position = 0;  // in the layout
-  uint32_t order = 0;     // in the walk
+  uint32_t position = 0;  // in the layout, and so in the walk
   const Loop* loop = nullptr;
   Vector<BlockSpills*> preds;  // from which the group's values come here
 
@@ -109,6 +109,7 @@ class Spiller {
   void NoteEntry();
   void PlaceEntryPhis();
   bool ReachesOnAllEdges(const Value& value, uint32_t knownPreds) const;
+  void FindOverwritten();
   void FindNextUses();
   void LeaveBlock();
 
@@ -242,6 +243,7 @@ class Spiller {
   Value physical_;              // owns what the program itself put into a register
   BitSet avoidRegs_;            // promised to phis
   LiveSet live_;
+  Vector<SCBlock*> layout_;    // the blocks by their positions
   Vector<uint32_t> nextUses_;  // of the sources still to come in the block, the last first
   Vector<Value*> sources_;     // of the instruction
   Vector<Value*> work_;

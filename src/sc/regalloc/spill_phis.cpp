@@ -3,7 +3,8 @@
 namespace sc {
 
 // Phis in the spiller's walk. The first edge that reaches a block decides which of its phis get registers,
-// and which ones. The others lie in their slots, where every edge stores its input.
+// and which ones. The others lie in their slots, where every edge stores its input. So do all where lanes go on
+// that waited: meanwhile code for all lanes may have overwritten their registers.
 
 // The phi of the group that a copy serves, or null.
 SpillValue* Spiller::TargetOf(const SCInst* copy) const {
@@ -33,6 +34,10 @@ void Spiller::PlanPhis(const SCBlock* block, const Vector<SCInst*>& copies) {
     PlanPhi(phi, true);
     if (phi->desc->color.IsNone()) regAlloc_.compiler->Error(SCERR_OUT_OF_REGISTERS);
   });
+  if (RegData(block)->live->lanesWaited) {
+    forEachOpenPhi([&](Value* phi) { CreatePhiSpill(phi); });
+    return avoidRegs_.Clear();
+  }
   forEachOpenCopy([&](const SCInst* copy, Value* phi) {
     const Value& input = *ValueRead(copy, 0);
     if (MayTakeOver(*phi, input)) Plan(phi, GetCurrentRangeColor(input, input.holder));

@@ -16,7 +16,7 @@ namespace {
 // The walk comes to one of its edges only later.
 bool IsPredProvisional(const BlockSpills& block) {
   return std::any_of(block.preds.begin(), block.preds.end(),
-                     [&](const BlockSpills* pred) { return pred->order >= block.order; });
+                     [&](const BlockSpills* pred) { return pred->position >= block.position; });
 }
 
 }  // namespace
@@ -54,7 +54,7 @@ void Spiller::NoteExit(const BlockSpills& pred) {
 bool Spiller::FindLostHolders(BlockSpills* block) {
   const uint32_t before = block->lost.size();
   for (const BlockSpills* pred : block->preds) {
-    const bool goesBack = pred->order >= block->order;
+    const bool goesBack = pred->position >= block->position;
     if (!goesBack && pred->lost.empty()) continue;
     NoteExit(*pred);
     block->atEntry.RemoveIf(arena_, [&](SCOperand* holder) {
@@ -120,6 +120,7 @@ void Spiller::RestoreLostValues(SCBlock* block) {
 // Copies for it must have a place at the end of each edge, with the right lanes. A scalar is back from its
 // lane as fast as it is copied, and so is a constant.
 bool Spiller::MayGetPhi(const SCBlock* block, const Value& value) const {
+  if (RegData(block)->live->lanesWaited) return false;  // what the phi's inputs lie in may be overwritten
   if (group_ != SCREGS_VECTOR || IsRecomputed(value) || !IsWhole(value, RegData(block)->live->liveIn))
     return false;
   if (block->NumPreds() != State(block).preds.size() || !KeepsLanesForPhis(block)) return false;

@@ -157,6 +157,26 @@ mov o1, r2
   }
 }
 
+// So, too, when there are more values than registers.
+TEST_P(KivilGraphics, DerivativesLeaveOtherPathsAloneWhenRegistersRunOut) {
+  std::string body = "mov r9, v0\n", end;
+  for (int i = 10; i < 80; ++i) {
+    const std::string value = "r" + std::to_string(i);
+    body += "max " + value + ", r" + std::to_string(i - 1) + ".yzwx, v0\nadd " + value + ", " + value + ", v0.wzyx\n";
+    end += "max r1, r1, " + value + "_neg(xyzw)\n";
+  }
+  const std::vector<Floats> targets = Draw(client_, body + R"(ftoi r0.xy, v3.xy
+iand r0.x, r0.x, l0.y
+if_logicalnz r0.x
+  mov r1, v0
+else
+  dsx r1, v0.wzyx
+endif
+)" + end + "mov o0, r1\nmov o1, r1\n");
+  const float slopes[] = {0, 2, 0, 1};
+  Compare(targets[0], [&](const Pixel& p, int c) { return p.x % 2 == 1 ? p.Input(0, c) : slopes[c]; });
+}
+
 // Those that have left a loop are there for the others, and keep what they have.
 TEST_P(KivilGraphics, DerivativesWithinLoops) {
   const std::vector<Floats> targets = Draw(client_, R"(ftoi r0.xy, v3.xy
