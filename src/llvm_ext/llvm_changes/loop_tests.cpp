@@ -93,7 +93,7 @@ bool joinTests(Function& function, Pass& pass) {
   SmallVector<LoopTests, 4> found;
   for (const Loop* loop : loops.getLoopsInPreorder())
     if (LoopTests tests; findTests(*loop, &tests) && tests.first == loop->getHeader() &&
-                         !tests.areNeighbours() && isShortTest(*tests.first))
+                         isShortTest(*tests.first))
       found.push_back(tests);
   if (found.empty()) return false;
   for (const LoopTests& tests : found) uniteExits(tests);

@@ -10,13 +10,31 @@
 namespace llvm::HSAIL {
 namespace {
 
-// An element of a variable, found in another block.
-GetElementPtrInst* findElement(Instruction& access) {
+// The instructions that compute an access's address from a variable, the last first. Behind the element that an
+// index chooses there may be others at constant distances.
+SmallVector<GetElementPtrInst*, 2> findElement(Instruction& access) {
+  SmallVector<GetElementPtrInst*, 2> steps;
   auto* element = dyn_cast<GetElementPtrInst>(getLoadStorePointerOperand(&access));
-  return element && element->getParent() != access.getParent() &&
-                 isa<GlobalVariable>(element->getPointerOperand())
-             ? element
-             : nullptr;
+  for (; element; element = dyn_cast<GetElementPtrInst>(element->getPointerOperand())) {
+    steps.push_back(element);
+    if (isa<GlobalVariable>(element->getPointerOperand())) return steps;
+    if (!element->hasAllConstantIndices()) break;
+  }
+  return {};
+}
+
+// Copies them from other blocks to the access.
+bool bringElementNear(Instruction& access) {
+  const SmallVector<GetElementPtrInst*, 2> steps = findElement(access);
+  if (all_of(steps, [&](const auto* step) { return step->getParent() == access.getParent(); })) return false;
+  Instruction* reader = &access;
+  for (GetElementPtrInst* step : steps) {
+    Instruction* near = step->clone();
+    near->insertBefore(reader);
+    reader->replaceUsesOfWith(step, near);
+    reader = near;
+  }
+  return true;
 }
 
 }  // namespace
@@ -26,12 +44,7 @@ bool prepareGroupAccesses(Function& function, const Settings&) {
   bool changed = false;
   for (Instruction& access : instructions(function)) {
     if (!isa<LoadInst, StoreInst>(access) || getLoadStoreAddressSpace(&access) != kGroup) continue;
-    if (GetElementPtrInst* element = findElement(access)) {
-      Instruction* near = element->clone();
-      near->insertBefore(&access);
-      access.replaceUsesOfWith(element, near);
-      changed = true;
-    }
+    changed |= bringElementNear(access);
     const Align known = getKnownAlignment(getLoadStorePointerOperand(&access), layout, &access);
     if (known <= getLoadStoreAlignment(&access)) continue;
     if (auto* load = dyn_cast<LoadInst>(&access))
