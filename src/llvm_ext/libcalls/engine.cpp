@@ -1,6 +1,7 @@
 // The folding rules, all but those for powers.
 #include "llvm_ext/libcalls/engine.h"
 
+#include "llvm/Analysis/AliasAnalysis.h"
 #include "llvm/Analysis/Loads.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
@@ -14,6 +15,7 @@ using namespace PatternMatch;
 
 // How many instructions before a call are searched for its partner, and before a load for its value.
 constexpr unsigned kSearchLength = 30;
+constexpr unsigned kMaxComparedOperations = 24;  // of a call's argument and those of its possible partners
 
 Constant* specialResult(const MathFunction& function, const Constant* argument) {
   const auto* number = dyn_cast_or_null<ConstantFP>(argument);
@@ -23,12 +25,58 @@ Constant* specialResult(const MathFunction& function, const Constant* argument) 
   return nullptr;
 }
 
-CallInst* findEarlierCall(CallInst& call, StringRef calleeName) {
+// Whether values are computed by equal expressions. Code from the front end does so wherever one is written,
+// from variables in memory.
+class Equality {
+ public:
+  explicit Equality(AAResults* aliases) : aliases_(aliases) {}
+
+  bool holds(const Value* earlier, const Value* later) {
+    if (earlier == later) return true;
+    const auto *first = dyn_cast<Instruction>(earlier), *second = dyn_cast<Instruction>(later);
+    if (!first || !second || !first->isSameOperationAs(second) || !first->hasSameSubclassOptionalData(second))
+      return false;
+    if (budget_ == 0) return false;
+    --budget_;
+    const auto* load = dyn_cast<LoadInst>(second);
+    if (load ? !readsTheSame(*first, *load) : !onlyComputes(*second)) return false;
+    return std::equal(first->op_begin(), first->op_end(), second->op_begin(),
+                      [&](const Use& a, const Use& b) { return holds(a, b); });
+  }
+
+ private:
+  static bool onlyComputes(const Instruction& instruction) {
+    if (const auto* call = dyn_cast<CallInst>(&instruction))
+      return call->doesNotAccessMemory() && !call->isConvergent();
+    return isa<UnaryOperator, BinaryOperator, CastInst, CmpInst, SelectInst, GetElementPtrInst,
+               ExtractElementInst, InsertElementInst, ShuffleVectorInst>(instruction);
+  }
+
+  // If their addresses are equal.
+  bool readsTheSame(const Instruction& earlier, const LoadInst& load) const {
+    if (!load.isSimple()) return false;
+    const Instruction* between = load.getPrevNonDebugInstruction();
+    for (unsigned i = 0; between && i < 2 * kSearchLength; ++i) {
+      if (between == &earlier) return true;
+      if (between->mayWriteToMemory() &&
+          (!aliases_ || isModSet(aliases_->getModRefInfo(between, MemoryLocation::get(&load)))))
+        return false;
+      between = between->getPrevNonDebugInstruction();
+    }
+    return false;
+  }
+
+  AAResults* const aliases_;
+  unsigned budget_ = kMaxComparedOperations;
+};
+
+CallInst* findEarlierCall(CallInst& call, StringRef calleeName, AAResults* aliases) {
+  Equality equality(aliases);
   Instruction* earlier = call.getPrevNonDebugInstruction();
   for (unsigned i = 0; earlier && i < kSearchLength; ++i, earlier = earlier->getPrevNonDebugInstruction()) {
     auto* other = dyn_cast<CallInst>(earlier);
     if (other && KIVLibCalls::builtinOf(*other) && other->getCalledFunction()->getName() == calleeName &&
-        other->getArgOperand(0) == call.getArgOperand(0))
+        equality.holds(other->getArgOperand(0), call.getArgOperand(0)))
       return other;
   }
   return nullptr;
@@ -79,6 +127,7 @@ bool KIVLibCalls::foldCalls(Function& function) {
 Value* KIVLibCalls::fold(Call& call) {
   if (Value* result = foldSpecialValues(call)) return result;
   const bool isScalar = call.builtin.width == 1;
+  if (call.builtin.function->operands == 2) forwardLoadedArgument(call, 1);  // exponents, divisors
   switch (call.builtin.function->rule) {
     case MathRule::None:
       return nullptr;
@@ -150,8 +199,8 @@ Value* KIVLibCalls::foldFmaMad(Call& call) {
 }
 
 // Code from the front end loads a variable anew for each use.
-void KIVLibCalls::forwardLoadedArgument(Call& call) {
-  auto* load = dyn_cast<LoadInst>(call.argument(0));
+void KIVLibCalls::forwardLoadedArgument(Call& call, unsigned index) {
+  auto* load = dyn_cast<LoadInst>(call.argument(index));
   if (!load || load->getParent() != call.instruction.getParent()) return;
   BasicBlock::iterator from = load->getIterator();
   Value* known = FindAvailableLoadedValue(load, load->getParent(), from, kSearchLength, aliases_);
@@ -164,10 +213,10 @@ void KIVLibCalls::forwardLoadedArgument(Call& call) {
 Value* KIVLibCalls::foldSinCos(Call& call) {
   Function& caller = *call.instruction.getFunction();
   if (caller.getName().startswith("__sincos_")) return nullptr;
-  forwardLoadedArgument(call);
+  forwardLoadedArgument(call, 0);
   const bool isSine = call.builtin.function->name == "sin";
   const std::string partnerName = call.builtin.getFunctionName(isSine ? "cos" : "sin");
-  CallInst* partner = findEarlierCall(call.instruction, partnerName);
+  CallInst* partner = findEarlierCall(call.instruction, partnerName, aliases_);
   if (!partner) return nullptr;
   Type* type = call.instruction.getType();
   Function* sincos = getFunction(call, ("__sincos_p" + StringRef(partnerName).rsplit('_').second).str(),
@@ -177,7 +226,7 @@ Value* KIVLibCalls::foldSinCos(Call& call) {
   call.SetInsertPoint(&caller.getEntryBlock().front());
   Value* slot = call.CreateAlloca(type, nullptr, "__sincos_" + partner->getName());
   call.SetInsertPoint(partner);
-  CallInst* sine = call.CreateCall(sincos, {call.argument(0), slot});
+  CallInst* sine = call.CreateCall(sincos, {partner->getArgOperand(0), slot});
   sine->setCallingConv(sincos->getCallingConv());
   Value* cosine = call.CreateLoad(type, slot);
   partner->replaceAllUsesWith(isSine ? cosine : sine);

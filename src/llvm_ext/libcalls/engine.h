@@ -50,7 +50,7 @@ class KIVLibCalls {
   Value* foldPowThroughLogarithm(Call& call, std::optional<double> exponent);
   Value* foldSinCos(Call& call);
 
-  void forwardLoadedArgument(Call& call);
+  void forwardLoadedArgument(Call& call, unsigned index);
   Function* getFunction(Call& call, StringRef name, FunctionType* type);
   Function* getUnaryFunction(Call& call, StringRef name);
   Value* callUnary(Call& call, StringRef function, Value* argument, const Twine& name);

@@ -283,7 +283,8 @@ struct OptimizerPipeline : Pipeline {
 
 struct LibraryCallPipeline : Pipeline {
   explicit LibraryCallPipeline(const Plan& plan) : Pipeline(plan) {
-    if (hook.EnableSimplifyLibCalls) add({createKIVSimplifyLibCallsPass(hook.UnsafeMath)});
+    if (hook.EnableSimplifyLibCalls)
+      add({createKIVPureBuiltinsPass(), createKIVSimplifyLibCallsPass(hook.UnsafeMath)});
   }
 };
 

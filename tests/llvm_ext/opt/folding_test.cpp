@@ -286,4 +286,44 @@ TEST(Peephole, AnswersWhatIsConstant) {
   EXPECT_EQ(program.count("sub i32 1, 0"), 1u);
 }
 
+TEST(SineAndCosine, ShareTheReductionOfEqualExpressions) {
+  const std::string kernel = R"(
+    declare float @__sin_f32(float) readnone
+    declare float @__cos_f32(float) readnone
+    declare float @__radians_f32(float) readnone
+    define void @f(float addrspace(1)* %p, float addrspace(1)* %q, i32 %i) {
+      %variable = alloca i32
+      store i32 %i, i32* %variable
+      %i1 = load i32, i32* %variable
+      %at1 = getelementptr float, float addrspace(1)* %p, i32 %i1
+      %x1 = load LOAD float, float addrspace(1)* %at1
+      %y1 = fmul float %x1, 3.0
+      %z1 = call float @__radians_f32(float %y1)
+      %sine = call float @__sin_f32(float %z1)
+      BETWEEN
+      %i2 = load i32, i32* %variable
+      %at2 = getelementptr float, float addrspace(1)* %p, i32 %i2
+      %x2 = load LOAD float, float addrspace(1)* %at2
+      %y2 = fmul float %x2, FACTOR
+      %z2 = call float @__radians_f32(float %y2)
+      %cosine = call float @__cos_f32(float %z2)
+      %sum = fadd float %sine, %cosine
+      store float %sum, float addrspace(1)* %q
+      ret void
+    })";
+  const struct {
+    const char *load, *between, *factor;
+    bool isShared;
+  } cases[] = {{"", "", "3.0", true},
+               {"", "", "4.0", false},
+               {"volatile", "", "3.0", false},
+               {"", "store i32 7, i32* %variable", "3.0", false},
+               {"", "store float %sine, float addrspace(1)* %q", "3.0", false}};
+  for (const auto& [load, between, factor, isShared] : cases) {
+    Program program(with(with(with(kernel, "LOAD", load), "BETWEEN", between), "FACTOR", factor));
+    program.hook.IsPreLink = true;
+    EXPECT_EQ(program.run("simplifylib").count("call float @__sincos_pf32"), isShared) << program.text();
+  }
+}
+
 }  // namespace
