@@ -1,5 +1,5 @@
 // `noalias` lets LLVM carry a value across a barrier, past the stores of other work-items. It stays only
-// where the function's fences don't concern the parameter, or nobody writes through it.
+// where the function's fences don't concern the parameter, or no work-item writes through it.
 #include "llvm/ADT/SetVector.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
@@ -7,12 +7,26 @@
 #include "llvm_ext/opencl_passes/passes.h"
 #include "llvm_ext/support/address_spaces.h"
 #include "llvm_ext/support/pass.h"
+#include "llvm_ext/support/uses.h"
+#include "llvm_ext/target/types.h"
 
 namespace llvm {
 namespace {
 
 // What becomes of a pointer, in rising order of harm.
 enum class Fate { Read, Returned, Written };
+
+// The front end keeps pointers in variables. Null if the use isn't a store into one, or the variable's
+// address goes elsewhere.
+const AllocaInst* findVariable(const Use& use) {
+  const auto* store = dyn_cast<StoreInst>(use.getUser());
+  const auto* variable = store ? dyn_cast<AllocaInst>(store->getPointerOperand()) : nullptr;
+  const auto isDirect = [&](const Use& each) {
+    return (isa<LoadInst>(each.getUser()) && each.getUser()->getType() == variable->getAllocatedType()) ||
+           (isa<StoreInst>(each.getUser()) && each.getOperandNo() == StoreInst::getPointerOperandIndex());
+  };
+  return variable && use.get() != variable && all_of(variable->uses(), isDirect) ? variable : nullptr;
+}
 
 class PointerFates {
  public:
@@ -31,6 +45,11 @@ class PointerFates {
     derived.insert(&parameter);
     for (size_t i = 0; i < derived.size(); ++i) {
       for (const Use& use : derived[i]->uses()) {
+        if (const AllocaInst* variable = findVariable(use)) {
+          for (const User* user : variable->users())
+            if (isa<LoadInst>(user)) derived.insert(user);
+          continue;
+        }
         const Fate step = ofUse(use);
         if (step == Fate::Written) return step;
         if (isa<ReturnInst>(use.getUser())) fate = Fate::Returned;
@@ -69,6 +88,13 @@ bool concerns(unsigned fences, unsigned addressSpace) {
   }
 }
 
+// What a kernel doesn't write through its `restrict` pointer, no work-item changes while it runs. But who
+// calls another function may have written before, and the others meet only at the barrier in there.
+bool mayOthersWrite(const Argument& parameter, PointerFates& fates) {
+  const Function& function = *parameter.getParent();
+  return !isKernelFunc(function) || !callersOf(function).empty() || fates.of(parameter) == Fate::Written;
+}
+
 bool removeNoalias(Module& module) {
   const KIVFenceInfoAnalysis fences(module);
   PointerFates fates;
@@ -78,7 +104,7 @@ bool removeNoalias(Module& module) {
     for (Argument& parameter : function.args()) {
       if (!parameter.hasNoAliasAttr() ||
           !concerns(fences.flagsOf(function), parameter.getType()->getPointerAddressSpace()) ||
-          fates.of(parameter) != Fate::Written)
+          !mayOthersWrite(parameter, fates))
         continue;
       parameter.removeAttr(Attribute::NoAlias);
       changed = true;

@@ -139,32 +139,39 @@ TEST(Barriers, KeepLoadsAndStoresOnTheirSides) {
 TEST(Barriers, TakeNoaliasOnlyFromWhatOthersMayWrite) {
   const std::string text = R"(
     declare void @FENCE()
+    declare void @keep(i32 addrspace(1)**)
     declare i32 @__atomic_add_gi32(i32 addrspace(1)*, i32)
     define i32 addrspace(1)* @same(i32 addrspace(1)* %p) { ret i32 addrspace(1)* %p }
     define void @wait() { call void @FENCE()  ret void }
-    define void @f(i32 addrspace(1)* noalias %p) {
+    define void @FUNCTION(i32 addrspace(1)* noalias %p) {
+      %variable = alloca i32 addrspace(1)*
+      store i32 addrspace(1)* %p, i32 addrspace(1)** %variable
       call void @wait()
-      %q = call i32 addrspace(1)* @same(i32 addrspace(1)* %p)
+      %held = load i32 addrspace(1)*, i32 addrspace(1)** %variable
+      %q = call i32 addrspace(1)* @same(i32 addrspace(1)* %held)
       USE
       ret void
     })";
-  constexpr const char* kStore = "store i32 0, i32 addrspace(1)* %q";
+  constexpr const char *kStore = "store i32 0, i32 addrspace(1)* %q",
+                       *kLoad = "%x = load i32, i32 addrspace(1)* %q", *kKernel = "__OpenCL_k_kernel";
   const struct {
     const char *fence, *use;
     bool keeps;
+    const char* function = kKernel;
   } cases[] = {
       {"__kivil_barrier_global", kStore, false},
       {"__kivil_barrier_local", kStore, true},
       {"__hsail_barrier", kStore, false},
       {"barrier_price", kStore, true},
-      {"__hsail_barrier", "%x = load i32, i32 addrspace(1)* %q", true},
+      {"__hsail_barrier", kLoad, true},
+      {"__hsail_barrier", kLoad, false, "called"},  // its caller may have written
+      {"__hsail_barrier", "call void @keep(i32 addrspace(1)** %variable)", false},
       {"__hsail_barrier", "%x = call i32 @__atomic_add_gi32(i32 addrspace(1)* %q, i32 1)", false},
   };
-  for (const auto& [fence, use, keeps] : cases)
-    EXPECT_EQ(
-        Program(with(with(text, "FENCE", fence), "USE", use)).run("kiv-remove-noalias").count("noalias"),
-        keeps)
-        << fence << ", " << use;
+  for (const auto& [fence, use, keeps, function] : cases) {
+    Program program(with(with(with(text, "FENCE", fence), "USE", use), "FUNCTION", function));
+    EXPECT_EQ(program.run("kiv-remove-noalias").count("noalias"), keeps) << fence << ", " << use;
+  }
 }
 
 }  // namespace
