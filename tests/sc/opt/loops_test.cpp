@@ -213,6 +213,8 @@ TEST(StrengthReduction, CountsAddressesInGroupMemory) {
       {"shl_u32 $s3, $s2, 4; add_u32 $s3, $s3, $s0; ld_group_u32 $s4, [%t][$s3]; xor_b32 $s4, $s4, $s3", 1,
        2},
       {"shl_u32 $s3, $s2, 4; add_u32 $s3, $s3, $s1; ld_group_u32 $s4, [%t][$s3]", 1, 2},
+      // A number without its sign is no copy.
+      {"abs_f32 $s3, $s2; shl_u32 $s3, $s3, 4; add_u32 $s3, $s3, $s0; ld_group_u32 $s4, [%t][$s3]", 1, 2},
   };
   for (const auto& test : cases) {
     Translated kernel("group_u32 %t[4096]; " +

@@ -130,6 +130,8 @@ class GroupAddresses {
         !HasPlainResult(def))
       return false;
     const auto add = [&](uint32_t i, uint32_t more) { return Add(sum, def, i, shift + more, loop); };
+    const SCInstVectorAlu* alu = def->AsSCInstVectorAlu();
+    if (alu && (alu->absMask || alu->negateMask)) return false;
     if (def->Is(op::v_mov_b32, op::s_mov_b32)) return add(0, 0);
     if (def->Is(op::v_add_i32, op::s_add_i32)) return add(0, 0) && add(1, 0);
     return def->Is(op::v_lshl_b32, op::s_lshl_b32) && def->SrcIsImmed(1) &&

@@ -23,7 +23,7 @@ class PointerSteps {
       for (const SCInst* inst : block->insts)
         for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
           if (const SCInst* def = inst->GetSrcDef(i); def && inst->GetSrcOperand(i) != def->Dst())
-            ++carryReads_[static_cast<uint32_t>(def->id)];
+            ++CarryReads(def);
   }
 
   bool Run() {
@@ -51,6 +51,8 @@ class PointerSteps {
     Vector<Access>* accesses;
   };
 
+  uint32_t& CarryReads(const SCInst* inst) { return carryReads_[static_cast<uint32_t>(inst->id)]; }
+
   static Step FindStep(Wide value) {
     constexpr int kMostSums = 64;
     uint64_t distance = 0;
@@ -70,7 +72,7 @@ class PointerSteps {
   // at most. Another reader of the carry would get a wrong one.
   bool Shorten(SCInst* high) {
     SCInst* low = high->GetSrcDef(2);
-    if (!low || !low->Is(op::v_add_i32) || carryReads_[static_cast<uint32_t>(low->id)] != 1) return false;
+    if (!low || !low->Is(op::v_add_i32) || CarryReads(low) != 1 || CarryReads(high) != 0) return false;
     const Wide whole{{low->Dst(), 0}, {high->Dst(), 0}};
     const SCInst* sum = GetSum(whole);
     if (!sum) return false;
