@@ -167,6 +167,7 @@ uint64_t Wave::lanesOf(const AluInst& inst) const {
 
 void Wave::runGroup(const AluGroup& group) {
   ++machine_.instructions;
+  ++machine_.groups;
   const size_t count = group.slots.size();
   GroupSources& sources = sources_;
   GroupResults& results = results_;

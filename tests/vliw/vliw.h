@@ -107,6 +107,7 @@ class Machine {
   // Control-flow words that one wave may execute before it counts as hanging.
   uint64_t maxSteps = 10'000'000;
   uint64_t instructions = 0;  // of all waves: groups, fetches and control-flow words
+  uint64_t groups = 0;
 
   bool sharesReturnBuffer = false;  // to be set before UAVs are bound
 

@@ -34,6 +34,7 @@ class Assembly {
   }
 
   std::vector<uint32_t> words;
+  uint32_t count = 0;  // of instructions
 
  private:
   const hx5_opcode_rec& find(std::string_view name) const {
@@ -42,6 +43,7 @@ class Assembly {
     return *opcode;
   }
   Assembly& put(hx5_enc id, uint32_t number, Fields fields) {
+    ++count;
     const hx5_encoding_rec& encoding = *isa_.lookup_encoding(id);
     uint64_t bits = encoding.match | isa_.bits(id, hx5_field::OP).put(number);
     for (auto [field, value] : fields) {

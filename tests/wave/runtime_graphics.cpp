@@ -92,7 +92,7 @@ uint64_t ShaderDriver::runPixels(const std::vector<uint32_t>& size) {
   Machine machine;
   layOutMemory(machine);
   uint32_t started = 0, ended = 0;
-  uint64_t instructions = 0;
+  instructions = 0;
   machine.onStart = [&](Wave& wave) {
     const uint32_t scratchOffset = fillUserData(wave, record.common, resources.SCRATCH_EN);
     wave.scalar[resources.USER_SGPR] = triangle.id;
@@ -157,8 +157,7 @@ using B = hx5_field;
 
 // Loads a vertex's inputs into the registers that the shader names, and goes back. The buffers' table is in
 // s[96:97] by then. A shader that fetches them itself wants the vertex's number for each.
-std::vector<uint32_t> fetchShader(Chip chip, const _SC_PD_HWSHADER_VS& shader, uint32_t table,
-                                  bool fetchesItself) {
+Assembly fetchShader(Chip chip, const _SC_PD_HWSHADER_VS& shader, uint32_t table, bool fetchesItself) {
   constexpr uint32_t kDescriptor = 96;
   Assembly code(chip);
   for (uint32_t n = 0; n < shader.inputCount; ++n) {
@@ -182,7 +181,7 @@ std::vector<uint32_t> fetchShader(Chip chip, const _SC_PD_HWSHADER_VS& shader, u
                                    {B::OFFSET, 4 * c}});
     code("s_waitcnt", {{B::SIMM16, 0}});
   }
-  return code.words;
+  return code;
 }
 
 }  // namespace
@@ -196,14 +195,13 @@ void ShaderDriver::addFetches(Kernel& kernel, Machine& machine, uint32_t vertice
     if (elements[i].dataClass == SUB_PTR_FETCH_SHADER) fetchPointer = elements[i].firstRegister;
     if (elements[i].dataClass == PTR_VERTEX_BUFFER_TABLE) table = elements[i].firstRegister;
   }
-  Assembly back(client_.chip);
-  back("s_setpc_b64", {{B::SSRC0, fetchPointer}});
   const auto& options = client_.options;
   const bool fetchesItself =
       std::find(options.begin(), options.end(), SCOption_TRAVO_VS_FETCH_IN_SHADER) != options.end();
-  const std::vector<uint32_t> loads = fetchShader(client_.chip, vertexRecord, table, fetchesItself);
-  for (const std::vector<uint32_t>& words : {loads, back.words})
-    kernel.code.insert(kernel.code.end(), words.begin(), words.end());
+  Assembly code = fetchShader(client_.chip, vertexRecord, table, fetchesItself);
+  code("s_setpc_b64", {{B::SSRC0, fetchPointer}});
+  kernel.code.insert(kernel.code.end(), code.words.begin(), code.words.end());
+  fetchCount_ = code.count;
   fetchesAt_ = sizeof(uint32_t) * fetches;
 
   Words descriptors(4);
@@ -272,7 +270,7 @@ uint64_t ShaderDriver::runStage(const StageRun& stage) {
   if (fetches) addFetches(kernel, machine, stage.lanes);
 
   uint32_t started = 0, ended = 0;
-  uint64_t instructions = 0;
+  instructions = 0;
   machine.onStart = [&](Wave& wave) {
     if (fetches) pointers_[SUB_PTR_FETCH_SHADER] = wave.group.codeAddress + fetchesAt_;
     const uint32_t scratchOffset = fillUserData(wave, *stage.shader, stage.hasScratch);
@@ -285,7 +283,7 @@ uint64_t ShaderDriver::runStage(const StageRun& stage) {
     if (stage.hasScratch) *scalars = scratchOffset;
   };
   machine.onEnd = [&](Wave& wave) {
-    instructions += wave.steps;
+    instructions += wave.steps - (fetches ? fetchCount_ : 0);
     stage.end(wave, laneCount * ended++);
   };
   const uint32_t groups = (stage.lanes + stage.groupLanes - 1) / stage.groupLanes;

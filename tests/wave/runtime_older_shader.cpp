@@ -140,14 +140,15 @@ void OlderShader::setConstants(const std::vector<std::array<uint32_t, 4>>& value
   for (uint32_t i = 0; i < registers_.size(); ++i) machine_.constants[i] = registers_[i];
 }
 
-void OlderShader::bind(SCUserDataClass kind, uint32_t number, void* data, size_t size) {
+void OlderShader::bind(SCUserDataClass kind, uint32_t number, void* data, size_t size, uint32_t stride) {
+  if (stride == 0) stride = strideOf(kind, number);
   constexpr uint32_t kUavs = 12, kResources = 128;
   if (number >= (kind == IMM_UAV ? kUavs : kind == IMM_RESOURCE ? kResources : kGroupInfoBuffer))
     throw std::runtime_error("there is no buffer " + std::to_string(number));
   if (kind == IMM_UAV)
-    bindUav(number, data, size, strideOf(kind, number));
+    bindUav(number, data, size, stride);
   else if (kind == IMM_RESOURCE)
-    machine_.fetchBuffers[number] = {static_cast<uint8_t*>(data), size, 4, strideOf(kind, number)};
+    machine_.fetchBuffers[number] = {static_cast<uint8_t*>(data), size, 4, stride};
   else
     machine_.bindConstants(number, data, size);
   if (kind == IMM_CONST_BUFFER && number == kSampleInfoBuffer)

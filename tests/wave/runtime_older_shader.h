@@ -50,7 +50,7 @@ class OlderShader {
 
   // Gives the program a buffer: IMM_UAV, IMM_RESOURCE or IMM_CONST_BUFFER, with the program's number. It has
   // to live as long as the program runs.
-  void bind(SCUserDataClass kind, uint32_t number, void* data, size_t size);
+  void bind(SCUserDataClass kind, uint32_t number, void* data, size_t size, uint32_t stride = 0);
 
   void bindImage(SCUserDataClass kind, uint32_t number, const ImageShape& shape, void* texels);
   void bindSampler(uint32_t number, const Sampler& sampler) {
@@ -81,6 +81,7 @@ class OlderShader {
 
   // As ShaderDriver::run. Counts groups, fetches and control-flow words.
   uint64_t run(const std::vector<uint32_t>& items);
+  uint64_t groups() const { return machine_.groups; }  // of operations, in all runs
 
   union Records {
     _SC_DOVR_HWSHADER_VS dovrVertex = {};  // of Selk, too; the largest one

@@ -105,7 +105,7 @@ uint64_t ShaderDriver::run(const std::vector<uint32_t>& items) {
   if (state.hwShaderStage == kPixelStage) return runPixels(items);
   if (state.hwShaderStage == kVertexStage) {
     std::vector<VertexExports> exports;
-    const uint64_t instructions = runVertices(items[0], &exports);
+    runVertices(items[0], &exports);
     for (uint32_t i = 0; i < items[0]; ++i)
       for (const auto& [place, values] : exports[i])
         if (const auto target = targets_.find(place); target != targets_.end())
@@ -140,8 +140,8 @@ uint64_t ShaderDriver::run(const std::vector<uint32_t>& items) {
     const uint32_t group = started++ / waves;
     start(wave, {group % groups[0], group / groups[0] % groups[1], group / groups[0] / groups[1]});
   };
-  uint64_t instructions = 0;
-  machine.onEnd = [&](Wave& wave) { instructions += wave.steps; };
+  instructions = 0;
+  machine.onEnd = [this](Wave& wave) { instructions += wave.steps; };
   machine.run(kernel, grid);
   if (isOurs) buffers_.erase({IMM_CONST_BUFFER, kGroupInfoBuffer});
   return instructions;
@@ -313,9 +313,10 @@ void Shader::readDeclarations() {
   state.immedConstBufferId = kOwnConstantBuffer;
 }
 
-void Shader::bind(SCUserDataClass kind, uint32_t number, void* data, size_t size) {
-  const auto stride = strides_.find({kind, number});
-  ShaderDriver::bind(kind, number, data, size, stride == strides_.end() ? 0 : stride->second);
+void Shader::bind(SCUserDataClass kind, uint32_t number, void* data, size_t size, uint32_t stride) {
+  const auto declared = strides_.find({kind, number});
+  if (stride == 0 && declared != strides_.end()) stride = declared->second;
+  ShaderDriver::bind(kind, number, data, size, stride);
 }
 
 }  // namespace wave

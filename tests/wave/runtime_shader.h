@@ -62,6 +62,9 @@ class ShaderDriver {
   void bindImage(SCUserDataClass kind, uint32_t number, const ImageShape& shape, void* texels);
   void bindSampler(uint32_t number, const Sampler& sampler);
 
+  // Those that the shader executed in its latest run, without the driver's code that loads vertices.
+  uint64_t instructions = 0;
+
   // Runs a compute program for so many work-items in one to three dimensions, in whole groups of the
   // program's size. Gives the instructions that were executed.
   uint64_t run(const std::vector<uint32_t>& items);
@@ -166,13 +169,15 @@ class ShaderDriver {
   std::map<int, uint64_t> pointers_;  // by the class of element that holds them
   std::deque<Words> memory_;
   Words* internalTable_ = nullptr;
-  uint64_t fetchesAt_ = 0;  // in the code, in bytes
+  uint64_t fetchesAt_ = 0;   // in the code, in bytes
+  uint32_t fetchCount_ = 0;  // of their instructions
 };
 
 class Shader : public ShaderDriver {
  public:
   explicit Shader(const std::string& text, const ShaderClient& client = {});
-  void bind(SCUserDataClass kind, uint32_t number, void* data, size_t size);
+  // Without a stride the program's declaration tells it, as applications and their programs agree.
+  void bind(SCUserDataClass kind, uint32_t number, void* data, size_t size, uint32_t stride = 0);
 
   std::string disassembly() const;
 

@@ -219,8 +219,10 @@ void GeometryPipeline::copyVertices(uint32_t stream, const std::vector<NewVertex
       *vertices[first + l].result = layout.read(exportsOf(wave, l));
   };
   geometry_.setStreamBuffers(streamBuffers_);
+  const uint64_t instructions = geometry_.instructions;
   geometry_.runStage({&record.common, resources.USER_SGPR, false, count, laneCount,
                       static_cast<uint32_t>(groupMemory_.size()), start, end});
+  geometry_.instructions = instructions;  // the program's own
 }
 
 // ---- tessellation ----

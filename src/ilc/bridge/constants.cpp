@@ -1,5 +1,9 @@
 // Constant buffers, literals, and what the chip supplies.
+#include <algorithm>
+#include <utility>
+
 #include "ilc/bridge/handlers.h"
+#include "sc/opt/memory/fetches.h"
 
 namespace ilc {
 
@@ -214,5 +218,32 @@ constexpr Handler kRows[] = {
 }  // namespace
 
 const Handlers kConstantHandlers = kRows;
+
+// Only as far apart as scalar registers can wait for their readers.
+void JoinConstantLoads(SCCFG* graph) {
+  constexpr int32_t kWindow = 64, kUnit = 4;  // in instructions; MergeFetch counts in units
+  struct Load {
+    SCInst* inst;  // null: it has joined others
+    int32_t place;
+  };
+  Vector<Load> loads(&graph->compiler->passArena);
+  for (const SCBlock* block : graph->blocks) {
+    loads.clear();
+    int32_t place = 0;
+    for (SCInst* inst : block->insts) {
+      ++place;
+      if (inst->Is(op::s_buffer_load_dword) && MergeFetch::IsFetch(inst)) loads.push_back({inst, place});
+    }
+    for (uint32_t first = 0; first < loads.size(); ++first) {
+      if (!loads[first].inst) continue;
+      MergeFetch group(loads[first].inst);
+      for (uint32_t i = first; i < loads.size() && loads[i].place - loads[first].place < kWindow; ++i) {
+        if (!loads[i].inst || !group.IsInGroup(loads[i].inst)) continue;
+        group.AddToGroup(std::exchange(loads[i].inst, nullptr), loads[i].place / kUnit);
+      }
+      group.MergeElements();
+    }
+  }
+}
 
 }  // namespace ilc

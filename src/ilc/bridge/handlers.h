@@ -62,6 +62,8 @@ void DeclareSlot(sc::SCShaderInfoVS* info, const IRInst* output);
 void NoteInputUsage(IRTranslator& t, int32_t usage, const SCInst* load, uint32_t channels);
 // When these have their values, too.
 void WakeQuads(IRTranslator& t);
+// Loads constants that lie side by side at once.
+void JoinConstantLoads(sc::SCCFG* graph);
 void AtomicImage(IRTranslator& t, const IRInst* inst, bool returnsOld);
 
 // ---- resources.cpp ----

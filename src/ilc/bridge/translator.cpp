@@ -94,6 +94,7 @@ void IRTranslator::Run() {
   PassOutsideValues();
   if (info->IsPixelShader()) WakeQuads(*this);
   order.Finish();
+  JoinConstantLoads(graph);
   assert(!compiler->OptFlagIsOn(SCFLAG_INDUCTION) || LoopsLeaveByHeader(*graph));
 }
 

@@ -98,6 +98,30 @@ void FoldMoves(CFG* cfg) {
     }
 }
 
+void SpreadCoordinates(CFG* cfg) {
+  constexpr SwizzleOrMaskInfo kLower = {{kWritten, kWritten, kMasked, kMasked}},
+                              kUpper = {{kMasked, kMasked, kWritten, kWritten}};
+  for (Block* block : cfg->blocks) {
+    bool isNextUpper = false;
+    for (IRInst* inst : block->insts) {
+      if (!inst->Is(Attr::Alu) || inst->mask != kLower || !inst->HasSingleUse() || !CanPermute(inst) ||
+          SlotNeedOf(inst) != SlotNeed::Channels)
+        continue;
+      Operand* use = inst->readers().first();
+      if (!use->reader()->Is(Attr::TexSample) || use->reader()->IndexOf(*use) != 1) continue;
+      if (std::exchange(isNextUpper, !isNextUpper)) {
+        for (int i = 1; i <= inst->NumInputs(); ++i) {
+          const SwizzleOrMaskInfo before = inst->In(i).swizzle;
+          inst->In(i).swizzle = {{kAny, kAny, before[0], before[1]}};
+        }
+        inst->mask = kUpper;
+        for (int p = 0; p < 4; ++p)
+          if (use->swizzle[p] < 2) use->swizzle[p] = static_cast<uint8_t>(use->swizzle[p] + 2);
+      }
+    }
+  }
+}
+
 bool CanMoveWrite(const IRInst* inst) {
   if (WrittenChannel(inst->mask) < 0) return false;
   return CanPermute(inst) || (IsResultFree(inst) && OrderOf(const_cast<IRInst*>(inst)));

@@ -625,7 +625,10 @@ void ScheduleInstructions(CFG* cfg, const RegisterFile& file, void (*reorder)(CF
   ReadIndexedConstants(cfg);
   if (cfg->compiler->OptFlagIsOn(sc::SCFLAG_FOLD_QUEUE)) PairReads(cfg);
   if (cfg->compiler->OptFlagIsOn(sc::SCFLAG_FOLD_MOVES)) FoldMoves(cfg);
-  if (cfg->compiler->OptFlagIsOn(sc::SCFLAG_SPREAD_CHANNELS)) SpreadChannels(cfg);
+  if (cfg->compiler->OptFlagIsOn(sc::SCFLAG_SPREAD_CHANNELS)) {
+    SpreadChannels(cfg);
+    SpreadCoordinates(cfg);
+  }
   if (reorder) reorder(cfg);
   Scheduler(cfg, file).Run();
   constexpr int32_t kMany = 32;  // in which bound groups find what they want

@@ -79,7 +79,7 @@ constexpr Case kTruths[] = {
     {"R[3] = IrSetGTDx10 -R[8], |R[9]|\nR[2] = IrAndInt R[3], 1.0", "IrSetGTFloat"},
     {"R[3] = IrSetGTInt R[1], R[7]\nR[2] = IrSetEInt R[3], -1i", "IrSetGTInt"},
     {"R[2] = IrSetGTInt R[7], 255i", ""},
-    {"R[2] = IrSetGEUint R[7], 255i", "IrSetGEUint"},
+    {"R[2] = IrSetGEUint R[7], 255i", "IrSetGEInt"},
     {"R[2] = IrSetEInt R[7], 256i", ""},
     {"R[2] = IrMaxInt R[7], -1i", ""},
     {"R[2] = IrSetEFloat R[8], -1.0", "", true},

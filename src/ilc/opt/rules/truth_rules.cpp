@@ -84,6 +84,12 @@ bool DecidedByRange(Combination& c) {
   }
 }
 
+// What can't be negative compares as signed numbers do, for which the older chips have predicates.
+bool SignedComparison(Combination& c) {
+  if (c.RangeOf(c.e.in[0]).MayBeNegative() || c.RangeOf(c.e.in[1]).MayBeNegative()) return false;
+  return c.Become(c.e.op == IrSetGTUint ? IrSetGTInt : IrSetGEInt, c.e.in[0], c.e.in[1]);
+}
+
 bool FloatsDecidedByRange(Combination& c) {
   FloatRange a, b;
   if (!c.FindSureRange(c.e.in[0], &a) || !c.FindSureRange(c.e.in[1], &b) || c.e.shift != 0 || c.e.clamp)
@@ -284,6 +290,8 @@ constexpr CombinationRule kRules[] = {
     {IrSetGEInt, sc::SCFLAG_REWRITE, DecidedByRange},
     {IrSetGTUint, sc::SCFLAG_REWRITE, DecidedByRange},
     {IrSetGEUint, sc::SCFLAG_REWRITE, DecidedByRange},
+    {IrSetGTUint, sc::SCFLAG_REWRITE, SignedComparison},
+    {IrSetGEUint, sc::SCFLAG_REWRITE, SignedComparison},
     {IrMaxInt, sc::SCFLAG_REWRITE, Extreme},
     {IrMinInt, sc::SCFLAG_REWRITE, Extreme},
     {IrCndEInt, sc::SCFLAG_REWRITE, ChoiceByRange},
