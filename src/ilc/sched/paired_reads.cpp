@@ -123,6 +123,36 @@ bool Join(const QueuedRead& first, const QueuedRead& second, uint32_t passed) {
   return true;
 }
 
+// ---- vectors of results ----
+
+// A move from the queue into a vector that others have begun, or begin.
+bool TakesResult(const IRInst* inst) {
+  return inst && inst->Is(Attr::Move) && inst->destType == RegR && inst->GetParm(1) &&
+         inst->GetParm(1)->destType == RegLDS_Q && !inst->Is(InstPreNamed) && !inst->Is(InstRoot);
+}
+
+// Accesses issue in slot x, so a move into x waits for a group without one. A vector that leaves w free stands
+// in y, z and w instead.
+void LeaveSlotX(IRInst* last) {
+  constexpr uint32_t kMostReaders = 16;
+  if (last->readers().size() > kMostReaders) return;
+  for (const Operand* use = last->readers().first(); use; use = use->NextReader()) {
+    const IRInst* reader = use->reader();
+    if (reader->op() == IrPhi || !reader->Is(Attr::Alu) || TakesAsItStands(reader, reader->IndexOf(*use)))
+      return;
+  }
+  for (const IRInst* part = last; part; part = part->GetPWInput())
+    if (!TakesResult(part) || part->mask[3] != kMasked || (part != last && !part->HasSingleUse())) return;
+  for (IRInst* part = last; part; part = part->GetPWInput()) {
+    SwizzleOrMaskInfo& from = part->In(1).swizzle;
+    from = {{kAny, from[0], from[1], from[2]}};
+    part->mask = {{kMasked, part->mask[0], part->mask[1], part->mask[2]}};
+  }
+  for (Operand* use = last->readers().first(); use; use = use->NextReader())
+    for (int c = 0; c < 4; ++c)
+      if (use->swizzle[c] < 3) ++use->swizzle[c];
+}
+
 }  // namespace
 
 void PairReads(CFG* cfg) {
@@ -140,6 +170,8 @@ void PairReads(CFG* cfg) {
       const bool isJoined = waiting.access && Join(waiting, read, passed);
       waiting = isJoined ? QueuedRead() : read;
     }
+    for (IRInst* inst : block->insts)
+      if (inst->HasPWInput() && TakesResult(inst)) LeaveSlotX(inst);
   }
 }
 
