@@ -1,6 +1,7 @@
 #include "ilc/asm/return_buffers.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "ilc/chip/hw_limits.h"
@@ -31,14 +32,22 @@ class ReturnBufferReader {
         isGlobal_(cfg->compiler->OptFlagIsOn(sc::SCFLAG_GLOBAL_RETURN_BUFFER)) {}
 
   void Run() {
-    std::vector<IRInst*> accesses;
-    for (Block* block : cfg_->blocks)
+    struct Access {
+      IRInst* inst;
+      Block* routine;
+    };
+    std::vector<Access> accesses;
+    Block* routine = cfg_->entry;
+    for (Block* block : cfg_->blocks) {
+      if (block == cfg_->entry || block->IsSubrEntry()) routine = block;
       for (IRInst* inst : block->insts)
-        if (inst->Has<UavPayload>()) accesses.push_back(inst);
-    for (const IRInst* access : accesses)
-      if (access->op() == IrUavLoad && IsExported(access))
-        places_ = std::max(places_, static_cast<int32_t>(WordsOf(access).size()));
-    for (IRInst* access : accesses) {
+        if (inst->Has<UavPayload>()) accesses.push_back({inst, routine});
+    }
+    for (const Access& access : accesses)
+      if (access.inst->op() == IrUavLoad && IsExported(access.inst))
+        places_ = std::max(places_, static_cast<int32_t>(WordsOf(access.inst).size()));
+    for (const auto& [access, owner] : accesses) {
+      if (std::exchange(routine_, owner) != owner) lane_ = nullptr;
       if (access->Is(Attr::UavStore) && access->Data<UavPayload>().returnsOld)
         Read(access);
       else if (access->op() == IrUavLoad && IsExported(access))
@@ -67,12 +76,16 @@ class ReturnBufferReader {
     IRInst* before = Append(IrMbcnt64);
     SetConstArg(before, 1, -1);
     const auto load = [this](RegType type) {
-      return GenerateInitializationCode(cfg_->registers.FindOrCreate(type, 0), cfg_);
+      IRInst* number = NewIRInst(IrLoadTemp, cfg_);
+      number->SetDest(type, 0);
+      routine_->Append(number);
+      return number;
     };
+    IRInst *const engine = load(RegSE_ID), *const waveOfEngine = load(RegWAVE_ID);
     IRInst* wave = Append(IrMulAddUint24);
-    Read(wave, 1, load(RegSE_ID));
+    Read(wave, 1, engine);
     SetConstArg(wave, 2, kWavesOfEngine);
-    Read(wave, 3, load(RegWAVE_ID));
+    Read(wave, 3, waveOfEngine);
     lane_ = Append(IrMulAddUint24);
     Read(lane_, 1, wave);
     SetConstArg(lane_, 2, cfg_->chip->facts.wavefrontSize);
@@ -251,7 +264,7 @@ class ReturnBufferReader {
   }
   IRInst* Append(Op op) {
     IRInst* inst = Make(op, ScalarMask[0]);
-    cfg_->entry->Append(inst);
+    routine_->Append(inst);
     return inst;
   }
   IRInst* Insert(IRInst* before, Op op, SwizzleOrMaskInfo mask) {
@@ -266,7 +279,8 @@ class ReturnBufferReader {
   int32_t places_ = 1;  // that an access takes, at most
   int32_t firstPlaces_[12] = {-1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1};
   int32_t usedPlaces_[kMostReturnGroups] = {};
-  IRInst* lane_ = nullptr;
+  Block* routine_ = nullptr;  // the entry of the subroutine or program that has the access
+  IRInst* lane_ = nullptr;    // in this one
 };
 
 }  // namespace

@@ -178,6 +178,33 @@ end
   for (uint32_t i = 0; i < 64; ++i) EXPECT_EQ(outcome.words[i], first(first(i)) + 1) << i;
 }
 
+// On the older chips that takes a place in a buffer, whose number the program and its function work out apart.
+TEST_P(FunctionCalls, TakeWhatWasInMemory) {
+  const std::string chip = GetParam().chip;
+  if (chip == "Drall" || chip == "Tarsk") GTEST_SKIP() << "the chip can't do it";
+  const Outcome outcome = Run(R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_literal l0, 0, 1, 2, 3
+ishl r0.x, vAbsTid0.x, l0.z
+uav_read_add_id(0) r1.x, r0.x, vAbsTid0.x
+call 1
+call 1
+uav_read_add_id(0) r1.x, r0.x, r1.x
+endmain
+func 1
+  iand r3.x, r1.x, l0.y
+  if_logicalnz r3.x
+    imul r1.x, r1.x, l0.w
+  endif
+  uav_read_add_id(0) r2.x, r0.x, l0.y
+  iadd r1.x, r1.x, r2.x
+ret
+end
+)");
+  for (uint32_t i = 0; i < 64; ++i) EXPECT_EQ(outcome.words[i], (i & 1 ? 5 : 3) * i + 3) << i;
+}
+
 // Each function has two calls of the next one: without calls the last one would stand there a thousand
 // million times.
 TEST_P(FunctionCalls, StayWhereTheProgramWouldBeTooLong) {
