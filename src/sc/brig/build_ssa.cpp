@@ -104,17 +104,32 @@ class PhiPlacer {
   explicit PhiPlacer(SCCFG* cfg)
       : compiler_(cfg->compiler),
         dominators_(cfg, false),
-        pathOrder_(cfg),
         notes_(compiler_->passArena.NewArray<Notes>(cfg->NumBlockIds())),
+        links_(compiler_->passArena.NewArray<Links>(cfg->NumBlockIds())),
+        neighbours_(&compiler_->passArena, 4 * cfg->NumBlockIds()),
         open_(&compiler_->passArena, 64),
         stack_(&compiler_->passArena, 64) {
-    for (const SCBlock* block : cfg->blocks) notes_[block->id].depth = dominators_.DepthOf(block);
+    const PathOrder pathOrder(cfg);
+    for (SCBlock* block : cfg->blocks) {
+      notes_[block->id].depth = dominators_.DepthOf(block);
+      notes_[block->id].order = pathOrder.Of(block);
+      Links& links = links_[block->id];
+      links.block = block;
+      links.preds = neighbours_.size();
+      for (const SCBlock* pred : block->preds) neighbours_.push_back(pred->id);
+      links.succs = neighbours_.size();
+      for (const SCBlock* succ : block->succs) neighbours_.push_back(succ->id);
+      links.children = neighbours_.size();
+      for (const SCBlock* child = block->dom.firstChild; child; child = child->dom.next)
+        neighbours_.push_back(child->id);
+      links.end = neighbours_.size();
+    }
   }
 
   void InsertPhis(Symbol* symbol) {
     if (symbol->writers.empty() || HasOneDefinition(*symbol)) return;
     ++iteration_;
-    for (SCBlock* block : symbol->writers) Open(block);
+    for (const SCBlock* block : symbol->writers) Open(block->id);
     FindLive(*symbol);
     while (!open_.empty()) {
       std::pop_heap(open_.begin(), open_.end());
@@ -125,17 +140,28 @@ class PhiPlacer {
  private:
   struct Notes {
     uint32_t depth;
+    uint32_t order;  // on paths
     // The last iteration in which the block ...
     uint32_t defines;
     uint32_t live;  // at its start
     uint32_t searched;
     uint32_t merges;
   };
+  // Where a block's neighbours begin in their list. Each symbol has its own walk, and the blocks themselves
+  // lie too far apart for that.
+  struct Links {
+    SCBlock* block;
+    uint32_t preds;
+    uint32_t succs;
+    uint32_t children;
+    uint32_t end;
+  };
   struct Def {
     uint32_t depth;
-    SCBlock* block;
+    uint32_t block;
     bool operator<(const Def& other) const { return depth < other.depth; }
   };
+
 
   // That reaches all readers by itself.
   bool HasOneDefinition(const Symbol& symbol) const {
@@ -146,57 +172,63 @@ class PhiPlacer {
     return true;
   }
 
-  bool Is(const SCBlock* block, uint32_t Notes::*note) const { return notes_[block->id].*note == iteration_; }
+  bool Is(uint32_t block, uint32_t Notes::*note) const { return notes_[block].*note == iteration_; }
   // True the first time in an iteration.
-  bool Note(const SCBlock* block, uint32_t Notes::*note) {
-    return std::exchange(notes_[block->id].*note, iteration_) != iteration_;
+  bool Note(uint32_t block, uint32_t Notes::*note) {
+    return std::exchange(notes_[block].*note, iteration_) != iteration_;
   }
 
-  void Open(SCBlock* block) {
+  void Open(uint32_t block) {
     if (!Note(block, &Notes::defines)) return;
-    open_.push_back({notes_[block->id].depth, block});
+    open_.push_back({notes_[block].depth, block});
     std::push_heap(open_.begin(), open_.end());
   }
 
   void FindLive(const Symbol& symbol) {
     uint32_t highest = 0;
-    for (const SCBlock* writer : symbol.writers) highest = std::max(highest, pathOrder_.Of(writer));
-    const auto add = [&](SCBlock* block) {
-      if (pathOrder_.Of(block) <= highest && Note(block, &Notes::live)) stack_.push_back(block);
+    for (const SCBlock* writer : symbol.writers) highest = std::max(highest, notes_[writer->id].order);
+    const auto add = [&](uint32_t block) {
+      if (notes_[block].order <= highest && Note(block, &Notes::live)) stack_.push_back(block);
     };
-    for (SCBlock* reader : symbol.readers) add(reader);
-    while (!stack_.empty())
-      for (SCBlock* pred : stack_.pop_back()->preds)
-        if (!Is(pred, &Notes::defines)) add(pred);
+    for (const SCBlock* reader : symbol.readers) add(reader->id);
+    while (!stack_.empty()) {
+      const Links& links = links_[stack_.pop_back()];
+      for (uint32_t i = links.preds; i < links.succs; ++i)
+        if (const uint32_t pred = neighbours_[i]; !Is(pred, &Notes::defines)) add(pred);
+    }
   }
 
   void Search(const Def& def, Symbol* symbol) {
     if (Note(def.block, &Notes::searched)) stack_.push_back(def.block);
     while (!stack_.empty()) {
-      SCBlock* block = stack_.pop_back();
-      for (SCBlock* succ : block->succs)
-        if (Is(succ, &Notes::live) && notes_[succ->id].depth <= def.depth && Note(succ, &Notes::merges))
+      const Links& links = links_[stack_.pop_back()];
+      for (uint32_t i = links.succs; i < links.children; ++i)
+        if (const uint32_t succ = neighbours_[i];
+            Is(succ, &Notes::live) && notes_[succ].depth <= def.depth && Note(succ, &Notes::merges))
           InsertPhiNode(succ, symbol);
-      for (SCBlock* child = block->dom.firstChild; child; child = child->dom.next)
-        if (Is(child, &Notes::live) && Note(child, &Notes::searched)) stack_.push_back(child);
+      for (uint32_t i = links.children; i < links.end; ++i)
+        if (const uint32_t child = neighbours_[i];
+            Is(child, &Notes::live) && Note(child, &Notes::searched))
+          stack_.push_back(child);
     }
   }
 
-  void InsertPhiNode(SCBlock* block, Symbol* symbol) {
+  void InsertPhiNode(uint32_t block, Symbol* symbol) {
     SCInst* phi = MakeSCInst(compiler_, op::phi);
     phi->SetDstRegWithSize(0, symbol->kind, symbol->num, symbol->size);
     phi->Dst()->phaseData = symbol;
-    block->Insert(phi);
+    links_[block].block->Insert(phi);
     Open(block);
   }
 
   CompilerBase* compiler_;
   const BlockDominators dominators_;
-  const PathOrder pathOrder_;
   Notes* notes_;  // by block
+  Links* links_;  // by block
+  Vector<uint32_t> neighbours_;
   uint32_t iteration_ = 0;
   Vector<Def> open_;  // a heap, the deepest first
-  Vector<SCBlock*> stack_;
+  Vector<uint32_t> stack_;
 };
 
 // ---- names ----
