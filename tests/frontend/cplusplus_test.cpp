@@ -56,7 +56,8 @@ TEST(Cplusplus, OverloadsFunctions) {
       {"int f(int a) { return a; }\nint f(int b) { return b; }", "2: error 250"},
       {"int f(); int g() { return f(1); }", "1: error 142"},
       {"int f() { return g(); }", "1: error 20"},
-      {"kernel void k(global int* p) {}\nkernel void k(global float* p) {}", "2: error 341"},
+      {"namespace a { kernel void k(global int* p) {} }\nkernel void k(global float* p) {}", "2: error 341"},
+      {"extern \"C\" { kernel void k(global int* p) {} }\nkernel void k(global float* p) {}", "2: error 341"},
       // Of a builtin's name, the overloads with other parameters stay.
       {"struct S { int a; }; int max(S a, S b) { return max(a.a, b.a); }", ""},
       {"int max(int a, int b) { return 1; } float f(float x) { return max(x, x) + max(1, 2); }", ""},

@@ -138,6 +138,29 @@ TEST(DeclaredIl, KernelAttributesAreRecorded) {
           });
 }
 
+TEST(DeclaredIl, OverloadedKernelsHaveTheirOwnNamesAndRecords) {
+  inspect(R"(
+    __attribute__((reqd_work_group_size(1, 1, 1))) kernel void k(global int* o, constant int c[4]) {}
+    __attribute__((reqd_work_group_size(2, 1, 1))) kernel void k(global float* o, constant int c[8]);
+    __attribute__((reqd_work_group_size(3, 1, 1), mangled_name(third))) kernel void k(global char* o);
+    kernel void k(global int* o, constant int c[4]);
+    kernel void k(global float* o, constant int c[8]) {}
+    kernel void k(global char* o) {}
+    __attribute__((mangled_name(fourth))) kernel void other(constant int c[2]) {})",
+          [] {
+            const std::pair<const char*, std::pair<int, int>> kernels[] = {
+                {"k", {1, 16}}, {"k__FPagfPaci", {2, 32}}, {"third", {3, 0}}, {"fourth", {0, 8}}};
+            for (const auto& [name, facts] : kernels) {
+              const OclKernel* kernel = oclMetaInstance->getKernelEntry(name);
+              ASSERT_TRUE(kernel) << name;
+              EXPECT_EQ(kernel->reqdWorkGroupSize.value_or(a_work_size{})[0], uint64_t(facts.first)) << name;
+              const auto size = kernel->constPtrParamSizes.find("c");
+              EXPECT_EQ(size == kernel->constPtrParamSizes.end() ? 0 : size->second, facts.second) << name;
+            }
+          },
+          {"--c++"});
+}
+
 // Each truncation leaves the scanners of declarations in the middle of another construct.
 TEST(DeclaredIl, EveryTruncationEndsWithAMessage) {
   const std::string source =

@@ -13,6 +13,7 @@
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/member_access.h"
 #include "frontend/expr/operators.h"
+#include "frontend/expr/ref_entries.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
@@ -377,6 +378,7 @@ class a_lambda_scanner {
     source.position = capture.position;
     a_type* type = capture.field->type;
     if (source.is_error()) return nullptr;
+    if (is_array_type(type)) reading_lvalue(source);
     an_arg_operand_list arguments{source};
     a_dynamic_init* init = is_array_type(type) ? copy_member(arguments[0], type)
                                                : initialize_from_arguments(type, arguments, capture.position);

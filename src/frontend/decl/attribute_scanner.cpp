@@ -40,13 +40,14 @@ constexpr struct {
   uint64_t first_version;
   bool in_c, in_cplusplus;
 } limited_attributes[] = {
-    {ak_alloc_size, 40200, true, true}, {ak_artificial, 40000, true, true},
-    {ak_cold, 40300, true, true},       {ak_deprecated, 30100, true, true},
-    {ak_error, 40000, true, true},      {ak_externally_visible, 40000, true, true},
-    {ak_flatten, 40000, true, true},    {ak_hot, 40300, true, true},
-    {ak_init_priority, 0, false, true}, {ak_mangled_name, 0, false, true},
-    {ak_may_alias, 30300, true, true},  {ak_transparent_union, 0, true, false},
-    {ak_warning, 40000, true, true},    {ak_weakref, 40100, true, true},
+    {ak_alloc_size, 40200, true, true},     {ak_artificial, 40000, true, true},
+    {ak_cold, 40300, true, true},           {ak_deprecated, 30100, true, true},
+    {ak_error, 40000, true, true},          {ak_externally_visible, 40000, true, true},
+    {ak_flatten, 40000, true, true},        {ak_hot, 40300, true, true},
+    {ak_init_priority, 0, false, true},     {ak_mangled_name, 0, false, true},
+    {ak_may_alias, 30300, true, true},      {ak_overloadable, 0, true, false},
+    {ak_transparent_union, 0, true, false}, {ak_warning, 40000, true, true},
+    {ak_weakref, 40100, true, true},
 };
 
 bool has_attribute_in_dialect(an_attribute_kind kind) {

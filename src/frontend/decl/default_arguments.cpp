@@ -14,6 +14,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/lex/token_stream.h"
 #include "frontend/overload/initialization.h"
+#include "frontend/symbols/lookup.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/templates/parameters.h"
@@ -120,6 +121,23 @@ bool has_lambda(const a_token_span& text) {
   return false;
 }
 
+// int f(int a, int b = a);    No call can tell what that is.
+void check_that_no_parameter_is_named(const a_token_span& text) {
+  if (has_lambda(text)) return;
+  a_token_kind before = tok_assign;
+  for (size_t place = text.first; place < text.end; ++place) {
+    const a_cached_token& token = (*text.tokens)[place];
+    const bool is_member = before == tok_period || before == tok_arrow || before == tok_colon_colon;
+    const a_symbol* symbol =
+        token.kind == tok_identifier && !is_member ? innermost_ordinary_name(token.header) : nullptr;
+    if (token.kind == tok_sizeof) return;
+    if (symbol && symbol->kind == sk_parameter &&
+        scope_stack[scope_depth_of_symbol(symbol)].kind == sck_func_prototype)
+      return pos_diagnostic(ec_param_not_allowed, token.position);
+    before = token.kind;
+  }
+}
+
 void check_that_defaults_are_last(const a_param_type* parameter, a_source_position position) {
   while (parameter && !has_default_argument(parameter)) parameter = parameter->next;
   while (parameter && has_default_argument(parameter)) parameter = parameter->next;
@@ -139,6 +157,7 @@ a_param_type_supplement* scan_default_argument_tokens(bool is_allowed) {
     pos_diagnostic(ec_exp_primary_expr, position);
     return nullptr;
   }
+  check_that_no_parameter_is_named(tokens);
   supplement->default_argument = alloc_record<a_token_span>(tokens);
   supplement->default_argument_scope = scope_of_declaration();
   supplement->decl_seq_number = decl_seq_counter;

@@ -86,6 +86,7 @@ void apply_packed(an_attribute_use& use) {
 
 void apply_always_inline(an_attribute_use& use) {
   use.routine()->is_inline = use.routine()->always_inline = true;
+  if (use.routine()->never_inline) pos_diagnostic(ec_inline_gnu_noinline_conflict, use.attribute.position);
 }
 
 void apply_noinline(an_attribute_use& use) {

@@ -1,14 +1,12 @@
 // What OpenCL asks of the return type and the parameters of a function, above all of a kernel.
 #include <algorithm>
-#include <limits>
 #include <unordered_set>
 
 #include "frontend/decl/parse_state.h"
 #include "frontend/host/memory.h"
-#include "frontend/opencl/kernel_meta.h"
 #include "frontend/opencl/opencl_types.h"
 #include "frontend/preproc/extensions.h"
-#include "frontend/types/layout.h"
+#include "frontend/types/predicates.h"
 
 namespace fe {
 namespace {
@@ -71,17 +69,6 @@ bool check_kernel_parameter_type(a_source_position position, a_type* type) {
   return is_class_struct_union_type(type);
 }
 
-// `__constant float c[16]` tells the runtime how much constant memory the argument takes.
-void record_constant_array_size(const a_decl_parse_state& state, const a_param_type& parameter) {
-  const a_type* type = parameter.declared_type;
-  if (!state.is_named() || !parameter.name || !is_array_type(type) || address_space_of(type) != as_constant) {
-    return;
-  }
-  const a_targ_size_t size = size_of_type(type);
-  if (size == 0 || size > a_targ_size_t(std::numeric_limits<int>::max())) return;
-  oclMetaInstance->kernelEntry(state.locator.header->text()).constPtrParamSizes[parameter.name] = int(size);
-}
-
 void check_kernel_parameters(const a_decl_parse_state& state) {
   const std::vector<a_param_id>& ids = state.func_info.param_ids;
   size_t index = 0;
@@ -89,7 +76,6 @@ void check_kernel_parameters(const a_decl_parse_state& state) {
     const a_source_position position =
         index < ids.size() ? ids[index++].locator.position : state.locator.position;
     if (!check_kernel_parameter_type(position, parameter->type)) return;
-    record_constant_array_size(state, *parameter);
   }
 }
 

@@ -7,6 +7,7 @@
 #include "frontend/decl/declarations.h"
 #include "frontend/driver/settings.h"
 #include "frontend/lex/scanner.h"
+#include "frontend/templates/parameters.h"
 
 namespace fe {
 
@@ -89,7 +90,10 @@ struct a_decl_parse_state {
 };
 
 inline bool is_opencl() { return settings.kiv_opencl_language_version != opencl_none; }
-inline bool function_pointers_are_allowed() { return !is_opencl() || settings.kiv_opencl_enable_relaxlang; }
+// As a template's argument, `R (C::*)(A...) const` only tells the parts of a type.
+inline bool function_pointers_are_allowed() {
+  return !is_opencl() || settings.kiv_opencl_enable_relaxlang || open_template_argument_lists > 0;
+}
 
 // Specifiers.
 

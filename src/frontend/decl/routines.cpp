@@ -15,6 +15,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
+#include "frontend/mangle/mangle.h"
 #include "frontend/opencl/builtin_kinds.h"
 #include "frontend/opencl/kernel_meta.h"
 #include "frontend/preproc/pragmas.h"
@@ -193,20 +194,50 @@ void redeclare_routine(a_decl_parse_state& state, a_routine* routine, const a_re
   if (!state.symbol) enter_routine_symbol(state, routine, info.functions);
 }
 
-// The linker knows a kernel and a function of C by its bare name, whatever namespace it is in.
+bool has_bare_name(const a_routine* routine) {
+  const a_source_correspondence& name = routine->source_corresp;
+  return name.name_linkage == nlk_external && !name.has_unmangled_name &&
+         routine->builtin_function_kind == bfk_none;
+}
+
+// The linker knows a kernel and a function of C by its bare name, whatever namespace it is in. Null if no
+// other has the name.
+const a_symbol* function_with_bare_name(const a_decl_parse_state& state, const a_routine* declared) {
+  const a_symbol* other = known_to_translation_unit(state.locator.header->current_symbols[ns_extern]);
+  for (; other; other = known_to_translation_unit(other->next_in_name_chain)) {
+    const a_routine* routine = other->kind == sk_extern_routine ? other->extern_descr->routine : nullptr;
+    if (routine && routine != declared && has_bare_name(routine)) return other;
+  }
+  return nullptr;
+}
+
 void check_unmangled_name(const a_decl_parse_state& state, const a_routine* declared) {
   if (state.locator.error_name) return;
-  for (const a_symbol* other = known_to_translation_unit(state.locator.header->current_symbols[ns_extern]);
-       other; other = known_to_translation_unit(other->next_in_name_chain)) {
-    const a_routine* routine = other->kind == sk_extern_routine ? other->extern_descr->routine : nullptr;
-    if (!routine || routine == declared || routine->source_corresp.name_linkage != nlk_external ||
-        routine->builtin_function_kind != bfk_none)
-      continue;
-    const bool is_elsewhere = other->member_of != innermost_namespace_scope();
-    const bool is_lenient = is_elsewhere && !state.specifiers.is_kernel && settings.gpp_mode;
-    return pos_diagnostic(is_lenient ? es_warning : es_error, ec_overloaded_function_linkage,
-                          state.locator.position, routine->source_corresp.symbol);
+  const a_symbol* other = function_with_bare_name(state, declared);
+  if (!other) return;
+  const bool is_elsewhere = other->member_of != innermost_namespace_scope();
+  const bool is_lenient = is_elsewhere && !state.specifiers.is_kernel && settings.gpp_mode;
+  pos_diagnostic(is_lenient ? es_warning : es_error, ec_overloaded_function_linkage, state.locator.position,
+                 other->extern_descr->routine->source_corresp.symbol);
+}
+
+// The host asks for the first of a kernel's overloads by the bare name. The others have mangled ones.
+bool overloads_kernel(const a_decl_parse_state& state, const a_routine* declared) {
+  const a_symbol* other = function_with_bare_name(state, declared);
+  return other && other->extern_descr->routine->is_ocl_kernel && !other->extern_descr->has_c_linkage &&
+         !in_c_linkage_specification && other->member_of == innermost_namespace_scope();
+}
+
+void name_kernel(const a_decl_parse_state& state, a_routine* kernel) {
+  a_source_correspondence& name = kernel->source_corresp;
+  if (is_cplusplus() && !state.locator.error_name && !name.has_unmangled_name) {
+    if (overloads_kernel(state, kernel)) {
+      set_mangled_name(name, mangled_function_name(kernel));
+    } else {
+      check_unmangled_name(state, kernel);
+    }
   }
+  name.name_linkage = nlk_external;
 }
 
 a_routine* new_routine(const a_decl_parse_state& state) {
@@ -270,6 +301,8 @@ void apply_inline_rules(const a_decl_parse_state& state, a_routine* routine, boo
                    routine->source_corresp.decl_position);
     return;
   }
+  if (routine->never_inline && !routine->is_inline)
+    pos_diagnostic(ec_inline_gnu_noinline_conflict, state.locator.position);
   routine->is_inline = true;
   if (is_cplusplus() && !says_gnu_inline) {
     if (routine->source_corresp.name_linkage == nlk_cplusplus)
@@ -403,8 +436,7 @@ void decl_routine(a_decl_parse_state& state, bool is_definition) {
   check_constituent_types_have_linkage(routine->source_corresp, routine->type, state.locator.position);
   apply_inline_rules(state, routine, is_definition);
   if (state.specifiers.is_kernel) {
-    routine->source_corresp.name_linkage = nlk_external;
-    if (is_cplusplus()) check_unmangled_name(state, routine);
+    name_kernel(state, routine);
     routine->is_ocl_kernel = true;
     oclMetaInstance->recordKernel(routine);
   }

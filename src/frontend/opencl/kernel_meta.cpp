@@ -1,11 +1,13 @@
 // Collects the data of kernels, and gives kernels their long names.
 #include "frontend/opencl/kernel_meta.h"
 
+#include <limits>
 #include <utility>
 
 #include "frontend/driver/settings.h"
 #include "frontend/il/make_types.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/types/layout.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -20,6 +22,14 @@ std::string_view name_of(const a_routine* routine) {
   return routine->source_corresp.name ? routine->source_corresp.name : "";
 }
 
+// `__constant float c[16]` tells the runtime how much constant memory the argument takes. 0 if it doesn't.
+int size_of_constant_array(const a_param_type& parameter) {
+  const a_type* type = parameter.declared_type;
+  if (!parameter.name || !is_array_type(type) || address_space_of(type) != as_constant) return 0;
+  const a_targ_size_t size = size_of_type(type);
+  return size > a_targ_size_t(std::numeric_limits<int>::max()) ? 0 : int(size);
+}
+
 void cook_kernel_name(a_routine* routine) {
   std::string name(kernelNamePrefix);
   set_mangled_name(routine->source_corresp, name.append(name_of(routine)).append(kernelNameSuffix));
@@ -28,7 +38,12 @@ void cook_kernel_name(a_routine* routine) {
 
 }  // namespace
 
-void OclMeta::recordKernel(const a_routine* routine) { recordedKernels.emplace(name_of(routine)); }
+void OclMeta::recordKernel(const a_routine* routine) {
+  recordedKernels.emplace(name_of(routine));
+  for (const a_param_type* parameter : each(routine_type_info(routine->type)->param_type_list))
+    if (const int size = size_of_constant_array(*parameter))
+      kernelEntry(name_of(routine)).constPtrParamSizes[parameter->name] = size;
+}
 
 void OclMeta::renameKernel(const std::string& before, const a_routine* kernel) {
   if (recordedKernels.erase(before)) recordKernel(kernel);

@@ -322,7 +322,7 @@ bool scan_arguments_of_name(a_qualified_name& name) {
   if (a_template* templ = class_template_of(symbol)) return scan_arguments_of_class(name, *templ);
   if (!has_function_template(symbol)) return true;
   const a_locator named = locator_for_curr_id;
-  name.template_arguments = scan_explicit_arguments();
+  name.template_arguments = scan_explicit_arguments(symbol);
   curr_token = tok_identifier;
   locator_for_curr_id = named;
   return name.template_arguments;

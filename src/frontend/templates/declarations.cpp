@@ -462,6 +462,7 @@ a_template_in_scan::a_template_in_scan(const a_template_param_list* params, bool
     : has_export(has_export), declared_in(scope_of_declaration()) {
   text.params = params;
   text.is_in_class = decl_scope().kind == sck_class_struct_union;
+  text.around = innermost_scope().template_text;
 }
 
 a_template* a_template_in_scan::make_template(a_template_kind kind, a_symbol* symbol) const {

@@ -31,6 +31,7 @@
 #include "frontend/templates/implicit_inclusion.h"
 #include "frontend/templates/member_classes.h"
 #include "frontend/templates/parameter_uses.h"
+#include "frontend/templates/parameters.h"
 #include "frontend/templates/scopes.h"
 #include "frontend/types/layout.h"
 #include "frontend/types/local_pack.h"
@@ -198,6 +199,7 @@ void scan_class(a_template_instance& instance) {
   const a_scoped_value naming(naming_class, nullptr);
   const a_scope_depth_guard scopes;
   const a_scoped_value pattern(in_template_pattern, false);
+  const a_scoped_value lists(open_template_argument_lists, 0);
   const a_template_text& text = instance.source->definition;
   const a_local_pack pack(text.pack, instance.symbol);
   db_trace("instantiations", [&] {

@@ -25,6 +25,7 @@
 #include "frontend/templates/packs.h"
 #include "frontend/templates/parameter_uses.h"
 #include "frontend/templates/pattern_text.h"
+#include "frontend/templates/scopes.h"
 #include "frontend/templates/template_ids.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
@@ -52,8 +53,9 @@ const a_template_param_type* param_named_by(const a_symbol* symbol) {
   return nullptr;
 }
 
-// What the name stands for in an alias that is scanned for arguments that name parameters.
-std::optional<a_template_arg> dependent_argument_named_by(const a_symbol* symbol) {
+// What the name stands for in a member of an instance, which may have other names for the class's parameters
+// where it is defined, and in an alias that is scanned for arguments that name parameters.
+std::optional<a_template_arg> argument_named_by(const a_symbol* symbol) {
   if (!symbol) return std::nullopt;
   a_template_arg argument;
   if (symbol->kind == sk_type) {
@@ -67,7 +69,7 @@ std::optional<a_template_arg> dependent_argument_named_by(const a_symbol* symbol
   } else {
     return std::nullopt;
   }
-  return is_dependent(argument) ? std::optional(argument) : std::nullopt;
+  return is_dependent(argument) || is_argument_of_instance(symbol) ? std::optional(argument) : std::nullopt;
 }
 
 // A parameter of the function that the pattern declares.
@@ -353,11 +355,15 @@ bool has_function_template(a_symbol* symbol) {
 
 void note_template_name(const a_symbol_header* name) { run_state<the_template_names>().names.insert(name); }
 
+bool may_name_template(const a_symbol_header* name) {
+  return run_state<the_template_names>().names.count(name);
+}
+
 bool names_template(size_t distance) {
   const a_cached_token& name = peek_token(distance);
   if (name.kind != tok_identifier || peek_token(distance + 1).kind != tok_lt) return false;
   if (distance > 0 && peek_token(distance - 1).kind == tok_template) return true;
-  if (!run_state<the_template_names>().names.count(name.header)) return false;
+  if (!may_name_template(name.header)) return false;
   if (distance > 0 && peek_token(distance - 1).kind == tok_colon_colon) return true;
   a_symbol* symbol = innermost_ordinary_name(name.header);
   const bool is_pack_of_templates = symbol && symbol->kind == sk_pack && symbol->pack->kind == tpk_template;
@@ -485,7 +491,7 @@ std::string full_name(const a_template& templ) {
 
 a_template_param_type* dependent_value_of(const a_token_span& tokens) {
   std::string text;
-  bool is_dependent = false;
+  bool has_parameter = false;
   for (size_t place = tokens.first; place < tokens.end; ++place) {
     if (const a_template* templ = template_named_at(tokens, place)) {
       text.append(text.empty() ? "" : " ").append(full_name(*templ));
@@ -495,16 +501,16 @@ a_template_param_type* dependent_value_of(const a_token_span& tokens) {
     const a_symbol* symbol = token.kind == tok_identifier ? innermost_ordinary_name(token.header) : nullptr;
     const a_template_param_type* param = param_named_by(symbol);
     if (param && tokens.end - tokens.first == 1) return const_cast<a_template_param_type*>(param);
-    const std::optional<a_template_arg> argument = param ? std::nullopt : dependent_argument_named_by(symbol);
-    is_dependent |= param || argument || has_dependent_type(symbol);
+    const std::optional<a_template_arg> argument = param ? std::nullopt : argument_named_by(symbol);
+    has_parameter |= param || (argument && is_dependent(*argument)) || has_dependent_type(symbol);
     text.append(text.empty() ? "" : " ");
     if (argument)
       text += text_in_pattern({&*argument, 1});
     else
       text.append(param ? std::string_view(param->text) : token.text);
   }
-  return is_dependent ? alloc_record<a_template_param_type>(a_template_param_coordinates{}, copy_string(text))
-                      : nullptr;
+  if (!has_parameter) return nullptr;
+  return alloc_record<a_template_param_type>(a_template_param_coordinates{}, copy_string(text));
 }
 
 a_template_param_type* dependent_value_ahead(size_t count) {

@@ -40,6 +40,7 @@ inline size_t end_of_template_argument(size_t distance) {
 size_t end_of_template_arguments(size_t distance);
 // For each name that is declared as a template's.
 void note_template_name(const a_symbol_header* name);
+bool may_name_template(const a_symbol_header* name);
 // Whether the "<" behind the identifier at `distance` opens template arguments.
 bool names_template(size_t distance);
 

@@ -48,11 +48,11 @@ std::string text_of_class(const a_template_instance& instance) {
 std::string text_in_pattern(const a_type* type) {
   check_stack();
   const a_type* bare = f_skip_typerefs(type);
-  if (!is_dependent_type(bare)) return form_type(type);
   const std::string qualifiers = std::to_string(f_get_type_qualifiers(type));
   if (bare->kind == tk_template_param) return qualifiers + bare->template_param->text;
-  if (is_class_struct_union_type(bare))
+  if (is_class_struct_union_type(bare) && bare->class_type_supplement->instance)
     return qualifiers + text_of_class(*bare->class_type_supplement->instance);
+  if (!f_underlying_type_of_derived_type(bare)) return form_type(type);
   if (is_function_type(bare)) {
     std::string text = text_in_pattern(bare->return_type) + '(';
     for (const a_param_type* parameter : each(bare->routine_type_supplement->param_type_list))

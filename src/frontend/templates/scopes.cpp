@@ -16,6 +16,8 @@ namespace {
 void declare_parameters(const a_template& templ, const a_template_text& text,
                         const a_template_arg_list& arguments, a_template_instance* instance) {
   a_scope* const seen_from = text.seen_from ? text.seen_from : templ.seen_from;
+  a_template_instance* around = text.around ? instance_around(seen_from) : nullptr;
+  if (around && text.around != &around->source->definition) open_template_scope(*around, text.around);
   if (seen_from->kind != sck_file) reopen_scope(seen_from);
   push_scope(sck_template_declaration);
   if (instance) innermost_scope().instance = instance;
@@ -72,13 +74,17 @@ void declare_parameters_of_instance(a_template_instance& instance) {
                      instance.arguments, &instance);
 }
 
+bool is_argument_of_instance(const a_symbol* symbol) {
+  const int depth = symbol->member_of ? no_scope_depth : scope_depth_of_symbol(symbol);
+  return depth != no_scope_depth && scope_stack[depth].kind == sck_template_declaration;
+}
+
 bool names_argument_of_instance(const a_token_span& tokens) {
   if (!innermost_scope().instance) return false;
   for (size_t place = tokens.first; place < tokens.end; ++place) {
     const a_cached_token& token = (*tokens.tokens)[place];
     const a_symbol* symbol = token.kind == tok_identifier ? innermost_ordinary_name(token.header) : nullptr;
-    const int depth = symbol && !symbol->member_of ? scope_depth_of_symbol(symbol) : no_scope_depth;
-    if (depth != no_scope_depth && scope_stack[depth].kind == sck_template_declaration) return true;
+    if (symbol && is_argument_of_instance(symbol)) return true;
   }
   return false;
 }

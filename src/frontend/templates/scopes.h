@@ -28,6 +28,8 @@ void declare_parameters_of_instance(a_template_instance& instance);
 // definition outside the class.
 void open_template_scope(a_template_instance& class_instance, const a_template_text* text = nullptr);
 
+// Whether it is a template's parameter, which stands for an argument where an instance is scanned.
+bool is_argument_of_instance(const a_symbol* symbol);
 // Whether what the tokens mean depends on an argument of the instance that is being scanned.
 bool names_argument_of_instance(const a_token_span& tokens);
 

@@ -85,6 +85,7 @@ struct a_template_text {
   a_token_span attributes{};     // of a class, before its name
   a_scope* seen_from = nullptr;  // if not from where the template is: the class that defines it as a friend
   an_alignment pack = 0;         // `#pragma pack` where a class is defined
+  const a_template_text* around = nullptr;  // that declares it; it may name the class's parameters otherwise
 
   bool exists() const { return params != nullptr; }
 };

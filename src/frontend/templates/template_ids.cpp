@@ -8,6 +8,7 @@
 #include "frontend/decl/parse_state.h"
 #include "frontend/diag/contexts.h"
 #include "frontend/diag/diagnostics.h"
+#include "frontend/diag/error_trap.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr.h"
 #include "frontend/expr/expr_stack.h"
@@ -315,14 +316,51 @@ bool names_type(const a_cached_token& token, const a_cached_token& next) {
   return token.kind == tok_const || type_keyword();
 }
 
-// Of a function template's arguments, the parameter isn't known yet.
-an_optional_argument scan_argument_of_unknown_kind() {
-  if (curr_token == tok_identifier && !names_template(0)) {
-    const a_symbol* symbol = innermost_ordinary_name(locator_for_curr_id.header);
-    if (symbol && symbol->kind == sk_class_template && next_token() != tok_colon_colon)
-      return scan_template_name();
+// `Sum`, `lib::Sum`, `T::template Sum`
+bool is_template_name_alone() {
+  const a_name_extent extent = extent_of_name(0);
+  const a_token_kind behind = peek_token(extent.end).kind;
+  if (!extent.end || (behind != tok_comma && behind != tok_gt && behind != tok_ellipsis)) return false;
+  if (extent.separator && peek_token(extent.separator + 1).kind == tok_template) return true;
+  const a_cached_token& name = peek_token(extent.end - 1);
+  if (name.kind != tok_identifier) return false;
+  if (!extent.separator && curr_token == tok_identifier) {
+    const a_symbol* symbol = innermost_ordinary_name(name.header);
+    return symbol && symbol->kind == sk_class_template;
   }
+  if (!may_name_template(name.header)) return false;
+  a_token_span tokens = tokens_since(curr_token_place());
+  tokens.end += extent.end;
+  const a_token_replay replay(tokens);
+  const an_error_trap trap;
+  if (!scan_qualified_name()) return false;
+  a_locator locator = locator_for_curr_id;
+  locator.symbol = nullptr;
+  const a_symbol* symbol = normal_id_lookup(locator);
+  return symbol && symbol->kind == sk_class_template;
+}
+
+// Of the reference for which all of the functions want an object there, or null.
+a_type* type_of_reference_at(a_symbol* functions, size_t index) {
+  a_type* type = nullptr;
+  const bool has_other = find_overload(functions, [&](a_symbol* member) {
+    const a_symbol* function = skip_projection(member);
+    if (function->kind != sk_function_template || index >= function->templ->params.size()) return false;
+    const a_template_param& param = function->templ->params[index];
+    if (param.kind != tpk_nontype || param.is_pack || !is_reference_type(param.type)) return true;
+    if (type && !f_identical_types(type, param.type)) return true;
+    type = param.type;
+    return false;
+  });
+  return has_other || !type || is_dependent_type(type) ? nullptr : type;
+}
+
+// Of a function template's arguments, the parameter isn't known yet.
+an_optional_argument scan_argument_of_unknown_kind(a_symbol* functions, size_t index) {
+  if (is_template_name_alone()) return scan_template_name();
   const size_t start = curr_token_place();
+  if (a_type* type = functions ? type_of_reference_at(functions, index) : nullptr)
+    return scan_value(type, start);
   if (!is_type_start()) return scan_value(nullptr, start);
   // `T(1)` is a value, though it begins with a type.
   const size_t end = end_of_template_argument(0);
@@ -435,11 +473,12 @@ const a_template_arg_list* scan_template_arguments(const a_template& templ) {
   return alloc_record<a_template_arg_list>(keep_template_arguments(arguments));
 }
 
-const a_template_arg_list* scan_explicit_arguments() {
+const a_template_arg_list* scan_explicit_arguments(a_symbol* functions) {
   check_stack();
   std::vector<a_template_arg> arguments;
-  const bool is_valid = scan_list(
-      arguments, [](const std::vector<a_template_arg>&) { return scan_argument_of_unknown_kind(); });
+  const bool is_valid = scan_list(arguments, [=](const std::vector<a_template_arg>& before) {
+    return scan_argument_of_unknown_kind(functions, before.size());
+  });
   return is_valid ? alloc_record<a_template_arg_list>(keep_template_arguments(arguments)) : nullptr;
 }
 

@@ -9,8 +9,8 @@ namespace fe {
 // their defaults. Null after an error.
 const a_template_arg_list* scan_template_arguments(const a_template& templ);
 
-// The same for function templates: what is left out is deduced.
-const a_template_arg_list* scan_explicit_arguments();
+// The same for the function templates among these: what is left out is deduced.
+const a_template_arg_list* scan_explicit_arguments(a_symbol* functions = nullptr);
 
 // Those from a pack's first on become its list.
 void group_packs(const a_template& templ, std::vector<a_template_arg>& arguments);

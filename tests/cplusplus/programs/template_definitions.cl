@@ -77,6 +77,25 @@ template <class T> struct Gauge { T t; template <class U> operator U() const; };
 template <class T> template <class U> Gauge<T>::operator U() const { return t; }
 template <> template <> Gauge<int>::operator char() const { return t * 2; }
 
+// Definitions outside give the class's parameters other names.
+template <class T, class S> struct Mix {
+  T v;
+  template <class U> Mix(U u);
+  template <class U> T plus(U u);
+  template <int N> struct Scaled { template <class U> T f(U u); S g(); };
+  struct Part { template <class U> S f(U u); };
+  template <class U> struct Triple;
+};
+template <class A, class T> template <class U> Mix<A, T>::Mix(U u) : v(A(u)) {}
+template <class A, class T> template <class U> A Mix<A, T>::plus(U u) { T x = u; return A(x) + v; }
+template <class A, class B> template <int M> template <class U> A Mix<A, B>::Scaled<M>::f(U u) { return A(u) * M + sizeof(B); }
+template <class A, class B> template <int M> B Mix<A, B>::Scaled<M>::g() { return B(2.5f) * M; }
+template <class A, class B> template <class U> B Mix<A, B>::Part::f(U u) { return B(u) + sizeof(A); }
+template <class A, class B> template <class U> struct Mix<A, B>::Triple { A a; B b; U u; template <class V> int sum(V v); };
+template <class X, class Y> template <class Z> template <class V> int Mix<X, Y>::Triple<Z>::sum(V v) { X x = a; Y y = b; Z z = u; return x + y * 2 + z + v; }
+template <int N> struct Row { int a[N]; template <int M> Row<N + M> join(const Row<M>& o) const; };
+template <int A> template <int M> Row<A + M> Row<A>::join(const Row<M>& o) const { Row<A + M> r; for (int i = 0; i < A; ++i) r.a[i] = a[i]; for (int i = 0; i < M; ++i) r.a[A + i] = o.a[i]; return r; }
+
 kernel void run(global int* out) {
   int n = 0, i = 4; short s = 5;
   Outer<int, short> o(3, 4);
@@ -97,4 +116,9 @@ kernel void run(global int* out) {
   Secret<int> five(5), six(6); out[n++] = reveal(five) * 100 + (five < six) * 10 + operator< <int>(six, five);
   Reading reading = {30}; short near = reading; int exact = reading; char* third = reading; int* none = reading; out[n++] = near * 100 + exact; out[n++] = (third - (char*)0) * 10 + (none == 0);
   Gauge<int> gauge = {7}; char twice = gauge; int once = gauge; Gauge<short> other = {8}; char plain = other; out[n++] = twice * 100 + once * 10 + plain;
+  Mix<int, float> mix(2.5f); out[n++] = mix.plus(1.5f);
+  Mix<int, float>::Scaled<4> scaled; out[n++] = scaled.f(1.25f) * 100 + scaled.g();
+  Mix<char, float>::Part part; out[n++] = part.f(2.5f) * 2;
+  Mix<int, float>::Triple<char> triple = {1, 2.5f, 3}; out[n++] = triple.sum(1.5f);
+  Row<2> two = {{1, 2}}; Row<1> one = {{3}}; out[n++] = two.join(one).a[2];
 }

@@ -190,6 +190,21 @@ struct Buffer<int> : Buffer<char> {
 };
 Buffer<int>::~Buffer() { *end = n; }
 
+// What a function template is given explicitly.
+namespace lib { template <class T> struct Sum { static T of(T a, T b) { return a + b; } }; }
+struct Host { template <class T> struct Sum { static T of(T a, T b) { return a * b; } }; };
+template <template <class> class Op> int apply(int a, int b) { return Op<int>::of(a, b); }
+template <class T> int apply_of(int a, int b) { return apply<T::template Sum>(a, b); }
+#ifdef __OPENCL_VERSION__
+#define SHARED constant
+#else
+#define SHARED const
+#endif
+SHARED int weights[3] = {1, 2, 3};
+SHARED int weight = 7;
+template <SHARED int (&W)[3]> int dot(int a, int b, int c) { return W[0] * a + W[1] * b + W[2] * c; }
+template <SHARED int& W> int referred() { return W; }
+
 kernel void run(global int* out) {
   int a[4] = {1, 2, 3, 4};
   float f[2] = {2.5f, 2};
@@ -218,4 +233,6 @@ kernel void run(global int* out) {
   Unit unit;
   Scale<Unit> scale = {5};
   out[16] = (scale % unit) * 100 + (scale % left) * 10 + (scale - &unit);
+  out[17] = apply<lib::Sum>(2, 3) * 100 + apply_of<Host>(2, 4);
+  out[18] = dot<weights>(1, 1, 1) * 10 + referred<weight>();
 }
