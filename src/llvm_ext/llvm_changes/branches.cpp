@@ -24,6 +24,7 @@ cl::opt<unsigned> IfCondFoldingThreshold(
     cl::desc("Maximum number of instructions that may be folded from if condition"));
 
 constexpr size_t kMaxGpuSelects = 21, kMaxCpuSelects = 3;
+constexpr unsigned kMaxJoinedBlocks = 64;  // as each select looks at them all
 
 struct Conditional {
   BranchInst* branch = nullptr;
@@ -48,41 +49,76 @@ bool canHoistSides(const Conditional& conditional) {
 }
 
 // Logic on conditions serves the branches behind it better as it is.
-bool canSelect(const PHINode& phi, const Value* condition) {
+bool canSelect(const PHINode& phi, const Conditional& conditional) {
+  const Value* const values[] = {phi.getIncomingValueForBlock(conditional.ifTrue),
+                                 phi.getIncomingValueForBlock(conditional.ifFalse)};
   const auto isLogic = [](const Value* value) { return isa<BinaryOperator>(value); };
-  if (phi.getType()->isIntegerTy(1) && (isLogic(condition) || any_of(phi.incoming_values(), isLogic)))
+  if (phi.getType()->isIntegerTy(1) &&
+      (isLogic(conditional.branch->getCondition()) || any_of(values, isLogic)))
     return false;
-  return none_of(phi.incoming_values(), [&](const Value* value) {
+  return none_of(values, [&](const Value* value) {
     return canTrap(value) ||
            (isa<Instruction>(value) && cast<Instruction>(value)->getParent() == phi.getParent());
   });
 }
 
+// Null unless the block ends in a branch whose sides both lead to the join, and nowhere else. What a loop was
+// asked to do hangs on its branches.
+BranchInst* findBranch(BasicBlock& block, const BasicBlock& join) {
+  auto* branch = dyn_cast<BranchInst>(block.getTerminator());
+  if (!branch || !branch->isConditional() || &block == &join || isa<Constant>(branch->getCondition()) ||
+      branch->getSuccessor(0) == branch->getSuccessor(1) || branch->hasMetadata(LLVMContext::MD_loop))
+    return nullptr;
+  const auto leadsToJoin = [&](BasicBlock* side) {
+    if (side == &join) return true;
+    const auto* end = dyn_cast<BranchInst>(side->getTerminator());
+    return side->getSinglePredecessor() == &block && end && end->isUnconditional() &&
+           end->getSuccessor(0) == &join && !end->hasMetadata(LLVMContext::MD_loop);
+  };
+  return all_of(branch->successors(), leadsToJoin) ? branch : nullptr;
+}
+
+// The ends of `if ... else if ... else` are one join, whose last two sides come from one branch.
 std::optional<Conditional> findFlattenable(BasicBlock& join, size_t maxSelects) {
-  if (join.phis().empty() || !hasNItemsOrLess(join.phis(), maxSelects) || !join.hasNPredecessors(2))
+  if (join.phis().empty() || !hasNItemsOrLess(join.phis(), maxSelects) ||
+      join.hasNPredecessorsOrMore(kMaxJoinedBlocks + 1))
     return {};
-  Conditional found;
-  found.branch = GetIfCondition(&join, found.ifTrue, found.ifFalse);
-  if (!found.branch || found.branch->getParent() == &join || isa<Constant>(found.branch->getCondition()))
-    return {};
-  for (BasicBlock* side : {found.ifTrue, found.ifFalse})
-    if (side != found.branch->getParent()) found.sides.push_back(side);
-  const auto isSelectable = [&](const PHINode& phi) { return canSelect(phi, found.branch->getCondition()); };
-  if (!all_of(join.phis(), isSelectable) || !canHoistSides(found)) return {};
-  return found;
+  for (BasicBlock* predecessor : predecessors(&join)) {
+    BasicBlock* const block =
+        predecessor->getSingleSuccessor() ? predecessor->getSinglePredecessor() : predecessor;
+    Conditional found;
+    found.branch = block ? findBranch(*block, join) : nullptr;
+    if (!found.branch) continue;
+    const auto sideOf = [&](unsigned index) {
+      BasicBlock* const side = found.branch->getSuccessor(index);
+      if (side == &join) return block;
+      found.sides.push_back(side);
+      return side;
+    };
+    found.ifTrue = sideOf(0);
+    found.ifFalse = sideOf(1);
+    if (all_of(join.phis(), [&](const PHINode& phi) { return canSelect(phi, found); }) &&
+        canHoistSides(found))
+      return found;
+  }
+  return {};
 }
 
 void flatten(const Conditional& conditional, BasicBlock& join) {
   BranchInst* branch = conditional.branch;
-  for (BasicBlock* side : conditional.sides) hoistAllInstructionsInto(branch->getParent(), branch, side);
+  BasicBlock* const block = branch->getParent();
+  for (BasicBlock* side : conditional.sides) hoistAllInstructionsInto(block, branch, side);
   IRBuilder<> builder(branch);
-  for (PHINode& phi : make_early_inc_range(join.phis())) {
-    Value* select =
-        builder.CreateSelect(branch->getCondition(), phi.getIncomingValueForBlock(conditional.ifTrue),
-                             phi.getIncomingValueForBlock(conditional.ifFalse));
-    select->takeName(&phi);
-    phi.replaceAllUsesWith(select);
-    phi.eraseFromParent();
+  for (PHINode& phi : join.phis()) {
+    Value* const ifTrue = phi.getIncomingValueForBlock(conditional.ifTrue);
+    Value* const ifFalse = phi.getIncomingValueForBlock(conditional.ifFalse);
+    Value* const chosen = ifTrue == ifFalse
+                              ? ifTrue
+                              : builder.CreateSelect(branch->getCondition(), ifTrue, ifFalse, phi.getName());
+    if (phi.getBasicBlockIndex(block) < 0)
+      phi.addIncoming(chosen, block);
+    else
+      phi.setIncomingValueForBlock(block, chosen);
   }
   builder.CreateBr(&join);
   branch->eraseFromParent();
@@ -99,11 +135,13 @@ bool flattenBranches(Function& function) {
     if (!block->phis().empty()) joins.push_back(block);
 
   bool changed = false;
-  for (Value* join : joins) {
-    const std::optional<Conditional> found =
-        join ? findFlattenable(*cast<BasicBlock>(join), maxSelects) : std::nullopt;
-    if (found) flatten(*found, *cast<BasicBlock>(join));
-    changed |= found.has_value();
+  for (const WeakVH& join : joins) {
+    while (join) {
+      const std::optional<Conditional> found = findFlattenable(*cast<BasicBlock>(join), maxSelects);
+      if (!found) break;
+      flatten(*found, *cast<BasicBlock>(join));
+      changed = true;
+    }
   }
   return changed;
 }

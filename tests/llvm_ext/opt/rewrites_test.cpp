@@ -89,6 +89,36 @@ TEST(Branches, BecomeSelectsWithinTheLimits) {
     EXPECT_FALSE(isFlattened(true, 1, 1, unsafe)) << unsafe;
 }
 
+TEST(Branches, OfAnElseIfChainBecomeSelectsUpToTheFirstThatMustStay) {
+  const std::string text = functionOf(R"(
+      br i1 %c, label %first, label %else
+    first:
+      STORE
+      br label %join
+    else:
+      %lower = icmp slt i32 %i, %j
+      br i1 %lower, label %second, label %last
+    second:
+      %sum = add i32 %i, %j
+      br label %join
+    last:
+      %is3 = icmp eq i32 %i, 3
+      br i1 %is3, label %join, label %third
+    third:
+      %product = mul i32 %i, %j
+      br label %join
+    join:
+      %r = phi i32 [1, %first], [%sum, %second], [%i, %last], [%product, %third]
+      %same = phi i32 [2, %first], [%j, %second], [%j, %last], [%j, %third]
+      call void (...) @use(i32 %r, i32 %same))");
+  for (const bool stores : {false, true}) {
+    Program program(with(text, "STORE", stores ? "store i32 0, i32* %p" : ""));
+    program.hook.IsGPU = true;
+    EXPECT_EQ(program.run("kiv-flatten-branches").count("br i1"), stores) << program.text();
+    EXPECT_EQ(program.count("= select"), stores ? 2u : 4u) << program.text();
+  }
+}
+
 TEST(Branches, AreNotThreadedThroughCallsOnAGpu) {
   const std::string text = functionOf(R"(
       %d0 = icmp eq i32 %i, 0
