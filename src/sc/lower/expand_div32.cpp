@@ -1,5 +1,6 @@
 // Quotients and remainders of 32 bits in lanes: by a product with the divisor's reciprocal.
 
+#include "sc/ir/inst_classes.h"
 #include "sc/lower/expansions.h"
 #include "sc/target/target_info.h"
 
@@ -87,6 +88,66 @@ SCInst* RemainderByConstant(SCBuilder& b, const SCSource& n, uint32_t d) {
 
 namespace {
 
+// Compilers put 1 in place of a divisor that has no quotient. What such a select keeps from a division needs
+// no result.
+struct Guard {
+  bool zero = false;      // no divisor is 0
+  bool overflow = false;  // nor -1 under the smallest number
+};
+
+bool IsPlain(const SCInst* inst) {
+  const SCInstVectorAlu* alu = inst->AsSCInstVectorAlu();
+  return !alu || !(alu->negateMask | alu->absMask | alu->signExtendMask);
+}
+
+// Whether the instruction, a compare or a select with one, compares source i of `user` with the number.
+bool Compares(const SCInst* inst, SCCmpCond cond, const SCInst* user, uint32_t i, uint32_t number) {
+  const auto isNumber = [&](uint32_t src) {
+    return inst->SrcIsImmed(src) && static_cast<uint32_t>(inst->GetSrcImmed(src)) == number;
+  };
+  const auto isValue = [&](uint32_t src) {
+    return inst->GetSrcOperand(src) == user->GetSrcOperand(i) &&
+           inst->GetSrcSubLoc(src) == user->GetSrcSubLoc(i) && inst->GetSrcSize(src) == 4 &&
+           user->GetSrcSize(i) == 4;
+  };
+  return inst->cond == cond && IsPlain(inst) && ((isNumber(0) && isValue(1)) || (isNumber(1) && isValue(0)));
+}
+
+bool IsTest(const SCInst* mask, const SCInst* user, uint32_t i, uint32_t number, SCCmpCond cond = SCCMP_EQ) {
+  return mask && (mask->Is(op::v_cmp_u32) || mask->Is(op::v_cmp_i32)) &&
+         Compares(mask, cond, user, i, number);
+}
+
+// Whether `test` holds for the two masks in one order or the other.
+template <class Test>
+bool HoldsForSources(const SCInst* mask, Test test) {
+  return test(mask->GetSrcDef(0), mask->GetSrcDef(1)) || test(mask->GetSrcDef(1), mask->GetSrcDef(0));
+}
+
+Guard FindGuard(const SCInst* division) {
+  const SCInst* select = division->GetSrcDef(1);
+  if (!select || !IsPlain(select) || !IsPlain(division)) return {};
+  const auto isOne = [&](uint32_t i) { return select->SrcIsImmed(i) && select->GetSrcImmed(i) == 1; };
+  if (select->Is(op::s_cmpsel_u32) || select->Is(op::s_cmpsel_i32))
+    return {isOne(2) && Compares(select, SCCMP_EQ, select, 3, 0)};
+  if (!select->Is(op::v_cndmask_b32)) return {};
+
+  const SCInst* mask = select->GetSrcDef(0);
+  if (isOne(1)) return {IsTest(mask, select, 2, 0, SCCMP_NE)};
+  if (!isOne(2)) return {};
+  const auto isOverflow = [&](const SCInst* ofDivisor, const SCInst* ofDividend) {
+    return IsTest(ofDivisor, select, 1, ~0u) && IsTest(ofDividend, division, 0, kSmallestInt);
+  };
+  Guard found{IsTest(mask, select, 1, 0)};
+  if (mask && mask->Is(op::s_or_b64))
+    HoldsForSources(mask, [&](const SCInst* ofZero, const SCInst* other) {
+      if (!IsTest(ofZero, select, 1, 0)) return false;
+      found = {true, other && other->Is(op::s_and_b64) && HoldsForSources(other, isOverflow)};
+      return true;
+    });
+  return found;
+}
+
 // 2^32 / d, less than one too small and less than one too large. The chip's estimate may be wrong in its last
 // digit. It is raised by more than that, since what is missing would be cut off below when it comes to one.
 SCInst* GenerateReciprocal(SCBuilder& b, const SCSource& d) {
@@ -146,6 +207,7 @@ void ExpandUnsigned(SCInst* inst, SCInst* (*byConstant)(SCBuilder&, const SCSour
                                          : SCSource(inst, 0);
   const SCSource d(inst, 1);
   SCInst* result = byVariable(b, n, d);
+  if (FindGuard(inst).zero) return ReplaceInst(inst, result);
   SCInst* valid = b.cmp(op::v_cmp_i32, SCCMP_NE, 0, d);
   ReplaceInst(inst, b.vop(op::v_cndmask_b32, valid, ~0u, result));
 }
@@ -214,9 +276,12 @@ SCInst* RemainderSignedByConstant(SCBuilder& b, const SCSource& n, int32_t d) {
 
 // Gives the unsigned result its sign, and the results that have none their value: those of zero divisors and,
 // when 2^31 can't be represented, the largest number.
-SCInst* AddSign(SCBuilder& b, SCInst* result, const SCSource& d, SCInst* negative) {
+SCInst* AddSign(SCBuilder& b, SCInst* result, const SCSource& d, SCInst* negative, const Guard& guard) {
   SCInst* negated = b.vop(op::v_sub_i32, 0, result);
+  if (guard.zero && guard.overflow) return b.vop(op::v_cndmask_b32, negative, result, negated);
   SCInst* fits = b.cmp(op::v_cmp_i32, SCCMP_NE, kSmallestInt, result);
+  if (guard.zero)
+    return b.vop(op::v_cndmask_b32, negative, b.vop(op::v_cndmask_b32, fits, kLargestInt, result), negated);
   SCInst* valid = b.cmp(op::v_cmp_i32, SCCMP_NE, 0, d);
   SCInst* below = b.vop(op::v_cndmask_b32, valid, kSmallestInt, negated);
   SCInst* above = b.vop(op::v_cndmask_b32, b.mask(op::s_and_b64, valid, fits), kLargestInt, result);
@@ -235,7 +300,7 @@ void ExpandVectorSignedDivide(SCInst* inst) {
   SCInst* dIsNegative = IsNegative(b, d);
   SCInst* quotient = Divide(b, nMagnitude, Magnitude(b, d));
   SCInst* signsDiffer = b.mask(op::s_xor_b64, nIsNegative, dIsNegative);
-  ReplaceInst(inst, AddSign(b, quotient, d, signsDiffer));
+  ReplaceInst(inst, AddSign(b, quotient, d, signsDiffer, FindGuard(inst)));
 }
 
 void ExpandVectorSignedRemainder(SCInst* inst) {
@@ -247,7 +312,8 @@ void ExpandVectorSignedRemainder(SCInst* inst) {
   SCInst* negative = IsNegative(b, n);
   SCInst* nMagnitude = Magnitude(b, n);
   SCInst* rest = Remainder(b, nMagnitude, Magnitude(b, d));
-  ReplaceInst(inst, AddSign(b, rest, d, negative));
+  // No rest is as large as 2^31.
+  ReplaceInst(inst, AddSign(b, rest, d, negative, {FindGuard(inst).zero, true}));
 }
 
 }  // namespace sc

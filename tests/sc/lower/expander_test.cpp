@@ -16,12 +16,17 @@ namespace {
 // One operation after its expansion, to be run for many values.
 class Expanded {
  public:
-  // The text's last instruction; its register sources are 1 and 2.
+  // The text's last instruction; its register sources are 1 and 2, the latter perhaps through a select.
   Expanded(bool (*expand)(SCCFG*), const std::string& text, TargetChip chip = SCCHIP_SABREL)
       : c_(chip), cfg_(ParseIR(*c_.get(), "B0 -> B1\n " + text + "\nB1")) {
     FindDominators(cfg_);
     const SCInst* inst = cfg_->GetMainEntry()->insts.Last();
-    for (uint32_t i = 0; i < inst->NumSrcs(); ++i) sources_.push_back(inst->GetSrcOperand(i));
+    for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
+      const SCInst* select = inst->GetSrcDef(i);
+      sources_.push_back(select && select->Is(op::v_cndmask_b32)
+                             ? select->GetSrcOperand(select->SrcIsImmed(1) ? 2 : 1)
+                             : inst->GetSrcOperand(i));
+    }
     result_ = inst->Dst();
     EXPECT_TRUE(expand(cfg_)) << text;
     EXPECT_EQ(VerifyCFG(*cfg_) + VerifyValues(*cfg_) + VerifyDominators(*cfg_, false), "") << ToText(*cfg_);
@@ -95,6 +100,45 @@ TEST(ScExpander, FindsRemainders) {
   CheckDivision<int32_t>("s_mod_i32", Remainder, ScalarRemainder);
   CheckDivision<uint64_t>("v_mod_u64", Remainder);
   CheckDivision<int64_t>("v_mod_i64", Remainder);
+}
+
+bool Overflows(int32_t n, int32_t d) { return n == kLeast<int32_t> && d == -1; }
+
+// What is known of such a divisor saves instructions, and changes no result.
+TEST(ScExpander, DividesByGuardedDivisors) {
+  using Number = int32_t;
+  const std::string masks =
+      "b1 = v_cmp_u32.eq vt2, #-1\n b2 = v_cmp_u32.eq vt1, #0x80000000\n b3 = s_and_b64 b2, b1\n "
+      "b4 = v_cmp_u32.eq #0, vt2\n b5 = s_or_b64 b4, b3\n b6 = v_cmp_u32.ne vt2, #0\n "
+      "b7 = s_and_b64 b4, b1\n b8 = s_or_b64 b7, b4\n vt3 = v_cndmask_b32 ";
+  const struct {
+    const char* select;
+    Number (*divisor)(Number, Number);
+  } cases[] = {
+      {"b5, vt2, #1", [](Number n, Number d) { return d == 0 || Overflows(n, d) ? 1 : d; }},
+      {"b5, vt2, #0", [](Number n, Number d) { return Overflows(n, d) ? 0 : d; }},
+      {"b3, vt2, #1", [](Number n, Number d) { return Overflows(n, d) ? 1 : d; }},
+      {"b4, vt2, #1", [](Number, Number d) { return d == 0 ? 1 : d; }},
+      {"b6, #1, vt2", [](Number, Number d) { return d == 0 ? 1 : d; }},
+      {"b6, vt2, #1", [](Number, Number d) { return d == 0 ? 0 : 1; }},
+      {"b8, vt2, #1", [](Number, Number d) { return d == 0 ? 1 : d; }},
+  };
+  for (const std::string opcode : {"v_div_i32", "v_mod_i32", "v_div_u32", "v_mod_u32"}) {
+    for (const auto& [select, divisor] : cases) {
+      const std::string text = masks + select + "\n vt4 = " + opcode + " vt1, vt3";
+      const std::vector<std::pair<Number, Number>> pairs = Pairs<Number>();
+      const std::vector<Number> results = Expanded(ExpandLate, text).Run<Number>(pairs);
+      for (size_t i = 0; i < pairs.size(); ++i) {
+        const Number n = pairs[i].first, d = divisor(n, pairs[i].second);
+        const auto un = static_cast<uint32_t>(n), ud = static_cast<uint32_t>(d);
+        const Number expected = opcode == "v_div_i32"   ? Divide(n, d)
+                                : opcode == "v_mod_i32" ? Remainder(n, d)
+                                : opcode == "v_div_u32" ? static_cast<Number>(Divide(un, ud))
+                                                        : static_cast<Number>(Remainder(un, ud));
+        ASSERT_EQ(results[i], expected) << text << " with " << n << ", " << pairs[i].second;
+      }
+    }
+  }
 }
 
 TEST(ScExpander, FoldsSignedConstants) {
