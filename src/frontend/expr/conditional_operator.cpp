@@ -119,12 +119,14 @@ an_operand scan_second_operand(bool is_skipped, unsigned kept) {
 bool chooses_object(const an_operand& condition, const a_binary_operation& values) {
   return values.left.is_lvalue() && values.right.is_lvalue() && !is_vector_type(condition.type) &&
          !is_new_object(values.left) && !is_new_object(values.right) &&
+         values.left.is_expiring == values.right.is_expiring &&
          f_identical_types(values.left.type, values.right.type);
 }
 
 an_operand do_object_choice(const an_operand& condition, const a_binary_operation& values) {
   an_operand result = make_question_operand(condition, values, rvalue_type(values.left.type));
   make_result_an_lvalue(result, values.left.type);
+  result.is_expiring = values.left.is_expiring;
   result.ref_entry = join_ref_entries(values.left.ref_entry, values.right.ref_entry);
   return result;
 }

@@ -229,6 +229,7 @@ an_operand scan_index(an_operand& left, a_source_position position) {
 // The object behind a chain of `operator->`. One that is too long meets new classes of a template for ever.
 void follow_arrow_operators(an_operand& object, a_source_position position) {
   constexpr size_t longest_chain = 256;
+  const a_source_position start = object.position;
   std::vector<const a_type*> classes;
   while (is_class_struct_union_type(object.type)) {
     const a_type* type = f_skip_typerefs(object.type);
@@ -238,6 +239,7 @@ void follow_arrow_operators(an_operand& object, a_source_position position) {
     std::optional<an_operand> pointer = call_prefix_operator_function(tok_arrow, object, position);
     if (!pointer) return;
     object = *pointer;
+    object.position = start;
   }
 }
 

@@ -67,11 +67,21 @@ class a_dependence_search {
     for (; place > 0; --place) {
       const a_token_kind kind = tokens_[place - 1].kind;
       parentheses += (kind == tok_rparen) - (kind == tok_lparen);
-      if (kind == tok_gt) return true;
+      if (parentheses < 0 && is_pointer_operator(tokens_[place].kind)) parentheses = 0;  // `T (&t)[2]`
+      if (kind == tok_gt || (kind == tok_rbrace && !may_start_declaration(tokens_[place].kind))) return true;
       if (parentheses < 0 || kind == tok_semicolon || kind == tok_lbrace || kind == tok_rbrace) break;
       if (kind == tok_comma && parentheses == 0 && variable.variable->is_parameter) break;
     }
     return place == name || finds_in(place, name);
+  }
+
+  static bool is_pointer_operator(a_token_kind kind) {
+    return kind == tok_star || kind == tok_ampersand || kind == tok_and_and;
+  }
+
+  // Otherwise a "}" before it ends a list of values or a class, and the declaration goes on: `T a{}, b;`
+  static bool may_start_declaration(a_token_kind kind) {
+    return kind == tok_identifier || kind == tok_colon_colon || is_keyword_token(kind);
   }
 
   const a_token_cache& tokens_;

@@ -111,7 +111,7 @@ class a_template_scanner : a_template_in_scan {
     const size_t start = distance_behind_further_parameters();
     const size_t class_name = name_of_class(distance_behind_specifiers(start));
     const a_class_around around = class_name ? class_around(class_name) : class_around_function();
-    if (!around.instance) access_in_parameters.perform();
+    if (!around.instance && (start > 0 || class_name)) access_in_parameters.perform();
     if (const a_template_instance* instance = around.instance) {
       if (instance->type->class_type_supplement->is_dependent) {
         if (a_template* owner = owner_of_members(around))
@@ -126,6 +126,7 @@ class a_template_scanner : a_template_in_scan {
     }
     if (start > 0) return refuse_further_parameters();
     if (class_name) return scan_class_template();
+    if (!around.instance) this->access_in_parameters = &access_in_parameters;
     scan_function_template(*this);
   }
 

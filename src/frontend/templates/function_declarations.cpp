@@ -204,6 +204,7 @@ a_template* scan_function_template(a_template_in_scan& scanned) {
   a_decl_parse_state state(specifiers, context);
   declarator(state);
   access.perform();
+  if (scanned.access_in_parameters) scanned.access_in_parameters->perform();
   report_missing_type_specifier(state);
   text.tokens = tokens_since(start);
   a_template* templ = nullptr;

@@ -5,6 +5,8 @@
 
 namespace fe {
 
+class a_delayed_access_check;
+
 // A declaration behind `template <parameters>`.
 struct a_template_in_scan {
   // In the scope that receives declarations.
@@ -15,7 +17,8 @@ struct a_template_in_scan {
   const bool has_export;
   a_template_text text;
   const a_scope* const declared_in;
-  a_type* friend_of = nullptr;  // the class that befriends the template
+  a_type* friend_of = nullptr;                                   // the class that befriends the template
+  const a_delayed_access_check* access_in_parameters = nullptr;  // what a member's class may allow
 };
 
 // Null after an error.

@@ -14,9 +14,25 @@ template <template <class> class Holder> struct With {
 // A template's call finds what is declared behind it, if its arguments do.
 template <class T> int call(T value) { return later(value) + 1; }
 
+// So do these, however the arguments are written, and whatever else has the name of a member.
+constant int inner = 1;
+template <class T> int call_behind_arrow(T value) { return later(value->inner) + 1; }
+template <class T> int call_with_second(T value) {
+  T first = {value.i}, second = value;
+  return later(second);
+}
+template <class T> int call_with_reference(T value) {
+  T(&values)[1] = *(T(*)[1]) & value;
+  return later(values[0]);
+}
+
 namespace item {
 struct Item {
   int i;
+};
+struct Holder_of_item {
+  Item inner;
+  Holder_of_item *operator->() { return this; }
 };
 struct Derived : Item {};
 enum Kind { third = 3 };
@@ -83,6 +99,10 @@ kernel void run(global int *out) {
   item::Item items[2] = {{1}, {2}};
   out[i++] = second(items);
   out[i++] = call(it) + call(item::third);
+  item::Holder_of_item holder = {it};
+  out[i++] = call_behind_arrow(holder);
+  out[i++] = call_with_second(it);
+  out[i++] = call_with_reference(it);
   sums::Sum sum = {2};
   out[i++] = user::operators(sum);
   item::Derived derived;

@@ -141,4 +141,8 @@ kernel void run(global int* out) {
   Source source = {6};
   Measured measured(source);
   out[16] = measured.n * 100 + long(source);
+  Measured other(3);
+  Measured moved(which(i) ? move(measured) : move(other));
+  Measured copied(which(i) ? measured : other);
+  out[17] = moved.n * 1000 + copied.n;
 }

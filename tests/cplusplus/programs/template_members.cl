@@ -134,6 +134,16 @@ template <class U>
 int asked(const Number& number) {
   return number.operator U();
 }
+// Outside its class, a member's template parameters may have private types, too.
+class Secret {
+  enum Level { low = 2, high = 5 };
+  template <Level level> int raised(int i);
+
+ public:
+  int both(int i) { return raised<low>(i) * raised<high>(i); }
+};
+template <Secret::Level level> int Secret::raised(int i) { return i + level; }
+
 kernel void run(global int* out) {
   int n = 0;
   out[n++] = withDefault(4) + withDefault(1, 1);
@@ -169,4 +179,5 @@ kernel void run(global int* out) {
   out[n++] = scale(2.5f) * 100 + scale.larger(7) * 10 + scale.larger(5);
   Number number = {300};
   out[n++] = asked<unsigned char>(number) + asked<short>(number);
+  out[n++] = Secret().both(4);
 }
