@@ -278,6 +278,8 @@ void a_code_writer::write_assignment(const an_expr_node* node) {
   const an_expr_node* target = node->operands;
   const an_expr_node* value = target->next;
   if (builds_result_in_target(node)) return write_call(value, [&] { write_object_address(target); });
+  // What has no data may share its place with what has.
+  if (f_skip_typerefs(target->type)->is_empty_class) return write_operand(value);
   if (!is_array_type(target->type)) {
     write_object(target);
     text_ << " = ";

@@ -126,11 +126,13 @@ std::string path_name(const a_class_parts& object, int part) {
   return names.empty() ? names : std::to_string(names.size()) + names + occurrence + "__";
 }
 
+// A base that is being constructed has another table than the finished object's part.
 std::string table_name(const a_table& table) {
   const a_type* type = table.object.parts()[0].type;
   const a_type* whole = table.object.complete_type();
+  const char* separator = table.part == 0 ? "__in__" : "__";
   return "__vtbl__" + path_name(table.object, table.part) +
-         (type == whole ? "" : mangled_type_name(type) + "__") + mangled_type_name(whole);
+         (type == whole ? "" : mangled_type_name(type) + separator) + mangled_type_name(whole);
 }
 
 // The outermost part that uses the table pointer of this one. The table has the functions of both.

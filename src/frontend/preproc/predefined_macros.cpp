@@ -71,6 +71,7 @@ void enter_gnu_macros() {
   const uint64_t version = settings.gnu_version;
   enter_number("__GNUC__", version / 10000);
   if (settings.gpp_mode) enter_number("__GNUG__", version / 10000);
+  if (settings.gpp_mode) enter_number("_GNU_SOURCE", 1);
   if (settings.gpp_mode && settings.rtti_enabled && version > 40299) enter_number("__GXX_RTTI", 1);
   enter_number("__GNUC_MINOR__", version % 10000 / 100);
   enter_number("__GNUC_PATCHLEVEL__", version % 100);

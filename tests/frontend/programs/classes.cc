@@ -116,6 +116,15 @@ int& select(int& a, int& b, bool first) { return first ? a : b; }
 int ends(int (&a)[3]) { return a[0] + a[2]; }
 int member(const Derived* d, int Derived::*m) { return d->*m; }
 
+// An empty base has the place of the first member.
+struct Vacant {};
+struct Kept {
+  int m, old;
+  Kept(int i) : m(i), old(0) {}
+  Kept& operator=(const Kept& o) { old = m; m = o.m; return *this; }
+};
+struct Full : Vacant { Kept kept; Full(int i) : Vacant(Vacant()), kept(i) {} };
+
 int main() {
   Derived d, e(d);
   Base sliced(e);
@@ -152,5 +161,10 @@ int main() {
   ints.at(1) = 7;
   printf("%d %g %d\n", ints.sum(0), doubles.sum(0.0), (int)Factorial<5>::value);
   printf("%g %d %d %g\n", Box<double>(2.5).v, Box<char>::size(), largest(3, 9), largest(2.5, 1.5));
+  Full full(0x12131415), fuller(0x22232425);
+  full = fuller;
+  Vacant& vacant = full;
+  vacant = Vacant();
+  printf("%x %x\n", full.kept.old, full.kept.m);
   return 0;
 }

@@ -123,6 +123,13 @@ int Operation<'*'>::of(int a, int b) const {
   return a * b;
 }
 
+// While Ward is constructed, its Vault has another table.
+struct Zone { int z; };
+struct Vault : virtual Zone { virtual int f(); };
+struct Ward : Vault { virtual int g(); };
+int Vault::f() { return 1; }
+int Ward::g() { return 2; }
+
 int main() {
   Square square(3);
   Both both;
@@ -161,5 +168,8 @@ int main() {
   Operation<'+'> sum;
   const Operation<'*'>& product = Operation<'*'>();
   printf("%d %d %d\n", sum.of(3, 4), product.of(3, 4), Operation<'?'>().of(3, 4));
+  Ward ward;
+  Vault* vault = &ward;
+  printf("%d %d\n", vault->f(), ward.g());
   return 0;
 }
