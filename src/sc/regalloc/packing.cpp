@@ -249,6 +249,7 @@ class RegPacking {
     alu->dstWidth = static_cast<uint8_t>(width);
     inst->SetDstRegWithSize(0, result->kind, result->num, 4);
     ReadAs(inst, inst->NumSrcs(), home, 0, 4);
+    for (SCInst* def : {inst, home->Def()}) def->Set(SCINST_LEGALIZER_MOVE, false);  // they share readers now
 
     OpndRegPackingData* value = ValueOf(result);
     value->place = alu->dstOffset;

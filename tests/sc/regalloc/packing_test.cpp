@@ -38,6 +38,20 @@ const PackingCase kCases[] = {
   flat_store_dword vt1:8, vt4
 )"},
 
+    {"MovesForOneReaderGetAnother", R"(
+  vt2 = v_mov_b32 #5 {legalizer_move}
+  vt3 = v_mov_b32 vt1 {legalizer_move}
+  flat_store_short vt1:8, vt2
+  flat_store_short vt1:8, vt3
+)",
+     R"(
+  vt2 = v_mov_b32 #5
+  vt3 = v_mov_b32 vt1, vt2 {dst_offset 2, dst_width 2}
+  flat_store_short vt1:8, vt3
+  vt4 = v_lshrrev_b32 #16, vt3
+  flat_store_short vt1:8, vt4
+)"},
+
     {"FourBytesShareARegister", R"(
   vt2 = v_add_f32 vt1, vt1
   vt3 = v_sub_f32 vt1, vt1
