@@ -136,11 +136,11 @@ class CodeGenerator : public Tool {
   HSAILModuleInfo info_;
   HSAILTargetMachine machine_{plan.dataLayout, plan.settings, info_};
   std::optional<BRIGAsmPrinter> printer_;
-  std::unique_ptr<legacy::PassManager> passes_[2][2];  // by the module's shape
+  std::unique_ptr<legacy::PassManager> passes_[2][2][2];  // by the module's shape
 };
 
 legacy::PassManager& CodeGenerator::passesFor(const ModuleShape& shape) {
-  std::unique_ptr<legacy::PassManager>& passes = passes_[shape.hasLoops][shape.isLarge];
+  std::unique_ptr<legacy::PassManager>& passes = passes_[shape.hasLoops][shape.isLarge][shape.multipliesSums];
   if (passes) return *passes;
   passes = std::make_unique<legacy::PassManager>();
   // There is no C library: a function called "sqrt" is the program's own.

@@ -24,6 +24,8 @@ struct ModuleShape {
   bool hasLoops;
   // Values may be many more than registers, so that LLVM's thorough allocator takes too long.
   bool isLarge;
+  // As (y + 1) * width beside y * width, in the addresses of an image's rows.
+  bool multipliesSums;
 };
 }  // namespace HSAIL
 
