@@ -9,27 +9,117 @@
 namespace sc {
 namespace {
 
-struct FlagRange {
-  constexpr FlagRange(uint8_t flag) : first(flag), last(flag) {}
-  constexpr FlagRange(uint8_t first, uint8_t last) : first(first), last(last) {}
-  uint8_t first;
-  uint8_t last;
-};
-using FlagRanges = std::initializer_list<FlagRange>;
+// Those without a name have no effect.
+using Flags = std::initializer_list<uint8_t>;
 
-void Set(std::bitset<SCFLAG_COUNT>& flags, bool on, FlagRanges ranges) {
-  for (const FlagRange& range : ranges)
-    for (int flag = range.first; flag <= range.last; ++flag) flags.set(flag, on);
+void Set(std::bitset<SCFLAG_COUNT>& set, bool on, Flags flags) {
+  for (const uint8_t flag : flags) set.set(flag, on);
 }
 
 // By level. The flags that no list names wait for a client option.
-constexpr FlagRanges kLevels[] = {
-    {{1}, {5}, {7}, {13}, {16}, {18}, {45}, {59}, {64}, {74}, {85}, {94}, {184}, {191, 192}, {218}},
-    {{8}, {12}, {41, 42}, {67, 68}, {120}},
-    {{3},        {10, 11},   {14},     {19, 20},   {23, 26},   {28, 38},   {40},     {43, 44},
-     {46, 54},   {58},       {60, 61}, {63},       {65},       {70},       {75, 76}, {81, 83},
-     {88},       {92},       {95, 98}, {100, 101}, {103, 107}, {113, 115}, {117},    {119},
-     {121, 125}, {128, 129}, {136},    {140, 143}, {145, 166}, {205},      {215}}};
+constexpr Flags kLevels[] = {
+    {SCFLAG_DECIDE_CONDITIONS, SCFLAG_INLINE_CALLS, SCFLAG_STRAIGHT_LOOPS, 13, SCFLAG_DEAD_CODE,
+     SCFLAG_PEEPHOLE_COPIES, SCFLAG_LEGALIZE, SCFLAG_ALLOC_RECOLOR, 64, 74, SCFLAG_ANALYZE_STRUCTURE, 94, 184,
+     SCFLAG_KEEP_DENORMALS_F64, SCFLAG_KEEP_DENORMALS_F16, SCFLAG_SWITCH_DENORMALS},
+    {SCFLAG_SIMPLIFY, 12, SCFLAG_EMPTY_REGIONS, 42, 67, 68, SCFLAG_SPILL},
+    {SCFLAG_UNROLL_COUNTED,
+     SCFLAG_DIVIDE_BY_PRODUCTS,
+     11,
+     SCFLAG_STRENGTH_REDUCTION,
+     19,
+     SCFLAG_REASSOCIATE,
+     SCFLAG_VALUE_NUMBERING,
+     SCFLAG_CODE_MOTION,
+     25,
+     SCFLAG_PLACE_FETCHES,
+     SCFLAG_CONVERT_IFS,
+     SCFLAG_VALUES_AGAIN,
+     SCFLAG_PEEPHOLE,
+     SCFLAG_REWRITE,
+     SCFLAG_FOLD_MOVES,
+     SCFLAG_COMBINE_FLOATS,
+     SCFLAG_CHAINS,
+     SCFLAG_JOIN_WRITES,
+     SCFLAG_POWERS,
+     SCFLAG_INDUCTION,
+     SCFLAG_LOOP_EXTRA_EDGE,
+     SCFLAG_UNROLL,
+     43,
+     44,
+     SCFLAG_MOVE_CLEANUP,
+     SCFLAG_REMOVE_BRANCHES,
+     SCFLAG_FILL_STALLS,
+     SCFLAG_REGISTER_TRACKING,
+     SCFLAG_SCHEDULE,
+     SCFLAG_PLACES,
+     52,
+     SCFLAG_SPLIT_PRODUCTS,
+     SCFLAG_FREE_CHANNELS,
+     SCFLAG_ALLOC_MOVE_HINTS,
+     SCFLAG_ALLOC_COALESCE,
+     SCFLAG_ALLOC_REMATERIALIZE,
+     SCFLAG_REFINE_MEMORY,
+     SCFLAG_DISTRIBUTE,
+     70,
+     SCFLAG_COMBINE_BITS,
+     SCFLAG_FOLD_QUEUE,
+     SCFLAG_DS_COMBINE,
+     SCFLAG_ALLOCATE_VCC,
+     SCFLAG_FLATTEN_IFS,
+     SCFLAG_PACK_REGISTERS,
+     SCFLAG_ALLOC_COMPACT_SPILLS,
+     95,
+     96,
+     97,
+     SCFLAG_SPLIT_ALPHA,
+     SCFLAG_SPLIT_CHANNELS,
+     SCFLAG_SPREAD_CHANNELS,
+     SCFLAG_ORDER_OF_FETCHES,
+     SCFLAG_DOT_PRODUCT_AND_SUM,
+     SCFLAG_SCALED_DOT_PRODUCTS,
+     106,
+     SCFLAG_VALID_PIXELS,
+     113,
+     SCFLAG_CONSTANT_CACHE,
+     115,
+     117,
+     119,
+     121,
+     122,
+     SCFLAG_MERGE_POPS,
+     SCFLAG_MERGE_FLOW,
+     SCFLAG_MERGE_CLAUSES,
+     128,
+     129,
+     SCFLAG_MERGE_STORES,
+     SCFLAG_TRANSFORM_SCRATCH,
+     141,
+     SCFLAG_BURST_VERTICES,
+     SCFLAG_BURST_COLOURS,
+     SCFLAG_BURST_MEMORY,
+     146,
+     SCFLAG_SUMS_OF_CHANNELS,
+     148,
+     SCFLAG_SUMS_INTO_PRODUCTS,
+     SCFLAG_SCALED_SUMS,
+     SCFLAG_PRODUCTS_OF_POWERS,
+     SCFLAG_DOT_PRODUCTS,
+     SCFLAG_KILLS,
+     SCFLAG_COMPARE_IN_CONDITIONS,
+     SCFLAG_FLOAT_TRUTHS,
+     156,
+     SCFLAG_CLAMP,
+     SCFLAG_LENGTHS,
+     159,
+     160,
+     SCFLAG_DIFFERENCES,
+     SCFLAG_COMPARE_WITH_HALF,
+     SCFLAG_CHOICES,
+     SCFLAG_CONDITIONS_BY_CHOICES,
+     165,
+     SCFLAG_PAIR_STORES,
+     SCFLAG_MERGE_UAV_STORES,
+     215}};
 
 // The limits that bound something.
 constexpr struct {
@@ -47,123 +137,156 @@ constexpr struct {
                {40, 2},
                {41, 5}};
 
-// What the client's options do to a compile's flags: option + i acts on flag + i. Of flags that change
-// nothing, on some chips or at all, the row says why.
+// What the client's options do to a compile's flags. Of flags that change nothing, on some chips or at all,
+// the row says why.
 struct ClientEffect {
   uint8_t option;
-  uint8_t count;
   bool on;
   uint8_t flag;
 };
 constexpr ClientEffect kClientEffects[] = {
-    {SCOption_DOVR_SETGRAD_WHOLE_QUAD, 1, true, 131},  // samples from Vessa on have their gradients with them
-    {SCOption_DOVR_SAMPLEG_EXPAND, 2, true, 132},
-    {SCOption_DOVR_SAMPLEG_CUBEMAP_GRAD, 1, true, 134},  // gradients are turned to a cube's face anyway
-    {SCOption_VS_PRESERVE_VERTEX_INPUTS, 1, true, 108},  // no chip consents
-    {SCOption_REGISTER_SPILLING, 1, true, 120},
-    {SCOption_NO_IF_CONVERSION, 1, false, 28},
-    {SCOption_NO_IF_CONVERSION, 1, false, 122},  // no chip consents, so 28 decides alone
-    {SCOption_IF_CONVERSION_GUARANTEE, 1, true, 28},
-    {SCOption_IF_CONVERSION_GUARANTEE, 1, true, 122},
-    {SCOption_IF_CONVERSION_HEURISTIC, 1, true, 28},
-    {SCOption_IF_CONVERSION_HEURISTIC, 1, true, 122},
-    {SCOption_IF_CONVERSION_HEURISTIC_OGL, 1, true, 28},
-    {SCOption_IF_CONVERSION_HEURISTIC_OGL, 1, true, 122},
-    {SCOption_IF_CONVERSION_ALWAYS, 1, true, 28},
-    {SCOption_IF_CONVERSION_ALWAYS, 1, true, 122},
-    {SCOption_DOVR_KCACHE_DISABLE, 1, false, 114},  // constants come through it where there is one
-    {SCOption_FLOAT_DO_NOT_DIST, 1, false, 65},
-    {SCOption_FLOAT_DO_NOT_REASSOC, 1, false, 20},
-    {SCOption_FLOAT_DO_NOT_REASSOC, 1, false, 53},
-    {SCOption_TEST_MODE_0, 1, false, 8},
-    {SCOption_TEST_MODE_0, 1, false, 19},  // results are scaled by the rules that 33 turns off
-    {SCOption_TEST_MODE_0, 1, false, 33},
-    {SCOption_TEST_MODE_0, 1, false, 35},
-    {SCOption_TEST_MODE_0, 1, false, 53},
-    {SCOption_TEST_MODE_0, 1, false, 104},
-    {SCOption_POSITION_EXPORT_LAST, 1, true, 130},  // exports stay in their order
-    {SCOption_BUG2931_WORKAROUND, 2, true, 126},
-    {SCOption_REMAP_INT_REG, 1, true, 4},
-    {SCOption_INIT_VS_INPUT, 1, true, 137},
-    {SCOption_NO_MASK_ON_AUX_EXPORTS, 1, true, 138},  // they have all channels in one word anyway
-    {SCOption_BIAS_SCHEDULE_TO_MINIMIZE_REGS, 1, true, 55},
-    {SCOption_BIAS_SCHEDULE_TO_MINIMIZE_INSTS, 1, true, 56},  // the schedule never adds any
-    {SCOption_SCHEDULE_NO_REORDER, 2, false, 50},
-    {SCOption_SPLIT_INTO_SCALAR, 1, true, 99},         // values have their numbers by channels anyway, ...
-    {SCOption_DOVR_SCHED_NO_PRESPLIT, 1, false, 117},  // ... also without this
-    {SCOption_MIN_REG_SCHEDULE, 1, false, 110},
-    {SCOption_DECOMPOSE_DP, 1, true, 9},
-    {SCOption_KEEP_CALLS, 1, false, 5},
-    {SCOption_DOVR_FETCH4_WORKAROUND_BUG6691, 1, true, 167},  // of chips before Vessa
-    {SCOption_DOVR_GETLOD_WORKAROUND_BUG7039, 1, true, 168},  // clients from Vessa on have no such buffer
-    {SCOption_DOVR_ERROR_ON_DOUBLE_MEMEXP, 1, true, 169},
-    {SCOption_TEXARRAY_WORKAROUND_BUG5026, 1, true, 170},
-    {SCOption_CUBEMAP_TO_CUBEMAPARRAY_BUG8330, 1, true, 171},  // a cube is the first one of an array anyway
-    {SCOption_USE_NONIEEE_OP, 1, true, 2},
-    {SCOption_IGNORE_FETCH_IN_CF, 1, true, 27},
-    {SCOption_CS_FAST_SETUP, 2, true, 173},  // from Marb on the chip tells three numbers in any case
-    {SCOption_SELK_WRITE_ACK_WORKAROUND, 1, true, 175},  // stores are acknowledged where somebody waits
-    {SCOption_SET_VPM_FOR_SCATTER, 1, true, 176},        // hidden pixels never store
-    {SCOption_IGNORE_CONSERVATIVE_DEPTH_CLAMP, 3, true, 178},
-    {SCOption_DOVR_COS_HALF_PI_FORCE_ZERO, 1, true, 181},  // it is 0 anyway
-    {SCOption_SELK_ENABLE_3D_CS_LAUNCH, 1, true, 182},     // groups have three numbers anyway
-    {SCOption_MARB_CLAMP_CONSTREGS_0_TO_7, 1, true, 183},
-    {SCOption_MARB_EXPORT_RAT_MARK_WORKAROUND_BUG164460, 3, true, 185},
-    {SCOption_MARB_A11_ACK_EXPERIMENT, 1, true, 188},  // see 175
-    {SCOption_MARB_UAV_NONARRAY_FIXUP, 1, true, 189},  // images from Vessa on don't look for a layer
-    {SCOption_DOVPLUS_DISABLE_MINIMIZE_CF_INSTS, 1, false, 124},
-    {SCOption_MARXX_CF_ALU_STACK_ENTRY_WORKAROUND, 1, true, 193},
-    {SCOption_SELK_ENABLE_UAV_BOUNDS_CHECK_IN_SHADER, 1, true, 194},  // only the chips before Marb consent
-    {SCOption_MARB_MULTISTREAM_PRIMCOUNT_WORKAROUND, 1, true, 195},
-    {SCOption_MARB_SW_GRADIENT, 1, true, 198},  // derivatives from Vessa on are the ALU's anyway
-    {SCOption_MARB_UAV_NONUAV_SYNC_WORKAROUND_BUG216513_1, 2, true, 199},
-    {SCOption_FETCH4_USE_DX9_RULE, 3, true, 202},
-    {SCOption_ARENA_UAVS_ALIAS, 1, true, 206},            // all arenas are UAV 8 anyway
-    {SCOption_QUEN_HS_BARRIER_WORKAROUND, 1, true, 207},  // only Quen's chips consent, which wait anyway
-    {SCOption_QUEN_DUAL_VGT_PRIMID_WORKAROUND, 3, true, 208},
-    {SCOption_MARB_UAV_EXTENDED_CACHING, 1, true, 211},  // only Marb's and Quen's chips consent
-    {SCOption_QUEN_BRANCH_IN_NESTED_LOOPS_WORKAROUND_BUG281276, 1, true, 212},
-    {SCOption_QUEN_SIN_COS_FROM_TEXTURE, 1, true, 213},
-    {SCOption_QUEN_DISABLE_LDS_BUG298501_WORKAROUND, 1, true, 214},
-    {SCOption_USE_FMA_FOR_MAD, 2, true, 78},
-    {SCOption_SCHEDULE_LOOKAHEAD_FOR_LDS, 1, true, 215},  // the schedule looks as far as it can
-    {SCOption_TRAVO_BYTE_SHORT_WRITE_WORKAROUND_BUG317611, 1, true, 216},
-    {SCOption_DONT_COMPLAIN_ABOUT_UNDCLD_RESOURCES, 1, true, 80},  // they hold zeros anyway
-    {SCOption_TRAVO_SPI_NULL_WAVE_WORKAROUND_BUG335260, 1, true, 217},
-    {SCOption_TRAVO_ZEXP_BUG337892, 4, true, 219},
-    {SCOption_TRAVO_VS_FETCH_IN_SHADER, 3, true, 225},
-    {SCOption_IGNORE_UNBOUND_RESOURCE, 1, true, 228},
-    {SCOption_TRAVO_DS_OFFSET_FOLDING, 1, true, 228},
-    {SCOption_RELEASE_PATTERNS_MEMORY, 1, true, 84},  // all compiles share them
-    {SCOption_MINIMIZE_MEMORY, 1, false, 30},
-    {SCOption_MINIMIZE_MEMORY, 1, false, 50},
-    {SCOption_MINIMIZE_MEMORY, 1, false, 60},
-    {SCOption_TRAVO_BARRIER_WORKAROUND_BUG405404, 1, true, 229},
-    {SCOption_VELMONT_DBPATH_WAW_WORKAROUND, 2, true, 230},
-    {SCOption_FORCE_CALL_FS, 2, true, 232},
-    {SCOption_TRAVO_IFORK_BACKJUMP_WORKAROUND_BUG368004, 2, true, 223},
-    {SCOption_TRAVOBRUNE_VCCZ_CLOBBER_WORKAROUND_BUG457939, 4, true, 234},
-    {SCOption_DISABLE_PEEPHOLE_ON_SMALL_SHADERS, 1, true, 87},
-    {SCOption_USE_LEGACY_LOG_EXP, 1, true, 89},
-    {SCOption_USE_LEGACY_LOG_EXP, 1, true, 90},
-    {SCOption_USE_LEGACY_LOG_EXP, 1, true, 91},
-    {SCOption_FORCE_FRACT_RTZ, 1, true, 90},
-    {SCOption_FORCE_FRACT_RTZ, 1, true, 91},
-    {SCOption_USE_BUFFER_FOR_HSA_GLOBAL, 1, true, 91},
-    {SCOption_HSA_INLINE_ALL, 1, true, 93},
-    {SCOption_HALVEK_SPILL_SCALARS_TO_SCRATCH, 1, true, 238},
-    {SCOption_TRAVO_GS_MAX_EMIT_VERTEX_CONTROL, 1, true, 239},  // no program makes more vertices than it says
-    {SCOption_DISABLE_LOOP_UNROLLING, 1, false, 3},
-    {SCOption_DISABLE_LOOP_UNROLLING, 1, false, 37},
-    {SCOption_DISABLE_LOOP_UNROLLING, 1, false, 40},
-    {SCOption_TRAVO_ENABLE_DYNAMIC_REFERENCED_CB, 1, true, 240},
-    {SCOption_HALVEK_FORCE_HALF_PRECISION, 1, true, 241},  // programs say themselves where halves will do
-    {SCOption_VINTERP_READLANE_DEPENDENCY, 1, true, 242},
-    {SCOption_SELECTIVE_INLINE, 1, true, 6},
-    {SCOption_BRUNE_FORCE_FLAT_64, 1, true, 243},
-    {SCOption_DISABLE_SCRATCH_TO_ARRAY, 1, false, 140},
-    {SCOption_DISABLE_REMAP_MRTS, 3, true, 244},
-    {SCOption_TRAVO_USE_MUBUF_FOR_RAW_BUFFERS, 1, true, 247},  // it is done anyway
+    {SCOption_DOVR_SETGRAD_WHOLE_QUAD, true,
+     SCFLAG_WHOLE_QUAD_GRADIENTS},  // samples from Vessa on have their gradients with them
+    {SCOption_DOVR_SAMPLEG_EXPAND, true, SCFLAG_LEVELS_FOR_GRADIENTS},
+    {SCOption_DOVR_ARRAY_SAMPLE_FIXUP, true, SCFLAG_CHECK_LAYERS},
+    {SCOption_DOVR_SAMPLEG_CUBEMAP_GRAD, true, 134},  // gradients are turned to a cube's face anyway
+    {SCOption_VS_PRESERVE_VERTEX_INPUTS, true, 108},  // no chip consents
+    {SCOption_REGISTER_SPILLING, true, SCFLAG_SPILL},
+    {SCOption_NO_IF_CONVERSION, false, SCFLAG_CONVERT_IFS},
+    {SCOption_NO_IF_CONVERSION, false, 122},  // no chip consents, so 28 decides alone
+    {SCOption_IF_CONVERSION_GUARANTEE, true, SCFLAG_CONVERT_IFS},
+    {SCOption_IF_CONVERSION_GUARANTEE, true, 122},
+    {SCOption_IF_CONVERSION_HEURISTIC, true, SCFLAG_CONVERT_IFS},
+    {SCOption_IF_CONVERSION_HEURISTIC, true, 122},
+    {SCOption_IF_CONVERSION_HEURISTIC_OGL, true, SCFLAG_CONVERT_IFS},
+    {SCOption_IF_CONVERSION_HEURISTIC_OGL, true, 122},
+    {SCOption_IF_CONVERSION_ALWAYS, true, SCFLAG_CONVERT_IFS},
+    {SCOption_IF_CONVERSION_ALWAYS, true, 122},
+    {SCOption_DOVR_KCACHE_DISABLE, false,
+     SCFLAG_CONSTANT_CACHE},  // constants come through it where there is one
+    {SCOption_FLOAT_DO_NOT_DIST, false, SCFLAG_DISTRIBUTE},
+    {SCOption_FLOAT_DO_NOT_REASSOC, false, SCFLAG_REASSOCIATE},
+    {SCOption_FLOAT_DO_NOT_REASSOC, false, SCFLAG_SPLIT_PRODUCTS},
+    {SCOption_TEST_MODE_0, false, SCFLAG_SIMPLIFY},
+    {SCOption_TEST_MODE_0, false, 19},  // results are scaled by the rules that 33 turns off
+    {SCOption_TEST_MODE_0, false, SCFLAG_COMBINE_FLOATS},
+    {SCOption_TEST_MODE_0, false, SCFLAG_JOIN_WRITES},
+    {SCOption_TEST_MODE_0, false, SCFLAG_SPLIT_PRODUCTS},
+    {SCOption_TEST_MODE_0, false, SCFLAG_DOT_PRODUCT_AND_SUM},
+    {SCOption_POSITION_EXPORT_LAST, true, 130},  // exports stay in their order
+    {SCOption_BUG2931_WORKAROUND, true, SCFLAG_CLAUSE_BEHIND_EXPORTS},
+    {SCOption_CONSTBUF_FETCH_THRU_TC, true, SCFLAG_CONSTANTS_WITH_TEXTURES},
+    {SCOption_REMAP_INT_REG, true, SCFLAG_PLACE_INTEGERS},
+    {SCOption_INIT_VS_INPUT, true, SCFLAG_CLEAR_INPUTS},
+    {SCOption_NO_MASK_ON_AUX_EXPORTS, true, 138},  // they have all channels in one word anyway
+    {SCOption_BIAS_SCHEDULE_TO_MINIMIZE_REGS, true, SCFLAG_SAVE_REGISTERS},
+    {SCOption_BIAS_SCHEDULE_TO_MINIMIZE_INSTS, true, 56},  // the schedule never adds any
+    {SCOption_SCHEDULE_NO_REORDER, false, SCFLAG_SCHEDULE},
+    {SCOption_SCHEDULE_NO_LOCAL_ALLOC, false, SCFLAG_PLACES},
+    {SCOption_SPLIT_INTO_SCALAR, true, 99},         // values have their numbers by channels anyway, ...
+    {SCOption_DOVR_SCHED_NO_PRESPLIT, false, 117},  // ... also without this
+    {SCOption_MIN_REG_SCHEDULE, false, SCFLAG_MIN_REG_SCHEDULE},
+    {SCOption_DECOMPOSE_DP, true, SCFLAG_SPLIT_DOT_PRODUCTS},
+    {SCOption_KEEP_CALLS, false, SCFLAG_INLINE_CALLS},
+    {SCOption_DOVR_FETCH4_WORKAROUND_BUG6691, true, SCFLAG_RED_WHERE_GATHERED},  // of chips before Vessa
+    {SCOption_DOVR_GETLOD_WORKAROUND_BUG7039, true,
+     SCFLAG_LIMIT_LEVELS},  // clients from Vessa on have no such buffer
+    {SCOption_DOVR_ERROR_ON_DOUBLE_MEMEXP, true, SCFLAG_REFUSE_DOUBLES},
+    {SCOption_TEXARRAY_WORKAROUND_BUG5026, true, SCFLAG_INSIDE_LAYERS},
+    {SCOption_CUBEMAP_TO_CUBEMAPARRAY_BUG8330, true, 171},  // a cube is the first one of an array anyway
+    {SCOption_USE_NONIEEE_OP, true, SCFLAG_NO_IEEE},
+    {SCOption_IGNORE_FETCH_IN_CF, true, SCFLAG_KEEP_SAMPLES},
+    {SCOption_CS_FAST_SETUP, true, 173},  // from Marb on the chip tells three numbers in any case
+    {SCOption_CS_SLOW_SETUP, true, 174},
+    {SCOption_SELK_WRITE_ACK_WORKAROUND, true, 175},  // stores are acknowledged where somebody waits
+    {SCOption_SET_VPM_FOR_SCATTER, true, 176},        // hidden pixels never store
+    {SCOption_IGNORE_CONSERVATIVE_DEPTH_CLAMP, true, SCFLAG_TRUST_DEPTH},
+    {SCOption_SELK_MISC_SIDE_BUS_WORKAROUND_BUG12426, true, SCFLAG_MISC_WITHOUT_DISTANCES},
+    {SCOption_SELK_FILL_NOP_WITH_TRUNC0, true, SCFLAG_FILL},
+    {SCOption_DOVR_COS_HALF_PI_FORCE_ZERO, true, 181},  // it is 0 anyway
+    {SCOption_SELK_ENABLE_3D_CS_LAUNCH, true, 182},     // groups have three numbers anyway
+    {SCOption_MARB_CLAMP_CONSTREGS_0_TO_7, true, SCFLAG_CLAMP_CONSTANTS},
+    {SCOption_MARB_EXPORT_RAT_MARK_WORKAROUND_BUG164460, true, SCFLAG_UNMARKED_RAT_WRITES},
+    {SCOption_MARB_BUFFER_UAV_BASE_OFFSET_WORKAROUND, true, SCFLAG_UAV_OFFSETS},
+    {SCOption_MARB_GLOBAL_RETURN_BUFFER, true, SCFLAG_GLOBAL_RETURN_BUFFER},
+    {SCOption_MARB_A11_ACK_EXPERIMENT, true, 188},  // see 175
+    {SCOption_MARB_UAV_NONARRAY_FIXUP, true,
+     SCFLAG_FIRST_LAYER},  // images from Vessa on don't look for a layer
+    {SCOption_DOVPLUS_DISABLE_MINIMIZE_CF_INSTS, false, SCFLAG_MERGE_FLOW},
+    {SCOption_MARXX_CF_ALU_STACK_ENTRY_WORKAROUND, true, SCFLAG_PUSH_APART},
+    {SCOption_SELK_ENABLE_UAV_BOUNDS_CHECK_IN_SHADER, true,
+     SCFLAG_CHECK_UAV_BOUNDS},  // only the chips before Marb consent
+    {SCOption_MARB_MULTISTREAM_PRIMCOUNT_WORKAROUND, true, SCFLAG_STORE_VERTEX_COUNT},
+    {SCOption_MARB_SW_GRADIENT, true,
+     SCFLAG_GRADIENTS_THROUGH_LDS},  // derivatives from Vessa on are the ALU's anyway
+    {SCOption_MARB_UAV_NONUAV_SYNC_WORKAROUND_BUG216513_1, true, SCFLAG_PUSH_UAV_STORES},
+    {SCOption_MARB_UAV_NONUAV_SYNC_WORKAROUND_BUG216513_2, true, SCFLAG_PUSH_ALL_STORES},
+    {SCOption_FETCH4_USE_DX9_RULE, true, SCFLAG_SHIFTED_GATHER},
+    {SCOption_DOVRSELK_SQ_CF_FETCH_FIFO_OVERFLOW_BUG151330, true, SCFLAG_SPACED_FLOW},
+    {SCOption_MARB_DYNAMIC_UAV_RESOURCE_MAPPING, true, SCFLAG_CLIENT_UAV_RESOURCES},
+    {SCOption_ARENA_UAVS_ALIAS, true, 206},            // all arenas are UAV 8 anyway
+    {SCOption_QUEN_HS_BARRIER_WORKAROUND, true, 207},  // only Quen's chips consent, which wait anyway
+    {SCOption_QUEN_DUAL_VGT_PRIMID_WORKAROUND, true, SCFLAG_VERTICES_NAME_PRIMITIVES},
+    {SCOption_MARBQUEN_SINGLE_VGT_PRIMID_WORKAROUND, true, SCFLAG_HULLS_NAME_PRIMITIVES},
+    {SCOption_MARBQUEN_GS_PRIMID_WORKAROUND, true, SCFLAG_DOMAINS_NAME_PRIMITIVES},
+    {SCOption_MARB_UAV_EXTENDED_CACHING, true,
+     SCFLAG_CACHED_ELEMENTS},  // only Marb's and Quen's chips consent
+    {SCOption_QUEN_BRANCH_IN_NESTED_LOOPS_WORKAROUND_BUG281276, true, SCFLAG_PUSH_APART_IN_LOOPS},
+    {SCOption_QUEN_SIN_COS_FROM_TEXTURE, true, SCFLAG_SINES_FROM_TEXTURE},
+    {SCOption_QUEN_DISABLE_LDS_BUG298501_WORKAROUND, true, SCFLAG_KEEP_STORES},
+    {SCOption_USE_FMA_FOR_MAD, true, SCFLAG_FMA_FOR_MAD},
+    {SCOption_FRACT_MARBQUENTRAVO_BUG301460_WORKAROUND, true, SCFLAG_ROUND_FRACTIONS},
+    {SCOption_SCHEDULE_LOOKAHEAD_FOR_LDS, true, 215},  // the schedule looks as far as it can
+    {SCOption_TRAVO_BYTE_SHORT_WRITE_WORKAROUND_BUG317611, true, SCFLAG_COHERENT_SMALL_STORES},
+    {SCOption_DONT_COMPLAIN_ABOUT_UNDCLD_RESOURCES, true, 80},  // they hold zeros anyway
+    {SCOption_TRAVO_SPI_NULL_WAVE_WORKAROUND_BUG335260, true, SCFLAG_SKIP_EMPTY_PATCHES},
+    {SCOption_TRAVO_ZEXP_BUG337892, true, SCFLAG_DEPTH_EXPORT_WITHOUT_X},
+    {SCOption_MARBQUEN_ALU_EXT_BARRIER_SET, true, SCFLAG_EXTENSION_BARRIER},
+    {SCOption_TRAVO_DISABLE_INDEXED_RESOURCE_TYPE_CHECK, true, SCFLAG_NO_INDEXED_RESOURCE_CHECK},
+    {SCOption_TRAVO_READLANE_SMRD_WORKAROUND_BUG343479, true, SCFLAG_SCALAR_MEMORY_HAZARDS},
+    {SCOption_TRAVO_VS_FETCH_IN_SHADER, true, SCFLAG_FETCH_IN_VERTEX_SHADER},
+    {SCOption_TRAVO_ANISO_CONTROL_FILTERING, true, SCFLAG_PLAIN_SINGLE_LEVELS},
+    {SCOption_IGNORE_UNBOUND_RESOURCE, true, SCFLAG_ALLOW_UNDECLARED},
+    {SCOption_IGNORE_UNBOUND_RESOURCE, true, SCFLAG_DS_OFFSET_FOLDING},
+    {SCOption_TRAVO_DS_OFFSET_FOLDING, true, SCFLAG_DS_OFFSET_FOLDING},
+    {SCOption_RELEASE_PATTERNS_MEMORY, true, 84},  // all compiles share them
+    {SCOption_MINIMIZE_MEMORY, false, SCFLAG_PEEPHOLE},
+    {SCOption_MINIMIZE_MEMORY, false, SCFLAG_SCHEDULE},
+    {SCOption_MINIMIZE_MEMORY, false, SCFLAG_ALLOC_COALESCE},
+    {SCOption_TRAVO_BARRIER_WORKAROUND_BUG405404, true, SCFLAG_BARRIER_NOP},
+    {SCOption_VELMONT_DBPATH_WAW_WORKAROUND, true, SCFLAG_ORDER_SCRATCH_STORES},
+    {SCOption_QUEN_CBPATH_RATNORAT_WORKAROUND, true, SCFLAG_TYPED_CACHED_STORES},
+    {SCOption_FORCE_CALL_FS, true, SCFLAG_CALL_FETCH_SHADER},
+    {SCOption_MARBQUEN_GWS_VALUE_WORKAROUND_BUG, true, SCFLAG_COUNT_OTHER_WAVES},
+    {SCOption_TRAVO_IFORK_BACKJUMP_WORKAROUND_BUG368004, true, SCFLAG_FORK_BACKJUMP},
+    {SCOption_BRUNE_STORE_COALESCE_WORKAROUND_BUG452151, true, SCFLAG_STORE_BOUNDS},
+    {SCOption_TRAVOBRUNE_VCCZ_CLOBBER_WORKAROUND_BUG457939, true, SCFLAG_VCCZ_HAZARD},
+    {SCOption_RANGE_CHECK_FOR_VMEMOP, true, SCFLAG_CHECK_VECTOR_MEMORY},
+    {SCOption_RANGE_CHECK_FOR_SMRD, true, SCFLAG_CHECK_SCALAR_MEMORY},
+    {SCOption_BRUNE_FLAT_SCRATCH_OOB_WORKAROUND_BUG379895, true, SCFLAG_FLAT_SCRATCH_MARGIN},
+    {SCOption_DISABLE_PEEPHOLE_ON_SMALL_SHADERS, true, SCFLAG_SKIP_PEEPHOLE_IN_SMALL},
+    {SCOption_USE_LEGACY_LOG_EXP, true, SCFLAG_LEGACY_LOGARITHMS},
+    {SCOption_USE_LEGACY_LOG_EXP, true, SCFLAG_FRACTIONS_DOWN},
+    {SCOption_USE_LEGACY_LOG_EXP, true, SCFLAG_BUFFER_FOR_GLOBAL},
+    {SCOption_FORCE_FRACT_RTZ, true, SCFLAG_FRACTIONS_DOWN},
+    {SCOption_FORCE_FRACT_RTZ, true, SCFLAG_BUFFER_FOR_GLOBAL},
+    {SCOption_USE_BUFFER_FOR_HSA_GLOBAL, true, SCFLAG_BUFFER_FOR_GLOBAL},
+    {SCOption_HSA_INLINE_ALL, true, SCFLAG_INLINE_ALL},
+    {SCOption_HALVEK_SPILL_SCALARS_TO_SCRATCH, true, SCFLAG_SPILL_SCALARS_TO_SCRATCH},
+    {SCOption_TRAVO_GS_MAX_EMIT_VERTEX_CONTROL, true, 239},  // no program makes more vertices than it says
+    {SCOption_DISABLE_LOOP_UNROLLING, false, SCFLAG_UNROLL_COUNTED},
+    {SCOption_DISABLE_LOOP_UNROLLING, false, SCFLAG_INDUCTION},
+    {SCOption_DISABLE_LOOP_UNROLLING, false, SCFLAG_UNROLL},
+    {SCOption_TRAVO_ENABLE_DYNAMIC_REFERENCED_CB, true, SCFLAG_CONSTANTS_IN_USER_DATA},
+    {SCOption_HALVEK_FORCE_HALF_PRECISION, true, 241},  // programs say themselves where halves will do
+    {SCOption_VINTERP_READLANE_DEPENDENCY, true, SCFLAG_READLANE_HAZARDS},
+    {SCOption_SELECTIVE_INLINE, true, SCFLAG_KEEP_CALLS},
+    {SCOption_BRUNE_FORCE_FLAT_64, true, SCFLAG_FLAT_64},
+    {SCOption_DISABLE_SCRATCH_TO_ARRAY, false, SCFLAG_TRANSFORM_SCRATCH},
+    {SCOption_DISABLE_REMAP_MRTS, true, SCFLAG_KEEP_TARGETS},
+    {SCOption_TRAVO_FETCH4_DX9_NO_OUTPUT_SWIZZLE, true, SCFLAG_KEEP_GATHER_ORDER},
+    {SCOption_SGPR_COUNTER_SRC1_FORWARDING, true, SCFLAG_SGPR_FORWARDING},
+    {SCOption_TRAVO_USE_MUBUF_FOR_RAW_BUFFERS, true, 247},  // it is done anyway
 };
 
 constexpr struct {
@@ -180,8 +303,7 @@ constexpr struct {
 void Options::OptLevelDefaults() {
   levels_.fill(SCOPTLEVEL_CLIENT);
   for (const _SCOptLevel level : {SCOPTLEVEL_0, SCOPTLEVEL_1, SCOPTLEVEL_2})
-    for (const FlagRange& range : kLevels[level])
-      for (int flag = range.first; flag <= range.last; ++flag) SetOptLevel(flag, level);
+    for (const uint8_t flag : kLevels[level]) SetOptLevel(flag, level);
   limits_.fill(std::numeric_limits<int32_t>::max());
   for (const auto& limit : kLimits) limits_[limit.place] = limit.value;
 }
@@ -191,32 +313,130 @@ void Options::OptLevelDefaults() {
 void Options::InitTargetOptFlags(TargetChip chip) {
   const ChipGeneration generation = FactsOf(chip).generation;
   values_.reset();
-  Set(values_, true, {{0, 93}});
+  for (int flag = 0; flag <= SCFLAG_INLINE_ALL; ++flag) values_.set(flag);
   if (generation == SCGEN_NONE) return;
   InitDSMQaCommonOptFlags(generation);
-  if (generation <= SCGEN_SELK) return Set(values_, true, {{194}});
+  if (generation <= SCGEN_SELK) return Set(values_, true, {SCFLAG_CHECK_UAV_BOUNDS});
   InitMQaCommonOptFlags();
   if (generation == SCGEN_PD) {
-    Set(values_, false, {{34}, {114}, {153, 155}});
-    Set(values_, true, {{110, 111}, {146}, {184}, {216, 217}, {219}, {221, 226}, {228, 229}, {234, 247}});
+    Set(values_, false,
+        {SCFLAG_CHAINS, SCFLAG_CONSTANT_CACHE, SCFLAG_KILLS, SCFLAG_COMPARE_IN_CONDITIONS,
+         SCFLAG_FLOAT_TRUTHS});
+    Set(values_, true,
+        {SCFLAG_MIN_REG_SCHEDULE,
+         SCFLAG_LATENCY_SCHEDULE,
+         146,
+         184,
+         SCFLAG_COHERENT_SMALL_STORES,
+         SCFLAG_SKIP_EMPTY_PATCHES,
+         SCFLAG_DEPTH_EXPORT_WITHOUT_X,
+         SCFLAG_NO_INDEXED_RESOURCE_CHECK,
+         SCFLAG_SCALAR_MEMORY_HAZARDS,
+         SCFLAG_FORK_BACKJUMP,
+         SCFLAG_STORE_BOUNDS,
+         SCFLAG_FETCH_IN_VERTEX_SHADER,
+         SCFLAG_PLAIN_SINGLE_LEVELS,
+         SCFLAG_DS_OFFSET_FOLDING,
+         SCFLAG_BARRIER_NOP,
+         SCFLAG_VCCZ_HAZARD,
+         SCFLAG_CHECK_VECTOR_MEMORY,
+         SCFLAG_CHECK_SCALAR_MEMORY,
+         SCFLAG_FLAT_SCRATCH_MARGIN,
+         SCFLAG_SPILL_SCALARS_TO_SCRATCH,
+         239,
+         SCFLAG_CONSTANTS_IN_USER_DATA,
+         241,
+         SCFLAG_READLANE_HAZARDS,
+         SCFLAG_FLAT_64,
+         SCFLAG_KEEP_TARGETS,
+         SCFLAG_KEEP_GATHER_ORDER,
+         SCFLAG_SGPR_FORWARDING,
+         247});
     return;
   }
-  Set(values_, true, {{204}, {211}, {220}});
-  if (generation == SCGEN_QUEN) Set(values_, true, {{184}, {207, 208}, {212, 214}, {231}});
-  if (chip == SCCHIP_VELMONT) Set(values_, true, {{218}, {230}});
+  Set(values_, true, {SCFLAG_CLIENT_UAV_RESOURCES, SCFLAG_CACHED_ELEMENTS, SCFLAG_EXTENSION_BARRIER});
+  if (generation == SCGEN_QUEN)
+    Set(values_, true,
+        {184, 207, SCFLAG_VERTICES_NAME_PRIMITIVES, SCFLAG_PUSH_APART_IN_LOOPS, SCFLAG_SINES_FROM_TEXTURE,
+         SCFLAG_KEEP_STORES, SCFLAG_TYPED_CACHED_STORES});
+  if (chip == SCCHIP_VELMONT) Set(values_, true, {SCFLAG_SWITCH_DENORMALS, SCFLAG_ORDER_SCRATCH_STORES});
 }
 
 void Options::InitDSMQaCommonOptFlags(ChipGeneration generation) {
-  Set(values_, true, {{95},       {99},       {101},      {103},      {107},      {112, 115}, {117},
-                      {120},      {123, 127}, {130, 134}, {136, 145}, {148, 149}, {153, 155}, {157, 158},
-                      {166, 177}, {179, 182}, {185, 188}, {202, 203}, {227},      {232}});
-  if (generation == SCGEN_SELK || generation == SCGEN_MARB) Set(values_, true, {{128, 129}});
+  Set(values_, true,
+      {95,
+       99,
+       SCFLAG_SPREAD_CHANNELS,
+       SCFLAG_ORDER_OF_FETCHES,
+       SCFLAG_VALID_PIXELS,
+       112,
+       113,
+       SCFLAG_CONSTANT_CACHE,
+       115,
+       117,
+       SCFLAG_SPILL,
+       SCFLAG_MERGE_POPS,
+       SCFLAG_MERGE_FLOW,
+       SCFLAG_MERGE_CLAUSES,
+       SCFLAG_CLAUSE_BEHIND_EXPORTS,
+       SCFLAG_CONSTANTS_WITH_TEXTURES,
+       130,
+       SCFLAG_WHOLE_QUAD_GRADIENTS,
+       SCFLAG_LEVELS_FOR_GRADIENTS,
+       SCFLAG_CHECK_LAYERS,
+       134,
+       SCFLAG_MERGE_STORES,
+       SCFLAG_CLEAR_INPUTS,
+       138,
+       139,
+       SCFLAG_TRANSFORM_SCRATCH,
+       141,
+       SCFLAG_BURST_VERTICES,
+       SCFLAG_BURST_COLOURS,
+       144,
+       SCFLAG_BURST_MEMORY,
+       148,
+       SCFLAG_SUMS_INTO_PRODUCTS,
+       SCFLAG_KILLS,
+       SCFLAG_COMPARE_IN_CONDITIONS,
+       SCFLAG_FLOAT_TRUTHS,
+       SCFLAG_CLAMP,
+       SCFLAG_LENGTHS,
+       SCFLAG_PAIR_STORES,
+       SCFLAG_RED_WHERE_GATHERED,
+       SCFLAG_LIMIT_LEVELS,
+       SCFLAG_REFUSE_DOUBLES,
+       SCFLAG_INSIDE_LAYERS,
+       171,
+       172,
+       173,
+       174,
+       175,
+       176,
+       SCFLAG_OFFSETS_IN_ARRAYS,
+       SCFLAG_MISC_WITHOUT_DISTANCES,
+       SCFLAG_FILL,
+       181,
+       182,
+       SCFLAG_UNMARKED_RAT_WRITES,
+       SCFLAG_UAV_OFFSETS,
+       SCFLAG_GLOBAL_RETURN_BUFFER,
+       188,
+       SCFLAG_SHIFTED_GATHER,
+       SCFLAG_SPACED_FLOW,
+       SCFLAG_ALLOW_UNDECLARED,
+       SCFLAG_CALL_FETCH_SHADER});
+  if (generation == SCGEN_SELK || generation == SCGEN_MARB) Set(values_, true, {128, 129});
 }
 
 void Options::InitMQaCommonOptFlags() {
-  Set(values_, false, {{115}});
+  Set(values_, false, {115});
   Set(values_, true,
-      {{118}, {178}, {183}, {189, 193}, {195}, {198, 201}, {205, 206}, {209, 210}, {215}, {233}});
+      {118, SCFLAG_TRUST_DEPTH, SCFLAG_CLAMP_CONSTANTS, SCFLAG_FIRST_LAYER, SCFLAG_KEEP_DENORMALS_F32,
+       SCFLAG_KEEP_DENORMALS_F64, SCFLAG_KEEP_DENORMALS_F16, SCFLAG_PUSH_APART, SCFLAG_STORE_VERTEX_COUNT,
+       SCFLAG_GRADIENTS_THROUGH_LDS, SCFLAG_PUSH_UAV_STORES, SCFLAG_PUSH_ALL_STORES, SCFLAG_SPREAD_STORES,
+       SCFLAG_MERGE_UAV_STORES, 206, SCFLAG_HULLS_NAME_PRIMITIVES, SCFLAG_DOMAINS_NAME_PRIMITIVES, 215,
+       SCFLAG_COUNT_OTHER_WAVES});
 }
 
 // ---- the compile's part ----
@@ -238,8 +458,7 @@ void Options::SetOptFlagsWithDriver(const uint32_t* clientOptions, SetOptFlagsMo
   if (mode == SCOPTMODE_IL) mask_.set(SCFLAG_SPILL);
 
   for (const ClientEffect& effect : kClientEffects)
-    for (int i = 0; i < effect.count; ++i)
-      if (isSet(effect.option + i)) mask_.set(effect.flag + i, effect.on);
+    if (isSet(effect.option)) mask_.set(effect.flag, effect.on);
   ifConversion_ = 1;
   for (const auto& choice : kIfConversion)
     if (isSet(choice.option)) ifConversion_ = choice.state;
