@@ -16,7 +16,7 @@ struct Row {
 
 constexpr Row kRows[] = {
 #define HIDDEN(...)
-#define IL(name, number, operands, group, omba, vessa) {#name, operands, Group::group},
+#define IL(name, number, operands, sources, group, omba, vessa) {#name, operands, Group::group},
 #include "ilc/kivil/instructions.def"
 };
 

@@ -69,7 +69,8 @@ bool run(hx5_state& ctx, const char* path) {
       !write_file("grbm_sh_reg_test.vec", [&](FILE* out) { write_registers(out, *shader); }))
     return false;
   hx5_vm image = hx5_vm_new_ptr(0, shader->code.size(), shader->code.data());
-  const auto listing = hx5_disasm(ctx, image, 0, "main", shader->type, {}, 0, 0);
+  const auto listing =
+      hx5_disasm(ctx, image, 0, "main", shader->type, {}, shader->code.size(), HX5_DISASM_SWEEP);
   return listing && std::fputs(listing->c_str(), stdout) >= 0 && std::fflush(stdout) == 0;
 }
 

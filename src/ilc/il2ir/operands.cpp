@@ -9,108 +9,10 @@ namespace {
 
 // ---- what instructions make of a negated source ----
 
-enum class Number { Float, Double, Integer, Integer16, Integer64 };
-
-Number NumberOf(Opcode opcode, size_t place) {
-  switch (opcode) {
-    case il_frexp:
-    case il_dadd:
-    case il_dmul:
-    case il_d2f:
-    case il_dsub:
-    case il_dfrac:
-    case il_dmad:
-    case il_dfma:
-    case il_dne:
-    case il_deq:
-    case il_dge:
-    case il_dlt:
-    case il_ddiv:
-    case il_dmax:
-    case il_dmin:
-    case il_dmov:
-    case il_dmovc:
-    case il_dsqrt:
-    case il_drcp:
-    case il_drsq:
-    case il_dfrexp_exp:
-    case il_dfrexp_mant:
-    case il_dtoi:
-    case il_dtou:
-    case il_dclass:
-    case il_dtoi64:
-    case il_dtou64:
-    case il_dsqrt_precise:
-    case il_drcp_native:
-    case il_dabs:
-    case il_dround_z:
-    case il_dround_plusinf:
-    case il_dround_nearest:
-    case il_dround_neginf:
-      return Number::Double;
-    case il_ldexp:
-      return place == 0 ? Number::Double : Number::Integer;
-    case il_inot:
-    case il_ior:
-    case il_ixor:
-    case il_iadd:
-    case il_isub:
-    case il_imad:
-    case il_imax:
-    case il_imin:
-    case il_imul:
-    case il_imul_high:
-    case il_ieq:
-    case il_ige:
-    case il_ilt:
-    case il_inegate:
-    case il_ine:
-    case il_ishl:
-    case il_ishr:
-    case il_ushr:
-    case il_udiv:
-    case il_umod:
-    case il_umad:
-    case il_umax:
-    case il_umin:
-    case il_ult:
-    case il_uge:
-    case il_umul:
-    case il_umul_high:
-    case il_itof:
-    case il_utof:
-    case il_icarry:
-    case il_iborrow:
-    case il_umad24:
-    case il_umul24:
-    case il_imad24:
-    case il_imul24:
-    case il_imul24_high:
-    case il_umul24_high:
-    case il_itod:
-    case il_utod:
-    case il_idiv:
-    case il_imod:
-      return Number::Integer;
-    case il_i64add:
-    case il_i64sub:
-    case il_i64eq:
-    case il_i64ge:
-    case il_i64lt:
-    case il_i64max:
-    case il_i64min:
-    case il_i64ne:
-    case il_i64negate:
-    case il_i64mul:
-    case il_i64div:
-    case il_i64mod:
-    case il_i64mad:
-    case il_i64tod:
-    case il_u64tod:
-      return Number::Integer64;
-    default:
-      return opcode >= il_f16toi16 && opcode <= il_i16mad ? Number::Integer16 : Number::Float;
-  }
+Sources NumberOf(Opcode opcode, size_t place) {
+  const Sources sources = info(opcode).sources;
+  if (sources == Sources::DoubleAndInt) return place == 0 ? Sources::Doubles : Sources::Ints;
+  return sources;
 }
 
 // The numbers of threads and groups have three dimensions. Their w is z.
@@ -443,11 +345,11 @@ void Translator::DivideByComponent(Value& value, int component) {
 
 void Translator::Negate(Value& value, const Source& source, Opcode opcode, size_t place) {
   uint32_t channels = source.negate;
-  const Number number = NumberOf(opcode, place);
+  const Sources number = NumberOf(opcode, place);
   // The sign of a double is in its second half.
-  if (number == Number::Double) channels = channels & 2 ? 15 : 0;
+  if (number == Sources::Doubles) channels = channels & 2 ? 15 : 0;
   if (channels == 0) return;
-  if (channels == 15 && (number == Number::Float || number == Number::Double)) {
+  if (channels == 15 && (number == Sources::Floats || number == Sources::Doubles)) {
     value.negate = true;
     return;
   }
@@ -455,13 +357,13 @@ void Translator::Negate(Value& value, const Source& source, Opcode opcode, size_
   const Result negated(temp, MaskOf(channels));
   if (channels != 15) emit.Emit(IrMovFloat, Result(temp, MaskOf(~channels)), {value});
   switch (number) {
-    case Number::Integer:
+    case Sources::Ints:
       emit.Emit(IrSubInt, negated, {0, value});
       break;
-    case Number::Integer16:
+    case Sources::Ints16:
       emit.Emit(IrSubUint16, negated, {0, value});
       break;
-    case Number::Integer64: {
+    case Sources::Ints64: {
       // The high half takes the low one's borrow.
       emit.Emit(IrSubInt, temp, {0, value});
       const Value borrow = emit.Emit(IrSetNEInt, {Value(temp, {{0, 0, 2, 2}}), 0});
@@ -475,7 +377,7 @@ void Translator::Negate(Value& value, const Source& source, Opcode opcode, size_
 }
 
 void Translator::SignDoubles(Value& value, Opcode opcode, size_t place) {
-  if ((!value.negate && !value.absolute) || NumberOf(opcode, place) != Number::Double) return;
+  if ((!value.negate && !value.absolute) || NumberOf(opcode, place) != Sources::Doubles) return;
   constexpr uint32_t kHighHalves = 10;
   VRegInfo* temp = emit.Temp();
   emit.Emit(IrMovFloat, Result(temp, MaskOf(kHighHalves)), {value});

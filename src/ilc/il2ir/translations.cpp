@@ -23,7 +23,7 @@ struct Table {
 
 constexpr Table kVessa = [] {
   Table table;
-#define IL(name, number, operands, group, omba, vessa) table.rows[number] = vessa;
+#define IL(name, number, operands, sources, group, omba, vessa) table.rows[number] = vessa;
 #include "ilc/kivil/instructions.def"
   return table;
 }();
@@ -32,8 +32,8 @@ constexpr Table kVessa = [] {
 constexpr Table Older(Generation generation) {
   constexpr Generation Larrow = Generation::Marb, Zindar = Generation::Quen;
   Table table;
-#define IL(name, number, operands, group, omba, vessa) \
-  table.rows[number] = omba;                           \
+#define IL(name, number, operands, sources, group, omba, vessa) \
+  table.rows[number] = omba;                                    \
   if (table.rows[number].kind == Translation::Uav) table.rows[number] = vessa;
 #define CHIP(chip, name, translation) \
   if (generation == chip) table.rows[kivil::il_##name] = translation;

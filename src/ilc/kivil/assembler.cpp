@@ -27,9 +27,9 @@ struct Keywords {
 const Keywords& keywords() {
   static const Keywords all = [] {
     Keywords words;
-#define IL(name, number, operands, group, omba, vessa) words.exact.emplace(#name, il_##name);
-#define WORD(name, number, operands, group, omba, vessa) words.anyCase.emplace(#name, il_##name);
-#define HIDDEN(name, number, operands, group, omba, vessa)
+#define IL(name, number, operands, sources, group, omba, vessa) words.exact.emplace(#name, il_##name);
+#define WORD(name, number, operands, sources, group, omba, vessa) words.anyCase.emplace(#name, il_##name);
+#define HIDDEN(name, number, operands, sources, group, omba, vessa)
 #define ALIAS(spelling, name) words.exact.emplace(#spelling, il_##name);
 #include "ilc/kivil/instructions.def"
     words.anyCase.emplace("dcl_immed_cbcount", il_dcl_cb);

@@ -8,7 +8,8 @@ namespace {
 
 constexpr auto kInstructions = [] {
   std::array<InstructionInfo, kOpcodeCount> all{};
-#define IL(name, number, operands, group, omba, vessa) all[number] = {#name, operands, Group::group};
+#define IL(name, number, operands, sources, group, omba, vessa) \
+  all[number] = {#name, operands, Sources::sources, Group::group};
 #include "ilc/kivil/instructions.def"
   return all;
 }();

@@ -6,7 +6,7 @@ namespace ilc::kivil {
 
 enum Opcode : uint16_t {
   il_none = 0,
-#define IL(name, number, operands, group, omba, vessa) il_##name = number,
+#define IL(name, number, operands, sources, group, omba, vessa) il_##name = number,
 #include "ilc/kivil/instructions.def"
   kOpcodeCount,
 
@@ -22,9 +22,13 @@ enum class Group : uint8_t {
   Count
 };
 
+// What numbers an instruction's sources are.
+enum class Sources : uint8_t { Floats, Doubles, Ints, Ints16, Ints64, DoubleAndInt };
+
 struct InstructionInfo {
   const char* name;      // the keyword; null for a number that is no instruction
   const char* operands;  // as in instructions.def
+  Sources sources;
   Group group;
 };
 
