@@ -58,6 +58,13 @@ TEST(Cplusplus, OverloadsFunctions) {
       {"int f() { return g(); }", "1: error 20"},
       {"namespace a { kernel void k(global int* p) {} }\nkernel void k(global float* p) {}", "2: error 341"},
       {"extern \"C\" { kernel void k(global int* p) {} }\nkernel void k(global float* p) {}", "2: error 341"},
+      // A default argument knows no parameters, not even instead of a global of the name.
+      {"constant int a = 1;\nint f(int a, int b = a);", "2: error 414"},
+      {"constant int a = 1; struct S { int a; }; int f(int a, int b = sizeof(S().a));", ""},
+      {"__attribute__((noinline)) int f(int x);\ninline int f(int x) { return x; }", "2: warning 1628"},
+      {"__attribute__((noinline))\n__attribute__((always_inline)) int f(int x) { return x; }",
+       "2: warning 1628"},
+      {"__attribute__((overloadable)) int f(int a) { return a; }", "1: warning 1100"},
       // Of a builtin's name, the overloads with other parameters stay.
       {"struct S { int a; }; int max(S a, S b) { return max(a.a, b.a); }", ""},
       {"int max(int a, int b) { return 1; } float f(float x) { return max(x, x) + max(1, 2); }", ""},
@@ -356,6 +363,36 @@ TEST(Cplusplus, ReopensScopes) {
     pop_scopes_down_to(depth);
     EXPECT_FALSE(finds("a") || finds("b") || finds("T"));
   });
+}
+
+TEST(Cplusplus, TemplatesTakePointersToAPrivateAddressSpace) {
+  EXPECT_EQ(
+      compile(
+          "template <class T> T sum(T* p) { return p[0] + p[1]; } template <class T> T one(const T& x) { "
+          "return x; } kernel void k(global int* o) { int a[2] = {3, 4}; *o = sum(a) + one(a[1]) + one(5); }",
+          {"--c++", "--enable-pvt-space"})
+          .messages(),
+      "");
+}
+
+// Libraries look so at functors. Such a pointer can't be declared.
+TEST(Cplusplus, PointersToFunctionsMayBeArgumentsOfTemplates) {
+  const std::string traits =
+      "template <class F> struct arity; template <class C, class R, class... A> struct arity<R (C::*)(A...) "
+      "const> "
+      "{ enum { n = sizeof...(A) }; }; template <class R, class... A> struct arity<R (*)(A...)> { enum { n = "
+      "sizeof...(A) }; }; struct Add { int operator()(int a, int b) const { return a + b; } };\n";
+  const std::pair<const char*, const char*> cases[] = {
+      {"int two[arity<decltype(&Add::operator())>::n == 2 ? 1 : -1];", ""},
+      {"int one[arity<int (*)(char)>::n == 1 ? 1 : -1];", ""},
+      {"int (*f)(int);", "2: error 2399"},
+  };
+  for (const auto& [declaration, messages] : cases)
+    EXPECT_EQ(compile(traits + "kernel void k(global int* o) { " + declaration + " }",
+                      {"--c++", "--c++11", "--no_warnings"})
+                  .messages(),
+              messages)
+        << declaration;
 }
 
 }  // namespace

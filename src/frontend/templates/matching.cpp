@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "frontend/diag/error_trap.h"
+#include "frontend/driver/settings.h"
 #include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
@@ -362,7 +363,11 @@ bool a_deduction::match_parameter(const a_type* type, const a_type* pattern, a_t
   const a_type_qualifier_set added = f_get_type_qualifiers(pattern);
   if (space_in(added) != as_none && space_in(added) != space_in(has)) return false;
   if (!tolerance.qualifiers && (added & TQ_CVR & ~has)) return false;
-  const a_type_qualifier_set added_space = space_in(added) == as_none ? TQ_NONE : TQ_ADDRESS_SPACE;
+  // An option makes private memory an address space like the others.
+  const bool is_private = settings.kiv_opencl_enable_pvt_space && address_space_in(added) == as_private &&
+                          space_in(has) == as_none;
+  const a_type_qualifier_set added_space =
+      space_in(added) == as_none && !is_private ? TQ_NONE : TQ_ADDRESS_SPACE;
   a_type* rest = type_without((added & TQ_CVR) | added_space, const_cast<a_type*>(type));
   if (!settings.nonstandard_default_arg_deduction) rest = type_without_default_arguments(rest);
   return deduce(coordinates.position, make_type_argument(rest));
