@@ -33,6 +33,16 @@ constexpr StringLiteral kDead = " ignored because this loop is dead and deleted.
 // Even a request or an option ends here: no host has the time and memory for a billion copies of a loop.
 constexpr unsigned kMaxSize = 1 << 18;
 
+// Copies of a loop that goes on. Neighbours then share addresses, and their loads are combined. Longer loops
+// gain nothing by it, and those that store little.
+constexpr unsigned kCopies = 8, kMaxCopiedSize = 128;
+
+bool onlyReads(const Loop& loop) {
+  return loop.getNumBlocks() == 1 && none_of(*loop.getHeader(), [](const Instruction& instruction) {
+           return instruction.mayWriteToMemory();
+         });
+}
+
 void report(const LLVMContext& context, const LoopPragmaInfo& request, StringRef verdict) {
   const KIVLLVMContextHook* hook = getKIVLLVMContextHook(context);
   if (hook && hook->StageLog)
@@ -113,8 +123,12 @@ class KIVLoopUnroll : public NamedPass<LoopPass> {
     unsigned count = limits_.count ? limits_.count : trips;
     if (trips == 1 || uint64_t{metrics.NumInsts} * count <= threshold) return count;
     if (count == trips && freesArrays(loop, trips)) return trips;
-    if (!limits_.allowsPartial) return 0;
-    count = threshold / metrics.NumInsts;
+    if (limits_.allowsPartial)
+      count = threshold / metrics.NumInsts;
+    else if (limits_.isSecondTry && metrics.NumInsts * kCopies <= kMaxCopiedSize && onlyReads(loop))
+      count = kCopies;
+    else
+      return 0;
     while (count > 1 && trips % count != 0) --count;
     return count > 1 ? count : 0;
   }

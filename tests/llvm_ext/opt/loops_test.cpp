@@ -86,6 +86,27 @@ TEST(Unrolling, KeepsToItsLimitsWithoutARequest) {
   EXPECT_EQ(stores("1000000", kStore, {UINT_MAX}), 1u);
 }
 
+TEST(Unrolling, CopiesShortLoopsThatOnlyRead) {
+  const std::string text = R"(define i32 @__OpenCL_k_kernel(i32* %p) {
+      br label %loop
+    loop:
+      %i = phi i64 [0, %0], [%next, %loop]
+      %sum = phi i32 [0, %0], [%more, %loop]
+      %at = getelementptr i32, i32* %p, i64 %i
+      %x = load i32, i32* %at
+      STORE
+      %product = mul i32 %sum, %x
+      %more = add i32 %product, 1
+      %next = add nuw nsw i64 %i, 1
+      %ends = icmp eq i64 %next, 1000
+      br i1 %ends, label %end, label %loop
+    end:
+      ret i32 %more
+    })";
+  EXPECT_EQ(Program(with(text, "STORE", "")).optimize().count("mul i32"), 8u);
+  EXPECT_EQ(Program(with(text, "STORE", "store i32 %sum, i32* %at")).optimize().count("mul i32"), 1u);
+}
+
 TEST(Hoisting, StopsAtTheRegisterBudget) {
   std::string body;
   for (int i = 0; i < 30; ++i)
