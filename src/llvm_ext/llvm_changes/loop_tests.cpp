@@ -85,6 +85,12 @@ void uniteExits(const LoopTests& tests) {
   DeleteDeadBlock(from);
 }
 
+// By a last test that a constant bounds, unrolling may count the iterations. Such tests wait for the second pass.
+bool mayBeUnrolled(const LoopTests& tests) {
+  const auto* test = dyn_cast<ICmpInst>(cast<BranchInst>(tests.latch->getTerminator())->getCondition());
+  return test && any_of(test->operands(), [](const Value* operand) { return isa<ConstantInt>(operand); });
+}
+
 bool joinTests(Function& function, Pass& pass) {
   const auto& costs = pass.getAnalysis<TargetTransformInfoWrapperPass>().getTTI(function);
   auto& assumptions = pass.getAnalysis<AssumptionCacheTracker>().getAssumptionCache(function);
@@ -92,8 +98,8 @@ bool joinTests(Function& function, Pass& pass) {
   LoopInfo loops(dominators);
   SmallVector<LoopTests, 4> found;
   for (const Loop* loop : loops.getLoopsInPreorder())
-    if (LoopTests tests; findTests(*loop, &tests) && tests.first == loop->getHeader() &&
-                         isShortTest(*tests.first))
+    if (LoopTests tests; findTests(*loop, &tests) && tests.first == loop->getHeader() && isShortTest(*tests.first) &&
+                         !(tests.areNeighbours() && mayBeUnrolled(tests)))
       found.push_back(tests);
   if (found.empty()) return false;
   for (const LoopTests& tests : found) uniteExits(tests);
