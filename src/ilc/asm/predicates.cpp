@@ -15,7 +15,7 @@ struct Predicate {
 };
 
 constexpr Predicate kPredicates[] = {
-    {IrPredSetE, false, RelNe},        {IrPredSetNE, false, RelEq},       {IrPredSetGT, false, RelNone},
+    {IrPredSetE, false, RelNone},      {IrPredSetNE, false, RelEq},       {IrPredSetGT, false, RelNone},
     {IrPredSetGE, false, RelNone},     {IrPredSetGT, true, RelNone},      {IrPredSetGE, true, RelNone},
     {IrPredSetEInt, false, RelIntNe},  {IrPredSetNEInt, false, RelIntEq}, {IrPredSetEInt, false, RelNeInt},
     {IrPredSetNEInt, false, RelEqInt}, {IrPredSetGTInt, false, RelLeInt}, {IrPredSetGEInt, false, RelLtInt},

@@ -178,7 +178,8 @@ end
   for (uint32_t i = 0; i < 64; ++i) EXPECT_EQ(outcome.words[i], first(first(i)) + 1) << i;
 }
 
-// On the older chips that takes a place in a buffer, whose number the program and its function work out apart.
+// On the older chips that takes a place in a buffer, whose number the program and its function work out
+// apart.
 TEST_P(FunctionCalls, TakeWhatWasInMemory) {
   const std::string chip = GetParam().chip;
   if (chip == "Drall" || chip == "Tarsk") GTEST_SKIP() << "the chip can't do it";

@@ -60,6 +60,15 @@ TEST_P(OlderChips, TellWhatIsNoNumber) {
               ForItems([](uint32_t i) { return i % 2 ? 1 : 3; }));
 }
 
+// There the others leave at once. What is no number isn't equal to 0 either.
+TEST_P(OlderChips, TellThatNoNumberIsEqual) {
+  EXPECT_EQ(Compute("dcl_literal l1, 0x7FC00000, 0, 0, 0\n",
+                    "iand r2.x, r0.x, l0.y\nimul r2.x, r2.x, l1.x\nmov r9, l0.x\nwhileloop\n"
+                    "iadd r9.x, r9.x, l0.y\neq r3.x, r2.x, l0.x\nbreak_logicalnz r3.x\n"
+                    "ige r3.x, r9.x, l0.w\nbreak_logicalnz r3.x\nendloop\n"),
+            ForItems([](uint32_t i) { return i % 2 ? 3 : 1; }));
+}
+
 // Two sums of all channels that become one: no term waits for those of the other sum.
 TEST_P(OlderChips, AddTermsAsTheyCome) {
   std::string body = "mov r7, l0\nmov r8, l0.x\nmov r9, l0.x\n";
