@@ -116,6 +116,7 @@ constexpr Step kSteps[] = {
     {"chains", sc::SCFLAG_CHAINS, BalanceChains, Step::OlderChips},
     {"partial writes", sc::SCFLAG_JOIN_WRITES, JoinPartialWrites, Step::OlderChips},
     {"empty ifs", sc::SCFLAG_EMPTY_REGIONS, RemoveEmptyIfs},
+    {"joined blocks", sc::SCFLAG_SIMPLIFY, JoinSimpleBlocks, Step::NewerChips},
     {"conditions", sc::SCFLAG_COMPARE_IN_CONDITIONS, CompareInConditions, Step::OlderChips},
     {"pairs of stores", sc::SCFLAG_PAIR_STORES, PairStores, Step::OlderChips},
     {"offsets in arrays", sc::SCFLAG_OFFSETS_IN_ARRAYS, FoldOffsetsInArrays},

@@ -22,8 +22,8 @@ void Join(CFG* cfg, bool takesIfs) {
     Block* next = block->successors[0];
     IRInst* place = next->insts.First();
     for (IRInst* inst : block->insts) {
-      // Loads and declarations hold everywhere, and stay together.
-      if (inst->op() == IrPhi || (inst->Is(InstNoSlot) && inst->NumInputs() == 0)) continue;
+      // Loads and declarations hold everywhere, and stay together. What a call gave stands behind it.
+      if (inst->op() == IrPhi || inst->op() == IrCalleeDef || (inst->Is(InstNoSlot) && inst->NumInputs() == 0)) continue;
       inst->Remove();
       place ? next->InsertBefore(place, inst) : next->Append(inst);
     }

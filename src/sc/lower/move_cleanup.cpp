@@ -65,7 +65,7 @@ class Window {
     return false;
   }
 
-  static constexpr uint32_t kLargest = 3;
+  static constexpr uint32_t kLargest = 4;
   SCInst* moves_[kLargest] = {};
   uint32_t count_ = 0;
   const uint32_t capacity_;
@@ -134,7 +134,7 @@ class LegalizerMoveCleanup {
   }
 
   SCBlock* const block_;
-  Window vectors_{3};
+  Window vectors_{4};  // what four stores of a vector read
   Window scalars_{2};
   Window m0_{2};
   Vector<SCInst*> replaced_{&block_->cfg->compiler->passArena};

@@ -36,7 +36,8 @@ struct Scene {
   std::map<uint32_t, Floats> inputs = {};    // four floats for each vertex, or for the corners of the picture
   std::map<uint32_t, Floats> textures = {};  // as large as the picture
   std::map<uint32_t, Buffer> buffers = {}, uavs = {};
-  Floats expected = {};  // of all vertices, of the picture or in UAV 0
+  Floats expected = {};  // of all vertices, of the picture or in the last UAV
+  uint32_t rows = 1;     // of items
 };
 
 const wave::ImageShape kTexture = {wave::ImageType::Plane, {kWidth, kWidth}};
@@ -105,8 +106,8 @@ Outcome RunAlone(const std::string& text, const Client& client, Scene& scene) {
     shader.bindTarget(0, results.data());
     shader.run({kWidth, kWidth});
   } else {
-    shader.run({scene.items});
-    results = scene.uavs.at(0).values;
+    shader.run({scene.items, scene.rows});
+    results = scene.uavs.rbegin()->second.values;
   }
   return {results, CostOf(shader)};
 }
@@ -410,21 +411,49 @@ Scene Sum() {
   return scene;
 }
 
+// The first tile of a product, from two tiles of each matrix.
+Scene Product() {
+  constexpr uint32_t kTile = 16, kSize = 2 * kTile;
+  Floats constants(4), product(kSize * kSize);
+  std::memcpy(constants.data(), &kSize, sizeof kSize);
+  Scene scene{kTile, {{0, constants}},
+              {},    {},
+              {},    {{0, {Numbers(kSize * kSize, 1)}}, {1, {Numbers(kSize * kSize, 2)}}, {2, {product}}}};
+  scene.rows = kTile;
+  for (uint32_t row = 0; row < kTile; ++row)
+    for (uint32_t column = 0; column < kTile; ++column)
+      for (uint32_t k = 0; k < kSize; ++k)
+        product[row * kSize + column] +=
+            scene.uavs[0].values[row * kSize + k] * scene.uavs[1].values[k * kSize + column];
+  scene.expected = product;
+  return scene;
+}
+
 // What a careful hand needs for a wave with the same algorithm: groups on Larrow, and instructions on Vessa.
 // The first row has, on Larrow, a group for each of seven dot products, with the rest in their free slots; on
 // Vessa the call for the vertex, two loads of constants and a wait for them, 16 + 9 + 4 operations, 0 and 1
 // for what o2 lacks, three exports and the end. All are counted so, with what the chips and records ask for:
 // groups that only interpolate, exec for whole quads, s_nop that fill a pixel's export up to four words, an
-// index for each element of a constant buffer, an address for each access to group memory.
+// index for each element of a constant buffer, and on Larrow the round in which a loop ends. The driver lets
+// accesses to group memory have offsets.
 const struct Program {
   const char* name;
   double groups, instructions;
   Scene (*scene)();
 } kPrograms[] = {
-    {"transform", 7, 39, Transform}, {"skin", 26, 119, Skin},         {"lit", 18, 73, Lit},
-    {"shadow", 12, 49, Shadow},      {"blur", 12, 72, Blur},          {"foliage", 10, 39, Foliage},
-    {"bumps", 11, 50, Bumps},        {"tones", 9, 44, Tones},         {"sprite", 8, 75, Sprite},
-    {"patch", 20, 70, Patch},        {"particles", 8, 32, Particles}, {"sum", 74, 138, Sum},  // two waves
+    {"transform", 7, 39, Transform},
+    {"skin", 26, 119, Skin},
+    {"lit", 18, 73, Lit},
+    {"shadow", 12, 49, Shadow},
+    {"blur", 12, 72, Blur},
+    {"foliage", 10, 39, Foliage},
+    {"bumps", 11, 50, Bumps},
+    {"tones", 9, 44, Tones},
+    {"sprite", 8, 75, Sprite},
+    {"patch", 20, 70, Patch},
+    {"particles", 8, 32, Particles},
+    {"sum", 74, 126, Sum},                  // two waves
+    {"matrix_product", 344, 520, Product},  // four waves
 };
 
 std::string TextOf(const std::string& name) {
@@ -433,7 +462,10 @@ std::string TextOf(const std::string& name) {
     return std::string(std::istreambuf_iterator<char>(in), {});
   }();
   const size_t begin = all.find(";; " + name + "\n");
-  if (begin == std::string::npos) throw std::runtime_error("there is no program " + name);
+  if (begin == std::string::npos) {
+    std::ifstream in(sourcePath("tests/ilc/programs/") + name + ".kivil");
+    return {std::istreambuf_iterator<char>(in), {}};
+  }
   return all.substr(begin, all.find("\nend\n", begin) + 5 - begin);
 }
 
@@ -449,12 +481,15 @@ Outcome Run(const std::string& name, const Client& client, Scene& scene) {
 // Gives its cost.
 double CostOf(const Program& program, const AnyChip& chip) {
   SCOPED_TRACE(std::string(program.name) + " on " + chip.Name());
+  wave::ShaderClient client;
+  client.options = {SCOption_TRAVO_DS_OFFSET_FOLDING};
+  if (chip.newer) client.chip = *chip.newer;
   Scene scene = program.scene();
   Outcome outcome;
   try {
     if (chip.newer)
-      outcome = Run<wave::Shader, wave::GeometryPipeline, wave::TessellationPipeline>(
-          program.name, wave::ShaderClient{*chip.newer}, scene);
+      outcome =
+          Run<wave::Shader, wave::GeometryPipeline, wave::TessellationPipeline>(program.name, client, scene);
     else
       outcome = Run<wave::OlderShader, wave::OlderGeometryPipeline, wave::OlderTessellationPipeline>(
           program.name, wave::OlderShaderClient{*chip.older}, scene);
@@ -474,8 +509,8 @@ double CostOf(const Program& program, const AnyChip& chip) {
 TEST(EverydayPrograms, RunOnWhatTheirRecordsName) {
   for (const Program& program : kPrograms)
     for (const AnyChip& chip : kAllChips) {
-      const bool isForNewerOnes =
-          program.scene == Patch || program.scene == Particles || program.scene == Sum;
+      const bool isForNewerOnes = program.scene == Patch || program.scene == Particles ||
+                                  program.scene == Sum || program.scene == Product;
       if (!chip.IsPlain() || !isForNewerOnes) CostOf(program, chip);
     }
 }

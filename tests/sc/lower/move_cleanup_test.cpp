@@ -45,7 +45,7 @@ TEST(MoveCleanup, KeepsMovesThatDiffer) {
       "vt1 = v_mov_b32 #5\nvt2 = v_mov_b32 #5\nvt3 = v_not_b32 vt2\n",
       // too long ago
       "vt1 = v_mov_b32 #1\nvt2 = v_mov_b32 #2\nvt3 = v_mov_b32 #3\nvt4 = v_mov_b32 #4\n"
-      "vt5 = v_mov_b32 #1 {legalizer_move}\nvt6 = v_not_b32 vt5\n",
+      "vt5 = v_mov_b32 #5\nvt6 = v_mov_b32 #1 {legalizer_move}\nvt7 = v_not_b32 vt6\n",
   };
   for (const char* text : cases) EXPECT_EQ(Cleaned(text, 0), text);
 }
