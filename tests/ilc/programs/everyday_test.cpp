@@ -430,7 +430,7 @@ Scene Product() {
 }
 
 // What a careful hand needs for a wave with the same algorithm: groups on Larrow, and instructions on Vessa.
-// The first row has, on Larrow, a group for each of seven dot products, with the rest in their free slots; on
+// The first row has, on Larrow, a group for each of seven dot products and one for the sum of a product; on
 // Vessa the call for the vertex, two loads of constants and a wait for them, 16 + 9 + 4 operations, 0 and 1
 // for what o2 lacks, three exports and the end. All are counted so, with what the chips and records ask for:
 // groups that only interpolate, exec for whole quads, s_nop that fill a pixel's export up to four words, an
@@ -441,7 +441,7 @@ const struct Program {
   double groups, instructions;
   Scene (*scene)();
 } kPrograms[] = {
-    {"transform", 7, 39, Transform},
+    {"transform", 8, 39, Transform},
     {"skin", 26, 119, Skin},
     {"lit", 18, 73, Lit},
     {"shadow", 12, 49, Shadow},
