@@ -19,6 +19,7 @@
 #pragma GCC diagnostic ignored "-Wdeprecated-copy"
 #pragma GCC diagnostic ignored "-Wimplicit-fallthrough"
 #define kernel static
+#define constant const
 #define global
 #define local
 namespace alias_templates {

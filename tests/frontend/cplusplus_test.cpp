@@ -375,6 +375,23 @@ TEST(Cplusplus, TemplatesTakePointersToAPrivateAddressSpace) {
       "");
 }
 
+// Nobody knows which function the call takes before there is a U.
+TEST(Cplusplus, UnusedTemplatesMayAssertWithPointersToFunctions) {
+  const std::string source = R"(
+    template <class T> struct Is { enum { value = 0 }; };
+    template <bool> struct If { typedef int type; };
+    template <> struct If<true> { typedef void* type; };
+    template <class P> short test(void (*)(P), typename If<P::value>::type);
+    template <class P> char test(void (*)(P), typename If<!P::value>::type);
+    template <class T> struct Outer { template <class U> struct Inner {
+      typedef U type; enum { size = sizeof(test((void (*)(Is<type>))0, 1)) }; }; };
+    kernel void k(global int* o) {)";
+  EXPECT_EQ(compile(source + "}", {"--c++", "--relax"}).messages(), "");
+  EXPECT_EQ(compile(source + "int two[Outer<int>::Inner<int>::size == 2 ? 1 : -1]; }", {"--c++", "--relax"})
+                .messages(),
+            "");
+}
+
 // Libraries look so at functors. Such a pointer can't be declared.
 TEST(Cplusplus, PointersToFunctionsMayBeArgumentsOfTemplates) {
   const std::string traits =

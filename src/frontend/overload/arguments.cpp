@@ -2,7 +2,6 @@
 #include "frontend/overload/arguments.h"
 
 #include <algorithm>
-#include <functional>
 
 #include "frontend/decl/default_arguments.h"
 #include "frontend/driver/settings.h"
@@ -116,8 +115,18 @@ void check_sentinel(const an_arg_operand_list& arguments, const a_routine_type_s
 
 }  // namespace
 
+// `(void (*)(T))0`, of which nobody knows what T is
+static bool points_to_function_with_error(const a_type* type) {
+  if (!type || !is_pointer_type(type) || !is_function_type(type_pointed_to(type))) return false;
+  for (const a_param_type* parameter : each(routine_type_info(type_pointed_to(type))->param_type_list))
+    if (is_error_type(parameter->type)) return true;
+  return false;
+}
+
 bool has_error(const an_arg_operand_list& arguments) {
-  return std::any_of(arguments.begin(), arguments.end(), std::mem_fn(&an_operand::is_error));
+  return std::any_of(arguments.begin(), arguments.end(), [](const an_operand& argument) {
+    return argument.is_error() || points_to_function_with_error(argument.type);
+  });
 }
 
 bool process_call_argument_list(an_arg_operand_list& arguments, const a_type* function_type,

@@ -195,15 +195,10 @@ namespace lib { template <class T> struct Sum { static T of(T a, T b) { return a
 struct Host { template <class T> struct Sum { static T of(T a, T b) { return a * b; } }; };
 template <template <class> class Op> int apply(int a, int b) { return Op<int>::of(a, b); }
 template <class T> int apply_of(int a, int b) { return apply<T::template Sum>(a, b); }
-#ifdef __OPENCL_VERSION__
-#define SHARED constant
-#else
-#define SHARED const
-#endif
-SHARED int weights[3] = {1, 2, 3};
-SHARED int weight = 7;
-template <SHARED int (&W)[3]> int dot(int a, int b, int c) { return W[0] * a + W[1] * b + W[2] * c; }
-template <SHARED int& W> int referred() { return W; }
+constant int weights[3] = {1, 2, 3};
+constant int weight = 7;
+template <constant int (&W)[3]> int dot(int a, int b, int c) { return W[0] * a + W[1] * b + W[2] * c; }
+template <constant int& W> int referred() { return W; }
 
 kernel void run(global int* out) {
   int a[4] = {1, 2, 3, 4};
