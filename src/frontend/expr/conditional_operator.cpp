@@ -134,8 +134,9 @@ an_operand do_object_choice(const an_operand& condition, const a_binary_operatio
 // How the object can be taken for one like the other: as its base, as one with more qualifiers, or because a
 // function of its class leads to one.
 a_conversion find_binding_like(const an_operand& other, const an_operand& object) {
-  const a_conversion binding =
-      find_conversion(object, make_reference_type(other.type), a_conversion_context::copy);
+  a_type* reference =
+      other.is_expiring ? make_rvalue_reference_type(other.type) : make_reference_type(other.type);
+  const a_conversion binding = find_conversion(object, reference, a_conversion_context::copy);
   const bool leads_to_object = binding.function && binding.function->routine && !binding.is_ambiguous &&
                                is_reference_type(return_type_of(binding.function->routine->type));
   return binding.binds_directly || leads_to_object ? binding : a_conversion();
@@ -150,8 +151,12 @@ void make_objects_alike(const a_binary_operation& values) {
   if ((to_right.level == ml_none) == (to_left.level == ml_none)) return;
   const bool binds_left = to_right.level != ml_none;
   an_operand& object = binds_left ? left : right;
-  apply_conversion(object, binds_left ? to_right : to_left);
-  if (!object.is_error()) object.type = (binds_left ? right : left).type;
+  const a_conversion& conversion = binds_left ? to_right : to_left;
+  const bool is_expiring = object.is_expiring && !conversion.function;
+  apply_conversion(object, conversion);
+  if (object.is_error()) return;
+  object.type = (binds_left ? right : left).type;
+  object.is_expiring = is_expiring;
 }
 
 // An object of a derived class counts as that of its base, without a constructor. One of the base never

@@ -104,6 +104,10 @@ struct Source {
   explicit operator long() const { return n * 2; }
 };
 
+int kind(Plain&) { return 1; }
+int kind(Plain&&) { return 2; }
+struct Plainer : Plain {};
+
 kernel void run(global int* out) {
   Handle a(5);
   Handle b(move(a));
@@ -145,4 +149,8 @@ kernel void run(global int* out) {
   Measured moved(which(i) ? move(measured) : move(other));
   Measured copied(which(i) ? measured : other);
   out[17] = moved.n * 1000 + copied.n;
+  Plainer plainer;
+  decltype(which(i) ? move(p) : move(plainer)) either = static_cast<Plain&&>(p);
+  either.a = 77;
+  out[18] = p.a * 10 + kind(which(i) ? p : plainer);
 }
