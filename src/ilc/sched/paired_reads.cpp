@@ -69,7 +69,7 @@ void MoveReaders(IRInst* from, IRInst* to, uint8_t channel) {
   }
 }
 
-void Pair(const QueuedRead& first, const QueuedRead& second, IRInst* place) {
+void Pair(const QueuedRead& first, const QueuedRead& second, IRInst* place, bool leavesSlotX) {
   CFG* cfg = first.access->cfg;
   Block* block = place->block;
   constexpr SwizzleOrMaskInfo kBoth = {{kWritten, kWritten, kMasked, kMasked}};
@@ -96,10 +96,15 @@ void Pair(const QueuedRead& first, const QueuedRead& second, IRInst* place) {
     if (IRInst* kept = first.taker->GetPWInput()) taker->SetPWInput(kept);
     second.taker->ReplaceUses(taker);
   } else {
-    taker->mask = kBoth;
-    taker->In(1).swizzle = {{0, 1, kAny, kAny}};
-    MoveReaders(first.taker, taker, 0);
-    MoveReaders(second.taker, taker, 1);
+    const uint8_t channel = leavesSlotX ? 2 : 0;
+    taker->mask = kWriteNone;
+    taker->In(1).swizzle = kAnySwizzle;
+    for (uint8_t i = 0; i < 2; ++i) {
+      taker->mask[channel + i] = kWritten;
+      taker->In(1).swizzle[channel + i] = i;
+    }
+    MoveReaders(first.taker, taker, channel);
+    MoveReaders(second.taker, taker, channel + 1);
   }
   for (const QueuedRead& read : {second, first}) {
     read.taker->Kill();
@@ -108,18 +113,18 @@ void Pair(const QueuedRead& first, const QueuedRead& second, IRInst* place) {
 }
 
 // False: the two can't be one.
-bool Join(const QueuedRead& first, const QueuedRead& second, uint32_t passed) {
+bool Join(const QueuedRead& first, const QueuedRead& second, uint32_t passed, bool leavesSlotX) {
   if (!AreNear(first, second)) return false;
   if (!MakeVector(first, second)) {
     if (!InstHasAlternativeForm(first.taker) || !InstHasAlternativeForm(second.taker)) return false;
     // Who wants the first result already may have both.
     if (IsReadBetween(first, second, passed)) {
       if (!ComputeBefore(second.access->GetParm(1), first.access)) return false;
-      Pair(first, second, first.access);
+      Pair(first, second, first.access, leavesSlotX);
       return true;
     }
   }
-  Pair(first, second, second.access);
+  Pair(first, second, second.access, leavesSlotX);
   return true;
 }
 
@@ -131,8 +136,8 @@ bool TakesResult(const IRInst* inst) {
          inst->GetParm(1)->destType == RegLDS_Q && !inst->Is(InstPreNamed) && !inst->Is(InstRoot);
 }
 
-// Accesses issue in slot x, so a move into x waits for a group without one. A vector that leaves w free stands
-// in y, z and w instead.
+// Accesses issue in slot x, so a move into x waits for a group without one. A vector that leaves w free
+// stands in y, z and w instead.
 void LeaveSlotX(IRInst* last) {
   constexpr uint32_t kMostReaders = 16;
   if (last->readers().size() > kMostReaders) return;
@@ -155,7 +160,7 @@ void LeaveSlotX(IRInst* last) {
 
 }  // namespace
 
-void PairReads(CFG* cfg) {
+void PairReads(CFG* cfg, bool leavesSlotX) {
   const uint32_t passed = cfg->NewVisit();
   for (Block* block : cfg->blocks) {
     QueuedRead waiting;
@@ -167,9 +172,10 @@ void PairReads(CFG* cfg) {
       if (!read.access) continue;
       next = read.taker->Next();
       read.taker->visit = passed;
-      const bool isJoined = waiting.access && Join(waiting, read, passed);
+      const bool isJoined = waiting.access && Join(waiting, read, passed, leavesSlotX);
       waiting = isJoined ? QueuedRead() : read;
     }
+    if (!leavesSlotX) continue;
     for (IRInst* inst : block->insts)
       if (inst->HasPWInput() && TakesResult(inst)) LeaveSlotX(inst);
   }

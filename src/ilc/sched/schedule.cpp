@@ -23,6 +23,8 @@
 namespace ilc {
 namespace {
 
+constexpr int32_t kManyRegisters = 32;  // in which values find the channels that groups want
+
 // What the clause that is being filled can still take.
 //
 // Groups from an access to group memory up to the one that takes its result stand in one clause, and the
@@ -193,6 +195,8 @@ class Scheduler {
           MoveWrite(node->inst, static_cast<int>(std::min_element(written_, written_ + 4) - written_));
       graph_.TransformFlexibleScalar(node, own);
     }
+    // An access takes slot x, whatever it writes.
+    written_[0] += file_.temps >= kManyRegisters && SlotNeedOf(node->inst) == SlotNeed::First;
     if (!RegTypeIsGpr(node->inst->destType)) return;
     for (int c = 0; c < 4; ++c) written_[c] += node->inst->mask[c] != kMasked;
   }
@@ -623,7 +627,7 @@ void ScheduleInstructions(CFG* cfg, const RegisterFile& file, void (*reorder)(CF
   JoinStraightPaths(cfg);
   LegaliseOperands(cfg);
   ReadIndexedConstants(cfg);
-  if (cfg->compiler->OptFlagIsOn(sc::SCFLAG_FOLD_QUEUE)) PairReads(cfg);
+  if (cfg->compiler->OptFlagIsOn(sc::SCFLAG_FOLD_QUEUE)) PairReads(cfg, file.temps >= kManyRegisters);
   if (cfg->compiler->OptFlagIsOn(sc::SCFLAG_FOLD_MOVES)) FoldMoves(cfg);
   if (cfg->compiler->OptFlagIsOn(sc::SCFLAG_SPREAD_CHANNELS)) {
     SpreadChannels(cfg);
@@ -631,8 +635,8 @@ void ScheduleInstructions(CFG* cfg, const RegisterFile& file, void (*reorder)(CF
   }
   if (reorder) reorder(cfg);
   Scheduler(cfg, file).Run();
-  constexpr int32_t kMany = 32;  // in which bound groups find what they want
-  if (cfg->compiler->OptFlagIsOn(sc::SCFLAG_PLACES) && file.temps >= kMany) FindPlacesInClauses(cfg, file);
+  if (cfg->compiler->OptFlagIsOn(sc::SCFLAG_PLACES) && file.temps >= kManyRegisters)
+    FindPlacesInClauses(cfg, file);
 }
 void ScheduleInstructions(CFG* cfg) {
   const bool savesRegisters = cfg->compiler->OptFlagIsOn(sc::SCFLAG_MIN_REG_SCHEDULE);
