@@ -180,7 +180,7 @@ enum class Delete : uint8_t { All, SpillCode };
 // The steps, in files by their topic. regalloc.cpp has their order.
 class RegisterAllocator : AllocationState {
  public:
-  explicit RegisterAllocator(AllocatedRegisters* result) : AllocationState(result) {}
+  explicit RegisterAllocator(AllocatedRegisters* result) : AllocationState(result), touching_(arena) {}
 
   void AllocateRegisters();
 
@@ -189,6 +189,7 @@ class RegisterAllocator : AllocationState {
 
   // Numbers the values of the current group and function.
   void RenumberCurrentGroup();
+  void FindTouching();
   void AllocateRangeInfoStorage();
   void BuildLiveness();
 
@@ -272,6 +273,8 @@ class RegisterAllocator : AllocationState {
   void SpillGroup();
   void SettleScratch();
   void CleanUp();
+
+  Vector<SCInst*> touching_;  // what reads or writes the group, for RenumberCurrentGroup
 };
 
 }  // namespace sc

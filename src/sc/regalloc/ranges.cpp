@@ -4,18 +4,6 @@ namespace sc {
 
 // Numbers the values of a function. The number of a value's temporary becomes that of its first range.
 
-namespace {
-
-template <class Visit>
-void ForEachInst(const RegContext& context, RegGroup group, Visit&& visit) {
-  const Vector<SCBlock*>& postOrder = context.blocks[SCREGS_SCALAR];
-  for (uint32_t i = postOrder.size(); i-- > 0;)
-    for (SCInst* inst : postOrder[i]->insts)
-      if (RegData(inst)->touches[group]) visit(inst);
-}
-
-}  // namespace
-
 void RegisterAllocator::AssignRangeId(SCInst* inst, uint32_t dst) {
   const SCOperand* operand = inst->GetDstOperand(dst);
   const RegGroup of = GroupOf(operand->kind);
@@ -34,29 +22,39 @@ void RegisterAllocator::AssignNewGlobalRange(const SCInst* inst, uint32_t src) {
   AssignRangeId(def, dst);
 }
 
+// Fills `touching_` in the order in which the code runs. Every walk along the blocks waits for the memory of
+// one instruction after the other, so there is only this one.
+void RegisterAllocator::FindTouching() {
+  touching_.clear();
+  const Vector<SCBlock*>& postOrder = context->blocks[SCREGS_SCALAR];
+  for (uint32_t i = postOrder.size(); i-- > 0;)
+    for (SCInst* inst : postOrder[i]->insts)
+      if (RegData(inst)->touches[group]) touching_.push_back(inst);
+}
+
 // Physical registers keep their numbers. Behind them come the values that are read in other blocks, in the
 // order in which they are read, then the others.
 void RegisterAllocator::RenumberCurrentGroup() {
   context->rangeCount[group] = context->fixedCount[group];
   const SCRegType kind = TempKind(group);
+  FindTouching();
   const auto forEachDst = [&](auto&& visit) {
-    ForEachInst(*context, group, [&](SCInst* inst) {
+    for (SCInst* inst : touching_)
       for (uint32_t i = 0; i < inst->NumDsts(); ++i)
         if (const SCOperand* dst = inst->GetDstOperand(i); dst && dst->kind == kind) visit(inst, i);
-    });
   };
   forEachDst([](SCInst* inst, uint32_t i) { RegData(inst)->dsts[i].global = false; });
-  ForEachInst(*context, group, [&](SCInst* inst) {
+  for (SCInst* inst : touching_)
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
       if (inst->GetSrcOperand(i)->kind == kind) AssignNewGlobalRange(inst, i);
-  });
   // What code for whole quads writes, waiting lanes see, too: it takes part even if only its own block reads
   // it.
-  forEachDst([&](SCInst* inst, uint32_t i) {
-    if (RegData(inst)->dsts[i].global || !inst->block->wholeQuad || group != SCREGS_VECTOR) return;
-    RegData(inst)->dsts[i].global = true;
-    AssignRangeId(inst, i);
-  });
+  if (group == SCREGS_VECTOR)
+    forEachDst([&](SCInst* inst, uint32_t i) {
+      if (RegData(inst)->dsts[i].global || !inst->block->wholeQuad) return;
+      RegData(inst)->dsts[i].global = true;
+      AssignRangeId(inst, i);
+    });
   forEachDst([&](SCInst* inst, uint32_t i) {
     if (!RegData(inst)->dsts[i].global) AssignRangeId(inst, i);
   });
