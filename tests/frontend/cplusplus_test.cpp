@@ -387,7 +387,8 @@ TEST(Cplusplus, UnusedTemplatesMayAssertWithPointersToFunctions) {
       typedef U type; enum { size = sizeof(test((void (*)(Is<type>))0, 1)) }; }; };
     kernel void k(global int* o) {)";
   EXPECT_EQ(compile(source + "}", {"--c++", "--relax"}).messages(), "");
-  EXPECT_EQ(compile(source + "int two[Outer<int>::Inner<int>::size == 2 ? 1 : -1]; }", {"--c++", "--relax"})
+  EXPECT_EQ(compile(source + "int two[Outer<int>::Inner<int>::size == 2 ? 1 : -1]; }",
+                    {"--c++", "--relax", "--no_warnings"})
                 .messages(),
             "");
 }

@@ -11,6 +11,7 @@
 
 #include "frontend/decl/parse_state.h"
 #include "frontend/diag/diagnostics.h"
+#include "frontend/diag/error_trap.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
@@ -450,6 +451,25 @@ a_scope* scope_of_qualifier(const a_symbol* symbol) {
   return is_class ? f_skip_typerefs(symbol->type)->assoc_scope : nullptr;
 }
 
+size_t place_behind_arguments(const a_token_span& tokens, size_t place) {
+  int depth = 0;
+  for (; place < tokens.end; ++place) {
+    const a_token_kind kind = (*tokens.tokens)[place].kind;
+    depth += (kind == tok_lt) - (kind == tok_gt);
+    if (depth == 0) return place + 1;
+  }
+  return place;
+}
+
+// Of `A<int>`, or null if the arguments depend on a parameter.
+const a_scope* scope_of_known_class(const a_token_span& name) {
+  if (dependent_value_of(name)) return nullptr;
+  const an_error_trap trap;
+  const a_token_replay replay(name);
+  const a_type* type = type_name();
+  return is_class_struct_union_type(type) ? f_skip_typerefs(type)->assoc_scope : nullptr;
+}
+
 // The `A::B` of `A::B<T>::type`, if a name begins at that place; then its last token's is the new one.
 const a_template* template_named_at(const a_token_span& tokens, size_t& place) {
   const auto kind_at = [&](size_t at) {
@@ -463,9 +483,17 @@ const a_template* template_named_at(const a_token_span& tokens, size_t& place) {
   if (kind_at(at) != tok_identifier) return nullptr;
   a_locator first{(*tokens.tokens)[at].header};
   a_symbol* symbol = is_global ? file_scope_id_lookup(first) : innermost_ordinary_name(first.header);
-  while (symbol && kind_at(at + 1) != tok_lt) {
-    const a_scope* scope = scope_of_qualifier(skip_projection(symbol));
-    at += kind_at(at + 2) == tok_template ? 3 : 2;
+  while (symbol) {
+    const size_t separator = kind_at(at + 1) == tok_lt ? place_behind_arguments(tokens, at + 1) : at + 1;
+    const size_t next = separator + (kind_at(separator + 1) == tok_template ? 2 : 1);
+    const bool has_arguments = separator > at + 1;
+    if (has_arguments && (kind_at(separator) != tok_colon_colon || kind_at(next) != tok_identifier ||
+                          kind_at(next + 1) != tok_lt))
+      break;
+    const a_scope* scope = has_arguments ? scope_of_known_class({tokens.tokens, place, separator})
+                                         : scope_of_qualifier(skip_projection(symbol));
+    if (has_arguments && !scope) break;
+    at = next;
     if (!scope || kind_at(at) != tok_identifier) return nullptr;
     symbol = find_member(scope, (*tokens.tokens)[at].header);
   }

@@ -96,6 +96,13 @@ template <class X, class Y> template <class Z> template <class V> int Mix<X, Y>:
 template <int N> struct Row { int a[N]; template <int M> Row<N + M> join(const Row<M>& o) const; };
 template <int A> template <int M> Row<A + M> Row<A>::join(const Row<M>& o) const { Row<A + M> r; for (int i = 0; i < A; ++i) r.a[i] = a[i]; for (int i = 0; i < M; ++i) r.a[A + i] = o.a[i]; return r; }
 
+template <class D, int I> struct Line { int v; Line(int a) : v(a + I) {} };
+template <class D> struct Square {
+  template <int I> struct Of { typedef Line<D, I> Type; };
+  template <int I> typename Of<I>::Type diagonal() const;
+};
+template <class D> template <int J> typename Square<D>::template Of<J>::Type Square<D>::diagonal() const { return typename Of<J>::Type(2); }
+
 kernel void run(global int* out) {
   int n = 0, i = 4; short s = 5;
   Outer<int, short> o(3, 4);
@@ -121,4 +128,5 @@ kernel void run(global int* out) {
   Mix<char, float>::Part part; out[n++] = part.f(2.5f) * 2;
   Mix<int, float>::Triple<char> triple = {1, 2.5f, 3}; out[n++] = triple.sum(1.5f);
   Row<2> two = {{1, 2}}; Row<1> one = {{3}}; out[n++] = two.join(one).a[2];
+  out[n++] = Square<int>().diagonal<3>().v;
 }
