@@ -26,9 +26,8 @@ struct ScOps {
   };
 };
 constexpr ScOps::Row kScOps[] = {
-#define CHIP_OP(name, dovr, selk, marb, quen, newer, selkCode, marbCode, quenCode, scName) {name, op::scName},
+#define CHIP_OP(name, flags, besides, selkCode, marbCode, quenCode, scName) {name, op::scName},
 #include "ilc/opcodes/chip_ops.def"
-#undef CHIP_OP
 };
 
 // What serves each operation, made once.

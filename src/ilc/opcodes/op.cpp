@@ -1,5 +1,6 @@
 #include "ilc/opcodes/op.h"
 
+#include <array>
 #include <cstring>
 #include <initializer_list>
 
@@ -47,11 +48,52 @@ struct ChipOp {
 
 constexpr bool IsNone(const char* name) { return name[0] == 'n' && name[1] == 'o' && name[2] == 'n'; }
 
-constexpr ChipOp kChipOps[] = {
-#define CHIP_OP(name, dovr, selk, marb, quen, newer, selkCode, marbCode, quenCode, scName) \
-  {name, {dovr, selk, marb, quen, newer}, {selkCode, marbCode, quenCode}, !IsNone(#scName)},
+// Here, too, flags have short names.
+struct ChipFlags {
+  static constexpr uint32_t Commutes = InstCommutes;
+  static constexpr uint32_t Vector = InstVector;
+  static constexpr uint32_t Scalar = InstScalar;
+  static constexpr uint32_t Coissue = InstCoissue;
+  static constexpr uint32_t Op2 = InstOp2;
+  static constexpr uint32_t Projection = InstProjection;
+  static constexpr uint32_t CrossChannel = InstCrossChannel;
+  static constexpr uint32_t ScalarOut = InstScalarOut;
+  static constexpr uint32_t NoPermute = InstNoPermute;
+  static constexpr uint32_t NoResultShift = InstNoResultShift;
+  static constexpr uint32_t Int = InstInt;
+  static constexpr uint32_t FloatToInt = InstFloatToInt;
+  static constexpr uint32_t ParallelLike = InstParallelLike;
+  static constexpr uint32_t FloatResult = InstFloatResult;
+  static constexpr uint32_t Reduction = uint32_t{FlavorReduction} << 24;
+  static constexpr uint32_t Transcendental = uint32_t{FlavorTranscendental} << 24;
+  static constexpr uint32_t Control = uint32_t{FlavorControl} << 24;
+  static constexpr uint32_t Interpolation = uint32_t{FlavorInterpolation} << 24;
+  static constexpr uint32_t Double = uint32_t{FlavorDouble} << 24;
+  static constexpr uint32_t DoubleRoot = uint32_t{FlavorDoubleRoot} << 24;
+  static constexpr uint32_t Missing = 1u << 31;
+
+  struct Besides {
+    uint32_t flags[5];
+  };
+#define CHIP_FLAGS(name, dovr, selk, marb, quen, newer) \
+  static constexpr Besides name{{dovr, selk, marb, quen, newer}};
 #include "ilc/opcodes/chip_ops.def"
-#undef CHIP_OP
+};
+
+constexpr ChipOp RowOf(Op op, uint32_t flags, const ChipFlags::Besides& besides, std::array<int16_t, 3> codes,
+                       bool hasScOp) {
+  ChipOp row{op, {}, {codes[0], codes[1], codes[2]}, hasScOp};
+  for (int i = 0; i < 5; ++i)
+    row.flags[i] = besides.flags[i] == ChipFlags::Missing ? 0 : flags | besides.flags[i];
+  return row;
+}
+
+struct ChipOps : ChipFlags {
+  static constexpr ChipOp kRows[] = {
+#define CHIP_OP(name, flags, besides, selkCode, marbCode, quenCode, scName) \
+  RowOf(ilc::name, flags, besides, {selkCode, marbCode, quenCode}, !IsNone(#scName)),
+#include "ilc/opcodes/chip_ops.def"
+  };
 };
 
 }  // namespace
@@ -121,7 +163,7 @@ const char* RelOpStr(int relation) {
 OpTables::OpTables(Generation generation, const ShapeSwitches& switches) {
   for (const OpcodeInfo& info : Opcodes::kRows) rows_[info.op].info = info;
   for (Row& row : rows_) row.hwOpcode = -1;
-  for (const ChipOp& chipOp : kChipOps) {
+  for (const ChipOp& chipOp : ChipOps::kRows) {
     Row& row = rows_[chipOp.op];
     row.flags = chipOp.flags[static_cast<int>(generation)];
     if (generation != Generation::PD)

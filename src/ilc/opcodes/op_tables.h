@@ -17,16 +17,11 @@ enum InstFlag : uint32_t {
   InstCrossChannel = 1u << 7,  // a result's channel depends on other channels of the inputs
   InstScalarOut = 1u << 8,     // writes one channel
   InstNoPermute = 1u << 9,     // its results must stay in their channels
-  InstAbsRedundant = 1u << 10,
   InstNoResultShift = 1u << 11,
-  InstNegZeroOut = 1u << 12,
-  InstNegZeroThrough = 1u << 13,
   InstInt = 1u << 14,
   InstFloatToInt = 1u << 15,
   InstParallelLike = 1u << 16,    // counted and encoded as a vector operation, though InstVector is off
-  InstCoalesceInputs = 1u << 17,  // its inputs should lie in one register
-  InstFloatResult = 1u << 18,
-  InstLdsGds = 1u << 19
+  InstFloatResult = 1u << 18
 };
 
 // Rules for slots that an operation has of its own; it is the highest byte of a flags word.
