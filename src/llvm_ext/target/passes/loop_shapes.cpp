@@ -119,8 +119,12 @@ class CountTest {
     if (!sumsNeverWrap()) {
       if (endsAtBound()) stays_ = ICmpInst::ICMP_NE;
       if (!ICmpInst::isEquality(stays_)) return false;
-      next_->setHasNoSignedWrap(next_->hasNoSignedWrap() && addsExactly(rangeOf(*bound_, true), true));
-      next_->setHasNoUnsignedWrap(next_->hasNoUnsignedWrap() && addsExactly(rangeOf(*bound_, false), false));
+      // The test now reads the sum also when the loop ends: at the bound, or anywhere else.
+      const bool leavesAtBound = stays_ == ICmpInst::ICMP_NE;
+      next_->setHasNoSignedWrap(leavesAtBound && next_->hasNoSignedWrap() &&
+                                addsExactly(rangeOf(*bound_, true), true));
+      next_->setHasNoUnsignedWrap(leavesAtBound && next_->hasNoUnsignedWrap() &&
+                                  addsExactly(rangeOf(*bound_, false), false));
     }
     bound_ = IRBuilder<>(loop_.getLoopPreheader()->getTerminator()).CreateAdd(bound_, next_->getOperand(1));
     return true;
