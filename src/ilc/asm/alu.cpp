@@ -239,13 +239,15 @@ Op OpInSlot(const IRInst* inst, int slot) {
 
 constexpr int kModifierOfShift[] = {3, 0, 1, 2};  // from -1 on
 
+bool IsUnsignedPredicate(Op op) { return op == IrPredSetGTUint || op == IrPredSetGEUint; }
 bool SetsPredicate(Op op) {
-  return (op >= IrPredSetEPush && op <= IrPredSetGEPush) || (op >= IrPredSetE && op <= IrPredSetRst) ||
-         (op >= IrPredSetEInt && op <= IrPredSetNEInt) ||
+  return IsUnsignedPredicate(op) || (op >= IrPredSetEPush && op <= IrPredSetGEPush) ||
+         (op >= IrPredSetE && op <= IrPredSetRst) || (op >= IrPredSetEInt && op <= IrPredSetNEInt) ||
          (op >= IrPredSetEPushInt && op <= IrPredSetGEPushInt);
 }
 bool SetsExecutionMask(Op op) {
-  return (op >= IrPredSetE && op <= IrPredSetGE) || (op >= IrPredSetEInt && op <= IrPredSetNEInt);
+  return (op >= IrPredSetE && op <= IrPredSetGE) || (op >= IrPredSetEInt && op <= IrPredSetNEInt) ||
+         IsUnsignedPredicate(op);
 }
 
 void ClauseAssembler::SetResult(const IRInst* inst, int slot, AluWord& word) const {

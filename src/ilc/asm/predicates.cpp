@@ -14,13 +14,15 @@ struct Predicate {
   RelOp complement;  // RelNone: it isn't one for numbers that are none
 };
 
-constexpr Predicate kPredicates[] = {
-    {IrPredSetE, false, RelNone},      {IrPredSetNE, false, RelEq},       {IrPredSetGT, false, RelNone},
-    {IrPredSetGE, false, RelNone},     {IrPredSetGT, true, RelNone},      {IrPredSetGE, true, RelNone},
-    {IrPredSetEInt, false, RelIntNe},  {IrPredSetNEInt, false, RelIntEq}, {IrPredSetEInt, false, RelNeInt},
-    {IrPredSetNEInt, false, RelEqInt}, {IrPredSetGTInt, false, RelLeInt}, {IrPredSetGEInt, false, RelLtInt},
-    {IrPredSetGTInt, true, RelGeInt},  {IrPredSetGEInt, true, RelGtInt},  {IrSetGTUint, false, RelLeUint},
-    {IrSetGEUint, false, RelLtUint},   {IrSetGTUint, true, RelGeUint},    {IrSetGEUint, true, RelGtUint}};
+constexpr Predicate kPredicates[] = {{IrPredSetE, false, RelNone},        {IrPredSetNE, false, RelEq},
+                                     {IrPredSetGT, false, RelNone},       {IrPredSetGE, false, RelNone},
+                                     {IrPredSetGT, true, RelNone},        {IrPredSetGE, true, RelNone},
+                                     {IrPredSetEInt, false, RelIntNe},    {IrPredSetNEInt, false, RelIntEq},
+                                     {IrPredSetEInt, false, RelNeInt},    {IrPredSetNEInt, false, RelEqInt},
+                                     {IrPredSetGTInt, false, RelLeInt},   {IrPredSetGEInt, false, RelLtInt},
+                                     {IrPredSetGTInt, true, RelGeInt},    {IrPredSetGEInt, true, RelGtInt},
+                                     {IrPredSetGTUint, false, RelLeUint}, {IrPredSetGEUint, false, RelLtUint},
+                                     {IrPredSetGTUint, true, RelGeUint},  {IrPredSetGEUint, true, RelGtUint}};
 
 constexpr struct {
   Op op;
@@ -60,10 +62,10 @@ void InsertPredicate(const MachineAssembler& a, IRInst* compare, bool isInverted
 
   IRInst* test = Insert(compare, lacksComplement ? kComparisons[relation].op : row.op);
   TakeSources(test, compare, row.isSwapped);
-  if (relation >= RelGtUint || lacksComplement) {
-    // These are compared first, and the next group tests what came out.
+  if (lacksComplement) {
+    // The numbers are compared first, and the next group tests what came out.
     test->SetDest(RegR, a.registers.PreviousVector());
-    IRInst* result = std::exchange(test, Insert(compare, lacksComplement ? IrPredSetEInt : IrPredSetNEInt));
+    IRInst* result = std::exchange(test, Insert(compare, IrPredSetEInt));
     test->SetParm(1, result);
     test->In(1).swizzle = ScalarSwizzle[0];
     SetConstArg(test, 2, 0);

@@ -10,7 +10,7 @@ enum Op : int16_t {
 #include "ilc/opcodes/opcodes.def"
 #undef OPCODE
 };
-constexpr int kOpCount = 763;
+constexpr int kOpCount = 765;
 
 // Tells which channels of its inputs an operation reads for the channels that it writes.
 enum class OpClass : uint8_t {

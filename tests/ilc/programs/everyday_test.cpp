@@ -516,7 +516,7 @@ TEST(EverydayPrograms, RunOnWhatTheirRecordsName) {
 }
 
 TEST(EverydayPrograms, CostLittleMoreThanByHand) {
-  constexpr double kMostInTheMean = 1.115;
+  constexpr double kMostInTheMean = 1.1;
   for (const AnyChip& chip : {AnyChip(sc::SCCHIP_LARROW), AnyChip(wave::Chip::Vessa)}) {
     double logarithms = 0;
     std::string table;

@@ -140,5 +140,40 @@ TEST(LeavingLoops, TakesEachLaneOutInTime) {
   }
 }
 
+// The items compare all pairs of eight numbers around 0 and the largest ones with and without a sign.
+TEST(LeavingLoops, ComparesNumbersThatHaveNoSign) {
+  const auto numberOf = [](uint32_t index) { return (index & 3) * 0x7FFFFFFF + (index >> 2); };
+  for (const std::string comparison : {"ult", "uge"})
+    for (const std::string condition : {"nz", "z"}) {
+      ItemProgram program;
+      program.result = "r1.x";
+      program.declarations = "dcl_literal l1, 7, 0x7FFFFFFF, 0, 0\n";
+      program.body = R"(
+iand r2.x, r0.x, l1.x
+ushr r2.y, r0.x, l0.w
+iand r3.xy, r2, l0.w
+ushr r2.xy, r2, l0.z
+imad r2.xy, r3, l1.y, r2
+mov r1, l0.x
+whileloop
+  iadd r1.x, r1.x, l0.y
+  COMPARISON r3.x, r2.x, r2.y
+  break_logicalCONDITION r3.x
+  ige r3.x, r1.x, l0.w
+  break_logicalnz r3.x
+endloop)";
+      program.body.replace(program.body.find("COMPARISON"), 10, comparison);
+      program.body.replace(program.body.find("CONDITION"), 9, condition);
+
+      const Words expected = ForItems([&](uint32_t item) {
+        const bool holds = (numberOf(item & 7) < numberOf(item >> 3)) == (comparison == "ult");
+        return holds == (condition == "nz") ? 1u : 3u;
+      });
+      for (const AnyChip& chip : kAllChips)
+        EXPECT_EQ(AnswersOf(AnyShader(program.Text(), chip)), expected)
+            << comparison << " and " << condition << " on " << chip.Name();
+    }
+}
+
 }  // namespace
 }  // namespace ilc

@@ -9,10 +9,13 @@ struct Comparison {
   RelOp opposite;  // RelNone: there is none, for NaNs
 };
 constexpr Comparison kComparisons[] = {
-    {IrSetE_Dx10, RelEq, RelNe},      {IrSetNE_Dx10, RelNe, RelEq},     {IrSetGTDx10, RelGt, RelNone},
-    {IrSetGE_Dx10, RelGe, RelNone},   {IrSetEFloat, RelEq, RelNe},      {IrSetNEFloat, RelNe, RelEq},
-    {IrSetGTFloat, RelGt, RelNone},   {IrSetGEFloat, RelGe, RelNone},   {IrSetEInt, RelEqInt, RelNeInt},
-    {IrSetNEInt, RelNeInt, RelEqInt}, {IrSetGTInt, RelGtInt, RelLeInt}, {IrSetGEInt, RelGeInt, RelLtInt},
+    {IrSetE_Dx10, RelEq, RelNe},         {IrSetNE_Dx10, RelNe, RelEq},
+    {IrSetGTDx10, RelGt, RelNone},       {IrSetGE_Dx10, RelGe, RelNone},
+    {IrSetEFloat, RelEq, RelNe},         {IrSetNEFloat, RelNe, RelEq},
+    {IrSetGTFloat, RelGt, RelNone},      {IrSetGEFloat, RelGe, RelNone},
+    {IrSetEInt, RelEqInt, RelNeInt},     {IrSetNEInt, RelNeInt, RelEqInt},
+    {IrSetGTInt, RelGtInt, RelLeInt},    {IrSetGEInt, RelGeInt, RelLtInt},
+    {IrSetGTUint, RelGtUint, RelLeUint}, {IrSetGEUint, RelGeUint, RelLtUint},
 };
 
 // A program asks so for NaNs, which predicates take for equal to anything.
