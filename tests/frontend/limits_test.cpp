@@ -112,6 +112,15 @@ TEST(Limits, MacrosThatDoubleAreStopped) {
   }
 }
 
+// What passes through many macros needs its room only once.
+TEST(Limits, MuchTextMayPassThroughManyMacros) {
+  const std::string head = "#define I(x) x\n#define D(x) x x\n";
+  const std::string text = repeated("D(", 15) + ";" + repeated(")", 15);
+  std::string log;
+  EXPECT_EQ(compileOnSmallStack(head + repeated("I(", 80) + text + repeated(")", 80), log), exit_compiled)
+      << log;
+}
+
 TEST(Limits, WarningsStopBeforeTheLogIsHuge) {
   std::string log;
   EXPECT_EQ(compileOnSmallStack(repeated("#warning w\n", 30000) + "#error last", log), exit_terminated);

@@ -24,9 +24,11 @@
 namespace fe {
 namespace {
 
-// Forty lines of macros that double each other would fill any memory, or run for days.
-constexpr size_t max_tokens_of_an_invocation = size_t{1} << 22;
-constexpr size_t max_tokens_of_a_run = size_t{1} << 27;
+// Forty lines of macros that double each other would fill any memory, or run for days. Tokens that pass
+// through many macros are work each time, but take their room once.
+constexpr size_t max_room_of_an_invocation = size_t{1} << 22;
+constexpr size_t max_work_of_an_invocation = size_t{1} << 25;
+constexpr size_t max_work_of_a_run = size_t{1} << 27;
 
 // A run of tokens on the stack.
 struct a_context {
@@ -39,11 +41,33 @@ struct the_expander {
   std::vector<a_context> contexts;
   size_t argument_depth = 0;
   bool space_pending = false;  // stood before an invocation
-  size_t tokens_of_invocation = 0;
-  size_t tokens_of_run = 0;
+  size_t passing_tokens = 0;   // in arguments and replacements: gone when their invocation is replaced
+  size_t lasting_tokens = 0;   // and text, of the outermost invocation
+  size_t work_of_invocation = 0;
+  size_t work_of_run = 0;
 };
 
 the_expander& expander() { return run_state<the_expander>(); }
+
+void take_room(size_t& room, size_t tokens) {
+  const the_expander& state = expander();
+  room += tokens;
+  if (state.stack.size() + state.passing_tokens + state.lasting_tokens > max_room_of_an_invocation)
+    catastrophe(ec_requested_size_too_large);
+}
+
+void count_work(size_t tokens) {
+  the_expander& state = expander();
+  state.work_of_invocation += tokens;
+  state.work_of_run += tokens;
+  if (state.work_of_invocation > max_work_of_an_invocation || state.work_of_run > max_work_of_a_run)
+    catastrophe(ec_requested_size_too_large);
+}
+
+void begin_outermost_invocation() {
+  the_expander& state = expander();
+  if (state.contexts.empty()) state.passing_tokens = state.lasting_tokens = state.work_of_invocation = 0;
+}
 
 void push_context(a_macro_def* macro, const a_pp_token* first, const a_pp_token* last) {
   the_expander& state = expander();
@@ -108,7 +132,7 @@ bool collect_arguments(a_symbol* symbol, const a_macro_def& macro, const a_pp_to
       pos_diagnostic(ec_improperly_terminated_macro_call, name.position);
       return false;
     }
-    charge_expansion(1);
+    charge_passing_tokens(1);
     depth += (token.kind == tok_lparen) - (token.kind == tok_rparen);
     const bool takes_the_rest = macro.variadic && arguments.count() + 1 == parameters;
     const bool parts_arguments = depth == 0 && !takes_the_rest && !token.joins_arguments;
@@ -138,6 +162,7 @@ bool is_endless_recursion(const a_macro_def& macro) {
 }
 
 void replace_invocation(a_symbol* symbol, a_macro_def& macro, const a_pp_token& name) {
+  const a_scoped_value passing(expander().passing_tokens, expander().passing_tokens);
   a_macro_arguments arguments;
   if (macro.function_like) {
     next_unexpanded_token();
@@ -175,7 +200,7 @@ bool invoke_special_macro(a_special_macro macro, a_pp_token& name) {
 // The same for any macro.
 bool macro_invocation(a_symbol* symbol, a_pp_token& name) {
   check_stack();
-  if (expander().contexts.empty()) expander().tokens_of_invocation = 0;
+  begin_outermost_invocation();
   // A directive among the arguments may give the symbol another definition.
   a_macro_def& macro = *symbol->macro;
   if (pch_session && differs_between_runs(macro)) give_up_creation_of_precompiled_header();
@@ -188,13 +213,14 @@ bool macro_invocation(a_symbol* symbol, a_pp_token& name) {
 
 }  // namespace
 
-void charge_expansion(size_t tokens) {
-  the_expander& state = expander();
-  state.tokens_of_invocation += tokens;
-  state.tokens_of_run += tokens;
-  if (state.tokens_of_invocation > max_tokens_of_an_invocation || state.tokens_of_run > max_tokens_of_a_run) {
-    catastrophe(ec_requested_size_too_large);
-  }
+void charge_passing_tokens(size_t tokens) {
+  count_work(tokens);
+  take_room(expander().passing_tokens, tokens);
+}
+
+void charge_lasting_tokens(size_t tokens) {
+  count_work(tokens);
+  take_room(expander().lasting_tokens, tokens);
 }
 
 a_pp_token next_unexpanded_token() {
@@ -215,12 +241,15 @@ a_pp_token next_unexpanded_token() {
 }
 
 a_pp_token next_expanded_token() {
+  the_expander& state = expander();
   for (;;) {
     a_pp_token token = next_unexpanded_token();
     a_symbol* symbol = token.header && !token.inert ? find_macro_symbol(token.header) : nullptr;
-    if (!symbol) return token;
     const a_scoped_value place_of_catastrophes(error_position, token.position);
-    if (!macro_invocation(symbol, token)) return token;
+    if (symbol && macro_invocation(symbol, token)) continue;
+    if (!state.contexts.empty())
+      take_room(state.argument_depth > 0 ? state.passing_tokens : state.lasting_tokens, 1);
+    return token;
   }
 }
 
@@ -235,6 +264,7 @@ a_pp_token next_preprocessed_token() {
 a_pp_token_list expand_tokens(const a_pp_token* first, const a_pp_token* last) {
   the_expander& state = expander();
   const a_scoped_value nested(state.argument_depth, state.argument_depth + 1);
+  begin_outermost_invocation();
   push_context(nullptr, first, last);
   a_pp_token_list expanded;
   expanded.reserve(last - first);

@@ -15,7 +15,9 @@ a_pp_token next_unexpanded_token();
 // Expands the macros in these tokens as if nothing followed them.
 a_pp_token_list expand_tokens(const a_pp_token* first, const a_pp_token* last);
 
-// Counts tokens, or their worth in text, that an expansion makes; too many of them end the run.
-void charge_expansion(size_t tokens);
+// Count tokens, or their worth in text, that an expansion makes; too many of them end the run. Those that
+// pass are gone when the invocation at work has been replaced.
+void charge_passing_tokens(size_t tokens);
+void charge_lasting_tokens(size_t tokens);
 
 }  // namespace fe

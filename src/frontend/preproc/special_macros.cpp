@@ -99,7 +99,7 @@ void proc_pragma_operator(const a_pp_token& name) {
   if (closing.kind != tok_rparen) report_operand(ec_exp_rparen, closing, name);
 
   const std::string text = destringize(literal.text());
-  charge_expansion(text.size());
+  charge_lasting_tokens(text.size());
   a_pp_token_list tokens = tokenize({copy_string(text), text.size()}, name.position);
   for (a_pp_token& token : tokens) token.from_macro = true;
   record_pragma(tokens, name.position, a_pragma_form::pragma_operator);
@@ -115,7 +115,7 @@ void proc_microsoft_pragma_operator(const a_pp_token& name) {
     if (token.ends_input()) return report_operand(ec_exp_rparen, token, name);
     depth += (token.kind == tok_lparen) - (token.kind == tok_rparen);
     if (depth == 0) break;
-    charge_expansion(1);
+    charge_lasting_tokens(1);
     tokens.push_back(token);
   }
   record_pragma(tokens, name.position, a_pragma_form::microsoft_operator);

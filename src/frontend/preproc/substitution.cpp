@@ -15,7 +15,7 @@ namespace {
 constexpr size_t characters_per_token = 4;
 
 a_pp_token make_charged_token(const std::string& text, a_source_position position) {
-  charge_expansion(text.size() / characters_per_token);
+  charge_lasting_tokens(text.size() / characters_per_token);
   return make_pp_token(text, position);
 }
 
@@ -28,7 +28,7 @@ a_pp_token stringize(a_token_range argument, char quote, a_source_position posit
       if (is_quoted && (c == quote || c == '\\')) literal += '\\';
       literal += c;
     }
-    charge_expansion(token.length / characters_per_token);
+    charge_lasting_tokens(token.length / characters_per_token);
   }
   return make_pp_token(literal + quote, position);
 }
@@ -128,7 +128,7 @@ class a_substitution {
   }
 
   void add(const a_macro_element& element, a_token_range tokens) {
-    charge_expansion(1 + (tokens.last - tokens.first));
+    charge_passing_tokens(1 + (tokens.last - tokens.first));
     if (!element.pasted) has_left_operand_ = false;
     space_pending_ |= element.token.space_before;
     for (const a_pp_token& token : tokens) {
