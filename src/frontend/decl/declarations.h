@@ -65,6 +65,8 @@ bool is_functional_cast_start();
 // The same at the start of a statement, where `float(x);` declares x.
 bool is_functional_cast_statement();
 bool curr_id_is_named_address_space();
+// Behind what may precede the name in a declarator.
+size_t skip_pointer_operators(size_t distance);
 // Behind the "(" after a declared name: whether that declares a function, as it does if it can.
 bool is_parameter_list_start();
 

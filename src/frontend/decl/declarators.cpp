@@ -281,7 +281,8 @@ class a_declarator_scanner {
     get_token();
     unscan_attributes(scan_attributes(al_declarator_id));
     if (may_be_abstract() && !is_pointer_operator() &&
-        (curr_token == tok_rparen || curr_token == tok_ellipsis || is_decl_start())) {
+        (curr_token == tok_rparen || (curr_token == tok_ellipsis && next_token() != tok_identifier) ||
+         is_decl_start())) {
       return scan_parameter_list(position);
     }
     if (has_convention) pos_diagnostic(ec_calling_convention_may_not_precede_nested_declarator, position);

@@ -167,8 +167,7 @@ static bool is_qualifier(const a_cached_token& token) {
          (token.kind == tok_identifier && names_address_space(token.header));
 }
 
-// Behind what may precede the name in a declarator.
-static size_t skip_pointer_operators(size_t distance) {
+size_t skip_pointer_operators(size_t distance) {
   for (;;) {
     const a_token_kind kind = peek_token(distance).kind;
     if (kind == tok_star || is_reference_operator(kind) || is_qualifier(peek_token(distance)))

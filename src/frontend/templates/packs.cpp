@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "frontend/decl/declarations.h"
 #include "frontend/diag/diagnostics.h"
 #include "frontend/host/memory.h"
 #include "frontend/symbols/lookup.h"
@@ -77,6 +78,7 @@ struct a_pack_search {
         if (token.kind == tok_comma) take(element);
         element = {};
       }
+      last = std::min(last, end);
       if (last > distance) element.search(distance + 1, last);
       distance = std::max(distance, last);
     }
@@ -111,7 +113,20 @@ void note_ellipses_ahead() {
   }
 }
 
-size_t distance_of_ellipsis() { return end_of_expression(0, {tok_ellipsis, tok_comma, tok_rparen}); }
+size_t distance_of_ellipsis() {
+  const std::initializer_list<a_token_kind> ends = {tok_ellipsis, tok_comma, tok_rparen};
+  const size_t end = end_of_expression(0, ends);
+  if (peek_token(end).kind == tok_ellipsis) return end;
+  // int (&... rows)[N]
+  for (size_t distance = 0; distance < end; ++distance) {
+    if (peek_token(distance).kind != tok_lparen) continue;
+    const size_t ellipsis = skip_pointer_operators(distance + 1);
+    if (peek_token(ellipsis).kind == tok_ellipsis && peek_token(ellipsis + 1).kind == tok_identifier)
+      return ellipsis;
+    distance = distance_behind_brackets(distance) - 1;
+  }
+  return end;
+}
 
 a_first_expansion first_expansion_of_list() {
   const size_t ellipsis = any_packs ? distance_of_ellipsis() : 0;
@@ -147,6 +162,7 @@ a_pack_expansion::a_pack_expansion(std::initializer_list<a_token_kind> ends, boo
   if (length_ < 2 || ellipsis >= length_ || peek_token(ellipsis).kind != tok_ellipsis) return;
   a_pack_search search;
   search.search(0, ellipsis);
+  if (is_parameter) search.search(std::min(ellipsis + 2, length_), length_);  // the bounds behind the name
   packs_ = std::move(search.packs);
   if (packs_.empty()) {
     const bool is_variadic = is_parameter && ellipsis + 1 == length_;  // (T t...)  has no packs

@@ -82,6 +82,14 @@ struct Known {
     return sum((ts * us)...);
   }
 };
+template <int... N>
+int last_of_rows(int (&... rows)[N]) {
+  return sum((rows[N - 1] * N)...);
+}
+template <class... T>
+int in_parentheses(T(... t)) {
+  return sum(t...);
+}
 kernel void run(global int* out) {
   int n = 0;
   out[n++] = sum(1, 2.5f, 'a', 4);
@@ -106,4 +114,7 @@ kernel void run(global int* out) {
   out[n++] = pointers(&i, &j);
   out[n++] = nested(1, 2, 3);
   out[n++] = Known<int, int>::products(2, 3, 4, 5);
+  int two_cells[2] = {1, 2}, three_cells[3] = {3, 4, 5};
+  out[n++] = last_of_rows(two_cells, three_cells) * 100 + last_of_rows(two_cells) + last_of_rows();
+  out[n++] = in_parentheses(1, 2.5f, 'a');
 }
