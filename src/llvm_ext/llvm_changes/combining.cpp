@@ -230,6 +230,40 @@ bool shieldBitSelection(Instruction& selection) {
   return true;
 }
 
+// ---- Bytes in another order ----
+
+// A word's bytes that move equally far are one rotation of it. Two of these are mixed by one instruction,
+// where single bytes would take two each.
+Value* rotateBytes(ShuffleVectorInst& order) {
+  constexpr unsigned kBytes = 4;
+  const auto* type = dyn_cast<FixedVectorType>(order.getType());
+  Value* const source = order.getOperand(0);
+  const auto isMemory = [](const User* user) { return isa<StoreInst>(user) || isa<BitCastInst>(user); };
+  if (!type || !type->getElementType()->isIntegerTy(8) || type->getNumElements() != kBytes ||
+      source->getType() != type || !(isa<LoadInst>(source) || isa<BitCastInst>(source)) ||
+      !all_of(order.users(), isMemory))
+    return nullptr;
+  uint32_t masks[kBytes] = {};
+  for (unsigned byte = 0; byte < kBytes; ++byte) {
+    const int from = order.getMaskValue(byte);
+    if (from < 0 || from >= static_cast<int>(kBytes)) return nullptr;
+    masks[(byte - from) % kBytes] |= 0xffu << 8 * byte;
+  }
+  if (count(masks, 0u) != kBytes - 2) return nullptr;
+  IRBuilder<> builder(&order);
+  Value* const word = builder.CreateBitCast(source, builder.getInt32Ty());
+  Value* mixed = nullptr;
+  for (unsigned distance = 0; distance < kBytes; ++distance) {
+    if (!masks[distance]) continue;
+    Value* const rotated = distance ? builder.CreateIntrinsic(Intrinsic::fshl, {word->getType()},
+                                                              {word, word, builder.getInt32(8 * distance)})
+                                    : word;
+    Value* const part = builder.CreateAnd(rotated, masks[distance]);
+    mixed = mixed ? builder.CreateOr(mixed, part) : part;
+  }
+  return builder.CreateBitCast(mixed, order.getType());
+}
+
 bool combine(Function& function) {
   const KIVLLVMContextHook* attached = getKIVLLVMContextHook(function.getContext());
   const KIVLLVMContextHook hook = attached ? *attached : KIVLLVMContextHook{};
@@ -239,6 +273,8 @@ bool combine(Function& function) {
                              [&](Instruction& instruction) -> Value* {
                                if (auto* comparison = dyn_cast<ICmpInst>(&instruction))
                                  return narrowComparison(*comparison);
+                               if (auto* order = dyn_cast<ShuffleVectorInst>(&instruction))
+                                 return hook.IsGPU ? rotateBytes(*order) : nullptr;
                                if (auto* address = dyn_cast<GetElementPtrInst>(&instruction))
                                  changed |= Int32To64Promotion && promoteIndex(*address, hook.IsGPU);
                                changed |= hook.IsGPU && shieldBitSelection(instruction);

@@ -29,6 +29,10 @@ TEST(Combining, RewritesWhatIsSafeToRewrite) {
     %r = icmp ugt i64 %z, %s)";
   const std::string selection =
       "%n = xor i32 %i, -1\n%a = and i32 %n, %j\n%b = and i32 %i, 5\n%s = or i32 %a, %b\n%r = USE i32 %s, %j";
+  const std::string bytes =
+      "%v = bitcast i32 %i to <4 x i8>\n"
+      "%s = shufflevector <4 x i8> %v, <4 x i8> undef, <4 x i32> <i32 2, i32 1, i32 0, i32 LAST>\n"
+      "%r = bitcast <4 x i8> %s to i32";
   const struct {
     std::string body;
     bool isUnsafe;
@@ -49,6 +53,9 @@ TEST(Combining, RewritesWhatIsSafeToRewrite) {
       {with(comparison, "FLAG", ""), false, "icmp ugt i64"},
       {with(selection, "USE", "add"), false, "freeze i32 %s"},
       {with(selection, "USE", "xor"), false, "%r = xor i32 %s"},
+      {with(bytes, "LAST", "3"), false, ", i32 16)"},
+      {with(bytes, "LAST", "2"), false, "shufflevector"},
+      {with(bytes, "LAST", "4"), false, "shufflevector"},
   };
   for (const auto& [body, isUnsafe, result] : cases) {
     Program program(functionOf(body));
