@@ -3,6 +3,7 @@
 
 #include "llvm/Analysis/AliasAnalysis.h"
 #include "llvm/IR/InstIterator.h"
+#include "llvm/IR/MDBuilder.h"
 #include "llvm/IR/Module.h"
 #include "llvm_ext/libcalls/engine.h"
 #include "llvm_ext/support/address_spaces.h"
@@ -68,6 +69,18 @@ bool onlyComputes(const Function& function) {
          none_of(function.args(), [](const Argument& each) { return each.getType()->isPointerTy(); });
 }
 
+// A launch has 16 bits for each size of its work-groups. What is never negative divides by shifts and masks.
+void markSmallResults(Function& query) {
+  const StringRef name = query.getName();
+  if (!query.isDeclaration() || !query.getReturnType()->isIntegerTy(32) ||
+      (name != "__hsail_get_local_id" && name != "__hsail_get_local_size"))
+    return;
+  MDNode* const range = MDBuilder(query.getContext()).createRange(APInt(32, 0), APInt(32, 1 << 16));
+  for (User* user : query.users())
+    if (auto* call = dyn_cast<CallInst>(user); call && call->getCalledFunction() == &query)
+      call->setMetadata(LLVMContext::MD_range, range);
+}
+
 // Without `willreturn`, LLVM keeps a call that nobody needs, as it might never end.
 bool markPureBuiltins(Module& module) {
   for (Function& function : module) {
@@ -80,6 +93,7 @@ bool markPureBuiltins(Module& module) {
     }
     // A branch around such a call can become a select.
     if (isShort(function) && function.doesNotAccessMemory()) function.setSpeculatable();
+    markSmallResults(function);
     function.setDoesNotThrow();  // nothing on a device does
     if (function.getName().startswith("__") && function.onlyReadsMemory()) function.setWillReturn();
   }

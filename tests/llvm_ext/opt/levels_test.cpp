@@ -108,6 +108,23 @@ TEST(Pipeline, KnowsNoCLibrary) {
   EXPECT_EQ(program.count("store float 7.0"), 1u);
 }
 
+TEST(Pipeline, KnowsWhichQueriesAreNeverNegative) {
+  const std::string text = R"(
+    declare i32 @__hsail_get_QUERY(i32)
+    define void @__OpenCL_k_kernel(i32* %out) {
+      %answer = call i32 @__hsail_get_QUERY(i32 0)
+      %rest = srem i32 %answer, 64
+      store i32 %rest, i32* %out
+      ret void
+    })";
+  constexpr std::pair<const char*, unsigned> kSignedDivisions[] = {
+      {"local_id", 0}, {"local_size", 0}, {"global_id", 1}};
+  for (const auto& [query, count] : kSignedDivisions) {
+    Program program(with(text, "QUERY", query));
+    EXPECT_EQ(program.optimize().count("srem"), count) << program.text();
+  }
+}
+
 TEST(Pipeline, ShowsImagesToTheCodeGeneratorAtLevelZero) {
   Program program(R"(
     %struct._image2d_t = type opaque
