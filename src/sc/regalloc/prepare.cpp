@@ -365,6 +365,8 @@ void RegisterAllocator::ConstrainRegisters(SCInst* inst) {
   const int overwritten = GetOverwrittenSource(inst);
   if (overwritten >= 0 && RegData(inst)->dsts[0].rule == SCRULE_FREE)
     ConstrainDstSrcSame(compiler, inst, static_cast<uint32_t>(overwritten));
+  // Colours are packed over what the export reads, as the one before may still read other registers.
+  for (uint32_t i = 1; inst->Is(op::exp) && i < inst->NumDsts(); ++i) RegData(inst)->dsts[i].Prefer(i - 1);
   const int preferred = GetPreferredSource(inst, compiler);
   if (preferred >= 0) RegData(inst)->dsts[0].Prefer(static_cast<uint32_t>(preferred));
 }

@@ -53,6 +53,7 @@ mov oC0, r0)"},
 mul r1.xyz, r1, v2
 sample_resource(0)_sampler(0) r2, v1
 mul oC0, r1.xyzz, r2.w)"},
+    {"colours that wait for each other", "expcnt", 0, 0, "mov oC0, v1\nmov oC1, v2"},
     {"signs that moves give", "MOV|v_xor", 0, 0, R"(mov r1, v1_neg(xyzw)
 dp3 r2, r1, v2
 add oC0, r2, r1)"},
