@@ -19,6 +19,7 @@ namespace {
 
 // Instructions that then run in each iteration, whether or not the other test has ended it.
 constexpr unsigned kMostInstructions = 8;
+constexpr unsigned kMostSelects = 2;
 
 bool isShortTest(const BasicBlock& block) {
   unsigned count = 0;
@@ -66,6 +67,18 @@ bool findTests(const Loop& loop, LoopTests* tests) {
            destinationOf(*tests->firstExit) == destinationOf(*tests->latchExit)));
 }
 
+// How many values depend on the exit. Where the tests are joined, each takes a select in every iteration.
+unsigned countSelects(const LoopTests& tests) {
+  const bool isOneExit = tests.firstExit == tests.latchExit;
+  const BasicBlock* join = isOneExit ? tests.latchExit : tests.latchExit->getSingleSuccessor();
+  return count_if(join->phis(), [&](const PHINode& phi) {
+    const auto valueFrom = [&](BasicBlock* exit, BasicBlock* block) {
+      return phi.getIncomingValueForBlock(isOneExit ? block : exit)->DoPHITranslation(exit, block);
+    };
+    return valueFrom(tests.firstExit, tests.first) != valueFrom(tests.latchExit, tests.latch);
+  });
+}
+
 // The first test's edge comes to lead to the latch's exit.
 void uniteExits(const LoopTests& tests) {
   BasicBlock *from = tests.firstExit, *to = tests.latchExit;
@@ -85,10 +98,13 @@ void uniteExits(const LoopTests& tests) {
   DeleteDeadBlock(from);
 }
 
-// By a last test that a constant bounds, unrolling may count the iterations. Such tests wait for the second pass.
-bool mayBeUnrolled(const LoopTests& tests) {
+// A last block that only tests is better joined in its place. So is one whose test a constant bounds, but
+// behind unrolling, as that tells how many iterations there are.
+bool mayWait(const LoopTests& tests) {
   const auto* test = dyn_cast<ICmpInst>(cast<BranchInst>(tests.latch->getTerminator())->getCondition());
-  return test && any_of(test->operands(), [](const Value* operand) { return isa<ConstantInt>(operand); });
+  return tests.areNeighbours() && test &&
+         (tests.latch->getFirstNonPHIOrDbg() == test ||
+          any_of(test->operands(), [](const Value* operand) { return isa<ConstantInt>(operand); }));
 }
 
 bool joinTests(Function& function, Pass& pass) {
@@ -98,8 +114,8 @@ bool joinTests(Function& function, Pass& pass) {
   LoopInfo loops(dominators);
   SmallVector<LoopTests, 4> found;
   for (const Loop* loop : loops.getLoopsInPreorder())
-    if (LoopTests tests; findTests(*loop, &tests) && tests.first == loop->getHeader() && isShortTest(*tests.first) &&
-                         !(tests.areNeighbours() && mayBeUnrolled(tests)))
+    if (LoopTests tests; findTests(*loop, &tests) && tests.first == loop->getHeader() &&
+                         isShortTest(*tests.first) && !mayWait(tests))
       found.push_back(tests);
   if (found.empty()) return false;
   for (const LoopTests& tests : found) uniteExits(tests);
@@ -120,19 +136,6 @@ bool joinTests(Function& function, Pass& pass) {
   }
   for (BranchInst* test : moved) FoldBranchToCommonDest(test, nullptr, nullptr, &costs, kMostInstructions);
   return true;
-}
-
-// Each value that depends on the exit takes a select in every iteration.
-bool hasFewSelects(const LoopTests& tests) {
-  constexpr unsigned kMostSelects = 2;
-  const bool isOneExit = tests.firstExit == tests.latchExit;
-  const BasicBlock* join = isOneExit ? tests.latchExit : tests.latchExit->getSingleSuccessor();
-  return count_if(join->phis(), [&](const PHINode& phi) {
-           const auto valueFrom = [&](BasicBlock* exit, BasicBlock* block) {
-             return phi.getIncomingValueForBlock(isOneExit ? block : exit)->DoPHITranslation(exit, block);
-           };
-           return valueFrom(tests.firstExit, tests.first) != valueFrom(tests.latchExit, tests.latch);
-         }) <= kMostSelects;
 }
 
 void joinNeighbours(const LoopTests& tests) {
@@ -168,7 +171,7 @@ bool joinNeighbouringTests(Function& function) {
   SmallVector<LoopTests, 4> found;
   for (const Loop* loop : loops.getLoopsInPreorder())
     if (LoopTests tests; findTests(*loop, &tests) && tests.areNeighbours() && isShortTest(*tests.latch) &&
-                         hasFewSelects(tests))
+                         countSelects(tests) <= kMostSelects)
       found.push_back(tests);
   for (const LoopTests& tests : found) joinNeighbours(tests);
   return !found.empty();

@@ -19,7 +19,7 @@ namespace {
 using Floats = std::vector<float>;
 using wave::Vec4;
 
-constexpr uint32_t kWidth = 8, kItems = kWidth * kWidth;  // of a picture, and of a wave
+constexpr uint32_t kWidth = 8, kPixels = kWidth * kWidth;  // of a picture, and of a wave
 constexpr float kAny = NAN;                               // where a result may be anything
 constexpr float kBefore = -9;                             // in the target
 
@@ -31,7 +31,7 @@ struct Buffer {
 };
 
 struct Scene {
-  uint32_t items = kItems;
+  uint32_t items = kPixels;
   std::map<uint32_t, Floats> constants = {};
   std::map<uint32_t, Floats> inputs = {};    // four floats for each vertex, or for the corners of the picture
   std::map<uint32_t, Floats> textures = {};  // as large as the picture
@@ -102,7 +102,7 @@ Outcome RunAlone(const std::string& text, const Client& client, Scene& scene) {
     Append(results, shader.makeVertices(scene.items));
   } else if (StageOf(shader) == SC_STAGE_PIXEL) {
     for (const auto& [number, corners] : scene.inputs) shader.bindInput(number, corners.data());
-    results.assign(4 * kItems, kBefore);
+    results.assign(4 * kPixels, kBefore);
     shader.bindTarget(0, results.data());
     shader.run({kWidth, kWidth});
   } else {
@@ -179,10 +179,10 @@ Vec4 Project(const Floats& rows, const Vec4& v) {
 
 Scene Transform() {
   const Floats rows = Numbers(32, 1);
-  Scene scene{kItems,
+  Scene scene{kPixels,
               {{0, rows}},
-              {{0, Numbers(4 * kItems, 2)}, {1, Numbers(4 * kItems, 3)}, {2, Numbers(4 * kItems, 4)}}};
-  for (uint32_t i = 0; i < kItems; ++i) {
+              {{0, Numbers(4 * kPixels, 2)}, {1, Numbers(4 * kPixels, 3)}, {2, Numbers(4 * kPixels, 4)}}};
+  for (uint32_t i = 0; i < kPixels; ++i) {
     const Vec4 normal = At(scene.inputs[1], i), place = At(scene.inputs[2], i);
     Append(scene.expected, Project(rows, At(scene.inputs[0], i)));
     Append(scene.expected,
@@ -195,14 +195,14 @@ Scene Transform() {
 Scene Skin() {
   constexpr uint32_t kBones = 64;
   const Floats rows = Numbers(16, 1), bones = Numbers(12 * kBones, 5);
-  Floats numbers(4 * kItems), weights = Numbers(4 * kItems, 6);
+  Floats numbers(4 * kPixels), weights = Numbers(4 * kPixels, 6);
   std::vector<uint32_t> chosen;
   for (uint32_t i = 0; i < numbers.size(); ++i) chosen.push_back(i * 7 % kBones);
   std::memcpy(numbers.data(), chosen.data(), 4 * chosen.size());
-  Scene scene{kItems,
+  Scene scene{kPixels,
               {{0, rows}, {1, bones}},
-              {{0, Numbers(4 * kItems, 2)}, {1, Numbers(4 * kItems, 3)}, {2, weights}, {3, numbers}}};
-  for (uint32_t i = 0; i < kItems; ++i) {
+              {{0, Numbers(4 * kPixels, 2)}, {1, Numbers(4 * kPixels, 3)}, {2, weights}, {3, numbers}}};
+  for (uint32_t i = 0; i < kPixels; ++i) {
     Vec4 blended[3] = {};
     for (uint32_t bone = 0; bone < 4; ++bone)
       for (uint32_t row = 0; row < 3; ++row)
@@ -230,11 +230,11 @@ Vec4 InputOf(const Floats& corners, uint32_t pixel) {
 }
 template <class F>
 Scene Picture(Scene scene, F&& colorOf) {
-  for (uint32_t pixel = 0; pixel < kItems; ++pixel) Append(scene.expected, colorOf(scene, pixel));
+  for (uint32_t pixel = 0; pixel < kPixels; ++pixel) Append(scene.expected, colorOf(scene, pixel));
   return scene;
 }
 Floats Texels(uint32_t seed) {
-  Floats texels = Numbers(4 * kItems, seed);
+  Floats texels = Numbers(4 * kPixels, seed);
   for (float& texel : texels) texel = texel / 4 + 0.5f;
   return texels;
 }
@@ -242,7 +242,7 @@ Floats Texels(uint32_t seed) {
 Scene Lit() {
   const Floats constants = {0, 0.6f, 0.8f, 8, 0.5f, 0.75f, 1, 0, 0.25f, 0.125f, 0.5f, 0, 1, 2, 5, 0};
   return Picture(
-      {kItems,
+      {kPixels,
        {{0, constants}},
        {{0, kPlaces}, {1, {0, 1, 3, 0, 1, 1, 2, 0, -1, 2, 2, 0}}, {2, {0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0}}},
        {{0, Texels(1)}}},
@@ -264,7 +264,7 @@ Scene Lit() {
 Scene Shadow() {
   const float step = 1.0f / kWidth;
   const Floats constants = {-step, -step, 0, step, 0.125f, 0.5f, 0, 0};
-  return Picture({kItems,
+  return Picture({kPixels,
                   {{0, constants}},
                   {{0, {0, 0, 1, 2, 2, 0, 1, 2, 0, 2, 1, 2}}, {1, {1, 2, 3, 4, 5, 6, 7, 8, 4, 3, 2, 1}}},
                   {{0, Texels(2)}}},
@@ -285,7 +285,7 @@ Scene Blur() {
   Floats constants;
   const float weights[] = {0.03125f, 0.109375f, 0.21875f, 0.28125f, 0.21875f, 0.109375f, 0.03125f};
   for (int i = 0; i < 7; ++i) Append(constants, {static_cast<float>(i - 3) / kWidth, 0, weights[i], 0});
-  return Picture({kItems, {{0, constants}}, {{0, kPlaces}}, {{0, Texels(3)}}},
+  return Picture({kPixels, {{0, constants}}, {{0, kPlaces}}, {{0, Texels(3)}}},
                  [&](const Scene& scene, uint32_t pixel) {
                    Vec4 color = {};
                    for (uint32_t i = 0; i < 7; ++i) {
@@ -299,7 +299,7 @@ Scene Blur() {
 
 Scene Foliage() {
   const Floats constants = {0, 0.6f, 0.8f, 0.5f, 0.5f, 0.75f, 1, 0.75f, 0, 0, 0, 0.25f};
-  return Picture({kItems,
+  return Picture({kPixels,
                   {{0, constants}},
                   {{0, kPlaces}, {1, {0, 0, 1, 0, 1, 0, 0, 0, 0, -1, -1, 0}}},
                   {{0, Texels(4)}}},
@@ -317,7 +317,7 @@ Scene Foliage() {
 
 Scene Bumps() {
   const Floats constants = {0.5f, 0.75f, 1, 0, 0.25f, 0.125f, 0.5f, 0};
-  return Picture({kItems,
+  return Picture({kPixels,
                   {{0, constants}},
                   {{0, kPlaces}, {1, {0, 1, 3, 0, 1, 1, 2, 0, -1, 2, 2, 0}}},
                   {{0, Texels(5)}, {1, Texels(6)}}},
@@ -333,7 +333,7 @@ Scene Bumps() {
 
 Scene Tones() {
   const Floats constants = {4, -0.25f, 6.25f, 0.5f, 1.75f, 0.0625f, 0, 0};
-  return Picture({kItems, {{0, constants}}, {{0, kPlaces}}, {{0, Texels(7)}}},
+  return Picture({kPixels, {{0, constants}}, {{0, kPlaces}}, {{0, Texels(7)}}},
                  [](const Scene& scene, uint32_t pixel) {
                    Vec4 color = At(scene.textures.at(0), pixel);
                    for (size_t c = 0; c < 3; ++c) {
@@ -347,9 +347,9 @@ Scene Tones() {
 
 Scene Sprite() {
   const Floats corners = Numbers(20, 1);
-  Scene scene{kItems, {{0, corners}}, {{0, Numbers(4 * kItems, 2)}, {1, Numbers(4 * kItems, 3)}}};
+  Scene scene{kPixels, {{0, corners}}, {{0, Numbers(4 * kPixels, 2)}, {1, Numbers(4 * kPixels, 3)}}};
   constexpr size_t kOrders[][4] = {{0, 1, 2, 3}, {2, 1, 0, 3}, {0, 3, 2, 1}, {2, 3, 0, 1}};
-  for (uint32_t i = 0; i < kItems; ++i)
+  for (uint32_t i = 0; i < kPixels; ++i)
     for (size_t corner = 0; corner < 4; ++corner) {
       Vec4 place = At(scene.inputs[0], i), own = At(corners, 4);
       for (size_t c = 0; c < 4; ++c) place[c] += corners[4 * corner + c] * scene.inputs[1][4 * i];
@@ -361,7 +361,7 @@ Scene Sprite() {
 
 std::vector<wave::TessellationPipeline::Point> PointsOfPatches() {
   std::vector<wave::TessellationPipeline::Point> points;
-  for (uint32_t i = 0; i < kItems; ++i)
+  for (uint32_t i = 0; i < kPixels; ++i)
     points.push_back({i % 2, static_cast<float>(i % 8) / 16, static_cast<float>(i / 8) / 16});
   return points;
 }
@@ -392,7 +392,7 @@ Scene Particles() {
   constexpr uint32_t kLast = 60;
   Floats constants = {0, -1, 0.25f, 0.125f, 1, 2, 3, -0.5f, 0, 8, 0, 0};
   std::memcpy(&constants[8], &kLast, sizeof kLast);
-  Scene scene{kItems, {{0, constants}}, {}, {}, {}, {{0, {Numbers(8 * kItems, 1), 32}}}};
+  Scene scene{kPixels, {{0, constants}}, {}, {}, {}, {{0, {Numbers(8 * kPixels, 1), 32}}}};
   scene.expected = scene.uavs[0].values;
   for (uint32_t i = 0; i < kLast; ++i) {
     float* const place = &scene.expected[8 * i];
@@ -406,7 +406,7 @@ Scene Particles() {
 }
 
 Scene Sum() {
-  Scene scene{2 * kItems, {}, {}, {}, {{0, {Numbers(2 * kItems, 1)}}}, {{0, {{0}}}}, {0}};
+  Scene scene{2 * kPixels, {}, {}, {}, {{0, {Numbers(2 * kPixels, 1)}}}, {{0, {{0}}}}, {0}};
   for (const float number : scene.buffers[0].values) scene.expected[0] += number;
   return scene;
 }
