@@ -1,7 +1,8 @@
-/* The types of kernels' parameters as plain records, for runtimes that tell them to their own clients. Plain C.
+/* The types of kernels' parameters as plain records, for runtimes that tell them to their own clients. Plain
+ * C.
  *
- * The front end describes them when its options ask for it, as a stream of bytes. The records and all that they
- * point to lie in one block:
+ * The front end describes them when its options ask for it, as a stream of bytes. The records and all that
+ * they point to lie in one block:
  *
  *     cl_type_info* types;
  *     cl_kernel_info* kernels;
@@ -64,10 +65,11 @@ typedef struct cl_kernel_info {
   const char** params; /* the names of their types */
 } cl_kernel_info;
 
-/* Reads `size` bytes. `types` is the start of the block, which the caller frees with `free`. Any of the results
- * may be null. True on failure, which sets none of them. */
-KCL_API bool openclImportReflectedTypes(const char* stream, uint64_t size, cl_type_info** types, uint64_t* typeCount,
-                                        uint64_t* blockSize, cl_kernel_info** kernels, uint64_t* kernelCount);
+/* Reads `size` bytes. `types` is the start of the block, which the caller frees with `free`. Any of the
+ * results may be null. True on failure, which sets none of them. */
+KCL_API bool openclImportReflectedTypes(const char* stream, uint64_t size, cl_type_info** types,
+                                        uint64_t* typeCount, uint64_t* blockSize, cl_kernel_info** kernels,
+                                        uint64_t* kernelCount);
 
 #ifdef __cplusplus
 }

@@ -105,7 +105,7 @@ typedef struct _SC_HWSHADER {
   uint32_t constBufUsage;
   // The rest is known of shaders that came as token streams.
   uint32_t samplerResourceMapping[32][8];  // for each sampler the resources that are read with it
-  uint32_t powerCount;  // of such powers
+  uint32_t powerCount;                     // of such powers
   SCConstantBufferUse constantBufferUses[16];
   uint32_t constantBufferUseCount;
   uint32_t ResourcesAffectAlphaOutput[8];

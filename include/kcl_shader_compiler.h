@@ -96,8 +96,8 @@ typedef struct SCStreamDcl {
   uint32_t stream;
 } SCStreamDcl;
 
-// How a shader may get its inputs: by themselves or in tables, whose addresses lie in registers. Both may also
-// stand in the extended table, to which a register points.
+// How a shader may get its inputs: by themselves or in tables, whose addresses lie in registers. Both may
+// also stand in the extended table, to which a register points.
 typedef enum SCLaunchFlag {
   SCLAUNCH_IMMEDIATES = 1 << 0,
   SCLAUNCH_TABLES = 1 << 1,

@@ -93,8 +93,9 @@ void E2lDebug::emitFunctionBegin(const a_routine* routine, llvm::Function* funct
   const E2lSource source = resolve(routine->assoc_scope->assoc_block->position);
   llvm::DISubprogram* subprogram = builder.createFunction(
       contextOf(routine->source_corresp.parent_scope, source.file), sourceName(routine->source_corresp),
-      linkName(routine->source_corresp), source.file, source.line, transFuncType(f_skip_typerefs(routine->type)),
-      source.line, DINode::FlagZero, llvm::DISubprogram::toSPFlags(function->hasLocalLinkage(), true, false));
+      linkName(routine->source_corresp), source.file, source.line,
+      transFuncType(f_skip_typerefs(routine->type)), source.line, DINode::FlagZero,
+      llvm::DISubprogram::toSPFlags(function->hasLocalLinkage(), true, false));
   function->setSubprogram(subprogram);
   scopeStack.push_back(subprogram);
 }
@@ -186,7 +187,8 @@ llvm::DICompositeType* E2lDebug::createComposite(unsigned tag, const a_type* typ
       scope && scope->kind == sck_namespace ? contextOf(scope, source.file) : source.file;
   auto* composite = llvm::DICompositeType::getDistinct(
       theCU->getContext(), tag, name, source.file, source.line, context, nullptr, bitsOf(type),
-      alignmentBitsOf(type), 0, type->incomplete ? DINode::FlagFwdDecl : DINode::FlagZero, nullptr, 0, nullptr);
+      alignmentBitsOf(type), 0, type->incomplete ? DINode::FlagFwdDecl : DINode::FlagZero, nullptr, 0,
+      nullptr);
   typeCache[type] = composite;
   return composite;
 }
@@ -249,7 +251,8 @@ DIType* E2lDebug::transMember(llvm::DIScope* owner, const a_field* field) {
 
 // A struct with the members s0 to sf.
 DIType* E2lDebug::transVectorType(const a_type* type) {
-  llvm::DICompositeType* composite = createComposite(DW_TAG_structure_type, type, sourceName(type->source_corresp));
+  llvm::DICompositeType* composite =
+      createComposite(DW_TAG_structure_type, type, sourceName(type->source_corresp));
   const a_type* element = type->element_type;
   std::vector<llvm::Metadata*> members;
   for (uint64_t i = 0; i < type->number_of_elements; ++i)

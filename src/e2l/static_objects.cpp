@@ -1,5 +1,7 @@
 // Objects whose constructors run before the program. A host calls their routines. On a device nothing runs
 // before the kernels, so there the outcome is computed here, and what can't be is an error.
+#include "frontend/lower/static_objects.h"
+
 #include <llvm/IR/IRBuilder.h>
 #include <llvm/IR/InstIterator.h>
 #include <llvm/IR/IntrinsicInst.h>
@@ -8,7 +10,6 @@
 #include <llvm/Transforms/Utils/ModuleUtils.h>
 
 #include "e2l/module.h"
-#include "frontend/lower/static_objects.h"
 
 namespace diz2llvm {
 namespace {
@@ -162,7 +163,8 @@ void E2lModule::initialiseStaticObjects(const a_scope* fileScope) {
     if (!initializes_static_objects(routine)) continue;
     auto* function = llvm::cast<llvm::Function>(getFunction(routine));
     if (settings.kiv_opencl_language_version == opencl_none)
-      llvm::appendToGlobalCtors(module, function, routine->ctor_priority ? routine->ctor_priority : kLastPriority);
+      llvm::appendToGlobalCtors(module, function,
+                                routine->ctor_priority ? routine->ctor_priority : kLastPriority);
     else if (!computeOutcome(function, functions))
       cannotTranslate("a static object that is not constant", routine->source_corresp.decl_position);
   }

@@ -111,7 +111,9 @@ llvm::Type* E2lType::transRoutineType(const a_type* type) {
 llvm::Type* E2lType::declareStructUnionType(const a_type* type) {
   llvm::StructType* result = llvm::StructType::create(context_);
   const a_class_type_supplement* info = type->class_type_supplement;
-  const char* prefix = type->kind == tk_union ? "union." : info && info->declared_as_class ? "class." : "struct.";
+  const char* prefix = type->kind == tk_union            ? "union."
+                       : info && info->declared_as_class ? "class."
+                                                         : "struct.";
   if (const char* name = type->source_corresp.name) result->setName(prefix + std::string(name));
   declared_.push_back(type);
   return result;

@@ -1,8 +1,8 @@
 // What va_start and its kin do on a CPU.
 //
-// On x86-64 a list has four members: how far the registers with integers and those with floating-point numbers have
-// been used up, the next argument in memory, and where the registers were saved. On x86 it is the address of the next
-// argument.
+// On x86-64 a list has four members: how far the registers with integers and those with floating-point
+// numbers have been used up, the next argument in memory, and where the registers were saved. On x86 it is
+// the address of the next argument.
 #include "e2l/e2l.h"
 #include "e2l/expr.h"
 
@@ -27,7 +27,8 @@ Value* E2lExpr::addressOfNextArgument(Value* list, llvm::Type* type) {
   llvm::Type* byte = builder_.getInt8Ty();
   const llvm::DataLayout& layout = unit_.module.getDataLayout();
   const auto member = [&](unsigned offset, llvm::Type* memberType) {
-    return builder_.CreateBitCast(builder_.CreateConstGEP1_32(byte, list, offset), memberType->getPointerTo());
+    return builder_.CreateBitCast(builder_.CreateConstGEP1_32(byte, list, offset),
+                                  memberType->getPointerTo());
   };
   const auto takeFromMemory = [&](Value* place, unsigned slot) {
     Value* next = builder_.CreateLoad(pointer, place, "next");
@@ -35,7 +36,8 @@ Value* E2lExpr::addressOfNextArgument(Value* list, llvm::Type* type) {
     if (type->isVectorTy()) {  // the only ones that are aligned
       llvm::Type* number = builder_.getIntPtrTy(layout);
       Value* end = builder_.CreatePtrToInt(builder_.CreateConstGEP1_32(byte, next, size - 1), number);
-      next = builder_.CreateIntToPtr(builder_.CreateAnd(end, llvm::ConstantInt::get(number, -uint64_t{size})), pointer);
+      next = builder_.CreateIntToPtr(builder_.CreateAnd(end, llvm::ConstantInt::get(number, -uint64_t{size})),
+                                     pointer);
     }
     builder_.CreateStore(builder_.CreateConstGEP1_32(byte, next, size), place);
     return next;
@@ -73,7 +75,8 @@ Value* E2lExpr::transFetchedArgument(Value* list, const an_expr_node* node) {
   if (astTypeIsAggregate(node->type)) type = type->getPointerTo();
   if (type->isVectorTy() && type->getPrimitiveSizeInBits() != 128)
     cannotTranslate("a vector of this size as a variable argument", node->operator_position);
-  return builder_.CreateLoad(type, builder_.emitPointerCast(addressOfNextArgument(list, type), type->getPointerTo()));
+  return builder_.CreateLoad(
+      type, builder_.emitPointerCast(addressOfNextArgument(list, type), type->getPointerTo()));
 }
 
 Value* E2lExpr::transVarArgOperation(const an_expr_node* node) {

@@ -111,7 +111,7 @@ class ShaderCompilerHandle {
   kclCompiler* const compiler;
   scCompileImpl* user = nullptr;
   CompilerExternal* instance = nullptr;  // null when the shader compiler refuses to serve
-  uint32_t programs = 0;                     // that got a serial number
+  uint32_t programs = 0;                 // that got a serial number
 
  private:
   explicit ShaderCompilerHandle(scStateBase& state);

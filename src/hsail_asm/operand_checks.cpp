@@ -49,8 +49,7 @@ std::string validateSrcOperand(const Inst& inst, unsigned i, Widening allowed, S
   bool matches = true;
   if (isWavesize || OperandImmed(operand)) {
     if (isOpaqueType(type))
-      return operandMessage(
-          i, std::string("cannot be immediate or wavesize; incompatible with ") + typeName);
+      return operandMessage(i, std::string("cannot be immediate or wavesize; incompatible with ") + typeName);
     matches = getTypeSize(type) == getTypeSize(operandType);
   } else if (isRegister(operand)) {
     matches = fitsRegister(type, operandType, allowed);

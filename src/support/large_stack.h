@@ -7,7 +7,8 @@
 namespace kcl {
 
 #ifdef __SANITIZE_ADDRESS__
-constexpr size_t kLargeStackSize = size_t{64} << 20;  // functions take more room; more than this, ASan forgets
+constexpr size_t kLargeStackSize = size_t{64}
+                                   << 20;  // functions take more room; more than this, ASan forgets
 #else
 constexpr size_t kLargeStackSize = size_t{32} << 20;
 #endif

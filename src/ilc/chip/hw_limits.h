@@ -11,7 +11,7 @@ class CFG;
 struct GroupFacts {
   bool hasTransUnit = true;  // the slot t
   bool hasDoubles = true;
-  int8_t constWindows = 2;   // through which a clause sees constant buffers, 32 constants each
+  int8_t constWindows = 2;  // through which a clause sees constant buffers, 32 constants each
   int8_t fetchesPerClause = 8;
   bool twoConstHalvesPerGroup = false;  // a group's constants lie in two halves of registers, xy or zw
   bool loadsAddressInTrans = false;     // the index for registers is loaded by an operation of t ...

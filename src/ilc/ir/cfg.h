@@ -215,8 +215,8 @@ class CFG {
   int32_t FindInputUsage(const InputUsage& usage);
   int32_t tempDefault[4] =
       {};  // what temporaries hold that nobody wrote: 0 anything, 1 the value 0, 2 the value 1
-  sc::Vector<int32_t> scratchSizes;   // of the arrays in scratch memory, in elements of four channels
-  int32_t arrayRegisters = 0;         // that hold arrays
+  sc::Vector<int32_t> scratchSizes;  // of the arrays in scratch memory, in elements of four channels
+  int32_t arrayRegisters = 0;        // that hold arrays
   bool hasUnrolledLoops = false;
   bool keepsDoubleDenormals = false;  // unless a block switches: see sched/denormals.h
 

@@ -23,7 +23,9 @@ void Join(CFG* cfg, bool takesIfs) {
     IRInst* place = next->insts.First();
     for (IRInst* inst : block->insts) {
       // Loads and declarations hold everywhere, and stay together. What a call gave stands behind it.
-      if (inst->op() == IrPhi || inst->op() == IrCalleeDef || (inst->Is(InstNoSlot) && inst->NumInputs() == 0)) continue;
+      if (inst->op() == IrPhi || inst->op() == IrCalleeDef ||
+          (inst->Is(InstNoSlot) && inst->NumInputs() == 0))
+        continue;
       inst->Remove();
       place ? next->InsertBefore(place, inst) : next->Append(inst);
     }

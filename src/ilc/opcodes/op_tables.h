@@ -20,7 +20,7 @@ enum InstFlag : uint32_t {
   InstNoResultShift = 1u << 11,
   InstInt = 1u << 14,
   InstFloatToInt = 1u << 15,
-  InstParallelLike = 1u << 16,    // counted and encoded as a vector operation, though InstVector is off
+  InstParallelLike = 1u << 16,  // counted and encoded as a vector operation, though InstVector is off
   InstFloatResult = 1u << 18
 };
 

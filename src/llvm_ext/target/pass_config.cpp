@@ -130,9 +130,11 @@ bool multipliesSums(const Module& module) {
   using namespace PatternMatch;
   const auto isProductOfSum = [](const Instruction& instruction) {
     Value* factor;
-    return match(&instruction, m_c_Mul(m_Add(m_Value(), m_ConstantInt()), m_Value(factor))) && !isa<Constant>(factor);
+    return match(&instruction, m_c_Mul(m_Add(m_Value(), m_ConstantInt()), m_Value(factor))) &&
+           !isa<Constant>(factor);
   };
-  return any_of(module, [&](const Function& function) { return any_of(instructions(function), isProductOfSum); });
+  return any_of(module,
+                [&](const Function& function) { return any_of(instructions(function), isProductOfSum); });
 }
 
 }  // namespace

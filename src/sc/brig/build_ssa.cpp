@@ -162,7 +162,6 @@ class PhiPlacer {
     bool operator<(const Def& other) const { return depth < other.depth; }
   };
 
-
   // That reaches all readers by itself.
   bool HasOneDefinition(const Symbol& symbol) const {
     const SCBlock* writer = symbol.writers[0];
@@ -207,8 +206,7 @@ class PhiPlacer {
             Is(succ, &Notes::live) && notes_[succ].depth <= def.depth && Note(succ, &Notes::merges))
           InsertPhiNode(succ, symbol);
       for (uint32_t i = links.children; i < links.end; ++i)
-        if (const uint32_t child = neighbours_[i];
-            Is(child, &Notes::live) && Note(child, &Notes::searched))
+        if (const uint32_t child = neighbours_[i]; Is(child, &Notes::live) && Note(child, &Notes::searched))
           stack_.push_back(child);
     }
   }

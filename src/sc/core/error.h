@@ -19,7 +19,7 @@ enum ErrorCode : int32_t {
   SCERR_UNKNOWN_CHIP = 12,
   SCERR_BAD_PROGRAM = 13,
   SCERR_IF_NESTING = 14,
-  SCERR_NO_LOOP = 16,  // what a loop counts is read outside of loops
+  SCERR_NO_LOOP = 16,     // what a loop counts is read outside of loops
   SCERR_NO_DOUBLES = 19,  // nor exports to memory
   SCERR_LDS_LIMIT = 20,
   SCERR_INPUT_REGISTERS = 21,  // the client leaves too few for what the shader is given

@@ -5,8 +5,8 @@
 
 namespace sc {
 
-// Goes through the blocks that `root` dominates, each behind the one above it in the tree. `enter(block)` tells what held
-// before the block; `leave` gets it when all below the block are through.
+// Goes through the blocks that `root` dominates, each behind the one above it in the tree. `enter(block)`
+// tells what held before the block; `leave` gets it when all below the block are through.
 template <class Block, class Enter, class Leave>
 void WalkDominated(Block* root, Arena* arena, Enter&& enter, Leave&& leave) {
   struct Step {

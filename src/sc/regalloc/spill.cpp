@@ -87,8 +87,7 @@ void Spiller::DescribeBlocks() {
   BlockSpills::Loop* loop = nullptr;
   uint32_t position = 0;
   layout_.push_back(nullptr);
-  for (SCBlock* block = context_.func->header; block && position < postOrder.size();
-       block = block->Next()) {
+  for (SCBlock* block = context_.func->header; block && position < postOrder.size(); block = block->Next()) {
     if (!RegData(block)->spill) continue;
     BlockSpills& state = State(block);
     state.position = ++position;
@@ -199,8 +198,8 @@ void Spiller::FindEnteringValues() {
   NoteEntry();
 }
 
-// Since the lanes that come here left the first of the blocks before, the wave may have run others. Code for all
-// lanes reads and writes registers of those that wait, so a value is only there if it was all the time.
+// Since the lanes that come here left the first of the blocks before, the wave may have run others. Code for
+// all lanes reads and writes registers of those that wait, so a value is only there if it was all the time.
 void Spiller::FindOverwritten() {
   const BlockLiveness& live = *RegData(block_)->live;
   const bool isConcerned = live.lanesWaited || (block_->region && RegData(block_->region->header)->wholeQuad);

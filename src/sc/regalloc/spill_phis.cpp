@@ -3,8 +3,8 @@
 namespace sc {
 
 // Phis in the spiller's walk. The first edge that reaches a block decides which of its phis get registers,
-// and which ones. The others lie in their slots, where every edge stores its input. So do all where lanes go on
-// that waited: meanwhile code for all lanes may have overwritten their registers.
+// and which ones. The others lie in their slots, where every edge stores its input. So do all where lanes go
+// on that waited: meanwhile code for all lanes may have overwritten their registers.
 
 // The phi of the group that a copy serves, or null.
 SpillValue* Spiller::TargetOf(const SCInst* copy) const {

@@ -20,8 +20,8 @@ using Floats = std::vector<float>;
 using wave::Vec4;
 
 constexpr uint32_t kWidth = 8, kPixels = kWidth * kWidth;  // of a picture, and of a wave
-constexpr float kAny = NAN;                               // where a result may be anything
-constexpr float kBefore = -9;                             // in the target
+constexpr float kAny = NAN;                                // where a result may be anything
+constexpr float kBefore = -9;                              // in the target
 
 // ---- what an application has ----
 

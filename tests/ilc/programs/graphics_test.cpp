@@ -162,7 +162,8 @@ TEST_P(KivilGraphics, DerivativesLeaveOtherPathsAloneWhenRegistersRunOut) {
   std::string body = "mov r9, v0\n", end;
   for (int i = 10; i < 80; ++i) {
     const std::string value = "r" + std::to_string(i);
-    body += "max " + value + ", r" + std::to_string(i - 1) + ".yzwx, v0\nadd " + value + ", " + value + ", v0.wzyx\n";
+    body += "max " + value + ", r" + std::to_string(i - 1) + ".yzwx, v0\nadd " + value + ", " + value +
+            ", v0.wzyx\n";
     end += "max r1, r1, " + value + "_neg(xyzw)\n";
   }
   const std::vector<Floats> targets = Draw(client_, body + R"(ftoi r0.xy, v3.xy

@@ -29,8 +29,8 @@ TEST(PeepholeRules, AreFiledUnderEachOperationOfTheirRoot) {
 class RuleTrial {
  public:
   RuleTrial(const Rule& rule, bool ieee)
-      : program_(rule.to.find("_legacy") == std::string_view::npos ? SCCHIP_BRIMMEL : SCCHIP_SABREL,
-                 "B0\n", ieee),
+      : program_(rule.to.find("_legacy") == std::string_view::npos ? SCCHIP_BRIMMEL : SCCHIP_SABREL, "B0\n",
+                 ieee),
         pattern_(program_.Read(rule)),
         instances_(pattern_, !ieee, static_cast<uint32_t>(rule.position)),
         group_(*program_.cfg(), memory_, 1) {

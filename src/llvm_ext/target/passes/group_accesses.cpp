@@ -10,8 +10,8 @@
 namespace llvm::HSAIL {
 namespace {
 
-// The instructions that compute an access's address from a variable, the last first. Behind the element that an
-// index chooses there may be others at constant distances.
+// The instructions that compute an access's address from a variable, the last first. Behind the element that
+// an index chooses there may be others at constant distances.
 SmallVector<GetElementPtrInst*, 2> findElement(Instruction& access) {
   SmallVector<GetElementPtrInst*, 2> steps;
   auto* element = dyn_cast<GetElementPtrInst>(getLoadStorePointerOperand(&access));

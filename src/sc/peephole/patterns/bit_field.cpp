@@ -22,7 +22,8 @@ void UnsignedIfMaskClearsSign(const MatchState& s) {
 
 // An instruction reads one scalar register; a second one would have to be moved.
 bool ReadsOneScalar(const MatchState& s, std::initializer_list<char> values) {
-  return std::count_if(values.begin(), values.end(), [&](char value) { return s.Operand(value)->IsScalar(); }) <= 1;
+  return std::count_if(values.begin(), values.end(),
+                       [&](char value) { return s.Operand(value)->IsScalar(); }) <= 1;
 }
 
 // The scalar forms have both in one source, and six bits of offset for 64 bits.
