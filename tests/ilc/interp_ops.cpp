@@ -10,6 +10,8 @@ namespace {
 
 float F(uint32_t bits) { return NumberRep{bits}.AsFloat(); }
 uint32_t B(float number) { return NumberRep::OfFloat(number).bits; }
+// The chips order zeros, too: that with a sign is less.
+float Larger(float a, float b) { return a != b ? std::fmax(a, b) : std::signbit(a) ? b : a; }
 int32_t S(uint32_t bits) { return static_cast<int32_t>(bits); }
 uint32_t U(int64_t number) { return static_cast<uint32_t>(number); }
 double D(uint64_t bits) {
@@ -144,10 +146,10 @@ constexpr ChannelRow kChannelOps[] = {
     OP(IrMulAddFloat, B(Legacy(F(a), F(b)) + F(c))),
     OP(IrMulAddIEEE, B(F(a) * F(b) + F(c))),
     OP(IrFMA, B(std::fma(F(a), F(b), F(c)))),
-    OP(IrMaxFloat, B(std::fmax(F(a), F(b)))),
-    OP(IrMinFloat, B(std::fmin(F(a), F(b)))),
-    OP(IrMaxDx10, B(std::fmax(F(a), F(b)))),
-    OP(IrMinDx10, B(std::fmin(F(a), F(b)))),
+    OP(IrMaxFloat, B(Larger(F(a), F(b)))),
+    OP(IrMinFloat, B(-Larger(-F(a), -F(b)))),
+    OP(IrMaxDx10, B(Larger(F(a), F(b)))),
+    OP(IrMinDx10, B(-Larger(-F(a), -F(b)))),
     OP(IrFloorFloat, B(std::floor(F(a)))),
     OP(IrFloor, B(std::floor(F(a)))),
     OP(IrFractFloat, B(F(a) - std::floor(F(a)))),

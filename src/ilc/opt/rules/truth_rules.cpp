@@ -108,6 +108,8 @@ bool FloatsDecidedByRange(Combination& c) {
 }
 
 bool FloatExtreme(Combination& c) {
+  // Zeros have an order, too, which ranges don't know. It only matters for constants, and these are folded.
+  if (c.e.in[0].value.IsConstant() && c.e.in[1].value.IsConstant()) return false;
   FloatRange a, b;
   if (!c.FindSureRange(c.e.in[0], &a) || !c.FindSureRange(c.e.in[1], &b)) return false;
   const bool isMaximum = c.e.op == IrMaxFloat || c.e.op == IrMaxDx10;
