@@ -86,6 +86,7 @@ class HSAILPassConfig : public TargetPassConfig {
     if (optimizes() && settings_.uniformOperations)
       addPass(new IRStep<markUniformLoads>("HSAIL uniform operations", settings_));
     addPass(new IRStep<keepFloatChoices>("HSAIL choices of floats", settings_));
+    addPass(new IRStep<shieldHalfwords>("HSAIL halfwords", settings_));
     if (shape_.isLarge) addPass(new IRStep<separateBackEdges>("HSAIL long loops", settings_));
     return true;
   }

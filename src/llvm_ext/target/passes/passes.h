@@ -86,6 +86,7 @@ constexpr char kWidthMetadata[] = "hsail.width";
 bool markUniformLoads(Function& function, const Settings& settings);
 bool countBytes(Function& function, const Settings& settings);
 bool keepFloatChoices(Function& function, const Settings& settings);
+bool shieldHalfwords(Function& function, const Settings& settings);
 bool separateBackEdges(Function& function, const Settings& settings);
 
 // ---- on machine instructions ----
