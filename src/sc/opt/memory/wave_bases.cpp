@@ -232,10 +232,11 @@ class WaveBases {
     const auto isKnown = [&](const SharedTerm& term) {
       return FindSource(term.value, access->block).isShared;
     };
-    if (parts->numShared == 0 || !std::all_of(parts->shared, parts->shared + parts->numShared, isKnown))
+    const auto offset = static_cast<int64_t>(parts->constant + access->offset);
+    if (parts->numShared == 0 || !std::all_of(parts->shared, parts->shared + parts->numShared, isKnown) ||
+        offset <= -kFarthest || offset >= kFarthest)
       return;
-    FindBase(*parts)->accesses.push_back(
-        {access, parts, static_cast<int64_t>(parts->constant + access->offset)});
+    FindBase(*parts)->accesses.push_back({access, parts, offset});
   }
 
   static bool HaveSameBase(const Parts& a, const Parts& b) {
@@ -438,6 +439,8 @@ class WaveBases {
   // A descriptor's base has no sign. Where one might need it, all bases are higher by this, in the upper
   // dword, and the lanes' parts lower.
   static constexpr uint32_t kBias = 1 << 8;
+  // A base has 48 bits. What reaches farther only comes to an address with what the lanes add.
+  static constexpr int64_t kFarthest = int64_t{kBias} << 32;
   bool hasBias_ = false;
 };
 
