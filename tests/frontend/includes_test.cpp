@@ -52,6 +52,12 @@ TEST_F(Includes, NamesComeFromMacros) {
   EXPECT_EQ(textOf("#define A <v2.h>\n#include A\n#define S(x) #x\n#include S(v2.h)\n"), "two\ntwo\n");
 }
 
+TEST_F(Includes, WordsOfOpenClAreNoMacrosInNames) {
+  files.write("global/local.h", "here\n");
+  EXPECT_EQ(textOf("#define A() <global/local.h>\n#include A()\nlocal int i;\n", {"--opencl=1.2"}),
+            "here\n__local int i;\n");
+}
+
 TEST_F(Includes, VariableArgumentsHaveNoFile) {
   const std::string source =
       "#define NAME <stdarg.h>\n#include NAME\n#ifdef va_start\nva_start(a, b)\n#endif";

@@ -21,6 +21,7 @@
 #include "frontend/preproc/pragma_recording.h"
 #include "frontend/preproc/precompiled_headers.h"
 #include "frontend/preproc/stdarg_header.h"
+#include "frontend/symbols/symbol_table.h"
 #include "support/text.h"
 
 namespace fe {
@@ -194,9 +195,35 @@ void push_next_preinclude_file() {
   }
 }
 
+// Leaves OpenCL's words alone, which are macros here, but not for those who name files `<config/local.h>`.
+class a_header_name_guard {
+ public:
+  a_header_name_guard() {
+    for (const char* word : {"global", "constant", "local", "private", "read_only", "write_only"}) {
+      const a_symbol* symbol = find_macro_symbol(find_symbol_header(word));
+      a_macro_def* macro = symbol ? symbol->macro : nullptr;
+      if (!macro || macro->is_expanding || macro->replacement.size() != 1 ||
+          macro->replacement[0].token.text() != std::string("__") + word)
+        continue;
+      macro->is_expanding = true;
+      words_.push_back(macro);
+    }
+  }
+  ~a_header_name_guard() {
+    for (a_macro_def* macro : words_) macro->is_expanding = false;
+  }
+  a_header_name_guard(const a_header_name_guard&) = delete;
+  a_header_name_guard& operator=(const a_header_name_guard&) = delete;
+
+ private:
+  std::vector<a_macro_def*> words_;
+};
+
 // The name with its delimiters; empty if there is none. It may come from macros.
 std::string scan_directive_header_name() {
   const std::optional<a_pp_token> written = lex_header_name();
+  std::optional<a_header_name_guard> guard;
+  if (!written) guard.emplace();
   a_pp_token token = written ? *written : next_expanded_token();
   error_position = token.position;
   if (written || (token.kind == tok_string_literal && token.start[0] == '"'))
