@@ -35,7 +35,12 @@ const an_expr_node* object_around(const an_expr_node* node) {
 }
 
 void extend_life_of_temporary(const an_expr_node* node, bool is_static) {
+  check_stack();
   while (const an_expr_node* whole = object_around(node)) node = whole;
+  if (is_operation(node, eok_question)) {  // c ? A().x : B().x
+    extend_life_of_temporary(node->operands->next, is_static);
+    extend_life_of_temporary(node->operands->next->next, is_static);
+  }
   if (node->kind != enk_temp_init) return;
   if (is_static)
     make_static(node->dynamic_init, node->type);

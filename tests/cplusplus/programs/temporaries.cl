@@ -136,7 +136,8 @@ void places(Log* log) {
   T chosen = direct.id > 100 ? T(log, 4) : Derived(log, 5);
   const int& id = unnamed(log, 6).id;
   const T& part = (log->add(7), Derived(log, 7).part);
-  log->add(direct.id + twice.id + slice.id + chosen.id + id + part.id);
+  const int& either = log->count % 2 ? T(log, 8).id : T(log, 9).id;
+  log->add(direct.id + twice.id + slice.id + chosen.id + id + part.id + either);
 }
 
 kernel void run(global int* out) {
