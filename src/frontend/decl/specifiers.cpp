@@ -153,10 +153,11 @@ class a_specifier_scanner {
       case tok_declspec:
         attributes_.append(scan_attributes(al_specifier));
         return true;
+      case tok_decltype:
+        return scan_qualified_name() ? scan_identifier() : scan_compound_specifier();
       case tok_class:
       case tok_struct:
       case tok_union:
-      case tok_decltype:
       case tok_enum:
       case tok_typeof:
       case tok_underlying_type:

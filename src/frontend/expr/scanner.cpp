@@ -14,6 +14,7 @@
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/overload/operator_functions.h"
+#include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/scope_stack.h"
 
 namespace fe {
@@ -190,6 +191,7 @@ an_operand scan_operand() {
   if (const an_operand_scanner scan = kOperandScannerFor[curr_token]) return scan();
   if (curr_token == tok_typename && settings.microsoft_bugs && innermost_scope().instance)
     return scan_operand_behind_typename();
+  if (curr_token == tok_decltype && scan_qualified_name()) return scan_identifier();
   if (is_functional_cast_start()) return scan_functional_cast();
   const an_operand nothing = make_error_operand();
   error_position = pos_curr_token;

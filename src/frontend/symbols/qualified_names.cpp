@@ -6,6 +6,7 @@
 #include "frontend/decl/declarations.h"
 #include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
+#include "frontend/expr/expr.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/make_types.h"
@@ -438,6 +439,8 @@ bool is_name_start(unsigned options) {
       return true;
     case tok_compl:
       return options & qn_destructor;
+    case tok_decltype:
+      return peek_token(distance_behind_brackets(1)).kind == tok_colon_colon;
     default:
       return curr_token == tok_colon_colon && next_is_member_name();
   }
@@ -452,9 +455,22 @@ void report_bad_qualifier(const a_symbol* named, a_source_position position) {
         position);
 }
 
+// decltype ( expression ) ::
+bool scan_decltype_qualifier(a_qualified_name& name) {
+  const a_source_position position = pos_curr_token;
+  a_symbol* named = alloc_symbol(sk_type, nullptr, position);
+  named->type = scan_decltype_operator();
+  name.template_class = named;
+  const bool is_valid = set_qualifier(name);
+  loop_token(tok_colon_colon);
+  if (!is_valid && !is_error_type(named->type)) report_bad_qualifier(nullptr, position);
+  return is_valid;
+}
+
 // ["::"] {name "::"}, and the template arguments of the name behind them. False after an error.
 bool scan_qualifiers(a_qualified_name& name, const a_type* object_class, bool checks_access) {
   bool is_valid = true;
+  if (curr_token == tok_decltype) is_valid = scan_decltype_qualifier(name);
   if (loop_token(tok_colon_colon)) name.scope = scope_stack[file_scope_depth].il_scope;
   for (;;) {
     const bool is_template = curr_token == tok_template;

@@ -427,7 +427,12 @@ size_t end_of_template_arguments(size_t distance) {
 a_name_extent extent_of_name(size_t distance) {
   a_name_extent extent;
   bool has_arguments = false;
-  if (peek_token(distance).kind == tok_colon_colon) ++distance;
+  const size_t behind_operator =
+      peek_token(distance).kind == tok_decltype ? distance_behind_brackets(distance + 1) : distance;
+  if (peek_token(behind_operator).kind == tok_colon_colon) {
+    if (behind_operator > distance) extent.separator = behind_operator;
+    distance = behind_operator + 1;
+  }
   for (;;) {
     if (peek_token(distance).kind == tok_template) ++distance;
     if (peek_token(distance).kind != tok_identifier) break;

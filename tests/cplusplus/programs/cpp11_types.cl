@@ -77,6 +77,26 @@ struct DefaultedFor {
   DefaultedFor(T x = [] { return T(5); }()) : n(x) {}
 };
 
+// decltype(...)::name
+struct Traits {
+  typedef short type;
+  enum { value = 4 };
+  static int count() { return 5; }
+  template <class T>
+  struct rebind {
+    typedef T type[2];
+  };
+};
+template <class T>
+typename decltype(T())::type narrow(T, int x) {
+  return x;
+}
+template <class T>
+struct Rebound : decltype(T())::template rebind<int> {
+  typename decltype(T())::type first;
+  int sum() const { return first + decltype(T())::value; }
+};
+
 kernel void run(global int* out) {
   auto x = 3;
   auto y = 2.5f;
@@ -124,4 +144,11 @@ kernel void run(global int* out) {
   Defaulted by_lambda;
   DefaultedFor<int> for_int;
   if (by_lambda.get() > 9) out[31] = by_lambda.get() * 10 + for_int.n;
+  Traits traits;
+  decltype(traits)::type small = 7;
+  Rebound<Traits> rebound;
+  rebound.first = small;
+  out[32] = rebound.sum() + decltype(traits)::count() * 10000;
+  out[33] = narrow(traits, 65537) + sizeof(decltype(traits)::rebind<int>::type) * 10;
+  out[34] = decltype(traits)::type(5.5f);
 }
