@@ -38,6 +38,36 @@ TEST(Cpp11, AnInitializerTakesAPackOfOne) {
   }
 }
 
+// What the host's compilers don't agree on.
+TEST(Cpp11, AMemberTemplateExpandsItsPackWithThatOfItsClass) {
+  const std::string start =
+      "template <class A, class B> struct P {}; template <class... T> struct L {};\n"
+      "template <class... A> struct Q {\n"
+      "  template <class... B> static char (&f(P<A, B>... p))[10 + sizeof...(B)];\n"
+      "  template <class... B> static char (&g(L<P<A, B>...>, L<B...>))[20 + sizeof...(B)];\n"
+      "  template <class... B> static char (&g(L<P<A, B>...>, int))[30 + sizeof...(B)];\n"
+      "  template <class R> struct C { enum { v }; };\n"
+      "  template <class R, class... B> struct C<R(P<A, B>...)> { enum { v = 40 + sizeof...(B) }; };\n"
+      "};\n"
+      "typedef P<int, char> IC; typedef P<char, short> CS; typedef Q<int, char> T;\n"
+      "static_assert(";
+  for (const char* condition : {
+           "sizeof(T::f(IC(), CS())) == 12",
+           "sizeof(T::f<char>(IC(), CS())) == 12",
+           "sizeof(T::f<char, short>(IC(), CS())) == 12",
+           "sizeof(Q<>::f()) == 10",
+           "sizeof(T::g(L<IC, CS>(), L<char, short>())) == 22",
+           "sizeof(T::g(L<IC, CS>(), 1)) == 32",
+           "T::C<int(IC, CS)>::v == 42",
+           "T::C<int(IC, IC)>::v == 0",
+           "T::C<int(IC)>::v == 0",
+       })
+    EXPECT_EQ(compile(start + condition + ", \"\");", {"--c++11"}).messages(), "") << condition;
+  for (const char* call :
+       {"T::f(IC())", "T::f(IC(), IC())", "T::f<short>(IC(), CS())", "T::g(L<IC, CS>(), L<char, char>())"})
+    EXPECT_NE(compile(start + "sizeof(" + call + "), \"\");", {"--c++11"}).messages(), "") << call;
+}
+
 TEST(Cpp11, AutoAndDecltype) {
   expectMessages({
       {"void f() {\nauto a;\n}", "2: error 1596"},

@@ -282,7 +282,7 @@ class a_declarator_scanner {
     unscan_attributes(scan_attributes(al_declarator_id));
     if (may_be_abstract() && !is_pointer_operator() &&
         (curr_token == tok_rparen || (curr_token == tok_ellipsis && next_token() != tok_identifier) ||
-         is_decl_start())) {
+         first_expansion_of_list() == a_first_expansion::of_parameters || is_decl_start())) {
       return scan_parameter_list(position);
     }
     if (has_convention) pos_diagnostic(ec_calling_convention_may_not_precede_nested_declarator, position);

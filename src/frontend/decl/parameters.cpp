@@ -172,6 +172,10 @@ void scan_prototype(a_routine_type_supplement& prototype, a_func_info& info, boo
       if (settings.microsoft_mode && curr_token == tok_lbracket) scan_microsoft_attributes_of_parameter();
       *link = scan_parameter(info, is_kernel);
       if (!*link) return;
+      if (const uint32_t element = expansion.element_of_unknown_packs()) {
+        if (!(*link)->supplement) (*link)->supplement = new_il<a_param_type_supplement>();
+        (*link)->supplement->pack_element = element;
+      }
       (*link)->param_num = uint32_t(info.param_ids.size());
       link = &(*link)->next;
       if (!expansion) break;

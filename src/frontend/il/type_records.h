@@ -98,6 +98,8 @@ struct a_param_type_supplement {
   uint64_t decl_seq_number = 0;  // the newest declaration before it: later ones are not seen
   bool default_being_scanned = false;
   bool is_parameter_pack = false;
+  uint32_t pack_element =
+      0;  // in a pattern: which elements its packs stand for, from 1; 0 outside of expansions
 };
 
 struct a_param_type {

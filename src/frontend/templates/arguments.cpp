@@ -78,7 +78,9 @@ uint32_t hash_argument(const a_template_arg& argument) {
 }
 
 bool same_template_argument(const a_template_arg& a, const a_template_arg& b) {
-  if (a.kind != b.kind || a.is_pack != b.is_pack || a.is_expansion != b.is_expansion) return false;
+  if (a.kind != b.kind || a.is_pack != b.is_pack || a.is_expansion != b.is_expansion ||
+      a.pack_element != b.pack_element)
+    return false;
   if (a.is_pack) return same_template_arguments(a.pack, b.pack);
   switch (a.kind) {
     case tpk_type:

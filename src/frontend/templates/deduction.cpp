@@ -26,6 +26,15 @@ const a_type* type_of_passed_value(const an_operand& argument) {
   return make_unqualified_type(argument.type);
 }
 
+// `index` is that of the argument among those for a pack.
+bool match_parameter(a_deduction& deduction, const a_param_type& parameter, size_t index, const a_type* type,
+                     const a_type* pattern, a_tolerance tolerance = {}) {
+  if (const uint32_t element = pack_element_of(parameter))
+    return deduction.match_element(element - 1, type, pattern, tolerance);
+  return is_parameter_pack(parameter) ? deduction.match_element(index, type, pattern, tolerance)
+                                      : deduction.match(type, pattern, tolerance);
+}
+
 bool is_lvalue_to_forward(const an_operand& argument) {
   return (argument.is_lvalue() || argument.state == os_function) && !argument.is_expiring &&
          !is_new_object(argument);
@@ -62,11 +71,9 @@ bool deduce_from_functions(a_deduction& deduction, const an_operand& functions, 
     only = type;
   });
   if (!is_clear || !only) return true;
-  return is_parameter_pack(parameter) ? deduction.match_element(index, only, pattern, {true, false})
-                                      : deduction.match(only, pattern, {true, false});
+  return match_parameter(deduction, parameter, index, only, pattern, {true, false});
 }
 
-// `index` is that of the argument among those for a pack.
 bool deduce_from_argument(a_deduction& deduction, const an_operand& argument, const a_param_type& parameter,
                           size_t index, a_conversion_context context) {
   const a_type* pattern = parameter.type;
@@ -81,8 +88,7 @@ bool deduce_from_argument(a_deduction& deduction, const an_operand& argument, co
   if (is_forwarding_reference(pattern) && is_lvalue_to_forward(argument))
     type = make_reference_type(argument.type);
   if (is_reference) pattern = type_pointed_to(pattern);
-  return is_parameter_pack(parameter) ? deduction.match_element(index, type, pattern, as_argument)
-                                      : deduction.match(type, pattern, as_argument);
+  return match_parameter(deduction, parameter, index, type, pattern, as_argument);
 }
 
 const a_param_type* first_parameter(const a_template& templ) {
@@ -126,9 +132,7 @@ bool covers(const a_template& general, const a_template& special, size_t count) 
     const a_type* bare_pattern = type_without(TQ_CVR, without_reference(pattern->type));
     const a_type* bare_type = type_without(TQ_CVR, without_reference(type->type));
     if (is_parameter_pack(*type) && !is_parameter_pack(*pattern)) return false;
-    if (!(is_parameter_pack(*pattern) ? deduction.match_element(index, bare_type, bare_pattern)
-                                      : deduction.match(bare_type, bare_pattern)))
-      return false;
+    if (!match_parameter(deduction, *pattern, index, bare_type, bare_pattern)) return false;
     if (is_parameter_pack(*pattern))
       ++index;
     else

@@ -187,7 +187,11 @@ bool a_deduction::match_arguments(const a_template_arg_list& arguments, const a_
   while (const a_template_arg* pattern = wanted.next()) {
     const a_template_arg* argument = rest.next();
     if (!pattern->is_expansion) {
-      if (!argument || argument->is_expansion || !match_argument(*argument, *pattern)) return false;
+      const auto matches = [&] { return match_argument(*argument, *pattern); };
+      const uint32_t element = pattern->pack_element;
+      if (!argument || argument->is_expansion ||
+          !(element ? match_expanded(element - 1, matches) : matches()))
+        return false;
       continue;
     }
     size_t count = 0;
@@ -431,7 +435,10 @@ bool a_deduction::match_functions(const a_type& function, const a_type& pattern,
       if (!end_expansion(wanted->type, count)) return false;
       continue;
     }
-    if (!parameter || is_parameter_pack(*parameter) || !match(parameter->type, pattern_for(*parameter)))
+    if (!parameter || is_parameter_pack(*parameter)) return false;
+    const uint32_t element = pack_element_of(*wanted);
+    if (!(element ? match_element(element - 1, parameter->type, pattern_for(*parameter))
+                  : match(parameter->type, pattern_for(*parameter))))
       return false;
     parameter = parameter->next;
   }

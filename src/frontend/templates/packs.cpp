@@ -172,6 +172,7 @@ a_pack_expansion::a_pack_expansion(std::initializer_list<a_token_kind> ends, boo
     if (in_template_pattern) return;
   }
   is_expansion_ = true;
+  has_unknown_packs_ = search.parameters > 0 && !packs_.empty();
   count_ = packs_.empty() ? 1 : packs_.front()->pack->size();
   for (const a_symbol* pack : packs_) {
     if (pack->pack->size() == count_) continue;

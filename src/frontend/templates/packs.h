@@ -55,12 +55,15 @@ class a_pack_expansion {
   bool go_to_next_element();
   // In a pattern, the element may be an expansion itself.
   bool is_at_expansion() const;
+  // Where the pattern expands packs that aren't known yet, too: which of their elements it is at, from 1.
+  uint32_t element_of_unknown_packs() const { return has_unknown_packs_ ? uint32_t(next_) : 0; }
 
  private:
   friend a_symbol* pack_named(const a_symbol_header* name);
   void close_element();
 
   bool is_expansion_ = false;
+  bool has_unknown_packs_ = false;
   size_t length_ = 0;  // of the whole, in tokens
   a_token_span pattern_;
   std::vector<a_symbol*> packs_;

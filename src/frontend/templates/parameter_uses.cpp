@@ -80,7 +80,7 @@ class a_parameter_search {
 
   bool finds_in(const a_template_arg_list& arguments) const {
     return std::any_of(arguments.begin(), arguments.end(), [this](const a_template_arg& argument) {
-      return !(argument.is_expansion && skips_expansions_) && finds_in(argument);
+      return !(skips_expansions_ && (argument.is_expansion || argument.pack_element)) && finds_in(argument);
     });
   }
 
@@ -127,7 +127,7 @@ bool has_dependent_type_of_expression(const a_type* function) {
 static void check_that_pack_is_expanded(const a_template& templ, size_t index, a_source_position position) {
   const a_template_param& pack = templ.params[index];
   for (const a_param_type* parameter : each(routine_type_info(templ.pattern)->param_type_list))
-    if (pack.name && !is_parameter_pack(*parameter) &&
+    if (pack.name && !is_parameter_pack(*parameter) && !pack_element_of(*parameter) &&
         expands_with(parameter->type, {templ.depth, int(index) + 1}))
       return pos_diagnostic(ec_pack_not_expanded, position, pack.name->text());
 }

@@ -57,6 +57,8 @@ struct a_template_arg {
   a_template_param_kind kind = tpk_type;
   bool is_pack = false;
   bool is_expansion = false;  // in a pattern: any number of such arguments
+  uint32_t pack_element =
+      0;  // in a pattern: which elements its packs stand for, from 1; 0 outside of expansions
   union {
     a_type* type = nullptr;
     const a_constant* constant;  // shared

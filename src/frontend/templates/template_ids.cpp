@@ -280,18 +280,20 @@ bool scan_list(std::vector<a_template_arg>& arguments, Scan scan) {
   get_token();
   get_token();
   if (curr_token == tok_gt) return true;
-  const auto add_next = [&](bool is_expansion) {
+  const auto add_next = [&](bool is_expansion, uint32_t pack_element = 0) {
     an_optional_argument argument = scan(arguments);
     is_valid &= argument.has_value();
     if (!argument) return;
     argument->is_expansion = is_expansion || (in_template_pattern && loop_token(tok_ellipsis));
+    argument->pack_element = pack_element;
     arguments.push_back(*argument);
   };
   for (;;) {
     if (is_valid) {
       a_pack_expansion expansion({tok_comma, tok_gt});
       if (!expansion) add_next(false);
-      while (is_valid && expansion.go_to_next_element()) add_next(expansion.is_at_expansion());
+      while (is_valid && expansion.go_to_next_element())
+        add_next(expansion.is_at_expansion(), expansion.element_of_unknown_packs());
     }
     if (!is_valid) skip_tokens(end_of_template_argument(0));
     if (curr_token != tok_comma) break;
