@@ -10,15 +10,16 @@ target_link_libraries(llvm INTERFACE ${components})
 # Once it has inlined LLVM's containers, gcc warns of their unused storage, although the headers are the system's.
 target_compile_options(llvm INTERFACE $<$<AND:$<CXX_COMPILER_ID:GNU>,$<NOT:$<CONFIG:Debug>>>:-Wno-maybe-uninitialized>)
 
-# The entries of LLVM's constant folder that llvm_ext/libcalls/constant_folding.cpp stands in front of, and those of its
-# instruction selection that llvm_ext/llvm_changes/known_bits.cpp does.
+# The entries of LLVM's constant folder that llvm_ext/libcalls/constant_folding.cpp stands in front of, those of its
+# instruction selection that llvm_ext/llvm_changes/known_bits.cpp does, and the one that llvm_changes/zero_choices.cpp does.
 set(KCL_WRAPPED_ENTRIES
   -Wl,--wrap=_ZN4llvm21canConstantFoldCallToEPKNS_8CallBaseEPKNS_8FunctionE
   -Wl,--wrap=_ZN4llvm16ConstantFoldCallEPKNS_8CallBaseEPNS_8FunctionENS_8ArrayRefIPNS_8ConstantEEEPKNS_17TargetLibraryInfoE
   -Wl,--wrap=_ZN4llvm30ConstantFoldCompareInstructionENS_7CmpInst9PredicateEPNS_8ConstantES3_
   -Wl,--wrap=_ZNK4llvm12SelectionDAG16computeKnownBitsENS_7SDValueEj
   -Wl,--wrap=_ZNK4llvm12SelectionDAG16computeKnownBitsENS_7SDValueERKNS_5APIntEj
-  -Wl,--wrap=_ZNK4llvm12SelectionDAG19haveNoCommonBitsSetENS_7SDValueES1_)
+  -Wl,--wrap=_ZNK4llvm12SelectionDAG19haveNoCommonBitsSetENS_7SDValueES1_
+  -Wl,--wrap=_ZN4llvm18matchSelectPatternEPNS_5ValueERS1_S2_PNS_11Instruction7CastOpsEj)
 
 # LLVM's archives aren't built with the address sanitizer. Were their allocator's inline functions to poison memory
 # in our files, theirs wouldn't lift that.

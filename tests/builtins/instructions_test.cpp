@@ -33,10 +33,16 @@ const Pair kPairs[] = {
     {"float", "convert_short_sat(a)", "clamp(convert_int_sat(a), -32768, 32767)"},
     {"float", "1 / a", "a + 1"},
     {"float", "-1 / a", "a + 1"},
+    {"float", "0.5f / a", "a + 1"},
     {"float", "isfinite(a) ? a : 0", "a + 1 > 0.3f ? a : 0"},
     {"float", "isnormal(a) ? a : 0", "a + 1 > 0.3f ? a : 0"},
     {"uchar4", "a.y + a.z + a.w", "a.x + a.y + a.z"},
     {"ushort4", "a.y + a.z + a.w", "a.x + a.y + a.z"},
+    {"uchar4", "~a & b", "as_uint(a) - as_uint(b)"},
+    {"short4", "a ^ b ^ c", "as_uint2(a) ^ as_uint2(b) ^ as_uint2(c)"},
+    {"short", "a * b + c", "mad24((int)a, (int)b, (int)c)"},
+    {"float", "b > 0 ? fabs(a) : c", "b > 0 ? a + 1 : c"},
+    {"float", "b > 0 && c < 1 ? a : 0", "(b > 0) & (c < 1) ? a : 0"},
 };
 
 const Pair kRelaxedPairs[] = {

@@ -13,12 +13,13 @@ namespace {
   x < 0 ? x : 0, x < 0 ? 0 : x, x > 0 ? x : 0, x > 0 ? 0 : x, x <= 0 ? x : 0, x >= 0 ? x : 0,   \
   x < y ? x : y, x <= y ? x : y, x > y ? x : y, x >= y ? y : x,                                 \
   x < 1 ? x : 1, x > 1 ? 1 : x, x < -1 ? -1 : x, !(x > -1) ? -1 : !(x < 2) ? 2 : x,             \
-  (x >= 0 ? x : 0) > 1 ? 1 : (x >= 0 ? x : 0), (x < 0 ? 0 : x) > 1 ? 1 : (x < 0 ? 0 : x)
+  (x >= 0 ? x : 0) > 1 ? 1 : (x >= 0 ? x : 0), (x < 0 ? 0 : x) > 1 ? 1 : (x < 0 ? 0 : x),       \
+  x > 0 ? -0.0F : x, x < 0 ? -0.0F : x, (float)(d > 0 ? 0 : d), (float)(d < 0 ? 0 : d)
 // clang-format on
 #define TEXT_OF(...) #__VA_ARGS__
 #define EXPANDED_TEXT_OF(...) TEXT_OF(__VA_ARGS__)
 
-constexpr int kChoices = 16;
+constexpr int kChoices = 20;
 constexpr float kValues[] = {0.0F, -0.0F, 1.0F, -1.0F, INFINITY, -INFINITY, NAN, 1.5F};
 
 class FloatChoices : public testing::TestWithParam<wave::Chip> {};
@@ -31,9 +32,10 @@ TEST_P(FloatChoices, KeepNansAndTheSignsOfZeros) {
 kernel void choose(global const float* values, global float* chosen) {
   int i = get_global_id(0);
   float x = values[i % 8], y = values[i / 8];
+  double d = x;
   float all[] = {)") + EXPANDED_TEXT_OF(CHOICES) +
                              R"(};
-  for (int k = 0; k < 16; k++) chosen[i * 16 + k] = all[k];
+  for (int k = 0; k < 20; k++) chosen[i * 20 + k] = all[k];
 })";
   std::vector<float> values(std::begin(kValues), std::end(kValues)), chosen(64 * kChoices);
   for (const char* options : {"", "-O0"}) {
@@ -41,6 +43,7 @@ kernel void choose(global const float* values, global float* chosen) {
     program.run("choose", {{64}, {64}}, {values, chosen});
     for (int i = 0; i < 64; ++i) {
       const float x = kValues[i % 8], y = kValues[i / 8];
+      const double d = x;
       const float expected[] = {CHOICES};
       for (int k = 0; k < kChoices; ++k) {
         const float found = chosen[i * kChoices + k];

@@ -36,9 +36,9 @@ struct Conditional {
 bool canTrap(const Value* value) { return isa<Constant>(value) && cast<Constant>(value)->canTrap(); }
 
 // No side holds a store, so a load that may run at all finds the same value before the branch.
-bool canHoistSides(const Conditional& conditional) {
+bool canHoistSides(ArrayRef<BasicBlock*> sides) {
   size_t count = 0;
-  for (const BasicBlock* side : conditional.sides) {
+  for (const BasicBlock* side : sides) {
     if (side->hasAddressTaken()) return false;
     for (const Instruction& instruction : side->instructionsWithoutDebug()) {
       if (instruction.isTerminator()) break;
@@ -49,33 +49,38 @@ bool canHoistSides(const Conditional& conditional) {
 }
 
 // Logic on conditions serves the branches behind it better as it is.
-bool canSelect(const PHINode& phi, const Conditional& conditional) {
-  const Value* const values[] = {phi.getIncomingValueForBlock(conditional.ifTrue),
-                                 phi.getIncomingValueForBlock(conditional.ifFalse)};
-  const auto isLogic = [](const Value* value) { return isa<BinaryOperator>(value); };
-  if (phi.getType()->isIntegerTy(1) &&
-      (isLogic(conditional.branch->getCondition()) || any_of(values, isLogic)))
-    return false;
-  return none_of(values, [&](const Value* value) {
-    return canTrap(value) ||
-           (isa<Instruction>(value) && cast<Instruction>(value)->getParent() == phi.getParent());
-  });
+bool isLogic(const PHINode& phi, const Value* value) {
+  return phi.getType()->isIntegerTy(1) && isa<BinaryOperator>(value);
 }
 
-// Null unless the block ends in a branch whose sides both lead to the join, and nowhere else. What a loop was
-// asked to do hangs on its branches.
+bool canChoose(const PHINode& phi, const Value* value) {
+  return !canTrap(value) && !isLogic(phi, value) &&
+         !(isa<Instruction>(value) && cast<Instruction>(value)->getParent() == phi.getParent());
+}
+
+bool canSelect(const PHINode& phi, const Conditional& conditional) {
+  return !isLogic(phi, conditional.branch->getCondition()) &&
+         canChoose(phi, phi.getIncomingValueForBlock(conditional.ifTrue)) &&
+         canChoose(phi, phi.getIncomingValueForBlock(conditional.ifFalse));
+}
+
+// Whether the successor of a block is the join, or a side of the block that leads there, and nowhere else.
+// What a loop was asked to do hangs on its branches.
+bool leadsToJoin(const BasicBlock& side, const BasicBlock& block, const BasicBlock& join) {
+  if (&side == &join) return true;
+  const auto* end = dyn_cast<BranchInst>(side.getTerminator());
+  return side.getUniquePredecessor() == &block && end && end->isUnconditional() &&
+         end->getSuccessor(0) == &join && !end->hasMetadata(LLVMContext::MD_loop);
+}
+
+// Null unless the block ends in a branch whose sides both lead to the join.
 BranchInst* findBranch(BasicBlock& block, const BasicBlock& join) {
   auto* branch = dyn_cast<BranchInst>(block.getTerminator());
   if (!branch || !branch->isConditional() || &block == &join || isa<Constant>(branch->getCondition()) ||
       branch->getSuccessor(0) == branch->getSuccessor(1) || branch->hasMetadata(LLVMContext::MD_loop))
     return nullptr;
-  const auto leadsToJoin = [&](BasicBlock* side) {
-    if (side == &join) return true;
-    const auto* end = dyn_cast<BranchInst>(side->getTerminator());
-    return side->getSinglePredecessor() == &block && end && end->isUnconditional() &&
-           end->getSuccessor(0) == &join && !end->hasMetadata(LLVMContext::MD_loop);
-  };
-  return all_of(branch->successors(), leadsToJoin) ? branch : nullptr;
+  const auto isSide = [&](const BasicBlock* side) { return leadsToJoin(*side, block, join); };
+  return all_of(branch->successors(), isSide) ? branch : nullptr;
 }
 
 // The ends of `if ... else if ... else` are one join, whose last two sides come from one branch.
@@ -98,7 +103,7 @@ std::optional<Conditional> findFlattenable(BasicBlock& join, size_t maxSelects) 
     found.ifTrue = sideOf(0);
     found.ifFalse = sideOf(1);
     if (all_of(join.phis(), [&](const PHINode& phi) { return canSelect(phi, found); }) &&
-        canHoistSides(found))
+        canHoistSides(found.sides))
       return found;
   }
   return {};
@@ -126,6 +131,87 @@ void flatten(const Conditional& conditional, BasicBlock& join) {
   MergeBlockIntoPredecessor(&join);
 }
 
+// ---- Switches become selects, too ----
+
+class FlattenedSwitch {
+ public:
+  // Those of the switch that the join's predecessor ends in, or its single predecessor.
+  FlattenedSwitch(BasicBlock& predecessor, BasicBlock& join)
+      : join_(join),
+        block_(isa<SwitchInst>(predecessor.getTerminator()) ? &predecessor
+                                                            : predecessor.getUniquePredecessor()),
+        switch_(block_ ? dyn_cast<SwitchInst>(block_->getTerminator()) : nullptr) {}
+
+  bool isAllowed(size_t maxSelects) {
+    if (!switch_ || block_ == &join_ || switch_->getNumCases() == 0 || switch_->getNumCases() > maxSelects ||
+        isa<Constant>(switch_->getCondition()))
+      return false;
+    BasicBlock* const rest = switch_->getDefaultDest();
+    if (!isa<UnreachableInst>(rest->getFirstNonPHIOrDbg())) ends_.insert(rest);
+    for (const auto& each : switch_->cases()) ends_.insert(each.getCaseSuccessor());
+    for (BasicBlock* end : ends_) {
+      if (!leadsToJoin(*end, *block_, join_)) return false;
+      if (end != &join_) sides_.push_back(end);
+    }
+    return hasNItemsOrLess(join_.phis(), maxSelects / ends_.size()) && canHoistSides(sides_) &&
+           all_of(join_.phis(), [&](const PHINode& phi) {
+             return all_of(ends_, [&](BasicBlock* end) { return canChoose(phi, valueFrom(phi, end)); });
+           });
+  }
+
+  void flatten() {
+    for (BasicBlock* side : sides_) hoistAllInstructionsInto(block_, switch_, side);
+    IRBuilder<> builder(switch_);
+    SmallVector<Value*, 8> tests;  // for each end but the first
+    for (BasicBlock* end : drop_begin(ends_)) tests.push_back(testFor(builder, end));
+    for (PHINode& phi : join_.phis()) {
+      Value* chosen = valueFrom(phi, ends_[0]);
+      for (const auto& [test, end] : zip(tests, drop_begin(ends_)))
+        if (Value* const value = valueFrom(phi, end); value != chosen)
+          chosen = builder.CreateSelect(test, value, chosen, phi.getName());
+      for (int i; (i = phi.getBasicBlockIndex(block_)) >= 0;) phi.removeIncomingValue(i, false);
+      phi.addIncoming(chosen, block_);
+    }
+    if (!ends_.contains(switch_->getDefaultDest())) switch_->getDefaultDest()->removePredecessor(block_);
+    builder.CreateBr(&join_);
+    switch_->eraseFromParent();
+    DeleteDeadBlocks(sides_);
+    MergeBlockIntoPredecessor(&join_);
+  }
+
+ private:
+  Value* valueFrom(const PHINode& phi, BasicBlock* end) const {
+    return phi.getIncomingValueForBlock(end == &join_ ? block_ : end);
+  }
+
+  Value* testFor(IRBuilder<>& builder, const BasicBlock* end) const {
+    Value* test = nullptr;
+    for (const auto& each : switch_->cases()) {
+      if (each.getCaseSuccessor() != end) continue;
+      Value* const isCase = builder.CreateICmpEQ(switch_->getCondition(), each.getCaseValue());
+      test = test ? builder.CreateOr(test, isCase) : isCase;
+    }
+    return test;
+  }
+
+  BasicBlock& join_;
+  BasicBlock* const block_;
+  SwitchInst* const switch_;
+  SmallSetVector<BasicBlock*, 8> ends_;  // what the switch leads to, first whatever no case has
+  SmallVector<BasicBlock*, 8> sides_;    // those that aren't the join itself
+};
+
+bool flattenSwitch(BasicBlock& join, size_t maxSelects) {
+  if (join.phis().empty() || join.hasNPredecessorsOrMore(kMaxJoinedBlocks + 1)) return false;
+  for (BasicBlock* predecessor : predecessors(&join)) {
+    FlattenedSwitch found(*predecessor, join);
+    if (!found.isAllowed(maxSelects)) continue;
+    found.flatten();
+    return true;
+  }
+  return false;
+}
+
 // Inner conditionals join first, and may leave the side of an outer one as one block.
 bool flattenBranches(Function& function) {
   const KIVLLVMContextHook* hook = getKIVLLVMContextHook(function.getContext());
@@ -137,9 +223,11 @@ bool flattenBranches(Function& function) {
   bool changed = false;
   for (const WeakVH& join : joins) {
     while (join) {
-      const std::optional<Conditional> found = findFlattenable(*cast<BasicBlock>(join), maxSelects);
-      if (!found) break;
-      flatten(*found, *cast<BasicBlock>(join));
+      auto& block = *cast<BasicBlock>(join);
+      if (const std::optional<Conditional> found = findFlattenable(block, maxSelects))
+        flatten(*found, block);
+      else if (!flattenSwitch(block, maxSelects))
+        break;
       changed = true;
     }
   }

@@ -230,6 +230,33 @@ bool shieldBitSelection(Instruction& selection) {
   return true;
 }
 
+// ---- Short vectors of bytes and shorts ----
+
+// What works on all elements alike, bit by bit, takes one instruction for the whole word. Elements would have
+// to be taken apart and put together again.
+Value* combineWhole(Instruction& operation) {
+  const auto* const type = dyn_cast<FixedVectorType>(operation.getType());
+  auto* const choice = dyn_cast<SelectInst>(&operation);
+  if (!type ||
+      !(operation.isBitwiseLogicOp() || (choice && choice->getCondition()->getType()->isIntegerTy())) ||
+      !(type->isIntOrIntVectorTy(8) || type->isIntOrIntVectorTy(16)))
+    return nullptr;
+  const unsigned bits = type->getPrimitiveSizeInBits();
+  const auto isInOnePiece = [](const Value* value) {
+    return isa<LoadInst, Constant>(value) ||
+           (isa<BitCastInst>(value) && cast<BitCastInst>(value)->getSrcTy()->isIntegerTy());
+  };
+  Value *const a = operation.getOperand(choice ? 1 : 0), *const b = operation.getOperand(choice ? 2 : 1);
+  if (!(bits == 16 || bits == 32 || bits == 64) || !isInOnePiece(a) || !isInOnePiece(b)) return nullptr;
+  IRBuilder<> builder(&operation);
+  Type* const word = builder.getIntNTy(bits);
+  Value *const wholeA = builder.CreateBitCast(a, word), *const wholeB = builder.CreateBitCast(b, word);
+  Value* const whole = choice
+                           ? builder.CreateSelect(choice->getCondition(), wholeA, wholeB)
+                           : builder.CreateBinOp(cast<BinaryOperator>(operation).getOpcode(), wholeA, wholeB);
+  return builder.CreateBitCast(whole, operation.getType());
+}
+
 // ---- Bytes in another order ----
 
 // A word's bytes that move equally far are one rotation of it. Two of these are mixed by one instruction,
@@ -249,7 +276,7 @@ Value* rotateBytes(ShuffleVectorInst& order) {
     if (from < 0 || from >= static_cast<int>(kBytes)) return nullptr;
     masks[(byte - from) % kBytes] |= 0xffu << 8 * byte;
   }
-  if (count(masks, 0u) != kBytes - 2) return nullptr;
+  if (count(masks, 0u) < kBytes - 2) return nullptr;
   IRBuilder<> builder(&order);
   Value* const word = builder.CreateBitCast(source, builder.getInt32Ty());
   Value* mixed = nullptr;
@@ -275,6 +302,8 @@ bool combine(Function& function) {
                                  return narrowComparison(*comparison);
                                if (auto* order = dyn_cast<ShuffleVectorInst>(&instruction))
                                  return hook.IsGPU ? rotateBytes(*order) : nullptr;
+                               if (Value* const whole = hook.IsGPU ? combineWhole(instruction) : nullptr)
+                                 return whole;
                                if (auto* address = dyn_cast<GetElementPtrInst>(&instruction))
                                  changed |= Int32To64Promotion && promoteIndex(*address, hook.IsGPU);
                                changed |= hook.IsGPU && shieldBitSelection(instruction);

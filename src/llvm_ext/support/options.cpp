@@ -43,13 +43,18 @@ constexpr std::pair<StringLiteral, unsigned> kFixedOptions[] = {
     {"loop-unswitch-threshold", 0},      // a loop that is doubled for a condition costs a wave both copies
     {"memdep-block-number-limit", 200},  // value numbering is quadratic up to this many blocks
     {"combiner-tokenfactor-inline-limit", 64},  // so many accesses are ordered anew when one of them changes
+    {"instcombine-code-sinking", false},        // the pipeline does it at its end
 };
 
 // Takes no memory.
 bool setFixedOptions() {
   for (const auto& [name, value] : kFixedOptions)
-    if (cl::Option* option = cl::getRegisteredOptions().lookup(name))
-      static_cast<cl::opt<unsigned>*>(option)->setInitialValue(value);
+    if (cl::Option* option = cl::getRegisteredOptions().lookup(name)) {
+      if (auto* isOn = dynamic_cast<cl::opt<bool>*>(option))
+        isOn->setInitialValue(value != 0);
+      else
+        static_cast<cl::opt<unsigned>*>(option)->setInitialValue(value);
+    }
   return true;
 }
 

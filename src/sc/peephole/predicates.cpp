@@ -74,9 +74,17 @@ Width WidthOfResult(SCInst* inst, uint32_t depth) {
   switch (inst->Opcode()) {
     case op::ds_read_u8:
     case op::ds_read_u16:
+    case op::buffer_load_ubyte:
+    case op::buffer_load_ushort:
+    case op::flat_load_ubyte:
+    case op::flat_load_ushort:
       return Width::Unsigned(8 * inst->GetMemReadWidth());
     case op::ds_read_i8:
     case op::ds_read_i16:
+    case op::buffer_load_sbyte:
+    case op::buffer_load_sshort:
+    case op::flat_load_sbyte:
+    case op::flat_load_sshort:
       return Width::Signed(8 * inst->GetMemReadWidth());
     case op::s_mov_b32:
     case op::v_mov_b32:

@@ -125,6 +125,28 @@ TEST(Pipeline, KnowsWhichQueriesAreNeverNegative) {
   }
 }
 
+TEST(Pipeline, LoadsWhatIsLoadedAnywayBeforeTheChoice) {
+  const std::string text = R"(
+    define void @__OpenCL_k_kernel(i32* %in, i32* %out, i32 %n) {
+      %value = load i32, i32* %in
+      %is3 = icmp eq i32 %n, 3
+      br i1 %is3, label %side, label %join
+    side:
+      %sum = add i32 %value, 5
+      MORE
+      br label %join
+    join:
+      %r = phi i32 [%sum, %side], [0, %0]
+      store i32 %r, i32* %out
+      ret void
+    })";
+  EXPECT_EQ(Program(with(text, "MORE", "")).optimize().count("br i1"), 0u);
+  // Whoever doesn't come to a side that has to stay doesn't load for it.
+  Program program(with(text, "MORE", "store volatile i32 1, i32* %out"));
+  program.optimize();
+  EXPECT_GT(program.text().find("load i32"), program.text().find("br i1")) << program.text();
+}
+
 TEST(Pipeline, ShowsImagesToTheCodeGeneratorAtLevelZero) {
   Program program(R"(
     %struct._image2d_t = type opaque

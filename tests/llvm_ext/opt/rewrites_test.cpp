@@ -33,6 +33,9 @@ TEST(Combining, RewritesWhatIsSafeToRewrite) {
       "%v = bitcast i32 %i to <4 x i8>\n"
       "%s = shufflevector <4 x i8> %v, <4 x i8> undef, <4 x i32> <i32 2, i32 1, i32 0, i32 LAST>\n"
       "%r = bitcast <4 x i8> %s to i32";
+  const std::string vectors =
+      "%a = bitcast i32 %i to <2 x i16>\n%b = SECOND\n%v = OPERATION\nstore <2 x i16> %v, <2 x i16>* null";
+  const std::string words = with(vectors, "SECOND", "bitcast i32 %j to <2 x i16>");
   const struct {
     std::string body;
     bool isUnsafe;
@@ -56,6 +59,12 @@ TEST(Combining, RewritesWhatIsSafeToRewrite) {
       {with(bytes, "LAST", "3"), false, ", i32 16)"},
       {with(bytes, "LAST", "2"), false, "shufflevector"},
       {with(bytes, "LAST", "4"), false, "shufflevector"},
+      {with(with(bytes, "LAST", "3"), "2, i32 1, i32 0, i32 3", "3, i32 0, i32 1, i32 2"), false, ", i32 8)"},
+      {with(words, "OPERATION", "xor <2 x i16> %a, %b"), false, "xor i32"},
+      {with(words, "OPERATION", "select i1 %c, <2 x i16> %a, <2 x i16> %b"), false, "select i1 %c, i32"},
+      {with(words, "OPERATION", "add <2 x i16> %a, %b"), false, "add <2 x i16>"},
+      {with(with(vectors, "SECOND", "add <2 x i16> %a, %a"), "OPERATION", "xor <2 x i16> %a, %b"), false,
+       "xor <2 x i16>"},
   };
   for (const auto& [body, isUnsafe, result] : cases) {
     Program program(functionOf(body));
@@ -124,6 +133,46 @@ TEST(Branches, OfAnElseIfChainBecomeSelectsUpToTheFirstThatMustStay) {
     EXPECT_EQ(program.run("kiv-flatten-branches").count("br i1"), stores) << program.text();
     EXPECT_EQ(program.count("= select"), stores ? 2u : 4u) << program.text();
   }
+}
+
+TEST(Branches, OfASwitchBecomeSelects) {
+  const std::string text = R"(
+    define i32 @f(i32 %x, i32 %y) {
+      switch i32 %x, label %REST [i32 0, label %join
+                                  i32 1, label %sum
+                                  i32 7, label %sum
+                                  i32 2, label %other]
+    sum:
+      %s = add i32 %y, 5
+      br label %join
+    other:
+      SIDE
+      br label %join
+    rest:
+      br label %join
+    never:
+      unreachable
+    join:
+      %r = phi i32 [%y, %0], [%s, %sum], [3, %other], [4, %rest]
+      ret i32 %r
+    })";
+  const auto make = [&](const std::string& rest, const std::string& side) {
+    return with(with(text, "REST", rest), "SIDE", side);
+  };
+  constexpr int kY = 40;
+  const auto expected = [](int x) { return x == 0 ? kY : x == 1 || x == 7 ? kY + 5 : x == 2 ? 3 : 4; };
+  for (const std::string rest : {"rest", "never"}) {
+    Program program(make(rest, ""));
+    program.hook.IsGPU = true;
+    EXPECT_EQ(program.run("kiv-flatten-branches").count("switch"), 0u) << program.text();
+    auto* const f = program.function<int(int, int)>("f");
+    for (const int x : {0, 1, 2, 7}) EXPECT_EQ(f(x, kY), expected(x)) << x;
+    if (rest == "never") continue;
+    for (const int x : {3, 8, -1}) EXPECT_EQ(f(x, kY), expected(x)) << x;
+  }
+  Program program(make("rest", "store volatile i32 0, i32* null"));
+  program.hook.IsGPU = true;
+  EXPECT_EQ(program.run("kiv-flatten-branches").count("switch"), 1u);
 }
 
 TEST(Branches, AreNotThreadedThroughCallsOnAGpu) {

@@ -84,10 +84,10 @@ SDValue lowerFloatToInteger(SDValue conversion, const Nodes& make) {
 }
 
 // The instruction multiplies by the divisor's reciprocal, which is flushed to 0 for the largest divisors. So
-// is the quotient then, if the dividend is 1.
+// is the quotient then, if the dividend is at most 1.
 SDValue lowerDivision(SDValue a, SDValue b, const Nodes& make) {
   const auto* const dividend = dyn_cast<ConstantFPSDNode>(a);
-  if (dividend && abs(dividend->getValueAPF()).isExactlyValue(1)) return make.machine(HSAIL::div_f32, {a, b});
+  if (dividend && abs(dividend->getValueAPF()) <= APFloat(1.0F)) return make.machine(HSAIL::div_f32, {a, b});
   const SDValue isHuge = make.test(make(ISD::FABS, b), ISD::SETOGT, make.real(0x1p96, b));
   const SDValue scale = make.select(isHuge, make.real(0x1p-32, b), make.real(1, b));
   return make(ISD::FMUL, make.machine(HSAIL::div_f32, {a, make(ISD::FMUL, b, scale)}), scale);

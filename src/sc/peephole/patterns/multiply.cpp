@@ -13,6 +13,9 @@ bool Fits24Bits(const MatchState& s, char letter) {
   return s.Root()->Is(op::v_mul_i32_i24) ? OperandIsSignExtended(s.Read(letter), 24)
                                          : OperandIsZeroExtended(s.Read(letter), 24);
 }
+bool AreSmall(const MatchState& s) {
+  return OperandIsSignExtended(s.Read('a'), 24) && OperandIsSignExtended(s.Read('b'), 24);
+}
 bool SumFits24Bits(const MatchState& s) { return Fits24Bits(s, 'a') && Fits24Bits(s, 'x'); }
 uint32_t Product24(const MatchState& s) { return (s['j'] & k24Bits) * (s['k'] & k24Bits); }
 
@@ -56,6 +59,9 @@ constexpr Rule kRules[] = {
   rule(3730, "MulHi32OneToShift", "v_mul_hi_i32 a, #1 -> d", "v_ashr_i32 a, #31 -> d"),
   rule(3740, "MulLo32ToShift", "v_mul_lo_i32|v_mul_lo_u32 a, #k -> d", "v_lshl_b32 a, #n -> d")
       .when(ByPowerOf2).let('n', Exponent),
+  // Later, as products with a sign are parts of wider ones.
+  rule(3741, "MulLo32ToMulI24", "v_mul_lo_i32|v_mul_lo_u32 a, b -> d", "v_mul_i32_i24 a, b -> d")
+      .worth(1).fromIteration(1).when(AreSmall),
   // The upper half of a signed product, which was put together of unsigned ones.
   rule(3742, "MulHiUSignsToMulHiI",
        "v_ashr_i32 a, #31 -> p;  v_ashr_i32 b, #31 -> q;  v_mul_hi_u32 a, b -> h;  v_mul_lo_u32 p, b -> m;"

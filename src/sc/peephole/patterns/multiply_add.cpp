@@ -59,7 +59,9 @@ uint32_t Negated(const MatchState& s) { return s['k'] ^ kFloatSignBit; }
 
 // clang-format off
 constexpr Rule kRules[] = {
-  rule(0, "MulAddToMadU", "v_mul_u32_u24 a, b -> x;  v_add_i32 x, c:r -> d", "v_mad_u32_u24 a, b, c -> d"),
+  rule(0, "MulAddToMad24",
+       "v_mul_u32_u24|v_mul_i32_i24 a, b -> x;  v_add_i32 x, c:r -> d",
+       "v_mad_u32_u24|v_mad_i32_i24 a, b, c -> d"),
   rule(10, "MulNegImmToMulImm",
        "v_mul_legacy_f32|v_mul_f32 [any round] -a:v, #k -> d", "v_mul_legacy_f32|v_mul_f32 #n, a -> d")
       .let('n', Negated),
