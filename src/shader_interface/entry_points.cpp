@@ -2,6 +2,7 @@
 #include <new>
 
 #include "sc/client.h"
+#include "sc/core/chip.h"
 #include "sc/dump/dump.h"
 #include "shader_interface/external.h"
 #include "shader_interface/kivil.h"
@@ -22,8 +23,7 @@ _E_SC_RETURNCODE SCDestroy(CompilerExternal* handle) {
 }
 
 CompilerExternal* Create(const _SC_SC2CLIENT_INTERFACE* client, const _SC_CLIENT2SC_CAPS* caps, int) {
-  if (!client || client->instructionSet < 7 || client->instructionSet > E_SC_INSTRUCTION_SET_BRIMMEL)
-    return nullptr;
+  if (!client || !FactsOfInstructionSet(client->instructionSet).inExportTable) return nullptr;
   return SCCreate(client, caps);
 }
 

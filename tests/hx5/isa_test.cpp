@@ -325,6 +325,9 @@ TEST(IsaNames, OfTheLanguageHaveTheirValues) {
       {wlx8, T::consts, "SQ_WAVE_STATUS_TRAP_EN_OFFSET", 6},
       {wlx8, T::consts, "SQ_WAVE_STATUS_TRAP_EN_SIZE", 1},
       {wlx8, T::consts, "SQ_WAVE_STATUS_TRAP_EN", none},
+      {pd, T::consts, "SQ_WAVE_STATUS_TRAP_EN_OFFSET", 6},
+      {pd, T::consts, "SQ_WAVE_STATUS_MUST_EXPORT_SIZE", none},
+      {ox, T::consts, "SQ_WAVE_STATUS_MUST_EXPORT_OFFSET", 27},
       {wlx8, T::deprecated, "hw_reg_mode", 1},
       {wlx8, T::deprecated, "HW_REG_MODE", none},
   };

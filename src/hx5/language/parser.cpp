@@ -339,13 +339,7 @@ tree* parser::for_statement() {
     const tree* values = expression();
     end_of_expression();
     program_.enter_block();
-    ++blocks_;
-    const tree* body = statements({END});
-    next();
-    end_of_line();
-    --blocks_;
-    program_.leave_block();
-    return make(K::for_each, {first, values, body});
+    return make(K::for_each, {first, values, loop_body()});
   }
 
   symbol& name = *expect({IDENT}).name;
@@ -361,13 +355,18 @@ tree* parser::for_statement() {
   program_.enter_block();
   program_.declare_variable(name);
   const tree* variable = variable_of(name);
+  return make(K::for_each, {variable, values, loop_body()});
+}
+
+// Up to the line that ends the loop, and the block that was entered for its variables.
+const tree* parser::loop_body() {
   ++blocks_;
   const tree* body = statements({END});
   next();
   end_of_line();
   --blocks_;
   program_.leave_block();
-  return make(K::for_each, {variable, values, body});
+  return body;
 }
 
 // From the condition on.
@@ -377,13 +376,7 @@ tree* parser::counted_loop(const tree* start, bool has_scope) {
   const tree* step = expression();
   end_of_expression();
   if (!has_scope) program_.enter_block();
-  ++blocks_;
-  const tree* body = statements({END});
-  next();
-  end_of_line();
-  --blocks_;
-  program_.leave_block();
-  return make(K::for_loop, {start, condition, step, body});
+  return make(K::for_loop, {start, condition, step, loop_body()});
 }
 
 tree* parser::if_statement() {
@@ -416,13 +409,7 @@ tree* parser::while_statement() {
   const tree* condition = expression();
   end_of_expression();
   program_.enter_block();
-  ++blocks_;
-  const tree* body = statements({END});
-  next();
-  end_of_line();
-  --blocks_;
-  program_.leave_block();
-  return make(K::while_loop, {condition, body});
+  return make(K::while_loop, {condition, loop_body()});
 }
 
 tree* parser::repeat_statement() {

@@ -38,6 +38,7 @@ class parser {
   tree* variable();
   tree* label();
   tree* for_statement();
+  const tree* loop_body();
   tree* counted_loop(const tree* start, bool has_scope);
   tree* if_statement();
   tree* while_statement();

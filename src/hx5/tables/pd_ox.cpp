@@ -64,7 +64,27 @@ constexpr auto ox_by_name = by_name(ox_opcodes);
 constexpr hx5_operand_rec operands[] = {
 #include "hx5/tables/pd_ox_operands.inc"
 };
-static_assert(in_order(operands));
+
+struct register_field_row {
+  hx5_isa_tables::register_field field;
+  unsigned in = PD | OX;
+};
+constexpr register_field_row all_register_fields[] = {
+#include "hx5/tables/pd_ox_register_fields.inc"
+};
+template <size_t Count>
+constexpr auto register_fields_in(unsigned generation) {
+  std::array<hx5_isa_tables::register_field, Count> result{};
+  size_t n = 0;
+  for (const register_field_row& row : all_register_fields)
+    if (row.in & generation) result[n++] = row.field;  // one too many doesn't compile
+  if (n != Count) throw "a generation's fields aren't as many as its table has rows";
+  return result;
+}
+constexpr auto pd_register_fields = register_fields_in<44>(PD);
+constexpr auto ox_register_fields = register_fields_in<50>(OX);
+
+static_assert(in_order(operands) && in_order(rows(ox_register_fields)));
 static_assert(in_order(rows(pd_sdst_special)) && in_order(rows(ox_sdst_special)) &&
               in_order(rows(pd_ssrc_special)));
 
@@ -85,7 +105,7 @@ constexpr hx5_isa_tables pd = {
     rows(nfmt),
     rows(dfmt),
     {},
-    {},
+    rows(pd_register_fields),
 };
 
 constexpr hx5_isa_tables ox = {
@@ -103,7 +123,7 @@ constexpr hx5_isa_tables ox = {
     rows(nfmt),
     rows(dfmt),
     {},
-    {},
+    rows(ox_register_fields),
 };
 
 }  // namespace tables

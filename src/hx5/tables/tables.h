@@ -136,9 +136,8 @@ constexpr bool in_order(hx5_rows<hx5_enum_rec> names) {
   return true;
 }
 
-template <size_t N>
-constexpr bool in_order(const hx5_isa_tables::register_field (&fields)[N]) {
-  for (size_t i = 1; i < N; ++i)
+constexpr bool in_order(hx5_rows<hx5_isa_tables::register_field> fields) {
+  for (size_t i = 1; i < fields.size(); ++i)
     if (!before(fields[i - 1].name, fields[i].name)) return false;
   return true;
 }

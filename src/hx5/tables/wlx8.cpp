@@ -86,7 +86,7 @@ constexpr hx5_isa_tables::register_field register_fields[] = {
 #include "hx5/tables/wlx8_register_fields.inc"
 };
 
-static_assert(in_order(operands) && in_order(register_fields));
+static_assert(in_order(operands) && in_order(rows(register_fields)));
 static_assert(in_order(rows(wlx8_sdst_special)) && in_order(rows(wlx8_ssrc_special)));
 
 }  // namespace

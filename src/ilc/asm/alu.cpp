@@ -411,7 +411,7 @@ void ClauseAssembler::Add(Group group) {
   Close();
   previous_ = setsMode ? PreviousResults() : ResultsOf(slots_);
   for (const IRInst* inst : group) {
-    const bool loadsOnlyInTrans = inst->op() == IrMovaFloorGprInt && !a_.chip.facts.groups.movaTakesX;
+    const bool loadsOnlyInTrans = inst->op() == IrMovaFloorGprInt && !a_.chip.common.indexAlsoInX;
     const bool usesIndex = (inst->Is(Attr::MoveToAddress) && !loadsOnlyInTrans) || UsesLoopIndex(inst);
     usesWaterfall_ |= usesIndex && a_.chip.facts.generation == Generation::Dovr;
     kills_ |= inst->Is(Attr::Kill);

@@ -244,7 +244,7 @@ void MachineAssembler::AssembleBarrier(const Block* block) {
   const FencePayload& fence = block->barrier->Data<FencePayload>();
   if (fence.memory) WaitForStores();
   if (!fence.threads) return;
-  if (chip.facts.groups.sharingLanes != 0) return AwaitOtherWaves(block->barrier);
+  if (chip.common.sharingLanes != 0) return AwaitOtherWaves(block->barrier);
   const int code = cfg->ops().HwOpcode(IrFence);
   if (!HasUavs() || code < 0)
     cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the waves of a group can't wait for each other");

@@ -275,7 +275,7 @@ void MachineAssembler::CountRegisters() {
     if (!UsesRegister(block) || std::exchange(hasCounter, true)) continue;
     if (program.registers++ >= file.temps) cfg->compiler->Error(sc::SCERR_OUT_OF_REGISTERS);
   }
-  if (cfg->compute.hasBarrier && chip.facts.groups.sharingLanes != 0) {
+  if (cfg->compute.hasBarrier && chip.common.sharingLanes != 0) {
     turned_ = program.registers++;
     if (turned_ >= file.temps) cfg->compiler->Error(sc::SCERR_OUT_OF_REGISTERS);
   }

@@ -119,7 +119,7 @@ uint32_t GroupsPerSimd(const AssembledProgram& program, const CFG* cfg) {
   const int32_t lanes = waves * cfg->chip->facts.wavefrontSize,
                 rows = (compute.ldsBytesPerThread + kRowBytes - 1) / kRowBytes,
                 registers = static_cast<int32_t>(cfg->chip->client->gprLimit) - compute.sharedRegisters;
-  const int32_t room = std::min({cfg->chip->facts.groups.sharingLanes / lanes,
+  const int32_t room = std::min({cfg->chip->common.sharingLanes / lanes,
                                  cfg->chip->facts.sharedMemoryBytes / (lanes * rows * kRowBytes),
                                  registers / std::max(1, program.registers) / waves, kMost});
   uint32_t groups = 1;

@@ -1,5 +1,6 @@
 #pragma once
 #include "ilc/opcodes/op_tables.h"
+#include "sc/core/chip.h"
 #include "sc/core/compiler.h"
 
 namespace ilc {
@@ -13,9 +14,6 @@ struct GroupFacts {
   bool hasDoubles = true;
   int8_t constWindows = 2;  // through which a clause sees constant buffers, 32 constants each
   int8_t fetchesPerClause = 8;
-  bool twoConstHalvesPerGroup = false;  // a group's constants lie in two halves of registers, xy or zw
-  bool loadsAddressInTrans = false;     // the index for registers is loaded by an operation of t ...
-  bool movaTakesX = false;              // ... which takes the slot x, too
 
   // Control flow. The stack of execution masks is counted in units, of which an entry has some.
   int8_t stackUnitsPerEntry = 4;
@@ -32,9 +30,6 @@ struct GroupFacts {
   bool hasCoalescedRead = false;
   bool acknowledgesStores = false;  // what reads memory must wait for the stores before it
   bool barriersPassStores = false;  // to group memory, which go on behind them
-
-  // Waves on one SIMD, which has so many lanes for them, can share registers. 0: they can't.
-  int16_t sharingLanes = 0;
 };
 
 // The registers that a program can have on these chips, besides those of arrays. Behind the ordinary ones
@@ -52,8 +47,8 @@ struct RegisterFile {
   bool IsPreviousOnly(int32_t number) const { return number >= PreviousVector(); }
 };
 
-// What a chip can do, as far as that is a fact. What stands here holds for a chip that says nothing. A fact
-// comes with its first reader.
+// What a chip can do, as far as that is a fact that only this compiler asks for. What stands here holds for a
+// chip that says nothing. A fact comes with its first reader.
 struct ChipFacts {
   Generation generation = Generation::Dovr;
   ShapeSwitches shapes;
@@ -62,7 +57,6 @@ struct ChipFacts {
   int32_t numUavs = 0;
   int32_t sharedMemoryBytes = 0;  // of a group, and of the global data share
 
-  bool numRecordsInBytes = false;  // in a buffer's descriptor; otherwise it counts elements
   bool ieeeFloatMath = false;
   bool signed24BitMultiply = false;
   uint8_t atomicCompareChannel = 1;  // of an atomic's data: the value to compare with
@@ -72,7 +66,6 @@ struct ChipFacts {
   bool shiftsFlushDenormals = false;
   bool halvesHaveDenormFlag = false;  // an option of their own
   bool clampsInterpolated = true;
-  bool fractionsRound = false;  // as an instruction says, so that none is 1
 
   GroupFacts groups;
 };
@@ -81,11 +74,17 @@ struct ChipFacts {
 // what computes.
 class HwLimits {
  public:
-  HwLimits(const ChipFacts& facts, sc::CompilerBase* compiler, const SCDovrCompileState* client = nullptr)
-      : facts(facts), ops(facts.generation, facts.shapes), client(client), compiler_(compiler) {}
+  HwLimits(sc::TargetChip chip, const ChipFacts& facts, sc::CompilerBase* compiler,
+           const SCDovrCompileState* client = nullptr)
+      : common(sc::FactsOf(chip)),
+        facts(facts),
+        ops(facts.generation, facts.shapes),
+        client(client),
+        compiler_(compiler) {}
   HwLimits(const HwLimits&) = delete;
   HwLimits& operator=(const HwLimits&) = delete;
 
+  const sc::ChipFacts& common;  // what the shader compiler, too, knows of the chip
   const ChipFacts facts;
   const OpTables ops;
   const SCDovrCompileState* const client;  // of the chips that issue groups; null for the others

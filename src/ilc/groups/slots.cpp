@@ -63,7 +63,7 @@ SlotSet SlotsOf(const IRInst* inst) {
     case SlotNeed::Pairs:
       return inst->cfg->ops().Flavor(inst->op()) == FlavorDoubleRoot ? kRootSlots : PairsOf(inst);
     case SlotNeed::Trans: {
-      if (inst->op() == IrMovaFloorGprInt && inst->cfg->chip->facts.groups.movaTakesX)
+      if (inst->op() == IrMovaFloorGprInt && inst->cfg->chip->common.indexAlsoInX)
         return kTransSlot | 1 << SlotX;
       if (HasTrans(inst)) return kTransSlot;
       const bool needsW =
@@ -291,7 +291,7 @@ bool ConstantsFit(const SlotTable& slots) {
   });
   const bool isLimited = [&] {
     for (const IRInst* inst : slots.at)
-      if (inst) return inst->cfg->chip->facts.groups.twoConstHalvesPerGroup;
+      if (inst) return inst->cfg->chip->common.readsConstantPairs;
     return false;
   }();
   return fits && (!isLimited || halves <= 2);

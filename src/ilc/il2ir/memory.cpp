@@ -230,7 +230,7 @@ void DeclareSharing(Translator&, const Statement&) {}
 
 void DeclareSharedRegisters(Translator& t, const Statement& statement) {
   constexpr int32_t kMost = 128;
-  if (t.chip.facts.groups.sharingLanes == 0) t.Unsupported(statement);
+  if (t.chip.common.sharingLanes == 0) t.Unsupported(statement);
   const int32_t count = statement.sources[0].number();
   if (count < 0 || count > kMost) t.Fail(sc::SCERR_BAD_PROGRAM, "there are no so many shared registers");
   t.cfg->compute.sharedRegisters = count;
@@ -238,8 +238,8 @@ void DeclareSharedRegisters(Translator& t, const Statement& statement) {
 
 // Of the register that x tells, y becomes z, a number of waves: barriers count them there.
 void InitSharedRegister(Translator& t, const Statement& statement) {
-  const GroupFacts& groups = t.chip.facts.groups;
-  if (groups.sharingLanes == 0) t.Unsupported(statement);
+  const int32_t lanes = t.chip.common.sharingLanes;
+  if (lanes == 0) t.Unsupported(statement);
   const Source& source = statement.sources[0];
   const Value counter(t.cfg->registers.FindOrCreate(RegR, source.number())), start(t.emit.Temp());
   t.emit.Emit(IrMovFloat, Result(start.reg), {-1});
@@ -249,7 +249,7 @@ void InitSharedRegister(Translator& t, const Statement& statement) {
   store->Mark(InstRoot);
   t.emit.Append(store);
   t.emit.Emit(IrAddInt, Result(counter.reg, ScalarMask[0]), {counter, 1});
-  t.cfg->compute.sharedRegisters = groups.sharingLanes / t.chip.facts.wavefrontSize / 2 + 32;
+  t.cfg->compute.sharedRegisters = lanes / t.chip.facts.wavefrontSize / 2 + 32;
 }
 
 // ---- counters ----
@@ -688,7 +688,7 @@ void Fence(Translator& t, const Statement& statement) {
   // The lanes of a wave are always at the same place.
   const int32_t groupSize = t.cfg->compute.flatGroupSize;
   how.threads = how.threads && (groupSize == 0 || groupSize > t.chip.facts.wavefrontSize);
-  if (how.threads && t.chip.facts.groups.sharingLanes != 0) {
+  if (how.threads && t.chip.common.sharingLanes != 0) {
     // The first lane waits for those of the other waves.
     const Value item = Value(t.Register(RegI_TIDF)).Channel(0);
     AddMemory(fence, t.emit.Emit(IrAndInt, {item, t.chip.facts.wavefrontSize - 1}).reg);

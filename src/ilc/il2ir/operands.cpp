@@ -397,7 +397,7 @@ Translator::Store Translator::BeginStore(const Destination& destination, Op op) 
   store.result.denormals = destination.flush;
   constexpr uint8_t kTowardsZero = 4;
   const bool isFraction = op == IrFractFloat || op == IrFractFlt64;
-  if (isFraction && chip.facts.fractionsRound && cfg->compiler->OptFlagIsOn(sc::SCFLAG_FRACTIONS_DOWN))
+  if (isFraction && chip.common.fractionsRound && cfg->compiler->OptFlagIsOn(sc::SCFLAG_FRACTIONS_DOWN))
     store.result.rounding = kTowardsZero;
   store.shift = kShifts[destination.shift < 7 ? destination.shift : 0];
   store.clamp = destination.saturate;

@@ -106,7 +106,7 @@ void GetCount(Translator& t, const Statement& statement) {
   Value count = GetField(t, statement, asked, 2, 0, 32);
   if (asked.isRaw && !t.chip.UseNewIR()) {
     count = t.emit.Emit(IrLshlInt, {count, 2});  // older chips count dwords
-  } else if (!asked.isRaw && t.chip.facts.numRecordsInBytes) {
+  } else if (!asked.isRaw && t.chip.common.recordsAreBytes) {
     const Value size = asked.stride != 0 ? Value(4 * asked.stride) : GetField(t, statement, asked, 1, 16, 14);
     count = t.emit.Compute(IrDivU32, {count, size});
   }

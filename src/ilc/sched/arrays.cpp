@@ -150,8 +150,7 @@ IRInst* FindLoopIndex(const Operand& address, int32_t* element) {
 IRInst* LoadAddress(IRInst* access, int32_t* element) {
   if (IRInst* index = FindLoopIndex(access->In(2), element)) return index;
   CFG* cfg = access->cfg;
-  IRInst* address =
-      NewIRInst(cfg->chip->facts.groups.loadsAddressInTrans ? IrMovaFloorGprInt : IrMovaFloorInt, cfg);
+  IRInst* address = NewIRInst(cfg->chip->common.indexInTrans ? IrMovaFloorGprInt : IrMovaFloorInt, cfg);
   address->SetDest(RegA, 0);
   address->mask = ScalarMask[0];
   address->CopyOperand(1, access->In(2));

@@ -36,11 +36,17 @@ constexpr ChipFacts WithPairs(ChipFacts chip) {
   return chip;
 }
 
+constexpr ChipFacts InTable(ChipFacts chip) {
+  chip.inExportTable = true;
+  return chip;
+}
+
 // From here on, each chip is the one before it, save for what changed.
 constexpr ChipFacts Vessa() {
   ChipFacts chip = Chip(SCCHIP_VESSA, "Vessa", SCGEN_PD, E_SC_INSTRUCTION_SET_VESSA);
   chip.assembly = "PD";
   chip.takesBrig = true;
+  chip.inExportTable = true;
   chip.totalLdsSize = 32768;
   chip.waveHwIdSeIdSize = 1;
   chip.log2LdsSizeUnit = 8;
@@ -111,6 +117,7 @@ constexpr ChipFacts Quor() {
   chip.column = 3;
   chip.assembly = "QUOR";
   chip.takesBrig = false;
+  chip.inExportTable = false;
   chip.imageD16 = true;
   return chip;
 }
@@ -128,12 +135,12 @@ constexpr ChipFacts kChips[] = {
     Chip(SCCHIP_DRALL, "Drall", SCGEN_DOVR, 3),
     Sharing(Chip(SCCHIP_TARSK, "Tarsk", SCGEN_SELK, 4), 1024),
     WithPairs(Sharing(Chip(SCCHIP_TESSUP, "Tessup", SCGEN_SELK, 6), 768)),
-    WithPairs(Chip(SCCHIP_LARROW, "Larrow", SCGEN_MARB, 7)),
+    InTable(WithPairs(Chip(SCCHIP_LARROW, "Larrow", SCGEN_MARB, 7))),
     Chip(12, "Pallow"),
     Chip(13, "Kestrin"),
-    WithPairs(Chip(SCCHIP_MOVELL, "Movell", SCGEN_MARB, 8)),
-    WithPairs(Chip(SCCHIP_ZINDAR, "Zindar", SCGEN_QUEN, 9)),
-    WithPairs(Chip(SCCHIP_VELMONT, "Velmont", SCGEN_QUEN, 10)),
+    InTable(WithPairs(Chip(SCCHIP_MOVELL, "Movell", SCGEN_MARB, 8))),
+    InTable(WithPairs(Chip(SCCHIP_ZINDAR, "Zindar", SCGEN_QUEN, 9))),
+    InTable(WithPairs(Chip(SCCHIP_VELMONT, "Velmont", SCGEN_QUEN, 10))),
     Vessa(),
     Sabrel(),
     Brimmel(),

@@ -35,6 +35,7 @@ struct ChipFacts {
   ChipGeneration generation;
   const char* assembly;  // its encoding's name in the shader assembly language
   bool takesBrig;
+  bool inExportTable;  // clients may create a compiler for it through the table's first entry
 
   // Of the chips before the PD family.
   bool indexInTrans;        // the index for registers is loaded by an operation of slot t ...

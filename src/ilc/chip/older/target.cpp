@@ -66,12 +66,7 @@ void SetWave(ChipFacts& chip, int32_t size) {
 
 ChipFacts FactsFor(sc::TargetChip which, const SCDovrCompileState& client) {
   constexpr ChipFacts kGenerations[] = {Dovr(), Selk(), Marb(), Quen()};
-  const sc::ChipFacts& facts = sc::FactsOf(which);
-  ChipFacts chip = kGenerations[facts.generation - sc::SCGEN_DOVR];
-  chip.groups.loadsAddressInTrans = facts.indexInTrans;
-  chip.groups.movaTakesX = facts.indexAlsoInX;
-  chip.groups.twoConstHalvesPerGroup = facts.readsConstantPairs;
-  chip.groups.sharingLanes = facts.sharingLanes;
+  ChipFacts chip = kGenerations[sc::FactsOf(which).generation - sc::SCGEN_DOVR];
   chip.groups.hasDoubles = which > sc::SCCHIP_QUINDLE;
   const uint32_t wave = client.wavefrontSize;
   SetWave(chip, wave == 16 || wave == 32 ? static_cast<int32_t>(wave) : 64);
@@ -93,7 +88,7 @@ constexpr SCDovrCompileState kWholeChip = WholeChip();
 class OlderTarget final : public HwLimits {
  public:
   OlderTarget(sc::TargetChip chip, sc::CompilerBase* compiler, const SCDovrCompileState& client)
-      : HwLimits(FactsFor(chip, client), compiler, &client) {}
+      : HwLimits(chip, FactsFor(chip, client), compiler, &client) {}
 
   RegisterFile Registers(const CFG* cfg) const override;
 
@@ -111,7 +106,7 @@ RegisterFile OlderTarget::Registers(const CFG* cfg) const {
       std::max(1, cfg->compute.flatGroupSize / wave + (cfg->compute.flatGroupSize % wave != 0));
   int32_t budget = limited(client->gprLimit) - cfg->compute.sharedRegisters;
   // Groups whose waves wait for each other take a shared register each.
-  if (cfg->compute.hasBarrier && waves > 1) budget -= facts.groups.sharingLanes / wave / waves;
+  if (cfg->compute.hasBarrier && waves > 1) budget -= common.sharingLanes / wave / waves;
   file.temps = std::min(budget / waves, kRegisters - kPrevious - file.clauseTemps) - cfg->arrayRegisters;
   if (file.temps <= 0) compiler_->Error(sc::SCERR_OUT_OF_REGISTERS);
   return file;

@@ -13,19 +13,17 @@ ChipFacts Facts(sc::TargetChip which) {
   chip.shapes.scratchViaVertexFetch = true;
   chip.numUavs = 1024;
   chip.sharedMemoryBytes = sc::FactsOf(which).totalLdsSize;
-  chip.numRecordsInBytes = sc::FactsOf(which).recordsAreBytes;
   chip.ieeeFloatMath = true;
   chip.signed24BitMultiply = true;
   chip.shiftsFlushDenormals = true;
   chip.halvesHaveDenormFlag = true;
   chip.clampsInterpolated = false;
-  chip.fractionsRound = sc::FactsOf(which).fractionsRound;
   return chip;
 }
 
 class PdTarget final : public HwLimits {
  public:
-  PdTarget(sc::TargetChip chip, sc::CompilerBase* compiler) : HwLimits(Facts(chip), compiler) {}
+  PdTarget(sc::TargetChip chip, sc::CompilerBase* compiler) : HwLimits(chip, Facts(chip), compiler) {}
 };
 
 }  // namespace
