@@ -23,6 +23,8 @@ const Pair kPairs[] = {
     {"ulong", "kiv_qsad(a, (uint)b, c)", "a + b + c"},
     {"ulong", "kiv_mqsad(a, (uint)b, c)", "a + b + c"},
     {"uint", "abs_diff(a, b)", "a + b"},
+    {"uint", "a < b ? b - a : a - b", "a + b"},
+    {"uchar", "abs(a - b) + c", "a + b + c"},
     {"int", "clamp(a, 0, 255)", "clamp(a, -5, 255)"},
     {"short", "add_sat(a, b)", "clamp(a + b, -5, 255)"},
     {"int", "convert_uchar_sat(a)", "clamp(a, -5, 255)"},
@@ -42,6 +44,7 @@ const Pair kPairs[] = {
     {"short4", "a ^ b ^ c", "as_uint2(a) ^ as_uint2(b) ^ as_uint2(c)"},
     {"short", "a * b + c", "mad24((int)a, (int)b, (int)c)"},
     {"float", "b > 0 ? fabs(a) : c", "b > 0 ? a + 1 : c"},
+    {"int", "a % 4 == 0 && b != 1 || c == 3", "(a % 4 == 0) & (b != 1) | (c == 3)"},
     {"float", "b > 0 && c < 1 ? a : 0", "(b > 0) & (c < 1) ? a : 0"},
 };
 

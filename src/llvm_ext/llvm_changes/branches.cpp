@@ -50,7 +50,10 @@ bool canHoistSides(ArrayRef<BasicBlock*> sides) {
 
 // Logic on conditions serves the branches behind it better as it is.
 bool isLogic(const PHINode& phi, const Value* value) {
-  return phi.getType()->isIntegerTy(1) && isa<BinaryOperator>(value);
+  const auto isCondition = [](const User* user) {
+    return isa<BranchInst>(user) || user->getType()->isIntegerTy(1);
+  };
+  return phi.getType()->isIntegerTy(1) && isa<BinaryOperator>(value) && any_of(phi.users(), isCondition);
 }
 
 bool canChoose(const PHINode& phi, const Value* value) {

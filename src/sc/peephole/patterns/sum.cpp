@@ -38,6 +38,21 @@ constexpr Rule kRules[] = {
   rule(3242, "BcntAddToBcnt", "v_bcnt_u32_b32 a, #0 -> x;  v_add_i32 x, b -> d", "v_bcnt_u32_b32 a, b -> d"),
   rule(3244, "SadAddToSad", "v_sad_u32 a, b, #0 -> x;  v_add_i32 x, c -> d", "v_sad_u32 a, b, c -> d"),
 
+  // Distances of numbers without a sign.
+  rule(3246, "SubMaxToSad",
+       "v_sub_i32 a, b -> x;  v_sub_i32 #0, x -> y;  v_max_i32 x, y -> d", "v_sad_u32 a, b, #0 -> d")
+      .when([](auto& s) {
+        return OperandIsZeroExtended(s.Read('a'), 31) && OperandIsZeroExtended(s.Read('b'), 31);
+      }),
+  rule(3247, "SubIfGreaterToSad",
+       "v_sub_i32 a, b -> x;  v_sub_i32 b, a -> y;  v_cmp_u32 [any cond] a, b -> c;  v_cndmask_b32 c, y, x -> d",
+       "v_sad_u32 a, b, #0 -> d")
+      .when([](auto& s) { return s.Def('c')->cond == SCCMP_GT || s.Def('c')->cond == SCCMP_GE; }),
+  rule(3248, "SubIfLessToSad",
+       "v_sub_i32 a, b -> x;  v_sub_i32 b, a -> y;  v_cmp_u32 [any cond] a, b -> c;  v_cndmask_b32 c, x, y -> d",
+       "v_sad_u32 a, b, #0 -> d")
+      .when([](auto& s) { return s.Def('c')->cond == SCCMP_LT || s.Def('c')->cond == SCCMP_LE; }),
+
   rule(3570, "AddcAddToAddc", "v_addc_u32 a, #0, c -> x;  v_add_i32 x, b -> d", "v_addc_u32 a, b, c -> d"),
   rule(3580, "AddAddcToAddc", "v_add_i32 a, b -> x;  v_addc_u32 x, #0, c -> d", "v_addc_u32 a, b, c -> d"),
   rule(3590, "SubbSubToSubb", "v_subb_u32 a, #0, c -> x;  v_sub_i32 x, b -> d", "v_subb_u32 a, b, c -> d"),
