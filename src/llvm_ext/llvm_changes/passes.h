@@ -26,6 +26,10 @@ Pass* createKIVInstCombinerPass();
 // integer.
 Pass* createKIVForwardElementsPass();
 
+// In front of instruction combining, which forgets what signed sums promise: the indices of neighbours become
+// one index and constants.
+Pass* createKIVShareIndicesPass();
+
 // ---- Branches ----
 
 // Behind CFG simplification: turns longer conditionals into selects than that does.

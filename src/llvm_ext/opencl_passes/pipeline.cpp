@@ -237,7 +237,8 @@ void Pipeline::addLoopPasses() {
     limits.isSecondTry = true;
     add({createSROAPass()});
     if (!limits.count && !limits.allowsPartial) add({createKIVLoopUnrollPass(limits), createSROAPass()});
-    add({createKIVNeighbouringTestsPass()});
+    // Sums that took their terms from several rounds are reassociated once more.
+    add({createKIVNeighbouringTestsPass(), createKIVShareIndicesPass(), createReassociatePass()});
   }
   combineInstructions();
 }

@@ -73,6 +73,47 @@ TEST(Combining, RewritesWhatIsSafeToRewrite) {
   }
 }
 
+// An index is computed from its neighbour's where that one is known not to have wrapped around.
+TEST(Indices, AreSharedByNeighboursThatAreReachedTogether) {
+  const std::string program = R"(
+    declare void @unknown()
+    define void @f(i32 addrspace(1)* %p, i32 %x, i32 %y, i1 %c) {
+      FIRST
+      %farther = add FLAG i32 %x, 5
+      %second = add nsw i32 %farther, %y
+      %secondWide = sext i32 %second to i64
+      %q = getelementptr i32, i32 addrspace(1)* %p, i64 %secondWide
+      CALL
+      store i32 2, i32 addrspace(1)* %q
+      ret void
+    })";
+  const std::string first = R"(
+      %near = add nsw i32 %x, 1
+      %first = add nsw i32 %y, %near
+      %firstWide = sext i32 %first to i64
+      %o = getelementptr i32, i32 addrspace(1)* %p, i64 %firstWide
+      store i32 1, i32 addrspace(1)* %o)";
+  const struct {
+    std::string first;
+    const char* flag;
+    size_t extensions;
+    const char* call = "";
+  } cases[] = {
+      {first, "nsw", 1},
+      {first, "", 2},
+      {first + "\ncall void @unknown()", "nsw", 1},
+      {"br i1 %c, label %a, label %b\na:" + first + "\nbr label %b\nb:", "nsw", 2},
+      {"br label %a\na:" + first + "\nbr i1 %c, label %b, label %a\nb:", "nsw", 1},
+      {with(first, "store i32 1, i32 addrspace(1)* %o", ""), "nsw", 1},
+      {with(first, "store i32 1, i32 addrspace(1)* %o", ""), "nsw", 2, "call void @unknown()"},
+  };
+  for (const auto& [start, flag, extensions, call] : cases) {
+    Program shared(with(with(with(program, "FIRST", start), "FLAG", flag), "CALL", call));
+    shared.run("kiv-share-indices");
+    EXPECT_EQ(shared.count("sext "), extensions) << shared.text();
+  }
+}
+
 TEST(Combining, TakesAnElementOfAStoredVector) {
   Program program(R"(define float @f(<4 x float>* %p, <4 x float> %v) {
     store <4 x float> %v, <4 x float>* %p
