@@ -46,6 +46,12 @@ constexpr Rule kRules[] = {
       .when([](auto& s) { return s['k'] < 32; }),
   rule(2126, "Lshl64By32ToMerge", "v_lshl_b64 a:r, #32 -> d", "merge #0, a[0:4] -> d"),
   rule(2127, "Lshr64By32ToMerge", "v_lshr_b64 a:r, #32 -> d", "merge a[4:4], #0 -> d"),
+  // An index that was shifted in 32 bits and is extended to an address.
+  rule(2128, "LshlExtendLshl64ToLshl32",
+       "v_lshl_b32 a, #j -> l;  v_bfe_i32 a, #i, #1 -> h;  merge l, h -> x;  v_lshl_b64 x, #k -> d",
+       "v_lshl_b32 a, #m -> t;  v_bfe_i32 a, #n, #k -> u;  merge t, u -> d")
+      .when([](auto& s) { return s['i'] + s.Amount('j') == 31 && s['k'] > 0 && s['k'] < 32 - s.Amount('j'); })
+      .let('m', BothAmounts).let('n', [](auto& s) { return 32 - BothAmounts(s); }),
   rule(2130, "Lshr64ToMov", "v_lshr_b64 #j, #k -> d", "v_mov_b64 #n -> d")
       .let('n', [](auto& s) { return s.Wide('j') >> s['k'] % 64; }),
   rule(2140, "Ashr64ToMov", "v_ashr_i64 #j, #k -> d", "v_mov_b64 #n -> d")
