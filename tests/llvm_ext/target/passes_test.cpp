@@ -190,7 +190,9 @@ TEST(Passes, TestALoopsCountAsItIsAfterTheStep) {
   const Row rows[] = {{"0", "add nuw i32 %old, 1", "ult i32 %old, %n", "cmp_ne_b1_u32"},
                       {"7", "add nsw i32 %old, 3", "slt i32 %old, 30", "cmp_lt_b1_s32"},
                       {"%id", "add i32 %old, -1", "ne i32 %old, 0", "cmp_ne_b1_u32"},
-                      {"%id", "lshr i32 %old, 1", "ult i32 %old, 4", "cmp_lt_b1_u32"}};
+                      {"%id", "lshr i32 %old, 1", "ult i32 %old, 4", "cmp_lt_b1_u32"},
+                      {"0", "add i32 %old, 8\n%last = or i32 %old, 7", "ult i32 %last, 255", ", 256;"},
+                      {"3", "add i32 %old, 5\n%last = add i32 %old, 4", "slt i32 %last, 30", ", 33;"}};
   for (const Row& row : rows) {
     const std::string body = substitute(
         "br label %loop\nloop:\n%old = phi i32 [$first, %entry], [%new, %loop]\n%p = getelementptr i32, i32 "

@@ -189,6 +189,47 @@ class CountTest {
   bool staysOnTrue_ = false;
 };
 
+// The last of a loop's copies tests its own count, as in `(old | 7) < 255`. Where all numbers are known, the
+// new count is one that tells the end: `old + 8 != 256`.
+bool testNewCount(const Loop& loop) {
+  ICmpInst* const test = loop.getLatchCmpInst();
+  BasicBlock* const latch = loop.getLoopLatch();
+  Value* counter = nullptr;
+  const APInt *copy = nullptr, *bound = nullptr, *first = nullptr, *step = nullptr;
+  if (!test || !loop.getLoopPreheader() || !match(test->getOperand(1), m_APInt(bound)) ||
+      !match(test->getOperand(0),
+             m_CombineOr(m_Add(m_Value(counter), m_APInt(copy)), m_Or(m_Value(counter), m_APInt(copy)))))
+    return false;
+  const bool staysOnTrue = latch->getTerminator()->getSuccessor(0) == loop.getHeader();
+  const CmpInst::Predicate stays = staysOnTrue ? test->getPredicate() : test->getInversePredicate();
+  auto* const old = dyn_cast<PHINode>(counter);
+  if (!isOneOf(stays, ICmpInst::ICMP_ULT, ICmpInst::ICMP_SLT) || !old ||
+      old->getParent() != loop.getHeader() ||
+      !match(old->getIncomingValueForBlock(loop.getLoopPreheader()), m_APInt(first)))
+    return false;
+  auto* const next = dyn_cast<BinaryOperator>(old->getIncomingValueForBlock(latch));
+  const DataLayout& layout = old->getModule()->getDataLayout();
+  if (!next || next == test->getOperand(0) || !match(next, m_Add(m_Specific(old), m_APInt(step))) ||
+      (match(test->getOperand(0), m_Or(m_Value(), m_Value())) &&
+       !haveNoCommonBitsSet(old, ConstantInt::get(old->getType(), *copy), layout)))
+    return false;
+
+  // None of these sums wraps around, with or without a sign.
+  constexpr uint64_t kLargest = INT32_MAX / 4;
+  for (const APInt* number : {first, step, copy, bound})
+    if (number->ugt(kLargest)) return false;
+  if (old->getType()->getIntegerBitWidth() < 32 || step->isZero()) return false;
+  const uint64_t start = first->getZExtValue() + copy->getZExtValue(), end = bound->getZExtValue();
+  const uint64_t returns = start < end ? divideCeil(end - start, step->getZExtValue()) : 0;
+  const uint64_t last = first->getZExtValue() + (returns + 1) * step->getZExtValue();
+  Instruction* const branch = latch->getTerminator();
+  IRBuilder<> builder(branch);
+  branch->replaceUsesOfWith(test, builder.CreateICmp(staysOnTrue ? ICmpInst::ICMP_NE : ICmpInst::ICMP_EQ,
+                                                     next, ConstantInt::get(old->getType(), last)));
+  if (test->use_empty()) test->eraseFromParent();
+  return true;
+}
+
 // A loop's exit may be entered from elsewhere, too, and so from another loop's unified exit. The blocks of
 // loops stay as they are, so the loops remain known. Values that were defined on the way to one exit only
 // would no longer dominate their uses; phis at the exits carry them.
@@ -213,6 +254,7 @@ bool shapeLoops(Function& function, const Settings& settings) {
   if (settings.loopConditionSimplification)
     for (const Loop* loop : loops.getLoopsInPreorder()) {
       if (CountTest test(*loop); test.isOfOldCount()) changed |= test.takeNewCount();
+      changed |= testNewCount(*loop);
       changed |= simplifyConditions(*loop);
     }
   return changed;
