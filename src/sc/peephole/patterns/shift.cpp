@@ -52,6 +52,12 @@ constexpr Rule kRules[] = {
        "v_lshl_b32 a, #m -> t;  v_bfe_i32 a, #n, #k -> u;  merge t, u -> d")
       .when([](auto& s) { return s['i'] + s.Amount('j') == 31 && s['k'] > 0 && s['k'] < 32 - s.Amount('j'); })
       .let('m', BothAmounts).let('n', [](auto& s) { return 32 - BothAmounts(s); }),
+  // Of use where nothing else reads the extension.
+  rule(2129, "ExtendLshl64ToLshl32",
+       "v_ashr_i32 a, #31 -> h;  merge a, h -> x;  v_lshl_b64 x, #k -> d",
+       "v_lshl_b32 a, #k -> t;  v_ashr_i32 a, #n -> u;  merge t, u -> d")
+      .when([](auto& s) { return s['k'] > 0 && s['k'] < 32; }).let('n', [](auto& s) { return 32 - s['k']; })
+      .worth(0),
   rule(2130, "Lshr64ToMov", "v_lshr_b64 #j, #k -> d", "v_mov_b64 #n -> d")
       .let('n', [](auto& s) { return s.Wide('j') >> s['k'] % 64; }),
   rule(2140, "Ashr64ToMov", "v_ashr_i64 #j, #k -> d", "v_mov_b64 #n -> d")
