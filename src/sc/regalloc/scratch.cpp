@@ -192,12 +192,14 @@ class ScratchTransformer {
         liveness_(cfg),
         arrays_(&compiler_->passArena),
         borrowed_(&compiler_->passArena),
-        unread_(&compiler_->passArena) {}
+        unread_(&compiler_->passArena),
+        reads_(&compiler_->passArena) {}
 
   bool TransformScratch() {
     ListArrays();
     Visit(&ScratchTransformer::NoticeAccess);
     const bool any = !others_ && Place();
+    if (any) CountReads();
     if (any) Visit(&ScratchTransformer::Replace);
     if (any && !compiler_->EnableDebugSupport()) RemoveUnread();
     const bool removed = RemoveSetup();
@@ -386,6 +388,22 @@ class ScratchTransformer {
     return inst;
   }
 
+  // An index can be compared as it is before it becomes an address, when that takes place in its own register
+  // and for this load only. The instruction is removed in the end.
+  SCInst* FindNeedlessShift(const SCInstMemBuf* load) const {
+    SCInst* shift = load->GetSrcDef(0);
+    const bool isPlain = shift && shift->Is(op::v_lshlrev_b32) && shift->block == load->block &&
+                         shift->NumDsts() == 1 && shift->Dst()->Def() == shift && shift->SrcIsImmed(0) &&
+                         !shift->SrcIsImmed(1) && !WritesPartOfRegister(shift) &&
+                         !InstHasSrcModifiers(shift, 1);
+    if (!isPlain || !load->Has(SCINST_IN_BOUNDS) || compiler_->EnableDebugSupport()) return nullptr;
+    const SCOperand* index = shift->GetSrcOperand(1);
+    const bool isInPlace = index->kind == SCREG_V_FIX && shift->Dst()->kind == SCREG_V_FIX &&
+                           shift->GetSrcSubLoc(1) == 0 && index->num == shift->Dst()->num;
+    return isInPlace && shift->GetSrcImmed(0) < 32 && reads_[static_cast<uint32_t>(shift->id)] == 1 ? shift
+                                                                                                    : nullptr;
+  }
+
   // Compares the address with that of each dword and takes the one that it leads to.
   void Select(SCBuilder& b, const SCInstMemBuf* load, const TransformScratchElement& array, uint32_t byte,
               uint8_t live) {
@@ -394,9 +412,19 @@ class ScratchTransformer {
     if (saved) Borrow(saved, kMask);
 
     const uint32_t stride = StrideOf(load);
+    SCInst* const shift = FindNeedlessShift(load);
+    const SCSource address = shift ? SCSource(shift, 1) : SCSource(load, 0);
+    const uint64_t unit = shift ? shift->GetSrcImmed(0) : 0;
+    if (shift) unread_.push_back(shift);
+    uint32_t dword = byte / 4 % stride;
     SCSource chosen(0);
-    for (uint32_t dword = byte / 4 % stride; dword < array.dwords; dword += stride) {
-      SCInst* isHere = b.run(op::v_cmp_i32, 4 * dword - byte, SCSource(load, 0));
+    // What no other place is, is the first one.
+    if (load->Has(SCINST_IN_BOUNDS) && dword + stride < array.dwords) {
+      chosen = SCSource(array.registers).Dword(dword);
+      dword += stride;
+    }
+    for (; dword < array.dwords; dword += stride) {
+      SCInst* isHere = b.run(op::v_cmp_i32, (4 * dword - byte) >> unit, address);
       isHere->cond = SCCMP_EQ;
       isHere->SetDstRegWithSize(0, SCREG_VCC, 0, 8);
       const SCSource element = SCSource(array.registers).Dword(dword);
@@ -446,19 +474,23 @@ class ScratchTransformer {
   }
 
   // What has only made addresses.
-  void RemoveUnread() {
-    Vector<uint32_t> reads(&compiler_->passArena);  // by the instruction that wrote the value
+  void CountReads() {
+    reads_.clear();
     for (const SCBlock* block : cfg_->blocks)
       for (const SCInst* inst : block->insts)
         for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
-          if (const SCInst* def = inst->GetSrcDef(i)) ++reads[static_cast<uint32_t>(def->id)];
+          if (const SCInst* def = inst->GetSrcDef(i)) ++reads_[static_cast<uint32_t>(def->id)];
+  }
+
+  void RemoveUnread() {
+    CountReads();
     while (!unread_.empty()) {
       SCInst* inst = unread_.pop_back();
-      if (!inst->IsLinked() || reads[static_cast<uint32_t>(inst->id)] > 0 || !inst->IsAlu() ||
+      if (!inst->IsLinked() || reads_[static_cast<uint32_t>(inst->id)] > 0 || !inst->IsAlu() ||
           inst->NumDsts() != 1 || inst->Dst()->Def() != inst || WritesExec(inst))
         continue;
       for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
-        if (SCInst* def = inst->GetSrcDef(i); def && --reads[static_cast<uint32_t>(def->id)] == 0)
+        if (SCInst* def = inst->GetSrcDef(i); def && --reads_[static_cast<uint32_t>(def->id)] == 0)
           unread_.push_back(def);
       RemoveInst(inst);
     }
@@ -492,6 +524,7 @@ class ScratchTransformer {
   int32_t value_ = -1;
   Vector<SCOperand*> borrowed_;
   Vector<SCInst*> unread_;  // what made the addresses of accesses that are gone
+  Vector<uint32_t> reads_;  // by the instruction that wrote the value
 };
 
 }  // namespace
