@@ -257,7 +257,7 @@ an_error_code objection_to_constant_cast(const a_type* type, const an_operand& o
 bool makes_number_of_constant(const a_type* type) {
   const bool is_for_number =
       expr_stack->kind == ek_integral_constant || expr_stack->kind == ek_template_argument;
-  return is_for_number && expr_stack->evaluated && is_integral_type(type);
+  return is_for_number && expr_stack->evaluated && (is_integral_type(type) || is_error_type(type));
 }
 
 a_type* check_cast_target_type(a_type* type, a_source_position position) {

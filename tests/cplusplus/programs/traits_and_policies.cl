@@ -110,6 +110,12 @@ template <class F, class G> Composed<F, G> compose(F f, G g) { return Composed<F
 struct Twice { template <class T> T operator()(T t) const { return t * 2; } };
 struct Next { template <class T> T operator()(T t) const { return t + 1; } };
 
+// A number may be a T's where only an instance tells whether that is an integer.
+template <class T>
+struct Rounded {
+  enum { down = T(2.75f), up = static_cast<T>(2.75f) + (T)0.5f + 1 };
+};
+
 kernel void run(global int* out) {
   int n = 0;
   typedef Cons<char, Cons<int, Cons<short, Cons<float, Nil> > > > list;
@@ -138,4 +144,5 @@ kernel void run(global int* out) {
   out[n++] = s;
   out[n++] = each(Range<int>(3, 9), Adder()).sum;
   out[n++] = compose(Twice(), Next())(20) + compose(Next(), Twice())(20.5f);
+  out[n++] = Rounded<int>::down + Rounded<char>::up * 10;
 }
