@@ -65,6 +65,16 @@ class a_member_search {
 
   a_found_name find_in(const a_scope* scope, bool skips_dependent_bases = false) {
     if (a_symbol* own = own_member(scope)) return {own};
+    const a_found_name inherited = find_in_bases(scope, skips_dependent_bases);
+    // In `struct X : other::X`, X is the class itself, which the scope around it has.
+    const a_symbol* class_name = scope->assoc_type->source_corresp.symbol;
+    const bool is_hidden = inherited.symbol && class_name && class_name->header == header_ &&
+                           (inherited.symbol->is_tag() || inherited.symbol->kind == sk_type);
+    return is_hidden && settings.class_name_injection_enabled ? a_found_name{} : inherited;
+  }
+
+ private:
+  a_found_name find_in_bases(const a_scope* scope, bool skips_dependent_bases) {
     const a_base_class* bases = direct_bases_of(scope->assoc_type);
     if (!bases) return {};
     if (has_virtual_bases(scope->assoc_type)) return find_in_parts(a_class_parts(scope->assoc_type));
@@ -78,7 +88,6 @@ class a_member_search {
     return found_[scope] = result;
   }
 
- private:
   a_symbol* own_member(const a_scope* scope) const {
     a_symbol* member = sought_ == a_sought::tag ? nullptr : find_in_member_table(scope, header_);
     if (!member || !is_sought(member, sought_)) member = find_in_member_table(scope, header_, true);

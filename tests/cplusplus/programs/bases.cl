@@ -77,6 +77,34 @@ struct Marked : Other {
 struct AlsoOther : Other {};
 struct Apart : AlsoOther, Marked {};
 
+// Within a class its own name isn't that of its base.
+namespace library {
+struct Iterator {
+  int place;
+};
+template <class T>
+struct Tagged {
+  typedef T Iterator;
+};
+}
+namespace user {
+struct Iterator : library::Iterator {
+  int step;
+  explicit Iterator(int by) : library::Iterator(), step(by) {}
+  int operator-(const Iterator& other) const { return step - other.step; }
+  Iterator twice() const { return Iterator(step * 2); }
+};
+}
+template <class T>
+struct List {
+  struct Iterator : user::Iterator, library::Tagged<short> {
+    T value;
+    Iterator(T start) : user::Iterator(3), value(start) {}
+    Iterator next() const { return Iterator(value + 1); }
+    bool operator==(const Iterator& other) const { return value == other.value; }
+  };
+};
+
 kernel void run(global int *out) {
   Deep deep;
   deep.Shape::x = 1;
@@ -146,4 +174,6 @@ kernel void run(global int *out) {
   *out++ = boxes->name() + boxes->area() + boxes->seven();
   boxes[0] = box;
   *out++ = boxes[0].sum();
+  *out++ = user::Iterator(9) - user::Iterator(2).twice();
+  *out++ = List<int>::Iterator(70000).next() == 70001;
 }
