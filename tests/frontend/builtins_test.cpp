@@ -166,5 +166,12 @@ TEST(Environment, MacrosAndEnumeratorsHaveTheirValues) {
         << condition;
 }
 
+TEST(Builtins, MayBeMembersOfNamespaces) {
+  const std::string source =
+      "namespace std { using ::sqrt; struct C { float v; }; C sqrt(C c) { return c; } }\n"
+      "float f(float x) { using namespace std; C c = { x }; return sqrt(x) + sqrt(c).v + std::sqrt(x); }";
+  EXPECT_EQ(compile(source, {"--c++", "--opencl=1.2"}).messages(), "");
+}
+
 }  // namespace
 }  // namespace fe::test

@@ -304,6 +304,11 @@ void select_best_builtin(a_candidate_list& candidates) {
   for (const a_candidate_function& candidate : candidates) least = std::min(least, unnaturalness(candidate));
   keep_only(candidates,
             [&](const a_candidate_function& candidate) { return unnaturalness(candidate) == least; });
+  // `using ::sqrt` brings the winner a second time.
+  const auto is_winner = [&](const a_candidate_function& candidate) {
+    return is_same_function(candidates.front(), candidate);
+  };
+  candidates.erase(std::remove_if(candidates.begin() + 1, candidates.end(), is_winner), candidates.end());
 }
 
 an_error_code reason_for_no_match(a_symbol* functions, const a_call& call) {
