@@ -126,9 +126,26 @@ void try_templates() {
   for (size_t i = 0; i < templates.size(); ++i) try_template(*templates[i]);
 }
 
+static bool names_class_on_trial(const a_template_arg_list& arguments) {
+  check_stack();
+  return std::any_of(arguments.begin(), arguments.end(), [](const a_template_arg& argument) {
+    if (argument.is_pack) return names_class_on_trial(argument.pack);
+    if (argument.kind != tpk_type) return false;
+    const a_type* type = f_skip_typerefs(argument.type);
+    while (const a_type* part = f_underlying_type_of_derived_type(type)) type = f_skip_typerefs(part);
+    const a_template_instance* instance =
+        is_class_struct_union_type(type) ? type->class_type_supplement->instance : nullptr;
+    return instance && (instance->is_trial || names_class_on_trial(instance->arguments));
+  });
+}
+
+// Of a class that is only declared, a specialisation may be meant: `traits<A<T*> >` in A<T*>.
 bool may_have_unknown_members(const a_type* class_type) {
-  const a_class_type_supplement* supplement = f_skip_typerefs(class_type)->class_type_supplement;
-  return supplement && supplement->has_unknown_bases;
+  class_type = f_skip_typerefs(class_type);
+  const a_class_type_supplement* supplement = class_type->class_type_supplement;
+  if (!supplement || supplement->has_unknown_bases) return supplement;
+  return class_type->incomplete && supplement->instance &&
+         names_class_on_trial(supplement->instance->arguments);
 }
 
 void note_unknown_name(a_locator name, bool is_type) {

@@ -116,6 +116,30 @@ struct Rounded {
   enum { down = T(2.75f), up = static_cast<T>(2.75f) + (T)0.5f + 1 };
 };
 
+// An expression asks for what is known of a class that isn't complete yet.
+template <class T>
+struct Known;
+template <class T, int Way>
+struct Turned {
+  typedef T part;
+};
+template <class A, class B>
+struct Product;
+template <class A, class B>
+struct Known<Product<Turned<A, 1>, B> > {
+  typedef B result;
+};
+template <class T>
+struct Lazy {
+  typedef typename Known<T>::result result;
+  result zero() const { return result(); }
+};
+template <class A, class B>
+struct Product<Turned<A, 1>, B> : Lazy<Product<Turned<A, 1>, B> > {
+  typedef typename Known<Product>::result again;
+  again one() const { return this->zero() + 1; }
+};
+
 kernel void run(global int* out) {
   int n = 0;
   typedef Cons<char, Cons<int, Cons<short, Cons<float, Nil> > > > list;
@@ -145,4 +169,5 @@ kernel void run(global int* out) {
   out[n++] = each(Range<int>(3, 9), Adder()).sum;
   out[n++] = compose(Twice(), Next())(20) + compose(Next(), Twice())(20.5f);
   out[n++] = Rounded<int>::down + Rounded<char>::up * 10;
+  out[n++] = Product<Turned<int, 1>, short>().one() + sizeof(Product<Turned<int, 1>, short>().one());
 }
