@@ -76,8 +76,9 @@ bool names_incomplete_class(const a_template_arg_list& arguments) {
   });
 }
 
-// A program whose instances ask for more than this never ends, however much memory there is.
-constexpr size_t most_inner_instances = 50'000;
+// A program whose instances ask for more than this never ends, however much memory there is. Large kernels
+// with libraries for linear algebra take 75,000.
+constexpr size_t most_inner_instances = 250'000;
 thread_local size_t inner_instance_count = 0;
 
 // Those that may have members that are defined elsewhere.
