@@ -24,6 +24,15 @@ class Holders {
     }
   }
 
+  SCOperand* At(uint32_t reg) const { return pieces_[reg / kRegisters]->holders[reg % kRegisters]; }
+  // Under which of `count` registers the holder stands, or -1. It's the first whose dword is live, so it may
+  // be another one at each border.
+  int32_t Find(const SCOperand* holder, uint32_t first, uint32_t count) const {
+    for (uint32_t reg = first; reg < first + count; ++reg)
+      if (At(reg) == holder) return static_cast<int32_t>(reg);
+    return -1;
+  }
+
   // The first one that is wanted, or null.
   template <class Wanted>
   SCOperand* FindIf(Wanted&& wanted) const {
@@ -36,14 +45,15 @@ class Holders {
   void ForEach(Visit&& visit) const {
     FindIf([&](SCOperand* holder) { return visit(holder), false; });
   }
-
-  template <class Unwanted>
-  void RemoveIf(Arena* arena, Unwanted&& unwanted) {
+  // Calls visit(register, holder) for those that don't stand under the same register in the other map.
+  template <class Visit>
+  void ForEachUnlike(const Holders& other, Visit&& visit) const {
     for (uint32_t i = 0; i < count_; ++i) {
-      Piece piece = *pieces_[i];
-      for (SCOperand*& holder : piece.holders)
-        if (holder && unwanted(holder)) holder = nullptr;
-      if (!(piece == *pieces_[i])) pieces_[i] = arena->New<Piece>(piece);
+      if (pieces_[i] == other.pieces_[i]) continue;
+      for (uint32_t k = 0; k < kRegisters; ++k) {
+        SCOperand* holder = pieces_[i]->holders[k];
+        if (holder && holder != other.pieces_[i]->holders[k]) visit(i * kRegisters + k, holder);
+      }
     }
   }
 

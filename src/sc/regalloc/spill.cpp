@@ -22,6 +22,7 @@ Spiller::Spiller(AllocationState& regAlloc)
       physical_(arena_),
       avoidRegs_(arena_, numRegsAvail_),
       live_(arena_, context_.rangeCount[group_]),
+      found_(arena_, numRegsAvail_),
       layout_(arena_),
       nextUses_(arena_),
       sources_(arena_),
@@ -169,7 +170,7 @@ void Spiller::FindEnteringValues() {
   for (const BlockSpills* pred : state.preds) {
     preds += pred->done;
     pred->atExit.ForEach([&](SCOperand* holder) {
-      Value* value = ValueOf(holder);
+      Value* value = ValueIn(holder);
       if (value->stamp != stamp_) {
         value->stamp = stamp_;
         value->found = holder;
@@ -211,7 +212,7 @@ void Spiller::FindOverwritten() {
     const SCBlock* between = layout_[position];
     for (Value* value : work_) value->isLost = IsLive(*value, RegData(between)->live->liveOut);
     State(between).atExit.ForEach([&](const SCOperand* holder) {
-      Value* value = ValueOf(holder);
+      Value* value = ValueIn(holder);
       if (value->stamp == stamp_ && value->found == holder) value->isLost = false;
     });
     for (Value* value : work_) value->isOverwritten |= std::exchange(value->isLost, false) && !value->fixed;

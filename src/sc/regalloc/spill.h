@@ -69,7 +69,9 @@ struct BlockSpills {
   struct Lost {
     SCOperand* holder;
     SCOperand* restored;
-    bool isOnAllEdges = true;  // in some holder
+    uint16_t first;  // of the holder's registers
+    uint16_t dwords;
+    bool isOnAllEdges;  // in some holder
   };
 
   uint32_t position = 0;  // in the layout, and so in the walk
@@ -82,6 +84,8 @@ struct BlockSpills {
   Holders atEntry;  // on which the block counts
   Holders atExit;
   Vector<Lost> lost;
+  BitSet* lostAtEntry = nullptr;  // the registers under which they stand in `atEntry`; null for none
+  uint32_t lostInRound = 0;       // when the last ones were found
 };
 
 class Spiller {
@@ -132,6 +136,7 @@ class Spiller {
   // The value that an operand is or holds. Null for what isn't one of the group.
   Value* ValueOf(const SCOperand* operand) const;
   Value* ValueRead(const SCInst* inst, uint32_t src) const { return ValueOf(inst->GetSrcOperand(src)); }
+  Value* ValueIn(const SCOperand* holder) const { return rangeInfo_[static_cast<uint32_t>(holder->num)]; }
   static bool IsLive(const Value& value, const LiveSet& live);
   static bool IsWhole(const Value& value, const LiveSet& live);
   // Takes back all answers that were noted in values.
@@ -200,6 +205,7 @@ class Spiller {
 
   // ---- ssa_repair.cpp ----
 
+  bool MayGetPhis(const SCBlock* block) const;
   bool MayGetPhi(const SCBlock* block, const Value& value) const;
   SCOperand* CreateReloadPhi(SCBlock* block, Value* value, int32_t reg);
   void KeepReloadPhis();
@@ -208,8 +214,11 @@ class Spiller {
   void EmitOrFixupBackedgePhiReload(SCInst* copy, Value* value);
   void ReconstructSSA();
   void NoteExit(const BlockSpills& pred);
-  bool FindLostHolders(BlockSpills* block);
+  bool FindLostHolders(BlockSpills* block, uint32_t round);
+  void AddLost(BlockSpills* block, uint32_t round);
+  void NoteRestored(const BlockSpills& pred);
   void FindRestored(SCBlock* block);
+  bool ReadsLostValue(const BlockSpills& block) const;
   void RestoreLostValues(SCBlock* block);
 
   // ---- rematerialize.cpp ----
@@ -243,6 +252,7 @@ class Spiller {
   Value physical_;              // owns what the program itself put into a register
   BitSet avoidRegs_;            // promised to phis
   LiveSet live_;
+  BitSet found_;               // registers whose holders a block has lost
   Vector<SCBlock*> layout_;    // the blocks by their positions
   Vector<uint32_t> nextUses_;  // of the sources still to come in the block, the last first
   Vector<Value*> sources_;     // of the instruction

@@ -13,6 +13,17 @@ namespace sc {
 
 namespace {
 
+// Takes the smallest number out of the set, or returns -1.
+int32_t TakeFirst(BitSet& set) {
+  for (uint32_t i = 0; i < set.wordCount(); ++i)
+    if (uint32_t& word = set.words()[i]; word != 0) {
+      const auto bit = static_cast<uint32_t>(__builtin_ctz(word));
+      word &= word - 1;
+      return static_cast<int32_t>(32 * i + bit);
+    }
+  return -1;
+}
+
 // The walk comes to one of its edges only later.
 bool IsPredProvisional(const BlockSpills& block) {
   return std::any_of(block.preds.begin(), block.preds.end(),
@@ -23,9 +34,10 @@ bool IsPredProvisional(const BlockSpills& block) {
 
 void Spiller::ReconstructSSA() {
   const Vector<SCBlock*>& postOrder = context_.blocks[group_];
-  for (bool changed = true; changed;) {
+  bool changed = true;
+  for (uint32_t round = 1; changed; ++round) {
     changed = false;
-    for (uint32_t i = postOrder.size(); i-- > 0;) changed |= FindLostHolders(&State(postOrder[i]));
+    for (uint32_t i = postOrder.size(); i-- > 0;) changed |= FindLostHolders(&State(postOrder[i]), round);
   }
   for (uint32_t i = postOrder.size(); i-- > 0;)
     if (!State(postOrder[i]).lost.empty()) RestoreLostValues(postOrder[i]);
@@ -36,66 +48,117 @@ void Spiller::ReconstructSSA() {
 void Spiller::NoteExit(const BlockSpills& pred) {
   NewStamp();
   pred.atExit.ForEach([&](SCOperand* holder) {
-    Value* value = ValueOf(holder);
+    Value* value = ValueIn(holder);
     value->stamp = stamp_;
     value->found = holder;
     value->isLost = false;
     value->restored = nullptr;
   });
   for (const BlockSpills::Lost& lost : pred.lost) {
-    Value* value = ValueOf(lost.holder);
+    Value* value = ValueIn(lost.holder);
     if (value->stamp != stamp_ || value->found != lost.holder) continue;
     value->isLost = true;
     value->restored = lost.restored;
   }
 }
 
-// True when there are new ones.
-bool Spiller::FindLostHolders(BlockSpills* block) {
-  const uint32_t before = block->lost.size();
+// True when there are new ones. There are many blocks and few that lose something, so this doesn't look at
+// the values that all of them hold.
+bool Spiller::FindLostHolders(BlockSpills* block, uint32_t round) {
+  bool any = false;
+  const auto add = [&](uint32_t reg) {
+    if (block->lostAtEntry && block->lostAtEntry->Has(reg)) return;
+    found_.Add(reg);
+    any = true;
+  };
   for (const BlockSpills* pred : block->preds) {
-    const bool goesBack = pred->position >= block->position;
-    if (!goesBack && pred->lost.empty()) continue;
-    NoteExit(*pred);
-    block->atEntry.RemoveIf(arena_, [&](SCOperand* holder) {
-      const Value& value = *ValueOf(holder);
-      const bool arrives = value.stamp == stamp_ && value.found == holder;
-      const bool isLost = !value.fixed && (arrives ? value.isLost : goesBack);
-      if (isLost) block->lost.push_back({holder, nullptr});
-      return isLost;
-    });
+    // What a back edge doesn't bring at all is known behind the first round.
+    if (pred->position >= block->position && round == 1)
+      block->atEntry.ForEachUnlike(pred->atExit, [&](uint32_t reg, const SCOperand* holder) {
+        const Value& value = *ValueIn(holder);
+        const auto first = static_cast<uint32_t>(GetCurrentRangeColor(value, holder));
+        if (!value.fixed && pred->atExit.Find(holder, first, value.dwords) < 0) add(reg);
+      });
+    if (pred->lostInRound + 1 < round) continue;  // nothing new since then
+    for (const BlockSpills::Lost& lost : pred->lost) {
+      const int32_t reg = block->atEntry.Find(lost.holder, lost.first, lost.dwords);
+      if (reg >= 0 && pred->atExit.Find(lost.holder, lost.first, lost.dwords) >= 0)
+        add(static_cast<uint32_t>(reg));
+    }
+    if (any) AddLost(block, round);
+    any = false;
   }
-  return block->lost.size() > before;
+  return block->lostInRound == round;
+}
+
+// Those that are found, in the order of their registers.
+void Spiller::AddLost(BlockSpills* block, uint32_t round) {
+  if (!block->lostAtEntry) block->lostAtEntry = arena_->New<BitSet>(arena_, numRegsAvail_);
+  block->lostAtEntry->AddAll(found_);
+  block->lostInRound = round;
+  block->lost.Reserve(block->lost.size() + found_.Count());
+  for (int32_t reg; (reg = TakeFirst(found_)) >= 0;) {
+    SCOperand* holder = block->atEntry.At(static_cast<uint32_t>(reg));
+    const Value& value = *ValueIn(holder);
+    const auto first = static_cast<uint16_t>(GetCurrentRangeColor(value, holder));
+    block->lost.push_back({holder, nullptr, first, static_cast<uint16_t>(value.dwords), true});
+  }
+}
+
+// Notes in the values what stands for lost holders where a block ends.
+void Spiller::NoteRestored(const BlockSpills& pred) {
+  NewStamp();
+  for (const BlockSpills::Lost& lost : pred.lost) {
+    if (!lost.restored) continue;
+    Value* value = ValueIn(lost.holder);
+    value->stamp = stamp_;
+    value->found = lost.holder;
+    value->restored = lost.restored;
+  }
 }
 
 // What stands for a lost holder at the block's entry: the reload that all edges bring, or a phi of theirs.
 void Spiller::FindRestored(SCBlock* block) {
   BlockSpills& state = State(block);
   const bool isHeader = IsPredProvisional(state);
-  for (uint32_t i = 0; i < state.preds.size(); ++i) {
+  // A single edge brings the holder lost, too, so there's nothing to join.
+  const bool mayGetPhis = MayGetPhis(block) && (isHeader || state.preds.size() > 1);
+  for (uint32_t i = 0; i < state.preds.size() && (mayGetPhis || !isHeader); ++i) {
     const BlockSpills& pred = *state.preds[i];
-    NoteExit(pred);
+    if (mayGetPhis)
+      NoteExit(pred);
+    else
+      NoteRestored(pred);
     for (BlockSpills::Lost& lost : state.lost) {
-      const Value& value = *ValueOf(lost.holder);
+      const Value& value = *ValueIn(lost.holder);
       const bool isHeld = value.stamp == stamp_;
-      const bool arrives = !isHeader && isHeld && value.found == lost.holder;
+      const bool arrives = !isHeader && isHeld && value.found == lost.holder &&
+                           (mayGetPhis || pred.atExit.Find(lost.holder, lost.first, lost.dwords) >= 0);
       lost.restored = arrives && (i == 0 || lost.restored == value.restored) ? value.restored : nullptr;
       lost.isOnAllEdges &= isHeld && (isHeader || !value.isLost || value.restored);
     }
   }
   for (BlockSpills::Lost& lost : state.lost) {
-    Value* value = ValueOf(lost.holder);
-    if (!lost.restored && lost.isOnAllEdges && MayGetPhi(block, *value))
+    Value* value = ValueIn(lost.holder);
+    if (mayGetPhis && !lost.restored && lost.isOnAllEdges && MayGetPhi(block, *value))
       lost.restored = CreateReloadPhi(block, value, GetCurrentRangeColor(*value, lost.holder));
   }
+}
+
+bool Spiller::ReadsLostValue(const BlockSpills& block) const {
+  return std::any_of(block.lost.begin(), block.lost.end(), [&](const BlockSpills::Lost& lost) {
+    const Vector<uint32_t>& readIn = ValueIn(lost.holder)->readIn;
+    return std::binary_search(readIn.begin(), readIn.end(), block.position);
+  });
 }
 
 void Spiller::RestoreLostValues(SCBlock* block) {
   BlockSpills& state = State(block);
   FindRestored(block);
+  if (!ReadsLostValue(state)) return;
   NewStamp();
   for (const BlockSpills::Lost& lost : state.lost) {
-    Value* value = ValueOf(lost.holder);
+    Value* value = ValueIn(lost.holder);
     value->stamp = stamp_;
     value->found = lost.holder;
     value->restored = lost.restored;
@@ -110,9 +173,9 @@ void Spiller::RestoreLostValues(SCBlock* block) {
       inst->ReplaceSrcOperand(i, value->restored);
     }
     if (group_ != SCREGS_VECTOR || !ActivatesLanes(inst)) continue;
-    for (const BlockSpills::Lost& lost : state.lost) ValueOf(lost.holder)->restored = lost.restored;
+    for (const BlockSpills::Lost& lost : state.lost) ValueIn(lost.holder)->restored = lost.restored;
   }
-  for (BlockSpills::Lost& lost : state.lost) lost.restored = ValueOf(lost.holder)->restored;
+  for (BlockSpills::Lost& lost : state.lost) lost.restored = ValueIn(lost.holder)->restored;
 }
 
 // ---- phis that join holders ----
@@ -120,10 +183,13 @@ void Spiller::RestoreLostValues(SCBlock* block) {
 // Copies for it must have a place at the end of each edge, with the right lanes. A scalar is back from its
 // lane as fast as it is copied, and so is a constant.
 bool Spiller::MayGetPhi(const SCBlock* block, const Value& value) const {
+  return MayGetPhis(block) && !IsRecomputed(value) && IsWhole(value, RegData(block)->live->liveIn);
+}
+
+bool Spiller::MayGetPhis(const SCBlock* block) const {
   if (RegData(block)->live->lanesWaited) return false;  // what the phi's inputs lie in may be overwritten
-  if (group_ != SCREGS_VECTOR || IsRecomputed(value) || !IsWhole(value, RegData(block)->live->liveIn))
+  if (group_ != SCREGS_VECTOR || block->NumPreds() != State(block).preds.size() || !KeepsLanesForPhis(block))
     return false;
-  if (block->NumPreds() != State(block).preds.size() || !KeepsLanesForPhis(block)) return false;
   return std::all_of(block->preds.begin(), block->preds.end(),
                      [](const SCBlock* pred) { return pred->NumSuccs() == 1; });
 }
