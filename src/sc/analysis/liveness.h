@@ -35,6 +35,7 @@ struct BlockLiveness {
 //   const Vector<SCBlock*>& Blocks();        of one function, each behind its successors
 //   BlockLiveness* Sets(SCBlock* block);   null for blocks outside the function
 //   void InitBlock(SCBlock* block);          makes empty sets
+//   Range Insts(SCBlock* block);             all instructions that read or write a unit, in their order
 //   void VisitUses(SCInst* inst, F use);     use(first unit, count) for what an instruction reads
 //   void VisitDefs(SCInst* inst, F def);     and for what it writes
 //   void VisitPhiUses(SCBlock* block, F use);  what the phis behind a block read from it

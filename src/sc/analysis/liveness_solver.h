@@ -37,7 +37,7 @@ class Liveness {
     };
     const auto kill = [&](uint32_t first, uint32_t count) { sets.kill.AddRun(first, count); };
     const auto touch = [&](uint32_t first, uint32_t count) { wholeQuadUnits_->AddRun(first, count); };
-    for (SCInst* inst : block->insts) {
+    for (SCInst* inst : adapter_.Insts(block)) {
       if (inst->Has(SCINST_REMOVED)) continue;
       adapter_.VisitUses(inst, use);
       adapter_.VisitDefs(inst, kill);

@@ -25,6 +25,7 @@ class StandaloneLivenessAdapter {
   const Vector<SCBlock*>& Blocks() { return blocks_; }
   BlockLiveness* Sets(SCBlock* block) { return sets_.Lookup(block); }
   void InitBlock(SCBlock* block) { sets_.Insert(block, arena_->New<BlockLiveness>(arena_, NumUnits())); }
+  const DList<SCInst>& Insts(SCBlock* block) { return block->insts; }
 
   template <class Use>
   void VisitUses(const SCInst* inst, Use&& use) const {

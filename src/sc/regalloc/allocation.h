@@ -111,6 +111,34 @@ struct AllocationState {
   // How many registers coalescing may use.
   uint32_t NumberOfRegistersToUse() const;
 
+  // ---- the instructions that matter ----
+
+  // Every walk along the blocks waits for the memory of one instruction after the other. So one notes in
+  // `listed` those for which wanted(inst) is true, in the order in which the code runs, and others go through
+  // these.
+  template <class Wanted>
+  void ListInsts(Wanted&& wanted) {
+    listed.clear();
+    const Vector<SCBlock*>& postOrder = context->blocks[SCREGS_SCALAR];
+    for (uint32_t i = postOrder.size(); i-- > 0;) {
+      RegData(postOrder[i])->firstListed = listed.size();
+      for (SCInst* inst : postOrder[i]->insts)
+        if (wanted(inst)) listed.push_back(inst);
+      RegData(postOrder[i])->endListed = listed.size();
+    }
+  }
+  // Those of a block. Some may have been removed since.
+  struct InstRange {
+    SCInst* const* first;
+    SCInst* const* last;
+    SCInst* const* begin() const { return first; }
+    SCInst* const* end() const { return last; }
+  };
+  InstRange Listed(const SCBlock* block) const {
+    const BlockRegAllocData* data = RegData(block);
+    return {listed.begin() + data->firstListed, listed.begin() + data->endListed};
+  }
+
   // ---- scratch memory ----
 
   struct SpillArea {
@@ -155,6 +183,7 @@ struct AllocationState {
   RangeInfo ranges[2];
 
   BitSet relativeRegs[2];            // physical registers that are accessed by index
+  Vector<SCInst*> listed;            // since RenumberCurrentGroup, what reads or writes the group
   int32_t firstFree[2] = {-1, -1};   // a register for breaking cycles of moves; -1: none
   Vector<SCInst*> validMaskWriters;  // pixel shaders only
   SpillArea spillArea;
@@ -180,7 +209,7 @@ enum class Delete : uint8_t { All, SpillCode };
 // The steps, in files by their topic. regalloc.cpp has their order.
 class RegisterAllocator : AllocationState {
  public:
-  explicit RegisterAllocator(AllocatedRegisters* result) : AllocationState(result), touching_(arena) {}
+  explicit RegisterAllocator(AllocatedRegisters* result) : AllocationState(result) {}
 
   void AllocateRegisters();
 
@@ -189,7 +218,6 @@ class RegisterAllocator : AllocationState {
 
   // Numbers the values of the current group and function.
   void RenumberCurrentGroup();
-  void FindTouching();
   void AllocateRangeInfoStorage();
   void BuildLiveness();
 
@@ -273,8 +301,6 @@ class RegisterAllocator : AllocationState {
   void SpillGroup();
   void SettleScratch();
   void CleanUp();
-
-  Vector<SCInst*> touching_;  // what reads or writes the group, for RenumberCurrentGroup
 };
 
 }  // namespace sc

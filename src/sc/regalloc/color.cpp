@@ -48,8 +48,8 @@ class Coloring {
     const Vector<SCBlock*>& postOrder = alloc_.context->blocks[group_];
     for (uint32_t i = postOrder.size(); i-- > 0;) {
       EnterBlock(postOrder[i]);
-      for (SCInst* inst : postOrder[i]->insts)
-        if (!inst->Has(SCINST_REMOVED) && RegData(inst)->touches[group_] && !Visit(inst)) return false;
+      for (SCInst* inst : alloc_.Listed(postOrder[i]))
+        if (!inst->Has(SCINST_REMOVED) && !Visit(inst)) return false;
     }
     return true;
   }

@@ -25,10 +25,9 @@ class ColorInput {
   void Run() {
     for (SCBlock* block : alloc_.context->blocks[group_]) {
       live_.Copy(RegData(block)->live->liveOut);
-      for (SCInst *inst = block->insts.Last(), *before; inst; inst = before) {
-        before = inst->Prev();
-        if (!inst->Has(SCINST_REMOVED) && RegData(inst)->touches[group_]) Visit(inst);
-      }
+      const AllocationState::InstRange insts = alloc_.Listed(block);
+      for (SCInst* const* inst = insts.end(); inst != insts.begin();)
+        if (!(*--inst)->Has(SCINST_REMOVED)) Visit(*inst);
     }
   }
 

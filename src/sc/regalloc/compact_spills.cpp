@@ -24,13 +24,13 @@ class SpillCompactor {
 
   void Run() {
     if (count_ < 2) return;
+    alloc_.ListInsts([this](const SCInst* inst) { return GetSpillSlot(inst, group_) >= 0; });
     BuildLivenessForSpills(alloc_);
     FindLives();
     const uint32_t places = ShareSlots();
     NumberPlaces(places);
-    for (SCBlock* block : blocks_)
-      for (SCInst* inst : block->insts)
-        if (const Slot* slot = SlotOf(inst)) MoveOrRemove(inst, *slot);
+    for (const SCBlock* block : blocks_)
+      for (SCInst* inst : alloc_.Listed(block)) MoveOrRemove(inst, *SlotOf(inst));
     alloc_.context->SlotsEnd(group_) = firstSlot_ + static_cast<int32_t>(places);
   }
 
@@ -43,10 +43,7 @@ class SpillCompactor {
     uint32_t place;  // where it goes
   };
 
-  Slot* SlotOf(const SCInst* inst) const {
-    const int32_t slot = GetSpillSlot(inst, group_);
-    return slot < 0 ? nullptr : &slots_[slot - firstSlot_];
-  }
+  Slot* SlotOf(const SCInst* access) const { return &slots_[RegData(access)->spillSlot - firstSlot_]; }
 
   void FindLives() {
     uint32_t now = 0;
@@ -63,9 +60,8 @@ class SpillCompactor {
     };
     for (uint32_t b = blocks_.size(); b-- > 0;) {
       needAll(RegData(blocks_[b])->live->liveIn);
-      for (const SCInst* inst : blocks_[b]->insts) {
+      for (const SCInst* inst : alloc_.Listed(blocks_[b])) {
         Slot* slot = SlotOf(inst);
-        if (!slot) continue;
         ++now;
         need(slot);
         slot->isLoaded |= inst->Is(GetReloadOpc(group_));

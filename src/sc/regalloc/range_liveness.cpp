@@ -47,6 +47,7 @@ class LivenessAdapter {
     MakeSets(block);
     AddShaderPhysicals(alloc_, block);
   }
+  AllocationState::InstRange Insts(const SCBlock* block) const { return alloc_.Listed(block); }
 
   template <class Use>
   void VisitUses(const SCInst* inst, Use&& use) const {

@@ -22,29 +22,19 @@ void RegisterAllocator::AssignNewGlobalRange(const SCInst* inst, uint32_t src) {
   AssignRangeId(def, dst);
 }
 
-// Fills `touching_` in the order in which the code runs. Every walk along the blocks waits for the memory of
-// one instruction after the other, so there is only this one.
-void RegisterAllocator::FindTouching() {
-  touching_.clear();
-  const Vector<SCBlock*>& postOrder = context->blocks[SCREGS_SCALAR];
-  for (uint32_t i = postOrder.size(); i-- > 0;)
-    for (SCInst* inst : postOrder[i]->insts)
-      if (RegData(inst)->touches[group]) touching_.push_back(inst);
-}
-
 // Physical registers keep their numbers. Behind them come the values that are read in other blocks, in the
 // order in which they are read, then the others.
 void RegisterAllocator::RenumberCurrentGroup() {
   context->rangeCount[group] = context->fixedCount[group];
   const SCRegType kind = TempKind(group);
-  FindTouching();
+  ListInsts([this](const SCInst* inst) { return RegData(inst)->touches[group]; });
   const auto forEachDst = [&](auto&& visit) {
-    for (SCInst* inst : touching_)
+    for (SCInst* inst : listed)
       for (uint32_t i = 0; i < inst->NumDsts(); ++i)
         if (const SCOperand* dst = inst->GetDstOperand(i); dst && dst->kind == kind) visit(inst, i);
   };
   forEachDst([](SCInst* inst, uint32_t i) { RegData(inst)->dsts[i].global = false; });
-  for (SCInst* inst : touching_)
+  for (SCInst* inst : listed)
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
       if (inst->GetSrcOperand(i)->kind == kind) AssignNewGlobalRange(inst, i);
   // What code for whole quads writes, waiting lanes see, too: it takes part even if only its own block reads
@@ -63,10 +53,12 @@ void RegisterAllocator::RenumberCurrentGroup() {
 void RegisterAllocator::AllocateRangeInfoStorage() {
   RangeInfo& info = ranges[group];
   const uint32_t count = context->rangeCount[group];
-  const uint32_t room = count + count / 4;  // for the ranges that spilling adds
-  info.colors.Reserve(room);
-  info.forbidden.Reserve(room);
-  info.related.Reserve(room);
+  if (count > info.colors.capacity()) {
+    const uint32_t room = count + count / 4;  // for the ranges that spilling adds
+    info.colors.Reserve(room);
+    info.forbidden.Reserve(room);
+    info.related.Reserve(room);
+  }
   info.colors.Assign(count, RegColor());
   info.forbidden.Assign(count, nullptr);
   info.related.Assign(count, nullptr);

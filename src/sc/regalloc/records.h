@@ -183,6 +183,8 @@ struct BlockRegAllocData : SCBlockPhaseData {
   BlockSpills* spill = nullptr;   // while the spiller runs
   bool wholeQuad = false;         // the region that the block heads has code for all lanes
   uint32_t phiInput = 0;          // which input of the phis behind it comes from here
+  uint32_t firstListed = 0;       // see AllocationState::ListInsts
+  uint32_t endListed = 0;
 
   Vector<SCInst*> merges;            // to be made into moves
   Vector<SCInst*> phiCopies;         // for the phis of the successor; they act all at once

@@ -63,6 +63,7 @@ AllocationState::AllocationState(AllocatedRegisters* result)
       ranges{RangeInfo(arena), RangeInfo(arena)},
       relativeRegs{BitSet(arena, GetNumRegs(compiler, SCREGS_SCALAR)),
                    BitSet(arena, GetNumRegs(compiler, SCREGS_VECTOR))},
+      listed(arena),
       validMaskWriters(arena),
       moveHints(compiler->OptFlagIsOn(SCFLAG_ALLOC_MOVE_HINTS)),
       scalarSpillsToScratch(compiler->OptFlagIsOn(SCFLAG_SPILL_SCALARS_TO_SCRATCH) &&

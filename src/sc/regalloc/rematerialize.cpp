@@ -112,44 +112,48 @@ void Spiller::Rematerialize() {
   if (std::none_of(rangeInfo_.begin(), rangeInfo_.end(),
                    [this](const Value* value) { return value && IsWideLoad(*value); }))
     return;
-  for (const SCBlock* block : context_.blocks[group_]) ChooseLoads(block);
+  LiveSet live(arena_, context_.rangeCount[group_]);
+  for (const SCBlock* block : context_.blocks[group_]) ChooseLoads(block, live);
   for (SCBlock* block : context_.blocks[group_]) RepeatLoads(block);
 }
 
 // Follows the live values against the order of the code. Chosen ones don't count any more.
-void Spiller::ChooseLoads(const SCBlock* block) {
-  live_.Clear();
+void Spiller::ChooseLoads(const SCBlock* block, LiveSet& live) {
+  live.Clear();
   uint32_t count = 0;
   const auto add = [&](uint32_t range) {
     const Value* value = rangeInfo_[range];
-    if (live_.Has(range) || (value && IsRecomputed(*value))) return;
-    live_.Add(range);
+    if (live.Has(range) || (value && IsRecomputed(*value))) return;
+    live.Add(range);
     ++count;
   };
   LiveSetIterator it(RegData(block)->live->liveOut);
   for (uint32_t range; (range = it.NextBit()) != LiveSet::kNone;) add(range);
-  for (const SCInst* inst = block->insts.Last(); inst && !inst->IsPhi(); inst = inst->Prev()) {
+  const AllocationState::InstRange insts = regAlloc_.Listed(block);
+  for (SCInst* const* from = insts.end(); from != insts.begin();) {
+    const SCInst* inst = *--from;
+    if (inst->IsPhi()) break;
     if (!IsConcerned(inst)) continue;
     for (const SCOperand* dst : inst->Dsts())
       for (uint32_t k = 0; dst && GroupOf(dst->kind) == group_ && k < dst->DwordSize(); ++k)
-        count -= live_.Remove(static_cast<uint32_t>(dst->num) + k);
+        count -= live.Remove(static_cast<uint32_t>(dst->num) + k);
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
       const int32_t first = GetSrcRangeId(regAlloc_.compiler, inst, i, group_);
       for (uint32_t k = 0; first >= 0 && k < inst->GetSrcDwordSize(i); ++k)
         add(static_cast<uint32_t>(first) + k);
     }
     while (count > numRegsAvail_ - kSpare) {
-      Value* load = FindWidestLoad();
+      Value* load = FindWidestLoad(live);
       if (!load) break;
       RegData(load->def)->rematerializable = true;
-      for (uint32_t k = 0; k < load->dwords; ++k) count -= live_.Remove(load->range + k);
+      for (uint32_t k = 0; k < load->dwords; ++k) count -= live.Remove(load->range + k);
     }
   }
 }
 
-Spiller::Value* Spiller::FindWidestLoad() const {
+Spiller::Value* Spiller::FindWidestLoad(const LiveSet& live) const {
   Value* widest = nullptr;
-  LiveSetIterator it(live_);
+  LiveSetIterator it(live);
   for (uint32_t range; (range = it.NextBit()) != LiveSet::kNone;) {
     Value* value = rangeInfo_[range];
     if (value && IsWideLoad(*value) && (!widest || value->dwords > widest->dwords)) widest = value;
@@ -162,8 +166,8 @@ void Spiller::RepeatLoads(SCBlock* block) {
   const Value* last = nullptr;
   SCInst* again = nullptr;
   bool startsAnew = false;
-  for (SCInst* inst = block->GetFirstAfterPhis(); inst; inst = inst->Next()) {
-    if (!IsConcerned(inst)) continue;
+  for (SCInst* inst : regAlloc_.Listed(block)) {
+    if (!IsConcerned(inst) || inst->IsPhi()) continue;
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
       const Value* value = ValueRead(inst, i);
       if (!value || !IsRecomputed(*value) || value->def->block == block) continue;

@@ -44,7 +44,7 @@ void Spiller::Spill() {
 
 void Spiller::FindValues() {
   for (const SCBlock* block : context_.blocks[group_])
-    for (SCInst* inst : block->insts) {
+    for (SCInst* inst : regAlloc_.Listed(block)) {
       if (!IsConcerned(inst) || RegData(inst)->noRange) continue;
       for (uint32_t i = 0; i < inst->NumDsts(); ++i) {
         SCOperand* dst = inst->GetDstOperand(i);
@@ -65,18 +65,6 @@ void Spiller::FindValues() {
 SpillValue* Spiller::ValueOf(const SCOperand* operand) const {
   if (!operand || operand->kind != TempKind(group_) || !operand->Def()) return nullptr;
   return RegData(operand->Def())->noRange ? nullptr : rangeInfo_[static_cast<uint32_t>(operand->num)];
-}
-
-bool Spiller::IsLive(const Value& value, const LiveSet& live) {
-  for (uint32_t k = 0; k < value.dwords; ++k)
-    if (live.Has(value.range + k)) return true;
-  return false;
-}
-
-bool Spiller::IsWhole(const Value& value, const LiveSet& live) {
-  for (uint32_t k = 0; k < value.dwords; ++k)
-    if (!live.Has(value.range + k)) return false;
-  return true;
 }
 
 // Where blocks stand, and which of them read each value.
@@ -101,7 +89,7 @@ void Spiller::DescribeBlocks() {
       loop = loop->outer;
     }
     FindPreds(block);
-    for (const SCInst* inst : block->insts)
+    for (const SCInst* inst : regAlloc_.Listed(block))
       for (uint32_t i = 0; i < inst->NumSrcs() && IsConcerned(inst); ++i)
         if (Value* value = ValueRead(inst, i);
             value && (value->readIn.empty() || value->readIn.back() < position))
@@ -147,8 +135,8 @@ bool ActivatesLanes(const SCInst* inst) {
 void Spiller::EnterBlock(const SCBlock* block) {
   physToRange_.clear();
   for (uint32_t reg = 0; reg < numRegsAvail_; ++reg) physToRange_.push_back(nullptr);
-  live_.Copy(RegData(block)->live->liveIn);
-  LiveSetIterator it(live_);
+  live_.Assign(RegData(block)->live->liveIn);
+  LiveSetIterator it(RegData(block)->live->liveIn);
   for (uint32_t range; (range = it.NextBit()) < std::min(context_.fixedCount[group_], numRegsAvail_);)
     physToRange_[range] = &physical_;
   if (block == context_.func->header) HoldArguments(block);
@@ -258,7 +246,10 @@ bool Spiller::ReachesOnAllEdges(const Value& value, uint32_t knownPreds) const {
 void Spiller::FindNextUses() {
   nextUses_.clear();
   uint32_t place = 0;
-  for (const SCInst* inst = block_->insts.Last(); inst && !inst->IsPhi(); inst = inst->Prev()) {
+  const AllocationState::InstRange insts = regAlloc_.Listed(block_);
+  for (SCInst* const* from = insts.end(); from != insts.begin();) {
+    const SCInst* inst = *--from;
+    if (inst->IsPhi()) break;
     if (!IsVisited(inst)) continue;
     ++place;
     for (uint32_t i = inst->NumSrcs(); i-- > 0;) {
@@ -273,11 +264,12 @@ void Spiller::FindNextUses() {
 
 void Spiller::LeaveBlock() {
   BlockSpills& state = State(block_);
+  live_.Assign(RegData(block_)->live->liveOut);
   for (uint32_t reg = 0; reg < numRegsAvail_; ++reg) {
     Value* value = physToRange_[reg];
     holders_[reg] = nullptr;
     if (!value || !value->holder) continue;
-    if (IsLive(*value, RegData(block_)->live->liveOut)) holders_[reg] = value->holder;
+    if (IsLive(*value, live_)) holders_[reg] = value->holder;
     value->holder = nullptr;
     value->pinned = false;
   }

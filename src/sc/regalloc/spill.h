@@ -88,6 +88,25 @@ struct BlockSpills {
   uint32_t lostInRound = 0;       // when the last ones were found
 };
 
+// The ranges that are live where the walk stands. It asks for most of them in each block, so an answer and a
+// new start take no longer when there are many.
+class LiveRanges {
+ public:
+  LiveRanges(Arena* arena, uint32_t count) : marks_(arena->NewArray<uint32_t>(count)) {}
+
+  bool Has(uint32_t range) const { return marks_[range] == mark_; }
+  void AddRun(uint32_t first, uint32_t count) { std::fill_n(marks_ + first, count, mark_); }
+  void Remove(uint32_t range) { marks_[range] = 0; }
+  void Assign(const LiveSet& live) {
+    ++mark_;
+    live.ForEach([this](uint32_t range) { marks_[range] = mark_; });
+  }
+
+ private:
+  uint32_t* marks_;  // by range
+  uint32_t mark_ = 1;
+};
+
 class Spiller {
  public:
   // For the allocator's current group and function.
@@ -137,8 +156,19 @@ class Spiller {
   Value* ValueOf(const SCOperand* operand) const;
   Value* ValueRead(const SCInst* inst, uint32_t src) const { return ValueOf(inst->GetSrcOperand(src)); }
   Value* ValueIn(const SCOperand* holder) const { return rangeInfo_[static_cast<uint32_t>(holder->num)]; }
-  static bool IsLive(const Value& value, const LiveSet& live);
-  static bool IsWhole(const Value& value, const LiveSet& live);
+  // Any of its dwords, and all of them.
+  template <class Live>
+  static bool IsLive(const Value& value, const Live& live) {
+    for (uint32_t k = 0; k < value.dwords; ++k)
+      if (live.Has(value.range + k)) return true;
+    return false;
+  }
+  template <class Live>
+  static bool IsWhole(const Value& value, const Live& live) {
+    for (uint32_t k = 0; k < value.dwords; ++k)
+      if (!live.Has(value.range + k)) return false;
+    return true;
+  }
   // Takes back all answers that were noted in values.
   void NewStamp() { ++stamp_; }
 
@@ -196,7 +226,7 @@ class Spiller {
   SCInst* CreateOneScalarReload(SCBuilder& b, const Value& value, uint32_t dword, RegColor color);
   void CreateSpill(Value* value);
   // Only the dwords that are live. Returns the new holder.
-  SCOperand* CreateReload(SCInst* reader, Value* value, int32_t reg, const LiveSet& live);
+  SCOperand* CreateReload(SCInst* reader, Value* value, int32_t reg);
   SCOperand* NoteHolder(SCInst* inst, Value* value);
   void ReloadInto(SCInst* reader, Value* value, int32_t reg);
   // Keeps a phi out of registers: every edge to it stores the value.
@@ -228,8 +258,8 @@ class Spiller {
   static bool IsRecomputed(const Value& value) { return RegData(value.def)->rematerializable; }
   SCInst* CreateRecomputed(SCInst* reader, const Value& value, RegColor color);
   bool IsWideLoad(const Value& value) const;
-  void ChooseLoads(const SCBlock* block);
-  Value* FindWidestLoad() const;
+  void ChooseLoads(const SCBlock* block, LiveSet& live);
+  Value* FindWidestLoad(const LiveSet& live) const;
   void RepeatLoads(SCBlock* block);
 
   AllocationState& regAlloc_;
@@ -251,7 +281,7 @@ class Spiller {
   Vector<SCOperand*> holders_;  // for the maps at the ends of blocks
   Value physical_;              // owns what the program itself put into a register
   BitSet avoidRegs_;            // promised to phis
-  LiveSet live_;
+  LiveRanges live_;
   BitSet found_;               // registers whose holders a block has lost
   Vector<SCBlock*> layout_;    // the blocks by their positions
   Vector<uint32_t> nextUses_;  // of the sources still to come in the block, the last first

@@ -125,9 +125,9 @@ void Spiller::CreateSpill(Value* value) {
     if (!value->desc->dead.Has(k)) CreateOneSpill(b, value, k, SCSource(value->operand).Dword(k));
 }
 
-SCOperand* Spiller::CreateReload(SCInst* reader, Value* value, int32_t reg, const LiveSet& live) {
+SCOperand* Spiller::CreateReload(SCInst* reader, Value* value, int32_t reg) {
   // Others may lie where dwords lay that have ended. Merges leave them alone.
-  if (IsRecomputed(*value) && (IsWhole(*value, live) || value->def->Is(op::merge, op::undefined)))
+  if (IsRecomputed(*value) && (IsWhole(*value, live_) || value->def->Is(op::merge, op::undefined)))
     return NoteHolder(CreateRecomputed(reader, *value, RegColor(reg)), value);
 
   if (value->slot < 0) CreateSpill(value);
@@ -135,7 +135,7 @@ SCOperand* Spiller::CreateReload(SCInst* reader, Value* value, int32_t reg, cons
   if (value->dwords == 1) return NoteHolder(CreateOneReload(b, *value, 0, RegColor(reg)), value);
   SCInst* merge = MakeSCInst(regAlloc_.compiler, op::merge);
   for (uint32_t k = 0; k < value->dwords; ++k)
-    if (live.Has(value->range + k))
+    if (live_.Has(value->range + k))
       merge->SetSrcOperand(k, CreateOneReload(b, *value, k, RegColor(reg + static_cast<int32_t>(k)))->Dst());
     else
       merge->SetSrcImmed(k, 0);
@@ -152,7 +152,7 @@ SCOperand* Spiller::NoteHolder(SCInst* inst, Value* value) {
 
 // The registers are free.
 void Spiller::ReloadInto(SCInst* reader, Value* value, int32_t reg) {
-  Hold(value, CreateReload(reader, value, reg, live_));
+  Hold(value, CreateReload(reader, value, reg));
   value->pinned = true;
 }
 

@@ -156,6 +156,7 @@ void Spiller::RestoreLostValues(SCBlock* block) {
   BlockSpills& state = State(block);
   FindRestored(block);
   if (!ReadsLostValue(state)) return;
+  live_.Assign(RegData(block)->live->liveIn);
   NewStamp();
   for (const BlockSpills::Lost& lost : state.lost) {
     Value* value = ValueIn(lost.holder);
@@ -168,8 +169,7 @@ void Spiller::RestoreLostValues(SCBlock* block) {
       Value* value = ValueRead(inst, i);
       if (!value || value->stamp != stamp_ || value->found != inst->GetSrcOperand(i)) continue;
       if (!value->restored)
-        value->restored = CreateReload(inst, value, GetCurrentRangeColor(*value, value->found),
-                                       RegData(block)->live->liveIn);
+        value->restored = CreateReload(inst, value, GetCurrentRangeColor(*value, value->found));
       inst->ReplaceSrcOperand(i, value->restored);
     }
     if (group_ != SCREGS_VECTOR || !ActivatesLanes(inst)) continue;
@@ -236,17 +236,16 @@ void Spiller::KeepIfReloadPhi(const SCOperand* holder) {
 
 // The holder with which the walk left the block. There is one.
 SCOperand* Spiller::GetBlkLastReloadInst(const SCBlock* block, const Value* value) const {
-  return State(block).atExit.FindIf([&](const SCOperand* holder) { return ValueOf(holder) == value; });
+  return State(block).atExit.FindIf([&](const SCOperand* holder) { return ValueIn(holder) == value; });
 }
 
 // The holder that the copy reads may be a lost one.
 void Spiller::EmitOrFixupBackedgePhiReload(SCInst* copy, Value* value) {
   for (const BlockSpills::Lost& lost : State(copy->block).lost) {
     if (lost.holder != copy->GetSrcOperand(0)) continue;
+    live_.Assign(RegData(copy->block)->live->liveOut);
     const int32_t reg = GetCurrentRangeColor(*value, lost.holder);
-    return copy->ReplaceSrcOperand(
-        0,
-        lost.restored ? lost.restored : CreateReload(copy, value, reg, RegData(copy->block)->live->liveOut));
+    return copy->ReplaceSrcOperand(0, lost.restored ? lost.restored : CreateReload(copy, value, reg));
   }
 }
 
