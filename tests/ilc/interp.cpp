@@ -72,6 +72,10 @@ struct Interp::Item {
       case RegI_TID:
         return {word(local.x), word(local.y), word(local.z), 0};
       case RegI_TIDF:
+        if (interp.cfg_->compute.readsOneId) {
+          const uint32_t items = word(sizes[0] * sizes[1] * sizes[2]), wave = 64;
+          return {InitialValue(RegT_BIDF, 0)[0] * ((items + wave - 1) / wave * wave) + word(flat)};
+        }
         if (interp.cfg_->chip->facts.generation < Generation::Marb)  // the first chips have them all there
           return {word(flat), InitialValue(RegA_TIDF, 0)[0], 0, InitialValue(RegT_BIDF, 0)[0]};
         return {word(flat), word(flat), word(flat), word(flat)};

@@ -66,9 +66,10 @@ void Machine::bindSampler(uint32_t number, const wave::Descriptor<8>& sampler) {
 namespace {
 
 // The chips tell a work-item its place in different ways. Marb and Quen have it in r0 and that of its group
-// in r1; before them, r0 counts the items: x that in its group, y all, w the groups.
-void setInputs(const Machine& machine, Wave& wave, const Grid& grid, const std::array<uint32_t, 3>& groups,
-               uint32_t group, uint32_t firstItem) {
+// in r1; before them, r0 counts the items: x that in its group, y all, w the groups. Or it has only x, the
+// lanes of all groups.
+void setInputs(const Machine& machine, const Program& program, Wave& wave, const Grid& grid,
+               const std::array<uint32_t, 3>& groups, uint32_t group, uint32_t firstItem) {
   const auto& size = grid.group;
   const uint32_t items = size[0] * size[1] * size[2];
   for (int lane = 0; lane < kLanes; ++lane) {
@@ -79,6 +80,8 @@ void setInputs(const Machine& machine, Wave& wave, const Grid& grid, const std::
           {group % groups[0], group / groups[0] % groups[1], group / groups[0] / groups[1]}};
       for (int gpr = 0; gpr < 2; ++gpr)
         for (int channel = 0; channel < 3; ++channel) wave.at(gpr, channel)[lane] = places[gpr][channel];
+    } else if (program.readsOneId) {
+      wave.at(0, 0)[lane] = group * ((items + kLanes - 1) / kLanes * kLanes) + item;
     } else {
       wave.at(0, 0)[lane] = item;
       wave.at(0, 1)[lane] = group * items + item;
@@ -107,8 +110,8 @@ void Machine::run(const Program& program, const Grid& grid) {
     shared.hasSpinningWaves = chip.generation == sc::SCGEN_SELK && items > kLanes;
     std::deque<Wave> waves;
     for (uint32_t first = 0; first < items; first += kLanes)
-      setInputs(*this, waves.emplace_back(*this, program, code, shared, first / kLanes), grid, groups, group,
-                first);
+      setInputs(*this, program, waves.emplace_back(*this, program, code, shared, first / kLanes), grid,
+                groups, group, first);
     // Until each has ended, all of them go on to the next barrier.
     for (size_t ended = 0; ended < waves.size();) {
       ended = 0;

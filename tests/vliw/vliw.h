@@ -39,6 +39,7 @@ struct Program {
   int discarded = -1;  // a register that it hasn't: results that nobody reads from a register go there
   unsigned stackEntries = 255;
   uint32_t groupBytes = 0;
+  bool readsOneId = false;  // before Marb: a work-item's place is told by one number
   uint32_t scratchRegisters = 0;
 };
 

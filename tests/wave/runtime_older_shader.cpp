@@ -214,6 +214,8 @@ vliw::Program OlderShader::program() const {
   if (isMarbOrLater() && record_.head.shaderStage == SC_STAGE_COMPUTE)
     program.groupBytes = (records.compute.SQ_LDS_ALLOC & 0x3FFF) * static_cast<uint32_t>(sizeof(uint32_t));
   program.scratchRegisters = record_.MaxScratchRegsNeeded;
+  program.readsOneId = !isMarbOrLater() && record_.head.shaderStage == SC_STAGE_COMPUTE &&
+                       records.dovrCompute.hasSlowSetup == 0;
   return program;
 }
 
@@ -271,14 +273,15 @@ void OlderShader::bindReturnBuffers(const SCMarbUavs& uavs) {
   }
 }
 
-// The register behind the program's own has in y how many waves are still missing.
+// The registers behind the program's own have in y how many waves of a group are still missing.
 void OlderShader::prepareBarrier() {
   const _SC_DOVR_HWSHADER_CS& record = records.dovrCompute;
-  const uint32_t place = record.NumSharedGprUser;
-  if (record.NumSharedGprTotal == place || machine_.sharedRegisters.count(place) != 0) return;
   const auto waves = static_cast<float>((record.NumThreadPerGroup + vliw::kLanes - 1) / vliw::kLanes);
-  auto& channels = machine_.sharedRegisters[place] = {};
-  channels[1].fill(kcl::loadAs<uint32_t>(&waves));
+  for (uint32_t place = record.NumSharedGprUser; place < record.NumSharedGprTotal; ++place) {
+    if (machine_.sharedRegisters.count(place) != 0) continue;
+    auto& channels = machine_.sharedRegisters[place] = {};
+    channels[1].fill(kcl::loadAs<uint32_t>(&waves));
+  }
 }
 
 void OlderShader::runCompute(const std::vector<uint32_t>& items) {

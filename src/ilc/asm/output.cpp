@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "ilc/asm/records.h"
+#include "ilc/chip/older/target.h"
 #include "sc/core/client_shaders.h"
 
 namespace ilc {
@@ -104,29 +105,6 @@ void SetOwnConstants(const CFG* cfg, _SC_HWSHADER* record) {
   record->tables = table;
 }
 
-uint32_t WavesOf(const CFG* cfg) {
-  const int32_t wave = cfg->chip->facts.wavefrontSize;
-  return static_cast<uint32_t>((cfg->compute.flatGroupSize + wave - 1) / wave);
-}
-
-// With group memory so many of Selk's groups run side by side on a SIMD, as far as that and the registers
-// reach. Those that wait for their waves have a register for it only once.
-uint32_t GroupsPerSimd(const AssembledProgram& program, const CFG* cfg) {
-  const ComputeInfo& compute = cfg->compute;
-  if (compute.ldsBytesPerThread == 0 || compute.hasBarrier) return 1;
-  constexpr int32_t kRowBytes = 16, kMost = 16;
-  const auto waves = static_cast<int32_t>(WavesOf(cfg));
-  const int32_t lanes = waves * cfg->chip->facts.wavefrontSize,
-                rows = (compute.ldsBytesPerThread + kRowBytes - 1) / kRowBytes,
-                registers = static_cast<int32_t>(cfg->chip->client->gprLimit) - compute.sharedRegisters;
-  const int32_t room = std::min({cfg->chip->common.sharingLanes / lanes,
-                                 cfg->chip->facts.sharedMemoryBytes / (lanes * rows * kRowBytes),
-                                 registers / std::max(1, program.registers) / waves, kMost});
-  uint32_t groups = 1;
-  while (2 * static_cast<int32_t>(groups) <= room) groups *= 2;
-  return groups;
-}
-
 uint32_t CountGroups(const ComputeInfo& compute) {
   return static_cast<uint32_t>(compute.gridSize[0]) * static_cast<uint32_t>(compute.gridSize[1]) *
          static_cast<uint32_t>(compute.gridSize[2]);
@@ -135,13 +113,16 @@ uint32_t CountGroups(const ComputeInfo& compute) {
 void Describe(const AssembledProgram& program, const CFG* cfg, _SC_DOVR_HWSHADER_CS* record) {
   record->common.head.recordSize = sizeof *record;
   record->SQ_PGM_RESOURCES = ResourcesOf(program, cfg);
-  record->hasSlowSetup = 1;
+  record->hasSlowSetup = cfg->compute.readsThreeIds ||
+                         (!cfg->compute.readsOneId && cfg->compiler->OptFlagIsOn(sc::SCFLAG_THREE_IDS));
   record->NumThreadPerGroup = static_cast<uint32_t>(cfg->compute.flatGroupSize);
   record->TotalNumThreadGroup = CountGroups(cfg->compute);
-  record->NumWavefrontPerSIMD = WavesOf(cfg) * GroupsPerSimd(program, cfg);
+  const int32_t groups = GroupsPerSimd(cfg, program.registers);
+  record->NumWavefrontPerSIMD = static_cast<uint32_t>(WavesOf(cfg) * groups);
   record->SetBufferForNumGroup = program.readsGridSize;
   record->NumSharedGprUser = static_cast<uint32_t>(cfg->compute.sharedRegisters);
-  record->NumSharedGprTotal = record->NumSharedGprUser + cfg->compute.hasBarrier;
+  record->NumSharedGprTotal =
+      record->NumSharedGprUser + (cfg->compute.hasBarrier ? static_cast<uint32_t>(groups) : 0);
   record->IsMaxNumWavePerSIMD = cfg->compute.hasBarrier || cfg->compute.ldsBytesPerThread != 0;
 }
 
@@ -150,7 +131,8 @@ void Describe(const AssembledProgram& program, const CFG* cfg, _SC_MARB_HWSHADER
   record->common.head.recordSize = sizeof *record;
   record->SQ_PGM_RESOURCES = ResourcesOf(program, cfg);
   record->SQ_PGM_RESOURCES_2 = FloatModesOf(cfg);
-  record->SQ_LDS_ALLOC = static_cast<uint32_t>(compute.ldsBytes / 4) | WavesOf(cfg) << 14;
+  record->SQ_LDS_ALLOC = static_cast<uint32_t>(compute.ldsBytes / 4) | static_cast<uint32_t>(WavesOf(cfg))
+                                                                           << 14;
   record->NumThreadPerGroupFlattened = static_cast<uint32_t>(compute.flatGroupSize);
   record->NumThreadPerGroup_x = static_cast<uint32_t>(compute.groupSize[0]);
   record->NumThreadPerGroup_y = static_cast<uint32_t>(compute.groupSize[1]);

@@ -286,12 +286,28 @@ IRInst* PlaceBehind(Group group) {
 
 // ---- marks ----
 
+// Whether Selk's waves, with group memory by work-items and so many on a SIMD, fetch one thing at a time.
+static bool FetchesByClause(const CFG* cfg) {
+  if (cfg->compute.ldsBytesPerThread == 0 || cfg->chip->common.sharingLanes == 0) return false;
+  constexpr int32_t kMany = 16;
+  const int32_t temps = cfg->chip->Registers(cfg).temps;
+  int32_t registers = 0;
+  for (const Block* block : cfg->blocks)
+    for (const IRInst* inst : block->insts)
+      if (inst->writesRegister && RegTypeIsGpr(inst->destType) && inst->destNumber < temps)
+        registers = std::max(registers, inst->destNumber + 1);
+  return WavesOf(cfg) * GroupsPerSimd(cfg, registers) >= kMany;
+}
+
 void MarkClauses(CFG* cfg) {
+  const bool fetchesByClause = FetchesByClause(cfg);
   for (const Block* block : cfg->blocks) {
     Clause clause(cfg);
     Group start;  // the latest group with which a clause can begin
     for (Group group = FirstGroup(block); group; group = group.Next()) {
       if (!group.IsBound()) start = group;
+      if (fetchesByClause && clause.kind() == ClauseKind::Fetch && KindOf(group) == ClauseKind::Fetch)
+        group.SetBeginsClause(true);
       if (clause.Add(group)) continue;
       const ClauseKind before = clause.kind();
       clause = Clause(cfg);

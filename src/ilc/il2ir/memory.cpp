@@ -692,6 +692,9 @@ void Fence(Translator& t, const Statement& statement) {
     // The first lane waits for those of the other waves.
     const Value item = Value(t.Register(RegI_TIDF)).Channel(0);
     AddMemory(fence, t.emit.Emit(IrAndInt, {item, t.chip.facts.wavefrontSize - 1}).reg);
+    // Groups that run side by side have a place each, where their waves are counted.
+    if (t.cfg->compute.ldsBytesPerThread != 0)
+      AddMemory(fence, t.emit.Emit(IrMovFloat, {Value(t.Register(RegT_BIDF)).Channel(0)}).reg);
     t.cfg->compute.readsThreadIds = true;
   }
   if (how.threads || !t.chip.UseNewIR())

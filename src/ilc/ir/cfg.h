@@ -45,6 +45,9 @@ struct ComputeInfo {
   int32_t sharedRegisters = 0;  // by the waves of a SIMD
   bool readsThreadIds = false;
   bool hasBarrier = false;
+  // Before Marb a work-item hears one number, its place among all, or three. At most one of these is true.
+  bool readsOneId = false;
+  bool readsThreeIds = false;
   bool addressesHave32Bits = false;  // of flat memory
 };
 

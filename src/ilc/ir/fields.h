@@ -125,7 +125,7 @@ void VisitFields(ComputeInfo& c, V&& v) {
   v("ldsBytesPerThread", c.ldsBytesPerThread), v("gdsBytes", c.gdsBytes),
       v("readsThreadIds", c.readsThreadIds);
   v("hasBarrier", c.hasBarrier), v("addressesHave32Bits", c.addressesHave32Bits);
-  v("sharedRegisters", c.sharedRegisters);
+  v("sharedRegisters", c.sharedRegisters), v("readsOneId", c.readsOneId), v("readsThreeIds", c.readsThreeIds);
 }
 
 // What a block's kind adds, the blocks of its region among it. Only the header says what a region is; a

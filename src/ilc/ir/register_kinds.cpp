@@ -69,27 +69,28 @@ class EntryWriter {
 // The same for chips that count items and groups without dimensions.
 class FlatThreadInfo {
  public:
-  explicit FlatThreadInfo(CFG* cfg) : cfg_(cfg), write_(cfg) {}
+  explicit FlatThreadInfo(CFG* cfg) : cfg_(cfg), write_(cfg) {
+    ComputeInfo& compute = cfg->compute;
+    if (!compute.readsOneId && !compute.readsThreeIds)
+      (WantsOneId(cfg) ? compute.readsOneId : compute.readsThreeIds) = true;
+  }
 
   IRInst* Find(RegType type) {
     const ComputeInfo& compute = cfg_->compute;
-    // Its channels are an item's number in the group, that among all items, and in w the group's.
-    IRInst* numbers = write_.Load(RegI_TIDF);
-    constexpr int kAll = 1, kGroup = 3;
     switch (type) {
       case RegI_TIDF:
-        return numbers;
+        return write_.Compute(IrMovFloat, 0, {Item()});
       case RegA_TIDF:
-        return write_.Compute(IrMovFloat, 0, {{numbers, kAll}});
+        return write_.Compute(IrMovFloat, 0, {ItemOfAll()});
       case RegT_BIDF:
-        return write_.Compute(IrMovFloat, 0, {{numbers, kGroup}});
+        return write_.Compute(IrMovFloat, 0, {WorkGroup()});
       case RegI_TID:
-        return Unfold({numbers, 0}, compute.groupSize, 1);
+        return Unfold(Item(), compute.groupSize, 1);
       case RegT_BID:
-        return Unfold({numbers, kGroup}, compute.gridSize, 0);
+        return Unfold(WorkGroup(), compute.gridSize, 0);
       case RegA_TID: {
-        IRInst* group = Unfold({numbers, kGroup}, compute.gridSize, 0);
-        IRInst* item = Unfold({numbers, 0}, compute.groupSize, 1);
+        IRInst* group = Unfold(WorkGroup(), compute.gridSize, 0);
+        IRInst* item = Unfold(Item(), compute.groupSize, 1);
         IRInst* sizes = Sizes(compute.groupSize, 1);
         IRInst* id = nullptr;
         for (int dim = 0; dim < 3; ++dim) {
@@ -107,6 +108,37 @@ class FlatThreadInfo {
  private:
   using Part = EntryWriter::Part;
 
+  // One number is there sooner, but to compute the others keeps registers, and they may be spilled.
+  static bool WantsOneId(const CFG* cfg) {
+    constexpr int32_t kShort = 600;
+    const sc::CompilerBase& compiler = *cfg->compiler;
+    if (cfg->compute.flatGroupSize == 0) return false;
+    if (compiler.OptFlagIsOn(sc::SCFLAG_ONE_ID)) return true;
+    return cfg->numInsts < kShort && !compiler.OptFlagIsOn(sc::SCFLAG_THREE_IDS);
+  }
+
+  // The chip's numbers are an item's in x: in the group, or, if it is the only one, among the lanes of all
+  // groups. The others are in y an item's among all, and in w the group's.
+  Part Given(int channel) { return {write_.Load(RegI_TIDF), channel}; }
+  // Each group begins with a wave of its own.
+  Part Lanes() const {
+    const int32_t wave = cfg_->chip->facts.wavefrontSize;
+    return {nullptr, 0, (cfg_->compute.flatGroupSize + wave - 1) / wave * wave};
+  }
+
+  Part Item() {
+    const Part number = Given(0);
+    return cfg_->compute.readsOneId ? Part{Remainder(number, Lanes())} : number;
+  }
+  Part WorkGroup() { return cfg_->compute.readsOneId ? Part{Quotient(Given(0), Lanes())} : Given(3); }
+  Part ItemOfAll() {
+    if (!cfg_->compute.readsOneId) return Given(1);
+    const int32_t size = cfg_->compute.flatGroupSize;
+    if (size == Lanes().number) return Given(0);
+    IRInst* before = write_.Compute(IrMulLowUInt, 0, {WorkGroup(), {nullptr, 0, size}});
+    return {write_.Compute(IrAddInt, 0, {{before}, Item()})};
+  }
+
   IRInst* Sizes(const int32_t* known, int32_t element) {
     return known[0] == 0 ? write_.LoadConstants(cfg_->buffers.groupInfo, element) : nullptr;
   }
@@ -120,21 +152,29 @@ class FlatThreadInfo {
     Part rest = number;
     for (int dim = 0; dim < last; ++dim) {
       const Part size = {sizes, dim, known[dim]};
-      IRInst* quotient = Divide(rest, size);
-      IRInst* whole = write_.Compute(IrMulLowUInt, 0, {quotient}, size);
       if (sizes) {
+        IRInst* quotient = Divide(rest, size);
+        IRInst* whole = write_.Compute(IrMulLowUInt, 0, {quotient}, size);
         id = write_.Compute(IrSubInt, dim, rest, {whole}, id);
+        rest = {quotient};
       } else {
-        // There are shorter ways to divide by a number that the program tells.
-        IRInst* remainder = write_.Compute(IrSubInt, 0, rest, {whole});
-        id = write_.Compute(IrUModPreVn, dim, {rest, size, {remainder}}, id);
-        quotient = write_.Compute(IrUDivPreVn, 0, {rest, size, {quotient}});
+        id = Remainder(rest, size, dim, id);
+        rest = {Quotient(rest, size)};
       }
-      rest = {quotient};
     }
     id = write_.Compute(IrMovFloat, last, {rest}, id);
     for (int dim = last + 1; dim < 3; ++dim) id = write_.Compute(IrMovFloat, dim, {{nullptr, 0, 0}}, id);
     return id;
+  }
+
+  // There are shorter ways to divide by a number that the program tells.
+  IRInst* Quotient(Part a, Part known) {
+    return write_.Compute(IrUDivPreVn, 0, {a, known, {Divide(a, known)}});
+  }
+  IRInst* Remainder(Part a, Part known, int channel = 0, IRInst* before = nullptr) {
+    IRInst* whole = write_.Compute(IrMulLowUInt, 0, {Divide(a, known)}, known);
+    IRInst* remainder = write_.Compute(IrSubInt, 0, a, {whole});
+    return write_.Compute(IrUModPreVn, channel, {a, known, {remainder}}, before);
   }
 
   // The reciprocal is corrected by what it errs, and then the quotient by one at most.

@@ -196,8 +196,8 @@ constexpr ClientEffect kClientEffects[] = {
     {SCOption_CUBEMAP_TO_CUBEMAPARRAY_BUG8330, true, 171},  // a cube is the first one of an array anyway
     {SCOption_USE_NONIEEE_OP, true, SCFLAG_NO_IEEE},
     {SCOption_IGNORE_FETCH_IN_CF, true, SCFLAG_KEEP_SAMPLES},
-    {SCOption_CS_FAST_SETUP, true, 173},  // from Marb on the chip tells three numbers in any case
-    {SCOption_CS_SLOW_SETUP, true, 174},
+    {SCOption_CS_FAST_SETUP, true, SCFLAG_ONE_ID},  // from Marb on the chip tells three numbers in any case
+    {SCOption_CS_SLOW_SETUP, true, SCFLAG_THREE_IDS},
     {SCOption_SELK_WRITE_ACK_WORKAROUND, true, 175},  // stores are acknowledged where somebody waits
     {SCOption_SET_VPM_FOR_SCATTER, true, 176},        // hidden pixels never store
     {SCOption_IGNORE_CONSERVATIVE_DEPTH_CLAMP, true, SCFLAG_TRUST_DEPTH},
@@ -409,8 +409,8 @@ void Options::InitDSMQaCommonOptFlags(ChipGeneration generation) {
        SCFLAG_INSIDE_LAYERS,
        171,
        172,
-       173,
-       174,
+       SCFLAG_ONE_ID,
+       SCFLAG_THREE_IDS,
        175,
        176,
        SCFLAG_OFFSETS_IN_ARRAYS,

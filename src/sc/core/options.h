@@ -118,10 +118,12 @@ enum OptFlag : int {
   SCFLAG_CHOICES = 163,                // waits
   SCFLAG_CONDITIONS_BY_CHOICES = 164,  // waits
   SCFLAG_PAIR_STORES = 166,
-  SCFLAG_RED_WHERE_GATHERED = 167,      // samples of textures that are gathered, too, have one channel
-  SCFLAG_LIMIT_LEVELS = 168,            // queries give those that the sampler and the texture allow
-  SCFLAG_REFUSE_DOUBLES = 169,          // and exports to memory, on chips without doubles
-  SCFLAG_INSIDE_LAYERS = 170,           // a layer's number isn't its border
+  SCFLAG_RED_WHERE_GATHERED = 167,  // samples of textures that are gathered, too, have one channel
+  SCFLAG_LIMIT_LEVELS = 168,        // queries give those that the sampler and the texture allow
+  SCFLAG_REFUSE_DOUBLES = 169,      // and exports to memory, on chips without doubles
+  SCFLAG_INSIDE_LAYERS = 170,       // a layer's number isn't its border
+  SCFLAG_ONE_ID = 173,              // of a work-item, from which short programs compute the others
+  SCFLAG_THREE_IDS = 174,
   SCFLAG_OFFSETS_IN_ARRAYS = 177,       // waits
   SCFLAG_TRUST_DEPTH = 178,             // where a program promises on which side of the triangle it lies
   SCFLAG_MISC_WITHOUT_DISTANCES = 179,  // they come by the side bus only where no distances do

@@ -94,6 +94,7 @@ class GroupProgram {
       program.stackEntries = static_cast<unsigned>((code.stackUnits + perEntry - 1) / perEntry);
       program.groupBytes = static_cast<uint32_t>(cfg->compute.ldsBytes);
       program.scratchRegisters = static_cast<uint32_t>(code.scratchRegisters);
+      program.readsOneId = cfg->compute.readsOneId;
       const auto* size = cfg->compute.groupSize;
       vliw::Grid grid;
       for (int i = 0; i < 3; ++i) grid.group[i] = grid.items[i] = static_cast<uint32_t>(std::max(1, size[i]));

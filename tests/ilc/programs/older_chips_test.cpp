@@ -615,6 +615,51 @@ mov r9, l0.x
     }
 }
 
+// The first chips tell a work-item one number or three, as the client likes.
+TEST(OlderPrograms, KnowTheirPlaceByAnySetup) {
+  struct Setup {
+    std::vector<SCOption> options;
+    bool isSlow;
+  };
+  const Setup setups[] = {{{}, false}, {{SCOption_CS_SLOW_SETUP}, true}, {{SCOption_CS_FAST_SETUP}, false}};
+  for (const sc::TargetChip chip : {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK})
+    for (const std::array<uint32_t, 3> size : {std::array<uint32_t, 3>{64, 1, 1}, {20, 5, 1}, {5, 3, 6}})
+      for (const Setup& setup : setups) {
+        const uint32_t items = size[0] * size[1] * size[2], groups = 5;
+        wave::OlderShaderClient client = {chip};
+        client.options = setup.options;
+        wave::OlderShader shader("il_cs_2_0\ndcl_num_thread_per_group " + std::to_string(size[0]) + ", " +
+                                     std::to_string(size[1]) + ", " + std::to_string(size[2]) + R"(
+dcl_raw_uav_id(0)
+dcl_literal l0, 0, 100, 10000, 0
+dcl_literal l1, 4, 0, 0, 0
+mov r1.x, vAbsTidFlat
+mov r1.y, vTidInGrpFlat
+mov r1.z, vThreadGrpIdFlat
+imul r2, vTidInGrp, l0.wyzw
+iadd r1.w, r2.y, r2.z
+iadd r1.w, r1.w, vTidInGrp.x
+ishl r3.x, vAbsTidFlat, l1.x
+uav_raw_store_id(0) mem, r3.x, r1
+end
+)",
+                                 client);
+        const std::string code = shader.disassembly();
+        SCOPED_TRACE(code);
+        EXPECT_EQ(shader.records.dovrCompute.hasSlowSetup, setup.isSlow);
+        Words answers(4 * items * groups), expected;
+        shader.bind(IMM_UAV, 0, answers.data(), 4 * answers.size());
+        shader.run({size[0] * groups, size[1], size[2]});
+        for (uint32_t i = 0; i < items * groups; ++i) {
+          const uint32_t item = i % items;
+          expected.insert(expected.end(), {i, item, i / items,
+                                           item % size[0] + 100 * (item / size[0] % size[1]) +
+                                               10000 * (item / size[0] / size[1])});
+        }
+        EXPECT_EQ(answers, expected);
+      }
+}
+
 // Selk's waves share registers. The client has a program make them ready for barriers, which use the one
 // behind those of the program.
 TEST(OlderPrograms, ShareRegistersAmongWaves) {
@@ -755,7 +800,7 @@ TEST(OlderPrograms, HaveGroupMemoryByWorkItems) {
        "lds_write_vec_lOffset(0) mem.x, r1.y\nfence_threads_lds\nmov r3.y, l0.x\nlds_read_vec r4.x, r3\n"
        "lds_read_vec r5.yw, r3\nmov r4.yz, r5.xyww\n",
        [](uint32_t other) { return 3 * other + 203; }},
-      {128, 2, 4, "dcl_struct_lds_id(1) 16, 128\ndcl_struct_lds_id(2) 12, 128\n",
+      {128, 8, 4, "dcl_struct_lds_id(1) 16, 128\ndcl_struct_lds_id(2) 12, 128\n",
        "iadd r1, r0.xxxx, l1\nlds_store_vec_id(1) mem, r0.x, l0.x, r1\n"
        "lds_store_vec_id(2) mem.xy, r0.x, l0.y, r1.ywww\nfence_threads_lds\n"
        "lds_load_vec_id(2) r4.xy, r3.x, l0.y\nlds_load_vec_id(1) r4._0zw, r3.x, l0.x\n"

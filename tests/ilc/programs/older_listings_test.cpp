@@ -71,6 +71,14 @@ const Case kCases[] = {
      {{"Timer_lo"}, {"Timer_hi"}}},
     {kAll, "il_ps_2_0\nwave_id r0\nmov oC0, r0\n", {{"MOV +R\\d\\.x, +WAVE_ID"}}},
 
+    // With many waves and group memory by work-items, each sample has a clause of its own.
+    {{sc::SCCHIP_TARSK},
+     kItems + "dcl_lds_size_per_thread 4\ndcl_resource_id(0)" + kTexture +
+         "lds_write_vec mem, vTidInGrp\nsample_l_resource(0)_sampler(0) r0, vTidInGrp, r9.0\n"
+         "sample_l_resource(0)_sampler(0) r1, vTidInGrp.yx, r9.0\nadd r0, r0, r1\n"
+         "uav_raw_store_id(0) mem0, vTidInGrp.x, r0\n",
+     {{"TEX:", 3, 3}, {"NumWavefrontPerSIMD += 16"}}},
+
     // A program that feeds the ring writes to it.
     {kAll, "il_vs_2_0\n", {{"MEM_RING_WRITE", 1, 1}}, 1},
 

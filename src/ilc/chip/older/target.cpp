@@ -84,6 +84,7 @@ constexpr SCDovrCompileState WholeChip() {
   return client;
 }
 constexpr SCDovrCompileState kWholeChip = WholeChip();
+constexpr int32_t kRegisters = 128;
 
 class OlderTarget final : public HwLimits {
  public:
@@ -95,18 +96,29 @@ class OlderTarget final : public HwLimits {
   const uint32_t* aliases = nullptr;
 };
 
+int32_t Limited(uint32_t registers) {
+  return static_cast<int32_t>(std::min<uint32_t>(registers, 4 * kRegisters));
+}
+
+// As many as the lanes of a SIMD and its group memory hold.
+int32_t GroupsWithRoom(const CFG* cfg) {
+  constexpr int32_t kRowBytes = 16;
+  const ChipFacts& facts = cfg->chip->facts;
+  const int32_t lanes = std::max(1, WavesOf(cfg)) * facts.wavefrontSize,
+                rows = (cfg->compute.ldsBytesPerThread + kRowBytes - 1) / kRowBytes,
+                groups = cfg->chip->common.sharingLanes / lanes;
+  return rows == 0 ? groups : std::min(groups, facts.sharedMemoryBytes / (lanes * rows * kRowBytes));
+}
+
 // The waves of a group share the registers that the client leaves to it.
 RegisterFile OlderTarget::Registers(const CFG* cfg) const {
-  constexpr int32_t kRegisters = 128, kPrevious = 2;
-  const auto limited = [](uint32_t n) { return static_cast<int32_t>(std::min<uint32_t>(n, 4 * kRegisters)); };
+  constexpr int32_t kPrevious = 2;
   RegisterFile file;
-  file.clauseTemps = limited(client->clauseTempLimit);
-  const int32_t wave = facts.wavefrontSize;
-  const int32_t waves =
-      std::max(1, cfg->compute.flatGroupSize / wave + (cfg->compute.flatGroupSize % wave != 0));
-  int32_t budget = limited(client->gprLimit) - cfg->compute.sharedRegisters;
+  file.clauseTemps = Limited(client->clauseTempLimit);
+  const int32_t waves = std::max(1, WavesOf(cfg));
+  int32_t budget = Limited(client->gprLimit) - cfg->compute.sharedRegisters;
   // Groups whose waves wait for each other take a shared register each.
-  if (cfg->compute.hasBarrier && waves > 1) budget -= common.sharingLanes / wave / waves;
+  if (cfg->compute.hasBarrier && waves > 1) budget -= std::max(1, GroupsWithRoom(cfg));
   file.temps = std::min(budget / waves, kRegisters - kPrevious - file.clauseTemps) - cfg->arrayRegisters;
   if (file.temps <= 0) compiler_->Error(sc::SCERR_OUT_OF_REGISTERS);
   return file;
@@ -116,6 +128,25 @@ RegisterFile OlderTarget::Registers(const CFG* cfg) const {
 
 HwLimits* NewOlderTarget(sc::TargetChip chip, sc::CompilerBase* compiler, const SCDovrCompileState* client) {
   return compiler->irArena.New<OlderTarget>(chip, compiler, client ? *client : kWholeChip);
+}
+
+int32_t WavesOf(const CFG* cfg) {
+  const int32_t wave = cfg->chip->facts.wavefrontSize, items = cfg->compute.flatGroupSize;
+  return items / wave + (items % wave != 0);
+}
+
+int32_t GroupsPerSimd(const CFG* cfg, int32_t registers) {
+  const ComputeInfo& compute = cfg->compute;
+  if (compute.ldsBytesPerThread == 0 || cfg->chip->common.sharingLanes == 0) return 1;
+  constexpr int32_t kMost = 16;
+  const int32_t waves = std::max(1, WavesOf(cfg));
+  int32_t room = std::min(GroupsWithRoom(cfg), kMost);
+  int32_t budget = Limited(cfg->chip->client->gprLimit) - compute.sharedRegisters;
+  if (compute.hasBarrier && waves > 1) budget -= room;
+  room = std::min(room, budget / std::max(1, registers) / waves);
+  int32_t groups = 1;
+  while (2 * groups <= room) groups *= 2;
+  return groups;
 }
 
 SharedMemory SharedByBuffers(const HwLimits& chip, int32_t buffer, int32_t other) {

@@ -7,6 +7,11 @@ namespace ilc {
 // itself.
 HwLimits* NewOlderTarget(sc::TargetChip chip, sc::CompilerBase* compiler, const SCDovrCompileState* client);
 
+int32_t WavesOf(const CFG* cfg);  // of a work-group
+// So many work-groups run side by side on a SIMD, if group memory and registers allow it. `registers` is what
+// each wave takes.
+int32_t GroupsPerSimd(const CFG* cfg, int32_t registers);
+
 // Whether two constant buffers are one, which the program reaches under two numbers.
 enum class SharedMemory : uint8_t { No, Maybe, Yes };
 SharedMemory SharedByBuffers(const HwLimits& chip, int32_t buffer, int32_t other);
