@@ -171,7 +171,7 @@ typedef struct SCClientCompileState {
   uint32_t streamBufferStrides[4];  // in dwords
   uint32_t rasterizerMultiStream;   // 2: the stream below is a mask of streams
   uint32_t rasterizerStream;
-  uint32_t reserved9;
+  uint32_t pointCoordInterpMode;      // +1: at the centroid; +2: without perspective
   uint32_t preferredVectorRegisters;  // 0: no preference
   uint32_t preferredScalarRegisters;
   uint32_t reserved7[4];

@@ -19,6 +19,7 @@
 #include "ilc/opt/flow/conditions.h"
 #include "ilc/opt/flow/count_vertices.h"
 #include "ilc/opt/flow/dead_branches.h"
+#include "ilc/opt/flow/early_breaks.h"
 #include "ilc/opt/flow/empty_ifs.h"
 #include "ilc/opt/flow/flatten_ifs.h"
 #include "ilc/opt/flow/inline_calls.h"
@@ -91,6 +92,7 @@ constexpr Step kSteps[] = {
     {"dead branches", kAlways, RemoveDeadBranches},
     {"vertices", kAlways, CountVertices},
     {"straight loops", sc::SCFLAG_STRAIGHT_LOOPS, StraightenLoops},
+    {"breaks", sc::SCFLAG_STRAIGHT_LOOPS, BreakFirst, Step::NewerChips},
     {"dead code", sc::SCFLAG_DEAD_CODE, RemoveDeadCode},
     {"unread channels", sc::SCFLAG_DEAD_CODE, RemoveUnreadChannels},
     {"fetches", sc::SCFLAG_PLACE_FETCHES, PlaceFetches},

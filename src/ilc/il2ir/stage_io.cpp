@@ -106,6 +106,11 @@ IRInst* Translator::FindInput(RegType type, int32_t number) {
     how.type = type;
     how.number = number;
     for (ComponentSemantic& channel : how.channel) channel.usageIndex = static_cast<uint16_t>(number);
+    if (type == RegPRIMC && chip.UseNewIR()) {
+      const uint32_t mode = cfg->compiler->clientState->pointCoordInterpMode;
+      how.centroid = mode & 1;
+      how.noPerspective = mode & 2;
+    }
   }
   cfg->InsertLoad(load);
   return load;

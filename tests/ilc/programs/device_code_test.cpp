@@ -53,6 +53,23 @@ mov oC0, r0)"},
 mul r1.xyz, r1, v2
 sample_resource(0)_sampler(0) r2, v1
 mul oC0, r1.xyzz, r2.w)"},
+    {"gradients that a sample finds by itself", "GRAD|image_sample_d", 0, 0, R"(dsx r1.xy, v1
+dsy r2.xy, v1
+sample_g_resource(0)_sampler(0) oC0, v1, r1, r2)"},
+    {"a loop that an else leaves", "LOOP|s_cbranch", 0, 0, R"(mov r0, v1
+mov r1.x, l0.x
+whileloop
+ilt r1.y, r1.x, l0.z
+if_logicalnz r1.y
+if_logicalnz r1.x
+add r0, r0, v2
+endif
+iadd r1.x, r1.x, l0.y
+else
+break
+endif
+endloop
+mov oC0, r0)"},
     {"colours that wait for each other", "expcnt", 0, 0, "mov oC0, v1\nmov oC1, v2"},
     {"signs that moves give", "MOV|v_xor", 0, 0, R"(mov r1, v1_neg(xyzw)
 dp3 r2, r1, v2

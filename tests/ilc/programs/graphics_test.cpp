@@ -707,6 +707,17 @@ end
     EXPECT_EQ(position[i], inputs[0][i] + inputs[1][i / 4 * 4 + (i % 4 < 2)]) << i;
 }
 
+TEST_P(KivilGraphics, ClientsChooseHowPointCoordinatesAreInterpolated) {
+  // A bit each for the centre and the centroid, with perspective and without.
+  constexpr uint32_t kWays[] = {1 << 1, 1 << 2, 1 << 5, 1 << 6};
+  for (uint32_t mode = 0; mode < std::size(kWays); ++mode) {
+    wave::ShaderClient client = client_;
+    client.adjust = [mode](SCClientCompileState& state) { state.pointCoordInterpMode = mode; };
+    const wave::Shader shader("il_ps_2_0\nmov oC0, vPrimCoord\nend\n", client);
+    EXPECT_EQ(shader.pixelRecord.SPI_PS_INPUT_ADDR, kWays[mode]) << mode;
+  }
+}
+
 // No executor runs its code, but the library can list it.
 TEST(KivilShaders, CompileForQuor) {
   wave::ShaderClient client;

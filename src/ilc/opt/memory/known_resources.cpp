@@ -80,6 +80,11 @@ int DimensionsOf(int32_t textureType) {
              : 4;
 }
 
+bool IsFine(const IRInst* difference) {
+  return difference->Has<FetchPayload>() ? difference->Data<FetchPayload>().fine
+                                         : difference->Data<InterpolationPayload>().fine;
+}
+
 // Whether an input has the differences of the sample's own coordinates. In a block that some pixels don't
 // come to, they must have been taken there.
 bool HasDifferences(const IRInst* sample, int i, Op difference, int dimensions, bool isAlways) {
@@ -89,7 +94,7 @@ bool HasDifferences(const IRInst* sample, int i, Op difference, int dimensions, 
     if (place.swizzle[c] == kAny) continue;
     const Value value = TraceValue(gradient, c);
     if (value.kind != Value::Channel || value.leader->op() != difference || value.leader->clamp ||
-        value.leader->shift != 0 || value.leader->Data<InterpolationPayload>().fine ||
+        value.leader->shift != 0 || IsFine(value.leader) ||
         (!isAlways && value.leader->block != sample->block))
       return false;
     const Operand& source = value.leader->In(1);

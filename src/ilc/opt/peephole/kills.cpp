@@ -90,14 +90,6 @@ bool KillByComparison(Tree& t) {
   return true;
 }
 
-// Where a relation doesn't hold. RelNone: nothing says that, for NaNs.
-RelOp OppositeOf(RelOp relation) {
-  constexpr RelOp kOpposites[] = {RelNe,    RelEq,    RelNone,   RelNone,   RelNone,   RelNone,
-                                  RelIntNe, RelIntEq, RelNeInt,  RelEqInt,  RelLeInt,  RelLtInt,
-                                  RelGeInt, RelGtInt, RelLeUint, RelLtUint, RelGeUint, RelGtUint};
-  return relation >= 0 && relation < RelNone ? kOpposites[relation] : RelNone;
-}
-
 bool AlwaysKills(const IRInst* kill) {
   const Value a = TraceValue(kill->In(1)), b = TraceValue(kill->In(2));
   return Tree::IsPlain(kill, 1) && Tree::IsPlain(kill, 2) && a.IsConstant() && b.IsConstant() &&

@@ -18,4 +18,12 @@ constexpr RelationTest TestOf(RelOp relation) {
   return relation >= 0 && relation < RelNone ? kTests[relation] : RelationTest{IrNone, false};
 }
 
+// Where a relation doesn't hold. RelNone: nothing says that, for NaNs.
+constexpr RelOp OppositeOf(RelOp relation) {
+  constexpr RelOp kOpposites[] = {RelNe,    RelEq,    RelNone,   RelNone,   RelNone,   RelNone,
+                                  RelIntNe, RelIntEq, RelNeInt,  RelEqInt,  RelLeInt,  RelLtInt,
+                                  RelGeInt, RelGtInt, RelLeUint, RelLtUint, RelGeUint, RelGtUint};
+  return relation >= 0 && relation < RelNone ? kOpposites[relation] : RelNone;
+}
+
 }  // namespace ilc
