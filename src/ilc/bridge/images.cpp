@@ -60,7 +60,6 @@ class Address {
   }
 
   SCSource Join() {
-    while (pieces_.size() & (pieces_.size() - 1)) Add(0);
     if (pieces_.size() == 1) return t_.b.vop(op::v_mov_b32, pieces_[0]);
     const auto count = static_cast<uint32_t>(pieces_.size());
     SCInst* merge = t_.b.emit(op::merge, SCREG_UNKNOWN, pieces_.data(), count);

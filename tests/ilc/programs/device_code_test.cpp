@@ -56,6 +56,17 @@ mul oC0, r1.xyzz, r2.w)"},
     {"gradients that a sample finds by itself", "GRAD|image_sample_d", 0, 0, R"(dsx r1.xy, v1
 dsy r2.xy, v1
 sample_g_resource(0)_sampler(0) oC0, v1, r1, r2)"},
+    {"a point times a row of a matrix", "v_mul", 0, 0, "dp4 oC0, v1.xyz1, v2"},
+    {"three coordinates of a sample", "v_mov", 0, 0, "sample_l_resource(0)_sampler(0) oC0, v1, v2.x"},
+    {"a constant that a loop would load in each round", "label_\\w+:\\s+s_buffer_load", 0, 0, R"(mov r0, v1
+mov r1.x, l0.x
+whileloop
+ige r1.y, r1.x, cb0[1].x
+break_logicalnz r1.y
+add r0, r0, v2
+iadd r1.x, r1.x, l0.y
+endloop
+mov oC0, r0)"},
     {"a loop that an else leaves", "LOOP|s_cbranch", 0, 0, R"(mov r0, v1
 mov r1.x, l0.x
 whileloop

@@ -131,8 +131,19 @@ SCBlock* CodeMotion::ChooseBlock(const SCInst* inst, bool loadsLeaveLoops) {
     SCBlock* target = LeastNested(late, early);
     return !inst->IsInterp() || target->DominateOwningFuncExit() ? target : own;
   }
+  if (!loadsLeaveLoops) return own;
   // Only its place keeps a load before the next store, so it never goes down.
-  return ReadMem(inst) && loadsLeaveLoops ? LeastNested(own, early) : own;
+  if (ReadMem(inst)) return LeastNested(own, early);
+  return inst->Is(op::s_buffer_load_dword) ? ChooseConstantBlock(inst, early) : own;
+}
+
+// Constants that a loop reads in each iteration leave it, as far as there are scalar registers to keep them.
+SCBlock* CodeMotion::ChooseConstantBlock(const SCInst* load, const SCBlock* early) {
+  SCBlock* target = LeastNested(load->block, early);
+  const int32_t dwords = load->Dst()->size / 4;
+  if (target->LoopDepth() == load->block->LoopDepth() || dwords > constantsLeft_) return load->block;
+  constantsLeft_ -= dwords;
+  return target;
 }
 
 // ---- the move ----

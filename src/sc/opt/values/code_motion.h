@@ -32,6 +32,7 @@ class CodeMotion {
   void NotePhiUses(const SCBlock* block);
   SCBlock* ChooseBlock(const SCInst* inst, bool loadsLeaveLoops);
   SCBlock* ChooseKillBlock(const SCInst* kill) const;
+  SCBlock* ChooseConstantBlock(const SCInst* load, const SCBlock* early);
   SCBlock* LeastNested(SCBlock* late, const SCBlock* early) const;
   void Move(SCInst* inst, SCBlock* target);
 
@@ -39,6 +40,7 @@ class CodeMotion {
   const BlockDominators& dominators_;
   Vector<Position> props_;        // by the instructions' numbers
   Vector<SCInst*> firstHoisted_;  // by the blocks' numbers
+  int32_t constantsLeft_ = 32;    // dwords that may leave loops
   Vector<SCBlock*> guards_;  // the same: which of its dominators is the last where two integers are equal
 };
 

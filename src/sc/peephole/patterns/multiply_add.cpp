@@ -39,6 +39,16 @@ void FinishFma(const MatchState& s) {
   s.MadeAlu()->denormMode = static_cast<DenormModeEnum>(CommonDenormMode(s));
 }
 
+// A product with 1 changes nothing but denormals.
+bool FlushesWhatProductDid(const MatchState& s) {
+  const auto mode = s.Alu('d')->denormMode;
+  return mode == DENORM_FLUSH_FLUSH || mode == s.Alu('x')->denormMode;
+}
+void KeepModesOfSum(const MatchState& s) {
+  s.MadeAlu()->denormMode = s.Alu('d')->denormMode;
+  s.MadeAlu()->roundMode = s.Alu('d')->roundMode;
+}
+
 // Adding +0 turns a product of -0 into +0.
 bool AddsNothing(const MatchState& s) {
   const uint64_t negativeZero = uint64_t{1} << (8 * s.Root()->GetInputWidth(2) - 1);
@@ -69,6 +79,11 @@ constexpr Rule kRules[] = {
        "v_mul_legacy_f32|v_mul_f32 [any round] ~a, ~b -> x;  v_add_f32 [any round] ~x, ~c -> d",
        "v_mad_legacy_f32|v_mad_f32 ~a, ~b, ~c -> d")
       .when(FitsMad).then(FinishMad),
+  rule(25, "MulOneMadToMad",
+       "v_mul_legacy_f32|v_mul_f32 [any round] a, #1.0 -> x;"
+       "v_mad_legacy_f32|v_mad_f32 [any round] ~b, ~c, x -> d",
+       "v_mad_legacy_f32|v_mad_f32 ~b, ~c, a -> d")
+      .when(FlushesWhatProductDid).then(KeepModesOfSum),
   rule(30, "MulAddToMadF16",
        "v_mul_f16 [any round] ~a, ~b -> x;  v_add_f16 [any round] ~x, ~c -> d", "v_mad_f16 ~a, ~b, ~c -> d")
       .when(FitsMad).then(FinishMad),
