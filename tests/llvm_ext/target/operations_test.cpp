@@ -54,7 +54,10 @@ Operations integerOperations(unsigned bits) {
                   "%z = extractvalue {$T, $B} %x, 1; %r = select $B %z, $T %c, $T %y");
   if (bits % 16 == 0) all.push_back(intrinsic("bswap", "$T %a"));
   if (bits > 16)  // no swap of bytes, as the third one comes in
-    all.push_back("%x = lshr $T %a, $(8); %y = shl $T %a, $(8); %z = or $T %y, %x; %r = and $T %z, $(65535)");
+    for (const std::string both :
+         {"%x = lshr $T %a, $(8); %y = shl $T %a, $(8)", "%x = ashr $T %a, $(8); %y = shl $T %a, $(8)",
+          "%x = lshr $T %a, $(8); %y = mul $T %a, $(256)"})
+      all.push_back(both + "; %z = or $T %y, %x; %r = and $T $(65535), %z");
   if (isPowerOf2_32(bits) || bits < 64) {
     for (const char* operands :
          {"$T %a, $T %b, $T %c", "$T %a, $T %a, $T %c", "$T %a, $T %a, $T $(8)", "$T %a, $T %b, $T $(5)"})

@@ -14,18 +14,18 @@ using namespace PatternMatch;
 
 constexpr unsigned kByte = 8, kHalfword = 16;
 
-bool keepsHalfword(const User* user) {
-  return match(user, m_And(m_Value(), m_SpecificInt(0xffff))) || isa<TruncInst>(user);
-}
-
-// The operand that is `x >> 8`, when the third byte of x may hold something.
+// The operand that is `x >> 8`, when the third byte of x may hold something. Without optimisation these are
+// also shifts of numbers with a sign, quotients and products.
 Use* findShift(Instruction& joined) {
-  const auto upward = m_Shl(m_Value(), m_SpecificInt(kByte));
+  constexpr uint64_t kFactor = 1 << kByte;
+  const auto upward =
+      m_CombineOr(m_Shl(m_Value(), m_SpecificInt(kByte)), m_c_Mul(m_Value(), m_SpecificInt(kFactor)));
   for (Use& use : joined.operands()) {
     Value* word = nullptr;
     Value* const other = joined.getOperand(1 - use.getOperandNo());
-    if (match(use.get(), m_OneUse(m_LShr(m_Value(word), m_SpecificInt(kByte)))) &&
-        match(other, m_CombineOr(upward, m_And(upward, m_Value())))) {
+    if (match(use.get(), m_CombineOr(m_Shr(m_Value(word), m_SpecificInt(kByte)),
+                                     m_UDiv(m_Value(word), m_SpecificInt(kFactor)))) &&
+        match(other, m_CombineOr(upward, m_c_And(upward, m_Value())))) {
       const KnownBits known = computeKnownBits(word, joined.getModule()->getDataLayout());
       return known.Zero.extractBits(kByte, kHalfword).isAllOnes() ? nullptr : &use;
     }
@@ -39,8 +39,7 @@ bool shieldHalfwords(Function& function, const Settings&) {
   bool changed = false;
   for (Instruction& instruction : instructions(function)) {
     if (instruction.getOpcode() != Instruction::Or || !instruction.getType()->isIntegerTy() ||
-        instruction.getType()->getIntegerBitWidth() <= kHalfword + kByte - 1 ||
-        !any_of(instruction.users(), keepsHalfword))
+        instruction.getType()->getIntegerBitWidth() <= kHalfword + kByte - 1)
       continue;
     if (Use* const shift = findShift(instruction)) {
       // It doesn't look through a freeze, which costs nothing.
