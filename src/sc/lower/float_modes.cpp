@@ -115,9 +115,14 @@ class LegalizeFloatModes {
  private:
   // ---- instructions ----
 
+  // The chips overlook an output modifier where the denormals of results are kept.
+  static bool Scales(const SCInst* inst) {
+    return inst->AsSCInstVectorAlu()->outputModifier != SCOMOD_NONE;
+  }
+
   bool IsFloatModeInst(const SCInst* inst) const {
     return inst->IsVector() && inst->IsAlu() && inst->AsSCInstVectorAlu() &&
-           ((inst->Info().flags & (SCOP_ROUNDS | SCOP_MINMAX)) ||
+           ((inst->Info().flags & (SCOP_ROUNDS | SCOP_MINMAX)) || Scales(inst) ||
             target_.IsDenormModeSupported(inst->Opcode()) || TellsDenormalsFromZeros(inst));
   }
 
@@ -129,6 +134,7 @@ class LegalizeFloatModes {
     if (flags & SCOP_ROUNDS)
       SetRounding(mode, fields.output == SCMODE_NONE ? fields.inputs : fields.output, inst->roundMode);
     if (target_.IsDenormModeSupported(inst->Opcode())) SetDenorms(mode, fields, inst->denormMode);
+    if (Scales(inst)) SetBits(mode, DenormBit(fields.output, true), false);
     if (TellsDenormalsFromZeros(inst)) SetBits(mode, DenormBit(fields.inputs, false), true);
     if ((flags & SCOP_MINMAX) && inst->ieeeMode != SCIEEE_ANY)
       SetBits(mode, kIeee, inst->ieeeMode == SCIEEE_ON);

@@ -75,6 +75,13 @@ const Case kCases[] = {
      "vt1 0xc3", SCCHIP_VESSA},
     {"the IEEE mode stands in the value only", "B0\n vt1 = v_max_f32 v0, v1 {ieee on}\n s_endpgm #0",
      "vt1 0x2c0"},
+    {"the chip scales no result whose denormals it keeps", R"(
+       B0
+         vt1 = v_cvt_f32_f64 v0:8 {denorm keep_keep}
+         vt2 = v_rcp_f32 v2
+         vt3 = v_rcp_f32 v2 {omod div2}
+         s_endpgm #0)",
+     "vt1 0xe0, vt3 0xc0"},
     {"denormals are told from zeros", R"(
        B0
          b1 = v_cmp_class_f32 v0, #0xf0
