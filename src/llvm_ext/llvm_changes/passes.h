@@ -22,6 +22,9 @@ void expandOneBitProducts(Module& module);
 // Behind instruction combining: divisions, indices, comparisons and calls of the math library.
 Pass* createKIVInstCombinerPass();
 
+// LLVM's reassociation, but for selections of bits, which it would take apart.
+Pass* createKIVReassociatePass();
+
 // Behind value numbering: a load of one element of a stored vector takes that element, not bits of an
 // integer.
 Pass* createKIVForwardElementsPass();

@@ -45,6 +45,7 @@ constexpr Registration kRegistrations[] = {
     {PassId::ReleaseThreads, createKIVReleaseThreadsPass},
     {PassId::SpareLoops, createKIVSpareLoopsPass},
     {PassId::ReleaseLoops, createKIVReleaseLoopsPass},
+    {PassId::Reassociate, createKIVReassociatePass},
     {PassId::ForwardElements, createKIVForwardElementsPass},
     {PassId::LoopTests, createKIVLoopTestsPass},
     {PassId::NeighbouringTests, createKIVNeighbouringTestsPass},

@@ -215,7 +215,7 @@ void Pipeline::addScalarPasses() {
   combineInstructions();
   add({createTailCallEliminationPass()});
   simplifyCFG();
-  add({createReassociatePass()});
+  add({createKIVReassociatePass()});
 }
 
 void Pipeline::addLoopPasses() {
@@ -238,7 +238,7 @@ void Pipeline::addLoopPasses() {
     add({createSROAPass()});
     if (!limits.count && !limits.allowsPartial) add({createKIVLoopUnrollPass(limits), createSROAPass()});
     // Sums that took their terms from several rounds are reassociated once more.
-    add({createKIVNeighbouringTestsPass(), createKIVShareIndicesPass(), createReassociatePass()});
+    add({createKIVNeighbouringTestsPass(), createKIVShareIndicesPass(), createKIVReassociatePass()});
   }
   combineInstructions();
 }

@@ -27,8 +27,6 @@ TEST(Combining, RewritesWhatIsSafeToRewrite) {
     %s = sext i32 %m to i64
     %z = zext i32 %j to i64
     %r = icmp ugt i64 %z, %s)";
-  const std::string selection =
-      "%n = xor i32 %i, -1\n%a = and i32 %n, %j\n%b = and i32 %i, 5\n%s = or i32 %a, %b\n%r = USE i32 %s, %j";
   const std::string bytes =
       "%v = bitcast i32 %i to <4 x i8>\n"
       "%s = shufflevector <4 x i8> %v, <4 x i8> undef, <4 x i32> <i32 2, i32 1, i32 0, i32 LAST>\n"
@@ -54,8 +52,6 @@ TEST(Combining, RewritesWhatIsSafeToRewrite) {
       {globalIndex + "\n%other = getelementptr i32, i32* %p, i32 %i", false, "add nsw i64"},
       {with(comparison, "FLAG", "nsw"), false, "icmp ult i32 %m, %j"},
       {with(comparison, "FLAG", ""), false, "icmp ugt i64"},
-      {with(selection, "USE", "add"), false, "freeze i32 %s"},
-      {with(selection, "USE", "xor"), false, "%r = xor i32 %s"},
       {with(bytes, "LAST", "3"), false, ", i32 16)"},
       {with(bytes, "LAST", "2"), false, "shufflevector"},
       {with(bytes, "LAST", "4"), false, "shufflevector"},
@@ -112,6 +108,15 @@ TEST(Indices, AreSharedByNeighboursThatAreReachedTogether) {
     shared.run("kiv-share-indices");
     EXPECT_EQ(shared.count("sext "), extensions) << shared.text();
   }
+}
+
+TEST(Reassociation, LeavesSelectionsOfBitsWhole) {
+  const std::string sum =
+      "\n%b = and i32 %i, 5\n%s = or i32 %a, %b\n%r = add i32 %s, %j\ncall void (...) @use(i32 %r)";
+  EXPECT_EQ(Program(functionOf("%a = and i32 %j, -6" + sum)).run("kiv-reassociate").count("= or i32"), 0u);
+  Program selection(functionOf("%n = xor i32 %i, -1\n%a = and i32 %n, %j" + sum));
+  EXPECT_EQ(selection.run("kiv-reassociate").count("= or i32"), 1u) << selection.text();
+  EXPECT_EQ(selection.count("freeze"), 0u) << selection.text();
 }
 
 TEST(Combining, TakesAnElementOfAStoredVector) {
