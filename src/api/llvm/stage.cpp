@@ -103,7 +103,7 @@ llvm::Module* LLVMCompilerStage::loadBitcode(std::string_view data) {
 
 bool LLVMCompilerStage::wantsNames() const {
   return options->integer("dump-flags") != 0 || options->boolean("g") || !llvmWords().empty() ||
-         options->boolean("prt-opt-liveness") || options->boolean("liveness");
+         options->boolean("prt-opt-liveness");
 }
 
 unsigned LLVMCompilerStage::pointerBits() const {
