@@ -50,37 +50,61 @@ bool mayBeWide(const LoadInst& load, const Settings& settings) {
   return load.getAlign() >= 4 && (load.getPointerAddressSpace() == kConstant || settings.uniformNonConstant);
 }
 
-void markLoads(Function& function, DivergenceAnalysisImpl&& analysis, BrigWidth width,
-               const Settings& settings) {
+// What isn't the same for all work-items, though its operands are.
+using Sources = std::vector<std::pair<const Instruction*, BrigWidth>>;
+
+// Returns whether there are any.
+bool markLoads(ArrayRef<LoadInst*> loads, DivergenceAnalysisImpl&& analysis, const Sources& sources,
+               BrigWidth width) {
+  const Function& function = *loads.front()->getFunction();
   if (!isKernelFunc(function))
     for (const Argument& argument : function.args()) analysis.markDivergent(argument);
-  for (const Instruction& instruction : instructions(function))
-    if (ownWidth(instruction) < width) analysis.markDivergent(instruction);
+  for (const auto& [source, ownWidth] : sources)
+    if (ownWidth < width) analysis.markDivergent(*source);
   analysis.compute();
 
   LLVMContext& context = function.getContext();
   MDNode* mark =
       MDNode::get(context, ConstantAsMetadata::get(ConstantInt::get(Type::getInt32Ty(context), width)));
-  for (Instruction& instruction : instructions(function))
-    if (auto* load = dyn_cast<LoadInst>(&instruction))
-      if (mayBeWide(*load, settings) && !analysis.isDivergent(*load) &&
-          !analysis.isDivergentUse(load->getOperandUse(0)))
-        load->setMetadata(kWidthMetadata, mark);
+  bool found = false;
+  for (LoadInst* load : loads) {
+    if (analysis.isDivergent(*load) || analysis.isDivergentUse(load->getOperandUse(0))) continue;
+    load->setMetadata(kWidthMetadata, mark);
+    found = true;
+  }
+  return found;
 }
 
 }  // namespace
 
 bool markUniformLoads(Function& function, const Settings& settings) {
+  std::vector<LoadInst*> loads;
+  Sources sources;
+  for (Instruction& instruction : instructions(function)) {
+    if (const BrigWidth width = ownWidth(instruction); width != BRIG_WIDTH_ALL)
+      sources.emplace_back(&instruction, width);
+    if (auto* load = dyn_cast<LoadInst>(&instruction); load && mayBeWide(*load, settings))
+      loads.push_back(load);
+  }
+  if (loads.empty()) return false;
+
   const DominatorTree dominators(function);
   const LoopInfo loops(dominators);
   ReversePostOrderTraversal<const Function*> order(&function);
   if (containsIrreducibleCFG<const BasicBlock*>(order, loops)) return false;
   const PostDominatorTree postDominators(function);
   SyncDependenceAnalysis joins(dominators, postDominators, loops);
-  for (const BrigWidth width : {BRIG_WIDTH_WAVESIZE, BRIG_WIDTH_ALL})
-    markLoads(function, {function, nullptr, dominators, loops, joins, /*IsLCSSAForm=*/false}, width,
-              settings);
-  return true;
+  const auto mark = [&](BrigWidth width) {
+    return markLoads(loads, {function, nullptr, dominators, loops, joins, /*IsLCSSAForm=*/false}, sources,
+                     width);
+  };
+  // What is the same for all is so for a wave, and the other way round if nothing is the same for a wave
+  // only.
+  const bool differ =
+      any_of(sources, [](const auto& source) { return source.second == BRIG_WIDTH_WAVESIZE; });
+  bool changed = differ && mark(BRIG_WIDTH_WAVESIZE);
+  if (changed || !differ) changed |= mark(BRIG_WIDTH_ALL);
+  return changed;
 }
 
 }  // namespace llvm::HSAIL
