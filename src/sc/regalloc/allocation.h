@@ -181,6 +181,7 @@ struct AllocationState {
     RelatedRangeMap related;
   };
   RangeInfo ranges[2];
+  uint32_t globalCount = 0;  // the ranges that are read in other blocks come first
 
   BitSet relativeRegs[2];            // physical registers that are accessed by index
   Vector<SCInst*> listed;            // since RenumberCurrentGroup, what reads or writes the group
@@ -221,11 +222,12 @@ class RegisterAllocator : AllocationState {
   void AllocateRangeInfoStorage();
   void BuildLiveness();
 
-  // Removes what nobody reads, notes last uses, dead dwords and registers that ranges must not take.
-  void RemoveDeadInstsPrepareForColor(Delete which);
+  // Removes what nobody reads, notes last uses, dead dwords and registers that ranges must not take. True
+  // when something was removed.
+  bool RemoveDeadInstsPrepareForColor(Delete which);
   // Lets each copy for a phi read a whole value of the phi's group, and no other phi of its block. Ranges
-  // have to be numbered anew.
-  void PrepareForSpill();
+  // have to be numbered anew when it returns true.
+  bool PrepareForSpill();
 
   void ClassifyInstructions(CopyClasses& classes);
 
@@ -301,6 +303,8 @@ class RegisterAllocator : AllocationState {
   void SpillGroup();
   void SettleScratch();
   void CleanUp();
+
+  bool rangesChanged = false;  // since AnalyzeRanges, or by it: another round would find something else
 };
 
 }  // namespace sc

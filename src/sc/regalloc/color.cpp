@@ -81,6 +81,7 @@ class Coloring {
 
   void EndSources(const SCInst* inst) {
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
+      if (RegData(inst)->lastUses[i].IsEmpty()) continue;
       const int32_t range = GetSrcRangeId(alloc_.compiler, inst, i, group_);
       for (uint32_t k = 0; range >= 0 && k < inst->GetSrcDwordSize(i); ++k)
         if (RegData(inst)->lastUses[i].Has(k)) inUse_.Free(ranges_.colors[static_cast<uint32_t>(range) + k]);

@@ -22,13 +22,14 @@ class ColorInput {
         live_(alloc.arena, alloc.context->rangeCount[group_]),
         relateRanges_(!alloc.CanCoalesce()) {}
 
-  void Run() {
+  bool Run() {
     for (SCBlock* block : alloc_.context->blocks[group_]) {
       live_.Copy(RegData(block)->live->liveOut);
       const AllocationState::InstRange insts = alloc_.Listed(block);
       for (SCInst* const* inst = insts.end(); inst != insts.begin();)
         if (!(*--inst)->Has(SCINST_REMOVED)) Visit(*inst);
     }
+    return hasRemoved_;
   }
 
  private:
@@ -78,6 +79,7 @@ class ColorInput {
 
   // Merges and phis stand in lists, so they stay until the end.
   void Delete(SCInst* inst) {
+    hasRemoved_ = true;
     if (!inst->Is(op::merge, op::phi)) return inst->block->Remove(inst);
     inst->Set(SCINST_REMOVED);
     for (uint32_t i = 0; inst->IsPhi() && i < inst->NumSrcs(); ++i)
@@ -181,11 +183,14 @@ class ColorInput {
   AllocationState::RangeInfo& info_;
   LiveSet live_;
   const bool relateRanges_;
+  bool hasRemoved_ = false;
 };
 
 }  // namespace
 
-void RegisterAllocator::RemoveDeadInstsPrepareForColor(Delete which) { ColorInput(*this, which).Run(); }
+bool RegisterAllocator::RemoveDeadInstsPrepareForColor(Delete which) {
+  return ColorInput(*this, which).Run();
+}
 
 // ---- before spilling ----
 
@@ -202,7 +207,8 @@ bool NeedsOwnInput(const SCInst* copy, RegGroup group) {
 
 }  // namespace
 
-void RegisterAllocator::PrepareForSpill() {
+bool RegisterAllocator::PrepareForSpill() {
+  bool any = false;
   for (SCBlock* block : context->blocks[group]) {
     const Vector<SCInst*>& copies = RegData(block)->phiCopies;
     for (SCInst* copy : copies) {
@@ -212,8 +218,10 @@ void RegisterAllocator::PrepareForSpill() {
       block->InsertBefore(copies[0], own);
       copy->SetSrcOperandSublocSize(0, own->Dst(), 0, copy->GetSrcSize(0));
       RegData(copy)->touches[group] = GroupOf(own->Dst()->kind) == group;
+      any = true;
     }
   }
+  return any;
 }
 
 // ---- copies that may be coalesced ----

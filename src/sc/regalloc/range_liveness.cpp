@@ -53,6 +53,9 @@ class LivenessAdapter {
   void VisitUses(const SCInst* inst, Use&& use) const {
     if (!RegData(inst)->touches[group_]) return;
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
+      const SCOperand* operand = inst->GetSrcOperand(i);
+      if (operand->kind == TempKind(group_) && static_cast<uint32_t>(operand->num) >= alloc_.globalCount)
+        continue;
       const int32_t range = GetSrcRangeId(alloc_.compiler, inst, i, group_, true);
       if (range >= 0) use(static_cast<uint32_t>(range), inst->GetSrcDwordSize(i));
     }

@@ -45,6 +45,7 @@ void RegisterAllocator::RenumberCurrentGroup() {
       RegData(inst)->dsts[i].global = true;
       AssignRangeId(inst, i);
     });
+  globalCount = context->rangeCount[group];
   forEachDst([&](SCInst* inst, uint32_t i) {
     if (!RegData(inst)->dsts[i].global) AssignRangeId(inst, i);
   });

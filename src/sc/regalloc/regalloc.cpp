@@ -185,7 +185,7 @@ void RegisterAllocator::AnalyzeRanges(Delete which) {
   RenumberCurrentGroup();
   AllocateRangeInfoStorage();
   BuildLiveness();
-  RemoveDeadInstsPrepareForColor(which);
+  rangesChanged = RemoveDeadInstsPrepareForColor(which);
 }
 
 // False when the spiller's registers have to be taken.
@@ -193,9 +193,11 @@ bool RegisterAllocator::ColorGroup() {
   AnalyzeRanges(Delete::All);
   if (Color(false)) return true;
   if (group == SCREGS_SCALAR && compiler->OptFlagIsOn(SCFLAG_ALLOC_REMATERIALIZE)) {
-    Spiller(*this).Rematerialize();
-    AnalyzeRanges(Delete::All);
-    if (Color(false)) return true;
+    rangesChanged |= Spiller(*this).Rematerialize();
+    if (rangesChanged) {
+      AnalyzeRanges(Delete::All);
+      if (Color(false)) return true;
+    }
   }
   if (!compiler->OptFlagIsOn(SCFLAG_SPILL)) compiler->Error(SCERR_OUT_OF_REGISTERS);
   SpillGroup();
@@ -205,9 +207,9 @@ bool RegisterAllocator::ColorGroup() {
 }
 
 void RegisterAllocator::SpillGroup() {
-  PrepareForSpill();
-  InsertCalleeSaveCode();
-  AnalyzeRanges(Delete::SpillCode);
+  rangesChanged |= PrepareForSpill();
+  rangesChanged |= InsertCalleeSaveCode();
+  if (rangesChanged) AnalyzeRanges(Delete::SpillCode);
   Spiller(*this).Spill();
   context->spilled[group] = true;
 }

@@ -106,15 +106,17 @@ bool Spiller::IsWideLoad(const Value& value) const {
          value.def != regAlloc_.cfg->scratchBase && !ReadsMemoryToken(value.def);
 }
 
-void Spiller::Rematerialize() {
-  if (numRegsAvail_ < kSpare) return;
+bool Spiller::Rematerialize() {
+  if (numRegsAvail_ < kSpare) return false;
   FindValues();
   if (std::none_of(rangeInfo_.begin(), rangeInfo_.end(),
                    [this](const Value* value) { return value && IsWideLoad(*value); }))
-    return;
+    return false;
   LiveSet live(arena_, context_.rangeCount[group_]);
   for (const SCBlock* block : context_.blocks[group_]) ChooseLoads(block, live);
-  for (SCBlock* block : context_.blocks[group_]) RepeatLoads(block);
+  bool any = false;
+  for (SCBlock* block : context_.blocks[group_]) any |= RepeatLoads(block);
+  return any;
 }
 
 // Follows the live values against the order of the code. Chosen ones don't count any more.
@@ -162,7 +164,7 @@ Spiller::Value* Spiller::FindWidestLoad(const LiveSet& live) const {
 }
 
 // Readers share a load when nothing between them needs a register.
-void Spiller::RepeatLoads(SCBlock* block) {
+bool Spiller::RepeatLoads(SCBlock* block) {
   const Value* last = nullptr;
   SCInst* again = nullptr;
   bool startsAnew = false;
@@ -182,6 +184,7 @@ void Spiller::RepeatLoads(SCBlock* block) {
     }
     for (const SCOperand* dst : inst->Dsts()) startsAnew |= dst && GroupOf(dst->kind) == group_;
   }
+  return again;
 }
 
 }  // namespace sc

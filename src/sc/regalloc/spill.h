@@ -113,8 +113,9 @@ class Spiller {
   explicit Spiller(AllocationState& regAlloc);
 
   void Spill();
-  // Lets wide scalar loads be repeated where they are used, instead of keeping their values.
-  void Rematerialize();
+  // Lets wide scalar loads be repeated where they are used, instead of keeping their values. True when there
+  // are any.
+  bool Rematerialize();
 
  private:
   using Value = SpillValue;
@@ -260,7 +261,7 @@ class Spiller {
   bool IsWideLoad(const Value& value) const;
   void ChooseLoads(const SCBlock* block, LiveSet& live);
   Value* FindWidestLoad(const LiveSet& live) const;
-  void RepeatLoads(SCBlock* block);
+  bool RepeatLoads(SCBlock* block);
 
   AllocationState& regAlloc_;
   const RegGroup group_;
