@@ -39,6 +39,7 @@ bool StructureAnalyzer::Analyze() {
   // Programs may grow to three times their size: a last piece is copied whole.
   constexpr uint32_t kCopiesInAnyCase = 256;
   copies_ = kCopiesInAnyCase;
+  Remember();
   for (SCBlock* block : cfg_->blocks) {
     block->phaseData = arena_->New<StructAnalData>();
     copies_ += block->insts.TraverseAllToCount();
@@ -53,6 +54,42 @@ bool StructureAnalyzer::Analyze() {
   }
   LayOut();
   return BuildRegionTree() && EdgesLeadForward();
+}
+
+// ---- the graph as it was ----
+
+void StructureAnalyzer::Remember() {
+  firstNewBlock_ = cfg_->NumBlockIds();
+  firstNewInst_ = compiler_->nextInstId;
+  originals_ = arena_->NewArray<Original*>(firstNewBlock_);
+  for (SCBlock* block : cfg_->blocks) {
+    auto* original = originals_[block->id] = arena_->New<Original>(arena_);
+    original->succs.Assign(block->succs);
+    original->preds.Assign(block->preds);
+    if (block->IsFork()) original->target = block->GetCFInst()->GetSrcOperand(1)->Label();
+  }
+}
+
+// An analysis that gives up has made up to as many copies as there was code, and all passes would pay for
+// them.
+void StructureAnalyzer::Restore() {
+  if (!originals_) return;
+  for (SCBlock* block : cfg_->blocks) {
+    if (block->id < firstNewBlock_) {
+      const Original& original = *originals_[block->id];
+      block->succs.Assign(original.succs);
+      block->preds.Assign(original.preds);
+      if (block->IsFork())
+        RetargetLabel(block, block->GetCFInst()->GetSrcOperand(1)->Label(), original.target);
+      continue;
+    }
+    if (FuncRegion* callee = block->calledFunc)
+      callee->callSites.RemoveAt(static_cast<uint32_t>(callee->callSites.Find(block)));
+    block->succs.clear();
+    block->preds.clear();
+    block->RemoveAndDelete();
+  }
+  compiler_->nextInstId = firstNewInst_;
 }
 
 // ---- what the analysis can't do ----
@@ -272,6 +309,7 @@ void StructureAnalyzer::ReplaceIFs() {
 
 // Each function stands in reverse post order, its exit last.
 void StructureAnalyzer::LeaveUnstructured() {
+  Restore();
   DList<SCBlock> layout;
   for (FuncRegion* func : cfg_->functions) {
     order_.clear();

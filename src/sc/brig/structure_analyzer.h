@@ -56,7 +56,7 @@ class StructureAnalyzer {
 
   explicit StructureAnalyzer(SCCFG* cfg);
 
-  // When the answer is false the graph has no regions, though it may have changed.
+  // When the answer is false the graph has no regions, and else is what it was.
   bool Run();
 
  private:
@@ -66,8 +66,18 @@ class StructureAnalyzer {
     uint32_t depth;  // how many ifs lie around it, in its loop
   };
 
+  // A block's edges before the analysis, and where its fork leads.
+  struct Original {
+    explicit Original(Arena* arena) : succs(arena), preds(arena) {}
+    Vector<SCBlock*> succs;
+    Vector<SCBlock*> preds;
+    SCBlock* target = nullptr;
+  };
+
   // ---- structure_analysis.cpp ----
   bool Analyze();
+  void Remember();
+  void Restore();
   bool BranchesOnlyByForks() const;
   bool HasInfiniteLoop() const;
   void NoteBarriers();
@@ -130,6 +140,7 @@ class StructureAnalyzer {
   BlockPathColor GetBlockPathColor(const SCBlock* block) const;
   BlockPathColor GetEffectivePredPathColor(const SCBlock* pred) const;
   void CloneAndRecolorPath(SCBlock* block);
+  bool MayCopy(const Vector<SCBlock*>& shared) const;
   SCBlock* CloneBlock(const SCBlock* block, LoopInfo* loop);
   SCBlock* CloneSingle(SCBlock* block);
   SCBlock* CloneLoop(LoopInfo* original);
@@ -142,6 +153,10 @@ class StructureAnalyzer {
   Vector<LoopInfo*> roots_;     // by function
   BitSet haveBarriers_;         // functions, by the ids of their entries
   FuncRegion* func_ = nullptr;  // the one in question
+
+  Original** originals_ = nullptr;  // by the ids of the blocks; null while nothing has changed
+  uint32_t firstNewBlock_ = 0;
+  int32_t firstNewInst_ = 0;
 
   Vector<Section> sections_;  // whose ifs are still to be looked at
   Vector<SCBlock*> order_;    // of the section in question

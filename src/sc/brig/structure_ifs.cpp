@@ -170,7 +170,7 @@ bool StructureAnalyzer::NormalizeIfEnd(SCBlock** join, SCBlock** last0, SCBlock*
 int StructureAnalyzer::RestructureIf(SCBlock* block, uint32_t depth) {
   Sides sides = {};
   Vector<SCBlock*> shared(arena_);
-  if (!ColorSides(block, &sides, &shared) || sides.sharesBarrier) return -1;
+  if (!ColorSides(block, &sides, &shared) || sides.sharesBarrier || !MayCopy(shared)) return -1;
   for (SCBlock* part : shared) {
     if (copies_ < 0) return -1;
     CloneAndRecolorPath(part);
@@ -196,6 +196,13 @@ int StructureAnalyzer::RestructureIf(SCBlock* block, uint32_t depth) {
 }
 
 // ---- copies ----
+
+// False when it's plain that the copies would be too many. A loop counts with its header alone.
+bool StructureAnalyzer::MayCopy(const Vector<SCBlock*>& shared) const {
+  int64_t left = copies_;
+  for (uint32_t i = 0; i + 1 < shared.size(); ++i) left -= shared.begin()[i]->insts.TraverseAllToCount();
+  return left >= 0;
+}
 
 // The copy serves side 0, the block itself side 1.
 void StructureAnalyzer::CloneAndRecolorPath(SCBlock* block) {

@@ -217,6 +217,9 @@ TEST(StructureAnalysis, KeepsResultsOfRandomGraphs) {
     ASSERT_EQ(outcome.data, plain.data);
     structured += outcome.structured;
     EXPECT_LE(outcome.instructions, 4 * plain.instructions + 512);
+    if (!outcome.structured) {
+      EXPECT_EQ(outcome.instructions, plain.instructions);
+    }
   }
   EXPECT_GT(structured, kGraphs / 10);
   EXPECT_LT(structured, kGraphs);
