@@ -1,6 +1,10 @@
 // Lets the addresses of neighbours share their index. Signed sums don't wrap around, so `a[(y + 1) * 64 + x]`
 // lies 64 elements behind `a[y * 64 + x]`, whose index is extended to an address once. LLVM's combiner
 // forgets this about a sum as soon as it changes it, so the pass stands in front of it.
+//
+// Products have no such promise, and that of a filter's sums is lost before its loops are unrolled. But no
+// object has 4 GB, so the signed index of a word that is accessed is less than 2^30 away from 0. Two of them
+// that differ by a small constant modulo 2^32 then do so as numbers.
 #include <map>
 
 #include "llvm/Analysis/ValueTracking.h"
@@ -19,17 +23,32 @@ using namespace PatternMatch;
 
 constexpr unsigned kWide = 64;
 constexpr unsigned kMostSteps = 24;
+constexpr unsigned kWord = 4;
+constexpr unsigned kWordBits = 8 * kWord;
+constexpr uint64_t kFar = 1 << 30;
+
+uint64_t magnitude(uint64_t distance) { return std::min(distance, -distance); }
 
 enum class Extension { None, Signed, Unsigned };
 
-// A 64-bit index as a sum of multiples of variables and a constant. It holds for the numbers themselves, or
-// modulo 2^64.
+enum class Precision {
+  Exact,     // holds for the numbers themselves, or modulo 2^64
+  Congruent  // holds modulo 2^32
+};
+
+// A 64-bit index as a sum of multiples of variables and a constant.
 class IndexSum {
  public:
   using Terms = std::map<std::pair<Value*, Extension>, uint64_t>;
 
-  IndexSum(Value* index, const DataLayout& layout) : layout_(layout) { add(index, Extension::None, 1); }
+  IndexSum(Value* index, Precision precision, const DataLayout& layout)
+      : precision(precision), layout_(layout) {
+    add(index, Extension::None, 1);
+  }
 
+  bool isVariable() const { return terms.size() == 1 && terms.begin()->second == 1; }
+
+  const Precision precision;
   Terms terms;  // its order serves lookups only
   uint64_t constant = 0;
 
@@ -59,7 +78,8 @@ class IndexSum {
     }
     const auto isExact = [&] {
       return extension == Extension::None ||
-             (extension == Extension::Signed ? operation->hasNoSignedWrap() : operation->hasNoUnsignedWrap());
+             (extension == Extension::Signed ? operation->hasNoSignedWrap() || maySignedWrap(*operation)
+                                             : operation->hasNoUnsignedWrap());
     };
     Value *a = nullptr, *b = nullptr;
     const APInt* number = nullptr;
@@ -86,6 +106,10 @@ class IndexSum {
     return true;
   }
 
+  bool maySignedWrap(const Instruction& operation) const {
+    return precision == Precision::Congruent && operation.getType()->getIntegerBitWidth() >= kWordBits;
+  }
+
   const DataLayout& layout_;
   unsigned steps_ = 0;
 };
@@ -98,7 +122,7 @@ struct Neighbour {
 
 // Neighbours of which all are reached if one is.
 struct Stretch {
-  BasicBlock* block;
+  const BasicBlock* block;  // the first one of those that follow each other without a branch
   unsigned number;
   SmallVector<Neighbour, 4> neighbours;
 };
@@ -125,29 +149,47 @@ class IndexSharing {
 
  private:
   void collect(BasicBlock& block) {
-    unsigned stretch = 0;
+    const BasicBlock* const previous = block.getSinglePredecessor();
+    if (!previous || !previous->getSingleSuccessor()) {
+      block_ = &block;
+      stretch_ = 0;
+    }
     for (Instruction& instruction : block) {
-      if (auto* address = dyn_cast<GetElementPtrInst>(&instruction)) collect(*address, stretch);
+      if (auto* address = dyn_cast<GetElementPtrInst>(&instruction)) collect(*address);
       if (const Value* pointer = getLoadStorePointerOperand(&instruction))
-        accesses_.try_emplace({pointer, &block}, stretch);
-      if (!isGuaranteedToTransferExecutionToSuccessor(&instruction)) ++stretch;
+        accesses_.try_emplace({pointer, block_}, stretch_);
+      if (!isGuaranteedToTransferExecutionToSuccessor(&instruction)) ++stretch_;
     }
   }
 
-  void collect(GetElementPtrInst& address, unsigned stretch) {
+  // Whether the index alone tells which word of an object is accessed, and nothing else is done with the
+  // address.
+  bool accessesWords(const GetElementPtrInst& address) const {
+    return layout_.getTypeAllocSize(address.getSourceElementType()) >= kWord &&
+           !isa<Constant>(*address.idx_begin()) &&
+           all_of(drop_begin(address.indices()), [](const Value* each) { return isa<Constant>(each); }) &&
+           all_of(address.users(),
+                  [&](const User* user) { return getLoadStorePointerOperand(user) == &address; });
+  }
+
+  void collect(GetElementPtrInst& address) {
     const unsigned space = address.getAddressSpace();
     Use* const index = find_if_not(address.indices(), [](Value* each) { return isa<Constant>(each); });
     if ((space != kGlobalSpace && space != kConstantSpace) || index == address.idx_end() ||
         !index->get()->getType()->isIntegerTy(kWide))
       return;
-    const IndexSum sum(index->get(), layout_);
+    const IndexSum sum(index->get(), accessesWords(address) ? Precision::Congruent : Precision::Exact,
+                       layout_);
     if (none_of(sum.terms, [](const auto& term) { return term.first.second != Extension::None; })) return;
-    if (sum.terms.size() == 1 && sum.terms.begin()->second == 1) return extendVariable(*index, sum);
-    const auto [place, isNew] = places_.try_emplace(sum.terms, groups_.size());
+    if (sum.isVariable()) {
+      const IndexSum exact(index->get(), Precision::Exact, layout_);
+      if (exact.terms == sum.terms) return extendVariable(*index, exact);
+    }
+    const auto [place, isNew] = places_.try_emplace({sum.precision, sum.terms}, groups_.size());
     if (isNew) groups_.emplace_back();
     std::vector<Stretch>& group = groups_[place->second];
-    if (group.empty() || group.back().block != address.getParent() || group.back().number != stretch)
-      group.push_back({address.getParent(), stretch, {}});
+    if (group.empty() || group.back().block != block_ || group.back().number != stretch_)
+      group.push_back({block_, stretch_, {}});
     group.back().neighbours.push_back({index, &address, sum.constant});
   }
 
@@ -173,11 +215,12 @@ class IndexSharing {
       if (base == bases.end()) {
         const Neighbour* const nearest = findNearest(stretch);
         if (!nearest || bases.size() == kMostBases) continue;
-        bases.push_back(makeBase(*nearest, *stretch.neighbours.front().address));
+        bases.push_back(makeBase(*nearest, stretch));
         base = &bases.back();
       }
       for (const Neighbour& neighbour : stretch.neighbours) {
-        if (neighbour.index->get() == base->index) continue;
+        if (neighbour.index->get() == base->index || magnitude(neighbour.constant - base->constant) >= kFar)
+          continue;
         IRBuilder<> builder(neighbour.address);
         set(*neighbour.index, base->index, neighbour.constant - base->constant, builder);
       }
@@ -191,21 +234,21 @@ class IndexSharing {
       const auto access = accesses_.find({each.address, stretch.block});
       return access != accesses_.end() && access->second == stretch.number;
     };
-    const auto distance = [](const Neighbour& each) { return std::min(each.constant, -each.constant); };
     for (const Neighbour& each : stretch.neighbours)
-      if (isAccessed(each) && (!nearest || distance(each) < distance(*nearest))) nearest = &each;
+      if (isAccessed(each) && (!nearest || magnitude(each.constant) < magnitude(nearest->constant)))
+        nearest = &each;
     return nearest;
   }
 
-  Base makeBase(const Neighbour& neighbour, Instruction& first) {
-    Base base = {neighbour.index->get(), neighbour.constant, first.getParent()};
+  Base makeBase(const Neighbour& neighbour, const Stretch& stretch) {
+    Base base = {neighbour.index->get(), neighbour.constant, stretch.block};
     Value* rest = nullptr;
     const APInt* added = nullptr;
     if (match(base.index, m_Add(m_Value(rest), m_APInt(added)))) {
       base.index = rest;
       base.constant -= added->getZExtValue();
     }
-    moveBefore(first, base.index);
+    moveBefore(*stretch.neighbours.front().address, base.index);
     return base;
   }
 
@@ -224,7 +267,10 @@ class IndexSharing {
 
   const DominatorTree dominators_;
   const DataLayout& layout_;
-  std::map<IndexSum::Terms, size_t> places_;  // in `groups_`, which have the function's order
+  const BasicBlock* block_ = nullptr;  // of the present stretch
+  unsigned stretch_ = 0;
+  std::map<std::pair<Precision, IndexSum::Terms>, size_t>
+      places_;  // in `groups_`, which have the function's order
   std::vector<std::vector<Stretch>> groups_;
   DenseMap<std::pair<const Value*, const BasicBlock*>, unsigned> accesses_;  // the stretch of the first one
   SmallVector<WeakTrackingVH, 16> replaced_;

@@ -219,7 +219,10 @@ void Pipeline::addScalarPasses() {
 }
 
 void Pipeline::addLoopPasses() {
-  if (hook.IsGPU && !plan.hasLoops) return combineInstructions();
+  if (hook.IsGPU && !plan.hasLoops) {
+    add({createKIVShareIndicesPass()});
+    return combineInstructions();
+  }
   add({createKIVSpareLoopsPass(), createLoopRotatePass()});
   if (hook.IsGPU) add({createKIVLoopTestsPass()});
   if (hook.EnableLICM) add({createKIVBudgetedHoistingPass(), createLICMPass()});

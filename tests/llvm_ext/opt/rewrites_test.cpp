@@ -73,38 +73,45 @@ TEST(Combining, RewritesWhatIsSafeToRewrite) {
 TEST(Indices, AreSharedByNeighboursThatAreReachedTogether) {
   const std::string program = R"(
     declare void @unknown()
-    define void @f(i32 addrspace(1)* %p, i32 %x, i32 %y, i1 %c) {
+    define void @f(TYPE addrspace(1)* %p, i32 %x, i32 %y, i1 %c) {
       FIRST
       %farther = add FLAG i32 %x, 5
       %second = add nsw i32 %farther, %y
       %secondWide = sext i32 %second to i64
-      %q = getelementptr i32, i32 addrspace(1)* %p, i64 %secondWide
+      %q = getelementptr TYPE, TYPE addrspace(1)* %p, i64 %secondWide
       CALL
-      store i32 2, i32 addrspace(1)* %q
+      store TYPE 2, TYPE addrspace(1)* %q
       ret void
     })";
   const std::string first = R"(
       %near = add nsw i32 %x, 1
       %first = add nsw i32 %y, %near
       %firstWide = sext i32 %first to i64
-      %o = getelementptr i32, i32 addrspace(1)* %p, i64 %firstWide
-      store i32 1, i32 addrspace(1)* %o)";
+      %o = getelementptr TYPE, TYPE addrspace(1)* %p, i64 %firstWide
+      store TYPE 1, TYPE addrspace(1)* %o)";
   const struct {
     std::string first;
     const char* flag;
     size_t extensions;
     const char* call = "";
+    const char* type = "i8";
   } cases[] = {
       {first, "nsw", 1},
       {first, "", 2},
       {first + "\ncall void @unknown()", "nsw", 1},
       {"br i1 %c, label %a, label %b\na:" + first + "\nbr label %b\nb:", "nsw", 2},
       {"br label %a\na:" + first + "\nbr i1 %c, label %b, label %a\nb:", "nsw", 1},
-      {with(first, "store i32 1, i32 addrspace(1)* %o", ""), "nsw", 1},
-      {with(first, "store i32 1, i32 addrspace(1)* %o", ""), "nsw", 2, "call void @unknown()"},
+      {with(first, "store TYPE 1, TYPE addrspace(1)* %o", ""), "nsw", 1},
+      {with(first, "store TYPE 1, TYPE addrspace(1)* %o", ""), "nsw", 2, "call void @unknown()"},
+      // Words are too large for both to be in one object if a sum wraps around.
+      {first, "", 1, "", "i32"},
+      {first, "", 2, "%a = ptrtoint i32 addrspace(1)* %q to i64\nstore i64 %a, i64* null", "i32"},
+      {first + "\ncall void @unknown()", "", 1, "", "i32"},
+      {"br i1 %c, label %a, label %b\na:" + first + "\nbr label %b\nb:", "", 2, "", "i32"},
+      {with(first, "nsw i32 %x, 1", "i32 %x, -1073741819"), "", 2, "", "i32"},
   };
-  for (const auto& [start, flag, extensions, call] : cases) {
-    Program shared(with(with(with(program, "FIRST", start), "FLAG", flag), "CALL", call));
+  for (const auto& [start, flag, extensions, call, type] : cases) {
+    Program shared(with(with(with(with(program, "FIRST", start), "FLAG", flag), "CALL", call), "TYPE", type));
     shared.run("kiv-share-indices");
     EXPECT_EQ(shared.count("sext "), extensions) << shared.text();
   }
