@@ -169,7 +169,7 @@ TEST(ScClient, ReportsWhatIsWrongWithASource) {
     return result;
   };
   const auto same = [](Source&) {};
-  for (uint32_t set : {0, 7, 10, 14, 15}) EXPECT_EQ(compile(set, same), E_SC_UNKNOWN_CHIP) << set;
+  for (uint32_t set : {0, 7, 10, 14, 255}) EXPECT_EQ(compile(set, same), E_SC_UNKNOWN_CHIP) << set;
   EXPECT_EQ(compile(11, [](Source& s) { s.brig.codeSize = 3; }), E_SC_BAD_PROGRAM);
   EXPECT_EQ(compile(11, [](Source& s) { s.brig.strings = nullptr; }), E_SC_BAD_PROGRAM);
   EXPECT_EQ(compile(11, [](Source& s) { s.brig.kernelDirective += 4; }), E_SC_NO_SUCH_DIRECTIVE);
