@@ -1,6 +1,7 @@
 // What C++ has only without OpenCL: the programs compute what the host's compiler makes of the same text.
 #include <cstdarg>
 #include <cstdio>
+#include <cstdlib>
 #include <memory>
 #include <stdexcept>
 #include <tuple>
@@ -9,6 +10,7 @@
 #include <vector>
 
 #include "exception_library.h"
+#include "frontend/scratch_directory.h"
 #include "llvm_ext/opt/program.h"
 #include "source_path.h"
 #include "translate.h"
@@ -48,6 +50,11 @@ extern "C" int print_to_test(const char* format, ...) {
 #pragma GCC diagnostic ignored "-Warray-bounds"  // GCC looks for virtual functions where there are none
 #pragma GCC diagnostic ignored "-Wcast-function-type"
 #pragma GCC diagnostic ignored "-Wpmf-conversions"
+namespace bit_fields {
+#define main bit_fields_main
+#include "frontend/programs/bit_fields.cc"
+#undef main
+}  // namespace bit_fields
 namespace exceptions {
 #define main exceptions_main
 #include "frontend/programs/exceptions.cc"
@@ -82,6 +89,7 @@ std::unique_ptr<Program> programFrom(const std::string& source,
 
 TEST(HostPrograms, PrintWhatTheHostDoes) {
   const std::tuple<const char*, int (*)(), const char*> programs[] = {
+      {"bit_fields", bit_fields::bit_fields_main, "--no_g++"},
       {"exceptions", exceptions::exceptions_main, "--no_g++"},
       {"member_functions", member_functions::member_functions_main, "--gnu_version=40500"},
       {"variable_arguments", variable_arguments::variable_arguments_main, "--no_g++"},
@@ -100,6 +108,24 @@ TEST(HostPrograms, PrintWhatTheHostDoes) {
       EXPECT_EQ(std::exchange(printed, ""), expected) << name << ' ' << optimized;
     }
   }
+}
+
+// As the host's compiler for C has it.
+TEST(HostPrograms, MayBeWrittenInGnuC) {
+  const std::string source = sourcePath("tests/frontend/programs/gnu_words.c");
+  const fe::test::ScratchDirectory directory;
+  const std::string program = directory.path("program"), output = directory.path("output");
+  ASSERT_EQ(std::system(("cc -w -std=gnu11 -o " + program + ' ' + source).c_str()), 0);
+  ASSERT_EQ(std::system((program + " > " + output).c_str()), 0);
+  std::string text, log;
+  const std::vector<std::string> options{"--opencl=0", "--march=x86-64", "--no_warnings"};
+  ASSERT_EQ(diz2llvm::openclFrontEnd({options, "t.c", readText(source)}, text, log, nullptr), 0) << log;
+  Program compiled(text);
+  compiled.provide("printf", reinterpret_cast<void*>(print_to_test));
+  printed.clear();
+  char* arguments[] = {nullptr, nullptr};
+  compiled.function<int(int, char**)>("main")(1, arguments);
+  EXPECT_EQ(std::exchange(printed, ""), directory.read("output"));
 }
 
 TEST(HostPrograms, ComputeWhatTheHostDoes) {

@@ -71,10 +71,10 @@ TEST(CWriter, WritesVariableArguments) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Programs, WrittenProgram,
-                         testing::Values("data.c", "statements.c", "names.c", "vectors.c", "objects.cc",
-                                         "classes.cc", "polymorphic.cc", "exceptions.cc",
-                                         "member_functions.cc", "static_objects.cc", "allocation.cc",
-                                         "temporaries.cc"),
+                         testing::Values("data.c", "statements.c", "names.c", "vectors.c", "gnu_words.c",
+                                         "bit_fields.cc", "objects.cc", "classes.cc", "polymorphic.cc",
+                                         "exceptions.cc", "member_functions.cc", "static_objects.cc",
+                                         "allocation.cc", "temporaries.cc"),
                          [](const auto& info) {
                            return std::string(info.param, std::strchr(info.param, '.'));
                          });
