@@ -12,6 +12,7 @@
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/templates/parameters.h"
 #include "frontend/templates/scopes.h"
+#include "frontend/types/predicates.h"
 
 namespace fe {
 namespace {
@@ -55,6 +56,25 @@ a_symbol* pack_named(const a_symbol_header* name) {
 }
 
 namespace {
+
+// What is in error, as all arguments of a template on trial, stands for any number of elements.
+bool is_in_error(const a_pack& pack) {
+  if (pack.size() != 1) return false;
+  if (pack.is_of_function) {
+    const a_symbol& parameter = *pack.parameters[0];
+    return is_error_type(parameter.kind == sk_variable ? parameter.variable->type : parameter.type);
+  }
+  const a_template_arg& element = pack.elements[0];
+  switch (element.kind) {
+    case tpk_type:
+      return is_error_type(element.type);
+    case tpk_nontype:
+      return element.constant->kind == ck_error;
+    case tpk_template:
+      return element.templ->kind == templk_template_param;
+  }
+  return false;
+}
 
 struct a_pack_search {
   std::vector<a_symbol*> packs;
@@ -173,10 +193,12 @@ a_pack_expansion::a_pack_expansion(std::initializer_list<a_token_kind> ends, boo
   }
   is_expansion_ = true;
   has_unknown_packs_ = search.parameters > 0 && !packs_.empty();
-  count_ = packs_.empty() ? 1 : packs_.front()->pack->size();
-  for (const a_symbol* pack : packs_) {
-    if (pack->pack->size() == count_) continue;
-    diagnostic(ec_pack_length_mismatch, pack->name(), packs_.front()->name());
+  const auto first = std::find_if(packs_.begin(), packs_.end(),
+                                  [](const a_symbol* pack) { return !is_in_error(*pack->pack); });
+  count_ = first == packs_.end() ? 1 : (*first)->pack->size();
+  for (auto pack = first; pack != packs_.end(); ++pack) {
+    if ((*pack)->pack->size() == (*first)->pack->size() || is_in_error(*(*pack)->pack)) continue;
+    diagnostic(ec_pack_length_mismatch, (*pack)->name(), (*first)->name());
     count_ = 0;
   }
   pattern_ = tokens_since(curr_token_place());
@@ -199,10 +221,11 @@ bool a_pack_expansion::go_to_next_element() {
   scope_ = innermost_scope().number;
   for (const a_symbol* symbol : packs_) {
     const a_pack& pack = *symbol->pack;
+    const size_t element = is_in_error(pack) ? 0 : next_;
     if (pack.is_of_function)
-      enter_copy_of_symbol(pack.parameters[next_], depth_scope_stack, /*quiet=*/true);
+      enter_copy_of_symbol(pack.parameters[element], depth_scope_stack, /*quiet=*/true);
     else
-      declare_argument({symbol->header, symbol->position}, pack.elements[next_]);
+      declare_argument({symbol->header, symbol->position}, pack.elements[element]);
   }
   ++next_;
   // The elements belong to the expression and the function around them.
@@ -216,7 +239,8 @@ bool a_pack_expansion::go_to_next_element() {
 
 bool a_pack_expansion::is_at_expansion() const {
   return std::any_of(packs_.begin(), packs_.end(), [this](const a_symbol* symbol) {
-    return !symbol->pack->is_of_function && symbol->pack->elements[next_ - 1].is_expansion;
+    const a_pack& pack = *symbol->pack;
+    return !pack.is_of_function && !is_in_error(pack) && pack.elements[next_ - 1].is_expansion;
   });
 }
 

@@ -90,6 +90,18 @@ template <class... T>
 int in_parentheses(T(... t)) {
   return sum(t...);
 }
+// Nobody uses the member, so it has no pack to go with the class's.
+template <class A, class B>
+struct Pair {};
+template <class... T>
+struct Paired {
+  template <class... U>
+  struct With {
+    typedef Tuple<Pair<T, U>...> type;
+  };
+  static int size() { return sizeof...(T); }
+};
+
 kernel void run(global int* out) {
   int n = 0;
   out[n++] = sum(1, 2.5f, 'a', 4);
@@ -117,4 +129,5 @@ kernel void run(global int* out) {
   int two_cells[2] = {1, 2}, three_cells[3] = {3, 4, 5};
   out[n++] = last_of_rows(two_cells, three_cells) * 100 + last_of_rows(two_cells) + last_of_rows();
   out[n++] = in_parentheses(1, 2.5f, 'a');
+  out[n++] = Paired<>::size() * 10 + Paired<int, char>::size();
 }
