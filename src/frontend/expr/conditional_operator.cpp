@@ -115,18 +115,21 @@ an_operand scan_second_operand(bool is_skipped, unsigned kept) {
   return scan_conditional_rvalue(prec_comma, is_skipped, kept);
 }
 
+// Whether the object may be moved, or ends with the expression.
+bool expires(const an_operand& object) { return object.is_expiring || lies_in_new_object(object); }
+
 // Two objects of one type: C++ chooses the object.
 bool chooses_object(const an_operand& condition, const a_binary_operation& values) {
   return values.left.is_lvalue() && values.right.is_lvalue() && !is_vector_type(condition.type) &&
          !is_new_object(values.left) && !is_new_object(values.right) &&
-         values.left.is_expiring == values.right.is_expiring &&
+         expires(values.left) == expires(values.right) &&
          f_identical_types(values.left.type, values.right.type);
 }
 
 an_operand do_object_choice(const an_operand& condition, const a_binary_operation& values) {
   an_operand result = make_question_operand(condition, values, rvalue_type(values.left.type));
   make_result_an_lvalue(result, values.left.type);
-  result.is_expiring = values.left.is_expiring;
+  result.is_expiring = expires(values.left);
   result.ref_entry = join_ref_entries(values.left.ref_entry, values.right.ref_entry);
   return result;
 }

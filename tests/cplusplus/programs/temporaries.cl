@@ -137,7 +137,9 @@ void places(Log* log) {
   const int& id = unnamed(log, 6).id;
   const T& part = (log->add(7), Derived(log, 7).part);
   const int& either = log->count % 2 ? T(log, 8).id : T(log, 9).id;
-  log->add(direct.id + twice.id + slice.id + chosen.id + id + part.id + either);
+  const int& copied = direct.id < 100 ? direct.id : T(log, 10).id;
+  direct.id = 50;
+  log->add(direct.id + twice.id + slice.id + chosen.id + id + part.id + either + copied);
 }
 
 kernel void run(global int* out) {
