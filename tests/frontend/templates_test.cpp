@@ -104,6 +104,9 @@ TEST(Templates, EndHoweverManyInstancesTheyAskFor) {
        "template <class T, int N> struct D { typedef typename D<P<T, T>, N - 1>::type type; };\n"
        "template <class T> struct D<T, 0> { typedef T type; };\nint f() { D<int, 50>::type t; return t; }",
        "4: error 416"},
+      {"template <int N> struct A {\n  int a() { return A<N + 1>().a() + A<N + 1>().b(); }\n"
+       "  int b() { return A<N * 2 + 1>().a(); } };\nint f() { return A<1>().a(); }",
+       "3: error 459"},
   };
   for (const auto& [source, messages] : cases)
     EXPECT_EQ(compile(source, {"--c++", "--diag_suppress=552"}).messages(), messages) << source;

@@ -2,6 +2,7 @@
 #include "frontend/templates/instances.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 #include "frontend/classes/member_functions.h"
 #include "frontend/classes/object_spaces.h"
@@ -77,9 +78,20 @@ bool names_incomplete_class(const a_template_arg_list& arguments) {
 }
 
 // A program whose instances ask for more than this never ends, however much memory there is. Large kernels
-// with libraries for linear algebra take 75,000.
+// with libraries for linear algebra take 75,000, of which no template has more than 9,000.
 constexpr size_t most_inner_instances = 250'000;
-thread_local size_t inner_instance_count = 0;
+constexpr size_t most_of_one_template = 50'000;
+struct the_inner_instances {
+  size_t count = 0;
+  std::unordered_map<uint64_t, size_t> count_at;  // the place of a template, which may be in many classes
+};
+
+bool is_one_too_many(const a_template& templ) {
+  auto& instances = run_state<the_inner_instances>();
+  const a_source_position place = templ.symbol->position;
+  return ++instances.count > most_inner_instances ||
+         ++instances.count_at[uint64_t(place.seq) << 32 | place.column] > most_of_one_template;
+}
 
 // Those that may have members that are defined elsewhere.
 struct the_classes {
@@ -124,7 +136,7 @@ a_template_instance* add_instance(a_template& templ, const a_template_arg_list& 
   instance->position = position;
   instance->repetitions = count_repetitions(*instance);
   the_instances.insert(hash, instance);
-  if (instance->requested_by && ++inner_instance_count > most_inner_instances)
+  if (instance->requested_by && is_one_too_many(templ))
     pos_catastrophe(ec_runaway_recursive_instantiation, position, {templ.symbol});
   return instance;
 }
