@@ -118,6 +118,7 @@ constexpr Pass kPasses[] = {
     {"exec clean-up again", kAlways, CleanExec<true>},
     {"scratch memory", SCFLAG_TRANSFORM_SCRATCH, MoveScratchToRegisters},
     {"branches", SCFLAG_REMOVE_BRANCHES, OnGraph<RemoveBranches>},
+    {"constants first", SCFLAG_REMOVE_BRANCHES, OnGraph<GiveConstantsFirst>},
     {"stall slots", SCFLAG_FILL_STALLS, OnGraph<FillStallSlots>},
     {"register tracking", SCFLAG_REGISTER_TRACKING, OnGraph<TransformForRegisterTracking>},
     {"far branches", kAlways, OnGraph<RelayFarBranches>},

@@ -19,6 +19,8 @@ int InsertSetRegs(SCCFG* cfg);
 
 // Makes branches go to where they lead in the end, and removes those that aren't worth their time.
 void RemoveBranches(SCCFG* cfg);
+// Lets all lanes have the constant that some of them get instead of a value, before that is made.
+void GiveConstantsFirst(SCCFG* cfg);
 // Puts vector instructions between a write of EXEC and the branch that has to wait for it.
 void FillStallSlots(SCCFG* cfg);
 // Follows what registers hold and removes moves that change nothing.

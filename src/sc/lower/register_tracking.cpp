@@ -47,7 +47,8 @@ struct RegTrackElement {
 
 // ---- instructions ----
 
-// Others leave all registers as they are: no machine code comes of them.
+}  // namespace
+
 bool HasCode(const SCInst* inst) {
   if (inst->Has(SCINST_NO_CODE)) return false;
   switch (inst->Class()) {
@@ -61,6 +62,8 @@ bool HasCode(const SCInst* inst) {
       return true;
   }
 }
+
+namespace {
 
 bool IsModified(const SCInstVectorAlu* alu) {
   bool readsParts = false;
@@ -76,14 +79,14 @@ bool IsMove32(const SCInst* inst) {
   return inst->Is(op::s_mov_b32);
 }
 
-// Others take over here, or registers are reached by an index.
+}  // namespace
+
 bool HidesRegisters(const SCInst* inst) {
   return inst->IsKill() || inst->Is(op::call, op::hcall, op::s_trap, op::read_array, op::write_array) ||
          inst->Is(op::s_movreld_b32, op::s_movreld_b64, op::s_movrels_b32, op::s_movrels_b64,
                   op::v_movreld_b32, op::v_movrels_b32, op::v_movrelsd_b32, op::s_set_gpr_idx_on);
 }
 
-// The result's registers keep something of what they had.
 bool ReadsItsResult(const SCInst* inst) {
   const SCInstVectorAlu* alu = inst->AsSCInstVectorAlu();
   if (alu && alu->dstWidth < 4) return true;
@@ -94,6 +97,8 @@ bool ReadsItsResult(const SCInst* inst) {
   return inst->Is(op::v_writelane_b32, op::v_read_other_b32, op::v_interp_p2_f32, op::v_interp_p2_f16,
                   op::v_mac_f16, op::v_mac_f32, op::v_mac_legacy_f32, op::s_cmov_b32, op::s_cmov_b64);
 }
+
+namespace {
 
 // Reads lanes that may not run: a copy doesn't have their values.
 bool ReadsOtherLanes(const SCInst* inst) {

@@ -49,6 +49,16 @@ bool KeepsLanesForPhis(const SCBlock* block);
 // How many branches name each block, by block id.
 Vector<uint32_t>* CountLabels(SCCFG* cfg);
 void RemoveInst(SCInst* inst);
+
+// ---- for code on allocated registers ----
+
+// Others leave all registers as they are: no machine code comes of them.
+bool HasCode(const SCInst* inst);
+// Others take over here, or registers are reached by an index.
+bool HidesRegisters(const SCInst* inst);
+// The result's registers keep something of what they had.
+bool ReadsItsResult(const SCInst* inst);
+
 // The instruction that every wave runs right before this one; null when there are several.
 SCInst* PrevOnOnlyPath(const SCInst* inst);
 

@@ -317,6 +317,82 @@ B3: exec = s_mov_b64 s4:8
   CheckCases(RemoveBranches, kCases);
 }
 
+TEST(Constants, ComeFirstWhereTheOthersOverwriteThem) {
+  static constexpr Case kCases[] = {
+      {"a value or a constant, twice", R"(
+    B0 -> B1, B2  if exit B3
+      s4:8, exec = s_and_saveexec_b64 s6:8, exec
+    B1 -> B3 ~> B2
+      v1 = v_mov_b32 v3
+    B2 -> B3
+      exec = s_andn2_b64 s4:8, exec
+      v1 = v_mov_b32 #0
+    B3 -> B4, B5  if exit B6
+      exec = s_mov_b64 s4:8
+      v4 = v_mov_b32 v1
+      exec = s_and_b64 s4:8, s8:8
+    B4 -> B6 ~> B5
+      v2 = v_mov_b32 v3
+    B5 -> B6
+      exec = s_andn2_b64 s4:8, exec
+      v2 = v_mov_b32 #5
+    B6
+      exec = s_mov_b64 s4:8)",
+       R"(
+B0: v1 = v_mov_b32 #0; s4:8, exec = s_and_saveexec_b64 s6:8, exec
+B1: v1 = v_mov_b32 v3
+B2:
+B3: exec = s_mov_b64 s4:8; v4 = v_mov_b32 v1; v2 = v_mov_b32 #5; exec = s_and_b64 s4:8, s8:8
+B4: v2 = v_mov_b32 v3
+B5:
+B6: exec = s_mov_b64 s4:8
+)"},
+      {"the value is made of what the register held", R"(
+    B0 -> B1, B2  if exit B3
+      s4:8, exec = s_and_saveexec_b64 s6:8, exec
+    B1 -> B3 ~> B2
+      v1 = v_add_f32 v1, v3
+    B2 -> B3
+      exec = s_andn2_b64 s4:8, exec
+      v1 = v_mov_b32 #0
+    B3
+      exec = s_mov_b64 s4:8)",
+       R"(
+B0: s4:8, exec = s_and_saveexec_b64 s6:8, exec
+B1: v1 = v_add_f32 v1, v3
+B2: exec = s_andn2_b64 s4:8, exec; v1 = v_mov_b32 #0
+B3: exec = s_mov_b64 s4:8
+)"},
+      {"the value is there already; the mask is another one", R"(
+    B0 -> B1, B2  if exit B3
+      s4:8, exec = s_and_saveexec_b64 s6:8, exec
+    B1 -> B3 ~> B2
+      v2 = v_mov_b32 v3
+    B2 -> B3
+      exec = s_andn2_b64 s4:8, exec
+      v1 = v_mov_b32 #0
+    B3 -> B4, B5  if exit B6
+      exec = s_and_b64 s4:8, s8:8
+    B4 -> B6 ~> B5
+      v1 = v_mov_b32 v3
+    B5 -> B6
+      exec = s_andn2_b64 s4:8, exec
+      v1 = v_mov_b32 #0
+    B6
+      exec = s_mov_b64 s4:8)",
+       R"(
+B0: s4:8, exec = s_and_saveexec_b64 s6:8, exec
+B1: v2 = v_mov_b32 v3
+B2: exec = s_andn2_b64 s4:8, exec; v1 = v_mov_b32 #0
+B3: exec = s_and_b64 s4:8, s8:8
+B4: v1 = v_mov_b32 v3
+B5: exec = s_andn2_b64 s4:8, exec; v1 = v_mov_b32 #0
+B6: exec = s_mov_b64 s4:8
+)"},
+  };
+  CheckCases(GiveConstantsFirst, kCases);
+}
+
 TEST(StallSlots, TakeVectorInstructionsFromTheNextBlock) {
   static constexpr Case kCases[] = {
       {"one behind a scalar instruction", R"(
