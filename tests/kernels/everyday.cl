@@ -47,6 +47,14 @@ kernel void conv5(global const float* in, global float* out, constant float* w, 
   out[y * width + x] = s;
 }
 
+kernel void blur3(global const int* in, global int* out) {
+  int x = get_global_id(0), y = get_global_id(1);
+  int s = 0;
+  for (int j = 0; j < 3; j++)
+    for (int i = 0; i < 3; i++) s += in[(y + j - 1) * 1024 + (x + i - 1)];
+  out[y * 1024 + x] = s;
+}
+
 kernel void stride_sum(global const float* x, global float* out, int n) {
   float s = 0;
   for (int i = get_global_id(0); i < n; i += get_global_size(0)) s += x[i];
