@@ -301,6 +301,13 @@ an_expr_node* move_region(const a_dynamic_init* object) {
   return set_region(region->second);
 }
 
+void link_region(const a_dynamic_init* object) {
+  const auto region = tables().region_of.find(object);
+  if (region != tables().region_of.end())
+    tables().regions[region->second]->first_constant->next->next->integer_value =
+        region_of(object->object->earlier_object);
+}
+
 an_expr_node* return_to_region(const a_dynamic_init* newest) {
   return exceptions_are_enabled() ? set_region(region_of(newest)) : nullptr;
 }

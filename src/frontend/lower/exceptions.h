@@ -19,6 +19,8 @@ namespace fe {
 an_expr_node* enter_region(const a_dynamic_init* object, an_expr_node* place);
 // The same for one that stays behind when those before it are gone.
 an_expr_node* move_region(const a_dynamic_init* object);
+// For one that hasn't been constructed yet, when it gets another place among the living objects.
+void link_region(const a_dynamic_init* object);
 // The step that makes the region of the newest object the current one; null for none.
 an_expr_node* return_to_region(const a_dynamic_init* newest);
 // A handler's region ends the exception.

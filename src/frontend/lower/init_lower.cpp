@@ -3,6 +3,7 @@
 #include "frontend/lower/init_lower.h"
 
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "frontend/classes/special_members.h"
@@ -59,6 +60,7 @@ const char* lane_selector(a_targ_size_t first, a_targ_size_t count) {
 }
 
 using an_assignment_list = std::vector<an_expr_node*>;
+using a_member_temporaries = std::unordered_map<const a_dynamic_init*, a_temporary_list>;
 
 // A computed member of a vector may be a shorter vector.
 void extract_dynamic_lanes(a_constant& vector, const an_init_pos_descr& position,
@@ -98,11 +100,27 @@ an_expr_node* begin_life_of_element(an_expr_node* place) {
   return begin_object_life(life);
 }
 
-// Leaves zeros in their places.
-void extract_dynamic_members(a_constant& value, const an_init_pos_descr& position,
-                             an_assignment_list& assignments) {
+// Takes what the members have of temporaries, from the last to the first.
+void take_temporaries(const a_constant& value, a_member_temporaries& temporaries) {
   check_stack();
   if (value.kind == ck_dynamic_init) {
+    a_temporary_list taken = take_temporaries_of_member(value.dynamic_init);
+    if (!taken.empty()) temporaries[value.dynamic_init] = std::move(taken);
+  }
+  if (value.kind != ck_aggregate || is_vector_type(value.type)) return;
+  std::vector<const a_constant*> members;
+  for (const a_constant* member : each(value.first_constant)) members.push_back(member);
+  for (auto member = members.rbegin(); member != members.rend(); ++member)
+    take_temporaries(**member, temporaries);
+}
+
+// Leaves zeros in their places.
+void extract_dynamic_members(a_constant& value, const an_init_pos_descr& position,
+                             const a_member_temporaries& temporaries, an_assignment_list& assignments) {
+  check_stack();
+  if (value.kind == ck_dynamic_init) {
+    if (const auto own = temporaries.find(value.dynamic_init); own != temporaries.end())
+      return_temporaries_of_member(own->first, own->second);
     if (an_expr_node* step = initialization_of(make_init_entity_lvalue(position), *value.dynamic_init))
       assignments.push_back(step);
     if (an_expr_node* note = begin_life_of_element(make_init_entity_lvalue(position)))
@@ -122,7 +140,7 @@ void extract_dynamic_members(a_constant& value, const an_init_pos_descr& positio
       inner.field = member->field;
       continue;
     }
-    extract_dynamic_members(*member, inner, assignments);
+    extract_dynamic_members(*member, inner, temporaries, assignments);
     inner.index += member->kind == ck_init_repeat ? member->count : 1;
     if (inner.field) inner.field = next_initializable_field(inner.field->next);
   }
@@ -133,7 +151,9 @@ an_assignment_list lower_dynamic_init(an_expr_node* target, a_dynamic_init& init
   an_assignment_list assignments;
   if (init.kind != dik_nonconstant_aggregate) return assignments;
   if (init.expression) assignments.push_back(init.expression);
-  extract_dynamic_members(*init.constant, {nullptr, target}, assignments);
+  a_member_temporaries temporaries;
+  if (newest_living_object) take_temporaries(*init.constant, temporaries);
+  extract_dynamic_members(*init.constant, {nullptr, target}, temporaries, assignments);
   init.kind = dik_constant;
   init.expression = nullptr;
   return assignments;

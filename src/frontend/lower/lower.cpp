@@ -266,7 +266,11 @@ class a_c99_lowering final : public an_il_walker {
   bool enter_constant(a_constant* constant) override {
     lower_c99_complex_constant(*constant);
     lower_member_function_constant(*constant);
-    return true;
+    if (constant->kind != ck_dynamic_init) return true;
+    a_dynamic_init* const before = newest_living_object;
+    traverse(constant->dynamic_init);
+    note_temporaries_of_member(constant->dynamic_init, before);
+    return false;
   }
 
   void lower_operation(an_expr_node* node) {

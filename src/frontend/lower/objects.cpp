@@ -37,6 +37,8 @@ struct a_function_state {
   std::vector<a_statement*> returns;  // those that leave the function
   // The objects before the first and the last of them.
   std::unordered_map<const an_object_init*, std::pair<a_dynamic_init*, a_dynamic_init*>> temporaries_of;
+  std::unordered_map<const a_dynamic_init*, std::pair<a_dynamic_init*, a_dynamic_init*>>
+      temporaries_of_member;
 };
 
 a_function_state& function_state() { return run_state<a_function_state>(); }
@@ -219,6 +221,33 @@ std::vector<a_dynamic_init*> take_temporaries_of_arguments(const an_object_init*
   newest_living_object = before;
   for (auto other = newer.rbegin(); other != newer.rend(); ++other) append_to_living_objects(*other);
   return taken;
+}
+
+void note_temporaries_of_member(const a_dynamic_init* member, a_dynamic_init* before) {
+  if (newest_living_object != before)
+    function_state().temporaries_of_member[member] = {before, newest_living_object};
+}
+
+a_temporary_list take_temporaries_of_member(const a_dynamic_init* member) {
+  a_temporary_list taken;
+  const auto known = function_state().temporaries_of_member.find(member);
+  if (known == function_state().temporaries_of_member.end()) return taken;
+  const auto [before, newest] = known->second;
+  if (newest_living_object != newest) return taken;
+  for (; newest_living_object != before; newest_living_object = earlier_object(newest_living_object))
+    taken.push_back(newest_living_object);
+  return taken;
+}
+
+void return_temporaries_of_member(const a_dynamic_init* member, const a_temporary_list& temporaries) {
+  if (temporaries.empty()) return;
+  a_dynamic_init* const before = newest_living_object;
+  for (auto object = temporaries.rbegin(); object != temporaries.rend(); ++object) {
+    append_to_living_objects(*object);
+    link_region(*object);
+  }
+  const auto arguments = function_state().temporaries_of.find(member->object);
+  if (arguments != function_state().temporaries_of.end()) arguments->second.first = before;
 }
 
 an_expr_node* end_temporaries_behind(an_expr_node* construction,

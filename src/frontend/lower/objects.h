@@ -48,6 +48,13 @@ std::vector<a_dynamic_init*> take_temporaries_of_arguments(const an_object_init*
 an_expr_node* end_temporaries_behind(an_expr_node* construction,
                                      const std::vector<a_dynamic_init*>& temporaries);
 
+// The same for the members of an aggregate that are computed at run time. Each one's temporaries are newer
+// than the members before it, though all have been lowered first.
+using a_temporary_list = std::vector<a_dynamic_init*>;  // the newest first
+void note_temporaries_of_member(const a_dynamic_init* member, a_dynamic_init* before);
+a_temporary_list take_temporaries_of_member(const a_dynamic_init* member);
+void return_temporaries_of_member(const a_dynamic_init* member, const a_temporary_list& temporaries);
+
 // The elements of an aggregate newer than `kept` needn't be watched any more, as the whole is complete. The
 // temporaries among them live on.
 an_expr_node* end_lives_of_elements(a_dynamic_init* kept);

@@ -192,6 +192,27 @@ void aggregate(int i) {
   printf("all %d ", all.rest.third.n);
 }
 
+// Compilers don't agree whether members or temporaries are destroyed first, so it is only told what is left.
+int living;
+struct Counted {
+  int n;
+  Counted(int i) : n(i) {
+    if (i % 4 == 0) throw i;
+    living += i;
+  }
+  ~Counted() { living -= n; }
+};
+struct Counteds {
+  Counted first[2];
+  struct {
+    Counted second, third;
+  } rest;
+};
+void aggregateOfTemporaries(int i) {
+  Counteds all = {{Counted(i + 1).n + 9, Counted(i + 6).n + 11}, {i, Counted(i + 7).n + Counted(i + 3).n}};
+  printf("all %d ", all.rest.third.n);
+}
+
 // Memory goes back to where it came from.
 struct Pool {
   int id;
@@ -228,6 +249,11 @@ int main() {
       aggregate(i);
     } catch (int n) {
       printf("aggregate %d\n", n);
+    }
+    try {
+      aggregateOfTemporaries(i);
+    } catch (int n) {
+      printf("temporaries %d, left %d\n", n, living);
     }
     try {
       new (pool, i + 7) Pooled(i);
