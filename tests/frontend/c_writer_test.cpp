@@ -102,7 +102,13 @@ int main() { return sum(Life(1), Life(sum(Life(2), Life(3)))) - 6; }
 // know.
 TEST(CWriter, WritesExportedTemplates) {
   const std::string shared = R"(
-struct Vec { int x, y; Vec() : x(0), y(0) {} Vec(int a, int b) : x(a), y(b) {} int sum() const { return x + y; } };
+template <class T> struct Box { T content; Box() : content(6) {} };
+struct Part { int part; Box<int> box; Part() : part(5) {} };
+struct Vec : Part { int x, y; Vec() : x(0), y(0) {} Vec(int a, int b) : x(a), y(b) {} int sum() const { return x + y; } };
+struct Animal { int legs; Animal() : legs(4) {} virtual int count() const { return legs; } virtual ~Animal() {} };
+inline int legs() { Animal* a = new Animal; int n = a->count(); delete a; return n; }
+template <class T> struct Shared { static int n; };
+template <class T> int Shared<T>::n = 3;
 export template <class T> struct Counter {
   static int made;
   static T zero;
@@ -128,6 +134,7 @@ int main() {
   one.last = Own(4);
   Own best = larger(one, Own(7));
   printf("%d %d %d %d ", one.count(), best.v.x, Counter<Own>::made, helper(best.v));
+  printf("%d %d %d ", best.v.y, ++Shared<int>::n, legs());
   return Counter<Own>::zero.v.sum();
 }
 template int Counter<int>::made;
@@ -136,12 +143,28 @@ template int Counter<int>::made;
 static int total = 0;
 static int next() { return ++total; }
 static Vec origin(1, 2);
+static int part(const Part& p) { return p.part; }
+static int part_at(Part* p) { return ++p->part; }
+static int part_at(void* p) { return 100; }
+template <class T> int kind(T*) { return 1; }
+template <> int kind(Vec*) { return 2; }
+template <class T> struct Kind { enum { value = 1 }; };
+template <> struct Kind<Vec> { enum { value = 3 }; };
+template <class T> struct Kind<Box<T> > { enum { value = 4 }; };
+template <class T> int kind_of(const T&) { return Kind<T>::value; }
+template <class T> int open(const Box<T>& box) { return box.content; }
+template <class T> int open(const T&) { return 0; }
 template <class T> int Counter<T>::made = 3;
 template <class T> T Counter<T>::zero;
 template <class T> Counter<T>::Counter() { made += next(); }
 template <class T> Counter<T>::~Counter() { --total; }
 template <class T> int Counter<T>::count() const { return total * 10 + origin.sum(); }
-export template <class T> T larger(const Counter<T>& c, T other) { return c.last < other ? other : c.last; }
+export template <class T> T larger(const Counter<T>& c, T other) {
+  other.v.x += part(other.v) * 1000 + other.v.Part::part * 100 + part_at(&other.v);
+  other.v.y += kind(&other.v) * 1000 + kind_of(other.v) * 100 + kind_of(other.v.box) * 10 + open(other.v.box);
+  other.v.x += ++Shared<int>::n * 10000 + legs() * 100000;
+  return c.last < other ? other : c.last;
+}
 int helper(Vec v) { return v.x * origin.y; }
 )";
   const ScratchDirectory directory;

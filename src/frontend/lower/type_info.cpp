@@ -126,7 +126,7 @@ void define(const a_type* type, a_variable* info) {
 
 a_variable* type_info_for(const a_type* type) {
   the_type_infos& infos = run_state<the_type_infos>();
-  type = f_skip_typerefs(type);
+  type = canonical_entry(f_skip_typerefs(type));
   a_variable*& info = infos.by_type[type];
   if (info) return info;
   if (!is_class_struct_union_type(type)) {

@@ -11,7 +11,9 @@
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/make_types.h"
+#include "frontend/symbols/correspondence.h"
 #include "frontend/symbols/members.h"
+#include "frontend/symbols/translation_units.h"
 #include "frontend/symbols/using_directives.h"
 #include "frontend/templates/template.h"
 #include "frontend/types/predicates.h"
@@ -23,13 +25,18 @@ const a_base_class* direct_bases_of(const a_type* type) {
   return type->class_type_supplement ? type->class_type_supplement->base_classes : nullptr;
 }
 
+// Several sources may declare one class.
+bool is_same_class(const a_type* a, const a_type* b) {
+  return a == b || (translation_units && are_corresponding_types(*a, *b));
+}
+
 // Counts the ways from a class to its base, up to 2.
 class a_way_counter {
  public:
   explicit a_way_counter(const a_type* base) : base_(base) {}
 
   int ways_from(const a_type* type) {
-    if (type == base_) return 1;
+    if (is_same_class(type, base_)) return 1;
     const auto [entry, is_new] = ways_.try_emplace(type, 0);
     if (!is_new) return entry->second;
     check_stack();
@@ -47,7 +54,7 @@ class a_way_counter {
 size_t count_parts(const a_type* type, const a_type* base) {
   const a_class_parts object(type);
   return std::count_if(object.parts().begin(), object.parts().end(),
-                       [=](const a_class_part& part) { return part.type == base; });
+                       [=](const a_class_part& part) { return is_same_class(part.type, base); });
 }
 
 // What has no object is the same in whatever part of one it is found.
@@ -165,7 +172,7 @@ bool is_derived_from(const a_type* type, const a_type* base) {
   type = f_skip_typerefs(type);
   base = f_skip_typerefs(base);
   if (type->incomplete) complete_class_if_possible(const_cast<a_type*>(type));
-  if (type == base || !direct_bases_of(type)) return false;
+  if (is_same_class(type, base) || !direct_bases_of(type)) return false;
   return a_way_counter(base).ways_from(type) > 0;
 }
 
@@ -178,8 +185,8 @@ a_base_path find_base_path(const a_type* type, const a_type* base) {
   path.is_ambiguous = counter.ways_from(type) > 1 && count_parts(type, base) > 1;
   if (path.is_ambiguous)
     for (const a_base_class* direct : each(direct_bases_of(type)))
-      if (direct->type == base) return path.steps.push_back(direct), path;
-  while (type != base) {
+      if (is_same_class(direct->type, base)) return path.steps.push_back(direct), path;
+  while (!is_same_class(type, base)) {
     const a_base_class* direct = direct_bases_of(type);
     while (counter.ways_from(direct->type) == 0) direct = direct->next;
     path.steps.push_back(direct);

@@ -47,6 +47,15 @@ class a_hash_table {
     slots_[i].record = record;
   }
 
+  // For when the records' hashes have changed.
+  template <class Hash>
+  void hash_again(Hash hash) {
+    const Slot* const old_slots = slots_;
+    slots_ = alloc_array<Slot>(capacity());
+    for (size_t i = 0; i < capacity(); ++i)
+      if (old_slots[i].record) place({old_slots[i].record, hash(*old_slots[i].record)});
+  }
+
   // Makes room for this many records.
   void reserve(size_t count) {
     if (2 * count <= capacity()) return;

@@ -6,6 +6,7 @@
 #include "frontend/lex/positions.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/instances.h"
 
 namespace fe {
 namespace {
@@ -102,6 +103,7 @@ void note_first_translation_unit() {
   curr_translation_unit->first_line = 1;
   curr_translation_unit->file_scope = &scope_stack[file_scope_depth];
   mark_symbols_of_first_unit(scope_stack[file_scope_depth]);
+  hash_instances_again();
 }
 
 void begin_secondary_translation_unit(const char* source_name, bool only_for_exported_templates) {

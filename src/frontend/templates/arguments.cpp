@@ -10,6 +10,7 @@
 #include "frontend/il/constants.h"
 #include "frontend/il/make_types.h"
 #include "frontend/il_text/il_text.h"
+#include "frontend/symbols/translation_units.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
@@ -27,15 +28,22 @@ uint32_t combine_text(uint32_t hash, const char* text) {
   return hash;
 }
 
-// Identical types have equal hashes. The table of instances is never walked, so addresses may count.
+// Several sources may declare one class, under one name.
+uint32_t hash_declared_type(const a_type* type) {
+  const void* identity = type;
+  if (translation_units)
+    identity = type->source_corresp.symbol ? type->source_corresp.symbol->header : nullptr;
+  return combine(0, reinterpret_cast<uintptr_t>(identity));
+}
+
+// Identical types have equal hashes. No order depends on the table of instances, so addresses may count.
 uint32_t hash_type(const a_type* type) {
   check_stack();
   const a_type* bare = f_skip_typerefs(type);
   const uint32_t hash = combine(bare->kind, bare->kind == tk_array ? TQ_NONE : f_get_type_qualifiers(type));
   switch (bare->kind) {
     case tk_integer:
-      return bare->enum_type ? combine(hash, reinterpret_cast<uintptr_t>(bare))
-                             : combine(hash, bare->int_kind);
+      return bare->enum_type ? combine(hash, hash_declared_type(bare)) : combine(hash, bare->int_kind);
     case tk_float:
     case tk_imaginary:
     case tk_complex:
@@ -49,7 +57,7 @@ uint32_t hash_type(const a_type* type) {
       return combine(hash, hash_type(bare->return_type));
     case tk_struct:
     case tk_union:
-      return combine(hash, reinterpret_cast<uintptr_t>(bare));
+      return combine(hash, hash_declared_type(bare));
     case tk_template_param:
       return combine_text(hash, bare->template_param->text);
     default:

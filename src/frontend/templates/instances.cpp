@@ -236,6 +236,12 @@ void scan_class(a_template_instance& instance) {
 
 }  // namespace
 
+void hash_instances_again() {
+  the_instances.hash_again([](const a_template_instance& instance) {
+    return hash_of_instance(*instance.templ, instance.arguments);
+  });
+}
+
 void scan_member_definition(a_template_instance& class_instance, const a_template_text& definition) {
   const a_scope_depth_guard scopes;
   const a_scoped_value pattern(in_template_pattern, false);

@@ -7,6 +7,9 @@ namespace fe {
 
 struct a_decl_parse_state;
 
+// For when the types of several sources begin to count as one.
+void hash_instances_again();
+
 // The class for these arguments. It is only named by that, and gets its members when somebody needs them.
 a_symbol* class_for_template_arguments(a_template& templ, const a_template_arg_list& arguments,
                                        a_source_position position);

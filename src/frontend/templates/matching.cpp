@@ -14,7 +14,9 @@
 #include "frontend/il_text/il_text.h"
 #include "frontend/symbols/access.h"
 #include "frontend/symbols/base_classes.h"
+#include "frontend/symbols/translation_units.h"
 #include "frontend/templates/arguments.h"
+#include "frontend/templates/exported.h"
 #include "frontend/templates/function_checks.h"
 #include "frontend/templates/instances.h"
 #include "frontend/templates/parameter_uses.h"
@@ -27,6 +29,11 @@
 
 namespace fe {
 namespace {
+
+// Several sources may declare it.
+bool is_one_template(const a_template& a, const a_template& b) {
+  return &a == &b || (translation_units && is_same_template(a, b));
+}
 
 // What has no address space is private.
 an_address_space space_in(a_type_qualifier_set qualifiers) {
@@ -461,7 +468,7 @@ bool a_deduction::match_classes(const a_type* type, const a_type& pattern, a_tol
 bool a_deduction::match_instances(const a_template_instance& instance, const a_template_instance& wanted) {
   if (wanted.templ->kind == templk_template_param) {
     if (!deduce_template(*wanted.templ, *instance.templ)) return false;
-  } else if (wanted.templ != instance.templ) {
+  } else if (!is_one_template(*wanted.templ, *instance.templ)) {
     return false;
   }
   if (has_expansion_before_end(wanted.arguments)) return has_undeduced_parts_ = true;
@@ -520,7 +527,8 @@ bool a_deduction::match_argument(const a_template_arg& argument, const a_templat
       return passes_over(coordinates) || deduce_value(coordinates.position, argument);
     }
     case tpk_template:
-      if (pattern.templ->kind != templk_template_param) return argument.templ == pattern.templ;
+      if (pattern.templ->kind != templk_template_param)
+        return is_one_template(*argument.templ, *pattern.templ);
       return deduce_template(*pattern.templ, *argument.templ);
   }
   return false;

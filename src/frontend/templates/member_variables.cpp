@@ -11,7 +11,9 @@
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
+#include "frontend/symbols/correspondence.h"
 #include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/translation_units.h"
 #include "frontend/templates/declarations.h"
 #include "frontend/templates/explicit.h"
 #include "frontend/templates/instances.h"
@@ -36,8 +38,8 @@ struct a_requested_variable {
 struct the_member_variables {
   std::vector<a_waiting_variable> waiting;
   std::vector<a_requested_variable> requested;
-  std::unordered_map<const a_variable*, const a_template_text*> defined;  // by these texts
-  std::unordered_set<const a_variable*> specialized;                      // or defined by another unit
+  std::unordered_map<a_variable*, const a_template_text*> defined;  // by these texts
+  std::unordered_set<const a_variable*> specialized;                // or defined by another unit
   const a_variable* being_defined = nullptr;
 };
 
@@ -71,6 +73,18 @@ void define(const a_waiting_variable& waiting) {
                                 waiting.instance, waiting.instance->requested_by);
   const a_scoped_value<const a_variable*> being_defined(state_of_run().being_defined, waiting.variable);
   scan_member_definition(*waiting.instance, *waiting.text);
+}
+
+// That of the same member which another source of the run has brought, or null.
+a_variable* variable_defined_elsewhere(const a_variable& variable) {
+  if (!translation_units) return nullptr;
+  const a_source_correspondence& member = variable.source_corresp;
+  for (const auto& [other, text] : state_of_run().defined)
+    if (other != &variable && other->source_corresp.symbol->header == member.symbol->header &&
+        are_corresponding_types(*other->source_corresp.parent_scope->assoc_type,
+                                *member.parent_scope->assoc_type))
+      return canonical_entry(other);
+  return nullptr;
 }
 
 // template <> int A<int>::n = 1;    Without a value it is no definition.
@@ -128,8 +142,13 @@ bool define_wanted_variables() {
                             [](const a_waiting_variable& variable) { return !is_wanted(variable); });
   const std::vector<a_waiting_variable> now(wanted, waiting.end());
   waiting.erase(wanted, waiting.end());
-  for (const a_waiting_variable& waits : now)
-    if (waits.variable->storage_class == sc_extern) define(waits);  // no other one has needed its size before
+  for (const a_waiting_variable& waits : now) {
+    if (waits.variable->storage_class != sc_extern) continue;  // another one has needed its size before
+    if (a_variable* other = variable_defined_elsewhere(*waits.variable))
+      waits.variable->source_corresp.canonical = other;
+    else
+      define(waits);
+  }
   return !now.empty();
 }
 
