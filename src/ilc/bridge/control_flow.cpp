@@ -102,9 +102,18 @@ void JumpTable(IRTranslator& t, const IRInst* inst) {
 
 void Nothing(IRTranslator&, const IRInst*) {}
 
+// Within one block of the graph, it is another name for a value.
+void Merge(IRTranslator& t, const IRInst* phi) {
+  const Block* block = phi->block;
+  if (block->predecessors.size() != 1 || t.blocks.Of(block) != t.blocks.Of(block->predecessors.begin()[0]))
+    return;
+  for (int c = 0; c < 4; ++c)
+    if (phi->mask[c] == kWritten) t.values.SetSame(phi, c, 1, c);
+}
+
 constexpr Handler kRows[] = {
-    {IrCmp2, Test},          {IrCmp1D, Test},          {IrCmp1S, Test},  {IrLoopStart, CountedLoop},
-    {IrWhileStart, Nothing}, {IrJumpTable, JumpTable}, {IrPhi, Nothing}, {IrCalleeDef, Nothing},
+    {IrCmp2, Test},          {IrCmp1D, Test},          {IrCmp1S, Test}, {IrLoopStart, CountedLoop},
+    {IrWhileStart, Nothing}, {IrJumpTable, JumpTable}, {IrPhi, Merge},  {IrCalleeDef, Nothing},
     {IrEntry, Nothing},      {IrExit, Nothing},
 };
 

@@ -107,6 +107,26 @@ endloop)",
        return sum + 1;
      }},
 
+    // What the others compute goes on by one path, behind which it has another order.
+    {"ValuesBesideSureContinue", R"(
+iadd r2, r0.xxxx, l0
+ixor r3, r0.xxxx, l0.wzyx
+mov r4, l0.xxxx
+whileloop
+  ige r5.x, r4.x, l0.z
+  break_logicalnz r5.x
+  iadd r4.x, r4.x, l0.y
+  iand r5.x, r2.z, l0.y
+  if_logicalz r5.x
+    ilt r5.x, r0.x, r0.x
+    continue_logicalz r5.x
+  else
+    inegate r2, r3.wzxx
+  endif
+endloop
+iadd r1.x, r2.x, r2.z)",
+     [](uint32_t item) { return item & 1 ? -item - (item ^ 3) : 2 * item + 2; }},
+
     // The load in front of the store is another one for those who leave.
     {"LoadBesideBreak", R"(
 iand r9.x, r0.x, l0.y
