@@ -105,20 +105,32 @@ void Machine::run(const Program& program, const Grid& grid) {
   }
   Code code(chip, program.code);
   cachedWords.clear();
-  for (uint32_t group = 0; group < count; ++group) {
-    WorkGroup shared = {std::vector<uint8_t>(program.groupBytes)};
-    shared.hasSpinningWaves = chip.generation == sc::SCGEN_SELK && items > kLanes;
+  struct Running {
+    WorkGroup shared;
     std::deque<Wave> waves;
-    for (uint32_t first = 0; first < items; first += kLanes)
-      setInputs(*this, program, waves.emplace_back(*this, program, code, shared, first / kLanes), grid,
-                groups, group, first);
-    // Until each has ended, all of them go on to the next barrier.
-    for (size_t ended = 0; ended < waves.size();) {
-      ended = 0;
-      for (Wave& wave : waves) ended += wave.run();
-      if (ended != 0 && ended != waves.size() && !shared.hasSpinningWaves)
-        throw Fault("a barrier isn't reached by all waves");
+    bool hasEnded = false;
+  };
+  const uint32_t together = std::max(program.groupsTogether, 1u);
+  for (uint32_t start = 0; start < count; start += together) {
+    std::deque<Running> running;
+    for (uint32_t group = start; group < std::min(start + together, count); ++group) {
+      Running& made = running.emplace_back(Running{{std::vector<uint8_t>(program.groupBytes)}, {}});
+      made.shared.hasSpinningWaves = chip.generation == sc::SCGEN_SELK && items > kLanes;
+      for (uint32_t first = 0; first < items; first += kLanes)
+        setInputs(*this, program, made.waves.emplace_back(*this, program, code, made.shared, first / kLanes),
+                  grid, groups, group, first);
     }
+    // Until each has ended, all of them go on to the next barrier.
+    for (size_t left = running.size(); left != 0;)
+      for (Running& group : running) {
+        if (group.hasEnded) continue;
+        size_t ended = 0;
+        for (Wave& wave : group.waves) ended += wave.run();
+        if (ended != 0 && ended != group.waves.size() && !group.shared.hasSpinningWaves)
+          throw Fault("a barrier isn't reached by all waves");
+        group.hasEnded = ended == group.waves.size();
+        left -= group.hasEnded;
+      }
   }
 }
 

@@ -1,5 +1,5 @@
 // Runs device code of the chips before the PD family on the host, for tests: a whole grid, work-group after
-// work-group.
+// work-group, or some side by side.
 //
 //   vliw::Machine machine(SCCHIP_LARROW);
 //   machine.bindUav(11, numbers.data(), numbers.size() * 4);
@@ -41,6 +41,7 @@ struct Program {
   uint32_t groupBytes = 0;
   bool readsOneId = false;  // before Marb: a work-item's place is told by one number
   uint32_t scratchRegisters = 0;
+  uint32_t groupsTogether = 1;  // that run side by side
 };
 
 struct Grid {

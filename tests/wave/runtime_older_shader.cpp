@@ -216,6 +216,11 @@ vliw::Program OlderShader::program() const {
   program.scratchRegisters = record_.MaxScratchRegsNeeded;
   program.readsOneId = !isMarbOrLater() && record_.head.shaderStage == SC_STAGE_COMPUTE &&
                        records.dovrCompute.hasSlowSetup == 0;
+  if (!isMarbOrLater() && record_.head.shaderStage == SC_STAGE_COMPUTE) {
+    const _SC_DOVR_HWSHADER_CS& compute = records.dovrCompute;
+    const uint32_t waves = (compute.NumThreadPerGroup + vliw::kLanes - 1) / vliw::kLanes;
+    program.groupsTogether = compute.NumWavefrontPerSIMD / std::max(waves, 1u);
+  }
   return program;
 }
 
