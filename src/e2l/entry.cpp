@@ -72,7 +72,9 @@ void opencl_compiler_backend(bool namesValues, std::string& output, std::string*
 
   OclType reflectedTypes;
   const bool reflects = settings.kiv_opencl_enable_typereflection && typeInfo;
-  if (!translate(module, reflects ? &reflectedTypes : nullptr)) return;
+  const bool isTranslated = translate(module, reflects ? &reflectedTypes : nullptr);
+  context->setDiscardValueNames(false);  // or LLVM would free the names of kernels' parameters twice
+  if (!isTranslated) return;
 
   std::string faults;
   llvm::raw_string_ostream faultStream(faults);
