@@ -141,6 +141,7 @@ class StructureAnalyzer {
   BlockPathColor GetEffectivePredPathColor(const SCBlock* pred) const;
   void CloneAndRecolorPath(SCBlock* block);
   bool MayCopy(const Vector<SCBlock*>& shared) const;
+  bool GoesTooFar(const Section& whole);
   SCBlock* CloneBlock(const SCBlock* block, LoopInfo* loop);
   SCBlock* CloneSingle(SCBlock* block);
   SCBlock* CloneLoop(LoopInfo* original);

@@ -61,6 +61,7 @@ bool StructureAnalyzer::NormalizeIFs(LoopInfo* root) {
   open.push_back(root);
   while (!open.empty()) {
     const LoopInfo* loop = open.pop_back();
+    if (GoesTooFar({loop->header, loop->end, 0})) return false;
     sections_.push_back({loop->header, loop->end, 0});
     while (!sections_.empty())
       if (!NormalizeIFInRegion(sections_.pop_back())) return false;
@@ -202,6 +203,45 @@ bool StructureAnalyzer::MayCopy(const Vector<SCBlock*>& shared) const {
   int64_t left = copies_;
   for (uint32_t i = 0; i + 1 < shared.size(); ++i) left -= shared.begin()[i]->insts.TraverseAllToCount();
   return left >= 0;
+}
+
+// Looks at all ifs of a loop before the first copy is made: copies take far more time than this. True when
+// ifs nest too deeply, or copies would be too many, loops inside counted with their headers alone. What isn't
+// plain is left to the analysis itself.
+bool StructureAnalyzer::GoesTooFar(const Section& whole) {
+  constexpr uint32_t kMostLooks = 20;  // at each block, on average
+  int64_t looks = int64_t{kMostLooks} * cfg_->NumBlockIds();
+  int64_t left = copies_;
+  int64_t largest = 0;  // the last copy may be larger than what is left
+  Vector<SCBlock*> shared(arena_);
+  Vector<Section> open(arena_, 16);
+  open.push_back(whole);
+  while (!open.empty()) {
+    const Section section = open.pop_back();
+    if (!BuildReversePostOrderInRegion(section)) return false;
+    // A side of one block is no section for the analysis.
+    if (section.depth > kMostMasks && order_.size() > 2) return true;
+    looks -= order_.size();
+    if (looks < 0) return false;
+    for (uint32_t i = 0; i < order_.size(); ++i) {
+      SCBlock* block = order_[i];
+      if (!block->IsFork() || GetBreakSuccessor(block) >= 0) continue;
+      Sides sides = {};
+      shared.clear();
+      if (!ColorSides(block, &sides, &shared)) return false;
+      for (const SCBlock* part : shared) {
+        const int64_t size = part->insts.TraverseAllToCount();
+        left -= size;
+        largest = std::max(largest, size);
+      }
+      if (left + largest < 0) return true;
+      SCBlock* join = order_[sides.join];
+      for (SCBlock* side : block->succs)
+        if (side != join) open.push_back({side, join, section.depth + 1});
+      i = sides.join;
+    }
+  }
+  return false;
 }
 
 // The copy serves side 0, the block itself side 1.
