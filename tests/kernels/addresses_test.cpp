@@ -5,14 +5,14 @@
 
 namespace {
 
-constexpr int kLanes = 64, kCases = 8;
+constexpr int kLanes = 64, kCases = 9;
 
 // Each writes the number of the element that it should find.
 constexpr const char* kSource = R"(
 kernel void find(global const int* p, global const long* far, global int* found, int step, long away) {
   int i = get_global_id(0);
   global const int* middle = p + 256;
-  global int* out = found + i * 8;
+  global int* out = found + i * 9;
   out[0] = middle[-i - 1];
   out[1] = middle[i - step * 2];
   int sum = 0;
@@ -29,6 +29,7 @@ kernel void find(global const int* p, global const long* far, global int* found,
   out[5] = rounds;
   out[6] = p[511 - i];
   out[7] = p[(far[i] | 1L << 55) - ((1L << 55) + 0x180000000)];
+  out[8] = p[(((away >> 31) % 16) << 31) - 0x180000000 + 5];
 }
 
 // Only the lanes have pointers; what they share is a distance.
@@ -111,8 +112,8 @@ TEST_P(Addresses, ReachWhatTheProgramMeans) {
     wave::Executable program(wave::Language::OpenCl, kSource, {GetParam(), options});
     program.run("find", {{kLanes}, {kLanes}}, {elements, far, found, kStep, kAway});
     for (int i = 0; i < kLanes; ++i) {
-      const std::vector<int> expected = {255 - i,     256 + i - 2 * kStep, 7 * i,   3 * i,
-                                         256 + 3 - i, 3 * i + 3,           511 - i, 3 * i};
+      const std::vector<int> expected = {
+          255 - i, 256 + i - 2 * kStep, 7 * i, 3 * i, 256 + 3 - i, 3 * i + 3, 511 - i, 3 * i, 5};
       EXPECT_EQ(std::vector<int>(&found[i * kCases], &found[i * kCases] + kCases), expected) << i << options;
     }
     program.run("choose", {{kLanes}, {kLanes}}, {elements, elements, found, int64_t{-4 * kStep}});

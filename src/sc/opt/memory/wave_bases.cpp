@@ -327,10 +327,10 @@ class WaveBases {
     SCOperand* whole = nullptr;
     // Before it is shifted, a number can be changed without a copy.
     const SCInst* shift = lanes.IsPair() && last->Is(op::v_lshl_b64) && IsPlain(last) ? last : nullptr;
-    if (hasBias_ && shift && shift->SrcIsImmed(1) && kBias >> shift->GetSrcImmed(1) != 0) {
-      const auto amount = static_cast<uint32_t>(shift->GetSrcImmed(1));
+    const uint64_t amount = shift && shift->SrcIsImmed(1) ? shift->GetSrcImmed(1) : 0;
+    if (hasBias_ && amount > 0 && amount < 32 && kBias >> amount != 0) {
       const SCInst* number = MergeBiased(b, ReadWide(shift, 0), kBias >> amount);
-      whole = b.vop(op::v_lshl_b64, number, amount)->Dst();
+      whole = b.vop(op::v_lshl_b64, number, static_cast<uint32_t>(amount))->Dst();
     } else {
       whole = MergeBiased(b, lanes, hasBias_ ? kBias : 0)->Dst();
     }
