@@ -116,9 +116,7 @@ class LegalizeFloatModes {
   // ---- instructions ----
 
   // The chips overlook an output modifier where the denormals of results are kept.
-  static bool Scales(const SCInst* inst) {
-    return inst->AsSCInstVectorAlu()->outputModifier != SCOMOD_NONE;
-  }
+  static bool Scales(const SCInst* inst) { return inst->AsSCInstVectorAlu()->outputModifier != SCOMOD_NONE; }
 
   bool IsFloatModeInst(const SCInst* inst) const {
     return inst->IsVector() && inst->IsAlu() && inst->AsSCInstVectorAlu() &&
