@@ -68,8 +68,8 @@ class EarlyConstants {
     const SCOperand* all = inversion->GetSrcOperand(0);
     moves_.clear();
     SCInst* next = Behind(inversion);
-    for (; next && (!HasCode(next) || ConstantsRegister(next) != kNone); next = Behind(next))
-      if (HasCode(next)) moves_.push_back(next);
+    for (; next && (!MakesCode(next) || ConstantsRegister(next) != kNone); next = Behind(next))
+      if (MakesCode(next)) moves_.push_back(next);
     if (!next || moves_.empty() || !OnlyWritesExec(next) || ReadsExec(next)) return;
     SCInst* const start = FindStart(inversion, all);
     if (!start) return;
@@ -101,7 +101,7 @@ class EarlyConstants {
     constexpr int kMostSteps = 32;
     SCInst* inst = Before(from);
     for (int step = 0; inst && step < kMostSteps; ++step, inst = Before(inst)) {
-      if (!HasCode(inst)) continue;
+      if (!MakesCode(inst)) continue;
       if (WritesExec(inst)) return inst;
       if (inst->IsCF() || HidesRegisters(inst)) return nullptr;
       for (const SCOperand* dst : inst->Dsts())
@@ -115,7 +115,7 @@ class EarlyConstants {
   // Whether the lanes of the if write the register before they read it.
   bool IsOverwritten(int32_t reg, const SCInst* start, const SCInst* end) const {
     for (const SCInst* inst = Behind(start); inst != end; inst = Behind(inst)) {
-      if (!HasCode(inst)) continue;
+      if (!MakesCode(inst)) continue;
       for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
         if (Touches(inst->GetSrcOperand(i), reg)) return false;
       for (const SCOperand* dst : inst->Dsts())

@@ -49,7 +49,7 @@ struct RegTrackElement {
 
 }  // namespace
 
-bool HasCode(const SCInst* inst) {
+bool MakesCode(const SCInst* inst) {
   if (inst->Has(SCINST_NO_CODE)) return false;
   switch (inst->Class()) {
     case SCInstClass::InternalOp0:
@@ -119,7 +119,7 @@ class RegisterTracking {
     for (SCBlock* block : cfg_->blocks) {
       if (!GoesOnFromPrevious(block)) Clear();
       for (SCInst* inst : block->insts) {
-        if (!HasCode(inst)) continue;
+        if (!MakesCode(inst)) continue;
         ++clock_;
         if (IsMove32(inst) && RegnumFromOperand(inst->Dst()) != kNone && !cfg_->IsInRootSet(inst))
           ProcessMove32(inst);

@@ -53,7 +53,7 @@ void RemoveInst(SCInst* inst);
 // ---- for code on allocated registers ----
 
 // Others leave all registers as they are: no machine code comes of them.
-bool HasCode(const SCInst* inst);
+bool MakesCode(const SCInst* inst);
 // Others take over here, or registers are reached by an index.
 bool HidesRegisters(const SCInst* inst);
 // The result's registers keep something of what they had.
