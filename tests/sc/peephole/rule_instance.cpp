@@ -59,7 +59,14 @@ SCInst* RuleInstances::Write(SCBlock* block, const RuleInputs& inputs) {
   SCBuilder b(block->cfg->compiler);
   b.AtEnd(block);
   for (const PatternInst* wanted : pattern_.srcInsts) insts_.push_back(WriteInst(*wanted, b));
-  return insts_.back();
+  SCInst* const root = insts_.back();
+  resultWidth_ = root->GetOutputWidth(0);
+  isFloat_ =
+      root->Info().outputType == SCTYPE_FLOAT || (floatWidth_ && root->Is(op::v_mov_b32, op::v_mov_b64));
+  isLegacy_ = std::any_of(insts_.begin(), insts_.end(), [](const SCInst* inst) {
+    return std::string_view(inst->Info().mnemonic).find("legacy") != std::string_view::npos;
+  });
+  return root;
 }
 
 SCInst* RuleInstances::WriteInst(const PatternInst& wanted, SCBuilder& b) {
@@ -224,19 +231,13 @@ uint64_t RuleInstances::InputValue() {
 // All NaNs are alike. So are the zeros, where IEEE arithmetic isn't asked for or the operation has none.
 // Legacy operations take denormals for zeros, too, even if they hand them on.
 bool RuleInstances::Agree(uint64_t before, uint64_t after) const {
-  const SCInst* root = insts_.back();
-  const bool isFloat =
-      root->Info().outputType == SCTYPE_FLOAT || (floatWidth_ && root->Is(op::v_mov_b32, op::v_mov_b64));
-  if (before == after || !isFloat) return before == after;
-  const bool isLegacy = std::any_of(insts_.begin(), insts_.end(), [](const SCInst* inst) {
-    return std::string_view(inst->Info().mnemonic).find("legacy") != std::string_view::npos;
-  });
+  if (before == after || !isFloat_) return before == after;
   const auto number = [&](uint64_t bits) -> double {
-    if (root->GetOutputWidth(0) == 2) return wave::toDouble({static_cast<uint16_t>(bits)});
-    if (root->GetOutputWidth(0) == 8) return kcl::loadAs<double>(&bits);
+    if (resultWidth_ == 2) return wave::toDouble({static_cast<uint16_t>(bits)});
+    if (resultWidth_ == 8) return kcl::loadAs<double>(&bits);
     const float value = FloatOfBits(static_cast<uint32_t>(bits));
-    return isLegacy && std::fpclassify(value) == FP_SUBNORMAL ? 0 : value;
+    return isLegacy_ && std::fpclassify(value) == FP_SUBNORMAL ? 0 : value;
   };
   return (std::isnan(number(before)) && std::isnan(number(after))) ||
-         ((tame_ || isLegacy) && number(before) == number(after));
+         ((tame_ || isLegacy_) && number(before) == number(after));
 }

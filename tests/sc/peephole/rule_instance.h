@@ -66,4 +66,8 @@ class RuleInstances {
   std::vector<SCInst::src_desc> values_;  // by the slots of letters
   std::vector<uint32_t> constants_;
   uint32_t floatWidth_ = 0;  // 0: it has no floats
+  // The last graph's result. A compile may remove the instruction.
+  uint32_t resultWidth_ = 0;
+  bool isFloat_ = false;
+  bool isLegacy_ = false;
 };
