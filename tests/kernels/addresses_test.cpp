@@ -5,14 +5,14 @@
 
 namespace {
 
-constexpr int kLanes = 64, kCases = 9;
+constexpr int kLanes = 64, kCases = 11;
 
 // Each writes the number of the element that it should find.
 constexpr const char* kSource = R"(
 kernel void find(global const int* p, global const long* far, global int* found, int step, long away) {
   int i = get_global_id(0);
   global const int* middle = p + 256;
-  global int* out = found + i * 9;
+  global int* out = found + i * 11;
   out[0] = middle[-i - 1];
   out[1] = middle[i - step * 2];
   int sum = 0;
@@ -30,6 +30,9 @@ kernel void find(global const int* p, global const long* far, global int* found,
   out[6] = p[511 - i];
   out[7] = p[(far[i] | 1L << 55) - ((1L << 55) + 0x180000000)];
   out[8] = p[(((away >> 31) % 16) << 31) - 0x180000000 + 5];
+  uint word = (uint)p[i] * 0x1010000;
+  out[9] = ((global const uchar*)p)[word >> 24];
+  out[10] = ((global const uchar*)p)[word >> 16 & 0xff];
 }
 
 // Only the lanes have pointers; what they share is a distance.
@@ -112,8 +115,9 @@ TEST_P(Addresses, ReachWhatTheProgramMeans) {
     wave::Executable program(wave::Language::OpenCl, kSource, {GetParam(), options});
     program.run("find", {{kLanes}, {kLanes}}, {elements, far, found, kStep, kAway});
     for (int i = 0; i < kLanes; ++i) {
+      const int byte = i % 4 == 0 ? i / 4 : 0;  // the one at this place
       const std::vector<int> expected = {
-          255 - i, 256 + i - 2 * kStep, 7 * i, 3 * i, 256 + 3 - i, 3 * i + 3, 511 - i, 3 * i, 5};
+          255 - i, 256 + i - 2 * kStep, 7 * i, 3 * i, 256 + 3 - i, 3 * i + 3, 511 - i, 3 * i, 5, byte, byte};
       EXPECT_EQ(std::vector<int>(&found[i * kCases], &found[i * kCases] + kCases), expected) << i << options;
     }
     program.run("choose", {{kLanes}, {kLanes}}, {elements, elements, found, int64_t{-4 * kStep}});

@@ -28,7 +28,11 @@ Wide ReadWide(const SCInst* reader, uint32_t src) {
 
 bool IsPlain(const SCInst* inst) {
   const SCInstVectorAlu* alu = inst->AsSCInstVectorAlu();
-  return alu && !alu->clamp && alu->negateMask == 0 && alu->absMask == 0 && alu->signExtendMask == 0;
+  if (!alu || alu->clamp || alu->negateMask != 0 || alu->absMask != 0 || alu->signExtendMask != 0)
+    return false;
+  for (uint32_t i = 0; i < inst->NumFunctionalInputs(); ++i)
+    if (!inst->SrcIsImmed(i) && inst->GetSrcSize(i) < 4) return false;
+  return true;
 }
 
 const SCInst* GetSum(const Wide& value) {

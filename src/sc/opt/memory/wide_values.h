@@ -29,6 +29,7 @@ Half ReadHalf(const SCInst* reader, uint32_t src, uint32_t byte);
 Half SkipMerges(Half half);
 Wide ReadWide(const SCInst* reader, uint32_t src);
 
+// Takes whole registers as they are: no sign is changed, and nothing is extended.
 bool IsPlain(const SCInst* inst);
 // The instruction that adds up or subtracts the high halves, if the value is a sum or a difference.
 const SCInst* GetSum(const Wide& value);
