@@ -19,11 +19,10 @@ namespace {
 using namespace ilc;
 
 sc::TargetChip FindChip(const std::string& name) {
-  for (int32_t number = sc::SCCHIP_OMBA; const char* known = sc::FactsOf(sc::TargetChip{number}).name;
-       ++number) {
-    if (name == known) return sc::TargetChip{number};
-    if (sc::FactsOf(sc::TargetChip{number}).chip == sc::SCCHIP_NONE) break;
-  }
+  for (int32_t number = 0; number <= UINT8_MAX; ++number)
+    if (const sc::ChipFacts& facts = sc::FactsOf(sc::TargetChip{number});
+        facts.generation != sc::SCGEN_NONE && name == facts.name)
+      return facts.chip;
   throw std::runtime_error("there is no chip " + name);
 }
 

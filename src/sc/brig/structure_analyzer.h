@@ -56,7 +56,7 @@ class StructureAnalyzer {
 
   explicit StructureAnalyzer(SCCFG* cfg);
 
-  // When the answer is false the graph has no regions, and else is what it was.
+  // When the answer is false, the graph has no regions and is otherwise what it was.
   bool Run();
 
  private:
@@ -140,7 +140,6 @@ class StructureAnalyzer {
   BlockPathColor GetBlockPathColor(const SCBlock* block) const;
   BlockPathColor GetEffectivePredPathColor(const SCBlock* pred) const;
   void CloneAndRecolorPath(SCBlock* block);
-  bool MayCopy(const Vector<SCBlock*>& shared) const;
   bool GoesTooFar(const Section& whole);
   SCBlock* CloneBlock(const SCBlock* block, LoopInfo* loop);
   SCBlock* CloneSingle(SCBlock* block);

@@ -171,7 +171,7 @@ bool StructureAnalyzer::NormalizeIfEnd(SCBlock** join, SCBlock** last0, SCBlock*
 int StructureAnalyzer::RestructureIf(SCBlock* block, uint32_t depth) {
   Sides sides = {};
   Vector<SCBlock*> shared(arena_);
-  if (!ColorSides(block, &sides, &shared) || sides.sharesBarrier || !MayCopy(shared)) return -1;
+  if (!ColorSides(block, &sides, &shared) || sides.sharesBarrier) return -1;
   for (SCBlock* part : shared) {
     if (copies_ < 0) return -1;
     CloneAndRecolorPath(part);
@@ -197,13 +197,6 @@ int StructureAnalyzer::RestructureIf(SCBlock* block, uint32_t depth) {
 }
 
 // ---- copies ----
-
-// False when it's plain that the copies would be too many. A loop counts with its header alone.
-bool StructureAnalyzer::MayCopy(const Vector<SCBlock*>& shared) const {
-  int64_t left = copies_;
-  for (uint32_t i = 0; i + 1 < shared.size(); ++i) left -= shared.begin()[i]->insts.TraverseAllToCount();
-  return left >= 0;
-}
 
 // Looks at all ifs of a loop before the first copy is made: copies take far more time than this. True when
 // ifs nest too deeply, or copies would be too many, loops inside counted with their headers alone. What isn't

@@ -1,11 +1,10 @@
+// In c ? a[i] : 0 the lanes that don't load get their constant afterwards, in the register that is loaded. So
+// the wave waits for its memory, and changes the active lanes once more. When all lanes get the constant
+// first, the others overwrite it.
 #include "sc/core/compiler.h"
 #include "sc/ir/shader_info.h"
 #include "sc/lower/latepasses.h"
 #include "sc/lower/wave_code.h"
-
-// In c ? a[i] : 0 the lanes that don't load get their constant afterwards, in the register that is loaded. So
-// the wave waits for its memory, and changes the active lanes once more. When all lanes get the constant
-// first, the others overwrite it.
 
 namespace sc {
 namespace {
