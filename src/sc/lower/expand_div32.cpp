@@ -148,56 +148,71 @@ Guard FindGuard(const SCInst* division) {
   return found;
 }
 
-// 2^32 / d, less than one too small and less than one too large. The chip's estimate may be wrong in its last
-// digit. It is raised by more than that, since what is missing would be cut off below when it comes to one.
-SCInst* GenerateReciprocal(SCBuilder& b, const SCSource& d) {
-  constexpr float kScale = 0x1.000008p32f;
-  SCInst* estimate = b.vop(op::v_rcp_f32, b.vop(op::v_cvt_f32_u32, d));
+// A divisor, which is done once for all lanes where they share it.
+struct Divisor {
+  explicit Divisor(const SCInst* division)
+      : value(division, 1), isShared(division->GetSrcOperand(1)->IsScalar() && IsPlain(division)) {}
+  Divisor(const SCSource& value, bool isShared) : value(value), isShared(isShared) {}
+
+  SCInst* Negated(SCBuilder& b) const {
+    return isShared ? b.sop(op::s_sub_i32, 0, value) : b.vop(op::v_sub_i32, 0, value);
+  }
+
+  SCSource value;
+  bool isShared;
+};
+
+// 2^32 / d, less than two too small, and never too large.
+SCInst* GenerateReciprocal(SCBuilder& b, const Divisor& d) {
+  // 2^32, less by what three results in a row may be too large.
+  constexpr float kScale = 0x1.fffff2p31f;
+  SCInst* estimate = b.vop(op::v_rcp_f32, b.vop(op::v_cvt_f32_u32, d.value));
   SCInst* r = b.vop(op::v_cvt_u32_f32, b.vop(op::v_mul_f32, kScale, estimate));
-  // d * r should be 2^32. The part that is missing or too much, times r, is the error of r.
-  SCInst* low = b.vop(op::v_mul_lo_u32, d, r);
-  SCInst* high = b.vop(op::v_mul_hi_u32, d, r);
-  SCInst* missing = b.vop(op::v_sub_i32, 0, low);
-  SCInst* tooLarge = b.cmp(op::v_cmp_i32, SCCMP_NE, 0, high);
-  SCInst* error = b.vop(op::v_mul_hi_u32, b.vop(op::v_cndmask_b32, tooLarge, missing, low), r);
-  SCInst* less = b.vop(op::v_sub_i32, r, error);
-  SCInst* more = b.vop(op::v_add_i32, r, error);
-  return b.vop(op::v_cndmask_b32, tooLarge, more, less);
+  // d * r should be 2^32. The part that is missing, times r, is the error of r.
+  SCInst* missing = b.vop(op::v_mul_lo_u32, d.Negated(b), r);
+  return b.vop(op::v_add_i32, r, b.vop(op::v_mul_hi_u32, missing, r));
 }
 
-// A quotient that may be wrong by one.
+// A quotient that may be too small, and what it leaves of the dividend.
 struct Estimate {
-  Estimate(SCBuilder& b, const SCSource& n, const SCSource& d)
-      : quotient(b.vop(op::v_mul_hi_u32, GenerateReciprocal(b, d), n)) {
-    SCInst* product = b.vop(op::v_mul_lo_u32, quotient, d);
-    rest = b.vop(op::v_sub_i32, n, product);
-    notTooLarge = b.cmp(op::v_cmp_u32, SCCMP_GE, n, product);
-    tooSmall = b.mask(op::s_and_b64, notTooLarge, b.cmp(op::v_cmp_u32, SCCMP_GE, rest, d));
-  }
+  Estimate(SCBuilder& b, const SCSource& n, const Divisor& d)
+      : quotient(b.vop(op::v_mul_hi_u32, GenerateReciprocal(b, d), n)),
+        rest(b.vop(op::v_sub_i32, n, b.vop(op::v_mul_lo_u32, quotient, d.value))) {}
 
   SCInst* quotient;
   SCInst* rest;
-  SCInst* notTooLarge;
-  SCInst* tooSmall;
 };
 
-SCInst* Divide(SCBuilder& b, const SCSource& n, const SCSource& d) {
-  const Estimate e(b, n, d);
-  SCInst* more = b.vop(op::v_add_i32, 1, e.quotient);
-  SCInst* less = b.vop(op::v_add_i32, -1, e.quotient);
-  SCInst* raised = b.vop(op::v_cndmask_b32, e.tooSmall, e.quotient, more);
-  return b.vop(op::v_cndmask_b32, e.notTooLarge, less, raised);
+// At most so much.
+constexpr int kMissing = 2;
+
+// Takes the divisor from the rest if it is in there. Else the difference wraps around, and is larger.
+struct Correction {
+  Correction(SCBuilder& b, const SCSource& rest, const Divisor& d)
+      : difference(b.vop(op::v_sub_i32, rest, d.value)), borrow(b.add(difference, SCREG_BOOL, 8)) {}
+
+  SCInst* difference;
+  SCOperand* borrow;
+};
+
+SCInst* Divide(SCBuilder& b, const SCSource& n, const Divisor& d) {
+  Estimate e(b, n, d);
+  for (int i = 1;; ++i) {
+    const Correction correction(b, e.rest, d);
+    e.quotient = b.vop(op::v_subb_u32, e.quotient, -1, correction.borrow);  // one more, less the borrow
+    if (i == kMissing) return e.quotient;
+    e.rest = b.vop(op::v_min_u32, e.rest, correction.difference);
+  }
 }
 
-SCInst* Remainder(SCBuilder& b, const SCSource& n, const SCSource& d) {
-  const Estimate e(b, n, d);
-  SCInst* less = b.vop(op::v_sub_i32, e.rest, d);
-  SCInst* lowered = b.vop(op::v_cndmask_b32, e.tooSmall, e.rest, less);
-  return b.vop(op::v_cndmask_b32, e.notTooLarge, b.vop(op::v_add_i32, d, lowered), lowered);
+SCInst* Remainder(SCBuilder& b, const SCSource& n, const Divisor& d) {
+  SCInst* rest = Estimate(b, n, d).rest;
+  for (int i = 0; i < kMissing; ++i) rest = b.vop(op::v_min_u32, rest, Correction(b, rest, d).difference);
+  return rest;
 }
 
 void ExpandUnsigned(SCInst* inst, SCInst* (*byConstant)(SCBuilder&, const SCSource&, uint32_t),
-                    SCInst* (*byVariable)(SCBuilder&, const SCSource&, const SCSource&)) {
+                    SCInst* (*byVariable)(SCBuilder&, const SCSource&, const Divisor&)) {
   SCBuilder b = WriteBefore(inst);
   if (inst->SrcIsImmed(1)) {
     const auto d = static_cast<uint32_t>(inst->GetSrcImmed(1));
@@ -205,10 +220,10 @@ void ExpandUnsigned(SCInst* inst, SCInst* (*byConstant)(SCBuilder&, const SCSour
   }
   const SCSource n = inst->SrcIsImmed(0) ? VectorConstant(b, static_cast<uint32_t>(inst->GetSrcImmed(0)))
                                          : SCSource(inst, 0);
-  const SCSource d(inst, 1);
+  const Divisor d(inst);
   SCInst* result = byVariable(b, n, d);
   if (FindGuard(inst).zero) return ReplaceInst(inst, result);
-  SCInst* valid = b.cmp(op::v_cmp_i32, SCCMP_NE, 0, d);
+  SCInst* valid = b.cmp(op::v_cmp_i32, SCCMP_NE, 0, d.value);
   ReplaceInst(inst, b.vop(op::v_cndmask_b32, valid, ~0u, result));
 }
 
@@ -246,6 +261,22 @@ SCInst* IsNegative(SCBuilder& b, const SCSource& x) { return b.cmp(op::v_cmp_i32
 // Right for the smallest number, too, when it is read as unsigned.
 SCInst* Magnitude(SCBuilder& b, const SCSource& x) {
   return b.vop(op::v_max_i32, x, b.vop(op::v_sub_i32, 0, x));
+}
+Divisor Magnitude(SCBuilder& b, const Divisor& d) {
+  return {d.isShared ? b.sop(op::s_max_i32, d.value, d.Negated(b)) : Magnitude(b, d.value), d.isShared};
+}
+
+// The divisor with as little of its guard as the code here needs: the smallest number divided by -1 gives
+// what it gives divided by 1.
+Divisor GuardedDivisor(SCBuilder& b, const SCInst* division, const Guard& guard) {
+  if (!guard.overflow) return Divisor(division);
+  const SCInst* select = division->GetSrcDef(1);
+  const SCSource d(select, 1);
+  if (!select->GetSrcOperand(1)->IsScalar())
+    return {b.vop(op::v_cndmask_b32, b.cmp(op::v_cmp_u32, SCCMP_EQ, d, 0), d, 1), false};
+  SCInst* shared = b.sop(op::s_cmpsel_u32, d, 0, 1, d);
+  shared->cond = SCCMP_EQ;
+  return {shared, true};
 }
 
 SCInst* DivideSignedByConstant(SCBuilder& b, const SCSource& n, int32_t d) {
@@ -294,13 +325,12 @@ void ExpandVectorSignedDivide(SCInst* inst) {
   if (inst->SrcIsImmed(1)) return ExpandSignedByConstant(inst, FoldSignedDivide, DivideSignedByConstant);
   SCBuilder b = WriteBefore(inst);
   const SCSource n(inst, 0);
-  const SCSource d(inst, 1);
-  SCInst* nIsNegative = IsNegative(b, n);
+  const Guard guard = FindGuard(inst);
+  const Divisor d = GuardedDivisor(b, inst, guard);
+  SCInst* signsDiffer = IsNegative(b, b.vop(op::v_xor_b32, n, d.value));
   SCInst* nMagnitude = Magnitude(b, n);
-  SCInst* dIsNegative = IsNegative(b, d);
   SCInst* quotient = Divide(b, nMagnitude, Magnitude(b, d));
-  SCInst* signsDiffer = b.mask(op::s_xor_b64, nIsNegative, dIsNegative);
-  ReplaceInst(inst, AddSign(b, quotient, d, signsDiffer, FindGuard(inst)));
+  ReplaceInst(inst, AddSign(b, quotient, d.value, signsDiffer, guard));
 }
 
 void ExpandVectorSignedRemainder(SCInst* inst) {
@@ -308,12 +338,13 @@ void ExpandVectorSignedRemainder(SCInst* inst) {
     return ExpandSignedByConstant(inst, FoldSignedRemainder, RemainderSignedByConstant);
   SCBuilder b = WriteBefore(inst);
   const SCSource n(inst, 0);
-  const SCSource d(inst, 1);
+  const Guard guard = FindGuard(inst);
+  const Divisor d = GuardedDivisor(b, inst, guard);
   SCInst* negative = IsNegative(b, n);
   SCInst* nMagnitude = Magnitude(b, n);
   SCInst* rest = Remainder(b, nMagnitude, Magnitude(b, d));
   // No rest is as large as 2^31.
-  ReplaceInst(inst, AddSign(b, rest, d, negative, {FindGuard(inst).zero, true}));
+  ReplaceInst(inst, AddSign(b, rest, d.value, negative, {guard.zero, true}));
 }
 
 }  // namespace sc

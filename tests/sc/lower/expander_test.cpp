@@ -141,6 +141,25 @@ TEST(ScExpander, DividesByGuardedDivisors) {
   }
 }
 
+// All lanes have the same divisor, so each pair runs alone.
+TEST(ScExpander, DividesBySharedDivisors) {
+  const std::string guard =
+      "b1 = v_cmp_u32.eq st2, #-1\n b2 = v_cmp_u32.eq vt1, #0x80000000\n b3 = s_and_b64 b1, b2\n "
+      "b4 = v_cmp_u32.eq st2, #0\n b5 = s_or_b64 b4, b3\n vt3 = v_cndmask_b32 b5, st2, #1\n vt4 = ";
+  const auto check = [&](const std::string& opcode, int32_t (*expected)(int32_t, int32_t)) {
+    Expanded plain(ExpandLate, "vt4 = " + opcode + " vt1, st2"),
+        guarded(ExpandLate, guard + opcode + " vt1, vt3");
+    for (const auto& [n, d] : Pairs<int32_t>()) {
+      const std::vector<std::pair<int32_t, int32_t>> pair = {{n, d}};
+      ASSERT_EQ(plain.Run<int32_t>(pair)[0], expected(n, d)) << opcode << " of " << n << ", " << d;
+      ASSERT_EQ(guarded.Run<int32_t>(pair)[0], expected(n, d == 0 || Overflows(n, d) ? 1 : d))
+          << opcode << " of " << n << ", " << d << " with a guard";
+    }
+  };
+  check("v_div_i32", Divide);
+  check("v_mod_i32", Remainder);
+}
+
 TEST(ScExpander, FoldsSignedConstants) {
   for (const std::string unit : {"v", "s"})
     for (const auto& [n, d] : {std::pair{-7, 2}, {-7, 0}, {kLeast<int32_t>, -1}}) {
@@ -152,7 +171,7 @@ TEST(ScExpander, FoldsSignedConstants) {
 
 // Next to whole quotients, a reciprocal that is a digit too small or too large would show.
 TEST(ScExpander, DividesWhereEstimatesMatter) {
-  std::vector<std::pair<uint32_t, uint32_t>> pairs = {{kMost<uint32_t>, 16976155}};
+  std::vector<std::pair<uint32_t, uint32_t>> pairs = {{kMost<uint32_t>, 16976155}, {kMost<uint32_t>, 65537}};
   for (uint32_t quotient = 2; quotient < 1000; ++quotient)
     for (uint32_t n : {kMost<uint32_t>, kMost<uint32_t> - 1}) pairs.emplace_back(n, n / quotient);
   Check("vt3 = v_div_u32 vt1, vt2", pairs, Divide);
