@@ -46,6 +46,8 @@ class KIVLibCalls {
   Value* foldFmaMad(Call& call);
   Value* foldRootn(Call& call);
   Value* foldPow(Call& call);
+  Value* foldPowerOfBase(Call& call);
+  Value* foldExactPower(Call& call, double exponent);
   Value* foldConstantPower(Call& call, double exponent);
   Value* foldPowThroughLogarithm(Call& call, std::optional<double> exponent);
   Value* foldSinCos(Call& call);

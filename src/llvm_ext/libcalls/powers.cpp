@@ -1,5 +1,6 @@
 // The folding rules for pow, powr, pown and rootn.
 #include <cmath>
+#include <limits>
 
 #include "llvm/IR/PatternMatch.h"
 #include "llvm_ext/libcalls/engine.h"
@@ -10,6 +11,11 @@ namespace {
 using namespace PatternMatch;
 
 constexpr double kMaxMultipliedPower = 12;
+
+// Powers may be wrong by 16 units in the last place. A product adds one to its factors' errors, and a
+// reciprocal or root is wrong by one itself.
+constexpr double kMaxPowerOfReciprocal = 4;
+constexpr double kMaxHalves = 3;
 
 // Of a scalar, or of a vector whose lanes are equal.
 std::optional<double> constantOf(Value* value) {
@@ -59,22 +65,59 @@ Value* KIVLibCalls::foldRootn(Call& call) {
   return nullptr;
 }
 
-// powr is NaN for a negative base, and for 0 to the power of 0.
 Value* KIVLibCalls::foldPow(Call& call) {
-  if (call.builtin.function->rule == MathRule::Powr && !unsafeMath_) return nullptr;
+  if (Value* power = foldPowerOfBase(call)) return power;
   const std::optional<double> exponent = constantOf(call.argument(1));
+  if (!unsafeMath_) return exponent ? foldExactPower(call, *exponent) : nullptr;
   if (Value* power = exponent ? foldConstantPower(call, *exponent) : nullptr) return power;
-  return unsafeMath_ ? foldPowThroughLogarithm(call, exponent) : nullptr;
+  return foldPowThroughLogarithm(call, exponent);
 }
 
-// Roots differ from powers at -0 and at minus infinity.
+Value* KIVLibCalls::foldPowerOfBase(Call& call) {
+  const std::optional<double> base = constantOf(call.argument(0));
+  if (call.builtin.function->rule == MathRule::Pown || (base != 2 && base != 10)) return nullptr;
+  return callUnary(call, call.builtin.getFunctionName(base == 2 ? "exp2" : "exp10"), call.argument(1),
+                   "__powexp");
+}
+
+// With all that the functions give for zeros, infinities and NaN. No factor leaves the range of numbers on
+// the way to a power within it.
+Value* KIVLibCalls::foldExactPower(Call& call, double exponent) {
+  const bool isPowr = call.builtin.function->rule == MathRule::Powr;
+  const double magnitude = std::abs(exponent);
+  Value *x = call.argument(0), *power = nullptr;
+  if (exponent == 0) return isPowr ? nullptr : call.number(1);
+  if (isWhole(exponent)) {
+    if (magnitude > (exponent < 0 ? kMaxPowerOfReciprocal : kMaxMultipliedPower)) return nullptr;
+    if (exponent < 0) x = call.reciprocal(x, "__powrecip");
+    power = multiplyOut(call, x, static_cast<unsigned>(magnitude));
+    if (!isPowr) return power;
+  } else {
+    if (!isWhole(2 * exponent) || 2 * magnitude > kMaxHalves) return nullptr;
+    power = callUnary(call, call.builtin.getFunctionName(exponent < 0 ? "rsqrt" : "sqrt"), x, "__powroot");
+    if (!power) return nullptr;
+    if (exponent < 0)
+      power = multiplyOut(call, power, static_cast<unsigned>(2 * magnitude));
+    else if (magnitude > 1)
+      power = call.CreateFMul(multiplyOut(call, x, static_cast<unsigned>(magnitude)), power, "__powprod");
+  }
+  // Roots and odd powers of -0 have its sign.
+  power = call.CreateUnaryIntrinsic(Intrinsic::fabs, power);
+  x = call.argument(0);
+  if (isPowr)
+    return call.CreateSelect(call.CreateFCmpOLT(x, call.number(0)), call.number(NAN), power, "__powr");
+  const double infinity = std::numeric_limits<double>::infinity();
+  return call.CreateSelect(call.CreateFCmpOEQ(x, call.number(-infinity)),
+                           call.number(exponent < 0 ? 0 : infinity), power, "__pow");
+}
+
+// Roots differ from powers at -0 and at minus infinity, and powr is NaN for a negative base.
 Value* KIVLibCalls::foldConstantPower(Call& call, double exponent) {
   Value* x = call.argument(0);
   if (exponent == 0) return call.number(1);
   if (exponent == 1) return x;
   if (exponent == 2) return call.CreateFMul(x, x, "__pow2");
   if (exponent == -1) return call.reciprocal(x, "__powrecip");
-  if (!unsafeMath_) return nullptr;
   if (exponent == 0.5) return callUnary(call, call.builtin.getFunctionName("sqrt"), x, "__pow2sqrt");
   if (exponent == -0.5) return callUnary(call, call.builtin.getFunctionName("rsqrt"), x, "__pow2rsqrt");
   if (!isWhole(exponent) || std::abs(exponent) > kMaxMultipliedPower) return nullptr;

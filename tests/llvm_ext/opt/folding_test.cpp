@@ -101,8 +101,8 @@ const Builtin kBuiltins[] = {
 };
 
 constexpr double kInfinity = std::numeric_limits<double>::infinity();
-const std::vector<double> kValues = {0.0, -0.0, 1,   -1, kInfinity, NAN, 2,    -kInfinity,
-                                     0.5, -0.5, 2.5, 3,  4,         10,  -7.25};
+const std::vector<double> kValues = {0.0,  -0.0, 1, -1, kInfinity, NAN,   2,   -kInfinity, 0.5,
+                                     -0.5, 2.5,  3, 4,  10,        -7.25, 1.5, -1.5};
 const std::vector<double> kFewValues(kValues.begin(), kValues.begin() + 5);
 const std::vector<double> kIntegers = {0, 1, 2, 3, -1, -4, 12, 13};
 
@@ -156,9 +156,7 @@ void checkFolds(const Builtin& builtin) {
   Program plain(text), folded(text);
   folded.hook.IsPreLink = true;
   folded.run("kiv-pure-builtins simplifylib instsimplify");
-  if (builtin.name != std::string("powr")) {
-    EXPECT_LT(folded.count(name), plain.count(name)) << "nothing is folded";
-  }
+  EXPECT_LT(folded.count(name), plain.count(name)) << "nothing is folded";
   for (const Builtin& each : kBuiltins)
     for (Program* program : {&plain, &folded})
       program->provide("__" + (each.name + suffix),
