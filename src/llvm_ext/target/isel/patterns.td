@@ -5,7 +5,7 @@ class I<string name> { Instruction i = !cast<Instruction>(name); }
 
 def UnsafeMath       : Predicate<"settings().unsafeMath">;
 def LessPreciseFPMAD : Predicate<"(settings().lessPreciseMad || settings().unsafeMath)">;
-def QRNMinMax        : Predicate<"(settings().qrnMinMax && settings().noNaNs)">;
+def QRNMinMax        : Predicate<"settings().qrnMinMax">;
 
 // ---- integers ----
 
@@ -152,6 +152,7 @@ let Predicates = [UnsafeMath] in {
   def : Pat<(fdiv f32:$a, (fsqrt f32:$b)), (mul_f32 $a, (nrsqrt_f32 $b))>;
 }
 
+// HSAIL's own extremes of floats flush their operands, which takes an instruction for each.
 let Predicates = [QRNMinMax], AddedComplexity = 1 in {
   foreach k = [Float, Double] in {
     def : Pat<(fminnum k.type:$a, k.type:$b), (I<"qrn_min_"#k.name>.i $a, $b)>;

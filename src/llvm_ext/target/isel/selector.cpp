@@ -253,8 +253,9 @@ unsigned builtinOpcode(ArrayRef<EVT> results, bool isOrdered) {
   return isOrdered ? builtin_b64_ordered : builtin_b64;
 }
 
-// HSAIL's extremes first settle what becomes of NaNs. Gives 0 for whatever else.
-unsigned extremeWithoutNaNs(StringRef name) {
+// HSAIL's own extremes of floats flush their operands, which takes an instruction for each. Gives 0 for whatever
+// else.
+unsigned extremeWithoutFlushes(StringRef name) {
   return StringSwitch<unsigned>(name)
       .Case("__hsail_min_f32", HSAIL::qrn_min_f32)
       .Case("__hsail_max_f32", HSAIL::qrn_max_f32)
@@ -266,8 +267,8 @@ unsigned extremeWithoutNaNs(StringRef name) {
 void HSAILDAGToDAGISel::selectIntrinsic(SDNode* node) {
   const unsigned chains = node->getOpcode() != ISD::INTRINSIC_WO_CHAIN;
   const HSAIL::Intrinsic& intrinsic = HSAIL::getIntrinsic(node->getConstantOperandVal(chains));
-  if (settings().qrnMinMax && settings().noNaNs)
-    if (const unsigned opcode = extremeWithoutNaNs(intrinsic.builtinName))
+  if (settings().qrnMinMax)
+    if (const unsigned opcode = extremeWithoutFlushes(intrinsic.builtinName))
       return replace(node, opcode, {node->getOperand(1), node->getOperand(2)});
   if (intrinsic.treatment == HSAIL::Treatment::DispatchId) {
     SDNode* id = CurDAG->getMachineNode(HSAIL::dispatchid_u64, SDLoc(node), MVT::i64);
