@@ -77,6 +77,7 @@ void prepare(Module& module, HSAILModuleInfo& info, HSAILTargetMachine& machine)
     lowerUnselectable(function, machine.getTargetTransformInfo(function));
     if (!settings.experimental) separateChosenHandles(function);
     propagateImageOperands(function);
+    packFloatsToBytes(function);
     setFloatAttributes(function, settings);
     dropFrameAttributes(function);
   }

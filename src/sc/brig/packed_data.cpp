@@ -1,4 +1,8 @@
+#include <cmath>
+#include <optional>
+
 #include "sc/brig/handlers.h"
+#include "support/bytes.h"
 
 namespace sc {
 
@@ -41,13 +45,24 @@ void ByteToFloat(BrigTranslator& t, InstSourceType inst) {
   t.GenBrigOp(kOpcodes[byte], inst, 1);
 }
 
+// What a constant float becomes, if it is a byte.
+std::optional<uint32_t> ConstantByte(const AnyOperand& source) {
+  if (!source.IsImmed()) return {};
+  const auto bits = static_cast<uint32_t>(source.immed());
+  const auto number = kcl::loadAs<float>(&bits);
+  if (!(number >= 0 && number <= 255) || number != std::trunc(number)) return {};
+  return static_cast<uint32_t>(number);
+}
+
 void FloatsToBytes(BrigTranslator& t, InstSourceType inst) {
   const BrigOperands x(t, inst);
-  AnyOperand packed = 0;
-  packed = t.GenOp(VTemp(4), op::v_cvt_pk_u8_f32, x.a, 0, packed);
-  packed = t.GenOp(VTemp(4), op::v_cvt_pk_u8_f32, x.b, 1, packed);
-  packed = t.GenOp(VTemp(4), op::v_cvt_pk_u8_f32, x.c, 2, packed);
-  t.GenOp(x.dst, op::v_cvt_pk_u8_f32, x.d, 3, packed);
+  const AnyOperand* const sources[] = {&x.a, &x.b, &x.c, &x.d};
+  uint32_t constants = 0;
+  for (uint32_t i = 0; i < 4; ++i) constants |= ConstantByte(*sources[i]).value_or(0) << 8 * i;
+  AnyOperand packed = constants;
+  for (uint32_t i = 0; i < 4; ++i)
+    if (!ConstantByte(*sources[i])) packed = t.GenOp(VTemp(4), op::v_cvt_pk_u8_f32, *sources[i], i, packed);
+  t.GenMov(x.dst, packed);
 }
 
 }  // namespace

@@ -61,6 +61,8 @@ void lowerUnselectable(Function& function, const TargetTransformInfo& costs);
 void separateChosenHandles(Function& function);
 // Image and sampler operands become handles.
 void propagateImageOperands(Function& function);
+// Floats that are stored as bytes are converted and packed by one instruction each.
+bool packFloatsToBytes(Function& function);
 // Gives the intrinsics' declarations their attributes, and rewrites the calls that aren't one instruction.
 void lowerIntrinsicCalls(Module& module);
 void cleanUpIdentifiers(Module& module);
