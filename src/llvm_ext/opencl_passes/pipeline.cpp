@@ -165,6 +165,8 @@ void Pipeline::addOptimizations() {
   addMemoryPasses();
   addLateCleanup();
   if (hook.IsGPU && hasInliner && !keepsCalls()) addInlineAll();
+  // A remainder beside its quotient is a product and a difference.
+  if (hook.IsGPU) add({createDivRemPairsPass()});
   // Not before: a side that has got the loads of what it chooses would keep its branch.
   add({createSinkingPass()});
   if (hook.PrintLiveness) add({createKIVLivenessPrinterPass()});

@@ -72,6 +72,20 @@ TEST_P(Level, KeepsResults) {
   expectUnchangedResults(program);
 }
 
+TEST(Pipeline, DividesOnceForAQuotientAndItsRemainder) {
+  Program program(R"(define spir_kernel void @f(i32 %a, i32 %b, i32 addrspace(1)* %p) {
+    %quotient = sdiv i32 %a, %b
+    store i32 %quotient, i32 addrspace(1)* %p
+    %rest = srem i32 %a, %b
+    %q = getelementptr i32, i32 addrspace(1)* %p, i32 1
+    store i32 %rest, i32 addrspace(1)* %q
+    ret void
+  })");
+  program.hook.IsGPU = true;
+  program.optimize();
+  EXPECT_EQ(program.count("sdiv") + program.count("srem"), 1u) << program.text();
+}
+
 TEST(Pipeline, KeepsVariablesInRegistersForADebugger) {
   Program program(kernels());
   optimizeForDebugging(program.module(), true);

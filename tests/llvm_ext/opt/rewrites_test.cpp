@@ -117,6 +117,40 @@ TEST(Indices, AreSharedByNeighboursThatAreReachedTogether) {
   }
 }
 
+// Where an element with the index x is accessed, too, a small multiple of x doesn't wrap around.
+TEST(Indices, AreMultipliedWhenTheyAreExtended) {
+  const std::string program = R"(
+    define void @f(float addrspace(1)* %p, i8 addrspace(1)* %bytes, i32 %x, i1 %c) {
+      %wide = EXTENSION i32 %x to i64
+      %o = getelementptr float, float addrspace(1)* %p, i64 %wide
+      FIRST
+      %product = mul i32 %x, FACTOR
+      %extended = EXTENSION i32 %product to i64
+      %q = getelementptr i8, i8 addrspace(1)* %bytes, i64 %extended
+      store i8 2, i8 addrspace(1)* %q
+      ret void
+    })";
+  const std::string access = "store float 1.0, float addrspace(1)* %o";
+  const struct {
+    std::string first;
+    const char* factor;
+    bool isWidened;
+    const char* extension = "sext";
+  } cases[] = {
+      {access, "4", true},
+      {access, "3", true, "zext"},
+      {access, "5", false},
+      {access, "-3", false},
+      {"", "4", false},
+      {"br i1 %c, label %a, label %b\na:\n" + access + "\nbr label %b\nb:", "4", false},
+      {access + "\nbr i1 %c, label %a, label %b\na:\nbr label %b\nb:", "4", true},
+  };
+  for (const auto& [first, factor, isWidened, extension] : cases) {
+    Program widened(with(with(with(program, "FIRST", first), "FACTOR", factor), "EXTENSION", extension));
+    EXPECT_EQ(widened.run("kiv-share-indices").count("mul i64"), isWidened) << widened.text();
+  }
+}
+
 TEST(Reassociation, LeavesSelectionsOfBitsWhole) {
   const std::string sum =
       "\n%b = and i32 %i, 5\n%s = or i32 %a, %b\n%r = add i32 %s, %j\ncall void (...) @use(i32 %r)";

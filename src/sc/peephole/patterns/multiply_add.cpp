@@ -67,11 +67,22 @@ bool FitsBesideLiteral(const MatchState& s) {
 }
 uint32_t Negated(const MatchState& s) { return s['k'] ^ kFloatSignBit; }
 
+// What a factor leaves for a shift behind the sum.
+uint32_t Unshifted(const MatchState& s) { return s['m'] >> s.Amount('k'); }
+bool SavesConstant(const MatchState& s) {
+  return s['m'] < 1 << 24 && Unshifted(s) << s.Amount('k') == s['m'] &&
+         !s.Target().CanEncodeImmediate32(s['m']) && s.Target().CanEncodeImmediate32(Unshifted(s));
+}
+
 // clang-format off
 constexpr Rule kRules[] = {
   rule(0, "MulAddToMad24",
        "v_mul_u32_u24|v_mul_i32_i24 a, b -> x;  v_add_i32 x, c:r -> d",
        "v_mad_u32_u24|v_mad_i32_i24 a, b, c -> d"),
+  // An array's rows may have more bytes than an instruction can name, but fewer elements.
+  rule(5, "LshlMad24ToMad24Lshl",
+       "v_lshl_b32 b, #k -> x;  v_mad_u32_u24 a, #m, x -> d", "v_mad_u32_u24 a, #n, b -> t;  v_lshl_b32 t, #k -> d")
+      .worth(0).when(SavesConstant).let('n', Unshifted),
   rule(10, "MulNegImmToMulImm",
        "v_mul_legacy_f32|v_mul_f32 [any round] -a:v, #k -> d", "v_mul_legacy_f32|v_mul_f32 #n, a -> d")
       .let('n', Negated),
