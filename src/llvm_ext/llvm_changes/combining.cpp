@@ -199,18 +199,28 @@ bool provablyNonNegative(const Value* value, unsigned depth, SmallPtrSetImpl<con
   }
 }
 
-// The two extensions of a value that isn't negative are the same.
-Value* narrowComparison(ICmpInst& comparison) {
+// The two extensions of a value that isn't negative are the same. And a negative one, as a number without a
+// sign, is larger than every value that isn't, however wide it is.
+Value* narrowComparison(ICmpInst& comparison, bool isGpu) {
   constexpr unsigned kProofDepth = 3;
   ICmpInst::Predicate predicate;
   Value *signedSide = nullptr, *unsignedSide = nullptr;
   SmallPtrSet<const Value*, 8> visited;
   if (comparison.isSigned() ||
       !match(&comparison, m_c_ICmp(predicate, m_SExt(m_Value(signedSide)), m_ZExt(m_Value(unsignedSide)))) ||
-      signedSide->getType() != unsignedSide->getType() ||
-      !provablyNonNegative(signedSide, kProofDepth, visited))
+      signedSide->getType() != unsignedSide->getType())
     return nullptr;
-  return IRBuilder<>(&comparison).CreateICmp(predicate, signedSide, unsignedSide);
+  IRBuilder<> builder(&comparison);
+  if (!provablyNonNegative(signedSide, kProofDepth, visited) &&
+      !isKnownNonNegative(unsignedSide, comparison.getModule()->getDataLayout())) {
+    // `get_global_id(0) < n` with a signed n. What has the highest bit isn't below any n but a negative one,
+    // and nor is the largest number without it.
+    if (!isGpu || !signedSide->getType()->isIntegerTy(32) ||
+        (predicate != ICmpInst::ICMP_UGT && predicate != ICmpInst::ICMP_ULE))
+      return nullptr;
+    unsignedSide = builder.CreateBinaryIntrinsic(Intrinsic::umin, unsignedSide, builder.getInt32(INT32_MAX));
+  }
+  return builder.CreateICmp(predicate, signedSide, unsignedSide);
 }
 
 // ---- Selections of bits ----
@@ -321,7 +331,7 @@ bool combine(Function& function) {
   return rewriteInstructions(function,
                              [&](Instruction& instruction) -> Value* {
                                if (auto* comparison = dyn_cast<ICmpInst>(&instruction))
-                                 return narrowComparison(*comparison);
+                                 return narrowComparison(*comparison, hook.IsGPU);
                                if (auto* order = dyn_cast<ShuffleVectorInst>(&instruction))
                                  return hook.IsGPU ? rotateBytes(*order) : nullptr;
                                if (Value* const whole = hook.IsGPU ? combineWhole(instruction) : nullptr)

@@ -59,8 +59,7 @@ class IndexSum {
  private:
   void add(Value* value, Extension extension, uint64_t factor) {
     if (const auto* number = dyn_cast<ConstantInt>(value)) {
-      constant += factor * static_cast<uint64_t>(extension == Extension::Unsigned ? number->getZExtValue()
-                                                                                  : number->getSExtValue());
+      constant += factor * extend(number->getValue(), extension);
     } else if (steps_++ >= kMostSteps || !addParts(value, extension, factor)) {
       if (extension == Extension::Unsigned && isKnownNonNegative(value, layout_))
         extension = Extension::Signed;
@@ -81,9 +80,8 @@ class IndexSum {
       return true;
     }
     const auto isExact = [&] {
-      return extension == Extension::None ||
-             (extension == Extension::Signed ? operation->hasNoSignedWrap() || maySignedWrap(*operation)
-                                             : operation->hasNoUnsignedWrap());
+      return extension == Extension::None || mayWrap(*operation) ||
+             (extension == Extension::Signed ? operation->hasNoSignedWrap() : operation->hasNoUnsignedWrap());
     };
     Value *a = nullptr, *b = nullptr;
     const APInt* number = nullptr;
@@ -94,9 +92,7 @@ class IndexSum {
       add(a, extension, factor);
       add(b, extension, -factor);
     } else if (match(operation, m_c_Mul(m_Value(a), m_APInt(number))) && isExact()) {
-      add(a, extension,
-          factor * (extension == Extension::Unsigned ? number->getZExtValue()
-                                                     : static_cast<uint64_t>(number->getSExtValue())));
+      add(a, extension, factor * extend(*number, extension));
     } else if (match(operation, m_Shl(m_Value(a), m_APInt(number))) && isExact() &&
                number->ult(operation->getType()->getIntegerBitWidth())) {
       add(a, extension, factor << number->getZExtValue());
@@ -110,7 +106,14 @@ class IndexSum {
     return true;
   }
 
-  bool maySignedWrap(const Instruction& operation) const {
+  // Modulo 2^32 a number has either sign, and the smaller one is as good.
+  uint64_t extend(const APInt& number, Extension extension) const {
+    return extension == Extension::Unsigned && precision == Precision::Exact
+               ? number.getZExtValue()
+               : static_cast<uint64_t>(number.getSExtValue());
+  }
+
+  bool mayWrap(const Instruction& operation) const {
     return precision == Precision::Congruent && operation.getType()->getIntegerBitWidth() >= kWordBits;
   }
 
@@ -224,7 +227,9 @@ class IndexSharing {
     if (none_of(sum.terms, [](const auto& term) { return term.first.second != Extension::None; })) return;
     if (sum.isVariable()) {
       const IndexSum exact(index->get(), Precision::Exact, layout_);
-      if (exact.terms == sum.terms) return extendVariable(*index, exact, accessesElement);
+      const auto& [variable, extension] = sum.terms.begin()->first;
+      if (exact.terms == sum.terms || isIndex(variable, extension, kWord, block_, stretch_))
+        return extendVariable(*index, sum, accessesElement);
     }
     const auto [place, isNew] = places_.try_emplace({sum.precision, sum.terms}, groups_.size());
     if (isNew) groups_.emplace_back();
@@ -232,6 +237,17 @@ class IndexSharing {
     if (group.empty() || group.back().block != block_ || group.back().number != stretch_)
       group.push_back({block_, stretch_, {}});
     group.back().neighbours.push_back({index, &address, sum.constant});
+  }
+
+  // Whether the extended variable is the index of an element of at least so many bytes, which is accessed
+  // wherever the stretch is reached.
+  bool isIndex(const Value* variable, Extension extension, uint64_t size, const BasicBlock* block,
+               unsigned stretch) const {
+    const auto extended = extended_.find({variable, extension});
+    return extended != extended_.end() && any_of(extended->second, [&](const Extended& each) {
+             return each.size >= size && (each.block == block ? each.stretch <= stretch
+                                                              : dominators_.dominates(each.block, block));
+           });
   }
 
   // Multiplies the extended variable in place of extending the product, if it is an index itself. Let it be
@@ -252,12 +268,7 @@ class IndexSharing {
       factor = number->getZExtValue();
     else
       return nullptr;
-    const auto extended = extended_.find({variable, extension});
-    const auto isKnown = [&](const Extended& each) {
-      return each.size >= factor &&
-             (each.block == block ? each.stretch <= stretch : dominators_.dominates(each.block, block));
-    };
-    if (extended == extended_.end() || none_of(extended->second, isKnown)) return nullptr;
+    if (!isIndex(variable, extension, factor, block, stretch)) return nullptr;
     return builder.CreateMul(extend(variable, extension, builder), builder.getInt64(factor));
   }
 
@@ -296,15 +307,21 @@ class IndexSharing {
     }
   }
 
-  // The one whose index takes the fewest additions.
+  // The one whose index takes the fewest additions. A filter may look beyond an image's border, and not care
+  // for what it gets there. Without a sign such an index can't serve the others.
   const Neighbour* findNearest(const Stretch& stretch) const {
     const Neighbour* nearest = nullptr;
     const auto isAccessed = [&](const Neighbour& each) {
       const auto access = accesses_.find({each.address, stretch.block});
       return access != accesses_.end() && access->second == stretch.number;
     };
+    const auto isBeforeStart = [](const Neighbour& each) {
+      return static_cast<int64_t>(each.constant) < 0 &&
+             match(each.index->get(), m_CombineOr(m_ZExt(m_Value()), m_Add(m_ZExt(m_Value()), m_Value())));
+    };
     for (const Neighbour& each : stretch.neighbours)
-      if (isAccessed(each) && (!nearest || magnitude(each.constant) < magnitude(nearest->constant)))
+      if (isAccessed(each) && !isBeforeStart(each) &&
+          (!nearest || magnitude(each.constant) < magnitude(nearest->constant)))
         nearest = &each;
     return nearest;
   }

@@ -61,6 +61,9 @@ Pass* createKIVLoopTestsPass();
 // follow each other.
 Pass* createKIVNeighbouringTestsPass();
 
+// Behind LLVM's work on counters: those of 64 bits that never grow large get 32.
+Pass* createKIVNarrowCountersPass();
+
 // Before loop-invariant code motion: takes the loops away from it whose invariants don't all fit into the
 // free registers, and hoists as many as do.
 Pass* createKIVBudgetedHoistingPass();

@@ -49,6 +49,7 @@ constexpr Registration kRegistrations[] = {
     {PassId::ForwardElements, createKIVForwardElementsPass},
     {PassId::LoopTests, createKIVLoopTestsPass},
     {PassId::NeighbouringTests, createKIVNeighbouringTestsPass},
+    {PassId::NarrowCounters, createKIVNarrowCountersPass},
     {PassId::BudgetedHoisting, createKIVBudgetedHoistingPass},
     {PassId::LoopPragmas, createKIVLoopPragmasPass},
     {PassId::LoopUnroll, createKIVLoopUnrollPass},

@@ -243,7 +243,8 @@ void Pipeline::addLoopPasses() {
     add({createSROAPass()});
     if (!limits.count && !limits.allowsPartial) add({createKIVLoopUnrollPass(limits), createSROAPass()});
     // Sums that took their terms from several rounds are reassociated once more.
-    add({createKIVNeighbouringTestsPass(), createKIVShareIndicesPass(), createKIVReassociatePass()});
+    add({createKIVNeighbouringTestsPass(), createKIVNarrowCountersPass(), createKIVShareIndicesPass(),
+         createKIVReassociatePass()});
   }
   combineInstructions();
 }

@@ -107,6 +107,40 @@ TEST(Unrolling, CopiesShortLoopsThatOnlyRead) {
   EXPECT_EQ(Program(with(text, "STORE", "store i32 %sum, i32* %at")).optimize().count("mul i32"), 1u);
 }
 
+TEST(Counters, GetTheirOwnWidth) {
+  const std::string loop = R"(define void @f(float addrspace(1)* %p, i32 %n, i64 %large, i32 %step) {
+    entry:
+      %steps = zext i32 %step to i64
+      %signed = sext i32 %n to i64
+      %unsigned = zext i32 %n to i64
+      br label %body
+    body:
+      %i = phi i64 [0, %entry], [%next, %body]
+      %q = getelementptr float, float addrspace(1)* %p, i64 INDEX
+      store float 1.0, float addrspace(1)* %q
+      %next = add i64 %i, STEP
+      %more = icmp TEST i64 %next, BOUND
+      br i1 %more, label %body, label %end
+    end:
+      ret void
+    })";
+  const struct {
+    const char *test, *bound, *step, *index;
+    bool isNarrowed;
+  } cases[] = {
+      {"ult", "%unsigned", "1", "0", true},  {"ult", "%unsigned", "2", "0", false},
+      {"ult", "%unsigned", "2", "%i", true}, {"ult", "1000", "%steps", "0", false},
+      {"ult", "%signed", "1", "0", false},   {"ult", "%signed", "1", "%i", true},
+      {"slt", "%signed", "1", "0", true},    {"slt", "%large", "1", "%i", false},
+      {"ult", "%large", "1", "%i", false},   {"ult", "%unsigned", "%steps", "%i", false},
+      {"ult", "4294967295", "1", "0", true}, {"ult", "4294967297", "1", "0", false},
+  };
+  for (const auto& [test, bound, step, index, isNarrowed] : cases) {
+    Program program(with(with(with(with(loop, "TEST", test), "BOUND", bound), "STEP", step), "INDEX", index));
+    EXPECT_EQ(program.run("kiv-narrow-counters").count("phi i32"), isNarrowed) << program.text();
+  }
+}
+
 TEST(Hoisting, StopsAtTheRegisterBudget) {
   std::string body;
   for (int i = 0; i < 30; ++i)

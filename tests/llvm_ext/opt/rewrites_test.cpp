@@ -151,6 +151,40 @@ TEST(Indices, AreMultipliedWhenTheyAreExtended) {
   }
 }
 
+// Without a sign, too, but an index before the start of all memory serves no other.
+TEST(Indices, WithoutASignAreSharedFromTheFirstOneThatIsNoLower) {
+  const std::string program = R"(
+    define void @f(float addrspace(1)* %p, i32 %x, i32 %y) {
+      %sum = add i32 %x, %y
+      %before = add i32 %sum, BEFORE
+      %beforeWide = zext i32 %before to i64
+      %o = getelementptr float, float addrspace(1)* %p, i64 %beforeWide
+      store float 1.0, float addrspace(1)* %o
+      %behind = add i32 %sum, 1
+      %behindWide = zext i32 %behind to i64
+      %q = getelementptr float, float addrspace(1)* %p, i64 %behindWide
+      store float 1.0, float addrspace(1)* %q
+      ret void
+    })";
+  for (const auto& [before, distance] :
+       {std::pair("-1", "i64 %behindWide, -2"), {"0", "i64 %beforeWide, 1"}}) {
+    Program shared(with(program, "BEFORE", before));
+    EXPECT_EQ(shared.run("kiv-share-indices").count(distance), 1u) << shared.text();
+    EXPECT_EQ(shared.count("zext"), 1u);
+  }
+}
+
+TEST(Comparisons, OfANumberWithoutASignAndOneWithTakeTheirOwnWidth) {
+  const std::string comparison =
+      "%a = zext i32 %i to i64\n%b = sext i32 %j to i64\n%r = icmp TEST i64 %a, %b";
+  for (const auto& [test, isNarrowed] :
+       {std::pair("ult", true), {"uge", true}, {"ule", false}, {"eq", false}}) {
+    Program program(functionOf(with(comparison, "TEST", test) + "\ncall void (...) @use(i1 %r)"));
+    EXPECT_EQ(program.run("kiv-instcombine").count("umin.i32(i32 %i, i32 2147483647)"), isNarrowed)
+        << program.text();
+  }
+}
+
 TEST(Reassociation, LeavesSelectionsOfBitsWhole) {
   const std::string sum =
       "\n%b = and i32 %i, 5\n%s = or i32 %a, %b\n%r = add i32 %s, %j\ncall void (...) @use(i32 %r)";

@@ -21,16 +21,18 @@ class PointerSearch {
     const SCInst* def = high.Def();
     if (!def) return high.reg || high.value != 0;
     if (def->Is(op::v_ashr_i32, op::v_bfe_i32, op::v_mul_hi_u32, op::v_mul_hi_i32, op::v_mul_lo_u32,
-                op::v_mul_lo_i32))
+                op::v_mul_lo_i32, op::s_ashr_i32, op::s_bfe_i32, op::s_mul_i32))
       return false;
     auto* const end = seen_.begin() + count_;
     if (std::find(seen_.begin(), end, def) != end) return false;
     if (count_ == seen_.size() || (def->IsPhi() && def->block->IsFuncEntry())) return true;
     seen_[count_++] = def;
-    if (def->Is(op::v_lshl_b64)) return MayFind(ReadWide(def, 0).hi);  // a pointer may have been packed
+    if (def->Is(op::v_lshl_b64, op::s_lshl_b64))
+      return MayFind(ReadWide(def, 0).hi);  // a pointer may have been packed
     const auto [first, last] = PartsOf(def);
+    const bool isWhole = def->IsPhi() || def->Is(op::s_mov_b64, op::s_add_u64);
     for (uint32_t i = first; i < last; ++i)
-      if (MayFind(SkipMerges(ReadHalf(def, i, def->IsPhi() ? high.value : 0)))) return true;
+      if (MayFind(SkipMerges(ReadHalf(def, i, isWhole ? high.value : 0)))) return true;
     return first == last;
   }
 
@@ -38,6 +40,10 @@ class PointerSearch {
   // The sources that are upper halves of other values; none for what may come from anywhere.
   static std::pair<uint32_t, uint32_t> PartsOf(const SCInst* inst) {
     if (inst->IsPhi()) return {0, inst->NumSrcs()};
+    if (inst->Is(op::s_mov_b32, op::s_mov_b64, op::v_readfirstlane_b32)) return {0, 1};
+    if (inst->Is(op::s_add_i32, op::s_add_u32, op::s_add_u64, op::s_addc_u32, op::s_sub_i32, op::s_sub_u32,
+                 op::s_subb_u32, op::s_cselect_b32))
+      return {0, 2};
     if (!IsPlain(inst)) return {0, 0};
     if (inst->Is(op::v_cndmask_b32)) return {1, 3};
     if (inst->Is(op::v_mov_b32)) return {0, 1};

@@ -12,6 +12,8 @@ uint32_t KeptGoingRight(const MatchState& s) { return ~0u << s.Amount('k'); }
 uint32_t BothAmounts(const MatchState& s) { return s.Amount('j') + s.Amount('k'); }
 uint32_t ShiftedLeft(const MatchState& s) { return s['j'] << s.Amount('k'); }
 
+bool HasLanes(const MatchState& s) { return !s.Root()->Has(SCINST_UNIFORM); }
+
 constexpr std::string_view kMaskedFunnel =
     "v_lshr_b32 b, #j -> y;  v_lshl_b32 a, #k -> x;  v_or_b32 x, y -> z;  v_and_b32 z, #m -> d";
 
@@ -46,18 +48,21 @@ constexpr Rule kRules[] = {
       .when([](auto& s) { return s['k'] < 32; }),
   rule(2126, "Lshl64By32ToMerge", "v_lshl_b64 a:r, #32 -> d", "merge #0, a[0:4] -> d"),
   rule(2127, "Lshr64By32ToMerge", "v_lshr_b64 a:r, #32 -> d", "merge a[4:4], #0 -> d"),
-  // An index that was shifted in 32 bits and is extended to an address.
+  // An index that was shifted in 32 bits and is extended to an address. A shift of 64 bits takes what all lanes
+  // share from scalar registers, which would have to be copied here.
   rule(2128, "LshlExtendLshl64ToLshl32",
        "v_lshl_b32 a, #j -> l;  v_bfe_i32 a, #i, #1 -> h;  merge l, h -> x;  v_lshl_b64 x, #k -> d",
        "v_lshl_b32 a, #m -> t;  v_bfe_i32 a, #n, #k -> u;  merge t, u -> d")
-      .when([](auto& s) { return s['i'] + s.Amount('j') == 31 && s['k'] > 0 && s['k'] < 32 - s.Amount('j'); })
+      .when([](auto& s) {
+        return s['i'] + s.Amount('j') == 31 && s['k'] > 0 && s['k'] < 32 - s.Amount('j') && HasLanes(s);
+      })
       .let('m', BothAmounts).let('n', [](auto& s) { return 32 - BothAmounts(s); }),
   // Of use where nothing else reads the extension.
   rule(2129, "ExtendLshl64ToLshl32",
        "v_ashr_i32 a, #31 -> h;  merge a, h -> x;  v_lshl_b64 x, #k -> d",
        "v_lshl_b32 a, #k -> t;  v_ashr_i32 a, #n -> u;  merge t, u -> d")
-      .when([](auto& s) { return s['k'] > 0 && s['k'] < 32; }).let('n', [](auto& s) { return 32 - s['k']; })
-      .worth(0),
+      .when([](auto& s) { return s['k'] > 0 && s['k'] < 32 && HasLanes(s); })
+      .let('n', [](auto& s) { return 32 - s['k']; }).worth(0),
   rule(2130, "Lshr64ToMov", "v_lshr_b64 #j, #k -> d", "v_mov_b64 #n -> d")
       .let('n', [](auto& s) { return s.Wide('j') >> s['k'] % 64; }),
   rule(2140, "Ashr64ToMov", "v_ashr_i64 #j, #k -> d", "v_mov_b64 #n -> d")
