@@ -75,6 +75,7 @@ class HSAILPassConfig : public TargetPassConfig {
 
   bool addPreISel() override {
     if (optimizes()) {
+      if (shape_.hasLoops) addPass(new IRStep<shareOffsets>("HSAIL wave offsets", settings_));
       addPass(new IRStep<separateAddressTerms>("HSAIL address terms", settings_));
       addPass(createEarlyCSEPass());
       addPass(new IRStep<placePrivateAddresses>("HSAIL private addresses", settings_));

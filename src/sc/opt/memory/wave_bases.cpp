@@ -1,5 +1,6 @@
 // Takes the part of a global address that the whole wave shares out of the lanes' arithmetic: it becomes the
-// base of the access's descriptor, which the chip adds for nothing.
+// base of the access's descriptor, which the chip adds for nothing. So it does with a scalar offset, for what
+// changes in a loop.
 #include <algorithm>
 #include <array>
 
@@ -71,6 +72,8 @@ struct Parts {
   SharedTerm shared[kMostTerms];  // what all lanes add
   uint32_t numShared = 0;
   uint64_t constant = 0;
+  bool hasOffset = false;
+  Half offset;  // a scalar without sign
   bool hasLanes = false;
   Wide lanes;  // the rest
 };
@@ -162,6 +165,12 @@ class WaveBases {
            (reader->LoopDepth() == 0 || source.last->block->LoopDepth() < reader->LoopDepth());
   }
 
+  // One that the loop changes.
+  bool IsScalarOffset(const Wide& value, const SCBlock* reader) {
+    return reader->LoopDepth() > 0 && value.lo.reg && value.lo.reg->kind == SCREG_STEMP && !value.hi.reg &&
+           value.hi.value == 0 && FindSource(value.lo, reader).isShared;
+  }
+
   const Parts* Split(const Wide& value, const SCBlock* reader, uint32_t depth = 0) {
     constexpr uint32_t kDeepest = 16;
     const SCInst* sum = GetSum(value);
@@ -171,6 +180,8 @@ class WaveBases {
         whole->constant = value.Constant();
       else if (IsShared(value, reader))
         whole->shared[whole->numShared++] = {value, false};
+      else if (IsScalarOffset(value, reader))
+        whole->hasOffset = true, whole->offset = value.lo;
       else
         whole->hasLanes = true, whole->lanes = value;
       return whole;
@@ -184,12 +195,13 @@ class WaveBases {
     const Parts* terms[] = {Split(GetTerm(sum, 0), sum->block, depth + 1),
                             Split(GetTerm(sum, 1), sum->block, depth + 1)};
     Parts* parts = arena_->New<Parts>();
-    const bool tooMany = terms[0]->numShared + terms[1]->numShared > kMostTerms;
+    const bool tooMany = terms[0]->numShared + terms[1]->numShared > kMostTerms ||
+                         (terms[0]->hasOffset && terms[1]->hasOffset);
     const bool isBare = terms[0]->hasLanes && terms[1]->hasLanes &&
-                        terms[0]->numShared + terms[1]->numShared == 0 &&
-                        terms[0]->constant + terms[1]->constant == 0;
+                        terms[0]->numShared + terms[1]->numShared == 0 && !terms[0]->hasOffset &&
+                        !terms[1]->hasOffset && terms[0]->constant + terms[1]->constant == 0;
     const bool subtracts = Subtracts(sum);
-    if (tooMany || isBare || (subtracts && terms[1]->hasLanes)) {
+    if (tooMany || isBare || (subtracts && (terms[1]->hasLanes || terms[1]->hasOffset))) {
       parts->hasLanes = true;
       parts->lanes = value;
       return parts;
@@ -201,6 +213,8 @@ class WaveBases {
         parts->shared[parts->numShared++] = {term->shared[i].value,
                                              term->shared[i].isSubtracted != isSubtracted};
     }
+    parts->hasOffset = terms[0]->hasOffset || terms[1]->hasOffset;
+    if (parts->hasOffset) parts->offset = terms[terms[0]->hasOffset ? 0 : 1]->offset;
     parts->hasLanes = terms[0]->hasLanes || terms[1]->hasLanes;
     if (terms[0]->hasLanes && terms[1]->hasLanes)
       parts->lanes = AddLanes(terms[0]->lanes, terms[1]->lanes, sum);
@@ -221,6 +235,10 @@ class WaveBases {
 
   // ---- accesses ----
 
+  static uint32_t OffsetIndex(const SCInstMemBuf* access) {
+    return static_cast<uint32_t>(access->ResourceIndex()) + 1;
+  }
+
   // The descriptor of all memory, whose base is 0.
   static const SCInst* GetWholeMemory(const SCInstMemBuf* access) {
     const SCInst* words = access->GetSrcDef(static_cast<uint32_t>(access->ResourceIndex()));
@@ -232,7 +250,8 @@ class WaveBases {
 
   void Collect(SCInst* inst) {
     auto* access = inst->As<SCInstMemBuf>();
-    if (!access || !access->addr64 || access->scratch || access->SrcIsImmed(0) || !GetWholeMemory(access))
+    if (!access || !access->addr64 || access->scratch || access->SrcIsImmed(0) || !GetWholeMemory(access) ||
+        !access->GetSrcOperand(OffsetIndex(access))->IsImmed(0))
       return;
     const Parts* parts = Split(ReadWide(access, 0), access->block);
     const auto isKnown = [&](const SharedTerm& term) {
@@ -308,6 +327,8 @@ class WaveBases {
     SCInstMemBuf* inst = access.inst;
     inst->offset = static_cast<uint32_t>(access.offset - added);
     inst->SetSrcOperand(static_cast<uint32_t>(inst->ResourceIndex()), descriptor->Dst());
+    if (const Half& offset = access.parts->offset; access.parts->hasOffset)
+      inst->SetSrcOperandSublocSize(OffsetIndex(inst), offset.reg, static_cast<uint16_t>(offset.value), 4);
     if (!access.parts->hasLanes) {
       inst->addr64 = false;
       return inst->SetSrcImmed(0, 0);
