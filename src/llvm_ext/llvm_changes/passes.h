@@ -26,7 +26,7 @@ Pass* createKIVInstCombinerPass();
 Pass* createKIVReassociatePass();
 
 // Behind value numbering: a load of one element of a stored vector takes that element, not bits of an
-// integer.
+// integer; and a number that all sides of a branch extend is extended behind them.
 Pass* createKIVForwardElementsPass();
 
 // In front of instruction combining, which forgets what signed sums promise: the indices of neighbours become

@@ -206,6 +206,23 @@ TEST(Combining, TakesAnElementOfAStoredVector) {
   EXPECT_EQ(program.count("i128"), 0u);
 }
 
+TEST(ValueNumbering, ExtendsNumbersBehindBranchesAndNotOnTheirSides) {
+  Program program(R"(
+    define i64 @f(i32 %i, i1 %c, i64* %p) {
+      br i1 %c, label %side, label %join
+    side:
+      %x = zext i32 %i to i64
+      store i64 %x, i64* %p
+      br label %join
+    join:
+      %y = zext i32 %i to i64
+      ret i64 %y
+    })");
+  program.run("gvn kiv-forward-elements");
+  EXPECT_EQ(program.count("phi"), 0u) << program.text();
+  EXPECT_EQ(program.count("zext i32 %i"), 2u) << program.text();
+}
+
 TEST(Branches, BecomeSelectsWithinTheLimits) {
   const auto isFlattened = [](bool isGpu, int instructions, int phis, const std::string& extra = "") {
     std::string body = "br i1 %c, label %side, label %join\nside:\n" + extra + "\n";

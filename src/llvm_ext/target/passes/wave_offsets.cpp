@@ -40,6 +40,7 @@ class WaveOffsets {
       if (auto* element = dyn_cast<GetElementPtrInst>(&instruction)) elements.push_back(element);
     bool changed = false;
     for (GetElementPtrInst* element : elements) changed |= rewrite(*element);
+    for (const Offset& offset : offsets_) testInstead(offset);
     return changed;
   }
 
@@ -116,17 +117,19 @@ class WaveOffsets {
                : nullptr;
   }
 
-  // Known from a branch on the way to the loop, if not by itself.
-  bool isNatural(const Value& value, const Loop& loop) const {
-    if (isKnownNonNegative(&value, layout_)) return true;
-    const Constant* const zero = ConstantInt::get(value.getType(), 0);
+  // By a branch on the way to the loop.
+  bool isImplied(CmpInst::Predicate predicate, const Value& a, const Value& b, const Loop& loop) const {
     constexpr unsigned kMostBranches = 8;
     const DomTreeNode* node = dominators_.getNode(loop.getLoopPreheader());
     for (unsigned i = 0; node && i < kMostBranches; ++i, node = node->getIDom())
-      if (isImpliedByDomCondition(CmpInst::ICMP_SGE, &value, zero, node->getBlock()->getTerminator(), layout_)
+      if (isImpliedByDomCondition(predicate, &a, &b, node->getBlock()->getTerminator(), layout_)
               .getValueOr(false))
         return true;
     return false;
+  }
+  bool isNatural(const Value& value, const Loop& loop) const {
+    return isKnownNonNegative(&value, layout_) ||
+           isImplied(CmpInst::ICMP_SGE, value, *ConstantInt::get(value.getType(), 0), loop);
   }
 
   // Every iteration that leads to another one accesses the element or one near it. So the distance between
@@ -159,9 +162,12 @@ class WaveOffsets {
       return false;
 
     IRBuilder<> before(loop->getLoopPreheader()->getTerminator());
-    Value* const first = computeFirst(before, growth, 0);
-    if (isSharedByWave(*first) && isSharedByWave(*element.getPointerOperand())) return false;
+    // Constants that all work-items read are loaded by the scalar unit.
+    if (element.getPointerAddressSpace() == kConstant && isSharedByWave(*element.getPointerOperand()) &&
+        all_of(growth.path, [&](const Instruction* operation) { return hasSharedTerms(*operation, *loop); }))
+      return false;
     if (pointers_[loop]++ >= kMostPointers) return false;
+    Value* const first = computeFirst(before, growth, 0);
     Value* const start = before.CreateGEP(element.getSourceElementType(), element.getPointerOperand(), first);
     Type* const bytes = before.getInt8PtrTy(element.getPointerAddressSpace());
     Value* const pointer = before.CreateBitCast(start, bytes);
@@ -171,6 +177,12 @@ class WaveOffsets {
         builder.CreateBitCast(builder.CreateGEP(builder.getInt8Ty(), pointer, offset), element.getType()));
     RecursivelyDeleteTriviallyDeadInstructions(&element);
     return true;
+  }
+
+  static bool hasSharedTerms(const Instruction& operation, const Loop& loop) {
+    return all_of(operation.operands(), [&](const Value* operand) {
+      return !loop.isLoopInvariant(operand) || isSharedByWave(*operand);
+    });
   }
 
   // The index in the first iteration.
@@ -192,6 +204,7 @@ class WaveOffsets {
 
   struct Offset {
     const Loop* loop;
+    PHINode* counter;
     const Value* factor;
     uint64_t multiple;
     PHINode* phi;
@@ -208,8 +221,40 @@ class WaveOffsets {
     PHINode* const phi = PHINode::Create(before.getInt32Ty(), 2, "", &loop.getHeader()->front());
     phi->addIncoming(before.getInt32(0), loop.getLoopPreheader());
     phi->addIncoming(end.CreateAdd(phi, step), loop.getLoopLatch());
-    offsets_.push_back({&loop, growth.factor, growth.multiple, phi});
+    offsets_.push_back({&loop, growth.counter, growth.factor, growth.multiple, phi});
     return phi;
+  }
+
+  // A counter that is left with nothing but the loop's end to tell goes, as the offset can tell that, too. It
+  // comes by the same number only once, since it is the distance of two accesses.
+  void testInstead(const Offset& offset) {
+    const Loop& loop = *offset.loop;
+    if (is_contained(retested_, &loop)) return;  // its counter may be gone
+    PHINode& counter = *offset.counter;
+    ICmpInst* const test = loop.getLatchCmpInst();
+    auto* const branch = dyn_cast<BranchInst>(loop.getLoopLatch()->getTerminator());
+    if (offset.factor || !test || !test->hasOneUse() || !branch || branch->getCondition() != test) return;
+    auto* const next = cast<Instruction>(counter.getIncomingValueForBlock(loop.getLoopLatch()));
+    Value *const start = counter.getIncomingValueForBlock(loop.getLoopPreheader()), *const end =
+                                                                                        test->getOperand(1);
+    if (test->getOperand(0) != next || !counter.hasOneUse() || !next->hasNUses(2) ||
+        !counter.getType()->isIntegerTy(32) || !match(next, m_c_Add(m_Specific(&counter), m_One())) ||
+        isa<Constant>(end) || !loop.isLoopInvariant(end))
+      return;
+    const bool endsIfTrue = !loop.contains(branch->getSuccessor(0));
+    const CmpInst::Predicate goesOn = endsIfTrue ? test->getInversePredicate() : test->getPredicate();
+    if (goesOn != CmpInst::ICMP_NE && !((goesOn == CmpInst::ICMP_SLT || goesOn == CmpInst::ICMP_ULT) &&
+                                        isImplied(goesOn, *start, *end, loop)))
+      return;
+    IRBuilder<> before(loop.getLoopPreheader()->getTerminator()), atEnd(test);
+    Value* const count = match(start, m_Zero()) ? end : before.CreateSub(end, start);
+    Value* const last = before.CreateMul(count, before.getInt32(offset.multiple));
+    auto* const sum = cast<Instruction>(offset.phi->getIncomingValueForBlock(loop.getLoopLatch()));
+    sum->moveBefore(test);
+    test->replaceAllUsesWith(atEnd.CreateICmp(endsIfTrue ? CmpInst::ICMP_EQ : CmpInst::ICMP_NE, sum, last));
+    test->eraseFromParent();
+    RecursivelyDeleteDeadPHINode(&counter);
+    retested_.push_back(&loop);
   }
 
   Function& function_;
@@ -217,6 +262,7 @@ class WaveOffsets {
   const DominatorTree dominators_;
   const LoopInfo loops_;
   std::vector<Offset> offsets_;
+  std::vector<const Loop*> retested_;
   DenseMap<const Loop*, unsigned> pointers_;
 };
 

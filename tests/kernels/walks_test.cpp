@@ -1,0 +1,61 @@
+// Loops that take all work-items through an array at one pace, whose offset the wave shares.
+#include <gtest/gtest.h>
+
+#include <numeric>
+
+#include "runtime.h"
+
+namespace {
+
+// The same text is compiled for the host. Indices go up and down, and some wrap around on their way.
+// clang-format off
+#define WALKS                                                                                              \
+  for (int i = 0; i < n; i++) x = x * 31 + a[l * 8 + i];                                                   \
+  for (int i = 0; i < n; i++) x = x * 31 + a[i * n + l] + a[i + 3];                                        \
+  for (int i = 0; i < n; i++) x = x * 31 + a[i * m + l + 64];                                              \
+  for (uint i = 1; i < (uint)n; i += 2) x = x * 31 + a[(int)(i * 4294967292u + (uint)l) + 64];             \
+  for (uint i = 0; i < (uint)n; i++) x = x * 31 + a[(int)((i + 0x7ffffff0u) * 2 + (uint)l + 64u)];         \
+  for (int i = 0; i < n; i++) x = x * 31 + bytes[l * n + i] + bytes[(int)(uchar)(i * 100 + l)];            \
+  for (size_t i = 2; i < (size_t)n; i++) x = x * 31 + a[l * (size_t)n - i + 8];                            \
+  for (int i = n - 1; i >= 0; i--) x = x * 31 + a[l + i * 5];                                              \
+  for (int i = 0; i < n; i++) { if (i & 1) x = x * 31 + a[i * n + l]; if (x % 61 == 0) break; }            \
+  for (int i = 0; i < l; i++) { if (a[i * 3 + l] & 4) continue; x = x * 31 + a[i * n + l]; }               \
+  { int i = n; do x = x * 31 + a[l + i]; while (++i < 4); }                                                \
+  for (int i = 0; i < n; i++) for (int j = 0; j < i; j++) x = x * 31 + a[(i * n + j) * 4 + l];
+// clang-format on
+#define TEXT_OF(...) #__VA_ARGS__
+#define EXPANDED_TEXT_OF(...) TEXT_OF(__VA_ARGS__)
+
+constexpr int kItems = 64, kWords = 1024;
+
+using uchar = uint8_t;
+
+uint32_t walk(const uint32_t* a, const uchar* bytes, int l, int n, int m) {
+  using uint = uint32_t;
+  uint x = 0;
+  WALKS
+  return x;
+}
+
+TEST(Walks, ReachTheSameElements) {
+  const std::string source = std::string(R"(
+kernel void walk(global const uint* a, global const uchar* bytes, global uint* results, int n, int m) {
+  int l = get_global_id(0);
+  uint x = 0;
+)") + EXPANDED_TEXT_OF(WALKS) +
+                             "\n  results[l] = x;\n}\n";
+  std::vector<uint32_t> words(kWords), results(kItems);
+  std::iota(words.begin(), words.end(), 1000);
+  for (uint32_t& word : words) word *= 2654435761u;
+  for (const wave::Chip chip : {wave::Chip::Vessa, wave::Chip::Sabrel, wave::Chip::Brimmel}) {
+    wave::Executable program(wave::Language::OpenCl, source, {chip, ""});
+    for (const int n : {1, 2, 8}) {
+      program.run("walk", {{kItems}, {kItems}}, {words, words, results, n, -n});
+      for (int l = 0; l < kItems; ++l)
+        ASSERT_EQ(results[l], walk(words.data(), reinterpret_cast<const uchar*>(words.data()), l, n, -n))
+            << nameOf(chip) << ", item " << l << ", n = " << n;
+    }
+  }
+}
+
+}  // namespace
