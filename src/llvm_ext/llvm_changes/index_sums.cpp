@@ -48,6 +48,7 @@ class IndexSum {
   IndexSum(Value* index, Precision precision, const DataLayout& layout)
       : precision(precision), layout_(layout) {
     add(index, Extension::None, 1);
+    if (precision == Precision::Congruent) constant = SignExtend64<kWordBits>(constant);
   }
 
   bool isVariable() const { return terms.size() == 1 && terms.begin()->second == 1; }
@@ -145,6 +146,7 @@ struct Extended {
 struct Base {
   Value* index;
   uint64_t constant;
+  uint64_t accessed;  // the constant of the access, whose index may be this one and a constant
   const BasicBlock* block;
 };
 
@@ -228,7 +230,8 @@ class IndexSharing {
     if (sum.isVariable()) {
       const IndexSum exact(index->get(), Precision::Exact, layout_);
       const auto& [variable, extension] = sum.terms.begin()->first;
-      if (exact.terms == sum.terms || isIndex(variable, extension, kWord, block_, stretch_))
+      if (exact.terms == sum.terms) return extendVariable(*index, exact, accessesElement);
+      if (magnitude(sum.constant) < kFar && isIndex(variable, extension, kWord, block_, stretch_))
         return extendVariable(*index, sum, accessesElement);
     }
     const auto [place, isNew] = places_.try_emplace({sum.precision, sum.terms}, groups_.size());
@@ -299,7 +302,7 @@ class IndexSharing {
         base = &bases.back();
       }
       for (const Neighbour& neighbour : stretch.neighbours) {
-        if (neighbour.index->get() == base->index || magnitude(neighbour.constant - base->constant) >= kFar)
+        if (neighbour.index->get() == base->index || magnitude(neighbour.constant - base->accessed) >= kFar)
           continue;
         IRBuilder<> builder(neighbour.address);
         set(*neighbour.index, base->index, neighbour.constant - base->constant, builder);
@@ -327,7 +330,7 @@ class IndexSharing {
   }
 
   Base makeBase(const Neighbour& neighbour, const Stretch& stretch) {
-    Base base = {neighbour.index->get(), neighbour.constant, stretch.block};
+    Base base = {neighbour.index->get(), neighbour.constant, neighbour.constant, stretch.block};
     const IndexSum exact(base.index, Precision::Exact, layout_);
     Value* rest = nullptr;
     const APInt* added = nullptr;

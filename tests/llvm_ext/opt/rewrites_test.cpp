@@ -174,6 +174,22 @@ TEST(Indices, WithoutASignAreSharedFromTheFirstOneThatIsNoLower) {
   }
 }
 
+TEST(Indices, MayHaveConstantsThatOnlyFitTogether) {
+  Program program(R"(
+    define void @f(float addrspace(1)* %p, i32 %x) {
+      %wide = zext i32 %x to i64
+      %o = getelementptr float, float addrspace(1)* %p, i64 %wide
+      store float 1.0, float addrspace(1)* %o
+      %high = add i32 %x, -8454144
+      %highWide = zext i32 %high to i64
+      %low = add i64 %highWide, -4286512192
+      %q = getelementptr float, float addrspace(1)* %p, i64 %low
+      store float 1.0, float addrspace(1)* %q
+      ret void
+    })");
+  EXPECT_EQ(program.run("kiv-share-indices").count(", 960"), 1u) << program.text();
+}
+
 TEST(Comparisons, OfANumberWithoutASignAndOneWithTakeTheirOwnWidth) {
   const std::string comparison =
       "%a = zext i32 %i to i64\n%b = sext i32 %j to i64\n%r = icmp TEST i64 %a, %b";
