@@ -10,6 +10,7 @@
 #include "frame/log.h"
 #include "frame/record_layout.h"
 #include "frame/records.h"
+#include "support/unloading.h"
 
 // The life of a compiler record, and the checks that every operation makes.
 namespace kcl {
@@ -67,6 +68,7 @@ bool brigLoweringDisabled() { return disableBrigLowering; }
 kclLoaderData* if_kclCompilerInit(kclCompiler* compiler, kclBinary*, kclLogCallback, kclError* error) {
   static char initialised;
   if (!compiler->initMarker) compiler->initMarker = &initialised;
+  watchForExit();
   configureLlvm();
   disableBrigLowering = readBrigLoweringSwitch();
   if (error) *error = KCL_SUCCESS;

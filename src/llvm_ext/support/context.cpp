@@ -14,6 +14,7 @@
 #include "llvm/Support/raw_ostream.h"
 #include "llvm_ext/support/hook.h"
 #include "llvm_ext/support/tools.h"
+#include "support/unloading.h"
 
 namespace llvm {
 namespace {
@@ -52,9 +53,10 @@ void installErrorHandlers() {
   install_bad_alloc_error_handler([](void*, const char*, bool) { throw std::bad_alloc(); });
 }
 
-// A host may load and unload the library again and again. Unlike a static object's destructor, this runs
-// behind all handlers that the host has for its exit, which may still compile.
-__attribute__((destructor)) void releaseLlvm() { llvm_shutdown(); }
+// A host may load and unload the library again and again.
+__attribute__((destructor)) void releaseLlvm() {
+  if (!kcl::isProcessEnding()) llvm_shutdown();
+}
 
 }  // namespace
 

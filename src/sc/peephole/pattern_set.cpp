@@ -5,6 +5,7 @@
 
 #include "sc/peephole/patterns/families.h"
 #include "sc/target/target_info.h"
+#include "support/unloading.h"
 
 namespace sc {
 namespace {
@@ -22,9 +23,9 @@ _SC_SC2CLIENT_INTERFACE HeapClient() {
 
 Patterns* ofProcess = nullptr;
 
-// Unlike a static object's destructor, this runs behind all handlers that the host has for its exit, which
-// may still compile.
-__attribute__((destructor)) void ReleasePatterns() { delete ofProcess; }
+__attribute__((destructor)) void ReleasePatterns() {
+  if (!kcl::isProcessEnding()) delete ofProcess;
+}
 
 }  // namespace
 
