@@ -1,6 +1,9 @@
 // Operations whose result OpenCL leaves open, for one element and no more. LLVM takes a float beyond an
 // integer's range for poison and a division by 0 for unreachable code; both spread to what is right, or erase
 // it.
+#include <map>
+
+#include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
@@ -80,6 +83,72 @@ bool guardDivision(BinaryOperator& division) {
   return true;
 }
 
+// ---- Remainders ----
+
+bool isEqual(Value* condition, Value* value, const APInt& number) {
+  ICmpInst::Predicate predicate;
+  return match(condition, m_ICmp(predicate, m_Specific(value), m_SpecificInt(number))) &&
+         predicate == ICmpInst::ICMP_EQ;
+}
+
+// Whether the condition only holds where `guardDivision` puts 1 in the divisor's place.
+bool isGuard(Value* condition, Value* dividend, Value* divisor) {
+  const unsigned width = divisor->getType()->getScalarSizeInBits();
+  Value *a = nullptr, *b = nullptr;
+  if (match(condition, m_LogicalOr(m_Value(a), m_Value(b))))
+    return isGuard(a, dividend, divisor) && isGuard(b, dividend, divisor);
+  const auto overflows = [&](Value* ofDivisor, Value* ofDividend) {
+    return isEqual(ofDivisor, divisor, APInt::getAllOnes(width)) &&
+           isEqual(ofDividend, dividend, APInt::getSignedMinValue(width));
+  };
+  return isEqual(condition, divisor, APInt::getZero(width)) ||
+         (match(condition, m_LogicalAnd(m_Value(a), m_Value(b))) && (overflows(a, b) || overflows(b, a)));
+}
+
+// The result is open where the guard holds, or 0 with either divisor.
+Value* withoutGuard(Value* dividend, Value* divisor) {
+  Value *condition = nullptr, *number = nullptr;
+  return match(divisor, m_Select(m_Value(condition), m_One(), m_Value(number))) &&
+                 isGuard(condition, dividend, number)
+             ? number
+             : divisor;
+}
+
+bool takeFromQuotients(Function& function) {
+  std::map<std::tuple<bool, const Value*, const Value*>, SmallVector<BinaryOperator*, 2>> quotients;
+  SmallVector<BinaryOperator*, 4> remainders;
+  for (Instruction& instruction : instructions(function)) {
+    if (!instruction.isIntDivRem()) continue;
+    auto* const division = cast<BinaryOperator>(&instruction);
+    const unsigned opcode = division->getOpcode();
+    if (opcode == Instruction::SRem || opcode == Instruction::URem)
+      remainders.push_back(division);
+    else
+      quotients[{opcode == Instruction::SDiv, division->getOperand(0), division->getOperand(1)}].push_back(
+          division);
+  }
+  if (remainders.empty() || quotients.empty()) return false;
+  const DominatorTree dominators(function);
+  bool changed = false;
+  for (BinaryOperator* remainder : remainders) {
+    Value *const dividend = remainder->getOperand(0), *const divisor = remainder->getOperand(1);
+    for (BinaryOperator* quotient :
+         quotients[{remainder->getOpcode() == Instruction::SRem, dividend, divisor}]) {
+      const bool comesLater = dominators.dominates(remainder, quotient);
+      if (!comesLater && !dominators.dominates(quotient, remainder)) continue;
+      if (comesLater) quotient->moveBefore(remainder);
+      quotient->dropPoisonGeneratingFlags();
+      IRBuilder<> builder(remainder);
+      remainder->replaceAllUsesWith(
+          builder.CreateSub(dividend, builder.CreateMul(quotient, withoutGuard(dividend, divisor))));
+      remainder->eraseFromParent();
+      changed = true;
+      break;
+    }
+  }
+  return changed;
+}
+
 // ---- Calls ----
 
 // clang promises that whatever is handed on has a value. In OpenCL a variable needn't have one until it
@@ -106,6 +175,10 @@ bool settleOpenResults(Module& module) {
 }
 
 }  // namespace
+
+Pass* createKIVRemaindersPass() {
+  return makeFunctionPass(PassId::Remainders, preservesCFG, takeFromQuotients);
+}
 
 Pass* createKIVSettleOpenResultsPass() {
   return makeModulePass(PassId::SettleOpenResults, preservesCFG, settleOpenResults);

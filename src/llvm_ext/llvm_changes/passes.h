@@ -16,6 +16,10 @@ Pass* createKIVTargetTransformInfoPass();
 // in OpenCL, while LLVM lets them spoil what stands beside them.
 Pass* createKIVSettleOpenResultsPass();
 
+// Behind all that knows what a remainder is: where its quotient is computed, too, it is a product and a
+// difference.
+Pass* createKIVRemaindersPass();
+
 // Before instruction combining, which gets the overflow of a signed product of one bit wrong.
 void expandOneBitProducts(Module& module);
 
@@ -28,6 +32,10 @@ Pass* createKIVReassociatePass();
 // Behind value numbering: a load of one element of a stored vector takes that element, not bits of an
 // integer; and a number that all sides of a branch extend is extended behind them.
 Pass* createKIVForwardElementsPass();
+
+// Behind value numbering and before stores are combined: a struct that was read and changed is written back
+// but for what didn't change.
+Pass* createKIVUnchangedMemoryPass();
 
 // In front of instruction combining, which forgets what signed sums promise: the indices of neighbours become
 // one index and constants.

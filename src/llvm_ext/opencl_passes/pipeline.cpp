@@ -165,8 +165,7 @@ void Pipeline::addOptimizations() {
   addMemoryPasses();
   addLateCleanup();
   if (hook.IsGPU && hasInliner && !keepsCalls()) addInlineAll();
-  // A remainder beside its quotient is a product and a difference.
-  if (hook.IsGPU) add({createDivRemPairsPass()});
+  if (hook.IsGPU) add({createKIVRemaindersPass()});
   // Not before: a side that has got the loads of what it chooses would keep its branch.
   add({createSinkingPass()});
   if (hook.PrintLiveness) add({createKIVLivenessPrinterPass()});
@@ -254,7 +253,8 @@ void Pipeline::addMemoryPasses() {
   if (!hook.IsGPU) {
     add({createMemCpyOptPass()});
   } else if (hook.MemCombineMaxVecGen > 1) {
-    add({createKIVMemCombinePass(hook.MemCombineMaxVecGen, kCombinedAlignment)});
+    add({createKIVUnchangedMemoryPass(),
+         createKIVMemCombinePass(hook.MemCombineMaxVecGen, kCombinedAlignment)});
     numberValues();
   }
 }

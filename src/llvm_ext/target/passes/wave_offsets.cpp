@@ -166,7 +166,7 @@ class WaveOffsets {
     if (element.getPointerAddressSpace() == kConstant && isSharedByWave(*element.getPointerOperand()) &&
         all_of(growth.path, [&](const Instruction* operation) { return hasSharedTerms(*operation, *loop); }))
       return false;
-    if (pointers_[loop]++ >= kMostPointers) return false;
+    if (!hasRegister(*loop, element, growth)) return false;
     Value* const first = computeFirst(before, growth, 0);
     Value* const start = before.CreateGEP(element.getSourceElementType(), element.getPointerOperand(), first);
     Type* const bytes = before.getInt8PtrTy(element.getPointerAddressSpace());
@@ -177,6 +177,19 @@ class WaveOffsets {
         builder.CreateBitCast(builder.CreateGEP(builder.getInt8Ty(), pointer, offset), element.getType()));
     RecursivelyDeleteTriviallyDeadInstructions(&element);
     return true;
+  }
+
+  // Pointers that differ by a constant take one together.
+  bool hasRegister(const Loop& loop, const GetElementPtrInst& element, const Growth& growth) {
+    const auto* const index = find_if_not(growth.path, [](Instruction* operation) {
+      return match(operation, m_Add(m_Value(), m_ConstantInt()));
+    });
+    SmallVector<std::pair<const Value*, const Value*>, 8>& known = pointers_[&loop];
+    const std::pair<const Value*, const Value*> pointer = {
+        element.getPointerOperand(), index == growth.path.end() ? growth.counter : *index};
+    if (is_contained(known, pointer)) return true;
+    known.push_back(pointer);
+    return known.size() <= kMostPointers;
   }
 
   static bool hasSharedTerms(const Instruction& operation, const Loop& loop) {
@@ -263,7 +276,7 @@ class WaveOffsets {
   const LoopInfo loops_;
   std::vector<Offset> offsets_;
   std::vector<const Loop*> retested_;
-  DenseMap<const Loop*, unsigned> pointers_;
+  DenseMap<const Loop*, SmallVector<std::pair<const Value*, const Value*>, 8>> pointers_;
 };
 
 }  // namespace
