@@ -58,4 +58,24 @@ kernel void walk(global const uint* a, global const uchar* bytes, global uint* r
   }
 }
 
+TEST(Walks, EndWhereEachWorkItemLeavesThem) {
+  constexpr const char* kSource = R"(
+kernel void mark(global uint* results) {
+  global uint* own = results + get_global_id(0) * 16;
+  uint sum = 60;
+  int i;
+  for (i = 0; i < get_global_id(0) % 11; i++) sum += own[i];
+  sum += own[i];
+  own[i] = 7;
+  own[12] = sum;
+})";
+  for (const wave::Chip chip : {wave::Chip::Vessa, wave::Chip::Sabrel, wave::Chip::Brimmel}) {
+    std::vector<uint32_t> results(kItems * 16);
+    wave::Executable program(wave::Language::OpenCl, kSource, {chip, ""});
+    program.run("mark", {{kItems}, {kItems}}, {results});
+    for (int l = 0; l < kItems; ++l)
+      EXPECT_EQ(results[l * 16 + l % 11], 7u) << nameOf(chip) << ", item " << l;
+  }
+}
+
 }  // namespace

@@ -91,27 +91,21 @@ bool isEqual(Value* condition, Value* value, const APInt& number) {
          predicate == ICmpInst::ICMP_EQ;
 }
 
-// Whether the condition only holds where `guardDivision` puts 1 in the divisor's place.
-bool isGuard(Value* condition, Value* dividend, Value* divisor) {
+// The lowest number by -1 leaves 0, whether or not `guardDivision` has put 1 in the divisor's place.
+Value* withoutOverflow(IRBuilder<>& builder, Value* dividend, Value* divisor) {
   const unsigned width = divisor->getType()->getScalarSizeInBits();
-  Value *a = nullptr, *b = nullptr;
-  if (match(condition, m_LogicalOr(m_Value(a), m_Value(b))))
-    return isGuard(a, dividend, divisor) && isGuard(b, dividend, divisor);
+  Value *a = nullptr, *b = nullptr, *c = nullptr, *d = nullptr, *number = nullptr;
   const auto overflows = [&](Value* ofDivisor, Value* ofDividend) {
-    return isEqual(ofDivisor, divisor, APInt::getAllOnes(width)) &&
+    return isEqual(ofDivisor, number, APInt::getAllOnes(width)) &&
            isEqual(ofDividend, dividend, APInt::getSignedMinValue(width));
   };
-  return isEqual(condition, divisor, APInt::getZero(width)) ||
-         (match(condition, m_LogicalAnd(m_Value(a), m_Value(b))) && (overflows(a, b) || overflows(b, a)));
-}
-
-// The result is open where the guard holds, or 0 with either divisor.
-Value* withoutGuard(Value* dividend, Value* divisor) {
-  Value *condition = nullptr, *number = nullptr;
-  return match(divisor, m_Select(m_Value(condition), m_One(), m_Value(number))) &&
-                 isGuard(condition, dividend, number)
-             ? number
-             : divisor;
+  if (!match(divisor, m_Select(m_LogicalOr(m_Value(a), m_Value(b)), m_One(), m_Value(number))))
+    return divisor;
+  for (const auto& [isZero, overflow] : {std::pair(a, b), {b, a}})
+    if (isEqual(isZero, number, APInt::getZero(width)) &&
+        match(overflow, m_LogicalAnd(m_Value(c), m_Value(d))) && (overflows(c, d) || overflows(d, c)))
+      return builder.CreateSelect(isZero, ConstantInt::get(number->getType(), 1), number);
+  return divisor;
 }
 
 bool takeFromQuotients(Function& function) {
@@ -139,8 +133,8 @@ bool takeFromQuotients(Function& function) {
       if (comesLater) quotient->moveBefore(remainder);
       quotient->dropPoisonGeneratingFlags();
       IRBuilder<> builder(remainder);
-      remainder->replaceAllUsesWith(
-          builder.CreateSub(dividend, builder.CreateMul(quotient, withoutGuard(dividend, divisor))));
+      remainder->replaceAllUsesWith(builder.CreateSub(
+          dividend, builder.CreateMul(quotient, withoutOverflow(builder, dividend, divisor))));
       remainder->eraseFromParent();
       changed = true;
       break;

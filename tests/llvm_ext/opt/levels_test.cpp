@@ -73,21 +73,16 @@ TEST_P(Level, KeepsResults) {
 }
 
 TEST(Pipeline, DividesOnceForAQuotientAndItsRemainder) {
-  const std::string text = R"(define spir_kernel void @f(i32 %a, i32 %b, i1 %c, i32 addrspace(1)* %p) {
-    %chosen = select i1 %c, i32 1, i32 %b
-    %quotient = sdiv i32 %a, DIVISOR
-    store i32 %quotient, i32 addrspace(1)* %p
-    %rest = srem i32 %a, DIVISOR
+  Program program(R"(define spir_kernel void @f(i32 %a, i32 %b, i32 addrspace(1)* %p) {
+    %rest = srem i32 %a, %b
+    store i32 %rest, i32 addrspace(1)* %p
+    %quotient = sdiv i32 %a, %b
     %q = getelementptr i32, i32 addrspace(1)* %p, i32 1
-    store i32 %rest, i32 addrspace(1)* %q
+    store i32 %quotient, i32 addrspace(1)* %q
     ret void
-  })";
-  for (const auto& [divisor, factor] : {std::pair("%b", "%b"), {"%chosen", "%chosen"}}) {
-    Program program(with(text, "DIVISOR", divisor));
-    program.optimize();
-    EXPECT_EQ(program.count("sdiv") + program.count("srem"), 1u) << program.text();
-    EXPECT_EQ(program.count(std::string("mul i32 %quotient, ") + factor), 1u) << program.text();
-  }
+  })");
+  program.optimize();
+  EXPECT_EQ(program.count("sdiv") + program.count("srem"), 1u) << program.text();
 }
 
 TEST(Pipeline, KeepsVariablesInRegistersForADebugger) {

@@ -257,6 +257,8 @@ class WaveBases {
     const auto isKnown = [&](const SharedTerm& term) {
       return FindSource(term.value, access->block).isShared;
     };
+    // Behind a loop, each lane has the offset with which it left.
+    if (parts->hasOffset && !FindSource(parts->offset, access->block).isShared) return;
     const auto offset = static_cast<int64_t>(parts->constant + access->offset);
     if (parts->numShared == 0 || !std::all_of(parts->shared, parts->shared + parts->numShared, isKnown) ||
         offset <= -kFarthest || offset >= kFarthest)
