@@ -113,6 +113,7 @@ void AddConversions(IROpTable& table) {
   table[op::v_cvt_f64_i32] = [](IROp& o) { o.Set(static_cast<double>(o.S32(0))); };
   table[op::v_cvt_u32_f32] = [](IROp& o) { o.Set(ToInt<uint32_t>(o.F32(0))); };
   table[op::v_cvt_i32_f32] = [](IROp& o) { o.Set(ToInt<int32_t>(o.F32(0))); };
+  table[op::v_cvt_flr_i32_f32] = [](IROp& o) { o.Set(ToInt<int32_t>(std::floor(o.F32(0)))); };
   table[op::v_cvt_u32_f64] = [](IROp& o) { o.Set(ToInt<uint32_t>(o.F64(0))); };
   table[op::v_cvt_i32_f64] = [](IROp& o) { o.Set(ToInt<int32_t>(o.F64(0))); };
   table[op::v_cvt_f64_f32] = [](IROp& o) { o.Set(static_cast<double>(o.F32(0))); };

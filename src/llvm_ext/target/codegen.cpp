@@ -52,6 +52,7 @@ void setFloatAttributes(Function& function, const Settings& settings) {
   function.addFnAttr("unsafe-fp-math", toStringRef(settings.unsafeMath));
   function.addFnAttr("no-infs-fp-math", toStringRef(settings.noInfinities));
   function.addFnAttr("no-nans-fp-math", toStringRef(settings.noNaNs));
+  function.addFnAttr("no-signed-zeros-fp-math", toStringRef(settings.unsafeMath));
 }
 
 // LLVM would leave out the arguments of a naked function, and guard a stack that the device doesn't have.

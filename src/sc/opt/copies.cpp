@@ -1,5 +1,6 @@
 #include "sc/core/compiler.h"
 #include "sc/opt/cfg_passes.h"
+#include "sc/target/target_info.h"
 
 namespace sc {
 
@@ -8,6 +9,13 @@ namespace sc {
 // ---- what sources can do to their value ----
 
 namespace {
+
+// Only the short form of an instruction has room for such a constant, and none for signs.
+bool TakesLiteral(const SCInstVectorAlu* inst, uint32_t i) {
+  const CompilerBase* compiler = inst->block->cfg->compiler;
+  return inst->SrcIsImmed(i) &&
+         !compiler->target->CanEncodeImmediate32(static_cast<uint32_t>(inst->GetSrcImmed(i)));
+}
 
 // Takes the source as a float, whose sign it may change on the way.
 bool TakesSign(const SCInstVectorAlu* inst, uint32_t i) {
@@ -20,6 +28,8 @@ bool TakesSign(const SCInstVectorAlu* inst, uint32_t i) {
     case op::v_madmk_f16:
     case op::v_madmk_f32:
       return false;
+    case op::v_cndmask_b32:
+      return i > 0 && !TakesLiteral(inst, 3 - i);
     // The other sources are integers.
     case op::v_cmp_class_f16:
     case op::v_cmp_class_f32:

@@ -1,4 +1,5 @@
 #pragma once
+#include "sc/analysis/widths.h"
 #include "sc/peephole/match_state.h"
 #include "support/bytes.h"
 
@@ -29,9 +30,12 @@ constexpr bool IsDenormalFloat(uint32_t bits) { return (bits & 0x7f800000) == 0 
 
 // ---- ranges ----
 
-// The dword that a source reads is known to be its low bits, widened by zeros or by their sign.
-bool OperandIsZeroExtended(const SourceRead& read, uint32_t bits);
-bool OperandIsSignExtended(const SourceRead& read, uint32_t bits);
+inline bool OperandIsZeroExtended(const SourceRead& read, uint32_t bits) {
+  return IsZeroExtended(read.inst, read.src, bits);
+}
+inline bool OperandIsSignExtended(const SourceRead& read, uint32_t bits) {
+  return IsSignExtended(read.inst, read.src, bits);
+}
 
 // ---- float modes ----
 

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 
+#include "sc/analysis/widths.h"
 #include "sc/core/compiler.h"
 #include "sc/ir/access_limits.h"
 #include "sc/ir/builder.h"
@@ -22,7 +23,8 @@ class PointerSearch {
     const SCInst* def = high.Def();
     if (!def) return high.reg || high.value != 0;
     if (def->Is(op::v_ashr_i32, op::v_bfe_i32, op::v_mul_hi_u32, op::v_mul_hi_i32, op::v_mul_lo_u32,
-                op::v_mul_lo_i32, op::s_ashr_i32, op::s_bfe_i32, op::s_mul_i32))
+                op::v_mul_lo_i32, op::s_ashr_i32, op::s_bfe_i32, op::s_mul_i32) ||
+        IsTopOfIndex(def))
       return false;
     auto* const end = seen_.begin() + count_;
     if (std::find(seen_.begin(), end, def) != end) return false;
@@ -38,6 +40,10 @@ class PointerSearch {
   }
 
  private:
+  // A few bits that a shift to the left pushed out of a word.
+  static bool IsTopOfIndex(const SCInst* inst) {
+    return inst->Is(op::v_lshr_b32, op::s_lshr_b32) && inst->SrcIsImmed(1) && inst->GetSrcImmed(1) >= 24;
+  }
   // The sources that are upper halves of other values; none for what may come from anywhere.
   static std::pair<uint32_t, uint32_t> PartsOf(const SCInst* inst) {
     if (inst->IsPhi()) return {0, inst->NumSrcs()};
@@ -336,9 +342,42 @@ class WaveBases {
       return inst->SetSrcImmed(0, 0);
     }
     const Wide& lanes = access.parts->lanes;
+    if (!hasBias_ && ReadsShortOffset(inst, lanes)) return;
     if (lanes.IsPair() && !hasBias_)
       return inst->SetSrcOperandSublocSize(0, lanes.lo.reg, static_cast<uint16_t>(lanes.lo.value), 8);
     inst->SetSrcOperand(0, MergeLanes(lanes));
+  }
+
+  // An address of one register, if that doesn't wrap around with the access's own offset.
+  static bool ReadsShortOffset(SCInstMemBuf* inst, const Wide& lanes) {
+    if (lanes.hi.reg || lanes.hi.value != 0 || !lanes.lo.reg || !lanes.lo.reg->IsVector()) return false;
+    const SCInst::src_desc before = inst->Srcs()[0];
+    inst->SetSrcOperandSublocSize(0, lanes.lo.reg, static_cast<uint16_t>(lanes.lo.value), 4);
+    if (!IsZeroExtended(inst, 0, 31)) {
+      inst->SetSrcOperandSublocSize(0, before.operand, before.subLoc, before.size);
+      return false;
+    }
+    inst->addr64 = false;
+    inst->offen = true;
+    return true;
+  }
+
+  // Which number became these halves when it was shifted to the left; the amount is 0 for none.
+  struct ShiftedNumber {
+    Wide value;
+    uint32_t amount = 0;
+  };
+  static ShiftedNumber GetShiftedNumber(const Wide& lanes) {
+    const SCInst *low = lanes.lo.Def(), *high = lanes.hi.Def();
+    if (!low || !high || !IsPlain(low) || !IsPlain(high) || !low->SrcIsImmed(1)) return {};
+    const auto amount = static_cast<uint32_t>(low->GetSrcImmed(1));
+    if (low->Is(op::v_lshl_b64))
+      return lanes.IsPair() ? ShiftedNumber{ReadWide(low, 0), amount} : ShiftedNumber{};
+    // One without a sign, half by half.
+    const Half value = ReadHalf(low, 0, 0);
+    const bool isSame = low->Is(op::v_lshl_b32) && high->Is(op::v_lshr_b32) && high->SrcIsImmed(1) &&
+                        high->GetSrcImmed(1) == 32 - amount && ReadHalf(high, 0, 0) == value;
+    return isSame ? ShiftedNumber{{value, {nullptr, 0}}, amount} : ShiftedNumber{};
   }
 
   struct MergedLanes {
@@ -355,11 +394,10 @@ class WaveBases {
     SCBuilder b = WriteBehind(last);
     SCOperand* whole = nullptr;
     // Before it is shifted, a number can be changed without a copy.
-    const SCInst* shift = lanes.IsPair() && last->Is(op::v_lshl_b64) && IsPlain(last) ? last : nullptr;
-    const uint64_t amount = shift && shift->SrcIsImmed(1) ? shift->GetSrcImmed(1) : 0;
-    if (hasBias_ && amount > 0 && amount < 32 && kBias >> amount != 0) {
-      const SCInst* number = MergeBiased(b, ReadWide(shift, 0), kBias >> amount);
-      whole = b.vop(op::v_lshl_b64, number, static_cast<uint32_t>(amount))->Dst();
+    const ShiftedNumber number = GetShiftedNumber(lanes);
+    if (hasBias_ && number.amount > 0 && number.amount < 32 && kBias >> number.amount != 0) {
+      const SCInst* changed = MergeBiased(b, number.value, kBias >> number.amount);
+      whole = b.vop(op::v_lshl_b64, changed, number.amount)->Dst();
     } else {
       whole = MergeBiased(b, lanes, hasBias_ ? kBias : 0)->Dst();
     }

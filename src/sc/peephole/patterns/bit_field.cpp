@@ -108,6 +108,7 @@ constexpr Rule kRules[] = {
 
   // Masks of a width that is no constant.
   rule(2580, "LshlAddToBfm", "v_lshl_b32 #1, w -> x;  v_add_i32 x, #-1 -> d", "v_bfm_b32 w, #0 -> d"),
+  rule(2585, "LshlNotToBfm", "v_lshl_b32 #-1, w -> x;  v_not_b32 x -> d", "v_bfm_b32 w, #0 -> d"),
   rule(2590, "BfmLshlToBfm", "v_bfm_b32 w, #0 -> x;  v_lshl_b32 x, o -> d", "v_bfm_b32 w, o -> d"),
   rule(2600, "BfmAndToBfe", "v_bfm_b32 w, #0 -> x;  v_and_b32 a, x -> d", "v_bfe_u32 a, #0, w -> d"),
   rule(2610, "BfmAndLshrToBfe",

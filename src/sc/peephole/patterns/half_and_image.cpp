@@ -1,4 +1,5 @@
-// Conversions of half floats are packed or left to images; samples lose a level of zero.
+// Conversions take in roundings; those of half floats are packed or left to images. Samples lose a level of
+// zero.
 #include "sc/peephole/patterns/families.h"
 #include "sc/peephole/predicates.h"
 #include "sc/peephole/uses.h"
@@ -52,6 +53,9 @@ uint32_t Channel(const MatchState& s) { return s.Read('x').subLoc() / 4u; }
 
 // clang-format off
 constexpr Rule kRules[] = {
+  rule(4102, "FloorCvtToCvtFlr", "v_floor_f32 ~a -> x;  v_cvt_i32_f32 x -> d", "v_cvt_flr_i32_f32 ~a -> d"),
+  // Numbers below 0 become 0 anyway.
+  rule(4104, "FloorCvtToCvt", "v_floor_f32 ~a -> x;  v_cvt_u32_f32 x -> d", "v_cvt_u32_f32 ~a -> d"),
   rule(4110, "TwoPkrtzShlAddToPkrtz",
        "v_cvt_pkrtz_f16_f32 a, #0.0 -> x;  v_cvt_pkrtz_f16_f32 b, #0.0 -> y;  v_lshl_b32 y, #16 -> z;"
        "v_add_i32 x, z -> d",

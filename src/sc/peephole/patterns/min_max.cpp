@@ -61,7 +61,10 @@ constexpr Rule kRules[] = {
   rule(3340, "MaxMaxToMax3I", "MaxMin a, b -> x;  MaxMin x, c -> d", "MaxMin3 a, b, c -> d"),
   rule(3350, "MaxMaxToMax3F",
        "v_max_f32|v_min_f32 a, b -> x;  v_max_f32|v_min_f32 x, c -> d", "v_max3_f32|v_min3_f32 a, b, c -> d")
-      .unlessIeee().when(HaveSameModes),
+      .when(HaveSameModes),
+  rule(3355, "MaxMaxToMax3FR",
+       "v_max_f32|v_min_f32 a, b -> x;  v_max_f32|v_min_f32 c, x -> d", "v_max3_f32|v_min3_f32 a, b, c -> d")
+      .when(HaveSameModes),
   rule(3360, "Max3ToMax1", "MaxMin3 a, a, b -> d", "MaxMin a, b -> d"),
   rule(3370, "Max3ToMax2", "MaxMin3 a, b, a -> d", "MaxMin a, b -> d"),
   rule(3380, "Max3ToMax3", "MaxMin3 b, a, a -> d", "MaxMin a, b -> d"),

@@ -83,6 +83,10 @@ constexpr Rule kRules[] = {
   rule(5, "LshlMad24ToMad24Lshl",
        "v_lshl_b32 b, #k -> x;  v_mad_u32_u24 a, #m, x -> d", "v_mad_u32_u24 a, #n, b -> t;  v_lshl_b32 t, #k -> d")
       .worth(0).when(SavesConstant).let('n', Unshifted),
+  // The largest factor that needs no register is 64.
+  rule(7, "LshlAddToMad24", "v_lshl_b32 a, #k -> x;  v_add_i32 x, b:r -> d", "v_mad_u32_u24 a, #n, b -> d")
+      .when([](auto& s) { return s['k'] <= 6 && OperandIsZeroExtended(s.Read('a'), 24); })
+      .let('n', [](auto& s) { return 1u << s['k']; }),
   rule(10, "MulNegImmToMulImm",
        "v_mul_legacy_f32|v_mul_f32 [any round] -a:v, #k -> d", "v_mul_legacy_f32|v_mul_f32 #n, a -> d")
       .let('n', Negated),

@@ -112,6 +112,9 @@ constexpr Rule kRules[] = {
        "v_cmp_i32|v_cmp_u32 [NE] a, #0 -> x;  v_cndmask_b32 x, #0, #1 -> y;  v_cmp_i32 [GT] a, #-1 -> p;"
        "v_cndmask_b32 p, #-1, y -> d",
        "v_med3_i32 a, #-1, #1 -> d"),
+  rule(599, "CmpLTAshrCndmaskToMed3",
+       "v_cmp_i32 [LT] a, #1 -> x;  v_ashr_i32 a, #31 -> s;  v_cndmask_b32 x, #1, s -> d",
+       "v_med3_i32 a, #-1, #1 -> d"),
   rule(600, "CmpGESubCndmaskToSubMax",
        "v_cmp_i32 [GE] a, #0 -> x;  v_sub_i32 #0, a -> n;  v_cndmask_b32 x, n, a -> d",
        "v_max_i32 a, n -> d"),

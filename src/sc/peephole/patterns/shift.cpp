@@ -1,6 +1,7 @@
 // Shifts of constants, by zero and in pairs, and the masks that shifts make needless.
 #include "sc/peephole/patterns/families.h"
 #include "sc/peephole/predicates.h"
+#include "sc/peephole/uses.h"
 
 namespace sc {
 namespace {
@@ -30,6 +31,13 @@ void ChooseDirection(const MatchState& s) {
   if (s.Amount('j') < s.Amount('k')) s.Made()->SetOpcode(op::v_lshl_b32);
 }
 
+// Nothing is shifted out.
+bool IsSmall(const MatchState& s) { return OperandIsZeroExtended(s.Read('a'), 32 - s['k']); }
+// Others read the value as well, which has to lie beside its upper half.
+bool TakesCopy(const MatchState& s) {
+  return NumUses(s.Operand('a')) > 1 && s.Root()->block->LoopDepth() == 0;
+}
+
 // clang-format off
 constexpr Rule kRules[] = {
   rule(2040, "Shift32ToMov", "Shift32 a, #0 -> d", "v_mov_b32 a -> d"),
@@ -38,6 +46,9 @@ constexpr Rule kRules[] = {
   rule(2090, "SLshl32ToMov", "s_lshl_b32 #j, #k -> d", "s_mov_b32 #n -> d").let('n', ShiftedLeft),
   rule(2100, "Lshr32ToMov", "v_lshr_b32 #j, #k -> d", "v_mov_b32 #n -> d")
       .let('n', [](auto& s) { return s['j'] >> s.Amount('k'); }),
+  // Such as the upper half of an address that was a small index.
+  rule(2105, "LshrOfFewBitsToMov", "v_lshr_b32 a:r, #k -> d", "v_mov_b32 #0 -> d")
+      .when([](auto& s) { return OperandIsZeroExtended(s.Read('a'), s.Amount('k')); }),
   rule(2110, "Ashr32ToMov", "v_ashr_i32 #j, #k -> d", "v_mov_b32 #n -> d")
       .let('n', [](auto& s) { return ShiftRightSigned(s['j'], s.Amount('k')); }),
   rule(2120, "Lshl64ToMov", "v_lshl_b64 #j, #k -> d", "v_mov_b64 #n -> d")
@@ -62,6 +73,11 @@ constexpr Rule kRules[] = {
        "v_ashr_i32 a, #31 -> h;  merge a, h -> x;  v_lshl_b64 x, #k -> d",
        "v_lshl_b32 a, #k -> t;  v_ashr_i32 a, #n -> u;  merge t, u -> d")
       .when([](auto& s) { return s['k'] > 0 && s['k'] < 32 && HasLanes(s); })
+      .let('n', [](auto& s) { return 32 - s['k']; }).worth(0),
+  // Without a sign the upper half is a zero, which can wait in its register before a loop.
+  rule(2131, "ZeroExtendLshl64ToLshl32",
+       "merge a:v, #0 -> x;  v_lshl_b64 x, #k -> d", "v_lshl_b32 a, #k -> t;  v_lshr_b32 a, #n -> u;  merge t, u -> d")
+      .when([](auto& s) { return s['k'] > 0 && s['k'] < 32 && (IsSmall(s) || TakesCopy(s)); })
       .let('n', [](auto& s) { return 32 - s['k']; }).worth(0),
   rule(2130, "Lshr64ToMov", "v_lshr_b64 #j, #k -> d", "v_mov_b64 #n -> d")
       .let('n', [](auto& s) { return s.Wide('j') >> s['k'] % 64; }),
