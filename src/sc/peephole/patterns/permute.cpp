@@ -86,6 +86,20 @@ Bytes TwoSeconds(const MatchState& s) {
   return Bytes::Permute(Dropped(), kA, s['s']) | Bytes::Permute(Dropped(), kB, s['t']);
 }
 
+Bytes Select(const MatchState& s, Bytes first, Bytes second) { return (first & s['m']) | (second & ~s['m']); }
+Bytes LeftBelow(const MatchState& s) { return Select(s, kA, kB << s['k']); }
+Bytes LeftAbove(const MatchState& s) { return Select(s, kA << s['k'], kB); }
+Bytes RightBelow(const MatchState& s) { return Select(s, kA, kB >> s['k']); }
+Bytes RightAbove(const MatchState& s) { return Select(s, kA >> s['k'], kB); }
+Bytes Rotated(const MatchState& s, char bytes) { return Bytes::Funnel(kB, kB, 8 * (s[bytes] % 4)); }
+Bytes WithRotated(const MatchState& s) { return Select(s, Rotated(s, 'j'), kB); }
+Bytes OfRotated(const MatchState& s) { return Select(s, Rotated(s, 'j'), Rotated(s, 'k')); }
+
+Bytes PermutedRotated(const MatchState& s) {
+  const Bytes permuted = Bytes::Permute(kA, kB, s['s']);
+  return Bytes::Funnel(permuted, permuted, 8 * (s['j'] % 4));
+}
+
 Bytes WithLeft(const MatchState& s) { return Bytes::Permute(kB, kB << s['k'], s['s']); }
 Bytes WithRight(const MatchState& s) { return Bytes::Permute(kB >> s['k'], kB, s['s']); }
 Bytes WithConstant(const MatchState& s) { return Bytes::Permute(Bytes::Constant(s['k']), kB, s['s']); }
@@ -153,6 +167,18 @@ constexpr Rule kRules[] = {
   Permuting<Exchanged, LiesBehind<'b', 'a', 4>>(4320, "PermtoPerm", "v_perm_b32 b, a, #s -> d", kOfBoth),
   Permuting<OfPermuted>(4330, "PermPermPermtoPerm",
       "v_perm_b32 a, b, #t -> x;  v_perm_b32 a, b, #u -> y;  v_perm_b32 x, y, #s -> d", kOfBoth),
+  Permuting<PermutedRotated>(4331, "PermAlignToPerm",
+      "v_perm_b32 a, b, #s -> x;  v_alignbyte_b32 x, x, #j -> d", kOfBoth),
+
+  // Joined by a mask.
+  Permuting<LeftBelow>(4332, "LshlBfiToPermL", "v_lshl_b32 b, #k -> x;  v_bfi_b32 #m, a, x -> d", kOfBoth),
+  Permuting<LeftAbove>(4333, "LshlBfiToPermR", "v_lshl_b32 a, #k -> x;  v_bfi_b32 #m, x, b -> d", kOfBoth),
+  Permuting<RightBelow>(4334, "LshrBfiToPermL", "v_lshr_b32 b, #k -> x;  v_bfi_b32 #m, a, x -> d", kOfBoth),
+  Permuting<RightAbove>(4335, "LshrBfiToPermR", "v_lshr_b32 a, #k -> x;  v_bfi_b32 #m, x, b -> d", kOfBoth),
+  Permuting<WithRotated>(4336, "AlignBfiToPerm",
+      "v_alignbyte_b32 b:r, b, #j -> x;  v_bfi_b32 #m, x, b -> d", kOfOne),
+  Permuting<OfRotated>(4337, "AlignAlignBfiToPerm",
+      "v_alignbyte_b32 b:r, b, #j -> x;  v_alignbyte_b32 b, b, #k -> y;  v_bfi_b32 #m, x, y -> d", kOfOne),
 };
 // clang-format on
 
