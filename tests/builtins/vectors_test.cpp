@@ -243,4 +243,33 @@ TEST(Denormals, OfDoublesAreKeptInConstants) {
   for (size_t i = 0; i < out.size(); ++i) EXPECT_DOUBLE_EQ(out[i], cases[i].value) << cases[i].expression;
 }
 
+// A program's own sum takes its product in unrounded; the library counts on each rounding.
+TEST(Options, FuseOnlyTheProgramsOwnDoubles) {
+  const std::string source = R"(kernel void run(global double* out, double x) {
+    out[0] = atanh(x);
+    out[1] = acosh(1 + x);
+    out[2] = pow(x, 30.7);
+    out[3] = (2 + x) * (2 + x) - 4;
+  })";
+  const double x = 0x1.e51c8330c8b86p-30, square = (2 + x) * (2 + x);
+  std::vector<double> plain(4), fused(4);
+  wave::Executable(wave::Language::OpenCl, source).run("run", {{1}, {1}}, {plain, x});
+  wave::Executable(wave::Language::OpenCl, source, {wave::Chip::Sabrel, "-cl-mad-enable"})
+      .run("run", {{1}, {1}}, {fused, x});
+  EXPECT_EQ(plain[3], square - 4);
+  plain[3] = std::fma(2 + x, 2 + x, -4);
+  EXPECT_EQ(fused, plain);
+}
+
+// The host's cosine loses digits there.
+TEST(Angles, NearestToAMultipleOfPiAreFoldedExactly) {
+  std::vector<double> out(2);
+  compile(
+      "kernel void run(global double* out, double x) { out[0] = cos(0x1.6ac5b262ca1ffp+849); out[1] = "
+      "cos(x); }")
+      .run("run", itemsInRow(1), {out, 0x1.6ac5b262ca1ffp+849});
+  EXPECT_DOUBLE_EQ(out[0], -0x1.14ae72e6ba22fp-61);
+  EXPECT_EQ(out[0], out[1]);
+}
+
 }  // namespace

@@ -95,6 +95,7 @@ bool OCLLinker::linkLLVMModules(const std::vector<llvm::Module*>& further) {
 void OCLLinker::prelinkOpt() {
   hook.IsPreLink = true;
   optimizeBeforeLink(*module, options->text("fuse-native"));
+  if (options->boolean("cl-mad-enable") || options->boolean("mad-enable")) allowMultiplyAdds(*module);
 }
 
 bool OCLLinker::linkLibrary(llvm::LibraryTimes& times) {

@@ -44,6 +44,15 @@ Constant* unary(Type* result, Operands operands) {
   return ifOrdinary(ConstantFP::get(result, function(valueOf(operands[0]).convertToDouble())));
 }
 
+// Hosts reduce the largest angles with too few digits for a result near 0.
+template <double (*function)(double)>
+Constant* ofAngle(Type* result, Operands operands) {
+  constexpr double kMaxAngle = 0x1p26;
+  if (!areOrdinary(result, operands, 1)) return nullptr;
+  if (result->isDoubleTy() && std::fabs(valueOf(operands[0]).convertToDouble()) > kMaxAngle) return nullptr;
+  return unary<function>(result, operands);
+}
+
 template <double (*function)(double, double)>
 Constant* binary(Type* result, Operands operands) {
   if (!areOrdinary(result, operands, 2)) return nullptr;
@@ -129,8 +138,8 @@ constexpr Operation kOperations[] = {
     {"atan2", Family::Any, binary<std::atan2>},
     {"ceil", Family::Any, unary<std::ceil>},
     {"class", Family::Prefixed, testClass},
-    {"cos", Family::Any, unary<std::cos>},
-    {"cosf", Family::Any, unary<std::cos>},
+    {"cos", Family::Any, ofAngle<std::cos>},
+    {"cosf", Family::Any, ofAngle<std::cos>},
     {"cosh", Family::Any, unary<std::cosh>},
     {"exp", Family::Any, unary<std::exp>},
     {"exp10", Family::Any, unary<powerOfTen>},
@@ -157,22 +166,22 @@ constexpr Operation kOperations[] = {
     {"min_s64", Family::Hsail, chooseInteger<APIntOps::smin>},
     {"min_u32", Family::Hsail, chooseInteger<APIntOps::umin>},
     {"min_u64", Family::Hsail, chooseInteger<APIntOps::umin>},
-    {"ncos", Family::Hsail, unary<std::cos>},
+    {"ncos", Family::Hsail, ofAngle<std::cos>},
     {"nexp2", Family::Hsail, unary<std::exp2>},
     {"nfma", Family::Hsail, fusedMultiplyAdd},
     {"nlog2", Family::Hsail, unary<std::log2>},
     {"nrcp", Family::Hsail, unary<reciprocal>},
-    {"nsin", Family::Hsail, unary<std::sin>},
+    {"nsin", Family::Hsail, ofAngle<std::sin>},
     {"nsqrt", Family::Hsail, unary<std::sqrt>},
     {"pow", Family::Any, binary<std::pow>},
     {"round", Family::Hsail, unary<std::nearbyint>},  // the chip rounds to even
     {"round", Family::Any, unary<std::round>},
-    {"sin", Family::Any, unary<std::sin>},
-    {"sinf", Family::Any, unary<std::sin>},
+    {"sin", Family::Any, ofAngle<std::sin>},
+    {"sinf", Family::Any, ofAngle<std::sin>},
     {"sinh", Family::Any, unary<std::sinh>},
     {"sqrt", Family::Any, unary<std::sqrt>},
     {"sqrtf", Family::Any, unary<std::sqrt>},
-    {"tan", Family::Any, unary<std::tan>},
+    {"tan", Family::Any, ofAngle<std::tan>},
     {"tanh", Family::Any, unary<std::tanh>},
 };
 

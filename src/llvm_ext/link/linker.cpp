@@ -188,6 +188,18 @@ LibraryResult linkBuiltinLibrary(Module& program, ArrayRef<StringRef> alsoWanted
   return LibraryResult::Linked;
 }
 
+void allowMultiplyAdds(Module& program) {
+  for (Function& function : program) {
+    if (function.hasWeakODRLinkage() && function.getName().startswith("__")) continue;
+    for (Instruction& instruction : instructions(function)) {
+      const unsigned opcode = instruction.getOpcode();
+      if ((opcode == Instruction::FAdd || opcode == Instruction::FSub) &&
+          instruction.getType()->getScalarType()->isDoubleTy())
+        instruction.setHasAllowContract(true);
+    }
+  }
+}
+
 void defineConstantFunction(Module& module, StringRef name, uint32_t value) {
   IRBuilder<> builder(module.getContext());
   auto* function = dyn_cast<Function>(module.getOrInsertFunction(name, builder.getInt32Ty()).getCallee());

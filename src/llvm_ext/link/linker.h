@@ -28,6 +28,11 @@ struct LibraryTimes {
 // of other functions aren't even read. The width of the program's pointers picks the library.
 LibraryResult linkBuiltinLibrary(Module& program, ArrayRef<StringRef> alsoWanted, LibraryTimes& times);
 
+// Lets the program's sums of doubles take a product in unrounded. Before the library comes, whose functions
+// count on each rounding; those that an earlier link brought are left alone. (Of floats, the chip rounds the
+// product.)
+void allowMultiplyAdds(Module& program);
+
 // Gives `i32 name()` a body that returns the value, in place of any that an earlier link gave it.
 void defineConstantFunction(Module& module, StringRef name, uint32_t value);
 

@@ -130,16 +130,25 @@ multiclass FloatPatterns<Kind k, Kind raw> {
   def : Pat<(select i1:$c, t:$a, t:$b), (t (I<"cmov_"#raw.name>.i $c, $a, $b))>;
   defm : ToInteger<t, k.name, fp_to_sint, "s32">;
   defm : ToInteger<t, k.name, fp_to_uint, "u32">;
-
-  // The shader compiler's operands have signs of their own.
-  let Predicates = [LessPreciseFPMAD] in {
-    def : Pat<(fadd (fmul t:$a, t:$b), t:$c), (I<"nfma_"#k.name>.i $a, $b, $c)>;
-    def : Pat<(fsub t:$c, (fmul t:$a, t:$b)), (I<"nfma_"#k.name>.i (I<"neg_"#k.name>.i $a), $b, $c)>;
-    def : Pat<(fsub (fmul t:$a, t:$b), t:$c), (I<"nfma_"#k.name>.i $a, $b, (I<"neg_"#k.name>.i $c))>;
-  }
 }
 defm : FloatPatterns<Float, Bits32>;
 defm : FloatPatterns<Double, Bits64>;
+
+// The shader compiler's operands have signs of their own.
+multiclass MultiplyAdds<Kind k, SDPatternOperator sum, SDPatternOperator difference> {
+  defvar t = k.type;
+  def : Pat<(sum (fmul t:$a, t:$b), t:$c), (I<"nfma_"#k.name>.i $a, $b, $c)>;
+  def : Pat<(difference t:$c, (fmul t:$a, t:$b)), (I<"nfma_"#k.name>.i (I<"neg_"#k.name>.i $a), $b, $c)>;
+  def : Pat<(difference (fmul t:$a, t:$b), t:$c), (I<"nfma_"#k.name>.i $a, $b, (I<"neg_"#k.name>.i $c))>;
+}
+// Of doubles, the product isn't rounded. So only those sums take it that say they can.
+def fusingSum : PatFrag<(ops node:$a, node:$b), (fadd node:$a, node:$b), [{ return N->getFlags().hasAllowContract(); }]>;
+def fusingDifference : PatFrag<(ops node:$a, node:$b), (fsub node:$a, node:$b),
+                               [{ return N->getFlags().hasAllowContract(); }]>;
+let Predicates = [LessPreciseFPMAD] in {
+  defm : MultiplyAdds<Float, fadd, fsub>;
+  defm : MultiplyAdds<Double, fusingSum, fusingDifference>;
+}
 
 def : Pat<(fcopysign f32:$a, f64:$b), (copysign_f32 $a, (f32 (unpack_u32x2 $b, 1)))>;
 def : Pat<(fcopysign f64:$a, f32:$b), (copysign_f64 $a, (f64 (pack_u32x2 (i64 0), $b, 1)))>;
