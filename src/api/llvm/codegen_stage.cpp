@@ -75,6 +75,7 @@ class CLCodeGen : public LLVMCompilerStage {
     settings.asText = writesText;
     settings.deviceName = device.codeGenerator;
     settings.lessPreciseMad = options->boolean("cl-mad-enable") || options->boolean("mad-enable");
+    settings.preciseQuotients = options->boolean("cl-fp32-correctly-rounded-divide-sqrt");
     settings.unsafeMath = options->boolean("cl-unsafe-math-optimizations");
     settings.noInfinities = options->boolean("cl-finite-math-only");
     settings.noNaNs = options->boolean("cl-fast-relaxed-math");

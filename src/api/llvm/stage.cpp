@@ -25,7 +25,7 @@ void copySettings(const kiv::option::Options& options, llvm::KIVLLVMContextHook&
   if (options.derivedWaveLimit != -1) hook.RegisterBudget = options.derivedWaveLimit;
   hook.EnableLiveness = options.boolean("liveness");
   hook.EnableSimplifyLibCalls = options.boolean("slc");
-  hook.FDivToFMul = options.boolean("fdiv2fmul");
+  hook.FDivToFMul = options.boolean("fdiv2fmul") && !options.boolean("cl-fp32-correctly-rounded-divide-sqrt");
   hook.EnableLICM = options.boolean("licm");
   hook.UnsafeMath = options.boolean("cl-unsafe-math-optimizations");
   hook.NoSignedZeros = options.boolean("cl-no-signed-zeros");

@@ -162,16 +162,16 @@ Value* KIVLibCalls::foldSpecialValues(Call& call) {
   return is_contained(lanes, nullptr) ? nullptr : ConstantVector::get(lanes);
 }
 
-// The chip computes square roots, and exponentials and logarithms of base 2 for floats.
+// The chip computes square roots, exponentials and logarithms of base 2 for floats. Of a double's root it
+// only makes a first guess.
 Value* KIVLibCalls::foldToHardware(Call& call) {
   const auto& [function, kind, isDouble, width] = call.builtin;
   const bool isScaled = function->scale != 1;
   if (!isScaled && (kind == MathBuiltin::Native || kind == MathBuiltin::Hsail)) return nullptr;
   const std::string name = ("__" + function->name).str();
   Value* x = call.argument(0);
-  if (function->rule == MathRule::Sqrt)
-    return callUnary(call, isDouble ? "__hsail_nsqrt_f64" : "__hsail_nsqrt_f32", x, name);
   if (isDouble) return nullptr;
+  if (function->rule == MathRule::Sqrt) return callUnary(call, "__hsail_nsqrt_f32", x, name);
   if (function->rule == MathRule::Exp) {
     if (isScaled) x = call.CreateFMul(x, call.number(function->scale), name + "_arg");
     return callUnary(call, "__hsail_nexp2_f32", x, name);

@@ -18,6 +18,7 @@ struct Settings {
   std::string deviceName = "generic";
 
   bool lessPreciseMad = false;
+  bool preciseQuotients = false;  // of floats, correctly rounded
   bool unsafeMath = false;
   bool noInfinities = false;
   bool noNaNs = false;

@@ -82,7 +82,8 @@ void HSAILTargetLowering::allowOperations() {
   set({MVT::i64, MVT::f64}, {LOAD, STORE}, Custom);
   set(integers, ADDRSPACECAST, Custom);
   set(floats, {FROUND, FMINIMUM, FMAXIMUM, FCANONICALIZE}, Custom);
-  if (!subtarget_.settings.unsafeMath) setOperationAction(FDIV, MVT::f32, Custom);
+  if (!subtarget_.settings.unsafeMath || subtarget_.settings.preciseQuotients)
+    setOperationAction(FDIV, MVT::f32, Custom);
 }
 
 // Integers of 8, 16 and 32 bits are extended by loads, and cut off by stores of words; floats aren't.

@@ -93,6 +93,14 @@ SDValue lowerDivision(SDValue a, SDValue b, const Nodes& make) {
   return make(ISD::FMUL, make.machine(HSAIL::div_f32, {a, make(ISD::FMUL, b, scale)}), scale);
 }
 
+// LLVM makes them of the quotients of doubles that are rounded to floats, too.
+SDValue lowerPreciseDivision(SDValue a, SDValue b, const Nodes& make) {
+  const SDValue quotient =
+      make(ISD::FDIV, make.to(MVT::f64, ISD::FP_EXTEND, a), make.to(MVT::f64, ISD::FP_EXTEND, b));
+  return make.dag.getNode(ISD::FP_ROUND, make.at, MVT::f32, quotient,
+                          make.dag.getTargetConstant(0, make.at, MVT::i32));
+}
+
 // Halves go away from zero.
 SDValue lowerRound(SDValue value, const Nodes& make) {
   const SDValue whole = make(ISD::FTRUNC, value);
@@ -183,7 +191,8 @@ SDValue HSAILTargetLowering::LowerOperation(SDValue operation, SelectionDAG& dag
     case ISD::FP_TO_UINT:
       return lowerFloatToInteger(operation, make);
     case ISD::FDIV:
-      return lowerDivision(first, operation.getOperand(1), make);
+      return (subtarget_.settings.preciseQuotients ? lowerPreciseDivision : lowerDivision)(
+          first, operation.getOperand(1), make);
     case ISD::FROUND:
       return lowerRound(first, make);
     case ISD::FMINIMUM:
