@@ -261,6 +261,31 @@ TEST(Options, FuseOnlyTheProgramsOwnDoubles) {
   EXPECT_EQ(fused, plain);
 }
 
+// Where the chip's own reciprocals and roots would do without these options, or without doubles.
+TEST(Options, KeepTheDigitsThatTheyPromise) {
+  const std::string source =
+      R"(kernel void run(global float* quotients, global double* roots, global float* in) {
+    const size_t id = get_global_id(0);
+    const float x = in[id];
+    quotients[2 * id] = 1 / x;
+    quotients[2 * id + 1] = 3.0 / x;
+    roots[id] = sqrt((double)x);
+  })";
+  std::vector<float> in(64), quotients(128), expectedQuotients;
+  std::vector<double> roots(64);
+  std::iota(in.begin(), in.end(), 1.5f);
+  for (const float x : in) expectedQuotients.insert(expectedQuotients.end(), {1 / x, 3 / x});
+  for (const std::string more : {"", " -cl-fast-relaxed-math"}) {
+    wave::Executable(wave::Language::OpenCl, source,
+                     {wave::Chip::Sabrel, "-cl-fp32-correctly-rounded-divide-sqrt" + more})
+        .run("run", itemsInRow(64), {quotients, roots, in});
+    if (more.empty()) {
+      EXPECT_EQ(quotients, expectedQuotients);
+    }
+    for (size_t i = 0; i < in.size(); ++i) EXPECT_DOUBLE_EQ(roots[i], std::sqrt(double{in[i]})) << more;
+  }
+}
+
 // The host's cosine loses digits there.
 TEST(Angles, NearestToAMultipleOfPiAreFoldedExactly) {
   std::vector<double> out(2);

@@ -170,7 +170,9 @@ TEST(Roots, OfConstantsAreExact) {
 TEST(Division, OfFlushedSinglesIsNearlyExact) {
   std::vector<std::pair<float, float>> pairs;
   for (const auto& [a, b] : HardPairs<float>())
-    if (std::fabs(b) < 0x1p126f) pairs.emplace_back(a, b);
+    // A little below the smallest quotient there is only 0.
+    if (std::fabs(b) < 0x1p126f && std::fabs(a / b) != std::numeric_limits<float>::min())
+      pairs.emplace_back(a, b);
   ExpectResults(
       {"div_ftz_f32 $s0, $s1, $s2"}, pairs,
       [](size_t, float a, float b) { return Flush(Flush(a) / Flush(b)); }, 0x1p-22);

@@ -878,11 +878,21 @@ bool AreEqual(Equality equality, const uint32_t* a, const uint32_t* b, size_t ch
   }
 }
 
-// Chips flush denormals, and each has its own result for quotients that are no numbers.
+// Of these functions of doubles, the newer chips give a single float's digits.
+bool IsFirstGuess(const Row& row) {
+  const std::string statement = StatementOf(row);
+  return statement.find("_precise") == std::string::npos &&
+         (statement.rfind("dsqrt", 0) == 0 || statement.rfind("drcp", 0) == 0 ||
+          statement.rfind("drsq", 0) == 0);
+}
+
+// Chips flush denormals, and each has its own result for quotients that are no numbers. A quotient that
+// should be whole may lie a little below.
 bool DependsOnChip(const Row& row, const Sources& in, size_t channel) {
   const auto isDenormal = [](uint32_t word) { return (word & 0x7F800000) == 0 && (word & 0x007FFFFF) != 0; };
-  if (row.equality == Equality::Float) return std::any_of(in.words, in.words + 20, isDenormal);
   const auto is = [&](auto... opcodes) { return ((row.opcode == opcodes) || ...); };
+  if (is(kivil::il_mod) && std::fmod(in.Get<float>(0, channel), in.Get<float>(1, channel)) == 0) return true;
+  if (row.equality == Equality::Float) return std::any_of(in.words, in.words + 20, isDenormal);
   const bool overflows = in.Get<uint32_t>(0, channel) == 0x80000000 && in.Get<int32_t>(1, channel) == -1;
   return (is(kivil::il_idiv, kivil::il_imod) && (in.Get<uint32_t>(1, channel) == 0 || overflows)) ||
          (is(kivil::il_i64div, kivil::il_i64mod) && in.Get<uint64_t>(1, channel & 2) == 0);
@@ -890,6 +900,7 @@ bool DependsOnChip(const Row& row, const Sources& in, size_t channel) {
 
 void Compare(const Row& row, const std::vector<uint32_t>& memory, const std::vector<uint32_t>& results,
              bool isOnDevice) {
+  const int steps = !isOnDevice ? 2 : IsFirstGuess(row) ? 1 << 25 : 4;
   int complaints = 0;
   for (size_t item = 0; item < kItems; ++item) {
     const Sources in{&memory[item * kWords]};
@@ -898,7 +909,7 @@ void Compare(const Row& row, const std::vector<uint32_t>& memory, const std::vec
     for (size_t i = 0; i < 4 * static_cast<size_t>(row.registers); ++i)
       expected.push_back(row.compute(in, i));
     for (size_t i = 0; i < expected.size() && complaints < 2; ++i) {
-      if (AreEqual(row.equality, got, expected.data(), i, isOnDevice ? 4 : 2)) continue;
+      if (AreEqual(row.equality, got, expected.data(), i, steps)) continue;
       if (isOnDevice && DependsOnChip(row, in, i % 4)) continue;
       ++complaints;
       ADD_FAILURE() << std::hex << "channel " << i << " of " << in.words[i % 4] << ", " << in.words[4 + i % 4]

@@ -112,7 +112,7 @@ TEST_P(KivilNumbers, AreRight) {
   }
 }
 
-// Whether the program has a number or a buffer makes no difference.
+// Whether the program has a number or a buffer makes no difference, but for a quotient's last bit.
 TEST_P(KivilNumbers, CountTheSameFromABufferAsFromTheProgram) {
   const Words numbers = {0,          0x80000000, 1,          0x00800000, 0x3F7FFFFF,
                          0x7F7FFFFF, 0x7F800000, 0xFF800000, 0x7FC00000, kThree};
@@ -142,8 +142,9 @@ TEST_P(KivilNumbers, CountTheSameFromABufferAsFromTheProgram) {
     for (uint32_t& answer : answers)
       if (answer << 1 > 0xFF000000) answer = 0x7FC00000;  // any NaN
     for (uint32_t i = 0; i < answers.size(); ++i)
-      EXPECT_EQ(answers[i], answers[i & ~3u]) << name << std::hex << " " << numbers[i / 4 / count] << ", "
-                                              << numbers[i / 4 % count] << ": " << i % 4;
+      EXPECT_LE(std::abs(static_cast<int32_t>(answers[i] - answers[i & ~3u])), name[0] == 'd')
+          << name << std::hex << " " << numbers[i / 4 / count] << ", " << numbers[i / 4 % count] << ": "
+          << i % 4;
   }
 }
 
