@@ -236,7 +236,7 @@ TEST(Folding, GoesFurtherUnderUnsafeMath) {
       {"float", "__exp10_f32", {"float %x"}, "%__exp10_arg = fmul float %x, 0x400A934F00000000"},
       {"float", "__log_f32", {"float %x"}, "%__log = fmul float %__log2, 0x3FE62E4300000000"},
       {"float", "__sqrt_f32", {"float %x"}, "@__hsail_nsqrt_f32(float %x)"},
-      {"double", "__sqrt_f64", {"double %x"}, "ret double %r"},
+      {"double", "__sqrt_f64", {"double 2.5"}, "ret double %r"},
       {"float", "__native_sqrt_f32", {"float %x"}, "ret float %r"},
       {"float", "__mad_f32", {"float 0.0", "float %x", "float %y"}, "ret float %y"},
   };
