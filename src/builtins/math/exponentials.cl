@@ -13,11 +13,11 @@ T NAME(log10, )(T x) { return log_or_special(x, rounded(pair_product(pair_log(x)
 
 #else
 
-// The integer part is taken out, so that the fraction has room for the second half's digits.
+// 2^(hi + lo) is 2^hi (1 + lo ln 2). An infinite power has no second half, or one that spoils it.
 INLINE T power_of_two(Pair x) {
-  const T n = nearest_integer(x.hi);
-  if (magnitude(x.hi) < 2 * EXPONENT_BIAS) return scaled(__hsail_nexp2_f32((x.hi - n) + x.lo), n);
-  return __hsail_nexp2_f32(x.hi);
+  const T power = __hsail_nexp2_f32(x.hi);
+  const T corrected = fused(power, x.lo * LN2.hi, power);
+  return is_nan(corrected) ? power : corrected;
 }
 
 T NAME(exp, )(T x) { return power_of_two(times(LOG2E, x)); }
