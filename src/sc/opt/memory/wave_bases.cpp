@@ -511,8 +511,29 @@ class WaveBases {
   bool hasBias_ = false;
 };
 
+// A sum that adds a part of a register, as in table[word >> 24], gets the part from an instruction of its
+// own, which it takes anyway. So the sum can be taken apart.
+bool ReadPartsFirst(SCCFG* cfg) {
+  bool changed = false;
+  for (SCBlock* block : cfg->blocks)
+    for (SCInst* inst : block->insts) {
+      if (!inst->Is(op::v_add_i32) || inst->NumDsts() != 2 || inst->AsSCInstVectorAlu()->signExtendMask != 0)
+        continue;
+      for (const uint32_t i : {0, 1}) {
+        if (inst->SrcIsImmed(i) || inst->GetSrcSize(i) == 4) continue;
+        SCInst* part = SCBuilder(cfg->compiler).Before(inst).vop(op::v_mov_b32, SCSource(inst, i));
+        inst->SetSrcOperand(i, part->Dst());
+        changed = true;
+      }
+    }
+  return changed;
+}
+
 }  // namespace
 
-bool MoveBasesToDescriptors(SCCFG* cfg) { return WaveBases(cfg).Run(); }
+bool MoveBasesToDescriptors(SCCFG* cfg) {
+  const bool changed = ReadPartsFirst(cfg);
+  return WaveBases(cfg).Run() || changed;
+}
 
 }  // namespace sc
