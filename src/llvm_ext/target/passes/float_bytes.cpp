@@ -194,10 +194,12 @@ class FloatPacker {
   explicit FloatPacker(Function& function) : function_(function) {}
 
   bool run() {
-    std::vector<Instruction*> users;
+    std::vector<WeakVH> users;  // one may die with another
     for (Instruction& instruction : instructions(function_))
-      if (isa<StoreInst, BitCastInst>(instruction)) users.push_back(&instruction);
-    for (Instruction* user : users) {
+      if (isa<StoreInst, BitCastInst>(instruction)) users.emplace_back(&instruction);
+    for (Value* const value : users) {
+      auto* const user = cast_or_null<Instruction>(value);
+      if (!user) continue;
       Value* const stored = user->getOperand(0);
       const auto* vector = dyn_cast<FixedVectorType>(stored->getType());
       if (vector && vector->getElementType()->isIntegerTy(8) && vector->getNumElements() == kBytes)
@@ -248,6 +250,7 @@ class FloatPacker {
     user.setOperand(0, old->getType()->isVectorTy() ? builder.CreateBitCast(word, old->getType())
                                                     : builder.CreateTrunc(word, old->getType()));
     RecursivelyDeleteTriviallyDeadInstructions(old);
+    numbers_ = {};  // it knows instructions by their addresses
     changed_ = true;
   }
 

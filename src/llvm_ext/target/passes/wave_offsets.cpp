@@ -35,11 +35,11 @@ class WaveOffsets {
 
   bool run() {
     if (loops_.empty()) return false;
-    std::vector<GetElementPtrInst*> elements;
+    std::vector<WeakVH> elements;  // one may die with another
     for (Instruction& instruction : instructions(function_))
-      if (auto* element = dyn_cast<GetElementPtrInst>(&instruction)) elements.push_back(element);
+      if (isa<GetElementPtrInst>(instruction)) elements.emplace_back(&instruction);
     bool changed = false;
-    for (GetElementPtrInst* element : elements) changed |= rewrite(*element);
+    for (Value* const element : elements) changed |= element && rewrite(cast<GetElementPtrInst>(*element));
     for (const Offset& offset : offsets_) testInstead(offset);
     return changed;
   }
@@ -89,7 +89,7 @@ class WaveOffsets {
           break;
         case Instruction::Mul:
           if (constant ? constant->isNegative() || !multiply(growth, constant->getLimitedValue())
-                       : growth->factor || !isSharedByWave(*other))
+                       : growth->factor || !(isSharedByWave(*other) || isSize(*other)))
             return false;
           if (!constant) growth->factor = other;
           break;
@@ -98,6 +98,16 @@ class WaveOffsets {
       }
       value = operation->getOperand(isSecond);
     }
+  }
+
+  // Of the launch.
+  static bool isSize(const Value& value) {
+    const Value* number = &value;
+    match(number, m_ZExtOrSExt(m_Value(number)));
+    const auto* const call = dyn_cast<CallInst>(number);
+    return call && call->getCalledFunction() &&
+           isOneOf(call->getCalledFunction()->getName(), "__hsail_get_global_size", "__hsail_get_local_size",
+                   "__hsail_get_enqueued_local_size", "__hsail_get_num_groups");
   }
 
   static bool multiply(Growth* growth, uint64_t factor) {
