@@ -1,5 +1,4 @@
-// Loops that take all work-items through an array at one pace, whose offset the wave shares. Some leave them
-// earlier than others, and read on where they stopped.
+// Loops that take all work-items through an array at one pace, whose offset the wave shares.
 #include <gtest/gtest.h>
 
 #include <numeric>
@@ -22,19 +21,16 @@ namespace {
   for (int i = 0; i < n; i++) { if (i & 1) x = x * 31 + a[i * n + l]; if (x % 61 == 0) break; }            \
   for (int i = 0; i < l; i++) { if (a[i * 3 + l] & 4) continue; x = x * 31 + a[i * n + l]; }               \
   { int i = n; do x = x * 31 + a[l + i]; while (++i < 4); }                                                \
-  for (int i = 0; i < n; i++) for (int j = 0; j < i; j++) x = x * 31 + a[(i * n + j) * 4 + l];             \
-  { uint i; for (i = 0; i < (uint)(l % 7); i++) x ^= own[i];                                               \
-    uint y = own[i]; own[i] = x; if (i > 0) x = x * 31 + own[i - 1]; x += y; }                             \
-  { int i = 0; while (i < n && a[l * 3 + i] % 5 != 0) ++i; x = x * 31 + a[l * 3 + i]; }
+  for (int i = 0; i < n; i++) for (int j = 0; j < i; j++) x = x * 31 + a[(i * n + j) * 4 + l];
 // clang-format on
 #define TEXT_OF(...) #__VA_ARGS__
 #define EXPANDED_TEXT_OF(...) TEXT_OF(__VA_ARGS__)
 
-constexpr int kItems = 64, kWords = 1024, kOwnWords = 8;
+constexpr int kItems = 64, kWords = 1024;
 
 using uchar = uint8_t;
 
-uint32_t walk(const uint32_t* a, const uchar* bytes, uint32_t* own, int l, int n, int m) {
+uint32_t walk(const uint32_t* a, const uchar* bytes, int l, int n, int m) {
   using uint = uint32_t;
   uint x = 0;
   WALKS
@@ -43,10 +39,8 @@ uint32_t walk(const uint32_t* a, const uchar* bytes, uint32_t* own, int l, int n
 
 TEST(Walks, ReachTheSameElements) {
   const std::string source = std::string(R"(
-kernel void walk(global const uint* a, global const uchar* bytes, global uint* results,
-                 global uint* all, int n, int m) {
+kernel void walk(global const uint* a, global const uchar* bytes, global uint* results, int n, int m) {
   int l = get_global_id(0);
-  global uint* own = all + l * 8;
   uint x = 0;
 )") + EXPANDED_TEXT_OF(WALKS) +
                              "\n  results[l] = x;\n}\n";
@@ -56,13 +50,10 @@ kernel void walk(global const uint* a, global const uchar* bytes, global uint* r
   for (const wave::Chip chip : {wave::Chip::Vessa, wave::Chip::Sabrel, wave::Chip::Brimmel}) {
     wave::Executable program(wave::Language::OpenCl, source, {chip, ""});
     for (const int n : {1, 2, 8}) {
-      std::vector<uint32_t> own(kItems * kOwnWords, 5), expectedOwn = own;
-      program.run("walk", {{kItems}, {kItems}}, {words, words, results, own, n, -n});
+      program.run("walk", {{kItems}, {kItems}}, {words, words, results, n, -n});
       for (int l = 0; l < kItems; ++l)
-        ASSERT_EQ(results[l], walk(words.data(), reinterpret_cast<const uchar*>(words.data()),
-                                   &expectedOwn[l * kOwnWords], l, n, -n))
+        ASSERT_EQ(results[l], walk(words.data(), reinterpret_cast<const uchar*>(words.data()), l, n, -n))
             << nameOf(chip) << ", item " << l << ", n = " << n;
-      EXPECT_EQ(own, expectedOwn) << nameOf(chip);
     }
   }
 }

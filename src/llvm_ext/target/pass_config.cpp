@@ -77,7 +77,6 @@ class HSAILPassConfig : public TargetPassConfig {
     if (optimizes()) {
       if (shape_.hasLoops) addPass(new IRStep<shareOffsets>("HSAIL wave offsets", settings_));
       addPass(new IRStep<separateAddressTerms>("HSAIL address terms", settings_));
-      addPass(new IRStep<narrowSmallNumbers>("HSAIL small numbers", settings_));
       addPass(createEarlyCSEPass());
       addPass(new IRStep<placePrivateAddresses>("HSAIL private addresses", settings_));
       addPass(new IRStep<prepareGroupAccesses>("HSAIL group accesses", settings_));

@@ -222,6 +222,24 @@ TEST(Combining, TakesAnElementOfAStoredVector) {
   EXPECT_EQ(program.count("i128"), 0u);
 }
 
+TEST(Combining, ConvertsSmallLongsAsWords) {
+  const auto converts = [](const char* kind, int shift, const char* result) {
+    Program program(with(with(functionOf(R"(
+      %w = zext i32 %i to i64
+      %m = mul i64 %w, %w
+      %s = lshr i64 %m, SHIFT
+      %r = KIND i64 %s to float
+      store float %r, float* undef)"),
+                              "SHIFT", std::to_string(shift)),
+                         "KIND", kind));
+    program.hook.IsGPU = true;
+    return program.run("kiv-instcombine").count(result) == 1;
+  };
+  EXPECT_TRUE(converts("uitofp", 32, "uitofp i32"));
+  EXPECT_TRUE(converts("sitofp", 40, "uitofp i32"));
+  EXPECT_TRUE(converts("uitofp", 31, "uitofp i64"));
+}
+
 TEST(ValueNumbering, ExtendsNumbersBehindBranchesAndNotOnTheirSides) {
   Program program(R"(
     define i64 @f(i32 %i, i1 %c, i64* %p) {

@@ -224,14 +224,9 @@ Value* replacementFor(CallInst& call, const Intrinsic& intrinsic) {
   switch (intrinsic.treatment) {
     case Treatment::Id:
     case Treatment::Size:
-      return selectByDimension(builder, call.getArgOperand(0),
-                               builder.getInt32(intrinsic.treatment == Treatment::Size), [&](unsigned i) {
-                                 CallInst* const known =
-                                     builder.CreateCall(call.getCalledFunction(), builder.getInt32(i));
-                                 if (isa<Constant>(call.getArgOperand(0)))
-                                   known->copyMetadata(call, LLVMContext::MD_range);
-                                 return known;
-                               });
+      return selectByDimension(
+          builder, call.getArgOperand(0), builder.getInt32(intrinsic.treatment == Treatment::Size),
+          [&](unsigned i) { return builder.CreateCall(call.getCalledFunction(), builder.getInt32(i)); });
     case Treatment::Generic:
       return callGeneric(call, intrinsic, builder);
     case Treatment::ToSignedLong:

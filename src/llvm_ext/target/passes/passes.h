@@ -80,7 +80,6 @@ bool splitUnevenCasts(Function& function, const Settings& settings);
 bool shapeLoops(Function& function, const Settings& settings);
 bool shareOffsets(Function& function, const Settings& settings);
 bool separateAddressTerms(Function& function, const Settings& settings);
-bool narrowSmallNumbers(Function& function, const Settings& settings);
 bool prepareGroupAccesses(Function& function, const Settings& settings);
 bool placePrivateAddresses(Function& function, const Settings& settings);
 

@@ -266,11 +266,8 @@ class WaveBases {
     // Behind a loop, each lane has the offset with which it left.
     if (parts->hasOffset && !FindSource(parts->offset, access->block).isShared) return;
     const auto offset = static_cast<int64_t>(parts->constant + access->offset);
-    // Lanes that left a loop earlier than others keep the sum that they had, but not the scalar.
-    const bool hasLostOffset = parts->hasOffset && !FindSource(parts->offset, access->block).isShared;
-    if (parts->numShared == 0 || hasLostOffset ||
-        !std::all_of(parts->shared, parts->shared + parts->numShared, isKnown) || offset <= -kFarthest ||
-        offset >= kFarthest)
+    if (parts->numShared == 0 || !std::all_of(parts->shared, parts->shared + parts->numShared, isKnown) ||
+        offset <= -kFarthest || offset >= kFarthest)
       return;
     FindBase(*parts)->accesses.push_back({access, parts, offset});
   }
