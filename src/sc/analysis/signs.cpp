@@ -4,6 +4,7 @@
 #include "sc/analysis/signs.h"
 
 #include <algorithm>
+#include <cassert>
 
 #include "sc/ir/inst_classes.h"
 
@@ -62,8 +63,10 @@ uint8_t Classify(const SCInst* inst, ClassOf&& classOf) {
   if (inst->Is(op::sys_input, op::lane_id, op::ds_read_u8, op::ds_read_u16, op::buffer_load_ubyte,
                op::buffer_load_ushort, op::flat_load_ubyte, op::flat_load_ushort))
     return kHonest;
-  if (inst->Is(op::v_and_b32, op::s_and_b32, op::v_min_u32, op::s_min_u32))
-    return std::min(boundOf(0), boundOf(1));
+  if (inst->Is(op::v_and_b32, op::s_and_b32, op::v_min_u32, op::s_min_u32)) {
+    const auto isSmall = [&](uint32_t i) { return IsBound(inst, i) && boundOf(i) == kHonest; };
+    return isSmall(0) || isSmall(1) ? kHonest : std::min(boundOf(0), boundOf(1));
+  }
   if (inst->Is(op::v_mod_u32)) return constant(1) != 0 ? std::min(classOf(0), boundOf(1)) : kNegative;
   if (inst->Is(op::v_bfe_u32, op::s_bfe_u32)) {
     constexpr uint32_t kMost = 31;
@@ -83,11 +86,6 @@ uint8_t Classify(const SCInst* inst, ClassOf&& classOf) {
   for (uint32_t i = 0; i < inst->NumSrcs(); ++i) largest = std::max(largest, classOf(i));
   return largest;
 }
-
-struct Reader {
-  const SCInst* inst;
-  const Reader* next;
-};
 
 struct Source {
   const SCInst* inst;
@@ -126,40 +124,64 @@ uint8_t Signs::Classify(const SCInst* inst) {
   return sc::Classify(inst, [&](uint32_t i) { return ClassOf(inst, i); });
 }
 
+struct Signs::Reader {
+  const SCInst* inst;  // null at the end
+  const Reader* next;
+};
+
 // All are honest until something tells otherwise. The classes only rise.
-void Signs::Solve() {
-  solved_ = true;
+void Signs::Solve(const SCInst* wanted) {
+  if (readers_ && (graphChanges_ || !wanted || readers_[wanted->id])) return;
+  static constexpr Reader kEnd = {};
   Arena* arena = classes_.arena();
-  const auto** readers = arena->NewArray<const Reader*>(static_cast<uint32_t>(cfg_->compiler->nextInstId));
-  Vector<const SCInst*> open(arena, 64);
-  const auto update = [&](const SCInst* inst) {
-    const uint8_t found = Classify(inst);
-    if (found > std::exchange(Class(inst), std::max(found, Class(inst)))) open.push_back(inst);
+  if (!readers_) readers_ = arena->NewArray<const Reader*>(static_cast<uint32_t>(cfg_->compiler->nextInstId));
+  Vector<const SCInst*> found(arena, 64), open(arena, 64);
+  const auto find = [&](const SCInst* inst) {
+    if (readers_[inst->id]) return;
+    readers_[inst->id] = &kEnd;
+    found.push_back(inst);
   };
-  for (const SCBlock* block : cfg_->blocks)
-    for (const SCInst* inst : block->insts)
-      for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
-        if (const SCInst* def = SkipMerges({inst, i}).Def(); def && def->block)
-          readers[def->id] = arena->New<Reader>(Reader{inst, readers[def->id]});
-  for (const SCBlock* block : cfg_->blocks)
-    for (const SCInst* inst : block->insts) update(inst);
+  if (graphChanges_) {
+    for (const SCBlock* block : cfg_->blocks)
+      for (const SCInst* inst : block->insts) find(inst);
+  } else if (wanted) {
+    find(wanted);
+  }
+  for (uint32_t i = 0; i < found.size(); ++i) {
+    const SCInst* const reader = found[i];
+    sc::Classify(reader, [&](uint32_t src) {
+      if (const SCInst* def = SkipMerges({reader, src}).Def(); def && def->block) {
+        find(def);
+        readers_[def->id] = arena->New<Reader>(Reader{reader, readers_[def->id]});
+      }
+      return kHonest;
+    });
+  }
+  const auto update = [&](const SCInst* inst) {
+    const uint8_t now = Classify(inst);
+    if (now > std::exchange(Class(inst), std::max(now, Class(inst)))) open.push_back(inst);
+  };
+  // Sources come first in the graph, and last in what was found from their readers.
+  for (uint32_t i = 0; i < found.size(); ++i) update(found[graphChanges_ ? i : found.size() - 1 - i]);
   while (!open.empty())
-    for (const Reader* reader = readers[open.pop_back()->id]; reader; reader = reader->next)
+    for (const Reader* reader = readers_[open.pop_back()->id]; reader->inst; reader = reader->next)
       update(reader->inst);
 }
 
 bool Signs::MayBeNegative(const SCInst* def) {
-  if (!solved_) Solve();
+  Solve(def->block ? def : nullptr);
   return !def->block || Class(def) == kNegative;
 }
 
 bool Signs::MayBeNegative(const SCInst* reader, uint32_t src) {
-  if (!solved_) Solve();
+  const SCInst* const def = SkipMerges({reader, src}).Def();
+  Solve(def && def->block ? def : nullptr);
   return ClassOf(reader, src) == kNegative;
 }
 
 void Signs::Add(const SCInst* inst) {
-  if (solved_) Class(inst) = Classify(inst);
+  assert(graphChanges_);
+  if (readers_) Class(inst) = Classify(inst);
 }
 
 }  // namespace sc

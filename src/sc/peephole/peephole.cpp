@@ -20,7 +20,7 @@ class Peephole {
         arena_(&compiler_->passArena),
         patterns_(Patterns::OfProcess()),
         uses_(cfg),
-        signs_(cfg),
+        signs_(cfg, /*graphChanges=*/true),
         state_(compiler_, &signs_),
         best_(state_),
         waits_(arena_, static_cast<uint32_t>(compiler_->nextInstId)),
