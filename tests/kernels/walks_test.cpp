@@ -78,4 +78,34 @@ kernel void mark(global uint* results) {
   }
 }
 
+// The first store may lie before the start of the item's words, so that all bases are biased.
+TEST(Walks, HandOnTheIndexOfEachWorkItemsLastIteration) {
+  constexpr const char* kSource = R"(
+kernel void last(global uint* results, global const ushort* a, global const uint* b, int n, long m) {
+  uint l = get_local_id(0), sum = 0, last = 0;
+  global uint* own = results + l;
+  own[64 + (uint)m] ^= 5;
+  for (short i = 220; i != n + (int)(l & 3) * -5; i += -5) {
+    last = a[(i & 15) * 4];
+    sum ^= b[(i & 15) * 4];
+  }
+  results[l] = last + (sum & 1);
+})";
+  std::vector<uint32_t> words(kItems);
+  std::iota(words.begin(), words.end(), 1000);
+  for (const wave::Chip chip : {wave::Chip::Vessa, wave::Chip::Sabrel, wave::Chip::Brimmel}) {
+    std::vector<uint32_t> results(2 * kItems);
+    wave::Executable program(wave::Language::OpenCl, kSource, {chip, ""});
+    program.run("last", {{kItems}, {kItems}}, {results, words, words, 210, uint64_t{0}});
+    for (int l = 0; l < kItems; ++l) {
+      uint32_t sum = 0, last = 0;
+      for (int i = 220; i != 210 - (l & 3) * 5; i -= 5) {
+        last = words[(i & 15) * 2] & 0xffff;
+        sum ^= words[(i & 15) * 4];
+      }
+      EXPECT_EQ(results[l], last + (sum & 1)) << nameOf(chip) << ", item " << l;
+    }
+  }
+}
+
 }  // namespace

@@ -35,7 +35,7 @@ class PointerSearch {
     const auto [first, last] = PartsOf(def);
     const bool isWhole = def->IsPhi() || def->Is(op::s_mov_b64, op::s_add_u64);
     for (uint32_t i = first; i < last; ++i)
-      if (MayFind(SkipMerges(ReadHalf(def, i, isWhole ? high.value : 0)))) return true;
+      if (MayFind(ReadPart(def, i, isWhole ? high.value : 0))) return true;
     return first == last;
   }
 
@@ -153,12 +153,12 @@ class WaveBases {
     if (!def || !def->block || depth > kDeepest) return {false, nullptr};
     if (half.reg->kind == SCREG_STEMP) return {ScalarHoldsIn(def->block, reader), def};
     if (def->Is(op::v_ashr_i32) && IsPlain(def))
-      return Later(FindSource(SkipMerges(ReadHalf(def, 0, 0)), reader, depth + 1),
-                   FindSource(SkipMerges(ReadHalf(def, 1, 0)), reader, depth + 1));
+      return Later(FindSource(ReadPart(def, 0, 0), reader, depth + 1),
+                   FindSource(ReadPart(def, 1, 0), reader, depth + 1));
     if (!def->Is(op::v_lshl_b64) || !IsPlain(def)) return {false, nullptr};
     const Wide shifted = ReadWide(def, 0);
     return Later(Later(FindSource(shifted.lo, reader, depth + 1), FindSource(shifted.hi, reader, depth + 1)),
-                 FindSource(SkipMerges(ReadHalf(def, 1, 0)), reader, depth + 1));
+                 FindSource(ReadPart(def, 1, 0), reader, depth + 1));
   }
   Source FindSource(const Wide& value, const SCBlock* reader) {
     return Later(FindSource(value.lo, reader), FindSource(value.hi, reader));
@@ -259,7 +259,7 @@ class WaveBases {
     if (!access || !access->addr64 || access->scratch || access->SrcIsImmed(0) || !GetWholeMemory(access) ||
         !access->GetSrcOperand(OffsetIndex(access))->IsImmed(0))
       return;
-    const Parts* parts = Split(ReadWide(access, 0), access->block);
+    const Parts* parts = ShareOffset(Split(ReadWide(access, 0), access->block), access);
     const auto isKnown = [&](const SharedTerm& term) {
       return FindSource(term.value, access->block).isShared;
     };
@@ -270,6 +270,28 @@ class WaveBases {
         offset <= -kFarthest || offset >= kFarthest)
       return;
     FindBase(*parts)->accesses.push_back({access, parts, offset});
+  }
+
+  // An unrolled loop counts its offset up in each copy, where an access can add the step for nothing. The sum
+  // doesn't wrap around: an earlier access has the smaller offset, and no object has 4 GB.
+  const Parts* ShareOffset(const Parts* parts, const SCInstMemBuf* access) {
+    const SCInst* sum = parts->hasOffset && parts->offset.value == 0 ? parts->offset.Def() : nullptr;
+    if (!sum || !sum->Is(op::s_add_i32, op::s_add_u32) || sum->SrcIsImmed(0) || !sum->SrcIsImmed(1))
+      return parts;
+    const uint64_t total = parts->constant + access->offset + static_cast<uint32_t>(sum->GetSrcImmed(1));
+    const Half before = ReadHalf(sum, 0, 0);
+    if (total >= kBufferOffsets || static_cast<uint32_t>(sum->GetSrcImmed(1)) >= kBufferOffsets) return parts;
+    for (const Base* base : bases_)
+      for (const Access& other : base->accesses)
+        if (other.inst->block == access->block && other.parts->hasOffset && other.parts->offset == before &&
+            HaveSameBase(*other.parts, *parts) && other.parts->hasLanes == parts->hasLanes &&
+            (!parts->hasLanes || other.parts->lanes == parts->lanes)) {
+          Parts* shared = arena_->New<Parts>(*parts);
+          shared->offset = before;
+          shared->constant += static_cast<uint32_t>(sum->GetSrcImmed(1));
+          return shared;
+        }
+    return parts;
   }
 
   static bool HaveSameBase(const Parts& a, const Parts& b) {
@@ -427,12 +449,12 @@ class WaveBases {
     const SCInst* def = half.Def();
     if (!def || half.reg->kind == SCREG_STEMP) return Read(half);
     if (def->Is(op::v_lshl_b64)) return SCSource(Shift(b, def)).Bytes(half.value, 4);
-    const SCSource value = Compute(b, SkipMerges(ReadHalf(def, 0, 0)));
-    return b.sop(op::s_ashr_i32, value, Compute(b, SkipMerges(ReadHalf(def, 1, 0))));
+    const SCSource value = Compute(b, ReadPart(def, 0, 0));
+    return b.sop(op::s_ashr_i32, value, Compute(b, ReadPart(def, 1, 0)));
   }
   SCInst* Shift(SCBuilder& b, const SCInst* shift) {
     const SCSource value = Compute(b, ReadWide(shift, 0));
-    return b.sop(op::s_lshl_b64, value, Compute(b, SkipMerges(ReadHalf(shift, 1, 0))));
+    return b.sop(op::s_lshl_b64, value, Compute(b, ReadPart(shift, 1, 0)));
   }
   SCSource Compute(SCBuilder& b, const Wide& value) {
     if (value.IsPair() && value.lo.reg->kind == SCREG_STEMP)
@@ -457,7 +479,7 @@ class WaveBases {
     const SCInst *low = pair->GetSrcDef(0), *high = pair->GetSrcDef(1);
     if (!low || !high || !low->Is(op::v_readfirstlane_b32) || !high->Is(op::v_readfirstlane_b32))
       return false;
-    const Wide address{SkipMerges(ReadHalf(low, 0, 0)), SkipMerges(ReadHalf(high, 0, 0))};
+    const Wide address{ReadPart(low, 0, 0), ReadPart(high, 0, 0)};
     if (!IsScalarSum(address, load->block)) return false;
     SCBuilder b(cfg_->compiler);
     b.Before(load);

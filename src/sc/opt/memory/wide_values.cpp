@@ -1,5 +1,7 @@
 #include "sc/opt/memory/wide_values.h"
 
+#include "sc/ir/cfg.h"
+
 namespace sc {
 
 Half ReadHalf(const SCInst* reader, uint32_t src, uint32_t byte) {
@@ -10,20 +12,26 @@ Half ReadHalf(const SCInst* reader, uint32_t src, uint32_t byte) {
   return {operand, from};
 }
 
-Half SkipMerges(Half half) {
+Half ReadPart(const SCInst* reader, uint32_t src, uint32_t byte) {
+  Half half = ReadHalf(reader, src, byte);
   while (const SCInst* merge = half.Def()) {
     if (!merge->Is(op::merge)) break;
-    uint32_t begin = 0, src = 0;
-    while (src < merge->NumSrcs() && begin + merge->GetSrcSize(src) <= half.value)
-      begin += merge->GetSrcSize(src++);
-    if (src == merge->NumSrcs() || half.value + 4 > begin + merge->GetSrcSize(src)) break;
-    half = ReadHalf(merge, src, half.value - begin);
+    uint32_t begin = 0, part = 0;
+    while (part < merge->NumSrcs() && begin + merge->GetSrcSize(part) <= half.value)
+      begin += merge->GetSrcSize(part++);
+    if (part == merge->NumSrcs() || half.value + 4 > begin + merge->GetSrcSize(part)) break;
+    const Half merged = ReadHalf(merge, part, half.value - begin);
+    // Behind a loop, each lane has what it left with, but a scalar register doesn't.
+    if (merged.Def() && merged.reg->IsScalar() && half.reg->IsVector() &&
+        !ScalarHoldsIn(merged.Def()->block, reader->block))
+      break;
+    half = merged;
   }
   return half;
 }
 
 Wide ReadWide(const SCInst* reader, uint32_t src) {
-  return {SkipMerges(ReadHalf(reader, src, 0)), SkipMerges(ReadHalf(reader, src, 4))};
+  return {ReadPart(reader, src, 0), ReadPart(reader, src, 4)};
 }
 
 bool IsPlain(const SCInst* inst) {
@@ -49,7 +57,7 @@ bool Subtracts(const SCInst* high) { return high->Is(op::v_subb_u32); }
 Wide GetTerm(const SCInst* high, uint32_t i) {
   const SCInst* low = high->GetSrcDef(2);
   const auto read = [&](uint32_t fromLow, uint32_t fromHigh) {
-    return Wide{SkipMerges(ReadHalf(low, fromLow, 0)), SkipMerges(ReadHalf(high, fromHigh, 0))};
+    return Wide{ReadPart(low, fromLow, 0), ReadPart(high, fromHigh, 0)};
   };
   const bool crossed = !Subtracts(high) && (read(0, 1).IsPair() || read(1, 0).IsPair());
   return read(i, crossed ? 1 - i : i);

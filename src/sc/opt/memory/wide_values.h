@@ -25,8 +25,8 @@ struct Wide {
 };
 
 Half ReadHalf(const SCInst* reader, uint32_t src, uint32_t byte);
-// What a merge puts there.
-Half SkipMerges(Half half);
+// The same, or what a merge put there.
+Half ReadPart(const SCInst* reader, uint32_t src, uint32_t byte);
 Wide ReadWide(const SCInst* reader, uint32_t src);
 
 // Takes whole registers as they are: no sign is changed, and nothing is extended.
