@@ -305,11 +305,25 @@ class WaveBases {
   }
 
   // A pointer isn't, nor is a whole address. With something added that has a sign, it may lie before the
-  // start of all memory. What the program loads is a pointer if the lanes add no other.
+  // start of all memory. What the program loads is a pointer if nothing adds another.
   static bool MayBeNegative(const Parts& parts) {
-    const Half& low = parts.shared[0].value.lo;
-    return parts.numShared > 1 || parts.shared[0].isSubtracted || !parts.shared[0].value.IsPair() ||
-           !low.Def()->Is(op::s_load_dword) || PointerSearch().MayFind(parts.lanes.hi);
+    uint32_t pointers = 0;
+    for (uint32_t i = 0; i < parts.numShared; ++i) {
+      const SharedTerm& term = parts.shared[i];
+      if (term.isSubtracted) return true;
+      if (term.value.IsPair() && term.value.lo.Def()->Is(op::s_load_dword))
+        ++pointers;
+      else if (!IsNatural(term.value))
+        return true;
+    }
+    return pointers != 1 || PointerSearch().MayFind(parts.lanes.hi);
+  }
+  // An index without a sign, or such a one times the size of an element.
+  static bool IsNatural(const Wide& value) {
+    if (!value.hi.reg) return value.hi.value == 0;
+    const SCInst* shift = value.IsPair() ? value.lo.Def() : nullptr;
+    return shift && shift->Is(op::v_lshl_b64, op::s_lshl_b64) && shift->SrcIsImmed(1) &&
+           shift->GetSrcImmed(1) < 16 && ReadPart(shift, 0, 4) == Half{nullptr, 0};
   }
 
   // Constants that lie far apart, or below 0, need bases of their own.
