@@ -269,11 +269,11 @@ class WaveOffsets {
     if (goesOn != CmpInst::ICMP_NE && !((goesOn == CmpInst::ICMP_SLT || goesOn == CmpInst::ICMP_ULT) &&
                                         isImplied(goesOn, *start, *end, loop)))
       return;
-    IRBuilder<> before(loop.getLoopPreheader()->getTerminator()), atEnd(test);
+    IRBuilder<> before(loop.getLoopPreheader()->getTerminator()), atEnd(branch);
     Value* const count = match(start, m_Zero()) ? end : before.CreateSub(end, start);
     Value* const last = before.CreateMul(count, before.getInt32(offset.multiple));
     auto* const sum = cast<Instruction>(offset.phi->getIncomingValueForBlock(loop.getLoopLatch()));
-    sum->moveBefore(test);
+    sum->moveBefore(branch);  // behind all that reads the offset, which can then keep its register
     test->replaceAllUsesWith(atEnd.CreateICmp(endsIfTrue ? CmpInst::ICMP_EQ : CmpInst::ICMP_NE, sum, last));
     test->eraseFromParent();
     RecursivelyDeleteDeadPHINode(&counter);
