@@ -86,6 +86,7 @@ class HSAILPassConfig : public TargetPassConfig {
       addPass(new IRStep<shapeLoops>("HSAIL specific control flow optimizations", settings_));
     if (optimizes() && settings_.uniformOperations)
       addPass(new IRStep<markUniformLoads>("HSAIL uniform operations", settings_));
+    if (optimizes()) addPass(new IRStep<keepTruthAsNumbers>("HSAIL truth values", settings_));
     addPass(new IRStep<keepFloatChoices>("HSAIL choices of floats", settings_));
     addPass(new IRStep<shieldHalfwords>("HSAIL halfwords", settings_));
     if (shape_.isLarge) addPass(new IRStep<separateBackEdges>("HSAIL long loops", settings_));

@@ -88,6 +88,7 @@ bool placePrivateAddresses(Function& function, const Settings& settings);
 constexpr char kWidthMetadata[] = "hsail.width";
 bool markUniformLoads(Function& function, const Settings& settings);
 bool countBytes(Function& function, const Settings& settings);
+bool keepTruthAsNumbers(Function& function, const Settings& settings);
 bool keepFloatChoices(Function& function, const Settings& settings);
 bool shieldHalfwords(Function& function, const Settings& settings);
 bool separateBackEdges(Function& function, const Settings& settings);
