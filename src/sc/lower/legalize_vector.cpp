@@ -219,8 +219,9 @@ void Legalizer::LegalizeVectorOp2(SCInstVectorAlu* inst) {
   if (!LegalizeParts(inst)) FoldNegation(inst);
   if (!target_.HasHwOpcode(inst->Opcode())) Reverse(inst);
 
-  bool vop3 = NeedsLongForm(inst);
-  if (!vop3 && !IsVReg(inst, 1) && IsVReg(inst, 0)) vop3 = !Reverse(inst);
+  // Also where the long form is taken for a carry, which may come to lie in VCC.
+  if (!IsVReg(inst, 1) && IsVReg(inst, 0)) Reverse(inst);
+  bool vop3 = NeedsLongForm(inst) || (!IsVReg(inst, 1) && IsVReg(inst, 0));
   if (!vop3 && !IsVReg(inst, 1)) {
     // Only the short form holds a literal.
     if (OperandNeedsLiteral(inst, 0) || OperandNeedsLiteral(inst, 1))

@@ -92,6 +92,16 @@ constexpr Rule kRules[] = {
         return LeaveRoom<float>(s) && HaveSameModes(s) && !IsDenormalFloat(s['l']) && !IsDenormalFloat(s['u']);
       }),
 
+  // The median of any three, as filters and sorting networks have it.
+  rule(3475, "MinMaxMinMaxToMed3",
+       "v_min_i32|v_min_u32 a, b -> x;  v_max_i32|v_max_u32 a, b -> y;  v_min_i32|v_min_u32 y, c -> z;"
+       "v_max_i32|v_max_u32 x, z -> d",
+       "v_med3_i32|v_med3_u32 a, b, c -> d"),
+  rule(3476, "MaxMinMaxMinToMed3",
+       "v_max_i32|v_max_u32 a, b -> x;  v_min_i32|v_min_u32 a, b -> y;  v_max_i32|v_max_u32 y, c -> z;"
+       "v_min_i32|v_min_u32 x, z -> d",
+       "v_med3_i32|v_med3_u32 a, b, c -> d"),
+
   // Where they cross, the later one wins.
   rule(3510, "MaxMinToMovI", "v_max_i32 a, #l -> x;  v_min_i32 x, #u -> d", "v_mov_b32 #u -> d")
       .when(LeaveNone<int32_t>),
