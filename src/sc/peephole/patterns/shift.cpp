@@ -31,6 +31,10 @@ void ChooseDirection(const MatchState& s) {
   if (s.Amount('j') < s.Amount('k')) s.Made()->SetOpcode(op::v_lshl_b32);
 }
 
+// Of 64 bits, where half of the result is zero.
+bool ShiftsBeyondHalf(const MatchState& s) { return s['k'] > 32 && s['k'] < 64; }
+uint32_t PartBeyondHalf(const MatchState& s) { return s['k'] - 32; }
+
 // Nothing is shifted out.
 bool IsSmall(const MatchState& s) { return OperandIsZeroExtended(s.Read('a'), 32 - s['k']); }
 // Others read the value as well, which has to lie beside its upper half.
@@ -59,6 +63,10 @@ constexpr Rule kRules[] = {
       .when([](auto& s) { return s['k'] < 32; }),
   rule(2126, "Lshl64By32ToMerge", "v_lshl_b64 a:r, #32 -> d", "merge #0, a[0:4] -> d"),
   rule(2127, "Lshr64By32ToMerge", "v_lshr_b64 a:r, #32 -> d", "merge a[4:4], #0 -> d"),
+  rule(2132, "Lshl64FarToLshl32", "v_lshl_b64 a:v, #k -> d", "v_lshl_b32 a[0:4], #n -> t;  merge #0, t -> d")
+      .worth(1).when(ShiftsBeyondHalf).let('n', PartBeyondHalf),
+  rule(2133, "Lshr64FarToLshr32", "v_lshr_b64 a:v, #k -> d", "v_lshr_b32 a[4:4], #n -> t;  merge t, #0 -> d")
+      .worth(1).when(ShiftsBeyondHalf).let('n', PartBeyondHalf),
   // An index that was shifted in 32 bits and is extended to an address. A shift of 64 bits takes what all lanes
   // share from scalar registers, which would have to be copied here.
   rule(2128, "LshlExtendLshl64ToLshl32",
