@@ -5,14 +5,14 @@
 
 namespace {
 
-constexpr int kLanes = 64, kCases = 11;
+constexpr int kLanes = 64, kCases = 14;
 
 // Each writes the number of the element that it should find.
 constexpr const char* kSource = R"(
 kernel void find(global const int* p, global const long* far, global int* found, int step, long away) {
   int i = get_global_id(0);
   global const int* middle = p + 256;
-  global int* out = found + i * 11;
+  global int* out = found + i * 14;
   out[0] = middle[-i - 1];
   out[1] = middle[i - step * 2];
   int sum = 0;
@@ -33,6 +33,10 @@ kernel void find(global const int* p, global const long* far, global int* found,
   uint word = (uint)p[i] * 0x1010000;
   out[9] = ((global const uchar*)p)[word >> 24];
   out[10] = ((global const uchar*)p)[word >> 16 & 0xff];
+  // These have few bits.
+  out[11] = p[get_local_id(0) * 4 + 3] + middle[get_local_id(0)];
+  out[12] = p[(word >> 24) + 5];
+  out[13] = middle[(get_local_id(0) << 2) - 200];
 }
 
 // Only the lanes have pointers; what they share is a distance.
@@ -117,7 +121,8 @@ TEST_P(Addresses, ReachWhatTheProgramMeans) {
     for (int i = 0; i < kLanes; ++i) {
       const int byte = i % 4 == 0 ? i / 4 : 0;  // the one at this place
       const std::vector<int> expected = {
-          255 - i, 256 + i - 2 * kStep, 7 * i, 3 * i, 256 + 3 - i, 3 * i + 3, 511 - i, 3 * i, 5, byte, byte};
+          255 - i, 256 + i - 2 * kStep, 7 * i, 3 * i,     256 + 3 - i, 3 * i + 3, 511 - i, 3 * i, 5, byte,
+          byte,    5 * i + 259,         i + 5, 4 * i + 56};
       EXPECT_EQ(std::vector<int>(&found[i * kCases], &found[i * kCases] + kCases), expected) << i << options;
     }
     program.run("choose", {{kLanes}, {kLanes}}, {elements, elements, found, int64_t{-4 * kStep}});

@@ -14,12 +14,13 @@ namespace {
   x < y ? x : y, x <= y ? x : y, x > y ? x : y, x >= y ? y : x,                                 \
   x < 1 ? x : 1, x > 1 ? 1 : x, x < -1 ? -1 : x, !(x > -1) ? -1 : !(x < 2) ? 2 : x,             \
   (x >= 0 ? x : 0) > 1 ? 1 : (x >= 0 ? x : 0), (x < 0 ? 0 : x) > 1 ? 1 : (x < 0 ? 0 : x),       \
-  x > 0 ? -0.0F : x, x < 0 ? -0.0F : x, (float)(d > 0 ? 0 : d), (float)(d < 0 ? 0 : d)
+  x > 0 ? -0.0F : x, x < 0 ? -0.0F : x, (float)(d > 0 ? 0 : d), (float)(d < 0 ? 0 : d),         \
+  x > 0 ? y : -y, x > y ? (float)-fabs(y) : x, x < 1 ? (float)fabs(x) : -y, (float)(d < 1 ? -d : d)
 // clang-format on
 #define TEXT_OF(...) #__VA_ARGS__
 #define EXPANDED_TEXT_OF(...) TEXT_OF(__VA_ARGS__)
 
-constexpr int kChoices = 20;
+constexpr int kChoices = 24;
 constexpr float kValues[] = {0.0F, -0.0F, 1.0F, -1.0F, INFINITY, -INFINITY, NAN, 1.5F};
 
 class FloatChoices : public testing::TestWithParam<wave::Chip> {};
@@ -35,7 +36,7 @@ kernel void choose(global const float* values, global float* chosen) {
   double d = x;
   float all[] = {)") + EXPANDED_TEXT_OF(CHOICES) +
                              R"(};
-  for (int k = 0; k < 20; k++) chosen[i * 20 + k] = all[k];
+  for (int k = 0; k < 24; k++) chosen[i * 24 + k] = all[k];
 })";
   std::vector<float> values(std::begin(kValues), std::end(kValues)), chosen(64 * kChoices);
   for (const char* options : {"", "-O0"}) {
