@@ -97,6 +97,7 @@ constexpr Pass kPasses[] = {
     {"pointer steps", kAlways, OnGraph<ShortenPointerSteps>},
     {"wave bases", kAlways, OnGraph<MoveBasesToDescriptors>},
     {"loop edges again", SCFLAG_LOOP_EXTRA_EDGE, OnGraph<RemoveWhileLoopExtraEdge>},
+    {"argument groups", kAlways, OnGraph<JoinArgumentLoads>},
     {"dead code again", SCFLAG_DEAD_CODE, EliminateDeadCode},
     {"group addresses", SCFLAG_STRENGTH_REDUCTION, CountAddresses},
     {"data share pairs", SCFLAG_DS_COMBINE, OnGraph<DsCombine>},

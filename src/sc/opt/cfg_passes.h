@@ -25,6 +25,8 @@ void AddToDsOffset(SCInst* inst, uint32_t added);
 void MarkAccessesInBounds(SCCFG* cfg);
 // Moves the loads of a kernel's arguments to its start.
 bool LoadArgumentsFirst(SCCFG* cfg);
+// Lets neighbouring arguments of one dword share their load.
+bool JoinArgumentLoads(SCCFG* cfg);
 // Makes the steps of pointers to global memory offsets of the accesses.
 bool ShortenPointerSteps(SCCFG* cfg);
 // Lets descriptors hold what all lanes add to their addresses in global memory.

@@ -1,9 +1,10 @@
 // Loads a kernel's arguments at its start, all at once, so that a wave waits for them one time and not in
-// each block.
+// each block; and those that lie side by side with one instruction.
 #include <algorithm>
 
 #include "sc/core/compiler.h"
 #include "sc/opt/cfg_passes.h"
+#include "sc/opt/memory/fetches.h"
 #include "sc/target/target_info.h"
 
 namespace sc {
@@ -24,6 +25,33 @@ SCInst* FindLastInput(const SCBlock* entry) {
 }
 
 }  // namespace
+
+// Pointers stay alone: they go to descriptors, whose registers they are loaded into.
+bool JoinArgumentLoads(SCCFG* cfg) {
+  SCBlock* entry = cfg->blocks.First();
+  Vector<MergeFetch*> groups(&cfg->compiler->passArena);
+  int32_t position = 0;
+  for (SCInst* inst : entry->insts) {
+    ++position;
+    if (!LoadsInput(inst) || inst->Dst()->size != 4) continue;
+    auto* const* group = std::find_if(groups.begin(), groups.end(),
+                                      [&](const MergeFetch* each) { return each->IsInGroup(inst); });
+    if (group == groups.end()) {
+      groups.push_back(cfg->compiler->passArena.New<MergeFetch>(inst));
+      group = groups.end() - 1;
+    }
+    (*group)->AddToGroup(inst, position);
+  }
+  uint32_t saved = 0;
+  for (MergeFetch* group : groups) saved += group->MergeElements();
+  if (saved == 0) return false;
+  for (SCBlock* block : cfg->blocks)
+    for (SCInst* inst : block->insts)
+      for (uint32_t i = 0; !inst->IsPhi() && i < inst->NumSrcs(); ++i)
+        if (const SCInst* def = inst->GetSrcDef(i); def && def->Is(op::merge) && def->block == entry)
+          SimpleCopyPropagation(inst, i);
+  return true;
+}
 
 bool LoadArgumentsFirst(SCCFG* cfg) {
   SCInst* last = FindLastInput(cfg->blocks.First());

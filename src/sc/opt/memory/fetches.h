@@ -1,7 +1,8 @@
 #pragma once
 #include "sc/ir/cfg.h"
 
-// Ways to load with fewer instructions or into fewer registers. The pass list uses neither.
+// Ways to load with fewer instructions or into fewer registers. The pass list uses the first for a kernel's
+// arguments only, and not the second.
 namespace sc {
 
 struct FetchKind;
