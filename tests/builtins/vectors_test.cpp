@@ -286,6 +286,19 @@ TEST(Options, KeepTheDigitsThatTheyPromise) {
   }
 }
 
+// The library's sums hold what rounding has lost of others.
+TEST(Options, LeaveSmallResultsTheirDigits) {
+  const std::string source = R"(kernel void run(global float* out, float x) {
+    out[0] = expm1(x) / x;
+    out[1] = log1p(x) / x;
+    out[2] = sinh(x) / x;
+  })";
+  std::vector<float> out(3);
+  wave::Executable(wave::Language::OpenCl, source, {wave::Chip::Sabrel, "-cl-fast-relaxed-math"})
+      .run("run", {{1}, {1}}, {out, 1e-6f});
+  for (const float quotient : out) EXPECT_NEAR(quotient, 1, 2e-6);
+}
+
 // The host's cosine loses digits there.
 TEST(Angles, NearestToAMultipleOfPiAreFoldedExactly) {
   std::vector<double> out(2);

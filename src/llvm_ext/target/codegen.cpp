@@ -47,9 +47,10 @@ void adoptMachineModel(Module& module, bool is64Bit) {
   setPointerWidth(module, pointerBits);
 }
 
-// LLVM takes each function's float options from its attributes.
+// LLVM takes each function's float options from its attributes. It may not regroup sums: those of the library
+// hold what rounding has lost of others.
 void setFloatAttributes(Function& function, const Settings& settings) {
-  function.addFnAttr("unsafe-fp-math", toStringRef(settings.unsafeMath));
+  function.addFnAttr("unsafe-fp-math", toStringRef(false));
   function.addFnAttr("no-infs-fp-math", toStringRef(settings.noInfinities));
   function.addFnAttr("no-nans-fp-math", toStringRef(settings.noNaNs));
   function.addFnAttr("no-signed-zeros-fp-math", toStringRef(settings.unsafeMath));

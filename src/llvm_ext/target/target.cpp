@@ -86,7 +86,6 @@ class HSAILTTIImpl : public BasicTTIImplBase<HSAILTTIImpl> {
 
 TargetOptions optionsFor(const HSAIL::Settings& settings) {
   TargetOptions options;
-  options.UnsafeFPMath = settings.unsafeMath;
   options.NoInfsFPMath = settings.noInfinities;
   options.NoNaNsFPMath = settings.noNaNs;
   return options;
