@@ -78,6 +78,29 @@ kernel void mark(global uint* results) {
   }
 }
 
+TEST(Walks, PassByALimitThatTheyNeverReach) {
+  constexpr const char* kSource = R"(
+kernel void search(global uint* results, global const uint* a, int most) {
+  uint l = get_global_id(0), sum = 0;
+  for (int i = 0; i < most; i++) {
+    uint found = a[l + i];
+    sum += found;
+    if (found % 64 == 0) break;
+    results[l + 64] += found;
+  }
+  results[l] = sum;
+})";
+  std::vector<uint32_t> words(2 * kItems);
+  std::iota(words.begin(), words.end(), 1);
+  for (const wave::Chip chip : {wave::Chip::Vessa, wave::Chip::Sabrel, wave::Chip::Brimmel}) {
+    std::vector<uint32_t> results(2 * kItems);
+    wave::Executable program(wave::Language::OpenCl, kSource, {chip, ""});
+    program.run("search", {{kItems}, {kItems}}, {results, words, (1 << 30) + 1});
+    for (int l = 0; l < kItems; ++l)
+      EXPECT_EQ(results[l], (65 + l) * (64 - l) / 2) << nameOf(chip) << ", item " << l;
+  }
+}
+
 // The first store may lie before the start of the item's words, so that all bases are biased.
 TEST(Walks, HandOnTheIndexOfEachWorkItemsLastIteration) {
   constexpr const char* kSource = R"(

@@ -249,14 +249,17 @@ class WaveOffsets {
   }
 
   // A counter that is left with nothing but the loop's end to tell goes, as the offset can tell that, too. It
-  // comes by the same number only once, since it is the distance of two accesses.
+  // comes by the same number only once, since it is the distance of two accesses. Of a loop that is also left
+  // elsewhere, the count is just a limit, and may reach beyond what is accessed.
   void testInstead(const Offset& offset) {
     const Loop& loop = *offset.loop;
     if (is_contained(retested_, &loop)) return;  // its counter may be gone
     PHINode& counter = *offset.counter;
     ICmpInst* const test = loop.getLatchCmpInst();
     auto* const branch = dyn_cast<BranchInst>(loop.getLoopLatch()->getTerminator());
-    if (offset.factor || !test || !test->hasOneUse() || !branch || branch->getCondition() != test) return;
+    if (offset.factor || !test || !test->hasOneUse() || !branch || branch->getCondition() != test ||
+        loop.getExitingBlock() != loop.getLoopLatch())
+      return;
     auto* const next = cast<Instruction>(counter.getIncomingValueForBlock(loop.getLoopLatch()));
     Value *const start = counter.getIncomingValueForBlock(loop.getLoopPreheader()), *const end =
                                                                                         test->getOperand(1);
