@@ -123,7 +123,7 @@ bool takeFromQuotients(Function& function) {
   }
   if (remainders.empty() || quotients.empty()) return false;
   const DominatorTree dominators(function);
-  bool changed = false;
+  SmallVector<BinaryOperator*, 4> replaced;  // erased at the end, as the quotients are found by addresses
   for (BinaryOperator* remainder : remainders) {
     Value *const dividend = remainder->getOperand(0), *const divisor = remainder->getOperand(1);
     for (BinaryOperator* quotient :
@@ -135,12 +135,12 @@ bool takeFromQuotients(Function& function) {
       IRBuilder<> builder(remainder);
       remainder->replaceAllUsesWith(builder.CreateSub(
           dividend, builder.CreateMul(quotient, withoutOverflow(builder, dividend, divisor))));
-      remainder->eraseFromParent();
-      changed = true;
+      replaced.push_back(remainder);
       break;
     }
   }
-  return changed;
+  for (BinaryOperator* remainder : replaced) remainder->eraseFromParent();
+  return !replaced.empty();
 }
 
 // ---- Calls ----

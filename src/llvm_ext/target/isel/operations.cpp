@@ -92,8 +92,10 @@ int exponentOf(SDValue value, unsigned depth = 0) {
   if (depth > kDeepest) return kUnknown;
   const auto of = [&](unsigned i) { return exponentOf(value.getOperand(i), depth + 1); };
   switch (value.getOpcode()) {
-    case ISD::ConstantFP:
-      return std::max(ilogb(cast<ConstantFPSDNode>(value)->getValueAPF()), -1) + 1;
+    case ISD::ConstantFP: {
+      const APFloat& number = cast<ConstantFPSDNode>(value)->getValueAPF();
+      return number.isFinite() ? std::max(ilogb(number), -1) + 1 : kUnknown;
+    }
     case ISD::SINT_TO_FP:
     case ISD::UINT_TO_FP:
       return static_cast<int>(value.getOperand(0).getScalarValueSizeInBits()) + 1;
