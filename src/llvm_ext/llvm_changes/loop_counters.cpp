@@ -40,7 +40,12 @@ class Counter {
     if (first > kMost || step > kMost) return false;
     uint64_t last = std::max(first, lastBefore(*bound));
     isIndex_ = (last > kMost || last + step > kMost) && isExtended(*bound) && isIndex();
-    if (isIndex_) last = kLastIndex;
+    if (isIndex_) {
+      // An iteration that ends before its access has no index, but may have counted on.
+      const bool countsBehindAccess = next_->getParent() == loop_.getLoopLatch();
+      if (!countsBehindAccess && std::max(first, kLastIndex + step) + step > kMost) return false;
+      last = kLastIndex;
+    }
     if (last > kMost || last + step > kMost) return false;
     mostNext_ = last + step;
     return true;

@@ -141,6 +141,36 @@ TEST(Counters, GetTheirOwnWidth) {
   }
 }
 
+// `%limit` is beyond all counts if it is negative. Then only the accesses keep the counter small, and an
+// iteration that ends before its own has already counted on.
+TEST(Counters, KeepTheirWidthWhereTheyCountBeforeTheAccess) {
+  const std::string loop = R"(define i64 @f(float addrspace(1)* %p, i32 %n, i32 %start) {
+    entry:
+      %first = zext i32 %start to i64
+      %limit = sext i32 %n to i64
+      br label %body
+    body:
+      %i = phi i64 [%first, %entry], [%next, %access]
+      EARLY
+      %last = icmp eq i64 %i, 4294967295
+      br i1 %last, label %end, label %access
+    access:
+      %q = getelementptr float, float addrspace(1)* %p, i64 %i
+      store float 1.0, float addrspace(1)* %q
+      LATE
+      %more = icmp ult i64 %next, %limit
+      br i1 %more, label %body, label %end
+    end:
+      %result = phi i64 [RESULT, %body], [%next, %access]
+      ret i64 %result
+    })";
+  const std::string next = "%next = add i64 %i, 1";
+  Program early(with(with(with(loop, "EARLY", next), "LATE", ""), "RESULT", "%next"));
+  Program late(with(with(with(loop, "EARLY", ""), "LATE", next), "RESULT", "0"));
+  EXPECT_EQ(early.run("kiv-narrow-counters").count("phi i32"), 0u) << early.text();
+  EXPECT_EQ(late.run("kiv-narrow-counters").count("phi i32"), 1u) << late.text();
+}
+
 TEST(Hoisting, StopsAtTheRegisterBudget) {
   std::string body;
   for (int i = 0; i < 30; ++i)
