@@ -7,27 +7,30 @@
 #include "llvm/IR/ConstantRange.h"
 #include "llvm/IR/PatternMatch.h"
 #include "llvm/Support/KnownBits.h"
+#include "llvm/Support/SaveAndRestore.h"
 
 namespace llvm {
 namespace {
 
 using namespace PatternMatch;
 
-// The terms about which combining asked last, at their sum. It changes nothing between its questions.
-struct KnownTerms {
+// The sum that combining is visiting, and its terms, once it has asked about them. They live no longer than
+// the visit, which changes and frees none of them between its questions. So nobody finds bits of values that
+// have become others.
+struct VisitedSum {
+  const Instruction* sum;
   const Value *a = nullptr, *b = nullptr;
-  const Instruction* sum = nullptr;
-  KnownBits bitsOfA, bitsOfB;
+  KnownBits bitsOfA = {}, bitsOfB = {};
 };
-thread_local KnownTerms known;
+thread_local VisitedSum* visited = nullptr;
 
 // Without a cache, LLVM doesn't look for assumptions about each value on its way.
 AssumptionCache* unlessEmpty(AssumptionCache* assumptions) {
   return assumptions && assumptions->assumptions().empty() ? nullptr : assumptions;
 }
 
-bool areKnown(const Value* a, const Value* b, const Instruction* sum) {
-  return sum && known.sum == sum && known.a == a && known.b == b;
+bool areKnown(const Value* a, const Value* b, const Instruction* context) {
+  return visited && visited->sum == context && visited->a == a && visited->b == b;
 }
 
 // LLVM compares the forms of such terms, not only their bits.
@@ -60,6 +63,7 @@ OverflowResult resultOf(ConstantRange::OverflowResult result) {
 
 // The symbols' names stand in cmake/llvm.cmake, too.
 #define KCL_CONTEXT "PNS_15AssumptionCacheEPKNS_11InstructionEPKNS_13DominatorTreeE"
+#define KCL_VISIT "_ZN4llvm16InstCombinerImpl8visitAddERNS_14BinaryOperatorE"
 #define KCL_SEPARATE_TERMS "_ZN4llvm19haveNoCommonBitsSetEPKNS_5ValueES2_RKNS_10DataLayoutE" KCL_CONTEXT "b"
 #define KCL_UNSIGNED_SUM \
   "_ZN4llvm29computeOverflowForUnsignedAddEPKNS_5ValueES2_RKNS_10DataLayoutE" KCL_CONTEXT "b"
@@ -71,6 +75,8 @@ OverflowResult resultOf(ConstantRange::OverflowResult result) {
 #define KCL_VALUE_BITS_INTO                                                               \
   "_ZN4llvm16computeKnownBitsEPKNS_5ValueERNS_9KnownBitsERKNS_10DataLayoutEj" KCL_CONTEXT \
   "PNS_25OptimizationRemarkEmitterEb"
+using Visit = Instruction*(void* combiner, BinaryOperator&);
+Visit stockVisit asm("__real_" KCL_VISIT), wrappedVisit asm("__wrap_" KCL_VISIT);
 using SeparateTerms = bool(const Value*, const Value*, const DataLayout&, AssumptionCache*,
                            const Instruction*, const DominatorTree*, bool);
 SeparateTerms stockSeparateTerms asm("__real_" KCL_SEPARATE_TERMS), wrappedSeparateTerms
@@ -90,41 +96,46 @@ using ValueBitsInto = void(const Value*, KnownBits&, const DataLayout&, unsigned
 ValueBitsInto stockValueBitsInto asm("__real_" KCL_VALUE_BITS_INTO), wrappedValueBitsInto
     asm("__wrap_" KCL_VALUE_BITS_INTO);
 
+Instruction* wrappedVisit(void* combiner, BinaryOperator& sum) {
+  VisitedSum terms{&sum};
+  const SaveAndRestore<VisitedSum*> visit(visited, &terms);
+  return stockVisit(combiner, sum);
+}
+
 bool wrappedSeparateTerms(const Value* a, const Value* b, const DataLayout& layout,
-                          AssumptionCache* assumptions, const Instruction* sum,
+                          AssumptionCache* assumptions, const Instruction* context,
                           const DominatorTree* dominators, bool usesFlags) {
-  known.sum = nullptr;
   assumptions = unlessEmpty(assumptions);
-  if (hasMaskedForm(a) || hasMaskedForm(b))
-    return stockSeparateTerms(a, b, layout, assumptions, sum, dominators, usesFlags);
+  if (!visited || visited->sum != context || hasMaskedForm(a) || hasMaskedForm(b))
+    return stockSeparateTerms(a, b, layout, assumptions, context, dominators, usesFlags);
   const auto bitsOf = [&](const Value* term) {
-    return computeKnownBits(term, layout, 0, assumptions, sum, dominators, nullptr, usesFlags);
+    return computeKnownBits(term, layout, 0, assumptions, context, dominators, nullptr, usesFlags);
   };
-  known = {a, b, sum, bitsOf(a), bitsOf(b)};
-  return KnownBits::haveNoCommonBitsSet(known.bitsOfA, known.bitsOfB);
+  *visited = {context, a, b, bitsOf(a), bitsOf(b)};
+  return KnownBits::haveNoCommonBitsSet(visited->bitsOfA, visited->bitsOfB);
 }
 
 OverflowResult wrappedSignedSum(const Value* a, const Value* b, const DataLayout& layout,
-                                AssumptionCache* assumptions, const Instruction* sum,
+                                AssumptionCache* assumptions, const Instruction* context,
                                 const DominatorTree* dominators) {
-  if (!areKnown(a, b, sum)) return stockSignedSum(a, b, layout, assumptions, sum, dominators);
+  if (!areKnown(a, b, context)) return stockSignedSum(a, b, layout, assumptions, context, dominators);
   assumptions = unlessEmpty(assumptions);
   // The second term is the simpler one.
   const auto hasTwoSignBits = [&](const Value* term) {
-    return ComputeNumSignBits(term, layout, 0, assumptions, sum, dominators) > 1;
+    return ComputeNumSignBits(term, layout, 0, assumptions, context, dominators) > 1;
   };
   if (hasTwoSignBits(b) && hasTwoSignBits(a)) return OverflowResult::NeverOverflows;
-  return resultOf(
-      rangeOf(a, known.bitsOfA, true, true).signedAddMayOverflow(rangeOf(b, known.bitsOfB, true, true)));
+  return resultOf(rangeOf(a, visited->bitsOfA, true, true)
+                      .signedAddMayOverflow(rangeOf(b, visited->bitsOfB, true, true)));
 }
 
 OverflowResult wrappedUnsignedSum(const Value* a, const Value* b, const DataLayout& layout,
-                                  AssumptionCache* assumptions, const Instruction* sum,
+                                  AssumptionCache* assumptions, const Instruction* context,
                                   const DominatorTree* dominators, bool usesFlags) {
-  if (!areKnown(a, b, sum)) return stockUnsignedSum(a, b, layout, assumptions, sum, dominators, usesFlags);
-  known.sum = nullptr;  // this was the last question
-  return resultOf(rangeOf(a, known.bitsOfA, false, usesFlags)
-                      .unsignedAddMayOverflow(rangeOf(b, known.bitsOfB, false, usesFlags)));
+  if (!areKnown(a, b, context))
+    return stockUnsignedSum(a, b, layout, assumptions, context, dominators, usesFlags);
+  return resultOf(rangeOf(a, visited->bitsOfA, false, usesFlags)
+                      .unsignedAddMayOverflow(rangeOf(b, visited->bitsOfB, false, usesFlags)));
 }
 
 KnownBits wrappedValueBits(const Value* value, const DataLayout& layout, unsigned depth,

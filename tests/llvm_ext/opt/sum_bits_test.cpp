@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <set>
+#include <string>
 #include <vector>
 
 #include "llvm/Analysis/AssumptionCache.h"
@@ -9,6 +10,8 @@
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
+#include "llvm/IR/Operator.h"
+#include "llvm/IR/ValueSymbolTable.h"
 #include "program.h"
 
 namespace llvm {
@@ -35,7 +38,8 @@ namespace {
 
 constexpr char kTerms[] = R"(
 declare void @llvm.assume(i1)
-define i32 @program(i32 %x, i32 %y, i8 %b, i16 %s) {
+declare void @use(i32)
+define void @program(i32 %x, i32 %y, i8 %b, i16 %s) {
   ASSUMPTION
   %byte = zext i8 %b to i32
   %short = sext i16 %s to i32
@@ -47,47 +51,61 @@ define i32 @program(i32 %x, i32 %y, i8 %b, i16 %s) {
   %both = and i32 %x, %y
   %other = xor i32 %both, %y
   %negative = or i32 %x, -2147483648
-  %sum = add i32 %byte, %low
   %bits = add i32 %short, %short
   %scaled = mul i32 %half, 2
   %rotated = or i32 %half, %high
-  ret i32 %x
+  SUMS
+  ret void
 })";
 
 class SumBits : public testing::TestWithParam<const char*> {};
 
 TEST_P(SumBits, AreThoseThatLlvmFinds) {
-  Program program(with(kTerms, "ASSUMPTION", GetParam()));
+  const char* const terms[] = {"x",    "y",    "byte",  "short",    "low",  "high",   "half",   "not",
+                               "rest", "both", "other", "negative", "bits", "scaled", "rotated"};
+  std::string sums;
+  for (const std::string a : terms)
+    for (const std::string b : terms)
+      sums += "%" + a + "." + b + " = add i32 %" + a + ", %" + b + "\n" + "call void @use(i32 %" + a + "." +
+              b + ")\n";
+  Program program(with(with(kTerms, "ASSUMPTION", GetParam()), "SUMS", sums));
+  program.run("instcombine");
   Function& function = *program.module().getFunction("program");
   const DataLayout& layout = program.module().getDataLayout();
   AssumptionCache assumptions(function);
   const DominatorTree dominators(function);
-  const Instruction* const sum = function.getEntryBlock().getTerminator();
-  std::vector<const Value*> terms = {function.getArg(0), function.getArg(1),
-                                     ConstantInt::get(function.getReturnType(), 5)};
-  for (const Instruction& term : instructions(function))
-    if (term.getType() == function.getReturnType()) terms.push_back(&term);
   std::set<int> answers;
-  for (const Value* a : terms) {
-    for (const Value* b : terms) {
-      SCOPED_TRACE(a->getName().str() + " + " + b->getName().str());
-      const bool areApart = haveNoCommonBitsSet(a, b, layout, &assumptions, sum, &dominators);
-      EXPECT_EQ(areApart, stockApart(a, b, layout, &assumptions, sum, &dominators, true));
-      const OverflowResult asSigned =
-          computeOverflowForSignedAdd(a, b, layout, &assumptions, sum, &dominators);
-      EXPECT_EQ(asSigned, stockSigned(a, b, layout, &assumptions, sum, &dominators));
-      const OverflowResult asUnsigned =
-          computeOverflowForUnsignedAdd(a, b, layout, &assumptions, sum, &dominators);
-      EXPECT_EQ(asUnsigned, stockUnsigned(a, b, layout, &assumptions, sum, &dominators, true));
-      answers.insert({areApart, 10 + static_cast<int>(asSigned), 20 + static_cast<int>(asUnsigned)});
-    }
+  for (const Instruction& instruction : instructions(function)) {
+    const auto* const sum = dyn_cast<AddOperator>(&instruction);
+    if (!sum) continue;
+    SCOPED_TRACE(sum->getName().str());
+    const Value *const a = sum->getOperand(0), *const b = sum->getOperand(1);
+    EXPECT_FALSE(stockApart(a, b, layout, &assumptions, &instruction, &dominators, true));
+    EXPECT_EQ(sum->hasNoSignedWrap(), stockSigned(a, b, layout, &assumptions, &instruction, &dominators) ==
+                                          OverflowResult::NeverOverflows);
+    EXPECT_EQ(sum->hasNoUnsignedWrap(), stockUnsigned(a, b, layout, &assumptions, &instruction, &dominators,
+                                                      true) == OverflowResult::NeverOverflows);
+    answers.insert(sum->hasNoSignedWrap() << 1 | sum->hasNoUnsignedWrap());
   }
-  EXPECT_GE(answers.size(), 7u);  // or the terms tell too little
+  EXPECT_GE(answers.size(), 3u);  // or the terms tell too little
 }
 
 INSTANTIATE_TEST_SUITE_P(Terms, SumBits,
                          testing::Values("",
                                          "%small = icmp ult i32 %x, 100\n"
                                          "  call void @llvm.assume(i1 %small)"));
+
+// The same addresses may be those of other values when the next one asks.
+TEST(SumBits, AreForgottenWithTheQuestion) {
+  Program program(with(with(kTerms, "ASSUMPTION", ""), "SUMS", ""));
+  Function& function = *program.module().getFunction("program");
+  const DataLayout& layout = program.module().getDataLayout();
+  const Instruction* const end = function.getEntryBlock().getTerminator();
+  auto& low = cast<Instruction>(*function.getValueSymbolTable()->lookup("low"));
+  EXPECT_FALSE(haveNoCommonBitsSet(&low, &low, layout, nullptr, end));
+  low.setOperand(1, ConstantInt::getSigned(low.getType(), -1));
+  EXPECT_EQ(computeOverflowForSignedAdd(&low, &low, layout, nullptr, end, nullptr),
+            OverflowResult::MayOverflow);
+}
 
 }  // namespace
