@@ -2,7 +2,6 @@
 #include "sc/core/arena.h"
 
 #include <sanitizer/asan_interface.h>
-#include <sys/mman.h>
 
 #include <algorithm>
 #include <cstring>
@@ -16,8 +15,6 @@ namespace sc {
 // A chunk of this size finds no room between kept ones. When they all go back, the client's heap has room for
 // it.
 constexpr size_t kHuge = 1 << 20;
-constexpr size_t kLargestSlab = 16 << 20;
-constexpr size_t kHugePage = 2 << 20;
 
 ChunkPool::Chunk* ChunkPool::Take(size_t bytes) {
   size_t size = std::max(sizeof(Chunk) + bytes, kUsualSize);
@@ -27,91 +24,40 @@ ChunkPool::Chunk* ChunkPool::Take(size_t bytes) {
     memory = spare;
     size = spare->size;
     used = spare->used;
+    kept_ -= size;
     ASAN_UNPOISON_MEMORY_REGION(memory, size);
-  } else if (size == kUsualSize) {
-    memory = CutFromSlab();
   } else {
-    // Or else what fits nothing would pile up.
-    TrimLarge(size < kHuge ? largeBytes_ - std::min(largeBytes_, size) : 0);
-    memory = Obtain(size);
+    Trim(size < kHuge ? kept_ - std::min(kept_, size) : 0);  // or what fits nothing would pile up
+    memory = owner_->Malloc(static_cast<uint32_t>(size));
   }
-  if (size == kUsualSize) ++cutChunksInUse_;
   std::memset(memory, 0, used);
   return new (memory) Chunk{nullptr, size, size};
 }
 
 // Takes a kept chunk that isn't much larger out of its list. Only the latest few are looked at.
 ChunkPool::Chunk* ChunkPool::Find(size_t size) {
-  if (size == kUsualSize) return usual_ ? std::exchange(usual_, usual_->next) : nullptr;
   constexpr int kMostTries = 32;
-  Chunk** link = &large_;
-  for (int tries = 0; *link && tries < kMostTries; link = &(*link)->next, ++tries) {
-    if ((*link)->size < size || (*link)->size > 2 * size) continue;
-    largeBytes_ -= (*link)->size;
-    return std::exchange(*link, (*link)->next);
-  }
+  Chunk** link = size == kUsualSize ? &usual_ : &large_;
+  for (int tries = 0; *link && tries < kMostTries; link = &(*link)->next, ++tries)
+    if ((*link)->size >= size && (*link)->size <= 2 * size) return std::exchange(*link, (*link)->next);
   return nullptr;
 }
 
-// The system clears a huge page much faster than it serves a fault for each small one.
-void* ChunkPool::Obtain(size_t size) {
-  void* const memory = owner_->Malloc(static_cast<uint32_t>(size));
-  const uintptr_t start = (reinterpret_cast<uintptr_t>(memory) + kHugePage - 1) / kHugePage * kHugePage;
-  const uintptr_t end = (reinterpret_cast<uintptr_t>(memory) + size) / kHugePage * kHugePage;
-  if (start < end) madvise(reinterpret_cast<void*>(start), end - start, MADV_HUGEPAGE);
-  return memory;
-}
-
-void* ChunkPool::CutFromSlab() {
-  if (!slabs_ || slabs_->size - sizeof(Slab) < (slabs_->chunks + 1) * kUsualSize) {
-    const size_t chunks = std::max<size_t>(std::min(slabBytes_ / 2, kLargestSlab) / kUsualSize, 1);
-    const size_t size = sizeof(Slab) + chunks * kUsualSize;
-    slabs_ = new (Obtain(size)) Slab{slabs_, 0, size};
-    slabBytes_ += size;
-  }
-  return reinterpret_cast<char*>(slabs_ + 1) + slabs_->chunks++ * kUsualSize;
-}
-
 void ChunkPool::Keep(Chunk* chunk) {
-  if (chunk->size == kUsualSize) {
-    chunk->next = std::exchange(usual_, chunk);
-    --cutChunksInUse_;
-  } else {
-    chunk->next = std::exchange(large_, chunk);
-    largeBytes_ += chunk->size;
-  }
+  chunk->next = std::exchange(chunk->size == kUsualSize ? usual_ : large_, chunk);
+  kept_ += chunk->size;
   ASAN_POISON_MEMORY_REGION(chunk + 1, chunk->size - sizeof(Chunk));
 }
 
 void ChunkPool::Trim(size_t bytes) {
-  TrimLarge(bytes - std::min(bytes, slabBytes_));
-  if (cutChunksInUse_ == 0) TrimSlabs(bytes);
+  while (kept_ > bytes) ReturnFirst(large_ ? large_ : usual_);
 }
 
-void ChunkPool::TrimLarge(size_t bytes) {
-  while (largeBytes_ > bytes) {
-    Chunk* const chunk = std::exchange(large_, large_->next);
-    largeBytes_ -= chunk->size;
-    ASAN_UNPOISON_MEMORY_REGION(chunk, chunk->size);
-    owner_->Free(chunk);
-  }
-}
-
-void ChunkPool::TrimSlabs(size_t bytes) {
-  if (slabBytes_ <= bytes) return;
-  while (slabBytes_ > bytes) {
-    Slab* const slab = std::exchange(slabs_, slabs_->next);
-    slabBytes_ -= slab->size;
-    ASAN_UNPOISON_MEMORY_REGION(slab, slab->size);
-    owner_->Free(slab);
-  }
-  usual_ = nullptr;
-  for (Slab* slab = slabs_; slab; slab = slab->next) {
-    for (uint64_t i = 0; i < slab->chunks; ++i) {
-      auto* const chunk = reinterpret_cast<Chunk*>(reinterpret_cast<char*>(slab + 1) + i * kUsualSize);
-      chunk->next = std::exchange(usual_, chunk);
-    }
-  }
+void ChunkPool::ReturnFirst(Chunk*& list) {
+  Chunk* chunk = std::exchange(list, list->next);
+  kept_ -= chunk->size;
+  ASAN_UNPOISON_MEMORY_REGION(chunk, chunk->size);
+  owner_->Free(chunk);
 }
 
 // ---- arenas ----

@@ -12,8 +12,7 @@ class CompilerBase;
 
 // The client's memory in chunks, for the arenas of one compiler. A chunk that comes back is kept for the next
 // request: a heap that got it would return its pages to the system, and faulting them in again takes a lock
-// that all threads of the process share. Chunks of the usual size are cut from slabs, which grow with the
-// compile until the system serves them with huge pages.
+// that all threads of the process share.
 class ChunkPool {
  public:
   struct Chunk {
@@ -30,31 +29,19 @@ class ChunkPool {
   // A chunk with at least that many zero bytes behind its header.
   Chunk* Take(size_t bytes);
   void Keep(Chunk* chunk);
-  // Returns memory to the client until no more than `bytes` are kept.
+  // Returns chunks to the client until no more than `bytes` are kept.
   void Trim(size_t bytes);
 
  private:
-  static constexpr size_t kUsualSize = 16 << 10;
-
-  struct Slab {
-    Slab* next;
-    uint64_t chunks;  // that were cut from it, one behind the other
-    uint64_t size;
-  };
+  static constexpr size_t kUsualSize = sizeof(Chunk) + 16340;
 
   Chunk* Find(size_t size);
-  void* Obtain(size_t size);
-  void* CutFromSlab();
-  void TrimLarge(size_t bytes);
-  void TrimSlabs(size_t bytes);
+  void ReturnFirst(Chunk*& list);
 
   CompilerBase* owner_;
   Chunk* usual_ = nullptr;
   Chunk* large_ = nullptr;
-  Slab* slabs_ = nullptr;  // the newest, which has room left, first
-  size_t largeBytes_ = 0;  // kept
-  size_t slabBytes_ = 0;
-  size_t cutChunksInUse_ = 0;
+  size_t kept_ = 0;
 };
 
 // A region of memory whose objects die together. Pieces are taken by moving a pointer and never given back
