@@ -176,7 +176,7 @@ class WaveOffsets {
     if (element.getPointerAddressSpace() == kConstant && isSharedByWave(*element.getPointerOperand()) &&
         all_of(growth.path, [&](const Instruction* operation) { return hasSharedTerms(*operation, *loop); }))
       return false;
-    if (!hasRegister(*loop, element, growth)) return false;
+    if (!takesRegister(*loop, element, growth)) return false;
     Value* const first = computeFirst(before, growth, 0);
     Value* const start = before.CreateGEP(element.getSourceElementType(), element.getPointerOperand(), first);
     Type* const bytes = before.getInt8PtrTy(element.getPointerAddressSpace());
@@ -190,7 +190,7 @@ class WaveOffsets {
   }
 
   // Pointers that differ by a constant take one together.
-  bool hasRegister(const Loop& loop, const GetElementPtrInst& element, const Growth& growth) {
+  bool takesRegister(const Loop& loop, const GetElementPtrInst& element, const Growth& growth) {
     const auto* const index = find_if_not(growth.path, [](Instruction* operation) {
       return match(operation, m_Add(m_Value(), m_ConstantInt()));
     });
