@@ -183,7 +183,7 @@ struct Estimate {
   SCInst* rest;
 };
 
-// At most so much.
+// What an estimated quotient lacks at most.
 constexpr int kMissing = 2;
 
 // Takes the divisor from the rest if it is in there. Else the difference wraps around, and is larger.
