@@ -131,4 +131,42 @@ kernel void last(global uint* results, global const ushort* a, global const uint
   }
 }
 
+// The wave has one number for all, and goes on after some have left.
+TEST(Walks, HandOnTheAddressOfEachWorkItemsLastIteration) {
+  const struct {
+    const char *next, *behind;
+    int64_t (*toNext)(int64_t);
+    int (*toRead)(int);
+  } cases[] = {
+      {"s + m * 2", "l & 1", [](int64_t s) { return s + 2; }, [](int l) { return l & 1; }},
+      {"s * 2 + 1 & 31", "2", [](int64_t s) { return (s * 2 + 1) & 31; }, [](int) { return 2; }},
+  };
+  std::vector<uint32_t> words(kItems);
+  std::iota(words.begin(), words.end(), 1000);
+  for (const auto& each : cases) {
+    const std::string source = std::string(R"(
+kernel void last(global uint* results, global const uint* a, long m) {
+  uint l = get_local_id(0), sum = 0;
+  global const uint* at = a;
+  long s = 0;
+  for (uint i = 0; i <= (l & 7); i++) {
+    at = a + s;
+    sum += *at;
+    s = )") + each.next + ";\n  }\n  results[l] = sum + at[" +
+                               each.behind + "];\n}\n";
+    for (const wave::Chip chip : {wave::Chip::Vessa, wave::Chip::Sabrel, wave::Chip::Brimmel}) {
+      std::vector<uint32_t> results(kItems);
+      wave::Executable program(wave::Language::OpenCl, source, {chip, ""});
+      program.run("last", {{kItems}, {kItems}}, {results, words, uint64_t{1}});
+      for (int l = 0; l < kItems; ++l) {
+        uint32_t sum = 0;
+        int64_t s = 0, at = 0;
+        for (int i = 0; i <= (l & 7); ++i, s = each.toNext(s)) sum += words[at = s];
+        EXPECT_EQ(results[l], sum + words[at + each.toRead(l)])
+            << nameOf(chip) << ", " << each.next << ", item " << l;
+      }
+    }
+  }
+}
+
 }  // namespace

@@ -164,6 +164,15 @@ class WaveBases {
     return Later(FindSource(value.lo, reader), FindSource(value.hi, reader));
   }
 
+  // Behind a loop, each lane has the numbers with which it left, but a scalar register doesn't.
+  static bool HoldsIn(const Half& half, const SCBlock* reader) {
+    const SCInst* def = half.Def();
+    return !def || !half.reg->IsScalar() || ScalarHoldsIn(def->block, reader);
+  }
+  static bool HoldLanesIn(const Parts& parts, const SCBlock* reader) {
+    return !parts.hasLanes || (HoldsIn(parts.lanes.lo, reader) && HoldsIn(parts.lanes.hi, reader));
+  }
+
   // In a loop, only what was known before it is worth a descriptor.
   bool IsShared(const Wide& value, const SCBlock* reader) {
     const Source source = FindSource(value, reader);
@@ -207,7 +216,8 @@ class WaveBases {
                         terms[0]->numShared + terms[1]->numShared == 0 && !terms[0]->hasOffset &&
                         !terms[1]->hasOffset && terms[0]->constant + terms[1]->constant == 0;
     const bool subtracts = Subtracts(sum);
-    if (tooMany || isBare || (subtracts && (terms[1]->hasLanes || terms[1]->hasOffset))) {
+    if (tooMany || isBare || (subtracts && (terms[1]->hasLanes || terms[1]->hasOffset)) ||
+        !HoldLanesIn(*terms[0], sum->block) || !HoldLanesIn(*terms[1], sum->block)) {
       parts->hasLanes = true;
       parts->lanes = value;
       return parts;
@@ -263,8 +273,8 @@ class WaveBases {
     const auto isKnown = [&](const SharedTerm& term) {
       return FindSource(term.value, access->block).isShared;
     };
-    // Behind a loop, each lane has the offset with which it left.
-    if (parts->hasOffset && !FindSource(parts->offset, access->block).isShared) return;
+    if ((parts->hasOffset && !HoldsIn(parts->offset, access->block)) || !HoldLanesIn(*parts, access->block))
+      return;
     const auto offset = static_cast<int64_t>(parts->constant + access->offset);
     if (parts->numShared == 0 || !std::all_of(parts->shared, parts->shared + parts->numShared, isKnown) ||
         offset <= -kFarthest || offset >= kFarthest)
