@@ -79,7 +79,7 @@ class PointerSteps {
     const Step step = FindStep(whole);
     const SCInst* phi = step.from.lo.Def();
     if (!phi || !phi->IsPhi() || step.distance == 0 || step.from == GetTerm(sum, 0) ||
-        step.from == GetTerm(sum, 1))
+        step.from == GetTerm(sum, 1) || !HoldsIn(step.from, high->block))
       return false;
     Write(low, step.from.lo, static_cast<uint32_t>(step.distance));
     Write(high, step.from.hi, static_cast<uint32_t>(step.distance >> 32));
@@ -96,7 +96,8 @@ class PointerSteps {
   void Note(SCInstMemBuf* access) {
     if (!access->addr64 || access->scratch || access->SrcIsImmed(0)) return;
     const Step step = FindStep(ReadWide(access, 0));
-    if (step.distance == 0 || !step.from.lo.reg || !step.from.hi.reg) return;
+    if (step.distance == 0 || !step.from.lo.reg || !step.from.hi.reg || !HoldsIn(step.from, access->block))
+      return;
     const uint64_t distance = step.distance + access->offset,
                    start = distance / kBufferOffsets * kBufferOffsets;
     for (const Window& window : windows_)

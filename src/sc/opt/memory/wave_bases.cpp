@@ -164,13 +164,8 @@ class WaveBases {
     return Later(FindSource(value.lo, reader), FindSource(value.hi, reader));
   }
 
-  // Behind a loop, each lane has the numbers with which it left, but a scalar register doesn't.
-  static bool HoldsIn(const Half& half, const SCBlock* reader) {
-    const SCInst* def = half.Def();
-    return !def || !half.reg->IsScalar() || ScalarHoldsIn(def->block, reader);
-  }
   static bool HoldLanesIn(const Parts& parts, const SCBlock* reader) {
-    return !parts.hasLanes || (HoldsIn(parts.lanes.lo, reader) && HoldsIn(parts.lanes.hi, reader));
+    return !parts.hasLanes || HoldsIn(parts.lanes, reader);
   }
 
   // In a loop, only what was known before it is worth a descriptor.

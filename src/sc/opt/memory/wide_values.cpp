@@ -21,10 +21,7 @@ Half ReadPart(const SCInst* reader, uint32_t src, uint32_t byte) {
       begin += merge->GetSrcSize(part++);
     if (part == merge->NumSrcs() || half.value + 4 > begin + merge->GetSrcSize(part)) break;
     const Half merged = ReadHalf(merge, part, half.value - begin);
-    // Behind a loop, each lane has what it left with, but a scalar register doesn't.
-    if (merged.Def() && merged.reg->IsScalar() && half.reg->IsVector() &&
-        !ScalarHoldsIn(merged.Def()->block, reader->block))
-      break;
+    if (half.reg->IsVector() && !HoldsIn(merged, reader->block)) break;
     half = merged;
   }
   return half;
@@ -32,6 +29,14 @@ Half ReadPart(const SCInst* reader, uint32_t src, uint32_t byte) {
 
 Wide ReadWide(const SCInst* reader, uint32_t src) {
   return {ReadPart(reader, src, 0), ReadPart(reader, src, 4)};
+}
+
+bool HoldsIn(const Half& half, const SCBlock* reader) {
+  const SCInst* def = half.Def();
+  return !def || !half.reg->IsScalar() || ScalarHoldsIn(def->block, reader);
+}
+bool HoldsIn(const Wide& value, const SCBlock* reader) {
+  return HoldsIn(value.lo, reader) && HoldsIn(value.hi, reader);
 }
 
 bool IsPlain(const SCInst* inst) {

@@ -28,6 +28,10 @@ Half ReadHalf(const SCInst* reader, uint32_t src, uint32_t byte);
 // The same, or what a merge put there.
 Half ReadPart(const SCInst* reader, uint32_t src, uint32_t byte);
 Wide ReadWide(const SCInst* reader, uint32_t src);
+// Whether another block can read the same there. Behind a loop, each lane has the numbers with which it left,
+// but a scalar register doesn't.
+bool HoldsIn(const Half& half, const SCBlock* reader);
+bool HoldsIn(const Wide& value, const SCBlock* reader);
 
 // Takes whole registers as they are: no sign is changed, and nothing is extended.
 bool IsPlain(const SCInst* inst);
