@@ -22,6 +22,7 @@ struct Growth {
   PHINode* counter = nullptr;
   SmallVector<Instruction*, 8> path;  // from the index to the counter
   Value* factor = nullptr;            // of the counter, besides `multiple`; null for 1
+  bool mayWrap = false;               // whether a multiple of `factor` may have become a negative number
   uint64_t multiple = 1;
 };
 
@@ -56,6 +57,7 @@ class WaveOffsets {
   // grow; that of a smaller one must say so.
   bool follow(Value* index, const Loop& loop, bool isSmall, Growth* growth) {
     const Instruction* extension = nullptr;
+    bool isInt = false;
     const auto isExact = [&](const Instruction& operation) {
       return !isSmall || !extension ||
              (isa<SExtInst>(extension) ? operation.hasNoSignedWrap() : operation.hasNoUnsignedWrap());
@@ -82,6 +84,7 @@ class WaveOffsets {
       const auto* const constant = dyn_cast<ConstantInt>(other);
       switch (operation->getOpcode()) {
         case Instruction::Add:
+          isInt |= extension && isa<SExtInst>(extension) && operation->hasNoSignedWrap();
           break;
         case Instruction::Shl:
           if (isSecond || !constant || !multiply(growth, uint64_t{1} << constant->getLimitedValue(32)))
@@ -91,7 +94,11 @@ class WaveOffsets {
           if (constant ? constant->isNegative() || !multiply(growth, constant->getLimitedValue())
                        : growth->factor || !(isSharedByWave(*other) || isSize(*other)))
             return false;
-          if (!constant) growth->factor = other;
+          if (!constant) {
+            growth->factor = other;
+            // Products have no flags, but the sum that takes this one tells whether it is signed.
+            growth->mayWrap = extension && !isInt;
+          }
           break;
         default:
           return false;
@@ -167,8 +174,8 @@ class WaveOffsets {
     const uint64_t size = layout_.getTypeAllocSize(element.getSourceElementType());
     Growth growth;
     if (size == 0 || !follow(element.getOperand(1), *loop, size < kWord, &growth) ||
-        !multiply(&growth, size) || !isAlwaysAccessed(element, *loop) ||
-        (growth.factor && !isNatural(*growth.factor, *loop)))
+        (growth.mayWrap && growth.multiple > 1) || !multiply(&growth, size) ||
+        !isAlwaysAccessed(element, *loop) || (growth.factor && !isNatural(*growth.factor, *loop)))
       return false;
 
     IRBuilder<> before(loop->getLoopPreheader()->getTerminator());
