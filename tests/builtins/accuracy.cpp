@@ -9,6 +9,7 @@
 #include <sstream>
 
 #include "clang.h"
+#include "digits.h"
 #include "runtime.h"
 
 namespace accuracy {
@@ -16,6 +17,9 @@ namespace {
 
 template <class T>
 using Limits = std::numeric_limits<T>;
+
+// Errors are told as they are on the chips, in all of the program.
+[[maybe_unused]] const bool hasChipsErrors = wave::hasChipDigits = true;
 
 // The chip flushes denormal floats.
 template <class T>

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <limits>
 
+#include "digits.h"
 #include "lanes.h"
 #include "sc/core/eval/functions.h"
 
@@ -313,7 +314,7 @@ Operation single(F f) {
   return lanes([](float x) { return static_cast<float>(kept(static_cast<double>(x))); }, Floats::Nearest);
 }
 
-// What the chip's own tables give: nearly a single float's last bit, also for doubles.
+// What the chip's own tables give.
 using Approximation = sc::eval::FloatBits (*)(const sc::eval::FloatUnit&, sc::eval::FloatBits);
 template <class T, Approximation function>
 T approximation(T x, bool keepsSources, bool keepsResults) {
@@ -321,33 +322,57 @@ T approximation(T x, bool keepsSources, bool keepsResults) {
                                  {sc::SCROUND_NEAREST, keepsSources, keepsResults});
   return fromBits<T>(static_cast<typename Format<T>::Bits>(function(unit, unit.Prepare(bitsOf(x)))));
 }
-template <Approximation function>
-Operation approximateSingle() {
-  return lanes([](float x) { return approximation<float, function>(x, false, false); }, Floats::Nearest);
+
+// The nearest numbers, or those of the chip.
+template <Approximation function, class F>
+Operation single(F f) {
+  static const F kept = f;
+  return lanes(
+      [](float x) {
+        return hasChipDigits ? approximation<float, function>(x, false, false)
+                             : static_cast<float>(kept(static_cast<double>(x)));
+      },
+      Floats::Nearest);
 }
-template <Approximation function>
-Operation approximateDouble() {
-  return lanes([](double x) { return approximation<double, function>(x, true, true); },
-               Floats::NearestDouble);
+template <Approximation function, class F>
+Operation wide(F f) {
+  static const F kept = f;
+  return lanes(
+      [](double x) { return hasChipDigits ? approximation<double, function>(x, true, true) : kept(x); },
+      Floats::NearestDouble);
 }
 
 double reciprocalRoot(double x) { return x < 0 ? nan<double> : 1 / std::sqrt(x); }
+double squareRoot(double x) { return x < 0 ? nan<double> : std::sqrt(x); }
 double logarithm(double x) { return x < 0 ? nan<double> : std::log2(x); }
+double sine(double turns) {
+  if (isZero(turns)) return turns;
+  if (isInfinite(turns)) return nan<double>;
+  turns = std::remainder(turns, 1.0);
+  // Near half a turn the product would be inexact.
+  return std::sin(2 * M_PI * (std::fabs(turns) > 0.25 ? std::copysign(0.5, turns) - turns : turns));
+}
+double cosine(double turns) {
+  return isInfinite(turns) ? nan<double> : std::cos(2 * M_PI * std::remainder(turns, 1.0));
+}
+
 void addSingleFunctions(Table& t) {
-  t["v_rcp_f32"] = t["v_rcp_iflag_f32"] = approximateSingle<sc::eval::Reciprocal>();
+  using namespace sc::eval;
+  t["v_rcp_f32"] = t["v_rcp_iflag_f32"] = single<Reciprocal>([](double x) { return 1 / x; });
   t["v_rcp_legacy_f32"] = single([](double x) { return x == 0 ? std::copysign(0.0, x) : 1 / x; });
-  t["v_rsq_f32"] = approximateSingle<sc::eval::ReciprocalRoot>();
+  t["v_rsq_f32"] = single<ReciprocalRoot>([](double x) { return reciprocalRoot(x); });
   t["v_rsq_legacy_f32"] = single([](double x) { return x == 0 ? std::copysign(0.0, x) : reciprocalRoot(x); });
-  t["v_sqrt_f32"] = approximateSingle<sc::eval::Root>();
-  t["v_exp_f32"] = t["v_exp_legacy_f32"] = approximateSingle<sc::eval::Power>();
-  t["v_log_f32"] = t["v_log_legacy_f32"] = approximateSingle<sc::eval::Logarithm>();
+  t["v_sqrt_f32"] = single<Root>([](double x) { return squareRoot(x); });
+  t["v_exp_f32"] = t["v_exp_legacy_f32"] = single<Power>([](double x) { return std::exp2(x); });
+  t["v_log_f32"] = t["v_log_legacy_f32"] = single<Logarithm>([](double x) { return logarithm(x); });
   t["v_sin_f32"] = lanes(
       [](float x, const Modes& m) {
-        return approximation<float, sc::eval::Sine>(x, m.wave.keepsSources(false),
-                                                    m.wave.keepsResults(false));
+        return hasChipDigits
+                   ? approximation<float, Sine>(x, m.wave.keepsSources(false), m.wave.keepsResults(false))
+                   : static_cast<float>(sine(x));
       },
       Floats::NearestSingle);
-  t["v_cos_f32"] = approximateSingle<sc::eval::Cosine>();
+  t["v_cos_f32"] = single<Cosine>([](double x) { return cosine(x); });
 
   t["v_rcp_clamp_f32"] = single([](double x) { return x == 0 ? std::copysign(largest<float>, x) : 1 / x; });
   t["v_rsq_clamp_f32"] =
@@ -377,9 +402,9 @@ double trigonometricSegment(double x, uint32_t segment) {
 
 void addDoubleFunctions(Table& t) {
   constexpr Floats nearest = Floats::NearestDouble;
-  t["v_rcp_f64"] = approximateDouble<sc::eval::Reciprocal>();
-  t["v_rsq_f64"] = approximateDouble<sc::eval::ReciprocalRoot>();
-  t["v_sqrt_f64"] = approximateDouble<sc::eval::Root>();
+  t["v_rcp_f64"] = wide<sc::eval::Reciprocal>([](double x) { return 1 / x; });
+  t["v_rsq_f64"] = wide<sc::eval::ReciprocalRoot>([](double x) { return reciprocalRoot(x); });
+  t["v_sqrt_f64"] = wide<sc::eval::Root>([](double x) { return squareRoot(x); });
   t["v_rcp_clamp_f64"] = lanes([](double x) { return clampedToFinite(1 / x); }, nearest);
   t["v_rsq_clamp_f64"] = lanes([](double x) { return clampedToFinite(reciprocalRoot(x)); }, nearest);
   t["v_trig_preop_f64"] =

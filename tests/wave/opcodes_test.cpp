@@ -6,6 +6,7 @@
 #include <set>
 
 #include "assembly.h"
+#include "digits.h"
 #include "wave_state.h"
 
 namespace wave {
@@ -235,7 +236,7 @@ TEST(Opcodes, VectorTable) {
       {"v_div_fmas_f64", {bitsOf(2.0), bitsOf(3.0), bitsOf(4.0), 1}, bitsOf(10.0 * 0x1p128)},
       {"v_fract_f64", {bitsOf(2.75)}, bitsOf(0.75)},
       {"v_rcp_f64", {0}, 0x7FF0000000000000},
-      {"v_rcp_f64", {bitsOf(3.0)}, 0x3FD5555554000000, -1, 0x1C4},  // a first guess
+      {"v_rcp_f64", {bitsOf(3.0)}, 0x3FD5555555555555, -1, 0x1C4},  // to nearest, though doubles round up
       {"v_sqrt_f64", {bitsOf(-1.0)}, nan64},
       {"v_trig_preop_f64", {bitsOf(1.0), 0}, 0x3FE45F306DC9C882},
       // Conversions
@@ -295,6 +296,13 @@ TEST(Opcodes, VectorTable) {
       }
     EXPECT_GT(chipsWithIt, 0) << c.name;
   }
+}
+
+TEST(Opcodes, HaveTheChipsDigitsWhereThoseAreWanted) {
+  hasChipDigits = true;
+  checkVector(Chip::Sabrel, {"v_rcp_f64", {bitsOf(3.0)}, 0x3FD5555554000000});  // a first guess
+  checkVector(Chip::Sabrel, {"v_rcp_f32", {bitsOf(3.0f)}, bitsOf(0x1.555554p-2f)});
+  hasChipDigits = false;
 }
 
 TEST(Opcodes, ScalarTable) {
