@@ -53,6 +53,7 @@ const Pair kRelaxedPairs[] = {
     {"double", "a > b ? a : b", "a + b"},
     {"float", "fmin(a, b)", "a + b"},
     {"double", "fmax(a, b)", "a + b"},
+    {"float", "pow(a, 2.4f)", "native_exp2(native_log2(a) * 3)"},
 };
 
 template <size_t count>
@@ -80,6 +81,6 @@ void compare(const Pair (&pairs)[count], const std::string& options) {
 
 TEST(Instructions, ServeWhatTheyAreMadeFor) { compare(kPairs, ""); }
 
-TEST(Instructions, ServeMoreWhenThereAreNoNaNs) { compare(kRelaxedPairs, "-cl-fast-relaxed-math"); }
+TEST(Instructions, ServeMoreUnderRelaxedMath) { compare(kRelaxedPairs, "-cl-fast-relaxed-math"); }
 
 }  // namespace

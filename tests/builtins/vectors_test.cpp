@@ -299,6 +299,21 @@ TEST(Options, LeaveSmallResultsTheirDigits) {
   for (const float quotient : out) EXPECT_NEAR(quotient, 1, 2e-6);
 }
 
+TEST(Options, LetFactorsBecomeOneButNoDivisor) {
+  const std::string source = R"(kernel void run(global float2* out, global const float2* in) {
+    out[0] = in[0] * 3 / (float2)0.1f;
+    out[1] = in[0] * 3 * 0.7f;
+    out[2] = in[0] * 1e20f * 1e20f;
+  })";
+  for (const char* options : {"", "-cl-fast-relaxed-math"}) {
+    std::vector<float> out(6), in = {1e-10f, 2e-10f};
+    wave::Executable(wave::Language::OpenCl, source, {wave::Chip::Sabrel, options})
+        .run("run", {{1}, {1}}, {out, in});
+    const float expected[] = {3e-9f, 6e-9f, 2.1e-10f, 4.2e-10f, 1e30f, 2e30f};
+    for (size_t i = 0; i < out.size(); ++i) EXPECT_NEAR(out[i] / expected[i], 1, 1e-6) << i << options;
+  }
+}
+
 // The host's cosine loses digits there.
 TEST(Angles, NearestToAMultipleOfPiAreFoldedExactly) {
   std::vector<double> out(2);

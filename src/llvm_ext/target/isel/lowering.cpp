@@ -84,6 +84,7 @@ void HSAILTargetLowering::allowOperations() {
   set(floats, {FROUND, FMINIMUM, FMAXIMUM, FCANONICALIZE}, Custom);
   if (!subtarget_.settings.unsafeMath || subtarget_.settings.preciseQuotients)
     setOperationAction(FDIV, MVT::f32, Custom);
+  if (subtarget_.settings.unsafeMath) setTargetDAGCombine(FMUL);
 }
 
 // Integers of 8, 16 and 32 bits are extended by loads, and cut off by stores of words; floats aren't.

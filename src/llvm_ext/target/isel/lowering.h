@@ -45,6 +45,7 @@ class HSAILTargetLowering : public TargetLowering {
 
   // ---- operations without an instruction: operations.cpp ----
   SDValue LowerOperation(SDValue operation, SelectionDAG& dag) const override;
+  SDValue PerformDAGCombine(SDNode* node, DAGCombinerInfo& combiner) const override;
 
   // ---- arguments, calls and returns: calls.cpp ----
   SDValue LowerFormalArguments(SDValue chain, CallingConv::ID, bool,
