@@ -14,6 +14,8 @@ using Destructor = void (*)(void*);
 extern "C" {
 [[gnu::weak]] int __real___cxa_atexit(Destructor destroy, void* object, void* library);
 int __wrap___cxa_atexit(Destructor destroy, void* object, void* library);
+// The leak checker's, if there is one.
+[[gnu::weak]] void __lsan_ignore_object(const void* object);
 }
 
 namespace kcl {
@@ -47,6 +49,7 @@ void watchForExit() {
     auto* mark = static_cast<sem_t*>(std::malloc(sizeof(sem_t)));
     if (!mark) return false;
     sem_init(mark, 0, 0);
+    if (__lsan_ignore_object) __lsan_ignore_object(mark);  // only the C library knows it in the end
     exitMark = mark;
     const auto post = reinterpret_cast<Destructor>(reinterpret_cast<void (*)()>(sem_post));
     return abi::__cxa_atexit(post, mark, nullptr) == 0;
