@@ -52,7 +52,8 @@ void watchForExit() {
     if (__lsan_ignore_object) __lsan_ignore_object(mark);  // only the C library knows it in the end
     exitMark = mark;
     const auto post = reinterpret_cast<Destructor>(reinterpret_cast<void (*)()>(sem_post));
-    return abi::__cxa_atexit(post, mark, nullptr) == 0;
+    // In the name of a library that is never unloaded.
+    return (__real___cxa_atexit ? __real___cxa_atexit : abi::__cxa_atexit)(post, mark, mark) == 0;
   }();
 }
 
