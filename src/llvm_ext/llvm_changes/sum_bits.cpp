@@ -68,13 +68,10 @@ OverflowResult resultOf(ConstantRange::OverflowResult result) {
 #define KCL_UNSIGNED_SUM \
   "_ZN4llvm29computeOverflowForUnsignedAddEPKNS_5ValueES2_RKNS_10DataLayoutE" KCL_CONTEXT "b"
 #define KCL_SIGNED_SUM "_ZN4llvm27computeOverflowForSignedAddEPKNS_5ValueES2_RKNS_10DataLayoutE" KCL_CONTEXT
-#define KCL_VALUE_BITS                                                     \
-  "_ZN4llvm16computeKnownBitsEPKNS_5ValueERKNS_10DataLayoutEj" KCL_CONTEXT \
-  "PNS_"                                                                   \
-  "25OptimizationRemarkEmitterEb"
-#define KCL_VALUE_BITS_INTO                                                               \
-  "_ZN4llvm16computeKnownBitsEPKNS_5ValueERNS_9KnownBitsERKNS_10DataLayoutEj" KCL_CONTEXT \
-  "PNS_25OptimizationRemarkEmitterEb"
+#define KCL_REMARKS "PNS_25OptimizationRemarkEmitterEb"
+#define KCL_VALUE_BITS "_ZN4llvm16computeKnownBitsEPKNS_5ValueERKNS_10DataLayoutEj" KCL_CONTEXT KCL_REMARKS
+#define KCL_VALUE_BITS_INTO \
+  "_ZN4llvm16computeKnownBitsEPKNS_5ValueERNS_9KnownBitsERKNS_10DataLayoutEj" KCL_CONTEXT KCL_REMARKS
 using Visit = Instruction*(void* combiner, BinaryOperator&);
 Visit stockVisit asm("__real_" KCL_VISIT), wrappedVisit asm("__wrap_" KCL_VISIT);
 using SeparateTerms = bool(const Value*, const Value*, const DataLayout&, AssumptionCache*,
