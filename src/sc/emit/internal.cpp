@@ -261,87 +261,107 @@ void LeaveLoop(Assembler& a, const SCInst* inst) {
 //
 // Sources: the index, the array's first register or the value to store, the number of elements. Results: the
 // value or the array's first register, and registers for the loop.
-void AccessArray(Assembler& a, const SCInst* inst) {
-  const bool reads = inst->Is(op::read_array);
-  const bool hasIndexMode = a.target.HasHwOpcode(op::s_set_gpr_idx_on);
-  const bool savesM0 = inst->NumDsts() > 6;
-  const uint32_t index = a.EncodeSrc9(inst, 0);
-  const uint32_t to = a.EncodeVDst8(inst, 0);
-  const auto count = static_cast<uint32_t>(inst->GetSrcImmed(2));
-  const uint32_t groupIndex = a.EncodeSDst7(inst, 1), left = a.EncodeSDst7(inst, 2),
-                 group = a.EncodeSDst7(inst, 3), active = a.EncodeSDst7(inst, 5);
-  // The result begins as 0.
-  const auto first = static_cast<uint32_t>(inst->GetSrcOperand(1)->num);
-  a.Assert(!reads || to < first || to >= first + count, "the result lies in the array");
-
-  // Without lanes, the first one's index is anything.
-  Code c{a};
-  const bool needsLanes = !inst->GetSrcOperand(0)->IsScalar();
-  const uint32_t start = a.emitter.Position();
-  if (needsLanes) c.sopp(op::s_cbranch_execz);
-  if (savesM0) c.sop1(op::s_mov_b32, a.EncodeSDst7(inst, 6), kM0);
-  // Encoded only when it is read: it may be a literal.
-  const auto move = [&](uint32_t place) {
-    if (hasIndexMode) {
-      constexpr uint32_t kSource = 1, kDestination = 8;  // what is indexed
-      a.emitter.EmitSOpC(a.HwOpcode(op::s_set_gpr_idx_on), place, reads ? kSource : kDestination);
-      c.vop1(op::v_mov_b32, to, a.EncodeSrc9(inst, 1));
-      c.sopp(op::s_set_gpr_idx_off);
-    } else {
-      c.vop1(reads ? op::v_movrels_b32 : op::v_movreld_b32, to, a.EncodeSrc9(inst, 1));
-    }
-  };
-  const auto leave = [&] {
-    if (savesM0) c.sop1(op::s_mov_b32, kM0, a.EncodeSDst7(inst, 6));
-    if (needsLanes) a.emitter.PatchShortBranchTo(start, a.emitter.Position());
-  };
-
-  // Places outside the array read as 0 and can't be written.
-  const bool staysInside = inst->Has(SCINST_IN_BOUNDS);
-  if (inst->Has(SCINST_UNIFORM)) {
-    const uint32_t place = needsLanes ? groupIndex : index;
-    if (needsLanes) c.vop1(op::v_readfirstlane_b32, groupIndex, index);
-    if (!hasIndexMode) c.sop1(op::s_mov_b32, kM0, place);
-    if (staysInside) {
-      move(place);
-      return leave();
-    }
-    if (reads) c.vop1(op::v_mov_b32, to, Constant(0));
-    a.emitter.EmitSOpC(c.CompareOpcode(op::s_cmp_u32, SCCMP_LT), place, a.EncodeImm32(count));
-    const uint32_t outside = a.emitter.Position();
-    c.sopp(op::s_cbranch_scc0);
-    move(place);
-    a.emitter.PatchShortBranchTo(outside, a.emitter.Position());
-    return leave();
+class ArrayAccess {
+ public:
+  ArrayAccess(Assembler& assembler, const SCInst* inst)
+      : a_(assembler),
+        c_{assembler},
+        inst_(inst),
+        reads_(inst->Is(op::read_array)),
+        hasIndexMode_(assembler.target.HasHwOpcode(op::s_set_gpr_idx_on)),
+        index_(assembler.EncodeSrc9(inst, 0)),
+        to_(assembler.EncodeVDst8(inst, 0)),
+        count_(static_cast<uint32_t>(inst->GetSrcImmed(2))),
+        groupIndex_(assembler.EncodeSDst7(inst, 1)) {
+    // The result begins as 0.
+    const auto first = static_cast<uint32_t>(inst->GetSrcOperand(1)->num);
+    a_.Assert(!reads_ || to_ < first || to_ >= first + count_, "the result lies in the array");
   }
 
-  c.sop1(op::s_mov_b64, active, kExec);
-  const uint32_t loop = a.emitter.Position();
-  c.vop1(op::v_readfirstlane_b32, groupIndex, index);
-  if (!hasIndexMode) c.sop1(op::s_mov_b32, kM0, groupIndex);
-  c.sop1(op::s_mov_b64, left, kExec);
-  c.compare(op::v_cmpx_i32, SCCMP_EQ, group, groupIndex, index);
-  c.sop2(op::s_andn2_b64, left, left, group);
+  void Emit() {
+    const bool savesM0 = inst_->NumDsts() > 6;
+    // Without lanes, the first one's index is anything.
+    const bool needsLanes = !inst_->GetSrcOperand(0)->IsScalar();
+    const uint32_t start = a_.emitter.Position();
+    if (needsLanes) c_.sopp(op::s_cbranch_execz);
+    if (savesM0) c_.sop1(op::s_mov_b32, a_.EncodeSDst7(inst_, 6), kM0);
+    if (inst_->Has(SCINST_UNIFORM))
+      MoveForAll(needsLanes);
+    else
+      MoveGroupByGroup();
+    if (savesM0) c_.sop1(op::s_mov_b32, kM0, a_.EncodeSDst7(inst_, 6));
+    if (needsLanes) a_.emitter.PatchShortBranchTo(start, a_.emitter.Position());
+  }
 
-  if (!staysInside) {
-    if (reads) c.vop1(op::v_mov_b32, to, Constant(0));
-    uint32_t end = Constant(count);
-    if (count > 64) {
-      const uint32_t large = a.EncodeVDst8(inst, 4);
-      c.vop1(op::v_mov_b32, large, a.EncodeImm32(count));
+ private:
+  // Places outside the array read as 0 and can't be written.
+  bool StaysInside() const { return inst_->Has(SCINST_IN_BOUNDS); }
+
+  void MoveForAll(bool needsLanes) {
+    const uint32_t place = needsLanes ? groupIndex_ : index_;
+    if (needsLanes) c_.vop1(op::v_readfirstlane_b32, groupIndex_, index_);
+    if (!hasIndexMode_) c_.sop1(op::s_mov_b32, kM0, place);
+    if (StaysInside()) return Move(place);
+    if (reads_) c_.vop1(op::v_mov_b32, to_, Constant(0));
+    a_.emitter.EmitSOpC(c_.CompareOpcode(op::s_cmp_u32, SCCMP_LT), place, a_.EncodeImm32(count_));
+    const uint32_t outside = a_.emitter.Position();
+    c_.sopp(op::s_cbranch_scc0);
+    Move(place);
+    a_.emitter.PatchShortBranchTo(outside, a_.emitter.Position());
+  }
+
+  void MoveGroupByGroup() {
+    const uint32_t left = a_.EncodeSDst7(inst_, 2), group = a_.EncodeSDst7(inst_, 3),
+                   active = a_.EncodeSDst7(inst_, 5);
+    c_.sop1(op::s_mov_b64, active, kExec);
+    const uint32_t loop = a_.emitter.Position();
+    c_.vop1(op::v_readfirstlane_b32, groupIndex_, index_);
+    if (!hasIndexMode_) c_.sop1(op::s_mov_b32, kM0, groupIndex_);
+    c_.sop1(op::s_mov_b64, left, kExec);
+    c_.compare(op::v_cmpx_i32, SCCMP_EQ, group, groupIndex_, index_);
+    c_.sop2(op::s_andn2_b64, left, left, group);
+    if (!StaysInside()) LeaveOutOthers(group);
+    Move(groupIndex_);
+    c_.sop1(op::s_mov_b64, kExec, left);
+    const uint32_t again = a_.emitter.Position();
+    c_.sopp(op::s_cbranch_execnz);
+    a_.emitter.PatchShortBranchTo(again, loop);
+    c_.sop1(op::s_mov_b64, kExec, active);
+  }
+
+  // The lanes whose index is beyond the array.
+  void LeaveOutOthers(uint32_t group) {
+    constexpr uint32_t kLargestInline = 64;
+    if (reads_) c_.vop1(op::v_mov_b32, to_, Constant(0));
+    uint32_t end = Constant(count_);
+    if (count_ > kLargestInline) {
+      const uint32_t large = a_.EncodeVDst8(inst_, 4);
+      c_.vop1(op::v_mov_b32, large, a_.EncodeImm32(count_));
       end = V(large);
     }
-    c.compare(op::v_cmpx_u32, SCCMP_LT, group, groupIndex, end);
+    c_.compare(op::v_cmpx_u32, SCCMP_LT, group, groupIndex_, end);
   }
-  move(groupIndex);
 
-  c.sop1(op::s_mov_b64, kExec, left);
-  const uint32_t again = a.emitter.Position();
-  c.sopp(op::s_cbranch_execnz);
-  a.emitter.PatchShortBranchTo(again, loop);
-  c.sop1(op::s_mov_b64, kExec, active);
-  leave();
-}
+  void Move(uint32_t place) {
+    // Encoded only when it is read: it may be a literal.
+    const auto from = [this] { return a_.EncodeSrc9(inst_, 1); };
+    if (!hasIndexMode_) return c_.vop1(reads_ ? op::v_movrels_b32 : op::v_movreld_b32, to_, from());
+    constexpr uint32_t kSource = 1, kDestination = 8;  // what is indexed
+    a_.emitter.EmitSOpC(a_.HwOpcode(op::s_set_gpr_idx_on), place, reads_ ? kSource : kDestination);
+    c_.vop1(op::v_mov_b32, to_, from());
+    c_.sopp(op::s_set_gpr_idx_off);
+  }
+
+  Assembler& a_;
+  Code c_;
+  const SCInst* const inst_;
+  const bool reads_;
+  const bool hasIndexMode_;
+  const uint32_t index_;
+  const uint32_t to_;
+  const uint32_t count_;
+  const uint32_t groupIndex_;  // the index of the lanes that are served together
+};
 
 }  // namespace
 
@@ -359,7 +379,7 @@ void Assembler::AssembleInternalCF(SCInst* inst) {
       return emitter.EmitSOp1(HwOpcode(op::s_setpc_b64), 0, EncodeSSrc8(inst, 0));
     case op::read_array:
     case op::write_array:
-      return AccessArray(*this, inst);
+      return ArrayAccess(*this, inst).Emit();
     default:
       return;
   }
