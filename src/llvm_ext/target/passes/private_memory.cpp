@@ -138,6 +138,15 @@ void limitAlignment(GlobalVariable& variable, const DataLayout& layout) {
   variable.replaceAllUsesWith(roundUp(constants, room, wanted, variable, layout));
 }
 
+// Neighbouring elements of group memory can be accessed at once only from aligned places on.
+void alignVectors(GlobalVariable& variable, const DataLayout& layout) {
+  constexpr uint64_t kVectorSize = 16;
+  if (variable.getAddressSpace() == kGroup &&
+      layout.getTypeAllocSize(variable.getValueType()) >= kVectorSize &&
+      variable.getAlign().valueOrOne() < kVectorSize)
+    variable.setAlignment(Align(kVectorSize));
+}
+
 }  // namespace
 
 void copyByValueArguments(Module& module) {
@@ -167,15 +176,6 @@ void initializePrivateVariables(Module& module) {
 
 // Selection computes with the low bits of addresses that it believes to be zero. An object whose address the
 // program sees keeps its alignment within a larger one.
-// Neighbouring elements of group memory can be accessed at once only from aligned places on.
-static void alignVectors(GlobalVariable& variable, const DataLayout& layout) {
-  constexpr uint64_t kVectorSize = 16;
-  if (variable.getAddressSpace() == kGroup &&
-      layout.getTypeAllocSize(variable.getValueType()) >= kVectorSize &&
-      variable.getAlign().valueOrOne() < kVectorSize)
-    variable.setAlignment(Align(kVectorSize));
-}
-
 void limitAlignments(Module& module) {
   orderByAlignment(module);
   for (GlobalVariable& variable : module.globals())
