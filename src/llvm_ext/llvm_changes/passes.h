@@ -41,6 +41,10 @@ Pass* createKIVUnchangedMemoryPass();
 // one index and constants.
 Pass* createKIVShareIndicesPass();
 
+// In place of LLVM's sinking: takes computations to their readers where they then run less often, or leave
+// registers free on the way.
+Pass* createKIVSinkingPass();
+
 // ---- Branches ----
 
 // Behind CFG simplification: turns longer conditionals into selects than that does.

@@ -49,6 +49,7 @@ constexpr Registration kRegistrations[] = {
     {PassId::Reassociate, createKIVReassociatePass},
     {PassId::UnchangedMemory, createKIVUnchangedMemoryPass},
     {PassId::ForwardElements, createKIVForwardElementsPass},
+    {PassId::Sinking, createKIVSinkingPass},
     {PassId::LoopTests, createKIVLoopTestsPass},
     {PassId::NeighbouringTests, createKIVNeighbouringTestsPass},
     {PassId::NarrowCounters, createKIVNarrowCountersPass},

@@ -167,7 +167,7 @@ void Pipeline::addOptimizations() {
   if (hook.IsGPU && hasInliner && !keepsCalls()) addInlineAll();
   if (hook.IsGPU) add({createKIVRemaindersPass()});
   // Not before: a side that has got the loads of what it chooses would keep its branch.
-  add({createSinkingPass()});
+  add({hook.IsGPU ? createKIVSinkingPass() : createSinkingPass()});
   if (hook.PrintLiveness) add({createKIVLivenessPrinterPass()});
 }
 

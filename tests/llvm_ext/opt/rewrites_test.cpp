@@ -257,6 +257,47 @@ TEST(ValueNumbering, ExtendsNumbersBehindBranchesAndNotOnTheirSides) {
   EXPECT_EQ(program.count("zext i32 %i"), 2u) << program.text();
 }
 
+// What the block `name` of the function's text has.
+std::string blockOf(const Program& program, const std::string& name) {
+  const std::string text = program.text();
+  const size_t begin = text.find("\n" + name + ":");
+  return text.substr(begin, text.find("\n\n", begin) - begin);
+}
+
+TEST(Sinking, TakesValuesWhereTheyAreNeededLessOftenOrTakeFewerRegisters) {
+  Program program(R"(
+    declare void @use(...)
+    declare i32 @get()
+    define void @f(i1 %c, i32* noalias %p, i32* noalias %q) {
+    entry:
+      %a = call i32 @get()
+      %b = call i32 @get()
+      %d = call i32 @get()
+      %sum = add i32 %a, %b
+      %twice = shl i32 %d, 1
+      %seldom = mul i32 %a, %b
+      %kept = load i32, i32* %p
+      %changed = load i32, i32* %q
+      br i1 %c, label %side, label %join
+    side:
+      call void (...) @use(i32 %seldom)
+      store i32 1, i32* %q
+      br label %behind
+    behind:
+      call void (...) @use(i32 %kept, i32 %changed)
+      br label %join
+    join:
+      call void (...) @use(i32 %sum, i32 %twice)
+      ret void
+    })");
+  program.run("kiv-sinking");
+  const std::string entry = blockOf(program, "entry");
+  EXPECT_NE(entry.find("%sum"), entry.npos) << program.text();
+  for (const char* name : {"%seldom =", "%twice =", "%kept =", "%changed ="})
+    EXPECT_EQ(entry.find(name), entry.npos) << program.text();
+  EXPECT_NE(blockOf(program, "side").find("%changed ="), entry.npos) << program.text();
+}
+
 TEST(Branches, BecomeSelectsWithinTheLimits) {
   const auto isFlattened = [](bool isGpu, int instructions, int phis, const std::string& extra = "") {
     std::string body = "br i1 %c, label %side, label %join\nside:\n" + extra + "\n";
