@@ -1,3 +1,5 @@
+// Moves constants that are added to addresses of group and private memory into the accesses, which add them
+// for nothing. Their sum doesn't wrap around, so the rest of the address must not be negative.
 #include "sc/analysis/signs.h"
 #include "sc/brig/passes.h"
 #include "sc/core/compiler.h"
@@ -6,9 +8,6 @@
 #include "sc/ir/inst_classes.h"
 
 namespace sc {
-
-// Moves constants that are added to addresses of group and private memory into the accesses, which add them
-// for nothing. Their sum doesn't wrap around, so the rest of the address must not be negative.
 
 namespace {
 

@@ -1,11 +1,10 @@
+// Atomic operations on global, group and flat memory.
 #include "sc/brig/handlers.h"
 #include "sc/target/target_info.h"
 
 namespace sc {
 
 using namespace HSAIL_ASM;
-
-// Atomic operations on global, group and flat memory.
 
 namespace {
 

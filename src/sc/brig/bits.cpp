@@ -1,3 +1,4 @@
+// Logic, shifts, fields of bits and counting.
 #include <algorithm>
 
 #include "sc/brig/handlers.h"
@@ -5,8 +6,6 @@
 namespace sc {
 
 using namespace HSAIL_ASM;
-
-// Logic, shifts, fields of bits and counting.
 
 namespace {
 

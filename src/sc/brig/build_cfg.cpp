@@ -1,11 +1,10 @@
+// Makes blocks and edges from labels and branches.
 #include "sc/brig/kernel_info.h"
 #include "sc/brig/passes.h"
 #include "sc/core/compiler.h"
 #include "sc/ir/cfg.h"
 
 namespace sc {
-
-// Makes blocks and edges from labels and branches.
 
 namespace {
 

@@ -1,3 +1,4 @@
+// Gives every value one definition: finds who writes and reads each register, places phis, renames.
 #include <algorithm>
 
 #include "sc/analysis/dominators.h"
@@ -7,8 +8,6 @@
 #include "sc/core/walk_dominated.h"
 
 namespace sc {
-
-// Gives every value one definition: finds who writes and reads each register, places phis, renames.
 
 namespace {
 

@@ -1,3 +1,5 @@
+// Calls, and the frames of the functions that are called. Arguments and results lie in registers while there
+// is room. The others have fixed places in private memory, where callers store and load them.
 #include <algorithm>
 #include <vector>
 
@@ -9,9 +11,6 @@
 namespace sc {
 
 using namespace HSAIL_ASM;
-
-// Calls, and the frames of the functions that are called. Arguments and results lie in registers while there
-// is room. The others have fixed places in private memory, where callers store and load them.
 
 // ---- calls ----
 

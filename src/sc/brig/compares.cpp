@@ -1,3 +1,4 @@
+// `cmp` and `cmov`.
 #include "sc/brig/compares.h"
 
 #include "sc/brig/arithmetic.h"
@@ -7,8 +8,6 @@
 namespace sc {
 
 using namespace HSAIL_ASM;
-
-// `cmp` and `cmov`.
 
 namespace {
 

@@ -1,3 +1,4 @@
+// Branches, barriers and system calls.
 #include "sc/brig/handlers.h"
 #include "sc/ir/subr_descriptor.h"
 #include "sc/target/target_info.h"
@@ -5,8 +6,6 @@
 namespace sc {
 
 using namespace HSAIL_ASM;
-
-// Branches, barriers and system calls.
 
 namespace {
 

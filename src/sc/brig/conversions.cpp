@@ -1,3 +1,4 @@
+// `cvt`, between all scalar types.
 #include <algorithm>
 #include <utility>
 
@@ -8,8 +9,6 @@
 namespace sc {
 
 using namespace HSAIL_ASM;
-
-// `cvt`, between all scalar types.
 
 namespace {
 

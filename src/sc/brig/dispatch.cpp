@@ -1,3 +1,4 @@
+// From an opcode to its handler.
 #include <array>
 
 #include "sc/brig/handlers.h"
@@ -6,8 +7,6 @@
 namespace sc {
 
 using namespace HSAIL_ASM;
-
-// From an opcode to its handler.
 
 namespace {
 

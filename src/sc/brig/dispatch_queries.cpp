@@ -1,11 +1,10 @@
+// Ids, sizes and pointers that a work-item may ask for.
 #include "sc/brig/handlers.h"
 #include "sc/target/target_info.h"
 
 namespace sc {
 
 using namespace HSAIL_ASM;
-
-// Ids, sizes and pointers that a work-item may ask for.
 
 namespace {
 

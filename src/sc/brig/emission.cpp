@@ -1,11 +1,10 @@
+// How handlers write instructions.
 #include <algorithm>
 
 #include "sc/brig/translator.h"
 #include "sc/target/target_info.h"
 
 namespace sc {
-
-// How handlers write instructions.
 
 // ---- one instruction ----
 

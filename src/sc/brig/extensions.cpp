@@ -1,3 +1,4 @@
+// The vendor's operations. Most are one instruction of the chip.
 #include <algorithm>
 
 #include "sc/brig/handlers.h"
@@ -5,8 +6,6 @@
 namespace sc {
 
 using namespace HSAIL_ASM;
-
-// The vendor's operations. Most are one instruction of the chip.
 
 namespace {
 

@@ -1,3 +1,4 @@
+// Arithmetic that only floats have, their roundings, and half floats.
 #include "sc/brig/arithmetic.h"
 #include "sc/brig/handlers.h"
 #include "sc/target/target_info.h"
@@ -5,8 +6,6 @@
 namespace sc {
 
 using namespace HSAIL_ASM;
-
-// Arithmetic that only floats have, their roundings, and half floats.
 
 // ---- rounding ----
 

@@ -1,11 +1,10 @@
+// Images and samplers: reads, writes, atomic operations and queries.
 #include "sc/brig/handlers.h"
 #include "support/bytes.h"
 
 namespace sc {
 
 using namespace HSAIL_ASM;
-
-// Images and samplers: reads, writes, atomic operations and queries.
 
 // ---- geometries ----
 

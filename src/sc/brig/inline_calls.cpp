@@ -1,3 +1,5 @@
+// Puts a copy of the callee's body in place of each call. Bodies are still single lists of instructions, with
+// labels in them. Only the kernel grows: calls in a copy take their turn later.
 #include <algorithm>
 
 #include "sc/brig/passes.h"
@@ -5,9 +7,6 @@
 #include "sc/ir/builder.h"
 
 namespace sc {
-
-// Puts a copy of the callee's body in place of each call. Bodies are still single lists of instructions, with
-// labels in them. Only the kernel grows: calls in a copy take their turn later.
 
 namespace {
 

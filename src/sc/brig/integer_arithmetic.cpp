@@ -1,3 +1,4 @@
+// Arithmetic on integers, and the operations that they share with floats.
 #include "sc/brig/arithmetic.h"
 #include "sc/brig/compares.h"
 #include "sc/brig/handlers.h"
@@ -5,8 +6,6 @@
 namespace sc {
 
 using namespace HSAIL_ASM;
-
-// Arithmetic on integers, and the operations that they share with floats.
 
 namespace {
 

@@ -1,3 +1,4 @@
+// What the hardware hands a kernel, and the values that are computed from that at its start.
 #include <algorithm>
 
 #include "sc/brig/translator.h"
@@ -7,8 +8,6 @@
 namespace sc {
 
 using namespace HSAIL_ASM;
-
-// What the hardware hands a kernel, and the values that are computed from that at its start.
 
 // ---- the debugger's view ----
 

@@ -1,3 +1,4 @@
+// `ld` and `st`: values of all types, in the accesses that each kind of memory has.
 #include <algorithm>
 
 #include "sc/brig/handlers.h"
@@ -6,8 +7,6 @@
 namespace sc {
 
 using namespace HSAIL_ASM;
-
-// `ld` and `st`: values of all types, in the accesses that each kind of memory has.
 
 // ---- the accesses of each kind of memory ----
 

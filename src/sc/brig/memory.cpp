@@ -1,3 +1,4 @@
+// Addresses, and single accesses with the tokens that keep them in order.
 #include <algorithm>
 
 #include "sc/brig/translator.h"
@@ -7,8 +8,6 @@
 namespace sc {
 
 using namespace HSAIL_ASM;
-
-// Addresses, and single accesses with the tokens that keep them in order.
 
 // ---- addresses ----
 

@@ -1,3 +1,4 @@
+// BRIG's operands and types as the translator sees them.
 #include <algorithm>
 
 #include "sc/brig/translator.h"
@@ -5,8 +6,6 @@
 #include "support/bytes.h"
 
 namespace sc {
-
-// BRIG's operands and types as the translator sees them.
 
 // ---- AnyOperand ----
 

@@ -1,11 +1,10 @@
+// Arithmetic on the elements of packed values.
 #include "sc/brig/arithmetic.h"
 #include "sc/brig/packed_elements.h"
 
 namespace sc {
 
 using namespace HSAIL_ASM;
-
-// Arithmetic on the elements of packed values.
 
 // ---- elements ----
 

@@ -1,3 +1,4 @@
+// Moves, operations that rearrange packed values, and those on bytes and pixels.
 #include <cmath>
 #include <optional>
 
@@ -7,8 +8,6 @@
 namespace sc {
 
 using namespace HSAIL_ASM;
-
-// Moves, operations that rearrange packed values, and those on bytes and pixels.
 
 // ---- one instruction of the chip ----
 

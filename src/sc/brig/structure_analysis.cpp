@@ -1,3 +1,4 @@
+// The course of the analysis, and what follows it: layout, the tree of regions, structured branches.
 #include <algorithm>
 #include <cassert>
 #include <utility>
@@ -9,8 +10,6 @@
 #include "sc/ir/structure.h"
 
 namespace sc {
-
-// The course of the analysis, and what follows it: layout, the tree of regions, structured branches.
 
 StructureAnalyzer::StructureAnalyzer(SCCFG* cfg)
     : cfg_(cfg),

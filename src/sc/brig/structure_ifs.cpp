@@ -1,11 +1,10 @@
+// Finds where the sides of each if meet, and copies what they share before that.
 #include <algorithm>
 
 #include "sc/brig/structure_analyzer.h"
 #include "sc/core/compiler.h"
 
 namespace sc {
-
-// Finds where the sides of each if meet, and copies what they share before that.
 
 // ---- sections ----
 

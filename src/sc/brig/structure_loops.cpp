@@ -1,3 +1,4 @@
+// Finds loops, and gives each one entry edge and one exit edge.
 #include <algorithm>
 
 #include "sc/brig/kernel_info.h"
@@ -6,8 +7,6 @@
 #include "sc/ir/builder.h"
 
 namespace sc {
-
-// Finds loops, and gives each one entry edge and one exit edge.
 
 // ---- the tree of loops ----
 

@@ -1,3 +1,4 @@
+// The walk through a program: its directives, the bodies of the kernel and its functions, their instructions.
 #include "sc/brig/translator.h"
 
 #include <algorithm>
@@ -11,8 +12,6 @@
 namespace sc {
 
 using namespace HSAIL_ASM;
-
-// The walk through a program: its directives, the bodies of the kernel and its functions, their instructions.
 
 namespace {
 

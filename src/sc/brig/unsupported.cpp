@@ -1,3 +1,4 @@
+// Instructions for which there is no code leave a mark. A program fails only when it needs one of them.
 #include <cstdio>
 #include <string>
 
@@ -8,8 +9,6 @@
 namespace sc {
 
 using namespace HSAIL_ASM;
-
-// Instructions for which there is no code leave a mark. A program fails only when it needs one of them.
 
 namespace {
 

@@ -1,3 +1,4 @@
+// Where variables lie, and the conversions between their addresses and flat ones.
 #include <algorithm>
 #include <utility>
 
@@ -8,8 +9,6 @@
 namespace sc {
 
 using namespace HSAIL_ASM;
-
-// Where variables lie, and the conversions between their addresses and flat ones.
 
 // ---- declarations ----
 

@@ -1,10 +1,9 @@
+// Writes line programs.
 #include "sc/emit/debug_line.h"
 
 #include <utility>
 
 namespace sc {
-
-// Writes line programs.
 
 namespace llvm_sc {
 

@@ -1,8 +1,7 @@
+// Runs line programs.
 #include "sc/emit/debug_line.h"
 
 namespace sc {
-
-// Runs line programs.
 
 namespace llvm_sc {
 

@@ -1,8 +1,7 @@
+// Debug sections end a text with a zero byte.
 #include "sc/emit/dwarf.h"
 
 namespace sc {
-
-// A LEB128 number has seven bits in each byte, the lowest first; the eighth says that more follow.
 
 namespace llvm_sc {
 

@@ -1,8 +1,7 @@
+// Puts instructions together from the tables of the chips' encodings, which the disassemblers read, too.
 #include "sc/emit/emitter.h"
 
 namespace sc {
-
-// Puts instructions together from the tables of the chips' encodings, which the disassemblers read, too.
 
 namespace {
 

@@ -1,10 +1,9 @@
+// What shaders hand on to the next stage.
 #include <algorithm>
 
 #include "sc/emit/assembler.h"
 
 namespace sc {
-
-// What shaders hand on to the next stage.
 
 namespace {
 

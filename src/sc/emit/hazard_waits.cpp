@@ -1,10 +1,9 @@
+// Which hazards concern which instructions. What the trackers remember depends on the chip.
 #include <algorithm>
 
 #include "sc/emit/assembler.h"
 
 namespace sc {
-
-// Which hazards concern which instructions. What the trackers remember depends on the chip.
 
 namespace {
 

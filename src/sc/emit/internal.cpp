@@ -1,3 +1,5 @@
+// Operations that have no machine instruction of their own: each becomes several, or none when it only told
+// earlier steps something.
 #include <algorithm>
 #include <iterator>
 
@@ -5,9 +7,6 @@
 #include "sc/ir/subr_descriptor.h"
 
 namespace sc {
-
-// Operations that have no machine instruction of their own: each becomes several, or none when it only told
-// earlier steps something.
 
 namespace {
 

@@ -1,10 +1,9 @@
+// Everything that reaches memory: buffers, images, flat addresses, scalar memory and the data share.
 #include <algorithm>
 
 #include "sc/emit/assembler.h"
 
 namespace sc {
-
-// Everything that reaches memory: buffers, images, flat addresses, scalar memory and the data share.
 
 namespace {
 

@@ -1,13 +1,12 @@
-#include "sc/emit/assembler.h"
-#include "sc/target/target_info.h"
-
-namespace sc {
-
 // Accesses and fences by which work-items order their memory accesses.
 //
 // The waves of a work-group share a first-level cache, which runs their accesses in order; the data share
 // takes its own path. Beyond the group, stores have to leave the cache before others may know of them, and
 // what the cache holds is stale as soon as the others have told something.
+#include "sc/emit/assembler.h"
+#include "sc/target/target_info.h"
+
+namespace sc {
 
 namespace {
 

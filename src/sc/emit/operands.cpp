@@ -1,8 +1,7 @@
+// Operands and modifiers as the bit fields of instructions have them.
 #include "sc/emit/assembler.h"
 
 namespace sc {
-
-// Operands and modifiers as the bit fields of instructions have them.
 
 namespace {
 

@@ -1,3 +1,4 @@
+// Describes a finished shader in the client's record, and a kernel in the header before its code.
 #include <algorithm>
 #include <cstring>
 #include <string>
@@ -11,8 +12,6 @@
 #include "support/bytes.h"
 
 namespace sc {
-
-// Describes a finished shader in the client's record, and a kernel in the header before its code.
 
 // ---- what all stages have ----
 

@@ -1,10 +1,9 @@
+// The chip compares the address of a buffer access with the buffer's size, but not its scalar offset.
+// Accesses that ask for it get that check here: while s_setvskip is in force, vector instructions do nothing.
 #include "sc/emit/assembler.h"
 #include "sc/ir/builder.h"
 
 namespace sc {
-
-// The chip compares the address of a buffer access with the buffer's size, but not its scalar offset.
-// Accesses that ask for it get that check here: while s_setvskip is in force, vector instructions do nothing.
 
 namespace {
 

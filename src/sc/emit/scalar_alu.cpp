@@ -1,10 +1,9 @@
+// Scalar operations, branches, and what else steers the program.
 #include <optional>
 
 #include "sc/emit/assembler.h"
 
 namespace sc {
-
-// Scalar operations, branches, and what else steers the program.
 
 namespace {
 

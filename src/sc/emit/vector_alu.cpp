@@ -1,10 +1,9 @@
-#include "sc/emit/assembler.h"
-
-namespace sc {
-
 // Vector operations. Most have a short form of one word, whose second source is a vector register and whose
 // lane masks are VCC, and a long form of two, which takes modifiers but no literal. On some chips a word
 // behind the short form chooses parts of registers.
+#include "sc/emit/assembler.h"
+
+namespace sc {
 
 namespace {
 

@@ -1,3 +1,6 @@
+// The chip counts operations on memory and exports in flight, but doesn't stop a wave which uses their
+// registers too early. The program has to wait until a counter has fallen far enough: then all operations but
+// the latest are done.
 #include <algorithm>
 #include <functional>
 
@@ -5,10 +8,6 @@
 #include "sc/target/target_info.h"
 
 namespace sc {
-
-// The chip counts operations on memory and exports in flight, but doesn't stop a wave which uses their
-// registers too early. The program has to wait until a counter has fallen far enough: then all operations but
-// the latest are done.
 
 namespace {
 

@@ -1,10 +1,9 @@
+// Quotients and remainders of 32 bits for the whole wave. The scalar unit has only the lower half of a
+// product, and branches for the whole wave.
 #include "sc/ir/structure.h"
 #include "sc/lower/expansions.h"
 
 namespace sc {
-
-// Quotients and remainders of 32 bits for the whole wave. The scalar unit has only the lower half of a
-// product, and branches for the whole wave.
 
 // ---- constant divisors ----
 

@@ -1,3 +1,6 @@
+// The chip's reciprocals and roots are a little wrong. Newton's method makes them exact: each step finds what
+// is missing with fused multiply-adds, which round only once. Operands are scaled where something on the way
+// would become a denormal value or infinite.
 #include <cmath>
 #include <cstring>
 #include <optional>
@@ -6,10 +9,6 @@
 #include "sc/lower/expansions.h"
 
 namespace sc {
-
-// The chip's reciprocals and roots are a little wrong. Newton's method makes them exact: each step finds what
-// is missing with fused multiply-adds, which round only once. Operands are scaled where something on the way
-// would become a denormal value or infinite.
 
 namespace {
 

@@ -1,3 +1,6 @@
+// Instructions say how they round and treat denormals, but the chip does what its mode register says, which a
+// wave has one of. The pass follows what the register holds, and writes it where an instruction wants
+// something else or where not all paths to a place agree.
 #include <algorithm>
 
 #include "sc/core/compiler.h"
@@ -8,10 +11,6 @@
 #include "support/bytes.h"
 
 namespace sc {
-
-// Instructions say how they round and treat denormals, but the chip does what its mode register says, which a
-// wave has one of. The pass follows what the register holds, and writes it where an instruction wants
-// something else or where not all paths to a place agree.
 
 namespace {
 

@@ -1,8 +1,7 @@
+// Moves values to places from which instructions can read them.
 #include "sc/lower/legalize.h"
 
 namespace sc {
-
-// Moves values to places from which instructions can read them.
 
 // ---- constants ----
 

@@ -1,9 +1,8 @@
+// Vector operations: chooses between their short and long forms, and operations that say the same with
+// sources that the short form can hold.
 #include "sc/lower/legalize.h"
 
 namespace sc {
-
-// Vector operations: chooses between their short and long forms, and operations that say the same with
-// sources that the short form can hold.
 
 namespace {
 

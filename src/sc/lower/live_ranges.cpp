@@ -1,9 +1,8 @@
+// Values that are cheaper to make again, or to keep elsewhere, than to hold in a register all the way to
+// their readers.
 #include "sc/lower/legalize.h"
 
 namespace sc {
-
-// Values that are cheaper to make again, or to keep elsewhere, than to hold in a register all the way to
-// their readers.
 
 // ---- addresses in the data share ----
 

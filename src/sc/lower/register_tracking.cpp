@@ -1,3 +1,6 @@
+// Copies that the allocator and others left behind are followed through their registers, as long as nobody
+// else comes to the code and the same lanes run: whoever reads a copy may as well read the original, and
+// moves that change nothing or that nobody reads go away.
 #include "sc/core/compiler.h"
 #include "sc/ir/builder.h"
 #include "sc/ir/inst_classes.h"
@@ -7,10 +10,6 @@
 #include "sc/target/target_info.h"
 
 namespace sc {
-
-// Copies that the allocator and others left behind are followed through their registers, as long as nobody
-// else comes to the code and the same lanes run: whoever reads a copy may as well read the original, and
-// moves that change nothing or that nobody reads go away.
 
 namespace {
 

@@ -1,12 +1,11 @@
+// Registers are allocated, and the wave runs through the blocks as they stand in the layout: a block without
+// a branch goes on into the next one, wherever its edges lead. A branch may name a block that it has no edge
+// to.
 #include "sc/core/compiler.h"
 #include "sc/lower/latepasses.h"
 #include "sc/lower/wave_code.h"
 
 namespace sc {
-
-// Registers are allocated, and the wave runs through the blocks as they stand in the layout: a block without
-// a branch goes on into the next one, wherever its edges lead. A branch may name a block that it has no edge
-// to.
 
 Vector<uint32_t>* CountLabels(SCCFG* cfg) {
   auto* counts =

@@ -1,11 +1,10 @@
+// A fork runs some of the lanes first and puts the others onto a stack in scalar registers, from where a join
+// takes them. Lanes that were parted meet again before they have to do something together, and at the end of
+// their function.
 #include "sc/core/compiler.h"
 #include "sc/lower/wave_code.h"
 
 namespace sc {
-
-// A fork runs some of the lanes first and puts the others onto a stack in scalar registers, from where a join
-// takes them. Lanes that were parted meet again before they have to do something together, and at the end of
-// their function.
 
 namespace {
 

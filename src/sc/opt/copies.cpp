@@ -1,10 +1,9 @@
+// Lets instructions read the values that copies pass on, rather than the copies.
 #include "sc/core/compiler.h"
 #include "sc/opt/cfg_passes.h"
 #include "sc/target/target_info.h"
 
 namespace sc {
-
-// Lets instructions read the values that copies pass on, rather than the copies.
 
 // ---- what sources can do to their value ----
 

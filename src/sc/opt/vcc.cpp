@@ -1,10 +1,9 @@
+// Short encodings write and read lane masks in VCC alone. There is one VCC, so along each stretch of blocks
+// that run one after the other the masks which gain most get it in turn.
 #include "sc/core/compiler.h"
 #include "sc/opt/cfg_passes.h"
 
 namespace sc {
-
-// Short encodings write and read lane masks in VCC alone. There is one VCC, so along each stretch of blocks
-// that run one after the other the masks which gain most get it in turn.
 
 namespace {
 

@@ -1,8 +1,7 @@
+// Writes the registers that were chosen into the instructions.
 #include "sc/regalloc/allocation.h"
 
 namespace sc {
-
-// Writes the registers that were chosen into the instructions.
 
 namespace {
 

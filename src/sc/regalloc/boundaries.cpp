@@ -1,3 +1,5 @@
+// Subroutines. Their descriptors tell where arguments, results and the return address lie, which registers a
+// call changes, and which spill slots are taken.
 #include <algorithm>
 
 #include "sc/core/interference.h"
@@ -7,9 +9,6 @@
 #include "sc/target/target_info.h"
 
 namespace sc {
-
-// Subroutines. Their descriptors tell where arguments, results and the return address lie, which registers a
-// call changes, and which spill slots are taken.
 
 namespace {
 

@@ -1,11 +1,10 @@
+// Lets copies share registers with their sources, after all ranges have one.
 #include <algorithm>
 
 #include "sc/core/interference.h"
 #include "sc/regalloc/allocation.h"
 
 namespace sc {
-
-// Lets copies share registers with their sources, after all ranges have one.
 
 // ---- the graph ----
 

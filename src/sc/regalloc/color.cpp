@@ -1,10 +1,9 @@
+// Chooses a register for every range, or finds that there are too few.
 #include "sc/core/interference.h"
 #include "sc/regalloc/allocation.h"
 #include "sc/regalloc/constraints.h"
 
 namespace sc {
-
-// Chooses a register for every range, or finds that there are too few.
 
 namespace {
 

@@ -1,9 +1,8 @@
+// What has to be known about ranges and instructions before registers are chosen.
 #include "sc/regalloc/allocation.h"
 #include "sc/regalloc/constraints.h"
 
 namespace sc {
-
-// What has to be known about ranges and instructions before registers are chosen.
 
 namespace {
 

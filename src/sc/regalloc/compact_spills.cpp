@@ -1,3 +1,5 @@
+// Each spilled dword has a slot of its own at first. Here those that aren't needed at the same time get the
+// same one.
 #include <algorithm>
 
 #include "sc/core/interference.h"
@@ -5,9 +7,6 @@
 #include "sc/regalloc/allocation.h"
 
 namespace sc {
-
-// Each spilled dword has a slot of its own at first. Here those that aren't needed at the same time get the
-// same one.
 
 namespace {
 

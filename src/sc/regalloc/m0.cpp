@@ -1,9 +1,8 @@
+// There is one M0. Each instruction that reads a value from it gets that value loaded again when another one
+// may have been there in between.
 #include "sc/regalloc/allocation.h"
 
 namespace sc {
-
-// There is one M0. Each instruction that reads a value from it gets that value loaded again when another one
-// may have been there in between.
 
 namespace {
 

@@ -1,3 +1,4 @@
+// Values of one or two bytes move into the free bytes of others, block by block.
 #include "sc/regalloc/packing.h"
 
 #include <algorithm>
@@ -7,8 +8,6 @@
 #include "sc/target/target_info.h"
 
 namespace sc {
-
-// Values of one or two bytes move into the free bytes of others, block by block.
 
 namespace {
 

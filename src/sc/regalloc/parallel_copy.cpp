@@ -1,10 +1,9 @@
+// Orders moves that act all at once, and breaks their cycles.
 #include "sc/regalloc/parallel_copy.h"
 
 #include "sc/core/interference.h"
 
 namespace sc {
-
-// Orders moves that act all at once, and breaks their cycles.
 
 void CopyPiece::SetAsSource(SCInst* inst, uint32_t i) const {
   if (operand->IsImmed())

@@ -1,10 +1,9 @@
+// Copies that stand for the inputs of phis, and the moves that they and merges become.
 #include "sc/regalloc/allocation.h"
 #include "sc/regalloc/constraints.h"
 #include "sc/regalloc/parallel_copy.h"
 
 namespace sc {
-
-// Copies that stand for the inputs of phis, and the moves that they and merges become.
 
 namespace {
 

@@ -1,3 +1,5 @@
+// Brings the program into the shape that the allocator needs: records, copies around what has its place, and
+// rules for results.
 #include <algorithm>
 
 #include "sc/ir/inst_classes.h"
@@ -7,9 +9,6 @@
 #include "sc/target/target_info.h"
 
 namespace sc {
-
-// Brings the program into the shape that the allocator needs: records, copies around what has its place, and
-// rules for results.
 
 // ---- records and functions ----
 

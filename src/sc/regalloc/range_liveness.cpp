@@ -1,9 +1,8 @@
+// Which ranges and which spill slots are needed at the borders of blocks.
 #include "sc/analysis/liveness_solver.h"
 #include "sc/regalloc/allocation.h"
 
 namespace sc {
-
-// Which ranges and which spill slots are needed at the borders of blocks.
 
 namespace {
 

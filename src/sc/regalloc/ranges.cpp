@@ -1,8 +1,7 @@
+// Numbers the values of a function. The number of a value's temporary becomes that of its first range.
 #include "sc/regalloc/allocation.h"
 
 namespace sc {
-
-// Numbers the values of a function. The number of a value's temporary becomes that of its first range.
 
 void RegisterAllocator::AssignRangeId(SCInst* inst, uint32_t dst) {
   const SCOperand* operand = inst->GetDstOperand(dst);

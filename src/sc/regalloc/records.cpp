@@ -1,3 +1,5 @@
+// What all steps of the allocator ask about operands, how many registers they may use, and the records on
+// instructions.
 #include <algorithm>
 
 #include "sc/ir/inst_classes.h"
@@ -5,9 +7,6 @@
 #include "sc/target/target_info.h"
 
 namespace sc {
-
-// What all steps of the allocator ask about operands, how many registers they may use, and the records on
-// instructions.
 
 // ---- what is known about operands ----
 

@@ -1,3 +1,4 @@
+// The order of the allocator's steps.
 #include <algorithm>
 
 #include "sc/core/interference.h"
@@ -7,8 +8,6 @@
 #include "sc/target/target_info.h"
 
 namespace sc {
-
-// The order of the allocator's steps.
 
 // ---- the result ----
 

@@ -1,10 +1,9 @@
+// Which registers the spiller takes, and from whom.
 #include <algorithm>
 
 #include "sc/regalloc/spill.h"
 
 namespace sc {
-
-// Which registers the spiller takes, and from whom.
 
 int32_t Spiller::GetCurrentRangeColor(const Value& value, const SCOperand* holder) {
   return (holder == value.operand ? value.desc : RegData(holder->Def())->dsts)->color.reg;

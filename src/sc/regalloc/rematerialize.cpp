@@ -1,10 +1,9 @@
+// Values that are cheaper to make again than to keep.
 #include <algorithm>
 
 #include "sc/regalloc/spill.h"
 
 namespace sc {
-
-// Values that are cheaper to make again than to keep.
 
 // ---- what is computed from constants ----
 

@@ -1,13 +1,12 @@
+// Where the slots of spilled scalars lie: in lanes of vector registers, or in scratch memory behind the slots
+// of vector values. A lane is written whether it's active or not, so these registers hold nothing else in any
+// function.
 #include "sc/ir/builder.h"
 #include "sc/regalloc/allocation.h"
 #include "sc/regalloc/parallel_copy.h"
 #include "sc/target/target_info.h"
 
 namespace sc {
-
-// Where the slots of spilled scalars lie: in lanes of vector registers, or in scratch memory behind the slots
-// of vector values. A lane is written whether it's active or not, so these registers hold nothing else in any
-// function.
 
 namespace {
 

@@ -1,3 +1,4 @@
+// Private arrays that fit into the vector registers that are left move there.
 #include "sc/regalloc/scratch.h"
 
 #include <algorithm>
@@ -11,8 +12,6 @@
 #include "sc/target/target_info.h"
 
 namespace sc {
-
-// Private arrays that fit into the vector registers that are left move there.
 
 namespace {
 

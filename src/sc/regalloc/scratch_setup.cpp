@@ -1,11 +1,10 @@
+// What exists once for the whole program: scratch memory for spills, the registers that lead there, the valid
+// mask, and which regions have code for all lanes.
 #include "sc/core/interference.h"
 #include "sc/ir/shader_info.h"
 #include "sc/regalloc/allocation.h"
 
 namespace sc {
-
-// What exists once for the whole program: scratch memory for spills, the registers that lead there, the valid
-// mask, and which regions have code for all lanes.
 
 // ---- scratch memory ----
 

@@ -1,3 +1,4 @@
+// The spiller's walk through blocks and instructions.
 #include "sc/regalloc/spill.h"
 
 #include <algorithm>
@@ -5,8 +6,6 @@
 #include "sc/lower/wave_code.h"
 
 namespace sc {
-
-// The spiller's walk through blocks and instructions.
 
 Spiller::Spiller(AllocationState& regAlloc)
     : regAlloc_(regAlloc),

@@ -1,9 +1,8 @@
+// The instructions that keep values in slots and bring them back.
 #include "sc/ir/inst_classes.h"
 #include "sc/regalloc/spill.h"
 
 namespace sc {
-
-// The instructions that keep values in slots and bring them back.
 
 SCBuilder Spiller::GetReloadInstPosition(SCInst* inst) const {
   return SCBuilder(regAlloc_.compiler).Before(IsPhiCopy(inst) ? RegData(inst->block)->phiCopies[0] : inst);

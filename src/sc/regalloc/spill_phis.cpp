@@ -1,10 +1,9 @@
-#include "sc/regalloc/spill.h"
-
-namespace sc {
-
 // Phis in the spiller's walk. The first edge that reaches a block decides which of its phis get registers,
 // and which ones. The others lie in their slots, where every edge stores its input. So do all where lanes go
 // on that waited: meanwhile code for all lanes may have overwritten their registers.
+#include "sc/regalloc/spill.h"
+
+namespace sc {
 
 // The phi of the group that a copy serves, or null.
 SpillValue* Spiller::TargetOf(const SCInst* copy) const {

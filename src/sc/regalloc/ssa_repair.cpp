@@ -1,3 +1,7 @@
+// Values that come to a block in several holders, and values that a loop's first block expects in a holder
+// which a back edge to it has lost. Where every edge has the value in some registers, a phi joins them. Else
+// the blocks that counted on the holder load the value again, into the same registers, before they read it.
+// To load it on the back edge instead would cost as much in every iteration, even without a read.
 #include <algorithm>
 
 #include "sc/lower/wave_code.h"
@@ -5,11 +9,6 @@
 #include "sc/regalloc/spill.h"
 
 namespace sc {
-
-// Values that come to a block in several holders, and values that a loop's first block expects in a holder
-// which a back edge to it has lost. Where every edge has the value in some registers, a phi joins them. Else
-// the blocks that counted on the holder load the value again, into the same registers, before they read it.
-// To load it on the back edge instead would cost as much in every iteration, even without a read.
 
 namespace {
 

@@ -1,3 +1,7 @@
+// The block's values are drawn up in lineages: chains in which each instruction may write into the register
+// that the one before it wrote. Colours tell which lineages can follow each other in one register. Then the
+// instructions are taken by ranks that keep lineages together, and none begins one while its register is
+// held.
 #include "sc/sched/min_reg_sequence.h"
 
 #include <algorithm>
@@ -5,11 +9,6 @@
 #include "sc/core/interference.h"
 
 namespace sc {
-
-// The block's values are drawn up in lineages: chains in which each instruction may write into the register
-// that the one before it wrote. Colours tell which lineages can follow each other in one register. Then the
-// instructions are taken by ranks that keep lineages together, and none begins one while its register is
-// held.
 
 namespace {
 
