@@ -89,7 +89,9 @@ bool OCLLinker::linkLLVMModules(const std::vector<llvm::Module*>& further) {
     if (!linkModules(*module, std::unique_ptr<llvm::Module>(further[i])))
       linked = refuse(takeErrors(*context) + kLinkFailed);
   }
-  return linked || refuse("Internal Error: failed to link modules correctlty.\n");
+  if (!linked) return refuse("Internal Error: failed to link modules correctlty.\n");
+  if (!further.empty()) matchCallsAndCallees(*module);
+  return true;
 }
 
 void OCLLinker::prelinkOpt() {

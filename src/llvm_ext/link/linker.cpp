@@ -143,6 +143,70 @@ void UnlinkGlobals(Module& program, const SmallPtrSetImpl<const GlobalVariable*>
   }
 }
 
+// Rows about kernels have one field more in modules that were SPIR. The linker only joins tables of one type.
+void giveRowsTheTypeOf(const GlobalVariable& model, GlobalVariable& table) {
+  auto* rowType = dyn_cast<StructType>(model.getValueType()->getArrayElementType());
+  const auto* rows = table.hasInitializer() ? dyn_cast<ConstantArray>(table.getInitializer()) : nullptr;
+  if (!rowType || !rows || rows->getType()->getElementType() == rowType || !table.use_empty()) return;
+
+  SmallVector<Constant*, 8> newRows;
+  for (const Use& row : rows->operands()) {
+    SmallVector<Constant*, 6> fields;
+    for (unsigned i = 0; i < rowType->getNumElements(); ++i) {
+      Type* type = rowType->getElementType(i);
+      Constant* field = cast<Constant>(row)->getAggregateElement(i);
+      fields.push_back(field && field->getType() == type ? field : Constant::getNullValue(type));
+    }
+    newRows.push_back(ConstantStruct::get(rowType, fields));
+  }
+  auto* type = ArrayType::get(rowType, newRows.size());
+  auto* newTable = new GlobalVariable(*table.getParent(), type, table.isConstant(), table.getLinkage(),
+                                      ConstantArray::get(type, newRows));
+  newTable->copyAttributesFrom(&table);
+  newTable->takeName(&table);
+  table.eraseFromParent();
+}
+
+// SPIR has a `bool` as one bit, other modules have it as a word.
+bool isConvertible(Type* from, Type* to) {
+  if (from->isPointerTy() && to->isPointerTy())
+    return from->getPointerAddressSpace() == to->getPointerAddressSpace();
+  const auto isBool = [](Type* type) { return type->isIntegerTy(1) || type->isIntegerTy(32); };
+  return from == to || (isBool(from) && isBool(to));
+}
+
+Value* convert(Value* value, Type* type, IRBuilder<>& builder) {
+  return type->isIntegerTy() ? builder.CreateZExtOrTrunc(value, type) : builder.CreateBitCast(value, type);
+}
+
+// Gives a call the callee's own type. Leaves it when the two have different parameters.
+void callDirectly(CallInst& call, Function& callee) {
+  FunctionType* type = callee.getFunctionType();
+  Type* result = type->getReturnType();
+  if (type->isVarArg() || type->getNumParams() != call.arg_size() || !isConvertible(result, call.getType()))
+    return;
+  for (unsigned i = 0; i < call.arg_size(); ++i)
+    if (!isConvertible(call.getArgOperand(i)->getType(), type->getParamType(i)) ||
+        call.isByValArgument(i) != callee.hasParamAttribute(i, Attribute::ByVal))
+      return;
+
+  IRBuilder<> builder(&call);
+  SmallVector<Value*, 8> arguments;
+  SmallVector<AttributeSet, 8> attributes;
+  for (unsigned i = 0; i < call.arg_size(); ++i) {
+    arguments.push_back(convert(call.getArgOperand(i), type->getParamType(i), builder));
+    attributes.push_back(callee.getAttributes().getParamAttrs(i));
+  }
+  CallInst* direct = builder.CreateCall(&callee, arguments);
+  direct->setCallingConv(callee.getCallingConv());
+  direct->setAttributes(AttributeList::get(call.getContext(), call.getAttributes().getFnAttrs(),
+                                           callee.getAttributes().getRetAttrs(), attributes));
+  direct->setDebugLoc(call.getDebugLoc());
+  if (!call.use_empty())
+    call.replaceAllUsesWith(result->isVoidTy() ? direct : convert(direct, call.getType(), builder));
+  call.eraseFromParent();
+}
+
 }  // namespace
 
 bool readAllFunctions(Module& module) { return !errorToBool(module.materializeAll()); }
@@ -170,7 +234,19 @@ bool readReachedFunctions(Module& module) {
 }
 
 bool linkModules(Module& program, std::unique_ptr<Module> further) {
+  constexpr StringLiteral kernels = "llvm.global.annotations";
+  const GlobalVariable* own = program.getNamedGlobal(kernels);
+  GlobalVariable* others = further->getNamedGlobal(kernels);
+  if (own && others && own->getValueType()->isArrayTy()) giveRowsTheTypeOf(*own, *others);
   return !Linker::linkModules(program, std::move(further));
+}
+
+void matchCallsAndCallees(Module& program) {
+  for (Function& function : program)
+    for (Instruction& instruction : make_early_inc_range(instructions(function)))
+      if (auto* call = dyn_cast<CallInst>(&instruction); call && !call->getCalledFunction())
+        if (auto* callee = dyn_cast<Function>(call->getCalledOperand()->stripPointerCasts()))
+          callDirectly(*call, *callee);
 }
 
 // Library functions may call wide variants that only the expansion makes, so the two take turns.

@@ -12,6 +12,9 @@ class Module;
 
 // False when the two can't be joined; the context has been told why.
 bool linkModules(Module& program, std::unique_ptr<Module> further);
+// Modules that were made apart may have types of their own for one struct, or for `bool`. The linker then
+// leaves calls that look indirect, which this makes direct ones.
+void matchCallsAndCallees(Module& program);
 
 // Read the functions of a module whose bodies are still in its bitcode: all of them, or those that kernels
 // and variables reach. The others go. False when the bitcode is damaged.

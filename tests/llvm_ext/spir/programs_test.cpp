@@ -205,6 +205,46 @@ TEST(Spir, LinkedBinariesKeepTheirOverloadsApart) {
   EXPECT_EQ(out, (std::vector{6, 3}));
 }
 
+// Each has a kernel, and types of its own for the struct and for `bool`.
+TEST(Spir, IsLinkedWithOpenClC) {
+  const std::string declarations = R"(
+    typedef struct { int number; float factor; char rest[3]; } item;
+    item next(item x, bool twice);
+    bool isEven(int x);
+  )";
+  const std::string sources[] = {declarations + R"(
+      bool isEven(int x) { return x % 2 == 0; }
+      kernel void run(global int* out) {
+        item x = next((item){20, 1.5f, {1, 2, 3}}, out[1] == 0);
+        out[0] = x.number + (int)x.factor + x.rest[2];
+      })",
+                                 declarations + R"(
+      item next(item x, bool twice) {
+        if (twice) x.number *= 2;
+        if (isEven(x.number)) x.rest[2] += 4;
+        return x;
+      }
+      kernel void other(global int* out) { out[0] = isEven(out[1]); })"};
+  for (const int first : {0, 1}) {
+    LibraryProgram programs[] = {LibraryProgram("Sabrel"), LibraryProgram("Sabrel")};
+    programs[0].Insert(KCL_SECTION_SOURCE, sources[0].data(), sources[0].size());
+    programs[0].Compile(KCL_TYPE_OPENCL, "", KCL_TYPE_LLVMIR_BINARY);
+    const std::string spir = spirOf(sources[1]);
+    programs[1].Insert(KCL_SECTION_SPIR, spir.data(), spir.size());
+    LibraryProgram& joined = programs[first];
+    kclBinary* other = programs[1 - first].binary();
+    ASSERT_EQ(kclLink(joined.compiler(), joined.binary(), 1, &other, KCL_TYPE_LLVMIR_BINARY, "", nullptr),
+              KCL_SUCCESS)
+        << kclGetCompilerLog(joined.compiler());
+    std::vector<int> out(2);
+    wave::Executable program(wave::Language::LlvmIr, sectionOf(joined, KCL_SECTION_LLVMIR));
+    program.run("run", {{1}, {1}}, {out});
+    EXPECT_EQ(out[0], 40 + 1 + 7);
+    program.run("other", {{1}, {1}}, {out});
+    EXPECT_EQ(out[0], 1);
+  }
+}
+
 TEST(Spir, IsConvertedBetweenItsFormsUnchanged) {
   LibraryProgram program("Sabrel");
   const std::string spir =
