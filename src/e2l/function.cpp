@@ -2,6 +2,7 @@
 // values.
 #include "e2l/function.h"
 
+#include <llvm/IR/ValueSymbolTable.h>
 #include <llvm/Transforms/Utils/BasicBlockUtils.h>
 
 #include "e2l/constants.h"
@@ -50,12 +51,15 @@ void E2lFunction::emitReturn(const a_type* type) {
     builder.CreateRetVoid();
 }
 
-// Also where no other value gets a name: the kernel's record tells it.
+// Also where no other value gets a name: the kernel's record tells it. The first block has one already, which
+// a parameter may want.
 static void nameParameterOfKernel(llvm::Argument* argument, std::string_view name) {
   llvm::LLVMContext& context = argument->getContext();
   const bool discardsNames = context.shouldDiscardValueNames();
   context.setDiscardValueNames(false);
   argument->setName(name);
+  if (argument->getName() != llvm::StringRef(name))
+    argument->takeName(argument->getParent()->getValueSymbolTable()->lookup(name));
   context.setDiscardValueNames(discardsNames);
 }
 

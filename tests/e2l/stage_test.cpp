@@ -160,32 +160,37 @@ TEST_F(Source, IsCompiledApartAndLinked) {
 }
 
 TEST_F(Source, TellsTheRuntimeOfItsKernels) {
-  const Binary binary = holding(R"(
+  const char* const source = R"(
     typedef struct { int a; } pair; struct S { int a; };
     kernel __attribute__((reqd_work_group_size(16, 4, 1)))
-    void k(global const float4* restrict in, local volatile uint* t, pair p, struct S s, write_only image2d_t i) {})");
-  ASSERT_EQ(compile(binary, KCL_TYPE_OPENCL, KCL_TYPE_ISA), KCL_SUCCESS) << log();
-  const auto query = [&](kclQuery what) {
-    size_t size = 0;
-    kclQueryInfo(compiler.get(), binary.get(), what, "&__OpenCL_k_kernel", nullptr, &size);
-    std::vector<uint64_t> answer((size + 7) / 8);
-    EXPECT_EQ(kclQueryInfo(compiler.get(), binary.get(), what, "&__OpenCL_k_kernel", answer.data(), &size),
-              KCL_SUCCESS);
-    return answer;
-  };
-  EXPECT_EQ(query(KCL_QUERY_WORKGROUP_SIZE), (std::vector<uint64_t>{16, 4, 1}));
+    void k(global const float4* restrict entry, local volatile uint* t, pair p, struct S s, write_only image2d_t i) {})";
+  for (const char* options : {"", "-g"}) {
+    SCOPED_TRACE(options);
+    const Binary binary = holding(source);
+    ASSERT_EQ(compile(binary, KCL_TYPE_OPENCL, KCL_TYPE_ISA, options), KCL_SUCCESS) << log();
+    const auto query = [&](kclQuery what) {
+      size_t size = 0;
+      kclQueryInfo(compiler.get(), binary.get(), what, "&__OpenCL_k_kernel", nullptr, &size);
+      std::vector<uint64_t> answer((size + 7) / 8);
+      EXPECT_EQ(kclQueryInfo(compiler.get(), binary.get(), what, "&__OpenCL_k_kernel", answer.data(), &size),
+                KCL_SUCCESS);
+      return answer;
+    };
+    EXPECT_EQ(query(KCL_QUERY_WORKGROUP_SIZE), (std::vector<uint64_t>{16, 4, 1}));
 
-  const std::vector<uint64_t> arguments = query(KCL_QUERY_ARGUMENTS);
-  std::string text;
-  for (const kclArgument* a = reinterpret_cast<const kclArgument*>(arguments.data()) + 3; a->size != 0; ++a) {
-    const bool isPointer = a->kind == KCL_ARGUMENT_POINTER;
-    text += std::string(a->isConstant ? "const " : "") +
-            (isPointer && a->info.pointer.isVolatile ? "volatile " : "") +
-            (a->kind == KCL_ARGUMENT_IMAGE && a->info.image.access == 2 ? "write_only " : "") + a->typeName +
-            (isPointer && a->info.pointer.isRestrict ? " restrict " : " ") + a->name + "; ";
+    const std::vector<uint64_t> arguments = query(KCL_QUERY_ARGUMENTS);
+    std::string text;
+    for (const kclArgument* a = reinterpret_cast<const kclArgument*>(arguments.data()) + 3; a->size != 0;
+         ++a) {
+      const bool isPointer = a->kind == KCL_ARGUMENT_POINTER;
+      text += std::string(a->isConstant ? "const " : "") +
+              (isPointer && a->info.pointer.isVolatile ? "volatile " : "") +
+              (a->kind == KCL_ARGUMENT_IMAGE && a->info.image.access == 2 ? "write_only " : "") +
+              a->typeName + (isPointer && a->info.pointer.isRestrict ? " restrict " : " ") + a->name + "; ";
+    }
+    EXPECT_EQ(text,
+              "const float4* restrict entry; volatile uint* t; pair p; struct S s; write_only image2d_t i; ");
   }
-  EXPECT_EQ(text,
-            "const float4* restrict in; volatile uint* t; pair p; struct S s; write_only image2d_t i; ");
 }
 
 TEST_F(Source, KnowsItsTarget) {

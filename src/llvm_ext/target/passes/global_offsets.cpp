@@ -68,9 +68,10 @@ void passOffsets(CallInst& old, Function& callee) {
 }
 
 void describeOffsets(HSAILKernel& kernel, Type* offsetType) {
+  const bool hasTypeNames = kernel.typeNames.size() == kernel.arguments.size();
   for (unsigned dimension = kDimensions; dimension-- > 0;)
     kernel.arguments.insert(kernel.arguments.begin(), {offsetName(dimension), offsetType});
-  if (!kernel.typeNames.empty()) kernel.typeNames.insert(kernel.typeNames.begin(), kDimensions, "size_t");
+  if (hasTypeNames) kernel.typeNames.insert(kernel.typeNames.begin(), kDimensions, "size_t");
 }
 
 // The offset in the query's dimension, behind the query.
