@@ -159,6 +159,18 @@ TEST_F(Source, IsCompiledApartAndLinked) {
   }
 }
 
+// Their structs and functions wouldn't fit each other.
+TEST_F(Source, IsNotLinkedWithPointersOfAnotherWidth) {
+  const Binary wide = holding("kernel void k(global int* out) {}");
+  const Binary narrow = holding("size_t f(size_t x) { return x; }", "hsail");
+  for (const Binary* binary : {&wide, &narrow})
+    ASSERT_EQ(compile(*binary, KCL_TYPE_OPENCL, KCL_TYPE_LLVMIR_BINARY), KCL_SUCCESS) << log();
+  kclBinary* others[] = {narrow.get()};
+  EXPECT_EQ(kclLink(compiler.get(), wide.get(), 1, others, KCL_TYPE_LLVMIR_BINARY, "", nullptr),
+            KCL_ERROR_LINK);
+  EXPECT_NE(log().find("32-bit pointers"), std::string::npos) << log();
+}
+
 TEST_F(Source, TellsTheRuntimeOfItsKernels) {
   const char* const source = R"(
     typedef struct { int a; } pair; struct S { int a; };

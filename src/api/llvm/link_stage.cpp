@@ -86,7 +86,10 @@ bool OCLLinker::linkLLVMModules(const std::vector<llvm::Module*>& further) {
   for (size_t i = 0; i < further.size(); ++i) {
     dump(Dump::OriginalModules, "_original" + std::to_string(i) + ".bc", *further[i]);
     giveLayout(*further[i]);
-    if (!linkModules(*module, std::unique_ptr<llvm::Module>(further[i])))
+    if (further[i]->getDataLayout().getPointerSizeInBits() != module->getDataLayout().getPointerSizeInBits())
+      linked =
+          refuse("Error: A program with 32-bit pointers can't be linked with one with 64-bit pointers.\n");
+    else if (!linkModules(*module, std::unique_ptr<llvm::Module>(further[i])))
       linked = refuse(takeErrors(*context) + kLinkFailed);
   }
   if (!linked) return refuse("Internal Error: failed to link modules correctlty.\n");
