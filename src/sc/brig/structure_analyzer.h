@@ -52,7 +52,7 @@ struct StructAnalData : SCBlockPhaseData {
 class StructureAnalyzer {
  public:
   // Lane masks that may be kept at a time.
-  static constexpr uint32_t kMostMasks = 20;
+  static constexpr uint32_t kMostMasks = 32;
 
   explicit StructureAnalyzer(SCCFG* cfg);
 
