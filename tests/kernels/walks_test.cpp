@@ -170,4 +170,40 @@ kernel void last(global uint* results, global const uint* a, long m) {
   }
 }
 
+// The size that a kernel requires tells how often each work-item comes round. It says nothing of a grid's
+// last group, nor of another kernel that calls this one.
+TEST(Walks, GoRoundAsOftenAsTheWorkGroupsSizeTells) {
+  constexpr const char* kSource = R"(
+kernel __attribute__((reqd_work_group_size(64, 1, 1))) void strides(global uint* results) {
+  int l = get_local_id(0);
+  uint exact = 0, all = 0, some = 0, down = 0;
+  for (int i = l; i < 256; i += 64) exact = exact * 5 + i;
+  for (int i = l; i < 256; i += get_local_size(0)) all = all * 5 + i;
+  for (uint i = l; i < 250; i += 64) some = some * 5 + i;
+  for (int i = 255 - l; i >= 0; i -= 64) down = down * 5 + i;
+  results[get_global_id(0)] = exact + all * 3 + some * 7 + down * 11;
+}
+kernel void caller(global uint* results) { strides(results); }
+)";
+  const auto walk = [](int first, int end, int step) {
+    uint32_t sum = 0;
+    for (int i = first; step > 0 ? i < end : i >= end; i += step) sum = sum * 5 + i;
+    return sum;
+  };
+  for (const wave::Chip chip : {wave::Chip::Vessa, wave::Chip::Sabrel, wave::Chip::Brimmel}) {
+    wave::Executable program(wave::Language::OpenCl, kSource, {chip, ""});
+    for (const auto& [kernel, size] : {std::pair{"strides", 64u}, {"caller", 100u}}) {
+      constexpr uint32_t kGrid = 140;
+      std::vector<uint32_t> results(kGrid);
+      program.run(kernel, {{kGrid}, {size}}, {results});
+      for (uint32_t i = 0; i < kGrid; ++i) {
+        const uint32_t l = i % size, items = std::min(size, kGrid - i / size * size);
+        EXPECT_EQ(results[i], walk(l, 256, 64) + walk(l, 256, items) * 3 + walk(l, 250, 64) * 7 +
+                                  walk(255 - l, 0, -64) * 11)
+            << nameOf(chip) << ", " << kernel << ", item " << i;
+      }
+    }
+  }
+}
+
 }  // namespace

@@ -73,6 +73,9 @@ Pass* createKIVLoopTestsPass();
 // follow each other.
 Pass* createKIVNeighbouringTestsPass();
 
+// Before LLVM's work on counters: where all work-items make equally many iterations, a counter says so.
+Pass* createKIVEvenLoopsPass();
+
 // Behind LLVM's work on counters: those of 64 bits that never grow large get 32.
 Pass* createKIVNarrowCountersPass();
 

@@ -197,6 +197,7 @@ bool Pipeline::addInliner() {
                                        : createKIVInlinerPass(kGpuInlineThreshold)});
   else if (level_ > 1)
     add({createFunctionInliningPass(level_ == 2 ? kCpuInlineThreshold : kEagerCpuInlineThreshold)});
+  if (hook.IsGPU) add({createKIVGroupSizesPass()});
   return hook.IsGPU || level_ > 1;
 }
 
@@ -229,6 +230,7 @@ void Pipeline::addLoopPasses() {
   if (hook.EnableLICM) add({createKIVBudgetedHoistingPass(), createLICMPass()});
   add({createLoopUnswitchPass(/*OptimizeForSize=*/level_ < 3)});
   combineInstructions();
+  if (hook.IsGPU) add({createKIVEvenLoopsPass()});
   const DeadLoopWatch watch = createKIVDeadLoopWatch();
   UnrollLimits limits{ZRV_Unroll_Threshold, ZRV_Unroll_Count, ZRV_Unroll_Allow_Partial,
                       ZRV_Unroll_Scratch_Threshold};

@@ -45,6 +45,8 @@ std::optional<Sizes> sizesBehind(const std::string& attributes, StringRef tag) {
   return sizes;
 }
 
+std::string attributesIn(const Constant& row) { return textAt(row.getOperand(1)).value_or(""); }
+
 HSAILKernel* kernelAt(const Value* pointer, HSAILModuleInfo& info) {
   const auto found = info.kernels.find(dyn_cast<Function>(pointer->stripPointerCasts()));
   return found == info.kernels.end() ? nullptr : &found->second;
@@ -55,7 +57,7 @@ void readAttributes(const Module& module, HSAILModuleInfo& info) {
     if (!isa<ConstantStruct>(row) || row->getNumOperands() < 2) continue;
     HSAILKernel* kernel = kernelAt(row->getOperand(0), info);
     if (!kernel) continue;
-    const std::string attributes = textAt(row->getOperand(1)).value_or("");
+    const std::string attributes = attributesIn(*row);
     kernel->isAnnotated = true;
     kernel->reqGroupSize = sizesBehind(attributes, "RWG");
     kernel->reqRegionSize = sizesBehind(attributes, "RWR");
@@ -141,6 +143,17 @@ bool parseMetadata(const Module& module, HSAILModuleInfo& info) {
 }
 
 }  // namespace
+
+std::vector<std::pair<Function*, Sizes>> readRequiredSizes(const Module& module) {
+  std::vector<std::pair<Function*, Sizes>> required;
+  for (const Constant* row : rowsOf(module, "llvm.global.annotations")) {
+    if (!isa<ConstantStruct>(row) || row->getNumOperands() < 2) continue;
+    auto* const kernel = dyn_cast<Function>(row->getOperand(0)->stripPointerCasts());
+    const std::optional<Sizes> sizes = sizesBehind(attributesIn(*row), "RWG");
+    if (kernel && sizes) required.emplace_back(kernel, *sizes);
+  }
+  return required;
+}
 
 HSAILModuleInfo readAnnotations(const Module& module, const Settings& settings) {
   HSAILModuleInfo info;

@@ -77,6 +77,8 @@ namespace HSAIL {
 
 // Reads what the front end's annotations, or with `spirMetadata` those of SPIR, say about each kernel.
 HSAILModuleInfo readAnnotations(const Module& module, const Settings& settings);
+// The work-groups' size of each kernel that requires one.
+std::vector<std::pair<Function*, Sizes>> readRequiredSizes(const Module& module);
 
 // The bytes of each segment that a kernel needs.
 struct SegmentSizes {

@@ -171,6 +171,36 @@ TEST(Counters, KeepTheirWidthWhereTheyCountBeforeTheAccess) {
   EXPECT_EQ(late.run("kiv-narrow-counters").count("phi i32"), 1u) << late.text();
 }
 
+// Work-items that begin at %first, which is below 64.
+TEST(Counters, TellHowOftenAllWorkItemsComeRound) {
+  const std::string loop = R"(declare i32 @id()
+    define void @f(i32 addrspace(1)* %p) {
+    entry:
+      %first = call i32 @id(), !range !0
+      br label %body
+    body:
+      %i = phi i32 [%first, %entry], [%next, %body]
+      store volatile i32 %i, i32 addrspace(1)* %p
+      %next = add nuw nsw i32 %i, STEP
+      %more = icmp ult i32 %next, BOUND
+      br i1 %more, label %body, label %end
+    end:
+      ret void
+    }
+    !0 = !{i32 0, i32 64})";
+  const struct {
+    const char *step, *bound, *end;  // null: not all make as many iterations
+  } cases[] = {{"64", "256", "4"},   {"64", "255", nullptr}, {"64", "257", nullptr},
+               {"64", "320", "5"},   {"1", "256", nullptr},  {"128", "1024", "8"},
+               {"128", "1000", "8"}, {"128", "950", nullptr}};
+  for (const auto& [step, bound, end] : cases) {
+    Program program(with(with(loop, "STEP", step), "BOUND", bound));
+    program.run("kiv-even-loops");
+    EXPECT_EQ(program.count("phi i32"), end ? 2u : 1u) << program.text();
+    EXPECT_EQ(program.count(end ? std::string("icmp ne i32 %0, ") + end : "icmp ult"), 1u) << program.text();
+  }
+}
+
 TEST(Hoisting, StopsAtTheRegisterBudget) {
   std::string body;
   for (int i = 0; i < 30; ++i)

@@ -91,6 +91,8 @@ bool countBytes(Function& function, const Settings& settings);
 bool keepTruthAsNumbers(Function& function, const Settings& settings);
 bool keepFloatChoices(Function& function, const Settings& settings);
 bool shieldHalfwords(Function& function, const Settings& settings);
+// In front of selection, which would make `|` of sums that the shader compiler takes apart.
+bool forgetRanges(Function& function, const Settings& settings);
 bool separateBackEdges(Function& function, const Settings& settings);
 
 // ---- on machine instructions ----

@@ -77,7 +77,8 @@ class WaveOffsets {
         value = operation->getOperand(0);
         continue;
       }
-      if (!isa<BinaryOperator>(operation) || !isExact(*operation)) return false;
+      const bool isJoined = isJoinedSum(*operation);
+      if (!isa<BinaryOperator>(operation) || !(isJoined || isExact(*operation))) return false;
       const bool isSecond = loop.isLoopInvariant(operation->getOperand(0));
       Value* const other = operation->getOperand(!isSecond);
       if (!loop.isLoopInvariant(other)) return false;
@@ -85,6 +86,10 @@ class WaveOffsets {
       switch (operation->getOpcode()) {
         case Instruction::Add:
           isInt |= extension && isa<SExtInst>(extension) && operation->hasNoSignedWrap();
+          break;
+        case Instruction::Or:
+          if (!isJoined) return false;
+          isInt |= extension && isa<SExtInst>(extension);
           break;
         case Instruction::Shl:
           if (isSecond || !constant || !multiply(growth, uint64_t{1} << constant->getLimitedValue(32)))
@@ -105,6 +110,12 @@ class WaveOffsets {
       }
       value = operation->getOperand(isSecond);
     }
+  }
+
+  // LLVM writes a sum this way when no bit is set in both terms. It doesn't wrap around.
+  bool isJoinedSum(const Instruction& operation) const {
+    return operation.getOpcode() == Instruction::Or &&
+           haveNoCommonBitsSet(operation.getOperand(0), operation.getOperand(1), layout_);
   }
 
   // Of the launch.
@@ -223,7 +234,7 @@ class WaveOffsets {
     const Value* const changing = depth + 1 == growth.path.size() ? growth.counter : growth.path[depth + 1];
     Value* const value = computeFirst(builder, growth, depth + 1);
     if (match(value, m_Zero())) {
-      if (operation.getOpcode() == Instruction::Add)
+      if (isOneOf(operation.getOpcode(), unsigned{Instruction::Add}, unsigned{Instruction::Or}))
         return operation.getOperand(operation.getOperand(0) == changing);
       return ConstantInt::get(operation.getType(), 0);
     }
