@@ -40,12 +40,8 @@ class Counter {
     if (first > kMost || step > kMost) return false;
     uint64_t last = std::max(first, lastBefore(*bound));
     isIndex_ = (last > kMost || last + step > kMost) && isExtended(*bound) && isIndex();
-    if (isIndex_) {
-      // An iteration that ends before its access has no index, but may have counted on.
-      const bool countsBehindAccess = next_->getParent() == loop_.getLoopLatch();
-      if (!countsBehindAccess && std::max(first, kLastIndex + step) + step > kMost) return false;
-      last = kLastIndex;
-    }
+    // An iteration that ends before its access has no index, but may have counted on.
+    if (isIndex_) last = isBehindAccess(*next_) ? kLastIndex : std::max(first, kLastIndex + step);
     if (last > kMost || last + step > kMost) return false;
     mostNext_ = last + step;
     return true;
@@ -95,6 +91,11 @@ class Counter {
     });
   }
 
+  // Of an iteration that accesses the word which the counter tells.
+  bool isBehindAccess(const Instruction& instruction) const {
+    return instruction.getParent() == loop_.getLoopLatch();
+  }
+
   // What the next value has to be below for another iteration.
   Value* findBound() {
     const auto* branch = dyn_cast<BranchInst>(loop_.getLoopLatch()->getTerminator());
@@ -120,11 +121,12 @@ class Counter {
     for (User* user : make_early_inc_range(next_->users())) {
       ICmpInst::Predicate predicate;
       Value* bound = nullptr;
-      if (!match(user, m_c_ICmp(predicate, m_Specific(next_), m_SExt(m_Value(bound)))) ||
-          !bound->getType()->isIntegerTy(kNarrow) ||
-          !(mostNext_ <= INT32_MAX || (isIndex_ && !ICmpInst::isSigned(predicate))))
-        continue;
       auto* const test = cast<Instruction>(user);
+      if (!match(test, m_c_ICmp(predicate, m_Specific(next_), m_SExt(m_Value(bound)))) ||
+          !bound->getType()->isIntegerTy(kNarrow))
+        continue;
+      const bool followsIndex = isIndex_ && (isBehindAccess(*next_) || isBehindAccess(*test));
+      if (mostNext_ > INT32_MAX && (!followsIndex || ICmpInst::isSigned(predicate))) continue;
       test->replaceAllUsesWith(IRBuilder<>(test).CreateICmp(predicate, &next, bound));
     }
   }
@@ -136,7 +138,7 @@ class Counter {
   Value *start_ = nullptr, *step_ = nullptr;
   Instruction* next_ = nullptr;
   ICmpInst::Predicate stays_ = ICmpInst::BAD_ICMP_PREDICATE;
-  bool isIndex_ = false;
+  bool isIndex_ = false;  // wherever an iteration leads to another one
   uint64_t mostNext_ = 0;
 };
 

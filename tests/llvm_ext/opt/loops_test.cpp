@@ -201,6 +201,36 @@ TEST(Counters, TellHowOftenAllWorkItemsComeRound) {
   }
 }
 
+// A negative limit without a sign lies beyond all counts, also those that never become an index.
+TEST(Counters, CompareWithLimitsBeforeTheAccessInFullWidth) {
+  Program program(R"(
+    define i64 @f(float addrspace(1)* %p, i32 %n, i32 %other, i32 %x) {
+    entry:
+      %low = and i32 %x, 255
+      %start = or i32 %low, -2147483648
+      %first = zext i32 %start to i64
+      %limit = sext i32 %n to i64
+      %otherLimit = sext i32 %other to i64
+      br label %body
+    body:
+      %i = phi i64 [%first, %entry], [%next, %access]
+      %next = add i64 %i, 1
+      %ends = icmp ult i64 %next, %otherLimit
+      br i1 %ends, label %end, label %access
+    access:
+      %q = getelementptr float, float addrspace(1)* %p, i64 %i
+      store float 1.0, float addrspace(1)* %q
+      %more = icmp ult i64 %next, %limit
+      br i1 %more, label %body, label %end
+    end:
+      ret i64 %next
+    })");
+  program.run("kiv-narrow-counters dce");
+  EXPECT_EQ(program.count("phi i32"), 1u) << program.text();
+  EXPECT_EQ(program.count("%ends = icmp ult i64"), 1u) << program.text();
+  EXPECT_EQ(program.count("icmp ult i32"), 1u) << program.text();
+}
+
 TEST(Hoisting, StopsAtTheRegisterBudget) {
   std::string body;
   for (int i = 0; i < 30; ++i)
