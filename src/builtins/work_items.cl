@@ -35,7 +35,11 @@ ulong __kiv_get_gpu_cycle_count(void) { return get_clock(); }
 // ---- a sub-group is the whole work-group ----
 
 uint get_sub_group_size(void) { return group_size(); }
-uint get_max_sub_group_size(void) { return group_size(); }
+// The last groups may be smaller; this is the same for all.
+uint get_max_sub_group_size(void) {
+  return __hsail_get_enqueued_local_size(0) * __hsail_get_enqueued_local_size(1) *
+         __hsail_get_enqueued_local_size(2);
+}
 uint get_num_sub_groups(void) { return 1; }
 uint get_enqueued_num_sub_groups(void) { return 1; }
 uint get_sub_group_id(void) { return 0; }

@@ -87,6 +87,22 @@ TEST_P(WorkGroups, ReduceScanAndBroadcast) {
   EXPECT_EQ(out, expected);
 }
 
+TEST(PartialGroups, KnowTheirSizes) {
+  std::vector<int> out(4 * 100), expected;
+  const std::string source = R"(
+    uint get_max_sub_group_size(void); size_t get_enqueued_local_size(uint); int __work_group_reduce_add_i32(int);
+    kernel void run(global int4* out) {
+      out[get_global_linear_id()] = (int4)(SIZE, get_max_sub_group_size(), get_enqueued_local_size(0),
+                                           __work_group_reduce_add_i32(1));
+    })";
+  compile(kPrelude + source, wave::Chip::Sabrel).run("run", {{100}, {64}}, {out});
+  for (int i = 0; i < 100; ++i) {
+    const int size = i < 64 ? 64 : 36;
+    expected.insert(expected.end(), {size, 64, 64, size});
+  }
+  EXPECT_EQ(out, expected);
+}
+
 TEST_P(WorkGroups, CopyTogether) {
   constexpr size_t kCount = 300;
   std::vector<int> in(kGroups * kCount * 2), out(kGroups * kCount * 3, -1), expected = out;
