@@ -89,7 +89,6 @@ class WaveOffsets {
           break;
         case Instruction::Or:
           if (!isJoined) return false;
-          isInt |= extension && isa<SExtInst>(extension);
           break;
         case Instruction::Shl:
           if (isSecond || !constant || !multiply(growth, uint64_t{1} << constant->getLimitedValue(32)))
@@ -112,7 +111,8 @@ class WaveOffsets {
     }
   }
 
-  // LLVM writes a sum this way when no bit is set in both terms. It doesn't wrap around.
+  // LLVM writes a sum this way when no bit is set in both terms. It doesn't wrap around, but may have a term
+  // that does, and no sign.
   bool isJoinedSum(const Instruction& operation) const {
     return operation.getOpcode() == Instruction::Or &&
            haveNoCommonBitsSet(operation.getOperand(0), operation.getOperand(1), layout_);
