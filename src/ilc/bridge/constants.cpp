@@ -221,7 +221,7 @@ const Handlers kConstantHandlers = kRows;
 
 // Only as far apart as scalar registers can wait for their readers.
 void JoinConstantLoads(SCCFG* graph) {
-  constexpr int32_t kWindow = 64, kUnit = 4;  // in instructions; MergeFetch counts in units
+  constexpr int32_t kWindow = 64;  // in instructions
   struct Load {
     SCInst* inst;  // null: it has joined others
     int32_t place;
@@ -236,10 +236,10 @@ void JoinConstantLoads(SCCFG* graph) {
     }
     for (uint32_t first = 0; first < loads.size(); ++first) {
       if (!loads[first].inst) continue;
-      MergeFetch group(loads[first].inst);
+      MergeFetch group(loads[first].inst, kWindow);
       for (uint32_t i = first; i < loads.size() && loads[i].place - loads[first].place < kWindow; ++i) {
         if (!loads[i].inst || !group.IsInGroup(loads[i].inst)) continue;
-        group.AddToGroup(std::exchange(loads[i].inst, nullptr), loads[i].place / kUnit);
+        group.AddToGroup(std::exchange(loads[i].inst, nullptr), loads[i].place);
       }
       group.MergeElements();
     }

@@ -430,13 +430,16 @@ SCSource StageInputs::Interpolate(const IRInst* load, int channel, SCBuilder& b)
 }
 
 SCSource StageInputs::Read(const IRInst* load, int channel, SCBuilder& b) const {
+  const auto refuse = [this] { il_->compiler->Fail(SCERR_BAD_PROGRAM, "there is no such input"); };
   if (IsPlaceOfPatches(load)) {
+    // A program may name the register, too.
+    if (!waveInputs_[static_cast<size_t>(WaveInput::StreamInfo)]) refuse();
     const uint32_t isOutside = info_->DomainForES() ? 1 : 1 << 23;
     return b.sop(op::s_and_b32, Of(WaveInput::StreamInfo), isOutside);
   }
   if (load->op() == IrLoadTemp) {
     const int number = NumberOf(load, channel);
-    if (number < 0) il_->compiler->Fail(SCERR_BAD_PROGRAM, "there is no such input");
+    if (number < 0) refuse();
     if (!info_->IsHullShader() || number != 1) return numbers_[number];
     // It holds the patch's number in the group, and that of the control point.
     const bool isPatch = load->destType == RegPD && channel == 1;

@@ -188,6 +188,19 @@ TEST(KivilTessellations, GeometryProgramsAreToldTheNumber) {
   EXPECT_EQ(with, (std::vector<uint32_t>{without[0] + 4, without[1] + 1}));
 }
 
+// The sizes of patches lie side by side, and are loaded together before the first of them is read.
+TEST(KivilTessellations, SizesAreLoadedBeforeTheirReaders) {
+  const std::string code =
+      wave::Shader("il_ds_2_0\nadd o1, vpc[1].xxxx, vicp[2][0]\nend\n", wave::ShaderClient{}).disassembly();
+  EXPECT_LT(code.rfind("s_buffer_load"), code.find("v_mul")) << code;
+}
+
+TEST(KivilTessellations, NumbersOfVerticesAreNoInputOfDomainPrograms) {
+  EXPECT_THROW(
+      wave::Shader("il_ds_2_0\ndcl_output_position o0\nmov o0, vIndex2\nend\n", wave::ShaderClient{}),
+      std::runtime_error);
+}
+
 // No executor runs Quor's code, but the library can list it.
 TEST(KivilTessellations, CompileForQuor) {
   for (const uint32_t flags : {0u, kEither, kOutside}) {

@@ -11,8 +11,9 @@ struct FetchKind;
 class MergeFetch {
  public:
   static bool IsFetch(const SCInst* inst);
-  // The others are compared with this fetch, which still has to be added itself.
-  explicit MergeFetch(const SCInst* reference);
+  // The others are compared with this fetch, which still has to be added itself. Those that are joined lie at
+  // most so many instructions apart.
+  explicit MergeFetch(const SCInst* reference, int32_t farthest = 16);
 
   bool IsInGroup(const SCInst* load) const;
   // `position` counts the block's instructions.
@@ -43,6 +44,7 @@ class MergeFetch {
 
   const SCInst* const reference_;
   const FetchKind* const kind_;
+  const int32_t farthest_;
   Vector<Element> elements_;  // by offset
 };
 

@@ -51,9 +51,10 @@ bool MergeFetch::IsFetch(const SCInst* inst) {
   return buffer ? !buffer->lds && !buffer->tfe && !buffer->scratch : inst->SrcIsImmed(kScalarOffsetSrc);
 }
 
-MergeFetch::MergeFetch(const SCInst* reference)
+MergeFetch::MergeFetch(const SCInst* reference, int32_t farthest)
     : reference_(reference),
       kind_(KindOf(reference)),
+      farthest_(farthest),
       elements_(&reference->block->cfg->compiler->passArena) {}
 
 bool MergeFetch::IsInGroup(const SCInst* load) const {
@@ -87,13 +88,12 @@ uint32_t MergeFetch::MergeElements() {
 
 // The longest run of neighbours that one load can fetch, without holding registers for too long.
 MergeFetch::Run MergeFetch::FindRun(uint32_t start) const {
-  constexpr int32_t kFarthest = 16;
   constexpr uint32_t kMostLoads = 16;
   Run run = {elements_.begin() + start, 1};
   while (run.end() != elements_.end() && run.count < kMostLoads &&
          run.end()->offset == run.first->offset + run.size())
     ++run.count;
-  while (run.count > 1 && (std::abs(run.end()[-1].position - run.first->position) > kFarthest ||
+  while (run.count > 1 && (std::abs(run.end()[-1].position - run.first->position) > farthest_ ||
                            OpcodeFor(run.size()) == op::none))
     --run.count;
   return run;
