@@ -224,6 +224,7 @@ TEST(ProgramReader, RefusesBrokenPrograms) {
   for (int i = 0; i < 3000; ++i) cases += "case " + std::to_string(i) + "\nmov r0, r1\n";
   const std::pair<std::string, const char*> programs[] = {
       {"endif\n", "isn't nested"},
+      {"hs_fork_phase 1\nhs_join_phase 1\nendphase\nendphase\n", "a phase stands within control flow"},
       {"switch r0.x\nelse\nendswitch\n", "isn't nested"},
       {"if_logicalz r0\nelse\nelse\nendif\n", "an else has no if"},
       {"whileloop\n", "ends within control flow"},

@@ -4,10 +4,11 @@
 namespace ilc {
 namespace {
 
+// What the control flow does by itself, as reading a timer, stays in its block.
 bool CanLeave(const Block* block) {
   const IRInst* last = block->insts.Last();
   return block->successors.size() == 1 && !block->IsCall() && !block->Is(BlockKind::SubrExit) &&
-         !(last && last->Is(InstControl));
+         !(last && (last->Is(InstControl) || (block->Is(BlockKind::SyncBarrier) && last == block->barrier)));
 }
 
 bool CanTake(const Block* block, bool takesIfs) {

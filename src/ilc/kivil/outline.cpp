@@ -69,6 +69,7 @@ class Scanner {
       case il_hs_cp_phase:
       case il_hs_fork_phase:
       case il_hs_join_phase:
+        if (!open_.empty()) fail("a phase stands within control flow");
         return open(Phase);
       case il_func:
         return addFunction(statement.values[0]);

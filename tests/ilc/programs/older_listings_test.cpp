@@ -69,6 +69,9 @@ const Case kCases[] = {
     {kLater,
      kItems + "mov r0.xy, Tmr0\nuav_raw_store_id(0) mem0.xy, vTidInGrp.x, r0\n",
      {{"Timer_lo"}, {"Timer_hi"}}},
+    {kLater,
+     kItems + "dcl_lds_id(0) 512\nmov r0.xy, Tmr0\nlds_store_id(0) r0.x, r0.y\n",
+     {{"Timer_lo"}, {"Timer_hi"}}},
     {kAll, "il_ps_2_0\nwave_id r0\nmov oC0, r0\n", {{"MOV +R\\d\\.x, +WAVE_ID"}}},
 
     // With many waves and group memory by work-items, each sample has a clause of its own.
