@@ -159,6 +159,23 @@ TEST_F(Source, IsCompiledApartAndLinked) {
   }
 }
 
+// In C++, what a header defines as `const` is each program's own; `extern` shows a constant to the others.
+TEST_F(Source, SharesConstantsAsCPlusPlusDoes) {
+  const std::string header = "const int steps[2][2] = {{1, 2}, {3, 4}}; extern const int one; int step(int);";
+  const Binary user =
+      holding(header + "kernel void k(global int* out) { *out = step(*out) + steps[one][*out]; }");
+  const Binary library =
+      holding(header + "extern const int one = 1; int step(int x) { return steps[0][x] * 10; }");
+  for (const Binary* binary : {&user, &library})
+    ASSERT_EQ(compile(*binary, KCL_TYPE_OPENCL, KCL_TYPE_LLVMIR_BINARY, "-x clc++"), KCL_SUCCESS) << log();
+  kclBinary* others[] = {library.get()};
+  ASSERT_EQ(kclLink(compiler.get(), user.get(), 1, others, KCL_TYPE_LLVMIR_BINARY, "", nullptr), KCL_SUCCESS)
+      << log();
+  std::vector<int> out{1};
+  wave::Executable(wave::Language::LlvmIr, sectionOf(user, KCL_SECTION_LLVMIR)).run("k", {{1}, {1}}, {out});
+  EXPECT_EQ(out[0], 24);
+}
+
 // Their structs and functions wouldn't fit each other.
 TEST_F(Source, IsNotLinkedWithPointersOfAnotherWidth) {
   const Binary wide = holding("kernel void k(global int* out) {}");

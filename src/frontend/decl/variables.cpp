@@ -104,10 +104,11 @@ void redeclare_variable(a_decl_parse_state& state, a_variable* variable, const a
   if (!state.symbol) enter_variable_symbol(state, variable);
 }
 
-// In C++, a constant needs no `static` to stand in a header.
+// In C++, a constant needs no `static` to stand in a header, and an `extern` to be seen by others.
 bool is_private_to_unit(const a_decl_parse_state& state) {
   if (in_unnamed_namespace()) return true;
-  return state.storage_class == sc_unspecified && is_const_qualified_type(state.type);
+  return state.storage_class == sc_unspecified && state.specifiers.storage_class != sc_extern &&
+         is_const_qualified_type(skip_array_types(state.type));
 }
 
 void declare_variable_with_linkage(a_decl_parse_state& state, bool has_initializer) {
