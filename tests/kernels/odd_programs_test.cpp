@@ -51,7 +51,7 @@ std::string Refusal(const std::string& declarations, const char* chip, const cha
   }
 }
 
-TEST(OddPrograms, Compile) {
+TEST(OddPrograms, CompileWithoutAFault) {
   const std::string kPrograms[] = {
       "kernel &k() {};",
       Kernel("@again: brn @again; @never:"),

@@ -199,7 +199,7 @@ struct SmallPrograms : testing::TestWithParam<SmallProgram> {};
 INSTANTIATE_TEST_SUITE_P(Kernels, SmallPrograms, testing::ValuesIn(kPrograms),
                          [](const auto& info) { return info.param.name; });
 
-TEST_P(SmallPrograms, Compute) {
+TEST_P(SmallPrograms, ComputeWhatTheyShould) {
   const SmallProgram& program = GetParam();
   const std::string text = std::string("version 0:95:$full:$large;") + program.functions +
                            "kernel &k(kernarg_u64 %data) { ld_kernarg_u64 $d0, [%data];" + program.body +

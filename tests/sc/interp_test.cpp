@@ -28,7 +28,7 @@ struct Program {
   uint64_t out;
 };
 
-TEST(Interpreter, LoopsAndPhis) {
+TEST(Interpreter, PhisExchangeTheirValues) {
   // The two phis exchange their values each time.
   Program program(R"(
     B0 -> B1

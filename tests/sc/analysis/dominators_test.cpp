@@ -37,7 +37,7 @@ std::string Tree(const Graph& g, bool post) {
   return text;
 }
 
-TEST(ScDominators, TreesOfShapes) {
+TEST(ScDominators, AreRightForEachShapeOfGraph) {
   for (const Trees& test : kTrees) {
     Graph g(FindShape(test.shape).text);
     Vector<SCBlock*> postOrder(&g.cfg->compiler->passArena);
@@ -55,7 +55,7 @@ SCBlock* LowestAboveBoth(SCBlock* a, SCBlock* b, TreeLinks<SCBlock> SCBlock::*li
   return nullptr;
 }
 
-TEST(ScDominators, RandomGraphs) {
+TEST(ScDominators, AreRightInRandomGraphs) {
   std::mt19937 random(1);
   for (int round = 0; round < 200; ++round) {
     const std::string text = RandomGraph(random, 3 + random() % 30, [] { return ""; });
@@ -88,7 +88,7 @@ TEST(ScDominators, FunctionsHaveTreesOfTheirOwn) {
 }
 
 // Nothing may go as deep on the stack as the program is long, or take the square of its length.
-TEST(ScDominators, LongPrograms) {
+TEST(ScDominators, AreFoundInLinearTime) {
   constexpr uint32_t kBlocks = 100000;
   TestCompiler c;
   SCCFG* cfg = ParseIR(*c.get(), "B0");

@@ -58,7 +58,7 @@ std::string Pressures(const Graph& g, bool all = false) {
   return text;
 }
 
-TEST(ScLiveness, Shapes) {
+TEST(ScLiveness, IsRightForEachShapeOfGraph) {
   const struct {
     const char* shape;
     const char* vectors;

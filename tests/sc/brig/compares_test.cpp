@@ -46,7 +46,7 @@ void CheckCompare(const std::string& compare, const std::string& type, const std
     }
 }
 
-TEST(Compares, Floats) {
+TEST(Compares, OfFloatsEqualTheHosts) {
   for (const std::string compare :
        {"eq",   "ne",   "lt",   "le",   "gt",   "ge",   "equ",  "neu", "ltu", "leu",
         "gtu",  "geu",  "num",  "nan",  "seq",  "sne",  "slt",  "sle", "sgt", "sge",
@@ -57,7 +57,7 @@ TEST(Compares, Floats) {
   }
 }
 
-TEST(Compares, Integers) {
+TEST(Compares, OfIntegersEqualTheHosts) {
   for (const std::string compare : {"eq", "ne", "lt", "le", "gt", "ge"}) {
     CheckCompare<uint32_t>(compare, "u32", {0, 1, 0x7fffffff, 0x80000000, ~0u});
     CheckCompare<int32_t>(compare, "s32", {0, 1, INT32_MAX, INT32_MIN, -1});
@@ -127,7 +127,7 @@ constexpr OperationCase kPackedCases[] = {
      }},
 };
 
-TEST(Compares, Elements) {
+TEST(Compares, OfPackedValuesLookAtEachElement) {
   const std::vector<Bits128> values = {0, Bits128{0x0102fffe80007f01} << 64 | 0x3c00bc007e000001,
                                        Bits128{0x0203fffe7fff8001} << 64 | 0x3c01bc003c000100, ~Bits128{0}};
   for (const OperationCase& test : kPackedCases) CheckOperation(test, values, {});

@@ -129,7 +129,7 @@ constexpr Branches kBranches[] = {
      [](uint32_t n) { return 11 * n - (n < 4 ? 10 : 0); }},
 };
 
-TEST(ControlFlow, Branches) {
+TEST(ControlFlow, FollowsBranches) {
   const std::vector<uint32_t> numbers = {1, 2, 3, 4, 5, 8, 13};
   for (const Branches& branches : kBranches) {
     SCOPED_TRACE(branches.what);

@@ -177,7 +177,7 @@ TEST(Conversions, FloatsFromIntegers) {
     });
 }
 
-TEST(Conversions, NarrowerFloats) {
+TEST(Conversions, RoundToNarrowerFloatsOnce) {
   // Also numbers near the middle of two half floats: nearer than a single float can tell.
   std::vector<double> doubles = FloatValues<double>();
   for (const double x : {0x1.002p0, 0x1.002000000001p0, 0x1.001fffffffffp0, 0x1.006p0, 65519.99999999,
@@ -216,7 +216,7 @@ TEST(Conversions, DenormalsVanishOnRequest) {
 
 // ---- truth values ----
 
-TEST(Conversions, TruthValues) {
+TEST(Conversions, TakeWhateverIsNotZeroForTrue) {
   const struct {
     const char* text;
     uint64_t source;

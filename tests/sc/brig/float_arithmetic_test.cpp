@@ -226,7 +226,7 @@ TEST(FloatArithmetic, SimpleDividendsNeedNoDivision) {
   }
 }
 
-TEST(FloatArithmetic, Classes) {
+TEST(FloatArithmetic, TellsTheClassOfANumber) {
   const struct {
     const char* text;
     uint64_t value;

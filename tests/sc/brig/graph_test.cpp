@@ -11,7 +11,7 @@ using namespace sc;
 
 namespace {
 
-TEST(BrigGraph, BlocksAndEdges) {
+TEST(BrigGraph, HasABlockForEachStretchBetweenBranches) {
   HsailProgram program(R"(
     kernel &k() {
       laneid_u32 $s0;

@@ -71,7 +71,7 @@ using Floats = std::vector<float>;
 
 // ---- queries ----
 
-TEST(BrigImages, Queries) {
+TEST(BrigImages, QueriesReadTheDescriptors) {
   const struct {
     const char* text;
     uint32_t expected;

@@ -112,7 +112,7 @@ TEST(KernelResources, AnswerQueriesWithAndWithoutPromises) {
   for (const auto& [controls, grid] : kCases) ExpectQueries(controls, grid);
 }
 
-TEST(KernelResources, PartialGroups) {
+TEST(KernelResources, TheLastGroupMayBeSmaller) {
   HsailProgram program(R"(
       kernel &k(kernarg_u64 %out) {
         ld_kernarg_u64 $d0, [%out];

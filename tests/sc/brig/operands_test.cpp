@@ -22,7 +22,7 @@ struct ReadOperand {
   AnyOperand value;
 };
 
-TEST(BrigOperands, Immediates) {
+TEST(BrigOperands, ImmediatesTakeTheSizeOfTheirType) {
   const struct {
     const char* instruction;
     uint32_t size;

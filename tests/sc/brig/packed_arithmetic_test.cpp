@@ -169,7 +169,7 @@ TEST(PackedArithmetic, EqualsTheHosts) {
   for (const OperationCase& test : kFloatCases) CheckOperation(test, floats, {});
 }
 
-TEST(PackedArithmetic, HalfFloats) {
+TEST(PackedArithmetic, AddsBothHalfFloats) {
   HsailOps ops("add_pp_f16x2 $s0, $s1, $s2;");
   ops.Set("$s1", 0x3c00c000u);  // 1 and -2
   ops.Set("$s2", 0x38004200u);  // 0.5 and 3

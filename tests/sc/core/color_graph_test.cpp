@@ -28,7 +28,7 @@ std::vector<int> Color(const std::vector<Node>& nodes, const std::vector<std::pa
   return colors;
 }
 
-TEST(ColorGraph, SmallGraphs) {
+TEST(ColorGraph, GivesNeighboursDifferentColors) {
   using Colors = std::vector<int>;
   const Node open = {0, 1, -1};
   EXPECT_EQ(Color({}, {}), Colors{});

@@ -44,7 +44,7 @@ constexpr uint32_t kBarrier = 1u << 31;
 constexpr uint32_t dovr(uint32_t op) { return op << 23 | kBarrier; }
 constexpr uint32_t marb(uint32_t op) { return op << 22 | kBarrier; }
 
-TEST(OlderListing, ControlFlow) {
+TEST(OlderListing, NamesControlFlow) {
   const struct {
     TargetChip chip;
     uint32_t word0, word1;
@@ -214,7 +214,7 @@ TEST(OlderListing, ResultsOfTheDataShareAreQueued) {
   EXPECT_FALSE(list(SCCHIP_LARROW, clause(SCCHIP_LARROW, unpopped)).isComplete);
 }
 
-TEST(OlderListing, RulesOfGroups) {
+TEST(OlderListing, TellsWhichRuleAGroupBreaks) {
   const struct {
     const char* error;
     TargetChip chip;
@@ -278,7 +278,7 @@ std::string fetchOf(TargetChip chip, uint32_t op, uint32_t word0, uint32_t word1
 constexpr uint32_t kXyzw = 0 | 1 << 3 | 2 << 6 | 3 << 9;
 constexpr uint32_t kNormalized = 15u << 28;
 
-TEST(OlderListing, Fetches) {
+TEST(OlderListing, NamesFetches) {
   const uint32_t dst = kXyzw << 9, src = kXyzw << 20;
   const struct {
     TargetChip chip;
@@ -320,7 +320,7 @@ TEST(OlderListing, Fetches) {
 }
 
 // Whatever the words say, nothing beyond them is read. The code has its end where the memory has.
-TEST(OlderListing, DamagedCode) {
+TEST(OlderListing, ReadsNothingBehindDamagedCode) {
   uint32_t seed = 1;
   const auto next = [&seed] { return seed = seed * 1664525 + 1013904223, seed >> 8 | seed << 24; };
   for (const TargetChip chip : {SCCHIP_OMBA, SCCHIP_DRALL, SCCHIP_TARSK, SCCHIP_LARROW, SCCHIP_ZINDAR}) {

@@ -54,7 +54,7 @@ TEST(OlderRecords, WhatAllStagesHave) {
     EXPECT_NE(text.find(line), std::string::npos) << line << "\n" << text;
 }
 
-TEST(OlderRecords, Compute) {
+TEST(OlderRecords, DescribeComputePrograms) {
   auto dovr = olderRecordOf<_SC_DOVR_HWSHADER_CS>(SC_STAGE_COMPUTE, kOmba);
   dovr.SQ_PGM_RESOURCES = 7 | 2 << 8 | 3 << 24 | 1 << 29;
   dovr.hasSlowSetup = 1;
@@ -103,7 +103,7 @@ SQ_LDS_ALLOC:SIZE        = 0x00000010
 )");
 }
 
-TEST(OlderRecords, Vertex) {
+TEST(OlderRecords, DescribeVertexPrograms) {
   auto shader = olderRecordOf<_SC_DOVR_HWSHADER_VS>(SC_STAGE_VERTEX, kOmba);
   shader.info.exportCount = 2;
   shader.info.inputCount = 1;

@@ -168,7 +168,7 @@ TEST(Operands, PartsOfRegisters) {
   EXPECT_THROW(older.assembler.EncodeSDWA(older.inst->AsSCInstVectorAlu()), CompileError);
 }
 
-TEST(Operands, OtherLanes) {
+TEST(Operands, NameTheLanesThatTheyReadFrom) {
   const struct {
     const char* lanes;  // by how many, and how
     int control;

@@ -57,14 +57,14 @@ void CompareLanes(const std::string& text) {
   }
 }
 
-TEST(WaveControlFlow, RandomRegions) {
+TEST(WaveControlFlow, TakesEachLaneAlongItsPathInRegions) {
   for (uint32_t seed = 0; seed < 24 && !HasFatalFailure(); ++seed) {
     SCOPED_TRACE(seed);
     CompareLanes(RandomFlow(seed, true).Text());
   }
 }
 
-TEST(WaveControlFlow, RandomJumps) {
+TEST(WaveControlFlow, TakesEachLaneAlongItsPathWithoutRegions) {
   for (uint32_t seed = 0; seed < 60 && !HasFatalFailure(); ++seed) {
     SCOPED_TRACE(seed);
     CompareLanes(RandomFlow(seed, false).Text());
@@ -147,7 +147,7 @@ TEST(WaveControlFlow, ForkedLanesMeetAtABarrier) {
       B7)");
 }
 
-TEST(WaveControlFlow, JumpTables) {
+TEST(WaveControlFlow, FindsTheTargetInAJumpTable) {
   constexpr int32_t kOffsets[] = {7, 0, 3};
   for (uint32_t way = 0; way < 3; ++way) {
     TestCompiler compiler;

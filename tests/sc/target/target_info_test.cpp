@@ -220,7 +220,7 @@ TEST(ScTargetInfo, BufferForAllMemory) {
 
 // ---- operations ----
 
-TEST(ScTargetInfo, ModesOfFloats) {
+TEST(ScTargetInfo, KnowsWhichFloatModesAnOperationFollows) {
   const struct {
     SCOpcode opcode;
     int input, output;

@@ -268,7 +268,7 @@ void CompareInAllModes(SCOpcode opcode, TargetChip chip, SCCmpCond cond = SCCMP_
   for (const Setting& setting : SettingsOf(shape)) Compare(one, shape, cases, setting);
 }
 
-TEST(EvaluatorAgainstChip, Operations) {
+TEST(EvaluatorAgainstChip, ComputesWhatTheChipDoes) {
   int compared = 0;
   for (int number = 0; number < op::kCount; ++number) {
     const auto opcode = static_cast<SCOpcode>(number);
@@ -284,7 +284,7 @@ TEST(EvaluatorAgainstChip, HalvesOfOlderChipsKeepTheirDenormals) {
     CompareInAllModes(opcode, SCCHIP_SABREL);
 }
 
-TEST(EvaluatorAgainstChip, Compares) {
+TEST(EvaluatorAgainstChip, ComparesAsTheChipDoes) {
   for (SCOpcode opcode :
        {op::s_cmp_i32, op::s_cmp_u32, op::v_cmp_i16, op::v_cmp_u16, op::v_cmp_i32, op::v_cmp_u32,
         op::v_cmp_i64, op::v_cmp_u64, op::v_cmp_f16, op::v_cmp_f32, op::v_cmp_f64})
@@ -295,7 +295,7 @@ TEST(EvaluatorAgainstChip, Compares) {
     CompareInAllModes(opcode, SCCHIP_BRIMMEL);
 }
 
-TEST(EvaluatorAgainstChip, Modifiers) {
+TEST(EvaluatorAgainstChip, AppliesModifiersAsTheChipDoes) {
   const char* const kInstructions[] = {
       "v24 = v_add_f32 -v20, |v22| {omod mul2}",
       "v24 = v_mul_f32 -|v20|, v22 {omod div2}",

@@ -12,7 +12,7 @@ std::string Unary(const std::string& name) {
   return name.back() == '4' ? "v0:8 = " + name + " v2:8 {denorm keep_keep}" : "v0 = " + name + " v2";
 }
 
-TEST(Lookup, KnownBits) {
+TEST(Lookup, GivesTheChipsOwnBits) {
   const struct {
     const char* name;
     uint64_t x, result;
