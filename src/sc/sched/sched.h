@@ -1,5 +1,5 @@
 #pragma once
-#include "sc/sched/list_schedule.h"
+#include "sc/sched/schedule_score.h"
 
 namespace sc {
 
@@ -15,13 +15,21 @@ class InstScheduler {
   static bool MinRegSchedulerIsOn(const CompilerBase* compiler);
 
  private:
-  void Schedule(SCBlock* block, LiveRegisters live);
+  // An order in which a block may run.
+  struct Choice {
+    SCBlock* block;
+    Vector<SCInst*>* order;
+    ScheduleCost cost;
+  };
+
+  void Schedule(SCBlock* block, LiveRegisters before);
+  int ChooseWaves() const;
 
   SCCFG* cfg_;
   Arena* arena_;
   const RegisterLimits limits_;
   const bool fewRegisters_;
-  LiveRegisters live_;  // behind the blocks that are done
+  Vector<Choice> choices_;  // those of a block stand together
 };
 
 inline void ScheduleInstructionsPreRA(SCCFG* cfg) { InstScheduler(cfg).ScheduleInstructionsPreRA(); }

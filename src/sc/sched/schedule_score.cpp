@@ -75,7 +75,7 @@ int ScheduleScorer::StallOf(const InstDAGNode* node, int cycle) const {
   return stall;
 }
 
-float ScheduleScorer::ScoreOf(const InstOrder& schedule, const LiveRegisters& live) const {
+ScheduleCost ScheduleScorer::CostOf(const InstOrder& schedule, const LiveRegisters& live) const {
   constexpr int kStoreCycles = 4;  // until a store has taken its data out of the registers
   constexpr int kNever = -1000;
   int cycle = 0, stalls = 0, vectors = 0, scalars = 0;
@@ -97,11 +97,14 @@ float ScheduleScorer::ScoreOf(const InstOrder& schedule, const LiveRegisters& li
   stalls += std::max(0, lastLoad + kMemoryCycles - cycle);
 
   constexpr int kReserve = 16;
-  const int penalty = 200 * std::max(0, live.peakVgprs + kReserve - limits_.vgprLimit);
+  stalls += 200 * std::max(0, live.peakVgprs + kReserve - limits_.vgprLimit);
   scalars += 8 * std::max(0, live.peakSgprs + kReserve - limits_.sgprLimit);
-  const int waves = EstimateWaves(dag_.block->cfg->compiler, live);
-  if (waves == 1) return static_cast<float>(stalls + vectors + penalty + scalars);
-  return static_cast<float>(stalls + penalty) / static_cast<float>(waves) +
+  return {EstimateWaves(dag_.block->cfg->compiler, live), stalls, vectors, scalars};
+}
+
+float ScheduleCost::With(int count) const {
+  if (count == 1) return static_cast<float>(stalls + vectors + scalars);
+  return static_cast<float>(stalls) / static_cast<float>(count) +
          static_cast<float>(std::max(scalars, vectors));
 }
 

@@ -3,14 +3,27 @@
 
 namespace sc {
 
-// Estimates what an order costs: cycles in which the wave stalls, shared among the waves that run side by
-// side. Fewer registers let more of them run.
+// What an order costs in cycles. Waves that run side by side share the time in which one of them stalls.
+struct ScheduleCost {
+  int waves;  // that have registers
+  int stalls;
+  int vectors;
+  int scalars;
+
+  float With(int waves) const;
+  // Whatever the number of waves.
+  bool IsNoMoreThan(const ScheduleCost& other) const {
+    return waves >= other.waves && stalls <= other.stalls && vectors <= other.vectors &&
+           scalars <= other.scalars;
+  }
+};
+
+// Estimates what an order costs.
 class ScheduleScorer {
  public:
   ScheduleScorer(const BlockDAGInfo& dag, const RegisterLimits& limits, Arena* arena);
 
-  // Lower is better.
-  float ScoreOf(const InstOrder& schedule, const LiveRegisters& live) const;
+  ScheduleCost CostOf(const InstOrder& schedule, const LiveRegisters& live) const;
 
  private:
   // Until its value is there, whoever reads it stalls.

@@ -1,6 +1,7 @@
 // The scheduler's walk over the blocks: which orders are tried, and what becomes of the best.
 
 #include <algorithm>
+#include <limits>
 
 #include "sc/ir/shader_info.h"
 #include "sc/sched/min_reg_sequence.h"
@@ -52,17 +53,24 @@ bool GetClientGroups(const CompilerBase* compiler, LoadGroupLimits* groups) {
   return std::all_of(sizes, sizes + 3, isGiven) && std::all_of(registers, registers + 3, isGiven);
 }
 
-// Tries orders of a block and keeps the cheapest, the earliest of equals.
+// Tries orders of a block and keeps those that may be the cheapest, depending on how many waves run. Of
+// equals it keeps the earliest.
 class ScheduleSearch {
  public:
+  struct Trial {
+    InstOrder* order;
+    ScheduleCost cost;
+  };
+
   ScheduleSearch(BlockDAGInfo& dag, const RegisterLimits& limits, const LiveRegisters& before, Arena* arena)
       : compiler_(dag.block->cfg->compiler),
+        arena_(arena),
         lists_(dag, limits, before, arena),
         scorer_(dag, limits, arena),
-        best_(arena, dag.instCount),
+        kept_(arena),
         trial_(arena, dag.instCount) {}
 
-  const InstOrder& Run(LiveRegisters* live) {
+  const Vector<Trial>& Run() {
     LoadGroupLimits clientGroups;
     if (GetClientGroups(compiler_, &clientGroups)) {
       TryGroups(clientGroups);
@@ -77,8 +85,7 @@ class ScheduleSearch {
         if (!lists_.HasLoads()) break;
       }
     }
-    *live = live_;
-    return best_;
+    return kept_;
   }
 
  private:
@@ -91,23 +98,26 @@ class ScheduleSearch {
     Judge();
   }
   void Judge() {
-    const LiveRegisters& live = lists_.live();
-    const float score = scorer_.ScoreOf(trial_, live);
-    if (best_.empty() || score < bestScore_) {
-      best_.Assign(trial_);
-      bestScore_ = score;
-      live_ = live;
+    const ScheduleCost cost = scorer_.CostOf(trial_, lists_.live());
+    if (std::none_of(kept_.begin(), kept_.end(),
+                     [&](const Trial& other) { return other.cost.IsNoMoreThan(cost); })) {
+      uint32_t count = 0;
+      for (const Trial& other : kept_)
+        if (!cost.IsNoMoreThan(other.cost)) kept_[count++] = other;
+      kept_.Truncate(count);
+      auto* order = arena_->New<InstOrder>(arena_, trial_.size());
+      order->Assign(trial_);
+      kept_.push_back({order, cost});
     }
     trial_.clear();
   }
 
   const CompilerBase* compiler_;
+  Arena* const arena_;
   ListScheduler lists_;
   ScheduleScorer scorer_;
-  InstOrder best_;
+  Vector<Trial> kept_;
   InstOrder trial_;
-  float bestScore_ = 0;
-  LiveRegisters live_;
 };
 
 // ---- merges ----
@@ -181,40 +191,95 @@ InstScheduler::InstScheduler(SCCFG* cfg)
     : cfg_(cfg),
       arena_(&cfg->compiler->tempArena),
       limits_(GetRegisterLimits(cfg->compiler)),
-      fewRegisters_(MinRegSchedulerIsOn(cfg->compiler)) {}
+      fewRegisters_(MinRegSchedulerIsOn(cfg->compiler)),
+      choices_(&cfg->compiler->passArena) {}
 
 void InstScheduler::ScheduleInstructionsPreRA() {
   constexpr size_t kKeptMemory = 1 << 16;  // small enough to stay in the processor's cache
   JoinWithEnds(cfg_);
-  LiveValues values(cfg_);
-  for (SCBlock* block : cfg_->blocks) {
-    values.Enter(block);
-    if (block->HasInstructions()) Schedule(block, values.Before(block));
-    values.Leave(block);
-    if (arena_->Size() > kKeptMemory) arena_->ReleaseInternal();
+  {
+    LiveValues values(cfg_);
+    for (SCBlock* block : cfg_->blocks) {
+      values.Enter(block);
+      if (block->HasInstructions()) Schedule(block, values.Before(block));
+      values.Leave(block);
+      if (arena_->Size() > kKeptMemory) arena_->ReleaseInternal();
+    }
+    arena_->ReleaseInternal();
   }
-  arena_->ReleaseInternal();
+  const int waves = ChooseWaves();
+  for (const Choice *choice = choices_.begin(), *next; choice != choices_.end(); choice = next) {
+    const Choice* best = nullptr;
+    for (next = choice; next != choices_.end() && next->block == choice->block; ++next)
+      if (next->cost.waves >= waves && (!best || next->cost.With(waves) < best->cost.With(waves)))
+        best = next;
+    for (SCInst* inst : *best->order) {
+      inst->Remove();
+      best->block->insts.Append(inst);
+    }
+  }
 }
 
-void InstScheduler::Schedule(SCBlock* block, LiveRegisters live) {
+namespace {
+
+// How often a block runs, roughly.
+float EstimateRuns(const SCBlock* block) {
+  constexpr float kRounds = 8, kMost = 1e6f;
+  float runs = 1;
+  for (const CFRegion* region = block->region; region && runs < kMost; region = region->parent)
+    if (region->IsWhileLoop()) runs *= kRounds;
+  return runs;
+}
+
+}  // namespace
+
+// The block that needs the most registers decides for all how many waves run. More of them are worth a little
+// more, as they hide what isn't counted here.
+int InstScheduler::ChooseWaves() const {
+  constexpr int kMostWaves = 10;
+  float costs[kMostWaves + 1] = {};
+  int most = kMostWaves;
+  for (const Choice *choice = choices_.begin(), *next; choice != choices_.end(); choice = next) {
+    int mostOfBlock = 0;
+    for (next = choice; next != choices_.end() && next->block == choice->block; ++next)
+      mostOfBlock = std::max(mostOfBlock, next->cost.waves);
+    most = std::min(most, mostOfBlock);
+    const float runs = EstimateRuns(choice->block);
+    for (int waves = 1; waves <= most; ++waves) {
+      float least = std::numeric_limits<float>::max();
+      for (const Choice* each = choice; each != next; ++each)
+        if (each->cost.waves >= waves) least = std::min(least, each->cost.With(waves));
+      costs[waves] += runs * least;
+    }
+  }
+  constexpr float kWorth = 1.1f;
+  const float limit = kWorth * *std::min_element(costs + 1, costs + most + 1);
+  while (costs[most] > limit) --most;
+  return most;
+}
+
+void InstScheduler::Schedule(SCBlock* block, LiveRegisters before) {
   BlockDAGInfo dag(block, arena_);
   if (fewRegisters_ && !HasSizeForSequence(dag)) return;
   dag.Build();
   InstOrder schedule(arena_, dag.instCount);
+  const auto keep = [&](const InstOrder& order, const ScheduleCost& cost) {
+    schedule.clear();
+    MoveMergesDown(dag, order, &schedule);
+    Arena* arena = &cfg_->compiler->passArena;
+    auto* insts = arena->New<Vector<SCInst*>>(arena, schedule.size());
+    for (const InstDAGNode* node : schedule) insts->push_back(node->inst);
+    choices_.push_back({block, insts, cost});
+  };
   if (fewRegisters_) {
     InstOrder sequence(arena_, dag.instCount);
-    if (!OrderForFewRegisters(dag, &sequence)) return;
-    MoveMergesDown(dag, sequence, &schedule);
+    if (OrderForFewRegisters(dag, &sequence)) keep(sequence, {1, 0, 0, 0});
   } else {
     dag.PutExportsFirst();
-    live.peakSgprs = live_.peakSgprs;
-    live.peakVgprs = live_.peakVgprs;
-    ScheduleSearch search(dag, limits_, live, arena_);
-    MoveMergesDown(dag, search.Run(&live_), &schedule);
-  }
-  for (InstDAGNode* node : schedule) {
-    node->inst->Remove();
-    block->insts.Append(node->inst);
+    before.peakVgprs = before.liveVgprs;
+    before.peakSgprs = before.liveSgprs;
+    ScheduleSearch search(dag, limits_, before, arena_);
+    for (const ScheduleSearch::Trial& trial : search.Run()) keep(*trial.order, trial.cost);
   }
 }
 
