@@ -176,6 +176,16 @@ TEST_F(Source, SharesConstantsAsCPlusPlusDoes) {
   EXPECT_EQ(out[0], 24);
 }
 
+TEST_F(Source, IsNotLinkedWithAKernelOfItsName) {
+  const Binary one = holding("kernel void k(global int* out) {}"), other = holding("kernel void k(int x) {}");
+  for (const Binary* binary : {&one, &other})
+    ASSERT_EQ(compile(*binary, KCL_TYPE_OPENCL, KCL_TYPE_LLVMIR_BINARY), KCL_SUCCESS) << log();
+  kclBinary* others[] = {other.get()};
+  EXPECT_EQ(kclLink(compiler.get(), one.get(), 1, others, KCL_TYPE_LLVMIR_BINARY, "", nullptr),
+            KCL_ERROR_LINK);
+  EXPECT_NE(log().find("the kernel 'k'"), std::string::npos) << log();
+}
+
 // Their structs and functions wouldn't fit each other.
 TEST_F(Source, IsNotLinkedWithPointersOfAnotherWidth) {
   const Binary wide = holding("kernel void k(global int* out) {}");

@@ -234,6 +234,13 @@ bool readReachedFunctions(Module& module) {
 }
 
 bool linkModules(Module& program, std::unique_ptr<Module> further) {
+  // Told before the linker complains of what describes the kernel.
+  for (const Function& function : *further) {
+    const Function* own = isKernel(function) ? program.getFunction(function.getName()) : nullptr;
+    if (!own || !own->isStrongDefinitionForLinker() || !function.isStrongDefinitionForLinker()) continue;
+    program.getContext().emitError("Both programs define the kernel '" + bareKernelName(function) + "'.");
+    return false;
+  }
   constexpr StringLiteral kernels = "llvm.global.annotations";
   const GlobalVariable* own = program.getNamedGlobal(kernels);
   GlobalVariable* others = further->getNamedGlobal(kernels);
