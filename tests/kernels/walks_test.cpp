@@ -18,6 +18,8 @@ namespace {
   for (uint i = 0; i < (uint)n * 2; i += 2) x = x * 31 + a[i * ((0u - (uint)n) >> 1) + (uint)l + 64u];     \
   for (uint i = 0; i < (uint)n; i += 2)                                                                    \
     x = x * 31 + (a + 512)[(int)(i * ((((uint)n + 0x1fffff7u) & 0x1ffffffu) << 6) + (uint)(l & 63))];      \
+  for (size_t i = 0; i < (size_t)n; i += 2)                                                                \
+    x = x * 31 + a[i * (((size_t)n + 0x7fffffffffffffd8) & 0x7fffffffffffffff) + (size_t)l + 512];         \
   for (int i = 0; i < n; i++) x = x * 31 + bytes[l * n + i] + bytes[(int)(uchar)(i * 100 + l)];            \
   for (size_t i = 2; i < (size_t)n; i++) x = x * 31 + a[l * (size_t)n - i + 8];                            \
   for (int i = n - 1; i >= 0; i--) x = x * 31 + a[l + i * 5];                                              \

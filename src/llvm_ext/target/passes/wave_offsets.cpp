@@ -52,64 +52,74 @@ class WaveOffsets {
 
   // ---- what is looked for ----
 
-  // Whether the index is linear in a counter of the loop. From one iteration to the next, an access goes less
-  // than 4 GB farther. So the index of an element of 4 bytes can't have wrapped around where it seems to
-  // grow; that of a smaller one must say so.
+  // What is known of an index on the way from it to the counter.
+  struct Way {
+    const Loop& loop;
+    bool isSmall;                            // an element of less than 4 bytes
+    const Instruction* extension = nullptr;  // to 64 bits, if it was passed
+    bool isSigned = false;                   // by a sum of the present width
+  };
+
+  // Whether the index is linear in a counter of the loop.
   bool follow(Value* index, const Loop& loop, bool isSmall, Growth* growth) {
-    const Instruction* extension = nullptr;
-    bool isInt = false;
-    const auto isExact = [&](const Instruction& operation) {
-      return !isSmall || !extension ||
-             (isa<SExtInst>(extension) ? operation.hasNoSignedWrap() : operation.hasNoUnsignedWrap());
-    };
+    Way way = {loop, isSmall};
     for (Value* value = index;;) {
       auto* const operation = dyn_cast<Instruction>(value);
       if (!operation) return false;
       if (auto* phi = dyn_cast<PHINode>(operation)) {
         growth->counter = phi;
         const Instruction* const next = findStep(*phi, loop, growth);
-        return next && isExact(*next);
+        return next && isExact(*next, way);
       }
       growth->path.push_back(operation);
       if (isa<SExtInst, ZExtInst>(operation)) {
-        if (extension || !operation->getOperand(0)->getType()->isIntegerTy(32)) return false;
-        extension = operation;
         value = operation->getOperand(0);
-        continue;
+        if (way.extension || !value->getType()->isIntegerTy(32)) return false;
+        way.extension = operation;
+        way.isSigned = false;
+      } else {
+        const bool isSecond = loop.isLoopInvariant(operation->getOperand(0));
+        if (!isLinear(*operation, isSecond, way, growth)) return false;
+        value = operation->getOperand(isSecond);
       }
-      const bool isJoined = isJoinedSum(*operation);
-      if (!isa<BinaryOperator>(operation) || !(isJoined || isExact(*operation))) return false;
-      const bool isSecond = loop.isLoopInvariant(operation->getOperand(0));
-      Value* const other = operation->getOperand(!isSecond);
-      if (!loop.isLoopInvariant(other)) return false;
-      const auto* const constant = dyn_cast<ConstantInt>(other);
-      switch (operation->getOpcode()) {
-        case Instruction::Add:
-          isInt |= extension && isa<SExtInst>(extension) && operation->hasNoSignedWrap();
-          break;
-        case Instruction::Or:
-          if (!isJoined) return false;
-          break;
-        case Instruction::Shl:
-          if (isSecond || !constant || !multiply(growth, uint64_t{1} << constant->getLimitedValue(32)))
-            return false;
-          break;
-        case Instruction::Mul:
-          if (constant ? constant->isNegative() || !multiply(growth, constant->getLimitedValue())
-                       : growth->factor || !(isSharedByWave(*other) || isSize(*other)))
-            return false;
-          if (!constant) {
-            growth->factor = other;
-            // Products have no flags, but the sum that takes this one tells whether it is signed.
-            growth->mayWrap = extension && !isInt;
-          }
-          break;
-        default:
-          return false;
-      }
-      value = operation->getOperand(isSecond);
     }
   }
+
+  // From one iteration to the next, an access goes less than 4 GB farther. So the index of an element of 4
+  // bytes can't have wrapped around where it seems to grow; that of a smaller one must say so.
+  static bool isExact(const Instruction& operation, const Way& way) {
+    return !way.isSmall || !way.extension ||
+           (isa<SExtInst>(way.extension) ? operation.hasNoSignedWrap() : operation.hasNoUnsignedWrap());
+  }
+
+  // In its first or second operand, whose other one the loop doesn't change.
+  bool isLinear(const Instruction& operation, bool inSecond, Way& way, Growth* growth) const {
+    if (!isa<BinaryOperator>(operation) || !way.loop.isLoopInvariant(operation.getOperand(!inSecond)))
+      return false;
+    if (operation.getOpcode() == Instruction::Or) return isJoinedSum(operation);
+    if (!isExact(operation, way)) return false;
+    Value* const other = operation.getOperand(!inSecond);
+    const auto* const constant = dyn_cast<ConstantInt>(other);
+    switch (operation.getOpcode()) {
+      case Instruction::Add:
+        way.isSigned |= operation.hasNoSignedWrap() && !isa_and_nonnull<ZExtInst>(way.extension);
+        return true;
+      case Instruction::Shl:
+        return !inSecond && constant && multiply(growth, uint64_t{1} << constant->getLimitedValue(32));
+      case Instruction::Mul:
+        if (constant) return !constant->isNegative() && multiply(growth, constant->getLimitedValue());
+        if (growth->factor || !(isSharedByWave(*other) || isSize(*other))) return false;
+        growth->factor = other;
+        // Products have no flags, but the sum that takes this one tells whether it is signed.
+        growth->mayWrap = !way.isSigned && (way.extension || !isWord(*other));
+        return true;
+      default:
+        return false;
+    }
+  }
+
+  // An extended number of 32 bits.
+  bool isWord(const Value& wide) const { return ComputeNumSignBits(&wide, layout_) >= 32; }
 
   // LLVM writes a sum this way when no bit is set in both terms. It doesn't wrap around, but may have a term
   // that does, and no sign.
