@@ -81,21 +81,58 @@ typedef struct {
     return result;                                                                                        \
   }
 
+// What doesn't fit into the scratch memory is added to what is there. Then each item takes four places
+// together, until one is left.
+#define DEFINE_REDUCTION(operation)                                                         \
+  static T reduce_##operation(T x) {                                                        \
+    const uint place = own_place(), size = group_size();                                    \
+    if (place < SCRATCH_ITEMS) scratch()[place] = x;                                        \
+    __hsail_barrier_group();                                                                \
+    for (uint first = SCRATCH_ITEMS; first < size; first += SCRATCH_ITEMS) {                \
+      const uint other = place - first;                                                     \
+      if (other < SCRATCH_ITEMS) scratch()[other] = NAME(operation, )(scratch()[other], x); \
+      __hsail_barrier_group();                                                              \
+    }                                                                                       \
+    for (uint count = size < SCRATCH_ITEMS ? size : SCRATCH_ITEMS; count > 1;) {            \
+      const uint step = (count + 3) / 4;                                                    \
+      if (place < step) {                                                                   \
+        x = scratch()[place];                                                               \
+        for (uint i = 1; i < 4; ++i) {                                                      \
+          const uint next = place + i * step;                                               \
+          const T both = NAME(operation, )(x, scratch()[next]);                             \
+          if (next < count) x = both;                                                       \
+        }                                                                                   \
+        scratch()[place] = x;                                                               \
+      }                                                                                     \
+      __hsail_barrier_group();                                                              \
+      count = step;                                                                         \
+    }                                                                                       \
+    return last_read(0);                                                                    \
+  }
+
 #define DEFINE_COLLECTIVES(group, operation)                                             \
-  T NAME(group##_reduce_##operation, )(T x) { return scan_##operation(x).all; }          \
+  T NAME(group##_reduce_##operation, )(T x) { return reduce_##operation(x); }            \
   T NAME(group##_scan_inclusive_##operation, )(T x) { return scan_##operation(x).with; } \
   T NAME(group##_scan_exclusive_##operation, )(T x) { return scan_##operation(x).before; }
 
 #define DEFINE_OPERATION(operation) \
-  DEFINE_SCAN(operation) DEFINE_COLLECTIVES(work_group, operation) DEFINE_COLLECTIVES(sub_group, operation)
+  DEFINE_SCAN(operation)            \
+  DEFINE_REDUCTION(operation)       \
+  DEFINE_COLLECTIVES(work_group, operation) DEFINE_COLLECTIVES(sub_group, operation)
 
 DEFINE_OPERATION(add)
 DEFINE_OPERATION(min)
 DEFINE_OPERATION(max)
 
 #if BITS(T) == 32 && !HAS_SIGN(T)
-int work_group_all(int holds) { return NAME(work_group_reduce_min, )(holds != 0); }
-int work_group_any(int holds) { return NAME(work_group_reduce_max, )(holds != 0); }
+int work_group_any(int holds) {
+  if (own_place() == 0) scratch()[0] = 0;
+  __hsail_barrier_group();
+  if (holds) scratch()[0] = 1;
+  __hsail_barrier_group();
+  return last_read(0);
+}
+int work_group_all(int holds) { return !work_group_any(!holds); }
 int sub_group_all(int holds) { return work_group_all(holds); }
 int sub_group_any(int holds) { return work_group_any(holds); }
 #endif
