@@ -118,8 +118,10 @@ class WaveOffsets {
     }
   }
 
-  // An extended number of 32 bits.
-  bool isWord(const Value& wide) const { return ComputeNumSignBits(&wide, layout_) >= 32; }
+  // A number of 32 bits, extended where addresses have 64.
+  bool isWord(const Value& number) const {
+    return number.getType()->isIntegerTy(32) || ComputeNumSignBits(&number, layout_) >= 32;
+  }
 
   // LLVM writes a sum this way when no bit is set in both terms. It doesn't wrap around, but may have a term
   // that does, and no sign.
