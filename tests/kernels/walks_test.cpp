@@ -25,6 +25,8 @@ namespace {
   for (int i = n - 1; i >= 0; i--) x = x * 31 + a[l + i * 5];                                              \
   for (int i = 0; i < n; i++) { if (i & 1) x = x * 31 + a[i * n + l]; if (x % 61 == 0) break; }            \
   for (int i = 0; i < l; i++) { if (a[i * 3 + l] & 4) continue; x = x * 31 + a[i * n + l]; }               \
+  for (int i = l - 1; i < n; i += 3) x = x * 31 + a[i + 1];                                                \
+  { char i = (char)(l * 2 + 64); x = x * 31 + a[i + 128]; }                                                \
   { int i = n; do x = x * 31 + a[l + i]; while (++i < 4); }                                                \
   for (int i = 0; i < n; i++) for (int j = 0; j < i; j++) x = x * 31 + a[(i * n + j) * 4 + l];
 // clang-format on
