@@ -12,7 +12,7 @@ target_compile_options(llvm INTERFACE $<$<AND:$<CXX_COMPILER_ID:GNU>,$<NOT:$<CON
 
 # The entries of LLVM's constant folder that llvm_ext/libcalls/constant_folding.cpp stands in front of, those of its
 # instruction selection that llvm_ext/llvm_changes/known_bits.cpp does, those about the bits of values that
-# llvm_changes/sum_bits.cpp does, and the one that llvm_changes/zero_choices.cpp does.
+# llvm_changes/sum_bits.cpp does, and those that llvm_changes/zero_choices.cpp and damaged_modules.cpp do.
 set(KCL_WRAPPED_ENTRIES
   -Wl,--wrap=_ZN4llvm21canConstantFoldCallToEPKNS_8CallBaseEPKNS_8FunctionE
   -Wl,--wrap=_ZN4llvm16ConstantFoldCallEPKNS_8CallBaseEPNS_8FunctionENS_8ArrayRefIPNS_8ConstantEEEPKNS_17TargetLibraryInfoE
@@ -26,7 +26,9 @@ set(KCL_WRAPPED_ENTRIES
   -Wl,--wrap=_ZN4llvm27computeOverflowForSignedAddEPKNS_5ValueES2_RKNS_10DataLayoutEPNS_15AssumptionCacheEPKNS_11InstructionEPKNS_13DominatorTreeE
   -Wl,--wrap=_ZN4llvm16computeKnownBitsEPKNS_5ValueERKNS_10DataLayoutEjPNS_15AssumptionCacheEPKNS_11InstructionEPKNS_13DominatorTreeEPNS_25OptimizationRemarkEmitterEb
   -Wl,--wrap=_ZN4llvm16computeKnownBitsEPKNS_5ValueERNS_9KnownBitsERKNS_10DataLayoutEjPNS_15AssumptionCacheEPKNS_11InstructionEPKNS_13DominatorTreeEPNS_25OptimizationRemarkEmitterEb
-  -Wl,--wrap=_ZN4llvm18matchSelectPatternEPNS_5ValueERS1_S2_PNS_11Instruction7CastOpsEj)
+  -Wl,--wrap=_ZN4llvm18matchSelectPatternEPNS_5ValueERS1_S2_PNS_11Instruction7CastOpsEj
+  -Wl,--wrap=_ZN4llvm15SmallVectorBaseIjE8grow_podEPvmm
+  -Wl,--wrap=_ZN4llvm8Constant12getNullValueEPNS_4TypeE)
 
 # LLVM's archives aren't built with the address sanitizer. Were their allocator's inline functions to poison memory
 # in our files, theirs wouldn't lift that.

@@ -462,9 +462,10 @@ KCL_API const char* kclGetErrorString(kclError error);
 
 /* Turns what the binary holds from one representation into another. On failure `log` gets the messages.
  * Kernels of earlier compiles stay in the binary beside the new ones.
- * LLVM IR and SPIR are verified once they are read, but LLVM's reader itself isn't proof against damage: they
- * must be whole, and come from a source that the runtime trusts. So must the options: "-save-temps" and words
- * behind "-Wf," can name files to write. OpenCL C can include any file that the process may read. */
+ * Damaged LLVM IR and SPIR are refused, also where LLVM's reader fails on them. But it isn't proof against
+ * what was made to harm: they must come from a source that the runtime trusts. So must the options:
+ * "-save-temps" and words behind "-Wf," can name files to write. OpenCL C can include any file that the
+ * process may read. */
 KCL_API kclError kclCompile(kclCompiler* compiler, kclBinary* binary, const char* options, kclType from,
                             kclType to, kclLogCallback log);
 /* Links the LLVM IR of `binaries` into that of `binary`. On failure `log` gets the messages. */
