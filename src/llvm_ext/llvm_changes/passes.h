@@ -41,6 +41,9 @@ Pass* createKIVUnchangedMemoryPass();
 // one index and constants.
 Pass* createKIVShareIndicesPass();
 
+// Behind SROA, which leaves variables in memory that are copied as a whole: moves them to registers.
+Pass* createKIVCopiedVariablesPass();
+
 // In place of LLVM's sinking: takes computations to their readers where they then run less often, or leave
 // registers free on the way.
 Pass* createKIVSinkingPass();

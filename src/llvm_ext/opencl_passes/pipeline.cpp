@@ -251,6 +251,7 @@ void Pipeline::addLoopPasses() {
 }
 
 void Pipeline::addMemoryPasses() {
+  if (hook.IsGPU) add({createKIVCopiedVariablesPass()});
   numberValues();
   if (!hook.IsGPU) {
     add({createMemCpyOptPass()});
@@ -277,7 +278,7 @@ void Pipeline::addLateCleanup() {
 void Pipeline::addInlineAll() {
   add({createKIVInlineAllPass(hook.WholeProgram), createKIVPeepholeOpt(), createSCCPPass()});
   simplifyCFG();
-  add({createSROAPass(), createEarlyCSEPass()});
+  add({createSROAPass(), createKIVCopiedVariablesPass(), createEarlyCSEPass()});
   combineInstructions();
   add({createGlobalDCEPass()});
 }
