@@ -183,6 +183,18 @@ TEST(Passes, ComputeGroupAddressesIn32Bits) {
   EXPECT_EQ(countOf(text, "shl_u64") + countOf(text, "add_u64"), 0u) << text;
 }
 
+// Where %id is large and %n negative, the difference wraps around.
+TEST(Passes, ChooseDifferencesByTheirTerms) {
+  for (const char* arms : {"i32 %d, i32 0", "i32 0, i32 %d"}) {
+    const std::string text =
+        generate(kernel("i32 addrspace(1)* %a, i32 %n",
+                        "%c = icmp slt i32 %id, %n\n%d = sub nsw i32 %id, %n\n%r = select i1 %c, " +
+                            std::string(arms) + "\nstore i32 %r, i32 addrspace(1)* %a"))
+            .text;
+    EXPECT_EQ(countOf(text, "min_s32") + countOf(text, "max_s32"), 0u) << text;
+  }
+}
+
 TEST(Passes, TestALoopsCountAsItIsAfterTheStep) {
   struct Row {
     const char *first, *step, *test, *selected;

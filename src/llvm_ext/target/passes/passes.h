@@ -91,8 +91,10 @@ bool countBytes(Function& function, const Settings& settings);
 bool keepTruthAsNumbers(Function& function, const Settings& settings);
 bool keepFloatChoices(Function& function, const Settings& settings);
 bool shieldHalfwords(Function& function, const Settings& settings);
-// In front of selection, which would make `|` of sums that the shader compiler takes apart.
-bool forgetRanges(Function& function, const Settings& settings);
+// In front of selection. By a call's range it would make `|` of sums that the shader compiler takes apart.
+// And it takes `a < b ? a - b : 0` for an extreme of the difference, which may wrap around where nobody wants
+// it.
+bool forgetPromises(Function& function, const Settings& settings);
 bool separateBackEdges(Function& function, const Settings& settings);
 
 // ---- on machine instructions ----
