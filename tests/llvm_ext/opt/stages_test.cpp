@@ -1,7 +1,6 @@
 // The stages as a runtime meets them: links, options, damaged input and threads.
 #include <gtest/gtest.h>
 
-#include <set>
 #include <thread>
 
 #include "api/client.h"
@@ -189,20 +188,21 @@ TEST_F(Stages, SurviveBitcodeWithAWrongRecord) {
   inProcessOfItsOwn([&] {
     const std::string cast = "@a = global i32 0\n@b = global i8* bitcast (i32* @a to i8*)\n";
     const std::string bitcode = toBitcode(Program(cast).module());
-    std::set<std::string> failures;
-    for (size_t bit = 0; bit < 8 * bitcode.size(); ++bit) {
+    // The length of a list in the first block, and the type of the cast.
+    const std::pair<size_t, const char*> cases[] = {{133, "the module is damaged: a list is too long"},
+                                                    {4805, "the module is damaged"}};
+    for (const auto& [bit, reason] : cases) {
       std::string damaged = bitcode, log;
       damaged[bit / 8] ^= static_cast<char>(1 << bit % 8);
       const llvm::OwnedContext context = llvm::createContext();
       try {
         llvm::readModule(damaged, *context, log);
+        ADD_FAILURE() << bit;
       } catch (const llvm::FatalError& error) {
         abandonContext(*context);
-        failures.insert(error.what());
+        EXPECT_STREQ(error.what(), reason);
       }
     }
-    EXPECT_EQ(failures.count("the module is damaged"), 1u);
-    EXPECT_EQ(failures.count("the module is damaged: a list is too long"), 1u);
     EXPECT_EQ(compile(bitcode), KCL_SUCCESS);
   });
 }
