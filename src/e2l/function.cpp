@@ -58,8 +58,8 @@ static void nameParameterOfKernel(llvm::Argument* argument, std::string_view nam
   const bool discardsNames = context.shouldDiscardValueNames();
   context.setDiscardValueNames(false);
   argument->setName(name);
-  if (argument->getName() != llvm::StringRef(name))
-    argument->takeName(argument->getParent()->getValueSymbolTable()->lookup(name));
+  llvm::Value* owner = argument->getParent()->getValueSymbolTable()->lookup(name);
+  if (llvm::isa_and_nonnull<llvm::BasicBlock>(owner)) argument->takeName(owner);
   context.setDiscardValueNames(discardsNames);
 }
 

@@ -82,43 +82,43 @@ void KernelAnnotations::addKernel(std::string_view name, const a_routine* routin
     emitCpuKernelRecord(unit_, name, routine, kernel);
     addStubFunction(unit_, name, routine, function);
   } else {
-    emitParameterMeta(routine, kernel);
+    emitParameterMeta(routine, *function, kernel);
   }
   addKernelAnnotationInfo(function, kernel);
 }
 
-void KernelAnnotations::emitParameterMeta(const a_routine* routine, const OclKernel& kernel) {
-  a_variable* parameters = routine->assoc_scope->parameters;
-  const auto nameOf = [](const a_variable* parameter) {
-    return linkName(parameter->source_corresp, "unnamedParam");
-  };
+// The tables name the parameters as the translated function does, where also those without names differ.
+void KernelAnnotations::emitParameterMeta(const a_routine* routine, const llvm::Function& function,
+                                          const OclKernel& kernel) {
   // `entryOf` gives null for a parameter that the table doesn't list.
   const auto emitTable = [&](const char* table, const auto& entryOf) {
     Constants entries;
-    for (const a_variable* parameter : each(parameters))
-      if (Constant* entry = entryOf(parameter)) entries.push_back(entry);
+    const llvm::Argument* argument = function.arg_begin();
+    for (const a_variable* parameter : each(routine->assoc_scope->parameters))
+      if (Constant* entry = entryOf(parameter, (argument++)->getName())) entries.push_back(entry);
     emitMetaDataAnnotation(entries,
                            "llvm." + llvm::Twine(table) + ".annotations." + routine->source_corresp.name,
                            linkageOf(sc_extern, routine->is_weak));
   };
-  const auto numbered = [&](const a_variable* parameter, int number) -> Constant* {
+  const auto numbered = [&](llvm::StringRef name, int number) -> Constant* {
     if (number <= 0) return nullptr;
     Constant* value = llvm::ConstantInt::get(llvm::Type::getInt32Ty(unit_.context), number);
-    return llvm::ConstantStruct::getAnon({text(nameOf(parameter)), value}, true);
+    return llvm::ConstantStruct::getAnon({text(name), value}, true);
   };
 
-  emitTable("image", [&](const a_variable* parameter) {
-    return numbered(parameter, analyze_image_type(parameter->type));
+  emitTable("image", [&](const a_variable* parameter, llvm::StringRef name) {
+    return numbered(name, analyze_image_type(parameter->type));
   });
-  emitTable("constpointer", [&](const a_variable* parameter) {
-    const auto size = kernel.constPtrParamSizes.find(std::string(nameOf(parameter)));
-    return numbered(parameter, size == kernel.constPtrParamSizes.end() ? 0 : size->second);
+  emitTable("constpointer", [&](const a_variable*, llvm::StringRef name) {
+    const auto size = kernel.constPtrParamSizes.find(name.str());
+    return numbered(name, size == kernel.constPtrParamSizes.end() ? 0 : size->second);
   });
-  emitTable("argtypename",
-            [&](const a_variable* parameter) { return text(getArgTypeName(parameter->type)); });
+  emitTable("argtypename", [&](const a_variable* parameter, llvm::StringRef) {
+    return text(getArgTypeName(parameter->type));
+  });
   for (const ParameterProperty& property : kProperties)
-    emitTable(property.table, [&](const a_variable* parameter) {
-      return property.holds(parameter->type) ? text(nameOf(parameter)) : nullptr;
+    emitTable(property.table, [&](const a_variable* parameter, llvm::StringRef name) {
+      return property.holds(parameter->type) ? text(name) : nullptr;
     });
 }
 

@@ -21,7 +21,7 @@ class KernelAnnotations {
  private:
   using Constants = std::vector<llvm::Constant*>;
 
-  void emitParameterMeta(const a_routine* routine, const OclKernel& kernel);
+  void emitParameterMeta(const a_routine* routine, const llvm::Function& function, const OclKernel& kernel);
   void addKernelAnnotationInfo(llvm::Function* function, const OclKernel& kernel);
   llvm::GlobalVariable* emitVariableList(const an_auto_array_block& arrays, const char* name);
   void emitMetaDataAnnotation(const Constants& elements, const llvm::Twine& name,

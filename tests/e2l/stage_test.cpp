@@ -203,7 +203,11 @@ TEST_F(Source, TellsTheRuntimeOfItsKernels) {
     typedef struct { int a; } pair; struct S { int a; };
     kernel __attribute__((reqd_work_group_size(16, 4, 1)))
     void k(global const float4* restrict entry, local volatile uint* t, pair p, struct S s, write_only image2d_t i) {})";
-  for (const char* options : {"", "-g"}) {
+  const std::pair<const char*, const char*> told[] = {
+      {"", "const float4* restrict entry; volatile uint* t; "},
+      {"-g", "const float4* restrict entry; volatile uint* t; "},
+      {"-x clc++ -Dentry= -Dt=", "const float4* restrict unnamedParam; volatile uint* unnamedParam1; "}};
+  for (const auto& [options, pointers] : told) {
     SCOPED_TRACE(options);
     const Binary binary = holding(source);
     ASSERT_EQ(compile(binary, KCL_TYPE_OPENCL, KCL_TYPE_ISA, options), KCL_SUCCESS) << log();
@@ -227,8 +231,7 @@ TEST_F(Source, TellsTheRuntimeOfItsKernels) {
               (a->kind == KCL_ARGUMENT_IMAGE && a->info.image.access == 2 ? "write_only " : "") +
               a->typeName + (isPointer && a->info.pointer.isRestrict ? " restrict " : " ") + a->name + "; ";
     }
-    EXPECT_EQ(text,
-              "const float4* restrict entry; volatile uint* t; pair p; struct S s; write_only image2d_t i; ");
+    EXPECT_EQ(text, std::string(pointers) + "pair p; struct S s; write_only image2d_t i; ");
   }
 }
 
