@@ -103,6 +103,25 @@ TEST(PartialGroups, KnowTheirSizes) {
   EXPECT_EQ(out, expected);
 }
 
+// One of them takes all the memory that a group may have.
+TEST(KernelsOfAProgram, TakeGroupMemoryOnlyForTheirOwnReductions) {
+  wave::Executable program = compile(R"(
+    int __work_group_reduce_add_i32(int), __work_group_reduce_max_i32(int);
+    kernel void sum(global int* out) { *out = __work_group_reduce_add_i32(get_local_id(0)); }
+    kernel void most(global int* out) { *out = __work_group_reduce_max_i32(get_local_id(0)); }
+    kernel void last(global int* out) {
+      local int all[8192];
+      for (int i = get_local_id(0); i < 8192; i += 64) all[i] = i;
+      barrier(CLK_LOCAL_MEM_FENCE);
+      *out = all[8191];
+    })");
+  for (const auto& [kernel, expected] : {std::pair("sum", 2016), {"most", 63}, {"last", 8191}}) {
+    std::vector<int> out(1);
+    program.run(kernel, {{64}, {64}}, {out});
+    EXPECT_EQ(out[0], expected) << kernel;
+  }
+}
+
 TEST_P(WorkGroups, CopyTogether) {
   constexpr size_t kCount = 300;
   std::vector<int> in(kGroups * kCount * 2), out(kGroups * kCount * 3, -1), expected = out;

@@ -66,10 +66,10 @@ class HSAILImageHandles {
 
 struct HSAILModuleInfo {
   DenseMap<const Function*, HSAILKernel> kernels;
-  // For a group or private variable, the kernel whose own body alone uses it. Variables without an owner
-  // belong to the module.
-  DenseMap<const GlobalVariable*, const Function*> owners;
-  DenseMap<const Function*, std::vector<const GlobalVariable*>> ownVariables;  // the other way round
+  // Group and private variables that only the bodies of kernels use: each of these kernels has its own. The
+  // others belong to the module, and take room in every kernel.
+  DenseSet<const GlobalVariable*> variablesOfKernels;
+  DenseMap<const Function*, std::vector<const GlobalVariable*>> ownVariables;  // by kernel
   HSAILImageHandles imageHandles;
 };
 

@@ -81,7 +81,8 @@ HSAIL::SegmentSizes BRIGAsmPrinter::segmentSizesOf(const MachineFunction& kernel
            std::max<uint64_t>(layout.getTypeAllocSize(variable.getValueType()), 1);
   };
   for (const GlobalVariable& variable : module_.globals())
-    if (HSAIL::isPerLaunch(variable.getAddressSpace()) && !moduleInfo.owners.lookup(&variable)) add(variable);
+    if (HSAIL::isPerLaunch(variable.getAddressSpace()) && !moduleInfo.variablesOfKernels.count(&variable))
+      add(variable);
   for (const GlobalVariable* variable : moduleInfo.ownVariables.lookup(&kernel.getFunction())) add(*variable);
   const auto& info = *kernel.getInfo<HSAILMachineFunctionInfo>();
   sizes.privateBytes += info.privateStack.size + info.spillStack.size;

@@ -90,7 +90,7 @@ void BRIGAsmPrinter::emitPrologue() {
   builder_.addExtension("kiv:qrn");
   builder_.addExtension("IMAGE");
   for (const GlobalVariable& variable : module_.globals())
-    if (!subtarget_.moduleInfo.owners.lookup(&variable)) emitGlobalVariable(variable);
+    if (!subtarget_.moduleInfo.variablesOfKernels.count(&variable)) emitGlobalVariable(variable);
   for (const Function& function : module_)
     if (!function.isDeclaration() && !isKernelFunc(function)) declareFunction(function);
 }

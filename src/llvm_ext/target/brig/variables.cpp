@@ -90,7 +90,7 @@ void describeSampler(const DirectiveSamplerInit& sampler, uint32_t bits) {
 }  // namespace
 
 std::string BRIGAsmPrinter::nameOf(const GlobalValue& global) const {
-  const bool isLocal = subtarget_.moduleInfo.owners.lookup(dyn_cast<GlobalVariable>(&global));
+  const bool isLocal = subtarget_.moduleInfo.variablesOfKernels.count(dyn_cast<GlobalVariable>(&global));
   return (isLocal ? "%" : "&") + global.getName().str();
 }
 

@@ -96,16 +96,20 @@ void removeUnreachableGlobals(Module& module) {
 // ---- where variables belong ----
 
 void findVariableOwners(const Module& module, HSAILModuleInfo& info) {
-  for (const Function& function : module) {
-    for (const GlobalValue* global : namedBy(function)) {
-      const auto* variable = dyn_cast<GlobalVariable>(global);
-      if (!variable || !isPerLaunch(variable->getAddressSpace())) continue;
-      const auto [owner, isFirstUser] = info.owners.try_emplace(variable, &function);
-      if (!isFirstUser || !isKernelFunc(function)) owner->second = nullptr;
-    }
+  DenseMap<const GlobalVariable*, SmallVector<const Function*, 1>> users;
+  for (const Function& function : module)
+    for (const GlobalValue* global : namedBy(function))
+      if (const auto* variable = dyn_cast<GlobalVariable>(global);
+          variable && isPerLaunch(variable->getAddressSpace()))
+        users[variable].push_back(&function);
+  for (const GlobalVariable& variable : module.globals()) {
+    const auto found = users.find(&variable);
+    if (found == users.end() ||
+        !all_of(found->second, [](const Function* user) { return isKernelFunc(*user); }))
+      continue;
+    info.variablesOfKernels.insert(&variable);
+    for (const Function* kernel : found->second) info.ownVariables[kernel].push_back(&variable);
   }
-  for (const GlobalVariable& variable : module.globals())
-    if (const Function* owner = info.owners.lookup(&variable)) info.ownVariables[owner].push_back(&variable);
 }
 
 namespace {
@@ -151,13 +155,13 @@ void reserveNullAddresses(Module& module, HSAILModuleInfo& info) {
   for (const unsigned space : {kGroup, kPrivate}) {
     // The module's variables lie in front of any kernel's own, so one gap before them serves all kernels.
     const bool hasShared = any_of(module.globals(), [&](const GlobalVariable& variable) {
-      return variable.getAddressSpace() == space && !info.owners.lookup(&variable);
+      return variable.getAddressSpace() == space && !info.variablesOfKernels.count(&variable);
     });
     for (const Function& kernel : make_filter_range(module, isKernelFunc)) {
       if (!mayTakeObjectForNull(kernel, space)) continue;
       const GlobalVariable* gap = addGap(module, space);
       if (hasShared) break;
-      info.owners[gap] = &kernel;
+      info.variablesOfKernels.insert(gap);
       auto& variables = info.ownVariables[&kernel];
       variables.insert(variables.begin(), gap);
     }
