@@ -57,6 +57,7 @@ void setDefinitionAttributes(const a_routine* routine, llvm::Function* function,
   function->setLinkage(linkageOfDefinition(routine));
   if (routine->section) function->setSection(routine->section);
   function->addFnAttr("no-builtins");  // a program's own `abs` is not the C library's
+  if (routine->is_inline && !isKernel) function->addFnAttr("inline");  // tells the linker
   if (isKernel && settings.kiv_opencl_enable_llvmmeta)
     function->addFnAttr(settings.kiv_opencl_enable_debuginfo ? Attribute::NoInline : Attribute::AlwaysInline);
   if (!isKernel && routine->always_inline && !settings.kiv_hsa_disable_always_inline)

@@ -136,6 +136,12 @@ TEST_F(Source, IsCompiledApartAndLinked) {
        "static int own(int x) { return x + 1; } int twice(int);"
        "kernel void k(global int* out) { *out = own(twice(get_local_size(0))); }",
        "static int own(int x) { return 2 * x; } int twice(int x) { return own(x); }"},
+      // What is inline is each program's own, and others see the definition that isn't.
+      {"",
+       "inline int one(int x) { return x + 1; } inline int two(int x) { return x + 2; } int twice(int);"
+       "kernel void k(global int* out) { *out = one(twice(get_local_size(0)) - 2) + two(0); }",
+       "inline int one(int x) { return 2 * x; } int two(int x) { return x; }"
+       "int twice(int x) { return two(one(x)); }"},
       // Overloads keep apart, what is inline in both is one, and what is unnamed is each program's own.
       {"-x clc++",
        "inline int one() { return 1; } namespace { int own(int x) { return x + one(); } }"

@@ -82,6 +82,11 @@ void OCLLinker::giveLayout(llvm::Module& each) const {
 }
 
 bool OCLLinker::linkLLVMModules(const std::vector<llvm::Module*>& further) {
+  if (!further.empty()) {
+    std::vector<llvm::Module*> programs = {module};
+    programs.insert(programs.end(), further.begin(), further.end());
+    llvm::separateInlineFunctions(programs);
+  }
   bool linked = true;
   for (size_t i = 0; i < further.size(); ++i) {
     dump(Dump::OriginalModules, "_original" + std::to_string(i) + ".bc", *further[i]);

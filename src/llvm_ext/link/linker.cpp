@@ -233,6 +233,21 @@ bool readReachedFunctions(Module& module) {
   return true;
 }
 
+void separateInlineFunctions(ArrayRef<Module*> programs) {
+  StringMap<Function*> shown;  // the definitions that other programs see
+  for (Module* program : programs)
+    for (Function& function : *program) {
+      if (!function.hasExternalLinkage() || function.isDeclaration()) continue;
+      Function*& other = shown[function.getName()];
+      if (other && function.hasFnAttribute("inline")) {
+        function.setLinkage(GlobalValue::InternalLinkage);
+        continue;
+      }
+      if (other && other->hasFnAttribute("inline")) other->setLinkage(GlobalValue::InternalLinkage);
+      other = &function;
+    }
+}
+
 bool linkModules(Module& program, std::unique_ptr<Module> further) {
   // Told before the linker complains of what describes the kernel.
   for (const Function& function : *further) {
