@@ -39,6 +39,9 @@ bool boundPlaces(Function& kernel, const HSAIL::Sizes& sizes) {
       const uint32_t least = isId ? 0 : 1;
       call->setMetadata(LLVMContext::MD_range,
                         MDBuilder(call->getContext()).createRange(APInt(32, least), APInt(32, size + least)));
+      // Whatever hoists a call forgets its range.
+      call->moveBefore(&*kernel.getEntryBlock().getFirstInsertionPt());
+      call->updateLocationAfterHoist();
     }
     changed = true;
   }

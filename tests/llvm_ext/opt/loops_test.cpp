@@ -231,6 +231,28 @@ TEST(Counters, CompareWithLimitsBeforeTheAccessInFullWidth) {
   EXPECT_EQ(program.count("icmp ult i32"), 1u) << program.text();
 }
 
+TEST(Hoisting, KeepsWhatARequiredSizeTells) {
+  Program program(R"(declare i32 @__hsail_get_local_id(i32) readnone speculatable nounwind willreturn
+    @size = private constant [11 x i8] c"RWG64,16,1\00"
+    @llvm.global.annotations = appending global [1 x { i8*, i8* }] [{ i8*, i8* }
+      { i8* bitcast (void (i32 addrspace(1)*)* @f to i8*), i8* bitcast ([11 x i8]* @size to i8*) }]
+    define void @f(i32 addrspace(1)* %p) {
+    entry:
+      br label %body
+    body:
+      %all = load volatile i32, i32 addrspace(1)* %p
+      %is.one = icmp eq i32 %all, 1
+      br i1 %is.one, label %one, label %body
+    one:
+      %id = call i32 @__hsail_get_local_id(i32 1)
+      store volatile i32 %id, i32 addrspace(1)* %p
+      br label %body
+    })");
+  program.run("kiv-group-sizes licm");
+  EXPECT_EQ(program.count("@__hsail_get_local_id(i32 1), !range"), 1u) << program.text();
+  EXPECT_EQ(program.count("!{i32 0, i32 16}"), 1u) << program.text();
+}
+
 TEST(Hoisting, StopsAtTheRegisterBudget) {
   std::string body;
   for (int i = 0; i < 30; ++i)

@@ -266,23 +266,4 @@ void lowerIntrinsicCalls(Module& module) {
   }
 }
 
-bool forgetPromises(Function& function, const Settings&) {
-  bool changed = false;
-  for (Instruction& instruction : instructions(function)) {
-    if (isa<CallInst>(instruction) && instruction.getMetadata(LLVMContext::MD_range)) {
-      instruction.setMetadata(LLVMContext::MD_range, nullptr);
-      changed = true;
-    }
-    if (!isa<SelectInst>(instruction)) continue;
-    for (Value* side : drop_begin(instruction.operands()))
-      if (PatternMatch::match(side,
-                              PatternMatch::m_NSWSub(PatternMatch::m_Value(), PatternMatch::m_Value())) &&
-          isa<Instruction>(side)) {
-        cast<Instruction>(side)->setHasNoSignedWrap(false);
-        changed = true;
-      }
-  }
-  return changed;
-}
-
 }  // namespace llvm::HSAIL
