@@ -71,8 +71,12 @@ class HandlerScope {
     action.sa_sigaction = handle;
     action.sa_flags = SA_SIGINFO | SA_RESTART | SA_ONSTACK;
     sigfillset(&action.sa_mask);
-    for (Fault& fault : faults)
-      if (!fault.isOurs) fault.isOurs = sigaction(fault.signal, &action, &fault.previous) == 0;
+    for (Fault& fault : faults) {
+      // Other threads may fault as soon as the handler is there, and want the process's own.
+      if (!fault.isOurs)
+        fault.isOurs = sigaction(fault.signal, nullptr, &fault.previous) == 0 &&
+                       sigaction(fault.signal, &action, nullptr) == 0;
+    }
   }
   ~HandlerScope() {
     const std::lock_guard<std::mutex> lock(mutex);

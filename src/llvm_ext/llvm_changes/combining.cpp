@@ -382,6 +382,34 @@ Value* forwardElement(Instruction& loaded) {
                                       "v4_ld_gvn");
 }
 
+// A number that was read as `4 * i + 1` from an array of vectors is element 1 of vector i. Told so, the next
+// value numbering finds the vector that was stored there.
+Value* nameElement(GetElementPtrInst& address) {
+  const DataLayout& layout = address.getModule()->getDataLayout();
+  Type* const element = address.getResultElementType();
+  const unsigned count = address.getNumIndices();
+  if (count < 2 || !match(address.getOperand(count - 1), m_Zero())) return nullptr;
+  SmallVector<Value*, 4> indices(address.idx_begin(), std::prev(address.idx_end()));
+  const auto typeBehind = [&](unsigned depth) {
+    return GetElementPtrInst::getIndexedType(address.getSourceElementType(),
+                                             makeArrayRef<Value*>(indices).take_front(depth));
+  };
+  const bool isInStruct = count > 2 && isa<StructType>(typeBehind(count - 2));
+  auto* const vector = dyn_cast<FixedVectorType>(typeBehind(count - 1));
+  Value *place = nullptr, *index = nullptr;
+  uint64_t shift = 0, part = 0;
+  if (isInStruct || !vector || !match(address.getOperand(count), m_ZExt(m_Value(place))) ||
+      !match(place, m_Or(m_NUWShl(m_Value(index), m_ConstantInt(shift)), m_ConstantInt(part))) ||
+      layout.getTypeAllocSize(vector) != layout.getTypeAllocSize(element) << shift ||
+      part >= vector->getNumElements())
+    return nullptr;
+  IRBuilder<> builder(&address);
+  indices.back() = builder.CreateZExt(index, address.getOperand(count)->getType());
+  Value* const whole =
+      builder.CreateGEP(address.getSourceElementType(), address.getPointerOperand(), indices);
+  return builder.CreateGEP(vector, whole, {builder.getInt32(0), builder.getInt32(part)});
+}
+
 // Where one side of a branch extends a number that is extended again behind it, value numbering lets the
 // other side do so, too. A wave runs both, and copies what it gets.
 Value* castBehindSides(PHINode& phi) {
@@ -400,8 +428,9 @@ Value* castBehindSides(PHINode& phi) {
 }
 
 Value* mendNumbering(Instruction& instruction) {
-  auto* const phi = dyn_cast<PHINode>(&instruction);
-  return phi ? castBehindSides(*phi) : forwardElement(instruction);
+  if (auto* const phi = dyn_cast<PHINode>(&instruction)) return castBehindSides(*phi);
+  if (auto* const address = dyn_cast<GetElementPtrInst>(&instruction)) return nameElement(*address);
+  return forwardElement(instruction);
 }
 
 }  // namespace

@@ -222,6 +222,33 @@ TEST(Combining, TakesAnElementOfAStoredVector) {
   EXPECT_EQ(program.count("i128"), 0u);
 }
 
+// `s[i] = v; ((float*)s)[4 * i + PART]`, also where a struct has the vectors, and where the part is behind a
+// vector.
+TEST(Combining, TakesAnElementThatIsReadThroughAnotherPointer) {
+  const auto isTaken = [](const char* type, const char* path, const char* part) {
+    Program program(with(with(with(R"(
+      @s = internal addrspace(3) global TYPE undef
+      define float @f(i32 %i, <4 x float> %v) {
+        %w = zext i32 %i to i64
+        %p = getelementptr TYPE, TYPE addrspace(3)* @s, PATH, i64 %w
+        store <4 x float> %v, <4 x float> addrspace(3)* %p
+        %m = shl nuw i32 %i, 2
+        %o = or i32 %m, PART
+        %n = zext i32 %o to i64
+        %q = getelementptr TYPE, TYPE addrspace(3)* @s, PATH, i64 0, i64 %n
+        %r = load float, float addrspace(3)* %q
+        ret float %r
+      })",
+                                   "TYPE", type),
+                              "PATH", path),
+                         "PART", part));
+    return program.run("gvn kiv-forward-elements gvn kiv-forward-elements").count("load") == 0;
+  };
+  EXPECT_TRUE(isTaken("[64 x <4 x float>]", "i64 0", "1"));
+  EXPECT_TRUE(isTaken("{i32, [64 x <4 x float>]}", "i64 0, i32 1", "3"));
+  EXPECT_FALSE(isTaken("[64 x <4 x float>]", "i64 0", "4"));
+}
+
 TEST(Combining, ConvertsSmallLongsAsWords) {
   const auto converts = [](const char* kind, int shift, const char* result) {
     Program program(with(with(functionOf(R"(
