@@ -48,15 +48,15 @@ bool boundPlaces(Function& kernel, const HSAIL::Sizes& sizes) {
   return changed;
 }
 
-bool boundAllPlaces(Module& module) {
-  bool changed = false;
-  for (const auto& [kernel, sizes] : HSAIL::readRequiredSizes(module))
-    if (!kernel->isDeclaration() && !isCalled(*kernel)) changed |= boundPlaces(*kernel, sizes);
-  return changed;
+bool boundPlacesOfKernel(Function& function) {
+  const std::optional<HSAIL::Sizes> sizes = HSAIL::readRequiredSizes(function);
+  return sizes && !isCalled(function) && boundPlaces(function, *sizes);
 }
 
 }  // namespace
 
-Pass* createKIVGroupSizesPass() { return makeModulePass(PassId::GroupSizes, preservesCFG, boundAllPlaces); }
+Pass* createKIVGroupSizesPass() {
+  return makeFunctionPass(PassId::GroupSizes, preservesCFG, boundPlacesOfKernel);
+}
 
 }  // namespace llvm

@@ -197,13 +197,15 @@ bool Pipeline::addInliner() {
                                        : createKIVInlinerPass(kGpuInlineThreshold)});
   else if (level_ > 1)
     add({createFunctionInliningPass(level_ == 2 ? kCpuInlineThreshold : kEagerCpuInlineThreshold)});
-  if (hook.IsGPU) add({createKIVGroupSizesPass()});
   return hook.IsGPU || level_ > 1;
 }
 
 void Pipeline::addScalarPasses() {
   add({createPostOrderFunctionAttrsLegacyPass()});
   if (level_ > 2) add({createArgumentPromotionPass()});
+  // Up to here only passes over call graphs: behind another one LLVM would begin a new walk over all
+  // functions, and the inliner would weigh callees that nothing has simplified yet.
+  if (hook.IsGPU) add({createKIVGroupSizesPass()});
   add({createSROAPass(), createEarlyCSEPass()});
   if (!hook.IsGPU && hook.CPUWorkGroupLevel) {
     simplifyCFG();

@@ -144,15 +144,12 @@ bool parseMetadata(const Module& module, HSAILModuleInfo& info) {
 
 }  // namespace
 
-std::vector<std::pair<Function*, Sizes>> readRequiredSizes(const Module& module) {
-  std::vector<std::pair<Function*, Sizes>> required;
-  for (const Constant* row : rowsOf(module, "llvm.global.annotations")) {
-    if (!isa<ConstantStruct>(row) || row->getNumOperands() < 2) continue;
-    auto* const kernel = dyn_cast<Function>(row->getOperand(0)->stripPointerCasts());
-    const std::optional<Sizes> sizes = sizesBehind(attributesIn(*row), "RWG");
-    if (kernel && sizes) required.emplace_back(kernel, *sizes);
-  }
-  return required;
+std::optional<Sizes> readRequiredSizes(const Function& function) {
+  for (const Constant* row : rowsOf(*function.getParent(), "llvm.global.annotations"))
+    if (isa<ConstantStruct>(row) && row->getNumOperands() >= 2 &&
+        row->getOperand(0)->stripPointerCasts() == &function)
+      if (const std::optional<Sizes> sizes = sizesBehind(attributesIn(*row), "RWG")) return sizes;
+  return std::nullopt;
 }
 
 HSAILModuleInfo readAnnotations(const Module& module, const Settings& settings) {

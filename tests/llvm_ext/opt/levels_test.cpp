@@ -102,6 +102,34 @@ TEST(Pipeline, KeepsCallsWhenAskedToAndOnlyThen) {
   EXPECT_EQ(functions(2, {"-force-always-inliner-pass"}), 1u);
 }
 
+// Whoever inlined the loop would get its 64 rounds.
+TEST(Pipeline, WeighsFunctionsAsTheyAreOnceSimplified) {
+  Program program(R"(
+    define internal i32 @rounds(i32 %x) {
+      br label %loop
+    loop:
+      %i = phi i32 [ 0, %0 ], [ %next, %loop ]
+      %a = phi i32 [ %x, %0 ], [ %e, %loop ]
+      %b = mul i32 %a, %a
+      %c = lshr i32 %a, 3
+      %d = xor i32 %b, %c
+      %e = add i32 %d, %i
+      %next = add i32 %i, 1
+      %more = icmp ult i32 %next, 64
+      br i1 %more, label %loop, label %end
+    end:
+      ret i32 %e
+    }
+    define void @__OpenCL_k_kernel(i32 %x, i32* %out) {
+      %once = call i32 @rounds(i32 %x)
+      %twice = call i32 @rounds(i32 %once)
+      store i32 %twice, i32* %out
+      ret void
+    })");
+  program.optimize(3, {"-experimental-enable-calls"});
+  EXPECT_EQ(program.count("call fastcc i32 @rounds"), 2u) << program.text();
+}
+
 TEST(Pipeline, KnowsNoCLibrary) {
   Program program(R"(
     @text = constant [4 x i8] c"hi\0A\00"
