@@ -33,6 +33,9 @@ Pass* createKIVReassociatePass();
 // integer; and a number that all sides of a branch extend is extended behind them.
 Pass* createKIVForwardElementsPass();
 
+// Behind value numbering: computes once what all paths to a block compute in a few cheap steps.
+Pass* createKIVEqualPhisPass();
+
 // Behind value numbering and before stores are combined: a struct that was read and changed is written back
 // but for what didn't change.
 Pass* createKIVUnchangedMemoryPass();

@@ -50,6 +50,7 @@ constexpr Registration kRegistrations[] = {
     {PassId::Reassociate, createKIVReassociatePass},
     {PassId::UnchangedMemory, createKIVUnchangedMemoryPass},
     {PassId::ForwardElements, createKIVForwardElementsPass},
+    {PassId::EqualPhis, createKIVEqualPhisPass},
     {PassId::CopiedVariables, createKIVCopiedVariablesPass},
     {PassId::Sinking, createKIVSinkingPass},
     {PassId::LoopTests, createKIVLoopTestsPass},

@@ -124,7 +124,9 @@ class Pipeline : public Tool {
   }
   void addThreading(Pass* pass) { add({createKIVHoldCallsPass(), pass, createKIVReleaseCallsPass()}); }
   void numberValues() {
-    if (level_ > 1) add({createGVNPass(), createKIVForwardElementsPass()});
+    if (level_ < 2) return;
+    add({createGVNPass(), createKIVForwardElementsPass()});
+    if (hook.IsGPU) add({createKIVEqualPhisPass()});
   }
 
   const unsigned level_ = plan.settings.level;

@@ -231,6 +231,43 @@ TEST(Counters, CompareWithLimitsBeforeTheAccessInFullWidth) {
   EXPECT_EQ(program.count("icmp ult i32"), 1u) << program.text();
 }
 
+// What both sides of a branch compute, and their end reads.
+TEST(Hoisting, ComputesOnceWhatAllPathsCompute) {
+  const std::string paths = R"(define i64 @f(i32 %x, i32 %y, i1 %c, i32* %p) {
+    entry:
+      br label %fork
+    fork:
+      br i1 %c, label %one, label %BACK
+    one:
+      %a1 = add nsw i32 %x, %y
+      %a2 = or i32 %a1, 4
+      %a3 = zext i32 %a2 to i64
+      store i32 %a2, i32* %p
+      br label %end
+    two:
+      %b1 = add i32 %x, %y
+      %b2 = or i32 %b1, NUMBER
+      %b3 = zext i32 %b2 to i64
+      br label %end
+    again:
+      br i1 %c, label %fork, label %two
+    end:
+      %r = phi i64 [%a3, %one], [%b3, %two]
+      ret i64 %r
+    })";
+  const struct {
+    const char *back, *number;
+    size_t phis;
+  } cases[] = {{"two", "4", 0}, {"two", "5", 1}, {"again", "4", 1}};  // the last fork lies in a loop
+  for (const auto& [back, number, phis] : cases) {
+    Program program(with(with(paths, "BACK", back), "NUMBER", number));
+    program.run("kiv-equal-phis verify");
+    EXPECT_EQ(program.count("phi i64"), phis) << program.text();
+    EXPECT_EQ(program.count(" or i32"), phis + 1) << program.text();
+    EXPECT_EQ(program.count("add nsw"), phis) << program.text();
+  }
+}
+
 TEST(Hoisting, KeepsWhatARequiredSizeTells) {
   Program program(R"(declare i32 @__hsail_get_local_id(i32) readnone speculatable nounwind willreturn
     @size = private constant [11 x i8] c"RWG64,16,1\00"
