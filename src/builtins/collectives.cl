@@ -48,37 +48,38 @@ T JOIN3(BROADCAST, ID, ID)(T value, size_t x, size_t y) {
 }
 T JOIN(BROADCAST, ID)(T value, size_t x) { return NAME(sub_group_broadcast, )(value, x); }
 
-// Of the items up to this one, of those and itself, and of the whole group.
+// Of the items up to this one, and of those and itself.
 typedef struct {
-  T before, with, all;
+  T before, with;
 } a_result;
 
 // The group passes in parts for which there is scratch memory, each with the result of those before it. In a
 // part, an item's place has the result up to and with that item, whose reach doubles with each round.
-#define DEFINE_SCAN(operation)                                                                            \
-  static a_result scan_##operation(T x) {                                                                 \
-    a_result result = {operation##_IDENTITY, x, operation##_IDENTITY};                                    \
-    for (uint first = 0; first < group_size(); first += SCRATCH_ITEMS) {                                  \
-      const uint place = own_place() - first, rest = group_size() - first;                                \
-      const uint count = rest < SCRATCH_ITEMS ? rest : SCRATCH_ITEMS;                                     \
-      const bool takes_part = place < count;                                                              \
-      if (takes_part) scratch()[place] = x;                                                               \
-      __hsail_barrier_group();                                                                            \
-      for (uint reach = 1; reach < count; reach *= 2) {                                                   \
-        if (takes_part && place >= reach) x = NAME(operation, )(scratch()[place - reach], x);             \
-        __hsail_barrier_group();                                                                          \
-        if (takes_part) scratch()[place] = x;                                                             \
-        __hsail_barrier_group();                                                                          \
-      }                                                                                                   \
-      if (takes_part) {                                                                                   \
-        const T before = scratch()[place ? place - 1 : 0];                                                \
-        result.before = place == 0 ? result.all : first ? NAME(operation, )(result.all, before) : before; \
-        result.with = first ? NAME(operation, )(result.all, x) : x;                                       \
-      }                                                                                                   \
-      const T all = last_read(count - 1);                                                                 \
-      result.all = first ? NAME(operation, )(result.all, all) : all;                                      \
-    }                                                                                                     \
-    return result;                                                                                        \
+#define DEFINE_SCAN(operation)                                                                      \
+  static a_result scan_##operation(T x) {                                                           \
+    a_result result = {operation##_IDENTITY, x};                                                    \
+    T earlier = operation##_IDENTITY;                                                               \
+    for (uint first = 0; first < group_size(); first += SCRATCH_ITEMS) {                            \
+      const uint place = own_place() - first, rest = group_size() - first;                          \
+      const uint count = rest < SCRATCH_ITEMS ? rest : SCRATCH_ITEMS;                               \
+      const bool takes_part = place < count;                                                        \
+      if (takes_part) scratch()[place] = x;                                                         \
+      __hsail_barrier_group();                                                                      \
+      for (uint reach = 1; reach < count; reach *= 2) {                                             \
+        if (takes_part && place >= reach) x = NAME(operation, )(scratch()[place - reach], x);       \
+        __hsail_barrier_group();                                                                    \
+        if (takes_part) scratch()[place] = x;                                                       \
+        __hsail_barrier_group();                                                                    \
+      }                                                                                             \
+      if (takes_part) {                                                                             \
+        const T before = scratch()[place ? place - 1 : 0];                                          \
+        result.before = place == 0 ? earlier : first ? NAME(operation, )(earlier, before) : before; \
+        result.with = first ? NAME(operation, )(earlier, x) : x;                                    \
+      }                                                                                             \
+      const T all = last_read(count - 1);                                                           \
+      earlier = first ? NAME(operation, )(earlier, all) : all;                                      \
+    }                                                                                               \
+    return result;                                                                                  \
   }
 
 // What doesn't fit into the scratch memory is added to what is there. Then each item takes four places

@@ -4,9 +4,10 @@
 #include <setjmp.h>
 #include <signal.h>
 
-#include <iterator>
 #include <memory>
 #include <mutex>
+
+#include "support/signals.h"
 
 namespace kcl {
 namespace {
@@ -37,25 +38,16 @@ Fault faults[] = {{SIGSEGV}, {SIGBUS}, {SIGILL}};
 std::mutex mutex;
 int guards = 0;
 
-void callPrevious(const struct sigaction& previous, int signal, siginfo_t* info, void* context) {
-  sigset_t mask = previous.sa_mask, interrupted;
-  if (!(previous.sa_flags & SA_NODEFER)) sigaddset(&mask, signal);
-  pthread_sigmask(SIG_SETMASK, &mask, &interrupted);
-  if (previous.sa_flags & SA_SIGINFO)
-    previous.sa_sigaction(signal, info, context);
-  else
-    previous.sa_handler(signal);
-  pthread_sigmask(SIG_SETMASK, &interrupted, nullptr);
-}
-
 void handle(int signal, siginfo_t* info, void* context) {
   const bool wasSent = info->si_code <= 0;
   if (sigjmp_buf* place = wasSent ? nullptr : waysOut.get()) siglongjmp(*place, 1);
   for (const Fault& fault : faults) {
     if (fault.signal != signal) continue;
     const auto handler = fault.previous.sa_handler;
-    if (handler != SIG_DFL && handler != SIG_IGN) return callPrevious(fault.previous, signal, info, context);
     if (handler == SIG_IGN && wasSent) return;
+    if (handler == SIG_DFL || handler == SIG_IGN) break;
+    if (fault.previous.sa_flags & SA_RESETHAND) ::signal(signal, SIG_DFL);  // it is called once
+    return callHandler(fault.previous, signal, info, context);
   }
   // The fault comes again and ends the process, or the signal stays pending until this handler returns.
   ::signal(signal, SIG_DFL);

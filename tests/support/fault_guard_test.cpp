@@ -44,3 +44,16 @@ TEST(FaultGuard, KeepsTheHandlersOfTheHost) {
   EXPECT_EXIT((signal(SIGSEGV, SIG_DFL), kcl::runGuarded([] { *nowhere = 1; }), *nowhere = 1),
               testing::KilledBySignal(SIGSEGV), "");
 }
+
+TEST(FaultGuard, CallsAHandlerOnceThatAsksForIt) {
+  const auto faultTwice = [] {
+    struct sigaction once = {};
+    once.sa_handler = [](int) { signalsOfHost = signalsOfHost + 1; };
+    once.sa_flags = SA_RESETHAND;
+    sigaction(SIGSEGV, &once, nullptr);
+    kcl::runGuarded([] {
+      for (int i = 0; i < 2; ++i) raise(SIGSEGV);
+    });
+  };
+  EXPECT_EXIT(faultTwice(), testing::KilledBySignal(SIGSEGV), "");
+}

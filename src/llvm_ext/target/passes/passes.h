@@ -12,6 +12,7 @@ class Constant;
 class Function;
 class GlobalValue;
 class IRBuilderBase;
+class Instruction;
 class MachineFunction;
 class TargetTransformInfo;
 class Value;
@@ -35,6 +36,8 @@ Value* selectByDimension(IRBuilderBase& builder, Value* dimension, Value* beyond
 
 // What a kernel's arguments and constants tell is the same for all work-items of a wave.
 bool isSharedByWave(const Value& value, unsigned depth = 0);
+// Whether it is a `|` that LLVM may have written for `+`, as no bit is set in both terms.
+bool isJoinedSum(const Instruction& operation);
 
 // ---- preparing the module ----
 

@@ -19,14 +19,13 @@ RangedCalls findRangedCalls(Function& function) {
   return calls;
 }
 
-// Whether LLVM may have written `|` for `+`, as no bit is set in both terms.
+}  // namespace
+
 bool isJoinedSum(const Instruction& operation) {
   return operation.getOpcode() == Instruction::Or &&
          haveNoCommonBitsSet(operation.getOperand(0), operation.getOperand(1),
                              operation.getModule()->getDataLayout());
 }
-
-}  // namespace
 
 bool restoreSums(Function& function, const Settings&) {
   const RangedCalls calls = findRangedCalls(function);

@@ -96,6 +96,7 @@ class WaveOffsets {
   bool isLinear(const Instruction& operation, bool inSecond, Way& way, Growth* growth) const {
     if (!isa<BinaryOperator>(operation) || !way.loop.isLoopInvariant(operation.getOperand(!inSecond)))
       return false;
+    // It doesn't wrap around, but may have a term that does, and no sign.
     if (operation.getOpcode() == Instruction::Or) return isJoinedSum(operation);
     if (!isExact(operation, way)) return false;
     Value* const other = operation.getOperand(!inSecond);
@@ -121,13 +122,6 @@ class WaveOffsets {
   // A number of 32 bits, extended where addresses have 64.
   bool isWord(const Value& number) const {
     return number.getType()->isIntegerTy(32) || ComputeNumSignBits(&number, layout_) >= 32;
-  }
-
-  // LLVM writes a sum this way when no bit is set in both terms. It doesn't wrap around, but may have a term
-  // that does, and no sign.
-  bool isJoinedSum(const Instruction& operation) const {
-    return operation.getOpcode() == Instruction::Or &&
-           haveNoCommonBitsSet(operation.getOperand(0), operation.getOperand(1), layout_);
   }
 
   // Of the launch.
