@@ -187,13 +187,13 @@ class WaveCFGen {
 
   void Visit(SCBlock* block) {
     CFRegion* region = block->region;
+    // Also when that side begins with a region of its own.
+    if (!ifs_.empty() && ifs_.back().elseStart == block) EmitElseStart(block);
     if (region->header == block) {
       if (region->IsFuncRegion()) execInput = GetActiveExec(region->AsFuncRegion());
       if (region->IsIf()) EmitIfStart(region);
       if (region->IsWhileLoop()) EmitLoopStart(region->AsWhileLoop());
       if (region->IsJumpTableRegion()) EmitJumpTable(region->AsJumpTableRegion());
-    } else if (!ifs_.empty() && ifs_.back().elseStart == block) {
-      EmitElseStart(block);
     } else if (region->IfEnd() == block) {
       if (region->IsIf()) EmitIfEnd(block);
       if (region->IsWhileLoop()) EmitLoopEnd(block);

@@ -141,6 +141,121 @@ void CheckFlow(uint32_t seed, bool structured) {
   }
 }
 
+// ---- operations that become control flow ----
+
+// They change ?t1, where ? is v or s.
+constexpr const char* kReplaced[] = {
+    "vt1:8 = v_div_u64 vt1:8, vt2:8",
+    "vt1:8 = v_div_i64 vt1:8, vt2:8",
+    "vt1:8 = v_mod_u64 vt1:8, vt2:8",
+    "vt1:8 = v_mod_i64 vt1:8, vt2:8",
+    "st1:8 = s_div_u64 st1:8, st2:8",
+    "st1:8 = s_div_i64 st1:8, st2:8",
+    "st3 = s_div_u32 st1:8[0:4], st2:8[0:4]\n st1:8 = merge st3, st3",
+    "st3 = s_mod_i32 st1:8[0:4], st2:8[0:4]\n st1:8 = merge st3, st3",
+    "vt3 = buffer_load_dword vt5, vt9:16, #0\n vt1:8 = merge vt3, vt3",  // a descriptor of each lane's own
+};
+
+// Ifs within each other and a loop. The operation stands at one of the letters.
+constexpr const char* kPlaces = R"(B0 -> B1
+  s0:16 = init_opnd
+  s4 = init_opnd
+  v2 = sys_input
+  vt8 = v_lshl_b32 v2, #2
+  vt7 = v_and_b32 vt8, #4
+  vt5 = v_and_b32 vt8, #60
+  vt7 = v_add_i32 vt7, s0:16[0:4]
+  vt9:16 = merge vt7, s0:16[4:4], s0:16[8:4], s0:16[12:4]
+  vt6 = v_and_b32 v2, #7
+  b1 = v_cmp_u32.lt vt6, #3
+  st5 = s_mov_b32 #0
+  st3 = s_mul_i32 s4, #70001
+  ?t1:8 = merge st3, s4
+  st6 = s_add_i32 s4, #2
+  ?t2:8 = merge st6, #0
+B1 -> B2, B3  if exit B8
+  IF
+B2 -> B8
+  @a
+  ?t1:8 = ?_lshl_b64 ?t1:8, #3
+  @b
+B3 -> B4
+  @c
+B4 -> B5, B6  if exit B7
+  if_wv_u32.eq s4, #3
+B5 -> B7
+  @d
+B6 -> B7
+  @e
+  ?t1:8 = ?_lshl_b64 ?t1:8, #5
+  @f
+B7 -> B8
+  @g
+B8 -> B9
+B9 -> B10  loop footer B13 exit B14
+B10 -> B11, B12  break_if stay B12
+  if_wv_u32.eq st5, #2
+B11 -> B14
+  @h
+B12 -> B13
+  @i
+  st5 = s_add_i32 st5, #1
+  ?t1:8 = ?_lshl_b64 ?t1:8, #1
+  @j
+B13 -> B9
+B14 -> B15
+  @k
+B15
+  vt7 = v_xor_b32 ?t1:8[0:4], ?t1:8[4:4]
+  buffer_store_dword vt8, vt7, s0:16, #0
+)";
+
+std::string Replace(std::string text, const std::string& word, const std::string& by) {
+  for (size_t at = 0; (at = text.find(word, at)) != std::string::npos; at += by.size())
+    text.replace(at, word.size(), by);
+  return text;
+}
+
+// Waves whose s4 is 0, 1, 2 ...
+void CheckWaves(const std::string& text) {
+  constexpr uint32_t kWaves = 5, kLanes = 8;
+  TestCompiler c;
+  SCCFG* cfg = ParseIR(c.compiler, text);
+  BuildSSA(cfg);
+  IRMemory memory;
+  const uint64_t out = memory.Allocate(4 * kWaves * kLanes);
+  for (uint32_t i = 0; i < kWaves; ++i) {
+    IRGroup group(*cfg, memory, kLanes);
+    group.sgprs = {static_cast<uint32_t>(out), static_cast<uint32_t>(out >> 32), ~0u, 0, i};
+    for (uint32_t lane = 0; lane < kLanes; ++lane) group.vgprs[lane][2] = i * kLanes + lane;
+    group.Run();
+  }
+  const std::vector<uint32_t> expected = memory.Get<uint32_t>(out, kWaves * kLanes);
+  for (TargetChip chip : kChips) {
+    const auto start = [](wave::Wave& w, uint32_t i) {
+      w.scalar[4] = i;
+      for (uint32_t lane = 0; lane < kLanes; ++lane) w.vector[2][lane] = i * kLanes + lane;
+    };
+    ASSERT_EQ(DeviceProgram(chip, text).Run<uint32_t>(kWaves, kLanes, start), expected)
+        << "on chip " << chip << "\n" << text;
+  }
+}
+
+// Behind an if the wave has to find the lanes that took its other side, whatever begins or ends a side.
+TEST(LoweredOnDevice, ReplacesOperationsAnywhereInIfsAndLoops) {
+  for (const std::string operation : kReplaced)
+    for (const std::string test : {"if_wv_u32.lt s4, #3", "if_th_bit1 b1"}) {
+      if (operation[0] == 's' && test[3] == 't') continue;  // lanes can't have scalars of their own
+      for (char place = 'a'; place <= 'k'; ++place) {
+        std::string text = Replace(kPlaces, std::string("@") + place, operation);
+        for (char other = 'a'; other <= 'k'; ++other) text = Replace(text, std::string("@") + other, "");
+        text = Replace(Replace(text, "IF", test), "?", operation.substr(0, 1));
+        CheckWaves(text);
+        if (HasFailure()) return;
+      }
+    }
+}
+
 TEST(LoweredOnDevice, LanesGoTheirOwnWays) {
   for (bool structured : {true, false})
     for (uint32_t seed = 0; seed < 15 && !HasFailure(); ++seed) {
