@@ -116,7 +116,7 @@ void IRTranslator::Translate(const Block* block) {
         made->Set(SCINST_INDEXED_RESOURCE, made->ResourceBuffer() || made->ResourceImage());
     if (inst->line < 0) continue;
     for (SCInst* made = to->insts.Last(); made && made != last; made = made->Prev())
-      std::fill_n(made->location, 2, inst->line);
+      made->location = inst->line;
   }
   if (!block->IsCall()) return;
   const SCBlock* callee = blocks.Of(block->subroutine->entry);

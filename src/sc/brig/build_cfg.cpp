@@ -64,7 +64,7 @@ class GraphBuilder {
 
   void AddEdges(SCBlock* block) {
     SCInst* last = block->insts.Last();
-    if (last) block->location = last->location[1];
+    if (last) block->location = last->location;
     if (last && last->Is(op::s_branch)) {
       AddEdge(block, Target(last, 0));
       RemoveJump(last);
@@ -81,8 +81,7 @@ class GraphBuilder {
       SCInst* stop = MakeSCInst(cfg_->compiler, op::s_nop);
       stop->SetDstRegWithSize(0, SCREG_UNKNOWN, 0, 4);
       stop->SetSrcImmed(0, 0);
-      stop->location[0] = jump->location[0];
-      stop->location[1] = jump->location[1];
+      stop->location = jump->location;
       jump->block->InsertBefore(jump, stop);
       cfg_->AddToRootSet(stop);
     }

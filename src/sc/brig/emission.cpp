@@ -42,8 +42,7 @@ SCInst* BrigTranslator::MakeInst(SCOpcode opcode) {
 }
 
 SCInst* BrigTranslator::AppendToIRList(SCInst* inst) {
-  inst->location[0] = static_cast<int32_t>(curInstOffset);
-  inst->location[1] = static_cast<int32_t>(curInstOffset / 4);
+  inst->location = static_cast<int32_t>(curInstOffset);
   curBlock->Append(inst);
   return inst;
 }

@@ -70,8 +70,7 @@ class CallInliner {
         copy->SetDstOperand(i, CopyOf(dst));
     }
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i) CopySource(inst, i, copy);
-    copy->location[0] = inst->location[0];
-    copy->location[1] = inst->location[1];
+    copy->location = inst->location;
     return copy;
   }
 

@@ -1,5 +1,4 @@
 // The course of the analysis, and what follows it: layout, the tree of regions, structured branches.
-#include <algorithm>
 #include <cassert>
 #include <utility>
 
@@ -299,7 +298,7 @@ void StructureAnalyzer::ReplaceIFs() {
     SCInst* fork = block->GetCFInst();
     SCBuilder b(compiler_);
     SCInst* branch = b.Before(fork).run(isSwapped ? op::if_th_bit1 : op::if_th_bit0, SCSource(fork, 0));
-    std::copy_n(fork->location, 2, branch->location);
+    branch->location = fork->location;
     cfg_->AddToRootSet(branch);
     cfg_->RemoveFromRootSet(fork);
     block->Remove(fork);

@@ -253,7 +253,7 @@ SCBlock* StructureAnalyzer::CloneBlock(const SCBlock* block, LoopInfo* loop) {
   SCBlock* copy = NewBlock(loop, block);
   for (const SCInst* inst : block->insts) {
     SCInst* clone = inst->CloneBeforeSSA(&compiler_->instArena, compiler_);
-    std::copy_n(inst->location, 2, clone->location);
+    clone->location = inst->location;
     copy->Append(clone);
     if (cfg_->IsInRootSet(inst)) cfg_->AddToRootSet(clone);
     --copies_;

@@ -1,6 +1,4 @@
 // Finds loops, and gives each one entry edge and one exit edge.
-#include <algorithm>
-
 #include "sc/brig/kernel_info.h"
 #include "sc/brig/structure_analyzer.h"
 #include "sc/core/compiler.h"
@@ -140,7 +138,7 @@ void StructureAnalyzer::GatherExits(LoopInfo* loop, SCBlock* primary, const Vect
   SCBuilder b(compiler_);
   const auto select = [&](SCBlock* block, uint32_t number, const SCInst* branch) {
     SCInst* move = SelectExit(loop, block, number);
-    std::copy_n(branch->location, 2, move->location);
+    move->location = branch->location;
     return move->Dst();
   };
   SCOperand* selected = select(between, 0, primary->GetCFInst());
@@ -162,7 +160,7 @@ void StructureAnalyzer::GatherExits(LoopInfo* loop, SCBlock* primary, const Vect
     fork->SetDstRegWithSize(0, SCREG_UNKNOWN, 0, 4);
     fork->SetSrcLabel(1, other);
     cfg_->AddToRootSet(fork);
-    for (SCInst* inst : {test, fork}) std::copy_n(branch->location, 2, inst->location);
+    test->location = fork->location = branch->location;
     AddEdge(last, other);
   }
 }

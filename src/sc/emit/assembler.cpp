@@ -184,8 +184,8 @@ void Assembler::EncodeInst(SCInst* inst) {
 void Assembler::NoteLine(const SCInst* inst) {
   const bool canStop = compiler->EnableDebugSupport();
   if (inst->IsEndPgm() && canStop) return EmitSNop(1);
-  if (inst->location[0] <= 0) return;
-  const uint32_t line = static_cast<uint32_t>(inst->location[0]) & ~3u;
+  if (inst->location <= 0 || inst->Is(op::term_opnd)) return;  // that has no code
+  const uint32_t line = static_cast<uint32_t>(inst->location) & ~3u;
   const bool isNew = std::exchange(lastLine_, line) != line;
   if (isNew && canStop) {
     if (debugger_) debugger_->Encode(line, 4 * emitter.Position());

@@ -186,7 +186,7 @@ SCInst* GetBranch(const SCBlock* block) {
 
 int32_t GetLocationBehind(const SCBlock* block) {
   if (block->NumSuccs() == 1) return block->GetSuccessor(0)->location;
-  return block->HasInstructions() ? block->insts.Last()->location[1] : block->location;
+  return block->HasInstructions() ? block->insts.Last()->location : block->location;
 }
 
 void MoveInstructions(SCInst* first, SCBlock* to) {
@@ -262,7 +262,7 @@ SCBlock* SCCFG::SplitBlockBefore(SCBlock* block, SCInst* inst) {
   SCBlock* behind = CreateBlockAfter(block);
   behind->nonResidential = block->nonResidential;
   behind->wholeQuad = block->wholeQuad;
-  behind->location = inst ? inst->location[1] : GetLocationBehind(block);
+  behind->location = inst ? inst->location : GetLocationBehind(block);
   MoveSuccessors(block, behind);
   AddEdge(block, behind);
   DivideTreePlaces(block, behind);

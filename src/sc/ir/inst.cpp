@@ -62,8 +62,7 @@ SCInst* SCInst::Duplicate(Arena* arena, CompilerBase* compiler) const {
 SCInst* SCInst::CopyWithId(Arena* arena, CompilerBase* compiler) const {
   SCInst* copy = MakeSCInstInArenaWithId(arena, compiler, opcode_, id);
   CopyAllFields(copy);
-  copy->location[0] = location[0];
-  copy->location[1] = location[1];
+  copy->location = location;
   return copy;
 }
 
@@ -86,8 +85,7 @@ void CopySources(const SCInst& from, SCInst* to) {
     to->SetSrcSize(i, from.GetSrcSize(i));
     to->SetSrcSubLoc(i, from.GetSrcSubLoc(i));
   }
-  to->location[0] = from.location[0];
-  to->location[1] = from.location[1];
+  to->location = from.location;
 }
 
 }  // namespace

@@ -393,7 +393,7 @@ class SCInst : public DListNode {
   const int32_t id;
   uint32_t flags = 0;              // SCINST_ bits
   SCBlock* block = nullptr;        // whose list it is or was in
-  int32_t location[2] = {-1, -1};  // in the source program, for debug information
+  int32_t location = -1;  // in the source program, for debug information
   SCInstPhaseData* phaseData = nullptr;
   SCCmpCond cond = SCCMP_F;  // of compares and of branches that compare
 

@@ -1,6 +1,4 @@
 #pragma once
-#include <algorithm>
-
 #include "sc/core/integers.h"
 #include "sc/ir/builder.h"
 
@@ -67,7 +65,7 @@ inline SCBuilder WriteBefore(SCInst* inst) { return SCBuilder(inst->block->cfg->
 // Whoever reads the instruction's result reads that of `now` from here on. The instruction is gone.
 inline void ReplaceInst(SCInst* inst, SCInst* now) {
   now->SetDstOperand(0, inst->Dst());
-  std::copy_n(inst->location, 2, now->location);
+  now->location = inst->location;
   inst->block->Remove(inst);
 }
 

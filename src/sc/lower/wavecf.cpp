@@ -2,8 +2,6 @@
 
 #include "sc/lower/wavecf.h"
 
-#include <algorithm>
-
 #include "sc/core/compiler.h"
 #include "sc/ir/structure.h"
 #include "sc/lower/wave_code.h"
@@ -408,7 +406,7 @@ class WaveCFGen {
     SCInst* out = AppendBranch(block, opcode, to);
     out->SetSrcOperand(1, mask->Dst());
     out->SetSrcOperand(2, execInput);
-    std::fill_n(out->location, 2, block->location);
+    out->location = block->location;
     return out;
   }
 

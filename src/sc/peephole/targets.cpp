@@ -42,7 +42,7 @@ class TargetBuilder {
 
     SCInst* place = Found(target.place);
     if (place->Has(SCINST_NO_MERGE)) inst->Set(SCINST_NO_MERGE);
-    std::copy_n(place->location, 2, inst->location);
+    inst->location = place->location;
     place->block->InsertBefore(place, inst);
     return inst;
   }

@@ -195,7 +195,7 @@ TEST(Assembler, DebuggersFindLines) {
   )");
   int32_t offset = 98;
   for (SCBlock* block : program.compiler->cfg->blocks)
-    for (SCInst* inst : block->insts) inst->location[0] = offset += 2;
+    for (SCInst* inst : block->insts) inst->location = offset += 2;
   program.compiler.state.stageFlags = SCCLIENT_DEBUG_INFO | SCCLIENT_DEBUG_SUPPORT;
   EXPECT_EQ(program.Listing(),
             "s_movk_i32 s1, 0x0001\n"

@@ -137,7 +137,7 @@ TEST(DebugImage, HasLinesOfCodeThatWasMadeFromNoKernel) {
   for (const auto& [location, lines] : {std::pair(6, "15 02 08 00 01 01"), std::pair(0, "02 08 00 01 01")}) {
     Program program(SCCHIP_SABREL, "B0 -> B1\n B1\n s4 = s_mov_b32 #7\n s_endpgm #0");
     program.compiler.state.stageFlags = SCCLIENT_DEBUG_INFO;
-    program.compiler->cfg->GetMainExit()->insts.First()->location[0] = location;
+    program.compiler->cfg->GetMainExit()->insts.First()->location = location;
     program.Assemble();
     EXPECT_STREQ(program.info->debugDataName, ".sc_elf");
     const auto image = kcl::ElfImage::read(program.info->debugData, program.info->debugDataSize);

@@ -123,7 +123,7 @@ class StrengthReducer {
   }
 
   SCInst* Locate(SCInst* inst) const {
-    std::copy_n(product_->location, 2, inst->location);
+    inst->location = product_->location;
     return inst;
   }
 

@@ -24,7 +24,7 @@ SCOperand* ScratchTokenOf(const SCInst* inst) {
 }
 
 SCInst* Locate(SCInst* inst, const SCInst* like) {
-  std::copy_n(like->location, 2, inst->location);
+  inst->location = like->location;
   return inst;
 }
 

@@ -1,6 +1,5 @@
 // Makes the arithmetic of addresses cheaper: constants move outwards and into accesses, products become
 // narrow.
-#include <algorithm>
 
 #include "sc/opt/values/predicates.h"
 #include "sc/opt/values/simplify.h"
@@ -59,7 +58,7 @@ bool Simplifier::TryMakeExplicitMemoryOffset(SCInst* inst) {
   SCInst* product = b.After(inst).vop(inst->Opcode(), SCSource(sum->add, sum->base), factor);
   SCInst* add =
       b.into(inst->Dst(), op::v_add_i32, product, sum->offset * (shifts ? 1u << factor % 32 : factor));
-  for (SCInst* made : {product, add}) std::copy_n(inst->location, std::size(inst->location), made->location);
+  product->location = add->location = inst->location;
   distributed_ = product;
   inst->RemoveAndDelete();
   return true;

@@ -60,7 +60,7 @@ void ReplaceByCopy(SCInst* inst, const SCSource& value) {
   SCBuilder b(inst->block->cfg->compiler);
   inst->IsPhi() ? b.AfterPhis(inst->block) : b.After(inst);
   SCInst* copy = b.into(inst->Dst(), CopyFor(inst->Dst()), value);
-  std::copy_n(inst->location, std::size(inst->location), copy->location);
+  copy->location = inst->location;
   inst->RemoveAndDelete();
 }
 
