@@ -7,7 +7,6 @@
 
 #include "frame/os.h"
 #include "frame/threads.h"
-#include "support/signals.h"
 
 // What happens to the process when the library is loaded, above all to its integer divisions that fault.
 namespace kiv::Os {
@@ -35,6 +34,18 @@ void stepOverDivision(int signal, const siginfo_t& info, ucontext_t& context) {
   takeDefaultAction(signal);
 }
 
+// As the system would.
+void callPrevious(int signal, siginfo_t* info, void* context) {
+  sigset_t mask = previous.sa_mask, interrupted;
+  if (!(previous.sa_flags & SA_NODEFER)) sigaddset(&mask, signal);
+  pthread_sigmask(SIG_SETMASK, &mask, &interrupted);
+  if (previous.sa_flags & SA_SIGINFO)
+    previous.sa_sigaction(signal, info, context);
+  else
+    previous.sa_handler(signal);
+  pthread_sigmask(SIG_SETMASK, &interrupted, nullptr);
+}
+
 void divisionErrorHandler(int signal, siginfo_t* info, void* context) {
   bool once = previous.sa_flags & SA_RESETHAND;
   bool isDefault = previous.sa_handler == SIG_DFL || (once && previousSpent.exchange(true));
@@ -44,7 +55,7 @@ void divisionErrorHandler(int signal, siginfo_t* info, void* context) {
     // Only a signal that somebody sent can be ignored; a fault would come again for ever.
     if (info->si_code > 0) takeDefaultAction(signal);
   } else {
-    kcl::callHandler(previous, signal, info, context);
+    callPrevious(signal, info, context);
   }
 }
 

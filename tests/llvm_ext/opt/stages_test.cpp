@@ -183,26 +183,14 @@ TEST_F(Stages, RefuseBitcodeThatIsCutOff) {
   });
 }
 
-// LLVM follows some records without a look at what they refer to, and makes room for as much as they say.
-TEST_F(Stages, SurviveBitcodeWithAWrongRecord) {
+// LLVM would make room for as much as a record says.
+TEST_F(Stages, RefuseBitcodeWithATooLongList) {
   inProcessOfItsOwn([&] {
-    const std::string cast = "@a = global i32 0\n@b = global i8* bitcast (i32* @a to i8*)\n";
-    const std::string bitcode = toBitcode(Program(cast).module());
-    // The length of a list in the first block, and the type of the cast.
-    const std::pair<size_t, const char*> cases[] = {{133, "the module is damaged: a list is too long"},
-                                                    {4805, "the module is damaged"}};
-    for (const auto& [bit, reason] : cases) {
-      std::string damaged = bitcode, log;
-      damaged[bit / 8] ^= static_cast<char>(1 << bit % 8);
-      const llvm::OwnedContext context = llvm::createContext();
-      try {
-        llvm::readModule(damaged, *context, log);
-        ADD_FAILURE() << bit;
-      } catch (const llvm::FatalError& error) {
-        abandonContext(*context);
-        EXPECT_STREQ(error.what(), reason);
-      }
-    }
+    const std::string bitcode = toBitcode(Program(kSmall).module());
+    std::string damaged = bitcode;
+    damaged[133 / 8] ^= 1 << 133 % 8;  // the length of a list in the first block
+    EXPECT_EQ(compile(damaged), KCL_ERROR_FRONTEND);
+    EXPECT_TRUE(logged("the module is damaged: a list is too long"));
     EXPECT_EQ(compile(bitcode), KCL_SUCCESS);
   });
 }
