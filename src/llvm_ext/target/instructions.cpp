@@ -196,7 +196,13 @@ bool isReadOnlyInBranches(const MachineInstr& instruction) {
 // Behind a branch, an instruction may be spared. Farther down it would only keep its sources alive, and all
 // that is computed between two ifs could end up behind the second.
 bool HSAILInstrInfo::shouldSink(const MachineInstr& instruction) const {
+  // None of these sinks. But LLVM asks here first, and only notes what changes memory if the answer is yes.
+  // Else it would take loads past it.
+  if (instruction.mayStore() || instruction.hasUnmodeledSideEffects()) return true;
   if (!settings_.moveKernargs && isOneOf(instruction.getOpcode(), HSAIL::ld_param_b32, HSAIL::ld_param_b64))
+    return false;
+  // Work-items leave a loop in different iterations, so behind it they no longer share an address.
+  if (instruction.mayLoad() && HSAIL::getMemoryOperand(instruction, HSAIL::kWidth).getImm() != BRIG_WIDTH_1)
     return false;
   return isReadOnlyInBranches(instruction);
 }

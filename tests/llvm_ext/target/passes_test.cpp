@@ -118,6 +118,34 @@ TEST(Passes, LeaveInstructionsBetweenIfs) {
   EXPECT_LT(text.find("mul_"), text.rfind("st_global_u32\t2")) << text;
 }
 
+// Only one side reads what was loaded. But there each work-item has its own %i, or memory has changed.
+TEST(Passes, LoadInFrontOfABranch) {
+  const std::pair<const char*, const char*> rows[] = {{R"(
+    br label %search
+  search:
+    %i = phi i32 [0, %entry], [%next, %search]
+    %p = getelementptr i32, i32 addrspace(2)* %table, i32 %i
+    %found = load i32, i32 addrspace(2)* %p
+    %next = add i32 %i, 1
+    %isThere = icmp ugt i32 %i, %id
+    br i1 %isThere, label %then, label %search)",
+                                                       "ld_width(all)_readonly"},
+                                                      {R"(
+    %found = load i32, i32 addrspace(1)* %out
+    %old = call i32 @__atomic_add_gi32(i32 addrspace(1)* %out, i32 5)
+    %isSmall = icmp ult i32 %old, 100
+    br i1 %isSmall, label %then, label %end)",
+                                                       "ld_global"}};
+  for (const auto& [body, load] : rows) {
+    const std::string text =
+        generate(kernel("i32 addrspace(1)* %out, i32 addrspace(2)* %table",
+                        std::string(body) +
+                            "\nthen:\nstore i32 %found, i32 addrspace(1)* %out\nbr label %end\nend:"))
+            .text;
+    EXPECT_LT(text.find(load), text.find("cbr")) << text;
+  }
+}
+
 // Loads and stores of bytes and words through two pointers, which turn out to overlap.
 TEST(Passes, KeepTheOrderOfAliasingAccesses) {
   constexpr uint32_t kWords = 8;
@@ -262,7 +290,9 @@ TEST(UniformLoads, HaveTheWidthOfTheirAddress) {
         "icmp ult i32 %i, %id\n"
         "br i1 %more, label %loop, label %done\ndone:",
         "%odd = trunc i32 %id to i1\nbr i1 %odd, label %then, label %done\nthen:\nbr label "
-        "%done\ndone:\n%index = phi i32 [%n, %entry], [1, %then]"})
+        "%done\ndone:\n%index = phi i32 [%n, %entry], [1, %then]",
+        "%odd = trunc i32 %id to i1\nbr i1 %odd, label %then, label %done\nthen:\n%m = mul i32 "
+        "%n, 3\nbr label %done\ndone:\n%index = phi i32 [undef, %entry], [%m, %then]"})
     EXPECT_EQ(widthOfLoad(body), "") << body;
 }
 

@@ -34,6 +34,9 @@ BrigWidth widthOfMemory(const LoadInst& load) {
 
 // For how many work-items the instruction gives the same when its operands are the same.
 BrigWidth ownWidth(const Instruction& instruction) {
+  // LLVM takes a phi of one value and undef for that value. Work-items that never set it have another.
+  if (const auto* phi = dyn_cast<PHINode>(&instruction))
+    return phi->hasConstantOrUndefValue() && !phi->hasConstantValue() ? BRIG_WIDTH_1 : BRIG_WIDTH_ALL;
   if (const auto* load = dyn_cast<LoadInst>(&instruction)) return widthOfMemory(*load);
   const auto* call = dyn_cast<CallInst>(&instruction);
   if (!call) return BRIG_WIDTH_ALL;
