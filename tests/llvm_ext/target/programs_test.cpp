@@ -281,6 +281,33 @@ done:)"),
         });
 }
 
+// The chip might hand on the wrong one. But what may be no number keeps its bits.
+TEST_P(Program, ExtremesOfDenormalFloatsAreZeros) {
+  check(rowKernel(R"(
+  %second = getelementptr i32, i32 addrspace(1)* %in32, i32 1
+  %a = load i32, i32 addrspace(1)* %in32
+  %b = load i32, i32 addrspace(1)* %second
+  %tinyA = and i32 %a, -2139095041
+  %tinyB = and i32 %b, -2139095041
+  %x = bitcast i32 %tinyA to float
+  %y = bitcast i32 %tinyB to float
+  %most = call float @__hsail_max_f32(float %x, float %y)
+  %least = call float @__hsail_min_f32(float %x, float %y)
+  %odd = trunc i32 %id to i1
+  %bits = bitcast i32 %id to float
+  %either = select i1 %odd, float %least, float %bits
+  %to = bitcast i8 addrspace(1)* %out to { float, float } addrspace(1)*
+  %r0 = insertvalue { float, float } undef, float %most, 0
+  %r1 = insertvalue { float, float } %r0, float %either, 1
+  store { float, float } %r1, { float, float } addrspace(1)* %to)"),
+        [](uint32_t id, const Row& in, Row& out) {
+          constexpr uint32_t kSign = 0x80000000;
+          const uint32_t a = at<uint32_t>(in, 0), b = at<uint32_t>(in, 4);
+          put(out, 0, a & b & kSign);
+          put(out, 4, id % 2 ? (a | b) & kSign : id);
+        });
+}
+
 // ---- more values than registers ----
 
 // All values are made before the barrier and used behind it.
