@@ -28,7 +28,18 @@ struct EValue {
   unsigned addressSpace() const { return address->getType()->getPointerAddressSpace(); }
 };
 
-class E2lBuild : public llvm::IRBuilder<> {
+// Names cost time, and few readers of a module want those of values.
+class E2lInserter : public llvm::IRBuilderDefaultInserter {
+ public:
+  void InsertHelper(llvm::Instruction* instruction, const llvm::Twine& name, llvm::BasicBlock* block,
+                    llvm::BasicBlock::iterator place) const override {
+    IRBuilderDefaultInserter::InsertHelper(instruction, namesValues ? name : "", block, place);
+  }
+
+  bool namesValues = true;
+};
+
+class E2lBuild : public llvm::IRBuilder<llvm::ConstantFolder, E2lInserter> {
  public:
   // Starts the function's entry block.
   E2lBuild(E2lModule& unit, llvm::Function* function);

@@ -36,12 +36,15 @@ unsigned laneCount(llvm::Type* vector) { return llvm::cast<llvm::FixedVectorType
 }  // namespace
 
 E2lBuild::E2lBuild(E2lModule& unit, llvm::Function* function)
-    : IRBuilder(llvm::BasicBlock::Create(unit.context, "entry", function)), unit(unit) {}
+    : IRBuilder(llvm::BasicBlock::Create(unit.context, unit.namesValues ? "entry" : "", function)),
+      unit(unit) {
+  getInserter().namesValues = unit.namesValues;
+}
 
 // ---- blocks ----
 
 llvm::BasicBlock* E2lBuild::createBlock(const llvm::Twine& name) {
-  return llvm::BasicBlock::Create(unit.context, name, GetInsertBlock()->getParent());
+  return llvm::BasicBlock::Create(unit.context, unit.namesValues ? name : "", GetInsertBlock()->getParent());
 }
 
 void E2lBuild::continueIn(llvm::BasicBlock* block) {
@@ -65,7 +68,8 @@ EValue E2lBuild::objectAt(Value* address, const a_type* type, llvm::Align alignm
 // All slots stand at the head of the entry block, in the order of their making.
 EValue E2lBuild::emitTemp(const a_type* type, const llvm::Twine& name, an_alignment alignment) {
   const llvm::Align slotAlignment(std::max(alignment, alignment_of_type(type)));
-  auto* slot = new llvm::AllocaInst(unit.types.translate(type), 0, nullptr, slotAlignment, name);
+  auto* slot = new llvm::AllocaInst(unit.types.translate(type), 0, nullptr, slotAlignment,
+                                    unit.namesValues ? name : "");
   if (lastSlot_)
     slot->insertAfter(lastSlot_);
   else

@@ -51,8 +51,8 @@ void writeModule(const llvm::Module& module, std::string& output) {
 }
 
 // Whether all of the program could be translated. If not, its error fails the run.
-bool translate(llvm::Module& module, OclType* reflectedTypes) {
-  const kcl::LeftOnFailure<E2lModule> translation(module, reflectedTypes);
+bool translate(llvm::Module& module, bool namesValues, OclType* reflectedTypes) {
+  const kcl::LeftOnFailure<E2lModule> translation(module, namesValues, reflectedTypes);
   try {
     translation->translate(il_header.primary_scope);
     return true;
@@ -64,7 +64,6 @@ bool translate(llvm::Module& module, OclType* reflectedTypes) {
 void opencl_compiler_backend(bool namesValues, std::string& output, std::string* typeInfo) {
   if (settings.emitAction != emit_llvm && settings.emitAction != emit_llvmbc) return;
   const kcl::LeftOnFailure<llvm::LLVMContext> context;
-  context->setDiscardValueNames(!namesValues);
   const kcl::LeftOnFailure<llvm::Module> ownedModule(settings.primary_source_file_name, *context);
   llvm::Module& module = *ownedModule;
   module.setTargetTriple(targetTriple());
@@ -72,9 +71,7 @@ void opencl_compiler_backend(bool namesValues, std::string& output, std::string*
 
   OclType reflectedTypes;
   const bool reflects = settings.kiv_opencl_enable_typereflection && typeInfo;
-  const bool isTranslated = translate(module, reflects ? &reflectedTypes : nullptr);
-  context->setDiscardValueNames(false);  // or LLVM would free the names of kernels' parameters twice
-  if (!isTranslated) return;
+  if (!translate(module, namesValues, reflects ? &reflectedTypes : nullptr)) return;
 
   std::string faults;
   llvm::raw_string_ostream faultStream(faults);

@@ -82,7 +82,7 @@ Value* E2lExpr::transOrdinaryCall(const an_expr_node* node, Value* callee, const
       builder_.CreateCall(type, builder_.emitPointerCast(callee, type->getPointerTo()), arguments);
   call->setAttributes(unit_.getFunctionABIAttribute(routineType, false));
   if (call->getType()->isVoidTy()) return nullptr;
-  call->setName("call");
+  if (unit_.namesValues) call->setName("call");
   if (destination) builder_.emitStore(call, *destination);
   return call;
 }

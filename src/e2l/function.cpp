@@ -22,7 +22,7 @@ void E2lFunction::translate(const a_routine* routine) {
   returnBlock_ = builder.createBlock("return");
   llvm::Argument* argument = function_->arg_begin();
   if (!getReturnTypeABI(returnType)) {
-    argument->setName("agg.result");
+    if (unit.namesValues) argument->setName("agg.result");
     returnSlot_ = builder.objectAt(argument++, returnType, llvm::Align(alignment_of_type(returnType)));
   } else if (!is_void_type(returnType)) {
     returnSlot_ = builder.emitTemp(returnType, "retval");
@@ -51,16 +51,12 @@ void E2lFunction::emitReturn(const a_type* type) {
     builder.CreateRetVoid();
 }
 
-// Also where no other value gets a name: the kernel's record tells it. The first block has one already, which
-// a parameter may want.
+// Also where no other value gets a name: the kernel's record tells it. The first block may have one already,
+// which a parameter wants.
 static void nameParameterOfKernel(llvm::Argument* argument, std::string_view name) {
-  llvm::LLVMContext& context = argument->getContext();
-  const bool discardsNames = context.shouldDiscardValueNames();
-  context.setDiscardValueNames(false);
   argument->setName(name);
   llvm::Value* owner = argument->getParent()->getValueSymbolTable()->lookup(name);
   if (llvm::isa_and_nonnull<llvm::BasicBlock>(owner)) argument->takeName(owner);
-  context.setDiscardValueNames(discardsNames);
 }
 
 // An aggregate arrives as the address of the caller's copy, which serves as its storage.
@@ -68,7 +64,7 @@ void E2lFunction::transFormal(const a_variable* parameter, llvm::Argument* argum
   const std::string_view name = linkName(parameter->source_corresp, "unnamedParam");
   if (isKernel)
     nameParameterOfKernel(argument, name);
-  else
+  else if (unit.namesValues)
     argument->setName(name);
   EValue storage;
   if (getParamTypeABI(parameter->type)) {

@@ -42,10 +42,11 @@ void reflectKernel(OclType& table, std::string_view name, const a_routine* kerne
 
 }  // namespace
 
-E2lModule::E2lModule(llvm::Module& module, OclType* reflectedTypes)
+E2lModule::E2lModule(llvm::Module& module, bool namesValues, OclType* reflectedTypes)
     : module(module),
       context(module.getContext()),
       layout(module.getDataLayout()),
+      namesValues(namesValues),
       types(context, layout),
       debug(settings.kiv_opencl_enable_debuginfo ? std::make_unique<E2lDebug>(module) : nullptr),
       reflectedTypes_(reflectedTypes) {}

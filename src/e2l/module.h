@@ -1,6 +1,7 @@
 // The translation of one unit: its variables, functions and constants, and what all its functions share.
 #pragma once
 
+#include <llvm/ADT/StringSet.h>
 #include <llvm/IR/Module.h>
 #include <llvm/IR/ValueHandle.h>
 
@@ -16,7 +17,7 @@ class OclType;
 class E2lModule {
  public:
   // The module has its data layout. `reflectedTypes` learns the kernels' parameters; it may be null.
-  E2lModule(llvm::Module& module, OclType* reflectedTypes);
+  E2lModule(llvm::Module& module, bool namesValues, OclType* reflectedTypes);
   ~E2lModule();
 
   void translate(const a_scope* fileScope);
@@ -43,6 +44,7 @@ class E2lModule {
   llvm::Module& module;
   llvm::LLVMContext& context;
   const llvm::DataLayout& layout;
+  const bool namesValues;  // not only variables, functions and kernels' parameters
   E2lType types;
   const std::unique_ptr<E2lDebug> debug;  // null without debug information
   uint64_t repeatedBytes = 0;             // that ranges of designators have filled so far
@@ -61,6 +63,7 @@ class E2lModule {
   // By IL entity. A variable's handle follows it when its initialiser gives it another type.
   llvm::DenseMap<const void*, llvm::WeakTrackingVH> entities_;
   std::vector<const a_variable*> uninitialised_;
+  llvm::StringSet<> definedFunctions_;  // that other modules see
 };
 
 // ---- shared by variables and functions ----

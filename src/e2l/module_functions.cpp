@@ -108,18 +108,15 @@ llvm::Function* E2lModule::transFuncPrototype(const a_routine* routine) {
     return known;
   }
 
-  // Only a function that is made while values get names has room for those of its parameters.
-  const bool isKernel = OclMeta::decodeKernel(routine).has_value();
-  const bool discardsNames = context.shouldDiscardValueNames();
-  context.setDiscardValueNames(discardsNames && !isKernel);
+  if (!isInternal && isDefinedHere(routine) && !definedFunctions_.insert(name).second)
+    cannotTranslate("a second function of this name", routine->source_corresp.decl_position);
   auto* function = llvm::Function::Create(type, linkage, "", module);
-  context.setDiscardValueNames(discardsNames);
   if (known) {
     known->replaceAllUsesWith(castConstantPointer(function, known->getType()));
     known->eraseFromParent();
   }
   claimName(function, name);
-  function->setAttributes(getFunctionABIAttribute(routine->type, isKernel));
+  function->setAttributes(getFunctionABIAttribute(routine->type, OclMeta::decodeKernel(routine).has_value()));
   setFuncAttributes(routine, function);
   return function;
 }

@@ -42,6 +42,26 @@ TEST(Cplusplus, OneKernelTemplateRunsUnderTheNamesOfItsInstances) {
   }
 }
 
+TEST(Cplusplus, InstancesOfAKernelTemplateHaveNamesOfTheirOwn) {
+  wave::Executable program(wave::Language::OpenCl,
+                           R"(template <class T> kernel void size(global int* out) { *out = sizeof(T); }
+                              template kernel void size<int>(global int*);
+                              template kernel void size<char>(global int*);
+                              template <int n> kernel void number(global int* out) { *out = n; }
+                              template kernel void number<7>(global int*);
+                              template <> kernel void number<8>(global int* out) { *out = 80; })",
+                           {wave::Chip::Vessa, "-x clc++"});
+  const std::pair<const char*, int> cases[] = {{"size__tm__2_i__FPagi_v", 4},
+                                               {"size__tm__2_c__FPagi_v", 1},
+                                               {"number__tm__9_XCiL_1_7__FPagi_v", 7},
+                                               {"number__tm__9_XCiL_1_8__S__FPagi_v", 80}};
+  for (const auto& [name, expected] : cases) {
+    std::vector<int> out(1);
+    program.run(name, {{1}, {1}}, {out});
+    EXPECT_EQ(out[0], expected) << name;
+  }
+}
+
 std::string moduleOf(const std::string& source) {
   LibraryProgram program("Vessa");
   program.Insert(KCL_SECTION_SOURCE, source.data(), source.size());

@@ -143,6 +143,26 @@ TEST(Module, IsNotMadeOfWhatHasNoTranslation) {
   }
 }
 
+TEST(Module, HasNoTwoFunctionsOfOneName) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"kernel void a(global int* p) __asm__(\"x\"); kernel void b(global int* p) __asm__(\"x\");\n"
+       "kernel void a(global int* p) {}\nkernel void b(global int* p) {}",
+       "--opencl=1.2"},
+      {"int a(int) __asm__(\"x\"); int b(int) __asm__(\"x\"); int c(int i) { return b(i); }\n"
+       "int a(int i) { return i; }\nint b(int i) { return 2; }",
+       "--opencl=1.2"},
+      {"template <class T> __attribute__((mangled_name(x))) kernel void a(global T* p) {}\n"
+       "template kernel void a(global int*);\ntemplate kernel void a(global char*);",
+       "--c++"},
+  };
+  for (const auto& [source, option] : cases) {
+    const Translation t(source, {option});
+    EXPECT_EQ(t.status, 2) << source;
+    EXPECT_NE(t.log.find("error: a second function of this name"), std::string::npos) << t.log;
+    EXPECT_EQ(t.text, "");
+  }
+}
+
 TEST(Options, AreSplitIntoWords) {
   const std::pair<const char*, Words> cases[] = {
       {" a\t b ", {"a", "b"}},

@@ -314,7 +314,7 @@ a_scanned_declaration* declaration_for_arguments(const a_template& templ,
   return suits ? declaration : nullptr;
 }
 
-void name_kernel(const a_template_instance& instance, a_routine* kernel) {
+void name_kernel_instance(const a_template_instance& instance, a_routine* kernel) {
   kernel->is_ocl_kernel = true;
   set_mangled_name(kernel->source_corresp,
                    instance.kernel_name ? instance.kernel_name : mangled_function_name(kernel));
@@ -322,18 +322,19 @@ void name_kernel(const a_template_instance& instance, a_routine* kernel) {
   oclMetaInstance->recordKernel(kernel);
 }
 
-void make_routine_of_instance(const a_template_instance& instance, a_decl_parse_state& state) {
+void make_routine_of_instance(a_template_instance& instance, a_decl_parse_state& state) {
   const bool is_static = state.storage_class == sc_static || in_unnamed_namespace() ||
                          (settings.instantiation_mode == tim_local && !state.specifiers.is_kernel);
   a_routine* routine = make_routine(state.type, is_static ? sc_static : sc_extern);
   state.symbol->routine = routine;
   state.symbol->function = alloc_record<a_function_supplement>();
+  state.symbol->function->instance = &instance;
   if (state.locator.qualified && state.locator.qualified->special_kind == sfk_operator)
     state.symbol->function->special_kind = sfk_operator;
   set_source_corresp(routine->source_corresp, state.symbol);
   set_parent_scope(routine->source_corresp, instance.templ->scope);
   routine->source_corresp.name_linkage = is_static ? nlk_internal : nlk_merged;
-  if (state.specifiers.is_kernel && !instance.is_trial) name_kernel(instance, routine);
+  if (state.specifiers.is_kernel && !instance.is_trial) name_kernel_instance(instance, routine);
 }
 
 // Those that the function lacks. They know the template's parameters by the names of their own declaration.
