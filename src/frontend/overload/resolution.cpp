@@ -89,7 +89,11 @@ std::vector<a_symbol*> functions_called_by(const an_operand& function, const an_
   if (function.is_unqualified_name && !arguments.empty() && lets_arguments_bring_others(function.symbol)) {
     std::vector<const a_type*> types;
     for (const an_operand& argument : arguments) types.push_back(argument.type);
-    functions = argument_dependent_lookup(symbol->header, types, symbol, arguments.front().position);
+    const bool has_template_arguments =
+        function.kind == ok_indefinite_function && function.template_arguments != nullptr;
+    functions =
+        argument_dependent_lookup(symbol->header, types, symbol,
+                                  has_template_arguments ? function.position : arguments.front().position);
   }
   if (symbol->is_function()) functions.insert(functions.begin(), function.symbol);
   return functions;

@@ -105,9 +105,11 @@ a_symbol* function_in(const a_scope* scope, a_symbol_header* name) {
 
 // What a template calls without regard to its parameters means the same in all instances: only what stands
 // before the template.
-void leave_out_later_functions(std::vector<a_symbol*>& functions, a_source_position start) {
+void leave_out_later_functions(std::vector<a_symbol*>& functions, const a_symbol_header* name,
+                               a_source_position start) {
   const auto has_later = [](a_symbol* functions) { return as_template_sees(functions) != functions; };
-  if (std::none_of(functions.begin(), functions.end(), has_later) || may_depend_on_parameters(start)) return;
+  if (std::none_of(functions.begin(), functions.end(), has_later) || may_depend_on_parameters(start, name))
+    return;
   for (a_symbol*& set : functions) set = as_template_sees(set);
   functions.erase(std::remove(functions.begin(), functions.end(), nullptr), functions.end());
 }
@@ -130,7 +132,7 @@ std::vector<a_symbol*> argument_dependent_lookup(a_symbol_header* name,
       if (is_hidden_friend(function) && namespaces.befriend(function)) functions.push_back(function);
     });
   }
-  leave_out_later_functions(functions, start);
+  leave_out_later_functions(functions, name, start);
   db_trace("argument_dependent_lookup", [&] {
     std::string text = "argument_dependent_lookup:\n";
     for (const a_symbol* function : functions)

@@ -103,10 +103,13 @@ a_symbol* as_template_sees(a_symbol* symbol) {
   return set;
 }
 
-bool may_depend_on_parameters(a_source_position start) {
+bool may_depend_on_parameters(a_source_position start, const a_symbol_header* called) {
   const a_token_span here = tokens_since(curr_token_place());
   size_t first = here.end;
   while (first > 0 && !is_before((*here.tokens)[first - 1].position, start)) --first;
+  const bool gives_arguments = here.end - first > 1 && (*here.tokens)[first].header == called &&
+                               (*here.tokens)[first + 1].kind == tok_lt;
+  if (gives_arguments) ++first;
   return first == here.end || a_dependence_search(*here.tokens).finds_in(first, here.end);
 }
 

@@ -10,7 +10,8 @@ namespace fe {
 // whose instance is scanned, or null.
 a_symbol* as_template_sees(a_symbol* symbol);
 
-// Whether a name between the position and the current token may mean something else in another instance.
-bool may_depend_on_parameters(a_source_position start);
+// Whether a name between the position and the current token may mean something else in another instance. That
+// of the template which is called itself, as in `called<T>(x)`, doesn't count.
+bool may_depend_on_parameters(a_source_position start, const a_symbol_header* called);
 
 }  // namespace fe

@@ -26,6 +26,12 @@ template <class T> int call_with_reference(T value) {
   return later(values[0]);
 }
 
+// Template arguments count as well.
+struct View {};
+template <class T, class U> int chosen(const U &) { return 1; }
+template <class T> int call_with_template_arguments(View v) { return chosen<T>(v) * 10 + chosen<int>(v); }
+template <class T> int chosen(const View &) { return 2; }
+
 namespace item {
 struct Item {
   int i;
@@ -109,4 +115,5 @@ kernel void run(global int *out) {
   derived.i = 9;
   out[i++] = user::nearer(derived);
   out[i++] = user::farther(derived);
+  out[i++] = call_with_template_arguments<int>(View());
 }
