@@ -27,6 +27,13 @@ TEST(Cpp11, AQualifierNeedsAName) {
   expectMessages({{"struct T { int b; }; struct S { int a;\nT::; int c; };", "2: error 40"}});
 }
 
+TEST(Cpp11, AnArgumentMayBeginWithTheGlobalScope) {
+  expectMessages({
+      {"struct A {}; template <class T> struct X {}; void f() { X<::A> x; int a<:2:>, b<::> = {1}; }", ""},
+      {"enum { n = 2 }; void f() { int a<:::n:>; }", ""},
+  });
+}
+
 TEST(Cpp11, AnInitializerTakesAPackOfOne) {
   const std::string start = "struct S { int a; S(int i) : a(i) {} };\ntemplate <class... T> int f(T... t) { ";
   for (const char* declaration : {"int x = t...;", "S s = t...;", "auto x = t...;", "const int& r = t...;"}) {

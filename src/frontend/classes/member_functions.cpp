@@ -338,17 +338,32 @@ bool names_generated_member(const a_locator& locator) {
                   (name->special_kind == sfk_operator && name->op == tok_assign));
 }
 
+bool may_lead_to_class(const a_type* type) {
+  while (const a_type* part = f_underlying_type_of_derived_type(type)) type = part;
+  return is_class_struct_union_type(type) || is_error_type(type);
+}
+
 // `S*` in one of the two and `decltype(this)` in the other are the same; then the declaration counts.
 bool returns_the_same(const a_symbol& member, a_type* defined) {
   a_type*& returned = f_skip_typerefs(defined)->return_type;
-  a_type* const declared = return_type_of(member.routine->type);
+  a_type* const declared = f_skip_typerefs(member.routine->type)->return_type;
   a_type* const object_type = f_skip_typerefs(member.routine->type)->object_type;
   const bool names_this = is_type_of_declared_this(returned);
   if (names_this && !object_type) return false;
-  if (!f_types_are_compatible(declared, names_this ? make_pointer_type(object_type) : returned)) return false;
+  if (!f_types_are_compatible(declared, names_this ? make_pointer_type(object_type) : returned))
+    return defines_member_on_trial() && may_lead_to_class(declared) && may_lead_to_class(returned);
   if (names_this != member.function->returns_type_of_this)
     returned = names_this ? declared : type_of_declared_this(member.member_of->assoc_type);
   return true;
+}
+
+// On trial nobody knows whether `A<value_type>` is A<T>.
+bool may_be_defined_so(a_symbol& candidate, const a_type* declared, const a_type* defined) {
+  if (list_length(routine_type_info(declared)->param_type_list) !=
+      list_length(routine_type_info(defined)->param_type_list))
+    return false;
+  const a_symbol* member = member_with_defined_type(&candidate);
+  return member && !member->defined;
 }
 
 // The member that the definition is for, or null after an error.
@@ -370,11 +385,12 @@ a_symbol* declared_member(a_decl_parse_state& state, const a_member_signature& s
       report_undeclared_member(state.locator);
     return nullptr;
   }
-  const auto find = [&](bool overrides_one) {
-    return find_overload(functions, [&](const a_symbol* candidate) {
+  const auto find = [&](bool overrides_one, bool is_type_open = false) {
+    return find_overload(functions, [&](a_symbol* candidate) {
       if (candidate->kind != sk_routine) return false;
       const a_member_signature declared = signature_of(candidate);
-      return param_types_are_identical(declared.type, signature.type) &&
+      return (is_type_open ? may_be_defined_so(*candidate, declared.type, signature.type)
+                           : param_types_are_identical(declared.type, signature.type)) &&
              declared.qualifiers == signature.qualifiers &&
              (declared.is_static || declared.spaces == signature.spaces) &&
              overrides_one == (declared.overridden_alone != nullptr);
@@ -382,6 +398,7 @@ a_symbol* declared_member(a_decl_parse_state& state, const a_member_signature& s
   };
   a_symbol* member = find(false);
   if (!member && settings.microsoft_mode) member = find(true);
+  if (!member && defines_member_on_trial()) member = find(false, /*is_type_open=*/true);
   if (!member && in_explicit_specialization() && has_function_template(functions))
     return function_for_specialization(state);
   bool is_overloaded = functions->kind == sk_overloaded_function;

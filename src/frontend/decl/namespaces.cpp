@@ -282,6 +282,8 @@ void using_declaration() {
   const an_error_code objection = objection_to_using(locator, symbol);
   if (objection == ec_no_ctor_or_dtor_using_declaration && settings.microsoft_mode)
     return pos_diagnostic(es_warning, objection, locator.position);
+  if (objection == ec_bad_base_class && decl_scope().type->class_type_supplement->has_unknown_bases)
+    return note_unknown_name({locator.header, locator.position}, names_type);
   if (objection != ec_no_error) return pos_diagnostic(objection, locator.position);
   if (!symbol) return report_missing_name(locator);
   if (has_ambiguous_base(locator, symbol)) return pos_diagnostic(ec_ambiguous_name, locator.position, symbol);

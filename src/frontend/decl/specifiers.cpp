@@ -513,7 +513,7 @@ class a_specifier_scanner {
       pos_diagnostic(ec_missing_template_arg_list, pos_curr_token, symbol);
     else if (symbol && symbol->kind != sk_undefined)
       pos_diagnostic(has_arguments ? ec_sym_not_a_template : ec_sym_not_a_type_name, pos_curr_token, symbol);
-    else if (has_arguments)
+    else if (has_arguments && !name.error_name)
       pos_diagnostic(ec_not_a_template, pos_curr_token, name.header->text());
     else if (!name.error_name)
       report_missing_name(name);

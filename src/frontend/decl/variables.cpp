@@ -218,7 +218,9 @@ void check_for_missing_initializer(const a_decl_parse_state& state) {
   if (is_opencl() && in_constant_space && state.storage_class != sc_auto) {
     pos_diagnostic(es_error, ec_missing_initializer_on_const, state.locator.position, state.symbol);
   } else if (is_const && (is_cplusplus() || !at_namespace_scope())) {
-    if (is_cplusplus() && is_class_struct_union_type(skip_array_types(state.type)))
+    const a_type* type = f_skip_typerefs(skip_array_types(state.type));
+    if (is_cplusplus() && is_class_struct_union_type(type) && type->is_empty_class) return;
+    if (is_cplusplus() && is_class_struct_union_type(type))
       pos_diagnostic(es_error, ec_missing_default_constructor_on_const, state.locator.position, state.symbol,
                      state.type);
     else

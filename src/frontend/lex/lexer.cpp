@@ -63,7 +63,7 @@ class the_lexer {
     if (!skip_white_space()) return end_of_input_token();
     if (may_be_guid)
       if (const std::optional<a_pp_token> guid = lex_guid()) return *guid;
-    a_pp_token token = take_token(cut_pp_token(unscanned_));
+    a_pp_token token = take_token(cut_token());
     if (token.kind == tok_error && runs_on(token)) return lex_rest_of_string(token);
     if (token.kind == tok_lbracket || token.kind == tok_sharp) check_digraph(token);
     if (token.kind != tok_identifier || is_skipped) return token;
@@ -175,6 +175,15 @@ class the_lexer {
       }
       space_skipped_ = true;
     }
+  }
+
+  // In C++11 `A<::B>` is `A< ::B>`, but `a<::>` and `a<:::b:>` keep their bracket.
+  a_pp_token cut_token() const {
+    a_pp_token token = cut_pp_token(unscanned_);
+    if (token.kind != tok_lbracket || token.length == 1 || !settings.cpp11_mode) return token;
+    const bool is_scope = kcl::startsWith(unscanned_, "<::") && !kcl::startsWith(unscanned_, "<:::") &&
+                          !kcl::startsWith(unscanned_, "<::>");
+    return is_scope ? cut_pp_token(unscanned_.substr(0, 1)) : token;
   }
 
   a_pp_token take_token(a_pp_token token) {

@@ -273,10 +273,15 @@ static int compare_bases(const a_conversion& a, const a_conversion& b) {
   return is_derived_from(b.base_class, a.base_class) - is_derived_from(a.base_class, b.base_class);
 }
 
-// Of two references, the one for what may be moved.
+// Of two references, the one for what may be moved; of two such for a new value, the less qualified one.
 static int compare_references(const a_conversion& a, const a_conversion& b) {
   if (!a.type || !b.type || !is_reference_type(a.type) || !is_reference_type(b.type)) return 0;
-  return is_rvalue_reference_type(b.type) - is_rvalue_reference_type(a.type);
+  const bool moves_a = is_rvalue_reference_type(a.type), moves_b = is_rvalue_reference_type(b.type);
+  if (!moves_a || !moves_b) return moves_b - moves_a;
+  a_type *object_of_a = type_pointed_to(a.type), *object_of_b = type_pointed_to(b.type);
+  if (a.binds_directly || b.binds_directly || !is_same_object_type(object_of_a, object_of_b)) return 0;
+  return compare_qualifiers(get_original_type_qualifiers(object_of_a),
+                            get_original_type_qualifiers(object_of_b));
 }
 
 int compare_conversions(const a_conversion& a, const a_conversion& b) {

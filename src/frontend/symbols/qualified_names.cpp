@@ -480,6 +480,9 @@ bool scan_qualifiers(a_qualified_name& name, const a_type* object_class, bool ch
       continue;
     }
     if (curr_token != tok_identifier) return is_valid;
+    // An unknown base may have the template.
+    if (is_template && is_valid && name.class_type && may_have_unknown_members(name.class_type))
+      is_valid = symbol_of_curr_name(name) != nullptr;
     if (!is_valid && is_template)
       pass_over_arguments_of_name();
     else

@@ -90,11 +90,15 @@ bool has_overloads_on_trial(const a_symbol* member) {
   return run_state<the_hidden_overloads>().by_earlier.count(member);
 }
 
-a_symbol* member_with_defined_type(a_symbol* member) {
-  a_template_instance* instance = innermost_scope().instance;
+bool defines_member_on_trial() {
+  const a_template_instance* instance = innermost_scope().instance;
   const a_template_text* text = innermost_scope().template_text;
-  if (!instance || !instance->is_trial || !text || text == &instance->source->definition) return member;
-  const a_type* defined = type_in_definition(*instance, *text);
+  return instance && instance->is_trial && text && text != &instance->source->definition;
+}
+
+a_symbol* member_with_defined_type(a_symbol* member) {
+  if (!defines_member_on_trial()) return member;
+  const a_type* defined = type_in_definition(*innermost_scope().instance, *innermost_scope().template_text);
   std::vector<a_symbol*> members{member};
   if (has_overloads_on_trial(member)) {
     const std::vector<a_symbol*>& hidden = run_state<the_hidden_overloads>().by_earlier[member];

@@ -12,6 +12,9 @@ namespace fe {
 void note_overload_on_trial(const a_symbol* earlier, a_symbol* hidden);
 bool has_overloads_on_trial(const a_symbol* member);
 
+// Whether a member is being defined outside a class on trial.
+bool defines_member_on_trial();
+
 // Which of the members that look like this one is meant by the definition that is being scanned. Null if the
 // class declares none with such a type, whatever the parameters stand for. Elsewhere it is the member itself.
 a_symbol* member_with_defined_type(a_symbol* member);

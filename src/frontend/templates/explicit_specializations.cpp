@@ -56,7 +56,8 @@ void check_specialization_scope(const a_template& templ, a_source_position posit
 
 bool may_be_specialized(const a_template_instance& instance, a_source_position position) {
   if (instance.is_explicit_specialization) return true;
-  if (instance.symbol) {
+  // A friend declaration doesn't use it.
+  if (instance.symbol && (instance.symbol->routine->assoc_scope || is_used_function(*instance.symbol))) {
     pos_diagnostic(ec_specialization_of_referenced_entity_pos, position, instance.symbol, instance.position);
     return false;
   }

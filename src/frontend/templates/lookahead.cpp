@@ -87,20 +87,21 @@ a_class_around class_named_by(size_t start, size_t end) {
   return {is_class_struct_union_type(type) ? type->class_type_supplement->instance : nullptr, tokens};
 }
 
-// Behind a type come the declarator or more specifiers.
-bool ends_declared_name(const a_name_extent& extent) {
-  const size_t end = distance_behind_attributes(extent.end);
-  const a_token_kind next = peek_token(end).kind;
-  if (next == tok_operator) return extent.end == extent.separator + 1;
-  return next != tok_identifier && next != tok_star && next != tok_ampersand && next != tok_and_and &&
-         next != tok_gt && next != tok_comma && next != tok_friend && distance_behind_specifiers(end) == end;
-}
-
 // As in `T (&A<T>::items())[4]` and `T (A<T>::max)()`. Otherwise the "(" opens the parameters.
 bool encloses_declarator(size_t parenthesis) {
   const a_token_kind first = peek_token(parenthesis + 1).kind;
   if (first == tok_star || first == tok_ampersand || first == tok_and_and) return true;
   return peek_token(distance_behind_brackets(parenthesis)).kind == tok_lparen;
+}
+
+// Behind a type come the declarator or more specifiers.
+bool ends_declared_name(const a_name_extent& extent) {
+  const size_t end = distance_behind_attributes(extent.end);
+  const a_token_kind next = peek_token(end).kind;
+  if (next == tok_operator) return extent.end == extent.separator + 1;
+  if (next == tok_lparen && encloses_declarator(end)) return false;
+  return next != tok_identifier && next != tok_star && next != tok_ampersand && next != tok_and_and &&
+         next != tok_gt && next != tok_comma && next != tok_friend && distance_behind_specifiers(end) == end;
 }
 
 }  // namespace

@@ -77,7 +77,7 @@ class an_argument_walk {
   a_template_arg_list rest_;
 };
 
-// Nobody can tell how much it takes.
+// As in `A<T..., int>`: nothing tells how many of the arguments belong to the pack.
 bool has_expansion_before_end(const a_template_arg_list& list) {
   an_argument_walk arguments(list);
   bool has_expansion = false;
@@ -162,7 +162,8 @@ bool a_deduction::match(const a_type* type, const a_type* pattern, a_tolerance t
   const a_type* bare = f_skip_typerefs(pattern);
   const a_type* bare_type = f_skip_typerefs(type);
   if (bare->kind == tk_template_param) return match_parameter(type, pattern, tolerance);
-  if (bare->kind != bare_type->kind) return false;
+  const bool are_classes = is_class_struct_union_type(bare) && is_class_struct_union_type(bare_type);
+  if (bare->kind != bare_type->kind && !are_classes) return false;
   if (bare->kind != tk_array &&
       !suits(f_get_type_qualifiers(type), f_get_type_qualifiers(pattern), tolerance))
     return false;

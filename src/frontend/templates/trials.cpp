@@ -17,6 +17,7 @@
 #include "frontend/symbols/translation_units.h"
 #include "frontend/templates/arguments.h"
 #include "frontend/templates/instances.h"
+#include "frontend/templates/scopes.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -96,6 +97,9 @@ bool tries_functions() {
 
 void try_template(a_template& templ) {
   if (!templ.definition.exists() || templ.kind == templk_alias) return;
+  // An argument may not suit a member template that nobody uses.
+  const a_template_instance* around = instance_around(templ.scope);
+  if (around && !around->is_trial) return;
   if (templ.kind == templk_function ? !tries_functions() : templ.has_instances && !tries_functions()) return;
   auto* instance = alloc_record<a_template_instance>();
   instance->templ = templ.primary ? templ.primary : &templ;
@@ -139,13 +143,17 @@ static bool names_class_on_trial(const a_template_arg_list& arguments) {
   });
 }
 
-// Of a class that is only declared, a specialisation may be meant: `traits<A<T*> >` in A<T*>.
+// Of a class that is only declared, a specialisation may be meant: `traits<A<T*> >` in A<T*>. A member of the
+// class on trial may be defined later.
 bool may_have_unknown_members(const a_type* class_type) {
   class_type = f_skip_typerefs(class_type);
   const a_class_type_supplement* supplement = class_type->class_type_supplement;
   if (!supplement || supplement->has_unknown_bases) return supplement;
-  return class_type->incomplete && supplement->instance &&
-         names_class_on_trial(supplement->instance->arguments);
+  if (!class_type->incomplete) return false;
+  const a_template_instance* instance = supplement->instance;
+  const a_template_instance* around = instance_around(class_type->source_corresp.parent_scope);
+  return (around && around->is_trial) || (instance && (instance->templ->kind == templk_template_param ||
+                                                       names_class_on_trial(instance->arguments)));
 }
 
 void note_unknown_name(a_locator name, bool is_type) {

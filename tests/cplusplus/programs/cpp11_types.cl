@@ -97,6 +97,9 @@ struct Rebound : decltype(T())::template rebind<int> {
   int sum() const { return first + decltype(T())::value; }
 };
 
+int moved(int&&) { return 1; }
+int moved(const int&&) { return 2; }
+
 kernel void run(global int* out) {
   auto x = 3;
   auto y = 2.5f;
@@ -151,4 +154,6 @@ kernel void run(global int* out) {
   out[32] = rebound.sum() + decltype(traits)::count() * 10000;
   out[33] = narrow(traits, 65537) + sizeof(decltype(traits)::rebind<int>::type) * 10;
   out[34] = decltype(traits)::type(5.5f);
+  int digraph<:2:> = {4, moved(3)};
+  out[35] = digraph[1] * 10 + sizeof(digraph);
 }

@@ -103,6 +103,34 @@ template <class D> struct Square {
 };
 template <class D> template <int J> typename Square<D>::template Of<J>::Type Square<D>::diagonal() const { return typename Of<J>::Type(2); }
 
+// A result that is constant, and a name in parentheses.
+template <class T> struct Reader { T x; const T get() const; static const T halved(T t); };
+template <class T> const T Reader<T>::get() const { return x; }
+template <class T> const T Reader<T>::halved(T t) { return t / 2; }
+struct Plain_reader { int x; const int get() const; };
+const int Plain_reader::get() const { return x; }
+template <class A, class B> struct First { typedef A type; };
+template <class T> inline typename First<int, T>::type (least)(int a, const T& b) { return b < a ? b : a; }
+
+// Nobody uses these, whatever they might become.
+struct Known { int f; };
+template <class T> struct Brings : T { using Known::f; };
+template <class T> struct Rebinds { template <class U> struct reb { typedef U type; }; };
+template <class T> struct Names_template : Rebinds<T> { typedef typename Names_template::template reb<int>::type type; };
+template <class T> struct Later { struct Part; typename Part::type* f(); };
+template <class T> struct Later<T>::Part { typedef T type; };
+template <class T> struct Self_named {
+  typedef T value_type;
+  typedef Self_named<value_type> Self;
+  Self& operator=(const Self&);
+  void g(Self); void g(int); void g(value_type*);
+};
+template <class T> Self_named<T>& Self_named<T>::operator=(const Self_named<T>&) { return *this; }
+template <class T> void Self_named<T>::g(Self_named<T>) {}
+template <class T> void Self_named<T>::g(int) {}
+template <class T> void Self_named<T>::g(T*) {}
+template <class E> struct Has_member_template { template <int N> struct R { typedef typename E::none type; }; };
+
 kernel void run(global int* out) {
   int n = 0, i = 4; short s = 5;
   Outer<int, short> o(3, 4);
@@ -129,4 +157,7 @@ kernel void run(global int* out) {
   Mix<int, float>::Triple<char> triple = {1, 2.5f, 3}; out[n++] = triple.sum(1.5f);
   Row<2> two = {{1, 2}}; Row<1> one = {{3}}; out[n++] = two.join(one).a[2];
   out[n++] = Square<int>().diagonal<3>().v;
+  Reader<int> reader = {5}; Plain_reader plain_reader = {6};
+  out[n++] = reader.get() * 1000 + Reader<short>::halved(8) * 100 + plain_reader.get() * 10 + least(3, 2.5f);
+  out[n++] = sizeof(Has_member_template<Known>);
 }

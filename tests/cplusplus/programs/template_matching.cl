@@ -124,6 +124,12 @@ struct Friendly { template <class T> int b(T); };
 class Secret { int i; friend int Friendly::b<int>(int); };
 template <class T> int Friendly::b(T t) { Secret a; a.i = t; return a.i; }
 
+template <class T> union Cell { T value; };
+template <class T> struct Is_made { enum { is = 0 }; };
+template <template <class> class Of, class T> struct Is_made<Of<T> > { enum { is = sizeof(T) }; };
+template <class T> struct Identity { typedef T type; };
+template <template <class> class F> typename F<int>::type by_template(int x) { return x + 1; }
+
 kernel void run(global int* out) {
   int n = 0;
   Any any = 5;
@@ -164,5 +170,6 @@ kernel void run(global int* out) {
   Vec<int>* pv = &v;
   pv->~Vec<int>();
   out[n++] = Outer().g();
+  out[n++] = Is_made<Cell<short> >::is * 100 + Is_made<int>::is * 10 + by_template<Identity>(3);
   out[n++] = Hash<int>().get(3) * 100 + Host<char>().f(1) * 10 + Friendly().b(4);
 }
