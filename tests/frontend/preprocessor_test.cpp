@@ -256,6 +256,8 @@ TEST(Preprocessor, BindsUnrollToItsLoop) {
   EXPECT_EQ(factorOf(""), "-1");
   EXPECT_EQ(factorOf("#pragma unroll"), "0");
   EXPECT_EQ(factorOf("#pragma unroll N"), "4");
+  EXPECT_EQ(factorOf("#pragma unroll(N)"), "4");
+  EXPECT_EQ(factorOf("#pragma unroll (N"), "6: error 18");
   EXPECT_EQ(factorOf("I(UNROLL(8))"), "8");
   EXPECT_EQ(factorOf("#pragma unroll 0"), "6: error 2287");
   EXPECT_EQ(factorOf("#pragma unroll\nwhile (n) --n;"), "6: error 2288");

@@ -39,6 +39,15 @@ TEST(Statements, NeedTheirSurroundings) {
   });
 }
 
+TEST(Statements, OfLoopsAndBlocksMayHaveAttributes) {
+  expectMessages({
+      {"__attribute__((hint(4)))\nfor (int i = 0; i < x; ++i) g(i);", "1: warning 1100"},
+      {"\n#pragma unroll 4\n__attribute__((hint)) for (int i = 0; i < x; ++i) g(i);", "3: warning 1100"},
+      {"if (x) __attribute__((hint)) { g(x); }", "1: warning 1100"},
+      {"g(x); __attribute__((unused)) int i; __attribute__((aligned(8))) int j = x; g(j);", ""},
+  });
+}
+
 TEST(Statements, CaseValuesAreDistinctInTheSelectorsType) {
   expectMessages({
       {"switch (x) { case 1:\ncase 1: ; }", "2: error 1581"},

@@ -106,16 +106,20 @@ bool read_message_list(a_severity_change change) {
   return curr_token == tok_end_of_source || warn(ec_exp_comma);
 }
 
-// Without a factor, which is kept as 0, the loop is to be unrolled completely.
+// Without a factor, which is kept as 0, the loop is to be unrolled completely. It may stand in parentheses.
 bool read_unroll_factor(int& factor) {
   if (curr_token == tok_end_of_source) {
     factor = 0;
     return true;
   }
+  int parentheses = 0;
+  while (loop_token(tok_lparen)) ++parentheses;
   const uint64_t value = curr_token == tok_int_constant ? const_for_curr_token.integer_value : 0;
   if (value < 1 || value >= INT32_MAX) return fail(ec_invalid_unrollfactor);
-  factor = value;
   get_token();
+  for (; parentheses > 0; --parentheses)
+    if (!loop_token(tok_rparen)) return fail(ec_exp_rparen);
+  factor = value;
   return true;
 }
 

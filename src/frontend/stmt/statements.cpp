@@ -107,16 +107,32 @@ void local_label_declarations() {
 // C89 has the declarations first.
 bool declarations_come_first() { return !is_cplusplus() && !settings.c99_mode && !is_gnu(); }
 
+// __attribute__((opencl_unroll_hint(4))) for (...)
+//
+// Null where a declaration follows, which takes them itself.
+an_attribute* scan_attributes_of_statement() {
+  if (curr_token != tok_attribute) return nullptr;
+  select_statement_pragmas(/*keep_earlier=*/false);
+  an_attribute* attributes = scan_attributes();
+  if (!at_declaration()) return attributes;
+  unscan_attributes(attributes);
+  return nullptr;
+}
+
+void statement_behind(an_attribute* attributes, bool keeps_pragmas);
+
 void block_item() {
   if (scan_tested_block(block_item)) return;
   const uint64_t first_token = curr_token_sequence_number;
   while (curr_token == tok_extension) get_token();
-  if (at_declaration()) {
+  const bool keeps_pragmas = curr_token == tok_attribute;
+  an_attribute* attributes = scan_attributes_of_statement();
+  if (!attributes && at_declaration()) {
     if (declarations_come_first() && curr_body.follows_statement) diagnostic(ec_declaration_after_statements);
-    select_statement_pragmas(/*keep_earlier=*/false);
+    select_statement_pragmas(keeps_pragmas);
     declaration_statement();
   } else {
-    statement();
+    statement_behind(attributes, keeps_pragmas);
     curr_body.follows_statement = true;
   }
   // Recovery may have stopped at a token that only an enclosing construct could take.
@@ -236,20 +252,27 @@ void unlabelled_statement(bool after_label) {
   }
 }
 
-}  // namespace
-
 // [[attributes]] {label ":" [[attributes]]} statement
-void statement() {
+void statement_behind(an_attribute* attributes, bool keeps_pragmas) {
   check_stack();
   bool after_label = false;
-  an_attribute* attributes;
-  do {
-    attributes = at_std_attributes() && !is_declaration_behind_attributes() ? scan_attributes() : nullptr;
-    select_statement_pragmas(after_label);
-  } while (scan_label_if_any(attributes) && (after_label = true));
+  for (;; attributes = nullptr) {
+    if (at_std_attributes() && !is_declaration_behind_attributes()) attributes = scan_attributes();
+    select_statement_pragmas(keeps_pragmas || after_label);
+    if (!scan_label_if_any(attributes)) break;
+    after_label = true;
+  }
   a_statement** const first = attributes ? curr_body.next_link : nullptr;
   unlabelled_statement(after_label);
   if (attributes && *first) attach_attributes(attributes, *first, iek_statement);
+}
+
+}  // namespace
+
+void statement() {
+  const bool keeps_pragmas = curr_token == tok_attribute;
+  an_attribute* attributes = scan_attributes_of_statement();
+  statement_behind(attributes, keeps_pragmas);
 }
 
 void scan_in_implicit_block(void (*scan)(), bool is_loop_body) {
