@@ -115,6 +115,14 @@ TEST(Builtins, NamesBelongToTheProgramWhereTheLanguageDoesNotHaveThem) {
   }
 }
 
+TEST(Builtins, OneAtomicsExtensionHidesNoOther) {
+  const std::vector<std::string> callees = calleesOf(R"(
+      #pragma OPENCL EXTENSION cl_khr_int64_base_atomics : enable
+      int add(global int* p, global long* q, local uint* r) { return atom_add(p, 1) + atom_add(q, 1) + atom_max(r, 1); })",
+                                                     {"--march=gpu-64"});
+  EXPECT_EQ(callees, (std::vector<std::string>{"__atom_add_gi32", "__atom_add_gi64", "__atom_max_lu32"}));
+}
+
 TEST(Builtins, AnExtensionAddsToNamesThatAreInUse) {
   const std::vector<std::string> callees = calleesOf(R"(
       int popcnt(int x);

@@ -100,6 +100,16 @@ void enable(const an_extension& extension) {
   if (extension.set_flag) extension.set_flag(true);
 }
 
+bool has_atomics(const an_extension& extension) {
+  return extension.name.substr(0, 7) == "cl_khr_" && extension.name.find("_atomics") != extension.name.npos;
+}
+
+// They share their names, so that one alone would hide what the others have.
+void enable_atomics() {
+  for (const an_extension& extension : extensions)
+    if (has_atomics(extension) && state_of(extension).supported) enable(extension);
+}
+
 void disable(const an_extension& extension) {
   if (std::exchange(state_of(extension).enabled, false) && extension.set_flag) extension.set_flag(false);
 }
@@ -140,6 +150,7 @@ bool read_extension_behaviour() {
                 name.position);
   }
   enable(*extension);
+  if (has_atomics(*extension) && settings.kiv_opencl_language_version >= opencl_1_1) enable_atomics();
   return true;
 }
 
@@ -157,11 +168,7 @@ bool read_opencl_pragma() {
 
 bool enable_extensions_for_undeclared(std::string_view name) {
   if (name.substr(0, 5) != "atom_" || settings.kiv_opencl_language_version < opencl_1_1) return false;
-  for (const an_extension& extension : extensions) {
-    const bool has_atomics =
-        extension.name.substr(0, 7) == "cl_khr_" && extension.name.find("_atomics") != name.npos;
-    if (has_atomics && state_of(extension).supported) enable(extension);
-  }
+  enable_atomics();
   return true;
 }
 
