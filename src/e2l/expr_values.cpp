@@ -19,6 +19,7 @@ Value* E2lExpr::translate(const an_expr_node* node) {
 
 Value* E2lExpr::translateToBool(const an_expr_node* node) {
   if (is_vector_type(node->type)) cannotTranslate("a vector as a condition", node->expr_range.start);
+  function_.emitStopPoint(node->expr_range.end);
   return builder_.emitConvToBool(translate(node));
 }
 

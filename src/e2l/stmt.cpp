@@ -118,7 +118,6 @@ void E2lStmt::transDynamicInit(const a_dynamic_init* init) {
 // ---- branches and loops ----
 
 void E2lStmt::branchOn(const an_expr_node* condition, BasicBlock* whenTrue, BasicBlock* whenFalse) {
-  function_.emitStopPoint(condition->expr_range.end);
   llvm::Value* holds = E2lExpr(function_).translateToBool(condition);
   if (const auto* known = llvm::dyn_cast<llvm::ConstantInt>(holds))
     builder_.CreateBr(known->isOne() ? whenTrue : whenFalse);

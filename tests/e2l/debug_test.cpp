@@ -95,6 +95,17 @@ TEST(DebugData, LeadsFromDeviceCodeToTheSource) {
   }
 }
 
+TEST(DebugData, KnowsTheLineOfEachPartOfACondition) {
+  const Translation t("int f(int a, int b) {\n  if (a > 1 &&\n      b > 2)\n    return 3;\n  return 4;\n}",
+                      {"--debuginfo"});
+  for (const char* part : {"icmp sgt i32 %tmp, 1", "icmp sgt i32 %tmp1, 2"}) {
+    const std::string line = t.lineWith(part);
+    const std::string place = t.lineWith("\n" + line.substr(line.find("!dbg ") + 5) + " = ");
+    EXPECT_NE(place.find(part[17] == ',' ? "line: 2" : "line: 3"), std::string::npos) << part << '\n'
+                                                                                      << t.text;
+  }
+}
+
 const char kClasses[] = R"(namespace N {
 class Own { int n; friend struct Peer; public: Own(int i) : n(i) {} int get() const { return n; } };
 }
