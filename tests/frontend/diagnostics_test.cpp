@@ -69,6 +69,7 @@ TEST(Diagnostics, FollowOptionsAndPragmas) {
        {},
        "1: warning 1225; 1: warning 1226; 1: warning 1227; 1: warning 256"},
       {"#pragma diag_suppress virtual_not_allowed", {}, ""},
+      {"#pragma diag_suppress 2360, 2400\n#pragma diag_suppress 2361", {}, "2: warning 1225"},
   };
   for (const auto& [source, options, expected] : cases) {
     EXPECT_EQ(compile(source, options).messages(), expected) << source << testing::PrintToString(options);

@@ -1,6 +1,7 @@
 // The tables of the messages' texts and tags.
 #include "frontend/diag/catalogue.h"
 
+#include <algorithm>
 #include <unordered_map>
 
 #include "frontend/diag/diagnostics.h"
@@ -60,6 +61,13 @@ an_error_severity listed_severity(an_error_code code) {
     default:
       return es_error;
   }
+}
+
+bool is_error_number(uint64_t number) {
+  constexpr unsigned last_without_gaps = 2360;
+  return number > 0 && (number <= last_without_gaps ||
+                        std::any_of(std::begin(tag_rows), std::end(tag_rows),
+                                    [=](const a_tag_row& row) { return row.number == number; }));
 }
 
 std::optional<unsigned> error_number_for_tag(std::string_view tag) {

@@ -62,7 +62,7 @@ void write_werror_notice() {
 }  // namespace
 
 bool set_severity_for_error_number(uint64_t number, a_severity_change change, bool permanent) {
-  if (number < 1 || number > last_error_number) return false;
+  if (!is_error_number(number)) return false;
   a_message_control& control = control_of(number);
   if (change == a_severity_change::restore_default) {
     control.current_severity = control.default_severity;
