@@ -209,11 +209,12 @@ TEST_F(Source, TellsTheRuntimeOfItsKernels) {
     typedef struct { int a; } pair; struct S { int a; };
     kernel __attribute__((reqd_work_group_size(16, 4, 1)))
     void k(global const float4* restrict entry, local volatile uint* t, pair p, struct S s, write_only image2d_t i) {})";
-  const std::pair<const char*, const char*> told[] = {
-      {"", "const float4* restrict entry; volatile uint* t; "},
-      {"-g", "const float4* restrict entry; volatile uint* t; "},
-      {"-x clc++ -Dentry= -Dt=", "const float4* restrict unnamedParam; volatile uint* unnamedParam1; "}};
-  for (const auto& [options, pointers] : told) {
+  const std::tuple<const char*, const char*, const char*> told[] = {
+      {"", "const float4* restrict entry; volatile uint* t; ", "struct"},
+      {"-g", "const float4* restrict entry; volatile uint* t; ", "struct"},
+      {"-x clc++ -Dstruct=class -Dentry= -Dt=",
+       "const float4* restrict unnamedParam; volatile uint* unnamedParam1; ", "class"}};
+  for (const auto& [options, pointers, tag] : told) {
     SCOPED_TRACE(options);
     const Binary binary = holding(source);
     ASSERT_EQ(compile(binary, KCL_TYPE_OPENCL, KCL_TYPE_ISA, options), KCL_SUCCESS) << log();
@@ -237,7 +238,7 @@ TEST_F(Source, TellsTheRuntimeOfItsKernels) {
               (a->kind == KCL_ARGUMENT_IMAGE && a->info.image.access == 2 ? "write_only " : "") +
               a->typeName + (isPointer && a->info.pointer.isRestrict ? " restrict " : " ") + a->name + "; ";
     }
-    EXPECT_EQ(text, std::string(pointers) + "pair p; struct S s; write_only image2d_t i; ");
+    EXPECT_EQ(text, std::string(pointers) + "pair p; " + tag + " S s; write_only image2d_t i; ");
   }
 }
 
@@ -254,6 +255,18 @@ TEST_F(Source, KnowsItsTarget) {
   EXPECT_EQ(compile(holding(checks, "hsail"), KCL_TYPE_OPENCL, KCL_TYPE_LLVMIR_BINARY, "-D BYTES=4"),
             KCL_SUCCESS)
       << log();
+}
+
+TEST_F(Source, IsToldOfSubgroupsWhereItHasThem) {
+  const std::string source =
+      "#ifdef cl_khr_subgroups\n#pragma OPENCL EXTENSION cl_khr_subgroups : enable\n"
+      "kernel void k(global int* out) { *out = get_sub_group_size(); }\n"
+      "#else\nkernel void k(global int* out) { *out = -1; }\n#endif";
+  for (const auto& [options, expected] : {std::pair("", -1), {"-cl-std=CL1.1", -1}, {"-cl-std=CL2.0", 64}}) {
+    const Binary binary = holding(source);
+    EXPECT_EQ(compile(binary, KCL_TYPE_OPENCL, KCL_TYPE_ISA, options), KCL_SUCCESS) << log();
+    EXPECT_EQ(resultOf(binary), expected) << options;
+  }
 }
 
 TEST_F(Source, WithBadOptionsIsRefused) {

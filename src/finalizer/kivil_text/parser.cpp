@@ -39,7 +39,8 @@ uint32_t KIVILMDParser::takeNumber() { return toNumber(take(KIVILToken::NUMBER))
 std::string KIVILMDParser::takeWords(const char* separator) {
   std::string words;
   while (isAt(KIVILToken::TEXT) || isAt(KIVILToken::NUMBER)) {
-    const bool isTag = words == "struct" || words == "union" || words == "enum";  // in the name of a type
+    // In the name of a type.
+    const bool isTag = words == "struct" || words == "class" || words == "union" || words == "enum";
     if (!words.empty()) words += isTag ? " " : separator;
     words += isAt(KIVILToken::NUMBER) ? std::to_string(takeNumber()) : takeText();
   }
