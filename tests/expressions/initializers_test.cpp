@@ -166,10 +166,12 @@ TEST(DeclaredObjects, MayLieInAPrivateAddressSpaceOfTheirOwn) {
         int a[] = {one, 2, 3};
         private int *p = &a[one];
         put(second(a)); put(second(p));
+        int *plain = a;
+        put(*plain);
         int exponent;
         put(100 * frexp(2.75f * one, &exponent)); put(exponent);
       })",
-               {2, 3, 68, 2}, "-Wf,--enable-pvt-space");
+               {2, 3, 1, 68, 2}, "-Wf,--enable-pvt-space");
 }
 
 TEST(DeclaredFunctions, OldStyleImplicitAndBuiltinNames) {

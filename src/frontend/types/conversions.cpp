@@ -23,6 +23,12 @@ bool lacks_a_qualifier_of(const a_type* destination, const a_type* source) {
 
 namespace {
 
+// What has no address space is private, even where an option makes that a space of its own.
+an_address_space memory_of(const a_type* object_type) {
+  const an_address_space space = address_space_of(object_type);
+  return space == as_private ? as_none : space;
+}
+
 constexpr a_type_compare_flags loosely = TCF_ERROR_MATCHES_ALL | TCF_IGNORE_QUALIFIERS;
 
 // Steps from two pointers, or from two arrays of one length, to what they are made of.
@@ -176,7 +182,7 @@ class a_conversion_test {
     const a_type* from = from_->type_pointed_to;
     const a_type* to = to_->type_pointed_to;
     if (is_error_type(from) || is_error_type(to)) return true;
-    if (address_space_of(from) != address_space_of(to) || !pointees_agree(from, to)) return false;
+    if (memory_of(from) != memory_of(to) || !pointees_agree(from, to)) return false;
     return (flags_ & CONV_IGNORE_QUALIFIERS) || check_pointee_qualifiers(from, to);
   }
 
@@ -213,10 +219,10 @@ class a_conversion_test {
     return differ_little ? with_lax_message() : laxly();
   }
 
-  // A string literal may lose its const: C's own literals have none.
+  // Both lie in the same memory. A string literal may lose its const: C's own literals have none.
   bool check_pointee_qualifiers(const a_type* from, const a_type* to) {
-    const a_type_qualifier_set before = f_get_type_qualifiers(from);
-    const a_type_qualifier_set after = f_get_type_qualifiers(to);
+    const a_type_qualifier_set before = f_get_type_qualifiers(from) & ~TQ_ADDRESS_SPACE;
+    const a_type_qualifier_set after = f_get_type_qualifiers(to) & ~TQ_ADDRESS_SPACE;
     // Whoever reaches what is far reaches what is near, too.
     const a_type_qualifier_set lost = (before ^ TQ_NEAR) & ~(after ^ TQ_NEAR);
     if (lost == TQ_NONE) {
