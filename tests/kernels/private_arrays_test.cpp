@@ -5,8 +5,8 @@
 
 #include "kernels/compile.h"
 
-// Where private arrays lie: small ones in registers, the others in scratch memory. Their values are right in
-// both places.
+// Where private arrays lie: in registers when they are small and the lanes mostly share their indices, else
+// in scratch memory. Their values are right in both places.
 
 namespace {
 
@@ -51,15 +51,21 @@ const PrivateArrayCase kCases[] = {
 @read:
   ld_private_u32 $s5, [%a][$s4+12];
   ld_private_u32 $s6, [%a][$s4+16];
-  mad_u32 $s9, $s5, 100, $s6;)",
-     [](uint32_t i) { return 100 * (i < 20 ? i % 8 + 3 : i) + i % 8 + 4; }, 0},
+  mad_u32 $s9, $s5, 100, $s6;
+  ld_private_u32 $s5, [%a][4];
+  ld_private_u32 $s6, [%a][8];
+  mad_u32 $s9, $s5, $s6, $s9;
+  ld_private_u32 $s5, [%a];
+  ld_private_u32 $s6, [%a][44];
+  mad_u32 $s9, $s5, $s6, $s9;)",
+     [](uint32_t i) { return 100 * (i < 20 ? i % 8 + 3 : i) + i % 8 + 6; }, 0},
 
-    {"OneIndexForAllLanes", "private_u32 %a[12];", R"(
+    {"OneIndexForAllLanes", "private_u32 %a[9];", R"(
   workgroupsize_u32 $s7, 0;
   shr_u32 $s7, $s7, 3;
   st_private_u32 $s0, [%a][$s7+4];
   st_private_u32 5, [%a][$s7];
-  and_b32 $s4, $s0, 7;
+  and_b32 $s4, $s0, 3;
   shl_u32 $s4, $s4, 2;
   st_private_u32 9, [%a][$s4+16];
   ld_private_u32 $s5, [%a][$s7+4];
@@ -68,24 +74,24 @@ const PrivateArrayCase kCases[] = {
      [](uint32_t i) { return 100 * i + 5; }, 0},
 
     // No index leads out of the array, whichever lanes run.
-    {"IndicesThatStayInside", "private_u32 %a[16];", R"(
+    {"IndicesThatStayInside", "private_u32 %a[9];", R"(
   mov_b32 $s2, 0;
 @fill:
   shl_u32 $s3, $s2, 2;
   add_u32 $s4, $s2, $s0;
   st_private_u32 $s4, [%a][$s3];
   add_u32 $s2, $s2, 1;
-  cmp_lt_b1_u32 $c0, $s2, 16;
+  cmp_lt_b1_u32 $c0, $s2, 9;
   cbr $c0, @fill;
   workgroupsize_u32 $s7, 0;
   mov_b32 $s2, 0;
   mov_b32 $s9, 0;
 @next:
   add_u32 $s3, $s2, 3;
-  and_b32 $s3, $s3, 15;
+  and_b32 $s3, $s3, 7;
   shl_u32 $s3, $s3, 2;
   ld_private_u32 $s4, [%a][$s3];
-  rem_u32 $s3, $s2, 13;
+  rem_u32 $s3, $s2, 7;
   shl_u32 $s3, $s3, 2;
   mad_u32 $s9, $s9, 3, $s4;
   and_b32 $s6, $s9, 0x100;
@@ -95,24 +101,50 @@ const PrivateArrayCase kCases[] = {
   add_u32 $s9, $s9, $s5;
   st_private_u32 $s9, [%a][$s3];
 @skip:
-  and_b32 $s3, $s9, 15;
+  and_b32 $s3, $s9, 7;
   shl_u32 $s3, $s3, 2;
   st_private_u32 $s2, [%a][$s3];
   add_u32 $s2, $s2, 1;
   cmp_lt_b1_u32 $c0, $s2, $s7;
   cbr $c0, @next;)",
      [](uint32_t item) {
-       std::array<uint32_t, 16> a;
+       std::array<uint32_t, 9> a;
        std::iota(a.begin(), a.end(), item);
        uint32_t sum = 0;
        for (uint32_t i = 0; i < kItems; ++i) {
-         sum = 3 * sum + a[(i + 3) % 16];
-         if (sum & 0x100) a[i % 13] = sum += a[i % 13 + 2];
-         a[sum % 16] = i;
+         sum = 3 * sum + a[(i + 3) % 8];
+         if (sum & 0x100) a[i % 7] = sum += a[i % 7 + 2];
+         a[sum % 8] = i;
        }
        return sum;
      },
      0},
+
+    {"HistogramOfEachLane", "private_u32 %a[16];", R"(
+  mov_b32 $s2, 0;
+@clear:
+  shl_u32 $s3, $s2, 2;
+  st_private_u32 0, [%a][$s3];
+  add_u32 $s2, $s2, 1;
+  cmp_lt_b1_u32 $c0, $s2, 16;
+  cbr $c0, @clear;
+  mov_b32 $s2, 0;
+@count:
+  mul_u32 $s3, $s2, $s0;
+  and_b32 $s3, $s3, 15;
+  shl_u32 $s3, $s3, 2;
+  ld_private_u32 $s4, [%a][$s3];
+  add_u32 $s4, $s4, 1;
+  st_private_u32 $s4, [%a][$s3];
+  add_u32 $s2, $s2, 1;
+  cmp_lt_b1_u32 $c0, $s2, 64;
+  cbr $c0, @count;
+  ld_private_u32 $s9, [%a][32];)",
+     [](uint32_t i) { return i % 2    ? 4
+                             : i % 4  ? 8
+                             : i % 8  ? 16u
+                             : i % 16 ? 32u
+                                      : 0u; }, 16},
 
     {"WideElements", "private_u64 %a[4];", R"(
   cvt_u64_u32 $d2, $s0;
@@ -264,15 +296,16 @@ TEST(PrivateArrays, StayInTheirSegmentWhenTheSmallModelAsks) {
   EXPECT_EQ(result, 7u);
 }
 
-// Their results are checked with those of the other kernels.
+// Their results are checked with those of the other kernels. In private40 each lane has an index of its own.
 TEST(PrivateArrays, OfTheCorpusNeedNoScratchMemory) {
   for (const CorpusKernel& kernel : kCorpus) {
-    if (std::string(kernel.name).rfind("private", 0) != 0) continue;
+    const std::string name = kernel.name;
+    if (name.rfind("private", 0) != 0 || name == "private40") continue;
     for (TargetChip chip : kChips) {
       const CompiledKernel compiled = CompileKernel(kernel.Text(), chip);
-      EXPECT_EQ(compiled.record.common.ScratchSize, 0u) << kernel.name;
+      EXPECT_EQ(compiled.record.common.ScratchSize, 0u) << name;
       // The scalar registers that led there serve the indexing.
-      EXPECT_LE(compiled.record.common.NumSgprs, 22u) << kernel.name;
+      EXPECT_LE(compiled.record.common.NumSgprs, 22u) << name;
     }
   }
 }

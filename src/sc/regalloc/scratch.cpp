@@ -1,4 +1,4 @@
-// Private arrays that fit into the vector registers that are left move there.
+// Private arrays move into the vector registers that are left, where they fit and their accesses gain by it.
 #include "sc/regalloc/scratch.h"
 
 #include <algorithm>
@@ -89,7 +89,7 @@ struct TransformScratchElement {
   uint32_t dwords;
   uint32_t number;
   bool suits;
-  uint32_t direct;  // accesses to places that are known
+  int64_t gain;  // of moving it, summed up over the accesses
   uint32_t indexed;
   SCOperand* registers;  // null: stays in memory
 
@@ -135,11 +135,17 @@ bool IsCopyOfScalar(const SCInst* address) {
          !InstHasSrcModifiers(address, 0) && address->GetSrcOperand(0)->kind == SCREG_S_FIX;
 }
 
+// Whether the lanes that computed the address have the same one.
+bool HasUniformAddress(const SCInstMemBuf* access) {
+  const SCInst* address = access->GetSrcDef(0);
+  return IsCopyOfScalar(address) || (address && address->Has(SCINST_UNIFORM));
+}
+
 // Whether all lanes that are active share their place.
 bool IsUniform(const SCInstMemBuf* access) {
   const SCInst* address = access->GetSrcDef(0);
-  if (!address || address->block != access->block || WritesPartOfRegister(address)) return false;
-  if (!IsCopyOfScalar(address) && !address->Has(SCINST_UNIFORM)) return false;
+  if (!HasUniformAddress(access) || address->block != access->block || WritesPartOfRegister(address))
+    return false;
   while (address && address != access && !WritesExec(address)) address = address->Next();
   return address == access;
 }
@@ -246,16 +252,34 @@ class ScratchTransformer {
       others_ = true;
       return;
     }
-    ++(IsIndexed(access) ? array->indexed : array->direct);
+    array->indexed += IsIndexed(access);
+    array->gain += GainOf(access, *array);
     // Loops over the lanes count in SCC.
     if (ConstantOffset(access) % 4 != 0 || (IsIndexed(access) && (live & kScc))) array->suits = false;
+  }
+
+  // Whether an element is chosen from few. Otherwise a loop serves the lanes that share an index.
+  bool IsSelect(const SCInstMemBuf* access, const TransformScratchElement& array) const {
+    constexpr uint32_t kMostSelects = 8;
+    const uint32_t limit = compiler_->clientState->fastDynamicIndexingLimit;
+    return access->IsLoad() && array.dwords / StrideOf(access) <= (limit ? limit : kMostSelects);
+  }
+
+  // What an access saves in registers, in instructions. Where each lane has an index of its own, a wave soon
+  // means every place of the array.
+  int64_t GainOf(const SCInstMemBuf* access, const TransformScratchElement& array) const {
+    constexpr int64_t kMemoryAccess = 16, kSelect = 2, kIteration = 8;
+    const uint32_t places =
+        IsIndexed(access) && !HasUniformAddress(access) ? array.dwords / StrideOf(access) : 0;
+    const int64_t gain = kMemoryAccess - places * (IsSelect(access, array) ? kSelect : kIteration);
+    return gain * (int64_t{1} << 3 * std::min(access->block->LoopDepth(), 6u));
   }
 
   void SortCandidates() {
     VectorSort(arrays_.begin(), arrays_.size(),
                [](const TransformScratchElement& a, const TransformScratchElement& b) {
                  const auto key = [](const TransformScratchElement& array) {
-                   return std::make_tuple(array.dwords, array.indexed, -int64_t{array.direct}, array.number);
+                   return std::make_tuple(array.dwords, -array.gain, array.number);
                  };
                  return key(a) < key(b) ? -1 : 1;
                });
@@ -268,7 +292,7 @@ class ScratchTransformer {
     SortCandidates();
     bool any = false;
     for (TransformScratchElement& array : arrays_) {
-      if (!array.suits || array.direct + array.indexed == 0) continue;
+      if (!array.suits || array.gain <= 0) continue;
       // Branches were laid out for less code.
       constexpr uint32_t kMostIndexed = 256;
       indexed_ += array.indexed;
@@ -350,12 +374,10 @@ class ScratchTransformer {
 
   void Load(SCBuilder& b, const SCInstMemBuf* load, const TransformScratchElement& array, uint32_t byte,
             uint8_t live) {
-    constexpr uint32_t kMostSelects = 8;
-    const uint32_t limit = compiler_->clientState->fastDynamicIndexingLimit;
     const SCSource elements(array.registers);
     if (!IsIndexed(load)) {
       b.into(load->Dst(), op::v_mov_b32, elements.Bytes(byte, 4));
-    } else if (!IsUniform(load) && array.dwords / StrideOf(load) <= (limit ? limit : kMostSelects)) {
+    } else if (!IsUniform(load) && IsSelect(load, array)) {
       Select(b, load, array, byte, live);
     } else {
       SCInst* index = IndexOf(b, load, byte, live);
@@ -417,7 +439,7 @@ class ScratchTransformer {
     if (shift) unread_.push_back(shift);
     uint32_t dword = byte / 4 % stride;
     SCSource chosen(0);
-    // What no other place is, is the first one.
+    // An index that stays inside and matches no later element is that of the first one.
     if (load->Has(SCINST_IN_BOUNDS) && dword + stride < array.dwords) {
       chosen = SCSource(array.registers).Dword(dword);
       dword += stride;

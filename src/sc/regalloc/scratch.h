@@ -5,8 +5,9 @@ namespace sc {
 
 class AllocatedRegisters;
 
-// Moves small private arrays from scratch memory into the vector registers that the allocator left free. When
-// no access to scratch memory remains, its set-up goes, too. True when something changed.
+// Moves small private arrays from scratch memory into the vector registers that the allocator left free,
+// unless loops over the lanes' own indices would cost more. When no access to scratch memory remains, its
+// set-up goes, too. True when something changed.
 bool TransformScratch(SCCFG* cfg, AllocatedRegisters& allocator);
 
 }  // namespace sc
