@@ -106,6 +106,31 @@ TEST(DebugData, KnowsTheLineOfEachPartOfACondition) {
   }
 }
 
+// A debugger steps over all code from its start to its end, and never back to the kernel's head.
+TEST(DebugData, StepsThroughALoopWithBreaks) {
+  const char source[] = R"(kernel void k(global int* out,
+                                                int n) {
+  int sum = 0;
+  for (int i = 0; i < n; i++) {
+    if (out[i] == 3)
+      continue;
+    if (out[i] > 9)
+      break;
+    sum += i;
+  }
+  out[0] = sum;
+})";
+  wave::Executable program(wave::Language::OpenCl, source, {wave::Chip::Sabrel, "-g -O0"});
+  Dwarf ofProgram(program.library(), "__debug_brig__");
+  Dwarf ofKernel(program.library(), "__debug_isa__&__OpenCL_k_kernel");
+  std::vector<uint32_t> lines;
+  for (const llvm::DWARFDebugLine::Row& row : ofKernel.lines().Rows)
+    lines.push_back(ofProgram.context->getLineInfoForAddress({row.Line}).Line);
+  const auto body = std::find(lines.begin(), lines.end(), 3u);
+  EXPECT_TRUE(std::all_of(body, lines.end(), [](uint32_t line) { return line >= 3; }))
+      << testing::PrintToString(lines);
+}
+
 const char kClasses[] = R"(namespace N {
 class Own { int n; friend struct Peer; public: Own(int i) : n(i) {} int get() const { return n; } };
 }
