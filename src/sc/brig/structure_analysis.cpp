@@ -16,7 +16,6 @@ StructureAnalyzer::StructureAnalyzer(SCCFG* cfg)
       arena_(&cfg->compiler->passArena),
       loops_(arena_),
       roots_(arena_),
-      haveBarriers_(arena_, cfg->NumBlockIds()),
       sections_(arena_, 16),
       order_(arena_, 64) {}
 
@@ -34,16 +33,11 @@ bool StructureAnalyzer::Run() {
 
 bool StructureAnalyzer::Analyze() {
   if (!BranchesOnlyByForks() || HasInfiniteLoop()) return false;
-  // Programs may grow to three times their size: a last piece is copied whole.
-  constexpr uint32_t kCopiesInAnyCase = 256;
-  copies_ = kCopiesInAnyCase;
   Remember();
   for (SCBlock* block : cfg_->blocks) {
     block->phaseData = arena_->New<StructAnalData>();
-    copies_ += block->insts.TraverseAllToCount();
     if (!block->IsFuncEntry() && !block->IsFuncExit()) block->region = nullptr;
   }
-  NoteBarriers();
   FindDominators(cfg_);
   const BlockDominators dominators(cfg_, false);
   for (FuncRegion* func : cfg_->functions) {
@@ -68,8 +62,6 @@ void StructureAnalyzer::Remember() {
   }
 }
 
-// An analysis that gives up has made up to as many copies as there was code, and all passes would pay for
-// them.
 void StructureAnalyzer::Restore() {
   if (!originals_) return;
   for (SCBlock* block : cfg_->blocks) {
@@ -81,8 +73,6 @@ void StructureAnalyzer::Restore() {
         RetargetLabel(block, block->GetCFInst()->GetSrcOperand(1)->Label(), original.target);
       continue;
     }
-    if (FuncRegion* callee = block->calledFunc)
-      callee->callSites.RemoveAt(static_cast<uint32_t>(callee->callSites.Find(block)));
     block->succs.clear();
     block->preds.clear();
     block->RemoveAndDelete();
@@ -113,24 +103,6 @@ bool StructureAnalyzer::HasInfiniteLoop() const {
   return false;
 }
 
-// Callees stand behind their callers.
-void StructureAnalyzer::NoteBarriers() {
-  for (FuncRegion* func : cfg_->functions.Reversed()) {
-    const SCBlock* end = func->exit->Next();
-    for (const SCBlock* block = func->header; block != end; block = block->Next()) {
-      if (!StartsWithBarrier(block)) continue;
-      haveBarriers_.Add(func->header->id);
-      break;
-    }
-  }
-}
-
-bool StructureAnalyzer::StartsWithBarrier(const SCBlock* block) const {
-  const SCInst* first = block->insts.First();
-  return (first && first->IsBarrier()) ||
-         (block->calledFunc && haveBarriers_.Has(block->calledFunc->header->id));
-}
-
 // ---- blocks ----
 
 int StructureAnalyzer::GetBreakSuccessor(const SCBlock* block) {
@@ -143,9 +115,8 @@ SCBlock* StructureAnalyzer::SkipLoop(SCBlock* block) {
   return block->IsLoopHeader() ? block->region->exit : block;
 }
 
-void StructureAnalyzer::InsertBlock(LoopInfo* loop, SCBlock* block) const {
+void StructureAnalyzer::InsertBlock(LoopInfo* loop, SCBlock* block) {
   loop->blocks.push_back(block);
-  loop->hasBarrier |= StartsWithBarrier(block);
   DataOf(block)->loop = loop;
 }
 
@@ -192,6 +163,29 @@ SCBlock* StructureAnalyzer::Gather(const Vector<SCBlock*>& preds, SCBlock* to, L
   to->preds.Truncate(kept);
   AddEdge(block, to);
   return block;
+}
+
+// ---- lanes that meet and part again ----
+
+// Lanes that come here are going to the part with this number.
+SCOperand* StructureAnalyzer::Select(int32_t selector, SCBlock* block, uint32_t number, int32_t location) {
+  SCInst* move = SCBuilder(compiler_).AtEnd(block).run(op::v_mov_b32, number);
+  move->SetDstRegWithSize(0, SCREG_VTEMP, selector, 4);
+  move->location = location;
+  return move->Dst();
+}
+
+// Those that are going there branch off at the end of the block.
+void StructureAnalyzer::LeadSelected(SCBlock* block, SCOperand* selected, uint32_t number, SCBlock* target,
+                                     int32_t location) {
+  SCBuilder b(compiler_);
+  SCInst* test = b.AtEnd(block).cmp(op::v_cmp_u32, SCCMP_EQ, number, selected);
+  SCInst* fork = b.run(op::s_cbranch_fork, test);
+  fork->SetDstRegWithSize(0, SCREG_UNKNOWN, 0, 4);
+  fork->SetSrcLabel(1, target);
+  cfg_->AddToRootSet(fork);
+  test->location = fork->location = location;
+  AddEdge(block, target);
 }
 
 // ---- layout and regions ----
@@ -285,7 +279,7 @@ void StructureAnalyzer::AddDummyLoopEdges() {
     AddEdge(block, between);
     AddEdge(between, exit);
     // Otherwise the selector would seem to come from before the loop.
-    if (const LoopInfo* loop = LoopOf(block); loop->selector >= 0) SelectExit(loop, between, 0);
+    if (const LoopInfo* loop = LoopOf(block); loop->selector >= 0) Select(loop->selector, between, 0, -1);
   }
 }
 

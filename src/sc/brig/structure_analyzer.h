@@ -1,6 +1,5 @@
 #pragma once
 #include "sc/analysis/dominators.h"
-#include "sc/core/bitset.h"
 #include "sc/ir/cfg.h"
 
 namespace sc {
@@ -11,8 +10,6 @@ struct LoopInfo {
 
   bool IsRoot() const { return !parent; }
   void InsertChildLoop(LoopInfo* child);
-  // Itself included.
-  bool HasBarrier() const;
 
   SCBlock* header;
   SCBlock* end = nullptr;   // whose edge leads back to the header; of a root, the function's exit
@@ -25,7 +22,6 @@ struct LoopInfo {
   uint32_t depth = 0;
   int32_t unrollFactor = 0;  // that the program asks for, if any
   int32_t selector = -1;     // the register that tells how lanes left, when there are several exit edges
-  bool hasBarrier = false;
   LoopInfo* outer = nullptr;  // a loop around this one, to find the outermost one soon
 };
 
@@ -40,12 +36,13 @@ struct StructAnalData : SCBlockPhaseData {
   uint32_t number = 0;
   uint32_t coloredFor = 0;  // for which if the color counts
   BlockPathColor color = PATH_NONE;
-  SCBlock* duplicate = nullptr;
+  uint32_t part = 0;  // when both sides lead here, see LineUp
 };
 
 // Brings a graph into a shape that has regions: loops with one entry edge and one exit edge, and ifs whose
-// sides have nothing in common. Lanes that leave a loop by several edges note which one they took; blocks
-// that both sides of an if reach are copied.
+// sides have nothing in common. Lanes that leave a loop by several edges note which one they took. Where both
+// sides of an if lead to the same blocks, all its lanes meet before these, and note where they are going;
+// only a few instructions are copied instead.
 //
 // Lanes that wait cost scalar registers in each if and loop around. So deep nests are left without regions,
 // too.
@@ -80,8 +77,6 @@ class StructureAnalyzer {
   void Restore();
   bool BranchesOnlyByForks() const;
   bool HasInfiniteLoop() const;
-  void NoteBarriers();
-  bool StartsWithBarrier(const SCBlock* block) const;
 
   static StructAnalData* DataOf(const SCBlock* block) { return block->Data<StructAnalData>(); }
   static LoopInfo* LoopOf(const SCBlock* block) { return DataOf(block)->loop; }
@@ -96,7 +91,9 @@ class StructureAnalyzer {
   static void MoveEdge(SCBlock* from, SCBlock* old, SCBlock* now);
   // Puts a block in front of another one, to which those of `preds` lead from now on.
   SCBlock* Gather(const Vector<SCBlock*>& preds, SCBlock* to, LoopInfo* loop);
-  void InsertBlock(LoopInfo* loop, SCBlock* block) const;
+  static void InsertBlock(LoopInfo* loop, SCBlock* block);
+  SCOperand* Select(int32_t selector, SCBlock* block, uint32_t number, int32_t location);
+  void LeadSelected(SCBlock* block, SCOperand* selected, uint32_t number, SCBlock* target, int32_t location);
 
   void LayOut();
   bool BuildRegionTree();
@@ -112,10 +109,8 @@ class StructureAnalyzer {
   LoopInfo* MakeLoop(SCBlock* header, const Vector<SCBlock*>& ends);
   void NormalizeHeader(LoopInfo* loop);
   bool NormalizeExits(LoopInfo* loop);
-  SCInst* SelectExit(const LoopInfo* loop, SCBlock* block, uint32_t number);
   void GatherExits(LoopInfo* loop, SCBlock* primary, const Vector<SCBlock*>& branches);
   void NormalizeEnd(LoopInfo* loop);
-  static void PutBackEdgeLast(LoopInfo* loop);
   bool NormalizeLoops();
   void BuildWhileLoopRegion(LoopInfo* loop);
 
@@ -123,7 +118,6 @@ class StructureAnalyzer {
   struct Sides {
     uint32_t join;  // its number
     bool hasBreak;
-    bool sharesBarrier;
   };
   bool BuildPostOrderInRegion(const Section& section, Vector<SCBlock*>* order) const;
   bool BuildReversePostOrderInRegion(const Section& section);
@@ -133,25 +127,22 @@ class StructureAnalyzer {
   void CreateIfWithBreakRegion(SCBlock* block);
   int RestructureIf(SCBlock* block, uint32_t depth);
   bool ColorSides(SCBlock* block, Sides* sides, Vector<SCBlock*>* shared);
-  SCBlock* GetLastOfSide(SCBlock* join, BlockPathColor side);
+  SCBlock* GetLastOfSide(SCBlock* join, uint32_t side);
   bool NormalizeIfEnd(SCBlock** join, SCBlock** last0, SCBlock** last1);
   void SetBlockPathColor(SCBlock* block, BlockPathColor color);
   void AddBlockPathColor(SCBlock* block, BlockPathColor color);
   BlockPathColor GetBlockPathColor(const SCBlock* block) const;
-  BlockPathColor GetEffectivePredPathColor(const SCBlock* pred) const;
+  // From which part of an if a block leads on: 0 and 1 are its sides, the others are explained at LineUp.
+  uint32_t GetPart(const SCBlock* pred) const;
+  void LineUp(LoopInfo* loop, const Vector<SCBlock*>& shared, SCBlock* join);
+  static bool AreWorthCopying(const Vector<SCBlock*>& shared);
   void CloneAndRecolorPath(SCBlock* block);
-  bool GoesTooFar(const Section& whole);
-  SCBlock* CloneBlock(const SCBlock* block, LoopInfo* loop);
-  SCBlock* CloneSingle(SCBlock* block);
-  SCBlock* CloneLoop(LoopInfo* original);
-  void CloneEdges(const Vector<SCBlock*>& blocks);
 
   SCCFG* cfg_;
   CompilerBase* compiler_;
   Arena* arena_;
   Vector<LoopInfo*> loops_;     // of the function in question, inner ones first, its root last
   Vector<LoopInfo*> roots_;     // by function
-  BitSet haveBarriers_;         // functions, by the ids of their entries
   FuncRegion* func_ = nullptr;  // the one in question
 
   Original** originals_ = nullptr;  // by the ids of the blocks; null while nothing has changed
@@ -162,7 +153,6 @@ class StructureAnalyzer {
   Vector<SCBlock*> order_;    // of the section in question
   uint32_t region_ = 0;
   uint32_t currentIf_ = 0;
-  int64_t copies_ = 0;  // instructions that may still be copied
 };
 
 }  // namespace sc

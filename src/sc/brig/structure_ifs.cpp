@@ -60,7 +60,6 @@ bool StructureAnalyzer::NormalizeIFs(LoopInfo* root) {
   open.push_back(root);
   while (!open.empty()) {
     const LoopInfo* loop = open.pop_back();
-    if (GoesTooFar({loop->header, loop->end, 0})) return false;
     sections_.push_back({loop->header, loop->end, 0});
     while (!sections_.empty())
       if (!NormalizeIFInRegion(sections_.pop_back())) return false;
@@ -110,9 +109,10 @@ void StructureAnalyzer::AddBlockPathColor(SCBlock* block, BlockPathColor color) 
   SetBlockPathColor(block, static_cast<BlockPathColor>(GetBlockPathColor(block) | color));
 }
 
-// Loops are colored at their headers.
-BlockPathColor StructureAnalyzer::GetEffectivePredPathColor(const SCBlock* pred) const {
-  return GetBlockPathColor(pred->IsPostLoopFooter() ? pred->region->header : pred);
+uint32_t StructureAnalyzer::GetPart(const SCBlock* pred) const {
+  if (pred->IsPostLoopFooter()) pred = pred->region->header;
+  const BlockPathColor color = GetBlockPathColor(pred);
+  return color == PATH_BOTH ? DataOf(pred)->part : color - PATH_0;
 }
 
 // Follows both sides until they meet for good. False when they don't.
@@ -127,10 +127,7 @@ bool StructureAnalyzer::ColorSides(SCBlock* block, Sides* sides, Vector<SCBlock*
     SCBlock* part = order_[static_cast<uint32_t>(i)];
     const BlockPathColor color = GetBlockPathColor(part);
     const SCBlock* behind = SkipLoop(part);
-    if (color == PATH_BOTH) {
-      shared->push_back(part);
-      sides->sharesBarrier |= behind != part ? LoopOf(part)->HasBarrier() : StartsWithBarrier(part);
-    }
+    if (color == PATH_BOTH) shared->push_back(part);
     const int leaves = GetBreakSuccessor(behind);
     sides->hasBreak |= leaves >= 0;
     for (int edge = 0; SCBlock* succ = behind->GetSuccessor(edge); ++edge) {
@@ -145,18 +142,18 @@ bool StructureAnalyzer::ColorSides(SCBlock* block, Sides* sides, Vector<SCBlock*
 }
 
 // The block through which a side comes to the join.
-SCBlock* StructureAnalyzer::GetLastOfSide(SCBlock* join, BlockPathColor side) {
+SCBlock* StructureAnalyzer::GetLastOfSide(SCBlock* join, uint32_t side) {
   Vector<SCBlock*> lasts(arena_);
   for (SCBlock* pred : join->preds)
-    if (GetEffectivePredPathColor(pred) == side) lasts.push_back(pred);
+    if (GetPart(pred) == side) lasts.push_back(pred);
   if (lasts.size() < 2) return lasts.empty() ? nullptr : lasts[0];
   return Gather(lasts, join, LoopOf(join));
 }
 
 // Lets each side come to the join through one block, and gives the if a join that ends no other region.
 bool StructureAnalyzer::NormalizeIfEnd(SCBlock** join, SCBlock** last0, SCBlock** last1) {
-  *last0 = GetLastOfSide(*join, PATH_0);
-  *last1 = GetLastOfSide(*join, PATH_1);
+  *last0 = GetLastOfSide(*join, 0);
+  *last1 = GetLastOfSide(*join, 1);
   if (!*last0 || !*last1) return false;
   if (!(*join)->region) return true;
   Vector<SCBlock*> lasts(arena_);
@@ -170,14 +167,16 @@ bool StructureAnalyzer::NormalizeIfEnd(SCBlock** join, SCBlock** last0, SCBlock*
 int StructureAnalyzer::RestructureIf(SCBlock* block, uint32_t depth) {
   Sides sides = {};
   Vector<SCBlock*> shared(arena_);
-  if (!ColorSides(block, &sides, &shared) || sides.sharesBarrier) return -1;
-  for (SCBlock* part : shared) {
-    if (copies_ < 0) return -1;
-    CloneAndRecolorPath(part);
-  }
-
+  if (!ColorSides(block, &sides, &shared)) return -1;
   SCBlock* join = order_[sides.join];
   if (join->IsLoopHeader()) return -1;
+  if (!AreWorthCopying(shared)) {
+    LineUp(LoopOf(block), shared, join);
+    sections_.push_back({block, join, depth});
+    return static_cast<int>(sides.join);
+  }
+  for (SCBlock* part : shared) CloneAndRecolorPath(part);
+
   SCBlock* last0;
   SCBlock* last1;
   if (!NormalizeIfEnd(&join, &last0, &last1)) return -1;
@@ -195,139 +194,89 @@ int StructureAnalyzer::RestructureIf(SCBlock* block, uint32_t depth) {
   return static_cast<int>(sides.join);
 }
 
-// ---- copies ----
+// ---- what both sides of an if lead to ----
 
-// Looks at all ifs of a loop before the first copy is made: copies take far more time than this. True when
-// ifs nest too deeply, or copies would be too many, loops inside counted with their headers alone. What isn't
-// plain is left to the analysis itself.
-bool StructureAnalyzer::GoesTooFar(const Section& whole) {
-  constexpr uint32_t kMostLooks = 20;  // at each block, on average
-  int64_t looks = int64_t{kMostLooks} * cfg_->NumBlockIds();
-  int64_t left = copies_;
-  int64_t largest = 0;  // the last copy may be larger than what is left
-  Vector<SCBlock*> shared(arena_);
-  Vector<Section> open(arena_, 16);
-  open.push_back(whole);
-  while (!open.empty()) {
-    const Section section = open.pop_back();
-    if (!BuildReversePostOrderInRegion(section)) return false;
-    // A side of one block is no section for the analysis.
-    if (section.depth > kMostMasks && order_.size() > 2) return true;
-    looks -= order_.size();
-    if (looks < 0) return false;
-    for (uint32_t i = 0; i < order_.size(); ++i) {
-      SCBlock* block = order_[i];
-      if (!block->IsFork() || GetBreakSuccessor(block) >= 0) continue;
-      Sides sides = {};
-      shared.clear();
-      if (!ColorSides(block, &sides, &shared)) return false;
-      for (const SCBlock* part : shared) {
-        const int64_t size = part->insts.TraverseAllToCount();
-        left -= size;
-        largest = std::max(largest, size);
-      }
-      if (left + largest < 0) return true;
-      SCBlock* join = order_[sides.join];
-      for (SCBlock* side : block->succs)
-        if (side != join) open.push_back({side, join, section.depth + 1});
-      i = sides.join;
+// Lets the sides meet before they come to anything that they share. Each part of that, which begins where paths
+// out of several others come together, gets an if of its own. Lanes have noted the part that they are going to,
+// and come by these ifs in the order of the parts:
+//
+//   if (a && b) X; else Y;  ->  if (a && b) { X; n = 1; } else n = 0; if (n == 0) Y;
+//
+// A part may only lead to later ones, and each path into one has a block that leads nowhere else.
+void StructureAnalyzer::LineUp(LoopInfo* loop, const Vector<SCBlock*>& shared, SCBlock* join) {
+  Vector<SCBlock*> parts(arena_);
+  const auto place = [&](SCBlock* block) {
+    uint32_t part = GetPart(block->GetPredecessor(0));
+    bool isStart = false;
+    for (uint32_t i = 1; i < block->NumPreds() && !block->IsLoopHeader(); ++i)
+      isStart |= GetPart(block->preds[i]) != part;
+    if (isStart) {
+      part = 2 + parts.size();
+      parts.push_back(block);
+    }
+    DataOf(block)->part = part;
+  };
+  for (SCBlock* block : shared) place(block);
+  place(join);
+
+  // Behind the sides and behind each part but the last.
+  Vector<SCBlock*> meetings(arena_);
+  for (uint32_t i = 0; i + 1 < parts.size(); ++i) meetings.push_back(NewBlock(loop, parts[i]));
+  meetings.push_back(join);
+
+  const int32_t selector = compiler_->NewTemp(SCREG_VTEMP);
+  SCOperand* selected = nullptr;
+  Vector<SCBlock*> preds(arena_);
+  for (uint32_t i = 0; i < parts.size(); ++i) {
+    preds.Assign(parts[i]->preds);
+    for (SCBlock* pred : preds) {
+      const uint32_t from = GetPart(pred);
+      SCBlock* meeting = meetings[from < 2 ? 0 : from - 1];
+      if (meeting == join) continue;  // nothing is left to be chosen
+      SCBlock* leave = NewBlockOnEdge(pred, parts[i], loop);
+      selected = Select(selector, leave, i, pred->location);
+      MoveEdge(leave, parts[i], meeting);
     }
   }
-  return false;
+  for (uint32_t i = 0; i + 1 < parts.size(); ++i) {
+    SCBlock* test = NewBlock(loop, parts[i]);
+    AddEdge(meetings[i], test);
+    AddEdge(test, meetings[i + 1]);
+    NewBlockOnEdge(test, meetings[i + 1], loop);
+    LeadSelected(test, selected, i, parts[i], parts[i]->location);
+  }
+}
+
+// A copy is run by the lanes of each side, one after the other.
+bool StructureAnalyzer::AreWorthCopying(const Vector<SCBlock*>& shared) {
+  constexpr uint32_t kMostInstructions = 8;
+  uint32_t count = 0;
+  for (const SCBlock* block : shared) {
+    count += block->insts.TraverseAllToCount();
+    const bool isPlain = !block->IsLoopHeader() && !block->calledFunc && GetBreakSuccessor(block) < 0 &&
+                         !(block->HasInstructions() && block->insts.First()->IsBarrier());
+    if (!isPlain || count > kMostInstructions) return false;
+  }
+  return true;
 }
 
 // The copy serves side 0, the block itself side 1.
 void StructureAnalyzer::CloneAndRecolorPath(SCBlock* block) {
   Vector<SCBlock*> preds(arena_);
   for (SCBlock* pred : block->preds)
-    if (GetEffectivePredPathColor(pred) == PATH_0) preds.push_back(pred);
+    if (GetPart(pred) == 0) preds.push_back(pred);
 
-  SCBlock* copy = block->IsLoopHeader() ? CloneLoop(LoopOf(block)) : CloneSingle(block);
-  for (SCBlock* pred : preds) MoveEdge(pred, block, copy);
-  if (copy->IsLoopHeader()) PutBackEdgeLast(LoopOf(copy));
-  SetBlockPathColor(copy, PATH_0);
-  SetBlockPathColor(block, PATH_1);
-}
-
-SCBlock* StructureAnalyzer::CloneBlock(const SCBlock* block, LoopInfo* loop) {
-  SCBlock* copy = NewBlock(loop, block);
+  SCBlock* copy = NewBlock(LoopOf(block), block);
   for (const SCInst* inst : block->insts) {
     SCInst* clone = inst->CloneBeforeSSA(&compiler_->instArena, compiler_);
     clone->location = inst->location;
     copy->Append(clone);
     if (cfg_->IsInRootSet(inst)) cfg_->AddToRootSet(clone);
-    --copies_;
   }
-  if (block->calledFunc) AddCallEdge(copy, block->calledFunc, -1);
-  return copy;
-}
-
-// Each break gets its own edge to the loop's exit.
-SCBlock* StructureAnalyzer::CloneSingle(SCBlock* block) {
-  SCBlock* copy = CloneBlock(block, LoopOf(block));
-  const int leaves = GetBreakSuccessor(block);
-  for (int edge = 0; SCBlock* succ = block->GetSuccessor(edge); ++edge) {
-    AddEdge(copy, succ);
-    if (edge != leaves) continue;
-    SCBlock* leave = CloneBlock(succ, LoopOf(succ));
-    MoveEdge(copy, succ, leave);
-    AddEdge(leave, succ->GetSuccessor(0));
-  }
-  return copy;
-}
-
-SCBlock* StructureAnalyzer::CloneLoop(LoopInfo* original) {
-  Vector<SCBlock*> blocks(arena_, 16);
-  const auto clone = [&](SCBlock* block, LoopInfo* loop) {
-    DataOf(block)->duplicate = CloneBlock(block, loop);
-    blocks.push_back(block);
-  };
-  for (uint32_t i = 0, count = original->blocks.size(); i < count; ++i) {
-    const int edge = GetBreakSuccessor(original->blocks[i]);
-    if (edge >= 0) clone(original->blocks[i]->GetSuccessor(edge), original->parent);
-  }
-  clone(original->exit, original->parent);
-
-  struct Pair {
-    LoopInfo* original;
-    LoopInfo* parent;  // of the copy
-  };
-  Vector<Pair> open(arena_);
-  Vector<Pair> made(arena_);
-  open.push_back({original, original->parent});
-  while (!open.empty()) {
-    const Pair next = open.pop_back();
-    auto* copy = arena_->New<LoopInfo>(arena_, nullptr);
-    next.parent->InsertChildLoop(copy);
-    for (SCBlock* block : next.original->blocks) clone(block, copy);
-    made.push_back({next.original, copy});
-    for (LoopInfo* child = next.original->firstChild; child; child = child->next)
-      open.push_back({child, copy});
-  }
-  CloneEdges(blocks);
-  for (const auto& [from, copy] : made) {
-    copy->header = DataOf(from->header)->duplicate;
-    copy->end = DataOf(from->end)->duplicate;
-    copy->exit = DataOf(from->exit)->duplicate;
-    copy->depth = from->depth;
-    copy->selector = from->selector;
-    PutBackEdgeLast(copy);
-    BuildWhileLoopRegion(copy);
-  }
-  SCBlock* header = DataOf(original->header)->duplicate;
-  for (SCBlock* block : blocks) DataOf(block)->duplicate = nullptr;
-  return header;
-}
-
-// Between the copies of blocks, and from them to what wasn't copied.
-void StructureAnalyzer::CloneEdges(const Vector<SCBlock*>& blocks) {
-  for (const SCBlock* block : blocks) {
-    SCBlock* copy = block->Data<StructAnalData>()->duplicate;
-    for (SCBlock* succ : block->succs) {
-      AddEdge(copy, succ);
-      if (SCBlock* duplicate = DataOf(succ)->duplicate) MoveEdge(copy, succ, duplicate);
-    }
-  }
+  for (SCBlock* succ : block->succs) AddEdge(copy, succ);
+  for (SCBlock* pred : preds) MoveEdge(pred, block, copy);
+  SetBlockPathColor(copy, PATH_0);
+  SetBlockPathColor(block, PATH_1);
 }
 
 }  // namespace sc

@@ -16,19 +16,6 @@ void LoopInfo::InsertChildLoop(LoopInfo* child) {
   lastChild = child;
 }
 
-bool LoopInfo::HasBarrier() const {
-  for (const LoopInfo* loop = this;;) {
-    if (loop->hasBarrier) return true;
-    if (loop->firstChild) {
-      loop = loop->firstChild;
-      continue;
-    }
-    while (loop != this && !loop->next) loop = loop->parent;
-    if (loop == this) return false;
-    loop = loop->next;
-  }
-}
-
 // The outermost loop so far that holds a block; null when none does.
 LoopInfo* StructureAnalyzer::LoopAncestor(const SCBlock* block) {
   LoopInfo* loop = LoopOf(block);
@@ -119,12 +106,6 @@ bool StructureAnalyzer::NormalizeExits(LoopInfo* loop) {
   return true;
 }
 
-SCInst* StructureAnalyzer::SelectExit(const LoopInfo* loop, SCBlock* block, uint32_t number) {
-  SCInst* move = SCBuilder(compiler_).AtEnd(block).run(op::v_mov_b32, number);
-  move->SetDstRegWithSize(0, SCREG_VTEMP, loop->selector, 4);
-  return move;
-}
-
 // Behind the loop, lanes go where they would have gone by themselves. Each break but the first leaves its
 // number in a register.
 void StructureAnalyzer::GatherExits(LoopInfo* loop, SCBlock* primary, const Vector<SCBlock*>& branches) {
@@ -135,44 +116,26 @@ void StructureAnalyzer::GatherExits(LoopInfo* loop, SCBlock* primary, const Vect
   if (branches.size() == 1) return;
 
   loop->selector = compiler_->NewTemp(SCREG_VTEMP);
-  SCBuilder b(compiler_);
-  const auto select = [&](SCBlock* block, uint32_t number, const SCInst* branch) {
-    SCInst* move = SelectExit(loop, block, number);
-    move->location = branch->location;
-    return move->Dst();
-  };
-  SCOperand* selected = select(between, 0, primary->GetCFInst());
+  SCOperand* selected = Select(loop->selector, between, 0, primary->GetCFInst()->location);
 
   SCBlock* last = loop->exit;
   uint32_t number = 0;
   for (SCBlock* block : branches) {
     if (block == primary) continue;
-    const SCInst* branch = block->GetCFInst();
+    const int32_t location = block->GetCFInst()->location;
     SCBlock* other = block->GetSuccessor(GetBreakSuccessor(block));
     SCBlock* leave = NewBlock(around, block);
-    select(leave, ++number, branch);
+    Select(loop->selector, leave, ++number, location);
     MoveEdge(block, other, leave);
     AddEdge(leave, loop->exit);
 
     last = NewBlockOnEdge(last, target, around);
-    SCInst* test = b.AtEnd(last).cmp(op::v_cmp_u32, SCCMP_EQ, number, selected);
-    SCInst* fork = b.run(op::s_cbranch_fork, test);
-    fork->SetDstRegWithSize(0, SCREG_UNKNOWN, 0, 4);
-    fork->SetSrcLabel(1, other);
-    cfg_->AddToRootSet(fork);
-    test->location = fork->location = branch->location;
-    AddEdge(last, other);
+    LeadSelected(last, selected, number, other, location);
   }
 }
 
 void StructureAnalyzer::NormalizeEnd(LoopInfo* loop) {
   if (loop->end->HasInstructions()) loop->end = NewBlockOnEdge(loop->end, loop->header, loop);
-}
-
-void StructureAnalyzer::PutBackEdgeLast(LoopInfo* loop) {
-  Vector<SCBlock*>& preds = loop->header->preds;
-  preds.RemoveAt(static_cast<uint32_t>(preds.Find(loop->end)));
-  preds.push_back(loop->end);
 }
 
 // Inner loops come first: where they lead is what the outer ones have to put in order.

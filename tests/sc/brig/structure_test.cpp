@@ -146,8 +146,8 @@ const Shape kShapes[] = {
   add_u32 $s1, $s1, 7;
 @end:
 )"},
-    {"SharedBarrier", false, SharedBarrier("barrier")},
-    {"SharedBarrierOfAWave", false, SharedBarrier("barrier_width(WAVESIZE)")},
+    {"SharedBarrier", true, SharedBarrier("barrier")},
+    {"SharedBarrierOfAWave", true, SharedBarrier("barrier_width(WAVESIZE)")},
     {"BarrierInLoop", true, R"(
 @loop:
   mad_u32 $s1, $s1, 3, 1;
@@ -223,6 +223,23 @@ TEST(StructureAnalysis, KeepsResultsOfRandomGraphs) {
   }
   EXPECT_GT(structured, kGraphs / 10);
   EXPECT_LT(structured, kGraphs);
+}
+
+// Whoever passes a guard shares all that follows with those who passed its first half only.
+TEST(StructureAnalysis, CopiesNothingBehindGuards) {
+  std::string body;
+  for (uint32_t i = 0; i < 20; ++i) {
+    const std::string number = std::to_string(i);
+    body += "  and_b32 $s3, $s1, 1; cmp_eq_b1_u32 $c0, $s3, 0; cbr $c0, @on" + number + ";\n" +
+            "  and_b32 $s3, $s1, 14; cmp_ne_b1_u32 $c0, $s3, 0; cbr $c0, @on" + number + ";\n" +
+            "  add_u32 $s1, $s1, " + number + "; brn @end;\n@on" + number + ":\n  mul_u32 $s1, $s1, 5;\n" +
+            "  add_u32 $s1, $s1, $s0; shr_u32 $s3, $s1, 3; xor_b32 $s1, $s1, $s3;\n";
+  }
+  const std::string text = Kernel(body + "@end:");
+  const Outcome plain = Compile(text, false), outcome = Compile(text, true);
+  EXPECT_TRUE(outcome.structured);
+  EXPECT_EQ(outcome.data, plain.data);
+  EXPECT_LE(outcome.instructions, 2 * plain.instructions);
 }
 
 // Each loop would pass on the breaks of all loops inside it.
