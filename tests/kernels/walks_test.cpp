@@ -176,9 +176,9 @@ kernel void last(global uint* results, global const uint* a, long m) {
   }
 }
 
-// The size that a kernel requires tells how often each work-item comes round. It says nothing of a grid's
-// last group, nor of another kernel that calls this one.
-TEST(Walks, GoRoundAsOftenAsTheWorkGroupsSizeTells) {
+// A grid's last group may be smaller than the size that a kernel requires, and so may those of another kernel
+// that calls this one.
+TEST(Walks, GoRoundAsOftenAsTheirGroupIsLarge) {
   constexpr const char* kSource = R"(
 kernel __attribute__((reqd_work_group_size(64, 1, 1))) void strides(global uint* results) {
   int l = get_local_id(0);

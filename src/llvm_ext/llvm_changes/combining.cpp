@@ -410,25 +410,7 @@ Value* nameElement(GetElementPtrInst& address) {
   return builder.CreateGEP(vector, whole, {builder.getInt32(0), builder.getInt32(part)});
 }
 
-// Where one side of a branch extends a number that is extended again behind it, value numbering lets the
-// other side do so, too. A wave runs both, and copies what it gets.
-Value* castBehindSides(PHINode& phi) {
-  const auto* const first = dyn_cast<CastInst>(phi.getIncomingValue(0));
-  if (!first || phi.getNumIncomingValues() == 1) return nullptr;
-  const auto isSame = [&](const Value* value) {
-    return isa<CastInst>(value) && cast<CastInst>(value)->isIdenticalTo(first);
-  };
-  BasicBlock& block = *phi.getParent();
-  const auto* const source = dyn_cast<Instruction>(first->getOperand(0));
-  if (!all_of(phi.incoming_values(), isSame) || (source && source->getParent() == &block)) return nullptr;
-  const auto place = block.getFirstInsertionPt();
-  return place == block.end()
-             ? nullptr
-             : IRBuilder<>(&*place).CreateCast(first->getOpcode(), first->getOperand(0), phi.getType());
-}
-
 Value* mendNumbering(Instruction& instruction) {
-  if (auto* const phi = dyn_cast<PHINode>(&instruction)) return castBehindSides(*phi);
   if (auto* const address = dyn_cast<GetElementPtrInst>(&instruction)) return nameElement(*address);
   return forwardElement(instruction);
 }

@@ -29,16 +29,8 @@ Pass* createKIVInstCombinerPass();
 // LLVM's reassociation, but for selections of bits, which it would take apart.
 Pass* createKIVReassociatePass();
 
-// Behind value numbering: a load of one element of a stored vector takes that element, not bits of an
-// integer; and a number that all sides of a branch extend is extended behind them.
+// Behind value numbering: a load of one element of a stored vector takes that element, not bits of an integer.
 Pass* createKIVForwardElementsPass();
-
-// Behind value numbering: computes once what all paths to a block compute in a few cheap steps.
-Pass* createKIVEqualPhisPass();
-
-// Behind value numbering and before stores are combined: a struct that was read and changed is written back
-// but for what didn't change.
-Pass* createKIVUnchangedMemoryPass();
 
 // In front of instruction combining, which forgets what signed sums promise: the indices of neighbours become
 // one index and constants.
@@ -78,9 +70,6 @@ Pass* createKIVLoopTestsPass();
 // Behind unrolling, which wants to know how often the last test lets the loop run: joins two tests that
 // follow each other.
 Pass* createKIVNeighbouringTestsPass();
-
-// Before LLVM's work on counters: where all work-items make equally many iterations, a counter says so.
-Pass* createKIVEvenLoopsPass();
 
 // Behind LLVM's work on counters: those of 64 bits that never grow large get 32.
 Pass* createKIVNarrowCountersPass();

@@ -16,8 +16,6 @@ Pass* createKIVSymbolLinkagePass(bool wholeProgram = false, const std::set<std::
 Pass* createKIVSimplifyCallPass();
 // Inlines the queries of a work-item's place that name their dimension.
 Pass* createKIVInlineQueriesPass();
-// Behind inlining: tells LLVM how many work-items there are where a kernel requires a size of its work-groups.
-Pass* createKIVGroupSizesPass();
 // LLVM's inliner, but that it takes linear time for a chain of calls.
 Pass* createKIVInlinerPass(int threshold);
 // Inlines every call that may be, and deletes the functions that are then unused. A caller with `callerLimit`

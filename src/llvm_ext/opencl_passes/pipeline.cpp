@@ -124,9 +124,7 @@ class Pipeline : public Tool {
   }
   void addThreading(Pass* pass) { add({createKIVHoldCallsPass(), pass, createKIVReleaseCallsPass()}); }
   void numberValues() {
-    if (level_ < 2) return;
-    add({createGVNPass(), createKIVForwardElementsPass()});
-    if (hook.IsGPU) add({createKIVEqualPhisPass()});
+    if (level_ > 1) add({createGVNPass(), createKIVForwardElementsPass()});
   }
 
   const unsigned level_ = plan.settings.level;
@@ -205,9 +203,6 @@ bool Pipeline::addInliner() {
 void Pipeline::addScalarPasses() {
   add({createPostOrderFunctionAttrsLegacyPass()});
   if (level_ > 2) add({createArgumentPromotionPass()});
-  // Up to here only passes over call graphs: behind another one LLVM would begin a new walk over all
-  // functions, and the inliner would weigh callees that nothing has simplified yet.
-  if (hook.IsGPU) add({createKIVGroupSizesPass()});
   add({createSROAPass(), createEarlyCSEPass()});
   if (!hook.IsGPU && hook.CPUWorkGroupLevel) {
     simplifyCFG();
@@ -234,7 +229,6 @@ void Pipeline::addLoopPasses() {
   if (hook.EnableLICM) add({createKIVBudgetedHoistingPass(), createLICMPass()});
   add({createLoopUnswitchPass(/*OptimizeForSize=*/level_ < 3)});
   combineInstructions();
-  if (hook.IsGPU) add({createKIVEvenLoopsPass()});
   const DeadLoopWatch watch = createKIVDeadLoopWatch();
   UnrollLimits limits{ZRV_Unroll_Threshold, ZRV_Unroll_Count, ZRV_Unroll_Allow_Partial,
                       ZRV_Unroll_Scratch_Threshold};
@@ -260,8 +254,7 @@ void Pipeline::addMemoryPasses() {
   if (!hook.IsGPU) {
     add({createMemCpyOptPass()});
   } else if (hook.MemCombineMaxVecGen > 1) {
-    add({createKIVUnchangedMemoryPass(),
-         createKIVMemCombinePass(hook.MemCombineMaxVecGen, kCombinedAlignment)});
+    add({createKIVMemCombinePass(hook.MemCombineMaxVecGen, kCombinedAlignment)});
     numberValues();
   }
 }

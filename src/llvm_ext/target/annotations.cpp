@@ -45,8 +45,6 @@ std::optional<Sizes> sizesBehind(const std::string& attributes, StringRef tag) {
   return sizes;
 }
 
-std::string attributesIn(const Constant& row) { return textAt(row.getOperand(1)).value_or(""); }
-
 HSAILKernel* kernelAt(const Value* pointer, HSAILModuleInfo& info) {
   const auto found = info.kernels.find(dyn_cast<Function>(pointer->stripPointerCasts()));
   return found == info.kernels.end() ? nullptr : &found->second;
@@ -57,7 +55,7 @@ void readAttributes(const Module& module, HSAILModuleInfo& info) {
     if (!isa<ConstantStruct>(row) || row->getNumOperands() < 2) continue;
     HSAILKernel* kernel = kernelAt(row->getOperand(0), info);
     if (!kernel) continue;
-    const std::string attributes = attributesIn(*row);
+    const std::string attributes = textAt(row->getOperand(1)).value_or("");
     kernel->isAnnotated = true;
     kernel->reqGroupSize = sizesBehind(attributes, "RWG");
     kernel->reqRegionSize = sizesBehind(attributes, "RWR");
@@ -143,14 +141,6 @@ bool parseMetadata(const Module& module, HSAILModuleInfo& info) {
 }
 
 }  // namespace
-
-std::optional<Sizes> readRequiredSizes(const Function& function) {
-  for (const Constant* row : rowsOf(*function.getParent(), "llvm.global.annotations"))
-    if (isa<ConstantStruct>(row) && row->getNumOperands() >= 2 &&
-        row->getOperand(0)->stripPointerCasts() == &function)
-      if (const std::optional<Sizes> sizes = sizesBehind(attributesIn(*row), "RWG")) return sizes;
-  return std::nullopt;
-}
 
 HSAILModuleInfo readAnnotations(const Module& module, const Settings& settings) {
   HSAILModuleInfo info;

@@ -77,8 +77,6 @@ namespace HSAIL {
 
 // Reads what the front end's annotations, or with `spirMetadata` those of SPIR, say about each kernel.
 HSAILModuleInfo readAnnotations(const Module& module, const Settings& settings);
-// The size of the work-groups, if the function is a kernel that requires one.
-std::optional<Sizes> readRequiredSizes(const Function& function);
 
 // The bytes of each segment that a kernel needs.
 struct SegmentSizes {

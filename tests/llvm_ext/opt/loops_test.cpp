@@ -171,36 +171,6 @@ TEST(Counters, KeepTheirWidthWhereTheyCountBeforeTheAccess) {
   EXPECT_EQ(late.run("kiv-narrow-counters").count("phi i32"), 1u) << late.text();
 }
 
-// Work-items that begin at %first, which is below 64.
-TEST(Counters, TellHowOftenAllWorkItemsComeRound) {
-  const std::string loop = R"(declare i32 @id()
-    define void @f(i32 addrspace(1)* %p) {
-    entry:
-      %first = call i32 @id(), !range !0
-      br label %body
-    body:
-      %i = phi i32 [%first, %entry], [%next, %body]
-      store volatile i32 %i, i32 addrspace(1)* %p
-      %next = add nuw nsw i32 %i, STEP
-      %more = icmp ult i32 %next, BOUND
-      br i1 %more, label %body, label %end
-    end:
-      ret void
-    }
-    !0 = !{i32 0, i32 64})";
-  const struct {
-    const char *step, *bound, *end;  // null: not all make as many iterations
-  } cases[] = {{"64", "256", "4"},   {"64", "255", nullptr}, {"64", "257", nullptr},
-               {"64", "320", "5"},   {"1", "256", nullptr},  {"128", "1024", "8"},
-               {"128", "1000", "8"}, {"128", "950", nullptr}};
-  for (const auto& [step, bound, end] : cases) {
-    Program program(with(with(loop, "STEP", step), "BOUND", bound));
-    program.run("kiv-even-loops");
-    EXPECT_EQ(program.count("phi i32"), end ? 2u : 1u) << program.text();
-    EXPECT_EQ(program.count(end ? std::string("icmp ne i32 %0, ") + end : "icmp ult"), 1u) << program.text();
-  }
-}
-
 // A negative limit without a sign lies beyond all counts, also those that never become an index.
 TEST(Counters, CompareWithLimitsBeforeTheAccessInFullWidth) {
   Program program(R"(
@@ -229,65 +199,6 @@ TEST(Counters, CompareWithLimitsBeforeTheAccessInFullWidth) {
   EXPECT_EQ(program.count("phi i32"), 1u) << program.text();
   EXPECT_EQ(program.count("%ends = icmp ult i64"), 1u) << program.text();
   EXPECT_EQ(program.count("icmp ult i32"), 1u) << program.text();
-}
-
-// What both sides of a branch compute, and their end reads.
-TEST(Hoisting, ComputesOnceWhatAllPathsCompute) {
-  const std::string paths = R"(define i64 @f(i32 %x, i32 %y, i1 %c, i32* %p) {
-    entry:
-      br label %fork
-    fork:
-      br i1 %c, label %one, label %BACK
-    one:
-      %a1 = add nsw i32 %x, %y
-      %a2 = or i32 %a1, 4
-      %a3 = zext i32 %a2 to i64
-      store i32 %a2, i32* %p
-      br label %end
-    two:
-      %b1 = add i32 %x, %y
-      %b2 = or i32 %b1, NUMBER
-      %b3 = zext i32 %b2 to i64
-      br label %end
-    again:
-      br i1 %c, label %fork, label %two
-    end:
-      %r = phi i64 [%a3, %one], [%b3, %two]
-      ret i64 %r
-    })";
-  const struct {
-    const char *back, *number;
-    size_t phis;
-  } cases[] = {{"two", "4", 0}, {"two", "5", 1}, {"again", "4", 1}};  // the last fork lies in a loop
-  for (const auto& [back, number, phis] : cases) {
-    Program program(with(with(paths, "BACK", back), "NUMBER", number));
-    program.run("kiv-equal-phis verify");
-    EXPECT_EQ(program.count("phi i64"), phis) << program.text();
-    EXPECT_EQ(program.count(" or i32"), phis + 1) << program.text();
-    EXPECT_EQ(program.count("add nsw"), phis) << program.text();
-  }
-}
-
-TEST(Hoisting, KeepsWhatARequiredSizeTells) {
-  Program program(R"(declare i32 @__hsail_get_local_id(i32) readnone speculatable nounwind willreturn
-    @size = private constant [11 x i8] c"RWG64,16,1\00"
-    @llvm.global.annotations = appending global [1 x { i8*, i8* }] [{ i8*, i8* }
-      { i8* bitcast (void (i32 addrspace(1)*)* @f to i8*), i8* bitcast ([11 x i8]* @size to i8*) }]
-    define void @f(i32 addrspace(1)* %p) {
-    entry:
-      br label %body
-    body:
-      %all = load volatile i32, i32 addrspace(1)* %p
-      %is.one = icmp eq i32 %all, 1
-      br i1 %is.one, label %one, label %body
-    one:
-      %id = call i32 @__hsail_get_local_id(i32 1)
-      store volatile i32 %id, i32 addrspace(1)* %p
-      br label %body
-    })");
-  program.run("kiv-group-sizes licm");
-  EXPECT_EQ(program.count("@__hsail_get_local_id(i32 1), !range"), 1u) << program.text();
-  EXPECT_EQ(program.count("!{i32 0, i32 16}"), 1u) << program.text();
 }
 
 TEST(Hoisting, StopsAtTheRegisterBudget) {

@@ -141,48 +141,6 @@ TEST(MemoryCombining, MergesFourAdjacentLoadsUnlessSomethingForbidsIt) {
             4u);
 }
 
-// `BETWEEN` stands between a read and a store of the same, in one piece and by way of a variable.
-constexpr const char* kUnchanged = R"(
-  declare void @llvm.memcpy.p0i8.p1i8.i64(i8*, i8 addrspace(1)*, i64, i1)
-  declare void @llvm.memcpy.p1i8.p0i8.i64(i8 addrspace(1)*, i8*, i64, i1)
-  declare void @unknown()
-  define void @f([4 x <4 x float>] addrspace(1)* %p, <4 x float> addrspace(1)* %q, <4 x float> %x) {
-    %copy = alloca [12 x i8]
-    %variable = bitcast [12 x i8]* %copy to i8*
-    %whole = getelementptr [4 x <4 x float>], [4 x <4 x float>] addrspace(1)* %p, i64 0, i64 1
-    %last = getelementptr [4 x <4 x float>], [4 x <4 x float>] addrspace(1)* %p, i64 0, i64 2
-    %first = getelementptr [4 x <4 x float>], [4 x <4 x float>] addrspace(1)* %p, i64 0, i64 0
-    %part = bitcast <4 x float> addrspace(1)* %last to i8 addrspace(1)*
-    %old = load <4 x float>, <4 x float> addrspace(1)* %whole
-    call void @llvm.memcpy.p0i8.p1i8.i64(i8* %variable, i8 addrspace(1)* %part, i64 12, i1 false)
-    BETWEEN
-    store <4 x float> %old, <4 x float> addrspace(1)* %whole
-    call void @llvm.memcpy.p1i8.p0i8.i64(i8 addrspace(1)* %part, i8* %variable, i64 12, i1 false)
-    ret void
-  })";
-
-TEST(UnchangedMemory, IsNotWrittenAgain) {
-  const struct {
-    const char* between;
-    size_t stores, copies;
-  } cases[] = {
-      {"", 0, 0},
-      {"store <4 x float> %x, <4 x float> addrspace(1)* %first", 1, 0},
-      {"store <4 x float> %x, <4 x float> addrspace(1)* %last", 1, 1},
-      {"store <4 x float> %x, <4 x float> addrspace(1)* %whole", 2, 0},
-      {"store <4 x float> %x, <4 x float> addrspace(1)* %q", 2, 1},
-      {"call void @unknown()", 1, 1},
-      {"fence seq_cst", 1, 1},
-      {"store i8 0, i8* %variable", 1, 1},
-  };
-  for (const auto& [between, stores, copies] : cases) {
-    Program program(with(kUnchanged, "BETWEEN", between));
-    program.run("kiv-unchanged-memory");
-    EXPECT_EQ(program.count("store "), stores) << program.text();
-    EXPECT_EQ(program.count("call void @llvm.memcpy.p1i8"), copies) << program.text();
-  }
-}
-
 TEST(MemoryCombining, KnowsHowFarALoopKeepsAPointerAligned) {
   const std::string text = kernelOf(R"(
     entry: br label %loop

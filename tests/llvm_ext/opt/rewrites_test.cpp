@@ -267,23 +267,6 @@ TEST(Combining, ConvertsSmallLongsAsWords) {
   EXPECT_TRUE(converts("uitofp", 31, "uitofp i64"));
 }
 
-TEST(ValueNumbering, ExtendsNumbersBehindBranchesAndNotOnTheirSides) {
-  Program program(R"(
-    define i64 @f(i32 %i, i1 %c, i64* %p) {
-      br i1 %c, label %side, label %join
-    side:
-      %x = zext i32 %i to i64
-      store i64 %x, i64* %p
-      br label %join
-    join:
-      %y = zext i32 %i to i64
-      ret i64 %y
-    })");
-  program.run("gvn kiv-forward-elements");
-  EXPECT_EQ(program.count("phi"), 0u) << program.text();
-  EXPECT_EQ(program.count("zext i32 %i"), 2u) << program.text();
-}
-
 // What the block `name` of the function's text has.
 std::string blockOf(const Program& program, const std::string& name) {
   const std::string text = program.text();
