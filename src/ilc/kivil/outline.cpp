@@ -113,8 +113,8 @@ class Scanner {
       case il_call_logicalnz:
         result_.calls.push_back({last(), statement.values[0]});
         return;
-      case il_dcl_function_body:
-        result_.hasFunctionBodies = true;
+      case il_fcall:
+        result_.callsInterfaces = true;
         return;
       case il_def:
       case il_defb:

@@ -36,9 +36,9 @@ struct Outline {
     uint32_t node;
     uint32_t label;
   };
-  std::vector<Call> calls;         // in their order
-  bool hasFunctionBodies = false;  // some function is called through a table
-  int32_t freeTemp = 0;            // above all temporaries that the program names
+  std::vector<Call> calls;       // in their order
+  bool callsInterfaces = false;  // some function is called through a table
+  int32_t freeTemp = 0;          // above all temporaries that the program names
   Constants constants;
 };
 

@@ -32,7 +32,7 @@ ProgramReader::ProgramReader(const uint32_t* tokens, size_t count, const Options
   const std::optional<uint64_t> size = sizeWithoutCalls(outline_, kMaxCallDepth);
   const uint64_t limit =
       outline_.nodes.size() + (options.mayBeLong ? kMaxRepeatedSteps / 2 : kMaxSizeWithoutCalls);
-  options_.keepCalls |= outline_.hasFunctionBodies || !size || *size > limit;
+  options_.keepCalls |= outline_.callsInterfaces || !size || *size > limit;
   push(Frame::Main, 0, outline_.mainEnd, 0);
 }
 
