@@ -91,6 +91,10 @@ const Case kCases[] = {
      {0x13B13B13, 7, 0, 3},
      "dcl_literal l1, -1, -1, -1, -1\nudiv r9.xyz, l1, cb0[0]\numod r9.w, l1, cb0[0].x\n",
      {13, 613566756, ~0u, 8}},
+    {"two maxima of no number",
+     {0x7FC00000, 0x7FC00000, kThree, kOne},
+     "max r9, cb0[0].xyxy, cb0[0].z\nmax r9, r9, cb0[0].w\n",
+     {kThree, kThree, kThree, kThree}},
     {"a clamped sign", {0, kTwo, 0xC0000000, kOne}, "mov_sat r9, cb0[0]_sign\n", {0, kOne, 0, kOne}},
 };
 

@@ -109,14 +109,17 @@ class ChainBalancer {
     return true;
   }
 
+  // The older forms of minimum and maximum give their second term for a NaN: it comes out only where it is
+  // the last term. So the terms stay in the program's order.
+  bool KeepsOrder() const { return !isFast_ && (op_ == IrMaxFloat || op_ == IrMinFloat); }
+
   void Balance(IRInst* root) {
     root_ = root;
     op_ = root->op() == IrSubInt ? IrAddInt : root->op();
     channels_ = DefaultSwizzleFromMask(root->mask);
     if (FindBroadcastSwizzle(channels_) < 0) return;
     Collect();
-    if (CatchesNaNs()) return;
-    const bool isImproved = FoldNumbers() | HasScalars();
+    const bool isImproved = !KeepsOrder() && (FoldNumbers() | HasScalars());
     if (!isImproved && (links_.size() < kShortest || IsBalanced())) return;
     Rebuild();
   }
@@ -129,11 +132,11 @@ class ChainBalancer {
     for (uint32_t i = 0; i < links_.size(); ++i) {
       const Link link = links_[i];
       link.inst->visit = visit_;
-      for (int k = 1; k <= 2; ++k) {
+      for (const int k : {2, 1}) {
         const Operand& input = link.inst->In(k);
         const SwizzleOrMaskInfo selectors = Selectors(link.inst, k, link.selectors);
         const bool isSubtracted = link.isSubtracted != (k == 2 && link.inst->op() == IrSubInt);
-        if (IsLink(link.inst, input, selectors))
+        if (IsLink(link.inst, input, selectors) && !(k == 2 && KeepsOrder()))
           links_.push_back({input.parm(), selectors, isSubtracted, link.depth + 1});
         else
           (isSubtracted ? subtracted_ : added_)
@@ -142,6 +145,7 @@ class ChainBalancer {
     }
     for (Leaves* leaves : {&added_, &subtracted_}) {
       std::reverse(leaves->begin(), leaves->end());
+      if (KeepsOrder()) break;
       std::stable_sort(leaves->begin(), leaves->end(),
                        [this](const Leaf& a, const Leaf& b) { return OrderOf(a) < OrderOf(b); });
     }
@@ -195,13 +199,6 @@ class ChainBalancer {
     return true;
   }
 
-  // The older forms of minimum and maximum give their second term for a NaN. A number in that place is meant
-  // to stay there.
-  bool CatchesNaNs() const {
-    return !isFast_ && (op_ == IrMaxFloat || op_ == IrMinFloat) &&
-           std::any_of(added_.begin(), added_.end(), [this](const Leaf& leaf) { return IsNumber(leaf); });
-  }
-
   // True where that saves an operation.
   bool FoldNumbers() {
     Leaf sum;
@@ -236,7 +233,7 @@ class ChainBalancer {
 
   // Terms that are the same in all of several channels: one channel is enough to combine them.
   uint32_t CountScalars(const Leaves& leaves) const {
-    if (UsesOneChannel(channels_)) return 0;
+    if (UsesOneChannel(channels_) || KeepsOrder()) return 0;
     return static_cast<uint32_t>(
         std::count_if(leaves.begin(), leaves.end(), [this](const Leaf& leaf) { return IsScalar(leaf); }));
   }
@@ -296,13 +293,18 @@ class ChainBalancer {
     }
   }
 
-  // Makes `wanted` terms of the first `count`. Each is combined with the next one, and their results come
-  // behind all others.
+  // Makes `wanted` terms of the first `count`, in their order. In each round, all are combined with the next
+  // one.
   void Reduce(Leaves* leaves, uint32_t count, uint32_t wanted, SwizzleOrMaskInfo mask) {
     queue_.clear();
     for (uint32_t i = 0; i < count; ++i) queue_.push_back((*leaves)[i]);
-    uint32_t first = 0;
+    uint32_t first = 0, roundEnd = count;
     for (; queue_.size() - first > wanted; first += 2) {
+      if (first + 1 == roundEnd) {
+        const Leaf last = queue_[first++];
+        queue_.push_back(last);
+      }
+      if (first == roundEnd) roundEnd = queue_.size();
       IRInst* link = links_[--next_].inst;
       Place(link, queue_[first], queue_[first + 1]);
       link->mask = mask;
@@ -313,6 +315,7 @@ class ChainBalancer {
         if (channels_[c] != kAny) result.selectors[c] = mask == ScalarMask[0] ? 0 : c;
       queue_.push_back(result);
     }
+    std::rotate(queue_.begin() + first, queue_.begin() + roundEnd, queue_.end());
     const uint32_t left = queue_.size() - first;
     std::copy(queue_.begin() + first, queue_.end(), leaves->begin());
     std::copy(leaves->begin() + count, leaves->end(), leaves->begin() + left);
