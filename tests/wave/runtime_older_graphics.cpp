@@ -9,6 +9,8 @@ namespace {
 
 using Item = vliw::Machine::Item;
 
+constexpr uint32_t kFront = 0x3F800000, kSample = 2;
+
 Item itemOf(float x, float y, float z, float w) {
   const float values[] = {x, y, z, w};
   return kcl::loadAs<Item>(values);
@@ -164,7 +166,8 @@ void OlderShader::setPixelInputs(uint32_t width, uint32_t height) {
     if (stipple >> 8 & 1) fill(stipple & 0xFF, [](float x, float y) { return itemOf(x / 8, y / 8, 0, 0); });
     const uint32_t misc = records.pixel.SPI_PS_IN_CONTROL_1;
     if (misc >> 8 & 1)
-      fill(misc >> 12 & 0x1F, [&](float, float) { return Item{0x3F800000, primitiveType, 1, 0}; });
+      fill(misc >> 12 & 0x1F, [&](float, float) { return Item{kFront, primitiveType, 1, 0}; });
+    if (misc >> 24 & 1) fill(misc >> 25 & 0x1F, [](float, float) { return Item{0, 0, 0, kSample}; });
   }
   setGeneratedInputs(width, height);
   if (control >> 8 & 1)
@@ -184,7 +187,8 @@ void OlderShader::setGeneratedInputs(uint32_t width, uint32_t height) {
   const uint32_t control = records.dovrPixel.SPI_PS_IN_CONTROL_0,
                  indices = records.dovrPixel.SPI_PS_IN_CONTROL_1;
   const uint32_t quadsInRow = (width + 1) / 2, count = 4 * quadsInRow * ((height + 1) / 2);
-  constexpr uint32_t kSample = 2, kObject = 3;
+  constexpr uint32_t kObject = 3;
+  if (indices >> 8 & 1) machine_.inputs[indices >> 12 & 0x1F].assign(count, {0, 0, 0, kFront});
   if (indices & 1) machine_.inputs[indices >> 1 & 0x7F].assign(count, {0, 0, 0, kSample});
   if (indices >> 24 & 1) machine_.inputs[indices >> 25 & 0x1F].assign(count, {0, 0, 0, kObject});
   if (!(control >> 15 & 15)) return;

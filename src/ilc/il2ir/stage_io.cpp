@@ -125,12 +125,15 @@ SwizzleOrMaskInfo MaskOf(uint32_t channels) {
   return mask;
 }
 
+Value ValueOf(const IRInst* load) { return Value(load->dest()); }
+
 }  // namespace
 
 IRInst* Translator::LoadApart(const IRInst* load, uint32_t channels) {
   IRInst* other = NewIRInst(IrLoadInterp, cfg);
   other->SetDest(emit.Temp());
   other->Data<InterfacePayload>() = load->Data<InterfacePayload>();
+  for (ComponentSemantic& channel : other->Data<InterfacePayload>().channel) channel = {};
   cfg->InsertLoad(other);
   MixedInput& mixed = mixedInputs_[load->id];
   if (!mixed.value) emit.Emit(IrMovFloat, mixed.value = emit.Temp(), {Value(load->dest())});
@@ -168,8 +171,7 @@ Value Translator::ReadInput(const Source& source) {
   if (source.hasSecond)
     Fail(sc::SCERR_BAD_PROGRAM, "a program of this kind has no inputs of several vertices");
   const RegType type = isFromVertex ? RegV : row->type;
-  if (source.index.base != kivil::Index::Base::None)
-    return ChooseInput(source, type, [](const IRInst* load) { return Value(load->dest()); });
+  if (source.index.base != kivil::Index::Base::None) return ChooseInput(source, type, ValueOf);
   if (const auto id = vertexIds_.find(source.number()); isFromVertex && id != vertexIds_.end()) {
     if (vertex_ != 0 && id->second == 0)
       Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip doesn't tell the numbers of a primitive's vertices");
@@ -191,10 +193,10 @@ Value Translator::ReadInput(const Source& source) {
     emit.Emit(IrLshlInt, Result(signs.reg, ScalarMask[1]), {kind, 31});
     return Value(signs.reg);
   }
-  if (const auto mixed = mixedInputs_.find(load->id); mixed != mixedInputs_.end())
-    return Value(mixed->second.value);
+  const auto mixed = mixedInputs_.find(load->id);
+  const Value value(mixed == mixedInputs_.end() ? load->dest() : mixed->second.value);
   const auto turned = positions_.find({type, source.number()});
-  return turned == positions_.end() ? Value(load->dest()) : TurnPosition(Value(load->dest()), turned->second);
+  return turned == positions_.end() ? value : TurnPosition(value, turned->second);
 }
 
 // Triangles of several streams have inputs of their own in one place. The copy shader tells whose a triangle
@@ -211,7 +213,7 @@ Value Translator::ReadInputOfStream(int32_t number) {
     const auto load = inputs_.find({RegPIVO, InputOfStream(s, number)});
     if (load == inputs_.end()) continue;
     const Value isOther = emit.Emit(IrXorInt, {Value(id->dest()).Channel(0), s}).Channel(0);
-    chosen = emit.Emit(IrCndEInt, {isOther, Value(load->second->dest()), chosen});
+    chosen = emit.Emit(IrCndEInt, {isOther, TakeChannels(load->second, ValueOf), chosen});
   }
   return chosen;
 }
@@ -314,12 +316,15 @@ Value Translator::TakeInterpolated(const Source& source, const TakeInput& take) 
 
 namespace {
 
-// Whether some channels are declared already, and come out of the triangle in another way.
-bool IsTakenOtherwise(const InterfacePayload& known, const InterfacePayload& way) {
-  const bool isDeclared = std::any_of(std::begin(known.channel), std::end(known.channel),
-                                      [](const ComponentSemantic& channel) { return channel.absent != 0; });
-  return isDeclared && (known.constant != way.constant || known.centroid != way.centroid ||
-                        known.noPerspective != way.noPerspective || known.atSample != way.atSample);
+// Whether some channels are declared already, and mean something else or come out of the triangle in another
+// way.
+bool IsTakenOtherwise(const InterfacePayload& known, const InterfacePayload& way, uint8_t usage) {
+  return std::any_of(
+      std::begin(known.channel), std::end(known.channel), [&](const ComponentSemantic& channel) {
+        return channel.absent != 0 &&
+               (channel.usage != usage || known.constant != way.constant || known.centroid != way.centroid ||
+                known.noPerspective != way.noPerspective || known.atSample != way.atSample);
+      });
 }
 
 void DeclareInput(Translator& t, const Statement& statement) {
@@ -359,13 +364,11 @@ void DeclareInput(Translator& t, const Statement& statement) {
   way.centroid = mode == Centroid || mode == NoPerspectiveCentroid;
   way.noPerspective = mode == NoPerspective || mode == NoPerspectiveCentroid || mode == NoPerspectiveSample;
   way.atSample = mode == Sample || mode == NoPerspectiveSample;
-  const bool isApart = t.chip.UseNewIR() && IsTakenOtherwise(load->Data<InterfacePayload>(), way);
-  for (int c = 0; c < 4; ++c)
-    if (channels >> c & 1)
-      load->Data<InterfacePayload>().channel[c] = {static_cast<uint16_t>(input.number()),
-                                                   static_cast<uint8_t>(UsageOf(usage)), 1};
-  if (isApart) load = t.LoadApart(load, channels);
+  const auto meaning = static_cast<uint8_t>(UsageOf(usage));
+  if (IsTakenOtherwise(load->Data<InterfacePayload>(), way, meaning)) load = t.LoadApart(load, channels);
   InterfacePayload& how = load->Data<InterfacePayload>();
+  for (int c = 0; c < 4; ++c)
+    if (channels >> c & 1) how.channel[c] = {static_cast<uint16_t>(input.number()), meaning, 1};
   if (usage == 0) t.DeclarePosition(row->type, input.number(), statement.field(25, 3));
   how.custom = way.custom;
   how.constant = way.constant;
