@@ -262,7 +262,7 @@ struct Interp::Item {
     const auto extra = static_cast<uint32_t>(inst->Data<UavPayload>().offset);
     if (info.kind == uav_info::Structured)
       return uint64_t{address[0]} * static_cast<uint32_t>(info.stride) * 4 + address[1] + extra;
-    return uint64_t{address[0]} * (info.kind == uav_info::Typed ? 4 : 1) + extra;
+    return uint64_t{address[0]} * (info.kind == uav_info::Typed || info.countsWords ? 4 : 1) + extra;
   }
 
   // Gives what was there before, in each channel, or in pairs of them.

@@ -23,8 +23,8 @@ class AddressFitter {
           Convert(inst);
         else if (inst->Has<LdsPayload>() && inst->Data<LdsPayload>().offset != 0)
           AddOffset(inst);
-        else if (inst->Is(Attr::Gds))
-          NameGdsResult(inst);
+        else if (inst->Is(Attr::Gds) || inst->op() == IrSad4)
+          NameResult(inst);
         else if (inst->Is(Attr::Timer))
           inst->Mark(InstControl);  // nothing moves past it
         else if (inst->op() == IrSetCFIndex)
@@ -90,10 +90,10 @@ class AddressFitter {
     access->Data<LdsPayload>().offset = 0;
   }
 
-  // The global data share gives its result to a register's x. Who reads the memory behind a change gets its
-  // new state from there. All accesses stay in their order.
-  void NameGdsResult(IRInst* access) {
-    access->Mark(InstRoot);
+  // The global data share gives its result to a register's x, and so do sums over all slots. Who reads the
+  // memory behind a change gets its new state from there. All accesses stay in their order.
+  void NameResult(IRInst* access) {
+    if (access->Is(Attr::Gds)) access->Mark(InstRoot);
     const bool isChange = !RegTypeIsGpr(access->destType);
     if (isChange && !access->Is(Attr::GdsReturn)) return;
     const SwizzleOrMaskInfo mask = isChange ? ScalarMask[0] : access->mask;
@@ -115,6 +115,10 @@ class AddressFitter {
     access->mask = ScalarMask[0];
     copy->SetParm(1, access);
     copy->In(1).swizzle = ScalarSwizzle[0];
+    if (IRInst* kept = isChange ? nullptr : access->GetPWInput()) {
+      access->SetPWInput(nullptr);
+      copy->SetPWInput(kept);
+    }
     access->block->InsertAfter(access, copy);
   }
 
@@ -127,10 +131,12 @@ class AddressFitter {
   // Words, or the larger elements of a cached load. Neighbouring accesses share their addresses.
   Scalar ToElements(IRInst* access) {
     const uint8_t words = access->Data<UavPayload>().elementWords;
-    const int32_t shift = words == 4 ? 4 : words == 2 ? 3 : 2;
+    const uav_info& uav = std::as_const(cfg_->uavs)[static_cast<uint32_t>(access->Data<UavPayload>().uav)];
+    const int32_t shift = (words == 4 ? 2 : words == 2 ? 1 : 0) + (uav.countsWords ? 0 : 2);
     const Operand& address = access->In(kAddress);
     const int channel = address.swizzle[0] & 3;
     const bool isPlain = !address.negate && !address.absolute;
+    if (shift == 0 && isPlain && !address.parm()->IsLoadConst()) return {address.parm(), channel};
     for (const Known& known : known_)
       if (isPlain && known.bytes == address.parm() && known.channel == channel && known.shift == shift)
         return known.element;
@@ -195,8 +201,8 @@ class AddressFitter {
   static Scalar ComputeAnew(IRInst* access, Scalar value, int32_t shift, int depth = 4) {
     const Term term = TermOf(value);
     if (!term.inst || depth == 0) return {};
-    const auto number = static_cast<int32_t>(term.number);
-    const int32_t count = number & 31;
+    const uint32_t number = term.number;
+    const auto count = static_cast<int32_t>(number & 31);
     switch (term.inst->op()) {
       case IrMovFloat:
         return ComputeAnew(access, term.value, shift, depth - 1);
@@ -204,9 +210,9 @@ class AddressFitter {
         if (count < shift) return {};
         return count == shift ? term.value : Compute(access, IrLshlInt, term.value, count - shift);
       case IrAddInt: {
-        const bool isMultiple = (number & ((1 << shift) - 1)) == 0;
+        const bool isMultiple = (number & ((1u << shift) - 1)) == 0;
         const Scalar rest = isMultiple ? ComputeAnew(access, term.value, shift, depth - 1) : Scalar();
-        return rest.def ? Compute(access, IrAddInt, rest, number >> shift) : Scalar();
+        return rest.def ? Compute(access, IrAddInt, rest, static_cast<int32_t>(number >> shift)) : Scalar();
       }
       default:
         return {};

@@ -399,21 +399,22 @@ Value AddressOf(Translator& t, const Statement& statement, const Uav& access) {
   const Value source = t.ReadPlain(statement, 0);
   const bool hasElements = statement.opcode == il_uav_struct_load || statement.opcode == il_uav_struct_store;
   switch (uav.kind) {
-    case uav_info::Raw: {
+    case uav_info::Raw:
       if (access.address64) return source.Swizzled({{0, 1, kAny, kAny}});
-      if (!hasElements || uav.stride == 0) return source.Channel(0);
-      const Value element = t.emit.Compute(IrMulLowInt, {source.Channel(0), 4 * uav.stride});
-      return t.emit.Emit(IrAddInt, {element.Channel(0), source.Channel(1)}).Channel(0);
-    }
-    case uav_info::Structured: {
+      if (!uav.countsWords && (!hasElements || uav.stride == 0)) return source.Channel(0);
+      break;
+    case uav_info::Structured:
       if (t.chip.UseNewIR()) return source.Swizzled({{0, 1, kAny, kAny}});
-      const Value element = t.emit.Compute(IrMulLowInt, {source.Channel(0), 4 * uav.stride});
-      return t.emit.Emit(IrAddInt, {element.Channel(0), source.Channel(1)}).Channel(0);
-    }
-    default: {
+      break;
+    default:
       return uav.textureType == k1dArray ? source.Swizzled({{0, 1, 1, 3}}) : source;
-    }
   }
+  // In words, far elements' addresses don't wrap around to near ones.
+  const bool countsWords = HasUavs(t) && (uav.kind == uav_info::Structured || uav.countsWords);
+  const int32_t stride = countsWords ? uav.stride : 4 * uav.stride;
+  const Value element = t.emit.Compute(IrMulLowInt, {source.Channel(0), stride});
+  const Value offset = countsWords ? t.emit.Compute(IrLshrInt, {source.Channel(1), 2}) : source.Channel(1);
+  return t.emit.Emit(IrAddInt, {element.Channel(0), offset.Channel(0)}).Channel(0);
 }
 
 // The client tells how many words the first chips' memory has. What lies behind goes nowhere.
@@ -442,7 +443,8 @@ Value AddOffset(Translator& t, const Statement& statement, const Uav& access, co
   t.emit.Append(load);
   Value offset = Value(load->dest()).Channel(0);
   // Older chips count in words.
-  if (!t.chip.UseNewIR() && !isTyped) offset = t.emit.Emit(IrLshlInt, {offset, 2}).Channel(0);
+  if (!t.chip.UseNewIR() && uav.kind == uav_info::Raw)
+    offset = t.emit.Emit(IrLshlInt, {offset, 2}).Channel(0);
   if (!t.chip.UseNewIR() || uav.kind != uav_info::Structured)
     return t.emit.Emit(IrAddInt, {address.Channel(0), offset}).Channel(0);
   VRegInfo* place = t.emit.Temp();
@@ -593,6 +595,7 @@ void StoreUav(Translator& t, const Statement& statement, const Uav& access, VReg
 void AtomicUav(Translator& t, const Statement& statement, Op op, const Uav& access, VRegInfo* memory) {
   const Value address = PlaceOf(t, statement, access);
   const bool isWide = statement.primaryField(12, 1);
+  if (isWide && !t.chip.UseNewIR()) t.Unsupported(statement);
   Value data = t.ReadPlain(statement, 1).Swizzled(isWide ? kPair : ScalarSwizzle[0]);
   if (op == IrUavCmpSt) {
     const Value compared = t.Read(statement, 2).Swizzled(isWide ? kPair : ScalarSwizzle[0]);

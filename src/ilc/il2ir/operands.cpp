@@ -401,7 +401,9 @@ Translator::Store Translator::BeginStore(const Destination& destination, Op op) 
     store.result.rounding = kTowardsZero;
   store.shift = kShifts[destination.shift < 7 ? destination.shift : 0];
   store.clamp = destination.saturate;
-  store.isDouble = cfg->ops().Info(op).opClass == OpClass::Double;
+  // Expansions may end with an operation that only chooses a double.
+  const bool readsDoubles = cfg->ops().Info(op).opClass == OpClass::Double;
+  store.isDouble = op != IrFlt64To32 && (readsDoubles || NumberOf(opcode_, 0) == Sources::Doubles);
 
   bool isDirect = true;
   switch (destination.file) {
@@ -431,8 +433,8 @@ Translator::Store Translator::BeginStore(const Destination& destination, Op op) 
   }
   // The instruction itself may shift and clamp what it gives.
   const OpcodeInfo& info = cfg->ops().Info(op);
-  const bool takesClamp = info.Is(Attr::Alu) && info.shape.payload == Payload::None && !store.isDouble &&
-                          !cfg->ops().GetINSTFlag(op, InstInt | InstFloatToInt);
+  const bool takesClamp = info.Is(Attr::Alu) && info.shape.payload == Payload::None && !readsDoubles &&
+                          !store.isDouble && !cfg->ops().GetINSTFlag(op, InstInt | InstFloatToInt);
   const bool takesShift = store.shift == 0 || (takesClamp && chip.IsLegalResultShift(store.shift, op));
   if ((store.shift == 0 || takesShift) && (!store.clamp || takesClamp)) {
     store.result.shift = std::exchange(store.shift, int8_t{0});

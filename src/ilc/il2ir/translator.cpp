@@ -80,7 +80,10 @@ void Translator::FinishProgram() {
   // The older chips know no elements: see AddressOf.
   if (!chip.UseNewIR())
     for (uint32_t i = 0; i < cfg->uavs.size(); ++i)
-      if (std::as_const(cfg->uavs)[i].kind == uav_info::Structured) cfg->uavs[i].kind = uav_info::Raw;
+      if (std::as_const(cfg->uavs)[i].kind == uav_info::Structured) {
+        cfg->uavs[i].kind = uav_info::Raw;
+        cfg->uavs[i].countsWords = true;
+      }
   cfg->currentLine = -1;
   cfg->translated = true;
 }
@@ -107,6 +110,7 @@ void Translator::Translate(const Statement& statement) {
   if (statement.opcode == il_end_case) return flow.EndCase();
   if (statement.opcode == il_break_switch) return flow.BreakSwitch();
 
+  opcode_ = statement.opcode;
   if (ComputesDoubles(statement.opcode)) RefuseWithoutDoubles();
   const Translation& translation = TranslationOf(statement.opcode, chip.facts.generation);
   switch (translation.kind) {

@@ -220,6 +220,7 @@ class Translator {
   void FinishCorners();
 
   const Translator* first_ = nullptr;
+  kivil::Opcode opcode_ = kivil::il_end;  // of the statement at hand
   Others others_;
   int32_t vertex_ = 0;  // of the primitive, counted from 1; 0: the one at hand
   PairInfo pair_;

@@ -17,7 +17,8 @@ struct uav_info {
   bool skipUsage = false;
   bool isDescription = false;  // of those that accesses reach by their numbers alone
   int32_t textureType = 0;
-  int32_t stride = 0;  // in dwords
+  int32_t stride = 0;        // in dwords
+  bool countsWords = false;  // a raw one whose addresses aren't in bytes
   int32_t format = 0;
   bool readOnly = false;
   int32_t privateBytes = 0;  // each work-item has so many for itself; 0: all share the UAV

@@ -110,7 +110,8 @@ template <class V>
 void VisitFields(uav_info& u, V&& v) {
   v("kind", u.kind), v("arena", u.arena), v("skipUsage", u.skipUsage), v("isDescription", u.isDescription),
       v("textureType", u.textureType);
-  v("stride", u.stride), v("format", u.format), v("readOnly", u.readOnly), v("privateBytes", u.privateBytes);
+  v("stride", u.stride), v("countsWords", u.countsWords), v("format", u.format), v("readOnly", u.readOnly),
+      v("privateBytes", u.privateBytes);
 }
 template <class V>
 void VisitFields(ResourceInfo& r, V&& v) {

@@ -95,6 +95,15 @@ const Case kCases[] = {
      {0x7FC00000, 0x7FC00000, kThree, kOne},
      "max r9, cb0[0].xyxy, cb0[0].z\nmax r9, r9, cb0[0].w\n",
      {kThree, kThree, kThree, kThree}},
+    {"parts and multiples of doubles and of what they become",
+     {0, 0x40190000, 0, 0x40040000},  // 6.25 and 2.5
+     "mov r9, l0\nddiv_d2 r9.xy, cb0[0].xy, cb0[0].zw\nd2f_x2 r9.z, cb0[0].xy\nd2f_sat r9.w, cb0[0].zw\n",
+     {0, 0x3FF40000, 0x41480000, kOne}},
+    {"a sum of differences between other channels",
+     {0x01020304, 0x05060708, 0x090A0B0C, 0x01010101},
+     "mov r9, cb0[0]\nsad4 r9.y, cb0[0], l0, l0.x\n",
+     {0x01020304, 82, 0x090A0B0C, 0x01010101},
+     true},
     {"a clamped sign", {0, kTwo, 0xC0000000, kOne}, "mov_sat r9, cb0[0]_sign\n", {0, kOne, 0, kOne}},
 };
 

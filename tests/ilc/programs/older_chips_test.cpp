@@ -52,7 +52,8 @@ endloop
 // Every second item has no number, and leaves the loop at once.
 TEST_P(OlderChips, TellWhatIsNoNumber) {
   for (const char* test :
-       {"ne r3.x, r2.x, r2.x\nbreak_logicalnz r3.x", "eq r3.x, r2.x, r2.x\nbreak_logicalz r3.x"})
+       {"ne r3.x, r2.x, r2.x\nbreak_logicalnz r3.x", "eq r3.x, r2.x, r2.x\nbreak_logicalz r3.x",
+        "ne r3.x, r2.x, l0.x\nbreak_logicalnz r3.x"})
     EXPECT_EQ(Compute("dcl_literal l1, 0x7FC00000, 0, 0, 0\n",
                       "iand r2.x, r0.x, l0.y\nimul r2.x, r2.x, l1.x\nmov r9, l0.x\nwhileloop\n"
                       "iadd r9.x, r9.x, l0.y\n" +
@@ -92,13 +93,35 @@ ishl r2.x, r2.x, l0.z
 gds_add_id(1) r2.x, r0.x
 gds_read_add_id(1) r3.x, r2.x, l0.x
 gds_store_id(1) r2.x, l0.y
-gds_load_id(1) r4.x, r2.x
-iadd r9.x, r3.x, r4.x
+mov r4, l0.w
+gds_load_id(1) r4.y, r2.x
+iadd r9.x, r3.x, r4.y
+iadd r9.x, r9.x, r4.z
 )"),
-            ForItems([](uint32_t i) { return 480 + 16 * (i & 3) + 1; }));
+            ForItems([](uint32_t i) { return 480 + 16 * (i & 3) + 1 + 3; }));
 }
 
 // UAV 11 is read through a resource behind all others.
+// Its place is counted in more bits than an address in bytes has.
+TEST_P(OlderChips, StoreNoElementBehindABuffer) {
+  wave::OlderShader shader(R"(il_cs_2_0
+dcl_num_thread_per_group 1
+dcl_struct_uav_id(0) 16
+dcl_cb cb0[1]
+uav_struct_store_id(0) mem, cb0[0].xy, cb0[0]
+end
+)",
+                           {GetParam()});
+  for (const uint32_t element : {0u, 1u, 0x10000000u}) {
+    Words memory(8), constants = {element, 0, 7, 9}, expected(8);
+    if (element < 2) std::copy(constants.begin(), constants.end(), expected.begin() + 4 * element);
+    shader.bind(IMM_UAV, 0, memory.data(), 32);
+    shader.bind(IMM_CONST_BUFFER, 0, constants.data(), 16);
+    shader.run({1});
+    EXPECT_EQ(memory, expected) << element;
+  }
+}
+
 TEST_P(OlderChips, ShareAReturnBufferAmongUavs) {
   wave::OlderShaderClient client = {GetParam()};
   client.options = {SCOption_MARB_GLOBAL_RETURN_BUFFER};

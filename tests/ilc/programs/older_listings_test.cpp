@@ -59,6 +59,10 @@ const Case kCases[] = {
     {kFirst,
      "il_ps_2_0\ndcl_input_sampleindex v0.x\nitof oC0, v0.x\n",
      {{"R0\\.w"}, {"GEN_INDEX_PIX += 1"}, {"GEN_INDEX_PIX_ADDR += 0"}}},
+    // The depth was promised for each sample.
+    {kLater,
+     "il_ps_2_0\ndcl_input_sampleindex v0.x\nitof r0.x, v0.x\nmov oDepthLE, r0.x\n",
+     {{"POSITION_SAMPLE += 1"}}},
     {kFirst, "il_ps_2_0\ndcl_input_isfrontface v5.x\nmov oC0, v5.x\n", {{"= isfrontface5 V0\\.___w"}}},
     {kFirst,
      "il_ps_2_0\ndcl_input_fog v0.x\ndcl_input_generic_interp(linear) v1\nadd oC0, v1, v0.x\n",
@@ -152,6 +156,12 @@ const Case kCases[] = {
               "uav_raw_store_id(0) mem0.x, r1.x, r9.1\n",
      {{"LSHR", 0, kNone}, {"LSHL", 0, 1}}},
 
+    {kLater,
+     "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_struct_uav_id(0) 16\ndcl_cb cb0[1]\ndcl_literal l0, 8, 0, "
+     "0, 0\n"
+     "mov r0.x, cb0[0].x\nmov r0.y, l0.x\nuav_struct_store_id(0) mem.x, r0.xy, r9.1\n",
+     {{"LSHR", 0, kNone}, {"LSHL", 1, 1}}},
+
     // Neighbouring elements are written at once.
     {kAll,
      "il_vs_2_0\ndcl_cb cb0[4]\ndcl_input_generic v0\ndcl_output_position o0\ndcl_output_generic o1\n"
@@ -187,6 +197,8 @@ TEST(OlderListings, AreNotMadeOfWhatDoesNotFit) {
   const std::string text =
       kItems + "dcl_lds_id(1) 256\nlds_store_id(1) vTidInGrpFlat.x, vTidInGrpFlat.x\nend\n";
   EXPECT_THROW(wave::OlderShader(text, {sc::SCCHIP_TARSK}), std::runtime_error);
+  const std::string wide = kItems + "uav_add_b64_id(0) vTidInGrpFlat.x, vTidInGrp.xy\nend\n";
+  EXPECT_THROW(wave::OlderShader(wide, {sc::SCCHIP_LARROW}), std::runtime_error);
   // Constants that a clause can't name are fetched.
   for (const sc::TargetChip chip : kAll) {
     const wave::OlderShader shader("il_ps_2_0\ndcl_cb cb2[4096]\nmov oC0, cb2[5308417].y\nend\n", {chip});

@@ -43,7 +43,7 @@ class UavMerger {
   struct Group {
     uint32_t first;
     uint32_t count;
-    uint32_t stride;  // in bytes
+    uint32_t stride;
   };
 
   // Behind a kill fewer pixels store something. Textures and constants are no UAVs.
@@ -74,8 +74,12 @@ class UavMerger {
   void Add(IRInst* access) {
     const Location place = LocationOf(access);
     if (!accesses_.empty() && (!IsAlike(access, accesses_[0]) || !place.IsNear(place_))) Merge();
-    if (accesses_.empty()) place_ = place;
-    const auto stride = 4 * static_cast<uint32_t>(access->Data<UavPayload>().stride);
+    const UavPayload& how = access->Data<UavPayload>();
+    if (accesses_.empty()) {
+      place_ = place;
+      dword_ = std::as_const(cfg_->uavs)[static_cast<uint32_t>(how.uav)].countsWords ? 1 : 4;
+    }
+    const auto stride = dword_ * static_cast<uint32_t>(how.stride);
     for (int c = 0; c < 4; ++c)
       if (access->mask[c] == kWritten)
         dwords_.push_back({place.offset + stride * static_cast<uint32_t>(c), accesses_.size(), access, c});
@@ -105,14 +109,14 @@ class UavMerger {
 
   // The largest one.
   Group GroupAt(uint32_t first) const {
-    constexpr uint32_t kWidest = 4 * 1023;
+    constexpr uint32_t kWidest = 1023;
     const Dword* const dwords = dwords_.begin() + first;
     const uint32_t left = dwords_.size() - first;
-    Group best = GroupAt(first, 4);
+    Group best = GroupAt(first, dword_);
     if (!spreadsStores_ || dwords->access->op() != IrUavStore) return best;
     for (uint32_t i = 1; i < std::min(left, 3u); ++i) {
       const uint32_t stride = dwords[i].offset - dwords[i - 1].offset;
-      if (stride % 4 != 0 || stride > kWidest) continue;
+      if (stride % dword_ != 0 || stride > kWidest * dword_) continue;
       const Group group = GroupAt(first, stride);
       if (group.count > best.count) best = group;
     }
@@ -140,7 +144,7 @@ class UavMerger {
     for (uint32_t k = 0; k < group.count; ++k) access->mask[ChannelOf(group, k)] = kWritten;
     model->block->InsertBefore(model, access);
     access->Data<UavPayload>().offset = 0;
-    access->Data<UavPayload>().stride = static_cast<int32_t>(group.stride / 4);
+    access->Data<UavPayload>().stride = static_cast<int32_t>(group.stride / dword_);
     Location place = place_;
     place.offset = dwords_[group.first].offset;
     WriteAddress(access, place, access);
@@ -228,6 +232,7 @@ class UavMerger {
   const bool mergesStores_, spreadsStores_;
   sc::Vector<IRInst*> accesses_;  // to one UAV, near each other
   Location place_;                // of the first one
+  uint32_t dword_ = 0;            // what a dword takes in its UAV's addresses
   sc::Vector<Dword> dwords_;
 };
 
