@@ -43,13 +43,18 @@ class PixelFitter : StageFitter {
   // It was promised that the depth doesn't lie on the other side of the triangle's.
   void KeepPromise(IRInst* inst) {
     IRInst* position = nullptr;
-    for (IRInst* load : cfg_->entry->insts)
-      if (load->op() == IrLoadInterp && KindOf(load->Data<InterfacePayload>()) == PixelInput::Position)
-        position = load;
+    bool runsForSamples = false;
+    for (IRInst* load : cfg_->entry->insts) {
+      if (load->op() != IrLoadInterp) continue;
+      const PixelInput kind = KindOf(load->Data<InterfacePayload>());
+      if (kind == PixelInput::Position) position = load;
+      runsForSamples |= load->Data<InterfacePayload>().atSample || kind == PixelInput::SampleIndex;
+    }
     if (!position) {
       position = NewIRInst(IrLoadInterp, cfg_);
       position->SetDest(RegWP, 0);
       position->Data<InterfacePayload>().type = RegWP;
+      position->Data<InterfacePayload>().atSample = runsForSamples;
       for (ComponentSemantic& channel : position->Data<InterfacePayload>().channel)
         channel.usage = UsageWinCoord;
       cfg_->InsertLoad(position);

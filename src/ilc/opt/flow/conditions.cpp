@@ -1,5 +1,7 @@
 #include "ilc/opt/flow/conditions.h"
 
+#include "ilc/opt/values/relations.h"
+
 namespace ilc {
 namespace {
 
@@ -17,12 +19,6 @@ constexpr Comparison kComparisons[] = {
     {IrSetGTInt, RelGtInt, RelLeInt},    {IrSetGEInt, RelGeInt, RelLtInt},
     {IrSetGTUint, RelGtUint, RelLeUint}, {IrSetGEUint, RelGeUint, RelLtUint},
 };
-
-// A program asks so for NaNs, which predicates take for equal to anything.
-bool AsksForNaN(const IRInst* set, RelOp relation, int channel) {
-  const Operand &a = set->In(1), &b = set->In(2);
-  return relation == RelNe && a.parm() == b.parm() && a.swizzle[channel] == b.swizzle[channel];
-}
 
 // Of these comparisons the opposite is no comparison, as both are false for NaNs. But they are 0 where it
 // holds.
@@ -64,7 +60,7 @@ void CompareIn(IRInst* condition) {
   for (const Comparison& row : kComparisons) {
     if (row.op != set->op()) continue;
     const RelOp wanted = relation == RelIntNe ? row.relation : row.opposite;
-    if (wanted == RelNone || !AreReadable(set) || AsksForNaN(set, wanted, channel)) return;
+    if (wanted == RelNone || !AreReadable(set) || (wanted == RelNe && AsksForNaN(set, channel))) return;
     condition->SetOpCode(IrCmp2);
     condition->Data<ComparePayload>().relation = wanted;
     for (int i = 1; i <= 2; ++i) {

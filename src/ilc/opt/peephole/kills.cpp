@@ -80,11 +80,7 @@ bool KillByComparison(Tree& t) {
   }
   const Op kill = KillFor(set->op());
   if (kill == IrNone) return false;
-  // It asks for NaNs, which this kill would spare.
-  const int channel = FindBroadcastSwizzle(outer.swizzle);
-  if (kill == IrKillNEFloat && set->GetParm(1) == set->GetParm(2) && SrcChannelHasData(channel) &&
-      set->In(1).swizzle[channel] == set->In(2).swizzle[channel])
-    return false;
+  if (kill == IrKillNEFloat && AsksForNaN(set, FindBroadcastSwizzle(outer.swizzle))) return false;
   t.root->SetOpCode(kill);
   for (const int i : {1, 2}) t.Read(t.root, i, set->In(i), outer);
   return true;

@@ -1,5 +1,5 @@
 #pragma once
-#include "ilc/opcodes/op.h"
+#include "ilc/ir/cfg.h"
 
 namespace ilc {
 
@@ -24,6 +24,14 @@ constexpr RelOp OppositeOf(RelOp relation) {
                                   RelIntNe, RelIntEq, RelNeInt,  RelEqInt,  RelLeInt,  RelLtInt,
                                   RelGeInt, RelGtInt, RelLeUint, RelLtUint, RelGeUint, RelGtUint};
   return relation >= 0 && relation < RelNone ? kOpposites[relation] : RelNone;
+}
+
+// Whether a comparison for being unequal has to hold for NaNs, which predicates and kills take for equal to
+// anything. In fast mode only x != x asks for them.
+inline bool AsksForNaN(const IRInst* comparison, int channel) {
+  const Operand &a = comparison->In(1), &b = comparison->In(2);
+  return !comparison->cfg->compiler->OptFlagIsOn(sc::SCFLAG_NO_IEEE) || !SrcChannelHasData(channel) ||
+         (a.parm() == b.parm() && a.swizzle[channel] == b.swizzle[channel]);
 }
 
 }  // namespace ilc
