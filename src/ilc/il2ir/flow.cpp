@@ -149,11 +149,12 @@ void Flow::CloseIf() {
 
   const bool firstGoesOn = first.isLive && first.leavers == 0 && !second.isLive;
   const bool secondGoesOn = second.isLive && second.leavers == 0 && !first.isLive;
-  if (leavers != 0 && !frames_.back().isCase && (firstGoesOn || secondGoesOn)) {
+  const bool isLeft = leavers != 0 || frames_.back().continues;
+  if (isLeft && !frames_.back().isCase && (firstGoesOn || secondGoesOn)) {
     Frame& frame = frames_.back();
     frame.kind = Kind::Rest;
     frame.restIsFirst = firstGoesOn;
-    frame.function = FunctionOf(leavers);
+    frame.function = leavers == 0 ? -1 : FunctionOf(leavers);
     frame.other = firstGoesOn ? second : first;
     emit_.block = (firstGoesOn ? first : second).block;
     last_ = (firstGoesOn ? first : second).last;
@@ -301,6 +302,7 @@ VRegInfo* Flow::LoopIndex() {
 void Flow::CloseLoop() {
   if (SkipsEnd()) return;
   CloseRest();
+  GoOn();
   CFG* cfg = emit_.cfg;
   const Frame frame = frames_.back();
   LoopRegion* region = frame.loopRegion;
@@ -347,7 +349,19 @@ void Flow::Jump(BlockKind kind) {
 }
 
 void Flow::Break() { Jump(BlockKind::Break); }
-void Flow::Continue() { Jump(BlockKind::Continue); }
+
+// From an if that stands in the loop itself, or in the rest of such ones, the path leads to the iteration's
+// end. Too many of them would be nested too deep.
+void Flow::Continue() {
+  constexpr int32_t kMostIfs = 8;
+  if (!emit_.block) return;
+  size_t around = frames_.size() - 1;
+  if (frames_[around].kind == Kind::If && !frames_[around].isCase && frames_[around].ifs <= kMostIfs)
+    while (frames_[--around].kind == Kind::Rest) continue;
+  if (frames_[around].kind != Kind::Loop || around + 1 == frames_.size()) return Jump(BlockKind::Continue);
+  frames_.back().continues = true;
+  gone_ = std::exchange(emit_.block, nullptr);
+}
 
 // ---- switches ----
 

@@ -8,8 +8,9 @@ namespace ilc::il2ir {
 
 // Builds the blocks of a program from its control flow, as the program goes on.
 //
-// Breaks and continues of loops are edges. Others leave from within ifs: a return, and a break out of a
-// switch. What follows the if then stands on its other path, as far as there is one path that nobody left:
+// Breaks of loops are edges, and so are continues from within several ifs. Others leave from within ifs: a
+// return, a break out of a switch, a continue. What follows the if then stands on its other path, as far as
+// there is one path that nobody left:
 //
 //   if (a) return;  b;  c;                  if (a) {} else { b; c; }
 //   if (a) { if (b) return; c; }  d;        if (a) { if (b) left = 2; else c; }  if (left == 0) d;
@@ -85,6 +86,7 @@ class Flow {
     bool isCase = false;
     bool hasElse = false;
     bool restIsFirst = false;  // the rest stands on the first path
+    bool continues = false;    // the other path ends the iteration
     int32_t loop = -1;         // the frame of the innermost loop, which may be this one
     int32_t ifs = 0;           // between it and what stands in this frame
     int32_t function = -1;     // whose rest it is; -1: a switch's
