@@ -2,6 +2,8 @@
 
 #include "ilc/ir/dominators.h"
 #include "ilc/opt/dead_code.h"
+#include "ilc/opt/memory/share_accesses.h"
+#include "ilc/opt/values/number_values.h"
 
 namespace ilc {
 namespace {
@@ -23,11 +25,13 @@ class FetchPlacer {
     sources_.Assign(static_cast<uint32_t>(cfg->numInsts), 0);
   }
 
-  void Run(bool hoists) {
+  // Returns how many samples now come before the ifs in which they stood.
+  int Run(bool hoists) {
     FindDepths();
     FindSources();
-    if (hoists) Hoist();
+    const int hoisted = hoists ? Hoist() : 0;
     Sink();
+    return hoisted;
   }
 
  private:
@@ -68,7 +72,8 @@ class FetchPlacer {
 
   // ---- samples that need their neighbours ----
 
-  void Hoist() {
+  int Hoist() {
+    int count = 0;
     for (Block* block : cfg_->blocks) {
       if (IsAlways(block)) {
         if (block->Is(BlockKind::Simple) || block->Is(BlockKind::Entry)) before_ = block;
@@ -80,12 +85,14 @@ class FetchPlacer {
           continue;
         moved_.clear();
         if (!Collect(inst, block)) continue;
+        ++count;
         for (IRInst* each : moved_) {
           each->Remove();
           before_->AppendBeforeControl(each);
         }
       }
     }
+    return count;
   }
 
   static bool FeedsPhi(const IRInst* inst) {
@@ -188,7 +195,10 @@ void PlaceFetches(CFG* cfg) {
   if (cfg->shaderType != ShaderType::Pixel || cfg->compiler->options.IfConversion() == 3) return;
   cfg->ComputeLoopDepths();
   FindDominators(cfg);
-  FetchPlacer(cfg).Run(!cfg->compiler->OptFlagIsOn(sc::SCFLAG_KEEP_SAMPLES));
+  if (FetchPlacer(cfg).Run(!cfg->compiler->OptFlagIsOn(sc::SCFLAG_KEEP_SAMPLES)) < 2) return;
+  // Both parts of an if may have had the same one.
+  NumberValues(cfg);
+  ShareFetches(cfg);
 }
 
 }  // namespace ilc
