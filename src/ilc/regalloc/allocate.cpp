@@ -83,7 +83,8 @@ class Allocator {
     sc::BitSet spilled(&arena, static_cast<uint32_t>(ranges.size()));
     FindInterferences(cfg_, ranges, live, costs, &graph, &spilled);
     if (spilled.Count() == 0) {
-      MergeCopies(cfg_, ranges, costs, &graph);
+      // What has an input's register can't move to memory.
+      MergeCopies(cfg_, ranges, costs, !hasCopiedInputs_, &graph);
       sc::Vector<int32_t> without(&arena);
       sc::Vector<ColorPair> pairs(&arena);
       FindPairs(ranges, &pairs);

@@ -190,7 +190,7 @@ void TrimCopies(CFG* cfg, const Ranges& ranges, const Liveness& live) {
   }
 }
 
-void MergeCopies(CFG* cfg, const Ranges& ranges, const sc::Vector<float>& costs,
+void MergeCopies(CFG* cfg, const Ranges& ranges, const sc::Vector<float>& costs, bool withFixed,
                  sc::InterferenceGraph* graph) {
   struct Copy {
     uint32_t frequency;
@@ -203,7 +203,9 @@ void MergeCopies(CFG* cfg, const Ranges& ranges, const sc::Vector<float>& costs,
         copies.push_back({block->frequency, ranges.Of(inst), ranges.Of(inst->GetParm(1))});
   std::stable_sort(copies.begin(), copies.end(),
                    [](const Copy& a, const Copy& b) { return a.frequency > b.frequency; });
-  const auto isShort = [&costs](int32_t range) { return costs[static_cast<uint32_t>(range)] >= kMustHave; };
+  const auto isShort = [&](int32_t range) {
+    return costs[static_cast<uint32_t>(range)] >= kMustHave && !(withFixed && range < ranges.numFixed());
+  };
   for (const Copy& copy : copies) {
     if (copy.to == Ranges::kNone || copy.from == Ranges::kNone) continue;
     if (isShort(copy.to) || isShort(copy.from)) continue;

@@ -17,8 +17,8 @@ void FindInterferences(CFG* cfg, const Ranges& ranges, const Liveness& live, con
 bool IsPlainCopy(const IRInst* inst);
 
 // Merges both sides of such moves where they don't interfere, those that run most often first. Ranges that
-// cost kMustHave stay as short as they are.
-void MergeCopies(CFG* cfg, const Ranges& ranges, const sc::Vector<float>& costs,
+// cost kMustHave stay as short as they are, other than fixed ones with `withFixed`.
+void MergeCopies(CFG* cfg, const Ranges& ranges, const sc::Vector<float>& costs, bool withFixed,
                  sc::InterferenceGraph* graph);
 
 // Leaves out the channels of copies that nobody reads.
