@@ -100,14 +100,15 @@ class ConstantReader {
   // ---- operations ----
 
   static bool CanReadElements(const IRInst* inst) {
+    const SlotNeed need = SlotNeedOf(inst);
     return inst->Is(Attr::Alu) && inst->op() != IrPhi && !inst->Is(InstControl) && !inst->Is(Attr::Lds) &&
-           inst->destType == RegR && !inst->HasPWInput() && SlotNeedOf(inst) == SlotNeed::Channels &&
+           inst->destType == RegR && (need == SlotNeed::Channels || need == SlotNeed::All) &&
            !ReadsQueue(inst);
   }
 
   // All else that it reads is there before the address is, or is read by that, too.
   bool CanFollow(const IRInst* inst) const {
-    for (int i = 1; i <= inst->OperationInputs(); ++i) {
+    for (int i = 1; i <= inst->NumInputs(); ++i) {
       const IRInst* def = inst->GetParm(i);
       if (!def || def->IsLoadConst() || def->block != inst->block || !RegTypeIsGpr(def->destType)) continue;
       if (!def->block->Precedes(def, address_) && AddressOf(def) != address_) return false;

@@ -343,6 +343,7 @@ end
 
 // Results of some are terms and indices of others. Larrow fetches each constant by itself.
 TEST(OlderPrograms, ReadConstantsByIndicesThatTheyShare) {
+  constexpr uint32_t kOne = 0x3F800000;
   for (uint32_t seed = 0; seed < 100; ++seed) {
     std::mt19937 random(seed);
     const auto any = [&random](uint32_t count) { return std::to_string(random() % count); };
@@ -350,10 +351,11 @@ TEST(OlderPrograms, ReadConstantsByIndicesThatTheyShare) {
     const auto channel = [&] { return std::string(1, "xyzw"[random() % 4]); };
     std::string text =
         "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_literal l0, 7, 4, 0, 1\n"
-        "iadd r2, vAbsTid0.x, c0\niadd r3, vAbsTid0.x, c1\nixor r4, r2, r3.wzyx\niand r1, r3, l0.x\n";
+        "iadd r2, vAbsTid0.x, c0\niadd r3, vAbsTid0.x, c1\nixor r4, r2, r3.wzyx\niand r1, r3, l0.x\n"
+        "itof r5, r1\n";
     for (int i = 0; i < 12; ++i) {
       const std::string index = "c[r1." + channel() + "+" + any(20) + "]";
-      switch (random() % 6) {
+      switch (random() % 9) {
         case 0:
           text += "iand r1." + channel() + ", " + value() + ", l0.x\n";
           break;
@@ -363,15 +365,21 @@ TEST(OlderPrograms, ReadConstantsByIndicesThatTheyShare) {
         case 2:
           text += "mov " + value() + "." + channel() + ", " + index + "." + channel() + "\n";
           break;
+        case 3:
+        case 4:
+        case 5:
+          text += "dp4 r5." + channel() + ", r5, " + index + "\n";
+          break;
         default:
           text += (random() % 2 ? "iadd " : "ixor ") + value() + ", " + value() + ", " + index + "\n";
       }
     }
     text +=
-        "ixor r2, r2, r3\niadd r2, r2, r4\nishl r1.x, vAbsTid0.x, l0.y\n"
+        "ixor r2, r2, r3\niadd r2, r2, r4\nixor r2, r2, r5\nishl r1.x, vAbsTid0.x, l0.y\n"
         "uav_raw_store_id(0) mem, r1.x, r2\nend\n";
     std::vector<std::array<uint32_t, 4>> constants;
-    for (uint32_t i = 0; i < 32; ++i) constants.push_back({100 + i, 300 * i, 50000 - i, 7 * i * i});
+    for (uint32_t i = 0; i < 32; ++i)
+      constants.push_back({100 + i, 300 * i, kOne + 50000 * i, kOne + 7 * i * i});
     Words answers[3];
     const sc::TargetChip chips[] = {sc::SCCHIP_LARROW, sc::SCCHIP_DRALL, sc::SCCHIP_TARSK};
     for (size_t i = 0; i < 3; ++i) {
