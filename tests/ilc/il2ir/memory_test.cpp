@@ -130,8 +130,9 @@ TEST_P(Memories, HaveAtomics) {
         tried.insert(name);
         SCOPED_TRACE(name);
         KivilProgram program(AtomicProgram(name, isWide), GetParam());
-        if (il2ir::TranslationOf(OpcodeOf(name), program.graph->chip->facts.generation).kind ==
-            Translation::None) {
+        const HwLimits& chip = *program.graph->chip;
+        if (il2ir::TranslationOf(OpcodeOf(name), chip.facts.generation).kind == Translation::None ||
+            (isWide && isUav && !chip.UseNewIR())) {
           EXPECT_EQ(program.error, sc::SCERR_UNSUPPORTED_INSTRUCTION);
           continue;
         }
