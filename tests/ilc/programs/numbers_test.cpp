@@ -97,7 +97,7 @@ const Case kCases[] = {
      {kThree, kThree, kThree, kThree}},
     {"parts and multiples of doubles and of what they become",
      {0, 0x40190000, 0, 0x40040000},  // 6.25 and 2.5
-     "mov r9, l0\nddiv_d2 r9.xy, cb0[0].xy, cb0[0].zw\nd2f_x2 r9.z, cb0[0].xy\nd2f_sat r9.w, cb0[0].zw\n",
+     "mov r9, l0\nddiv_d2 r9.xy, cb0[0].xy, cb0[0].zw\nd2f_x2 r9.z, cb0[0].xyxy\nd2f_sat r9.w, cb0[0].zwzw\n",
      {0, 0x3FF40000, 0x41480000, kOne}},
     {"a sum of differences between other channels",
      {0x01020304, 0x05060708, 0x090A0B0C, 0x01010101},
