@@ -20,8 +20,8 @@ struct LoopInfo {
   LoopInfo* lastChild = nullptr;
   LoopInfo* next = nullptr;
   uint32_t depth = 0;
-  int32_t unrollFactor = 0;  // that the program asks for, if any
-  int32_t selector = -1;     // the register that tells how lanes left, when there are several exit edges
+  int32_t unrollFactor = 0;   // that the program asks for, if any
+  int32_t selector = -1;      // the register that tells how lanes left, when there are several exit edges
   LoopInfo* outer = nullptr;  // a loop around this one, to find the outermost one soon
 };
 

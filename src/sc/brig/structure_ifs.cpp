@@ -196,9 +196,9 @@ int StructureAnalyzer::RestructureIf(SCBlock* block, uint32_t depth) {
 
 // ---- what both sides of an if lead to ----
 
-// Lets the sides meet before they come to anything that they share. Each part of that, which begins where paths
-// out of several others come together, gets an if of its own. Lanes have noted the part that they are going to,
-// and come by these ifs in the order of the parts:
+// Lets the sides meet before they come to anything that they share. Each part of that, which begins where
+// paths out of several others come together, gets an if of its own. Lanes have noted the part that they are
+// going to, and come by these ifs in the order of the parts:
 //
 //   if (a && b) X; else Y;  ->  if (a && b) { X; n = 1; } else n = 0; if (n == 0) Y;
 //

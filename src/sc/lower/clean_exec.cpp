@@ -204,15 +204,23 @@ class CleanCFExec {
     RemoveInst(narrowing);
   }
 
-  // saved = EXEC; EXEC = saved & ~mask  ->  EXEC = EXEC & ~mask, when nobody else needs those lanes again
+  // saved = EXEC; EXEC = saved & ~mask  ->  EXEC = EXEC & ~mask, when nobody else needs those lanes again.
+  // The same for what FuseSaveAndNarrowing made.
   void DropUnreadSaves() {
     Vector<uint32_t> reads(&cfg_->compiler->passArena);  // by the instruction that wrote the value
     for (const SCBlock* block : cfg_->blocks)
       for (const SCInst* inst : block->insts)
         for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
-          if (const SCInst* def = inst->GetSrcDef(i)) ++reads[static_cast<uint32_t>(def->id)];
+          if (const SCInst* def = inst->GetSrcDef(i); def && !IsExec(inst->GetSrcOperand(i)))
+            ++reads[static_cast<uint32_t>(def->id)];
+    SCBuilder b(cfg_->compiler);
     for (SCBlock* block : cfg_->blocks)
       for (SCInst* inst : block->insts) {
+        if (inst->Is(op::s_and_saveexec_b64) && reads[static_cast<uint32_t>(inst->id)] == 0) {
+          SetActiveLanes(b.Before(inst).run(op::s_and_b64, SCSource(inst, 1), SCSource(inst, 0)));
+          RemoveInst(inst);
+          continue;
+        }
         SCInst* save = inst->Prev();
         if (!save || !save->Is(op::s_mov_b64) || !IsExec(save->GetSrcOperand(0)) ||
             inst->GetSrcDef(0) != save || !inst->Is(op::s_and_b64, op::s_andn2_b64) ||

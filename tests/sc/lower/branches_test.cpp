@@ -169,6 +169,27 @@ B2: s_endpgm #0
 )"},
   };
   CheckCases(NarrowExecByCompares, kCases);
+
+  static constexpr Case kGuards[] = {{"of an if with nothing behind it", R"(
+    B0 -> B1, B2
+      b1 = v_cmp_i32.lt vt1, st1
+      b2 = s_mov_b64 exec
+      exec = s_and_b64 b2, b1
+      s_cbranch_execz B2, exec
+    B1 -> B2
+      flat_store_dword vt2:8, vt1
+    B2
+      s_endpgm #0)",
+                                      R"(
+B0: vcc, exec = v_cmpx_i32.lt vt1, st1; s_cbranch_execz B2, exec
+B1: flat_store_dword vt2:8, vt1
+B2: s_endpgm #0
+)"}};
+  const auto afterCleanUp = [](SCCFG* cfg) {
+    RemoveUnneededControlFlowExec(cfg, false);
+    NarrowExecByCompares(cfg);
+  };
+  CheckCases(afterCleanUp, kGuards);
 }
 
 TEST(BranchRemoval, GoesWhereBranchesLead) {

@@ -237,7 +237,8 @@ void CheckWaves(const std::string& text) {
       for (uint32_t lane = 0; lane < kLanes; ++lane) w.vector[2][lane] = i * kLanes + lane;
     };
     ASSERT_EQ(DeviceProgram(chip, text).Run<uint32_t>(kWaves, kLanes, start), expected)
-        << "on chip " << chip << "\n" << text;
+        << "on chip " << chip << "\n"
+        << text;
   }
 }
 
