@@ -99,6 +99,17 @@ const SmallProgram kPrograms[] = {
       @fine:
         st_global_u32 $s0, [$d0+4];)",
      {1, 1}},
+    {"CalleeComputesAnAddress",
+     R"(function &f(arg_u32 %out)(arg_u32 %in) {
+          ld_arg_u32 $s0, [%in]; mul_u32 $s0, $s0, 12; st_arg_u32 $s0, [%out];
+        };)",
+     R"(ld_global_u32 $s1, [$d0+4];
+        { arg_u32 %a; arg_u32 %r; st_arg_u32 $s1, [%a]; call &f (%r) (%a); ld_arg_u32 $s0, [%r]; }
+        cvt_u64_u32 $d1, $s0;
+        add_u64 $d1, $d0, $d1;
+        ld_global_u8 $s2, [$d1];
+        st_global_u32 $s2, [$d0];)",
+     {7}},
     {"VariableIsUsedBeforeItsDefinition",
      R"(extern group_u32 &g;
         function &f()() { st_group_u32 77, [&g]; };

@@ -62,6 +62,11 @@ class SCBuilder {
   SCBuilder& AtEnd(SCBlock* block) { return At(block, nullptr); }
   SCBuilder& AfterPhis(SCBlock* block) { return At(block, block->GetFirstAfterPhis()); }
   SCBuilder& BeforeCF(SCBlock* block) { return At(block, block->GetCFInst()); }
+  // At the first place where a result can be read. Phis stand together, and a call ends its block.
+  SCBuilder& Behind(SCInst* def) {
+    if (def->IsPhi()) return AfterPhis(def->block);
+    return def->IsCF() ? AfterPhis(def->block->GetSuccessor(0)) : After(def);
+  }
 
   SCBlock* block() const { return block_; }
 

@@ -276,8 +276,7 @@ SCBuilder WriteBeforeUse(SCInst* reader, uint32_t i) {
 }
 
 SCBuilder WriteBehind(SCInst* def) {
-  SCBuilder b = WriteBefore(def);
-  return def->IsPhi() ? b.AfterPhis(def->block) : b.After(def);
+  return WriteBefore(def).Behind(def);
 }
 
 void Legalizer::LegalizeBoolPhi(SCInst* phi) {

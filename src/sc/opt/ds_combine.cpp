@@ -196,10 +196,7 @@ class DsCombiner {
       SCInst* def = access->GetSrcDef(0);
       const bool isKnownBefore = def && def->block && def->block->LoopDepth() < access->block->LoopDepth() &&
                                  room_.TakeVector(access->block->region->GetLoopAround());
-      if (isKnownBefore)
-        def->IsPhi() ? b_.AfterPhis(def->block) : b_.After(def);
-      else
-        b_.Before(access);
+      isKnownBefore ? b_.Behind(def) : b_.Before(access);
       operand = b_.vop(op::v_add_i32, address, distance)->Dst();
       if (isKnownBefore) place = 0;
     }

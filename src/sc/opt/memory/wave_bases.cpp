@@ -432,7 +432,7 @@ class WaveBases {
     if (!made) made = arena_->New<Vector<MergedLanes>>(arena_);
     for (const MergedLanes& merged : *made)
       if (merged.halves == lanes) return merged.whole;
-    SCBuilder b = WriteBehind(last);
+    SCBuilder b = SCBuilder(cfg_->compiler).Behind(last);
     SCOperand* whole = nullptr;
     // Before it is shifted, a number can be changed without a copy.
     const ShiftedNumber number = GetShiftedNumber(lanes);
@@ -454,11 +454,6 @@ class WaveBases {
   }
 
   // ---- the scalar unit's part ----
-
-  SCBuilder WriteBehind(SCInst* inst) {
-    SCBuilder b(cfg_->compiler);
-    return inst->IsPhi() ? b.AfterPhis(inst->block) : b.After(inst);
-  }
 
   static SCSource Read(const Half& half) {
     return half.reg ? SCSource(half.reg).Bytes(half.value, 4) : SCSource(half.value);
@@ -526,7 +521,8 @@ class WaveBases {
     for (uint32_t i = 0; i < parts.numShared; ++i)
       source = Later(source, FindSource(parts.shared[i].value, access.inst->block));
     const SCInst* memory = GetWholeMemory(access.inst);
-    SCBuilder b = before ? SCBuilder(cfg_->compiler).Before(before) : WriteBehind(source.last);
+    SCBuilder b(cfg_->compiler);
+    before ? b.Before(before) : b.Behind(source.last);
     SCSource base = Compute(b, parts.shared[0]);
     for (uint32_t i = 1; i < parts.numShared; ++i) {
       const SCSource term = Compute(b, parts.shared[i]);

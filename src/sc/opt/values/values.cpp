@@ -58,7 +58,7 @@ SCOpcode CopyFor(const SCOperand* result) {
 
 void ReplaceByCopy(SCInst* inst, const SCSource& value) {
   SCBuilder b(inst->block->cfg->compiler);
-  inst->IsPhi() ? b.AfterPhis(inst->block) : b.After(inst);
+  b.Behind(inst);
   SCInst* copy = b.into(inst->Dst(), CopyFor(inst->Dst()), value);
   copy->location = inst->location;
   inst->RemoveAndDelete();
