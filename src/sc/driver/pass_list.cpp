@@ -94,7 +94,6 @@ constexpr Pass kPasses[] = {
     {"value numbering again", kAlways, NumberValues<true>},
     {"empty ifs again", SCFLAG_FLATTEN_IFS, OnGraph<FlattenIfs>},
     {"arguments first", kAlways, OnGraph<LoadArgumentsFirst>},
-    {"pointer steps", kAlways, OnGraph<ShortenPointerSteps>},
     {"wave bases", kAlways, OnGraph<MoveBasesToDescriptors>},
     {"loop edges again", SCFLAG_LOOP_EXTRA_EDGE, OnGraph<RemoveWhileLoopExtraEdge>},
     {"argument groups", kAlways, OnGraph<JoinArgumentLoads>},

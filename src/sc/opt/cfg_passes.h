@@ -27,8 +27,6 @@ void MarkAccessesInBounds(SCCFG* cfg);
 bool LoadArgumentsFirst(SCCFG* cfg);
 // Lets neighbouring arguments of one dword share their load.
 bool JoinArgumentLoads(SCCFG* cfg);
-// Makes the steps of pointers to global memory offsets of the accesses.
-bool ShortenPointerSteps(SCCFG* cfg);
 // Lets descriptors hold what all lanes add to their addresses in global memory.
 bool MoveBasesToDescriptors(SCCFG* cfg);
 

@@ -186,19 +186,6 @@ TEST(StrengthReduction, TurnsProductsOfACounterIntoSums) {
   }
 }
 
-// One sum for the next iteration, and one for what lies beyond the offsets' reach.
-TEST(PointerSteps, BecomeOffsets) {
-  for (const auto& [step, sums] : {std::pair("4", 1), {"-4", 2}, {"2048", 2}}) {
-    Translated kernel(
-        "ld_kernarg_u64 $d1, [%out]; mov_b32 $s1, $s0; mov_b32 $s2, 0; @loop: pragma \"unroll 4\";"
-        "ld_global_u32 $s3, [$d1]; xor_b32 $s1, $s1, $s3; add_u64 $d1, $d1, " +
-        std::string(step) + "; add_u32 $s2, $s2, 1; cmp_lt_b1_u32 $c0, $s2, 1600; cbr $c0, @loop;");
-    kernel.Run(ConvertCountedLoops).Run(ShortenPointerSteps);
-    EXPECT_EQ(kernel.CountInLoops(op::buffer_load_dword), 4u);
-    EXPECT_EQ(kernel.CountInLoops(op::v_addc_u32), static_cast<size_t>(sums)) << step;
-  }
-}
-
 TEST(StrengthReduction, CountsAddressesInGroupMemory) {
   const struct {
     const char* body;  // leaves a number in $s4
