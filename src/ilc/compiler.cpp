@@ -33,7 +33,7 @@ constexpr int kGreedySteps[] = {SCFLAG_CODE_MOTION, sc::SCFLAG_CHAINS,         s
 }  // namespace
 
 RetryManager::RetryManager(const Options& options, bool issuesGroups)
-    : issuesGroups_(issuesGroups), attemptsLeft_(options.GetLimit(SCLIMIT_ATTEMPTS) - 1) {
+    : issuesGroups_(issuesGroups), attemptsLeft_(sc::kMostAttempts - 1) {
   mode_.inlineCalls = options.IsOn(SCFLAG_INLINE_CALLS) && (issuesGroups || !options.IsOn(SCFLAG_KEEP_CALLS));
 }
 

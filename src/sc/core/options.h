@@ -1,14 +1,10 @@
 #pragma once
-#include <array>
 #include <bitset>
 #include <cstdint>
 
 #include "sc/core/chip.h"
 
 namespace sc {
-
-// From which optimisation level on a flag is on. The last is none: such flags wait for a client option.
-enum _SCOptLevel : uint8_t { SCOPTLEVEL_0, SCOPTLEVEL_1, SCOPTLEVEL_2, SCOPTLEVEL_CLIENT };
 
 // Option flags by number. Passes ask CompilerBase::OptFlagIsOn for them. "Waits" marks those that no chip,
 // level or client option turns on: their code is there for tests, and for chips to come.
@@ -188,21 +184,15 @@ enum OptFlag : int {
 
 enum SetOptFlagsMode { SCOPTMODE_IL = 0, SCOPTMODE_BRIG = 1 };
 
-// Bounds that passes keep to, by their place in the list of all. Most bound nothing.
-enum Limit {
-  SCLIMIT_UNROLLED_SIZE = 25,
-  SCLIMIT_ATTEMPTS = 32,         // to compile one token stream
-  SCLIMIT_PRESSURE_FACTOR = 33,  // times the chip's registers
-  SCLIMIT_COUNT = 42
-};
+// Bounds that passes keep to.
+constexpr int32_t kMostUnrolledSize = 4096;
+constexpr int32_t kMostAttempts = 32;  // to compile one token stream
 
 // Which flags are on. A flag needs the chip's consent, given once, and that of the compile in progress, which
 // follows from the client's options and is given anew for each compile. A flag's number outside 0 to 247
 // throws std::out_of_range, as a fault of the caller.
 class Options {
  public:
-  Options() { OptLevelDefaults(); }
-
   // The chip's part.
   void InitTargetOptFlags(TargetChip chip);
   // The compile's part, from the client's four words of option bits.
@@ -215,17 +205,11 @@ class Options {
   int IfConversion() const { return ifConversion_; }
 
   int optLevel() const { return optLevel_; }
-  _SCOptLevel GetOptLevel(int flag) const { return levels_.at(flag); }
-  int32_t GetLimit(Limit limit) const { return limits_[limit]; }
 
  private:
-  void OptLevelDefaults();
-  void SetOptLevel(int flag, _SCOptLevel level) { levels_.at(flag) = level; }
-  void InitDSMQaCommonOptFlags(ChipGeneration generation);
+  void InitDSMQaCommonOptFlags();
   void InitMQaCommonOptFlags();
 
-  std::array<_SCOptLevel, SCFLAG_COUNT> levels_;
-  std::array<int32_t, SCLIMIT_COUNT> limits_;
   std::bitset<SCFLAG_COUNT> mask_;
   std::bitset<SCFLAG_COUNT> values_;
   int optLevel_ = 2;

@@ -26,18 +26,18 @@ Options BrigOptions(const ClientOptions& client, int chip = SCCHIP_BRIMMEL) {
 
 TEST(ScOptions, TurnPassesOnByLevel) {
   const Flags asked = {2,   14,  16,  18,  22,  23,  24,  30,  37,  38,  40,  45,  46,  47,
-                       48,  49,  50,  58,  59,  60,  61,  62,  63,  64,  81,  82,  83,  84,
-                       85,  88,  91,  92,  110, 111, 120, 140, 190, 191, 192, 196, 216, 219,
-                       221, 222, 223, 224, 228, 229, 234, 235, 236, 237, 238, 242, 243, 246};
+                       48,  49,  50,  58,  59,  60,  61,  62,  63,  81,  82,  83,  84,  85,
+                       88,  91,  92,  110, 111, 120, 140, 190, 191, 192, 196, 216, 219, 221,
+                       222, 223, 224, 228, 229, 234, 235, 236, 237, 238, 242, 243, 246};
   const struct {
     ClientOptions client;
     int level;
     Flags on;
   } cases[] = {
-      {{}, 2, {14, 16, 18, 22, 30, 37, 38, 40, 45, 46, 47,  48,  49,  50, 59,
-               60, 61, 63, 64, 81, 82, 83, 85, 88, 92, 120, 140, 191, 192}},
-      {{SCOption_C1}, 1, {16, 18, 45, 59, 64, 85, 120, 191, 192}},
-      {{SCOption_C0}, 0, {16, 18, 45, 59, 64, 85, 191, 192}},
+      {{}, 2, {14, 16, 18, 22, 30, 37, 38, 40, 45, 46, 47,  48,  49,  50,
+               59, 60, 61, 63, 81, 82, 83, 85, 88, 92, 120, 140, 191, 192}},
+      {{SCOption_C1}, 1, {16, 18, 45, 59, 85, 120, 191, 192}},
+      {{SCOption_C0}, 0, {16, 18, 45, 59, 85, 191, 192}},
   };
   for (const auto& test : cases) {
     const Options options = BrigOptions(test.client);
@@ -65,7 +65,6 @@ TEST(ScOptions, FollowTheClient) {
       {{SCOption_USE_BUFFER_FOR_HSA_GLOBAL}, {91}, {89, 90}},
       {{SCOption_BRUNE_FORCE_FLAT_64}, {243}, {}},
       {{SCOption_SGPR_COUNTER_SRC1_FORWARDING}, {246}, {}},
-      {{SCOption_TRAVO_USE_MUBUF_FOR_RAW_BUFFERS}, {247}, {}},
       {{SCOption_DISABLE_SCRATCH_TO_ARRAY}, {}, {SCFLAG_TRANSFORM_SCRATCH}},
   };
   for (const auto& test : cases) {
@@ -79,25 +78,19 @@ TEST(ScOptions, FollowTheClient) {
 
 TEST(ScOptions, NeedTheChipsConsent) {
   const ClientOptions client = {SCOption_SELK_ENABLE_UAV_BOUNDS_CHECK_IN_SHADER,
-                                SCOption_QUEN_HS_BARRIER_WORKAROUND,
                                 SCOption_QUEN_BRANCH_IN_NESTED_LOOPS_WORKAROUND_BUG281276,
-                                SCOption_MARB_UAV_EXTENDED_CACHING,
-                                SCOption_VELMONT_DBPATH_WAW_WORKAROUND,
+                                SCOption_MARB_UAV_EXTENDED_CACHING, SCOption_VELMONT_DBPATH_WAW_WORKAROUND,
                                 SCOption_BRUNE_FORCE_FLAT_64};
   const struct {
     int chip;
     Flags on;
-  } cases[] = {{12, {34}},
-               {5, {34, 114, 115, 194}},
-               {10, {34, 114, 115, 128, 194}},
-               {14, {34, 114, 128, 211}},
-               {15, {34, 114, 207, 211, 212}},
-               {16, {34, 114, 207, 211, 212, 230}},
+  } cases[] = {{12, {34}},           {5, {34, 114, 194}},       {10, {34, 114, 194}},
+               {14, {34, 114, 211}}, {15, {34, 114, 211, 212}}, {16, {34, 114, 211, 212, 230}},
                {SCCHIP_VESSA, {243}}};
   for (const auto& test : cases) {
     const Options options = BrigOptions(client, test.chip);
     Flags on;
-    for (int flag : {34, 114, 115, 128, 194, 207, 211, 212, 230, 243})
+    for (int flag : {34, 114, 194, 211, 212, 230, 243})
       if (options.IsOn(flag)) on.push_back(flag);
     EXPECT_EQ(on, test.on) << test.chip;
   }

@@ -75,7 +75,7 @@ class LoopConverter {
  public:
   explicit LoopConverter(SCCFG* cfg)
       : cfg_(cfg),
-        loopBudget_(cfg->compiler->options.GetLimit(SCLIMIT_UNROLLED_SIZE)),
+        loopBudget_(kMostUnrolledSize),
         growthLeft_(kBudgetsPerKernel * loopBudget_),
         loops_(&cfg->compiler->passArena),
         unroller_(cfg) {}
