@@ -27,6 +27,8 @@ bool ComparesWithNan(const MatchState& s) {
   return s.Def('x')->Is(op::v_cmp_f32) ? std::isnan(s.Float('k')) : std::isnan(kcl::loadAs<double>(&bits));
 }
 
+bool TestsEquality(const MatchState& s) { return s.Root()->cond == SCCMP_EQ || s.Root()->cond == SCCMP_NE; }
+
 // clang-format off
 constexpr Rule kRules[] = {
   // The other rules look for a constant in the second place.
@@ -54,7 +56,7 @@ constexpr Rule kRules[] = {
   rule(790, "AddCmpToCmpL",
        "v_add_i32 a, #j -> x;  v_cmp_i32|v_cmp_u32 [any cond] x, #k -> d",
        "v_cmp_i32|v_cmp_u32 [same cond] a, #n -> d")
-      .worth(0).when([](auto& s) { return s.Root()->cond == SCCMP_EQ || s.Root()->cond == SCCMP_NE; })
+      .worth(0).when(TestsEquality)
       .let('n', [](auto& s) { return s['k'] - s['j']; }),
 
   // Tests of the sign.
@@ -76,6 +78,13 @@ constexpr Rule kRules[] = {
   rule(870, "LshrXorCmpToCmpLT",
        "v_lshr_b32 a, #31 -> x;  v_xor_b32 x, #1 -> y;  v_cmp_i32|v_cmp_u32 [EQ] y, #0 -> d",
        "v_cmp_i32 [LT] a, #0 -> d"),
+
+  // a % 2 == 1, with a sign: odd, and not below 0.
+  rule(875, "OddRestCmpToAndCmp",
+       "v_lshr_b32 a, #31 -> s;  v_add_i32 a, s -> x;  v_and_b32 x, #-2 -> y;  v_sub_i32 a, y -> z;"
+       "v_cmp_i32|v_cmp_u32 [any cond] z, #1 -> d",
+       "v_and_b32 a, #0x80000001 -> t;  v_cmp_i32|v_cmp_u32 [same cond] t, #1 -> d")
+      .when(TestsEquality),
 
   // Where one half is equal the other decides, the low one as an unsigned number.
   rule(880, "Cmp64ToCmp32L",

@@ -94,6 +94,10 @@ constexpr Rule kRules[] = {
        "v_mul_legacy_f32|v_mul_f32 [any round] ~a, ~b -> x;  v_add_f32 [any round] ~x, ~c -> d",
        "v_mad_legacy_f32|v_mad_f32 ~a, ~b, ~c -> d")
       .when(FitsMad).then(FinishMad),
+  // A product with 2.
+  rule(22, "TwiceAddToMadF",
+       "v_add_f32 [any round] a, a -> x;  v_add_f32 [any round] ~x, ~c -> d", "v_mad_f32 a, #2.0, ~c -> d")
+      .when(FitsMad).then(FinishMad),
   rule(25, "MulOneMadToMad",
        "v_mul_legacy_f32|v_mul_f32 [any round] a, #1.0 -> x;"
        "v_mad_legacy_f32|v_mad_f32 [any round] ~b, ~c, x -> d",
