@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cassert>
 
+#include "sc/analysis/ranges.h"
 #include "sc/ir/inst_classes.h"
 
 namespace sc {
@@ -18,73 +19,52 @@ constexpr uint8_t OfBits(uint32_t bits) {
   return bits <= kHonestBits ? kHonest : static_cast<uint8_t>(std::min<uint32_t>(bits, kNegative));
 }
 
-uint32_t CountBits(uint64_t number) {
+uint32_t CountBits(int64_t number) {
   uint32_t bits = 0;
   for (; number != 0; number >>= 1) ++bits;
   return bits;
 }
 
-// Such a source bounds an index, and is no part of it.
-bool IsBound(const SCInst* inst, uint32_t src) {
-  return inst->SrcIsImmed(src) && inst->GetSrcImmed(src) <= INT32_MAX;
-}
-
-// In a loop it is added again and again.
-uint8_t OfSum(uint8_t a, uint8_t b) {
-  return a == kHonest || b == kHonest ? std::max(a, b) : OfBits(std::max(a, b) + 1u);
-}
-
-// `bits` are those of the factor; 0 when it is no constant.
-uint8_t OfProduct(uint8_t value, uint8_t factor, uint32_t bits) {
-  if (value == kHonest && factor == kHonest) return kHonest;
-  return value == kNegative || factor != kHonest || bits == 0 ? kNegative : OfBits(value + bits);
-}
-
-uint8_t OfShifted(uint8_t value, uint32_t right) {
-  if (value == kHonest || right == 0) return value;
-  return OfBits(std::max<uint32_t>(value, right) - right);
-}
-
 // What the instruction makes of its sources, whose classes `classOf` knows.
 template <class ClassOf>
 uint8_t Classify(const SCInst* inst, ClassOf&& classOf) {
+  if (inst->Is(op::sys_input, op::lane_id)) return kHonest;
+  if (inst->Is(op::s_load_dword)) return inst->Has(SCINST_IN_BOUNDS) ? kHonest : kNegative;
   const SCInstVectorAlu* alu = inst->AsSCInstVectorAlu();
   if (alu && (alu->negateMask || alu->signExtendMask)) return kNegative;
-  const auto constant = [&](uint32_t i) { return inst->SrcIsImmed(i) ? inst->GetSrcImmed(i) : 0; };
-  const auto boundOf = [&](uint32_t i) {
-    return IsBound(inst, i) ? OfBits(CountBits(constant(i))) : classOf(i);
-  };
-  const auto product = [&] {
-    const uint32_t factor = inst->SrcIsImmed(0) ? 0 : 1;
-    return OfProduct(classOf(1 - factor), classOf(factor), CountBits(constant(factor)));
-  };
-
-  if (inst->Is(op::s_load_dword)) return inst->Has(SCINST_IN_BOUNDS) ? kHonest : kNegative;
-  if (inst->Is(op::sys_input, op::lane_id, op::ds_read_u8, op::ds_read_u16, op::buffer_load_ubyte,
-               op::buffer_load_ushort, op::flat_load_ubyte, op::flat_load_ushort))
-    return kHonest;
-  if (inst->Is(op::v_and_b32, op::s_and_b32, op::v_min_u32, op::s_min_u32)) {
-    const auto isSmall = [&](uint32_t i) { return IsBound(inst, i) && boundOf(i) == kHonest; };
-    return isSmall(0) || isSmall(1) ? kHonest : std::min(boundOf(0), boundOf(1));
-  }
-  if (inst->Is(op::v_mod_u32)) return constant(1) != 0 ? std::min(classOf(0), boundOf(1)) : kNegative;
-  if (inst->Is(op::v_bfe_u32, op::s_bfe_u32)) {
-    constexpr uint32_t kMost = 31;
-    const uint64_t width = inst->Is(op::v_bfe_u32) ? constant(2) % 32 : constant(1) >> 16 & 127;
-    return std::min(classOf(0), OfBits(width == 0 || width > kMost ? kMost : static_cast<uint32_t>(width)));
-  }
-  if (inst->Is(op::v_lshr_b32, op::s_lshr_b32)) return OfShifted(classOf(0), constant(1) % 32);
-  if (inst->Is(op::v_lshl_b32, op::s_lshl_b32))
-    return OfProduct(classOf(0), classOf(1), inst->SrcIsImmed(1) ? constant(1) % 32 + 1 : 0);
-  if (inst->Is(op::v_mul_lo_u32, op::v_mul_lo_i32, op::s_mul_i32, op::v_mul_u32_u24)) return product();
-  if (inst->Is(op::v_mad_u32_u24)) return OfSum(product(), classOf(2));
-  if (inst->Is(op::v_add_i32, op::s_add_i32)) return OfSum(classOf(0), classOf(1));
-  if (!inst->Is(op::phi, op::merge, op::v_mov_b32, op::s_mov_b32, op::v_mov_b64, op::s_mov_b64, op::v_or_b32,
-                op::s_or_b32, op::v_xor_b32, op::s_xor_b32, op::v_max_u32, op::s_max_u32))
-    return kNegative;
+  std::array<ValueRange, 3> ranges;
+  std::array<uint8_t, 3> classes = {};
   uint8_t largest = kHonest;
-  for (uint32_t i = 0; i < inst->NumSrcs(); ++i) largest = std::max(largest, classOf(i));
-  return largest;
+  const uint32_t first = inst->Is(op::v_cndmask_b32) ? 1 : 0;
+  for (uint32_t i = first; i < inst->NumSrcs() && (alu || inst->IsAlu() || inst->Is(op::phi, op::merge));
+       ++i) {
+    const uint8_t found = classOf(i);
+    largest = std::max(largest, found);
+    if (i >= classes.size()) continue;
+    classes[i] = found;
+    if (inst->SrcIsImmed(i))
+      ranges[i] = ValueRange::Of(static_cast<uint32_t>(inst->GetSrcImmed(i)));
+    else if (found != kNegative)
+      ranges[i].most = found == kHonest ? INT32_MAX : (int64_t{1} << found) - 1;
+  }
+  const uint8_t a = classes[0], b = classes[1];
+  if (inst->Is(op::phi, op::merge, op::v_mov_b32, op::s_mov_b32, op::v_mov_b64, op::s_mov_b64, op::v_or_b32,
+               op::s_or_b32, op::v_xor_b32, op::s_xor_b32, op::v_max_u32, op::s_max_u32, op::v_cndmask_b32))
+    return largest;
+  // In a loop it is added again and again.
+  if (inst->Is(op::v_add_i32, op::s_add_i32) && std::min(a, b) == kHonest) return largest;
+  if (inst->Is(op::v_lshl_b32, op::s_lshl_b32, op::v_mul_lo_u32, op::v_mul_lo_i32, op::s_mul_i32,
+               op::v_mul_u32_u24, op::v_mad_u32_u24) &&
+      largest == kHonest)
+    return kHonest;
+  const uint8_t known = OfBits(CountBits(RangeOfResult(inst, ranges).Unsigned().most));
+  // Some results are never larger than a source.
+  if (inst->Is(op::v_and_b32, op::s_and_b32, op::v_min_u32, op::s_min_u32, op::v_mul_hi_u32))
+    return std::min({known, a, b});
+  if (inst->Is(op::v_lshr_b32, op::s_lshr_b32, op::v_ashr_i32, op::s_ashr_i32, op::v_bfe_u32, op::s_bfe_u32,
+               op::v_mod_u32))
+    return std::min(known, a);
+  return known;
 }
 
 struct Source {

@@ -95,6 +95,7 @@ constexpr Pass kPasses[] = {
     {"empty ifs again", SCFLAG_FLATTEN_IFS, OnGraph<FlattenIfs>},
     {"arguments first", kAlways, OnGraph<LoadArgumentsFirst>},
     {"wave bases", kAlways, OnGraph<MoveBasesToDescriptors>},
+    {"scalar addresses", kAlways, OnGraph<ComputeScalarAddresses>},
     {"loop edges again", SCFLAG_LOOP_EXTRA_EDGE, OnGraph<RemoveWhileLoopExtraEdge>},
     {"argument groups", kAlways, OnGraph<JoinArgumentLoads>},
     {"dead code again", SCFLAG_DEAD_CODE, EliminateDeadCode},

@@ -29,6 +29,8 @@ bool LoadArgumentsFirst(SCCFG* cfg);
 bool JoinArgumentLoads(SCCFG* cfg);
 // Lets descriptors hold what all lanes add to their addresses in global memory.
 bool MoveBasesToDescriptors(SCCFG* cfg);
+// Lets the scalar unit compute the addresses of its own loads.
+bool ComputeScalarAddresses(SCCFG* cfg);
 
 // Removes what nobody needs, copies that are only passed on, and phis of one value.
 bool EliminateDeadCode(SCCFG* cfg);

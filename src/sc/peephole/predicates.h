@@ -1,5 +1,5 @@
 #pragma once
-#include "sc/analysis/widths.h"
+#include "sc/analysis/ranges.h"
 #include "sc/peephole/match_state.h"
 #include "support/bytes.h"
 

@@ -62,8 +62,8 @@ TEST(ArrayBounds, AreKnownForSomeIndices) {
       {"and_b32 $s3, $s0, 7; add_u32 $s3, $s3, 16", true},
       {"and_b32 $s3, $s0, 7; add_u32 $s3, $s3, 17", false},
       {"and_b32 $s3, $s0, 7; sub_u32 $s3, $s3, 1", false},
-      {"shr_u32 $s3, $s0, 28", true},
-      {"shr_u32 $s3, $s0, 27", false},
+      {"not_b32 $s3, $s0; shr_u32 $s3, $s3, 28", true},
+      {"not_b32 $s3, $s0; shr_u32 $s3, $s3, 27", false},
       // A rest without a division.
       {"mulhi_u32 $s3, $s0, 0xaaaaaaab; shr_u32 $s3, $s3, 4; mul_u32 $s3, $s3, 24; sub_u32 $s3, $s0, $s3",
        true},

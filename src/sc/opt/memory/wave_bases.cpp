@@ -1,30 +1,40 @@
-// Takes the part of a global address that the whole wave shares out of the lanes' arithmetic: it becomes the
-// base of the access's descriptor, which the chip adds for nothing. So it does with a scalar offset, for what
-// changes in a loop.
+// A global address is a sum of what all lanes of a wave share, as a pointer, and of what each lane adds, as
+// its index. The vector unit would compute all of it. Here the scalar unit computes the shared part, as the
+// base of the access's buffer descriptor, which the chip adds for nothing, as it does with a constant:
+//
+//   buffer_load pointer + 4 * id + 16, {base 0}  ->  buffer_load 4 * id, {base pointer}, offset 16
+//
+// In a loop the base is what was known before it. What the loop changes for all lanes alike becomes the
+// access's scalar offset.
 #include <algorithm>
 #include <array>
 
-#include "sc/analysis/widths.h"
+#include "sc/analysis/ranges.h"
 #include "sc/core/compiler.h"
 #include "sc/ir/access_limits.h"
 #include "sc/ir/builder.h"
 #include "sc/opt/cfg_passes.h"
-#include "sc/opt/memory/wide_values.h"
+#include "sc/opt/memory/scalar_values.h"
 #include "sc/target/target_info.h"
 
 namespace sc {
 namespace {
 
-// Follows the upper half of a 64-bit value to what it is made of. An index has been extended or multiplied. A
-// phi that is met again brings nothing new.
+ValueRange RangeOf(const Half& half) {
+  if (!half.reg) return ValueRange::Of(half.value);
+  const SCInst* def = half.Def();
+  return def && def->Dst() == half.reg && half.value == 0 ? RangeSearch().RangeOfValue(def) : ValueRange{};
+}
+
+// Follows the upper half of a 64-bit value to what it is made of. An index has been extended, which leaves
+// few bits, or multiplied. A phi that is met again brings nothing new.
 class PointerSearch {
  public:
   bool MayFind(const Half& high) {
     const SCInst* def = high.Def();
     if (!def) return high.reg || high.value != 0;
-    if (def->Is(op::v_ashr_i32, op::v_bfe_i32, op::v_mul_hi_u32, op::v_mul_hi_i32, op::v_mul_lo_u32,
-                op::v_mul_lo_i32, op::s_ashr_i32, op::s_bfe_i32, op::s_mul_i32) ||
-        IsTopOfIndex(def))
+    if (def->Is(op::v_mul_hi_u32, op::v_mul_hi_i32, op::v_mul_lo_u32, op::v_mul_lo_i32, op::s_mul_i32) ||
+        RangeOf(high).Signed().LiesIn(-256, 255))
       return false;
     auto* const end = seen_.begin() + count_;
     if (std::find(seen_.begin(), end, def) != end) return false;
@@ -40,10 +50,6 @@ class PointerSearch {
   }
 
  private:
-  // A few bits that a shift to the left pushed out of a word.
-  static bool IsTopOfIndex(const SCInst* inst) {
-    return inst->Is(op::v_lshr_b32, op::s_lshr_b32) && inst->SrcIsImmed(1) && inst->GetSrcImmed(1) >= 24;
-  }
   // The sources that are upper halves of other values; none for what may come from anywhere.
   static std::pair<uint32_t, uint32_t> PartsOf(const SCInst* inst) {
     if (inst->IsPhi()) return {0, inst->NumSrcs()};
@@ -89,22 +95,15 @@ class WaveBases {
   explicit WaveBases(SCCFG* cfg)
       : cfg_(cfg),
         arena_(&cfg->compiler->passArena),
-        places_(arena_),
+        scalars_(cfg),
         parts_(arena_),
         merges_(arena_),
-        bases_(arena_) {
-    uint32_t place = 0;
-    for (const SCBlock* block : cfg->blocks)
-      for (const SCInst* inst : block->insts) places_[static_cast<uint32_t>(inst->id)] = ++place;
-  }
+        bases_(arena_) {}
 
   bool Run() {
     bool changed = false;
     for (SCBlock* block : cfg_->blocks)
-      for (SCInst* inst : block->insts) {
-        Collect(inst);
-        changed |= inst->Is(op::s_load_dword) && ComputeScalarAddress(inst);
-      }
+      for (SCInst* inst : block->insts) Collect(inst);
     // Each takes four scalar registers. Others are needed, too.
     constexpr int kOtherRegisters = 32, kRegistersPerBase = 6;
     const int free = cfg_->compiler->target->GetScalarRegisterLimit() - kOtherRegisters;
@@ -131,38 +130,7 @@ class WaveBases {
     Vector<Access> accesses;
   };
 
-  uint32_t PlaceOf(const SCInst* inst) { return places_[static_cast<uint32_t>(inst->id)]; }
-
   // ---- parts of addresses ----
-
-  // The last of the instructions that a value is made of, if the scalar unit can compute it before `reader`;
-  // constants need none.
-  struct Source {
-    bool isShared;
-    SCInst* last;
-  };
-  Source Later(const Source& a, const Source& b) {
-    if (!a.isShared || !b.isShared) return {false, nullptr};
-    if (!a.last || !b.last) return a.last ? a : b;
-    return PlaceOf(a.last) > PlaceOf(b.last) ? a : b;
-  }
-  Source FindSource(const Half& half, const SCBlock* reader, uint32_t depth = 0) {
-    constexpr uint32_t kDeepest = 4;
-    if (!half.reg) return {true, nullptr};
-    SCInst* def = half.Def();
-    if (!def || !def->block || depth > kDeepest) return {false, nullptr};
-    if (half.reg->kind == SCREG_STEMP) return {ScalarHoldsIn(def->block, reader), def};
-    if (def->Is(op::v_ashr_i32) && IsPlain(def))
-      return Later(FindSource(ReadPart(def, 0, 0), reader, depth + 1),
-                   FindSource(ReadPart(def, 1, 0), reader, depth + 1));
-    if (!def->Is(op::v_lshl_b64) || !IsPlain(def)) return {false, nullptr};
-    const Wide shifted = ReadWide(def, 0);
-    return Later(Later(FindSource(shifted.lo, reader, depth + 1), FindSource(shifted.hi, reader, depth + 1)),
-                 FindSource(ReadPart(def, 1, 0), reader, depth + 1));
-  }
-  Source FindSource(const Wide& value, const SCBlock* reader) {
-    return Later(FindSource(value.lo, reader), FindSource(value.hi, reader));
-  }
 
   static bool HoldLanesIn(const Parts& parts, const SCBlock* reader) {
     return !parts.hasLanes || HoldsIn(parts.lanes, reader);
@@ -170,7 +138,7 @@ class WaveBases {
 
   // In a loop, only what was known before it is worth a descriptor.
   bool IsShared(const Wide& value, const SCBlock* reader) {
-    const Source source = FindSource(value, reader);
+    const ScalarValues::Source source = scalars_.Find(value, reader);
     return source.isShared && source.last &&
            (reader->LoopDepth() == 0 || source.last->block->LoopDepth() < reader->LoopDepth());
   }
@@ -178,7 +146,7 @@ class WaveBases {
   // One that the loop changes.
   bool IsScalarOffset(const Wide& value, const SCBlock* reader) {
     return reader->LoopDepth() > 0 && value.lo.reg && value.lo.reg->kind == SCREG_STEMP && !value.hi.reg &&
-           value.hi.value == 0 && FindSource(value.lo, reader).isShared;
+           value.hi.value == 0 && scalars_.Find(value.lo, reader).isShared;
   }
 
   const Parts* Split(const Wide& value, const SCBlock* reader, uint32_t depth = 0) {
@@ -240,7 +208,7 @@ class WaveBases {
     SCInst* low = builder.vop(op::v_add_i32, Read(a.lo), Read(b.lo));
     SCOperand* carry = builder.add(low, SCREG_BOOL, 8);
     SCInst* high = builder.vop(op::v_addc_u32, Read(a.hi), Read(b.hi), carry);
-    places_[static_cast<uint32_t>(low->id)] = places_[static_cast<uint32_t>(high->id)] = PlaceOf(sum);
+    for (const SCInst* inst : {low, high}) scalars_.SetPlace(inst, scalars_.PlaceOf(sum));
     return {{low->Dst(), 0}, {high->Dst(), 0}};
   }
 
@@ -266,7 +234,7 @@ class WaveBases {
       return;
     const Parts* parts = ShareOffset(Split(ReadWide(access, 0), access->block), access);
     const auto isKnown = [&](const SharedTerm& term) {
-      return FindSource(term.value, access->block).isShared;
+      return scalars_.Find(term.value, access->block).isShared;
     };
     if ((parts->hasOffset && !HoldsIn(parts->offset, access->block)) || !HoldLanesIn(*parts, access->block))
       return;
@@ -325,7 +293,7 @@ class WaveBases {
   }
   // An index without a sign, or such a one times the size of an element.
   static bool IsNatural(const Wide& value) {
-    if (!value.hi.reg) return value.hi.value == 0;
+    if (RangeOf(value.hi).LiesIn(0, 255)) return true;
     const SCInst* shift = value.IsPair() ? value.lo.Def() : nullptr;
     return shift && shift->Is(op::v_lshl_b64, op::s_lshl_b64) && shift->SrcIsImmed(1) &&
            shift->GetSrcImmed(1) < 16 && ReadPart(shift, 0, 4) == Half{nullptr, 0};
@@ -367,7 +335,7 @@ class WaveBases {
     for (; i < end; ++i) {
       SCInst* inst = accesses[i].inst;
       if (inst->block != first->block || inst->block->LoopDepth() > 0) return nullptr;
-      if (PlaceOf(inst) < PlaceOf(first)) first = inst;
+      if (scalars_.PlaceOf(inst) < scalars_.PlaceOf(first)) first = inst;
     }
     return first;
   }
@@ -391,7 +359,7 @@ class WaveBases {
 
   // An address of one register, if that doesn't wrap around with the access's own offset.
   static bool ReadsShortOffset(SCInstMemBuf* inst, const Wide& lanes) {
-    if (lanes.hi.reg || lanes.hi.value != 0 || !lanes.lo.reg || !lanes.lo.reg->IsVector()) return false;
+    if (!RangeOf(lanes.hi).LiesIn(0, 0) || !lanes.lo.reg || !lanes.lo.reg->IsVector()) return false;
     const SCInst::src_desc before = inst->Srcs()[0];
     inst->SetSrcOperandSublocSize(0, lanes.lo.reg, static_cast<uint16_t>(lanes.lo.value), 4);
     if (!IsZeroExtended(inst, 0, 31)) {
@@ -427,7 +395,8 @@ class WaveBases {
   };
   SCOperand* MergeLanes(const Wide& lanes) {
     SCInst* last = lanes.lo.Def();
-    if (!last || (lanes.hi.Def() && PlaceOf(lanes.hi.Def()) >= PlaceOf(last))) last = lanes.hi.Def();
+    if (!last || (lanes.hi.Def() && scalars_.PlaceOf(lanes.hi.Def()) >= scalars_.PlaceOf(last)))
+      last = lanes.hi.Def();
     Vector<MergedLanes>*& made = merges_[static_cast<uint32_t>(last->id)];
     if (!made) made = arena_->New<Vector<MergedLanes>>(arena_);
     for (const MergedLanes& merged : *made)
@@ -455,71 +424,17 @@ class WaveBases {
 
   // ---- the scalar unit's part ----
 
-  static SCSource Read(const Half& half) {
-    return half.reg ? SCSource(half.reg).Bytes(half.value, 4) : SCSource(half.value);
-  }
-
-  SCSource Compute(SCBuilder& b, const Half& half) {
-    const SCInst* def = half.Def();
-    if (!def || half.reg->kind == SCREG_STEMP) return Read(half);
-    if (def->Is(op::v_lshl_b64)) return SCSource(Shift(b, def)).Bytes(half.value, 4);
-    const SCSource value = Compute(b, ReadPart(def, 0, 0));
-    return b.sop(op::s_ashr_i32, value, Compute(b, ReadPart(def, 1, 0)));
-  }
-  SCInst* Shift(SCBuilder& b, const SCInst* shift) {
-    const SCSource value = Compute(b, ReadWide(shift, 0));
-    return b.sop(op::s_lshl_b64, value, Compute(b, ReadPart(shift, 1, 0)));
-  }
-  SCSource Compute(SCBuilder& b, const Wide& value) {
-    if (value.IsPair() && value.lo.reg->kind == SCREG_STEMP)
-      return SCSource(value.lo.reg).Bytes(value.lo.value, 8);
-    if (value.IsPair() && value.lo.Def()->Is(op::v_lshl_b64)) return Shift(b, value.lo.Def());
-    const SCSource low = Compute(b, value.lo);
-    return b.merge(SCREG_STEMP, {low, Compute(b, value.hi)});
-  }
-
   // The chip has no 64-bit difference.
   SCSource Compute(SCBuilder& b, const SharedTerm& term) {
-    const SCSource value = Compute(b, term.value);
+    const SCSource value = ComputeScalar(b, term.value);
     return term.isSubtracted ? b.sop(op::s_add_u64, b.sop(op::s_not_b64, value), uint64_t{1}) : value;
-  }
-
-  // ---- addresses of scalar loads ----
-
-  // The first lane tells them, although the scalar unit can find them by itself.
-  bool ComputeScalarAddress(SCInst* load) {
-    const SCInst* pair = load->GetSrcDef(0);
-    if (!pair || !pair->Is(op::merge) || pair->NumSrcs() != 2) return false;
-    const SCInst *low = pair->GetSrcDef(0), *high = pair->GetSrcDef(1);
-    if (!low || !high || !low->Is(op::v_readfirstlane_b32) || !high->Is(op::v_readfirstlane_b32))
-      return false;
-    const Wide address{ReadPart(low, 0, 0), ReadPart(high, 0, 0)};
-    if (!IsScalarSum(address, load->block)) return false;
-    SCBuilder b(cfg_->compiler);
-    b.Before(load);
-    SCInst* whole = b.sop(op::s_mov_b64, ComputeSum(b, address));
-    load->SetSrcOperand(0, whole->Dst());
-    return true;
-  }
-  bool IsScalarSum(const Wide& value, const SCBlock* reader, uint32_t depth = 0) {
-    constexpr uint32_t kDeepest = 4;
-    const SCInst* sum = GetSum(value);
-    if (!sum) return value.IsConstant() || FindSource(value, reader).isShared;
-    return depth < kDeepest && !Subtracts(sum) && IsScalarSum(GetTerm(sum, 0), reader, depth + 1) &&
-           IsScalarSum(GetTerm(sum, 1), reader, depth + 1);
-  }
-  SCSource ComputeSum(SCBuilder& b, const Wide& value) {
-    const SCInst* sum = GetSum(value);
-    if (!sum) return value.IsConstant() ? SCSource(value.Constant()) : Compute(b, value);
-    const SCSource first = ComputeSum(b, GetTerm(sum, 0));
-    return b.sop(op::s_add_u64, first, ComputeSum(b, GetTerm(sum, 1)));
   }
 
   SCInst* MakeDescriptor(const Access& access, int64_t added, uint32_t bias, SCInst* before) {
     const Parts& parts = *access.parts;
-    Source source{true, nullptr};
+    ScalarValues::Source source{true, nullptr};
     for (uint32_t i = 0; i < parts.numShared; ++i)
-      source = Later(source, FindSource(parts.shared[i].value, access.inst->block));
+      source = scalars_.Later(source, scalars_.Find(parts.shared[i].value, access.inst->block));
     const SCInst* memory = GetWholeMemory(access.inst);
     SCBuilder b(cfg_->compiler);
     before ? b.Before(before) : b.Behind(source.last);
@@ -536,7 +451,7 @@ class WaveBases {
 
   SCCFG* const cfg_;
   Arena* const arena_;
-  Vector<uint32_t> places_;              // of instructions in the layout
+  ScalarValues scalars_;
   Vector<Parts*> parts_;                 // of sums, by the instruction for the high half
   Vector<Vector<MergedLanes>*> merges_;  // by the instruction that they stand behind
   Vector<Base*> bases_;

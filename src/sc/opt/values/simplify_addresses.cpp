@@ -49,7 +49,7 @@ bool Simplifier::TryMakeExplicitMemoryOffset(SCInst* inst) {
   const uint32_t largest = inst->Is(op::v_mul_u32_u24) ? kLargestU24 : kLargestI24;
   if (!constant || *constant > (isNarrow ? largest : INT32_MAX)) return false;
   const auto sum = LongestSum(inst, [&](const Sum& next) {
-    return !isNarrow || uint64_t{values_.RangeOf(next.add, next.base).upper} + next.offset <= largest;
+    return !isNarrow || values_.RangeOf(next.add, next.base).LiesIn(0, int64_t{largest} - next.offset);
   });
   if (!sum) return false;
 
@@ -80,7 +80,8 @@ void Simplifier::TryFoldDSOffset(SCInst* inst) {
     return;
   }
   const auto sum = LongestSum(access, [&](const Sum& next) {
-    return fits(next.offset) && values_.RangeOf(next.add, next.base).upper < UINT32_MAX - kLargestOffset;
+    return fits(next.offset) &&
+           values_.RangeOf(next.add, next.base).LiesIn(0, UINT32_MAX - kLargestOffset - 1);
   });
   if (!sum) return;
   access->CopySrcOperand(0, sum->base, sum->add);
@@ -91,9 +92,8 @@ void Simplifier::TryFoldDSOffset(SCInst* inst) {
 
 namespace {
 
-bool FitsU24(ValueRange range) { return range.upper <= kLargestU24; }
-// Seen without sign, negative numbers lie at the top.
-bool FitsI24(ValueRange range) { return range.upper <= kLargestI24 || range.lower >= ~kLargestI24; }
+bool FitsU24(ValueRange range) { return range.LiesIn(0, kLargestU24); }
+bool FitsI24(ValueRange range) { return range.Signed().LiesIn(~int64_t{kLargestI24}, kLargestI24); }
 
 constexpr struct {
   SCOpcode wide;

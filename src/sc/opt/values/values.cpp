@@ -34,6 +34,23 @@ std::optional<uint64_t> ValueTable::ConstantOf(const SCInst* inst, uint32_t src)
   return value.IsConstant() ? std::optional(value.bits) : std::nullopt;
 }
 
+ValueRange ValueTable::RangeOf(const SCInst* inst, uint32_t src) {
+  if (!ReadsPlainWord(inst, src)) return {};
+  const CurrentValue value = InputOf(inst, src).value;
+  return value.IsConstant() ? ValueRange::Of(static_cast<uint32_t>(value.bits)) : value.leader->range;
+}
+
+// Only registers of one word get a range, so that no piece of a wider one has any.
+void ValueTable::TryEvalBoundary(const SCInst* inst) {
+  if (inst->NumDsts() != 1 || !inst->Dst() || inst->Dst()->size != 4) return;
+  ValueNote& prop = PropOf(inst->Dst());
+  if (prop.value.leader != &prop) return;
+  std::array<ValueRange, 3> sources;
+  for (uint32_t i = 0; i < sources.size() && i < inst->NumSrcs() && inst->IsAlu(); ++i)
+    sources[i] = RangeOf(inst, i);
+  prop.range = RangeOfResult(inst, sources);
+}
+
 bool ReadsPlainWord(const SCInst* inst, uint32_t src) {
   const SCInstVectorAlu* alu = inst->AsSCInstVectorAlu();
   return inst->GetSrcSize(src) == 4 && inst->GetSrcSubLoc(src) % 4 == 0 &&

@@ -1,6 +1,7 @@
 #pragma once
 #include <optional>
 
+#include "sc/analysis/ranges.h"
 #include "sc/ir/builder.h"
 
 // What value numbering knows about registers.
@@ -28,12 +29,6 @@ struct ValueInput {
   CurrentValue value;
   uint16_t subLoc;
   uint16_t size;
-};
-
-// Between which unsigned numbers a word lies, both included.
-struct ValueRange {
-  uint32_t lower = 0;
-  uint32_t upper = UINT32_MAX;
 };
 
 // The largest factors that the fast multiplications take.
