@@ -58,6 +58,7 @@ uint8_t Classify(const SCInst* inst, ClassOf&& classOf) {
       largest == kHonest)
     return kHonest;
   const uint8_t known = OfBits(CountBits(RangeOfResult(inst, ranges).Unsigned().most));
+  if (known == kNegative) return known;
   // Some results are never larger than a source.
   if (inst->Is(op::v_and_b32, op::s_and_b32, op::v_min_u32, op::s_min_u32, op::v_mul_hi_u32))
     return std::min({known, a, b});
