@@ -211,6 +211,8 @@ void check_for_missing_initializer(const a_decl_parse_state& state) {
   if (state.storage_class == sc_extern) return;
   if (is_reference_type(state.type))
     return pos_diagnostic(ec_missing_initializer_on_reference, state.locator.position, state.symbol);
+  const a_type* object_type = f_skip_typerefs(skip_array_types(state.type));
+  if (is_cplusplus() && is_class_struct_union_type(object_type) && object_type->is_empty_class) return;
   const bool in_constant_space = address_space_of(state.type) == as_constant;
   const bool is_const = is_const_qualified_type(state.type) || in_constant_space;
   const bool is_member_of_gnu_instance =
@@ -218,9 +220,7 @@ void check_for_missing_initializer(const a_decl_parse_state& state) {
   if (is_opencl() && in_constant_space && state.storage_class != sc_auto) {
     pos_diagnostic(es_error, ec_missing_initializer_on_const, state.locator.position, state.symbol);
   } else if (is_const && (is_cplusplus() || !at_namespace_scope())) {
-    const a_type* type = f_skip_typerefs(skip_array_types(state.type));
-    if (is_cplusplus() && is_class_struct_union_type(type) && type->is_empty_class) return;
-    if (is_cplusplus() && is_class_struct_union_type(type))
+    if (is_cplusplus() && is_class_struct_union_type(object_type))
       pos_diagnostic(es_error, ec_missing_default_constructor_on_const, state.locator.position, state.symbol,
                      state.type);
     else
