@@ -122,7 +122,9 @@ HSAILTargetMachine::HSAILTargetMachine(StringRef dataLayout, const HSAIL::Settin
                         CodeGenOpt::Level(settings.optLevel)),
       subtarget_(*this, settings, moduleInfo),
       objectFile_(std::make_unique<TargetLoweringObjectFileELF>()) {
-  // Merged and copied tails would tangle the flow that the shader compiler has to give a structure.
+  // Merged and copied tails would tangle the flow that the shader compiler has to give a structure. And of
+  // two loads whose addresses a wave shares, on the two sides of an if, one would become whose address it
+  // doesn't.
   setRequiresStructuredCFG(true);
   initAsmInfo();
 }

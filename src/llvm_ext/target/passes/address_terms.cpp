@@ -36,15 +36,12 @@ class AddressTerms {
   bool run() {
     std::vector<Address> addresses;
     for (Instruction& instruction : instructions(function_))
-      if (auto* element = dyn_cast<GetElementPtrInst>(&instruction))
-        if (Address address; split(element, &address)) addresses.push_back(address);
-    DenseMap<std::pair<Value*, Value*>, unsigned> readers;
-    for (const Address& address : addresses) ++readers[{address.own, nullptr}];
+      if (auto* element = dyn_cast<GetElementPtrInst>(&instruction);
+          element && loops_.getLoopFor(element->getParent()))
+        if (Address address; split(element, &address) && !address.shared.empty())
+          addresses.push_back(address);
     bool changed = false;
-    for (const Address& address : addresses)
-      if (!address.shared.empty() &&
-          (loops_.getLoopFor(address.element->getParent()) || readers[{address.own, nullptr}] > 1))
-        changed |= rewrite(address);
+    for (const Address& address : addresses) changed |= rewrite(address);
     return changed;
   }
 
@@ -91,7 +88,7 @@ class AddressTerms {
   bool rewrite(const Address& address) {
     GetElementPtrInst* element = address.element;
     Instruction* place = findPlace(address);
-    if (place == element && loops_.getLoopFor(element->getParent())) return false;
+    if (place == element) return false;
     IRBuilder<> builder(place);
     Type* wide = element->getOperand(1)->getType();
     Value* index = nullptr;
@@ -129,15 +126,6 @@ class AddressTerms {
 };
 
 }  // namespace
-
-bool isSharedByWave(const Value& value, unsigned depth) {
-  constexpr unsigned kDeepest = 6;
-  if (isa<Constant>(value)) return true;
-  if (const auto* argument = dyn_cast<Argument>(&value)) return isKernelFunc(*argument->getParent());
-  return depth <= kDeepest && isa<BinaryOperator, CastInst>(value) &&
-         all_of(cast<Instruction>(value).operands(),
-                [&](const Use& use) { return isSharedByWave(*use, depth + 1); });
-}
 
 bool separateAddressTerms(Function& function, const Settings&) { return AddressTerms(function).run(); }
 

@@ -34,7 +34,7 @@ bool holdsAddress(const Constant& value);
 Value* selectByDimension(IRBuilderBase& builder, Value* dimension, Value* beyond,
                          function_ref<Value*(unsigned)> valueOf);
 
-// What a kernel's arguments and constants tell is the same for all work-items of a wave.
+// Whether all work-items of a wave have it: what constants, a kernel's arguments and its launch tell.
 bool isSharedByWave(const Value& value, unsigned depth = 0);
 // Whether it is a `|` that LLVM may have written for `+`, as no bit is set in both terms.
 bool isJoinedSum(const Instruction& operation);

@@ -1,4 +1,5 @@
-// Finds the loads whose address is the same for many work-items, so that one scalar load can serve a wave.
+// Tells what is the same for many work-items. Where that is a load's address, one scalar load can serve a
+// wave.
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/Analysis/CFG.h"
 #include "llvm/Analysis/DivergenceAnalysis.h"
@@ -40,9 +41,9 @@ BrigWidth ownWidth(const Instruction& instruction) {
   if (const auto* load = dyn_cast<LoadInst>(&instruction)) return widthOfMemory(*load);
   const auto* call = dyn_cast<CallInst>(&instruction);
   if (!call) return BRIG_WIDTH_ALL;
-  const Function& callee = *call->getCalledFunction();
-  if (!callee.isDeclaration() || !callee.doesNotAccessMemory()) return BRIG_WIDTH_1;
-  if (const Intrinsic* intrinsic = findIntrinsic(callee))
+  const Function* const callee = call->getCalledFunction();
+  if (!callee || !callee->isDeclaration() || !callee->doesNotAccessMemory()) return BRIG_WIDTH_1;
+  if (const Intrinsic* intrinsic = findIntrinsic(*callee))
     for (const auto& [name, width] : kIdWidths)
       if (intrinsic->builtinName == name) return width;
   return BRIG_WIDTH_ALL;
@@ -80,6 +81,20 @@ bool markLoads(ArrayRef<LoadInst*> loads, DivergenceAnalysisImpl&& analysis, con
 
 }  // namespace
 
+bool isSharedByWave(const Value& value, unsigned depth) {
+  constexpr unsigned kDeepest = 6;
+  if (isa<Constant>(value)) return true;
+  if (const auto* argument = dyn_cast<Argument>(&value)) return isKernelFunc(*argument->getParent());
+  return depth <= kDeepest && isa<BinaryOperator, CastInst, CallInst>(value) &&
+         ownWidth(cast<Instruction>(value)) >= BRIG_WIDTH_WAVESIZE &&
+         all_of(cast<Instruction>(value).operands(),
+                [&](const Use& use) { return isSharedByWave(*use, depth + 1); });
+}
+
+// Behind this step no load may move to where its work-items are others, or in other iterations. LLVM's passes
+// on machine instructions keep to that by what the target tells them: `shouldSink`, and that control flow has
+// to stay structured. They hoist only loads that could stand there from the start, and leave those of calls'
+// results where they are, as they have no memory operand.
 bool markUniformLoads(Function& function, const Settings& settings) {
   std::vector<LoadInst*> loads;
   Sources sources;
