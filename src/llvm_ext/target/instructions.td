@@ -189,7 +189,7 @@ def cvt_b1_u32  : Convert<"cvt_b1_u32", null_frag, Bit, UInt>;
 def cvt_s32_s8  : Convert<"cvt_s32_s8", null_frag, Int, Int>;
 def cvt_s32_s16 : Convert<"cvt_s32_s16", null_frag, Int, Int>;
 def cvt_f64_f32 : Convert<"cvt_ftz_f64_f32", fpextend, Double, Float>;
-def cvt_f32_f64 : Convert<"cvt_f32_f64", fpround, Float, Double>;
+def cvt_f32_f64 : Convert<"cvt_ftz_f32_f64", fpround, Float, Double>;
 
 // ---- memory ----
 

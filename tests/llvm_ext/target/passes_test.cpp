@@ -200,6 +200,14 @@ TEST(Passes, JoinNeighboursButNotVolatileOnes) {
   };
   EXPECT_EQ(countOf(copy(""), "_v4_global_f32"), 2u) << copy("");
   EXPECT_EQ(countOf(copy("volatile"), "_v4_"), 0u);
+  // LLVM stores constant floats as integers.
+  const std::string point =
+      generate(kernel("<4 x float> addrspace(1)* %a, <3 x float> %p",
+                      "%v = shufflevector <3 x float> %p, <3 x float> <float 1.0, float "
+                      "0.0, float 0.0>, <4 x i32> <i32 0, i32 1, i32 2, i32 3>\nstore <4 x "
+                      "float> %v, <4 x float> addrspace(1)* %a"))
+          .text;
+  EXPECT_EQ(countOf(point, "st_v4_global"), 1u) << point;
 }
 
 TEST(Passes, ComputeGroupAddressesIn32Bits) {

@@ -253,8 +253,8 @@ unsigned builtinOpcode(ArrayRef<EVT> results, bool isOrdered) {
   return isOrdered ? builtin_b64_ordered : builtin_b64;
 }
 
-// HSAIL's own extremes of floats flush their operands, which takes an instruction for each. Gives 0 for whatever
-// else.
+// HSAIL's own extremes of floats flush their operands, which takes an instruction for each. Gives 0 for
+// whatever else.
 unsigned extremeWithoutFlushes(StringRef name) {
   return StringSwitch<unsigned>(name)
       .Case("__hsail_min_f32", HSAIL::qrn_min_f32)

@@ -124,7 +124,7 @@ bool flushExtremes(Function& function) {
 }  // namespace
 
 bool keepFloatChoices(Function& function, const Settings& settings) {
-  bool changed = settings.qrnMinMax && flushExtremes(function);
+  bool changed = settings.qrnMinMax && !settings.unsafeMath && flushExtremes(function);
   for (Instruction& instruction : instructions(function)) {
     auto* const choice = dyn_cast<SelectInst>(&instruction);
     if (!choice || !choice->getType()->isFloatingPointTy()) continue;

@@ -86,8 +86,11 @@ class Run {
 
   bool take(MachineInstr& access) {
     const MachineInstr& first = *members_.front();
-    if (access.getOpcode() != first.getOpcode() ||
-        !agree(access, first, {kBase, kIndex, kType, kSegment, kWidth}))
+    // A store takes any values of one size, but a load extends those of one type.
+    const bool agreeInType =
+        access.mayStore() ? sizeOf(access) == sizeOf(first) : agree(access, first, {kType});
+    if (access.getOpcode() != first.getOpcode() || !agreeInType ||
+        !agree(access, first, {kBase, kIndex, kSegment, kWidth}))
       return false;
     const bool fits = all_of(members_, [&](const MachineInstr* member) {
       const int64_t distance = uint64_t(offsetOf(&access)) - offsetOf(member);
