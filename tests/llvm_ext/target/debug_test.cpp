@@ -25,7 +25,7 @@ const char kProgram[] = R"(
 define void @__OpenCL_k_kernel(i32 addrspace(1)* %out, <2 x i32> %both) !dbg !10 {
   %first = alloca i64
   %own = alloca %pair
-  call void @llvm.dbg.declare(metadata %pair* %own, metadata !42, metadata !DIExpression()), !dbg !DILocation(line: 6, scope: !10)
+  call void @llvm.dbg.declare(metadata %pair* %own, metadata !42, metadata !DIExpression(DW_OP_constu, 0, DW_OP_swap, DW_OP_xderef)), !dbg !DILocation(line: 6, scope: !10)
   %id = call i32 @__hsail_get_global_id(i32 0), !dbg !DILocation(line: 6, scope: !10)
   store volatile i64 0, i64* %first
   %field = getelementptr %pair, %pair* %own, i32 0, i32 1

@@ -208,6 +208,25 @@ define internal i32 @isThere(i32 %index) $inlining {
           [](uint32_t, const Row&, Row& out) { put(out, 0, 1); });
 }
 
+TEST(GroupMemory, TakesArraysThatFillIt) {
+  std::vector<uint32_t> out(1);
+  compile(
+      "@first = internal addrspace(3) global [1001 x i32] undef, align 4\n@rest = internal addrspace(3) "
+      "global [7191 "
+      "x "
+      "i32] undef, align 4\n" +
+          kernel("i32 addrspace(1)* %out", R"(
+  %a = getelementptr [1001 x i32], [1001 x i32] addrspace(3)* @first, i32 0, i32 1000
+  %b = getelementptr [7191 x i32], [7191 x i32] addrspace(3)* @rest, i32 0, i32 %id
+  store volatile i32 5, i32 addrspace(3)* %a
+  store volatile i32 6, i32 addrspace(3)* %b
+  %v = load volatile i32, i32 addrspace(3)* %a
+  store i32 %v, i32 addrspace(1)* %out)"),
+      {wave::Chip::Vessa})
+      .run("k", {{1}, {1}}, {out});
+  EXPECT_EQ(out[0], 5u);
+}
+
 TEST_P(Program, SeesTheAlignmentsThatItAskedFor) {
   check(
       "@first = internal addrspace(3) global i32 undef\n@tile = internal addrspace(3) global [20 x i32] "

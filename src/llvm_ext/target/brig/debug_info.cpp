@@ -221,8 +221,10 @@ class FunctionDescriber {
          const_cast<MachineFunction&>(function_).getVariableDbgInfo()) {
       if (!object.Var) continue;
       std::string& location = variables_[scopes_.findLexicalScope(object.Loc)][object.Var];
+      unsigned space;  // clang writes it into the expression
+      const DIExpression* const rest = DIExpression::extractAddressClass(object.Expr, space);
       if (places_.privateStack && !function_.getFrameInfo().isDeadObjectIndex(object.Slot) &&
-          object.Expr->getNumElements() == 0)
+          (!rest || rest->getNumElements() == 0))
         location = object_.addressOf(places_.privateStack) +
                    dwarfOperation(DW_OP_plus_uconst, info.frameOffsets[object.Slot]);
     }

@@ -138,13 +138,21 @@ void limitAlignment(GlobalVariable& variable, const DataLayout& layout) {
   variable.replaceAllUsesWith(roundUp(constants, room, wanted, variable, layout));
 }
 
-// Neighbouring elements of group memory can be accessed at once only from aligned places on.
-void alignVectors(GlobalVariable& variable, const DataLayout& layout) {
-  constexpr uint64_t kVectorSize = 16;
-  if (variable.getAddressSpace() == kGroup &&
-      layout.getTypeAllocSize(variable.getValueType()) >= kVectorSize &&
-      variable.getAlign().valueOrOne() < kVectorSize)
-    variable.setAlignment(Align(kVectorSize));
+// Neighbouring elements of group memory can be accessed at once only from aligned places on. A kernel whose
+// arrays fill the memory has no room for that.
+void alignVectors(const Function& kernel, Module& module) {
+  constexpr uint64_t kVectorSize = 16, kSmallestMemory = 32 << 10;  // other chips have a multiple of it
+  const GlobalSet reached = reachableFrom(&kernel);
+  SmallVector<GlobalVariable*, 8> arrays;
+  uint64_t bytes = 0;
+  for (GlobalVariable& variable : module.globals()) {
+    if (variable.getAddressSpace() != kGroup || !reached.count(&variable)) continue;
+    const uint64_t size = module.getDataLayout().getTypeAllocSize(variable.getValueType());
+    bytes += size;
+    if (size >= kVectorSize && variable.getAlign().valueOrOne() < kVectorSize) arrays.push_back(&variable);
+  }
+  if (arrays.size() * kVectorSize > alignTo(bytes, kSmallestMemory) - bytes) return;
+  for (GlobalVariable* array : arrays) array->setAlignment(Align(kVectorSize));
 }
 
 }  // namespace
@@ -179,10 +187,10 @@ void initializePrivateVariables(Module& module) {
 void limitAlignments(Module& module) {
   orderByAlignment(module);
   for (GlobalVariable& variable : module.globals())
-    if (variable.getValueType()->isSized()) {
-      limitAlignment(variable, module.getDataLayout());
-      alignVectors(variable, module.getDataLayout());
-    }
+    if (variable.getValueType()->isSized()) limitAlignment(variable, module.getDataLayout());
+  if (any_of(module.globals(), [](const auto& variable) { return variable.getAddressSpace() == kGroup; }))
+    for (const Function& function : module)
+      if (isKernelFunc(function) && !function.isDeclaration()) alignVectors(function, module);
   for (Function& function : module)
     for (Instruction& instruction : make_early_inc_range(instructions(function)))
       if (auto* object = dyn_cast<AllocaInst>(&instruction)) limitAlignment(*object, module.getDataLayout());
