@@ -103,6 +103,17 @@ const Case kCases[] = {
          "ige r1.y, r1.x, cb0[0].x\nbreak_logicalnz r1.y\nadd r0, r0, v1\niadd r1.x, r1.x, l0.y\nendloop\n"
          "mov oC0, r0\n",
      {{"PREDGT_INT"}, {"SETG", 0, kNone}}},
+    // Who ends the iteration waits behind an else.
+    {kAll,
+     kPixels + "mov r0, v1\nwhileloop\nadd r0, r0, v1\nlt r1.x, r0.y, r0.x\nbreak_logicalnz r1.x\n"
+               "lt r1.x, r0.z, r0.w\ncontinue_logicalnz r1.x\nmul r0, r0, v1\nendloop\nmov oC0, r0\n",
+     {{"LOOP"}, {"CONTINUE", 0, kNone}}},
+    // One path leaves an input alone.
+    {{sc::SCCHIP_DRALL, sc::SCCHIP_ZINDAR},
+     "il_vs_2_0\ndcl_input_generic v0\ndcl_output_position o0\ndcl_cb cb0[4]\nmov r0, v0\n"
+     "lt r3.x, v0.w, cb0[0].x\nif_logicalnz r3.x\ndp4 r0.x, v0, cb0[1]\ndp4 r0.y, v0, cb0[2]\n"
+     "sin r3.x, r0.x\nexp r3.x, r3.x\ncos r3.x, r3.x\nmul r0.xy, r0, r3.x\nendif\nmov o0, r0\n",
+     {{" MOV ", 0, kNone}}},
     {kAll,
      kPixels + "dcl_cb cb0[1]\nmov r0, v1\nlt r2.x, v1.x, v1.y\nif_logicalnz r2.x\nmov r0, cb0[0]\nendif\n"
                "mov oC0, r0\n",
@@ -110,6 +121,14 @@ const Case kCases[] = {
     {kAll,
      kPixels + "dcl_literal l0, 1, 0, 0, 0\nge r0.x, v1.x, v1.y\niand r0.x, r0.x, l0.x\nitof oC0, r0.x\n",
      {{"SETGE "}, {"AND_INT|I_TO_F", 0, kNone}}},
+
+    // Both parts of an if have the same sample.
+    {kAll,
+     kPixels + "dcl_resource_id(0)" + kTexture +
+         "dcl_cb cb0[1]\nlt r2.x, v1.x, v1.y\nif_logicalnz r2.x\nmul r4, v1, cb0[0]\n"
+         "sample_resource(0)_sampler(0) r1, r4\nmul r0, r1, v1\nelse\nmul r5, v1, cb0[0]\n"
+         "sample_resource(0)_sampler(0) r1, r5\nadd r0, r1, v1\nendif\nmov oC0, r0\n",
+     {{" SAMPLE ", 1, 1}}},
 
     // Fetches go together.
     {kAll,

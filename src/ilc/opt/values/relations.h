@@ -30,8 +30,8 @@ constexpr RelOp OppositeOf(RelOp relation) {
 // anything. In fast mode only x != x asks for them.
 inline bool AsksForNaN(const IRInst* comparison, int channel) {
   const Operand &a = comparison->In(1), &b = comparison->In(2);
-  return !comparison->cfg->compiler->OptFlagIsOn(sc::SCFLAG_NO_IEEE) || !SrcChannelHasData(channel) ||
-         (a.parm() == b.parm() && a.swizzle[channel] == b.swizzle[channel]);
+  return !comparison->cfg->compiler->OptFlagIsOn(sc::SCFLAG_NO_IEEE) ||
+         (a.parm() == b.parm() && SrcChannelHasData(channel) && a.swizzle[channel] == b.swizzle[channel]);
 }
 
 }  // namespace ilc
