@@ -297,7 +297,6 @@ struct Interp::Item {
   }
 
   void Uav() {
-    constexpr int kByte = 6, kShort = 7;
     const UavPayload& how = inst->Data<UavPayload>();
     const bool isDescribed = interp.cfg_->uavs[static_cast<uint32_t>(how.uav)].isDescription;
     const int uav = (isDescribed ? 0 : how.uav) +
@@ -310,8 +309,8 @@ struct Interp::Item {
     std::vector<uint8_t>& memory = found->second;
     const uint64_t address = UavAddress(Read(2), how.uav);
     const bool isLoad = inst->op() == IrUavLoad;
-    if (how.elementWidth == kByte || how.elementWidth == kShort) {
-      const bool isByte = how.elementWidth == kByte;
+    if (how.elementWidth == ElementByte || how.elementWidth == ElementShort) {
+      const bool isByte = how.elementWidth == ElementByte;
       const Op load = isByte           ? how.signExtend ? IrLDSReadByte : IrLDSReadUByte
                       : how.signExtend ? IrLDSReadShort
                                        : IrLDSReadUShort;

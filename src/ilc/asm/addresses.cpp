@@ -49,17 +49,15 @@ class AddressFitter {
   // Bytes and shorts of the arena are the texels of UAVs of their own.
   void ReachElement(IRInst* access) {
     constexpr int16_t kArena = 8, kShorts = 9, kBytes = 10;
-    constexpr uint8_t kShort = 7;
-    constexpr int32_t kBuffer = 7;
     UavPayload& how = access->Data<UavPayload>();
     if (how.uav != kArena || how.signExtend)
       cfg_->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION,
                            "the chip reaches bytes and shorts only in the arena");
-    const bool isShort = how.elementWidth == kShort;
+    const bool isShort = how.elementWidth == ElementShort;
     how.uav = isShort ? kShorts : kBytes;
     uav_info& uav = cfg_->uavs[static_cast<uint32_t>(how.uav)];
     uav.kind = uav_info::Typed;
-    uav.textureType = kBuffer;
+    uav.textureType = TextureBuffer;
     if (access->op() == IrUavStore) {
       // What doesn't fit would become the largest number.
       IRInst* data = InsertScalar(access, IrAndInt);

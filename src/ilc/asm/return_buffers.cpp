@@ -62,9 +62,10 @@ class ReturnBufferReader {
 
   // Buffers can be fetched, if nobody changes them in a cache.
   bool IsExported(const IRInst* load) const {
-    constexpr int k1d = 1, kBuffer = 7;  // whose texels lie in a row
+    // The texels of these lie in a row.
     const uav_info uav = UavOf(load);
-    const bool isImage = uav.kind == uav_info::Typed && uav.textureType != k1d && uav.textureType != kBuffer;
+    const bool isImage =
+        uav.kind == uav_info::Typed && uav.textureType != Texture1d && uav.textureType != TextureBuffer;
     return isImage || (IsCached(load) && !load->Data<UavPayload>().cachedResourceLoad);
   }
 

@@ -11,10 +11,8 @@ using namespace words;
 
 namespace {
 
-enum TextureType : int32_t { k1d = 1, k2d = 2, k2dMultisampled = 5, k1dArray = 8, k2dArrayMultisampled = 10 };
-
 bool IsArray(const FetchPayload& how) {
-  return how.textureType >= k1dArray && how.textureType <= k2dArrayMultisampled;
+  return how.textureType >= Texture1dArray && how.textureType <= Texture2dArrayMultisampled;
 }
 
 bool IsGather(Op op) {
@@ -102,10 +100,10 @@ SwizzleOrMaskInfo ResultOrder(const MachineAssembler& a, const IRInst* inst) {
 void SetTexelOffsets(const MachineAssembler& a, const IRInst* inst, FetchWord& word) {
   constexpr int32_t kSixteenthsPerStep = 8, kMask = 31;
   const FetchPayload& how = inst->Data<FetchPayload>();
-  const int dimensions =
-      how.textureType == k1d || how.textureType == k2d || how.textureType == k2dMultisampled || IsArray(how)
-          ? 2
-          : 3;
+  const int dimensions = how.textureType == Texture1d || how.textureType == Texture2d ||
+                                 how.textureType == Texture2dMultisampled || IsArray(how)
+                             ? 2
+                             : 3;
   const bool isShifted = IsGather(FetchOpOf(inst)) && a.OptionIsOn(sc::SCFLAG_SHIFTED_GATHER);
   for (int d = 0; d < dimensions; ++d)
     a.flow.encode.Set(word, TOffsetX + d, isShifted ? 1 : how.params.offset[d] / kSixteenthsPerStep & kMask);
@@ -148,7 +146,8 @@ void AppendTextureFetch(MachineAssembler& a, const IRInst* inst, std::vector<Fet
     encode.Set(word, TResourceId, ResourceOfUav(a.cfg, how.resource));
     a.program.uavs |= 1u << how.resource;
   }
-  const bool isFlat = how.textureType == k1d || how.textureType == k2d || how.textureType == k2dMultisampled;
+  const bool isFlat = how.textureType == Texture1d || how.textureType == Texture2d ||
+                      how.textureType == Texture2dMultisampled;
   if (isFlat && inst->Is(Attr::TexSample) && !ComparesInZ(op)) encode.Set(word, TSrcSelZ, kSelectZero);
   SetTexelOffsets(a, inst, word);
   const bool choosesChannel = IsGather(op) && how.params.gatherComponent != 0;

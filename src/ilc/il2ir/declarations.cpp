@@ -200,12 +200,12 @@ void DeclareStage(Translator& t, const Statement& statement) {
 
 void DeclareRawBuffer(Translator& t, const Statement& statement) {
   ResourceInfo& resource = NewResource(t, statement.control());
-  resource.textureType = kBufferTexture;
+  resource.textureType = TextureBuffer;
   resource.isRaw = true;
 }
 void DeclareStructuredBuffer(Translator& t, const Statement& statement) {
   ResourceInfo& resource = NewResource(t, statement.control());
-  resource.textureType = kBufferTexture;
+  resource.textureType = TextureBuffer;
   resource.stride = static_cast<int32_t>(statement.values[0] >> 2);
 }
 

@@ -286,8 +286,6 @@ void Count(Translator& t, const Statement& statement) {
 
 // ---- UAVs ----
 
-constexpr uint8_t kByte = 6, kShort = 7;
-
 // What tells which accesses to a UAV come before which. Those with high numbers share one, as fences name
 // all.
 VRegInfo* StateOf(Translator& t, int32_t uav) {
@@ -341,12 +339,12 @@ Uav::Uav(Translator& t, const Statement& statement) : number(static_cast<int32_t
     case il_uav_short_store: {
       const bool isShort = statement.opcode == il_uav_short_load || statement.opcode == il_uav_ushort_load ||
                            statement.opcode == il_uav_short_store;
-      elementWidth = isShort ? kShort : kByte;
+      elementWidth = isShort ? ElementShort : ElementByte;
       break;
     }
     case il_uav_arena_load:
     case il_uav_arena_store: {
-      constexpr uint8_t kWidths[] = {0, kShort, kByte, 0};
+      constexpr uint8_t kWidths[] = {0, ElementShort, ElementByte, 0};
       elementWidth = kWidths[statement.field(26, 2)];
       break;
     }
@@ -407,7 +405,7 @@ Value AddressOf(Translator& t, const Statement& statement, const Uav& access) {
       if (t.chip.UseNewIR()) return source.Swizzled({{0, 1, kAny, kAny}});
       break;
     default:
-      return uav.textureType == k1dArray ? source.Swizzled({{0, 1, 1, 3}}) : source;
+      return uav.textureType == Texture1dArray ? source.Swizzled({{0, 1, 1, 3}}) : source;
   }
   // In words, far elements' addresses don't wrap around to near ones.
   const bool countsWords = HasUavs(t) && (uav.kind == uav_info::Structured || uav.countsWords);
@@ -432,14 +430,14 @@ Value AddOffset(Translator& t, const Statement& statement, const Uav& access, co
   constexpr int32_t kOffsets = 150;
   const uav_info uav = std::as_const(t.cfg->uavs)[static_cast<uint32_t>(access.number)];
   const bool isTyped = uav.kind == uav_info::Typed;
-  if ((isTyped && uav.textureType != kBufferTexture) || access.address64 || statement.isIndirect())
+  if ((isTyped && uav.textureType != TextureBuffer) || access.address64 || statement.isIndirect())
     return address;
   Value number(access.number);
   if (access.isIndexed)
     number = t.emit.Emit(IrAddInt, {t.ReadPlain(statement, statement.sources.size() - 1).Channel(0), number});
   IRInst* load = t.emit.Make(IrLdBuffer, t.emit.Temp(), {number.Channel(0)});
   load->Data<FetchPayload>().resource = kOffsets;
-  load->Data<FetchPayload>().textureType = kBufferTexture;
+  load->Data<FetchPayload>().textureType = TextureBuffer;
   t.emit.Append(load);
   Value offset = Value(load->dest()).Channel(0);
   // Older chips count in words.
@@ -455,9 +453,10 @@ Value AddOffset(Translator& t, const Statement& statement, const Uav& access, co
 
 // Where clients say that the chip looks for a layer also in images that have none.
 Value NameFirstLayer(Translator& t, const Uav& access, const Value& address) {
-  constexpr int32_t k1d = 1, k2d = 2, kFirst = 0;
+  constexpr int32_t kFirst = 0;
   const uav_info& uav = std::as_const(t.cfg->uavs)[static_cast<uint32_t>(access.number)];
-  const bool isFlat = uav.kind == uav_info::Typed && (uav.textureType == k1d || uav.textureType == k2d);
+  const bool isFlat =
+      uav.kind == uav_info::Typed && (uav.textureType == Texture1d || uav.textureType == Texture2d);
   if (!isFlat || t.chip.UseNewIR() || !t.cfg->compiler->OptFlagIsOn(sc::SCFLAG_FIRST_LAYER)) return address;
   VRegInfo* place = t.emit.Temp();
   t.emit.Emit(IrMovFloat, place, {address});

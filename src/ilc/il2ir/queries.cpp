@@ -16,7 +16,7 @@ struct Asked {
   int32_t number;
   bool ofUav;
   bool isDeclared, isRaw = false, isTyped = false;
-  int32_t textureType = kBufferTexture;
+  int32_t textureType = TextureBuffer;
   int32_t stride = 0;  // of its elements, in dwords; 0: the descriptor tells
 };
 
@@ -72,14 +72,15 @@ void GetSizes(Translator& t, const Statement& statement) {
   const Asked asked(t, statement);
   if (!asked.isDeclared && !asked.ofUav) return t.Move(statement.destinations[0], 0);
   const int32_t type = asked.textureType;
-  if (type == kBufferTexture) t.Unsupported(statement);
+  if (type == TextureBuffer) t.Unsupported(statement);
   const Value sizes(t.emit.Temp());
   t.emit.Append(
       MakeQuery(t, statement, asked, IrGetResourceEXT, sizes.reg, {t.ReadPlain(statement, 0).Channel(0)}));
   // What the texture lacks is 0.
-  constexpr int32_t k1d = 1, k2d = 2, k2dMultisampled = 5;
-  const int lacking = type == k1d ? 1 : type == k2d || type == k2dMultisampled || type == k1dArray ? 2 : 4;
-  if (type == k1d) t.emit.Emit(IrMovFloat, Result(sizes.reg, ScalarMask[1]), {0});
+  const int lacking = type == Texture1d                                                              ? 1
+                      : type == Texture2d || type == Texture2dMultisampled || type == Texture1dArray ? 2
+                                                                                                     : 4;
+  if (type == Texture1d) t.emit.Emit(IrMovFloat, Result(sizes.reg, ScalarMask[1]), {0});
   if (lacking < 3) t.emit.Emit(IrMovFloat, Result(sizes.reg, ScalarMask[2]), {0});
   if (!asked.ofUav && HasLayersToCheck(t, type)) CountLayers(t, sizes, type);
   if (statement.field(24, 4) == 1) return t.Move(statement.destinations[0], sizes);
@@ -102,7 +103,7 @@ Value GetField(Translator& t, const Statement& statement, const Asked& asked, ui
 void GetCount(Translator& t, const Statement& statement) {
   const Asked asked(t, statement);
   if (!asked.isDeclared) return t.Move(statement.destinations[0], 0);
-  if (asked.textureType != kBufferTexture) t.Unsupported(statement);
+  if (asked.textureType != TextureBuffer) t.Unsupported(statement);
   Value count = GetField(t, statement, asked, 2, 0, 32);
   if (asked.isRaw && !t.chip.UseNewIR()) {
     count = t.emit.Emit(IrLshlInt, {count, 2});  // older chips count dwords

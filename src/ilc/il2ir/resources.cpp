@@ -27,12 +27,13 @@ Value IndexOf(Translator& t, const Statement& statement, size_t i) {
 }
 
 namespace {
-int LayersIn(int32_t textureType) { return textureType == k1dArray ? 1 : 2; }  // of the sizes
+int LayersIn(int32_t textureType) { return textureType == Texture1dArray ? 1 : 2; }  // of the sizes
 }  // namespace
 
 bool HasLayersToCheck(const Translator& t, int32_t textureType) {
   return t.cfg->compiler->OptFlagIsOn(sc::SCFLAG_CHECK_LAYERS) &&
-         (textureType == k1dArray || textureType == k2dArray || textureType == k2dArrayMultisampled);
+         (textureType == Texture1dArray || textureType == Texture2dArray ||
+          textureType == Texture2dArrayMultisampled);
 }
 
 void CountLayers(Translator& t, const Value& sizes, int32_t textureType) {
@@ -78,7 +79,7 @@ void Load(Translator& t, const Statement& statement, const Access& access, Op op
 Value CheckLayer(Translator& t, const Statement& statement, const Access& access, const Value& place,
                  const Value& texel) {
   const int32_t type = access.info.textureType;
-  const Value sizes(t.emit.Temp()), level = type == k2dArrayMultisampled ? Value(0) : place.Channel(3);
+  const Value sizes(t.emit.Temp()), level = type == Texture2dArrayMultisampled ? Value(0) : place.Channel(3);
   AppendLoad(t, statement, access, OpFor(access, IrGetResourceEXT), sizes.reg, level, {});
   CountLayers(t, sizes, type);
   const Value layers = sizes.Channel(LayersIn(type));
@@ -104,9 +105,9 @@ void LoadElement(Translator& t, const Statement& statement) {
   const bool isStaged = statement.opcode == il_texldms;
   how.fetchStatus = !isStaged && statement.primaryField(5, 1);
   how.halfResult = !isStaged && statement.primaryField(11, 1);
-  if (access.info.textureType == kBufferTexture && statement.opcode != il_load_fptr)
+  if (access.info.textureType == TextureBuffer && statement.opcode != il_load_fptr)
     return Load(t, statement, access, OpFor(access, IrLdBufferExt), place, how);
-  if (access.info.textureType == k1dArray) place = place.Swizzled({{0, 1, 1, 3}});
+  if (access.info.textureType == Texture1dArray) place = place.Swizzled({{0, 1, 1, 3}});
   how.coordinates = CoordMode::Unnormalized;
   SetOffsets((isStaged ? statement.secondary : statement.offsets).value_or(0), how);
   const Op op = statement.opcode == il_load_fptr ? IrFetchLoadFptrExt : IrFetchLoadExt;

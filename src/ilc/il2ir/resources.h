@@ -3,8 +3,6 @@
 
 namespace ilc::il2ir {
 
-constexpr int32_t k1dArray = 8, k2dArray = 9, k2dArrayMultisampled = 10;  // all have the layer in z
-
 // The resource that a fetch, a sample or a query names.
 struct Access {
   Access(Translator& t, const Statement& statement);

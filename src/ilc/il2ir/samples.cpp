@@ -89,8 +89,6 @@ FetchPayload Describe(Translator& t, const Statement& statement, const Sample& s
 
 // ---- cubes ----
 
-constexpr int32_t kCubeArray = 13;
-
 // Where a direction meets its cube.
 struct Face {
   Value face;   // the place's second and first coordinate, twice the largest component, the face's number
@@ -143,8 +141,9 @@ Value OnFace(Translator& t, const Face& cube, const Value& gradient) {
 // The coordinates as the chip takes them, in a temporary.
 Value PlaceOf(Translator& t, const Statement& statement, int32_t type) {
   const Value place(t.emit.Temp()), coordinates = t.Read(statement, 0);
-  t.emit.Emit(IrMovFloat, place.reg, {type == k1dArray ? coordinates.Swizzled({{0, 1, 1, 3}}) : coordinates});
-  if (type == k1dArray || type == k2dArray || type == k2dArrayMultisampled) {
+  t.emit.Emit(IrMovFloat, place.reg,
+              {type == Texture1dArray ? coordinates.Swizzled({{0, 1, 1, 3}}) : coordinates});
+  if (type == Texture1dArray || type == Texture2dArray || type == Texture2dArrayMultisampled) {
     const Result layer(place.reg, ScalarMask[2]);
     t.emit.Emit(IrRoundNearestEven, layer, {place.Channel(2)});
     if (t.cfg->compiler->OptFlagIsOn(sc::SCFLAG_INSIDE_LAYERS))
@@ -176,12 +175,12 @@ void SampleTexture(Translator& t, const Statement& statement) {
   const Sample& sample = hasLevel ? kWithLevel : SampleFor(statement.opcode);
   const Access access(t, statement);
   const int32_t type = access.info.textureType;
-  if (type == kBufferTexture) t.Unsupported(statement);
+  if (type == TextureBuffer) t.Unsupported(statement);
   if (!access.info.declared) return t.Move(statement.destinations[0], 0);
 
   const Value place = PlaceOf(t, statement, type);
   const std::optional<Face> face =
-      access.info.IsCube() ? std::optional<Face>(FindFace(t, place, type == kCubeArray)) : std::nullopt;
+      access.info.IsCube() ? std::optional<Face>(FindFace(t, place, type == TextureCubeArray)) : std::nullopt;
   std::vector<Value> sources = {place};
   size_t next = 1;
   const auto take = [&](uint8_t kind) {
@@ -248,10 +247,10 @@ void LimitLevel(Translator& t, const Access& access, int32_t sampler, const Valu
 void GetLevel(Translator& t, const Statement& statement) {
   const Access access(t, statement);
   const int32_t type = access.info.textureType;
-  if (type == kBufferTexture) t.Unsupported(statement);
+  if (type == TextureBuffer) t.Unsupported(statement);
   if (!access.info.declared) return t.Move(statement.destinations[0], 0);
   const Value place = PlaceOf(t, statement, type), levels(t.emit.Temp());
-  if (access.info.IsCube()) FindFace(t, place, type == kCubeArray);
+  if (access.info.IsCube()) FindFace(t, place, type == TextureCubeArray);
   constexpr SwizzleOrMaskInfo kFirst = {{kWritten, kWritten, kMasked, kMasked}};
   IRInst* query = t.emit.Make(IrGetDX101LOD, Result(levels.reg, kFirst), {place});
   query->Data<FetchPayload>() = Describe(t, statement, SampleFor(il_sample), access);
@@ -280,13 +279,12 @@ constexpr Handler kRows[] = {
 
 // The texture has one turn in a row, from 0 on, and the sampler goes round.
 void LookUpSine(Translator& t, Op op, const Result& result, const Value& angle) {
-  constexpr int32_t kLine = 1;
   const SCDovrCompileState& client = *t.chip.client;
   const float start = 0.5f / static_cast<float>(client.sinTableSize) + (op == IrCos ? 0.25f : 0.0f);
   const auto resource = static_cast<int32_t>(client.sinTableTexture);
   ResourceInfo& info = t.cfg->resources[client.sinTableTexture];
   info.declared = true;
-  info.textureType = kLine;
+  info.textureType = Texture1d;
   Value sines[4];  // by the angle's channels
   for (int c = 0; c < 4; ++c) {
     if (result.mask[c] != kWritten) continue;
@@ -299,7 +297,7 @@ void LookUpSine(Translator& t, Op op, const Result& result, const Value& angle) 
       IRInst* fetch = t.emit.Make(GetOpFromExtOp(IrSample_L_EXT), Result(sine.reg, ScalarMask[0]), {place});
       FetchPayload& how = fetch->Data<FetchPayload>();
       how.resource = resource;
-      how.textureType = kLine;
+      how.textureType = Texture1d;
       how.coordinates = CoordMode::Normalized;
       how.params.sampler = static_cast<int32_t>(client.sinTableSampler);
       t.emit.Append(fetch);

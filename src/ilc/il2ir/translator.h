@@ -21,7 +21,6 @@ using kivil::Source;
 using kivil::Statement;
 
 constexpr int32_t kArenaUav = 8;  // through which the arenas are reached
-constexpr int32_t kBufferTexture = 7;
 
 // An area of group memory, or of the global data share, as the program declares it.
 struct SharedArea {

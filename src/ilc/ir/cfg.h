@@ -25,7 +25,9 @@ struct uav_info {
 };
 
 struct ResourceInfo {
-  bool IsCube() const { return textureType == 4 || textureType == 12 || textureType == 13; }
+  bool IsCube() const {
+    return textureType == TextureCube || textureType == TextureCubeWithW || textureType == TextureCubeArray;
+  }
 
   bool declared = false;
   bool isRaw = false;  // a buffer without elements

@@ -94,6 +94,21 @@ struct TextureParams {
   bool gatherUsesLod = false;
 };
 
+// What a texture is, by the program's numbers.
+enum TextureType : int32_t {
+  Texture1d = 1,
+  Texture2d,
+  Texture3d,
+  TextureCube,
+  Texture2dMultisampled,
+  TextureBuffer = 7,
+  Texture1dArray,
+  Texture2dArray,
+  Texture2dArrayMultisampled,
+  TextureCubeWithW = 12,
+  TextureCubeArray
+};
+
 enum class CoordMode : int8_t { NotKnown = -1, Normalized, Unnormalized, Unknown };
 
 struct FetchPayload {
@@ -125,6 +140,9 @@ struct FetchPayload {
   uint8_t infoWidth = 32;
 };
 
+// Of elements that are smaller than a word.
+enum ElementWidth : uint8_t { ElementByte = 6, ElementShort };
+
 struct UavPayload {
   int16_t uav = -1;
   bool returnsOld = false;          // an atomic that gives the value from before
@@ -138,7 +156,7 @@ struct UavPayload {
   bool atLevel = false;  // of an image: w of the address tells which
   bool cachedResourceLoad = false;
   bool wide = false;         // an atomic on 64 bits: pairs of channels
-  uint8_t elementWidth = 0;  // 6: a byte, 7: a short
+  uint8_t elementWidth = 0;  // see ElementWidth; 0: words
   uint8_t elementWords = 1;  // of a cached load: by which its resource counts
   int32_t format = 0;
   int32_t numberFormat = 0;

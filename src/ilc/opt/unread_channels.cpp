@@ -41,12 +41,11 @@ Positions CoordinatesOf(const IRInst* fetch) {
 
 // Of an image in a UAV. With this flag the chip looks for a layer in all of them.
 Positions PlacesOf(const IRInst* access) {
-  constexpr int32_t k1d = 1, k2d = 2, kBuffer = 7;
   const UavPayload& how = access->Data<UavPayload>();
   const uav_info& uav = std::as_const(access->cfg->uavs)[static_cast<uint32_t>(how.uav)];
   if (uav.kind != uav_info::Typed || how.resourceInRegister || how.atLevel) return kAll;
-  if (uav.textureType == kBuffer) return kX;
-  const bool isFlat = (uav.textureType == k1d || uav.textureType == k2d) &&
+  if (uav.textureType == TextureBuffer) return kX;
+  const bool isFlat = (uav.textureType == Texture1d || uav.textureType == Texture2d) &&
                       !access->cfg->compiler->OptFlagIsOn(sc::SCFLAG_FIRST_LAYER);
   return isFlat ? kCoordinates[uav.textureType] : kXYZ;
 }

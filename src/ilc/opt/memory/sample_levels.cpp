@@ -17,7 +17,6 @@ constexpr Sample kSamples[] = {
 
 // Along which a texture has levels, by its type. 0: it has none.
 constexpr int8_t kDimensions[] = {0, 1, 2, 3, 2, 0, 0, 0, 1, 2, 0, 0, 0, 2};
-constexpr int32_t k2dArray = 9, kVolume = 3;
 
 bool IsKnownForAll(const IRInst* inst) {
   switch (inst->op()) {
@@ -127,7 +126,7 @@ void SampleByLevel(IRInst* sample) {
     return;
   // Older chips have one place for what they compare with and for the third coordinate.
   const bool compares = row->withLevel == IrSampleCL;
-  if (compares && (type == kVolume || type >= k2dArray)) return;
+  if (compares && (type == Texture3d || type >= Texture2dArray)) return;
   if (!DependsOnPixel(sample, row->gradients, row->gradients + 1)) return;
 
   LevelWriter write(sample);
