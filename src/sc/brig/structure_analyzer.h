@@ -48,8 +48,8 @@ struct StructAnalData : SCBlockPhaseData {
 // too.
 class StructureAnalyzer {
  public:
-  // Lane masks that may be kept at a time.
-  static constexpr uint32_t kMostMasks = 32;
+  // Lane masks that may be kept at a time. A chip has 51 pairs of scalar registers.
+  static constexpr uint32_t kMostMasks = 50;
 
   explicit StructureAnalyzer(SCCFG* cfg);
 

@@ -257,7 +257,7 @@ TEST(StructureAnalysis, DoesNotGrowDeepNestsOfLoops) {
 
 // Lanes that wait take registers, which a chip has few of.
 TEST(StructureAnalysis, LeavesDeepNestsWithoutRegions) {
-  for (const uint32_t depth : {10u, 32u, 33u, 60u}) {
+  for (const uint32_t depth : {10u, 50u, 51u, 80u}) {
     std::string body;
     std::string ends;
     for (uint32_t i = 0; i < depth; ++i) {
@@ -268,7 +268,7 @@ TEST(StructureAnalysis, LeavesDeepNestsWithoutRegions) {
     }
     const std::string text = Kernel(body + ends);
     const Outcome outcome = Compile(text, true);
-    EXPECT_EQ(outcome.structured, depth <= 32);
+    EXPECT_EQ(outcome.structured, depth <= 50);
     EXPECT_EQ(outcome.data, Compile(text, false).data);
   }
 }

@@ -128,8 +128,7 @@ std::string StoringToBuffer(std::string text) {
   return text.substr(0, text.rfind("flat_store_dword")) + "buffer_store_dword vt91, vt90, s0:16, #0\n";
 }
 
-void CheckFlow(uint32_t seed, bool structured) {
-  const std::string text = RandomFlow(seed, structured).Text();
+void CheckFlow(const std::string& text, uint32_t seed) {
   const std::vector<uint32_t> expected = ResultsOfEachAlone(text);
   constexpr uint32_t kStrategies[] = {0, 2, 3};  // search, few registers, latency
   for (uint32_t i = 0; i < std::size(kChips); ++i) {
@@ -139,6 +138,32 @@ void CheckFlow(uint32_t seed, bool structured) {
     };
     ASSERT_EQ(program.Run<uint32_t>(1, kLanes, start), expected) << "on chip " << kChips[i] << "\n" << text;
   }
+}
+
+// Whose lanes wait takes most scalar registers.
+TEST(LoweredOnDevice, IfsNestDeeply) {
+  constexpr int kDepth = 48;
+  std::string text = "B0 -> B1\n v0:8 = init_opnd\n v2 = sys_input\n vt1 = v_mov_b32 #0\n";
+  std::string ends;
+  for (int i = 1; i <= kDepth; ++i) {
+    const auto name = [i](int part) { return "B" + std::to_string(part * 100 + i); };
+    const std::string number = std::to_string(i);
+    text += "B" + number + " -> " + name(1) + "\n b9 = v_cmp_u32.ne v2, #" + number + "\n" + name(1) +
+            " -> " + name(2) + ", " + name(3) + "  if exit " + name(4) + "\n if_th_bit1 b9\n" + name(2) +
+            " -> B" + std::to_string(i + 1) + "\n vt1 = v_add_i32 vt1, #" + number + "\n";
+    ends = name(3) + " -> " + name(4) + "\n vt1 = v_mul_lo_u32 vt1, #3\n" + name(4) + " -> " +
+           (i == 1 ? "B999" : "B" + std::to_string(400 + i - 1)) + "\n vt1 = v_xor_b32 vt1, #" + number +
+           "\n" + ends;
+  }
+  text += "B" + std::to_string(kDepth + 1) + " -> B" + std::to_string(400 + kDepth) +
+          "\n vt1 = v_xor_b32 vt1, v2\n";
+  text += ends + R"(B999
+    vt90 = v_mov_b32 vt1
+    vt91 = v_lshl_b32 v2, #2
+    vt91 = v_add_i32 v0, vt91
+    vt92:8 = merge vt91, v0:8[4:4]
+    flat_store_dword vt92:8, vt90)";
+  for (uint32_t strategy = 0; strategy < 3; ++strategy) CheckFlow(text, strategy);
 }
 
 // ---- operations that become control flow ----
@@ -261,7 +286,7 @@ TEST(LoweredOnDevice, LanesGoTheirOwnWays) {
   for (bool structured : {true, false})
     for (uint32_t seed = 0; seed < 15 && !HasFailure(); ++seed) {
       SCOPED_TRACE(seed);
-      CheckFlow(seed, structured);
+      CheckFlow(RandomFlow(seed, structured).Text(), seed);
     }
 }
 
