@@ -46,13 +46,21 @@ class ValueJoiner {
       const SCInst* def = operand && !operand->IsConstant() ? operand->Def() : nullptr;
       if (!def || def->block->GetOwningFunc() != block->GetOwningFunc()) continue;
       const bool isThere = dominators_.Dominates(def->block, block);
-      if (isThere && (!operand->IsScalar() || ScalarHoldsIn(def->block, reader->block))) continue;
+      const bool hasLeft = isThere && HasLeftByHeader(def->block, block);
+      if (isThere && !hasLeft && (!operand->IsScalar() || ScalarHoldsIn(def->block, reader->block))) continue;
       SCOperand* value = ByLane(operand);
       if (!isThere) value = ValueAt(block, value);
+      if (hasLeft) value = PhiIn(def->block->region->exit, value);
       if (operand->kind == SCREG_BOOL)
         value = SCBuilder(graph_->compiler).Before(reader).cmp(op::v_cmp_i32, SCCMP_NE, value, 0)->Dst();
       reader->ReplaceSrcOperand(i, value);
     }
+  }
+
+  // What a header defines reaches the end of its exit edge, too. But whoever counts the iterations may let
+  // lanes come by the header once more before they leave, and asks the exit's phis whether that is right.
+  static bool HasLeftByHeader(const SCBlock* def, const SCBlock* block) {
+    return def->IsLoopHeader() && def->NumSuccs() == 2 && !ScalarHoldsIn(def, block);
   }
 
   // The value in a vector register; a lane mask as a number.

@@ -127,6 +127,18 @@ endloop
 iadd r1.x, r2.x, r2.z)",
      [](uint32_t item) { return item & 1 ? -item - (item ^ 3) : 2 * item + 2; }},
 
+    // An iteration that ends with the test is whole for those who leave, too.
+    {"ValueBeforeTheLastIteration", R"(
+mov r2, l0.xxxx
+whileloop
+  mov r1.x, r2.x
+  iadd r2.x, r2.x, r0.x
+  iadd r2.y, r2.y, l0.y
+  ige r3.x, r2.y, l0.w
+  break_logicalnz r3.x
+endloop)",
+     [](uint32_t item) { return 2 * item; }},
+
     // The load in front of the store is another one for those who leave.
     {"LoadBesideBreak", R"(
 iand r9.x, r0.x, l0.y
