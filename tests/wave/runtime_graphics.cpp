@@ -20,6 +20,10 @@ void setFloat(Wave& w, unsigned reg, unsigned lane, float value) { storeAs(&w.ve
 
 }  // namespace
 
+bool ShaderDriver::hasOption(SCOption option) const {
+  return std::find(client_.options.begin(), client_.options.end(), option) != client_.options.end();
+}
+
 // ---- pixels ----
 
 namespace {
@@ -89,6 +93,8 @@ uint64_t ShaderDriver::runPixels(const std::vector<uint32_t>& size) {
                                                      difference(corners[2][c], corners[0][c], input.d16)};
   }
 
+  const uint32_t channels = pixelRecord.CB_SHADER_MASK;
+  const bool keepsNumbers = hasOption(SCOption_DISABLE_REMAP_MRTS);
   Machine machine;
   layOutMemory(machine);
   uint32_t started = 0, ended = 0;
@@ -132,7 +138,7 @@ uint64_t ShaderDriver::runPixels(const std::vector<uint32_t>& size) {
     if (wave.exports.empty() || !wave.exports.back().isLast)
       throw std::runtime_error("the shader ends without a last export");
     for (const Export& result : wave.exports) {
-      const auto target = targets_.find(result.target);
+      const auto target = targets_.find(keepsNumbers ? result.target : targetOf(result.target, channels));
       if (target == targets_.end() || result.channels == 0) continue;
       for (uint32_t l = 0; l < laneCount; ++l) {
         const Place place = placeOf(firstLane + l, quadsInRow);
@@ -195,9 +201,7 @@ void ShaderDriver::addFetches(Kernel& kernel, Machine& machine, uint32_t vertice
     if (elements[i].dataClass == SUB_PTR_FETCH_SHADER) fetchPointer = elements[i].firstRegister;
     if (elements[i].dataClass == PTR_VERTEX_BUFFER_TABLE) table = elements[i].firstRegister;
   }
-  const auto& options = client_.options;
-  const bool fetchesItself =
-      std::find(options.begin(), options.end(), SCOption_TRAVO_VS_FETCH_IN_SHADER) != options.end();
+  const bool fetchesItself = hasOption(SCOption_TRAVO_VS_FETCH_IN_SHADER);
   Assembly code = fetchShader(client_.chip, vertexRecord, table, fetchesItself);
   code("s_setpc_b64", {{B::SSRC0, fetchPointer}});
   kernel.code.insert(kernel.code.end(), code.words.begin(), code.words.end());

@@ -202,15 +202,6 @@ void OlderShader::setGeneratedInputs(uint32_t width, uint32_t height) {
   }
 }
 
-// The first colour that a program exports goes to the first of these, and so on.
-std::vector<uint32_t> OlderShader::writtenTargets() const {
-  const uint32_t channels = isMarbOrLater() ? records.pixel.CB_SHADER_MASK : records.dovrPixel.CB_SHADER_MASK;
-  std::vector<uint32_t> targets;
-  for (uint32_t target = 0; target < 8; ++target)
-    if (channels >> 4 * target & 15) targets.push_back(target);
-  return targets;
-}
-
 void OlderShader::runPixels(const std::vector<uint32_t>& size) {
   const uint32_t width = size[0], height = size.size() > 1 ? size[1] : 1;
   setPixelInputs(width, height);
@@ -222,9 +213,9 @@ void OlderShader::runPixels(const std::vector<uint32_t>& size) {
   }
   if (isMarbOrLater()) machine_.groupMemory.assign(records.pixel.SQ_LDS_ALLOC_PS * size_t{16}, 0);
   machine_.runItems(program(), count, hidden);
-  const std::vector<uint32_t> written = writtenTargets();
+  const uint32_t channels = isMarbOrLater() ? records.pixel.CB_SHADER_MASK : records.dovrPixel.CB_SHADER_MASK;
   for (const auto& [place, items] : machine_.exported) {
-    const auto target = targets_.find(place.second < written.size() ? written[place.second] : place.second);
+    const auto target = targets_.find(targetOf(place.second, channels));
     if (target == targets_.end()) continue;
     for (uint32_t i = 0; i < count; ++i) {
       const Place at = placeOf(i, quadsInRow);

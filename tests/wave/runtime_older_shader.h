@@ -111,7 +111,6 @@ class OlderShader {
   void bindReturnBuffers(const SCMarbUavs& uavs);
   void prepareBarrier();
   void runCompute(const std::vector<uint32_t>& items);
-  std::vector<uint32_t> writtenTargets() const;
   void runPixels(const std::vector<uint32_t>& size);
   std::array<Vec4, 3> cornersOf(const _SC_DovrPSSHADERDCL_IN& input) const;
   void setPixelInputs(uint32_t width, uint32_t height);

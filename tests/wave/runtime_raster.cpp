@@ -88,4 +88,11 @@ std::array<Vec4, 3> cornersOf(const RasterTriangle& triangle, const Meaning& mea
   return corners;
 }
 
+uint32_t targetOf(uint32_t place, uint32_t channels) {
+  uint32_t left = place;
+  for (uint32_t target = 0; target < 8; ++target)
+    if (channels >> 4 * target & 15 && left-- == 0) return target;
+  return place;
+}
+
 }  // namespace wave

@@ -57,4 +57,7 @@ class VertexLayout {
 // A pixel's input at the triangle's corners. The default value is that of its record.
 std::array<Vec4, 3> cornersOf(const RasterTriangle& triangle, const Meaning& meaning, uint32_t defaultValue);
 
+// Where a pixel's colour goes: the first that is exported to the first target in CB_SHADER_MASK, and so on.
+uint32_t targetOf(uint32_t place, uint32_t channels);
+
 }  // namespace wave

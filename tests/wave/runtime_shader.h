@@ -145,6 +145,7 @@ class ShaderDriver {
   uint64_t runPixels(const std::vector<uint32_t>& size);
   std::array<Vec4, 3> cornersOf(const SCPixelInput& input) const;
   uint64_t runVertices(uint32_t count, std::vector<VertexExports>* exports);
+  bool hasOption(SCOption option) const;
   Kernel kernelOf(const _SC_PD_HWSHADER& shader, bool hasScratch, uint32_t itemIds) const;
   uint32_t fillUserData(Wave& wave, const _SC_PD_HWSHADER& shader, bool hasScratch);
   void describeInternalBuffers(Machine& machine);

@@ -102,17 +102,14 @@ class ExportWriter {
     Values4 depth;
     for (const IRInst* inst : t_.exports) AddDepth(info, depth, inst);
     if (depth.written != 0) Write(SCEXP_DEPTH, 0, depth);
-    // Targets that aren't written leave no gap.
-    const bool leavesGaps = t_.compiler->OptFlagIsOn(sc::SCFLAG_KEEP_TARGETS);
-    int32_t next = 0;
     for (int32_t target = 0; target < 8; ++target) {
       for (const IRInst* inst : t_.exports) {
         if (inst->destType != RegEC || inst->destNumber != target) continue;
-        const int32_t place = leavesGaps ? target : next++;
-        info->writtenTargets |= 1u << place;
-        Write(SCEXP_PCOLOR, place, ValuesOf(inst));
+        info->writtenTargets |= 1u << target;
+        Write(SCEXP_PCOLOR, target, ValuesOf(inst));
       }
     }
+    if (!t_.compiler->OptFlagIsOn(sc::SCFLAG_KEEP_TARGETS)) info->skippedTargets = ~info->writtenTargets;
   }
 
  private:

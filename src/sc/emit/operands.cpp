@@ -1,4 +1,5 @@
 // Operands and modifiers as the bit fields of instructions have them.
+#include "sc/core/eval/integers.h"
 #include "sc/emit/assembler.h"
 
 namespace sc {
@@ -178,8 +179,11 @@ uint32_t Assembler::EncodeDstExp(const SCInst* inst) {
   const SCOperand* operand = inst->Dst();
   const auto num = static_cast<uint32_t>(operand ? operand->num : 0);
   switch (operand ? operand->kind : SCREG_UNKNOWN) {
-    case SCEXP_PCOLOR:
-      return num % 8;
+    case SCEXP_PCOLOR: {
+      if (!shaderInfo->IsPixelShader()) return num % 8;
+      const uint32_t skipped = static_cast<const SCShaderInfoPS*>(shaderInfo)->skippedTargets;
+      return num % 8 - eval::CountOnes(skipped & ((1u << num % 8) - 1));
+    }
     case SCEXP_DEPTH:
       return 8;
     case SCEXP_POS:

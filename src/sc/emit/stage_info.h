@@ -180,6 +180,7 @@ class SCShaderInfoPS : public StageInfo {
 
   int32_t highestInputSlot = -1;
   uint32_t writtenTargets = 0;  // a bit for each
+  uint32_t skippedTargets = 0;  // those that get no number on the chip, so that exports leave no gap
   uint32_t inputAddr = 0;       // SPI_PS_INPUT_ADDR
   uint32_t posFloatLocation = 0;
   uint32_t cubeMask = 0;

@@ -346,6 +346,22 @@ TEST_P(KivilGraphics, ThereAreEightTargets) {
   EXPECT_ANY_THROW(writing(8));
 }
 
+// Each target has a format of its own, and those that aren't drawn into may have none.
+TEST_P(KivilGraphics, PixelsReachTargetsBehindOthersThatTheyLeaveOut) {
+  wave::ShaderClient client = client_;
+  client.adjust = [](SCClientCompileState& state) { state.colorFormats[0] = state.colorFormats[2] = 0; };
+  for (const bool keepsNumbers : {false, true}) {
+    if (keepsNumbers) client.options.push_back(SCOption_DISABLE_REMAP_MRTS);
+    wave::Shader shader("il_ps_2_0\ndcl_literal l0, 1.0, 2.0, 3.0, 4.0\nmov oC3, l0\nmov oC1, l0.wzyx\nend\n",
+                        client);
+    EXPECT_EQ(shader.pixelRecord.CB_SHADER_MASK, 0xF0F0u);
+    std::vector<Floats> targets(8, Floats(4 * kWidth * kHeight, kBefore));
+    for (uint32_t i = 0; i < 8; ++i) shader.bindTarget(i, targets[i].data());
+    shader.run({kWidth, kHeight});
+    for (uint32_t i = 0; i < 8; ++i) EXPECT_EQ(targets[i][0], i == 1 ? 4 : i == 3 ? 1 : kBefore) << i;
+  }
+}
+
 // The client's offset comes in constant registers that the program leaves free.
 TEST_P(KivilGraphics, PositionsHaveTheClientsOffset) {
   wave::Shader shader(
