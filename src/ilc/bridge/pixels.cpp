@@ -46,7 +46,7 @@ void Derivative(IRTranslator& t, const IRInst* inst) {
   });
   if (!reads.first || !t.info->IsPixelShader()) return;
   t.quadReads.push_back(reads);
-  t.info->runsWholeQuads = static_cast<SCShaderInfoPS*>(t.info)->samplesTextures = true;
+  t.info->runsWholeQuads = true;
 }
 
 // ---- kills ----
@@ -60,7 +60,6 @@ void Kill(IRTranslator& t, const IRInst* inst) {
   SCInst* kill = t.b.run(op::killnz, killed);
   t.order.Writes(kill, MemoryPixels);
   t.graph->AddToRootSet(kill);
-  t.info->validPixels = 1;
   static_cast<SCShaderInfoPS*>(t.info)->kills = true;
 }
 
@@ -99,10 +98,8 @@ bool FindsLevel(const SCInst* inst) {
 }  // namespace
 
 void WakeQuads(IRTranslator& t) {
-  auto* info = static_cast<SCShaderInfoPS*>(t.info);
   for (const SCBlock* block : t.graph->blocks)
-    for (const SCInst* inst : block->insts)
-      if (FindsLevel(inst)) info->runsWholeQuads = info->samplesTextures = true;
+    for (const SCInst* inst : block->insts) t.info->runsWholeQuads |= FindsLevel(inst);
   // Where only some pixels of a quad run, the others come back for as long as somebody looks at them.
   for (const IRTranslator::QuadReads& reads : t.quadReads) {
     SCBlock* block = reads.first->block;

@@ -201,18 +201,6 @@ void Kill(Assembler& a, const SCInst* inst) {
   if (EndsMainProgram(inst)) return;
   a.exitBranches.push_back(a.emitter.Position());
   c.sopp(op::s_cbranch_scc0);
-
-  const SCBlock* block = inst->block;
-  const FuncRegion* func = block->GetOwningFunc();
-  if (!func || !func->isMain) return;
-  // Others of the quad may still ask what this pixel would have had. Its stores are left out all the same.
-  if (a.shaderInfo->runsWholeQuads) return;
-  c.sop2(op::s_and_b64, kExec, kExec, alive);
-  // Textures are sampled for whole quads.
-  const bool samples =
-      a.shaderInfo->IsPixelShader() && static_cast<SCShaderInfoPS*>(a.shaderInfo)->samplesTextures;
-  if (samples && block->LoopDepth() == 0 && block->DominateOwningFuncExit())
-    c.sop1(op::s_wqm_b64, kExec, kExec);
 }
 
 }  // namespace
@@ -238,13 +226,11 @@ void Assembler::AssembleInternalMisc(SCInstInternalMisc* inst) {
 
 namespace {
 
-// Takes the lanes in source 2 out of source 1, those that run this iteration of the loop. A break may keep
-// only what source 3 has of them first. The branch is taken when none is left.
+// Takes the lanes in source 2 out of source 1, those that run this iteration of the loop. The branch is taken
+// when none is left.
 void LeaveLoop(Assembler& a, const SCInst* inst) {
   const uint32_t running = a.EncodeSSrc8(inst, 1);
   Code c{a};
-  if (inst->Is(op::break_) && inst->NumSrcs() > 3)
-    c.sop2(op::s_and_b64, running, running, a.EncodeSSrc8(inst, 3));
   c.sop2(op::s_andn2_b64, running, running, a.EncodeSSrc8(inst, 2));
   if (inst->Dst()) {
     c.sopp(op::s_cbranch_scc1, Assembler::kFarBranchWords);

@@ -192,7 +192,6 @@ class SCShaderInfoPS : public StageInfo {
   bool exportsAlpha = false;
   bool earlyDepth = false;
   bool kills = false;
-  bool samplesTextures = false;
   bool perSample[3] = {};  // one is enough
   uint32_t conservativeDepth = 0;
   SCExportPatchTable exports[8];  // by colour target

@@ -156,10 +156,8 @@ class SCShaderInfo {
   uint32_t uavWritten[32] = {};
 
   uint32_t workgroupSize[3] = {};  // of a compute shader; 0: open
-  // Some lanes of a pixel shader stand for no pixel and only complete a quad. Either of these keeps them from
-  // storing and being counted; the first lets whole quads run from the start.
+  // Lanes run from the start that stand for no pixel and only complete a quad.
   bool runsWholeQuads = false;
-  uint32_t validPixels = 0;
 
   SCFloatMode floatMode;
   bool dx10Clamp = false;

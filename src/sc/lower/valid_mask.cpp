@@ -80,15 +80,14 @@ class PixelMasks {
       : cfg_(cfg),
         b_(cfg->compiler),
         execInput(GetActiveExec(cfg->GetMainEntry()->region->AsFuncRegion())),
-        runsWholeQuads_(info.runsWholeQuads),
-        restricts_(info.runsWholeQuads || info.validPixels != 0) {}
+        runsWholeQuads_(info.runsWholeQuads) {}
 
   void Run() {
+    bool restricts = runsWholeQuads_;
     for (const SCBlock* block : cfg_->blocks)
-      for (const SCInst* inst : block->insts) hasKills_ |= inst->IsKill();
-    SCInst* input = FindInput();
-    if (input) ReplaceInput(input);
-    for (SCBlock* block : cfg_->blocks) restricts_ ? HandleValidPixelMode(block) : Forget(block);
+      for (const SCInst* inst : block->insts) restricts |= inst->IsKill();
+    if (SCInst* input = FindInput()) ReplaceInput(input, restricts);
+    for (SCBlock* block : cfg_->blocks) restricts ? HandleValidPixelMode(block) : Forget(block);
   }
 
  private:
@@ -99,22 +98,19 @@ class PixelMasks {
   }
 
   // At first all active lanes have pixels.
-  void ReplaceInput(SCInst* input) {
+  void ReplaceInput(SCInst* input, bool restricts) {
     b_.After(execInput->Def());
-    if (restricts_ || hasKills_) b_.into(input->Dst(), op::s_mov_b64, execInput);
+    if (restricts) b_.into(input->Dst(), op::s_mov_b64, execInput);
     if (runsWholeQuads_) CreateExecWQM(b_, execInput);
     RemoveInst(input);
   }
 
-  // Only kills want to know which lanes have pixels.
-  void Forget(SCBlock* block) {
+  // All lanes that run have pixels.
+  static void Forget(SCBlock* block) {
     for (SCInst* inst : block->insts) {
       const int mask = FindValidMask(inst);
-      if (inst->IsKill() || mask < 0) continue;
-      if (!inst->IsPhi())
-        inst->RemoveSrcOperand(static_cast<uint32_t>(mask));
-      else if (!hasKills_)
-        RemoveInst(inst);
+      if (mask < 0) continue;
+      inst->IsPhi() ? RemoveInst(inst) : inst->RemoveSrcOperand(static_cast<uint32_t>(mask));
     }
   }
 
@@ -129,7 +125,10 @@ class PixelMasks {
       const int source = RunsForPixelsOnly(inst) ? FindValidMask(inst) : -1;
       if (source < 0) {
         if (applied && (ReadsExec(inst) || inst->IsCF())) end(b_.Before(inst));
-        if (inst->IsKill()) ConfineKill(inst);
+        if (!inst->IsKill()) continue;
+        ConfineKill(inst);
+        const bool isLast = !inst->Next() && block->GetSuccessor(0) == cfg_->GetMainExit();
+        if (!isLast) StopKilledPixels(inst, inst->Dst(), execInput);
         continue;
       }
       SCOperand* mask = inst->GetSrcOperand(static_cast<uint32_t>(source));
@@ -166,22 +165,30 @@ class PixelMasks {
   SCBuilder b_;
   SCOperand* execInput;
   const bool runsWholeQuads_;
-  const bool restricts_;
-  bool hasKills_ = false;
 };
 
 }  // namespace
 
-SCOperand* GetCurValidMaskDefForLoop(const WhileLoop* loop, const SCBlock* block) {
+SCOperand* FindPixelsLeft(const SCBlock* block, const SCInst* last) {
   const SCShaderInfo* info = block->cfg->compiler->shaderInfo;
-  const SCInst* first = loop->header->insts.First();
-  if (!info || !info->IsPixelShader() || !first || !first->IsPhi() || !IsValidMask(first->Dst()))
-    return nullptr;
-  for (; block; block = block->dom.parent)
-    for (const SCInst* inst : block->insts.Reversed())
-      for (SCOperand* dst : inst->Dsts())
-        if (IsValidMask(dst)) return dst;
-  return nullptr;
+  if (!info || !info->IsPixelShader()) return nullptr;
+  for (;;) {
+    for (; last; last = last->Prev())
+      for (SCOperand* dst : last->Dsts())
+        if (IsValidMask(dst)) return last->Is(op::s_mov_b64) ? nullptr : dst;
+    block = block->dom.parent;
+    if (!block) return nullptr;
+    last = block->insts.Last();
+  }
+}
+
+void StopKilledPixels(SCInst* after, SCOperand* pixels, SCOperand* execInput) {
+  const SCBlock* block = after->block;
+  const SCCFG* cfg = block->cfg;
+  const bool allComeByHere =
+      block->GetRegionBehind()->LoopDepth() == 0 && block->DominatesSlow(cfg->GetMainExit());
+  if (allComeByHere && !cfg->compiler->shaderInfo->runsWholeQuads)
+    SetActiveLanes(SCBuilder(cfg->compiler).After(after).run(op::s_and_b64, execInput, pixels));
 }
 
 void RestrictLanes(SCCFG* cfg) {

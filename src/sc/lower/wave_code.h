@@ -14,8 +14,12 @@ void KeepMasksByLane(SCCFG* cfg);
 void LowerUnstructuredFlow(SCCFG* cfg);
 // valid_mask.cpp. Instructions that only some of the active lanes may run.
 void RestrictLanes(SCCFG* cfg);
-// The pixels that are left at the end of a block, when the loop around it may kill some; else null.
-SCOperand* GetCurValidMaskDefForLoop(const WhileLoop* loop, const SCBlock* block);
+// The pixels that are left behind an instruction of the block, or at its start; null if none was killed.
+SCOperand* FindPixelsLeft(const SCBlock* block, const SCInst* last);
+// Leaves these active, where all that are left come by together. In ifs and loops killed pixels run on: a
+// wave without lanes wouldn't come to where others wait, and descriptors are read from a lane that is active.
+// Whole quads run on anyway.
+void StopKilledPixels(SCInst* after, SCOperand* pixels, SCOperand* execInput);
 
 // ---- shared ----
 

@@ -196,7 +196,7 @@ class WaveCFGen {
       if (region->IsIf()) EmitIfEnd(block);
       if (region->IsWhileLoop()) EmitLoopEnd(block);
     }
-    if (block->IsLoopFooter()) GoBack(region->AsWhileLoop());
+    if (block->IsLoopFooter() && !block->GetCFInst()) GoBack(region->AsWhileLoop());
     LeaveLoop(block);
   }
 
@@ -382,8 +382,7 @@ class WaveCFGen {
     if (loop.loop->simpleExit) return SkipWithoutLanes(block, exit);
     if (AllLanesAreHere()) return InsertUnconditionalJump(block, exit);
     CountLanes(loop);
-    SCInst* out = TakeOut(block, op::break_, loop.breakMask, exit);
-    if (SCOperand* pixels = GetCurValidMaskDefForLoop(loop.loop, block)) out->SetSrcOperand(3, pixels);
+    TakeOut(block, op::break_, loop.breakMask, exit);
   }
 
   void EmitLoopContinue(SCBlock* block, SCBlock* footer) {
@@ -402,25 +401,40 @@ class WaveCFGen {
   }
 
   // The wave goes to `to` when this takes the last lanes.
-  SCInst* TakeOut(SCBlock* block, SCOpcode opcode, SCInst* mask, SCBlock* to) {
+  void TakeOut(SCBlock* block, SCOpcode opcode, SCInst* mask, SCBlock* to) {
     SCInst* out = AppendBranch(block, opcode, to);
     out->SetSrcOperand(1, mask->Dst());
     out->SetSrcOperand(2, execInput);
     out->location = block->location;
-    return out;
   }
 
   void GoBack(WhileLoop* loop) {
     const OpenLoop& current = loops_.back();
     if (current.continueMask) CreateExecRestore(b_.AfterPhis(loop->footer), current.breakMask);
+    LeaveWithoutPixels(loop);
     SCInst* jump = AppendBranch(loop->footer, op::s_branch, loop->header);
     if (current.breakMask) jump->SetSrcOperand(1, current.breakMask->Dst());  // needed in the next iteration
+  }
+
+  // Killed pixels that run on may never come to one of the loop's exits.
+  void LeaveWithoutPixels(WhileLoop* loop) {
+    SCBlock* end = loop->footer;
+    SCOperand* pixels = FindPixelsLeft(end, end->insts.Last());
+    if (!pixels) return;
+    loop->footer = CreateBlockOnEdge(end, loop->header, true);
+    const Taken taken =
+        WriteFlag(b_.AtEnd(end).run(op::s_and_b64, execInput, pixels), SCREG_VCC, op::s_cbranch_vccz);
+    AppendBranch(end, taken.opcode, loop->exit)->SetSrcOperand(1, taken.flag);
+    AddSequencingEdge(end, loop->exit);
   }
 
   void EmitLoopEnd(SCBlock* exit) {
     const OpenLoop ended = loops_.pop_back();
     if (!ended.execSave) return;
-    CreateExecRestore(b_.AfterPhis(exit), ended.execSave);
+    SCInst* restore = CreateExecRestore(b_.AfterPhis(exit), ended.execSave);
+    // They left without the values that others bring.
+    if (SCOperand* pixels = FindPixelsLeft(exit, restore->Prev()))
+      StopKilledPixels(restore, pixels, execInput);
     if (ended.loop->simpleExit) MovePhisBehind(exit, b_);
   }
 

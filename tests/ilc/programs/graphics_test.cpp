@@ -362,6 +362,44 @@ TEST_P(KivilGraphics, PixelsReachTargetsBehindOthersThatTheyLeaveOut) {
   }
 }
 
+// Rays that leave the scene are discarded, and come to no other end. Others wait meanwhile, and a wave skips
+// long blocks when no lane is active.
+TEST_P(KivilGraphics, DiscardsEndLoops) {
+  for (const char* quads : {"mov r4, l0.x\n", "dsx r4, v0\n"})
+    for (const bool isLong : {false, true})
+      for (const bool isInIf : {false, true}) {
+        std::string hit;
+        for (int i = 0; isLong && i < 6; ++i) hit += "add r4, r4, r4.yzwx\nmul r4, r4, r3\n";
+        const std::string text = std::string(R"(il_ps_2_0
+dcl_input_position v0
+dcl_output_generic o0
+dcl_literal l0, 2.0, -7.0, 5.0, 10.0
+dcl_literal l1, 0.0, 3.0, 0.0, 0.0
+mov r3, l0.z
+flr r2, v0
+mad r2.x, r2.x, l0.x, l0.y
+)") + quads + (isInIf ? "lt r1.x, v0.y, l1.y\nif_logicalnz r1.x\n" : "") +
+                                 R"(whileloop
+lt r1.x, r3.x, l1.x
+discard_logicalnz r1.x
+ge r1.x, r3.x, l0.w
+if_logicalnz r1.x
+)" + hit + "break\nendif\nadd r3.x, r3.x, r2.x\nendloop\n" +
+                                 (isInIf ? "endif\n" : "") + "mov r3.yzw, r4\nmov o0, r3\nend\n";
+        SCOPED_TRACE(text);
+        wave::Shader shader(text, client_);
+        Floats target(4 * kWidth * kHeight, kBefore);
+        shader.bindTarget(0, target.data());
+        shader.run({kWidth, kHeight});
+        for (uint32_t i = 0; i < kWidth * kHeight; ++i) {
+          const float step = 2 * static_cast<float>(i % kWidth) - 7;
+          float place = 5;
+          while ((!isInIf || i / kWidth < 3) && place >= 0 && place < 10) place += step;
+          EXPECT_EQ(target[4 * i], place < 0 ? kBefore : place) << i;
+        }
+      }
+}
+
 // The client's offset comes in constant registers that the program leaves free.
 TEST_P(KivilGraphics, PositionsHaveTheClientsOffset) {
   wave::Shader shader(

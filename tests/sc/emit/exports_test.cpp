@@ -77,18 +77,12 @@ TEST(Exports, DepthHasTheFormatOfWhatGoesWithIt) {
   EXPECT_EQ(shader.code.assembler.depthExport, 2);
 }
 
-// The program ends early when no pixel is left, and samples textures for whole quads.
-TEST(Exports, PixelsCanBeKilled) {
-  const char* text = "s4:8 = killnz s6:8, s8:8\n s_endpgm";
-  const std::string expected =
-      "s_andn2_b64 s[4:5], s[8:9], s[6:7]\ns_cbranch_scc0 label_0002\ns_and_b64 exec, exec, s[4:5]\n";
-  for (bool samples : {false, true}) {
-    PixelShader shader(text);
-    shader.info->samplesTextures = samples;
-    EXPECT_EQ(shader.code.Listing(), expected + (samples ? "s_wqm_b64 exec, exec\n" : "") + "s_endpgm \n");
-    ASSERT_EQ(shader.code.assembler.exitBranches.size(), 1u);
-    EXPECT_EQ(shader.code.assembler.exitBranches[0], 1u);
-  }
+TEST(Exports, TheProgramEndsWithoutPixels) {
+  PixelShader shader("s4:8 = killnz s6:8, s8:8\n s_endpgm");
+  EXPECT_EQ(shader.code.Listing(),
+            "s_andn2_b64 s[4:5], s[8:9], s[6:7]\ns_cbranch_scc0 label_0002\ns_endpgm \n");
+  ASSERT_EQ(shader.code.assembler.exitBranches.size(), 1u);
+  EXPECT_EQ(shader.code.assembler.exitBranches[0], 1u);
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "sc/analysis/dominators.h"
 #include "sc/emit/stage_info.h"
 #include "sc/ir/parse.h"
 #include "sc/ir/print.h"
@@ -22,7 +23,8 @@ struct GraphicsCompiler : TestCompiler {
 
 // The code of a program's first block behind wave control flow.
 std::string Generate(CompilerBase& compiler, const std::string& text) {
-  SCCFG* cfg = ParseIR(compiler, "B0 -> B1\n" + text + "\nB1");
+  SCCFG* cfg = ParseIR(compiler, "B0 -> B1\n" + text + "\nB1 (B0)");
+  FindDominators(cfg);
   GenerateWaveCF(cfg);
   std::string code = "\n";
   for (const SCInst* inst : cfg->GetMainEntry()->insts) code += ToText(*inst) + "\n";
@@ -62,19 +64,20 @@ s_sendmsg #0, #0, b1 {message 3}
 }
 
 TEST(RestrictedLanes, PixelsThatExist) {
-  constexpr const char* kText = R"(
+  const std::string kStores = R"(
       vmask0 = init_opnd
       vt1 = v_mov_b32 #1
       buffer_store_dword vt1, vt1, st1:16, #0, vmask0
-      buffer_store_dword vt1, vt1, st1:16, #4, vmask0
-      vt2 = v_add_i32 vt1, #1
+      buffer_store_dword vt1, vt1, st1:16, #4, vmask0)",
+                    kKill = R"(
       b1 = s_not_b64 b2
       vmask1 = killnz b1, vmask0
-      buffer_store_dword vt1, vt2, st1:16, #0, vmask1)";
-  struct {
+      buffer_store_dword vt1, vt1, st1:16, #0, vmask1)";
+  const struct {
     bool runsWholeQuads;
+    std::string text;
     const char* code;
-  } const cases[] = {{true, R"(
+  } cases[] = {{true, kStores + kKill, R"(
 exec = sys_input
 vmask0 = s_mov_b64 exec
 exec = s_wqm_b64 exec
@@ -83,31 +86,39 @@ b3 = s_mov_b64 exec
 exec = s_and_b64 exec, vmask0
 buffer_store_dword vt1, vt1, st1:16, #0
 buffer_store_dword vt1, vt1, st1:16, #4
-exec = s_mov_b64 b3
-vt2 = v_add_i32 vt1, #1
 b1 = s_not_b64 b2
+exec = s_mov_b64 b3
 b4 = s_and_b64 exec, b1
 vmask1 = killnz b4, vmask0
 b5 = s_mov_b64 exec
 exec = s_and_b64 exec, vmask1
-buffer_store_dword vt1, vt2, st1:16, #0
+buffer_store_dword vt1, vt1, st1:16, #0
 exec = s_mov_b64 b5
 )"},
-                     {false, R"(
+               {false, kStores, R"(
 exec = sys_input
-vmask0 = s_mov_b64 exec
 vt1 = v_mov_b32 #1
 buffer_store_dword vt1, vt1, st1:16, #0
 buffer_store_dword vt1, vt1, st1:16, #4
-vt2 = v_add_i32 vt1, #1
+)"},
+               // Killed pixels stop.
+               {false, "vmask0 = init_opnd\n vt1 = v_mov_b32 #1" + kKill, R"(
+exec = sys_input
+vmask0 = s_mov_b64 exec
+vt1 = v_mov_b32 #1
 b1 = s_not_b64 b2
-vmask1 = killnz b1, vmask0
-buffer_store_dword vt1, vt2, st1:16, #0
+b3 = s_and_b64 exec, b1
+vmask1 = killnz b3, vmask0
+exec = s_and_b64 exec, vmask1
+b4 = s_mov_b64 exec
+exec = s_and_b64 exec, vmask1
+buffer_store_dword vt1, vt1, st1:16, #0
+exec = s_mov_b64 b4
 )"}};
   for (const auto& c : cases) {
     GraphicsCompiler<SCShaderInfoPS> compiler;
     compiler.info->runsWholeQuads = c.runsWholeQuads;
-    EXPECT_EQ(Generate(*compiler.get(), kText), c.code);
+    EXPECT_EQ(Generate(*compiler.get(), c.text), c.code);
   }
 }
 
