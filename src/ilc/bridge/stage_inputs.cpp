@@ -26,6 +26,7 @@ enum PixelKind : int {
   Ancillary,
   Coverage
 };
+enum PositionLocation : uint32_t { AtCentre, AtCentroid, AtSample };
 constexpr int kRegisters[] = {2, 2, 2, 3, 2, 2, 2, 1, 1, 1, 1, 1, 1, 1, 1, 1};
 constexpr uint32_t kWaysThroughTriangle = 0x7F;   // one of the first kinds has to be there
 constexpr int kParameter = -1;                    // a corner's, as it is
@@ -101,7 +102,7 @@ bool StageInputs::LookAt(const IRInst* inst) {
     for (int c = 0; c < 4; ++c)
       if (channels >> c & 1) numbersRead_ |= 1u << NumberOf(inst, c);
   } else {
-    if (inst->destType == RegEZLE || inst->destType == RegEZGE) kinds_ |= 1u << kDepth;
+    if (inst->destType == RegEZLE || inst->destType == RegEZGE) LookAtOwnDepth();
     return false;
   }
   return true;
@@ -128,6 +129,14 @@ int StageInputs::NumberOf(const IRInst* load, int channel) const {
   }
 }
 
+// A promised depth is held against the triangle's. Where that is taken counts for the whole position.
+void StageInputs::LookAtOwnDepth() {
+  auto* info = static_cast<SCShaderInfoPS*>(info_);
+  constexpr uint32_t kPosition = 15u << PositionX;
+  if (!(kinds_ & kPosition) && info->perSample[0]) info->posFloatLocation = AtSample;
+  kinds_ |= 1u << kDepth;
+}
+
 void StageInputs::LookAtPixelInput(const IRInst* load) {
   const InterfacePayload& what = load->Data<InterfacePayload>();
   auto* info = static_cast<SCShaderInfoPS*>(info_);
@@ -145,8 +154,7 @@ void StageInputs::LookAtPixelInput(const IRInst* load) {
     else if (IsParameter(kind) && what.type != RegBARY_COORD)
       parameters |= 1u << c;
     if (kind >= PositionX && kind < FrontFace) {
-      enum Location : uint32_t { Centre, Centroid, Sample };
-      info->posFloatLocation = what.atSample ? Sample : what.centroid ? Centroid : Centre;
+      info->posFloatLocation = what.atSample ? AtSample : what.centroid ? AtCentroid : AtCentre;
       info->perSample[0] |= what.atSample;
     }
     info->perSample[0] |=

@@ -52,6 +52,7 @@ class StageInputs {
  private:
   static constexpr int kKinds = 16, kDepth = 10;
 
+  void LookAtOwnDepth();
   void LookAtPixelInput(const IRInst* load);
   void TakeHandedOnId();
   void LookAtVertexInput(const IRInst* load);

@@ -320,6 +320,10 @@ end
        EXPECT_EQ(shader.pixelRecord.posFloatLocation, 2u);
        EXPECT_EQ(shader.pixelRecord.runAtSampleRate, 1u);
      }},
+    {"DepthComparedAtSample",
+     "il_ps_2_0\ndcl_input_generic_interp(linear_sample) v0\nmov oDepthLE, v0.x\nmov oC0, v0\nend\n",
+     {},
+     [](const wave::Shader& shader) { EXPECT_EQ(shader.pixelRecord.posFloatLocation, 2u); }},
     {"ConstantRegisters",
      "il_ps_2_0\nmov r0, c4\nadd r0, r0, c[a0.x+7]\nifnz b3\nadd r0, r0, c5\nendif\nmov oC0, r0\nend\n",
      {},
