@@ -236,6 +236,11 @@ class Placement {
     return Allows(SCLAUNCH_TABLES) || (Allows(SCLAUNCH_TABLES_EXT) && limits_.tableElements);
   }
   uint32_t ItemSize(Kind kind) const { return ImmedUserDataDWSize(kind, Allows(SCLAUNCH_SHORT_IMAGES)); }
+  // Registers up to the next place for an item of its kind: those of images begin at multiples of four.
+  uint32_t RoomFor(Kind kind, const SCInterfaceIdDescriptor* id) const {
+    const uint32_t size = id->size ? id->size : ItemSize(kind), alignment = AlignmentOf(size);
+    return alignment ? (size + alignment - 1) / alignment * alignment : 0;
+  }
   void Count(uint32_t registers, uint32_t elements) {
     need_ += registers;
     needElements_ += elements;
@@ -269,7 +274,7 @@ class Placement {
     const bool mayBeTable = kind != SC_INTF_GENERIC_USER_DATA && AllowsTables();
     for (SCInterfaceIdDescriptor* id : item->ids) {
       if (!mayBeTable) id->dataClass = kKinds[kind].immediate;
-      Count(id->size ? id->size : ItemSize(kind), 1);
+      Count(RoomFor(kind, id), 1);
     }
   }
 
@@ -288,7 +293,7 @@ class Placement {
   uint32_t WeightOf(const SCInterfaceKindDescriptor& kind) const {
     if (kind.ids.empty()) return kind.size;
     uint32_t weight = 0;
-    for (const SCInterfaceIdDescriptor* id : kind.ids) weight += id->size ? id->size : ItemSize(kind.kind);
+    for (const SCInterfaceIdDescriptor* id : kind.ids) weight += RoomFor(kind.kind, id);
     return weight;
   }
 
