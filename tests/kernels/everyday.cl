@@ -55,6 +55,12 @@ kernel void blur3(global const int* in, global int* out) {
   out[y * 1024 + x] = s;
 }
 
+kernel void sharpen(global const float* in, global float* out, int width) {
+  int i = get_global_id(1) * width + get_global_id(0);
+  out[i] = 9 * in[i] - in[i - width - 1] - in[i - width] - in[i - width + 1] - in[i - 1] - in[i + 1] -
+           in[i + width - 1] - in[i + width] - in[i + width + 1];
+}
+
 kernel void stride_sum(global const float* x, global float* out, int n) {
   float s = 0;
   for (int i = get_global_id(0); i < n; i += get_global_size(0)) s += x[i];

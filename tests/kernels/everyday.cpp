@@ -94,6 +94,19 @@ double runBlur(wave::Executable& program, int) {
   return program.instructions;
 }
 
+double runSharpening(wave::Executable& program, int) {
+  constexpr int kWidth = 100, kFirst = kWidth + 1;
+  std::vector<float> in = numbers<float>(3 * kWidth), out(in.size()), expected(in.size());
+  for (int at = kFirst; at < kFirst + int(kLanes); ++at) {
+    expected[at] = 10 * in[at];
+    for (int row = -kWidth; row <= kWidth; row += kWidth)
+      for (int i = -1; i <= 1; ++i) expected[at] -= in[at + row + i];
+  }
+  program.run("sharpen", {{kLanes, 1}, {kLanes, 1}, {1, 1}}, {in, out, kWidth});
+  expectAll(out, expected);
+  return program.instructions;
+}
+
 double runSum(wave::Executable& program, int rounds) {
   std::vector<float> x = numbers<float>(rounds * kLanes), sums(kLanes), expected(kLanes);
   for (size_t i = 0; i < x.size(); ++i) expected[i % kLanes] += x[i];
@@ -222,7 +235,7 @@ const std::vector<EverydayKernel> kEverydayKernels = {
     {"spmv", "non-zero", 12, runSparse, 8, 40},      {"stencil7", "point", 27, runStencil, 10, 50},
     {"mandel", "round", 12, runMandelbrot, 20, 120}, {"sha1", "block", 900, runHash, 0, 1},
     {"nearest", "centre", 17, runNearest, 8, 40},    {"siphash", "word", 59, runKeyedHash, 8, 40},
-    {"blur3", "pixel", 49, runBlur, 0, 1},
+    {"blur3", "pixel", 49, runBlur, 0, 1},           {"sharpen", "pixel", 44, runSharpening, 0, 1},
 };
 
 double costOf(const EverydayKernel& kernel, wave::Executable& program) {
