@@ -10,9 +10,10 @@ target_link_libraries(llvm INTERFACE ${components})
 # Once it has inlined LLVM's containers, gcc warns of their unused storage, although the headers are the system's.
 target_compile_options(llvm INTERFACE $<$<AND:$<CXX_COMPILER_ID:GNU>,$<NOT:$<CONFIG:Debug>>>:-Wno-maybe-uninitialized>)
 
-# The entries of LLVM's constant folder that llvm_ext/libcalls/constant_folding.cpp stands in front of, those of its
-# instruction selection that llvm_ext/llvm_changes/known_bits.cpp does, those about the bits of values that
-# llvm_changes/sum_bits.cpp does, and those that llvm_changes/zero_choices.cpp and damaged_modules.cpp do.
+# The functions of LLVM that ours stand in front of when the library is linked. These are found in llvm_ext: in
+# libcalls/constant_folding.cpp those of its constant folder, and in llvm_changes those about the known bits of a
+# selection's values (known_bits.cpp), about extremes (zero_choices.cpp) and for damaged modules
+# (damaged_modules.cpp).
 set(KCL_WRAPPED_ENTRIES
   -Wl,--wrap=_ZN4llvm21canConstantFoldCallToEPKNS_8CallBaseEPKNS_8FunctionE
   -Wl,--wrap=_ZN4llvm16ConstantFoldCallEPKNS_8CallBaseEPNS_8FunctionENS_8ArrayRefIPNS_8ConstantEEEPKNS_17TargetLibraryInfoE
@@ -20,12 +21,6 @@ set(KCL_WRAPPED_ENTRIES
   -Wl,--wrap=_ZNK4llvm12SelectionDAG16computeKnownBitsENS_7SDValueEj
   -Wl,--wrap=_ZNK4llvm12SelectionDAG16computeKnownBitsENS_7SDValueERKNS_5APIntEj
   -Wl,--wrap=_ZNK4llvm12SelectionDAG19haveNoCommonBitsSetENS_7SDValueES1_
-  -Wl,--wrap=_ZN4llvm16InstCombinerImpl8visitAddERNS_14BinaryOperatorE
-  -Wl,--wrap=_ZN4llvm19haveNoCommonBitsSetEPKNS_5ValueES2_RKNS_10DataLayoutEPNS_15AssumptionCacheEPKNS_11InstructionEPKNS_13DominatorTreeEb
-  -Wl,--wrap=_ZN4llvm29computeOverflowForUnsignedAddEPKNS_5ValueES2_RKNS_10DataLayoutEPNS_15AssumptionCacheEPKNS_11InstructionEPKNS_13DominatorTreeEb
-  -Wl,--wrap=_ZN4llvm27computeOverflowForSignedAddEPKNS_5ValueES2_RKNS_10DataLayoutEPNS_15AssumptionCacheEPKNS_11InstructionEPKNS_13DominatorTreeE
-  -Wl,--wrap=_ZN4llvm16computeKnownBitsEPKNS_5ValueERKNS_10DataLayoutEjPNS_15AssumptionCacheEPKNS_11InstructionEPKNS_13DominatorTreeEPNS_25OptimizationRemarkEmitterEb
-  -Wl,--wrap=_ZN4llvm16computeKnownBitsEPKNS_5ValueERNS_9KnownBitsERKNS_10DataLayoutEjPNS_15AssumptionCacheEPKNS_11InstructionEPKNS_13DominatorTreeEPNS_25OptimizationRemarkEmitterEb
   -Wl,--wrap=_ZN4llvm18matchSelectPatternEPNS_5ValueERS1_S2_PNS_11Instruction7CastOpsEj
   -Wl,--wrap=_ZN4llvm15SmallVectorBaseIjE8grow_podEPvmm
   -Wl,--wrap=_ZN4llvm8Constant12getNullValueEPNS_4TypeE)
