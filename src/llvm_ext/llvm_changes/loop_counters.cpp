@@ -8,6 +8,7 @@
 #include "llvm/Support/KnownBits.h"
 #include "llvm_ext/llvm_changes/passes.h"
 #include "llvm_ext/support/address_spaces.h"
+#include "llvm_ext/support/latch_test.h"
 #include "llvm_ext/support/pass.h"
 
 namespace llvm {
@@ -17,53 +18,47 @@ using namespace PatternMatch;
 
 constexpr unsigned kNarrow = 32, kWide = 64, kWord = 4;
 constexpr uint64_t kMost = UINT32_MAX;
-// No object has 8 GB. Where each iteration accesses the word that the counter tells, that bounds it.
+// No object has 4 GB. Where each iteration accesses the word that the counter tells, that bounds it.
 constexpr uint64_t kLastIndex = INT32_MAX;
 
-class Counter {
+class Counter : LatchTest {
  public:
-  Counter(const Loop& loop, const DominatorTree& dominators, PHINode& counter)
-      : loop_(loop),
-        dominators_(dominators),
-        counter_(counter),
-        layout_(counter.getModule()->getDataLayout()) {}
+  Counter(const Loop& loop, const DominatorTree& dominators)
+      : LatchTest(loop), dominators_(dominators), layout_(loop.getHeader()->getModule()->getDataLayout()) {}
 
   // Whether 32 bits without a sign hold the counter and its next value in each iteration.
   bool isSmall() {
-    start_ = counter_.getIncomingValueForBlock(loop_.getLoopPreheader());
-    next_ = dyn_cast<Instruction>(counter_.getIncomingValueForBlock(loop_.getLoopLatch()));
-    Value* bound = nullptr;
-    if (!next_ || !match(next_, m_c_Add(m_Specific(&counter_), m_Value(step_))) ||
-        !loop_.isLoopInvariant(step_) || !(bound = findBound()))
+    if (!test || count != next || next->getOpcode() != Instruction::Add ||
+        !counter->getType()->isIntegerTy(kWide) ||
+        (stays != ICmpInst::ICMP_ULT && stays != ICmpInst::ICMP_SLT))
       return false;
-    const uint64_t first = mostOf(*start_), step = mostOf(*step_);
-    if (first > kMost || step > kMost) return false;
-    uint64_t last = std::max(first, lastBefore(*bound));
-    isIndex_ = (last > kMost || last + step > kMost) && isExtended(*bound) && isIndex();
+    const uint64_t first = mostOf(*start), growth = mostOf(*step);
+    if (first > kMost || growth > kMost) return false;
+    uint64_t last = std::max(first, lastBefore());
+    isIndex_ = (last > kMost || last + growth > kMost) && isExtended(*bound) && isIndex();
     // An iteration that ends before its access has no index, but may have counted on.
-    if (isIndex_) last = isBehindAccess(*next_) ? kLastIndex : std::max(first, kLastIndex + step);
-    if (last > kMost || last + step > kMost) return false;
-    mostNext_ = last + step;
-    return true;
+    if (isIndex_) last = isBehindAccess(*next) ? kLastIndex : std::max(first, kLastIndex + growth);
+    mostNext_ = last + growth;
+    return last <= kMost && mostNext_ <= kMost;
   }
 
   void narrow() {
-    IRBuilder<> builder(loop_.getLoopPreheader()->getTerminator());
+    IRBuilder<> builder(loop.getLoopPreheader()->getTerminator());
     Type *const narrow = builder.getInt32Ty(), *const wide = builder.getInt64Ty();
-    Value *const start = builder.CreateTrunc(start_, narrow), *const step =
-                                                                  builder.CreateTrunc(step_, narrow);
-    builder.SetInsertPoint(&counter_);
-    PHINode* const counter = builder.CreatePHI(narrow, 2, counter_.getName());
-    builder.SetInsertPoint(next_);
-    Value* const next = builder.CreateNUWAdd(counter, step);
-    counter->addIncoming(start, loop_.getLoopPreheader());
-    counter->addIncoming(next, loop_.getLoopLatch());
-    compareWithSigned(*next);
-    next_->replaceAllUsesWith(builder.CreateZExt(next, wide));
-    builder.SetInsertPoint(counter_.getParent(), counter_.getParent()->getFirstInsertionPt());
-    counter_.replaceAllUsesWith(builder.CreateZExt(counter, wide));
-    next_->eraseFromParent();
-    counter_.eraseFromParent();
+    Value *const first = builder.CreateTrunc(start, narrow), *const growth =
+                                                                 builder.CreateTrunc(step, narrow);
+    builder.SetInsertPoint(counter);
+    PHINode* const small = builder.CreatePHI(narrow, 2, counter->getName());
+    builder.SetInsertPoint(next);
+    Value* const smallNext = builder.CreateNUWAdd(small, growth);
+    small->addIncoming(first, loop.getLoopPreheader());
+    small->addIncoming(smallNext, loop.getLoopLatch());
+    compareWithSigned(*smallNext);
+    next->replaceAllUsesWith(builder.CreateZExt(smallNext, wide));
+    builder.SetInsertPoint(counter->getParent(), counter->getParent()->getFirstInsertionPt());
+    counter->replaceAllUsesWith(builder.CreateZExt(small, wide));
+    next->eraseFromParent();
+    counter->eraseFromParent();
   }
 
  private:
@@ -79,10 +74,10 @@ class Counter {
   bool isIndex() const {
     const auto isAccess = [&](const User* user, const Value* address) {
       return getLoadStorePointerOperand(user) == address &&
-             dominators_.dominates(cast<Instruction>(user)->getParent(), loop_.getLoopLatch()) &&
-             loop_.contains(cast<Instruction>(user));
+             dominators_.dominates(cast<Instruction>(user)->getParent(), loop.getLoopLatch()) &&
+             loop.contains(cast<Instruction>(user));
     };
-    return any_of(counter_.users(), [&](const User* user) {
+    return any_of(counter->users(), [&](const User* user) {
       const auto* address = dyn_cast<GetElementPtrInst>(user);
       return address && address->getNumIndices() == 1 &&
              (address->getAddressSpace() == kGlobalSpace || address->getAddressSpace() == kConstantSpace) &&
@@ -93,51 +88,35 @@ class Counter {
 
   // Of an iteration that accesses the word which the counter tells.
   bool isBehindAccess(const Instruction& instruction) const {
-    return instruction.getParent() == loop_.getLoopLatch();
-  }
-
-  // What the next value has to be below for another iteration.
-  Value* findBound() {
-    const auto* branch = dyn_cast<BranchInst>(loop_.getLoopLatch()->getTerminator());
-    Value* bound = nullptr;
-    if (!branch || !branch->isConditional() ||
-        !match(branch->getCondition(), m_c_ICmp(stays_, m_Specific(next_), m_Value(bound))))
-      return nullptr;
-    if (branch->getSuccessor(0) != loop_.getHeader()) stays_ = ICmpInst::getInversePredicate(stays_);
-    return stays_ == ICmpInst::ICMP_ULT || stays_ == ICmpInst::ICMP_SLT ? bound : nullptr;
+    return instruction.getParent() == loop.getLoopLatch();
   }
 
   // The largest count with which another iteration begins. The first one isn't negative, and nor are the
   // others.
-  uint64_t lastBefore(const Value& bound) const {
-    const KnownBits bits = computeKnownBits(&bound, layout_);
-    if (stays_ == ICmpInst::ICMP_ULT) return std::max<uint64_t>(bits.getMaxValue().getZExtValue(), 1) - 1;
-    return isExtended(bound) && isa<SExtInst>(bound) ? uint64_t{INT32_MAX} - 1
-                                                     : bits.getSignedMaxValue().getZExtValue();
+  uint64_t lastBefore() const {
+    const KnownBits bits = computeKnownBits(bound, layout_);
+    if (stays == ICmpInst::ICMP_ULT) return std::max<uint64_t>(bits.getMaxValue().getZExtValue(), 1) - 1;
+    return isExtended(*bound) && isa<SExtInst>(bound) ? uint64_t{INT32_MAX} - 1
+                                                      : bits.getSignedMaxValue().getZExtValue();
   }
 
   // A negative bound is beyond all counts when it has no sign, in 64 bits as in 32.
-  void compareWithSigned(Value& next) const {
-    for (User* user : make_early_inc_range(next_->users())) {
+  void compareWithSigned(Value& smallNext) const {
+    for (User* user : make_early_inc_range(next->users())) {
       ICmpInst::Predicate predicate;
-      Value* bound = nullptr;
-      auto* const test = cast<Instruction>(user);
-      if (!match(test, m_c_ICmp(predicate, m_Specific(next_), m_SExt(m_Value(bound)))) ||
-          !bound->getType()->isIntegerTy(kNarrow))
+      Value* narrow = nullptr;
+      auto* const comparison = cast<Instruction>(user);
+      if (!match(comparison, m_c_ICmp(predicate, m_Specific(next), m_SExt(m_Value(narrow)))) ||
+          !narrow->getType()->isIntegerTy(kNarrow))
         continue;
-      const bool followsIndex = isIndex_ && (isBehindAccess(*next_) || isBehindAccess(*test));
+      const bool followsIndex = isIndex_ && (isBehindAccess(*next) || isBehindAccess(*comparison));
       if (mostNext_ > INT32_MAX && (!followsIndex || ICmpInst::isSigned(predicate))) continue;
-      test->replaceAllUsesWith(IRBuilder<>(test).CreateICmp(predicate, &next, bound));
+      comparison->replaceAllUsesWith(IRBuilder<>(comparison).CreateICmp(predicate, &smallNext, narrow));
     }
   }
 
-  const Loop& loop_;
   const DominatorTree& dominators_;
-  PHINode& counter_;
   const DataLayout& layout_;
-  Value *start_ = nullptr, *step_ = nullptr;
-  Instruction* next_ = nullptr;
-  ICmpInst::Predicate stays_ = ICmpInst::BAD_ICMP_PREDICATE;
   bool isIndex_ = false;  // wherever an iteration leads to another one
   uint64_t mostNext_ = 0;
 };
@@ -146,14 +125,11 @@ bool narrowCounters(Function& function) {
   const DominatorTree dominators(function);
   const LoopInfo loops(dominators);
   bool changed = false;
-  for (const Loop* loop : loops.getLoopsInPreorder()) {
-    if (!loop->getLoopPreheader() || !loop->getLoopLatch()) continue;
-    for (PHINode& phi : make_early_inc_range(loop->getHeader()->phis()))
-      if (Counter counter(*loop, dominators, phi); phi.getType()->isIntegerTy(kWide) && counter.isSmall()) {
-        counter.narrow();
-        changed = true;
-      }
-  }
+  for (const Loop* loop : loops.getLoopsInPreorder())
+    if (Counter counter(*loop, dominators); counter.isSmall()) {
+      counter.narrow();
+      changed = true;
+    }
   return changed;
 }
 

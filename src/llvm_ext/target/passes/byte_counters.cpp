@@ -6,6 +6,7 @@
 #include "llvm/IR/Module.h"
 #include "llvm/IR/PatternMatch.h"
 #include "llvm/Transforms/Utils/Local.h"
+#include "llvm_ext/support/latch_test.h"
 #include "llvm_ext/target/passes/passes.h"
 #include "llvm_ext/target/types.h"
 
@@ -14,39 +15,34 @@ namespace {
 
 using namespace PatternMatch;
 
-class ByteCounter {
+class ByteCounter : LatchTest {
  public:
-  ByteCounter(const Loop& loop, PHINode& phi)
-      : loop_(loop), phi_(phi), before_(*loop.getLoopPreheader()), end_(*loop.getLoopLatch()) {}
+  using LatchTest::LatchTest;
 
   // Whether nothing but addresses and the loop's end wants the counter.
   bool find() {
-    next_ = dyn_cast<BinaryOperator>(phi_.getIncomingValueForBlock(&end_));
-    test_ = loop_.getLatchCmpInst();
-    testsNext_ = test_ && test_->getOperand(0) == next_;
-    if (!phi_.getType()->isIntegerTy(32) || !next_ || !phi_.hasNUses(testsNext_ ? 2 : 3) ||
-        !next_->hasNUses(testsNext_ ? 2 : 1) || !match(next_, m_c_Add(m_Specific(&phi_), m_Value(step_))) ||
-        !loop_.isLoopInvariant(step_) || !test_ || !test_->hasOneUse() ||
-        !(testsNext_ || test_->getOperand(0) == &phi_) || !loop_.isLoopInvariant(test_->getOperand(1)) ||
-        isSharedByWave(*phi_.getIncomingValueForBlock(&before_)))
+    const bool testsNext = count == next;
+    if (!test || !test->hasOneUse() || !(testsNext || count == counter) || !loop.isLoopInvariant(bound) ||
+        next->getOpcode() != Instruction::Add || !counter->getType()->isIntegerTy(32) ||
+        !counter->hasNUses(testsNext ? 2 : 3) || !next->hasNUses(testsNext ? 2 : 1) || isSharedByWave(*start))
       return false;
-    for (User* user : phi_.users())
-      if (user != next_ && user != test_) wide_ = dyn_cast<CastInst>(user);
+    for (User* user : counter->users())
+      if (user != next && user != test) wide_ = dyn_cast<CastInst>(user);
     if (!wide_ || !wide_->getType()->isIntegerTy(64)) return false;
-    const bool isExact = isa<SExtInst>(wide_)   ? next_->hasNoSignedWrap() && !test_->isUnsigned()
-                         : isa<ZExtInst>(wide_) ? next_->hasNoUnsignedWrap() && !test_->isSigned()
+    const bool isExact = isa<SExtInst>(wide_)   ? next->hasNoSignedWrap() && !test->isUnsigned()
+                         : isa<ZExtInst>(wide_) ? next->hasNoUnsignedWrap() && !test->isSigned()
                                                 : false;
     return isExact && all_of(wide_->users(), [this](User* user) { return takeElement(*user); }) &&
            !elements_.empty();
   }
 
-  void replace() {
-    IRBuilder<> before(before_.getTerminator()), end(end_.getTerminator());
-    PHINode* const bytes = PHINode::Create(before.getInt64Ty(), 2, "", &phi_);
-    Value* const step = inBytes(before, step_);
-    Value* const next = end.CreateAdd(bytes, step);
-    bytes->addIncoming(inBytes(before, phi_.getIncomingValueForBlock(&before_)), &before_);
-    bytes->addIncoming(next, &end_);
+  void replaceCounter() {
+    BasicBlock *const preheader = loop.getLoopPreheader(), *const latch = loop.getLoopLatch();
+    IRBuilder<> before(preheader->getTerminator()), end(latch->getTerminator());
+    PHINode* const bytes = PHINode::Create(before.getInt64Ty(), 2, "", counter);
+    Value *const bytesOfStep = inBytes(before, step), *const nextBytes = end.CreateAdd(bytes, bytesOfStep);
+    bytes->addIncoming(inBytes(before, start), preheader);
+    bytes->addIncoming(nextBytes, latch);
     for (GetElementPtrInst* element : elements_) {
       IRBuilder<> builder(element);
       Value* const base = builder.CreateBitCast(element->getPointerOperand(),
@@ -56,12 +52,12 @@ class ByteCounter {
       element->eraseFromParent();
     }
     // Bytes never wrap around, so a test of the old count can take the next one, a step further.
-    Value* bound = inBytes(before, test_->getOperand(1));
-    if (!testsNext_) bound = before.CreateAdd(bound, step);
-    test_->replaceAllUsesWith(end.CreateICmp(test_->getPredicate(), next, bound));
-    test_->eraseFromParent();
+    bound = inBytes(before, bound);
+    if (count == counter) bound = before.CreateAdd(bound, bytesOfStep);
+    count = nextBytes;
+    replace();
     wide_->eraseFromParent();
-    RecursivelyDeleteDeadPHINode(&phi_);
+    RecursivelyDeleteDeadPHINode(counter);
   }
 
  private:
@@ -69,8 +65,8 @@ class ByteCounter {
 
   bool takeElement(User& user) {
     auto* const element = dyn_cast<GetElementPtrInst>(&user);
-    if (!element || !loop_.contains(element) || element->getNumIndices() != 1 ||
-        element->getType()->isVectorTy() || !loop_.isLoopInvariant(element->getPointerOperand()) ||
+    if (!element || !loop.contains(element) || element->getNumIndices() != 1 ||
+        element->getType()->isVectorTy() || !loop.isLoopInvariant(element->getPointerOperand()) ||
         !isOneOf(element->getPointerAddressSpace(), unsigned{kGlobal}, unsigned{kConstant}))
       return false;
     const uint64_t size =
@@ -86,13 +82,6 @@ class ByteCounter {
                              builder.getInt64(size_));
   }
 
-  const Loop& loop_;
-  PHINode& phi_;
-  BasicBlock &before_, &end_;
-  BinaryOperator* next_ = nullptr;
-  Value* step_ = nullptr;
-  ICmpInst* test_ = nullptr;
-  bool testsNext_ = false;
   CastInst* wide_ = nullptr;
   SmallVector<GetElementPtrInst*, 4> elements_;
   uint64_t size_ = 0;  // of an element
@@ -104,15 +93,11 @@ bool countBytes(Function& function, const Settings&) {
   const DominatorTree dominators(function);
   const LoopInfo loops(dominators);
   bool changed = false;
-  for (const Loop* loop : loops.getLoopsInPreorder()) {
-    if (!loop->getLoopPreheader() || !loop->getLoopLatch()) continue;
-    for (PHINode& phi : loop->getHeader()->phis())
-      if (ByteCounter counter(*loop, phi); counter.find()) {
-        counter.replace();
-        changed = true;
-        break;  // the loop's end has one counter
-      }
-  }
+  for (const Loop* loop : loops.getLoopsInPreorder())
+    if (ByteCounter counter(*loop); counter.find()) {
+      counter.replaceCounter();
+      changed = true;
+    }
   return changed;
 }
 

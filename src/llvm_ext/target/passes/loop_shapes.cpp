@@ -8,6 +8,7 @@
 #include "llvm/IR/PatternMatch.h"
 #include "llvm/Support/KnownBits.h"
 #include "llvm/Transforms/Utils/LoopUtils.h"
+#include "llvm_ext/support/latch_test.h"
 #include "llvm_ext/target/passes/passes.h"
 #include "llvm_ext/target/types.h"
 
@@ -75,69 +76,57 @@ bool simplifyConditions(const Loop& loop) {
 // LLVM often tests a loop's count as it was before the last step, which then needs a register and a copy of
 // its own in every iteration. The new count would do, too. But its flags don't promise that it doesn't wrap
 // around in the last round, as nobody reads it there.
-class CountTest {
+class CountTest : public LatchTest {
  public:
-  explicit CountTest(const Loop& loop) : loop_(loop) {}
-
-  bool isOfOldCount() {
-    test_ = loop_.getLatchCmpInst();
-    old_ = test_ ? dyn_cast<PHINode>(test_->getOperand(0)) : nullptr;
-    if (!old_ || old_->getParent() != loop_.getHeader() || !loop_.getLoopPreheader()) return false;
-    bound_ = test_->getOperand(1);
-    next_ = dyn_cast<BinaryOperator>(old_->getIncomingValueForBlock(loop_.getLoopLatch()));
-    staysOnTrue_ = loop_.getLoopLatch()->getTerminator()->getSuccessor(0) == loop_.getHeader();
-    stays_ = staysOnTrue_ ? test_->getPredicate() : test_->getInversePredicate();
-    return next_ && next_->getOperand(0) == old_ && match(next_->getOperand(1), m_APInt(step_)) &&
-           loop_.isLoopInvariant(bound_);
-  }
+  using LatchTest::LatchTest;
 
   bool takeNewCount() {
-    if (next_->getOpcode() == Instruction::LShr ? !compareHalves() : !compareSums()) return false;
-    Instruction* const branch = loop_.getLoopLatch()->getTerminator();
-    branch->replaceUsesOfWith(
-        test_, IRBuilder<>(branch).CreateICmp(staysOnTrue_ ? stays_ : CmpInst::getInversePredicate(stays_),
-                                              next_, bound_));
-    if (test_->use_empty()) test_->eraseFromParent();
+    if (!test || count != counter || next->getOperand(0) != counter || !match(step, m_APInt(step_)) ||
+        !loop.isLoopInvariant(bound) ||
+        (next->getOpcode() == Instruction::LShr ? !compareHalves() : !compareSums()))
+      return false;
+    count = next;
+    replace();
     return true;
   }
 
  private:
   // `old < 4` becomes `(old >> 1) < 2`.
   bool compareHalves() {
-    const APInt* bound;
-    if (!match(bound_, m_APInt(bound)) || !isOneOf(stays_, ICmpInst::ICMP_ULT, ICmpInst::ICMP_UGE) ||
-        next_->isExact() || step_->ugt(bound->countTrailingZeros()))
+    const APInt* number;
+    if (!match(bound, m_APInt(number)) || !isOneOf(stays, ICmpInst::ICMP_ULT, ICmpInst::ICMP_UGE) ||
+        next->isExact() || step_->ugt(number->countTrailingZeros()))
       return false;
-    bound_ = ConstantInt::get(old_->getType(), bound->lshr(*step_));
+    bound = ConstantInt::get(counter->getType(), number->lshr(*step_));
     return true;
   }
 
   // `old < 4` becomes `old + 1 < 5` where neither sum wraps around, and `old != n` becomes `old + 1 != n +
   // 1`.
   bool compareSums() {
-    if (next_->getOpcode() != Instruction::Add) return false;
+    if (next->getOpcode() != Instruction::Add) return false;
     if (!sumsNeverWrap()) {
-      if (endsAtBound()) stays_ = ICmpInst::ICMP_NE;
-      if (!ICmpInst::isEquality(stays_)) return false;
+      if (endsAtBound()) stays = ICmpInst::ICMP_NE;
+      if (!ICmpInst::isEquality(stays)) return false;
       // The test now reads the sum also when the loop ends: at the bound, or anywhere else.
-      const bool leavesAtBound = stays_ == ICmpInst::ICMP_NE;
-      next_->setHasNoSignedWrap(leavesAtBound && next_->hasNoSignedWrap() &&
-                                addsExactly(rangeOf(*bound_, true), true));
-      next_->setHasNoUnsignedWrap(leavesAtBound && next_->hasNoUnsignedWrap() &&
-                                  addsExactly(rangeOf(*bound_, false), false));
+      const bool leavesAtBound = stays == ICmpInst::ICMP_NE;
+      next->setHasNoSignedWrap(leavesAtBound && next->hasNoSignedWrap() &&
+                               addsExactly(rangeOf(*bound, true), true));
+      next->setHasNoUnsignedWrap(leavesAtBound && next->hasNoUnsignedWrap() &&
+                                 addsExactly(rangeOf(*bound, false), false));
     }
-    bound_ = IRBuilder<>(loop_.getLoopPreheader()->getTerminator()).CreateAdd(bound_, next_->getOperand(1));
+    bound = IRBuilder<>(loop.getLoopPreheader()->getTerminator()).CreateAdd(bound, next->getOperand(1));
     return true;
   }
 
   // The old count is the first one, or one step behind another with which the loop went on.
   bool sumsNeverWrap() const {
-    const APInt* bound;
-    if (!match(bound_, m_APInt(bound))) return false;
-    const bool isSigned = ICmpInst::isSigned(stays_);
-    const ConstantRange goesOn = ConstantRange::makeExactICmpRegion(stays_, *bound);
-    return addsExactly(*bound, isSigned) && addsExactly(goesOn, isSigned) &&
-           addsExactly(goesOn.add(*step_), isSigned) && addsExactly(rangeOf(*first(), isSigned), isSigned);
+    const APInt* number;
+    if (!match(bound, m_APInt(number))) return false;
+    const bool isSigned = ICmpInst::isSigned(stays);
+    const ConstantRange goesOn = ConstantRange::makeExactICmpRegion(stays, *number);
+    return addsExactly(*number, isSigned) && addsExactly(goesOn, isSigned) &&
+           addsExactly(goesOn.add(*step_), isSigned) && addsExactly(rangeOf(*start, isSigned), isSigned);
   }
   bool addsExactly(const ConstantRange& range, bool isSigned) const {
     return (isSigned ? range.signedAddMayOverflow(*step_) : range.unsignedAddMayOverflow(*step_)) ==
@@ -146,20 +135,20 @@ class CountTest {
 
   // Whether the count goes in steps of 1 from one side of the bound until it is there.
   bool endsAtBound() const {
-    const bool goesUp = step_->isOne() && isOneOf(stays_, ICmpInst::ICMP_ULT, ICmpInst::ICMP_SLT);
-    const bool goesDown = step_->isAllOnes() && isOneOf(stays_, ICmpInst::ICMP_UGT, ICmpInst::ICMP_SGT);
+    const bool goesUp = step_->isOne() && isOneOf(stays, ICmpInst::ICMP_ULT, ICmpInst::ICMP_SLT);
+    const bool goesDown = step_->isAllOnes() && isOneOf(stays, ICmpInst::ICMP_UGT, ICmpInst::ICMP_SGT);
     if (!goesUp && !goesDown) return false;
-    const CmpInst::Predicate orEqual = CmpInst::getNonStrictPredicate(stays_);
-    const bool isSigned = ICmpInst::isSigned(stays_);
-    return rangeOf(*first(), isSigned).icmp(orEqual, rangeOf(*bound_, isSigned)) ||
-           isKnownBefore(orEqual, first(), bound_);
+    const CmpInst::Predicate orEqual = CmpInst::getNonStrictPredicate(stays);
+    const bool isSigned = ICmpInst::isSigned(stays);
+    return rangeOf(*start, isSigned).icmp(orEqual, rangeOf(*bound, isSigned)) ||
+           isKnownBefore(orEqual, start, bound);
   }
 
   // Whether a branch on the way to the loop says so.
   bool isKnownBefore(CmpInst::Predicate predicate, const Value* a, const Value* b) const {
     constexpr unsigned kFarthest = 4;
     if (isa<Constant>(a)) std::swap(a, b), predicate = CmpInst::getSwappedPredicate(predicate);
-    const BasicBlock* block = loop_.getLoopPreheader();
+    const BasicBlock* block = loop.getLoopPreheader();
     for (unsigned n = 0; n < kFarthest; ++n) {
       const BasicBlock* const from = block->getSinglePredecessor();
       if (!from) return false;
@@ -173,60 +162,40 @@ class CountTest {
     return false;
   }
 
-  const Value* first() const { return old_->getIncomingValueForBlock(loop_.getLoopPreheader()); }
-  const DataLayout& layout() const { return old_->getModule()->getDataLayout(); }
+  const DataLayout& layout() const { return next->getModule()->getDataLayout(); }
   ConstantRange rangeOf(const Value& value, bool isSigned) const {
     return ConstantRange::fromKnownBits(computeKnownBits(&value, layout()), isSigned);
   }
 
-  const Loop& loop_;
-  ICmpInst* test_ = nullptr;
-  PHINode* old_ = nullptr;
-  BinaryOperator* next_ = nullptr;
   const APInt* step_ = nullptr;
-  Value* bound_ = nullptr;
-  CmpInst::Predicate stays_ = CmpInst::BAD_ICMP_PREDICATE;  // the loop goes on when it holds
-  bool staysOnTrue_ = false;
 };
 
 // The last of a loop's copies tests its own count, as in `(old | 7) < 255`. Where all numbers are known, the
 // new count is one that tells the end: `old + 8 != 256`.
 bool testNewCount(const Loop& loop) {
-  ICmpInst* const test = loop.getLatchCmpInst();
-  BasicBlock* const latch = loop.getLoopLatch();
-  Value* counter = nullptr;
+  LatchTest latch(loop);
   const APInt *copy = nullptr, *bound = nullptr, *first = nullptr, *step = nullptr;
-  if (!test || !loop.getLoopPreheader() || !match(test->getOperand(1), m_APInt(bound)) ||
-      !match(test->getOperand(0),
-             m_CombineOr(m_Add(m_Value(counter), m_APInt(copy)), m_Or(m_Value(counter), m_APInt(copy)))))
+  if (!latch.test || latch.count == latch.next ||
+      !isOneOf(latch.stays, ICmpInst::ICMP_ULT, ICmpInst::ICMP_SLT) ||
+      !match(latch.next, m_Add(m_Value(), m_APInt(step))) || !match(latch.start, m_APInt(first)) ||
+      !match(latch.bound, m_APInt(bound)) ||
+      !match(latch.count, m_CombineOr(m_Add(m_Value(), m_APInt(copy)), m_Or(m_Value(), m_APInt(copy)))))
     return false;
-  const bool staysOnTrue = latch->getTerminator()->getSuccessor(0) == loop.getHeader();
-  const CmpInst::Predicate stays = staysOnTrue ? test->getPredicate() : test->getInversePredicate();
-  auto* const old = dyn_cast<PHINode>(counter);
-  if (!isOneOf(stays, ICmpInst::ICMP_ULT, ICmpInst::ICMP_SLT) || !old ||
-      old->getParent() != loop.getHeader() ||
-      !match(old->getIncomingValueForBlock(loop.getLoopPreheader()), m_APInt(first)))
-    return false;
-  auto* const next = dyn_cast<BinaryOperator>(old->getIncomingValueForBlock(latch));
-  const DataLayout& layout = old->getModule()->getDataLayout();
-  if (!next || next == test->getOperand(0) || !match(next, m_Add(m_Specific(old), m_APInt(step))) ||
-      (match(test->getOperand(0), m_Or(m_Value(), m_Value())) &&
-       !haveNoCommonBitsSet(old, ConstantInt::get(old->getType(), *copy), layout)))
-    return false;
+  auto* const operation = cast<BinaryOperator>(latch.count);
+  if (operation->getOpcode() == Instruction::Or && !isJoinedSum(*operation)) return false;
 
   // None of these sums wraps around, with or without a sign.
   constexpr uint64_t kLargest = INT32_MAX / 4;
   for (const APInt* number : {first, step, copy, bound})
     if (number->ugt(kLargest)) return false;
-  if (old->getType()->getIntegerBitWidth() < 32 || step->isZero()) return false;
+  if (latch.counter->getType()->getIntegerBitWidth() < 32 || step->isZero()) return false;
   const uint64_t start = first->getZExtValue() + copy->getZExtValue(), end = bound->getZExtValue();
   const uint64_t returns = start < end ? divideCeil(end - start, step->getZExtValue()) : 0;
   const uint64_t last = first->getZExtValue() + (returns + 1) * step->getZExtValue();
-  Instruction* const branch = latch->getTerminator();
-  IRBuilder<> builder(branch);
-  branch->replaceUsesOfWith(test, builder.CreateICmp(staysOnTrue ? ICmpInst::ICMP_NE : ICmpInst::ICMP_EQ,
-                                                     next, ConstantInt::get(old->getType(), last)));
-  if (test->use_empty()) test->eraseFromParent();
+  latch.count = latch.next;
+  latch.stays = ICmpInst::ICMP_NE;
+  latch.bound = ConstantInt::get(latch.counter->getType(), last);
+  latch.replace();
   return true;
 }
 
@@ -253,7 +222,7 @@ bool shapeLoops(Function& function, const Settings& settings) {
       settings.loopExitUnification && unifyExits(function, loops, dominators, settings.maxLoopExitsToUnify);
   if (settings.loopConditionSimplification)
     for (const Loop* loop : loops.getLoopsInPreorder()) {
-      if (CountTest test(*loop); test.isOfOldCount()) changed |= test.takeNewCount();
+      changed |= CountTest(*loop).takeNewCount();
       changed |= testNewCount(*loop);
       changed |= simplifyConditions(*loop);
     }

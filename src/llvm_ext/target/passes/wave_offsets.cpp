@@ -10,6 +10,7 @@
 #include "llvm/IR/Module.h"
 #include "llvm/IR/PatternMatch.h"
 #include "llvm/Transforms/Utils/Local.h"
+#include "llvm_ext/support/latch_test.h"
 #include "llvm_ext/target/passes/passes.h"
 #include "llvm_ext/target/types.h"
 
@@ -269,32 +270,26 @@ class WaveOffsets {
   void testInstead(const Offset& offset) {
     const Loop& loop = *offset.loop;
     if (is_contained(retested_, &loop)) return;  // its counter may be gone
-    PHINode& counter = *offset.counter;
-    ICmpInst* const test = loop.getLatchCmpInst();
-    auto* const branch = dyn_cast<BranchInst>(loop.getLoopLatch()->getTerminator());
-    if (offset.factor || !test || !test->hasOneUse() || !branch || branch->getCondition() != test ||
-        loop.getExitingBlock() != loop.getLoopLatch())
+    LatchTest end(loop);
+    if (offset.factor || !end.test || !end.test->hasOneUse() ||
+        loop.getExitingBlock() != loop.getLoopLatch() || end.counter != offset.counter ||
+        end.count != end.next || !end.counter->hasOneUse() || !end.next->hasNUses(2) ||
+        !end.counter->getType()->isIntegerTy(32) || end.next->getOpcode() != Instruction::Add ||
+        !match(end.step, m_One()) || isa<Constant>(end.bound) || !loop.isLoopInvariant(end.bound))
       return;
-    auto* const next = cast<Instruction>(counter.getIncomingValueForBlock(loop.getLoopLatch()));
-    Value *const start = counter.getIncomingValueForBlock(loop.getLoopPreheader()), *const end =
-                                                                                        test->getOperand(1);
-    if (test->getOperand(0) != next || !counter.hasOneUse() || !next->hasNUses(2) ||
-        !counter.getType()->isIntegerTy(32) || !match(next, m_c_Add(m_Specific(&counter), m_One())) ||
-        isa<Constant>(end) || !loop.isLoopInvariant(end))
+    if (end.stays != CmpInst::ICMP_NE && !(isOneOf(end.stays, CmpInst::ICMP_SLT, CmpInst::ICMP_ULT) &&
+                                           isImplied(end.stays, *end.start, *end.bound, loop)))
       return;
-    const bool endsIfTrue = !loop.contains(branch->getSuccessor(0));
-    const CmpInst::Predicate goesOn = endsIfTrue ? test->getInversePredicate() : test->getPredicate();
-    if (goesOn != CmpInst::ICMP_NE && !((goesOn == CmpInst::ICMP_SLT || goesOn == CmpInst::ICMP_ULT) &&
-                                        isImplied(goesOn, *start, *end, loop)))
-      return;
-    IRBuilder<> before(loop.getLoopPreheader()->getTerminator()), atEnd(branch);
-    Value* const count = match(start, m_Zero()) ? end : before.CreateSub(end, start);
-    Value* const last = before.CreateMul(count, before.getInt32(offset.multiple));
+    IRBuilder<> before(loop.getLoopPreheader()->getTerminator());
+    if (!match(end.start, m_Zero())) end.bound = before.CreateSub(end.bound, end.start);
+    end.bound = before.CreateMul(end.bound, before.getInt32(offset.multiple));
     auto* const sum = cast<Instruction>(offset.phi->getIncomingValueForBlock(loop.getLoopLatch()));
-    sum->moveBefore(branch);  // behind all that reads the offset, which can then keep its register
-    test->replaceAllUsesWith(atEnd.CreateICmp(endsIfTrue ? CmpInst::ICMP_EQ : CmpInst::ICMP_NE, sum, last));
-    test->eraseFromParent();
-    RecursivelyDeleteDeadPHINode(&counter);
+    // Behind all that reads the offset, which can then keep its register.
+    sum->moveBefore(loop.getLoopLatch()->getTerminator());
+    end.count = sum;
+    end.stays = CmpInst::ICMP_NE;
+    end.replace();
+    RecursivelyDeleteDeadPHINode(end.counter);
     retested_.push_back(&loop);
   }
 
