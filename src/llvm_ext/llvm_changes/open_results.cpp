@@ -143,6 +143,29 @@ bool takeFromQuotients(Function& function) {
   return !replaced.empty();
 }
 
+// ---- Reads ----
+
+// `for (i = 0; i <= 9; ++i) sum += w[i]` where `w` has 9 elements. Once the loop is unrolled, LLVM takes the
+// last one for poison, and nothing is left of the sum.
+bool readNothingBeyond(Function& function) {
+  const DataLayout& layout = function.getParent()->getDataLayout();
+  bool changed = false;
+  for (Instruction& instruction : instructions(function)) {
+    auto* const load = dyn_cast<LoadInst>(&instruction);
+    if (!load || load->isVolatile()) continue;
+    APInt offset(layout.getIndexTypeSizeInBits(load->getPointerOperandType()), 0);
+    const auto* const variable =
+        dyn_cast<AllocaInst>(load->getPointerOperand()->stripAndAccumulateConstantOffsets(
+            layout, offset, /*AllowNonInbounds=*/true));
+    if (!variable || variable->isArrayAllocation() ||
+        offset.ult(layout.getTypeAllocSize(variable->getAllocatedType())))
+      continue;
+    load->replaceAllUsesWith(Constant::getNullValue(load->getType()));
+    changed = true;
+  }
+  return changed;
+}
+
 // ---- Calls ----
 
 // clang promises that whatever is handed on has a value. In OpenCL a variable needn't have one until it
@@ -172,6 +195,10 @@ bool settleOpenResults(Module& module) {
 
 Pass* createKIVRemaindersPass() {
   return makeFunctionPass(PassId::Remainders, preservesCFG, takeFromQuotients);
+}
+
+Pass* createKIVReadsBeyondPass() {
+  return makeFunctionPass(PassId::ReadsBeyond, preservesCFG, readNothingBeyond);
 }
 
 Pass* createKIVSettleOpenResultsPass() {

@@ -16,6 +16,9 @@ Pass* createKIVTargetTransformInfoPass();
 // in OpenCL, while LLVM lets them spoil what stands beside them.
 Pass* createKIVSettleOpenResultsPass();
 
+// Between unrolling and SROA: what lies behind a private variable is 0, and spoils no sum.
+Pass* createKIVReadsBeyondPass();
+
 // Behind all that knows what a remainder is: where its quotient is computed, too, it is a product and a
 // difference.
 Pass* createKIVRemaindersPass();
@@ -29,7 +32,8 @@ Pass* createKIVInstCombinerPass();
 // LLVM's reassociation, but for selections of bits, which it would take apart.
 Pass* createKIVReassociatePass();
 
-// Behind value numbering: a load of one element of a stored vector takes that element, not bits of an integer.
+// Behind value numbering: a load of one element of a stored vector takes that element, not bits of an
+// integer.
 Pass* createKIVForwardElementsPass();
 
 // In front of instruction combining, which forgets what signed sums promise: the indices of neighbours become

@@ -239,8 +239,9 @@ void Pipeline::addLoopPasses() {
     // each other. Then an inner loop has its turn that got its constant bound by the unrolling of the outer
     // one.
     limits.isSecondTry = true;
-    add({createSROAPass()});
-    if (!limits.count && !limits.allowsPartial) add({createKIVLoopUnrollPass(limits), createSROAPass()});
+    add({createKIVReadsBeyondPass(), createSROAPass()});
+    if (!limits.count && !limits.allowsPartial)
+      add({createKIVLoopUnrollPass(limits), createKIVReadsBeyondPass(), createSROAPass()});
     // Sums that took their terms from several rounds are reassociated once more.
     add({createKIVNeighbouringTestsPass(), createKIVNarrowCountersPass(), createKIVShareIndicesPass(),
          createKIVReassociatePass()});

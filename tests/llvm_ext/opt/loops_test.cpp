@@ -201,6 +201,21 @@ TEST(Counters, CompareWithLimitsBeforeTheAccessInFullWidth) {
   EXPECT_EQ(program.count("icmp ult i32"), 1u) << program.text();
 }
 
+// SROA would take what lies behind the array for poison, and a whole sum with it.
+TEST(Unrolling, ReadsZerosBehindPrivateArrays) {
+  for (const auto& [index, sum] : {std::pair{"8", "%x, %w"}, {"9", "%x, 0"}, {"-1", "%x, 0"}}) {
+    Program program(with(R"(define i32 @f(i32 %x) {
+      %array = alloca [9 x i32]
+      %element = getelementptr [9 x i32], [9 x i32]* %array, i64 0, i64 INDEX
+      %w = load i32, i32* %element
+      %sum = add i32 %x, %w
+      ret i32 %sum
+    })",
+                         "INDEX", index));
+    EXPECT_EQ(program.run("kiv-reads-beyond").count(std::string("add i32 ") + sum), 1u) << program.text();
+  }
+}
+
 TEST(Hoisting, StopsAtTheRegisterBudget) {
   std::string body;
   for (int i = 0; i < 30; ++i)
