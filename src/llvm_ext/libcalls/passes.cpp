@@ -2,9 +2,11 @@
 #include "llvm_ext/libcalls/passes.h"
 
 #include "llvm/Analysis/AliasAnalysis.h"
+#include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/MDBuilder.h"
 #include "llvm/IR/Module.h"
+#include "llvm/Support/KnownBits.h"
 #include "llvm_ext/libcalls/engine.h"
 #include "llvm_ext/support/address_spaces.h"
 #include "llvm_ext/support/pass.h"
@@ -69,16 +71,31 @@ bool onlyComputes(const Function& function) {
          none_of(function.args(), [](const Argument& each) { return each.getType()->isPointerTy(); });
 }
 
-// A launch has 16 bits for each size of its work-groups. What is never negative divides by shifts and masks.
-void markSmallResults(Function& query) {
-  const StringRef name = query.getName();
-  if (!query.isDeclaration() || !query.getReturnType()->isIntegerTy(32) ||
-      (name != "__hsail_get_local_id" && name != "__hsail_get_local_size"))
-    return;
-  MDNode* const range = MDBuilder(query.getContext()).createRange(APInt(32, 0), APInt(32, 1 << 16));
-  for (User* user : query.users())
-    if (auto* call = dyn_cast<CallInst>(user); call && call->getCalledFunction() == &query)
-      call->setMetadata(LLVMContext::MD_range, range);
+// The largest result.
+uint64_t mostOf(const CallInst& call) {
+  const StringRef name = call.getCalledFunction()->getName();
+  // A launch has 16 bits for each size of its work-groups.
+  if (name == "__hsail_get_local_id" || name == "__hsail_get_local_size") return UINT16_MAX;
+  if (name == "__hsail_popcount_u32_b32") return 32;
+  Type* const word = call.getType();
+  if (name != "__hsail_sad_u32_u32" ||
+      call.getFunctionType() != FunctionType::get(word, {word, word, word}, false))
+    return UINT32_MAX;
+  const DataLayout& layout = call.getModule()->getDataLayout();
+  const auto mostOfTerm = [&](unsigned i) {  // of |a - b| + c
+    return computeKnownBits(call.getArgOperand(i), layout).getMaxValue().getZExtValue();
+  };
+  return std::max(mostOfTerm(0), mostOfTerm(1)) + mostOfTerm(2);
+}
+
+// What is never negative divides by shifts and masks, and what is small needs no mask.
+void markSmallResults(Function& builtin) {
+  if (!builtin.isDeclaration() || !builtin.getReturnType()->isIntegerTy(32)) return;
+  for (User* user : builtin.users())
+    if (auto* call = dyn_cast<CallInst>(user); call && call->getCalledFunction() == &builtin)
+      if (const uint64_t most = mostOf(*call); most < UINT32_MAX)
+        call->setMetadata(LLVMContext::MD_range,
+                          MDBuilder(call->getContext()).createRange(APInt(32, 0), APInt(32, most + 1)));
 }
 
 // Without `willreturn`, LLVM keeps a call that nobody needs, as it might never end.

@@ -325,4 +325,48 @@ TEST(SineAndCosine, ShareTheReductionOfEqualExpressions) {
   }
 }
 
+// A rotation needs both values twice.
+TEST(LibraryCalls, ComputeSinesAndCosinesOfOneValueOnce) {
+  Program program(R"(
+    declare float @__sin_f32(float) readnone
+    declare float @__cos_f32(float) readnone
+    define void @f(float %a, float* %p) {
+      %c1 = call float @__cos_f32(float %a)
+      %s1 = call float @__sin_f32(float %a)
+      %x = fsub float %c1, %s1
+      %s2 = call float @__sin_f32(float %a)
+      %c2 = call float @__cos_f32(float %a)
+      %y = fdiv float %s2, %c2
+      store volatile float %x, float* %p
+      store volatile float %y, float* %p
+      ret void
+    })");
+  program.hook.IsPreLink = true;
+  program.run("simplifylib");
+  EXPECT_EQ(program.count("%1 = call float @__sincos_pf32"), 1u) << program.text();
+  EXPECT_EQ(program.count("call float"), 1u) << program.text();
+  EXPECT_EQ(program.count("%y = fdiv float %1, "), 1u) << program.text();
+}
+
+// The bytes' mask goes.
+TEST(PureBuiltins, TellHowLargeTheirResultsAre) {
+  const std::string text = R"(
+    declare i32 @__hsail_sad_u32_u32(i32, i32, i32)
+    declare i32 @__hsail_popcount_u32_b32(i32)
+    define i32 @f(i8 %a, i8 %b, i32 %c) {
+      %x = zext i8 %a to i32
+      %y = zext i8 %b to i32
+      %r = call i32 @CALL
+      %m = and i32 %r, 255
+      ret i32 %m
+    })";
+  for (const auto& [call, masks] : {std::pair{"__hsail_sad_u32_u32(i32 %x, i32 %y, i32 0)", 0u},
+                                    {"__hsail_sad_u32_u32(i32 %x, i32 %y, i32 1)", 1u},
+                                    {"__hsail_sad_u32_u32(i32 %x, i32 %c, i32 0)", 1u},
+                                    {"__hsail_popcount_u32_b32(i32 %c)", 0u}}) {
+    Program program(with(text, "CALL", call));
+    EXPECT_EQ(program.run("kiv-pure-builtins instcombine").count("and i32"), masks) << program.text();
+  }
+}
+
 }  // namespace
