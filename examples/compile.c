@@ -96,10 +96,15 @@ static kclError showNeeds(kclCompiler* compiler, kclBinary* binary, const char* 
 }
 
 static const char* nameOfType(uint32_t dataType) {
-  static const char* const names[] = {"?",   "i1",     "i8",    "i16",   "i32",   "i64",    "u8",
-                                      "u16", "u32",    "u64",   "half",  "float", "double", "?",
-                                      "?",   "struct", "union", "event", "opaque"};
-  return names[dataType < sizeof names / sizeof *names ? dataType : 0];
+  static const char* const names[] = {
+      [KCL_DATA_I1] = "i1",         [KCL_DATA_I8] = "i8",       [KCL_DATA_I16] = "i16",
+      [KCL_DATA_I32] = "i32",       [KCL_DATA_I64] = "i64",     [KCL_DATA_U8] = "u8",
+      [KCL_DATA_U16] = "u16",       [KCL_DATA_U32] = "u32",     [KCL_DATA_U64] = "u64",
+      [KCL_DATA_HALF] = "half",     [KCL_DATA_FLOAT] = "float", [KCL_DATA_DOUBLE] = "double",
+      [KCL_DATA_STRUCT] = "struct", [KCL_DATA_UNION] = "union", [KCL_DATA_EVENT] = "event",
+      [KCL_DATA_OPAQUE] = "opaque"};
+  const char* name = dataType < sizeof names / sizeof *names ? names[dataType] : NULL;
+  return name ? name : "?";
 }
 
 static void showArgument(const kclArgument* argument) {

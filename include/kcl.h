@@ -125,26 +125,33 @@ typedef enum _bif_sections_enum_0_8 KCL_U32 {
   KCL_SECTION_BRIG_DIRECTIVES = 31,
   KCL_SECTION_BRIG_OPERANDS = 32,
   KCL_SECTION_BRIG_STRTAB = 33,
+  /* DWARF of a compile with "-g". A line is found in two steps: "__debug_isa__KERNEL" leads from device code
+   * to the program's HSAIL, "__debug_brig__" from there to the source. */
   KCL_SECTION_DEBUG_HSA = 34,
   KCL_SECTION_NONE = 35,
 } kclSection;
 
 /* What kclQueryInfo tells about a kernel. */
 typedef enum _rt_query_types_enum_0_8 KCL_U32 {
-  KCL_QUERY_VERSION = 0,        /* uint32_t[3], version of the metadata */
-  KCL_QUERY_DEVICE_NAME = 1,    /* text without a terminating zero */
-  KCL_QUERY_MEMORY_SIZES = 2,   /* uint64_t[6], see kclMetadata */
+  KCL_QUERY_VERSION = 0,     /* uint32_t[3], version of the metadata */
+  KCL_QUERY_DEVICE_NAME = 1, /* text without a terminating zero */
+  /* uint64_t[6], see kclMetadata. What group memory a launch needs stands in the code object's header alike
+   * for all languages: workgroup_group_segment_byte_size in kcl_shader.h. */
+  KCL_QUERY_MEMORY_SIZES = 2,
   KCL_QUERY_FLAGS = 3,          /* uint32_t */
   KCL_QUERY_UNIQUE_ID = 4,      /* uint32_t */
   KCL_QUERY_RESOURCE_IDS = 5,   /* uint32_t[5], see kclMetadata */
   KCL_QUERY_WORKGROUP_SIZE = 6, /* uint64_t[3], the size that the source demands */
   KCL_QUERY_SECOND_SIZE = 7,    /* uint32_t[3] */
   KCL_QUERY_ARGUMENTS = 8,      /* kclArgument[count + 1], then their texts */
-  KCL_QUERY_PRINTF_FORMATS = 9, /* kclPrintf[count + 1], then their sizes and formats */
+  /* kclPrintf[count + 1], then their sizes and formats. Kernels in OpenCL C have none, as their formats lie
+   * in memory: the size is 0, also without the record that ends the list. */
+  KCL_QUERY_PRINTF_FORMATS = 9,
   KCL_QUERY_LAST = 10,
 } kclQuery;
 
-/* Bits of a binary's capabilities: facts about the device, and the representations to keep. */
+/* Bits of a binary's capabilities: facts about the device, and the representations to keep. Each kclCompile
+ * sets those to keep anew, by its options: "-fbin-source" keeps the source, "-fno-bin-cg" no HSAIL text. */
 typedef enum _comp_device_caps_enum_0_8 KCL_U32 {
   KCL_CAP_FAST_FMA = 1,
   KCL_CAP_IMAGES = 2,
@@ -365,6 +372,7 @@ struct _kcl_compiler_rec_0_8_1 {
 
 /* ---- Kernel metadata ---- */
 
+/* What an argument is. */
 enum {
   KCL_ARGUMENT_SAMPLER = 1,
   KCL_ARGUMENT_IMAGE = 2,
@@ -374,11 +382,54 @@ enum {
   KCL_ARGUMENT_SEMAPHORE = 6,
 };
 
-/* A kernel's argument. The offsets in this record count slots of 16 bytes and are not its place in the
- * argument segment. There the launch's three global offsets come first, each as wide as a pointer, and then
- * every argument at its natural alignment, a vector element by element. A struct by value is a pointer to a
- * copy in global memory; a local pointer is an offset into group memory, behind the kernel's own variables.
- */
+/* The type of a value, of a vector's elements, or of what a pointer leads to. */
+enum {
+  KCL_DATA_I1 = 1,
+  KCL_DATA_I8 = 2,
+  KCL_DATA_I16 = 3,
+  KCL_DATA_I32 = 4,
+  KCL_DATA_I64 = 5,
+  KCL_DATA_U8 = 6,
+  KCL_DATA_U16 = 7,
+  KCL_DATA_U32 = 8,
+  KCL_DATA_U64 = 9,
+  KCL_DATA_HALF = 10,
+  KCL_DATA_FLOAT = 11,
+  KCL_DATA_DOUBLE = 12,
+  KCL_DATA_STRUCT = 15, /* of a value's `elements` bytes */
+  KCL_DATA_UNION = 16,
+  KCL_DATA_EVENT = 17,
+  KCL_DATA_OPAQUE = 18,
+};
+
+/* Where a pointer leads. */
+enum {
+  KCL_MEMORY_LOCAL = 3,
+  KCL_MEMORY_GLOBAL = 4,
+  KCL_MEMORY_CONSTANT = 5,
+};
+
+enum {
+  KCL_ACCESS_READ = 1,
+  KCL_ACCESS_WRITE = 2,
+  KCL_ACCESS_READ_WRITE = 3,
+};
+
+/* An image's dimensions. Arrays of either kind have one number. */
+enum {
+  KCL_IMAGE_3D = 0,
+  KCL_IMAGE_2D = 1,
+  KCL_IMAGE_1D = 0x100,
+  KCL_IMAGE_ARRAY = 0x10001,
+  KCL_IMAGE_1D_BUFFER = 0x1000001,
+};
+
+/* A kernel's argument. Those of OpenCL C come behind the launch's global offsets, which are arguments, too:
+ * `global_offset_0` to `_2`. The offsets in this record count slots of 16 bytes and are not its place in the
+ * argument segment. There each global offset is as wide as a pointer, and every argument has its natural
+ * alignment; a vector lies as its elements would one by one, so a float3 takes 12 bytes. A struct by value is
+ * a pointer to a copy in global memory; a local pointer is an offset into group memory, behind the kernel's
+ * own variables. */
 typedef struct _kcl_argument_rec_0_8 {
   uint64_t size;
   uint64_t nameLength;
@@ -392,17 +443,21 @@ typedef struct _kcl_argument_rec_0_8 {
     } sampler;
     struct {
       uint32_t resource, constantBuffer, offset;
-      uint32_t access; /* 1 read only, 2 write only, 3 read and write */
-      uint32_t dimensions;
+      uint32_t access;     /* KCL_ACCESS_... */
+      uint32_t dimensions; /* KCL_IMAGE_... */
     } image;
     struct {
       uint32_t is32Bit, resource, constantBuffer, offset;
     } counter;
     struct {
-      uint32_t elements, constantBuffer, offset, dataType;
+      uint32_t elements, constantBuffer, offset;
+      uint32_t dataType; /* KCL_DATA_... */
     } value;
     struct {
-      uint32_t elements, constantBuffer, offset, buffer, alignment, dataType, memory, access;
+      uint32_t elements, constantBuffer, offset, buffer, alignment;
+      uint32_t dataType; /* KCL_DATA_... */
+      uint32_t memory;   /* KCL_MEMORY_... */
+      uint32_t access;   /* KCL_ACCESS_... */
       uint8_t isVolatile, isRestrict;
     } pointer;
     struct {
@@ -445,7 +500,11 @@ typedef struct _kcl_metadata_0_8 {
   const char* deviceName;
 } kclMetadata;
 
-/* ---- The compiler ---- */
+/* ---- The compiler ----
+ * Where a function takes a kernel's name, that of a kernel `NAME` in OpenCL C is "&__OpenCL_NAME_kernel", and
+ * that of one in HSAIL is its own, as "&saxpy". A program's names stand in KCL_SECTION_BRIG_STRTAB, once it
+ * is compiled to KCL_TYPE_CG or further: from byte 4 on there are texts, each behind its length in 32 bits
+ * and filled up to a multiple of 4 bytes. */
 
 /* Creates a compiler record; null options mean the library's own phases, malloc and free. */
 KCL_API kclCompiler* kclCompilerInit(const kclCompilerOptions* options, kclError* error);
@@ -461,17 +520,24 @@ KCL_API const char* kclGetCompilerLog(kclCompiler* compiler);
 KCL_API const char* kclGetErrorString(kclError error);
 
 /* Turns what the binary holds from one representation into another. On failure `log` gets the messages.
- * Kernels of earlier compiles stay in the binary beside the new ones.
- * Damaged LLVM IR and SPIR are refused, also where LLVM's reader fails on them. But it isn't proof against
- * what was made to harm: they must come from a source that the runtime trusts. So must the options:
- * "-save-temps" and words behind "-Wf," can name files to write. OpenCL C can include any file that the
- * process may read. */
+ * Kernels of earlier compiles stay in the binary beside the new ones. The source leaves it: to compile it
+ * again, insert it again, or keep it by "-fbin-source".
+ *
+ * Options are separated by blanks; a value with blanks stands in double quotes: -D "SIZE=4 * 16". With "-h"
+ * the log lists them. Where a program is compiled in two calls, "-g", "-O0" and "-save-temps" belong to both.
+ *
+ * LLVM IR and SPIR must be whole, and come from a source that the runtime trusts: LLVM's readers aren't proof
+ * against damage. So must the options: "-save-temps" and words behind "-Wf," can name files to write. OpenCL
+ * C can include any file that the process may read. */
 KCL_API kclError kclCompile(kclCompiler* compiler, kclBinary* binary, const char* options, kclType from,
                             kclType to, kclLogCallback log);
-/* Links the LLVM IR of `binaries` into that of `binary`. On failure `log` gets the messages. */
+/* Links programs that were compiled to KCL_TYPE_LLVMIR_BINARY, which is also the `type`: the LLVM IR of
+ * `binaries` into that of `binary`, the first of the programs. Compile on from there. On failure `log` gets
+ * the messages. */
 KCL_API kclError kclLink(kclCompiler* compiler, kclBinary* binary, uint32_t count, kclBinary** binaries,
                          kclType type, const char* options, kclLogCallback log);
-/* Disassembles a kernel's device code; `log` gets the text, or the messages of a failure. */
+/* Disassembles a kernel's device code. `log` gets the text in two calls, the second with the program's HSAIL,
+ * or the messages of a failure. */
 KCL_API kclError kclDisassemble(kclCompiler* compiler, kclBinary* binary, const char* kernel,
                                 kclLogCallback log);
 /* Places the global variables of the binary's BRIG in memory of the runtime's, initialises them, and records
@@ -479,7 +545,8 @@ KCL_API kclError kclDisassemble(kclCompiler* compiler, kclBinary* binary, const 
  * variables can't be compiled. HSAIL text becomes BRIG alone when it is compiled with "-just-kernel=none", or
  * another name that no kernel has. OpenCL C, SPIR and LLVM IR have such variables for constants, strings,
  * `printf` and literal samplers: compile them to KCL_TYPE_CG, load, and compile on from
- * KCL_TYPE_HSAIL_BINARY. Non-zero on success. */
+ * KCL_TYPE_HSAIL_BINARY. Device code has the addresses in it: who reads a stored binary in another process,
+ * loads it and compiles on from there again. Non-zero on success. */
 KCL_API int kclHsaLoader(kclCompiler* compiler, kclBinary* binary, uint64_t context,
                          kclProgramAllocCallback alloc, kclSamplerSizeCallback samplerSize,
                          kclSamplerCallback sampler);
@@ -531,16 +598,16 @@ KCL_API kclError kclRemoveSymbol(kclCompiler* compiler, kclBinary* binary, kclSe
 /* Stores a representation of the program under the name of a kernel. */
 KCL_API kclError kclSetType(kclCompiler* compiler, kclBinary* binary, const char* name, kclType type,
                             const void* data, size_t size);
-/* Gives the representation stored under the name of a kernel. */
+/* Gives the representation stored under the name of a kernel, which stays the binary's. */
 KCL_API const void* kclRetrieveType(kclCompiler* compiler, kclBinary* binary, const char* name, size_t* size,
                                     kclType type, kclError* error);
 /* Turns the stored SPIR from its text form into its binary form, or back; `type` is the form that it has.
  * Other representations can't be converted. */
 KCL_API kclError kclConvertType(kclCompiler* compiler, kclBinary* binary, const char* name, kclType type);
-/* Gives the device code of a kernel, an image that begins with a record of what the kernel needs. The 64-bit
- * number at byte 2464 tells where the code object begins, which is the kernel's header and machine code, the
- * 32-bit number at byte 2476 its size. The 32-bit numbers at bytes 2520 and 2524 count the kernel's vector
- * and scalar registers. */
+/* Gives the device code of a kernel, which stays the binary's: an image that begins with a record of what the
+ * kernel needs. The 64-bit number at byte 2464 tells where the code object begins, which is the kernel's
+ * header and machine code, the 32-bit number at byte 2476 its size. The 32-bit numbers at bytes 2520 and 2524
+ * count the kernel's vector and scalar registers. */
 KCL_API const void* kclGetDeviceBinary(kclCompiler* compiler, kclBinary* binary, const char* kernel,
                                        size_t* size, kclError* error);
 /* Tells one thing about a kernel; without `data` it tells the size needed. */

@@ -1,6 +1,7 @@
 /* What a finished shader looks like to a runtime: an output record for each stage, whose size stands in its
  * first word, and the header in front of a kernel's code. The image that kclGetDeviceBinary gives begins with
- * an _SC_PD_HWSHADER_CS; it need not be aligned, and the pointers in it mean nothing. For C99 and C++. */
+ * an _SC_PD_HWSHADER_CS; it need not be aligned. Its pointers mean nothing, but for `objectHeader`, which is
+ * an offset in the image. For C99 and C++. */
 #ifndef KCL_SHADER_H
 #define KCL_SHADER_H
 
@@ -8,9 +9,13 @@
 
 // ---- the head of every record ----
 
-// Instruction sets, as SCGetInstructionSet numbers them. The lower ones are those of older chips.
+// Instruction sets, as SCGetInstructionSet numbers them.
 typedef enum E_SC_INSTRUCTION_SET_ {
   E_SC_INSTRUCTION_SET_UNKNOWN = 0,
+  E_SC_INSTRUCTION_SET_DRALL = 3,
+  E_SC_INSTRUCTION_SET_TARSK = 4,
+  E_SC_INSTRUCTION_SET_LARROW = 7,
+  E_SC_INSTRUCTION_SET_ZINDAR = 9,
   E_SC_INSTRUCTION_SET_VESSA = 11,
   E_SC_INSTRUCTION_SET_SABREL = 12,
   E_SC_INSTRUCTION_SET_BRIMMEL = 13,

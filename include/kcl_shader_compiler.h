@@ -63,9 +63,11 @@ typedef int32_t (*SCPrintCallback)(void* client, const char* prefix, const char*
 // What the client offers: its chip, and functions that get `client` as their first argument. Those up to
 // readFile have to be there, save for outputDebugString.
 typedef struct _SC_SC2CLIENT_INTERFACE {
+  // The families: 71 Drall, 81 Tarsk (both in some revisions), 90 Larrow, 100 Zindar, 110 Vessa, 120 Sabrel,
+  // 130 Brimmel. The compiler goes by the instruction set alone.
   uint32_t chipFamily;
   uint32_t chipRevision;
-  uint32_t instructionSet;  // what getInstructionSet says of these two
+  uint32_t instructionSet;  // what getInstructionSet says of these two, or a constant of kcl_shader.h
   uint32_t reserved[9];
   void* client;
   void* (*allocSysMem)(void* client, uint32_t size);
@@ -121,6 +123,17 @@ typedef enum SCClientFlag {
   SCCLIENT_OFFCHIP_HS = 1 << 1 | 1 << 12,  // either
 } SCClientFlag;
 
+// Where the hardware runs a shader.
+typedef enum SCHwStage {
+  SCHW_LOCAL,  // vertices for a hull shader
+  SCHW_HULL,
+  SCHW_EXPORT,  // vertices, of a domain shader, too, for a geometry shader
+  SCHW_GEOMETRY,
+  SCHW_VERTEX,  // vertices, of a domain shader, too, for the rasterizer
+  SCHW_PIXEL,
+  SCHW_COMPUTE,
+} SCHwStage;
+
 // What the client says about the device and the compile in general, for the chips from Vessa on.
 typedef struct SCClientCompileState {
   uint32_t wavefrontSize;
@@ -143,9 +156,9 @@ typedef struct SCClientCompileState {
   uint32_t constBufferSplit;
   uint32_t reserved10[2];
   uint32_t uavSplit;
-  uint32_t launchModeFlags;  // SCLAUNCH_ bits
-  uint32_t hwShaderStage;
-  uint32_t stageFlags;  // SCCLIENT_ bits
+  uint32_t launchModeFlags;  // SCLAUNCH_ bits; IMMEDIATES and TABLES together suit any program
+  uint32_t hwShaderStage;    // an SCHwStage
+  uint32_t stageFlags;       // SCCLIENT_ bits
   // Constant buffers of the client's own.
   uint32_t constRegBufferId;  // has the constant registers
   uint32_t intConstRegBufferId;
@@ -347,7 +360,8 @@ typedef struct SCExpandedTokens {
 typedef struct CompilerExternal CompilerExternal;
 
 typedef struct SCExportTable {
-  // As SCCreate, but null for instruction sets other than 7 to 13. The last argument means nothing.
+  // As SCCreate, but null for instruction sets before Larrow's and behind Brimmel's. The last argument means
+  // nothing.
   CompilerExternal* (*create)(const _SC_SC2CLIENT_INTERFACE*, const _SC_CLIENT2SC_CAPS*, int);
   _E_SC_RETURNCODE (*destroy)(CompilerExternal*);
   _E_SC_RETURNCODE (*compileShader)(CompilerExternal*, const _SC_SRCSHADER*, _SC_HWSHADER*);

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <deque>
 #include <map>
+#include <string>
 #include <vector>
 
 #include "sc/core/compiler.h"
@@ -14,6 +15,7 @@ using namespace sc;
 struct TestClient {
   std::map<uint32_t, uint64_t> variables;  // addresses of the program's global variables, by directive
   std::deque<std::vector<uint8_t>> kept;   // what compiles leave to the client: code and the like
+  std::string log;
   int live = 0;                            // pieces that were not given back
   int requests = 0;                        // so far
   int failAt = 0;  // this request, counted from 1, gets nothing; 0: all get what they ask for
@@ -29,6 +31,12 @@ struct TestClient {
       --static_cast<TestClient*>(self)->live;
       std::free(memory);
       return 0;
+    };
+    client.outputDebugString = [](void* self, const char*, const char* format, va_list arguments) {
+      char text[1000];
+      const int length = std::vsnprintf(text, sizeof text, format, arguments);
+      static_cast<TestClient*>(self)->log += text;
+      return length;
     };
     client.queryRegistry = [](void*, const char*, uint32_t*) { return 0; };
     client.openFile = [](void*, const char*, int32_t) -> FILE* { return nullptr; };

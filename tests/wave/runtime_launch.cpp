@@ -13,7 +13,6 @@ constexpr size_t localAlignment = 128;  // of the widest vector
 
 // By the metadata's number for a type.
 constexpr uint8_t elementSizes[] = {0, 1, 1, 2, 4, 8, 1, 2, 4, 8, 2, 4, 8};
-constexpr uint32_t structType = 15, unionType = 16;
 
 size_t roundUp(size_t value, size_t unit) { return (value + unit - 1) / unit * unit; }
 
@@ -70,7 +69,7 @@ class Layout {
     if (parameter.kind != KCL_ARGUMENT_VALUE)
       return addBytes(argument.content.data(), argument.size, argument.size);
     const auto& value = parameter.info.value;
-    if (value.dataType == structType || value.dataType == unionType) {
+    if (value.dataType == KCL_DATA_STRUCT || value.dataType == KCL_DATA_UNION) {
       std::vector<uint8_t>& copy = copies_.emplace_back(argument.content);
       return addAddress(machine_.addBuffer(copy.data(), copy.size(), "a struct that is passed by value"));
     }

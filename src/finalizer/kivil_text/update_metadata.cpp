@@ -26,20 +26,36 @@ uint32_t codeOf(const Code (&codes)[count], std::string_view text, uint32_t othe
   return found == std::end(codes) ? others : found->code;
 }
 
-constexpr Code kAccess[] = {{"RO", 1}, {"WO", 2}, {"RW", 3}};
+constexpr Code kAccess[] = {{"RO", KCL_ACCESS_READ}, {"WO", KCL_ACCESS_WRITE}, {"RW", KCL_ACCESS_READ_WRITE}};
 
-constexpr Code kMemories[] = {{"g", 1},   {"p", 2},   {"l", 3},    {"uav", 4}, {"c", 5},
-                              {"r", 6},   {"hl", 7},  {"hp", 8},   {"hc", 9},  {"hr", 10},
-                              {"up", 11}, {"uc", 12}, {"flat", 13}};
+constexpr Code kMemories[] = {{"g", 1},
+                              {"p", 2},
+                              {"l", KCL_MEMORY_LOCAL},
+                              {"uav", KCL_MEMORY_GLOBAL},
+                              {"c", KCL_MEMORY_CONSTANT},
+                              {"r", 6},
+                              {"hl", 7},
+                              {"hp", 8},
+                              {"hc", 9},
+                              {"hr", 10},
+                              {"up", 11},
+                              {"uc", 12},
+                              {"flat", 13}};
 
-// Four flags, each in its byte.
-constexpr Code kDimensions[] = {
-    {"2D", 0x00000001}, {"2DA", 0x00010001}, {"1D", 0x00000100}, {"1DA", 0x00010001}, {"1DB", 0x01000001}};
+// Anything else has three.
+constexpr Code kDimensions[] = {{"2D", KCL_IMAGE_2D},
+                                {"2DA", KCL_IMAGE_ARRAY},
+                                {"1D", KCL_IMAGE_1D},
+                                {"1DA", KCL_IMAGE_ARRAY},
+                                {"1DB", KCL_IMAGE_1D_BUFFER}};
 
 // Types may go on behind these names.
-constexpr Code kTypes[] = {{"i8", 2},      {"i16", 3},     {"i32", 4},    {"i64", 5},    {"u8", 6},
-                           {"u16", 7},     {"u32", 8},     {"u64", 9},    {"half", 10},  {"float", 11},
-                           {"double", 12}, {"struct", 15}, {"union", 16}, {"event", 17}, {"opaque", 18}};
+constexpr Code kTypes[] = {
+    {"i8", KCL_DATA_I8},       {"i16", KCL_DATA_I16},       {"i32", KCL_DATA_I32},
+    {"i64", KCL_DATA_I64},     {"u8", KCL_DATA_U8},         {"u16", KCL_DATA_U16},
+    {"u32", KCL_DATA_U32},     {"u64", KCL_DATA_U64},       {"half", KCL_DATA_HALF},
+    {"float", KCL_DATA_FLOAT}, {"double", KCL_DATA_DOUBLE}, {"struct", KCL_DATA_STRUCT},
+    {"union", KCL_DATA_UNION}, {"event", KCL_DATA_EVENT},   {"opaque", KCL_DATA_OPAQUE}};
 
 // ---- fields ----
 
@@ -198,7 +214,7 @@ void Updater::addLine(const MDPointer& record) {
   pointer.alignment = record.alignment;
   pointer.dataType = typeCodeOf(record.type);
   pointer.memory = codeOf(kMemories, record.memory);
-  pointer.access = codeOf(kAccess, record.access, 3);
+  pointer.access = codeOf(kAccess, record.access, KCL_ACCESS_READ_WRITE);
   pointer.isVolatile = record.isVolatile != 0;
   pointer.isRestrict = record.isRestrict != 0;
 }
@@ -215,7 +231,7 @@ void Updater::finish() {
 }  // namespace
 
 uint32_t typeCodeOf(std::string_view type) {
-  if (type == "i1") return 1;
+  if (type == "i1") return KCL_DATA_I1;
   for (const Code& each : kTypes)
     if (startsWith(type, each.text)) return each.code;
   return 0;

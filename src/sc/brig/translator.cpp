@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cstdio>
 
 #include "sc/brig/handlers.h"
 #include "sc/target/target_info.h"
@@ -48,10 +47,7 @@ BrigTranslator::BrigTranslator(BrigContainer& program, uint32_t kernelOffset, Co
   if (info->debugSupport) privateAllocator.AllocateSegmentVariableAtFixedOffset(0, kDebugAreaSize);
 }
 
-void BrigTranslator::Fail(ErrorCode code, const char* message) {
-  std::printf("Error: %s\n", message);
-  compiler->Fail(code, message);
-}
+void BrigTranslator::Fail(ErrorCode code, const char* message) { compiler->Fail(code, message); }
 
 // ---- the program ----
 

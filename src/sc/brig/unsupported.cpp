@@ -1,5 +1,4 @@
 // Instructions for which there is no code leave a mark. A program fails only when it needs one of them.
-#include <cstdio>
 #include <string>
 
 #include "sc/brig/passes.h"
@@ -35,7 +34,8 @@ std::string WhatIsMissing(MissingPart missing, uint32_t value) {
     case MissingPart::Address:
       return refuse(" for its address");
     case MissingPart::AtomicOpcode:
-      return "An atomic operation isn't supported for its segment and type";
+      return "An atomic operation isn't supported: ao=" + std::to_string(value >> 16) +
+             " type=" + std::to_string(value & 0xffff);
     case MissingPart::DoubleRounding:
       return "Double to Int64 conversion requires V_RNDNE_F64,V_CEIL_F64,V_FLOOR_F64              "
              "HW instructions availabe only on OX and onwards";
@@ -133,11 +133,6 @@ void RefuseUnsupported(SCCFG* cfg) {
   const auto* what = mark->As<SCInstInternalOp0>();
   const auto missing = static_cast<MissingPart>(what->inputKind - 1);
   const std::string reason = WhatIsMissing(missing, what->inputValue);
-  if (missing == MissingPart::AtomicOpcode)
-    std::printf("ao=%d type=%d\n", static_cast<int>(what->inputValue >> 16),
-                static_cast<int>(what->inputValue & 0xffff));
-  else
-    std::printf("Error: %s\n", reason.c_str());
   cfg->compiler->Fail(SCERR_UNSUPPORTED_INSTRUCTION, reason.c_str());
 }
 

@@ -48,19 +48,21 @@ TEST(Unsupported, NothingVanishesWithoutAWord) {
       {"countlane_u32_u32 $s0, $s1;", "Error: The instruction countlane isn't supported\n"},
       {"alloca_private_u32 $s0, 4;", "Error: The instruction alloca isn't supported\n"},
       {"initfbar $s1;", "Error: The instruction initfbar isn't supported\n"},
-      {"atomic_or_rlx_cmp_b32 $s0, [$d1], 1;", "ao=11 type=15\n"},
+      {"atomic_or_rlx_cmp_b32 $s0, [$d1], 1;", "Error: An atomic operation isn't supported: ao=11 type=15\n"},
       {"nop; debugtrap_u32 1; cleardetectexcept_u32 1;", ""},
   };
   for (const auto& [text, message] : kCases) {
     HsailProgram program("kernel &k() {" + std::string(text) + "st_global_u32 $s0, [$d0]; };", SCCHIP_VESSA);
-    testing::internal::CaptureStdout();
+    const auto* client = static_cast<const TestClient*>(program.compiler().client.client);
+    testing::internal::CaptureStdout();  // which is the host's
     bool fails = false;
     try {
       program.BuildGraph();
     } catch (const CompileError&) {
       fails = true;
     }
-    EXPECT_EQ(testing::internal::GetCapturedStdout(), message);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "");
+    EXPECT_EQ(client->log, message);
     EXPECT_EQ(fails, *message != 0) << text;
   }
 }
