@@ -41,7 +41,7 @@ static const Language* languageOf(const char* path) {
   return NULL;
 }
 
-/* There is no device here. Its memory is the host's, at a made-up address, and samplers are a word each. */
+/* There is no device here: memory is the host's, at a made-up address, and descriptors are made up, too. */
 static void* allocateVariables(uint64_t context, size_t size, uint64_t* deviceAddress, size_t entryCount) {
   (void)entryCount;
   void** memory = (void**)(uintptr_t)context;
@@ -49,12 +49,16 @@ static void* allocateVariables(uint64_t context, size_t size, uint64_t* deviceAd
   return *memory = malloc(size);
 }
 
-static void tellSamplerSize(uint32_t* size, uint32_t* alignment) { *size = *alignment = sizeof(uint32_t); }
+static void tellSamplerSize(uint32_t* size, uint32_t* alignment) {
+  *size = sizeof(kclSamplerObject);
+  *alignment = 16;
+}
 
 static void makeSampler(uint64_t context, uint32_t unnormalized, uint32_t filter, uint32_t modeU,
                         uint32_t modeV, uint32_t modeW, void* sampler) {
   (void)context;
-  *(uint32_t*)sampler = modeU | modeV << 3 | modeW << 6 | filter << 9 | unnormalized << 10;
+  const kclSamplerObject object = {{modeU | modeV << 3 | modeW << 6 | filter << 9 | unnormalized << 10}, {0}};
+  memcpy(sampler, &object, sizeof object);
 }
 
 /* Code holds the addresses of the program's constants, strings and samplers, so these get their places first.

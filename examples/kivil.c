@@ -1,5 +1,6 @@
 /* Compiles a compute program in KIVIL as a driver does, and shows its device code and where that expects its
- * buffers.
+ * buffers. For Vessa and Brimmel only the instruction set changes; SCDovrCompileState in
+ * kcl_shader_compiler.h tells what the older chips want.
  *
  *     kivil FILE */
 #include <kcl_shader_compiler.h>
@@ -81,7 +82,6 @@ static _E_SC_RETURNCODE compile(const SCExportTable* sc, const Tokens* tokens, _
       .userElementCapacity = 16,
       .userElements = elements};
   const _SC_SRCSHADER source = {.state = &state, .tokens = tokens->words, .tokensSize = tokens->size};
-  record->common.head.recordSize = sizeof *record;
   const _E_SC_RETURNCODE code = sc->compileShader(compiler, &source, &record->common.head);
   sc->destroy(compiler);
   return code;

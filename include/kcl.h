@@ -184,14 +184,16 @@ typedef void* (*kclAllocCallback)(size_t size);
 typedef void (*kclFreeCallback)(void* memory);
 typedef void (*kclLogCallback)(const char* text, size_t length);
 
-/* What kclHsaLoader asks of a runtime. `context` is the value that the runtime gave it. */
-typedef void (*kclSamplerSizeCallback)(uint32_t* size, uint32_t* alignment); /* of a sampler, in bytes */
+/* What kclHsaLoader asks of a runtime: all three, whatever the program has. `context` is the value that the
+ * runtime gave it. The first tells the size of a kclSamplerObject and its alignment, 16. */
+typedef void (*kclSamplerSizeCallback)(uint32_t* size, uint32_t* alignment);
 /* Gives memory for a program's variables, as the host sees it, and its address for the device, a multiple of
- * 128; null when there is none. */
+ * 128; null when there is none. It is filled when kclHsaLoader returns. `entryCount` is the number of the
+ * variables, and one more. */
 typedef void* (*kclProgramAllocCallback)(uint64_t context, size_t size, uint64_t* deviceAddress,
                                          size_t entryCount);
-/* Makes a sampler. `unnormalized`: whether coordinates count texels. `filter`: 0 nearest, 1 linear. The three
- * modes: 0 wrap, 1 mirror, 2 mirror once, 3 clamp to the edge, 4 clamp to the border, 5 undefined. */
+/* Makes a kclSamplerObject. `unnormalized`: whether coordinates count texels. `filter`: 0 nearest, 1 linear.
+ * The modes: 0 wrap, 1 mirror, 2 mirror once, 3 clamp to the edge, 4 clamp to the border, 5 undefined. */
 typedef void (*kclSamplerCallback)(uint64_t context, uint32_t unnormalized, uint32_t filter, uint32_t modeU,
                                    uint32_t modeV, uint32_t modeW, void* sampler);
 
@@ -424,12 +426,46 @@ enum {
   KCL_IMAGE_1D_BUFFER = 0x1000001,
 };
 
+/* What a kernel gets for an image. */
+typedef struct _kcl_image_object_rec_0_8 {
+  uint32_t descriptor[8]; /* the chip's; for KCL_IMAGE_1D_BUFFER that of a buffer, in the first four */
+  uint32_t channelType;   /* OpenCL's number less that of CL_SNORM_INT8 */
+  uint32_t channelOrder;  /* KCL_ORDER_... */
+  uint32_t width;
+  uint32_t reserved;
+} kclImageObject;
+
+enum {
+  KCL_ORDER_R = 0,
+  KCL_ORDER_A = 1,
+  KCL_ORDER_RX = 2,
+  KCL_ORDER_RG = 3,
+  KCL_ORDER_RGX = 4,
+  KCL_ORDER_RA = 5,
+  KCL_ORDER_RGB = 6,
+  KCL_ORDER_RGBA = 7,
+  KCL_ORDER_RGBX = 8,
+  KCL_ORDER_BGRA = 9,
+  KCL_ORDER_ARGB = 10,
+  KCL_ORDER_INTENSITY = 11,
+  KCL_ORDER_LUMINANCE = 12,
+};
+
+typedef struct _kcl_sampler_object_rec_0_8 {
+  uint32_t descriptor[4]; /* the chip's */
+  uint32_t reserved[4];
+} kclSamplerObject;
+
 /* A kernel's argument. Those of OpenCL C come behind the launch's global offsets, which are arguments, too:
  * `global_offset_0` to `_2`. The offsets in this record count slots of 16 bytes and are not its place in the
- * argument segment. There each global offset is as wide as a pointer, and every argument has its natural
- * alignment; a vector lies as its elements would one by one, so a float3 takes 12 bytes. A struct by value is
- * a pointer to a copy in global memory; a local pointer is an offset into group memory, behind the kernel's
- * own variables. */
+ * argument segment. There each argument stands behind the one before it, at the next multiple of its size:
+ *
+ *     pointer         8 bytes, or 4 for "hsail"; a local one is an offset into group memory, behind the
+ *                     kernel's own variables
+ *     global offset   as wide as a pointer
+ *     vector          its elements one by one: a float3 takes 12 bytes, at a multiple of 4
+ *     struct, union   a pointer to a copy in global memory
+ *     image, sampler  a kclImageObject or kclSamplerObject, at a multiple of 16 bytes */
 typedef struct _kcl_argument_rec_0_8 {
   uint64_t size;
   uint64_t nameLength;
@@ -504,7 +540,8 @@ typedef struct _kcl_metadata_0_8 {
  * Where a function takes a kernel's name, that of a kernel `NAME` in OpenCL C is "&__OpenCL_NAME_kernel", and
  * that of one in HSAIL is its own, as "&saxpy". A program's names stand in KCL_SECTION_BRIG_STRTAB, once it
  * is compiled to KCL_TYPE_CG or further: from byte 4 on there are texts, each behind its length in 32 bits
- * and filled up to a multiple of 4 bytes. */
+ * and filled up to a multiple of 4 bytes. Kernels are those that kclQueryInfo knows; it knows HSAIL's once
+ * they have device code. */
 
 /* Creates a compiler record; null options mean the library's own phases, malloc and free. */
 KCL_API kclCompiler* kclCompilerInit(const kclCompilerOptions* options, kclError* error);
@@ -532,7 +569,7 @@ KCL_API const char* kclGetErrorString(kclError error);
 KCL_API kclError kclCompile(kclCompiler* compiler, kclBinary* binary, const char* options, kclType from,
                             kclType to, kclLogCallback log);
 /* Links programs that were compiled to KCL_TYPE_LLVMIR_BINARY, which is also the `type`: the LLVM IR of
- * `binaries` into that of `binary`, the first of the programs. Compile on from there. On failure `log` gets
+ * `binaries` into that of `binary`, which isn't one of them. Compile on from there. On failure `log` gets
  * the messages. */
 KCL_API kclError kclLink(kclCompiler* compiler, kclBinary* binary, uint32_t count, kclBinary** binaries,
                          kclType type, const char* options, kclLogCallback log);

@@ -85,7 +85,8 @@ typedef struct _SC_HWSHADER {
   uint32_t recordSize;
   SingleShaderStats statistics;
   uint32_t reserved0;
-  // Lists of floats, integers and booleans, in the client's memory.
+  // Lists of floats, integers and booleans, in the client's memory. Loops on the older chips fill the second
+  // internal one, with integer constants that the client has to set.
   uint32_t internalConstantCapacities[3];
   uint32_t internalConstantCounts[3];
   SCInternalConstant* internalConstants[3];

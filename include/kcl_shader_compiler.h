@@ -206,7 +206,9 @@ typedef struct SCConstantSlot {
   uint32_t component;
 } SCConstantSlot;
 
-// The same for the older chips, of the generations Dovr to Quen. A shader that is compiled for them has it.
+// The same for the older chips, Drall to Zindar. A launch's size lies in constant buffer 19. Fetches know
+// constant buffer N as resource 128 + N and, on Larrow and Zindar, UAV N as 154 + 2 * N, unless options or
+// the fields below say otherwise.
 typedef struct SCDovrCompileState {
   uint32_t reserved0[18];
   uint32_t sampleInfoRtBuffer;
@@ -233,8 +235,8 @@ typedef struct SCDovrCompileState {
   uint32_t mergeTexSamplerStart;
   uint32_t mergeConstBufStart;
   uint32_t mergeRestrictBits;
-  uint32_t stackEntryLimit;
-  uint32_t gprLimit;
+  uint32_t stackEntryLimit;  // 0: neither ifs nor loops
+  uint32_t gprLimit;         // 0: no program at all
   uint32_t clauseTempLimit;
   uint32_t copyStackEntryLimit;
   uint32_t copyShaderTempLimit;
@@ -335,7 +337,7 @@ typedef struct _SC_SRCSHADER {
   uint32_t u32SCOptions[4];
   const void* tokens;
   uint32_t tokensSize;
-  // Constant registers that the client leaves to the compiler.
+  // Constant registers that the client leaves to the compiler. Loops on the older chips need integers.
   _SC_CONSTANTUSAGE fConstantsAvailable;
   _SC_CONSTANTUSAGE iConstantsAvailable;
   _SC_CONSTANTUSAGE bConstantsAvailable;
@@ -360,10 +362,12 @@ typedef struct SCExpandedTokens {
 typedef struct CompilerExternal CompilerExternal;
 
 typedef struct SCExportTable {
-  // As SCCreate, but null for instruction sets before Larrow's and behind Brimmel's. The last argument means
-  // nothing.
+  // As SCCreate, but null for instruction sets before Larrow's and behind Brimmel's: call that for Drall and
+  // Tarsk. The last argument means nothing.
   CompilerExternal* (*create)(const _SC_SC2CLIENT_INTERFACE*, const _SC_CLIENT2SC_CAPS*, int);
   _E_SC_RETURNCODE (*destroy)(CompilerExternal*);
+  // The output is the whole record of the chip and the stage, as _SC_PD_HWSHADER_CS or _SC_MARB_HWSHADER_CS.
+  // Its size isn't looked at. A stream that calls macros goes through ilMacroExpand first.
   _E_SC_RETURNCODE (*compileShader)(CompilerExternal*, const _SC_SRCSHADER*, _SC_HWSHADER*);
   _E_SC_RETURNCODE (*compileBRIG)(CompilerExternal*, const _SC_SRCBRIG*, _SC_HWSHADER*);
   // Two shaders that run as one.

@@ -1,6 +1,6 @@
-/* The output records of the chips before the PD family. What a stage has comes in two forms, one for the
- * generations Dovr and Selk, the other for Marb and Quen. Words named after a register hold what belongs
- * there. For C99 and C++. */
+/* The output records of the chips before Vessa. What a stage has comes in two forms, one for the generations
+ * Dovr and Selk (Drall and Tarsk), the other for Marb and Quen (Larrow and Zindar). Words named after a
+ * register hold what belongs there. For C99 and C++. */
 #ifndef KCL_SHADER_DOVR_H
 #define KCL_SHADER_DOVR_H
 
