@@ -26,6 +26,10 @@ ValueRange RangeOf(const Half& half) {
   return def && def->Dst() == half.reg && half.value == 0 ? RangeSearch().RangeOfValue(def) : ValueRange{};
 }
 
+// What an index may leave in the upper half of an address. A pointer that lost its tag has 8 bits there or
+// more.
+constexpr int64_t kLargestIndexTop = 127;
+
 // Follows the upper half of a 64-bit value to what it is made of. An index has been extended, which leaves
 // few bits, or multiplied. A phi that is met again brings nothing new.
 class PointerSearch {
@@ -34,7 +38,7 @@ class PointerSearch {
     const SCInst* def = high.Def();
     if (!def) return high.reg || high.value != 0;
     if (def->Is(op::v_mul_hi_u32, op::v_mul_hi_i32, op::v_mul_lo_u32, op::v_mul_lo_i32, op::s_mul_i32) ||
-        RangeOf(high).Signed().LiesIn(-256, 255))
+        RangeOf(high).Signed().LiesIn(~kLargestIndexTop, kLargestIndexTop))
       return false;
     auto* const end = seen_.begin() + count_;
     if (std::find(seen_.begin(), end, def) != end) return false;
@@ -293,7 +297,7 @@ class WaveBases {
   }
   // An index without a sign, or such a one times the size of an element.
   static bool IsNatural(const Wide& value) {
-    if (RangeOf(value.hi).LiesIn(0, 255)) return true;
+    if (RangeOf(value.hi).LiesIn(0, kLargestIndexTop)) return true;
     const SCInst* shift = value.IsPair() ? value.lo.Def() : nullptr;
     return shift && shift->Is(op::v_lshl_b64, op::s_lshl_b64) && shift->SrcIsImmed(1) &&
            shift->GetSrcImmed(1) < 16 && ReadPart(shift, 0, 4) == Half{nullptr, 0};
