@@ -126,6 +126,30 @@ TEST(ControlFlow, PartedLanesComeBackToABarrier) {
   ExpectResults(body, [&](uint32_t item) { return x[item]; });
 }
 
+// Some lanes end on one side, and both sides lead to a few instructions in which the others work together.
+TEST(ControlFlow, LanesOfBothSidesWorkTogetherWithoutABarrier) {
+  const std::string body = R"(
+  mov_b32 $s1, $s0;
+  shl_u32 $s4, $s0, 2;
+  xor_b32 $s5, $s4, 8;
+  st_group_u32 0, [&shared][$s4];
+  and_b32 $s3, $s0, 2;
+  cmp_eq_b1_u32 $c0, $s3, 0;
+  cbr $c0, @meet;
+  and_b32 $s3, $s0, 12;
+  cmp_eq_b1_u32 $c0, $s3, 12;
+  cbr $c0, @end;
+@meet:
+  st_group_u32 $s0, [&shared][$s4];
+  ld_group_u32 $s1, [&shared][$s5];
+@end:
+)";
+  ExpectResults(body, [](uint32_t x) {
+    const auto ends = [](uint32_t item) { return (item & 14) == 14; };
+    return ends(x) ? x : ends(x ^ 2) ? 0 : x ^ 2;
+  });
+}
+
 TEST(ControlFlow, PartedLanesComeBackToACall) {
   const std::string body = LoopThatParts(R"({
   arg_u32 %in;

@@ -247,15 +247,16 @@ void StructureAnalyzer::LineUp(LoopInfo* loop, const Vector<SCBlock*>& shared, S
   }
 }
 
-// A copy is run by the lanes of each side, one after the other.
+// A copy is run by the lanes of each side, one after the other. So they would miss what those of the other
+// side write there into group memory.
 bool StructureAnalyzer::AreWorthCopying(const Vector<SCBlock*>& shared) {
   constexpr uint32_t kMostInstructions = 8;
   uint32_t count = 0;
   for (const SCBlock* block : shared) {
-    count += block->insts.TraverseAllToCount();
-    const bool isPlain = !block->IsLoopHeader() && !block->calledFunc && GetBreakSuccessor(block) < 0 &&
-                         !(block->HasInstructions() && block->insts.First()->IsBarrier());
-    if (!isPlain || count > kMostInstructions) return false;
+    if (block->IsLoopHeader() || block->calledFunc || GetBreakSuccessor(block) >= 0) return false;
+    for (const SCInst* inst : block->insts)
+      if (++count > kMostInstructions || inst->AccessDataShare() || inst->Is(op::fence, op::s_barrier))
+        return false;
   }
   return true;
 }
