@@ -261,7 +261,8 @@ TEST_F(Source, IsToldOfSubgroupsWhereItHasThem) {
   const std::string source =
       "#ifdef cl_khr_subgroups\n#pragma OPENCL EXTENSION cl_khr_subgroups : enable\n"
       "kernel void k(global int* out) { *out = get_sub_group_size(); }\n"
-      "#else\nkernel void k(global int* out) { *out = -1; }\n#endif";
+      "#else\n#pragma OPENCL EXTENSION cl_khr_subgroups : enable\n"
+      "kernel void k(global int* out) { *out = -1; }\n#endif";
   for (const auto& [options, expected] : {std::pair("", -1), {"-cl-std=CL1.1", -1}, {"-cl-std=CL2.0", 64}}) {
     const Binary binary = holding(source);
     EXPECT_EQ(compile(binary, KCL_TYPE_OPENCL, KCL_TYPE_ISA, options), KCL_SUCCESS) << log();

@@ -37,6 +37,7 @@ constexpr const char* kExtensions[] = {"cl_khr_fp64",
                                        "cl_khr_local_int32_base_atomics",
                                        "cl_khr_local_int32_extended_atomics",
                                        "cl_khr_3d_image_writes",
+                                       "cl_khr_subgroups",
                                        "cl_kiv_c11_atomics",
                                        "cl_kiv_printf",
                                        "cl_kiv_media_ops",
@@ -152,8 +153,6 @@ Words OCLFrontend::deviceMacros() const {
   if (has(KCL_CAP_FAST_FMA) || options->boolean("fast-fma")) macros.push_back("FP_FAST_FMA");
   if (has(KCL_CAP_FAST_FMA) || options->boolean("fast-fmaf")) macros.push_back("FP_FAST_FMAF");
   macros.insert(macros.end(), std::begin(kExtensions), std::end(kExtensions));
-  if (options->text("cl-std") && options->text("cl-std") == std::string("CL2.0"))
-    macros.push_back("cl_khr_subgroups");
   if (pointerBits() == 64)
     macros.insert(macros.end(), std::begin(kExtensionsOfWideTargets), std::end(kExtensionsOfWideTargets));
   return macros;

@@ -8,6 +8,7 @@
 #include "frontend/driver/settings.h"
 #include "frontend/host/debug.h"
 #include "frontend/opencl/environment.h"
+#include "frontend/preproc/macros.h"
 #include "frontend/preproc/pragmas.h"
 #include "frontend/preproc/predefined_macros.h"
 #include "frontend/symbols/symbol_table.h"
@@ -183,6 +184,9 @@ void opencl_record_supported_extension() {
     }
   }
   is_image_supported = is_announced("__IMAGE_SUPPORT__");
+  // Its functions need OpenCL 2.0. Before, a program may enable it, but isn't told that there are any.
+  const a_symbol* subgroups = find_macro_symbol_by_name("cl_khr_subgroups");
+  if (subgroups && settings.kiv_opencl_language_version < opencl_2_0) undefine_macro(subgroups->header, {});
 }
 
 void opencl_pragma_enable_default() {
