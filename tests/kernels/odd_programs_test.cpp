@@ -97,7 +97,7 @@ TEST(OddPrograms, AreRefusedWithAReason) {
        "Error: Recursive calls aren't supported\nSCERR 28: "},
       {Kernel("countlane_u32_u32 $s1, $s0;"), "Error: The instruction countlane isn't supported\nSCERR 28: "},
       {Kernel("atomic_add_u32 $s1, [$d0], 1;"),
-       "Error: An atomic operation isn't supported for its segment and type\nSCERR 28: "},
+       "Error: An atomic operation isn't supported for its segment and type: ao=0 type=3\nSCERR 28: "},
       {"kernel &k(kernarg_u64 %a[0x40000000]) {};",
        "Error: The variables of a segment need more than 4 GiB\nSCERR 4: "},
       {"extension \"IMAGE\"; kernel &k(kernarg_roimg %a) {"

@@ -34,8 +34,8 @@ std::string WhatIsMissing(MissingPart missing, uint32_t value) {
     case MissingPart::Address:
       return refuse(" for its address");
     case MissingPart::AtomicOpcode:
-      return "An atomic operation isn't supported: ao=" + std::to_string(value >> 16) +
-             " type=" + std::to_string(value & 0xffff);
+      return "An atomic operation isn't supported for its segment and type: ao=" +
+             std::to_string(value >> 16) + " type=" + std::to_string(value & 0xffff);
     case MissingPart::DoubleRounding:
       return "Double to Int64 conversion requires V_RNDNE_F64,V_CEIL_F64,V_FLOOR_F64              "
              "HW instructions availabe only on OX and onwards";

@@ -48,7 +48,8 @@ TEST(Unsupported, NothingVanishesWithoutAWord) {
       {"countlane_u32_u32 $s0, $s1;", "Error: The instruction countlane isn't supported\n"},
       {"alloca_private_u32 $s0, 4;", "Error: The instruction alloca isn't supported\n"},
       {"initfbar $s1;", "Error: The instruction initfbar isn't supported\n"},
-      {"atomic_or_rlx_cmp_b32 $s0, [$d1], 1;", "Error: An atomic operation isn't supported: ao=11 type=15\n"},
+      {"atomic_or_rlx_cmp_b32 $s0, [$d1], 1;",
+       "Error: An atomic operation isn't supported for its segment and type: ao=11 type=15\n"},
       {"nop; debugtrap_u32 1; cleardetectexcept_u32 1;", ""},
   };
   for (const auto& [text, message] : kCases) {
