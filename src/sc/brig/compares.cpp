@@ -83,7 +83,8 @@ SCInst* GenNanAwareCmp(BrigTranslator& t, const AnyOperand& dst, const AnyOperan
                        uint32_t type, uint32_t compare, const Comparison& comparison) {
   // A value differs from itself when it is a NaN, and such a test can be joined with others.
   const bool isSame = a.IsReg() && a.operand() == b.operand() && a.subLoc() == b.subLoc();
-  if (compare == BRIG_COMPARE_NAN && isSame) return t.GenOp(dst, CompareOpcode(type), a, a, SCCMP_NE);
+  if (isSame && (compare == BRIG_COMPARE_NAN || compare == BRIG_COMPARE_NUM))
+    return t.GenOp(dst, CompareOpcode(type), a, a, compare == BRIG_COMPARE_NAN ? SCCMP_NE : SCCMP_EQ);
 
   const bool isDouble = type == BRIG_TYPE_F64;
   const SCOpcode classify = isDouble ? op::v_cmp_class_f64 : op::v_cmp_class_f32;

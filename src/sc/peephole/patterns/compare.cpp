@@ -22,6 +22,10 @@ void HoldForNan(const MatchState& s) {
   constexpr SCCmpCond kOrUnordered[] = {SCCMP_NLE, SCCMP_NLT, SCCMP_NGE, SCCMP_NGT};  // GT, GE, LT, LE
   s.Made()->cond = kOrUnordered[s.Def('x')->cond - SCCMP_GT];
 }
+bool IsFalseForNan(const MatchState& s) {
+  const SCCmpCond cond = s.Def('x')->cond;
+  return IsOrdered(s) || cond == SCCMP_EQ || cond == SCCMP_LG;
+}
 bool ComparesWithNan(const MatchState& s) {
   const uint64_t bits = s.Wide('k');
   return s.Def('x')->Is(op::v_cmp_f32) ? std::isnan(s.Float('k')) : std::isnan(kcl::loadAs<double>(&bits));
@@ -117,6 +121,19 @@ constexpr Rule kRules[] = {
        "v_cmp_f32|v_cmp_f64 [NE] b, b -> z;  s_or_b64 y, z -> w;  s_or_b64 w, x -> d",
        "v_cmp_f32|v_cmp_f64 a, b -> d")
       .when(IsOrdered).then(HoldForNan),
+  rule(1346, "CmpAndNumberToCmp1",
+       "v_cmp_f32|v_cmp_f64 [any cond] a, b -> x;  v_cmp_f32|v_cmp_f64 [EQ] a, a -> y;  s_and_b64 x, y -> d",
+       "s_mov_b64 x -> d")
+      .when(IsFalseForNan),
+  rule(1347, "CmpAndNumberToCmp2",
+       "v_cmp_f32|v_cmp_f64 [any cond] a, b -> x;  v_cmp_f32|v_cmp_f64 [EQ] b, b -> y;  s_and_b64 x, y -> d",
+       "s_mov_b64 x -> d")
+      .when(IsFalseForNan),
+  // The two lowest bits of a class stand for NaNs.
+  rule(1348, "ClassOrNanToClass",
+       "v_cmp_class_f32|v_cmp_class_f64 a, #k -> x;  v_cmp_f32|v_cmp_f64 [NE] a, a -> y;  s_or_b64 x, y -> d",
+       "v_cmp_class_f32|v_cmp_class_f64 a, #n -> d")
+      .let('n', [](auto& s) { return s['k'] | 3; }),
 };
 // clang-format on
 
