@@ -78,9 +78,6 @@ std::string findRefusals(Module& module, const Settings& settings);
 
 // ---- on IR, among LLVM's passes; true when they changed something ----
 
-// Makes sums again of each `|` that only a call's range has shown to be one. The passes on addresses and the
-// shader compiler take their constants apart.
-bool restoreSums(Function& function, const Settings& settings);
 bool coarsenVectors(Function& function, const Settings& settings);
 bool splitUnevenCasts(Function& function, const Settings& settings);
 bool shapeLoops(Function& function, const Settings& settings);
