@@ -67,7 +67,7 @@ scStatePD::scStatePD(kclCompiler* compiler, kclBinary* binary, const devStatePD&
   state.reserved0[0] = 1;
   state.uavLimit = 1024;
   state.launchModeFlags = 1u << 0 | 1u << 1;  // immediate elements and descriptor tables
-  state.hwShaderStage = 6;
+  state.hwShaderStage = SCHW_COMPUTE;
   state.stageFlags = 1u << 2;
   state.immedConstBufferId = 16;
   state.computeConstBufferId = 18;

@@ -222,7 +222,7 @@ struct Shader {
     state.constBufferLimit = 19;
     state.uavLimit = 1024;
     state.launchModeFlags = SCLAUNCH_IMMEDIATES | SCLAUNCH_TABLES;
-    state.hwShaderStage = 6;
+    state.hwShaderStage = SCHW_COMPUTE;
     state.userElements = elements;
     state.userElementCapacity = std::size(elements);
     source.state = &state;

@@ -13,8 +13,6 @@ namespace {
 constexpr uint32_t kUavs = 1024, kResources = 160, kSamplers = 16, kConstantBuffers = 19,
                    kGroupInfoBuffer = 18;
 constexpr uint32_t kWholeWave = 64;
-constexpr uint32_t kHullStage = 1, kGeometryStage = 3, kVertexStage = 4, kPixelStage = 5,
-                   kComputeStage = 6;  // of the hardware
 // The internal table begins with the descriptors of scratch memory for graphics and for compute programs.
 constexpr size_t kScratchDescriptors[] = {0, 4};
 
@@ -40,7 +38,7 @@ ShaderDriver::ShaderDriver(const ShaderClient& client)
   state.uavLimit = kUavs;
   state.uavSplit = client.uavSplit;
   state.launchModeFlags = client.launchModeFlags;
-  state.hwShaderStage = kComputeStage;
+  state.hwShaderStage = SCHW_COMPUTE;
   state.computeConstBufferId = kGroupInfoBuffer;
   state.intConstRegBufferId = kIntegerRegisterBuffer;
   state.sampleInfoBufferId = kSampleInfoBuffer;
@@ -102,8 +100,8 @@ Kernel ShaderDriver::kernelOf(const _SC_PD_HWSHADER& shader, bool hasScratch, ui
 }
 
 uint64_t ShaderDriver::run(const std::vector<uint32_t>& items) {
-  if (state.hwShaderStage == kPixelStage) return runPixels(items);
-  if (state.hwShaderStage == kVertexStage) {
+  if (state.hwShaderStage == SCHW_PIXEL) return runPixels(items);
+  if (state.hwShaderStage == SCHW_VERTEX) {
     std::vector<VertexExports> exports;
     runVertices(items[0], &exports);
     for (uint32_t i = 0; i < items[0]; ++i)
@@ -112,7 +110,7 @@ uint64_t ShaderDriver::run(const std::vector<uint32_t>& items) {
           std::copy(values.begin(), values.end(), target->second + 4 * i);
     return instructions;
   }
-  if (state.hwShaderStage != kComputeStage)
+  if (state.hwShaderStage != SCHW_COMPUTE)
     throw std::runtime_error("such a program runs only between those before and behind it");
   const SC_COMPUTE_PGM_RSRC2& resources = record.COMPUTE_PGM_RSRC2;
   const Kernel kernel = kernelOf(record.common, resources.SCRATCH_EN, resources.TIDIG_COMP_CNT + 1);
@@ -301,11 +299,11 @@ void Shader::readDeclarations() {
   const std::string text = compile_.expandedText();
   // Vertices go to the rasterizer, and pixels come from there.
   const bool isVertex = text.find("il_vs") != std::string::npos;
-  constexpr std::pair<const char*, uint32_t> kStages[] = {{"il_ps", kPixelStage},
-                                                          {"il_vs", kVertexStage},
-                                                          {"il_gs", kGeometryStage},
-                                                          {"il_hs", kHullStage},
-                                                          {"il_ds", kVertexStage}};
+  constexpr std::pair<const char*, SCHwStage> kStages[] = {{"il_ps", SCHW_PIXEL},
+                                                           {"il_vs", SCHW_VERTEX},
+                                                           {"il_gs", SCHW_GEOMETRY},
+                                                           {"il_hs", SCHW_HULL},
+                                                           {"il_ds", SCHW_VERTEX}};
   for (const auto& [name, stage] : kStages)
     if (text.find(name) != std::string::npos) state.hwShaderStage = stage;
   for (uint8_t n = 0; isVertex && n < 32; ++n) vertexRecord.inputs[n].usageIndex = n;

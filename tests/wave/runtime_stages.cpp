@@ -16,9 +16,7 @@ constexpr uint32_t kRingOfVertices = 8, kRingForGeometry = 12, kRingsOfStreams =
 constexpr uint32_t kVertexLanes = 64, kPrimitiveLanes = 16;
 constexpr uint32_t kWave = 0x4711;
 
-constexpr uint32_t kLocalStage = 0, kExportStage = 2;  // where vertex programs run for other stages
-
-ShaderClient inStage(ShaderClient client, uint32_t stage) {
+ShaderClient inStage(ShaderClient client, SCHwStage stage) {
   const auto adjust = client.adjust;
   client.adjust = [adjust, stage](SCClientCompileState& state) {
     if (adjust) adjust(state);
@@ -60,7 +58,7 @@ void checkElements(const SCUsedElements& used, const _SC_PD_HWSHADER_VS& before)
 GeometryPipeline::GeometryPipeline(const std::string& vertexProgram, const std::string& geometryProgram,
                                    const ShaderClient& client)
     : isOnChip_(flagsOf(client) & SCCLIENT_ONCHIP_GS && client.chip != Chip::Vessa),
-      vertex_(std::in_place, vertexProgram, inStage(client, kExportStage)),
+      vertex_(std::in_place, vertexProgram, inStage(client, SCHW_EXPORT)),
       geometry_(geometryProgram, client) {
   checkElements(geometry_.geometryRecord.inputs, recordBefore());
 }
@@ -248,10 +246,10 @@ TessellationPipeline::TessellationPipeline(const std::string& vertexProgram, con
                                            bool isForGeometry)
     : stageFlags_(flagsOf(client)),
       isForGeometry_(isForGeometry),
-      vertex_(vertexProgram, inStage(client, kLocalStage)),
+      vertex_(vertexProgram, inStage(client, SCHW_LOCAL)),
       hull_(hullProgram, withPatchSizes(client)),
       domain_(domainProgram,
-              isForGeometry ? inStage(withPatchSizes(client), kExportStage) : withPatchSizes(client)) {
+              isForGeometry ? inStage(withPatchSizes(client), SCHW_EXPORT) : withPatchSizes(client)) {
   checkElements(hull_.hullRecord.inputs, vertex_.vertexRecord);
 }
 

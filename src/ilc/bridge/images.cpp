@@ -36,7 +36,6 @@ constexpr Geometry kGeometries[] = {
     {3, 2, {0, 1, 2}},  // cubemap_plus_w
     {3, 2, {0, 1, 2}},  // cubemaparray
 };
-constexpr uint32_t k2dMultisampled = 5, k2dArrayMultisampled = 10;
 
 const Geometry& GeometryOf(IRTranslator& t, const IRInst* inst, int32_t type) {
   if (type < 0 || static_cast<size_t>(type) >= std::size(kGeometries)) t.Unsupported(inst);
@@ -147,7 +146,8 @@ void LoadTexel(IRTranslator& t, const IRInst* inst) {
   }
   const bool isPlain = inst->op() == IrFetchLoadFptr || inst->op() == IrFetchLoadFptrExt;
   if (!isPlain) address.Add(inst, 1, 3);  // the level, or the sample
-  const bool hasSamples = how.textureType == k2dMultisampled || how.textureType == k2dArrayMultisampled;
+  const bool hasSamples =
+      how.textureType == Texture2dMultisampled || how.textureType == Texture2dArrayMultisampled;
   const SCSource place = address.Join();
   const SCSource image = ImageDescriptor(t, inst);
   SCInst* load = t.b.run(hasSamples ? op::image_load : t.OpcodeOf(inst), place, image);

@@ -47,17 +47,15 @@ namespace {
 constexpr uint32_t kBufferDwords = 4;
 constexpr uint32_t kImageDwords = 8;
 constexpr uint32_t kSamplerDwords = 4;
-constexpr int32_t kBufferTexture = 7;
 
 uint32_t DwordsOf(const uav_info& uav) {
-  return uav.kind == uav_info::Typed && uav.textureType != kBufferTexture ? kImageDwords : kBufferDwords;
+  return uav.kind == uav_info::Typed && uav.textureType != TextureBuffer ? kImageDwords : kBufferDwords;
 }
 
 }  // namespace
 
 uint32_t Inputs::ImageDwords(int32_t textureType) const {
-  constexpr int32_t k1d = 1, k2d = 2;
-  const bool isPlane = textureType == k1d || textureType == k2d;
+  const bool isPlane = textureType == Texture1d || textureType == Texture2d;
   return isPlane && info_->client().stageFlags & SCCLIENT_SHORT_PLANES ? kBufferDwords : kImageDwords;
 }
 

@@ -11,7 +11,6 @@ namespace {
 
 // ---- UAVs ----
 
-constexpr int32_t kBufferTexture = 7;
 constexpr uint32_t kBufferDwords = 4;  // of a descriptor
 constexpr int kByte = 6, kShort = 7;   // UavPayload::elementWidth
 
@@ -30,7 +29,7 @@ constexpr SCOpcode kFormattedStores[] = {op::tbuffer_store_format_x, op::tbuffer
                                          op::tbuffer_store_format_xyz, op::tbuffer_store_format_xyzw};
 
 bool IsImage(const uav_info& uav) {
-  return uav.kind == uav_info::Typed && uav.textureType != kBufferTexture && uav.textureType != 0;
+  return uav.kind == uav_info::Typed && uav.textureType != TextureBuffer && uav.textureType != 0;
 }
 bool IsImage(IRTranslator& t, const IRInst* inst) {
   const int16_t uav = inst->Data<UavPayload>().uav;

@@ -109,13 +109,12 @@ void Translator::PassOnHullIds() {
 // program where the chip doesn't.
 void Translator::HandOnPrimitiveId() {
   constexpr uint32_t kPassesPrimitiveIds = 1 << 0;  // of the client's stage flags
-  constexpr uint32_t kExportStage = 2;
   constexpr uint32_t kToGeometry = 1, kWithId = 2;  // of older clients' export modes
   const bool isDomain = cfg->shaderType == ShaderType::Domain;
   const SCClientCompileState* client = cfg->compiler->clientState;
   const uint32_t mode = client ? 0 : isDomain ? chip.client->dsExportMode : chip.client->vsExportMode;
   const bool isForGeometry =
-      isDomain && (client ? client->hwShaderStage == kExportStage : mode == kToGeometry);
+      isDomain && (client ? client->hwShaderStage == SCHW_EXPORT : mode == kToGeometry);
   const bool isForPixels = client ? client->stageFlags & kPassesPrimitiveIds : mode == kWithId;
   if (!isForPixels && !(isForGeometry && cfg->compiler->OptFlagIsOn(sc::SCFLAG_DOMAINS_NAME_PRIMITIVES)))
     return;

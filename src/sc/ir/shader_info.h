@@ -79,9 +79,9 @@ class SCShaderInfo {
 
   // Vertices may be made for tessellation (LS) or for a geometry shader (ES), not for the rasterizer.
   uint32_t GetHWShaderStage() const { return client().hwShaderStage; }
-  bool VertexForLS() const { return IsVertexShader() && GetHWShaderStage() == 0; }
-  bool VertexForES() const { return IsVertexShader() && GetHWShaderStage() == 2; }
-  bool DomainForES() const { return IsDomainShader() && GetHWShaderStage() == 2; }
+  bool VertexForLS() const { return IsVertexShader() && GetHWShaderStage() == SCHW_LOCAL; }
+  bool VertexForES() const { return IsVertexShader() && GetHWShaderStage() == SCHW_EXPORT; }
+  bool DomainForES() const { return IsDomainShader() && GetHWShaderStage() == SCHW_EXPORT; }
   // Where stages leave their results.
   bool GetOffchipHs() const { return client().stageFlags & SCCLIENT_OFFCHIP_HS; }
   bool GetOnchipGs() const {

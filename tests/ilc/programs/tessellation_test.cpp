@@ -176,8 +176,7 @@ TEST(KivilTessellations, GeometryProgramsAreToldTheNumber) {
     wave::ShaderClient client;
     client.options = options;
     client.adjust = [](SCClientCompileState& state) {
-      constexpr uint32_t kExportStage = 2;
-      state.hwShaderStage = kExportStage;
+      state.hwShaderStage = SCHW_EXPORT;
       state.lsHsConstBufferId = 13;
     };
     const _SC_PD_HWSHADER_VS record = wave::Shader(kDomain, client).vertexRecord;

@@ -79,7 +79,7 @@ TEST(VertexRecord, NamesInputsAsTheClientDoes) {
 
 TEST(VertexRecord, SortsOutputsAndHoldsNoMoreThanFit) {
   VertexStage vertex;
-  vertex.client.hwShaderStage = 4;
+  vertex.client.hwShaderStage = SCHW_VERTEX;
   vertex.info->SetInterpUsage(3, Dcl(SCUSAGE_GENERIC, 1, 0, 15));
   vertex.info->SetInterpUsage(1, Dcl(SCUSAGE_CLIPDISTANCE, 0, 0, 15));
   vertex.info->SetInterpUsage(2, Dcl(SCUSAGE_GENERIC, 0, 0, 15));
