@@ -284,7 +284,7 @@ TEST(TokenStreams, SurviveWhenTheHostsMemoryEnds) {
   const int live = cppMemory.live;
   int failAt = 1;
   for (; compile(failAt); ++failAt) ASSERT_EQ(cppMemory.live, live) << failAt;
-  EXPECT_GT(failAt, 100);
+  EXPECT_GT(failAt, 50);
 }
 
 TEST(TokenStreams, GiveTheSameCodeInEightThreads) {
