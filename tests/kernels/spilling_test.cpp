@@ -165,6 +165,34 @@ TEST(Spilling, ValuesOfALoopLeaveLittleRoomForLoads) {
   EXPECT_LE(ExpectRight(KernelAround(body), SCCHIP_SABREL, {}, launch).NumVgprs, 128u);
 }
 
+// A loop goes on while two tests hold. Lanes that fail the first don't load what the second one reads.
+TEST(Spilling, LanesLeaveBetweenTwoTests) {
+  constexpr uint32_t kValues = 10;
+  std::string before, round, sum;
+  for (uint32_t i = 0; i < kValues; ++i) {
+    const std::string value = "$s" + std::to_string(10 + i);
+    before += "mad_u32 " + value + ", $s0, " + std::to_string(i) + ", 1;\n";
+    round += "mad_u32 " + value + ", " + value + ", 3, $s2;\n";
+    sum += "xor_b32 $s1, $s1, " + value + ";\n";
+  }
+  const std::string body = "and_b32 $s3, $s0, 7;\nshr_u32 $s4, $s0, 3;\nmov_b32 $s2, 0;\n" + before +
+                           "@round:\n" + round +
+                           "add_u32 $s2, $s2, 1;\ncmp_le_b1_u32 $c0, $s2, $s3;\n"
+                           "cmp_le_b1_u32 $c1, $s2, $s4;\nand_b1 $c0, $c0, $c1;\ncbr $c0, @round;\n"
+                           "mad_u32 $s1, $s3, 16, $s4;\n" +
+                           sum;
+  const KernelLaunch launch = Results([](uint32_t item) {
+    uint32_t result = (item & 7) * 16 + item / 8;
+    for (uint32_t i = 0; i < kValues; ++i) {
+      uint32_t value = item * i + 1;
+      for (uint32_t round = 0; round <= std::min(item & 7, item / 8); ++round) value = value * 3 + round;
+      result ^= value;
+    }
+    return result;
+  });
+  for (const TargetChip chip : kChips) ExpectRight(KernelAround(body), chip, {{}, 12}, launch);
+}
+
 // Groups are counted by scalar divisions, in loops.
 TEST(Spilling, QuotientsOfScalarsMayBeSpilled) {
   std::string body = "mov_b32 $s1, 0;\n";

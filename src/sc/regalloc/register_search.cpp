@@ -49,11 +49,11 @@ void Spiller::EvictCallerSaveRegisters(const SCInst* call) {
     if (clobbered.Has(reg)) EvictAssignedRegs(reg, 1);
 }
 
-// What the block has loaded is there only for the lanes that were active.
-void Spiller::EvictReloads() {
+// What the block has loaded, from that instruction on, is there only for the lanes that were active.
+void Spiller::EvictReloads(int32_t firstId) {
   for (Value* owner : physToRange_) {
     const SCInst* reload = owner && owner->holder != owner->operand ? owner->holder->Def() : nullptr;
-    if (reload && reload->block == block_ && !reload->IsPhi()) Evict(owner);
+    if (reload && reload->block == block_ && reload->id >= firstId && !reload->IsPhi()) Evict(owner);
   }
 }
 

@@ -2,6 +2,7 @@
 #include "sc/regalloc/spill.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "sc/lower/wave_code.h"
 
@@ -117,12 +118,21 @@ void Spiller::SpillBlock(SCBlock* block) {
   FindNextUses();
   PlacePhis();
   PlaceEntryPhis();
+  std::optional<int32_t> lanesLeft;  // the first instruction made since then
   for (SCInst *inst = block->GetFirstAfterPhis(), *next; inst; inst = next) {
     next = inst->Next();
     if (IsVisited(inst)) Visit(inst);
     if (inst == regAlloc_.result->scratchSetup) scratchIsReady_ = true;
-    if (group_ == SCREGS_VECTOR && ActivatesLanes(inst)) EvictReloads();
+    if (group_ != SCREGS_VECTOR || !WritesExec(inst)) continue;
+    if (ActivatesLanes(inst)) {
+      EvictReloads(0);
+      lanesLeft.reset();
+    } else if (!lanesLeft) {
+      lanesLeft = regAlloc_.compiler->nextInstId;
+    }
   }
+  // Lanes that fail the first of several tests go on without what was loaded for the others.
+  if (lanesLeft) EvictReloads(*lanesLeft);
   LeaveBlock();
 }
 

@@ -208,7 +208,7 @@ class Spiller {
   void EvictAssignedRegs(uint32_t first, uint32_t count);
   void EvictAll();
   void EvictCallerSaveRegisters(const SCInst* call);
-  void EvictReloads();
+  void EvictReloads(int32_t firstId);
   void EndDword(Value* value, uint32_t dword);
   void FreePhysical(uint32_t reg);
   static int32_t GetCurrentRangeColor(const Value& value, const SCOperand* holder);

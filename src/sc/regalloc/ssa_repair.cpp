@@ -163,15 +163,19 @@ void Spiller::RestoreLostValues(SCBlock* block) {
     value->found = lost.holder;
     value->restored = lost.restored;
   }
+  bool lanesLeft = false;  // without what is loaded from then on
   for (SCInst* inst = block->GetFirstAfterPhis(); inst; inst = inst->Next()) {
     for (uint32_t i = 0; i < inst->NumSrcs() && IsConcerned(inst); ++i) {
       Value* value = ValueRead(inst, i);
       if (!value || value->stamp != stamp_ || value->found != inst->GetSrcOperand(i)) continue;
-      if (!value->restored)
-        value->restored = CreateReload(inst, value, GetCurrentRangeColor(*value, value->found));
-      inst->ReplaceSrcOperand(i, value->restored);
+      SCOperand* restored = value->restored;
+      if (!restored) restored = CreateReload(inst, value, GetCurrentRangeColor(*value, value->found));
+      if (!lanesLeft) value->restored = restored;
+      inst->ReplaceSrcOperand(i, restored);
     }
-    if (group_ != SCREGS_VECTOR || !ActivatesLanes(inst)) continue;
+    if (group_ != SCREGS_VECTOR || !WritesExec(inst)) continue;
+    lanesLeft = !ActivatesLanes(inst);
+    if (lanesLeft) continue;
     for (const BlockSpills::Lost& lost : state.lost) ValueIn(lost.holder)->restored = lost.restored;
   }
   for (BlockSpills::Lost& lost : state.lost) lost.restored = ValueIn(lost.holder)->restored;
