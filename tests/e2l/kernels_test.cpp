@@ -156,6 +156,24 @@ TEST(Translator, VolatileLoadsSeeWhatOtherWorkItemsStored) {
   EXPECT_EQ(sums[0], 64);
 }
 
+TEST(Translator, VolatileStoresReachWhoWaitsForThem) {
+  wave::Executable program(wave::Language::OpenCl, R"(
+    kernel void k(global int* answers) {
+      volatile local int isReady;
+      int t = get_local_id(0);
+      if (t == 0) isReady = 0;
+      barrier(CLK_LOCAL_MEM_FENCE);
+      if (t == 0) isReady = 1;
+      if (t >= 64) {
+        while (!isReady) {}
+        answers[t - 64] = t;
+      }
+    })");
+  std::vector<int> answers(64);
+  program.run("k", {{128}, {128}}, {answers});
+  EXPECT_EQ(answers[63], 127);
+}
+
 TEST(Translator, OneBufferMayBePassedTwice) {
   wave::Executable program(wave::Language::OpenCl, R"(
     void twice(global const int* from, global int* to) { to[0] = from[0] + 1; to[1] = from[0] + 1; }

@@ -26,11 +26,15 @@ const Function& calleeOf(const MachineInstr& instruction) {
   return cast<Function>(*instruction.getOperand(0).getGlobal());
 }
 
-// HSAIL has no volatile accesses. Without a fence in front, the shader compiler would move such a load or
-// take an earlier one's value, and miss what other work-items have stored meanwhile.
+// HSAIL has no volatile accesses.
+bool isVolatile(const MachineInstr& access) {
+  return any_of(access.memoperands(), [](const MachineMemOperand* memory) { return memory->isVolatile(); });
+}
+
+// Without a fence in front, the shader compiler would move a volatile load or take an earlier one's value, and
+// miss what other work-items have stored meanwhile.
 const char* fenceBefore(const MachineInstr& load) {
-  if (none_of(load.memoperands(), [](const MachineMemOperand* memory) { return memory->isVolatile(); }))
-    return nullptr;
+  if (!isVolatile(load)) return nullptr;
   switch (getMemoryOperand(load, HSAIL::kSegment).getImm()) {
     case BRIG_SEGMENT_GROUP:
       return "sync_acq_wg_fgroup";
@@ -40,6 +44,12 @@ const char* fenceBefore(const MachineInstr& load) {
     default:
       return nullptr;
   }
+}
+
+// Without a fence behind it, a volatile store to group memory would be dropped where this work-item reads it no
+// more, though others may wait for it.
+bool needsFenceBehind(const MachineInstr& store) {
+  return isVolatile(store) && getMemoryOperand(store, HSAIL::kSegment).getImm() == BRIG_SEGMENT_GROUP;
 }
 
 }  // namespace
@@ -60,7 +70,9 @@ void BRIGAsmPrinter::emitInstruction(const MachineInstr& instruction) {
       if (const char* fence = fenceBefore(instruction)) emitPlain(fence, {});
       return emitAccess(instruction, BRIG_OPCODE_LD);
     case HSAIL::Store:
-      return emitAccess(instruction, BRIG_OPCODE_ST);
+      emitAccess(instruction, BRIG_OPCODE_ST);
+      if (needsFenceBehind(instruction)) emitPlain("sync_rel_wg_fgroup", {});
+      return;
     case HSAIL::Address:
       return emitAccess(instruction, BRIG_OPCODE_LDA);
     case HSAIL::Builtin:
