@@ -31,8 +31,8 @@ bool isVolatile(const MachineInstr& access) {
   return any_of(access.memoperands(), [](const MachineMemOperand* memory) { return memory->isVolatile(); });
 }
 
-// Without a fence in front, the shader compiler would move a volatile load or take an earlier one's value, and
-// miss what other work-items have stored meanwhile.
+// Without a fence in front, the shader compiler would move a volatile load or take an earlier one's value,
+// and miss what other work-items have stored meanwhile.
 const char* fenceBefore(const MachineInstr& load) {
   if (!isVolatile(load)) return nullptr;
   switch (getMemoryOperand(load, HSAIL::kSegment).getImm()) {
@@ -46,8 +46,8 @@ const char* fenceBefore(const MachineInstr& load) {
   }
 }
 
-// Without a fence behind it, a volatile store to group memory would be dropped where this work-item reads it no
-// more, though others may wait for it.
+// Without a fence behind it, a volatile store to group memory would be dropped where this work-item reads it
+// no more, though others may wait for it.
 bool needsFenceBehind(const MachineInstr& store) {
   return isVolatile(store) && getMemoryOperand(store, HSAIL::kSegment).getImm() == BRIG_SEGMENT_GROUP;
 }
