@@ -212,6 +212,41 @@ uint32_t ComputeLongPart(uint32_t x) {
   return x;
 }
 
+// All lanes that add 1 or 1000 add the same, while others wait. Some of them leave the loop before.
+TEST(ControlFlow, WaitingLanesLeaveSharedValuesAlone) {
+  const std::string body = R"(
+  workgroupid_u32 $s5, 0;
+  mov_b32 $s1, $s0;
+  mov_b32 $s2, 0;
+@again:
+  and_b32 $s3, $s1, 3;
+  cmp_eq_b1_u32 $c0, $s3, 0;
+  cbr $c0, @next;
+  mov_b32 $s4, 1000;
+  cmp_ne_b1_u32 $c1, $s5, 0;
+  cbr $c1, @add;
+  cmp_gt_b1_u32 $c0, $s1, 90;
+  cbr $c0, @done;
+  mov_b32 $s4, 1;
+@add:
+  add_u32 $s1, $s1, $s4;
+@next:
+  add_u32 $s1, $s1, 6;
+  add_u32 $s2, $s2, 1;
+  cmp_lt_b1_u32 $c0, $s2, 5;
+  cbr $c0, @again;
+@done:)";
+  const auto compute = [](uint32_t x) {
+    for (uint32_t round = 0; round < 5; ++round, x += 6) {
+      if (x % 4 == 0) continue;
+      if (x > 90) break;
+      ++x;
+    }
+    return x;
+  };
+  ExpectResults(body, compute);
+}
+
 // The way back, the break and the way around the if are all too far for a short branch. The second wave has
 // no lane in the if.
 TEST(ControlFlow, BranchesLeadFartherThanShortOnes) {

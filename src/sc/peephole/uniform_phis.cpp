@@ -46,12 +46,21 @@ void ChangeKind(SCInst* phi, SCRegType kind) {
   phi->SetDstRegWithSize(0, kind, phi->block->cfg->compiler->NewTemp(kind), phi->Dst()->size);
 }
 
-// Behind an if that works by masking lanes, the copies of both paths would write the one register.
-bool JoinsMaskedPaths(const SCBlock* block) {
-  const CFRegion* region = block->region;
-  const SCInst* branch =
-      region->IsIfThenElse() && region->exit == block ? region->header->GetCFInst() : nullptr;
+bool PartsLanes(const CFRegion* region) {
+  const SCInst* branch = region->header->GetCFInst();
   return branch && branch->Is(op::if_th_bit0, op::if_th_bit1);
+}
+
+// Behind an if that works by masking lanes, the copies of both paths would write the one register. An if with
+// a break does so, whatever its branch, where other lanes of the loop may be waiting.
+bool JoinsMaskedPaths(const SCBlock* block) {
+  CFRegion* region = block->region;
+  if (!region->IsIf() || region->IfEnd() != block) return false;
+  if (PartsLanes(region)) return true;
+  if (!region->IsIfWithBreak()) return false;
+  while (!(region = region->parent)->IsWhileLoop())
+    if (PartsLanes(region)) return true;
+  return region->AsWhileLoop()->HasContinue();
 }
 
 }  // namespace
