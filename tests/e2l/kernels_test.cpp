@@ -156,6 +156,25 @@ TEST(Translator, VolatileLoadsSeeWhatOtherWorkItemsStored) {
   EXPECT_EQ(sums[0], 64);
 }
 
+// What the last of these ifs tells of a work-item decides the next one, too.
+TEST(Translator, WorkItemsWithVolatileValuesMeetBehindEachIf) {
+  wave::Executable program(wave::Language::OpenCl, R"(
+    kernel void k(global int* sums) {
+      volatile local int s[128];
+      int t = get_local_id(0);
+      s[t] = t, s[t + 64] = 0;
+      for (int other = 32; other > 0; other /= 2)
+        if (t < other) s[t] += s[t + other];
+      int sum = s[0];
+      if (t == 0) sums[64] = 1;
+      sums[t] = sum;
+    })");
+  std::vector<int> sums(65), expected(65, 2016);
+  expected[64] = 1;
+  program.run("k", {{64}, {64}}, {sums});
+  EXPECT_EQ(sums, expected);
+}
+
 TEST(Translator, VolatileStoresReachWhoWaitsForThem) {
   wave::Executable program(wave::Language::OpenCl, R"(
     kernel void k(global int* answers) {
