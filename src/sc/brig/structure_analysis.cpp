@@ -175,11 +175,11 @@ SCOperand* StructureAnalyzer::Select(int32_t selector, SCBlock* block, uint32_t 
   return move->Dst();
 }
 
-// Those that are going there branch off at the end of the block.
-void StructureAnalyzer::LeadSelected(SCBlock* block, SCOperand* selected, uint32_t number, SCBlock* target,
-                                     int32_t location) {
+// Those that are going to this part, or to any other, branch off at the end of the block.
+void StructureAnalyzer::Branch(SCBlock* block, SCOperand* selected, SCCmpCond cond, uint32_t number,
+                               SCBlock* target, int32_t location) {
   SCBuilder b(compiler_);
-  SCInst* test = b.AtEnd(block).cmp(op::v_cmp_u32, SCCMP_EQ, number, selected);
+  SCInst* test = b.AtEnd(block).cmp(op::v_cmp_u32, cond, number, selected);
   SCInst* fork = b.run(op::s_cbranch_fork, test);
   fork->SetDstRegWithSize(0, SCREG_UNKNOWN, 0, 4);
   fork->SetSrcLabel(1, target);

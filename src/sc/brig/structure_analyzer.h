@@ -93,7 +93,8 @@ class StructureAnalyzer {
   SCBlock* Gather(const Vector<SCBlock*>& preds, SCBlock* to, LoopInfo* loop);
   static void InsertBlock(LoopInfo* loop, SCBlock* block);
   SCOperand* Select(int32_t selector, SCBlock* block, uint32_t number, int32_t location);
-  void LeadSelected(SCBlock* block, SCOperand* selected, uint32_t number, SCBlock* target, int32_t location);
+  void Branch(SCBlock* block, SCOperand* selected, SCCmpCond cond, uint32_t number, SCBlock* target,
+              int32_t location);
 
   void LayOut();
   bool BuildRegionTree();

@@ -241,9 +241,9 @@ void StructureAnalyzer::LineUp(LoopInfo* loop, const Vector<SCBlock*>& shared, S
   for (uint32_t i = 0; i + 1 < parts.size(); ++i) {
     SCBlock* test = NewBlock(loop, parts[i]);
     AddEdge(meetings[i], test);
-    AddEdge(test, meetings[i + 1]);
+    AddEdge(test, parts[i]);  // the first side, as it takes an instruction to come to the other one
+    Branch(test, selected, SCCMP_NE, i, meetings[i + 1], parts[i]->location);
     NewBlockOnEdge(test, meetings[i + 1], loop);
-    LeadSelected(test, selected, i, parts[i], parts[i]->location);
   }
 }
 

@@ -130,7 +130,7 @@ void StructureAnalyzer::GatherExits(LoopInfo* loop, SCBlock* primary, const Vect
     AddEdge(leave, loop->exit);
 
     last = NewBlockOnEdge(last, target, around);
-    LeadSelected(last, selected, number, other, location);
+    Branch(last, selected, SCCMP_EQ, number, other, location);
   }
 }
 
