@@ -212,6 +212,32 @@ uint32_t ComputeLongPart(uint32_t x) {
   return x;
 }
 
+// Both loops begin at one place, and only the outer one has the barriers.
+TEST(ControlFlow, LanesOfAnInnerLoopAreAwaitedAtABarrier) {
+  const std::string body = R"(
+  shl_u32 $s6, $s0, 2;
+  add_u32 $s7, $s0, 1;
+  rem_u32 $s7, $s7, 96;
+  shl_u32 $s7, $s7, 2;
+  and_b32 $s5, $s0, 3;
+  mov_b32 $s1, 0;
+  mov_b32 $s2, 0;
+  mov_b32 $s3, 0;
+@again:
+  add_u32 $s2, $s2, 1;
+  cmp_le_b1_u32 $c0, $s2, $s5;
+  cbr $c0, @again;
+  barrier;
+  st_group_u32 $s3, [&shared][$s6];
+  barrier;
+  ld_group_u32 $s4, [&shared][$s7];
+  mad_u32 $s1, $s1, 10, $s4;
+  add_u32 $s3, $s3, 1;
+  cmp_lt_b1_u32 $c0, $s3, 4;
+  cbr $c0, @again;)";
+  ExpectResults(body, [](uint32_t) { return 123u; });
+}
+
 // All lanes that add 1 or 1000 add the same, while others wait. Some of them leave the loop before.
 TEST(ControlFlow, WaitingLanesLeaveSharedValuesAlone) {
   const std::string body = R"(

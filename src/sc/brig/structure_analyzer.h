@@ -22,6 +22,7 @@ struct LoopInfo {
   uint32_t depth = 0;
   int32_t unrollFactor = 0;   // that the program asks for, if any
   int32_t selector = -1;      // the register that tells how lanes left, when there are several exit edges
+  bool hasBarrier = false;    // or a call, which may come to one
   LoopInfo* outer = nullptr;  // a loop around this one, to find the outermost one soon
 };
 

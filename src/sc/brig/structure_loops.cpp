@@ -26,19 +26,32 @@ LoopInfo* StructureAnalyzer::LoopAncestor(const SCBlock* block) {
   return loop;
 }
 
+namespace {
+
+bool MayComeToBarrier(const SCBlock* block) {
+  for (const SCInst* inst : block->insts)
+    if (inst->IsBarrier()) return true;
+  return block->calledFunc;
+}
+
+}  // namespace
+
 // A loop holds what leads to its ends without passing its header.
 LoopInfo* StructureAnalyzer::MakeLoop(SCBlock* header, const Vector<SCBlock*>& ends) {
   auto* loop = arena_->New<LoopInfo>(arena_, header);
   InsertBlock(loop, header);
+  loop->hasBarrier = MayComeToBarrier(header);
   Vector<SCBlock*> open(arena_, 16);
   const auto include = [&](SCBlock* block) {
     LoopInfo* inner = LoopAncestor(block);
     if (inner == loop) return;
     if (inner) {
       loop->InsertChildLoop(inner);
+      loop->hasBarrier |= inner->hasBarrier;
       open.push_back(inner->header);
     } else {
       InsertBlock(loop, block);
+      loop->hasBarrier |= MayComeToBarrier(block);
       open.push_back(block);
     }
   };
@@ -49,7 +62,8 @@ LoopInfo* StructureAnalyzer::MakeLoop(SCBlock* header, const Vector<SCBlock*>& e
   return loop;
 }
 
-// False when a loop has several entries.
+// False when a loop has several entries. Also when lanes go back before a barrier and behind it: in one loop
+// those who come there first wouldn't wait for the others.
 bool StructureAnalyzer::BuildLoopTree(const BlockDominators& dominators) {
   if (func_->exit->preds.empty()) return false;
   loops_.clear();
@@ -65,7 +79,7 @@ bool StructureAnalyzer::BuildLoopTree(const BlockDominators& dominators) {
       if (pred == block || !dominators.Dominates(block, pred)) return false;
       ends.push_back(pred);
     }
-    if (!ends.empty()) MakeLoop(block, ends);
+    if (!ends.empty() && MakeLoop(block, ends)->hasBarrier && ends.size() > 1) return false;
   }
   ends.clear();
   ends.push_back(func_->exit);
