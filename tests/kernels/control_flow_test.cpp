@@ -273,6 +273,26 @@ TEST(ControlFlow, WaitingLanesLeaveSharedValuesAlone) {
   ExpectResults(body, compute);
 }
 
+// In each round all lanes get the same from the comparison. They leave the loop in different ones.
+TEST(ControlFlow, LanesTakeTheLastComparisonOutOfTheLoop) {
+  const std::string body = R"(
+  and_b32 $s1, $s0, 7;
+  mov_b32 $s2, 0;
+@again:
+  add_u32 $s2, $s2, 1;
+  mulhi_u32 $s3, $s2, 0x40000000;
+  cmp_gt_b1_u32 $c1, $s3, 0;
+  cmp_le_b1_u32 $c0, $s2, $s1;
+  cbr $c0, @again;
+  cbr $c1, @done;
+  rem_u32 $s1, 1000, $s2;
+@done:)";
+  ExpectResults(body, [](uint32_t item) {
+    const uint32_t rounds = item % 8 + 1;
+    return rounds < 4 ? 1000 % rounds : item % 8;
+  });
+}
+
 // The way back, the break and the way around the if are all too far for a short branch. The second wave has
 // no lane in the if.
 TEST(ControlFlow, BranchesLeadFartherThanShortOnes) {

@@ -70,9 +70,12 @@ bool ComparesInUsualMode(const MatchState& s) {
   return !s.Target().IsDenormModeSupported(compare->Opcode()) ||
          DenormModifierTraits::replaceability[usual.denormMode][compare->denormMode];
 }
+// Behind a loop that lanes leave one by one, each has the result of its own last iteration.
 bool WaveMayCompare(const MatchState& s) {
+  const SCInst* compare = s.Def('x');
+  const bool isShared = compare->Has(SCINST_UNIFORM) && ScalarHoldsIn(compare->block, s.Root()->block);
   const bool readsScalars = !s.Operand('a')->IsVector() && !s.Operand('b')->IsVector();
-  return OpensIf(s) && (s.Def('x')->Has(SCINST_UNIFORM) || readsScalars) && ComparesInUsualMode(s);
+  return OpensIf(s) && (isShared || readsScalars) && ComparesInUsualMode(s);
 }
 
 // The root compares k with the select x, and holds for just one of its two constants.
