@@ -175,6 +175,22 @@ TEST(Translator, WorkItemsWithVolatileValuesMeetBehindEachIf) {
   EXPECT_EQ(sums, expected);
 }
 
+// The one that has the lock gives it back before it waits for the others.
+TEST(Translator, WorkItemsOfAWaveTakeALockInTurn) {
+  wave::Executable program(wave::Language::OpenCl, R"(
+    kernel void k(global int* lock, global int* sum) {
+      for (bool done = false; !done;)
+        if (atomic_cmpxchg(lock, 0, 1) == 0) {
+          *sum = *sum * 3 + 1;
+          atomic_xchg(lock, 0);
+          done = true;
+        }
+    })");
+  std::vector<int> lock(1), sum(1);
+  program.run("k", {{10}, {10}}, {lock, sum});
+  EXPECT_EQ(sum[0], 29524);
+}
+
 TEST(Translator, VolatileStoresReachWhoWaitsForThem) {
   wave::Executable program(wave::Language::OpenCl, R"(
     kernel void k(global int* answers) {

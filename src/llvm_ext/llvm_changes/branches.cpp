@@ -278,10 +278,15 @@ bool releaseCalls(Function& function) {
 
 // ---- Work-items meet behind an if ----
 
-// By volatile accesses, those of a wave hand each other values without a barrier. So they have to meet again
-// behind each if. A call holds the blocks where they do.
+// By volatile accesses, those of a wave hand each other values without a barrier, and by atomic operations
+// locks: `while (!done) if (atomic_xchg(lock, 1) == 0) { ...; atomic_xchg(lock, 0); done = true; }`. So they
+// have to meet again behind each if. A call holds the blocks where they do.
 bool holdJoins(Function& function) {
   const auto isShared = [](const Instruction& access) {
+    if (const auto* const call = dyn_cast<CallInst>(&access)) {
+      const Function* const callee = call->getCalledFunction();
+      return callee && callee->getName().startswith("__atomic_") && !call->use_empty();
+    }
     const Value* const pointer = access.isVolatile() ? getLoadStorePointerOperand(&access) : nullptr;
     return pointer && pointer->getType()->getPointerAddressSpace() != 0;
   };
