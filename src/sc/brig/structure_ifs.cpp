@@ -250,10 +250,12 @@ void StructureAnalyzer::LineUp(LoopInfo* loop, const Vector<SCBlock*>& shared, S
 // A copy is run by the lanes of each side, one after the other. So they would miss what those of the other
 // side write there into group memory.
 bool StructureAnalyzer::AreWorthCopying(const Vector<SCBlock*>& shared) {
-  constexpr uint32_t kMostInstructions = 8;
+  constexpr uint32_t kMostInstructions = 64;
+  constexpr uint32_t kFork = 16;  // what an if among them counts for, as its sides may need copies, too
   uint32_t count = 0;
   for (const SCBlock* block : shared) {
     if (block->IsLoopHeader() || block->calledFunc || GetBreakSuccessor(block) >= 0) return false;
+    if (block->IsFork()) count += kFork;
     for (const SCInst* inst : block->insts)
       if (++count > kMostInstructions || inst->AccessDataShare() || inst->Is(op::fence, op::s_barrier))
         return false;
