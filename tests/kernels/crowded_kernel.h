@@ -21,6 +21,7 @@ class CrowdedKernel {
     uint32_t functions = 2;
     uint32_t statements = 16;  // in each function, on the outermost level
     bool jumps = false;        // into other statements
+    bool twoTests = false;     // at the end of each loop
   };
 
   explicit CrowdedKernel(const Options& options) : options_(options), random_(options.seed) {
@@ -173,6 +174,10 @@ class CrowdedKernel {
     Label(next);
     Op("sub_s32", {counter, counter, "1"});
     Op("cmp_gt_b1_s32", {"$c7", counter, "0"});
+    if (options_.twoTests) {
+      Op("cmp_lt_b1_u32", {"$c6", S(), S()});
+      Line("and_b1 $c7, $c7, $c6");
+    }
     Op("cbr", {"$c7", again});
     Label(end);
   }

@@ -71,6 +71,15 @@ TEST(Spilling, CrowdedKernelsComputeTheSame) {
   }
 }
 
+// Lanes that fail the first test go on without what is loaded for the second one.
+TEST(Spilling, CrowdedLoopsMayEndByEitherOfTwoTests) {
+  for (uint32_t seed = 1; seed <= 40 && !HasFailure(); ++seed) {
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    const CrowdedKernel kernel({seed, 8 + seed * 7 % 40, 4, seed % 2, 10, false, true});
+    ExpectRight(kernel.Text(), kChips[seed % 3], {{}, 24}, kernel.Launch());
+  }
+}
+
 TEST(Spilling, ScalarsGoToScratchMemoryOnRequest) {
   const CompileSettings inLanes{{}, 256, 32}, inScratch{{SCOption_HALVEK_SPILL_SCALARS_TO_SCRATCH}, 256, 32};
   for (uint32_t seed = 1; seed <= 3; ++seed) {

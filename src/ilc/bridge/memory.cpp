@@ -12,7 +12,6 @@ namespace {
 // ---- UAVs ----
 
 constexpr uint32_t kBufferDwords = 4;  // of a descriptor
-constexpr int kByte = 6, kShort = 7;   // UavPayload::elementWidth
 
 constexpr SCOpcode kLoads[] = {op::buffer_load_dword, op::buffer_load_dwordx2, op::buffer_load_dwordx3,
                                op::buffer_load_dwordx4};
@@ -130,7 +129,7 @@ ScratchPlace PrivatePlaceOf(IRTranslator& t, const IRInst* inst, const UavAccess
 }
 
 SCOpcode SmallLoad(const UavPayload& how) {
-  if (how.elementWidth == kByte) return how.signExtend ? op::buffer_load_sbyte : op::buffer_load_ubyte;
+  if (how.elementWidth == ElementByte) return how.signExtend ? op::buffer_load_sbyte : op::buffer_load_ubyte;
   return how.signExtend ? op::buffer_load_sshort : op::buffer_load_ushort;
 }
 
@@ -146,9 +145,9 @@ void LoadPrivate(IRTranslator& t, const IRInst* inst, const UavAccess& uav) {
 void StorePrivate(IRTranslator& t, const IRInst* inst, const UavAccess& uav) {
   if (uav.format || uav.how.resourceInRegister) t.Unsupported(inst);
   const ScratchPlace place = PrivatePlaceOf(t, inst, uav);
-  const SCOpcode opcode = uav.how.elementWidth == kByte    ? op::buffer_store_byte
-                          : uav.how.elementWidth == kShort ? op::buffer_store_short
-                                                           : op::buffer_store_dword;
+  const SCOpcode opcode = uav.how.elementWidth == ElementByte    ? op::buffer_store_byte
+                          : uav.how.elementWidth == ElementShort ? op::buffer_store_short
+                                                                 : op::buffer_store_dword;
   for (int c = 0; c < 4; ++c)
     if (inst->mask[c] == kWritten) StoreOwn(t, opcode, place, inst, c);
 }
@@ -184,7 +183,8 @@ void LoadUav(IRTranslator& t, const IRInst* inst) {
   const int first = isPlain ? uav.format.FirstChannel(from, last) : 0;
   const ElementFormat format = isPlain ? uav.format.For(last - first + 1, t.target) : uav.format;
   SCOpcode opcode = (uav.isTyped ? kTypedLoads : format ? kFormattedLoads : kLoads)[last - first];
-  if (uav.how.elementWidth == kByte || uav.how.elementWidth == kShort) opcode = SmallLoad(uav.how);
+  if (uav.how.elementWidth == ElementByte || uav.how.elementWidth == ElementShort)
+    opcode = SmallLoad(uav.how);
   const SCSource address = AddressOf(t, inst, uav);
   SCInst* load = t.b.vop(opcode, address, UavDescriptor(t, inst, kBufferDwords), 0);
   SetFields(load, uav,
@@ -217,8 +217,8 @@ void StoreUav(IRTranslator& t, const IRInst* inst) {
   if (uav.isTyped)
     return store(kTypedStores[FindLastWrittenChannel(inst->mask)], 0, FindLastWrittenChannel(inst->mask) + 1,
                  uav.format);
-  if (uav.how.elementWidth == kByte || uav.how.elementWidth == kShort)
-    return store(uav.how.elementWidth == kByte ? op::buffer_store_byte : op::buffer_store_short, 0, 1,
+  if (uav.how.elementWidth == ElementByte || uav.how.elementWidth == ElementShort)
+    return store(uav.how.elementWidth == ElementByte ? op::buffer_store_byte : op::buffer_store_short, 0, 1,
                  uav.format);
   if (uav.format && uav.format.size() == 0) return store(kFormattedStores[3], 0, 4, uav.format);
   // One store for each run of channels. Small ones go by one, two or four, and are aligned together.
