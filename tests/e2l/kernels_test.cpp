@@ -191,6 +191,52 @@ TEST(Translator, WorkItemsOfAWaveTakeALockInTurn) {
   EXPECT_EQ(sum[0], 29524);
 }
 
+// Both the sum and the lock stand in a loop whose barriers LLVM moves to its begin or behind another loop.
+TEST(Translator, BarriersInALoopLeaveWorkItemsTogether) {
+  for (const char* options : {"", "-fno-inline", "-O0"}) {
+    SCOPED_TRACE(options);
+    wave::Executable program(wave::Language::OpenCl, R"(
+      void take(volatile global int* lock, int number) {
+        for (bool done = false; !done;)
+          if (atomic_cmpxchg(lock, 0, 1) == 0) {
+            lock[1] += number;
+            done = true;
+            atomic_xchg(lock, 0);
+          }
+      }
+      kernel void sumOfThoseLeft(global int* sum, global const int* x, int n) {
+        local int s[64];
+        int t = get_local_id(0), size = get_local_size(0);
+        s[t] = 0;
+        if (t >= n) return;
+        s[t] = x[t];
+        barrier(CLK_LOCAL_MEM_FENCE);
+        for (int i = size / 2; i > 0; i >>= 1) {
+          if (t < i) s[t] += s[t + i];
+          barrier(CLK_LOCAL_MEM_FENCE);
+        }
+        if (t == 0) *sum = s[0];
+      }
+      kernel void lockInEachRound(volatile global int* lock, global int* sums, int rounds) {
+        int sum = 0;
+        for (int i = 0; i < rounds; i++) {
+          take(lock, get_local_id(0));
+          barrier(CLK_GLOBAL_MEM_FENCE);
+          sum += lock[1];
+          barrier(CLK_GLOBAL_MEM_FENCE);
+        }
+        sums[get_local_id(0)] = sum;
+      })",
+                             {wave::Chip::Sabrel, options});
+    Ints x(64), sum(1), lock(2), sums(64);
+    std::iota(x.begin(), x.end(), 0);
+    program.run("sumOfThoseLeft", {{64}, {64}}, {sum, x, 24});
+    EXPECT_EQ(sum[0], 23 * 24 / 2);
+    program.run("lockInEachRound", {{64}, {64}}, {lock, sums, 3});
+    EXPECT_EQ(sums, Ints(64, 2016 * (1 + 2 + 3)));
+  }
+}
+
 TEST(Translator, VolatileStoresReachWhoWaitsForThem) {
   wave::Executable program(wave::Language::OpenCl, R"(
     kernel void k(global int* answers) {

@@ -21,6 +21,13 @@ function &raise(arg_u32 %out)(arg_u32 %in) {
   add_u32 $s0, $s0, $s1;
   st_arg_u32 $s0, [%out];
 };
+
+function &meet()() {
+  barrier;
+};
+function &wait()() {
+  { call &meet () (); }
+};
 )";
 
 template <class Compute>
@@ -212,9 +219,12 @@ uint32_t ComputeLongPart(uint32_t x) {
   return x;
 }
 
-// Both loops begin at one place, and only the outer one has the barriers.
+// Both loops begin at one place, and only the outer one has the barriers. A called function may have them,
+// too.
 TEST(ControlFlow, LanesOfAnInnerLoopAreAwaitedAtABarrier) {
-  const std::string body = R"(
+  for (const std::string barrier : {"barrier;", "{ call &wait () (); }"}) {
+    SCOPED_TRACE(barrier);
+    const std::string body = R"(
   shl_u32 $s6, $s0, 2;
   add_u32 $s7, $s0, 1;
   rem_u32 $s7, $s7, 96;
@@ -227,15 +237,16 @@ TEST(ControlFlow, LanesOfAnInnerLoopAreAwaitedAtABarrier) {
   add_u32 $s2, $s2, 1;
   cmp_le_b1_u32 $c0, $s2, $s5;
   cbr $c0, @again;
-  barrier;
+  )" + barrier + R"(
   st_group_u32 $s3, [&shared][$s6];
-  barrier;
+  )" + barrier + R"(
   ld_group_u32 $s4, [&shared][$s7];
   mad_u32 $s1, $s1, 10, $s4;
   add_u32 $s3, $s3, 1;
   cmp_lt_b1_u32 $c0, $s3, 4;
   cbr $c0, @again;)";
-  ExpectResults(body, [](uint32_t) { return 123u; });
+    ExpectResults(body, [](uint32_t) { return 123u; });
+  }
 }
 
 // All lanes that add 1 or 1000 add the same, while others wait. Some of them leave the loop before.

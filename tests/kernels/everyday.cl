@@ -67,6 +67,17 @@ kernel void stride_sum(global const float* x, global float* out, int n) {
   out[get_global_id(0)] = s;
 }
 
+kernel void group_sum(global const float* x, global float* sums, local float* s) {
+  int item = get_local_id(0), size = get_local_size(0);
+  s[item] = x[get_global_id(0)];
+  barrier(CLK_LOCAL_MEM_FENCE);
+  for (int i = size / 2; i > 0; i >>= 1) {
+    if (item < i) s[item] += s[item + i];
+    barrier(CLK_LOCAL_MEM_FENCE);
+  }
+  if (item == 0) sums[get_group_id(0)] = s[0];
+}
+
 kernel void histogram(global const uchar* x, global uint* out, int n, local uint* h) {
   for (int i = get_local_id(0); i < 256; i += get_local_size(0)) h[i] = 0;
   barrier(CLK_LOCAL_MEM_FENCE);

@@ -115,6 +115,15 @@ double runSum(wave::Executable& program, int rounds) {
   return program.instructions;
 }
 
+double runGroupSum(wave::Executable& program, int rounds) {
+  const uint32_t size = 1u << rounds;
+  std::vector<float> x = numbers<float>(size), sum(1), expected(1);
+  for (const float number : x) expected[0] += number;
+  program.run("group_sum", {{size}, {size}}, {x, sum, wave::Argument::local(4 * size)});
+  expectAll(sum, expected);
+  return program.instructions;
+}
+
 double runHistogram(wave::Executable& program, int rounds) {
   std::vector<uint8_t> x(rounds * kLanes);
   std::vector<uint32_t> counts(256), expected(256);
@@ -236,6 +245,7 @@ const std::vector<EverydayKernel> kEverydayKernels = {
     {"mandel", "round", 12, runMandelbrot, 20, 120}, {"sha1", "block", 900, runHash, 0, 1},
     {"nearest", "centre", 17, runNearest, 8, 40},    {"siphash", "word", 59, runKeyedHash, 8, 40},
     {"blur3", "pixel", 49, runBlur, 0, 1},           {"sharpen", "pixel", 44, runSharpening, 0, 1},
+    {"group_sum", "round", 17, runGroupSum, 1, 6},
 };
 
 double costOf(const EverydayKernel& kernel, wave::Executable& program) {

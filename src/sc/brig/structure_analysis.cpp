@@ -38,6 +38,7 @@ bool StructureAnalyzer::Analyze() {
     block->phaseData = arena_->New<StructAnalData>();
     if (!block->IsFuncEntry() && !block->IsFuncExit()) block->region = nullptr;
   }
+  FindBarriers();
   FindDominators(cfg_);
   const BlockDominators dominators(cfg_, false);
   for (FuncRegion* func : cfg_->functions) {
@@ -120,12 +121,12 @@ void StructureAnalyzer::InsertBlock(LoopInfo* loop, SCBlock* block) {
   DataOf(block)->loop = loop;
 }
 
-// Blocks find their places in the layout later.
+// Blocks find their places in the layout later. The header of a loop that is still to be made has none yet.
 SCBlock* StructureAnalyzer::NewBlock(LoopInfo* loop, const SCBlock* like) {
   SCBlock* block = cfg_->CreateBlockAtEnd();
   block->phaseData = arena_->New<StructAnalData>();
   block->location = like->location;
-  InsertBlock(loop, block);
+  if (loop) InsertBlock(loop, block);
   return block;
 }
 

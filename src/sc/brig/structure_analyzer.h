@@ -22,7 +22,6 @@ struct LoopInfo {
   uint32_t depth = 0;
   int32_t unrollFactor = 0;   // that the program asks for, if any
   int32_t selector = -1;      // the register that tells how lanes left, when there are several exit edges
-  bool hasBarrier = false;    // or a call, which may come to one
   LoopInfo* outer = nullptr;  // a loop around this one, to find the outermost one soon
 };
 
@@ -33,17 +32,21 @@ enum BlockPathColor : uint8_t { PATH_NONE = 0, PATH_0 = 1, PATH_1 = 2, PATH_BOTH
 struct StructAnalData : SCBlockPhaseData {
   uint32_t postOrder = 0;
   LoopInfo* loop = nullptr;  // the innermost one
-  uint32_t region = 0;       // in whose order the number below counts
+  // Or a call that comes to one. Of a function's entry: whether the function has any.
+  bool hasBarrier = false;
+  // The last loop, by its header, in which a barrier was found to lead here.
+  const SCBlock* behindBarrierIn = nullptr;
+  uint32_t region = 0;  // in whose order the number below counts
   uint32_t number = 0;
   uint32_t coloredFor = 0;  // for which if the color counts
   BlockPathColor color = PATH_NONE;
   uint32_t part = 0;  // when both sides lead here, see LineUp
 };
 
-// Brings a graph into a shape that has regions: loops with one entry edge and one exit edge, and ifs whose
-// sides have nothing in common. Lanes that leave a loop by several edges note which one they took. Where both
-// sides of an if lead to the same blocks, all its lanes meet before these, and note where they are going;
-// only a few instructions are copied instead.
+// A structurizer. It brings a graph into a shape that has regions: loops with one entry edge and one exit
+// edge, and ifs whose sides have nothing in common. Lanes that leave a loop by several edges note which one
+// they took. Where both sides of an if lead to the same blocks, all its lanes meet before these, and note
+// where they are going; only a few instructions are copied instead.
 //
 // Lanes that wait cost scalar registers in each if and loop around. So deep nests are left without regions,
 // too.
@@ -106,9 +109,11 @@ class StructureAnalyzer {
   void LeaveUnstructured();
 
   // ---- structure_loops.cpp ----
+  void FindBarriers();
   bool BuildLoopTree(const BlockDominators& dominators);
   static LoopInfo* LoopAncestor(const SCBlock* block);
   LoopInfo* MakeLoop(SCBlock* header, const Vector<SCBlock*>& ends);
+  void MoveEndsBehindBarriers(SCBlock* header, Vector<SCBlock*>* ends, Vector<SCBlock*>* behind);
   void NormalizeHeader(LoopInfo* loop);
   bool NormalizeExits(LoopInfo* loop);
   void GatherExits(LoopInfo* loop, SCBlock* primary, const Vector<SCBlock*>& branches);

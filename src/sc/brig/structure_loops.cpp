@@ -26,32 +26,19 @@ LoopInfo* StructureAnalyzer::LoopAncestor(const SCBlock* block) {
   return loop;
 }
 
-namespace {
-
-bool MayComeToBarrier(const SCBlock* block) {
-  for (const SCInst* inst : block->insts)
-    if (inst->IsBarrier()) return true;
-  return block->calledFunc;
-}
-
-}  // namespace
-
 // A loop holds what leads to its ends without passing its header.
 LoopInfo* StructureAnalyzer::MakeLoop(SCBlock* header, const Vector<SCBlock*>& ends) {
   auto* loop = arena_->New<LoopInfo>(arena_, header);
   InsertBlock(loop, header);
-  loop->hasBarrier = MayComeToBarrier(header);
   Vector<SCBlock*> open(arena_, 16);
   const auto include = [&](SCBlock* block) {
     LoopInfo* inner = LoopAncestor(block);
     if (inner == loop) return;
     if (inner) {
       loop->InsertChildLoop(inner);
-      loop->hasBarrier |= inner->hasBarrier;
       open.push_back(inner->header);
     } else {
       InsertBlock(loop, block);
-      loop->hasBarrier |= MayComeToBarrier(block);
       open.push_back(block);
     }
   };
@@ -62,8 +49,59 @@ LoopInfo* StructureAnalyzer::MakeLoop(SCBlock* header, const Vector<SCBlock*>& e
   return loop;
 }
 
-// False when a loop has several entries. Also when lanes go back before a barrier and behind it: in one loop
-// those who come there first wouldn't wait for the others.
+// Callees stand behind their callers.
+void StructureAnalyzer::FindBarriers() {
+  bool found = false;  // in the function
+  for (SCBlock* block = cfg_->blocks.Last(); block; block = block->Prev()) {
+    bool* hasBarrier = &DataOf(block)->hasBarrier;
+    for (const SCInst* inst : block->insts) *hasBarrier |= inst->IsBarrier();
+    if (block->calledFunc) *hasBarrier |= DataOf(block->calledFunc->header)->hasBarrier;
+    found |= *hasBarrier;
+    if (!block->IsFuncEntry()) continue;
+    *hasBarrier = found;
+    found = false;
+  }
+}
+
+// Takes out the ends to which a barrier in the loop leads.
+void StructureAnalyzer::MoveEndsBehindBarriers(SCBlock* header, Vector<SCBlock*>* ends,
+                                               Vector<SCBlock*>* behind) {
+  Vector<SCBlock*> loop(arena_, 16);
+  cfg_->NewVisit();
+  header->Visit();
+  loop.push_back(header);
+  for (SCBlock* end : *ends)
+    if (end->VisitOnce()) loop.push_back(end);
+  for (uint32_t i = 1; i < loop.size(); ++i)
+    for (SCBlock* pred : loop[i]->preds)
+      if (pred->VisitOnce()) loop.push_back(pred);
+
+  Vector<SCBlock*> open(arena_, 16);
+  const auto mark = [&](SCBlock* block) {
+    if (DataOf(block)->behindBarrierIn == header) return;
+    DataOf(block)->behindBarrierIn = header;
+    open.push_back(block);
+  };
+  for (SCBlock* block : loop)
+    if (DataOf(block)->hasBarrier) mark(block);
+  while (!open.empty())
+    for (SCBlock* succ : open.pop_back()->succs)
+      if (succ != header && succ->IsVisited()) mark(succ);
+
+  uint32_t kept = 0;
+  for (SCBlock* end : *ends)
+    if (DataOf(end)->behindBarrierIn == header)
+      behind->push_back(end);
+    else
+      (*ends)[kept++] = end;
+  ends->Truncate(kept);
+}
+
+// False when a loop has several entries.
+//
+// In `again: ...; if (x) goto again; barrier; ...; if (y) goto again;` the first way back gets a loop of its
+// own, as lanes that are done with its rounds have to wait for the others before the barrier. Ways back that
+// all lead past a barrier share a loop: an `if` at the end of its body has two.
 bool StructureAnalyzer::BuildLoopTree(const BlockDominators& dominators) {
   if (func_->exit->preds.empty()) return false;
   loops_.clear();
@@ -71,15 +109,23 @@ bool StructureAnalyzer::BuildLoopTree(const BlockDominators& dominators) {
   BuildRegionPostOrder(false, func_->header, func_->exit, &order);
   for (uint32_t i = 0; i < order.size(); ++i) DataOf(order[i])->postOrder = i;
 
-  Vector<SCBlock*> ends(arena_);
-  for (SCBlock* block : order) {
-    ends.clear();
-    for (SCBlock* pred : block->preds) {
-      if (DataOf(pred)->postOrder > DataOf(block)->postOrder) continue;
-      if (pred == block || !dominators.Dominates(block, pred)) return false;
-      ends.push_back(pred);
+  const bool hasBarrier = DataOf(func_->header)->hasBarrier;
+  Vector<SCBlock*> ends(arena_), endsBehind(arena_), others(arena_);
+  for (SCBlock* header : order) {
+    for (Vector<SCBlock*>* preds : {&ends, &endsBehind, &others}) preds->clear();
+    for (SCBlock* pred : header->preds) {
+      const bool leadsBack = DataOf(pred)->postOrder <= DataOf(header)->postOrder;
+      if (leadsBack && (pred == header || !dominators.Dominates(header, pred))) return false;
+      (leadsBack ? ends : others).push_back(pred);
     }
-    if (!ends.empty() && MakeLoop(block, ends)->hasBarrier && ends.size() > 1) return false;
+    if (hasBarrier && ends.size() > 1) MoveEndsBehindBarriers(header, &ends, &endsBehind);
+    if (!ends.empty()) MakeLoop(header, ends);
+    if (endsBehind.empty()) continue;
+    if (!ends.empty()) {
+      for (SCBlock* end : endsBehind) others.push_back(end);
+      header = Gather(others, header, nullptr);
+    }
+    MakeLoop(header, endsBehind);
   }
   ends.clear();
   ends.push_back(func_->exit);

@@ -156,6 +156,31 @@ const Shape kShapes[] = {
   cmp_lt_b1_u32 $c0, $s2, 3;
   cbr $c0, @loop;
 )"},
+    {"TwoWaysBackBehindABarrier", true, R"(
+@loop:
+  barrier;
+  mad_u32 $s1, $s1, 3, 1;
+  add_u32 $s2, $s2, 1;
+  cmp_ge_b1_u32 $c0, $s2, 5;
+  cbr $c0, @end;
+  and_b32 $s3, $s1, 4;
+  cmp_eq_b1_u32 $c0, $s3, 0;
+  cbr $c0, @loop;
+  add_u32 $s1, $s1, 7;
+  brn @loop;
+@end:
+)"},
+    {"WaysBackBeforeABarrierAndBehindIt", true, R"(
+@loop:
+  mad_u32 $s1, $s1, 3, 1;
+  and_b32 $s3, $s1, 4;
+  cmp_eq_b1_u32 $c0, $s3, 0;
+  cbr $c0, @loop;
+  barrier;
+  add_u32 $s2, $s2, 1;
+  cmp_lt_b1_u32 $c0, $s2, 5;
+  cbr $c0, @loop;
+)"},
     {"TwoEntries", false, R"(
   and_b32 $s3, $s1, 1;
   cmp_eq_b1_u32 $c0, $s3, 0;
