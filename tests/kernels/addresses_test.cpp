@@ -70,7 +70,8 @@ kernel void walk(global int* found, local int* tile, int count, int step) {
   found[i + 192] = rows;
 }
 
-// One access more lies outside when the others reach the first element, or a number without its upper bits.
+// One access more lies outside when the others reach the first element, or a number without its upper bits, or
+// one of four bits that got a sign.
 kernel void edge(global uint* found, int before) {
   local uint words[64];
   local uchar bytes[64];
@@ -86,6 +87,7 @@ kernel void edge(global uint* found, int before) {
   uint cut = before;
   found[i + 64] = bytes[(cut >> 2) * 12 + 20];
   found[i + 128] = bytes[((cut + (i & 15)) >> 1) * 6 + 24];
+  found[i + 192] = bytes[((int)((uint)i << 28) >> 28) + 8];
 }
 
 // Forwards and back by steps of all sizes.
@@ -163,8 +165,8 @@ TEST_P(Addresses, ReachWhatTheProgramMeans) {
       uint32_t down = 0;
       for (uint32_t k = i; k > 0; --k) down = (down * 3 + k) ^ (k - 1);
       const std::vector<uint32_t> places = {down * 3, (kBefore >> 2) * 12 + 20,
-                                            ((kBefore + i % 16) >> 1) * 6 + 24};
-      for (uint32_t part = 0; part < 3; ++part)
+                                            ((kBefore + i % 16) >> 1) * 6 + 24, (i + 8) % 16};
+      for (uint32_t part = 0; part < 4; ++part)
         EXPECT_EQ(static_cast<uint32_t>(found[i + 64 * part]), places[part]) << i << options;
     }
   }

@@ -30,6 +30,8 @@ template <class ClassOf>
 uint8_t Classify(const SCInst* inst, ClassOf&& classOf) {
   if (inst->Is(op::sys_input, op::lane_id)) return kHonest;
   if (inst->Is(op::s_load_dword)) return inst->Has(SCINST_IN_BOUNDS) ? kHonest : kNegative;
+  // An honest number may have lost bits on the way to where it gets a sign: (x << 20) >> 20.
+  if (inst->Is(op::v_ashr_i32, op::s_ashr_i32, op::v_mul_hi_i32)) return kNegative;
   const SCInstVectorAlu* alu = inst->AsSCInstVectorAlu();
   if (alu && (alu->negateMask || alu->signExtendMask)) return kNegative;
   std::array<ValueRange, 3> ranges;
@@ -62,8 +64,7 @@ uint8_t Classify(const SCInst* inst, ClassOf&& classOf) {
   // Some results are never larger than a source.
   if (inst->Is(op::v_and_b32, op::s_and_b32, op::v_min_u32, op::s_min_u32, op::v_mul_hi_u32))
     return std::min({known, a, b});
-  if (inst->Is(op::v_lshr_b32, op::s_lshr_b32, op::v_ashr_i32, op::s_ashr_i32, op::v_bfe_u32, op::s_bfe_u32,
-               op::v_mod_u32))
+  if (inst->Is(op::v_lshr_b32, op::s_lshr_b32, op::v_bfe_u32, op::s_bfe_u32, op::v_mod_u32))
     return std::min(known, a);
   return known;
 }

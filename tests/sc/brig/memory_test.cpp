@@ -340,6 +340,10 @@ TEST(BrigMemory, OffsetsStayInAccessesWhoseRegisterIsNotNegative) {
        "@loop;",
        16},
       {"workitemid_u32 $s0, 0; add_u32 $s0, $s0, 0x3fffffff; shl_u32 $s0, $s0, 2;", 16},
+      // What a shift to the left pushed to the top becomes a sign.
+      {"workitemid_u32 $s0, 0; shl_u32 $s0, $s0, 28; shr_s32 $s0, $s0, 26;", 16},
+      {"workitemid_u32 $s0, 0; shl_u32 $s0, $s0, 28; min_s32 $s0, $s0, 3; shr_s32 $s0, $s0, 26;", 16},
+      {"workitemid_u32 $s0, 0; shl_u32 $s0, $s0, 28; mulhi_s32 $s0, $s0, 64;", 16},
   };
   for (const auto& [address, offset] : kCases) {
     HsailProgram program("kernel &k() { group_u8 %first[16]; group_u8 %g[64];" + std::string(address) +
