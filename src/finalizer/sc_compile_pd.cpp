@@ -64,7 +64,7 @@ scStatePD::scStatePD(kclCompiler* compiler, kclBinary* binary, const devStatePD&
   state.apiResourceLimit = 128;
   state.samplerLimit = 16;
   state.constBufferLimit = 19;
-  state.reserved0[0] = 1;
+  state.reserved0[0] = 1;  // for the shader compiler of a phase library; ours reads no reserved word
   state.uavLimit = 1024;
   state.launchModeFlags = 1u << 0 | 1u << 1;  // immediate elements and descriptor tables
   state.hwShaderStage = SCHW_COMPUTE;

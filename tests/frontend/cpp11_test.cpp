@@ -118,6 +118,11 @@ TEST(Cpp11, DeclarationsThatCheckOrName) {
       {"using T = int; T f(T a) { return a; }\nusing T = float;", "2: error 259"},
       {"template <class T> using P = T*; int f(P<int> p) { return *p; }\nP<int, int> q();", "2: error 446"},
       {"template <class T> using P = T*;\ntemplate <class T> using P = T;", "2: error 250"},
+      {"template <class T> using P = T* p;", "1: error 65"},
+      {"template <class T> struct S { template <class U> using P = U* p; };\nS<int>::P<int> p();",
+       "1: error 65"},
+      {"template <class T> struct S {}; template <class T = int t, template <class> class U = S s> struct V;",
+       "1: error 709; 1: error 709"},
       {"template <class T> struct S { T t; }; int f(S<S<int>> s) { return s.t.t >> 1; }", ""},
       {"[[noreturn]] void f();\n[[nonsense]] void g();", "2: warning 1100"},
       {"struct [[align(16)]] S { int a; }; static_assert(sizeof(S) == 16, \"\"); struct T { int b "

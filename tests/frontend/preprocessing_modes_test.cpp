@@ -61,6 +61,15 @@ TEST(PreprocessingModes, Directives) {
       {"#if defined(A\n#endif\nint f();", microsoft, "1: error 18"},
       {"#pragma STDC FP_CONTRACT ON\nint f();", {"--c++"}, "1: warning 164"},
       {"#pragma GCC visibility pop\nint f();", {"--gnu_version=40100"}, "1: warning 164"},
+      {"namespace N __attribute__((visibility(\"hidden\"))) {\n#pragma GCC visibility push(default)\nint "
+       "f();\n"
+       "#pragma GCC visibility pop\n}",
+       {"--c++"},
+       ""},
+      {"namespace N __attribute__((visibility(\"hidden\"))) {\n#pragma GCC visibility push(default)\nint "
+       "f();\n}",
+       {"--c++"},
+       "4: warning 1681"},
       {"#pragma db_name f\nint f();", {}, "1: error 1143"},
       {"#pragma pack(2\nint f();", strict, "1: error 18"},
       // GNU's and Microsoft's later compilers go by the order of the options, others undefine last.

@@ -157,13 +157,22 @@ void append_virtual_function(a_class_type_supplement& info, a_symbol* function) 
 
 // ---- the end of a class ----
 
+// A function that returns another class needs an entry of its own: the base's has a wrapper that converts the
+// result.
+bool returns_derived_class(const a_symbol* function, const a_symbol* overridden) {
+  const a_type* own = pointee(return_type_of(function->routine->type));
+  const a_type* expected = pointee(return_type_of(overridden->routine->type));
+  return own && expected && is_derived_from(own, expected);
+}
+
 // The number that the base's table, which the class continues, has for the function; else 0.
 uint16_t inherited_number(const a_type* class_type, const a_symbol* function) {
   while (const a_base_class* base = base_with_shared_table(class_type)) {
     class_type = base->type;
     uint16_t number = 0;
     for_each_virtual_function(class_type, [&](const a_symbol* overridden) {
-      if (number == 0 && overrides(function, overridden)) number = overridden->function->virtual_number;
+      if (number == 0 && overrides(function, overridden) && !returns_derived_class(function, overridden))
+        number = overridden->function->virtual_number;
     });
     if (number > 0) return number;
   }

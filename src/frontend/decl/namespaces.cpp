@@ -11,6 +11,7 @@
 #include "frontend/il/constants.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/lex/token_stream.h"
+#include "frontend/preproc/pragmas.h"
 #include "frontend/symbols/access.h"
 #include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/lookup.h"
@@ -36,6 +37,7 @@ void scan_braced_declarations(bool has_visibility = false) {
   const a_stop_token brace(tok_rbrace);
   get_token();
   scan_declarations_before(tok_rbrace);
+  process_curr_token_pragmas();  // the last of them may pop what the declarations have pushed
   if (has_visibility) pop_ELF_visibility(/*ends_namespace=*/true);
   required_token(tok_rbrace, ec_exp_rbrace);
 }

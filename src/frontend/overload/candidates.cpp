@@ -181,6 +181,20 @@ int compare_steps_to_base(const a_candidate_function& a, const a_candidate_funct
   return is_derived_from(class_of_a, class_of_b) - is_derived_from(class_of_b, class_of_a);
 }
 
+// What a function has returned is no constant: a member that may change it goes before a free operator that
+// may not. Where it has an address, the conversions have told so already.
+int compare_operators_for_value(const a_candidate_function& a, const a_candidate_function& b) {
+  const auto takes_constant = [](const a_conversion& operand) {
+    return operand.type && is_reference_type(operand.type) &&
+           is_const_qualified_type(type_pointed_to(operand.type));
+  };
+  if (a.has_object == b.has_object) return 0;
+  const a_conversion& object = (a.has_object ? a : b).conversions[0];
+  const a_conversion& operand = (a.has_object ? b : a).conversions[0];
+  const bool prefers_member = !operand.binds_directly && takes_constant(operand) && !takes_constant(object);
+  return prefers_member ? b.has_object - a.has_object : 0;
+}
+
 // GNU C++ prefers a free operator function to a member that takes the object no better, though both make it
 // const.
 int compare_as_gnu_does(const a_candidate_function& a, const a_candidate_function& b) {
@@ -215,6 +229,7 @@ int compare_candidates(const a_candidate_function& a, const a_candidate_function
     const a_comparison by_qualifiers(a, b, compare_added_qualifiers);
     if (by_qualifiers.a_wins != by_qualifiers.b_wins) return by_qualifiers.b_wins - by_qualifiers.a_wins;
   }
+  if (const int order = compare_operators_for_value(a, b)) return order;
   if (const int order = compare_templates_of(a, b)) return order;
   if (!a.function || !b.function) return replaces_builtin(b, a) - replaces_builtin(a, b);
   if (const int order = compare_conversions(a.result, b.result)) return order;

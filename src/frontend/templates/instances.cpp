@@ -399,7 +399,10 @@ static a_type* scan_aliased_type(a_template_instance& instance) {
   const a_scoped_value count(instances_being_scanned, instances_being_scanned + 1);
   open_template_scope(templ, templ.declaration, instance.arguments, &instance);
   const a_token_replay replay(templ.declaration.tokens);
-  return type_name();
+  a_type* type = type_name();
+  if (curr_token == tok_end_of_source) return type;
+  syntax_error(ec_exp_semicolon);
+  return error_type();
 }
 
 static bool involves_error(const a_type* type) {

@@ -427,7 +427,8 @@ bool check_default_argument(const a_template_param& param) {
                                         : param.kind == tpk_nontype
                                             ? scan_value(param.type)
                                             : scan_template_name(&param, param.shape->params);
-  return argument.has_value();
+  if (argument && curr_token != tok_end_of_source) syntax_error(ec_exp_comma_or_gt);
+  return argument && curr_token == tok_end_of_source;
 }
 
 bool suits_template_parameter(const a_template& argument, const a_template& templ,

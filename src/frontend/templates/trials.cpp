@@ -96,11 +96,15 @@ bool tries_functions() {
 }
 
 void try_template(a_template& templ) {
-  if (!templ.definition.exists() || templ.kind == templk_alias) return;
+  if (!templ.definition.exists()) return;
   // An argument may not suit a member template that nobody uses.
   const a_template_instance* around = instance_around(templ.scope);
   if (around && !around->is_trial) return;
   if (templ.kind == templk_function ? !tries_functions() : templ.has_instances && !tries_functions()) return;
+  if (templ.kind == templk_alias) {
+    type_for_alias_arguments(templ, arguments_in_error(templ.params), templ.symbol->position);
+    return;
+  }
   auto* instance = alloc_record<a_template_instance>();
   instance->templ = templ.primary ? templ.primary : &templ;
   instance->source = &templ;

@@ -54,6 +54,20 @@ enum Flags { one = 1, two = 2, four = 4 };
 Flags operator|(Flags a, Flags b) { return Flags(int(a) | int(b)); }
 Flags& operator|=(Flags& a, Flags b) { return a = a | b; }
 
+// The member goes before the free operator, which takes the list as a constant.
+struct List {
+  int length;
+  List operator+(int n) {
+    List r = {length + n};
+    return r;
+  }
+};
+List operator+(const List& list, int n) {
+  List r = {list.length - n};
+  return r;
+}
+List doubled(List list) { return list + list.length; }
+
 kernel void run(global int* out) {
   Vector u = {4, 2}, w = {10, 20};
   Vector s = u + w;
@@ -78,4 +92,7 @@ kernel void run(global int* out) {
   Flags flags = one | four;
   flags |= two;
   out[10] = flags + (one + two) + ~one;
+  List list = {6};
+  const List unchanged = {8};
+  out[11] = (doubled(list) + 1).length + (unchanged + 1).length * 100;
 }

@@ -71,6 +71,17 @@ struct Covariant : Named, Copied {
   Covariant(int i) : Copied(i) {}
   Covariant* clone() const { return new Covariant(k + 10); }
 };
+// One table serves both classes, but their results lie in different places.
+struct Source {
+  Copied found;
+  Source() : found(6) {}
+  virtual Copied* get() { return &found; }
+};
+struct BetterSource : Source {
+  Covariant better;
+  BetterSource() : better(8) {}
+  Covariant* get() { return &better; }
+};
 
 struct Counted {
   static int count;
@@ -158,6 +169,9 @@ int main() {
   Copied *copied = &original, *clone = copied->clone();
   printf("%d\n", clone->k);
   delete clone;
+  BetterSource better;
+  Source& source = better;
+  printf("%d %d %c\n", source.get()->k, better.get()->k, better.get()->c);
   Outside outside(8);
   Middle& middle = outside;
   Twofold first(1), second(first);
