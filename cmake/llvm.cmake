@@ -12,8 +12,8 @@ target_compile_options(llvm INTERFACE $<$<AND:$<CXX_COMPILER_ID:GNU>,$<NOT:$<CON
 
 # The functions of LLVM that ours stand in front of when the library is linked. These are found in llvm_ext: in
 # libcalls/constant_folding.cpp those of its constant folder, and in llvm_changes those about the known bits of a
-# selection's values (known_bits.cpp), about extremes (zero_choices.cpp) and for damaged modules
-# (damaged_modules.cpp).
+# selection's values (known_bits.cpp), about extremes (zero_choices.cpp), for damaged modules (damaged_modules.cpp)
+# and for want of memory (emptied_sets.cpp).
 set(KCL_WRAPPED_ENTRIES
   -Wl,--wrap=_ZN4llvm21canConstantFoldCallToEPKNS_8CallBaseEPKNS_8FunctionE
   -Wl,--wrap=_ZN4llvm16ConstantFoldCallEPKNS_8CallBaseEPNS_8FunctionENS_8ArrayRefIPNS_8ConstantEEEPKNS_17TargetLibraryInfoE
@@ -23,7 +23,8 @@ set(KCL_WRAPPED_ENTRIES
   -Wl,--wrap=_ZNK4llvm12SelectionDAG19haveNoCommonBitsSetENS_7SDValueES1_
   -Wl,--wrap=_ZN4llvm18matchSelectPatternEPNS_5ValueERS1_S2_PNS_11Instruction7CastOpsEj
   -Wl,--wrap=_ZN4llvm15SmallVectorBaseIjE8grow_podEPvmm
-  -Wl,--wrap=_ZN4llvm8Constant12getNullValueEPNS_4TypeE)
+  -Wl,--wrap=_ZN4llvm8Constant12getNullValueEPNS_4TypeE
+  -Wl,--wrap=_ZN4llvm19SmallPtrSetImplBase16shrink_and_clearEv)
 
 # LLVM's archives aren't built with the address sanitizer. Were their allocator's inline functions to poison memory
 # in our files, theirs wouldn't lift that.

@@ -68,6 +68,7 @@ kclError recordComment(kclCompiler& compiler, kclBinary& binary, const std::stri
   kclError missing = KCL_SUCCESS;
   const void* old =
       compiler.cl.extractSymbol(&compiler, &binary, &size, KCL_SECTION_COMMENT, symbol.c_str(), &missing);
+  if (missing == KCL_ERROR_MEMORY) return missing;
   if (missing == KCL_SUCCESS && old) {
     if (std::string_view(static_cast<const char*>(old), size) == text) return KCL_SUCCESS;
     kclError error = compiler.cl.removeSymbol(&compiler, &binary, KCL_SECTION_COMMENT, symbol.c_str());

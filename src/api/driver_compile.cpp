@@ -183,6 +183,7 @@ kclError Compile::readInput(kclType& from) {
        {KCL_TYPE_ISA, KCL_TYPE_CG, KCL_TYPE_LLVMIR_BINARY, KCL_TYPE_SPIR_BINARY, KCL_TYPE_SOURCE}) {
     error = readSection(sectionOf(type));
     if (error == KCL_SUCCESS) return from = type, error;
+    if (error == KCL_ERROR_MEMORY) return error;
   }
   return error;
 }

@@ -36,6 +36,7 @@ kclError Link::load(kclBinary& input, kclLlvmModule*& module) {
     size_t size = 0;
     kclError missing = KCL_SUCCESS;
     const void* bytes = compiler_.cl.extractSection(&compiler_, &input, &size, section, &missing);
+    if (missing == KCL_ERROR_MEMORY) return missing;
     if (missing != KCL_SUCCESS || !bytes) continue;
 
     const std::string copy(static_cast<const char*>(bytes), size);

@@ -61,11 +61,7 @@ bool translate(llvm::Module& module, bool namesValues, OclType* reflectedTypes) 
   }
 }
 
-void opencl_compiler_backend(bool namesValues, std::string& output, std::string* typeInfo) {
-  if (settings.emitAction != emit_llvm && settings.emitAction != emit_llvmbc) return;
-  const kcl::LeftOnFailure<llvm::LLVMContext> context;
-  const kcl::LeftOnFailure<llvm::Module> ownedModule(settings.primary_source_file_name, *context);
-  llvm::Module& module = *ownedModule;
+void fillModule(llvm::Module& module, bool namesValues, std::string& output, std::string* typeInfo) {
   module.setTargetTriple(targetTriple());
   module.setDataLayout(dataLayout());
 
@@ -83,6 +79,15 @@ void opencl_compiler_backend(bool namesValues, std::string& output, std::string*
       return pos_diagnostic(ec_too_many_reflected_types, null_source_position);
   }
   writeModule(module, output);
+}
+
+void opencl_compiler_backend(bool namesValues, std::string& output, std::string* typeInfo) {
+  if (settings.emitAction != emit_llvm && settings.emitAction != emit_llvmbc) return;
+  const kcl::LeftOnFailure<llvm::LLVMContext> context;
+  const kcl::LeftOnFailure<llvm::Module> module(settings.primary_source_file_name, *context);
+  fillModule(*module, namesValues, output, typeInfo);
+  // To remove instructions that debug information names takes memory, and no destructor may fail.
+  module->dropAllReferences();
 }
 
 }  // namespace

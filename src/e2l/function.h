@@ -1,6 +1,8 @@
 // The translation of one routine: its frame, its variables and its labels.
 #pragma once
 
+#include <llvm/ADT/MapVector.h>
+
 #include "e2l/build.h"
 
 namespace diz2llvm {
@@ -35,7 +37,7 @@ class E2lFunction {
   llvm::Function* const function_;
   EValue returnSlot_;
   llvm::BasicBlock* returnBlock_ = nullptr;
-  llvm::DenseMap<const a_variable*, EValue> locals_;
+  llvm::MapVector<const a_variable*, EValue> locals_;
   llvm::DenseMap<const a_label*, llvm::BasicBlock*> labels_;
 };
 

@@ -10,6 +10,7 @@
 #include <llvm/Transforms/Utils/ModuleUtils.h>
 
 #include "e2l/module.h"
+#include "support/left_on_failure.h"
 
 namespace diz2llvm {
 namespace {
@@ -96,8 +97,8 @@ class EvaluatedFunctions {
     llvm::Function*& known = copyByFunction_[function];
     if (known) return known;
     check_stack();
-    llvm::ValueToValueMapTy values;
-    llvm::Function* copy = known = llvm::CloneFunction(function, values);
+    const kcl::LeftOnFailure<llvm::ValueToValueMapTy> values;
+    llvm::Function* copy = known = llvm::CloneFunction(function, *values);
     copy->setLinkage(llvm::GlobalValue::InternalLinkage);
     copies_.push_back(copy);
     copyByFunction_[copy] = copy;

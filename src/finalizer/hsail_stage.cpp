@@ -158,6 +158,7 @@ bool Finalizer::storeMetadata(const DirectiveKernel& kernel) const {
   kclError error = KCL_SUCCESS;
   const void* data = stage_.compiler->cl.extractSymbol(stage_.compiler, stage_.binary, &size,
                                                        symbol.gpuSection, symbol.name(name_).c_str(), &error);
+  if (error == KCL_ERROR_MEMORY) throw std::bad_alloc();
   const auto stored = kcl::deserializeCLMetadata(data, data ? size : 0);
   if (stored && stored->kernelName != name_) return true;
   if (const std::optional<bool> inserted = insertMetadata(stage_, kernel)) return *inserted;

@@ -3,9 +3,9 @@
 
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/ADT/SCCIterator.h"
-#include "llvm/IR/Dominators.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/Transforms/Utils/Local.h"
+#include "llvm_ext/support/own_analyses.h"
 #include "llvm_ext/support/uses.h"
 
 namespace llvm {
@@ -59,19 +59,19 @@ std::vector<BarrierRegion> calculateBarrierRegions(Function& function, const Fun
   BasicBlock* exit = isolateExitBlock(function);
   const SmallPtrSet<BasicBlock*, 8> barriers = splitAtBarriers(function, barrier);
   const SmallPtrSet<const BasicBlock*, 16> repeated = blocksInCycles(function);
-  const DominatorTree dominators(function);
+  const OwnDominators dominators(function);
 
   // In this order a block comes behind all that dominate it.
   std::vector<BarrierRegion> regions = {{start, exit, {}}};
   for (BasicBlock* block : ReversePostOrderTraversal<Function*>(&function)) {
     if (!barriers.contains(block)) continue;
-    if (dominators.isReachableFromEntry(exit) && dominators.dominates(block, exit) &&
+    if (dominators->isReachableFromEntry(exit) && dominators->dominates(block, exit) &&
         !repeated.contains(block)) {
       regions.back().end = block;
       regions.push_back({block, exit, {}});
     } else {
       const auto isAround = [&](const BarrierRegion& region) {
-        return dominators.dominates(region.entry, block);
+        return dominators->dominates(region.entry, block);
       };
       find_if(reverse(regions), isAround)->innerBarriers.push_back(block);
     }

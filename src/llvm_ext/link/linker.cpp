@@ -12,6 +12,7 @@
 #include "llvm_ext/link/library.h"
 #include "llvm_ext/link/vector_expansion.h"
 #include "llvm_ext/opencl_passes/symbols.h"
+#include "support/left_on_failure.h"
 
 namespace llvm {
 namespace {
@@ -115,10 +116,10 @@ void LibraryResolver::keepOnlyNeeded(Module& library) const {
 
 bool LibraryResolver::link() {
   const Timing timing(times_.linking);
-  Linker linker(program_);
+  const kcl::LeftOnFailure<Linker> linker(program_);
   for (auto& [descriptor, library] : libraries_) {
     keepOnlyNeeded(*library);
-    if (linker.linkInModule(std::move(library))) return false;
+    if (linker->linkInModule(std::move(library))) return false;
   }
   return true;
 }

@@ -1,11 +1,11 @@
 // A variable that nothing but copies touches, as structs are handed on by way of it, or what was left of one
 // whose members went to registers. LLVM's own passes for copies are made for a CPU with its `memcpy`.
-#include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/IntrinsicInst.h"
 #include "llvm/Transforms/Utils/Local.h"
 #include "llvm/Transforms/Utils/PromoteMemToReg.h"
 #include "llvm_ext/llvm_changes/passes.h"
+#include "llvm_ext/support/own_analyses.h"
 #include "llvm_ext/support/pass.h"
 
 namespace llvm {
@@ -33,10 +33,7 @@ class CopiedVariables {
         again = changed = true;
       }
     }
-    if (!words_.empty()) {
-      DominatorTree dominators(function_);
-      PromoteMemToReg(words_, dominators);
-    }
+    if (!words_.empty()) PromoteMemToReg(words_, *OwnDominators(function_));
     return changed;
   }
 

@@ -1,14 +1,13 @@
 // Counts in 32 bits where a loop's counter has 64, as in `for (size_t i = 0; i < n; ++i)`. The chip adds and
 // compares 64 bits in several steps, and the scalar unit can't compare them at all.
-#include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ValueTracking.h"
-#include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/PatternMatch.h"
 #include "llvm/Support/KnownBits.h"
 #include "llvm_ext/llvm_changes/passes.h"
 #include "llvm_ext/support/address_spaces.h"
 #include "llvm_ext/support/latch_test.h"
+#include "llvm_ext/support/own_analyses.h"
 #include "llvm_ext/support/pass.h"
 
 namespace llvm {
@@ -122,11 +121,11 @@ class Counter : LatchTest {
 };
 
 bool narrowCounters(Function& function) {
-  const DominatorTree dominators(function);
-  const LoopInfo loops(dominators);
+  const OwnDominators dominators(function);
+  const OwnLoops loops(*dominators);
   bool changed = false;
-  for (const Loop* loop : loops.getLoopsInPreorder())
-    if (Counter counter(*loop, dominators); counter.isSmall()) {
+  for (const Loop* loop : loops->getLoopsInPreorder())
+    if (Counter counter(*loop, *dominators); counter.isSmall()) {
       counter.narrow();
       changed = true;
     }

@@ -3,12 +3,12 @@
 // it.
 #include <map>
 
-#include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
 #include "llvm/IR/PatternMatch.h"
 #include "llvm_ext/llvm_changes/passes.h"
+#include "llvm_ext/support/own_analyses.h"
 #include "llvm_ext/support/pass.h"
 
 namespace llvm {
@@ -122,14 +122,14 @@ bool takeFromQuotients(Function& function) {
           division);
   }
   if (remainders.empty() || quotients.empty()) return false;
-  const DominatorTree dominators(function);
+  const OwnDominators dominators(function);
   SmallVector<BinaryOperator*, 4> replaced;  // erased at the end, as the quotients are found by addresses
   for (BinaryOperator* remainder : remainders) {
     Value *const dividend = remainder->getOperand(0), *const divisor = remainder->getOperand(1);
     for (BinaryOperator* quotient :
          quotients[{remainder->getOpcode() == Instruction::SRem, dividend, divisor}]) {
-      const bool comesLater = dominators.dominates(remainder, quotient);
-      if (!comesLater && !dominators.dominates(quotient, remainder)) continue;
+      const bool comesLater = dominators->dominates(remainder, quotient);
+      if (!comesLater && !dominators->dominates(quotient, remainder)) continue;
       if (comesLater) quotient->moveBefore(remainder);
       quotient->dropPoisonGeneratingFlags();
       IRBuilder<> builder(remainder);

@@ -33,18 +33,18 @@ AlignmentAnalysis::AlignmentAnalysis(const Function& function) : function_(funct
 
 Align AlignmentAnalysis::getAlignment(const Value& value) {
   SmallSetVector<const Value*, 16> open;
-  if (!zeros_.count(&value)) open.insert(&value);
+  if (!zeros_->count(&value)) open.insert(&value);
   for (size_t i = 0; i < open.size(); ++i) {
-    zeros_[open[i]] = kAllZeros;
+    (*zeros_)[open[i]] = kAllZeros;
     if (!dependsOnOperands(*open[i])) continue;
     for (const Value* operand : cast<User>(open[i])->operand_values())
-      if (!zeros_.count(operand)) open.insert(operand);
+      if (!zeros_->count(operand)) open.insert(operand);
   }
   for (bool changed = true; changed;) {
     changed = false;
     for (const Value* each : reverse(open)) {
       const unsigned zeros = std::min(evaluate(*each), zerosOf(each));
-      changed |= std::exchange(zeros_[each], zeros) != zeros;
+      changed |= std::exchange((*zeros_)[each], zeros) != zeros;
     }
   }
   return Align(uint64_t{1} << zerosOf(&value));

@@ -1,5 +1,6 @@
 // A local array of wide elements becomes one array for each piece of an element. That is possible when its
 // elements are only ever loaded and stored whole.
+#include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm/IR/Module.h"
 #include "llvm/IR/PatternMatch.h"
@@ -79,7 +80,7 @@ class ArraySplitter {
   SetVector<Instruction*> addresses_;  // of elements, each behind the one that it is derived from
   SmallVector<Instruction*, 16> accesses_;
   std::optional<ListEntry> listed_;
-  DenseMap<Value*, Row> rows_;
+  MapVector<Value*, Row> rows_;
 };
 
 bool ArraySplitter::acceptsUseOfArray(User& user) {

@@ -52,7 +52,7 @@ bool needsLiveness(const Function& function) {
 class LiveOutCounter {
  public:
   explicit LiveOutCounter(const Function& function) {
-    for (const BasicBlock& block : function) blocks_.try_emplace(&block);
+    for (const BasicBlock& block : function) blocks_[&block];
     for (const BasicBlock& block : function)
       for (const BasicBlock* predecessor : predecessors(&block))
         notesOf(&block).predecessors.push_back(&notesOf(predecessor));
@@ -90,7 +90,7 @@ class LiveOutCounter {
     }
   }
 
-  DenseMap<const BasicBlock*, Notes> blocks_;  // all of them, before anybody points to one
+  MapVector<const BasicBlock*, Notes> blocks_;  // all of them, before anybody points to one
   SmallVector<Notes*, 64> open_;
 };
 
@@ -108,7 +108,7 @@ LivenessAnalysis::LivenessAnalysis(const Function& function) : function_(&functi
   for (const Argument& argument : function.args()) values_.push_back(&argument);
   for (const Instruction& instruction : instructions(function))
     if (!instruction.use_empty()) values_.push_back(&instruction);
-  for (const BasicBlock& block : function) blocks_.try_emplace(&block);
+  for (const BasicBlock& block : function) blocks_[&block];
   for (unsigned number = 1; number < values_.size(); ++number) trace(number);
 }
 

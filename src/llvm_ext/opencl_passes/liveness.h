@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "llvm/ADT/DenseMap.h"
+#include "llvm/ADT/MapVector.h"
 
 // Which values of a function are live where. It describes the function as it was when it was computed.
 namespace llvm {
@@ -47,7 +48,7 @@ class LivenessAnalysis {
   const Function* function_;
   std::vector<const Value*> values_ = {nullptr};  // the arguments and the instructions with uses, from 1 on
   DenseMap<const Value*, unsigned> numbers_;
-  DenseMap<const BasicBlock*, BasicBlockLiveInfo> blocks_;
+  MapVector<const BasicBlock*, BasicBlockLiveInfo> blocks_;
 };
 
 // How many values are live behind each block. Nothing when calculateLiveness has nothing; else it takes a

@@ -1,9 +1,9 @@
 // What unoptimised code needs done to its stack slots.
 #include "llvm/IR/Constants.h"
-#include "llvm/IR/Dominators.h"
 #include "llvm/IR/Instructions.h"
 #include "llvm/Transforms/Utils/PromoteMemToReg.h"
 #include "llvm_ext/opencl_passes/passes.h"
+#include "llvm_ext/support/own_analyses.h"
 #include "llvm_ext/support/pass.h"
 
 namespace llvm {
@@ -28,8 +28,7 @@ bool promoteHandles(Function& function) {
   SmallVector<AllocaInst*, 16> handles = promotableSlots(function);
   erase_if(handles, std::not_fn(holdsHandle));
   if (handles.empty()) return false;
-  DominatorTree dominators(function);
-  PromoteMemToReg(handles, dominators);
+  PromoteMemToReg(handles, *OwnDominators(function));
   return true;
 }
 

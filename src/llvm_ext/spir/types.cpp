@@ -4,6 +4,7 @@
 #include "llvm/IR/TypeFinder.h"
 #include "llvm/Transforms/Utils/ValueMapper.h"
 #include "llvm_ext/spir/steps.h"
+#include "support/left_on_failure.h"
 
 namespace KivSpir {
 namespace {
@@ -127,7 +128,8 @@ PointerType* opaquePointer(LLVMContext& context, StringRef stem) {
 void replaceTypesInModule(Module& module) {
   TypeMapper types(module);
   if (!types.hasWork()) return;
-  ValueToValueMapTy values;
+  const kcl::LeftOnFailure<ValueToValueMapTy> ownedValues;
+  ValueToValueMapTy& values = *ownedValues;
   SmallVector<GlobalValue*, 16> replaced;
   const auto retypeAll = [&](auto&& globals) {
     for (auto& old : globals) {

@@ -4,6 +4,7 @@
 #include <mutex>
 #include <utility>
 
+#include "llvm-c/Core.h"
 #include "llvm/IR/DiagnosticHandler.h"
 #include "llvm/IR/DiagnosticInfo.h"
 #include "llvm/IR/DiagnosticPrinter.h"
@@ -70,10 +71,14 @@ OwnedContext createContext() {
 
 void ContextDeleter::operator()(LLVMContext* context) const {
   const ContextState* state = findState(*context);
-  if (state && state->isAbandoned)
-    BuryPointer(context);
-  else
-    delete context;
+  const bool isAbandoned = state && state->isAbandoned;
+  try {
+    // To remove instructions that debug information names takes memory. Out of this function comes an
+    // exception when there is none; out of a destructor it would end the process.
+    if (!isAbandoned) return LLVMContextDispose(wrap(context));
+  } catch (const std::bad_alloc&) {
+  }
+  BuryPointer(context);
 }
 
 void abandonContext(LLVMContext& context) { stateOf(context).isAbandoned = true; }

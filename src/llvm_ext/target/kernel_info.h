@@ -4,7 +4,8 @@
 #include <string>
 #include <vector>
 
-#include "llvm/ADT/DenseMap.h"
+#include "llvm/ADT/DenseSet.h"
+#include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/SetVector.h"
 #include "llvm_ext/target/codegen.h"
 
@@ -65,11 +66,11 @@ class HSAILImageHandles {
 };
 
 struct HSAILModuleInfo {
-  DenseMap<const Function*, HSAILKernel> kernels;
+  MapVector<const Function*, HSAILKernel> kernels;
   // Group and private variables that only the bodies of kernels use: each of these kernels has its own. The
   // others belong to the module, and take room in every kernel.
   DenseSet<const GlobalVariable*> variablesOfKernels;
-  DenseMap<const Function*, std::vector<const GlobalVariable*>> ownVariables;  // by kernel
+  MapVector<const Function*, std::vector<const GlobalVariable*>> ownVariables;  // by kernel
   HSAILImageHandles imageHandles;
 };
 

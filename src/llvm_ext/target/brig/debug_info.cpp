@@ -300,7 +300,7 @@ class FunctionDescriber {
   BRIGDwarfCompileUnit& unit_;
   LexicalScopes scopes_;
   MapVector<StringRef, Array> arrays_;
-  DenseMap<const LexicalScope*, MapVector<const DILocalVariable*, std::string>>
+  MapVector<const LexicalScope*, MapVector<const DILocalVariable*, std::string>>
       variables_;  // with their locations
 };
 

@@ -1,10 +1,9 @@
 // Separates what a whole wave adds to an index from what each work-item adds. `p[i + n]` becomes `(p +
 // n)[i]`, so accesses near each other share their index, and the wave keeps a pointer for each.
-#include "llvm/Analysis/LoopInfo.h"
-#include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/PatternMatch.h"
+#include "llvm_ext/support/own_analyses.h"
 #include "llvm_ext/target/passes/passes.h"
 #include "llvm_ext/target/types.h"
 
@@ -31,13 +30,13 @@ struct Address {
 class AddressTerms {
  public:
   explicit AddressTerms(Function& function)
-      : function_(function), dominators_(function), loops_(dominators_) {}
+      : function_(function), dominators_(function), loops_(*dominators_) {}
 
   bool run() {
     std::vector<Address> addresses;
     for (Instruction& instruction : instructions(function_))
       if (auto* element = dyn_cast<GetElementPtrInst>(&instruction);
-          element && loops_.getLoopFor(element->getParent()))
+          element && loops_->getLoopFor(element->getParent()))
         if (Address address; split(element, &address) && !address.shared.empty())
           addresses.push_back(address);
     bool changed = false;
@@ -75,7 +74,7 @@ class AddressTerms {
       return !instruction || !loop->contains(instruction);
     };
     Instruction* place = address.element;
-    for (const Loop* loop = loops_.getLoopFor(address.element->getParent()); loop;
+    for (const Loop* loop = loops_->getLoopFor(address.element->getParent()); loop;
          loop = loop->getParentLoop()) {
       if (!loop->getLoopPreheader() || !isKnownBefore(loop, address.element->getPointerOperand()) ||
           !all_of(address.shared, [&](const SharedTerm& term) { return isKnownBefore(loop, term.value); }))
@@ -120,8 +119,8 @@ class AddressTerms {
   }
 
   Function& function_;
-  const DominatorTree dominators_;
-  const LoopInfo loops_;
+  const OwnDominators dominators_;
+  const OwnLoops loops_;
   DenseMap<Value*, Value*> widened_;
 };
 

@@ -1,12 +1,11 @@
 // Loops of a work-item's own that only index arrays count bytes instead of elements. An index has 32 bits and
 // an address 64, so each iteration would widen and shift the index.
-#include "llvm/Analysis/LoopInfo.h"
-#include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"
 #include "llvm/IR/PatternMatch.h"
 #include "llvm/Transforms/Utils/Local.h"
 #include "llvm_ext/support/latch_test.h"
+#include "llvm_ext/support/own_analyses.h"
 #include "llvm_ext/target/passes/passes.h"
 #include "llvm_ext/target/types.h"
 
@@ -90,10 +89,10 @@ class ByteCounter : LatchTest {
 }  // namespace
 
 bool countBytes(Function& function, const Settings&) {
-  const DominatorTree dominators(function);
-  const LoopInfo loops(dominators);
+  const OwnDominators dominators(function);
+  const OwnLoops loops(*dominators);
   bool changed = false;
-  for (const Loop* loop : loops.getLoopsInPreorder())
+  for (const Loop* loop : loops->getLoopsInPreorder())
     if (ByteCounter counter(*loop); counter.find()) {
       counter.replaceCounter();
       changed = true;

@@ -8,6 +8,7 @@
 #include "llvm_ext/target/kernel_info.h"
 #include "llvm_ext/target/passes/passes.h"
 #include "llvm_ext/target/types.h"
+#include "support/left_on_failure.h"
 
 namespace llvm::HSAIL {
 
@@ -59,8 +60,8 @@ void resolveAliases(Module& module) {
 void separateCalledKernels(Module& module) {
   for (Function& kernel : module) {
     if (!isKernelFunc(kernel) || kernel.isDeclaration() || callsOf(&kernel).empty()) continue;
-    ValueToValueMapTy map;
-    Function* body = CloneFunction(&kernel, map);
+    const kcl::LeftOnFailure<ValueToValueMapTy> map;
+    Function* body = CloneFunction(&kernel, *map);
     body->setName(kernel.getName() + "_body");
     body->setLinkage(GlobalValue::InternalLinkage);
     body->setCallingConv(CallingConv::C);
@@ -96,7 +97,7 @@ void removeUnreachableGlobals(Module& module) {
 // ---- where variables belong ----
 
 void findVariableOwners(const Module& module, HSAILModuleInfo& info) {
-  DenseMap<const GlobalVariable*, SmallVector<const Function*, 1>> users;
+  MapVector<const GlobalVariable*, SmallVector<const Function*, 1>> users;
   for (const Function& function : module)
     for (const GlobalValue* global : namedBy(function))
       if (const auto* variable = dyn_cast<GlobalVariable>(global);

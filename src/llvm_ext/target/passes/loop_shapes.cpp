@@ -1,14 +1,13 @@
 // Gives loops the shape that suits a wave best: one block behind the loop, at which its lanes meet again, and
 // branches that stay in the loop when their condition holds.
-#include "llvm/Analysis/LoopInfo.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/ConstantRange.h"
-#include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/PatternMatch.h"
 #include "llvm/Support/KnownBits.h"
 #include "llvm/Transforms/Utils/LoopUtils.h"
 #include "llvm_ext/support/latch_test.h"
+#include "llvm_ext/support/own_analyses.h"
 #include "llvm_ext/target/passes/passes.h"
 #include "llvm_ext/target/types.h"
 
@@ -216,12 +215,12 @@ bool unifyExits(Function& function, const LoopInfo& loops, const DominatorTree& 
 
 bool shapeLoops(Function& function, const Settings& settings) {
   if (function.size() == 1) return false;
-  const DominatorTree dominators(function);
-  const LoopInfo loops(dominators);
+  const OwnDominators dominators(function);
+  const OwnLoops loops(*dominators);
   bool changed =
-      settings.loopExitUnification && unifyExits(function, loops, dominators, settings.maxLoopExitsToUnify);
+      settings.loopExitUnification && unifyExits(function, *loops, *dominators, settings.maxLoopExitsToUnify);
   if (settings.loopConditionSimplification)
-    for (const Loop* loop : loops.getLoopsInPreorder()) {
+    for (const Loop* loop : loops->getLoopsInPreorder()) {
       changed |= CountTest(*loop).takeNewCount();
       changed |= testNewCount(*loop);
       changed |= simplifyConditions(*loop);
