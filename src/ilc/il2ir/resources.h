@@ -24,6 +24,15 @@ void CountLayers(Translator& t, const Value& sizes, int32_t textureType);
 // For "sample_return_code", behind a fetch.
 void KeepStatus(Translator& t, const Result& result);
 
+// The channels of a 64-bit number.
+constexpr SwizzleOrMaskInfo kPairMask = {{kWritten, kWritten, kMasked, kMasked}};
+constexpr SwizzleOrMaskInfo kPair = {{0, 1, 0, 1}};
+
+// An instruction that changes a memory defines the memory's new state. What it found there is read from that.
+void FinishAtomic(Translator& t, const Statement& statement, VRegInfo* memory, bool isWide);
+// What tells the order of accesses, for all UAVs.
+std::vector<VRegInfo*> StatesOfAll(Translator& t);
+
 // Of the first chips, by elements of four channels: "g[]", the memory in which they have all UAVs, and "p[]",
 // which a lane keeps for the programs behind.
 Value LoadElement(Translator& t, RegisterFile file, const Value& element);

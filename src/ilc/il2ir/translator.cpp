@@ -14,9 +14,9 @@ using namespace kivil;
 Translator::Translator(ProgramReader& program, CFG* cfg)
     : program(program), cfg(cfg), chip(*cfg->chip), emit(cfg), flow(emit) {
   for (const Handlers& handlers :
-       {kFlowHandlers, kDeclarationHandlers, kMemoryHandlers, kResourceHandlers, kSampleHandlers,
-        kQueryHandlers, kInterfaceHandlers, kLaneHandlers, kStageHandlers, kDerivativeHandlers,
-        kGeometryHandlers, kTessellationHandlers})
+       {kFlowHandlers, kDeclarationHandlers, kMemoryHandlers, kUavHandlers, kResourceHandlers,
+        kSampleHandlers, kQueryHandlers, kInterfaceHandlers, kLaneHandlers, kStageHandlers,
+        kDerivativeHandlers, kGeometryHandlers, kTessellationHandlers})
     for (const Handler& handler : handlers) handlers_[handler.opcode] = handler.handle;
   constants.fallBackOn(program.constants().others());
 }

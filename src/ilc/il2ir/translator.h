@@ -325,7 +325,7 @@ struct Handlers {
   const Handler* begin() const { return first; }
   const Handler* end() const { return first + count; }
 };
-extern const Handlers kFlowHandlers, kDeclarationHandlers, kMemoryHandlers, kResourceHandlers,
+extern const Handlers kFlowHandlers, kDeclarationHandlers, kMemoryHandlers, kUavHandlers, kResourceHandlers,
     kSampleHandlers, kQueryHandlers, kInterfaceHandlers, kLaneHandlers, kStageHandlers, kDerivativeHandlers,
     kGeometryHandlers, kTessellationHandlers;
 
