@@ -237,7 +237,9 @@ void IRInst::NameResult() {
   VRegInfo* reg = dest_;
   if (!reg) return;
   SetDest(nullptr);
-  if (!reg->IsTemp()) return;
+  // What a function reads of the chip's values is a value of its own: its callers hand it over.
+  const bool isHandedOver = op() == IrPhi && RegTypeIsGpr(reg->type);
+  if (!reg->IsTemp() && !isHandedOver) return;
   destType = RegR;
   destNumber = id;
 }

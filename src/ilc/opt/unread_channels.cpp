@@ -170,7 +170,7 @@ class ChannelNeeds {
         break;
       }
       ReadPast(inst, i, positions);
-      if (isKept || inst->op() == IrPhi) continue;
+      if (isKept || (inst->op() == IrPhi && !HandsOverInput(inst, i))) continue;
       for (int p = 0; p < 4; ++p)
         if (!(positions >> p & 1)) inst->In(i).swizzle[p] = kAny;
     }
@@ -179,6 +179,11 @@ class ChannelNeeds {
     const Positions used = NeededOf(inst) & WrittenBy(inst);
     for (int c = 0; used && c < 4; ++c)
       if (!(used >> c & 1)) inst->mask[c] = kMasked;
+  }
+
+  // To a function. Phis read whole values, but the chip is asked only for those channels that somebody reads.
+  static bool HandsOverInput(const IRInst* phi, int i) {
+    return phi->block->IsSubrEntry() && phi->GetParm(i) && phi->GetParm(i)->Is(Attr::LoadInterp);
   }
 
   void ReadPast(IRInst* inst, int i, Positions positions) const {

@@ -1,6 +1,8 @@
 // Functions that stay functions, and such as take the place of their calls, on each chip.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "wave/runtime_older_shader.h"
 #include "wave/runtime_shader.h"
 
@@ -23,20 +25,23 @@ class FunctionCalls : public testing::TestWithParam<Client> {
   };
   static Outcome Run(const std::string& text) {
     Outcome outcome;
-    const auto run = [&](auto&& shader) {
+    Compile(text, [&](auto&& shader) {
       outcome.code = shader.disassembly();
       shader.bind(IMM_UAV, 0, outcome.words.data(), 4 * outcome.words.size());
       shader.run({64});
-    };
+    });
+    return outcome;
+  }
+  template <class Use>
+  static void Compile(const std::string& text, Use&& use) {
     if (const auto older = wave::findOlderChip(GetParam().chip)) {
-      run(wave::OlderShader(text, {*older, 256, 512, GetParam().options}));
+      use(wave::OlderShader(text, {*older, 256, 512, GetParam().options}));
     } else {
       wave::ShaderClient client = {GetParam().chip == std::string("Vessa") ? wave::Chip::Vessa
                                                                            : wave::Chip::Brimmel};
       client.options = GetParam().options;
-      run(wave::Shader(text, client));
+      use(wave::Shader(text, client));
     }
-    return outcome;
   }
   static bool HasCalls(const std::string& code) {
     return code.find("CALL") != std::string::npos || code.find("s_swappc") != std::string::npos;
@@ -204,6 +209,58 @@ ret
 end
 )");
   for (uint32_t i = 0; i < 64; ++i) EXPECT_EQ(outcome.words[i], (i & 1 ? 5 : 3) * i + 3) << i;
+}
+
+// A function's own texel lies at a place that is known before the program begins. All its numbers are
+// positive, so it doesn't matter which side of the triangle is seen.
+TEST_P(FunctionCalls, ReadInputsAndTextures) {
+  constexpr uint32_t kWidth = 5, kHeight = 3;
+  std::vector<float> corners(12, 0.5f), texels(4 * 4, 2.0f), target(4 * kWidth * kHeight);
+  corners[4] += 2 * kWidth;  // x grows by 2 from column to column
+  Compile(R"(il_ps_2_0
+dcl_input_generic_interp(linear) v0
+dcl_input_isfrontface v5.x
+dcl_output_generic o0
+dcl_resource_id(1)_type(2d)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)
+dcl_literal l0, 0.25, 0, 0, 0
+mov r1, v0.wzyx
+call 1
+call 1
+mov o0, r1
+endmain
+func 1
+  sample_resource(1)_sampler(1) r2, l0.xxxx
+  cmov_logical r1, v5.x, r1, r1_abs
+  add r1, r1, v0
+  mul r1, r1, r2
+  max r3, r1, r1.wzyx
+  add r1, r1, r3
+  min r3, r1, r1.wzyx
+  add r1, r1, r3
+ret
+end
+)",
+          [&](auto&& shader) {
+            EXPECT_EQ(HasCalls(shader.disassembly()), !GetParam().options.empty());
+            shader.bindInput(0, corners.data());
+            shader.bindImage(IMM_RESOURCE, 1, {wave::ImageType::Plane, {2, 2}}, texels.data());
+            shader.bindSampler(1, {wave::Addressing::Edge, wave::Filter::Nearest, true});
+            shader.bindTarget(0, target.data());
+            shader.run({kWidth, kHeight});
+          });
+  for (uint32_t i = 0; i < kWidth * kHeight; ++i) {
+    const float input[] = {1.5f + 2 * static_cast<float>(i % kWidth), 0.5f, 0.5f, 0.5f};
+    float value[] = {input[3], input[2], input[1], input[0]};
+    for (int call = 0; call < 2; ++call) {
+      for (int c = 0; c < 4; ++c) value[c] = 2 * (value[c] + input[c]);
+      for (const bool isLargest : {true, false}) {
+        const float before[] = {value[0], value[1], value[2], value[3]};
+        for (int c = 0; c < 4; ++c)
+          value[c] += isLargest ? std::max(before[c], before[3 - c]) : std::min(before[c], before[3 - c]);
+      }
+    }
+    for (uint32_t c = 0; c < 4; ++c) EXPECT_EQ(target[4 * i + c], value[c]) << i << ", " << c;
+  }
 }
 
 // Each function has two calls of the next one: without calls the last one would stand there a thousand

@@ -75,6 +75,8 @@ class FetchPlacer {
   int Hoist() {
     int count = 0;
     for (Block* block : cfg_->blocks) {
+      // Functions stand behind the program, but run within it.
+      if (block->IsSubrEntry()) break;
       if (IsAlways(block)) {
         if (block->Is(BlockKind::Simple) || block->Is(BlockKind::Entry)) before_ = block;
         continue;
