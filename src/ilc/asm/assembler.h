@@ -32,7 +32,6 @@ class MachineAssembler {
   const bool readsMemory;       // that it may have written: its stores are acknowledged
   const bool writesUavs;
   const uint32_t cachedUavs;                 // see FindCachedUavs
-  const std::vector<bool> wholeQuads;        // see FindWholeQuads
   const std::vector<int32_t> scratchStarts;  // of each array in scratch memory; last, the size of all
 
   int32_t firstArrayRegister = 0;

@@ -4,7 +4,7 @@
 
 #include "ilc/asm/assembler.h"
 #include "ilc/asm/predicates.h"
-#include "ilc/asm/whole_quads.h"
+#include "ilc/groups/whole_quads.h"
 
 namespace ilc {
 
@@ -86,7 +86,7 @@ void MachineAssembler::AssembleIfHeader(const Block* block) {
     AssembleGroups(block);
     if (open.push < 0) flow.encode.Set(flow[flow.size() - 1], CFAInst, ClausePushBefore);
     flow.Push();
-    open.skipsHidden = CanSkipHidden(wholeQuads, block->Next(), region->footer->Prev());
+    open.skipsHidden = CanSkipHidden(block->Next(), region->footer->Prev());
     if (!IsShort(region)) open.jump = flow.AppendInst(CfJump);
     if (open.jump >= 0) flow.encode.Set(flow[open.jump], ValidPixelMode, open.skipsHidden);
   }
@@ -161,7 +161,7 @@ void MachineAssembler::AssembleLoopHeader(const Block* block) {
                                     : loop->indexUsed ? CfLoopStart
                                                       : CfLoopStartNoAL);
   flow.encode.Set(flow[start], CfConst, loop->isWhile ? FindEndlessConstant() : FindLoopConstant(loop));
-  flow.encode.Set(flow[start], ValidPixelMode, CanSkipHidden(wholeQuads, block, loop->footer));
+  flow.encode.Set(flow[start], ValidPixelMode, CanSkipHidden(block, loop->footer));
   loops_.push_back({start, levels_});
   AssembleGroups(block);
 }

@@ -7,7 +7,7 @@
 #include "ilc/asm/assembler.h"
 #include "ilc/asm/return_buffers.h"
 #include "ilc/asm/stages.h"
-#include "ilc/asm/whole_quads.h"
+#include "ilc/groups/whole_quads.h"
 
 namespace ilc {
 
@@ -46,7 +46,6 @@ MachineAssembler::MachineAssembler(CFG* cfg, uint32_t freeConstants)
       readsMemory(HasAny(cfg, ReadsMemory)),
       writesUavs(HasAny(cfg, [](const IRInst* inst) { return inst->Is(Attr::UavStore); })),
       cachedUavs(FindCachedUavs(cfg)),
-      wholeQuads(FindWholeQuads(cfg)),
       scratchStarts(PlaceArrays(cfg)),
       plan_(PlanStack(cfg)),
       feedsRasterizer_(FeedsRasterizer(cfg)),
@@ -172,12 +171,12 @@ void MachineAssembler::AssembleClauses(const Block* block) {
       continue;
     }
     std::vector<FetchWord> fetches;
-    bool waits = false, leavesOutHidden = !wholeQuads.empty() && clause.kind() != ClauseKind::VertexFetch;
+    bool waits = false, leavesOutHidden = KnowsWholeQuads(cfg) && clause.kind() != ClauseKind::VertexFetch;
     for (const Group& each : groups)
       for (const IRInst* inst : each) {
         if (!IsOperation(inst)) continue;
         waits |= inst->visit == waitingReads;
-        leavesOutHidden = leavesOutHidden && !wholeQuads[static_cast<size_t>(inst->id)];
+        leavesOutHidden = leavesOutHidden && !inst->Is(InstWholeQuads);
         AppendFetch(*this, inst, fetches);
       }
     if (waits) WaitForStores();

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "ilc/groups/clause.h"
+#include "ilc/groups/whole_quads.h"
 #include "ilc/ir/give_up.h"
 #include "ilc/regalloc/color.h"
 #include "ilc/regalloc/graph.h"
@@ -220,12 +221,13 @@ class Allocator {
         inst->SetDest(inst->destType, (*graph)[graph->Find(range)].color);
         inst->Mark(InstPreNamed);
       }
+    MarkWholeQuads(cfg_);
     for (Block* block : cfg_->blocks)
       for (IRInst* inst : block->insts)
         if (IsPlainCopy(inst) && inst->GetParm(1)->destNumber == inst->destNumber) DropCopy(inst);
   }
 
-  // It copies a register to itself.
+  // It copies a register to itself. What it keeps lies there, too, though its readers don't name it any more.
   static void DropCopy(IRInst* copy) {
     copy->ReplaceUses(copy->GetParm(1));
     KillMember(copy);

@@ -174,6 +174,36 @@ if_logicalnz r3.x
     }
 }
 
+// All take the path. It writes all but x, which is the input's in any case and needs no instruction.
+TEST_P(OlderGraphics, HiddenPixelsFetchParts) {
+  wave::OlderShader shader(R"(il_ps_2_0
+dcl_input_generic_interp(linear) v0
+dcl_output_generic o0
+dcl_cb cb0[1]
+dcl_resource_id(1)_type(2d)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)
+mov r0, v0
+if_logicalnz cb0[0].x
+  sample_resource(1)_sampler(1) r0, v0
+  mov r0.x, v0.x
+endif
+dsx o0, r0
+end
+)",
+                           {GetParam()});
+  ExpectNoFaults(shader);
+  Floats yes(4, 1), texel(4, 8), target(4 * kWidth * kHeight);
+  shader.bindInput(0, kCorners[2].data());  // x grows by 2 from column to column
+  shader.bind(IMM_CONST_BUFFER, 0, yes.data(), 16);
+  shader.bindImage(IMM_RESOURCE, 1, {wave::ImageType::Plane, {1, 1}}, texel.data());
+  shader.bindSampler(1, {wave::Addressing::Edge, wave::Filter::Nearest, true});
+  shader.bindTarget(0, target.data());
+  shader.run({kWidth, kHeight});
+  for (uint32_t i = 0; i < kWidth * kHeight; ++i) {
+    EXPECT_NEAR(target[4 * i], 2, 1e-5) << i;
+    EXPECT_EQ(target[4 * i + 1], 0) << i << shader.disassembly();
+  }
+}
+
 // A comparison that only decides on pixels is left to the operation that gives them up.
 TEST_P(OlderGraphics, PixelsAreGivenUpByComparisons) {
   constexpr struct {
