@@ -224,11 +224,12 @@ void StageInputs::DeclarePixelInputs(SCShaderInfoPS* info) {
                                     [](const InterfacePayload* how) { return !how || how->constant; });
     for (int first = 0; first < 4; ++first) {
       if (!input.how[first]) continue;
-      const InterfacePayload& what = *input.how[first];
+      InterfacePayload what = *input.how[first];
       uint32_t alike = 0;
       int earliest = first;
       for (int c = 3; c >= 0; --c) {
         if (!input.how[c] || input.how[c]->noPerspective != what.noPerspective) continue;
+        what.channel[c] = input.how[c]->channel[c];
         alike |= 1u << c;
         earliest = c;
       }

@@ -400,6 +400,24 @@ if_logicalnz r1.x
       }
 }
 
+// The channels of one input come out of the triangle in two ways, and are declared in any order.
+TEST_P(KivilGraphics, InputsInTwoWaysAreOneInput) {
+  const std::string declarations[] = {"dcl_input_generic_interp(constant) v1.xy\n",
+                                      "dcl_input_generic_interp(linear) v1.zw\n"};
+  for (const int first : {0, 1}) {
+    Floats target(4 * kWidth * kHeight, kBefore);
+    wave::Shader shader("il_ps_2_0\n" + declarations[first] + declarations[1 - first] +
+                            "dcl_output_generic o0\nmov o0, v1\nend\n",
+                        client_);
+    shader.bindInput(1, kCorners[0].data());
+    shader.bindTarget(0, target.data());
+    shader.run({kWidth, kHeight});
+    Compare(target, [](const Pixel& p, int c) {
+      return c < 2 ? kCorners[0][static_cast<size_t>(c)] : p.Input(0, c);
+    });
+  }
+}
+
 // The client's offset comes in constant registers that the program leaves free.
 TEST_P(KivilGraphics, PositionsHaveTheClientsOffset) {
   wave::Shader shader(
