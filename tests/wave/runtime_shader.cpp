@@ -233,6 +233,8 @@ uint64_t ShaderDriver::makeTable(Machine& machine, SCUserDataClass kind, uint32_
 ShaderDriver::Words ShaderDriver::wordsOf(const _SC_PD_USER_DATA_ELEMENT& element) const {
   const uint32_t number = element.value & 0xFFFFFF;
   if (element.dataClass == IMM_ALU_BOOL32_CONST) return {client_.booleans};
+  constexpr uint32_t kCounterBytes = 4096;
+  if (element.dataClass == IMM_GDS_COUNTER_RANGE) return {kCounterBytes};
   const auto descriptor = descriptors_.find({element.dataClass, number});
   if (descriptor != descriptors_.end()) return descriptor->second;
   if (element.dataClass == IMM_ALU_FLOAT_CONST) {

@@ -65,12 +65,12 @@ class Shared {
 
 unsigned reg(const Instruction& i, B field) { return i.get(field); }
 
-void issue(Wave& w, const Instruction& i, unsigned resultWords) {
+void issue(Wave& w, const Instruction& i, unsigned resultWords, uint16_t dataWords = 1) {
   RegisterRange written{static_cast<uint16_t>(VECTOR + i.get(B::VDST)), static_cast<uint16_t>(resultWords)};
   if (resultWords) w.checkVector(i.get(B::VDST), resultWords);
   if (!i.get(B::GDS)) return w.issue(i, LGKMCNT, Order::Shared, written);
   w.issue(i, LGKMCNT, Order::Global, written);
-  w.issue(i, EXPCNT, Order::Global, {}, {static_cast<uint16_t>(VECTOR + i.get(B::VDATA)), 1});
+  w.issue(i, EXPCNT, Order::Global, {}, {static_cast<uint16_t>(VECTOR + i.get(B::VDATA)), dataWords});
 }
 
 template <class F>
@@ -292,7 +292,7 @@ void addSingleAtomics(Table& t) {
 // Counts the active lanes up or down, for all lanes at once.
 template <int direction>
 void count(Wave& w, const Instruction& i) {
-  issue(w, i, 1);
+  issue(w, i, 1, 0);
   uint8_t* at = Shared(w, i, Shared::Write).at(0, 4);
   auto old = loadAs<uint32_t>(at);
   storeAs(at, old + static_cast<uint32_t>(direction * __builtin_popcountll(w.exec())));

@@ -80,6 +80,7 @@ void Ballot(IRTranslator& t, const IRInst* inst) {
   lanes->cond = SCCMP_NE;
   lanes->Set(SCINST_BALLOT);
   t.b.add(lanes, SCREG_STEMP, 8);
+  if (t.info->IsPixelShader()) t.order.Reads(lanes, MemoryPixels);
   for (int c = 0; c < 4; ++c)
     if (inst->mask[c] == kWritten) t.SetResult(inst, c, lanes, c & 1);
 }

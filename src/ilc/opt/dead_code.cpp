@@ -1,6 +1,8 @@
 // Marks what the roots need, with a stack of its own, and removes the rest.
 #include "ilc/opt/dead_code.h"
 
+#include <algorithm>
+
 namespace ilc {
 namespace {
 
@@ -55,6 +57,10 @@ bool IsPure(const IRInst* inst) {
   // The client's constants stay as they are while a program runs.
   if (inst->op() == IrCbLoad) return inst->destType == RegR && !HasEffect(inst);
   if (!inst->Is(Attr::Alu) || inst->destType != RegR || inst->op() == IrPhi || HasEffect(inst)) return false;
+  // Elsewhere other lanes are active.
+  constexpr Op kBetweenLanes[] = {IrBallot,   IrReadFirstLane, IrSPoison,
+                                  IrReadLane, IrReadOther,     IrReceiveLane};
+  if (std::count(std::begin(kBetweenLanes), std::end(kBetweenLanes), inst->op())) return false;
   switch (inst->info->opClass) {
     case OpClass::Ordinary:
     case OpClass::Scalar:

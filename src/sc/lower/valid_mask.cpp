@@ -143,7 +143,7 @@ class PixelMasks {
   }
 
   static bool RunsForPixelsOnly(const SCInst* inst) {
-    return (inst->IsVector() && (inst->IsStore() || inst->IsAtomic())) ||
+    return (inst->IsVector() && (inst->IsStore() || inst->IsAtomic())) || inst->Has(SCINST_BALLOT) ||
            inst->Is(op::v_mbcnt_hi_u32_b32, op::v_mbcnt_lo_u32_b32);
   }
 

@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <set>
 
 #include "support/bytes.h"
 #include "wave/runtime_shader.h"
@@ -398,6 +399,38 @@ if_logicalnz r1.x
           EXPECT_EQ(target[4 * i], place < 0 ? kBefore : place) << i;
         }
       }
+}
+
+// Neither discarded pixels nor lanes without one take an element of an append buffer. Others take several.
+TEST_P(KivilGraphics, AppendedElementsHaveOnePixel) {
+  for (const char* quads : {"", "dsx r4, v0\n"}) {
+    const std::vector<Floats> targets = Draw(client_, std::string(R"(dcl_struct_uav_id(1) 16
+ftoi r6.xy, v3.xy
+mov r1, l0.x
+)") + quads + R"(append_buf_alloc_id(1) r1.y
+ige r2.x, r6.x, l0.z
+if_logicalnz r2.x
+  iand r3.x, r6.x, r6.y
+  iand r3.x, r3.x, l0.y
+  discard_logicalnz r3.x
+  append_buf_alloc_id(1) r1.x
+endif
+itof o0, r1
+add o1, r4, v0
+)");
+    std::set<float> elements;
+    uint32_t taken = kWidth * kHeight, discarded = 0;
+    for (uint32_t i = 0; i < kWidth * kHeight; ++i) {
+      const uint32_t x = i % kWidth, y = i / kWidth;
+      const bool isDiscarded = x >= 3 && x & y & 1, takesTwo = x >= 3 && !isDiscarded;
+      discarded += isDiscarded;
+      taken += takesTwo;
+      const float* own = &targets[0][4 * i];
+      if (!isDiscarded) elements.insert(own + !takesTwo, own + 2);
+    }
+    EXPECT_EQ(elements.size(), taken - discarded) << quads;
+    EXPECT_LT(*elements.rbegin(), taken) << quads;
+  }
 }
 
 // The channels of one input come out of the triangle in two ways, and are declared in any order.
