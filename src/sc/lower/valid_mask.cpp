@@ -63,13 +63,30 @@ int FindValidMask(const SCInst* inst) {
   return -1;
 }
 
-// Has no bits for lanes that aren't active. Looks only a few operations back.
-bool MaskConfinedToExec(const SCOperand* mask, int depth = 4) {
+// The mask of living pixels behind an instruction of the block, or at its start.
+SCOperand* FindValidMaskAt(const SCBlock* block, const SCInst* last) {
+  for (;;) {
+    for (; last; last = last->Prev())
+      for (SCOperand* dst : last->Dsts())
+        if (IsValidMask(dst)) return dst;
+    block = block->dom.parent;
+    if (!block) return nullptr;
+    last = block->insts.Last();
+  }
+}
+
+// All pixels that are left come by together.
+bool AllComeBy(const SCBlock* block) {
+  return block->GetRegionBehind()->LoopDepth() == 0 && block->DominatesSlow(block->cfg->GetMainExit());
+}
+
+// Its lanes are active in the block, or have no pixel any more. Looks only a few operations back.
+bool IsConfinedTo(const SCBlock* block, const SCOperand* mask, int depth = 4) {
   if (mask->kind == SCREG_EXEC) return true;
   const SCInst* def = depth > 0 && mask->IsScalar() && mask->size == 8 ? mask->Def() : nullptr;
   if (!def) return false;
-  if (def->IsVector() && def->IsCmp()) return true;
-  const auto isConfined = [&](uint32_t i) { return MaskConfinedToExec(def->GetSrcOperand(i), depth - 1); };
+  if (def->IsVector() && def->IsCmp()) return def->block == block || AllComeBy(block);
+  const auto isConfined = [&](uint32_t i) { return IsConfinedTo(block, def->GetSrcOperand(i), depth - 1); };
   return (def->Is(op::s_and_b64) && (isConfined(0) || isConfined(1))) ||
          (def->Is(op::s_or_b64) && isConfined(0) && isConfined(1));
 }
@@ -82,12 +99,17 @@ class PixelMasks {
         execInput(GetActiveExec(cfg->GetMainEntry()->region->AsFuncRegion())),
         runsWholeQuads_(info.runsWholeQuads) {}
 
-  void Run() {
-    bool restricts = runsWholeQuads_;
+  PixelLanes Run() {
     for (const SCBlock* block : cfg_->blocks)
-      for (const SCInst* inst : block->insts) restricts |= inst->IsKill();
+      for (const SCInst* inst : block->insts) {
+        lanes_.mayBeKilled |= inst->IsKill();
+        lanes_.missAtomics |= runsWholeQuads_ && inst->IsAtomic() && FindValidMask(inst) >= 0;
+      }
+    const bool restricts = lanes_.mayBeKilled || runsWholeQuads_;
     if (SCInst* input = FindInput()) ReplaceInput(input, restricts);
     for (SCBlock* block : cfg_->blocks) restricts ? HandleValidPixelMode(block) : Forget(block);
+    if (lanes_.covered) LeaveOutHelpers();
+    return lanes_;
   }
 
  private:
@@ -99,10 +121,43 @@ class PixelMasks {
 
   // At first all active lanes have pixels.
   void ReplaceInput(SCInst* input, bool restricts) {
+    const bool hasHelpers = runsWholeQuads_ && LoopsWaitForHelpers(input);
     b_.After(execInput->Def());
-    if (restricts) b_.into(input->Dst(), op::s_mov_b64, execInput);
+    if (hasHelpers) lanes_.covered = CreateExecSave(b_, execInput)->Dst();
+    if (restricts && !hasHelpers) b_.into(input->Dst(), op::s_mov_b64, execInput);
     if (runsWholeQuads_) CreateExecWQM(b_, execInput);
+    if (hasHelpers) b_.into(input->Dst(), op::s_mov_b64, execInput);
     RemoveInst(input);
+  }
+
+  // Loops end when they have only killed pixels left. Others of the quads may still look at what its helpers
+  // compute, so these must not count as killed. Functions don't know the second mask that this takes.
+  bool LoopsWaitForHelpers(const SCInst* input) const {
+    bool wait = false;
+    for (const SCBlock* block : cfg_->blocks) {
+      if (!block->GetOwningFunc()->isMain)
+        for (const SCInst* inst : block->insts)
+          if (RunsForPixelsOnly(inst) && FindValidMask(inst) >= 0) return false;
+      if (!block->IsLoopFooter()) continue;
+      const SCOperand* left = FindPixelsLeft(lanes_, block, block->insts.Last());
+      wait |= left && left != input->Dst();
+    }
+    return wait;
+  }
+
+  void LeaveOutHelpers() {
+    SCOperand* pixels = nullptr;
+    for (SCInst* inst : cfg_->GetMainExit()->insts) {
+      const int source = inst->IsExport() ? FindValidMask(inst) : -1;
+      if (source < 0) continue;
+      if (!pixels) {
+        const SCSource left(inst, static_cast<uint32_t>(source));
+        SCInst* both = b_.Before(inst).run(op::s_and_b64, left, lanes_.covered);
+        both->SetDstRegWithSize(0, SCMEM_VALIDMASK, 0, 8);
+        pixels = both->Dst();
+      }
+      inst->SetSrcOperand(static_cast<uint32_t>(source), pixels);
+    }
   }
 
   // All lanes that run have pixels.
@@ -137,6 +192,7 @@ class PixelMasks {
       end(b_.Before(inst));
       save = CreateExecSave(b_.Before(inst), execInput);
       SetActiveLanes(b_.run(op::s_and_b64, execInput, mask));
+      if (lanes_.covered) SetActiveLanes(b_.run(op::s_and_b64, execInput, lanes_.covered));
       applied = mask;
     }
     end(b_.AtEnd(block));
@@ -147,7 +203,8 @@ class PixelMasks {
            inst->Is(op::v_mbcnt_hi_u32_b32, op::v_mbcnt_lo_u32_b32);
   }
 
-  // Kills what its mask names, or what it doesn't. Only active lanes may go.
+  // `killnz` kills the lanes that its mask names, `killz` the active ones that it doesn't name. Becomes the
+  // former, with a mask that names only active lanes.
   void ConfineKill(SCInst* kill) {
     const bool keepsNamed = kill->Is(op::killz);
     const bool isNone = kill->SrcIsImmed(0) && kill->GetSrcImmed(0) == 0;
@@ -157,7 +214,7 @@ class PixelMasks {
       kill->SetSrcOperand(0, execInput);
     else if (keepsNamed)
       kill->SetSrcOperand(0, b_.Before(kill).mask(op::s_andn2_b64, execInput, SCSource(kill, 0))->Dst());
-    else if (!isNone && !MaskConfinedToExec(kill->GetSrcOperand(0)))
+    else if (!isNone && !IsConfinedTo(kill->block, kill->GetSrcOperand(0)))
       kill->SetSrcOperand(0, b_.Before(kill).mask(op::s_and_b64, execInput, SCSource(kill, 0))->Dst());
   }
 
@@ -165,35 +222,32 @@ class PixelMasks {
   SCBuilder b_;
   SCOperand* execInput;
   const bool runsWholeQuads_;
+  PixelLanes lanes_;
 };
 
 }  // namespace
 
-SCOperand* FindPixelsLeft(const SCBlock* block, const SCInst* last) {
-  const SCShaderInfo* info = block->cfg->compiler->shaderInfo;
-  if (!info || !info->IsPixelShader()) return nullptr;
-  for (;;) {
-    for (; last; last = last->Prev())
-      for (SCOperand* dst : last->Dsts())
-        if (IsValidMask(dst)) return last->Is(op::s_mov_b64) ? nullptr : dst;
-    block = block->dom.parent;
-    if (!block) return nullptr;
-    last = block->insts.Last();
-  }
+SCOperand* FindPixelsLeft(const PixelLanes& lanes, const SCBlock* block, const SCInst* last) {
+  // Functions hand on a mask even if nothing is killed.
+  SCOperand* pixels = lanes.mayBeKilled ? FindValidMaskAt(block, last) : nullptr;
+  return pixels && pixels->Def()->Is(op::s_mov_b64) ? nullptr : pixels;
+}
+
+SCOperand* FindCoveredPixelsLeft(const PixelLanes& lanes, SCBlock* block) {
+  SCOperand* pixels = FindValidMaskAt(block, block->insts.Last());
+  if (!pixels || !lanes.covered) return pixels;
+  return SCBuilder(block->cfg->compiler).AtEnd(block).mask(op::s_and_b64, pixels, lanes.covered)->Dst();
 }
 
 void StopKilledPixels(SCInst* after, SCOperand* pixels, SCOperand* execInput) {
-  const SCBlock* block = after->block;
-  const SCCFG* cfg = block->cfg;
-  const bool allComeByHere =
-      block->GetRegionBehind()->LoopDepth() == 0 && block->DominatesSlow(cfg->GetMainExit());
-  if (allComeByHere && !cfg->compiler->shaderInfo->runsWholeQuads)
-    SetActiveLanes(SCBuilder(cfg->compiler).After(after).run(op::s_and_b64, execInput, pixels));
+  CompilerBase* compiler = after->block->cfg->compiler;
+  if (AllComeBy(after->block) && !compiler->shaderInfo->runsWholeQuads)
+    SetActiveLanes(SCBuilder(compiler).After(after).run(op::s_and_b64, execInput, pixels));
 }
 
-void RestrictLanes(SCCFG* cfg) {
+PixelLanes RestrictLanes(SCCFG* cfg) {
   const SCShaderInfo* info = cfg->compiler->shaderInfo;
-  if (info && info->IsPixelShader()) PixelMasks(cfg, *info).Run();
+  const PixelLanes lanes = info && info->IsPixelShader() ? PixelMasks(cfg, *info).Run() : PixelLanes{};
   const bool isGeometry = info && info->IsGeomShader();
 
   SCOperand* execInput = nullptr;
@@ -205,6 +259,7 @@ void RestrictLanes(SCCFG* cfg) {
       if (HasBoundsMask(inst)) RestrictStore(inst, execInput);
     }
   }
+  return lanes;
 }
 
 }  // namespace sc

@@ -7,15 +7,27 @@ namespace sc {
 // simple_loops.cpp. Loops that are left in one place, where all their lanes come by. Those that are done
 // simply stop: nobody has to know which ones are left.
 bool CheckForSimpleSingleExitLoop(const WhileLoop* loop);
+// loop_ends.cpp. Whether what an atomic operation found decides when a loop ends, as it does with locks.
+bool EndsByAtomics(const WhileLoop* loop);
 // mask_repair.cpp. Lane masks are scalar: a wave that writes one writes the bits of all lanes. So a mask that
 // lanes read on another path than the one on which it was made goes there in a vector register.
 void KeepMasksByLane(SCCFG* cfg);
 // unstructured_cf.cpp. For graphs without regions.
 void LowerUnstructuredFlow(SCCFG* cfg);
-// valid_mask.cpp. Instructions that only some of the active lanes may run.
-void RestrictLanes(SCCFG* cfg);
+// valid_mask.cpp. Instructions that only some of the active lanes may run, and what the lanes of a pixel
+// program stand for.
+struct PixelLanes {
+  bool mayBeKilled = false;
+  // There are lanes that only complete quads, and atomic operations, which they leave out.
+  bool missAtomics = false;
+  // Those that have a pixel. Null where the mask of living pixels has no others.
+  SCOperand* covered = nullptr;
+};
+PixelLanes RestrictLanes(SCCFG* cfg);
 // The pixels that are left behind an instruction of the block, or at its start; null if none was killed.
-SCOperand* FindPixelsLeft(const SCBlock* block, const SCInst* last);
+SCOperand* FindPixelsLeft(const PixelLanes& lanes, const SCBlock* block, const SCInst* last);
+// The same without those that only complete quads, also if none was killed.
+SCOperand* FindCoveredPixelsLeft(const PixelLanes& lanes, SCBlock* block);
 // Leaves these active, where all that are left come by together. In ifs and loops killed pixels run on: a
 // wave without lanes wouldn't come to where others wait, and descriptors are read from a lane that is active.
 // Whole quads run on anyway.

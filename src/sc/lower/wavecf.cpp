@@ -151,9 +151,10 @@ void NarrowTo(const LaneCondition& condition, bool others, const SCSource& lanes
 
 class WaveCFGen {
  public:
-  explicit WaveCFGen(SCCFG* cfg)
+  WaveCFGen(SCCFG* cfg, const PixelLanes& pixels)
       : cfg_(cfg),
         b_(cfg->compiler),
+        pixels_(pixels),
         ifs_(&cfg->compiler->passArena, 16),
         loops_(&cfg->compiler->passArena, 16),
         parted_(&cfg->compiler->passArena, 16) {}
@@ -172,8 +173,9 @@ class WaveCFGen {
   };
   struct OpenLoop {
     WhileLoop* loop;
-    uint32_t parted;  // ifs around the loop in which lanes are parted
-    uint32_t left;    // breaks and continues so far that not all lanes take
+    bool endsByAtomics;  // which only pixels run
+    uint32_t parted;     // ifs around the loop in which lanes are parted
+    uint32_t left;       // breaks and continues so far that not all lanes take
     // Null until they are needed.
     SCInst* execSave;      // those that came to the loop
     SCInst* breakMask;     // those that are still in it; breaks take lanes out
@@ -202,7 +204,8 @@ class WaveCFGen {
 
   // ---- ifs ----
 
-  // Others may have lost their break to an earlier step.
+  // The loop has one exit edge, and it begins in this if. An if stays one with a break when an earlier step
+  // has removed that break.
   static bool IsOnlyExit(CFRegion* region) {
     const WhileLoop* loop = region->IsIfWithBreak() ? region->parent->AsWhileLoop() : nullptr;
     return loop && loop->simpleExit && loop->exit->GetPredecessor(0)->region == region;
@@ -347,7 +350,8 @@ class WaveCFGen {
   // ---- loops ----
 
   void EmitLoopStart(WhileLoop* loop) {
-    loops_.push_back({loop, parted_.size(), 0, nullptr, nullptr, nullptr});
+    const bool endsByAtomics = pixels_.missAtomics && EndsByAtomics(loop);
+    loops_.push_back({loop, endsByAtomics, parted_.size(), 0, nullptr, nullptr, nullptr});
     if (SCInst* branch = loop->header->GetCFInst())
       EmitWholeWaveBranch(branch, execInput, loop->header->GetSuccessor(1));
     loop->simpleExit = CheckForSimpleSingleExitLoop(loop);
@@ -416,10 +420,11 @@ class WaveCFGen {
     if (current.breakMask) jump->SetSrcOperand(1, current.breakMask->Dst());  // needed in the next iteration
   }
 
-  // Killed pixels that run on may never come to one of the loop's exits.
+  // Killed pixels that run on may never come to one of the loop's exits, nor may others that wait for a lock.
   void LeaveWithoutPixels(WhileLoop* loop) {
     SCBlock* end = loop->footer;
-    SCOperand* pixels = FindPixelsLeft(end, end->insts.Last());
+    SCOperand* pixels = loops_.back().endsByAtomics ? FindCoveredPixelsLeft(pixels_, end)
+                                                    : FindPixelsLeft(pixels_, end, end->insts.Last());
     if (!pixels) return;
     loop->footer = CreateBlockOnEdge(end, loop->header, true);
     const Taken taken =
@@ -433,7 +438,7 @@ class WaveCFGen {
     if (!ended.execSave) return;
     SCInst* restore = CreateExecRestore(b_.AfterPhis(exit), ended.execSave);
     // They left without the values that others bring.
-    if (SCOperand* pixels = FindPixelsLeft(exit, restore->Prev()))
+    if (SCOperand* pixels = FindPixelsLeft(pixels_, exit, restore->Prev()))
       StopKilledPixels(restore, pixels, execInput);
     if (ended.loop->simpleExit) MovePhisBehind(exit, b_);
   }
@@ -490,6 +495,7 @@ class WaveCFGen {
 
   SCCFG* cfg_;
   SCBuilder b_;
+  const PixelLanes pixels_;
   SCOperand* execInput = nullptr;
   Vector<OpenIf> ifs_;
   Vector<OpenLoop> loops_;
@@ -547,10 +553,10 @@ void EmitFunc(FuncRegion* func) {
 void GenerateWaveCF(SCCFG* cfg) {
   for (const FuncRegion* func : cfg->functions) GetActiveExec(func);
   KeepMasksByLane(cfg);
-  RestrictLanes(cfg);
+  const PixelLanes pixels = RestrictLanes(cfg);
   // Graphs without regions may have some that expansions inserted.
   MoveTestsBehindHeaders(cfg);
-  WaveCFGen(cfg).Run();
+  WaveCFGen(cfg, pixels).Run();
   if (!cfg->structured) LowerUnstructuredFlow(cfg);
   for (FuncRegion* func : cfg->functions) EmitFunc(func);
 }
