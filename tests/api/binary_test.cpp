@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <cstring>
@@ -144,7 +145,7 @@ TEST_F(Binaries, UseTheirOwnAllocator) {
 }
 
 TEST_F(Binaries, GoThroughFiles) {
-  const std::string path = testing::TempDir() + "binary_test.bif";
+  const std::string path = testing::TempDir() + "binary_test." + std::to_string(getpid());
   const Binary binary = create("hsail", "Vessa");
   insert(binary, KCL_SECTION_CG, "text", "kernel");
   EXPECT_EQ(kclWriteToFile(binary.get(), path.c_str()), KCL_SUCCESS);

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <fstream>
@@ -216,7 +217,7 @@ TEST_F(Driver, RecordsOptionsAndVersionOnce) {
 
 TEST_F(Driver, TakesHsailTextFromFilesInTurn) {
   createWithPhaseLibrary();
-  std::string path = testing::TempDir() + "driver_test.hsail";
+  std::string path = testing::TempDir() + "driver_test." + std::to_string(getpid());
   std::ofstream(path) << "from the file";
   setenv("KIV_DEBUG_HSAIL_TEXT_INPUT", (";;" + path + ";/nowhere/x.hsail").c_str(), 1);
   Binary binary(KCL_ARCH_HSAIL, {{KCL_SECTION_LLVMIR, "ir"}});

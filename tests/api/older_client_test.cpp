@@ -1,4 +1,6 @@
 // A runtime that still uses the older interface: from a source to device code by each of its ways.
+#include <unistd.h>
+
 #include <filesystem>
 #include <vector>
 
@@ -68,7 +70,7 @@ TEST_F(OlderClient, MovesBinariesAndTheirParts) {
   void* data = nullptr;
   size_t size = 0;
   ASSERT_TRUE(writeOclElfToMem(&data, &size, binary));
-  const std::string path = testing::TempDir() + "older_client.bin";
+  const std::string path = testing::TempDir() + "older_client." + std::to_string(getpid());
   ASSERT_TRUE(writeOclElfToFile(path.c_str(), binary));
   const std::unique_ptr<void, kclFreeCallback> memory(data, binary->binaryOptions.free);
   for (kclBinary* copy : {keep(readOclElfFromMem(data, size)), keep(readOclElfFromFile(path.c_str())),

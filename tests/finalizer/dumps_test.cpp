@@ -1,3 +1,5 @@
+#include <unistd.h>
+
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
@@ -15,8 +17,8 @@ std::string take(const std::string& path) {
 }
 
 TEST(Dumps, FollowOptionsAndEnvironment) {
-  const std::string all = testing::TempDir() + "dumps_test.all";
-  const std::string root = testing::TempDir() + "dumps_test";
+  const std::string root = testing::TempDir() + "dumps_test." + std::to_string(getpid());
+  const std::string all = root + ".all";
   setenv("KIV_DEBUG_DUMP_ISA_ALL_KERNELS", all.c_str(), 1);
   Program program;
   const kclError error = program.compileText(kVersion + storingKernel("one", 1) + storingKernel("two", 2),

@@ -34,7 +34,7 @@ std::string resultOf(const std::string& compiler, const ScratchDirectory& direct
   const std::string output = directory.path("output");
   const std::string compilation = compiler + " -w -o " + program + ' ' + file;
   if (std::system(compilation.c_str()) != 0) return "not compiled: " + compilation;
-  const int status = std::system(("timeout 20 " + program + " > " + output).c_str());
+  const int status = std::system(("ulimit -t 20; " + program + " > " + output).c_str());
   return directory.read("output") + "status " + std::to_string(status);
 }
 

@@ -144,7 +144,7 @@ class a_generator {
 std::string outputOf(const ScratchDirectory& directory, const std::string& compilation) {
   const std::string program = directory.path("program"), output = directory.path("output");
   if (std::system((compilation + " -w -o " + program).c_str()) != 0) return "not compiled";
-  const int status = std::system(("timeout 20 " + program + " > " + output).c_str());
+  const int status = std::system(("ulimit -t 20; " + program + " > " + output).c_str());
   return directory.read("output") + "status " + std::to_string(status);
 }
 

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -11,6 +10,7 @@
 #include "frontend/fixture.h"
 #include "frontend/mutants.h"
 #include "frontend/scratch_directory.h"
+#include "growth.h"
 #include "source_path.h"
 
 namespace fe::test {
@@ -130,23 +130,13 @@ double secondsFor(int instances) {
     const std::string number = std::to_string(i);
     source += "int f" + number + "(int x) { A<" + number + "> a; a.v = x; return f(a, x); }\n";
   }
-  const auto now = [] {
-    timespec time;
-    clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
-    return static_cast<double>(time.tv_sec) + 1e-9 * static_cast<double>(time.tv_nsec);
-  };
-  const double start = now();
+  const double start = processorSeconds();
   std::string log;
   EXPECT_EQ(dizcpfe({{"--c++"}, "test.cl", source, [] {}}, log), exit_compiled) << log;
-  return now() - start;
+  return processorSeconds() - start;
 }
 
-TEST(Templates, TakeTimeByTheNumberOfTheirInstances) {
-  // For ten times as many: a search through them all would take a hundred times as long. Other processes
-  // disturb the shorter run.
-  constexpr double kMost = 30;
-  EXPECT_LT(std::min(secondsFor(10'000), secondsFor(10'000)), kMost * secondsFor(1000));
-}
+TEST(Templates, TakeTimeByTheNumberOfTheirInstances) { EXPECT_TRUE(growsByLength(secondsFor, 500)); }
 
 // With the option, x.h brings x.cpp when an instance lacks its definition.
 TEST(Templates, AreDefinedBesideTheirHeader) {

@@ -4,8 +4,9 @@
 #include <unistd.h>
 
 #include <cstdlib>
-#include <ctime>
 #include <sstream>
+
+#include "growth.h"
 
 using namespace HSAIL_ASM;
 using Bytes = std::vector<uint8_t>;
@@ -193,9 +194,9 @@ TEST(BrigIO, ManySectionsMayShareOneLongName) {
   kcl::storeAs<uint32_t>(&image[names + 20], kNameLength);
   image.resize(image.size() + kNameLength, 'x');
   BrigContainer brig;
-  const std::clock_t start = std::clock();
+  const double start = processorSeconds();
   EXPECT_EQ(load(brig, image), "");
-  EXPECT_LT(std::clock() - start, 3 * CLOCKS_PER_SEC);
+  EXPECT_LT(processorSeconds() - start, 3);
 }
 
 TEST(BrigIO, EveryDamagedWordLoadsOrFails) {

@@ -4,11 +4,11 @@
 #include <xmmintrin.h>
 
 #include <cfenv>
-#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <set>
 
+#include "growth.h"
 #include "item_text.h"
 #include "source_path.h"
 
@@ -570,23 +570,18 @@ TEST(Parser, SurvivesDamagedTexts) {
 }
 
 TEST(Parser, TakesTimeInProportionToTheText) {
-  const auto secondsFor = [](unsigned programs) {
+  const auto secondsFor = [](int programs) {
     std::string text;
-    for (unsigned i = 0; i < programs; ++i) {
+    for (int i = 0; i < programs; ++i) {
       const std::string n = std::to_string(i);
       text += kVersion + "function &f()(); kernel &k" + n + "() { brn @l" + n + "; @l" + n + ": ret; };";
     }
-    double best = 1e9;
-    for (int run = 0; run < 3; ++run) {
-      BrigContainer container;
-      const auto start = std::chrono::steady_clock::now();
-      EXPECT_TRUE(assemble(text, container));
-      best = std::min(best, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
-    }
-    return best;
+    BrigContainer container;
+    const double start = processorSeconds();
+    EXPECT_TRUE(assemble(text, container));
+    return processorSeconds() - start;
   };
-  // 16 times the text; anything quadratic takes 256 times as long.
-  EXPECT_LT(secondsFor(4000), 64 * secondsFor(250));
+  EXPECT_TRUE(growsByLength(secondsFor, 500));
 }
 
 // The corpus is what the tests of everything behind the parser use.

@@ -2,12 +2,12 @@
 
 #include <gtest/gtest.h>
 
-#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
 #include <thread>
 
+#include "growth.h"
 #include "hsail_asm/parser.h"
 #include "source_path.h"
 
@@ -238,16 +238,16 @@ TEST(Validator, ServesTwoThreadsAtOnce) {
 }
 
 TEST(Validator, TakesTimeInProportionToTheProgram) {
-  const auto secondsFor = [](unsigned count) {
+  const auto secondsFor = [](int count) {
     std::string text = kVersion + "kernel &k() {\n";
-    for (unsigned i = 0; i < count; ++i)
+    for (int i = 0; i < count; ++i)
       text += "@l" + std::to_string(i) + ": cbr $c0, @l" + std::to_string(i / 2) + ";\nadd_u32 $s0, $s0, " +
               std::to_string(i) + ";\n";
     BrigContainer program;
     EXPECT_TRUE(assemble(text + "};", program));
-    const auto start = std::chrono::steady_clock::now();
+    const double start = processorSeconds();
     EXPECT_TRUE(Validator(program).validate());
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+    return processorSeconds() - start;
   };
-  EXPECT_LT(secondsFor(20000), 20 * secondsFor(2000) + 0.5);
+  EXPECT_TRUE(growsByLength(secondsFor, 2000));
 }

@@ -1,8 +1,8 @@
 // Programs that nobody writes by hand, but a generator or an attacker does. Their time may not explode with
 // their length.
-#include <gtest/gtest.h>
+#include "growth.h"
 
-#include <ctime>
+#include <gtest/gtest.h>
 
 #include "kernels/library.h"
 
@@ -39,9 +39,9 @@ std::string valuesThatLiveTogether(int count) {
 double secondsFor(const std::string& source) {
   LibraryProgram program("Sabrel");
   program.Insert(KCL_SECTION_SOURCE, source.data(), source.size());
-  const std::clock_t start = std::clock();
+  const double start = processorSeconds();
   program.Compile(KCL_TYPE_OPENCL);
-  return double(std::clock() - start) / CLOCKS_PER_SEC;
+  return processorSeconds() - start;
 }
 
 TEST(Growth, IsBounded) {
@@ -50,12 +50,12 @@ TEST(Growth, IsBounded) {
   const struct {
     std::string (*shape)(int);
     int length;
-    double growth;  // that four times the length may cost, on a busy machine
-  } cases[] = {{conditionsThatExcludeEachOther, 100, 25},  // 64 with a cubic pass
-               {chainOfCalls, 100, 10},
-               {valuesThatLiveTogether, 400, 10}};
-  for (const auto& [shape, length, growth] : cases)
-    EXPECT_LT(secondsFor(shape(4 * length)), growth * secondsFor(shape(length))) << shape(2);
+    double most;
+  } cases[] = {{conditionsThatExcludeEachOther, 50, 8},  // 20 with a cubic pass
+               {chainOfCalls, 50, 3},
+               {valuesThatLiveTogether, 200, 3}};
+  for (const auto& [shape, length, most] : cases)
+    EXPECT_TRUE(growsByLength([&](int count) { return secondsFor(shape(count)); }, length, most)) << shape(2);
 }
 
 }  // namespace

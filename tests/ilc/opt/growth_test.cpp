@@ -1,9 +1,8 @@
 // Programs that only a generator writes: their time grows with their length, on a small stack.
-#include <gtest/gtest.h>
-#include <malloc.h>
-#include <pthread.h>
+#include "growth.h"
 
-#include <ctime>
+#include <gtest/gtest.h>
+#include <pthread.h>
 
 #include "../il2ir/run.h"
 #include "../steps.h"
@@ -72,14 +71,9 @@ struct Run {
 
 void* Optimise(void* argument) {
   Run* run = static_cast<Run*>(argument);
-  const auto now = [] {
-    timespec time;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-    return static_cast<double>(time.tv_sec) + 1e-9 * static_cast<double>(time.tv_nsec);
-  };
-  const double start = now();
+  const double start = processorSeconds();
   RunOptimiser(run->cfg);
-  run->seconds = now() - start;
+  run->seconds = processorSeconds() - start;
   return nullptr;
 }
 
@@ -87,7 +81,7 @@ double SecondsFor(const std::string& body, sc::TargetChip chip) {
   KivilProgram program(
       "il_cs_2_0\ndcl_num_thread_per_group 64, 1, 1\ndcl_raw_uav_id(0)\ndef i0, 3, 0, 1, 0\n"
       "dcl_indexed_temp_array x0[1000]\ndcl_literal l0, 0, 1, 2, 3\ndcl_literal l1, 4, 5, 7, 31\n"
-      "mov r1, vTidInGrp0.xyzx\nmov r4, l0\n" +
+      "mov r1, vTidInGrp0.xyzx\niadd r4, r1, l0\n" +
           body + "\nishl r1.x, r1.x, l1.x\nuav_raw_store_id(0) mem, r1.x, r4\nendmain\nend\n",
       chip);
   EXPECT_EQ(program.error, 0);
@@ -105,24 +99,12 @@ double SecondsFor(const std::string& body, sc::TargetChip chip) {
 
 // KCL_LONGER_PROGRAMS=20 takes programs of that many times the length.
 TEST(Optimiser, TakesTimeByLength) {
-  // The heap keeps what it has: from some length on, new pages would take more time than the optimiser.
-  mallopt(M_TRIM_THRESHOLD, 1 << 30);
-  mallopt(M_MMAP_THRESHOLD, 32 << 20);
   const char* const longer = std::getenv("KCL_LONGER_PROGRAMS");
   const int factor = longer ? std::atoi(longer) : 1;
-  constexpr int kTimes = 8;
-  constexpr double kMost = 2.5;  // for each time
   for (const sc::TargetChip chip : {sc::SCCHIP_VESSA, sc::SCCHIP_LARROW})
     for (const Shape& shape : kShapes) {
-      // The machine may have been busy with something else.
-      const int count = factor * shape.count;
-      const double once = SecondsFor(shape.text(count), chip);
-      double more = SecondsFor(shape.text(kTimes * count), chip);
-      for (int i = 0; i < 4 && more >= kMost * kTimes * once; ++i)
-        more = std::min(more, SecondsFor(shape.text(kTimes * count), chip));
-      EXPECT_LT(more, kMost * kTimes * once) << shape.name;
-      if (std::getenv("KCL_TIMES"))
-        std::printf("%s %s: %.3f %.3f\n", sc::FactsOf(chip).name, shape.name, once, more);
+      const auto secondsFor = [&](int count) { return SecondsFor(shape.text(count), chip); };
+      EXPECT_TRUE(growsByLength(secondsFor, factor * shape.count)) << shape.name;
     }
 }
 

@@ -1,6 +1,5 @@
-#include <ctime>
-
 #include "compile.h"
+#include "growth.h"
 
 namespace ilc {
 namespace {
@@ -51,25 +50,18 @@ iadd r5, r4, r2
   CFG* cfg = program.graph.get();
   BuildSSA(cfg);
   cfg->compiler->passArena.ReleaseInternal();
-  const std::clock_t start = std::clock();
+  const double start = processorSeconds();
   ScheduleInstructions(cfg, {124, 0});
   LeaveSSA(cfg);
   cfg->compiler->passArena.ReleaseInternal();
   AllocateRegisters(cfg, {124, 0});
   MarkClauses(cfg);
-  return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+  return processorSeconds() - start;
 }
 
 TEST(AllocationTime, GrowsWithTheProgram) {
-  constexpr int kTimes = 8;
-  for (const Case& c : kCases) {
-    // The best of some runs, as the machine may be busy.
-    double small = 1e9, large = 1e9;
-    for (int i = 0; i < 3; ++i) small = std::min(small, SecondsFor(c, c.parts));
-    for (int i = 0; i < 5 && large > 3 * kTimes * small; ++i)
-      large = std::min(large, SecondsFor(c, kTimes * c.parts));
-    EXPECT_LT(large, 3 * kTimes * small) << c.name;
-  }
+  for (const Case& c : kCases)
+    EXPECT_TRUE(growsByLength([&](int count) { return SecondsFor(c, count); }, c.parts)) << c.name;
 }
 
 }  // namespace
