@@ -219,7 +219,8 @@ void IRGroup::Run() {
   }
   for (bool running = true; running;) {
     running = false;
-    for (uint32_t i = 0; i < items_.size(); ++i) {
+    for (uint32_t next = 0; next < items_.size(); ++next) {
+      const uint32_t i = runsBackwards ? static_cast<uint32_t>(items_.size()) - 1 - next : next;
       if (items_[i].done) continue;
       RunToBarrier(i);
       running |= !items_[i].done;
@@ -284,6 +285,10 @@ void IRGroup::Jump(Item& item, const SCOperand& label) {
 namespace {
 
 bool Compares(const IROp& o) {
+  if (o.inst.Is(op::if_wv_f32)) return Compare(o.inst.cond, o.F32(0), o.F32(1));
+  if (o.inst.Is(op::if_wv_f64)) return Compare(o.inst.cond, o.F64(0), o.F64(1));
+  if (o.inst.Is(op::if_wv_bit0, op::if_wv_bit1))
+    return (o.U32(0) >> (o.U32(1) & 31) & 1) == uint32_t{o.inst.Is(op::if_wv_bit1)};
   const bool isSigned = o.inst.Is(op::if_wv_i32, op::if_wv_i64);
   const auto holds = [&](auto a, auto b) { return Compare(o.inst.cond, a, b); };
   if (o.inst.GetInputWidth(0) == 8) return isSigned ? holds(o.S64(0), o.S64(1)) : holds(o.U64(0), o.U64(1));
@@ -302,14 +307,20 @@ void IRGroup::Branch(uint32_t workitem, const SCInst& inst) {
       if (source.Bit(0)) Jump(item, *inst.GetSrcOperand(1));
       return;
     case op::if_th_bit0:
-    case op::if_th_bit1: {
-      const bool then = source.Bit(0) == inst.Is(op::if_th_bit1);
+    case op::if_th_bit1:
+    case op::if_wv_vccnz:
+    case op::if_wv_vccz: {
+      const bool then = source.Bit(0) == inst.Is(op::if_th_bit1, op::if_wv_vccnz);
       return Enter(item, item.block, item.block->GetSuccessor(then ? 0 : 1));
     }
     case op::if_wv_i32:
     case op::if_wv_u32:
     case op::if_wv_i64:
     case op::if_wv_u64:
+    case op::if_wv_f32:
+    case op::if_wv_f64:
+    case op::if_wv_bit0:
+    case op::if_wv_bit1:
       return Enter(item, item.block, item.block->GetSuccessor(Compares(source) ? 0 : 1));
     default:
       source.Fault("unknown branch");
@@ -366,7 +377,7 @@ void IRGroup::PassResults(uint32_t workitem, const SCInst& retValues) {
 
 // What reads memory has to name its latest state.
 void IRGroup::CheckTokens(Item& item, const SCInst& inst) {
-  if (inst.IsPhi() || inst.Is(op::init_args)) return;
+  if (!checksTokens || inst.IsPhi() || inst.Is(op::init_args)) return;
   for (const SCInst::src_desc& src : inst.Srcs()) {
     if (!src.operand || !IsMemoryToken(src.operand->kind)) continue;
     const auto state = item.frames.back().registers.find(src.operand);
@@ -455,6 +466,7 @@ bool IRGroup::Step(uint32_t workitem, const SCInst& inst) {
     case op::label:
     case op::term_opnd:
     case op::s_nop:
+    case op::mem_merge:
       return true;
     case op::fence:
       return !inst.IsSyncBarrier();

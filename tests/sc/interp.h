@@ -131,6 +131,8 @@ class IRGroup {
   std::vector<uint8_t> groupMemory = std::vector<uint8_t>(64 * 1024);
   std::vector<std::vector<uint8_t>> privateMemory;  // of each work-item
   uint64_t mostSteps = 10'000'000;                  // of all together
+  bool runsBackwards = false;                       // from the last work-item to the first
+  bool checksTokens = true;                         // memory refinement lets loads read old states
 
  private:
   friend class IROp;

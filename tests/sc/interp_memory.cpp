@@ -65,6 +65,29 @@ void Store(IROp& o) {
   std::copy_n(data.bytes.begin(), size, Target(o, size));
 }
 
+// A pair's offsets count elements, or 64 of them.
+uint8_t* PairTarget(const IROp& o, size_t size, uint32_t offset) {
+  const uint64_t address = o.U32(0) + uint64_t{offset} * size * (HasPart(o.inst, "st64") ? 64 : 1);
+  if (address % size != 0) o.Fault("the address isn't aligned");
+  return o.Group(address, size);
+}
+
+void LoadPair(IROp& o) {
+  const auto& pair = *o.inst.As<SCInstDataShare>();
+  const size_t size = o.inst.Dst()->size / 2;
+  IRValue value;
+  std::copy_n(PairTarget(o, size, pair.offset0), size, value.bytes.begin());
+  std::copy_n(PairTarget(o, size, pair.offset1), size, value.bytes.begin() + size);
+  o.SetBytes(value, 2 * size);
+}
+
+void StorePair(IROp& o) {
+  const auto& pair = *o.inst.As<SCInstDataShare>();
+  const size_t size = o.inst.GetSrcSize(1);
+  std::copy_n(o.Bytes(1).bytes.begin(), size, PairTarget(o, size, pair.offset0));
+  std::copy_n(o.Bytes(2).bytes.begin(), size, PairTarget(o, size, pair.offset1));
+}
+
 template <class T>
 T Changed(const IROp& o, T old, T data) {
   using Signed = std::make_signed_t<T>;
@@ -125,4 +148,9 @@ void AddMemoryOps(IROpTable& table) {
     if (info.flags & SCOP_STORE) table[at] = Store;
     if (info.flags & SCOP_ATOMIC) table[at] = Atomic;
   }
+  for (const SCOpcode load : {op::ds_read2_b32, op::ds_read2_b64, op::ds_read2st64_b32, op::ds_read2st64_b64})
+    table[load] = LoadPair;
+  for (const SCOpcode store :
+       {op::ds_write2_b32, op::ds_write2_b64, op::ds_write2st64_b32, op::ds_write2st64_b64})
+    table[store] = StorePair;
 }

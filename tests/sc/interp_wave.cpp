@@ -97,10 +97,11 @@ class IRWave {
       for (auto reg = registers.begin(); reg != registers.end();) {
         const SCOperand* operand = reg->first;
         const uint32_t unit = function->second->FirstUnit(operand);
+        bool isLive = false;
+        for (uint32_t i = 0; unit != StandaloneLivenessAdapter::kNoUnit && i < operand->DwordSize(); ++i)
+          isLive |= live.Has(unit + i);
         const bool isTemporary = operand->kind == SCREG_STEMP || operand->kind == SCREG_BOOL;
-        const bool isDead = isTemporary && !IsPhiOfBlock(operand) &&
-                            (unit == StandaloneLivenessAdapter::kNoUnit || !live.Has(unit));
-        reg = isDead ? registers.erase(reg) : std::next(reg);
+        reg = isTemporary && !IsPhiOfBlock(operand) && !isLive ? registers.erase(reg) : std::next(reg);
       }
     }
   }
@@ -141,7 +142,8 @@ class IRWave {
     if (inst.Is(op::init_opnd, op::sys_input)) return Initialize(inst);
     if (inst.IsSyncBarrier() && !stack_.empty()) throw IRFault("lanes are missing at a barrier");
     const bool byLane = RunsByLane(inst);
-    if (!exec() && !byLane && !WritesExec(inst) && !inst.Has(SCINST_WHOLE_QUAD))
+    if (!exec() && !byLane && !WritesExec(inst) && !inst.Has(SCINST_WHOLE_QUAD) &&
+        !inst.Is(op::fence, op::term_opnd))
       throw IRFault("scalar code runs for nobody: " + ToText(inst));
     std::vector<IRValue> masks(inst.NumDsts());
     const size_t leader = Leader();
@@ -165,6 +167,9 @@ class IRWave {
       IROp(group_, workitem, inst).Set(static_cast<uint32_t>(stack_.size()));
     else if (!inst.Is(op::fence, op::s_barrier))
       group_.Step(workitem, inst);
+    // A comparison may also write EXEC.
+    if (inst.IsVector() && WritesExec(inst))
+      RegistersOf(lane)[inst.GetDstOperand(1)] = RegistersOf(lane)[inst.Dst()];
   }
 
   void Initialize(const SCInst& inst) {
@@ -290,8 +295,20 @@ void AddWaveOps(IROpTable& table) {
   table[op::s_cmp_i32] = [](IROp& o) { o.Set(uint32_t{Compare(o.inst.cond, o.S32(0), o.S32(1))}); };
   table[op::s_bitcmp0_b32] = [](IROp& o) { o.Set(uint32_t{(o.U32(0) >> (o.U32(1) & 31) & 1) == 0}); };
   table[op::s_bitcmp1_b32] = [](IROp& o) { o.Set(uint32_t{(o.U32(0) >> (o.U32(1) & 31) & 1) != 0}); };
+  table[op::s_setreg_imm32_b32] = table[op::s_setreg_b32] = [](IROp&) {};  // instructions know their modes
   // A lane that was written is a value of its own. Which lane that is, CheckAllocation looks after.
   table[op::v_writelane_b32] = table[op::v_readlane_b32] = [](IROp& o) { o.Set(o.U32(0)); };
+  table[op::v_cmpx_u16] = table[op::v_cmp_u16];
+  table[op::v_cmpx_u32] = table[op::v_cmp_u32];
+  table[op::v_cmpx_u64] = table[op::v_cmp_u64];
+  table[op::v_cmpx_i16] = table[op::v_cmp_i16];
+  table[op::v_cmpx_i32] = table[op::v_cmp_i32];
+  table[op::v_cmpx_i64] = table[op::v_cmp_i64];
+  table[op::v_cmpx_f16] = table[op::v_cmp_f16];
+  table[op::v_cmpx_f32] = table[op::v_cmp_f32];
+  table[op::v_cmpx_f64] = table[op::v_cmp_f64];
+  table[op::v_cmpx_class_f32] = table[op::v_cmp_class_f32];
+  table[op::v_cmpx_class_f64] = table[op::v_cmp_class_f64];
   // Source 1 is EXEC.
   table[op::s_and_saveexec_b64] = [](IROp& o) {
     const uint64_t lanes = o.U64(1), mask = o.U64(0);

@@ -122,7 +122,7 @@ void HsailProgram::RunGroup(const HsailGrid& grid, const std::array<uint32_t, 3>
   hand(KernelInput::WorkgroupIdZ, id[2]);
   for (uint32_t i = 0; i < group.vgprs.size(); ++i)
     group.vgprs[i] = {i % size[0], i / size[0] % size[1], i / (size[0] * size[1])};
-  group.Run();
+  runGroup(group);
 }
 
 std::string HsailProgram::Text() const { return ToText(*compiler_.compiler.cfg); }

@@ -1,5 +1,6 @@
 #pragma once
 #include <array>
+#include <functional>
 #include <map>
 #include <string>
 #include <string_view>
@@ -52,6 +53,7 @@ class HsailProgram {
   BrigTranslator& translator() { return *translator_; }
 
   IRMemory memory;
+  std::function<void(IRGroup&)> runGroup = &IRGroup::Run;
 
  private:
   template <class T>
