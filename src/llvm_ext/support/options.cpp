@@ -5,6 +5,7 @@
 #include <atomic>
 
 #include "llvm/ADT/STLExtras.h"
+#include "llvm/IR/OptBisect.h"
 #include "llvm/IR/PassTimingInfo.h"
 #include "llvm/Pass.h"
 #include "llvm/Support/CommandLine.h"
@@ -19,9 +20,9 @@ bool areChanged = false;  // belongs to whoever has the lock
 
 // Options with these in their names end the process, start a program, write a file or can't be put back. The
 // last two turn on what neither our target nor our passes know.
-constexpr StringLiteral kForbiddenNames[] = {
-    "help",   "view-",         "dot-",          "abort",       "crash",
-    "bisect", "debug-counter", "print-changed", "global-isel", "opaque-pointers"};
+constexpr StringLiteral kForbiddenNames[] = {"help",          "view-",       "dot-",
+                                             "abort",         "crash",       "debug-counter",
+                                             "print-changed", "global-isel", "opaque-pointers"};
 
 // Texts are names of files, mostly.
 bool takesText(const cl::Option& option) {
@@ -83,7 +84,10 @@ OptionScope::OptionScope(std::vector<std::string> words) {
 OptionScope::~OptionScope() {
   if (TimePassesIsEnabled) reportAndResetTimings();
   for (cl::Option* option : changed_) option->reset();
-  if (alone_) areChanged = false;
+  if (!alone_) return;
+  if (OptBisector.isConstructed())
+    OptBisector->setLimit(OptBisect::Disabled);  // "-opt-bisect-limit" keeps it there
+  areChanged = false;
 }
 
 void OptionScope::apply(const std::string& word) {

@@ -1,11 +1,15 @@
 // Passes that are made of a function.
 #include "llvm_ext/support/pass.h"
 
+#include "llvm/IR/Function.h"
+#include "llvm/IR/OptBisect.h"
+
 namespace llvm {
 namespace {
 
 constexpr PassDescription kDescriptions[] = {
-#define KCL_PASS(id, argument, name) {argument, name},
+#define KCL_PASS(id, argument, name) {argument, name, false},
+#define KCL_OPTIMIZATION(id, argument, name) {argument, name, true},
 #include "llvm_ext/support/passes.def"
 };
 
@@ -21,7 +25,15 @@ struct PassOfBody : NamedPass<Base> {
 
 struct PassOverFunction : PassOfBody<FunctionPass, bool(Function&, Pass&)> {
   using PassOfBody::PassOfBody;
-  bool runOnFunction(Function& function) override { return run(function, *this); }
+  bool runOnFunction(Function& function) override { return isWanted(function) && run(function, *this); }
+
+ private:
+  // LLVM's `skipFunction` would also spare functions that aren't to be optimised.
+  bool isWanted(const Function& function) const {
+    OptPassGate& gate = function.getContext().getOptPassGate();
+    return !gate.isEnabled() || !describe(id).isOptimization ||
+           gate.shouldRunPass(this, ("function (" + function.getName() + ")").str());
+  }
 };
 
 struct PassOverModule : PassOfBody<ModulePass, bool(Module&)> {

@@ -16,6 +16,7 @@ enum class PassId {
 struct PassDescription {
   StringLiteral argument;
   StringLiteral name;
+  bool isOptimization;
 };
 const PassDescription& describe(PassId id);
 char& identityOf(PassId id);

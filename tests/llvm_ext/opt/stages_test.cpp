@@ -233,6 +233,22 @@ TEST_F(Stages, RefuseWordsThatCouldHarmTheHost) {
   EXPECT_EQ(compile(kSmall, "-Wb,-zrv-unroll-count=2,-zrv-unroll-count=4"), KCL_SUCCESS);
 }
 
+TEST_F(Stages, LeaveOutThePassesBeyondALimit) {
+  const std::string ir = readText(buildPath("tests/llvm_ext/opt/kernels.ll"));
+  const auto codeOf = [&](const char* options) {
+    EXPECT_EQ(compile(ir, options), KCL_SUCCESS) << options;
+    return section(KCL_SECTION_BRIG_CODE);
+  };
+  const std::string whole = codeOf("");
+  testing::internal::CaptureStderr();
+  EXPECT_NE(codeOf("-Wb,-opt-bisect-limit=0"), whole);
+  const std::string passes = testing::internal::GetCapturedStderr();
+  EXPECT_NE(occurrences(") SROA on function", passes), 0u);
+  EXPECT_NE(occurrences(") KIV instruction combining on function", passes), 0u);
+  EXPECT_EQ(occurrences("BISECT: running", passes), 0u);
+  EXPECT_EQ(codeOf(""), whole);
+}
+
 TEST(Threads, GetTheBytesThatEachGetsAlone) {
   const std::string ir = readText(buildPath("tests/llvm_ext/opt/kernels.ll"));
   const auto codeOf = [&](const char* options) {
