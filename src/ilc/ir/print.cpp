@@ -216,6 +216,10 @@ std::string ToText(const Block& block) {
   return text;
 }
 
+#ifndef NDEBUG
+[[gnu::used, gnu::retain]] std::string ToText(const CFG& cfg);  // only debuggers call it
+#endif
+
 std::string ToText(const CFG& cfg) {
   static constexpr const char* kStages[] = {"vertex", "pixel", "geometry", "compute", "hull", "domain"};
   std::string text = kStages[static_cast<int>(cfg.shaderType)];

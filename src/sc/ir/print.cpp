@@ -279,8 +279,14 @@ std::string ToText(const SCCFG& cfg) {
   return text;
 }
 
-void SCInst::Dump() const { sc::Dump(ToText(*this) + "\n"); }
-void SCBlock::Dump() const { sc::Dump(ToText(*this)); }
-void SCCFG::Dump() const { sc::Dump(ToText(*this)); }
+// Only debuggers call these, so debug builds have to keep them.
+#ifndef NDEBUG
+#define FOR_DEBUGGERS [[gnu::used, gnu::retain]]
+#else
+#define FOR_DEBUGGERS
+#endif
+FOR_DEBUGGERS void SCInst::Dump() const { sc::Dump(ToText(*this) + "\n"); }
+FOR_DEBUGGERS void SCBlock::Dump() const { sc::Dump(ToText(*this)); }
+FOR_DEBUGGERS void SCCFG::Dump() const { sc::Dump(ToText(*this)); }
 
 }  // namespace sc
