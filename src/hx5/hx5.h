@@ -23,6 +23,7 @@ namespace hx5 {
 
 // ---- Chips ----
 
+// The instruction sets of Vessa, Sabrel, Brimmel and Quor.
 enum class hx5_backend : uint8_t { PD, OX, wlx8, wlx81 };
 
 struct asic_entry {
