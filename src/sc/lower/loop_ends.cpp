@@ -1,5 +1,5 @@
-// Finds out whether a loop waits for what atomic operations find, as for a lock. Lanes without a pixel never
-// get it.
+// Finds out whether a loop waits for what atomic operations find, as for a lock, or for what it stores
+// itself. Lanes without a pixel do neither.
 
 #include "sc/core/compiler.h"
 #include "sc/lower/wave_code.h"
@@ -10,25 +10,42 @@ namespace {
 // Goes back from the conditions on which lanes leave the loop to all that they were made of.
 class EndFinder {
  public:
-  explicit EndFinder(const WhileLoop* loop)
+  EndFinder(const WhileLoop* loop, bool hasAtomics)
       : loop_(loop),
+        hasAtomics_(hasAtomics),
         open_(&loop->header->cfg->compiler->passArena),
         seen_(&loop->header->cfg->compiler->passArena) {}
 
-  bool FindsAtomics() {
+  bool FindsPixelsOnly() {
     AddConditions(loop_->exit);
     while (!open_.empty()) {
       const SCInst* inst = open_.pop_back();
       // Functions may have some. Whole quads take part in derivatives.
-      if ((inst->IsAtomic() && !inst->Is(op::ds_swizzle_b32)) || inst->Is(op::call)) return true;
+      if ((inst->IsAtomic() && !inst->Is(op::ds_swizzle_b32)) || (inst->Is(op::call) && hasAtomics_))
+        return true;
+      if (inst->IsStore() && !WritesScratch(inst)) return true;
       for (const SCInst::src_desc& src : inst->Srcs())
-        if (src.operand && !IsMemoryToken(src.operand->kind)) Add(src.operand->Def());
+        if (src.operand && (!IsMemoryToken(src.operand->kind) || ChangesInLoop(src.operand)))
+          Add(src.operand->Def());
       if (inst->IsPhi()) AddConditions(inst->block);
     }
     return false;
   }
 
  private:
+  static bool WritesScratch(const SCInst* store) {
+    for (const SCOperand* dst : store->Dsts())
+      if (dst && dst->kind == SCMEM_SCRATCH) return true;
+    return false;
+  }
+
+  bool ChangesInLoop(const SCOperand* memory) const {
+    if (memory->kind == SCMEM_VALIDMASK || !memory->Def()) return false;
+    const CFRegion* region = memory->Def()->block->region;
+    while (region && region != loop_) region = region->parent;
+    return region != nullptr;
+  }
+
   void Add(const SCInst* inst) {
     if (!inst || seen_[static_cast<uint32_t>(inst->id)]) return;
     seen_[static_cast<uint32_t>(inst->id)] = true;
@@ -43,12 +60,15 @@ class EndFinder {
   }
 
   const WhileLoop* loop_;
+  const bool hasAtomics_;
   Vector<const SCInst*> open_;
   Vector<bool> seen_;
 };
 
 }  // namespace
 
-bool EndsByAtomics(const WhileLoop* loop) { return EndFinder(loop).FindsAtomics(); }
+bool EndsByPixelsOnly(const WhileLoop* loop, bool hasAtomics) {
+  return EndFinder(loop, hasAtomics).FindsPixelsOnly();
+}
 
 }  // namespace sc

@@ -103,7 +103,9 @@ class PixelMasks {
     for (const SCBlock* block : cfg_->blocks)
       for (const SCInst* inst : block->insts) {
         lanes_.mayBeKilled |= inst->IsKill();
-        lanes_.missAtomics |= runsWholeQuads_ && inst->IsAtomic() && FindValidMask(inst) >= 0;
+        if (!runsWholeQuads_ || !RunsForPixelsOnly(inst) || FindValidMask(inst) < 0) continue;
+        lanes_.missStores = true;
+        lanes_.missAtomics |= inst->IsAtomic();
       }
     const bool restricts = lanes_.mayBeKilled || runsWholeQuads_;
     if (SCInst* input = FindInput()) ReplaceInput(input, restricts);

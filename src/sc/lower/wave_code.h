@@ -7,8 +7,9 @@ namespace sc {
 // simple_loops.cpp. Loops that are left in one place, where all their lanes come by. Those that are done
 // simply stop: nobody has to know which ones are left.
 bool CheckForSimpleSingleExitLoop(const WhileLoop* loop);
-// loop_ends.cpp. Whether what an atomic operation found decides when a loop ends, as it does with locks.
-bool EndsByAtomics(const WhileLoop* loop);
+// loop_ends.cpp. Whether a loop ends by what only pixels do: by what an atomic operation found, as with
+// locks, or by what the loop stored.
+bool EndsByPixelsOnly(const WhileLoop* loop, bool hasAtomics);
 // mask_repair.cpp. Lane masks are scalar: a wave that writes one writes the bits of all lanes. So a mask that
 // lanes read on another path than the one on which it was made goes there in a vector register.
 void KeepMasksByLane(SCCFG* cfg);
@@ -18,7 +19,8 @@ void LowerUnstructuredFlow(SCCFG* cfg);
 // program stand for.
 struct PixelLanes {
   bool mayBeKilled = false;
-  // There are lanes that only complete quads, and atomic operations, which they leave out.
+  // There are lanes that only complete quads, and stores or atomic operations, which they leave out.
+  bool missStores = false;
   bool missAtomics = false;
   // Those that have a pixel. Null where the mask of living pixels has no others.
   SCOperand* covered = nullptr;

@@ -173,9 +173,9 @@ class WaveCFGen {
   };
   struct OpenLoop {
     WhileLoop* loop;
-    bool endsByAtomics;  // which only pixels run
-    uint32_t parted;     // ifs around the loop in which lanes are parted
-    uint32_t left;       // breaks and continues so far that not all lanes take
+    bool endsByPixels;  // see EndsByPixelsOnly
+    uint32_t parted;    // ifs around the loop in which lanes are parted
+    uint32_t left;      // breaks and continues so far that not all lanes take
     // Null until they are needed.
     SCInst* execSave;      // those that came to the loop
     SCInst* breakMask;     // those that are still in it; breaks take lanes out
@@ -350,8 +350,8 @@ class WaveCFGen {
   // ---- loops ----
 
   void EmitLoopStart(WhileLoop* loop) {
-    const bool endsByAtomics = pixels_.missAtomics && EndsByAtomics(loop);
-    loops_.push_back({loop, endsByAtomics, parted_.size(), 0, nullptr, nullptr, nullptr});
+    const bool endsByPixels = pixels_.missStores && EndsByPixelsOnly(loop, pixels_.missAtomics);
+    loops_.push_back({loop, endsByPixels, parted_.size(), 0, nullptr, nullptr, nullptr});
     if (SCInst* branch = loop->header->GetCFInst())
       EmitWholeWaveBranch(branch, execInput, loop->header->GetSuccessor(1));
     loop->simpleExit = CheckForSimpleSingleExitLoop(loop);
@@ -420,11 +420,12 @@ class WaveCFGen {
     if (current.breakMask) jump->SetSrcOperand(1, current.breakMask->Dst());  // needed in the next iteration
   }
 
-  // Killed pixels that run on may never come to one of the loop's exits, nor may others that wait for a lock.
+  // Killed pixels that run on may never come to one of the loop's exits, nor may others that wait for what
+  // only pixels do.
   void LeaveWithoutPixels(WhileLoop* loop) {
     SCBlock* end = loop->footer;
-    SCOperand* pixels = loops_.back().endsByAtomics ? FindCoveredPixelsLeft(pixels_, end)
-                                                    : FindPixelsLeft(pixels_, end, end->insts.Last());
+    SCOperand* pixels = loops_.back().endsByPixels ? FindCoveredPixelsLeft(pixels_, end)
+                                                   : FindPixelsLeft(pixels_, end, end->insts.Last());
     if (!pixels) return;
     loop->footer = CreateBlockOnEdge(end, loop->header, true);
     const Taken taken =

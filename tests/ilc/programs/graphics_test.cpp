@@ -464,6 +464,22 @@ whileloop
 endloop
 )",
        [](const Pixel&) { return 1.0f; }},
+      // Only pixels store what the loop waits for.
+      {R"(dsx r1.x, v0.x
+ishl r4.x, r6.y, l0.w
+iadd r4.x, r4.x, r6.x
+imul r4.x, r4.x, l0.w
+whileloop
+  uav_raw_load_id(0) r2.x, r4.x
+  ige r3.x, r2.x, l0.z
+  break_logicalnz r3.x
+  iadd r2.x, r2.x, l0.y
+  uav_raw_store_id(0) mem.x, r4.x, r2.x
+endloop
+itof r2.x, r2.x
+add r1.x, r1.x, r2.x
+)",
+       [](const Pixel&) { return 4.0f; }},
   };
   for (const Case& test : kCases) {
     SCOPED_TRACE(test.body);
@@ -477,7 +493,7 @@ ret
 end
 )",
                         client);
-    uint32_t memory[4] = {};
+    uint32_t memory[16 * 8] = {};
     Floats target(4 * kWidth * kHeight, kBefore);
     shader.bind(IMM_UAV, 0, memory, sizeof memory);
     shader.bindInput(0, kCorners[0].data());
