@@ -142,6 +142,7 @@ class Trial {
   }
 
   bool Changes(const std::string& step) {
+    program_.compiler().passArena.ReleaseInternal();
     for (KernelLaunch& launch : launches_)
       if (const std::string how = Run(launch); !how.empty()) return change_ = step + ": " + how, true;
     return false;
@@ -155,7 +156,6 @@ class Trial {
     for (const KernelArgument& argument : launch.arguments)
       addresses.push_back(argument.IsBuffer() ? program_.memory.Put(argument.bytes) + kBefore : 0);
     program_.RunGrid({launch.size, launch.group}, launch.ArgumentSegment(addresses));
-    program_.compiler().passArena.ReleaseInternal();
     for (size_t i = 0; i < addresses.size(); ++i) {
       KernelArgument& argument = launch.arguments[i];
       if (!argument.IsBuffer()) continue;
