@@ -1,6 +1,12 @@
-// Follows how large values may be to what is computed from them. Indices of memories this small are not made
-// by overflows, so sums and products of honest numbers are honest. A number that lost its upper bits isn't:
-// where it was negative, (x >> 2) * 12 is (x & ~3) * 3, as products wrap around.
+// Tells which indices of group and private memory can't be negative. Few have known bounds, so this rests on
+// a promise: a program doesn't make them by overflows. Where only sums, products and shifts to the left lead
+// from numbers without a sign to an index, it has none either. All values on such a way are honest.
+//
+// The promise is about the index, and tells nothing of an honest value's size or upper bits:
+//
+//   (x << 20) >> 20   may be negative, as a bit of x may have come to the top
+//   (x >> 2) * 12     is (x & ~3) * 3, whatever sign x had, as products wrap around. So what a shift to the
+//                     right leaves is only known to have 30 bits, say. It is honest when these are few.
 #include "sc/analysis/signs.h"
 
 #include <algorithm>
@@ -12,7 +18,7 @@
 namespace sc {
 namespace {
 
-// A value's class: honest, or any number of so many bits, or one that may be negative.
+// A value's class: honest, or else how many bits it has. With 32 it may be negative.
 constexpr uint8_t kHonest = 0, kHonestBits = 20, kNegative = 32;
 
 constexpr uint8_t OfBits(uint32_t bits) {
@@ -30,7 +36,7 @@ template <class ClassOf>
 uint8_t Classify(const SCInst* inst, ClassOf&& classOf) {
   if (inst->Is(op::sys_input, op::lane_id)) return kHonest;
   if (inst->Is(op::s_load_dword)) return inst->Has(SCINST_IN_BOUNDS) ? kHonest : kNegative;
-  // An honest number may have lost bits on the way to where it gets a sign: (x << 20) >> 20.
+  // These make a sign of upper bits, of which the promise tells nothing.
   if (inst->Is(op::v_ashr_i32, op::s_ashr_i32, op::v_mul_hi_i32)) return kNegative;
   const SCInstVectorAlu* alu = inst->AsSCInstVectorAlu();
   if (alu && (alu->negateMask || alu->signExtendMask)) return kNegative;
