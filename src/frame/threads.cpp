@@ -46,15 +46,6 @@ void Monitor::lock() {
     acquire(state, 1);
 }
 
-bool Monitor::try_lock() {
-  std::unique_lock state(state_);
-  bool again = recursive_ && owner_ == std::this_thread::get_id();
-  if (count_ != 0 && !again) return false;
-  owner_ = std::this_thread::get_id();
-  ++count_;
-  return true;
-}
-
 void Monitor::unlock() {
   std::lock_guard state(state_);
   if (count_ > 1)

@@ -31,7 +31,6 @@ class Monitor {
   explicit Monitor(bool recursive = false) : recursive_(recursive) {}
 
   void lock();
-  bool try_lock();
   void unlock();
 
   // For the holder alone. `wait` lets go of the lock meanwhile, however often it is held.

@@ -46,11 +46,6 @@ void LiveSet::Clear() {
   if (many_) many_->Clear();
 }
 
-bool LiveSet::HasNone(uint32_t first, uint32_t count) const {
-  const uint32_t found = FirstFrom(first);
-  return found == kNone || found - first >= count;
-}
-
 uint32_t LiveSet::First() const { return FirstFrom(0); }
 
 uint32_t LiveSet::Count() const { return many_ ? many_->Count() : few_.size(); }

@@ -25,7 +25,6 @@ class LiveSet {
   void AddRun(uint32_t first, uint32_t count);
   bool Remove(uint32_t n);  // tells whether it was there
   void Clear();
-  bool HasNone(uint32_t first, uint32_t count) const;
   bool IsEmpty() const { return First() == kNone; }
   uint32_t First() const;  // the smallest, or kNone
   uint32_t Count() const;

@@ -112,9 +112,6 @@ TEST(ScLiveSet, ComputesAsSetsDo) {
     }
     ASSERT_EQ(Elements(sb), Numbers(b.begin(), b.end())) << round;
     ASSERT_EQ(grew, b.size() > before) << round;
-    const uint32_t first = random() % kUniverse, count = random() % 20;
-    const auto next = b.lower_bound(first);
-    ASSERT_EQ(sb.HasNone(first, count), next == b.end() || *next >= first + count);
   }
 }
 

@@ -36,13 +36,8 @@ int ExitTests::AddPhi(IRInst* phi, int channel) {
 
 int ExitTests::AddOperation(IRInst* inst, int channel) {
   if (!Numbering::IsOrdinary(inst) || inst->mask[channel] != kWritten) return -1;
-  const int count = inst->OperationInputs();
-  Node node = {Value::Of(inst, channel), 0, -1, {}, {}};
-  node.expression = {inst->op(),     static_cast<int8_t>(count),
-                     inst->shift,    inst->clamp,
-                     inst->rounding, inst->denormals,
-                     inst->precise,  {}};
-  for (int i = 1; i <= count; ++i) {
+  Node node = {Value::Of(inst, channel), 0, -1, OperationOf(inst), {}};
+  for (int i = 1; i <= node.expression.count; ++i) {
     const Operand& input = inst->In(i);
     node.in[i - 1] = NodeOf(TraceValue(input, PositionRead(inst, i, channel)));
     if (node.in[i - 1] < 0) return -1;

@@ -255,10 +255,7 @@ bool Numbering::IsOrdinary(const IRInst* inst) {
 bool Numbering::Describe(const IRInst* inst, int channel, Expression* expression) const {
   const int count = inst->OperationInputs();
   if (count < 1 || count > 3) return false;
-  *expression = {inst->op(),     static_cast<int8_t>(count),
-                 inst->shift,    inst->clamp,
-                 inst->rounding, inst->denormals,
-                 inst->precise,  {}};
+  *expression = OperationOf(inst);
   for (int i = 1; i <= count; ++i) {
     const Operand& input = inst->In(i);
     const Value value = ValueOf(input, PositionRead(inst, i, channel));

@@ -254,6 +254,13 @@ int PositionRead(const IRInst* inst, int i, int channel) {
   return inst->cfg->ops().IsScalarOp(inst->op()) ? kPositions[i - 1] : channel;
 }
 
+Expression OperationOf(const IRInst* inst) {
+  return {inst->op(),     static_cast<int8_t>(inst->OperationInputs()),
+          inst->shift,    inst->clamp,
+          inst->rounding, inst->denormals,
+          inst->precise,  {}};
+}
+
 bool Evaluate(const Expression& expression, uint32_t* result) {
   const Operation* operation = Find(expression.op);
   if (!operation || !operation->compute) return false;

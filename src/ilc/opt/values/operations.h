@@ -13,6 +13,9 @@ bool Commutes(Op op);
 // Where such an operation looks at input i when it computes a channel.
 int PositionRead(const IRInst* inst, int i, int channel);
 
+// What the instruction computes, with its terms still to be filled in.
+Expression OperationOf(const IRInst* inst);
+
 // What the chip computes from constants. False where that isn't sure: NaNs and denormal numbers are left to
 // it.
 bool Evaluate(const Expression& expression, uint32_t* result);
