@@ -22,7 +22,7 @@ enum TargetChip : int32_t {
   SCCHIP_QUOR = 20
 };
 
-// From the first to the latest.
+// From the first to the latest. The PD family are the chips from Vessa on.
 enum ChipGeneration : uint8_t { SCGEN_NONE, SCGEN_DOVR, SCGEN_SELK, SCGEN_MARB, SCGEN_QUEN, SCGEN_PD };
 
 // What differs between the chips, apart from their encodings. What only the PD family has is 0 or false for

@@ -176,6 +176,12 @@ SCBlock* CreateBlockOnEdge(SCBlock* from, SCBlock* to, bool afterFrom) {
   return mid;
 }
 
+void RetargetBranch(SCBlock* block, const SCBlock* old, SCBlock* now) {
+  SCInst* branch = block->GetCFInst();
+  for (uint32_t i = 0; branch && i < branch->NumSrcs(); ++i)
+    if (branch->GetSrcOperand(i)->Label() == old) branch->SetSrcLabel(i, now);
+}
+
 namespace {
 
 // Calls stay in their block. Branches go where the edges go.

@@ -333,6 +333,15 @@ class SCCFG {
 inline bool SCBlock::IsVisited() const { return visit_ == cfg->visit; }
 inline void SCBlock::Visit() { visit_ = cfg->visit; }
 
+// Calls visit(reader, source, def) for each source of each instruction that reads another one's result.
+template <class Visit>
+void ForEachRead(const SCCFG* cfg, Visit&& visit) {
+  for (const SCBlock* block : cfg->blocks)
+    for (const SCInst* inst : block->insts)
+      for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
+        if (const SCInst* def = inst->GetSrcDef(i)) visit(inst, i, def);
+}
+
 // ---- edges ----
 
 // Adding an edge that is there and removing one that isn't do nothing. New edges come last.
@@ -350,6 +359,8 @@ void AddCallEdge(SCBlock* block, FuncRegion* func, int position);
 // A new block on an edge, which keeps its places. It stands right behind `from`, or right before `to`, and
 // belongs to the region in which `from` goes on. The dominator trees stay right; labels still name `to`.
 SCBlock* CreateBlockOnEdge(SCBlock* from, SCBlock* to, bool afterFrom);
+// Makes the block's branch name one block in place of another. Edges stay as they are.
+void RetargetBranch(SCBlock* block, const SCBlock* old, SCBlock* now);
 // Appends the next block in the layout to this one when nothing tells them apart; false when something does.
 // To fuse a chain of blocks, begin with the first.
 bool FuseAdjacentBlocks(SCBlock* block);

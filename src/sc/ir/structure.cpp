@@ -52,12 +52,6 @@ void UpdateDominator(SCBlock* block) {
 
 namespace {
 
-void RetargetBranch(SCBlock* block, const SCBlock* old, SCBlock* now) {
-  SCInst* branch = block->GetCFInst();
-  for (uint32_t i = 0; branch && i < branch->NumSrcs(); ++i)
-    if (branch->GetSrcOperand(i)->Label() == old) branch->SetSrcLabel(i, now);
-}
-
 // Splits the block and puts empty blocks between its parts, one behind the other.
 template <size_t count>
 std::array<SCBlock*, count> InsertBlocksBefore(SCBlock* block, SCInst* inst) {

@@ -6,13 +6,6 @@
 
 namespace sc {
 
-// ---- what instructions have to do with EXEC ----
-
-void RemoveInst(SCInst* inst) {
-  inst->block->cfg->RemoveFromRootSet(inst);
-  inst->block->Remove(inst);
-}
-
 SCInst* PrevOnOnlyPath(const SCInst* inst) {
   const SCBlock* block = inst->block;
   SCInst* before = inst->Prev();
@@ -25,43 +18,9 @@ SCInst* PrevOnOnlyPath(const SCInst* inst) {
   return before;
 }
 
-bool WritesExec(const SCInst* inst) {
-  for (const SCOperand* dst : inst->Dsts())
-    if (dst && dst->kind == SCREG_EXEC) return true;
-  return false;
-}
-
 namespace {
 
 bool IsExec(const SCOperand* operand) { return operand && operand->kind == SCREG_EXEC; }
-
-bool NamesExec(const SCInst* inst) {
-  for (const SCInst::src_desc& src : inst->Srcs())
-    if (IsExec(src.operand)) return true;
-  return false;
-}
-
-}  // namespace
-
-bool ReadsExec(const SCInst* inst) {
-  if (inst->IsVector() || inst->IsKill() || NamesExec(inst)) return true;
-  // Others run with the same lanes.
-  if (inst->Is(op::call, op::hcall, op::ret, op::s_trap, op::s_sendmsg, op::s_cbranch_fork,
-               op::s_cbranch_g_fork))
-    return true;
-  for (const SCOperand* dst : inst->Dsts())  // copies into vector registers
-    if (dst && dst->IsVector() && !inst->Is(op::init_opnd, op::sys_input, op::init_args)) return true;
-  return false;
-}
-
-bool KeepsLanesForPhis(const SCBlock* block) {
-  if (block->NumPreds() > 1 && !block->IsIfFooter()) return true;
-  for (const SCInst* phi = block->insts.First(); phi && phi->IsPhi(); phi = phi->Next())
-    if (phi->Dst()->IsVector()) return true;
-  return false;
-}
-
-namespace {
 
 // A mask in scalar registers.
 bool IsMask(const SCInst* inst, uint32_t src) {
@@ -96,7 +55,7 @@ class CleanCFExec {
     RemoveNeedlessBranch(block);
     const bool isDeadAtEnd = IsDeadBehind(block) && !BlockMayRequireLaterPhiMoves(block);
     while (isDeadAtEnd && block->HasInstructions() && OnlyWritesExec(block->insts.Last()))
-      RemoveInst(block->insts.Last());
+      block->insts.Last()->RemoveAndDelete();
     const bool isDead = IsDeadAtStart(block, isDeadAtEnd);
     FoldRestore(block);
     FuseSaveAndNarrowing(block);
@@ -117,7 +76,7 @@ class CleanCFExec {
     SCInst* branch = block->GetCFInst();
     if (branch && branch->IsCBranch() &&
         FollowSuccessorChainToTarget(block, branch->GetSrcOperand(0)->Label()))
-      RemoveInst(branch);
+      branch->RemoveAndDelete();
   }
 
   bool FollowSuccessorChainToTarget(const SCBlock* from, const SCBlock* target) const {
@@ -157,7 +116,7 @@ class CleanCFExec {
     if (!last || !last->IsScalar() || !WritesExec(last) || ReadsExec(last)) return;
     for (SCInst* inst = last->Prev(); inst && inst->IsScalar() && !ReadsExec(inst); inst = inst->Prev()) {
       if (!WritesExec(inst)) continue;
-      if (OnlyWritesExec(inst)) RemoveInst(inst);
+      if (OnlyWritesExec(inst)) inst->RemoveAndDelete();
       return;
     }
   }
@@ -172,7 +131,7 @@ class CleanCFExec {
     if (!OnlyWritesExec(narrowing) || !IsExec(narrowing->GetSrcOperand(0)) || !IsMask(narrowing, 1)) return;
     if (!restore->Is(op::s_mov_b64) || !OnlyWritesExec(restore) || !IsMask(restore, 0)) return;
     narrowing->CopySrcOperand(0, 0, restore);
-    RemoveInst(restore);
+    restore->RemoveAndDelete();
   }
 
   // saved = EXEC; EXEC = saved & mask  ->  saved, EXEC = s_and_saveexec_b64 mask
@@ -200,25 +159,23 @@ class CleanCFExec {
                              SCSource(mask, src), SCSource(save, 0));
     fused->SetDstOperand(0, save->Dst());
     fused->SetDstOperand(1, narrowing->Dst());
-    RemoveInst(save);
-    RemoveInst(narrowing);
+    save->RemoveAndDelete();
+    narrowing->RemoveAndDelete();
   }
 
   // saved = EXEC; EXEC = saved & ~mask  ->  EXEC = EXEC & ~mask, when nobody else needs those lanes again.
   // The same for what FuseSaveAndNarrowing made.
   void DropUnreadSaves() {
     Vector<uint32_t> reads(&cfg_->compiler->passArena);  // by the instruction that wrote the value
-    for (const SCBlock* block : cfg_->blocks)
-      for (const SCInst* inst : block->insts)
-        for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
-          if (const SCInst* def = inst->GetSrcDef(i); def && !IsExec(inst->GetSrcOperand(i)))
-            ++reads[static_cast<uint32_t>(def->id)];
+    ForEachRead(cfg_, [&](const SCInst* reader, uint32_t src, const SCInst* def) {
+      if (!IsExec(reader->GetSrcOperand(src))) ++reads[static_cast<uint32_t>(def->id)];
+    });
     SCBuilder b(cfg_->compiler);
     for (SCBlock* block : cfg_->blocks)
       for (SCInst* inst : block->insts) {
         if (inst->Is(op::s_and_saveexec_b64) && reads[static_cast<uint32_t>(inst->id)] == 0) {
           SetActiveLanes(b.Before(inst).run(op::s_and_b64, SCSource(inst, 1), SCSource(inst, 0)));
-          RemoveInst(inst);
+          inst->RemoveAndDelete();
           continue;
         }
         SCInst* save = inst->Prev();
@@ -227,7 +184,7 @@ class CleanCFExec {
             !OnlyWritesExec(inst) || reads[static_cast<uint32_t>(save->id)] != 1)
           continue;
         inst->CopySrcOperand(0, 0, save);
-        RemoveInst(save);
+        save->RemoveAndDelete();
       }
   }
 

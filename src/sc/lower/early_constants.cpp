@@ -78,7 +78,7 @@ class EarlyConstants {
       move->block->Remove(move);
       start->block->InsertBefore(start, move);
     }
-    RemoveInst(inversion);
+    inversion->RemoveAndDelete();
   }
 
   // What leaves only the lanes of the if active, of all that are in the mask; null if that isn't sure.

@@ -54,21 +54,22 @@ class ExecCompares {
         reads_(&cfg->compiler->passArena),
         tests_(&cfg->compiler->passArena),
         logic_(&cfg->compiler->passArena) {
-    for (const SCBlock* block : cfg->blocks)
-      for (const SCInst* inst : block->insts)
-        for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
-          if (const SCInst* def = inst->GetSrcDef(i)) {
-            ++reads_[static_cast<uint32_t>(def->id)];
-            const bool isElsewhere = inst->IsPhi() || def->block != block;
-            vccIsShared_ |= isElsewhere && inst->GetSrcOperand(i)->kind == SCREG_VCC;
-          }
+    ForEachRead(cfg, [this](const SCInst* reader, uint32_t src, const SCInst* def) {
+      ++reads_[static_cast<uint32_t>(def->id)];
+      const bool isElsewhere = reader->IsPhi() || def->block != reader->block;
+      vccIsShared_ |= isElsewhere && reader->GetSrcOperand(src)->kind == SCREG_VCC;
+    });
   }
 
   void Run() {
     if (vccIsShared_) return;
-    for (SCBlock* block : cfg_->blocks)
-      for (SCInst* inst : block->insts)
-        if (NarrowsExec(inst) && VccIsFreeBehind(inst)) Replace(inst);
+    for (SCBlock* block : cfg_->blocks) {
+      const SCInst* lastReader = FindLastReaderOfVcc(block);
+      for (SCInst* inst : block->insts) {
+        if (inst == lastReader) lastReader = nullptr;
+        if (!lastReader && NarrowsExec(inst)) Replace(inst);
+      }
+    }
   }
 
  private:
@@ -83,10 +84,10 @@ class ExecCompares {
     return inst->Is(op::s_and_b64, op::s_andn2_b64) && inst->NumDsts() == 1 &&
            inst->Dst()->kind == SCREG_EXEC && inst->GetSrcOperand(0)->kind == SCREG_EXEC;
   }
-  static bool VccIsFreeBehind(const SCInst* inst) {
-    while ((inst = inst->Next()))
-      if (ReadsVcc(inst)) return false;
-    return true;
+  static const SCInst* FindLastReaderOfVcc(const SCBlock* block) {
+    const SCInst* inst = block->insts.Last();
+    while (inst && !ReadsVcc(inst)) inst = inst->Prev();
+    return inst;
   }
 
   void Replace(SCInst* narrowing) {
@@ -102,8 +103,8 @@ class ExecCompares {
             b.run(test.wantsPass ? op::s_and_b64 : op::s_andn2_b64, SCSource(narrowing, 0), test.mask));
     for (const Test& test : tests_)
       if (test.compare) WriteExec(b, test.compare, ConditionOf(test.compare, test.wantsPass));
-    RemoveInst(narrowing);
-    for (SCInst* inst : logic_) RemoveInst(inst);
+    narrowing->RemoveAndDelete();
+    for (SCInst* inst : logic_) inst->RemoveAndDelete();
   }
 
   static void WriteExec(SCBuilder& b, SCInst* compare, SCCmpCond cond) {

@@ -180,7 +180,7 @@ class RegisterTracking {
       value = {move->GetSrcOperand(0), move->GetSrcSubLoc(0), At(from).defTime};
     else if (move->SrcIsImmed(0))
       value = {move->GetSrcOperand(0), 0, 0};
-    if (to == from || (value.source && IsSame(value, FindCopied(to)))) return RemoveInst(move);
+    if (to == from || (value.source && IsSame(value, FindCopied(to)))) return move->RemoveAndDelete();
 
     if (from != kNone) At(from).read = true;
     SetRegDef(to, move, value);
@@ -208,7 +208,7 @@ class RegisterTracking {
       return;
     }
     both->SetDstRegWithSize(0, SCREG_S_FIX, static_cast<int32_t>(low - kVectors), 8);
-    for (SCInst* move : {first, second}) RemoveInst(move);
+    for (SCInst* move : {first, second}) move->RemoveAndDelete();
     At(low).defMove = At(high).defMove = nullptr;
   }
 
@@ -243,7 +243,7 @@ class RegisterTracking {
 
   // Nobody has read what a move put there.
   void DeleteUnusedReg(uint32_t reg) {
-    if (SCInst* move = At(reg).defMove; move && !At(reg).read) RemoveInst(move);
+    if (SCInst* move = At(reg).defMove; move && !At(reg).read) move->RemoveAndDelete();
   }
 
   void Overwrite(uint32_t reg) {

@@ -123,7 +123,7 @@ class BranchRemover {
     const ShortPart part = Measure(block, target);
     if (!part.isShort) return;
     SCInst* narrowing = branch->Prev();
-    RemoveInst(branch);
+    branch->RemoveAndDelete();
     if (part.isEmpty && narrowing && narrowing->IsScalar() && narrowing->NumDsts() == 1 &&
         WritesExec(narrowing))
       RemoveNarrowing(narrowing, target);
@@ -135,7 +135,7 @@ class BranchRemover {
     while (next && !ReadsExec(next) && !WritesExec(next)) next = next->Next();
     if (!next) return;
     if (!ReadsExec(next))
-      RemoveInst(narrowing);
+      narrowing->RemoveAndDelete();
     else
       StartWithOthers(narrowing, next);
   }
@@ -153,7 +153,7 @@ class BranchRemover {
                        .run(op::s_and_saveexec_b64, SCSource(narrowing, 1), SCSource(save, 0));
     both->SetDstOperand(0, save->Dst());
     both->SetDstOperand(1, inversion->Dst());
-    for (SCInst* inst : {save, narrowing, inversion}) RemoveInst(inst);
+    for (SCInst* inst : {save, narrowing, inversion}) inst->RemoveAndDelete();
   }
 
   static bool IsIn(const SCOperand* a, const SCOperand* b) { return a->kind == b->kind && a->num == b->num; }
@@ -185,7 +185,7 @@ class BranchRemover {
 
   void Remove(SCInst* branch) {
     --(*labels_)[TargetOf(branch)->id];
-    RemoveInst(branch);
+    branch->RemoveAndDelete();
   }
 
   // True when the block may now end in another branch, or in one that can be made simpler still.
@@ -214,7 +214,7 @@ class BranchRemover {
         (branch && !IsPlainBranch(branch)))
       return false;
     if (branch) Remove(branch);
-    for (SCInst* inst : block->insts) RemoveInst(inst);
+    for (SCInst* inst : block->insts) inst->RemoveAndDelete();
     return true;
   }
 

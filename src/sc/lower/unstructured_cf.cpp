@@ -47,18 +47,12 @@ bool LanesMeet(const SCBlock* block) {
   return block->calledFunc && block->calledFunc->Data<FuncRecord>()->hasBarrier;
 }
 
-void RetargetLabels(SCBlock* block, const SCBlock* old, SCBlock* now) {
-  SCInst* branch = block->GetCFInst();
-  for (uint32_t i = 0; branch && i < branch->NumSrcs(); ++i)
-    if (branch->GetSrcOperand(i)->Label() == old) branch->SetSrcLabel(i, now);
-}
-
 // The block through which all paths lead to a block's instructions; it has only phis.
 SCBlock* GetBlockInFront(SCBlock* block) {
   if (block->cfg->SplitBlockBefore(block, block->GetFirstAfterPhis()) != block) return block;
   SCBlock* pred = block->GetPredecessor(0);
   SCBlock* between = CreateBlockOnEdge(pred, block, false);
-  RetargetLabels(pred, block, between);
+  RetargetBranch(pred, block, between);
   return between;
 }
 

@@ -129,7 +129,7 @@ class PixelMasks {
     if (restricts && !hasHelpers) b_.into(input->Dst(), op::s_mov_b64, execInput);
     if (runsWholeQuads_) CreateExecWQM(b_, execInput);
     if (hasHelpers) b_.into(input->Dst(), op::s_mov_b64, execInput);
-    RemoveInst(input);
+    input->RemoveAndDelete();
   }
 
   // Loops end when they have only killed pixels left. Others of the quads may still look at what its helpers
@@ -167,7 +167,7 @@ class PixelMasks {
     for (SCInst* inst : block->insts) {
       const int mask = FindValidMask(inst);
       if (mask < 0) continue;
-      inst->IsPhi() ? RemoveInst(inst) : inst->RemoveSrcOperand(static_cast<uint32_t>(mask));
+      inst->IsPhi() ? inst->RemoveAndDelete() : inst->RemoveSrcOperand(static_cast<uint32_t>(mask));
     }
   }
 

@@ -1,5 +1,6 @@
 #pragma once
 #include "sc/ir/builder.h"
+#include "sc/ir/lanes.h"
 
 // The steps of GenerateWaveCF that stand in files of their own, and what they share.
 namespace sc {
@@ -59,14 +60,8 @@ void JumpToSuccessor(SCBlock* block);
 
 // ---- for code that speaks of a wave ----
 
-bool WritesExec(const SCInst* inst);
-// What the instruction does depends on which lanes are active.
-bool ReadsExec(const SCInst* inst);
-// Until registers are allocated, each path to the block ends with just those lanes active that take it.
-bool KeepsLanesForPhis(const SCBlock* block);
 // How many branches name each block, by block id.
 Vector<uint32_t>* CountLabels(SCCFG* cfg);
-void RemoveInst(SCInst* inst);
 
 // ---- for code on allocated registers ----
 

@@ -116,7 +116,7 @@ void EmitWholeWaveBranch(SCInst* branch, SCOperand* execInput, SCBlock* otherwis
   SCBlock* block = branch->block;
   SCBuilder b(block->cfg->compiler);
   const Taken taken = TestWave(branch, execInput, b.Before(branch));
-  RemoveInst(branch);
+  branch->RemoveAndDelete();
   AppendBranch(block, taken.opcode, otherwise)->SetSrcOperand(1, taken.flag);
 }
 
@@ -241,7 +241,7 @@ class WaveCFGen {
   void StopLanes(SCInst* branch) {
     RunOnInto(branch->block->GetSuccessor(1));
     NarrowTo(GetLaneCondition(branch, b_.Before(branch)), true, execInput, b_);
-    RemoveInst(branch);
+    branch->RemoveAndDelete();
   }
 
   // The lanes of the first path run, then those of the other one.
@@ -250,7 +250,7 @@ class WaveCFGen {
     const LaneCondition condition = GetLaneCondition(branch, b_.Before(branch));
     SCOperand* lanes = CreateExecSaveForIf(branch);
     NarrowTo(condition, false, lanes, b_.Before(branch));
-    RemoveInst(branch);
+    branch->RemoveAndDelete();
 
     SCBlock* others = CreateBlockOnEdge(header, header->GetSuccessor(1), false);
     SkipWithoutLanes(header, others);
@@ -462,7 +462,7 @@ class WaveCFGen {
     SCBlock* block = region->header;
     SCInst* jump = block->GetCFInst();
     const SCSource index(jump, 0);
-    RemoveInst(jump);
+    jump->RemoveAndDelete();
     for (uint32_t i = 0; block->NumSuccs() > 1; ++i) {
       SCBlock* target = block->GetSuccessor(0);
       SCInst* test = b_.AtEnd(block).run(op::if_wv_u32, index, region->GetTargetOffset(i));

@@ -1,6 +1,6 @@
-// Finds what may differ between lanes. It begins with the instructions that tell lanes apart and follows
-// their results to the readers, and through branches to where the paths of lanes meet again. The rest is
-// uniform among the lanes that run it.
+// Divergence analysis: finds what may differ between lanes. It begins with the instructions that tell lanes
+// apart and follows their results to the readers, and through branches to where the paths of lanes meet
+// again. The rest is uniform among the lanes that run it.
 #include "sc/peephole/uniform.h"
 
 #include "sc/core/bitset.h"

@@ -1,4 +1,5 @@
-// Chooses a register for every range, or finds that there are too few.
+// Chooses a register for every range, or finds that there are too few, by colouring in SSA form: definitions
+// are visited in the order of dominance, and each takes a register that no live value has.
 #include "sc/core/interference.h"
 #include "sc/regalloc/allocation.h"
 #include "sc/regalloc/constraints.h"

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "sc/ir/builder.h"
-#include "sc/lower/wave_code.h"
+#include "sc/ir/lanes.h"
 #include "sc/target/target_info.h"
 
 namespace sc {
@@ -317,7 +317,7 @@ class RegPacking {
     *mac->AsSCInstVectorAlu() = *mad->AsSCInstVectorAlu();
     mac->SetDstOperand(0, mad->Dst());
     mac->phaseData = mad->phaseData;
-    RemoveInst(mad);
+    mad->RemoveAndDelete();
     return mac;
   }
 

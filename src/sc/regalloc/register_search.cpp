@@ -1,4 +1,4 @@
-// Which registers the spiller takes, and from whom.
+// Which registers the spiller takes, and from whom: the value whose next use is farthest is evicted.
 #include <algorithm>
 
 #include "sc/regalloc/spill.h"

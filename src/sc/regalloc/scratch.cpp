@@ -6,8 +6,8 @@
 
 #include "sc/core/interference.h"
 #include "sc/ir/builder.h"
+#include "sc/ir/lanes.h"
 #include "sc/ir/shader_info.h"
-#include "sc/lower/wave_code.h"
 #include "sc/regalloc/regalloc.h"
 #include "sc/target/target_info.h"
 
@@ -369,7 +369,7 @@ class ScratchTransformer {
       Load(b, access, *array, byte, live);
     else
       Store(b, access, *array, byte, live);
-    RemoveInst(inst);
+    inst->RemoveAndDelete();
   }
 
   void Load(SCBuilder& b, const SCInstMemBuf* load, const TransformScratchElement& array, uint32_t byte,
@@ -497,10 +497,9 @@ class ScratchTransformer {
   // What has only made addresses.
   void CountReads() {
     reads_.clear();
-    for (const SCBlock* block : cfg_->blocks)
-      for (const SCInst* inst : block->insts)
-        for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
-          if (const SCInst* def = inst->GetSrcDef(i)) ++reads_[static_cast<uint32_t>(def->id)];
+    ForEachRead(cfg_, [this](const SCInst*, uint32_t, const SCInst* def) {
+      ++reads_[static_cast<uint32_t>(def->id)];
+    });
   }
 
   void RemoveUnread() {
@@ -513,7 +512,7 @@ class ScratchTransformer {
       for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
         if (SCInst* def = inst->GetSrcDef(i); def && --reads_[static_cast<uint32_t>(def->id)] == 0)
           unread_.push_back(def);
-      RemoveInst(inst);
+      inst->RemoveAndDelete();
     }
   }
 

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <optional>
 
-#include "sc/lower/wave_code.h"
+#include "sc/ir/lanes.h"
 
 namespace sc {
 
@@ -118,7 +118,7 @@ void Spiller::SpillBlock(SCBlock* block) {
   FindNextUses();
   PlacePhis();
   PlaceEntryPhis();
-  std::optional<int32_t> lanesLeft;  // the first instruction made since then
+  std::optional<int32_t> firstWithFewerLanes;  // the first instruction made since some left, by its id
   for (SCInst *inst = block->GetFirstAfterPhis(), *next; inst; inst = next) {
     next = inst->Next();
     if (IsVisited(inst)) Visit(inst);
@@ -126,19 +126,14 @@ void Spiller::SpillBlock(SCBlock* block) {
     if (group_ != SCREGS_VECTOR || !WritesExec(inst)) continue;
     if (ActivatesLanes(inst)) {
       EvictReloads(0);
-      lanesLeft.reset();
-    } else if (!lanesLeft) {
-      lanesLeft = regAlloc_.compiler->nextInstId;
+      firstWithFewerLanes.reset();
+    } else if (!firstWithFewerLanes) {
+      firstWithFewerLanes = regAlloc_.compiler->nextInstId;
     }
   }
   // Lanes that fail the first of several tests go on without what was loaded for the others.
-  if (lanesLeft) EvictReloads(*lanesLeft);
+  if (firstWithFewerLanes) EvictReloads(*firstWithFewerLanes);
   LeaveBlock();
-}
-
-bool ActivatesLanes(const SCInst* inst) {
-  return WritesExec(inst) && !inst->IsCmp() &&
-         !inst->Is(op::s_and_b64, op::s_andn2_b64, op::s_and_saveexec_b64);
 }
 
 void Spiller::EnterBlock(const SCBlock* block) {

@@ -293,7 +293,4 @@ class Spiller {
   bool scratchIsReady_;    // its set-up has run, or isn't needed
 };
 
-// More lanes may be active behind the instruction than before it.
-bool ActivatesLanes(const SCInst* inst);
-
 }  // namespace sc

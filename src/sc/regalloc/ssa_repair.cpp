@@ -2,9 +2,13 @@
 // which a back edge to it has lost. Where every edge has the value in some registers, a phi joins them. Else
 // the blocks that counted on the holder load the value again, into the same registers, before they read it.
 // To load it on the back edge instead would cost as much in every iteration, even without a read.
+//
+//   B1:          vt1 = ...
+//   B2 (B1, B3): ... = vt1    B1 brings it, and the walk doesn't know B3 yet
+//   B3 (B2):     vt5 = ...    takes vt1's registers. So B2 becomes: vt2 = load; ... = vt2
 #include <algorithm>
 
-#include "sc/lower/wave_code.h"
+#include "sc/ir/lanes.h"
 #include "sc/regalloc/constraints.h"
 #include "sc/regalloc/spill.h"
 

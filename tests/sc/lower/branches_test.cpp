@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "growth.h"
 #include "sc/ir/parse.h"
 #include "sc/ir/print.h"
 #include "sc/lower/latepasses.h"
@@ -190,6 +191,23 @@ B2: s_endpgm #0
     NarrowExecByCompares(cfg);
   };
   CheckCases(afterCleanUp, kGuards);
+}
+
+// One discard behind the other.
+TEST(ExecCompares, TakeTimeByTheirNumber) {
+  const auto secondsFor = [](int count) {
+    std::string text = "B0\n";
+    for (int i = 1; i <= count; ++i) {
+      const std::string mask = "b" + std::to_string(i);
+      text += mask + " = v_cmp_i32.lt vt1, #4\nexec = s_and_b64 exec, " + mask + "\n";
+    }
+    TestCompiler compiler;
+    SCCFG* cfg = ParseIR(*compiler.get(), text + "s_endpgm #0");
+    const double start = processorSeconds();
+    NarrowExecByCompares(cfg);
+    return processorSeconds() - start;
+  };
+  EXPECT_TRUE(growsByLength(secondsFor, 1000));
 }
 
 TEST(BranchRemoval, GoesWhereBranchesLead) {

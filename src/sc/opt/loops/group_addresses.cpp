@@ -47,10 +47,7 @@ class GroupAddresses {
  public:
   explicit GroupAddresses(SCCFG* cfg)
       : cfg_(cfg), room_(cfg), reads_(&cfg->compiler->passArena), accesses_(&cfg->compiler->passArena) {
-    for (const SCBlock* block : cfg->blocks)
-      for (const SCInst* inst : block->insts)
-        for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
-          if (const SCInst* def = inst->GetSrcDef(i)) ++ReadsOf(def);
+    ForEachRead(cfg, [this](const SCInst*, uint32_t, const SCInst* def) { ++ReadsOf(def); });
   }
 
   bool Run() {

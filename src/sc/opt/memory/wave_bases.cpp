@@ -281,8 +281,9 @@ class WaveBases {
     return bases_.back();
   }
 
-  // A pointer isn't, nor is a whole address. With something added that has a sign, it may lie before the
-  // start of all memory. What the program loads is a pointer if nothing adds another.
+  // Whether what the lanes share may be less than 0, which a descriptor's base can't be. A pointer isn't,
+  // even with numbers added that have no sign. What the program loads is the pointer if nothing else can be
+  // it: with two loaded numbers, one is a distance.
   static bool MayBeNegative(const Parts& parts) {
     uint32_t pointers = 0;
     for (uint32_t i = 0; i < parts.numShared; ++i) {
