@@ -370,7 +370,7 @@ class IndexSharing {
   std::map<std::pair<Precision, IndexSum::Terms>, size_t>
       places_;  // in `groups_`, which have the function's order
   std::vector<std::vector<Stretch>> groups_;
-  DenseMap<std::pair<const Value*, const BasicBlock*>, unsigned> accesses_;  // the stretch of the first one
+  std::map<std::pair<const Value*, const BasicBlock*>, unsigned> accesses_;  // the stretch of the first one
   std::map<std::pair<const Value*, Extension>, SmallVector<Extended, 4>> extended_;  // for lookups only
   SmallVector<WeakTrackingVH, 16> replaced_;
 };

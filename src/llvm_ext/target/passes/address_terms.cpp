@@ -1,5 +1,7 @@
 // Separates what a whole wave adds to an index from what each work-item adds. `p[i + n]` becomes `(p +
 // n)[i]`, so accesses near each other share their index, and the wave keeps a pointer for each.
+#include <map>
+
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/PatternMatch.h"
@@ -121,7 +123,7 @@ class AddressTerms {
   Function& function_;
   const OwnDominators dominators_;
   const OwnLoops loops_;
-  DenseMap<Value*, Value*> widened_;
+  std::map<Value*, Value*> widened_;
 };
 
 }  // namespace
