@@ -308,6 +308,51 @@ TEST(Sinking, TakesValuesWhereTheyAreNeededLessOftenOrTakeFewerRegisters) {
   EXPECT_NE(blockOf(program, "side").find("%changed ="), entry.npos) << program.text();
 }
 
+TEST(Sinking, FillsTablesOfConstantsWhereTheyAreRead) {
+  // What stands in the block `from` of a loop, and in the block `side` that only some rounds come to.
+  const auto isFilledAtItsReader = [](const std::string& from, const std::string& side) {
+    const std::string text = with(R"(
+      declare void @use(...)
+      define void @f(i1 %c, i64 %i) {
+        %t = alloca [4 x i32]
+        %first = getelementptr [4 x i32], [4 x i32]* %t, i64 0, i64 0
+        %second = getelementptr [4 x i32], [4 x i32]* %t, i64 0, i64 1
+        %any = getelementptr [4 x i32], [4 x i32]* %t, i64 0, i64 %i
+        br label %from
+      from:
+        %round = phi i64 [0, %0], [%next, %join]
+        FROM
+        br i1 %c, label %side, label %join
+      side:
+        SIDE
+        %read = load i32, i32* %any
+        call void (...) @use(i32 %read)
+        br label %join
+      join:
+        %next = add i64 %round, 1
+        %again = icmp ult i64 %next, 4
+        br i1 %again, label %from, label %done
+      done:
+        ret void
+      })",
+                                  "FROM", from);
+    Program program(with(text, "SIDE", side));
+    program.run("kiv-sinking");
+    const std::string reader = blockOf(program, "side");
+    const size_t seven = reader.find("store i32 7"), eight = reader.find("store i32 8", seven);
+    return eight < reader.find("load");
+  };
+  const std::string constants = "store i32 7, i32* %first\nstore i32 8, i32* %second\n";
+  EXPECT_TRUE(isFilledAtItsReader(constants, ""));
+  EXPECT_FALSE(isFilledAtItsReader(constants, "store i32 9, i32* %any"));
+  EXPECT_FALSE(isFilledAtItsReader(constants, "call void (...) @use([4 x i32]* %t)"));
+  EXPECT_FALSE(
+      isFilledAtItsReader(constants + "%early = load i32, i32* %any\ncall void (...) @use(i32 %early)", ""));
+  // The reader may want what an earlier round has written.
+  const std::string element = "%own = getelementptr [4 x i32], [4 x i32]* %t, i64 0, i64 %round\n";
+  EXPECT_FALSE(isFilledAtItsReader(element + "store i32 9, i32* %own\n" + constants, ""));
+}
+
 TEST(Branches, BecomeSelectsWithinTheLimits) {
   const auto isFlattened = [](bool isGpu, int instructions, int phis, const std::string& extra = "") {
     std::string body = "br i1 %c, label %side, label %join\nside:\n" + extra + "\n";
