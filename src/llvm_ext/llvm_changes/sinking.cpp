@@ -50,9 +50,11 @@ class Sinking {
   bool sinkTables() {
     const ReversePostOrderTraversal<const Function*> order(&function_);
     if (containsIrreducibleCFG<const BasicBlock*>(order, loops_)) return false;
+    SmallVector<AllocaInst*, 16> tables;  // whose writes leave the block
+    for (Instruction& inst : function_.getEntryBlock())
+      if (auto* const table = dyn_cast<AllocaInst>(&inst)) tables.push_back(table);
     bool changed = false;
-    for (Instruction& inst : make_early_inc_range(function_.getEntryBlock()))
-      if (auto* const table = dyn_cast<AllocaInst>(&inst)) changed |= sinkTable(*table);
+    for (AllocaInst* table : tables) changed |= sinkTable(*table);
     return changed;
   }
 

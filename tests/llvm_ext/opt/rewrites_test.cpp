@@ -353,6 +353,26 @@ TEST(Sinking, FillsTablesOfConstantsWhereTheyAreRead) {
   EXPECT_FALSE(isFilledAtItsReader(element + "store i32 9, i32* %own\n" + constants, ""));
 }
 
+TEST(Sinking, TakesWritesAwayThatStandRightBehindTheirTable) {
+  Program program(R"(
+    declare void @use(...)
+    define void @f(i1 %c, i32 %i) {
+    entry:
+      %t = alloca <2 x i32>
+      store <2 x i32> <i32 7, i32 8>, <2 x i32>* %t
+      br i1 %c, label %reader, label %end
+    reader:
+      %any = getelementptr <2 x i32>, <2 x i32>* %t, i32 0, i32 %i
+      %read = load i32, i32* %any
+      call void (...) @use(i32 %read)
+      br label %end
+    end:
+      ret void
+    })");
+  program.run("kiv-sinking");
+  EXPECT_NE(blockOf(program, "reader").find("store"), std::string::npos) << program.text();
+}
+
 TEST(Sinking, FillsNoTableSeveralTimes) {
   // How the reader is reached, and what it leads to.
   const auto isFilledAtItsReader = [](const std::string& before, const std::string& behind) {
