@@ -52,13 +52,19 @@ class Sinking {
     if (containsIrreducibleCFG<const BasicBlock*>(order, loops_)) return false;
     SmallVector<AllocaInst*, 16> tables;  // whose writes leave the block
     for (Instruction& inst : function_.getEntryBlock())
-      if (auto* const table = dyn_cast<AllocaInst>(&inst)) tables.push_back(table);
+      if (auto* const table = dyn_cast<AllocaInst>(&inst); table && isLarge(*table)) tables.push_back(table);
     bool changed = false;
     for (AllocaInst* table : tables) changed |= sinkTable(*table);
     return changed;
   }
 
-  // `int steps[4] = {1, -1, 8, -8};` may be filled in the `if` in which it is read.
+  // A few constants are soon written.
+  bool isLarge(const AllocaInst& table) const {
+    constexpr unsigned kFewRegisters = 8;
+    return countRegisters(*table.getAllocatedType()) > kFewRegisters;
+  }
+
+  // `int2 steps[8] = {{1, 0}, {0, 1}, ...};` may be filled in the `if` in which it is read.
   bool sinkTable(AllocaInst& table) {
     SmallVector<Instruction*, 16> writes;
     BasicBlock* place = findTableReaders(table, writes);

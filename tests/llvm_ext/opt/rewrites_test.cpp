@@ -314,10 +314,10 @@ TEST(Sinking, FillsTablesOfConstantsWhereTheyAreRead) {
     const std::string text = with(R"(
       declare void @use(...)
       define void @f(i1 %c, i64 %i) {
-        %t = alloca [4 x i32]
-        %first = getelementptr [4 x i32], [4 x i32]* %t, i64 0, i64 0
-        %second = getelementptr [4 x i32], [4 x i32]* %t, i64 0, i64 1
-        %any = getelementptr [4 x i32], [4 x i32]* %t, i64 0, i64 %i
+        %t = alloca [16 x i32]
+        %first = getelementptr [16 x i32], [16 x i32]* %t, i64 0, i64 0
+        %second = getelementptr [16 x i32], [16 x i32]* %t, i64 0, i64 1
+        %any = getelementptr [16 x i32], [16 x i32]* %t, i64 0, i64 %i
         br label %from
       from:
         %round = phi i64 [0, %0], [%next, %join]
@@ -345,11 +345,11 @@ TEST(Sinking, FillsTablesOfConstantsWhereTheyAreRead) {
   const std::string constants = "store i32 7, i32* %first\nstore i32 8, i32* %second\n";
   EXPECT_TRUE(isFilledAtItsReader(constants, ""));
   EXPECT_FALSE(isFilledAtItsReader(constants, "store i32 9, i32* %any"));
-  EXPECT_FALSE(isFilledAtItsReader(constants, "call void (...) @use([4 x i32]* %t)"));
+  EXPECT_FALSE(isFilledAtItsReader(constants, "call void (...) @use([16 x i32]* %t)"));
   EXPECT_FALSE(
       isFilledAtItsReader(constants + "%early = load i32, i32* %any\ncall void (...) @use(i32 %early)", ""));
   // The reader may want what an earlier round has written.
-  const std::string element = "%own = getelementptr [4 x i32], [4 x i32]* %t, i64 0, i64 %round\n";
+  const std::string element = "%own = getelementptr [16 x i32], [16 x i32]* %t, i64 0, i64 %round\n";
   EXPECT_FALSE(isFilledAtItsReader(element + "store i32 9, i32* %own\n" + constants, ""));
 }
 
@@ -358,11 +358,11 @@ TEST(Sinking, TakesWritesAwayThatStandRightBehindTheirTable) {
     declare void @use(...)
     define void @f(i1 %c, i32 %i) {
     entry:
-      %t = alloca <2 x i32>
-      store <2 x i32> <i32 7, i32 8>, <2 x i32>* %t
+      %t = alloca [16 x i32]
+      store [16 x i32] zeroinitializer, [16 x i32]* %t
       br i1 %c, label %reader, label %end
     reader:
-      %any = getelementptr <2 x i32>, <2 x i32>* %t, i32 0, i32 %i
+      %any = getelementptr [16 x i32], [16 x i32]* %t, i32 0, i32 %i
       %read = load i32, i32* %any
       call void (...) @use(i32 %read)
       br label %end
@@ -379,9 +379,9 @@ TEST(Sinking, FillsNoTableSeveralTimes) {
     const std::string text = with(R"(
       declare i1 @use(...)
       define void @f(i1 %c, i64 %i) {
-        %t = alloca [4 x i32]
-        %first = getelementptr [4 x i32], [4 x i32]* %t, i64 0, i64 0
-        %any = getelementptr [4 x i32], [4 x i32]* %t, i64 0, i64 %i
+        %t = alloca [16 x i32]
+        %first = getelementptr [16 x i32], [16 x i32]* %t, i64 0, i64 0
+        %any = getelementptr [16 x i32], [16 x i32]* %t, i64 0, i64 %i
         store i32 7, i32* %first
         BEFORE
       reader:
