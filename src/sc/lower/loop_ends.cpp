@@ -1,5 +1,6 @@
 // Finds out whether a loop waits for what atomic operations find, as for a lock, or for what it stores
 // itself. Lanes without a pixel do neither.
+#include <utility>
 
 #include "sc/core/compiler.h"
 #include "sc/lower/wave_code.h"
@@ -10,11 +11,8 @@ namespace {
 // Goes back from the conditions on which lanes leave the loop to all that they were made of.
 class EndFinder {
  public:
-  EndFinder(const WhileLoop* loop, bool hasAtomics)
-      : loop_(loop),
-        hasAtomics_(hasAtomics),
-        open_(&loop->header->cfg->compiler->passArena),
-        seen_(&loop->header->cfg->compiler->passArena) {}
+  EndFinder(const WhileLoop* loop, bool hasAtomics, Vector<const WhileLoop*>* seenFor)
+      : loop_(loop), hasAtomics_(hasAtomics), open_(seenFor->arena()), seenFor_(*seenFor) {}
 
   bool FindsPixelsOnly() {
     AddConditions(loop_->exit);
@@ -47,9 +45,8 @@ class EndFinder {
   }
 
   void Add(const SCInst* inst) {
-    if (!inst || seen_[static_cast<uint32_t>(inst->id)]) return;
-    seen_[static_cast<uint32_t>(inst->id)] = true;
-    open_.push_back(inst);
+    if (inst && std::exchange(seenFor_[static_cast<uint32_t>(inst->id)], loop_) != loop_)
+      open_.push_back(inst);
   }
 
   // Those that decide from where lanes come to the block.
@@ -62,13 +59,13 @@ class EndFinder {
   const WhileLoop* loop_;
   const bool hasAtomics_;
   Vector<const SCInst*> open_;
-  Vector<bool> seen_;
+  Vector<const WhileLoop*>& seenFor_;
 };
 
 }  // namespace
 
-bool EndsByPixelsOnly(const WhileLoop* loop, bool hasAtomics) {
-  return EndFinder(loop, hasAtomics).FindsPixelsOnly();
+bool EndsByPixelsOnly(const WhileLoop* loop, bool hasAtomics, Vector<const WhileLoop*>* seenFor) {
+  return EndFinder(loop, hasAtomics, seenFor).FindsPixelsOnly();
 }
 
 }  // namespace sc

@@ -9,8 +9,8 @@ namespace sc {
 // simply stop: nobody has to know which ones are left.
 bool CheckForSimpleSingleExitLoop(const WhileLoop* loop);
 // loop_ends.cpp. Whether a loop ends by what only pixels do: by what an atomic operation found, as with
-// locks, or by what the loop stored.
-bool EndsByPixelsOnly(const WhileLoop* loop, bool hasAtomics);
+// locks, or by what the loop stored. `seenFor` has room for notes on each instruction, which all loops share.
+bool EndsByPixelsOnly(const WhileLoop* loop, bool hasAtomics, Vector<const WhileLoop*>* seenFor);
 // mask_repair.cpp. Lane masks are scalar: a wave that writes one writes the bits of all lanes. So a mask that
 // lanes read on another path than the one on which it was made goes there in a vector register.
 void KeepMasksByLane(SCCFG* cfg);

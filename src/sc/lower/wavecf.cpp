@@ -157,7 +157,8 @@ class WaveCFGen {
         pixels_(pixels),
         ifs_(&cfg->compiler->passArena, 16),
         loops_(&cfg->compiler->passArena, 16),
-        parted_(&cfg->compiler->passArena, 16) {}
+        parted_(&cfg->compiler->passArena, 16),
+        seenFor_(&cfg->compiler->passArena) {}
 
   // The loop visits the blocks that it makes, too.
   void Run() {
@@ -350,7 +351,7 @@ class WaveCFGen {
   // ---- loops ----
 
   void EmitLoopStart(WhileLoop* loop) {
-    const bool endsByPixels = pixels_.missStores && EndsByPixelsOnly(loop, pixels_.missAtomics);
+    const bool endsByPixels = pixels_.missStores && EndsByPixelsOnly(loop, pixels_.missAtomics, &seenFor_);
     loops_.push_back({loop, endsByPixels, parted_.size(), 0, nullptr, nullptr, nullptr});
     if (SCInst* branch = loop->header->GetCFInst())
       EmitWholeWaveBranch(branch, execInput, loop->header->GetSuccessor(1));
@@ -502,6 +503,7 @@ class WaveCFGen {
   Vector<OpenLoop> loops_;
   // For each open if in which lanes are parted, where those go on that wait.
   Vector<SCBlock*> parted_;
+  Vector<const WhileLoop*> seenFor_;  // see EndsByPixelsOnly
 };
 
 // ---- before and behind the walk ----

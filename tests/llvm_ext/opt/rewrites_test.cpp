@@ -351,6 +351,17 @@ TEST(Sinking, FillsTablesOfConstantsWhereTheyAreRead) {
   // The reader may want what an earlier round has written.
   const std::string element = "%own = getelementptr [16 x i32], [16 x i32]* %t, i64 0, i64 %round\n";
   EXPECT_FALSE(isFilledAtItsReader(element + "store i32 9, i32* %own\n" + constants, ""));
+  // Where paths meet, each may get a copy of the code. Loops with two entries would fill the table in each
+  // round.
+  EXPECT_FALSE(isFilledAtItsReader(constants + "br i1 %c, label %side, label %other\nother:", ""));
+  EXPECT_FALSE(isFilledAtItsReader(constants + R"(
+        br i1 %c, label %one, label %two
+      one:
+        br label %two
+      two:
+        br i1 %c, label %one, label %rest
+      rest:)",
+                                   ""));
 }
 
 TEST(Sinking, TakesWritesAwayThatStandRightBehindTheirTable) {
@@ -371,40 +382,6 @@ TEST(Sinking, TakesWritesAwayThatStandRightBehindTheirTable) {
     })");
   program.run("kiv-sinking");
   EXPECT_NE(blockOf(program, "reader").find("store"), std::string::npos) << program.text();
-}
-
-TEST(Sinking, FillsNoTableSeveralTimes) {
-  // How the reader is reached, and what it leads to.
-  const auto isFilledAtItsReader = [](const std::string& before, const std::string& behind) {
-    const std::string text = with(R"(
-      declare i1 @use(...)
-      define void @f(i1 %c, i64 %i) {
-        %t = alloca [16 x i32]
-        %first = getelementptr [16 x i32], [16 x i32]* %t, i64 0, i64 0
-        %any = getelementptr [16 x i32], [16 x i32]* %t, i64 0, i64 %i
-        store i32 7, i32* %first
-        BEFORE
-      reader:
-        %read = load i32, i32* %any
-        call i1 (...) @use(i32 %read)
-        br label %BEHIND
-      end:
-        ret void
-      })",
-                                  "BEFORE", before);
-    Program program(with(text, "BEHIND", behind));
-    program.run("kiv-sinking");
-    return blockOf(program, "reader").find("store") != std::string::npos;
-  };
-  const std::string one = "\none: %d = call i1 (...) @use()\n";
-  EXPECT_TRUE(isFilledAtItsReader("br label %one" + one + "br i1 %d, label %reader, label %end", "end"));
-  // Each path to a block may get a copy of it.
-  EXPECT_FALSE(isFilledAtItsReader(
-      "br i1 %c, label %one, label %reader" + one + "br i1 %d, label %reader, label %end", "end"));
-  // A loop with two entries.
-  const std::string two = "\ntwo: %e = call i1 (...) @use()\nbr i1 %e, label %one, label %end";
-  EXPECT_FALSE(isFilledAtItsReader(
-      "br i1 %c, label %one, label %two" + one + "br i1 %d, label %reader, label %two" + two, "two"));
 }
 
 TEST(Branches, BecomeSelectsWithinTheLimits) {
