@@ -68,6 +68,22 @@ end
   EXPECT_EQ(code, expected) << language.messages.str();
 }
 
+TEST(Assemble, BranchesToWords) {
+  Language language;
+  const Words expected = {0xBF800000, 0xBF820002, 0xBF82FFFD};
+  EXPECT_EQ(language.assemble("shader main\ntype(CS)\ns_nop 0\ns_branch 4\ns_branch 0\nend\n"), expected)
+      << language.messages.str();
+}
+
+TEST(Assemble, GivesShadersTheirType) {
+  Language language;
+  hx5_shader shader;
+  EXPECT_TRUE(hx5_pack_reg_stream(*language.ctx, HX5_CS, shader));
+  EXPECT_EQ(shader.type, HX5_CS);
+  EXPECT_FALSE(shader.registers.empty());
+  EXPECT_FALSE(hx5_pack_reg_stream(*language.ctx, HX5_PS, shader));
+}
+
 TEST(Assemble, KeepsSignsOfSpecialRegisters) {
   Language language;
   const Words code = language.assemble(R"(shader main

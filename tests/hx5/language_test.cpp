@@ -26,6 +26,7 @@ TEST(Language, Computes) {
       {"~bits 0", "-1 "},
       // Numbers
       {"0x1F + 010", "39 "},
+      {"4294967295, 0xFFFFFFFFFFFFFFFE", "-1 -2 "},
       {"1 + 2.5, 2.5 + 1", "3.500000 3.500000 "},
       {"0x1.8p1, 1.5e2", "3.000000 150.000000 "},
       {"-7 / 2, -7 % 2, 7.0 / 0.0", "-3 -1 inf "},
@@ -112,6 +113,21 @@ TEST(Language, Runs) {
   }
 }
 
+TEST(Language, ServesClients) {
+  Language language;
+  hx5_state& ctx = *language.ctx;
+  constexpr int sizes[] = {4, 5};
+  constexpr float factors[] = {0.5f, 2};
+  EXPECT_TRUE(hx5_set_param_int(ctx, "one", 1) && hx5_set_param_intvec(ctx, "sizes", 2, sizes));
+  EXPECT_TRUE(hx5_set_param_float(ctx, "half", 0.5f) && hx5_set_param_floatvec(ctx, "factors", 2, factors));
+  EXPECT_EQ(language.run("function f\nreturn [one, sizes]\nend\nfunction g\nreturn half * factors\nend\n"),
+            "");
+  EXPECT_EQ(hx5_call(ctx, "f"), "[ 1 4 5 ] ");
+  EXPECT_EQ(hx5_call(ctx, "g"), "[ 0.250000 1.000000 ] ");
+  EXPECT_EQ(hx5_call(ctx, "h"), std::nullopt);
+  EXPECT_FALSE(hx5_parse_library(ctx));
+}
+
 // ---- Messages ----
 
 TEST(Language, TellsWhatIsWrongAndWhere) {
@@ -138,6 +154,10 @@ TEST(Language, TellsWhatIsWrongAndWhere) {
       {"v0.xy\n", "SWIZZL (<string>:1): swizzle 'xy' too long"},
       {"v0.X\n", "SWIZZX (<string>:1): swizzle 'X' has unknown components"},
       {"print v1024\n", "REGNUM (<string>:1): there is no register v1024"},
+      {"print param128\n", "REGNUM (<string>:1): there is no register param128"},
+      {"print 0x100000001\n", "NUMBER (<string>:1): '0x100000001' is no number of 32 bits"},
+      {"print 0x1FFFFFFFFFFFFFFFF\n", "NUMBER (<string>:1): '0x1FFFFFFFFFFFFFFFF' is no number of 32 bits"},
+      {"print 08\n", "NUMBER (<string>:1): '08' is no number of 32 bits"},
       {"#include \"/no/file\"\n", "NOINCL (<string>:1): include file '/no/file' not found"},
       {"function f\nvar x\nvar x\nend\n",
        "REDECL (<string>:4): variable 'x' is already declared in this scope"},
@@ -155,6 +175,7 @@ TEST(Language, TellsWhatIsWrongAndWhere) {
       {"print [1, 2][-1]\n", "NEGIDX (<string>:1): array index/slice is negative"},
       {"print [1, 2][1.0]\n", "NUMIDX (<string>:1): array index/slice must be numeric"},
       {"print v1000[24]\n", "REGNUM (<string>:1): there is no register 1024"},
+      {"print attr[0:128]\n", "REGNUM (<string>:1): there is no register 128"},
       {"print .[v0.x, v1.y]\n", "CSLICE (<string>:1): component slice resulted in more than 1 component"},
       // Variables
       {"var x\nprint x\n", "UNDEFV (<string>:2): variable read before written"},
@@ -200,6 +221,7 @@ TEST(Language, TellsWhatIsWrongAndWhere) {
   }
 
   Language language;
+  EXPECT_TRUE(hx5_parse_file(*language.ctx, "/dev/null"));  // as empty as a file can be
   EXPECT_FALSE(hx5_parse_file(*language.ctx, testing::TempDir()));
   EXPECT_EQ(language.messages.str(), "*E,NOFILE: source file '" + testing::TempDir() + "' not found\n");
   EXPECT_EQ(language.run("1 + 2\n"),

@@ -297,8 +297,9 @@ value program::list(const tree& node) {
 }
 
 uint32_t program::later_register(uint32_t code, uint32_t by) {
-  const uint64_t number = uint64_t{reg::number(code)} + by;
-  if (number > reg::number_mask) et_error("REGNUM", "there is no register " + std::to_string(number));
+  const uint32_t last = reg::last_of(code);
+  const uint64_t number = uint64_t{code & last} + by;
+  if (number > last) et_error("REGNUM", "there is no register " + std::to_string(number));
   return code + by;
 }
 

@@ -197,7 +197,7 @@ bool hx5_parse_file(hx5_state& ctx, const std::string& path) {
     } else {
       std::ifstream in(path, std::ios::binary);
       std::ostringstream all;
-      if (in.peek() != in.eof()) all << in.rdbuf();
+      if (in.peek() != std::ifstream::traits_type::eof()) all << in.rdbuf();
       // A folder opens, but can't be read.
       if (!in.is_open() || in.bad() || !all) et_error("NOFILE", "source file '" + path + "' not found");
       text = all.str();

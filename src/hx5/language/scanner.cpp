@@ -212,6 +212,17 @@ token scanner::string() {
   return t;
 }
 
+// Of 32 bits. A negative one may come with all the digits that 64 bits have.
+static uint32_t whole_number(const std::string& text) {
+  constexpr uint64_t negative = ~uint64_t{0x7FFFFFFF};
+  char* end = nullptr;
+  errno = 0;
+  const uint64_t number = std::strtoull(text.c_str(), &end, 0);
+  if (errno == ERANGE || *end || (number > UINT32_MAX && number < negative))
+    et_error("NUMBER", "'" + text + "' is no number of 32 bits");
+  return static_cast<uint32_t>(number);
+}
+
 token scanner::number() {
   const bool is_hexadecimal = peek() == '0' && peek(1) == 'x' && is_hex(peek(2));
   auto digits = [&](size_t from) {
@@ -239,7 +250,7 @@ token scanner::number() {
     t.type = static_cast<uint8_t>(value_kind::real);
     t.number = as_word(static_cast<float>(std::strtod(text.c_str(), nullptr)));
   } else {
-    t.number = static_cast<uint32_t>(std::strtoull(text.c_str(), nullptr, 0));
+    t.number = whole_number(text);
   }
   return t;
 }
@@ -257,7 +268,7 @@ bool scanner::register_name(std::string_view text, token& t) {
     }
     if (digits.find_first_not_of("0123456789") != digits.npos) return false;
     unsigned long number = r.is_numbered ? std::strtoul(std::string(digits).c_str(), nullptr, 0) : 0;
-    if (number > reg::number_mask) et_error("REGNUM", "there is no register " + std::string(text));
+    if (number > reg::last_of(r.code)) et_error("REGNUM", "there is no register " + std::string(text));
     t = take(NUM, text.size());
     t.type = static_cast<uint8_t>(value_kind::reg);
     t.number = r.code | reg::whole | static_cast<uint32_t>(number);

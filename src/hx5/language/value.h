@@ -138,6 +138,10 @@ constexpr uint32_t masked = 6;  // the component "_"
 constexpr uint32_t component(uint32_t code) { return (code & component_mask) >> 10; }
 constexpr uint32_t number(uint32_t code) { return code & number_mask; }
 constexpr uint32_t class_of(uint32_t code) { return code & class_mask; }
+// Behind it lie the codes of the next kind.
+constexpr uint32_t last_of(uint32_t code) {
+  return class_of(code) == exported || class_of(code) == parameter ? 0x7F : number_mask;
+}
 }  // namespace reg
 
 }  // namespace hx5
