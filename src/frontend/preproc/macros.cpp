@@ -270,7 +270,10 @@ void proc_define() {
 }
 
 void define_macro(a_pp_token_list tokens) {
-  tokens.emplace_back();
+  a_pp_token end;  // where whatever is missing belongs
+  end.position = tokens.back().position;
+  end.position.column += tokens.back().length;
+  tokens.push_back(end);
   const a_pp_token& name = tokens.front();
   a_definition_parser parser(&tokens[1]);
   parser.parse_parameters();
