@@ -66,6 +66,14 @@ TEST(Symbols, AReadBeforeAnyAssignmentIsReportedOnce) {
       {"--march=x86-64"});
 }
 
+TEST(Symbols, AnObjectWithoutDataIsNeverUnset) {
+  expectMessages({{"struct Less {}; struct Order { Less less; }; struct Data { Order o; int n; };"
+                   "int g(Less, Order, Order); int h(Data); int f() { Less l; Order o, both[2]; Data d;\n"
+                   "int n = g(l, o, both[1]);\nreturn n + h(d); }",
+                   "3: warning 552"}},
+                 {"--c++"});
+}
+
 TEST(Symbols, DeprecatedEntitiesMayUseEachOther) {
   expectMessages({
       {"__attribute__((deprecated)) int g(void); int f(void) {\nreturn g(); }", "2: warning 1218"},

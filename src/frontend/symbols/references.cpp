@@ -78,10 +78,20 @@ bool may_be_set_further_down(const a_symbol* symbol) {
          symbol->decl_seq_number <= scope_stack[depth_innermost_function_scope].last_label_decl_seq;
 }
 
+// A tag, as an object of an empty class is, has nothing that could be set.
+bool has_data(const a_type* type) {
+  check_stack();
+  type = f_skip_typerefs(skip_array_types(type));
+  if (!is_class_struct_union_type(type)) return true;
+  for (const a_field* field : each(type->field_list))
+    if (has_data(field->type)) return true;
+  return false;
+}
+
 bool is_surely_unset(const a_symbol* symbol) {
   const a_variable* variable = symbol->variable;
   return !symbol->value_set && innermost_function_scope && !has_static_storage(variable) &&
-         !is_reference_type(variable->type) && !may_be_set_further_down(symbol);
+         !is_reference_type(variable->type) && !may_be_set_further_down(symbol) && has_data(variable->type);
 }
 
 void mark_variable_value_used(unsigned kind, a_symbol* symbol, a_source_position position) {
