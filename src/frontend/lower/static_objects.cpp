@@ -31,6 +31,7 @@ struct a_destruction_type {
   a_type* type = nullptr;
 };
 
+// Without what templates are tried with, which never comes to life.
 std::vector<a_static_initialization>& initializations() {
   return run_state<std::vector<a_static_initialization>>();
 }
@@ -107,7 +108,7 @@ std::vector<an_array_destruction>& array_destructions() {
 a_routine* destructor_for(a_variable* variable, a_routine* destructor) {
   if (!is_array_type(variable->type)) return destructor;
   a_routine* routine = make_static_routine("__std__", variable->source_corresp.decl_position);
-  array_destructions().push_back({routine, variable, destructor});
+  if (!settings.suppress_il_lowering) array_destructions().push_back({routine, variable, destructor});
   return routine;
 }
 
@@ -157,7 +158,7 @@ void add_static_initialization(a_variable* variable, a_dynamic_init* init, a_sou
     variable->init_kind = initk_dynamic;
     variable->initializer.dynamic = init;
   }
-  initializations().push_back({variable, init, position});
+  if (!settings.suppress_il_lowering) initializations().push_back({variable, init, position});
 }
 
 // A device runs one for each object, a host one for each priority.

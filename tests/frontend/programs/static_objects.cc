@@ -102,6 +102,21 @@ T Shared<T>::first(sizes[1] + 1);
 template <>
 char Shared<char>::first = 'c';
 
+// Nobody wants any of these.
+template <class T>
+struct Unwanted {
+  static int computed;
+  static Made made;
+  static Made& more() {
+    static Made list[2];
+    return list[1];
+  }
+};
+template <class T>
+int Unwanted<T>::computed = use(60);
+template <class T>
+Made Unwanted<T>::made(61);
+
 struct Counter {
   int n;
   Counter() : n(7) { printf("counter "); }
