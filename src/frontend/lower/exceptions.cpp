@@ -308,8 +308,9 @@ void link_region(const a_dynamic_init* object) {
         region_of(object->object->earlier_object);
 }
 
+// Before a function has regions, the current one is its caller's.
 an_expr_node* return_to_region(const a_dynamic_init* newest) {
-  return exceptions_are_enabled() ? set_region(region_of(newest)) : nullptr;
+  return exceptions_are_enabled() && !tables().regions.empty() ? set_region(region_of(newest)) : nullptr;
 }
 
 an_expr_node* show_to_library(a_variable* variable) {

@@ -61,6 +61,14 @@ int choose(int i) {
   return changed;
 }
 
+// A virtual destructor also frees the memory.
+void throwBehindDelete() {
+  Life a(70);
+  Error* error = new Special(71);
+  delete error;
+  throw 72;
+}
+
 struct Part {
   Life life;
   Part(int i) : life(i) {
@@ -265,6 +273,11 @@ int main() {
   for (int i = 30; i < 33; i++) build(i);
   printf("= %d\n", rethrow());
   printf("= %d\n", jumps());
+  try {
+    throwBehindDelete();
+  } catch (int n) {
+    printf("behind delete %d\n", n);
+  }
   try {
     printf("%d ", sum(Life(40), 0));
     printf("%d ", sum(Life(41), 6));
