@@ -269,7 +269,10 @@ __kernel void k(__global float4 *p, __constant int *q, int n) {
   p[i].x++;
   int4 a = (int4)(0, 1, 2, 3), b = (int4)(2, 1, 0, 5);
   int3 t = three((int3)(5, 6, 7));
-  p[i + 1] = (float4)(convert_uchar4(a * 100).w, as_int(1.0f) == 0x3f800000, digits(t.xyzz),
+  struct __attribute__((packed)) { char c; int4 v; } s = {1, a + 1};
+  s.v.xy = s.v.zw;
+  s.v++;
+  p[i + 1] = (float4)(convert_uchar4(a * 100).w, (as_int(1.0f) == 0x3f800000) * digits(s.v), digits(t.xyzz),
                       digits(-(a < b)) + digits(!a) + digits(a && b) + digits(a++) + digits(++a));
 }
 )",
@@ -289,7 +292,7 @@ int main(void) {
 }
 )");
   EXPECT_EQ(resultOf("cc", directory, directory.path("text.c") + ' ' + directory.path("host.c")),
-            "9 11 12.5 16 44 1 5567 8632 status 0");
+            "9 11 12.5 16 44 5454 5567 8632 status 0");
 }
 
 TEST(CWriter, KeepsTheLinesOfTheSource) {

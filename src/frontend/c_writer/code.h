@@ -63,6 +63,7 @@ class a_code_writer {
   void write_reinterpretation(const an_expr_node* value, const a_type* type);
   void write_conversion(const an_expr_node* value, const a_type* type);
   void write_vector_part(const an_expr_node* node);
+  void write_pointer_to_vector(const std::string& pointer, const an_expr_node* vector);
   void write_vector_part_assignment(const an_expr_node* target, const an_expr_node* value);
   void write_vector_test(const an_expr_node* node);
   void write_vector_step(const an_expr_node* node);

@@ -56,6 +56,16 @@ void a_code_writer::write_vector_part(const an_expr_node* node) {
   text_ << ")";
 }
 
+// `int4 *pointer = &vector;`. In a packed struct, a vector isn't aligned as its type promises.
+void a_code_writer::write_pointer_to_vector(const std::string& pointer, const an_expr_node* vector) {
+  const std::string type = names_.new_temporary_name();
+  text_ << "typedef ";
+  types_.write_declarator(vector->type, type, true);
+  text_ << " __attribute__((__aligned__(1))); " << type << " *" << pointer << " = ";
+  write_object_address(vector);
+  text_ << "; ";
+}
+
 // Each component is assigned by itself. The value is computed before the vector is looked for.
 void a_code_writer::write_vector_part_assignment(const an_expr_node* target, const an_expr_node* value) {
   const a_selection selection(target);
@@ -66,10 +76,7 @@ void a_code_writer::write_vector_part_assignment(const an_expr_node* target, con
   text_ << " = ";
   write_operand(value);
   text_ << "; ";
-  types_.write_pointer_to(selection.vector->type);
-  text_ << vector << " = ";
-  write_object_address(selection.vector);
-  text_ << "; ";
+  write_pointer_to_vector(vector, selection.vector);
   for (size_t i = 0; i < selection.lanes.size(); ++i)
     if (selection.lanes[i] >= 0)
       text_ << "(*" << vector << ")[" << selection.lanes[i] << "] = " << new_value << "[" << i << "]; ";
@@ -117,10 +124,7 @@ void a_code_writer::write_vector_step(const an_expr_node* node) {
   const std::string vector = names_.new_temporary_name();
   const std::string old_value = names_.new_temporary_name();
   text_ << "({";
-  types_.write_pointer_to(node->operands->type);
-  text_ << vector << " = ";
-  write_object_address(node->operands);
-  text_ << "; ";
+  write_pointer_to_vector(vector, node->operands);
   types_.write_declarator(node->type, old_value, true);
   text_ << " = *" << vector << "; *" << vector
         << (op == eok_post_incr || op == eok_pre_incr ? " += 1; " : " -= 1; ");
