@@ -38,6 +38,11 @@ const Operation* findOperation(const AluInst& inst, sc::ChipGeneration generatio
 float toFloat(uint32_t bits) { return kcl::loadAs<float>(&bits); }
 uint32_t toBits(float value) { return kcl::loadAs<uint32_t>(&value); }
 
+// Functions and conversions round in ways of their own, whatever the mode says.
+bool heedsRounding(const AluInst& inst) {
+  return !inst.isOp2 || inst.Is(Op2::ADD) || inst.Is(Op2::MUL) || inst.Is(Op2::MUL_e);
+}
+
 // Behind the operation: a shift of the exponent, and a NaN becomes 0 when the result is clamped.
 void modify(const AluInst& inst, Lanes* result) {
   constexpr float kFactors[] = {1, 2, 4, 0.5f};
@@ -204,7 +209,8 @@ void Wave::runGroup(const AluGroup& group) {
       killed |= findKilled(inst, sources[i].data(), &results[i]) & lanesOf(inst);
     } else if (inst.Is(Op3::LDS_IDX_OP)) {
       runLdsOp(inst, sources[i].data(), lanesOf(inst));
-    } else if (inst.Is(Op2::MOVA_INT) || inst.Is(Op2::MOVA) || inst.Is(Op2::MOVA_FLOOR)) {
+    } else if (inst.Is(Op2::MOVA_INT) || inst.Is(Op2::MOVA_GPR_INT) || inst.Is(Op2::MOVA) ||
+               inst.Is(Op2::MOVA_FLOOR)) {
       loadIndex(inst, unit, sources[i][0]);
     } else if (inst.Is(Op2::SET_CF_IDX0_TW) || inst.Is(Op2::SET_CF_IDX1_TW)) {
       if (!(hasIndex_ & 1)) throw Trouble{"the index register isn't set"};
@@ -227,7 +233,7 @@ void Wave::runGroup(const AluGroup& group) {
       const Operation* operation = findOperation(inst, machine_.chip.generation);
       if (!operation) refuse(inst);
       constexpr int kWays[] = {FE_TONEAREST, FE_UPWARD, FE_DOWNWARD, FE_TOWARDZERO};
-      std::fesetround(kWays[static_cast<int>(rounding_)]);
+      if (heedsRounding(inst)) std::fesetround(kWays[static_cast<int>(rounding_)]);
       operation->run(sources[i].data(), &results[i]);
       std::fesetround(FE_TONEAREST);
       const bool isMove = inst.Is(Op2::MOV);
@@ -254,14 +260,17 @@ void Wave::runGroup(const AluGroup& group) {
   }
 }
 
+int Wave::indexAt(int component, int lane) const {
+  if (!(hasIndex_ >> component & 1)) throw Trouble{"the index register isn't set"};
+  return static_cast<int>(index_[component][lane]);
+}
+
 int Wave::registerOf(int number, Relative relative, int lane) const {
   int index = number;
   if (relative == Relative::Loop) {
     index += loopIndex();
   } else if (relative >= Relative::ArX && relative <= Relative::ArW) {
-    const int component = static_cast<int>(relative) - 1;
-    if (!(hasIndex_ >> component & 1)) throw Trouble{"the index register isn't set"};
-    index += static_cast<int>(index_[component][lane]);
+    index += indexAt(machine_.chip.indexInTrans ? kRegisterIndex : static_cast<int>(relative) - 1, lane);
   }
   const int count = static_cast<int>(program_.registers);
   const bool isClauseRegister = index < 128 && index >= 128 - static_cast<int>(program_.clauseRegisters);
@@ -275,7 +284,7 @@ uint32_t& Wave::placeOf(int number, Relative relative, int channel, int lane) {
     return at(registerOf(number, relative, lane), channel)[lane];
   constexpr int kShared = 128;
   if (machine_.chip.generation != sc::SCGEN_SELK) throw Trouble{"registers can't be shared among waves"};
-  if (relative == Relative::GlobalArX) number += static_cast<int>(index_[0][lane]);
+  if (relative == Relative::GlobalArX) number += indexAt(0, lane);
   if (number < 0 || number >= kShared) throw Trouble{Format("there is no shared register %d", number)};
   return machine_.sharedRegisters[static_cast<uint32_t>(number)][channel][lane];
 }
@@ -294,12 +303,14 @@ void Wave::loadIndex(const AluInst& inst, int unit, const Lanes& value) {
     if (active) cfIndex_[inst.dstGpr - 2] = value[__builtin_ctzll(active)];
     return;
   }
-  const int component = generation == sc::SCGEN_DOVR ? unit : 0;  // the later chips have only x
+  const bool isForRegisters = inst.Is(Op2::MOVA_GPR_INT);
+  // The later chips have only x.
+  const int component = isForRegisters ? kRegisterIndex : generation == sc::SCGEN_DOVR ? unit : 0;
   for (int lane = 0; lane < kLanes; ++lane) {
-    const float number = toFloat(value[lane]);
-    index_[component][lane] = inst.Is(Op2::MOVA_INT) ? value[lane]
-                                                     : static_cast<uint32_t>(static_cast<int>(std::floor(
-                                                           inst.Is(Op2::MOVA) ? number + 0.5f : number)));
+    const float number = toFloat(value[lane]) + (inst.Is(Op2::MOVA) ? 0.5f : 0.0f);
+    index_[component][lane] = isForRegisters || inst.Is(Op2::MOVA_INT)
+                                  ? value[lane]
+                                  : static_cast<uint32_t>(static_cast<int>(std::floor(number)));
   }
   hasIndex_ |= 1u << component;
 }
@@ -443,7 +454,7 @@ void Wave::readSource(const AluInst& inst, int index, const AluGroup& group, Lan
       if (source.relative == Relative::Loop)
         number += static_cast<uint32_t>(loopIndex());
       else if (source.relative != Relative::None)
-        number += index_[static_cast<int>(source.relative) - 1][lane];
+        number += static_cast<uint32_t>(indexAt(static_cast<int>(source.relative) - 1, lane));
       const auto constant = machine_.constants.find(number);
       if (constant == machine_.constants.end()) throw Trouble{Format("constant %u has no value", number)};
       (*lanes)[lane] = constant->second[source.channel];

@@ -101,7 +101,7 @@ void Wave::readScratch(const MemRead& inst) {
     throw Trouble{"no semantics for this read of memory"};
   const auto& elements = elementsOf(inst.op == MemOp::RD_REDUC, inst.arraySize);
   for (int lane = 0; lane < kLanes; ++lane) {
-    if (!(active >> lane & 1)) continue;
+    if (!((active & fetching_) >> lane & 1)) continue;
     uint64_t index = inst.arrayBase;
     if (inst.indexed)
       index +=
@@ -162,7 +162,7 @@ uint8_t* Wave::wordAt(uint64_t index) const {
 void Wave::readWords(const MemRead& inst) {
   if (!inst.indexed || inst.arrayBase != 0) throw Trouble{"no semantics for this read of memory"};
   for (int lane = 0; lane < kLanes; ++lane) {
-    if (!(active >> lane & 1)) continue;
+    if (!((active & fetching_) >> lane & 1)) continue;
     const uint64_t first =
         at(registerOf(inst.src.gpr, inst.src.relative, lane), static_cast<int>(inst.src.selects[0]))[lane];
     uint32_t words[4] = {};

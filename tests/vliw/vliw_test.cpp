@@ -307,6 +307,27 @@ TEST(VliwOperations, Floats) {
     EXPECT_EQ(compute(it.opcode, it.sources, it.modifiers), it.result) << it.opcode;
 }
 
+// Sums do, but neither whole numbers nor conversions. The mode is a number in the place of a register's.
+TEST(VliwOperations, RoundAsTheModeSays) {
+  constexpr uint32_t ADD = 0, RNDNE = 19, SET_MODE = 87, I_TO_F = 155;
+  const Source one{249}, up{1};
+  const struct {
+    uint32_t opcode, source;
+    float result;
+  } cases[] = {{ADD, bitsOf(0x1000000), 0x1000002}, {RNDNE, bitsOf(2.5f), 2}, {I_TO_F, 0x1000001, 0x1000000}};
+  for (const auto& it : cases) {
+    A a(SCCHIP_LARROW);
+    a.alu({A::group({A::op2(SET_MODE, 2, X, up)}),
+           A::group({A::op2(it.opcode, 2, X, literal(), one)}, {it.source})});
+    a.store(kUav, 2, 0);
+    Machine machine(SCCHIP_LARROW);
+    uint32_t result = 0;
+    machine.bindUav(kUav, &result, 4);
+    machine.run(a.finish(), {});
+    EXPECT_EQ(result, bitsOf(it.result)) << it.opcode;
+  }
+}
+
 // 3 * 7 + 0.5 in double precision, rounded to single.
 TEST(VliwOperations, DoublesTakeSeveralSlots) {
   constexpr uint32_t F32_TO_F64 = 206, MUL_64 = 202, ADD_64 = 203, F64_TO_F32 = 205;

@@ -115,6 +115,7 @@ class Wave {
   void setPredicate(const AluInst& inst, const Lanes* sources, Lanes* result);
   void runLdsOp(const AluInst& inst, const Lanes* sources, uint64_t lanes);
   void loadIndex(const AluInst& inst, int unit, const Lanes& value);
+  int indexAt(int component, int lane) const;
   int registerOf(int number, Relative relative, int lane) const;
   uint32_t& placeOf(int number, Relative relative, int channel, int lane);
   uint64_t lanesOf(const AluInst& inst) const;
@@ -180,7 +181,8 @@ class Wave {
   std::array<uint8_t, 4> indexModes_ = {};
   std::array<Lanes, 5> previous_;
   uint32_t hasPrevious_ = 0;  // a bit for each unit
-  std::array<Lanes, 4> index_;
+  static constexpr int kRegisterIndex = 4;  // behind x to w, where registers have an index of their own
+  std::array<Lanes, 5> index_;
   uint32_t hasIndex_ = 0;
   wave::Rounding rounding_ = wave::Rounding::NearestEven;  // of floats
   uint64_t predicate_ = 0;
