@@ -150,7 +150,9 @@ IRInst* FindLoopIndex(const Operand& address, int32_t* element) {
 IRInst* LoadAddress(IRInst* access, int32_t* element) {
   if (IRInst* index = FindLoopIndex(access->In(2), element)) return index;
   CFG* cfg = access->cfg;
-  IRInst* address = NewIRInst(cfg->chip->common.indexInTrans ? IrMovaFloorGprInt : IrMovaFloorInt, cfg);
+  // Where registers have an index of their own, constants don't know it.
+  const bool isOwn = cfg->chip->common.indexInTrans && access->op() != IrCbLoad;
+  IRInst* address = NewIRInst(isOwn ? IrMovaFloorGprInt : IrMovaFloorInt, cfg);
   address->SetDest(RegA, 0);
   address->mask = ScalarMask[0];
   address->CopyOperand(1, access->In(2));

@@ -307,33 +307,36 @@ end
 
 // Dovr and Selk keep them in a file, Marb and Quen in a buffer.
 TEST(OlderPrograms, ReadConstantRegisters) {
-  // The executor doesn't know the first two chips' way to load an index.
-  for (const sc::TargetChip chip : {sc::SCCHIP_QUINDLE, sc::SCCHIP_MORVITH, sc::SCCHIP_DRALL,
+  for (const sc::TargetChip chip : {sc::SCCHIP_OMBA, sc::SCCHIP_QUINDLE, sc::SCCHIP_MORVITH, sc::SCCHIP_DRALL,
                                     sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR}) {
     SCOPED_TRACE(sc::FactsOf(chip).name);
     wave::OlderShader shader(R"(il_cs_2_0
 dcl_num_thread_per_group 64
 dcl_raw_uav_id(0)
+dcl_indexed_temp_array x0[4]
 dcl_literal l0, 0, 1, 2, 3
 ishl r1.x, vAbsTid0.x, l0.z
 iand r2.x, vAbsTid0.x, l0.w
 ishl r3.x, r2.x, l0.y
+ixor r4.x, r2.x, l0.w
+mov x0[r2.x].x, r1.x
+mov x0[r4.x].x, l0.y
 iadd r9.x, c[r2.x+2].y, c40.w
 iadd r9.x, r9.x, c[r3.x+30].z
+iadd r9.x, r9.x, x0[r2.x].x
 uav_raw_store_id(0) mem.x, r1.x, r9.x
 end
 )",
                              {chip});
     const std::string code = shader.disassembly();
     EXPECT_EQ(ErrorsIn(code), "") << code;
-    if (chip < sc::SCCHIP_DRALL) continue;
     std::vector<std::array<uint32_t, 4>> constants;
     for (uint32_t i = 0; i < 64; ++i) constants.push_back({1000 + i, 2000 + i, 3000 + i, 4000 + i});
     shader.setConstants(constants);
     Words answers(64), expected;
     shader.bind(IMM_UAV, 0, answers.data(), 4 * answers.size());
     shader.run({64});
-    for (uint32_t i = 0; i < 64; ++i) expected.push_back(2002 + (i & 3) + 4040 + 3030 + 2 * (i & 3));
+    for (uint32_t i = 0; i < 64; ++i) expected.push_back(2002 + (i & 3) + 4040 + 3030 + 2 * (i & 3) + 4 * i);
     EXPECT_EQ(answers, expected) << code;
     const _SC_HWSHADER& record = shader.records.compute.common.head;
     EXPECT_EQ(record.fConstantUsage.words[1], 1u << 8);
