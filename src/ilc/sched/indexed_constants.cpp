@@ -121,6 +121,8 @@ class ConstantReader {
     if (!move || !move->Is(Attr::Move) || move->block != inst->block || move->HasPWInput() || move->clamp ||
         move->shift != 0 || move->Is(InstRoot) || move->Is(InstPreNamed) || !move->HasSingleUse())
       return;
+    // An operation of three sources takes no absolute value.
+    if (move->In(1).negate || move->In(1).absolute) return;
     IRInst* element = move->GetParm(1);
     if (!element || (!IsFileElement(element) && element->destType != Regkc_al)) return;
     const IRInst *address = AddressOf(element), *known = AddressOf(inst);

@@ -152,6 +152,14 @@ const Case kCases[] = {
      "add o0, r0, c[r1.x+2]\n",
      {{"MOVA_INT", 1, 1}, {"MULADD.*C1\\[A0"}, {"ADD_INT", 0, kNone}}},
 
+    // Some can't be: an operation of three sources takes no absolute value.
+    {{sc::SCCHIP_OMBA, sc::SCCHIP_DRALL, sc::SCCHIP_TARSK},
+     kPixels + "mova a0.x, v1.x\nmad oC0, c[a0.x+10]_abs, v1.y, v1.z\n",
+     {{"\\|C10\\S*\\|"}}},
+    {kLater,
+     kPixels + "mov r1, v1\nloop i0\nmad r1.x, c[aL+10]_abs, v1.y, r1.x\nendloop\nmov oC0, r1\n",
+     {{"\\|KC\\S* \\+ 10\\S*\\|"}}},
+
     // Vertices whose number is known have known places.
     {kAll,
      "il_gs_2_0\ndcl_input_primitive_point\ndcl_output_topology_triangle_strip\ndcl_max_output_vertex_count("
