@@ -237,7 +237,12 @@ class VertexFitter : StageFitter {
       cfg_->compiler->Fail(sc::SCERR_BAD_PROGRAM, "there are too many outputs");
     for (size_t i = 0; i < parameters.size(); ++i) parameters[i]->SetDest(RegSLOT, static_cast<int32_t>(i));
     int32_t position = 1;
-    if (IRInst* all = Join(misc)) all->SetDest(RegES, position++);
+    // Of what they join, only the size goes to the client's buffers from here.
+    const int32_t slot = misc[MiscPointSize] ? misc[MiscPointSize]->Data<InterfacePayload>().slot : -1;
+    if (IRInst* all = Join(misc)) {
+      all->SetDest(RegES, position++);
+      all->Data<InterfacePayload>().slot = slot;
+    }
     for (int i = 0; i < numDistances; ++i) distances[i]->SetDest(RegCLD, position++);
   }
   // Another export of the channels that mean one of these; null: there are none.

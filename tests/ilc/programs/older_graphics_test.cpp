@@ -687,13 +687,18 @@ TEST_P(OlderGraphics, InputsLeaveTheirRegisters) {
 TEST_P(OlderGraphics, VerticesAreWrittenToBuffers) {
   constexpr uint32_t kVertices = 70, kBuffer = 2;
   wave::OlderShaderClient client = {GetParam()};
-  client.streamOutputs = {{1, 0, kBuffer, 6, 0}, {0, 2, kBuffer, 15, 0}, {1, 7, kBuffer, 8, 0}};
+  client.streamOutputs = {
+      {1, 0, kBuffer, 6, 0}, {0, 2, kBuffer, 15, 0}, {1, 7, kBuffer, 8, 0}, {2, 8, kBuffer, 1, 0}};
   wave::OlderShader shader(R"(il_vs_2_0
 dcl_input_generic v0
 dcl_output_position o0
 dcl_output_generic o1
+dcl_output_pointsize o2
+dcl_output_viewport_array_index o3
 mov o0, v0.wzyx
 add o1, v0, v0
+mov o2.x, v0.y
+mov o3.x, v0.z
 end
 )",
                            client);
@@ -703,12 +708,14 @@ end
   shader.bindVertices(0, inputs.data());
   shader.bindExport(0, positions.data());
   shader.bindExport(32, parameters.data());
+  Floats others(4 * kVertices);
+  for (const uint32_t place : {1, 33}) shader.bindExport(place, others.data());
   shader.run({kVertices});
   for (uint32_t i = 0; i < kVertices; ++i) {
     const float* in = &inputs[4 * i];
-    const Floats expected = {2 * in[1], 2 * in[2], in[3], in[2], in[1], in[0], 0, 2 * in[3]};
+    const Floats expected = {2 * in[1], 2 * in[2], in[3], in[2], in[1], in[0], 0, 2 * in[3], in[1]};
     ASSERT_EQ(shader.streamed(kBuffer).at(i).size(), expected.size());
-    for (const uint32_t c : {0, 1, 2, 3, 4, 5, 7})
+    for (const uint32_t c : {0, 1, 2, 3, 4, 5, 7, 8})
       EXPECT_EQ(kcl::loadAs<float>(&shader.streamed(kBuffer)[i][c]), expected[c]) << i << ", " << c;
     for (uint32_t c = 0; c < 4; ++c) {
       EXPECT_EQ(positions[4 * i + c], in[3 - c]);
