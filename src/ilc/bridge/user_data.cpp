@@ -221,9 +221,11 @@ class Placement {
     TurnLargestIntoTables(hasTable);
     ChooseForms(hasTable);
     PlaceFixed();
-    ListEntries();
-    if (!PlaceList()) return false;
+    if (!ListEntries()) return false;
     data_.nextRegister = next_;
+    for (const SCInterfaceBase* item : list_)
+      data_.nextRegister = std::max(data_.nextRegister, item->start + item->size);
+    elements_ += list_.size();
     return FillExtendedTable(hasTable) && elements_ <= limits_.elements;
   }
 
@@ -244,6 +246,30 @@ class Placement {
   void Count(uint32_t registers, uint32_t elements) {
     need_ += registers;
     needElements_ += elements;
+  }
+
+  // Registers that stay free behind the fixed kinds, as descriptors begin at multiples of four and too little
+  // else goes there.
+  uint32_t Gap() const {
+    uint32_t start = limits_.firstRegister, ones = 0, pairs = 0;
+    bool hasDescriptors = false;
+    const auto count = [&](uint32_t size) {
+      (size == 1 ? ones : pairs) += size < 4;
+      hasDescriptors |= size >= 4;
+    };
+    for (int k = 0; k < SC_INTF_COUNT; ++k) {
+      const auto* item = data_.FindKind(static_cast<Kind>(k));
+      if (!item) continue;
+      if (std::find(std::begin(kFixedKinds), std::end(kFixedKinds), k) != std::end(kFixedKinds))
+        start += kKinds[k].pointerSize;
+      else if (item->dataClass || item->ids.empty())
+        count(kKinds[k].pointerSize);
+      else
+        for (const SCInterfaceIdDescriptor* id : item->ids) count(RoomFor(item->kind, id));
+    }
+    const uint32_t gap = hasDescriptors ? -start % 4 : pairs ? start % 2 : 0;
+    const uint32_t filled = gap >= 2 && pairs ? 2 : 0;
+    return gap - filled - std::min(gap - filled, ones);
   }
 
   void CountFixedNeeds() {
@@ -281,7 +307,7 @@ class Placement {
   bool NeedsExtendedTable() const {
     if (!(Allows(SCLAUNCH_IMMEDIATES_EXT) || Allows(SCLAUNCH_TABLES_EXT)) || limits_.tableElements == 0)
       return false;
-    bool needed = need_ > limits_.registers;
+    bool needed = need_ + Gap() > limits_.registers;
     for (int kind = 0; kind < SC_INTF_COUNT; ++kind) {
       const SCInterfaceKindDescriptor* item = data_.FindKind(static_cast<Kind>(kind));
       if (!item || !item->dataClass) continue;
@@ -300,7 +326,7 @@ class Placement {
   void TurnLargestIntoTables(bool hasTable) {
     const uint32_t registers = limits_.registers + (hasTable ? limits_.tableDwords : 0);
     const uint32_t elements = limits_.elements + (hasTable ? limits_.tableElements : 0);
-    while (need_ > registers || needElements_ > elements) {
+    while (need_ + Gap() > registers || needElements_ > elements) {
       SCInterfaceKindDescriptor* heaviest = nullptr;
       for (int kind = 0; kind < SC_INTF_COUNT; ++kind) {
         SCInterfaceKindDescriptor* item = data_.FindKind(static_cast<Kind>(kind));
@@ -350,18 +376,18 @@ class Placement {
     }
   }
 
-  bool HasRoomFor(uint32_t size) const { return listed_ + reserved_ + size <= limits_.registers; }
-  void List(SCInterfaceBase* item) {
-    item->listed = true;
-    listed_ += item->size;
+  // Only if all that is listed finds a place, too, and what is placed last.
+  bool List(SCInterfaceBase* item) {
     list_.push_back(item);
+    item->listed = FindPlaces() && std::count(taken_.begin(), taken_.end(), false) >= int64_t{reserved_};
+    if (!item->listed) list_.pop_back()->placed = false;
+    return item->listed;
   }
 
-  void ListEntries() {
-    listed_ = next_;
+  bool ListEntries() {
     if (SCInterfaceIdDescriptor* table = data_.FindId(SC_INTF_EXTENDED_USER_DATA, 1)) {
-      List(table);
       reserved_ -= table->size;
+      if (!List(table)) return false;
     }
     ListTables();
     for (int kind = 0; kind < SC_INTF_COUNT; ++kind)
@@ -373,8 +399,9 @@ class Placement {
       item->dataClass = kKinds[kind].immediate;
       SetSize(item, ItemSize(kind));
       reserved_ -= item->size;
-      List(item);
+      if (!List(item)) return false;
     }
+    return FindPlaces();
   }
 
   void ListTables() {
@@ -383,8 +410,7 @@ class Placement {
       if (!item || item->listed || item->placed || IsImmediate(item->dataClass) || !Allows(SCLAUNCH_TABLES))
         continue;
       if (item->size == 0) SetSize(item, kKinds[kind].pointerSize);
-      if (!HasRoomFor(item->size)) return;
-      List(item);
+      if (!List(item)) return;
     }
   }
 
@@ -396,11 +422,10 @@ class Placement {
       SCInterfaceOffsetDescriptor* constant = OnlyConstant(*kind, *id);
       SCInterfaceBase* item = constant ? static_cast<SCInterfaceBase*>(constant) : id;
       if (id->placed || item->listed) continue;
-      if (!HasRoomFor(item->size)) {
+      if (!List(item)) {
         all = false;
         break;
       }
-      List(item);
       if (!constant) continue;
       id->dataClass = constant->dataClass = InputFloatConst;
       id->placed = true;
@@ -410,23 +435,22 @@ class Placement {
   }
 
   // Those that want the largest alignment first, each in the first gap.
-  bool PlaceList() {
+  bool FindPlaces() {
     taken_.Assign(limits_.registers, false);
     std::fill_n(taken_.begin(), std::min(next_, limits_.registers), true);
+    for (SCInterfaceBase* item : list_) item->placed = false;
     for (uint32_t alignment : {4u, 2u, 1u})
       for (SCInterfaceBase* item : list_)
-        if (!item->placed && item->alignment >= alignment && !PlaceItem(item, alignment)) return false;
+        if (!item->placed && item->alignment >= alignment && !FindPlace(item, alignment)) return false;
     return true;
   }
-  bool PlaceItem(SCInterfaceBase* item, uint32_t alignment) {
+  bool FindPlace(SCInterfaceBase* item, uint32_t alignment) {
     for (uint32_t start = 0; start + item->size <= limits_.registers; start += alignment) {
       bool* first = taken_.begin() + start;
       if (std::find(first, first + item->size, true) != first + item->size) continue;
       std::fill_n(first, item->size, true);
       item->placed = true;
       item->start = start;
-      next_ = std::max(next_, start + item->size);
-      ++elements_;
       return true;
     }
     return false;
@@ -461,11 +485,10 @@ class Placement {
   const UserDataLimits& limits_;
   sc::Vector<SCInterfaceBase*> list_;
   sc::Vector<bool> taken_;  // by register
-  uint32_t next_;           // register behind all that are taken
+  uint32_t next_;           // register behind the fixed kinds
   uint32_t reserved_ = 0;   // registers for what is placed last
   uint32_t need_ = 0;       // registers, if all that may go there does
   uint32_t needElements_ = 0;
-  uint32_t listed_ = 0;    // registers that the list takes, with all before them
   uint32_t elements_ = 0;  // placed in registers
 };
 

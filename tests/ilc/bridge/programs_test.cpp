@@ -332,9 +332,7 @@ TEST_P(Programs, ComputeWhatTheInterpreterDoes) {
   }
 }
 
-// Without the constants in registers this client's program would miss the descriptor of their buffer.
-TEST(UserData, LiesWhereTheClientPutsIt) {
-  const char* const text = R"(compute {groupSize (64, 1, 1)}
+constexpr char kTwoConstantBuffers[] = R"(compute {groupSize (64, 1, 1)}
 uav 0 {kind 1}
 B0 ENTRY -> B1
   R[1] = IrCbLoad cb[0], 2i {buffer 0}
@@ -346,14 +344,31 @@ B0 ENTRY -> B1
   UAV[0] = IrUavStore R[1], R[5] {uav 0}
 B1 EXIT
 )";
+
+void ExpectSameFor(const DeviceClient& client) {
+  const Memories expected = RunInInterpreter(kTwoConstantBuffers, kMemories, {1, 1, 1});
+  const Memories got = RunOnDevice(kTwoConstantBuffers, SCCHIP_SABREL, client, kMemories, {1, 1, 1});
+  EXPECT_EQ(Numbers<uint32_t>(got.uavs.at(0)), Numbers<uint32_t>(expected.uavs.at(0)));
+}
+
+// Without the constants in registers this client's program would miss the descriptor of their buffer.
+TEST(UserData, LiesWhereTheClientPutsIt) {
   DeviceClient client;
   client.places = {{IMM_ALU_FLOAT_CONST, 2 << 2, 0, 5},
                    {IMM_UAV, 0, 12, 4},
                    {IMM_CONST_BUFFER, 1, 8, 4},
                    {PTR_INTERNAL_GLOBAL_TABLE, 0, 6, 2}};
-  const Memories expected = RunInInterpreter(text, kMemories, {1, 1, 1});
-  const Memories got = RunOnDevice(text, SCCHIP_SABREL, client, kMemories, {1, 1, 1});
-  EXPECT_EQ(Numbers<uint32_t>(got.uavs.at(0)), Numbers<uint32_t>(expected.uavs.at(0)));
+  ExpectSameFor(client);
+}
+
+// Descriptors begin at multiples of four, and may leave gaps.
+TEST(UserData, FitsIntoAnyNumberOfRegisters) {
+  for (uint32_t registers = 6; registers < 16; ++registers) {
+    SCOPED_TRACE(registers);
+    for (const uint32_t ways : {SCLAUNCH_IMMEDIATES | SCLAUNCH_TABLES,
+                                SCLAUNCH_IMMEDIATES | SCLAUNCH_IMMEDIATES_EXT | SCLAUNCH_TABLES_EXT})
+      ExpectSameFor({ways, registers});
+  }
 }
 
 TEST(Loops, AreUnrolledAsTheProgramAsks) {
