@@ -69,7 +69,18 @@ Values::Value Values::Find(const Operand& input, int position) {
   if (selector == kZero || selector == kOne)
     return {Value::Constant, 0, 0, selector == kOne ? 0x3F800000u : 0, nullptr, nullptr, nullptr};
   if (selector == kAny || !input.parm()) return {};
-  return Entry(input.parm())->value[selector];
+  return Latest(Entry(input.parm())->value[selector]);
+}
+
+// A call asks for results before their instructions are translated. Whoever keeps channels of these has what
+// they were then, and they may turn out to be other instructions' or constants.
+Values::Value Values::Latest(Value value) {
+  while (value.owner) {
+    const Value& own = Own(value);
+    if (own.owner == value.owner && own.channel == value.channel) return own;
+    value = own;
+  }
+  return value;
 }
 
 SCSource Values::Read(const Value& value) {
@@ -198,7 +209,7 @@ bool Values::Pass(const Subroutine* subroutine) {
   for (; frame.returned < frame.results.size(); ++frame.returned) {
     // A call may have asked before the subroutine was translated.
     const Value result = frame.results[frame.returned];
-    HandOver(frame.retValues, result.owner ? Own(result) : result);
+    HandOver(frame.retValues, Latest(result));
   }
   return true;
 }

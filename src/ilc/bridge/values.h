@@ -80,6 +80,7 @@ class Values {
   Channels* Entry(const IRInst* inst);
   Value& Own(const Value& value) { return Entry(value.owner)->value[value.channel]; }
   Value Find(const Operand& input, int position);
+  Value Latest(Value value);
   sc::SCSource Read(const Value& value);
   sc::SCOperand* Make(Value& value);
   sc::SCOperand* NewPhi(const Value& value);

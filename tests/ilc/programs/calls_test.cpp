@@ -263,6 +263,34 @@ end
   }
 }
 
+// Its callers have asked for the results before these turn out to be constants.
+TEST_P(FunctionCalls, GiveConstantsInSomeChannels) {
+  Words words(4 * 64);
+  Compile(R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_literal l0, 5, 6, 7, 4
+dcl_literal l1, 1, 0, 0, 0
+ishl r0.x, vAbsTid0.x, l0.w
+call 1
+iadd r3, r3, l1.x
+uav_raw_store_id(0) mem, r0.x, r3
+endmain
+func 1
+  mov r3, l0.zyxx
+  mov r3.x, vAbsTid0.x
+  uav_raw_store_id(0) mem, r0.x, r3
+ret
+end
+)",
+          [&](auto&& shader) {
+            shader.bind(IMM_UAV, 0, words.data(), 4 * words.size());
+            shader.run({64});
+          });
+  for (uint32_t i = 0; i < 64; ++i)
+    EXPECT_EQ(Words(&words[4 * i], &words[4 * i] + 4), (Words{i + 1, 7, 6, 6})) << i;
+}
+
 // Each function has two calls of the next one: without calls the last one would stand there a thousand
 // million times.
 TEST_P(FunctionCalls, StayWhereTheProgramWouldBeTooLong) {
