@@ -75,24 +75,6 @@ void LoadConstant(IRTranslator& t, const IRInst* inst) {
 
 // ---- work-items ----
 
-uint32_t GroupSize(const IRTranslator& t, int dim) { return std::max(t.info->workgroupSize[dim], 1u); }
-
-SCSource IdInGrid(IRTranslator& t, int dim) {
-  SCInst* before = t.b.vop(op::v_mul_lo_u32, t.inputs.GroupId(dim), GroupSize(t, dim));
-  return t.b.vop(op::v_add_i32, before, t.inputs.WorkitemId(dim));
-}
-
-SCSource FlatIdInGroup(IRTranslator& t) {
-  SCSource id = t.inputs.WorkitemId(0);
-  uint32_t size = GroupSize(t, 0);
-  for (int dim = 1; dim < 3; size *= GroupSize(t, dim++)) {
-    if (GroupSize(t, dim) == 1) continue;
-    SCInst* before = t.b.vop(op::v_mul_lo_u32, t.inputs.WorkitemId(dim), size);
-    id = t.b.vop(op::v_add_i32, id, before);
-  }
-  return id;
-}
-
 void LoadRegister(IRTranslator& t, const IRInst* inst) {
   const bool isId = InfoOf(inst->destType).kind == RegKind::ThreadOrBlockInfo;
   if (isId && inst->cfg->shaderType != ShaderType::Compute) t.Unsupported(inst);
@@ -106,10 +88,6 @@ void LoadRegister(IRTranslator& t, const IRInst* inst) {
       return set([&](int c) { return t.inputs.WorkitemId(c); });
     case RegT_BID:
       return set([&](int c) { return t.inputs.GroupId(c); });
-    case RegA_TID:
-      return set([&](int c) { return IdInGrid(t, c); });
-    case RegI_TIDF:
-      return set([&](int) { return FlatIdInGroup(t); });
     case RegUD: {
       const uint32_t channels = ChannelsRead(inst);
       for (int c = 0; c < 4; ++c)

@@ -70,12 +70,10 @@ bool Inputs::IsInternal(uint32_t resource) const {
 }
 
 void Inputs::LookAtRegister(RegType type, uint32_t channels) {
-  const int32_t* size = il_->compute.groupSize;
-  const bool isFlat = type == RegI_TIDF || type == RegA_TIDF;
   for (int dim = 0; dim < 3; ++dim) {
-    const bool isUsed = isFlat ? dim == 0 || size[dim] > 1 : channels >> dim & 1;
-    needsWorkitemId_[dim] |= isUsed && (type == RegI_TID || type == RegA_TID || isFlat);
-    needsGroupId_[dim] |= isUsed && (type == RegT_BID || type == RegA_TID || type == RegA_TIDF);
+    const bool isUsed = channels >> dim & 1;
+    needsWorkitemId_[dim] |= isUsed && type == RegI_TID;
+    needsGroupId_[dim] |= isUsed && type == RegT_BID;
   }
 }
 
