@@ -57,6 +57,20 @@ TEST(Reflection, RejectsStreamsThatAreCutOff) {
     EXPECT_TRUE(OclType().importFromBinary(stream.substr(0, stream.size() - cut))) << cut;
 }
 
+// Whatever a damaged stream says, the process goes on.
+TEST(Reflection, SurvivesEachChangedBit) {
+  std::string stream = reflect(kSource);
+  size_t refused = 0;
+  for (size_t bit = 0; bit < 8 * stream.size(); ++bit) {
+    stream[bit / 8] ^= 1 << bit % 8;
+    cl_type_info* types = nullptr;
+    refused += openclImportReflectedTypes(stream.data(), stream.size(), &types, nullptr, nullptr, nullptr, nullptr);
+    std::free(types);
+    stream[bit / 8] ^= 1 << bit % 8;
+  }
+  EXPECT_GT(refused, stream.size());
+}
+
 TEST(Reflection, RefusesMoreTypesThanTheFormatNames) {
   std::string source;
   for (int i = 0; i < 256; ++i) {

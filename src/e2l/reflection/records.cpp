@@ -179,14 +179,10 @@ void OclType::print(raw_ostream& out, unsigned indentation) const {
   }
 }
 
-}  // namespace diz2llvm
-
-using namespace diz2llvm;
-
-bool openclImportReflectedTypes(const char* stream, uint64_t size, cl_type_info** types, uint64_t* typeCount,
-                                uint64_t* blockSize, cl_kernel_info** kernels, uint64_t* kernelCount) try {
+bool importReflectedTypes(std::string_view stream, cl_type_info** types, uint64_t* typeCount,
+                          uint64_t* blockSize, cl_kernel_info** kernels, uint64_t* kernelCount) {
   OclType table;
-  if (!stream || table.importFromBinary({stream, size})) return true;
+  if (table.importFromBinary(stream)) return true;
   BlockWriter writer(table);
   auto* block = static_cast<cl_type_info*>(std::calloc(1, writer.size()));
   if (!block) return true;
@@ -200,6 +196,6 @@ bool openclImportReflectedTypes(const char* stream, uint64_t size, cl_type_info*
   else if (!kernels)
     std::free(block);
   return false;
-} catch (const std::bad_alloc&) {
-  return true;
 }
+
+}  // namespace diz2llvm
