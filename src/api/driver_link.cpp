@@ -22,6 +22,7 @@ class Link {
 
  private:
   kclError load(kclBinary& input, kclLlvmModule*& module);
+  kclError checkLoaded(kclBinary& input, const kclLlvmModule* module, uint32_t number);
   kclError store(kclLlvmModule* program);
 
   kclCompiler& compiler_;
@@ -62,12 +63,27 @@ kclError Link::store(kclLlvmModule* program) {
   return finalizeBinary(&compiler_, &binary_);
 }
 
+// A program that was never compiled, or beyond its LLVM IR, has nothing to link. One that is empty isn't missed.
+kclError Link::checkLoaded(kclBinary& input, const kclLlvmModule* module, uint32_t number) {
+  const auto holds = [&](kclSection section) { return kclutGetBIF(&input)->isSection(section); };
+  if (module || !(holds(KCL_SECTION_SOURCE) || holds(KCL_SECTION_CG) || holds(KCL_SECTION_BRIG_CODE) ||
+                  holds(KCL_SECTION_ISA)))
+    return KCL_SUCCESS;
+  appendLogToCL(&compiler_, "Error: Program " + std::to_string(number) +
+                                " of the link has no LLVM IR: compile it to KCL_TYPE_LLVMIR_BINARY.");
+  return KCL_ERROR_LINK;
+}
+
 kclError Link::run(uint32_t count, kclBinary** binaries) {
   kclLlvmModule* program = nullptr;
   kclError error = load(binary_, program);
+  if (error == KCL_SUCCESS) error = checkLoaded(binary_, program, 1);
   if (error == KCL_SUCCESS && !program) error = KCL_ERROR_ELF;
   std::vector<kclLlvmModule*> libraries(count);
-  for (uint32_t i = 0; i < count && error == KCL_SUCCESS; ++i) error = load(*binaries[i], libraries[i]);
+  for (uint32_t i = 0; i < count && error == KCL_SUCCESS; ++i) {
+    error = load(*binaries[i], libraries[i]);
+    if (error == KCL_SUCCESS) error = checkLoaded(*binaries[i], libraries[i], i + 2);
+  }
   if (error != KCL_SUCCESS) return error;
 
   const kclLoaderHeader& linker = headerFor(compiler_.link, ownLinker, &kclLinkLoader::link);

@@ -182,6 +182,30 @@ TEST_F(Source, SharesConstantsAsCPlusPlusDoes) {
   EXPECT_EQ(out[0], 24);
 }
 
+// A header's samplers are each program's own. What was never compiled isn't left out without a word.
+TEST_F(Source, IsLinkedWithASamplerOfItsName) {
+  const std::string sampler = "const sampler_t s = CLK_FILTER_NEAREST | CLK_ADDRESS_";
+  const std::string body = "(read_only image2d_t i, global float4* to) { *to = read_imagef(i, s, (int2)9); }";
+  const Binary one = holding(sampler + "CLAMP; kernel void a" + body);
+  const Binary other = holding(sampler + "CLAMP_TO_EDGE; kernel void b" + body);
+  kclBinary* others[] = {other.get()};
+  ASSERT_EQ(compile(one, KCL_TYPE_OPENCL, KCL_TYPE_LLVMIR_BINARY), KCL_SUCCESS) << log();
+  const auto link = [&] {
+    return kclLink(compiler.get(), one.get(), 1, others, KCL_TYPE_LLVMIR_BINARY, "", nullptr);
+  };
+  EXPECT_EQ(link(), KCL_ERROR_LINK);
+  EXPECT_NE(log().find("Program 2 of the link has no LLVM IR"), std::string::npos) << log();
+  ASSERT_EQ(compile(other, KCL_TYPE_OPENCL, KCL_TYPE_LLVMIR_BINARY), KCL_SUCCESS) << log();
+  ASSERT_EQ(link(), KCL_SUCCESS) << log();
+
+  wave::Executable program(wave::Language::LlvmIr, sectionOf(one, KCL_SECTION_LLVMIR));
+  for (const auto& [kernel, expected] : {std::pair("a", 0.0f), std::pair("b", 7.0f)}) {
+    std::vector<float> texels(4 * 4, 7.0f), out(4);
+    program.run(kernel, {{1}, {1}}, {wave::Argument::image({wave::ImageType::Plane, {2, 2}}, texels), out});
+    EXPECT_EQ(out[0], expected) << kernel;
+  }
+}
+
 TEST_F(Source, IsNotLinkedWithAKernelOfItsName) {
   const Binary one = holding("kernel void k(global int* out) {}"), other = holding("kernel void k(int x) {}");
   for (const Binary* binary : {&one, &other})

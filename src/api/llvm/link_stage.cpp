@@ -85,7 +85,7 @@ bool OCLLinker::linkLLVMModules(const std::vector<llvm::Module*>& further) {
   if (!further.empty()) {
     std::vector<llvm::Module*> programs = {module};
     programs.insert(programs.end(), further.begin(), further.end());
-    llvm::separateInlineFunctions(programs);
+    llvm::separateWhatHeadersDefine(programs);
   }
   bool linked = true;
   for (size_t i = 0; i < further.size(); ++i) {

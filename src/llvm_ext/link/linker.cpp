@@ -4,6 +4,7 @@
 
 #include "llvm/ADT/MapVector.h"
 #include "llvm/ADT/SmallPtrSet.h"
+#include "llvm/ADT/StringSet.h"
 #include "llvm/Bitcode/BitcodeReader.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
@@ -12,6 +13,7 @@
 #include "llvm_ext/link/library.h"
 #include "llvm_ext/link/vector_expansion.h"
 #include "llvm_ext/opencl_passes/symbols.h"
+#include "llvm_ext/target/types.h"
 #include "support/left_on_failure.h"
 
 namespace llvm {
@@ -234,7 +236,7 @@ bool readReachedFunctions(Module& module) {
   return true;
 }
 
-void separateInlineFunctions(ArrayRef<Module*> programs) {
+static void separateInlineFunctions(ArrayRef<Module*> programs) {
   StringMap<Function*> shown;  // the definitions that other programs see
   for (Module* program : programs)
     for (Function& function : *program) {
@@ -247,6 +249,20 @@ void separateInlineFunctions(ArrayRef<Module*> programs) {
       if (other && other->hasFnAttribute("inline")) other->setLinkage(GlobalValue::InternalLinkage);
       other = &function;
     }
+}
+
+static void separateSamplers(ArrayRef<Module*> programs) {
+  StringSet<> shown;
+  for (Module* program : programs)
+    for (GlobalVariable& variable : program->globals())
+      if (variable.hasExternalLinkage() && !variable.isDeclaration() &&
+          GetOpaqueType(variable.getValueType()) == Sampler && !shown.insert(variable.getName()).second)
+        variable.setLinkage(GlobalValue::InternalLinkage);
+}
+
+void separateWhatHeadersDefine(ArrayRef<Module*> programs) {
+  separateInlineFunctions(programs);
+  separateSamplers(programs);
 }
 
 bool linkModules(Module& program, std::unique_ptr<Module> further) {

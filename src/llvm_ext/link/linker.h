@@ -10,9 +10,9 @@
 namespace llvm {
 class Module;
 
-// A header brings its `inline` functions to several programs, of which each keeps its own. Others see the one
-// that isn't inline, or else the first.
-void separateInlineFunctions(ArrayRef<Module*> programs);
+// A header brings its `inline` functions and its samplers to several programs, of which each keeps its own.
+// Others see the function that isn't inline, or else the first.
+void separateWhatHeadersDefine(ArrayRef<Module*> programs);
 // False when the two can't be joined; the context has been told why.
 bool linkModules(Module& program, std::unique_ptr<Module> further);
 // Modules that were made apart may have types of their own for one struct, or for `bool`. The linker then
