@@ -132,7 +132,7 @@ kclError kclCompile(kclCompiler* compiler, kclBinary* binary, const char* option
     if (!hasCompiler) return KCL_ERROR_COMPILER;
     if (!kclValidateBinary(binary)) return KCL_ERROR_BINARY;
     kclError failure = prepareCompile(compiler, options, binary);
-    if (failure != KCL_SUCCESS || from == to) return failure;
+    if (failure != KCL_SUCCESS || (from == to && from != KCL_TYPE_DEFAULT)) return failure;
     return compiler->cl.compile(compiler, binary, options, from, to, log);
   });
   if (error != KCL_SUCCESS) reportFailure(hasCompiler ? compiler : nullptr, error, log);

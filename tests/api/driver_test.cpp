@@ -105,6 +105,7 @@ TEST_F(Driver, AnswersEveryKindOfRoad) {
       {"OpenCL to HSAIL text, which nobody makes", KCL_ARCH_HSAIL, source, 1, 8, KCL_ERROR_UNSUPPORTED},
       {"what is there, to source", KCL_ARCH_HSAIL, source, 0, 1, KCL_SUCCESS},
       {"what is there: nothing", KCL_ARCH_HSAIL, {}, 0, 14, KCL_ERROR_ELF},
+      {"what is there, to what it is for", KCL_ARCH_HSAIL, source, 0, 0, KCL_ERROR_FRONTEND},
       {"device code is there already",
        KCL_ARCH_HSAIL,
        {{KCL_SECTION_SOURCE, "text"}, {KCL_SECTION_ISA, "code"}},
