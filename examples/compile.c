@@ -99,28 +99,49 @@ static kclError showNeeds(kclCompiler* compiler, kclBinary* binary, const char* 
   return error;
 }
 
-static const char* nameOfType(uint32_t dataType) {
-  static const char* const names[] = {
-      [KCL_DATA_I1] = "i1",         [KCL_DATA_I8] = "i8",       [KCL_DATA_I16] = "i16",
-      [KCL_DATA_I32] = "i32",       [KCL_DATA_I64] = "i64",     [KCL_DATA_U8] = "u8",
-      [KCL_DATA_U16] = "u16",       [KCL_DATA_U32] = "u32",     [KCL_DATA_U64] = "u64",
-      [KCL_DATA_HALF] = "half",     [KCL_DATA_FLOAT] = "float", [KCL_DATA_DOUBLE] = "double",
-      [KCL_DATA_STRUCT] = "struct", [KCL_DATA_UNION] = "union", [KCL_DATA_EVENT] = "event",
-      [KCL_DATA_OPAQUE] = "opaque"};
-  const char* name = dataType < sizeof names / sizeof *names ? names[dataType] : NULL;
-  return name ? name : "?";
+/* Structs are passed by a pointer. */
+typedef struct {
+  const char* name;
+  size_t size;
+} DataType;
+
+static DataType dataTypeOf(uint32_t number) {
+  static const DataType types[] = {
+      [KCL_DATA_I1] = {"i1", 1},         [KCL_DATA_I8] = {"i8", 1},       [KCL_DATA_I16] = {"i16", 2},
+      [KCL_DATA_I32] = {"i32", 4},       [KCL_DATA_I64] = {"i64", 8},     [KCL_DATA_U8] = {"u8", 1},
+      [KCL_DATA_U16] = {"u16", 2},       [KCL_DATA_U32] = {"u32", 4},     [KCL_DATA_U64] = {"u64", 8},
+      [KCL_DATA_HALF] = {"half", 2},     [KCL_DATA_FLOAT] = {"float", 4}, [KCL_DATA_DOUBLE] = {"double", 8},
+      [KCL_DATA_STRUCT] = {"struct", 8}, [KCL_DATA_UNION] = {"union", 8}, [KCL_DATA_EVENT] = {"event", 8},
+      [KCL_DATA_OPAQUE] = {"opaque", 8}};
+  const DataType unknown = {"?", 8};
+  return number < sizeof types / sizeof *types && types[number].name ? types[number] : unknown;
 }
 
-static void showArgument(const kclArgument* argument) {
-  printf("  %-16s", argument->name);
+/* The place of an argument in the kernel's argument segment, whose end so far moves behind it. */
+static size_t placeArgument(const kclArgument* argument, size_t* end) {
+  size_t size = 8, alignment = 8; /* of a pointer, for "hsail-64" */
+  if (argument->kind == KCL_ARGUMENT_VALUE) {
+    const uint32_t type = argument->info.value.dataType;
+    size = alignment = dataTypeOf(type).size;
+    if (type != KCL_DATA_STRUCT && type != KCL_DATA_UNION) size *= argument->info.value.elements;
+  }
+  if (argument->kind == KCL_ARGUMENT_IMAGE) size = sizeof(kclImageObject), alignment = 16;
+  if (argument->kind == KCL_ARGUMENT_SAMPLER) size = sizeof(kclSamplerObject), alignment = 16;
+  const size_t place = (*end + alignment - 1) / alignment * alignment;
+  *end = place + size;
+  return place;
+}
+
+static void showArgument(const kclArgument* argument, size_t place) {
+  printf("  byte %4zu  %-16s", place, argument->name);
   switch (argument->kind) {
     case KCL_ARGUMENT_VALUE:
-      printf(" %s", nameOfType(argument->info.value.dataType));
+      printf(" %s", dataTypeOf(argument->info.value.dataType).name);
       if (argument->info.value.elements != 1) printf("[%" PRIu32 "]", argument->info.value.elements);
       puts("");
       break;
     case KCL_ARGUMENT_POINTER:
-      printf(" %s*\n", nameOfType(argument->info.pointer.dataType));
+      printf(" %s*\n", dataTypeOf(argument->info.pointer.dataType).name);
       break;
     case KCL_ARGUMENT_IMAGE:
       puts(" image");
@@ -141,8 +162,10 @@ static kclError showArguments(kclCompiler* compiler, kclBinary* binary, const ch
   if (!arguments) return KCL_ERROR_MEMORY;
   error = kclQueryInfo(compiler, binary, KCL_QUERY_ARGUMENTS, kernel, arguments, &size);
   if (error == KCL_SUCCESS) {
+    size_t end = 0;
     puts("arguments:");
-    for (const kclArgument* argument = arguments; argument->size != 0; ++argument) showArgument(argument);
+    for (const kclArgument* argument = arguments; argument->size != 0; ++argument)
+      showArgument(argument, placeArgument(argument, &end));
   }
   free(arguments);
   return error;

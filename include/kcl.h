@@ -44,7 +44,7 @@ typedef enum _kcl_error_enum_0_8 KCL_U32 {
   KCL_ERROR_MEMORY = 3,
   KCL_ERROR_SYSTEM = 4,
   KCL_ERROR_UNSUPPORTED = 5,
-  KCL_ERROR_ELF = 6,
+  KCL_ERROR_ELF = 6, /* also: the binary has no such kernel, section or symbol */
   KCL_ERROR_FILE = 7,
   KCL_ERROR_COMPILER = 8,
   KCL_ERROR_TARGET = 9,
@@ -70,7 +70,9 @@ typedef enum _kcl_error_enum_0_8 KCL_U32 {
 
 /* What a program can be represented as. */
 typedef enum _kcl_type_enum_0_8 KCL_U32 {
-  KCL_TYPE_DEFAULT = 0, /* as a source: whatever the binary holds; as a target: device code */
+  /* As a source: what the binary holds, and of several forms the one nearest to device code. As a target:
+   * device code. */
+  KCL_TYPE_DEFAULT = 0,
   KCL_TYPE_OPENCL = 1,
   KCL_TYPE_LLVMIR_TEXT = 2,
   KCL_TYPE_LLVMIR_BINARY = 3,
@@ -142,7 +144,7 @@ typedef enum _rt_query_types_enum_0_8 KCL_U32 {
   KCL_QUERY_UNIQUE_ID = 4,      /* uint32_t */
   KCL_QUERY_RESOURCE_IDS = 5,   /* uint32_t[5], see kclMetadata */
   KCL_QUERY_WORKGROUP_SIZE = 6, /* uint64_t[3], the size that the source demands */
-  KCL_QUERY_SECOND_SIZE = 7,    /* uint32_t[3] */
+  KCL_QUERY_SECOND_SIZE = 7,    /* uint32_t[3], what the metadata of KIVIL calls ";crs" */
   KCL_QUERY_ARGUMENTS = 8,      /* kclArgument[count + 1], then their texts */
   /* kclPrintf[count + 1], then their sizes and formats. Kernels in OpenCL C have none, as their formats lie
    * in memory: the size is 0, also without the record that ends the list. */
@@ -461,11 +463,13 @@ typedef struct _kcl_sampler_object_rec_0_8 {
  * argument segment. There each argument stands behind the one before it, at the next multiple of its size:
  *
  *     pointer         8 bytes, or 4 for "hsail"; a local one is an offset into group memory, behind the
- *                     kernel's own variables
+ *                     kernel's own variables, at a multiple of its type's size (128 does for all), not 0
  *     global offset   as wide as a pointer
  *     vector          its elements one by one: a float3 takes 12 bytes, at a multiple of 4
  *     struct, union   a pointer to a copy in global memory
- *     image, sampler  a kclImageObject or kclSamplerObject, at a multiple of 16 bytes */
+ *     image, sampler  a kclImageObject or kclSamplerObject, at a multiple of 16 bytes
+ *
+ * Behind a kernel's own arguments stand the literal samplers that it uses. Nobody hands these over. */
 typedef struct _kcl_argument_rec_0_8 {
   uint64_t size;
   uint64_t nameLength;
@@ -557,11 +561,12 @@ KCL_API const char* kclGetCompilerLog(kclCompiler* compiler);
 KCL_API const char* kclGetErrorString(kclError error);
 
 /* Turns what the binary holds from one representation into another. On failure `log` gets the messages.
- * Kernels of earlier compiles stay in the binary beside the new ones. The source leaves it: to compile it
- * again, insert it again, or keep it by "-fbin-source".
+ * Kernels of earlier compiles stay in the binary beside the new ones, also when the new compile fails: a
+ * program that is built anew gets a fresh binary record. The source leaves it: to compile it again, insert it
+ * again, or keep it by "-fbin-source".
  *
  * Options are separated by blanks; a value with blanks stands in double quotes: -D "SIZE=4 * 16". With "-h"
- * the log lists them. Where a program is compiled in two calls, "-g", "-O0" and "-save-temps" belong to both.
+ * the log lists them. Where a program is compiled in two calls, both take the same options.
  *
  * LLVM IR and SPIR must be whole, and come from a source that the runtime trusts: LLVM's readers aren't proof
  * against damage. So must the options: "-save-temps" and words behind "-Wf," can name files to write. OpenCL
@@ -569,8 +574,8 @@ KCL_API const char* kclGetErrorString(kclError error);
 KCL_API kclError kclCompile(kclCompiler* compiler, kclBinary* binary, const char* options, kclType from,
                             kclType to, kclLogCallback log);
 /* Links programs that were compiled to KCL_TYPE_LLVMIR_BINARY, which is also the `type`: the LLVM IR of
- * `binaries` into that of `binary`, which isn't one of them. Compile on from there. On failure `log` gets
- * the messages. */
+ * `binaries` into that of `binary`, which isn't one of them, and which begins as a copy of the first program
+ * (kclCreateFromBinary). Compile on from there. On failure `log` gets the messages. */
 KCL_API kclError kclLink(kclCompiler* compiler, kclBinary* binary, uint32_t count, kclBinary** binaries,
                          kclType type, const char* options, kclLogCallback log);
 /* Disassembles a kernel's device code. `log` gets the text in two calls, the second with the program's HSAIL,
@@ -583,7 +588,9 @@ KCL_API kclError kclDisassemble(kclCompiler* compiler, kclBinary* binary, const 
  * another name that no kernel has. OpenCL C, SPIR and LLVM IR have such variables for constants, strings,
  * `printf` and literal samplers: compile them to KCL_TYPE_CG, load, and compile on from
  * KCL_TYPE_HSAIL_BINARY. Device code has the addresses in it: who reads a stored binary in another process,
- * loads it and compiles on from there again. Non-zero on success. */
+ * loads it and compiles on from there again, or the kernels compute wrong numbers without any error. Only a
+ * program for which `alloc` wasn't called has no variables, and its stored code is good anywhere. Non-zero on
+ * success. */
 KCL_API int kclHsaLoader(kclCompiler* compiler, kclBinary* binary, uint64_t context,
                          kclProgramAllocCallback alloc, kclSamplerSizeCallback samplerSize,
                          kclSamplerCallback sampler);
@@ -601,7 +608,8 @@ KCL_API kclError kclBinaryFini(kclBinary* binary);
 KCL_API kclBinary* kclReadFromMem(const void* data, size_t size, kclError* error);
 /* Makes a binary record from an image in a file. */
 KCL_API kclBinary* kclReadFromFile(const char* path, kclError* error);
-/* Writes the binary's image into memory that the binary's free callback releases. */
+/* Writes the binary's image into memory from the binary's allocation callback. The caller releases it, by the
+ * free callback that belongs to that one: `free`, unless kclBinaryInit was given others. */
 KCL_API kclError kclWriteToMem(kclBinary* binary, void** data, size_t* size);
 /* Writes the binary's image into a file. */
 KCL_API kclError kclWriteToFile(kclBinary* binary, const char* path);

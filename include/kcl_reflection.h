@@ -1,8 +1,9 @@
 /* The types of kernels' parameters as plain records, for runtimes that tell them to their own clients. Plain
  * C.
  *
- * The front end describes them when its options ask for it, as a stream of bytes. The records and all that
- * they point to lie in one block:
+ * A front end describes them as a stream of bytes, which this function reads. This library's own compiles make
+ * no such stream: there a runtime asks kclQueryInfo for KCL_QUERY_ARGUMENTS. The records and all that they
+ * point to lie in one block:
  *
  *     cl_type_info* types;
  *     cl_kernel_info* kernels;

@@ -354,7 +354,42 @@ typedef struct hsa_control_directives_t {
   uint8_t reserved[59];
 } hsa_control_directives_t;
 
-// Stands in front of a kernel's machine code.
+// Stands in front of a kernel's machine code, which begins `kernel_code_entry_byte_offset` bytes behind its
+// start. The whole code object lies at a multiple of 256 bytes.
+//
+// What a launch hands a kernel
+// ----------------------------
+// Each 64 work-items of a work-group are a wave, with x counted first. When it starts, scalar registers hold
+// what the header's `enable_sgpr_` bits ask for, from s0 on, in this order. What isn't asked for takes none.
+//
+//     private_segment_buffer    4   descriptor of private memory
+//     dispatch_ptr              2   address of the dispatch packet, which even get_global_id reads
+//     queue_ptr                 2   address of the queue's record
+//     kernarg_segment_ptr       2   address of the arguments (kclArgument in kcl.h tells their places)
+//     flat_scratch_init         2   where private memory begins, in bytes from the start of the chip's pool for
+//                                   it; bytes of a work-item
+//     dispatch_id               2   a number of the launch's own
+//     workgroup_id_x, _y, _z    1   each
+//     private_segment_wave_     1   where this wave's part of private memory begins, in bytes from the start
+//       byte_offset                 that the descriptor has
+//
+// v0 to v2 hold the work-item's ids in its work-group, as many as `enable_vgpr_workitem_id` asks for. The mode
+// register begins with `float_mode`, `enable_dx10_clamp` and `enable_ieee_mode`. The work-group has
+// `workgroup_group_segment_byte_size` bytes of group memory, and behind them what `local` arguments take.
+//
+// The dispatch packet has 64 bytes:
+//
+//     byte 0    uint32_t      the number of dimensions in bits 15 and 16
+//     byte 4    uint16_t[3]   work-items of a work-group that is whole, in x, y and z; 1 where there are none
+//     byte 12   uint32_t[3]   work-items of the launch, likewise
+//
+// Private memory is a buffer with 64 * `workitem_private_segment_byte_size` bytes for each wave that runs at
+// the same time. Its elements have 4 bytes, and those of a wave's 64 work-items stand side by side:
+//
+//     { address, address >> 32 | 0x80000000, bytes of the whole buffer, 0x00EA7FAC }
+//
+// The queue's record is for programs that mix address spaces, as HSAIL can. A pointer's upper 32 bits tell that
+// it leads to group memory where they are those at byte 104, to private memory where they are those at 108.
 typedef struct kiv_kernel_code_t {
   uint64_t size_bytes;
   char device_vendor[16];
@@ -382,7 +417,7 @@ typedef struct kiv_kernel_code_t {
   uint64_t kernel_code_entry_byte_offset;
   uint32_t gds_segment_byte_size;
 
-  // What lies in registers when the kernel starts. They are filled in this order.
+  // What lies in registers when the kernel starts; their order stands above.
   uint32_t enable_sgpr_private_segment_buffer : 1;
   uint32_t enable_sgpr_dispatch_ptr : 1;
   uint32_t enable_sgpr_queue_ptr : 1;

@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "kcl_shader.h"
 #include "wave_state.h"
 
 namespace wave {
@@ -19,39 +20,42 @@ std::optional<Chip> findChip(std::string_view name) {
 }
 
 Kernel readKernel(Chip chip, const void* object, size_t size) {
-  constexpr size_t headerSize = 256;
-  const auto* bytes = static_cast<const uint8_t*>(object);
-  if (size < headerSize) throw Fault("The code object is shorter than a kernel's header.");
-  auto entry = loadAs<uint64_t>(bytes + 224);
+  static_assert(sizeof(kiv_kernel_code_t) == 256);
+  if (size < sizeof(kiv_kernel_code_t)) throw Fault("The code object is shorter than a kernel's header.");
+  const auto header = loadAs<kiv_kernel_code_t>(object);
+  const uint64_t entry = header.kernel_code_entry_byte_offset;
   if (entry > size || entry % 4) throw Fault("The kernel's entry lies outside the code object.");
-  auto flag = [&](size_t byte, unsigned bit) { return (bytes[byte] >> bit & 1) != 0; };
 
   Kernel kernel;
   kernel.chip = chip;
-  kernel.model = bytes[49] ? Model::Large : Model::Small;
+  kernel.model = header.hsail_machine_model ? Model::Large : Model::Small;
   kernel.code.resize((size - entry) / 4);
-  if (!kernel.code.empty()) std::memcpy(kernel.code.data(), bytes + entry, kernel.code.size() * 4);
+  if (!kernel.code.empty())
+    std::memcpy(kernel.code.data(), static_cast<const uint8_t*>(object) + entry, kernel.code.size() * 4);
 
-  kernel.groupBytes = loadAs<uint32_t>(bytes + 52);
-  kernel.privateBytes = loadAs<uint32_t>(bytes + 64);
-  kernel.scalarRegisters = loadAs<uint16_t>(bytes + 204);
-  kernel.vectorRegisters = loadAs<uint16_t>(bytes + 206);
+  kernel.groupBytes = header.workgroup_group_segment_byte_size;
+  kernel.privateBytes = header.workitem_private_segment_byte_size;
+  kernel.scalarRegisters = header.wavefront_sgpr_count;
+  kernel.vectorRegisters = header.workitem_vgpr_count;
 
-  kernel.privateSegmentBuffer = flag(236, 0);
-  kernel.dispatchPointer = flag(236, 1);
-  kernel.queuePointer = flag(236, 2);
-  kernel.kernargPointer = flag(236, 3);
-  kernel.dispatchId = flag(236, 4);
-  kernel.flatScratchInit = flag(236, 5);
-  kernel.groupCount = {flag(236, 6), flag(236, 7), flag(237, 0)};
-  kernel.groupId = {flag(238, 0), flag(238, 1), flag(238, 2)};
-  kernel.groupInfo = flag(238, 3);
-  kernel.privateOffset = flag(238, 4);
-  kernel.itemIdDimensions = (bytes[238] >> 5 & 3) + 1u;
+  kernel.privateSegmentBuffer = header.enable_sgpr_private_segment_buffer;
+  kernel.dispatchPointer = header.enable_sgpr_dispatch_ptr;
+  kernel.queuePointer = header.enable_sgpr_queue_ptr;
+  kernel.kernargPointer = header.enable_sgpr_kernarg_segment_ptr;
+  kernel.dispatchId = header.enable_sgpr_dispatch_id;
+  kernel.flatScratchInit = header.enable_sgpr_flat_scratch_init;
+  kernel.groupCount = {bool(header.enable_sgpr_grid_workgroup_count_x),
+                       bool(header.enable_sgpr_grid_workgroup_count_y),
+                       bool(header.enable_sgpr_grid_workgroup_count_z)};
+  kernel.groupId = {bool(header.enable_sgpr_workgroup_id_x), bool(header.enable_sgpr_workgroup_id_y),
+                    bool(header.enable_sgpr_workgroup_id_z)};
+  kernel.groupInfo = header.enable_sgpr_workgroup_info;
+  kernel.privateOffset = header.enable_sgpr_private_segment_wave_byte_offset;
+  kernel.itemIdDimensions = header.enable_vgpr_workitem_id + 1u;
 
-  kernel.dx10Clamp = flag(239, 0);
-  kernel.ieeeMode = flag(239, 1);
-  kernel.floatMode = bytes[242];
+  kernel.dx10Clamp = header.enable_dx10_clamp;
+  kernel.ieeeMode = header.enable_ieee_mode;
+  std::memcpy(&kernel.floatMode, &header.float_mode, sizeof header.float_mode);
   return kernel;
 }
 
