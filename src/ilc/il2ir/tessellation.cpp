@@ -27,6 +27,13 @@ constexpr int32_t kEdges[] = {2, 3, 4}, kFactors[] = {2, 4, 6};
 bool IsInside(uint32_t usage) { return usage == 22; }
 bool IsFactor(uint32_t usage) { return usage >= 21 && usage <= 24; }
 
+constexpr uint32_t kOtherConstant = 4;  // beside the kinds of factors
+
+int FirstDeclaredChannel(const Destination& output) {
+  const auto* channel = std::find(std::begin(output.write), std::end(output.write), Destination::Value);
+  return channel == std::end(output.write) ? 0 : static_cast<int>(channel - output.write);
+}
+
 int32_t Known(const Value& value) { return static_cast<int32_t>(value.literal[0].value); }
 
 }  // namespace
@@ -184,17 +191,30 @@ void Translator::StoreHullOutput(const Destination& destination, VRegInfo* value
   if (tessellation.client.memory == PatchMemory::Outside) StoreOutside(address, offset, Value(value), mask);
   if (!isConstant) return;
 
-  const auto usage = factors_.find(destination.number());
-  const int channel = FindFirstWrittenChannel(mask);
-  if (usage == factors_.end() || channel < 0) return;
-  const Value first = PatchPlace(IsInside(usage->second) ? PatchArea::InsideFactors : PatchArea::EdgeFactors);
-  const Value own = chip.UseNewIR() ? emit.Emit(IrLshlInt, {element.Channel(0), 2}).Channel(0)
-                                    : Multiply(element.Channel(0), PatchPlace(PatchArea::FactorStride));
-  const Value place = emit.Emit(IrAddInt, {first, own});
-  WriteFactor(place, Value(value).Channel(channel));
-  if (tessellation.client.memory == PatchMemory::Either)
-    emit.Emit(IrAddFloat, Result(FactorSum(), ScalarMask[0]),
-              {Value(FactorSum()), Value(value).Channel(channel)});
+  for (const Factors& factors : factors_)
+    if (factors.first >= 0 && mask[factors.channel] == kWritten)
+      StoreFactor(factors, element.Channel(0), Value(value).Channel(factors.channel));
+}
+
+// Stores for the tessellator what is a factor. An index may also lead to another constant of its phase.
+void Translator::StoreFactor(const Factors& factors, const Value& number, const Value& value) {
+  const bool isKnown = !number.reg;
+  if (isKnown && (Known(number) < factors.first || Known(number) > factors.last)) return;
+  if (!isKnown && phaseConstants_ != 0 && !(phaseConstants_ & factors.kind)) return;
+  const bool mayBeOther = !isKnown && phaseConstants_ != factors.kind;
+  if (mayBeOther) {
+    const Value isFactor =
+        emit.Emit(IrSetGTUint, {factors.last - factors.first + 1, Add(number, -factors.first)});
+    IRInst* test = emit.Make(IrCmp1D, nullptr, {isFactor.Channel(0)});
+    test->Data<ComparePayload>().relation = RelIntNe;
+    flow.OpenIf(test);
+  }
+  const Value own = chip.UseNewIR() ? emit.Emit(IrLshlInt, {number, 2}).Channel(0)
+                                    : Multiply(number, PatchPlace(PatchArea::FactorStride));
+  WriteFactor(emit.Emit(IrAddInt, {PatchPlace(factors.area), own}), value);
+  if (cfg->tessellation.client.memory == PatchMemory::Either)
+    emit.Emit(IrAddFloat, Result(FactorSum(), ScalarMask[0]), {Value(FactorSum()), value});
+  if (mayBeOther) flow.CloseIf();
 }
 
 void Translator::WriteFactor(const Value& address, const Value& value) {
@@ -216,10 +236,14 @@ void Translator::DeclareHullOutput(const Statement& statement) {
   TessellationInfo& tessellation = cfg->tessellation;
   int32_t& slots = isConstant ? tessellation.constantSlots : tessellation.pointSlots;
   slots = std::max(slots, output.number() + 1);
-  if (!isConstant || !IsFactor(usage)) return;
-  factors_[output.number()] = usage;
-  int32_t& first = IsInside(usage) ? firstInsideFactor_ : firstEdgeFactor_;
-  first = first < 0 ? output.number() : std::min(first, output.number());
+  if (!isConstant) return;
+  Factors& factors = factors_[IsInside(usage)];
+  phaseConstants_ |= IsFactor(usage) ? factors.kind : kOtherConstant;
+  if (!IsFactor(usage)) return;
+  const int32_t number = output.number();
+  if (factors.first < 0) factors.channel = FirstDeclaredChannel(output);
+  factors.first = factors.first < 0 ? number : std::min(factors.first, number);
+  factors.last = std::max(factors.last, number);
 }
 
 // ---- phases ----
@@ -250,6 +274,7 @@ void Translator::JoinPatchLanes() {
 void Translator::BeginPhase(int32_t kind, int32_t instances) {
   TessellationInfo& tessellation = cfg->tessellation;
   const int32_t before = std::exchange(phase_, kind);
+  phaseConstants_ = 0;
   if (kind == 1) return;
   // Only what the first phase makes takes more than one lane.
   tessellation.threads = tessellation.pointSlots > 0 ? std::max(tessellation.outputPoints, 1) : 1;
@@ -444,10 +469,9 @@ void Translator::LayOutFactors(const Value& patch, const Value& patches) {
     factors = Add(factors, Value(Register(RegPD)).Channel(3));
     SetPatchPlace(PatchArea::FactorStride, stride);
   }
-  SetPatchPlace(PatchArea::EdgeFactors, Add(factors, Multiply(stride, -std::max(firstEdgeFactor_, 0))));
-  SetPatchPlace(
-      PatchArea::InsideFactors,
-      Add(factors, Multiply(stride, kEdges[tessellation.domain] - std::max(firstInsideFactor_, 0))));
+  SetPatchPlace(PatchArea::EdgeFactors, Add(factors, Multiply(stride, -std::max(factors_[0].first, 0))));
+  SetPatchPlace(PatchArea::InsideFactors,
+                Add(factors, Multiply(stride, kEdges[tessellation.domain] - std::max(factors_[1].first, 0))));
 }
 
 namespace {

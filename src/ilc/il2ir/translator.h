@@ -254,6 +254,13 @@ class Translator {
     PrimitiveId,  // where the chip doesn't tell it, but another program
     Count
   };
+  // Those of a patch's constants that the tessellator needs.
+  struct Factors {
+    PatchArea area;
+    uint32_t kind;                  // a bit of its own
+    int32_t first = -1, last = -1;  // constants
+    int channel = 0;
+  };
   Value PatchPlace(PatchArea area);
   Value Multiply(const Value& a, const Value& b);
   Value ReadPatch(const Source& source);
@@ -262,6 +269,7 @@ class Translator {
   IRInst* StoreInGroup(const Value& address, int32_t offset, const Value& value, int channel);
   void StoreOutside(const Value& address, int32_t offset, const Value& value, SwizzleOrMaskInfo mask);
   void StoreHullOutput(const Destination& destination, VRegInfo* value, SwizzleOrMaskInfo mask);
+  void StoreFactor(const Factors& factors, const Value& number, const Value& value);
   void WriteFactor(const Value& address, const Value& value);
   VRegInfo* FactorSum();
   void JoinPatchLanes();
@@ -295,9 +303,10 @@ class Translator {
   VRegInfo* patchPlaces_[static_cast<size_t>(PatchArea::Count)] = {};
   VRegInfo* factorSum_ = nullptr;
   bool skipsEmptyPatches_ = false, isInPatch_ = false;
-  std::unordered_map<int32_t, uint32_t> factors_;  // usages of the outputs that the tessellator needs
-  int32_t firstEdgeFactor_ = -1, firstInsideFactor_ = -1;
-  int32_t phase_ = 0;  // 1 makes control points, 2 and 3 the rest
+  // Of edges, and inside.
+  Factors factors_[2] = {{PatchArea::EdgeFactors, 1}, {PatchArea::InsideFactors, 2}};
+  uint32_t phaseConstants_ = 0;  // the kinds that the phase declares
+  int32_t phase_ = 0;            // 1 makes control points, 2 and 3 the rest
   int32_t phaseInstances_ = 1;
   std::vector<IRInst*> groupStores_;  // of a hull program's outputs
 

@@ -57,7 +57,7 @@ endif
 endphase
 hs_join_phase 1
 dcl_output_generic o6
-add o6, vocp[3][1], vpc5.xxxx
+add o[vInstanceID.x+6], vocp[3][1], vpc5.xxxx
 endphase
 end
 )";
