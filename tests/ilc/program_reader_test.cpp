@@ -206,7 +206,7 @@ endif
   EXPECT_EQ(readingOf(definitions + condition, options), condition);
 }
 
-TEST(ProgramReader, JoinsPhasesOfTheSameKind) {
+TEST(ProgramReader, JoinsForkPhases) {
   EXPECT_EQ(readingOf(R"(hs_fork_phase 3
 mov r1, r1
 endphase
@@ -215,8 +215,11 @@ mov r2, r2
 endphase
 hs_join_phase 1
 endphase
+hs_join_phase 1
+endphase
 )"),
-            "hs_fork_phase 3\nmov r1, r1\nmov r2, r2\nendphase\nhs_join_phase 1\nendphase\n");
+            "hs_fork_phase 3\nmov r1, r1\nmov r2, r2\nendphase\nhs_join_phase 1\nendphase\n"
+            "hs_join_phase 1\nendphase\n");
 }
 
 TEST(ProgramReader, RefusesBrokenPrograms) {

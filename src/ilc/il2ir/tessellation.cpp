@@ -27,6 +27,7 @@ constexpr int32_t kEdges[] = {2, 3, 4}, kFactors[] = {2, 4, 6};
 bool IsInside(uint32_t usage) { return usage == 22; }
 bool IsFactor(uint32_t usage) { return usage >= 21 && usage <= 24; }
 
+constexpr int32_t kJoinPhase = 3;
 constexpr uint32_t kOtherConstant = 4;  // beside the kinds of factors
 
 int FirstDeclaredChannel(const Destination& output) {
@@ -278,7 +279,8 @@ void Translator::BeginPhase(int32_t kind, int32_t instances) {
   if (kind == 1) return;
   // Only what the first phase makes takes more than one lane.
   tessellation.threads = tessellation.pointSlots > 0 ? std::max(tessellation.outputPoints, 1) : 1;
-  if (before != 0 && before != kind && tessellation.threads > 1) JoinPatchLanes();
+  const bool mayReadLast = before != kind || kind == kJoinPhase;
+  if (before != 0 && mayReadLast && tessellation.threads > 1) JoinPatchLanes();
   phaseInstances_ = std::max(instances, 1);
   const int32_t lanes = tessellation.threads;
   emit.Emit(IrMovFloat, Result(Register(RegPHASE_IID), ScalarMask[0]),

@@ -183,11 +183,12 @@ void ProgramReader::close() {
   push(Frame::Function, function + 1, outline_.nodes[function].end, function);
 }
 
-// Phases of the same kind that follow each other are one.
+// Fork phases that follow each other are one: they don't see each other's results, as join phases do. What
+// returns early leaves its own phase alone.
 void ProgramReader::closePhase() {
   Frame& phase = frames_.back();
   const Outline::Node& next = outline_.nodes[phase.end + 1];
-  if (next.opcode == outline_.nodes[phase.opener].opcode &&
+  if (next.opcode == il_hs_fork_phase && !phase.hasDynamicReturn &&
       read(phase.end + 1).first == read(phase.opener).first) {
     phase.next = phase.end + 2;
     phase.end = next.end;

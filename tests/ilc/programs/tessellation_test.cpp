@@ -126,6 +126,91 @@ TEST_P(KivilTessellation, PatchesArePassedOn) {
   }
 }
 
+// Factors lie behind other constants, some instances return early, and a join phase reads what the one before
+// it left, in another lane and another round.
+TEST_P(KivilTessellation, PhasesLeaveEachOtherTheirConstants) {
+  constexpr uint32_t kPatches = 9, kInstances = 6, kJoined = 8;
+  const Way& way = GetParam();
+  wave::ShaderClient client;
+  client.chip = way.chip;
+  client.adjust = [&](SCClientCompileState& state) { state.stageFlags |= way.stageFlags; };
+  wave::TessellationPipeline pipeline(kPoints, R"(il_hs_2_0
+dcl_num_icp3
+dcl_num_ocp4
+dcl_ts_domain_quad
+dcl_ts_partition_integer
+dcl_ts_output_primitive_line
+dcl_literal l0, 3, 7, 10.0, 100.0
+hs_cp_phase
+dcl_output_generic o0
+mov o0, vicp[0][0]
+endphase
+hs_fork_phase 6
+dcl_output_generic o0
+dcl_output_generic o1
+dcl_output_generic o2
+dcl_output_generic o3
+dcl_output_generic o4
+dcl_output_generic o5
+itof r0, vInstanceID.x
+mov o[vInstanceID.x], r0
+ilt r1.x, vInstanceID.x, l0.x
+ret_logicalnz r1.x
+add o[vInstanceID.x], r0, l0.z
+endphase
+hs_fork_phase 6
+dcl_output_edge_tessfactor o6.x
+dcl_output_edge_tessfactor o7.x
+dcl_output_edge_tessfactor o8.x
+dcl_output_edge_tessfactor o9.x
+dcl_output_inside_tessfactor o10.x
+dcl_output_inside_tessfactor o11.x
+itof r0, vInstanceID.x
+add o[vInstanceID.x+6].x, r0, vocp[0][0]
+endphase
+hs_join_phase 8
+dcl_output_generic o12
+dcl_output_generic o19
+itof r0, vInstanceID.x
+add o[vInstanceID.x+12], r0, l0.w
+endphase
+hs_join_phase 8
+dcl_output_generic o20
+dcl_output_generic o27
+inegate r1.x, vInstanceID.x
+iadd r1.x, r1.x, l0.y
+mov o[vInstanceID.x+20], vpc[r1.x+12]
+endphase
+end
+)",
+                                      R"(il_ds_2_0
+dcl_output_position o0
+dcl_output_generic o1
+ftoi r1.x, vDomain.x
+mov o0, vpc[r1.x]
+mov o1, vpc[r1.x+20]
+end
+)",
+                                      client);
+  Floats vertices;
+  for (uint32_t i = 0; i < 12 * kPatches; ++i) vertices.push_back(static_cast<float>(1 + i % 13));
+  pipeline.vertexShader().bindVertices(0, vertices.data());
+  std::vector<wave::TessellationPipeline::Point> points;
+  for (uint32_t i = 0; i < kJoined * kPatches; ++i)
+    points.push_back({i / kJoined, static_cast<float>(i % kJoined), 0});
+  pipeline.run(kPatches, points);
+  ASSERT_EQ(pipeline.factors.size(), kInstances * kPatches);
+  for (uint32_t i = 0; i < kInstances * kPatches; ++i)
+    EXPECT_EQ(pipeline.factors[i], static_cast<float>(i % kInstances) + vertices[12 * (i / kInstances)]) << i;
+  for (uint32_t i = 0; i < points.size(); ++i) {
+    const uint32_t n = i % kJoined;
+    if (n < kInstances) {
+      EXPECT_EQ(pipeline.results[i].position[1], static_cast<float>(n < 3 ? n : 10 + n)) << i;
+    }
+    EXPECT_EQ(pipeline.results[i].generic(1)[2], static_cast<float>(107 - n)) << i;
+  }
+}
+
 // Patches whose first factor is 0 have no points, but the chip may ask for some.
 TEST_P(KivilTessellation, EmptyPatchesAreLeftOut) {
   constexpr uint32_t kPatches = 20, kIds = 30000;
