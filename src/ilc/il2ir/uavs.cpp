@@ -47,7 +47,8 @@ struct Uav {
   uint8_t elementWidth = 0;
   bool isSigned = false;
   bool address64 = false;
-  bool isIndexed;  // the number comes from the last source
+  bool isIndexed;      // the number comes from the last source
+  bool hasOneElement;  // for all channels
 };
 
 Uav::Uav(Translator& t, const Statement& statement) : number(static_cast<int32_t>(statement.field(16, 10))) {
@@ -77,6 +78,7 @@ Uav::Uav(Translator& t, const Statement& statement) : number(static_cast<int32_t
     default:
       break;
   }
+  hasOneElement = isArena || elementWidth != 0;
   const bool isInArena =
       info(statement.opcode).group == Group::UavAtomic && statement.field(31, 1) && !statement.primary;
   if (isArena || isInArena) number = kArenaUav;
@@ -259,14 +261,17 @@ uint8_t ElementWordsOf(const Translator& t, const Statement& statement, const Ua
 void LoadUav(Translator& t, const Statement& statement, const Uav& access, VRegInfo* memory) {
   const Value address = PlaceOf(t, statement, access, true);
   t.WriteTo(statement.destinations[0], IrUavLoad, [&](const Result& result) {
-    IRInst* load = t.emit.Make(IrUavLoad, result, {Value(memory), address});
+    const Result loaded = access.hasOneElement ? Result(t.emit.Temp(), ScalarMask[0]) : result;
+    IRInst* load = t.emit.Make(IrUavLoad, loaded, {Value(memory), address});
     Describe(t, statement, access, load);
     const bool hasStatus = statement.primaryField(11, 1);
     load->Data<UavPayload>().fetchStatus = hasStatus;
     if (load->Data<UavPayload>().cachedResourceLoad)
       load->Data<UavPayload>().elementWords = ElementWordsOf(t, statement, access, result.mask);
     AppendOrdered(t, access, load);
-    if (hasStatus) KeepStatus(t, result);
+    if (hasStatus) KeepStatus(t, loaded);
+    if (access.hasOneElement)
+      t.emit.Emit(IrMovFloat, Result(result.reg, result.mask), {Value(loaded.reg).Channel(0)});
   });
 }
 
@@ -277,7 +282,7 @@ void StoreUav(Translator& t, const Statement& statement, const Uav& access, VReg
   if (!statement.destinations.empty())
     for (int c = 0; c < 4; ++c)
       result.mask[c] = statement.destinations[0].write[c] == Destination::Skip ? kMasked : kWritten;
-  if (access.elementWidth != 0) result.mask = ScalarMask[0];
+  if (access.hasOneElement) result.mask = ScalarMask[0];
   IRInst* store = t.emit.Make(IrUavStore, result, {t.ReadPlain(statement, 1), address});
   Describe(t, statement, access, store);
   AppendOrdered(t, access, store);

@@ -255,6 +255,21 @@ uav_arena_load_id(8)_size(short) r10.x, r2.y
   }
 }
 
+TEST_P(Memories, HaveOneElementForAllChannelsInAnArena) {
+  const std::vector<uint32_t> memory = Numbers256();
+  KivilProgram program(ProgramWith("dcl_arena_uav_id(8)", R"(uav_arena_store_id(8)_size(dword) r2.w, r1.z
+uav_arena_store_id(8)_size(dword) r0.x, r1
+uav_arena_load_id(8)_size(dword) r9, r0.x
+uav_arena_load_id(8)_size(dword) r9.zw, r2.w
+)"),
+                       GetParam());
+  const auto results = Numbers<uint32_t>(RunProgram(program, [&](Interp& run) {
+    run.uavs[0] = Bytes(memory);
+    run.uavs[8] = std::vector<uint8_t>(1024);
+  }));
+  for (size_t i = 0; i < memory.size(); ++i) EXPECT_EQ(results[i], memory[i & ~3 | (i & 2)]) << i;
+}
+
 // Neighbours of 12 bytes don't touch each other, whatever lies before them.
 TEST_P(Memories, HaveElements) {
   const std::string kTexts[] = {
