@@ -1,6 +1,8 @@
 // Geometry programs: vertices whose room is known, and cuts that nothing follows.
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 #include "../il2ir/run.h"
 #include "../steps.h"
 
@@ -28,16 +30,22 @@ constexpr Case kCases[] = {
     {"any number",
      "whileloop\nemit\nige r0.y, r0.x, l0.y\nbreak_logicalnz r0.y\niadd r0.x, r0.x, l0.x\nendloop", "IrEmit ",
      2, true},
+    {"a function makes them",
+     "call 1\ncut\ncall 1\ncut\nendmain\nfunc 1\nif_logicalnz r0.x\nemit\nendif\nret", "IrCut IrEmit ", 2,
+     true},
 };
 
 TEST(Vertices, AreCountedOnAllPaths) {
   for (const Case& test : kCases) {
     SCOPED_TRACE(test.name);
+    kivil::ProgramReader::Options options;
+    options.keepCalls = std::strstr(test.body, "call") != nullptr;
     KivilProgram program(
         "il_gs_2_0\ndcl_input_primitive_point\ndcl_output_topology_line_strip\n"
         "dcl_max_output_vertex_count(3)\ndcl_output_position o0\ndcl_literal l0, 1, 70, 0, 0\n"
         "mov r0, vPrimIndex.x\nmov o0, v[0][0]\n" +
-        std::string(test.body) + "\nend\n");
+            std::string(test.body) + "\nend\n",
+        sc::SCCHIP_VESSA, options);
     ASSERT_EQ(program.error, 0);
     SetOptions(program.graph);
     RunOptimiser(program.graph.get());

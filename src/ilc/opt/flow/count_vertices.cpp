@@ -104,9 +104,10 @@ class VertexCounter {
   sc::Vector<uint32_t> loops_;  // ids of headers
 };
 
-// The chip ends a strip with the program.
+// The chip ends a strip with the program. A function may make vertices, so that a cut in front of its call
+// stays.
 void RemoveLastCuts(CFG* cfg) {
-  for (Block* block = cfg->exit; block; block = block->predecessors[0]) {
+  for (Block* block = cfg->exit; block && !block->IsCall(); block = block->predecessors[0]) {
     for (IRInst *inst = block->insts.Last(), *before; inst; inst = before) {
       before = inst->Prev();
       if (inst->op() == IrEmitThenCut) {
