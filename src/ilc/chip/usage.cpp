@@ -50,23 +50,32 @@ bool IsGather(Op op) {
 }
 
 void ReportFetch(const IRInst* inst, _SC_HWSHADER* record) {
+  constexpr uint32_t kChosenSamplers = 16;
   const FetchPayload& fetch = inst->Data<FetchPayload>();
   if (fetch.uavResource) return;
-  if (fetch.indexedAccess || inst->info->shape.resourceInput != 0)
-    return std::fill(std::begin(record->texResourceUsage), std::end(record->texResourceUsage), ~0u);
-  if (fetch.resource < 0 || fetch.resource >= 256) return;
+  // An index may choose any resource, and any sampler.
+  const bool isChosen = fetch.indexedAccess || inst->info->shape.resourceInput != 0;
+  if (!isChosen && (fetch.resource < 0 || fetch.resource >= 256)) return;
   const auto resource = static_cast<uint32_t>(fetch.resource);
-  Set(record->texResourceUsage, resource);
+  const auto mark = [&](uint32_t(&resources)[8]) {
+    if (isChosen)
+      std::fill(std::begin(resources), std::end(resources), ~0u);
+    else
+      Set(resources, resource);
+  };
+  mark(record->texResourceUsage);
   if (!inst->Is(Attr::TexSample)) return;
-  if (IsGather(inst->op())) Set(record->fetch4ResourceUsage, resource);
+  if (IsGather(inst->op())) mark(record->fetch4ResourceUsage);
   if (ReadsSampler(inst)) {
-    const uint32_t sampler = fetch.params.sampler & 31;
-    record->texSamplerUsage |= 1u << sampler;
-    Set(record->samplerResourceMapping[sampler], resource);
+    const uint32_t first = isChosen ? 0 : fetch.params.sampler & 31, count = isChosen ? kChosenSamplers : 1;
+    for (uint32_t sampler = first; sampler < first + count; ++sampler) {
+      record->texSamplerUsage |= 1u << sampler;
+      mark(record->samplerResourceMapping[sampler]);
+    }
   }
-  ++record->numFetchesPerTexResource[resource];
+  if (!isChosen) ++record->numFetchesPerTexResource[resource];
   for (int c = 0; c < 4; ++c)
-    if (inst->mask[c] == kWritten) Set(record->dstChannelUsesPerResource[c], resource);
+    if (inst->mask[c] == kWritten) mark(record->dstChannelUsesPerResource[c]);
 }
 
 // ---- constants that a client may know before the shader runs ----

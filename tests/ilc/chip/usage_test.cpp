@@ -38,6 +38,27 @@ B1 EXIT
   EXPECT_EQ(record.dstChannelUsesPerResource[3][1], 1u << 9);
 }
 
+TEST(Usage, NamesAllThatAnIndexMayChoose) {
+  TestGraph graph;
+  _SC_HWSHADER record = {};
+  graph.compiler->output = &record;
+  ASSERT_EQ(ParseIR(R"(compute
+B0 ENTRY -> B1
+  R[2].xy__ = IrSample_L_EXT R[1], R[3].xxxx, R[3].yyyy {resource 5, sampler 3, indexedAccess}
+B1 EXIT
+)",
+                    graph.get()),
+            "");
+  BuildSSA(graph.get());
+  ReportUsage(graph.get());
+  EXPECT_EQ(record.texResourceUsage[7], ~0u);
+  EXPECT_EQ(record.fetch4ResourceUsage[0], 0u);
+  EXPECT_EQ(record.texSamplerUsage, 0xFFFFu);
+  EXPECT_EQ(record.samplerResourceMapping[15][7], ~0u);
+  EXPECT_EQ(record.dstChannelUsesPerResource[1][0], ~0u);
+  EXPECT_EQ(record.dstChannelUsesPerResource[2][0], 0u);
+}
+
 TEST(Usage, NamesWhatAlphaIsMadeOf) {
   TestGraph graph;
   _SC_HWSHADER record = {};
