@@ -142,45 +142,49 @@ class Liveness {
       if (block->wholeQuad) {
         sets.liveIn |= sets.wholeQuadIn;
         sets.liveOut |= sets.wholeQuadOut;
-        AddNeedsOfWaiting(block);
       } else {
         sets.wholeQuadIn.AddCommonTo(sets.liveIn, *wholeQuadUnits_);
         sets.wholeQuadOut.AddCommonTo(sets.liveOut, *wholeQuadUnits_);
       }
     }
     for (SCBlock* block : adapter_.Blocks())
-      if (block->wholeQuad) KeepForWaiting(block);
+      if (block->wholeQuad) AddNeedsOfWaiting(block);
   }
 
-  // The lanes of an if's first path wait while the wave runs the second, and those that have left a loop wait
-  // for the others. What code for all lanes touches then mustn't share a register with what they need
-  // afterwards. Calls visit(the block where they go on).
+  // The lanes of an if's first path wait while the wave runs the second, and those that have left a loop, or
+  // one of its iterations, wait for the others. Calls visit(the block where they go on).
   template <class Visit>
   void ForEachEndOfWaiting(SCBlock* block, Visit&& visit) {
     bool onSecondPath;
     for (SCBlock* header = block; (header = FindEnclosingIfHeaderAndPath(header, &onSecondPath));)
       if (onSecondPath && adapter_.Sets(header->region->IfEnd())) visit(header->region->IfEnd());
-    for (const CFRegion* region = block->region; region; region = region->parent)
-      if (region->IsWhileLoop() && region->exit != block && adapter_.Sets(region->exit)) visit(region->exit);
+    for (const CFRegion* region = block->region; region; region = region->parent) {
+      if (!region->IsWhileLoop()) continue;
+      for (SCBlock* end : {region->exit, FindEndOfIteration(region)})
+        if (end != block && adapter_.Sets(end)) visit(end);
+    }
   }
 
+  // The footer, or the block before it that leaves the loop when only pixels are left that help others.
+  static SCBlock* FindEndOfIteration(const CFRegion* loop) {
+    SCBlock* before = loop->footer->GetPredecessor(0);
+    return loop->footer->NumPreds() == 1 && HasSequencingEdge(before, loop->exit) ? before : loop->footer;
+  }
+
+  // What code for all lanes writes mustn't share a register with what waiting lanes need afterwards. They
+  // have put their values into the registers of phis already.
   void AddNeedsOfWaiting(SCBlock* wholeQuad) {
     BlockLiveness& sets = Sets(wholeQuad);
     ForEachEndOfWaiting(wholeQuad, [&](SCBlock* end) {
-      for (LiveSet* live : {&sets.liveIn, &sets.liveOut}) {
-        *live |= Sets(end).liveIn;
-        for (SCBlock* pred : end->preds)
-          if (pred != wholeQuad && adapter_.Sets(pred)) *live |= Sets(pred).liveOut;
-      }
-    });
-  }
-
-  void KeepForWaiting(SCBlock* wholeQuad) {
-    const BlockLiveness& sets = Sets(wholeQuad);
-    ForEachEndOfWaiting(wholeQuad, [&](SCBlock* end) {
-      for (LiveSet* live : {&Sets(end).liveIn, &Sets(end).liveOut}) {
-        *live |= sets.liveIn;
-        *live |= sets.kill;
+      const auto need = [&](uint32_t first, uint32_t count) {
+        sets.liveIn.AddRun(first, count);
+        sets.liveOut.AddRun(first, count);
+      };
+      sets.liveIn |= Sets(end).liveIn;
+      sets.liveOut |= Sets(end).liveIn;
+      for (SCInst* inst : adapter_.Insts(end)) {
+        if (!inst->IsPhi()) break;
+        if (!inst->Has(SCINST_REMOVED)) adapter_.VisitDefs(inst, need);
       }
       Sets(end).wholeQuad = true;
       Sets(end).lanesWaited = true;

@@ -42,7 +42,12 @@ class Coloring {
         assigned_(alloc.result->assigned[group_]),
         inUse_(alloc.arena, GetNumRegs(alloc.compiler, group_),
                alloc.available.ColoringRegAvail(group_, *alloc.context)),
-        dead_(alloc.arena) {}
+        heldByWaiting_(alloc.arena, inUse_.Busy().size()),
+        dead_(alloc.arena),
+        writtenMeanwhile_(alloc.arena) {
+    if (group_ == SCREGS_VECTOR && alloc.wholeQuadMode)
+      writtenMeanwhile_.Assign(ranges_.colors.size(), nullptr);
+  }
 
   bool Run() {
     const Vector<SCBlock*>& postOrder = alloc_.context->blocks[group_];
@@ -50,6 +55,7 @@ class Coloring {
       EnterBlock(postOrder[i]);
       for (SCInst* inst : alloc_.Listed(postOrder[i]))
         if (!inst->Has(SCINST_REMOVED) && !Visit(inst)) return false;
+      if (WritesWaitingLanes(postOrder[i])) KeepLaterRangesOff(postOrder[i]);
     }
     return true;
   }
@@ -64,10 +70,46 @@ class Coloring {
       inUse_.Take(color);
       assigned_.Add(static_cast<uint32_t>(color.reg));
     });
+    FindHeldByWaiting(block);
     if (block != alloc_.context->func->header) return;
     ForEachArgumentRegister(block, group_,
                             [&](uint32_t reg) { inUse_.Take(RegColor(static_cast<int32_t>(reg))); });
   }
+
+  // ---- code for whole quads ----
+
+  bool WritesWaitingLanes(const SCBlock* block) const { return block->wholeQuad && group_ == SCREGS_VECTOR; }
+
+  // Where a value ends for the lanes that run, others may wait with another one.
+  void FindHeldByWaiting(const SCBlock* block) {
+    heldByWaiting_.Clear();
+    if (!WritesWaitingLanes(block)) return;
+    RegData(block)->live->liveOut.ForEach([this](uint32_t range) {
+      if (const RegColor color = ranges_.colors[range]; !color.IsNone())
+        heldByWaiting_.Add(static_cast<uint32_t>(color.reg));
+    });
+  }
+  void Free(RegColor color) {
+    if (!heldByWaiting_.Has(static_cast<uint32_t>(color.reg))) inUse_.Free(color);
+  }
+
+  // What waiting lanes need may get its register later than the code that runs meanwhile.
+  void KeepLaterRangesOff(const SCBlock* wholeQuad) {
+    BitSet written(alloc_.arena, inUse_.Busy().size());
+    for (const SCInst* inst : alloc_.Listed(wholeQuad))
+      for (const SCOperand* dst : inst->Dsts())
+        for (uint32_t k = 0; dst && dst->kind == TempKind(group_) && k < dst->DwordSize(); ++k)
+          if (const RegColor color = ranges_.colors[static_cast<uint32_t>(dst->num) + k]; !color.IsNone())
+            written.Add(static_cast<uint32_t>(color.reg));
+    RegData(wholeQuad)->live->liveOut.ForEach([&](uint32_t range) {
+      if (!ranges_.colors[range].IsNone()) return;
+      BitSet*& held = writtenMeanwhile_[range];
+      if (!held) held = alloc_.arena->New<BitSet>(alloc_.arena, written.size());
+      held->AddAll(written);
+    });
+  }
+
+  // ---- instructions ----
 
   bool Visit(SCInst* inst) {
     EndSources(inst);
@@ -75,7 +117,7 @@ class Coloring {
     dead_.clear();
     bool placed = true;
     for (uint32_t i = 0; i < inst->NumDsts() && placed; ++i) placed = PlaceDestination(inst, i);
-    for (RegColor color : dead_) inUse_.Free(color);
+    for (RegColor color : dead_) Free(color);
     return placed;
   }
 
@@ -84,7 +126,7 @@ class Coloring {
       if (RegData(inst)->lastUses[i].IsEmpty()) continue;
       const int32_t range = GetSrcRangeId(alloc_.compiler, inst, i, group_);
       for (uint32_t k = 0; range >= 0 && k < inst->GetSrcDwordSize(i); ++k)
-        if (RegData(inst)->lastUses[i].Has(k)) inUse_.Free(ranges_.colors[static_cast<uint32_t>(range) + k]);
+        if (RegData(inst)->lastUses[i].Has(k)) Free(ranges_.colors[static_cast<uint32_t>(range) + k]);
     }
   }
 
@@ -142,6 +184,8 @@ class Coloring {
     for (uint32_t k = 0; k < dwords; ++k) {
       const BitSet* forbidden = ranges_.forbidden[range + k];
       if (forbidden && forbidden->Has(reg + k)) return true;
+      const BitSet* held = writtenMeanwhile_.empty() ? nullptr : writtenMeanwhile_[range + k];
+      if (held && held->Has(reg + k)) return true;
     }
     return false;
   }
@@ -169,7 +213,9 @@ class Coloring {
   BitSet& assigned_;
 
   RegAllocationStatus inUse_;
+  BitSet heldByWaiting_;   // where this block, for whole quads, must leave what lanes need that wait
   Vector<RegColor> dead_;  // results that nobody reads
+  Vector<BitSet*> writtenMeanwhile_;  // by range: where code for whole quads writes while lanes wait with it
 };
 
 }  // namespace

@@ -36,11 +36,11 @@ void RegisterAllocator::RenumberCurrentGroup() {
   for (SCInst* inst : listed)
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
       if (inst->GetSrcOperand(i)->kind == kind) AssignNewGlobalRange(inst, i);
-  // What code for whole quads writes, waiting lanes see, too: it takes part even if only its own block reads
-  // it.
-  if (group == SCREGS_VECTOR)
+  // What code for whole quads writes, waiting lanes see, too, and phis may be what they wait with: these take
+  // part even if only their own block reads them.
+  if (group == SCREGS_VECTOR && wholeQuadMode)
     forEachDst([&](SCInst* inst, uint32_t i) {
-      if (RegData(inst)->dsts[i].global || !inst->block->wholeQuad) return;
+      if (RegData(inst)->dsts[i].global || !(inst->block->wholeQuad || inst->IsPhi())) return;
       RegData(inst)->dsts[i].global = true;
       AssignRangeId(inst, i);
     });

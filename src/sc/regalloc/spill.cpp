@@ -200,6 +200,8 @@ void Spiller::FindOverwritten() {
   uint32_t position = State(block_).position;
   for (const BlockSpills* pred : State(block_).preds)
     if (pred->done) position = std::min(position, pred->position);
+  // Behind a loop, others may have come by its first blocks again.
+  if (block_->IsPostLoopFooter()) position = std::min(position, State(block_->region->header).position - 1);
   while (++position < State(block_).position) {
     const SCBlock* between = layout_[position];
     for (Value* value : work_) value->isLost = IsLive(*value, RegData(between)->live->liveOut);

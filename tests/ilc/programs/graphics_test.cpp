@@ -203,6 +203,58 @@ mov o1, r5
           [](const Pixel& p, int c) { return p.Input(0, c) * kCorners[1][static_cast<size_t>(c)]; });
 }
 
+// A register's old value may end there, but other pixels wait with something else in it.
+TEST_P(KivilGraphics, DerivativesTakeNoRegistersOfOtherPaths) {
+  const std::vector<Floats> targets = Draw(client_, R"(dcl_output_generic o2
+dcl_literal l1, 8.0, 0, 0, 0
+mov r1, v0
+mul r2, v0, v0
+mov r4, l0.y
+max r2, v0.wzyx, r2
+lt r3.x, v0.x, l1.x
+if_logicalnz r3.x
+  dsx r4, r2_abs
+else
+  mul r1, v0, v0
+  max r1, v0, r1_abs
+endif
+mov o0, r1
+mov o1, r2
+mov o2, r4
+)");
+  Compare(targets[0], [](const Pixel& p, int c) {
+    const float value = p.Input(0, c);
+    return p.Input(0, 0) < 8 ? value : std::max(value, value * value);
+  });
+}
+
+// What the others compute goes on behind the if, without a phi, as only they come there.
+TEST_P(KivilGraphics, DerivativesInFrontOfABreak) {
+  const std::vector<Floats> targets = Draw(client_, R"(dcl_literal l1, 8.0, 100.0, 0, 0
+mov r1, v0
+mov r2, v0.wzyx
+mov r4, l1.y
+mov r5, v0
+whileloop
+  add r5, r5, v0
+  lt r3.x, r5.x, l1.x
+  if_logicalnz r3.x
+    mul r1.zw, r2, r1
+  else
+    dsx r4, v0
+    mul r2.xy, r1, v0
+    break
+  endif
+endloop
+mov o0, r2
+mov o1, r4
+)");
+  Compare(targets[0], [](const Pixel& p, int c) {
+    const float value = p.Input(0, c);
+    return c < 2 ? value * value : p.Input(0, 3 - c);
+  });
+}
+
 // Their registers are free again behind each.
 TEST_P(KivilGraphics, ManyDerivativesWithinAnIf) {
   constexpr int kTimes = 100;

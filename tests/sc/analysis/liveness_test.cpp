@@ -211,12 +211,26 @@ TEST(ScLiveness, CodeForAllLanesNeedsItsValuesOnBothWays) {
       "0: vt2 > vt1 vt2, 1: vt1 vt2 > vt1 vt2, 2: vt1 vt2 > vt1 vt2, 3: vt1 > vt2, 4: vt2 > vt2, 5: vt2 >");
 }
 
-TEST(ScLiveness, BlocksForAllLanesOnTheSecondWayKeepTheirRegistersUntilTheIfEnds) {
-  Graph g(kDivergentIf);
-  g[3]->wholeQuad = true;
+// The phi's registers have the value of the lanes that wait.
+TEST(ScLiveness, BlocksForAllLanesOnTheSecondWayKeepWhatTheOthersNeedBehindTheIf) {
+  Graph g(R"(
+    B0 -> B1
+      vt1 = v_mov_b32 #1
+      vt2 = v_mov_b32 #1
+    B1 -> B2, B3  if exit B4
+      if_th_bit1 b1
+    B2 -> B4 ~> B3
+      vt3 = v_mov_b32 #2
+    B3 -> B4  whole_quad
+      vt4 = v_add_i32 vt1, vt1
+    B4 -> B5
+      vt5 = phi vt3, vt4
+    B5
+      vt6 = v_add_i32 vt5, vt2
+  )");
   EXPECT_EQ(Live(g, false),
-            "0: vt2 > vt1 vt2, 1: vt1 vt2 > vt1 vt2, 2: vt2 > vt2, 3: vt1 vt2 > vt2, 4: vt1 vt2 > vt1 vt2, "
-            "5: vt2 >");
+            "0: > vt1 vt2, 1: vt1 vt2 > vt1 vt2, 2: vt2 > vt2, 3: vt1 vt2 vt5 > vt2 vt5, 4: vt2 > vt2 vt5, "
+            "5: vt2 vt5 >");
 }
 
 TEST(ScLiveness, BlocksKnowOnWhichWayOfTheirIfTheyLie) {
