@@ -23,6 +23,9 @@ uint32_t CountM0Values(const SCCFG* cfg);
 
 // Gives phis a block on each edge to them that has room for copies.
 void SplitEdgesToPhis(SCCFG* cfg);
+// Code for whole quads writes its results for all their lanes, in each iteration of a loop. So lanes that
+// leave it take copies of them along.
+void CopyOutOfWholeQuads(SCCFG* cfg);
 
 // ---- functions ----
 

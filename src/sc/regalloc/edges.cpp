@@ -1,4 +1,6 @@
-// Copies for a phi stand at the end of the block from which the lanes come. When that block has other
+// Copies that edges need before values get registers.
+//
+// Those for a phi stand at the end of the block from which the lanes come. When that block has other
 // successors, they would be made on those edges, too, so the edge to the phi gets a block of its own. So does
 // the edge on from a call: before it the copies would overwrite its arguments, and its results are taken in
 // the block behind it.
@@ -61,6 +63,49 @@ void SplitEdgesToPhis(SCCFG* cfg) {
         if (label >= 0) branch->SetSrcLabel(static_cast<uint32_t>(label), between);
       }
     }
+}
+
+namespace {
+
+// Where only the lanes run that came to the block.
+SCBlock* GetBlockBehind(SCBlock* wholeQuad) {
+  SCBlock* next = wholeQuad->GetSuccessor(0);
+  const bool suits = wholeQuad->NumSuccs() == 1 && next->NumPreds() == 1 && !next->IsPostLoopFooter();
+  if (suits && !next->wholeQuad) return next;
+  SCInst* branch = wholeQuad->GetCFInst();
+  if (!branch) return CreateBlockOnEdge(wholeQuad, next, true);
+  next = wholeQuad->cfg->SplitBlockBefore(wholeQuad, branch);
+  next->wholeQuad = false;
+  return next;
+}
+
+SCOperand* CopyBehind(SCBlock* wholeQuad, SCOperand* value) {
+  CompilerBase* compiler = wholeQuad->cfg->compiler;
+  SCInst* copy = MakeSCInst(compiler, GetMovOpc(SCREG_VTEMP, value->DwordSize()));
+  copy->SetSrcOperandSublocSize(0, value, 0, value->size);
+  copy->SetDstRegWithSize(0, SCREG_VTEMP, GetNewTempId(compiler, SCREGS_VECTOR), value->size);
+  GetBlockBehind(wholeQuad)->InsertAfterPhis(copy);
+  return copy->Dst();
+}
+
+}  // namespace
+
+void CopyOutOfWholeQuads(SCCFG* cfg) {
+  bool any = false;
+  for (const SCBlock* block : cfg->blocks) any |= block->wholeQuad;
+  if (!any) return;
+  Arena arena(cfg->compiler);
+  InternalAssociatedList<const SCOperand*, SCOperand*> copies(&arena);
+  for (SCBlock* block : cfg->blocks)
+    for (SCInst* inst : block->insts)
+      for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
+        SCOperand* value = inst->GetSrcOperand(i);
+        const SCInst* def = value->kind == SCREG_VTEMP ? value->Def() : nullptr;
+        const SCBlock* reader = inst->IsPhi() ? block->PhiPreds()[i] : block;
+        if (!def || !def->block->wholeQuad || ScalarHoldsIn(def->block, reader)) continue;
+        if (!copies.Contains(value)) copies.Insert(value, CopyBehind(def->block, value));
+        inst->ReplaceSrcOperand(i, copies.Lookup(value));
+      }
 }
 
 }  // namespace sc

@@ -79,6 +79,7 @@ AllocationState::AllocationState(AllocatedRegisters* result)
 // ---- the whole program ----
 
 void RegisterAllocator::AllocateRegisters() {
+  CopyOutOfWholeQuads(cfg);
   SplitEdgesToPhis(cfg);
   InitAllocator();
   if (!m0Arguments) RematerializeM0();

@@ -255,6 +255,35 @@ mov o1, r4
   });
 }
 
+// A pixel that has left keeps the derivative of its last iteration, also when others compute the next one.
+TEST_P(KivilGraphics, DerivativesWithWhichPixelsLeaveALoop) {
+  const std::vector<Floats> targets = Draw(client_, R"(ftoi r0.xy, v3.xy
+iand r0.x, r0.x, l0.z
+mov r2.x, l0.x
+mov r5, v1
+whileloop
+  mul r3, v0, r5
+  dsx r4, r3
+  ige r6.x, r2.x, r0.x
+  break_logicalnz r6.x
+  add r5, r5, v1
+  iadd r2.x, r2.x, l0.y
+endloop
+mov o0, r4
+mov o1, r5
+)");
+  const float slopes[] = {1, 0, 2, 0};
+  const auto factor = [](const Pixel& p, int c) {
+    return kCorners[1][static_cast<size_t>(c)] * static_cast<float>(1 + (p.x & 3));
+  };
+  Compare(targets[0], [&](const Pixel& p, int c) {
+    // Its left neighbour has left already when the right one does.
+    return p.x % 2 == 0 ? slopes[c] * factor(p, c)
+                        : targets[0][4 * (p.y * kWidth + p.x) + static_cast<uint32_t>(c)];
+  });
+  Compare(targets[1], factor);
+}
+
 // Their registers are free again behind each.
 TEST_P(KivilGraphics, ManyDerivativesWithinAnIf) {
   constexpr int kTimes = 100;
