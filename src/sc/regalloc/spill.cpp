@@ -98,16 +98,20 @@ void Spiller::DescribeBlocks() {
 }
 
 // Lanes follow the edges. The wave follows sequencing edges, too, and jumps over code for which it has no
-// lanes.
+// lanes. Where a loop has only lanes left that help others, these leave it with such a jump.
 void Spiller::FindPreds(const SCBlock* block) {
   const auto leadsTo = [&](const SCBlock* to) {
     if (to && RegData(to)->spill) State(to).preds.push_back(&State(block));
   };
   for (const SCBlock* to : block->succs) leadsTo(to);
-  if (group_ != SCREGS_SCALAR) return;
+  const SCInst* branch = block->GetCFInst();
+  const SCBlock* target = branch ? branch->GetSrcOperand(0)->Label() : nullptr;
+  if (group_ == SCREGS_VECTOR) {
+    const bool takesLanes = target && branch->Is(op::s_cbranch_vccz) && !HasEdge(block, target);
+    return takesLanes ? leadsTo(target) : void();
+  }
   for (const SCBlock* to : block->seqSuccs) leadsTo(to);
-  if (const SCInst* branch = block->GetCFInst(); branch && branch->Is(op::s_cbranch_execz))
-    leadsTo(branch->GetSrcOperand(0)->Label());
+  if (target && branch->Is(op::s_cbranch_execz)) leadsTo(target);
 }
 
 // ---- one block ----

@@ -284,6 +284,57 @@ mov o1, r5
   Compare(targets[1], factor);
 }
 
+// Pixels that only help leave the loop when no others are left in it, so at the end of an iteration. There,
+// the registers may hold something else.
+TEST_P(KivilGraphics, DerivativesBehindLoopsWithFewRegisters) {
+  constexpr int kLoads = 6;
+  const auto loaded = [](int i) { return "r" + std::to_string(10 + i % kLoads); };
+  std::string loads, products = "mov r9, r10\n";
+  for (int i = 0; i < kLoads; ++i) {
+    loads += "uav_raw_load_id(0) " + loaded(i) + ", r5.x\niadd r5.x, r5.x, l0.w\n";
+    products += "mad " + loaded(i) + ", " + loaded(i) + ", " + loaded(i + 1) + ", " + loaded(i + 3) + "\n";
+  }
+  for (int i = 0; i < kLoads; ++i) products += "add r9, r9, " + loaded(i) + "\n";
+  wave::ShaderClient client = client_;
+  client.vectorRegisters = 24;
+  wave::Shader shader(kInputs + R"(dcl_raw_uav_id(0)
+ftoi r0.xy, v3.xy
+ishl r4.x, r0.y, l0.w
+iadd r4.x, r4.x, r0.x
+imul r4.x, r4.x, l0.w
+mul r8, v0, v0
+mul r6, v0, v0.wzyx
+mov r7, l0.xxxx
+whileloop
+  uav_raw_load_id(0) r5.x, r4.x
+  max r7, r7, r8
+  max r7, r7, r6
+  ige r3.x, r5.x, l0.z
+  break_logicalnz r3.x
+  iadd r5.x, r5.x, l0.y
+  uav_raw_store_id(0) mem.x, r4.x, r5.x
+)" + loads + products + R"(max r7, r7, r9
+endloop
+dsx r1, r8
+dsx r2, r6
+mov o0, r1
+max o1, r7, r2
+end
+)",
+                      client);
+  uint32_t memory[16 * 8] = {};
+  Floats target(4 * kWidth * kHeight, kBefore), other = target;
+  shader.bind(IMM_UAV, 0, memory, sizeof memory);
+  shader.bindInput(0, kCorners[0].data());
+  shader.bindTarget(0, target.data());
+  shader.bindTarget(1, other.data());
+  shader.run({kWidth, kHeight});
+  Compare(target, [](const Pixel& p, int c) {
+    const auto square = [&](uint32_t x) { return std::pow(Pixel{x, p.y & ~1u}.Input(0, c), 2.0f); };
+    return square(p.x | 1) - square(p.x & ~1u);
+  });
+}
+
 // Their registers are free again behind each.
 TEST_P(KivilGraphics, ManyDerivativesWithinAnIf) {
   constexpr int kTimes = 100;
