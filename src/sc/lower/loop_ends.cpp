@@ -15,7 +15,7 @@ class EndFinder {
       : loop_(loop), hasAtomics_(hasAtomics), open_(seenFor->arena()), seenFor_(*seenFor) {}
 
   bool FindsPixelsOnly() {
-    AddConditions(loop_->exit);
+    AddConditions(loop_->exit, loop_);
     while (!open_.empty()) {
       const SCInst* inst = open_.pop_back();
       // Functions may have some. Whole quads take part in derivatives.
@@ -25,7 +25,7 @@ class EndFinder {
       for (const SCInst::src_desc& src : inst->Srcs())
         if (src.operand && (!IsMemoryToken(src.operand->kind) || ChangesInLoop(src.operand)))
           Add(src.operand->Def());
-      if (inst->IsPhi()) AddConditions(inst->block);
+      if (inst->IsPhi()) AddConditionsOf(inst->block);
     }
     return false;
   }
@@ -49,10 +49,19 @@ class EndFinder {
       open_.push_back(inst);
   }
 
-  // Those that decide from where lanes come to the block.
-  void AddConditions(const SCBlock* block) {
+  // Those that decide which values phis have: from where lanes come to their block, and how often loops
+  // around it have run.
+  void AddConditionsOf(const SCBlock* phis) {
+    AddConditions(phis, loop_);
+    for (const CFRegion* region = phis->region; region && region != loop_; region = region->parent)
+      if (region->IsWhileLoop()) AddConditions(region->exit, region);
+  }
+
+  // Those on which lanes come to a block, up to the region that is outermost.
+  void AddConditions(const SCBlock* block, const CFRegion* outermost) {
     for (const SCBlock* pred : block->preds)
-      for (const CFRegion* region = pred->region; region; region = region == loop_ ? nullptr : region->parent)
+      for (const CFRegion* region = pred->region; region;
+           region = region == outermost ? nullptr : region->parent)
         Add(region->header->GetCFInst());
   }
 

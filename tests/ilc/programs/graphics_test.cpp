@@ -596,6 +596,26 @@ whileloop
 endloop
 )",
        [](const Pixel&) { return 1.0f; }},
+      // Only pixels count the iterations of the inner loop.
+      {R"(dsx r1.x, v0.x
+ishl r4.x, r6.y, l0.w
+iadd r4.x, r4.x, r6.x
+imul r4.x, r4.x, l0.w
+mov r2.x, l0.x
+whileloop
+  ige r5.x, r2.x, l0.w
+  break_logicalnz r5.x
+  whileloop
+    uav_read_add_id(0) r3.x, r4.x, l0.y
+    iand r3.x, r3.x, l0.y
+    break_logicalnz r3.x
+    iadd r2.x, r2.x, l0.y
+  endloop
+endloop
+itof r2.x, r2.x
+add r1.x, r1.x, r2.x
+)",
+       [](const Pixel&) { return 5.0f; }},
       // Only pixels store what the loop waits for.
       {R"(dsx r1.x, v0.x
 ishl r4.x, r6.y, l0.w
