@@ -19,6 +19,7 @@ void SCShaderInfoVS::OutputExports(_SC_PD_HWSHADER_VS& shader) const {
   control.VS_OUT_CCDIST1_VEC_ENA = (distances & 0xf0) != 0;
   control.VS_OUT_MISC_VEC_ENA = writesMiscVector;
   control.VS_OUT_MISC_SIDE_BUS_ENA = writesMiscVector;
+  control.USE_VTX_POINT_SIZE = writesPointSize;
   control.USE_VTX_RENDER_TARGET_INDX = writesRenderTargetIndex;
   control.USE_VTX_VIEWPORT_INDX = writesViewportIndex;
   shader.SPI_VS_OUT_CONFIG = {};
@@ -52,7 +53,6 @@ void SCShaderInfoVS::OutputShader(_SC_HWSHADER* record) {
   if (NeedsDualExports()) {
     OutputExports(shader);
     shader.PA_CL_VS_OUT_CNTL.USE_VTX_EDGE_FLAG = writesEdgeFlag;
-    shader.PA_CL_VS_OUT_CNTL.USE_VTX_POINT_SIZE = writesPointSize;
   }
 
   SC_SPI_SHADER_PGM_RSRC2_VS& resources = shader.SPI_SHADER_PGM_RSRC2_VS;
