@@ -87,6 +87,7 @@ class CopyVSGen {
 
   std::vector<Dcl> SortOutputDCL(std::vector<Dcl> dcls, bool rasterize);
   std::vector<OutputVector> TakeGroup(const Dcl*& next, const Dcl* end, uint32_t base) const;
+  uint32_t StreamedMask(uint32_t slot) const;
   void ExportGroup(const std::vector<OutputVector>& group);
   void ExportOutput(const Dcl& dcl, uint32_t mask, uint32_t reg);
   void GeneratePositionExport(const Dcl& dcl, uint32_t reg);
@@ -349,6 +350,7 @@ std::vector<Dcl> CopyVSGen::SortOutputDCL(std::vector<Dcl> dcls, bool rasterize)
   }
   for (const Dcl& dcl : dcls) {
     info_.writesMiscVector |= IsMisc(dcl);
+    info_.writesPointSize |= dcl.usage == SCUSAGE_POINTSIZE;
     info_.writesRenderTargetIndex |= dcl.usage == SCUSAGE_RENDERTARGET_ARRAY_INDEX;
     info_.writesViewportIndex |= dcl.usage == SCUSAGE_VIEWPORT_ARRAY_INDEX;
   }
@@ -363,6 +365,15 @@ std::vector<Dcl> CopyVSGen::SortOutputDCL(std::vector<Dcl> dcls, bool rasterize)
   return dcls;
 }
 
+// The client's buffers may get more of a place than an output of one kind has there.
+uint32_t CopyVSGen::StreamedMask(uint32_t slot) const {
+  uint32_t mask = 0;
+  SCShaderInfoVS::StreamWrite write;
+  for (uint32_t i = 0; info_.streamOutBuffers[stream_] && info_.NextStreamWrite(slot, stream_, i, &write);)
+    mask |= write.mask;
+  return mask;
+}
+
 // Four vectors at a time, but everything that belongs to the position at once.
 std::vector<OutputVector> CopyVSGen::TakeGroup(const Dcl*& next, const Dcl* end, uint32_t base) const {
   std::vector<OutputVector> group;
@@ -374,7 +385,8 @@ std::vector<OutputVector> CopyVSGen::TakeGroup(const Dcl*& next, const Dcl* end,
     }
     if (group.size() >= 4 && !IsPositionType(*next)) break;
     const uint32_t reg = DataBase(base) + 4 * static_cast<uint32_t>(group.size());
-    group.push_back({next->parameter, next->mask, next, next + 1, reg});
+    const uint32_t mask = next->mask | StreamedMask(next->parameter);
+    group.push_back({next->parameter, mask, next, next + 1, reg});
   }
   return group;
 }
