@@ -271,7 +271,7 @@ constexpr RootSteps kDoubleRoot = {op::v_mov_b64,      op::v_cmp_f64, op::v_ldex
                                    op::v_mul_f64,      op::v_fma_f64, kDoubleSign,        kDoubleInfinity,
                                    0x1000000000000000, 256,           0x3fe0000000000000, 2};
 
-SCSource ConstantLike(const SCSource& x, uint64_t bits) { return SCSource(bits).Bytes(0, x.size()); }
+SCSource ConstantLike(const SCSource& x, uint64_t bits) { return SCSource(bits).Bytes(0, x.size() == 8 ? 8 : 4); }
 
 // Of a number that is neither small nor infinite.
 SCInst* FindRoot(SCBuilder& b, const SCInst* inst, const RootSteps& use, const SCSource& x) {

@@ -273,6 +273,7 @@ TEST(ScExpander, ExpandsOtherFloatOperations) {
   };
   const Case late[] = {
       {"v_sqrt_ieee_f32 |vt1|", -4, 0, 2},
+      {"v_sqrt_ieee_f32 vt1[0:1] {denorm keep_keep}", 0x1p-148f, 0, 0x1p-74f},  // what is known to be a byte
       {"v_sqrt_ieee_f32 vt1 {clamp}", 4, 0, 1},
       {"v_rcp_clamp_f32 vt1", 0, 0, kLargest},
       {"v_rcp_clamp_f32 -vt1", 4, 0, -0.25f},
