@@ -373,25 +373,26 @@ mov o1, v2
 // Input 0 at the centroid, at an offset from the pixel's centre, and where a sample lies; and places on a
 // point.
 TEST_P(KivilGraphics, InputsAtOtherPlaces) {
-  const std::vector<Floats> targets = Draw(client_, R"(dcl_literal l1, 0x3E800000, 0xBEC00000, 0, 0
-eval_centroid r0, v0
-eval_snapped r1, v2.yxwz, l1
-add o0, r0, r1
-interp_mov_p1 r2, v0
-eval_centroid r3, v1
-mov o1.xy, r2
-add o1.zw, vPrimCoord0.xxxy, r3.zzzw
-)");
-  Compare(targets[0], [&](const Pixel& p, int c) {
-    return p.Input(0, c, 0.25f, 0.75f) + p.Input(2, c ^ 1, 0.75f, 0.125f);
-  });
-  Compare(targets[1], [&](const Pixel& p, int c) {
-    const auto channel = static_cast<size_t>(c);
-    if (c < 2) return kCorners[0][4 + channel] - kCorners[0][channel];
-    const float place =
-        c == 2 ? (static_cast<float>(p.x) + 0.5f) / kWidth : (static_cast<float>(p.y) + 0.5f) / kHeight;
-    return place + kCorners[1][channel];
-  });
+  const std::string places =
+      "eval_centroid r0, v0\neval_snapped r1, v2.yxwz, l1\ninterp_mov_p1 r2, v0\neval_centroid r3, v1\n";
+  for (const bool isInFunction : {false, true}) {
+    wave::ShaderClient client = client_;
+    if (isInFunction) client.options = {SCOption_KEEP_CALLS};
+    const std::vector<Floats> targets =
+        Draw(client, "dcl_literal l1, 0x3E800000, 0xBEC00000, 0, 0\n" + (isInFunction ? "call 1\n" : places) +
+                         "add o0, r0, r1\nmov o1.xy, r2\nadd o1.zw, vPrimCoord0.xxxy, r3.zzzw\n" +
+                         (isInFunction ? "endmain\nfunc 1\n" + places + "ret\n" : ""));
+    Compare(targets[0], [&](const Pixel& p, int c) {
+      return p.Input(0, c, 0.25f, 0.75f) + p.Input(2, c ^ 1, 0.75f, 0.125f);
+    });
+    Compare(targets[1], [&](const Pixel& p, int c) {
+      const auto channel = static_cast<size_t>(c);
+      if (c < 2) return kCorners[0][4 + channel] - kCorners[0][channel];
+      const float place =
+          c == 2 ? (static_cast<float>(p.x) + 0.5f) / kWidth : (static_cast<float>(p.y) + 0.5f) / kHeight;
+      return place + kCorners[1][channel];
+    });
+  }
 }
 
 // Each pixel takes another input there: 0 in even columns, 2 in the others.
