@@ -175,6 +175,7 @@ TEST(CplusplusExpressions, CastByName) {
           {"p = static_cast<int*>(cp);", "697", "p = const_cast<int*>(cp);"},
           {"p = static_cast<int*>(&x);", "174", "p = static_cast<int*>(vp);"},
           {"p = reinterpret_cast<int*>(cp);", "697", "cp = reinterpret_cast<const int*>(&x);"},
+          {"p = reinterpret_cast<int*>((const int(*)[2])p);", "697", "p = (int*)(const int(*)[2])p;"},
           {"i = reinterpret_cast<int>(x);", "174", "i = static_cast<int>(x);"},
           {"p = reinterpret_cast<int*>(gp);", "174", "gp = reinterpret_cast<global int*>(gp);"},
           {"i = const_cast<int>(i);", "720", "const_cast<int&>(*cp) = 1;"},

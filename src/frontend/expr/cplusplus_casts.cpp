@@ -125,7 +125,7 @@ void cast_to_value(a_type* type, an_operand& operand, a_cast_kind kind, a_source
   // It knows nothing of bases.
   if (kind == ck_reinterpret_cast && is_pointer_type(operand.type) && is_pointer_type(type))
     cast_operand(make_pointer_type(f_make_qualified_type(
-                     void_type(), f_get_type_qualifiers(type_pointed_to(operand.type)))),
+                     void_type(), get_original_type_qualifiers(type_pointed_to(operand.type)))),
                  operand, false);
   if (kind == ck_static_cast) check_access_to_base(operand.type, type, position);
   if (is_allowed(kind, operand, type, position))
@@ -246,7 +246,7 @@ an_operand make_value_initialized_operand(a_type* type) {
 an_operand convert_arguments(a_type* type, an_arg_operand_list& arguments, a_source_position position) {
   if (is_error_type(type)) return make_error_operand();
   if (has_constructors(type)) {
-    a_dynamic_init* init = construct_object(type, arguments, a_conversion_context::direct, position);
+    a_dynamic_init* init = initialize_from_arguments(type, arguments, position);
     return init ? make_temporary_operand(type, init) : make_error_operand();
   }
   if (arguments.empty() && is_reference_type(type)) {

@@ -18,7 +18,7 @@ namespace fe {
 
 bool lacks_a_qualifier_of(const a_type* destination, const a_type* source) {
   return address_space_of(source) != address_space_of(destination) ||
-         (f_get_type_qualifiers(source) & ~f_get_type_qualifiers(destination));
+         (get_original_type_qualifiers(source) & ~get_original_type_qualifiers(destination));
 }
 
 namespace {

@@ -100,6 +100,9 @@ kernel void run(global int* out) {
   int(*rows)[3] = grid;
   out[20] = measure(rows, 1) * 10 + (*(int(*)[3])(grid + 1))[2];
   out[21] = sizeof(int(*)[2]) + sizeof(int(*[3])) + sizeof(int(*(*)[2])[4]);
+  const int* const flat = grid[0];
+  const int(*const lines)[3] = reinterpret_cast<const int(*)[3]>(flat);
+  out[23] = lines[1][1];
   int(&same)(one);
   same = 8;
   out[22] = one;

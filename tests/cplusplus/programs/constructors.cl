@@ -91,6 +91,14 @@ struct Anonymous {
   int k;
   Anonymous() : f(1.5f), k(2) {}
 };
+// Its members have constructors, and it has none.
+struct Counted {
+  Number n;
+  int uses;
+  Counted *next;
+};
+int sum(const Counted &c) { return c.n.get() * 10 + c.uses + (c.next ? 5 : 0); }
+Counted fresh() { return Counted(); }
 struct Holder {
   int &r;
   const int c;
@@ -180,4 +188,9 @@ kernel void run(global int *out) {
   log.add(holder.get());
   copy.r = 9;
   log.add(target);
+  Counted counted = Counted();
+  log.add(sum(counted));
+  counted.uses = 3;
+  counted = Counted();
+  log.add(sum(counted) * 10000 + sum(fresh()) * 100 + sum(Counted()));
 }
