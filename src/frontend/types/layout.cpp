@@ -112,9 +112,10 @@ class a_class_layout {
         pos_diagnostic(ec_no_packing_of_non_POD_field, field.source_corresp.decl_position, field.type);
       return;
     }
-    if (!is_gnu() || field.alignment >= natural || is_packed_in(field, &type_)) return;
+    const an_alignment least = resists_packing(field) ? natural : limited_by_pack(natural, &type_, field);
+    if (!is_gnu() || field.alignment >= least || is_packed_in(field, &type_)) return;
     pos_diagnostic(ec_alignment_reduction_ignored, field.source_corresp.decl_position);
-    field.alignment = natural;
+    field.alignment = least;
   }
 
   uint64_t start_of_field(const a_field& field, uint64_t free) {
@@ -157,11 +158,12 @@ class a_class_layout {
     return false;
   }
 
+  // In GNU's languages, a packed struct keeps what a member asks for.
   void apply_requested_alignment() {
     if (!type_.alignment_set_explicitly) return;
-    if (type_.alignment >= alignment_ || type_.is_packed || settings.microsoft_mode)
+    if (type_.alignment >= alignment_ || settings.microsoft_mode || (type_.is_packed && !is_gnu()))
       alignment_ = type_.alignment;
-    else
+    else if (!type_.is_packed)
       pos_diagnostic(is_gnu() ? ec_alignment_reduction_ignored : ec_invalid_alignment_reducing_attr,
                      type_.source_corresp.decl_position);
   }
