@@ -156,4 +156,12 @@ kernel void run(global int* out) {
   out[34] = decltype(traits)::type(5.5f);
   int digraph<:2:> = {4, moved(3)};
   out[35] = digraph[1] * 10 + sizeof(digraph);
+  // Only a whole operand in parentheses stands for the object.
+  Pair pair = {1, 2.5f};
+  Pair* of_pair = &pair;
+  decltype((*of_pair).a) value = pair.a;
+  decltype(((*of_pair).a)) same = pair.a;
+  value += 5;
+  same += 20;
+  out[36] = pair.a * 100 + value;
 }
