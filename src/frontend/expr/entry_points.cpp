@@ -23,9 +23,9 @@
 namespace fe {
 namespace {
 
-an_operand value_of_variable(a_symbol* variable) {
+an_operand value_of_variable(a_symbol* variable, unsigned kept) {
   an_operand operand = operand_for_symbol(variable);
-  do_operand_transformations(operand);
+  do_operand_transformations(operand, kept);
   return operand;
 }
 
@@ -34,7 +34,7 @@ template <class Finish>
 an_expr_node* scan_full_expression(Finish finish, unsigned kept = keep_nothing,
                                    a_symbol* variable = nullptr) {
   return in_expr_context(ek_normal, [&] {
-    an_operand operand = variable ? value_of_variable(variable) : scan_rvalue(prec_comma, kept);
+    an_operand operand = variable ? value_of_variable(variable, kept) : scan_rvalue(prec_comma, kept);
     finish(operand);
     return make_node_from_operand(operand);
   });

@@ -11,6 +11,20 @@ void end(T* t) { t->note(t->id); }
 
 int positive(int i) { return i > 0 ? i : 0; }
 
+struct Uses {
+  typedef short Number;
+  int left;
+  Uses(int n) : left(n) {}
+  operator bool() { return left-- > 0; }
+  operator int() const { return left; }
+};
+template <class T>
+int cut(int i) {
+  if (typename T::Number(i) != i) return 0;
+  while (typename T::Number rest = i / 2) return rest;
+  return 1;
+}
+
 kernel void run(global int* out) {
   T t = {out, 0};
   for (int i = -1; i < 3; ++i) {
@@ -36,4 +50,7 @@ kernel void run(global int* out) {
     if (rest == 5) continue;
     t.note(200 + rest);
   }
+  if (Uses uses = Uses(3)) t.note(300 + uses.left);
+  while (Uses uses = Uses(n--)) t.note(310 + uses.left);
+  t.note(cut<Uses>(65537) * 100 + cut<Uses>(9) * 10 + cut<Uses>(1));
 }
