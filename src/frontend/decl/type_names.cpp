@@ -282,6 +282,22 @@ static size_t parenthesis_behind_type() {
 
 bool is_functional_cast_start() { return parenthesis_behind_type() > 0; }
 
+static bool are_parameters_behind(size_t parenthesis);
+
+// Whether the type at that distance may begin a value, as in `T(x + 1)`.
+static bool may_start_functional_cast(size_t distance) {
+  const a_cached_token& type = peek_token(distance);
+  return is_one_type(type.kind, type.header) && peek_token(distance + 1).kind == tok_lparen &&
+         !opens_abstract_declarator(distance + 1);
+}
+
+// Whether the "(" at that distance stands before parameters, and not before values.
+static bool is_parameter_list(size_t parenthesis) {
+  const a_cached_token& first = peek_token(parenthesis + 1);
+  return starts_declaration(first.kind, first.header) &&
+         (!may_start_functional_cast(parenthesis + 1) || are_parameters_behind(parenthesis + 2));
+}
+
 // Behind the declarator that begins at that distance, or 0 if none does.
 static size_t skip_declarator(size_t distance) {
   check_stack();
@@ -293,10 +309,8 @@ static size_t skip_declarator(size_t distance) {
     return 0;
   }
   for (++distance;;) {
-    const a_cached_token& next = peek_token(distance + 1);
     const a_token_kind kind = peek_token(distance).kind;
-    const bool opens_parameters = kind == tok_lparen && starts_declaration(next.kind, next.header);
-    if (kind != tok_lbracket && !opens_parameters) return distance;
+    if (kind != tok_lbracket && !(kind == tok_lparen && is_parameter_list(distance))) return distance;
     distance = distance_behind_brackets(distance);
   }
 }
@@ -344,9 +358,7 @@ static bool are_parameters_behind(size_t parenthesis) {
     const a_cached_token& other = peek_token(++distance);
     if (other.kind == tok_ellipsis || peek_token(distance + 1).kind == tok_colon_colon) return true;
     if (!starts_declaration(other.kind, other.header)) return false;
-    if (!is_one_type(other.kind, other.header) || peek_token(distance + 1).kind != tok_lparen ||
-        opens_abstract_declarator(distance + 1))
-      return true;
+    if (!may_start_functional_cast(distance)) return true;
     parenthesis = distance + 1;
   }
 }

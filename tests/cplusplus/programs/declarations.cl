@@ -81,6 +81,12 @@ int revealed(int i) {
   return Hidden(i).v + 1;
 }
 
+// What looks like a declaration up to its last part may be an object that nobody keeps.
+struct Adds {
+  Adds(int& r, int x) { r += x; }
+  Adds(const Adds&) {}
+};
+
 kernel void run(global int* out) {
   out[0] = shared_in_c(3) + first::alias_in_c(4) * 10 + second::shared_in_c(5) * 100;
   Derived d;
@@ -94,5 +100,8 @@ kernel void run(global int* out) {
   const Less less;
   const Less_too both[2];
   out[5] = less(1, 2) + both[1](2, 1) * 10 + revealed(4) * 100 + for_all(1, 2) * 1000;
+  int added = 0;
+  Adds(Adds(Adds(added, 3)));
+  out[6] = added;
   out[4] = p[1][2] + ((int(*__restrict)[3])a)[1][0] * 10 + sizeof(int(*__restrict const)[3]) * 100;
 }
