@@ -70,10 +70,6 @@ std::string form_signature(const a_routine& routine) {
   std::string text = returns_nothing ? name + form_function_declarator(f_skip_typerefs(routine.type))
                                      : form_declaration(routine.type, name);
   if (settings.gpp_mode && function && function->is_static_member) text = "static " + text;
-  const bool has_object = function && is_nonstatic_member_function(routine.source_corresp.symbol);
-  const a_type_qualifier_set of_object =
-      has_object ? qualifiers_of_object(routine.type) & ~TQ_ADDRESS_SPACE : 0;
-  if (of_object) text += ' ' + form_type_qualifier(of_object);
   return settings.microsoft_mode ? text : text + form_bindings(routine);
 }
 

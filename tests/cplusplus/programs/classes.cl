@@ -59,6 +59,27 @@ struct Chosen {
   int by_object() { return v + 1; }
   int by_object() const { return v + 2; }
 };
+struct Named {
+  int length_behind_parameters() const {
+    int end = 0, n = 0;
+    for (; __PRETTY_FUNCTION__[n]; ++n)
+      if (__PRETTY_FUNCTION__[n] == ')') end = n;
+    return n - end;
+  }
+};
+// Whoever assigns one, assigns each of its cells.
+struct Cell {
+  int v, writes;
+  Cell& operator=(const Cell& other) {
+    v = other.v;
+    ++writes;
+    return *this;
+  }
+};
+struct Board {
+  Cell cells[2][2];
+  int turn;
+};
 int by_reference(const int& a = 5, int b = 6) { return a * 10 + b; }
 
 int with_local_class(int a) {
@@ -105,4 +126,11 @@ kernel void run(global int* out) {
   g->open(20);
   g->deposit(5);
   out[7] = g->balance();
+
+  Named named;
+  out[10] = named.length_behind_parameters();
+  Board board = {{{{1, 0}, {2, 0}}, {{3, 0}, {4, 0}}}, 5}, next = {};
+  next = board;
+  next = next;
+  out[11] = next.cells[0][0].v * 1000 + next.cells[1][0].v * 100 + next.cells[1][1].writes * 10 + next.turn;
 }
