@@ -23,6 +23,8 @@ constexpr const char* asParameter = "void f(int first,\n@);\n";
 constexpr const char* asMember = "struct S { int first;\n@\n};\n";
 constexpr const char* inKernel =
     "kernel void k(global int *g, local int *l, constant int *c, global half *h) {\n@\n}\n";
+constexpr const char* inTemplate =
+    "template <class T> void f(T *g) {\n@\n}\nkernel void k(global int *g) { f(g); }\n";
 constexpr const char* inFunction = "void f(global int *g) {\n@\n}\n";
 
 std::string filled(std::string frame, const char* tokens) {
@@ -67,6 +69,12 @@ TEST(Declarations, AddressSpacesOfVariables) {
       {inFunction, "local int x; x = 1; *g = x;", "local int *x = 0; *g = *x;", 1324},
       {inFunction, "static int x; *g = x;", "const int x = 0; *g = x;", 2342},
       {inFunction, "register int x = 0; *g = x;", "int x = 0; *g = x;", 2342},
+      {inTemplate,
+       "typedef global int G; G x; x = 1; *g = x;",
+       "typedef T V; V x; x = 1; *g = x;",
+       1324,
+       {"--c++"}},
+      {inTemplate, "T *global p; p = g; *g = *p;", "T *p; p = g; *g = *p;", 1324, {"--c++"}},
       {asParameter, "global int x", "global int x[]", 1352},
       {asParameter, "int x[global 4]", "int x[const static 4]", 1347},
       {asMember, "global int x;", "global int *x;", 1327},

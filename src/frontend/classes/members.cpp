@@ -36,6 +36,7 @@
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/arguments.h"
 #include "frontend/templates/befriended_members.h"
 #include "frontend/templates/declarations.h"
 #include "frontend/templates/scopes.h"
@@ -513,6 +514,7 @@ class a_class_definition_state {
     if (is_cplusplus()) check_not_abstract(type, position);
     if (is_reference_type(type) && is_union_type(type_))
       pos_diagnostic(ec_ref_not_allowed_in_union, position);
+    type = type_without_space_of_argument(type);
     if (address_space_of(type) == as_none) return type;
     pos_diagnostic(ec_field_type_cannot_be_qualified_with_named_address_space, position);
     return type_without_named_address_space_qualifiers(type);

@@ -23,6 +23,7 @@
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/arguments.h"
 #include "frontend/templates/packs.h"
 #include "frontend/templates/parameters.h"
 #include "frontend/types/integers.h"
@@ -123,6 +124,7 @@ a_type* derive_array(const a_derivation& array, a_type* element) {
 a_type* checked_return_type(a_type* type, a_source_position position, const a_decl_specifiers& specifiers) {
   if (is_function_type(type)) return report(ec_function_returning_function, position);
   if (is_array_type(type)) return report(ec_function_returning_array, position);
+  type = type_without_space_of_argument(type);
   if (address_space_of(type) != as_none) return report(ec_function_returning_named_address_space, position);
   if (check_for_half_type(type, specifiers.position)) return error_type();
   const bool is_object = is_class_struct_union_type(type) || f_skip_typerefs(type)->kind == tk_template_param;

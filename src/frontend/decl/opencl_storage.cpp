@@ -16,6 +16,7 @@
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/arguments.h"
 #include "frontend/types/folding.h"
 #include "frontend/types/layout.h"
 #include "frontend/types/target.h"
@@ -56,6 +57,10 @@ void check_program_scope_variable(a_decl_parse_state& state) {
 }
 
 an_address_space check_automatic_variable(a_decl_parse_state& state) {
+  const a_routine* routine = innermost_function_scope->routine;
+  // A kernel that is no template has chosen the argument itself.
+  if (!routine->is_ocl_kernel || innermost_scope().instance)
+    state.type = type_without_space_of_argument(state.type);
   const an_address_space space = address_space_of(state.type);
   if (space == as_none || space == as_private) {
     const bool is_explicit =
@@ -63,7 +68,6 @@ an_address_space check_automatic_variable(a_decl_parse_state& state) {
     if (is_explicit) state.type = f_make_qualified_type(state.type, getAddressSpaceQualifier(as_private));
     return as_none;
   }
-  const a_routine* routine = innermost_function_scope->routine;
   const bool in_outermost_block = decl_scope().kind == sck_function;
   if (routine->is_ocl_kernel && space == as_constant && in_outermost_block) {
     state.storage_class = sc_static;

@@ -20,6 +20,7 @@
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/arguments.h"
 #include "frontend/templates/packs.h"
 #include "frontend/types/predicates.h"
 
@@ -78,6 +79,7 @@ a_type* check_and_adjust_parameter_type(a_type* type, a_source_position position
   }
   type = adjust_parameter_type(type, position);
   if (is_cplusplus()) check_for_unknown_bound(type, position);
+  type = type_without_space_of_argument(type);
   if (address_space_of(type) == as_none) return type;
   if (address_space_of(type) != as_private) pos_diagnostic(ec_named_address_space_for_parameter, position);
   return type_without_named_address_space_qualifiers(type);

@@ -96,9 +96,13 @@ a_type* apply_qualifiers(a_type* type, a_type_qualifier_set qualifiers, a_source
     return type;
   }
   if (space != as_none && address_space_of(type) != as_none) {
-    pos_diagnostic(space == address_space_of(type) ? es_warning : es_error, ec_multiple_named_address_spaces,
-                   position);
-    qualifiers &= ~TQ_ADDRESS_SPACE;
+    const bool repeats_space = space == address_space_of(type);
+    pos_diagnostic(repeats_space ? es_warning : es_error, ec_multiple_named_address_spaces, position);
+    // Now the declaration says so itself, wherever the type has its own from.
+    if (repeats_space)
+      type = type_without_named_address_space_qualifiers(type);
+    else
+      qualifiers &= ~TQ_ADDRESS_SPACE;
   }
   if (qualifiers & f_get_type_qualifiers(type) & ~TQ_ADDRESS_SPACE)
     pos_diagnostic(es_remark, ec_dupl_type_qualifier, position);

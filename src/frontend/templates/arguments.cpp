@@ -7,6 +7,7 @@
 #include "frontend/classes/object_spaces.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
+#include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/make_types.h"
 #include "frontend/il_text/il_text.h"
@@ -107,6 +108,12 @@ bool is_dependent_function(const a_type& function) {
   return is_dependent_type(function.return_type);
 }
 
+// See type_for_parameter_name. Only its typeref has neither a name nor anything to say.
+bool is_parameter_name(const a_type& type) {
+  return type.kind == tk_typeref && !type.source_corresp.name && type.qualifiers == TQ_NONE &&
+         !type.is_typeof && !type.for_type_attributes;
+}
+
 }  // namespace
 
 bool means_same_template(const a_template& a, const a_template& b) {
@@ -202,6 +209,27 @@ bool are_dependent(const a_template_arg_list& arguments) {
 a_type* type_as_template_argument(a_type* type) {
   a_type* bare = skip_typerefs_not_is_ocltype(type);
   return bare->kind == tk_array ? type : f_make_qualified_type(bare, f_get_type_qualifiers(type));
+}
+
+a_type* type_for_parameter_name(a_type* argument) {
+  if (address_space_of(argument) == as_none) return argument;
+  for (const a_based_type_list_member* based : each(argument->based_types))
+    if (based->kind == btk_qualified && based->qualifiers == TQ_NONE) return based->type;
+  a_type* type = alloc_type(tk_typeref);
+  type->typeref_type = argument;
+  argument->based_types =
+      new_il<a_based_type_list_member>({argument->based_types, type, btk_qualified, TQ_NONE});
+  return type;
+}
+
+a_type* type_without_space_of_argument(a_type* type) {
+  const a_type* level = type;
+  while (!is_parameter_name(*level)) {
+    const bool has_space = level->kind == tk_typeref && address_space_in(level->qualifiers) != as_none;
+    if (has_space || (level->kind != tk_typeref && level->kind != tk_array)) return type;
+    level = f_underlying_type_of_derived_type(level);
+  }
+  return type_without_named_address_space_qualifiers(type);
 }
 
 a_template_arg make_type_argument(a_type* type) {

@@ -28,6 +28,12 @@ bool are_dependent(const a_template_arg_list& arguments);
 
 // The type without typedefs, as arguments are stored.
 a_type* type_as_template_argument(a_type* type);
+// What the parameter's name stands for in the template's text. It remembers that an address space came with
+// the argument.
+a_type* type_for_parameter_name(a_type* argument);
+// Of what is declared in a template, `T total;` or `typename X<T>::type f();`. It doesn't lie where the
+// argument's objects do unless the declaration itself says so.
+a_type* type_without_space_of_argument(a_type* type);
 
 a_template_arg make_type_argument(a_type* type);
 a_template_arg make_constant_argument(const a_constant& constant);

@@ -82,8 +82,8 @@ bool deduce_from_argument(a_deduction& deduction, const an_operand& argument, co
   if (!deduction.can_deduce_from(pattern) || argument.is_error()) return true;
   if (argument.kind == ok_indefinite_function)
     return deduce_from_functions(deduction, argument, parameter, index);
-  constexpr a_tolerance as_argument{true, true};
   const bool is_reference = is_reference_type(pattern);
+  const a_tolerance as_argument = tolerance_for_value(pattern, {true, true});
   const a_type* type = is_reference ? argument.type : type_of_passed_value(argument);
   if (is_forwarding_reference(pattern) && is_lvalue_to_forward(argument))
     type = make_reference_type(argument.type);

@@ -101,6 +101,11 @@ a_type* type_without(a_type_qualifier_set removed, a_type* type) {
   return has & removed ? f_make_qualified_type(skip_typerefs_not_is_ocltype(type), has & ~removed) : type;
 }
 
+a_tolerance tolerance_for_value(const a_type* pattern, a_tolerance tolerance) {
+  tolerance.spaces = f_skip_typerefs(pattern)->kind == tk_template_param;
+  return tolerance;
+}
+
 bool is_forwarding_reference(const a_type* pattern) {
   if (!is_rvalue_reference_type(pattern)) return false;
   const a_type* object = type_pointed_to(pattern);
@@ -382,7 +387,21 @@ bool a_deduction::match_parameter(const a_type* type, const a_type* pattern, a_t
       space_in(added) == as_none && !is_private ? TQ_NONE : TQ_ADDRESS_SPACE;
   a_type* rest = type_without((added & TQ_CVR) | added_space, const_cast<a_type*>(type));
   if (!settings.nonstandard_default_arg_deduction) rest = type_without_default_arguments(rest);
-  return deduce(coordinates.position, make_type_argument(rest));
+  return deduce_type(coordinates.position, rest, tolerance);
+}
+
+// `fill(T* to, int count, T value)` takes an int for a buffer's elements, which are `global int`.
+bool a_deduction::deduce_type(int position, a_type* type, a_tolerance tolerance) {
+  const a_template_arg argument = make_type_argument(type);
+  std::optional<a_template_arg>& slot = slots_[position - 1];
+  const bool is_of_value = slot && is_value_[position - 1];
+  if (!slot || is_of_value) is_value_[position - 1] = tolerance.spaces;
+  const bool may_differ = slot && slot->kind == tpk_type && (is_of_value || tolerance.spaces);
+  if (!may_differ || !f_identical_types(type_without(TQ_ADDRESS_SPACE, slot->type),
+                                        type_without(TQ_ADDRESS_SPACE, argument.type)))
+    return deduce(position, argument);
+  if (is_of_value) slot = argument;
+  return true;
 }
 
 // `typename A<T>::X`, where an option lets the class around the type tell T.
@@ -427,10 +446,12 @@ bool a_deduction::deduce_pattern_value(int position, const a_template_param_type
 bool a_deduction::match_functions(const a_type& function, const a_type& pattern, a_tolerance tolerance) {
   const a_routine_type_supplement& info = *function.routine_type_supplement;
   const a_routine_type_supplement& expected = *pattern.routine_type_supplement;
-  if (info.has_ellipsis != expected.has_ellipsis || !match(function.return_type, pattern.return_type))
+  if (info.has_ellipsis != expected.has_ellipsis ||
+      !match(function.return_type, pattern.return_type, tolerance_for_value(pattern.return_type)))
     return false;
   const a_param_type* parameter = info.param_type_list;
   for (const a_param_type* wanted : each(expected.param_type_list)) {
+    const a_tolerance as_value = tolerance_for_value(wanted->type);
     const auto pattern_for = [&](const a_param_type& given) {
       const bool is_forwarded = tolerance.forwards && is_forwarding_reference(wanted->type) &&
                                 is_reference_type(given.type) && !is_rvalue_reference_type(given.type);
@@ -439,14 +460,14 @@ bool a_deduction::match_functions(const a_type& function, const a_type& pattern,
     if (is_parameter_pack(*wanted)) {
       size_t count = 0;
       for (; parameter; parameter = parameter->next)
-        if (!match_element(count++, parameter->type, pattern_for(*parameter))) return false;
+        if (!match_element(count++, parameter->type, pattern_for(*parameter), as_value)) return false;
       if (!end_expansion(wanted->type, count)) return false;
       continue;
     }
     if (!parameter || is_parameter_pack(*parameter)) return false;
     const uint32_t element = pack_element_of(*wanted);
-    if (!(element ? match_element(element - 1, parameter->type, pattern_for(*parameter))
-                  : match(parameter->type, pattern_for(*parameter))))
+    if (!(element ? match_element(element - 1, parameter->type, pattern_for(*parameter), as_value)
+                  : match(parameter->type, pattern_for(*parameter), as_value)))
       return false;
     parameter = parameter->next;
   }

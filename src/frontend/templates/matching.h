@@ -22,7 +22,11 @@ struct a_tolerance {
   bool qualifiers = false;  // the pattern may have more of them
   bool bases = false;       // a class may stand for one that it derives from
   bool forwards = false;    // a function's `T&&` may be a `U&`
+  bool spaces = false;      // a value is passed, which lies nowhere
 };
+
+// For what is passed or returned by value, if the pattern is a parameter and nothing else.
+a_tolerance tolerance_for_value(const a_type* pattern, a_tolerance tolerance = {});
 
 // `T&&`, which takes an lvalue as `U&` and a value as `U&&`.
 bool is_forwarding_reference(const a_type* pattern);
@@ -34,7 +38,8 @@ class a_deduction {
       : templ_(templ),
         slots_(templ.params.size()),
         packs_(templ.params.size()),
-        is_bound_(templ.params.size()) {}
+        is_bound_(templ.params.size()),
+        is_value_(templ.params.size()) {}
 
   // False if there are too many. Those of a pack are its first: more may be deduced.
   bool give(const a_template_arg_list& list);
@@ -77,6 +82,7 @@ class a_deduction {
   bool belongs_here(a_template_param_coordinates coordinates) const;
   bool passes_over(a_template_param_coordinates coordinates);
   bool deduce(int position, const a_template_arg& argument);
+  bool deduce_type(int position, a_type* type, a_tolerance tolerance);
   bool match_parameter(const a_type* type, const a_type* pattern, a_tolerance tolerance);
   bool match_member(const a_type* type, const a_dependent_member& pattern);
   bool match_bound(const a_type& array, const a_type& pattern);
@@ -103,6 +109,7 @@ class a_deduction {
   size_t given_ = 0;  // how many of the first were written in the call
   bool has_undeduced_parts_ = false;
   std::vector<bool> is_bound_;  // of an array, which any integral type may hold
+  std::vector<bool> is_value_;  // known from values alone, which tell no address space
   // Classes that have told what they can. `P<T, T>` doubles at each level that names the one below.
   std::set<std::pair<const void*, const void*>> matched_;
 };

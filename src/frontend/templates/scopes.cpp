@@ -8,6 +8,7 @@
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/symbols/translation_units.h"
+#include "frontend/templates/arguments.h"
 #include "frontend/templates/packs.h"
 
 namespace fe {
@@ -39,7 +40,7 @@ void declare_argument(a_locator name, const a_template_arg& argument) {
   a_symbol* symbol = enter_symbol(kinds[argument.kind], name, depth_scope_stack, /*quiet=*/true);
   symbol->defined = symbol->referenced = true;
   if (argument.kind == tpk_type)
-    symbol->type = argument.type;
+    symbol->type = type_for_parameter_name(argument.type);
   else if (argument.kind == tpk_nontype)
     symbol->constant = const_cast<a_constant*>(argument.constant);
   else

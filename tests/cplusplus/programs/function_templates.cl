@@ -181,6 +181,41 @@ T Outer<T>::plus(U u) const {
   return t + u;
 }
 
+// Of a buffer's elements, T has the address space. What is declared as a T lies where it is declared.
+template <class T>
+struct Extremes {
+  T least, most;
+};
+template <class T>
+T squared(const T& x) {
+  return x * x;
+}
+template <class T>
+T total(const T* from, int count) {
+  T sums[2] = {T(), T(1)};
+  for (const T* end = from + count; from != end; ++from) sums[0] += *from;
+  return sums[0] + sums[1];
+}
+template <class T>
+void fill(T value, T* to, int count, T step) {
+  for (; count > 0; --count, value += step) *to++ = value;
+}
+template <class T>
+int spread(const T* from, int count) {
+  Extremes<T> found = {from[0], from[0]};
+  for (int i = 1; i < count; ++i) {
+    if (T(from[i]) < found.least) found.least = from[i];
+    if (found.most < from[i]) found.most = from[i];
+  }
+  return found.most - found.least;
+}
+template <class T>
+int in_memory(T* memory) {
+  fill(3, memory, 4, 2);
+  exchange(memory[0], memory[3]);
+  return total(memory, 4) * 1000 + squared(memory[0]) * 10 + spread(memory, 4);
+}
+
 kernel void run(global int* out) {
   int n = 0;
   out[n++] = larger(3, 4) * 100 + larger(2, 9, 5);
@@ -239,4 +274,11 @@ kernel void run(global int* out) {
   Outer<float> outer;
   outer.t = 1.25f;
   out[n++] = (int)(outer.plus(2) * 100);
+
+  int own[4];
+  local int shared[4];
+  out[n++] = in_memory(own);
+  out[n++] = in_memory(shared);
+  const int in_buffer = in_memory(out + n + 1);
+  out[n++] = in_buffer;
 }

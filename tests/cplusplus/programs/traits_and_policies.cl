@@ -140,6 +140,35 @@ struct Product<Turned<A, 1>, B> : Lazy<Product<Turned<A, 1>, B> > {
   again one() const { return this->zero() + 1; }
 };
 
+// Algorithms know their elements by what an iterator's traits say, also of pointers into buffers.
+template <class I>
+struct Traits {
+  typedef typename I::value_type value_type;
+};
+template <class T>
+struct Traits<T*> {
+  typedef T value_type;
+};
+template <class I>
+struct Counted {
+  typedef typename Traits<I>::value_type value_type;
+  I at;
+  int left;
+  value_type most;
+  value_type next() { return --left, *at++; }
+};
+template <class C>
+typename C::value_type sum(C values, typename C::value_type start) {
+  typename C::value_type total = start;
+  while (values.left) total += values.next();
+  return total;
+}
+template <class I>
+int sum_from(I first, int count) {
+  Counted<I> values = {first, count, 0};
+  return sum(values, 100);
+}
+
 kernel void run(global int* out) {
   int n = 0;
   typedef Cons<char, Cons<int, Cons<short, Cons<float, Nil> > > > list;
@@ -170,4 +199,5 @@ kernel void run(global int* out) {
   out[n++] = compose(Twice(), Next())(20) + compose(Next(), Twice())(20.5f);
   out[n++] = Rounded<int>::down + Rounded<char>::up * 10;
   out[n++] = Product<Turned<int, 1>, short>().one() + sizeof(Product<Turned<int, 1>, short>().one());
+  out[n++] = sum_from(out, 3) - sum_from(v, 3);
 }
