@@ -70,7 +70,7 @@ an_optional_argument converted_constant(const a_constant& value, a_type* type) {
   if (value.kind == ck_error || is_error_type(type) || !suits_parameter(value, type)) return std::nullopt;
   a_constant constant = value;
   if (is_integral_type(type) && value.kind == ck_integer)
-    set_integer_constant(constant, value.integer_value, type);
+    set_integer_constant(constant, is_bool_type(type) ? value.integer_value != 0 : value.integer_value, type);
   else if (is_nullptr_type(value.type))
     make_zero_of_proper_type(type, constant);
   else if (is_ptr_or_ref_type(type))

@@ -200,6 +200,13 @@ constant int weight = 7;
 template <constant int (&W)[3]> int dot(int a, int b, int c) { return W[0] * a + W[1] * b + W[2] * c; }
 template <constant int& W> int referred() { return W; }
 
+// Any other number than 0 is `true`.
+template <bool B> struct Flag { enum { value = 3 }; };
+template <> struct Flag<true> { enum { value = 4 }; };
+template <int N, bool Odd = N & 1> struct Parity { enum { value = Flag<(N & 4)>::value * 10 + Odd }; };
+template <int N> struct Parity<N, true> { enum { value = 7 }; };
+template <bool B> int flag() { return B; }
+
 kernel void run(global int* out) {
   int a[4] = {1, 2, 3, 4};
   float f[2] = {2.5f, 2};
@@ -230,4 +237,5 @@ kernel void run(global int* out) {
   out[16] = (scale % unit) * 100 + (scale % left) * 10 + (scale - &unit);
   out[17] = apply<lib::Sum>(2, 3) * 100 + apply_of<Host>(2, 4);
   out[18] = dot<weights>(1, 1, 1) * 10 + referred<weight>();
+  out[19] = Parity<4>::value * 1000 + Parity<2>::value * 10 + Parity<5>::value + flag<(5 > 3)>();
 }
