@@ -1,8 +1,6 @@
 // Makes operands of a class's members, with the object that they belong to.
 #include "frontend/expr/member_access.h"
 
-#include <algorithm>
-
 #include "frontend/classes/class_parts.h"
 #include "frontend/classes/lambdas.h"
 #include "frontend/classes/object_spaces.h"
@@ -76,8 +74,7 @@ void follow(const a_base_path& path, an_operand& object) {
 }  // namespace
 
 bool is_accessible(const a_base_path& path) {
-  return std::all_of(path.steps.begin(), path.steps.end(),
-                     [](const a_base_class* step) { return has_access_to(*step); });
+  return path.steps.empty() || has_access_to_base(path.steps.front()->derived_class, path.steps.back()->type);
 }
 
 std::optional<an_operand> value_of_this(bool is_needed) {

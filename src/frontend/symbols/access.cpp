@@ -183,6 +183,10 @@ bool has_access_to(const a_symbol* member) {
 
 bool has_access_to(const a_base_class& base) { return has_access_to_class(base.derived_class, base.access); }
 
+bool has_access_to_base(const a_type* derived, const a_type* base) {
+  return an_inherited_member(base).is_accessible_in(derived);
+}
+
 static bool is_special_function(const a_symbol* member) {
   if (member->kind != sk_routine || !member->function) return false;
   return (member->function->special_kind != sfk_none && member->function->special_kind != sfk_operator) ||

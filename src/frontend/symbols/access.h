@@ -11,6 +11,9 @@ namespace fe {
 // protected member, to a derived class.
 bool has_access_to(const a_symbol* member);
 bool has_access_to(const a_base_class& base);
+// Whether a pointer to the class may become one to its base, direct or not. Who can't see a step of the way
+// there may still be a friend of a class that inherits the base.
+bool has_access_to_base(const a_type* derived, const a_type* base);
 
 // By way of which the member that is being named was found: that of an object, for instance. Null for the
 // member's own, as for what is called implicitly.

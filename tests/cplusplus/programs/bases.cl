@@ -105,6 +105,16 @@ struct List {
   };
 };
 
+// Its friend reaches what it inherits, though a class between them keeps that to those who derive from it.
+struct Guarded : protected Shape {};
+struct Opened : Guarded {
+  friend int open(Opened *opened);
+};
+int open(Opened *opened) {
+  Shape *shape = opened;
+  return shape->x = 12;
+}
+
 kernel void run(global int *out) {
   Deep deep;
   deep.Shape::x = 1;
@@ -157,6 +167,9 @@ kernel void run(global int *out) {
   diamond.Right::move(-diamond.Right::x);
   *out++ = diamond.difference() + diamond.scaled();
   *out++ = static_cast<Right &>(diamond).x;
+
+  Opened opened;
+  *out++ = open(&opened);
 
   *out++ = sizeof(Apart);
   *out++ = sizeof(Empty);
