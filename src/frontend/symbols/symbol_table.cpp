@@ -260,6 +260,7 @@ a_symbol* full_enter_symbol(std::string_view name, a_symbol_kind kind, int scope
 a_symbol* enter_copy_of_symbol(const a_symbol* symbol, int scope_depth, bool quiet) {
   auto* copy = alloc_record<a_symbol>(*symbol);
   copy->next_in_name_chain = copy->next_in_scope = copy->prev_in_scope = nullptr;
+  copy->member_of = nullptr;  // a block forgets it at its end; another scope makes it its own member
   add_symbol_to_symbol_table(copy, scope_depth, quiet);
   return copy;
 }

@@ -155,6 +155,28 @@ int use() {
 }
 }  // namespace taken
 
+// A block's using-declaration ends with it.
+struct Size {
+  char bytes[3];
+};
+enum Level { low = 40 };
+namespace wide {
+struct Size {
+  char bytes[12];
+};
+enum Level { high = 50 };
+}  // namespace wide
+int size_of_another() {
+  using wide::Size;
+  using wide::Level;
+  Level level = wide::high;
+  return sizeof(Size) + level;
+}
+int size_of_own() {
+  Level level = low;
+  return sizeof(Size) + level;
+}
+
 kernel void run(global int *out) {
   int i = 0;
   out[i++] = arguments(3);
@@ -170,4 +192,5 @@ kernel void run(global int *out) {
   out[i++] = maker::deep::both() + maker::unseen();
   out[i++] = blocks(2);
   out[i++] = taken::use() + taken::pick(2);
+  out[i++] = size_of_another() * 100 + size_of_own();
 }
