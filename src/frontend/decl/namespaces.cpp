@@ -184,6 +184,7 @@ a_symbol* enter_projection(a_locator locator, a_symbol* projected, a_symbol* fun
   a_symbol* projection = functions ? enter_overloaded_symbol(locator, functions, sk_projection)
                                    : enter_symbol(sk_projection, locator, decl_scope_level);
   projection->projected = projected;
+  projection->decl_seq_number = ++decl_seq_counter;  // templates before it don't see it
   return projection;
 }
 
@@ -219,7 +220,7 @@ bool bring_name(a_locator locator, a_symbol* symbol) {
   a_symbol* earlier = curr_scope_id_lookup(sought, name_space);
   if (earlier && names_same_entity(skip_projection(earlier), symbol)) return false;
   if (symbol->is_tag())
-    enter_copy_of_symbol(symbol, decl_scope_level);
+    enter_copy_of_symbol(symbol, decl_scope_level)->decl_seq_number = ++decl_seq_counter;
   else
     enter_projection(locator, symbol, nullptr);
   return true;

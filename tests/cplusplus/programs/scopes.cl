@@ -177,6 +177,14 @@ int size_of_own() {
   return sizeof(Size) + level;
 }
 
+// A template doesn't see one that stands behind it.
+namespace lengths {
+int pick(int i) { return i + 70; }
+template <class T> int of(T) { return sizeof(Size) * 100 + versions::one::pick(1); }
+using wide::Size;
+int now() { return sizeof(Size); }
+}  // namespace lengths
+
 kernel void run(global int *out) {
   int i = 0;
   out[i++] = arguments(3);
@@ -193,4 +201,5 @@ kernel void run(global int *out) {
   out[i++] = blocks(2);
   out[i++] = taken::use() + taken::pick(2);
   out[i++] = size_of_another() * 100 + size_of_own();
+  out[i++] = lengths::of(1) * 100 + lengths::now();
 }
