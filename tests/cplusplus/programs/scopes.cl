@@ -185,6 +185,13 @@ using wide::Size;
 int now() { return sizeof(Size); }
 }  // namespace lengths
 
+// Functions of several namespaces may be alike as long as nobody calls them so.
+namespace all_picks {
+using versions::one::pick;
+using lengths::pick;
+int use() { return pick('a'); }
+}  // namespace all_picks
+
 kernel void run(global int *out) {
   int i = 0;
   out[i++] = arguments(3);
@@ -202,4 +209,5 @@ kernel void run(global int *out) {
   out[i++] = taken::use() + taken::pick(2);
   out[i++] = size_of_another() * 100 + size_of_own();
   out[i++] = lengths::of(1) * 100 + lengths::now();
+  out[i++] = all_picks::use();
 }
