@@ -86,6 +86,17 @@ kernel void histogram(global const uchar* x, global uint* out, int n, local uint
   for (int i = get_local_id(0); i < 256; i += get_local_size(0)) atomic_add(&out[i], h[i]);
 }
 
+// One work-item writes the whole table.
+kernel void first_histogram(global const uchar* x, global uint* out, int n) {
+  local uint h[256];
+  for (int i = get_local_id(0); i < 256; i += get_local_size(0)) h[i] = 0;
+  barrier(CLK_LOCAL_MEM_FENCE);
+  for (int i = get_local_id(0); i < n; i += get_local_size(0)) atomic_inc(&h[x[i]]);
+  barrier(CLK_LOCAL_MEM_FENCE);
+  if (get_local_id(0) == 0)
+    for (int i = 0; i < 256; i++) out[i] = h[i];
+}
+
 kernel void spmv(global const int* rows, global const int* cols, global const float* vals, global const float* x,
                  global float* y, int n) {
   int i = get_global_id(0);

@@ -128,6 +128,9 @@ double runHistogram(wave::Executable& program, int rounds) {
   std::vector<uint8_t> x(rounds * kLanes);
   std::vector<uint32_t> counts(256), expected(256);
   for (size_t i = 0; i < x.size(); ++i) ++expected[x[i] = static_cast<uint8_t>(i * i % 251)];
+  program.run("first_histogram", {{kLanes}, {kLanes}}, {x, counts, rounds * int(kLanes)});
+  expectAll(counts, expected);
+  counts.assign(256, 0);
   program.run("histogram", {{kLanes}, {kLanes}},
               {x, counts, rounds * int(kLanes), wave::Argument::local(4 * counts.size())});
   expectAll(counts, expected);
