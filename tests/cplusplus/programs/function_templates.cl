@@ -210,6 +210,14 @@ int spread(const T* from, int count) {
   return found.most - found.least;
 }
 template <class T>
+T first(const T* from) {
+  return *from;
+}
+template <>
+int first<global int>(const global int* from) {
+  return *from + 100;
+}
+template <class T>
 int in_memory(T* memory) {
   fill(3, memory, 4, 2);
   exchange(memory[0], memory[3]);
@@ -281,4 +289,5 @@ kernel void run(global int* out) {
   out[n++] = in_memory(shared);
   const int in_buffer = in_memory(out + n + 1);
   out[n++] = in_buffer;
+  out[n++] = first(out);
 }
