@@ -23,7 +23,7 @@ TEST(GnuBuiltins, ClassifyFloats) {
                            8 * __builtin_isnormal(f) + 16 * __builtin_fpclassify(0, 1, 2, 3, 4, f););
   EXPECT_AS_ON_HOST(return x + __builtin_isnan(__builtin_nanf("")) + 2 * (__builtin_inff() > 3e38f) +
                                4 * !!__builtin_isinf(__builtin_huge_val()) +
-                               8 * (int)__builtin_powf(x, 2.0f););
+                               8 * (int)__builtin_powf(x, 2.0f) + (int)__builtin_powf(2.0f, 3.0f););
 }
 
 TEST(GnuBuiltins, TellConstants) {

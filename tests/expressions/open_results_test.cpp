@@ -33,6 +33,7 @@ constexpr struct {
     {"handed(v.x, zero)", 10},
     {"1u << (zero + 33)", 2},
     {"(uint)(v << (int4)(33, 1, 1, 1)).x", 20},
+    {"(uint)(v << (uint4)(1, 2, 35, 4)).z", 56},
     {"clz(zero)", 32},
     {"abs(v.w)", 0x80000000},
 };
