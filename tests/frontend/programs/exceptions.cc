@@ -61,10 +61,10 @@ int choose(int i) {
   return changed;
 }
 
-// A virtual destructor also frees the memory.
+// A virtual destructor also frees the memory, and may have nothing else to do.
 void throwBehindDelete() {
   Life a(70);
-  Error* error = new Special(71);
+  Error* error = new Error(71);
   delete error;
   throw 72;
 }
