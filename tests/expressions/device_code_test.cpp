@@ -33,6 +33,10 @@ constexpr struct {
      "< 6 "
      "- r; c++) if (a[c] < a[c + 1]) { float t = a[c]; a[c] = a[c + 1]; a[c + 1] = t; } o[i] = a[3];",
      110},
+    // Once written out, the loop has an if in an if for each of its places.
+    {"s[i] = x; if (i >= 30) return; int j; for (j = 0; j < 63; j++) if (p[j] * 3 > x * 5) break; s[i] = j; "
+     "barrier(CLK_LOCAL_MEM_FENCE); o[i] = s[i ^ 1];",
+     560},
 };
 
 TEST(DeviceCode, CostsWhatItMust) {

@@ -1,4 +1,5 @@
 // The course of the analysis, and what follows it: layout, the tree of regions, structured branches.
+#include <algorithm>
 #include <cassert>
 #include <utility>
 
@@ -20,7 +21,7 @@ StructureAnalyzer::StructureAnalyzer(SCCFG* cfg)
       order_(arena_, 64) {}
 
 bool StructureAnalyzer::Run() {
-  const bool found = compiler_->OptFlagIsOn(SCFLAG_ANALYZE_STRUCTURE) && Analyze();
+  const bool found = compiler_->OptFlagIsOn(SCFLAG_ANALYZE_STRUCTURE) && (Analyze() || AnalyzeAgain());
   found ? ReplaceIFs() : LeaveUnstructured();
   if (found && compiler_->OptFlagIsOn(SCFLAG_INDUCTION)) AddDummyLoopEdges();
   assert(!found || !compiler_->OptFlagIsOn(SCFLAG_INDUCTION) || LoopsLeaveByHeader(*cfg_));
@@ -47,6 +48,22 @@ bool StructureAnalyzer::Analyze() {
   }
   LayOut();
   return BuildRegionTree() && EdgesLeadForward();
+}
+
+// A loop with breaks that was written out has an if in an if for each of them.
+bool StructureAnalyzer::AnalyzeAgain() {
+  if (!isTooDeep_) return false;
+  uint32_t loops = 0;
+  for (const SCBlock* block : cfg_->blocks)
+    if (const LoopInfo* loop = LoopOf(block)) loops = std::max(loops, loop->depth);
+  Restore();
+  roots_.clear();
+  sections_.clear();
+  // The masks are for all loops around a block, with the ifs in each, and leave registers for other things.
+  constexpr uint32_t kMostIfs = 20;
+  const uint32_t left = kMostMasks - std::min(kMostMasks, kMasksOfLoop * loops);
+  mostIfs_ = std::clamp(left / (loops + 1), 3u, kMostIfs + 1) - 1;
+  return Analyze();
 }
 
 // ---- the graph as it was ----
@@ -231,7 +248,7 @@ void StructureAnalyzer::LayOut() {
 }
 
 uint32_t StructureAnalyzer::CountMasks(const CFRegion* region) {
-  return region->IsFuncRegion() ? 0 : region->IsWhileLoop() ? 2 : 1;
+  return region->IsFuncRegion() ? 0 : region->IsWhileLoop() ? kMasksOfLoop : 1;
 }
 
 // False when regions don't nest, or too deeply.
@@ -247,7 +264,8 @@ bool StructureAnalyzer::BuildRegionTree() {
       open = region;
       masks += CountMasks(region);
     }
-    if (region != open || masks > kMostMasks) return false;
+    isTooDeep_ = masks > kMostMasks;
+    if (region != open || isTooDeep_) return false;
     if (region->IfEnd() == block) {
       open = region->parent;
       masks -= CountMasks(region);

@@ -40,7 +40,10 @@ struct StructAnalData : SCBlockPhaseData {
   uint32_t number = 0;
   uint32_t coloredFor = 0;  // for which if the color counts
   BlockPathColor color = PATH_NONE;
-  uint32_t part = 0;  // when both sides lead here, see LineUp
+  uint32_t part = 0;          // when both sides lead here, see LineUp
+  uint32_t startsPartOf = 0;  // an if that is cut here
+  uint32_t meeting = 0;       // the number of the block in which all paths from here come together
+  uint32_t ifs = 0;           // how many lie around it, within the if that may be cut
 };
 
 // A structurizer. It brings a graph into a shape that has regions: loops with one entry edge and one exit
@@ -48,12 +51,13 @@ struct StructAnalData : SCBlockPhaseData {
 // they took. Where both sides of an if lead to the same blocks, all its lanes meet before these, and note
 // where they are going; only a few instructions are copied instead.
 //
-// Lanes that wait cost scalar registers in each if and loop around. So deep nests are left without regions,
-// too.
+// Lanes that wait cost scalar registers in each if and loop around. Where ifs nest too deep for that, what
+// lies deepest is taken out of those around it. Loops that do are left without regions, too.
 class StructureAnalyzer {
  public:
   // Lane masks that may be kept at a time. A chip has 51 pairs of scalar registers.
   static constexpr uint32_t kMostMasks = 50;
+  static constexpr uint32_t kMasksOfLoop = 2;
 
   explicit StructureAnalyzer(SCCFG* cfg);
 
@@ -77,6 +81,7 @@ class StructureAnalyzer {
 
   // ---- structure_analysis.cpp ----
   bool Analyze();
+  bool AnalyzeAgain();
   void Remember();
   void Restore();
   bool BranchesOnlyByForks() const;
@@ -142,6 +147,10 @@ class StructureAnalyzer {
   // From which part of an if a block leads on: 0 and 1 are its sides, the others are explained at LineUp.
   uint32_t GetPart(const SCBlock* pred) const;
   void LineUp(LoopInfo* loop, const Vector<SCBlock*>& shared, SCBlock* join);
+  void FindMeetings(uint32_t first, uint32_t join);
+  bool MarkCuts(uint32_t first, uint32_t join);
+  SCBlock* FindStart(SCBlock* block) const;
+  bool CutDeepIfs(const SCBlock* block, uint32_t join, Vector<SCBlock*>* shared);
   static bool AreWorthCopying(const Vector<SCBlock*>& shared);
   void CloneAndRecolorPath(SCBlock* block);
 
@@ -155,6 +164,9 @@ class StructureAnalyzer {
   Original** originals_ = nullptr;  // by the ids of the blocks; null while nothing has changed
   uint32_t firstNewBlock_ = 0;
   int32_t firstNewInst_ = 0;
+
+  bool isTooDeep_ = false;  // which was all that the analysis failed for
+  uint32_t mostIfs_ = 0;    // in each other, before they are cut; 0 when they aren't
 
   Vector<Section> sections_;  // whose ifs are still to be looked at
   Vector<SCBlock*> order_;    // of the section in question

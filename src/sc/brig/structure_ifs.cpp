@@ -1,5 +1,6 @@
 // Finds where the sides of each if meet, and copies what they share before that.
 #include <algorithm>
+#include <utility>
 
 #include "sc/brig/structure_analyzer.h"
 #include "sc/core/compiler.h"
@@ -70,7 +71,8 @@ bool StructureAnalyzer::NormalizeIFs(LoopInfo* root) {
 
 // Takes the ifs one after the other. What lies inside them becomes sections of its own.
 bool StructureAnalyzer::NormalizeIFInRegion(const Section& section) {
-  if (section.depth > kMostMasks || !BuildReversePostOrderInRegion(section)) return false;
+  isTooDeep_ = section.depth > kMostMasks;
+  if (isTooDeep_ || !BuildReversePostOrderInRegion(section)) return false;
   for (uint32_t i = 0; i < order_.size(); ++i) {
     SCBlock* block = order_[i];
     if (!block->IsFork()) continue;
@@ -170,7 +172,8 @@ int StructureAnalyzer::RestructureIf(SCBlock* block, uint32_t depth) {
   if (!ColorSides(block, &sides, &shared)) return -1;
   SCBlock* join = order_[sides.join];
   if (join->IsLoopHeader()) return -1;
-  if (!AreWorthCopying(shared)) {
+  const bool isCut = mostIfs_ > 0 && CutDeepIfs(block, sides.join, &shared);
+  if (isCut || !AreWorthCopying(shared)) {
     LineUp(LoopOf(block), shared, join);
     sections_.push_back({block, join, depth});
     return static_cast<int>(sides.join);
@@ -207,7 +210,7 @@ void StructureAnalyzer::LineUp(LoopInfo* loop, const Vector<SCBlock*>& shared, S
   Vector<SCBlock*> parts(arena_);
   const auto place = [&](SCBlock* block) {
     uint32_t part = GetPart(block->GetPredecessor(0));
-    bool isStart = false;
+    bool isStart = DataOf(block)->startsPartOf == currentIf_;
     for (uint32_t i = 1; i < block->NumPreds() && !block->IsLoopHeader(); ++i)
       isStart |= GetPart(block->preds[i]) != part;
     if (isStart) {
@@ -245,6 +248,83 @@ void StructureAnalyzer::LineUp(LoopInfo* loop, const Vector<SCBlock*>& shared, S
     Branch(test, selected, SCCMP_NE, i, meetings[i + 1], parts[i]->location);
     NewBlockOnEdge(test, meetings[i + 1], loop);
   }
+}
+
+// ---- ifs that lie too deep in each other ----
+
+// Where all paths from each block come together.
+void StructureAnalyzer::FindMeetings(uint32_t first, uint32_t join) {
+  for (uint32_t i = join; i-- > first;) {
+    const SCBlock* block = SkipLoop(order_[i]);
+    const int leaves = GetBreakSuccessor(block);
+    uint32_t meeting = 0;
+    for (int edge = 0; const SCBlock* succ = block->GetSuccessor(edge); ++edge) {
+      if (edge == leaves) continue;
+      auto other = static_cast<uint32_t>(PlaceInRegion(succ));
+      if (meeting == 0) meeting = other;
+      while (meeting != other) {
+        if (meeting > other) std::swap(meeting, other);
+        meeting = DataOf(order_[meeting])->meeting;
+      }
+    }
+    DataOf(order_[i])->meeting = meeting;
+  }
+}
+
+// Finds the ifs with too many others around them. Those inside are counted anew.
+bool StructureAnalyzer::MarkCuts(uint32_t first, uint32_t join) {
+  for (uint32_t i = first; i <= join; ++i) DataOf(order_[i])->ifs = UINT32_MAX;
+  bool found = false;
+  for (uint32_t i = first; i < join; ++i) {
+    StructAnalData* data = DataOf(order_[i]);
+    if (data->ifs == UINT32_MAX) data->ifs = 0;  // a side begins
+    const SCBlock* block = SkipLoop(order_[i]);
+    const int leaves = GetBreakSuccessor(block);
+    const bool isIf = block->IsFork() && leaves < 0;
+    if (isIf && data->ifs >= mostIfs_) {
+      DataOf(FindStart(order_[i]))->startsPartOf = currentIf_;
+      data->ifs = 0;
+      found = true;
+    }
+    const auto note = [&](SCBlock* next, uint32_t ifs) {
+      DataOf(next)->ifs = std::min(DataOf(next)->ifs, ifs);
+    };
+    for (int edge = 0; SCBlock* succ = block->GetSuccessor(edge); ++edge)
+      if (edge != leaves) note(succ, data->ifs + isIf);
+    note(order_[data->meeting], data->ifs);
+  }
+  return found;
+}
+
+// What an if tests is computed by the lanes that come to it.
+SCBlock* StructureAnalyzer::FindStart(SCBlock* block) const {
+  while (block->NumPreds() == 1) {
+    SCBlock* pred = block->GetPredecessor(0);
+    if (pred->NumSuccs() > 1 || PlaceInRegion(pred) < 0) break;
+    block = pred;
+  }
+  return block;
+}
+
+// Lets lanes leave all the ifs around such an if before they come to it: with all that it leads to, it
+// becomes a part that both sides share.
+bool StructureAnalyzer::CutDeepIfs(const SCBlock* block, uint32_t join, Vector<SCBlock*>* shared) {
+  const auto first = static_cast<uint32_t>(PlaceInRegion(block->GetSuccessor(0)));
+  if (first == join) return false;
+  FindMeetings(first, join);
+  if (!MarkCuts(first, join)) return false;
+  shared->clear();
+  for (uint32_t i = first; i < join; ++i) {
+    SCBlock* part = order_[i];
+    if (DataOf(part)->startsPartOf == currentIf_) SetBlockPathColor(part, PATH_BOTH);
+    if (GetBlockPathColor(part) != PATH_BOTH) continue;
+    shared->push_back(part);
+    const SCBlock* behind = SkipLoop(part);
+    const int leaves = GetBreakSuccessor(behind);
+    for (int edge = 0; SCBlock* succ = behind->GetSuccessor(edge); ++edge)
+      if (edge != leaves) SetBlockPathColor(succ, PATH_BOTH);
+  }
+  return true;
 }
 
 // A copy is run by the lanes of each side, one after the other. So they would miss what those of the other

@@ -280,9 +280,10 @@ TEST(StructureAnalysis, DoesNotGrowDeepNestsOfLoops) {
   EXPECT_EQ(Compile(text, true).instructions, Compile(text, false).instructions);
 }
 
-// Lanes that wait take registers, which a chip has few of.
-TEST(StructureAnalysis, LeavesDeepNestsWithoutRegions) {
-  for (const uint32_t depth : {10u, 50u, 51u, 80u}) {
+// Lanes that wait take registers, which a chip has few of. So they leave the ifs around before they come to
+// those that lie deepest.
+TEST(StructureAnalysis, CutsDeepNestsOfIfs) {
+  for (const uint32_t depth : {10u, 50u, 51u, 80u, 400u}) {
     std::string body;
     std::string ends;
     for (uint32_t i = 0; i < depth; ++i) {
@@ -292,10 +293,47 @@ TEST(StructureAnalysis, LeavesDeepNestsWithoutRegions) {
       ends = "@e" + number + ":\n  add_u32 $s1, $s1, " + number + ";\n" + ends;
     }
     const std::string text = Kernel(body + ends);
-    const Outcome outcome = Compile(text, true);
-    EXPECT_EQ(outcome.structured, depth <= 50);
-    EXPECT_EQ(outcome.data, Compile(text, false).data);
+    const Outcome plain = Compile(text, false), outcome = Compile(text, true);
+    EXPECT_TRUE(outcome.structured) << depth;
+    EXPECT_EQ(outcome.data, plain.data) << depth;
+    EXPECT_LE(outcome.instructions, 2 * plain.instructions) << depth;
   }
+}
+
+// Each if leads to the end of any around it. Some have a loop or other ifs in front, whose breaks leave more.
+std::string RandomNest(std::mt19937& random, uint32_t depth) {
+  std::string text, ends;
+  for (uint32_t i = 0; i < depth; ++i) {
+    const std::string number = std::to_string(i);
+    const auto any = [&] { return std::to_string(i - std::min<uint32_t>(i, random() % 3 * (random() % 9))); };
+    const auto test = [&] {
+      return "  shr_u32 $s3, $s1, " + std::to_string(random() % 24) + "; and_b32 $s3, $s3, " +
+             std::to_string(1 + random() % 31) + "; cmp_eq_b1_u32 $c0, $s3, 0;\n";
+    };
+    text += "  mad_u32 $s1, $s1, 1664525, " + std::to_string(random() % 1000) + ";\n";
+    if (random() % 6 == 0)
+      text += test() + "  cbr $c0, @s" + number + "; xor_b32 $s1, $s1, 77; @s" + number + ":\n";
+    if (random() % 6 == 0)
+      text += "@l" + number + ":\n  mad_u32 $s1, $s1, 22695477, 1;\n" + test() + "  cbr $c0, @e" + any() +
+              ";\n  add_u32 $s2, $s2, 1; and_b32 $s3, $s2, 3; cmp_ne_b1_u32 $c0, $s3, 0; cbr $c0, @l" +
+              number + ";\n";
+    text += test() + "  cbr $c0, @e" + any() + ";\n";
+    ends = "@e" + number + ":\n  add_u32 $s1, $s1, " + number + ";\n" + ends;
+  }
+  return text + ends;
+}
+
+TEST(StructureAnalysis, KeepsResultsOfRandomNests) {
+  std::mt19937 random(11);
+  constexpr uint32_t kNests = 60;
+  uint32_t structured = 0;
+  for (uint32_t i = 0; i < kNests; ++i) {
+    const std::string text = Kernel(RandomNest(random, 20 + random() % 100));
+    const Outcome plain = Compile(text, false), outcome = Compile(text, true);
+    ASSERT_EQ(outcome.data, plain.data) << text;
+    structured += outcome.structured;
+  }
+  EXPECT_GT(structured, kNests / 2);
 }
 
 }  // namespace
