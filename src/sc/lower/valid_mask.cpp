@@ -44,11 +44,13 @@ void RestrictMessage(SCInst* inst, SCOperand* execInput) {
 
 void CreateExecWQM(SCBuilder& b, SCOperand* execInput) { SetActiveLanes(b.run(op::s_wqm_b64, execInput)); }
 
-void RunWholeQuads(SCBlock* block, SCOperand* execInput) {
+// Of a function only the lanes that entered it: nobody knows what the others need, which wait elsewhere.
+void RunWholeQuads(SCBlock* block, SCOperand* execInput, SCOperand* entered) {
   if (!block->GetFirstAfterPhis()) return;
   SCBuilder b(block->cfg->compiler);
   SCInst* save = CreateExecSave(b.AfterPhis(block), execInput);
   CreateExecWQM(b, execInput);
+  if (entered) SetActiveLanes(b.run(op::s_and_b64, execInput, entered));
   CreateExecRestore(b.BeforeCF(block), save);
 }
 
@@ -252,10 +254,17 @@ PixelLanes RestrictLanes(SCCFG* cfg) {
   const PixelLanes lanes = info && info->IsPixelShader() ? PixelMasks(cfg, *info).Run() : PixelLanes{};
   const bool isGeometry = info && info->IsGeomShader();
 
-  SCOperand* execInput = nullptr;
+  SCOperand *execInput = nullptr, *entered = nullptr;
   for (SCBlock* block : cfg->blocks) {
-    if (block->IsFuncEntry()) execInput = GetActiveExec(block->region->AsFuncRegion());
-    if (block->wholeQuad) RunWholeQuads(block, execInput);
+    if (block->IsFuncEntry()) {
+      execInput = GetActiveExec(block->region->AsFuncRegion());
+      entered = nullptr;
+    }
+    if (block->wholeQuad) {
+      if (!entered && !block->GetOwningFunc()->isMain)
+        entered = CreateExecSave(SCBuilder(cfg->compiler).After(execInput->Def()), execInput)->Dst();
+      RunWholeQuads(block, execInput, entered);
+    }
     for (SCInst* inst : block->insts) {
       if (isGeometry) RestrictMessage(inst, execInput);
       if (HasBoundsMask(inst)) RestrictStore(inst, execInput);

@@ -291,6 +291,57 @@ end
     EXPECT_EQ(Words(&words[4 * i], &words[4 * i] + 4), (Words{i + 1, 7, 6, 6})) << i;
 }
 
+// A derivative needs its neighbours, though only some of them take its path. Those that wait outside of the
+// function keep what they have.
+TEST_P(FunctionCalls, AskNeighboursThatAreThere) {
+  constexpr uint32_t kWidth = 5, kHeight = 3;
+  std::vector<float> corners(12, 0.5f), target(4 * kWidth * kHeight);
+  corners[4] += 2 * kWidth;  // x grows by 2 from column to column
+  Compile(R"(il_ps_2_0
+dcl_input_generic_interp(linear) v0
+dcl_output_generic o0
+dcl_literal l0, 0, 1, 2, 0x3F000000
+mul r0.x, v0.x, l0.w
+ftoi r0.x, r0.x
+iand r8.x, r0.x, l0.y
+mov r4, l0.x
+call 1
+add r1, r4, v0
+add r6, v0, v0
+mul r7, v0.wzyx, r6
+max r10, r7, r6.yzwx
+if_logicalz r8.x
+  mov r8.x, l0.y
+  call 1
+  mov r9, r1
+else
+  mul r9, r6, r7
+  add r9, r9, r10
+  add r9, r9, r1
+endif
+mov o0, r9
+endmain
+func 1
+  if_logicalnz r8.x
+    dsx r4, v0.xxxx
+    dsy r5, v0.wzyx
+    add r4, r4, r5
+  endif
+ret
+end
+)",
+          [&](auto&& shader) {
+            shader.bindInput(0, corners.data());
+            shader.bindTarget(0, target.data());
+            shader.run({kWidth, kHeight});
+          });
+  for (uint32_t i = 0; i < kWidth * kHeight; ++i) {
+    const float x = 1.5f + 2 * static_cast<float>(i % kWidth);
+    const std::vector<float> even = {x, 0.5f, 0.5f, 0.5f}, odd = {2 * x * x + 2 * x + 2, 4, 4, 3 * x + 2.5f};
+    EXPECT_EQ(std::vector<float>(&target[4 * i], &target[4 * i] + 4), i % kWidth % 2 ? odd : even) << i;
+  }
+}
+
 // Each function has two calls of the next one: without calls the last one would stand there a thousand
 // million times.
 TEST_P(FunctionCalls, StayWhereTheProgramWouldBeTooLong) {
