@@ -236,8 +236,13 @@ void addImageOperations(Table& t) {
   t["image_sample_c_d"] = {sample<Compared | Gradients>, Floats::Exact};
   t["image_sample_c_l"] = {sample<Compared | Level>, Floats::Exact};
   t["image_gather4_c_lz"] = {sample<Gather | Compared>, Floats::Exact};
+  t["image_gather4_c_lz_o"] = {sample<Gather | Offsets | Compared>, Floats::Exact};
   t["image_gather4_lz"] = {sample<Gather>, Floats::Exact};
   t["image_gather4_lz_o"] = {sample<Gather | Offsets>, Floats::Exact};
+  t["image_gather4_b"] = {sample<Gather | Bias>, Floats::Exact};
+  t["image_gather4_b_o"] = {sample<Gather | Offsets | Bias>, Floats::Exact};
+  t["image_gather4_l"] = {sample<Gather | Level>, Floats::Exact};
+  t["image_gather4_l_o"] = {sample<Gather | Offsets | Level>, Floats::Exact};
 }
 
 }  // namespace wave

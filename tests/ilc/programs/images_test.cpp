@@ -82,6 +82,8 @@ TEST_P(KivilImages, AreReadWrittenAndMeasured) {
     EXPECT_EQ(Compute(client_, shape, "load_id(1) r9, r2"), Texels());
     EXPECT_EQ(Compute(client_, shape, "itof r2, r2\nsample_id(1)_sampler(2)_coordtype(unnormalized) r9, r2"),
               Texels());
+    Floats kept = Texels();
+    EXPECT_EQ(Compute(client_, shape, "uav_load_id(1) r9, r2", &kept), Texels());
     Floats written(4 * kTexels);
     const std::string store = "load_id(1) r9, r2\nuav_store_id(1) r2, r9\n";
     EXPECT_EQ(Compute(client_, shape, store + "mov r9, l0.z\nuav_load_id(1) r9, r2", &written), Texels());
@@ -127,10 +129,17 @@ TEST_P(KivilImages, AreSampledInAllWays) {
       {"load_ext_id(0)_resourcetype(2d) r9, r2, l0.w, l0.z"},
       {"fetch4_id(1)_sampler(3)_compselect(z) r9, r5", 0, true},
       {"fetch4po_id(1)_sampler(3)_compselect(z) r9, r5, l0.wzzz", 1, true},
+      {"fetch4_b_id(1)_sampler(3)_compselect(z) r9, r5, l2.x", 0, true},
+      {"fetch4_l_id(1)_sampler(3)_compselect(z) r9, r5, l0.z", 0, true},
+      {"fetch4_po_b_id(1)_sampler(3)_compselect(z) r9, r5, l2.x, l0.wzzz", 1, true},
+      {"fetch4_po_l_id(1)_sampler(3)_compselect(z) r9, r5, l0.z, l0.wzzz", 1, true},
   };
   for (const auto& sample : kSamples) {
     SCOPED_TRACE(sample.instruction);
     if (client_.IsPlain() && (sample.gathers || std::strstr(sample.instruction, "_ext"))) continue;
+    if (client_.older && std::strstr(sample.instruction, "fetch4_") &&
+        !std::strstr(sample.instruction, "fetch4_id"))
+      continue;
     Floats expected;
     for (uint32_t i = 0; i < kTexels; ++i)
       for (uint32_t c = 0; c < 4; ++c)
@@ -197,12 +206,16 @@ TEST_P(KivilImages, AreComparedWithValues) {
       "sample_c_b_id(1)_sampler(4) r9, r5, r6.x, l2.x",
       "sample_c_g_id(1)_sampler(4) r9, r5, r6.x, l2.x, l2.y",
       "fetch4c_id(1)_sampler(4) r8, r5, r6.x\nmov r9, r8.wwww",
+      "fetch4poc_id(1)_sampler(4) r8, r5, r6.x, l0.z\nmov r9, r8.wwww",
+      "fetch4_c_lz_id(1)_sampler(4) r8, r5, r6.x\nmov r9, r8.wwww",
+      "fetch4_po_c_lz_id(1)_sampler(4) r8, r5, r6.x, l0.z\nmov r9, r8.wwww",
   };
   Floats expected;
   for (uint32_t i = 0; i < 4 * kTexels; ++i) expected.push_back(i / 4 < 15 ? 0.0f : 1.0f);
   for (const char* const sample : kSamples) {
     SCOPED_TRACE(sample);
-    if (client_.IsPlain() && std::strstr(sample, "fetch4c")) continue;
+    if (client_.IsPlain() && std::strstr(sample, "fetch4")) continue;
+    if (client_.older && std::strstr(sample, "fetch4_")) continue;
     EXPECT_EQ(
         Compute(client_, kShapes[0],
                 std::string("itof r3, r2\nadd r4, r3, l1.xxyy\nmul r5, r4, l2\nmov r6, l1.z\n") + sample),
