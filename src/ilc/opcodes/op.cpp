@@ -199,7 +199,7 @@ void OpTables::Adjust(const ShapeSwitches& switches) {
           row.info.shape.inputs == 1)
         setInputs(row.info.op, 2);
     for (Op op : {IrGDSMskor, IrGDSCmpStore, IrGDSMskor64, IrGDSCmpStore64, IrGDSReadMskor, IrGDSCmpXchg,
-                  IrGDSReadMskor64})
+                  IrGDSReadMskor64, IrGDSCmpXchg64})
       setInputs(op, 3);
     for (Op op : {IrGdsAlloc, IrGdsConsume}) setInputs(op, 0);
   }
