@@ -133,7 +133,7 @@ IRInst* Translator::LoadApart(const IRInst* load, uint32_t channels) {
   IRInst* other = NewIRInst(IrLoadInterp, cfg);
   other->SetDest(emit.Temp());
   other->Data<InterfacePayload>() = load->Data<InterfacePayload>();
-  for (ComponentSemantic& channel : other->Data<InterfacePayload>().channel) channel = {};
+  for (ComponentSemantic& channel : other->Data<InterfacePayload>().channel) channel = {channel.usageIndex};
   cfg->InsertLoad(other);
   MixedInput& mixed = mixedInputs_[load->id];
   if (!mixed.value) emit.Emit(IrMovFloat, mixed.value = emit.Temp(), {Value(load->dest())});
