@@ -187,14 +187,16 @@ void SampleTexture(Translator& t, const Statement& statement) {
     return sample.sources & kind ? std::optional<Value>(t.Read(statement, next++)) : std::nullopt;
   };
   const std::optional<Value> compared = take(Compared), level = take(Level);
+  // Older instructions have it in w, as the chip does.
+  const int levelIn = sample.sources & Staged ? 3 : 0;
   const bool isNewer = t.chip.UseNewIR() && sample.newerOp != IrNone;
   if (isNewer) {
-    if (level) sources.push_back(level->Channel(0));
+    if (level) sources.push_back(level->Channel(levelIn));
     if (compared) sources.push_back(compared->Channel(0));
   } else {
     if (compared)
       t.emit.Emit(IrMovFloat, Result(place.reg, ScalarMask[level ? 2 : 3]), {compared->Channel(0)});
-    if (level) t.emit.Emit(IrMovFloat, Result(place.reg, ScalarMask[3]), {level->Channel(0)});
+    if (level) t.emit.Emit(IrMovFloat, Result(place.reg, ScalarMask[3]), {level->Channel(levelIn)});
   }
   // Gradients, offsets, and the indices of the resource and the sampler.
   const size_t indices = statement.sources.size() - static_cast<size_t>(statement.extensionSources());
