@@ -28,7 +28,21 @@ namespace {
   for (int i = l - 1; i < n; i += 3) x = x * 31 + a[i + 1];                                                \
   { char i = (char)(l * 2 + 64); x = x * 31 + a[i + 128]; }                                                \
   { int i = n; do x = x * 31 + a[l + i]; while (++i < 4); }                                                \
-  for (int i = 0; i < n; i++) for (int j = 0; j < i; j++) x = x * 31 + a[(i * n + j) * 4 + l];
+  for (int i = 0; i < n; i++) for (int j = 0; j < i; j++) x = x * 31 + a[(i * n + j) * 4 + l];             \
+  { global const uint* p = a + l; for (int i = 0; i < n; i++) x = x * 31 + *p++; }                         \
+  { global const uint* p = a + l;                                                                          \
+    for (int i = 0; i < n; i++, p += 3) { if (*p & 1) continue; x = x * 31 + p[5]; } }                     \
+  { global const uint* p = a + l; do x = x * 31 + *p; while (*++p & 3); x += p[-1]; }                      \
+  { global const uchar* p = bytes + l; for (int i = 0; i < n; i++) x = x * 31 + *p++; x += *p; }           \
+  { global const uint* p = a + l + 99;                                                                     \
+    for (int i = 0; i < n; i++) x = x * 31 + p[i * m] + p[i * m + 800]; }                                  \
+  { global const uint* p = a + 99;                                                                         \
+    for (int i = 0; i < n; i++) x = x * 31 + p[i * m] + p[i * m * 3 / 3 + l]; }                            \
+  { int at = a[3] & 7; for (int i = 0; i < n; i++) x = x * 31 + a[at + i * m + 99]; }                      \
+  for (int i = 0; i < n; i++) x = x * 31 + a[i * m + group_of(l) + 64];                                    \
+  for (long i = 0; i < n; i++) x = x * 31 + a[i * m + l + 64] + a[(i * 2 + 1) * m + l + 128];              \
+  for (uint i = 0; i < (uint)n; i++) x = x * 31 + a[i * (uint)m + (uint)l + 64u];                          \
+  for (int i = 0; i < n; i++) x = x * 31 + bytes[i * m + l + 64] + (bytes + l)[(long)i * m + 64];
 // clang-format on
 #define TEXT_OF(...) #__VA_ARGS__
 #define EXPANDED_TEXT_OF(...) TEXT_OF(__VA_ARGS__)
@@ -37,15 +51,20 @@ constexpr int kItems = 64, kWords = 1024;
 
 using uchar = uint8_t;
 
+#define global
+#define group_of(l) ((l) / kItems)
 uint32_t walk(const uint32_t* a, const uchar* bytes, int l, int n, int m) {
   using uint = uint32_t;
   uint x = 0;
   WALKS
   return x;
 }
+#undef global
+#undef group_of
 
 TEST(Walks, ReachTheSameElements) {
   const std::string source = std::string(R"(
+#define group_of(l) (int)get_group_id(0)
 kernel void walk(global const uint* a, global const uchar* bytes, global uint* results, int n, int m) {
   int l = get_global_id(0);
   uint x = 0;
@@ -62,6 +81,30 @@ kernel void walk(global const uint* a, global const uchar* bytes, global uint* r
         ASSERT_EQ(results[l], walk(words.data(), reinterpret_cast<const uchar*>(words.data()), l, n, -n))
             << nameOf(chip) << ", item " << l << ", n = " << n;
     }
+  }
+}
+
+// The wave counts one offset, and accesses add it for nothing.
+TEST(Walks, CostAnAdditionInEachRound) {
+  constexpr int kRounds = 64;
+  const std::pair<const char*, int> cases[] = {
+      {"for (int i = 0; i < n; i++) x += a[i * w + l];", 7},
+      {"for (int i = 0; i < n; i++) x += a[l * w + i] * a[i * w + l];", 10},
+      {"global const uint* p = a + l; for (int i = 0; i < n; i++) x += p[i * w];", 7},
+      {"global const uint* p = a + l; for (int i = 0; i < n; i++) results[l] = x += *p++;", 7},
+  };
+  std::vector<uint32_t> words(2 * kRounds + kItems), results(kItems);
+  for (const auto& [body, most] : cases) {
+    wave::Executable program(wave::Language::OpenCl,
+                             "kernel void k(global const uint* a, global uint* results, int n, int w) {"
+                             " uint l = get_local_id(0), x = 0; " +
+                                 std::string(body) + " results[l] = x; }",
+                             {wave::Chip::Sabrel, ""});
+    const auto run = [&](int rounds) {
+      program.run("k", {{kItems}, {kItems}}, {words, results, rounds, 1});
+      return program.instructions;
+    };
+    EXPECT_LE(run(2 * kRounds) - run(kRounds), kRounds * most) << body;
   }
 }
 

@@ -64,6 +64,8 @@ class PointerSearch {
     if (!IsPlain(inst)) return {0, 0};
     if (inst->Is(op::v_cndmask_b32)) return {1, 3};
     if (inst->Is(op::v_mov_b32)) return {0, 1};
+    // The upper half of a shifted number gets less from the lower one than a pointer has.
+    if (inst->Is(op::v_alignbit_b32) && inst->SrcIsImmed(2) && inst->GetSrcImmed(2) > 24) return {0, 1};
     const bool combines = inst->Is(op::v_add_i32, op::v_addc_u32, op::v_sub_i32, op::v_subb_u32,
                                    op::v_and_b32, op::v_or_b32, op::v_xor_b32);
     return {0, combines ? 2 : 0};
@@ -117,7 +119,7 @@ class WaveBases {
     if (bases_.size() > most) bases_.Truncate(most);
     for (const Base* base : bases_)
       for (const Access& access : base->accesses)
-        hasBias_ |= access.parts->hasLanes && MayBeNegative(*access.parts);
+        hasBias_ |= access.parts->hasLanes && (IsFarBelow(access.offset) || MayBeNegative(*access.parts));
     for (Base* base : bases_) changed |= Rewrite(base);
     return changed;
   }
@@ -244,7 +246,7 @@ class WaveBases {
       return;
     const auto offset = static_cast<int64_t>(parts->constant + access->offset);
     if (parts->numShared == 0 || !std::all_of(parts->shared, parts->shared + parts->numShared, isKnown) ||
-        offset <= -kFarthest || offset >= kFarthest)
+        offset <= -kFarthest || offset >= kFarthest || (!parts->hasLanes && MayBeginBelow(*parts, offset)))
       return;
     FindBase(*parts)->accesses.push_back({access, parts, offset});
   }
@@ -280,6 +282,20 @@ class WaveBases {
     bases_.push_back(arena_->New<Base>(arena_));
     return bases_.back();
   }
+
+  // Whether only the scalar offset makes an address of the rest, which may be less than 0. One that goes down
+  // begins near 2^32.
+  static bool MayBeginBelow(const Parts& parts, int64_t constant) {
+    if (!parts.hasOffset || (!IsFarBelow(constant) && !MayBeNegative(parts))) return false;
+    const SCInst* first = parts.offset.Def();
+    while (first && first->Is(op::s_add_i32, op::s_add_u32) && first->SrcIsImmed(1))
+      first = first->GetSrcDef(0);
+    if (!first || !first->IsPhi()) return true;
+    for (uint32_t i = 0; i < first->NumSrcs(); ++i)
+      if (first->SrcIsImmed(i) && first->GetSrcImmed(i) == 0) return false;
+    return true;
+  }
+  static bool IsFarBelow(int64_t constant) { return constant < INT32_MIN; }
 
   // Whether what the lanes share may be less than 0, which a descriptor's base can't be. A pointer isn't,
   // even with numbers added that have no sign. What the program loads is the pointer if nothing else can be
