@@ -98,7 +98,9 @@ void markSmallResults(Function& builtin) {
                           MDBuilder(call->getContext()).createRange(APInt(32, 0), APInt(32, most + 1)));
 }
 
-// Without `willreturn`, LLVM keeps a call that nobody needs, as it might never end.
+// Without `willreturn`, LLVM keeps a call that nobody needs, as it might never end. It would keep loops, too:
+// `for (i = l; i < 1; i += get_local_size(0))` only goes on for ever if the size is 0, and then nobody could
+// tell where its work-items meet the others.
 bool markPureBuiltins(Module& module) {
   for (Function& function : module) {
     if (onlyComputes(function)) {
@@ -112,6 +114,7 @@ bool markPureBuiltins(Module& module) {
     if (isShort(function) && function.doesNotAccessMemory()) function.setSpeculatable();
     markSmallResults(function);
     function.setDoesNotThrow();  // nothing on a device does
+    if (!function.isDeclaration()) function.setMustProgress();
     if (function.getName().startswith("__") && function.onlyReadsMemory()) function.setWillReturn();
   }
   return true;
