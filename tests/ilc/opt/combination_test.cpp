@@ -45,6 +45,18 @@ constexpr Case kBits[] = {
     {"R[3] = IrBitExtractInt R[1], 3i, 8i\nR[2] = IrAndInt R[3], 255i", "IrBitExtractUint"},
     {"R[3] = IrAndInt R[1], 255i\nR[4] = IrAndInt R[1], 3840i\nR[2] = IrOrInt R[3], R[4]", "IrAndInt"},
     {"R[3] = IrAndInt R[1], 255i\nR[4] = IrAndInt R[8], -256i\nR[2] = IrOrInt R[3], R[4]", "IrBitInsertUint"},
+    {"R[3] = IrLshlInt R[1], 7i\nR[4] = IrLshrInt R[1], 25i\nR[2] = IrOrInt R[3], R[4]", "IrBitAlign"},
+    {"R[3] = IrLshlInt R[1], 7i\nR[4] = IrLshrInt R[8], 25i\nR[2] = IrAddInt R[4], R[3]", "IrBitAlign"},
+    {"R[3] = IrLshlInt R[1], 7i\nR[4] = IrLshrInt R[1], 24i\nR[2] = IrOrInt R[3], R[4]",
+     "IrLshlInt IrLshrInt IrOrInt"},
+    {"R[3] = IrLshlInt R[1], 7i\nR[4] = IrAshrInt R[1], 25i\nR[2] = IrOrInt R[3], R[4]",
+     "IrLshlInt IrAshrInt IrOrInt"},
+    {"R[3] = IrNotInt R[1]\nR[3] = IrAndInt R[8], R[3]\nR[4] = IrAndInt R[1], R[9]\nR[2] = IrXorInt R[3], "
+     "R[4]",
+     "IrBitInsertUint"},
+    {"R[3] = IrNotInt R[1]\nR[3] = IrAndInt R[8], R[3]\nR[4] = IrAndInt R[8], R[9]\nR[2] = IrXorInt R[3], "
+     "R[4]",
+     "IrNotInt IrAndInt IrAndInt IrXorInt"},
 };
 
 constexpr Case kIntegers[] = {

@@ -1,6 +1,7 @@
 // Shifts, masks and bit fields. Counts, places and widths are taken modulo 32.
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "ilc/opt/rules/combination.h"
 
@@ -109,6 +110,31 @@ bool UnionOfMasks(Combination& c) {
          c.Become(IrBitInsertUint, Number(mask), a->in[0], b->in[0]);
 }
 
+// ---- unions of bits that don't meet: sums and differences are the same ----
+
+// Bits that two shifts bring together.
+bool UnionOfShifts(Combination& c) {
+  const Expression *a = c.Def(c.e.in[0]), *b = c.Def(c.e.in[1]);
+  if (!IsFixedShift(a) || !IsFixedShift(b)) return false;
+  if (a->op != IrLshlInt) std::swap(a, b);
+  return a->op == IrLshlInt && b->op == IrLshrInt && CountOf(*a) + CountOf(*b) == kBits &&
+         Supports(c, IrBitAlign) && c.Become(IrBitAlign, a->in[0], b->in[0], Number(CountOf(*b)));
+}
+
+// x & y | ~x & z
+bool UnionOfChoices(Combination& c) {
+  const Expression* masks[] = {c.Def(c.e.in[0], IrAndInt), c.Def(c.e.in[1], IrAndInt)};
+  if (!masks[0] || !masks[1] || !Supports(c, IrBitInsertUint)) return false;
+  for (int i = 0; i < 8; ++i) {
+    const Expression &chosen = *masks[i & 1], &other = *masks[~i & 1];
+    const Term x = chosen.in[i >> 1 & 1];
+    const Expression* inverted = c.Def(other.in[i >> 2], IrNotInt);
+    if (inverted && inverted->in[0] == x)
+      return c.Become(IrBitInsertUint, x, chosen.in[~i >> 1 & 1], other.in[~i >> 2 & 1]);
+  }
+  return false;
+}
+
 constexpr CombinationRule kRules[] = {
     {IrLshlInt, sc::SCFLAG_COMBINE_BITS, ShiftOfShift},
     {IrLshrInt, sc::SCFLAG_COMBINE_BITS, ShiftOfShift},
@@ -120,6 +146,12 @@ constexpr CombinationRule kRules[] = {
     {IrAndInt, sc::SCFLAG_COMBINE_BITS, MaskOfShift},
     {IrAndInt, sc::SCFLAG_COMBINE_BITS, MaskOfField},
     {IrOrInt, sc::SCFLAG_COMBINE_BITS, UnionOfMasks},
+    {IrOrInt, sc::SCFLAG_COMBINE_BITS, UnionOfShifts},
+    {IrXorInt, sc::SCFLAG_COMBINE_BITS, UnionOfShifts},
+    {IrAddInt, sc::SCFLAG_COMBINE_BITS, UnionOfShifts},
+    {IrOrInt, sc::SCFLAG_COMBINE_BITS, UnionOfChoices},
+    {IrXorInt, sc::SCFLAG_COMBINE_BITS, UnionOfChoices},
+    {IrAddInt, sc::SCFLAG_COMBINE_BITS, UnionOfChoices},
 };
 
 }  // namespace
