@@ -20,8 +20,9 @@ void print(std::ostream& out, const MDStrings& record) { join(out, record.name, 
 void print(std::ostream& out, const MDMemory& record) {
   join(out, record.name, record.memory, record.size) << '\n';
 }
+// Those that a line of memory tells have no sign of their own, or are this one.
 void print(std::ostream& out, const MDFlag& record) {
-  if (record.name == ";limitworkgroupsize") out << ";memory:";
+  if (record.name.compare(0, 1, ";") != 0 || record.name == ";limitworkgroupsize") out << ";memory:";
   out << record.name << '\n';
 }
 void print(std::ostream& out, const MDReflection& record) {

@@ -25,7 +25,7 @@ TEST(MetadataLines, AreReadAndPrinted) {
       {";reflection:2:float 4*", ";reflection:2:float4*"},
       {";constarg:0:table", nullptr},
       {";memory:hwlocal:16", nullptr},
-      {";memory:64bitABI", "64bitABI"},
+      {";memory:64bitABI", nullptr},
       {";uniqueid:4294967295", nullptr},
       {";uniqueid:4294967296", ";uniqueid:0"},
       {";sampler:s:0:0:5", nullptr},
