@@ -47,6 +47,7 @@
 #include "ilc/opt/rules/share_bases.h"
 #include "ilc/opt/rules/share_pairs.h"
 #include "ilc/opt/rules/split_dot_products.h"
+#include "ilc/opt/rules/unpack_bytes.h"
 #include "ilc/opt/split_exports.h"
 #include "ilc/opt/unread_channels.h"
 #include "ilc/opt/values/number_values.h"
@@ -112,6 +113,7 @@ constexpr Step kSteps[] = {
     {"value numbers again", sc::SCFLAG_VALUES_AGAIN, NumberValues, Step::OlderChips},
     {"modifiers again", sc::SCFLAG_VALUES_AGAIN, HandOverModifiers, Step::OlderChips},
     {"dead branches again", sc::SCFLAG_VALUES_AGAIN, RemoveDeadBranches, Step::OlderChips},
+    {"floats of bytes", sc::SCFLAG_REWRITE, UnpackBytes, Step::OlderChips},
     {"loop invariants", sc::SCFLAG_CODE_MOTION, HoistInvariants, Step::OlderChips},
     {"unread channels again", sc::SCFLAG_VALUES_AGAIN, RemoveUnreadChannels, Step::OlderChips},
     {"pairs", sc::SCFLAG_REASSOCIATE, SharePairs, Step::OlderChips},

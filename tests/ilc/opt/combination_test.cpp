@@ -288,6 +288,10 @@ constexpr Case kChannels[] = {
     {"R[2].x___ = IrLshrInt R[1], 3i\nR[2]._y__ = IrLshrInt R[1], 5i\nR[2].__z_ = IrLshrInt R[1], R[7]",
      "IrLshrInt IrLshrInt"},
     {"R[2].x___ = IrAddFloat R[8], 3.0\nR[2]._y__ = IrAddFloat R[8], 3.0 {clamp}", "IrAddFloat IrAddFloat"},
+    {"R[3] = IrLshrInt R[1], (0i, 8i, 8i, 24i)\nR[3] = IrAndInt R[3], 255i\nR[2] = IrUInt2F R[3]",
+     "IrUnpack0 IrUnpack1 IrUnpack3"},
+    {"R[3] = IrBitExtractUint R[1], (0i, 8i, 9i, 24i), 8i\nR[2] = IrUInt2F R[3]",
+     "IrBitExtractUint IrUInt2F"},
 };
 
 constexpr Case kOneChannel[] = {
@@ -336,7 +340,7 @@ class Combinations : public testing::Test {
     for (const Block* block : graph->blocks)
       for (const IRInst* inst : block->insts)
         if (inst->Is(Attr::Alu) && inst->op() != IrMovFloat) left.insert(inst->info->name);
-    std::istringstream names(std::string("IrLshlInt IrAndInt IrInt2F IrAddFloat IrXorInt IrAddInt ") +
+    std::istringstream names(std::string("IrLshlInt IrAndInt IrUnpack0 IrAddFloat IrXorInt IrAddInt ") +
                              test.left);
     EXPECT_EQ(left, std::multiset<std::string>(std::istream_iterator<std::string>(names), {}))
         << ToText(*graph.get());
