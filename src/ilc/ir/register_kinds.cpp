@@ -250,13 +250,17 @@ class ThreadInfo {
     return id;
   }
 
-  // x + size.x * (y + size.y * z)
+  // x + size.x * (y + size.y * z). Where the size is 1, the number is 0.
   IRInst* Flatten(IRInst* id, const int32_t* size, int32_t element) {
     IRInst* sizes = size[0] == 0 ? write_.LoadConstants(cfg_->buffers.groupInfo, element) : nullptr;
-    IRInst* flat = write_.Compute(IrMulLowUInt, 0, {id, 2}, {sizes, 1, size[1]});
-    flat = write_.Compute(IrAddInt, 0, {flat}, {id, 1});
-    flat = write_.Compute(IrMulLowUInt, 0, {flat}, {sizes, 0, size[0]});
-    return write_.Compute(IrAddInt, 0, {flat}, {id, 0});
+    IRInst* flat = nullptr;
+    for (int dim = 2; dim >= 0; --dim) {
+      if (!sizes && size[dim] == 1) continue;
+      if (flat) flat = write_.Compute(IrMulLowUInt, 0, {flat}, {sizes, dim, size[dim]});
+      flat =
+          flat ? write_.Compute(IrAddInt, 0, {flat}, {id, dim}) : write_.Compute(IrMovFloat, 0, {{id, dim}});
+    }
+    return flat ? flat : write_.Compute(IrMovFloat, 0, {{nullptr}});
   }
 
   CFG* cfg_;
