@@ -102,6 +102,8 @@ constexpr Case kTruths[] = {
     {"R[3] = IrSetGTInt R[1], 0i\nR[2] = IrCndEInt R[3], R[7], R[8]", "IrCndGTInt"},
     {"R[3] = IrSetEInt R[1], 0i\nR[2] = IrCndEInt R[3], R[7], R[8]", "IrCndEInt"},
     {"R[3] = IrSetGTInt R[1], R[7]\nR[2] = IrCndEInt R[3], 0i, -1i", "IrSetGTInt"},
+    {"R[3] = IrSetGE_Dx10 R[8], R[9]\nR[2] = IrCndEInt R[3], 0i, 1.0", "IrSetGEFloat"},
+    {"R[3] = IrSetGTInt R[1], R[7]\nR[2] = IrCndEInt R[3], 0i, 1.0", "IrSetGTInt IrAndInt"},
     {"R[3] = IrSetGTInt R[1], R[7]\nR[3] = IrAndInt R[3], 3i\nR[2] = IrCndEInt R[3], R[7], R[8]",
      "IrSetGTInt IrCndEInt"},
     {"R[3] = IrAddFloat R[8], -R[9]\nR[3] = IrSetGE_Dx10 0.0, R[3]\nR[2] = IrCndEInt R[3], R[7], R[8]",

@@ -160,6 +160,9 @@ bool ChoiceByTruth(Combination& c) {
   const Term tested = c.e.in[0], ifZero = c.e.in[1], otherwise = c.e.in[2];
   if (IsTruth(c, tested) && IsKnown(ifZero, 0) && IsKnown(otherwise, ~0u))
     return c.Become(IrMovFloat, tested);
+  // The comparison itself can give 1.0: see FloatTruth.
+  if (IsTruth(c, tested) && IsKnown(ifZero, 0) && IsKnown(otherwise, kOne) && c.e.shift == 0 && !c.e.clamp)
+    return c.Become(IrAndInt, tested, otherwise);
   const Expression* def = c.Def(tested);
   if (!def) return false;
   if (def->op == IrAndInt && IsKnown(def->in[1]) && (def->in[1].Bits() & 1) && IsTruth(c, def->in[0]))
