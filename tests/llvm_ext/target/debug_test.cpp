@@ -45,7 +45,7 @@ declare void @llvm.dbg.value(metadata, metadata, metadata)
 
 !llvm.dbg.cu = !{!0}
 !llvm.module.flags = !{!1}
-!0 = distinct !DICompileUnit(language: DW_LANG_OpenCL, file: !2, emissionKind: FullDebug, globals: !{!30, !32})
+!0 = distinct !DICompileUnit(language: DW_LANG_OpenCL, file: !2, emissionKind: FullDebug, globals: !{!30, !32, !34})
 !1 = !{i32 2, !"Debug Info Version", i32 3}
 !2 = !DIFile(filename: "k.cl", directory: "/kernels")
 !3 = !DISubroutineType(types: !{null})
@@ -62,6 +62,8 @@ declare void @llvm.dbg.value(metadata, metadata, metadata)
 !31 = distinct !DIGlobalVariable(name: "table", scope: !0, file: !2, line: 4, type: !22, isDefinition: true)
 !32 = !DIGlobalVariableExpression(var: !33, expr: !DIExpression())
 !33 = distinct !DIGlobalVariable(name: "k_cllocal_tile", scope: !0, file: !2, line: 6, type: !22, isDefinition: true)
+!34 = !DIGlobalVariableExpression(var: !35, expr: !DIExpression())
+!35 = distinct !DIGlobalVariable(name: "k_cllocal_unused", scope: !0, file: !2, line: 6, type: !22, isDefinition: true)
 !40 = !DILocalVariable(name: "out", arg: 1, scope: !10, file: !2, line: 5, type: !21)
 !41 = !DILocalVariable(name: "both", arg: 2, scope: !10, file: !2, line: 5, type: !22)
 !42 = !DILocalVariable(name: "own", scope: !10, file: !2, line: 6, type: !23)
@@ -189,6 +191,7 @@ TEST_P(DebugData, VariablesLieInTheirDirectives) {
   EXPECT_EQ(locationOf("second", DW_AT_data_member_location), "+4");
   EXPECT_EQ(entryNamed("out").getSibling(), entryNamed("both"));
   EXPECT_EQ(entryNamed("factor").getParent().getTag(), DW_TAG_lexical_block);
+  EXPECT_EQ(entryNamed("unused").getParent(), entryNamed("k"));  // a variable that is gone
 }
 
 TEST(DebugMetadata, LeavesTheKernelAsItIs) {

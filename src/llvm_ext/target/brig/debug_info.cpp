@@ -90,6 +90,7 @@ class BRIGDwarfCompileUnit {
   }
 
   DwarfUnit& unit;
+  StringMap<DwarfEntry*> functions;  // that have code
 
  private:
   void addType(DwarfEntry& entry, const DIType* type) { entry.addReference(DW_AT_type, entryOf(type)); }
@@ -158,6 +159,15 @@ const DIGlobalVariable* sourceOf(const GlobalVariable& variable) {
   return sources.empty() ? nullptr : sources.front()->getVariable();
 }
 
+// The kernel in which the source declares a variable of the module, or nothing, and the name that it has
+// there.
+std::pair<StringRef, StringRef> placeInSource(const DIGlobalVariable& variable) {
+  const auto [kernel, name] = variable.getName().split("_cllocal_");
+  if (!name.empty()) return {kernel, name};
+  const auto* scope = dyn_cast_or_null<DILocalScope>(variable.getScope());
+  return {scope ? scope->getSubprogram()->getName() : "", variable.getName()};
+}
+
 class FunctionDescriber {
  public:
   FunctionDescriber(const MachineFunction& function, const BrigPlaces& places, DwarfObject& object,
@@ -171,6 +181,7 @@ class FunctionDescriber {
     addLines(source);
     unit_.unit.code.push_back(places_.code);
     DwarfEntry& entry = unit_.addSubprogram(source);
+    unit_.functions[source.getName()] = &entry;
     object_.addCode(entry, {places_.code});
     if (scopes_.empty()) return;
     findArrays();
@@ -203,15 +214,13 @@ class FunctionDescriber {
   }
 
   void findArrays() {
-    constexpr StringLiteral kMarker = "_cllocal_";  // between the kernel's name and the variable's
     for (const GlobalValue* global : namedBy(function_.getFunction())) {
       const auto* variable = dyn_cast<GlobalVariable>(global);
       const DIGlobalVariable* source =
           variable && isPerLaunch(variable->getAddressSpace()) ? sourceOf(*variable) : nullptr;
       if (!source) continue;
-      const StringRef name =
-          source->getName().contains(kMarker) ? source->getName().split(kMarker).second : source->getName();
-      arrays_[name] = {source, object_.addressOf(places_.variables.lookup(variable))};
+      arrays_[placeInSource(*source).second] = {source,
+                                                object_.addressOf(places_.variables.lookup(variable))};
     }
   }
 
@@ -333,6 +342,12 @@ std::vector<uint8_t> BRIGDwarfDebug::finish(uint32_t codeSize) {
     for (const DIGlobalVariableExpression* global : source->getGlobalVariables()) {
       const GlobalVariable* variable = emitted.lookup(global->getVariable());
       if (variable && HSAIL::isPerLaunch(variable->getAddressSpace())) continue;
+      if (const auto [kernel, name] = HSAIL::placeInSource(*global->getVariable());
+          !variable && !kernel.empty()) {  // nothing uses it
+        if (HSAIL::DwarfEntry* function = unit.functions.lookup(kernel))
+          unit.addVariable(*function, dwarf::DW_TAG_variable, *global->getVariable(), "", name);
+        continue;
+      }
       HSAIL::DwarfEntry& entry =
           unit.addVariable(unit.unit.root, dwarf::DW_TAG_variable, *global->getVariable(),
                            variable ? object_.addressOf(places.variables.lookup(variable)) : "");
