@@ -52,6 +52,11 @@ constexpr Case kCases[] = {
      "r4.yzwx, r6\n"
      "iadd r5.x, r5.x, l0.y\nendloop",
      1, 2, 1},
+    {"an invariant of constants",
+     "dcl_cb cb1[2]\nwhileloop\nige r20, r5.x, r2.x\nbreak_logicalnz r20.x\nimul r6, r2, cb1[0]\nixor r6, "
+     "r6, "
+     "cb1[1]\nixor r4, r4.yzwx, r6\niadd r5.x, r5.x, l0.y\nendloop",
+     1, 2, 1},
     {"a long sum",
      "iadd r4, r2.x, r2.y\niadd r4, r4, r2.z\niadd r4, r4, r2.w\niadd r4, r4, r1.x\nixor r6, r2, l1.x\niadd "
      "r4, r4, r6.x\n"
@@ -95,10 +100,19 @@ TEST_P(OlderSteps, LeaveLessToDo) {
     KivilProgram program(text, GetParam());
     std::vector<uint32_t> memory(256);
     for (uint32_t i = 0; i < memory.size(); ++i) memory[i] = i * 7 % 11;
-    const std::vector<uint32_t> expected = program.Run(memory);
+    const auto run = [&] {
+      return program
+          .Run(1,
+               [&](Interp& interp) {
+                 interp.uavs[0] = Bytes(memory);
+                 interp.constants[1] = Bytes(std::vector<uint32_t>{3, 5, 7, 9, 2, 4, 6, 8});
+               })
+          .uavs.at(0);
+    };
+    const auto expected = run();
     SetOptions(program.graph);
     RunOptimiser(program.graph.get());
-    EXPECT_EQ(program.Run(memory), expected) << ToText(*program.graph.get());
+    EXPECT_EQ(run(), expected) << ToText(*program.graph.get());
     int ifs = 0, inLoops = 0, loops = 0;
     for (const Block* block : program.graph->blocks) {
       ifs += block->IsIfHeader();

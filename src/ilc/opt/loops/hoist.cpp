@@ -1,5 +1,8 @@
 // Blocks are walked in the program's order, so that what an instruction reads has left the loop before it. A
 // loop's blocks stand together.
+//
+// Known constants stay where they are, as it costs nothing to read them there. They leave a loop with the
+// first instruction that reads them and does so.
 #include "ilc/opt/loops/hoist.h"
 
 #include "ilc/opt/dead_code.h"
@@ -39,19 +42,39 @@ class Hoister {
     uint32_t place;
   };
 
-  void Hoist(IRInst* inst) {
-    if (mostChannels_ <= 0 || !IsPure(inst) || inst->Is(Attr::Move) || ReadsKnownConstant(inst)) return;
+  // One that names its buffer itself, and writes all of its register.
+  static bool IsFreeConstant(const IRInst* def) {
+    return ReadsKnownConstant(def) && IsPure(def) && !def->HasPWInput() &&
+           def->GetParm(1)->op() != IrSetCFIndex;
+  }
+
+  // The place of the last block that defines what an instruction reads.
+  uint32_t LastPlaceOf(const IRInst* inst) const {
     uint32_t latest = 0;
     for (int i = 1; i <= inst->NumInputs(); ++i)
-      if (const IRInst* def = inst->GetParm(i)) latest = std::max(latest, places_[def->block->id]);
+      if (const IRInst* def = inst->GetParm(i))
+        latest = std::max(latest, IsFreeConstant(def) ? LastPlaceOf(def) : places_[def->block->id]);
+    return latest;
+  }
+
+  void Hoist(IRInst* inst) {
+    if (mostChannels_ <= 0 || !IsPure(inst) || inst->Is(Attr::Move) || ReadsKnownConstant(inst)) return;
+    const uint32_t latest = LastPlaceOf(inst);
     // The outermost loop that begins behind all that it reads.
     for (Loop& loop : loops_) {
       if (loop.place <= latest) continue;
       for (int c = 0; c < 4; ++c) mostChannels_ -= inst->mask[c] == kWritten;
-      inst->Remove();
-      BlockBefore(loop)->Append(inst);
-      return;
+      for (int i = 1; i <= inst->NumInputs(); ++i) {
+        IRInst* def = inst->GetParm(i);
+        if (def && places_[def->block->id] >= loop.place) Move(def, loop);
+      }
+      return Move(inst, loop);
     }
+  }
+
+  void Move(IRInst* inst, Loop& loop) {
+    inst->Remove();
+    BlockBefore(loop)->Append(inst);
   }
 
   Block* BlockBefore(Loop& loop) {
