@@ -51,12 +51,14 @@ dcl_literal l0, 0, 1, 3, 4
 )";
 
 // What a program leaves in each of two targets.
-std::vector<Floats> Draw(const wave::ShaderClient& client, const std::string& body) {
+std::vector<Floats> Draw(const wave::ShaderClient& client, const std::string& body,
+                         const std::function<void(wave::Shader&)>& bindMore = {}) {
   std::vector<Floats> targets(2, Floats(4 * kWidth * kHeight, kBefore));
   wave::Shader shader(kInputs + body + "end\n", client);
   shader.centroid = {0.25f, 0.75f};
   for (uint32_t n = 0; n < 3; ++n) shader.bindInput(n, kCorners[n].data());
   for (uint32_t n = 0; n < 2; ++n) shader.bindTarget(n, targets[n].data());
+  if (bindMore) bindMore(shader);
   shader.run({kWidth, kHeight});
   return targets;
 }
@@ -393,6 +395,39 @@ TEST_P(KivilGraphics, InputsAtOtherPlaces) {
       return place + kCorners[1][channel];
     });
   }
+}
+
+// An input as older programs declare it, which is no centroid any more, and places in the triangle.
+TEST_P(KivilGraphics, InputsAndPlacesByTheirDeclarations) {
+  const std::vector<Floats> targets =
+      Draw(client_, R"(dclpin_usage(generic)_usageIndex(2)_x(*)_y(*)_z(*)_w(*) v2
+dcl_vivj_linear_center r0
+dcl_vivj_persp_centroid r1
+mov o0, v2
+mov o1.xy, r0
+mov o1.zw, r1.xxxy
+)");
+  Compare(targets[0], [](const Pixel& p, int c) { return p.Input(2, c); });
+  Compare(targets[1], [](const Pixel& p, int c) {
+    const float x = static_cast<float>(p.x), y = static_cast<float>(p.y);
+    const float places[] = {(x + 0.5f) / kWidth, (y + 0.5f) / kHeight, (x + 0.25f) / kWidth,
+                            (y + 0.75f) / kHeight};
+    return places[c];
+  });
+}
+
+// The target has two samples, whose places begin with the fourth one.
+TEST_P(KivilGraphics, InputsWhereASampleLies) {
+  std::vector<uint32_t> counts(4 * 129);
+  counts[4 * 128] = 2, counts[4 * 128 + 1] = 3;
+  Floats places;
+  for (int i = 0; i < 8; ++i) places.insert(places.end(), {i / 16.0f, i / -16.0f, 9, 9});
+  const std::vector<Floats> targets =
+      Draw(client_, "eval_sample_index o0, v0, l0.y\nmov o1, l0.x\n", [&](wave::Shader& shader) {
+        shader.bind(IMM_CONST_BUFFER, wave::kSampleInfoBuffer, counts.data(), 4 * counts.size());
+        shader.bind(IMM_CONST_BUFFER, wave::kSamplePlaceBuffer, places.data(), 4 * places.size());
+      });
+  Compare(targets[0], [](const Pixel& p, int c) { return p.Input(0, c, 0.75f, 0.25f); });
 }
 
 // Each pixel takes another input there: 0 in even columns, 2 in the others.

@@ -233,6 +233,8 @@ TEST_P(KivilResources, FetchesTellMoreThanTexels) {
       {"load_fptr_id(1) r9, l0.yxxx\n", {1004, 1005, 1006, 1007}},
       {"texldd_stage(1) r9, l1.xyzz, l0.x, l0.x\n", {1000, 1001, 1002, 1003}},
       {"texldb_stage(1) r9, l1.xyzz, l0.x\n", {1000, 1001, 1002, 1003}},
+      {"dclpt_type(2d)_coordmode(normalized)_stage(1)\ntexld_stage(1) r9, l1.xyzz\n",
+       {1000, 1001, 1002, 1003}},
       {"load_id(1)_d16 r9, l0.yxxx\n", {1004, 1005, 1006, 1007}, true},
   };
   for (const auto& fetch : kFetches) {
