@@ -42,6 +42,20 @@ TEST(Cplusplus, OneKernelTemplateRunsUnderTheNamesOfItsInstances) {
   }
 }
 
+TEST(Cplusplus, TemplatesForBuffersGoBeforeThoseForAnyMemory) {
+  const char* source = R"(
+    template <class T> int fill(T* to, T value) { return 1; }
+    template <class T> int fill(global T* to, T value) { return 2; }
+    kernel void run(global int* out) {
+      int own;
+      out[0] = fill(&own, 5) * 10 + fill(out, 5);
+    })";
+  std::vector<int> out(1);
+  wave::Executable(wave::Language::OpenCl, source, {wave::Chip::Vessa, "-x clc++"})
+      .run("run", {{1}, {1}}, {out});
+  EXPECT_EQ(out, (std::vector{12}));
+}
+
 TEST(Cplusplus, InstancesOfAKernelTemplateHaveNamesOfTheirOwn) {
   wave::Executable program(wave::Language::OpenCl,
                            R"(template <class T> kernel void size(global int* out) { *out = sizeof(T); }

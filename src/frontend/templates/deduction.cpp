@@ -132,7 +132,9 @@ bool covers(const a_template& general, const a_template& special, size_t count) 
     const a_type* bare_pattern = type_without(TQ_CVR, without_reference(pattern->type));
     const a_type* bare_type = type_without(TQ_CVR, without_reference(type->type));
     if (is_parameter_pack(*type) && !is_parameter_pack(*pattern)) return false;
-    if (!match_parameter(deduction, *pattern, index, bare_type, bare_pattern)) return false;
+    if (!match_parameter(deduction, *pattern, index, bare_type, bare_pattern,
+                         tolerance_for_value(pattern->type)))
+      return false;
     if (is_parameter_pack(*pattern))
       ++index;
     else
