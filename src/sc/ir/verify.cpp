@@ -140,8 +140,15 @@ void CheckLoop(const WhileLoop* loop, Report& report) {
   if (!HasEdge(loop->footer, loop->header)) report.Say(loop, " has no way back from ", loop->footer);
 }
 
+// At its footer, or in front of it, where the wave leaves a loop that has only discarded pixels left.
+bool EndsIteration(const SCBlock* block) {
+  const SCBlock* next = block->NumSuccs() == 1 ? block->GetSuccessor(0) : nullptr;
+  return block->IsLoopFooter() || (next && next->IsLoopFooter() && next->NumPreds() == 1 &&
+                                   HasSequencingEdge(block, next->region->exit));
+}
+
 bool IsBreakOrContinue(const SCBlock* to, const CFRegion* left) {
-  return left->IsIfWithBreak() && (to->IsPostLoopFooter() || to->IsLoopFooter()) &&
+  return left->IsIfWithBreak() && (to->IsPostLoopFooter() || EndsIteration(to)) &&
          left->EnclosedIn(to->region);
 }
 

@@ -619,6 +619,26 @@ endloop
 itof r1.x, r2.x
 )",
        [](const Pixel& p) { return static_cast<float>(p.x * p.y); }},
+      // The next iteration begins for some while others may be discarded.
+      {R"(mov r2.x, l0.x
+mov r1.x, l0.x
+whileloop
+  ige r3.x, r2.x, l0.w
+  break_logicalnz r3.x
+  iadd r2.x, r2.x, l0.y
+  if_logicalnz r6.y
+    ieq r5.x, r2.x, r6.y
+    continue_logicalnz r5.x
+  endif
+  ige r5.x, r6.x, l0.w
+  discard_logicalnz r5.x
+  iadd r1.x, r1.x, l0.y
+endloop
+itof r1.x, r1.x
+)",
+       [](const Pixel& p) { return p.x >= 4              ? kBefore
+                                   : p.y == 0 || p.y > 4 ? 4
+                                                         : 3; }},
       // Only pixels get the lock.
       {R"(dsx r1.x, v0.x
 mov r2.x, l0.x
