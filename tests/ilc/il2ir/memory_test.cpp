@@ -267,7 +267,57 @@ uav_arena_load_id(8)_size(dword) r9.zw, r2.w
     run.uavs[0] = Bytes(memory);
     run.uavs[8] = std::vector<uint8_t>(1024);
   }));
-  for (size_t i = 0; i < memory.size(); ++i) EXPECT_EQ(results[i], memory[i & ~3 | (i & 2)]) << i;
+  for (size_t i = 0; i < memory.size(); ++i) EXPECT_EQ(results[i], memory[(i & ~size_t{3}) | (i & 2)]) << i;
+}
+
+// Only a stream can say it: "cb1[r0.x]" becomes the constant that r0.x names, in the buffer behind r2.x.
+std::vector<uint32_t> ChooseBuffers(const std::vector<uint32_t>& tokens) {
+  kivil::TokenReader reader(tokens.data(), tokens.size());
+  size_t position = *reader.findProgram() + 2;
+  std::vector<uint32_t> changed(tokens.begin(), tokens.begin() + static_cast<ptrdiff_t>(position));
+  while (position < tokens.size()) {
+    kivil::Statement statement;
+    position = *reader.read(position, statement);
+    if (statement.opcode == kivil::il_mov && statement.sources[0].file == kivil::RegisterFile::ConstBuffer) {
+      kivil::Source& source = statement.sources[0];
+      source.hasSecond = true;
+      source.second = source.index;
+      source.second.number = 0;
+      kivil::Source chooser = *source.index.baseRegister;
+      chooser.index.number = 2;
+      source.index.baseRegister = std::make_shared<const kivil::Source>(chooser);
+    }
+    kivil::write(statement, changed);
+  }
+  return changed;
+}
+
+TEST_P(Memories, ConstantBuffersAreChosenByARegister) {
+  const std::vector<uint32_t> tokens = ChooseBuffers(kivil::tokensOf(R"(il_cs_2_0
+dcl_num_thread_per_group 64, 1, 1
+dcl_raw_uav_id(0)
+dcl_cb cb1[2]
+dcl_cb cb2[2]
+dcl_literal l0, 4, 1, 0, 0
+mov r0, vTidInGrp0.x
+ishl r1.x, r0.x, l0.x
+iand r0.x, r0.x, l0.y
+mov r2.x, l0.y
+mov r9, cb1[r0.x]
+uav_raw_store_id(0) mem, r1.x, r9
+end
+)"));
+  TestGraph graph(GetParam());
+  kivil::ProgramReader program(tokens.data(), tokens.size(), {});
+  TranslateProgram(program, graph.get());
+  BuildSSA(graph.get());
+  Interp run(graph.get());
+  run.uavs[0] = std::vector<uint8_t>(1024);
+  run.constants[1] = Bytes(std::vector<uint32_t>{1, 2, 3, 4, 5, 6, 7, 8});
+  run.constants[2] = Bytes(std::vector<uint32_t>{11, 12, 13, 14, 15, 16, 17, 18});
+  run.Run({1, 1, 1});
+  const std::vector<uint32_t> results = Numbers<uint32_t>(run.uavs[0]);
+  for (uint32_t i = 0; i < results.size(); ++i) EXPECT_EQ(results[i], 11 + i % 8) << i;
 }
 
 // Neighbours of 12 bytes don't touch each other, whatever lies before them.
