@@ -173,19 +173,30 @@ static kclError showArguments(kclCompiler* compiler, kclBinary* binary, const ch
 
 /* ---- The program ---- */
 
+static void listChips(void) {
+  const char* names[64];
+  size_t count = 0;
+  kclGetDeviceInfo("hsail-64", NULL, &count);
+  if (count > sizeof names / sizeof *names || kclGetDeviceInfo("hsail-64", names, &count) != KCL_SUCCESS)
+    return;
+  fputs("The chips are", stderr);
+  for (size_t i = 0; i < count; ++i) fprintf(stderr, " %s", names[i]);
+  fputs(".\n", stderr);
+}
+
 static kclError compileAndShow(kclCompiler* compiler, const Language* language, const char* text,
                                size_t length, const char* kernel, const char* chip) {
   kclError error = KCL_SUCCESS;
   const kclTargetInfo target = kclGetTargetInfo("hsail-64", chip, &error);
-  if (error != KCL_SUCCESS) return error;
+  if (error != KCL_SUCCESS) {
+    listChips();
+    return error;
+  }
   kclBinary* binary = kclBinaryInit(sizeof *binary, &target, NULL, &error);
   if (!binary) return error;
 
   void* variables = NULL;
-  size_t size = 0;
   error = build(compiler, binary, language, text, length, &variables);
-  if (error == KCL_SUCCESS && !kclGetDeviceBinary(compiler, binary, kernel, &size, &error))
-    fprintf(stderr, "The program has no kernel %s.\n", kernel);
   if (error == KCL_SUCCESS) error = kclDisassemble(compiler, binary, kernel, print);
   if (error == KCL_SUCCESS) error = showNeeds(compiler, binary, kernel);
   if (error == KCL_SUCCESS) error = showArguments(compiler, binary, kernel);

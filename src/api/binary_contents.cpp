@@ -63,6 +63,17 @@ Place placeOf(kclType type, const char* name) {
   }
 }
 
+// What there is, for whoever asked for a kernel that isn't there.
+std::string listKernels(kclBinary& binary, const char* missing) {
+  const oclBIFSymbolStruct& code = bifSymbol(BIF_SYMBOL_ISA_BINARY);
+  const bifbase& container = *kclutGetBIF(&binary);
+  std::string list;
+  for (SymbolIter symbol = container.symbol_begin(); symbol != container.symbol_end(); ++symbol)
+    if (const auto kernel = code.kernelOf(symbol.name()))
+      list += (list.empty() ? "" : ", ") + std::string(*kernel);
+  return list.empty() ? "" : "Error: There is no kernel " + std::string(missing) + " among " + list;
+}
+
 bool isStored(kclType type) { return type >= KCL_TYPE_LLVMIR_TEXT && type <= KCL_TYPE_X86_BINARY; }
 
 }  // namespace
@@ -148,7 +159,8 @@ kclError if_kclDisassemble(kclCompiler* compiler, kclBinary* binary, const char*
   const auto disassemble = [&](kclLoaderData* data, kclError* error) {
     size_t size = 0;
     const void* code = compiler->cl.getDeviceBinary(compiler, binary, kernel, &size, error);
-    if (*error == KCL_SUCCESS) *error = compiler->be.disassemble(data, kernel, code, size);
+    if (*error != KCL_SUCCESS) return appendLogToCL(compiler, listKernels(*binary, kernel));
+    *error = compiler->be.disassemble(data, kernel, code, size);
     if (*error != KCL_SUCCESS) return;
     // Whoever gets the device code's text is told what it was made of.
     kivcl::CompilerStage stage(compiler, binary, log);

@@ -32,6 +32,9 @@ std::string compiledImage(const Compiler& compiler, const std::string& name, con
   const Binary binary = create("hsail-64", "Sabrel");
   EXPECT_EQ(compileText(compiler, binary, kernelText(name), options), KCL_SUCCESS) << name;
   EXPECT_EQ(kclDisassemble(compiler.get(), binary.get(), ("&" + name).c_str(), nullptr), KCL_SUCCESS);
+  EXPECT_EQ(kclDisassemble(compiler.get(), binary.get(), "&other", nullptr), KCL_ERROR_ELF);
+  EXPECT_NE(std::string(kclGetCompilerLog(compiler.get())).find("no kernel &other among &" + name),
+            std::string::npos);
   return imageOf(binary);
 }
 
