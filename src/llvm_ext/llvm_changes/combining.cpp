@@ -239,6 +239,31 @@ Value* narrowConversion(Instruction& conversion) {
   return builder.CreateUIToFP(builder.CreateTrunc(number, builder.getIntNTy(kWord)), conversion.getType());
 }
 
+// ---- Quotients ----
+
+// `get_global_id(0) / n` with an `int n` has 64 bits, as n was extended by its sign. If it is negative, that
+// made it larger than every number of 32 bits.
+Value* narrowQuotient(Instruction& division) {
+  constexpr unsigned kWord = 32;
+  const bool isQuotient = division.getOpcode() == Instruction::UDiv;
+  if ((!isQuotient && division.getOpcode() != Instruction::URem) ||
+      !division.getType()->isIntegerTy(2 * kWord))
+    return nullptr;
+  const DataLayout& layout = division.getModule()->getDataLayout();
+  Value *const dividend = division.getOperand(0), *const divisor = division.getOperand(1);
+  if (isa<Constant>(divisor) || ComputeNumSignBits(divisor, layout) <= kWord ||
+      computeKnownBits(dividend, layout).countMinLeadingZeros() < kWord)
+    return nullptr;
+  IRBuilder<> builder(&division);
+  Value* const a = builder.CreateTrunc(dividend, builder.getInt32Ty());
+  Value* const b = builder.CreateTrunc(divisor, builder.getInt32Ty());
+  Value* const whole = isQuotient ? builder.CreateUDiv(a, b) : builder.CreateURem(a, b);
+  Value* const ofNegative = isQuotient ? builder.getInt32(0) : a;
+  return builder.CreateZExt(
+      builder.CreateSelect(builder.CreateICmpSLT(b, builder.getInt32(0)), ofNegative, whole),
+      division.getType());
+}
+
 // ---- Selections of bits ----
 
 // (s & a) | (~s & b) is one instruction. Where a sum takes it, reassociation would see that the halves share
@@ -350,6 +375,8 @@ bool combine(Function& function) {
                                if (auto* comparison = dyn_cast<ICmpInst>(&instruction))
                                  return narrowComparison(*comparison, hook.IsGPU);
                                if (Value* const narrow = hook.IsGPU ? narrowConversion(instruction) : nullptr)
+                                 return narrow;
+                               if (Value* const narrow = hook.IsGPU ? narrowQuotient(instruction) : nullptr)
                                  return narrow;
                                if (auto* order = dyn_cast<ShuffleVectorInst>(&instruction))
                                  return hook.IsGPU ? rotateBytes(*order) : nullptr;
