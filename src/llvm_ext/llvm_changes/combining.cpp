@@ -264,6 +264,47 @@ Value* narrowQuotient(Instruction& division) {
       division.getType());
 }
 
+// A value that has one bit at most, however often a loop doubles or halves it.
+bool hasOneBit(const Value& value, SmallPtrSetImpl<const Value*>& seen) {
+  constexpr unsigned kMost = 8;
+  const APInt* number = nullptr;
+  if (match(&value, m_APInt(number))) return number->isPowerOf2() || number->isZero();
+  const auto* const operation = dyn_cast<Instruction>(&value);
+  if (!operation || seen.contains(operation)) return operation;
+  if (seen.size() == kMost) return false;
+  seen.insert(operation);
+  const auto holds = [&](const Value* operand) { return hasOneBit(*operand, seen); };
+  switch (operation->getOpcode()) {
+    case Instruction::PHI:
+    case Instruction::Mul:
+      return all_of(operation->operands(), holds);
+    case Instruction::Select:
+      return all_of(drop_begin(operation->operands()), holds);
+    case Instruction::Shl:
+    case Instruction::LShr:
+    case Instruction::ZExt:
+    case Instruction::Trunc:
+      return holds(operation->getOperand(0));
+    default:
+      return false;
+  }
+}
+
+// `l % (2 * s)` in a reduction whose `s` doubles. The lowest number has one bit, too: what isn't negative is
+// its own remainder then, and what the mask leaves.
+Value* maskRemainder(Instruction& remainder) {
+  SmallPtrSet<const Value*, 8> seen;
+  if (remainder.getOpcode() != Instruction::URem &&
+      (remainder.getOpcode() != Instruction::SRem ||
+       !isKnownNonNegative(remainder.getOperand(0), remainder.getModule()->getDataLayout())))
+    return nullptr;
+  Value* const divisor = remainder.getOperand(1);
+  if (isa<Constant>(divisor) || !hasOneBit(*divisor, seen)) return nullptr;
+  IRBuilder<> builder(&remainder);
+  return builder.CreateAnd(remainder.getOperand(0),
+                           builder.CreateAdd(divisor, Constant::getAllOnesValue(divisor->getType())));
+}
+
 // ---- Selections of bits ----
 
 // (s & a) | (~s & b) is one instruction. Where a sum takes it, reassociation would see that the halves share
@@ -378,6 +419,8 @@ bool combine(Function& function) {
                                  return narrow;
                                if (Value* const narrow = hook.IsGPU ? narrowQuotient(instruction) : nullptr)
                                  return narrow;
+                               if (Value* const masked = hook.IsGPU ? maskRemainder(instruction) : nullptr)
+                                 return masked;
                                if (auto* order = dyn_cast<ShuffleVectorInst>(&instruction))
                                  return hook.IsGPU ? rotateBytes(*order) : nullptr;
                                if (Value* const whole = hook.IsGPU ? combineWhole(instruction) : nullptr)

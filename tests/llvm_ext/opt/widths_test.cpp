@@ -7,6 +7,9 @@ namespace {
 
 TEST(Widths, AreThoseThatNumbersNeed) {
   const std::string quotient = "%a = zext i32 %i to i64\n%b = sext i32 %j to i64\n%r = udiv i64 %a, %b";
+  const std::string remainder =
+      "%n = lshr i32 %i, 1\nbr label %a\na: %s = phi i32 [1, %0], [%d, %a]\n%d = shl i32 %s, 1\n"
+      "%r = urem i32 %n, %d\nbr i1 %c, label %a, label %b\nb:";
   const struct {
     std::string body;
     const char* result;
@@ -14,6 +17,10 @@ TEST(Widths, AreThoseThatNumbersNeed) {
       {quotient, "udiv i32"},
       {with(quotient, "sext", "zext"), "udiv i64"},
       {with(quotient, "zext i32 %i to i64", "add i64 1, 4294967295"), "udiv i64"},
+      {remainder, "and i32 %n"},
+      {with(remainder, "urem", "srem"), "and i32 %n"},
+      {with(with(remainder, "urem", "srem"), "lshr i32 %i", "add i32 %i"), "srem"},
+      {with(remainder, "[1, %0]", "[3, %0]"), "urem"},
   };
   for (const auto& [body, result] : cases) {
     Program program("declare void @use(...)\ndefine void @f(i32 %i, i32 %j, i1 %c, <2 x i32> %v) {\n" + body +
