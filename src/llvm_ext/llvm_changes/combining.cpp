@@ -232,11 +232,12 @@ Value* narrowConversion(Instruction& conversion) {
   if (!isa<UIToFPInst, SIToFPInst>(conversion)) return nullptr;
   Value* const number = conversion.getOperand(0);
   constexpr unsigned kWord = 32;
-  if (!number->getType()->isIntegerTy(2 * kWord) ||
+  if (!number->getType()->isIntOrIntVectorTy(2 * kWord) ||
       computeKnownBits(number, conversion.getModule()->getDataLayout()).countMinLeadingZeros() < kWord)
     return nullptr;
   IRBuilder<> builder(&conversion);
-  return builder.CreateUIToFP(builder.CreateTrunc(number, builder.getIntNTy(kWord)), conversion.getType());
+  return builder.CreateUIToFP(builder.CreateTrunc(number, number->getType()->getWithNewBitWidth(kWord)),
+                              conversion.getType());
 }
 
 // ---- Quotients ----

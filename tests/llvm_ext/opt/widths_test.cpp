@@ -10,6 +10,8 @@ TEST(Widths, AreThoseThatNumbersNeed) {
   const std::string remainder =
       "%n = lshr i32 %i, 1\nbr label %a\na: %s = phi i32 [1, %0], [%d, %a]\n%d = shl i32 %s, 1\n"
       "%r = urem i32 %n, %d\nbr i1 %c, label %a, label %b\nb:";
+  const std::string conversion =
+      "%w = zext <2 x i32> %v to <2 x i64>\n%r = uitofp <2 x i64> %w to <2 x float>";
   const struct {
     std::string body;
     const char* result;
@@ -21,6 +23,7 @@ TEST(Widths, AreThoseThatNumbersNeed) {
       {with(remainder, "urem", "srem"), "and i32 %n"},
       {with(with(remainder, "urem", "srem"), "lshr i32 %i", "add i32 %i"), "srem"},
       {with(remainder, "[1, %0]", "[3, %0]"), "urem"},
+      {conversion, "uitofp <2 x i32>"},
   };
   for (const auto& [body, result] : cases) {
     Program program("declare void @use(...)\ndefine void @f(i32 %i, i32 %j, i1 %c, <2 x i32> %v) {\n" + body +
