@@ -31,6 +31,11 @@ const SmallKernel kKernels[] = {
      "barrier(CLK_GLOBAL_MEM_FENCE); out[l] = x;",
      {20160693, 20160751, 20150872}},
     {"UpperHalfOfALongShifted", "out[l] = (uint)(table[n - 63] >> 32) << 16;", {1432748032, 1432748032}},
+    {"QuotientsOfLongsThatFitWordsOrDont",
+     "ulong x = l + 1, w = n; x += l == 1 ? 1ul << 33 : 0; w += l == 2 ? 1ul << 32 : 0;"
+     "long y = (long)l - 1; y *= n - 59;"
+     "out[l] = (uint)(x % w) + (uint)(x / w) * 100 + (uint)(y / (n - 61)) * 1000;",
+     {0xfffffc19, 2 + ((1u << 27) * 100), 1003}},
     {"ShortsOfThreeWords",
      "union { uint3 whole; ushort3 part; } u;"
      "u.whole = (uint3)(0x22221111, 0x44443333, 0x66665555) + (uint)(n - 64);"

@@ -78,6 +78,7 @@ std::string findRefusals(Module& module, const Settings& settings);
 
 // ---- on IR, among LLVM's passes; true when they changed something ----
 
+bool testWideDivisions(Function& function, const Settings& settings);
 bool coarsenVectors(Function& function, const Settings& settings);
 bool splitUnevenCasts(Function& function, const Settings& settings);
 bool shapeLoops(Function& function, const Settings& settings);
