@@ -10,6 +10,12 @@ TEST(Widths, AreThoseThatNumbersNeed) {
   const std::string remainder =
       "%n = lshr i32 %i, 1\nbr label %a\na: %s = phi i32 [1, %0], [%d, %a]\n%d = shl i32 %s, 1\n"
       "%r = urem i32 %n, %d\nbr i1 %c, label %a, label %b\nb:";
+  const std::string element = R"(%a = zext i32 %i to i64
+    %b = sext i32 %j to i64
+    %m = mul i64 %a, %b
+    %n = add i64 %m, 3
+    %q = getelementptr TYPE, TYPE addrspace(1)* null, i64 %n
+    %r = load TYPE, TYPE addrspace(1)* %q)";
   const std::string conversion =
       "%w = zext <2 x i32> %v to <2 x i64>\n%r = uitofp <2 x i64> %w to <2 x float>";
   const struct {
@@ -24,6 +30,9 @@ TEST(Widths, AreThoseThatNumbersNeed) {
       {with(with(remainder, "urem", "srem"), "lshr i32 %i", "add i32 %i"), "srem"},
       {with(remainder, "[1, %0]", "[3, %0]"), "urem"},
       {conversion, "uitofp <2 x i32>"},
+      {with(element, "TYPE", "i32"), "mul i32 %i, %j"},
+      {with(element, "TYPE", "i16"), "mul i64"},
+      {with(element, "TYPE", "i32") + "\ncall void (...) @use(i32 addrspace(1)* %q)", "mul i64"},
   };
   for (const auto& [body, result] : cases) {
     Program program("declare void @use(...)\ndefine void @f(i32 %i, i32 %j, i1 %c, <2 x i32> %v) {\n" + body +
