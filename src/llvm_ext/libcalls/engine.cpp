@@ -1,6 +1,8 @@
 // The folding rules, all but those for powers.
 #include "llvm_ext/libcalls/engine.h"
 
+#include <cmath>
+
 #include "llvm/Analysis/AliasAnalysis.h"
 #include "llvm/Analysis/Loads.h"
 #include "llvm/IR/InstIterator.h"
@@ -142,6 +144,9 @@ Value* KIVLibCalls::fold(Call& call) {
       return isa<ConstantFP>(call.argument(0)) ? call.reciprocal(call.argument(0), "") : nullptr;
     case MathRule::Divide:
       return foldDivide(call);
+    case MathRule::Fmod:
+    case MathRule::Remainder:
+      return foldRemainder(call);
     case MathRule::Rootn:
       return isScalar ? foldRootn(call) : nullptr;
     case MathRule::Fma:
@@ -186,6 +191,31 @@ Value* KIVLibCalls::foldDivide(Call& call) {
   if (!divisor || (call.builtin.isDouble && !isa<ConstantFP>(call.argument(0)))) return nullptr;
   Constant* reciprocal = normalReciprocal(*divisor);
   return reciprocal ? call.CreateFMul(call.argument(0), reciprocal, "__div2mul") : nullptr;
+}
+
+// By a power of two every step is exact. What is left of infinity is NaN, as it should be, and of a zero or a
+// multiple a zero with the sign of the dividend.
+Value* KIVLibCalls::foldRemainder(Call& call) {
+  constexpr int kMostExponent = 100;  // with which nothing below becomes denormal
+  const APFloat* divisor = nullptr;
+  if (!match(call.argument(1), m_APFloat(divisor)) || !divisor->isFiniteNonZero()) return nullptr;
+  const int exponent = ilogb(*divisor);
+  if (std::abs(exponent) > kMostExponent || std::abs(divisor->convertToDouble()) != std::ldexp(1, exponent))
+    return nullptr;
+
+  const bool isNearest = call.builtin.function->rule == MathRule::Remainder;
+  Value* const x = call.argument(0);
+  Value* rest = call.CreateUnaryIntrinsic(Intrinsic::fabs, x);
+  const auto takeWhole = [&](Intrinsic::ID round, double unit) {
+    Value* quotient = unit == 1 ? rest : call.CreateFMul(rest, call.number(1 / unit));
+    quotient = call.CreateUnaryIntrinsic(round, quotient);
+    rest = call.CreateFSub(rest, unit == 1 ? quotient : call.CreateFMul(quotient, call.number(unit)));
+  };
+  // The quotient of a large number by a small one would be infinite.
+  if (exponent < 0) takeWhole(Intrinsic::trunc, 1);
+  takeWhole(isNearest ? Intrinsic::rint : Intrinsic::trunc, std::ldexp(1, exponent));
+  if (!isNearest) return call.CreateBinaryIntrinsic(Intrinsic::copysign, rest, x);
+  return call.CreateFMul(rest, call.CreateBinaryIntrinsic(Intrinsic::copysign, call.number(1), x));
 }
 
 // Zero times infinity is NaN, and adding +0 turns a product of -0 into +0.

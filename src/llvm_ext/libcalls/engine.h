@@ -43,6 +43,7 @@ class KIVLibCalls {
   Value* foldSpecialValues(Call& call);
   Value* foldToHardware(Call& call);
   Value* foldDivide(Call& call);
+  Value* foldRemainder(Call& call);
   Value* foldFmaMad(Call& call);
   Value* foldRootn(Call& call);
   Value* foldPow(Call& call);

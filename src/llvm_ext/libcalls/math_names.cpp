@@ -73,6 +73,8 @@ const MathFunction kFunctions[] = {
     {"tgamma", 1, kNoNative, kTgamma},
     {"recip", 1, kNative, {}, MathRule::Recip},
     {"divide", 2, kNative, {}, MathRule::Divide},
+    {"fmod", 2, kNoNative, {}, MathRule::Fmod},
+    {"remainder", 2, kNoNative, {}, MathRule::Remainder},
     {"pow", 2, kNoNative, {}, MathRule::Pow},
     {"powr", 2, kNative, {}, MathRule::Powr},
     {"pown", 2, kNoNative, {}, MathRule::Pown},

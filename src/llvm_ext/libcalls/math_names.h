@@ -10,7 +10,22 @@
 namespace llvm {
 
 // How calls of a function are rewritten.
-enum class MathRule : uint8_t { None, SinCos, Exp, Log, Sqrt, Recip, Divide, Pow, Powr, Pown, Rootn, Fma };
+enum class MathRule : uint8_t {
+  None,
+  SinCos,
+  Exp,
+  Log,
+  Sqrt,
+  Recip,
+  Divide,
+  Fmod,
+  Remainder,
+  Pow,
+  Powr,
+  Pown,
+  Rootn,
+  Fma
+};
 
 struct SpecialValue {
   double input, result;

@@ -90,6 +90,7 @@ const Builtin kBuiltins[] = {
     BUILTIN("hsail_max", "ff", std::isnan(a) || b > a ? b : a),
     BUILTIN("atan2", "ff", std::atan2(a, b)),
     BUILTIN("fmod", "ff", std::fmod(a, b)),
+    BUILTIN("remainder", "ff", std::remainder(a, b)),
     BUILTIN("native_divide", "ff", a / b),
     BUILTIN("pow", "ff", std::pow(a, b)),
     BUILTIN("powr", "ff", powr(a, b)),
@@ -102,7 +103,7 @@ const Builtin kBuiltins[] = {
 
 constexpr double kInfinity = std::numeric_limits<double>::infinity();
 const std::vector<double> kValues = {0.0,  -0.0, 1, -1, kInfinity, NAN,   2,   -kInfinity, 0.5,
-                                     -0.5, 2.5,  3, 4,  10,        -7.25, 1.5, -1.5};
+                                     -0.5, 2.5,  3, 4,  10,        -7.25, 1.5, -1.5,       0x1p127};
 const std::vector<double> kFewValues(kValues.begin(), kValues.begin() + 5);
 const std::vector<double> kIntegers = {0, 1, 2, 3, -1, -4, 12, 13};
 
