@@ -60,7 +60,10 @@ Value* KIVLibCalls::foldRootn(Call& call) {
   plain.kind = MathBuiltin::Plain;
   Value* x = call.argument(0);
   if (degree == 1) return x;
-  if (degree == 2 && unsafeMath_) return callUnary(call, plain.getFunctionName("sqrt"), x, "__rootn2sqrt");
+  if (degree == 2) {
+    Value* root = callUnary(call, plain.getFunctionName("sqrt"), x, "__rootn2sqrt");
+    return root && !unsafeMath_ ? call.CreateFAdd(root, call.number(0), "__rootn") : root;
+  }
   if (degree == 3) return callUnary(call, plain.getFunctionName("cbrt"), x, "__rootn2cbrt");
   return nullptr;
 }

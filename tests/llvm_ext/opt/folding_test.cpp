@@ -248,6 +248,13 @@ TEST(Folding, GoesFurtherUnderUnsafeMath) {
   }
 }
 
+// The second root of -0 is +0.
+TEST(Folding, TakesSecondRootsFromTheSquareRoot) {
+  Program program(returning("float", "__rootn_f32", {"float %x", "i32 2"}));
+  program.hook.IsPreLink = true;
+  EXPECT_EQ(program.run("simplifylib").count("fadd float %__rootn2sqrt, 0.0"), 1u) << program.text();
+}
+
 TEST(Folding, CallsNothingThatTheLinkedProgramLacks) {
   const std::string text = returning("float", "__rootn_f32", {"float %x", "i32 3"});
   EXPECT_EQ(Program(text).run("simplifylib").count("__cbrt"), 0u);
