@@ -43,8 +43,8 @@ Pass* createKIVShareIndicesPass();
 // Behind SROA, which leaves variables in memory that are copied as a whole: moves them to registers.
 Pass* createKIVCopiedVariablesPass();
 
-// In place of LLVM's sinking: takes computations, and the constants that fill private tables, to their readers
-// where they then run less often, or leave registers free on the way.
+// In place of LLVM's sinking: takes computations, and the constants that fill private tables, to their
+// readers where they then run less often, or leave registers free on the way.
 Pass* createKIVSinkingPass();
 
 // ---- Branches ----

@@ -309,24 +309,30 @@ TEST(Sinking, TakesValuesWhereTheyAreNeededLessOftenOrTakeFewerRegisters) {
 }
 
 TEST(Sinking, FillsTablesOfConstantsWhereTheyAreRead) {
-  // What stands in the block `from` of a loop, and in the block `side` that only some rounds come to.
-  const auto isFilledAtItsReader = [](const std::string& from, const std::string& side) {
-    const std::string text = with(R"(
+  // What stands in the block `from`, and in the block `side` that only some rounds come to. Tells the block
+  // that then has the constants. They are read often enough to take registers.
+  const auto placeOfConstants = [](const std::string& from, const std::string& side, bool isLoop) {
+    std::string text = with(R"(
       declare void @use(...)
       define void @f(i1 %c, i64 %i) {
+      entry:
         %t = alloca [16 x i32]
-        %first = getelementptr [16 x i32], [16 x i32]* %t, i64 0, i64 0
-        %second = getelementptr [16 x i32], [16 x i32]* %t, i64 0, i64 1
         %any = getelementptr [16 x i32], [16 x i32]* %t, i64 0, i64 %i
         br label %from
       from:
-        %round = phi i64 [0, %0], [%next, %join]
+        %round = phi i64 [0, %entry], [%next, %join]
+        %first = getelementptr [16 x i32], [16 x i32]* %t, i64 0, i64 0
+        %second = getelementptr [16 x i32], [16 x i32]* %t, i64 0, i64 1
         FROM
         br i1 %c, label %side, label %join
       side:
         SIDE
         %read = load i32, i32* %any
-        call void (...) @use(i32 %read)
+        %b = load i32, i32* %any
+        %d = load i32, i32* %any
+        %e = load i32, i32* %any
+        %f = load i32, i32* %any
+        call void (...) @use(i32 %read, i32 %b, i32 %d, i32 %e, i32 %f)
         br label %join
       join:
         %next = add i64 %round, 1
@@ -335,33 +341,48 @@ TEST(Sinking, FillsTablesOfConstantsWhereTheyAreRead) {
       done:
         ret void
       })",
-                                  "FROM", from);
+                            "FROM", from);
+    if (!isLoop) text = with(with(text, "br i1 %again, label %from,", "br"), ", [%next, %join]", "");
     Program program(with(text, "SIDE", side));
     program.run("kiv-sinking");
-    const std::string reader = blockOf(program, "side");
-    const size_t seven = reader.find("store i32 7"), eight = reader.find("store i32 8", seven);
-    return eight < reader.find("load");
+    for (const std::string place : {"entry", "from", "side"}) {
+      const std::string block = blockOf(program, place);
+      const size_t seven = block.find("store i32 7"), eight = block.find("store i32 8", seven);
+      if (eight < block.find("load")) return place;
+    }
+    return std::string("nowhere");
   };
   const std::string constants = "store i32 7, i32* %first\nstore i32 8, i32* %second\n";
-  EXPECT_TRUE(isFilledAtItsReader(constants, ""));
-  EXPECT_FALSE(isFilledAtItsReader(constants, "store i32 9, i32* %any"));
-  EXPECT_FALSE(isFilledAtItsReader(constants, "call void (...) @use([16 x i32]* %t)"));
-  EXPECT_FALSE(
-      isFilledAtItsReader(constants + "%early = load i32, i32* %any\ncall void (...) @use(i32 %early)", ""));
-  // The reader may want what an earlier round has written.
+  EXPECT_EQ(placeOfConstants(constants, "", false), "side");
+  EXPECT_EQ(placeOfConstants(constants, "", true), "entry");
+  // Where paths meet, each may get a copy of the code.
+  EXPECT_EQ(placeOfConstants(constants + "br i1 %c, label %side, label %other\nother:", "", false), "from");
+
+  const std::string early = "%early = load i32, i32* %any\ncall void (...) @use(i32 %early)\n";
   const std::string element = "%own = getelementptr [16 x i32], [16 x i32]* %t, i64 0, i64 %round\n";
-  EXPECT_FALSE(isFilledAtItsReader(element + "store i32 9, i32* %own\n" + constants, ""));
-  // Where paths meet, each may get a copy of the code. Loops with two entries would fill the table in each
-  // round.
-  EXPECT_FALSE(isFilledAtItsReader(constants + "br i1 %c, label %side, label %other\nother:", ""));
-  EXPECT_FALSE(isFilledAtItsReader(constants + R"(
+  const struct {
+    std::string from, side;
+  } staying[] = {
+      {constants, "store i32 9, i32* %any"},
+      {constants, "call void (...) @use([16 x i32]* %t)"},
+      {constants, "%late = load volatile i32, i32* %first"},
+      {element + "store i32 9, i32* %own\n" + constants, ""},  // the reader may want an earlier round's
+      // Loops with two entries would fill the table in each round.
+      {constants + R"(
         br i1 %c, label %one, label %two
       one:
         br label %two
       two:
         br i1 %c, label %one, label %rest
       rest:)",
-                                   ""));
+       ""},
+  };
+  for (const auto& [from, side] : staying)
+    for (const bool isLoop : {false, true})
+      EXPECT_EQ(placeOfConstants(from, side, isLoop), "from") << from << side;
+  EXPECT_EQ(placeOfConstants(constants + early, "", false), "from");
+  // Each round but the first reads what is there before the constants.
+  EXPECT_EQ(placeOfConstants(early + constants, "", true), "nowhere");
 }
 
 TEST(Sinking, TakesWritesAwayThatStandRightBehindTheirTable) {
@@ -375,7 +396,11 @@ TEST(Sinking, TakesWritesAwayThatStandRightBehindTheirTable) {
     reader:
       %any = getelementptr [16 x i32], [16 x i32]* %t, i32 0, i32 %i
       %read = load i32, i32* %any
-      call void (...) @use(i32 %read)
+      %b = load i32, i32* %any
+      %d = load i32, i32* %any
+      %e = load i32, i32* %any
+      %f = load i32, i32* %any
+      call void (...) @use(i32 %read, i32 %b, i32 %d, i32 %e, i32 %f)
       br label %end
     end:
       ret void
