@@ -6,6 +6,7 @@
 #include "llvm/IR/IntrinsicInst.h"
 #include "llvm/IR/Module.h"
 #include "llvm_ext/llvm_changes/passes.h"
+#include "llvm_ext/support/own_analyses.h"
 #include "llvm_ext/support/pass.h"
 
 namespace llvm {
@@ -15,13 +16,28 @@ namespace {
 // that rule each other out, that takes cubic time.
 constexpr size_t kLongestThread = 64;
 
-// A block with a call that must stay single is the end of every thread.
+// Whether a loop counts on in its body, and not at its end. `if (i + 1 < 16)` has the next count early.
+bool countsEarly(const BasicBlock& block, const LoopInfo& loops) {
+  const Loop* const loop = loops.getLoopFor(&block);
+  const BasicBlock* const latch = loop ? loop->getLoopLatch() : nullptr;
+  return latch && latch != &block && any_of(loop->getHeader()->phis(), [&](const PHINode& phi) {
+           const auto* const next = dyn_cast<BinaryOperator>(phi.getIncomingValueForBlock(latch));
+           return next && next->getParent() == &block && is_contained(next->operand_values(), &phi);
+         });
+}
+
+// A block with a call that must stay single is the end of every thread. In a copy for the first round the
+// next count would be a constant, and the loop have no counter any more.
 bool limitThreads(Function& function) {
-  if (function.size() <= kLongestThread) return false;
-  Function* end = Intrinsic::getDeclaration(function.getParent(), Intrinsic::sideeffect);
+  const OwnDominators dominators(function);
+  const OwnLoops loops(*dominators);
+  SmallVector<BasicBlock*, 16> ends;
   size_t count = 0;
   for (BasicBlock* block : ReversePostOrderTraversal<Function*>(&function))
-    if (++count % kLongestThread == 0) CallInst::Create(end, "", block->getTerminator())->setConvergent();
+    if (++count % kLongestThread == 0 || countsEarly(*block, *loops)) ends.push_back(block);
+  if (ends.empty()) return false;
+  Function* const end = Intrinsic::getDeclaration(function.getParent(), Intrinsic::sideeffect);
+  for (BasicBlock* block : ends) CallInst::Create(end, "", block->getTerminator())->setConvergent();
   return true;
 }
 

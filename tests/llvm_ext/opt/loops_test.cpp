@@ -107,6 +107,38 @@ TEST(Unrolling, CopiesShortLoopsThatOnlyRead) {
   EXPECT_EQ(Program(with(text, "STORE", "store i32 %sum, i32* %at")).optimize().count("mul i32"), 1u);
 }
 
+TEST(Loops, KeepTheirCounterWhereTheNextCountIsTestedEarly) {
+  Program program(R"(define void @f(i32* %p) {
+    entry:
+      br label %head
+    head:
+      %i = phi i32 [0, %entry], [%next, %latch]
+      %more = icmp ult i32 %i, 16
+      br i1 %more, label %body, label %end
+    body:
+      %isFirst = icmp eq i32 %i, 0
+      br i1 %isFirst, label %behind, label %before
+    before:
+      store volatile i32 %i, i32* %p
+      br label %behind
+    behind:
+      %next = add i32 %i, 1
+      %isLast = icmp eq i32 %next, 16
+      br i1 %isLast, label %latch, label %after
+    after:
+      store volatile i32 %next, i32* %p
+      br label %latch
+    latch:
+      br label %head
+    end:
+      ret void
+    })");
+  program.run("kiv-limit-threads jump-threading kiv-release-threads");
+  EXPECT_EQ(program.count("add i32"), 1u) << program.text();
+  EXPECT_EQ(program.count("store volatile"), 2u) << program.text();
+  EXPECT_EQ(program.count("call"), 0u) << program.text();
+}
+
 TEST(Counters, GetTheirOwnWidth) {
   const std::string loop = R"(define void @f(float addrspace(1)* %p, i32 %n, i64 %large, i32 %step) {
     entry:
