@@ -27,13 +27,14 @@ class Counter : LatchTest {
 
   // Whether 32 bits without a sign hold the counter and its next value in each iteration.
   bool isSmall() {
-    if (!test || count != next || next->getOpcode() != Instruction::Add ||
+    if (!test || (count != next && count != counter) || next->getOpcode() != Instruction::Add ||
         !counter->getType()->isIntegerTy(kWide) ||
         (stays != ICmpInst::ICMP_ULT && stays != ICmpInst::ICMP_SLT))
       return false;
     const uint64_t first = mostOf(*start), growth = mostOf(*step);
     if (first > kMost || growth > kMost) return false;
-    uint64_t last = std::max(first, lastBefore());
+    // `i + 1 < 256` is `i < 255` where nothing else needs the next count.
+    uint64_t last = std::max(first, std::min(lastBefore(), 2 * kMost) + (count == next ? 0 : growth));
     isIndex_ = (last > kMost || last + growth > kMost) && isExtended(*bound) && isIndex();
     // An iteration that ends before its access has no index, but may have counted on.
     if (isIndex_) last = isBehindAccess(*next) ? kLastIndex : std::max(first, kLastIndex + growth);
@@ -90,8 +91,7 @@ class Counter : LatchTest {
     return instruction.getParent() == loop.getLoopLatch();
   }
 
-  // The largest count with which another iteration begins. The first one isn't negative, and nor are the
-  // others.
+  // The largest count that the test lets pass. The first one isn't negative, and nor are the others.
   uint64_t lastBefore() const {
     const KnownBits bits = computeKnownBits(bound, layout_);
     if (stays == ICmpInst::ICMP_ULT) return std::max<uint64_t>(bits.getMaxValue().getZExtValue(), 1) - 1;

@@ -171,6 +171,13 @@ TEST(Counters, GetTheirOwnWidth) {
     Program program(with(with(with(with(loop, "TEST", test), "BOUND", bound), "STEP", step), "INDEX", index));
     EXPECT_EQ(program.run("kiv-narrow-counters").count("phi i32"), isNarrowed) << program.text();
   }
+  // `i + 1 < 256` may stand there as `i < 255`.
+  for (const auto& [bound, isNarrowed] :
+       {std::pair("255", true), {"4294967294", true}, {"4294967295", false}}) {
+    const std::string own = with(with(loop, "TEST i64 %next", "ult i64 %i"), "INDEX", "0");
+    Program program(with(with(own, "BOUND", bound), "STEP", "1"));
+    EXPECT_EQ(program.run("kiv-narrow-counters").count("phi i32"), isNarrowed) << program.text();
+  }
 }
 
 // `%limit` is beyond all counts if it is negative. Then only the accesses keep the counter small, and an
