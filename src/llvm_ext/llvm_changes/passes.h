@@ -16,6 +16,10 @@ Pass* createKIVTargetTransformInfoPass();
 // in OpenCL, while LLVM lets them spoil what stands beside them.
 Pass* createKIVSettleOpenResultsPass();
 
+// Between unrolling and SROA: an insertion into a private array gets a store for each element that it may
+// write.
+Pass* createKIVNameElementsPass();
+
 // Between unrolling and SROA: what lies behind a private variable is 0, and spoils no sum.
 Pass* createKIVReadsBeyondPass();
 

@@ -79,6 +79,65 @@ TEST(Copies, ByWayOfAVariableTakeRegisters) {
   EXPECT_EQ(target[2], 11);
 }
 
+// A store writes element 0, 2 or 3, as the way to it says.
+TEST(Insertions, NameTheirElementsWhereNothingStandsOnTheWay) {
+  const std::string text = R"(define i32 @f(i32 %v, i32 %way) {
+    entry:
+      %t = alloca [4 x i32]
+      %third = getelementptr [4 x i32], [4 x i32]* %t, i32 0, i32 2
+      store [4 x i32] [i32 1, i32 2, i32 3, i32 4], [4 x i32]* %t
+      %isFirst = icmp eq i32 %way, 0
+      br i1 %isFirst, label %meet, label %second
+    second:
+      %isSecond = icmp eq i32 %way, 1
+      br i1 %isSecond, label %inner, label %last
+    last:
+      br label %inner
+    inner:
+      %j = phi i32 [1, %second], [2, %last]
+      INNER
+      br label %meet
+    meet:
+      %i = phi i32 [-1, %entry], [%j, %inner]
+      %w = phi i32 [%v, %entry], [%j, %inner]
+      %sum = add i32 %v, %i
+      %index = add i32 %i, 1
+      %at = getelementptr [4 x i32], [4 x i32]* %t, i32 0, i32 %index
+      MEET
+      store i32 VALUE, i32* %at
+      %all = load [4 x i32], [4 x i32]* %t
+      %a = extractvalue [4 x i32] %all, 0
+      %b = extractvalue [4 x i32] %all, 1
+      %c = extractvalue [4 x i32] %all, 2
+      %d = extractvalue [4 x i32] %all, 3
+      %cd = mul i32 %c, %d
+      %x1 = mul i32 %a, 1000
+      %x2 = mul i32 %b, 100
+      %x3 = add i32 %x1, %x2
+      %r = add i32 %x3, %cd
+      ret i32 %r
+    })";
+  const struct {
+    const char *inner, *meet, *value;
+    bool isNamed;
+  } cases[] = {
+      {"", "", "%v", true},
+      {"", "", "%w", true},
+      {"", "", "%sum", false},
+      {"store i32 9, i32* %third", "", "%v", false},
+      {"", "store i32 9, i32* %third", "%v", false},
+      {"", "%old = load i32, i32* %at", "%v", false},
+  };
+  for (const auto& [inner, meet, value, isNamed] : cases) {
+    const std::string source = with(with(with(text, "INNER", inner), "MEET", meet), "VALUE", value);
+    Program before(source), program(source);
+    EXPECT_EQ(program.run("kiv-name-elements sroa").count("alloca") == 0, isNamed) << program.text();
+    auto *const expected = before.function<int(int, int)>("f"), *const f =
+                                                                    program.function<int(int, int)>("f");
+    for (const int way : {0, 1, 2}) EXPECT_EQ(f(50, way), expected(50, way)) << source << way;
+  }
+}
+
 TEST(MemoryCombining, KeepsTheEffectOfAccessesThatAlias) {
   std::mt19937 random(7);
   size_t loads = 0, merged = 0;
