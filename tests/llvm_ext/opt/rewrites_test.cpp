@@ -409,6 +409,30 @@ TEST(Sinking, TakesWritesAwayThatStandRightBehindTheirTable) {
   EXPECT_NE(blockOf(program, "reader").find("store"), std::string::npos) << program.text();
 }
 
+// To fill registers takes longer.
+TEST(Sinking, LeavesTablesInConstantMemoryThatAreReadOnce) {
+  const std::string text = R"(
+    define i32 @f(i32 %i) {
+      %t = alloca [10 x i32]
+      %words = bitcast [10 x i32]* %t to i64*
+      %third = getelementptr [10 x i32], [10 x i32]* %t, i32 0, i32 2
+      %four = bitcast i32* %third to <4 x i32>*
+      store i64 WIDE, i64* %words
+      store <4 x i32> <i32 1, i32 2, i32 3, i32 4>, <4 x i32>* %four
+      store i32 5, i32* %third
+      %any = getelementptr [10 x i32], [10 x i32]* %t, i32 0, i32 %i
+      %read = load i32, i32* %any
+      ret i32 %read
+    })";
+  Program program(with(text, "WIDE", "30064771078"));
+  EXPECT_EQ(program.run("kiv-sinking").count("store"), 0u) << program.text();
+  auto* const f = program.function<int(int)>("f");
+  const int expected[] = {6, 7, 5, 2, 3, 4};
+  for (int i = 0; i < 6; ++i) EXPECT_EQ(f(i), expected[i]) << i;
+  Program computed(with(with(text, "WIDE", "%wide"), "%third =", "%wide = sext i32 %i to i64\n%third ="));
+  EXPECT_EQ(computed.run("kiv-sinking").count("store"), 3u) << computed.text();
+}
+
 TEST(Branches, BecomeSelectsWithinTheLimits) {
   const auto isFlattened = [](bool isGpu, int instructions, int phis, const std::string& extra = "") {
     std::string body = "br i1 %c, label %side, label %join\nside:\n" + extra + "\n";
