@@ -107,6 +107,64 @@ TEST(Unrolling, CopiesShortLoopsThatOnlyRead) {
   EXPECT_EQ(Program(with(text, "STORE", "store i32 %sum, i32* %at")).optimize().count("mul i32"), 1u);
 }
 
+TEST(Unrolling, CountsDivisionsAsTheManyInstructionsThatTheyAre) {
+  const auto stores = [](const std::string& division) {
+    Program program(loopOf("100", "%count = add i32 %i, 1\n%x = xor i32 %n, %i\n%q = " + division +
+                                      "\nstore volatile i32 %q, i32* %p"));
+    return program.optimize().count("store");
+  };
+  EXPECT_EQ(stores("udiv i32 %x, 16"), 100u);
+  EXPECT_EQ(stores("udiv i32 1000, %count"), 100u);
+  EXPECT_EQ(stores("udiv i32 %x, 7"), 1u);
+}
+
+// The inner loop counts once, but its copies in those of the outer one would have constant bounds.
+TEST(Unrolling, LeavesNestedLoopsWhoseDataChooseAnElement) {
+  const std::string text = R"(define i32 @f(i32* %p) {
+    entry:
+      %array = alloca [32 x i32]
+      br label %outer
+    outer:
+      %i = phi i32 [16, %entry], [%nexti, %behind]
+      %sum = phi i32 [0, %entry], [%element, %behind]
+      br label %inner
+    inner:
+      %j = phi i32 [0, %outer], [%nextj, %inner]
+      %at = getelementptr [32 x i32], [32 x i32]* %array, i32 0, i32 INDEX
+      %old = load i32, i32* %at
+      %x1 = mul i32 %old, %old
+      %x2 = xor i32 %x1, %sum
+      %x3 = mul i32 %x2, %j
+      %x4 = xor i32 %x3, %old
+      %x5 = mul i32 %x4, %x4
+      %x6 = xor i32 %x5, %sum
+      %x7 = mul i32 %x6, %x6
+      %x8 = xor i32 %x7, %old
+      %x9 = mul i32 %x8, %x8
+      %x10 = xor i32 %x9, %old
+      %element = mul i32 %x10, %x10
+      store i32 %element, i32* %at
+      store volatile i32 %element, i32* %p
+      %nextj = add i32 %j, 1
+      %morej = icmp ult i32 %nextj, %i
+      br i1 %morej, label %inner, label %behind
+    behind:
+      %nexti = add i32 %i, 1
+      %morei = icmp ult i32 %nexti, 31
+      br i1 %morei, label %outer, label %end
+    end:
+      ret i32 %element
+    })";
+  llvm::UnrollLimits limits;
+  limits.threshold = 800;
+  const auto stores = [&](const std::string& index) {
+    Program program(with(text, "INDEX", index));
+    return program.run(createKIVLoopUnrollPass(limits)).count("store volatile");
+  };
+  EXPECT_EQ(stores("%j"), 15u);
+  EXPECT_EQ(stores("%sum"), 1u);
+}
+
 TEST(Loops, KeepTheirCounterWhereTheNextCountIsTestedEarly) {
   Program program(R"(define void @f(i32* %p) {
     entry:
