@@ -82,6 +82,9 @@ Pass* createKIVNeighbouringTestsPass();
 // Behind LLVM's work on counters: those of 64 bits that never grow large get 32.
 Pass* createKIVNarrowCountersPass();
 
+// Behind inlining: of two phis that are the same in each iteration one is enough.
+Pass* createKIVEqualPhisPass();
+
 // Before loop-invariant code motion: takes the loops away from it whose invariants don't all fit into the
 // free registers, and hoists as many as do.
 Pass* createKIVBudgetedHoistingPass();

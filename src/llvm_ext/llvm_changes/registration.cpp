@@ -36,6 +36,7 @@ constexpr Registration kRegistrations[] = {
     {PassId::Dbgmove, createKIVDbgmovePass},
     {PassId::LivenessPrinter, createKIVLivenessPrinterPass},
     {PassId::SettleOpenResults, createKIVSettleOpenResultsPass},
+    {PassId::EqualPhis, createKIVEqualPhisPass},
     {PassId::NameElements, createKIVNameElementsPass},
     {PassId::ReadsBeyond, createKIVReadsBeyondPass},
     {PassId::Remainders, createKIVRemaindersPass},

@@ -286,7 +286,7 @@ void Pipeline::addLateCleanup() {
 void Pipeline::addInlineAll() {
   add({createKIVInlineAllPass(hook.WholeProgram), createKIVPeepholeOpt(), createSCCPPass()});
   simplifyCFG();
-  add({createSROAPass(), createKIVCopiedVariablesPass(), createEarlyCSEPass()});
+  add({createSROAPass(), createKIVCopiedVariablesPass(), createEarlyCSEPass(), createKIVEqualPhisPass()});
   combineInstructions();
   add({createGlobalDCEPass()});
 }

@@ -197,6 +197,41 @@ TEST(Loops, KeepTheirCounterWhereTheNextCountIsTestedEarly) {
   EXPECT_EQ(program.count("call"), 0u) << program.text();
 }
 
+TEST(Loops, HaveOnePhiForWhatIsAlwaysTheSame) {
+  const std::string text = R"(define i32 @f(i32* %p, i32 %first, i32 %n) {
+    entry:
+      br label %loop
+    loop:
+      %i = phi i32 [0, %entry], [%next, %loop]
+      %a = phi i32 [%first, %entry], [%a2, %loop]
+      %b = phi i32 [%first, %entry], [%b2, %loop]
+      %at = getelementptr i32, i32* %p, i32 %i
+      %v = load volatile i32, i32* %at
+      %less = icmp slt i32 %v, %a
+      %a1 = select i1 %less, i32 %v, i32 %a
+      %b1 = select i1 %less, i32 %v, i32 %b
+      %c = icmp eq i32 %v, 5
+      %a2 = SUM
+      %b2 = select i1 %c, i32 %a1, i32 %b1
+      %next = add i32 %i, 1
+      %more = icmp slt i32 %next, %n
+      br i1 %more, label %loop, label %end
+    end:
+      %r = xor i32 %a2, %b2
+      ret i32 %r
+    })";
+  const auto phis = [&](const std::string& sum) {
+    return Program(with(text, "SUM", sum)).run("kiv-equal-phis").count(" phi ");
+  };
+  EXPECT_EQ(phis("add i32 %a1, 0"), 3u);
+  EXPECT_EQ(phis("select i1 %less, i32 %v, i32 %a"), 2u);
+  EXPECT_EQ(phis("select i1 %c, i32 %v, i32 %a"), 3u);
+  const std::string sums = with(with(text, "%b2 = select i1 %c, i32 %a1, i32 %b1", "%b2 = add i32 %b, %v"),
+                                "SUM", "add FLAG i32 %a, %v");
+  EXPECT_EQ(Program(with(sums, "FLAG", "")).run("kiv-equal-phis").count(" phi "), 2u);
+  EXPECT_EQ(Program(with(sums, "FLAG", "nsw")).run("kiv-equal-phis").count(" phi "), 3u);
+}
+
 TEST(Counters, GetTheirOwnWidth) {
   const std::string loop = R"(define void @f(float addrspace(1)* %p, i32 %n, i64 %large, i32 %step) {
     entry:
