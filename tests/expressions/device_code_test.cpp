@@ -67,4 +67,32 @@ TEST(DeviceCode, CostsWhatItMust) {
   }
 }
 
+// What depends on an image and its sampler alone is there before the loop.
+TEST(DeviceCode, ReadsImagesInLoops) {
+  constexpr struct {
+    const char* read;
+    uint64_t most;
+  } kReads[] = {{"own, (int2)(j, i)", 1050}, {"passed, (float2)(j * 0.5f, 1.25f)", 1450}};
+  for (const auto& [read, most] : kReads) {
+    const std::string source =
+        "constant sampler_t own = CLK_ADDRESS_CLAMP_TO_EDGE | CLK_FILTER_NEAREST;\n"
+        "kernel void k(read_only image2d_t m, sampler_t passed, global float* o, int n) {\n"
+        "int i = get_global_id(0); float sum = 0;\n"
+        "for (int j = 0; j < n; j++) sum += read_imagef(m, " +
+        std::string(read) + ").x;\no[i] = sum;\n}";
+    std::vector<float> texels(4 * 16 * 8), expected(kItems), out(kItems);
+    for (size_t n = 0; n < texels.size(); ++n) texels[n] = n;
+    const auto run = [&](const char* options, std::vector<float>& results) {
+      wave::Executable program(wave::Language::OpenCl, source, {wave::Chip::Vessa, options});
+      program.run(
+          "k", {{kItems}, {kItems}},
+          {wave::Argument::image({wave::ImageType::Plane, {16, 8}}, texels), wave::Sampler{}, results, 100});
+      return program.instructions;
+    };
+    run("-O0", expected);
+    EXPECT_LE(run("", out), most) << read;
+    EXPECT_EQ(out, expected) << read;
+  }
+}
+
 }  // namespace

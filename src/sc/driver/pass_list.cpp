@@ -94,6 +94,7 @@ constexpr Pass kPasses[] = {
     {"value numbering again", kAlways, NumberValues<true>},
     {"empty ifs again", SCFLAG_FLATTEN_IFS, OnGraph<FlattenIfs>},
     {"arguments first", kAlways, OnGraph<LoadArgumentsFirst>},
+    {"sample scales first", kAlways, OnGraph<ComputeSampleScalesFirst>},
     {"wave bases", kAlways, OnGraph<MoveBasesToDescriptors>},
     {"scalar addresses", kAlways, OnGraph<ComputeScalarAddresses>},
     {"loop edges again", SCFLAG_LOOP_EXTRA_EDGE, OnGraph<RemoveWhileLoopExtraEdge>},

@@ -25,6 +25,8 @@ void AddToDsOffset(SCInst* inst, uint32_t added);
 void MarkAccessesInBounds(SCCFG* cfg);
 // Moves the loads of a kernel's arguments to its start.
 bool LoadArgumentsFirst(SCCFG* cfg);
+// Takes what images and samplers do to coordinates out of loops.
+void ComputeSampleScalesFirst(SCCFG* cfg);
 // Lets neighbouring arguments of one dword share their load.
 bool JoinArgumentLoads(SCCFG* cfg);
 // Lets descriptors hold what all lanes add to their addresses in global memory.
