@@ -6,6 +6,7 @@
 #include "sc/ir/structure.h"
 #include "sc/opt/cfg_passes.h"
 #include "sc/opt/values/operations.h"
+#include "sc/opt/values/predicates.h"
 
 namespace sc {
 namespace {
@@ -51,7 +52,7 @@ class SampleCoordinates {
   }
 
   static bool IsFixed(const SCInst* inst, const CFRegion* loop, int steps) {
-    if (steps == 0 || inst->IsPhi() || inst->IsLoad() || !IsFunctionOfSources(inst)) return false;
+    if (steps == 0 || inst->IsLoad() || IsNonMovable(inst) || !IsFunctionOfSources(inst)) return false;
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
       if (const SCInst* def = GetSource(inst, i, loop); def && !IsFixed(def, loop, steps - 1)) return false;
     return true;
@@ -87,7 +88,9 @@ class SampleCoordinates {
 
 }  // namespace
 
+// Shaders' coordinates may need more lanes than those that enter the loop.
 void ComputeSampleScalesFirst(SCCFG* cfg) {
+  if (!cfg->compiler->kernel) return;
   SampleCoordinates coordinates(cfg);
   for (const SCBlock* block : cfg->blocks)
     for (const SCInst* inst : block->insts)
