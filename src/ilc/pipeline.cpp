@@ -98,7 +98,7 @@ constexpr Step kSteps[] = {
     {"unread channels", sc::SCFLAG_DEAD_CODE, RemoveUnreadChannels},
     {"fetches", sc::SCFLAG_PLACE_FETCHES, PlaceFetches},
     {"equal conditions", sc::SCFLAG_REWRITE, MergeIfs, Step::OlderChips},
-    {"small ifs", sc::SCFLAG_CONVERT_IFS, FlattenIfs, Step::OlderChips},
+    {"small ifs", sc::SCFLAG_CONVERT_IFS, FlattenIfs},
     {"loop counts", sc::SCFLAG_INDUCTION, CountLoops, Step::OlderChips},
     {"strength reduction", sc::SCFLAG_REWRITE, ReduceStrength, Step::OlderChips},
     {"converted loops", sc::SCFLAG_UNROLL, UnrollConvertedLoops, Step::OlderChips},

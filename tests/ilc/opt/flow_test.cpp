@@ -38,7 +38,7 @@ constexpr Case kCases[] = {
     {"both paths give two registers the same",
      "if_logicalnz r1.x\nmov r5, r1\nmov r6, r1\nelse\nmov r5, r3\nmov r6, r3\nendif\nine r7, r5, r6\n"
      "if_logicalnz r7.x\nmov r4, r3\nendif\niadd r4, r4, r5",
-     1},
+     0},
     {"counters that go together",
      "mov r5, r2\nmov r6, r2\nwhileloop\nige r7, r5, r1\nbreak_logicalnz r7.x\niadd r5, r5, r3\niadd r6, r6, "
      "r3\n"
@@ -58,7 +58,7 @@ constexpr Case kCases[] = {
     {"a value tells the way to it",
      "if_logicalnz r1.x\nmov r5, r3\nmov r6, r1\nelse\nmov r5, r2\nmov r6, r3\nendif\nif_logicalz r5.x\n"
      "if_logicalz r1.x\nmov r4, r6\nendif\nif_logicalnz r6.x\niadd r4, r4, r4\nendif\nendif",
-     2},
+     1},
     {"a call in a dead path", "if_logicalnz r2.x\ncall 1\nendif\nif_logicalnz r1.x\ncall 1\nendif", 1},
 };
 

@@ -1,5 +1,5 @@
-// What is done only for chips that issue groups: short ifs, loops' invariants, long sums, facts behind
-// conditions, constants of 64 bits.
+// What is done for chips that issue groups, some of it only there: short ifs, loops' invariants, long sums,
+// facts behind conditions, constants of 64 bits.
 #include <gtest/gtest.h>
 
 #include <algorithm>
