@@ -99,7 +99,7 @@ constexpr Step kSteps[] = {
     {"fetches", sc::SCFLAG_PLACE_FETCHES, PlaceFetches},
     {"equal conditions", sc::SCFLAG_REWRITE, MergeIfs, Step::OlderChips},
     {"small ifs", sc::SCFLAG_CONVERT_IFS, FlattenIfs},
-    {"loop counts", sc::SCFLAG_INDUCTION, CountLoops, Step::OlderChips},
+    {"loop counts", sc::SCFLAG_INDUCTION, CountLoops},
     {"strength reduction", sc::SCFLAG_REWRITE, ReduceStrength, Step::OlderChips},
     {"converted loops", sc::SCFLAG_UNROLL, UnrollConvertedLoops, Step::OlderChips},
     {"straight paths", sc::SCFLAG_UNROLL, JoinSimpleBlocks, Step::OlderChips},

@@ -28,7 +28,7 @@ constexpr Case kCases[] = {
      "mov r5, r2\nwhileloop\nif_logicalnz r2.x\nbreak\nendif\niadd r5, r5, r3\nilt r6, r3, "
      "r5\nbreak_logicalnz r6.x\n"
      "iadd r4, r4, r5\nendloop",
-     1},
+     0},
     {"nothing happens",
      "ilt r5, r3, r1\nif_logicalnz r5.x\nieq r6, r1, r5\nif_logicalnz r6.x\nmov r7, r1\nelse\nmov r7, "
      "r3\nendif\nendif",
