@@ -12,14 +12,14 @@ namespace {
 
 using namespace llvm::dwarf;
 
-const char kSource[] = R"(typedef struct { char tag; int count; } Pair;
+const char kSource[] = R"(typedef struct { char tag; int count; } Pair; enum Level { low = 2, high };
 constant int table[2] = {3, 4};
 int scale(int value, int index) {
   return value * table[index & 1];
 }
 kernel void k(global int* out, int factor) {
   local int tile[64];
-  Pair own = {1, get_local_id(0)};
+  Pair own = {1, get_local_id(0)}; enum Level level = factor > 4 ? high : low;
   tile[own.count] = scale(factor, own.count);
   barrier(CLK_LOCAL_MEM_FENCE);
   out[own.count] = tile[63 - own.count];
@@ -90,6 +90,7 @@ TEST(DebugData, LeadsFromDeviceCodeToTheSource) {
     EXPECT_EQ(ofProgram.variable("tile"), "array_type 7 placed");
     if (options != std::string("-g -O0")) continue;
     EXPECT_EQ(ofProgram.variable("own"), "typedef 8 placed");
+    EXPECT_EQ(ofProgram.variable("level"), "enumeration_type 8 placed");
     EXPECT_EQ(ofProgram.variable("out"), "pointer_type 6 placed");
     EXPECT_EQ(ofProgram.variable("value"), "base_type 3 placed");
   }

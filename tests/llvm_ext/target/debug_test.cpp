@@ -58,6 +58,8 @@ declare void @llvm.dbg.value(metadata, metadata, metadata)
 !22 = !DICompositeType(tag: DW_TAG_array_type, baseType: !20, size: 64, elements: !{!DISubrange(count: 2)})
 !23 = !DICompositeType(tag: DW_TAG_structure_type, name: "pair", size: 64, elements: !{!24})
 !24 = !DIDerivedType(tag: DW_TAG_member, name: "second", baseType: !20, size: 32, offset: 32)
+!25 = !DICompositeType(tag: DW_TAG_enumeration_type, name: "level", baseType: !20, size: 32, elements: !{!26})
+!26 = !DIEnumerator(name: "high", value: 3)
 !30 = !DIGlobalVariableExpression(var: !31, expr: !DIExpression())
 !31 = distinct !DIGlobalVariable(name: "table", scope: !0, file: !2, line: 4, type: !22, isDefinition: true)
 !32 = !DIGlobalVariableExpression(var: !33, expr: !DIExpression())
@@ -67,7 +69,7 @@ declare void @llvm.dbg.value(metadata, metadata, metadata)
 !40 = !DILocalVariable(name: "out", arg: 1, scope: !10, file: !2, line: 5, type: !21)
 !41 = !DILocalVariable(name: "both", arg: 2, scope: !10, file: !2, line: 5, type: !22)
 !42 = !DILocalVariable(name: "own", scope: !10, file: !2, line: 6, type: !23)
-!43 = !DILocalVariable(name: "factor", scope: !12, file: !2, line: 7, type: !20)
+!43 = !DILocalVariable(name: "factor", scope: !12, file: !2, line: 7, type: !25)
 )";
 
 class DebugData : public testing::TestWithParam<bool> {
@@ -153,7 +155,7 @@ TEST_P(DebugData, TablesLeadToTheUnitAndItsNames) {
   };
   const llvm::DWARFObject& object = dwarf->getDWARFObj();
   EXPECT_EQ(namesIn(object.getPubnamesSection().Data), (std::multiset<std::string>{"k", "scale", "table"}));
-  EXPECT_EQ(namesIn(object.getPubtypesSection().Data), (std::multiset<std::string>{"int", "pair"}));
+  EXPECT_EQ(namesIn(object.getPubtypesSection().Data), (std::multiset<std::string>{"int", "level", "pair"}));
 
   const llvm::DWARFDie kernel = entryNamed("k");
   uint64_t begin = 0, end = 0, section = 0;
@@ -191,6 +193,8 @@ TEST_P(DebugData, VariablesLieInTheirDirectives) {
   EXPECT_EQ(locationOf("second", DW_AT_data_member_location), "+4");
   EXPECT_EQ(entryNamed("out").getSibling(), entryNamed("both"));
   EXPECT_EQ(entryNamed("factor").getParent().getTag(), DW_TAG_lexical_block);
+  EXPECT_EQ(entryNamed("factor").getAttributeValueAsReferencedDie(DW_AT_type), entryNamed("level"));
+  EXPECT_EQ(toSigned(entryNamed("high").find(DW_AT_const_value)).getValueOr(0), 3);
   EXPECT_EQ(entryNamed("unused").getParent(), entryNamed("k"));  // a variable that is gone
 }
 
