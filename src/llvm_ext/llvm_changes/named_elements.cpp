@@ -48,7 +48,10 @@ class Array {
       Instruction* const pointer = pointers.pop_back_val();
       for (User* user : pointer->users()) {
         auto* const inst = cast<Instruction>(user);
-        if (inst->isLifetimeStartOrEnd()) continue;
+        if (inst->isLifetimeStartOrEnd()) {
+          accesses_.insert(inst);  // what stands there before is gone
+          continue;
+        }
         if (isa<GetElementPtrInst, BitCastInst, PHINode>(inst)) {
           if (seen.insert(inst).second) pointers.push_back(inst);
           continue;

@@ -81,9 +81,11 @@ TEST(Copies, ByWayOfAVariableTakeRegisters) {
 
 // A store writes element 0, 2 or 3, as the way to it says.
 TEST(Insertions, NameTheirElementsWhereNothingStandsOnTheWay) {
-  const std::string text = R"(define i32 @f(i32 %v, i32 %way) {
+  const std::string text = R"(declare void @llvm.lifetime.start.p0i8(i64, i8*)
+    define i32 @f(i32 %v, i32 %way) {
     entry:
       %t = alloca [4 x i32]
+      %bytes = bitcast [4 x i32]* %t to i8*
       %third = getelementptr [4 x i32], [4 x i32]* %t, i32 0, i32 2
       store [4 x i32] [i32 1, i32 2, i32 3, i32 4], [4 x i32]* %t
       %isFirst = icmp eq i32 %way, 0
@@ -127,6 +129,7 @@ TEST(Insertions, NameTheirElementsWhereNothingStandsOnTheWay) {
       {"store i32 9, i32* %third", "", "%v", false},
       {"", "store i32 9, i32* %third", "%v", false},
       {"", "%old = load i32, i32* %at", "%v", false},
+      {"", "call void @llvm.lifetime.start.p0i8(i64 16, i8* %bytes)", "%v", false},
   };
   for (const auto& [inner, meet, value, isNamed] : cases) {
     const std::string source = with(with(with(text, "INNER", inner), "MEET", meet), "VALUE", value);
