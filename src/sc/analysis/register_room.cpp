@@ -27,6 +27,14 @@ uint32_t LeftOf(const Registers& registers, uint32_t used, int limit) {
 
 }  // namespace
 
+bool RegisterRoom::Take(const CFRegion* loop, uint32_t Pressure::*kind) {
+  // To count what lives in each block of a very large program takes longer than all other steps.
+  constexpr uint32_t kMostBlocks = 10000;
+  if (cfg_->NumBlockIds() > kMostBlocks) return false;
+  uint32_t& left = In(loop).*kind;
+  return left > 0 && left--;
+}
+
 Pressure& RegisterRoom::In(const CFRegion* loop) {
   if (blocks_.empty()) ComputeBlockPressureForCFG(cfg_, &blocks_, true);
   Pressure*& left = loops_[loop->header->id];

@@ -11,11 +11,11 @@ class RegisterRoom {
       : cfg_(cfg), blocks_(&cfg->compiler->passArena), loops_(&cfg->compiler->passArena) {}
 
   // Takes one, if there is any left.
-  bool TakeVector(const CFRegion* loop) { return Take(&In(loop).vectors); }
-  bool TakeScalar(const CFRegion* loop) { return Take(&In(loop).scalars); }
+  bool TakeVector(const CFRegion* loop) { return Take(loop, &Pressure::vectors); }
+  bool TakeScalar(const CFRegion* loop) { return Take(loop, &Pressure::scalars); }
 
  private:
-  static bool Take(uint32_t* left) { return *left > 0 && (*left)--; }
+  bool Take(const CFRegion* loop, uint32_t Pressure::*kind);
   Pressure& In(const CFRegion* loop);
 
   SCCFG* const cfg_;
