@@ -75,10 +75,12 @@ void runSteps(Module& module, const Target& target) {
   transformSampler(module, kernels);
   recodeImageFormats(module);
   transformStringBitcast(module);
-  if (isGpu(target.triple))
+  if (isGpu(target.triple)) {
+    restoreMemoryLoops(module);
     generateAnnotations(module, kernels);
-  else
+  } else {
     describeForCpu(module, kernels);
+  }
   removeUnusedGlobals(module);
 }
 

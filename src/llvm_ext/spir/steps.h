@@ -70,6 +70,7 @@ void transformStringBitcast(Module& module);
 void removeUnusedGlobals(Module& module);
 
 // For GPUs.
+void restoreMemoryLoops(Module& module);
 void generateAnnotations(Module& module, ArrayRef<Kernel> kernels);
 
 // For CPUs.
