@@ -46,14 +46,20 @@ TEST(Cplusplus, TemplatesForBuffersGoBeforeThoseForAnyMemory) {
   const char* source = R"(
     template <class T> int fill(T* to, T value) { return 1; }
     template <class T> int fill(global T* to, T value) { return 2; }
+    template <class T> int count(T* from, T value) { return 1; }
+    template <class T, class U> int count(global T* from, U value) { return 2; }
+    template <class T> int find(T* from, T value) { return 1; }
+    template <class T> int find(global T* from, int value) { return 2; }
     kernel void run(global int* out) {
       int own;
       out[0] = fill(&own, 5) * 10 + fill(out, 5);
+      out[1] = count(&own, 5) * 10 + count(out, 5);
+      out[2] = find(&own, 5) * 10 + find(out, 5);
     })";
-  std::vector<int> out(1);
+  std::vector<int> out(3);
   wave::Executable(wave::Language::OpenCl, source, {wave::Chip::Vessa, "-x clc++"})
       .run("run", {{1}, {1}}, {out});
-  EXPECT_EQ(out, (std::vector{12}));
+  EXPECT_EQ(out, (std::vector{12, 12, 12}));
 }
 
 TEST(Cplusplus, InstancesOfAKernelTemplateHaveNamesOfTheirOwn) {

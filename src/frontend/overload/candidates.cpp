@@ -203,6 +203,21 @@ int compare_as_gnu_does(const a_candidate_function& a, const a_candidate_functio
   return added && added == b.conversions[0].added_qualifiers ? a.has_object - b.has_object : 0;
 }
 
+// As `f(global T*, U)` does.
+bool names_address_space(const a_template_instance& instance) {
+  for (const a_param_type* parameter : each(routine_type_info(instance.templ->pattern)->param_type_list))
+    if (get_pointee_address_space(parameter->type) != as_none) return true;
+  return false;
+}
+
+// What was written for buffers goes before what takes any memory, even if another parameter is more special
+// there: `f(T*, T)`.
+int compare_address_spaces(const a_candidate_function& a, const a_candidate_function& b) {
+  const a_template_instance* instance_a = instance_of(a);
+  const a_template_instance* instance_b = instance_of(b);
+  return instance_a && instance_b ? names_address_space(*instance_b) - names_address_space(*instance_a) : 0;
+}
+
 // Whose conversions are better, by the comparison.
 struct a_comparison {
   template <class Compare>
@@ -234,7 +249,8 @@ int compare_candidates(const a_candidate_function& a, const a_candidate_function
   if (!a.function || !b.function) return replaces_builtin(b, a) - replaces_builtin(a, b);
   if (const int order = compare_conversions(a.result, b.result)) return order;
   if (const int order = compare_steps_to_base(a, b)) return order;
-  return compare_as_gnu_does(a, b);
+  if (const int order = compare_as_gnu_does(a, b)) return order;
+  return compare_address_spaces(a, b);
 }
 
 // What several sources of a run declare alike is one function.
