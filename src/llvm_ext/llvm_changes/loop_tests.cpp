@@ -144,7 +144,7 @@ void joinNeighbours(const LoopTests& tests) {
   FoldSingleEntryPHINodes(latch);
   hoistAllInstructionsInto(first, test, latch);
   IRBuilder<> builder(test);
-  const auto leavesBy = [&](BranchInst* branch) {
+  const auto leavesBy = [&, exit = exit](BranchInst* branch) {
     Value* condition = branch->getCondition();
     return branch->getSuccessor(0) == exit ? condition : builder.CreateNot(condition);
   };
