@@ -8,7 +8,7 @@
 namespace {
 
 std::string functionOf(const std::string& body) {
-  return "declare void @use(...)\n"
+  return "declare void @use(...)\ndeclare float @__hsail_nsqrt_f32(float)\n"
          "define void @f(float %x, float %y, double %d, i32 %i, i32 %j, i1 %c, i32* %p, i32 addrspace(1)* "
          "%g) {\n" +
          body + "\nret void\n}";
@@ -34,6 +34,7 @@ TEST(Combining, RewritesWhatIsSafeToRewrite) {
   const std::string vectors =
       "%a = bitcast i32 %i to <2 x i16>\n%b = SECOND\n%v = OPERATION\nstore <2 x i16> %v, <2 x i16>* null";
   const std::string words = with(vectors, "SECOND", "bitcast i32 %j to <2 x i16>");
+  const std::string root = "%s = call float @__hsail_nsqrt_f32(float %y)\n%r = fdiv float DIVIDEND, %s";
   const struct {
     std::string body;
     bool isUnsafe;
@@ -45,6 +46,9 @@ TEST(Combining, RewritesWhatIsSafeToRewrite) {
       {"%r = fdiv double %d, 3.0", true, "fmul double %d, 0x3FD5555555555555"},
       {"%r = fdiv float %x, %y", true, "%r = fdiv"},
       {"%r = fdiv float %x, %y\n%s = fdiv float %r, %y", true, "fmul float %x, "},
+      {with(root, "DIVIDEND", "%x"), false, "%r = fdiv float %x, %s"},
+      {with(root, "DIVIDEND", "%x"), true, "fmul float %x, "},
+      {with(root, "DIVIDEND", "1.0"), true, "call float @__hsail_nrsqrt_f32(float %y)"},
       {with(privateIndex, "FLAG", "nsw"), false, "add nsw i64"},
       {with(privateIndex, "FLAG", ""), false, "add nsw i64"},
       {with(with(privateIndex, "FLAG", ""), "i32 %i, 4", "i32 %i, -2000000000"), false, "add i32"},
