@@ -1,6 +1,7 @@
 // A runtime that still uses the older interface: from a source to device code by each of its ways.
 #include <unistd.h>
 
+#include <cstring>
 #include <filesystem>
 #include <vector>
 
@@ -84,6 +85,42 @@ TEST_F(OlderClient, MovesBinariesAndTheirParts) {
     EXPECT_EQ(client::textOf(section, length).substr(0, 5), "notes");
   }
   std::filesystem::remove(path);
+}
+
+// Programs that a client brings itself, in each representation that it may bring.
+TEST_F(OlderClient, HandsOverAndTakesBackRepresentations) {
+  kclBinary* const binary = keep(constructOclElf(sizeof(kclBinary)));
+  ASSERT_TRUE(binary);
+  binary->target = {sizeof(kclTargetInfo), target_.arch, target_.chip};
+  constexpr int kBinary = 0, kText = 1;
+  size_t size = 0;
+  for (const int form : {kBinary, kText}) {
+    const char* const words[] = {"il in words", "il in text"};
+    const char* const word = words[form];
+    EXPECT_TRUE(oclilSetType(compiler_, binary, "k", word, std::strlen(word), form));
+    const void* found = oclilRetrieveType(compiler_, binary, "k", &size, form);
+    EXPECT_EQ(client::textOf(found, size), word);
+    EXPECT_TRUE(oclhsaSetType(compiler_, binary, "k", word + 1, std::strlen(word + 1), form));
+    found = oclhsaRetrieveType(compiler_, binary, "k", &size, form);
+    EXPECT_EQ(client::textOf(found, size), word + 1);
+    EXPECT_FALSE(oclilConvertType(compiler_, binary, "k", form));
+    EXPECT_FALSE(oclhsaConvertType(compiler_, binary, "k", form));
+  }
+  // Only a phase library compiles KIVIL.
+  binary->target = kclGetTargetInfo("kivil", "Sabrel", nullptr);
+  EXPECT_FALSE(oclilCompileBinary(compiler_, binary, "", "k", nullptr));
+
+  // A module would need a name, which these can't give.
+  EXPECT_FALSE(oclirSetType(compiler_, binary, "module", 6));
+  EXPECT_FALSE(oclirRetrieveType(compiler_, binary, &size));
+  EXPECT_FALSE(oclirLink());
+
+  testing::internal::CaptureStderr();
+  kclDumpBinary(binary);
+  kclDumpBinary(nullptr);
+  const std::string dump = testing::internal::GetCapturedStderr();
+  EXPECT_NE(dump.find("Status: Ok"), std::string::npos) << dump;
+  EXPECT_NE(dump.find("__HSAIL_k_text"), std::string::npos) << dump;
 }
 
 TEST_F(OlderClient, KnowsTheDevices) {
