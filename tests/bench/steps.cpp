@@ -42,7 +42,7 @@ void AddArgument(KernelLaunch& launch, const std::string& type, bool isBuffer, b
   const auto add = [&](auto value) {
     using T = decltype(value);
     if (!isBuffer) return void(launch.Value(value));
-    std::mt19937 random;
+    std::mt19937 random(static_cast<uint32_t>(launch.arguments.size()));  // no buffer passes for another
     std::vector<T> numbers((1 << 16) / sizeof(T));
     for (T& number : numbers)
       number = std::is_integral_v<T> ? static_cast<T>(random() >> (areIndices ? 26 : 0))
