@@ -71,7 +71,7 @@ std::vector<T> Numbers(const std::vector<uint8_t>& bytes) {
 // Operations that compute each channel from the same channel of their inputs: null for all others.
 using ChannelOp = uint32_t (*)(uint32_t a, uint32_t b, uint32_t c);
 ChannelOp FindChannelOp(Op op);
-// Those on 64-bit values, which lie in pairs of channels, x with the low half.
+// Operations on 64-bit values, which lie in pairs of channels, x with the low half.
 using WideOp = uint64_t (*)(uint64_t a, uint64_t b, uint64_t c);
 WideOp FindWideOp(Op op);
 // An access to group memory, the global data share or, for atomics, a UAV.

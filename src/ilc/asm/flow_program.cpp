@@ -303,7 +303,7 @@ void FlowProgram::SpaceOut() {
     CFWord word = code.flow[i];
     const int32_t form = encode.Get(word, CFEncoding), inst = encode.Get(word, CFInst);
     if (form >= 2 && encode.Get(word, CFAInst) == ClauseExtended) {
-      // It belongs to the clause behind it.
+      // An extension belongs to the clause behind it.
       spaced.insert(spaced.end(), {word, code.flow[++i], {}, {}});
     } else if (form != 0 || inst == CfTex || inst == encode.codes.cfVertexFetch ||
                inst == encode.codes.cfGds) {

@@ -83,7 +83,7 @@ void SetConstants(const AssembledProgram& program, const CFG* cfg, _SC_HWSHADER*
     for (uint32_t component = 0; component < 3; ++component)
       add(loop.number, component)->value = static_cast<uint32_t>(values[component]);
   }
-  // These have a source, the program's constant, in place of a value.
+  // Placed integers have a source, the program's constant, in place of a value.
   if (!program.placedIntegers.empty()) record->iConstantUsage = {};
   for (const AssembledProgram::PlacedInteger& placed : program.placedIntegers) {
     record->iConstantUsage.words[0] |= 1u << placed.number;

@@ -40,7 +40,7 @@ class PixelFitter : StageFitter {
     }
   }
 
-  // It was promised that the depth doesn't lie on the other side of the triangle's.
+  // The program promised that its depth doesn't lie on the other side of the triangle's. Limits it to that.
   void KeepPromise(IRInst* inst) {
     IRInst* position = nullptr;
     bool runsForSamples = false;
@@ -110,7 +110,7 @@ class PixelFitter : StageFitter {
 
   // ---- what pixels get ----
 
-  // Those that the program interpolates itself have a place among the triangle's parameters, the others one
+  // Inputs that the program interpolates itself have a place among the triangle's parameters, the others one
   // among its registers.
   void FitPixelInputs() {
     const bool interpolates = generation_ >= Generation::Marb;

@@ -17,7 +17,7 @@ uav_info UavOf(const IRInst* access) {
   return std::as_const(access->cfg->uavs)[static_cast<uint32_t>(access->Data<UavPayload>().uav)];
 }
 
-// These lie over all others.
+// Whether the access may reach what any other does: UAVs 8 to 10 lie over all others.
 bool ReachesAll(const IRInst* access) {
   constexpr int kFirstShared = 8, kLastShared = 10;
   const UavPayload& how = access->Data<UavPayload>();
@@ -153,7 +153,7 @@ class ReturnBufferReader {
 
   // ---- loads ----
 
-  // Those that the load wants. A texel comes as a whole.
+  // The words that the load wants, as swizzle selectors. A texel comes as a whole.
   static std::vector<uint8_t> WordsOf(const IRInst* load) {
     if (UavOf(load).kind == uav_info::Typed) return {0};
     std::vector<uint8_t> words;
@@ -196,7 +196,7 @@ class ReturnBufferReader {
     load->Kill();
   }
 
-  // It changes nothing, but leaves the word in the return buffer.
+  // Adds an access that changes nothing in memory, but leaves the word in the return buffer.
   IRInst* Export(IRInst* load, int32_t word, IRInst* place) {
     const IRInst* memory = load->GetParm(1);
     IRInst* data = Insert(load, IrMovFloat, ScalarMask[kPlaceChannel]);

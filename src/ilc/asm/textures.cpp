@@ -109,7 +109,7 @@ void SetTexelOffsets(const MachineAssembler& a, const IRInst* inst, FetchWord& w
     a.flow.encode.Set(word, TOffsetX + d, isShifted ? 1 : how.params.offset[d] / kSixteenthsPerStep & kMask);
 }
 
-// Those that the clause's last samples have set hold for the next one, if it is of the same kind.
+// Gradients that the clause's last samples have set hold for the next one, if it is of the same kind.
 void SetGradients(const MachineAssembler& a, const IRInst* inst, std::vector<FetchWord>& clause) {
   FetchWord gradients[] = {NewTextureFetch(a, inst, a.cfg->ops().HwOpcode(IrSetGradientsH), 2),
                            NewTextureFetch(a, inst, a.cfg->ops().HwOpcode(IrSetGradientsV), 3)};

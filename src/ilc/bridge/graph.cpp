@@ -236,8 +236,8 @@ bool BlockMap::CountsOnly(const Block* header) const {
          (behind == loop->postFooter || behind->insts.IsEmpty());
 }
 
-// It gets the shape of other loops that somebody may unroll: a break at the start of each iteration, and an
-// edge out of the header.
+// Gives a counted loop the shape of others that somebody may unroll: a break at the start of each iteration,
+// and an edge out of the header.
 void BlockMap::CreateCountTest(const Block* header) {
   SCBlock* first = Of(header);
   SCBlock* test = countTests_[header->id] = graph_->CreateBlockAfter(first);

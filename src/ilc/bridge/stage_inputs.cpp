@@ -450,7 +450,7 @@ SCSource StageInputs::Read(const IRInst* load, int channel, SCBuilder& b) const 
     const int number = NumberOf(load, channel);
     if (number < 0) refuse();
     if (!info_->IsHullShader() || number != 1) return numbers_[number];
-    // It holds the patch's number in the group, and that of the control point.
+    // Number 1 of a hull program holds the patch's number in the group, and that of the control point.
     const bool isPatch = load->destType == RegPD && channel == 1;
     return isPatch ? b.vop(op::v_bfe_u32, numbers_[1], 0, 8) : b.vop(op::v_bfe_u32, numbers_[1], 8, 5);
   }

@@ -42,7 +42,7 @@ void LoadVertexInput(IRTranslator& t, const IRInst* inst) {
   FetchesOwnInputs(*t.info) ? FetchInput(t, inst) : LoadInput(t, inst);
 }
 
-// They are put together when all are known.
+// Notes an export. They are put together when all are known.
 void Export(IRTranslator& t, const IRInst* inst) { t.exports.push_back(inst); }
 
 constexpr Handler kRows[] = {
@@ -272,7 +272,7 @@ class ExportWriter {
         return depth.Set(0, FirstOf(inst));
       case RegEZLE:
       case RegEZGE: {
-        // It was promised not to lie on the other side of the triangle.
+        // The program promised a depth that doesn't lie on the other side of the triangle.
         const bool isBelow = inst->destType == RegEZLE;
         info->exportsDepth = true;
         info->conservativeDepth = isBelow ? 1 : 2;

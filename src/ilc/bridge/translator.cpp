@@ -173,7 +173,7 @@ SCOperand* ArgumentFor(SCOperand* outside, const FuncRegion* func, SCInst* initA
   if (passed->func == func) return passed->argument;
   passed->func = func;
   if (outside->kind == SCIMP_PARAM) {
-    // It is no value, but names an input by its number.
+    // A parameter is no value, but names an input by its number.
     SCInst* parameter = SCBuilder(compiler).AfterPhis(func->header).run(op::sys_input);
     parameter->SetDstRegWithSize(0, SCIMP_PARAM, outside->num, 4);
     return passed->argument = parameter->Dst();

@@ -434,7 +434,7 @@ class Placement {
     kind->childrenPlaced = all;
   }
 
-  // Those that want the largest alignment first, each in the first gap.
+  // Places items in the first gaps, those that want the largest alignment first. False if they don't fit.
   bool FindPlaces() {
     taken_.Assign(limits_.registers, false);
     std::fill_n(taken_.begin(), std::min(next_, limits_.registers), true);

@@ -37,7 +37,7 @@ class Group {
   bool BeginsClause() const;
   // The mark sits on the first living member.
   void SetBeginsClause(bool on) const;
-  // It needs something that would be lost between it and the group before: see BindGroups.
+  // Whether the group needs something that would be lost between it and the group before: see BindGroups.
   bool IsBound() const { return first_->Is(InstBoundToPrevious); }
 
   class Iterator {

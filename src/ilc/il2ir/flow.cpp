@@ -470,7 +470,7 @@ Subroutine* Flow::SubroutineOf(uint32_t label) {
   return subroutine;
 }
 
-// They stand behind the program's exit.
+// Subroutines stand behind the program's exit.
 void Flow::BeginSubroutine(uint32_t label) {
   subroutine_ = SubroutineOf(label);
   last_ = emit_.cfg->blocks.Last();

@@ -109,7 +109,7 @@ Value Translator::Locate(const Source& source) {
     case RegisterFile::This:
       return LocateObjectData(source);
     case RegisterFile::Shared:
-      // It may change at any time, so this is what it was.
+      // A shared register may change at any time, so the result is what it held now.
       return emit.Emit(IrProjection, {Value(SharedRegister(source.index))});
     case RegisterFile::Timer: {
       VRegInfo* time = emit.Temp();

@@ -607,7 +607,7 @@ void Translator::FinishOutputs() {
     for (ComponentSemantic& channel : position.channel) channel.usage = UsagePosition;
     HandOnPrimitiveId();
   } else if (IsPixel(*this) && outputs_.empty()) {
-    // Those that write memory leave the targets alone.
+    // Programs that write memory leave the targets alone.
     const bool storesOnly = chip.facts.generation >= Generation::Marb && !cfg->uavs.empty() &&
                             cfg->uavs[0].kind != uav_info::NotDeclared;
     Output& filler = FindOutput(storesOnly ? RegEZ : RegEC, 0);

@@ -428,7 +428,7 @@ void Translator::LayOutPatch() {
                       : emit.Emit(IrAndInt, {Value(Register(RegPD)).Channel(2), INT32_MIN}).Channel(0));
 }
 
-// Those that a hull program gets and makes.
+// Lays out the patches that a hull program gets and makes.
 void Translator::LayOutPatchesOfGroup() {
   const TessellationInfo& tessellation = cfg->tessellation;
   const TessellationClient& client = tessellation.client;

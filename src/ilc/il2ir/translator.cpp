@@ -106,7 +106,7 @@ static bool ComputesDoubles(Opcode opcode) {
 }
 
 void Translator::Translate(const Statement& statement) {
-  // These have no rows.
+  // il_end_case and il_break_switch have no rows.
   if (statement.opcode == il_end_case) return flow.EndCase();
   if (statement.opcode == il_break_switch) return flow.BreakSwitch();
 

@@ -254,7 +254,7 @@ class Translator {
     PrimitiveId,  // where the chip doesn't tell it, but another program
     Count
   };
-  // Those of a patch's constants that the tessellator needs.
+  // A patch's constants that the tessellator needs.
   struct Factors {
     PatchArea area;
     uint32_t kind;                  // a bit of its own

@@ -29,7 +29,7 @@ class Constants {
   const Element* findElement(int32_t buffer, uint32_t index) const;
   // A bit for each of 256.
   void setUnbound(const uint32_t* resources) { std::copy_n(resources, unbound_.size(), unbound_.begin()); }
-  // These hold where there is no definition.
+  // The constants of `others` hold where there is no definition.
   void fallBackOn(const Constants* others) { others_ = others; }
   const Constants* others() const { return others_; }
 

@@ -28,7 +28,7 @@ class ProgramReader {
     bool decideConditions = false;  // by the constants that the program defines, if they aren't dropped
   };
 
-  // These two throw a ProgramFault.
+  // The constructor and `next` throw a ProgramFault.
   ProgramReader(const uint32_t* tokens, size_t count, const Options& options);
   bool next(Statement& statement);
 

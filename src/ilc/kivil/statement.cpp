@@ -224,7 +224,7 @@ class StatementDecoder {
     return result;
   }
 
-  // It has the form of a source, whose modifiers mean nothing here.
+  // A second index has the form of a source, whose modifiers mean nothing here.
   void readSecondIndex(Index& index, int depth) {
     Operand operand;
     uint32_t modifiers;

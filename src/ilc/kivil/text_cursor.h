@@ -27,7 +27,7 @@ class TextCursor {
   void skipBlanks();
   void skipLine();
 
-  // These skip blanks first, but only when the character follows.
+  // `accept` and `expect` skip blanks first, but only when the character follows.
   bool accept(char c);
   void expect(char c) {
     if (!accept(c)) fail();

@@ -227,7 +227,8 @@ class Allocator {
         if (IsPlainCopy(inst) && inst->GetParm(1)->destNumber == inst->destNumber) DropCopy(inst);
   }
 
-  // It copies a register to itself. What it keeps lies there, too, though its readers don't name it any more.
+  // Removes a copy of a register to itself. What the copy keeps lies there, too, though its readers don't
+  // name it any more.
   static void DropCopy(IRInst* copy) {
     copy->ReplaceUses(copy->GetParm(1));
     KillMember(copy);

@@ -159,7 +159,7 @@ class Spiller {
     const Group group(const_cast<IRInst*>(inst));
     return group.first() == group.last() && !group.IsBound() && PlaceBehind(group) == inst;
   }
-  // It computes the same wherever it stands, from what needs no register.
+  // Whether the instruction computes the same wherever it stands, from what needs no register.
   static bool CanRunAgain(const IRInst* inst) {
     if (!inst->Is(Attr::Alu) || inst->Is(Attr::Lds) || inst->HasPWInput() || inst->OperationInputs() == 0)
       return false;

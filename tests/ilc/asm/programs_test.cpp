@@ -132,7 +132,7 @@ TEST(GroupPrograms, ComputeWhatRandomProgramsDo) {
   }
 }
 
-// They push, turn round and pop the mask, and leave loops.
+// Clauses push, turn round and pop the mask, and leave loops.
 TEST(GroupPrograms, HaveClausesControlTheFlow) {
   const char* const text = R"(il_cs_2_0
 dcl_num_thread_per_group 64
@@ -242,7 +242,7 @@ end
       }
 }
 
-// They lie in registers, unless the program's values want these.
+// Arrays lie in registers, unless the program's values want these.
 TEST(GroupPrograms, FindRoomForArrays) {
   for (const int values : {2, 30}) {
     std::string loads, sums;

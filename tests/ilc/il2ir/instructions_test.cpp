@@ -949,7 +949,7 @@ void Prove(const Rows& rows, sc::TargetChip chip) {
     try {
       Compare(row, memory, program.Run(memory), false);
       SCOPED_TRACE("on the device");
-      // These only round to the nearest number.
+      // The oldest chips only round to the nearest number.
       if (chip < sc::SCCHIP_LARROW && StatementOf(row).find("_rtz") != std::string::npos) continue;
       if (chip < sc::SCCHIP_VESSA) {
         wave::OlderShader shader(ProgramFor(row), {chip});
@@ -980,7 +980,7 @@ void Prove(const Rows& rows, sc::TargetChip chip) {
 TEST_P(Instructions, GiveWhatTheirNamesSay) { Prove(kRows, GetParam()); }
 TEST_P(Instructions, HeedWhatOperandsSay) { Prove(kOperands, GetParam()); }
 
-// Those that tell where a work-item runs, that look at other lanes, or that only pixels have.
+// Instructions that tell where a work-item runs, that look at other lanes, or that only pixels have.
 constexpr Opcode kOthers[] = {
     kivil::il_lane_id,     kivil::il_cu_id,     kivil::il_wave_id,       kivil::il_simd_id,
     kivil::il_sh_id,       kivil::il_se_id,     kivil::il_tg_id,         kivil::il_queue_id,

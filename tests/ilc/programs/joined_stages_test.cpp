@@ -12,7 +12,7 @@ std::string NameOf(const testing::TestParamInfo<AnyChip>& info) { return info.pa
 
 class JoinedStages : public testing::TestWithParam<AnyChip> {
  protected:
-  // Those of the last corner, at a pixel's place in the picture.
+  // The last corner's share of a value, at a pixel's place in the picture.
   static float At(const std::array<float, 3>& corners, uint32_t pixel) {
     const auto x = static_cast<float>(pixel % Picture::kWidth),
                y = static_cast<float>(pixel / Picture::kWidth);

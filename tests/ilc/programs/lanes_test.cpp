@@ -44,7 +44,7 @@ TEST(KivilLanes, ReceiveWhatTheLaneThatTheyNameHas) {
     SCOPED_TRACE(wave::nameOf(chip));
     EXPECT_EQ(Compute(chip, "ixor r3.x, r0.x, l0.z\nreceivelane r9.x, r1.x, r3.x, l0.w, l1.x"),
               From([](uint32_t i) { return 100 + (i ^ 3); }));
-    // Those that don't want it get the third source.
+    // Lanes that don't want it get the third source.
     EXPECT_EQ(Compute(chip, "iand r4.x, r0.x, l1.y\nreceivelane_wave r9.x, r1.x, l0.y, l0.w, r4.x"),
               From([](uint32_t i) { return i & 1 ? kNone : 104; }));
     // So do those that name a lane which isn't there.

@@ -369,7 +369,7 @@ mov o2.zw, vLineStipple0.xxxy
   }
 }
 
-// Those whose registers are neighbours, too.
+// Exports of neighbouring registers become one.
 TEST_P(OlderGraphics, NeighboursAreExportedAtOnce) {
   wave::OlderShader shader(R"(il_ps_2_0
 dcl_input_generic_interp(constant) v0

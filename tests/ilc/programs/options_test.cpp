@@ -363,7 +363,7 @@ TEST(ClientOptions, ImagesWithoutLayersAreTheFirstOne) {
     }
 }
 
-// Those that have neither doubles nor exports to memory tell the client so.
+// Chips that have neither doubles nor exports to memory tell the client so.
 TEST(ClientOptions, TheFirstChipsRefuseDoubles) {
   for (const char* statement : {"dadd r0.xy, r1.xy, r1.zw", "mov g[0], r1"})
     for (const sc::TargetChip chip : {sc::SCCHIP_QUINDLE, sc::SCCHIP_DRALL}) {

@@ -61,7 +61,7 @@ class VertexCounter {
   }
 
  private:
-  // Those that make vertices may make any number.
+  // Finds the loops that make vertices, which may make any number.
   void FindLoops() {
     sc::Vector<uint32_t> open(&cfg_->compiler->passArena, 16);
     uint32_t all = 0;

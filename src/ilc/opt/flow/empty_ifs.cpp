@@ -15,7 +15,8 @@ void RemoveIf(IfRegion* region, CFG* cfg) {
   DissolveIf(region);
 }
 
-// It comes to its end by itself, and nobody asks for its count. A compute program may wait that way.
+// Whether the loop only counts to its end, and nobody asks for the count. A compute program may wait that
+// way, so its loops stay.
 bool OnlyCounts(const LoopRegion* loop) {
   return loop->header->cfg->shaderType != ShaderType::Compute && loop->start->op() == IrLoopStart &&
          loop->header->insts.HasOneNode() && loop->header->predecessors.size() == 2;

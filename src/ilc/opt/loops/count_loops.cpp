@@ -172,7 +172,7 @@ class LoopCounter {
     return true;
   }
 
-  // It isn't read before the loop has run.
+  // A phi that holds the value of the last iteration. Nobody reads it before the loop has run.
   IRInst* NewPhi(LoopRegion* loop, IRInst* value) {
     IRInst* phi = NewIRInst(IrPhi, cfg_);
     phi->SetDest(RegR, phi->id);

@@ -74,7 +74,8 @@ void SimplifyAddresses(CFG* cfg) {
       if (AddressInputOf(inst) == 0) continue;
       Location place = LocationOf(inst);
       place.offset -= OwnOffsetOf(inst);
-      // It may be computed outside a loop. What was short already is found equal when values are numbered.
+      // The address may be computed outside a loop. What was short already is found equal when values are
+      // numbered.
       if (place.base.kind == Value::Channel && place.operations > 1)
         WriteAddress(inst, place, inst->GetParm(AddressInputOf(inst)));
     }

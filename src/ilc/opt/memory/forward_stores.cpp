@@ -70,7 +70,7 @@ class StoreForwarder {
     if (inst->op() == IrScratchStore || inst->op() == IrLDSWrite)
       if (StateInputOf(inst, inst->destType)) return Store(inst);
     if (inst->Is(Attr::Fence) || inst->Has<FlatPayload>()) sets_[kShared].path = 0;
-    // Others may change what they define, and see all of what they read.
+    // All other operations may change the memory that they define, and see all of what they read.
     if (IsMemory(inst->destType)) SetOf(inst).path = 0;
     for (int i = 1; i <= inst->NumInputs(); ++i)
       if (inst->GetParm(i) && IsMemory(inst->GetParm(i)->destType)) SetOf(inst->GetParm(i)).lastRead = now_;

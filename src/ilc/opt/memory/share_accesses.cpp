@@ -85,7 +85,8 @@ class AccessSharer {
     return inst->destType == RegR && inst->Has<FetchPayload>() && !inst->Data<FetchPayload>().uavResource &&
            !inst->Data<FetchPayload>().params.unshared && !inst->Is(InstRoot);
   }
-  // Others may write there, too, which only fences and new iterations have to show.
+  // Whether the instruction accesses a UAV, where other waves may write, too. Only fences and new iterations
+  // have to show what they wrote.
   static bool IsUavAccess(const IRInst* inst) {
     return (inst->op() == IrUavLoad || inst->op() == IrUavStore) && !inst->Data<UavPayload>().glcRequest;
   }

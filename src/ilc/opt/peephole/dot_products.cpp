@@ -206,7 +206,7 @@ bool ProductWithNumbers(Tree& t) {
         static_cast<int>(std::find_if(numbers, numbers + 4, [](float n) { return n != 0; }) - numbers);
     const Operand other = t.root->In(3 - i);
     if (!t.IsFast()) {
-      // These products make zeros without a sign of whatever they multiply with 0. So does the sum.
+      // A dot product makes zeros without a sign of whatever it multiplies with 0. So does the sum.
       if (zeros != terms - 1 || std::fabs(numbers[term]) != 1) continue;
       t.root->SetOpCode(IrAddFloat);
       t.Read(t.root, 1, other);

@@ -71,7 +71,8 @@ bool KillByComparison(Tree& t) {
   const IRInst* set = t.Def(t.root, 1);
   if (!set || !t.IsPlain(t.root, 1) || !t.IsNumber(t.root, 2, 0)) return false;
   const Operand outer = t.root->In(1);
-  // These are 0 where their opposite holds, which is no comparison, as both are false for NaNs.
+  // The inverse of a comparison kills where the comparison is 0. The opposite comparison doesn't do the same,
+  // as both are false for NaNs.
   const IRInst* truth = set->op() == IrNotInt ? t.Def(set, 1) : nullptr;
   if (truth && t.IsPlain(set, 1) && (truth->op() == IrSetGTDx10 || truth->op() == IrSetGE_Dx10)) {
     t.root->SetOpCode(IrKillEInt);

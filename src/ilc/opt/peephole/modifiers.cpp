@@ -12,7 +12,7 @@ bool IsMove(const IRInst* inst) {
   return inst && (inst->op() == IrMovFloat || inst->op() == IrMov) && inst->destType == RegR;
 }
 
-// Those that read floats, and see their signs.
+// Whether the instruction reads floats, and sees their signs.
 bool TakesSigns(const IRInst* inst) {
   switch (inst->op()) {
     case IrAddFloat:

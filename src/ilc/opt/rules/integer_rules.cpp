@@ -18,7 +18,7 @@ bool HasFewRegisters(const CFG* cfg) {
   return cfg->chip->Registers(cfg).temps <= kFew;
 }
 
-// These only choose. For a NaN the known term counts, before and after.
+// Whether the operation only chooses a term. For a NaN the known one counts, before and after.
 bool IsExtreme(Op op) { return op == IrMaxFloat || op == IrMinFloat || op == IrMaxDx10 || op == IrMinDx10; }
 
 // (x op 3) op 4. Floats are grouped anew where the program doesn't mind.

@@ -187,7 +187,7 @@ class ValueWriter {
       SetConstArg(inst, 1, 1);
   }
 
-  // These products are 0 whatever the other factor is.
+  // Leaves out the last term where a factor is 0: the term is 0 whatever the other factor is.
   void LeaveOutZero(IRInst* product) {
     const auto isZero = [&](int i) {
       const Value last = numbering_.ValueOf(product->In(i), 3);

@@ -182,7 +182,7 @@ Value Numbering::PhiValue(IRInst* phi, int channel) {
   return same.kind == Value::Unseen || (isArgument && !same.IsConstant()) ? own : same;
 }
 
-// Those with the same first inputs have one value so far, which each further one may part.
+// Phis with the same first inputs have one value so far, which each further input may part.
 Value Numbering::FindOrCreatePhi(IRInst* phi, int channel) {
   const Value own = Value::Of(phi, channel);
   if (phi->destType != RegR || phi->dest()) return own;

@@ -205,7 +205,7 @@ constexpr Operation kOperations[] = {
     BITS(IrSadHi, kOrdered, (SumOfDistances(a, b) << 16) + c),
     BITS(IrU4lerp, kOrdered, Averages(a, b, c)),
 
-    // These are only found equal.
+    // The results of the following are only found equal, not computed.
     UNKNOWN(IrDivIEEE),
     UNKNOWN(IrSqrtIEEE),
     UNKNOWN(IrF2IntRpi),
