@@ -55,7 +55,7 @@ class AddressFitter {
                            "the chip reaches bytes and shorts only in the arena");
     const bool isShort = how.elementWidth == ElementShort;
     how.uav = isShort ? kShorts : kBytes;
-    uav_info& uav = cfg_->uavs[static_cast<uint32_t>(how.uav)];
+    uav_info& uav = cfg_->uavs[how.uav];
     uav.kind = uav_info::Typed;
     uav.textureType = TextureBuffer;
     if (access->op() == IrUavStore) {
@@ -129,7 +129,7 @@ class AddressFitter {
   // Words, or the larger elements of a cached load. Neighbouring accesses share their addresses.
   Scalar ToElements(IRInst* access) {
     const uint8_t words = access->Data<UavPayload>().elementWords;
-    const uav_info& uav = std::as_const(cfg_->uavs)[static_cast<uint32_t>(access->Data<UavPayload>().uav)];
+    const uav_info& uav = std::as_const(cfg_->uavs)[access->Data<UavPayload>().uav];
     const int32_t shift = (words == 4 ? 2 : words == 2 ? 1 : 0) + (uav.countsWords ? 0 : 2);
     const Operand& address = access->In(kAddress);
     const int channel = address.swizzle[0] & 3;

@@ -39,8 +39,7 @@ void MachineAssembler::EndSubroutine(const Block* block) {
 }
 
 void MachineAssembler::SetCallTargets() {
-  for (const Call& call : calls_)
-    flow.encode.Set(flow[call.word], Addr, entries_[static_cast<size_t>(call.callee->index)]);
+  for (const Call& call : calls_) flow.encode.Set(flow[call.word], Addr, entries_[call.callee->index]);
 }
 
 // The register that starts a vertex program gets the vertex's number in x, and in y what stood above it.

@@ -14,7 +14,7 @@ class FlowProgram {
   Code code;
 
   int size() const { return static_cast<int>(code.flow.size()); }
-  words::CFWord& operator[](int i) { return code.flow[static_cast<size_t>(i)]; }
+  words::CFWord& operator[](int i) { return code.flow[i]; }
 
   // Each gives the new word's place.
   int Append(const words::CFWord& word);

@@ -75,7 +75,7 @@ void PlacePixelInputs(CFG* cfg) {
   for (IRInst* inst : cfg->entry->insts) {
     if (inst->op() == IrLoadInterp) inputs.push_back(inst);
     const bool isAssigned = inst->Is(InstPreNamed) && RegTypeIsGpr(inst->destType);
-    if (isAssigned && !interpolates) isTaken[static_cast<size_t>(inst->destNumber)] = true;
+    if (isAssigned && !interpolates) isTaken[inst->destNumber] = true;
   }
   std::stable_sort(inputs.begin(), inputs.end(),
                    [](const IRInst* a, const IRInst* b) { return RankOf(a) < RankOf(b); });

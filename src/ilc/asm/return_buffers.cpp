@@ -14,7 +14,7 @@ constexpr int kPlaceChannel = 1;         // of an export's data: where it leaves
 constexpr int32_t kWavesOfEngine = 256;
 
 uav_info UavOf(const IRInst* access) {
-  return std::as_const(access->cfg->uavs)[static_cast<uint32_t>(access->Data<UavPayload>().uav)];
+  return std::as_const(access->cfg->uavs)[access->Data<UavPayload>().uav];
 }
 
 // Whether the access may reach what any other does: UAVs 8 to 10 lie over all others.

@@ -122,13 +122,13 @@ void BlockMap::LayOut() {
     inSubroutine |= block->IsSubrEntry();
     const bool isKept = std::as_const(kept_)[block->id];
     if (isKept && !inSubroutine) layout_.push_back(block);
-    if (isKept && block->IsCall()) ++missing[static_cast<uint32_t>(block->subroutine->index)];
+    if (isKept && block->IsCall()) ++missing[block->subroutine->index];
     inSubroutine &= !block->Is(BlockKind::SubrExit);
   }
   for (uint32_t i = 0; i < layout_.size(); ++i) {
     if (!layout_[i]->IsCall()) continue;
     const Subroutine& callee = *layout_[i]->subroutine;
-    if (--missing[static_cast<uint32_t>(callee.index)] != 0) continue;
+    if (--missing[callee.index] != 0) continue;
     for (Block* block = callee.entry; block != callee.exit->Next(); block = block->Next())
       if (std::as_const(kept_)[block->id]) layout_.push_back(block);
   }

@@ -54,9 +54,9 @@ class Inputs {
   sc::SCSource ScratchBase() const { return graph_->scratchBase; }
   sc::SCSource ScratchOffset() const { return scratchOffset_; }
   // Where a scratch array begins, in bytes of each work-item.
-  uint32_t ScratchPlace(int array) const { return scratchPlaces_[static_cast<uint32_t>(array)]; }
+  uint32_t ScratchPlace(int array) const { return scratchPlaces_[array]; }
   // The same for a private UAV.
-  uint32_t PrivatePlace(int uav) const { return privatePlaces_[static_cast<uint32_t>(uav)]; }
+  uint32_t PrivatePlace(int uav) const { return privatePlaces_[uav]; }
 
  private:
   struct Limits {

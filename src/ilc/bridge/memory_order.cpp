@@ -39,7 +39,7 @@ void MemoryOrder::Note(SCInst* inst, uint8_t reads, uint8_t writes) {
   // Only pixels change what others see.
   const bool isPixel = graph_->compiler->shaderInfo->IsPixelShader();
   if (isPixel && writes & MemoryShared && (inst->IsStore() || inst->IsAtomic())) reads |= MemoryPixels;
-  accesses_[static_cast<uint32_t>(inst->id)] = {reads, writes, nullptr};
+  accesses_[inst->id] = {reads, writes, nullptr};
 }
 
 // A function accesses what it does itself and what its callees do.
@@ -49,8 +49,7 @@ void MemoryOrder::FindCallsAccesses() {
     for (FuncRegion* func : graph_->functions.Reversed()) {
       uint8_t used = 0;
       for (const SCBlock* block = func->header; block != func->exit->Next(); block = block->Next()) {
-        for (const SCInst* inst : block->insts)
-          used |= std::as_const(accesses_)[static_cast<uint32_t>(inst->id)].reads;
+        for (const SCInst* inst : block->insts) used |= std::as_const(accesses_)[inst->id].reads;
         if (block->calledFunc) used |= Used(block->calledFunc->header);
       }
       grew |= used != Used(func->header);
@@ -72,8 +71,7 @@ void MemoryOrder::PlacePhis(int memory) {
   Vector<SCBlock*> writers(arena_);
   for (SCBlock* block : graph_->blocks) {
     bool writes = block->calledFunc && Used(block->calledFunc->header) & bit;
-    for (const SCInst* inst : block->insts)
-      writes |= (std::as_const(accesses_)[static_cast<uint32_t>(inst->id)].writes & bit) != 0;
+    for (const SCInst* inst : block->insts) writes |= (std::as_const(accesses_)[inst->id].writes & bit) != 0;
     if (writes) writers.push_back(block);
   }
   if (writers.empty()) return;
@@ -131,7 +129,7 @@ void MemoryOrder::RenameBlock(SCBlock* block) {
       current_[memory] = inst->Dst();
       continue;
     }
-    Access access = std::as_const(accesses_)[static_cast<uint32_t>(inst->id)];
+    Access access = std::as_const(accesses_)[inst->id];
     if (inst->Is(op::call)) access.reads = access.writes = Used(block->calledFunc->header);
     if (access.reads) AddTokens(inst, access);
   }

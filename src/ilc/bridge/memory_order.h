@@ -26,9 +26,7 @@ class MemoryOrder {
   // An access that writes reads, too.
   void Writes(sc::SCInst* inst, uint8_t memories) { Note(inst, memories, memories); }
   // What stands in M0 for an access to the data share; else that is the reach of the group's memory.
-  void SetM0(const sc::SCInst* inst, sc::SCOperand* m0) {
-    accesses_[static_cast<uint32_t>(inst->id)].m0 = m0;
-  }
+  void SetM0(const sc::SCInst* inst, sc::SCOperand* m0) { accesses_[inst->id].m0 = m0; }
   // Calls follow from what is called.
   void Finish();
 

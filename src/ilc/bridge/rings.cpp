@@ -211,7 +211,7 @@ void NoteInputUsage(IRTranslator& t, int32_t usage, const SCInst* load, uint32_t
   if (usage == 0) return;
   constexpr SCInputUsage::Kind kKinds[] = {SCInputUsage::PatchConstant, SCInputUsage::ControlPoint,
                                            SCInputUsage::HullInput, SCInputUsage::GeometryInput};
-  const InputUsage& read = std::as_const(t.il->inputUsages)[static_cast<uint32_t>(usage - 1)];
+  const InputUsage& read = std::as_const(t.il->inputUsages)[usage - 1];
   auto* note = t.compiler->irArena.New<SCInputUsage>();
   *note = {};
   note->kind = kKinds[read.kind];
@@ -219,7 +219,7 @@ void NoteInputUsage(IRTranslator& t, int32_t usage, const SCInst* load, uint32_t
   note->mask = static_cast<uint8_t>(channels);
   note->index[0] = static_cast<uint32_t>(read.vertex);
   note->index[1] = static_cast<uint32_t>(read.element);
-  t.info->inputUsage[static_cast<uint32_t>(load->id)] = note;
+  t.info->inputUsage[load->id] = note;
 }
 
 const Handlers kRingHandlers = kRows;

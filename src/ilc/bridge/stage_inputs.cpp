@@ -161,7 +161,7 @@ void StageInputs::LookAtPixelInput(const IRInst* load) {
         kind == PerspectiveSample || kind == LinearSample || what.channel[c].usage == UsageSampleIndex;
   }
   if (parameters == 0) return;
-  PixelInput& input = pixelInputs_[static_cast<uint32_t>(PlaceOf(what))];
+  PixelInput& input = pixelInputs_[PlaceOf(what)];
   for (int c = 0; c < 4; ++c)
     if (parameters >> c & 1 && !input.how[c]) input.how[c] = &what;
 }
@@ -174,7 +174,7 @@ void StageInputs::TakeHandedOnId() {
   id->constant = true;
   id->channel[0] = {static_cast<uint16_t>(nextInput_), UsagePrimitiveId};
   idPlace_ = PlaceOf(*id);
-  pixelInputs_[static_cast<uint32_t>(idPlace_)].how[0] = id;
+  pixelInputs_[idPlace_].how[0] = id;
 }
 
 // Two inputs of 16 bits may have one together. In memory each has its own.
@@ -244,7 +244,7 @@ void StageInputs::LookAtVertexInput(const IRInst* load) {
   const int32_t number = load->Data<VertexInputPayload>().input;
   if (number < 0 || number >= kMostInputs) il_->compiler->Fail(SCERR_BAD_PROGRAM, "there is no such input");
   vertexInputs_.push_back(load);
-  places_[static_cast<uint32_t>(load->id)] = static_cast<int32_t>(vertexInputs_.size());
+  places_[load->id] = static_cast<int32_t>(vertexInputs_.size());
 }
 
 // ---- registers ----
@@ -455,8 +455,8 @@ SCSource StageInputs::Read(const IRInst* load, int channel, SCBuilder& b) const 
     return isPatch ? b.vop(op::v_bfe_u32, numbers_[1], 0, 8) : b.vop(op::v_bfe_u32, numbers_[1], 8, 5);
   }
   if (load->op() == IrLoad) {
-    const int32_t place = places_[static_cast<uint32_t>(load->id)] - 1;
-    return vertexRegisters_[static_cast<uint32_t>(4 * place + channel)];
+    const int32_t place = places_[load->id] - 1;
+    return vertexRegisters_[4 * place + channel];
   }
   const InterfacePayload& what = load->Data<InterfacePayload>();
   const int kind = KindOf(what, channel);

@@ -23,7 +23,7 @@ Values::Values(CFG* il, SCCFG* graph, const BlockMap& blocks, const SCBuilder& b
 // ---- results ----
 
 Values::Channels* Values::Entry(const IRInst* inst) {
-  Channels*& entry = table_[static_cast<uint32_t>(inst->id)];
+  Channels*& entry = table_[inst->id];
   if (entry) return entry;
   auto* made = arena_->New<Channels>();
   *made = {};
@@ -46,7 +46,7 @@ Values::Channels* Values::Entry(const IRInst* inst) {
     }
   }
   // Entries of earlier values may have moved the table.
-  return table_[static_cast<uint32_t>(inst->id)] = made;
+  return table_[inst->id] = made;
 }
 
 void Values::Set(const IRInst* inst, int channel, SCOperand* operand, int dword, bool isCarry) {

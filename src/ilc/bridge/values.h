@@ -76,7 +76,7 @@ class Values {
     uint32_t returned = 0;        // results that the subroutine gives back already
   };
 
-  Frame& FrameOf(const Subroutine* subroutine) { return *frames_[static_cast<uint32_t>(subroutine->index)]; }
+  Frame& FrameOf(const Subroutine* subroutine) { return *frames_[subroutine->index]; }
   Channels* Entry(const IRInst* inst);
   Value& Own(const Value& value) { return Entry(value.owner)->value[value.channel]; }
   Value Find(const Operand& input, int position);

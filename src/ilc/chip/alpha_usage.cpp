@@ -55,7 +55,7 @@ class AlphaWalk {
     Visit(def, channel);
   }
   void Visit(const IRInst* def, int channel) {
-    uint8_t& seen = seen_[static_cast<uint32_t>(def->id)];
+    uint8_t& seen = seen_[def->id];
     if (seen >> channel & 1) return;
     seen |= static_cast<uint8_t>(1 << channel);
     work_.push_back({def, channel});

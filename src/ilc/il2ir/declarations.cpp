@@ -45,7 +45,7 @@ void DeclareArray(Translator& t, const Statement& statement) {
   if (array.index.offset > INT16_MAX) t.Fail(sc::SCERR_SCRATCH_LIMIT, "an array is too large");
   if (array.number() == t.numbers)
     t.Fail(sc::SCERR_BAD_PROGRAM, "an array is declared behind the program's beginning");
-  int32_t& size = t.cfg->scratchSizes[static_cast<uint32_t>(array.number())];
+  int32_t& size = t.cfg->scratchSizes[array.number()];
   size = std::max(size, static_cast<int32_t>(array.index.offset));  // two programs may have it
 }
 

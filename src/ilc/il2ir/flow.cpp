@@ -221,7 +221,7 @@ void Flow::Return(uint32_t number, uint32_t loops) {
 }
 
 void Flow::LeaveLoop(Leavers leavers, uint32_t loops) {
-  Frame& loop = frames_[static_cast<size_t>(frames_.back().loop)];
+  Frame& loop = frames_[frames_.back().loop];
   loop.leavers |= leavers;
   loop.outerLoops = loops - 1;
   Jump(BlockKind::Break);
@@ -241,7 +241,7 @@ void Flow::EndFunction(uint32_t number) {
 Flow::Frame& Flow::OpenRegion(IRInst* start) {
   CFG* cfg = emit_.cfg;
   const int32_t outer = frames_.back().loop;
-  LoopRegion* around = outer < 0 ? nullptr : frames_[static_cast<size_t>(outer)].loopRegion;
+  LoopRegion* around = outer < 0 ? nullptr : frames_[outer].loopRegion;
   LoopRegion* region = cfg->NewLoop(start, around)->loop;
   cfg->MakeEdge(emit_.block, region->header);
   Place(region->header);
@@ -280,7 +280,7 @@ LoopRegion* Flow::OpenCountedLoop(IRInst* start, const Value& first, const Value
 
 Flow::Frame* Flow::CountedLoop() {
   for (int32_t i = frames_.empty() ? -1 : frames_.back().loop; i >= 0;) {
-    Frame& frame = frames_[static_cast<size_t>(i)];
+    Frame& frame = frames_[i];
     if (frame.reg || frame.body) return &frame;
     i = i == 0 ? -1 : frames_[static_cast<size_t>(i) - 1].loop;
   }
@@ -338,7 +338,7 @@ void Flow::CloseLoop() {
 
 void Flow::Jump(BlockKind kind) {
   if (!emit_.block) return;
-  LoopRegion* loop = frames_[static_cast<size_t>(frames_.back().loop)].loopRegion;
+  LoopRegion* loop = frames_[frames_.back().loop].loopRegion;
   Block* jump = emit_.cfg->NewBlock(kind);
   jump->loop = loop;
   jump->ifDepth = frames_.back().ifs;

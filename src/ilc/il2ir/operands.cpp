@@ -192,8 +192,7 @@ Value Translator::LoadConstant(int32_t buffer, const Value& element) {
       element.reg ? nullptr : constants.findElement(buffer, element.literal[0].value);
   for (int c = 0; known && c < 4; ++c)
     if (known->known >> c & 1)
-      emit.Emit(IrMovFloat, Result(temp, ScalarMask[c]),
-                {static_cast<int32_t>(known->value[static_cast<size_t>(c)])});
+      emit.Emit(IrMovFloat, Result(temp, ScalarMask[c]), {static_cast<int32_t>(known->value[c])});
   return Value(temp);
 }
 
@@ -230,7 +229,7 @@ Value Translator::NumberAt(const Index& index, int32_t offset, int32_t limit) {
     inst->Data<MemoryPayload>().buffer = numbers;
     emit.Append(inst);
   };
-  int32_t& size = cfg->scratchSizes[static_cast<uint32_t>(numbers)];
+  int32_t& size = cfg->scratchSizes[numbers];
   Block* block = std::exchange(emit.block, cfg->entry);
   for (; size < limit; ++size)
     access(emit.Make(IrScratchStore, Result(array.reg, ScalarMask[0]), {Value(size), size}));
@@ -414,7 +413,7 @@ Translator::Store Translator::BeginStore(const Destination& destination, Op op) 
       store.reg = Register(RegSA, destination.number());
       break;
     case RegisterFile::TempArray:
-      if (std::as_const(cfg->scratchSizes)[static_cast<uint32_t>(destination.number())] == 0)
+      if (std::as_const(cfg->scratchSizes)[destination.number()] == 0)
         Fail(sc::SCERR_BAD_PROGRAM, "an array isn't declared");
       isDirect = false;
       break;

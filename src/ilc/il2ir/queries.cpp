@@ -139,7 +139,7 @@ Value SamplesOf(Translator& t, const Statement& statement) {
 void CountSamples(Translator& t, const Statement& statement) {
   const bool ofTarget = statement.field(24, 1);
   if (!ofTarget && !statement.isExtended() &&
-      !std::as_const(t.cfg->resources)[static_cast<uint32_t>(ResourceOf(t, statement))].declared)
+      !std::as_const(t.cfg->resources)[ResourceOf(t, statement)].declared)
     return t.Move(statement.destinations[0], 0);
   const Value samples(t.emit.Temp());
   if (!t.chip.UseNewIR() && !ofTarget) {

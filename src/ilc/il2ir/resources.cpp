@@ -10,7 +10,7 @@ using namespace kivil;
 Access::Access(Translator& t, const Statement& statement)
     : number(static_cast<int32_t>(statement.field(16, 8) + t.starts.textures)),
       isIndexed(statement.isExtended()),
-      info(std::as_const(t.cfg->resources)[static_cast<uint32_t>(number)]) {
+      info(std::as_const(t.cfg->resources)[number]) {
   // The next one that is declared tells for those that an index finds.
   for (auto i = static_cast<uint32_t>(number); isIndexed && !info.declared && i < t.cfg->resources.size();
        ++i)

@@ -263,7 +263,7 @@ Value Translator::ReadOutputOfFirst(const Source& source) {
                                  : pair_.made != PairInfo::Only || (isKnown && vertex == 0);
   if (!isThere)
     Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "a vertex program can't read a primitive's other vertices");
-  return TakeOutputOf(isForeign ? *others_[static_cast<size_t>(vertex)] : *first_, source.second);
+  return TakeOutputOf(isForeign ? *others_[vertex] : *first_, source.second);
 }
 
 Value Translator::TakeOutputOf(const Translator& first, const kivil::Index& index) {

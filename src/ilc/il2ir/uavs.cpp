@@ -33,7 +33,7 @@ bool HasUavs(const Translator& t) { return t.chip.facts.generation >= Generation
 
 int32_t CommonMemoryOf(Translator& t) {
   const int32_t memory = t.chip.facts.numUavs;
-  uav_info& all = t.cfg->uavs[static_cast<uint32_t>(memory)];
+  uav_info& all = t.cfg->uavs[memory];
   all.kind = uav_info::Raw;
   all.skipUsage = true;
   return memory;
@@ -89,7 +89,7 @@ Uav::Uav(Translator& t, const Statement& statement) : number(static_cast<int32_t
     // The program says here what the UAV is.
     const uint32_t what = *statement.resource;
     number = std::max(t.chip.facts.numUavs, static_cast<int32_t>(uavs.size()));
-    uav_info& uav = t.cfg->uavs[static_cast<uint32_t>(number)];
+    uav_info& uav = t.cfg->uavs[number];
     uav.isDescription = uav.skipUsage = true;
     if (!statement.primaryField(1, 1)) {
       uav.kind = uav_info::Typed;
@@ -101,27 +101,25 @@ Uav::Uav(Translator& t, const Statement& statement) : number(static_cast<int32_t
       uav.kind = stride == 1 ? uav_info::Raw : uav_info::Structured;
       uav.stride = static_cast<int32_t>(stride);
     }
-  } else if (uavs[static_cast<uint32_t>(number)].kind == uav_info::NotDeclared) {
+  } else if (uavs[number].kind == uav_info::NotDeclared) {
     // The first one that is declared tells for one that isn't.
     for (uint32_t i = 0; i < uavs.size(); ++i)
       if (uavs[i].kind != uav_info::NotDeclared) {
-        t.cfg->uavs[static_cast<uint32_t>(number)] = uavs[i];
+        t.cfg->uavs[number] = uavs[i];
         break;
       }
-    if (uavs[static_cast<uint32_t>(number)].kind == uav_info::NotDeclared)
-      t.Fail(sc::SCERR_BAD_PROGRAM, "a UAV isn't declared");
+    if (uavs[number].kind == uav_info::NotDeclared) t.Fail(sc::SCERR_BAD_PROGRAM, "a UAV isn't declared");
   }
   memory = number;
   if (HasUavs(t)) return;
   const bool isPlain = statement.opcode == il_uav_raw_load || statement.opcode == il_uav_raw_store ||
                        statement.opcode == il_uav_struct_load || statement.opcode == il_uav_struct_store;
-  if (!isPlain || isIndexed || uavs[static_cast<uint32_t>(number)].kind == uav_info::Typed)
-    t.Unsupported(statement);
+  if (!isPlain || isIndexed || uavs[number].kind == uav_info::Typed) t.Unsupported(statement);
   memory = CommonMemoryOf(t);
 }
 
 Value AddressOf(Translator& t, const Statement& statement, const Uav& access) {
-  const uav_info& uav = t.cfg->uavs[static_cast<uint32_t>(access.number)];
+  const uav_info& uav = t.cfg->uavs[access.number];
   const Value source = t.ReadPlain(statement, 0);
   const bool hasElements = statement.opcode == il_uav_struct_load || statement.opcode == il_uav_struct_store;
   switch (uav.kind) {
@@ -156,7 +154,7 @@ Value CheckBounds(Translator& t, const Value& address) {
 // The client tells where a UAV's buffer begins behind the place that its descriptor has.
 Value AddOffset(Translator& t, const Statement& statement, const Uav& access, const Value& address) {
   constexpr int32_t kOffsets = 150;
-  const uav_info uav = std::as_const(t.cfg->uavs)[static_cast<uint32_t>(access.number)];
+  const uav_info uav = std::as_const(t.cfg->uavs)[access.number];
   const bool isTyped = uav.kind == uav_info::Typed;
   if ((isTyped && uav.textureType != TextureBuffer) || access.address64 || statement.isIndirect())
     return address;
@@ -182,7 +180,7 @@ Value AddOffset(Translator& t, const Statement& statement, const Uav& access, co
 // Where clients say that the chip looks for a layer also in images that have none.
 Value NameFirstLayer(Translator& t, const Uav& access, const Value& address) {
   constexpr int32_t kFirst = 0;
-  const uav_info& uav = std::as_const(t.cfg->uavs)[static_cast<uint32_t>(access.number)];
+  const uav_info& uav = std::as_const(t.cfg->uavs)[access.number];
   const bool isFlat =
       uav.kind == uav_info::Typed && (uav.textureType == Texture1d || uav.textureType == Texture2d);
   if (!isFlat || t.chip.UseNewIR() || !t.cfg->compiler->OptFlagIsOn(sc::SCFLAG_FIRST_LAYER)) return address;
@@ -249,7 +247,7 @@ void AppendOrdered(Translator& t, const Uav& access, IRInst* inst) {
 uint8_t ElementWordsOf(const Translator& t, const Statement& statement, const Uav& access,
                        SwizzleOrMaskInfo loaded) {
   const bool isAligned = statement.opcode != il_uav_arena_load && statement.field(30, 1);
-  const uav_info& uav = std::as_const(t.cfg->uavs)[static_cast<uint32_t>(access.number)];
+  const uav_info& uav = std::as_const(t.cfg->uavs)[access.number];
   if (!isAligned || access.isIndexed || statement.isIndirect() || uav.kind == uav_info::Typed ||
       !t.chip.client || !t.cfg->compiler->OptFlagIsOn(sc::SCFLAG_CACHED_ELEMENTS))
     return 1;
@@ -340,7 +338,7 @@ void DeclareKeptMemory(Translator& t, const Statement& statement) {
   const uint32_t elements = statement.sources[0].index.offset;
   if (elements == 0 || elements >= kMostElements)
     t.Fail(sc::SCERR_BAD_PROGRAM, "an array has no possible size");
-  uav_info& kept = t.cfg->uavs[static_cast<uint32_t>(KeptMemoryOf(t))];
+  uav_info& kept = t.cfg->uavs[KeptMemoryOf(t)];
   kept.kind = uav_info::Typed;
   kept.stride = static_cast<int32_t>(kChannels * elements);
   kept.skipUsage = true;
@@ -349,7 +347,7 @@ void DeclareKeptMemory(Translator& t, const Statement& statement) {
 int32_t MemoryOf(Translator& t, RegisterFile file) {
   if (file == RegisterFile::GlobalArray) return CommonMemoryOf(t);
   const int32_t memory = KeptMemoryOf(t);
-  if (std::as_const(t.cfg->uavs)[static_cast<uint32_t>(memory)].kind == uav_info::NotDeclared)
+  if (std::as_const(t.cfg->uavs)[memory].kind == uav_info::NotDeclared)
     t.Fail(sc::SCERR_BAD_PROGRAM, "an array isn't declared");
   return memory;
 }

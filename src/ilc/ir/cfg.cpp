@@ -127,8 +127,8 @@ void CFG::RemoveEdge(Block* from, Block* to) {
 void CFG::SplitEdge(Block* from, Block* to, Block* first, Block* last) {
   const int successor = from->WhichSuccessor(to), predecessor = to->WhichPredecessor(from);
   assert(successor >= 0);
-  from->successors[static_cast<uint32_t>(successor)] = first;
-  to->predecessors[static_cast<uint32_t>(predecessor)] = last;
+  from->successors[successor] = first;
+  to->predecessors[predecessor] = last;
   first->predecessors.push_back(from);
   last->successors.push_back(to);
   OrderChanged();
@@ -138,8 +138,8 @@ void CFG::Splice(Block* block) {
   assert(block->predecessors.size() == 1 && block->successors.size() == 1);
   Block* from = block->predecessors[0];
   Block* to = block->successors[0];
-  from->successors[static_cast<uint32_t>(from->WhichSuccessor(block))] = to;
-  to->predecessors[static_cast<uint32_t>(to->WhichPredecessor(block))] = from;
+  from->successors[from->WhichSuccessor(block)] = to;
+  to->predecessors[to->WhichPredecessor(block)] = from;
   block->predecessors.clear();
   block->successors.clear();
   Remove(block);

@@ -98,7 +98,7 @@ SwizzleOrMaskInfo ParseSwizzle(Cursor& line) {
   if (word.size() != 4) Fail("a swizzle has four letters, not '" + std::string(word) + "'");
   SwizzleOrMaskInfo swizzle;
   for (int i = 0; i < 4; ++i) {
-    const size_t selector = std::string_view(kSwizzleLetters).find(word[static_cast<size_t>(i)]);
+    const size_t selector = std::string_view(kSwizzleLetters).find(word[i]);
     if (selector == std::string_view::npos) Fail("no channel '" + std::string(word) + "'");
     swizzle[i] = static_cast<uint8_t>(selector);
   }
@@ -190,9 +190,9 @@ class Parser {
     if (line.TakeWord("ssa")) {
       cfg_->inSsa = true;
     } else if (line.TakeWord("uav")) {
-      Record(line, &cfg_->uavs[static_cast<uint32_t>(line.Number() & 0xFFF)]);
+      Record(line, &cfg_->uavs[line.Number() & 0xFFF]);
     } else if (line.TakeWord("resource")) {
-      Record(line, &cfg_->resources[static_cast<uint32_t>(line.Number() & 0xFFF)]);
+      Record(line, &cfg_->resources[line.Number() & 0xFFF]);
     } else if (line.TakeWord("scratch")) {
       const auto number = static_cast<uint32_t>(line.Number() & 0xFFF);
       cfg_->scratchSizes[number] = static_cast<int32_t>(line.Number());

@@ -126,7 +126,7 @@ class Verifier {
           if (inst->In(i).reg()) Say(block, ": reads a register in ", inst);
           const IRInst* value = inst->GetParm(i);
           const bool isPhi = inst->op() == IrPhi;
-          const Block* from = isPhi ? WaysTo(block)[static_cast<uint32_t>(i - 1)] : block;
+          const Block* from = isPhi ? WaysTo(block)[i - 1] : block;
           if (!isReached[from->id]) continue;
           if (!value) {
             if (isPhi) Say(block, ": has no value from ", from, " in ", inst);

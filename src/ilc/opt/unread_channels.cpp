@@ -42,7 +42,7 @@ Positions CoordinatesOf(const IRInst* fetch) {
 // Of an image in a UAV. With this flag the chip looks for a layer in all of them.
 Positions PlacesOf(const IRInst* access) {
   const UavPayload& how = access->Data<UavPayload>();
-  const uav_info& uav = std::as_const(access->cfg->uavs)[static_cast<uint32_t>(how.uav)];
+  const uav_info& uav = std::as_const(access->cfg->uavs)[how.uav];
   if (uav.kind != uav_info::Typed || how.resourceInRegister || how.atLevel) return kAll;
   if (uav.textureType == TextureBuffer) return kX;
   const bool isFlat = (uav.textureType == Texture1d || uav.textureType == Texture2d) &&
@@ -84,8 +84,7 @@ bool StoresByChannels(const IRInst* inst) {
   if (inst->op() == IrScratchStore) return true;
   if (inst->op() != IrUavStore) return false;
   const UavPayload& how = inst->Data<UavPayload>();
-  return how.elementWidth == 0 && how.format == 0 &&
-         inst->cfg->uavs[static_cast<uint32_t>(how.uav)].kind != uav_info::Typed;
+  return how.elementWidth == 0 && how.format == 0 && inst->cfg->uavs[how.uav].kind != uav_info::Typed;
 }
 
 class ChannelNeeds {
@@ -110,10 +109,10 @@ class ChannelNeeds {
   }
 
  private:
-  Positions NeededOf(const IRInst* inst) const { return needed_[static_cast<uint32_t>(inst->id)]; }
+  Positions NeededOf(const IRInst* inst) const { return needed_[inst->id]; }
 
   void Need(IRInst* inst, Positions channels) {
-    Positions& needed = needed_[static_cast<uint32_t>(inst->id)];
+    Positions& needed = needed_[inst->id];
     // A memory's state and the like are needed whole.
     if (channels == 0 && inst->destType != RegR) channels = kAll;
     if ((channels & ~needed) == 0) return;

@@ -145,17 +145,16 @@ class Allocator {
   // Reads and writes, by how often they run.
   void EstimateCosts(const Ranges& ranges, sc::Vector<float>* costs) {
     costs->Assign(static_cast<uint32_t>(ranges.size()), 0);
-    for (int32_t i = 0; i < ranges.numFixed(); ++i) (*costs)[static_cast<uint32_t>(i)] = kMustHave;
+    for (int32_t i = 0; i < ranges.numFixed(); ++i) (*costs)[i] = kMustHave;
     for (const Block* block : cfg_->ReversePostOrder()) {
       const auto weight = static_cast<float>(1u << block->frequency);
       for (const IRInst* inst : block->insts) {
-        const auto add = [&](int32_t range) { (*costs)[static_cast<uint32_t>(range)] += weight; };
+        const auto add = [&](int32_t range) { (*costs)[range] += weight; };
         ranges.ForEachRead(inst, [&](const IRInst*, int32_t range, Channels) { add(range); });
         const int32_t range = ranges.WrittenBy(inst);
         if (range == Ranges::kNone) continue;
         add(range);
-        if (!inst->Is(InstPreNamed) && std::as_const(isShort_)[static_cast<uint32_t>(inst->destNumber)])
-          (*costs)[static_cast<uint32_t>(range)] = kMustHave;
+        if (!inst->Is(InstPreNamed) && std::as_const(isShort_)[inst->destNumber]) (*costs)[range] = kMustHave;
       }
     }
   }
@@ -190,15 +189,14 @@ class Allocator {
 
   static sc::Vector<float>& SumCosts(sc::InterferenceGraph* graph, sc::Vector<float>& costs) {
     for (int32_t i = static_cast<int32_t>(graph->size()); i-- > 0;)
-      if (const int32_t root = graph->Find(i); root != i)
-        costs[static_cast<uint32_t>(root)] += costs[static_cast<uint32_t>(i)];
+      if (const int32_t root = graph->Find(i); root != i) costs[root] += costs[i];
     return costs;
   }
 
   // What must have a register takes it from the neighbour that does without most easily.
   void ChooseSpills(sc::InterferenceGraph* graph, const sc::Vector<float>& costs,
                     const sc::Vector<int32_t>& without, sc::BitSet* spilled) {
-    const auto costOf = [&costs](int32_t range) { return costs[static_cast<uint32_t>(range)]; };
+    const auto costOf = [&costs](int32_t range) { return costs[range]; };
     for (int32_t range : without) {
       int32_t chosen = range;
       for (int32_t edge : (*graph)[range].edges) {

@@ -15,23 +15,23 @@ class LiveList {
   }
 
   void Add(int32_t range) {
-    if (place_[static_cast<uint32_t>(range)]) return;
+    if (place_[range]) return;
     members_.push_back(range);
-    place_[static_cast<uint32_t>(range)] = members_.size();
+    place_[range] = members_.size();
   }
-  bool Has(int32_t range) const { return place_[static_cast<uint32_t>(range)] != 0; }
+  bool Has(int32_t range) const { return place_[range] != 0; }
   void Remove(int32_t range) {
-    uint32_t& place = place_[static_cast<uint32_t>(range)];
+    uint32_t& place = place_[range];
     if (!place) return;
     const int32_t last = members_.pop_back();
     if (last != range) {
       members_[place - 1] = last;
-      place_[static_cast<uint32_t>(last)] = place;
+      place_[last] = place;
     }
     place = 0;
   }
   void Clear() {
-    while (!members_.empty()) place_[static_cast<uint32_t>(members_.pop_back())] = 0;
+    while (!members_.empty()) place_[members_.pop_back()] = 0;
   }
   const sc::Vector<int32_t>& members() const { return members_; }
 
@@ -119,12 +119,12 @@ class InterferenceFinder {
     if (list->members().size() <= 2 * registers + 32) return;
     cheapest_.Assign(list->members());
     std::sort(cheapest_.begin(), cheapest_.end(), [this](int32_t a, int32_t b) {
-      const float costA = costs_[static_cast<uint32_t>(a)], costB = costs_[static_cast<uint32_t>(b)];
+      const float costA = costs_[a], costB = costs_[b];
       return costA != costB ? costA < costB : a < b;
     });
     cheapest_.Truncate(cheapest_.size() - registers);
     for (int32_t range : cheapest_) {
-      if (costs_[static_cast<uint32_t>(range)] >= kMustHave) break;
+      if (costs_[range] >= kMustHave) break;
       evicted_.Add(static_cast<uint32_t>(range));
       list->Remove(range);
     }
@@ -204,7 +204,7 @@ void MergeCopies(CFG* cfg, const Ranges& ranges, const sc::Vector<float>& costs,
   std::stable_sort(copies.begin(), copies.end(),
                    [](const Copy& a, const Copy& b) { return a.frequency > b.frequency; });
   const auto isShort = [&](int32_t range) {
-    return costs[static_cast<uint32_t>(range)] >= kMustHave && !(withFixed && range < ranges.numFixed());
+    return costs[range] >= kMustHave && !(withFixed && range < ranges.numFixed());
   };
   for (const Copy& copy : copies) {
     if (copy.to == Ranges::kNone || copy.from == Ranges::kNone) continue;

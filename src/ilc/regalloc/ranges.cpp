@@ -12,11 +12,11 @@ Ranges::Ranges(CFG* cfg, const RegisterFile& file, sc::Arena* arena)
   for (Block* block : cfg->ReversePostOrder()) {
     for (const IRInst* inst : block->insts) {
       if (!IsInRegister(inst)) continue;
-      Channels& defined = defined_[static_cast<uint32_t>(inst->id)];
+      Channels& defined = defined_[inst->id];
       defined = WrittenChannels(inst->mask);
       if (const IRInst* before = inst->GetPWInput()) defined |= DefinedBy(before);
       if (inst->Is(InstPreNamed)) continue;
-      int32_t& range = byName_[static_cast<uint32_t>(inst->destNumber)];
+      int32_t& range = byName_[inst->destNumber];
       if (range == kNone) range = count_++;
     }
   }

@@ -34,7 +34,7 @@ class Ranges {
     return inst->Is(Attr::LoadTemp) || inst->op() == IrLoadInterp || inst->op() == IrLoad;
   }
   // The channels of a result that hold something, those that it keeps among them.
-  Channels DefinedBy(const IRInst* inst) const { return defined_[static_cast<uint32_t>(inst->id)]; }
+  Channels DefinedBy(const IRInst* inst) const { return defined_[inst->id]; }
   // Calls visit(value, range, channels) for each input in a register. Channels that nobody wrote don't count.
   template <class Visit>
   void ForEachRead(const IRInst* inst, Visit&& visit) const;
@@ -61,7 +61,7 @@ void Ranges::ForEachRead(const IRInst* inst, Visit&& visit) const {
     const RequiredChannels named = MarkReadChannels(inst->In(i).swizzle);
     Channels channels = 0;
     for (int c = 0; c < 4; ++c) channels |= named[c] ? 1 << c : 0;
-    channels &= defined_[static_cast<uint32_t>(def->id)];
+    channels &= defined_[def->id];
     if (channels) visit(def, range, channels);
   }
 }

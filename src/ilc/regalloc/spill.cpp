@@ -23,7 +23,7 @@ int32_t SpillMemory::NewElement() {
     memory_->SetDest(RegSMB, buffer_);
     cfg_->InsertLoad(memory_);
   }
-  int32_t& size = cfg_->scratchSizes[static_cast<uint32_t>(buffer_)];
+  int32_t& size = cfg_->scratchSizes[buffer_];
   if (size == kMostElements) GiveUp(sc::SCERR_SCRATCH_LIMIT, "too many values find no register");
   return size++;
 }
@@ -136,7 +136,7 @@ class Spiller {
   // The one whose place the result's range shares.
   int32_t RangeOf(const IRInst* inst) const {
     const int32_t range = ranges_.Of(inst);
-    return range == Ranges::kNone ? range : home_[static_cast<uint32_t>(range)];
+    return range == Ranges::kNone ? range : home_[range];
   }
   // Null: the range stays in its register.
   RangeHome* Home(int32_t range) {
@@ -144,7 +144,7 @@ class Spiller {
     return range != Ranges::kNone && spilled_.Has(index) ? &homes_[index] : nullptr;
   }
 
-  void MarkShort(const IRInst* inst) { (*isShort_)[static_cast<uint32_t>(inst->destNumber)] = true; }
+  void MarkShort(const IRInst* inst) { (*isShort_)[inst->destNumber] = true; }
 
   void NoteWriter(IRInst* inst) {
     RangeHome* home = Home(RangeOf(inst));

@@ -48,7 +48,7 @@ class BlockSorter {
     float share = 0;                 // of its own register, for each reader
     float Key() const { return registers - share; }
   };
-  Need& Of(const SchedNode* node) { return needs_[static_cast<size_t>(node->id)]; }
+  Need& Of(const SchedNode* node) { return needs_[node->id]; }
 
   void FindInputs(const SchedNode* node) {
     std::vector<SchedNode*>& inputs = Of(node).inputs;
@@ -113,7 +113,7 @@ class TreeSorter {
     return true;
   }
 
-  int& Label(const IRInst* inst) { return labels_[static_cast<size_t>(inst->id)]; }
+  int& Label(const IRInst* inst) { return labels_[inst->id]; }
   int KeyOf(const IRInst* inst) { return Label(inst) - RegTypeIsGpr(inst->destType); }
 
   // An instruction's inputs, those that need most last.

@@ -71,13 +71,12 @@ DependenceGraph::DependenceGraph(CFG* cfg, sc::Arena* arena)
   defined_.Assign(static_cast<uint32_t>(cfg->numInsts), 0);
   for (const Block* block : cfg->ReversePostOrder())
     for (const IRInst* inst : block->insts)
-      defined_[static_cast<uint32_t>(inst->id)] =
-          WrittenBy(inst) | (inst->HasPWInput() ? DefinedBy(inst->GetPWInput()) : 0);
+      defined_[inst->id] = WrittenBy(inst) | (inst->HasPWInput() ? DefinedBy(inst->GetPWInput()) : 0);
 }
 
 void DependenceGraph::Build(Block* block) {
-  for (SchedNode* node : nodes_) byId_[static_cast<uint32_t>(node->inst->id)] = nullptr;
-  for (SchedNode* node : inputDefNodes_) inputById_[static_cast<uint32_t>(node->inst->id)] = nullptr;
+  for (SchedNode* node : nodes_) byId_[node->inst->id] = nullptr;
+  for (SchedNode* node : inputDefNodes_) inputById_[node->inst->id] = nullptr;
   nodes_.clear();
   inputDefNodes_.clear();
   states_.clear();
@@ -95,7 +94,7 @@ void DependenceGraph::Build(Block* block) {
 void DependenceGraph::AddNode(IRInst* inst) {
   SchedNode* node = arena_->New<SchedNode>(inst, static_cast<int32_t>(nodes_.size()));
   nodes_.push_back(node);
-  byId_[static_cast<uint32_t>(inst->id)] = node;
+  byId_[inst->id] = node;
   const IRInst* left = TakesFromQueue(inst) ? inst->GetParm(1) : AddressOf(inst);
   if (left) node->access = NodeOf(left);
   if (node->access && SlotNeedOf(inst) != SlotNeed::None) ++node->access->takers;
@@ -140,7 +139,7 @@ bool DependenceGraph::IsReadElsewhere(const IRInst* inst) const {
 }
 
 SchedNode* DependenceGraph::FindOrCreateInputDefNode(IRInst* inst) {
-  SchedNode*& node = inputById_[static_cast<uint32_t>(inst->id)];
+  SchedNode*& node = inputById_[inst->id];
   if (!node) {
     node = arena_->New<SchedNode>(inst, -1);
     node->isGlobal = IsReadElsewhere(inst);
@@ -293,7 +292,7 @@ void DependenceGraph::TransformFlexibleScalar(SchedNode* node, int before) {
   }
   for (DepEdge* edge = node->succs; edge; edge = edge->nextSucc)
     if (edge->channels) edge->channels = static_cast<ChannelSet>(1 << channel);
-  defined_[static_cast<uint32_t>(node->inst->id)] = static_cast<ChannelSet>(1 << channel);
+  defined_[node->inst->id] = static_cast<ChannelSet>(1 << channel);
   node->usesLeft[channel] = std::exchange(node->usesLeft[before], 0);
 }
 
@@ -319,7 +318,7 @@ SchedNode* DependenceGraph::SplitOff(SchedNode* node, int channel) {
   part->pwGroup = group;
   std::swap(part->usesLeft[channel], node->usesLeft[channel]);
   nodes_.push_back(part);
-  byId_[static_cast<uint32_t>(inst->id)] = part;
+  byId_[inst->id] = part;
   SchedNode** place = std::find(group->members, group->members + group->count, node) + 1;
   std::copy_backward(place, group->members + group->count, group->members + group->count + 1);
   *place = part;
@@ -355,8 +354,8 @@ SchedNode* DependenceGraph::AddNodeOnFly(IRInst* inst, SchedNode* reader) {
   SchedNode* node = arena_->New<SchedNode>(inst, reader->id);
   node->priority = reader->priority;
   nodes_.push_back(node);
-  byId_[static_cast<uint32_t>(inst->id)] = node;
-  defined_[static_cast<uint32_t>(inst->id)] = WrittenBy(inst);
+  byId_[inst->id] = node;
+  defined_[inst->id] = WrittenBy(inst);
   AddEdge(node, reader, DepType::DepFlow, 1, WrittenBy(inst));
   return node;
 }
@@ -405,7 +404,7 @@ void DependenceGraph::NameWriters() {
     for (int i = 0; i < group->count; ++i) {
       IRInst* inst = group->members[i]->inst;
       inst->SetPWInput(before);
-      defined_[static_cast<uint32_t>(inst->id)] = WrittenBy(inst) | (before ? DefinedBy(before) : 0);
+      defined_[inst->id] = WrittenBy(inst) | (before ? DefinedBy(before) : 0);
       before = inst;
     }
   }

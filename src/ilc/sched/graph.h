@@ -13,9 +13,7 @@ class DependenceGraph {
   void Build(Block* block);
   const sc::Vector<SchedNode*>& nodes() const { return nodes_; }
   // Null: it has none.
-  SchedNode* NodeOf(const IRInst* inst) const {
-    return inst ? byId_[static_cast<uint32_t>(inst->id)] : nullptr;
-  }
+  SchedNode* NodeOf(const IRInst* inst) const { return inst ? byId_[inst->id] : nullptr; }
   // Stand for what the block reads of others.
   const sc::Vector<SchedNode*>& inputDefNodes() const { return inputDefNodes_; }
 
@@ -44,7 +42,7 @@ class DependenceGraph {
     uint32_t next;
   };
 
-  ChannelSet DefinedBy(const IRInst* inst) const { return defined_[static_cast<uint32_t>(inst->id)]; }
+  ChannelSet DefinedBy(const IRInst* inst) const { return defined_[inst->id]; }
 
   void AddNode(IRInst* inst);
   void BeginWithKills(SchedNode* node);

@@ -179,8 +179,7 @@ class Legaliser {
   // Its address has several channels.
   bool WritesTexel(const IRInst* inst) const {
     return inst->Is(Attr::UavStore) && cfg_->chip->facts.generation >= Generation::Marb &&
-           std::as_const(cfg_->uavs)[static_cast<uint32_t>(inst->Data<UavPayload>().uav)].kind ==
-               uav_info::Typed;
+           std::as_const(cfg_->uavs)[inst->Data<UavPayload>().uav].kind == uav_info::Typed;
   }
   static constexpr uint32_t kFarthestElement = 8191;  // that a scratch access names itself
 

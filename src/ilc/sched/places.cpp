@@ -33,7 +33,7 @@ class PlaceFinder {
       for (const IRInst* inst : group) {
         // The queue of group memory and the address register bind groups, too.
         if (FillsQueue(inst) || inst->Is(Attr::MoveToAddress)) isBound_[run] = true;
-        groupOf_[static_cast<uint32_t>(inst->id)] = groups_.size();
+        groupOf_[inst->id] = groups_.size();
         // A copy may come before it, or an instruction that sets the mode.
         groups_.back().isApart |= inst->HasPWInput() || FloatModeOf(inst) > FloatMode::Default;
       }
@@ -54,7 +54,7 @@ class PlaceFinder {
   // The last group that reads the result, as groupOf_ counts; 0: it is wanted elsewhere, too.
   uint32_t LastReader(const IRInst* inst) const {
     uint32_t last = 0;
-    const uint32_t own = groupOf_[static_cast<uint32_t>(inst->id)];
+    const uint32_t own = groupOf_[inst->id];
     for (const Operand* use = inst->readers().first(); use; use = use->NextReader()) {
       const IRInst* reader = use->reader();
       const bool isKept = reader->HasPWInput() && reader->GetPWInput() == inst;
@@ -62,7 +62,7 @@ class PlaceFinder {
       if (reader->block != inst->block || isKept || reader->op() == IrPhi || reader->Is(InstControl) ||
           reader->Is(Attr::Move))
         return 0;
-      const uint32_t group = groupOf_[static_cast<uint32_t>(reader->id)];
+      const uint32_t group = groupOf_[reader->id];
       if (groups_[group - 1].run != groups_[own - 1].run) return 0;
       last = std::max(last, group);
     }
@@ -76,7 +76,7 @@ class PlaceFinder {
     if ((need != SlotNeed::Channels && need != SlotNeed::Trans) || channel < 0 || inst->destType != RegR ||
         inst->Is(InstPreNamed) || inst->HasPWInput())
       return;
-    const uint32_t own = groupOf_[static_cast<uint32_t>(inst->id)], last = LastReader(inst);
+    const uint32_t own = groupOf_[inst->id], last = LastReader(inst);
     if (last == 0 || std::as_const(isBound_)[groups_[own - 1].run]) return;
     if (own > boundTo_) boundFrom_ = own;
     if (std::max(last, boundTo_) - boundFrom_ >= kLongest ||

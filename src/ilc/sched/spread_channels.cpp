@@ -135,7 +135,7 @@ class ChannelSpreader {
       const IRInst* def = phi->GetParm(i);
       if (!def || def->IsLoadConst() || IsInWeb(def)) continue;
       const int channel = phi->In(i).swizzle[ChannelOf(phi)];
-      const double weight = WeightOf(phi->block->predecessors[static_cast<uint32_t>(i - 1)]);
+      const double weight = WeightOf(phi->block->predecessors[i - 1]);
       for (int c = 0; c < 4; ++c) costs[c] += c == channel ? 0 : weight;
     }
   }

@@ -108,7 +108,7 @@ class SsaBuilder {
     for (uint32_t i = postOrder.size(); i-- > 0;) {
       Block* block = postOrder.begin()[i];
       if (block == cfg_->entry) routine = program;
-      if (block->IsSubrEntry()) routine = bySubroutine[static_cast<uint32_t>(block->subroutine->index)];
+      if (block->IsSubrEntry()) routine = bySubroutine[block->subroutine->index];
       block->routine = routine->entry;
       blocks_[block->id] = arena_->New<BlockFacts>(arena_, universe_, routine);
     }
@@ -228,7 +228,7 @@ class SsaBuilder {
     IRInst* phi = NewIRInst(IrPhi, cfg_);
     for (uint32_t i = 0; i < inputs; ++i) phi->AddInput();
     phi->SetDest(registers_[serial]);
-    phiRegisters_[static_cast<uint32_t>(phi->id)] = registers_[serial];
+    phiRegisters_[phi->id] = registers_[serial];
     block->Insert(phi);
   }
 
@@ -301,7 +301,7 @@ class SsaBuilder {
 
   void FillPhis(Block* block, int edge) {
     for (IRInst* phi = block->insts.First(); phi && phi->op() == IrPhi; phi = phi->Next())
-      phi->SetParm(edge, ValueOf(phiRegisters_[static_cast<uint32_t>(phi->id)]));
+      phi->SetParm(edge, ValueOf(phiRegisters_[phi->id]));
   }
 
   CFG* cfg_;

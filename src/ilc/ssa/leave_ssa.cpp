@@ -92,7 +92,7 @@ class EdgeMoves {
   };
 
   // The number of the move to this phi, from 1 on; 0: its register stays as it is.
-  uint32_t& MoveTo(const IRInst* phi) { return moveTo_[static_cast<uint32_t>(phi->id)]; }
+  uint32_t& MoveTo(const IRInst* phi) { return moveTo_[phi->id]; }
 
   void Write(Block* from, Block* to, int edge) {
     edge_ = edge;

@@ -25,12 +25,12 @@ void BlockCopier::Begin() {
 }
 
 void BlockCopier::Replace(IRInst* value, IRInst* by) {
-  insts_[static_cast<uint32_t>(value->id)] = by;
+  insts_[value->id] = by;
   copied_.push_back(static_cast<uint32_t>(value->id));
 }
 
 IRInst* BlockCopier::CopyOf(IRInst* value) const {
-  IRInst* copy = value ? insts_[static_cast<uint32_t>(value->id)] : nullptr;
+  IRInst* copy = value ? insts_[value->id] : nullptr;
   return copy ? copy : value;
 }
 

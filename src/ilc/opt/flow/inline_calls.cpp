@@ -45,7 +45,7 @@ class CallInliner {
     int32_t depth;     // the most calls that are open within it
     uint32_t visited;  // calls of it
   };
-  Facts& Of(const Subroutine* subroutine) { return facts_[static_cast<uint32_t>(subroutine->index)]; }
+  Facts& Of(const Subroutine* subroutine) { return facts_[subroutine->index]; }
 
   template <class Visit>
   static void ForEachCall(const Block* first, const Block* last, Visit&& visit) {

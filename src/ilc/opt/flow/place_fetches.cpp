@@ -39,7 +39,7 @@ class FetchPlacer {
   enum Source : uint8_t { Fetched = 1, Interpolated = 2 };
 
   bool IsAlways(const Block* block) const { return depth_.begin()[block->id] == 0; }
-  uint8_t& SourcesOf(const IRInst* inst) { return sources_[static_cast<uint32_t>(inst->id)]; }
+  uint8_t& SourcesOf(const IRInst* inst) { return sources_[inst->id]; }
 
   // How many ifs, loops and subroutines are around a block.
   void FindDepths() {
@@ -140,8 +140,7 @@ class FetchPlacer {
       const IRInst* reader = use->reader();
       Block* place = reader->block;
       if (place->IsSubrEntry()) return nullptr;
-      if (reader->op() == IrPhi)
-        place = place->predecessors[static_cast<uint32_t>(reader->IndexOf(*use) - 1)];
+      if (reader->op() == IrPhi) place = place->predecessors[reader->IndexOf(*use) - 1];
       path = dominators_.FindLCA(path, place);
       if (!path) return nullptr;
     }

@@ -143,8 +143,7 @@ class LoopCounter {
           const int input = reader->IndexOf(*use);
           const Block* place = reader->block;
           // What a subroutine gets is read by its caller.
-          if (reader->op() == IrPhi && place->IsSubrEntry())
-            place = place->subroutine->callers[static_cast<uint32_t>(input - 1)];
+          if (reader->op() == IrPhi && place->IsSubrEntry()) place = place->subroutine->callers[input - 1];
           if (place->visit != inside) reads_.push_back({reader, input});
         }
   }

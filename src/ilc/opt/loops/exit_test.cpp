@@ -30,7 +30,7 @@ int ExitTests::AddPhi(IRInst* phi, int channel) {
   const int node = Add({Value::Of(phi, channel), first.bits, -1, {}, {}});
   if (node < 0) return -1;
   const int next = NodeOf(TraceValue(phi->In(BackEdgeOf(loop_)), channel));
-  nodes_[static_cast<uint32_t>(node)].next = next;
+  nodes_[node].next = next;
   return next < 0 ? -1 : node;
 }
 
@@ -49,8 +49,7 @@ int ExitTests::AddOperation(IRInst* inst, int channel) {
 bool ExitTests::RunNodes() {
   for (Node& node : nodes_) {
     Expression& e = node.expression;
-    for (int i = 0; i < e.count; ++i)
-      e.in[i].value = Value::OfBits(nodes_[static_cast<uint32_t>(node.in[i])].bits);
+    for (int i = 0; i < e.count; ++i) e.in[i].value = Value::OfBits(nodes_[node.in[i]].bits);
     if (e.count != 0 && !Evaluate(e, &node.bits)) return false;
   }
   return true;
@@ -67,8 +66,8 @@ int32_t ExitTests::CountRounds(const LoopRegion* loop, const IfRegion& test, con
   for (int32_t round = 0; round <= most && evaluationsLeft_ > 0; ++round) {
     evaluationsLeft_ -= nodes_.size();
     if (!RunNodes()) return -1;
-    const Block* way = DecidedPath(test, Value::OfBits(nodes_[static_cast<uint32_t>(first)].bits),
-                                   Value::OfBits(nodes_[static_cast<uint32_t>(second)].bits));
+    const Block* way =
+        DecidedPath(test, Value::OfBits(nodes_[first].bits), Value::OfBits(nodes_[second].bits));
     if (!way) return -1;
     if (way == wayOut) return round;
     // All phis change at once.

@@ -19,7 +19,7 @@ IRInst* ValueOnEdge(IRInst* phi, int edge) {
   IRInst* move = NewIRInst(IrMovFloat, phi->cfg);
   move->SetDest(RegR, move->id);
   move->CopyOperand(1, value);
-  phi->block->predecessors[static_cast<uint32_t>(edge - 1)]->AppendBeforeControl(move);
+  phi->block->predecessors[edge - 1]->AppendBeforeControl(move);
   return move;
 }
 
@@ -28,7 +28,7 @@ bool Iterations::CanWrite(const LoopRegion* loop) {
   if (loop->numBreaks != 0 || loop->numContinues != 0 || header->predecessors.size() != 2 ||
       loop->footer->predecessors.size() != 1 || header->FirstAfterPhis() != loop->start)
     return false;
-  const Block* before = header->predecessors[static_cast<uint32_t>(EntryEdgeOf(loop) - 1)];
+  const Block* before = header->predecessors[EntryEdgeOf(loop) - 1];
   for (const IRInst* phi = header->insts.First(); phi->op() == IrPhi; phi = phi->Next())
     if (!phi->GetParm(1) || !phi->GetParm(2)) return false;
   return before->successors.size() == 1 && BlockCopier::CanCopy(header->Next(), loop->footer);
@@ -56,7 +56,7 @@ Iterations::Iterations(LoopRegion* loop, BlockCopier* copier, Place place)
   }
   first_ = loop->header->Next();
   to_ = place == BeforeLoop ? loop->header : loop->footer;
-  from_ = place == BeforeLoop ? loop->header->predecessors[static_cast<uint32_t>(entry - 1)] : last_;
+  from_ = place == BeforeLoop ? loop->header->predecessors[entry - 1] : last_;
 }
 
 void Iterations::WriteOne() {

@@ -59,7 +59,7 @@ class StrengthReducer {
     const int input = access->op() == IrUavStore || access->op() == IrUavLoad       ? 2
                       : access->Has<FetchPayload>() && !access->Is(Attr::TexSample) ? 1
                                                                                     : 0;
-    if (IRInst* address = access->GetParm(input)) isAddress_[static_cast<uint32_t>(address->id)] = true;
+    if (IRInst* address = access->GetParm(input)) isAddress_[address->id] = true;
   }
 
   bool IsInside(const Block* block, const LoopRegion* loop) const {
@@ -101,7 +101,7 @@ class StrengthReducer {
 
   void Reduce(IRInst* inst) {
     const bool isProduct = inst->op() == IrMulLowInt || inst->op() == IrMulLowUInt;
-    const bool isSum = inst->op() == IrAddInt && std::as_const(isAddress_)[static_cast<uint32_t>(inst->id)];
+    const bool isSum = inst->op() == IrAddInt && std::as_const(isAddress_)[inst->id];
     const int channel = WrittenChannel(inst->mask);
     if ((!isProduct && !isSum) || channel < 0 || inst->destType != RegR || !IsPlain(inst, 1) ||
         !IsPlain(inst, 2))
@@ -126,7 +126,7 @@ class StrengthReducer {
     if (const Reduced* known = reduced_.Find(reduced)) return *known;
     Block* header = counter.phi->block;
     const int entry = EntryEdgeOf(header->loop);
-    Block* before = header->predecessors[static_cast<uint32_t>(entry - 1)];
+    Block* before = header->predecessors[entry - 1];
     const auto place = [before](IRInst* inst) { before->AppendBeforeControl(inst); };
 
     IRInst* first = NewOperation(cfg_, op, TraceValue(counter.phi->In(entry), counter.channel), number);

@@ -12,10 +12,10 @@ const std::vector<const TreeRule*>& RulesFor(Op op) {
     std::array<std::vector<const TreeRule*>, kOpCount> table;
     for (const TreeRules& family : {SumRules(), DotProductRules(), PowerRules(), KillRules(), ChoiceRules(),
                                     GradientRules(), FetchRules()})
-      for (const TreeRule& rule : family) table[static_cast<size_t>(rule.op)].push_back(&rule);
+      for (const TreeRule& rule : family) table[rule.op].push_back(&rule);
     return table;
   }();
-  return kTable[static_cast<size_t>(op)];
+  return kTable[op];
 }
 
 bool ApplyOne(IRInst* inst, int alsoOn) {

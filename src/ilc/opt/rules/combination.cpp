@@ -11,14 +11,14 @@ class RuleTable {
   RuleTable() {
     for (const CombinationRules& family : {BitRules(), IntegerRules(), FloatRules(), TruthRules()})
       for (const CombinationRule* rule = family.begin; rule != family.end; ++rule) {
-        auto& rules = rules_[static_cast<size_t>(rule->op)];
+        auto& rules = rules_[rule->op];
         size_t i = 0;
         while (rules[i]) ++i;
         rules.at(i + 1) = nullptr;
         rules[i] = rule;
       }
   }
-  const CombinationRule* const* Of(Op op) const { return rules_[static_cast<size_t>(op)].data(); }
+  const CombinationRule* const* Of(Op op) const { return rules_[op].data(); }
 
  private:
   static constexpr size_t kMostRules = 12;

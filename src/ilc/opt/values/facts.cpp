@@ -108,7 +108,7 @@ void Facts::LearnWay(const Value& value, uint32_t bits, bool isEqual) {
   if (isEqual) Learn(numbering_.ValueOf(phi->In(way), value.channel), bits, true);
 
   const IfRegion* region = phi->block->ifRegion;
-  const Block* path = phi->block->predecessors[static_cast<uint32_t>(way - 1)];
+  const Block* path = phi->block->predecessors[way - 1];
   while (path && path->dom.parent != region->header && steps_-- > 0) path = path->dom.parent;
   if (path && path->dom.parent == region->header) LearnCondition(region, path == region->thenBlock);
 }

@@ -78,7 +78,7 @@ Value Numbering::ValueOf(IRInst* inst, int channel) const {
   if (inst->IsLoadConst())
     return inst->KonstIsDefined(channel) ? Value::OfBits(inst->Data<LiteralPayload>().value[channel].value)
                                          : Value::Of(inst, channel);
-  return values_[static_cast<uint32_t>(inst->id)].value[channel];
+  return values_[inst->id].value[channel];
 }
 
 Value Numbering::ValueOf(const Operand& input, int position) const {
@@ -99,7 +99,7 @@ void Numbering::Number(IRInst* inst) {
       const int channel = CountProducts(inst->op()) != 0 ? FindFirstWrittenChannel(twin->mask) : c;
       if (channel >= 0 && twin->mask[channel] == kWritten) value = ValueOf(twin, channel);
     }
-    Value& known = values_[static_cast<uint32_t>(inst->id)].value[c];
+    Value& known = values_[inst->id].value[c];
     changed_ |= known != value;
     known = value;
   }
@@ -173,7 +173,7 @@ Value Numbering::PhiValue(IRInst* phi, int channel) {
   const sc::Vector<Block*>& ways = isArgument ? phi->block->subroutine->callers : phi->block->predecessors;
   Value same = {};
   for (int i = 1; i <= phi->NumInputs(); ++i) {
-    if (!IsReached(ways[static_cast<uint32_t>(i - 1)])) continue;
+    if (!IsReached(ways[i - 1])) continue;
     const Value value = ValueOf(phi->In(i), channel);
     if (value.kind == Value::Unseen || value == own) continue;
     if (same.kind != Value::Unseen && value != same) return isArgument ? own : FindOrCreatePhi(phi, channel);
@@ -189,7 +189,7 @@ Value Numbering::FindOrCreatePhi(IRInst* phi, int channel) {
   Expression inputs = {IrPhi, 3, 0, false, 0, 0, false, {}};
   Value alike = {};
   for (int i = 1; i <= phi->NumInputs(); ++i) {
-    const bool isReached = IsReached(phi->block->predecessors[static_cast<uint32_t>(i - 1)]);
+    const bool isReached = IsReached(phi->block->predecessors[i - 1]);
     inputs.in[0].value = alike;
     inputs.in[1].value = isReached ? ValueOf(phi->In(i), channel) : Value{};
     inputs.in[2] = Term::OfBits(firstWay_.begin()[phi->block->id] + static_cast<uint32_t>(i));

@@ -226,12 +226,12 @@ constexpr Operation kOperations[] = {
 constexpr std::array<uint8_t, kOpCount> kRows = [] {
   std::array<uint8_t, kOpCount> rows{};
   uint8_t number = 0;
-  for (const Operation& operation : kOperations) rows[static_cast<size_t>(operation.op)] = ++number;
+  for (const Operation& operation : kOperations) rows[operation.op] = ++number;
   return rows;
 }();
 
 const Operation* Find(Op op) {
-  const uint8_t row = kRows[static_cast<size_t>(op)];
+  const uint8_t row = kRows[op];
   return row ? &kOperations[row - 1] : nullptr;
 }
 
