@@ -135,7 +135,7 @@ class LiveRangePressure {
   }
   uint32_t PressureOfCallee(const SCInst* call) const {
     const SCOperand* callee = call->GetSrcOperand(1);
-    return callee && callee->Subr() ? info_.functions[static_cast<uint32_t>(callee->Subr()->id)] : 0;
+    return callee && callee->Subr() ? info_.functions[callee->Subr()->id] : 0;
   }
 
   StandaloneLivenessAdapter& adapter_;
@@ -151,7 +151,7 @@ void MeasureFunctions(SCCFG* cfg, bool scalars, bool all, GlobalInfo& info) {
     StandaloneLivenessAdapter adapter(&arena, func, scalars, all);
     BuildLiveness(adapter);
     const uint32_t most = LiveRangePressure(adapter, info).ComputeLiveRangePressure();
-    if (func->subr) info.functions[static_cast<uint32_t>(func->subr->id)] = most;
+    if (func->subr) info.functions[func->subr->id] = most;
   }
 }
 

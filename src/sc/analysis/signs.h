@@ -24,7 +24,7 @@ class Signs {
   void Solve(const SCInst* def);
   uint8_t Classify(const SCInst* inst);
   uint8_t ClassOf(const SCInst* reader, uint32_t src);
-  uint8_t& Class(const SCInst* inst) { return classes_[static_cast<uint32_t>(inst->id)]; }
+  uint8_t& Class(const SCInst* inst) { return classes_[inst->id]; }
 
   const SCCFG* const cfg_;
   const bool graphChanges_;

@@ -51,7 +51,7 @@ class GraphBuilder {
         block->Remove(inst);
         end->Append(inst);
       }
-      if (inst->Is(op::label)) labels_[static_cast<uint32_t>(inst->GetSrcOperand(0)->num)] = end;
+      if (inst->Is(op::label)) labels_[inst->GetSrcOperand(0)->num] = end;
       previous = inst;
     }
   }
@@ -202,7 +202,7 @@ void SplitEdge(SCBlock* to, uint32_t pred) {
   mid->location = from->location;
   mid->preds.push_back(from);
   mid->succs.push_back(to);
-  from->succs[static_cast<uint32_t>(edge)] = mid;
+  from->succs[edge] = mid;
   to->preds[pred] = mid;
   if (edge != 0) from->GetCFInst()->SetSrcLabel(1, mid);
 }

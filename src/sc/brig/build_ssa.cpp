@@ -50,9 +50,9 @@ class SymbolTable {
   Symbol* FindOrCreate(SCOperand* operand) {
     if (!operand || operand->IsConstant() || operand->kind == SCREG_UNKNOWN) return nullptr;
     if (Symbol* known = SymbolOf(operand)) return known;
-    Vector<Symbol*>*& numbers = byKind_[static_cast<uint32_t>(operand->kind)];
+    Vector<Symbol*>*& numbers = byKind_[operand->kind];
     if (!numbers) numbers = arena_->New<Vector<Symbol*>>(arena_, 16);
-    Symbol*& symbol = (*numbers)[static_cast<uint32_t>(operand->num)];
+    Symbol*& symbol = (*numbers)[operand->num];
     if (!symbol) all_.push_back(symbol = arena_->New<Symbol>(arena_, operand));
     operand->phaseData = symbol;
     return symbol;

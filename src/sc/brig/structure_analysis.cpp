@@ -171,7 +171,7 @@ SCBlock* StructureAnalyzer::Gather(const Vector<SCBlock*>& preds, SCBlock* to, L
   cfg_->NewVisit();
   for (SCBlock* pred : preds) {
     pred->Visit();
-    pred->succs[static_cast<uint32_t>(pred->WhichSuccessor(to))] = block;
+    pred->succs[pred->WhichSuccessor(to)] = block;
     RetargetLabel(pred, to, block);
     block->preds.push_back(pred);
   }

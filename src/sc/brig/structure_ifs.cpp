@@ -126,7 +126,7 @@ bool StructureAnalyzer::ColorSides(SCBlock* block, Sides* sides, Vector<SCBlock*
   int join = PlaceInRegion(block->GetSuccessor(1));
   if (first < 0 || join < first) return false;
   for (int i = first; i < join; ++i) {
-    SCBlock* part = order_[static_cast<uint32_t>(i)];
+    SCBlock* part = order_[i];
     const BlockPathColor color = GetBlockPathColor(part);
     const SCBlock* behind = SkipLoop(part);
     if (color == PATH_BOTH) shared->push_back(part);

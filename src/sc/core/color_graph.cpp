@@ -55,14 +55,14 @@ class ClassColoring {
 
   void Push(int32_t node) {
     removed_.Add(static_cast<uint32_t>(node));
-    degrees_[static_cast<uint32_t>(node)] = 0;
+    degrees_[node] = 0;
     stack_.push_back(node);
   }
 
   void Remove(int32_t node) {
     Push(node);
     for (int32_t edge : graph_[node].edges) {
-      uint32_t& degree = degrees_[static_cast<uint32_t>(edge)];
+      uint32_t& degree = degrees_[edge];
       if (degree > 0 && --degree + 1 == target_) ready_.push_back(edge);
     }
   }
@@ -71,10 +71,10 @@ class ClassColoring {
   void RaiseTarget() {
     uint32_t fewest = UINT32_MAX;
     for (int32_t i = 0; i < static_cast<int32_t>(graph_.size()); ++i)
-      if (IsWaiting(i)) fewest = std::min(fewest, degrees_[static_cast<uint32_t>(i)]);
+      if (IsWaiting(i)) fewest = std::min(fewest, degrees_[i]);
     target_ = fewest + 1;
     for (int32_t i = 0; i < static_cast<int32_t>(graph_.size()); ++i)
-      if (IsWaiting(i) && degrees_[static_cast<uint32_t>(i)] == fewest) ready_.push_back(i);
+      if (IsWaiting(i) && degrees_[i] == fewest) ready_.push_back(i);
   }
   bool IsWaiting(int32_t node) {
     return graph_[node].colorClass == class_ && !removed_.Has(static_cast<uint32_t>(node)) && IsOpen(node);

@@ -105,7 +105,7 @@ void InterferenceGraph::VisitNeighbors(int32_t node, Visit&& visit) {
 namespace {
 
 void Count(InterferenceNode* range, int32_t color, int32_t change) {
-  if (range->neighborColors && color >= 0) (*range->neighborColors)[static_cast<uint32_t>(color)] += change;
+  if (range->neighborColors && color >= 0) (*range->neighborColors)[color] += change;
 }
 
 }  // namespace

@@ -11,7 +11,7 @@ SCInst* Settle(SCBlock* block, SCInst* inst) {
 }
 
 void Replace(Vector<SCBlock*>& edges, SCBlock* old, SCBlock* now) {
-  if (const int place = edges.Find(old); place >= 0) edges[static_cast<uint32_t>(place)] = now;
+  if (const int place = edges.Find(old); place >= 0) edges[place] = now;
 }
 
 }  // namespace

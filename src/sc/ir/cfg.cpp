@@ -94,7 +94,7 @@ void AddCallEdge(SCBlock* block, FuncRegion* func, int position) {
   if (position < 0) {
     func->callSites.push_back(block);
   } else {
-    func->callSites[static_cast<uint32_t>(position)] = block;
+    func->callSites[position] = block;
   }
 }
 
@@ -209,7 +209,7 @@ using Edges = Vector<SCBlock*> SCBlock::*;
 void MoveEdges(Edges out, Edges in, SCBlock* from, SCBlock* to) {
   for (SCBlock* succ : from->*out) {
     Vector<SCBlock*>& preds = succ->*in;
-    preds[static_cast<uint32_t>(preds.Find(from))] = to;
+    preds[preds.Find(from)] = to;
     (to->*out).push_back(succ);
   }
   (from->*out).clear();

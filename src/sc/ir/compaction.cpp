@@ -34,7 +34,7 @@ class Compaction {
  private:
   // The copy has its results, but no sources yet.
   SCInst* CopyOf(SCInst* inst) {
-    SCInst*& copy = copies_[static_cast<uint32_t>(inst->id)];
+    SCInst*& copy = copies_[inst->id];
     if (copy) return copy;
     copy = inst->CopyWithId(&compiler_->instArena, compiler_);
     copy->block = inst->block;

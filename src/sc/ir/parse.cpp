@@ -470,7 +470,7 @@ class IrParser {
     if (id > 1000) line.Fail("too many subroutines");
     auto* operand = compiler_.irArena.New<SCOperand>(SCOPND_SUBRDESCRIPTOR, id, 4);
     while (static_cast<int32_t>(cfg_->subrs.size()) <= id) cfg_->AppendNewSubrDescriptor();
-    operand->SetSubr(id < 0 ? nullptr : cfg_->subrs[static_cast<uint32_t>(id)]);
+    operand->SetSubr(id < 0 ? nullptr : cfg_->subrs[id]);
     return operand;
   }
 

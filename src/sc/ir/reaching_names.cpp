@@ -11,7 +11,7 @@ SCReachingNames::SCReachingNames(const SCCFG& cfg)
   for (const SCBlock* block : cfg.blocks) {
     blocks_[block->id].first = place;
     for (const SCInst* inst : block->insts) {
-      places_[static_cast<size_t>(inst->id)] = place;
+      places_[inst->id] = place;
       for (SCOperand* dst : inst->Dsts())
         if (dst) definitions_[{dst->kind, dst->num}].push_back({dst, place});
       ++place;
@@ -27,7 +27,7 @@ SCOperand* SCReachingNames::Find(const SCInst& reader, uint32_t i, const Name& n
 
   const SCBlock* block = reader.IsPhi() ? reader.block->GetPredecessor(static_cast<int>(i)) : reader.block;
   if (!block) return nullptr;
-  const uint32_t place = reader.IsPhi() ? blocks_[block->id].end : places_[static_cast<size_t>(reader.id)];
+  const uint32_t place = reader.IsPhi() ? blocks_[block->id].end : places_[reader.id];
   SCOperand* found = FindInBlock(name, *block, place);
   return found ? found : FindAbove(name, *block);
 }

@@ -295,7 +295,7 @@ class ValueChecker {
         report_(report) {
     uint32_t count = 0;
     for (const SCBlock* block : cfg.blocks)
-      for (const SCInst* inst : block->insts) places_[static_cast<size_t>(inst->id)] = ++count;
+      for (const SCInst* inst : block->insts) places_[inst->id] = ++count;
   }
 
   void Check(const SCBlock* block) {
@@ -338,7 +338,7 @@ class ValueChecker {
     }
   }
 
-  uint32_t Place(const SCInst* inst) const { return places_[static_cast<size_t>(inst->id)]; }
+  uint32_t Place(const SCInst* inst) const { return places_[inst->id]; }
 
   DominatorTree tree_;
   std::vector<uint32_t> places_;  // of instructions in the layout

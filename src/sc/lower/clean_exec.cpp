@@ -168,12 +168,12 @@ class CleanCFExec {
   void DropUnreadSaves() {
     Vector<uint32_t> reads(&cfg_->compiler->passArena);  // by the instruction that wrote the value
     ForEachRead(cfg_, [&](const SCInst* reader, uint32_t src, const SCInst* def) {
-      if (!IsExec(reader->GetSrcOperand(src))) ++reads[static_cast<uint32_t>(def->id)];
+      if (!IsExec(reader->GetSrcOperand(src))) ++reads[def->id];
     });
     SCBuilder b(cfg_->compiler);
     for (SCBlock* block : cfg_->blocks)
       for (SCInst* inst : block->insts) {
-        if (inst->Is(op::s_and_saveexec_b64) && reads[static_cast<uint32_t>(inst->id)] == 0) {
+        if (inst->Is(op::s_and_saveexec_b64) && reads[inst->id] == 0) {
           SetActiveLanes(b.Before(inst).run(op::s_and_b64, SCSource(inst, 1), SCSource(inst, 0)));
           inst->RemoveAndDelete();
           continue;
@@ -181,7 +181,7 @@ class CleanCFExec {
         SCInst* save = inst->Prev();
         if (!save || !save->Is(op::s_mov_b64) || !IsExec(save->GetSrcOperand(0)) ||
             inst->GetSrcDef(0) != save || !inst->Is(op::s_and_b64, op::s_andn2_b64) ||
-            !OnlyWritesExec(inst) || reads[static_cast<uint32_t>(save->id)] != 1)
+            !OnlyWritesExec(inst) || reads[save->id] != 1)
           continue;
         inst->CopySrcOperand(0, 0, save);
         save->RemoveAndDelete();

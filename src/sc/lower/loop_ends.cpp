@@ -45,8 +45,7 @@ class EndFinder {
   }
 
   void Add(const SCInst* inst) {
-    if (inst && std::exchange(seenFor_[static_cast<uint32_t>(inst->id)], loop_) != loop_)
-      open_.push_back(inst);
+    if (inst && std::exchange(seenFor_[inst->id], loop_) != loop_) open_.push_back(inst);
   }
 
   // Those that decide which values phis have: from where lanes come to their block, and how often loops

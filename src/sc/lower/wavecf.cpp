@@ -486,7 +486,7 @@ class WaveCFGen {
         RemoveDomRelation(block, succ);
         AddDomRelation(rest, succ);
       }
-      succ->preds[static_cast<uint32_t>(succ->WhichPredecessor(block))] = rest;
+      succ->preds[succ->WhichPredecessor(block)] = rest;
       rest->succs.push_back(succ);
       block->succs.RemoveAt(1);
     }

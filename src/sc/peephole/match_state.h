@@ -36,9 +36,7 @@ struct MatchState {
   const SourceRead& Read(char letter) const { return reads[pattern->SlotOf(letter)]; }
   SCOperand* Operand(char letter) const { return Read(letter).operand(); }
   // The instruction that was found for a result.
-  SCInst* Def(char letter) const {
-    return insts[static_cast<size_t>(PeepholePattern::Defining(pattern->srcInsts, letter))];
-  }
+  SCInst* Def(char letter) const { return insts[PeepholePattern::Defining(pattern->srcInsts, letter)]; }
   SCInstVectorAlu* Alu(char letter) const { return Def(letter)->AsSCInstVectorAlu(); }
   SCInst* Root() const { return insts[pattern->Root()]; }
   // The new instructions, in their order; for Rule::then.

@@ -177,7 +177,7 @@ class PatternMatcher {
   bool TargetsFit() const {
     for (const PatternInst* target : pattern_.tgtInsts) {
       if (!state_.Target().OpcodeIsSupported(target->Opcode(state_.altIndex))) return false;
-      const SCInst* place = state_.insts[static_cast<size_t>(target->place)];
+      const SCInst* place = state_.insts[target->place];
       for (uint32_t j = 0; j < target->numSrcs; ++j) {
         const PatternOperand& source = target->srcs[j];
         if (source.role != PatternOperand::Value && source.role != PatternOperand::Result) continue;

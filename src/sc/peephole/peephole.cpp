@@ -69,7 +69,7 @@ class Peephole {
       for (SCInst* inst : order.pop_back()->insts) Queue(inst);
   }
 
-  bool& Waits(const SCInst* inst) { return waits_[static_cast<uint32_t>(inst->id)]; }
+  bool& Waits(const SCInst* inst) { return waits_[inst->id]; }
 
   void Queue(SCInst* inst) {
     if (!std::exchange(Waits(inst), true)) queue_.push_back(inst);
@@ -107,7 +107,7 @@ class Peephole {
     }
     for (const PatternInst* target : targets)
       if (target->takesOver != PatternInst::kNone)
-        Remove(best_.insts[static_cast<size_t>(target->takesOver)]);
+        Remove(best_.insts[target->takesOver]);
     if (compiler_->OptFlagIsOn(SCFLAG_PEEPHOLE_COPIES))
       for (uint32_t i = 0; i < targets.size(); ++i) Propagate(best_.Made(i));
     RemoveDeadInstructions();

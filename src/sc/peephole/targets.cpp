@@ -21,9 +21,7 @@ class TargetBuilder {
   }
 
  private:
-  SCInst* Found(int i) const {
-    return i == PatternInst::kNone ? nullptr : state_.insts[static_cast<size_t>(i)];
-  }
+  SCInst* Found(int i) const { return i == PatternInst::kNone ? nullptr : state_.insts[i]; }
 
   SCInst* Make(const PatternInst& target) const {
     const SCOpcode opcode = target.Opcode(state_.altIndex);

@@ -23,7 +23,7 @@ class UniformPhis {
  private:
   enum class State : uint8_t { Other, OnTrial, Wanted };
 
-  State& StateOf(const SCInst* phi) { return states_[static_cast<uint32_t>(phi->id)]; }
+  State& StateOf(const SCInst* phi) { return states_[phi->id]; }
   void KeepScalarPairs();
   void FindWanted();
   bool HasToBeVector(const SCInst* phi);

@@ -49,9 +49,8 @@ void RegisterAllocator::ResetAssignedRegisters(RegGroup of) {
 }
 
 void RegisterAllocator::AssignRegister(RegGroup of) {
-  Assignment(*this, of).Run([&](const SCInst* inst, uint32_t i) {
-    return ranges[of].colors[static_cast<uint32_t>(inst->GetDstOperand(i)->num)];
-  });
+  Assignment(*this, of).Run(
+      [&](const SCInst* inst, uint32_t i) { return ranges[of].colors[inst->GetDstOperand(i)->num]; });
 }
 
 void RegisterAllocator::AssignRegisterFromSpill(RegGroup of) {

@@ -204,8 +204,7 @@ class Coalescer {
 
   // The ranges that stand for physical registers keep theirs.
   void ApplyColors() {
-    for (uint32_t range = 0; range < graph_.size(); ++range)
-      graph_[static_cast<int32_t>(range)].color = ranges_.colors[range].reg;
+    for (uint32_t range = 0; range < graph_.size(); ++range) graph_[range].color = ranges_.colors[range].reg;
     graph_.PinNodes(0, alloc_.context->fixedCount[group_]);
   }
 
@@ -430,8 +429,8 @@ class Coalescer {
   // The merged node keeps off the registers of both.
   void ShareForbidden(int32_t a, int32_t b) {
     if (a == kHole || b == kHole || a == b) return;
-    BitSet*& first = ranges_.forbidden[static_cast<uint32_t>(a)];
-    BitSet*& second = ranges_.forbidden[static_cast<uint32_t>(b)];
+    BitSet*& first = ranges_.forbidden[a];
+    BitSet*& second = ranges_.forbidden[b];
     if (first && second) first->AddAll(*second);
     if (!first) first = second;
     second = first;
@@ -507,8 +506,7 @@ class Coalescer {
       if (nodes[i] == kHole) continue;
       conflicts_.Clear();
       graph_.GetAllNeighborColors(nodes[i], involvedNodes_, &conflicts_);
-      if (const BitSet* forbidden = ranges_.forbidden[static_cast<uint32_t>(nodes[i])])
-        conflicts_.AddAll(*forbidden);
+      if (const BitSet* forbidden = ranges_.forbidden[nodes[i]]) conflicts_.AddAll(*forbidden);
       if (conflicts_.Has(first + i)) possible = false;
       taken_.AddAll(conflicts_);
     }

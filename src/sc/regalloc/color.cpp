@@ -99,7 +99,7 @@ class Coloring {
     for (const SCInst* inst : alloc_.Listed(wholeQuad))
       for (const SCOperand* dst : inst->Dsts())
         for (uint32_t k = 0; dst && dst->kind == TempKind(group_) && k < dst->DwordSize(); ++k)
-          if (const RegColor color = ranges_.colors[static_cast<uint32_t>(dst->num) + k]; !color.IsNone())
+          if (const RegColor color = ranges_.colors[dst->num + k]; !color.IsNone())
             written.Add(static_cast<uint32_t>(color.reg));
     RegData(wholeQuad)->live->liveOut.ForEach([&](uint32_t range) {
       if (!ranges_.colors[range].IsNone()) return;
@@ -126,7 +126,7 @@ class Coloring {
       if (RegData(inst)->lastUses[i].IsEmpty()) continue;
       const int32_t range = GetSrcRangeId(alloc_.compiler, inst, i, group_);
       for (uint32_t k = 0; range >= 0 && k < inst->GetSrcDwordSize(i); ++k)
-        if (RegData(inst)->lastUses[i].Has(k)) Free(ranges_.colors[static_cast<uint32_t>(range) + k]);
+        if (RegData(inst)->lastUses[i].Has(k)) Free(ranges_.colors[range + k]);
     }
   }
 

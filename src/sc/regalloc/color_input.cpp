@@ -251,9 +251,7 @@ class CopyClassifier {
     return alloc_.group == SCREGS_SCALAR ? inst->Is(op::s_mov_b32, op::s_mov_b64)
                                          : inst->Is(op::v_mov_b32, op::v_mov_b64);
   }
-  RegColor ColorOf(int32_t range) const {
-    return alloc_.ranges[alloc_.group].colors[static_cast<uint32_t>(range)];
-  }
+  RegColor ColorOf(int32_t range) const { return alloc_.ranges[alloc_.group].colors[range]; }
   static bool IsUntouchable(const SCInst* def) { return def && def->Has(SCINST_ALLOC_COPY); }
 
   void ClassifyMove(SCInst* inst) { Add(inst, inst->Dst(), inst); }

@@ -34,7 +34,7 @@ CopyPiece ParallelCopy::SourceOf(const SCInst* move) {
 uint32_t* ParallelCopy::ReadersOf(SCRegType kind, int32_t reg) {
   if (kind != SCREG_S_FIX && kind != SCREG_V_FIX) return nullptr;
   Vector<uint32_t>& readers = readers_[GroupOf(kind)];
-  return static_cast<uint32_t>(reg) < readers.size() ? &readers[static_cast<uint32_t>(reg)] : nullptr;
+  return static_cast<uint32_t>(reg) < readers.size() ? &readers[reg] : nullptr;
 }
 
 SCOperand* ParallelCopy::Add(SCRegType kind, int32_t reg, const CopyPiece& source) {
@@ -145,7 +145,7 @@ void ParallelCopy::ExchangeRegisters(RegGroup of) {
   // By register, the move that reads it. In a cycle there is one.
   Vector<SCInst*> readerOf(alloc_.arena);
   for (SCInst* move : moves_)
-    if (GroupOf(move->Dst()->kind) == of) readerOf[static_cast<uint32_t>(SourceOf(move).Register())] = move;
+    if (GroupOf(move->Dst()->kind) == of) readerOf[SourceOf(move).Register()] = move;
 
   uint32_t left = 0;
   for (SCInst* move : moves_) {
@@ -157,13 +157,13 @@ void ParallelCopy::ExchangeRegisters(RegGroup of) {
     DropRead(move);
     const CopyPiece wanted = SourceOf(move);
     if (!wanted.LiesIn(dst->kind, dst->num)) {
-      SCInst* reader = readerOf[static_cast<uint32_t>(dst->num)];
+      SCInst* reader = readerOf[dst->num];
       const CopyPiece both = makeXor(dst, dst->num, SourceOf(reader), wanted);
       const CopyPiece old = makeXor(dst, wanted.Register(), both, wanted);
       const CopyPiece now = makeXor(dst, dst->num, both, old);
       DropRead(reader);
       old.SetAsSource(reader, 0);
-      readerOf[static_cast<uint32_t>(old.Register())] = reader;
+      readerOf[old.Register()] = reader;
       if (uint32_t* readers = ReadersOf(dst->kind, old.Register())) ++*readers;
       now.SetAsSource(move, 0);
     }

@@ -220,7 +220,7 @@ void RegisterAllocator::SettleScratch() {
                                            (scalarSpillsToScratch ? context->SlotsEnd(SCREGS_SCALAR) : 0));
   SCShaderInfo* info = compiler->shaderInfo;
   if (slots != 0) SpillingScratchBase();
-  if (spillArea.definition) info->scratchBuffers[static_cast<uint32_t>(spillArea.buffer)].count = slots;
+  if (spillArea.definition) info->scratchBuffers[spillArea.buffer].count = slots;
   result->spilledToScratch = slots != 0;
   const bool debugger = compiler->EnableDebugSupport() && info && info->GetTotalScratchSize() != 0;
   if (slots == 0 && compiler->OptFlagIsOn(SCFLAG_SPILL) && !debugger)

@@ -421,8 +421,7 @@ class ScratchTransformer {
     const SCOperand* index = shift->GetSrcOperand(1);
     const bool isInPlace = index->kind == SCREG_V_FIX && shift->Dst()->kind == SCREG_V_FIX &&
                            shift->GetSrcSubLoc(1) == 0 && index->num == shift->Dst()->num;
-    return isInPlace && shift->GetSrcImmed(0) < 32 && reads_[static_cast<uint32_t>(shift->id)] == 1 ? shift
-                                                                                                    : nullptr;
+    return isInPlace && shift->GetSrcImmed(0) < 32 && reads_[shift->id] == 1 ? shift : nullptr;
   }
 
   // Compares the address with that of each dword and takes the one that it leads to.
@@ -497,21 +496,18 @@ class ScratchTransformer {
   // What has only made addresses.
   void CountReads() {
     reads_.clear();
-    ForEachRead(cfg_, [this](const SCInst*, uint32_t, const SCInst* def) {
-      ++reads_[static_cast<uint32_t>(def->id)];
-    });
+    ForEachRead(cfg_, [this](const SCInst*, uint32_t, const SCInst* def) { ++reads_[def->id]; });
   }
 
   void RemoveUnread() {
     CountReads();
     while (!unread_.empty()) {
       SCInst* inst = unread_.pop_back();
-      if (!inst->IsLinked() || reads_[static_cast<uint32_t>(inst->id)] > 0 || !inst->IsAlu() ||
-          inst->NumDsts() != 1 || inst->Dst()->Def() != inst || WritesExec(inst))
+      if (!inst->IsLinked() || reads_[inst->id] > 0 || !inst->IsAlu() || inst->NumDsts() != 1 ||
+          inst->Dst()->Def() != inst || WritesExec(inst))
         continue;
       for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
-        if (SCInst* def = inst->GetSrcDef(i); def && --reads_[static_cast<uint32_t>(def->id)] == 0)
-          unread_.push_back(def);
+        if (SCInst* def = inst->GetSrcDef(i); def && --reads_[def->id] == 0) unread_.push_back(def);
       inst->RemoveAndDelete();
     }
   }

@@ -64,7 +64,7 @@ void Spiller::FindValues() {
 
 SpillValue* Spiller::ValueOf(const SCOperand* operand) const {
   if (!operand || operand->kind != TempKind(group_) || !operand->Def()) return nullptr;
-  return RegData(operand->Def())->noRange ? nullptr : rangeInfo_[static_cast<uint32_t>(operand->num)];
+  return RegData(operand->Def())->noRange ? nullptr : rangeInfo_[operand->num];
 }
 
 // Where blocks stand, and which of them read each value.

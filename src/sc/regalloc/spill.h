@@ -156,7 +156,7 @@ class Spiller {
   // The value that an operand is or holds. Null for what isn't one of the group.
   Value* ValueOf(const SCOperand* operand) const;
   Value* ValueRead(const SCInst* inst, uint32_t src) const { return ValueOf(inst->GetSrcOperand(src)); }
-  Value* ValueIn(const SCOperand* holder) const { return rangeInfo_[static_cast<uint32_t>(holder->num)]; }
+  Value* ValueIn(const SCOperand* holder) const { return rangeInfo_[holder->num]; }
   // Any of its dwords, and all of them.
   template <class Live>
   static bool IsLive(const Value& value, const Live& live) {

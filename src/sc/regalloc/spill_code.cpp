@@ -145,7 +145,7 @@ SCOperand* Spiller::CreateReload(SCInst* reader, Value* value, int32_t reg) {
 }
 
 SCOperand* Spiller::NoteHolder(SCInst* inst, Value* value) {
-  rangeInfo_[static_cast<uint32_t>(inst->Dst()->num)] = value;
+  rangeInfo_[inst->Dst()->num] = value;
   return inst->Dst();
 }
 

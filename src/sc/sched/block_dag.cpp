@@ -103,7 +103,7 @@ class OperandUseInfoTable {
     constexpr uint32_t kRegisters = SCOPND_SUBRDESCRIPTOR + 1;
     if (HasNumbers(kind)) return &entries_[kRegisters + 2 * num + (kind == SCREG_V_FIX)];
     const bool isSpecial = kind >= SCREG_M_FIX && kind <= SCREG_HW;
-    return isSpecial || IsMemoryToken(kind) ? &entries_[static_cast<uint32_t>(kind)] : nullptr;
+    return isSpecial || IsMemoryToken(kind) ? &entries_[kind] : nullptr;
   }
 
   // Calls visit(entry) for each that a part of an operand has.

@@ -137,7 +137,7 @@ class Sequencer {
   }
 
   void AddEndingLineage(const InstDAGNode* node, int lineage) {
-    lineages[static_cast<uint32_t>(lineage)].nextEnding = Of(node).endingLineages;
+    lineages[lineage].nextEnding = Of(node).endingLineages;
     Of(node).endingLineages = lineage;
   }
 
@@ -246,7 +246,7 @@ class Sequencer {
 
   // What a lineage's instruction reads besides the value before it lies in another register.
   void AddReadersOfOthers(int lineage, RegisterClass group, InterferenceGraph* graph) {
-    const Vector<InstDAGNode*>& nodes = *lineages[static_cast<uint32_t>(lineage)].nodes;
+    const Vector<InstDAGNode*>& nodes = *lineages[lineage].nodes;
     for (uint32_t i = 1; i < nodes.size(); ++i)
       for (const DAGEdgeInfo* edge : nodes[i]->predEdges)
         if (edge->type == DAGEdgeInfo::DAG_EDGE_DATA && ClassOf(edge->from) == group)
@@ -288,13 +288,13 @@ class Sequencer {
   // Calls `visit` with the lineages to which a node belongs, or that end there, until it returns true.
   template <class Visit>
   bool FindLineage(const InstDAGNode* node, Visit visit) {
-    if (visit(lineages[static_cast<uint32_t>(Of(node).lineage)])) return true;
+    if (visit(lineages[Of(node).lineage])) return true;
     return FindEnding(node, visit);
   }
   template <class Visit>
   bool FindEnding(const InstDAGNode* node, Visit visit) {
-    for (int i = Of(node).endingLineages; i != kNone; i = lineages[static_cast<uint32_t>(i)].nextEnding)
-      if (visit(lineages[static_cast<uint32_t>(i)])) return true;
+    for (int i = Of(node).endingLineages; i != kNone; i = lineages[i].nextEnding)
+      if (visit(lineages[i])) return true;
     return false;
   }
   void Meet(const InstDAGNode* node, const InstDAGNode* other) {
@@ -339,12 +339,12 @@ class Sequencer {
 
   // Of the register that a node writes for the rest of its lineage.
   int ColorOf(const InstDAGNode* node) {
-    const Lineage& lineage = lineages[static_cast<uint32_t>(Of(node).lineage)];
+    const Lineage& lineage = lineages[Of(node).lineage];
     return node == lineage.nodes->back() ? kNone : lineage.color;
   }
 
   bool NeedsRegisterFirst(const InstDAGNode* node) {
-    const Lineage& own = lineages[static_cast<uint32_t>(Of(node).lineage)];
+    const Lineage& own = lineages[Of(node).lineage];
     return ColorOf(node) != kNone && node == *own.nodes->begin();
   }
 
@@ -353,7 +353,7 @@ class Sequencer {
     if (!NeedsRegisterFirst(node)) return false;
     const int color = ColorOf(node);
     const RegisterClass group = ClassOf(node);
-    return held_[group][static_cast<uint32_t>(color)] && !FindEnding(node, [&](const Lineage& ending) {
+    return held_[group][color] && !FindEnding(node, [&](const Lineage& ending) {
              return ending.color == color && ClassOfLineage(ending) == group;
            });
   }
@@ -368,11 +368,11 @@ class Sequencer {
       found = true;
     }
     FindEnding(node, [this](const Lineage& ending) {
-      if (ending.color != kNone) held_[ClassOfLineage(ending)][static_cast<uint32_t>(ending.color)] = false;
+      if (ending.color != kNone) held_[ClassOfLineage(ending)][ending.color] = false;
       return false;
     });
     if (const int color = ColorOf(node); color != kNone && ClassOf(node) != kNoRegister)
-      held_[ClassOf(node)][static_cast<uint32_t>(color)] = true;
+      held_[ClassOf(node)][color] = true;
     return found;
   }
 
@@ -407,7 +407,7 @@ class Sequencer {
   }
 
   void AssignNewColor(const InstDAGNode* node) {
-    lineages[static_cast<uint32_t>(Of(node).lineage)].color = colorCount_[ClassOf(node)]++;
+    lineages[Of(node).lineage].color = colorCount_[ClassOf(node)]++;
   }
 
   BlockDAGInfo& dag_;

@@ -109,7 +109,7 @@ constexpr CompareTable MakeCompares(Encoding encoding) {
   for (const CompareBlock& block : kCompares) {
     const int first = block.first[encoding];
     for (int i = 0; i < 16 && first >= 0 && block.sort.suffixes[i]; ++i) {
-      CompareOpEntry& entry = table[static_cast<size_t>(first + i)];
+      CompareOpEntry& entry = table[first + i];
       entry.opcode = static_cast<int16_t>(first + i);
       entry.swapped = static_cast<int16_t>(first + block.sort.mirrored[i]);
       entry.name = kNames[encoding].text[first + i];

@@ -16,7 +16,7 @@ SCBlock* BlockCopier::CopyOf(const SCBlock* block) const {
 SCOperand* BlockCopier::CopyOf(SCOperand* operand) const {
   const SCInst* def = operand->Def();
   if (!def || !def->block || !CopyOf(def->block)) return operand;
-  return insts_[static_cast<uint32_t>(def->id)]->GetDstOperand(
+  return insts_[def->id]->GetDstOperand(
       static_cast<uint32_t>(def->Dsts().Find(operand)));
 }
 
@@ -50,7 +50,7 @@ SCBlock* BlockCopier::CopyBlock(const SCBlock* block, SCBlock* after) {
   blocks_[block->id] = {copy, generation_};
   for (const SCInst* inst : block->insts) {
     SCInst* clone = inst->Clone(&cfg_->compiler->instArena, cfg_->compiler);
-    insts_[static_cast<uint32_t>(inst->id)] = clone;
+    insts_[inst->id] = clone;
     copy->Append(clone);
     if (cfg_->IsInRootSet(inst)) cfg_->AddToRootSet(clone);
   }

@@ -63,7 +63,7 @@ class GroupAddresses {
     Sum address;
     uint32_t block;  // its number in the loop
   };
-  uint32_t& ReadsOf(const SCInst* def) { return reads_[static_cast<uint32_t>(def->id)]; }
+  uint32_t& ReadsOf(const SCInst* def) { return reads_[def->id]; }
 
   bool Reduce(const WhileLoop* loop) {
     if (loop->HasContinue()) return false;

@@ -38,7 +38,7 @@ Source FollowCopies(Source source, const WhileLoop* loop) {
     const SCInst* def = WholeDefOf(source);
     const int copied = def && (!loop || IsInLoop(def->block, loop)) ? CopiedSource(def) : -1;
     if (copied < 0) break;
-    source = def->Srcs()[static_cast<uint32_t>(copied)];
+    source = def->Srcs()[copied];
   }
   return source;
 }

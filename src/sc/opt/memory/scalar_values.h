@@ -22,8 +22,8 @@ class ScalarValues {
   Source Later(const Source& a, const Source& b) const;
 
   // Where an instruction stands in the layout.
-  uint32_t PlaceOf(const SCInst* inst) const { return places_[static_cast<uint32_t>(inst->id)]; }
-  void SetPlace(const SCInst* inst, uint32_t place) { places_[static_cast<uint32_t>(inst->id)] = place; }
+  uint32_t PlaceOf(const SCInst* inst) const { return places_[inst->id]; }
+  void SetPlace(const SCInst* inst, uint32_t place) { places_[inst->id] = place; }
 
  private:
   Vector<uint32_t> places_;  // by instruction

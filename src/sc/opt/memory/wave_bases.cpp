@@ -170,7 +170,7 @@ class WaveBases {
         whole->hasLanes = true, whole->lanes = value;
       return whole;
     }
-    Parts*& parts = parts_[static_cast<uint32_t>(sum->id)];
+    Parts*& parts = parts_[sum->id];
     if (!parts) parts = Add(value, sum, depth);
     return parts;
   }
@@ -418,7 +418,7 @@ class WaveBases {
     SCInst* last = lanes.lo.Def();
     if (!last || (lanes.hi.Def() && scalars_.PlaceOf(lanes.hi.Def()) >= scalars_.PlaceOf(last)))
       last = lanes.hi.Def();
-    Vector<MergedLanes>*& made = merges_[static_cast<uint32_t>(last->id)];
+    Vector<MergedLanes>*& made = merges_[last->id];
     if (!made) made = arena_->New<Vector<MergedLanes>>(arena_);
     for (const MergedLanes& merged : *made)
       if (merged.halves == lanes) return merged.whole;

@@ -54,7 +54,7 @@ CodeMotion::CodeMotion(SCCFG* cfg, const BlockDominators& dominators)
 // ---- early and late ----
 
 SCBlock* CodeMotion::GetEarly(const SCInst* inst) const {
-  SCBlock* early = props_[static_cast<uint32_t>(inst->id)].early;
+  SCBlock* early = props_[inst->id].early;
   return early ? early : inst->block;
 }
 

@@ -27,7 +27,7 @@ class CodeMotion {
     bool moved;
   };
 
-  Position& PropOf(const SCInst* inst) { return props_[static_cast<uint32_t>(inst->id)]; }
+  Position& PropOf(const SCInst* inst) { return props_[inst->id]; }
   void NoteUse(const SCInst* def, SCBlock* block);
   void NotePhiUses(const SCBlock* block);
   SCBlock* ChooseBlock(const SCInst* inst, bool loadsLeaveLoops);
