@@ -36,7 +36,7 @@ template <class ClassOf>
 uint8_t Classify(const SCInst* inst, ClassOf&& classOf) {
   if (inst->Is(op::sys_input, op::lane_id)) return kHonest;
   if (inst->Is(op::s_load_dword)) return inst->Has(SCINST_IN_BOUNDS) ? kHonest : kNegative;
-  // These make a sign of upper bits, of which the promise tells nothing.
+  // Such operations make a sign of upper bits, of which the promise tells nothing.
   if (inst->Is(op::v_ashr_i32, op::s_ashr_i32, op::v_mul_hi_i32)) return kNegative;
   const SCInstVectorAlu* alu = inst->AsSCInstVectorAlu();
   if (alu && (alu->negateMask || alu->signExtendMask)) return kNegative;

@@ -381,7 +381,7 @@ SCInst* GenConversion(BrigTranslator& t, const Conversion& c) {
   return BrigTranslator::GetTypeSize(c.sourceType) == 8 ? GenLongToFloat(t, c) : GenSmallIntToFloat(t, c);
 }
 
-// Those by GenCvtB64F64, which not all chips can do.
+// True for conversions by GenCvtB64F64, which not all chips can do.
 bool RoundsDoubles(const Conversion& c) {
   const bool isLong = c.type == BRIG_TYPE_U64 || c.type == BRIG_TYPE_S64;
   return isLong &&

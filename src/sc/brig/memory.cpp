@@ -290,7 +290,7 @@ SCInst* BrigTranslator::GenMemoryOp(SCOpcode opcode, const AnyOperand& dst, cons
   // Nothing may pass an access by which work-items wait for each other, not even another load.
   const bool writes = inst->IsStore() || inst->IsAtomic() || order != SCORDER_NONE;
   AddMemoryTokens(inst, writes ? addr.spaces : 0, addr.spaces);
-  // Others may wait for what an atomic operation writes, even when its own work-item is done.
+  // Other work-items may wait for what an atomic operation writes, even when its own is done.
   if (inst->IsAtomic() || order != SCORDER_NONE) cfg->AddToRootSet(inst);
   if (auto* access = inst->As<SCInstHsaMem>()) {
     const bool small = inst->IsStore() && inst->GetMemWriteWidth() < 4;
@@ -327,7 +327,7 @@ void BrigTranslator::AddMemoryTokens(SCInst* inst, uint32_t writes, uint32_t rea
 SCInstInternalMisc* BrigTranslator::GenFence(uint32_t spaces) {
   SCInst* fence = MakeInst(op::fence);
   AddMemoryTokens(fence, spaces, spaces);
-  // It stays, even if nobody accesses the memory behind it.
+  // A fence stays, even if nobody accesses the memory behind it.
   cfg->AddToRootSet(AppendToIRList(fence));
   return fence->As<SCInstInternalMisc>();
 }

@@ -9,8 +9,8 @@ class SCCFG;
 // From BRIG to a graph in SSA form whose structure is known.
 void TranslateBrig(CompilerBase& compiler, PassState& state);
 
-// Its steps, in order. The translator leaves three blocks for each kernel and function: entry, body and exit.
-// The body holds everything, with labels in it.
+// The steps of TranslateBrig, in order. The translator leaves three blocks for each kernel and function:
+// entry, body and exit. The body holds everything, with labels in it.
 
 // Where the client wants it, puts the callees' bodies in place of the calls.
 void InlineAllCalls(BrigTranslator& translator);

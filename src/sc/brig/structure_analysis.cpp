@@ -193,7 +193,7 @@ SCOperand* StructureAnalyzer::Select(int32_t selector, SCBlock* block, uint32_t 
   return move->Dst();
 }
 
-// Those that are going to this part, or to any other, branch off at the end of the block.
+// Lanes that are going to this part, or to any other, branch off at the end of the block.
 void StructureAnalyzer::Branch(SCBlock* block, SCOperand* selected, SCCmpCond cond, uint32_t number,
                                SCBlock* target, int32_t location) {
   SCBuilder b(compiler_);

@@ -14,7 +14,7 @@ namespace {
 // SCInstInternalOp0::inputKind of what stands for such an instruction.
 uint32_t KindOfMark(MissingPart missing) { return 1 + static_cast<uint32_t>(missing); }
 
-// Its `inputValue`: what the message has to name.
+// SCInstInternalOp0::inputValue of the same: what the message has to name.
 uint32_t ValueOfMark(const Inst& inst, MissingPart missing) {
   if (missing != MissingPart::AtomicOpcode) return inst.opcode();
   return uint32_t{InstAtomic(inst).atomicOperation()} << 16 | inst.type();

@@ -68,7 +68,7 @@ class Assembler {
 
   // ---- operands as the fields of instructions have them: operands.cpp ----
 
-  // They count the registers that the code uses. Source i may be a part of its operand.
+  // These functions count the registers that the code uses. Source i may be a part of its operand.
 
   uint32_t EncodeSSrc8(const SCInst* inst, uint32_t i);  // scalar registers and constants
   uint32_t EncodeSSrc7(const SCInst* inst, uint32_t i);  // scalar registers

@@ -232,7 +232,7 @@ uint32_t Emitter::GetHwOpcode(SCOpcode opcode) const {
   return static_cast<uint32_t>(number);
 }
 
-// Their names have a k behind the first word, and moves say that they extend the sign.
+// SOPK operations have a k behind the first word of their names, and moves say that they extend the sign.
 uint32_t Emitter::MapOpcodeToSopK(hx5_enc encoding, uint32_t opcode) const {
   const hx5_opcode_rec* plain = isa_.get_opcode(encoding, opcode);
   if (!plain) compiler_->Error(SCERR_INTERNAL);

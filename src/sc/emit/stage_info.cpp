@@ -80,7 +80,7 @@ SCShaderInfoHsaCS::SCShaderInfoHsaCS(CompilerBase* compiler, const KernelInfo& k
   requests.kernargSegmentPtr = kernel.Uses(KernelInput::KernargSegmentPtr);
   requests.dispatchId = kernel.Uses(KernelInput::DispatchId);
   requests.flatScratchInit = kernel.Uses(KernelInput::FlatScratchInit);
-  // They are filled even when the code doesn't read them in the end.
+  // User registers are filled even when the code doesn't read them in the end.
   userSgprCount = kernel.userRegisters;
   RaiseSgprCount(userSgprCount);
 

@@ -287,7 +287,7 @@ class BlockWaitcntBrackets {
   // Apart from registers.
   void AwaitOrder(const SCInst* inst) {
     const auto* waits = inst->Data<InstAssemblerPhaseData>();
-    // Those who run next don't know what is in flight. Other lanes only need their registers.
+    // Whoever runs next doesn't know what is in flight. Other lanes only need their registers.
     if (inst->Is(op::s_cbranch_join)) AwaitPlaces({kFirstScalar, kPlaces - kFirstScalar}, kAll);
     if (inst->Is(op::ret, op::s_trap) || (waits && waits->waitAllBefore))
       for (InstCounterType c : kAll) AwaitAll(c);

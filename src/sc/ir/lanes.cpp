@@ -25,7 +25,7 @@ bool ActivatesLanes(const SCInst* inst) {
 
 bool ReadsExec(const SCInst* inst) {
   if (inst->IsVector() || inst->IsKill() || NamesExec(inst)) return true;
-  // Others run with the same lanes.
+  // Whoever takes over runs with the same lanes.
   if (inst->Is(op::call, op::hcall, op::ret, op::s_trap, op::s_sendmsg, op::s_cbranch_fork,
                op::s_cbranch_g_fork))
     return true;

@@ -71,7 +71,7 @@ class CleanCFExec {
 
   // ---- branches ----
 
-  // Those that lead to where the wave comes anyway.
+  // Removes a branch that leads to where the wave comes anyway.
   void RemoveNeedlessBranch(SCBlock* block) {
     SCInst* branch = block->GetCFInst();
     if (branch && branch->IsCBranch() &&

@@ -123,7 +123,7 @@ SCInst* ClampToFinite(SCBuilder& b, SCInst* value) {
 
 // ---- fast division of single floats ----
 
-// It serves programs that have their denormal values flushed.
+// Fast division serves programs that have their denormal values flushed.
 namespace {
 
 SCOpcode ReciprocalFor(const SCInst* division) {

@@ -137,7 +137,7 @@ class LegalizeFloatModes {
       SetBits(mode, kIeee, inst->ieeeMode == SCIEEE_ON);
   }
 
-  // Others may write the register, or lanes go on that wait since it held something else.
+  // True if other code may write the register, or lanes go on that wait since it held something else.
   static bool ForgetsMode(const SCInst* inst) {
     return inst->Is(op::call, op::hcall, op::s_trap, op::s_cbranch_fork, op::s_cbranch_g_fork);
   }

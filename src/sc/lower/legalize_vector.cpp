@@ -150,7 +150,7 @@ void Legalizer::LegalizeVectorOp1(SCInstVectorAlu* inst) {
   CheckForMaxInputs(inst, inst->ModifiersForceVop3());
 }
 
-// It writes scalar registers only.
+// v_readfirstlane_b32 writes scalar registers only.
 void Legalizer::LegalizeReadFirstLane(SCInstVectorAlu* inst) {
   if (SCOperand* result = inst->Dst(); !result->IsScalar()) {
     SCInst* move = SCBuilder(compiler_).After(inst).run(result->IsVector() ? op::v_mov_b32 : op::s_mov_b32);
@@ -162,7 +162,7 @@ void Legalizer::LegalizeReadFirstLane(SCInstVectorAlu* inst) {
   RequireVreg(inst, 0);
 }
 
-// They take any source, but don't change it.
+// Moves take any source, but don't change it.
 void Legalizer::LegalizeVectorMove(SCInstVectorAlu* inst) {
   LegalizeParts(inst);
   if (inst->ModifiersForceVop3()) LegalizeVectorMov(inst);
@@ -328,7 +328,7 @@ void Legalizer::LegalizeVectorOp3(SCInstVectorAlu* inst) {
   CheckForMaxInputs(inst, true);
 }
 
-// It writes VCC on its way when the mask lies elsewhere.
+// The instruction writes VCC on its way when the mask lies elsewhere.
 void Legalizer::LegalizeVectorOp3ReadsVcc(SCInstVectorAlu* inst) {
   LegalizeVectorOp3(inst);
   if (inst->GetSrcOperand(3)->kind != SCREG_VCC && inst->NumDsts() == 1)

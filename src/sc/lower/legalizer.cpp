@@ -252,7 +252,7 @@ void Legalizer::LegalizeExport(SCInstExport* inst) {
 
 // ---- branches ----
 
-// They become comparisons, scalar ones or vector ones, whose second value can be moved.
+// Branches become comparisons, scalar ones or vector ones, whose second value can be moved.
 void Legalizer::LegalizeInternalCF(SCInst* branch) {
   const bool isWide = branch->Is(op::if_wv_f64, op::if_wv_i64, op::if_wv_u64);
   if (!isWide && !branch->Is(op::if_wv_f32, op::if_wv_i32, op::if_wv_u32)) return;

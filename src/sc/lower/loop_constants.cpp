@@ -23,7 +23,7 @@ class LoopConstants {
   }
 
  private:
-  // It moves what the loop doesn't change.
+  // True if the instruction moves what the loop doesn't change.
   static bool IsMoveFromOutside(const SCInst* inst, const CFRegion* loop) {
     if (!inst->Is(op::v_mov_b32, op::s_mov_b32) || !inst->Has(SCINST_LEGALIZER_MOVE)) return false;
     if (inst->SrcIsImmed(0)) return true;

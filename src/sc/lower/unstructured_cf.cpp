@@ -40,7 +40,7 @@ struct FuncRecord : CFRegionPhaseData {
   bool hasBarrier = false;  // or calls a function that has one
 };
 
-// They do so at the start of the block, wherever in it the barrier has come to stand.
+// True if the block has a barrier. Lanes meet at its start, wherever in it the barrier has come to stand.
 bool LanesMeet(const SCBlock* block) {
   for (const SCInst* inst : block->insts)
     if (inst->IsBarrier()) return true;
@@ -78,7 +78,8 @@ class ForkJoiner {
   }
 
  private:
-  // Those that a wave may run while other lanes wait on the stack: all that a fork leads to, be it backwards.
+  // Finds the blocks that a wave may run while other lanes wait on the stack: all that a fork leads to, be it
+  // backwards.
   void FindPartedBlocks(Vector<SCBlock*>* parted) {
     const auto addSuccessors = [parted](const SCBlock* block) {
       for (SCBlock* succ : block->succs)

@@ -6,7 +6,7 @@
 namespace sc {
 namespace {
 
-// These reach memory that the driver lays out, within its bounds.
+// True if the store reaches memory that the driver lays out, within its bounds.
 bool WritesOwnMemory(const SCInst* store) {
   const SCOperand* state = store->Dst();
   return state && (state->kind == SCMEM_RING || state->kind == SCMEM_SCATTER ||

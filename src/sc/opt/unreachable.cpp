@@ -108,7 +108,8 @@ class UnreachableBlocks {
     block->RemoveAndDelete();
   }
 
-  // It can't stay: what a function needs of registers and scratch memory is provided by way of its callers.
+  // A function that nobody calls can't stay: what it needs of registers and scratch memory is provided by way
+  // of its callers.
   void RemoveFunction(FuncRegion* func) {
     const SCBlock* end = func->exit->Next();
     for (SCBlock* block = func->header; block != end;) Remove(std::exchange(block, block->Next()));

@@ -42,7 +42,7 @@ bool ReadsResultAsAsked(const SourceRead& read, const PatternOperand& wanted) {
   return read.subLoc() == 0 && (mayIgnoreTop || read.size() == read.operand()->size);
 }
 
-// Its result is what its operation says, whichever lanes run.
+// True if the result is what the operation says, whichever lanes run.
 bool IsOrdinary(const SCInst* inst) {
   if (inst->Has(SCINST_BALLOT) || (inst->Has(SCINST_EXEC_DEPENDENT) && !inst->Is(op::v_readfirstlane_b32)))
     return false;

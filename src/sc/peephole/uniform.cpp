@@ -14,7 +14,7 @@ bool HasLanes(const SCOperand* operand) {
 
 bool IsLaneBranch(const SCInst* inst) { return inst->Is(op::if_th_bit0, op::if_th_bit1); }
 
-// The others have their results in registers that the wave shares.
+// False if the results lie in registers that the wave shares.
 bool CanVary(const SCInst* inst) {
   return IsLaneBranch(inst) || inst->Has(SCINST_BALLOT) ||
          std::any_of(inst->Dsts().begin(), inst->Dsts().end(), HasLanes);
@@ -31,7 +31,7 @@ bool ReadsNumberAsMask(const SCInst* inst) {
   return false;
 }
 
-// Its result differs between lanes whatever it reads. A flat address may lead to private memory.
+// True if the result differs between lanes whatever is read. A flat address may lead to private memory.
 bool IsVaryingSeed(const SCInst* inst) {
   if (inst->IsPhi() && (!inst->block->cfg->structured || inst->block->IsFuncEntry())) return true;
   const auto* buffer = inst->As<SCInstMemBuf>();

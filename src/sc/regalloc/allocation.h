@@ -130,7 +130,7 @@ struct AllocationState {
       RegData(postOrder[i])->endListed = listed.size();
     }
   }
-  // Those of a block. Some may have been removed since.
+  // The listed instructions of a block. Some may have been removed since.
   struct InstRange {
     SCInst* const* first;
     SCInst* const* last;

@@ -34,7 +34,7 @@ class SpillCompactor {
   }
 
  private:
-  // It is needed somewhere from `begin` to `end`, which count accesses and the borders of blocks from 1 on.
+  // A slot is needed somewhere from `begin` to `end`, which count accesses and borders of blocks from 1 on.
   struct Slot {
     uint32_t begin;
     uint32_t end;

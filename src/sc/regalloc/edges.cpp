@@ -1,6 +1,6 @@
 // Copies that edges need before values get registers.
 //
-// Those for a phi stand at the end of the block from which the lanes come. When that block has other
+// Copies for a phi stand at the end of the block from which the lanes come. When that block has other
 // successors, they would be made on those edges, too, so the edge to the phi gets a block of its own. So does
 // the edge on from a call: before it the copies would overwrite its arguments, and its results are taken in
 // the block behind it.

@@ -130,7 +130,7 @@ bool NeedsConditionCode(const SCInst* inst) {
 
 // Without a spare register, exclusive-ors exchange two registers at a time: one of them is right afterwards.
 void ParallelCopy::ExchangeRegisters(RegGroup of) {
-  // They write the condition code.
+  // Scalar exclusive-ors write the condition code.
   if (of == SCREGS_SCALAR && NeedsConditionCode(before_ ? before_ : block_->GetCFInst()))
     alloc_.compiler->Error(SCERR_OUT_OF_REGISTERS);
   const SCOpcode opcode = of == SCREGS_SCALAR ? op::s_xor_b32 : op::v_xor_b32;

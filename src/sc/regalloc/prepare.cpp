@@ -134,7 +134,7 @@ void RegisterAllocator::NoteRegisters(const SCInst* inst) {
     if (!inst->block->IsMainEntry()) fixedWritesOutsideEntry = true;
   }
 
-  // Those that are only read have numbers among the ranges, too.
+  // Fixed registers that are only read have numbers among the ranges, too.
   for (const SCInst::src_desc& src : inst->Srcs())
     if (function && IsFixedReg(src.operand)) {
       uint32_t& count = function->fixedCount[GroupOf(src.operand->kind)];
@@ -231,7 +231,7 @@ void RegisterAllocator::PrepareBoundary(SCInst* inst) {
   if (inst->Is(op::ret)) {
     if (SCInst* address = inst->GetSrcDef(0)) address->Set(SCINST_ALLOC_COPY);
   } else if (inst->Is(op::break_, op::continue_)) {
-    // It takes lanes out of the mask where the mask lies, so that nothing else may lie there.
+    // A break takes lanes out of the mask where the mask lies, so that nothing else may lie there.
     if (SCInst* mask = inst->GetSrcDef(1); mask && RegData(mask)) {
       RegData(mask)->fixed = true;
       if (!mask->IsPhi()) mask->Set(SCINST_ALLOC_COPY);
@@ -258,7 +258,7 @@ void RegisterAllocator::PrepareBoundary(SCInst* inst) {
   } else if (inst->Is(op::call)) {
     record->fixed = true;
   } else if (inst->Is(op::div_step_u32)) {
-    // Its results can't be spilled, so copies last in their place.
+    // The results can't be spilled, so copies last in their place.
     for (uint32_t i : {0u, 1u}) CopyDestination(compiler, inst, i);
     record->fixed = true;
     for (uint32_t i : {0u, 1u})

@@ -69,7 +69,7 @@ class LivenessAdapter {
         def(static_cast<uint32_t>(dst->num), dst->DwordSize());
     }
   }
-  // Their values are read by the copies in the block.
+  // The values of phis are read by the copies in the block.
   template <class Use>
   void VisitPhiUses(SCBlock*, Use&&) const {}
 

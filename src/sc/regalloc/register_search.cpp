@@ -34,7 +34,7 @@ void Spiller::EvictAssignedRegs(uint32_t first, uint32_t count) {
     if (Value* owner = physToRange_[reg]; owner && owner != &physical_) Evict(owner);
 }
 
-// Those that the current instruction reads, too.
+// Evicts even the values that the current instruction reads.
 void Spiller::EvictAll() {
   for (Value* owner : physToRange_) {
     if (owner) owner->pinned = false;

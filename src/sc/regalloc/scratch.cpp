@@ -33,7 +33,7 @@ uint8_t SpecialRegisterOf(const SCOperand* operand) {
   }
 }
 
-// Those that are needed before an instruction, given those needed behind it.
+// The special registers that are needed before an instruction, given those needed behind it.
 uint8_t LiveBefore(const SCInst* inst, uint8_t live) {
   if (inst->Has(SCINST_NO_CODE)) return live;
   for (const SCOperand* dst : inst->Dsts()) live = static_cast<uint8_t>(live & ~SpecialRegisterOf(dst));

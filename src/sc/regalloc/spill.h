@@ -5,8 +5,8 @@
 
 // Finds registers for a function that needs more of them than there are, one group at a time.
 //
-// It walks the blocks in the order in which they run and keeps track of what each register holds. When an
-// instruction needs a register and none is free, a value is evicted: it just isn't in a register any more.
+// The spiller walks the blocks in the order in which they run and keeps track of what each register holds.
+// When an instruction needs a register and none is free, a value is evicted: it just isn't in one any more.
 // The next instruction that reads it gets it back from its slot or, when it follows from constants, computes
 // it again. Only then is it stored, right behind its definition; a phi, at the end of each edge to it. The
 // slots of vector values lie in scratch memory. Where those of scalar values lie is settled in the end

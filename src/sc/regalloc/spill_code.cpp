@@ -66,8 +66,8 @@ SCInst* Spiller::CreateOneVectorReload(SCBuilder& b, const Value& value, uint32_
 
 // ---- single dwords of scalar values ----
 
-// They name a lane of a vector register that doesn't take part in the allocation. All stores of a phi write
-// the same operand; the first counts as its definition.
+// Spill code names a lane of a vector register that doesn't take part in the allocation. All stores of a phi
+// write the same operand; the first counts as its definition.
 SCInst* Spiller::CreateOneScalarSpill(SCBuilder& b, const Value& value, uint32_t dword,
                                       const SCSource& source) {
   SCOperand* lane = value.spillInst[dword];
@@ -125,7 +125,7 @@ void Spiller::CreateSpill(Value* value) {
 }
 
 SCOperand* Spiller::CreateReload(SCInst* reader, Value* value, int32_t reg) {
-  // Others may lie where dwords lay that have ended. Merges leave them alone.
+  // Other values may lie where dwords lay that have ended. Merges leave them alone.
   if (IsRecomputed(*value) && (IsWhole(*value, live_) || value->def->Is(op::merge, op::undefined)))
     return NoteHolder(CreateRecomputed(reader, *value, RegColor(reg)), value);
 

@@ -131,7 +131,7 @@ void Spiller::StoreInputsOfSpilledPhis() {
     }
 }
 
-// They are all in registers at once, at best in those of their phis. False when there isn't room.
+// Has all inputs in registers at once, at best in those of their phis. False when there isn't room.
 bool Spiller::BringBackPhiInputs() {
   const Vector<SCInst*>& copies = RegData(block_)->phiCopies;
   for (const SCInst* copy : copies)

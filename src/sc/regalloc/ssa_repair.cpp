@@ -94,7 +94,7 @@ bool Spiller::FindLostHolders(BlockSpills* block, uint32_t round) {
   return block->lostInRound == round;
 }
 
-// Those that are found, in the order of their registers.
+// Adds the values that are found, in the order of their registers.
 void Spiller::AddLost(BlockSpills* block, uint32_t round) {
   if (!block->lostAtEntry) block->lostAtEntry = arena_->New<BitSet>(arena_, numRegsAvail_);
   block->lostAtEntry->AddAll(found_);
@@ -201,7 +201,7 @@ bool Spiller::MayGetPhis(const SCBlock* block) const {
                      [](const SCBlock* pred) { return pred->NumSuccs() == 1; });
 }
 
-// It has no inputs until it turns out to be read.
+// The phi has no inputs until it turns out to be read.
 SCOperand* Spiller::CreateReloadPhi(SCBlock* block, Value* value, int32_t reg) {
   SCInst* phi = MakeSCInst(regAlloc_.compiler, op::phi);
   phi->SetDstRegWithSize(0, TempKind(group_), 0, static_cast<uint16_t>(4 * value->dwords));

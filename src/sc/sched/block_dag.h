@@ -16,7 +16,7 @@ struct DAGEdgeInfo {
     DAG_EDGE_LINEAGE,   // it takes over the register that the other still reads, see min_reg_sequence.cpp
   };
 
-  // It counts in weights and heights.
+  // True if the edge counts in weights and heights.
   bool IsMeasured() const { return type != DAG_EDGE_EXEC; }
   bool CarriesValue() const { return type == DAG_EDGE_DATA || type == DAG_EDGE_OUTPUT; }
   bool JoinsLineages() const { return type == DAG_EDGE_LINEAGE; }

@@ -15,7 +15,7 @@ bool Reads(const SCInst* inst, const SCOperand* value) {
   return false;
 }
 
-// It only makes a value of others.
+// True if the instruction only makes a value of others.
 bool IsFree(const SCInst* inst) {
   const auto isTemp = [](const SCOperand* operand) {
     return operand && (operand->IsTemp() || operand->IsImmed());
@@ -26,7 +26,7 @@ bool IsFree(const SCInst* inst) {
          isTemp(inst->Dst()) && !inst->IsOptRestrictedByExecMask();
 }
 
-// It may stand before `place`, which comes earlier in its block.
+// True if the instruction may stand before `place`, which comes earlier in its block.
 bool CanMoveBefore(const SCInst* inst, const SCInst* place) {
   if (!IsFree(inst)) return false;
   for (const SCInst* other = inst->Prev(); other; other = other->Prev()) {

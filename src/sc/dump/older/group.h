@@ -12,7 +12,7 @@ constexpr int kNoUnit = -1;
 constexpr int kTransUnit = 4;  // 0 to 3 are x, y, z and w
 
 bool HasTransUnit(const ChipFacts& chip);
-// The other units can't run the operation.
+// True if the other units can't run the operation.
 bool NeedsTransUnit(const AluInst& inst, const ChipFacts& chip);
 
 // The cycle in which a source is read, -1 for swizzles that the unit doesn't have.

@@ -50,7 +50,7 @@ class ClauseList {
   void SetLdsMode(LdsMode mode);
 
   bool IsQuen() const { return list_.chip.generation == SCGEN_QUEN; }
-  // These reach registers by an index that has to be loaded.
+  // True if the chip reaches registers by an index that has to be loaded.
   bool NeedsGprIndex() const { return list_.chip.indexInTrans; }
 
   Listing& list_;

@@ -29,7 +29,7 @@ struct Sum {
     }
   };
 
-  // They differ by a constant.
+  // True if the sums differ by a constant.
   bool IsNear(const Sum& other) const {
     return phi == other.phi && shift == other.shift && numTerms == other.numTerms &&
            std::equal(terms, terms + numTerms, other.terms);

@@ -56,7 +56,7 @@ bool JoinArgumentLoads(SCCFG* cfg) {
 bool LoadArgumentsFirst(SCCFG* cfg) {
   SCInst* last = FindLastInput(cfg->blocks.First());
   if (!last) return false;
-  // The others load theirs where they need them: scalar registers are few.
+  // All other arguments are loaded where they are needed: scalar registers are few.
   constexpr int kOtherRegisters = 32;
   const int free = cfg->compiler->target->GetScalarRegisterLimit() - kOtherRegisters;
   const auto most = static_cast<uint32_t>(std::max(free / 3, 0));

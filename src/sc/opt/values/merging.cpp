@@ -42,7 +42,7 @@ bool ValueMerger::CanBeHoisted(const SCOperand* holder, const SCInst* inst) cons
   return dominators_.Dominates(early, inst->block) && ScalarHoldsIn(early, inst->block);
 }
 
-// It writes what the store right before it wrote, to the same place.
+// True if the store writes what the one right before it wrote, to the same place.
 bool ValueMerger::IsRemovableBufferStore(const SCInst* store) {
   if (!store->IsStore() || !store->ResourceBuffer() || store->NumDsts() != 1 ||
       store->Dst()->kind != SCMEM_UAV || store->As<SCInstMemBuf>()->order != SCORDER_NONE ||

@@ -13,7 +13,7 @@ namespace sc {
 
 namespace {
 
-// It looks at other lanes, at registers that it doesn't name, or at the state of the chip.
+// True if it looks at other lanes, at registers that it doesn't name, or at the state of the chip.
 bool HasHiddenInput(const SCInst* inst) {
   switch (inst->Class()) {
     case SCInstClass::VectorOp1ReadOther:

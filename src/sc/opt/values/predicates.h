@@ -4,7 +4,7 @@
 // What instructions are, for value numbering and code motion.
 namespace sc {
 
-// Its first result is a vector or scalar temporary, or a lane mask.
+// True if the first result is a vector or scalar temporary, or a lane mask.
 bool DefIsTempRegister(const SCInst* inst);
 // Holds one value wherever it is read.
 bool IsSingleDefOperand(const SCOperand* operand);

@@ -27,7 +27,7 @@ bool Simplifier::TrySimplifyInst(SCInst* inst) {
   return false;
 }
 
-// Those that merge one register are left to the search for equal values.
+// Phis that merge one register are left to the search for equal values.
 bool Simplifier::TryRemoveUselessPhi(SCInst* phi) {
   const CurrentValue value = values_.PropOf(phi->Dst()).value;
   return value.IsConstant() && DefIsTempRegister(phi) && FoldToConstant(phi, value.bits);
@@ -42,7 +42,7 @@ bool Simplifier::TrySimplifyCMov(SCInst* inst) {
   return true;
 }
 
-// It puts the first pieces of one register together as they were.
+// Such a merge puts the first pieces of one register together as they were.
 bool Simplifier::TryRemoveUselessMerge(SCInst* inst) {
   if (!inst->Is(op::merge) || inst->NumSrcs() < 2) return false;
   SCOperand* whole = inst->GetSrcOperand(0);

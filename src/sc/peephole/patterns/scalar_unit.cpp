@@ -7,7 +7,7 @@ namespace {
 
 // ---- loads ----
 
-// They match no load that has a token, so nobody writes what they read. A scalar load goes through another
+// The rules match no load that has a token, so nobody writes what is read. A scalar load goes through another
 // cache and reports no faults.
 const SCInstMemBuf& Load(const MatchState& s) { return *s.Root()->As<SCInstMemBuf>(); }
 bool MayLoadAsScalar(const MatchState& s) {

@@ -37,7 +37,7 @@ uint32_t PartBeyondHalf(const MatchState& s) { return s['k'] - 32; }
 
 // Nothing is shifted out.
 bool IsSmall(const MatchState& s) { return OperandIsZeroExtended(s.Read('a'), 32 - s['k']); }
-// Others read the value as well, which has to lie beside its upper half.
+// True if others read the value as well, which has to lie beside its upper half.
 bool TakesCopy(const MatchState& s) {
   return NumUses(s.Operand('a')) > 1 && s.Root()->block->LoopDepth() == 0;
 }
