@@ -1,5 +1,5 @@
 // Finds out whether a loop waits for what atomic operations find, as for a lock, or for what it stores
-// itself. Lanes without a pixel do neither.
+// itself. Helper lanes do neither.
 #include <utility>
 
 #include "sc/core/compiler.h"

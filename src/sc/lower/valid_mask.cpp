@@ -1,5 +1,7 @@
 // Instructions that only some of the active lanes may run, or more than those.
 
+#include "sc/lower/valid_mask.h"
+
 #include "sc/core/compiler.h"
 #include "sc/ir/shader_info.h"
 #include "sc/lower/wave_code.h"
@@ -112,7 +114,7 @@ class PixelMasks {
     const bool restricts = lanes_.mayBeKilled || runsWholeQuads_;
     if (SCInst* input = FindInput()) ReplaceInput(input, restricts);
     for (SCBlock* block : cfg_->blocks) restricts ? HandleValidPixelMode(block) : Forget(block);
-    if (lanes_.covered) LeaveOutHelpers();
+    if (lanes_.covered) LeaveOutHelperLanes();
     return lanes_;
   }
 
@@ -125,18 +127,19 @@ class PixelMasks {
 
   // At first all active lanes have pixels.
   void ReplaceInput(SCInst* input, bool restricts) {
-    const bool hasHelpers = runsWholeQuads_ && LoopsWaitForHelpers(input);
+    const bool hasHelperLanes = runsWholeQuads_ && LoopsNeedHelperLanes(input);
     b_.After(execInput->Def());
-    if (hasHelpers) lanes_.covered = CreateExecSave(b_, execInput)->Dst();
-    if (restricts && !hasHelpers) b_.into(input->Dst(), op::s_mov_b64, execInput);
+    if (hasHelperLanes) lanes_.covered = CreateExecSave(b_, execInput)->Dst();
+    if (restricts && !hasHelperLanes) b_.into(input->Dst(), op::s_mov_b64, execInput);
     if (runsWholeQuads_) CreateExecWQM(b_, execInput);
-    if (hasHelpers) b_.into(input->Dst(), op::s_mov_b64, execInput);
+    if (hasHelperLanes) b_.into(input->Dst(), op::s_mov_b64, execInput);
     input->RemoveAndDelete();
   }
 
-  // Loops end when they have only killed pixels left. Others of the quads may still look at what its helpers
-  // compute, so these must not count as killed. Functions don't know the second mask that this takes.
-  bool LoopsWaitForHelpers(const SCInst* input) const {
+  // Loops end when they have only killed pixels left. Pixels may still need what the helper lanes of their
+  // quads compute, so helper lanes must not count as killed. Functions don't know the second mask that this
+  // takes.
+  bool LoopsNeedHelperLanes(const SCInst* input) const {
     bool wait = false;
     for (const SCBlock* block : cfg_->blocks) {
       if (!block->GetOwningFunc()->isMain)
@@ -149,7 +152,7 @@ class PixelMasks {
     return wait;
   }
 
-  void LeaveOutHelpers() {
+  void LeaveOutHelperLanes() {
     SCOperand* pixels = nullptr;
     for (SCInst* inst : cfg_->GetMainExit()->insts) {
       const int source = inst->IsExport() ? FindValidMask(inst) : -1;

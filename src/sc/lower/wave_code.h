@@ -8,33 +8,15 @@ namespace sc {
 // simple_loops.cpp. Loops that are left in one place, where all their lanes come by. Those that are done
 // simply stop: nobody has to know which ones are left.
 bool CheckForSimpleSingleExitLoop(const WhileLoop* loop);
-// loop_ends.cpp. Whether a loop ends by what only pixels do: by what an atomic operation found, as with
-// locks, or by what the loop stored. `seenFor` has room for notes on each instruction, which all loops share.
+// loop_ends.cpp. Whether a loop ends by what helper lanes leave out: by what an atomic operation found, as
+// with locks, or by what the loop stored. `seenFor` has room for notes on each instruction, which all loops
+// share.
 bool EndsByPixelsOnly(const WhileLoop* loop, bool hasAtomics, Vector<const WhileLoop*>* seenFor);
 // mask_repair.cpp. Lane masks are scalar: a wave that writes one writes the bits of all lanes. So a mask that
 // lanes read on another path than the one on which it was made goes there in a vector register.
 void KeepMasksByLane(SCCFG* cfg);
 // unstructured_cf.cpp. For graphs without regions.
 void LowerUnstructuredFlow(SCCFG* cfg);
-// valid_mask.cpp. Instructions that only some of the active lanes may run, and what the lanes of a pixel
-// program stand for.
-struct PixelLanes {
-  bool mayBeKilled = false;
-  // There are lanes that only complete quads, and stores or atomic operations, which they leave out.
-  bool missStores = false;
-  bool missAtomics = false;
-  // Those that have a pixel. Null where the mask of living pixels has no others.
-  SCOperand* covered = nullptr;
-};
-PixelLanes RestrictLanes(SCCFG* cfg);
-// The pixels that are left behind an instruction of the block, or at its start; null if none was killed.
-SCOperand* FindPixelsLeft(const PixelLanes& lanes, const SCBlock* block, const SCInst* last);
-// The same without those that only complete quads, also if none was killed.
-SCOperand* FindCoveredPixelsLeft(const PixelLanes& lanes, SCBlock* block);
-// Leaves these active, where all that are left come by together. In ifs and loops killed pixels run on: a
-// wave without lanes wouldn't come to where others wait, and descriptors are read from a lane that is active.
-// Whole quads run on anyway.
-void StopKilledPixels(SCInst* after, SCOperand* pixels, SCOperand* execInput);
 
 // ---- shared ----
 
@@ -65,9 +47,9 @@ Vector<uint32_t>* CountLabels(SCCFG* cfg);
 
 // ---- for code on allocated registers ----
 
-// Others leave all registers as they are: no machine code comes of them.
+// False if no machine code comes of the instruction, so that all registers stay as they are.
 bool MakesCode(const SCInst* inst);
-// Others take over here, or registers are reached by an index.
+// True if other code takes over here, or registers are reached by an index.
 bool HidesRegisters(const SCInst* inst);
 // The result's registers keep something of what they had.
 bool ReadsItsResult(const SCInst* inst);

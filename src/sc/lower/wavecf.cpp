@@ -4,6 +4,7 @@
 
 #include "sc/core/compiler.h"
 #include "sc/ir/structure.h"
+#include "sc/lower/valid_mask.h"
 #include "sc/lower/wave_code.h"
 
 namespace sc {
@@ -421,8 +422,8 @@ class WaveCFGen {
     if (current.breakMask) jump->SetSrcOperand(1, current.breakMask->Dst());  // needed in the next iteration
   }
 
-  // Killed pixels that run on may never come to one of the loop's exits, nor may others that wait for what
-  // only pixels do.
+  // Killed pixels that run on may never come to one of the loop's exits, nor may helper lanes that wait for
+  // what only pixels do.
   void LeaveWithoutPixels(WhileLoop* loop) {
     SCBlock* end = loop->footer;
     SCOperand* pixels = loops_.back().endsByPixels ? FindCoveredPixelsLeft(pixels_, end)
@@ -439,7 +440,7 @@ class WaveCFGen {
     const OpenLoop ended = loops_.pop_back();
     if (!ended.execSave) return;
     SCInst* restore = CreateExecRestore(b_.AfterPhis(exit), ended.execSave);
-    // They left without the values that others bring.
+    // Killed pixels left without the values that others bring.
     if (SCOperand* pixels = FindPixelsLeft(pixels_, exit, restore->Prev()))
       StopKilledPixels(restore, pixels, execInput);
     if (ended.loop->simpleExit) MovePhisBehind(exit, b_);
