@@ -42,7 +42,7 @@ SCInst* GetLastBeforeCF(const SCBlock* block) {
 class CleanCFExec {
  public:
   CleanCFExec(SCCFG* cfg, bool afterAllocation)
-      : cfg_(cfg), afterAllocation_(afterAllocation), execDeadAtEntry(&cfg->compiler->passArena) {}
+      : cfg_(cfg), afterAllocation_(afterAllocation), execDeadAtEntry_(&cfg->compiler->passArena) {}
 
   // What follows a block says whether EXEC is still needed behind it.
   void RemoveUnneededControlFlowExec() {
@@ -60,7 +60,7 @@ class CleanCFExec {
     FoldRestore(block);
     FuseSaveAndNarrowing(block);
     RemoveOverwritten(block);
-    execDeadAtEntry[block->id] = isDead && !BlockMayRequireLaterPhiMoves(block);
+    execDeadAtEntry_[block->id] = isDead && !BlockMayRequireLaterPhiMoves(block);
   }
 
   // Copies for phis will stand at the ends of the blocks before this one. They need the lanes that go here.
@@ -99,7 +99,7 @@ class CleanCFExec {
     return !label || !label->Label() || IsDeadIn(label->Label());
   }
   bool IsDeadIn(const SCBlock* block) const {
-    return block->id < execDeadAtEntry.size() && execDeadAtEntry.begin()[block->id];
+    return block->id < execDeadAtEntry_.size() && execDeadAtEntry_.begin()[block->id];
   }
 
   static bool IsDeadAtStart(const SCBlock* block, bool isDeadAtEnd) {
@@ -201,7 +201,7 @@ class CleanCFExec {
 
   SCCFG* cfg_;
   const bool afterAllocation_;
-  Vector<bool> execDeadAtEntry;  // by block id: nobody needs EXEC as it is there
+  Vector<bool> execDeadAtEntry_;  // by block id: nobody needs EXEC as it is there
 };
 
 }  // namespace

@@ -118,7 +118,7 @@ class Legalizer {
   SCCFG* const cfg_;
   CompilerBase* const compiler_;
   const TargetInfo& target_;
-  uint32_t instCount = 1;  // so many have been reached
+  uint32_t instCount_ = 1;  // so many have been reached
 };
 
 inline bool IsVReg(const SCInst* inst, uint32_t i) {

@@ -13,7 +13,7 @@ void Legalizer::TransformForLegality() {
     for (SCInst* inst : block->insts) {
       if (!cfg_->structured) FixScalarLiveRange(inst);
       LegalizeInst(inst);
-      ++instCount;
+      ++instCount_;
     }
     for (SCInst* inst : block->insts) inst->phaseData = nullptr;
   }

@@ -64,7 +64,7 @@ void Legalizer::LocalizeDataShareAddress(SCInst* access) {
   if (!data) def->phaseData = data = DescribeAddress(def);
   if (!data) return;
 
-  if (!data->isBaseOfOther && data->lastUse != 0 && instCount > data->lastUse + kFar) {
+  if (!data->isBaseOfOther && data->lastUse != 0 && instCount_ > data->lastUse + kFar) {
     SCBuilder b = WriteBefore(access);
     const SCSource base = SCSource(data->baseOperand).Bytes(data->baseSubLoc, 4);
     SCInst* again =
@@ -73,7 +73,7 @@ void Legalizer::LocalizeDataShareAddress(SCInst* access) {
     data->address = again->Dst();
   }
   access->SetSrcOperand(0, data->address);
-  data->lastUse = instCount;
+  data->lastUse = instCount_;
 }
 
 // ---- scalar values in graphs without regions ----

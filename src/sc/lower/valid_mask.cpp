@@ -100,7 +100,7 @@ class PixelMasks {
   PixelMasks(SCCFG* cfg, const SCShaderInfo& info)
       : cfg_(cfg),
         b_(cfg->compiler),
-        execInput(GetActiveExec(cfg->GetMainEntry()->region->AsFuncRegion())),
+        execInput_(GetActiveExec(cfg->GetMainEntry()->region->AsFuncRegion())),
         runsWholeQuads_(info.runsWholeQuads) {}
 
   PixelLanes Run() {
@@ -128,11 +128,11 @@ class PixelMasks {
   // At first all active lanes have pixels.
   void ReplaceInput(SCInst* input, bool restricts) {
     const bool hasHelperLanes = runsWholeQuads_ && LoopsNeedHelperLanes(input);
-    b_.After(execInput->Def());
-    if (hasHelperLanes) lanes_.covered = CreateExecSave(b_, execInput)->Dst();
-    if (restricts && !hasHelperLanes) b_.into(input->Dst(), op::s_mov_b64, execInput);
-    if (runsWholeQuads_) CreateExecWQM(b_, execInput);
-    if (hasHelperLanes) b_.into(input->Dst(), op::s_mov_b64, execInput);
+    b_.After(execInput_->Def());
+    if (hasHelperLanes) lanes_.covered = CreateExecSave(b_, execInput_)->Dst();
+    if (restricts && !hasHelperLanes) b_.into(input->Dst(), op::s_mov_b64, execInput_);
+    if (runsWholeQuads_) CreateExecWQM(b_, execInput_);
+    if (hasHelperLanes) b_.into(input->Dst(), op::s_mov_b64, execInput_);
     input->RemoveAndDelete();
   }
 
@@ -190,16 +190,16 @@ class PixelMasks {
         if (!inst->IsKill()) continue;
         ConfineKill(inst);
         const bool isLast = !inst->Next() && block->GetSuccessor(0) == cfg_->GetMainExit();
-        if (!isLast) StopKilledPixels(inst, inst->Dst(), execInput);
+        if (!isLast) StopKilledPixels(inst, inst->Dst(), execInput_);
         continue;
       }
       SCOperand* mask = inst->GetSrcOperand(static_cast<uint32_t>(source));
       inst->RemoveSrcOperand(static_cast<uint32_t>(source));
       if (mask == applied) continue;
       end(b_.Before(inst));
-      save = CreateExecSave(b_.Before(inst), execInput);
-      SetActiveLanes(b_.run(op::s_and_b64, execInput, mask));
-      if (lanes_.covered) SetActiveLanes(b_.run(op::s_and_b64, execInput, lanes_.covered));
+      save = CreateExecSave(b_.Before(inst), execInput_);
+      SetActiveLanes(b_.run(op::s_and_b64, execInput_, mask));
+      if (lanes_.covered) SetActiveLanes(b_.run(op::s_and_b64, execInput_, lanes_.covered));
       applied = mask;
     }
     end(b_.AtEnd(block));
@@ -218,16 +218,16 @@ class PixelMasks {
     const bool isAll = kill->SrcIsImmed(0) && ~kill->GetSrcImmed(0) == 0;
     kill->SetOpcode(op::killnz);
     if (keepsNamed ? isNone : isAll)
-      kill->SetSrcOperand(0, execInput);
+      kill->SetSrcOperand(0, execInput_);
     else if (keepsNamed)
-      kill->SetSrcOperand(0, b_.Before(kill).mask(op::s_andn2_b64, execInput, SCSource(kill, 0))->Dst());
+      kill->SetSrcOperand(0, b_.Before(kill).mask(op::s_andn2_b64, execInput_, SCSource(kill, 0))->Dst());
     else if (!isNone && !IsConfinedTo(kill->block, kill->GetSrcOperand(0)))
-      kill->SetSrcOperand(0, b_.Before(kill).mask(op::s_and_b64, execInput, SCSource(kill, 0))->Dst());
+      kill->SetSrcOperand(0, b_.Before(kill).mask(op::s_and_b64, execInput_, SCSource(kill, 0))->Dst());
   }
 
   SCCFG* cfg_;
   SCBuilder b_;
-  SCOperand* execInput;
+  SCOperand* execInput_;
   const bool runsWholeQuads_;
   PixelLanes lanes_;
 };

@@ -192,7 +192,7 @@ class WaveCFGen {
     // Also when that side begins with a region of its own.
     if (!ifs_.empty() && ifs_.back().elseStart == block) EmitElseStart(block);
     if (region->header == block) {
-      if (region->IsFuncRegion()) execInput = GetActiveExec(region->AsFuncRegion());
+      if (region->IsFuncRegion()) execInput_ = GetActiveExec(region->AsFuncRegion());
       if (region->IsIf()) EmitIfStart(region);
       if (region->IsWhileLoop()) EmitLoopStart(region->AsWhileLoop());
       if (region->IsJumpTableRegion()) EmitJumpTable(region->AsJumpTableRegion());
@@ -242,7 +242,7 @@ class WaveCFGen {
   // In loops with one exit edge.
   void StopLanes(SCInst* branch) {
     RunOnInto(branch->block->GetSuccessor(1));
-    NarrowTo(GetLaneCondition(branch, b_.Before(branch)), true, execInput, b_);
+    NarrowTo(GetLaneCondition(branch, b_.Before(branch)), true, execInput_, b_);
     branch->RemoveAndDelete();
   }
 
@@ -262,12 +262,12 @@ class WaveCFGen {
 
   void ChoosePath(CFRegion* region, SCInst* branch, uint32_t left) {
     SCBlock* other = region->header->GetSuccessor(1);
-    EmitWholeWaveBranch(branch, execInput, other);
+    EmitWholeWaveBranch(branch, execInput_, other);
     ifs_.push_back({region, other == region->IfEnd() ? nullptr : other, nullptr, left});
   }
 
   void SkipWithoutLanes(SCBlock* block, SCBlock* to) {
-    AppendBranch(block, op::s_cbranch_execz, to)->SetSrcOperand(1, execInput);
+    AppendBranch(block, op::s_cbranch_execz, to)->SetSrcOperand(1, execInput_);
   }
 
   void EmitElseStart(SCBlock* block) {
@@ -277,8 +277,8 @@ class WaveCFGen {
       if (HasEdge(block->Prev(), end)) InsertUnconditionalJump(block->Prev(), end);
       return;
     }
-    SetActiveLanes(b_.AtEnd(block).run(op::s_andn2_b64, current.lanes, execInput));
-    if (LanesHaveLeft(current)) UpdateExecWithBreakContinue(execInput);
+    SetActiveLanes(b_.AtEnd(block).run(op::s_andn2_b64, current.lanes, execInput_));
+    if (LanesHaveLeft(current)) UpdateExecWithBreakContinue(execInput_);
     SkipWithoutLanes(block, end);
     RunOnInto(block);
     parted_.back() = end;
@@ -309,7 +309,7 @@ class WaveCFGen {
   // Makes those of the lanes active that have left neither the loop nor its iteration.
   SCInst* UpdateExecWithBreakContinue(SCOperand* lanes) {
     SCInst* inLoop = SetActiveLanes(b_.run(op::s_and_b64, lanes, Loop().breakMask));
-    return Loop().continueMask ? SetActiveLanes(b_.run(op::s_and_b64, execInput, Loop().continueMask))
+    return Loop().continueMask ? SetActiveLanes(b_.run(op::s_and_b64, execInput_, Loop().continueMask))
                                : inLoop;
   }
 
@@ -327,7 +327,7 @@ class WaveCFGen {
 
   SCOperand* CreateExecSaveForIf(SCInst* branch) {
     SCOperand* saved = LocatePreviousExecSaveForIf(branch);
-    return saved ? saved : CreateExecSave(b_.Before(branch), execInput)->Dst();
+    return saved ? saved : CreateExecSave(b_.Before(branch), execInput_)->Dst();
   }
 
   // The mask that the if before this one has just made active again, if nothing much happened since.
@@ -355,13 +355,13 @@ class WaveCFGen {
     const bool endsByPixels = pixels_.missStores && EndsByPixelsOnly(loop, pixels_.missAtomics, &seenFor_);
     loops_.push_back({loop, endsByPixels, parted_.size(), 0, nullptr, nullptr, nullptr});
     if (SCInst* branch = loop->header->GetCFInst())
-      EmitWholeWaveBranch(branch, execInput, loop->header->GetSuccessor(1));
+      EmitWholeWaveBranch(branch, execInput_, loop->header->GetSuccessor(1));
     loop->simpleExit = CheckForSimpleSingleExitLoop(loop);
     if (loop->simpleExit) loops_.back().execSave = SaveBefore(loop);
   }
 
   SCInst* SaveBefore(const WhileLoop* loop) {
-    return CreateExecSave(b_.BeforeCF(GetPreheader(loop)), execInput);
+    return CreateExecSave(b_.BeforeCF(GetPreheader(loop)), execInput_);
   }
 
   // All lanes that run in the loop take the block that the walk has come to.
@@ -395,7 +395,7 @@ class WaveCFGen {
     OpenLoop& loop = loops_.back();
     CountLanes(loop);
     if (!loop.continueMask)
-      loop.continueMask = CreateExecSave(b_.AfterPhis(loop.loop->header->GetSuccessor(0)), execInput);
+      loop.continueMask = CreateExecSave(b_.AfterPhis(loop.loop->header->GetSuccessor(0)), execInput_);
     TakeOut(block, op::continue_, loop.continueMask, footer);
   }
 
@@ -410,7 +410,7 @@ class WaveCFGen {
   void TakeOut(SCBlock* block, SCOpcode opcode, SCInst* mask, SCBlock* to) {
     SCInst* out = AppendBranch(block, opcode, to);
     out->SetSrcOperand(1, mask->Dst());
-    out->SetSrcOperand(2, execInput);
+    out->SetSrcOperand(2, execInput_);
     out->location = block->location;
   }
 
@@ -431,7 +431,7 @@ class WaveCFGen {
     if (!pixels) return;
     loop->footer = CreateBlockOnEdge(end, loop->header, true);
     const Taken taken =
-        WriteFlag(b_.AtEnd(end).run(op::s_and_b64, execInput, pixels), SCREG_VCC, op::s_cbranch_vccz);
+        WriteFlag(b_.AtEnd(end).run(op::s_and_b64, execInput_, pixels), SCREG_VCC, op::s_cbranch_vccz);
     AppendBranch(end, taken.opcode, loop->exit)->SetSrcOperand(1, taken.flag);
     AddSequencingEdge(end, loop->exit);
   }
@@ -442,7 +442,7 @@ class WaveCFGen {
     SCInst* restore = CreateExecRestore(b_.AfterPhis(exit), ended.execSave);
     // Killed pixels left without the values that others bring.
     if (SCOperand* pixels = FindPixelsLeft(pixels_, exit, restore->Prev()))
-      StopKilledPixels(restore, pixels, execInput);
+      StopKilledPixels(restore, pixels, execInput_);
     if (ended.loop->simpleExit) MovePhisBehind(exit, b_);
   }
 
@@ -469,7 +469,7 @@ class WaveCFGen {
       SCBlock* target = block->GetSuccessor(0);
       SCInst* test = b_.AtEnd(block).run(op::if_wv_u32, index, region->GetTargetOffset(i));
       test->cond = SCCMP_NE;
-      EmitWholeWaveBranch(test, execInput, target);
+      EmitWholeWaveBranch(test, execInput_, target);
       block = MoveOtherPaths(block);
     }
     JumpToSuccessor(block);
@@ -499,7 +499,7 @@ class WaveCFGen {
   SCCFG* cfg_;
   SCBuilder b_;
   const PixelLanes pixels_;
-  SCOperand* execInput = nullptr;
+  SCOperand* execInput_ = nullptr;
   Vector<OpenIf> ifs_;
   Vector<OpenLoop> loops_;
   // For each open if in which lanes are parted, where those go on that wait.
