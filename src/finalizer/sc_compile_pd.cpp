@@ -12,7 +12,7 @@
 #include "kcl_shader.h"
 #include "support/bytes.h"
 
-// Compiles kernels for the chips of the PD family and those after it.
+// Compiles kernels for the chips of the PD family.
 namespace kivcl {
 namespace {
 
