@@ -115,7 +115,7 @@ class a_template_scanner : a_template_in_scan {
     if (const a_template_instance* instance = around.instance) {
       if (instance->type->class_type_supplement->is_dependent) {
         if (a_template* owner = owner_of_members(around))
-          return keep_member_definition(*owner, class_name > 0);
+          return keep_member_definition(*owner, around, class_name > 0);
         return refuse_member_of(*instance, class_name > 0);
       }
       if (!in_explicit_specialization() && !instance->is_explicit_specialization &&
@@ -201,7 +201,7 @@ class a_template_scanner : a_template_in_scan {
     skip_declaration();
   }
 
-  void keep_member_definition(a_template& owner, bool is_class) {
+  void keep_member_definition(a_template& owner, const a_class_around& around, bool is_class) {
     if (text.is_in_class)
       diagnostic(ec_qualifier_in_member_declaration);
     else if (!encloses(declared_in, owner.scope))
@@ -216,6 +216,7 @@ class a_template_scanner : a_template_in_scan {
     note_ellipses(text.tokens);
     text.decl_seq_number = decl_seq_counter;
     text.is_member_class = is_class;
+    text.behind_class_name = around.name.end;
     declare_export(owner, has_export, /*is_definition=*/true, error_position);
     owner.member_definitions.push_back(text);
     if (is_class) scan_member_class_for_instances(owner, owner.member_definitions.back());

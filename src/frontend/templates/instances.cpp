@@ -23,6 +23,7 @@
 #include "frontend/opencl/kernel_meta.h"
 #include "frontend/symbols/access.h"
 #include "frontend/symbols/hash_table.h"
+#include "frontend/symbols/members.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
@@ -242,7 +243,25 @@ void hash_instances_again() {
   });
 }
 
+// `int A<T>::B::f() {...}` isn't for an A<int>::B that the program has specialised.
+static bool belongs_to_specialized_class(const a_template_text& definition, const a_type* type) {
+  const a_token_cache& tokens = *definition.tokens.tokens;
+  const auto is_separator = [&](size_t place) {
+    return place < definition.tokens.end && tokens[place].kind == tok_colon_colon;
+  };
+  size_t place = definition.behind_class_name;
+  for (; is_separator(place) && is_separator(place + 2); place += 2) {
+    const a_symbol_header* name = tokens[place + 1].header;
+    const a_symbol* member = find_in_member_table(type->assoc_scope, name, /*is_tag=*/true);
+    if (!member) return false;
+    type = member->type;
+    if (is_specialized_member_class(type)) return true;
+  }
+  return false;
+}
+
 void scan_member_definition(a_template_instance& class_instance, const a_template_text& definition) {
+  if (belongs_to_specialized_class(definition, class_instance.type)) return;
   const a_scope_depth_guard scopes;
   const a_scoped_value pattern(in_template_pattern, false);
   const a_scoped_value explicit_one(explicit_declaration, an_explicit_declaration::none);

@@ -88,6 +88,7 @@ struct a_template_text {
   a_scope* seen_from = nullptr;  // if not from where the template is: the class that defines it as a friend
   an_alignment pack = 0;         // `#pragma pack` where a class is defined
   const a_template_text* around = nullptr;  // that declares it; it may name the class's parameters otherwise
+  size_t behind_class_name = 0;  // the place in `tokens` where a member is named that is defined outside
 
   bool exists() const { return params != nullptr; }
 };

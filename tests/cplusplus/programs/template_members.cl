@@ -104,8 +104,18 @@ struct Chain {
 template <class T>
 struct Chain<T>::Link : Chain<T> {
   T second;
-  int sum() const { return this->first + second; }
+  int sum() const;
+  int difference() const;
 };
+// What the template defines outside isn't for a class of which the program makes another.
+template <class T>
+int Chain<T>::Link::sum() const {
+  return this->first + second;
+}
+template <class T>
+int Chain<T>::Link::difference() const {
+  return this->first - second;
+}
 template <>
 struct Chain<char>::Link {
   int sum() const { return 7; }
@@ -174,7 +184,7 @@ kernel void run(global int* out) {
   Chain<int>::Link link;
   link.first = 30;
   link.second = 5;
-  out[n++] = link.sum() + Chain<char>::Link().sum();
+  out[n++] = link.sum() * 100 + link.difference() * 10 + Chain<char>::Link().sum();
   Scale<int> scale = {6};
   out[n++] = scale(2.5f) * 100 + scale.larger(7) * 10 + scale.larger(5);
   Number number = {300};
