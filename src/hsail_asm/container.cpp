@@ -38,7 +38,7 @@ uint16_t fixedItemSize(BrigSectionId section, unsigned kind) {
 
 #define BRIG_CODE(at) set<uint32_t>(at, 0);
 #define BRIG_NUM(type_, name, at, initial) \
-  if (int64_t(initial) != Unset) set<type_>(at, type_(initial));
+  if (int64_t value = int64_t(initial); value != Unset) set<type_>(at, type_(value));
 #define BRIG_WIDE(name, at, initial) BRIG_NUM(uint64_t, name, at, initial)
 #define BRIG_MOD(type_, name, at) set<type_>(at, type_());
 #define BRIG_RSV(type_, at) set<type_>(at, 0);

@@ -193,7 +193,7 @@ void DwarfProducer::addNumber(Entry entry, Dwarf_Half attribute, Dwarf_Unsigned 
 }
 
 void DwarfProducer::addFlag(Entry entry, Dwarf_Half attribute) {
-  call(dwarf_add_AT_flag_a, debug_, entry, attribute, 1, &attribute_);
+  call(dwarf_add_AT_flag_a, debug_, entry, attribute, Dwarf_Small{1}, &attribute_);
 }
 
 void DwarfProducer::addCodeAddress(Entry entry, Dwarf_Half attribute, uint32_t offset) {
@@ -205,7 +205,7 @@ void DwarfProducer::addDirectiveLocation(Entry entry, uint32_t offset) {
   Dwarf_Unsigned length = 0;
   call(dwarf_new_expr_a, debug_, &expression);
   call(dwarf_add_expr_addr_c, expression, offset, image_.directiveSymbol(), &length);
-  call(dwarf_add_AT_location_expr_a, debug_, entry, DW_AT_location, expression, &attribute_);
+  call(dwarf_add_AT_location_expr_a, debug_, entry, Dwarf_Half{DW_AT_location}, expression, &attribute_);
 }
 
 void DwarfProducer::startLines(uint32_t codeOffset) {

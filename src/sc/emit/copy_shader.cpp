@@ -514,7 +514,7 @@ void SCShaderInfoGS::OutputCopyStreams(_SC_PD_HWSHADER_VS& copy) const {
     config.USE_RAST_STREAM_MASK = 1;
     config.RAST_STREAM_MASK = static_cast<uint32_t>(rasterizerStream) & 15;
   } else {
-    config.RAST_STREAM = GetRasterizedStream();
+    config.RAST_STREAM = GetRasterizedStream() & 7;
   }
 }
 

@@ -69,7 +69,7 @@ void SCShaderInfoVS::OutputShader(_SC_HWSHADER* record) {
   shader.VGT_STRMOUT_CONFIG = {};
   if (GSStreamIOEnabled()) {
     OutputStreamOut(shader, streamOutBuffers[0], 1);
-    shader.VGT_STRMOUT_CONFIG.RAST_STREAM = GetRasterizedStream();
+    shader.VGT_STRMOUT_CONFIG.RAST_STREAM = GetRasterizedStream() & 7;
   }
   ReportDclArrays(shader);
 }
@@ -197,7 +197,7 @@ void SCShaderInfoPS::OutputShader(_SC_HWSHADER* record) {
   auto& shader = OutputCommon<_SC_PD_HWSHADER_PS>(record);
   const uint32_t inputs = static_cast<uint32_t>(highestInputSlot + 1) & 63;
   shader.SPI_PS_IN_CONTROL = {};
-  shader.SPI_PS_IN_CONTROL.NUM_INTERP = OffchipPC() ? std::min(inputs, 1u) : inputs;
+  shader.SPI_PS_IN_CONTROL.NUM_INTERP = (OffchipPC() ? std::min(inputs, 1u) : inputs) & 63;
   shader.SPI_PS_IN_CONTROL.PARAM_GEN = pointSprite;
   shader.SPI_PS_INPUT_ADDR = inputAddr;
   shader.dx9TexCubeMask = cubeMask;

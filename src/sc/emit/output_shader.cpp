@@ -192,8 +192,8 @@ void DescribeResources(kiv_kernel_code_t& header, const _SC_PD_HWSHADER_CS& shad
   header.enable_sgpr_private_segment_wave_byte_offset = resources.SCRATCH_EN;
   header.enable_vgpr_workitem_id = resources.TIDIG_COMP_CNT;
 
-  header.enable_dx10_clamp = common.dx10Clamp;
-  header.enable_ieee_mode = common.IeeeMode;
+  header.enable_dx10_clamp = common.dx10Clamp & 1;
+  header.enable_ieee_mode = common.IeeeMode & 1;
 }
 
 }  // namespace

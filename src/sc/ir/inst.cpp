@@ -207,12 +207,12 @@ void SCInst::SetSrcLabel(uint32_t i, SCBlock* target) {
 }
 
 void SCInst::SetSrcLabel(uint32_t i, int32_t label) {
-  auto* operand = arena()->New<SCOperand>(SCOPND_LABEL, label, 4);
+  auto* operand = arena()->New<SCOperand>(SCOPND_LABEL, label, uint16_t{4});
   Src(i) = {operand, 4, 0};
 }
 
 void SCInst::SetSrcSubrDescriptor(uint32_t i, SubrDescriptor* subr) {
-  auto* operand = arena()->New<SCOperand>(SCOPND_SUBRDESCRIPTOR, subr ? subr->id : -1, 4);
+  auto* operand = arena()->New<SCOperand>(SCOPND_SUBRDESCRIPTOR, subr ? subr->id : -1, uint16_t{4});
   operand->SetSubr(subr);
   Src(i) = {operand, 4, 0};
 }

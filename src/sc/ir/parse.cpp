@@ -442,7 +442,7 @@ class IrParser {
 
     if (kindName == "B" || kindName == "L") {
       source->size = 4;
-      source->constant = compiler_.irArena.New<SCOperand>(SCOPND_LABEL, num, 4);
+      source->constant = compiler_.irArena.New<SCOperand>(SCOPND_LABEL, num, uint16_t{4});
       if (kindName == "L") return;
       const auto id = static_cast<uint32_t>(num);
       if (id >= blocks_.size() || !blocks_[id]->IsLinked()) line.Fail("no such block: " + std::string(word));
@@ -468,7 +468,7 @@ class IrParser {
 
   SCOperand* MakeSubrOperand(const Scanner& line, int32_t id) {
     if (id > 1000) line.Fail("too many subroutines");
-    auto* operand = compiler_.irArena.New<SCOperand>(SCOPND_SUBRDESCRIPTOR, id, 4);
+    auto* operand = compiler_.irArena.New<SCOperand>(SCOPND_SUBRDESCRIPTOR, id, uint16_t{4});
     while (static_cast<int32_t>(cfg_->subrs.size()) <= id) cfg_->AppendNewSubrDescriptor();
     operand->SetSubr(id < 0 ? nullptr : cfg_->subrs[id]);
     return operand;

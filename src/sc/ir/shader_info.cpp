@@ -26,7 +26,7 @@ SCShaderInfo::SCShaderInfo(CompilerBase* compiler, SCShaderStage stage)
 bool SCShaderInfo::RequireIEEECompliance() const { return !compiler->OptFlagIsOn(SCFLAG_NO_IEEE); }
 
 uint32_t SCShaderInfo::GetNumStreamDcls() const {
-  return std::min<uint32_t>(client().streamDclCount, std::size(client().streamDcls));
+  return static_cast<uint32_t>(std::min<size_t>(client().streamDclCount, std::size(client().streamDcls)));
 }
 
 // ---- registers and memory ----

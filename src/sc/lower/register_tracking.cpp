@@ -203,7 +203,7 @@ class RegisterTracking {
     } else if (const uint32_t pair = FindPairOf(low); pair != kNone) {
       At(pair).read = At(pair + 1).read = true;
       both = b.run(op::s_mov_b64, cfg_->compiler->irArena.New<SCOperand>(
-                                      SCREG_S_FIX, static_cast<int32_t>(pair - kVectors), 8));
+                                      SCREG_S_FIX, static_cast<int32_t>(pair - kVectors), uint16_t{8}));
     } else {
       return;
     }

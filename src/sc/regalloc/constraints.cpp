@@ -25,7 +25,8 @@ void CreateCopyInst(CompilerBase* compiler, SCInst* copy, SCInst* inst, bool bef
 SCInst* CopySource(CompilerBase* compiler, SCInst* inst, uint32_t src, SCRegType kind, bool before) {
   const uint32_t dwords = inst->GetSrcDwordSize(src);
   SCInst* copy = MakeSCInst(compiler, GetMovOpc(kind, dwords));
-  copy->SetSrcOperandSublocSize(0, inst->GetSrcOperand(src), inst->GetSrcSubLoc(src) & ~3u, Bytes(dwords));
+  const auto firstByte = static_cast<uint16_t>(inst->GetSrcSubLoc(src) & ~3u);
+  copy->SetSrcOperandSublocSize(0, inst->GetSrcOperand(src), firstByte, Bytes(dwords));
   copy->SetDstRegWithSize(0, kind, GetNewTempId(compiler, GroupOf(kind)), Bytes(dwords));
   CreateCopyInst(compiler, copy, inst, before);
   return copy;

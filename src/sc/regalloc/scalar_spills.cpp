@@ -72,7 +72,9 @@ class ScratchPlacer {
     inst->SetDstRegWithSize(0, kind, reg, 4);
     return inst;
   }
-  SCOperand* Special(SCRegType kind) const { return alloc_.compiler->irArena.New<SCOperand>(kind, 0, 4); }
+  SCOperand* Special(SCRegType kind) const {
+    return alloc_.compiler->irArena.New<SCOperand>(kind, 0, uint16_t{4});
+  }
   // Into a register that nobody else has.
   SCInst* Save(SCInst* inst, int32_t* reg) {
     if (*reg < 0) *reg = alloc_.TakeRegisters(SCREGS_SCALAR, 1, 1);

@@ -427,7 +427,7 @@ class ScratchTransformer {
   // Compares the address with that of each dword and takes the one that it leads to.
   void Select(SCBuilder& b, const SCInstMemBuf* load, const TransformScratchElement& array, uint32_t byte,
               uint8_t live) {
-    SCOperand* vcc = compiler_->irArena.New<SCOperand>(SCREG_VCC, 0, 8);
+    SCOperand* vcc = compiler_->irArena.New<SCOperand>(SCREG_VCC, 0, uint16_t{8});
     SCInst* saved = live & kVcc ? b.run(op::s_mov_b64, vcc) : nullptr;
     if (saved) Borrow(saved, kMask);
 

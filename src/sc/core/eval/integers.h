@@ -48,7 +48,7 @@ constexpr uint64_t ReverseBits(uint64_t x, uint32_t width) {
 }
 
 constexpr uint64_t FieldMask(uint64_t size, uint64_t offset, uint32_t width) {
-  return LowBits(size % width) << offset % width;
+  return LowBits(static_cast<uint32_t>(size % width)) << offset % width;
 }
 
 // A field that would reach beyond the value ends with it.

@@ -1,6 +1,9 @@
 // Where each generation has its fields. Dovr and Selk share one layout, Marb and Quen the other.
 #include "sc/dump/older/decode.h"
 
+// Each field is as wide as the bits that go into it, which the compiler can't see.
+#pragma GCC diagnostic ignored "-Wconversion"
+
 namespace sc::older {
 namespace {
 

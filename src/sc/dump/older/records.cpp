@@ -178,7 +178,7 @@ void RecordDump::DumpSelects(const uint32_t (&selects)[4]) const {
 void RecordDump::DumpOutputs(const _SC_DovrVSSHADERDCL_OUT (&outputs)[48], uint32_t count) const {
   Print("; \n; Output Semantic Mappings\n");
   if (count == 0) Print(";    No output mappings\n");
-  for (uint32_t i = 0; i < std::min<uint32_t>(count, std::size(outputs)); ++i) {
+  for (uint32_t i = 0; i < std::min<size_t>(count, std::size(outputs)); ++i) {
     const _SC_DovrVSSHADERDCL_OUT& output = outputs[i];
     Print("SLOT%d = %s%u", output.slot, NameOfUsage(output.usage), output.usageIndex);
     DumpSelects(output.selects);
@@ -192,7 +192,7 @@ void RecordDump::DumpInfo(const SCDovrVertexInfo& info) const {
   constexpr const char* kModes[] = {"OFF", "SCENARIO_A", "SCENARIO_B", "SCENARIO_G"};
   Print("; \n; Input Semantic Mappings\n");
   if (info.inputCount == 0) Print(kNoMappings);
-  for (uint32_t i = 0; i < std::min<uint32_t>(info.inputCount, std::size(info.inputs)); ++i) {
+  for (uint32_t i = 0; i < std::min<size_t>(info.inputCount, std::size(info.inputs)); ++i) {
     const _SC_DovrVSSHADERDCL_IN& input = info.inputs[i];
     Print("VIN R%d = %s%d original V%d;(vertex number for GS-B merging %d)\n", input.gpr,
           input.type < std::size(kTypes) ? kTypes[input.type] : "IL_unknown", input.usageIndex,
@@ -223,7 +223,7 @@ void RecordDump::DumpPixelInput(const _SC_DovrPSSHADERDCL_IN& input, uint32_t nu
 void RecordDump::DumpInfo(const SCDovrPixelInfo& info) const {
   Print("; Input Semantic Mappings\n");
   if (info.inputCount == 0) Print(kNoMappings);
-  for (uint32_t i = 0; i < std::min<uint32_t>(info.inputCount, std::size(info.inputs)); ++i)
+  for (uint32_t i = 0; i < std::min<size_t>(info.inputCount, std::size(info.inputs)); ++i)
     DumpPixelInput(info.inputs[i], i);
   Print("\n");
   if (info.SampleFreq) Print("SampleFreq = 1\n");
@@ -241,7 +241,7 @@ void RecordDump::DumpInfo(const SCDovrGeometryInfo& info) const {
 void RecordDump::DumpInfo(const SCDovrComputeInfo& info) const {
   Print("; Input Semantic Mappings\n");
   if (info.inputCount == 0) Print(kNoMappings);
-  for (uint32_t i = 0; i < std::min<uint32_t>(info.inputCount, std::size(info.inputs)); ++i)
+  for (uint32_t i = 0; i < std::min<size_t>(info.inputCount, std::size(info.inputs)); ++i)
     Print("IN R%d = Thread Info. V%d\n", info.inputs[i].gpr, i);
 }
 
