@@ -1,9 +1,20 @@
 // Programs that need more than the chip has registers for compile at every level, and compute the same.
 #include <gtest/gtest.h>
 
+#include <fstream>
+#include <iterator>
 #include <numeric>
 
+#include "source_path.h"
 #include "wave/runtime.h"
+
+// The host runs it, too.
+namespace vault {
+using uchar = uint8_t;
+using uint = uint32_t;
+using ulong = uint64_t;
+#include "vault.cl"
+}  // namespace vault
 
 namespace {
 
@@ -67,6 +78,18 @@ TEST(LargePrograms, KeepCallsWhereCopiesWouldMultiply) {
   for (int i = 0; i < 256 * 64; ++i) expected = expected * 5 + 1;
   program.run("k", {{1}, {1}}, {out});
   EXPECT_EQ(out[0], expected);
+}
+
+// Long functions, of which some take the place of their calls, and a loop whose numbers are spilled.
+TEST(LargePrograms, ComputeWhatTheHostDoes) {
+  std::ifstream file(sourcePath("tests/expressions/vault.cl"));
+  const std::string source = std::string(std::istreambuf_iterator<char>(file), {}) +
+                             "kernel void k(global uint* p) { p += get_global_id(0); *p = open_vault(*p); }";
+  std::vector<uint32_t> out(64), expected;
+  std::iota(out.begin(), out.end(), 0);
+  for (const uint32_t id : out) expected.push_back(vault::open_vault(id));
+  wave::Executable(wave::Language::OpenCl, source, {wave::Chip::Sabrel, ""}).run("k", {{64}, {64}}, {out});
+  EXPECT_EQ(out, expected);
 }
 
 }  // namespace
