@@ -108,7 +108,7 @@ void Spiller::CreateSpill(Value* value) {
   nextSlot += static_cast<int32_t>(value->dwords);
   value->spillInst = arena_->NewArray<SCOperand*>(value->dwords);
   for (uint32_t k = 0; k < value->dwords && group_ == SCREGS_SCALAR; ++k)
-    value->spillInst[k] = regAlloc_.compiler->irArena.New<SCOperand>(SCREG_VTEMP, 0, 4);
+    value->spillInst[k] = regAlloc_.compiler->irArena.New<SCOperand>(SCREG_VTEMP, 0, uint16_t{4});
 
   SCInst* def = value->def;
   if (def->IsPhi()) {

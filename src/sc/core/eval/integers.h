@@ -26,7 +26,9 @@ constexpr Uint128 StickyShiftRight(Uint128 x, int count) {
   return x >> count | ((x >> count << count) != x);
 }
 
-constexpr uint32_t Pack(uint64_t low, uint64_t high) { return (low & 0xffff) | (high & 0xffff) << 16; }
+constexpr uint32_t Pack(uint64_t low, uint64_t high) {
+  return static_cast<uint32_t>((low & 0xffff) | (high & 0xffff) << 16);
+}
 
 // ---- searches ----
 
