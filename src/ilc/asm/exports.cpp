@@ -104,7 +104,7 @@ bool IsRun(uint32_t channels) {
 void MachineAssembler::WriteToBuffers(int32_t slot, int32_t gpr, int32_t stream) {
   const SCDovrCompileState& client = *chip.client;
   if (client.gsStreamIoEnable == 0 || slot < 0) return;
-  const uint32_t count = std::min<uint32_t>(client.streamOutputCount, std::size(client.streamDcls));
+  const uint32_t count = StreamOutputCount(client);
   const auto isWanted = [&](const SCStreamDcl& write) {
     return write.semanticIndex == static_cast<uint32_t>(slot) &&
            write.stream == static_cast<uint32_t>(stream) && (write.writeMask & 15) != 0;

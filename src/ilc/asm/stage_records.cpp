@@ -140,7 +140,7 @@ class VertexDescriber {
 void DescribeStreamOut(const CFG* cfg, SCDovrStreamOut* out) {
   const SCDovrCompileState& client = *cfg->chip->client;
   out->enable = client.gsStreamIoEnable != 0;
-  out->declarationCount = std::min<uint32_t>(client.streamOutputCount, std::size(out->declarations));
+  out->declarationCount = StreamOutputCount(client);
   for (uint32_t i = 0; i < out->declarationCount; ++i) {
     const SCStreamDcl& write = client.streamDcls[i];
     out->declarations[i] = {write.semanticIndex, write.offset, write.slot, write.writeMask, 0};
@@ -394,7 +394,8 @@ uint32_t HighestBit(const uint32_t* words, uint32_t count) {
 void DescribePixels(const CFG* cfg, const PixelFacts& facts, const _SC_HWSHADER& head,
                     SCDovrPixelInfo* info) {
   ListInputs(cfg, info);
-  info->NumTexStages = HighestBit(head.texResourceUsage, std::size(head.texResourceUsage));
+  info->NumTexStages =
+      HighestBit(head.texResourceUsage, static_cast<uint32_t>(std::size(head.texResourceUsage)));
   info->texResources = head.texResourceUsage[0];
   info->TexCubeMaskBits = 0;
   for (uint32_t i = 0; i < 32; ++i)

@@ -10,8 +10,7 @@ namespace ilc {
 Streams StreamsOf(const CFG* cfg) {
   const SCDovrCompileState& client = *cfg->chip->client;
   return {cfg,
-          {client.gsStreamIoEnable != 0, client.streamDcls,
-           std::min<uint32_t>(client.streamOutputCount, std::size(client.streamDcls)),
+          {client.gsStreamIoEnable != 0, client.streamDcls, StreamOutputCount(client),
            client.rasterizerStreamEnable != 0, client.rasterizerStream}};
 }
 

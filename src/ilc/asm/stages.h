@@ -1,4 +1,6 @@
 #pragma once
+#include <algorithm>
+#include <iterator>
 #include <vector>
 
 #include "ilc/chip/stages/streams.h"
@@ -14,8 +16,7 @@ namespace ilc {
 //
 // Exports that share a place become one. Then their types say:
 //   RegEP, RegES, RegCLD  positions, by their number: the vertex itself, the size of points and what else
-//   there is of
-//                         it (see MiscChannel), distances to planes
+//                         there is of it (see MiscChannel), distances to planes
 //   RegSLOT               a parameter
 //   RegMEM                an output that a geometry program will read from memory, by its number
 //   RegEC, RegEZ          a pixel's colours; its depth, stencil and mask of samples
@@ -32,6 +33,10 @@ inline bool FeedsGeometry(const CFG* cfg) { return GoesTo(cfg, 1); }
 inline bool FeedsRasterizer(const CFG* cfg) {
   constexpr uint32_t kWithPrimitiveId = 2;
   return GoesTo(cfg, 0) || GoesTo(cfg, kWithPrimitiveId);
+}
+// How many outputs the client wants in buffers.
+inline uint32_t StreamOutputCount(const SCDovrCompileState& client) {
+  return std::min(client.streamOutputCount, static_cast<uint32_t>(std::size(client.streamDcls)));
 }
 // What the client wants of the vertices that a geometry program makes, and the elements that one of the
 // stream has.

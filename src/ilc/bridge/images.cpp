@@ -72,7 +72,8 @@ class Address {
 
 uint8_t ChannelsOf(const IRInst* inst) {
   uint8_t channels = 0;
-  for (int c = 0; c < 4; ++c) channels |= (inst->mask[c] == kWritten) << c;
+  for (int c = 0; c < 4; ++c)
+    if (inst->mask[c] == kWritten) channels |= ChannelBit(c);
   return channels;
 }
 
@@ -327,9 +328,7 @@ void Sample(IRTranslator& t, const IRInst* inst) {
   SCInst* sample = t.b.run(opcode, place, image, sampler);
   // A comparison has one result.
   const bool isSingle = inputs & Compared && !isGather;
-  const uint8_t mask = isGather   ? static_cast<uint8_t>(1 << how.params.gatherComponent)
-                       : isSingle ? 1
-                                  : channels;
+  const uint8_t mask = isGather ? ChannelBit(how.params.gatherComponent) : isSingle ? 1 : channels;
   Describe(sample, how.textureType, mask)->unorm = how.coordinates == CoordMode::Unnormalized;
   AddData(t, inst, sample, isGather ? 15 : mask);
   if (!isGather && !isSingle) return SetResults(t, inst, sample);

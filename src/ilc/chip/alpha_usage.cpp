@@ -57,7 +57,7 @@ class AlphaWalk {
   void Visit(const IRInst* def, int channel) {
     uint8_t& seen = seen_[def->id];
     if (seen >> channel & 1) return;
-    seen |= static_cast<uint8_t>(1 << channel);
+    seen |= ChannelBit(channel);
     work_.push_back({def, channel});
   }
 

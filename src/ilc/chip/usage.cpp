@@ -123,7 +123,14 @@ void ReportPower(const IRInst* power, _SC_HWSHADER* record) {
   ++record->powerCount;
 }
 
-void AddUse(const SCConstantBufferUse& use, _SC_HWSHADER* record) {
+// What ifs compare with a number: for equality, by one of >= and <, or by one of > and <=.
+enum ConstantUse : uint8_t { UsedAsLimit, UsedForEquality, UsedInGreaterOrEqual, UsedInGreater };
+
+void AddUse(const IRInst* buffer, uint32_t index, uint32_t component, ConstantUse how, _SC_HWSHADER* record) {
+  constexpr uint32_t kLastIndex = (1u << 14) - 1;  // that the record has room for
+  if (index > kLastIndex) return;
+  const SCConstantBufferUse use = {static_cast<uint32_t>(buffer->destNumber) & 255, index & kLastIndex,
+                                   component & 3, how};
   SCConstantBufferUse* const end = record->constantBufferUses + record->constantBufferUseCount;
   for (SCConstantBufferUse* known = record->constantBufferUses; known != end; ++known)
     if (known->buffer == use.buffer && known->index == use.index && known->component == use.component) {
@@ -133,9 +140,6 @@ void AddUse(const SCConstantBufferUse& use, _SC_HWSHADER* record) {
   if (record->constantBufferUseCount < std::size(record->constantBufferUses))
     *end = use, ++record->constantBufferUseCount;
 }
-
-// What ifs compare with a number: for equality, by one of >= and <, or by one of > and <=.
-enum ConstantUse : uint8_t { UsedAsLimit, UsedForEquality, UsedInGreaterOrEqual, UsedInGreater };
 
 // By relation, from RelEqInt on.
 constexpr ConstantUse kUses[] = {UsedForEquality,      UsedForEquality, UsedInGreater, UsedInGreaterOrEqual,
@@ -178,9 +182,8 @@ void ReportCondition(const IfRegion* region, _SC_HWSHADER* record) {
   if (relation < RelEqInt || relation == RelNone || !test->GetParm(2) || !test->GetParm(2)->IsLoadConst())
     return;
   const IRInst* buffer = ConstantRead(test->In(1), position, &index, &component);
-  if (!buffer || buffer->op() == IrSetCFIndex || IsConstantFile(buffer) || index >= 1u << 14) return;
-  AddUse({static_cast<uint32_t>(buffer->destNumber) & 255, index, component, kUses[relation - RelEqInt]},
-         record);
+  if (!buffer || buffer->op() == IrSetCFIndex || IsConstantFile(buffer)) return;
+  AddUse(buffer, index, component, kUses[relation - RelEqInt], record);
 }
 
 // Whether an input is this number, which may have been moved.
@@ -219,8 +222,8 @@ void ReportLimit(const Block* end, _SC_HWSHADER* record) {
     uint32_t index, component;
     if (!limit || limit->op() != IrInt2F || !IsCounter(test->GetParm(3 - i))) continue;
     const IRInst* buffer = ConstantRead(limit->In(1), -1, &index, &component);
-    if (buffer && buffer->destNumber != end->cfg->buffers.constantRegisters && index < 1u << 14)
-      AddUse({static_cast<uint32_t>(buffer->destNumber) & 255, index, component, UsedAsLimit}, record);
+    if (buffer && buffer->destNumber != end->cfg->buffers.constantRegisters)
+      AddUse(buffer, index, component, UsedAsLimit, record);
   }
 }
 

@@ -52,6 +52,9 @@ constexpr SwizzleOrMaskInfo kWriteAll = {{kWritten, kWritten, kWritten, kWritten
 constexpr SwizzleOrMaskInfo kWriteNone = {{kMasked, kMasked, kMasked, kMasked}};
 constexpr SwizzleOrMaskInfo ScalarMask[4] = {{{0, 1, 1, 1}}, {{1, 0, 1, 1}}, {{1, 1, 0, 1}}, {{1, 1, 1, 0}}};
 
+// A set of channels may also be a byte with a bit for each, x lowest.
+constexpr uint8_t ChannelBit(int channel) { return static_cast<uint8_t>(1 << channel); }
+
 // How the selectors and codes are written: "x", "_", "0" ...
 constexpr char kSwizzleLetters[] = "xyzw_01";
 

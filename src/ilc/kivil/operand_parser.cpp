@@ -209,7 +209,9 @@ void OperandParser::readSwizzle(Source& source) {
     if (component < 0 && letter != '0' && letter != '1') break;
     hasColors |= component >= 0 && isColor(letter);
     hasAxes |= component >= 0 && !isColor(letter);
-    source.select[count] = component >= 0 ? component : letter == '0' ? Source::Zero : Source::One;
+    source.select[count] = static_cast<uint8_t>(component >= 0  ? component
+                                                : letter == '0' ? Source::Zero
+                                                                : Source::One);
   }
   if (count == 0 || (hasColors && hasAxes)) fail();
   std::fill(source.select + count, std::end(source.select), source.select[count - 1]);

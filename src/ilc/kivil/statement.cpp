@@ -39,6 +39,9 @@ struct Fault {
 };
 
 constexpr uint32_t bits(uint32_t word, int first, int width) { return word >> first & ((1u << width) - 1); }
+constexpr uint8_t byteOf(uint32_t word, int first, int width) {
+  return static_cast<uint8_t>(bits(word, first, width));
+}
 
 }  // namespace
 
@@ -168,7 +171,7 @@ class StatementDecoder {
     if (bits(word, 23, 2) != 1) return;
     const uint32_t address = take();
     index.base = bits(address, 16, 1) ? Index::Base::Loop : Index::Base::Address;
-    index.component = bits(address, 17, 3);
+    index.component = byteOf(address, 17, 3);
     index.addressRegister = address & 0xFFFF;
   }
 
@@ -193,11 +196,11 @@ class StatementDecoder {
     }
     readIndexRegister(word, result.index, 0);
     if (!result.hasModifiers && result.fileInfo().has(RegisterFileInfo::Scalar)) modifiers = 1;
-    for (int channel = 0; channel < 4; ++channel) result.write[channel] = bits(modifiers, 2 * channel, 2);
+    for (int channel = 0; channel < 4; ++channel) result.write[channel] = byteOf(modifiers, 2 * channel, 2);
     result.saturate = bits(modifiers, 8, 1);
-    result.shift = bits(modifiers, 9, 4);
-    result.rounding = bits(modifiers, 13, 3);
-    result.flush = bits(modifiers, 16, 3);
+    result.shift = byteOf(modifiers, 9, 4);
+    result.rounding = byteOf(modifiers, 13, 3);
+    result.flush = byteOf(modifiers, 16, 3);
     return result;
   }
 
@@ -211,15 +214,15 @@ class StatementDecoder {
     if (result.hasSecond) readSecondIndex(result.second, depth);
     if (!result.hasModifiers && result.fileInfo().has(RegisterFileInfo::Scalar)) modifiers = 0;
     for (int channel = 0; channel < 4; ++channel) {
-      result.select[channel] = bits(modifiers, 4 * channel, 3);
-      result.negate |= bits(modifiers, 4 * channel + 3, 1) << channel;
+      result.select[channel] = byteOf(modifiers, 4 * channel, 3);
+      if (bits(modifiers, 4 * channel + 3, 1)) result.negate |= static_cast<uint8_t>(1 << channel);
     }
     result.invert = bits(modifiers, 16, 1);
     result.bias = bits(modifiers, 17, 1);
     result.timesTwo = bits(modifiers, 18, 1);
     result.sign = bits(modifiers, 19, 1);
     result.absolute = bits(modifiers, 20, 1);
-    result.divideBy = bits(modifiers, 21, 3);
+    result.divideBy = byteOf(modifiers, 21, 3);
     result.clamp = bits(modifiers, 24, 1);
     return result;
   }

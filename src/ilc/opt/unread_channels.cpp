@@ -156,7 +156,7 @@ class ChannelNeeds {
   static Positions ChannelsOf(const Operand& input, Positions positions) {
     Positions channels = 0;
     for (int p = 0; p < 4; ++p)
-      if (positions >> p & 1 && SrcChannelHasData(input.swizzle[p])) channels |= 1 << input.swizzle[p];
+      if (positions >> p & 1 && SrcChannelHasData(input.swizzle[p])) channels |= ChannelBit(input.swizzle[p]);
     return channels;
   }
 

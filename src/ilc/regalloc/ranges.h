@@ -9,7 +9,8 @@ using Channels = uint8_t;  // bit 0: x
 
 constexpr Channels WrittenChannels(SwizzleOrMaskInfo mask) {
   Channels channels = 0;
-  for (int c = 0; c < 4; ++c) channels |= mask[c] == kMasked ? 0 : 1 << c;
+  for (int c = 0; c < 4; ++c)
+    if (mask[c] != kMasked) channels |= ChannelBit(c);
   return channels;
 }
 
@@ -60,7 +61,8 @@ void Ranges::ForEachRead(const IRInst* inst, Visit&& visit) const {
     if (range == kNone) continue;
     const RequiredChannels named = MarkReadChannels(inst->In(i).swizzle);
     Channels channels = 0;
-    for (int c = 0; c < 4; ++c) channels |= named[c] ? 1 << c : 0;
+    for (int c = 0; c < 4; ++c)
+      if (named[c]) channels |= ChannelBit(c);
     channels &= defined_[def->id];
     if (channels) visit(def, range, channels);
   }

@@ -12,7 +12,8 @@ constexpr int32_t kQueueLatency = 5;  // of group memory
 
 ChannelSet WrittenBy(const IRInst* inst) {
   ChannelSet channels = 0;
-  for (int c = 0; c < 4; ++c) channels |= inst->mask[c] == kMasked ? 0 : 1 << c;
+  for (int c = 0; c < 4; ++c)
+    if (inst->mask[c] != kMasked) channels |= ChannelBit(c);
   return channels;
 }
 
@@ -291,13 +292,13 @@ void DependenceGraph::TransformFlexibleScalar(SchedNode* node, int before) {
       if (swizzle[i] == before) swizzle[i] = static_cast<uint8_t>(channel);
   }
   for (DepEdge* edge = node->succs; edge; edge = edge->nextSucc)
-    if (edge->channels) edge->channels = static_cast<ChannelSet>(1 << channel);
-  defined_[node->inst->id] = static_cast<ChannelSet>(1 << channel);
+    if (edge->channels) edge->channels = ChannelBit(channel);
+  defined_[node->inst->id] = ChannelBit(channel);
   node->usesLeft[channel] = std::exchange(node->usesLeft[before], 0);
 }
 
 SchedNode* DependenceGraph::SplitOff(SchedNode* node, int channel) {
-  const auto own = static_cast<ChannelSet>(1 << channel);
+  const ChannelSet own = ChannelBit(channel);
   PartialWriteGroup* group = node->pwGroup;
   if (!group) {
     group = node->pwGroup = arena_->New<PartialWriteGroup>();

@@ -60,7 +60,7 @@ class ChannelSpreader {
   static uint8_t ChannelsRead(const Operand& input, uint8_t positions) {
     uint8_t channels = 0;
     for (int p = 0; p < 4; ++p)
-      if (positions >> p & 1 && SrcChannelHasData(input.swizzle[p])) channels |= 1 << input.swizzle[p];
+      if (positions >> p & 1 && SrcChannelHasData(input.swizzle[p])) channels |= ChannelBit(input.swizzle[p]);
     return channels;
   }
 
@@ -165,7 +165,7 @@ class ChannelSpreader {
         inst->In(i).swizzle = kAnySwizzle;
         inst->In(i).swizzle[channel] = selector;
       }
-      needed_[IdOf(inst)] = static_cast<uint8_t>(1 << channel);
+      needed_[IdOf(inst)] = ChannelBit(channel);
     } else {
       MoveWrite(inst, channel);
     }
