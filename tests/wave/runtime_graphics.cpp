@@ -112,15 +112,17 @@ uint64_t ShaderDriver::runPixels(const std::vector<uint32_t>& size) {
       const auto x = static_cast<float>(place.x), y = static_cast<float>(place.y);
       const auto across = [&](float in) { return (x + in) / static_cast<float>(width); };
       const auto down = [&](float in) { return (y + in) / static_cast<float>(height); };
+      const std::array<float, 2> centre = {0.5f, 0.5f};
+      const std::array<float, 2>* const places[] = {&sample, &centre, &centroid, &centre,
+                                                    &sample, &centre, &centroid};
       const float position[] = {x + 0.5f, y + 0.5f, 0.25f, 1};
       unsigned reg = 0;
       for (unsigned kind = 0; kind < std::size(kPixelRegisters); ++kind) {
         if (!(pixelRecord.SPI_PS_INPUT_ADDR >> kind & 1)) continue;
         if (kind < 7) {
-          const bool isCentroid = kind == 2 || kind == 6;
           const float factor = kind == 3 ? oneByDepth : 1;
-          setFloat(wave, reg, l, factor * across(isCentroid ? centroid[0] : 0.5f));
-          setFloat(wave, reg + 1, l, factor * down(isCentroid ? centroid[1] : 0.5f));
+          setFloat(wave, reg, l, factor * across((*places[kind])[0]));
+          setFloat(wave, reg + 1, l, factor * down((*places[kind])[1]));
           if (kind == 3) setFloat(wave, reg + 2, l, factor);
         }
         if (kind >= 8 && kind < 12) setFloat(wave, reg, l, position[kind - 8]);

@@ -92,8 +92,8 @@ class ShaderDriver {
   };
   std::array<SCInternalConstant, 4> namedConstants =
       {};  // as the record lists them: floats that the client has to set
-  // Where a pixel's centroid lies in it.
-  std::array<float, 2> centroid = {0.5f, 0.5f};
+  // Where a pixel's centroid and its sample lie in it.
+  std::array<float, 2> centroid = {0.5f, 0.5f}, sample = {0.5f, 0.5f};
   uint32_t instance = 0;  // of vertices
 
   // A buffer of the driver's own: a ring, or where patches lie. With a stride, the same words of so many

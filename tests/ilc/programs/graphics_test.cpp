@@ -399,21 +399,34 @@ TEST_P(KivilGraphics, InputsAtOtherPlaces) {
 
 // An input as older programs declare it, which is no centroid any more, and places in the triangle.
 TEST_P(KivilGraphics, InputsAndPlacesByTheirDeclarations) {
-  const std::vector<Floats> targets =
-      Draw(client_, R"(dclpin_usage(generic)_usageIndex(2)_x(*)_y(*)_z(*)_w(*) v2
-dcl_vivj_linear_center r0
-dcl_vivj_persp_centroid r1
-mov o0, v2
-mov o1.xy, r0
-mov o1.zw, r1.xxxy
-)");
-  Compare(targets[0], [](const Pixel& p, int c) { return p.Input(2, c); });
-  Compare(targets[1], [](const Pixel& p, int c) {
-    const float x = static_cast<float>(p.x), y = static_cast<float>(p.y);
-    const float places[] = {(x + 0.5f) / kWidth, (y + 0.5f) / kHeight, (x + 0.25f) / kWidth,
-                            (y + 0.75f) / kHeight};
-    return places[c];
-  });
+  Compare(Draw(client_, "dclpin_usage(generic)_usageIndex(2)_x(*)_y(*)_z(*)_w(*) v2\nmov o0, v2\n")[0],
+          [](const Pixel& p, int c) { return p.Input(2, c); });
+
+  using Place = std::array<float, 2>;
+  constexpr Place kCentre = {0.5f, 0.5f}, kCentroid = {0.25f, 0.75f}, kSample = {0.125f, 0.375f};
+  const struct {
+    const char* way;
+    Place place;
+    float oneByDepth = 1;  // which is a factor of the numbers, and the third one
+  } cases[] = {{"linear_center", kCentre},          {"linear_centroid", kCentroid},
+               {"linear_sample", kSample},          {"persp_center", kCentre},
+               {"persp_centroid", kCentroid},       {"persp_sample", kSample},
+               {"persp_pull_model", kCentre, 0.25f}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.way);
+    const std::vector<Floats> targets =
+        Draw(client_,
+             std::string("dcl_vivj_") + test.way + " r0\ndcl_vivj_linear_center r1\n" +
+                 "mov o0.xy, r0\nmov o0.zw, r1.xxxy\nmov o1, r0.z\n",
+             [&](wave::Shader& shader) { shader.sample = kSample; });
+    Compare(targets[0], [&](const Pixel& p, int c) {
+      const float inPixel = c < 2 ? test.place[static_cast<size_t>(c)] : 0.5f;
+      const float place = c % 2 ? (static_cast<float>(p.y) + inPixel) / kHeight
+                                : (static_cast<float>(p.x) + inPixel) / kWidth;
+      return c < 2 ? place * test.oneByDepth : place;
+    });
+    if (test.oneByDepth != 1) Compare(targets[1], [&](const Pixel&, int) { return test.oneByDepth; });
+  }
 }
 
 // The target has two samples, whose places begin with the fourth one.
