@@ -159,7 +159,7 @@ void CheckGraph([[maybe_unused]] const char* step, [[maybe_unused]] CFG* cfg) {
 }
 
 void RunStep(const Step& step, CFG* cfg) {
-  if (step.chips == (cfg->chip->UseNewIR() ? Step::OlderChips : Step::NewerChips)) return;
+  if (step.chips == (cfg->chip->IsPDFamily() ? Step::OlderChips : Step::NewerChips)) return;
   if (step.flag != kAlways && !cfg->compiler->OptFlagIsOn(step.flag)) return;
   step.run(cfg);
   cfg->compiler->passArena.ReleaseInternal();

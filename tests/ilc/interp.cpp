@@ -386,7 +386,7 @@ struct Interp::Item {
     }
     Value in[3] = {Read(1)};
     const int inputs = std::min(3, inst->NumInputs() - inst->HasPWInput());
-    if (interp.cfg_->chip->UseNewIR())
+    if (interp.cfg_->chip->IsPDFamily())
       for (int i = 1; i < inputs; ++i) in[i] = Read(i + 1);
     else
       in[1] = {in[0][1]}, in[2] = {in[0][2]};

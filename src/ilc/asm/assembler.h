@@ -137,9 +137,9 @@ class MachineAssembler {
   struct OpenIf {
     const IfRegion* region;
     int push = -1;
-    int jump = -1;             // or the else
-    bool isInverted = false;   // only the second path does something, and the condition is that for it
-    bool skipsHidden = false;  // no path is taken for hidden pixels alone
+    int jump = -1;                  // or the else
+    bool isInverted = false;        // only the second path does something, and the condition is that for it
+    bool skipsHelperLanes = false;  // no path is taken for helper lanes alone
     // Of one that all lanes take: the boolean constant that decides, and what it has to be.
     int32_t constant = -1;
     bool wantsSet = false;

@@ -86,9 +86,9 @@ void MachineAssembler::AssembleIfHeader(const Block* block) {
     AssembleGroups(block);
     if (open.push < 0) flow.encode.Set(flow[flow.size() - 1], CFAInst, ClausePushBefore);
     flow.Push();
-    open.skipsHidden = CanSkipHidden(block->Next(), region->footer->Prev());
+    open.skipsHelperLanes = CanSkipHelperLanes(block->Next(), region->footer->Prev());
     if (!IsShort(region)) open.jump = flow.AppendInst(CfJump);
-    if (open.jump >= 0) flow.encode.Set(flow[open.jump], ValidPixelMode, open.skipsHidden);
+    if (open.jump >= 0) flow.encode.Set(flow[open.jump], ValidPixelMode, open.skipsHelperLanes);
   }
   ifs_.push_back(open);
 }
@@ -107,7 +107,7 @@ void MachineAssembler::BeginElse(const Block* block) {
   } else {
     if (open.jump >= 0) flow.PointHere(open.jump);
     open.jump = flow.FoldElse() ? -1 : flow.AppendInst(CfElse);
-    if (open.jump >= 0) flow.encode.Set(flow[open.jump], ValidPixelMode, open.skipsHidden);
+    if (open.jump >= 0) flow.encode.Set(flow[open.jump], ValidPixelMode, open.skipsHelperLanes);
   }
 }
 
@@ -161,7 +161,7 @@ void MachineAssembler::AssembleLoopHeader(const Block* block) {
                                     : loop->indexUsed ? CfLoopStart
                                                       : CfLoopStartNoAL);
   flow.encode.Set(flow[start], CfConst, loop->isWhile ? FindEndlessConstant() : FindLoopConstant(loop));
-  flow.encode.Set(flow[start], ValidPixelMode, CanSkipHidden(block, loop->footer));
+  flow.encode.Set(flow[start], ValidPixelMode, CanSkipHelperLanes(block, loop->footer));
   loops_.push_back({start, levels_});
   AssembleGroups(block);
 }

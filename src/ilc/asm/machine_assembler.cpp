@@ -171,12 +171,13 @@ void MachineAssembler::AssembleClauses(const Block* block) {
       continue;
     }
     std::vector<FetchWord> fetches;
-    bool waits = false, leavesOutHidden = KnowsWholeQuads(cfg) && clause.kind() != ClauseKind::VertexFetch;
+    bool waits = false,
+         leavesOutHelperLanes = KnowsWholeQuads(cfg) && clause.kind() != ClauseKind::VertexFetch;
     for (const Group& each : groups)
       for (const IRInst* inst : each) {
         if (!IsOperation(inst)) continue;
         waits |= inst->visit == waitingReads;
-        leavesOutHidden = leavesOutHidden && !inst->Is(InstWholeQuads);
+        leavesOutHelperLanes = leavesOutHelperLanes && !inst->Is(InstWholeQuads);
         AppendFetch(*this, inst, fetches);
       }
     if (waits) WaitForStores();
@@ -186,7 +187,7 @@ void MachineAssembler::AssembleClauses(const Block* block) {
                                              : clause.kind() == ClauseKind::VertexFetch ? codes.cfVertexFetch
                                                                                         : int16_t{CfTex},
                                              fetches);
-    if (leavesOutHidden) flow.encode.Set(flow[place], ValidPixelMode, 1);
+    if (leavesOutHelperLanes) flow.encode.Set(flow[place], ValidPixelMode, 1);
   }
 }
 

@@ -43,7 +43,6 @@ class MemoryOrder {
 
   void Note(sc::SCInst* inst, uint8_t reads, uint8_t writes);
   void FindCallsAccesses();
-  void DefineFirstStates();
   void PlacePhis(int memory);
   void Rename(sc::FuncRegion* func);
   void RenameBlock(sc::SCBlock* block);

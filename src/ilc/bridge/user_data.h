@@ -69,9 +69,6 @@ enum ShaderInputDataType : uint8_t {
 constexpr bool IsImmediate(ShaderInputDataType type) {
   return (type >= InputResource && type <= InputGwsBase) || type >= InputLdsEsGsSize;
 }
-constexpr bool IsTable(ShaderInputDataType type) {
-  return (type >= InputResourceTable && type <= InputInternalTable) || type == InputExtendedUserData;
-}
 constexpr bool IsIndirect(ShaderInputDataType type) {
   return type >= InputIndirectResource && type <= InputIndirectUav;
 }

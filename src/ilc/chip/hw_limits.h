@@ -90,7 +90,7 @@ class HwLimits {
   const SCDovrCompileState* const client;  // of the chips that issue groups; null for the others
 
   // The shader compiler makes the code.
-  bool UseNewIR() const { return facts.shapes.newIR; }
+  bool IsPDFamily() const { return facts.shapes.newIR; }
 
   // Whether an instruction can multiply its result by 2 to this power, or bring it between 0 and 1.
   bool IsLegalResultShift(int shift, Op op) const;

@@ -35,7 +35,7 @@ void ReportConstants(const IRInst* load, _SC_HWSHADER* record) {
   if (buffer->op() != IrSetCFIndex && buffer->destNumber == buffers.constantRegisters)
     ReportRegisters(load, record);
   uint32_t number;
-  if (load->cfg->chip->UseNewIR() && buffer->op() != IrSetCFIndex &&
+  if (load->cfg->chip->IsPDFamily() && buffer->op() != IrSetCFIndex &&
       buffer->destNumber == buffers.integerRegisters && IsKnown(load->In(2), &number) &&
       number < kConstantRegisters)
     Set(record->iConstantUsage.words, number);
@@ -238,10 +238,10 @@ bool ReadsSampler(const IRInst* inst) {
 void ReportUsage(CFG* cfg) {
   _SC_HWSHADER* record = cfg->compiler->output;
   for (const Block* block : cfg->blocks) {
-    if (block->Is(BlockKind::Break) && !cfg->chip->UseNewIR()) ReportLimit(block, record);
-    if (block->IsIfHeader() && !cfg->chip->UseNewIR()) ReportCondition(block->ifRegion, record);
+    if (block->Is(BlockKind::Break) && !cfg->chip->IsPDFamily()) ReportLimit(block, record);
+    if (block->IsIfHeader() && !cfg->chip->IsPDFamily()) ReportCondition(block->ifRegion, record);
     for (const IRInst* inst : block->insts) {
-      if (!cfg->chip->UseNewIR()) ReportPower(inst, record);
+      if (!cfg->chip->IsPDFamily()) ReportPower(inst, record);
       if (inst->op() == IrCbLoad) ReportConstants(inst, record);
       if ((inst->destType == RegI || inst->destType == RegB) && inst->destNumber >= 0 &&
           inst->destNumber < kConstantRegisters)

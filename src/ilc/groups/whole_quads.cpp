@@ -40,7 +40,7 @@ void MarkWholeQuads(CFG* cfg) {
   }
 }
 
-bool CanSkipHidden(const Block* first, const Block* last) {
+bool CanSkipHelperLanes(const Block* first, const Block* last) {
   if (!KnowsWholeQuads(first->cfg)) return false;
   for (const Block* block = first;; block = block->Next()) {
     // Pixels that don't get to a loop's end would run it forever.

@@ -157,7 +157,7 @@ void DeclareTypelessUav(Translator& t, const Statement& statement) {
   enum : uint32_t { ReadOnly = 1, Private = 3 };
   const uint32_t access = statement.field(26, 2), bytes = statement.values[1];
   uav.readOnly = access == ReadOnly;
-  if (access != Private || !t.chip.UseNewIR()) return;
+  if (access != Private || !t.chip.IsPDFamily()) return;
   constexpr uint32_t kMostPrivateBytes = 1 << 19;
   if (bytes == 0 || bytes > kMostPrivateBytes)
     t.Fail(sc::SCERR_SCRATCH_LIMIT, "a private UAV has no possible size");

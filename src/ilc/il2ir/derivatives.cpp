@@ -15,7 +15,7 @@ namespace {
 bool GoesThroughLds(const Translator& t) {
   const sc::CompilerBase& compiler = *t.cfg->compiler;
   const bool comesEveryLane = !t.flow.InnermostIf() && !t.flow.IsInLoop() && !t.flow.IsInFunction();
-  return comesEveryLane && !t.chip.UseNewIR() && t.cfg->shaderType == ShaderType::Pixel &&
+  return comesEveryLane && !t.chip.IsPDFamily() && t.cfg->shaderType == ShaderType::Pixel &&
          compiler.OptFlagIsOn(sc::SCFLAG_GRADIENTS_THROUGH_LDS) && compiler.OptFlagIsOn(sc::SCFLAG_REWRITE);
 }
 

@@ -264,7 +264,7 @@ LoopRegion* Flow::OpenCountedLoop(IRInst* start, const Value& first, const Value
     start->Kill();
     return nullptr;
   }
-  if (first.reg && first.reg->type == RegI && !emit_.cfg->chip->UseNewIR()) {
+  if (first.reg && first.reg->type == RegI && !emit_.cfg->chip->IsPDFamily()) {
     // Operations of these chips can't read the client's integers.
     Frame& frame = OpenRegion(start);
     frame.body = emit_.block;

@@ -42,7 +42,7 @@ Value Translator::PlaceInPatch(const Value& vertex) {
   const SCClientCompileState* state = cfg->compiler->clientState;
   const bool isOnChip = state && state->stageFlags & SCCLIENT_ONCHIP_GS &&
                         sc::FactsOf(cfg->compiler->targetChip).onchipGeometry;
-  if (isOnChip || !chip.UseNewIR())
+  if (isOnChip || !chip.IsPDFamily())
     return compute(IrAddInt, first, Multiply(point, compute(IrLshrInt, bytes, 2)));
   const Value place = compute(IrAddInt, first, point);
   const Value rest = compute(IrLshlInt, compute(IrAddInt, bytes, -4), kLaneBits - 2);

@@ -67,7 +67,7 @@ void UseSemaphore(Translator& t, const Statement& statement) {
   how.counter = static_cast<int32_t>(semaphore->first);
   how.mode = semaphore->second;
   if (op == GwsInit) how.value = static_cast<int32_t>(statement.values[0]);
-  t.chip.UseNewIR() ? t.emit.Append(access) : t.flow.Barrier(access);
+  t.chip.IsPDFamily() ? t.emit.Append(access) : t.flow.Barrier(access);
 }
 
 // Waves count in the order of their start.

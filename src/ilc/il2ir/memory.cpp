@@ -64,7 +64,7 @@ void AccessShared(Translator& t, const Statement& statement, Op op) {
   size_t count = statement.sources.size();
   for (size_t i = 1; i < count; ++i)
     values[i] = t.ReadPlain(statement, i).Swizzled(isWide ? kPair : ScalarSwizzle[0]);
-  if (isGds && !t.chip.UseNewIR()) PackOperands(t, values, count);
+  if (isGds && !t.chip.IsPDFamily()) PackOperands(t, values, count);
   if (!isRead) {
     t.emit.Append(t.emit.Make(op, memory, values, count));
     return FinishAtomic(t, statement, memory, isWide || op == IrLDSCondXchg32B64 || op == IrGDSCondXchg32B64);
@@ -252,7 +252,7 @@ void InitSharedRegister(Translator& t, const Statement& statement) {
 
 // The active lanes as bits.
 Value ActiveLanes(Translator& t) {
-  if (t.chip.UseNewIR()) return t.emit.Emit(IrBallot, {1});
+  if (t.chip.IsPDFamily()) return t.emit.Emit(IrBallot, {1});
   const Result lanes(t.emit.Temp(), kPairMask);
   t.flow.Barrier(t.emit.Make(IrLdVpmAcMask, lanes, {}));
   return Value(lanes.reg);
@@ -265,7 +265,7 @@ void Count(Translator& t, const Statement& statement) {
   const Value lanes = ActiveLanes(t);
   const Result first(t.emit.Temp(), ScalarMask[0]);
   std::vector<Value> sources;
-  if (!t.chip.UseNewIR()) {
+  if (!t.chip.IsPDFamily()) {
     const Value count = t.emit.Emit(IrBcnt64, {lanes.Swizzled(kPair)}).Channel(0);
     sources.push_back(Value(t.emit.Temp()));
     t.emit.Emit(IrMovFloat, Result(sources[0].reg, ScalarMask[1]), {count});
@@ -351,7 +351,7 @@ void Fence(Translator& t, const Statement& statement) {
       AddMemory(fence, t.emit.Emit(IrMovFloat, {Value(t.Register(RegT_BIDF)).Channel(0)}).reg);
     t.cfg->compute.readsThreadIds = true;
   }
-  if (how.threads || !t.chip.UseNewIR())
+  if (how.threads || !t.chip.IsPDFamily())
     t.flow.Barrier(fence);
   else
     t.emit.Append(fence);
@@ -365,7 +365,7 @@ void Fence(Translator& t, const Statement& statement) {
   VRegInfo* shared = t.Register(RegGDS);
   IRInst* barrier = t.emit.Make(GwsBarrier, shared, {Value(shared)});
   barrier->Data<GdsPayload>().value = waves - t.cfg->compiler->OptFlagIsOn(sc::SCFLAG_COUNT_OTHER_WAVES);
-  t.chip.UseNewIR() ? t.emit.Append(barrier) : t.flow.Barrier(barrier);
+  t.chip.IsPDFamily() ? t.emit.Append(barrier) : t.flow.Barrier(barrier);
 }
 
 constexpr Handler kRows[] = {

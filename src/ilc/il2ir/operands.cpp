@@ -166,7 +166,7 @@ Value Translator::LocateConstant(const Source& source) {
     return value;
   }
   const bool isPlaced = cfg->compiler->OptFlagIsOn(sc::SCFLAG_PLACE_INTEGERS) &&
-                        (cfg->buffers.integerRegisters >= 0 || !cfg->chip->UseNewIR());
+                        (cfg->buffers.integerRegisters >= 0 || !cfg->chip->IsPDFamily());
   if (!isFloat && source.number() >= kMost && !isPlaced) cfg->compiler->Error(kTooManyIntegers);
   if (!isFloat && cfg->buffers.integerRegisters < 0) return Value(Register(RegI, source.number()));
   if (!isFloat) return LoadConstant(cfg->buffers.integerRegisters, source.number());

@@ -19,10 +19,10 @@ bool Translator::GetsPassedId() const {
     case ShaderType::Domain:
       return isOn(sc::SCFLAG_VERTICES_NAME_PRIMITIVES) || isOn(sc::SCFLAG_HULLS_NAME_PRIMITIVES);
     case ShaderType::Hull:
-      return !chip.UseNewIR() &&
+      return !chip.IsPDFamily() &&
              (isOn(sc::SCFLAG_VERTICES_NAME_PRIMITIVES) || isOn(sc::SCFLAG_HULLS_NAME_PRIMITIVES));
     case ShaderType::Geometry:
-      return !chip.UseNewIR() && isOn(sc::SCFLAG_DOMAINS_NAME_PRIMITIVES);
+      return !chip.IsPDFamily() && isOn(sc::SCFLAG_DOMAINS_NAME_PRIMITIVES);
     default:
       return false;
   }
@@ -37,7 +37,7 @@ Value Translator::PrimitiveId() {
 Translator::PatchNumbers Translator::LoadPatchNumbers() {
   const int32_t buffer = cfg->tessellation.client.buffer;
   if (buffer < 0) Fail(sc::SCERR_BAD_PROGRAM, "the client doesn't tell the sizes of patches");
-  if (chip.UseNewIR()) {
+  if (chip.IsPDFamily()) {
     const Value numbers = LoadConstant(buffer, kPatchNumbers);
     return {numbers.Channel(1), numbers.Channel(2), numbers.Channel(2), numbers.Channel(3)};
   }
@@ -51,7 +51,7 @@ Value Translator::PlaceOfId(const PatchNumbers& numbers, const Value& patch) {
 
 // The first vertex of each patch knows the patch's number by its own.
 void Translator::PassOnVertexIds() {
-  if (chip.UseNewIR() || chip.facts.generation < Generation::Marb) return;
+  if (chip.IsPDFamily() || chip.facts.generation < Generation::Marb) return;
   constexpr uint32_t kToHull = 3;
   if (chip.client->vsExportMode != kToHull ||
       !cfg->compiler->OptFlagIsOn(sc::SCFLAG_VERTICES_NAME_PRIMITIVES))

@@ -105,7 +105,7 @@ void GetCount(Translator& t, const Statement& statement) {
   if (!asked.isDeclared) return t.Move(statement.destinations[0], 0);
   if (asked.textureType != TextureBuffer) t.Unsupported(statement);
   Value count = GetField(t, statement, asked, 2, 0, 32);
-  if (asked.isRaw && !t.chip.UseNewIR()) {
+  if (asked.isRaw && !t.chip.IsPDFamily()) {
     count = t.emit.Emit(IrLshlInt, {count, 2});  // older chips count dwords
   } else if (!asked.isRaw && t.chip.common.recordsAreBytes) {
     const Value size = asked.stride != 0 ? Value(4 * asked.stride) : GetField(t, statement, asked, 1, 16, 14);
@@ -142,7 +142,7 @@ void CountSamples(Translator& t, const Statement& statement) {
       !std::as_const(t.cfg->resources)[ResourceOf(t, statement)].declared)
     return t.Move(statement.destinations[0], 0);
   const Value samples(t.emit.Temp());
-  if (!t.chip.UseNewIR() && !ofTarget) {
+  if (!t.chip.IsPDFamily() && !ofTarget) {
     const Result count(samples.reg, ScalarMask[0]);
     t.emit.Append(MakeQuery(t, statement, Asked(t, statement), IrGetSampleInfoExt, count, {}));
   } else {
@@ -158,7 +158,7 @@ Value PlaceOfSample(Translator& t, const Value& samples, const Value& sample) {
   if (t.cfg->buffers.samplePlaces < 0)
     t.Fail(sc::SCERR_BAD_PROGRAM, "the client has no buffer with the places of samples");
   const Value exists = t.emit.Emit(IrSetGTUint, {samples.Channel(0), sample});
-  const int first = t.chip.UseNewIR() ? 1 : 2;
+  const int first = t.chip.IsPDFamily() ? 1 : 2;
   const Value number = t.emit.Emit(IrAddInt, {samples.Channel(first), sample});
   const Value place = t.emit.Emit(IrCndEInt, {exists, 0, number});
   return t.LoadConstant(t.cfg->buffers.samplePlaces, place);

@@ -22,8 +22,8 @@ Access::Access(Translator& t, const Statement& statement)
 
 Value IndexOf(Translator& t, const Statement& statement, size_t i) {
   const Value index = t.ReadPlain(statement, i);
-  return statement.isIndirect() && t.chip.UseNewIR() ? index.Swizzled({{0, 1, kAny, kAny}})
-                                                     : index.Channel(0);
+  return statement.isIndirect() && t.chip.IsPDFamily() ? index.Swizzled({{0, 1, kAny, kAny}})
+                                                       : index.Channel(0);
 }
 
 namespace {
@@ -127,7 +127,7 @@ void LoadRaw(Translator& t, const Statement& statement) {
   how.format = static_cast<int32_t>(statement.primaryField(0, 4));
   how.numberFormat = static_cast<int32_t>(statement.primaryField(4, 3));
   how.fetchStatus = statement.primaryField(7, 1);
-  if (t.chip.UseNewIR()) {
+  if (t.chip.IsPDFamily()) {
     const Op op = hasElements ? IrLdSrvStructBufferPDExt : IrLdSrvBufferPDExt;
     return Load(t, statement, access, OpFor(access, op), place, how);
   }

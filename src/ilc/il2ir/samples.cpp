@@ -154,7 +154,7 @@ Value PlaceOf(Translator& t, const Statement& statement, int32_t type) {
 
 // Clients may want the four texels behind the place, and not those around it. The place then counts texels.
 bool ShiftGather(Translator& t, const Statement& statement, const Access& access, const Value& place) {
-  if (!t.chip.UseNewIR() || statement.opcode != il_fetch4 || access.isIndexed || access.info.IsCube() ||
+  if (!t.chip.IsPDFamily() || statement.opcode != il_fetch4 || access.isIndexed || access.info.IsCube() ||
       !t.cfg->compiler->OptFlagIsOn(sc::SCFLAG_SHIFTED_GATHER))
     return false;
   const Value sizes(t.emit.Temp());
@@ -189,7 +189,7 @@ void SampleTexture(Translator& t, const Statement& statement) {
   const std::optional<Value> compared = take(Compared), level = take(Level);
   // Older instructions have it in w, as the chip does.
   const int levelIn = sample.sources & Staged ? 3 : 0;
-  const bool isNewer = t.chip.UseNewIR() && sample.newerOp != IrNone;
+  const bool isNewer = t.chip.IsPDFamily() && sample.newerOp != IrNone;
   if (isNewer) {
     if (level) sources.push_back(level->Channel(levelIn));
     if (compared) sources.push_back(compared->Channel(0));

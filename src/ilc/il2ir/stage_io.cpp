@@ -106,7 +106,7 @@ IRInst* Translator::FindInput(RegType type, int32_t number) {
     how.type = type;
     how.number = number;
     for (ComponentSemantic& channel : how.channel) channel.usageIndex = static_cast<uint16_t>(number);
-    if (type == RegPRIMC && chip.UseNewIR()) {
+    if (type == RegPRIMC && chip.IsPDFamily()) {
       const uint32_t mode = cfg->compiler->clientState->pointCoordInterpMode;
       how.centroid = mode & 1;
       how.noPerspective = mode & 2;
@@ -653,12 +653,12 @@ void KillNegative(Translator& t, const Statement& statement) {
   for (int c = 0; c < 4; ++c) {
     const uint8_t* const selectors = value.swizzle.c;
     if (std::find(selectors, selectors + c, selectors[c]) != selectors + c) continue;
-    if (!t.chip.UseNewIR())
+    if (!t.chip.IsPDFamily())
       Kill(t, IrKillGTFloat, 0.0f, value.Channel(c), c);
     else if (c != 0)
       least = t.emit.Emit(IrMinDx10, {least, value.Channel(c)}).Channel(0);
   }
-  if (t.chip.UseNewIR()) Kill(t, IrKillGTFloat, 0.0f, least);
+  if (t.chip.IsPDFamily()) Kill(t, IrKillGTFloat, 0.0f, least);
 }
 
 // ---- what stages say of themselves ----

@@ -210,8 +210,8 @@ void Translator::StoreFactor(const Factors& factors, const Value& number, const 
     test->Data<ComparePayload>().relation = RelIntNe;
     flow.OpenIf(test);
   }
-  const Value own = chip.UseNewIR() ? emit.Emit(IrLshlInt, {number, 2}).Channel(0)
-                                    : Multiply(number, PatchPlace(PatchArea::FactorStride));
+  const Value own = chip.IsPDFamily() ? emit.Emit(IrLshlInt, {number, 2}).Channel(0)
+                                      : Multiply(number, PatchPlace(PatchArea::FactorStride));
   WriteFactor(emit.Emit(IrAddInt, {PatchPlace(factors.area), own}), value);
   if (cfg->tessellation.client.memory == PatchMemory::Either)
     emit.Emit(IrAddFloat, Result(FactorSum(), ScalarMask[0]), {Value(FactorSum()), value});
@@ -348,7 +348,7 @@ void Translator::FinishHull() {
     flow.CloseIf();
   }
   openIf(isFirst, RelIntEq);
-  if (chip.UseNewIR())
+  if (chip.IsPDFamily())
     WriteFactor(0, control);
   else  // where the buffer of factors begins, and the patches outside
     WriteFactor(Value(Register(RegPD)).Channel(3),
@@ -423,7 +423,7 @@ void Translator::LayOutPatch() {
   }
   if (IsPlaceRead(PatchArea::IsOutside))
     SetPatchPlace(PatchArea::IsOutside,
-                  chip.UseNewIR()
+                  chip.IsPDFamily()
                       ? Value(Register(RegPD, 2)).Channel(2)
                       : emit.Emit(IrAndInt, {Value(Register(RegPD)).Channel(2), INT32_MIN}).Channel(0));
 }
@@ -460,7 +460,7 @@ void Translator::LayOutFactors(const Value& patch, const Value& patches) {
   const TessellationInfo& tessellation = cfg->tessellation;
   const int32_t begin = tessellation.client.memory == PatchMemory::Group ? 0 : 4;
   Value factors = Add(Multiply(patch, 4 * kFactors[tessellation.domain]), begin), stride(4);
-  if (!chip.UseNewIR()) {
+  if (!chip.IsPDFamily()) {
     // The buffer is that of many groups. Of small patches it has the first factors of all, then the second
     // ones.
     constexpr int32_t kFewThreads = 3;

@@ -78,7 +78,7 @@ void Translator::FinishProgram() {
   if (!readsConstantRegisters && !(first_ && first_->readsConstantRegisters))
     cfg->buffers.constantRegisters = -1;
   // The older chips know no elements: see AddressOf.
-  if (!chip.UseNewIR())
+  if (!chip.IsPDFamily())
     for (uint32_t i = 0; i < cfg->uavs.size(); ++i)
       if (std::as_const(cfg->uavs)[i].kind == uav_info::Structured) {
         cfg->uavs[i].kind = uav_info::Raw;
@@ -95,7 +95,7 @@ void Translator::Unsupported(const Statement& statement) {
 }
 
 void Translator::RefuseWithoutDoubles() {
-  if (!chip.UseNewIR() && !chip.facts.groups.hasDoubles &&
+  if (!chip.IsPDFamily() && !chip.facts.groups.hasDoubles &&
       cfg->compiler->OptFlagIsOn(sc::SCFLAG_REFUSE_DOUBLES))
     cfg->compiler->Error(sc::SCERR_NO_DOUBLES);
 }

@@ -128,7 +128,7 @@ Value AddressOf(Translator& t, const Statement& statement, const Uav& access) {
       if (!uav.countsWords && (!hasElements || uav.stride == 0)) return source.Channel(0);
       break;
     case uav_info::Structured:
-      if (t.chip.UseNewIR()) return source.Swizzled({{0, 1, kAny, kAny}});
+      if (t.chip.IsPDFamily()) return source.Swizzled({{0, 1, kAny, kAny}});
       break;
     default:
       return uav.textureType == Texture1dArray ? source.Swizzled({{0, 1, 1, 3}}) : source;
@@ -167,9 +167,9 @@ Value AddOffset(Translator& t, const Statement& statement, const Uav& access, co
   t.emit.Append(load);
   Value offset = Value(load->dest()).Channel(0);
   // Older chips count in words.
-  if (!t.chip.UseNewIR() && uav.kind == uav_info::Raw)
+  if (!t.chip.IsPDFamily() && uav.kind == uav_info::Raw)
     offset = t.emit.Emit(IrLshlInt, {offset, 2}).Channel(0);
-  if (!t.chip.UseNewIR() || uav.kind != uav_info::Structured)
+  if (!t.chip.IsPDFamily() || uav.kind != uav_info::Structured)
     return t.emit.Emit(IrAddInt, {address.Channel(0), offset}).Channel(0);
   VRegInfo* place = t.emit.Temp();
   t.emit.Emit(IrMovFloat, Result(place, ScalarMask[0]), {address.Channel(0)});
@@ -183,7 +183,7 @@ Value NameFirstLayer(Translator& t, const Uav& access, const Value& address) {
   const uav_info& uav = std::as_const(t.cfg->uavs)[access.number];
   const bool isFlat =
       uav.kind == uav_info::Typed && (uav.textureType == Texture1d || uav.textureType == Texture2d);
-  if (!isFlat || t.chip.UseNewIR() || !t.cfg->compiler->OptFlagIsOn(sc::SCFLAG_FIRST_LAYER)) return address;
+  if (!isFlat || t.chip.IsPDFamily() || !t.cfg->compiler->OptFlagIsOn(sc::SCFLAG_FIRST_LAYER)) return address;
   VRegInfo* place = t.emit.Temp();
   t.emit.Emit(IrMovFloat, place, {address});
   t.emit.Emit(IrMovFloat, Result(place, ScalarMask[2]), {kFirst});
@@ -199,7 +199,7 @@ Value PlaceOf(Translator& t, const Statement& statement, const Uav& access, bool
                ? CheckBounds(t, address)
                : address;
   // Before the PD family loads find the buffer by a resource, which begins in the right place.
-  const bool hasOffset = compiler.OptFlagIsOn(sc::SCFLAG_UAV_OFFSETS) && (t.chip.UseNewIR() || !isLoad);
+  const bool hasOffset = compiler.OptFlagIsOn(sc::SCFLAG_UAV_OFFSETS) && (t.chip.IsPDFamily() || !isLoad);
   return hasOffset ? AddOffset(t, statement, access, address) : address;
 }
 
@@ -221,7 +221,7 @@ void Describe(Translator& t, const Statement& statement, const Uav& access, IRIn
     how.numberFormat = static_cast<int32_t>(statement.primaryField(8, 3));
   }
   how.resourceInRegister = access.isIndexed;
-  how.wideResource = t.chip.UseNewIR() && statement.isIndirect();
+  how.wideResource = t.chip.IsPDFamily() && statement.isIndirect();
   if (!access.isIndexed) return;
   // An address has two channels.
   const Value index = t.ReadPlain(statement, statement.sources.size() - 1);
@@ -289,7 +289,7 @@ void StoreUav(Translator& t, const Statement& statement, const Uav& access, VReg
 void AtomicUav(Translator& t, const Statement& statement, Op op, const Uav& access, VRegInfo* memory) {
   const Value address = PlaceOf(t, statement, access);
   const bool isWide = statement.primaryField(12, 1);
-  if (isWide && !t.chip.UseNewIR()) t.Unsupported(statement);
+  if (isWide && !t.chip.IsPDFamily()) t.Unsupported(statement);
   Value data = t.ReadPlain(statement, 1).Swizzled(isWide ? kPair : ScalarSwizzle[0]);
   if (op == IrUavCmpSt) {
     const Value compared = t.Read(statement, 2).Swizzled(isWide ? kPair : ScalarSwizzle[0]);

@@ -65,7 +65,7 @@ enum InstMark : uint32_t {
   InstGrouped = 1u << 2,       // issues together with the next one
   InstControl = 1u << 3,       // ends its block
   InstRoot = 1u << 4,          // stays without readers
-  InstWholeQuads = 1u << 5,    // hidden pixels may have to compute it: see groups/whole_quads.h
+  InstWholeQuads = 1u << 5,    // helper lanes may have to compute it: see groups/whole_quads.h
   InstPreNamed = 1u << 6,      // the destination's number is assigned
   InstPartialWrite = 1u << 8,  // the last input is the value whose channels it keeps
   InstYield = 1u << 10,        // a clause begins here

@@ -36,7 +36,6 @@ class OperandParser {
   Source source(int depth);
   void readRegister(Operand& operand, int depth);
   void readIndex(Index& index, bool isArray, int depth);
-  void readBase(Index& index, int depth);
   void readMask(Destination& destination);
   void readSwizzle(Source& source);
   void readSourceModifier(Source& source);

@@ -37,7 +37,7 @@ void DropOldValue(IRInst* atomic) {
   for (const Operand* use = atomic->readers().first(); use; use = use->NextReader())
     if (HandsOnValue(use->reader())) return;
   // The older chips have no exchange that returns nothing.
-  const bool mustReturn = atomic->op() == IrUavReadXchg && !atomic->cfg->chip->UseNewIR();
+  const bool mustReturn = atomic->op() == IrUavReadXchg && !atomic->cfg->chip->IsPDFamily();
   if (atomic->Is(Attr::UavStore) && !mustReturn) atomic->Data<UavPayload>().returnsOld = false;
   for (const Atomic& row : kAtomics)
     if (atomic->op() == row.returning) return atomic->SetOpCode(row.silent);

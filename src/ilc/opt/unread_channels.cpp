@@ -73,7 +73,7 @@ bool LoadsByChannels(const IRInst* inst) {
     case IrLdSrvStructBufferPDExt:
       return !inst->Has<FetchPayload>() || !inst->Data<FetchPayload>().fetchStatus;
     case IrFetchVertex:
-      return !inst->cfg->chip->UseNewIR();
+      return !inst->cfg->chip->IsPDFamily();
     default:
       return false;
   }
@@ -136,7 +136,7 @@ class ChannelNeeds {
         return i == 3 ? kW : kXYZ;
       case OpClass::Texture:
         // Gradients stand behind the coordinates, but for chips that want a value to compare with first.
-        if (inst->Is(Attr::ExplicitGradients) && !cfg_->chip->UseNewIR() && (i == 2 || i == 3))
+        if (inst->Is(Attr::ExplicitGradients) && !cfg_->chip->IsPDFamily() && (i == 2 || i == 3))
           return CoordinatesOf(inst) & kXYZ;
         return i == 1 ? CoordinatesOf(inst) : kAll;
       case OpClass::Buffer:

@@ -132,7 +132,7 @@ TEST_P(Memories, HaveAtomics) {
         KivilProgram program(AtomicProgram(name, isWide), GetParam());
         const HwLimits& chip = *program.graph->chip;
         if (il2ir::TranslationOf(OpcodeOf(name), chip.facts.generation).kind == Translation::None ||
-            (isWide && isUav && !chip.UseNewIR())) {
+            (isWide && isUav && !chip.IsPDFamily())) {
           EXPECT_EQ(program.error, sc::SCERR_UNSUPPORTED_INSTRUCTION);
           continue;
         }

@@ -34,7 +34,7 @@ float InputAt(int n, size_t c, float x, float y) {
   return at[c] + (at[4 + c] - at[c]) * x / kWidth + (at[8 + c] - at[c]) * y / kHeight;
 }
 
-// The derivative is that of a value which killed and hidden neighbours have, too.
+// The derivative is that of a value which killed pixels and helper lanes have, too.
 TEST_P(OlderGraphics, PixelsHaveInputsAndNeighbours) {
   wave::OlderShader shader(R"(il_ps_2_0
 dcl_input_generic_interp(linear) v0
@@ -134,9 +134,9 @@ end
   }
 }
 
-// Only the hidden ones of the last column take the path. It is passed over, unless others look at what it
+// Only the helper lanes of the last column take the path. It is passed over, unless others look at what it
 // does.
-TEST_P(OlderGraphics, HiddenPixelsTakePathsForTheirNeighbours) {
+TEST_P(OlderGraphics, HelperLanesTakePathsForTheirNeighbours) {
   for (const char* path : {"srv_raw_load_id(1) r2.x, r0.x\n",
                            "loop i1\nsrv_raw_load_id(1) r4.x, r0.x\nadd r2.x, r2.x, r4.x\nendloop\n"})
     for (const bool isCompared : {false, true}) {
@@ -175,7 +175,7 @@ if_logicalnz r3.x
 }
 
 // All take the path. It writes all but x, which is the input's in any case and needs no instruction.
-TEST_P(OlderGraphics, HiddenPixelsFetchParts) {
+TEST_P(OlderGraphics, HelperLanesFetchParts) {
   wave::OlderShader shader(R"(il_ps_2_0
 dcl_input_generic_interp(linear) v0
 dcl_output_generic o0

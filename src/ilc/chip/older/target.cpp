@@ -152,7 +152,7 @@ int32_t GroupsPerSimd(const CFG* cfg, int32_t registers) {
 SharedMemory SharedByBuffers(const HwLimits& chip, int32_t buffer, int32_t other) {
   constexpr int32_t kBuffers = 16;
   if (buffer == other) return SharedMemory::Yes;
-  const uint32_t* aliases = chip.UseNewIR() ? nullptr : static_cast<const OlderTarget&>(chip).aliases;
+  const uint32_t* aliases = chip.IsPDFamily() ? nullptr : static_cast<const OlderTarget&>(chip).aliases;
   if (!aliases || buffer < 0 || other < 0 || buffer >= kBuffers || other >= kBuffers) return SharedMemory::No;
   if (!((aliases[1 + buffer] >> other | aliases[1 + other] >> buffer) & 1)) return SharedMemory::No;
   return aliases[0] != 0 ? SharedMemory::Yes : SharedMemory::Maybe;

@@ -24,7 +24,7 @@ class CallInliner {
     RemoveUncalled();
     FindOrder();
     const sc::CompilerBase& compiler = *cfg_->compiler;
-    const bool isNewer = cfg_->chip->UseNewIR();
+    const bool isNewer = cfg_->chip->IsPDFamily();
     if (isNewer && !compiler.OptFlagIsOn(sc::SCFLAG_INLINE_CALLS)) return;
     const bool copiesShort = !isNewer || !compiler.OptFlagIsOn(sc::SCFLAG_KEEP_CALLS);
     for (Subroutine* callee : order_) {

@@ -74,7 +74,7 @@ bool TakesSigns(const IRInst* inst) {
 
 void TakeSigns(IRInst* reader) {
   // The chips that issue groups have no absolute values for three terms.
-  const bool takesAbsolute = reader->OperationInputs() < 3 || reader->cfg->chip->UseNewIR();
+  const bool takesAbsolute = reader->OperationInputs() < 3 || reader->cfg->chip->IsPDFamily();
   for (int i = 1; i <= reader->OperationInputs(); ++i) {
     Operand& input = reader->In(i);
     const IRInst* move = input.parm();
@@ -121,7 +121,7 @@ void HandOverModifiers(CFG* cfg) {
   for (const Block* block : cfg->blocks)
     for (IRInst* inst : block->insts) {
       if (TakesSigns(inst)) TakeSigns(inst);
-      if (IsMove(inst) && !cfg->chip->UseNewIR()) ModifyResults(inst);
+      if (IsMove(inst) && !cfg->chip->IsPDFamily()) ModifyResults(inst);
     }
 }
 

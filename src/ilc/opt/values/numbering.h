@@ -54,7 +54,7 @@ class Numbering {
   };
 
   // What rules may look at: the shader compiler has its own for the newer chips.
-  const Definitions* KnownDefinitions() const { return cfg_->chip->UseNewIR() ? nullptr : &definitions_; }
+  const Definitions* KnownDefinitions() const { return cfg_->chip->IsPDFamily() ? nullptr : &definitions_; }
   void Walk();
   bool IsEntered(const Block* block) const;
   void Number(IRInst* inst);
