@@ -467,9 +467,7 @@ typedef struct _kcl_sampler_object_rec_0_8 {
  *     global offset   as wide as a pointer
  *     vector          its elements one by one: a float3 takes 12 bytes, at a multiple of 4
  *     struct, union   a pointer to a copy in global memory
- *     image, sampler  a kclImageObject or kclSamplerObject, at a multiple of 16 bytes
- *
- * Behind a kernel's own arguments stand the literal samplers that it uses. Nobody hands these over. */
+ *     image, sampler  a kclImageObject or kclSamplerObject, at a multiple of 16 bytes */
 typedef struct _kcl_argument_rec_0_8 {
   uint64_t size;
   uint64_t nameLength;

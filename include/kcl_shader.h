@@ -359,8 +359,9 @@ typedef struct hsa_control_directives_t {
 //
 // What a launch hands a kernel
 // ----------------------------
-// Each 64 work-items of a work-group are a wave, with x counted first. When it starts, scalar registers hold
-// what the header's `enable_sgpr_` bits ask for, from s0 on, in this order. What isn't asked for takes none.
+// Each 64 work-items of a work-group are a wave, with x counted first, and in a smaller group at the launch's
+// end by that group's own size. When a wave starts, scalar registers hold what the header's `enable_sgpr_` bits
+// ask for, from s0 on, in this order, which isn't that of the bits. What isn't asked for takes none.
 //
 //     private_segment_buffer    4   descriptor of private memory
 //     dispatch_ptr              2   address of the dispatch packet, which even get_global_id reads
@@ -372,6 +373,8 @@ typedef struct hsa_control_directives_t {
 //     workgroup_id_x, _y, _z    1   each
 //     private_segment_wave_     1   where this wave's part of private memory begins, in bytes from the start
 //       byte_offset                 that the descriptor has
+//
+// This library's kernels ask for no counts of work-groups and no `workgroup_info`.
 //
 // v0 to v2 hold the work-item's ids in its work-group, as many as `enable_vgpr_workitem_id` asks for. The mode
 // register begins with `float_mode`, `enable_dx10_clamp` and `enable_ieee_mode`. The work-group has
