@@ -360,15 +360,15 @@ typedef struct hsa_control_directives_t {
 // What a launch hands a kernel
 // ----------------------------
 // Each 64 work-items of a work-group are a wave, with x counted first, and in a smaller group at the launch's
-// end by that group's own size. When a wave starts, scalar registers hold what the header's `enable_sgpr_` bits
-// ask for, from s0 on, in this order, which isn't that of the bits. What isn't asked for takes none.
+// end by that group's own size. When a wave starts, scalar registers hold what the header's `enable_sgpr_`
+// bits ask for, from s0 on, in this order, which isn't that of the bits. What isn't asked for takes none.
 //
 //     private_segment_buffer    4   descriptor of private memory
 //     dispatch_ptr              2   address of the dispatch packet, which even get_global_id reads
 //     queue_ptr                 2   address of the queue's record
 //     kernarg_segment_ptr       2   address of the arguments (kclArgument in kcl.h tells their places)
-//     flat_scratch_init         2   where private memory begins, in bytes from the start of the chip's pool for
-//                                   it; bytes of a work-item
+//     flat_scratch_init         2   where private memory begins, in bytes from its pool's start; and how many
+//                                   bytes a work-item has
 //     dispatch_id               2   a number of the launch's own
 //     workgroup_id_x, _y, _z    1   each
 //     private_segment_wave_     1   where this wave's part of private memory begins, in bytes from the start
@@ -376,8 +376,8 @@ typedef struct hsa_control_directives_t {
 //
 // This library's kernels ask for no counts of work-groups and no `workgroup_info`.
 //
-// v0 to v2 hold the work-item's ids in its work-group, as many as `enable_vgpr_workitem_id` asks for. The mode
-// register begins with `float_mode`, `enable_dx10_clamp` and `enable_ieee_mode`. The work-group has
+// v0 to v2 hold the work-item's ids in its work-group, as many as `enable_vgpr_workitem_id` asks for. The
+// mode register begins with `float_mode`, `enable_dx10_clamp` and `enable_ieee_mode`. The work-group has
 // `workgroup_group_segment_byte_size` bytes of group memory, and behind them what `local` arguments take.
 //
 // The dispatch packet has 64 bytes:
@@ -391,8 +391,9 @@ typedef struct hsa_control_directives_t {
 //
 //     { address, address >> 32 | 0x80000000, bytes of the whole buffer, 0x00EA7FAC }
 //
-// The queue's record is for programs that mix address spaces, as HSAIL can. A pointer's upper 32 bits tell that
-// it leads to group memory where they are those at byte 104, to private memory where they are those at 108.
+// The queue's record is for programs that mix address spaces, as HSAIL can. A pointer's upper 32 bits tell
+// that it leads to group memory where they are those at byte 104, to private memory where they are those at
+// 108.
 typedef struct kiv_kernel_code_t {
   uint64_t size_bytes;
   char device_vendor[16];
