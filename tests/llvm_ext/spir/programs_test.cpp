@@ -70,6 +70,34 @@ TEST_P(Programs, EqualTheHost) {
   checkData(program);
 }
 
+// clang makes `memset`, `memcpy` and `memmove` of these loops. Each element is one access all the same.
+TEST(Spir, FillsAndMovesArraysByTheirElements) {
+  const std::string source =
+      R"(kernel void move(global int* restrict out, global const int* restrict in, int n) {
+    int row[40];
+    for (int i = 0; i < n; i++) out[i] = 0x05050505;
+    for (int i = 0; i < n; i++) out[n + i] = in[i];
+    for (int i = 0; i < 40; i++) row[i] = in[i];
+    for (int i = n; i > 0; i--) row[i] = row[i - 1];
+    for (int i = 0; i < n; i++) row[i] = row[i + 3];
+    for (int i = 0; i < 40; i++) out[2 * n + i] = row[i];
+  })";
+  wave::Executable program(wave::Language::Spir, spirOf(source, "-O2"));
+  std::vector<int> in(40);
+  std::iota(in.begin(), in.end(), 100);
+  for (const int n : {0, 1, 20}) {
+    std::vector<int> out(80, -1), expected = out, row = in;
+    std::fill_n(expected.begin(), n, 0x05050505);
+    std::copy_n(in.begin(), n, expected.begin() + n);
+    std::copy_backward(row.begin(), row.begin() + n, row.begin() + n + 1);
+    std::copy_n(row.begin() + 3, n, row.begin());
+    std::copy_n(row.begin(), 40, expected.begin() + 2 * n);
+    program.run("move", {{1}, {1}}, {out, in, n});
+    EXPECT_EQ(out, expected) << n;
+  }
+  EXPECT_LT(program.instructions, 1500u);
+}
+
 TEST(Spir, DividesWithCorrectRoundingOnRequest) {
   const std::string source = R"(kernel void divide(global float* x) {
     const size_t i = get_global_id(0);
