@@ -201,8 +201,8 @@ end
     for (uint32_t c = 0; c < 4; ++c) {
       EXPECT_EQ(vertex.position[c], Vertex(p)[c]) << p;
       EXPECT_EQ(written[4 * p + c], Vertex(p)[3 - c]) << p;
-      if (c < 3) EXPECT_EQ(vertex.generic(1)[c], Vertex(p)[3 - c]) << p;
     }
+    for (uint32_t c = 0; c < 3; ++c) EXPECT_EQ(vertex.generic(1)[c], Vertex(p)[3 - c]) << p;
   }
 }
 
