@@ -51,9 +51,9 @@ Byte FindByte(const IRInst* conversion, int channel) {
 }
 
 bool IsPlainConversion(const IRInst* inst) {
+  if (inst->op() != IrUInt2F && inst->op() != IrInt2F) return false;
   const Operand& integer = inst->In(1);
-  return (inst->op() == IrUInt2F || inst->op() == IrInt2F) && inst->destType == RegR && inst->shift == 0 &&
-         !inst->clamp && !integer.negate && !integer.absolute;
+  return inst->destType == RegR && inst->shift == 0 && !inst->clamp && !integer.negate && !integer.absolute;
 }
 
 void Unpack(IRInst* inst) {
