@@ -24,7 +24,8 @@ struct Byte {
 Byte FindByte(const IRInst* conversion, int channel) {
   const Value value = TraceValue(conversion->In(1), channel);
   const IRInst* def = value.leader;
-  if (value.kind != Value::Channel || def->destType != RegR || def->mask[value.channel] != kWritten)
+  if (value.kind != Value::Channel || def->destType != RegR || def->mask[value.channel] != kWritten ||
+      def->NumInputs() == 0)
     return {};
   const auto is = [&](int i, uint32_t bits) {
     const Value known = TraceValue(def->In(i), value.channel);
