@@ -29,13 +29,14 @@ TEST(Opcodes, AllOfComputeKernelsHaveSemantics) {
       "s_getreg_regrd_b32",
   };
   const std::set<std::string_view> ofImages = {
-      "image_load",         "image_load_mip",     "image_store",       "image_store_mip",
-      "image_get_resinfo",  "image_sample",       "image_sample_o",    "image_sample_b",
-      "image_sample_b_o",   "image_sample_d",     "image_sample_d_o",  "image_sample_l",
-      "image_sample_l_o",   "image_sample_lz",    "image_sample_lz_o", "image_gather4_lz",
-      "image_gather4_lz_o", "image_gather4_c_lz", "image_sample_c",    "image_sample_c_lz",
-      "image_sample_c_b",   "image_sample_c_d",   "image_sample_c_l",  "image_get_lod",
-      "image_sample_d_cl"};
+      "image_load",         "image_load_mip",      "image_store",       "image_store_mip",
+      "image_get_resinfo",  "image_sample",        "image_sample_o",    "image_sample_b",
+      "image_sample_b_o",   "image_sample_d",      "image_sample_d_o",  "image_sample_l",
+      "image_sample_l_o",   "image_sample_lz",     "image_sample_lz_o", "image_gather4_lz",
+      "image_gather4_lz_o", "image_gather4_c_lz",  "image_sample_c",    "image_sample_c_lz",
+      "image_sample_c_b",   "image_sample_c_d",    "image_sample_c_l",  "image_get_lod",
+      "image_sample_d_cl",  "image_gather4_b",     "image_gather4_b_o", "image_gather4_l",
+      "image_gather4_l_o",  "image_gather4_c_lz_o"};
   for (Chip chip : chips)
     for (const hx5_opcode_rec& opcode : isaOf(chip).opcodes()) {
       const bool isOfImages = opcode.encoding == hx5_enc::MIMG;
