@@ -73,8 +73,7 @@ class Loop {
     Instruction* body = SplitBlockAndInsertIfThen(builder.CreateNot(isEmpty), &operation_, false);
     if (mayMoveUp()) {
       builder.SetInsertPoint(body);
-      Value* movesUp = builder.CreateICmpULT(builder.CreatePtrToInt(from_, counter_),
-                                             builder.CreatePtrToInt(to_, counter_));
+      Value* movesUp = builder.CreateICmpULT(from_, to_);
       Instruction *fromTheEnd, *fromTheStart;
       SplitBlockAndInsertIfThenElse(movesUp, body, &fromTheEnd, &fromTheStart);
       addLoop(*fromTheEnd, count, /*isBackward=*/true);
