@@ -40,12 +40,14 @@ bool wantsISADump(const CompilerStage& stage) {
   return isInOptions(stage, kIsa) || std::getenv(kIsa.variable);
 }
 
-void dumpISA(const CompilerStage& stage, std::string_view name, std::string_view text) {
+void dumpISA(const CompilerStage& stage, std::string_view name, std::string_view text, size_t number,
+             size_t count) {
   if (name.empty() || text.empty()) return;
+  const std::string named = "KERNEL: " + std::string(name) + "\n" + std::string(text) + "\n";
   if (isInOptions(stage, kIsa))
-    write(kIsa, (stage.options->dumpFileRoot + kIsa.extension).c_str(), "wb", text);
-  if (const char* path = std::getenv(kIsa.variable))
-    write(kIsa, path, "ab", "KERNEL: " + std::string(name) + "\n" + std::string(text) + "\n");
+    write(kIsa, (stage.options->dumpFileRoot + kIsa.extension).c_str(), number == 0 ? "wb" : "ab",
+          count == 1 ? text : named);
+  if (const char* path = std::getenv(kIsa.variable)) write(kIsa, path, "ab", named);
 }
 
 void dumpHSAIL(const CompilerStage& stage, std::string_view text) {

@@ -63,9 +63,10 @@ std::string faultOf(const BrigContainer& program) {
 
 class Finalizer {
  public:
-  Finalizer(CompilerStage& stage, const BrigContainer& program)
+  Finalizer(CompilerStage& stage, const BrigContainer& program, size_t kernelCount)
       : stage_(stage),
         program_(program),
+        kernelCount_(kernelCount),
         sc_(stage.compiler, stage.binary),
         isDebug_(stage.options && stage.options->boolean("g")),
         level_(stage.options && stage.options->integer("O") == 0 ? 0 : -1) {
@@ -85,6 +86,8 @@ class Finalizer {
 
   CompilerStage& stage_;
   const BrigContainer& program_;
+  const size_t kernelCount_;
+  size_t dumpCount_ = 0;
   scCompilePD sc_;
   const bool isDebug_;
   const scCompilePD::OptLevel level_;
@@ -108,7 +111,7 @@ bool Finalizer::finalize(const DirectiveKernel& kernel) {
 void Finalizer::dump() {
   if (!wantsISADump(stage_)) return;
   const std::string root = stage_.options ? stage_.options->dumpFileRoot : "";
-  dumpISA(stage_, root + "_" + name_, sc_.Disassemble());
+  dumpISA(stage_, root + "_" + name_, sc_.Disassemble(), dumpCount_++, kernelCount_);
 }
 
 std::string Finalizer::symbolName(kcl::oclBIFSymbolID kind) const {
@@ -185,7 +188,7 @@ bool finalize(CompilerStage& stage) {
     const std::string fault = faultOf(brig.program());
     if (!fault.empty()) return fail(stage, fault + "Error: the binary's BRIG is damaged.");
   }
-  Finalizer finalizer(stage, brig.program());
+  Finalizer finalizer(stage, brig.program(), kernels.size());
   return std::all_of(kernels.begin(), kernels.end(),
                      [&](const DirectiveKernel& kernel) { return finalizer.finalize(kernel); });
 }

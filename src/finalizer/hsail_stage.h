@@ -35,9 +35,11 @@ std::string disassembleImage(const std::string& image);
 // The text of a kernel's device-code image. False when the image is damaged.
 bool disassemble(CompilerStage& stage, const void* image, size_t size, std::string& text);
 
-// Write texts to files, for debugging, when the options or the environment ask for it.
+// Write texts to files, for debugging, when the options or the environment ask for it. The kernels of a
+// compile share its file: `number` counts them from 0.
 bool wantsISADump(const CompilerStage& stage);
-void dumpISA(const CompilerStage& stage, std::string_view name, std::string_view text);
+void dumpISA(const CompilerStage& stage, std::string_view name, std::string_view text, size_t number = 0,
+             size_t count = 1);
 void dumpHSAIL(const CompilerStage& stage, std::string_view text);
 
 }  // namespace kivcl::HSAIL
