@@ -76,7 +76,7 @@ SlotSet SlotsOf(const IRInst* inst) {
   if (inst->Is(InstTransSlot)) return kTransSlot;
   SlotSet slots = 0;
   for (int c = 0; c < 4; ++c)
-    if (inst->mask[c] != kMasked) slots |= 1 << c;
+    if (inst->mask[c] != kMasked) slots |= static_cast<SlotSet>(1 << c);
   return slots ? slots : SlotSet{1 << SlotX};
 }
 

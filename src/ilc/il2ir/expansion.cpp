@@ -140,7 +140,8 @@ class Reader {
       ++at_;
       const std::string_view channels = Word();
       for (size_t i = 0; i < 4; ++i)
-        operand.swizzle[i] = static_cast<uint8_t>(ChannelOf(channels[std::min(i, channels.size() - 1)]));
+        operand.swizzle[static_cast<int>(i)] =
+            static_cast<uint8_t>(ChannelOf(channels[std::min(i, channels.size() - 1)]));
     }
     if (operand.absolute) Take('|');
     Skip();

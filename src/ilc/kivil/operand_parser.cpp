@@ -241,7 +241,7 @@ void OperandParser::readNegation(Source& source) {
   for (; cursor_.peek() != ')'; cursor_.advance(1)) {
     const int component = componentOf(cursor_.peek());
     if (component < 0) fail();
-    source.negate |= 1 << component;
+    source.negate |= static_cast<uint8_t>(1 << component);
   }
   cursor_.advance(1);
 }

@@ -53,7 +53,7 @@ Positions PlacesOf(const IRInst* access) {
 Positions WrittenBy(const IRInst* inst) {
   Positions written = 0;
   for (int c = 0; c < 4; ++c)
-    if (inst->mask[c] != kMasked) written |= 1 << c;
+    if (inst->mask[c] != kMasked) written |= static_cast<Positions>(1 << c);
   return written;
 }
 

@@ -23,7 +23,8 @@ void NameResource(IRInst* fetch) {
     numbers[i - first] += static_cast<int32_t>(number.bits);
   }
   const auto resources = static_cast<int64_t>(cfg->resources.size());
-  if (numbers[0] < 0 || numbers[0] >= resources || !cfg->resources[numbers[0]].declared || numbers[1] < 0 ||
+  if (numbers[0] < 0 || numbers[0] >= resources ||
+      !cfg->resources[static_cast<uint32_t>(numbers[0])].declared || numbers[1] < 0 ||
       numbers[1] >= kSamplers)
     return;
   how.resource = static_cast<int32_t>(numbers[0]);
