@@ -1,5 +1,5 @@
 // The entry point for libFuzzer. An input is a program in OpenCL C, HSAIL text or a binary's image. A text
-// may begin with "//": the rest of that line holds the options.
+// may begin with "//" and options, which take the rest of that line.
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -13,7 +13,9 @@ namespace {
 struct Input {
   explicit Input(std::string_view text) : program(text) {
     const std::string_view line = text.substr(0, text.find_first_of(std::string_view("\n\0", 2)));
-    if (line.substr(0, 2) == "//") options = line.substr(2);
+    if (line.substr(0, 2) != "//") return;
+    const size_t word = line.find_first_not_of(' ', 2);
+    if (word == line.npos || line[word] == '-') options = line.substr(2);
   }
 
   bool isImage() const { return program.substr(0, 4) == "\177ELF"; }
