@@ -178,6 +178,9 @@ struct D : private A {};
        "9: error 413"},
       {"struct P { protected: int f(); }; struct R : P {}; struct Q : P { int t(R r) { return r.f(); } };",
        "9: error 413"},
+      {"struct P { protected: int a; }; struct Q : P { friend int t(P p, Q q); };\n"
+       "int t(P p, Q q) { return q.P::a +\np.a; } int u(Q q) {\nreturn q.P::a; }",
+       "11: error 413; 12: error 268"},
       {"struct n::T { int a; };", "9: error 745"},
   };
   for (const auto& [source, messages] : cases)

@@ -11,6 +11,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il_text/il_text.h"
 #include "frontend/preproc/pragmas.h"
+#include "frontend/symbols/access.h"
 #include "frontend/symbols/hidden_friends.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/references.h"
@@ -29,6 +30,7 @@ void add_friend(a_type* type, an_il_entry_kind kind, void* entity, a_source_posi
   an_il_entity_list_entry*& friends = type->class_type_supplement->friends;
   for (const an_il_entity_list_entry* entry = friends; entry; entry = entry->next)
     if (entry->entity == entity) return pos_diagnostic(ec_duplicate_friend_decl, position);
+  if (!friends) note_befriending_class(type);
   friends = new_il(an_il_entity_list_entry{friends, kind, entity});
   db_trace("friendship", [&] {
     const std::string name = kind == iek_type ? form_type(static_cast<const a_type*>(entity))

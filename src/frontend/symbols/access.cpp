@@ -20,6 +20,10 @@
 namespace fe {
 namespace {
 
+struct the_befriending_classes {
+  std::vector<const a_type*> types;
+};
+
 template <class User>
 bool is_made_from(const an_il_entity_list_entry& friend_template, const User* user) {
   const a_template_instance* instance = instance_with_symbol(*user->source_corresp.symbol);
@@ -50,11 +54,6 @@ bool befriends(const a_type* type, const User* user) {
   return false;
 }
 
-bool class_has_access(const a_type* user, const a_type* owner, an_access access) {
-  return user == owner || befriends(owner, user) ||
-         (access == an_access::as_protected && is_derived_from(user, owner));
-}
-
 bool befriends(const a_type* type, const a_template* user) {
   for (const an_il_entity_list_entry* entry = type->class_type_supplement->friends; entry;
        entry = entry->next)
@@ -62,17 +61,33 @@ bool befriends(const a_type* type, const a_template* user) {
   return false;
 }
 
+// What is protected is there for the friends of derived classes, too.
+template <class User>
+bool friend_has_access(const User* user, const a_type* owner, an_access access) {
+  if (befriends(owner, user)) return true;
+  if (access != an_access::as_protected) return false;
+  const std::vector<const a_type*>& befriending = run_state<the_befriending_classes>().types;
+  return std::any_of(befriending.begin(), befriending.end(), [=](const a_type* type) {
+    return is_derived_from(type, owner) && befriends(type, user);
+  });
+}
+
+bool class_has_access(const a_type* user, const a_type* owner, an_access access) {
+  return user == owner || (access == an_access::as_protected && is_derived_from(user, owner)) ||
+         friend_has_access(user, owner, access);
+}
+
 // Whether one of the open scopes may use what the class keeps to itself.
 bool has_access_to_class(const a_type* owner, an_access access) {
   if (access == an_access::as_public ||
-      (declared_for_arguments && befriends(owner, declared_for_arguments)) ||
-      (declared_again && befriends(owner, declared_again)))
+      (declared_for_arguments && friend_has_access(declared_for_arguments, owner, access)) ||
+      (declared_again && friend_has_access(declared_again, owner, access)))
     return true;
   for (int depth = depth_scope_stack; depth > file_scope_depth; --depth) {
     const a_scope_stack_entry& entry = scope_stack[depth];
     if (entry.kind == sck_instantiation) return false;
     if (entry.kind == sck_class_struct_union && class_has_access(entry.type, owner, access)) return true;
-    if (entry.kind == sck_function && befriends(owner, entry.routine)) return true;
+    if (entry.kind == sck_function && friend_has_access(entry.routine, owner, access)) return true;
   }
   return false;
 }
@@ -162,6 +177,10 @@ const a_type* named_in(const a_symbol* member) {
 }
 
 }  // namespace
+
+void note_befriending_class(const a_type* type) {
+  run_state<the_befriending_classes>().types.push_back(type);
+}
 
 const a_type* class_naming(const a_symbol* member, const a_locator& name) {
   const a_type* owner =

@@ -15,6 +15,9 @@ bool has_access_to(const a_base_class& base);
 // there may still be a friend of a class that inherits the base.
 bool has_access_to_base(const a_type* derived, const a_type* base);
 
+// Once a class has its first friend.
+void note_befriending_class(const a_type* type);
+
 // By way of which the member that is being named was found: that of an object, for instance. Null for the
 // member's own, as for what is called implicitly.
 inline thread_local const a_type* naming_class = nullptr;

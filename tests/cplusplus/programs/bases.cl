@@ -107,13 +107,24 @@ struct List {
 
 // Its friend reaches what it inherits, though a class between them keeps that to those who derive from it.
 struct Guarded : protected Shape {};
-struct Opened : Guarded {
+class Tally {
+ protected:
+  int count;
+  static int twice(int n) { return n * 2; }
+};
+struct Opened : Guarded, Tally {
   friend int open(Opened *opened);
+  friend struct Reader;
 };
 int open(Opened *opened) {
   Shape *shape = opened;
-  return shape->x = 12;
+  shape->x = 12;
+  opened->Tally::count = 4;
+  return shape->x * 100 + Tally::twice(opened->Tally::count);
 }
+struct Reader {
+  static int read(const Opened &opened) { return opened.Tally::count; }
+};
 
 kernel void run(global int *out) {
   Deep deep;
@@ -170,6 +181,7 @@ kernel void run(global int *out) {
 
   Opened opened;
   *out++ = open(&opened);
+  *out++ = Reader::read(opened);
 
   *out++ = sizeof(Apart);
   *out++ = sizeof(Empty);
