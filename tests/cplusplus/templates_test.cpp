@@ -42,24 +42,50 @@ TEST(Cplusplus, OneKernelTemplateRunsUnderTheNamesOfItsInstances) {
   }
 }
 
+// Where T is `global int`, a template with values of type T takes the call only if no other function does.
 TEST(Cplusplus, TemplatesForBuffersGoBeforeThoseForAnyMemory) {
   const char* source = R"(
     template <class T> int fill(T* to, T value) { return 1; }
     template <class T> int fill(global T* to, T value) { return 2; }
     template <class T> int count(T* from, T value) { return 1; }
     template <class T, class U> int count(global T* from, U value) { return 2; }
+    template <> int count(global char* from, char value) { return 3; }
     template <class T> int find(T* from, T value) { return 1; }
-    template <class T> int find(global T* from, int value) { return 2; }
+    template <class T> int find(global T* from, long value) { return 2; }
+    template <class T> T twice(const T& x) { return 1; }
+    template <class T> T twice(T x) { return 2; }
+    template <class T> T third(const T& x) { return 1; }
+    int third(long x) { return 2; }
     kernel void run(global int* out) {
-      int own;
+      int own = 7;
       out[0] = fill(&own, 5) * 10 + fill(out, 5);
       out[1] = count(&own, 5) * 10 + count(out, 5);
-      out[2] = find(&own, 5) * 10 + find(out, 5);
+      out[2] = count((global char*)out, 'a');
+      out[3] = find(&own, 5) * 10 + find(out, 5);
+      out[4] = twice(out[0]);
+      out[5] = third(own) * 10 + third(out[0]);
     })";
-  std::vector<int> out(3);
+  std::vector<int> out(6);
   wave::Executable(wave::Language::OpenCl, source, {wave::Chip::Vessa, "-x clc++"})
       .run("run", {{1}, {1}}, {out});
-  EXPECT_EQ(out, (std::vector{12, 12, 12}));
+  EXPECT_EQ(out, (std::vector{12, 12, 3, 12, 2, 12}));
+}
+
+TEST(Cplusplus, KernelTemplatesMayHaveVariablesInLocalMemory) {
+  const char* source = R"(
+    template <class T> kernel void turn(global int* out) {
+      T all[64];
+      const int i = get_local_id(0);
+      all[i] = out[i];
+      barrier(CLK_LOCAL_MEM_FENCE);
+      out[i] = all[63 - i];
+    }
+    template __attribute__((mangled_name(run))) kernel void turn<local int>(global int*);)";
+  std::vector<int> out(64), turned(64);
+  for (int i = 0; i < 64; ++i) out[i] = turned[63 - i] = i;
+  wave::Executable(wave::Language::OpenCl, source, {wave::Chip::Vessa, "-x clc++"})
+      .run("run", {{64}, {64}}, {out});
+  EXPECT_EQ(out, turned);
 }
 
 TEST(Cplusplus, InstancesOfAKernelTemplateHaveNamesOfTheirOwn) {

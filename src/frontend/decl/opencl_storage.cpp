@@ -58,9 +58,10 @@ void check_program_scope_variable(a_decl_parse_state& state) {
 
 an_address_space check_automatic_variable(a_decl_parse_state& state) {
   const a_routine* routine = innermost_function_scope->routine;
-  // A kernel that is no template has chosen the argument itself.
-  if (!routine->is_ocl_kernel || innermost_scope().instance)
-    state.type = type_without_space_of_argument(state.type);
+  // A kernel may have been made for `local int`, to keep its variables there. One that is no template has
+  // chosen the argument itself.
+  const bool has_buffers_space = innermost_scope().instance && address_space_of(state.type) == as_global;
+  if (!routine->is_ocl_kernel || has_buffers_space) state.type = type_without_space_of_argument(state.type);
   const an_address_space space = address_space_of(state.type);
   if (space == as_none || space == as_private) {
     const bool is_explicit =

@@ -118,7 +118,7 @@ void add_candidate(a_candidate_list& candidates, a_symbol* member, const a_call&
   a_candidate_function candidate;
   candidate.function = skip_projection(member);
   if (candidate.function->kind == sk_function_template) {
-    candidate.function = function_for_call(*candidate.function->templ, call);
+    candidate.function = function_for_call(*candidate.function->templ, call, candidate.leaves_out_space);
     if (!candidate.function) return;
   } else if (candidate.function->kind != sk_routine || call.explicit_template_arguments) {
     return;
@@ -203,21 +203,6 @@ int compare_as_gnu_does(const a_candidate_function& a, const a_candidate_functio
   return added && added == b.conversions[0].added_qualifiers ? a.has_object - b.has_object : 0;
 }
 
-// As `f(global T*, U)` does.
-bool names_address_space(const a_template_instance& instance) {
-  for (const a_param_type* parameter : each(routine_type_info(instance.templ->pattern)->param_type_list))
-    if (get_pointee_address_space(parameter->type) != as_none) return true;
-  return false;
-}
-
-// What was written for buffers goes before what takes any memory, even if another parameter is more special
-// there: `f(T*, T)`.
-int compare_address_spaces(const a_candidate_function& a, const a_candidate_function& b) {
-  const a_template_instance* instance_a = instance_of(a);
-  const a_template_instance* instance_b = instance_of(b);
-  return instance_a && instance_b ? names_address_space(*instance_b) - names_address_space(*instance_a) : 0;
-}
-
 // Whose conversions are better, by the comparison.
 struct a_comparison {
   template <class Compare>
@@ -249,8 +234,7 @@ int compare_candidates(const a_candidate_function& a, const a_candidate_function
   if (!a.function || !b.function) return replaces_builtin(b, a) - replaces_builtin(a, b);
   if (const int order = compare_conversions(a.result, b.result)) return order;
   if (const int order = compare_steps_to_base(a, b)) return order;
-  if (const int order = compare_as_gnu_does(a, b)) return order;
-  return compare_address_spaces(a, b);
+  return compare_as_gnu_does(a, b);
 }
 
 // What several sources of a run declare alike is one function.
@@ -271,11 +255,17 @@ bool may_move_lvalue(const a_candidate_function& candidate) {
                      std::mem_fn(&a_conversion::may_move_lvalue));
 }
 
+// Removes those that count only where there are no others.
+template <class Predicate>
+void remove_last_resorts(a_candidate_list& candidates, Predicate is_last_resort) {
+  if (!std::all_of(candidates.begin(), candidates.end(), is_last_resort))
+    keep_only(candidates, std::not_fn(is_last_resort));
+}
+
 // Leaves the winner, or the one that beats the most and its rivals. A using-declaration may have brought the
 // winner a second time.
 void select_best_function(a_candidate_list& candidates) {
-  if (!std::all_of(candidates.begin(), candidates.end(), may_move_lvalue))
-    keep_only(candidates, std::not_fn(may_move_lvalue));
+  remove_last_resorts(candidates, may_move_lvalue);
   size_t best = 0;
   for (size_t i = 1; i < candidates.size(); ++i)
     if (compare_candidates(candidates[i], candidates[best]) < 0) best = i;
@@ -385,6 +375,8 @@ void add_surrogate(a_candidate_list& candidates, a_symbol* conversion_function, 
 }
 
 void select_best_candidate(a_candidate_list& candidates) {
+  // `f(out, 1)` means `f(global T*, long)` rather than `f(T*, T)`.
+  remove_last_resorts(candidates, std::mem_fn(&a_candidate_function::leaves_out_space));
   if (candidates.size() < 2) return;
   if (std::all_of(candidates.begin(), candidates.end(), is_builtin))
     select_best_builtin(candidates);

@@ -24,6 +24,7 @@ struct a_candidate_function {
   std::vector<a_conversion> conversions;  // by argument; that of the object stands first, if `has_object`
   a_conversion result;                    // of a user-defined conversion: the step that follows the function
   bool has_object = false;
+  bool leaves_out_space = false;  // see function_for_call
 };
 using a_candidate_list = std::vector<a_candidate_function>;
 

@@ -132,9 +132,7 @@ bool covers(const a_template& general, const a_template& special, size_t count) 
     const a_type* bare_pattern = type_without(TQ_CVR, without_reference(pattern->type));
     const a_type* bare_type = type_without(TQ_CVR, without_reference(type->type));
     if (is_parameter_pack(*type) && !is_parameter_pack(*pattern)) return false;
-    if (!match_parameter(deduction, *pattern, index, bare_type, bare_pattern,
-                         tolerance_for_value(pattern->type)))
-      return false;
+    if (!match_parameter(deduction, *pattern, index, bare_type, bare_pattern)) return false;
     if (is_parameter_pack(*pattern))
       ++index;
     else
@@ -202,7 +200,7 @@ bool can_take(const a_template& templ, size_t argument_count) {
 
 }  // namespace
 
-a_symbol* function_for_call(a_template& templ, const a_call& call) {
+a_symbol* function_for_call(a_template& templ, const a_call& call, bool& leaves_out_space) {
   if (!can_take(templ, call.arguments.size())) return nullptr;
   a_deduction deduction(templ);
   if (call.explicit_template_arguments) {
@@ -219,7 +217,9 @@ a_symbol* function_for_call(a_template& templ, const a_call& call) {
       parameter = parameter->next;
   }
   a_template_instance* instance = finish(templ, deduction);
-  return instance ? function_of_instance(*instance) : nullptr;
+  if (!instance) return nullptr;
+  leaves_out_space = deduction.leaves_out_space() || instance->leaves_out_space;
+  return function_of_instance(*instance);
 }
 
 a_template_instance* instance_named_by(a_template& templ, const a_template_arg_list& arguments) {
@@ -236,30 +236,46 @@ a_symbol* function_for_conversion(a_template& templ, a_type* type) {
   return instance ? function_of_instance(*instance) : nullptr;
 }
 
-a_template_instance* deduce_for_function_type(a_template& templ, const a_type* type,
-                                              const a_template_arg_list* explicit_arguments) {
+static a_template_instance* deduce_for_function_type(a_template& templ, const a_type* type,
+                                                     const a_template_arg_list* explicit_arguments,
+                                                     bool& leaves_out_space) {
   a_deduction deduction(templ);
   if (explicit_arguments) {
     if (!deduction.give(*explicit_arguments)) return nullptr;
   }
-  if (!deduction.match(type, templ.pattern, {false, false, /*forwards=*/true})) return nullptr;
+  if (!deduction.match(type, templ.pattern, {false, false, /*forwards=*/true, /*spaces=*/true}))
+    return nullptr;
   a_template_instance* instance = finish(templ, deduction);
-  return instance && f_types_are_compatible(instance->type, type) ? instance : nullptr;
+  if (!instance || !f_types_are_compatible(instance->type, type)) return nullptr;
+  leaves_out_space = deduction.leaves_out_space() || instance->leaves_out_space;
+  return instance;
+}
+
+a_template_instance* deduce_for_function_type(a_template& templ, const a_type* type,
+                                              const a_template_arg_list* explicit_arguments) {
+  bool leaves_out_space = false;
+  return deduce_for_function_type(templ, type, explicit_arguments, leaves_out_space);
 }
 
 a_template_instance* best_instance_with_type(a_symbol* functions, const a_type* type,
                                              const a_template_arg_list* explicit_arguments,
                                              bool& is_ambiguous) {
   a_template_instance* best = nullptr;
+  bool best_leaves_out_space = false;
   is_ambiguous = false;
   for_each_overload(functions, [&](a_symbol* member) {
     member = skip_projection(member);
     if (member->kind != sk_function_template) return;
-    a_template_instance* instance = deduce_for_function_type(*member->templ, type, explicit_arguments);
-    const int order = !instance ? 1 : best ? compare_templates(*instance->templ, *best->templ, SIZE_MAX) : -1;
+    bool leaves_out_space = false;
+    a_template_instance* instance =
+        deduce_for_function_type(*member->templ, type, explicit_arguments, leaves_out_space);
+    if (!instance) return;
+    int order = best ? leaves_out_space - best_leaves_out_space : -1;
+    if (order == 0) order = compare_templates(*instance->templ, *best->templ, SIZE_MAX);
     if (order > 0) return;
     is_ambiguous = order == 0;
     best = instance;
+    best_leaves_out_space = leaves_out_space;
   });
   return best;
 }

@@ -400,6 +400,7 @@ bool a_deduction::deduce_type(int position, a_type* type, a_tolerance tolerance)
   if (!may_differ || !f_identical_types(type_without(TQ_ADDRESS_SPACE, slot->type),
                                         type_without(TQ_ADDRESS_SPACE, argument.type)))
     return deduce(position, argument);
+  leaves_out_space_ |= !f_identical_types(slot->type, argument.type);
   if (is_of_value) slot = argument;
   return true;
 }
@@ -446,12 +447,15 @@ bool a_deduction::deduce_pattern_value(int position, const a_template_param_type
 bool a_deduction::match_functions(const a_type& function, const a_type& pattern, a_tolerance tolerance) {
   const a_routine_type_supplement& info = *function.routine_type_supplement;
   const a_routine_type_supplement& expected = *pattern.routine_type_supplement;
+  const auto tolerance_for = [&](const a_type* wanted) {
+    return tolerance.spaces ? tolerance_for_value(wanted) : a_tolerance();
+  };
   if (info.has_ellipsis != expected.has_ellipsis ||
-      !match(function.return_type, pattern.return_type, tolerance_for_value(pattern.return_type)))
+      !match(function.return_type, pattern.return_type, tolerance_for(pattern.return_type)))
     return false;
   const a_param_type* parameter = info.param_type_list;
   for (const a_param_type* wanted : each(expected.param_type_list)) {
-    const a_tolerance as_value = tolerance_for_value(wanted->type);
+    const a_tolerance as_value = tolerance_for(wanted->type);
     const auto pattern_for = [&](const a_param_type& given) {
       const bool is_forwarded = tolerance.forwards && is_forwarding_reference(wanted->type) &&
                                 is_reference_type(given.type) && !is_rvalue_reference_type(given.type);
@@ -505,6 +509,8 @@ void a_deduction::return_to(const a_deduction& before) {
   slots_ = before.slots_;
   packs_ = before.packs_;
   is_bound_ = before.is_bound_;
+  is_value_ = before.is_value_;
+  leaves_out_space_ = before.leaves_out_space_;
   matched_ = before.matched_;
 }
 

@@ -22,7 +22,7 @@ struct a_tolerance {
   bool qualifiers = false;  // the pattern may have more of them
   bool bases = false;       // a class may stand for one that it derives from
   bool forwards = false;    // a function's `T&&` may be a `U&`
-  bool spaces = false;      // a value is passed, which lies nowhere
+  bool spaces = false;      // a value is passed, which lies nowhere; of functions, so are their parameters
 };
 
 // For what is passed or returned by value, if the pattern is a parameter and nothing else.
@@ -64,6 +64,9 @@ class a_deduction {
 
   // Whether each template parameter is known that the first parameters of the function name.
   bool tells_all_in(const a_param_type* parameters, size_t count) const;
+
+  // Whether a parameter stands for types that differ in their address spaces.
+  bool leaves_out_space() const { return leaves_out_space_; }
 
   // The first parameter that is neither known nor a pack, or null.
   const a_template_param* first_unknown() const;
@@ -110,6 +113,7 @@ class a_deduction {
   bool has_undeduced_parts_ = false;
   std::vector<bool> is_bound_;  // of an array, which any integral type may hold
   std::vector<bool> is_value_;  // known from values alone, which tell no address space
+  bool leaves_out_space_ = false;
   // Classes that have told what they can. `P<T, T>` doubles at each level that names the one below.
   std::set<std::pair<const void*, const void*>> matched_;
 };
