@@ -57,12 +57,7 @@ TEST(Reflection, RejectsStreamsThatAreCutOff) {
     EXPECT_TRUE(OclType().importFromBinary(stream.substr(0, stream.size() - cut))) << cut;
 }
 
-// Whatever a damaged stream says, the process goes on.
-TEST(Reflection, SurvivesEachChangedBit) {
-#ifndef NDEBUG
-  GTEST_SKIP() << "Sanitizers, which debug builds may have, end where LLVM's reader shifts too far.";
-#endif
-  std::string stream = reflect(kSource);
+size_t refusalsOfChangedBits(std::string stream) {
   size_t refused = 0;
   for (size_t bit = 0; bit < 8 * stream.size(); ++bit) {
     stream[bit / 8] ^= 1 << bit % 8;
@@ -72,7 +67,14 @@ TEST(Reflection, SurvivesEachChangedBit) {
     std::free(types);
     stream[bit / 8] ^= 1 << bit % 8;
   }
-  EXPECT_GT(refused, stream.size());
+  return refused;
+}
+
+// Whatever a damaged stream says, the process goes on. LLVM's fatal errors skip its destructors, so this runs
+// where no leak checker looks.
+TEST(Reflection, SurvivesEachChangedBit) {
+  const std::string stream = reflect(kSource);
+  EXPECT_EXIT(std::_Exit(refusalsOfChangedBits(stream) <= stream.size()), testing::ExitedWithCode(0), "");
 }
 
 TEST(Reflection, RefusesMoreTypesThanTheFormatNames) {
