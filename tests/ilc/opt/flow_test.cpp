@@ -59,6 +59,13 @@ constexpr Case kCases[] = {
      "if_logicalnz r1.x\nmov r5, r3\nmov r6, r1\nelse\nmov r5, r2\nmov r6, r3\nendif\nif_logicalz r5.x\n"
      "if_logicalz r1.x\nmov r4, r6\nendif\nif_logicalnz r6.x\niadd r4, r4, r4\nendif\nendif",
      1},
+    {"four steps on a path",
+     "if_logicalnz r1.x\niadd r4, r3, r1\nimul r4, r4, r4\niadd r4, r4, r1\nimul r4, r4, r4\nendif", 0},
+    {"five steps",
+     "if_logicalnz r1.x\niadd r4, r3, r1\nimul r4, r4, r4\niadd r4, r4, r1\nimul r4, r4, r4\n"
+     "iadd r4, r4, r1\nendif",
+     1},
+    {"a division is many", "if_logicalnz r1.x\nudiv r4.x, r3.x, r1.x\nendif", 1},
     {"a call in a dead path", "if_logicalnz r2.x\ncall 1\nendif\nif_logicalnz r1.x\ncall 1\nendif", 1},
 };
 

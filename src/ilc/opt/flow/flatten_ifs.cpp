@@ -1,5 +1,8 @@
 #include "ilc/opt/flow/flatten_ifs.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "ilc/opt/dead_code.h"
 #include "ilc/opt/flow/regions.h"
 #include "ilc/opt/values/relations.h"
@@ -13,16 +16,53 @@ bool IsFetch(const IRInst* inst) {
          inst->destType == RegR && !HasEffect(inst) && !ReadsKnownConstant(inst);
 }
 
+// A plain move gives a value another name.
+bool IsName(const IRInst* inst) {
+  return inst->Is(Attr::Move) && !inst->In(1).negate && !inst->In(1).absolute && !inst->clamp &&
+         inst->shift == 0;
+}
+
+// What the shader compiler makes of an operation: an instruction for each channel, or many.
+int CountInstructions(const IRInst* inst) {
+  constexpr int kMany = 10;
+  switch (inst->op()) {
+    case IrDivU32:
+    case IrModU32:
+    case IrDivI32:
+    case IrModI32:
+    case IrU64DivInt:
+    case IrU64ModInt:
+    case IrI64DivInt:
+    case IrI64ModInt:
+    case IrDiv64:
+    case IrDivIEEE:
+    case IrDivFlt16:
+    case IrSqrtIEEE:
+    case IrSqrtIEEE64:
+    case IrDoubleRoundZ:
+    case IrDoubleRoundNear:
+    case IrDoubleRoundPlusInf:
+    case IrDoubleRoundNegInf:
+      return kMany;
+    default:
+      if (IsName(inst)) return 0;
+      if (inst->cfg->ops().IsScalarOp(inst->op())) return 1;
+      return static_cast<int>(std::count(std::begin(inst->mask.c), std::end(inst->mask.c), kWritten));
+  }
+}
+
 class IfFlattener {
  public:
-  explicit IfFlattener(IfRegion* region) : region_(region), cfg_(region->header->cfg) {}
+  explicit IfFlattener(IfRegion* region)
+      : region_(region), cfg_(region->header->cfg), isPDFamily_(cfg_->chip->IsPDFamily()) {}
 
   bool IsWorthIt() const {
     const IRInst* condition = region_->condition;
     if (region_->isStatic || (condition->op() != IrCmp1D && condition->op() != IrCmp2)) return false;
     if (TestOf(condition->Data<ComparePayload>().relation).op == IrNone) return false;
     if (region_->footer->predecessors.size() != 2) return false;
-    // What only one path fetches isn't worth its time on the other.
+    // What only one path fetches isn't worth its time on the other. From Vessa on neither is what both do:
+    // an index may be right on its own path alone.
     bool thenFetches = false, elseFetches = false;
     if (!IsShort(region_->thenBlock, &thenFetches) || !IsShort(region_->elseBlock, &elseFetches) ||
         (thenFetches != elseFetches && !IsAlwaysOn()))
@@ -55,7 +95,8 @@ class IfFlattener {
   bool IsAlwaysOn() const { return cfg_->compiler->options.IfConversion() == 3; }
 
   bool IsShort(const Block* path, bool* fetches) const {
-    constexpr int kMost = 7;
+    // From Vessa on a wave branches over more than four instructions when it has no lanes for them.
+    const int most = isPDFamily_ ? 4 : 7;
     if (!path->Is(BlockKind::Simple) || path->predecessors.size() != 1 || path->successors.size() != 1 ||
         path->successors[0] != region_->footer)
       return false;
@@ -63,7 +104,9 @@ class IfFlattener {
     for (const IRInst* inst : path->insts) {
       if (ReadsKnownConstant(inst)) continue;
       *fetches |= IsFetch(inst);
-      if ((!IsPure(inst) && !IsFetch(inst)) || (++count > kMost && !IsAlwaysOn())) return false;
+      count += isPDFamily_ ? CountInstructions(inst) : 1;
+      if (count > most && !IsAlwaysOn()) return false;
+      if (IsFetch(inst) ? isPDFamily_ : !IsPure(inst)) return false;
     }
     return true;
   }
@@ -133,6 +176,7 @@ class IfFlattener {
 
   IfRegion* const region_;
   CFG* const cfg_;
+  const bool isPDFamily_;
   IRInst* test_ = nullptr;
   uint8_t channel_ = 0;
   bool isReversed_ = false;
