@@ -2,8 +2,8 @@
 # Installs the Debian packages that the build and the tests need. Does nothing where they are there.
 set -euo pipefail
 
-packages=(g++ cmake ninja-build lld ccache binutils pkg-config python3 llvm-14-dev clang-14 zlib1g-dev libtinfo-dev
-  libdwarf-dev libgtest-dev libmpfr-dev)
+packages=(g++ cmake ninja-build lld ccache binutils pkg-config python3 llvm-14-dev clang-14 libclang-rt-14-dev
+  zlib1g-dev libtinfo-dev libdwarf-dev libgtest-dev libmpfr-dev)
 
 missing=()
 for package in "${packages[@]}"; do

@@ -11,6 +11,12 @@ cmake -S . -B build-test "${options[@]}" -DKCL_WERROR=ON -DKCL_SANITIZE=address,
 ninja -C build-test
 ctest --test-dir build-test --output-on-failure -j "$(nproc)" "$@"
 
+# clang builds the library for the fuzzers alone, so nothing else would tell when it can't.
+cmake -S . -B build-clang -G Ninja -DCMAKE_BUILD_TYPE=Debug -DCMAKE_CXX_FLAGS_DEBUG= -DKCL_FUZZ=ON \
+  -DKCL_SANITIZE=address -DCMAKE_C_COMPILER=clang-14 -DCMAKE_CXX_COMPILER=clang++-14
+ninja -C build-clang kcl-fuzz kcl-fuzz-frontend
+build-clang/kcl-fuzz examples/saxpy.cl examples/saxpy.hsail
+
 # The thread sanitizer doesn't mix with the others.
 cmake -S . -B build-threads "${options[@]}" -DKCL_SANITIZE=thread
 ninja -C build-threads threads_tests
