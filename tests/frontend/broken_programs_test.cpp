@@ -46,6 +46,9 @@ TEST(BrokenPrograms, EndWithTheirMessages) {
       {"struct Q { int a; }; struct S { operator Q(); operator int(); }; int operator!(Q); int f(S s) { "
        "return !s; }",
        "1: error 353", cfront},
+      {"template <class T> struct A { int f(); }; template <class T> int A<T>::3::f() { return 1; }\n"
+       "void k() { A<int> a; }",
+       "2: warning 180; 1: error 40"},
   };
   for (const auto& [source, messages, options] : cases)
     EXPECT_EQ(compile(source, options).messages(), messages) << source;

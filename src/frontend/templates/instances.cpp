@@ -252,8 +252,8 @@ static bool belongs_to_specialized_class(const a_template_text& definition, cons
   size_t place = definition.behind_class_name;
   for (; is_separator(place) && is_separator(place + 2); place += 2) {
     const a_symbol_header* name = tokens[place + 1].header;
-    const a_symbol* member = find_in_member_table(type->assoc_scope, name, /*is_tag=*/true);
-    if (!member) return false;
+    const a_symbol* member = name ? find_in_member_table(type->assoc_scope, name, /*is_tag=*/true) : nullptr;
+    if (!member) return false;  // wrong programs have anything there
     type = member->type;
     if (is_specialized_member_class(type)) return true;
   }
