@@ -53,7 +53,7 @@ uint32_t LiveSet::Count() const { return many_ ? many_->Count() : few_.size(); }
 void LiveSet::Copy(const LiveSet& other) {
   if (this == &other) return;
   Clear();
-  if (universe_ == other.universe_) {
+  if (universe_ >= other.universe_) {
     *this |= other;
     return;
   }
@@ -61,9 +61,9 @@ void LiveSet::Copy(const LiveSet& other) {
 }
 
 LiveSet& LiveSet::operator|=(const LiveSet& other) {
-  assert(universe_ == other.universe_);
+  assert(universe_ >= other.universe_);
   if (other.many_)
-    AddWords([&](uint32_t i) { return other.many_->words()[i]; });
+    AddWords(other.many_->wordCount(), [&](uint32_t i) { return other.many_->words()[i]; });
   else
     AddSorted(other);
   return *this;
@@ -92,16 +92,18 @@ bool LiveSet::AddCommonTo(LiveSet& target, const LiveSet& filter) const {
   assert(universe_ == target.universe_ && universe_ == filter.universe_);
   if (!many_) return target.AddList(few_, [&](uint32_t n) { return filter.Has(n); });
   if (!filter.many_) return target.AddList(filter.few_, [&](uint32_t n) { return Has(n); });
-  return target.AddWords([&](uint32_t i) { return many_->words()[i] & filter.many_->words()[i]; });
+  return target.AddWords(many_->wordCount(),
+                         [&](uint32_t i) { return many_->words()[i] & filter.many_->words()[i]; });
 }
 
 bool LiveSet::AddDifferenceTo(LiveSet& target, const LiveSet& kill) const {
   assert(universe_ == target.universe_ && universe_ == kill.universe_);
   if (!many_) return target.AddList(few_, [&](uint32_t n) { return !kill.Has(n); });
   if (kill.many_)
-    return target.AddWords([&](uint32_t i) { return many_->words()[i] & ~kill.many_->words()[i]; });
+    return target.AddWords(many_->wordCount(),
+                           [&](uint32_t i) { return many_->words()[i] & ~kill.many_->words()[i]; });
   const uint32_t* killed = kill.few_.begin();
-  return target.AddWords([&](uint32_t i) {
+  return target.AddWords(many_->wordCount(), [&](uint32_t i) {
     uint32_t word = many_->words()[i];
     for (; killed != kill.few_.end() && *killed / 32 == i; ++killed) word &= ~(1u << *killed % 32);
     return word;
@@ -156,12 +158,12 @@ void LiveSet::MergeFromEnd(const Vector<uint32_t>& list, uint32_t fresh, Wanted&
   }
 }
 
-// `word(i)` gives the 32 bits to add to word i.
+// `word(i)` gives the 32 bits to add to word i, for the first `count` of them.
 template <class Word>
-bool LiveSet::AddWords(Word&& word) {
+bool LiveSet::AddWords(uint32_t count, Word&& word) {
   BecomeDense();
   uint32_t added = 0;
-  for (uint32_t i = 0; i < many_->wordCount(); ++i) {
+  for (uint32_t i = 0; i < count; ++i) {
     const uint32_t fresh = word(i) & ~many_->words()[i];
     many_->words()[i] |= fresh;
     added |= fresh;

@@ -44,8 +44,9 @@ class LiveSet {
     few_.Share(other.few_);
     many_ = other.many_;
   }
-  // For the rest, all sets must have the same universe.
+  // The other's universe may be smaller.
   LiveSet& operator|=(const LiveSet& other);
+  // For the rest, all sets must have the same universe.
   LiveSet& operator-=(const LiveSet& other);
   // target |= this & filter, target |= this - kill. Tell whether the target grew.
   bool AddCommonTo(LiveSet& target, const LiveSet& filter) const;
@@ -74,7 +75,7 @@ class LiveSet {
   template <class Wanted>
   void MergeFromEnd(const Vector<uint32_t>& list, uint32_t fresh, Wanted&& wanted);
   template <class Word>
-  bool AddWords(Word&& word);
+  bool AddWords(uint32_t count, Word&& word);
 
   BitSet* many_ = nullptr;  // null while the set is a list
   Vector<uint32_t> few_;

@@ -112,7 +112,7 @@ class SpillSlotLivenessAdapter : public LivenessAdapter {
 
 void RegisterAllocator::BuildLiveness() {
   livenessArena->ReleaseInternal();
-  LivenessAdapter adapter(*this, context->rangeCount[group]);
+  LivenessAdapter adapter(*this, globalCount);
   sc::BuildLiveness(adapter);
   for (SCBlock* block : adapter.Blocks()) RegData(block)->wholeQuad |= RegData(block)->live->wholeQuad;
 }

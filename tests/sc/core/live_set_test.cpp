@@ -49,6 +49,10 @@ TEST(ScLiveSet, CopiesWhatFitsItsUniverse) {
   EXPECT_EQ(Elements(small), (Numbers{1, 39}));
   large = small;
   EXPECT_EQ(Elements(large), (Numbers{1, 39}));
+  small.AddRun(10, 5);
+  EXPECT_TRUE(small.IsDense());
+  large |= small;
+  EXPECT_EQ(Elements(large), (Numbers{1, 10, 11, 12, 13, 14, 39}));
 }
 
 TEST(ScLiveSet, CanChangeWhileItIsWalked) {
