@@ -50,9 +50,12 @@ bool StructureAnalyzer::Analyze() {
   return BuildRegionTree() && EdgesLeadForward();
 }
 
-// A loop with breaks that was written out has an if in an if for each of them.
+// A loop with breaks that was written out has an if in an if for each of them. What is taken out of the ifs
+// around it reads values that live through the whole loop from then on. Very large functions would have
+// thousands of these, far more than there are registers, so they are left without regions.
 bool StructureAnalyzer::AnalyzeAgain() {
-  if (!isTooDeep_) return false;
+  constexpr uint32_t kMostBlocks = 10000;
+  if (!isTooDeep_ || firstNewBlock_ > kMostBlocks) return false;
   uint32_t loops = 0;
   for (const SCBlock* block : cfg_->blocks)
     if (const LoopInfo* loop = LoopOf(block)) loops = std::max(loops, loop->depth);

@@ -281,9 +281,9 @@ TEST(StructureAnalysis, DoesNotGrowDeepNestsOfLoops) {
 }
 
 // Lanes that wait take registers, which a chip has few of. So they leave the ifs around before they come to
-// those that lie deepest.
+// those that lie deepest. In very large functions that costs too much.
 TEST(StructureAnalysis, CutsDeepNestsOfIfs) {
-  for (const uint32_t depth : {10u, 50u, 51u, 80u, 400u}) {
+  for (const uint32_t depth : {10u, 50u, 51u, 80u, 400u, 6000u}) {
     std::string body;
     std::string ends;
     for (uint32_t i = 0; i < depth; ++i) {
@@ -294,7 +294,7 @@ TEST(StructureAnalysis, CutsDeepNestsOfIfs) {
     }
     const std::string text = Kernel(body + ends);
     const Outcome plain = Compile(text, false), outcome = Compile(text, true);
-    EXPECT_TRUE(outcome.structured) << depth;
+    EXPECT_EQ(outcome.structured, depth < 5000) << depth;
     EXPECT_EQ(outcome.data, plain.data) << depth;
     EXPECT_LE(outcome.instructions, 2 * plain.instructions) << depth;
   }
