@@ -18,6 +18,9 @@ bool HasLanes(const MatchState& s) { return !s.Root()->Has(SCINST_UNIFORM); }
 constexpr std::string_view kMaskedFunnel =
     "v_lshr_b32 b, #j -> y;  v_lshl_b32 a, #k -> x;  v_or_b32 x, y -> z;  v_and_b32 z, #m -> d";
 
+// The scalar unit has no such operation.
+bool IsFunnelOfLanes(const MatchState& s) { return BothAmounts(s) == 32 && HasLanes(s); }
+
 // Right by j and left by k is one shift, but for the low k bits, of which one shift to the left clears some,
 // too.
 bool MaskHidesLostBits(const MatchState& s) {
@@ -146,6 +149,14 @@ constexpr Rule kRules[] = {
        "v_lshr_b32 a, #j -> x;  v_lshl_b32 b, #k -> y;  v_bfi_b32 #m, y, x -> d",
        "merge a, b -> p;  v_lshr_b64 p, #j -> q;  v_mov_b32 q[0:4] -> d")
       .when([](auto& s) { return BothAmounts(s) == 32 && s['j'] < 32 && s['m'] == KeptGoingRight(s); }),
+  // Such as rotations. A mask or a permutation of bytes may have taken in the shifts before.
+  rule(2625, "LshlLshrOrToAlignbit",
+       "v_lshl_b32 a, #k -> x;  v_lshr_b32 b, #j -> y;  v_or_b32 x, y -> d", "v_alignbit_b32 a, b, #j -> d")
+      .fromIteration(1).when(IsFunnelOfLanes),
+  rule(2626, "LshlLshrSumToAlignbit",
+       "v_lshl_b32 a, #k -> x;  v_lshr_b32 b, #j -> y;  v_xor_b32|v_add_i32 x, y -> d",
+       "v_alignbit_b32 a, b, #j -> d")
+      .when(IsFunnelOfLanes),
 };
 // clang-format on
 
