@@ -19,6 +19,8 @@ constexpr unsigned kNarrow = 32, kWide = 64, kWord = 4;
 constexpr uint64_t kMost = UINT32_MAX;
 // No object has 4 GB. Where each iteration accesses the word that the counter tells, that bounds it.
 constexpr uint64_t kLastIndex = INT32_MAX;
+// In steps up to this, a chip counts to 2^63 for years.
+constexpr uint64_t kSmallStep = 256;
 
 class Counter : LatchTest {
  public:
@@ -34,7 +36,7 @@ class Counter : LatchTest {
     const uint64_t first = mostOf(*start), growth = mostOf(*step);
     if (first > kMost || growth > kMost) return false;
     // `i + 1 < 256` is `i < 255` where nothing else needs the next count.
-    uint64_t last = std::max(first, std::min(lastBefore(), 2 * kMost) + (count == next ? 0 : growth));
+    uint64_t last = std::max(first, std::min(lastBefore(growth), 2 * kMost) + (count == next ? 0 : growth));
     isIndex_ = (last > kMost || last + growth > kMost) && isExtended(*bound) && isIndex();
     // An iteration that ends before its access has no index, but may have counted on.
     if (isIndex_) last = isBehindAccess(*next) ? kLastIndex : std::max(first, kLastIndex + growth);
@@ -92,11 +94,20 @@ class Counter : LatchTest {
   }
 
   // The largest count that the test lets pass. The first one isn't negative, and nor are the others.
-  uint64_t lastBefore() const {
+  uint64_t lastBefore(uint64_t growth) const {
+    const bool isUnsigned = stays == ICmpInst::ICMP_ULT;
+    if (isa<SExtInst>(bound) && isExtended(*bound) && (!isUnsigned || isEndlessBelowZero(growth)))
+      return uint64_t{INT32_MAX} - 1;
     const KnownBits bits = computeKnownBits(bound, layout_);
-    if (stays == ICmpInst::ICMP_ULT) return std::max<uint64_t>(bits.getMaxValue().getZExtValue(), 1) - 1;
-    return isExtended(*bound) && isa<SExtInst>(bound) ? uint64_t{INT32_MAX} - 1
-                                                      : bits.getSignedMaxValue().getZExtValue();
+    return isUnsigned ? std::max<uint64_t>(bits.getMaxValue().getZExtValue(), 1) - 1
+                      : bits.getSignedMaxValue().getZExtValue();
+  }
+
+  // A negative bound is one beyond 2^63 here. Where nothing else ends the loop, nobody ever sees what it has
+  // counted.
+  bool isEndlessBelowZero(uint64_t growth) const {
+    return growth <= kSmallStep && loop.getExitingBlock() == loop.getLoopLatch() &&
+           loop.isLoopInvariant(bound);
   }
 
   // A negative bound is beyond all counts when it has no sign, in 64 bits as in 32.

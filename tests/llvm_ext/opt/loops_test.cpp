@@ -243,6 +243,8 @@ TEST(Counters, GetTheirOwnWidth) {
       %i = phi i64 [0, %entry], [%next, %body]
       %q = getelementptr float, float addrspace(1)* %p, i64 INDEX
       store float 1.0, float addrspace(1)* %q
+      %word = trunc i64 %i to i32
+      %changing = sext i32 %word to i64
       %next = add i64 %i, STEP
       %more = icmp TEST i64 %next, BOUND
       br i1 %more, label %body, label %end
@@ -255,7 +257,8 @@ TEST(Counters, GetTheirOwnWidth) {
   } cases[] = {
       {"ult", "%unsigned", "1", "0", true},  {"ult", "%unsigned", "2", "0", false},
       {"ult", "%unsigned", "2", "%i", true}, {"ult", "1000", "%steps", "0", false},
-      {"ult", "%signed", "1", "0", false},   {"ult", "%signed", "1", "%i", true},
+      {"ult", "%signed", "1", "0", true},    {"ult", "%signed", "999", "0", false},
+      {"ult", "%changing", "1", "0", false}, {"ult", "%changing", "1", "%i", true},
       {"slt", "%signed", "1", "0", true},    {"slt", "%large", "1", "%i", false},
       {"ult", "%large", "1", "%i", false},   {"ult", "%unsigned", "%steps", "%i", false},
       {"ult", "4294967295", "1", "0", true}, {"ult", "4294967297", "1", "0", false},
