@@ -92,6 +92,8 @@ TEST(Walks, CostAnAdditionInEachRound) {
       {"for (int i = 0; i < n; i++) x += a[l * w + i] * a[i * w + l];", 10},
       {"global const uint* p = a + l; for (int i = 0; i < n; i++) x += p[i * w];", 7},
       {"global const uint* p = a + l; for (int i = 0; i < n; i++) results[l] = x += *p++;", 7},
+      {"global const uchar* p = (global const uchar*)a + l; for (int i = 0; i < (size_t)n; i++) x += p[i];",
+       7},
   };
   std::vector<uint32_t> words(2 * kRounds + kItems), results(kItems);
   for (const auto& [body, most] : cases) {

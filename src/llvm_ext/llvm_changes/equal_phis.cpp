@@ -1,7 +1,7 @@
 // A loop's header has two phis that begin alike and get the same in each iteration, as where a function keeps
 // what it writes by pointer, and its caller's variable has become a register, too. One takes the other's
 // place.
-#include "llvm/IR/Instructions.h"
+#include "llvm/IR/IRBuilder.h"
 #include "llvm/Transforms/Utils/Local.h"
 #include "llvm_ext/llvm_changes/passes.h"
 #include "llvm_ext/support/own_analyses.h"
@@ -75,11 +75,44 @@ bool joinPhis(const Loop& loop, const LoopInfo& loops) {
   return changed;
 }
 
+bool isExtension(const Value& wide, Value& narrow, Instruction::CastOps operation) {
+  if (auto* const number = dyn_cast<ConstantInt>(&narrow))
+    return &wide == ConstantExpr::getCast(operation, number, wide.getType());
+  const auto* const cast = dyn_cast<CastInst>(&wide);
+  return cast && cast->getOpcode() == operation && cast->getOperand(0) == &narrow;
+}
+
+// Value numbering hands on a counter's extension beside the counter, which tells it in each iteration.
+bool extendPhis(const Loop& loop) {
+  BasicBlock& header = *loop.getHeader();
+  const BasicBlock *const before = loop.getLoopPredecessor(), *const latch = loop.getLoopLatch();
+  if (!before || !latch) return false;
+  bool changed = false;
+  for (PHINode& wide : make_early_inc_range(header.phis())) {
+    const auto* const next = dyn_cast<CastInst>(wide.getIncomingValueForBlock(latch));
+    if (!next || !isa<ZExtInst, SExtInst>(next)) continue;
+    const auto narrow = find_if(header.phis(), [&](const PHINode& phi) {
+      return phi.getIncomingValueForBlock(latch) == next->getOperand(0) &&
+             isExtension(*wide.getIncomingValueForBlock(before), *phi.getIncomingValueForBlock(before),
+                         next->getOpcode());
+    });
+    if (narrow == header.phis().end()) continue;
+    IRBuilder<> builder(&header, header.getFirstInsertionPt());
+    wide.replaceAllUsesWith(builder.CreateCast(next->getOpcode(), &*narrow, wide.getType()));
+    wide.eraseFromParent();
+    changed = true;
+  }
+  return changed;
+}
+
 bool joinEqualPhis(Function& function) {
   const OwnDominators dominators(function);
   const OwnLoops loops(*dominators);
   bool changed = false;
-  for (const Loop* loop : loops->getLoopsInPreorder()) changed |= joinPhis(*loop, *loops);
+  for (const Loop* loop : loops->getLoopsInPreorder()) {
+    changed |= joinPhis(*loop, *loops);
+    changed |= extendPhis(*loop);
+  }
   return changed;
 }
 

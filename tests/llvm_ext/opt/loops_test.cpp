@@ -232,6 +232,38 @@ TEST(Loops, HaveOnePhiForWhatIsAlwaysTheSame) {
   EXPECT_EQ(Program(with(sums, "FLAG", "nsw")).run("kiv-equal-phis").count(" phi "), 3u);
 }
 
+TEST(Counters, AreExtendedOnce) {
+  const std::string loop = R"(define void @f(i8* %p, i32 %n, i32 %other) {
+    entry:
+      %signed = sext i32 %n to i64
+      br label %loop
+    loop:
+      %i = phi i32 [START, %entry], [%next, %loop]
+      %wide = phi i64 [FIRST, %entry], [%extended, %loop]
+      %at = getelementptr i8, i8* %p, i64 %wide
+      store volatile i8 0, i8* %at
+      %next = add i32 %i, 1
+      %extended = EXTENDED to i64
+      %more = icmp slt i32 %next, %n
+      br i1 %more, label %loop, label %end
+    end:
+      ret void
+    })";
+  const struct {
+    const char *start, *first, *extended;
+    unsigned phis;
+  } cases[] = {
+      {"-1", "-1", "sext i32 %next", 1},          {"-1", "4294967295", "zext i32 %next", 1},
+      {"-1", "-1", "zext i32 %next", 2},          {"-1", "-1", "sext i32 %other", 2},
+      {"%n", "%signed", "sext i32 %next", 1},     {"%n", "%signed", "zext i32 %next", 2},
+      {"%other", "%signed", "sext i32 %next", 2},
+  };
+  for (const auto& [start, first, extended, phis] : cases) {
+    Program program(with(with(with(loop, "START", start), "FIRST", first), "EXTENDED", extended));
+    EXPECT_EQ(program.run("kiv-equal-phis").count(" phi "), phis) << program.text();
+  }
+}
+
 TEST(Counters, GetTheirOwnWidth) {
   const std::string loop = R"(define void @f(float addrspace(1)* %p, i32 %n, i64 %large, i32 %step) {
     entry:
