@@ -92,6 +92,8 @@ TEST(Walks, CostAnAdditionInEachRound) {
       {"for (int i = 0; i < n; i++) x += a[l * w + i] * a[i * w + l];", 10},
       {"global const uint* p = a + l; for (int i = 0; i < n; i++) x += p[i * w];", 7},
       {"global const uint* p = a + l; for (int i = 0; i < n; i++) results[l] = x += *p++;", 7},
+      {"global const uint* p = a + l; while (n--) x += *p++;", 6},
+      {"for (int i = 0; i < (uint)n; i++) x += a[i + l];", 6},
       {"global const uchar* p = (global const uchar*)a + l; for (int i = 0; i < (size_t)n; i++) x += p[i];",
        7},
   };

@@ -368,6 +368,14 @@ class WaveOffsets {
     return offsets_.back();
   }
 
+  // Whether the loop ends where its count has come from one number to the other, and not beyond.
+  bool meetsBound(CmpInst::Predicate stays, const Value& low, const Value& high, const Loop& loop) const {
+    if (stays == CmpInst::ICMP_NE) return true;
+    if (stays == CmpInst::ICMP_ULT && match(&low, m_Zero()))
+      return isImplied(CmpInst::ICMP_NE, high, low, loop);
+    return isOneOf(stays, CmpInst::ICMP_SLT, CmpInst::ICMP_ULT) && isImplied(stays, low, high, loop);
+  }
+
   // A counter that is left with nothing but the loop's end to tell goes, as the offset can tell that, too. It
   // comes by the same number only once, since it is the distance of two accesses. Of a loop that is also left
   // elsewhere, the count is just a limit, and may reach beyond what is accessed.
@@ -378,14 +386,17 @@ class WaveOffsets {
     if (offset.factor || !end.test || !end.test->hasOneUse() ||
         loop.getExitingBlock() != loop.getLoopLatch() || end.count != end.next || !end.counter->hasOneUse() ||
         !end.next->hasNUses(2) || !end.counter->getType()->isIntegerTy(32) ||
-        end.next->getOpcode() != Instruction::Add || !match(end.step, m_One()) || isa<Constant>(end.bound) ||
-        !loop.isLoopInvariant(end.bound))
+        end.next->getOpcode() != Instruction::Add || !loop.isLoopInvariant(end.bound))
       return;
-    if (end.stays != CmpInst::ICMP_NE && !(isOneOf(end.stays, CmpInst::ICMP_SLT, CmpInst::ICMP_ULT) &&
-                                           isImplied(end.stays, *end.start, *end.bound, loop)))
+    // `while (n--)` comes round as often as a count up to n.
+    const bool countsDown = match(end.step, m_AllOnes());
+    Value *const low = countsDown ? end.bound : end.start, *const high = countsDown ? end.start : end.bound;
+    if (countsDown) end.stays = CmpInst::getSwappedPredicate(end.stays);
+    if (!(countsDown || match(end.step, m_One())) || isa<Constant>(high) ||
+        !meetsBound(end.stays, *low, *high, loop))
       return;
     IRBuilder<> before(loop.getLoopPreheader()->getTerminator());
-    if (!match(end.start, m_Zero())) end.bound = before.CreateSub(end.bound, end.start);
+    end.bound = match(low, m_Zero()) ? high : before.CreateSub(high, low);
     end.bound = before.CreateMul(end.bound, before.getInt32(offset.multiple));
     auto* const sum = cast<Instruction>(offset.phi->getIncomingValueForBlock(loop.getLoopLatch()));
     // Behind all that reads the offset, which can then keep its register.
