@@ -68,11 +68,31 @@ Value* multiplyByReciprocalRoot(BinaryOperator& division) {
                                                   : builder.CreateFMul(division.getOperand(0), result);
 }
 
+// Computed when somebody asks for the first one. Replacing instructions keeps them.
+class LoopsOnDemand {
+ public:
+  explicit LoopsOnDemand(Function& function) : function_(function) {}
+
+  const DominatorTree& dominators() {
+    if (!dominators_) loops_.emplace(*dominators_.emplace(function_));
+    return **dominators_;
+  }
+  const Loop* loopOf(const Instruction& instruction) {
+    dominators();
+    return (*loops_)->getLoopFor(instruction.getParent());
+  }
+
+ private:
+  Function& function_;
+  std::optional<OwnDominators> dominators_;
+  std::optional<OwnLoops> loops_;
+};
+
 // Under unsafe math one reciprocal serves several divisions, or all rounds of a loop. Each division gets its
 // own, which later passes merge and hoist.
 class ReciprocalSharing {
  public:
-  explicit ReciprocalSharing(Function& function) : function_(function) {}
+  explicit ReciprocalSharing(LoopsOnDemand& loops) : loops_(loops) {}
 
   Value* rewrite(BinaryOperator& division) {
     Type* type = division.getType();
@@ -87,10 +107,9 @@ class ReciprocalSharing {
 
  private:
   bool pays(BinaryOperator& division) {
-    if (!dominators_) loops_.emplace(*dominators_.emplace(function_));
-    const DominatorTree& dominators = **dominators_;
+    const DominatorTree& dominators = loops_.dominators();
     Value* divisor = division.getOperand(1);
-    const Loop* loop = (*loops_)->getLoopFor(division.getParent());
+    const Loop* loop = loops_.loopOf(division);
     return (loop && loop->isLoopInvariant(divisor)) || any_of(divisor->users(), [&](User* user) {
              const auto* other = cast<Instruction>(user);
              return other != &division && match(user, m_FDiv(m_Value(), m_Specific(divisor))) &&
@@ -98,9 +117,7 @@ class ReciprocalSharing {
            });
   }
 
-  Function& function_;
-  std::optional<OwnDominators> dominators_;
-  std::optional<OwnLoops> loops_;
+  LoopsOnDemand& loops_;
 };
 
 // ---- Indices ----
@@ -190,8 +207,12 @@ class NarrowSum {
  public:
   explicit NarrowSum(Instruction& reader) : builder_(&reader) {}
 
-  // Of a mere sum, the scalar unit may add what all work-items share, as a pointer.
-  bool isWorthIt(const Value& value) { return isMadeOfWords(value, 0) && hasProduct_; }
+  // A mere sum is dear only where a term has a sign. And in a loop, the scalar unit may add what all
+  // work-items share, as a pointer.
+  bool isWorthIt(const Value& value, function_ref<bool()> isInLoop) {
+    const auto isSum = m_CombineOr(m_Add(m_Value(), m_Value()), m_Sub(m_Value(), m_Value()));
+    return isMadeOfWords(value, 0) && (hasProduct_ || (hasSign_ && match(&value, isSum) && !isInLoop()));
+  }
 
   Value* narrow(Value* value) {
     Type* const type = builder_.getInt32Ty();
@@ -211,6 +232,7 @@ class NarrowSum {
     if (match(&value, m_APInt(number))) return number->isSignedIntN(kWord);
     const auto* const operation = dyn_cast<Instruction>(&value);
     if (!operation || depth > kDeepest) return false;
+    hasSign_ |= isa<SExtInst>(operation);
     if (isa<ZExtInst, SExtInst>(operation))
       return operation->getOperand(0)->getType()->getIntegerBitWidth() <= kWord;
     const bool isShift = match(operation, m_Shl(m_Value(), m_APInt(number))) && number->ult(kWord);
@@ -224,12 +246,12 @@ class NarrowSum {
   }
 
   IRBuilder<> builder_;
-  bool hasProduct_ = false;
+  bool hasProduct_ = false, hasSign_ = false;
 };
 
 // `p[y * w + x]` with `size_t x, y`. No object has 4 GB. So where a word is accessed, its index has 30 bits
 // and a sign, and what it is without a constant has 32. Elsewhere nobody asks for the address.
-bool narrowIndex(GetElementPtrInst& address) {
+bool narrowIndex(GetElementPtrInst& address, LoopsOnDemand& loops) {
   constexpr uint64_t kWordBytes = 4, kFar = 1 << 30;
   const unsigned space = address.getAddressSpace();
   if ((space != kGlobalSpace && space != kConstantSpace) || !isa<Instruction>(address.getOperand(1)) ||
@@ -242,7 +264,8 @@ bool narrowIndex(GetElementPtrInst& address) {
   const bool adds = match(old, m_Add(m_Value(term), m_APInt(constant))) && constant->abs().ult(kFar);
   Value* const sum = adds ? term : old;
   NarrowSum narrowing(address);
-  if (!narrowing.isWorthIt(*sum) || !onlyAccesses(address)) return false;
+  if (!narrowing.isWorthIt(*sum, [&] { return loops.loopOf(address) != nullptr; }) || !onlyAccesses(address))
+    return false;
   IRBuilder<> builder(&address);
   Value* index = builder.CreateSExt(narrowing.narrow(sum), old->getType());
   if (adds) index = builder.CreateAdd(index, builder.getInt(*constant));
@@ -489,7 +512,8 @@ bool combine(Function& function) {
   const KIVLLVMContextHook* attached = getKIVLLVMContextHook(function.getContext());
   const KIVLLVMContextHook hook = attached ? *attached : KIVLLVMContextHook{};
   bool changed = attached && hook.EnableSimplifyLibCalls && KIVLibCalls(hook.UnsafeMath).foldCalls(function);
-  ReciprocalSharing sharing(function);
+  LoopsOnDemand loops(function);
+  ReciprocalSharing sharing(loops);
   return rewriteInstructions(function,
                              [&](Instruction& instruction) -> Value* {
                                if (auto* comparison = dyn_cast<ICmpInst>(&instruction))
@@ -505,7 +529,7 @@ bool combine(Function& function) {
                                if (Value* const whole = hook.IsGPU ? combineWhole(instruction) : nullptr)
                                  return whole;
                                if (auto* address = dyn_cast<GetElementPtrInst>(&instruction))
-                                 changed |= (hook.IsGPU && narrowIndex(*address)) ||
+                                 changed |= (hook.IsGPU && narrowIndex(*address, loops)) ||
                                             (Int32To64Promotion && promoteIndex(*address, hook.IsGPU));
                                if (instruction.getOpcode() != Instruction::FDiv) return nullptr;
                                auto& division = cast<BinaryOperator>(instruction);

@@ -16,6 +16,7 @@ TEST(Widths, AreThoseThatNumbersNeed) {
     %n = add i64 %m, 3
     %q = getelementptr TYPE, TYPE addrspace(1)* null, i64 %n
     %r = load TYPE, TYPE addrspace(1)* %q)";
+  const std::string sum = with(with(element, "mul", "add"), "TYPE", "i32");
   const std::string conversion =
       "%w = zext <2 x i32> %v to <2 x i64>\n%r = uitofp <2 x i64> %w to <2 x float>";
   const struct {
@@ -32,6 +33,8 @@ TEST(Widths, AreThoseThatNumbersNeed) {
       {conversion, "uitofp <2 x i32>"},
       {with(element, "TYPE", "i32"), "mul i32 %i, %j"},
       {with(element, "TYPE", "i16"), "mul i64"},
+      {sum, "add i32 %i, %j"},
+      {"br label %x\nx:\n" + sum + "\nbr i1 %c, label %x, label %y\ny:", "add i64 %a, %b"},
       {with(element, "TYPE", "i32") + "\ncall void (...) @use(i32 addrspace(1)* %q)", "mul i64"},
   };
   for (const auto& [body, result] : cases) {
