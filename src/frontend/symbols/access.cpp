@@ -61,35 +61,45 @@ bool befriends(const a_type* type, const a_template* user) {
   return false;
 }
 
-// What is protected is there for the friends of derived classes, too.
+bool is_member_or_friend(const a_type* user, const a_type* owner, an_access access) {
+  return user == owner || befriends(owner, user) ||
+         (access == an_access::as_protected && is_derived_from(user, owner));
+}
 template <class User>
-bool friend_has_access(const User* user, const a_type* owner, an_access access) {
-  if (befriends(owner, user)) return true;
-  if (access != an_access::as_protected) return false;
+bool is_member_or_friend(const User* user, const a_type* owner, an_access) {
+  return befriends(owner, user);
+}
+
+template <class User>
+bool is_friend_of_derived(const User* user, const a_type* owner) {
   const std::vector<const a_type*>& befriending = run_state<the_befriending_classes>().types;
   return std::any_of(befriending.begin(), befriending.end(), [=](const a_type* type) {
     return is_derived_from(type, owner) && befriends(type, user);
   });
 }
 
-bool class_has_access(const a_type* user, const a_type* owner, an_access access) {
-  return user == owner || (access == an_access::as_protected && is_derived_from(user, owner)) ||
-         friend_has_access(user, owner, access);
-}
-
-// Whether one of the open scopes may use what the class keeps to itself.
-bool has_access_to_class(const a_type* owner, an_access access) {
-  if (access == an_access::as_public ||
-      (declared_for_arguments && friend_has_access(declared_for_arguments, owner, access)) ||
-      (declared_again && friend_has_access(declared_again, owner, access)))
+// Whether the test holds for a function, class or template that is being scanned.
+template <class Test>
+bool any_user(Test test) {
+  if ((declared_for_arguments && test(declared_for_arguments)) || (declared_again && test(declared_again)))
     return true;
   for (int depth = depth_scope_stack; depth > file_scope_depth; --depth) {
     const a_scope_stack_entry& entry = scope_stack[depth];
     if (entry.kind == sck_instantiation) return false;
-    if (entry.kind == sck_class_struct_union && class_has_access(entry.type, owner, access)) return true;
-    if (entry.kind == sck_function && friend_has_access(entry.routine, owner, access)) return true;
+    if (entry.kind == sck_class_struct_union && test(entry.type)) return true;
+    if (entry.kind == sck_function && test(entry.routine)) return true;
   }
   return false;
+}
+
+// Whether one of the open scopes may use what the class keeps to itself. What is protected is there for the
+// friends of derived classes, too, who are looked for last, as there may be many.
+bool has_access_to_class(const a_type* owner, an_access access) {
+  if (access == an_access::as_public) return true;
+  const auto has_access = [=](const auto* user) { return is_member_or_friend(user, owner, access); };
+  if (any_user(has_access)) return true;
+  return access == an_access::as_protected &&
+         any_user([=](const auto* user) { return is_friend_of_derived(user, owner); });
 }
 
 // What a class makes of a member of its base.
