@@ -366,6 +366,33 @@ Value* narrowQuotient(Instruction& division) {
       division.getType());
 }
 
+// `(x + 1) % n` with a `size_t x`, as for neighbours on a ring. Only the sum may have more than 32 bits.
+Value* narrowRingStep(Instruction& remainder) {
+  constexpr unsigned kWord = 32;
+  Value* x = nullptr;
+  if (!match(&remainder, m_URem(m_Add(m_Value(x), m_One()), m_Value())) ||
+      !remainder.getType()->isIntegerTy(2 * kWord))
+    return nullptr;
+  Value *const sum = remainder.getOperand(0), *const divisor = remainder.getOperand(1);
+  const DataLayout& layout = remainder.getModule()->getDataLayout();
+  const auto isWord = [&](const Value* value) {
+    return computeKnownBits(value, layout).countMinLeadingZeros() >= kWord;
+  };
+  const bool hasSign = !isWord(divisor);
+  if (isa<Constant>(divisor) || !isWord(x) || (hasSign && ComputeNumSignBits(divisor, layout) <= kWord))
+    return nullptr;
+  IRBuilder<> builder(&remainder);
+  Type* const word = builder.getInt32Ty();
+  Value* const n = builder.CreateTrunc(divisor, word);
+  Value* const next =
+      builder.CreateAdd(builder.CreateURem(builder.CreateTrunc(x, word), n), builder.getInt32(1));
+  // That is n at most. Only then it doesn't get larger when n is taken from it, but 0.
+  Value* const whole = builder.CreateZExt(
+      builder.CreateBinaryIntrinsic(Intrinsic::umin, next, builder.CreateSub(next, n)), remainder.getType());
+  // A negative n is a number beyond all sums.
+  return hasSign ? builder.CreateSelect(builder.CreateICmpSLT(n, builder.getInt32(0)), sum, whole) : whole;
+}
+
 // A value that has one bit at most, however often a loop doubles or halves it.
 bool hasOneBit(const Value& value, SmallPtrSetImpl<const Value*>& seen) {
   constexpr unsigned kMost = 8;
@@ -524,6 +551,8 @@ bool combine(Function& function) {
                                  return narrow;
                                if (Value* const masked = hook.IsGPU ? maskRemainder(instruction) : nullptr)
                                  return masked;
+                               if (Value* const next = hook.IsGPU ? narrowRingStep(instruction) : nullptr)
+                                 return next;
                                if (auto* order = dyn_cast<ShuffleVectorInst>(&instruction))
                                  return hook.IsGPU ? rotateBytes(*order) : nullptr;
                                if (Value* const whole = hook.IsGPU ? combineWhole(instruction) : nullptr)

@@ -17,6 +17,8 @@ TEST(Widths, AreThoseThatNumbersNeed) {
     %q = getelementptr TYPE, TYPE addrspace(1)* null, i64 %n
     %r = load TYPE, TYPE addrspace(1)* %q)";
   const std::string sum = with(with(element, "mul", "add"), "TYPE", "i32");
+  const std::string neighbour =
+      "%a = zext i32 %i to i64\n%n = add i64 %a, 1\n%b = sext i32 %j to i64\n%r = urem i64 %n, %b";
   const std::string conversion =
       "%w = zext <2 x i32> %v to <2 x i64>\n%r = uitofp <2 x i64> %w to <2 x float>";
   const struct {
@@ -30,6 +32,9 @@ TEST(Widths, AreThoseThatNumbersNeed) {
       {with(remainder, "urem", "srem"), "and i32 %n"},
       {with(with(remainder, "urem", "srem"), "lshr i32 %i", "add i32 %i"), "srem"},
       {with(remainder, "[1, %0]", "[3, %0]"), "urem"},
+      {neighbour, "urem i32"},
+      {with(neighbour, "sext", "zext"), "urem i32"},
+      {with(neighbour, "%a, 1", "%a, 2"), "urem i64"},
       {conversion, "uitofp <2 x i32>"},
       {with(element, "TYPE", "i32"), "mul i32 %i, %j"},
       {with(element, "TYPE", "i16"), "mul i64"},
