@@ -71,6 +71,24 @@ TEST(Cplusplus, TemplatesForBuffersGoBeforeThoseForAnyMemory) {
   EXPECT_EQ(out, (std::vector{12, 12, 3, 12, 2, 12}));
 }
 
+// Nor does it matter whether something has called the template before.
+TEST(Cplusplus, DeclarationsThatCallTemplatesAreForTheSameTypesEverywhere) {
+  const char* source = R"(
+    template <class T> T twice(const T& x) { return x + x; }
+    template <class T> auto kind(const T& x) -> decltype(twice(x)) { return 1; }
+    int kind(long x) { return 2; }
+    kernel void run(global int* out) {
+      out[0] = kind(out[0]);
+      out[1] = twice(out[2]) + kind(out[2]);
+      global float* f = (global float*)out;
+      out[2] = twice(f[3]) + kind(f[3]);
+    })";
+  std::vector<int> out(4);
+  wave::Executable(wave::Language::OpenCl, source, {wave::Chip::Vessa, "-x clc++ -Wf,--c++11"})
+      .run("run", {{1}, {1}}, {out});
+  EXPECT_EQ(out, (std::vector{2, 2, 2, 0}));
+}
+
 TEST(Cplusplus, KernelTemplatesMayHaveVariablesInLocalMemory) {
   const char* source = R"(
     template <class T> kernel void turn(global int* out) {

@@ -22,6 +22,7 @@
 #include "frontend/overload/user_conversions.h"
 #include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/translation_units.h"
+#include "frontend/templates/arguments.h"
 #include "frontend/templates/deduction.h"
 #include "frontend/templates/exported.h"
 #include "frontend/types/predicates.h"
@@ -377,6 +378,7 @@ void add_surrogate(a_candidate_list& candidates, a_symbol* conversion_function, 
 void select_best_candidate(a_candidate_list& candidates) {
   // `f(out, 1)` means `f(global T*, long)` rather than `f(T*, T)`.
   remove_last_resorts(candidates, std::mem_fn(&a_candidate_function::leaves_out_space));
+  has_left_out_space |= !candidates.empty() && candidates.front().leaves_out_space;
   if (candidates.size() < 2) return;
   if (std::all_of(candidates.begin(), candidates.end(), is_builtin))
     select_best_builtin(candidates);

@@ -229,7 +229,7 @@ a_type* type_without_space_of_argument(a_type* type) {
     if (has_space || (level->kind != tk_typeref && level->kind != tk_array)) return type;
     level = f_underlying_type_of_derived_type(level);
   }
-  ++count_of_spaces_left_out;
+  has_left_out_space = true;
   return type_without_named_address_space_qualifiers(type);
 }
 

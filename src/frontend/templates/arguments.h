@@ -34,8 +34,8 @@ a_type* type_for_parameter_name(a_type* argument);
 // Of what is declared in a template, `T total;` or `typename X<T>::type f();`. It doesn't lie where the
 // argument's objects do unless the declaration itself says so.
 a_type* type_without_space_of_argument(a_type* type);
-// How often that has made a difference.
-inline thread_local uint64_t count_of_spaces_left_out = 0;
+// Whether that has made a difference in the declaration that is being scanned, or in a call within it.
+inline thread_local bool has_left_out_space = false;
 
 a_template_arg make_type_argument(a_type* type);
 a_template_arg make_constant_argument(const a_constant& constant);

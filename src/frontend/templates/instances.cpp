@@ -486,6 +486,7 @@ bool complete_class_if_possible(a_type* type) {
   {
     const a_scoped_value being_scanned(instance->is_being_scanned, true);
     const a_scoped_value count(instances_being_scanned, instances_being_scanned + 1);
+    const a_scoped_value left_out(has_left_out_space, false);
     scan_class(*instance);
   }
   record_symbol_declaration(rk_instance | rk_definition, instance->symbol, instance->symbol->position);
@@ -511,13 +512,13 @@ a_template_instance* instance_of_function_template(a_template& templ, const a_te
   the_unsuited_lists.insert(
       hash, alloc_record<an_unsuited_list>(an_unsuited_list{&templ, arguments, has_incomplete_class}));
   const a_scoped_value pending(templ.pending_declarations, templ.pending_declarations + 1);
-  const uint64_t left_out_before = count_of_spaces_left_out;
+  const a_scoped_value left_out(has_left_out_space, false);
   a_scanned_declaration* declaration = declaration_for_arguments(templ, arguments);
   if (!declaration) return nullptr;
   instance = add_instance(templ, arguments, hash, error_position);
   instance->declaration = declaration;
   instance->type = declaration->state.type;
-  instance->leaves_out_space = count_of_spaces_left_out != left_out_before;
+  instance->leaves_out_space = has_left_out_space;
   return instance;
 }
 
