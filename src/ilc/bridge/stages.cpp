@@ -64,7 +64,6 @@ struct Values4 {
     written |= 1u << place;
   }
 };
-constexpr uint32_t kAll = 15;
 constexpr float kOrigin[] = {0, 0, 0, 1};
 
 class ExportWriter {

@@ -124,8 +124,6 @@ struct Placement {
 // The group that is being filled. It knows what the group before left, unless a clause began between them.
 class OpenGroup {
  public:
-  explicit OpenGroup(const CFG* cfg) : cfg_(cfg) {}
-
   bool IsEmpty() const { return count_ == 0; }
   const SlotTable& slots() const { return slots_; }
 
@@ -138,7 +136,6 @@ class OpenGroup {
  private:
   bool Fits(const IRInst* inst, SlotSet slots) const;
 
-  const CFG* const cfg_;
   SlotTable slots_;
   int count_ = 0;        // of operations
   bool isFull_ = false;  // by one that stands alone

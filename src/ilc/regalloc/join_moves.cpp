@@ -38,7 +38,7 @@ bool NeedsResult(const IRInst* move, Group group) {
 
 void JoinMoves(CFG* cfg) {
   for (const Block* block : cfg->blocks) {
-    OpenGroup open(cfg);
+    OpenGroup open;
     for (Group group = FirstGroup(block); group; group = group.Next()) {
       if (KindOf(group) != ClauseKind::Alu) {
         open.BeginClause();

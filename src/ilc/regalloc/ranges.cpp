@@ -85,7 +85,7 @@ void Liveness::CollectFacts(const Block* block) {
 
 bool Liveness::Update(const Block* block) {
   BlockSets& sets = *block_[block->id];
-  const auto beyond = [this](const Block* call) {
+  const auto beyond = [](const Block* call) {
     return call->successors.empty() ? nullptr : call->successors[0];
   };
   if (block->IsCall()) {

@@ -58,8 +58,7 @@ void ForEachWriter(SchedNode* value, ChannelSet channels, Visit&& visit) {
 }  // namespace
 
 DependenceGraph::DependenceGraph(CFG* cfg, sc::Arena* arena)
-    : cfg_(cfg),
-      arena_(arena),
+    : arena_(arena),
       nodes_(arena),
       inputDefNodes_(arena),
       byId_(arena),

@@ -59,7 +59,6 @@ class DependenceGraph {
   void WriteState(State& state, SchedNode* node);
   State& StateOf(RegType type, int32_t number);
 
-  CFG* const cfg_;
   sc::Arena* const arena_;
   Block* block_ = nullptr;
   sc::Vector<SchedNode*> nodes_;

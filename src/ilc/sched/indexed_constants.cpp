@@ -133,7 +133,7 @@ class ConstantReader {
     const SwizzleOrMaskInfo before = inst->In(i).swizzle;
     inst->SetParm(i, element);
     inst->In(i).swizzle = CombineSwizzle(move->In(1).swizzle, before);
-    if (OpenGroup(cfg_).Check(inst) && Clause(cfg_).AddConstants(inst)) return move->Kill();
+    if (OpenGroup().Check(inst) && Clause(cfg_).AddConstants(inst)) return move->Kill();
     inst->SetParm(i, move);
     inst->In(i).swizzle = before;
   }

@@ -280,7 +280,7 @@ class Legaliser {
 
   // Two literals or constants of four channels each may be too many.
   void MakeItFit(IRInst* inst) {
-    const OpenGroup group(cfg_);
+    const OpenGroup group{};
     for (int i = inst->OperationInputs(); !group.Check(inst) || !Clause(cfg_).AddConstants(inst); --i) {
       if (i == 0) GiveUp(sc::SCERR_INTERNAL, "an operation fits into no group");
       if (!IsRegister(inst->GetParm(i))) MoveSource(inst, i);

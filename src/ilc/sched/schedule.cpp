@@ -107,7 +107,6 @@ class Scheduler {
         file_(file),
         arena_(&cfg->compiler->passArena),
         graph_(cfg, arena_),
-        open_(cfg),
         clause_(cfg, file),
         aluReadyList_(arena_),
         fetchReadyList_(arena_),

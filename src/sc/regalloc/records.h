@@ -7,7 +7,7 @@ namespace sc {
 struct BlockLiveness;
 struct BlockSpills;
 struct RegContext;
-struct SubrDescriptor;
+class SubrDescriptor;
 
 enum RegGroup : int32_t { SCREGS_SCALAR, SCREGS_VECTOR, SCREGS_NONE };
 

@@ -17,7 +17,7 @@ inline void PackGroups(CFG* cfg) {
     return false;
   };
   for (Block* block : cfg->blocks) {
-    OpenGroup open(cfg);
+    OpenGroup open;
     std::vector<IRInst*> members;
     for (IRInst* inst : block->insts) {
       if (inst->op() == IrPhi) continue;

@@ -29,7 +29,7 @@ std::string Fill(sc::TargetChip chip, const std::string& insts) {
   TestGraph graph(chip);
   const std::string error = ParseIR(kProgram + insts, graph.get());
   if (!error.empty()) return error;
-  OpenGroup group(graph.get());
+  OpenGroup group;
   int fit = 0, inTrans = 0;
   for (IRInst* inst : graph->exit->insts) {
     const Placement placement = group.Check(inst);
@@ -107,7 +107,7 @@ TEST(Slots, TheGroupBeforeNeedsNoPorts) {
             "");
   IRInst* first = graph->exit->insts.First();
   for (const bool clauseBetween : {false, true}) {
-    OpenGroup group(graph.get());
+    OpenGroup group;
     group.Apply(first, group.Check(first));
     group.Close();
     if (clauseBetween) group.BeginClause();
