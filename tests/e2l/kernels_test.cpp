@@ -255,6 +255,25 @@ TEST(Translator, VolatileStoresReachWhoWaitsForThem) {
   EXPECT_EQ(answers[63], 127);
 }
 
+// Nobody reads them in the program's own order.
+TEST(Translator, LastStoresToGroupMemoryReachWhoWaitsForThem) {
+  for (const std::string work : {
+           "if (t == 64) flag[0] = 1; else if (t < 64) while (flag[0] == 0) mem_fence(CLK_LOCAL_MEM_FENCE);",
+           "if (t == 64) flag[0] = 1; else if (t < 64) while (atomic_or(flag, 0) == 0) {}",
+           "if (t % 64 == 0) { while (atomic_cmpxchg(flag, 0, 1) != 0) {} answers[0] += 1; flag[0] = 0; }",
+       }) {
+    wave::Executable program(wave::Language::OpenCl,
+                             "kernel void k(global int* answers, local int* flag) {"
+                             "  int t = get_local_id(0);"
+                             "  if (t == 0) flag[0] = 0;"
+                             "  barrier(CLK_LOCAL_MEM_FENCE);" +
+                                 work + "answers[t + 1] = t; }");
+    Ints answers(129);
+    program.run("k", {{128}, {128}}, {answers, wave::Argument::local(4)});
+    EXPECT_EQ(answers[128], 127) << work;
+  }
+}
+
 TEST(Translator, OneBufferMayBePassedTwice) {
   wave::Executable program(wave::Language::OpenCl, R"(
     void twice(global const int* from, global int* to) { to[0] = from[0] + 1; to[1] = from[0] + 1; }

@@ -140,15 +140,29 @@ void MemoryOrder::RenameBlock(SCBlock* block) {
   }
 }
 
+namespace {
+
+// Whether work-items may wait for what others write to group memory, as for a lock. Then they need the last
+// stores, too.
+bool MayWaitForGroup(const SCCFG* graph) {
+  for (const SCBlock* block : graph->blocks)
+    for (const SCInst* inst : block->insts)
+      if (inst->IsAtomic() && inst->AccessDataShare()) return true;
+  return false;
+}
+
+}  // namespace
+
 // Gives each memory that the function uses a first state, which is also what its callers hand over, and keeps
 // the last one alive.
 void MemoryOrder::Rename(FuncRegion* func) {
   const uint8_t used = Used(func->header);
-  // Stages of the graphics pipeline find each other's results in the memory of their group.
-  const int lasting =
-      MemoryGlobal | (graph_->compiler->shaderInfo->IsComputeShader() ? 0 : static_cast<int>(MemoryLds));
   SCInst* initArgs = func->header->GetFirstAfterPhis();
   while (initArgs && !initArgs->Is(op::init_args)) initArgs = initArgs->Next();
+  // Stages of the graphics pipeline find each other's results in the memory of their group.
+  int lasting = MemoryGlobal;
+  if (!initArgs && (!graph_->compiler->shaderInfo->IsComputeShader() || MayWaitForGroup(graph_)))
+    lasting |= MemoryLds;
   for (int memory = kMemories; memory-- > 0;) {
     current_[memory] = nullptr;
     if (!(used >> memory & 1)) continue;

@@ -167,10 +167,25 @@ void KernelSetup::SetKernelOutput(SCOperand* operand) {
   t.cfg->AddToRootSet(t.GenOp(AnyOperand::NullDst(), op::term_opnd, operand));
 }
 
+// Whether work-items may wait for what others write to group memory: by an atomic operation, an ordered load
+// or a fence that is no barrier. Then they need the last stores, too, which nobody reads in the program's own
+// order.
+bool MayWaitForGroup(const SCCFG* cfg) {
+  const auto isToken = [](const SCOperand* result) { return result && result->kind == SCMEM_LDS; };
+  for (const SCBlock* block : cfg->blocks)
+    for (const SCInst* inst : block->insts)
+      if (!inst->IsStore() && !inst->IsBarrier() &&
+          std::any_of(inst->Dsts().begin(), inst->Dsts().end(), isToken))
+        return true;
+  return false;
+}
+
 void KernelSetup::DefineTokens() {
+  const bool groupLasts = Uses(HSAValue::GroupToken) && MayWaitForGroup(t.cfg);
   for (HSAValue token : {HSAValue::GlobalToken, HSAValue::GroupToken, HSAValue::PrivateToken})
     if (Uses(token)) SetKernelInput(Value(token).Sc(), op::init_opnd);
   if (Uses(HSAValue::GlobalToken)) SetKernelOutput(Value(HSAValue::GlobalToken).Sc());
+  if (groupLasts) SetKernelOutput(Value(HSAValue::GroupToken).Sc());
 }
 
 void KernelSetup::Assign(KernelInput input, int32_t firstRegister) {

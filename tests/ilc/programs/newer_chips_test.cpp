@@ -479,6 +479,23 @@ end
      {},
      SCLAUNCH_IMMEDIATES | SCLAUNCH_TABLES,
      wave::Chip::Sabrel},
+    // Another wave may wait for it.
+    {"LockThatAStoreGivesBack",
+     R"(il_cs_2_0
+dcl_num_thread_per_group 128
+dcl_lds_id(0) 64
+dcl_literal l0, 0, 1, 63, 0
+iand r0.x, vTidInGrpFlat.x, l0.z
+if_logicalz r0.x
+whileloop
+lds_read_cmp_xchg_id(0) r1.x, l0.x, l0.x, l0.y
+break_logicalz r1.x
+endloop
+lds_store_id(0) l0.x, l0.x
+endif
+end
+)",
+     {"ds_cmpst_rtn_b32[^]*ds_write_b32"}},
     {"DeclaredDepth",
      "il_ps_2_0\ndcl_odepth\ndclpi_x(*)_y(*)_z(*)_w(*) vT0\nmov oDepth, vT0.x\nend\n",
      {"exp mrtz, v\\d+, off, off, off", "!v_mov_b32 v\\d+, 0"}},

@@ -30,31 +30,36 @@ TEST(DeadCode, KeepsWhatStoresAndBranchesNeed) {
 }
 
 // Nobody reads group memory behind the flag's store, but other work-items wait for it.
+// Any store may be what they wait for, as that which gives back a lock. Where nobody can wait, the last ones
+// are dead.
 TEST(DeadCode, KeepsWhatOtherWorkItemsWaitFor) {
-  HsailProgram program(R"(
-    kernel &flag() {
-      group_u32 %flag;
-      group_u32 %other;
-      workitemid_u32 $s0, 0;
-      cmp_eq_b1_u32 $c0, $s0, 0;
-      cbr $c0, @first;
-    @again:
-      atomic_ld_group_acq_wg_b32 $s1, [%flag];
-      cmp_eq_b1_u32 $c0, $s1, 0;
-      cbr $c0, @again;
-      ret;
-    @first:
-      atomicnoret_st_group_rel_wg_b32 [%flag], 1;
-      st_group_u32 2, [%other];
-      ret;
-    };
-  )");
-  program.BuildGraph(true);
-  EliminateDeadCode(&program.cfg());
-  const std::string text = program.Text();
-  const size_t store = text.find("ds_write_b32");
-  EXPECT_NE(store, text.npos);
-  EXPECT_EQ(text.find("ds_write_b32", store + 1), text.npos) << text;
+  const std::pair<const char*, size_t> loads[] = {{"atomic_ld_group_acq_wg_b32", 2}, {"ld_group_u32", 0}};
+  for (const auto& [load, stores] : loads) {
+    HsailProgram program(std::string(R"(
+      kernel &flag() {
+        group_u32 %flag;
+        group_u32 %other;
+        workitemid_u32 $s0, 0;
+        cmp_eq_b1_u32 $c0, $s0, 0;
+        cbr $c0, @first;
+      @again:
+        )") + load + R"( $s1, [%flag];
+        cmp_eq_b1_u32 $c0, $s1, 0;
+        cbr $c0, @again;
+        ret;
+      @first:
+        st_group_u32 1, [%flag];
+        st_group_u32 2, [%other];
+        ret;
+      };
+    )");
+    program.BuildGraph(true);
+    EliminateDeadCode(&program.cfg());
+    const std::string text = program.Text();
+    size_t left = 0;
+    for (size_t at = 0; (at = text.find("ds_write_b32", at)) != text.npos; ++at) ++left;
+    EXPECT_EQ(left, stores) << text;
+  }
 }
 
 // The second phi has one value only when the first one has.
