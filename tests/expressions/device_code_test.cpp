@@ -41,10 +41,13 @@ constexpr struct {
     {"local float t[66]; if (i >= 30) return; t[i + 1] = x; for (int j = get_local_id(0); j < 1; j += "
      "get_local_size(0)) t[j] = 7; barrier(CLK_LOCAL_MEM_FENCE); o[i] = t[i] + t[i + 1];",
      40},
-    // Numbers of 64 bits that fit into 32, in vectors.
+    // Numbers of 64 bits that fit into 32, in vectors. Some are the same, which LLVM sees late.
     {"long2 z = convert_long2((int2)(i + 64, i * 7)) / convert_long2((int2)(n - 190, n - 193)); "
      "o[i] = z.x * 1000 + z.y;",
      150},
+    {"ulong2 w = convert_ulong2((int2)(n, n) - (int2)(190, 193)), v = convert_ulong2((int2)(i, i * 3)) + w; "
+     "ulong2 y = (v + (ulong2)(-1, 1)) % w; ulong z = (v.x - 1) % w.x; o[i] = y.x + y.y * 100 + z * 10000;",
+     190},
 };
 
 TEST(DeviceCode, CostsWhatItMust) {

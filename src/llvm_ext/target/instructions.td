@@ -106,14 +106,18 @@ def unpack_u32x2 : Inst<"unpack_u32_u32x2", Plain, (outs GPR32:$d), (ins Source6
 
 // ---- integers ----
 
+// Divisions of 64 bits mostly lie behind a test whether 32 would do. One that stands in several places isn't
+// moved in front of those.
 foreach k = [UInt, ULong] in {
   def add_#k.name   : Binary<"add", add, k>;
   def sub_#k.name   : Binary<"sub", sub, k>;
   def mul_#k.name   : Binary<"mul", mul, k>;
   def mad_#k.name   : Ternary<"mad", null_frag, k>;
   def mulhi_#k.name : Binary<"mulhi", mulhu, k>;
-  def div_#k.name   : Binary<"div", udiv, k>;
-  def rem_#k.name   : Binary<"rem", urem, k>;
+  let isNotDuplicable = !eq(k.name, "u64") in {
+    def div_#k.name : Binary<"div", udiv, k>;
+    def rem_#k.name : Binary<"rem", urem, k>;
+  }
   def min_#k.name   : Binary<"min", umin, k>;
   def max_#k.name   : Binary<"max", umax, k>;
   def shl_#k.name   : Binary<"shl", shl, k, UInt>;
@@ -127,8 +131,10 @@ foreach k = [Int, Long] in {
   def neg_#k.name   : Unary<"neg", ineg, k>;
   def abs_#k.name   : Unary<"abs", abs, k>;
   def mulhi_#k.name : Binary<"mulhi", mulhs, k>;
-  def div_#k.name   : Binary<"div", sdiv, k>;
-  def rem_#k.name   : Binary<"rem", srem, k>;
+  let isNotDuplicable = !eq(k.name, "s64") in {
+    def div_#k.name : Binary<"div", sdiv, k>;
+    def rem_#k.name : Binary<"rem", srem, k>;
+  }
   def min_#k.name   : Binary<"min", smin, k>;
   def max_#k.name   : Binary<"max", smax, k>;
   def shr_#k.name   : Binary<"shr", sra, k, UInt>;
