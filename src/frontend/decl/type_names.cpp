@@ -334,10 +334,13 @@ static bool is_old_style_definition() {
          (next.kind == tok_lbrace || starts_declaration(next.kind, next.header));
 }
 
-// Whether that can follow the name of a parameter, not only a value, as in `T(x)(5)` and `T(x)[i]`.
+// Whether that can follow the name of a parameter, not only a value, as in `T(x)(5)`, `T(x)(U(5))` and
+// `T(x)[i]`.
 static bool continues_declarator(size_t distance) {
   const a_token_kind kind = peek_token(distance).kind;
-  if (kind == tok_lparen) return opens_parameters(distance);
+  if (kind == tok_lparen)
+    return opens_parameters(distance) &&
+           (!may_start_functional_cast(distance + 1) || are_parameters_behind(distance + 2));
   const a_cached_token& bound = peek_token(distance + 1);
   const a_symbol* named =
       kind == tok_lbracket && bound.kind == tok_identifier ? peek_id_lookup(bound.header) : nullptr;

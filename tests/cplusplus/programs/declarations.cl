@@ -86,6 +86,11 @@ struct Adds {
   Adds(int& r, int x) { r += x; }
   Adds(const Adds&) {}
 };
+struct Plus {
+  int v;
+  Plus(int x) : v(x) {}
+  int operator()(int x) const { return v + x; }
+};
 
 kernel void run(global int* out) {
   out[0] = shared_in_c(3) + first::alias_in_c(4) * 10 + second::shared_in_c(5) * 100;
@@ -103,5 +108,8 @@ kernel void run(global int* out) {
   int added = 0;
   Adds(Adds(Adds(added, 3)));
   out[6] = added;
+  const int parts[] = {5, 6};
+  Plus sum(Plus(parts[0])(int(2)));
+  out[7] = sum.v;
   out[4] = p[1][2] + ((int(*__restrict)[3])a)[1][0] * 10 + sizeof(int(*__restrict const)[3]) * 100;
 }
