@@ -26,7 +26,7 @@ __attribute__((constructor(101))) void mapLibrary() {
   populate(__bss_start, end, MADV_POPULATE_WRITE);
   // Once malloc has seen a large block freed, it keeps as much for later ones. Before, it gives a few pages
   // back to the system at the end of each compile, and all threads of the process wait for that.
-  void* volatile block = std::malloc(2 << 20);
+  void* volatile block = std::malloc(8 << 20);
   std::free(block);
 }
 
