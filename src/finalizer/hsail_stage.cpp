@@ -1,5 +1,7 @@
 #include "finalizer/hsail_stage.h"
 
+#include <malloc.h>
+
 #include <algorithm>
 #include <sstream>
 #include <vector>
@@ -172,6 +174,15 @@ bool Finalizer::storeMetadata(const DirectiveKernel& kernel) const {
          fail(stage_, "Error inserting IL metadata into ELF for " + name_ + ".");
 }
 
+bool finalizeAll(CompilerStage& stage, const BrigContainer& program,
+                 const std::vector<DirectiveKernel>& kernels) {
+  Finalizer finalizer(stage, program, kernels.size());
+  return std::all_of(kernels.begin(), kernels.end(),
+                     [&](const DirectiveKernel& kernel) { return finalizer.finalize(kernel); });
+}
+
+constexpr uint32_t kLargeProgram = 4 << 20;  // bytes of instructions
+
 }  // namespace
 
 bool finalize(CompilerStage& stage) {
@@ -188,9 +199,10 @@ bool finalize(CompilerStage& stage) {
     const std::string fault = faultOf(brig.program());
     if (!fault.empty()) return fail(stage, fault + "Error: the binary's BRIG is damaged.");
   }
-  Finalizer finalizer(stage, brig.program(), kernels.size());
-  return std::all_of(kernels.begin(), kernels.end(),
-                     [&](const DirectiveKernel& kernel) { return finalizer.finalize(kernel); });
+  const bool finalized = finalizeAll(stage, brig.program(), kernels);
+  // The shader compiler leaves hundreds of megabytes free behind a large program.
+  if (brig.program().insts().size() > kLargeProgram) malloc_trim(0);
+  return finalized;
 }
 
 // ---- text ----
