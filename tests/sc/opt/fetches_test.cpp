@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "sc/brig/kernel_info.h"
 #include "sc/opt/opt_test.h"
 
 namespace {
@@ -57,6 +58,54 @@ TEST(ReduceLoadWidths, KeepsTheChannelsThatAreRead) {
   EXPECT_EQ(After(ReduceLoadWidths, text(":8", "dmask 12", "vt1[4:4]").c_str()), text("", "dmask 8", "vt1"));
   EXPECT_EQ(After(ReduceLoadWidths, text(":20", "dmask 15, tfe", "vt1[16:4]").c_str()),
             text(":8", "dmask 8, tfe", "vt1[4:4]"));
+}
+
+// Each branch has loaded what it reads. Pointers stay alone.
+TEST(ArgumentLoads, BringEachDescriptorOnce) {
+  const std::string after = After(JoinArgumentLoads, R"(
+    B0 -> B1
+      st0:8 = init_opnd
+      st1:32 = s_load_dword st0:8, #32
+      st2:32 = s_load_dword st0:8, #32
+      st3:32 = s_load_dword st0:8, #64
+      st4:8 = s_load_dword st0:8, #96
+      st5:8 = s_load_dword st0:8, #96
+    B1
+      vt1 = image_load v0, st2:32
+      vt2 = image_load v0, st3:32)");
+  EXPECT_NE(after.find("st2:32 = merge st1:32\n"), after.npos) << after;
+  EXPECT_NE(after.find("vt1 = image_load v0, st1:32\n  vt2 = image_load v0, st3:32\n"), after.npos) << after;
+  EXPECT_NE(after.find("st5:8 = s_load_dword"), after.npos) << after;
+}
+
+TEST(SampleCoordinates, TakeOneLoadOfASamplerForAllBranches) {
+  const auto pass = [](SCCFG* cfg) {
+    KernelInfo kernel(&cfg->compiler->passArena);
+    cfg->compiler->kernel = &kernel;
+    ComputeSampleScalesFirst(cfg);
+  };
+  const std::string after = After(pass, R"(
+    B0 -> B1
+      vt0:8 = init_opnd
+      st0:32 = init_opnd
+      b1 = init_opnd
+    B1 (B0, B5) -> B2, B7  loop footer B5 exit B8
+    B2 (B1) -> B3, B4  if exit B5
+      if_th_bit1 b1
+    B3 (B2) -> B5
+      st1:16 = s_load_dword #0x500000000:8, #0
+      vt1 = image_sample vt0:8, st0:32, st1:16 {dmask 1}
+    B4 (B2) -> B5
+      st2:16 = s_load_dword #0x500000000:8, #0
+      vt2 = image_sample vt0:8, st0:32, st2:16 {dmask 1}
+      st3:16 = s_load_dword #0x500000000:8, #16
+      vt3 = image_sample vt0:8, st0:32, st3:16 {dmask 1}
+    B5 (B3, B4) -> B1
+    B7 (B1) -> B8
+    B8 (B7) -> B9
+    B9 (B8))");
+  EXPECT_NE(after.find("vt2 = image_sample vt0:8, st0:32, st1:16"), after.npos) << after;
+  EXPECT_NE(after.find("vt3 = image_sample vt0:8, st0:32, st3:16"), after.npos) << after;
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "sc/core/compiler.h"
+#include "sc/ir/builder.h"
 #include "sc/opt/cfg_passes.h"
 #include "sc/opt/memory/fetches.h"
 #include "sc/target/target_info.h"
@@ -24,6 +25,28 @@ SCInst* FindLastInput(const SCBlock* entry) {
   return last;
 }
 
+// Branches that read one image have each loaded its descriptor. Returns how many are left out.
+uint32_t ShareDescriptors(SCBlock* entry) {
+  constexpr uint16_t kSmallest = 16;
+  Vector<SCInst*> loads(&entry->cfg->compiler->passArena);
+  uint32_t shared = 0;
+  for (SCInst* inst : entry->insts) {
+    if (!LoadsInput(inst) || inst->Dst()->size < kSmallest) continue;
+    auto* const* first = std::find_if(loads.begin(), loads.end(), [&](const SCInst* each) {
+      return each->GetSrcOperand(0) == inst->GetSrcOperand(0) &&
+             each->GetSrcImmed(1) == inst->GetSrcImmed(1) && each->Dst()->size == inst->Dst()->size;
+    });
+    if (first == loads.end()) {
+      loads.push_back(inst);
+      continue;
+    }
+    SCBuilder(entry->cfg->compiler).Before(inst).into(inst->Dst(), op::merge, *first);
+    entry->Remove(inst);
+    ++shared;
+  }
+  return shared;
+}
+
 }  // namespace
 
 // Pointers stay alone: they go to descriptors, whose registers they are loaded into.
@@ -42,7 +65,7 @@ bool JoinArgumentLoads(SCCFG* cfg) {
     }
     (*group)->AddToGroup(inst, position);
   }
-  uint32_t saved = 0;
+  uint32_t saved = ShareDescriptors(entry);
   for (MergeFetch* group : groups) saved += group->MergeElements();
   if (saved == 0) return false;
   for (SCBlock* block : cfg->blocks)

@@ -13,15 +13,15 @@ namespace {
 
 class SampleCoordinates {
  public:
-  explicit SampleCoordinates(SCCFG* cfg) : room_(cfg) {}
+  explicit SampleCoordinates(SCCFG* cfg) : samplers_(&cfg->compiler->passArena), room_(cfg) {}
 
   // Inner loops come first, and hand on what they leave.
-  void Run(const SCInst* sample) {
+  void Run(SCInst* sample) {
     const SCInst* address = sample->GetSrcDef(0);
     for (CFRegion* loop = sample->block->region->GetLoopAround(); loop;
          loop = loop->parent ? loop->parent->GetLoopAround() : nullptr) {
       for (uint32_t i = 1; i < sample->NumSrcs(); ++i)
-        if (SCInst* load = GetSource(sample, i, loop)) LoadFirst(load, loop);
+        if (SCInst* load = GetSource(sample, i, loop)) LoadFirst(sample, i, load, loop);
       for (uint32_t i = 0; address && address->Is(op::merge) && i < address->NumSrcs(); ++i)
         if (SCInst* coordinate = GetSource(address, i, loop)) Empty(coordinate, loop, kMostSteps);
     }
@@ -37,18 +37,23 @@ class SampleCoordinates {
   }
 
   // A sampler of the program's own lies where the runtime put it, in memory that never changes. It comes with
-  // the arguments, so that no iteration has to wait for it.
-  void LoadFirst(SCInst* load, const CFRegion* loop) {
+  // the arguments, so that no iteration has to wait for it, and once for all branches.
+  void LoadFirst(SCInst* sample, uint32_t source, SCInst* load, const CFRegion* loop) {
     if (!load->Is(op::s_load_dword) || load->NumSrcs() != 2 || !load->SrcIsImmed(0) || !load->SrcIsImmed(1))
       return;
+    SCBlock* start = load->block->GetOwningFunc()->header;
+    for (SCInst* first : samplers_)
+      if (first->block == start && first->Dst()->size == load->Dst()->size &&
+          first->GetSrcImmed(0) == load->GetSrcImmed(0) && first->GetSrcImmed(1) == load->GetSrcImmed(1))
+        return sample->ReplaceSrcOperand(source, first->Dst());
     for (uint32_t i = 0; i < load->Dst()->DwordSize(); ++i)
       if (!room_.TakeScalar(loop)) return;
-    SCBlock* start = load->block->GetOwningFunc()->header;
     SCInst* last = nullptr;
     for (SCInst* inst : start->insts)
       if (inst->Is(op::s_load_dword, op::init_opnd, op::sys_input)) last = inst;
     load->block->Remove(load);
     last ? start->InsertAfter(last, load) : start->InsertAfterPhis(load);
+    samplers_.push_back(load);
   }
 
   static bool IsFixed(const SCInst* inst, const CFRegion* loop, int steps) {
@@ -83,6 +88,7 @@ class SampleCoordinates {
     GetPreheader(loop)->InsertBeforeCF(inst);
   }
 
+  Vector<SCInst*> samplers_;  // whose loads have been moved
   RegisterRoom room_;
 };
 
@@ -93,7 +99,7 @@ void ComputeSampleScalesFirst(SCCFG* cfg) {
   if (!cfg->compiler->kernel) return;
   SampleCoordinates coordinates(cfg);
   for (const SCBlock* block : cfg->blocks)
-    for (const SCInst* inst : block->insts)
+    for (SCInst* inst : block->insts)
       if (inst->Is(op::image_sample) && block->LoopDepth() > 0) coordinates.Run(inst);
 }
 
