@@ -114,7 +114,7 @@ constexpr Step kSteps[] = {
     {"modifiers again", sc::SCFLAG_VALUES_AGAIN, HandOverModifiers, Step::OlderChips},
     {"dead branches again", sc::SCFLAG_VALUES_AGAIN, RemoveDeadBranches, Step::OlderChips},
     {"floats of bytes", sc::SCFLAG_REWRITE, UnpackBytes, Step::OlderChips},
-    {"loop invariants", sc::SCFLAG_CODE_MOTION, HoistInvariants, Step::OlderChips},
+    {"loop invariants", sc::SCFLAG_CODE_MOTION, HoistInvariants},
     {"unread channels again", sc::SCFLAG_VALUES_AGAIN, RemoveUnreadChannels, Step::OlderChips},
     {"pairs", sc::SCFLAG_REASSOCIATE, SharePairs, Step::OlderChips},
     {"chains", sc::SCFLAG_CHAINS, BalanceChains, Step::OlderChips},

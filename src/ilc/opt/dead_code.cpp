@@ -2,6 +2,7 @@
 #include "ilc/opt/dead_code.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace ilc {
 namespace {
@@ -43,6 +44,12 @@ void DropOldValue(IRInst* atomic) {
     if (atomic->op() == row.returning) return atomic->SetOpCode(row.silent);
 }
 
+// A plain move gives a value another name.
+bool IsName(const IRInst* inst) {
+  return inst->Is(Attr::Move) && !inst->In(1).negate && !inst->In(1).absolute && !inst->clamp &&
+         inst->shift == 0;
+}
+
 }  // namespace
 
 // Shared memories are seen by other work-items, whether or not this one looks there again.
@@ -79,6 +86,34 @@ bool IsPure(const IRInst* inst) {
 bool ReadsKnownConstant(const IRInst* inst) {
   Konst element;
   return inst->op() == IrCbLoad && SrcIsDuplicatedConst(inst, 2, ScalarMask[0], &element);
+}
+
+int CountInstructions(const IRInst* inst) {
+  constexpr int kMany = 10;
+  switch (inst->op()) {
+    case IrDivU32:
+    case IrModU32:
+    case IrDivI32:
+    case IrModI32:
+    case IrU64DivInt:
+    case IrU64ModInt:
+    case IrI64DivInt:
+    case IrI64ModInt:
+    case IrDiv64:
+    case IrDivIEEE:
+    case IrDivFlt16:
+    case IrSqrtIEEE:
+    case IrSqrtIEEE64:
+    case IrDoubleRoundZ:
+    case IrDoubleRoundNear:
+    case IrDoubleRoundPlusInf:
+    case IrDoubleRoundNegInf:
+      return kMany;
+    default:
+      if (IsName(inst)) return 0;
+      if (inst->cfg->ops().IsScalarOp(inst->op())) return 1;
+      return static_cast<int>(std::count(std::begin(inst->mask.c), std::end(inst->mask.c), kWritten));
+  }
 }
 
 void RemoveDeadCode(CFG* cfg) {

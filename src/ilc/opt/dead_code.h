@@ -16,4 +16,7 @@ bool IsPure(const IRInst* inst);
 // by themselves, so that the read costs nothing.
 bool ReadsKnownConstant(const IRInst* inst);
 
+// From Vessa on: what the shader compiler makes of an operation, an instruction for each channel or many.
+int CountInstructions(const IRInst* inst);
+
 }  // namespace ilc

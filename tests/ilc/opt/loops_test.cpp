@@ -246,6 +246,35 @@ TEST(LoopSteps, AddWhereTheyMultiplied) {
   }
 }
 
+// From Vessa on what only some iterations need stays there, as there may be none.
+TEST(LoopSteps, ComputeOnceWhatStaysTheSame) {
+  constexpr struct {
+    const char* body;
+    bool leaves;
+  } kBodies[] = {
+      {"imul r7.x, r1.x, r1.x\nixor r4.x, r4.x, r7.x", true},
+      {"imul r7.x, r1.x, r5.x\nixor r4.x, r4.x, r7.x", false},
+      {"iand r8.x, r5.x, l0.w\nif_logicalnz r8.x\nimul r7.x, r1.x, r1.x\niadd r7.x, r7.x, r1.x\n"
+       "imul r7.x, r7.x, r7.x\niadd r7.x, r7.x, r1.x\nimul r7.x, r7.x, r7.x\nixor r4.x, r4.x, r7.x\nendif",
+       false},
+  };
+  for (const auto& test : kBodies) {
+    SCOPED_TRACE(test.body);
+    const std::string text = "whileloop\nige r20, r5.x, r1.x\nbreak_logicalnz r20.x\n" +
+                             std::string(test.body) + "\niadd r5.x, r5.x, l0.w\nendloop";
+    KivilProgram program(ProgramOf({"", text.c_str(), 1}, 13), sc::SCCHIP_VESSA);
+    const std::vector<uint32_t> before(16), expected = program.Run(before);
+    SetOptions(program.graph);
+    RunOptimiser(program.graph.get());
+    EXPECT_EQ(program.Run(before), expected);
+    program.graph->ComputeLoopDepths();
+    bool leaves = true;
+    for (const Block* block : program.graph->blocks)
+      for (const IRInst* inst : block->insts) leaves &= block->loopDepth == 0 || inst->op() != IrMulLowInt;
+    EXPECT_EQ(leaves, test.leaves) << ToText(*program.graph.get());
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(Chips, Loops, testing::Values(sc::SCCHIP_VESSA, sc::SCCHIP_LARROW),
                          [](const auto& chip) { return std::string(sc::FactsOf(chip.param).name); });
 

@@ -1,8 +1,5 @@
 #include "ilc/opt/flow/flatten_ifs.h"
 
-#include <algorithm>
-#include <iterator>
-
 #include "ilc/opt/dead_code.h"
 #include "ilc/opt/flow/regions.h"
 #include "ilc/opt/values/relations.h"
@@ -14,41 +11,6 @@ bool IsFetch(const IRInst* inst) {
   const OpClass kind = inst->info->opClass;
   return (kind == OpClass::Texture || kind == OpClass::Buffer || inst->op() == IrCbLoad) &&
          inst->destType == RegR && !HasEffect(inst) && !ReadsKnownConstant(inst);
-}
-
-// A plain move gives a value another name.
-bool IsName(const IRInst* inst) {
-  return inst->Is(Attr::Move) && !inst->In(1).negate && !inst->In(1).absolute && !inst->clamp &&
-         inst->shift == 0;
-}
-
-// What the shader compiler makes of an operation: an instruction for each channel, or many.
-int CountInstructions(const IRInst* inst) {
-  constexpr int kMany = 10;
-  switch (inst->op()) {
-    case IrDivU32:
-    case IrModU32:
-    case IrDivI32:
-    case IrModI32:
-    case IrU64DivInt:
-    case IrU64ModInt:
-    case IrI64DivInt:
-    case IrI64ModInt:
-    case IrDiv64:
-    case IrDivIEEE:
-    case IrDivFlt16:
-    case IrSqrtIEEE:
-    case IrSqrtIEEE64:
-    case IrDoubleRoundZ:
-    case IrDoubleRoundNear:
-    case IrDoubleRoundPlusInf:
-    case IrDoubleRoundNegInf:
-      return kMany;
-    default:
-      if (IsName(inst)) return 0;
-      if (inst->cfg->ops().IsScalarOp(inst->op())) return 1;
-      return static_cast<int>(std::count(std::begin(inst->mask.c), std::end(inst->mask.c), kWritten));
-  }
 }
 
 class IfFlattener {

@@ -3,15 +3,26 @@
 //
 // Known constants stay where they are, as it costs nothing to read them there. They leave a loop with the
 // first instruction that reads them and does so.
+//
+// All lanes of a loop have come by the block before it, helper lanes and killed pixels, too. So each has its
+// value there, whichever iteration it leaves or waits in.
 #include "ilc/opt/loops/hoist.h"
+
+#include <algorithm>
+#include <iterator>
 
 #include "ilc/opt/dead_code.h"
 
 namespace ilc {
 namespace {
 
-// A program that has no more than these needs them for other values.
-constexpr int32_t kFewRegisters = 8;
+// How many channels may leave loops, to live as long as these run. From Vessa on they are instructions, as a
+// loop may have no iteration in which they are needed.
+int32_t GetLimit(const CFG* cfg) {
+  constexpr int32_t kFromVessaOn = 32, kFewRegisters = 8;
+  if (cfg->chip->IsPDFamily()) return kFromVessaOn;
+  return 2 * (cfg->chip->Registers(cfg).temps - kFewRegisters);
+}
 
 class Hoister {
  public:
@@ -19,19 +30,22 @@ class Hoister {
       : cfg_(cfg),
         places_(&cfg->compiler->passArena, cfg->numBlocks),
         loops_(&cfg->compiler->passArena, 16),
-        mostChannels_(2 * (cfg->chip->Registers(cfg).temps - kFewRegisters)) {}
+        isPDFamily_(cfg->chip->IsPDFamily()),
+        limit_(GetLimit(cfg)) {}
 
   void Run() {
     uint32_t place = 0;
     for (const Block* block : cfg_->blocks) places_[block->id] = ++place;
     for (Block* block : cfg_->blocks) {
+      ifs_ -= block->IsIfFooter();
       if (block->IsLoopHeader()) {
-        loops_.push_back({block, nullptr, places_[block->id]});
+        loops_.push_back({block, nullptr, places_[block->id], ifs_});
       } else if (block->Is(BlockKind::PostLoopFooter)) {
         loops_.pop_back();
       } else if (!loops_.empty() && !block->Is(BlockKind::LoopFooter)) {
         for (IRInst* inst : block->insts) Hoist(inst);
       }
+      ifs_ += block->IsIfHeader();
     }
   }
 
@@ -40,6 +54,7 @@ class Hoister {
     Block* header;
     Block* before;  // takes what leaves the loop; made when something does
     uint32_t place;
+    int32_t ifs;  // around it
   };
 
   // One that names its buffer itself, and writes all of its register.
@@ -57,13 +72,19 @@ class Hoister {
     return latest;
   }
 
+  static int32_t CountChannels(const IRInst* inst) {
+    return static_cast<int32_t>(std::count(std::begin(inst->mask.c), std::end(inst->mask.c), kWritten));
+  }
+
   void Hoist(IRInst* inst) {
-    if (mostChannels_ <= 0 || !IsPure(inst) || inst->Is(Attr::Move) || ReadsKnownConstant(inst)) return;
+    if (limit_ <= 0 || !IsPure(inst) || inst->Is(Attr::Move) || ReadsKnownConstant(inst)) return;
+    // Its index may be right only where it stands.
+    if (isPDFamily_ && inst->op() == IrCbLoad) return;
     const uint32_t latest = LastPlaceOf(inst);
     // The outermost loop that begins behind all that it reads.
     for (Loop& loop : loops_) {
-      if (loop.place <= latest) continue;
-      for (int c = 0; c < 4; ++c) mostChannels_ -= inst->mask[c] == kWritten;
+      if (loop.place <= latest || (isPDFamily_ && loop.ifs != ifs_)) continue;
+      limit_ -= isPDFamily_ ? CountInstructions(inst) : CountChannels(inst);
       for (int i = 1; i <= inst->NumInputs(); ++i) {
         IRInst* def = inst->GetParm(i);
         if (def && places_[def->block->id] >= loop.place) Move(def, loop);
@@ -91,7 +112,9 @@ class Hoister {
   CFG* const cfg_;
   sc::Vector<uint32_t> places_;  // by block id
   sc::Vector<Loop> loops_;       // around the block, the outermost first
-  int32_t mostChannels_;         // that may still leave loops, to live as long as these run
+  const bool isPDFamily_;
+  int32_t limit_;
+  int32_t ifs_ = 0;  // around the block
 };
 
 }  // namespace
