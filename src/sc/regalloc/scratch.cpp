@@ -262,7 +262,7 @@ class ScratchTransformer {
   bool IsSelect(const SCInstMemBuf* access, const TransformScratchElement& array) const {
     constexpr uint32_t kMostSelects = 8;
     const uint32_t limit = compiler_->clientState->fastDynamicIndexingLimit;
-    return access->IsLoad() && array.dwords / StrideOf(access) <= (limit ? limit : kMostSelects);
+    return array.dwords / StrideOf(access) <= (limit ? limit : kMostSelects);
   }
 
   // What an access saves in registers, in instructions. Where each lane has an index of its own, a wave soon
@@ -378,7 +378,7 @@ class ScratchTransformer {
     if (!IsIndexed(load)) {
       b.into(load->Dst(), op::v_mov_b32, elements.Bytes(byte, 4));
     } else if (!IsUniform(load) && IsSelect(load, array)) {
-      Select(b, load, array, byte, live);
+      SelectRead(b, load, array, byte, live);
     } else {
       SCInst* index = IndexOf(b, load, byte, live);
       SCInst* read = b.into(load->Dst(), op::read_array, index, elements, array.dwords);
@@ -396,6 +396,7 @@ class ScratchTransformer {
       Write(b.run(op::v_mov_b32, value), first + static_cast<int32_t>(byte / 4));
       return;
     }
+    if (!IsUniform(store) && IsSelect(store, array)) return SelectWritten(b, store, array, byte, live);
     SCInst* index = IndexOf(b, store, byte, live);
     SCInst* write = b.run(op::write_array, index, value, array.dwords, array.registers);
     write->SetDstRegWithSize(0, SCREG_V_FIX, first, array.registers->size);
@@ -410,50 +411,86 @@ class ScratchTransformer {
   }
 
   // An index can be compared as it is before it becomes an address, when that takes place in its own register
-  // and for this load only. The instruction is removed in the end.
-  SCInst* FindNeedlessShift(const SCInstMemBuf* load) const {
-    SCInst* shift = load->GetSrcDef(0);
-    const bool isPlain = shift && shift->Is(op::v_lshlrev_b32) && shift->block == load->block &&
+  // and for this access only. The instruction is removed in the end.
+  SCInst* FindNeedlessShift(const SCInstMemBuf* access) const {
+    SCInst* shift = access->GetSrcDef(0);
+    const bool isPlain = shift && shift->Is(op::v_lshlrev_b32) && shift->block == access->block &&
                          shift->NumDsts() == 1 && shift->Dst()->Def() == shift && shift->SrcIsImmed(0) &&
                          !shift->SrcIsImmed(1) && !WritesPartOfRegister(shift) &&
                          !InstHasSrcModifiers(shift, 1);
-    if (!isPlain || !load->Has(SCINST_IN_BOUNDS) || compiler_->EnableDebugSupport()) return nullptr;
+    if (!isPlain || !access->Has(SCINST_IN_BOUNDS) || compiler_->EnableDebugSupport()) return nullptr;
     const SCOperand* index = shift->GetSrcOperand(1);
     const bool isInPlace = index->kind == SCREG_V_FIX && shift->Dst()->kind == SCREG_V_FIX &&
                            shift->GetSrcSubLoc(1) == 0 && index->num == shift->Dst()->num;
     return isInPlace && shift->GetSrcImmed(0) < 32 && reads_[shift->id] == 1 ? shift : nullptr;
   }
 
-  // Compares the address with that of each dword and takes the one that it leads to.
-  void Select(SCBuilder& b, const SCInstMemBuf* load, const TransformScratchElement& array, uint32_t byte,
-              uint8_t live) {
+  // How an access tells the dwords that it may lead to from each other: by its address, or by the index that
+  // this is made of.
+  struct Choice {
+    SCSource address;
+    uint64_t unit;  // the index is shifted by it
+    uint32_t byte;
+    uint32_t stride;
+    SCInst* savedVcc;
+
+    uint32_t First() const { return byte / 4 % stride; }
+  };
+
+  Choice BeginChoice(SCBuilder& b, const SCInstMemBuf* access, uint32_t byte, uint8_t live) {
     SCOperand* vcc = compiler_->irArena.New<SCOperand>(SCREG_VCC, 0, uint16_t{8});
     SCInst* saved = live & kVcc ? b.run(op::s_mov_b64, vcc) : nullptr;
     if (saved) Borrow(saved, kMask);
-
-    const uint32_t stride = StrideOf(load);
-    SCInst* const shift = FindNeedlessShift(load);
-    const SCSource address = shift ? SCSource(shift, 1) : SCSource(load, 0);
-    const uint64_t unit = shift ? shift->GetSrcImmed(0) : 0;
+    SCInst* const shift = FindNeedlessShift(access);
     if (shift) unread_.push_back(shift);
-    uint32_t dword = byte / 4 % stride;
+    return {shift ? SCSource(shift, 1) : SCSource(access, 0), shift ? shift->GetSrcImmed(0) : 0, byte,
+            StrideOf(access), saved};
+  }
+
+  static void EndChoice(SCBuilder& b, const Choice& choice) {
+    if (choice.savedVcc) b.run(op::s_mov_b64, choice.savedVcc)->SetDstRegWithSize(0, SCREG_VCC, 0, 8);
+  }
+
+  // The lanes whose access leads to a dword.
+  static SCInst* Compare(SCBuilder& b, const Choice& choice, uint32_t dword) {
+    SCInst* isHere = b.run(op::v_cmp_i32, (4 * dword - choice.byte) >> choice.unit, choice.address);
+    isHere->cond = SCCMP_EQ;
+    isHere->SetDstRegWithSize(0, SCREG_VCC, 0, 8);
+    return isHere;
+  }
+
+  void SelectRead(SCBuilder& b, const SCInstMemBuf* load, const TransformScratchElement& array, uint32_t byte,
+                  uint8_t live) {
+    const Choice choice = BeginChoice(b, load, byte, live);
+    uint32_t dword = choice.First();
     SCSource chosen(0);
     // An index that stays inside and matches no later element is that of the first one.
-    if (load->Has(SCINST_IN_BOUNDS) && dword + stride < array.dwords) {
+    if (load->Has(SCINST_IN_BOUNDS) && dword + choice.stride < array.dwords) {
       chosen = SCSource(array.registers).Dword(dword);
-      dword += stride;
+      dword += choice.stride;
     }
-    for (; dword < array.dwords; dword += stride) {
-      SCInst* isHere = b.run(op::v_cmp_i32, (4 * dword - byte) >> unit, address);
-      isHere->cond = SCCMP_EQ;
-      isHere->SetDstRegWithSize(0, SCREG_VCC, 0, 8);
+    for (; dword < array.dwords; dword += choice.stride) {
+      SCInst* isHere = Compare(b, choice, dword);
       const SCSource element = SCSource(array.registers).Dword(dword);
-      if (array.dwords - dword > stride)
+      if (array.dwords - dword > choice.stride)
         chosen = SCSource(Write(b.run(op::v_cndmask_b32, isHere, chosen, element), value_));
       else
         b.into(load->Dst(), op::v_cndmask_b32, isHere, chosen, element);
     }
-    if (saved) b.run(op::s_mov_b64, saved)->SetDstRegWithSize(0, SCREG_VCC, 0, 8);
+    EndChoice(b, choice);
+  }
+
+  // Each dword takes the value where the address leads to it, and else keeps its own.
+  void SelectWritten(SCBuilder& b, const SCInstMemBuf* store, const TransformScratchElement& array,
+                     uint32_t byte, uint8_t live) {
+    const Choice choice = BeginChoice(b, store, byte, live);
+    for (uint32_t dword = choice.First(); dword < array.dwords; dword += choice.stride) {
+      SCInst* isHere = Compare(b, choice, dword);
+      const SCSource element = SCSource(array.registers).Dword(dword);
+      Write(b.run(op::v_cndmask_b32, isHere, element, SCSource(store, 1)),
+            array.registers->num + static_cast<int32_t>(dword));
+    }
+    EndChoice(b, choice);
   }
 
   // The dword's number in the array.
