@@ -51,9 +51,9 @@ bool StructureAnalyzer::Analyze() {
 }
 
 // A loop with breaks that was written out has an if in an if for each of them. What is taken out of the ifs
-// around it gets values by phis that have an undefined input, and those are live from the function's start, or
-// through the whole loop. Very large functions would have thousands, far more than there are registers, so they
-// are left without regions.
+// around it gets values by phis that have an undefined input, and those are live from the function's start,
+// or through the whole loop. Very large functions would have thousands, far more than there are registers, so
+// they are left without regions.
 bool StructureAnalyzer::AnalyzeAgain() {
   constexpr uint32_t kMostBlocks = 10000;
   if (!isTooDeep_ || firstNewBlock_ > kMostBlocks) return false;
