@@ -419,19 +419,24 @@ bool hasOneBit(const Value& value, SmallPtrSetImpl<const Value*>& seen) {
   }
 }
 
-// `l % (2 * s)` in a reduction whose `s` doubles. The lowest number has one bit, too: what isn't negative is
-// its own remainder then, and what the mask leaves.
-Value* maskRemainder(Instruction& remainder) {
+// `l / s` and `l % s` in a loop whose `s` doubles are a shift and a mask. The lowest number has one bit, too:
+// what isn't negative contains it 0 times, and is its own remainder.
+Value* divideByOneBit(Instruction& division) {
+  if (!division.isIntDivRem()) return nullptr;
+  Value *const dividend = division.getOperand(0), *const divisor = division.getOperand(1);
+  const unsigned opcode = division.getOpcode();
+  const bool isSigned = opcode == Instruction::SDiv || opcode == Instruction::SRem;
   SmallPtrSet<const Value*, 8> seen;
-  if (remainder.getOpcode() != Instruction::URem &&
-      (remainder.getOpcode() != Instruction::SRem ||
-       !isKnownNonNegative(remainder.getOperand(0), remainder.getModule()->getDataLayout())))
+  if ((isSigned && !isKnownNonNegative(dividend, division.getModule()->getDataLayout())) ||
+      isa<Constant>(divisor) || !hasOneBit(*divisor, seen))
     return nullptr;
-  Value* const divisor = remainder.getOperand(1);
-  if (isa<Constant>(divisor) || !hasOneBit(*divisor, seen)) return nullptr;
-  IRBuilder<> builder(&remainder);
-  return builder.CreateAnd(remainder.getOperand(0),
-                           builder.CreateAdd(divisor, Constant::getAllOnesValue(divisor->getType())));
+  IRBuilder<> builder(&division);
+  if (opcode == Instruction::URem || opcode == Instruction::SRem)
+    return builder.CreateAnd(dividend,
+                             builder.CreateAdd(divisor, Constant::getAllOnesValue(divisor->getType())));
+  constexpr bool kIsNeverZero = true;
+  return builder.CreateLShr(
+      dividend, builder.CreateBinaryIntrinsic(Intrinsic::cttz, divisor, builder.getInt1(kIsNeverZero)));
 }
 
 // ---- Selections of bits ----
@@ -549,8 +554,8 @@ bool combine(Function& function) {
                                  return narrow;
                                if (Value* const narrow = hook.IsGPU ? narrowQuotient(instruction) : nullptr)
                                  return narrow;
-                               if (Value* const masked = hook.IsGPU ? maskRemainder(instruction) : nullptr)
-                                 return masked;
+                               if (Value* const simple = hook.IsGPU ? divideByOneBit(instruction) : nullptr)
+                                 return simple;
                                if (Value* const next = hook.IsGPU ? narrowRingStep(instruction) : nullptr)
                                  return next;
                                if (auto* order = dyn_cast<ShuffleVectorInst>(&instruction))
