@@ -77,6 +77,7 @@ void runSteps(Module& module, const Target& target) {
   transformStringBitcast(module);
   if (isGpu(target.triple)) {
     restoreMemoryLoops(module);
+    repeatValues(module);
     generateAnnotations(module, kernels);
   } else {
     describeForCpu(module, kernels);

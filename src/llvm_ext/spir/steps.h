@@ -71,6 +71,7 @@ void removeUnusedGlobals(Module& module);
 
 // For GPUs.
 void restoreMemoryLoops(Module& module);
+void repeatValues(Module& module);
 void generateAnnotations(Module& module, ArrayRef<Kernel> kernels);
 
 // For CPUs.
