@@ -1,5 +1,7 @@
 // Counts in 32 bits where a loop's counter has 64, as in `for (size_t i = 0; i < n; ++i)`. The chip adds and
 // compares 64 bits in several steps, and the scalar unit can't compare them at all.
+//
+// To count through most of 64 bits takes years. So nobody sees what a loop computes that ends only then.
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/PatternMatch.h"
@@ -29,6 +31,10 @@ class Counter : LatchTest {
 
   // Whether 32 bits without a sign hold the counter and its next value in each iteration.
   bool isSmall() {
+    if (test && countsDownToZero()) {
+      mostNext_ = kMost;
+      return true;
+    }
     if (!test || (count != next && count != counter) || next->getOpcode() != Instruction::Add ||
         !counter->getType()->isIntegerTy(kWide) ||
         (stays != ICmpInst::ICMP_ULT && stays != ICmpInst::ICMP_SLT))
@@ -52,7 +58,7 @@ class Counter : LatchTest {
     builder.SetInsertPoint(counter);
     PHINode* const small = builder.CreatePHI(narrow, 2, counter->getName());
     builder.SetInsertPoint(next);
-    Value* const smallNext = builder.CreateNUWAdd(small, growth);
+    Value* const smallNext = builder.CreateAdd(small, growth, "", /*HasNUW=*/stays != ICmpInst::ICMP_NE);
     small->addIncoming(first, loop.getLoopPreheader());
     small->addIncoming(smallNext, loop.getLoopLatch());
     compareWithSigned(*smallNext);
@@ -64,6 +70,14 @@ class Counter : LatchTest {
   }
 
  private:
+  // `while (n--)`. From 0, or a number that is extended from one below, that takes years.
+  bool countsDownToZero() const {
+    return count == next && stays == ICmpInst::ICMP_NE && match(bound, m_Zero()) &&
+           next->getOpcode() == Instruction::Add && match(step, m_AllOnes()) &&
+           counter->getType()->isIntegerTy(kWide) && (isExtended(*start) || mostOf(*start) <= kMost) &&
+           loop.getExitingBlock() == loop.getLoopLatch();
+  }
+
   uint64_t mostOf(const Value& value) const {
     return computeKnownBits(&value, layout_).getMaxValue().getZExtValue();
   }

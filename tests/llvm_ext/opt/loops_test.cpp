@@ -308,6 +308,39 @@ TEST(Counters, GetTheirOwnWidth) {
   }
 }
 
+TEST(Counters, GetTheirOwnWidthOnTheWayDown) {
+  const std::string loop = R"(define void @f(i8* %p, i32 %n, i64 %large) {
+    entry:
+      %signed = sext i32 %n to i64
+      br label %body
+    body:
+      %i = phi i64 [START, %entry], [%next, %latch]
+      store volatile i8 0, i8* %p
+      %next = add i64 %i, STEP
+      EARLY
+    latch:
+      %more = icmp ne i64 %next, 0
+      br i1 %more, label %body, label %end
+    end:
+      ret void
+    })";
+  const char *const always = "br label %latch",
+                    *const maybe = "%c = icmp eq i64 %next, %large\nbr i1 %c, label %end, label %latch";
+  const struct {
+    const char *start, *step, *early;
+    bool isNarrowed;
+  } cases[] = {
+      {"%signed", "-1", always, true},  {"4294967295", "-1", always, true},
+      {"%large", "-1", always, false},  {"4294967296", "-1", always, false},
+      {"%signed", "-2", always, false}, {"%signed", "-1", maybe, false},
+  };
+  for (const auto& [start, step, early, isNarrowed] : cases) {
+    Program program(with(with(with(loop, "START", start), "STEP", step), "EARLY", early));
+    EXPECT_EQ(program.run("kiv-narrow-counters").count("phi i32"), isNarrowed) << program.text();
+    EXPECT_EQ(program.count("nuw"), 0u) << program.text();
+  }
+}
+
 // `%limit` is beyond all counts if it is negative. Then only the accesses keep the counter small, and an
 // iteration that ends before its own has already counted on.
 TEST(Counters, KeepTheirWidthWhereTheyCountBeforeTheAccess) {
