@@ -46,7 +46,6 @@ void WalkRegions(const Vector<Block*>& layout, const CFG& il, Enter&& enter, Lea
   }
   if (!open.empty()) il.compiler->Error(SCERR_INTERNAL);
 }
-constexpr auto kNothing = [](const Block*) {};
 
 bool LeavesIteration(const Block* block) {
   return block->Is(BlockKind::Break) || block->Is(BlockKind::Continue);

@@ -15,7 +15,6 @@ namespace {
 // In the order in which instructions name them.
 constexpr SCRegType kTokens[kMemories] = {SCMEM_SCRATCH, SCMEM_LDS,       SCMEM_GDS,
                                           SCMEM_UAV,     SCMEM_VALIDMASK, SCMEM_RING};
-constexpr int kGlobal = 3;
 
 // The last one is a mask of lanes.
 constexpr uint16_t SizeOf(int memory) { return kTokens[memory] == SCMEM_VALIDMASK ? 8 : 4; }
