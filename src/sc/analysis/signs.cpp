@@ -145,7 +145,9 @@ void Signs::Solve(const SCInst* wanted) {
       return kHonest;
     });
   }
+  // A phi of thousands of inputs isn't looked at again for each of them.
   const auto update = [&](const SCInst* inst) {
+    if (Class(inst) == kNegative) return;
     const uint8_t now = Classify(inst);
     if (now > std::exchange(Class(inst), std::max(now, Class(inst)))) open.push_back(inst);
   };

@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "growth.h"
 #include "sc/analysis/ranges.h"
 #include "sc/emit/program.h"
 #include "sc/ir/print.h"
@@ -95,6 +96,30 @@ TEST(Signs, HoldForNumbersThatDontOverflow) {
     }
   }
   EXPECT_GE(known, 1000);
+}
+
+// As where a loop has thousands of breaks.
+TEST(Signs, TakeTimeByTheLengthOfPhis) {
+  const auto secondsFor = [](int count) {
+    Program program(SCCHIP_BRIMMEL, "B0\n  vt1 = lane_id\n  s_endpgm #0");
+    SCBlock* block = program.compiler->cfg->blocks.First();
+    SCOperand* lane = block->insts.First()->Dst();
+    SCInst* phi = MakeSCInst(program.compiler.get(), op::phi);
+    phi->SetDstReg(0, SCREG_VTEMP, 2);
+    for (int i = 0; i < count; ++i) {
+      SCInst* value = MakeSCInst(program.compiler.get(), op::v_ashr_i32);
+      value->SetDstReg(0, SCREG_VTEMP, 3 + i);
+      value->SetSrcOperand(0, lane);
+      value->SetSrcImmed(1, 1);
+      block->InsertBeforeCF(value);
+      phi->SetSrcOperand(static_cast<uint32_t>(i), value->Dst());
+    }
+    block->InsertBeforeCF(phi);
+    const double start = processorSeconds();
+    EXPECT_TRUE(Signs(program.compiler->cfg).MayBeNegative(phi));
+    return processorSeconds() - start;
+  };
+  EXPECT_TRUE(growsByLength(secondsFor, 2000));
 }
 
 }  // namespace
