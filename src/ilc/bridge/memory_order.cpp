@@ -141,12 +141,17 @@ void MemoryOrder::RenameBlock(SCBlock* block) {
 
 namespace {
 
-// Whether work-items may wait for what others write to group memory, as for a lock. Then they need the last
-// stores, too.
+// Whether work-items may wait for what others write to group memory: by an atomic operation, or for another
+// wave behind a fence that is no barrier. Then they need the last stores, too.
 bool MayWaitForGroup(const SCCFG* graph) {
+  const CompilerBase* compiler = graph->compiler;
+  const uint32_t size = compiler->shaderInfo->GetMaxThreadGroupSize();
+  const bool hasWaves = size == 0 || size > static_cast<uint32_t>(compiler->target->GetWaveFrontSize());
   for (const SCBlock* block : graph->blocks)
     for (const SCInst* inst : block->insts)
-      if (inst->IsAtomic() && inst->AccessDataShare()) return true;
+      if (inst->Is(op::fence) ? hasWaves && !inst->IsSyncBarrier()
+                              : inst->IsAtomic() && inst->AccessDataShare())
+        return true;
   return false;
 }
 

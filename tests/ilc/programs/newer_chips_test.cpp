@@ -496,6 +496,24 @@ endif
 end
 )",
      {"ds_cmpst_rtn_b32[^]*ds_write_b32"}},
+    {"FlagThatAnotherWaveReads",
+     R"(il_cs_2_0
+dcl_num_thread_per_group 128
+dcl_lds_id(0) 64
+dcl_literal l0, 0, 1, 64, 0
+ult r0.x, vTidInGrpFlat.x, l0.z
+if_logicalnz r0.x
+whileloop
+fence_lds
+lds_load_id(0) r1.x, l0.x
+break_logicalnz r1.x
+endloop
+else
+lds_store_id(0) l0.x, l0.y
+endif
+end
+)",
+     {"ds_write_b32"}},
     {"DeclaredDepth",
      "il_ps_2_0\ndcl_odepth\ndclpi_x(*)_y(*)_z(*)_w(*) vT0\nmov oDepth, vT0.x\nend\n",
      {"exp mrtz, v\\d+, off, off, off", "!v_mov_b32 v\\d+, 0"}},
