@@ -36,7 +36,7 @@ class AddressFitter {
   void Convert(IRInst* access) {
     if (access->Data<UavPayload>().elementWidth != 0) return ReachElement(access);
     const auto number = static_cast<uint32_t>(access->Data<UavPayload>().uav);
-    const uav_info& uav = std::as_const(cfg_->uavs)[number];
+    const uav_info& uav = cfg_->uavs.Get(number);
     if (uav.kind == uav_info::Typed) return;
     IRInst* const bytes = access->GetParm(kAddress);
     const Scalar element = ToElements(access);
@@ -129,7 +129,7 @@ class AddressFitter {
   // Words, or the larger elements of a cached load. Neighbouring accesses share their addresses.
   Scalar ToElements(IRInst* access) {
     const uint8_t words = access->Data<UavPayload>().elementWords;
-    const uav_info& uav = std::as_const(cfg_->uavs)[access->Data<UavPayload>().uav];
+    const uav_info& uav = cfg_->uavs.Get(access->Data<UavPayload>().uav);
     const int32_t shift = (words == 4 ? 2 : words == 2 ? 1 : 0) + (uav.countsWords ? 0 : 2);
     const Operand& address = access->In(kAddress);
     const int channel = address.swizzle[0] & 3;

@@ -51,7 +51,7 @@ class MachineAssembler {
   void NoteUavs(const UavPayload& how, uint32_t* uavs) const {
     *uavs |= 1u << how.uav;
     for (uint32_t i = 0; how.resourceInRegister && i < cfg->uavs.size(); ++i)
-      if (std::as_const(cfg->uavs)[i].kind != uav_info::NotDeclared) *uavs |= 1u << i;
+      if (cfg->uavs.Get(i).kind != uav_info::NotDeclared) *uavs |= 1u << i;
   }
   bool OptionIsOn(int flag) const { return cfg->compiler->OptFlagIsOn(flag); }
   // What should have been seen to by an earlier step.

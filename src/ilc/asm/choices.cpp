@@ -68,7 +68,7 @@ class ResourceChooser {
     IRInst* result = distance == 1 ? nullptr : compute(IrMulLowInt, distance);
     for (int32_t uav = 0; uav < kUavs; ++uav) {
       const int32_t index = uav - first, resource = resourceOf(uav) - resourceOf(first);
-      const bool isDeclared = std::as_const(cfg_->uavs)[uav].kind != uav_info::NotDeclared;
+      const bool isDeclared = cfg_->uavs.Get(uav).kind != uav_info::NotDeclared;
       if (!isDeclared || resource == index * distance) continue;
       IRInst* isOther = compute(IrSetNEInt, index);
       IRInst* chosen = InsertScalar(choice, IrCndEInt);

@@ -196,8 +196,7 @@ FetchWord LoadBuffer(MachineAssembler& a, const IRInst* inst) {
     SetBytes(a, kWordSize * count, word);
     return word;
   }
-  const auto& resources = std::as_const(a.cfg->resources);
-  const ResourceInfo& buffer = resources[how.resource];
+  const ResourceInfo& buffer = a.cfg->resources.Get(how.resource);
   if (count > 1 && (buffer.isRaw || buffer.stride != 0)) SetWordFormat(a, count, word);
   SetBytes(a, kWordSize * count, word);
   return word;
@@ -213,7 +212,7 @@ int32_t ReturnBufferOf(const MachineAssembler& a, int uav) {
   const bool clientSays = a.OptionIsOn(sc::SCFLAG_CLIENT_UAV_RESOURCES);
   if (!a.OptionIsOn(sc::SCFLAG_GLOBAL_RETURN_BUFFER))
     return clientSays ? static_cast<int32_t>(client.dynamicUavResourceConsts[uav]) + 1 : kFirst + 2 * uav;
-  const uav_info& info = std::as_const(a.cfg->uavs)[uav];
+  const uav_info& info = a.cfg->uavs.Get(uav);
   const bool isKnown = info.format >= 0 && info.format < static_cast<int32_t>(std::size(kByFormat));
   const int32_t group = ReturnGroupOf(uav);
   const int32_t number = group != 0                     ? (group == 1 ? kShorts : kBytes)
@@ -236,7 +235,7 @@ FetchWord LoadUav(MachineAssembler& a, const IRInst* inst) {
   if (how.resourceInRegister) a.flow.encode.Set(word, VBufferIndexMode, 1 + kResourceIndex);
   SetDestination(a, inst, how.swizzle, word);
   const int count = std::max<int>(how.elementWords, CountWords(a.flow.encode, word));
-  const uav_info& uav = std::as_const(a.cfg->uavs)[how.uav];
+  const uav_info& uav = a.cfg->uavs.Get(how.uav);
   if (count > 1 && uav.kind != uav_info::Typed) SetWordFormat(a, count, word);
   SetBytes(a, kWordSize * count, word);
   a.NoteUavs(how, &a.program.uavs);

@@ -28,7 +28,7 @@ std::vector<int32_t> PlaceArrays(CFG* cfg) {
   constexpr int64_t kMostElements = 4096;
   std::vector<int32_t> starts = {0};
   for (uint32_t i = 0; i < cfg->scratchSizes.size(); ++i) {
-    const int64_t end = int64_t{starts.back()} + std::as_const(cfg->scratchSizes)[i];
+    const int64_t end = int64_t{starts.back()} + cfg->scratchSizes.Get(i);
     if (end > kMostElements) cfg->compiler->Error(sc::SCERR_SCRATCH_LIMIT);
     starts.push_back(static_cast<int32_t>(end));
   }

@@ -54,7 +54,7 @@ void WriteUav(MachineAssembler& a, const IRInst* inst) {
   constexpr int32_t kAllChannels = 15;
   const Encoder& encode = a.flow.encode;
   const UavPayload& how = inst->Data<UavPayload>();
-  const uav_info& uav = std::as_const(a.cfg->uavs)[how.uav];
+  const uav_info& uav = a.cfg->uavs.Get(how.uav);
   const bool isStore = inst->op() == IrUavStore, isCached = a.cachedUavs >> how.uav & 1;
   const RegisterOperand data = RegisterOperandOf(a, inst, 1), address = RegisterOperandOf(a, inst, 2);
 

@@ -13,9 +13,7 @@ constexpr int kAddress = 2, kIndex = 3;  // inputs of loads, stores and atomics
 constexpr int kPlaceChannel = 1;         // of an export's data: where it leaves what it finds
 constexpr int32_t kWavesOfEngine = 256;
 
-uav_info UavOf(const IRInst* access) {
-  return std::as_const(access->cfg->uavs)[access->Data<UavPayload>().uav];
-}
+uav_info UavOf(const IRInst* access) { return access->cfg->uavs.Get(access->Data<UavPayload>().uav); }
 
 // Whether the access may reach what any other does: UAVs 8 to 10 lie over all others.
 bool ReachesAll(const IRInst* access) {

@@ -399,8 +399,7 @@ void DescribePixels(const CFG* cfg, const PixelFacts& facts, const _SC_HWSHADER&
   info->texResources = head.texResourceUsage[0];
   info->TexCubeMaskBits = 0;
   for (uint32_t i = 0; i < 32; ++i)
-    if (head.texResourceUsage[0] >> i & 1 && i < cfg->resources.size() &&
-        std::as_const(cfg->resources)[i].IsCube())
+    if (head.texResourceUsage[0] >> i & 1 && i < cfg->resources.size() && cfg->resources.Get(i).IsCube())
       info->TexCubeMaskBits |= 1u << i;
   info->SampleFreq = facts.isPerSample || facts.sampleGpr >= 0 || facts.objectGpr >= 0;
   info->MaxReductionBufferSize = KeptElements(cfg);

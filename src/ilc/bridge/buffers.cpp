@@ -51,7 +51,7 @@ void LoadRaw(IRTranslator& t, const IRInst* inst) {
   access->offen = true;
   access->offset = static_cast<uint32_t>(how.offset) + format.size() * static_cast<uint32_t>(first);
   if (isStructured && !how.indexedAccess)
-    access->stride = 4 * static_cast<uint32_t>(std::as_const(t.il->resources)[how.resource].stride);
+    access->stride = 4 * static_cast<uint32_t>(t.il->resources.Get(how.resource).stride);
   if (format) format.SetFields(access, last - first + 1);
   if (how.fetchStatus) AddStatus(t, inst, load);
   SetResults(t, inst, load, first);

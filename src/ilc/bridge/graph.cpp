@@ -110,7 +110,7 @@ void BlockMap::FindReached() {
     if (block->IsLoopHeader()) kept_[block->loop->footer->id] = true;
   }
   for (Block* block : il_->ReversePostOrder())
-    if (std::as_const(reached_)[block->id]) order_.push_back(block);
+    if (reached_.Get(block->id)) order_.push_back(block);
 }
 
 // A subroutine follows when the last of its callers stands.
@@ -119,7 +119,7 @@ void BlockMap::LayOut() {
   bool inSubroutine = false;
   for (Block* block : il_->blocks) {
     inSubroutine |= block->IsSubrEntry();
-    const bool isKept = std::as_const(kept_)[block->id];
+    const bool isKept = kept_.Get(block->id);
     if (isKept && !inSubroutine) layout_.push_back(block);
     if (isKept && block->IsCall()) ++missing[block->subroutine->index];
     inSubroutine &= !block->Is(BlockKind::SubrExit);
@@ -129,7 +129,7 @@ void BlockMap::LayOut() {
     const Subroutine& callee = *layout_[i]->subroutine;
     if (--missing[callee.index] != 0) continue;
     for (Block* block = callee.entry; block != callee.exit->Next(); block = block->Next())
-      if (std::as_const(kept_)[block->id]) layout_.push_back(block);
+      if (kept_.Get(block->id)) layout_.push_back(block);
   }
   // One that calls itself, at whatever distance, never got its turn.
   for (const uint32_t callers : missing)
@@ -174,7 +174,7 @@ CFRegion* BlockMap::NewRegion(const Block* header, CFRegion* around) {
       return loop;
     }
     case BlockKind::IfHeader:
-      if (leaves_[header->id]) return arena->New<IfWithBreak>(first, end);
+      if (leaves_.Get(header->id)) return arena->New<IfWithBreak>(first, end);
       return arena->New<IfThenElse>(first, end);
     case BlockKind::JumpTableHeader: {
       auto* table = arena->New<JumpTableRegion>(arena, first, end);
@@ -207,7 +207,7 @@ void BlockMap::CreateRegions() {
 
 SCBlock* BlockMap::NewBlockOnEdge(SCBlock* from, SCBlock* to, bool afterFrom) {
   SCBlock* between = CreateBlockOnEdge(from, to, afterFrom);
-  origins_[between->id] = std::as_const(origins_)[from->id];
+  origins_[between->id] = origins_.Get(from->id);
   return between;
 }
 
@@ -215,7 +215,7 @@ SCBlock* BlockMap::NewBlockOnEdge(SCBlock* from, SCBlock* to, bool afterFrom) {
 void BlockMap::CreateIfEdge(const Block* header, Block* to, bool isElse) {
   SCBlock* from = Of(header);
   AddEdge(from, Of(to));
-  const bool otherLeaves = isElse && std::as_const(leaves_)[header->id] && to->predecessors.size() == 1;
+  const bool otherLeaves = isElse && leaves_.Get(header->id) && to->predecessors.size() == 1;
   if (to == header->ifRegion->footer && !otherLeaves) NewBlockOnEdge(from, Of(to), !isElse);
 }
 
@@ -292,7 +292,7 @@ void BlockMap::LeadToEnds() {
   for (SCBlock* block : graph_->blocks)
     if (block->succs.empty() && !block->IsFuncExit()) AddEdge(block, EndOfBody(block->GetRegionBehind()));
   for (SCBlock* block : graph_->blocks) {
-    const Block* origin = std::as_const(origins_)[block->id];
+    const Block* origin = origins_.Get(block->id);
     if (origin && origin->Is(BlockKind::Break) && block->region->IsWhileLoop())
       LeaveByTest(block, block->region->footer);
     else if (block->preds.empty() && !block->IsFuncEntry())
@@ -310,7 +310,7 @@ void BlockMap::ReachEnd(SCBlock* end) {
 }
 
 void BlockMap::LeaveByTest(SCBlock* jump, SCBlock* end) {
-  const Block* origin = std::as_const(origins_)[jump->id];
+  const Block* origin = origins_.Get(jump->id);
   if (!origin || !LeavesIteration(origin)) graph_->compiler->Error(SCERR_INTERNAL);
   NewBlockOnEdge(jump, jump->GetSuccessor(0), true);
   SCBlock* stay = graph_->CreateBlockAfter(jump->Next());

@@ -343,7 +343,7 @@ SCInst* Access(IRTranslator& t, const IRInst* inst, SCOpcode opcode, uint8_t cha
                const SCSource* data = nullptr) {
   const UavPayload& how = inst->Data<UavPayload>();
   const auto uav = static_cast<uint32_t>(how.uav);
-  const uav_info& declared = std::as_const(t.il->uavs)[uav];
+  const uav_info& declared = t.il->uavs.Get(uav);
   Address address(t);
   const Geometry& geometry = GeometryOf(t, inst, declared.textureType);
   address.Add(inst, 2, geometry, geometry.count);

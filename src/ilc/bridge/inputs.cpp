@@ -106,7 +106,7 @@ void Inputs::LookAtFetch(const IRInst* inst) {
   const bool isImage = inst->Is(Attr::Texture);
   constexpr int32_t kStages = 32;
   if (info_->IsPixelShader() && !how.uavResource && how.resource < kStages &&
-      std::as_const(il_->resources)[how.resource].IsCube())
+      il_->resources.Get(how.resource).IsCube())
     static_cast<SCShaderInfoPS*>(info_)->cubeMask |= 1u << how.resource;
   const auto number = static_cast<uint32_t>(how.resource);
   const uint32_t dwords = !isImage          ? kBufferDwords
@@ -138,7 +138,7 @@ void Inputs::LookAt(const IRInst* inst) {
     if (how.uav < 0) il_->compiler->Error(SCERR_BAD_PROGRAM);
     if (how.wideResource) return;
     if (how.resourceInRegister) return data_.NeedTable(SC_INTF_UAV);
-    const uav_info& uav = il_->uavs[how.uav];
+    const uav_info& uav = il_->uavs.Get(how.uav);
     if (uav.privateBytes != 0) return;
     data_.Need(SC_INTF_UAV, static_cast<uint32_t>(how.uav), DwordsHandedOver(DwordsOf(uav)));
   } else if (inst->Has<FetchPayload>() && inst->Data<FetchPayload>().resource >= 0) {

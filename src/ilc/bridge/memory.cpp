@@ -32,13 +32,13 @@ bool IsImage(const uav_info& uav) {
 }
 bool IsImage(IRTranslator& t, const IRInst* inst) {
   const int16_t uav = inst->Data<UavPayload>().uav;
-  return uav >= 0 && IsImage(std::as_const(t.il->uavs)[uav]);
+  return uav >= 0 && IsImage(t.il->uavs.Get(uav));
 }
 
 // The UAV of an access, as the program declares it.
 struct UavAccess {
   UavAccess(IRTranslator& t, const IRInst* inst) : how(inst->Data<UavPayload>()) {
-    if (how.uav >= 0) uav = t.il->uavs[how.uav];
+    if (how.uav >= 0) uav = t.il->uavs.Get(how.uav);
     isTyped = uav.kind == uav_info::Typed;
     // Images have an operation of their own for each access.
     if (uav.kind == uav_info::NotDeclared || IsImage(uav)) t.Unsupported(inst);

@@ -48,7 +48,7 @@ void MemoryOrder::FindCallsAccesses() {
     for (FuncRegion* func : graph_->functions.Reversed()) {
       uint8_t used = 0;
       for (const SCBlock* block = func->header; block != func->exit->Next(); block = block->Next()) {
-        for (const SCInst* inst : block->insts) used |= std::as_const(accesses_)[inst->id].reads;
+        for (const SCInst* inst : block->insts) used |= accesses_.Get(inst->id).reads;
         if (block->calledFunc) used |= Used(block->calledFunc->header);
       }
       grew |= used != Used(func->header);
@@ -70,7 +70,7 @@ void MemoryOrder::PlacePhis(int memory) {
   Vector<SCBlock*> writers(arena_);
   for (SCBlock* block : graph_->blocks) {
     bool writes = block->calledFunc && Used(block->calledFunc->header) & bit;
-    for (const SCInst* inst : block->insts) writes |= (std::as_const(accesses_)[inst->id].writes & bit) != 0;
+    for (const SCInst* inst : block->insts) writes |= (accesses_.Get(inst->id).writes & bit) != 0;
     if (writes) writers.push_back(block);
   }
   if (writers.empty()) return;
@@ -78,7 +78,7 @@ void MemoryOrder::PlacePhis(int memory) {
   BuildDominatorFrontiers(false, graph_, &frontiers, true);
   Vector<bool> placed(arena_);
   for (uint32_t i = 0; i < writers.size(); ++i) {
-    const Vector<SCBlock*>* frontier = std::as_const(frontiers)[writers[i]->id];
+    const Vector<SCBlock*>* frontier = frontiers.Get(writers[i]->id);
     for (uint32_t k = 0; frontier && k < frontier->size(); ++k) {
       SCBlock* join = frontier->begin()[k];
       if (placed[join->id]) continue;
@@ -128,7 +128,7 @@ void MemoryOrder::RenameBlock(SCBlock* block) {
       current_[memory] = inst->Dst();
       continue;
     }
-    Access access = std::as_const(accesses_)[inst->id];
+    Access access = accesses_.Get(inst->id);
     if (inst->Is(op::call)) access.reads = access.writes = Used(block->calledFunc->header);
     if (access.reads) AddTokens(inst, access);
   }

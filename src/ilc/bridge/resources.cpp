@@ -59,7 +59,7 @@ SCSource UavDescriptor(IRTranslator& t, const IRInst* inst, uint32_t dwords) {
   const UavPayload& how = inst->Data<UavPayload>();
   const auto uav = static_cast<uint32_t>(how.uav);
   if (!how.resourceInRegister) return t.inputs.Descriptor(SC_INTF_UAV, uav, dwords, t.b);
-  const bool hasNumber = !std::as_const(t.il->uavs)[uav].isDescription;
+  const bool hasNumber = !t.il->uavs.Get(uav).isDescription;
   return ChosenDescriptor(t, inst, inst->OperationInputs() + 1,
                           {SC_INTF_UAV, hasNumber ? uav : 0, how.wideResource}, dwords);
 }

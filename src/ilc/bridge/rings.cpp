@@ -211,7 +211,7 @@ void NoteInputUsage(IRTranslator& t, int32_t usage, const SCInst* load, uint32_t
   if (usage == 0) return;
   constexpr SCInputUsage::Kind kKinds[] = {SCInputUsage::PatchConstant, SCInputUsage::ControlPoint,
                                            SCInputUsage::HullInput, SCInputUsage::GeometryInput};
-  const InputUsage& read = std::as_const(t.il->inputUsages)[usage - 1];
+  const InputUsage& read = t.il->inputUsages.Get(usage - 1);
   auto* note = t.compiler->irArena.New<SCInputUsage>();
   *note = {};
   note->kind = kKinds[read.kind];

@@ -219,7 +219,7 @@ void DeclarePixelInput(SCShaderInfoPS* info, uint32_t place, const InterfacePayl
 void StageInputs::DeclarePixelInputs(SCShaderInfoPS* info) {
   TakeHandedOnId();
   for (uint32_t place = 0; place < pixelInputs_.size(); ++place) {
-    const PixelInput& input = std::as_const(pixelInputs_)[place];
+    const PixelInput& input = pixelInputs_.Get(place);
     const bool isFlat = std::all_of(std::begin(input.how), std::end(input.how),
                                     [](const InterfacePayload* how) { return !how || how->constant; });
     for (int first = 0; first < 4; ++first) {

@@ -201,7 +201,7 @@ bool Values::Pass(const Subroutine* subroutine) {
     const Value argument = frame.arguments[frame.passed];
     for (uint32_t k = 0; k < subroutine->callers.size(); ++k) {
       const Block* caller = subroutine->callers.begin()[k];
-      SCInst* call = std::as_const(calls_)[caller->id];
+      SCInst* call = calls_.Get(caller->id);
       if (!call) continue;  // nobody gets there
       HandOver(call, Find(argument.owner->In(static_cast<int>(k) + 1), argument.channel));
     }
@@ -224,7 +224,7 @@ void Values::Finish() {
   for (const Subroutine* subroutine : il_->subroutines) {
     const Frame& frame = FrameOf(subroutine);
     for (const Block* caller : subroutine->callers)
-      if (SCInst* call = std::as_const(calls_)[caller->id])
+      if (SCInst* call = calls_.Get(caller->id))
         for (uint32_t i = 1; i <= frame.results.size(); ++i)
           if (!call->GetDstOperand(i))
             call->SetDstRegWithSize(i, SCREG_VTEMP, graph_->compiler->NewTemp(SCREG_VTEMP), 4);

@@ -265,8 +265,7 @@ Value Translator::LocateElement(const Source& source) {
     if (!element.reg) {
       Value value;
       for (uint32_t c = 0; c < 4; ++c)
-        value.literal[c] = {Konst::Integer,
-                            std::as_const(cfg->immediateBuffer)[4 * element.literal[0].value + c]};
+        value.literal[c] = {Konst::Integer, cfg->immediateBuffer.Get(4 * element.literal[0].value + c)};
       return value;
     }
     VRegInfo* temp = emit.Temp();
@@ -277,7 +276,7 @@ Value Translator::LocateElement(const Source& source) {
   }
 
   const auto array = static_cast<uint32_t>(source.number());
-  if (std::as_const(cfg->scratchSizes)[array] == 0) Fail(sc::SCERR_BAD_PROGRAM, "an array isn't declared");
+  if (cfg->scratchSizes.Get(array) == 0) Fail(sc::SCERR_BAD_PROGRAM, "an array isn't declared");
   VRegInfo* temp = emit.Temp();
   IRInst* load =
       emit.Make(IrScratchLoad, temp, {Value(Register(RegSMB, source.number())), element.Channel(0)});
@@ -413,7 +412,7 @@ Translator::Store Translator::BeginStore(const Destination& destination, Op op) 
       store.reg = Register(RegSA, destination.number());
       break;
     case RegisterFile::TempArray:
-      if (std::as_const(cfg->scratchSizes)[destination.number()] == 0)
+      if (cfg->scratchSizes.Get(destination.number()) == 0)
         Fail(sc::SCERR_BAD_PROGRAM, "an array isn't declared");
       isDirect = false;
       break;

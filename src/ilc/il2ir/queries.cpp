@@ -138,8 +138,7 @@ Value SamplesOf(Translator& t, const Statement& statement) {
 
 void CountSamples(Translator& t, const Statement& statement) {
   const bool ofTarget = statement.field(24, 1);
-  if (!ofTarget && !statement.isExtended() &&
-      !std::as_const(t.cfg->resources)[ResourceOf(t, statement)].declared)
+  if (!ofTarget && !statement.isExtended() && !t.cfg->resources.Get(ResourceOf(t, statement)).declared)
     return t.Move(statement.destinations[0], 0);
   const Value samples(t.emit.Temp());
   if (!t.chip.IsPDFamily() && !ofTarget) {

@@ -10,11 +10,11 @@ using namespace kivil;
 Access::Access(Translator& t, const Statement& statement)
     : number(static_cast<int32_t>(statement.field(16, 8) + t.starts.textures)),
       isIndexed(statement.isExtended()),
-      info(std::as_const(t.cfg->resources)[number]) {
+      info(t.cfg->resources.Get(number)) {
   // The next one that is declared tells for those that an index finds.
   for (auto i = static_cast<uint32_t>(number); isIndexed && !info.declared && i < t.cfg->resources.size();
        ++i)
-    info = std::as_const(t.cfg->resources)[i];
+    info = t.cfg->resources.Get(i);
   if (isIndexed && statement.resource) info.textureType = static_cast<int32_t>(*statement.resource);
   info.declared |= statement.isIndirect();
   if (!isIndexed && t.constants.isUnbound(number)) info.declared = false;
@@ -137,7 +137,7 @@ void LoadRaw(Translator& t, const Statement& statement) {
     // An index may go to any resource, but all that it can mean have elements of one size.
     int32_t stride = access.info.stride;
     for (auto i = static_cast<uint32_t>(access.number); stride == 0 && i < t.cfg->resources.size(); ++i)
-      stride = std::as_const(t.cfg->resources)[i].stride;
+      stride = t.cfg->resources.Get(i).stride;
     const Value element = t.emit.Compute(IrMulLowInt, {place.Channel(0), stride});
     dword = t.emit.Emit(IrAddInt, {dword, element.Channel(0)});
   }

@@ -80,7 +80,7 @@ void Translator::FinishProgram() {
   // The older chips know no elements: see AddressOf.
   if (!chip.IsPDFamily())
     for (uint32_t i = 0; i < cfg->uavs.size(); ++i)
-      if (std::as_const(cfg->uavs)[i].kind == uav_info::Structured) {
+      if (cfg->uavs.Get(i).kind == uav_info::Structured) {
         cfg->uavs[i].kind = uav_info::Raw;
         cfg->uavs[i].countsWords = true;
       }

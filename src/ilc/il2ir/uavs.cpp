@@ -19,7 +19,7 @@ VRegInfo* StateOf(Translator& t, int32_t uav) {
 std::vector<VRegInfo*> StatesOfAll(Translator& t) {
   std::vector<VRegInfo*> states;
   for (uint32_t i = 0; i < t.cfg->uavs.size(); ++i) {
-    if (std::as_const(t.cfg->uavs)[i].kind == uav_info::NotDeclared) continue;
+    if (t.cfg->uavs.Get(i).kind == uav_info::NotDeclared) continue;
     VRegInfo* state = StateOf(t, static_cast<int32_t>(i));
     if (states.empty() || states.back() != state) states.push_back(state);
   }
@@ -119,7 +119,7 @@ Uav::Uav(Translator& t, const Statement& statement) : number(static_cast<int32_t
 }
 
 Value AddressOf(Translator& t, const Statement& statement, const Uav& access) {
-  const uav_info& uav = t.cfg->uavs[access.number];
+  const uav_info& uav = t.cfg->uavs.Get(access.number);
   const Value source = t.ReadPlain(statement, 0);
   const bool hasElements = statement.opcode == il_uav_struct_load || statement.opcode == il_uav_struct_store;
   switch (uav.kind) {
@@ -154,7 +154,7 @@ Value CheckBounds(Translator& t, const Value& address) {
 // The client tells where a UAV's buffer begins behind the place that its descriptor has.
 Value AddOffset(Translator& t, const Statement& statement, const Uav& access, const Value& address) {
   constexpr int32_t kOffsets = 150;
-  const uav_info uav = std::as_const(t.cfg->uavs)[access.number];
+  const uav_info uav = t.cfg->uavs.Get(access.number);
   const bool isTyped = uav.kind == uav_info::Typed;
   if ((isTyped && uav.textureType != TextureBuffer) || access.address64 || statement.isIndirect())
     return address;
@@ -180,7 +180,7 @@ Value AddOffset(Translator& t, const Statement& statement, const Uav& access, co
 // Where clients say that the chip looks for a layer also in images that have none.
 Value NameFirstLayer(Translator& t, const Uav& access, const Value& address) {
   constexpr int32_t kFirst = 0;
-  const uav_info& uav = std::as_const(t.cfg->uavs)[access.number];
+  const uav_info& uav = t.cfg->uavs.Get(access.number);
   const bool isFlat =
       uav.kind == uav_info::Typed && (uav.textureType == Texture1d || uav.textureType == Texture2d);
   if (!isFlat || t.chip.IsPDFamily() || !t.cfg->compiler->OptFlagIsOn(sc::SCFLAG_FIRST_LAYER)) return address;
@@ -247,7 +247,7 @@ void AppendOrdered(Translator& t, const Uav& access, IRInst* inst) {
 uint8_t ElementWordsOf(const Translator& t, const Statement& statement, const Uav& access,
                        SwizzleOrMaskInfo loaded) {
   const bool isAligned = statement.opcode != il_uav_arena_load && statement.field(30, 1);
-  const uav_info& uav = std::as_const(t.cfg->uavs)[access.number];
+  const uav_info& uav = t.cfg->uavs.Get(access.number);
   if (!isAligned || access.isIndexed || statement.isIndirect() || uav.kind == uav_info::Typed ||
       !t.chip.client || !t.cfg->compiler->OptFlagIsOn(sc::SCFLAG_CACHED_ELEMENTS))
     return 1;
@@ -314,7 +314,7 @@ void AccessUav(Translator& t, const Statement& statement, Op op) {
   // Clients may want UAVs that aren't there to hold 0 and keep nothing.
   const bool isNamed = info(statement.opcode).group != Group::ArenaAccess && !statement.isExtended();
   if (t.cfg->compiler->OptFlagIsOn(sc::SCFLAG_ALLOW_UNDECLARED) && isNamed &&
-      std::as_const(t.cfg->uavs)[statement.field(16, 10)].kind == uav_info::NotDeclared) {
+      t.cfg->uavs.Get(statement.field(16, 10)).kind == uav_info::NotDeclared) {
     if (op != IrUavStore && !statement.destinations.empty()) t.Move(statement.destinations[0], 0);
     return;
   }
@@ -347,7 +347,7 @@ void DeclareKeptMemory(Translator& t, const Statement& statement) {
 int32_t MemoryOf(Translator& t, RegisterFile file) {
   if (file == RegisterFile::GlobalArray) return CommonMemoryOf(t);
   const int32_t memory = KeptMemoryOf(t);
-  if (std::as_const(t.cfg->uavs)[memory].kind == uav_info::NotDeclared)
+  if (t.cfg->uavs.Get(memory).kind == uav_info::NotDeclared)
     t.Fail(sc::SCERR_BAD_PROGRAM, "an array isn't declared");
   return memory;
 }

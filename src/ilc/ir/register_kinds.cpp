@@ -288,11 +288,9 @@ IRInst* LoadImmediate(CFG* cfg, int32_t element) {
   IRInst* load = NewIRInst(IrLoadConst, cfg);
   for (int c = 0; c < 4; ++c)
     load->Data<LiteralPayload>().value[c] = {
-        Konst::Integer,
-        element < 0
-            ? 0
-            : std::as_const(
-                  cfg->immediateBuffer)[4 * static_cast<uint32_t>(element) + static_cast<uint32_t>(c)]};
+        Konst::Integer, element < 0 ? 0
+                                    : cfg->immediateBuffer.Get(4 * static_cast<uint32_t>(element) +
+                                                               static_cast<uint32_t>(c))};
   return load;
 }
 

@@ -68,7 +68,7 @@ class Marker {
       for (const Block* end : {block->loop->postFooter, block->loop->footer})
         for (Block* way : end->predecessors) Need(way);
     }
-    Need(std::as_const(around_)[block->id]);
+    Need(around_.Get(block->id));
     Need(block->routine);
   }
 

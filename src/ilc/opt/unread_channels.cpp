@@ -3,7 +3,6 @@
 #include "ilc/opt/unread_channels.h"
 
 #include <iterator>
-#include <utility>
 
 #include "ilc/opt/dead_code.h"
 #include "ilc/opt/values/numbering.h"
@@ -42,7 +41,7 @@ Positions CoordinatesOf(const IRInst* fetch) {
 // Of an image in a UAV. With this flag the chip looks for a layer in all of them.
 Positions PlacesOf(const IRInst* access) {
   const UavPayload& how = access->Data<UavPayload>();
-  const uav_info& uav = std::as_const(access->cfg->uavs)[how.uav];
+  const uav_info& uav = access->cfg->uavs.Get(how.uav);
   if (uav.kind != uav_info::Typed || how.resourceInRegister || how.atLevel) return kAll;
   if (uav.textureType == TextureBuffer) return kX;
   const bool isFlat = (uav.textureType == Texture1d || uav.textureType == Texture2d) &&
@@ -84,7 +83,7 @@ bool StoresByChannels(const IRInst* inst) {
   if (inst->op() == IrScratchStore) return true;
   if (inst->op() != IrUavStore) return false;
   const UavPayload& how = inst->Data<UavPayload>();
-  return how.elementWidth == 0 && how.format == 0 && inst->cfg->uavs[how.uav].kind != uav_info::Typed;
+  return how.elementWidth == 0 && how.format == 0 && inst->cfg->uavs.Get(how.uav).kind != uav_info::Typed;
 }
 
 class ChannelNeeds {

@@ -154,7 +154,7 @@ class Allocator {
         const int32_t range = ranges.WrittenBy(inst);
         if (range == Ranges::kNone) continue;
         add(range);
-        if (!inst->Is(InstPreNamed) && std::as_const(isShort_)[inst->destNumber]) (*costs)[range] = kMustHave;
+        if (!inst->Is(InstPreNamed) && isShort_.Get(inst->destNumber)) (*costs)[range] = kMustHave;
       }
     }
   }

@@ -177,7 +177,7 @@ class Spiller {
   bool IsAtHand(const IRInst* def) const {
     if (def->visit == stamp_) return true;
     if (def->id >= firstNew_) return false;
-    const int32_t time = std::as_const(storedAt_)[Index(def)];
+    const int32_t time = storedAt_.Get(Index(def));
     return time > 0 && time_ - time <= near_ && (ranges_.DefinedBy(def) & ~WrittenChannels(def->mask)) == 0;
   }
 

@@ -68,7 +68,7 @@ class ArrayPlacer {
   void Convert(IRInst* access) {
     const bool isLoad = access->op() == IrScratchLoad;
     const MemoryPayload how = access->Data<MemoryPayload>();
-    const int32_t size = cfg_->scratchSizes[how.buffer];
+    const int32_t size = cfg_->scratchSizes.Get(how.buffer);
     int32_t element = how.offset;
     IRInst* address = nullptr;
     Konst index;

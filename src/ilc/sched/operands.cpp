@@ -1,8 +1,6 @@
 // Most of it is a move into a register of what can't be read from where it is.
 #include "ilc/sched/operands.h"
 
-#include <utility>
-
 #include "ilc/chip/constant_file.h"
 #include "ilc/groups/clause.h"
 #include "ilc/ir/give_up.h"
@@ -179,7 +177,7 @@ class Legaliser {
   // Its address has several channels.
   bool WritesTexel(const IRInst* inst) const {
     return inst->Is(Attr::UavStore) && cfg_->chip->facts.generation >= Generation::Marb &&
-           std::as_const(cfg_->uavs)[inst->Data<UavPayload>().uav].kind == uav_info::Typed;
+           cfg_->uavs.Get(inst->Data<UavPayload>().uav).kind == uav_info::Typed;
   }
   static constexpr uint32_t kFarthestElement = 8191;  // that a scratch access names itself
 

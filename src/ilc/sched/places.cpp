@@ -3,7 +3,6 @@
 #include "ilc/sched/places.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "ilc/ir/cfg.h"
 
@@ -77,7 +76,7 @@ class PlaceFinder {
         inst->Is(InstPreNamed) || inst->HasPWInput())
       return;
     const uint32_t own = groupOf_[inst->id], last = LastReader(inst);
-    if (last == 0 || std::as_const(isBound_)[groups_[own - 1].run]) return;
+    if (last == 0 || isBound_.Get(groups_[own - 1].run)) return;
     if (own > boundTo_) boundFrom_ = own;
     if (std::max(last, boundTo_) - boundFrom_ >= kLongest ||
         !FitInClause(boundFrom_, std::max(last, boundTo_)))

@@ -4,7 +4,6 @@
 #include "ilc/sched/spread_channels.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "ilc/groups/slots.h"
 #include "ilc/sched/channels.h"
@@ -109,7 +108,7 @@ class ChannelSpreader {
     return static_cast<double>(uint64_t{1} << std::min(3 * block->loopDepth, 60));
   }
   bool IsInWeb(const IRInst* inst) const {
-    const uint32_t web = std::as_const(webOf_)[IdOf(inst)];
+    const uint32_t web = webOf_.Get(IdOf(inst));
     return web && webs_.begin()[web - 1];
   }
 

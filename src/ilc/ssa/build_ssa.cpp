@@ -69,7 +69,7 @@ class SsaBuilder {
   };
 
   BlockFacts& Facts(const Block* block) { return *blocks_[block->id]; }
-  bool IsReachable(const Block* block) { return blocks_[block->id] != nullptr; }
+  bool IsReachable(const Block* block) { return blocks_.Get(block->id) != nullptr; }
 
   // The state of a memory: each write changes the one before.
   static bool IsMemory(const VRegInfo* reg) { return reg->kind() == RegKind::ExportSlot; }

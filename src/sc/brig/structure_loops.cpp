@@ -140,7 +140,7 @@ bool StructureAnalyzer::BuildLoopTree(const BlockDominators& dominators) {
 // Makes the header an empty block with two predecessors, the second of which is the loop's end.
 void StructureAnalyzer::NormalizeHeader(LoopInfo* loop) {
   SCBlock* first = loop->header;
-  if (compiler_->kernel) loop->unrollFactor = compiler_->kernel->unrollFactors[first->id];
+  if (compiler_->kernel) loop->unrollFactor = compiler_->kernel->unrollFactors.Get(first->id);
   Vector<SCBlock*> inside(arena_);
   Vector<SCBlock*> outside(arena_);
   for (SCBlock* pred : first->preds) (LoopOf(pred) == loop ? inside : outside).push_back(pred);

@@ -31,7 +31,9 @@ class Vector {
     if (i >= count_) Extend(i);
     return items_[i];
   }
-  T operator[](uint32_t i) const { return i < count_ ? items_[i] : T{}; }
+  T operator[](uint32_t i) const { return Get(i); }
+  // Never makes the array longer.
+  T Get(uint32_t i) const { return i < count_ ? items_[i] : T{}; }
 
   T& back() {
     assert(count_ > 0);

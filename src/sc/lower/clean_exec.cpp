@@ -173,7 +173,7 @@ class CleanCFExec {
     SCBuilder b(cfg_->compiler);
     for (SCBlock* block : cfg_->blocks)
       for (SCInst* inst : block->insts) {
-        if (inst->Is(op::s_and_saveexec_b64) && reads[inst->id] == 0) {
+        if (inst->Is(op::s_and_saveexec_b64) && reads.Get(inst->id) == 0) {
           SetActiveLanes(b.Before(inst).run(op::s_and_b64, SCSource(inst, 1), SCSource(inst, 0)));
           inst->RemoveAndDelete();
           continue;
@@ -181,7 +181,7 @@ class CleanCFExec {
         SCInst* save = inst->Prev();
         if (!save || !save->Is(op::s_mov_b64) || !IsExec(save->GetSrcOperand(0)) ||
             inst->GetSrcDef(0) != save || !inst->Is(op::s_and_b64, op::s_andn2_b64) ||
-            !OnlyWritesExec(inst) || reads[save->id] != 1)
+            !OnlyWritesExec(inst) || reads.Get(save->id) != 1)
           continue;
         inst->CopySrcOperand(0, 0, save);
         save->RemoveAndDelete();

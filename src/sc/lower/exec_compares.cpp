@@ -121,8 +121,8 @@ class ExecCompares {
   void Split(const SCInst* reader, uint32_t src, bool wantsPass, const SCInst* narrowing, uint32_t depth) {
     constexpr uint32_t kDeepest = 4;
     SCInst* def = reader->GetSrcDef(src);
-    const bool moves = def && def->NumDsts() == 1 && def->Dst()->kind == SCREG_BOOL && reads_[def->id] == 1 &&
-                       CanFollowTo(narrowing, def);
+    const bool moves = def && def->NumDsts() == 1 && def->Dst()->kind == SCREG_BOOL &&
+                       reads_.Get(def->id) == 1 && CanFollowTo(narrowing, def);
     if (moves && depth < kDeepest && def->Is(wantsPass ? op::s_and_b64 : op::s_or_b64)) {
       logic_.push_back(def);
       Split(def, 0, wantsPass, narrowing, depth + 1);

@@ -179,7 +179,7 @@ class BranchRemover {
 
   bool IsNamed(const SCBlock* from, const SCBlock* to) const {
     for (const SCBlock* block = from; block != to;)
-      if ((*labels_)[(block = block->Next())->id] != 0) return true;
+      if (labels_->Get((block = block->Next())->id) != 0) return true;
     return false;
   }
 

@@ -506,7 +506,7 @@ class Coalescer {
       if (nodes[i] == kHole) continue;
       conflicts_.Clear();
       graph_.GetAllNeighborColors(nodes[i], involvedNodes_, &conflicts_);
-      if (const BitSet* forbidden = ranges_.forbidden[nodes[i]]) conflicts_.AddAll(*forbidden);
+      if (const BitSet* forbidden = ranges_.forbidden.Get(nodes[i])) conflicts_.AddAll(*forbidden);
       if (conflicts_.Has(first + i)) possible = false;
       taken_.AddAll(conflicts_);
     }

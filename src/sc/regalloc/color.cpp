@@ -174,7 +174,7 @@ class Coloring {
 
   // Where a value lies that should share its register.
   RegColor PreferredColorOrPoolForLiveRange(uint32_t range) const {
-    const Vector<uint32_t>* related = ranges_.related[range];
+    const Vector<uint32_t>* related = ranges_.related.Get(range);
     for (uint32_t i = 0; related && i < related->size(); ++i)
       if (const RegColor color = ranges_.colors[(*related)[i]]; !color.IsNone()) return color;
     return {};
@@ -182,7 +182,7 @@ class Coloring {
 
   bool IsForbidden(uint32_t range, uint32_t dwords, uint32_t reg) const {
     for (uint32_t k = 0; k < dwords; ++k) {
-      const BitSet* forbidden = ranges_.forbidden[range + k];
+      const BitSet* forbidden = ranges_.forbidden.Get(range + k);
       if (forbidden && forbidden->Has(reg + k)) return true;
       const BitSet* held = writtenMeanwhile_.empty() ? nullptr : writtenMeanwhile_[range + k];
       if (held && held->Has(reg + k)) return true;

@@ -136,7 +136,7 @@ uint64_t Spiller::CostOf(const Value& value, uint32_t first) {
     Value* owner = physToRange_[first + k];
     if ((owner && !MayEvict(*owner)) || avoidRegs_.Has(first + k)) return kImpossible;
     if (owner) cost = std::max(cost, EvictWeight(owner));
-    const BitSet* forbidden = regAlloc_.ranges[group_].forbidden[value.range + k];
+    const BitSet* forbidden = regAlloc_.ranges[group_].forbidden.Get(value.range + k);
     if (!forbidden || !forbidden->Has(first + k)) continue;
     if (value.fixed) return kImpossible;
     if (!relaxed_) cost = std::max(cost, kForbidden);

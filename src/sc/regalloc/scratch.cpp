@@ -422,7 +422,7 @@ class ScratchTransformer {
     const SCOperand* index = shift->GetSrcOperand(1);
     const bool isInPlace = index->kind == SCREG_V_FIX && shift->Dst()->kind == SCREG_V_FIX &&
                            shift->GetSrcSubLoc(1) == 0 && index->num == shift->Dst()->num;
-    return isInPlace && shift->GetSrcImmed(0) < 32 && reads_[shift->id] == 1 ? shift : nullptr;
+    return isInPlace && shift->GetSrcImmed(0) < 32 && reads_.Get(shift->id) == 1 ? shift : nullptr;
   }
 
   // How an access tells the dwords that it may lead to from each other: by its address, or by the index that
@@ -540,7 +540,7 @@ class ScratchTransformer {
     CountReads();
     while (!unread_.empty()) {
       SCInst* inst = unread_.pop_back();
-      if (!inst->IsLinked() || reads_[inst->id] > 0 || !inst->IsAlu() || inst->NumDsts() != 1 ||
+      if (!inst->IsLinked() || reads_.Get(inst->id) > 0 || !inst->IsAlu() || inst->NumDsts() != 1 ||
           inst->Dst()->Def() != inst || WritesExec(inst))
         continue;
       for (uint32_t i = 0; i < inst->NumSrcs(); ++i)

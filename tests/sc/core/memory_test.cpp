@@ -81,6 +81,7 @@ TEST(ScVector, GrowsWhereItIsWritten) {
   EXPECT_EQ(v.capacity(), 11u);
   EXPECT_EQ(std::count(v.begin(), v.end(), 0), 10);
   EXPECT_EQ(std::as_const(v)[50], 0);
+  EXPECT_EQ(v.Get(50), 0);
   EXPECT_EQ(v.size(), 11u);
   v.Reserve(12);
   EXPECT_EQ(v.capacity(), 22u);  // or else small steps would copy again and again

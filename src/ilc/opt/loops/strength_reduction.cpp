@@ -101,7 +101,7 @@ class StrengthReducer {
 
   void Reduce(IRInst* inst) {
     const bool isProduct = inst->op() == IrMulLowInt || inst->op() == IrMulLowUInt;
-    const bool isSum = inst->op() == IrAddInt && std::as_const(isAddress_)[inst->id];
+    const bool isSum = inst->op() == IrAddInt && isAddress_.Get(inst->id);
     const int channel = WrittenChannel(inst->mask);
     if ((!isProduct && !isSum) || channel < 0 || inst->destType != RegR || !IsPlain(inst, 1) ||
         !IsPlain(inst, 2))

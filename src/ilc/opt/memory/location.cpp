@@ -79,7 +79,7 @@ int AddressInputOf(const IRInst* access) {
   if (access->Has<LdsPayload>()) return 1;
   if (!access->Has<UavPayload>() || access->Data<UavPayload>().address64) return 0;
   const int32_t number = access->Data<UavPayload>().uav;
-  return number >= 0 && access->cfg->uavs[number].kind == uav_info::Raw ? 2 : 0;
+  return number >= 0 && access->cfg->uavs.Get(number).kind == uav_info::Raw ? 2 : 0;
 }
 
 uint32_t OwnOffsetOf(const IRInst* access) {

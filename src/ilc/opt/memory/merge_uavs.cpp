@@ -77,7 +77,7 @@ class UavMerger {
     const UavPayload& how = access->Data<UavPayload>();
     if (accesses_.empty()) {
       place_ = place;
-      dword_ = std::as_const(cfg_->uavs)[how.uav].countsWords ? 1 : 4;
+      dword_ = cfg_->uavs.Get(how.uav).countsWords ? 1 : 4;
     }
     const auto stride = dword_ * static_cast<uint32_t>(how.stride);
     for (int c = 0; c < 4; ++c)
