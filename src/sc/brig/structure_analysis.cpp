@@ -157,7 +157,7 @@ void StructureAnalyzer::RetargetLabel(SCBlock* block, const SCBlock* old, SCBloc
 }
 
 void StructureAnalyzer::MoveEdge(SCBlock* from, SCBlock* old, SCBlock* now) {
-  ReplaceSuccessor(from, old, now);
+  MoveEdgeEnd(from, old, now);
   RetargetLabel(from, old, now);
 }
 

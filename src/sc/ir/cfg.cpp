@@ -75,14 +75,14 @@ bool HasSequencingEdge(const SCBlock* from, const SCBlock* to) {
   return from->WhichSequencingSuccessor(to) >= 0;
 }
 
-void ReplaceSuccessor(SCBlock* block, SCBlock* old, SCBlock* now) {
+void MoveEdgeEnd(SCBlock* block, SCBlock* old, SCBlock* now) {
   if (!HasEdge(block, old)) return;
   block->ReplaceSuccessor(old, now);
   old->RemovePredecessor(old->WhichPredecessor(block));
   now->preds.push_back(block);
 }
 
-void ReplacePredecessor(SCBlock* block, SCBlock* old, SCBlock* now) {
+void MoveEdgeStart(SCBlock* block, SCBlock* old, SCBlock* now) {
   if (!HasEdge(old, block)) return;
   block->ReplacePredecessor(old, now);
   old->RemoveSuccessor(old->WhichSuccessor(block));

@@ -350,9 +350,10 @@ void RemoveEdge(SCBlock* from, SCBlock* to);
 bool HasEdge(const SCBlock* from, const SCBlock* to);
 void AddSequencingEdge(SCBlock* from, SCBlock* to);
 bool HasSequencingEdge(const SCBlock* from, const SCBlock* to);
-// The new successor or predecessor takes the old one's place in the block's list and is the last in its own.
-void ReplaceSuccessor(SCBlock* block, SCBlock* old, SCBlock* now);
-void ReplacePredecessor(SCBlock* block, SCBlock* old, SCBlock* now);
+// The block's edge to `old` then leads to `now`. It keeps its place at the block, and is the last at `now`.
+void MoveEdgeEnd(SCBlock* block, SCBlock* old, SCBlock* now);
+// The same for an edge that comes from `old`.
+void MoveEdgeStart(SCBlock* block, SCBlock* old, SCBlock* now);
 // Notes that a block calls a function, at a position among its call sites or, with -1, as the last.
 void AddCallEdge(SCBlock* block, FuncRegion* func, int position);
 

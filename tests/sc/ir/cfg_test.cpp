@@ -289,13 +289,13 @@ TEST(ScCfg, EdgesAreAddedOnceAndReplacedInPlace) {
   EXPECT_EQ(g[0]->GetSuccessor(2), nullptr);
   EXPECT_EQ(g[0]->WhichSuccessor(g[3]), -1);
 
-  ReplaceSuccessor(g[0], g[1], g[3]);
+  MoveEdgeEnd(g[0], g[1], g[3]);
   EXPECT_EQ(Names(g[0]->succs), "3 2");
   EXPECT_EQ(Names(g[3]->preds), "1 2 0");
   EXPECT_EQ(Names(g[1]->preds), "");
-  ReplacePredecessor(g[3], g[1], g[1]);
+  MoveEdgeStart(g[3], g[1], g[1]);
   EXPECT_EQ(Names(g[3]->preds), "1 2 0");
-  ReplacePredecessor(g[2], g[0], g[1]);
+  MoveEdgeStart(g[2], g[0], g[1]);
   EXPECT_EQ(Names(g[1]->succs), "3 2");
   EXPECT_EQ(VerifyCFG(*g.cfg), "");
 }

@@ -37,7 +37,7 @@ SCBlock* BlockCopier::CopyLoopBody(SCBlock* after, const SCBlock* first, const S
     for (SCInst* inst : copy->insts) RedirectDupSrc(inst);
   }
 
-  ReplacePredecessor(after->GetSuccessor(0), after, end);
+  MoveEdgeStart(after->GetSuccessor(0), after, end);
   AddEdge(after, CopyOf(first));
   return end;
 }
