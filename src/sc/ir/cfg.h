@@ -46,8 +46,8 @@ class SCBlock : public DListNode {
   uint32_t NumSuccs() const { return succs.size(); }
   uint32_t NumPreds() const { return preds.size(); }
   // Null where there is none.
-  SCBlock* GetSuccessor(int i) const { return succs[static_cast<uint32_t>(i)]; }
-  SCBlock* GetPredecessor(int i) const { return preds[static_cast<uint32_t>(i)]; }
+  SCBlock* GetSuccessor(int i) const { return succs[i]; }
+  SCBlock* GetPredecessor(int i) const { return preds[i]; }
   // The blocks that the sources of phis come from, in their order: predecessors or, of a function's entry,
   // those that call it.
   const Vector<SCBlock*>& PhiPreds() const;
@@ -58,8 +58,8 @@ class SCBlock : public DListNode {
     return seqSuccs.Find(const_cast<SCBlock*>(block));
   }
   // These change one end of an edge only. Where there is none they do nothing.
-  void RemoveSuccessor(int i) { succs.RemoveAt(static_cast<uint32_t>(i)); }
-  void RemovePredecessor(int i) { preds.RemoveAt(static_cast<uint32_t>(i)); }
+  void RemoveSuccessor(int i) { succs.RemoveAt(i); }
+  void RemovePredecessor(int i) { preds.RemoveAt(i); }
   void ReplaceSuccessor(SCBlock* old, SCBlock* now);
   void ReplacePredecessor(SCBlock* old, SCBlock* now);
 
@@ -308,7 +308,7 @@ class SCCFG {
   // Walks the roots in the order of their hashes.
   struct ById {
     static constexpr bool kOrderIsStable = true;
-    static uint32_t Hash(const SCInst* inst) { return HashInt32(static_cast<uint32_t>(inst->id)); }
+    static uint32_t Hash(const SCInst* inst) { return HashInt32(inst->id); }
     static bool Equal(const SCInst* a, const SCInst* b) { return a == b; }
   };
   using RootIterator = InternalHashTableIterator<SCInst*, ById>;

@@ -129,7 +129,7 @@ class SCShaderInfo {
   void SetInterpUsage(uint32_t reg, const _SC_PD_SHADERDCL& dcl);
 
   // Null when the instruction reads no listed input.
-  SCInputUsage* GetInputUsage(int32_t instId) const { return inputUsage[static_cast<uint32_t>(instId)]; }
+  SCInputUsage* GetInputUsage(int32_t instId) const { return inputUsage[instId]; }
   void SetInputUsageValidFlag(int32_t instId, bool valid);
 
   // ---- state ----

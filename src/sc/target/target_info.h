@@ -71,7 +71,7 @@ class TargetInfo {
   bool HasHwOpcode(SCOpcode opcode) const { return SCOpcodeInfoTable::HwOpcode(opcode, chip()) >= 0; }
   // The chip's number for a compare with a condition, or -1.
   int ComparisonOpcode(SCOpcode opcode, SCCmpCond cond) const;
-  const CompareOpEntry& GetCompareOp(int hwOpcode) const { return compares_[static_cast<size_t>(hwOpcode)]; }
+  const CompareOpEntry& GetCompareOp(int hwOpcode) const { return compares_[hwOpcode]; }
 
   // Floats. The widths are 0 for operations without float operands.
   int GetWidthOfFloatingInput(SCOpcode opcode) const;
