@@ -500,7 +500,7 @@ void Describe(const AssembledProgram& program, const CFG* cfg, const PixelFacts&
     record->SPI_PS_IN_CONTROL_1 |= Bit(true, 24) | (static_cast<uint32_t>(facts.sampleGpr) & 0x1F) << 25;
   record->SPI_INPUT_Z = facts.readsDepth;
 
-  // What the program writes to memory has to be written for helper lanes, too, unless it wants them tested
+  // What the program writes to memory has to be written for hidden pixels, too, unless it wants them tested
   // first.
   const bool hasDepth = facts.depth & 1, hasMask = facts.depth >> 2 & 1, writesMemory = program.uavs != 0,
              isLate = writesMemory && !cfg->earlyDepth;

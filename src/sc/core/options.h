@@ -80,7 +80,7 @@ enum OptFlag : int {
   SCFLAG_ORDER_OF_FETCHES = 103,
   SCFLAG_DOT_PRODUCT_AND_SUM = 104,  // waits
   SCFLAG_SCALED_DOT_PRODUCTS = 105,  // waits
-  SCFLAG_VALID_PIXELS = 107,         // fetches leave out hidden pixels: see whole_quads.h
+  SCFLAG_VALID_PIXELS = 107,         // fetches leave out helper lanes: see whole_quads.h
   SCFLAG_MIN_REG_SCHEDULE = 110,     // waits
   SCFLAG_LATENCY_SCHEDULE = 111,     // waits
   SCFLAG_CONSTANT_CACHE = 114,

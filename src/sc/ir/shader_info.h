@@ -156,7 +156,7 @@ class SCShaderInfo {
   uint32_t uavWritten[32] = {};
 
   uint32_t workgroupSize[3] = {};  // of a compute shader; 0: open
-  // Lanes run from the start that stand for no pixel and only complete a quad.
+  // Helper lanes run from the start.
   bool runsWholeQuads = false;
 
   SCFloatMode floatMode;
