@@ -79,7 +79,7 @@ bool RetryManager::DecideOnRetry(ErrorCode error) {
 
 // ---- the compiler ----
 
-// Their clients give the sizes of the grid in the buffer that fetches know by 147.
+// The buffer in which clients give the sizes of the grid. Fetches know it by 147.
 constexpr int32_t kGroupInfoOfOlderChips = 19;
 
 namespace {

@@ -31,7 +31,7 @@ int32_t FirstChannel(const StreamOutput& output) {
   return output.channels == 0 ? 0 : __builtin_ctz(output.channels);
 }
 
-// Its place in the vector of sundries; -1: it is none.
+// An output's place in the vector of sundries; -1: it isn't one of them.
 int MiscChannelOf(const StreamOutput& output) {
   switch (output.semantic.usage) {
     case UsagePointSize:

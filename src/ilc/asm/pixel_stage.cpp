@@ -255,7 +255,7 @@ class PixelFitter : StageFitter {
     move->In(1).absolute = generation_ < Generation::Marb;  // the signs tell something else
   }
 
-  // There a sign tells points, and one lines. The program wants 0, 1, or 2 for triangles.
+  // For chips that tell points by one sign and lines by another. The program wants 0, 1, or 2 for triangles.
   void ReadTypeFromSigns(IRInst* load) {
     IRInst* result = nullptr;
     const auto compute = [&](Op op, IRInst* source, int channel) {

@@ -41,7 +41,7 @@ IRInst* Insert(IRInst* before, Op op) {
   return inst;
 }
 
-// One with a single input compares it with 0.
+// A comparison with a single input compares it with 0.
 void TakeSources(IRInst* test, const IRInst* compare, bool isSwapped) {
   test->CopyOperand(1, compare->In(1));
   if (compare->OperationInputs() > 1)

@@ -360,7 +360,7 @@ class VertexFitter : StageFitter {
   static bool Is(const IRInst* inst, Op a, Op b, Op c) {
     return inst->op() == a || inst->op() == b || inst->op() == c;
   }
-  // Who reads the state that it leaves gets the one from before.
+  // Removes an instruction. Who reads the state that it leaves gets the one from before.
   static void TakeOut(IRInst* inst, IRInst* before) {
     inst->ReplaceUses(before);
     inst->Kill();

@@ -19,7 +19,7 @@ bool IsGather(Op op) {
   return (op >= IrFetch4 && op <= IrGather4_C_O) || (op >= IrGather4_B && op <= IrGather4_C_LZ_O);
 }
 
-// What they compare with lies in z, where others have nothing.
+// Whether the value that texels are compared with lies in z.
 bool ComparesInZ(Op op) { return op == IrSampleCL || op == IrSampleCB; }
 
 // The program gives the texture's level itself.

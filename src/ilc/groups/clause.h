@@ -29,7 +29,8 @@ int OffsetsInput(const IRInst* inst);
 // memory returned.
 // Groups that are bound to each other stay in one clause, and nothing comes between them.
 void BindGroups(CFG* cfg, const RegisterFile& file);
-// So this is where something can be inserted before or behind a group: before the one, behind the other.
+// Where something can be inserted before or behind a group and those that are bound to it: before the one
+// instruction, behind the other.
 IRInst* PlaceBefore(Group group);
 IRInst* PlaceBehind(Group group);
 

@@ -35,7 +35,7 @@ inline bool IsInterpolation(const IRInst* inst) {
 inline bool FillsQueue(const IRInst* inst) { return inst->Is(Attr::LdsRead) || inst->Is(Attr::LdsReturn); }
 bool ReadsQueue(const IRInst* inst);
 
-// Where it stands. InstTransSlot moves an operation that has the choice into t.
+// The slots in which an operation stands. InstTransSlot moves an operation that has the choice into t.
 SlotSet SlotsOf(const IRInst* inst);
 bool CanStandInTrans(const IRInst* inst);
 

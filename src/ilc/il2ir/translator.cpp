@@ -353,7 +353,7 @@ Value Translator::Divide(kivil::Opcode opcode, const Value& a, const Value& b) {
 
 void ilc::TranslateProgram(kivil::ProgramReader& program, CFG* cfg) { il2ir::Translator(program, cfg).Run(); }
 
-// What it would do once for each vertex.
+// Whether the program writes memory, which it would then do once for each vertex.
 static bool WritesMemory(const ilc::CFG* cfg) {
   using namespace ilc;
   for (const Block* block : cfg->blocks)

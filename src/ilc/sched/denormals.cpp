@@ -12,7 +12,7 @@ Precision PrecisionOf(const IRInst* inst) {
   return inst->Is(Attr::FloatMode) ? Precision::Single : Precision::None;
 }
 
-// That of its first operation.
+// The precision of the block's first operation that has one.
 Precision PrecisionOf(const Block* block, bool* isMixed) {
   Precision first = Precision::None;
   for (const IRInst* inst : block->insts) {

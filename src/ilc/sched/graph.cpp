@@ -199,7 +199,7 @@ void DependenceGraph::AddPartialWrite(SchedNode* node) {
   AddOverwrites(node, before);
 }
 
-// Both write one register if the later one changes nothing that anybody reads.
+// Has two instructions write one register, if the later one changes nothing that anybody reads.
 bool DependenceGraph::Join(SchedNode* node, SchedNode* before) {
   IRInst *inst = node->inst, *last = before->inst;
   if (!IsInRegister(inst) || !IsInRegister(last) || inst->Is(InstPreNamed) || last->Is(InstPreNamed) ||
@@ -324,7 +324,7 @@ SchedNode* DependenceGraph::SplitOff(SchedNode* node, int channel) {
   *place = part;
   ++group->count;
 
-  // Its readers go with it.
+  // Who reads what the part writes waits for the part.
   for (DepEdge** link = &node->succs; *link;) {
     DepEdge* edge = *link;
     if (edge->type != DepType::DepFlow || !(edge->channels & own)) {

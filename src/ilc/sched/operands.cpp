@@ -174,7 +174,7 @@ class Legaliser {
         MoveSource(inst, i);
     }
   }
-  // Its address has several channels.
+  // Whether the store is to an image, whose address has several channels.
   bool WritesTexel(const IRInst* inst) const {
     return inst->Is(Attr::UavStore) && cfg_->chip->facts.generation >= Generation::Marb &&
            cfg_->uavs.Get(inst->Data<UavPayload>().uav).kind == uav_info::Typed;
@@ -262,7 +262,8 @@ class Legaliser {
     TakeFrom(inst, number, {{kAny, kAny, 0, 1}});
   }
 
-  // Its clone computes in other channels, from which the instruction then moves the result.
+  // Has a clone of the instruction compute in other channels, from which the instruction then moves the
+  // result.
   void TakeFrom(IRInst* inst, IRInst* clone, SwizzleOrMaskInfo swizzle) {
     clone->SetDest(RegR, clone->id);
     clone->SetPWInput(nullptr);

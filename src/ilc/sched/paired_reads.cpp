@@ -58,7 +58,7 @@ bool ComputeBefore(IRInst* value, IRInst* place, int depth = 3) {
   return true;
 }
 
-// Who read the one result finds it in a channel of the other instruction.
+// Readers of the one result then find it in a channel of the other instruction.
 void MoveReaders(IRInst* from, IRInst* to, uint8_t channel) {
   const int before = WrittenChannel(from->mask);
   for (Operand *use = from->readers().first(), *next; use; use = next) {

@@ -274,13 +274,13 @@ class Scheduler {
 
   // ---- registers ----
 
-  // So many values live that more of them might find no register, or leave too few for other waves.
+  // Whether so many values live that more of them might find no register, or leave too few for other waves.
   bool IsTight() const {
     constexpr int32_t kMost = 24;
     return *std::max_element(live_, live_ + 4) >= std::min(kMost, file_.temps * 3 / 4);
   }
 
-  // Then what needs fewest comes first, and among equals what the program has first.
+  // Whether `a` needs fewer registers, or as many and comes first in the program.
   bool IsMoreFrugal(SchedNode* a, SchedNode* b) const {
     const int32_t p = NeedOf(a), q = NeedOf(b);
     return p != q ? p < q : a->id < b->id;
@@ -419,7 +419,7 @@ class Scheduler {
     }
   }
 
-  // Where it writes one channel and nobody minds which, that may be one whose slot is free.
+  // An operation that writes one channel, where nobody minds which, may write one whose slot is free.
   Placement FindPlace(SchedNode* node) {
     const Placement place = open_.Check(node->inst);
     if ((place && place.slots != kTransSlot) || !node->altForm ||
@@ -531,7 +531,7 @@ class Scheduler {
     Retire(node);
   }
 
-  // Its readers needn't wait for it any more.
+  // Notes that the node is issued: its readers needn't wait for it any more.
   void Retire(SchedNode* node) {
     node->issueCycle = curCycle_;
     ++issued_;

@@ -164,7 +164,7 @@ class SsaBuilder {
     }
   }
 
-  // Its calls read what is live at its entry, and what it writes is written behind them.
+  // The calls of a routine read what is live at its entry, and what it writes is written behind them.
   void ExtendCallers(Routine* callee) {
     for (Block* call : callee->subroutine->callers) {
       if (!IsReachable(call)) continue;

@@ -161,7 +161,7 @@ class PhiPlacer {
     bool operator<(const Def& other) const { return depth < other.depth; }
   };
 
-  // That reaches all readers by itself.
+  // Whether the only definition reaches all readers by itself.
   bool HasOneDefinition(const Symbol& symbol) const {
     const SCBlock* writer = symbol.writers[0];
     for (const SCBlock* reader : symbol.readers)

@@ -48,15 +48,15 @@ class EndFinder {
     if (inst && std::exchange(seenFor_[inst->id], loop_) != loop_) open_.push_back(inst);
   }
 
-  // Those that decide which values phis have: from where lanes come to their block, and how often loops
-  // around it have run.
+  // Adds the branches that decide which values phis have: from where lanes come to their block, and how often
+  // loops around it have run.
   void AddConditionsOf(const SCBlock* phis) {
     AddConditions(phis, loop_);
     for (const CFRegion* region = phis->region; region && region != loop_; region = region->parent)
       if (region->IsWhileLoop()) AddConditions(region->exit, region);
   }
 
-  // Those on which lanes come to a block, up to the region that is outermost.
+  // Adds the branches by which lanes come to a block, up to that of the outermost region.
   void AddConditions(const SCBlock* block, const CFRegion* outermost) {
     for (const SCBlock* pred : block->preds)
       for (const CFRegion* region = pred->region; region;

@@ -84,7 +84,8 @@ bool AllComeBy(const SCBlock* block) {
   return block->GetRegionBehind()->LoopDepth() == 0 && block->DominatesSlow(block->cfg->GetMainExit());
 }
 
-// Its lanes are active in the block, or have no pixel any more. Looks only a few operations back.
+// Whether the lanes of a mask are active in the block, or have no pixel any more. Looks only a few operations
+// back.
 bool IsConfinedTo(const SCBlock* block, const SCOperand* mask, int depth = 4) {
   if (mask->kind == SCREG_EXEC) return true;
   const SCInst* def = depth > 0 && mask->IsScalar() && mask->size == 8 ? mask->Def() : nullptr;

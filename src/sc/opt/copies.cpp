@@ -53,7 +53,7 @@ bool TakesParts(const SCInstVectorAlu* inst, uint32_t i) {
          !inst->Is(op::v_readfirstlane_b32, op::v_read_other_b32, op::v_writelane_b32);
 }
 
-// What they read lies in registers on which both sides of a call agree.
+// Whether what it reads lies in registers on which both sides of a call agree.
 bool NeedsItsRegisters(const SCInst* inst) { return inst->Is(op::call, op::hcall, op::ret_values); }
 
 // The first lane's value is that of all lanes when they can't have different ones.

@@ -5,7 +5,8 @@
 namespace sc {
 namespace {
 
-// Both sides of a call agree on the registers, and an array is indexed where it lies.
+// Whether a reader can have the value in a scalar register. Both sides of a call agree on the registers, and
+// an array is indexed where it lies.
 bool TakesScalars(const SourceRead& use) {
   return !use.inst->Is(op::call, op::hcall, op::ret_values, op::st_funcarg) &&
          !(use.inst->Is(op::read_array, op::write_array) && use.src > 0);
@@ -19,7 +20,7 @@ bool WantsScalar(const SourceRead& use) {
   return reader->ResourceIndex() >= 0 && static_cast<int>(use.src) >= reader->ResourceIndex();
 }
 
-// Some lanes go on without the others.
+// Whether lanes can leave the loop without the others.
 bool IsLeftOneByOne(const CFRegion* loop) {
   for (const SCBlock* pred : loop->exit->preds)
     for (const CFRegion* region = pred->region; region != loop; region = region->parent) {

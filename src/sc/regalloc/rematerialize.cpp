@@ -39,7 +39,8 @@ bool TakesConstant(const SCInst* inst, uint32_t src) {
 
 }  // namespace
 
-// Another source is computed in the register of the result, so there can be one.
+// Whether the result can be computed anew. A source that has to be computed for it takes the result's
+// register, so there can be one at most.
 bool Spiller::CanRematerializeInst(const SCInst* inst, uint32_t depth) {
   if (depth >= kDepthLimit || inst->NumDsts() != 1 || !inst->Dst() || WritesPartOfRegister(inst))
     return false;

@@ -36,7 +36,7 @@ class ListScheduler {
   ListScheduler(BlockDAGInfo& dag, const RegisterLimits& limits, const LiveRegisters& before, Arena* arena)
       : dag_(dag), limits_(limits), pressure_(dag, before), readyLists_(dag, arena) {}
 
-  // As they stand.
+  // Leaves them as they stand.
   void KeepOrder(InstOrder* schedule);
   // What the end of the block waits for longest comes first.
   void OrderByLatency(InstOrder* schedule);

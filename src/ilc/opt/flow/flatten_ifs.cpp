@@ -123,7 +123,7 @@ class IfFlattener {
     phi->Kill();
   }
 
-  // So that an if around it has one block on each path again.
+  // Joins the block with the one before it, so that an if around them has one block on each path again.
   void Fuse(Block* block) {
     if (!block->Is(BlockKind::Simple) || block->predecessors.size() != 1 || block->successors.size() != 1)
       return;

@@ -10,7 +10,7 @@ void KillAll(Block* block) {
   for (IRInst* inst : block->insts) inst->Kill();
 }
 
-// Its callee no longer gets anything from it.
+// Removes the call's values from the phis at the entry of what it calls.
 void ForgetCall(Block* call) {
   const Subroutine* callee = call->subroutine;
   const int input = callee->callers.Find(call) + 1;

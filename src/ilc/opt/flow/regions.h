@@ -5,7 +5,7 @@ namespace ilc {
 
 // For steps that take control flow apart. Regions stay whole: their blocks stand between header and footer.
 
-// Its header and footers become simple blocks. The edges are the caller's.
+// Make a region's header and footers simple blocks. The edges are left to the caller.
 void DissolveIf(IfRegion* region);
 void DissolveLoop(LoopRegion* region);
 

@@ -57,7 +57,7 @@ class Hoister {
     int32_t ifs;  // around it
   };
 
-  // One that names its buffer itself, and writes all of its register.
+  // Whether it loads a constant, names its buffer itself, and writes all of its register.
   static bool IsFreeConstant(const IRInst* def) {
     return ReadsKnownConstant(def) && IsPure(def) && !def->HasPWInput() &&
            def->GetParm(1)->op() != IrSetCFIndex;
@@ -78,7 +78,7 @@ class Hoister {
 
   void Hoist(IRInst* inst) {
     if (limit_ <= 0 || !IsPure(inst) || inst->Is(Attr::Move) || ReadsKnownConstant(inst)) return;
-    // Its index may be right only where it stands.
+    // A load's index may be right only where the load stands.
     if (isPDFamily_ && inst->op() == IrCbLoad) return;
     const uint32_t latest = LastPlaceOf(inst);
     // The outermost loop that begins behind all that it reads.

@@ -44,7 +44,7 @@ bool DifferenceForComparison(Tree& t) {
   return true;
 }
 
-// The other choices by a sign, as this one.
+// Turn the other choices by a sign into one by "not less than 0".
 bool GreaterAsNotLess(Tree& t) {
   if (!t.IsFast()) return false;
   t.root->ExchangeSourceOperands(2, 3);

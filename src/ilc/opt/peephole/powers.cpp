@@ -36,7 +36,8 @@ Value TakeFactor(const IRInst* inst, int channel, float* factor) {
   }
 }
 
-// Whose result is computed. Operations of the scalar slot have one for all channels. -1: there are several.
+// The channel for which the power is computed; -1: there are several. Operations of the scalar slot have one
+// result for all channels.
 int ChannelOf(const IRInst* inst) {
   const bool isScalar = inst->cfg->ops().IsScalarOp(IrExp) && IsBroadcastSwizzle(inst->In(1).swizzle);
   return isScalar ? FindFirstWrittenChannel(RemoveOneZeroes(inst->mask)) : WrittenChannel(inst->mask);

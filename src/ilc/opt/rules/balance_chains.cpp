@@ -151,7 +151,7 @@ class ChainBalancer {
     }
   }
 
-  // Its place in the block, 0 if it is there from the start.
+  // The place in the block where the leaf is computed, 0 if it is there from the start.
   uint32_t OrderOf(const Leaf& leaf) const {
     return leaf.def && leaf.def->block == root_->block ? leaf.def->order : 0;
   }

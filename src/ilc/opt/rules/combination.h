@@ -34,7 +34,7 @@ class Combination {
   // The numbers between which a term lies for sure, if it is none of those that IEEE mode has to keep:
   // neither a NaN nor one that the chip may flush. False: it may be one.
   bool FindSureRange(const Term& term, FloatRange* range) const;
-  // Then its operation is saved when this one does its work.
+  // Whether nobody else reads the term. Its operation is saved, then, when this one does its work.
   bool IsReadOnce(const Term& term) const;
   // Whether sums may be grouped anew, and zeros lose their sign.
   bool IsFast() const { return !e.precise && cfg->compiler->OptFlagIsOn(sc::SCFLAG_NO_IEEE); }

@@ -12,7 +12,7 @@ Term Number(uint32_t bits) { return Term::OfBits(bits); }
 
 // ---- constants ----
 
-// Then x shouldn't live on for the sake of x + 8, which x + 4 can give as well.
+// With few registers, x shouldn't live on for the sake of x + 8, which x + 4 can give as well.
 bool HasFewRegisters(const CFG* cfg) {
   constexpr int32_t kFew = 8;
   return cfg->chip->Registers(cfg).temps <= kFew;

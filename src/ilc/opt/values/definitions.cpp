@@ -14,7 +14,7 @@ Range Checked(int64_t least, int64_t most) {
 Range Around(std::initializer_list<int64_t> numbers) { return Checked(std::min(numbers), std::max(numbers)); }
 Range Union(const Range& a, const Range& b) { return {std::min(a.least, b.least), std::max(a.most, b.most)}; }
 
-// Neither operand has a bit above its sign that the other lacks.
+// The result fits into as many bits as both operands do, signs included.
 Range OfBitwise(const Range& a, const Range& b) {
   int bits = 1;
   while (!a.LiesIn(Range::OfSigned(bits)) || !b.LiesIn(Range::OfSigned(bits))) ++bits;

@@ -149,7 +149,7 @@ class WaveBases {
            (reader->LoopDepth() == 0 || source.last->block->LoopDepth() < reader->LoopDepth());
   }
 
-  // One that the loop changes.
+  // Whether the value is an offset that all lanes share, but the loop changes it.
   bool IsScalarOffset(const Wide& value, const SCBlock* reader) {
     return reader->LoopDepth() > 0 && value.lo.reg && value.lo.reg->kind == SCREG_STEMP && !value.hi.reg &&
            value.hi.value == 0 && scalars_.Find(value.lo, reader).isShared;

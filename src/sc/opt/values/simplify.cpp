@@ -42,7 +42,7 @@ bool Simplifier::TrySimplifyCMov(SCInst* inst) {
   return true;
 }
 
-// Such a merge puts the first pieces of one register together as they were.
+// A merge is useless if it puts the first pieces of one register together as they were.
 bool Simplifier::TryRemoveUselessMerge(SCInst* inst) {
   if (!inst->Is(op::merge) || inst->NumSrcs() < 2) return false;
   SCOperand* whole = inst->GetSrcOperand(0);

@@ -56,7 +56,7 @@ class Bytes {
 
 // The first and the second source of the new instruction.
 constexpr Bytes kA = Bytes::First(), kB = Bytes::Second();
-// One that it no longer reads.
+// A source that the new instruction no longer reads.
 Bytes Dropped() { return Bytes::Constant(~0u); }
 
 bool Always(const MatchState&) { return true; }
