@@ -147,7 +147,7 @@ void storeOlder(uint8_t* record, SCShaderStage stage, const PEMabiProgramInfo& i
     store(record, kOlderPixelFields, info);
 }
 
-// ---- the PD family and those after it ----
+// ---- the PD family ----
 
 constexpr uint32_t kUserElementCount = 0x80001000;  // the address that tells it
 constexpr uint32_t kMostUserElements = 1024;
