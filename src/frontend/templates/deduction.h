@@ -14,8 +14,8 @@ namespace fe {
 struct a_call;
 
 // The instance with which the template might take the call. Null if an argument can't be deduced, if two
-// deductions disagree, or if the arguments don't suit the declaration. It may suit them only because values lie
-// in no address space, as `T f(T*, T)` does where T is `global int`.
+// deductions disagree, or if the arguments don't suit the declaration. It may suit them only because values
+// lie in no address space, as `T f(T*, T)` does where T is `global int`.
 a_symbol* function_for_call(a_template& templ, const a_call& call, bool& leaves_out_space);
 
 // The one that the template arguments of `f<int>` tell alone, or null.

@@ -55,7 +55,8 @@ TEST(Peephole, ChoosesWhatGainsMost) {
        {"vt4 = v_alignbit_b32 vt1, vt1, #25"},
        {"vt2", "vt3"}},
       {"a rotation of which a mask leaves one shift",
-       "vt2 = v_lshl_b32 vt1, #7\nvt3 = v_lshr_b32 vt1, #25\nvt4 = v_or_b32 vt2, vt3\nvt5 = v_and_b32 vt4, #127",
+       "vt2 = v_lshl_b32 vt1, #7\nvt3 = v_lshr_b32 vt1, #25\n"
+       "vt4 = v_or_b32 vt2, vt3\nvt5 = v_and_b32 vt4, #127",
        {},
        {"v_alignbit_b32"}},
       {"a rotation in scalar registers",

@@ -16,8 +16,7 @@ SCBlock* BlockCopier::CopyOf(const SCBlock* block) const {
 SCOperand* BlockCopier::CopyOf(SCOperand* operand) const {
   const SCInst* def = operand->Def();
   if (!def || !def->block || !CopyOf(def->block)) return operand;
-  return insts_[def->id]->GetDstOperand(
-      static_cast<uint32_t>(def->Dsts().Find(operand)));
+  return insts_[def->id]->GetDstOperand(static_cast<uint32_t>(def->Dsts().Find(operand)));
 }
 
 SCBlock* BlockCopier::CopyLoopBody(SCBlock* after, const SCBlock* first, const SCBlock* last) {
