@@ -47,6 +47,9 @@ const char* error_text(an_error_code code) {
     return text;
 #define MESSAGE(number, name, severity, strict, text) PHRASE(number, name, text)
 #include "frontend/diag/messages.def"
+#define RESERVED(number, name) case number:  // no message may have it
+#include "frontend/diag/reserved_tags.def"
+    break;
   }
   return error_text(ec_no_error);
 }
