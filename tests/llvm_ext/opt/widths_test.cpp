@@ -19,6 +19,9 @@ TEST(Widths, AreThoseThatNumbersNeed) {
   const std::string sum = with(with(element, "mul", "add"), "TYPE", "i32");
   const std::string neighbour =
       "%a = zext i32 %i to i64\n%n = add i64 %a, 1\n%b = sext i32 %j to i64\n%r = urem i64 %n, %b";
+  const std::string used = neighbour + R"(
+    BETWEEN%q = getelementptr i32, i32 addrspace(1)* null, i64 %a
+    %e = load i32, i32 addrspace(1)* %q)";
   const std::string conversion =
       "%w = zext <2 x i32> %v to <2 x i64>\n%r = uitofp <2 x i64> %w to <2 x float>";
   const struct {
@@ -39,6 +42,8 @@ TEST(Widths, AreThoseThatNumbersNeed) {
       {neighbour, "urem i32"},
       {with(neighbour, "sext", "zext"), "urem i32"},
       {with(neighbour, "%a, 1", "%a, 2"), "urem i64"},
+      {with(used, "BETWEEN", ""), "add i32 %2, 1"},
+      {with(used, "BETWEEN", "call void (...) @use()\n"), "= call i32 @llvm.umin"},
       {conversion, "uitofp <2 x i32>"},
       {with(element, "TYPE", "i32"), "mul i32 %i, %j"},
       {with(element, "TYPE", "i16"), "mul i64"},
