@@ -8,6 +8,7 @@
 #include "llvm/IR/Operator.h"
 #include "llvm/Transforms/Utils/BasicBlockUtils.h"
 #include "llvm/Transforms/Utils/Local.h"
+#include "llvm_ext/llvm_changes/chosen_elements.h"
 #include "llvm_ext/llvm_changes/passes.h"
 #include "llvm_ext/support/pass.h"
 
@@ -207,7 +208,7 @@ bool nameElements(Function& function) {
       array.moveStores();
       changed = true;
     }
-  return changed;
+  return chooseElements(function) || changed;  // those that no way names
 }
 
 }  // namespace

@@ -79,10 +79,10 @@ TEST(Copies, ByWayOfAVariableTakeRegisters) {
   EXPECT_EQ(target[2], 11);
 }
 
-// A store writes element 0, 2 or 3, as the way to it says.
+// A store writes element 0, 2 or 3, as the way to it says. All work-items of a kernel share its arguments.
 TEST(Insertions, NameTheirElementsWhereNothingStandsOnTheWay) {
   const std::string text = R"(declare void @llvm.lifetime.start.p0i8(i64, i8*)
-    define i32 @f(i32 %v, i32 %way) {
+    define i32 @__OpenCL_f_kernel(i32 %v, i32 %way) {
     entry:
       %t = alloca [4 x i32]
       %bytes = bitcast [4 x i32]* %t to i8*
@@ -135,9 +135,68 @@ TEST(Insertions, NameTheirElementsWhereNothingStandsOnTheWay) {
     const std::string source = with(with(with(text, "INNER", inner), "MEET", meet), "VALUE", value);
     Program before(source), program(source);
     EXPECT_EQ(program.run("kiv-name-elements sroa").count("alloca") == 0, isNamed) << program.text();
-    auto *const expected = before.function<int(int, int)>("f"), *const f =
-                                                                    program.function<int(int, int)>("f");
+    constexpr const char* kName = "__OpenCL_f_kernel";
+    auto* const expected = before.function<int(int, int)>(kName);
+    auto* const f = program.function<int(int, int)>(kName);
     for (const int way : {0, 1, 2}) EXPECT_EQ(f(50, way), expected(50, way)) << source << way;
+  }
+}
+
+// What data choose is compared with each element, unless an element may be something else, or comparing would
+// cost more than it saves.
+TEST(Choices, BecomeSelectionsOfFewElements) {
+  const std::string text = R"(
+    define i32 @NAME(i32 %x, i32 %v) {
+    entry:
+      %t = alloca [SIZE x i32]
+      %known = getelementptr [SIZE x i32], [SIZE x i32]* %t, i64 0, i64 1
+      %wide = zext i32 %x to i64
+      %at = getelementptr [SIZE x i32], [SIZE x i32]* %t, i64 0, i64 %wide
+      store [SIZE x i32] zeroinitializer, [SIZE x i32]* %t
+      store i32 FIRST, i32* %known
+      switch i32 %v, label %end [i32 5, label %meet
+                                 i32 6, label %meet
+                                 i32 7, label %other]
+    other:
+      br label %meet
+    meet:
+      %where = phi i32* [%at, %entry], [%at, %entry], [%known, %other]
+      %old = load i32, i32* %where
+      CHANGE
+      br label %end
+    end:
+      %chosen = load i32, i32* %at
+      %other1 = load i32, i32* %known
+      %tenfold = mul i32 %chosen, 100
+      %r = add i32 %tenfold, %other1
+      ret i32 %r
+    })";
+  constexpr const char *kFunction = "f", *kKernel = "__OpenCL_f_kernel";
+  const struct {
+    const char *name, *size, *first, *change;
+    bool isSelected;
+  } cases[] = {
+      {kFunction, "4", "%v", "%new = add nsw i32 %old, 1 store i32 %new, i32* %where", true},
+      {kFunction, "4", "3", "%new = mul i32 %old, %old store i32 %new, i32* %where", true},
+      {kFunction, "4", "%v", "store i32 9, i32* %known %new = add i32 %old, 7 store i32 %new, i32* %where",
+       true},
+      {kFunction, "4", "%v", "%new = sub i32 %v, %old store i32 %new, i32* %where", true},
+      {kFunction, "16", "%v", "", true},
+      {kFunction, "16", "3", "", false},
+      {kFunction, "17", "%v", "", false},
+      {kFunction, "9", "%v", "store i32 %v, i32* %where", false},
+      {kFunction, "4", "%v", "store volatile i32 %v, i32* %where", false},
+      {kKernel, "4", "%v", "store i32 %v, i32* %where", false},
+  };
+  for (const auto& [name, size, first, change, isSelected] : cases) {
+    const std::string source =
+        with(with(with(with(text, "NAME", name), "SIZE", size), "FIRST", first), "CHANGE", change);
+    Program before(source), program(source);
+    EXPECT_EQ(program.run("kiv-name-elements sroa").count("alloca") == 0, isSelected) << program.text();
+    auto* const expected = before.function<int(int, int)>(name);
+    auto* const f = program.function<int(int, int)>(name);
+    for (const int x : {0, 1, 3})
+      for (const int v : {4, 5, 6, 7}) EXPECT_EQ(f(x, v), expected(x, v)) << source << x << v;
   }
 }
 
