@@ -202,16 +202,24 @@ bool onlyAccesses(const Instruction& address) {
   });
 }
 
+constexpr unsigned kWord = 32;
+
+// Whether 32 bits without a sign hold a number of 64 bits.
+bool isWord(const Instruction& place, const Value& value) {
+  return computeKnownBits(&value, place.getModule()->getDataLayout()).countMinLeadingZeros() >= kWord;
+}
+
 // A sum or product of 64 bits whose terms were extended to that, in the 32 bits that they had.
 class NarrowSum {
  public:
   explicit NarrowSum(Instruction& reader) : builder_(&reader) {}
 
-  // A mere sum is dear only where a term has a sign. And in a loop, the scalar unit may add what all
-  // work-items share, as a pointer.
+  // A mere sum is dear only where a term has a sign or is shifted to the right. And in a loop, the scalar
+  // unit may add what all work-items share, as a pointer.
   bool isWorthIt(const Value& value, function_ref<bool()> isInLoop) {
     const auto isSum = m_CombineOr(m_Add(m_Value(), m_Value()), m_Sub(m_Value(), m_Value()));
-    return isMadeOfWords(value, 0) && (hasProduct_ || (hasSign_ && match(&value, isSum) && !isInLoop()));
+    return isMadeOfWords(value, 0) &&
+           (hasProduct_ || ((hasQuotient_ || (hasSign_ && match(&value, isSum))) && !isInLoop()));
   }
 
   Value* narrow(Value* value) {
@@ -227,26 +235,30 @@ class NarrowSum {
 
  private:
   bool isMadeOfWords(const Value& value, unsigned depth) {
-    constexpr unsigned kDeepest = 6, kWord = 32;
+    constexpr unsigned kDeepest = 6;
     const APInt* number = nullptr;
-    if (match(&value, m_APInt(number))) return number->isSignedIntN(kWord);
+    if (match(&value, m_APInt(number))) return number->isSignedIntN(kWord) || number->isIntN(kWord);
     const auto* const operation = dyn_cast<Instruction>(&value);
     if (!operation || depth > kDeepest) return false;
     hasSign_ |= isa<SExtInst>(operation);
     if (isa<ZExtInst, SExtInst>(operation))
       return operation->getOperand(0)->getType()->getIntegerBitWidth() <= kWord;
+    // All else needs only the lowest bits of its terms.
+    const bool isQuotient = match(operation, m_LShr(m_Value(), m_APInt(number))) && number->ult(kWord) &&
+                            isWord(*operation, *operation->getOperand(0));
     const bool isShift = match(operation, m_Shl(m_Value(), m_APInt(number))) && number->ult(kWord);
-    if (!isShift &&
+    if (!isQuotient && !isShift && !operation->isBitwiseLogicOp() &&
         !match(operation, m_CombineOr(m_CombineOr(m_Add(m_Value(), m_Value()), m_Sub(m_Value(), m_Value())),
                                       m_Mul(m_Value(), m_Value()))))
       return false;
+    hasQuotient_ |= isQuotient;
     hasProduct_ |= operation->getOpcode() == Instruction::Mul && !isa<Constant>(operation->getOperand(1));
     return isMadeOfWords(*operation->getOperand(0), depth + 1) &&
            isMadeOfWords(*operation->getOperand(1), depth + 1);
   }
 
   IRBuilder<> builder_;
-  bool hasProduct_ = false, hasSign_ = false;
+  bool hasProduct_ = false, hasQuotient_ = false, hasSign_ = false;
 };
 
 // In memory with addresses of 64 bits.
@@ -271,7 +283,8 @@ bool narrowIndex(GetElementPtrInst& address, LoopsOnDemand& loops) {
   if (!narrowing.isWorthIt(*sum, [&] { return loops.loopOf(address) != nullptr; }) || !onlyAccesses(address))
     return false;
   IRBuilder<> builder(&address);
-  Value* index = builder.CreateSExt(narrowing.narrow(sum), old->getType());
+  const bool hasSign = !isWord(address, *sum);
+  Value* index = builder.CreateIntCast(narrowing.narrow(sum), old->getType(), hasSign);
   if (adds) index = builder.CreateAdd(index, builder.getInt(*constant));
   address.setOperand(1, index);
   RecursivelyDeleteTriviallyDeadInstructions(old);
@@ -355,10 +368,7 @@ Value* narrowComparison(ICmpInst& comparison, bool isGpu) {
 Value* narrowConversion(Instruction& conversion) {
   if (!isa<UIToFPInst, SIToFPInst>(conversion)) return nullptr;
   Value* const number = conversion.getOperand(0);
-  constexpr unsigned kWord = 32;
-  if (!number->getType()->isIntOrIntVectorTy(2 * kWord) ||
-      computeKnownBits(number, conversion.getModule()->getDataLayout()).countMinLeadingZeros() < kWord)
-    return nullptr;
+  if (!number->getType()->isIntOrIntVectorTy(2 * kWord) || !isWord(conversion, *number)) return nullptr;
   IRBuilder<> builder(&conversion);
   return builder.CreateUIToFP(builder.CreateTrunc(number, number->getType()->getWithNewBitWidth(kWord)),
                               conversion.getType());
@@ -369,40 +379,35 @@ Value* narrowConversion(Instruction& conversion) {
 // `get_global_id(0) / n` with an `int n` has 64 bits, as n was extended by its sign. If it is negative, that
 // made it larger than every number of 32 bits.
 Value* narrowQuotient(Instruction& division) {
-  constexpr unsigned kWord = 32;
   const bool isQuotient = division.getOpcode() == Instruction::UDiv;
   if ((!isQuotient && division.getOpcode() != Instruction::URem) ||
       !division.getType()->isIntegerTy(2 * kWord))
     return nullptr;
-  const DataLayout& layout = division.getModule()->getDataLayout();
   Value *const dividend = division.getOperand(0), *const divisor = division.getOperand(1);
-  if (isa<Constant>(divisor) || ComputeNumSignBits(divisor, layout) <= kWord ||
-      computeKnownBits(dividend, layout).countMinLeadingZeros() < kWord)
+  const bool hasSign = !isWord(division, *divisor);
+  if (isa<Constant>(divisor) || !isWord(division, *dividend) ||
+      (hasSign && ComputeNumSignBits(divisor, division.getModule()->getDataLayout()) <= kWord))
     return nullptr;
   IRBuilder<> builder(&division);
   Value* const a = builder.CreateTrunc(dividend, builder.getInt32Ty());
   Value* const b = builder.CreateTrunc(divisor, builder.getInt32Ty());
-  Value* const whole = isQuotient ? builder.CreateUDiv(a, b) : builder.CreateURem(a, b);
-  Value* const ofNegative = isQuotient ? builder.getInt32(0) : a;
-  return builder.CreateZExt(
-      builder.CreateSelect(builder.CreateICmpSLT(b, builder.getInt32(0)), ofNegative, whole),
-      division.getType());
+  Value* result = isQuotient ? builder.CreateUDiv(a, b) : builder.CreateURem(a, b);
+  if (hasSign)
+    result = builder.CreateSelect(builder.CreateICmpSLT(b, builder.getInt32(0)),
+                                  isQuotient ? builder.getInt32(0) : a, result);
+  return builder.CreateZExt(result, division.getType());
 }
 
 // `(x + 1) % n` with a `size_t x`, as for neighbours on a ring. Only the sum may have more than 32 bits.
 Value* narrowRingStep(Instruction& remainder) {
-  constexpr unsigned kWord = 32;
   Value* x = nullptr;
   if (!match(&remainder, m_URem(m_Add(m_Value(x), m_One()), m_Value())) ||
       !remainder.getType()->isIntegerTy(2 * kWord))
     return nullptr;
   Value *const sum = remainder.getOperand(0), *const divisor = remainder.getOperand(1);
-  const DataLayout& layout = remainder.getModule()->getDataLayout();
-  const auto isWord = [&](const Value* value) {
-    return computeKnownBits(value, layout).countMinLeadingZeros() >= kWord;
-  };
-  const bool hasSign = !isWord(divisor);
-  if (isa<Constant>(divisor) || !isWord(x) || (hasSign && ComputeNumSignBits(divisor, layout) <= kWord))
+  const bool hasSign = !isWord(remainder, *divisor);
+  if (isa<Constant>(divisor) || !isWord(remainder, *x) ||
+      (hasSign && ComputeNumSignBits(divisor, remainder.getModule()->getDataLayout()) <= kWord))
     return nullptr;
   IRBuilder<> builder(&remainder);
   Type* const word = builder.getInt32Ty();

@@ -17,6 +17,12 @@ TEST(Widths, AreThoseThatNumbersNeed) {
     %q = getelementptr TYPE, TYPE addrspace(1)* null, i64 %n
     %r = load TYPE, TYPE addrspace(1)* %q)";
   const std::string sum = with(with(element, "mul", "add"), "TYPE", "i32");
+  const std::string shifted = R"(%a = zext i32 %i to i64
+    %b = and i64 %a, 255
+    %m = lshr i64 %a, 4
+    %n = add i64 %m, %b
+    %q = getelementptr i32, i32 addrspace(1)* null, i64 %n
+    %r = load i32, i32 addrspace(1)* %q)";
   const std::string neighbour =
       "%a = zext i32 %i to i64\n%n = add i64 %a, 1\n%b = sext i32 %j to i64\n%r = urem i64 %n, %b";
   const std::string used = neighbour + R"(
@@ -29,7 +35,7 @@ TEST(Widths, AreThoseThatNumbersNeed) {
     const char* result;
   } cases[] = {
       {quotient, "udiv i32"},
-      {with(quotient, "sext", "zext"), "udiv i64"},
+      {with(quotient, "sext", "zext"), "udiv i32"},
       {with(quotient, "zext i32 %i to i64", "add i64 1, 4294967295"), "udiv i64"},
       {remainder, "and i32 %n"},
       {with(remainder, "urem", "srem"), "and i32 %n"},
@@ -45,6 +51,9 @@ TEST(Widths, AreThoseThatNumbersNeed) {
       {with(used, "BETWEEN", ""), "add i32 %2, 1"},
       {with(used, "BETWEEN", "call void (...) @use()\n"), "= call i32 @llvm.umin"},
       {conversion, "uitofp <2 x i32>"},
+      {shifted, "lshr i32 %i, 4"},
+      {with(shifted, "i64 %a, 4", "i64 %b, 4"), "lshr i32"},
+      {with(shifted, "lshr i64 %a", "ashr i64 %a"), "add i64"},
       {with(element, "TYPE", "i32"), "mul i32 %i, %j"},
       {with(element, "TYPE", "i16"), "mul i64"},
       {sum, "add i32 %i, %j"},
