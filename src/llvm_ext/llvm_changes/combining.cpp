@@ -319,6 +319,28 @@ bool isIndexBehind(const Instruction& place, const Value& index) {
   });
 }
 
+// The dimension in which `query` asks for something of the grid.
+const Value* dimensionOf(const Value* number, StringRef query) {
+  const auto* const call = dyn_cast<CallInst>(number);
+  const Function* const callee = call ? call->getCalledFunction() : nullptr;
+  return callee && callee->getName() == query ? call->getArgOperand(0) : nullptr;
+}
+
+// `get_group_id(0) * get_local_size(0) + get_local_id(0)` lies in the grid, whose size has 32 bits.
+Value* narrowGridPlace(Instruction& sum) {
+  Value *group = nullptr, *size = nullptr, *item = nullptr;
+  if (!sum.getType()->isIntegerTy(2 * kWord) ||
+      !match(&sum, m_c_Add(m_Mul(m_ZExt(m_Value(group)), m_ZExt(m_Value(size))), m_ZExt(m_Value(item)))))
+    return nullptr;
+  if (!dimensionOf(group, "__hsail_get_group_id")) std::swap(group, size);
+  const Value* const dimension = dimensionOf(group, "__hsail_get_group_id");
+  if (!dimension || dimension != dimensionOf(size, "__hsail_get_local_size") ||
+      dimension != dimensionOf(item, "__hsail_get_local_id"))
+    return nullptr;
+  IRBuilder<> builder(&sum);
+  return builder.CreateZExt(builder.CreateNUWAdd(builder.CreateNUWMul(group, size), item), sum.getType());
+}
+
 // ---- Comparisons ----
 
 bool provablyNonNegative(const Value* value, unsigned depth, SmallPtrSetImpl<const Value*>& visited) {
@@ -589,6 +611,8 @@ bool combine(Function& function) {
   ReciprocalSharing sharing(loops);
   return rewriteInstructions(function,
                              [&](Instruction& instruction) -> Value* {
+                               if (Value* const narrow = hook.IsGPU ? narrowGridPlace(instruction) : nullptr)
+                                 return narrow;
                                if (auto* comparison = dyn_cast<ICmpInst>(&instruction))
                                  return narrowComparison(*comparison, hook.IsGPU);
                                if (Value* const narrow = hook.IsGPU ? narrowConversion(instruction) : nullptr)

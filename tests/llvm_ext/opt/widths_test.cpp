@@ -28,8 +28,19 @@ TEST(Widths, AreThoseThatNumbersNeed) {
   const std::string used = neighbour + R"(
     BETWEEN%q = getelementptr i32, i32 addrspace(1)* null, i64 %a
     %e = load i32, i32 addrspace(1)* %q)";
+  const std::string place = R"(%g = call i32 @__hsail_get_group_id(i32 0)
+    %s = call i32 @__hsail_get_local_size(i32 0)
+    %l = call i32 @__hsail_get_local_id(i32 0)
+    %a = zext i32 %g to i64
+    %b = zext i32 %s to i64
+    %m = mul i64 %b, %a
+    %d = zext i32 %l to i64
+    %n = add i64 %m, %d)";
   const std::string conversion =
       "%w = zext <2 x i32> %v to <2 x i64>\n%r = uitofp <2 x i64> %w to <2 x float>";
+  const std::string queries =
+      "declare i32 @__hsail_get_group_id(i32)\ndeclare i32 @__hsail_get_local_size(i32)\n"
+      "declare i32 @__hsail_get_local_id(i32)\n";
   const struct {
     std::string body;
     const char* result;
@@ -54,6 +65,8 @@ TEST(Widths, AreThoseThatNumbersNeed) {
       {shifted, "lshr i32 %i, 4"},
       {with(shifted, "i64 %a, 4", "i64 %b, 4"), "lshr i32"},
       {with(shifted, "lshr i64 %a", "ashr i64 %a"), "add i64"},
+      {place, "add nuw i32"},
+      {with(place, "local_id(i32 0)", "local_id(i32 1)"), "add i64"},
       {with(element, "TYPE", "i32"), "mul i32 %i, %j"},
       {with(element, "TYPE", "i16"), "mul i64"},
       {with(element, "TYPE", "i32") + "\n%t = icmp eq i64 %m, 5", "add i64 %m, 3"},
@@ -64,7 +77,8 @@ TEST(Widths, AreThoseThatNumbersNeed) {
       {with(element, "TYPE", "i32") + "\ncall void (...) @use(i32 addrspace(1)* %q)", "mul i64"},
   };
   for (const auto& [body, result] : cases) {
-    Program program("declare void @use(...)\ndefine void @f(i32 %i, i32 %j, i1 %c, <2 x i32> %v) {\n" + body +
+    Program program(queries +
+                    "declare void @use(...)\ndefine void @f(i32 %i, i32 %j, i1 %c, <2 x i32> %v) {\n" + body +
                     "\nret void\n}");
     program.hook.IsGPU = true;
     EXPECT_EQ(program.run("kiv-instcombine").count(result), 1u) << program.text();
