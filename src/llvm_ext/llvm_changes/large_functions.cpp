@@ -26,6 +26,24 @@ bool countsEarly(const BasicBlock& block, const LoopInfo& loops) {
          });
 }
 
+// Whether a loop ends by a test of a number that its body makes in several ways. For one of them the answer
+// may be known. Without the test these lanes would come back to the loop's start by a way of their own, and a
+// wave would sort its lanes in each round. A constant among them is worth more: then a flag goes away.
+bool testsAtEnd(const BasicBlock& block, const LoopInfo& loops) {
+  const Loop* const loop = loops.getLoopFor(&block);
+  const BasicBlock* const latch = loop ? loop->getLoopLatch() : nullptr;
+  const auto* const branch = dyn_cast<BranchInst>(block.getTerminator());
+  if (!latch || loop->getHeader() == &block || !loop->isLoopExiting(&block) || !branch ||
+      (latch != &block && (latch->getSinglePredecessor() != &block || latch->sizeWithoutDebug() > 1)))
+    return false;
+  const auto* const test = dyn_cast<ICmpInst>(branch->getCondition());
+  return test && any_of(test->operand_values(), [&](const Value* value) {
+           const auto* const phi = dyn_cast<PHINode>(value);
+           return phi && phi->getParent() == &block &&
+                  none_of(phi->incoming_values(), [](const Use& each) { return isa<Constant>(each); });
+         });
+}
+
 // A block with a call that must stay single is the end of every thread. In a copy for the first round the
 // next count would be a constant, and the loop have no counter any more.
 bool limitThreads(Function& function) {
@@ -34,7 +52,8 @@ bool limitThreads(Function& function) {
   SmallVector<BasicBlock*, 16> ends;
   size_t count = 0;
   for (BasicBlock* block : ReversePostOrderTraversal<Function*>(&function))
-    if (++count % kLongestThread == 0 || countsEarly(*block, *loops)) ends.push_back(block);
+    if (++count % kLongestThread == 0 || countsEarly(*block, *loops) || testsAtEnd(*block, *loops))
+      ends.push_back(block);
   if (ends.empty()) return false;
   Function* const end = Intrinsic::getDeclaration(function.getParent(), Intrinsic::sideeffect);
   for (BasicBlock* block : ends) CallInst::Create(end, "", block->getTerminator())->setConvergent();
