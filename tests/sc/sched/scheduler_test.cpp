@@ -5,6 +5,7 @@
 #include <sstream>
 
 #include "kcl_shader.h"
+#include "sc/analysis/dominators.h"
 #include "sc/emit/stage_info.h"
 #include "sc/interp.h"
 #include "sc/ir/parse.h"
@@ -192,6 +193,37 @@ TEST(Scheduler, PutsMergesBeforeTheirFirstReader) {
             "vt3:16 = merge vt2:8, vt2:8\n"
             "vt5 = v_not_b32 vt3[4:4]\n"
             "vt6:8 = merge vt4, vt5\n");
+}
+
+// Lanes that leave take the old number along. Those that stay make the next one, unless others read that,
+// too.
+TEST(Scheduler, MakesTheNextCountBehindTheBreak) {
+  const auto blockOfNext = [](const std::string& limited) {
+    TestCompiler c;
+    SCCFG* cfg = ParseIR(*c.get(), R"(
+      B0 -> B1
+        v2 = sys_input
+      B1 (B0, B5) -> B2  loop footer B5 exit B6
+        vt1 = phi #0, vt2
+      B2 (B1) -> B3, B4  break_if stay B4
+        vt2 = v_add_i32 vt1, #1
+        b1 = v_cmp_u32.gt )" + limited +
+                                       R"(, v2
+        if_th_bit1 b1
+      B3 (B2) -> B6
+      B4 (B2) -> B5
+      B5 (B4) -> B1
+      B6 (B3)
+        ds_write_b32 v2, vt1)");
+    FindDominators(cfg);
+    ReadPhisEarly(cfg);
+    for (const SCBlock* block : cfg->blocks)
+      for (const SCInst* inst : block->insts)
+        if (inst->Is(op::v_add_i32)) return block->id;
+    return 0u;
+  };
+  EXPECT_EQ(blockOfNext("vt1"), 5u);
+  EXPECT_EQ(blockOfNext("vt2"), 2u);
 }
 
 // Most values that are live at a time, as far as the block reads them.
