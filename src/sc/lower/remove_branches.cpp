@@ -199,11 +199,47 @@ class BranchRemover {
     }
     if (IsNamed(block, next)) return false;
     if (branch->Is(op::s_branch)) return Empty(next);  // nobody comes there
-    SCInst* jump = GetFirstCode(next);
+    SCInst* jump = next->GetCFInst();
     if (!jump || !jump->Is(op::s_branch)) return false;
     // Over a jump to where the other path goes on: the opposite branch does the same.
     if (!next->Next() || !IsBetween(TargetOf(branch), next, FindNextCode(next))) return false;
+    if (GetFirstCode(next) != jump && !CanRunFirst(next, branch)) return false;
+    for (SCInst* inst = next->GetFirstAfterPhis(); inst != jump; inst = next->GetFirstAfterPhis()) {
+      next->Remove(inst);
+      block->InsertBefore(branch, inst);
+    }
     Invert(branch, jump);
+    return true;
+  }
+
+  // A loop's lanes that stay often make a few values for the next iteration. When none is left this does
+  // nothing, so it may stand in front of the branch that asks for that.
+  static bool CanRunFirst(const SCBlock* block, const SCInst* branch) {
+    constexpr int kMostInsts = 4;
+    if (!branch->Is(op::s_cbranch_execz)) return false;
+    int count = 0;
+    bool writesVcc = false;
+    for (const SCInst* inst = GetFirstCode(block); !inst->IsCF(); inst = inst->Next()) {
+      if (inst->Is(op::merge, op::mem_merge)) continue;
+      if (!inst->IsVector() || !inst->IsAlu() || WritesExec(inst) || ++count > kMostInsts) return false;
+      if (inst->Is(op::v_writelane_b32)) return false;  // a spilled scalar
+      for (const SCOperand* result : inst->Dsts())
+        if (result && !result->IsVector() && result->kind != SCREG_VCC) return false;
+      writesVcc |= inst->WritesVCC();
+    }
+    return !writesVcc || !MayReadVcc(TargetOf(branch));
+  }
+
+  // Whether the code that begins there may want what VCC has.
+  static bool MayReadVcc(const SCBlock* block) {
+    constexpr int kMostBlocks = 8;
+    for (int i = 0; block && i < kMostBlocks; ++i, block = block->Next()) {
+      for (const SCInst* inst = GetFirstCode(block); inst; inst = inst->Next()) {
+        if (inst->ReadsVCC() || HidesRegisters(inst)) return true;
+        if (inst->WritesVCC() || inst->Is(op::s_endpgm)) return false;
+      }
+      if (block->GetCFInst()) return true;
+    }
     return true;
   }
 

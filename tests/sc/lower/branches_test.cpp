@@ -356,6 +356,81 @@ B3: exec = s_mov_b64 s4:8
   CheckCases(RemoveBranches, kCases);
 }
 
+TEST(BranchRemoval, HandsValuesOnBeforeTheBranchBack) {
+  static constexpr Case kCases[] = {
+      {"nobody wants VCC behind the loop", R"(
+    B0 -> B1
+    B1 -> B2, B3
+      exec = s_andn2_b64 exec, s4:8
+      s_cbranch_execz B3, exec
+    B2 -> B1
+      v1 = v_add_i32 v1, #1
+      s_branch B1
+    B3
+      exec = s_mov_b64 s6:8
+      vcc = v_cmp_u32.lt v1, #9
+      v2 = v_cndmask_b32 vcc, #0, #1
+      s_endpgm #0)",
+       R"(
+B0:
+B1: exec = s_andn2_b64 exec, s4:8; v1 = v_add_i32 v1, #1; s_cbranch_execnz B1, exec
+B2:
+B3: exec = s_mov_b64 s6:8; vcc = v_cmp_u32.lt v1, #9; v2 = v_cndmask_b32 vcc, #0, #1; s_endpgm #0
+)"},
+      {"somebody does", R"(
+    B0 -> B1
+    B1 -> B2, B3
+      exec = s_andn2_b64 exec, s4:8
+      s_cbranch_execz B3, exec
+    B2 -> B1
+      v1 = v_add_i32 v1, #1
+      s_branch B1
+    B3
+      exec = s_mov_b64 s6:8
+      v2 = v_cndmask_b32 vcc, #0, #1
+      s_endpgm #0)",
+       R"(
+B0:
+B1: exec = s_andn2_b64 exec, s4:8; s_cbranch_execz B3, exec
+B2: v1 = v_add_i32 v1, #1; s_branch B1
+B3: exec = s_mov_b64 s6:8; v2 = v_cndmask_b32 vcc, #0, #1; s_endpgm #0
+)"},
+      {"a scalar register would be written", R"(
+    B0 -> B1
+    B1 -> B2, B3
+      exec = s_andn2_b64 exec, s4:8
+      s_cbranch_execz B3, exec
+    B2 -> B1
+      s8 = v_readfirstlane_b32 v1
+      s_branch B1
+    B3
+      s_endpgm #0)",
+       R"(
+B0:
+B1: exec = s_andn2_b64 exec, s4:8; s_cbranch_execz B3, exec
+B2: s8 = v_readfirstlane_b32 v1; s_branch B1
+B3: s_endpgm #0
+)"},
+      {"a scalar value is spilled", R"(
+    B0 -> B1
+    B1 -> B2, B3
+      exec = s_andn2_b64 exec, s4:8
+      s_cbranch_execz B3, exec
+    B2 -> B1
+      v9 = v_writelane_b32 s8, #1
+      s_branch B1
+    B3
+      s_endpgm #0)",
+       R"(
+B0:
+B1: exec = s_andn2_b64 exec, s4:8; s_cbranch_execz B3, exec
+B2: v9 = v_writelane_b32 s8, #1; s_branch B1
+B3: s_endpgm #0
+)"},
+  };
+  CheckCases(RemoveBranches, kCases);
+}
+
 TEST(Constants, ComeFirstWhereTheOthersOverwriteThem) {
   static constexpr Case kCases[] = {
       {"a value or a constant, twice", R"(
