@@ -149,6 +149,14 @@ kernel void sha1(global const uint* message, global uint* digest) {
   own[0] = a, own[1] = b, own[2] = c, own[3] = d, own[4] = e;
 }
 
+kernel void text_length(global const uchar* text, global int* lengths) {
+  int item = get_global_id(0);
+  global const uchar* own = text + item * 200;
+  int n;
+  for (n = 0; n < 200; n++) if (own[n] == 'e') break;
+  lengths[item] = n;
+}
+
 kernel void nearest(global const float4* points, constant float4* centres, global int* labels, int count) {
   int item = get_global_id(0);
   float4 point = points[item];

@@ -198,6 +198,18 @@ double runHash(wave::Executable& program, int) {
   return program.instructions;
 }
 
+double runTextLength(wave::Executable& program, int length) {
+  std::vector<uint8_t> text(200 * kLanes, 'a');
+  std::vector<int> lengths(kLanes), expected(kLanes);
+  for (uint32_t item = 0; item < kLanes; ++item) {
+    expected[item] = item % 8 == 0 ? length : static_cast<int>(item) % length;
+    text[200 * item + expected[item]] = 'e';
+  }
+  program.run("text_length", {{kLanes}, {kLanes}}, {text, lengths});
+  expectAll(lengths, expected);
+  return program.instructions;
+}
+
 double runNearest(wave::Executable& program, int count) {
   std::vector<float> points = numbers<float>(4 * kLanes, 101), centres = numbers<float>(4 * count, 97);
   std::vector<int> labels(kLanes), expected(kLanes);
@@ -248,7 +260,7 @@ const std::vector<EverydayKernel> kEverydayKernels = {
     {"mandel", "round", 12, runMandelbrot, 20, 120}, {"sha1", "block", 900, runHash, 0, 1},
     {"nearest", "centre", 17, runNearest, 8, 40},    {"siphash", "word", 59, runKeyedHash, 8, 40},
     {"blur3", "pixel", 49, runBlur, 0, 1},           {"sharpen", "pixel", 44, runSharpening, 0, 1},
-    {"group_sum", "round", 17, runGroupSum, 1, 6},
+    {"group_sum", "round", 17, runGroupSum, 1, 6},   {"text_length", "letter", 8, runTextLength, 10, 190},
 };
 
 double costOf(const EverydayKernel& kernel, wave::Executable& program) {

@@ -83,13 +83,38 @@ class MaskKeeper {
   void ReadByLane(SCInst* inst, uint32_t src) {
     SCOperand* mask = inst->GetSrcOperand(src);
     if (!IsMask(mask) || IsStillRight(mask->Def()->block, inst->block)) return;
-    SCOperand* vector = VectorOf(mask);
     OpndBoolCleanupPhaseData& record = RecordOf(mask);
     if (record.readIn != inst->block) {
-      record.mask = ToMask(inst->block, vector)->Dst();
+      record.mask = (CanRepeat(mask->Def(), inst->block) ? Repeat(mask->Def(), inst->block)
+                                                         : ToMask(inst->block, VectorOf(mask)))
+                        ->Dst();
       record.readIn = inst->block;
     }
     inst->ReplaceSrcOperand(src, record.mask);
+  }
+
+  // Whether a comparison gives each lane the same bit there. It reads one vector register, which then takes
+  // the place of the one for the mask. A phi's would need a second one for what comes next.
+  static bool CanRepeat(const SCInst* compare, const SCBlock* reader) {
+    if (!compare->IsCmp() || compare->NumDsts() != 1 || compare->IsOptRestrictedByExecMask()) return false;
+    int vectors = 0;
+    for (const SCInst::src_desc& source : compare->Srcs()) {
+      if (source.operand->IsImmed()) continue;
+      const SCInst* def = source.operand->IsTemp() ? source.operand->Def() : nullptr;
+      if (!def) return false;
+      if (source.operand->IsVector() ? def->IsPhi() || source.operand->DwordSize() > 1 || ++vectors > 1
+                                     : !ScalarHoldsIn(def->block, reader))
+        return false;
+    }
+    return true;
+  }
+
+  SCInst* Repeat(const SCInst* compare, SCBlock* block) {
+    SCInst* again = compare->Clone(compare->arena(), cfg_->compiler);
+    again->Set(SCINST_UNIFORM, false);  // lanes left in different iterations
+    for (uint32_t i = 0; i < compare->NumSrcs(); ++i)
+      if (SCInst* def = compare->GetSrcDef(i)) def->Set(SCINST_LEGALIZER_MOVE, false);  // two readers now
+    return b_.AfterPhis(block).insert(again);
   }
 
   // Nobody has written the mask anew for other lanes meanwhile.

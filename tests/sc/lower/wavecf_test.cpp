@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "sc/analysis/dominators.h"
 #include "sc/brig/passes.h"
 #include "sc/interp.h"
 #include "sc/ir/parse.h"
@@ -10,6 +11,7 @@
 #include "sc/lower/latepasses.h"
 #include "sc/lower/random_flow.h"
 #include "sc/sc_test.h"
+#include "sc/sched/sched.h"
 
 using namespace sc;
 
@@ -40,7 +42,11 @@ void CompareLanes(const std::string& text) {
     const char* name;
     void (*run)(SCCFG*);
   } const steps[] = {
-      {"wave control flow", GenerateWaveCF},
+      {"wave control flow",
+       [](SCCFG* cfg) {
+         ReadPhisEarly(cfg);
+         GenerateWaveCF(cfg);
+       }},
       {"clean-up", [](SCCFG* cfg) { RemoveUnneededControlFlowExec(cfg, false); }},
       {"compares for exec", NarrowExecByCompares},
   };
@@ -69,6 +75,34 @@ TEST(WaveControlFlow, TakesEachLaneAlongItsPathWithoutRegions) {
     SCOPED_TRACE(seed);
     CompareLanes(RandomFlow(seed, false).Text());
   }
+}
+
+// A mask that lanes take out of a loop costs nothing there when it can be made again of what they have.
+TEST(WaveControlFlow, LanesCompareAgainBehindALoop) {
+  const auto keepsMask = [](const std::string& compared) {
+    TestCompiler compiler;
+    SCCFG* cfg = ParseIR(*compiler.get(), R"(
+      B0 -> B1
+        v2 = sys_input
+      B1 (B0, B5) -> B2  loop footer B5 exit B6
+        vt1 = phi #0, vt2
+      B2 (B1) -> B3, B4  break_if stay B4
+        vt2 = v_add_i32 vt1, #1
+        vt3 = v_xor_b32 vt1, v2
+        b1 = v_cmp_u32.eq )" + compared + R"(
+        if_th_bit1 b1
+      B3 (B2) -> B6
+      B4 (B2) -> B5
+      B5 (B4) -> B1
+      B6 (B3)
+        b2 = s_not_b64 b1)");
+    FindDominators(cfg);
+    GenerateWaveCF(cfg);
+    return ToText(*cfg).find("v_cndmask_b32") != std::string::npos;
+  };
+  EXPECT_FALSE(keepsMask("vt3, #7"));
+  EXPECT_TRUE(keepsMask("vt3, vt2"));
+  EXPECT_TRUE(keepsMask("vt1, #7"));
 }
 
 // Behind these each work-item stores vt1.
