@@ -319,6 +319,29 @@ bool isIndexBehind(const Instruction& place, const Value& index) {
   });
 }
 
+// `for (size_t j = i * n; ...) s += f[j]` with an `int i`. What each iteration accesses lies less than 2^30
+// from 0, and so 32 bits with a sign hold the next place, too.
+Value* narrowPlace(PHINode& place) {
+  constexpr uint64_t kFar = 1 << 30;
+  if (!place.getType()->isIntegerTy(2 * kWord) || place.getNumIncomingValues() != 2) return nullptr;
+  const unsigned entry = isa<SExtInst>(place.getIncomingValue(0)) ? 0 : 1;
+  Value *start = nullptr, *const next = place.getIncomingValue(1 - entry);
+  const APInt* step = nullptr;
+  if (!match(place.getIncomingValue(entry), m_SExt(m_Value(start))) ||
+      !start->getType()->isIntegerTy(kWord) || !match(next, m_Add(m_Specific(&place), m_APInt(step))) ||
+      !step->abs().ult(kFar) || !isIndexBehind(place, place))
+    return nullptr;
+  IRBuilder<> builder(&place);
+  PHINode* const narrow = builder.CreatePHI(start->getType(), 2, place.getName());
+  builder.SetInsertPoint(cast<Instruction>(next));
+  Value* const narrowNext = builder.CreateNSWAdd(narrow, builder.getInt(step->trunc(kWord)));
+  next->replaceAllUsesWith(builder.CreateSExt(narrowNext, place.getType()));
+  narrow->addIncoming(start, place.getIncomingBlock(entry));
+  narrow->addIncoming(narrowNext, place.getIncomingBlock(1 - entry));
+  builder.SetInsertPoint(&*place.getParent()->getFirstInsertionPt());
+  return builder.CreateSExt(narrow, place.getType());
+}
+
 // The dimension in which `query` asks for something of the grid.
 const Value* dimensionOf(const Value* number, StringRef query) {
   const auto* const call = dyn_cast<CallInst>(number);
@@ -611,6 +634,8 @@ bool combine(Function& function) {
   ReciprocalSharing sharing(loops);
   return rewriteInstructions(function,
                              [&](Instruction& instruction) -> Value* {
+                               if (auto* const place = dyn_cast<PHINode>(&instruction))
+                                 return hook.IsGPU ? narrowPlace(*place) : nullptr;
                                if (Value* const narrow = hook.IsGPU ? narrowGridPlace(instruction) : nullptr)
                                  return narrow;
                                if (auto* comparison = dyn_cast<ICmpInst>(&instruction))

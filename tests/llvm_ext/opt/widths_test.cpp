@@ -36,6 +36,16 @@ TEST(Widths, AreThoseThatNumbersNeed) {
     %m = mul i64 %b, %a
     %d = zext i32 %l to i64
     %n = add i64 %m, %d)";
+  const std::string walk = R"(%s = sext i32 %i to i64
+    %k = sext i32 %j to i64
+    br label %a
+    a: %p = phi i64 [%s, %0], [%n, %a]
+    %q = getelementptr i32, i32 addrspace(1)* null, i64 %p
+    BETWEEN%e = load i32, i32 addrspace(1)* %q
+    %n = add i64 %p, 1
+    %t = icmp ult i64 %n, %k
+    br i1 %t, label %a, label %b
+    b:)";
   const std::string conversion =
       "%w = zext <2 x i32> %v to <2 x i64>\n%r = uitofp <2 x i64> %w to <2 x float>";
   const std::string queries =
@@ -67,6 +77,10 @@ TEST(Widths, AreThoseThatNumbersNeed) {
       {with(shifted, "lshr i64 %a", "ashr i64 %a"), "add i64"},
       {place, "add nuw i32"},
       {with(place, "local_id(i32 0)", "local_id(i32 1)"), "add i64"},
+      {with(walk, "BETWEEN", ""), "phi i32"},
+      {with(with(walk, "BETWEEN", ""), "%p, 1", "%p, %k"), "phi i64"},
+      {with(walk, "BETWEEN", "call void (...) @use()\n"), "phi i64"},
+      {with(with(walk, "BETWEEN", ""), "sext i32 %i", "zext i32 %i"), "phi i64"},
       {with(element, "TYPE", "i32"), "mul i32 %i, %j"},
       {with(element, "TYPE", "i16"), "mul i64"},
       {with(element, "TYPE", "i32") + "\n%t = icmp eq i64 %m, 5", "add i64 %m, 3"},

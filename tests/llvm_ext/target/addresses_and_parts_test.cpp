@@ -30,6 +30,12 @@ const SmallKernel kKernels[] = {
      "for (uint i = out[l]; i != n; i++) x += out[i] * 10000;"
      "barrier(CLK_GLOBAL_MEM_FENCE); out[l] = x;",
      {20160693, 20160751, 20150872}},
+    {"LoopsWithoutASignThatBeginBelowZero",
+     "out[l] = l; barrier(CLK_GLOBAL_MEM_FENCE); uint x = 0; global uint* p = out + 8; int end = n - 65;"
+     "for (size_t j = (int)out[l] - 3; j < 5; j++) x += p[j];"
+     "for (size_t j = min((int)out[l] - 6, -2); j < end; j++) x += p[j] * 100;"
+     "barrier(CLK_GLOBAL_MEM_FENCE); out[l] = x;",
+     {2000, 1800, 1500, 1150, 642, 633, 623}},
     {"UpperHalfOfALongShifted", "out[l] = (uint)(table[n - 63] >> 32) << 16;", {1432748032, 1432748032}},
     {"QuotientsOfLongsThatFitWordsOrDont",
      "ulong x = l + 1, w = n; x += l == 1 ? 1ul << 33 : 0; w += l == 2 ? 1ul << 32 : 0;"

@@ -28,7 +28,8 @@ class ByteCounter : LatchTest {
     for (User* user : counter->users())
       if (user != next && user != test) wide_ = dyn_cast<CastInst>(user);
     if (!wide_ || !wide_->getType()->isIntegerTy(64)) return false;
-    const bool isExact = isa<SExtInst>(wide_)   ? next->hasNoSignedWrap() && !test->isUnsigned()
+    // Extended by its sign, a number below 0 is beyond all others without one, before as behind the product.
+    const bool isExact = isa<SExtInst>(wide_)   ? next->hasNoSignedWrap() && (testsNext || !test->isUnsigned())
                          : isa<ZExtInst>(wide_) ? next->hasNoUnsignedWrap() && !test->isSigned()
                                                 : false;
     return isExact && all_of(wide_->users(), [this](User* user) { return takeElement(*user); }) &&
