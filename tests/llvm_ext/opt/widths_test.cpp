@@ -46,6 +46,22 @@ TEST(Widths, AreThoseThatNumbersNeed) {
     %t = icmp ult i64 %n, %k
     br i1 %t, label %a, label %b
     b:)";
+  const std::string search = R"(%s = sext i32 %j to i64
+    br label %a
+    a: %l = phi i64 [0, %0], [%m, %a]
+    %h = phi i64 [%s, %0], [%o, %a]
+    %d = sub i64 %h, %l
+    %f = lshr i64 %d, 1
+    %p = add i64 %f, %l
+    %q = getelementptr i32, i32 addrspace(1)* null, i64 %p
+    %e = load i32, i32 addrspace(1)* %q
+    %g = icmp ult i32 %e, %i
+    %n = add i64 %p, 1
+    %m = select i1 %g, i64 %n, i64 %l
+    %o = select i1 %g, i64 %h, i64 %p
+    %t = icmp ult i64 %m, %o
+    br i1 %t, label %a, label %b
+    b:)";
   const std::string conversion =
       "%w = zext <2 x i32> %v to <2 x i64>\n%r = uitofp <2 x i64> %w to <2 x float>";
   const std::string queries =
@@ -77,6 +93,9 @@ TEST(Widths, AreThoseThatNumbersNeed) {
       {with(shifted, "lshr i64 %a", "ashr i64 %a"), "add i64"},
       {place, "add nuw i32"},
       {with(place, "local_id(i32 0)", "local_id(i32 1)"), "add i64"},
+      {search, "%7 = select i1 %g, i32"},
+      {with(search, "sext i32 %j", "zext i32 %j"), "%7 = select i1 %g, i32"},
+      {with(search, "%q = get", "call void (...) @use()\n%q = get"), "%m = select i1 %g, i64"},
       {with(walk, "BETWEEN", ""), "phi i32"},
       {with(with(walk, "BETWEEN", ""), "%p, 1", "%p, %k"), "phi i64"},
       {with(walk, "BETWEEN", "call void (...) @use()\n"), "phi i64"},
