@@ -42,7 +42,16 @@ namespace {
   for (int i = 0; i < n; i++) x = x * 31 + a[i * m + group_of(l) + 64];                                    \
   for (long i = 0; i < n; i++) x = x * 31 + a[i * m + l + 64] + a[(i * 2 + 1) * m + l + 128];              \
   for (uint i = 0; i < (uint)n; i++) x = x * 31 + a[i * (uint)m + (uint)l + 64u];                          \
-  for (int i = 0; i < n; i++) x = x * 31 + bytes[i * m + l + 64] + (bytes + l)[(long)i * m + 64];
+  for (int i = 0; i < n; i++) x = x * 31 + bytes[i * m + l + 64] + (bytes + l)[(long)i * m + 64];          \
+  { global const uint* p = a + 99; for (int i = 0; i < n; i++, p += m) x = x * 31 + p[l] + p[l + 800]; }   \
+  { global const uint* p = a + 99;                                                                         \
+    for (int i = 0; i < n; i++, p += m) { x = x * 31 + p[l] + p[3]; if (x % 61 == 0) break; } x += p[l]; } \
+  { int at = l + 99; for (int i = 0; i < n; i++, at += m) x = x * 31 + a[at] + a[at * 2]; x += at; }       \
+  { uint at = l - 9u; for (int i = 0; i < n; i++, at += m) x = x * 31 + a[at + 99u] + bytes[at + 99u]; }   \
+  { int at = (a[3] & 7) + 99; for (int i = 0; i < n; i++, at += m) x = x * 31 + a[at]; }                   \
+  { size_t at = l + 99; for (int i = 0; i < n; i++, at += m) x = x * 31 + a[at] + bytes[at]; }             \
+  for (int i = l + m; i <= l + n; i++) x = x * 31 + a[i + 8] * a[i - l + n];                               \
+  for (int i = m / 2; i <= n / 2; i++) x = x * 31 + a[l + i + 8] * (a + 8)[i + n / 2];
 // clang-format on
 #define TEXT_OF(...) #__VA_ARGS__
 #define EXPANDED_TEXT_OF(...) TEXT_OF(__VA_ARGS__)
@@ -93,6 +102,9 @@ TEST(Walks, CostAnAdditionInEachRound) {
       {"global const uint* p = a + l; for (int i = 0; i < n; i++) x += p[i * w];", 7},
       {"global const uint* p = a + l; for (int i = 0; i < n; i++) results[l] = x += *p++;", 7},
       {"global const uint* p = a + l; while (n--) x += *p++;", 6},
+      {"global const uint* p = a; for (int i = 0; i < n; i++, p += w) x += p[l];", 7},
+      {"for (int i = 0, at = l; i < n; i++, at += w) x += a[at];", 7},
+      {"for (int i = l; i < l + n; i++) x += a[i];", 6},
       {"for (int i = 0; i < (uint)n; i++) x += a[i + l];", 6},
       {"global const uchar* p = (global const uchar*)a + l; for (int i = 0; i < (size_t)n; i++) x += p[i];",
        7},
@@ -100,12 +112,13 @@ TEST(Walks, CostAnAdditionInEachRound) {
   std::vector<uint32_t> words(2 * kRounds + kItems), results(kItems);
   for (const auto& [body, most] : cases) {
     wave::Executable program(wave::Language::OpenCl,
-                             "kernel void k(global const uint* a, global uint* results, int n, int w) {"
+                             "kernel void k(global const uint* a, constant uint* c, global uint* results,"
+                             " int n, int w) {"
                              " uint l = get_local_id(0), x = 0; " +
                                  std::string(body) + " results[l] = x; }",
                              {wave::Chip::Sabrel, ""});
     const auto run = [&](int rounds) {
-      program.run("k", {{kItems}, {kItems}}, {words, results, rounds, 1});
+      program.run("k", {{kItems}, {kItems}}, {words, words, results, rounds, 1});
       return program.instructions;
     };
     EXPECT_LE(run(2 * kRounds) - run(kRounds), kRounds * most) << body;

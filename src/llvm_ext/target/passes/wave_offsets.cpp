@@ -1,7 +1,7 @@
-// A loop whose counter is the same for the whole wave takes all work-items through an array in step. Then the
-// address of `p[y * n + i]` is a pointer of the work-item's own, `p + y * n`, which is computed in front of
-// the loop, and an offset in bytes that begins at 0 and that a scalar register counts for the whole wave. An
-// access adds the two for nothing. The same goes for `*p++`.
+// A loop whose counter grows by the same for the whole wave takes all work-items through an array in step.
+// Then the address of `p[y * n + i]` is a pointer of the work-item's own, `p + y * n`, which is computed in
+// front of the loop, and an offset in bytes that begins at 0 and that a scalar register counts for the whole
+// wave. An access adds the two for nothing. The same goes for `*p++`, and for `p[i]` where `p += n` follows.
 //
 // Offsets have no sign. Where n turns out below 0, they go down from nearly 4 GB, and the pointer begins so
 // far below. That is exact, as all accesses lie in one object, and none has 4 GB.
@@ -12,6 +12,7 @@
 #include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
 #include "llvm/IR/PatternMatch.h"
+#include "llvm/Transforms/Utils/BasicBlockUtils.h"
 #include "llvm/Transforms/Utils/Local.h"
 #include "llvm_ext/support/latch_test.h"
 #include "llvm_ext/support/own_analyses.h"
@@ -25,7 +26,7 @@ using namespace PatternMatch;
 
 // How an index grows with the iterations of a loop: by `factor * multiple` in each.
 struct Growth {
-  PHINode* counter = nullptr;
+  PHINode* counter = nullptr;         // of the index, or the pointer itself
   SmallVector<Instruction*, 8> path;  // from the index to the counter
   Value* factor = nullptr;            // known in front of the loop; null for 1
   bool mayWrap = false;               // whether a multiple of `factor` may have become a negative number
@@ -48,11 +49,13 @@ class WaveOffsets {
       if (isa<GetElementPtrInst>(instruction)) elements.emplace_back(&instruction);
     bool changed = false;
     for (Value* const element : elements) changed |= element && rewrite(cast<GetElementPtrInst>(*element));
-    for (const Loop* const loop : loops_->getLoopsInPreorder())
+    for (const Loop* const loop : loops_->getLoopsInPreorder()) {
+      if (changed) DeleteDeadPHIs(loop->getHeader());
       for (PHINode& phi : make_early_inc_range(loop->getHeader()->phis()))
         changed |= countPointer(phi, *loop);
+    }
     for (const Offset& offset : offsets_) testInstead(offset);
-    return changed;
+    return changed || hoisted_;
   }
 
  private:
@@ -99,6 +102,10 @@ class WaveOffsets {
         way.extension = operation;
         way.isSigned = false;
       } else {
+        // In `p[j - i]` for a j that begins at i - r, LLVM may have left a sum that doesn't change in the
+        // loop.
+        if (isa<BinaryOperator>(operation) && isOwnCounter(*operation->getOperand(1), loop))
+          loop.makeLoopInvariant(operation->getOperand(0), hoisted_);
         const bool isSecond = loop.isLoopInvariant(operation->getOperand(0));
         if (!isLinear(*operation, isSecond, way, growth)) return false;
         value = operation->getOperand(isSecond);
@@ -150,16 +157,49 @@ class WaveOffsets {
     return factor > 0 && factor <= kLargestStep && growth->multiple <= kLargestStep;
   }
 
-  // What makes the next count, if the counter goes up by a constant, and is the same for the whole wave.
+  // What makes the next count, if the counter goes on by the same for the whole wave.
   static const Instruction* findStep(const PHINode& phi, const Loop& loop, Growth* growth) {
     if (phi.getParent() != loop.getHeader()) return nullptr;
     const auto* const next = dyn_cast<BinaryOperator>(phi.getIncomingValueForBlock(loop.getLoopLatch()));
-    const APInt* step = nullptr;
-    return next && match(next, m_c_Add(m_Specific(&phi), m_APInt(step))) && step->isStrictlyPositive() &&
-                   multiply(growth, step->getLimitedValue()) &&
-                   isSharedByWave(*phi.getIncomingValueForBlock(loop.getLoopPreheader()))
-               ? next
-               : nullptr;
+    Value* step = nullptr;
+    if (!next || !match(next, m_c_Add(m_Specific(&phi), m_Value(step))) || !growsBy(*step, loop, growth))
+      return nullptr;
+    // `i += get_global_size(0)`: what each work-item counts and compares costs little more as an index.
+    const auto isCompared = [](const Value& value) {
+      return any_of(value.users(), [](const User* user) { return isa<CmpInst>(user); });
+    };
+    return growth->factor && isOwnCounter(phi, loop) && (isCompared(phi) || isCompared(*next)) ? nullptr
+                                                                                               : next;
+  }
+  // Whether it counts from a place that may be each work-item's own.
+  static bool isOwnCounter(const Value& value, const Loop& loop) {
+    const auto* const phi = dyn_cast<PHINode>(&value);
+    return phi && phi->getParent() == loop.getHeader() && !isSharedByWave(startOf(*phi, loop));
+  }
+  static Value& startOf(const PHINode& phi, const Loop& loop) {
+    return *phi.getIncomingValueForBlock(loop.getLoopPreheader());
+  }
+  static bool growsBy(Value& step, const Loop& loop, Growth* growth) {
+    if (const APInt* number = nullptr; match(&step, m_APInt(number)))
+      return number->isStrictlyPositive() && multiply(growth, number->getLimitedValue());
+    if (growth->factor || !loop.isLoopInvariant(&step) || !isSharedByWave(step)) return false;
+    growth->factor = &step;
+    growth->mayWrap = true;
+    return true;
+  }
+
+  // `p[i]`, where each iteration moves the pointer on, and work-items keep their places behind it.
+  static bool followPointer(GetElementPtrInst& element, const Loop& loop, Growth* growth) {
+    auto* const pointer = dyn_cast<PHINode>(element.getPointerOperand());
+    const Value& place = *element.getOperand(1);
+    if (!pointer || pointer->getParent() != loop.getHeader() || !loop.isLoopInvariant(&place) ||
+        isSharedByWave(place))
+      return false;
+    const auto* const next =
+        dyn_cast<GetElementPtrInst>(pointer->getIncomingValueForBlock(loop.getLoopLatch()));
+    growth->counter = pointer;
+    return next && next->getPointerOperand() == pointer && next->getNumIndices() == 1 &&
+           growsBy(*next->getOperand(1), loop, growth);
   }
 
   // By a branch on the way to the loop.
@@ -249,11 +289,14 @@ class WaveOffsets {
   bool rewrite(GetElementPtrInst& element) {
     const Loop* const loop = loops_->getLoopFor(element.getParent());
     if (!loop || !loop->getLoopPreheader() || !loop->getLoopLatch() || element.getNumIndices() != 1 ||
-        !isFar(element) || !loop->isLoopInvariant(element.getPointerOperand()))
+        !isFar(element))
       return false;
     const uint64_t size = layout_.getTypeAllocSize(element.getSourceElementType());
+    const bool countsIndex = loop->isLoopInvariant(element.getPointerOperand());
     Growth growth;
-    if (size == 0 || !follow(element.getOperand(1), *loop, size < kWord, &growth) ||
+    if (size == 0 ||
+        !(countsIndex ? follow(element.getOperand(1), *loop, size < kWord, &growth)
+                      : followPointer(element, *loop, &growth)) ||
         !isAlwaysAccessed(element, *loop))
       return false;
     if (growth.factor && ((growth.mayWrap && growth.multiple > 1) || !isNatural(*growth.factor, *loop)))
@@ -267,7 +310,9 @@ class WaveOffsets {
     if (element.getPointerAddressSpace() == kConstant && isShared(element, growth, *loop)) return false;
     if (!takesRegister(*loop, element, growth)) return false;
     const Offset& offset = offsetFor(growth, *loop);
-    Value* const start = computeStart(before, element, computeFirst(before, growth, 0), offset.goesDown);
+    if (!countsIndex) element.setOperand(0, &startOf(*growth.counter, *loop));
+    Value* const first = countsIndex ? computeFirst(before, growth, 0) : element.getOperand(1);
+    Value* const start = computeStart(before, element, first, offset.goesDown);
     IRBuilder<> builder(&element);
     element.replaceAllUsesWith(builder.CreateBitCast(addOffset(start, builder, offset), element.getType()));
     RecursivelyDeleteTriviallyDeadInstructions(&element);
@@ -307,8 +352,10 @@ class WaveOffsets {
       return match(operation, m_Add(m_Value(), m_ConstantInt()));
     });
     SmallVector<std::pair<const Value*, const Value*>, 8>& known = pointers_[&loop];
-    const std::pair<const Value*, const Value*> pointer = {
-        element.getPointerOperand(), index == growth.path.end() ? growth.counter : *index};
+    const Value* const own = growth.path.empty()          ? element.getOperand(1)
+                             : index == growth.path.end() ? growth.counter
+                                                          : *index;
+    const std::pair<const Value*, const Value*> pointer = {element.getPointerOperand(), own};
     if (is_contained(known, pointer)) return true;
     known.push_back(pointer);
     return known.size() <= kMostPointers;
@@ -316,7 +363,7 @@ class WaveOffsets {
 
   // Whether all work-items access the same element.
   static bool isShared(const GetElementPtrInst& element, const Growth& growth, const Loop& loop) {
-    return isSharedByWave(*element.getPointerOperand()) &&
+    return isSharedByWave(*element.getPointerOperand()) && isSharedByWave(startOf(*growth.counter, loop)) &&
            all_of(growth.path,
                   [&](const Instruction* operation) { return hasSharedTerms(*operation, loop); });
   }
@@ -356,8 +403,8 @@ class WaveOffsets {
       if (growth.stride != 0) {
         Type* const type = growth.factor->getType();
         Value* const stride = before.CreateMul(growth.factor, ConstantInt::get(type, growth.stride));
-        goesDown = before.CreateTrunc(before.CreateAShr(stride, type->getIntegerBitWidth() - 1),
-                                      before.getInt32Ty());
+        Value* const top = before.CreateLShr(stride, type->getIntegerBitWidth() - 32);
+        goesDown = before.CreateAShr(before.CreateTrunc(top, before.getInt32Ty()), 31);
         first = before.CreateAnd(goesDown, kHighest);
       }
     }
@@ -409,6 +456,7 @@ class WaveOffsets {
   }
 
   Function& function_;
+  bool hoisted_ = false;
   const DataLayout& layout_;
   const OwnDominators dominators_;
   const OwnLoops loops_;
