@@ -105,6 +105,7 @@ TEST(Walks, CostAnAdditionInEachRound) {
       {"global const uint* p = a; for (int i = 0; i < n; i++, p += w) x += p[l];", 7},
       {"for (int i = 0, at = l; i < n; i++, at += w) x += a[at];", 7},
       {"for (int i = l; i < l + n; i++) x += a[i];", 6},
+      {"for (int i = 0; i < n; i++) x += a[l + i] * c[i + w];", 13},
       {"for (int i = 0; i < (uint)n; i++) x += a[i + l];", 6},
       {"global const uchar* p = (global const uchar*)a + l; for (int i = 0; i < (size_t)n; i++) x += p[i];",
        7},

@@ -13,11 +13,22 @@ bool IsScalarSum(const ScalarValues& values, const Wide& value, const SCBlock* r
   return depth < kDeepest && !Subtracts(sum) && IsScalarSum(values, GetTerm(sum, 0), reader, depth + 1) &&
          IsScalarSum(values, GetTerm(sum, 1), reader, depth + 1);
 }
-SCSource ComputeSum(SCBuilder& b, const Wide& value) {
+ScalarValues::Source FindSource(const ScalarValues& values, const Wide& value, const SCBlock* reader) {
   const SCInst* sum = GetSum(value);
-  if (!sum) return value.IsConstant() ? SCSource(value.Constant()) : ComputeScalar(b, value);
-  const SCSource first = ComputeSum(b, GetTerm(sum, 0));
-  return b.sop(op::s_add_u64, first, ComputeSum(b, GetTerm(sum, 1)));
+  if (!sum) return values.Find(value, reader);
+  return values.Later(FindSource(values, GetTerm(sum, 0), reader),
+                      FindSource(values, GetTerm(sum, 1), reader));
+}
+// What a loop doesn't change is computed in front of it.
+SCSource ComputeSum(const ScalarValues& values, const Wide& value, SCInst* load) {
+  if (value.IsConstant()) return SCSource(value.Constant());
+  SCInst* const last = FindSource(values, value, load->block).last;
+  SCBuilder b(load->block->cfg->compiler);
+  last && last->block->LoopDepth() < load->block->LoopDepth() ? b.Behind(last) : b.Before(load);
+  const SCInst* sum = GetSum(value);
+  if (!sum) return ComputeScalar(b, value);
+  const SCSource first = ComputeSum(values, GetTerm(sum, 0), load);
+  return b.sop(op::s_add_u64, first, ComputeSum(values, GetTerm(sum, 1), load));
 }
 
 bool ComputeAddress(const ScalarValues& values, SCInst* load) {
@@ -29,7 +40,7 @@ bool ComputeAddress(const ScalarValues& values, SCInst* load) {
   if (!IsScalarSum(values, address, load->block)) return false;
   SCBuilder b(load->block->cfg->compiler);
   b.Before(load);
-  SCInst* whole = b.sop(op::s_mov_b64, ComputeSum(b, address));
+  SCInst* whole = b.sop(op::s_mov_b64, ComputeSum(values, address, load));
   load->SetSrcOperand(0, whole->Dst());
   return true;
 }
