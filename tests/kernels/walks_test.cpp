@@ -106,6 +106,7 @@ TEST(Walks, CostAnAdditionInEachRound) {
       {"for (int i = 0, at = l; i < n; i++, at += w) x += a[at];", 7},
       {"for (int i = l; i < l + n; i++) x += a[i];", 6},
       {"for (int i = 0; i < n; i++) x += a[l + i] * c[i + w];", 13},
+      {"int r = n / 2; for (int i = -r; i <= r; i++) x += a[l + r + i] * c[i + r];", 14},
       {"for (int i = 0; i < (uint)n; i++) x += a[i + l];", 6},
       {"global const uchar* p = (global const uchar*)a + l; for (int i = 0; i < (size_t)n; i++) x += p[i];",
        7},

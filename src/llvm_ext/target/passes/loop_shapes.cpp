@@ -121,7 +121,9 @@ class CountTest : public LatchTest {
   // The old count is the first one, or one step behind another with which the loop went on.
   bool sumsNeverWrap() const {
     const APInt* number;
-    if (!match(bound, m_APInt(number))) return false;
+    if (!match(bound, m_APInt(number)))
+      return step_->isOne() && stays == ICmpInst::ICMP_SLT && addsExactly(rangeOf(*start, true), true) &&
+             addsExactly(rangeOf(*bound, true), true);
     const bool isSigned = ICmpInst::isSigned(stays);
     const ConstantRange goesOn = ConstantRange::makeExactICmpRegion(stays, *number);
     return addsExactly(*number, isSigned) && addsExactly(goesOn, isSigned) &&
@@ -163,7 +165,14 @@ class CountTest : public LatchTest {
 
   const DataLayout& layout() const { return next->getModule()->getDataLayout(); }
   ConstantRange rangeOf(const Value& value, bool isSigned) const {
-    return ConstantRange::fromKnownBits(computeKnownBits(&value, layout()), isSigned);
+    const ConstantRange range = ConstantRange::fromKnownBits(computeKnownBits(&value, layout()), isSigned);
+    if (!isSigned) return range;
+    // A half, and so -r in a loop from there to r.
+    const unsigned width = range.getBitWidth();
+    if (const Value * negated; match(&value, m_Neg(m_Value(negated))))
+      return ConstantRange(APInt(width, 0)).sub(rangeOf(*negated, true));
+    const APInt end = APInt::getOneBitSet(width, width - ComputeNumSignBits(&value, layout()));
+    return range.intersectWith(ConstantRange::getNonEmpty(-end, end), ConstantRange::Signed);
   }
 
   const APInt* step_ = nullptr;
