@@ -1,5 +1,6 @@
 // A wave runs both sides of a branch on which its work-items disagree. So short sides are better off without
 // the branch, and threading must not copy a call into both.
+#include <array>
 #include <optional>
 
 #include "llvm/ADT/PostOrderIterator.h"
@@ -112,6 +113,13 @@ std::optional<Conditional> findFlattenable(BasicBlock& join, size_t maxSelects) 
   return {};
 }
 
+void setValueFrom(PHINode& phi, BasicBlock& block, Value* value) {
+  if (phi.getBasicBlockIndex(&block) < 0)
+    phi.addIncoming(value, &block);
+  else
+    phi.setIncomingValueForBlock(&block, value);
+}
+
 void flatten(const Conditional& conditional, BasicBlock& join) {
   BranchInst* branch = conditional.branch;
   BasicBlock* const block = branch->getParent();
@@ -123,10 +131,7 @@ void flatten(const Conditional& conditional, BasicBlock& join) {
     Value* const chosen = ifTrue == ifFalse
                               ? ifTrue
                               : builder.CreateSelect(branch->getCondition(), ifTrue, ifFalse, phi.getName());
-    if (phi.getBasicBlockIndex(block) < 0)
-      phi.addIncoming(chosen, block);
-    else
-      phi.setIncomingValueForBlock(block, chosen);
+    setValueFrom(phi, *block, chosen);
   }
   builder.CreateBr(&join);
   branch->eraseFromParent();
@@ -215,10 +220,145 @@ bool flattenSwitch(BasicBlock& join, size_t maxSelects) {
   return false;
 }
 
+// ---- Tests that lead to the same two places become one ----
+
+// `if (a < b || (a == b && i < j)) n++;` and `if (up ? a > b : a < b) swap(&a, &b);` test again on one side
+// or both. LLVM joins such tests only if each is a single comparison. Else lanes come to one place by two
+// ways, which a wave takes one behind the other.
+struct DoubleTest {
+  BranchInst* branch = nullptr;
+  std::array<BasicBlock*, 2> tests = {};  // the branch's sides; null for one that is a place itself
+  std::array<BasicBlock*, 2> places = {};
+
+  bool leadsTo(unsigned side, const BasicBlock* place) const {
+    return tests[side] ? is_contained(successors(tests[side]), place) : branch->getSuccessor(side) == place;
+  }
+  // Null if that side doesn't lead there.
+  Value* valueFrom(unsigned side, const PHINode& phi) const {
+    if (!leadsTo(side, phi.getParent())) return nullptr;
+    return phi.getIncomingValueForBlock(tests[side] ? tests[side] : branch->getParent());
+  }
+};
+
+bool isTest(const BasicBlock& block) {
+  const auto* const branch = dyn_cast<BranchInst>(block.getTerminator());
+  return branch && branch->isConditional() && branch->getSuccessor(0) != branch->getSuccessor(1) &&
+         !branch->hasMetadata(LLVMContext::MD_loop);
+}
+
+// All lanes will do it, whether or not one needs it.
+bool isQuick(const Instruction& inst) {
+  constexpr Instruction::BinaryOps kSlow[] = {Instruction::Mul, Instruction::FDiv, Instruction::FRem};
+  return (isa<CmpInst>(inst) || isa<CastInst>(inst) || isa<SelectInst>(inst) || isa<BinaryOperator>(inst)) &&
+         !is_contained(kSlow, inst.getOpcode()) && !inst.getType()->isVectorTy() &&
+         isSafeToSpeculativelyExecute(&inst);
+}
+
+bool areQuick(const DoubleTest& found) {
+  constexpr unsigned kMostInstructions = 6;
+  unsigned count = 0;
+  for (const BasicBlock* test : found.tests) {
+    if (!test) continue;
+    for (const Instruction& each : test->instructionsWithoutDebug())
+      if (!each.isTerminator() && (++count > kMostInstructions || !isQuick(each))) return false;
+  }
+  return true;
+}
+
+bool canChooseValues(const DoubleTest& found) {
+  constexpr unsigned kMostSelects = 2;
+  unsigned count = 0;
+  for (BasicBlock* place : found.places) {
+    if (place->hasNPredecessorsOrMore(kMaxJoinedBlocks + 1)) return false;
+    for (const PHINode& phi : place->phis()) {
+      Value *const a = found.valueFrom(0, phi), *const b = found.valueFrom(1, phi);
+      if (a && b && a != b && (++count > kMostSelects || !canChoose(phi, a) || !canChoose(phi, b)))
+        return false;
+    }
+  }
+  return true;
+}
+
+// Whether both sides lead to what an `if` holds, and that to where the work-items meet. In `if (a) if (b) x;`
+// they only meet. Loops are left by tests of their own, which tell how often they run.
+bool isReachedTwice(const DoubleTest& found, const BasicBlock* place, const BasicBlock* other) {
+  const BasicBlock* const next = place->getSingleSuccessor();
+  return found.leadsTo(0, place) && found.leadsTo(1, place) && next &&
+         (next == other || next == other->getSingleSuccessor());
+}
+
+std::optional<DoubleTest> findDoubleTest(BasicBlock& block) {
+  if (!isTest(block)) return {};
+  DoubleTest found{cast<BranchInst>(block.getTerminator())};
+  SmallSetVector<BasicBlock*, 4> places;
+  for (unsigned i : {0, 1}) {
+    BasicBlock* const side = found.branch->getSuccessor(i);
+    if (side->getSinglePredecessor() == &block && !side->hasAddressTaken() && isTest(*side)) {
+      found.tests[i] = side;
+      places.insert(succ_begin(side), succ_end(side));
+    } else {
+      places.insert(side);
+    }
+  }
+  if (places.size() != 2) return {};
+  const auto [one, other] = found.places = {places[0], places[1]};
+  if (!(isReachedTwice(found, one, other) || isReachedTwice(found, other, one)) || !areQuick(found) ||
+      !canChooseValues(found))
+    return {};
+  return found;
+}
+
+void joinTests(const DoubleTest& found) {
+  const auto& [branch, tests, places] = found;
+  BasicBlock* const block = branch->getParent();
+  Value* const condition = branch->getCondition();
+  IRBuilder<> builder(branch);
+  std::array<Value*, 2> leadsToFirst = {};
+  for (unsigned i : {0, 1}) {
+    if (!tests[i]) {
+      leadsToFirst[i] = builder.getInt1(branch->getSuccessor(i) == places[0]);
+      continue;
+    }
+    const auto* const last = cast<BranchInst>(tests[i]->getTerminator());
+    hoistAllInstructionsInto(block, branch, tests[i]);
+    leadsToFirst[i] =
+        last->getSuccessor(0) == places[0] ? last->getCondition() : builder.CreateNot(last->getCondition());
+  }
+  for (BasicBlock* place : places) {
+    for (PHINode& phi : place->phis()) {
+      Value *const a = found.valueFrom(0, phi), *const b = found.valueFrom(1, phi);
+      setValueFrom(phi, *block,
+                   !a             ? b
+                   : !b || a == b ? a
+                                  : builder.CreateSelect(condition, a, b, phi.getName()));
+    }
+  }
+  builder.CreateCondBr(builder.CreateSelect(condition, leadsToFirst[0], leadsToFirst[1]), places[0],
+                       places[1]);
+  branch->eraseFromParent();
+  for (BasicBlock* test : tests)
+    if (test) DeleteDeadBlock(test);
+}
+
+// Later tests join first, and may then stand on the side of an earlier one.
+bool joinAllTests(Function& function) {
+  SmallVector<WeakVH, 16> blocks;
+  for (BasicBlock* block : post_order(&function))
+    if (isTest(*block)) blocks.push_back(block);
+  bool changed = false;
+  for (const WeakVH& block : blocks) {
+    const std::optional<DoubleTest> found =
+        block ? findDoubleTest(*cast<BasicBlock>(block)) : std::optional<DoubleTest>();
+    if (found) joinTests(*found);
+    changed |= found.has_value();
+  }
+  return changed;
+}
+
+// ---- The whole function ----
+
 // Inner conditionals join first, and may leave the side of an outer one as one block.
-bool flattenBranches(Function& function) {
-  const KIVLLVMContextHook* hook = getKIVLLVMContextHook(function.getContext());
-  const size_t maxSelects = hook && hook->IsGPU ? kMaxGpuSelects : kMaxCpuSelects;
+bool flattenJoins(Function& function, size_t maxSelects) {
   SmallVector<WeakVH, 16> joins;
   for (BasicBlock* block : ReversePostOrderTraversal<Function*>(&function))
     if (!block->phis().empty()) joins.push_back(block);
@@ -235,6 +375,15 @@ bool flattenBranches(Function& function) {
     }
   }
   return changed;
+}
+
+bool flattenBranches(Function& function) {
+  const KIVLLVMContextHook* hook = getKIVLLVMContextHook(function.getContext());
+  if (!hook || !hook->IsGPU) return flattenJoins(function, kMaxCpuSelects);
+  const bool changed = flattenJoins(function, kMaxGpuSelects);
+  if (!joinAllTests(function)) return changed;
+  flattenJoins(function, kMaxGpuSelects);
+  return true;
 }
 
 // ---- Calls stay single ----

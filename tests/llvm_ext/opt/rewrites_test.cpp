@@ -490,6 +490,57 @@ TEST(Branches, OfAnElseIfChainBecomeSelectsUpToTheFirstThatMustStay) {
   }
 }
 
+// Two tests that both lead to `body` become one. Where only one does, the other is better off first.
+TEST(Branches, ThatLeadToOnePlaceByTwoWaysAreJoined) {
+  const std::string text = R"(
+    define i32 @f(i32 %a, i32 %b) {
+      %slot = alloca i32
+      store i32 0, i32* %slot
+      %low = icmp slt i32 %a, 3
+      br i1 %low, SIDES
+    second:
+      %same = icmp eq i32 %a, %b
+      %large = icmp sgt i32 %b, 1
+      %both = select i1 %same, i1 %large, i1 false
+      br i1 %both, label %body, label %join
+    THIRD
+    body:
+      %new = phi i32 BODY
+      store volatile i32 %new, i32* %slot
+      br label %join
+    join:
+      %way = phi i32 JOIN
+      %old = load volatile i32, i32* %slot
+      %r = add i32 %way, %old
+      ret i32 %r
+    })";
+  const std::string third = R"(third:
+      %less = icmp slt i32 %a, %b
+      br i1 %less, label %join, label %body)";
+  const struct {
+    std::string sides, third, body, join;
+    size_t branches;
+  } rows[] = {
+      {"label %body, label %second", "", "[70, %0], [%a, %second]", "[100, %body], [200, %second]", 1},
+      {"label %second, label %body", "", "[70, %0], [%a, %second]", "[100, %body], [200, %second]", 1},
+      {"label %second, label %third", third, "[%b, %second], [%a, %third]",
+       "[100, %body], [200, %second], [300, %third]", 1},
+      {"label %third, label %second", third, "[%b, %second], [%b, %third]",
+       "[100, %body], [200, %second], [200, %third]", 1},
+      {"label %second, label %join", "", "[%b, %second]", "[100, %body], [200, %second], [300, %0]", 2},
+  };
+  for (const auto& [sides, third, body, join, branches] : rows) {
+    const std::string source =
+        with(with(with(with(text, "SIDES", sides), "THIRD", third), "BODY", body), "JOIN", join);
+    Program plain(source), program(source);
+    EXPECT_EQ(program.run("kiv-flatten-branches").count("br i1"), branches) << program.text();
+    auto *const expected = plain.function<int(int, int)>("f"), *const f =
+                                                                   program.function<int(int, int)>("f");
+    for (int a = 0; a < 6; ++a)
+      for (int b = 0; b < 6; ++b) EXPECT_EQ(f(a, b), expected(a, b)) << sides << ' ' << a << ' ' << b;
+  }
+}
+
 TEST(Branches, OfASwitchBecomeSelects) {
   const std::string text = R"(
     define i32 @f(i32 %x, i32 %y) {
