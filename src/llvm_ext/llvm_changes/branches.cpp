@@ -357,6 +357,29 @@ bool joinAllTests(Function& function) {
 
 // ---- The whole function ----
 
+// In `if (a) x = y; else if (b) x = z;` LLVM lets the edges that bring an assignment meet in an empty block,
+// before they meet the third one. Without it, each `if` can be flattened.
+bool leadPast(BasicBlock& shared) {
+  BasicBlock* const join = shared.getSingleSuccessor();
+  if (!join || shared.phis().empty() || shared.getFirstNonPHIOrDbg() != shared.getTerminator() ||
+      shared.getTerminator()->hasMetadata(LLVMContext::MD_loop) || shared.hasAddressTaken() ||
+      shared.hasNPredecessorsOrMore(kMaxJoinedBlocks + 1))
+    return false;
+  const auto leadsToJoin = [&](const BasicBlock* block) { return is_contained(successors(block), join); };
+  const SmallVector<BasicBlock*, 4> sources(predecessors(&shared));
+  if (none_of(sources, leadsToJoin)) return false;
+  bool changed = false;
+  for (BasicBlock* source : sources) {
+    if (leadsToJoin(source) || count(successors(source), &shared) != 1) continue;
+    for (PHINode& phi : join->phis())
+      phi.addIncoming(phi.getIncomingValueForBlock(&shared)->DoPHITranslation(&shared, source), source);
+    source->getTerminator()->replaceSuccessorWith(&shared, join);
+    shared.removePredecessor(source);
+    changed = true;
+  }
+  return changed;
+}
+
 // Inner conditionals join first, and may leave the side of an outer one as one block.
 bool flattenJoins(Function& function, size_t maxSelects) {
   SmallVector<WeakVH, 16> joins;
@@ -380,7 +403,9 @@ bool flattenJoins(Function& function, size_t maxSelects) {
 bool flattenBranches(Function& function) {
   const KIVLLVMContextHook* hook = getKIVLLVMContextHook(function.getContext());
   if (!hook || !hook->IsGPU) return flattenJoins(function, kMaxCpuSelects);
-  const bool changed = flattenJoins(function, kMaxGpuSelects);
+  bool changed = false;
+  for (BasicBlock& block : function) changed |= leadPast(block);
+  changed |= flattenJoins(function, kMaxGpuSelects);
   if (!joinAllTests(function)) return changed;
   flattenJoins(function, kMaxGpuSelects);
   return true;

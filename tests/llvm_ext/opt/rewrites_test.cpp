@@ -490,6 +490,33 @@ TEST(Branches, OfAnElseIfChainBecomeSelectsUpToTheFirstThatMustStay) {
   }
 }
 
+// `if (a) x = 7 + b; else if (b) x = 9;` with a block for both assignments, which only leads on.
+TEST(Branches, OfAnElseIfThatShareAnEmptyBlockBecomeSelects) {
+  const std::string text = R"(
+    define i32 @f(i32 %a, i32 %b) {
+      %low = icmp slt i32 %a, 3
+      br i1 %low, label %then, label %else
+    then:
+      %sum = add i32 %b, 7
+      br label %shared
+    else:
+      %same = icmp eq i32 %a, %b
+      br i1 %same, label %shared, label %join
+    shared:
+      %new = phi i32 [%sum, %then], [9, %else]
+      br label %join
+    join:
+      %r = phi i32 [%new, %shared], [%b, %else]
+      ret i32 %r
+    })";
+  Program program(text);
+  EXPECT_EQ(program.run("kiv-flatten-branches").count("br i1"), 0u) << program.text();
+  auto* const f = program.function<int(int, int)>("f");
+  EXPECT_EQ(f(2, 5), 12);
+  EXPECT_EQ(f(5, 5), 9);
+  EXPECT_EQ(f(5, 4), 4);
+}
+
 // Two tests that both lead to `body` become one. Where only one does, the other is better off first.
 TEST(Branches, ThatLeadToOnePlaceByTwoWaysAreJoined) {
   const std::string text = R"(
