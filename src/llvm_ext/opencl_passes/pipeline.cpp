@@ -184,6 +184,8 @@ void Pipeline::addEarlyCleanup() {
   add({createKIVLoopPragmasPass()});
   simplifyCFG(/*hasRegisters=*/false);
   add({createSROAPass(), createEarlyCSEPass(), createLowerExpectIntrinsicPass()});
+  // Combining makes `e <= a` of `e < a + 1`. Nobody would see a minimum in a select that comes after it.
+  if (hook.IsGPU) add({createKIVFlattenBranchesPass()});
 }
 
 void Pipeline::addWholeProgramPasses() {

@@ -517,6 +517,29 @@ TEST(Branches, OfAnElseIfThatShareAnEmptyBlockBecomeSelects) {
   EXPECT_EQ(f(5, 4), 4);
 }
 
+// `m = a + 1; if (e < m) m = e;`: combining would compare with `a`, and then nobody sees a minimum.
+TEST(Branches, OfAMinimumBecomeSelectsBeforeItsTermsAreCombined) {
+  Program program(R"(
+    define i32 @f(i32 %a, i32 %e) {
+      %place = alloca i32
+      %from = alloca i32
+      %m = add nsw i32 %a, 1
+      store i32 %m, i32* %place
+      store i32 %e, i32* %from
+      %less = icmp slt i32 %e, %m
+      br i1 %less, label %side, label %join
+    side:
+      %again = load i32, i32* %from
+      store i32 %again, i32* %place
+      br label %join
+    join:
+      %r = load i32, i32* %place
+      ret i32 %r
+    })");
+  program.hook.WholeProgram = false;
+  EXPECT_EQ(program.optimize().count("i32 %e, %m") + program.count("i32 %m, %e"), 1u) << program.text();
+}
+
 // Two tests that both lead to `body` become one. Where only one does, the other is better off first.
 TEST(Branches, ThatLeadToOnePlaceByTwoWaysAreJoined) {
   const std::string text = R"(
