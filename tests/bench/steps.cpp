@@ -107,9 +107,10 @@ class Trial {
     SCCFG& cfg = program_.cfg();
     InlineAllCalls(program_.translator());
     BuildCFG(&cfg);
-    cfg.structured = AnalyzeStructure(&cfg);
+    EarlierFlow earlier;
+    cfg.structured = AnalyzeStructure(&cfg, &earlier);
     if (!cfg.structured) compiler.SwitchOffStructuredPasses();
-    BuildSSA(&cfg);
+    BuildSSA(&cfg, earlier);
     if (Changes("graph")) return change_;
     FoldAddressOffsets(&cfg);
     if (Changes("address offsets")) return change_;

@@ -98,10 +98,15 @@ class PathOrder final : public SccWalker<SCBlock> {
 // looked up for each symbol: from the deepest definition on, the tree below is searched for edges to blocks
 // that lie no deeper. The search keeps to where the symbol is live, and enters no block twice. Above all
 // definitions nobody asks whether it's live: with an edge that passes them, it would be up to the entry.
+//
+// Where the earlier ways of lanes are known, a register is live only where a lane may bring along a value
+// that it still needs. Edges on which it isn't bring a phi an undefined value that begins at their end.
 class PhiPlacer {
  public:
-  explicit PhiPlacer(SCCFG* cfg)
+  PhiPlacer(SCCFG* cfg, const EarlierFlow& earlier, SCOperand* gap)
       : compiler_(cfg->compiler),
+        earlier_(earlier),
+        gap_(gap),
         dominators_(cfg, false),
         notes_(compiler_->passArena.NewArray<Notes>(cfg->NumBlockIds())),
         links_(compiler_->passArena.NewArray<Links>(cfg->NumBlockIds())),
@@ -129,7 +134,15 @@ class PhiPlacer {
     if (symbol->writers.empty() || HasOneDefinition(*symbol)) return;
     ++iteration_;
     for (const SCBlock* block : symbol->writers) Open(block->id);
-    FindLive(*symbol);
+    knowsWays_ = earlier_.numBlocks > 0 && symbol->kind == SCREG_VTEMP;
+    hasEarlierWays_ = false;
+    if (!knowsWays_) {
+      FindLive(*symbol, &Notes::live);
+    } else {
+      FindEarlierLive(*symbol);
+      FindLive(*symbol, &Notes::wanted);
+      FindBrought(*symbol);
+    }
     while (!open_.empty()) {
       std::pop_heap(open_.begin(), open_.end());
       Search(open_.pop_back(), symbol);
@@ -142,7 +155,9 @@ class PhiPlacer {
     uint32_t order;  // on paths
     // The last iteration in which the block ...
     uint32_t defines;
-    uint32_t live;  // at its start
+    uint32_t live;    // at its start
+    uint32_t wanted;  // by somebody behind it, who may have it from elsewhere
+    uint32_t earlierLive;
     uint32_t searched;
     uint32_t merges;
   };
@@ -182,11 +197,40 @@ class PhiPlacer {
     std::push_heap(open_.begin(), open_.end());
   }
 
-  void FindLive(const Symbol& symbol) {
+  // By the earlier edges. What has been copied since then stands where it was, too.
+  void FindEarlierLive(const Symbol& symbol) {
+    const auto add = [&](const SCBlock* block) {
+      if (Note(block->id, &Notes::earlierLive)) stack_.push_back(block->id);
+    };
+    for (const SCBlock* writer : symbol.writers) hasEarlierWays_ |= writer->id < earlier_.numBlocks;
+    for (const SCBlock* reader : symbol.readers)
+      if (reader->id < earlier_.numBlocks) add(reader);
+    while (!stack_.empty())
+      for (const SCBlock* pred : *earlier_.preds[stack_.pop_back()])
+        if (!Is(pred->id, &Notes::defines)) add(pred);
+  }
+
+  bool MayBeWanted(uint32_t block) const {
+    const SCBlock* next = hasEarlierWays_ ? earlier_.next[block] : nullptr;
+    return !next || Is(next->id, &Notes::earlierLive);
+  }
+
+  // Follows the definitions to where they are wanted.
+  void FindBrought(const Symbol& symbol) {
+    for (const SCBlock* writer : symbol.writers) stack_.push_back(writer->id);
+    while (!stack_.empty()) {
+      const Links& links = links_[stack_.pop_back()];
+      for (uint32_t i = links.succs; i < links.children; ++i)
+        if (const uint32_t succ = neighbours_[i]; Is(succ, &Notes::wanted) && Note(succ, &Notes::live))
+          stack_.push_back(succ);
+    }
+  }
+
+  void FindLive(const Symbol& symbol, uint32_t Notes::*note) {
     uint32_t highest = 0;
     for (const SCBlock* writer : symbol.writers) highest = std::max(highest, notes_[writer->id].order);
     const auto add = [&](uint32_t block) {
-      if (notes_[block].order <= highest && Note(block, &Notes::live)) stack_.push_back(block);
+      if (notes_[block].order <= highest && MayBeWanted(block) && Note(block, note)) stack_.push_back(block);
     };
     for (const SCBlock* reader : symbol.readers) add(reader->id);
     while (!stack_.empty()) {
@@ -215,10 +259,22 @@ class PhiPlacer {
     phi->SetDstRegWithSize(0, symbol->kind, symbol->num, symbol->size);
     phi->Dst()->phaseData = symbol;
     links_[block].block->Insert(phi);
+    if (knowsWays_) LeaveOut(phi);
     Open(block);
   }
 
+  // The other inputs get their values with their names.
+  void LeaveOut(SCInst* phi) {
+    const Vector<SCBlock*>& preds = phi->block->preds;
+    for (uint32_t i = 0; i < preds.size(); ++i)
+      if (!Is(preds[i]->id, &Notes::live) && !Is(preds[i]->id, &Notes::defines)) phi->SetSrcOperand(i, gap_);
+  }
+
   CompilerBase* compiler_;
+  const EarlierFlow& earlier_;
+  SCOperand* gap_;
+  bool knowsWays_ = false;       // of the lanes with the symbol in question
+  bool hasEarlierWays_ = false;  // it isn't newer than they are
   const BlockDominators dominators_;
   Notes* notes_;  // by block
   Links* links_;  // by block
@@ -283,8 +339,10 @@ class Renamer {
     }
     for (uint32_t i = 0; i < block->NumSuccs(); ++i) {
       SCInst* phi = block->succs[i]->insts.First();
+      const uint32_t place = phi && phi->IsPhi() ? edges_.Of(block, i) : 0;
       for (; phi && phi->IsPhi(); phi = phi->Next())
-        phi->SetSrcOperand(edges_.Of(block, i), ValueOf(SymbolOf(phi->Dst())));
+        if (place >= phi->NumSrcs() || !phi->GetSrcOperand(place))
+          phi->SetSrcOperand(place, ValueOf(SymbolOf(phi->Dst())));
     }
     return before;
   }
@@ -358,10 +416,12 @@ void ForgetSymbols(SCCFG* cfg) {
 
 }  // namespace
 
-void BuildSSA(SCCFG* cfg) {
+void BuildSSA(SCCFG* cfg, const EarlierFlow& earlier) {
   FindDominators(cfg);
   SymbolTable symbols(cfg);
-  PhiPlacer placer(cfg);
+  SCInst* nothing = MakeSCInst(cfg->compiler, op::undefined);
+  nothing->SetDstRegWithSize(0, SCREG_VTEMP, 0, 4);
+  PhiPlacer placer(cfg, earlier, nothing->Dst());
   for (Symbol* symbol : symbols.all()) placer.InsertPhis(symbol);
   Renamer renamer(cfg);
   for (const FuncRegion* func : cfg->functions) {
@@ -369,6 +429,9 @@ void BuildSSA(SCCFG* cfg) {
     // No path leads to the end of a function that runs forever.
     if (func->exit->preds.empty()) renamer.Rename(func->exit);
   }
+  ForgetSymbols(cfg);
+  if (earlier.numBlocks == 0) return;
+  JoinPhis(cfg, nothing->Dst());
   ForgetSymbols(cfg);
 }
 

@@ -3,7 +3,6 @@
 #include <cassert>
 #include <utility>
 
-#include "sc/brig/passes.h"
 #include "sc/brig/structure_analyzer.h"
 #include "sc/core/compiler.h"
 #include "sc/ir/builder.h"
@@ -20,11 +19,12 @@ StructureAnalyzer::StructureAnalyzer(SCCFG* cfg)
       sections_(arena_, 16),
       order_(arena_, 64) {}
 
-bool StructureAnalyzer::Run() {
+bool StructureAnalyzer::Run(EarlierFlow* earlier) {
   const bool found = compiler_->OptFlagIsOn(SCFLAG_ANALYZE_STRUCTURE) && (Analyze() || AnalyzeAgain());
   found ? ReplaceIFs() : LeaveUnstructured();
   if (found && compiler_->OptFlagIsOn(SCFLAG_INDUCTION)) AddDummyLoopEdges();
   assert(!found || !compiler_->OptFlagIsOn(SCFLAG_INDUCTION) || LoopsLeaveByHeader(*cfg_));
+  if (found && mostIfs_ > 0 && earlier) Describe(earlier);
   for (SCBlock* block : cfg_->blocks) {
     block->phaseData = nullptr;
     block->dom = {};
@@ -37,6 +37,7 @@ bool StructureAnalyzer::Analyze() {
   Remember();
   for (SCBlock* block : cfg_->blocks) {
     block->phaseData = arena_->New<StructAnalData>();
+    DataOf(block)->next = block;
     if (!block->IsFuncEntry() && !block->IsFuncExit()) block->region = nullptr;
   }
   FindBarriers();
@@ -51,9 +52,8 @@ bool StructureAnalyzer::Analyze() {
 }
 
 // A loop with breaks that was written out has an if in an if for each of them. What is taken out of the ifs
-// around it gets values by phis that have an undefined input, and those are live from the function's start,
-// or through the whole loop. Very large functions would have thousands, far more than there are registers, so
-// they are left without regions.
+// around it gets values by phis, one for each that is live there. In very large functions with many variables
+// these would take longer than all the rest, so they are left without regions.
 bool StructureAnalyzer::AnalyzeAgain() {
   constexpr uint32_t kMostBlocks = 10000;
   if (!isTooDeep_ || firstNewBlock_ > kMostBlocks) return false;
@@ -100,6 +100,16 @@ void StructureAnalyzer::Restore() {
     block->RemoveAndDelete();
   }
   compiler_->nextInstId = firstNewInst_;
+}
+
+void StructureAnalyzer::Describe(EarlierFlow* earlier) const {
+  auto** preds = arena_->NewArray<const Vector<SCBlock*>*>(firstNewBlock_);
+  auto** next = arena_->NewArray<const SCBlock*>(cfg_->NumBlockIds());
+  for (const SCBlock* block : cfg_->blocks) {
+    if (block->id < firstNewBlock_) preds[block->id] = &originals_[block->id]->preds;
+    next[block->id] = DataOf(block)->next;
+  }
+  *earlier = {firstNewBlock_, preds, next};
 }
 
 // ---- what the analysis can't do ----
@@ -342,6 +352,6 @@ void StructureAnalyzer::LeaveUnstructured() {
   cfg_->blocks.Concat(layout);
 }
 
-bool AnalyzeStructure(SCCFG* cfg) { return StructureAnalyzer(cfg).Run(); }
+bool AnalyzeStructure(SCCFG* cfg, EarlierFlow* earlier) { return StructureAnalyzer(cfg).Run(earlier); }
 
 }  // namespace sc

@@ -1,5 +1,6 @@
 #pragma once
 #include "sc/analysis/dominators.h"
+#include "sc/brig/passes.h"
 #include "sc/ir/cfg.h"
 
 namespace sc {
@@ -31,7 +32,8 @@ enum BlockPathColor : uint8_t { PATH_NONE = 0, PATH_0 = 1, PATH_1 = 2, PATH_BOTH
 // What the analysis notes about a block.
 struct StructAnalData : SCBlockPhaseData {
   uint32_t postOrder = 0;
-  LoopInfo* loop = nullptr;  // the innermost one
+  const SCBlock* next = nullptr;  // see EarlierFlow
+  LoopInfo* loop = nullptr;       // the innermost one
   // Or a call that comes to one. Of a function's entry: whether the function has any.
   bool hasBarrier = false;
   // The last loop, by its header, in which a barrier was found to lead here.
@@ -62,7 +64,7 @@ class StructureAnalyzer {
   explicit StructureAnalyzer(SCCFG* cfg);
 
   // When the answer is false, the graph has no regions and is otherwise what it was.
-  bool Run();
+  bool Run(EarlierFlow* earlier);
 
  private:
   struct Section {
@@ -84,6 +86,7 @@ class StructureAnalyzer {
   bool AnalyzeAgain();
   void Remember();
   void Restore();
+  void Describe(EarlierFlow* earlier) const;
   bool BranchesOnlyByForks() const;
   bool HasInfiniteLoop() const;
 

@@ -237,6 +237,7 @@ void StructureAnalyzer::LineUp(LoopInfo* loop, const Vector<SCBlock*>& shared, S
       SCBlock* meeting = meetings[from < 2 ? 0 : from - 1];
       if (meeting == join) continue;  // nothing is left to be chosen
       SCBlock* leave = NewBlockOnEdge(pred, parts[i], loop);
+      DataOf(leave)->next = DataOf(parts[i])->next;
       selected = Select(selector, leave, i, pred->location);
       MoveEdge(leave, parts[i], meeting);
     }
@@ -350,6 +351,7 @@ void StructureAnalyzer::CloneAndRecolorPath(SCBlock* block) {
     if (GetPart(pred) == 0) preds.push_back(pred);
 
   SCBlock* copy = NewBlock(LoopOf(block), block);
+  DataOf(copy)->next = DataOf(block)->next;
   for (const SCInst* inst : block->insts) {
     SCInst* clone = inst->CloneBeforeSSA(&compiler_->instArena, compiler_);
     clone->location = inst->location;

@@ -147,6 +147,7 @@ void StructureAnalyzer::NormalizeHeader(LoopInfo* loop) {
   SCBlock* before = outside.size() > 1 ? Gather(outside, first, loop->parent) : outside[0];
   loop->end = inside.size() > 1 ? Gather(inside, first, loop) : inside[0];
   loop->header = NewBlockOnEdge(before, first, loop);
+  DataOf(loop->header)->next = DataOf(first)->next;
   MoveEdge(loop->end, first, loop->header);
 }
 
@@ -172,6 +173,7 @@ void StructureAnalyzer::GatherExits(LoopInfo* loop, SCBlock* primary, const Vect
   LoopInfo* around = loop->parent;
   SCBlock* target = primary->GetSuccessor(GetBreakSuccessor(primary));
   SCBlock* between = NewBlockOnEdge(primary, target, around);
+  DataOf(between)->next = DataOf(target)->next;
   loop->exit = NewBlockOnEdge(between, target, around);
   if (branches.size() == 1) return;
 
@@ -185,6 +187,7 @@ void StructureAnalyzer::GatherExits(LoopInfo* loop, SCBlock* primary, const Vect
     const int32_t location = block->GetCFInst()->location;
     SCBlock* other = block->GetSuccessor(GetBreakSuccessor(block));
     SCBlock* leave = NewBlock(around, block);
+    DataOf(leave)->next = DataOf(other)->next;
     Select(loop->selector, leave, ++number, location);
     MoveEdge(block, other, leave);
     AddEdge(leave, loop->exit);

@@ -7,9 +7,10 @@ void TranslateBrig(CompilerBase& compiler, PassState& state) {
   BrigTranslator* translator = TranslateKernel(*state.program, state.kernelDirective, &compiler);
   InlineAllCalls(*translator);
   BuildCFG(compiler.cfg);
-  compiler.cfg->structured = AnalyzeStructure(compiler.cfg);
+  EarlierFlow earlier;
+  compiler.cfg->structured = AnalyzeStructure(compiler.cfg, &earlier);
   if (!compiler.cfg->structured) compiler.SwitchOffStructuredPasses();
-  BuildSSA(compiler.cfg);
+  BuildSSA(compiler.cfg, earlier);
   RefuseUnsupported(compiler.cfg);
   FoldAddressOffsets(compiler.cfg);
 }

@@ -126,11 +126,14 @@ class CopyRealizer {
   }
 
  private:
-  // Returns where the dword is to be found: nothing moves when it's there already, or when nobody needs it.
+  // Returns where the dword is to be found: nothing moves when it's there already, when nobody needs it, or
+  // when any value will do for a phi.
   CopyPiece MoveDword(CopyPiece source, const SCInst* reader, uint32_t dst, uint32_t dword) {
     const SCOperand* target = reader->GetDstOperand(dst);
     const int32_t reg = target->num + static_cast<int32_t>(dword);
     if (RegData(reader)->dsts[dst].dead.Has(dword) || source.LiesIn(target->kind, reg)) return source;
+    if (const SCInst* def = source.operand->Def(); def && def->Is(op::undefined) && reader->IsPhi())
+      return source;
     return {moves_.Add(target->kind, reg, source), 0};
   }
 

@@ -33,8 +33,9 @@ HsailProgram::HsailProgram(std::string_view text, TargetChip chip, const uint32_
 void HsailProgram::BuildGraph(bool structured) {
   InlineAllCalls(*translator_);
   BuildCFG(&cfg());
-  cfg().structured = structured && AnalyzeStructure(&cfg());
-  BuildSSA(&cfg());
+  EarlierFlow earlier;
+  cfg().structured = structured && AnalyzeStructure(&cfg(), &earlier);
+  BuildSSA(&cfg(), earlier);
   FoldAddressOffsets(&cfg());
   const std::string faults = VerifyCFG(cfg()) + VerifyDominators(cfg(), false) + VerifyValues(cfg());
   if (!faults.empty()) throw std::runtime_error(faults + Text());

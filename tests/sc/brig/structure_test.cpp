@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "sc/analysis/liveness.h"
 #include "sc/brig/hsail.h"
 
 using namespace sc;
@@ -300,9 +301,39 @@ TEST(StructureAnalysis, CutsDeepNestsOfIfs) {
   }
 }
 
+// Each number is read by the next step alone, and only by lanes that come there.
+TEST(StructureAnalysis, KeepsNoRegistersForLanesThatNeedNone) {
+  constexpr uint32_t kSteps = 110;
+  std::string body = "  mov_b32 $s5, 0;\n@again:\n  add_u32 $s10, $s1, $s5;\n";
+  for (uint32_t i = 0; i < kSteps; ++i) {
+    const std::string value = "$s" + std::to_string(10 + i), next = "$s" + std::to_string(11 + i);
+    body += "  mad_u32 " + next + ", " + value + ", 1664525, " + std::to_string(i) + ";\n  shr_u32 $s3, " +
+            next +
+            ", 9; and_b32 $s3, $s3, 63; cmp_eq_b1_u32 $c0, $s3, 0; cbr $c0, @out;\n  add_u32 $s1, $s1, " +
+            value + ";\n";
+  }
+  body += "@out:\n  add_u32 $s5, $s5, 1; cmp_lt_b1_u32 $c0, $s5, 3; cbr $c0, @again;\n";
+  const std::string text = Kernel(body);
+  const Outcome plain = Compile(text, false), outcome = Compile(text, true);
+  EXPECT_TRUE(outcome.structured);
+  EXPECT_EQ(outcome.data, plain.data);
+
+  HsailProgram program(text);
+  program.BuildGraph(true);
+  Vector<Pressure> pressures(&program.compiler().passArena);
+  ComputeBlockPressureForCFG(&program.cfg(), &pressures);
+  uint32_t most = 0;
+  for (const Pressure& pressure : pressures) most = std::max(most, pressure.vectors);
+  EXPECT_LE(most, 12u);
+}
+
 // Each if leads to the end of any around it. Some have a loop or other ifs in front, whose breaks leave more.
+// Some numbers are as old as the round before.
 std::string RandomNest(std::mt19937& random, uint32_t depth) {
   std::string text, ends;
+  const auto reg = [&] { return "$s" + std::to_string(10 + random() % 8); };
+  for (uint32_t i = 10; i < 18; ++i) text += "  mov_b32 $s" + std::to_string(i) + ", $s0;\n";
+  text += "  mov_b32 $s5, 0;\n@again:\n";
   for (uint32_t i = 0; i < depth; ++i) {
     const std::string number = std::to_string(i);
     const auto any = [&] { return std::to_string(i - std::min<uint32_t>(i, random() % 3 * (random() % 9))); };
@@ -311,6 +342,7 @@ std::string RandomNest(std::mt19937& random, uint32_t depth) {
              std::to_string(1 + random() % 31) + "; cmp_eq_b1_u32 $c0, $s3, 0;\n";
     };
     text += "  mad_u32 $s1, $s1, 1664525, " + std::to_string(random() % 1000) + ";\n";
+    text += "  add_u32 " + reg() + ", $s1, " + reg() + "; xor_b32 $s1, $s1, " + reg() + ";\n";
     if (random() % 6 == 0)
       text += test() + "  cbr $c0, @s" + number + "; xor_b32 $s1, $s1, 77; @s" + number + ":\n";
     if (random() % 6 == 0)
@@ -320,7 +352,7 @@ std::string RandomNest(std::mt19937& random, uint32_t depth) {
     text += test() + "  cbr $c0, @e" + any() + ";\n";
     ends = "@e" + number + ":\n  add_u32 $s1, $s1, " + number + ";\n" + ends;
   }
-  return text + ends;
+  return text + ends + "  add_u32 $s5, $s5, 1; cmp_lt_b1_u32 $c0, $s5, 3; cbr $c0, @again;\n";
 }
 
 TEST(StructureAnalysis, KeepsResultsOfRandomNests) {

@@ -59,7 +59,8 @@ SCBlock* CodeMotion::GetEarly(const SCInst* inst) const {
 }
 
 void CodeMotion::ComputeEarlyPosition(const SCInst* inst) {
-  if (IsPinned(inst) || IsUnguardedLoad(inst)) return;
+  // What is undefined costs nothing where it stands, but a register through a loop that it has left.
+  if (IsPinned(inst) || inst->Is(op::undefined) || IsUnguardedLoad(inst)) return;
   SCBlock* early = inst->block->GetOwningFunc()->header;
   for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
     const SCInst* def = inst->GetSrcDef(i);
