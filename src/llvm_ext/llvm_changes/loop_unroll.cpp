@@ -147,7 +147,7 @@ class KIVLoopUnroll : public NamedPass<LoopPass> {
   // 0 leaves the loop alone.
   unsigned chooseCount(Loop& loop) const {
     const unsigned trips = tripCount(loop);
-    if (trips == 0) return 0;
+    if (trips == 0) return countOfShifts(loop);
     const bool usesArray = indexesPrivateArray(loop);
     const unsigned threshold = std::min(usesArray ? limits_.scratchThreshold : limits_.threshold, kMaxSize);
     const CodeMetrics metrics = measure(loop);
@@ -165,6 +165,23 @@ class KIVLoopUnroll : public NamedPass<LoopPass> {
       return 0;
     while (count > 1 && trips % count != 0) --count;
     return count > 1 ? count : 0;
+  }
+
+  // `for (r = 3; r > q; r--) d[r] = d[r - 1];` makes room in a small private array. Copies name its elements,
+  // even if each may be the last one.
+  unsigned countOfShifts(const Loop& loop) const {
+    constexpr unsigned kMostTrips = 8, kMostInstructions = 128;
+    const unsigned trips =
+        getAnalysis<ScalarEvolutionWrapperPass>().getSE().getSmallConstantMaxTripCount(&loop);
+    if (trips == 0 || trips > kMostTrips || loop.getNumBlocks() > 1 || !loop.isLoopSimplifyForm()) return 0;
+    bool hasElements = false;
+    for (const Instruction& each : *loop.getHeader()) {
+      if (isChosenByData(each, loop)) return 0;
+      const auto* const address = dyn_cast<GetElementPtrInst>(&each);
+      hasElements |=
+          address && isa<AllocaInst>(address->getPointerOperand()) && !address->hasAllConstantIndices();
+    }
+    return hasElements && measure(loop).NumInsts * trips <= kMostInstructions ? trips : 0;
   }
 
   // In the copies, the loops within may get constant bounds, and become copies in their turn. That is worth

@@ -86,6 +86,21 @@ TEST(Unrolling, KeepsToItsLimitsWithoutARequest) {
   EXPECT_EQ(stores("1000000", kStore, {UINT_MAX}), 1u);
 }
 
+// Each copy names its element of the array, even if it may be the last one.
+TEST(Unrolling, CopiesLoopsOverAnArrayAsOftenAsTheyMayRun) {
+  const auto stores = [](const std::string& most, const std::string& index) {
+    const std::string intoArray = with(R"(%wide = sext i32 INDEX to i64
+      %at = getelementptr [64 x i32], [64 x i32]* %array, i64 0, i64 %wide
+      store i32 %n, i32* %at)",
+                                       "INDEX", index);
+    Program program(with(loopOf("%few", intoArray), "%array =", "%few = and i32 %n, " + most + "\n%array ="));
+    return program.run("loop-rotate").run(createKIVLoopUnrollPass(llvm::UnrollLimits())).count("store");
+  };
+  EXPECT_EQ(stores("7", "%i"), 7u);
+  EXPECT_EQ(stores("15", "%i"), 1u);
+  EXPECT_EQ(stores("7", "%n"), 1u);
+}
+
 TEST(Unrolling, CopiesShortLoopsThatOnlyRead) {
   const std::string text = R"(define i32 @__OpenCL_k_kernel(i32* %p) {
       br label %loop
