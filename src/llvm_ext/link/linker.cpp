@@ -294,10 +294,10 @@ LibraryResult linkBuiltinLibrary(Module& program, ArrayRef<StringRef> alsoWanted
   for (const GlobalVariable& variable : program.globals()) ownVariables.insert(&variable);
   for (;; alsoWanted = {}) {
     clpVectorExpansion(program);
-    LibraryResolver resolver(program, times);
-    if (!resolver.resolve(alsoWanted)) return LibraryResult::Unreadable;
-    if (!resolver.hasFoundAny()) break;
-    if (!resolver.link()) return LibraryResult::LinkFailed;
+    const kcl::LeftOnFailure<LibraryResolver> resolver(program, times);
+    if (!resolver->resolve(alsoWanted)) return LibraryResult::Unreadable;
+    if (!resolver->hasFoundAny()) break;
+    if (!resolver->link()) return LibraryResult::LinkFailed;
   }
   UnlinkGlobals(program, ownVariables);
   return LibraryResult::Linked;

@@ -9,6 +9,7 @@
 #include "llvm/IR/Module.h"
 #include "llvm/PassInfo.h"
 #include "llvm/PassRegistry.h"
+#include "llvm_ext/link/linker.h"
 #include "llvm_ext/opencl_passes/passes.h"
 #include "llvm_ext/target/codegen.h"
 #include "llvm_ext/target/passes/passes.h"
@@ -43,11 +44,11 @@ using Step = std::function<void(llvm::Module&)>;
 
 // Refuses the step's first request, then its second, until it needs no more. That happens in a process of its
 // own, which leaves the modules as they are.
-bool survives(const Step& step) {
+bool survives(const Step& step, const char* text = kSearch) {
   const pid_t child = fork();
   if (child == 0) {
     for (int refused = 1; cppMemory.failAt == 0; ++refused) {
-      auto* const program = new Program(kSearch);
+      auto* const program = new Program(text);
       cppMemory = {0, refused};
       try {
         step(program->module());
@@ -78,6 +79,23 @@ TEST(RefusedMemory, EndsNoStepOfTheTargetWithTheProcess) {
   using namespace llvm::HSAIL;
   for (const auto step : {shapeLoops, shareOffsets, separateAddressTerms, countBytes, markUniformLoads})
     EXPECT_TRUE(survives([&](llvm::Module& module) { step(*module.begin(), Settings()); }));
+}
+
+// Functions of the library that are half read when memory ends.
+TEST(RefusedMemory, EndsNoLinkWithTheProcess) {
+  EXPECT_TRUE(survives(
+      [](llvm::Module& module) {
+        llvm::LibraryTimes times;
+        llvm::linkBuiltinLibrary(module, {}, times);
+      },
+      R"(
+        declare float @__sin_f32(float)
+        define spir_kernel void @__OpenCL_k_kernel(float addrspace(1)* %p) {
+          %x = load float, float addrspace(1)* %p
+          %y = call float @__sin_f32(float %x)
+          store float %y, float addrspace(1)* %p
+          ret void
+        })"));
 }
 
 }  // namespace
