@@ -51,7 +51,7 @@ kclAllocCallback allocatorOf(size_t recordSize, const kclBinaryOptions* options)
 BinaryPointer constructBinary(size_t size, const kclTargetInfo* target, const kclBinaryOptions* options) {
   if (size == kOldestBinarySize) size = kOlderBinarySize;
   if (size != kOlderBinarySize && size != sizeof(kclBinary)) return nullptr;
-  auto* binary = static_cast<kclBinary*>(allocatorOf(size, options)(size));
+  auto* binary = static_cast<kclBinary*>(allocate(allocatorOf(size, options), size));
   if (!binary) return nullptr;
   std::memset(binary, 0, size);
   binary->size = size;

@@ -88,7 +88,7 @@ kclCompiler* kclCompilerInit(const kclCompilerOptions* options, kclError* error)
   if (!error) error = &unasked;
   if (!isReadable(options)) return *error = KCL_ERROR_ARGUMENT, nullptr;
 
-  auto* compiler = static_cast<kclCompiler*>(kclutAlloc(options)(sizeof(kclCompiler)));
+  auto* compiler = static_cast<kclCompiler*>(allocate(kclutAlloc(options), sizeof(kclCompiler)));
   if (!compiler) return *error = KCL_ERROR_MEMORY, nullptr;
   std::memset(compiler, 0, sizeof *compiler);
   compiler->size = sizeof *compiler;

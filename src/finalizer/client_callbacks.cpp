@@ -27,10 +27,10 @@ kclFreeCallback releaserOf(void* client) {
 }
 
 void* scClientAllocSysMem(void* client, uint32_t size) {
-  const kclAllocCallback allocate = allocatorOf(client);
+  const kclAllocCallback callback = allocatorOf(client);
   // Pages fresh from the system are zero already. The C library knows them.
-  if (allocate == std::malloc) return std::calloc(1, size);
-  void* memory = allocate(size);
+  if (callback == std::malloc) return std::calloc(1, size);
+  void* memory = kcl::allocate(callback, size);
   return memory ? std::memset(memory, 0, size) : nullptr;
 }
 

@@ -14,7 +14,7 @@ void appendLogToCL(kclCompiler* compiler, std::string_view message) {
   size_t newline = log.empty() ? 0 : 1;
   if (message.size() > std::numeric_limits<uint32_t>::max() - log.size() - newline) return;
   size_t length = log.size() + newline + message.size();
-  auto* text = static_cast<char*>(kclutAlloc(compiler)(length + 1));
+  auto* text = static_cast<char*>(allocate(kclutAlloc(compiler), length + 1));
   if (!text) return;
   std::memcpy(text, log.data(), log.size());
   if (newline) text[log.size()] = '\n';

@@ -41,6 +41,14 @@ kclFreeCallback kclutFree(const kclBinary* binary) {
   return hasCallbacks(binary) && binary->binaryOptions.free ? binary->binaryOptions.free : std::free;
 }
 
+void* allocate(kclAllocCallback callback, size_t size) noexcept {
+  try {
+    return callback(size);
+  } catch (...) {
+    return nullptr;
+  }
+}
+
 kclDeviceCaps* kclutGetCaps(kclBinary* binary) {
   if (hasCallbacks(binary)) return &binary->caps;
   return reinterpret_cast<kclDeviceCaps*>(&binary->binaryOptions.alloc);

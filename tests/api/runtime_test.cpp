@@ -174,10 +174,11 @@ TEST(Runtime, WorksInTwoThreadsWithRecordsOfTheirOwn) {
 // ---- Memory ----
 
 int allocationsLeft = 0;  // the one after them fails
+bool failsByThrowing = false;
 int liveBlocks = 0;
 
 void* scarceAlloc(size_t size) {
-  if (allocationsLeft-- == 0) return nullptr;
+  if (allocationsLeft-- == 0) return failsByThrowing ? throw std::bad_alloc() : nullptr;
   return ++liveBlocks, std::malloc(size);
 }
 void scarceFree(void* memory) { --liveBlocks, std::free(memory); }
@@ -201,8 +202,9 @@ void expectAllOrAnError(const std::string& text, kclType type) {
   const std::string whole = compileWithScarceMemory(text, type);
   ASSERT_NE(whole, "");
   const int allocations = -1 - allocationsLeft;
-  for (int failing = 0; failing < allocations; ++failing) {
-    allocationsLeft = failing;
+  for (int failing = 0; failing < 2 * allocations; ++failing) {
+    allocationsLeft = failing / 2;
+    failsByThrowing = failing % 2;  // as `operator new` does
     const std::string image = compileWithScarceMemory(text, type);
     EXPECT_TRUE(image.empty() || image == whole) << failing;
     ASSERT_EQ(liveBlocks, 0) << failing;
