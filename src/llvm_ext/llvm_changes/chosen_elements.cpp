@@ -3,6 +3,8 @@
 // registers, and what is left of `count[k]++` is `count[k] += x == k`.
 #include "llvm_ext/llvm_changes/chosen_elements.h"
 
+#include <optional>
+
 #include "llvm/ADT/SetVector.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/ConstantRange.h"
@@ -39,7 +41,9 @@ class ItemSearch {
 
  private:
   bool isWayChosenByItem(const BasicBlock* from) {
-    while (from->getSingleSuccessor() && from->getSinglePredecessor()) from = from->getSinglePredecessor();
+    constexpr unsigned kLongestWay = 8;  // blocks that nothing reaches may form a circle
+    for (unsigned i = 0; i < kLongestWay && from->getSingleSuccessor() && from->getSinglePredecessor(); ++i)
+      from = from->getSinglePredecessor();
     const auto* const branch = dyn_cast<BranchInst>(from->getTerminator());
     return branch && branch->isConditional() && dependsOnItem(*branch->getCondition());
   }
@@ -185,7 +189,8 @@ class Array {
           load->getParent() != store.getParent())
         continue;
       const Instruction* next = load;
-      while (next != &store && !next->mayWriteToMemory()) next = next->getNextNode();
+      // In a block that nothing reaches, the load may stand behind the store.
+      while (next && next != &store && !next->mayWriteToMemory()) next = next->getNextNode();
       if (next == &store) return load;
     }
     return nullptr;
@@ -228,12 +233,13 @@ bool chooseElements(Function& function) {
   for (Instruction& each : function.getEntryBlock())
     if (auto* const array = dyn_cast<AllocaInst>(&each)) arrays.push_back(array);
   bool changed = false;
+  std::optional<OwnDominators> dominators;
+  std::optional<OwnLoops> loops;  // choices leave the blocks as they are
   for (AllocaInst* each : arrays) {
     Array array(*each);
     if (!array.findChoices()) continue;
-    const OwnDominators dominators(function);
-    const OwnLoops loops(*dominators);
-    if (!array.isChosenByItems(*loops)) continue;
+    if (!loops) loops.emplace(*dominators.emplace(function));
+    if (!array.isChosenByItems(**loops)) continue;
     array.choose();
     changed = true;
   }

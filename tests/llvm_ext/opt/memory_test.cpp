@@ -200,6 +200,28 @@ TEST(Choices, BecomeSelectionsOfFewElements) {
   }
 }
 
+TEST(Choices, SurviveBlocksThatNothingReaches) {
+  const std::string text = R"(
+    define i32 @f(i32 %x, i32 %v) {
+      %t = alloca [4 x i32]
+      %at = getelementptr [4 x i32], [4 x i32]* %t, i64 0, i32 %x
+      store i32 %v, i32* %at
+      %r = load i32, i32* %at
+      ret i32 %r
+    dead:
+      %circle = phi i32 [%circle, %dead]
+      %where = getelementptr [4 x i32], [4 x i32]* %t, i64 0, i32 INDEX
+      store i32 %new, i32* %where
+      %old = load i32, i32* %where
+      %new = add i32 %old, 1
+      br label %dead
+    })";
+  for (const char* index : {"%x", "%circle"}) {
+    Program program(with(text, "INDEX", index));
+    EXPECT_EQ(program.run("kiv-name-elements").function<int(int, int)>("f")(2, 50), 50);
+  }
+}
+
 TEST(MemoryCombining, KeepsTheEffectOfAccessesThatAlias) {
   std::mt19937 random(7);
   size_t loads = 0, merged = 0;
