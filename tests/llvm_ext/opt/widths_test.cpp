@@ -1,6 +1,7 @@
 // Numbers of 64 bits that are computed in 32, as they fit.
 #include <gtest/gtest.h>
 
+#include "growth.h"
 #include "program.h"
 
 namespace {
@@ -116,6 +117,31 @@ TEST(Widths, AreThoseThatNumbersNeed) {
     program.hook.IsGPU = true;
     EXPECT_EQ(program.run("kiv-instcombine").count(result), 1u) << program.text();
   }
+}
+
+// What a number indexes is looked for close to it, not among all instructions of its block.
+TEST(Widths, AreFoundInLongBlocks) {
+  const auto secondsFor = [](int count) {
+    std::string body;
+    for (int i = 0; i < count; ++i)
+      body += with(R"(%i_ = add i32 %i, _
+        %x_ = zext i32 %i_ to i64
+        %s_ = add i64 %x_, 1
+        %r_ = urem i64 %s_, %n
+        %a_ = getelementptr i32, i32 addrspace(1)* %p, i64 %r_
+        %v_ = load i32, i32 addrspace(1)* %a_
+        %b_ = getelementptr i32, i32 addrspace(1)* %p, i64 %x_
+        store i32 %v_, i32 addrspace(1)* %b_
+        )",
+                   "_", std::to_string(i));
+    Program program("define void @f(i32 addrspace(1)* %p, i32 %i, i32 %j) {\n%n = zext i32 %j to i64\n" +
+                    body + "ret void\n}");
+    program.hook.IsGPU = true;
+    const double start = processorSeconds();
+    program.run("kiv-instcombine");
+    return processorSeconds() - start;
+  };
+  EXPECT_TRUE(growsByLength(secondsFor, 500));
 }
 
 }  // namespace
