@@ -380,6 +380,18 @@ bool leadPast(BasicBlock& shared) {
   return changed;
 }
 
+// A loop's header may be such a block, and what it holds is read in the whole loop. So it stays.
+bool leadPastAll(Function& function) {
+  SmallPtrSet<const BasicBlock*, 32> seen;
+  bool changed = false;
+  for (BasicBlock* block : ReversePostOrderTraversal<Function*>(&function)) {
+    seen.insert(block);
+    if (all_of(predecessors(block), [&](const BasicBlock* source) { return seen.contains(source); }))
+      changed |= leadPast(*block);
+  }
+  return changed;
+}
+
 // Inner conditionals join first, and may leave the side of an outer one as one block.
 bool flattenJoins(Function& function, size_t maxSelects) {
   SmallVector<WeakVH, 16> joins;
@@ -403,8 +415,7 @@ bool flattenJoins(Function& function, size_t maxSelects) {
 bool flattenBranches(Function& function) {
   const KIVLLVMContextHook* hook = getKIVLLVMContextHook(function.getContext());
   if (!hook || !hook->IsGPU) return flattenJoins(function, kMaxCpuSelects);
-  bool changed = false;
-  for (BasicBlock& block : function) changed |= leadPast(block);
+  bool changed = leadPastAll(function);
   changed |= flattenJoins(function, kMaxGpuSelects);
   if (!joinAllTests(function)) return changed;
   flattenJoins(function, kMaxGpuSelects);

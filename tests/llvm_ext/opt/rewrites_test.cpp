@@ -517,6 +517,34 @@ TEST(Branches, OfAnElseIfThatShareAnEmptyBlockBecomeSelects) {
   EXPECT_EQ(f(5, 4), 4);
 }
 
+// The header of the outer loop is such a block, but its variable is read in both loops.
+TEST(Branches, PastALoopsHeaderStay) {
+  const std::string text = R"(
+    define i32 @f(i32 %x, i32 %last) {
+      br label %outer
+    outer:
+      %start = phi i32 [%x, %0], [%sum, %latch]
+      %from = phi i32 [0, %0], [%next, %latch]
+      br label %inner
+    inner:
+      %old = phi i32 [0, %outer], [%sum, %latch]
+      %i = phi i32 [%from, %outer], [%next, %latch]
+      %sum = add i32 %old, %start
+      %next = add i32 %i, 1
+      %ends = icmp sge i32 %next, %last
+      br i1 %ends, label %end, label %latch
+    latch:
+      %again = icmp slt i32 %sum, 100
+      br i1 %again, label %inner, label %outer
+    end:
+      ret i32 %sum
+    })";
+  Program plain(text), program(text);
+  program.run("kiv-flatten-branches");
+  auto *const expected = plain.function<int(int, int)>("f"), *const f = program.function<int(int, int)>("f");
+  for (int last : {1, 3, 9, 20}) EXPECT_EQ(f(30, last), expected(30, last)) << program.text();
+}
+
 // `m = a + 1; if (e < m) m = e;`: combining would compare with `a`, and then nobody sees a minimum.
 TEST(Branches, OfAMinimumBecomeSelectsBeforeItsTermsAreCombined) {
   Program program(R"(
