@@ -248,7 +248,9 @@ bool isTest(const BasicBlock& block) {
 
 // All lanes will do it, whether or not one needs it.
 bool isQuick(const Instruction& inst) {
-  constexpr Instruction::BinaryOps kSlow[] = {Instruction::Mul, Instruction::FDiv, Instruction::FRem};
+  constexpr Instruction::BinaryOps kSlow[] = {Instruction::Mul,  Instruction::UDiv, Instruction::SDiv,
+                                              Instruction::URem, Instruction::SRem, Instruction::FDiv,
+                                              Instruction::FRem};
   return (isa<CmpInst>(inst) || isa<CastInst>(inst) || isa<SelectInst>(inst) || isa<BinaryOperator>(inst)) &&
          !is_contained(kSlow, inst.getOpcode()) && !inst.getType()->isVectorTy() &&
          isSafeToSpeculativelyExecute(&inst);

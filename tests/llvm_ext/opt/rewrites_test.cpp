@@ -569,6 +569,7 @@ TEST(Branches, OfAMinimumBecomeSelectsBeforeItsTermsAreCombined) {
 }
 
 // Two tests that both lead to `body` become one. Where only one does, the other is better off first.
+// A quotient stays behind its branch.
 TEST(Branches, ThatLeadToOnePlaceByTwoWaysAreJoined) {
   const std::string text = R"(
     define i32 @f(i32 %a, i32 %b) {
@@ -578,7 +579,8 @@ TEST(Branches, ThatLeadToOnePlaceByTwoWaysAreJoined) {
       br i1 %low, SIDES
     second:
       %same = icmp eq i32 %a, %b
-      %large = icmp sgt i32 %b, 1
+      %term = OPERATION i32 %b, 5
+      %large = icmp sgt i32 %term, 1
       %both = select i1 %same, i1 %large, i1 false
       br i1 %both, label %body, label %join
     THIRD
@@ -598,6 +600,7 @@ TEST(Branches, ThatLeadToOnePlaceByTwoWaysAreJoined) {
   const struct {
     std::string sides, third, body, join;
     size_t branches;
+    std::string operation = "xor";
   } rows[] = {
       {"label %body, label %second", "", "[70, %0], [%a, %second]", "[100, %body], [200, %second]", 1},
       {"label %second, label %body", "", "[70, %0], [%a, %second]", "[100, %body], [200, %second]", 1},
@@ -606,10 +609,13 @@ TEST(Branches, ThatLeadToOnePlaceByTwoWaysAreJoined) {
       {"label %third, label %second", third, "[%b, %second], [%b, %third]",
        "[100, %body], [200, %second], [200, %third]", 1},
       {"label %second, label %join", "", "[%b, %second]", "[100, %body], [200, %second], [300, %0]", 2},
+      {"label %body, label %second", "", "[70, %0], [%a, %second]", "[100, %body], [200, %second]", 2,
+       "srem"},
   };
-  for (const auto& [sides, third, body, join, branches] : rows) {
+  for (const auto& [sides, third, body, join, branches, operation] : rows) {
     const std::string source =
-        with(with(with(with(text, "SIDES", sides), "THIRD", third), "BODY", body), "JOIN", join);
+        with(with(with(with(with(text, "SIDES", sides), "THIRD", third), "BODY", body), "JOIN", join),
+             "OPERATION", operation);
     Program plain(source), program(source);
     EXPECT_EQ(program.run("kiv-flatten-branches").count("br i1"), branches) << program.text();
     auto *const expected = plain.function<int(int, int)>("f"), *const f =
