@@ -68,8 +68,10 @@ class Array {
     const DataLayout& layout = array_.getModule()->getDataLayout();
     if (!element_ || !element_->isSingleValueType() || array_.isArrayAllocation()) return false;
     const uint64_t size = layout.getTypeAllocSize(element_);
-    if (count_ > kMostRead || layout.getTypeSizeInBits(element_) != 8 * size || !visitNamed(array_) ||
-        pointers_.empty() || !visitChosen())
+    // Each byte would take a register and a selection of its own, where memory holds four in a word.
+    const bool isPacked = layout.getTypeSizeInBits(element_->getScalarType()) < 8 * kWord;
+    if (count_ > kMostRead || isPacked || layout.getTypeSizeInBits(element_) != 8 * size ||
+        !visitNamed(array_) || pointers_.empty() || !visitChosen())
       return false;
     const uint64_t words = count_ * divideCeil(size, kWord);
     const bool isWritten = any_of(accesses_, [](auto* each) { return isa<StoreInst>(each); });

@@ -200,6 +200,22 @@ TEST(Choices, BecomeSelectionsOfFewElements) {
   }
 }
 
+// Bytes share words there.
+TEST(Choices, LeaveSmallElementsInMemory) {
+  const std::string text = R"(
+    define TYPE @f(i32 %x, TYPE %v) {
+      %t = alloca [4 x TYPE]
+      %at = getelementptr [4 x TYPE], [4 x TYPE]* %t, i64 0, i32 %x
+      store TYPE %v, TYPE* %at
+      %r = load TYPE, TYPE* %at
+      ret TYPE %r
+    })";
+  for (const char* type : {"i8", "half", "<4 x i8>", "<2 x i16>"})
+    EXPECT_EQ(Program(with(text, "TYPE", type)).run("kiv-name-elements sroa").count("alloca"), 1u) << type;
+  for (const char* type : {"float", "i64", "<2 x i32>", "i8*"})
+    EXPECT_EQ(Program(with(text, "TYPE", type)).run("kiv-name-elements sroa").count("alloca"), 0u) << type;
+}
+
 TEST(Choices, SurviveBlocksThatNothingReaches) {
   const std::string text = R"(
     define i32 @f(i32 %x, i32 %v) {
