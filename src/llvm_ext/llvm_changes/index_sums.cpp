@@ -199,10 +199,8 @@ class IndexSharing {
           {layout_.getTypeAllocSize(address->getSourceElementType()), block_, stretch_});
   }
 
-  // In memory with addresses of 64 bits.
   static bool isFar(const GetElementPtrInst& address, const Value* index) {
-    const unsigned space = address.getAddressSpace();
-    return (space == kGlobalSpace || space == kConstantSpace) && index->getType()->isIntegerTy(kWide);
+    return isDeviceMemory(address.getAddressSpace()) && index->getType()->isIntegerTy(kWide);
   }
 
   // Whether the index alone tells which element of an object is accessed, and nothing else is done with the

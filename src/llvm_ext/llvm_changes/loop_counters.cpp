@@ -7,7 +7,7 @@
 #include "llvm/IR/PatternMatch.h"
 #include "llvm/Support/KnownBits.h"
 #include "llvm_ext/llvm_changes/passes.h"
-#include "llvm_ext/support/address_spaces.h"
+#include "llvm_ext/llvm_changes/widths.h"
 #include "llvm_ext/support/latch_test.h"
 #include "llvm_ext/support/own_analyses.h"
 #include "llvm_ext/support/pass.h"
@@ -17,7 +17,7 @@ namespace {
 
 using namespace PatternMatch;
 
-constexpr unsigned kNarrow = 32, kWide = 64, kWord = 4;
+constexpr unsigned kNarrow = 32, kWide = 64;
 constexpr uint64_t kMost = UINT32_MAX;
 // No object has 4 GB. Where each iteration accesses the word that the counter tells, that bounds it.
 constexpr uint64_t kLastIndex = INT32_MAX;
@@ -88,17 +88,11 @@ class Counter : LatchTest {
   }
 
   bool isIndex() const {
-    const auto isAccess = [&](const User* user, const Value* address) {
-      return getLoadStorePointerOperand(user) == address &&
-             dominators_.dominates(cast<Instruction>(user)->getParent(), loop.getLoopLatch()) &&
-             loop.contains(cast<Instruction>(user));
-    };
     return any_of(counter->users(), [&](const User* user) {
       const auto* address = dyn_cast<GetElementPtrInst>(user);
-      return address && address->getNumIndices() == 1 &&
-             (address->getAddressSpace() == kGlobalSpace || address->getAddressSpace() == kConstantSpace) &&
-             layout_.getTypeAllocSize(address->getSourceElementType()) >= kWord &&
-             any_of(address->users(), [&](const User* access) { return isAccess(access, address); });
+      return address && address->getNumIndices() == 1 && countsWords(*address) &&
+             any_of(address->users(),
+                    [&](const User* access) { return accessesAlways(*access, *address, loop, dominators_); });
     });
   }
 

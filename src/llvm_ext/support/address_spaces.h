@@ -12,4 +12,7 @@ enum OpenCLAddressSpace : unsigned {
   kRegionSpace,
 };
 
+// The device's own memory, which has the large objects.
+constexpr bool isDeviceMemory(unsigned space) { return space == kGlobalSpace || space == kConstantSpace; }
+
 }  // namespace llvm

@@ -1,6 +1,7 @@
 #include "llvm_ext/support/latch_test.h"
 
 #include "llvm/Analysis/LoopInfo.h"
+#include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"
 
 namespace llvm {
@@ -29,6 +30,13 @@ void LatchTest::replace() {
   const CmpInst::Predicate predicate = staysOnTrue_ ? stays : CmpInst::getInversePredicate(stays);
   branch_->replaceUsesOfWith(test, IRBuilder<>(branch_).CreateICmp(predicate, count, bound));
   if (test->use_empty()) test->eraseFromParent();
+}
+
+bool accessesAlways(const User& instruction, const Value& address, const Loop& loop,
+                    const DominatorTree& dominators) {
+  const BasicBlock* const block = cast<Instruction>(instruction).getParent();
+  return getLoadStorePointerOperand(&instruction) == &address && loop.contains(block) &&
+         dominators.dominates(block, loop.getLoopLatch());
 }
 
 }  // namespace llvm

@@ -2,6 +2,7 @@
 #include "llvm/IR/InstrTypes.h"
 
 namespace llvm {
+class DominatorTree;
 class ICmpInst;
 class Loop;
 class PHINode;
@@ -27,5 +28,9 @@ class LatchTest {
   Instruction* branch_ = nullptr;
   bool staysOnTrue_ = false;
 };
+
+// Whether each iteration that leads to another one accesses the address by this instruction.
+bool accessesAlways(const User& instruction, const Value& address, const Loop& loop,
+                    const DominatorTree& dominators);
 
 }  // namespace llvm

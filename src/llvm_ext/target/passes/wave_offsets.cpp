@@ -168,8 +168,8 @@ class WaveOffsets {
     const auto isCompared = [](const Value& value) {
       return any_of(value.users(), [](const User* user) { return isa<CmpInst>(user); });
     };
-    return growth->factor && isOwnCounter(phi, loop) && (isCompared(phi) || isCompared(*next)) ? nullptr
-                                                                                               : next;
+    if (growth->factor && isOwnCounter(phi, loop) && (isCompared(phi) || isCompared(*next))) return nullptr;
+    return next;
   }
   // Whether it counts from a place that may be each work-item's own.
   static bool isOwnCounter(const Value& value, const Loop& loop) {
@@ -179,6 +179,7 @@ class WaveOffsets {
   static Value& startOf(const PHINode& phi, const Loop& loop) {
     return *phi.getIncomingValueForBlock(loop.getLoopPreheader());
   }
+  // Whether that is the same for the whole wave.
   static bool growsBy(Value& step, const Loop& loop, Growth* growth) {
     if (const APInt* number = nullptr; match(&step, m_APInt(number)))
       return number->isStrictlyPositive() && multiply(growth, number->getLimitedValue());
@@ -231,8 +232,7 @@ class WaveOffsets {
     return any_of(pointer.users(), [&](const User* user) {
       const auto* const instruction = cast<Instruction>(user);
       if (keepsDistance(*instruction, loop)) return isAlwaysAccessed(*instruction, loop);
-      return getLoadStorePointerOperand(instruction) == &pointer &&
-             dominators_->dominates(instruction->getParent(), loop.getLoopLatch());
+      return accessesAlways(*instruction, pointer, loop, *dominators_);
     });
   }
 
