@@ -98,14 +98,10 @@ class Array {
            match(address->getOperand(1), PatternMatch::m_Zero());
   }
 
-  // An access that SROA can turn into values.
   bool isSimple(const Instruction& inst, const Value& pointer) {
-    if (const auto* const load = dyn_cast<LoadInst>(&inst)) return load->isSimple();
-    if (const auto* const other = dyn_cast<MemIntrinsic>(&inst))
-      return !other->isVolatile() && isa<ConstantInt>(other->getLength());
     const auto* const store = dyn_cast<StoreInst>(&inst);
     hasValues_ |= store && !isa<Constant>(store->getValueOperand());
-    return store && store->isSimple() && store->getValueOperand() != &pointer;
+    return isSimpleAccess(inst, pointer);
   }
 
   bool visitNamed(const Instruction& pointer) {
@@ -229,6 +225,14 @@ class Array {
 };
 
 }  // namespace
+
+bool isSimpleAccess(const Instruction& inst, const Value& pointer) {
+  if (const auto* const load = dyn_cast<LoadInst>(&inst)) return load->isSimple();
+  if (const auto* const other = dyn_cast<MemIntrinsic>(&inst))
+    return !other->isVolatile() && isa<ConstantInt>(other->getLength());
+  const auto* const store = dyn_cast<StoreInst>(&inst);
+  return store && store->isSimple() && store->getValueOperand() != &pointer;
+}
 
 bool chooseElements(Function& function) {
   SmallVector<AllocaInst*, 8> arrays;
