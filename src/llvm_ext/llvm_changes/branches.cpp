@@ -326,15 +326,13 @@ void joinTests(const DoubleTest& found) {
     leadsToFirst[i] =
         last->getSuccessor(0) == places[0] ? last->getCondition() : builder.CreateNot(last->getCondition());
   }
-  for (BasicBlock* place : places) {
-    for (PHINode& phi : place->phis()) {
-      Value *const a = found.valueFrom(0, phi), *const b = found.valueFrom(1, phi);
-      setValueFrom(phi, *block,
-                   !a             ? b
-                   : !b || a == b ? a
-                                  : builder.CreateSelect(condition, a, b, phi.getName()));
-    }
-  }
+  const auto choose = [&](const PHINode& phi) {
+    Value *const a = found.valueFrom(0, phi), *const b = found.valueFrom(1, phi);
+    if (!a || !b || a == b) return a ? a : b;
+    return builder.CreateSelect(condition, a, b, phi.getName());
+  };
+  for (BasicBlock* place : places)
+    for (PHINode& phi : place->phis()) setValueFrom(phi, *block, choose(phi));
   builder.CreateCondBr(builder.CreateSelect(condition, leadsToFirst[0], leadsToFirst[1]), places[0],
                        places[1]);
   branch->eraseFromParent();
@@ -357,7 +355,7 @@ bool joinAllTests(Function& function) {
   return changed;
 }
 
-// ---- The whole function ----
+// ---- Empty blocks between the sides and their join ----
 
 // In `if (a) x = y; else if (b) x = z;` LLVM lets the edges that bring an assignment meet in an empty block,
 // before they meet the third one. Without it, each `if` can be flattened.
@@ -393,6 +391,8 @@ bool leadPastAll(Function& function) {
   }
   return changed;
 }
+
+// ---- The whole function ----
 
 // Inner conditionals join first, and may leave the side of an outer one as one block.
 bool flattenJoins(Function& function, size_t maxSelects) {

@@ -26,9 +26,9 @@ bool countsEarly(const BasicBlock& block, const LoopInfo& loops) {
          });
 }
 
-// Whether a loop ends by a test of a number that its body makes in several ways. For one of them the answer
-// may be known. Without the test these lanes would come back to the loop's start by a way of their own, and a
-// wave would sort its lanes in each round. A constant among them is worth more: then a flag goes away.
+// Whether a loop ends by the test of a number that several paths of its body make. Where one path's answer is
+// known, threading would lead it past the test to the loop's start, and a wave would have to bring its lanes
+// together there in each round. But where a path makes a constant, the number is often a flag, and goes away.
 bool testsAtEnd(const BasicBlock& block, const LoopInfo& loops) {
   const Loop* const loop = loops.getLoopFor(&block);
   const BasicBlock* const latch = loop ? loop->getLoopLatch() : nullptr;

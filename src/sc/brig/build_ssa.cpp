@@ -99,8 +99,8 @@ class PathOrder final : public SccWalker<SCBlock> {
 // that lie no deeper. The search keeps to where the symbol is live, and enters no block twice. Above all
 // definitions nobody asks whether it's live: with an edge that passes them, it would be up to the entry.
 //
-// Where the earlier ways of lanes are known, a register is live only where a lane may bring along a value
-// that it still needs. Edges on which it isn't bring a phi an undefined value that begins at their end.
+// Where the earlier edges are known, a vector register is live only where some lane has a value in it that
+// this lane still reads. On other edges the phis get a gap, which JoinPhis fills.
 class PhiPlacer {
  public:
   PhiPlacer(SCCFG* cfg, const EarlierFlow& earlier, SCOperand* gap)
@@ -134,9 +134,9 @@ class PhiPlacer {
     if (symbol->writers.empty() || HasOneDefinition(*symbol)) return;
     ++iteration_;
     for (const SCBlock* block : symbol->writers) Open(block->id);
-    knowsWays_ = earlier_.numBlocks > 0 && symbol->kind == SCREG_VTEMP;
-    hasEarlierWays_ = false;
-    if (!knowsWays_) {
+    knowsLanes_ = earlier_.numBlocks > 0 && symbol->kind == SCREG_VTEMP;
+    isOlder_ = false;
+    if (!knowsLanes_) {
       FindLive(*symbol, &Notes::live);
     } else {
       FindEarlierLive(*symbol);
@@ -156,7 +156,7 @@ class PhiPlacer {
     // The last iteration in which the block ...
     uint32_t defines;
     uint32_t live;    // at its start
-    uint32_t wanted;  // by somebody behind it, who may have it from elsewhere
+    uint32_t wanted;  // by a reader behind it, which may get it from elsewhere
     uint32_t earlierLive;
     uint32_t searched;
     uint32_t merges;
@@ -197,12 +197,12 @@ class PhiPlacer {
     std::push_heap(open_.begin(), open_.end());
   }
 
-  // By the earlier edges. What has been copied since then stands where it was, too.
+  // By the earlier edges. Readers in copies of blocks stand in the older blocks, too.
   void FindEarlierLive(const Symbol& symbol) {
     const auto add = [&](const SCBlock* block) {
       if (Note(block->id, &Notes::earlierLive)) stack_.push_back(block->id);
     };
-    for (const SCBlock* writer : symbol.writers) hasEarlierWays_ |= writer->id < earlier_.numBlocks;
+    for (const SCBlock* writer : symbol.writers) isOlder_ |= writer->id < earlier_.numBlocks;
     for (const SCBlock* reader : symbol.readers)
       if (reader->id < earlier_.numBlocks) add(reader);
     while (!stack_.empty())
@@ -211,11 +211,11 @@ class PhiPlacer {
   }
 
   bool MayBeWanted(uint32_t block) const {
-    const SCBlock* next = hasEarlierWays_ ? earlier_.next[block] : nullptr;
+    const SCBlock* next = isOlder_ ? earlier_.next[block] : nullptr;
     return !next || Is(next->id, &Notes::earlierLive);
   }
 
-  // Follows the definitions to where they are wanted.
+  // Follows the definitions to where somebody wants the symbol.
   void FindBrought(const Symbol& symbol) {
     for (const SCBlock* writer : symbol.writers) stack_.push_back(writer->id);
     while (!stack_.empty()) {
@@ -259,11 +259,11 @@ class PhiPlacer {
     phi->SetDstRegWithSize(0, symbol->kind, symbol->num, symbol->size);
     phi->Dst()->phaseData = symbol;
     links_[block].block->Insert(phi);
-    if (knowsWays_) LeaveOut(phi);
+    if (knowsLanes_) LeaveOut(phi);
     Open(block);
   }
 
-  // The other inputs get their values with their names.
+  // Marks the inputs that no lane needs. The renaming gives the others their values.
   void LeaveOut(SCInst* phi) {
     const Vector<SCBlock*>& preds = phi->block->preds;
     for (uint32_t i = 0; i < preds.size(); ++i)
@@ -273,8 +273,10 @@ class PhiPlacer {
   CompilerBase* compiler_;
   const EarlierFlow& earlier_;
   SCOperand* gap_;
-  bool knowsWays_ = false;       // of the lanes with the symbol in question
-  bool hasEarlierWays_ = false;  // it isn't newer than they are
+  // Of the symbol in question: whether the earlier edges tell which lanes need it, and whether it was there
+  // before the structure analysis.
+  bool knowsLanes_ = false;
+  bool isOlder_ = false;
   const BlockDominators dominators_;
   Notes* notes_;  // by block
   Links* links_;  // by block

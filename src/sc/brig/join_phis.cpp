@@ -8,8 +8,8 @@ namespace sc {
 
 namespace {
 
-// Where lanes meet that go different ways, each brings what it needs there, and nothing for the others. So of
-// two phis, one may have an input wherever the other has a gap. Together they are one phi:
+// Where paths meet, each lane brings what it still needs, and nothing for the lanes of other paths. So of two
+// phis, one may have an input wherever the other has a gap. Together they are one phi:
 //
 //   a = phi x, -, x2        a = phi x, y, x2
 //   b = phi -, y, -    ->   b = a
@@ -75,6 +75,7 @@ class PhiJoiner {
     return true;
   }
 
+  // With one that already reads the same value, or a copy of it.
   bool JoinRelative(SCInst* phi) {
     SCInst* relative = nullptr;
     for (const SCInst::src_desc& src : phi->Srcs()) {
@@ -112,7 +113,7 @@ class PhiJoiner {
     SCBuilder(compiler_).AfterPhis(block).into(result, op::merge, phi);
   }
 
-  // What is brought for nobody begins at the end of its edge, and needs no register before.
+  // An undefined value for each edge, at its end: it takes no register before.
   void FillGaps(SCBlock* block) {
     for (uint32_t i = 0; i < block->NumPreds(); ++i) {
       made_.clear();

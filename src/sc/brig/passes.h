@@ -21,13 +21,13 @@ void InlineAllCalls(BrigTranslator& translator);
 // blocks on critical edges.
 void BuildCFG(SCCFG* cfg);
 
-// The ways of lanes before a graph was brought into another shape. No lane has others now, even where edges
-// lead that look so. Lies in the pass arena.
+// The edges as they were before the structure analysis brought the graph into its shape. Some paths are new
+// since then, but no lane takes them: each still comes to the same older blocks. Lies in the pass arena.
 struct EarlierFlow {
-  uint32_t numBlocks = 0;                          // which had smaller ids; 0 when nothing is told
-  const Vector<SCBlock*>* const* preds = nullptr;  // by their ids
-  // By the id of a block of now: the one of then that its lanes come to next, itself if it is one. Null where
-  // it isn't known.
+  uint32_t numBlocks = 0;                          // older blocks have ids below this; 0 if nothing is known
+  const Vector<SCBlock*>* const* preds = nullptr;  // of an older block, by its id
+  // By the id of any block: the older one that its lanes come to next, or itself if it is one. Null where
+  // that isn't known.
   const SCBlock* const* next = nullptr;
 };
 
@@ -36,7 +36,8 @@ struct EarlierFlow {
 bool AnalyzeStructure(SCCFG* cfg, EarlierFlow* earlier = nullptr);
 // Gives every value one definition.
 void BuildSSA(SCCFG* cfg, const EarlierFlow& earlier = {});
-// The part of it that fills what phis were left without: their inputs that are `gap`.
+// The last part of BuildSSA. A phi has `gap` for an input that no lane needs. Those that fill each other's
+// gaps become one phi, and what is left of the gaps becomes undefined values.
 void JoinPhis(SCCFG* cfg, const SCOperand* gap);
 // Lets accesses to group and private memory add the constants of their addresses, where that gives the same.
 void FoldAddressOffsets(SCCFG* cfg);

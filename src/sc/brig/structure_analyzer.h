@@ -32,7 +32,7 @@ enum BlockPathColor : uint8_t { PATH_NONE = 0, PATH_0 = 1, PATH_1 = 2, PATH_BOTH
 // What the analysis notes about a block.
 struct StructAnalData : SCBlockPhaseData {
   uint32_t postOrder = 0;
-  const SCBlock* next = nullptr;  // see EarlierFlow
+  const SCBlock* next = nullptr;  // as EarlierFlow has it
   LoopInfo* loop = nullptr;       // the innermost one
   // Or a call that comes to one. Of a function's entry: whether the function has any.
   bool hasBarrier = false;

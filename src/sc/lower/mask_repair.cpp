@@ -93,8 +93,9 @@ class MaskKeeper {
     inst->ReplaceSrcOperand(src, record.mask);
   }
 
-  // Whether a comparison gives each lane the same bit there. It reads one vector register, which then takes
-  // the place of the one for the mask. A phi's would need a second one for what comes next.
+  // Whether the reader's block can compare again, with the same result for each lane, in place of keeping the
+  // mask in a vector register. Then what is compared stays in one. If that is a phi's, the loop would need
+  // another one for the next value.
   static bool CanRepeat(const SCInst* compare, const SCBlock* reader) {
     if (!compare->IsCmp() || compare->NumDsts() != 1 || compare->IsOptRestrictedByExecMask()) return false;
     int vectors = 0;

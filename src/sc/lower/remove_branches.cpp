@@ -212,8 +212,8 @@ class BranchRemover {
     return true;
   }
 
-  // A loop's lanes that stay often make a few values for the next iteration. When none is left this does
-  // nothing, so it may stand in front of the branch that asks for that.
+  // Whether the block may run in front of the branch that skips it when no lane is left. Without lanes, the
+  // few values that a loop makes there for its next iteration stay as they are.
   static bool CanRunFirst(const SCBlock* block, const SCInst* branch) {
     constexpr int kMostInsts = 4;
     if (!branch->Is(op::s_cbranch_execz)) return false;

@@ -28,10 +28,11 @@ class ByteCounter : LatchTest {
     for (User* user : counter->users())
       if (user != next && user != test) wide_ = dyn_cast<CastInst>(user);
     if (!wide_ || !wide_->getType()->isIntegerTy(64)) return false;
-    // Extended by its sign, a number below 0 is beyond all others without one, before as behind the product.
-    const bool isExact = isa<SExtInst>(wide_)   ? next->hasNoSignedWrap() && (testsNext || !test->isUnsigned())
-                         : isa<ZExtInst>(wide_) ? next->hasNoUnsignedWrap() && !test->isSigned()
-                                                : false;
+    // To a test without a sign, a number below 0 is larger than all others. Extended by its sign it still is,
+    // and so are its bytes.
+    const bool isExact = isa<SExtInst>(wide_)
+                             ? next->hasNoSignedWrap() && (testsNext || !test->isUnsigned())
+                             : isa<ZExtInst>(wide_) && next->hasNoUnsignedWrap() && !test->isSigned();
     return isExact && all_of(wide_->users(), [this](User* user) { return takeElement(*user); }) &&
            !elements_.empty();
   }

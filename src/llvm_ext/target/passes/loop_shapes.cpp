@@ -167,7 +167,7 @@ class CountTest : public LatchTest {
   ConstantRange rangeOf(const Value& value, bool isSigned) const {
     const ConstantRange range = ConstantRange::fromKnownBits(computeKnownBits(&value, layout()), isSigned);
     if (!isSigned) return range;
-    // A half, and so -r in a loop from there to r.
+    // Known bits don't tell that a half has one bit less, as the r of a loop from -r to r. Its signs do.
     const unsigned width = range.getBitWidth();
     if (const Value * negated; match(&value, m_Neg(m_Value(negated))))
       return ConstantRange(APInt(width, 0)).sub(rangeOf(*negated, true));

@@ -59,7 +59,7 @@ SCBlock* CodeMotion::GetEarly(const SCInst* inst) const {
 }
 
 void CodeMotion::ComputeEarlyPosition(const SCInst* inst) {
-  // What is undefined costs nothing where it stands, but a register through a loop that it has left.
+  // An undefined value costs nothing where it stands. In front of a loop, it would take a register in there.
   if (IsPinned(inst) || inst->Is(op::undefined) || IsUnguardedLoad(inst)) return;
   SCBlock* early = inst->block->GetOwningFunc()->header;
   for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
