@@ -618,8 +618,8 @@ TEST(Branches, ThatLeadToOnePlaceByTwoWaysAreJoined) {
              "OPERATION", operation);
     Program plain(source), program(source);
     EXPECT_EQ(program.run("kiv-flatten-branches").count("br i1"), branches) << program.text();
-    auto *const expected = plain.function<int(int, int)>("f"), *const f =
-                                                                   program.function<int(int, int)>("f");
+    auto* const expected = plain.function<int(int, int)>("f");
+    auto* const f = program.function<int(int, int)>("f");
     for (int a = 0; a < 6; ++a)
       for (int b = 0; b < 6; ++b) EXPECT_EQ(f(a, b), expected(a, b)) << sides << ' ' << a << ' ' << b;
   }

@@ -357,78 +357,37 @@ B3: exec = s_mov_b64 s4:8
 }
 
 TEST(BranchRemoval, HandsValuesOnBeforeTheBranchBack) {
-  static constexpr Case kCases[] = {
-      {"nobody wants VCC behind the loop", R"(
-    B0 -> B1
-    B1 -> B2, B3
-      exec = s_andn2_b64 exec, s4:8
-      s_cbranch_execz B3, exec
-    B2 -> B1
-      v1 = v_add_i32 v1, #1
-      s_branch B1
-    B3
-      exec = s_mov_b64 s6:8
-      vcc = v_cmp_u32.lt v1, #9
-      v2 = v_cndmask_b32 vcc, #0, #1
-      s_endpgm #0)",
-       R"(
-B0:
-B1: exec = s_andn2_b64 exec, s4:8; v1 = v_add_i32 v1, #1; s_cbranch_execnz B1, exec
-B2:
-B3: exec = s_mov_b64 s6:8; vcc = v_cmp_u32.lt v1, #9; v2 = v_cndmask_b32 vcc, #0, #1; s_endpgm #0
-)"},
-      {"somebody does", R"(
-    B0 -> B1
-    B1 -> B2, B3
-      exec = s_andn2_b64 exec, s4:8
-      s_cbranch_execz B3, exec
-    B2 -> B1
-      v1 = v_add_i32 v1, #1
-      s_branch B1
-    B3
-      exec = s_mov_b64 s6:8
-      v2 = v_cndmask_b32 vcc, #0, #1
-      s_endpgm #0)",
-       R"(
-B0:
-B1: exec = s_andn2_b64 exec, s4:8; s_cbranch_execz B3, exec
-B2: v1 = v_add_i32 v1, #1; s_branch B1
-B3: exec = s_mov_b64 s6:8; v2 = v_cndmask_b32 vcc, #0, #1; s_endpgm #0
-)"},
-      {"a scalar register would be written", R"(
-    B0 -> B1
-    B1 -> B2, B3
-      exec = s_andn2_b64 exec, s4:8
-      s_cbranch_execz B3, exec
-    B2 -> B1
-      s8 = v_readfirstlane_b32 v1
-      s_branch B1
-    B3
-      s_endpgm #0)",
-       R"(
-B0:
-B1: exec = s_andn2_b64 exec, s4:8; s_cbranch_execz B3, exec
-B2: s8 = v_readfirstlane_b32 v1; s_branch B1
-B3: s_endpgm #0
-)"},
-      {"a scalar value is spilled", R"(
-    B0 -> B1
-    B1 -> B2, B3
-      exec = s_andn2_b64 exec, s4:8
-      s_cbranch_execz B3, exec
-    B2 -> B1
-      v9 = v_writelane_b32 s8, #1
-      s_branch B1
-    B3
-      s_endpgm #0)",
-       R"(
-B0:
-B1: exec = s_andn2_b64 exec, s4:8; s_cbranch_execz B3, exec
-B2: v9 = v_writelane_b32 s8, #1; s_branch B1
-B3: s_endpgm #0
-)"},
+  const std::string sum = "v1 = v_add_i32 v1, #1", compare = "vcc = v_cmp_u32.lt v1, #9";
+  const struct {
+    const char* what;
+    std::string next, behind;
+    bool isBefore;
+  } cases[] = {
+      {"nobody wants VCC behind the loop", sum, compare, true},
+      {"somebody does", sum, "v3 = v_mov_b32 v1", false},
+      {"a scalar register would be written", "s8 = v_readfirstlane_b32 v1", compare, false},
+      {"a scalar value is spilled", "v9 = v_writelane_b32 s8, #1", compare, false},
   };
-  CheckCases(RemoveBranches, kCases);
+  for (const auto& [what, next, behind, isBefore] : cases) {
+    const std::string before = R"(
+    B0 -> B1
+    B1 -> B2, B3
+      exec = s_andn2_b64 exec, s4:8
+      s_cbranch_execz B3, exec
+    B2 -> B1
+      )" + next + R"(
+      s_branch B1
+    B3
+      )" + behind + R"(
+      v2 = v_cndmask_b32 vcc, #0, #1
+      s_endpgm #0)";
+    const std::string after = "\nB0:\nB1: exec = s_andn2_b64 exec, s4:8; " +
+                              (isBefore ? next + "; s_cbranch_execnz B1, exec\nB2:"
+                                        : "s_cbranch_execz B3, exec\nB2: " + next + "; s_branch B1") +
+                              "\nB3: " + behind + "; v2 = v_cndmask_b32 vcc, #0, #1; s_endpgm #0\n";
+    const Case whole[] = {{what, before.c_str(), after.c_str()}};
+    CheckCases(RemoveBranches, whole);
+  }
 }
 
 TEST(Constants, ComeFirstWhereTheOthersOverwriteThem) {

@@ -8,6 +8,7 @@
 #include "sc/ir/parse.h"
 #include "sc/ir/print.h"
 #include "sc/ir/verify.h"
+#include "sc/loop_text.h"
 #include "sc/lower/latepasses.h"
 #include "sc/lower/random_flow.h"
 #include "sc/sc_test.h"
@@ -81,21 +82,8 @@ TEST(WaveControlFlow, TakesEachLaneAlongItsPathWithoutRegions) {
 TEST(WaveControlFlow, LanesCompareAgainBehindALoop) {
   const auto keepsMask = [](const std::string& compared) {
     TestCompiler compiler;
-    SCCFG* cfg = ParseIR(*compiler.get(), R"(
-      B0 -> B1
-        v2 = sys_input
-      B1 (B0, B5) -> B2  loop footer B5 exit B6
-        vt1 = phi #0, vt2
-      B2 (B1) -> B3, B4  break_if stay B4
-        vt2 = v_add_i32 vt1, #1
-        vt3 = v_xor_b32 vt1, v2
-        b1 = v_cmp_u32.eq )" + compared + R"(
-        if_th_bit1 b1
-      B3 (B2) -> B6
-      B4 (B2) -> B5
-      B5 (B4) -> B1
-      B6 (B3)
-        b2 = s_not_b64 b1)");
+    const std::string test = "vt3 = v_xor_b32 vt1, v2\nb1 = v_cmp_u32.eq " + compared;
+    SCCFG* cfg = ParseIR(*compiler.get(), LoopWithBreak(test, "b2 = s_not_b64 b1"));
     FindDominators(cfg);
     GenerateWaveCF(cfg);
     return ToText(*cfg).find("v_cndmask_b32") != std::string::npos;

@@ -11,6 +11,7 @@
 #include "sc/ir/parse.h"
 #include "sc/ir/print.h"
 #include "sc/ir/verify.h"
+#include "sc/loop_text.h"
 #include "sc/sc_test.h"
 #include "sc/sched/sched.h"
 
@@ -200,21 +201,8 @@ TEST(Scheduler, PutsMergesBeforeTheirFirstReader) {
 TEST(Scheduler, MakesTheNextCountBehindTheBreak) {
   const auto blockOfNext = [](const std::string& limited) {
     TestCompiler c;
-    SCCFG* cfg = ParseIR(*c.get(), R"(
-      B0 -> B1
-        v2 = sys_input
-      B1 (B0, B5) -> B2  loop footer B5 exit B6
-        vt1 = phi #0, vt2
-      B2 (B1) -> B3, B4  break_if stay B4
-        vt2 = v_add_i32 vt1, #1
-        b1 = v_cmp_u32.gt )" + limited +
-                                       R"(, v2
-        if_th_bit1 b1
-      B3 (B2) -> B6
-      B4 (B2) -> B5
-      B5 (B4) -> B1
-      B6 (B3)
-        ds_write_b32 v2, vt1)");
+    SCCFG* cfg =
+        ParseIR(*c.get(), LoopWithBreak("b1 = v_cmp_u32.gt " + limited + ", v2", "ds_write_b32 v2, vt1"));
     FindDominators(cfg);
     ReadPhisEarly(cfg);
     for (const SCBlock* block : cfg->blocks)
