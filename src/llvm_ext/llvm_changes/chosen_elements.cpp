@@ -3,6 +3,7 @@
 // registers, and what is left of `count[k]++` is `count[k] += x == k`.
 #include "llvm_ext/llvm_changes/chosen_elements.h"
 
+#include <algorithm>
 #include <optional>
 
 #include "llvm/ADT/SetVector.h"
@@ -85,10 +86,10 @@ class Array {
 
   // Stores come first, as they look for the load of what they change.
   void choose() {
-    for (Instruction* each : accesses_)
-      if (auto* const store = dyn_cast<StoreInst>(each)) write(*store);
-    for (Instruction* each : accesses_)
-      if (auto* const load = dyn_cast<LoadInst>(each)) read(*load);
+    auto* const loads = std::stable_partition(accesses_.begin(), accesses_.end(),
+                                              [](const Instruction* each) { return isa<StoreInst>(each); });
+    for (Instruction* each : make_range(accesses_.begin(), loads)) write(*cast<StoreInst>(each));
+    for (Instruction* each : make_range(loads, accesses_.end())) read(*cast<LoadInst>(each));
   }
 
  private:
