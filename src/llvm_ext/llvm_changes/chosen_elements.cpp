@@ -4,6 +4,7 @@
 #include "llvm_ext/llvm_changes/chosen_elements.h"
 
 #include <algorithm>
+#include <map>
 #include <optional>
 
 #include "llvm/ADT/SetVector.h"
@@ -13,6 +14,7 @@
 #include "llvm/IR/IntrinsicInst.h"
 #include "llvm/IR/Module.h"
 #include "llvm/IR/PatternMatch.h"
+#include "llvm/IR/ValueHandle.h"
 #include "llvm_ext/support/own_analyses.h"
 #include "llvm_ext/target/types.h"
 
@@ -140,7 +142,7 @@ class Array {
   // The number of the element, one for each pointer: a phi may have the same one twice. No private array is
   // so large that 32 bits don't tell.
   Value* indexOf(Value& pointer) {
-    if (Value* known = indices_.lookup(&pointer)) return known;
+    if (const auto known = indices_.find(&pointer); known != indices_.end()) return known->second;
     Value* index;
     if (auto* const phi = dyn_cast<PHINode>(&pointer)) {
       auto* const choice =
@@ -222,7 +224,8 @@ class Array {
   bool hasValues_ = false;  // that aren't constants
   SmallSetVector<Instruction*, 8> pointers_;
   SmallVector<Instruction*, 8> accesses_;
-  DenseMap<const Value*, Value*> indices_;
+  // An index may be read from the array itself: it is then followed to what replaces its load.
+  std::map<const Value*, WeakTrackingVH> indices_;
 };
 
 }  // namespace

@@ -216,6 +216,34 @@ TEST(Choices, LeaveSmallElementsInMemory) {
     EXPECT_EQ(Program(with(text, "TYPE", type)).run("kiv-name-elements sroa").count("alloca"), 0u) << type;
 }
 
+// `n[n[x]] = n[n[x]] * 10 + v`: the access by `n[x]` goes first, and the others still need that index.
+TEST(Choices, MayDependOnTheArrayItself) {
+  Program program(R"(
+    define i32 @f(i32 %x, i32 %v) {
+    entry:
+      %t = alloca [4 x i32]
+      store [4 x i32] [i32 2, i32 3, i32 1, i32 0], [4 x i32]* %t
+      br label %read
+    change:
+      %outer = getelementptr [4 x i32], [4 x i32]* %t, i64 0, i64 %wide
+      %old = load i32, i32* %outer
+      %tenfold = mul i32 %old, 10
+      %new = add i32 %tenfold, %v
+      store i32 %new, i32* %outer
+      %r = load i32, i32* %outer
+      ret i32 %r
+    read:
+      %inner = getelementptr [4 x i32], [4 x i32]* %t, i64 0, i32 %x
+      %index = load i32, i32* %inner
+      %wide = zext i32 %index to i64
+      br label %change
+    })");
+  EXPECT_EQ(program.run("kiv-name-elements sroa").count("alloca"), 0u);
+  auto* const f = program.function<int(int, int)>("f");
+  const int expected[] = {17, 7, 37, 27};
+  for (const int x : {0, 1, 2, 3}) EXPECT_EQ(f(x, 7), expected[x]) << x;
+}
+
 TEST(Choices, SurviveBlocksThatNothingReaches) {
   const std::string text = R"(
     define i32 @f(i32 %x, i32 %v) {
