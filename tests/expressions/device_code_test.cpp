@@ -37,6 +37,8 @@ constexpr struct {
     {"s[i] = x; if (i >= 30) return; int j; for (j = 0; j < 63; j++) if (p[j] * 3 > x * 5) break; s[i] = j; "
      "barrier(CLK_LOCAL_MEM_FENCE); o[i] = s[i ^ 1];",
      560},
+    {"int r = 0; for (int j = p[i]; j < (int)p[i + 640]; j++) if (p[j] == x) { r = 1; break; } o[i] = r;",
+     140},
     // Only a work-group without work-items would go on.
     {"local float t[66]; if (i >= 30) return; t[i + 1] = x; for (int j = get_local_id(0); j < 1; j += "
      "get_local_size(0)) t[j] = 7; barrier(CLK_LOCAL_MEM_FENCE); o[i] = t[i] + t[i + 1];",
