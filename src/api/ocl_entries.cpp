@@ -24,12 +24,6 @@ kclBinary* releaseBinary(kclBinary* binary) {
   return nullptr;
 }
 
-void logError(kclError error, kclLogCallback log) {
-  if (!log) return;
-  const char* text = kclGetErrorString(error);
-  log(text, std::strlen(text));
-}
-
 // Compiles a text in a new binary.
 kclBinary* compileText(kclCompiler* compiler, const char* text, size_t size, const char* options,
                        const oclTargetRecord* target, kclType from, kclType to, kclLogCallback log) {
@@ -44,8 +38,8 @@ kclBinary* compileText(kclCompiler* compiler, const char* text, size_t size, con
 
 kclBinary* compileAssembly(kclCompiler* compiler, const char* text, const char* options,
                            const oclTargetRecord* target, uint32_t arch, kclType from, kclLogCallback log) {
-  if (!text) return logError(KCL_ERROR_SOURCE, log), nullptr;
-  if (!target || target->arch != arch) return logError(KCL_ERROR_TARGET, log), nullptr;
+  if (!text) return reportFailure(nullptr, KCL_ERROR_SOURCE, log), nullptr;
+  if (!target || target->arch != arch) return reportFailure(nullptr, KCL_ERROR_TARGET, log), nullptr;
   return compileText(compiler, text, std::strlen(text), options, target, from, KCL_TYPE_ISA, log);
 }
 
@@ -54,7 +48,7 @@ kclBinary* compileSources(kclCompiler* compiler, const char** sources, uint32_t 
   if (!sources) {
     if (log && kclValidateCompiler(compiler, false))
       appendLogToCL(compiler, kclGetErrorString(KCL_ERROR_SOURCE));
-    return logError(KCL_ERROR_SOURCE, log), nullptr;
+    return reportFailure(nullptr, KCL_ERROR_SOURCE, log), nullptr;
   }
   kclBinary* binary = nullptr;
   guarded([&] {

@@ -48,7 +48,7 @@ kclError HSAILDisassemble(kclLoaderData* data, const char* kernel, const void* c
                                               symbol.gpuSection, symbol.name(kernel).c_str());
     }
     if (stage.options) kivcl::HSAIL::dumpISA(stage, stage.options->dumpFileRoot + "_" + kernel, text);
-    if (stage.logCallback) stage.logCallback(text.c_str(), text.size());
+    callLog(stage.logCallback, text.c_str(), text.size());
     return error;
   });
 }

@@ -210,7 +210,7 @@ bool finalize(CompilerStage& stage) {
 std::string disassembleBRIG(CompilerStage& stage) {
   const StoredBrig brig(stage.compiler, stage.binary);
   std::string text = brig.isComplete() ? textOf(brig.program()) : "";
-  if (stage.logCallback && !text.empty()) stage.logCallback(text.c_str(), text.size());
+  if (!text.empty()) kcl::callLog(stage.logCallback, text.c_str(), text.size());
   return text;
 }
 

@@ -1,5 +1,7 @@
 #include "frame/log.h"
 
+#include <cxxabi.h>
+
 #include <cstring>
 #include <limits>
 
@@ -32,12 +34,21 @@ void clearLog(kclCompiler& compiler) {
   compiler.logLength = 0;
 }
 
+void callLog(kclLogCallback log, const char* text, size_t size) {
+  if (!log) return;
+  try {
+    log(text, size);
+  } catch (const abi::__forced_unwind&) {
+    throw;  // the thread ends
+  } catch (...) {
+  }
+}
+
 void reportFailure(kclCompiler* compiler, kclError error, kclLogCallback log) {
   const char* text = kclGetErrorString(error);
   appendLogToCL(compiler, text);
-  if (!log) return;
   if (compiler && compiler->log) text = compiler->log;
-  log(text, std::strlen(text));
+  callLog(log, text, std::strlen(text));
 }
 
 }  // namespace kcl

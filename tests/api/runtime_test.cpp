@@ -120,6 +120,35 @@ TEST(Runtime, GivesItsFrontEndItsOwnData) {
   EXPECT_EQ(compileText(compiler, binary, "kernel void k(void) {}", "", KCL_TYPE_OPENCL), KCL_SUCCESS);
 }
 
+// ---- Callbacks ----
+
+// Under the address sanitizer this also shows the binary that a failed compile leaves behind.
+TEST(Runtime, MayThrowInItsLogCallback) {
+  static int texts = 0;
+  const auto log = [](const char* text, size_t size) {
+    EXPECT_EQ(std::strlen(text), size);
+    ++texts;
+    throw size;
+  };
+  const Compiler compiler = ownCompiler();
+  const Binary binary = create("hsail-64", "Sabrel");
+  ASSERT_EQ(compileText(compiler, binary, kernelText("saxpy")), KCL_SUCCESS);
+  EXPECT_EQ(kclDisassemble(compiler.get(), binary.get(), "&saxpy", log), KCL_SUCCESS);
+  EXPECT_EQ(texts, 2);  // device code and HSAIL
+  EXPECT_EQ(kclDisassemble(compiler.get(), binary.get(), "&other", log), KCL_ERROR_ELF);
+  EXPECT_EQ(kclCompile(compiler.get(), binary.get(), "-bogus", KCL_TYPE_HSAIL_TEXT, KCL_TYPE_ISA, log),
+            KCL_ERROR_OPTION);
+  for (const char* options : {"-bogus", ""})
+    EXPECT_NE(kclLink(compiler.get(), binary.get(), 0, nullptr, KCL_TYPE_LLVMIR_BINARY, options, log),
+              KCL_SUCCESS);
+  oclTargetRecord target;
+  const char* source = "no program";
+  oclGetTargetInfo(&target, "hsail-64", nullptr, "Sabrel");
+  EXPECT_FALSE(oclCompileSource(compiler.get(), &source, 1, "", &target, log));
+  EXPECT_FALSE(oclCompileSource(compiler.get(), nullptr, 1, "", &target, log));
+  EXPECT_EQ(texts, 8);
+}
+
 // ---- Threads ----
 
 void editInEveryLayout(const Compiler& compiler, const std::string& image, const std::string& kernel) {
