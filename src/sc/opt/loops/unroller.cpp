@@ -62,7 +62,8 @@ void Unroller::RemoveBreakFromLoop(WhileLoop* loop, IfWithBreak* test, bool repe
     ForEachPhi(loop->exit, [&](SCInst* phi) { phi->RemoveSrcOperand(breakEdge); });
 }
 
-// The values that lanes took along at the break are there behind the copy, so the exit's phis move there.
+// The values that lanes took along at the break are there behind the copy, so the exit's phis move there, and
+// with them what stands behind them in the exit, which may read them.
 void Unroller::RepeatStart(const WhileLoop* loop, const SCBlock* testBlock, uint32_t breakEdge) {
   SCBlock* end = copier_.CopyLoopBody(loop->exit, loop->header->GetSuccessor(0), testBlock);
   SCBlock* behind = CreateBlockOnEdge(end, end->GetSuccessor(0), true);
@@ -70,9 +71,11 @@ void Unroller::RepeatStart(const WhileLoop* loop, const SCBlock* testBlock, uint
     Source value = phi->Srcs()[breakEdge];
     value.operand = copier_.CopyOf(value.operand);
     SetOnlySource(phi, value);
-    loop->exit->Remove(phi);
-    behind->Append(phi);
   });
+  while (SCInst* inst = loop->exit->insts.First()) {
+    loop->exit->Remove(inst);
+    behind->Append(inst);
+  }
 }
 
 // ---- iterations ----
