@@ -102,10 +102,11 @@ class WaveOffsets {
         way.extension = operation;
         way.isSigned = false;
       } else {
-        // In `p[j - i]` for a j that begins at i - r, LLVM may have left a sum that doesn't change in the
-        // loop.
-        if (isa<BinaryOperator>(operation) && isOwnCounter(*operation->getOperand(1), loop))
-          loop.makeLoopInvariant(operation->getOperand(0), hoisted_);
+        // Beside a counter, as in `p[y * n + j]`, earlier steps may have left a term that doesn't change in
+        // the loop.
+        for (const unsigned i : {0, 1})
+          if (isa<BinaryOperator>(operation) && isCounter(*operation->getOperand(i), loop))
+            loop.makeLoopInvariant(operation->getOperand(1 - i), hoisted_);
         const bool isSecond = loop.isLoopInvariant(operation->getOperand(0));
         if (!isLinear(*operation, isSecond, way, growth)) return false;
         value = operation->getOperand(isSecond);
@@ -168,13 +169,12 @@ class WaveOffsets {
     const auto isCompared = [](const Value& value) {
       return any_of(value.users(), [](const User* user) { return isa<CmpInst>(user); });
     };
-    if (growth->factor && isOwnCounter(phi, loop) && (isCompared(phi) || isCompared(*next))) return nullptr;
+    if (growth->factor && !isSharedByWave(startOf(phi, loop)) && (isCompared(phi) || isCompared(*next)))
+      return nullptr;
     return next;
   }
-  // Whether it counts from a place that may be each work-item's own.
-  static bool isOwnCounter(const Value& value, const Loop& loop) {
-    const auto* const phi = dyn_cast<PHINode>(&value);
-    return phi && phi->getParent() == loop.getHeader() && !isSharedByWave(startOf(*phi, loop));
+  static bool isCounter(const Value& value, const Loop& loop) {
+    return isa<PHINode>(value) && cast<PHINode>(value).getParent() == loop.getHeader();
   }
   static Value& startOf(const PHINode& phi, const Loop& loop) {
     return *phi.getIncomingValueForBlock(loop.getLoopPreheader());
