@@ -118,7 +118,7 @@ CompilerExternal* SCCreate(const _SC_SC2CLIENT_INTERFACE* client, const _SC_CLIE
   if (!client->allocSysMem || !client->freeSysMem || !client->queryRegistry || !client->openFile ||
       !client->closeFile || !client->writeFile || !client->readFile)
     return nullptr;
-  void* memory = client->allocSysMem(client->client, sizeof(CompilerExternal));
+  void* memory = Allocate(*client, sizeof(CompilerExternal));
   if (!memory) return nullptr;
   auto* handle = new (memory) CompilerExternal(*client);
   if (handle->CompilerConstructionSucceeded()) return handle;

@@ -24,6 +24,14 @@ int32_t NoSuchDirective(void*, uint32_t, uint64_t*) { return E_SC_NO_SUCH_DIRECT
 
 }  // namespace
 
+void* Allocate(const _SC_SC2CLIENT_INTERFACE& client, uint32_t size) {
+  try {
+    return client.allocSysMem(client.client, size);
+  } catch (...) {
+    return nullptr;
+  }
+}
+
 CompilerExternal::CompilerExternal(const _SC_SC2CLIENT_INTERFACE& client) : client_(client) {
   if (!client_.brigDirectiveAllocOffset) client_.brigDirectiveAllocOffset = NoSuchDirective;
   compiler_ = NewCompiler<CompilerBase>();
@@ -36,7 +44,7 @@ CompilerExternal::~CompilerExternal() {
 
 template <class Compiler>
 Compiler* CompilerExternal::NewCompiler() const {
-  void* memory = client_.allocSysMem(client_.client, sizeof(Compiler));
+  void* memory = Allocate(client_, sizeof(Compiler));
   const TargetChip chip = FactsOfInstructionSet(client_.instructionSet).chip;
   return memory ? new (memory) Compiler(client_, chip) : nullptr;
 }

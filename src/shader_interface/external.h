@@ -13,6 +13,9 @@ namespace ilc {
 class Compiler;
 }
 
+// Memory from the client. Null when there is none, which a client may also say by an exception.
+void* Allocate(const _SC_SC2CLIENT_INTERFACE& client, uint32_t size);
+
 // A client's handle: turns the client's records into what the compilers take, and their errors into return
 // codes. Nothing is thrown.
 struct CompilerExternal {

@@ -88,16 +88,24 @@ struct Source {
   _SC_SRCBRIG brig = {};
 };
 
-// Each round, another request for memory gets none, until there are no more requests.
+// For clients whose memory comes from `operator new`.
+void* AllocOrThrow(void* client, uint32_t size) {
+  void* memory = static_cast<TestClient*>(client)->Alloc(size);
+  return memory ? memory : throw std::bad_alloc();
+}
+
+// Of every two rounds, the first one gets nothing for another request, and an exception the second.
 TEST(ScClient, SurvivesWhenMemoryEnds) {
   const SCExportTable sc = Exports();
   const _SC_CLIENT2SC_CAPS caps = {};
   const Source source;
   int requests = 0;
-  for (int failAt = 1; failAt <= requests + 1; ++failAt) {
+  for (int round = 2; round / 2 <= requests + 1; ++round) {
+    const int failAt = round / 2;
     TestClient client;
     client.failAt = failAt;
-    const _SC_SC2CLIENT_INTERFACE interface = client.interface();
+    _SC_SC2CLIENT_INTERFACE interface = client.interface();
+    if (round % 2) interface.allocSysMem = AllocOrThrow;
     CompilerExternal* handle = sc.create(&interface, &caps, 0);
     EXPECT_EQ(handle == nullptr, failAt <= 2) << failAt;
     for (int compile = 0; handle && compile < 2; ++compile) {
@@ -240,10 +248,12 @@ TEST(TokenStreams, SurviveWhenMemoryEnds) {
   const SCExportTable sc = Exports();
   const Shader shader;
   int requests = 0;
-  for (int failAt = 1; failAt <= requests + 1; ++failAt) {
+  for (int round = 2; round / 2 <= requests + 1; ++round) {
+    const int failAt = round / 2;
     TestClient client;
     client.failAt = failAt;
-    const _SC_SC2CLIENT_INTERFACE interface = client.interface();
+    _SC_SC2CLIENT_INTERFACE interface = client.interface();
+    if (round % 2) interface.allocSysMem = AllocOrThrow;
     CompilerExternal* handle = sc.create(&interface, &caps, 0);
     for (int compile = 0; handle && compile < 2; ++compile) {
       const int before = client.requests;
