@@ -1,7 +1,10 @@
 #pragma once
+#include <cxxabi.h>
+
 #include <new>
 
 #include "kcl.h"
+#include "support/cancellation.h"
 #include "support/float_environment.h"
 
 // What every exported function does with the records that it is given.
@@ -20,12 +23,15 @@ inline kclError validateRecords(kclCompiler* compiler, const kclBinary* binary) 
 }
 
 // No exception leaves the C interface: the body of an exported function that may throw runs in here. Nor do
-// the host's settings for floats reach it.
+// the host's settings for floats reach it. A thread that is cancelled meanwhile ends later.
 template <class Body>
-kclError guarded(Body&& body) noexcept {
+kclError guarded(Body&& body) {
   const DefaultFloatEnvironment floats;
+  const CancellationGuard guard;
   try {
     return body();
+  } catch (const abi::__forced_unwind&) {
+    throw;  // a callback ends its thread
   } catch (const std::bad_alloc&) {
     return KCL_ERROR_MEMORY;
   } catch (...) {

@@ -13,6 +13,7 @@
 #include <new>
 #include <utility>
 
+#include "support/cancellation.h"
 #include "support/float_environment.h"
 
 namespace kcl {
@@ -26,16 +27,6 @@ std::exception_ptr failureOf(const std::function<void()>& body) {
     return std::current_exception();
   }
 }
-
-// No cancellation may unwind the stack of a thread that waits: the other one works on it.
-class CancellationGuard {
- public:
-  CancellationGuard() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &callers_); }
-  ~CancellationGuard() { pthread_setcancelstate(callers_, nullptr); }
-
- private:
-  int callers_;
-};
 
 class Semaphore {
  public:
@@ -118,7 +109,7 @@ class LargeStackThread {
     if (failure_) std::rethrow_exception(std::exchange(failure_, nullptr));
   }
 
-  const CancellationGuard guard_;
+  const CancellationGuard guard_;  // the thread works on the stack of its owner, who waits
   Semaphore threadsTurn_, ownersTurn_;
   const std::function<void()>* body_ = nullptr;     // null ends the thread
   const std::function<void()>* request_ = nullptr;  // for the owner to run

@@ -1,3 +1,5 @@
+#include <pthread.h>
+
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
@@ -147,6 +149,36 @@ TEST(Runtime, MayThrowInItsLogCallback) {
   EXPECT_FALSE(oclCompileSource(compiler.get(), &source, 1, "", &target, log));
   EXPECT_FALSE(oclCompileSource(compiler.get(), nullptr, 1, "", &target, log));
   EXPECT_EQ(texts, 8);
+}
+
+// A thread that is cancelled ends where it next writes, as callbacks do.
+TEST(Runtime, MayEndItsThreadInALogCallback) {
+  static struct {
+    kclCompiler* compiler;
+    kclBinary* binary;
+    kclLogCallback log;
+    kclError error;
+  } call;
+  const Compiler compiler = ownCompiler();
+  const Binary binary = create("hsail-64", "Sabrel");
+  ASSERT_EQ(compileText(compiler, binary, kernelText("saxpy")), KCL_SUCCESS);
+  const auto resultOfThread = [&](kclLogCallback log) {
+    call = {compiler.get(), binary.get(), log, KCL_ERROR_UNKNOWN};
+    const auto disassemble = [](void*) -> void* {
+      call.error = kclDisassemble(call.compiler, call.binary, "&saxpy", call.log);
+      pthread_testcancel();
+      return nullptr;
+    };
+    pthread_t thread;
+    void* result = nullptr;
+    pthread_create(&thread, nullptr, disassemble, nullptr);
+    pthread_join(thread, &result);
+    return result;
+  };
+  const auto cancel = [](const char*, size_t) { pthread_cancel(pthread_self()), pthread_testcancel(); };
+  EXPECT_EQ(resultOfThread(cancel), PTHREAD_CANCELED);
+  EXPECT_EQ(call.error, KCL_SUCCESS);
+  EXPECT_EQ(resultOfThread([](const char*, size_t) { pthread_exit(&call); }), &call);
 }
 
 // ---- Threads ----
