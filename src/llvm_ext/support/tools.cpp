@@ -1,6 +1,8 @@
 // The tools that wait for their next context.
 #include "llvm_ext/support/tools.h"
 
+#include <pthread.h>
+
 #include <mutex>
 
 #include "llvm/Support/ManagedStatic.h"
@@ -21,6 +23,12 @@ ManagedStatic<IdleTools> idle;  // the latest last
 
 // Tools are released in destructors, which mustn't fail when memory has ended.
 __attribute__((constructor)) void reserveIdleTools() { *idle; }
+
+// A forked child would wait for ever for a thread that it doesn't have.
+__attribute__((constructor)) void holdIdleToolsInForks() {
+  const auto unlock = [] { idleLock.unlock(); };
+  pthread_atfork([] { idleLock.lock(); }, unlock, unlock);
+}
 
 }  // namespace
 

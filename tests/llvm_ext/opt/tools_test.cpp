@@ -1,6 +1,12 @@
 #include "llvm_ext/support/tools.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <future>
+#include <thread>
 
 #include "llvm/IR/LLVMContext.h"
 #include "llvm_ext/support/context.h"
@@ -42,4 +48,28 @@ TEST(Tools, AreNotSharedWhileOptionsAreChanged) {
     EXPECT_NE(numberFor(*context, 3), number);
   }
   EXPECT_EQ(numberFor(*context, 3), number);
+}
+
+// It has only the thread that forked it.
+TEST(Tools, ServeAChildThatIsForkedWhileAnotherThreadTakesOne) {
+  numberFor(*llvm::createContext(), 4);
+  std::promise<void> looks;
+  std::thread other([&] {
+    llvm::takeIdleTool(*llvm::createContext(), [&](const llvm::Tool&) {
+      looks.set_value();
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+      return true;
+    });
+  });
+  looks.get_future().wait();
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(10);
+    numberFor(*llvm::createContext(), 4);
+    _exit(0);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+  other.join();
 }
