@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <locale>
 #include <memory>
 #include <optional>
 #include <string>
@@ -263,12 +264,18 @@ TEST(Bif, ReleasesWhatItAllocatesThroughTheCallbacks) {
 }
 
 TEST(Bif, DumpShowsHeaderSectionsAndSymbols) {
+  struct Grouped : std::numpunct<char> {
+    std::string do_grouping() const override { return "\1"; }
+  };
+  const std::locale hosts = std::locale::global({std::locale(), new Grouped});
   bifbase bif(1, 1);
   add(bif, KCL_SECTION_RODATA, "data", "1");
   bif.setFlags(0x0F);
   testing::internal::CaptureStderr();
   bif.dump();
   const std::string dump = testing::internal::GetCapturedStderr();
+  std::locale::global(hosts);
+  EXPECT_EQ(dump.find(','), std::string::npos) << dump;
   for (const char* part :
        {" Status: Ok Elf: ", "\tFlags: ELF_F_LAYOUT ELF_F_DIRTY unk4unk8\n", "\n0) .strtab\n",
         " SHT_SYMTAB 0 ", "                data\n", " SectionCount: 5 "}) {

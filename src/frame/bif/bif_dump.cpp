@@ -2,6 +2,7 @@
 #include <cstring>
 #include <iomanip>
 #include <iostream>
+#include <locale>
 
 #include "frame/bif/bif.h"
 
@@ -178,6 +179,7 @@ class Dump {
 
 void bifbase::dump() const {
   std::ostream out(std::cerr.rdbuf());  // with the formatting of its own
+  out.imbue(std::locale::classic());    // the host's may group digits
   out << " Status: " << (failed_ ? "Failure" : "Ok") << " Elf: " << static_cast<const void*>(&image_)
       << " Version: " << version_ << " shstrtab: " << image_.nameTable()
       << " strtab: " << image_.symbolNameTable() << '\n';
