@@ -170,9 +170,9 @@ class WaveBases {
         whole->hasLanes = true, whole->lanes = value;
       return whole;
     }
-    Parts*& parts = parts_[sum->id];
-    if (!parts) parts = Add(value, sum, depth);
-    return parts;
+    if (const Parts* known = parts_.Get(sum->id)) return known;
+    Parts* parts = Add(value, sum, depth);  // which splits other sums, and makes the list longer
+    return parts_[sum->id] = parts;
   }
 
   Parts* Add(const Wide& value, const SCInst* sum, uint32_t depth) {
