@@ -13,13 +13,15 @@ namespace {
 
 class SampleCoordinates {
  public:
-  explicit SampleCoordinates(SCCFG* cfg) : samplers_(&cfg->compiler->passArena), room_(cfg) {}
+  explicit SampleCoordinates(SCCFG* cfg)
+      : samplers_(&cfg->compiler->passArena), visits_(&cfg->compiler->passArena), room_(cfg) {}
 
   // Inner loops come first, and hand on what they leave.
   void Run(SCInst* sample) {
     const SCInst* address = sample->GetSrcDef(0);
     for (CFRegion* loop = sample->block->region->GetLoopAround(); loop;
          loop = loop->parent ? loop->parent->GetLoopAround() : nullptr) {
+      ++search_;
       for (uint32_t i = 1; i < sample->NumSrcs(); ++i)
         if (SCInst* load = GetSource(sample, i, loop)) LoadFirst(sample, i, load, loop);
       for (uint32_t i = 0; address && address->Is(op::merge) && i < address->NumSrcs(); ++i)
@@ -28,7 +30,7 @@ class SampleCoordinates {
   }
 
  private:
-  static constexpr int kMostSteps = 8;  // from a coordinate to the descriptors
+  static constexpr uint32_t kMostSteps = 8;  // from a coordinate to the descriptors
 
   // What a source reads, if that is computed in the loop.
   static SCInst* GetSource(const SCInst* inst, uint32_t i, const CFRegion* loop) {
@@ -56,7 +58,7 @@ class SampleCoordinates {
     samplers_.push_back(load);
   }
 
-  static bool IsFixed(const SCInst* inst, const CFRegion* loop, int steps) {
+  static bool IsFixed(const SCInst* inst, const CFRegion* loop, uint32_t steps) {
     if (steps == 0 || inst->IsLoad() || IsNonMovable(inst) || !IsFunctionOfSources(inst)) return false;
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
       if (const SCInst* def = GetSource(inst, i, loop); def && !IsFixed(def, loop, steps - 1)) return false;
@@ -64,8 +66,12 @@ class SampleCoordinates {
   }
 
   // A coordinate itself stays: it has a place beside the others, to which it would have to be copied.
-  void Empty(SCInst* inst, const CFRegion* loop, int steps) {
-    if (steps == 0 || !inst->IsAlu()) return;
+  // Thousands of paths may lead to an instruction, but only one with more steps left finds something new
+  // behind it.
+  void Empty(SCInst* inst, const CFRegion* loop, uint32_t steps) {
+    const uint32_t visit = kMostSteps * search_ + steps;
+    if (steps == 0 || !inst->IsAlu() || visits_[inst->id] >= visit) return;
+    visits_[inst->id] = visit;
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
       SCInst* def = GetSource(inst, i, loop);
       if (!def) continue;
@@ -89,6 +95,8 @@ class SampleCoordinates {
   }
 
   Vector<SCInst*> samplers_;  // whose loads have been moved
+  Vector<uint32_t> visits_;   // by instruction: the latest search, with the most steps that it had left
+  uint32_t search_ = 0;       // of one sample in one loop
   RegisterRoom room_;
 };
 
