@@ -97,14 +97,15 @@ double SecondsFor(const std::string& body, sc::TargetChip chip) {
   return run.seconds;
 }
 
-// KCL_LONGER_PROGRAMS=20 takes programs of that many times the length.
+// Eight times the length may take up to five times as long as the parts do, as such a graph no longer fits
+// into the processor's cache. KCL_LONGER_PROGRAMS=20 takes programs of that many times the length.
 TEST(Optimiser, TakesTimeByLength) {
   const char* const longer = std::getenv("KCL_LONGER_PROGRAMS");
   const int factor = longer ? std::atoi(longer) : 1;
   for (const sc::TargetChip chip : {sc::SCCHIP_VESSA, sc::SCCHIP_LARROW})
     for (const Shape& shape : kShapes) {
       const auto secondsFor = [&](int count) { return SecondsFor(shape.text(count), chip); };
-      EXPECT_TRUE(growsByLength(secondsFor, factor * shape.count)) << shape.name;
+      EXPECT_TRUE(growsByLength(secondsFor, factor * shape.count, 5)) << shape.name;
     }
 }
 
