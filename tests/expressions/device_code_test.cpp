@@ -33,6 +33,23 @@ constexpr struct {
      "< 6 "
      "- r; c++) if (a[c] < a[c + 1]) { float t = a[c]; a[c] = a[c + 1]; a[c + 1] = t; } o[i] = a[3];",
      110},
+    // Neighbours within a border, and one of two rows: an early choice would hide their tests and pointers.
+    {"short a = i % 8 - 1, b = i / 8 - 1; int w = n / 25; float z = 0; for (int r = 0; r < 3; r++) for (int "
+     "c = 0; c < 3; c++) z += a + c >= 0 && a + c < w && b + r >= 0 && b + r < w ? p[(b + r) * w + a + c] : "
+     "n; o[i] = z;",
+     200},
+    {"const global float *q = p, *r = p + n; int b = get_group_id(0), w = n / 4; if (b < n) { q = p + w * b; "
+     "r = p + w * b; } x = 0; for (int j = 0; j < w; j++) x += q[j + i] * r[j]; o[i] = x;",
+     500},
+    // The distance of two texts, in 64 and in 32 bits.
+    {"long r[9]; for (int j = 0; j <= 8; j++) r[j] = j; for (int y = 1; y <= 8; y++) { long d = r[0]; r[0] = "
+     "y; for (int j = 1; j <= 8; j++) { long e = d + (p[i + j] != p[y]), m = r[j] + 1; d = r[j]; if (r[j - "
+     "1] + 1 < m) m = r[j - 1] + 1; if (e < m) m = e; r[j] = m; } } o[i] = r[8];",
+     850},
+    {"int r[9]; for (int j = 0; j <= 8; j++) r[j] = j; for (int y = 1; y <= 8; y++) { int d = r[0]; r[0] = "
+     "y; for (int j = 1; j <= 8; j++) { int e = d + (p[i + j] != p[y]), m = r[j] + 1; d = r[j]; if (r[j - 1] "
+     "+ 1 < m) m = r[j - 1] + 1; if (e < m) m = e; r[j] = m; } } o[i] = r[8];",
+     320},
     // Once written out, the loop has an if in an if for each of its places.
     {"s[i] = x; if (i >= 30) return; int j; for (j = 0; j < 63; j++) if (p[j] * 3 > x * 5) break; s[i] = j; "
      "barrier(CLK_LOCAL_MEM_FENCE); o[i] = s[i ^ 1];",

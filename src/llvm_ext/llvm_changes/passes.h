@@ -56,6 +56,10 @@ Pass* createKIVSinkingPass();
 // Behind CFG simplification: turns longer conditionals into selects than that does.
 Pass* createKIVFlattenBranchesPass();
 
+// In front of instruction combining: the same, but only for switches, minima and maxima. Others are better
+// combined, and their tests threaded, as branches.
+Pass* createKIVFlattenMinimaPass();
+
 // Around a pass that threads branches: where work-items run in step, a block with a call isn't duplicated.
 Pass* createKIVHoldCallsPass();
 Pass* createKIVReleaseCallsPass();

@@ -185,7 +185,7 @@ void Pipeline::addEarlyCleanup() {
   simplifyCFG(/*hasRegisters=*/false);
   add({createSROAPass(), createEarlyCSEPass(), createLowerExpectIntrinsicPass()});
   // Combining makes `e <= a` of `e < a + 1`. Nobody would see a minimum in a select that comes after it.
-  if (hook.IsGPU) add({createKIVFlattenBranchesPass()});
+  if (hook.IsGPU) add({createKIVFlattenMinimaPass()});
 }
 
 void Pipeline::addWholeProgramPasses() {
