@@ -50,6 +50,9 @@ constexpr struct {
      "y; for (int j = 1; j <= 8; j++) { int e = d + (p[i + j] != p[y]), m = r[j] + 1; d = r[j]; if (r[j - 1] "
      "+ 1 < m) m = r[j - 1] + 1; if (e < m) m = e; r[j] = m; } } o[i] = r[8];",
      320},
+    {"float t[9]; for (int j = 0; j < 9; j++) t[j] = p[i + j]; for (int j = 0; j < 9; j++) if (t[j] == 0.5f) "
+     "{ t[j] = p[n]; break; } for (int j = 0; j < 9; j++) o[i * 9 + j] = t[j];",
+     180},
     // Once written out, the loop has an if in an if for each of its places.
     {"s[i] = x; if (i >= 30) return; int j; for (j = 0; j < 63; j++) if (p[j] * 3 > x * 5) break; s[i] = j; "
      "barrier(CLK_LOCAL_MEM_FENCE); o[i] = s[i ^ 1];",

@@ -280,6 +280,7 @@ bool areQuick(const DoubleTest& found) {
   return true;
 }
 
+// Each way may name its own element of a private array, which a choice of pointers would hide.
 bool canChooseValues(const DoubleTest& found) {
   constexpr unsigned kMostSelects = 2;
   unsigned count = 0;
@@ -287,7 +288,8 @@ bool canChooseValues(const DoubleTest& found) {
     if (place->hasNPredecessorsOrMore(kMaxJoinedBlocks + 1)) return false;
     for (const PHINode& phi : place->phis()) {
       Value *const a = found.valueFrom(0, phi), *const b = found.valueFrom(1, phi);
-      if (a && b && a != b && (++count > kMostSelects || !canChoose(phi, a) || !canChoose(phi, b)))
+      if (!a || !b || a == b) continue;
+      if (++count > kMostSelects || phi.getType()->isPointerTy() || !canChoose(phi, a) || !canChoose(phi, b))
         return false;
     }
   }
