@@ -77,16 +77,22 @@ TEST(Cplusplus, DeclarationsThatCallTemplatesAreForTheSameTypesEverywhere) {
     template <class T> T twice(const T& x) { return x + x; }
     template <class T> auto kind(const T& x) -> decltype(twice(x)) { return 1; }
     int kind(long x) { return 2; }
+    template <class T> using Doubled = decltype(twice(*(T*)0));
+    template <class T> Doubled<T> type(const T& x) { return 1; }
+    int type(long x) { return 2; }
+    template <class T> Doubled<T> form(const T& x) { return 1; }
+    int form(long x) { return 2; }
     kernel void run(global int* out) {
       out[0] = kind(out[0]);
       out[1] = twice(out[2]) + kind(out[2]);
       global float* f = (global float*)out;
       out[2] = twice(f[3]) + kind(f[3]);
+      out[3] = type(out[3]) * 10 + form(out[3]);
     })";
   std::vector<int> out(4);
   wave::Executable(wave::Language::OpenCl, source, {wave::Chip::Vessa, "-x clc++ -Wf,--c++11"})
       .run("run", {{1}, {1}}, {out});
-  EXPECT_EQ(out, (std::vector{2, 2, 2, 0}));
+  EXPECT_EQ(out, (std::vector{2, 2, 2, 22}));
 }
 
 TEST(Cplusplus, KernelTemplatesMayHaveVariablesInLocalMemory) {

@@ -261,6 +261,16 @@ const Case kCases[] = {
      "error 279",
      "template <class T> struct B { struct C { typename T::t c; }; }; int f() { return sizeof(B<int>); }"},
 
+    // Classes that are first needed in the middle of a template's arguments, or of a friend's declaration.
+    {"template <int N> struct S { int s; };",
+     "template <class T> struct B { struct C { void (*c)(T); enum { n = 1 }; }; }; S<B<int>::C::n> f();",
+     "error 2399",
+     "template <class T> struct B { struct C { T* c; enum { n = 1 }; }; }; S<B<int>::C::n> f();"},
+    {"template <class T> struct B; template <class T> int f(T, int (*)[B<T>::n]); "
+     "class P { enum { n = 1 }; template <class T> friend int f(T, int (*)[B<T>::n]); };",
+     "template <class T> struct B { enum { n = P::n }; }; int g() { return f(1, 0); }", "error 268",
+     "template <class T> struct B { enum { n = 1 }; }; int g() { return f(1, 0); }"},
+
     // What no argument can mend. Classes are scanned though nobody uses them.
     {"", "template <class T> struct B { undeclared b; typename T::type c; };", "error 20",
      "template <class T> struct B { T b; };"},

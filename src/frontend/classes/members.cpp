@@ -39,6 +39,7 @@
 #include "frontend/templates/arguments.h"
 #include "frontend/templates/befriended_members.h"
 #include "frontend/templates/declarations.h"
+#include "frontend/templates/parameters.h"
 #include "frontend/templates/scopes.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/layout.h"
@@ -549,8 +550,12 @@ class a_class_definition_state {
 }  // namespace
 
 void scan_class_definition(a_type* type) {
+  // It may be needed in the middle of another declaration.
   const a_scoped_value explicit_one(explicit_declaration, an_explicit_declaration::none);
   const a_scoped_value access_is_checked_at_once(delayed_access_check, nullptr);
+  const a_scoped_value lists(open_template_argument_lists, 0);
+  const a_scoped_value declared(declared_for_arguments, nullptr);
+  const a_scoped_value left_out(has_left_out_space, false);
   if (type->max_member_alignment == 0) type->max_member_alignment = current_max_alignment_for_class_members();
   if (curr_token == tok_colon) scan_base_specifiers(type);
   type->assoc_scope = push_scope(sck_class_struct_union, type);

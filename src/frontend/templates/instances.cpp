@@ -33,7 +33,6 @@
 #include "frontend/templates/implicit_inclusion.h"
 #include "frontend/templates/member_classes.h"
 #include "frontend/templates/parameter_uses.h"
-#include "frontend/templates/parameters.h"
 #include "frontend/templates/scopes.h"
 #include "frontend/types/layout.h"
 #include "frontend/types/local_pack.h"
@@ -213,7 +212,6 @@ void scan_class(a_template_instance& instance) {
   const a_scoped_value naming(naming_class, nullptr);
   const a_scope_depth_guard scopes;
   const a_scoped_value pattern(in_template_pattern, false);
-  const a_scoped_value lists(open_template_argument_lists, 0);
   const a_template_text& text = instance.source->definition;
   const a_local_pack pack(text.pack, instance.symbol);
   db_trace("instantiations", [&] {
@@ -440,10 +438,13 @@ a_symbol* type_for_alias_arguments(a_template& templ, const a_template_arg_list&
     instance->symbol->type = error_type();
   }
   if (!instance->type) {
+    const a_scoped_value left_out(has_left_out_space, false);
     a_type* type = scan_aliased_type(*instance);
     instance->symbol->type = type;
     if (!involves_error(type)) instance->type = type;
+    instance->leaves_out_space = has_left_out_space;
   }
+  has_left_out_space |= instance->leaves_out_space;
   count_of_dropped_parameters += are_dependent(arguments) && !is_dependent_type(instance->symbol->type);
   return instance->symbol;
 }
@@ -486,7 +487,6 @@ bool complete_class_if_possible(a_type* type) {
   {
     const a_scoped_value being_scanned(instance->is_being_scanned, true);
     const a_scoped_value count(instances_being_scanned, instances_being_scanned + 1);
-    const a_scoped_value left_out(has_left_out_space, false);
     scan_class(*instance);
   }
   record_symbol_declaration(rk_instance | rk_definition, instance->symbol, instance->symbol->position);

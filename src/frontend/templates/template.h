@@ -152,7 +152,7 @@ struct a_template_instance {
   bool is_explicit_specialization = false;  // the program defines it
   bool is_old_specialization = false;       // of a function: without `template <>`
   bool is_explicitly_instantiated = false;
-  bool leaves_out_space = false;  // of a function: see type_without_space_of_argument
+  bool leaves_out_space = false;  // of a function or an alias: see type_without_space_of_argument
   bool is_elsewhere = false;      // another unit has what isn't inline
   bool is_being_scanned = false;  // a class, or the type of an alias template
 

@@ -224,6 +224,22 @@ int in_memory(T* memory) {
   return total(memory, 4) * 1000 + squared(memory[0]) * 10 + spread(memory, 4);
 }
 
+// What a class within a class declares has no say in the call for which it is first needed.
+template <class T>
+struct Grid {
+  struct Cell {
+    T value;
+    enum { size = sizeof(T) };
+  };
+};
+template <int N>
+struct Size {};
+template <class T>
+int cells(const T&, Size<Grid<T>::Cell::size>) {
+  return 1;
+}
+int cells(double, Size<4>) { return 2; }
+
 kernel void run(global int* out) {
   int n = 0;
   out[n++] = larger(3, 4) * 100 + larger(2, 9, 5);
@@ -290,4 +306,5 @@ kernel void run(global int* out) {
   const int in_buffer = in_memory(out + n + 1);
   out[n++] = in_buffer;
   out[n++] = first(out);
+  out[n++] = cells(out[0], Size<4>());
 }
