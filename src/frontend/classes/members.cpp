@@ -101,6 +101,7 @@ class a_class_definition_state {
         diagnostic(ec_extra_semicolon);
       } else {
         class_member_declaration();
+        if (has_left_out_space) type_->class_type_supplement->leaves_out_space = true;
       }
       if (curr_token_sequence_number == first_token) get_token();
     }

@@ -202,6 +202,7 @@ struct a_class_type_supplement {
   bool has_defaulted_copy_constructor = false;
   bool is_dependent = false;       // it stands for what a template makes of it, and has no size
   bool has_unknown_bases = false;  // for an error, or on trial: see templates/trials.h
+  bool leaves_out_space = false;   // a declaration of a member does: see type_without_space_of_argument
 
   // Known when the class is complete.
   bool is_pod = true;

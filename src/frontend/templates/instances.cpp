@@ -387,6 +387,12 @@ void scan_function(a_template_instance& instance, const a_decl_parse_state& stat
   set_function_body(function, body);
 }
 
+// Then all members are for elements of a buffer, and none of them is a last resort for that.
+bool is_in_class_that_leaves_out_space(const a_template& templ) {
+  const a_scope& around = *templ.seen_from;
+  return around.kind == sck_class_struct_union && around.assoc_type->class_type_supplement->leaves_out_space;
+}
+
 }  // namespace
 
 a_symbol* class_for_template_arguments(a_template& templ, const a_template_arg_list& arguments,
@@ -518,7 +524,7 @@ a_template_instance* instance_of_function_template(a_template& templ, const a_te
   instance = add_instance(templ, arguments, hash, error_position);
   instance->declaration = declaration;
   instance->type = declaration->state.type;
-  instance->leaves_out_space = has_left_out_space;
+  instance->leaves_out_space = has_left_out_space && !is_in_class_that_leaves_out_space(templ);
   return instance;
 }
 

@@ -240,6 +240,23 @@ int cells(const T&, Size<Grid<T>::Cell::size>) {
 }
 int cells(double, Size<4>) { return 2; }
 
+// A class for a buffer's elements prefers its templates as one for other values does.
+template <class T>
+struct Weighted {
+  T value;
+  template <class U>
+  Weighted(const U& x, T weight) : value(x * weight) {}
+  Weighted(double, double) : value(0) {}
+  template <class U>
+  static char test(U, T);
+  static short test(...);
+  enum { size = sizeof(test(1, T())) };
+};
+template <class T>
+int doubled(const T* from) {
+  return Weighted<T>(*from, 2).value * 10 + Weighted<T>::size;
+}
+
 kernel void run(global int* out) {
   int n = 0;
   out[n++] = larger(3, 4) * 100 + larger(2, 9, 5);
@@ -307,4 +324,5 @@ kernel void run(global int* out) {
   out[n++] = in_buffer;
   out[n++] = first(out);
   out[n++] = cells(out[0], Size<4>());
+  out[n++] = doubled(out);
 }
