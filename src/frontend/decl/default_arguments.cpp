@@ -14,6 +14,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/lex/token_stream.h"
 #include "frontend/overload/initialization.h"
+#include "frontend/symbols/access.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
@@ -64,6 +65,7 @@ an_operand scan_default_argument(const a_param_type& parameter, an_expr_kind kin
   }
   const a_default_argument_count count;
   const a_scoped_value being_scanned(supplement.default_being_scanned, true);
+  const a_scoped_value naming(naming_class, nullptr);  // that of the call
   const a_token_replay replay(*supplement.default_argument);
   const a_scope_depth_guard scopes;
   const int level_of_call = decl_scope_level, function = depth_innermost_function_scope;

@@ -67,6 +67,7 @@ bool define_member_class(a_type* type) {
   check_stack();
   const an_error_trap_pause errors_are_given;
   const a_scoped_value access(is_access_ignored, false);
+  const a_scoped_value naming(naming_class, nullptr);
   const a_scope_depth_guard scopes;
   const a_scoped_value pattern(in_template_pattern, false);
   const a_local_pack pack(definition.pack, type->source_corresp.symbol);

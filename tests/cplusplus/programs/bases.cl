@@ -126,6 +126,22 @@ struct Reader {
   static int read(const Opened &opened) { return opened.Tally::count; }
 };
 
+// What a class keeps to itself of its base stays open to the base's own default arguments and classes.
+template <class T>
+struct Grid {
+  enum { size = 4 };
+  struct Cell {
+    T values[size];
+  };
+  int cells;
+  Grid(Empty *) : cells(0) {}
+  Grid(void *, int count = size) : cells(count) {}
+};
+struct Sheet : private Grid<int> {
+  Sheet(Cell *first) : Grid<int>(first) {}
+  int count() const { return cells; }
+};
+
 kernel void run(global int *out) {
   Deep deep;
   deep.Shape::x = 1;
@@ -182,6 +198,7 @@ kernel void run(global int *out) {
   Opened opened;
   *out++ = open(&opened);
   *out++ = Reader::read(opened);
+  *out++ = Sheet(0).count();
 
   *out++ = sizeof(Apart);
   *out++ = sizeof(Empty);
