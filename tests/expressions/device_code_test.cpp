@@ -53,6 +53,12 @@ constexpr struct {
     {"float t[9]; for (int j = 0; j < 9; j++) t[j] = p[i + j]; for (int j = 0; j < 9; j++) if (t[j] == 0.5f) "
      "{ t[j] = p[n]; break; } for (int j = 0; j < 9; j++) o[i * 9 + j] = t[j];",
      180},
+    // The data choose where each minimum lies. All other places are known once the loops are written out.
+    {"float a[25]; for (int r = 0; r < 25; r++) a[r] = p[(i + r * 37) & 255]; for (int r = 0; r < 24; r++) { "
+     "int m = r; for (int c = r + 1; c < 25; c++) if (a[c] < a[m]) m = c; float t = a[r]; a[r] = a[m]; a[m] "
+     "= "
+     "t; } o[i] = a[12];",
+     2100},
     // Once written out, the loop has an if in an if for each of its places.
     {"s[i] = x; if (i >= 30) return; int j; for (j = 0; j < 63; j++) if (p[j] * 3 > x * 5) break; s[i] = j; "
      "barrier(CLK_LOCAL_MEM_FENCE); o[i] = s[i ^ 1];",

@@ -137,15 +137,15 @@ TEST(Unrolling, CountsDivisionsAsTheManyInstructionsThatTheyAre) {
 TEST(Unrolling, LeavesNestedLoopsWhoseDataChooseAnElement) {
   const std::string text = R"(define i32 @f(i32* %p) {
     entry:
-      %array = alloca [32 x i32]
+      %array = alloca [64 x i32]
       br label %outer
     outer:
-      %i = phi i32 [16, %entry], [%nexti, %behind]
+      %i = phi i32 [40, %entry], [%nexti, %behind]
       %sum = phi i32 [0, %entry], [%element, %behind]
       br label %inner
     inner:
       %j = phi i32 [0, %outer], [%nextj, %inner]
-      %at = getelementptr [32 x i32], [32 x i32]* %array, i32 0, i32 INDEX
+      %at = getelementptr [64 x i32], [64 x i32]* %array, i32 0, i32 INDEX
       %old = load i32, i32* %at
       %x1 = mul i32 %old, %old
       %x2 = xor i32 %x1, %sum
@@ -165,7 +165,7 @@ TEST(Unrolling, LeavesNestedLoopsWhoseDataChooseAnElement) {
       br i1 %morej, label %inner, label %behind
     behind:
       %nexti = add i32 %i, 1
-      %morei = icmp ult i32 %nexti, 31
+      %morei = icmp ult i32 %nexti, 55
       br i1 %morei, label %outer, label %end
     end:
       ret i32 %element
