@@ -59,6 +59,11 @@ constexpr struct {
      "= "
      "t; } o[i] = a[12];",
      2100},
+    {"constant uint t[] = {3, 5, 7, 11, 13, 17, 19, 23, 29, 31, 37, 41, 43, 47, 53, 59, 61, 67, 71, 73, 79, "
+     "83, 89, 97, 101, 103, 107, 109, 113}; "
+     "ulong h = i * 6469693230ul + n; int r = 0; for (int j = 0; j < 29; j++) if (h % t[j] == 0) r += j; "
+     "o[i] = r;",
+     470},
     // Once written out, the loop has an if in an if for each of its places.
     {"s[i] = x; if (i >= 30) return; int j; for (j = 0; j < 63; j++) if (p[j] * 3 > x * 5) break; s[i] = j; "
      "barrier(CLK_LOCAL_MEM_FENCE); o[i] = s[i ^ 1];",

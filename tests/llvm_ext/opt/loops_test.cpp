@@ -130,6 +130,7 @@ TEST(Unrolling, CountsDivisionsAsTheManyInstructionsThatTheyAre) {
   };
   EXPECT_EQ(stores("udiv i32 %x, 16"), 100u);
   EXPECT_EQ(stores("udiv i32 1000, %count"), 100u);
+  EXPECT_EQ(stores("udiv i32 %n, %count"), 100u);
   EXPECT_EQ(stores("udiv i32 %x, 7"), 1u);
 }
 
