@@ -64,6 +64,7 @@ constexpr struct {
      "ulong h = i * 6469693230ul + n; int r = 0; for (int j = 0; j < 29; j++) if (h % t[j] == 0) r += j; "
      "o[i] = r;",
      470},
+    {"int q[64]; for (size_t j = 0; j < 64; j++) q[j] = p[j * 8 + i]; o[i] = q[i] + q[5];", 950},
     // Once written out, the loop has an if in an if for each of its places.
     {"s[i] = x; if (i >= 30) return; int j; for (j = 0; j < 63; j++) if (p[j] * 3 > x * 5) break; s[i] = j; "
      "barrier(CLK_LOCAL_MEM_FENCE); o[i] = s[i ^ 1];",
