@@ -65,6 +65,9 @@ constexpr struct {
      "o[i] = r;",
      470},
     {"int q[64]; for (size_t j = 0; j < 64; j++) q[j] = p[j * 8 + i]; o[i] = q[i] + q[5];", 950},
+    {"int m = i & 15, z = 0, r; for (;;) { if (m <= 0) { r = 4; break; } if (++m > 10) { r = m + 3; break; } "
+     "if (++z > 60) { r = 9; break; } } o[i] = r;",
+     30},
     // Once written out, the loop has an if in an if for each of its places.
     {"s[i] = x; if (i >= 30) return; int j; for (j = 0; j < 63; j++) if (p[j] * 3 > x * 5) break; s[i] = j; "
      "barrier(CLK_LOCAL_MEM_FENCE); o[i] = s[i ^ 1];",

@@ -2,6 +2,7 @@
 // compares 64 bits in several steps, and the scalar unit can't compare them at all.
 //
 // To count through most of 64 bits takes years. So nobody sees what a loop computes that ends only then.
+#include "llvm/Analysis/ScalarEvolution.h"
 #include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/PatternMatch.h"
@@ -139,12 +140,15 @@ class Counter : LatchTest {
   uint64_t mostNext_ = 0;
 };
 
-bool narrowCounters(Function& function) {
+bool narrowCounters(Function& function, Pass& pass) {
   const OwnDominators dominators(function);
   const OwnLoops loops(*dominators);
+  auto* const evolution = pass.getAnalysisIfAvailable<ScalarEvolutionWrapperPass>();
   bool changed = false;
   for (const Loop* loop : loops->getLoopsInPreorder())
     if (Counter counter(*loop, *dominators); counter.isSmall()) {
+      // Nobody asks it again until all counters are changed.
+      if (evolution && !changed) evolution->getSE().forgetAllLoops();
       counter.narrow();
       changed = true;
     }
@@ -154,7 +158,12 @@ bool narrowCounters(Function& function) {
 }  // namespace
 
 Pass* createKIVNarrowCountersPass() {
-  return makeFunctionPass(PassId::NarrowCounters, preservesCFG, narrowCounters);
+  // How often a loop runs was found before its tests were rewritten, and often isn't found again.
+  const auto usage = [](AnalysisUsage& usage) {
+    usage.addPreserved<ScalarEvolutionWrapperPass>();
+    usage.setPreservesCFG();
+  };
+  return makeFunctionPass(PassId::NarrowCounters, usage, narrowCounters);
 }
 
 }  // namespace llvm
