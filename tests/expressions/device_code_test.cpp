@@ -75,6 +75,9 @@ constexpr struct {
     {"int r = 0; for (int j = p[i]; j < (int)p[i + 640]; j++) if (p[j] == x) { r = 1; break; } o[i] = r;",
      140},
     {"size_t y = i & 3; for (size_t j = 0; j < n; j++) x += p[y * n + j]; o[i] = x;", 1240},
+    {"n -= 196; for (int a = -n; a <= n; a++) for (int b = -n; b <= n; b++) x += p[i + 64 + a * 8 + b]; o[i] "
+     "= x;",
+     1400},
     // Only a work-group without work-items would go on.
     {"local float t[66]; if (i >= 30) return; t[i + 1] = x; for (int j = get_local_id(0); j < 1; j += "
      "get_local_size(0)) t[j] = 7; barrier(CLK_LOCAL_MEM_FENCE); o[i] = t[i] + t[i + 1];",

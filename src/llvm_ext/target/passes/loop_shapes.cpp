@@ -145,13 +145,16 @@ class CountTest : public LatchTest {
            isKnownBefore(orEqual, start, bound);
   }
 
-  // Whether a branch on the way to the loop says so.
+  // Whether a branch on the way to the loop says so. What holds in front of the loops around it still does.
   bool isKnownBefore(CmpInst::Predicate predicate, const Value* a, const Value* b) const {
     constexpr unsigned kFarthest = 4;
     if (isa<Constant>(a)) std::swap(a, b), predicate = CmpInst::getSwappedPredicate(predicate);
     const BasicBlock* block = loop.getLoopPreheader();
+    const Loop* outer = loop.getParentLoop();
     for (unsigned n = 0; n < kFarthest; ++n) {
-      const BasicBlock* const from = block->getSinglePredecessor();
+      const BasicBlock* from = block->getSinglePredecessor();
+      if (outer && block == outer->getHeader())
+        from = outer->getLoopPreheader(), outer = outer->getParentLoop();
       if (!from) return false;
       const auto* branch = dyn_cast<BranchInst>(from->getTerminator());
       if (branch && branch->isConditional() && branch->getSuccessor(0) != branch->getSuccessor(1) &&
