@@ -1,4 +1,5 @@
 #include <iostream>
+#include <locale>
 #include <optional>
 #include <sstream>
 #include <stdexcept>
@@ -23,6 +24,7 @@ constexpr std::string_view kCallMarker = ";$$$$$$$$$$";
 template <class Print>
 std::string textOf(Print print) {
   std::ostringstream out;
+  out.imbue(std::locale::classic());  // the host's may group digits
   print(out);
   return out.str();
 }

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <locale>
 #include <sstream>
 #include <stdexcept>
 
@@ -51,6 +52,18 @@ TEST(KivilText, OfAKernelHasWhatItCalls) {
   EXPECT_EQ(unit.getKernelStr(1), kDummyMacro + mainFunction("call 9 ") + kOther + kMacro + "end\n");
   EXPECT_EQ(unit.getKernelMD(0), kHelperBlock + kKernelBlock);
   EXPECT_EQ(unit.getKernelMD(1), "");
+}
+
+TEST(KivilText, HasPlainNumbersWhateverTheLocale) {
+  struct Grouped : std::numpunct<char> {
+    std::string do_grouping() const override { return "\1"; }
+  };
+  const CompUnit unit(kProgram);
+  const std::locale hosts = std::locale::global({std::locale(), new Grouped});
+  const std::string text = unit.getKernelStr(0), metadata = unit.getKernelMD(0);
+  std::locale::global(hosts);
+  EXPECT_EQ(text, unit.getKernelStr(0));
+  EXPECT_EQ(metadata, kHelperBlock + kKernelBlock);
 }
 
 TEST(KivilText, NumbersLinesOnDemand) {
