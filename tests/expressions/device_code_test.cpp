@@ -68,6 +68,10 @@ constexpr struct {
     {"int m = i & 15, z = 0, r; for (;;) { if (m <= 0) { r = 4; break; } if (++m > 10) { r = m + 3; break; } "
      "if (++z > 60) { r = 9; break; } } o[i] = r;",
      30},
+    // Registers would compare the index with 8 places for each access.
+    {"uint c[8] = {0}, r = 0; for (int j = 0; j < 16; j++) c[(i + 3) * j >> 2 & 7]++; "
+     "for (int j = 0; j < 8; j++) r = r * 3 + c[j]; o[i] = r;",
+     190},
     // Once written out, the loop has an if in an if for each of its places.
     {"s[i] = x; if (i >= 30) return; int j; for (j = 0; j < 63; j++) if (p[j] * 3 > x * 5) break; s[i] = j; "
      "barrier(CLK_LOCAL_MEM_FENCE); o[i] = s[i ^ 1];",

@@ -147,37 +147,32 @@ const PrivateArrayCase kCases[] = {
                                       : 0u; }, 16},
 
     // Each of few elements is chosen, to read and to write, and conditions are kept meanwhile.
-    {"CountsOfEachLane", "private_u32 %a[5];", R"(
+    {"CountsOfEachLane", "private_u32 %a[3];", R"(
+  st_private_u32 0, [%a];
   st_private_u32 0, [%a][4];
   st_private_u32 0, [%a][8];
-  st_private_u32 0, [%a][12];
-  st_private_u32 0, [%a][16];
   mov_b32 $s2, 0;
   mov_b32 $s9, 0;
 @count:
   mul_u32 $s3, $s2, $s0;
-  and_b32 $s3, $s3, 3;
+  rem_u32 $s3, $s3, 3;
   shl_u32 $s3, $s3, 2;
-  ld_private_u32 $s4, [%a][$s3+4];
+  ld_private_u32 $s4, [%a][$s3];
   cmp_lt_b1_u32 $c1, $s4, 50;
   add_u32 $s4, $s4, 1;
-  st_private_u32 $s4, [%a][$s3+4];
+  st_private_u32 $s4, [%a][$s3];
   cmov_b32 $s5, $c1, 0, 1;
   add_u32 $s9, $s9, $s5;
   add_u32 $s2, $s2, 1;
   cmp_lt_b1_u32 $c0, $s2, 64;
   cbr $c0, @count;
-  ld_private_u32 $s4, [%a][4];
-  ld_private_u32 $s5, [%a][8];
+  ld_private_u32 $s4, [%a];
+  ld_private_u32 $s5, [%a][4];
   mad_u32 $s9, $s9, 100, $s4;
   mad_u32 $s9, $s9, 100, $s5;
-  ld_private_u32 $s4, [%a][12];
-  ld_private_u32 $s5, [%a][16];
-  mad_u32 $s9, $s9, 100, $s4;
-  mad_u32 $s9, $s9, 100, $s5;)",
-     [](uint32_t i) { return i % 2   ? 16161616
-                             : i % 4 ? 32003200
-                                     : 1464000000u; }, 0},
+  ld_private_u32 $s4, [%a][8];
+  mad_u32 $s9, $s9, 100, $s4;)",
+     [](uint32_t i) { return i % 3 ? 222121 : 14640000u; }, 0},
 
     {"WideElements", "private_u64 %a[4];", R"(
   cvt_u64_u32 $d2, $s0;

@@ -266,12 +266,13 @@ class ScratchTransformer {
   }
 
   // What an access saves in registers, in instructions. Where each lane has an index of its own, a wave soon
-  // means every place of the array.
+  // means every place of the array. A store by selection writes them all, so it counts as the loop would.
   int64_t GainOf(const SCInstMemBuf* access, const TransformScratchElement& array) const {
     constexpr int64_t kMemoryAccess = 16, kSelect = 2, kIteration = 8;
     const uint32_t places =
         IsIndexed(access) && !HasUniformAddress(access) ? array.dwords / StrideOf(access) : 0;
-    const int64_t gain = kMemoryAccess - places * (IsSelect(access, array) ? kSelect : kIteration);
+    const int64_t gain =
+        kMemoryAccess - places * (access->IsLoad() && IsSelect(access, array) ? kSelect : kIteration);
     return gain * (int64_t{1} << 3 * std::min(access->block->LoopDepth(), 6u));
   }
 
