@@ -72,6 +72,9 @@ constexpr struct {
     {"uint c[8] = {0}, r = 0; for (int j = 0; j < 16; j++) c[(i + 3) * j >> 2 & 7]++; "
      "for (int j = 0; j < 8; j++) r = r * 3 + c[j]; o[i] = r;",
      190},
+    {"uint t[8], k = 0, r = 0; for (int j = 0; j < n / 8; j++) if (k < 8 && (i ^ j) % 3) t[k++] = j; "
+     "else if (k) r = r * 5 + t[--k]; o[i] = r;",
+     1050},
     // Once written out, the loop has an if in an if for each of its places.
     {"s[i] = x; if (i >= 30) return; int j; for (j = 0; j < 63; j++) if (p[j] * 3 > x * 5) break; s[i] = j; "
      "barrier(CLK_LOCAL_MEM_FENCE); o[i] = s[i ^ 1];",

@@ -68,6 +68,7 @@ class Array {
   // stay as they are.
   bool findChoices() {
     constexpr uint64_t kMostRead = 16, kMostWritten = 8, kMostSelects = 64, kWord = 4;  // in words
+    constexpr uint64_t kMostChanged = 4;  // elements, as each store selects for all of them
     const DataLayout& layout = array_.getModule()->getDataLayout();
     if (!element_ || !element_->isSingleValueType() || array_.isArrayAllocation()) return false;
     const uint64_t size = layout.getTypeAllocSize(element_);
@@ -78,8 +79,9 @@ class Array {
       return false;
     const uint64_t words = count_ * divideCeil(size, kWord);
     const bool isWritten = any_of(accesses_, [](auto* each) { return isa<StoreInst>(each); });
-    return (isWritten || hasValues_) && words <= (isWritten ? kMostWritten : kMostRead) &&
-           words * accesses_.size() <= kMostSelects;
+    const bool isFew =
+        isWritten ? count_ <= kMostChanged && words <= kMostWritten : hasValues_ && words <= kMostRead;
+    return isFew && words * accesses_.size() <= kMostSelects;
   }
 
   bool isChosenByItems(const LoopInfo& loops) const {
