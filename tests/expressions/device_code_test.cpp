@@ -85,6 +85,13 @@ constexpr struct {
     {"n -= 196; for (int a = -n; a <= n; a++) for (int b = -n; b <= n; b++) x += p[i + 64 + a * 8 + b]; o[i] "
      "= x;",
      1400},
+    {"size_t a = i / 8 + 2, b = i % 8 + 2; for (int v = -2; v <= 2; v++) for (int u = -2; u <= 2; u++) if (u "
+     "| v) x += p[(a + v) * (n - 188) + b + u]; o[i] = x;",
+     95},
+    // Only its constant brings the index back into 32 bits.
+    {"size_t a = (uint)(n - 199) << 31; for (int v = -1; v <= 1; v++) for (int u = -1; u <= 1; u++) if (u | "
+     "v) x += p[a + (i + 1 + v) * (uint)(n - 190) + u - 2147483647ul]; o[i] = x;",
+     70},
     // Only a work-group without work-items would go on.
     {"local float t[66]; if (i >= 30) return; t[i + 1] = x; for (int j = get_local_id(0); j < 1; j += "
      "get_local_size(0)) t[j] = 7; barrier(CLK_LOCAL_MEM_FENCE); o[i] = t[i] + t[i + 1];",

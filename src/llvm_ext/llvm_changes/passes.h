@@ -31,6 +31,8 @@ Pass* createKIVRemaindersPass();
 void expandOneBitProducts(Module& module);
 
 // Behind instruction combining: divisions, indices, comparisons and calls of the math library.
+// Indices in loops that may still be written out stay as they are.
+Pass* createKIVInstCombinerPass(bool writesOutLoops);
 Pass* createKIVInstCombinerPass();
 
 // LLVM's reassociation, but for selections of bits, which it would take apart.
