@@ -65,6 +65,10 @@ constexpr struct {
      "o[i] = r;",
      470},
     {"int q[64]; for (size_t j = 0; j < 64; j++) q[j] = p[j * 8 + i]; o[i] = q[i] + q[5];", 950},
+    {"float v[32]; for (size_t j = 0; j < 32; j++) v[j] = p[i * 37 * (j + 3) & 1023]; for (size_t j = 1; j "
+     "< 32; j++) { float t = v[j]; size_t l = j; while (l > 0 && v[l - 1] > t) { v[l] = v[l - 1]; l--; } "
+     "v[l] = t; } o[i] = v[5] - v[20];",
+     4900},
     {"int m = i & 15, z = 0, r; for (;;) { if (m <= 0) { r = 4; break; } if (++m > 10) { r = m + 3; break; } "
      "if (++z > 60) { r = 9; break; } } o[i] = r;",
      30},
