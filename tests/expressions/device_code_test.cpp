@@ -79,6 +79,10 @@ constexpr struct {
     {"uint t[8], k = 0, r = 0; for (int j = 0; j < n / 8; j++) if (k < 8 && (i ^ j) % 3) t[k++] = j; "
      "else if (k) r = r * 5 + t[--k]; o[i] = r;",
      1050},
+    {"uint t[5], r = 0; for (int j = 0; j < 5; j++) t[j] = j; for (int j = 4; j > 0; j--) { uint k = "
+     "(uint)p[i + j] % (j + 1), v = t[j]; t[j] = t[k]; t[k] = v; } for (int j = 0; j < 5; j++) r = r * 5 + "
+     "t[j]; o[i] = r;",
+     90},
     // Once written out, the loop has an if in an if for each of its places.
     {"s[i] = x; if (i >= 30) return; int j; for (j = 0; j < 63; j++) if (p[j] * 3 > x * 5) break; s[i] = j; "
      "barrier(CLK_LOCAL_MEM_FENCE); o[i] = s[i ^ 1];",

@@ -68,7 +68,6 @@ class Array {
   // stay as they are.
   bool findChoices() {
     constexpr uint64_t kMostRead = 16, kMostWritten = 8, kMostSelects = 64, kWord = 4;  // in words
-    constexpr uint64_t kMostChanged = 4;  // elements, as each store selects for all of them
     const DataLayout& layout = array_.getModule()->getDataLayout();
     if (!element_ || !element_->isSingleValueType() || array_.isArrayAllocation()) return false;
     const uint64_t size = layout.getTypeAllocSize(element_);
@@ -79,9 +78,16 @@ class Array {
       return false;
     const uint64_t words = count_ * divideCeil(size, kWord);
     const bool isWritten = any_of(accesses_, [](auto* each) { return isa<StoreInst>(each); });
-    const bool isFew =
-        isWritten ? count_ <= kMostChanged && words <= kMostWritten : hasValues_ && words <= kMostRead;
-    return isFew && words * accesses_.size() <= kMostSelects;
+    return (isWritten || hasValues_) && words <= (isWritten ? kMostWritten : kMostRead) &&
+           words * accesses_.size() <= kMostSelects;
+  }
+
+  // Each store selects for all elements. In a loop, memory is soon cheaper.
+  bool hasCheapStores(const LoopInfo& loops) const {
+    constexpr uint64_t kMostChanged = 4;
+    return count_ <= kMostChanged || none_of(accesses_, [&](const Instruction* each) {
+             return isa<StoreInst>(each) && loops.getLoopFor(each->getParent());
+           });
   }
 
   bool isChosenByItems(const LoopInfo& loops) const {
@@ -251,7 +257,7 @@ bool chooseElements(Function& function) {
     Array array(*each);
     if (!array.findChoices()) continue;
     if (!loops) loops.emplace(*dominators.emplace(function));
-    if (!array.isChosenByItems(**loops)) continue;
+    if (!array.hasCheapStores(**loops) || !array.isChosenByItems(**loops)) continue;
     array.choose();
     changed = true;
   }

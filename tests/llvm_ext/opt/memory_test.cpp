@@ -184,7 +184,8 @@ TEST(Choices, BecomeSelectionsOfFewElements) {
       {kFunction, "16", "%v", "", true},
       {kFunction, "16", "3", "", false},
       {kFunction, "17", "%v", "", false},
-      {kFunction, "5", "%v", "store i32 %v, i32* %where", false},
+      {kFunction, "8", "%v", "store i32 %v, i32* %where", true},
+      {kFunction, "9", "%v", "store i32 %v, i32* %where", false},
       {kFunction, "4", "%v", "store volatile i32 %v, i32* %where", false},
       {kKernel, "4", "%v", "store i32 %v, i32* %where", false},
   };
