@@ -83,6 +83,11 @@ constexpr struct {
      "(uint)p[i + j] % (j + 1), v = t[j]; t[j] = t[k]; t[k] = v; } for (int j = 0; j < 5; j++) r = r * 5 + "
      "t[j]; o[i] = r;",
      90},
+    // Places within a border, whose last one is computed from a known size.
+    {"int w = 16; for (int j = 0; j < n; j++) { int a = i % 32 + j % 8 - 9, b = i / 4 + j / 8 - 9; "
+     "if (a < 0) a = 0; if (a >= w) a = w - 1; if (b < 0) b = 0; if (b >= w) b = w - 1; x += p[b * w + a]; } "
+     "o[i] = x;",
+     3300},
     // Once written out, the loop has an if in an if for each of its places.
     {"s[i] = x; if (i >= 30) return; int j; for (j = 0; j < 63; j++) if (p[j] * 3 > x * 5) break; s[i] = j; "
      "barrier(CLK_LOCAL_MEM_FENCE); o[i] = s[i ^ 1];",
