@@ -24,8 +24,10 @@ inline kclError validateRecords(kclCompiler* compiler, const kclBinary* binary) 
 
 // No exception leaves the C interface: the body of an exported function that may throw runs in here. Nor do
 // the host's settings for floats reach it. A thread that is cancelled meanwhile ends later.
+//
+// A forced unwinding has no object, and the sanitizer would take the reference to it for a fault.
 template <class Body>
-kclError guarded(Body&& body) {
+__attribute__((no_sanitize("null"))) kclError guarded(Body&& body) {
   const DefaultFloatEnvironment floats;
   const CancellationGuard guard;
   try {

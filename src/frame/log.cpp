@@ -34,7 +34,8 @@ void clearLog(kclCompiler& compiler) {
   compiler.logLength = 0;
 }
 
-void callLog(kclLogCallback log, const char* text, size_t size) {
+// A forced unwinding has no object, and the sanitizer would take the reference to it for a fault.
+__attribute__((no_sanitize("null"))) void callLog(kclLogCallback log, const char* text, size_t size) {
   if (!log) return;
   try {
     log(text, size);
