@@ -8,7 +8,7 @@ root=$(cd "$(dirname "$0")/.." && pwd)
 "$root/scripts/setup.sh"
 
 cmake -S "$root" -B "$root/build" -G Ninja -DCMAKE_BUILD_TYPE=Release >/dev/null
-ninja -C "$root/build" --quiet compile kcl-wave
+ninja -C "$root/build" compile kcl-wave >&2  # a terminal shows its progress in one line
 [ $# -eq 0 ] || exec "$root/build/compile" "$@"
 
 "$root/build/compile" "$root/examples/saxpy.cl" saxpy
