@@ -61,17 +61,25 @@ static void makeSampler(uint64_t context, uint32_t unnormalized, uint32_t filter
   memcpy(sampler, &object, sizeof object);
 }
 
+/* Warnings come with success; the messages of a failure are left to the caller. */
+static kclError compile(kclCompiler* compiler, kclBinary* binary, const char* options, kclType from,
+                        kclType to) {
+  const kclError error = kclCompile(compiler, binary, options, from, to, NULL);
+  if (error == KCL_SUCCESS) fputs(kclGetCompilerLog(compiler), stderr);
+  return error;
+}
+
 /* Code holds the addresses of the program's constants, strings and samplers, so these get their places first.
  * A program without any can go to KCL_TYPE_ISA in one call. */
 static kclError build(kclCompiler* compiler, kclBinary* binary, const Language* language, const char* text,
                       size_t length, void** variables) {
   kclError error = kclInsertSection(compiler, binary, text, length, language->section);
   if (error != KCL_SUCCESS) return error;
-  error = kclCompile(compiler, binary, language->options, language->type, language->beforeLoading, NULL);
+  error = compile(compiler, binary, language->options, language->type, language->beforeLoading);
   if (error != KCL_SUCCESS) return error;
   if (!kclHsaLoader(compiler, binary, (uintptr_t)variables, allocateVariables, tellSamplerSize, makeSampler))
     return KCL_ERROR_MEMORY;
-  return kclCompile(compiler, binary, "", KCL_TYPE_HSAIL_BINARY, KCL_TYPE_ISA, NULL);
+  return compile(compiler, binary, "", KCL_TYPE_HSAIL_BINARY, KCL_TYPE_ISA);
 }
 
 /* ---- What a launch needs ---- */

@@ -40,13 +40,21 @@ class Command : public testing::TestWithParam<const char*> {
     return words;
   }
 
-  // What the command writes to standard error, which is nothing exactly when it succeeds.
-  std::string run(const std::string& words, const std::string& file = "k.hsail") {
+  struct Outcome {
+    int status;
+    std::string messages;  // on standard error
+  };
+  Outcome start(const std::string& words, const std::string& file) {
     const std::string line = "cd '" + folder_.string() + "' && '" + buildPath("kcl-wave") + "' " + file +
                              " --chip " + GetParam() + " " + words + " 2>messages";
     const int status = std::system(line.c_str());
-    const std::string messages = read("messages");
-    EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == !messages.empty()) << status << " " << messages;
+    EXPECT_TRUE(WIFEXITED(status)) << status;
+    return {WEXITSTATUS(status), read("messages")};
+  }
+  // What the command writes to standard error, which is nothing exactly when it succeeds.
+  std::string run(const std::string& words, const std::string& file = "k.hsail") {
+    const auto [status, messages] = start(words, file);
+    EXPECT_EQ(status, !messages.empty()) << messages;
     return messages;
   }
 
@@ -186,6 +194,27 @@ TEST_P(Command, HandsImagesAndSamplersToTheKernel) {
   EXPECT_EQ(data(), (Words{0x20504030, 0x10403020}));
   EXPECT_EQ(runWith("2d:rgba:unorm_int8:2,2"), "kcl-wave: the image needs a buffer of 16 bytes\n");
   EXPECT_NE(runWith("2d_array:rgba:unorm_int8:1,1,2").find("disagree on being an array"), std::string::npos);
+}
+
+// A program with constants is compiled in two steps.
+TEST_P(Command, ShowsEachWarningOnce) {
+  write("k.cl", R"(constant int table[] = {5, 6};
+    kernel void k(global int* out) {
+      int4 v = (1, 2, 3, 4);
+      *out = table[*out] + v.x;
+    })");
+  write("data", Words{1});
+  const auto [status, messages] = start("--count --grid 1 --group 1 inout:data", "k.cl");
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(data(), Words{10});
+  EXPECT_NE(messages.find("line 3: warning: expression has no effect"), std::string::npos) << messages;
+  EXPECT_EQ(messages.find("warning"), messages.rfind("warning")) << messages;
+  EXPECT_NE(messages.find(" instructions\n"), std::string::npos) << messages;
+  EXPECT_EQ(run("--options -w --compile-only", "k.cl"), "");
+
+  const std::string options = start("--options -h --compile-only", "k.cl").messages;
+  EXPECT_NE(options.find("OPTIONS:"), std::string::npos);
+  EXPECT_EQ(options.find("OPTIONS:"), options.rfind("OPTIONS:"));
 }
 
 constexpr const char* shader = R"(il_cs_2_0

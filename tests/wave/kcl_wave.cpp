@@ -25,7 +25,8 @@ kcl-wave FILE --chip NAME [--options TEXT] --compile-only
 kcl-wave FILE.kivil --chip NAME [--options NAMES] --grid X[,Y,Z] [--count] BUFFER...
 kcl-wave FILE.hx5 --chip NAME [--kernel NAME] [--compile-only] --grid X[,Y,Z] --group X[,Y,Z] [--count] ARG...
 
-Compiles a kernel and runs its device code on the host. What it prints goes to standard output.
+Compiles a kernel and runs its device code on the host. What it prints goes to standard output, the compiler's warnings
+to standard error.
 
 FILE       a program: OpenCL C (.cl), SPIR (.spir), LLVM IR (.ll, .bc) or HSAIL text (.hsail). Any other file
            holds device code: a kernel's code object, or bare instruction words (little-endian). Bare words
@@ -403,6 +404,8 @@ class Command {
 
   uint64_t runProgram(wave::Language language, const std::string& bytes) {
     wave::Executable program(language, bytes, {*chip_, options_});
+    const std::string log = program.log.substr(0, program.log.find_last_not_of('\n') + 1);
+    if (!log.empty()) std::cerr << log << "\n";
     if (!onlyCompiles_) program.run(kernelName_, launch_, arguments_);
     std::cout << program.printed << std::flush;
     return program.instructions;

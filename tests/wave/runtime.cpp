@@ -116,13 +116,20 @@ Executable::Executable(Language language, std::string_view program, const Build&
     library_->Compile(road.type, "-just-kernel=none");
   else
     library_->Compile(road.type, build.options.c_str(), KCL_TYPE_CG);
-  log = kclGetCompilerLog(library_->compiler());
+  keepLog();
   firstKernel_ = language == Language::Hsail
                      ? firstKernelOfHsail(program)
                      : firstKernelOfBrig(sectionOf(*library_, KCL_SECTION_BRIG_STRTAB));
   loadVariables();
   if (language == Language::Hsail || !firstKernel_.empty())
     library_->Compile(KCL_TYPE_HSAIL_BINARY, build.options.c_str());
+  keepLog();
+}
+
+// What "-h" shows comes with each step.
+void Executable::keepLog() {
+  const std::string messages = kclGetCompilerLog(library_->compiler());
+  if (log.find(messages) == std::string::npos) log += messages;
 }
 
 // Every run has a new machine, whose first buffer they are.

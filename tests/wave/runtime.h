@@ -81,11 +81,12 @@ class Executable {
   LibraryProgram& library() { return *library_; }
   Model model() const { return model_; }
 
-  std::string log;            // of the compile up to BRIG
+  std::string log;            // warnings, and whatever else the compiler tells
   std::string printed;        // by `printf`, in all runs
   uint64_t instructions = 0;  // that all waves of the last run executed
 
  private:
+  void keepLog();
   void loadVariables();
   std::vector<kclArgument> parametersOf(const std::string& symbol);
 
