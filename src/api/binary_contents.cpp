@@ -63,15 +63,16 @@ Place placeOf(kclType type, const char* name) {
   }
 }
 
-// What there is, for whoever asked for a kernel that isn't there.
-std::string listKernels(kclBinary& binary, const char* missing) {
+// For whoever asked for a kernel that isn't there.
+std::string listKernels(const kclBinary& binary, const char* missing) {
   const oclBIFSymbolStruct& code = bifSymbol(BIF_SYMBOL_ISA_BINARY);
   const bifbase& container = *kclutGetBIF(&binary);
   std::string list;
   for (SymbolIter symbol = container.symbol_begin(); symbol != container.symbol_end(); ++symbol)
     if (const auto kernel = code.kernelOf(symbol.name()))
       list += (list.empty() ? "" : ", ") + std::string(*kernel);
-  return list.empty() ? "" : "Error: There is no kernel " + std::string(missing) + " among " + list;
+  const std::string start = "Error: There is no kernel " + std::string(missing);
+  return start + (list.empty() ? ", nor device code of any other" : " among " + list);
 }
 
 bool isStored(kclType type) { return type >= KCL_TYPE_LLVMIR_TEXT && type <= KCL_TYPE_X86_BINARY; }
@@ -152,14 +153,19 @@ kclError if_kclConvertType(kclCompiler* compiler, kclBinary* binary, const char*
 
 const void* if_kclGetDeviceBinary(kclCompiler* compiler, kclBinary* binary, const char* kernel, size_t* size,
                                   kclError* error) {
-  return if_kclRetrieveType(compiler, binary, kernel, size, KCL_TYPE_ISA, error);
+  kclError result = KCL_SUCCESS;
+  const void* code = if_kclRetrieveType(compiler, binary, kernel, size, KCL_TYPE_ISA, &result);
+  if (result == KCL_ERROR_ELF && kclValidateBinary(binary))
+    guarded([&] { return appendLogToCL(compiler, listKernels(*binary, kernel)), result; });
+  if (error) *error = result;
+  return code;
 }
 
 kclError if_kclDisassemble(kclCompiler* compiler, kclBinary* binary, const char* kernel, kclLogCallback log) {
   const auto disassemble = [&](kclLoaderData* data, kclError* error) {
     size_t size = 0;
     const void* code = compiler->cl.getDeviceBinary(compiler, binary, kernel, &size, error);
-    if (*error != KCL_SUCCESS) return appendLogToCL(compiler, listKernels(*binary, kernel));
+    if (*error != KCL_SUCCESS) return;
     *error = compiler->be.disassemble(data, kernel, code, size);
     if (*error != KCL_SUCCESS) return;
     // Whoever gets the device code's text is told what it was made of.

@@ -229,7 +229,8 @@ TEST_F(Binaries, RefuseBadArgumentsBeforeAnythingElse) {
   // A failed disassembly leaves a log, which such calls don't touch.
   EXPECT_EQ(kclDisassemble(c, b, "main", logText), KCL_ERROR_ELF);
   const std::string log = kclGetCompilerLog(c);
-  EXPECT_EQ(log, kclGetErrorString(KCL_ERROR_ELF));
+  EXPECT_EQ(log, "Error: There is no kernel main, nor device code of any other\n" +
+                     std::string(kclGetErrorString(KCL_ERROR_ELF)));
   EXPECT_EQ(loggedText, log);
   EXPECT_EQ(kclInsertSection(c, b, "x", 0, none), KCL_ERROR_ARGUMENT);
   EXPECT_EQ(kclInsertSection(c, b, "x", 1, none), KCL_ERROR_SECTION);

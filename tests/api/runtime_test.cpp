@@ -122,6 +122,23 @@ TEST(Runtime, GivesItsFrontEndItsOwnData) {
   EXPECT_EQ(compileText(compiler, binary, "kernel void k(void) {}", "", KCL_TYPE_OPENCL), KCL_SUCCESS);
 }
 
+TEST(Runtime, IsToldWhichKernelsThereAre) {
+  const Compiler compiler = ownCompiler();
+  const auto logOfMissing = [&](const char* source) {
+    const Binary binary = create("hsail-64", "Sabrel");
+    EXPECT_EQ(compileText(compiler, binary, source, "", KCL_TYPE_OPENCL), KCL_SUCCESS);
+    size_t size = 0;
+    kclError error = KCL_SUCCESS;
+    EXPECT_FALSE(kclGetDeviceBinary(compiler.get(), binary.get(), "saxpy", &size, &error));
+    EXPECT_EQ(error, KCL_ERROR_ELF);
+    return std::string(kclGetCompilerLog(compiler.get()));
+  };
+  EXPECT_EQ(logOfMissing("kernel void saxpy(void) {}"),
+            "Error: There is no kernel saxpy among &__OpenCL_saxpy_kernel");
+  EXPECT_EQ(logOfMissing("void saxpy(void) {}"),
+            "Error: There is no kernel saxpy, nor device code of any other");
+}
+
 // ---- Callbacks ----
 
 // Under the address sanitizer this also shows the binary that a failed compile leaves behind.

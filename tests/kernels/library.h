@@ -60,7 +60,7 @@ class LibraryProgram {
   std::vector<uint8_t> DeviceCode(const std::string& kernel) {
     size_t size = 0;
     const void* image = kclGetDeviceBinary(compiler_, binary_, kernel.c_str(), &size, &error_);
-    if (!image) throw std::runtime_error("there is no kernel " + kernel);
+    if (!image) throw std::runtime_error(kclGetCompilerLog(compiler_));
     const auto* bytes = static_cast<const uint8_t*>(image);
     if (size < sizeof(_SC_PD_HWSHADER)) throw std::runtime_error("the device binary is too short");
     const auto offset = kcl::loadAs<uint64_t>(bytes + offsetof(_SC_PD_HWSHADER, objectHeader));

@@ -371,7 +371,7 @@ TEST_P(Command, SaysWhatGoesWrong) {
   } cases[] = {
       {"k.hsail", "--grid 1 --group 1 inout:data", "_store_dword: writes 4 bytes"},
       {"k.hsail", "--grid 1 --group 1", "the kernel's arguments, which has 0"},
-      {"k.hsail", "--grid 1 --group 1 --kernel '&other'", "there is no kernel &other"},
+      {"k.hsail", "--grid 1 --group 1 --kernel '&other'", "There is no kernel &other among &k"},
       {"k.hsail", "--grid 1 --group 1 u32:-1", "is no such number"},
       {"k.hsail", "--grid 1 --group 1 in:nothing", "can't read nothing"},
       {"k.hsail", "--grid 1", "--group are needed"},
