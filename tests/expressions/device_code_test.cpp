@@ -109,6 +109,8 @@ constexpr struct {
     {"local float t[66]; if (i >= 30) return; t[i + 1] = x; for (int j = get_local_id(0); j < 1; j += "
      "get_local_size(0)) t[j] = 7; barrier(CLK_LOCAL_MEM_FENCE); o[i] = t[i] + t[i + 1];",
      40},
+    // Eight copies don't divide these rounds.
+    {"for (int j = 0; j < 101; j++) x += p[j] * p[i + j]; o[i] = x;", 220},
     // Numbers of 64 bits that fit into 32, in vectors. Some are the same, which LLVM sees late.
     {"long2 z = convert_long2((int2)(i + 64, i * 7)) / convert_long2((int2)(n - 190, n - 193)); "
      "o[i] = z.x * 1000 + z.y;",

@@ -119,6 +119,9 @@ TEST(Unrolling, CopiesShortLoopsThatOnlyRead) {
       ret i32 %more
     })";
   EXPECT_EQ(Program(with(text, "STORE", "")).optimize().count("mul i32"), 8u);
+  // Three iterations go ahead, of which the first two multiply by 0 and 1.
+  const std::string odd = with(text, "1000", "1003");
+  EXPECT_EQ(Program(with(odd, "STORE", "")).optimize().count("mul i32"), 9u);
   EXPECT_EQ(Program(with(text, "STORE", "store i32 %sum, i32* %at")).optimize().count("mul i32"), 1u);
 }
 
