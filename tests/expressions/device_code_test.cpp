@@ -1,13 +1,19 @@
 // What an everyday way to write something costs a wave, which computes the same as without optimisation.
 #include <gtest/gtest.h>
 
+#include <numeric>
+
 #include "wave/runtime.h"
 
 namespace {
 
 constexpr uint32_t kItems = 64;
 
-// `i` is the work-item, `x` its float, and `n` is 200.
+struct Table {
+  int m[256];
+};
+
+// `i` is the work-item, `x` its float, `n` is 200, and `table` a Table.
 constexpr struct {
   const char* body;
   uint64_t most;  // instructions that the wave executes
@@ -118,24 +124,27 @@ constexpr struct {
     {"ulong2 w = convert_ulong2((int2)(n, n) - (int2)(190, 193)), v = convert_ulong2((int2)(i, i * 3)) + w; "
      "ulong2 y = (v + (ulong2)(-1, 1)) % w; ulong z = (v.x - 1) % w.x; o[i] = y.x + y.y * 100 + z * 10000;",
      190},
+    {"o[i] = table.m[3] * i + table.m[i + 66];", 30},
 };
 
 TEST(DeviceCode, CostsWhatItMust) {
-  std::string source;
+  std::string source = "typedef struct { int m[256]; } Table;\n";
   for (size_t n = 0; n < std::size(kCases); ++n)
     source += "kernel void k" + std::to_string(n) +
-              "(global float* o, global const float* p, local float* s, int n) {\nint i = get_global_id(0); "
-              "float x = p[i];\n" +
+              "(global float* o, global const float* p, local float* s, int n, Table table) {\n"
+              "int i = get_global_id(0); float x = p[i];\n" +
               kCases[n].body + "\n}\n";
   std::vector<float> in(1024);
   for (size_t n = 0; n < in.size(); ++n) in[n] = n / 64.0f;
+  Table table;
+  std::iota(std::begin(table.m), std::end(table.m), 5);
   wave::Executable plain(wave::Language::OpenCl, source, {wave::Chip::Vessa, "-O0"});
   wave::Executable program(wave::Language::OpenCl, source, {wave::Chip::Vessa});
   for (size_t n = 0; n < std::size(kCases); ++n) {
     std::vector<float> expected(1024), out(1024);
     const auto run = [&](wave::Executable& executable, std::vector<float>& results) {
       executable.run("k" + std::to_string(n), {{kItems}, {kItems}},
-                     {results, in, wave::Argument::local(4096), 200});
+                     {results, in, wave::Argument::local(4096), 200, wave::Argument::value(table)});
     };
     run(plain, expected);
     run(program, out);

@@ -23,10 +23,46 @@ Type* typeByValue(const Argument& argument) {
   return pointee->isStructTy() && pointee->isSized() ? pointee : nullptr;
 }
 
-void copyByValue(Argument& argument, Type* type) {
+// A debugger looks for a copy.
+bool isOnlyLoaded(const Value& address) {
+  if (!address.getType()->isPointerTy() || address.isUsedByMetadata()) return false;
+  return all_of(address.users(), [](const User* user) {
+    const auto* load = dyn_cast<LoadInst>(user);
+    return load ? load->isSimple() : isa<GetElementPtrInst, BitCastInst>(user) && isOnlyLoaded(*user);
+  });
+}
+
+PointerType* typeInConstantMemory(const Value& address) {
+  return PointerType::getWithSamePointeeType(cast<PointerType>(address.getType()), kConstant);
+}
+
+void moveToConstantMemory(User& user) {
+  if (isa<LoadInst>(user)) return;
+  user.mutateType(typeInConstantMemory(user));
+  for (User* next : user.users()) moveToConstantMemory(*next);
+}
+
+// Nobody writes to the runtime's copy, which all work-items share.
+void readInPlace(Argument& argument) {
+  const SmallVector<User*, 8> users(argument.users());
+  IRBuilder<> builder = atEntryOf(*argument.getParent());
+  Value* const original = builder.CreateAddrSpaceCast(&argument, typeInConstantMemory(argument));
+  for (User* user : users) {
+    user->replaceUsesOfWith(&argument, original);
+    moveToConstantMemory(*user);
+  }
+}
+
+void placeByValue(Argument& argument, Type* type) {
+  // A copy that takes no more accesses stays in registers, so that loops wait for no loads.
+  constexpr uint64_t kShortCopy = 64;
   Function& function = *argument.getParent();
   const DataLayout& layout = function.getParent()->getDataLayout();
   const Align promised = argument.getParamAlign().getValueOr(layout.getABITypeAlign(type));
+  const uint64_t size = layout.getTypeAllocSize(type);
+  if (isKernelFunc(function) && size > kShortCopy * std::min(promised, Align(8)).value() &&
+      isOnlyLoaded(argument))
+    return readInPlace(argument);
   IRBuilder<> builder = atEntryOf(function);
   AllocaInst* copy = builder.CreateAlloca(type, nullptr, argument.getName() + ".copy");
   copy->setAlignment(std::max(copy->getAlign(), promised));
@@ -34,7 +70,7 @@ void copyByValue(Argument& argument, Type* type) {
   Value* original = &argument;
   if (isKernelFunc(function))
     original = builder.CreatePointerBitCastOrAddrSpaceCast(original, builder.getInt8PtrTy(kGlobal));
-  builder.CreateMemCpy(copy, copy->getAlign(), original, promised, layout.getTypeAllocSize(type));
+  builder.CreateMemCpy(copy, copy->getAlign(), original, promised, size);
 }
 
 void storeValue(IRBuilder<>& builder, Constant* value, Value* place, Align alignment) {
@@ -160,7 +196,7 @@ void alignVectors(const Function& kernel, Module& module) {
 void copyByValueArguments(Module& module) {
   for (Function& function : module)
     for (Argument& argument : function.args())
-      if (Type* type = typeByValue(argument); type && !argument.use_empty()) copyByValue(argument, type);
+      if (Type* type = typeByValue(argument); type && !argument.use_empty()) placeByValue(argument, type);
 }
 
 void initializePrivateVariables(Module& module) {
