@@ -139,6 +139,18 @@ TEST(Runtime, IsToldWhichKernelsThereAre) {
             "Error: There is no kernel saxpy, nor device code of any other");
 }
 
+TEST(Runtime, IsToldWhatATargetTakesInstead) {
+  const Compiler compiler = ownCompiler();
+  const auto logFor = [&](const char* arch, const char* chip) {
+    EXPECT_EQ(compileText(compiler, create(arch, chip), "kernel void k(void) {}", "", KCL_TYPE_OPENCL),
+              KCL_ERROR_LINK);
+    const std::string log = kclGetCompilerLog(compiler.get());
+    return log.substr(0, log.find('.'));
+  };
+  EXPECT_EQ(logFor("x86-64", "Generic"), "Error: For an x86 target, programs are compiled to LLVM IR alone");
+  EXPECT_EQ(logFor("kivil", "Vessa"), "Error: The target takes only KIVIL");
+}
+
 // ---- Callbacks ----
 
 // Under the address sanitizer this also shows the binary that a failed compile leaves behind.

@@ -110,9 +110,11 @@ void OCLLinker::prelinkOpt() {
 
 bool OCLLinker::linkLibrary(llvm::LibraryTimes& times) {
   if (options->libraryType != kBuiltinLibrary)
-    return refuse(
-        "Error: The target takes only KIVIL. Others are those of \"hsail\" and \"hsail-64\".\n"
-        "Internal Error: finding libraries failed!\n");
+    return refuse(std::string(kcl::isX86(binary->target)
+                                  ? "Error: For an x86 target, programs are compiled to LLVM IR alone."
+                                  : "Error: The target takes only KIVIL.") +
+                  " Others are those of \"hsail\" and \"hsail-64\".\n"
+                  "Internal Error: finding libraries failed!\n");
   const llvm::ArrayRef<llvm::StringRef> support = kRuntimeSupport;
   switch (linkBuiltinLibrary(*module, hook.PreservedSymbols ? support : llvm::None, times)) {
     case llvm::LibraryResult::Unreadable:
