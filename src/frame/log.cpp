@@ -1,11 +1,10 @@
 #include "frame/log.h"
 
-#include <cxxabi.h>
-
 #include <cstring>
 #include <limits>
 
 #include "frame/records.h"
+#include "support/host_call.h"
 
 // The build log lies in memory from the compiler record's callback.
 namespace kcl {
@@ -34,15 +33,8 @@ void clearLog(kclCompiler& compiler) {
   compiler.logLength = 0;
 }
 
-// A forced unwinding has no object, and the sanitizer would take the reference to it for a fault.
-__attribute__((no_sanitize("null"))) void callLog(kclLogCallback log, const char* text, size_t size) {
-  if (!log) return;
-  try {
-    log(text, size);
-  } catch (const abi::__forced_unwind&) {
-    throw;  // the thread ends
-  } catch (...) {
-  }
+void callLog(kclLogCallback log, const char* text, size_t size) {
+  if (log) callHost([&] { log(text, size); });
 }
 
 void reportFailure(kclCompiler* compiler, kclError error, kclLogCallback log) {

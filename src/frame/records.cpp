@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "frame/options.h"
+#include "support/host_call.h"
 
 // Allocators, binary options and capabilities of the records.
 namespace kcl {
@@ -41,12 +42,8 @@ kclFreeCallback kclutFree(const kclBinary* binary) {
   return hasCallbacks(binary) && binary->binaryOptions.free ? binary->binaryOptions.free : std::free;
 }
 
-void* allocate(kclAllocCallback callback, size_t size) noexcept {
-  try {
-    return callback(size);
-  } catch (...) {
-    return nullptr;
-  }
+void* allocate(kclAllocCallback callback, size_t size) {
+  return callHost([&] { return callback(size); });
 }
 
 kclDeviceCaps* kclutGetCaps(kclBinary* binary) {

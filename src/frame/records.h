@@ -22,8 +22,9 @@ kclFreeCallback kclutFree(const kclCompiler* compiler);
 kclAllocCallback kclutAlloc(const kclBinary* binary);
 kclFreeCallback kclutFree(const kclBinary* binary);
 
-// For where no exception may go through: a callback that throws has no memory.
-void* allocate(kclAllocCallback callback, size_t size) noexcept;
+// For where no exception may go through: null when there is no memory, which a callback may also say by
+// throwing.
+void* allocate(kclAllocCallback callback, size_t size);
 
 // Makes an object that a binary owns, in memory from the binary's callback, and destroys it. Without memory
 // the first throws std::bad_alloc.

@@ -9,6 +9,7 @@
 #include "hsail_asm/validator.h"
 #include "ilc/compiler.h"
 #include "sc/driver/compile.h"
+#include "support/host_call.h"
 
 using namespace sc;
 
@@ -25,11 +26,7 @@ int32_t NoSuchDirective(void*, uint32_t, uint64_t*) { return E_SC_NO_SUCH_DIRECT
 }  // namespace
 
 void* Allocate(const _SC_SC2CLIENT_INTERFACE& client, uint32_t size) {
-  try {
-    return client.allocSysMem(client.client, size);
-  } catch (...) {
-    return nullptr;
-  }
+  return kcl::callHost([&] { return client.allocSysMem(client.client, size); });
 }
 
 CompilerExternal::CompilerExternal(const _SC_SC2CLIENT_INTERFACE& client) : client_(client) {

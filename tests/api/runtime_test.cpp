@@ -210,6 +210,21 @@ TEST(Runtime, MayEndItsThreadInALogCallback) {
   EXPECT_EQ(resultOfThread([](const char*, size_t) { pthread_exit(&call); }), &call);
 }
 
+TEST(Runtime, MayEndItsThreadInAnAllocator) {
+  static int end;
+  const auto initialise = [](void*) -> void* {
+    kclCompilerOptions options = {};
+    options.size = sizeof options;
+    options.alloc = [](size_t) -> void* { pthread_exit(&end); };
+    return kclCompilerInit(&options, nullptr);
+  };
+  pthread_t thread;
+  void* result = nullptr;
+  pthread_create(&thread, nullptr, initialise, nullptr);
+  pthread_join(thread, &result);
+  EXPECT_EQ(result, &end);
+}
+
 // ---- Threads ----
 
 void editInEveryLayout(const Compiler& compiler, const std::string& image, const std::string& kernel) {

@@ -125,6 +125,22 @@ TEST(ScClient, SurvivesWhenMemoryEnds) {
   EXPECT_GT(requests, 2);
 }
 
+TEST(ScClient, MayEndItsThreadInItsAllocator) {
+  static int end;
+  const auto create = [](void*) -> void* {
+    const _SC_CLIENT2SC_CAPS caps = {};
+    TestClient client;
+    _SC_SC2CLIENT_INTERFACE interface = client.interface();
+    interface.allocSysMem = [](void*, uint32_t) -> void* { pthread_exit(&end); };
+    return SCCreate(&interface, &caps);
+  };
+  pthread_t thread;
+  void* result = nullptr;
+  pthread_create(&thread, nullptr, create, nullptr);
+  pthread_join(thread, &result);
+  EXPECT_EQ(result, &end);
+}
+
 TEST(ScClient, IgnoresTheThreadsRoundingAndTraps) {
   const Source source(
       "version 0:95:$full:$large; kernel &k() { ld_group_f32 $s0, [0];"
