@@ -125,6 +125,10 @@ constexpr struct {
      "ulong2 y = (v + (ulong2)(-1, 1)) % w; ulong z = (v.x - 1) % w.x; o[i] = y.x + y.y * 100 + z * 10000;",
      190},
     {"o[i] = table.m[3] * i + table.m[i + 66];", 30},
+    // Quotients of doubles that are rounded to floats.
+    {"float2 z = convert_float2(convert_double2((float2)(x, n)) / 3.0); o[i] = -(x / 7.0); o[i + 64] = z.x;",
+     30},
+    {"float q = -x / (double)n; o[i] = q + x; o[i + 64] = 1.0 / (x + 1); o[i + 128] = 5.0 / -x;", 90},
 };
 
 TEST(DeviceCode, CostsWhatItMust) {

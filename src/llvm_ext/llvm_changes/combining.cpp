@@ -45,6 +45,38 @@ bool rewriteInstructions(Function& function, function_ref<Value*(Instruction&)> 
 
 // ---- Divisions ----
 
+bool isFloat(Value* wide) {
+  auto* const number = dyn_cast<Constant>(wide);
+  if (!number) return isa<FPExtInst>(wide);
+  Type* const type = number->getType()->getWithNewType(Type::getFloatTy(number->getContext()));
+  return ConstantExpr::getFPExtend(ConstantExpr::getFPTrunc(number, type), number->getType()) == number;
+}
+
+// `float y = x / 3.0`: the chip gets the last bit of many floats' quotients wrong, so LLVM must not divide
+// floats in place of doubles. Where it did, it copied a flag that means nothing to quotients and signs. No
+// quotient of floats lies within two roundings of a double from the middle between two floats, so a
+// reciprocal is enough. LLVM sees through `1 / x`, but not through `2 * (0.5 / x)`.
+Value* divideExactly(Instruction& quotient) {
+  Type* const type = quotient.getType();
+  if (type->getScalarType()->isDoubleTy() &&
+      match(&quotient, m_CombineOr(m_FDiv(m_Value(), m_Value()), m_FNeg(m_Value()))))
+    quotient.setHasApproxFunc(true);
+  const bool isWide = isa<FPTruncInst>(quotient);
+  auto* const division = dyn_cast<BinaryOperator>(isWide ? quotient.getOperand(0) : &quotient);
+  if (!type->getScalarType()->isFloatTy() || !division || division->getOpcode() != Instruction::FDiv ||
+      !division->hasApproxFunc() || division->hasAllowReciprocal())
+    return nullptr;
+  Value *const dividend = division->getOperand(0), *const divisor = division->getOperand(1);
+  if (isWide && !(division->hasOneUse() && isFloat(dividend) && isFloat(divisor))) return nullptr;
+  IRBuilder<> builder(&quotient);
+  Type* const wide = type->getWithNewType(builder.getDoubleTy());
+  const double scale = isa<Constant>(dividend) ? 2 : 1;
+  Value* const reciprocal =
+      builder.CreateFDiv(ConstantFP::get(wide, 1 / scale), builder.CreateFPExt(divisor, wide));
+  Value* const scaled = builder.CreateFMul(builder.CreateFPExt(dividend, wide), ConstantFP::get(wide, scale));
+  return builder.CreateFPTrunc(builder.CreateFMul(scaled, reciprocal), type);
+}
+
 Value* multiplyByConstantReciprocal(BinaryOperator& division, const KIVLLVMContextHook& hook) {
   const auto* divisor = dyn_cast<ConstantFP>(division.getOperand(1));
   const bool isAllowed =
@@ -417,6 +449,8 @@ bool combine(Function& function, bool writesOutLoops) {
       changed |= (hook.IsGPU && narrowIndex(*address, isInLoop, writesOutLoops)) ||
                  (Int32To64Promotion && promoteIndex(*address, hook.IsGPU));
     }
+    if (Value* const exact = hook.IsGPU && !hook.UnsafeMath ? divideExactly(instruction) : nullptr)
+      return exact;
     if (instruction.getOpcode() != Instruction::FDiv) return nullptr;
     auto& division = cast<BinaryOperator>(instruction);
     Value* product = multiplyByConstantReciprocal(division, hook);
