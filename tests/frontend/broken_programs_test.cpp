@@ -49,6 +49,9 @@ TEST(BrokenPrograms, EndWithTheirMessages) {
       {"template <class T> struct A { int f(); }; template <class T> int A<T>::3::f() { return 1; }\n"
        "void k() { A<int> a; }",
        "2: warning 180; 1: error 40"},
+      {"#if [\n#elif 1 + ([1\n#endif", "1: error 29; 2: error 29; 2: error 18", cpp11},
+      {"template <class T> struct A {};\n#pragma instantiate operator A <\nint f();",
+       "2: error 79; 2: error 79; 2: error 487", cpp11},
   };
   for (const auto& [source, messages, options] : cases)
     EXPECT_EQ(compile(source, options).messages(), messages) << source;

@@ -33,7 +33,7 @@ an_operand scan_global_name() {
 }
 
 an_operand scan_bracket() {
-  if (is_cplusplus() && settings.lambdas_enabled) return scan_lambda();
+  if (is_cplusplus() && settings.lambdas_enabled && !in_pp_if_expression) return scan_lambda();
   syntax_error(ec_exp_primary_expr);
   return make_error_operand();
 }

@@ -141,7 +141,8 @@ a_symbol_header* scan_conversion_name(a_qualified_name& name, size_t first) {
     name.type = error_type();
     return nullptr;
   }
-  const a_token_span type{tokens_since(first).tokens, first, curr_token_place() + 1};
+  const bool is_cut_off = peek_token(0).kind == tok_end_of_source;  // as `A <` at the end of a pragma
+  const a_token_span type{tokens_since(first).tokens, first, curr_token_place() + !is_cut_off};
   const a_token_replay replay(type);
   name.type = type_name();
   return is_error_type(name.type) ? nullptr : conversion_function_header(name.type);
