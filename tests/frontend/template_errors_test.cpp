@@ -528,5 +528,26 @@ TEST(TemplateErrors, TellWhatTheyComeFrom) {
   }
 }
 
+// `*this` lies where the object does, but the function returns a reference to private memory.
+TEST(TemplateErrors, TellWhoNeedsAMemberFunctionForAnAddressSpace) {
+  const Compiled compiled = compile(
+      "struct C {\n"
+      "float x; int get() { int unused; return x; }\n"
+      "C& operator+=(const C& o) { x += o.x; return *this; } };\n"
+      "template <class T> void add(T* to, float x) {\n"
+      "C c; c.x = x; c += c;\n"
+      "*to += c; }\n"
+      "kernel void k(global C* s) {\n"
+      "add(s, s->get()); }",
+      {"--c++"});
+  EXPECT_EQ(compiled.messages(), "2: warning 180; 2: warning 180; 3: error 436");
+  EXPECT_EQ(compiled.log.substr(compiled.log.find("          detected")),
+            "          detected during:\n"
+            "            instantiation of \"C &C::operator+=(const C &)\" at line 6\n"
+            "            instantiation of \"void add<T>(T *, float) [with T=__global C]\" at line 8\n"
+            "\n"
+            "1 error detected in the compilation of \"test.cl\".\n");
+}
+
 }  // namespace
 }  // namespace fe::test

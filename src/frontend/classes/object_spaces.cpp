@@ -6,6 +6,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
+#include "frontend/symbols/scope_stack.h"
 #include "frontend/types/predicates.h"
 #include "frontend/types/target.h"
 
@@ -72,10 +73,17 @@ a_type* member_function_type(const a_type* type, a_type* object_type, an_address
   return own_type;
 }
 
-a_routine* routine_for_object_space(a_symbol* function, an_address_space space) {
+void note_first_use(a_function_supplement& function, an_address_space space, a_source_position position) {
+  a_first_use& use = function.first_use[space];
+  if (!use.position.seq) use = {position, innermost_scope().instance};
+}
+
+a_routine* routine_for_object_space(a_symbol* function, an_address_space space, a_source_position position) {
   if (!is_nonstatic_member_function(function)) return function->routine;
+  if (space == as_private) space = as_none;
   a_function_supplement& supplement = *function->function;
-  a_routine*& routine = supplement.routine_by_space[space == as_private ? as_none : space];
+  if (space != as_none) note_first_use(supplement, space, position);
+  a_routine*& routine = supplement.routine_by_space[space];
   if (!routine) {
     routine = make_routine_for_space(*function->routine, space);
     if (supplement.body) scan_body_for(routine, *supplement.body);

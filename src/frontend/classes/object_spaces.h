@@ -28,6 +28,12 @@ an_object_space_set default_object_spaces();
 // What has no address space is private. `type` is that of the object.
 an_address_space object_space_of(const a_type* type);
 
+// For messages about what the compiler makes of a function.
+struct a_first_use {
+  a_source_position position;
+  const a_template_instance* user = nullptr;  // null outside of instances
+};
+
 // What C++ knows of a function besides its routine. Only members, functions with a pending body and instances
 // of templates have one.
 struct a_function_supplement {
@@ -51,9 +57,7 @@ struct a_function_supplement {
   const a_pending_body* body = nullptr;             // the tokens of the definition, once there is one
   a_template_instance* instance = nullptr;
 
-  // Who has used it first, for messages about what the compiler makes of it.
-  a_source_position first_use;
-  const a_template_instance* first_user = nullptr;  // null outside of instances
+  a_first_use first_use[as_region + 1];  // on an object of each space; the private one's is the first of all
 };
 
 // Null for a function that has none.
@@ -71,8 +75,11 @@ inline bool is_nonstatic_member_function(const a_symbol* symbol) {
          symbol->member_of->kind == sck_class_struct_union && !symbol->function->is_static_member;
 }
 
-// The function must accept objects of this space.
-a_routine* routine_for_object_space(a_symbol* function, an_address_space space);
+// The function must accept objects of this space. The position is that of its use, if there is one.
+a_routine* routine_for_object_space(a_symbol* function, an_address_space space,
+                                    a_source_position position = {});
+
+void note_first_use(a_function_supplement& function, an_address_space space, a_source_position position);
 
 // Gives the function its body, which is scanned for each space that has been asked for.
 void set_function_body(a_symbol* function, const a_pending_body& body);

@@ -84,16 +84,19 @@ bool is_superseded(const a_pending_body& body) {
 void guard_context(const a_pending_body& body, std::optional<a_context_guard>& guard) {
   const a_symbol* symbol = body.routine->source_corresp.symbol;
   if (!symbol || !symbol->function || (body.instance && body.instance->is_trial)) return;
-  const a_function_supplement& function = *symbol->function;
-  a_message_context context{ec_instantiation_context, ec_detected_during_instantiation, symbol,
-                            function.first_use};
+  const a_type* object = f_skip_typerefs(body.routine->type)->object_type;
+  const an_address_space space = object ? object_space_of(object) : as_none;
+  const a_first_use(&uses)[as_region + 1] = symbol->function->first_use;
+  const a_first_use& use = uses[uses[space].position.seq ? space : as_none];
+  a_message_context context{ec_instantiation_context, ec_detected_during_instantiation, symbol, use.position};
   if (body.routine->compiler_generated) {
     context.text = ec_implicit_generation;
     context.text_if_one = ec_detected_during_implicit_generation;
   } else if (!is_of_instance(body) || body.is_specialization) {
-    return;
+    if (space == as_none) return;
+    context.is_for_errors = true;
   }
-  if (context.position.seq) guard.emplace(context, body.instance, function.first_user);
+  if (context.position.seq) guard.emplace(context, body.instance, use.user);
 }
 
 void scan_body(const a_pending_body& body) {

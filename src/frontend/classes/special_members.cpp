@@ -257,7 +257,7 @@ a_routine* destructor_for_object(const a_type* type, a_source_position position)
   record_symbol_reference(rk_reference, destructor, position);
   check_object_access(destructor, type, position);
   check_not_deleted(destructor, position);
-  a_routine* routine = routine_for_object_space(destructor, object_space_of(type));
+  a_routine* routine = routine_for_object_space(destructor, object_space_of(type), position);
   if (!expr_stack || expr_stack->potentially_evaluated) routine->called = true;
   return routine;
 }

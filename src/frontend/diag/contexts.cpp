@@ -57,12 +57,14 @@ bool is_told_of_other_instance(a_source_position position, const std::string& te
   return !run_state<the_messages_about_instances>().texts.insert(place + text_for_all_instances(text)).second;
 }
 
-std::vector<a_message_context> curr_message_contexts() {
+std::vector<a_message_context> curr_message_contexts(an_error_severity severity) {
   std::vector<a_message_context> contexts;
   const a_template_instance* instance = depth_scope_stack >= 0 ? innermost_scope().instance : nullptr;
   const a_context_guard* guard = innermost_guard;
   for (;;) {
-    if (guard && guard->instance_ == instance) {
+    if (guard && guard->context_.is_for_errors && severity <= es_warning) {
+      guard = guard->outer_;
+    } else if (guard && guard->instance_ == instance) {
       contexts.push_back(guard->context_);
       instance = guard->asker_;
       guard = guard->outer_;

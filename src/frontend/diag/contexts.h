@@ -20,6 +20,7 @@ struct a_message_context {
   const a_symbol* symbol;
   a_source_position position;                      // of whoever asked for it
   const a_template_arg_list* arguments = nullptr;  // with which the symbol is shown
+  bool is_for_errors = false;                      // and not for warnings
 };
 
 class a_context_guard {
@@ -32,7 +33,7 @@ class a_context_guard {
   a_context_guard(const a_context_guard&) = delete;
 
  private:
-  friend std::vector<a_message_context> curr_message_contexts();
+  friend std::vector<a_message_context> curr_message_contexts(an_error_severity severity);
 
   a_message_context context_;
   const a_template_instance* instance_;
@@ -41,7 +42,7 @@ class a_context_guard {
 };
 
 // The innermost first.
-std::vector<a_message_context> curr_message_contexts();
+std::vector<a_message_context> curr_message_contexts(an_error_severity severity);
 
 // Whether another instance of a template has had this message at this place. A mistake in the template shows
 // in all of them, but needs to be told once.

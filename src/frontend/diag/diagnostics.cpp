@@ -140,7 +140,7 @@ void a_diagnostic::add_diag_info(an_error_code code, an_insert_list inserts) {
 
 void a_diagnostic::add_contexts() {
   const std::vector<a_message_context> contexts =
-      is_cplusplus() ? curr_message_contexts() : std::vector<a_message_context>();
+      is_cplusplus() ? curr_message_contexts(severity_) : std::vector<a_message_context>();
   const a_translation_unit* unit = secondary_translation_unit_at(position_);
   const size_t count = contexts.size() + (unit ? 1 : 0);
   if (count == 0) return;

@@ -122,7 +122,8 @@ void resolve_callee(an_operand& function, an_arg_operand_list& arguments, a_sour
   }
   if (function.state == os_function && function.expr->kind == enk_routine) {
     const bool has_object = object && is_nonstatic_member_function(function.symbol);
-    a_routine* routine = has_object ? routine_for_object_space(function.symbol, object_space_of(object->type))
+    a_routine* routine = has_object ? routine_for_object_space(function.symbol, object_space_of(object->type),
+                                                               function.position)
                                     : function.expr->routine;
     if (has_object) select_owner_of(function.symbol, *object);
     if (has_object && object->is_error()) return conv_to_error_operand(function);

@@ -264,7 +264,7 @@ a_dynamic_init* construct_object_with(a_symbol* constructor, a_type* type, an_ar
   ref_entry(constructor, position);
   check_object_access(constructor, type, position);
   check_not_deleted(constructor, position);
-  a_routine* routine = routine_for_object_space(constructor, object_space_of(type));
+  a_routine* routine = routine_for_object_space(constructor, object_space_of(type), position);
   if (expr_stack->potentially_evaluated) routine->called = true;
   if (!process_call_argument_list(arguments, routine->type, routine, position)) return nullptr;
   a_dynamic_init* init = alloc_dynamic_init(dik_constructor);
