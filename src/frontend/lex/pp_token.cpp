@@ -1,6 +1,7 @@
 // Finds where a preprocessing token ends, and of which kind it is.
 #include "frontend/lex/pp_token.h"
 
+#include <algorithm>
 #include <array>
 
 #include "frontend/driver/settings.h"
@@ -54,8 +55,14 @@ bool is_enabled(const a_punctuator& optional) {
   return is_cplusplus_token(optional.kind) ? is_cplusplus() : settings.alternative_tokens_allowed;
 }
 
+// Curly quotes, blanks of other widths and the like, which an editor has put there.
+a_pp_token cut_foreign_characters(std::string_view text) {
+  const auto is_ascii = [](char c) { return static_cast<unsigned char>(c) < 128; };
+  return token_of(tok_error, text, std::find_if(text.begin() + 1, text.end(), is_ascii) - text.begin());
+}
+
 a_pp_token cut_punctuator(std::string_view text) {
-  if (!is_printable(text[0])) return token_of(tok_error, text, 1);
+  if (!is_printable(text[0])) return cut_foreign_characters(text);
   for (const a_punctuator* candidate : punctuators_by_first_character[text[0]]) {
     if (!candidate) break;
     const size_t length = candidate->spelling.size();
