@@ -16,6 +16,26 @@ void expectMessages(const std::vector<Case>& cases) {
     EXPECT_EQ(compile(source, options).messages(), messages) << source;
 }
 
+const Options cplusplus = {"--c++"}, host = {"--opencl=0"};
+
+TEST(MissingSemicolons, BehindADefinitionAreTold) {
+  const std::string start = "typedef struct { float x; } V;\nstruct W { float x; }\n";
+  expectMessages({
+      {start + "float4 f(float4 a) { return a; }\nfloat4 g(float4 a) { return f(a); }", "3: error 65"},
+      {start + "V make(float x) { V v; v.x = x; return v; }", "3: error 65"},
+      {start + "V* first(V* v) { return v; }", "3: error 65"},
+      {start + "typedef float4 vec;\nvec f(vec a) { return a; }", "3: error 65"},
+      {start + "constant float t[2] = {1, 2};", "3: error 65"},
+      {start + "kernel void k(global float* a) { local float t[4]; t[0] = a[0]; a[1] = t[0]; }",
+       "3: error 65"},
+      {start + "W operator+(W a, W b) { return a; }", "3: error 65", cplusplus},
+      {"template <class T> struct A { T x; };\nenum E { one }\nA<int> f(A<int> a) { return a; }",
+       "3: error 65", cplusplus},
+      {start + "const w = {1};\nstruct X { int i; } extern x, *f(void);\nstruct Y { int i; } typedef Y;", "",
+       host},
+  });
+}
+
 TEST(ForeignCharacters, AreToldOnceForEachRun) {
   expectMessages({
       {"constant char c = \u2018;", "1: error 7; 1: error 29"},

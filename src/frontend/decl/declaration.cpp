@@ -234,6 +234,7 @@ void ordinary_declaration(std::optional<a_delayed_access_check>& access) {
   a_decl_specifiers specifiers = decl_specifiers(a_decl_context::ordinary);
   specifiers.follows_linkage = follows_linkage;
   if (access) access->stop();
+  if (specifiers.lacks_semicolon) return diagnostic(ec_exp_semicolon);
   if (settings.C_dialect == C_dialect_pcc && specifiers.storage_class == sc_typedef &&
       curr_token == tok_void) {
     diagnostic(ec_decl_of_void_ignored);

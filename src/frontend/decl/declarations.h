@@ -76,8 +76,8 @@ a_symbol* curr_type_symbol();
 // The adjusted type of an sk_parameter, or null while it has none.
 a_type* type_of_parameter_symbol(const a_symbol* parameter);
 
-// The type that the current keyword names by itself, or null.
-a_type* type_keyword();
+// The type that a keyword names by itself, or null.
+a_type* type_keyword(a_token_kind keyword = curr_token);
 
 // The type of a functional cast, whose "(" is current afterwards.
 bool is_simple_type_name_start();

@@ -41,7 +41,8 @@ struct a_decl_specifiers {
   bool defines_tag = false;
   bool names_tag = false;  // with its keyword
   bool has_typename = false;
-  bool follows_linkage = false;  // `extern "C" int a;` without braces, which defines nothing
+  bool follows_linkage = false;       // `extern "C" int a;` without braces, which defines nothing
+  bool lacks_semicolon = false;       // behind a definition: at the current token begins another declaration
 };
 
 // A parameter as it was written.

@@ -135,7 +135,7 @@ bool looks_like_mistyped_type_name(an_undeclared_name_guess guess) {
 
 }  // namespace
 
-a_type* type_keyword() { return type_for_keyword(curr_token); }
+a_type* type_keyword(a_token_kind keyword) { return type_for_keyword(keyword); }
 
 a_symbol* curr_type_symbol() {
   if (scan_name_with_qualifier()) return type_name_lookup(locator_for_curr_id);
