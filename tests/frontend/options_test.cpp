@@ -179,7 +179,7 @@ TEST(Options, ChangeWhatTheyAreFor) {
       {"--context_limit=1", "--context_limit=5", "--c++",
        "template <class T, int N> struct S { S<T, N - 1> s; }; template <class T> struct S<T, 0> { typename T::X x; }; int f(S<int, 3> s) { return 1; }", "1: error 279", "1: error 279"},
       {"--named_address_spaces", "--no_named_address_spaces", "",
-       "int f(__global int* p) { return *p; }", "", "1: error 79; 1: error 20"},
+       "int f(__global int* p) { return *p; }", "", "1: error 20"},
       {"--template_typedefs_in_diagnostics", "--no_template_typedefs_in_diagnostics", "--c++",
        "template <class T> struct V { typedef T* X; X x; }; struct A; void g(V<A>::X x) { int* y = x; }", "1: error 146", "1: error 146"},
       {"--no_line_commands", "-E", "",

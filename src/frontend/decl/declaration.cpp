@@ -185,6 +185,7 @@ bool scan_init_declarator(const a_decl_specifiers& specifiers, const a_delayed_a
                                : is_function_type(state.type) ? mt_function
                                                               : mt_none);
   if (is_function_type(state.type) && !is_typedef) return declare_function_declarator(state);
+  if (specifiers.follows_unknown_word) state.type = error_type();  // it may stand for `constant`
 
   report_inline_without_function(specifiers);
   report_missing_type_specifier(state);
@@ -287,6 +288,20 @@ void skip_stray_block() {
   loop_token(tok_rbrace);
 }
 
+// template <class T> ...    which nothing but C++ understands.
+bool skip_template() {
+  if (is_cplusplus() || !curr_token_is_identifier_string("template") || next_token() != tok_lt) return false;
+  report_missing_name(locator_for_curr_id);
+  size_t open_braces = 0;
+  for (bool ends = false; !ends && curr_token != tok_end_of_source; get_token()) {
+    if (curr_token == tok_lbrace) ++open_braces;
+    ends = (curr_token == tok_semicolon && open_braces == 0) ||
+           (curr_token == tok_rbrace && (open_braces == 0 || --open_braces == 0));
+  }
+  loop_token(tok_semicolon);
+  return true;
+}
+
 }  // namespace
 
 void namespace_scope_declaration() {
@@ -298,7 +313,8 @@ void namespace_scope_declaration() {
     return drop_microsoft_attributes(/*is_standalone=*/true);
   loop_token(tok_extension);
   if (is_cplusplus() && scan_attributes_for_nothing()) return;
-  if (is_cplusplus() && scan_special_declaration()) return cannot_bind_to_curr_construct();
+  if ((is_cplusplus() && scan_special_declaration()) || skip_template())
+    return cannot_bind_to_curr_construct();
   std::optional<a_delayed_access_check> access;  // the first look may name types in template arguments
   if (is_cplusplus()) access.emplace();
   if (is_decl_start() || is_declarator_start()) {

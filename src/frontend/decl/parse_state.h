@@ -42,6 +42,7 @@ struct a_decl_specifiers {
   bool names_tag = false;  // with its keyword
   bool has_typename = false;
   bool follows_linkage = false;       // `extern "C" int a;` without braces, which defines nothing
+  bool follows_unknown_word = false;  // which has had its message, and may stand for `kernel`
   bool lacks_semicolon = false;       // behind a definition: at the current token begins another declaration
 };
 

@@ -439,6 +439,9 @@ void decl_routine(a_decl_parse_state& state, bool is_definition) {
     name_kernel(state, routine);
     routine->is_ocl_kernel = true;
     oclMetaInstance->recordKernel(routine);
+  } else if (state.specifiers.follows_unknown_word &&
+             is_void_type(f_skip_typerefs(routine->type)->return_type)) {
+    routine->is_ocl_kernel = true;  // its variables may lie in local memory
   }
   check_dll_attributes(state, routine->source_corresp, is_definition);
   if (state.symbol->decl_seq_number) check_std_attributes_of_redeclaration(state, routine);
