@@ -205,6 +205,8 @@ static kclError compileAndShow(kclCompiler* compiler, const Language* language, 
 
   void* variables = NULL;
   error = build(compiler, binary, language, text, length, &variables);
+  size_t size = 0;
+  if (error == KCL_SUCCESS) kclGetDeviceBinary(compiler, binary, kernel, &size, &error); /* is there any? */
   if (error == KCL_SUCCESS) error = kclDisassemble(compiler, binary, kernel, print);
   if (error == KCL_SUCCESS) error = showNeeds(compiler, binary, kernel);
   if (error == KCL_SUCCESS) error = showArguments(compiler, binary, kernel);
@@ -246,9 +248,9 @@ int main(int argc, char** argv) {
   if (compiler)
     error = compileAndShow(compiler, language, text, length, kernel, argc > 3 ? argv[3] : "Sabrel");
   if (error != KCL_SUCCESS) {
-    /* Not every failure leaves messages. Those that do end them with the error's text. */
+    /* Not every failure leaves messages. */
     const char* log = compiler ? kclGetCompilerLog(compiler) : "";
-    fputs(*log ? log : kclGetErrorString(error), stderr);
+    fprintf(stderr, "%s\n", *log ? log : kclGetErrorString(error));
   }
   if (compiler) kclCompilerFini(compiler);
   free(text);
