@@ -7,6 +7,7 @@
 #include "sc/variable_layout.h"
 #include "support/bytes.h"
 
+// The metadata of a kernel that brings none, from its directives and the header of its code.
 namespace kivcl {
 namespace {
 

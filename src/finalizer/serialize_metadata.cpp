@@ -5,6 +5,7 @@
 #include "finalizer/metadata.h"
 #include "frame/devices.h"
 
+// From the metadata that stand in a program to the record that a binary stores for runtimes.
 namespace kivcl {
 namespace {
 

@@ -3,6 +3,7 @@
 
 #include "hsail_asm/float_text.h"
 
+// Checks that floats come back from their text and from halves.
 namespace HSAIL_ASM {
 
 namespace {

@@ -2,6 +2,7 @@
 #include "kcl_kivil_text.h"
 #include "support/text.h"
 
+// A compile unit: its components, and how they refer to each other.
 namespace llvm {
 inline namespace kivil {
 namespace {

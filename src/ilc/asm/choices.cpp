@@ -1,3 +1,4 @@
+// Puts the numbers of resources and samplers that a program computes into the registers that choose them.
 #include "ilc/asm/addresses.h"
 #include "ilc/asm/assembler.h"
 #include "ilc/chip/usage.h"

@@ -1,3 +1,4 @@
+// From a kernel's BRIG to its graph in SSA form.
 #include "sc/brig/passes.h"
 #include "sc/brig/translator.h"
 
