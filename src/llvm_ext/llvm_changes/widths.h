@@ -13,7 +13,7 @@ class Value;
 bool countsWords(const GetElementPtrInst& address);
 
 // Changes the index of an access, and returns whether it did.
-bool narrowIndex(GetElementPtrInst& address, function_ref<bool()> isInLoop, bool writesOutLoops);
+bool narrowIndex(GetElementPtrInst& address, function_ref<bool()> isInLoop);
 
 Value* narrowNumber(Instruction& instruction);
 // For remainders that aren't simpler otherwise.
