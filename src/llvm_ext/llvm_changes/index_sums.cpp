@@ -8,6 +8,15 @@
 //
 // For the same reason `4 * i` doesn't wrap around where `f[i]` is accessed, too, and can be computed from the
 // index that `i` is extended to. `widenProduct` tells why.
+//
+// With `int x, y`, it goes so:
+//
+// 1. `collectAccess` notes what is accessed for sure, and so has an index that didn't wrap around.
+// 2. `collect` takes each index apart, to multiples of variables and a constant. That of a single variable is
+//    computed from the variable, where this is an index itself:
+//      o[long(i)] = f[long(4 * i)]                         o[long(i)] = f[long(i) * 4]
+// 3. `share` takes those that differ in their constants alone. One of them is extended for all:
+//      a[long((y + 1) * 64 + x)] + a[long(y * 64 + x)]     j = long(y * 64 + x), a[j + 64] + a[j]
 #include <map>
 
 #include "llvm/Analysis/ValueTracking.h"

@@ -1,5 +1,14 @@
 // Whoever reads a value late may compute it late: behind a branch, or not at all. LLVM's sinking does that
 // even for what runs in any case, and then all operands have to wait in registers in place of one result.
+//
+// Tables that are filled with constants come first. One that is read seldom becomes a constant itself:
+//
+//   int t[] = {...}; if (a) o[i] = t[j];              constant int t[] = {...}; if (a) o[i] = t[j];
+//   int t[] = {...}; if (a) for (...) s += t[j];      if (a) { int t[] = {...}; for (...) s += t[j]; }
+//
+// Then the blocks have their turn, from the last to the first and each from its end, so a whole chain moves:
+//
+//   y = exp(x); z = y * x; if (a) o[i] = z;           if (a) { y = exp(x); z = y * x; o[i] = z; }
 #include "llvm/ADT/PostOrderIterator.h"
 #include "llvm/Analysis/AliasAnalysis.h"
 #include "llvm/Analysis/CFG.h"

@@ -1,4 +1,19 @@
 // Computes numbers of 64 bits in 32 where these hold them, as the chip has no wide operations.
+//
+// Combining asks for one instruction after the other. What a rule has narrowed is extended again, and by that
+// the next rule knows that it has 32 bits. All is unsigned here, and in 64 bits but for `group`, `size`,
+// `item` and `n`:
+//
+//   a place in the grid      i = group * size + item       i = ulong(group * size + item)
+//   quotient, remainder      y = i / n, x = i % n          y = ulong(uint(i) / n), x = ulong(uint(i) % n)
+//   conversion               float(i)                      float(uint(i))
+//   index                    p[y * n + x]                  p[long(int(uint(y) * n + uint(x)))]
+//
+// What a loop carries has to be narrowed first, and then what is computed from it:
+//
+//   the ends of a search     ulong low, high               uint low, high
+//   its middle               m = (low + high) / 2          m = ulong(uint(low + high) / 2)
+//   a place that moves on    ulong j = a; ...; j += 2      int j = a; ...; j += 2
 #include "llvm_ext/llvm_changes/widths.h"
 
 #include "llvm/Analysis/ValueTracking.h"
