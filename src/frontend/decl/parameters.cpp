@@ -113,6 +113,12 @@ void qualify_private_pointer_target(a_decl_specifiers& specifiers) {
   }
 }
 
+// float* restrcit x    Behind the first name the declarator goes on as if that were a qualifier.
+void take_name_for_qualifier(a_decl_parse_state& state) {
+  diagnostic(ec_exp_rparen);
+  declarator(state);
+}
+
 // Null for the `void` that stands for no parameters.
 a_param_type* scan_parameter(a_func_info& info, bool is_kernel) {
   a_decl_specifiers specifiers = decl_specifiers(a_decl_context::parameter);
@@ -132,6 +138,8 @@ a_param_type* scan_parameter(a_func_info& info, bool is_kernel) {
     syntax_error(ec_exp_type_specifier);
   } else {
     declarator(state);
+    if (state.is_named() && (curr_token == tok_identifier || curr_token == tok_star) && !is_decl_start())
+      take_name_for_qualifier(state);
     report_missing_type_specifier(state);
   }
   a_param_type_supplement* supplement = nullptr;
@@ -159,6 +167,14 @@ void note_pack_name(a_func_info& info) {
   if (name.kind == tok_identifier) info.packs.push_back({name.header, name.position});
 }
 
+// Takes the comma. One that is missing before a type does no harm.
+bool another_parameter_follows() {
+  if (loop_token(tok_comma)) return true;
+  if (curr_token == tok_rparen || !is_decl_start()) return false;
+  diagnostic(ec_exp_comma);
+  return true;
+}
+
 void scan_prototype(a_routine_type_supplement& prototype, a_func_info& info, bool is_kernel) {
   prototype.prototyped = true;
   a_param_type** link = &prototype.param_type_list;
@@ -184,7 +200,7 @@ void scan_prototype(a_routine_type_supplement& prototype, a_func_info& info, boo
     }
     if (curr_token == tok_ellipsis && !is_cplusplus()) diagnostic(ec_exp_comma);
     prototype.has_ellipsis = loop_token(tok_ellipsis);  // C++ needs no comma before them
-  } while (!prototype.has_ellipsis && loop_token(tok_comma));
+  } while (!prototype.has_ellipsis && another_parameter_follows());
 }
 
 bool is_identifier_list_start() {
@@ -291,7 +307,10 @@ a_type* function_declarator(a_func_info& info, bool is_kernel) {
     type->routine_type_supplement->prototyped = is_cplusplus();
   }
   unscan_attributes(nullptr);  // those of `(__attribute__((x)))` belong to nothing
-  required_token(tok_rparen, ec_exp_rparen);
+  if (curr_token == tok_lbrace)
+    diagnostic(ec_exp_rparen);  // no more than that is missing before the body
+  else
+    required_token(tok_rparen, ec_exp_rparen);
   return type;
 }
 
