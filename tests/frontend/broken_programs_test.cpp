@@ -22,7 +22,7 @@ TEST(BrokenPrograms, EndWithTheirMessages) {
       {"struct S { friend N::Other; };", "1: error 279; 1: error 280"},
       {"namespace N { struct { friend N::Other; }; }", "1: error 280; 1: warning 64"},
       {"template<class{template<>A<>::n=",
-       "1: error 867; 1: error 285; 0: error 29; 0: error 65; 0: error 67; 1: error 258; 0: error 709; 0: "
+       "1: error 867; 1: error 285; 0: error 29; 0: error 65; 1: error 67; 1: error 258; 0: error 709; 0: "
        "error 172",
        microsoft},
       {"#pragma include_alias(\"a.h", "1: error 8; 1: warning 13", microsoft},

@@ -128,7 +128,7 @@ using a::g;
        "q(q(1), 1); }",
        ""},
       {"int q(int);\nextern \"C\" int q(int);", "13: error 340"},
-      {"namespace {\n", "0: error 67"},
+      {"namespace {\n", "12: error 67"},
   };
   for (const auto& [source, messages] : cases)
     EXPECT_EQ(compileCplusplus(program + source).messages(), messages) << source;

@@ -18,6 +18,19 @@ void expectMessages(const std::vector<Slip>& slips) {
 
 const Options cplusplus = {"--c++"};
 
+TEST(Recovery, FromForgottenBraces) {
+  expectMessages({
+      {"kernel void a(global int* x) {\n  if (x[0]) {\n    x[1] = 2;\n}\n\nkernel void b(global int* x) {\n"
+       "  x[0] = unknown;\n}",
+       "6: error 67; 1: error 67"},
+      {"int a(int x) {\n  return x;\n\nstatic inline int b(int x) { return x; }", "4: error 67; 1: error 67"},
+      {"int a(int x) {\n  return x;\n\nint b(int x) { return x; }", "4: error 67; 1: error 67", cplusplus},
+      {"void a(int x) {\n  if (x) {\n    while (x) {\n      x--;\n}", "2: error 67; 1: error 67"},
+      {"struct P {\n  int x;\n\nkernel void a(global struct P* p) {}",
+       "4: error 67; 1: error 67; 0: error 40"},
+  });
+}
+
 TEST(Recovery, AmongParameters) {
   const std::string body = "\n{ int i = get_global_id(0); if (i < n) y[i] = x[i]; }";
   expectMessages({

@@ -295,6 +295,10 @@ class a_class_definition_state {
       close_stray_parenthesis();
       has_named_member_ = true;
     }
+    if (specifiers.is_kernel && curr_token == tok_lbrace) {
+      closing_brace_missing_before(specifiers.position);
+      return true;
+    }
     if (!is_first && curr_token == tok_lbrace && is_function_type(state.type))
       diagnostic(es_error, ec_exp_semicolon);
     if (state.qualifier_in_class && !is_function_type(state.type))
@@ -569,9 +573,10 @@ void scan_class_definition(a_type* type) {
   } else {
     const a_fresh_stop_token_set stop_tokens;
     const a_stop_token brace(tok_rbrace);
+    const a_source_position opening_brace = pos_curr_token;
     get_token();
     a_class_definition_state(type).scan_members();
-    attributes = scan_end_of_tag_definition();
+    attributes = scan_end_of_tag_definition(opening_brace);
     if (is_cplusplus() && type->originally_unnamed && curr_token == tok_semicolon) share_anonymous_symbols();
   }
   if (is_cplusplus() && settings.std_attributes_enabled && type->class_type_supplement->base_classes)

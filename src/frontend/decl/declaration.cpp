@@ -176,6 +176,11 @@ bool scan_init_declarator(const a_decl_specifiers& specifiers, const a_delayed_a
     scan_declarator_with_access(state, access);
   else
     declarator(state);
+  if (innermost_function_scope && is_function_type(state.type) && curr_token == tok_lbrace &&
+      !is_qualified(state.locator)) {
+    closing_brace_missing_before(specifiers.position);
+    return true;
+  }
   check_for_type_in_result(specifiers, state.type);
   if (!is_first && curr_token == tok_lbrace && is_function_type(state.type))
     diagnostic(es_error, ec_exp_semicolon);

@@ -212,8 +212,9 @@ a_type* enum_specifier(a_decl_specifiers& specifiers, bool starts_declaration) {
   }
 
   specifiers.declares_something = true;
+  const a_source_position opening_brace = pos_curr_token;
   const a_value_range range = scan_body(type, base);
-  specifiers.attributes = attach_own_attributes(type, scan_end_of_tag_definition());
+  specifiers.attributes = attach_own_attributes(type, scan_end_of_tag_definition(opening_brace));
   complete_enum(type, range, base);
   return type;
 }

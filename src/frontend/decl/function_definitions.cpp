@@ -176,7 +176,7 @@ void scan_function_body(a_routine* routine, const a_func_info& info, a_source_po
            [&] { return "terminating compound statement for " + db_statement(scope->assoc_block) + '\n'; });
   if (is_cplusplus()) scan_pending_bodies(a_body_time::end_of_definition);
   pop_scope();
-  if (!is_try_block) required_token(tok_rbrace, ec_exp_rbrace);
+  if (!is_try_block) required_closing_brace(scope->assoc_block->position);
 }
 
 void function_definition(a_decl_parse_state& state) {

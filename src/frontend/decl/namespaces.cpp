@@ -35,11 +35,12 @@ constexpr std::string_view unnamed_namespace = "<unnamed namespace>";
 // "{" declarations "}"
 void scan_braced_declarations(bool has_visibility = false) {
   const a_stop_token brace(tok_rbrace);
+  const a_source_position opening_brace = pos_curr_token;
   get_token();
   scan_declarations_before(tok_rbrace);
   process_curr_token_pragmas();  // the last of them may pop what the declarations have pushed
   if (has_visibility) pop_ELF_visibility(/*ends_namespace=*/true);
-  required_token(tok_rbrace, ec_exp_rbrace);
+  required_closing_brace(opening_brace);
 }
 
 // Namespaces.

@@ -458,10 +458,10 @@ a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration) {
   return symbol->type;
 }
 
-an_attribute* scan_end_of_tag_definition() {
+an_attribute* scan_end_of_tag_definition(a_source_position opening_brace) {
   process_curr_token_pragmas();
   const a_source_position brace = pos_curr_token;
-  if (!required_token(tok_rbrace, ec_exp_rbrace)) return nullptr;
+  if (!required_closing_brace(opening_brace)) return nullptr;
   check_for_file_with_unterminated_type_definition(brace);
   return scan_attributes(al_post_tag_definition);
 }

@@ -12,7 +12,7 @@ a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration);
 // Without a name, the locator has only a position.
 a_symbol* declare_tag(a_symbol_kind kind, a_locator& locator);
 
-// Takes the "}" of a definition, and returns the attributes behind it.
-an_attribute* scan_end_of_tag_definition();
+// Takes the "}" that belongs to that "{", and returns the attributes behind it.
+an_attribute* scan_end_of_tag_definition(a_source_position opening_brace);
 
 }  // namespace fe

@@ -95,4 +95,15 @@ bool required_token(a_token_kind kind, an_error_code message) {
   return required_token_no_advance(kind, message) && loop_token(kind);
 }
 
+bool required_closing_brace(a_source_position opening_brace) {
+  if (curr_token != tok_end_of_source) return required_token(tok_rbrace, ec_exp_rbrace);
+  pos_diagnostic(ec_exp_rbrace, opening_brace);
+  return false;
+}
+
+void closing_brace_missing_before(a_source_position position) {
+  pos_diagnostic(ec_exp_rbrace, position);
+  while (!at_end_of_input()) get_token();
+}
+
 }  // namespace fe

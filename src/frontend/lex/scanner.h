@@ -42,6 +42,8 @@ bool loop_token(a_token_kind kind);
 // The same; but any other token is a syntax error, and is passed over as far as recovery goes.
 bool required_token(a_token_kind kind, an_error_code message);
 bool required_token_no_advance(a_token_kind kind, an_error_code message);
+// Takes the "}". At the end of the source, the "{" that lacks it tells more than the place.
+bool required_closing_brace(a_source_position opening_brace);
 
 bool curr_token_is_identifier_string(std::string_view text);
 // Takes the current token if it is this identifier.
@@ -86,6 +88,9 @@ inline a_token_kind next_token() { return peek_token().kind; }
 void syntax_error(an_error_code message);
 void flush_tokens();
 void flush_to_closing_paren();
+// For a function that begins within another one, or within a struct. Nobody knows to what the rest of the
+// source belongs, so it isn't parsed.
+void closing_brace_missing_before(a_source_position position);
 // From an opening bracket to its partner, which is then current.
 void flush_until_matching_token();
 

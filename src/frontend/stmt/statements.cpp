@@ -171,7 +171,7 @@ void scan_braced_block(a_statement* block, bool is_loop_body) {
   }
   finish_block_scope(block);
   note_closing_brace(block);
-  required_token(tok_rbrace, ec_exp_rbrace);
+  required_closing_brace(block->position);
 }
 
 void compound_statement(bool is_loop_body) {
