@@ -18,6 +18,31 @@ void expectMessages(const std::vector<Slip>& slips) {
 
 const Options cplusplus = {"--c++"};
 
+TEST(Recovery, FromForgottenSemicolons) {
+  expectMessages({
+      {"kernel void k(global float* x) {\n"
+       "  int i = get_global_id(0)\n"
+       "  float t = x[i];\n"
+       "  x[i] = t * 2\n"
+       "  x[0] = t;\n"
+       "}",
+       "3: error 65; 5: error 65"},
+      {"float f(float x) {\n  float y = x\n  return y\n}", "3: error 65; 4: error 65"},
+      {"constant float pi = 3\nkernel void k(global float* x) { x[0] = pi; }", "2: error 65"},
+      {"float f(float x)\nfloat g(float x) { return f(x); }", "2: error 65"},
+      {"struct P { float x\n  float y; };\nfloat f(struct P p) { return p.x + p.y; }", "2: error 65"},
+      {"void f(int n) {\n  for (int i = 0; i < n\n       i++) n = i;\n}", "3: error 65"},
+      {"void f(int n) {\n  do n--; while (n)\n  if (n) n = 0\n  else n = 1;\n}", "3: error 65; 4: error 65"},
+      {"template <class T> T f(T x) {\n  T y = x\n  T z = y;\n  return z;\n}\n"
+       "float g() { return f(1) + f(1.0f); }",
+       "3: error 65", cplusplus},
+      // What is wrong within a line is passed over up to its end.
+      {"void f(int a, int b) {\n  a = a b\n  c;\n  b += a;\n}", "2: error 65"},
+      // Without its "{", the body isn't taken for declarations.
+      {"int f(int x)\n  int y = x;\n", "2: error 65"},
+  });
+}
+
 TEST(Recovery, FromForgottenBraces) {
   expectMessages({
       {"kernel void a(global int* x) {\n  if (x[0]) {\n    x[1] = 2;\n}\n\nkernel void b(global int* x) {\n"

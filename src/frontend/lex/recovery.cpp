@@ -1,4 +1,8 @@
 // Tokens that the grammar demands, and finding one's feet again when they are missing.
+#include <optional>
+#include <utility>
+
+#include "frontend/lex/positions.h"
 #include "frontend/lex/scanner.h"
 #include "frontend/lex/token_stream.h"
 #include "frontend/templates/parameters.h"
@@ -38,6 +42,19 @@ struct a_bracket_counts {
   size_t brackets = 0;
   size_t braces = 0;
 };
+
+bool is_first_in_line(a_source_position position) {
+  const std::optional<std::string_view> line = source_line_text(position.seq);
+  return line && line->find_first_not_of(" \t") == position.column - 1u;
+}
+
+// A word that begins a line is hardly what the last statement went on with: only its ";" has been forgotten.
+// Callers come back to a word that nobody wants, and then it is passed over.
+bool begins_next_construct() {
+  const bool is_word = curr_token == tok_identifier || is_keyword_token(curr_token);
+  return is_word && is_first_in_line(pos_curr_token) &&
+         std::exchange(last_word_kept, curr_token_sequence_number) != curr_token_sequence_number;
+}
 
 }  // namespace
 
@@ -87,7 +104,10 @@ bool required_token_no_advance(a_token_kind kind, an_error_code message) {
   if (curr_token == kind) return true;
   const a_stop_token stop(kind);
   error_position = pos_curr_token;
-  syntax_error(message);
+  if (kind == tok_semicolon && begins_next_construct())
+    diagnostic(message);
+  else
+    syntax_error(message);
   return curr_token == kind;
 }
 

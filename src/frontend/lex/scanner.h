@@ -94,6 +94,9 @@ void closing_brace_missing_before(a_source_position position);
 // From an opening bracket to its partner, which is then current.
 void flush_until_matching_token();
 
+// The word at which a missing ";" was reported last: its sequence number.
+inline thread_local uint64_t last_word_kept = 0;
+
 // How many of the constructs that are being scanned stop recovery at each kind of token.
 using a_stop_token_set = std::array<uint32_t, tok_last>;
 inline thread_local a_stop_token_set curr_stop_tokens{};
