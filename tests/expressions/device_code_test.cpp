@@ -111,6 +111,10 @@ constexpr struct {
     {"size_t a = (uint)(n - 199) << 31; for (int v = -1; v <= 1; v++) for (int u = -1; u <= 1; u++) if (u | "
      "v) x += p[a + (i + 1 + v) * (uint)(n - 190) + u - 2147483647ul]; o[i] = x;",
      70},
+    // Each round leaves out another work-item.
+    {"s[i] = x; barrier(CLK_LOCAL_MEM_FENCE); x = 0; for (int j = 0; j < 64; j++) if (j != i) x += s[j]; "
+     "o[i] = x;",
+     490},
     // Only a work-group without work-items would go on.
     {"local float t[66]; if (i >= 30) return; t[i + 1] = x; for (int j = get_local_id(0); j < 1; j += "
      "get_local_size(0)) t[j] = 7; barrier(CLK_LOCAL_MEM_FENCE); o[i] = t[i] + t[i + 1];",

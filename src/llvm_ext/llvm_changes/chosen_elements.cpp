@@ -21,8 +21,6 @@
 namespace llvm {
 namespace {
 
-constexpr const char* kItems[] = {"__hsail_get_global_id", "__hsail_get_local_id", "__hsail_workitemid_flat"};
-
 // Whether work-items may differ in a value. What they share is a faster index into registers.
 class ItemSearch {
  public:
@@ -33,9 +31,7 @@ class ItemSearch {
     if (const auto* argument = dyn_cast<Argument>(&value)) return !isKernelFunc(*argument->getParent());
     const auto* const inst = dyn_cast<Instruction>(&value);
     if (!inst || seen_.size() == kMostSeen || !seen_.insert(inst).second) return false;
-    if (const auto* call = dyn_cast<CallInst>(inst); call && call->getCalledFunction())
-      if (any_of(kItems, [&](StringRef name) { return call->getCalledFunction()->getName() == name; }))
-        return true;
+    if (isItemNumber(value)) return true;
     const auto* const phi = dyn_cast<PHINode>(inst);
     return any_of(inst->operands(), [&](const Use& use) { return dependsOnItem(*use); }) ||
            (phi && !loops_.isLoopHeader(phi->getParent()) &&
@@ -244,6 +240,13 @@ bool isSimpleAccess(const Instruction& inst, const Value& pointer) {
     return !other->isVolatile() && isa<ConstantInt>(other->getLength());
   const auto* const store = dyn_cast<StoreInst>(&inst);
   return store && store->isSimple() && store->getValueOperand() != &pointer;
+}
+
+bool isItemNumber(const Value& value) {
+  constexpr StringLiteral kQueries[] = {"__hsail_get_global_id", "__hsail_get_local_id",
+                                        "__hsail_workitemid_flat"};
+  const auto* const call = dyn_cast<CallInst>(&value);
+  return call && call->getCalledFunction() && is_contained(kQueries, call->getCalledFunction()->getName());
 }
 
 bool chooseElements(Function& function) {
