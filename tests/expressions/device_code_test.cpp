@@ -129,6 +129,10 @@ constexpr struct {
      "ulong2 y = (v + (ulong2)(-1, 1)) % w; ulong z = (v.x - 1) % w.x; o[i] = y.x + y.y * 100 + z * 10000;",
      190},
     {"o[i] = table.m[3] * i + table.m[i + 66];", 30},
+    {"uint h[256] = {0}; for (int j = 0; j < 16; j++) h[i * j & 255] += j; o[i] = h[i] + h[n];", 420},
+    {"typedef struct { float m[76]; } Row; Row q = *(global const Row*)(p + i * 8); q.m[n - 190] += x; "
+     "o[i] = q.m[n - 180];",
+     140},
     // Quotients of doubles that are rounded to floats.
     {"float2 z = convert_float2(convert_double2((float2)(x, n)) / 3.0); o[i] = -(x / 7.0); o[i + 64] = z.x;",
      30},
