@@ -119,6 +119,16 @@ constexpr struct {
     {"local float t[66]; if (i >= 30) return; t[i + 1] = x; for (int j = get_local_id(0); j < 1; j += "
      "get_local_size(0)) t[j] = 7; barrier(CLK_LOCAL_MEM_FENCE); o[i] = t[i] + t[i + 1];",
      40},
+    // A sort and a matrix, whose loops name all elements once they are written out.
+    {"float a[45]; for (int r = 0; r < 45; r++) a[r] = p[i + r * 7]; for (int r = 44; r > 0; r--) for (int c "
+     "= 0; c < r; c++) if (a[c] > a[c + 1]) { float t = a[c]; a[c] = a[c + 1]; a[c + 1] = t; } o[i] = a[22];",
+     2400},
+    {"float v[15][15]; for (int y = 0; y < 15; y++) for (int c = 0; c < 15; c++) v[y][c] = p[i + y + c] + (y "
+     "== c) * 40; for (int c = 0; c < 15; c++) { for (int l = 0; l < c; l++) v[c][c] -= v[c][l] * v[c][l]; "
+     "for (int y = c + 1; y < 15; y++) { for (int l = 0; l < c; l++) v[y][c] -= v[y][l] * v[c][l]; v[y][c] "
+     "/= "
+     "v[c][c]; } } o[i] = v[14][14];",
+     950},
     // Eight copies don't divide these rounds.
     {"for (int j = 0; j < 101; j++) x += p[j] * p[i + j]; o[i] = x;", 220},
     // Numbers of 64 bits that fit into 32, in vectors. Some are the same, which LLVM sees late.
