@@ -35,6 +35,9 @@ TEST(UnknownWords, InFrontOfATypeAreTold) {
       {"kernel void k(cosnt global float* a, flaot global* b);", "1: error 20; 1: error 20"},
       {"struct S { cosnt float x; };\ntypedef unsinged long word;\nword f(struct S s) { return s.x; }",
        "1: error 20; 2: error 20"},
+      {"kernel void k(glboal float* a, loacl int* b) {\n  global float* c = a;\n  c[0] = b[0]; }",
+       "1: error 20; 1: error 20"},
+      {"typdef struct { float x; } S;\nfloat f(S s) { return s.x; }", "1: error 20"},
       {"constnat float t[2] = {1, 2};\nfloat f() { return t[1]; }", "1: error 20"},
       {"flaot float4;", "1: error 20", host},  // which is no type here
       {"template <class T> T f(T a) {\n  if (a > 0) { return a; }\n  return -a; }\n"
@@ -61,6 +64,7 @@ TEST(MissingSemicolons, BehindADefinitionAreTold) {
       {start + "constant float t[2] = {1, 2};", "3: error 65"},
       {start + "kernel void k(global float* a) { local float t[4]; t[0] = a[0]; a[1] = t[0]; }",
        "3: error 65"},
+      {start + "template <class T> T f(T a) { return a; }", "3: error 65", cplusplus},
       {start + "W operator+(W a, W b) { return a; }", "3: error 65", cplusplus},
       {"template <class T> struct A { T x; };\nenum E { one }\nA<int> f(A<int> a) { return a; }",
        "3: error 65", cplusplus},

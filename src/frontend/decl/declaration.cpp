@@ -187,13 +187,16 @@ bool scan_init_declarator(const a_decl_specifiers& specifiers, const a_delayed_a
   check_for_type_in_result(specifiers, state.type);
   if (!is_first && curr_token == tok_lbrace && is_function_type(state.type))
     diagnostic(es_error, ec_exp_semicolon);
-  const bool is_typedef = state.storage_class == sc_typedef;
+  bool is_typedef = state.storage_class == sc_typedef;
   if (any_microsoft_attributes)
     apply_microsoft_attributes(is_typedef                     ? mt_typedef
                                : is_function_type(state.type) ? mt_function
                                                               : mt_none);
   if (is_function_type(state.type) && !is_typedef) return declare_function_declarator(state);
-  if (specifiers.follows_unknown_word) state.type = error_type();  // it may stand for `constant`
+  if (specifiers.follows_unknown_word) {  // it may stand for `constant`, or for `typedef`
+    state.type = error_type();
+    is_typedef |= is_opencl() && at_namespace_scope() && curr_token == tok_semicolon;
+  }
 
   report_inline_without_function(specifiers);
   report_missing_type_specifier(state);

@@ -51,7 +51,9 @@ class a_specifier_scanner {
     result_.position = pos_curr_token;
     attributes_.append(scan_attributes(al_prefix));
     while (scan_specifier()) result_.is_empty = false;
-    if (result_.follows_unknown_word && !has_type()) note_named_type(error_type());
+    // In front of a parameter it may stand for `global`, and nobody knows where that points.
+    if (result_.follows_unknown_word && (!has_type() || context_ == a_decl_context::parameter))
+      in_error_ = true;
     if (repeats_type_) report_repeated_type();
 
     result_.has_type_specifier = has_type() || keywords_.is_nonreal() || in_error_;
@@ -253,6 +255,7 @@ class a_specifier_scanner {
   // Behind a definition: at the name of another type, or at a word in front of one.
   static bool next_declaration_begins_here() {
     if (is_type_before_declarator(curr_token, locator_for_curr_id.header, 1)) return true;
+    if (curr_token == tok_template) return true;
     const bool is_word = curr_token == tok_kernel || curr_token == tok_inline ||
                          storage_class_of(curr_token) || is_type_qualifier_start();
     if (!is_word) return false;
