@@ -123,12 +123,18 @@ constexpr struct {
     {"float a[45]; for (int r = 0; r < 45; r++) a[r] = p[i + r * 7]; for (int r = 44; r > 0; r--) for (int c "
      "= 0; c < r; c++) if (a[c] > a[c + 1]) { float t = a[c]; a[c] = a[c + 1]; a[c + 1] = t; } o[i] = a[22];",
      2400},
-    {"float v[15][15]; for (int y = 0; y < 15; y++) for (int c = 0; c < 15; c++) v[y][c] = p[i + y + c] + (y "
-     "== c) * 40; for (int c = 0; c < 15; c++) { for (int l = 0; l < c; l++) v[c][c] -= v[c][l] * v[c][l]; "
-     "for (int y = c + 1; y < 15; y++) { for (int l = 0; l < c; l++) v[y][c] -= v[y][l] * v[c][l]; v[y][c] "
-     "/= "
-     "v[c][c]; } } o[i] = v[14][14];",
+    {"float v[15][15]; for (int y = 0; y < 15; y++) for (int c = 0; c < 15; c++) v[y][c] = p[i + y + c] + "
+     "(y == c) * 40; "
+     "for (int c = 0; c < 15; c++) { for (int l = 0; l < c; l++) v[c][c] -= v[c][l] * v[c][l]; "
+     "for (int y = c + 1; y < 15; y++) { for (int l = 0; l < c; l++) v[y][c] -= v[y][l] * v[c][l]; "
+     "v[y][c] /= v[c][c]; } } o[i] = v[14][14];",
      950},
+    // A division by a constant is a product, and the table's elements are constants in the copies.
+    {"int r = 0; for (int j = 0; j < 48; j++) if ((uint)p[i + j] % 7 == 0) r += j; o[i] = r;", 310},
+    {"constant uint t[] = {2, 3, 5, 7, 11, 13, 17, 19, 23, 29, 31, 37, 41, 43, 47, 53, 59, 61, 67, 71}; "
+     "uint h = i * 30 + n, r = 0; "
+     "for (int j = 0; j < 20; j++) while (h % t[j] == 0) { h /= t[j]; r += j; } o[i] = r;",
+     460},
     // Eight copies don't divide these rounds.
     {"for (int j = 0; j < 101; j++) x += p[j] * p[i + j]; o[i] = x;", 220},
     {"for (int j = -50; j <= 50; j++) x += p[j + 50] * p[i + j + 50]; o[i] = x;", 220},

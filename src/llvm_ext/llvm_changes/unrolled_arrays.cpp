@@ -115,12 +115,13 @@ class IterationRun {
   unsigned left_ = 0, visited_ = 0;
 };
 
-bool isCounted(const Value* value, unsigned depth = 0) {
+// Whether phis and constants are all that it is computed from. Those may be counters.
+bool hasOnlyPhis(const Value* value, unsigned depth = 0) {
   constexpr unsigned kDeepest = 6;
   if (isa<Constant>(value)) return true;
   return depth < kDeepest && isa<PHINode, BinaryOperator, CastInst>(value) &&
          (isa<PHINode>(value) ||
-          all_of(cast<User>(value)->operands(), [&](const Use& use) { return isCounted(use, depth + 1); }));
+          all_of(cast<User>(value)->operands(), [&](const Use& use) { return hasOnlyPhis(use, depth + 1); }));
 }
 
 // Whether the accesses in other loops can come to name their elements, too.
@@ -134,7 +135,7 @@ bool mayBeFreed(const Value& address, const Loop& loop, const LoopInfo& loops, S
       const Loop* const other = loops.getLoopFor(instruction->getParent());
       const unsigned trips = other ? evolution.getSmallConstantTripCount(other) : 0;
       if (trips == 0 || trips > kMostTrips ||
-          !all_of(element->indices(), [](const Use& index) { return isCounted(index); }))
+          !all_of(element->indices(), [](const Use& index) { return hasOnlyPhis(index); }))
         return false;
     }
     return mayBeFreed(*user, loop, loops, evolution);
