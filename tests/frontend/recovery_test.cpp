@@ -40,6 +40,7 @@ TEST(Recovery, FromForgottenSemicolons) {
       {"void f(int a, int b) {\n  a = a b\n  c;\n  b += a;\n}", "2: error 65"},
       // Without its "{", the body isn't taken for declarations.
       {"int f(int x)\n  int y = x;\n", "2: error 65"},
+      {"template <class T> T f(T x)\n  return x;\n", "2: error 65", cplusplus},
   });
 }
 

@@ -177,13 +177,10 @@ bool scan_init_declarator(const a_decl_specifiers& specifiers, const a_delayed_a
   else
     declarator(state);
   if (innermost_function_scope && is_function_type(state.type) && curr_token == tok_lbrace &&
-      !is_qualified(state.locator)) {
+      !is_qualified(state.locator) && !state.locator.error_name) {
     closing_brace_missing_before(specifiers.position);
     return true;
   }
-  // An indented line behind the head of a function belongs to a body without its "{".
-  if (is_function_type(state.type) && pos_curr_token.column > specifiers.position.column)
-    last_word_kept = curr_token_sequence_number;
   check_for_type_in_result(specifiers, state.type);
   if (!is_first && curr_token == tok_lbrace && is_function_type(state.type))
     diagnostic(es_error, ec_exp_semicolon);

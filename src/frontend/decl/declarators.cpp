@@ -191,6 +191,8 @@ class a_declarator_scanner {
     const a_source_position resume_position = error_position;
     state_.type = declared_type();
     error_position = resume_position;
+    if (is_function_type(state_.type) && curr_token != tok_lbrace && curr_token != tok_semicolon)
+      expect_body_or_semicolon(state_.specifiers.position);
     if (is_cplusplus() && state_.context == a_decl_context::parameter && has_auto_type(state_.type))
       state_.type = report(ec_auto_not_allowed_here, state_.specifiers.position);
     if (state_.locator.qualified && state_.locator.qualified->special_kind != sfk_none &&

@@ -1,5 +1,4 @@
 // Tokens that the grammar demands, and finding one's feet again when they are missing.
-#include <optional>
 #include <utility>
 
 #include "frontend/lex/positions.h"
@@ -43,16 +42,16 @@ struct a_bracket_counts {
   size_t braces = 0;
 };
 
-bool is_first_in_line(a_source_position position) {
-  const std::optional<std::string_view> line = source_line_text(position.seq);
-  return line && line->find_first_not_of(" \t") == position.column - 1u;
+// Of the line's first character that isn't blank.
+size_t first_column_of_line(a_seq_number line) {
+  return source_line_text(line).value_or("").find_first_not_of(" \t") + 1;
 }
 
 // A word that begins a line is hardly what the last statement went on with: only its ";" has been forgotten.
 // Callers come back to a word that nobody wants, and then it is passed over.
 bool begins_next_construct() {
   const bool is_word = curr_token == tok_identifier || is_keyword_token(curr_token);
-  return is_word && is_first_in_line(pos_curr_token) &&
+  return is_word && pos_curr_token.column == first_column_of_line(pos_curr_token.seq) &&
          std::exchange(last_word_kept, curr_token_sequence_number) != curr_token_sequence_number;
 }
 
@@ -113,6 +112,11 @@ bool required_token_no_advance(a_token_kind kind, an_error_code message) {
 
 bool required_token(a_token_kind kind, an_error_code message) {
   return required_token_no_advance(kind, message) && loop_token(kind);
+}
+
+void expect_body_or_semicolon(a_source_position head) {
+  if (first_column_of_line(pos_curr_token.seq) > first_column_of_line(head.seq))
+    last_word_kept = curr_token_sequence_number;
 }
 
 bool required_closing_brace(a_source_position opening_brace) {

@@ -94,6 +94,10 @@ void closing_brace_missing_before(a_source_position position);
 // From an opening bracket to its partner, which is then current.
 void flush_until_matching_token();
 
+// Behind the head of a function: an indented line belongs to a body without its "{", and isn't kept when the
+// ";" is missing.
+void expect_body_or_semicolon(a_source_position head);
+
 // The word at which a missing ";" was reported last: its sequence number.
 inline thread_local uint64_t last_word_kept = 0;
 
