@@ -54,6 +54,7 @@ TEST(Recovery, FromForgottenBraces) {
       {"void a(int x) {\n  if (x) {\n    while (x) {\n      x--;\n}", "2: error 67; 1: error 67"},
       {"struct P {\n  int x;\n\nkernel void a(global struct P* p) {}",
        "4: error 67; 1: error 67; 0: error 40"},
+      {"struct S { kernel void a(global int* x) {} };", "1: error 86", cplusplus},
   });
 }
 

@@ -295,7 +295,7 @@ class a_class_definition_state {
       close_stray_parenthesis();
       has_named_member_ = true;
     }
-    if (specifiers.is_kernel && curr_token == tok_lbrace) {
+    if (specifiers.is_kernel && curr_token == tok_lbrace && !is_cplusplus()) {
       closing_brace_missing_before(specifiers.position);
       return true;
     }
