@@ -138,6 +138,8 @@ constexpr struct {
     // Eight copies don't divide these rounds.
     {"for (int j = 0; j < 101; j++) x += p[j] * p[i + j]; o[i] = x;", 220},
     {"for (int j = -50; j <= 50; j++) x += p[j + 50] * p[i + j + 50]; o[i] = x;", 220},
+    // The counter ends at the largest number, and has no next one.
+    {"for (int j = INT_MAX - 100;; j++) { x += p[i + (j & 511)]; if (j == INT_MAX) break; } o[i] = x;", 800},
     // Numbers of 64 bits that fit into 32, in vectors. Some are the same, which LLVM sees late.
     {"long2 z = convert_long2((int2)(i + 64, i * 7)) / convert_long2((int2)(n - 190, n - 193)); "
      "o[i] = z.x * 1000 + z.y;",
