@@ -82,7 +82,6 @@ class HSAILPassConfig : public TargetPassConfig {
       addPass(new IRStep<placePrivateAddresses>("HSAIL private addresses", settings_));
       addPass(new IRStep<prepareGroupAccesses>("HSAIL group accesses", settings_));
     }
-    if (optimizes()) addPass(new IRStep<countBytes>("HSAIL byte counters", settings_));
     if (optimizes() && settings_.loopShaping)
       addPass(new IRStep<shapeLoops>("HSAIL specific control flow optimizations", settings_));
     if (optimizes() && settings_.uniformOperations)

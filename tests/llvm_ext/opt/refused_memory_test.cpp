@@ -77,7 +77,7 @@ TEST(RefusedMemory, EndsNoPassWithTheProcess) {
 
 TEST(RefusedMemory, EndsNoStepOfTheTargetWithTheProcess) {
   using namespace llvm::HSAIL;
-  for (const auto step : {shapeLoops, shareOffsets, separateAddressTerms, countBytes, markUniformLoads})
+  for (const auto step : {shapeLoops, shareOffsets, separateAddressTerms, markUniformLoads})
     EXPECT_TRUE(survives([&](llvm::Module& module) { step(*module.begin(), Settings()); }));
 }
 

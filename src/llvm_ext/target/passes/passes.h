@@ -91,7 +91,6 @@ bool placePrivateAddresses(Function& function, const Settings& settings);
 // width.
 constexpr char kWidthMetadata[] = "hsail.width";
 bool markUniformLoads(Function& function, const Settings& settings);
-bool countBytes(Function& function, const Settings& settings);
 bool keepTruthAsNumbers(Function& function, const Settings& settings);
 bool keepFloatChoices(Function& function, const Settings& settings);
 bool shieldHalfwords(Function& function, const Settings& settings);
