@@ -302,8 +302,6 @@ class WaveOffsets {
       return false;
 
     IRBuilder<> before(loop->getLoopPreheader()->getTerminator());
-    // Constants that all work-items read are loaded by the scalar unit.
-    if (element.getPointerAddressSpace() == kConstant && isShared(element, growth, *loop)) return false;
     const Offset& offset = offsetFor(growth, *loop);
     if (!countsIndex) element.setOperand(0, &startOf(*growth.counter, *loop));
     Value* const first = countsIndex ? computeFirst(before, growth, 0) : element.getOperand(1);
