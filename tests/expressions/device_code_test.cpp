@@ -78,6 +78,15 @@ constexpr struct {
     {"int m = i & 15, z = 0, r; for (;;) { if (m <= 0) { r = 4; break; } if (++m > 10) { r = m + 3; break; } "
      "if (++z > 60) { r = 9; break; } } o[i] = r;",
      30},
+    // The nearest, in order, and a histogram: the way to each store tells which element it writes.
+    {"float d[6], r = 0; for (int j = 0; j < 6; j++) d[j] = 99; for (int j = 0; j < n; j++) { float e = "
+     "fabs(x - p[j * 37 & 1023]); for (int l = 0; l < 6; l++) if (e < d[l]) { for (int m = 5; m > l; m--) "
+     "d[m] = d[m - 1]; d[l] = e; break; } } for (int j = 0; j < 6; j++) r = r * 2 + d[j]; o[i] = r;",
+     8000},
+    {"const uint l[] = {2, 3, 5, 8, 12}; uint c[6] = {0}, r = 0; for (int j = 0; j < 64; j++) { uint v = "
+     "p[i * 7 + j]; size_t b = 0; while (b < 5 && v >= l[b]) b++; c[b] = c[b] * 3 + v; } "
+     "for (int j = 0; j < 6; j++) r = r * 5 + c[j]; o[i] = r;",
+     1450},
     // Registers would compare the index with 8 places for each access.
     {"uint c[8] = {0}, r = 0; for (int j = 0; j < 16; j++) c[(i + 3) * j >> 2 & 7]++; "
      "for (int j = 0; j < 8; j++) r = r * 3 + c[j]; o[i] = r;",

@@ -78,12 +78,14 @@ class Array {
            words * accesses_.size() <= kMostSelects;
   }
 
-  // Each store selects for all elements. In a loop, memory is soon cheaper.
+  // Each store selects for all elements. In a loop, memory is soon cheaper, unless they are only written, and
+  // the way there tells which one: `for (j = 0; j < 8; j++) if (x < d[j]) { d[j] = x; break; }`.
   bool hasCheapStores(const LoopInfo& loops) const {
     constexpr uint64_t kMostChanged = 4;
-    return count_ <= kMostChanged || none_of(accesses_, [&](const Instruction* each) {
-             return isa<StoreInst>(each) && loops.getLoopFor(each->getParent());
-           });
+    const auto isStoreInLoop = [&](const Instruction* each) {
+      return isa<StoreInst>(each) && loops.getLoopFor(each->getParent());
+    };
+    return count_ <= kMostChanged || none_of(accesses_, isStoreInLoop) || all_of(accesses_, isNamedOnWay);
   }
 
   bool isChosenByItems(const LoopInfo& loops) const {
@@ -103,6 +105,17 @@ class Array {
     const auto* const address = dyn_cast<GetElementPtrInst>(&pointer);
     return address && address->getPointerOperand() == &array_ && address->getNumIndices() == 2 &&
            match(address->getOperand(1), PatternMatch::m_Zero());
+  }
+
+  static bool isNamedOnWay(const Instruction* access) {
+    const auto* const store = dyn_cast<StoreInst>(access);
+    const Value* const pointer = store ? store->getPointerOperand() : nullptr;
+    const auto* const address = dyn_cast_or_null<GetElementPtrInst>(pointer);
+    const auto* const phi = dyn_cast_or_null<PHINode>(address ? address->getOperand(2) : pointer);
+    return phi && all_of(phi->incoming_values(), [](const Use& use) {
+             const auto* const element = dyn_cast<GetElementPtrInst>(use);
+             return isa<Constant>(use) || (element && element->hasAllConstantIndices());
+           });
   }
 
   bool isSimple(const Instruction& inst, const Value& pointer) {
