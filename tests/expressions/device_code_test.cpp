@@ -147,6 +147,10 @@ constexpr struct {
     // Eight copies don't divide these rounds.
     {"for (int j = 0; j < 101; j++) x += p[j] * p[i + j]; o[i] = x;", 220},
     {"for (int j = -50; j <= 50; j++) x += p[j + 50] * p[i + j + 50]; o[i] = x;", 220},
+    // The first count of the second loop is a byte with its highest bit set, and no negative index.
+    {"for (short j = 1000; j != 1061; ++j) x += p[i + ((uint)j & 511)]; o[i + 64] = x; "
+     "for (uchar j = 255;; --j) { x = x * 0.5f + p[i + ((uint)j & 511)]; if (j == 1) break; } o[i] = x;",
+     1350},
     // The counter ends at the largest number, and has no next one.
     {"for (int j = INT_MAX - 100;; j++) { x += p[i + (j & 511)]; if (j == INT_MAX) break; } o[i] = x;", 800},
     // Numbers of 64 bits that fit into 32, in vectors. Some are the same, which LLVM sees late.

@@ -116,9 +116,10 @@ class IndexSum {
     return true;
   }
 
-  // Modulo 2^32 a number has either sign, and the smaller one is as good.
+  // Modulo 2^32 a number of 32 bits has either sign, and the smaller one is as good.
   uint64_t extend(const APInt& number, Extension extension) const {
-    return extension == Extension::Unsigned && precision == Precision::Exact
+    return extension == Extension::Unsigned &&
+                   (precision == Precision::Exact || number.getBitWidth() < kWordBits)
                ? number.getZExtValue()
                : static_cast<uint64_t>(number.getSExtValue());
   }
