@@ -137,6 +137,12 @@ TEST(Builtins, AnExtensionAddsToNamesThatAreInUse) {
                                                "__atomic_load_explicit_gi32"}));
 }
 
+TEST(Builtins, NoAtomicsWithoutOpenClsTypes) {
+  const std::string enable = "#pragma OPENCL EXTENSION cl_kiv_c11_atomics : enable\n";
+  EXPECT_EQ(compile(enable, {"--opencl=0"}).log, "");
+  EXPECT_EQ(compile(enable, {"--c++", "--opencl=0"}).log, "");
+}
+
 TEST(Builtins, ADeclarationInABlockMeansTheBuiltin) {
   size_t routines = 0;
   compile(

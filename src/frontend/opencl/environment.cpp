@@ -107,6 +107,7 @@ void enter_opencl_double_vectors_macros() {
 }
 
 void enter_opencl_ocl20_atomics() {
+  if (settings.kiv_opencl_language_version == opencl_none) return;  // whose types they are made of
   enter_opencl_ocl20_atomic_types();
   enter_macro({"ATOMIC_FLAG_INIT", "false"});
   enter_macro({"ATOMIC_VAR_INIT", ""});  // the parentheses of its use stay
