@@ -257,8 +257,7 @@ void Pipeline::addLoopPasses() {
       takeArraysApart();
     }
     // Sums that took their terms from several rounds are reassociated once more.
-    add({createKIVNeighbouringTestsPass(), createKIVNarrowCountersPass(), createKIVShareIndicesPass(),
-         createKIVReassociatePass()});
+    add({createKIVNarrowCountersPass(), createKIVShareIndicesPass(), createKIVReassociatePass()});
   }
   combineInstructions();
 }
