@@ -291,7 +291,7 @@ void Pipeline::addLateCleanup() {
 void Pipeline::addInlineAll() {
   add({createKIVInlineAllPass(hook.WholeProgram), createKIVPeepholeOpt(), createSCCPPass()});
   simplifyCFG();
-  add({createSROAPass(), createKIVCopiedVariablesPass(), createEarlyCSEPass(), createKIVEqualPhisPass()});
+  add({createSROAPass(), createEarlyCSEPass(), createKIVEqualPhisPass()});
   combineInstructions();
   add({createGlobalDCEPass()});
 }
