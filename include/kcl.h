@@ -558,10 +558,10 @@ KCL_API const char* kclGetCompilerLog(kclCompiler* compiler);
 /* Gives the fixed text of an error code. */
 KCL_API const char* kclGetErrorString(kclError error);
 
-/* Turns what the binary holds from one representation into another. On failure `log` gets the messages.
- * Kernels of earlier compiles stay in the binary beside the new ones, also when the new compile fails: a
- * program that is built anew gets a fresh binary record. The source leaves it: to compile it again, insert it
- * again, or keep it by "-fbin-source".
+/* Turns what the binary holds from one representation into another. On failure `log` gets the messages; the
+ * warnings of a success are only in kclGetCompilerLog. Kernels of earlier compiles stay in the binary beside
+ * the new ones, also when the new compile fails: a program that is built anew gets a fresh binary record. The
+ * source leaves it: to compile it again, insert it again, or keep it by "-fbin-source".
  *
  * Options are separated by blanks; a value with blanks stands in double quotes: -D "SIZE=4 * 16". With "-h"
  * the log lists them. Where a program is compiled in two calls, both take the same options.
@@ -665,9 +665,11 @@ KCL_API kclError kclDbgRemoveArgument(kclCompiler* compiler, kclBinary* binary, 
 
 /* ---- Targets ---- */
 
-/* Lists the names of the architectures, or counts them when `names` is null. */
+/* Lists the names of the architectures, or counts them when `names` is null. They need room for all, or for
+ * as many as `count` says. */
 KCL_API kclError kclGetArchInfo(const char** names, size_t* count);
-/* Lists the names of an architecture's chips, or counts them when `names` is null. */
+/* Lists the names of an architecture's chips, or counts them when `names` is null. They need room for all,
+ * whatever `count` says. */
 KCL_API kclError kclGetDeviceInfo(const char* arch, const char** names, size_t* count);
 /* Finds a target by the names of its architecture, which may be null, and its chip. */
 KCL_API kclTargetInfo kclGetTargetInfo(const char* arch, const char* chip, kclError* error);
