@@ -1,5 +1,15 @@
 // A wave runs both sides of a branch on which its work-items disagree. So short sides are better off without
 // the branch, and threading must not copy a call into both.
+//
+// `flattenBranches` runs often, and finds what the passes between have simplified. First, edges lead past
+// empty blocks, so that each `if` has a join of its own. Then conditionals become selects, inner ones before
+// outer ones, and at last tests that lead to the same two places become one:
+//
+//   if (a > 5) x = b * 3; else if (b > 5) x = i;       x = a > 5 ? b * 3 : b > 5 ? i : x;
+//   if (a < b) o[i] = 2; else if (c) the same store    if (a < b || c) o[i] = 2;  by one branch
+//
+// Around threading, `hold` keeps blocks from being copied or joined, by marks on their calls and by calls that
+// do nothing. `release` takes both away.
 #include <array>
 #include <optional>
 
