@@ -6,10 +6,10 @@
 // outer ones, and at last tests that lead to the same two places become one:
 //
 //   if (a > 5) x = b * 3; else if (b > 5) x = i;       x = a > 5 ? b * 3 : b > 5 ? i : x;
-//   if (a < b) o[i] = 2; else if (c) the same store    if (a < b || c) o[i] = 2;  by one branch
+//   if (a < b) goto yes; if (c) goto yes; goto no;     if (a < b | c) goto yes; goto no;
 //
-// Around threading, `hold` keeps blocks from being copied or joined, by marks on their calls and by calls that
-// do nothing. `release` takes both away.
+// Around threading, `hold` keeps blocks from being copied or joined. It marks their calls, and adds some that
+// do nothing. `release` takes both back.
 #include <array>
 #include <optional>
 
