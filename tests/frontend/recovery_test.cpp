@@ -55,6 +55,9 @@ TEST(Recovery, FromForgottenBraces) {
       {"struct P {\n  int x;\n\nkernel void a(global struct P* p) {}",
        "4: error 67; 1: error 67; 0: error 40"},
       {"struct S { kernel void a(global int* x) {} };", "1: error 86", cplusplus},
+      // Without its "=", a variable looks like a function.
+      {"void f(global int* x) {\n  int2 a (int2){1, 2};\n  x[0] = a.x;\n}\nvoid g() { f(0); }",
+       "2: error 65"},
   });
 }
 

@@ -165,6 +165,12 @@ void scan_declarator_with_access(a_decl_parse_state& state,
   access.perform();
 }
 
+// int2 a (int2){1, 2};    looks like a function's definition, but has no name for the parameter.
+bool lacks_equals_sign(const a_decl_parse_state& state) {
+  const std::vector<a_param_id>& parameters = state.func_info.param_ids;
+  return parameters.size() == 1 && !parameters[0].locator.header && !is_void_type(state.specifiers.type);
+}
+
 // Tells whether it was a function definition.
 bool scan_init_declarator(const a_decl_specifiers& specifiers, const a_delayed_access_check* access,
                           bool is_first) {
@@ -178,8 +184,11 @@ bool scan_init_declarator(const a_decl_specifiers& specifiers, const a_delayed_a
     declarator(state);
   if (innermost_function_scope && is_function_type(state.type) && curr_token == tok_lbrace &&
       !is_qualified(state.locator) && !state.locator.error_name) {
-    closing_brace_missing_before(specifiers.position);
-    return true;
+    if (!lacks_equals_sign(state)) {
+      closing_brace_missing_before(specifiers.position);
+      return true;
+    }
+    state.type = error_type();
   }
   check_for_type_in_result(specifiers, state.type);
   if (!is_first && curr_token == tok_lbrace && is_function_type(state.type))
