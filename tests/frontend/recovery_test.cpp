@@ -70,6 +70,10 @@ TEST(Recovery, AmongParameters) {
       {"kernel void k(global int* restrcit x, global int* y, int n)" + body, "1: error 18"},
       {"kernel void k(global int cosnt* x, global int* y, int n)" + body, "1: error 18"},
       {"kernel void k(global int* x, global int* y, int n" + body, "2: error 18"},
+      {"float f(float x const { return x; }\nfloat g() { return f(1); }", "1: error 18"},
+      {"kernel void k(global int* x, global int* y, int n const" + body, "1: error 18"},
+      {"struct S {\n  int f(int x const { return x; }\n  int g(int x) const { return f(x); }\n};",
+       "2: error 18", cplusplus},
       {"void k(const int& restrcit x int n) { n += x; }", "1: error 18; 1: error 256", cplusplus},
   });
 }

@@ -171,6 +171,7 @@ void note_pack_name(a_func_info& info) {
 bool another_parameter_follows() {
   if (loop_token(tok_comma)) return true;
   if (curr_token == tok_rparen || !is_decl_start()) return false;
+  if (is_type_qualifier_start() && !next_is_type_name_start()) return false;  // it stands behind the list
   diagnostic(ec_exp_comma);
   return true;
 }
@@ -307,10 +308,12 @@ a_type* function_declarator(a_func_info& info, bool is_kernel) {
     type->routine_type_supplement->prototyped = is_cplusplus();
   }
   unscan_attributes(nullptr);  // those of `(__attribute__((x)))` belong to nothing
-  if (curr_token == tok_lbrace)
+  if (curr_token == tok_lbrace || (is_type_qualifier_start() && next_token() == tok_lbrace)) {
     diagnostic(ec_exp_rparen);  // no more than that is missing before the body
-  else
+    if (!is_cplusplus()) collect_type_qualifiers();
+  } else {
     required_token(tok_rparen, ec_exp_rparen);
+  }
   return type;
 }
 
