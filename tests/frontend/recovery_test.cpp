@@ -38,6 +38,9 @@ TEST(Recovery, FromForgottenSemicolons) {
        "3: error 65", cplusplus},
       // What is wrong within a line is passed over up to its end.
       {"void f(int a, int b) {\n  a = a b\n  c;\n  b += a;\n}", "2: error 65"},
+      // A macro's words all stand at the beginning of its line.
+      {"#define M a b c d e f g h\nint f(int x) {\n  M\n  M;\n  return x;\n}",
+       "3: error 20; 3: error 65; 3: error 20; 3: error 65"},
       // Without its "{", the body isn't taken for declarations.
       {"int f(int x)\n  int y = x;\n", "2: error 65"},
       {"template <class T> T f(T x)\n  return x;\n", "2: error 65", cplusplus},

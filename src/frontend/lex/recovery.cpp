@@ -48,11 +48,12 @@ size_t first_column_of_line(a_seq_number line) {
 }
 
 // A word that begins a line is hardly what the last statement went on with: only its ";" has been forgotten.
-// Callers come back to a word that nobody wants, and then it is passed over.
+// Callers come back to a word that nobody wants, and then it is passed over. So are a macro's other words,
+// which all stand in one place.
 bool begins_next_construct() {
   const bool is_word = curr_token == tok_identifier || is_keyword_token(curr_token);
   return is_word && pos_curr_token.column == first_column_of_line(pos_curr_token.seq) &&
-         std::exchange(last_word_kept, curr_token_sequence_number) != curr_token_sequence_number;
+         std::exchange(last_word_kept, pos_curr_token) != pos_curr_token;
 }
 
 }  // namespace
@@ -116,7 +117,7 @@ bool required_token(a_token_kind kind, an_error_code message) {
 
 void expect_body_or_semicolon(a_source_position head) {
   if (first_column_of_line(pos_curr_token.seq) > first_column_of_line(head.seq))
-    last_word_kept = curr_token_sequence_number;
+    last_word_kept = pos_curr_token;
 }
 
 bool required_closing_brace(a_source_position opening_brace) {

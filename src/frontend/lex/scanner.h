@@ -98,8 +98,8 @@ void flush_until_matching_token();
 // ";" is missing.
 void expect_body_or_semicolon(a_source_position head);
 
-// The word at which a missing ";" was reported last: its sequence number.
-inline thread_local uint64_t last_word_kept = 0;
+// Where a missing ";" was reported last, and the word behind it kept.
+inline thread_local a_source_position last_word_kept{};
 
 // How many of the constructs that are being scanned stop recovery at each kind of token.
 using a_stop_token_set = std::array<uint32_t, tok_last>;

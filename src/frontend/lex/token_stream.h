@@ -64,7 +64,7 @@ struct a_suspended_parser {
   a_scoped_value<a_pending_pragma*> pragmas{curr_token_pragmas, nullptr};
   a_scoped_value<a_source_position> reported_position{error_position, a_source_position{}};
   a_scoped_value<a_stop_token_set> stop_tokens{curr_stop_tokens, a_stop_token_set{}};
-  a_scoped_value<uint64_t> word_kept{last_word_kept, 0};
+  a_scoped_value<a_source_position> word_kept{last_word_kept, a_source_position{}};
   a_scoped_value<an_expr_stack_entry*> expressions{expr_stack, nullptr};
   a_scoped_value<a_body_in_progress> body{curr_body, a_body_in_progress{}};
 };
