@@ -3,6 +3,7 @@
 
 #include <numeric>
 
+#include "wave/digits.h"
 #include "wave/runtime.h"
 
 namespace {
@@ -169,6 +170,10 @@ constexpr struct {
     {"float2 z = convert_float2(convert_double2((float2)(x, n)) / 3.0); o[i] = -(x / 7.0); o[i + 64] = z.x;",
      30},
     {"float q = -x / (double)n; o[i] = q + x; o[i + 64] = 1.0 / (x + 1); o[i + 128] = 5.0 / -x;", 90},
+    {"x = x * 1.7f + 0.3f; o[i] = x / 7.0 * -1.0; o[i + 64] = 0.5 / x; float q = 1; "
+     "for (int j = -1; j < 2; j++) q = q * 8 + j / (double)x; o[i + 128] = q;",
+     100},
+    {"o[i] = -(double)((x + 3) / (x + 5));", 30},  // a quotient of floats
 };
 
 TEST(DeviceCode, CostsWhatItMust) {
@@ -190,8 +195,10 @@ TEST(DeviceCode, CostsWhatItMust) {
       executable.run("k" + std::to_string(n), {{kItems}, {kItems}},
                      {results, in, wave::Argument::local(4096), 200, wave::Argument::value(table)});
     };
+    wave::hasChipDigits = true;
     run(plain, expected);
     run(program, out);
+    wave::hasChipDigits = false;
     EXPECT_EQ(out, expected) << kCases[n].body;
     EXPECT_LE(program.instructions, kCases[n].most) << kCases[n].body;
   }

@@ -53,13 +53,17 @@ bool isFloat(Value* wide) {
 }
 
 // `float y = x / 3.0`: the chip gets the last bit of many floats' quotients wrong, so LLVM must not divide
-// floats in place of doubles. Where it did, it copied a flag that means nothing to quotients and signs. No
-// quotient of floats lies within two roundings of a double from the middle between two floats, so a
-// reciprocal is enough. LLVM sees through `1 / x`, but not through `2 * (0.5 / x)`.
+// floats in place of doubles. Where it did, it copied a flag that means nothing to quotients, and to what is
+// computed from them, as `-1.0 * (5.0 / x)`. No quotient of floats lies within two roundings of a double from
+// the middle between two floats, so a reciprocal is enough. LLVM sees through `1 / x`, but seldom through
+// `2 * (0.5 / x)`.
 Value* divideExactly(Instruction& quotient) {
   Type* const type = quotient.getType();
-  if (type->getScalarType()->isDoubleTy() &&
-      match(&quotient, m_CombineOr(m_FDiv(m_Value(), m_Value()), m_FNeg(m_Value()))))
+  const auto isMarked = [](const Value* operand) {
+    return isa<FPMathOperator>(operand) && cast<FPMathOperator>(operand)->hasApproxFunc();
+  };
+  if (type->getScalarType()->isDoubleTy() && isa<BinaryOperator, UnaryOperator>(quotient) &&
+      (quotient.getOpcode() == Instruction::FDiv || any_of(quotient.operands(), isMarked)))
     quotient.setHasApproxFunc(true);
   const bool isWide = isa<FPTruncInst>(quotient);
   auto* const division = dyn_cast<BinaryOperator>(isWide ? quotient.getOperand(0) : &quotient);
@@ -69,6 +73,7 @@ Value* divideExactly(Instruction& quotient) {
   Value *const dividend = division->getOperand(0), *const divisor = division->getOperand(1);
   if (isWide && !(division->hasOneUse() && isFloat(dividend) && isFloat(divisor))) return nullptr;
   IRBuilder<> builder(&quotient);
+  builder.setFastMathFlags(division->getFastMathFlags());
   Type* const wide = type->getWithNewType(builder.getDoubleTy());
   const double scale = isa<Constant>(dividend) ? 2 : 1;
   Value* const reciprocal =
