@@ -138,20 +138,23 @@ TEST(Unrolling, CountsDivisionsAsTheManyInstructionsThatTheyAre) {
 }
 
 // A large function is inlined into every copy in the end. There it gets shorter if an argument is a constant.
+// One that is called nowhere else stays single.
 TEST(Unrolling, CountsWhatLargeFunctionsHave) {
   std::string large = "define internal i32 @large(i32 %x, i32 %y) {\n%v0 = xor i32 %x, %y\n";
   for (int i = 0; i < 100; ++i)
     large += with("%v" + std::to_string(i + 1) + " = mul i32 %v#, %v#\n", "#", std::to_string(i));
-  const auto calls = [&](const std::string& argument) {
+  const std::string other = "define i32 @other() {\n%z = call i32 @large(i32 1, i32 2)\nret i32 %z\n}\n";
+  const auto calls = [&](const std::string& argument, const std::string& others) {
     Program program(
         loopOf("12", "%z = call i32 @large(i32 %n, i32 " + argument + ")\nstore volatile i32 %z, i32* %p") +
-        "\n" + large + "ret i32 %v100\n}");
+        "\n" + others + large + "ret i32 %v100\n}");
     llvm::UnrollLimits limits;
     limits.threshold = 800;
     return program.run("loop-rotate").run(createKIVLoopUnrollPass(limits)).count("call i32 @large");
   };
-  EXPECT_EQ(calls("%n"), 1u);
-  EXPECT_EQ(calls("%i"), 12u);
+  EXPECT_EQ(calls("%n", other), 2u);
+  EXPECT_EQ(calls("%i", other), 13u);
+  EXPECT_EQ(calls("%i", ""), 1u);
 }
 
 // The inner loop counts once, but its copies in those of the outer one would have constant bounds.
