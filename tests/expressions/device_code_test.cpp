@@ -163,6 +163,7 @@ constexpr struct {
      190},
     {"o[i] = table.m[3] * i + table.m[i + 66];", 30},
     {"uint h[256] = {0}; for (int j = 0; j < 16; j++) h[i * j & 255] += j; o[i] = h[i] + h[n];", 420},
+    {"uchar q[1500] = {8}; q[i * 9] += 3; o[i] = q[i * 5] + q[n];", 450},
     {"typedef struct { float m[76]; } Row; Row q = *(global const Row*)(p + i * 8); q.m[n - 190] += x; "
      "o[i] = q.m[n - 180];",
      140},
