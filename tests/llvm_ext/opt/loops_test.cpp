@@ -123,6 +123,12 @@ TEST(Unrolling, CopiesShortLoopsThatOnlyRead) {
   const std::string odd = with(text, "1000", "1003");
   EXPECT_EQ(Program(with(odd, "STORE", "")).optimize().count("mul i32"), 9u);
   EXPECT_EQ(Program(with(text, "STORE", "store i32 %sum, i32* %at")).optimize().count("mul i32"), 1u);
+  // LLVM knows the 99 iterations of this one only as long as it starts with a constant.
+  std::string down = with(with(text, "i64 [0", "i64 [297"), "nuw nsw i64 %i, 1", "nsw i64 %i, -3");
+  down = with(with(down, "eq i64 %next, 1000", "ult i64 %next, 2"), "%sum, %x", "%sum, %d");
+  down = with(down, "STORE",
+              "%a = xor i32 %x, %sum\n%b = mul i32 %a, %x\n%c = lshr i32 %b, 7\n%d = xor i32 %c, %a");
+  EXPECT_EQ(Program(down).optimize().count("icmp"), 1u);
 }
 
 TEST(Unrolling, CountsDivisionsAsTheManyInstructionsThatTheyAre) {
