@@ -61,6 +61,7 @@ TEST(Recovery, FromForgottenBraces) {
       // Without its "=", a variable looks like a function.
       {"void f(global int* x) {\n  int2 a (int2){1, 2};\n  x[0] = a.x;\n}\nvoid g() { f(0); }",
        "2: error 65"},
+      {"void f(int x) {\n  void* p (void*){&x};\n  p = 0;\n}\nvoid g() { f(0); }", "2: error 65"},
   });
 }
 

@@ -168,7 +168,8 @@ void scan_declarator_with_access(a_decl_parse_state& state,
 // int2 a (int2){1, 2};    looks like a function's definition, but has no name for the parameter.
 bool lacks_equals_sign(const a_decl_parse_state& state) {
   const std::vector<a_param_id>& parameters = state.func_info.param_ids;
-  return parameters.size() == 1 && !parameters[0].locator.header && !is_void_type(state.specifiers.type);
+  return parameters.size() == 1 && !parameters[0].locator.header &&
+         !is_void_type(f_skip_typerefs(state.type)->return_type);
 }
 
 // Tells whether it was a function definition.
