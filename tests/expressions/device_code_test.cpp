@@ -174,6 +174,7 @@ constexpr struct {
     {"x = x * 1.7f + 0.3f; o[i] = x / 7.0 * -1.0; o[i + 64] = 0.5 / x; float q = 1; "
      "for (int j = -1; j < 2; j++) q = q * 8 + j / (double)x; o[i + 128] = q;",
      100},
+    {"x = x * 1.7f + 0.3f; o[i] = -(i & 1 ? x / 3.0 : (x + n) / 3.0);", 35},
     {"o[i] = -(double)((x + 3) / (x + 5));", 30},  // a quotient of floats
 };
 

@@ -55,14 +55,14 @@ bool isFloat(Value* wide) {
 // `float y = x / 3.0`: the chip gets the last bit of many floats' quotients wrong, so LLVM must not divide
 // floats in place of doubles. Where it did, it copied a flag that means nothing to quotients, and to what is
 // computed from them, as `-1.0 * (5.0 / x)`. No quotient of floats lies within two roundings of a double from
-// the middle between two floats, so a reciprocal is enough. LLVM sees through `1 / x`, but seldom through
-// `2 * (0.5 / x)`.
+// the middle between two floats, so a reciprocal is enough. In `2 * (0.5 / x)`, LLVM seldom sees it.
 Value* divideExactly(Instruction& quotient) {
   Type* const type = quotient.getType();
   const auto isMarked = [](const Value* operand) {
     return isa<FPMathOperator>(operand) && cast<FPMathOperator>(operand)->hasApproxFunc();
   };
-  if (type->getScalarType()->isDoubleTy() && isa<BinaryOperator, UnaryOperator>(quotient) &&
+  if (type->getScalarType()->isDoubleTy() &&
+      isa<BinaryOperator, UnaryOperator, SelectInst, PHINode>(quotient) &&
       (quotient.getOpcode() == Instruction::FDiv || any_of(quotient.operands(), isMarked)))
     quotient.setHasApproxFunc(true);
   const bool isWide = isa<FPTruncInst>(quotient);
