@@ -161,6 +161,8 @@ constexpr struct {
     {"ulong2 w = convert_ulong2((int2)(n, n) - (int2)(190, 193)), v = convert_ulong2((int2)(i, i * 3)) + w; "
      "ulong2 y = (v + (ulong2)(-1, 1)) % w; ulong z = (v.x - 1) % w.x; o[i] = y.x + y.y * 100 + z * 10000;",
      190},
+    // Nobody asks for the first element of the sum.
+    {"int2 a = (int2)(x * 64 + 1, i), d = -a, r = a.x > 0 ? d.x + d - 3 : a; o[i] = r.y;", 30},
     {"o[i] = table.m[3] * i + table.m[i + 66];", 30},
     {"uint h[256] = {0}; for (int j = 0; j < 16; j++) h[i * j & 255] += j; o[i] = h[i] + h[n];", 420},
     {"uchar q[1500] = {8}; q[i * 9] += 3; o[i] = q[i * 5] + q[n];", 450},

@@ -341,10 +341,24 @@ bool isSummedSelection(Instruction& selection) {
          is_contained(kReassociated, cast<Instruction>(selection.user_back())->getOpcode());
 }
 
+// Combining leaves the elements open that nobody asks for, as in `(open, 0) - x`. Reassociation would take
+// that for the negation of them all.
+bool closeNegations(Function& function) {
+  bool changed = false;
+  for (Instruction& negation : instructions(function)) {
+    if (!negation.getType()->isVectorTy() || !match(&negation, m_Neg(m_Value()))) continue;
+    Constant* const zero = Constant::getNullValue(negation.getType());
+    changed |= negation.getOperand(0) != zero;
+    negation.setOperand(0, zero);
+  }
+  return changed;
+}
+
 // It doesn't look through a freeze. For later passes that would be in the way, and combining takes long to
 // find out whether it can go.
 bool reassociateAll(Function& function) {
   if (function.hasOptNone()) return false;
+  const bool closed = closeNegations(function);
   const KIVLLVMContextHook* const hook = getKIVLLVMContextHook(function.getContext());
   SmallVector<WeakTrackingVH, 16> shields;
   if (hook && hook->IsGPU) {
@@ -357,7 +371,7 @@ bool reassociateAll(Function& function) {
   }
   const kcl::LeftOnFailure<ReassociatePass> pass;
   FunctionAnalysisManager none;
-  const bool changed = !pass->run(function, none).areAllPreserved();
+  const bool changed = !pass->run(function, none).areAllPreserved() || closed;
   for (Value* const shield : shields) {
     auto* const freeze = dyn_cast_or_null<FreezeInst>(shield);
     if (!freeze) continue;
