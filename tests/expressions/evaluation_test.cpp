@@ -91,6 +91,17 @@ TEST(Evaluation, VectorConditionsGoByLane) {
              -1, 0, 0, -1, -1, -1, 7, 7, INT32_MIN, 0, 0, 0, 0, -1, -1, -1, -1, 2,  3, 0, 0,  0});
 }
 
+// Where a loop's vector has one reader of one element, that element is computed alone.
+TEST(Evaluation, LoopsOverVectorsKeepTheOrderOfOperands) {
+  expectPut(R"(
+      int2 a = (int2)(0, 1); char3 b = 5; ulong16 c = 1; float4 d = 2; double8 e = 4;
+      for (int i = 0; i < one + 2; ++i) {
+        a = 1 - a; b = (char3)(1, 2, 3) - b; c = 7 - c; d = (float4)(1, 2, 8, 4) / d; e = 0.5 - e;
+      }
+      put(a.x); put(b.z); put(c.s9); put(d.z); put(e.s7 * 2);)",
+            {1, -2, 6, 4, -7});
+}
+
 TEST(Evaluation, ScalarConditionsSkipOperands) {
   expectPut(R"(
       put(!one && tick(&n)); put(one || tick(&n)); put(0 && tick(&n)); put(one ? 5 : tick(&n)); put(n);
