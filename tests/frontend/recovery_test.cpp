@@ -48,6 +48,9 @@ TEST(Recovery, FromForgottenSemicolons) {
 }
 
 TEST(Recovery, FromForgottenBraces) {
+  const std::string kernel = "\nkernel void k(global int* x) {}";
+  const std::string members =
+      "template <class T> struct A { struct B; int f(); template <class U> int g(U); };\n";
   expectMessages({
       {"kernel void a(global int* x) {\n  if (x[0]) {\n    x[1] = 2;\n}\n\nkernel void b(global int* x) {\n"
        "  x[0] = unknown;\n}",
@@ -55,6 +58,17 @@ TEST(Recovery, FromForgottenBraces) {
       {"int a(int x) {\n  return x;\n\nstatic inline int b(int x) { return x; }", "4: error 67; 1: error 67"},
       {"int a(int x) {\n  return x;\n\nint b(int x) { return x; }", "4: error 67; 1: error 67", cplusplus},
       {"void a(int x) {\n  if (x) {\n    while (x) {\n      x--;\n}", "2: error 67; 1: error 67"},
+      // A template's tokens are kept, and a missing "}" takes all that stands behind it along.
+      {"int a();\ntemplate <class T> T f(T x) {\n  return x;\n" + kernel, "2: error 661", cplusplus},
+      {"template <class T> T f(T x);\nint a() { return f(1); }\ntemplate <class T> T f(T x) {\n" + kernel,
+       "3: error 661", cplusplus},
+      {"template <class T> struct A {};\ntemplate <class T> struct A<T*> {\n  T x;\n" + kernel,
+       "2: error 661", cplusplus},
+      {members + "template <class T> int A<T>::f() {\n  if (1) {\n    return 1;\n}\n" + kernel,
+       "2: error 661", cplusplus},
+      {members + "template <class T> template <class U> int A<T>::g(U) {\n" + kernel, "2: error 661",
+       cplusplus},
+      {members + "template <class T> struct A<T>::B {\n  T x;\n" + kernel, "2: error 661", cplusplus},
       {"struct P {\n  int x;\n\nkernel void a(global struct P* p) {}",
        "4: error 67; 1: error 67; 0: error 40"},
       {"struct S { kernel void a(global int* x) {} };", "1: error 86", cplusplus},

@@ -1,4 +1,6 @@
 // Function templates: their declarations are scanned once as they stand, and their bodies are kept.
+#include <algorithm>
+
 #include "frontend/classes/member_functions.h"
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/classes/special_definitions.h"
@@ -28,16 +30,6 @@
 
 namespace fe {
 namespace {
-
-// Of a body that ends with the source.
-bool is_closed(const a_token_span& body) {
-  size_t open = 0;
-  for (size_t place = body.first; place < body.end; ++place) {
-    const a_token_kind kind = (*body.tokens)[place].kind;
-    open += (kind == tok_lbrace) - (kind == tok_rbrace);
-  }
-  return open == 0;
-}
 
 bool may_begin_declarator() {
   switch (curr_token) {
@@ -167,19 +159,31 @@ void keep_definition(a_template_in_scan& scanned, a_template& templ, const a_dec
   if (!state.func_info.from_declarator)
     pos_diagnostic(ec_function_type_must_come_from_declarator, state.locator.position);
   text.body = skip_function_body();
+  if (!has_closing_brace(text.body)) return;
   note_ellipses(text.body);
   text.pack = pragma_pack_alignment();
   if (templ.is_specialization && !in_explicit_specialization()) return;
   if (templ.definition.exists() && !in_explicit_specialization())
     pos_diagnostic(ec_already_defined, state.locator.position, templ.symbol);
   templ.is_specialization = in_explicit_specialization();
-  if (curr_token == tok_end_of_source && !is_closed(text.body)) diagnostic(ec_template_missing_closing_brace);
   templ.definition = text;
   templ.symbol->defined = true;
   if (templ.declaration.tokens.first == text.tokens.first) templ.declaration = text;
 }
 
 }  // namespace
+
+bool has_closing_brace(const a_token_span& definition) {
+  if (curr_token != tok_end_of_source) return true;
+  const auto first = definition.tokens->begin() + definition.first,
+             end = definition.tokens->begin() + definition.end;
+  const auto brace = std::find_if(first, end, [](const a_cached_token& token) {
+    return token.kind == tok_lbrace && token.partner_distance == 0;
+  });
+  if (brace == end) return true;
+  pos_diagnostic(ec_template_missing_closing_brace, brace->position);
+  return false;
+}
 
 void skip_declaration() {
   skip_tokens_before({tok_semicolon, tok_lbrace, tok_rbrace});

@@ -24,6 +24,10 @@ struct a_template_in_scan {
 // Null after an error.
 a_template* scan_function_template(a_template_in_scan& scanned);
 
+// Of a definition whose tokens have been passed over. A "{" that isn't closed has taken the rest of the
+// source along; it is reported, and the definition is dropped.
+bool has_closing_brace(const a_token_span& definition);
+
 // The rest of a declaration in error.
 void skip_declaration();
 
