@@ -145,6 +145,10 @@ constexpr struct {
      "uint h = i * 30 + n, r = 0; "
      "for (int j = 0; j < 20; j++) while (h % t[j] == 0) { h /= t[j]; r += j; } o[i] = r;",
      460},
+    // Weights that follow from the counters, in double.
+    {"x = 0; for (int v = -2; v <= 2; v++) for (int u = -2; u <= 2; u++) x += p[i + (v + 2) * 8 + u + 2] * "
+     "exp(-(u * u + v * v) / 4.5); o[i] = x;",
+     200},
     // Eight copies don't divide these rounds.
     {"for (int j = 0; j < 101; j++) x += p[j] * p[i + j]; o[i] = x;", 220},
     {"for (int j = -50; j <= 50; j++) x += p[j + 50] * p[i + j + 50]; o[i] = x;", 220},

@@ -138,6 +138,7 @@ constexpr Operation kOperations[] = {
     {"atan2", Family::Any, binary<std::atan2>},
     {"ceil", Family::Any, unary<std::ceil>},
     {"class", Family::Prefixed, testClass},
+    {"copysign", Family::Hsail, binary<std::copysign>},
     {"cos", Family::Any, ofAngle<std::cos>},
     {"cosf", Family::Any, ofAngle<std::cos>},
     {"cosh", Family::Any, unary<std::cosh>},

@@ -212,6 +212,7 @@ TEST(Folding, ComputesAsTheChipDoes) {
       {"i32", "__isnan_f32", {"float 0x7FF8000000000000"}, "ret i32 1"},
       {"float", "__hsail_ftz_f32", {"float 0xB6A0000000000000"}, "ret float -0.0"},
       {"float", "__exp2_f32", {"float -140.0"}, "ret float %r"},
+      {"double", "__hsail_copysign_f64", {"double 1024.0", "double -0.0"}, "ret double -1.024000e+03"},
       // (1 + 2^-30)^2 - 1 keeps its last term only when it is rounded once.
       {"double",
        "__hsail_fma_f64",
