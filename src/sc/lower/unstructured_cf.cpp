@@ -69,6 +69,7 @@ class ForkJoiner {
     if (!stack_) return;
     for (SCBlock* block : parted) {
       if (LanesMeet(block)) meetings.push_back(block);
+      KeepStackAcrossTraps(block);
       if (block->calledFunc) KeepStackAcross(block);
     }
     SaveEntryState();
@@ -105,10 +106,25 @@ class ForkJoiner {
 
   // The callee may use these registers for itself.
   void KeepStackAcross(SCBlock* call) {
-    SCInst* saved = b_.BeforeCF(call).run(op::merge, stack_);
-    b_.add(saved, SCREG_STEMP, stack_->size);
+    SCInst* saved = SaveStack(b_.BeforeCF(call));
     SCBlock* behind = CreateBlockOnEdge(call, call->GetSuccessor(0), true);
-    b_.AtEnd(behind).run(op::merge, saved)->SetDstRegWithSize(0, SCREG_S_FIX, 0, stack_->size);
+    RestoreStack(b_.AtEnd(behind), saved);
+  }
+  // The system's handler finds its arguments in some of them.
+  void KeepStackAcrossTraps(SCBlock* block) {
+    for (SCInst* inst : block->insts) {
+      if (!inst->Is(op::s_trap)) continue;
+      SCInst* saved = SaveStack(b_.Before(inst));
+      RestoreStack(b_.After(inst), saved);
+    }
+  }
+  SCInst* SaveStack(SCBuilder& b) {
+    SCInst* saved = b.run(op::merge, stack_);
+    b.add(saved, SCREG_STEMP, stack_->size);
+    return saved;
+  }
+  void RestoreStack(SCBuilder& b, const SCInst* saved) {
+    b.run(op::merge, saved)->SetDstRegWithSize(0, SCREG_S_FIX, 0, stack_->size);
   }
 
   void SaveEntryState() {
