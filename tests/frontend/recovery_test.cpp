@@ -51,6 +51,8 @@ TEST(Recovery, FromForgottenBraces) {
   const std::string kernel = "\nkernel void k(global int* x) {}";
   const std::string members =
       "template <class T> struct A { struct B; int f(); template <class U> int g(U); };\n";
+  const std::string constructors =
+      "template <class T> struct C { int x; C(); }; struct D { int x; template <class T> D(T); };\n";
   expectMessages({
       {"kernel void a(global int* x) {\n  if (x[0]) {\n    x[1] = 2;\n}\n\nkernel void b(global int* x) {\n"
        "  x[0] = unknown;\n}",
@@ -69,6 +71,14 @@ TEST(Recovery, FromForgottenBraces) {
       {members + "template <class T> template <class U> int A<T>::g(U) {\n" + kernel, "2: error 661",
        cplusplus},
       {members + "template <class T> struct A<T>::B {\n  T x;\n" + kernel, "2: error 661", cplusplus},
+      // So does another bracket, and a body that is missing behind initialisers would be the kernel's.
+      {constructors + "template <class T> C<T>::C() : x(1 {}\n" + kernel, "2: error 18", cplusplus},
+      {constructors + "template <class T> C<T>::C() : x(1) }\nint a;\n" + kernel, "2: error 172", cplusplus},
+      {constructors + "template <class T> C<T>::C() : x(1)\n" + kernel, "4: error 130", cplusplus},
+      {constructors + "template <class T> D::D(T) : x(1 {}\n" + kernel, "2: error 18", cplusplus},
+      {constructors + "template <class T> D::D(T) : x(1) }\nint a;\n" + kernel, "2: error 130; 2: error 172",
+       cplusplus},
+      {constructors + "template <class T> D::D(T) : x(1)\n" + kernel, "4: error 130", cplusplus},
       {"struct P {\n  int x;\n\nkernel void a(global struct P* p) {}",
        "4: error 67; 1: error 67; 0: error 40"},
       {"struct S { kernel void a(global int* x) {} };", "1: error 86", cplusplus},

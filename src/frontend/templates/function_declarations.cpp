@@ -158,8 +158,13 @@ void keep_definition(a_template_in_scan& scanned, a_template& templ, const a_dec
   a_template_text& text = scanned.text;
   if (!state.func_info.from_declarator)
     pos_diagnostic(ec_function_type_must_come_from_declarator, state.locator.position);
-  text.body = skip_function_body();
-  if (!has_closing_brace(text.body)) return;
+  const size_t start = curr_token_place();
+  skip_tokens_before_body();
+  const bool has_body = curr_token == tok_lbrace;
+  if (has_body) skip_bracketed_tokens();
+  text.body = tokens_since(start);
+  if (!has_closing_brackets(text.body)) return;
+  if (!has_body) return diagnostic(ec_exp_lbrace);
   note_ellipses(text.body);
   text.pack = pragma_pack_alignment();
   if (templ.is_specialization && !in_explicit_specialization()) return;
@@ -173,15 +178,24 @@ void keep_definition(a_template_in_scan& scanned, a_template& templ, const a_dec
 
 }  // namespace
 
-bool has_closing_brace(const a_token_span& definition) {
+void skip_tokens_before_body() {
+  skip_tokens_before({tok_colon, tok_lbrace, tok_semicolon, tok_rbrace});
+  if (curr_token == tok_colon) skip_tokens_before({tok_lbrace, tok_semicolon, tok_rbrace, tok_kernel});
+}
+
+bool has_closing_brackets(const a_token_span& definition) {
   if (curr_token != tok_end_of_source) return true;
   const auto first = definition.tokens->begin() + definition.first,
              end = definition.tokens->begin() + definition.end;
-  const auto brace = std::find_if(first, end, [](const a_cached_token& token) {
-    return token.kind == tok_lbrace && token.partner_distance == 0;
+  const auto open = std::find_if(first, end, [](const a_cached_token& token) {
+    return token.partner_distance == 0 &&
+           (token.kind == tok_lbrace || token.kind == tok_lparen || token.kind == tok_lbracket);
   });
-  if (brace == end) return true;
-  pos_diagnostic(ec_template_missing_closing_brace, brace->position);
+  if (open == end) return true;
+  pos_diagnostic(open->kind == tok_lbrace   ? ec_template_missing_closing_brace
+                 : open->kind == tok_lparen ? ec_exp_rparen
+                                            : ec_exp_rbracket,
+                 open->position);
   return false;
 }
 

@@ -24,9 +24,13 @@ struct a_template_in_scan {
 // Null after an error.
 a_template* scan_function_template(a_template_in_scan& scanned);
 
-// Of a definition whose tokens have been passed over. A "{" that isn't closed has taken the rest of the
+// Up to the "{" of a definition, past a constructor's initialisers. Where it is missing, a kernel behind them
+// keeps its own.
+void skip_tokens_before_body();
+
+// Of a definition whose tokens have been passed over. A bracket that isn't closed has taken the rest of the
 // source along; it is reported, and the definition is dropped.
-bool has_closing_brace(const a_token_span& definition);
+bool has_closing_brackets(const a_token_span& definition);
 
 // The rest of a declaration in error.
 void skip_declaration();
