@@ -122,6 +122,20 @@ TEST(Declarations, Kernels) {
   expectWarnings({{"struct S { int a; @ b; }; kernel void k(struct S s) {}\n", "bool", "char", 2337}});
 }
 
+TEST(Declarations, KernelsThatGetACopyOfAStruct) {
+  const std::string source =
+      "typedef struct { int a; } P, *Q;\n"
+      "void f(P *p) { p->a = 1; }\n"
+      "kernel void a(P *p);\n"
+      "kernel void a(P *p) { f(p); }\n"
+      "kernel void b(Q p, private P *q,\n"
+      "P r[2]) {}\n"
+      "kernel void c(global P *p, constant P *q, local P *r, P s) {}\n";
+  const std::string messages = "4: warning 2336; 5: warning 2336; 5: warning 2336; 6: warning 2336";
+  for (const Options& options : {Options{}, {"--c++"}, {"--opencl=2.0"}})
+    EXPECT_EQ(compile(source, options).messages(), messages);
+}
+
 TEST(Declarations, Half) {
   expectErrors({
       {inKernel, "half x; *g = sizeof x;", "global half *x = h; *g = vload_half(0, x);", 2359},

@@ -69,13 +69,23 @@ bool check_kernel_parameter_type(a_source_position position, a_type* type) {
   return is_class_struct_union_type(type);
 }
 
-void check_kernel_parameters(const a_decl_parse_state& state) {
+// Such a kernel gets a copy of one struct, and what it writes there is lost.
+bool is_copied_for_kernel(a_type* type) {
+  if (is_opaque(type) || !is_pointer_type(type)) return false;
+  const a_type* target = type_pointed_to(type);
+  const an_address_space space = address_space_of(target);
+  return is_class_struct_union_type(target) && (space == as_none || space == as_private);
+}
+
+void check_kernel_parameters(const a_decl_parse_state& state, bool is_definition) {
   const std::vector<a_param_id>& ids = state.func_info.param_ids;
   size_t index = 0;
   for (const a_param_type* parameter : each(routine_type_info(state.type)->param_type_list)) {
     const a_source_position position =
         index < ids.size() ? ids[index++].locator.position : state.locator.position;
     if (!check_kernel_parameter_type(position, parameter->type)) return;
+    if (is_definition && is_copied_for_kernel(parameter->type))
+      pos_diagnostic(es_warning, ec_opencl_sema_kerneldecl_pointerarg, position);
   }
 }
 
@@ -93,7 +103,7 @@ void check_opencl_routine(const a_decl_parse_state& state, bool is_definition) {
     if (analyze_image_type(result) != not_an_image)
       pos_diagnostic(ec_opencl_sema_return_image, state.locator.position);
   } else if (is_void_type(result)) {
-    check_kernel_parameters(state);
+    check_kernel_parameters(state, is_definition);
   } else if (!is_error_type(result)) {
     pos_diagnostic(ec_opencl_sema_kerneldecl_returnvoid, state.locator.position);
   }
