@@ -201,7 +201,7 @@ TEST(Preprocessor, Reports) {
       {"#define A a + b\n#define A a  +  b\n#define A a+b", "3: warning 47"},
       {"#define __STDC_HOSTED__ 1\n#define __STDC_HOSTED__ 0", "2: warning 1564"},
       {"#define F(a,b)\nF(1)\nF(1,2,3)", "2: error 54; 3: error 55"},
-      {"#define F(a)\nF(1", "0: error 18; 2: error 277"},
+      {"#define F(a)\nF(1\n\n", "2: error 18; 2: error 277"},
       {"#define P(a,b) a##b\nconstant int i = P(-,1);", "2: warning 1668"},
       {"#endif\n#else\n#if 1", "1: error 36; 2: error 36; 3: error 37"},
       {"#if 1\n#else\n#else\n#elif 1\n#endif", "3: error 38; 4: error 38"},

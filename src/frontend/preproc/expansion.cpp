@@ -128,7 +128,7 @@ bool collect_arguments(a_symbol* symbol, const a_macro_def& macro, const a_pp_to
   size_t depth = 0;
   for (a_pp_token token; (token = next_unexpanded_token()).kind != tok_rparen || depth > 0;) {
     if (token.ends_input()) {
-      pos_diagnostic(ec_exp_rparen, token.position.seq ? token.position : name.position);
+      pos_diagnostic(ec_exp_rparen, name.position);  // the input's end tells nobody where to look
       pos_diagnostic(ec_improperly_terminated_macro_call, name.position);
       return false;
     }
