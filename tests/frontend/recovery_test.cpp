@@ -73,11 +73,12 @@ TEST(Recovery, FromForgottenBraces) {
       {members + "template <class T> struct A<T>::B {\n  T x;\n" + kernel, "2: error 661", cplusplus},
       // So does another bracket, and a body that is missing behind initialisers would be the kernel's.
       {constructors + "template <class T> C<T>::C() : x(1 {}\n" + kernel, "2: error 18", cplusplus},
-      {constructors + "template <class T> C<T>::C() : x(1) }\nint a;\n" + kernel, "2: error 172", cplusplus},
+      {constructors + "template <class T> C<T>::C() : x(1) }\nint a();\n" + kernel, "2: error 172",
+       cplusplus},
       {constructors + "template <class T> C<T>::C() : x(1)\n" + kernel, "4: error 130", cplusplus},
       {constructors + "template <class T> D::D(T) : x(1 {}\n" + kernel, "2: error 18", cplusplus},
-      {constructors + "template <class T> D::D(T) : x(1) }\nint a;\n" + kernel, "2: error 130; 2: error 172",
-       cplusplus},
+      {constructors + "template <class T> D::D(T) : x(1) }\nint a();\n" + kernel,
+       "2: error 130; 2: error 172", cplusplus},
       {constructors + "template <class T> D::D(T) : x(1)\n" + kernel, "4: error 130", cplusplus},
       {"struct P {\n  int x;\n\nkernel void a(global struct P* p) {}",
        "4: error 67; 1: error 67; 0: error 40"},
@@ -86,6 +87,16 @@ TEST(Recovery, FromForgottenBraces) {
       {"void f(global int* x) {\n  int2 a (int2){1, 2};\n  x[0] = a.x;\n}\nvoid g() { f(0); }",
        "2: error 65"},
       {"void f(int x) {\n  void* p (void*){&x};\n  p = 0;\n}\nvoid g() { f(0); }", "2: error 65"},
+  });
+}
+
+TEST(Recovery, FromClosingBracesTooMany) {
+  const std::string rest = "int b(int x) {\n  x++;\n  return x;\n}\n";
+  expectMessages({
+      {"int a(int x) { return x; } }\n" + rest, "1: error 172"},
+      {"int a(int x) { return x; } }\n} ;\n" + rest, "1: error 172"},
+      {"struct P\n  int x;\n} P;\n" + rest, "2: error 84; 3: error 172"},
+      {"namespace N {\ntemplate <>\n}\n" + rest, "3: error 172", cplusplus},
   });
 }
 

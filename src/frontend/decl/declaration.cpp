@@ -306,6 +306,18 @@ void skip_stray_block() {
   loop_token(tok_rbrace);
 }
 
+// } } else { ... }    What goes on in their line belongs to them, but the next line may begin a declaration.
+// Those that a namespace waits for are its own.
+void skip_stray_braces() {
+  diagnostic(ec_exp_declaration);
+  a_seq_number line = 0;
+  while (curr_token == tok_rbrace && !curr_stop_tokens[tok_rbrace]) {
+    line = pos_curr_token.seq;
+    get_token();
+  }
+  if (pos_curr_token.seq == line) flush_tokens();
+}
+
 // template <class T> ...    which nothing but C++ understands.
 bool skip_template() {
   if (is_cplusplus() || !curr_token_is_identifier_string("template") || next_token() != tok_lt) return false;
@@ -344,6 +356,8 @@ void namespace_scope_declaration() {
   } else {
     if (curr_token == tok_semicolon) {
       diagnostic(settings.strict_ansi_mode ? strict_severity() : es_remark, ec_extra_semicolon);
+    } else if (curr_token == tok_rbrace) {
+      skip_stray_braces();
     } else {
       syntax_error(ec_exp_declaration);
     }
