@@ -23,6 +23,11 @@ float FloatOf(uint32_t bits) {
   std::memcpy(&value, &bits, sizeof(value));
   return value;
 }
+double DoubleOf(uint64_t bits) {
+  double value;
+  std::memcpy(&value, &bits, sizeof(value));
+  return value;
+}
 
 // What the class tests of the chip ask for.
 constexpr uint32_t kMinusInfinity = 1 << 2;
@@ -185,6 +190,20 @@ void ExpandVectorIeeeDivide(SCInst* inst) {
   ReplaceInst(inst, Finish(inst, q));
 }
 
+namespace {
+
+// True for doubles that are some float's value.
+bool ComesFromFloat(const SCInst* inst, uint32_t i) {
+  if (!inst->SrcIsImmed(i)) {
+    const SCInst* def = inst->GetSrcDef(i);
+    return def && def->Is(op::v_cvt_f64_f32);
+  }
+  const double value = std::fabs(DoubleOf(inst->GetSrcImmed(i)));
+  return value >= 0x1p-126 && value <= 0x1p127 && value == static_cast<float>(value);
+}
+
+}  // namespace
+
 void ExpandVectorDoubleDivide(SCInst* inst) {
   SCBuilder b = WriteBefore(inst);
   if (inst->SrcIsImmed(1) && (DoubleImmediateOf(inst, 1) & ~kDoubleSign) == 0) {
@@ -199,27 +218,37 @@ void ExpandVectorDoubleDivide(SCInst* inst) {
   };
   const SCSource d = prepare(1);
   const SCSource n = prepare(0);
-  SCInst* divisor = Exact(b, op::v_div_scale_f64, d, d, n);
-  SCInst* dividend = Exact(b, op::v_div_scale_f64, n, d, n);
-  // Not every chip tells rightly whether the quotient has to be scaled back: it does when only one of the two
-  // was scaled.
-  SCInst* sameDivisor = b.cmp(op::v_cmp_i32, SCCMP_EQ, d.Hi(), SCSource(divisor).Hi());
-  SCInst* sameDividend = b.cmp(op::v_cmp_i32, SCCMP_EQ, n.Hi(), SCSource(dividend).Hi());
-  SCInst* isScaled = b.mask(op::s_xor_b64, sameDivisor, sameDividend);
+  // Floats lie between 2^-149 and 2^128, so neither their quotient nor a step on the way leaves the range of
+  // normal doubles. Zeros, infinities and NaNs are left to the last step, scaled or not.
+  const bool areFloats = ComesFromFloat(inst, 0) && ComesFromFloat(inst, 1);
+  SCSource divisor = d, dividend = n;
+  SCInst* isScaled = nullptr;
+  if (!areFloats) {
+    divisor = Exact(b, op::v_div_scale_f64, d, d, n);
+    dividend = Exact(b, op::v_div_scale_f64, n, d, n);
+    // Not every chip tells rightly whether the quotient has to be scaled back: it does when only one of the
+    // two was scaled.
+    SCInst* sameDivisor = b.cmp(op::v_cmp_i32, SCCMP_EQ, d.Hi(), divisor.Hi());
+    SCInst* sameDividend = b.cmp(op::v_cmp_i32, SCCMP_EQ, n.Hi(), dividend.Hi());
+    isScaled = b.mask(op::s_xor_b64, sameDivisor, sameDividend);
+  }
 
-  const SCSource minusD = -SCSource(divisor);
+  const SCSource minusD = -divisor;
   SCInst* r = Exact(b, op::v_rcp_f64, divisor);
   r = Exact(b, op::v_fma_f64, r, Exact(b, op::v_fma_f64, minusD, r, 1.0), r);
   r = Exact(b, op::v_fma_f64, r, Exact(b, op::v_fma_f64, minusD, r, 1.0), r);
   SCInst* q = Exact(b, op::v_mul_f64, dividend, r);
   SCInst* missing = Exact(b, op::v_fma_f64, minusD, q, dividend);
-  if (Alu(inst).roundMode != SCROUND_NEAREST || ResultDenorms(inst) == DENORM_KEEP_KEEP) {
+  const bool mayBeDenormal = !areFloats && ResultDenorms(inst) == DENORM_KEEP_KEEP;
+  if (Alu(inst).roundMode != SCROUND_NEAREST || mayBeDenormal) {
     // A quotient that needs no rounding has to be found first, or it would be rounded away from. So has one
     // that lies just between two denormal values, or it would go to the odd one as often as to the even one.
     q = Exact(b, op::v_fma_f64, missing, r, q);
     missing = Exact(b, op::v_fma_f64, minusD, q, dividend);
   }
-  q = Rounding(inst, Exact(b, op::v_div_fmas_f64, missing, r, q, isScaled));
+  q = isScaled ? Exact(b, op::v_div_fmas_f64, missing, r, q, isScaled)
+               : Exact(b, op::v_fma_f64, missing, r, q);
+  q = Rounding(inst, q);
   q = Rounding(inst, WithDenorms(ResultDenorms(inst), b.vop(op::v_div_fixup_f64, q, d, n)));
   ReplaceInst(inst, Finish(inst, q));
 }
