@@ -168,6 +168,8 @@ constexpr struct {
     // Nobody asks for the first element of the sum.
     {"int2 a = (int2)(x * 64 + 1, i), d = -a, r = a.x > 0 ? d.x + d - 3 : a; o[i] = r.y;", 30},
     {"o[i] = table.m[3] * i + table.m[i + 66];", 30},
+    // Products of short numbers that all work-items share.
+    {"int z = 0; for (int j = 0; j < 6; j++) z += (i >> j & 7) * (short)table.m[j]; o[i] = z;", 37},
     {"uint h[256] = {0}; for (int j = 0; j < 16; j++) h[i * j & 255] += j; o[i] = h[i] + h[n];", 420},
     {"uchar q[1500] = {8}; q[i * 9] += 3; o[i] = q[i * 5] + q[n];", 450},
     {"typedef struct { float m[76]; } Row; Row q = *(global const Row*)(p + i * 8); q.m[n - 190] += x; "

@@ -76,6 +76,15 @@ ValueRange AnyBitsOf(const ValueRange& a, const ValueRange& b) {
   return Narrower({0, BitsOf(a.Unsigned(), b.Unsigned())}, AnySignedBitsOf(a, b));
 }
 
+// Part of a word, whose highest bit is its sign.
+ValueRange SignedField(const ValueRange& of, int64_t bits) {
+  return Narrower(OfBits(std::max<int64_t>(bits, 1), true), AnySignedBitsOf(of, of));
+}
+// The scalar unit has a field's place and its width in one operand.
+int64_t FieldBitsOf(const ValueRange& field) {
+  return field.least == field.most ? std::min(field.least >> 16 & 0x7f, kWordBits) : kWordBits;
+}
+
 // A kernel's inputs in vector registers are its work-item's numbers in the group.
 ValueRange RangeOfInput(const SCInst* inst) {
   constexpr int64_t kLargestGroup = 1024;
@@ -185,12 +194,12 @@ ValueRange RangeOfResult(const SCInst* inst, const std::array<ValueRange, 3>& so
       return AnyBitsOf(a, b);
     case op::v_bfe_u32:
       return {0, std::min(x.most, OfBits(AmountOf(c).most, false).most)};
-    case op::s_bfe_u32: {
-      const int64_t bits = b.least == b.most ? std::min(b.least >> 16 & 0x7f, kWordBits) : kWordBits;
-      return {0, std::min(x.most, OfBits(bits, false).most)};
-    }
+    case op::s_bfe_u32:
+      return {0, std::min(x.most, OfBits(FieldBitsOf(b), false).most)};
     case op::v_bfe_i32:
-      return Narrower(OfBits(std::max<int64_t>(AmountOf(c).most, 1), true), AnySignedBitsOf(a, a));
+      return SignedField(a, AmountOf(c).most);
+    case op::s_bfe_i32:
+      return SignedField(a, FieldBitsOf(b));
     case op::s_mod_u32:
     case op::v_mod_u32:
       return y.least > 0 ? ValueRange{0, std::min(x.most, y.most - 1)} : ValueRange{};
