@@ -185,11 +185,14 @@ constexpr struct {
      "for (int j = -1; j < 2; j++) q = q * 8 + j / (double)x; o[i + 128] = q;",
      100},
     {"x = x * 1.7f + 0.3f; o[i] = -(i & 1 ? x / 3.0 : (x + n) / 3.0);", 35},
+    {"x = x * 1.7f + 0.3f; o[i] = -ratio(x, n); o[i + 64] = -(float)(10.0 / -(double)x);", 75},
     {"o[i] = -(double)((x + 3) / (x + 5));", 30},  // a quotient of floats
 };
 
 TEST(DeviceCode, CostsWhatItMust) {
-  std::string source = "typedef struct { int m[256]; } Table;\n";
+  std::string source =
+      "typedef struct { int m[256]; } Table;\n"
+      "double ratio(double a, double b) { return a / b; }\n";
   for (size_t n = 0; n < std::size(kCases); ++n)
     source += "kernel void k" + std::to_string(n) +
               "(global float* o, global const float* p, local float* s, int n, Table table) {\n"

@@ -45,11 +45,14 @@ bool rewriteInstructions(Function& function, function_ref<Value*(Instruction&)> 
 
 // ---- Divisions ----
 
+// Whether a double is some float's number.
 bool isFloat(Value* wide) {
-  auto* const number = dyn_cast<Constant>(wide);
-  if (!number) return isa<FPExtInst>(wide);
-  Type* const type = number->getType()->getWithNewType(Type::getFloatTy(number->getContext()));
-  return ConstantExpr::getFPExtend(ConstantExpr::getFPTrunc(number, type), number->getType()) == number;
+  Value* number = nullptr;
+  if (match(wide, m_FNeg(m_Value(number)))) wide = number;
+  auto* const constant = dyn_cast<Constant>(wide);
+  if (!constant) return isa<FPExtInst>(wide);
+  Type* const type = wide->getType()->getWithNewType(Type::getFloatTy(wide->getContext()));
+  return ConstantExpr::getFPExtend(ConstantExpr::getFPTrunc(constant, type), wide->getType()) == wide;
 }
 
 // `float y = x / 3.0`: the chip gets the last bit of many floats' quotients wrong, so LLVM must not divide

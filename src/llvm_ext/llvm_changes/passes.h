@@ -30,7 +30,7 @@ Pass* createKIVRemaindersPass();
 // Before instruction combining, which gets the overflow of a signed product of one bit wrong.
 void expandOneBitProducts(Module& module);
 
-// Behind instruction combining: divisions, indices, comparisons and calls of the math library.
+// Around instruction combining: divisions, indices, comparisons and calls of the math library.
 // Indices in loops that may still be written out stay as they are.
 Pass* createKIVInstCombinerPass(bool writesOutLoops);
 Pass* createKIVInstCombinerPass();
