@@ -187,6 +187,9 @@ constexpr struct {
     {"x = x * 1.7f + 0.3f; o[i] = -(i & 1 ? x / 3.0 : (x + n) / 3.0);", 35},
     {"x = x * 1.7f + 0.3f; o[i] = -ratio(x, n); o[i + 64] = -(float)(10.0 / -(double)x);", 75},
     {"x = x * 1.7f + 0.3f; o[i] = 1.0 / x; o[i + 64] = 1.0 / sqrt(x * x + n);", 40},
+    {"uint c = x * 1234567; o[i] = (c & 255) / 255.0; o[i + 64] = (c >> 8 & 255) / 255.0; "
+     "o[i + 128] = (short)c / (x + 3.0);",
+     70},
     {"o[i] = -(double)((x + 3) / (x + 5));", 30},  // a quotient of floats
 };
 
