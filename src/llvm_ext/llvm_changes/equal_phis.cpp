@@ -1,6 +1,7 @@
-// A loop's header has two phis that begin alike and get the same in each iteration, as where a function keeps
-// what it writes by pointer, and its caller's variable has become a register, too. One takes the other's
-// place.
+// Phis of a loop's header that another one makes needless. Two begin alike and get the same in each
+// iteration, as where a function keeps what it writes by pointer, and its caller's variable has become a
+// register, too: one takes the other's place. Or one is always the other's extension, and is computed from
+// it.
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/Transforms/Utils/Local.h"
 #include "llvm_ext/llvm_changes/passes.h"

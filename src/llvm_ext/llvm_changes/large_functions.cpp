@@ -1,5 +1,6 @@
 // Some of LLVM's passes take quadratic time, or worse, in the number of a function's branches or loops. In
-// large functions they do less.
+// large functions they do less. In functions of any size, jump threading leaves out what a wave would pay
+// for.
 #include <map>
 
 #include "llvm/ADT/PostOrderIterator.h"
