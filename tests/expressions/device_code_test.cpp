@@ -14,7 +14,11 @@ struct Table {
   int m[256];
 };
 
-// `i` is the work-item, `x` its float, `n` is 200, and `table` a Table.
+struct Weights {
+  float w[25];
+};
+
+// `i` is the work-item, `x` its float, `n` is 200, `table` a Table, and `weights` are Weights.
 constexpr struct {
   const char* body;
   uint64_t most;  // instructions that the wave executes
@@ -168,6 +172,13 @@ constexpr struct {
     // Nobody asks for the first element of the sum.
     {"int2 a = (int2)(x * 64 + 1, i), d = -a, r = a.x > 0 ? d.x + d - 3 : a; o[i] = r.y;", 30},
     {"o[i] = table.m[3] * i + table.m[i + 66];", 30},
+    {"o[i] = weights.w[i % 25];", 30},
+    {"const float* w = i & 1 ? weights.w : weights.w + 12; for (int j = 0; j < 12; j++) x = x * w[j] + j; "
+     "const int* t = i & 2 ? table.m : table.m + n; o[i] = x + t[i & 31];",
+     75},
+    {"float q[5]; for (int j = 0; j < 5; j++) q[j] = p[i + j]; const float* w = i & 1 ? q : weights.w; "
+     "o[i] = w[n - 197];",
+     105},
     // Products of short numbers that all work-items share.
     {"int z = 0; for (int j = 0; j < 6; j++) z += (i >> j & 7) * (short)table.m[j]; o[i] = z;", 37},
     {"uint h[256] = {0}; for (int j = 0; j < 16; j++) h[i * j & 255] += j; o[i] = h[i] + h[n];", 420},
@@ -196,23 +207,28 @@ constexpr struct {
 TEST(DeviceCode, CostsWhatItMust) {
   std::string source =
       "typedef struct { int m[256]; } Table;\n"
+      "typedef struct { float w[25]; } Weights;\n"
       "double ratio(double a, double b) { return a / b; }\n";
   for (size_t n = 0; n < std::size(kCases); ++n)
     source += "kernel void k" + std::to_string(n) +
-              "(global float* o, global const float* p, local float* s, int n, Table table) {\n"
+              "(global float* o, global const float* p, local float* s, int n, Table table, "
+              "Weights weights) {\n"
               "int i = get_global_id(0); float x = p[i];\n" +
               kCases[n].body + "\n}\n";
   std::vector<float> in(1024);
   for (size_t n = 0; n < in.size(); ++n) in[n] = n / 64.0f;
   Table table;
   std::iota(std::begin(table.m), std::end(table.m), 5);
+  Weights weights;
+  std::iota(std::begin(weights.w), std::end(weights.w), 0.5f);
   wave::Executable plain(wave::Language::OpenCl, source, {wave::Chip::Vessa, "-O0"});
   wave::Executable program(wave::Language::OpenCl, source, {wave::Chip::Vessa});
   for (size_t n = 0; n < std::size(kCases); ++n) {
     std::vector<float> expected(1024), out(1024);
     const auto run = [&](wave::Executable& executable, std::vector<float>& results) {
       executable.run("k" + std::to_string(n), {{kItems}, {kItems}},
-                     {results, in, wave::Argument::local(4096), 200, wave::Argument::value(table)});
+                     {results, in, wave::Argument::local(4096), 200, wave::Argument::value(table),
+                      wave::Argument::value(weights)});
     };
     wave::hasChipDigits = true;
     run(plain, expected);

@@ -23,34 +23,50 @@ Type* typeByValue(const Argument& argument) {
   return pointee->isStructTy() && pointee->isSized() ? pointee : nullptr;
 }
 
-// A debugger looks for a copy.
-bool isOnlyLoaded(const Value& address) {
-  if (!address.getType()->isPointerTy() || address.isUsedByMetadata()) return false;
-  return all_of(address.users(), [](const User* user) {
-    const auto* load = dyn_cast<LoadInst>(user);
-    return load ? load->isSimple() : isa<GetElementPtrInst, BitCastInst>(user) && isOnlyLoaded(*user);
-  });
-}
-
 PointerType* typeInConstantMemory(const Value& address) {
   return PointerType::getWithSamePointeeType(cast<PointerType>(address.getType()), kConstant);
 }
 
-void moveToConstantMemory(User& user) {
-  if (isa<LoadInst>(user)) return;
-  user.mutateType(typeInConstantMemory(user));
-  for (User* next : user.users()) moveToConstantMemory(*next);
+using Addresses = SmallSetVector<Value*, 16>;
+
+// The argument, and all pointers that the function computes from it.
+Addresses addressesFrom(Argument& argument) {
+  Addresses addresses;
+  addresses.insert(&argument);
+  for (size_t i = 0; i < addresses.size(); ++i)
+    for (User* user : addresses[i]->users())
+      if (isa<GetElementPtrInst, BitCastInst, PHINode, SelectInst>(user)) addresses.insert(user);
+  return addresses;
+}
+
+// Whether they serve for loads alone, and none may point elsewhere. A debugger looks for a copy.
+bool areOnlyLoaded(const Addresses& addresses) {
+  const auto isKnown = [&](Value* value) {
+    return !value->getType()->isPointerTy() || addresses.count(value);
+  };
+  const auto isHarmless = [&](User* user) {
+    if (const auto* load = dyn_cast<LoadInst>(user)) return load->isSimple();
+    return addresses.count(user) && all_of(user->operand_values(), isKnown);
+  };
+  return all_of(addresses, [&](Value* address) {
+    return address->getType()->isPointerTy() && !address->isUsedByMetadata() &&
+           all_of(address->users(), isHarmless);
+  });
+}
+
+bool isChosen(const Value* address) {
+  const auto* element = dyn_cast<GetElementPtrInst>(address);
+  return element ? !element->hasAllConstantIndices() : isa<PHINode, SelectInst>(address);
 }
 
 // Nobody writes to the runtime's copy, which all work-items share.
-void readInPlace(Argument& argument) {
+void readInPlace(Argument& argument, const Addresses& addresses) {
   const SmallVector<User*, 8> users(argument.users());
   IRBuilder<> builder = atEntryOf(*argument.getParent());
   Value* const original = builder.CreateAddrSpaceCast(&argument, typeInConstantMemory(argument));
-  for (User* user : users) {
-    user->replaceUsesOfWith(&argument, original);
-    moveToConstantMemory(*user);
-  }
+  for (User* user : users) user->replaceUsesOfWith(&argument, original);
+  for (Value* address : addresses)
+    if (address != &argument) address->mutateType(typeInConstantMemory(*address));
 }
 
 void placeByValue(Argument& argument, Type* type) {
@@ -60,9 +76,12 @@ void placeByValue(Argument& argument, Type* type) {
   const DataLayout& layout = function.getParent()->getDataLayout();
   const Align promised = argument.getParamAlign().getValueOr(layout.getABITypeAlign(type));
   const uint64_t size = layout.getTypeAllocSize(type);
-  if (isKernelFunc(function) && size > kShortCopy * std::min(promised, Align(8)).value() &&
-      isOnlyLoaded(argument))
-    return readInPlace(argument);
+  if (isKernelFunc(function)) {
+    const Addresses addresses = addressesFrom(argument);
+    const bool isLong = size > kShortCopy * std::min(promised, Align(8)).value();
+    if ((isLong || any_of(addresses, isChosen)) && areOnlyLoaded(addresses))
+      return readInPlace(argument, addresses);
+  }
   IRBuilder<> builder = atEntryOf(function);
   AllocaInst* copy = builder.CreateAlloca(type, nullptr, argument.getName() + ".copy");
   copy->setAlignment(std::max(copy->getAlign(), promised));
