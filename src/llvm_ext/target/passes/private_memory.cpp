@@ -70,7 +70,8 @@ void readInPlace(Argument& argument, const Addresses& addresses) {
 }
 
 void placeByValue(Argument& argument, Type* type) {
-  // A copy that takes no more accesses stays in registers, so that loops wait for no loads.
+  // A copy that takes no more accesses stays in registers, so that loops wait for no loads. But registers
+  // have no addresses: to choose one of them takes more than a load.
   constexpr uint64_t kShortCopy = 64;
   Function& function = *argument.getParent();
   const DataLayout& layout = function.getParent()->getDataLayout();
