@@ -153,6 +153,10 @@ constexpr struct {
     {"x = 0; for (int v = -2; v <= 2; v++) for (int u = -2; u <= 2; u++) x += p[i + (v + 2) * 8 + u + 2] * "
      "exp(-(u * u + v * v) / 4.5); o[i] = x;",
      200},
+    // The cosines of the inner loop's copies are the same in each round of the outer one.
+    {"x = 0; for (int u = 0; u < 8; u++) for (int v = 0; v < 8; v++) x += p[u * 8 + v] * cos((i % 8 * 2 + 1) "
+     "* u * 0.19634954f) * cos((i / 8 * 2 + 1) * v * 0.19634954f); o[i] = x;",
+     1000},
     // Eight copies don't divide these rounds.
     {"for (int j = 0; j < 101; j++) x += p[j] * p[i + j]; o[i] = x;", 220},
     {"for (int j = -50; j <= 50; j++) x += p[j + 50] * p[i + j + 50]; o[i] = x;", 220},
