@@ -157,6 +157,11 @@ constexpr struct {
     {"x = 0; for (int u = 0; u < 8; u++) for (int v = 0; v < 8; v++) x += p[u * 8 + v] * cos((i % 8 * 2 + 1) "
      "* u * 0.19634954f) * cos((i / 8 * 2 + 1) * v * 0.19634954f); o[i] = x;",
      1000},
+    // Loads whose addresses differ by a constant: weights for four results.
+    {"constant float* t = (constant float*)(size_t)p; float r[4] = {0}; for (int l = 0; l < n / 25; l++) "
+     "for (int y = 0; y < 9; y++) for (int c = 0; c < 4; c++) r[c] += p[l * 9 + y + i] * t[(c * 8 + l) * 9 + "
+     "y]; o[i] = r[0] + r[1] * 2 + r[2] * 3 + r[3] * 4;",
+     580},
     // Eight copies don't divide these rounds.
     {"for (int j = 0; j < 101; j++) x += p[j] * p[i + j]; o[i] = x;", 220},
     {"for (int j = -50; j <= 50; j++) x += p[j + 50] * p[i + j + 50]; o[i] = x;", 220},

@@ -1,4 +1,5 @@
-// Lets the scalar unit find the addresses of its loads by itself, where the first lane told them.
+// Lets the scalar unit find the addresses of its loads by itself, where the first lane told them. Loads whose
+// addresses differ by a constant share their sum, as a load adds a constant for nothing.
 #include "sc/core/compiler.h"
 #include "sc/opt/cfg_passes.h"
 #include "sc/opt/memory/scalar_values.h"
@@ -6,53 +7,137 @@
 namespace sc {
 namespace {
 
-bool IsScalarSum(const ScalarValues& values, const Wide& value, const SCBlock* reader, uint32_t depth = 0) {
-  constexpr uint32_t kDeepest = 4;
-  const SCInst* sum = GetSum(value);
-  if (!sum) return value.IsConstant() || values.Find(value, reader).isShared;
-  return depth < kDeepest && !Subtracts(sum) && IsScalarSum(values, GetTerm(sum, 0), reader, depth + 1) &&
-         IsScalarSum(values, GetTerm(sum, 1), reader, depth + 1);
-}
-ScalarValues::Source FindSource(const ScalarValues& values, const Wide& value, const SCBlock* reader) {
-  const SCInst* sum = GetSum(value);
-  if (!sum) return values.Find(value, reader);
-  return values.Later(FindSource(values, GetTerm(sum, 0), reader),
-                      FindSource(values, GetTerm(sum, 1), reader));
-}
-// What a loop doesn't change is computed in front of it.
-SCSource ComputeSum(const ScalarValues& values, const Wide& value, SCInst* load) {
-  if (value.IsConstant()) return SCSource(value.Constant());
-  SCInst* const last = FindSource(values, value, load->block).last;
-  SCBuilder b(load->block->cfg->compiler);
-  last && last->block->LoopDepth() < load->block->LoopDepth() ? b.Behind(last) : b.Before(load);
-  const SCInst* sum = GetSum(value);
-  if (!sum) return ComputeScalar(b, value);
-  const SCSource first = ComputeSum(values, GetTerm(sum, 0), load);
-  return b.sop(op::s_add_u64, first, ComputeSum(values, GetTerm(sum, 1), load));
+struct Place {
+  Wide base;
+  uint64_t offset;
+};
+
+Place TakeConstantsOut(const Wide& address, uint64_t offset = 0) {
+  if (address.IsConstant()) return {{}, offset + address.Constant()};
+  const SCInst* sum = GetSum(address);
+  if (!sum || Subtracts(sum)) return {address, offset};
+  const Wide a = GetTerm(sum, 0), b = GetTerm(sum, 1);
+  if (a.IsConstant()) return TakeConstantsOut(b, offset + a.Constant());
+  if (b.IsConstant()) return TakeConstantsOut(a, offset + b.Constant());
+  return {address, offset};
 }
 
-bool ComputeAddress(const ScalarValues& values, SCInst* load) {
-  const SCInst* pair = load->GetSrcDef(0);
-  if (!pair || !pair->Is(op::merge) || pair->NumSrcs() != 2) return false;
-  const SCInst *low = pair->GetSrcDef(0), *high = pair->GetSrcDef(1);
-  if (!low || !high || !low->Is(op::v_readfirstlane_b32) || !high->Is(op::v_readfirstlane_b32)) return false;
-  const Wide address{ReadPart(low, 0, 0), ReadPart(high, 0, 0)};
-  if (!IsScalarSum(values, address, load->block)) return false;
-  SCBuilder b(load->block->cfg->compiler);
-  b.Before(load);
-  SCInst* whole = b.sop(op::s_mov_b64, ComputeSum(values, address, load));
-  load->SetSrcOperand(0, whole->Dst());
-  return true;
-}
+class ScalarAddresses {
+ public:
+  explicit ScalarAddresses(SCCFG* cfg)
+      : cfg_(cfg), arena_(&cfg->compiler->passArena), values_(cfg), sums_(arena_), bases_(arena_) {}
+
+  bool Run() {
+    bool changed = false;
+    for (SCBlock* block : cfg_->blocks)
+      for (SCInst* inst : block->insts) changed |= inst->Is(op::s_load_dword) && ComputeAddress(inst);
+    return changed;
+  }
+
+ private:
+  // What the scalar unit has computed in a block.
+  struct Known {
+    Wide value;
+    uint64_t added;
+    const SCBlock* block;
+    SCSource result;
+
+    bool Is(const Wide& other, const SCBlock* where) const { return value == other && block == where; }
+  };
+
+  static uint32_t IndexOf(const Wide& value) {
+    return value.IsConstant() ? 0 : (value.hi.reg ? value.hi : value.lo).Def()->id + 1;
+  }
+
+  bool IsScalarSum(const Wide& value, const SCBlock* reader, uint32_t depth = 0) const {
+    constexpr uint32_t kDeepest = 4;
+    const SCInst* sum = GetSum(value);
+    if (!sum) return value.IsConstant() || values_.Find(value, reader).isShared;
+    return depth < kDeepest && !Subtracts(sum) && IsScalarSum(GetTerm(sum, 0), reader, depth + 1) &&
+           IsScalarSum(GetTerm(sum, 1), reader, depth + 1);
+  }
+  ScalarValues::Source FindSource(const Wide& value, const SCBlock* reader) const {
+    const SCInst* sum = GetSum(value);
+    if (!sum) return values_.Find(value, reader);
+    return values_.Later(FindSource(GetTerm(sum, 0), reader), FindSource(GetTerm(sum, 1), reader));
+  }
+
+  // What a loop doesn't change is computed in front of it, at the end of a block, where all can be read that
+  // the block has computed before. `block` is that of the reader.
+  SCBlock* FindBlock(const Wide& value, const SCInst* load, SCBlock* block) const {
+    const SCInst* last = FindSource(value, load->block).last;
+    return last && !last->IsCF() && last->block->LoopDepth() < block->LoopDepth() ? last->block : block;
+  }
+  SCBuilder BuildIn(SCBlock* block, SCInst* load) const {
+    SCBuilder b(cfg_->compiler);
+    return block == load->block ? b.Before(load) : b.BeforeCF(block);
+  }
+
+  SCSource ComputeSum(const Wide& value, SCInst* load, SCBlock* reader) {
+    if (value.IsConstant()) return SCSource(value.Constant());
+    SCBlock* const block = FindBlock(value, load, reader);
+    const Known* known = sums_[IndexOf(value)];
+    if (!known || !known->Is(value, block)) {
+      known = arena_->New<Known>(Known{value, 0, block, AddUp(value, load, block)});
+      sums_[IndexOf(value)] = known;
+    }
+    return known->result;
+  }
+  SCSource AddUp(const Wide& value, SCInst* load, SCBlock* block) {
+    SCBuilder b = BuildIn(block, load);
+    const SCInst* sum = GetSum(value);
+    if (!sum) return ComputeScalar(b, value);
+    const SCSource first = ComputeSum(GetTerm(sum, 0), load, block);
+    return b.sop(op::s_add_u64, first, ComputeSum(GetTerm(sum, 1), load, block));
+  }
+
+  // A load adds up to 32 bits, in whole dwords.
+  static bool Reaches(uint64_t from, uint64_t to) { return to - from <= UINT32_MAX && (to - from) % 4 == 0; }
+
+  // What the load has to add to. A large constant may be a variable's address, which stays in the sum.
+  const Known& FindBase(const Place& place, SCInst* load) {
+    constexpr uint64_t kNear = 1 << 20;
+    const uint64_t offset = place.offset + load->GetSrcImmed(1);
+    SCBlock* const block = FindBlock(place.base, load, load->block);
+    const Known*& known = bases_[IndexOf(place.base)];
+    if (known && known->Is(place.base, block) && Reaches(known->added, offset)) return *known;
+    constexpr uint64_t kNearest = 0x3fc;  // bits that the load has room for on all chips
+    const bool isNear = place.offset + kNear < 2 * kNear && Reaches(0, offset);
+    const uint64_t added = isNear ? 0 : offset & ~kNearest;
+    SCSource sum = ComputeSum(place.base, load, block);
+    if (place.base.IsConstant())
+      sum = SCSource(added);
+    else if (added != 0)
+      sum = BuildIn(block, load).sop(op::s_add_u64, sum, added);
+    known = arena_->New<Known>(Known{place.base, added, block, sum});
+    return *known;
+  }
+
+  bool ComputeAddress(SCInst* load) {
+    const SCInst* pair = load->GetSrcDef(0);
+    if (!pair || !pair->Is(op::merge) || pair->NumSrcs() != 2 || !load->SrcIsImmed(1)) return false;
+    const SCInst *low = pair->GetSrcDef(0), *high = pair->GetSrcDef(1);
+    if (!low || !high || !low->Is(op::v_readfirstlane_b32) || !high->Is(op::v_readfirstlane_b32))
+      return false;
+    const Wide address{ReadPart(low, 0, 0), ReadPart(high, 0, 0)};
+    if (!IsScalarSum(address, load->block)) return false;
+    const Place place = TakeConstantsOut(address);
+    const Known& base = FindBase(place, load);
+    const SCInst* whole = SCBuilder(cfg_->compiler).Before(load).sop(op::s_mov_b64, base.result);
+    load->SetSrcOperand(0, whole->Dst());
+    load->SetSrcImmed(1, static_cast<uint32_t>(place.offset + load->GetSrcImmed(1) - base.added));
+    return true;
+  }
+
+  SCCFG* const cfg_;
+  Arena* const arena_;
+  const ScalarValues values_;
+  Vector<const Known*> sums_;   // by the instruction for the upper half
+  Vector<const Known*> bases_;  // the same, with what is too far for a load
+};
 
 }  // namespace
 
-bool ComputeScalarAddresses(SCCFG* cfg) {
-  const ScalarValues values(cfg);
-  bool changed = false;
-  for (SCBlock* block : cfg->blocks)
-    for (SCInst* inst : block->insts) changed |= inst->Is(op::s_load_dword) && ComputeAddress(values, inst);
-  return changed;
-}
+bool ComputeScalarAddresses(SCCFG* cfg) { return ScalarAddresses(cfg).Run(); }
 
 }  // namespace sc
