@@ -162,6 +162,9 @@ constexpr struct {
      "for (int y = 0; y < 9; y++) for (int c = 0; c < 4; c++) r[c] += p[l * 9 + y + i] * t[(c * 8 + l) * 9 + "
      "y]; o[i] = r[0] + r[1] * 2 + r[2] * 3 + r[3] * 4;",
      580},
+    {"typedef struct { float a, b, c; } Ball; constant Ball* t = (constant Ball*)(size_t)p; "
+     "for (uint j = 0; j < n; j++) x += t[j].a * x + t[j].b - t[j].c; o[i] = x;",
+     3000},
     // Eight copies don't divide these rounds.
     {"for (int j = 0; j < 101; j++) x += p[j] * p[i + j]; o[i] = x;", 220},
     {"for (int j = -50; j <= 50; j++) x += p[j + 50] * p[i + j + 50]; o[i] = x;", 220},
@@ -273,6 +276,29 @@ TEST(DeviceCode, ReadsImagesInLoops) {
     run("-O0", expected);
     EXPECT_LE(run("", out), most) << read;
     EXPECT_EQ(out, expected) << read;
+  }
+}
+
+// An index alone leads far behind the table, and what stands beside it brings it back.
+TEST(DeviceCode, ReadsTablesFromAfar) {
+  constexpr const char* kPlaces[] = {
+      "t + ((ulong)row - 4000000000ul)",
+      "(constant Ball*)((constant char*)t + (ulong)row * 12 + delta)",
+      "(constant Ball*)((constant char*)t + (ulong)row * (uint)pitch + delta)",
+      "(t - far) + row",
+      "&t[row] - far",
+  };
+  for (const char* place : kPlaces) {
+    const std::string source =
+        "typedef struct { float a, b, c; } Ball;\n"
+        "kernel void k(global float* o, constant Ball* t, uint row, ulong far, int pitch, long delta) {\n"
+        "constant Ball* ball = " +
+        std::string(place) + ";\no[get_global_id(0)] = ball->b + ball->c;\n}";
+    std::vector<float> table(60), out(kItems);
+    std::iota(table.begin(), table.end(), 0);
+    wave::Executable program(wave::Language::OpenCl, source, {wave::Chip::Vessa});
+    program.run("k", {{kItems}, {kItems}}, {out, table, 4000000007u, uint64_t{4000000000}, 12, -48000000000});
+    EXPECT_EQ(out, std::vector<float>(kItems, 22 + 23)) << place;
   }
 }
 

@@ -22,6 +22,33 @@ Place TakeConstantsOut(const Wide& address, uint64_t offset = 0) {
   return {address, offset};
 }
 
+// An index without a sign, times an element's size.
+bool IsIndexProduct(const Wide& value) {
+  const SCInst *low = value.lo.Def(), *high = value.hi.Def();
+  if (!low || !high || !low->Is(op::s_mul_i32) || !high->Is(op::v_mul_hi_u32) || !IsPlain(high)) return false;
+  const Half a = ReadPart(low, 0, 0), b = ReadPart(low, 1, 0);
+  const Half x = ReadPart(high, 0, 0), y = ReadPart(high, 1, 0);
+  return (!a.reg || !b.reg) && ((a == x && b == y) || (a == y && b == x));
+}
+
+// Can't be below 0, nor a pointer that was packed.
+bool IsNatural(const Wide& value) {
+  if (!value.hi.reg) return value.hi.value == 0;
+  const SCInst* shift = value.IsPair() ? value.lo.Def() : nullptr;
+  const bool isShiftedIndex = shift && shift->Is(op::v_lshl_b64, op::s_lshl_b64) && shift->SrcIsImmed(1) &&
+                              shift->GetSrcImmed(1) < 8 && ReadPart(shift, 0, 4) == Half{nullptr, 0};
+  return isShiftedIndex || IsIndexProduct(value);
+}
+
+// How many of a sum's terms may be pointers. With two numbers that the program loads, one is a distance,
+// which may be below 0, as may all that is neither loaded nor natural.
+uint32_t CountPointers(const Wide& value) {
+  if (const SCInst* sum = GetSum(value))
+    return CountPointers(GetTerm(sum, 0)) + CountPointers(GetTerm(sum, 1));
+  if (IsNatural(value)) return 0;
+  return value.IsPair() && value.lo.Def() && value.lo.Def()->Is(op::s_load_dword) ? 1 : 2;
+}
+
 class ScalarAddresses {
  public:
   explicit ScalarAddresses(SCCFG* cfg)
@@ -40,25 +67,39 @@ class ScalarAddresses {
     Wide value;
     uint64_t added;
     const SCBlock* block;
+    bool hasShortProducts;
     SCSource result;
-
-    bool Is(const Wide& other, const SCBlock* where) const { return value == other && block == where; }
   };
+  bool IsKnown(const Known* known, const Wide& value, const SCBlock* block) const {
+    return known && known->value == value && known->block == block &&
+           known->hasShortProducts == hasShortProducts_;
+  }
 
   static uint32_t IndexOf(const Wide& value) {
     return value.IsConstant() ? 0 : (value.hi.reg ? value.hi : value.lo).Def()->id + 1;
   }
 
+  Wide Shorten(const Wide& term) const {
+    return hasShortProducts_ && IsIndexProduct(term) ? Wide{term.lo, {nullptr, 0}} : term;
+  }
+
   bool IsScalarSum(const Wide& value, const SCBlock* reader, uint32_t depth = 0) const {
     constexpr uint32_t kDeepest = 4;
     const SCInst* sum = GetSum(value);
-    if (!sum) return value.IsConstant() || values_.Find(value, reader).isShared;
+    if (!sum) return value.IsConstant() || values_.Find(Shorten(value), reader).isShared;
     return depth < kDeepest && !Subtracts(sum) && IsScalarSum(GetTerm(sum, 0), reader, depth + 1) &&
            IsScalarSum(GetTerm(sum, 1), reader, depth + 1);
   }
+  // No object has 4 GB. So the upper half of a product is 0 if only a pointer and natural numbers are added.
+  bool CanCompute(const Wide& address, const SCBlock* reader) {
+    hasShortProducts_ = false;
+    if (IsScalarSum(address, reader)) return true;
+    hasShortProducts_ = true;
+    return IsScalarSum(address, reader) && CountPointers(address) == 1;
+  }
   ScalarValues::Source FindSource(const Wide& value, const SCBlock* reader) const {
     const SCInst* sum = GetSum(value);
-    if (!sum) return values_.Find(value, reader);
+    if (!sum) return values_.Find(Shorten(value), reader);
     return values_.Later(FindSource(GetTerm(sum, 0), reader), FindSource(GetTerm(sum, 1), reader));
   }
 
@@ -77,8 +118,8 @@ class ScalarAddresses {
     if (value.IsConstant()) return SCSource(value.Constant());
     SCBlock* const block = FindBlock(value, load, reader);
     const Known* known = sums_[IndexOf(value)];
-    if (!known || !known->Is(value, block)) {
-      known = arena_->New<Known>(Known{value, 0, block, AddUp(value, load, block)});
+    if (!IsKnown(known, value, block)) {
+      known = arena_->New<Known>(Known{value, 0, block, hasShortProducts_, AddUp(value, load, block)});
       sums_[IndexOf(value)] = known;
     }
     return known->result;
@@ -86,7 +127,7 @@ class ScalarAddresses {
   SCSource AddUp(const Wide& value, SCInst* load, SCBlock* block) {
     SCBuilder b = BuildIn(block, load);
     const SCInst* sum = GetSum(value);
-    if (!sum) return ComputeScalar(b, value);
+    if (!sum) return ComputeScalar(b, Shorten(value));
     const SCSource first = ComputeSum(GetTerm(sum, 0), load, block);
     return b.sop(op::s_add_u64, first, ComputeSum(GetTerm(sum, 1), load, block));
   }
@@ -100,7 +141,7 @@ class ScalarAddresses {
     const uint64_t offset = place.offset + load->GetSrcImmed(1);
     SCBlock* const block = FindBlock(place.base, load, load->block);
     const Known*& known = bases_[IndexOf(place.base)];
-    if (known && known->Is(place.base, block) && Reaches(known->added, offset)) return *known;
+    if (IsKnown(known, place.base, block) && Reaches(known->added, offset)) return *known;
     constexpr uint64_t kNearest = 0x3fc;  // bits that the load has room for on all chips
     const bool isNear = place.offset + kNear < 2 * kNear && Reaches(0, offset);
     const uint64_t added = isNear ? 0 : offset & ~kNearest;
@@ -109,7 +150,7 @@ class ScalarAddresses {
       sum = SCSource(added);
     else if (added != 0)
       sum = BuildIn(block, load).sop(op::s_add_u64, sum, added);
-    known = arena_->New<Known>(Known{place.base, added, block, sum});
+    known = arena_->New<Known>(Known{place.base, added, block, hasShortProducts_, sum});
     return *known;
   }
 
@@ -120,7 +161,7 @@ class ScalarAddresses {
     if (!low || !high || !low->Is(op::v_readfirstlane_b32) || !high->Is(op::v_readfirstlane_b32))
       return false;
     const Wide address{ReadPart(low, 0, 0), ReadPart(high, 0, 0)};
-    if (!IsScalarSum(address, load->block)) return false;
+    if (!CanCompute(address, load->block)) return false;
     const Place place = TakeConstantsOut(address);
     const Known& base = FindBase(place, load);
     const SCInst* whole = SCBuilder(cfg_->compiler).Before(load).sop(op::s_mov_b64, base.result);
@@ -132,8 +173,9 @@ class ScalarAddresses {
   SCCFG* const cfg_;
   Arena* const arena_;
   const ScalarValues values_;
-  Vector<const Known*> sums_;   // by the instruction for the upper half
-  Vector<const Known*> bases_;  // the same, with what is too far for a load
+  bool hasShortProducts_ = false;  // in the address that is computed
+  Vector<const Known*> sums_;      // by the instruction for the upper half
+  Vector<const Known*> bases_;     // the same, with what is too far for a load
 };
 
 }  // namespace
