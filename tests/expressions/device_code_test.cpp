@@ -165,6 +165,9 @@ constexpr struct {
     {"typedef struct { float a, b, c; } Ball; constant Ball* t = (constant Ball*)(size_t)p; "
      "for (uint j = 0; j < n; j++) x += t[j].a * x + t[j].b - t[j].c; o[i] = x;",
      3000},
+    {"constant float t[400][3] = {{1, 2, 3}, {4, 5}}; for (uint j = 0; j < n; j++) x += t[j][0] * x + "
+     "t[j][1] - t[j][2]; o[i] = x;",
+     3400},
     // Eight copies don't divide these rounds.
     {"for (int j = 0; j < 101; j++) x += p[j] * p[i + j]; o[i] = x;", 220},
     {"for (int j = -50; j <= 50; j++) x += p[j + 50] * p[i + j + 50]; o[i] = x;", 220},
@@ -283,6 +286,7 @@ TEST(DeviceCode, ReadsImagesInLoops) {
 TEST(DeviceCode, ReadsTablesFromAfar) {
   constexpr const char* kPlaces[] = {
       "t + ((ulong)row - 4000000000ul)",
+      "own + ((ulong)row - 4000000000ul)",
       "(constant Ball*)((constant char*)t + (ulong)row * 12 + delta)",
       "(constant Ball*)((constant char*)t + (ulong)row * (uint)pitch + delta)",
       "(t - far) + row",
@@ -291,6 +295,7 @@ TEST(DeviceCode, ReadsTablesFromAfar) {
   for (const char* place : kPlaces) {
     const std::string source =
         "typedef struct { float a, b, c; } Ball;\n"
+        "constant Ball own[20] = {[7] = {21, 22, 23}};\n"
         "kernel void k(global float* o, constant Ball* t, uint row, ulong far, int pitch, long delta) {\n"
         "constant Ball* ball = " +
         std::string(place) + ";\no[get_global_id(0)] = ball->b + ball->c;\n}";

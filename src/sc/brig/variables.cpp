@@ -50,11 +50,13 @@ uint64_t SizeOf(const DirectiveVariable& directive) {
 }
 
 // Where the client placed a variable.
-uint64_t GetGlobalOffset(BrigTranslator& t, const DirectiveVariable& directive) {
+uint64_t GetGlobalOffset(BrigTranslator& t, const DirectiveVariable& directive, uint64_t size) {
   const _SC_SC2CLIENT_INTERFACE& client = t.compiler->client;
   uint64_t offset = 0;
   if (client.brigDirectiveAllocOffset(client.client, directive.brigOffset(), &offset) != 0)
     t.Fail(SCERR_NO_SUCH_DIRECTIVE, "brig_directive_alloc_offset failed in GetGlobalOffset");
+  t.compiler->firstVariable = std::min(t.compiler->firstVariable, offset);
+  t.compiler->endOfVariables = std::max(t.compiler->endOfVariables, offset + size);
   return offset;
 }
 
@@ -63,7 +65,7 @@ uint64_t Allocate(BrigTranslator& t, const DirectiveVariable& directive, uint64_
   switch (directive.segment()) {
     case BRIG_SEGMENT_GLOBAL:
     case BRIG_SEGMENT_READONLY:
-      return GetGlobalOffset(t, directive);
+      return GetGlobalOffset(t, directive, size);
     case BRIG_SEGMENT_KERNARG:
       return t.kernargAllocator.AllocateSegmentVariable(size, align);
     case BRIG_SEGMENT_GROUP:

@@ -31,6 +31,10 @@ struct CompileState {
 
   uint32_t maxGroupSize = 0;  // work-items that a group of the kernel may have; 0: unknown
 
+  // Where the client placed the program's own variables that the kernel names.
+  uint64_t firstVariable = UINT64_MAX;
+  uint64_t endOfVariables = 0;
+
   int32_t nextInstId = 0;
   int32_t nextTemp[4] = {};  // by kind: see NewTemp
 };

@@ -40,13 +40,22 @@ bool IsNatural(const Wide& value) {
   return isShiftedIndex || IsIndexProduct(value);
 }
 
+// A constant in front of the program's own variables, or behind them, may be a pointer and a distance in one.
+bool LiesInVariables(const CompileState& compile, uint64_t address) {
+  return compile.firstVariable <= address && address < compile.endOfVariables &&
+         compile.endOfVariables - compile.firstVariable <= UINT32_MAX;
+}
+
 // How many of a sum's terms may be pointers. With two numbers that the program loads, one is a distance,
 // which may be below 0, as may all that is neither loaded nor natural.
-uint32_t CountPointers(const Wide& value) {
+uint32_t CountPointers(const CompileState& compile, const Wide& value) {
   if (const SCInst* sum = GetSum(value))
-    return CountPointers(GetTerm(sum, 0)) + CountPointers(GetTerm(sum, 1));
+    return CountPointers(compile, GetTerm(sum, 0)) + CountPointers(compile, GetTerm(sum, 1));
   if (IsNatural(value)) return 0;
-  return value.IsPair() && value.lo.Def() && value.lo.Def()->Is(op::s_load_dword) ? 1 : 2;
+  const bool isPointer = value.IsConstant()
+                             ? LiesInVariables(compile, value.Constant())
+                             : value.IsPair() && value.lo.Def() && value.lo.Def()->Is(op::s_load_dword);
+  return isPointer ? 1 : 2;
 }
 
 class ScalarAddresses {
@@ -95,7 +104,7 @@ class ScalarAddresses {
     hasShortProducts_ = false;
     if (IsScalarSum(address, reader)) return true;
     hasShortProducts_ = true;
-    return IsScalarSum(address, reader) && CountPointers(address) == 1;
+    return IsScalarSum(address, reader) && CountPointers(*cfg_->compiler, address) == 1;
   }
   ScalarValues::Source FindSource(const Wide& value, const SCBlock* reader) const {
     const SCInst* sum = GetSum(value);
