@@ -555,7 +555,7 @@ KCL_API uint32_t kclCompilerVersion(const kclCompiler* compiler, kclError* error
 KCL_API size_t kclVersionSize(uint32_t version, kclError* error);
 /* Gives the messages of the latest operation; never null. The next operation releases the text. */
 KCL_API const char* kclGetCompilerLog(kclCompiler* compiler);
-/* Gives the fixed text of an error code. */
+/* Gives the fixed text of an error code, which ends with a newline. */
 KCL_API const char* kclGetErrorString(kclError error);
 
 /* Turns what the binary holds from one representation into another. On failure `log` gets the messages; the
