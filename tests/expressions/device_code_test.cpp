@@ -288,6 +288,7 @@ TEST(DeviceCode, ReadsTablesFromAfar) {
       "t + ((ulong)row - 4000000000ul)",
       "own + ((ulong)row - 4000000000ul)",
       "(constant Ball*)((constant char*)t + (ulong)row * 12 + delta)",
+      "(constant Ball*)((constant char*)own + (ulong)row * 12 + delta)",
       "(constant Ball*)((constant char*)t + (ulong)row * (uint)pitch + delta)",
       "(t - far) + row",
       "&t[row] - far",
@@ -299,11 +300,16 @@ TEST(DeviceCode, ReadsTablesFromAfar) {
         "kernel void k(global float* o, constant Ball* t, uint row, ulong far, int pitch, long delta) {\n"
         "constant Ball* ball = " +
         std::string(place) + ";\no[get_global_id(0)] = ball->b + ball->c;\n}";
-    std::vector<float> table(60), out(kItems);
+    std::vector<float> table(60);
     std::iota(table.begin(), table.end(), 0);
-    wave::Executable program(wave::Language::OpenCl, source, {wave::Chip::Vessa});
-    program.run("k", {{kItems}, {kItems}}, {out, table, 4000000007u, uint64_t{4000000000}, 12, -48000000000});
-    EXPECT_EQ(out, std::vector<float>(kItems, 22 + 23)) << place;
+    // A runtime may place the program's own table below 4 GB.
+    for (const uint64_t firstAddress : {uint64_t{0}, uint64_t{0x1000'0000}}) {
+      std::vector<float> out(kItems);
+      wave::Executable program(wave::Language::OpenCl, source, {wave::Chip::Vessa, "", {}, firstAddress});
+      program.run("k", {{kItems}, {kItems}},
+                  {out, table, 4000000007u, uint64_t{4000000000}, 12, -48000000000});
+      EXPECT_EQ(out, std::vector<float>(kItems, 22 + 23)) << place << " at " << firstAddress;
+    }
   }
 }
 

@@ -276,7 +276,8 @@ class Run {
 
 }  // namespace
 
-Machine::Machine(Model model) : memory_(std::make_unique<Memory>(model)) {}
+Machine::Machine(Model model, uint64_t firstAddress)
+    : memory_(std::make_unique<Memory>(model, firstAddress)) {}
 Machine::~Machine() = default;
 
 uint64_t Machine::addBuffer(void* bytes, size_t size, std::string name) {

@@ -15,7 +15,8 @@ constexpr uint32_t groupAperture = 0x10000, privateAperture = 0x200000;
 // access beside a buffer finds none.
 class Memory {
  public:
-  explicit Memory(Model model) : model(model), next_(model == Model::Large ? firstLarge : firstSmall) {}
+  // `first` is the first buffer's address; 0: the model's usual one.
+  Memory(Model model, uint64_t first) : model(model), next_(first ? first : usualFirst(model)) {}
   const Model model;
 
   uint64_t add(void* bytes, uint64_t size, std::string name, bool writable);
@@ -42,6 +43,8 @@ class Memory {
     bool writable;
   };
   uint8_t* search(uint64_t address, uint64_t size, bool write);
+
+  static uint64_t usualFirst(Model model) { return model == Model::Large ? firstLarge : firstSmall; }
 
   std::vector<Region> regions_;  // by address
   uint64_t next_;

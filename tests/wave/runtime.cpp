@@ -106,6 +106,7 @@ Executable::Executable(Language language, std::string_view program, const Build&
     : language_(language),
       chip_(build.chip),
       model_(build.model ? *build.model : modelOf(language, program)),
+      firstAddress_(build.firstAddress),
       library_(std::make_unique<LibraryProgram>(
           LibraryTarget{nameOf(chip_), model_ == Model::Small ? "hsail" : "hsail-64"})) {
   const Road& road = roads[static_cast<size_t>(language)];
@@ -137,7 +138,8 @@ void Executable::loadVariables() {
   auto allocate = [](uint64_t context, size_t size, uint64_t* address, size_t) -> void* {
     auto& self = *reinterpret_cast<Executable*>(context);
     self.variables_.resize(size);
-    *address = Machine(self.model_).addBuffer(self.variables_.data(), size, variablesName);
+    *address =
+        Machine(self.model_, self.firstAddress_).addBuffer(self.variables_.data(), size, variablesName);
     return self.variables_.data();
   };
   if (!kclHsaLoader(library_->compiler(), library_->binary(), reinterpret_cast<uint64_t>(this), allocate,
@@ -176,7 +178,7 @@ std::vector<kclArgument> Executable::parametersOf(const std::string& symbol) {
 void Executable::run(const std::string& kernel, const Launch& launch,
                      const std::vector<Argument>& arguments) {
   const Kernel code = deviceCode(kernel);
-  Machine machine(model_);
+  Machine machine(model_, firstAddress_);
   if (!variables_.empty()) machine.addBuffer(variables_.data(), variables_.size(), variablesName);
   machine.onSyscall = [&](const Syscall& call) { printed += formatRecord(call); };
   if (language_ == Language::Hsail) {

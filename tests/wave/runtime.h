@@ -26,6 +26,7 @@ struct Build {
   Chip chip = Chip::Sabrel;
   std::string options = {};         // for every phase
   std::optional<Model> model = {};  // by default the program's own, and the large one for OpenCL C
+  uint64_t firstAddress = 0;        // of the device's memory, if not the machine's usual one
 };
 
 // It has as many dimensions as `items` has numbers.
@@ -93,6 +94,7 @@ class Executable {
   Language language_;
   Chip chip_;
   Model model_;
+  uint64_t firstAddress_;
   std::string firstKernel_;
   std::unique_ptr<LibraryProgram> library_;
   std::vector<uint8_t> variables_;

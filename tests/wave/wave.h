@@ -102,7 +102,8 @@ class Memory;
 class Machine {
  public:
   // Kernels of the small model need a machine of that model, whose memory lies below four gigabytes.
-  explicit Machine(Model = Model::Large);
+  // That of the large one lies above, unless the first buffer's address is given.
+  explicit Machine(Model = Model::Large, uint64_t firstAddress = 0);
   ~Machine();
 
   // Shows the caller's bytes to the device, at an address aligned to 256. They must outlive every run.

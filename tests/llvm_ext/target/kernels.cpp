@@ -98,8 +98,9 @@ std::vector<wave::Build> everyBuild() {
 }
 
 std::string nameOf(const testing::TestParamInfo<wave::Build>& build) {
-  const auto& [chip, options, model] = build.param;
-  return wave::nameOf(chip) + options.substr(1) + (model == wave::Model::Large ? "Large" : "Small");
+  const wave::Build& how = build.param;
+  return wave::nameOf(how.chip) + how.options.substr(1) +
+         (how.model == wave::Model::Large ? "Large" : "Small");
 }
 
 }  // namespace target_test

@@ -103,8 +103,9 @@ class ScalarAddresses {
   bool CanCompute(const Wide& address, const SCBlock* reader) {
     hasShortProducts_ = false;
     if (IsScalarSum(address, reader)) return true;
-    hasShortProducts_ = true;
-    return IsScalarSum(address, reader) && CountPointers(*cfg_->compiler, address) == 1;
+    // The address of a variable below 4 GB may stand in any small constant, also in the load's own.
+    hasShortProducts_ = cfg_->compiler->firstVariable > UINT32_MAX;
+    return hasShortProducts_ && IsScalarSum(address, reader) && CountPointers(*cfg_->compiler, address) == 1;
   }
   ScalarValues::Source FindSource(const Wide& value, const SCBlock* reader) const {
     const SCInst* sum = GetSum(value);
