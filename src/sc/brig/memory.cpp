@@ -142,9 +142,12 @@ Addr BrigTranslator::UniformAddr(const Addr& addr) {
   SetMemory(&place, ADDR_SMEM, 0);
   if (!place.base) return place;
 
-  // Scalar loads ignore the lowest two bits of the base and of the offset, and the offset has no sign.
+  // Scalar loads ignore the lowest two bits of the base and of the offset, and the offset has no sign. Their
+  // sum has 64 bits, and doesn't wrap around where a short one does: when a variable's address is the offset,
+  // and a negative index the base.
   AnyOperand base = AnyOperand(place.base).Piece(0, place.wide ? 8 : 4);
-  if (place.offset % 4 != 0 || place.offset > INT32_MAX) {
+  const bool wrapsAround = !place.wide && place.offset >= compiler->firstVariable;
+  if (place.offset % 4 != 0 || place.offset > INT32_MAX || wrapsAround) {
     base = GenAddrValue(place);
     place.offset = 0;
   }
