@@ -216,6 +216,7 @@ constexpr struct {
     {"uint c = x * 1234567; o[i] = (c & 255) / 255.0; o[i + 64] = (c >> 8 & 255) / 255.0; "
      "o[i + 128] = (short)c / (x + 3.0);",
      70},
+    {"x = x * 1.7f + 0.3f; o[i] = -(float)(0.5 / x); float q = -(3.0 / x); o[i + 64] = -q;", 45},
     {"o[i] = -(double)((x + 3) / (x + 5));", 30},  // a quotient of floats
 };
 
