@@ -218,6 +218,10 @@ constexpr struct {
      70},
     {"x = x * 1.7f + 0.3f; o[i] = -(float)(0.5 / x); float q = -(3.0 / x); o[i + 64] = -q;", 45},
     {"o[i] = -(double)((x + 3) / (x + 5));", 30},  // a quotient of floats
+    // A table that a pointer walks through.
+    {"constant uchar t[100] = {5, 6, 7}; for (constant uchar* q = t; q != t + 100; q++) x = x * 0.5f + *q; "
+     "o[i] = x;",
+     130},
 };
 
 TEST(DeviceCode, CostsWhatItMust) {
