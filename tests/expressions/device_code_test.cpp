@@ -222,6 +222,8 @@ constexpr struct {
     {"constant uchar t[100] = {5, 6, 7}; for (constant uchar* q = t; q != t + 100; q++) x = x * 0.5f + *q; "
      "o[i] = x;",
      130},
+    // The bytes' sums with constants are constants themselves.
+    {"uchar4 c = 10; if (x > 1) c += (uchar)20; if (i & 1) c += (uchar)40; o[i] = as_int(c) >> 3;", 36},
 };
 
 TEST(DeviceCode, CostsWhatItMust) {

@@ -434,6 +434,10 @@ Value* combineWhole(Instruction& operation) {
   };
   Value *const a = operation.getOperand(choice ? 1 : 0), *const b = operation.getOperand(choice ? 2 : 1);
   if (!(bits == 16 || bits == 32 || bits == 64) || !isInOnePiece(a) || !isInOnePiece(b)) return nullptr;
+  // LLVM adds to both constants, if they stay elements.
+  const auto isSumOrProduct = [](const User* user) { return isa<OverflowingBinaryOperator>(user); };
+  if (choice && isa<Constant>(a) && isa<Constant>(b) && any_of(choice->users(), isSumOrProduct))
+    return nullptr;
   IRBuilder<> builder(&operation);
   Type* const word = builder.getIntNTy(bits);
   Value *const wholeA = builder.CreateBitCast(a, word), *const wholeB = builder.CreateBitCast(b, word);
