@@ -70,7 +70,8 @@ static kclError compile(kclCompiler* compiler, kclBinary* binary, const char* op
 }
 
 /* Code holds the addresses of the program's constants, strings and samplers, so these get their places first.
- * A program without any can go to KCL_TYPE_ISA in one call. */
+ * A program without any can go to KCL_TYPE_ISA in one call. A program's own options, as "-g" or "-O0", go
+ * into both compiles. */
 static kclError build(kclCompiler* compiler, kclBinary* binary, const Language* language, const char* text,
                       size_t length, void** variables) {
   kclError error = kclInsertSection(compiler, binary, text, length, language->section);
