@@ -144,9 +144,9 @@ Addr BrigTranslator::UniformAddr(const Addr& addr) {
 
   // Scalar loads ignore the lowest two bits of the base and of the offset, and the offset has no sign. Their
   // sum has 64 bits, and doesn't wrap around where a short one does: when a variable's address is the offset,
-  // and a negative index the base.
+  // and a negative index the base. No variable or buffer lies within the first offsets.
   AnyOperand base = AnyOperand(place.base).Piece(0, place.wide ? 8 : 4);
-  const bool wrapsAround = !place.wide && place.offset >= compiler->firstVariable;
+  const bool wrapsAround = !place.wide && place.offset >= kBufferOffsets;
   if (place.offset % 4 != 0 || place.offset > INT32_MAX || wrapsAround) {
     base = GenAddrValue(place);
     place.offset = 0;
