@@ -224,6 +224,9 @@ constexpr struct {
      130},
     // The bytes' sums with constants are constants themselves.
     {"uchar4 c = 10; if (x > 1) c += (uchar)20; if (i & 1) c += (uchar)40; o[i] = as_int(c) >> 3;", 36},
+    {"uchar4 m = x > 1 ? (uchar4)255 : (uchar4)0; "
+     "o[i] = as_int(as_uchar4(x) & m | as_uchar4(x * 3) & (uchar4)255 - m) >> 3;",
+     30},
 };
 
 TEST(DeviceCode, CostsWhatItMust) {

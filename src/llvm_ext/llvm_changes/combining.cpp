@@ -434,9 +434,11 @@ Value* combineWhole(Instruction& operation) {
   };
   Value *const a = operation.getOperand(choice ? 1 : 0), *const b = operation.getOperand(choice ? 2 : 1);
   if (!(bits == 16 || bits == 32 || bits == 64) || !isInOnePiece(a) || !isInOnePiece(b)) return nullptr;
-  // LLVM adds to both constants, if they stay elements.
+  // LLVM adds to both constants, if they stay elements. A mask is wanted whole.
   const auto isSumOrProduct = [](const User* user) { return isa<OverflowingBinaryOperator>(user); };
-  if (choice && isa<Constant>(a) && isa<Constant>(b) && any_of(choice->users(), isSumOrProduct))
+  const auto isMasking = [](const User* user) { return cast<Instruction>(user)->isBitwiseLogicOp(); };
+  if (choice && isa<Constant>(a) && isa<Constant>(b) && any_of(choice->users(), isSumOrProduct) &&
+      none_of(choice->users(), isMasking))
     return nullptr;
   IRBuilder<> builder(&operation);
   Type* const word = builder.getIntNTy(bits);
