@@ -103,6 +103,21 @@ kernel void stride(global const uint* from, global uint* found) {
   }
   found[i] = sum;
 }
+
+// Down to the first element. The pointers step in front of the arrays.
+kernel void below(global const uint* from, global uint* found) {
+  local uint tile[32];
+  struct { uint words[9]; } rows[6], *row;
+  int i = get_local_id(0);
+  if (i < 32) tile[i] = from[i];
+  for (int k = 0; k < 54; k++) rows[k / 9].words[k % 9] = from[i + k];
+  barrier(CLK_LOCAL_MEM_FENCE);
+  uint down = 0, rowsDown = 0;
+  for (local uint* p = tile + i % 32; p >= tile; --p) down = down * 3 + *p;
+  for (row = rows + i % 6; row >= rows; --row) rowsDown = rowsDown * 3 + row->words[i % 9];
+  found[i] = down;
+  found[i + 64] = rowsDown;
+}
 )";
 
 struct Addresses : testing::TestWithParam<wave::Chip> {};
@@ -157,6 +172,15 @@ TEST_P(Addresses, ReachWhatTheProgramMeans) {
       for (uint32_t k = 0; k < 32; ++k)
         sum = sum * 5 + numbers[i + 999 * k] + numbers[32000 + i - 1000 * k] * 3 + numbers[i + k + k % 4];
       EXPECT_EQ(sums[i], sum) << i << options;
+    }
+
+    program.run("below", {{kLanes}, {kLanes}}, {numbers, found});
+    for (uint32_t i = 0; i < kLanes; ++i) {
+      uint32_t down = 0, rowsDown = 0;
+      for (uint32_t k = i % 32 + 1; k > 0; --k) down = down * 3 + numbers[k - 1];
+      for (uint32_t k = i % 6 + 1; k > 0; --k) rowsDown = rowsDown * 3 + numbers[i + (k - 1) * 9 + i % 9];
+      EXPECT_EQ(static_cast<uint32_t>(found[i]), down) << i << options;
+      EXPECT_EQ(static_cast<uint32_t>(found[i + 64]), rowsDown) << i << options;
     }
 
     constexpr uint32_t kBefore = -3;
