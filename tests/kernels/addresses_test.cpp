@@ -104,7 +104,7 @@ kernel void stride(global const uint* from, global uint* found) {
   found[i] = sum;
 }
 
-// Down to the first element. The pointers step in front of the arrays.
+// Down to the first element, and on from the last one. The pointers step in front of the arrays.
 kernel void below(global const uint* from, global uint* found) {
   local uint tile[32];
   struct { uint words[9]; } rows[6], *row;
@@ -112,11 +112,17 @@ kernel void below(global const uint* from, global uint* found) {
   if (i < 32) tile[i] = from[i];
   for (int k = 0; k < 54; k++) rows[k / 9].words[k % 9] = from[i + k];
   barrier(CLK_LOCAL_MEM_FENCE);
-  uint down = 0, rowsDown = 0;
+  uint down = 0, rowsDown = 0, around = 0;
   for (local uint* p = tile + i % 32; p >= tile; --p) down = down * 3 + *p;
   for (row = rows + i % 6; row >= rows; --row) rowsDown = rowsDown * 3 + row->words[i % 9];
+  local uint* ring = tile;
+  for (int k = 0; k < 40; k++) {
+    around = around * 3 + *ring;
+    if (--ring < tile) ring = tile + 31;
+  }
   found[i] = down;
   found[i + 64] = rowsDown;
+  found[i + 128] = around;
 }
 )";
 
@@ -176,11 +182,13 @@ TEST_P(Addresses, ReachWhatTheProgramMeans) {
 
     program.run("below", {{kLanes}, {kLanes}}, {numbers, found});
     for (uint32_t i = 0; i < kLanes; ++i) {
-      uint32_t down = 0, rowsDown = 0;
+      uint32_t down = 0, rowsDown = 0, around = 0;
       for (uint32_t k = i % 32 + 1; k > 0; --k) down = down * 3 + numbers[k - 1];
       for (uint32_t k = i % 6 + 1; k > 0; --k) rowsDown = rowsDown * 3 + numbers[i + (k - 1) * 9 + i % 9];
+      for (uint32_t k = 0; k < 40; ++k) around = around * 3 + numbers[(64 - k) % 32];
       EXPECT_EQ(static_cast<uint32_t>(found[i]), down) << i << options;
       EXPECT_EQ(static_cast<uint32_t>(found[i + 64]), rowsDown) << i << options;
+      EXPECT_EQ(static_cast<uint32_t>(found[i + 128]), around) << i << options;
     }
 
     constexpr uint32_t kBefore = -3;
