@@ -56,6 +56,8 @@ TEST(Diagnostics, FollowOptionsAndPragmas) {
   const std::tuple<std::string, Options, const char*> cases[] = {
       {twice, {"-w"}, ""},
       {twice, {"--werror"}, "1: error 1108; 2: error 1108"},
+      {twice, {"-w", "--werror"}, ""},
+      {twice, {"--werror", "-w"}, ""},
       {twice, {"--diag_suppress=12, warning_directive"}, ""},
       {twice, {"--diag_error=1108"}, "1: error 1108; 2: error 1108"},
       {twice, {"--diag_once=1108"}, "1: warning 1108"},
