@@ -24,9 +24,10 @@ std::string irOf(const std::string& source, const char* options = "") {
   return {static_cast<const char*>(bitcode), size};
 }
 
+// The record has no entry for `none`, which has no data.
 TEST(Cpu, AKernelRunsThroughItsStub) {
   Program program(irOf(R"(
-    typedef struct { int i; float f; } S;
+    typedef struct { int i; float f; int none[1L << 40][0]; } S;
     kernel __attribute__((reqd_work_group_size(4, 2, 1)))
     void k(char c, global float* restrict out, S s, float4 v, sampler_t m) { local int t[3]; t[0] = c; *out = t[0] + s.i * s.f + v.w; })"));
   static int groupMemory[3];

@@ -128,6 +128,18 @@ TEST_P(Kernels, ComputeRight) {
 INSTANTIATE_TEST_SUITE_P(Translator, Kernels, testing::ValuesIn(kCases),
                          [](const auto& info) { return info.param.name; });
 
+TEST(Translator, ASamplerMayBeZero) {
+  const char* const source = R"(
+    constant sampler_t s = 0;
+    kernel void k(read_only image2d_t i, global float4* out) { *out = read_imagef(i, s, (int2)(1, 0)); })";
+  for (const char* options : {"", "-O0"}) {
+    std::vector<float> texels(4 * 4, 7.0f), out(4);
+    wave::Executable(wave::Language::OpenCl, source, {wave::Chip::Sabrel, options})
+        .run("k", {{1}, {1}}, {wave::Argument::image({wave::ImageType::Plane, {2, 2}}, texels), out});
+    EXPECT_EQ(out[0], 7.0f) << options;
+  }
+}
+
 TEST(Translator, WorkItemsWriteLanesOfOneVector) {
   wave::Executable program(wave::Language::OpenCl, R"(
     kernel void k(global int4* v) {

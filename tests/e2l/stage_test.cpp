@@ -79,6 +79,19 @@ TEST_F(Source, ReachesDeviceCodeThroughEachRepresentation) {
   }
 }
 
+TEST_F(Source, MayBeStoredAsAModuleWithAZeroBehindIt) {
+  for (const auto& [type, section] : {std::pair(KCL_TYPE_LLVMIR_BINARY, KCL_SECTION_LLVMIR),
+                                      std::pair(KCL_TYPE_SPIR_BINARY, KCL_SECTION_SPIR)}) {
+    const Binary binary = holding("kernel void k(global int* out) { *out = 5; }");
+    ASSERT_EQ(compile(binary, KCL_TYPE_OPENCL, type), KCL_SUCCESS) << log();
+    const std::string module = sectionOf(binary, section) + '\0';
+    ASSERT_EQ(kclInsertSection(compiler.get(), binary.get(), module.data(), module.size(), section),
+              KCL_SUCCESS);
+    ASSERT_EQ(compile(binary, type, KCL_TYPE_ISA), KCL_SUCCESS) << log();
+    EXPECT_EQ(resultOf(binary), 5);
+  }
+}
+
 TEST_F(Source, BecomesOnlyWhatItsTargetHolds) {
   for (const kclType type : {KCL_TYPE_X86_TEXT, KCL_TYPE_X86_BINARY, KCL_TYPE_KIVIL_BINARY}) {
     const Binary binary = holding("kernel void k() {}");

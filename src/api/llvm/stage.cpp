@@ -96,8 +96,9 @@ kclLlvmModule* LLVMCompilerStage::runForModule(kclLlvmContext* handle, kclError 
 }
 
 llvm::Module* LLVMCompilerStage::loadBitcode(std::string_view data) {
-  // A runtime may store text with the zero that ends it.
-  if (!kcl::isBitcode(data) && !data.empty() && data.back() == '\0') data.remove_suffix(1);
+  // A runtime may store a program with the zero that ends text. Bitcode itself has whole words.
+  const bool mayHaveZero = !kcl::isBitcode(data) || data.size() % 4 == 1;
+  if (mayHaveZero && !data.empty() && data.back() == '\0') data.remove_suffix(1);
   return readModule(data, *context, log).release();
 }
 
