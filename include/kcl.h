@@ -563,8 +563,8 @@ KCL_API const char* kclGetErrorString(kclError error);
  * the new ones, also when the new compile fails: a program that is built anew gets a fresh binary record. The
  * source leaves it: to compile it again, insert it again, or keep it by "-fbin-source".
  *
- * Options are separated by blanks; a value with blanks stands in double quotes: -D "SIZE=4 * 16". With "-h"
- * the log lists them. Where a program is compiled in two calls, both take the same options.
+ * Options are separated by blanks; a value with blanks stands in double quotes: -D "SIZE=4 * 16". With
+ * "-h=all" the log lists them. Where a program is compiled in two calls, both take the same options.
  *
  * LLVM IR and SPIR must be whole, and come from a source that the runtime trusts: LLVM's readers aren't proof
  * against damage. So must the options: "-save-temps" and words behind "-Wf," can name files to write. OpenCL
@@ -573,7 +573,8 @@ KCL_API kclError kclCompile(kclCompiler* compiler, kclBinary* binary, const char
                             kclType to, kclLogCallback log);
 /* Links programs that were compiled to KCL_TYPE_LLVMIR_BINARY, which is also the `type`: the LLVM IR of
  * `binaries` into that of `binary`, which isn't one of them, and which begins as a copy of the first program
- * (kclCreateFromBinary). Compile on from there. On failure `log` gets the messages. */
+ * (kclCreateFromBinary). Compile on from KCL_TYPE_LLVMIR_BINARY: KCL_TYPE_DEFAULT would take older device
+ * code, if `binary` has any. On failure `log` gets the messages. */
 KCL_API kclError kclLink(kclCompiler* compiler, kclBinary* binary, uint32_t count, kclBinary** binaries,
                          kclType type, const char* options, kclLogCallback log);
 /* Disassembles a kernel's device code. `log` gets the text in two calls, the second with the program's HSAIL,
