@@ -280,6 +280,14 @@ class ReturnBufferReader {
   IRInst* lane_ = nullptr;    // in this one
 };
 
+// An access that describes its UAV has a new one, whose number stands in no instruction word or table.
+void RefuseDescriptions(const CFG* cfg) {
+  for (const Block* block : cfg->blocks)
+    for (const IRInst* inst : block->insts)
+      if (inst->Has<UavPayload>() && UavOf(inst).isDescription)
+        cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip finds UAVs by their numbers alone");
+}
+
 }  // namespace
 
 uint32_t FindCachedUavs(const CFG* cfg) {
@@ -296,7 +304,9 @@ uint32_t FindCachedUavs(const CFG* cfg) {
 }
 
 void ReadReturnBuffers(CFG* cfg) {
-  if (cfg->chip->facts.generation >= Generation::Marb) ReturnBufferReader(cfg).Run();
+  if (cfg->chip->facts.generation < Generation::Marb) return;
+  RefuseDescriptions(cfg);
+  ReturnBufferReader(cfg).Run();
 }
 
 }  // namespace ilc

@@ -177,7 +177,9 @@ void Inputs::PlaceUserData() {
   const SCClientCompileState& client = info_->client();
   if (client.launchModeFlags & SCLAUNCH_CLIENT_PLACES) {
     const auto take = [&](const void* elements, uint32_t count) {
-      data_.TakeClientPlaces(static_cast<const _SC_PD_USER_DATA_ELEMENT*>(elements), count);
+      if (!data_.TakeClientPlaces(static_cast<const _SC_PD_USER_DATA_ELEMENT*>(elements), count,
+                                  client.scalarRegisters))
+        il_->compiler->Error(SCERR_USER_DATA);
     };
     take(client.userElements, client.userElementCapacity);
     take(client.extUserElements, client.extUserElementCapacity);

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "support/bytes.h"
+
 namespace ilc {
 
 // ---- the kinds ----
@@ -141,13 +143,18 @@ void UserData::NeedTable(SCInterfaceKind kind) {
 
 // ---- places that the client gives ----
 
-void UserData::TakeClientPlaces(const _SC_PD_USER_DATA_ELEMENT* elements, uint32_t count) {
+bool UserData::TakeClientPlaces(const _SC_PD_USER_DATA_ELEMENT* elements, uint32_t count,
+                                uint32_t registers) {
   for (const _SC_PD_USER_DATA_ELEMENT* element = elements; element != elements + count; ++element) {
     const ElementFacts facts = FactsOf(element->dataClass);
     if (facts.kind == SC_INTF_COUNT || facts.dataClass == InputBoolConst || facts.dataClass == InputGwsBase)
       continue;
     const uint32_t table = element->registerCount >> 24, size = element->registerCount & 0xFFFFFF;
-    if (table == 0) nextRegister = std::max(nextRegister, element->firstRegister + size);
+    if (table == 0) {
+      if (!kcl::fits(element->firstRegister, size, registers)) return false;
+      nextRegister = std::max(nextRegister, element->firstRegister + size);
+    }
+    if (size == 0) continue;  // the client left it empty
     // A place in registers counts more than one in a table.
     const auto take = [&](SCInterfaceBase* item, uint32_t start, uint32_t dwords) {
       if (item->placed && table != 0) return false;
@@ -179,6 +186,7 @@ void UserData::TakeClientPlaces(const _SC_PD_USER_DATA_ELEMENT* elements, uint32
       kind->entriesAreBufferDescriptors = element->value >> 31;
     }
   }
+  return true;
 }
 
 // ---- places by our own rules ----

@@ -148,7 +148,7 @@ class UserData {
   // Gives each item a place: by its own rules, or as the client's elements say. False when something fits
   // nowhere.
   bool Place(const UserDataLimits& limits);
-  void TakeClientPlaces(const _SC_PD_USER_DATA_ELEMENT* elements, uint32_t count);
+  bool TakeClientPlaces(const _SC_PD_USER_DATA_ELEMENT* elements, uint32_t count, uint32_t registers);
 
   // Calls visit(item, number) for each item that lies in registers; the number tells the client which one.
   template <class Visit>

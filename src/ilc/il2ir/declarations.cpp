@@ -112,9 +112,12 @@ void DeclareArea(Translator& t, const Statement& statement) { AddArea(t, stateme
 void DeclareElements(Translator& t, const Statement& statement) {
   AddArea(t, statement, statement.values[0], uint64_t{statement.values[0]} * statement.values[1]);
   if (t.chip.facts.generation != Generation::Selk) return;
-  t.cfg->compute.ldsBytesPerThread = 0;  // there each element belongs to a work-item
-  for (const SharedArea& area : t.ldsAreas)
-    t.cfg->compute.ldsBytesPerThread += static_cast<int32_t>(area.stride);
+  uint64_t bytes = 0;  // there each element belongs to a work-item
+  for (const SharedArea& area : t.ldsAreas) bytes += area.stride;
+  // An area without elements takes no room, whatever its stride is.
+  if (bytes > static_cast<uint64_t>(t.chip.facts.sharedMemoryBytes))
+    t.cfg->compiler->Error(sc::SCERR_LDS_LIMIT);
+  t.cfg->compute.ldsBytesPerThread = static_cast<int32_t>(bytes);
 }
 
 // ---- UAVs ----

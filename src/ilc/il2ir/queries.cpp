@@ -51,6 +51,8 @@ Asked::Asked(Translator& t, const Statement& statement)
 
 IRInst* MakeQuery(Translator& t, const Statement& statement, const Asked& asked, Op op, const Result& result,
                   std::vector<Value> sources) {
+  if (asked.ofUav && asked.number >= t.chip.facts.numUavs)
+    t.Fail(sc::SCERR_BAD_PROGRAM, "the chip has no UAV with such a number");
   const bool isIndexed = statement.isExtended();
   // An index of a sampler follows that of the resource.
   const size_t index = statement.sources.size() - static_cast<size_t>(statement.extensionSources());

@@ -977,6 +977,34 @@ fence_gws_memory
   }
 }
 
+TEST(OlderPrograms, AreRefusedWithUavsThatTheChipLacks) {
+  // An access that describes its UAV has a new one.
+  std::string described;
+  for (int i = 0; i < 24; ++i)
+    described += "uav_read_add_ext_indirect_untyped_stride(4) r2.x, l0.x, l0.y, l0.x\niadd r3, r3, r2\n";
+  const std::string asked = "resinfo_ext_id(12)_uav_resourcetype(2d) r3, l0.x, l0.x, l0.x\n";
+  for (const sc::TargetChip chip : {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR})
+    for (const std::string& body : {described, asked}) {
+      wave::OlderShaderClient client = {chip};
+      client.options = {SCOption_MARB_GLOBAL_RETURN_BUFFER, SCOption_MARB_DYNAMIC_UAV_RESOURCE_MAPPING};
+      EXPECT_THROW(wave::OlderShader("il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\n"
+                                     "dcl_literal l0, 0, 1, 2, 3\n" +
+                                         body + "uav_raw_store_id(0) mem, l0.x, r3\nend\n",
+                                     client),
+                   std::runtime_error)
+          << body;
+    }
+}
+
+// All work-items together want a multiple of 4 GB.
+TEST(OlderPrograms, AreRefusedWithoutRoomForTheirWorkItems) {
+  for (const std::string sizes : {"dcl_num_thread_per_group 128\ndcl_struct_lds_id(0) 536870912, 0\n",
+                                  "dcl_num_thread_per_group 65536\ndcl_lds_size_per_thread 16383\n"})
+    EXPECT_THROW(wave::OlderShader("il_cs_2_0\n" + sizes + "fence_threads\nend\n", {sc::SCCHIP_TARSK}),
+                 std::runtime_error)
+        << sizes;
+}
+
 TEST(OlderPrograms, AreRefusedOnceAndWithTheirReason) {
   const std::string
       start = "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_literal l0, 0, 0, 0, 0\n",
