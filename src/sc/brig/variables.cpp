@@ -122,12 +122,15 @@ bool BrigTranslator::MayLieInRegisters(const HSAVariable& spilled, uint64_t size
   return !spilled.needsMemory && size <= kLargest && !compiler->EnableDebugSupport();
 }
 
+// What a call's block declares besides arguments belongs to the function, as its name does.
 HSAVariable* BrigTranslator::DeclareVariable(DirectiveVariable directive) {
-  HSAVariable* variable = symbols.scope()->Variable(directive);
-  if (std::exchange(variable->declared, true)) return variable;
   const uint32_t segment = directive.segment();
   const HSAScope::ScopeKind scope = symbols.scope()->kind;
   const bool isArgument = segment == BRIG_SEGMENT_ARG;
+  HSAScope* owner =
+      scope == HSAScope::ArgumentScope && !isArgument ? &symbols.function()->scope : symbols.scope();
+  HSAVariable* variable = owner->Variable(directive);
+  if (std::exchange(variable->declared, true)) return variable;
   if (isArgument && scope == HSAScope::ArgumentScope && GetArgumentSize(directive) > GetArgumentRoom())
     AllocateArgumentInMemory(directive, variable);
 
