@@ -18,8 +18,11 @@ std::optional<int32_t> ComputeUnrollFactor(const WhileLoop* loop, LoopSize size,
   const std::optional<int32_t> fully = fits ? std::optional(trips) : std::nullopt;
 
   if (const int32_t wish = loop->unrollFactor; wish != WhileLoop::kUnrollAnyhow) {
+    constexpr int64_t kMostWished = 16 * int64_t{kMostUnrolledSize};
     if (wish == WhileLoop::kUnrollFully) return fully;
-    return wish > 1 && trips % wish == 0 ? std::optional(wish) : std::nullopt;
+    if (wish <= 1 || trips % wish != 0) return std::nullopt;
+    // Wishes multiply in a nest. One that is too large counts as none.
+    if (wish * instructions <= kMostWished) return wish;
   }
   // Beside so much arithmetic the branch costs nothing.
   if (!fits && 4 * int64_t{size.vectorAlu} >= 3 * instructions) return std::nullopt;
