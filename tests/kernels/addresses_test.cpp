@@ -124,6 +124,19 @@ kernel void below(global const uint* from, global uint* found) {
   found[i + 64] = rowsDown;
   found[i + 128] = around;
 }
+
+// In each round, any place may be another's of the round before.
+kernel void chase(global const uint* from, global uint* found) {
+  int i = get_global_id(0);
+  uint own[16], sum = 0, *p = own + 6, *q = own + 14, *best = own + 13;
+  for (int k = 0; k < 16; k++) own[k] = from[i + k];
+  for (int k = 0; k < 40; k++) {
+    if (sum & 2) p = best; else best = p;
+    if (*p != 8) p = q, sum ^= *best;
+    if (from[k] > 133) *p = k; else p = best;
+  }
+  found[i] = sum + *p;
+}
 )";
 
 struct Addresses : testing::TestWithParam<wave::Chip> {};
@@ -189,6 +202,21 @@ TEST_P(Addresses, ReachWhatTheProgramMeans) {
       EXPECT_EQ(static_cast<uint32_t>(found[i]), down) << i << options;
       EXPECT_EQ(static_cast<uint32_t>(found[i + 64]), rowsDown) << i << options;
       EXPECT_EQ(static_cast<uint32_t>(found[i + 128]), around) << i << options;
+    }
+
+    program.run("chase", {{kLanes}, {kLanes}}, {numbers, found});
+    for (uint32_t i = 0; i < kLanes; ++i) {
+      std::vector<uint32_t> own(numbers.begin() + i, numbers.begin() + i + 16);
+      uint32_t sum = 0, p = 6, best = 13;
+      for (uint32_t k = 0; k < 40; ++k) {
+        (sum & 2 ? p : best) = sum & 2 ? best : p;
+        if (own[p] != 8) p = 14, sum ^= own[best];
+        if (numbers[k] > 133)
+          own[p] = k;
+        else
+          p = best;
+      }
+      EXPECT_EQ(static_cast<uint32_t>(found[i]), sum + own[p]) << i << options;
     }
 
     constexpr uint32_t kBefore = -3;
