@@ -59,6 +59,21 @@ TEST(Unrolling, ObeysRequestsAndReports) {
   }
 }
 
+TEST(Unrolling, RefusesRequestsForThousandsOfBranches) {
+  constexpr const char* kSome = R"(
+      %mixed = xor i32 %n, %i
+      %some = icmp sgt i32 %mixed, 5
+      br i1 %some, label %then, label %latch
+    then:
+      store volatile i32 %i, i32* %p
+      br label %latch
+    latch:)";
+  for (const auto& [trips, stores] : {std::pair("1000", 1000u), {"9000", 1u}}) {
+    Program program(with(loopOf(trips, kSome, "i32 1, i32 0"), "%body]", "%latch]"));
+    EXPECT_EQ(program.optimize().count("store"), stores) << trips;
+  }
+}
+
 TEST(Unrolling, FindsTheRequestBehindTheFirstPartOfACondition) {
   Program program(
       with(loopOf("4", kStore, "i32 1, i32 1"), "br i1 %more",
