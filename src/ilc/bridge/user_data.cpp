@@ -146,14 +146,14 @@ void UserData::NeedTable(SCInterfaceKind kind) {
 bool UserData::TakeClientPlaces(const _SC_PD_USER_DATA_ELEMENT* elements, uint32_t count,
                                 uint32_t registers) {
   for (const _SC_PD_USER_DATA_ELEMENT* element = elements; element != elements + count; ++element) {
-    const ElementFacts facts = FactsOf(element->dataClass);
-    if (facts.kind == SC_INTF_COUNT || facts.dataClass == InputBoolConst || facts.dataClass == InputGwsBase)
-      continue;
     const uint32_t table = element->registerCount >> 24, size = element->registerCount & 0xFFFFFF;
-    if (table == 0) {
+    if (table == 0) {  // what the program doesn't read takes up its registers all the same
       if (!kcl::fits(element->firstRegister, size, registers)) return false;
       nextRegister = std::max(nextRegister, element->firstRegister + size);
     }
+    const ElementFacts facts = FactsOf(element->dataClass);
+    if (facts.kind == SC_INTF_COUNT || facts.dataClass == InputBoolConst || facts.dataClass == InputGwsBase)
+      continue;
     if (size == 0) continue;  // the client left it empty
     // A place in registers counts more than one in a table.
     const auto take = [&](SCInterfaceBase* item, uint32_t start, uint32_t dwords) {
