@@ -123,6 +123,7 @@ kernel void below(global const uint* from, global uint* found) {
   found[i] = down;
   found[i + 64] = rowsDown;
   found[i + 128] = around;
+  found[i + 192] = (size_t)(tile + i % 32) <= (size_t)-4096 && (size_t)(rows + i % 6) <= (size_t)-4096;
 }
 
 // In each round, any place may be another's of the round before.
@@ -202,6 +203,7 @@ TEST_P(Addresses, ReachWhatTheProgramMeans) {
       EXPECT_EQ(static_cast<uint32_t>(found[i]), down) << i << options;
       EXPECT_EQ(static_cast<uint32_t>(found[i + 64]), rowsDown) << i << options;
       EXPECT_EQ(static_cast<uint32_t>(found[i + 128]), around) << i << options;
+      EXPECT_EQ(found[i + 192], 1) << i << options;
     }
 
     program.run("chase", {{kLanes}, {kLanes}}, {numbers, found});
