@@ -52,6 +52,17 @@ std::string choicesOfChoices(int count) {
          "p[0] = x + y * 3; }";
 }
 
+std::string stateMachine(int count) {
+  return "kernel void k(global int* p, int n) { int x = p[0], y = p[1], z = p[2], w = p[3]; while (n--) {" +
+         repeat(count,
+                [](auto, auto) {
+                  return "switch (z) { case 0: z = x + 1; break; case 1: z = y; x = y; break;\n"
+                         "case 2: y = z + x; z = 3; break; case 3: z = w; w = x; break;\n"
+                         "case 4: x = w; z = y & 7; break; default: y = x; x = z; z = w & 7; }\n";
+                }) +
+         "} p[0] = x + y * 3 + z + w; }";
+}
+
 double secondsFor(const std::string& source) {
   LibraryProgram program("Sabrel");
   program.Insert(KCL_SECTION_SOURCE, source.data(), source.size());
@@ -74,6 +85,18 @@ TEST(Growth, IsBounded) {
                {choicesOfChoices, 10, 3}};
   for (const auto& [shape, length, most] : cases)
     EXPECT_TRUE(growsByLength([&](int count) { return secondsFor(shape(count)); }, length, most)) << shape(2);
+}
+
+// Where many values meet, each could get a place in memory on its way to the shader compiler.
+TEST(Growth, OfStateMachinesIsThatOfTheirSource) {
+  const auto codeSize = [](int count) {
+    const std::string source = stateMachine(count);
+    LibraryProgram program("Sabrel");
+    program.Insert(KCL_SECTION_SOURCE, source.data(), source.size());
+    program.Compile(KCL_TYPE_OPENCL);
+    return program.DeviceCode("&__OpenCL_k_kernel").size();
+  };
+  EXPECT_LT(codeSize(256), 5 * codeSize(64));
 }
 
 }  // namespace
