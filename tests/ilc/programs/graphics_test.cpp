@@ -529,6 +529,15 @@ TEST_P(KivilGraphics, ThereAreEightTargets) {
   EXPECT_ANY_THROW(writing(8));
 }
 
+TEST_P(KivilGraphics, TargetsByAnIndexAlone) {
+  const std::vector<Floats> targets =
+      Draw(client_, "ftoi r1.x, v3.x\niand r1.x, r1.x, l0.y\nmov o[r1.x], v0\n");
+  for (uint32_t i = 0; i < 4 * kWidth * kHeight; ++i) {
+    const Pixel pixel{i / 4 % kWidth, i / 4 / kWidth};
+    ASSERT_NEAR(targets[pixel.x % 2][i], pixel.Input(0, static_cast<int>(i % 4)), 1e-3) << i;
+  }
+}
+
 // Each target has a format of its own, and those that aren't drawn into may have none.
 TEST_P(KivilGraphics, PixelsReachTargetsBehindOthersThatTheyLeaveOut) {
   wave::ShaderClient client = client_;
