@@ -97,6 +97,8 @@ class Legaliser {
     constexpr int32_t kMostBuffers = 16, kReach = 4096;  // constants of each
     IRInst* buffer = load->GetParm(1);
     const bool isFile = IsConstantFile(buffer), isChosen = buffer->op() == IrSetCFIndex;
+    if (isChosen && cfg_->chip->facts.generation < Generation::Marb)
+      cfg_->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip can't choose among constant buffers");
     if (!isFile && !isChosen && buffer->destNumber >= kMostBuffers) return;
     int32_t number = load->Data<MemoryPayload>().offset;
     IRInst* index = nullptr;

@@ -226,6 +226,16 @@ TEST(OlderListings, AreNotMadeOfWhatDoesNotFit) {
   EXPECT_THROW(wave::OlderShader(text, {sc::SCCHIP_TARSK}), std::runtime_error);
   const std::string wide = kItems + "uav_add_b64_id(0) vTidInGrpFlat.x, vTidInGrp.xy\nend\n";
   EXPECT_THROW(wave::OlderShader(wide, {sc::SCCHIP_LARROW}), std::runtime_error);
+  // Nobody misses what no lane reaches.
+  const std::string chosen = "il_ps_2_0\ndcl_cb cb2[9]\nftoi r0.x, cb2[0].x\nmov r1, cb[r0.x][5]\nmov oC0, ";
+  EXPECT_NO_THROW(wave::OlderShader(chosen + "r0\nend\n", {sc::SCCHIP_TARSK}));
+  try {
+    wave::OlderShader(chosen + "r1\nend\n", {sc::SCCHIP_TARSK});
+    ADD_FAILURE();
+  } catch (const std::runtime_error& error) {
+    EXPECT_NE(std::string(error.what()).find("can't choose among constant buffers"), std::string::npos)
+        << error.what();
+  }
   // Constants that a clause can't name are fetched.
   for (const sc::TargetChip chip : kAll) {
     const wave::OlderShader shader("il_ps_2_0\ndcl_cb cb2[4096]\nmov oC0, cb2[5308417].y\nend\n", {chip});
