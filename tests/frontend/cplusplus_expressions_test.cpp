@@ -208,7 +208,8 @@ TEST(CplusplusExpressions, CreateObjects) {
   expectErrors(
       "struct I; struct S { int a; S(int); }; struct T { void operator delete(void*); }; "
       "struct L { int l; }; struct R { int r; }; struct D : L, R { int d; }; struct E : L, D {}; "
-      "void g(int i, int* p, void* vp, global int* gp, S* s, T* t, L* l, const R* r, D* d, E* e) {",
+      "struct N { operator int(); }; "
+      "void g(int i, int* p, void* vp, global int* gp, S* s, T* t, L* l, const R* r, D* d, E* e, N n) {",
       {
           {"s = new (p) S;", "294", "s = new (p) S(1);"},
           {"s = new (p) S(p);", "1770", "s = new (p) S(i); s->~S();"},
@@ -220,6 +221,7 @@ TEST(CplusplusExpressions, CreateObjects) {
           {"new (p) const L;", "815", "new (p) const L();"},
           {"new (p) int[-1];", "432", "new (p) int[0];"},
           {"new (p) int[vp];", "850", "new (p) int[i + 1][2];"},
+          {"new (p) int[*l];", "850", "new (p) int[n];"},
           {"int a[sizeof(int) + (new (p) int != 0)];", "57", "int a[sizeof(new (p) int)]; a[0] = 1;"},
           {"delete (global T*)gp;", "835", "delete p; delete gp; delete t;"},
           {"delete i;", "44", "delete t;"},

@@ -157,6 +157,13 @@ struct D : private A {};
       {"int t(both::S s) { return 1; }", "9: error 269"},
       {"using namespace n; using namespace m; int t() { S s; return 1; }", "9: error 269"},
       {"using namespace n; int t(S s) { return s.a + s.n::S::a + s.S::e; }", ""},
+      {"namespace o { int S(); } using namespace n; using namespace o; S t();", "9: error 269"},
+      {"struct P { typedef int T; }; struct Q { typedef float T; }; struct R : P, Q {};\n"
+       "template <class X> int u() {\ntypename X::T x = 1; return x; } int t() { return u<P>() + u<R>(); }",
+       "11: error 269"},
+      {"template <class T> struct P {}; template <class X> int u() { typename X::P p; return sizeof p; }\n"
+       "int t() { return u<P<int> >(); }",
+       ""},
       {"int t(n::S s) { return s.A::a; }", "9: error 247"},
       {"int t(n::S s) { return s.m::N; }", "9: error 247"},
       {"int t(n::S s) { return s.o::a; }", "9: error 279"},
@@ -280,6 +287,13 @@ TEST(Cplusplus, ChecksStatements) {
       {"struct S { int a; }; int f(int i, S s) {\nif (i) goto l; S t = s; l: return i; }",
        "2: warning 2344; 2: error 549"},
       {"void g() {} void f() { return g(); }", ""},
+      {"int& f(int a, int b) {\nreturn a < b ? b : a; }\nint& g(int a) { return ++a; }\n"
+       "int& h(int a, int b) { return (b, a); }",
+       "2: warning 839; 3: warning 839; 4: warning 839"},
+      {"struct A { int a; }; struct B : A {}; A* f() { B b;\nreturn &b; }", "2: warning 1059"},
+      {"struct A { int a; }; struct B : A {}; A* f(B* b) { return b; }\n"
+       "int& g(int& a, int* b) { return a < *b ? ++*b : (b = 0, a); }",
+       ""},
   };
   for (const auto& [source, messages] : cases)
     EXPECT_EQ(compile(source, {"--c++", "--diag_suppress=177,180"}).messages(), messages) << source;

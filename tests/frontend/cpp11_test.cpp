@@ -119,6 +119,11 @@ TEST(Cpp11, DeclarationsThatCheckOrName) {
       {"template <class T> using P = T*; int f(P<int> p) { return *p; }\nP<int, int> q();", "2: error 446"},
       {"template <class T> using P = T*;\ntemplate <class T> using P = T;", "2: error 250"},
       {"template <class T> using P = T* p;", "1: error 65"},
+      {"template <class T> using V __attribute__((vector_size(4 * sizeof(T)))) = T;\n"
+       "template <class T> using A __attribute__((aligned(16))) = T; struct S { A<char> a, b; };\n"
+       "static_assert(sizeof(V<short>) == 8 && sizeof(S) == 32, \"\");",
+       ""},
+      {"template <class T> using P [2] = T;", "1: error 705"},
       {"template <class T> struct S { template <class U> using P = U* p; };\nS<int>::P<int> p();",
        "1: error 65"},
       {"template <class T> struct S {}; template <class T = int t, template <class> class U = S s> struct V;",

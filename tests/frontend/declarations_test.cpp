@@ -243,6 +243,7 @@ TEST(Declarations, Initializers) {
       {frame, "struct P v = {.z = 1, 2, 3}", "struct P v = {y: 1}", 136},
       {frame, "struct P v = {[0] = 1}", "struct P v[1] = {[0].y = 1}", 1048},
       {frame, "int v[2] = {[2] = 1}", "int v[] = {[2] = 1}", 178},
+      {frame, "struct P v = {.x = {1} .y = 2}", "struct P v = {.x = {1}, .y = 2}", 256},
       {frame, "int v[4] = {[3 ... 1] = 1}", "int v[4] = {[1 ... 3] = 1}", 959},
       {frame, "int v[4] = {[1 ... 3] = *g}", "int v[4] = {[1 ... 1] = *g}", 974},
       {frame, "char v[1] = \"ab\"", "char v[2] = \"ab\"", 146},

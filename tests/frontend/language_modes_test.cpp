@@ -167,6 +167,7 @@ TEST(LanguageModes, SingleOptions) {
       {"__attribute__((stdcall)) void f(); void (*p)() = f;",
        with({"--default_calling_convention=__stdcall"}), host, "1: error 146"},
       {"int f(int typeid) { return typeid; }", host, with({"--rtti"}), ""},
+      {"int f() { auto a = 1; return a; }", with({"--no_auto_storage"}), host, ""},
       {"namespace n {}", host, with({"--embedded_c++"}), "1: error 880"},
       {"int a[sizeof(int __far*) == 4 && sizeof(int*) == 2 ? 1 : -1]; int __far* f(int* p) { return p; }",
        {"--opencl=0", "--microsoft_16"},

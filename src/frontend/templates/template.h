@@ -84,7 +84,7 @@ struct a_template_text {
   uint64_t decl_seq_number = 0;  // the newest declaration before it: later ones aren't seen
   bool is_in_class = false;
   bool is_member_class = false;  // or a member class template, defined outside the class
-  a_token_span attributes{};     // of a class, before its name
+  a_token_span attributes{};     // of a class, before its name; of an alias, behind it
   a_scope* seen_from = nullptr;  // if not from where the template is: the class that defines it as a friend
   an_alignment pack = 0;         // `#pragma pack` where a class is defined
   const a_template_text* around = nullptr;  // that declares it; it may name the class's parameters otherwise
