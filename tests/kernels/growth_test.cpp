@@ -95,11 +95,15 @@ std::string stateMachine(int count) {
          "} p[0] = x + y * 3 + z + w; }";
 }
 
+void compile(LibraryProgram& program, const std::string& source) {
+  program.Insert(KCL_SECTION_SOURCE, source.data(), source.size());
+  program.Compile(KCL_TYPE_OPENCL);
+}
+
 double secondsFor(const std::string& source) {
   LibraryProgram program("Sabrel");
-  program.Insert(KCL_SECTION_SOURCE, source.data(), source.size());
   const double start = processorSeconds();
-  program.Compile(KCL_TYPE_OPENCL);
+  compile(program, source);
   return processorSeconds() - start;
 }
 
@@ -126,10 +130,8 @@ TEST(Growth, IsBounded) {
 // Where many values meet, each could get a place in memory on its way to the shader compiler.
 TEST(Growth, OfStateMachinesIsThatOfTheirSource) {
   const auto codeSize = [](int count) {
-    const std::string source = stateMachine(count);
     LibraryProgram program("Sabrel");
-    program.Insert(KCL_SECTION_SOURCE, source.data(), source.size());
-    program.Compile(KCL_TYPE_OPENCL);
+    compile(program, stateMachine(count));
     return program.DeviceCode("&__OpenCL_k_kernel").size();
   };
   EXPECT_LT(codeSize(256), 5 * codeSize(64));

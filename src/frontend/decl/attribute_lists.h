@@ -32,6 +32,9 @@ an_attribute* extract_attributes(an_attribute*& list, std::initializer_list<an_a
 // Takes the attributes that make another type of a type off the list, and applies them.
 a_type* transform_type_with_gnu_attributes(a_type* type, an_attribute*& list);
 
+// The same for `using name {attributes} = type`. What is left on the list is the alias's own.
+a_type* transform_aliased_type(a_type* type, an_attribute*& list);
+
 // Types are shared, so attributes go on a typeref of their own.
 a_type* make_typeref_for_attributes(a_type* type);
 

@@ -201,6 +201,11 @@ a_type* transform_type_with_gnu_attributes(a_type* type, an_attribute*& list) {
   return type;
 }
 
+a_type* transform_aliased_type(a_type* type, an_attribute*& list) {
+  an_attribute* for_type = extract_attributes(list, {ak_vector_size, ak_annotate});
+  return transform_type_with_gnu_attributes(type, for_type);
+}
+
 an_attribute* extract_attributes(an_attribute*& list, std::initializer_list<an_attribute_kind> kinds) {
   return extract_attributes_if(list, [&](const an_attribute& attribute) {
     return std::find(kinds.begin(), kinds.end(), attribute.kind) != kinds.end();

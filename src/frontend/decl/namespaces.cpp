@@ -341,8 +341,7 @@ void alias_declaration() {
   a_decl_parse_state state(specifiers, a_decl_context::ordinary);
   state.locator = name;
   state.attributes = attributes;
-  an_attribute* for_type = extract_attributes(state.attributes, {ak_vector_size, ak_annotate});
-  state.type = transform_type_with_gnu_attributes(state.type, for_type);
+  state.type = transform_aliased_type(state.type, state.attributes);
   decl_typedef(state);
 }
 

@@ -5,6 +5,7 @@
 namespace llvm {
 class DataLayout;
 class Function;
+class Instruction;
 class Module;
 class Pass;
 class TargetTransformInfo;
@@ -23,6 +24,7 @@ Pass* createKIVLimitChoicesPass();
 // In front of what searches the terms of branches' conditions, or those of indices, too.
 Pass* createKIVLimitTermsPass(bool withIndices = false);
 bool limitConditions(Function& function);
+bool combinesConditions(const Instruction& each);  // of which each round may add some
 
 // Between unrolling and SROA: an insertion into a private array gets a store for each element that it may
 // write.
