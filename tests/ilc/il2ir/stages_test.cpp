@@ -74,7 +74,8 @@ add o3.xy, v0, l0.yyyy
 else
 mov o3.xy, v0
 endif
-mov o4.x, v0.z
+memimport_elem(0) r0, r1
+mov o4.x, r0.z
 end
 )",
                          {{{RegV, 0}, Bits({1, 2, 3, 4})}});
