@@ -10,6 +10,7 @@ struct a_pending_pragma;
 void push_macro_pragma(const a_pending_pragma& pragma);
 void pop_macro_pragma(const a_pending_pragma& pragma);
 void map_region_pragma(const a_pending_pragma& pragma);
+bool is_in_map_region();
 void comment_pragma(const a_pending_pragma& pragma);
 void conform_pragma(const a_pending_pragma& pragma);
 void include_alias_pragma(const a_pending_pragma& pragma);
