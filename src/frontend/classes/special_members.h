@@ -14,8 +14,9 @@ struct a_pending_body;
 
 // The overload set, or the only member. Null if all of them are trivial.
 a_symbol* constructors_of(const a_type* class_type);
-a_symbol* destructor_of(const a_type* class_type);
 a_symbol* assignments_of(const a_type* class_type);
+// A class may have one for each address space. It is that of the type's, or any if there is none for it.
+a_symbol* destructor_of(const a_type* type);
 
 // What the member copies an object of its class from: a reference's target, or a value. Null if it doesn't.
 const a_type* source_of_copy(const a_symbol* function, const a_type* class_type);
@@ -28,7 +29,8 @@ bool has_trivial_assignment(const a_type* type);
 bool check_members_to_assign(const a_type* class_type, a_source_position position);
 bool has_trivial_destructor(const a_type* type);
 
-// The routine that destroys an object of the type in its address space, or null if that is trivial.
+// The routine that destroys an object of the type in its address space, or null if that is trivial or all
+// are for other spaces.
 a_routine* destructor_for_object(const a_type* type, a_source_position position);
 // Lets the initialisation of an object say how it is destroyed.
 void add_destructor(a_dynamic_init* init, const a_type* type, a_source_position position);
