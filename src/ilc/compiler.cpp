@@ -258,7 +258,12 @@ void Compiler::Compile(const _SC_SRCSHADER& source, const _SC_SRCSHADER* second,
     } else {
       TranslateProgram(program.reader, &cfg);
     }
-    AssignNamedConstants(&cfg, source.fConstantsAvailable);
+    // Where an index may find what the program defines, that keeps its registers.
+    _SC_CONSTANTUSAGE free = source.fConstantsAvailable;
+    for (uint32_t i = 0; i < record->definedConstantCounts[0]; ++i)
+      if (const uint32_t number = record->definedConstants[0][i].number; number < kConstantRegisters)
+        free.words[number / 32] &= ~(1u << number % 32);
+    AssignNamedConstants(&cfg, free);
     CheckGraph("translation", &cfg);
     RunSteps(&cfg);
     if (isOlder) return OutputProgram(Assemble(&cfg, source.iConstantsAvailable.words[0]), &cfg, record);

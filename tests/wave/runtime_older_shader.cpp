@@ -3,6 +3,7 @@
 #include <strings.h>
 
 #include <algorithm>
+#include <cstring>
 #include <regex>
 
 #include "runtime_shader.h"
@@ -13,6 +14,7 @@ namespace {
 
 constexpr uint32_t kGroupInfoBuffer = 19, kClauseRegisters = 4, kProgramsOwnConstants = 15;
 constexpr uint32_t kProgramsInteger = 4;  // the source of a constant that the compiler has placed
+constexpr uint32_t kRegisterBuffer = 0;   // of constants, from Marb on
 
 }  // namespace
 
@@ -98,7 +100,7 @@ OlderShader::OlderShader(const std::string& text, const OlderShaderClient& clien
   constants_.resize(head.internalConstantCounts[kIntegers]);
   named_.resize(head.internalConstantCounts[kFloats]);
   setLoopConstants();
-  if (!named_.empty()) setConstants({});
+  if (!named_.empty() || compile_.definesRegisters()) setConstants({});
   if (head.tablesSize != 0)
     machine_.bindConstants(kProgramsOwnConstants, const_cast<void*>(head.tables), head.tablesSize);
 }
@@ -127,14 +129,15 @@ void OlderShader::setTurns(uint32_t number, uint32_t count, int32_t firstIndex, 
   machine_.loops[place] = {count, firstIndex, step};
 }
 
-void OlderShader::setConstants(const std::vector<std::array<uint32_t, 4>>& values) {
-  constexpr uint32_t kFirstBias = 11, kRegisterBuffer = 0;
+void OlderShader::setConstants(const ConstantRegisters& values) {
+  constexpr uint32_t kFirstBias = 11;
   registers_ = values;
   for (const SCInternalConstant& constant : named_) {
     registers_.resize(std::max<size_t>(registers_.size(), constant.number + 1));
     registers_[constant.number][constant.component] =
         kcl::loadAs<uint32_t>(&positionBias_.at(constant.sourceType - kFirstBias));
   }
+  compile_.setDefined(&registers_);
   if (isMarbOrLater())
     return machine_.bindConstants(kRegisterBuffer, registers_.data(), 16 * registers_.size());
   for (uint32_t i = 0; i < registers_.size(); ++i) machine_.constants[i] = registers_[i];
@@ -145,12 +148,17 @@ void OlderShader::bind(SCUserDataClass kind, uint32_t number, void* data, size_t
   constexpr uint32_t kUavs = 12, kResources = 128;
   if (number >= (kind == IMM_UAV ? kUavs : kind == IMM_RESOURCE ? kResources : kGroupInfoBuffer))
     throw std::runtime_error("there is no buffer " + std::to_string(number));
-  if (kind == IMM_UAV)
+  if (kind == IMM_UAV) {
     bindUav(number, data, size, stride);
-  else if (kind == IMM_RESOURCE)
+  } else if (kind == IMM_RESOURCE) {
     machine_.fetchBuffers[number] = {static_cast<uint8_t*>(data), size, 4, stride};
-  else
+  } else if (number == kRegisterBuffer && isMarbOrLater() && compile_.definesRegisters()) {
+    ConstantRegisters registers((size + 15) / 16);
+    std::memcpy(registers.data(), data, size);
+    setConstants(registers);
+  } else {
     machine_.bindConstants(number, data, size);
+  }
   if (kind == IMM_CONST_BUFFER && number == kSampleInfoBuffer)
     for (uint32_t i = 0; i < kResources; ++i)
       machine_.sampleCounts[i] = static_cast<const uint32_t*>(data)[4 * i];

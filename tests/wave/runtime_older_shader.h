@@ -58,7 +58,7 @@ class OlderShader {
   }
 
   // Constant registers, from the first one on.
-  void setConstants(const std::vector<std::array<uint32_t, 4>>& values);
+  void setConstants(const ConstantRegisters& values);
   // What waves share, and keep from one program to the next.
   auto& sharedRegisters() { return machine_.sharedRegisters; }
   void setBool(uint32_t number, bool value) { machine_.conditions[number] = value; }
@@ -123,7 +123,7 @@ class OlderShader {
   SCDovrCompileState state_ = {};
   std::vector<SCInternalConstant> constants_, named_;
   std::array<float, 2> positionBias_;
-  std::vector<std::array<uint32_t, 4>> registers_;
+  ConstantRegisters registers_;
   _SC_DOVR_HWSHADER& record_ = records.vertex.common;
   ShaderCompile::Strides strides_;
   vliw::Machine machine_;

@@ -290,6 +290,7 @@ Shader::Shader(const std::string& text, const ShaderClient& client) : ShaderDriv
   const _SC_HWSHADER& head = record.common.head;
   if (head.tablesSize != 0)
     bind(IMM_CONST_BUFFER, kOwnConstantBuffer, const_cast<void*>(head.tables), head.tablesSize);
+  if (compile_.definesRegisters()) bind(IMM_CONST_BUFFER, state.constRegBufferId, nullptr, 0);
 }
 
 std::string Shader::disassembly() const {
@@ -316,6 +317,13 @@ void Shader::readDeclarations() {
 void Shader::bind(SCUserDataClass kind, uint32_t number, void* data, size_t size, uint32_t stride) {
   const auto declared = strides_.find({kind, number});
   if (stride == 0 && declared != strides_.end()) stride = declared->second;
+  if (kind == IMM_CONST_BUFFER && number == state.constRegBufferId && compile_.definesRegisters()) {
+    registers_.assign((size + 15) / 16, {});
+    if (size != 0) std::memcpy(registers_.data(), data, size);
+    compile_.setDefined(&registers_);
+    data = registers_.data();
+    size = 16 * registers_.size();
+  }
   ShaderDriver::bind(kind, number, data, size, stride);
 }
 

@@ -177,7 +177,8 @@ class ShaderDriver {
 class Shader : public ShaderDriver {
  public:
   explicit Shader(const std::string& text, const ShaderClient& client = {});
-  // Without a stride the program's declaration tells it, as applications and their programs agree.
+  // Without a stride the program's declaration tells it, as applications and their programs agree. Constant
+  // registers are copied where the program's own stand among them.
   void bind(SCUserDataClass kind, uint32_t number, void* data, size_t size, uint32_t stride = 0);
 
   std::string disassembly() const;
@@ -187,6 +188,7 @@ class Shader : public ShaderDriver {
 
   ShaderCompile compile_;
   std::map<std::pair<int, uint32_t>, uint32_t> strides_;  // in bytes, by kind and number
+  ConstantRegisters registers_;
 };
 
 }  // namespace wave

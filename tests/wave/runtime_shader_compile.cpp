@@ -84,6 +84,11 @@ void ShaderCompile::run(uint32_t instructionSet, const void* state, const std::v
   source.unboundResources[0] = unboundResources;
   for (const SCOption option : options) library_.setSCOption(source.u32SCOptions, option, 1);
 
+  constexpr uint32_t kConstantRegisters = 256;
+  defined_.resize(kConstantRegisters);
+  record->definedConstants[0] = defined_.data();
+  record->definedConstantCapacities[0] = kConstantRegisters;
+
   _SC_SC2CLIENT_INTERFACE interface = {};
   interface.instructionSet = instructionSet;
   interface.client = this;
@@ -115,6 +120,14 @@ void ShaderCompile::run(uint32_t instructionSet, const void* state, const std::v
                                     : library_.mergeShaderPair(compiler, &source, &second, record);
   library_.destroy(compiler);
   if (code != E_SC_OK) throw std::runtime_error(log_ + library_.getErrorMessage(code));
+  defined_.resize(record->definedConstantCounts[0]);
+}
+
+void ShaderCompile::setDefined(ConstantRegisters* registers) const {
+  for (const SCDefinedConstant& constant : defined_) {
+    registers->resize(std::max<size_t>(registers->size(), constant.number + 1));
+    (*registers)[constant.number] = {constant.x, constant.y, constant.z, constant.w};
+  }
 }
 
 std::string ShaderCompile::expandedText() const {

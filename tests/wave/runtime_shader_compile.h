@@ -1,6 +1,7 @@
 // What a graphics driver does between a program's text in KIVIL and its device code. Whatever is refused is
 // thrown.
 #pragma once
+#include <array>
 #include <deque>
 #include <map>
 #include <string>
@@ -9,6 +10,8 @@
 #include "kcl_shader_compiler.h"
 
 namespace wave {
+
+using ConstantRegisters = std::vector<std::array<uint32_t, 4>>;
 
 class ShaderCompile {
  public:
@@ -26,6 +29,10 @@ class ShaderCompile {
   void run(uint32_t instructionSet, const void* state, const std::vector<SCOption>& options,
            _SC_HWSHADER* record);
 
+  // Of constant registers that an index may find, those that the program defines and the driver has to set.
+  bool definesRegisters() const { return !defined_.empty(); }
+  void setDefined(ConstantRegisters* registers) const;
+
   // The program without its macros.
   std::string expandedText() const;
   // How large the elements of its buffers are, in bytes, by kind and number. An application tells its driver.
@@ -38,6 +45,7 @@ class ShaderCompile {
   SCExportTable library_ = {};
   std::vector<uint32_t> tokens_, secondTokens_;
   const void* secondState_ = nullptr;
+  std::vector<SCDefinedConstant> defined_;
   std::deque<std::vector<uint8_t>> results_;  // what the compiler leaves to the driver
   std::string log_;
 };

@@ -807,7 +807,8 @@ TEST_P(KivilGraphics, InputsInTwoWaysAreOneInput) {
 TEST_P(KivilGraphics, PositionsHaveTheClientsOffset) {
   wave::Shader shader(
       "il_ps_2_0\ndclpi_x(*)_y(*)_z(*)_w(*)_bias_invert_centered vWinCoord\n"
-      "dcl_output_generic o0\nadd r0, vWinCoord, c0\nmov o0, r0\nend\n",
+      "dcl_output_generic o0\ndef c1, 3.0, 0.0, 0.0, 0.0\nftoi r1, c2\nadd r0, vWinCoord, c0\n"
+      "add o0, r0, c[r1.x+1]\nend\n",
       client_);
   Floats constants(4 * 8);
   constants[0] = 100;
@@ -822,7 +823,7 @@ TEST_P(KivilGraphics, PositionsHaveTheClientsOffset) {
   shader.bindTarget(0, target.data());
   shader.run({kWidth, kHeight});
   for (uint32_t i = 0; i < kWidth * kHeight; ++i) {
-    EXPECT_EQ(target[4 * i], 100 + 2.5f + static_cast<float>(i % kWidth)) << i;
+    EXPECT_EQ(target[4 * i], 100 + 3 + 2.5f + static_cast<float>(i % kWidth)) << i;
     EXPECT_EQ(target[4 * i + 1], 7 - 1 - static_cast<float>(i / kWidth)) << i;
   }
 }
