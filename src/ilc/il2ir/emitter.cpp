@@ -12,7 +12,8 @@ bool IsBroadcast(const Value& value, SwizzleOrMaskInfo mask) {
 
 // Operations that don't work channel by channel may need all.
 SwizzleOrMaskInfo NeededPositions(const OpcodeInfo& info, SwizzleOrMaskInfo mask) {
-  if (info.op == IrFREXP64) return kWriteAll;  // of one double
+  // Their results are no numbers for two channels each.
+  if (info.op == IrFREXP64 || info.op == IrMQsadU32U8) return kWriteAll;
   switch (info.opClass) {
     case OpClass::Ordinary:
     case OpClass::Half:
