@@ -149,7 +149,7 @@ a_conversion find_reference_binding(const an_operand& source, a_type* reference)
   return conversion;
 }
 
-// 1 if `a` is less qualified than `b`, and so the better match.
+// -1 if `a` is less qualified than `b`, and so the better match.
 int compare_qualifiers(a_type_qualifier_set a, a_type_qualifier_set b) {
   if (a == b) return 0;
   if ((a & b) == a) return -1;
