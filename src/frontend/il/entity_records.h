@@ -87,7 +87,7 @@ struct a_variable {
   an_initialization_kind init_kind = initk_none;
   struct {
     a_constant* constant = nullptr;     // initk_static
-    a_dynamic_init* dynamic = nullptr;  // initk_dynamic
+    a_dynamic_init* dynamic = nullptr;  // initk_dynamic, or what the first use of a function's object does
   } initializer;
   bool initialization_rewritten_as_assignment = false;
 
