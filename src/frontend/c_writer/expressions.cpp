@@ -321,8 +321,12 @@ void a_code_writer::write_field(const an_expr_node* selection, bool as_object) {
     text_ << " + " << field->offset << "))";
     return;
   }
-  const bool takes_address = !through_pointer && as_object && !is_c_lvalue(object);
-  takes_address ? write_object_address(object) : write_operand(object);
+  const bool is_object = as_object && !through_pointer;
+  const bool takes_address = is_object && !is_c_lvalue(object) && !is_field_selection(object);
+  if (takes_address)
+    write_object_address(object);
+  else
+    is_object ? write_object(object) : write_operand(object);
   text_ << (through_pointer || takes_address ? "->" : ".") << names_.name_of(field);
 }
 

@@ -56,6 +56,15 @@ int mixed(bool takes) {
   return mixed.number + numbers[0] + numbers[1];
 }
 
+struct Nested {
+  int number;
+  Mixed mixed;
+};
+Nested nested() {
+  Nested nested = {1, {Made(8), 2, Made(9)}};
+  return nested;
+}
+
 Made named(int __result) {
   Made result(__result);
   return __result > 5 ? result : Made(5);
@@ -71,6 +80,12 @@ int main() {
     const int& number = Made(71).n;
     const Made& made = own.number ? Made(72) : Made(73);
     printf("| %d %d ", own.made.n, own.number);
+  }
+  printf("\n");
+  {
+    Made last = nested().mixed.last;
+    const Made& first = nested().mixed.first;
+    printf("| %d %d ", last.n, first.n);
   }
   printf("\n");
   {
