@@ -57,6 +57,12 @@ void Spiller::EvictReloads(int32_t firstId) {
   }
 }
 
+// Lanes that waited may have other values there, or none yet. They have their own in memory.
+void Spiller::EvictValuesReadHere() {
+  for (Value* owner : physToRange_)
+    if (owner && owner->nextUseIn == block_ && owner->nextUse != 0 && MayEvict(*owner)) Evict(owner);
+}
+
 void Spiller::EndDword(Value* value, uint32_t dword) {
   live_.Remove(value->range + dword);
   if (!value->holder) return;

@@ -130,6 +130,7 @@ void Spiller::SpillBlock(SCBlock* block) {
     if (group_ != SCREGS_VECTOR || !WritesExec(inst)) continue;
     if (ActivatesLanes(inst)) {
       EvictReloads(0);
+      if (block->wholeQuad) EvictValuesReadHere();
       firstWithFewerLanes.reset();
     } else if (!firstWithFewerLanes) {
       firstWithFewerLanes = regAlloc_.compiler->nextInstId;

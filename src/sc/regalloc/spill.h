@@ -209,6 +209,7 @@ class Spiller {
   void EvictAll();
   void EvictCallerSaveRegisters(const SCInst* call);
   void EvictReloads(int32_t firstId);
+  void EvictValuesReadHere();
   void EndDword(Value* value, uint32_t dword);
   void FreePhysical(uint32_t reg);
   static int32_t GetCurrentRangeColor(const Value& value, const SCOperand* holder);
