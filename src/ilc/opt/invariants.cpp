@@ -1,11 +1,41 @@
 #include "ilc/opt/invariants.h"
 
+#include <algorithm>
+#include <iterator>
+
 namespace ilc {
 namespace {
 
+// Whether the rasterizer itself reads such an output.
+bool IsForRasterizer(const ComponentSemantic& output) {
+  constexpr ImportUsage kUsages[] = {UsagePosition, UsagePointSize, UsageClipDistance, UsageCullDistance};
+  return std::find(std::begin(kUsages), std::end(kUsages), output.usage) != std::end(kUsages);
+}
+
+// Geometry and hull programs may place vertices by all that they get.
+bool FeedsProgram(const CFG* cfg) {
+  constexpr uint32_t kToGeometry = 1, kToHull = 3;
+  const SCDovrCompileState& client = *cfg->chip->client;
+  const uint32_t mode = cfg->shaderType == ShaderType::Vertex   ? client.vsExportMode
+                        : cfg->shaderType == ShaderType::Domain ? client.dsExportMode
+                                                                : 0;
+  return mode == kToGeometry || mode == kToHull;
+}
+
 bool PlacesVertices(const IRInst* inst) {
-  if (inst->op() == IrExportRing) return inst->Data<InterfacePayload>().channel[0].usage == UsagePosition;
-  return inst->op() == IrTfWrite || (inst->Is(InstExport) && RegTypeIsPositionExport(inst->destType));
+  if (inst->op() == IrTfWrite) return true;
+  if (inst->op() != IrExportFloat && inst->op() != IrExportRing) return false;
+  const InterfacePayload& how = inst->Data<InterfacePayload>();
+  if (inst->cfg->shaderType == ShaderType::Geometry) {
+    const sc::Vector<StreamOutput>& outputs = inst->cfg->geometry.outputs;
+    return std::any_of(outputs.begin(), outputs.end(), [&](const StreamOutput& output) {
+      return output.stream == how.stream && output.slot == how.slot && IsForRasterizer(output.semantic);
+    });
+  }
+  if (RegTypeIsPositionExport(inst->destType) || FeedsProgram(inst->cfg)) return true;
+  for (int c = 0; c < 4; ++c)
+    if (inst->mask[c] == kWritten && IsForRasterizer(how.channel[c])) return true;
+  return false;
 }
 
 class Marker {

@@ -18,6 +18,13 @@ const Chips kFirst = {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK}, kLater = {sc::SCCHIP_
 const std::string kItems = "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\n";
 const std::string kPixels = "il_ps_2_0\ndcl_input_generic_interp(linear) v1\n";
 const std::string kTexture = "_type(2d)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)\n";
+const std::string kVertices =
+    "il_vs_2_0\ndcl_input_generic v0\ndcl_input_generic v1\ndcl_output_generic o2\n";
+// Sums of products, and room beside them.
+const std::string kSums =
+    "dcl_cb cb0[4]\ndp4 o1.x, r8, cb0[0]\ndp4 o1.y, r8, cb0[1]\ndp4 o1.z, r8, cb0[2]\ndp4 o1.w, r8, cb0[3]\n"
+    "dp3 r1.x, r9, cb0[0]\ndp3 r1.y, r9, cb0[1]\ndp3 r1.z, r9, cb0[2]\ndp3 r2.x, r1, r1\nrsq r2.x, r2.x\n"
+    "mul r1.xyz, r1, r2.x\ndp3 r3.x, r1, cb0[3]\nmax r3.x, r3.x, cb0[3].w\nmul o2, r3.x, cb0[2]\n";
 
 struct Lines {
   const char* text;  // that they have
@@ -198,6 +205,15 @@ const Case kCases[] = {
      "0, 0\n"
      "mov r0.x, cb0[0].x\nmov r0.y, l0.x\nuav_struct_store_id(0) mem.x, r0.xy, r9.1\n",
      {{"LSHR", 0, kNone}, {"LSHL", 1, 1}}},
+
+    // What places vertices stays whole: also distances to planes, and all that a geometry program gets.
+    {kAll, kVertices + "dcl_output_clipdistance o1\nmov r8, v0\nmov r9, v1\n" + kSums, {{"DOT4", 36}}},
+    {kAll, kVertices + "dcl_output_generic o1\nmov r8, v0\nmov r9, v1\n" + kSums, {{"DOT4", 36}}, 1},
+    {kAll,
+     "il_gs_2_0\ndcl_input_primitive_point\ndcl_output_topology_point_list\ndcl_max_output_vertex_count(1)\n"
+     "dcl_output_position o1\ndcl_output_generic o2\nmov r8, v[0][0]\nmov r9, v[0][1]\n" +
+         kSums + "emit\n",
+     {{"DOT4", 36}}},
 
     // Neighbouring elements are written at once.
     {kAll,
