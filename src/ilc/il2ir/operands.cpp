@@ -440,6 +440,8 @@ Translator::Store Translator::BeginStore(const Destination& destination, Op op) 
     store.result.clamp = std::exchange(store.clamp, false);
   } else {
     isDirect = false;
+    // Both halves of a double change, also when the program wants one.
+    if (store.isDouble) store.result.mask = NeededPositions(cfg->ops().Info(IrMulFlt64), store.mask);
   }
   store.result.reg = isDirect ? store.reg : emit.Temp();
   return store;
@@ -461,7 +463,16 @@ void Translator::EndStore(const Store& store) {
   if (store.clamp && store.isDouble) {
     Value one(0);
     one.literal[1] = one.literal[3] = Konst::OfInt(1023 << 20);
-    value = emit.Emit(IrMinFlt64, {emit.Emit(IrMaxFlt64, {value, 0}), one});
+    if (chip.facts.generation >= Generation::Marb) {
+      value = emit.Emit(IrMinFlt64, {emit.Emit(IrMaxFlt64, {value, 0}), one});
+    } else {
+      // A predicate is 0 where the comparison holds.
+      constexpr SwizzleOrMaskInfo kLow = {{0, 0, 2, 2}};
+      const Value isPositive = emit.Emit(IrPredSetGE64, {value, 0}).Swizzled(kLow);
+      value = emit.Emit(IrCndEInt, {isPositive, value, 0});
+      const Value isSmall = emit.Emit(IrPredSetGE64, {one, value}).Swizzled(kLow);
+      value = emit.Emit(IrCndEInt, {isSmall, value, one});
+    }
   } else if (store.clamp) {
     Result clamped = emit.Temp();
     clamped.clamp = true;

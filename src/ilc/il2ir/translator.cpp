@@ -291,6 +291,9 @@ void Translator::Expand(const Statement& statement, ExpansionId id) {
       WriteTo(RowOf(destination, row), IrMovFloat, [](const Result&) {});
     return;
   }
+  // See BeginStore.
+  if ((destination.shift != 0 || destination.saturate) && info(statement.opcode).sources == Sources::Doubles)
+    wanted = BitsOf(NeededPositions(cfg->ops().Info(IrMulFlt64), MaskOf(wanted)));
   const std::vector<uint32_t> needed = FindNeeded(expansion, wanted, cfg->ops());
 
   VRegInfo* temps[kMostTemps] = {};

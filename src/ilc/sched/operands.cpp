@@ -319,7 +319,8 @@ class Legaliser {
     IRInst* number = NewIRInst(IrMov64, cfg_);
     number->SetDest(RegR, number->id);
     number->CopyOperand(1, input);
-    number->mask = inst->mask;
+    // The operation reads both halves, also when it writes one.
+    number->mask = kPairs[inst->mask[2] == kWritten || inst->mask[3] == kWritten];
     inst->block->InsertBefore(inst, number);
     Legalise(number);
     inst->SetParm(i, number);

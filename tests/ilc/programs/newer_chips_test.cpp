@@ -190,6 +190,20 @@ uav_raw_store_id(0) mem0.x, r0.x, r1.x
 end
 )",
      [](uint32_t item) { return item % 4 | item / 16 << 2; }},
+
+    // 2^33 + 0.5 + item, rounded.
+    {"OneWordOfRoundedDoubles", R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_literal l0, 2, 0, 0x00040000, 0x42000000
+ishl r1.x, vAbsTidFlat, l0.x
+utod r2.xy, vAbsTidFlat
+dadd r2.xy, r2.xy, l0.zw
+dround_z r3.x, r2.xy
+uav_raw_store_id(0) mem.x, r1.x, r3.x
+end
+)",
+     [](uint32_t item) { return item << 19; }},
 };
 
 class NewerChipsNumbers : public testing::TestWithParam<Numbers> {};
