@@ -9,13 +9,16 @@ using namespace kivil;
 
 namespace {
 
+bool ComesEveryLane(const Translator& t) {
+  return !t.flow.InnermostIf() && !t.flow.IsInLoop() && !t.flow.IsInFunction();
+}
+
 // Older chips have their derivatives from the texture unit, but the client may want another way. A wave's
 // lanes leave the value in group memory, each at a place of its own, and read those of two neighbours. Only
 // the texture unit also reads lanes that don't come here.
 bool GoesThroughLds(const Translator& t) {
   const sc::CompilerBase& compiler = *t.cfg->compiler;
-  const bool comesEveryLane = !t.flow.InnermostIf() && !t.flow.IsInLoop() && !t.flow.IsInFunction();
-  return comesEveryLane && !t.chip.IsPDFamily() && t.cfg->shaderType == ShaderType::Pixel &&
+  return ComesEveryLane(t) && !t.chip.IsPDFamily() && t.cfg->shaderType == ShaderType::Pixel &&
          compiler.OptFlagIsOn(sc::SCFLAG_GRADIENTS_THROUGH_LDS) && compiler.OptFlagIsOn(sc::SCFLAG_REWRITE);
 }
 
@@ -76,7 +79,13 @@ Value PlaceInTriangle(Translator& t, const Value& offset, bool isLinear) {
   IRInst* load = t.FindInput(RegBARY_COORD, isLinear ? kLinearCentre : kPull);
   load->Data<InterfacePayload>().noPerspective = isLinear;
   const Value here(load->dest());
+  // Lanes that go another way may lose what only this one needs. The newer chips' compiler keeps it for them,
+  // but not for functions.
+  const bool isEarly = t.chip.IsPDFamily() ? t.flow.IsInFunction() : !ComesEveryLane(t);
+  Block* block = t.emit.block;
+  if (isEarly) t.emit.block = t.cfg->entry;
   const Value x = Derive(t, IrDsx, here, true), y = Derive(t, IrDsy, here, true);
+  t.emit.block = block;
   Value there = t.emit.Emit(IrMulAddIEEE, {x, offset.Channel(0), here});
   there = t.emit.Emit(IrMulAddIEEE, {y, offset.Channel(1), there});
   if (isLinear) return there;

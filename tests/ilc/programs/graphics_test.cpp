@@ -417,6 +417,31 @@ mov o1, r1
           [&](const Pixel& p, int c) { return p.x < 3 ? others[c] : p.Input(0, c, 0.375f, 0.125f); });
 }
 
+// A function's caller may have the coordinates elsewhere.
+TEST_P(KivilGraphics, InputsAtOffsetsInFunctions) {
+  wave::ShaderClient client = client_;
+  client.options = {SCOption_KEEP_CALLS};
+  const std::vector<Floats> targets = Draw(client, R"(dcl_literal l1, 0xBE000000, 0xBEC00000, 0, 0
+ftoi r0.xy, v3.xy
+ilt r2.x, r0.x, l0.z
+mov r1, v3.xyxy
+if_logicalz r2.x
+  call 1
+endif
+mov o0, r1
+mov o1, r1
+endmain
+func 1
+  eval_snapped r1, v0, l1.xy
+  ret
+endfunc
+)");
+  Compare(targets[0], [&](const Pixel& p, int c) {
+    const auto place = static_cast<float>(c % 2 == 0 ? p.x : p.y);
+    return p.x < 3 ? place + 0.5f : p.Input(0, c, 0.375f, 0.125f);
+  });
+}
+
 // So do lanes that have left a loop, or never came into it, when registers run out there.
 TEST_P(KivilGraphics, InputsAtOffsetsInLoopsWithFewRegisters) {
   wave::ShaderClient client = client_;

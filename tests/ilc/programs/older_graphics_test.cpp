@@ -293,6 +293,46 @@ end
   }
 }
 
+// Lanes that went the other way have written over what tells where they are.
+TEST_P(OlderGraphics, InputsAtOffsetsBehindOtherPaths) {
+  if (!IsMarbOrLater()) return;
+  wave::OlderShaderClient client{GetParam()};
+  client.options = {SCOption_C1};
+  wave::OlderShader shader(R"(il_ps_2_0
+dcl_input_generic_interp(linear) v0
+dcl_input_position v3
+dcl_output_generic o0
+dcl_output_generic o1
+dcl_literal l0, 0xBE000000, 0xBEC00000, 1, 0
+ftoi r0.x, v3.x
+iand r0.x, r0.x, l0.z
+if_logicalnz r0.x
+  mov r1, v3.xyxy
+  mul r2, r1, r1.yxyx
+else
+  eval_snapped r1, v0, l0.xy
+  mov r2, r1
+endif
+mov o0, r1
+mov o1, r2
+end
+)",
+                           client);
+  Floats targets[2];
+  shader.bindInput(0, kCorners[0].data());
+  for (uint32_t n = 0; n < 2; ++n) {
+    targets[n].assign(4 * kWidth * kHeight, kBefore);
+    shader.bindTarget(n, targets[n].data());
+  }
+  shader.run({kWidth, kHeight});
+  for (uint32_t y = 0; y < kHeight; ++y)
+    for (uint32_t x = 0; x < kWidth; x += 2)
+      for (size_t c = 0; c < 4; ++c)
+        ASSERT_NEAR(targets[0][4 * (y * kWidth + x) + c],
+                    InputAt(0, c, static_cast<float>(x) + 0.375f, static_cast<float>(y) + 0.125f), 1e-3)
+            << x << ", " << y;
+}
+
 // The register of an input also has one that isn't interpolated, and one that no other stage makes.
 TEST_P(OlderGraphics, InputsShareARegister) {
   wave::OlderShader shader(R"(il_ps_2_0
