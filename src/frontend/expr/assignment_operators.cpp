@@ -144,7 +144,13 @@ an_operand do_compound_assignment_operator(const a_binary_operation& operation) 
   return make_assignment(operation);
 }
 
-// Whether `f(), last` is a new object: it may be a copy of a member, as in `f(), T().part`.
+// In `f(), make().part` the member stays what it is, so that only who takes it copies it.
+static void keep_part_of_object(an_operand& last) {
+  if (!needs_functions_for_copies(last.type) || is_new_object(last)) return;
+  last.is_expiring |= last.is_lvalue() ? lies_in_new_object(last) : becomes_part_of_object(last);
+}
+
+// Whether `f(), last` is a new object.
 static bool becomes_new_object(const an_operand& last) {
   return is_new_object(last) ? is_class_struct_union_type(last.type)
                              : !last.is_lvalue() && needs_functions_for_copies(last.type);
@@ -156,9 +162,7 @@ static an_operand do_comma_before_new_object(const a_binary_operation& operation
   if (!builder) return operation.fail();
   an_expr_node* first = make_node_from_operand(operation.left);
   set_expr_result_not_used(first);
-  a_dynamic_init* init = alloc_dynamic_init(dik_expression);
-  init->expression = make_operator_node(eok_comma, type, chain({first, builder}));
-  return make_temporary_operand(type, init);
+  return make_built_object(make_operator_node(eok_comma, type, chain({first, builder})));
 }
 
 an_operand do_comma_operator(const a_binary_operation& operation) {
@@ -166,6 +170,7 @@ an_operand do_comma_operator(const a_binary_operation& operation) {
   if (!is_skipped && !check_not_in_constant_expression(operation.position)) return operation.fail();
   if (expr_stack->kind >= ek_normal) warn_expression_has_no_effect(operation.left);
   warn_if_result_should_be_used(operation.left);
+  if (is_cplusplus() && !operation.has_error()) keep_part_of_object(operation.right);
   if (is_cplusplus() && !operation.has_error() && becomes_new_object(operation.right))
     return do_comma_before_new_object(operation);
   an_operand result = build_binary_result_operand(operation, operation.right.type);

@@ -197,11 +197,10 @@ an_operand do_choice_of_new_object(const an_operand& condition, const a_binary_o
   an_expr_node* left = make_object_builder(values.left, type);
   an_expr_node* right = make_object_builder(values.right, type);
   if (!left || !right) return values.fail();
-  a_dynamic_init* init = alloc_dynamic_init(dik_expression);
-  init->expression =
+  an_expr_node* choice =
       make_operator_node(eok_question, type, chain({make_node_from_operand(condition), left, right}));
-  init->expression->operator_position = values.position;
-  return make_temporary_operand(type, init);
+  choice->operator_position = values.position;
+  return make_built_object(choice);
 }
 
 // What the choice needs of its values, if it isn't one between objects.

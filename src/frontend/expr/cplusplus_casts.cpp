@@ -91,7 +91,10 @@ bool is_allowed(a_cast_kind kind, const an_operand& operand, const a_type* to, a
 
 // Functions of the classes do it.
 void cast_object_to_value(a_type* type, an_operand& operand, a_source_position position) {
-  if (can_construct(type, operand)) {
+  // No constructor copies bits, but the copy has a destructor.
+  const bool copies_object =
+      needs_functions_for_copies(type) && copies_bits(operand, type, a_conversion_context::direct);
+  if (copies_object || can_construct(type, operand)) {
     an_arg_operand_list arguments{operand};
     a_dynamic_init* init = construct_object(type, arguments, a_conversion_context::direct, position);
     operand.ref_entry = nullptr;

@@ -62,7 +62,7 @@ bool belongs_to(const a_symbol* member, const a_type* type) {
 }
 
 void follow(const a_base_path& path, an_operand& object) {
-  if (!object.is_lvalue()) hold_in_temporary(object, object.type);
+  if (!object.is_lvalue() && !becomes_part_of_object(object)) hold_in_temporary(object, object.type);
   for (const a_base_class* step : path.steps) {
     if (step->is_virtual)
       replace_operand(object, make_expression_operand(base_in_object(make_node_from_operand(object), step)));

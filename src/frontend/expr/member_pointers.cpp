@@ -139,7 +139,7 @@ an_operand select_by_pointer(an_operand& object, an_operand& member) {
     if (object.is_error()) return object;
   }
   if (is_function_type(pointer->type_pointed_to)) {
-    if (!object.is_lvalue()) hold_in_temporary(object, object.type);
+    if (!object.is_lvalue() && !becomes_part_of_object(object)) hold_in_temporary(object, object.type);
     return select_function(object, member);
   }
   a_type* type = f_make_qualified_type(pointer->type_pointed_to, f_get_type_qualifiers(object.type));
@@ -149,6 +149,7 @@ an_operand select_by_pointer(an_operand& object, an_operand& member) {
       result, make_expression_operand(object.is_lvalue()
                                           ? make_lvalue_operator_node(eok_pm_field, type, operands)
                                           : make_operator_node(eok_pm_field, rvalue_type(type), operands)));
+  result.is_expiring = object.is_expiring;
   return result;
 }
 

@@ -185,6 +185,17 @@ void hold_in_temporary(an_operand& value, a_type* type) {
   replace_operand(value, make_temporary_operand(type, init));
 }
 
+bool becomes_part_of_object(an_operand& operand) {
+  if (!operand.is_expression()) return false;
+  const an_expr_node* whole = operand.expr;
+  while (is_operation(whole, eok_dot_field) || is_operation(whole, eok_pm_field)) whole = whole->operands;
+  if (whole == operand.expr || whole->kind != enk_temp_init) return false;
+  for (an_expr_node* node = operand.expr; node != whole; node = node->operands) node->is_lvalue = true;
+  const_cast<an_expr_node*>(whole)->is_lvalue = true;
+  operand.state = os_lvalue;
+  return true;
+}
+
 an_expr_node* make_node_from_operand(const an_operand& operand) {
   if (operand.is_expression()) return operand.expr;
   if (!operand.is_constant()) return error_node();

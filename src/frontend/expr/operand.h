@@ -72,6 +72,9 @@ an_operand make_temporary_operand(a_type* type, a_dynamic_init* init);
 
 // The value becomes the lvalue of a temporary that holds it.
 void hold_in_temporary(an_operand& value, a_type* type);
+// Whether the value is a part of a temporary. It becomes an lvalue, as a reference to it keeps the whole
+// alive.
+bool becomes_part_of_object(an_operand& operand);
 
 an_expr_node* make_node_from_operand(const an_operand& operand);
 an_expr_node* chain_arguments(const an_arg_operand_list& arguments);

@@ -18,6 +18,7 @@
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
+#include "frontend/overload/constructors.h"
 #include "frontend/overload/operator_functions.h"
 #include "frontend/overload/user_conversions.h"
 #include "frontend/symbols/access.h"
@@ -213,6 +214,8 @@ an_operand apply_subscript(an_operand& left, an_operand& index, a_source_positio
 
 // In C++ both operands stay what they are until no `operator[]` takes them.
 an_operand scan_index(an_operand& left, a_source_position position) {
+  const bool is_expiring = settings.rvalue_references_enabled && is_array_type(left.type) &&
+                           (left.is_expiring || lies_in_new_object(left) || !left.is_lvalue());
   if (!is_cplusplus() && !is_vector_type(left.type)) do_operand_transformations(left);
   an_operand index = scan_rvalue(prec_comma, is_cplusplus() ? keep_all : keep_nothing);
   if (is_cplusplus()) {
@@ -223,7 +226,9 @@ an_operand scan_index(an_operand& left, a_source_position position) {
     if (!is_vector_type(left.type)) do_operand_transformations(left);
     do_operand_transformations(index);
   }
-  return apply_subscript(left, index, position);
+  an_operand element = apply_subscript(left, index, position);
+  element.is_expiring = is_expiring && element.is_lvalue() && is_class_struct_union_type(element.type);
+  return element;
 }
 
 // The object behind a chain of `operator->`. One that is too long meets new classes of a template for ever.

@@ -240,7 +240,7 @@ void take_address_of_lvalue(an_operand& operand, a_source_position operator_posi
   do_operand_transformations(operand, keep_all);
   if (is_cplusplus() && is_class_struct_union_type(operand.type)) {
     const bool is_value = !operand.is_lvalue();
-    if (is_value) hold_in_temporary(operand, operand.type);
+    if (is_value && !becomes_part_of_object(operand)) hold_in_temporary(operand, operand.type);
     if (is_value || is_new_object(operand)) pos_diagnostic(ec_taking_address_of_temporary, operator_position);
   }
   if (is_vector_component_operand(operand)) {

@@ -184,7 +184,7 @@ bool is_new_object(const an_operand& operand) {
 bool lies_in_new_object(const an_operand& operand) {
   if (!operand.is_expression()) return false;
   const an_expr_node* node = operand.expr;
-  while (is_operation(node, eok_dot_field)) node = node->operands;
+  while (is_operation(node, eok_dot_field) || is_operation(node, eok_pm_field)) node = node->operands;
   return makes_new_object(node);
 }
 
@@ -207,6 +207,13 @@ an_expr_node* make_object_builder(an_operand& value, a_type* type) {
   node->type = type;
   node->dynamic_init = init;
   return node;
+}
+
+an_operand make_built_object(an_expr_node* builder) {
+  a_dynamic_init* init = alloc_dynamic_init(dik_expression);
+  init->expression = builder;
+  if (needs_functions_for_copies(builder->type)) init->object = alloc_record<an_object_init>();
+  return make_temporary_operand(builder->type, init);
 }
 
 bool has_constructors(const a_type* type) {

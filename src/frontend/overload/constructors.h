@@ -23,6 +23,8 @@ bool is_object_to_copy(const an_operand& operand);
 // `c ? T(1) : a` and `f(), T(1)` are one new object, which a part of the expression builds.
 bool needs_functions_for_copies(const a_type* type);                 // to copy or destroy it
 an_expr_node* make_object_builder(an_operand& value, a_type* type);  // null after an error
+// The new object of such an expression, or of a call that returns one.
+an_operand make_built_object(an_expr_node* builder);
 
 // Whether an object of the class, or one derived from it, becomes a new object as it is.
 bool copies_bits(const an_operand& source, const a_type* type, a_conversion_context context);

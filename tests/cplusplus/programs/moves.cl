@@ -38,6 +38,20 @@ struct Handle {
     return *this;
   }
 };
+
+// Parts of an object that ends are moved.
+struct Step {
+  int moves;
+  Step() : moves(0) {}
+  Step(const Step&) : moves(100) {}
+  Step(Step&&) : moves(1) {}
+};
+struct Steps {
+  Step one;
+  Step list[2];
+  Steps() {}
+};
+
 int which(const int&) { return 1; }
 int which(int&&) { return 2; }
 template <class T>
@@ -153,4 +167,11 @@ kernel void run(global int* out) {
   decltype(which(i) ? move(p) : move(plainer)) either = static_cast<Plain&&>(p);
   either.a = 77;
   out[18] = p.a * 10 + kind(which(i) ? p : plainer);
+  Steps steps;
+  Step member = Steps().one;
+  Step element = Steps().list[1];
+  Step by_pointer = move(steps).*&Steps::one;
+  Step last = (which(i), Steps().one);
+  Step kept = steps.list[1];
+  out[19] = member.moves + element.moves * 2 + by_pointer.moves * 4 + last.moves * 8 + kept.moves * 1000;
 }
