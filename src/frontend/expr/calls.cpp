@@ -128,6 +128,7 @@ void resolve_callee(an_operand& function, an_arg_operand_list& arguments, a_sour
                                     : function.expr->routine;
     if (has_object) select_owner_of(function.symbol, *object);
     if (has_object && object->is_error()) return conv_to_error_operand(function);
+    if (has_object && !object->is_lvalue()) becomes_part_of_object(*object);  // the function may change it
     const bool is_virtual = has_object && function.is_virtual_call && function.symbol->function->is_virtual;
     if (is_virtual) check_pure_virtual_call(function);
     replace_operand(function, make_expression_operand(function_rvalue_expr(routine)));
