@@ -170,9 +170,10 @@ an_operand do_comma_operator(const a_binary_operation& operation) {
   if (!is_skipped && !check_not_in_constant_expression(operation.position)) return operation.fail();
   if (expr_stack->kind >= ek_normal) warn_expression_has_no_effect(operation.left);
   warn_if_result_should_be_used(operation.left);
-  if (is_cplusplus() && !operation.has_error()) keep_part_of_object(operation.right);
-  if (is_cplusplus() && !operation.has_error() && becomes_new_object(operation.right))
-    return do_comma_before_new_object(operation);
+  if (is_cplusplus() && !operation.has_error()) {
+    keep_part_of_object(operation.right);
+    if (becomes_new_object(operation.right)) return do_comma_before_new_object(operation);
+  }
   an_operand result = build_binary_result_operand(operation, operation.right.type);
   // A comma on the left has marked its own left operand, however long the chain.
   if (result.is_expression()) set_expr_result_not_used(result.expr->operands);

@@ -188,7 +188,7 @@ void hold_in_temporary(an_operand& value, a_type* type) {
 bool becomes_part_of_object(an_operand& operand) {
   if (!operand.is_expression()) return false;
   const an_expr_node* whole = operand.expr;
-  while (is_operation(whole, eok_dot_field) || is_operation(whole, eok_pm_field)) whole = whole->operands;
+  while (is_member_of_object(whole)) whole = whole->operands;
   if (whole == operand.expr || whole->kind != enk_temp_init) return false;
   for (an_expr_node* node = operand.expr; node != whole; node = node->operands) node->is_lvalue = true;
   const_cast<an_expr_node*>(whole)->is_lvalue = true;

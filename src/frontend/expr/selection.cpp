@@ -214,6 +214,7 @@ an_operand apply_subscript(an_operand& left, an_operand& index, a_source_positio
 
 // In C++ both operands stay what they are until no `operator[]` takes them.
 an_operand scan_index(an_operand& left, a_source_position position) {
+  // The elements of an array that ends may be moved.
   const bool is_expiring = settings.rvalue_references_enabled && is_array_type(left.type) &&
                            (left.is_expiring || lies_in_new_object(left) || !left.is_lvalue());
   if (!is_cplusplus() && !is_vector_type(left.type)) do_operand_transformations(left);

@@ -159,6 +159,10 @@ bool is_operator_returning_bool(an_expr_operator_kind op) {
          op == eok_lor;
 }
 
+bool is_member_of_object(const an_expr_node* expr) {
+  return is_operation(expr, eok_dot_field) || is_operation(expr, eok_pm_field);
+}
+
 a_routine* routine_from_function_expr(const an_expr_node* expr) {
   if (expr->kind == enk_constant) {
     const a_constant& address = *expr->constant;

@@ -7,6 +7,7 @@ namespace fe {
 
 bool is_cast_operation_node(const an_expr_node* expr);
 bool is_operator_returning_bool(an_expr_operator_kind op);
+bool is_member_of_object(const an_expr_node* expr);  // `a.b` or `a.*p`
 
 // The routine that the first operand of a call names; null if it is computed.
 a_routine* routine_from_function_expr(const an_expr_node* expr);
