@@ -1,5 +1,7 @@
 #include "ilc/opt/memory/location.h"
 
+#include <algorithm>
+
 #include "ilc/ir/cfg.h"
 #include "ilc/opt/values/operations.h"
 #include "ilc/opt/values/trace.h"
@@ -72,6 +74,43 @@ bool Step(Location* location) {
   return true;
 }
 
+// `base` * `scale`, with all operations off the base that can be taken.
+Location LocationOf(const Value& base, uint32_t scale) {
+  constexpr int kMostSteps = 16;
+  Location location;
+  location.base = base;
+  location.scale = scale;
+  for (int i = 0; i < kMostSteps && Step(&location); ++i) {
+  }
+  if (location.base.IsConstant() || location.scale == 0) {
+    location.offset += location.scale * location.base.bits;
+    location.base = {};
+    location.scale = 0;
+  }
+  return location;
+}
+
+int64_t LeastOf(const Location& location, int steps) {
+  const Value& base = location.base;
+  const int64_t scale = static_cast<int32_t>(location.scale);
+  int64_t least = 0;
+  const auto addPart = [&](int i, uint32_t factor) {
+    least += LeastOf(LocationOf(ReadFor(base, i), factor), steps - 1);
+  };
+  if (base.kind == Value::Channel) {
+    const Op op = base.leader->op();
+    if (scale < 0 || op == IrSubInt) return INT32_MIN;
+    if (steps > 0 && op == IrAddInt) {
+      addPart(1, 1);
+      addPart(2, 1);
+    } else if (steps > 0 && op == IrMulInt24) {
+      const Operation product = WithConstant(base);
+      if (product.variable != 0) addPart(product.variable, product.number);
+    }
+  }
+  return std::clamp<int64_t>(scale * least + static_cast<int32_t>(location.offset), INT32_MIN, INT32_MAX);
+}
+
 }  // namespace
 
 int AddressInputOf(const IRInst* access) {
@@ -89,19 +128,14 @@ uint32_t OwnOffsetOf(const IRInst* access) {
 }
 
 Location LocationOf(const IRInst* access) {
-  constexpr int kMostSteps = 16;
-  Location location;
-  location.base = TraceValue(access->In(AddressInputOf(access)));
-  location.scale = 1;
-  for (int i = 0; i < kMostSteps && Step(&location); ++i) {
-  }
-  if (location.base.IsConstant() || location.scale == 0) {
-    location.offset += location.scale * location.base.bits;
-    location.base = {};
-    location.scale = 0;
-  }
+  Location location = LocationOf(TraceValue(access->In(AddressInputOf(access))), 1);
   location.offset += OwnOffsetOf(access);
   return location;
+}
+
+int64_t LeastOf(const Location& location) {
+  constexpr int kMostSums = 3;  // within one another
+  return LeastOf(location, kMostSums);
 }
 
 int StateInputOf(const IRInst* access, RegType memory) {

@@ -19,6 +19,9 @@ int AddressInputOf(const IRInst* access);
 // Of accesses that have one: what they add to it themselves, and where that is.
 uint32_t OwnOffsetOf(const IRInst* access);
 Location LocationOf(const IRInst* access);
+// The least number that it may be if all that nobody knows is positive. That goes for `(y - 1) * width`, too:
+// who reads from this row knows that there is one.
+int64_t LeastOf(const Location& location);
 
 // The state of the memory that an access finds. An input; 0: there is none.
 int StateInputOf(const IRInst* access, RegType memory);

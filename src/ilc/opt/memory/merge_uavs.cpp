@@ -125,8 +125,10 @@ class UavMerger {
   // How far a load that begins here may go. If that is in front of the buffer, the chip gives 0 for all of
   // it, but the buffer's start lies between two elements, and never in one.
   int64_t RoomAt(uint32_t offset) const {
-    if (static_cast<int32_t>(offset) >= 0) return INT64_MAX;
-    const int64_t element = static_cast<int32_t>(place_.scale);
+    Location place = place_;
+    place.offset = offset;
+    if (LeastOf(place) >= 0) return INT64_MAX;
+    const int64_t element = static_cast<int32_t>(place.scale);
     if (element == 0) return 0;
     const int64_t inElement = static_cast<int32_t>(offset) % element;
     return (inElement < 0 ? 0 : std::abs(element)) - inElement;
