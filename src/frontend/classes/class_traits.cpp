@@ -13,8 +13,7 @@
 namespace fe {
 
 bool throws_nothing(const a_routine* routine) {
-  const a_routine_type_supplement& info = *routine_type_info(routine->type);
-  return routine->never_throws || (info.has_exception_specification && !info.exception_types);
+  return routine->never_throws || routine_type_info(routine->type)->promises_no_exceptions;
 }
 
 namespace {

@@ -134,6 +134,7 @@ struct a_routine_type_supplement {
   bool explicit_calling_convention = false;
   bool has_ellipsis = false;
   bool has_exception_specification = false;  // only `exception_types` may leave the function
+  bool promises_no_exceptions = false;       // by `throw()`, also where exceptions are off
   bool prototyped = false;
   bool lint_argsused_flag = false;
   bool does_not_return = false;
