@@ -216,6 +216,7 @@ TEST(Expressions, LikelySlipsDrawWarnings) {
                 {"i = (const int)x;", 194, "i = *(const int*)p;"},
                 {"p = (void*)p + 1;", 1146, "p = (void*)(p + 1);"},
                 {"p = i;", 516, "p = (void*)0;"},
+                {"cp = (const __constant int4*)cp;", 516, "const __constant int4* q = cp; i4 = *q;"},
                 {"int j; i = j;", 552, "int j; take(&j); i = j;"},
                 {"int j; j = j + 1; i = j;", 552, "int4 j; j.x = 1, i = j.x;"},
                 {"const int n = 2; int a[n]; take(a);", 1904, "enum { n = 2 }; int a[n]; take(a);"},
