@@ -96,6 +96,17 @@ std::string stateMachine(int count) {
          "} p[0] = x + y * 3 + z + w; }";
 }
 
+// Each loop stands in the next one. Copies of both would name their rows.
+std::string loopsWhoseRowsTradePlaces(int count) {
+  return "kernel void k(global int* p, int n) { int x = p[0];" +
+         repeat(count,
+                [](auto, auto) {
+                  return "{ int a[5] = {x}, b[5] = {n}, *r = a, *s = b, *t;\n"
+                         "for (int i = 0; i < n; ++i) { x += r[x & 3]; s[x & 3] = x;\n";
+                }) +
+         repeat(count, [](auto, auto) { return "t = r; r = s; s = t; } }\n"; }) + "p[0] = x; }";
+}
+
 void compile(LibraryProgram& program, const std::string& source) {
   program.Insert(KCL_SECTION_SOURCE, source.data(), source.size());
   program.Compile(KCL_TYPE_OPENCL);
@@ -128,14 +139,19 @@ TEST(Growth, IsBounded) {
     EXPECT_TRUE(growsByLength([&](int count) { return secondsFor(shape(count)); }, length, most)) << shape(2);
 }
 
+size_t codeSize(const std::string& source) {
+  LibraryProgram program("Sabrel");
+  compile(program, source);
+  return program.DeviceCode("&__OpenCL_k_kernel").size();
+}
+
 // Where many values meet, each could get a place in memory on its way to the shader compiler.
 TEST(Growth, OfStateMachinesIsThatOfTheirSource) {
-  const auto codeSize = [](int count) {
-    LibraryProgram program("Sabrel");
-    compile(program, stateMachine(count));
-    return program.DeviceCode("&__OpenCL_k_kernel").size();
-  };
-  EXPECT_LT(codeSize(256), 5 * codeSize(64));
+  EXPECT_LT(codeSize(stateMachine(256)), 5 * codeSize(stateMachine(64)));
+}
+
+TEST(Growth, OfLoopsWithinEachOtherEnds) {
+  EXPECT_LT(codeSize(loopsWhoseRowsTradePlaces(10)), 4 * codeSize(loopsWhoseRowsTradePlaces(7)));
 }
 
 }  // namespace
