@@ -646,6 +646,22 @@ TEST(Liveness, FollowsValuesAlongTheirOwnEdges) {
 )");
 }
 
+TEST(Loops, JoinTheirTestsUnlessThereAreHundreds) {
+  const auto joined = [](int count) {
+    std::string text = "define void @f(i32* %p) {\n  br label %t0\n", exits;
+    for (int i = 0; i < count; ++i) {
+      const std::string own = std::to_string(i), next = i + 1 < count ? std::to_string(i + 1) : "0";
+      text += "t" + own + ":\n" + (i ? "" : "  %x = load volatile i32, i32* %p\n") + "  %c" + own +
+              " = icmp eq i32 %x, " + own + "\n  br i1 %c" + own + ", label %e" + own + ", label %t" + next +
+              "\n";
+      exits += "e" + own + ":\n  store i32 " + own + ", i32* %p\n  ret void\n";
+    }
+    return Program(text + exits + "}\n").run("kiv-neighbouring-tests").count("select i1");
+  };
+  EXPECT_EQ(joined(20), 19u);
+  EXPECT_EQ(joined(200), 0u);
+}
+
 TEST(Loops, AreLeftAloneInAFunctionWithHundreds) {
   const auto rotated = [](int count) {
     std::string text = "define void @f(i1 %go) {\n  br label %l0\n";
