@@ -336,6 +336,37 @@ TEST(Cplusplus, TextsGoRatherWhereTheyKeepTheirConst) {
   EXPECT_EQ(out, (std::vector<int>{2212, 443, 'a' * 1000 + 'b'}));
 }
 
+// Each of them is clear if `fixed` keeps its const.
+TEST(Cplusplus, ConstantTextsMakeNothingAmbiguous) {
+  const char* source = R"(
+    struct Name {
+      constant char* letters;
+      Name(constant char* text) : letters(text) {}
+      operator constant char*() const { return letters; }
+    };
+    struct Key { Key(const constant char*) {} };
+    struct Log {
+      int operator<<(const constant char*) const { return 1; }
+      int put(const constant char*) const { return 1; }
+      int put(Name) { return 2; }
+    };
+    int operator<<(const Log&, constant char*) { return 2; }
+    int find(Name) { return 1; }
+    int find(Key) { return 2; }
+    kernel void run(global int* out) {
+      const constant char* fixed = "abc";
+      Name name("xyz");
+      Log log;
+      out[0] = (name == fixed) * 10 + (fixed == fixed);
+      out[1] = *(out[1] ? name : fixed);
+      out[2] = find(fixed) * 100 + log.put(fixed) * 10 + (log << fixed);
+    })";
+  std::vector<int> out(3);
+  wave::Executable(wave::Language::OpenCl, source, {wave::Chip::Vessa, "-x clc++"})
+      .run("run", {{1}, {1}}, {out});
+  EXPECT_EQ(out, (std::vector<int>{1, 'a', 211}));
+}
+
 // A device gets no memory back.
 TEST(Cplusplus, DeleteEndsObjectsInAllMemory) {
   const char* source = R"(

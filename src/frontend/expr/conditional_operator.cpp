@@ -179,8 +179,11 @@ void convert_objects_to_common_type(const a_binary_operation& values) {
   const bool has_class = is_class_struct_union_type(left.type) || is_class_struct_union_type(right.type);
   if (!has_class || values.has_error() || f_identical_types(left.type, right.type, TCF_IGNORE_QUALIFIERS))
     return;
-  const a_conversion to_right = find_conversion_to_type_of(right, left);
-  const a_conversion to_left = find_conversion_to_type_of(left, right);
+  a_conversion to_right = find_conversion_to_type_of(right, left);
+  a_conversion to_left = find_conversion_to_type_of(left, right);
+  if (to_right.level != ml_none && to_left.level != ml_none &&
+      loses_const_of_value(to_right) != loses_const_of_value(to_left))
+    (loses_const_of_value(to_right) ? to_right : to_left) = {};
   if (to_right.level != ml_none && to_left.level != ml_none)
     values.fail(ec_ambiguous_question_operator);
   else if (to_right.level != ml_none)

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <iterator>
 #include <tuple>
 
 #include "frontend/classes/object_spaces.h"
@@ -240,12 +241,12 @@ int compare_candidates(const a_candidate_function& a, const a_candidate_function
   if (!a.function || !b.function) return replaces_builtin(b, a) - replaces_builtin(a, b);
   if (const int order = compare_conversions(a.result, b.result)) return order;
   if (const int order = compare_steps_to_base(a, b)) return order;
-  if (const int order = compare_as_gnu_does(a, b)) return order;
-  // The `const` that is lost in constant memory counts last.
+  // The `const` that is lost in constant memory counts after all that C++ asks for.
   if (const int order = loses_const(a.result) - loses_const(b.result)) return order;
   const a_comparison by_const(
       a, b, [](const a_conversion& x, const a_conversion& y) { return loses_const(x) - loses_const(y); });
-  return by_const.b_wins - by_const.a_wins;
+  if (by_const.a_wins != by_const.b_wins) return by_const.b_wins - by_const.a_wins;
+  return compare_as_gnu_does(a, b);
 }
 
 // What several sources of a run declare alike is one function.
@@ -275,8 +276,7 @@ void remove_last_resorts(a_candidate_list& candidates, Predicate is_last_resort)
 
 // Leaves the winner, or the one that beats the most and its rivals. A using-declaration may have brought the
 // winner a second time.
-void select_best_function(a_candidate_list& candidates) {
-  remove_last_resorts(candidates, may_move_lvalue);
+void select_winner(a_candidate_list& candidates) {
   size_t best = 0;
   for (size_t i = 1; i < candidates.size(); ++i)
     if (compare_candidates(candidates[i], candidates[best]) < 0) best = i;
@@ -286,6 +286,24 @@ void select_best_function(a_candidate_list& candidates) {
     return is_same_function(winner, candidate) || compare_candidates(winner, candidate) < 0;
   };
   candidates.erase(std::remove_if(candidates.begin() + 1, candidates.end(), is_beaten), candidates.end());
+}
+
+bool keeps_const_of_values(const a_candidate_function& candidate) {
+  return std::none_of(candidate.conversions.begin(), candidate.conversions.end(), loses_const_of_value) &&
+         !loses_const_of_value(candidate.result);
+}
+
+// If nobody wins, somebody may among those that don't need constant memory to take the arguments.
+void select_best_function(a_candidate_list& candidates) {
+  remove_last_resorts(candidates, may_move_lvalue);
+  a_candidate_list keeping_const;
+  if (!std::all_of(candidates.begin(), candidates.end(), keeps_const_of_values))
+    std::copy_if(candidates.begin(), candidates.end(), std::back_inserter(keeping_const),
+                 keeps_const_of_values);
+  select_winner(candidates);
+  if (candidates.size() == 1 || keeping_const.empty()) return;
+  select_winner(keeping_const);
+  if (keeping_const.size() == 1) candidates = std::move(keeping_const);
 }
 
 // Builtins.

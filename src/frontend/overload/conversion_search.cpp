@@ -190,6 +190,11 @@ int compare_added_qualifiers(const a_conversion& a, const a_conversion& b) {
   return is_more_qualified_pointer(a.type, b.type) - is_more_qualified_pointer(b.type, a.type);
 }
 
+bool loses_const_of_value(const a_conversion& conversion) {
+  return conversion.standard.loses_const_of_value ||
+         (conversion.result && conversion.result->standard.loses_const_of_value);
+}
+
 namespace {
 
 bool has_class(const an_operand& source, const a_type* destination) {

@@ -124,7 +124,9 @@ a_conversion make_user_conversion(const a_candidate_list& functions) {
   conversion.level = ml_user_conversion;
   conversion.is_ambiguous = functions.size() > 1;
   conversion.function = functions[0].function;
-  if (!is_constructor(conversion.function))
+  if (is_constructor(conversion.function))
+    conversion.standard.loses_const_of_value = loses_const_of_value(functions[0].conversions[0]);
+  else
     conversion.result = alloc_record<a_conversion>(functions[0].result);
   return conversion;
 }
