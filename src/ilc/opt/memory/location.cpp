@@ -90,62 +90,16 @@ Location LocationOf(const Value& base, uint32_t scale) {
   return location;
 }
 
-// Whether a number is x / n, or else made of x's higher bits. x / n + 1 isn't.
-bool IsQuotientOf(const Value& x, const Value& number) {
-  constexpr uint32_t kMostValues = 32;  // Where the program reads n, a quotient takes many operations.
-  if (number.kind != Value::Channel || number.leader->op() == IrAddInt || number.leader->op() == IrSubInt)
-    return false;
-  Value values[kMostValues] = {number};
-  uint32_t count = 1;
-  for (uint32_t i = 0; i < count; ++i) {
-    const IRInst* inst = values[i].leader;
-    const Op op = inst->op();
-    const bool takesHighBits =
-        op == IrMulHiUInt || op == IrMulHiInt || op == IrLshrInt || op == IrAshrInt || op == IrAndInt;
-    for (int k = 1; inst->Is(Attr::Alu) && k <= inst->OperationInputs(); ++k) {
-      const Value value = ReadFor(values[i], k);
-      if (takesHighBits && value == x) return true;
-      if (value.kind == Value::Channel && count < kMostValues) values[count++] = value;
-    }
-  }
-  return false;
-}
-
-// Whether `part` is x / n * n, whatever its sign: x without it is a remainder, which isn't negative.
-bool IsMultipleIn(const Value& x, const Value& part) {
-  const Location multiple = LocationOf(part, 1);
-  const Value& base = multiple.base;
-  if (x.kind != Value::Channel || base.kind != Value::Channel || multiple.offset != 0) return false;
-  const Op op = base.leader->op();
-  if (op == IrMulLowInt || op == IrMulLowUInt)
-    return IsQuotientOf(x, ReadFor(base, 1)) || IsQuotientOf(x, ReadFor(base, 2));
-  if (op == IrSubInt && ReadFor(base, 1) == Value::OfBits(0)) return IsQuotientOf(x, ReadFor(base, 2));
-  return (multiple.scale != 1 || op == IrAndInt) && IsQuotientOf(x, base);
-}
-
-int64_t LeastOf(const Location& location, int steps) {
-  const Value& base = location.base;
-  const int64_t scale = static_cast<int32_t>(location.scale);
-  int64_t least = 0;
-  const auto addPart = [&](int i, uint32_t factor) {
-    const int64_t part = LeastOf(LocationOf(ReadFor(base, i), factor), steps - 1);
-    const bool isTakenOff = part == INT32_MIN && base.leader->op() == IrAddInt;
-    if (!isTakenOff || !IsMultipleIn(ReadFor(base, 3 - i), ReadFor(base, i))) least += part;
-  };
-  if (base.kind == Value::Channel) {
+int64_t ConstantOf(const Location& location, int steps) {
+  int64_t terms = 0;
+  if (const Value& base = location.base; steps > 0 && base.kind == Value::Channel) {
+    const auto addTerm = [&](int i) { terms += ConstantOf(LocationOf(ReadFor(base, i), 1), steps - 1); };
     const Op op = base.leader->op();
-    if (scale < 0 || (op == IrSubInt && !IsMultipleIn(ReadFor(base, 1), ReadFor(base, 2)))) return INT32_MIN;
-    if (steps > 0 && op == IrAddInt) {
-      addPart(1, 1);
-      addPart(2, 1);
-    } else if (steps > 0 && op == IrMulAddUint24) {
-      addPart(3, 1);
-    } else if (steps > 0 && op == IrMulInt24) {
-      const Operation product = WithConstant(base);
-      if (product.variable != 0) addPart(product.variable, product.number);
-    }
+    if (op == IrAddInt || op == IrMulAddUint24) addTerm(op == IrAddInt ? 1 : 3);
+    if (op == IrAddInt) addTerm(2);
   }
-  return std::clamp<int64_t>(scale * least + static_cast<int32_t>(location.offset), INT32_MIN, INT32_MAX);
+  const int64_t scale = static_cast<int32_t>(location.scale), offset = static_cast<int32_t>(location.offset);
+  return std::clamp<int64_t>(scale * terms + offset, INT32_MIN, INT32_MAX);
 }
 
 }  // namespace
@@ -170,9 +124,9 @@ Location LocationOf(const IRInst* access) {
   return location;
 }
 
-int64_t LeastOf(const Location& location) {
+int64_t ConstantOf(const Location& location) {
   constexpr int kMostSums = 3;  // within one another
-  return LeastOf(location, kMostSums);
+  return ConstantOf(location, kMostSums);
 }
 
 int StateInputOf(const IRInst* access, RegType memory) {

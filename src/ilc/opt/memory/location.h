@@ -19,9 +19,8 @@ int AddressInputOf(const IRInst* access);
 // Of accesses that have one: what they add to it themselves, and where that is.
 uint32_t OwnOffsetOf(const IRInst* access);
 Location LocationOf(const IRInst* access);
-// The least number that it may be if all that nobody knows is positive. That goes for `(y - 1) * width`, too:
-// who reads from this row knows that there is one.
-int64_t LeastOf(const Location& location);
+// Where it is if all that only a run can tell is 0: -1 for `y * width + (x - 1)`, too.
+int64_t ConstantOf(const Location& location);
 
 // The state of the memory that an access finds. An input; 0: there is none.
 int StateInputOf(const IRInst* access, RegType memory);

@@ -127,7 +127,7 @@ class UavMerger {
   int64_t RoomAt(uint32_t offset) const {
     Location place = place_;
     place.offset = offset;
-    if (LeastOf(place) >= 0) return INT64_MAX;
+    if (ConstantOf(place) >= 0) return INT64_MAX;
     const int64_t element = static_cast<int32_t>(place.scale);
     if (element == 0) return 0;
     const int64_t inElement = static_cast<int32_t>(offset) % element;
