@@ -16,8 +16,9 @@ Pass* createKIVSymbolLinkagePass(bool wholeProgram = false, const std::set<std::
 Pass* createKIVSimplifyCallPass();
 // Inlines the queries of a work-item's place that name their dimension.
 Pass* createKIVInlineQueriesPass();
-// LLVM's inliner, but that it takes linear time for a chain of calls.
-Pass* createKIVInlinerPass(int threshold);
+// LLVM's inliner, but that it takes linear time for a chain of calls. Unless it is the last one, it leaves
+// calls that may become numbers once their loops are written out.
+Pass* createKIVInlinerPass(int threshold, bool isLast);
 // Inlines every call that may be, and deletes the functions that are then unused. A caller with `callerLimit`
 // instructions keeps its calls of long functions: such code outgrows the chip's cache, and a call costs
 // little in it.

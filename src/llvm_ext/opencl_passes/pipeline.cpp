@@ -209,7 +209,7 @@ void Pipeline::addWholeProgramPasses() {
 bool Pipeline::addInliner() {
   if (hook.IsGPU)
     add({ZRV_Force_Always_Inliner_Pass ? createAlwaysInlinerLegacyPass()
-                                       : createKIVInlinerPass(kGpuInlineThreshold)});
+                                       : createKIVInlinerPass(kGpuInlineThreshold, /*isLast=*/keepsCalls())});
   else if (level_ > 1)
     add({createFunctionInliningPass(level_ == 2 ? kCpuInlineThreshold : kEagerCpuInlineThreshold)});
   return hook.IsGPU || level_ > 1;

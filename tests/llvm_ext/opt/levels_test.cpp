@@ -130,6 +130,34 @@ TEST(Pipeline, WeighsFunctionsAsTheyAreOnceSimplified) {
   EXPECT_EQ(program.count("call fastcc i32 @rounds"), 2u) << program.text();
 }
 
+// Where no inliner follows, nothing waits for it.
+TEST(Pipeline, InlinesFunctionsOfCountersWhereOtherCallsStay) {
+  std::string source = "define internal float @__wave_f32(float %x0) {\n";
+  for (int i = 0; i < 100; ++i) {
+    const std::string last = "%x" + std::to_string(i);
+    source += "%x" + std::to_string(i + 1) + " = fmul float " + last + ", " + last + "\n";
+  }
+  Program program(source + R"(
+      ret float %x100
+    }
+    define void @__OpenCL_k_kernel(i32 %n, float* %out) {
+      br label %loop
+    loop:
+      %i = phi i32 [ 0, %0 ], [ %next, %loop ]
+      %x = sitofp i32 %i to float
+      %y = call float @__wave_f32(float %x)
+      %place = getelementptr float, float* %out, i32 %i
+      store float %y, float* %place
+      %next = add i32 %i, 1
+      %more = icmp slt i32 %next, %n
+      br i1 %more, label %loop, label %end
+    end:
+      ret void
+    })");
+  program.optimize(2, {"-disable-kiv-inline-all"});
+  EXPECT_EQ(program.count("call "), 0u) << program.text();
+}
+
 TEST(Pipeline, KnowsNoCLibrary) {
   Program program(R"(
     @text = constant [4 x i8] c"hi\0A\00"
