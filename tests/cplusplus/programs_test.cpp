@@ -367,6 +367,28 @@ TEST(Cplusplus, ConstantTextsMakeNothingAmbiguous) {
   EXPECT_EQ(out, (std::vector<int>{1, 'a', 211}));
 }
 
+// The others take the object or the number better, but a constant text only without its const.
+TEST(Cplusplus, ConstantTextsGoToTheFunctionsForThem) {
+  const char* source = R"(
+    struct Table {
+      int get(const constant char*) const { return 1; }
+      int get(constant char*) { return 2; }
+    };
+    int put(const constant char*, long) { return 1; }
+    int put(constant char*, int) { return 2; }
+    kernel void run(global int* out) {
+      const constant char* fixed = "abc";
+      constant char* text = "xyz";
+      Table table;
+      out[0] = table.get(fixed) * 10 + table.get(text);
+      out[1] = put(fixed, 5) * 10 + put(text, 5);
+    })";
+  std::vector<int> out(2);
+  wave::Executable(wave::Language::OpenCl, source, {wave::Chip::Vessa, "-x clc++"})
+      .run("run", {{1}, {1}}, {out});
+  EXPECT_EQ(out, (std::vector<int>{12, 12}));
+}
+
 // A device gets no memory back.
 TEST(Cplusplus, DeleteEndsObjectsInAllMemory) {
   const char* source = R"(

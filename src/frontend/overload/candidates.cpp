@@ -293,7 +293,19 @@ bool keeps_const_of_values(const a_candidate_function& candidate) {
          !loses_const_of_value(candidate.result);
 }
 
-// If nobody wins, somebody may among those that don't need constant memory to take the arguments.
+// Whether an ordinary function takes as it is whatever loses its `const` for the other one.
+bool spares_const(const a_candidate_function& function, const a_candidate_function& other) {
+  if (!function.function || instance_of(function)) return false;
+  const auto spares = [](const a_conversion& a, const a_conversion& b) {
+    return !loses_const_of_value(b) || compare_conversions(a, b) <= 0;
+  };
+  return spares(function.result, other.result) &&
+         std::equal(function.conversions.begin(), function.conversions.end(), other.conversions.begin(),
+                    other.conversions.end(), spares);
+}
+
+// If nobody wins, somebody may among those that don't need constant memory to take the arguments. The best of
+// these also wins if it takes the same texts, however well the other one takes the rest.
 void select_best_function(a_candidate_list& candidates) {
   remove_last_resorts(candidates, may_move_lvalue);
   a_candidate_list keeping_const;
@@ -301,9 +313,10 @@ void select_best_function(a_candidate_list& candidates) {
     std::copy_if(candidates.begin(), candidates.end(), std::back_inserter(keeping_const),
                  keeps_const_of_values);
   select_winner(candidates);
-  if (candidates.size() == 1 || keeping_const.empty()) return;
+  if (keeping_const.empty() || (candidates.size() == 1 && keeps_const_of_values(candidates[0]))) return;
   select_winner(keeping_const);
-  if (keeping_const.size() == 1) candidates = std::move(keeping_const);
+  if (keeping_const.size() == 1 && (candidates.size() > 1 || spares_const(keeping_const[0], candidates[0])))
+    candidates = std::move(keeping_const);
 }
 
 // Builtins.
