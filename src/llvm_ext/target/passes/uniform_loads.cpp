@@ -75,9 +75,10 @@ class Differences {
     }
   }
 
-  // When a loop only begins another one, as `for (...) { do x = next(x); while (x < 0); r += t[i]; }` does,
-  // its header gets empty, and LLVM would make one loop of both. Then those who are through with the inner
-  // one wouldn't wait for the others before they go on to the next `i`. A block whose address is taken stays.
+  // Where a loop begins with another one, as in `for (...) { do x = next(x); while (x < 0); r += t[i]; }`,
+  // its header gets empty, and LLVM's branch folding would make one loop of both. Then those who are through
+  // with the inner one wouldn't wait for the others before they go on to the next `i`. A block whose address
+  // is taken stays.
   void keepRounds(const LoadInst& load) const {
     for (const Loop* loop = loops_->getLoopFor(load.getParent()); loop; loop = loop->getParentLoop())
       if (loopsAround_.count(loop) && !loop->isLoopInvariant(load.getPointerOperand()))
@@ -193,7 +194,7 @@ bool isSharedByWave(const Value& value, unsigned depth) {
 // Behind this step no load may move to where its work-items are others, or in other iterations. LLVM's passes
 // on machine instructions keep to that by what the target tells them: `shouldSink`, and that control flow has
 // to stay structured. They hoist only loads that could stand there from the start, and leave those of calls'
-// results where they are, as they have no memory operand.
+// results where they are, as they have no memory operand. That they don't join loops is up to `keepRounds`.
 bool markUniformLoads(Function& function, const Settings& settings) {
   std::vector<LoadInst*> loads;
   Sources sources;
