@@ -7,12 +7,10 @@
 // count entries that they didn't get.
 namespace llvm {
 
-template <class Tree>
-struct OwnTree : kcl::LeftOnFailure<Tree> {
+struct OwnDominators : kcl::LeftOnFailure<DominatorTree> {
   // Begins with an empty tree, as an object whose constructor fails isn't left.
-  explicit OwnTree(Function& function) { (*this)->recalculate(function); }
+  explicit OwnDominators(Function& function) { (*this)->recalculate(function); }
 };
-using OwnDominators = OwnTree<DominatorTree>;
 
 struct OwnLoops : kcl::LeftOnFailure<LoopInfo> {
   explicit OwnLoops(const DominatorTree& dominators) { (*this)->analyze(dominators); }
