@@ -84,6 +84,7 @@ void HSAILTargetLowering::allowOperations() {
   set(floats, {FROUND, FMINIMUM, FMAXIMUM, FCANONICALIZE}, Custom);
   if (!subtarget_.settings.unsafeMath || subtarget_.settings.preciseQuotients)
     setOperationAction(FDIV, MVT::f32, Custom);
+  setTargetDAGCombine(STORE);
   if (subtarget_.settings.unsafeMath) setTargetDAGCombine(FMUL);
 }
 
