@@ -235,6 +235,7 @@ kclError Compile::run(const char* optionText, kclType from, kclType to) {
   if (isAssembly(from)) end = Linker;
   if (first == FrontEnd) error = recordOptions(optionText, from);
   if (from == KCL_TYPE_HSAIL_TEXT) forgetHsailText(compiler_, binary_, text_);
+  kclutGetOptions(&binary_)->mayAddVariables = end <= BackEnd;
 
   auto runs = [&](Stage stage) { return error == KCL_SUCCESS && first <= stage && stage < end; };
   if (error == KCL_SUCCESS && first <= CodeGenerator)

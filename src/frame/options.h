@@ -61,6 +61,7 @@ class Options : public ParsedOptions {
   int perBuildMarker = 0;       // not 0: the phases write no dump files
   int libraryType = 0;          // which built-in library the target links
   std::string debugSourceName;  // a source file that was kept for the debugger; empty: none
+  bool mayAddVariables = true;  // they get their addresses before another compile makes device code
 
  private:
   void setDumpFileRoot(std::string_view deviceName);

@@ -122,6 +122,16 @@ TEST(Runtime, GivesItsFrontEndItsOwnData) {
   EXPECT_EQ(compileText(compiler, binary, "kernel void k(void) {}", "", KCL_TYPE_OPENCL), KCL_SUCCESS);
 }
 
+// A table in constant memory would need an address first.
+TEST(Runtime, CompilesAKernelWithATableInOneStep) {
+  const Compiler compiler = ownCompiler();
+  const char* source =
+      "kernel void k(global int* p) { const int t[] = {3, 1, 4, 1, 5, 9, 2, 6, 5, 3, 5, 8, 9, 7, 9, 3}; "
+      "*p = t[*p & 15]; }";
+  EXPECT_EQ(compileText(compiler, create("hsail-64", "Sabrel"), source, "", KCL_TYPE_OPENCL), KCL_SUCCESS)
+      << kclGetCompilerLog(compiler.get());
+}
+
 TEST(Runtime, IsToldWhichKernelsThereAre) {
   const Compiler compiler = ownCompiler();
   const auto logOfMissing = [&](const char* source) {

@@ -48,6 +48,7 @@ void CLOptimizer::optimize(llvm::Module& program) {
   module = &program;
   if (!readAllFunctions(program)) throw llvm::FatalError("a function can't be read");
   hook.WholeProgram = true;
+  hook.MayAddVariables = options->mayAddVariables;
   setPointerWidth(program, pointerBits());
   prepare();
   ParameterNames names;

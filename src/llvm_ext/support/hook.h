@@ -14,6 +14,7 @@ struct KIVLLVMContextHook {
   bool IsGPU = false;
   bool IsPreLink = false;     // the built-in library is still to come, so any of its functions may be called
   bool WholeProgram = false;  // nothing outside calls a function that isn't a kernel
+  bool MayAddVariables = true;  // to constant memory
   bool CPUWorkGroupLevel = false;
   bool EnableLiveness = true;
   bool PrintLiveness = false;
@@ -33,8 +34,8 @@ struct KIVLLVMContextHook {
 // names every field, so that none can be forgotten.
 inline bool haveSameSettings(const KIVLLVMContextHook& one, const KIVLLVMContextHook& other) {
   const auto settings = [](const KIVLLVMContextHook& hook) {
-    const auto& [log, symbols, a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p] = hook;
-    return std::tie(a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p);
+    const auto& [log, symbols, a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p, q] = hook;
+    return std::tie(a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p, q);
   };
   return settings(one) == settings(other);
 }
