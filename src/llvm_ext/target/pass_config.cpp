@@ -93,7 +93,6 @@ class HSAILPassConfig : public TargetPassConfig {
       addPass(new IRStep<markUniformLoads>("HSAIL uniform operations", settings_));
     if (optimizes()) addPass(new IRStep<keepTruthAsNumbers>("HSAIL truth values", settings_));
     addPass(new IRStep<keepFloatChoices>("HSAIL choices of floats", settings_));
-    addPass(new IRStep<shieldHalfwords>("HSAIL halfwords", settings_));
     addPass(new IRStep<forgetPromises>("HSAIL promises", settings_));
     if (shape_.isLarge) addPass(new IRStep<separateBackEdges>("HSAIL long loops", settings_));
     return true;

@@ -99,7 +99,6 @@ constexpr char kWidthMetadata[] = "hsail.width";
 bool markUniformLoads(Function& function, const Settings& settings);
 bool keepTruthAsNumbers(Function& function, const Settings& settings);
 bool keepFloatChoices(Function& function, const Settings& settings);
-bool shieldHalfwords(Function& function, const Settings& settings);
 // In front of selection. By a call's range it would make `|` of sums that the shader compiler takes apart.
 // And it takes `a < b ? a - b : 0` for an extreme of the difference, which may wrap around where nobody wants
 // it.
