@@ -176,6 +176,10 @@ TEST(Evaluation, BytesLieInWords) {
   EXPECT_EQ(out[0], 3);
 }
 
+TEST(Evaluation, QuotientsByZeroHaveItsSign) {
+  expectPut("float u = one & 2 ? 2.0f : -0.0f; put(1 / u < 0 ? 5 : 6);", {5});
+}
+
 TEST(Evaluation, ScalarConditionsSkipOperands) {
   expectPut(R"(
       put(!one && tick(&n)); put(one || tick(&n)); put(0 && tick(&n)); put(one ? 5 : tick(&n)); put(n);
