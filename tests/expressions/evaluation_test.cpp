@@ -180,6 +180,17 @@ TEST(Evaluation, QuotientsByZeroHaveItsSign) {
   expectPut("float u = one & 2 ? 2.0f : -0.0f; put(1 / u < 0 ? 5 : 6);", {5});
 }
 
+TEST(Evaluation, ElementsHaveSignsOfTheirOwn) {
+  expectPut(R"(
+      int2 words = as_int2((double)(0x80000400 * (uint)one)), either = one & 1 ? words : (int2)5;
+      put((words < 0).x); put((0 > words).x); put((either < 0).x);)",
+            {-1, -1, -1});
+  expectPut(R"(
+      float2 pair = (float2)(3 * one, -5 * one), sign = as_long(pair) < 0 ? (float2)(-1.0f) : (float2)(1.0f);
+      put((int)sign.x);)",
+            {-1});
+}
+
 TEST(Evaluation, ScalarConditionsSkipOperands) {
   expectPut(R"(
       put(!one && tick(&n)); put(one || tick(&n)); put(0 && tick(&n)); put(one ? 5 : tick(&n)); put(n);
