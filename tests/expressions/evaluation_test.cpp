@@ -191,6 +191,13 @@ TEST(Evaluation, ElementsHaveSignsOfTheirOwn) {
             {-1});
 }
 
+TEST(Evaluation, EitherOfTwoSumsMayNotFit) {
+  expectPut(R"(
+      short x = one * 30000, y = one * 20000, z = one; int s = x + y, t = z + y;
+      put(one & 1 ? (short)s != s : (short)t != t);)",
+            {1});
+}
+
 TEST(Evaluation, ScalarConditionsSkipOperands) {
   expectPut(R"(
       put(!one && tick(&n)); put(one || tick(&n)); put(0 && tick(&n)); put(one ? 5 : tick(&n)); put(n);

@@ -26,6 +26,8 @@ class HSAILTargetLowering : public TargetLowering {
   bool isCheapToSpeculateCtlz() const override { return true; }
   // No flag tells of a carry. For each one that it formed, LLVM would begin the function anew.
   bool shouldFormOverflowOp(unsigned, EVT, bool) const override { return false; }
+  // Of `c ? a + b : d + b` LLVM makes `(c ? a : d) + b`, also where the choice is between the sums' overflows.
+  bool isBinOp(unsigned opcode) const override;
   bool isOffsetFoldingLegal(const GlobalAddressSDNode*) const override { return true; }
   bool reduceSelectOfFPConstantLoads(EVT) const override { return false; }
   bool isNarrowingProfitable(EVT from, EVT to) const override { return from == MVT::i64 && to == MVT::i32; }
