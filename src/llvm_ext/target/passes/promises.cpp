@@ -50,6 +50,18 @@ bool shieldNarrowSums(Function& function, const Settings&) {
   return changed;
 }
 
+bool forgetSignsOfLoads(Function& function, const Settings&) {
+  bool changed = false;
+  for (Instruction& shift : instructions(function)) {
+    if (shift.getOpcode() != Instruction::Shl || !shift.hasNoSignedWrap()) continue;
+    const Value* const number = shift.getOperand(0);
+    if (!isa<PHINode>(number) && (!isa<LoadInst>(number) || number->hasOneUse())) continue;
+    shift.setHasNoSignedWrap(false);
+    changed = true;
+  }
+  return changed;
+}
+
 bool forgetPromises(Function& function, const Settings&) {
   bool changed = false;
   for (Instruction& instruction : instructions(function)) {
