@@ -128,6 +128,11 @@ constexpr Case kTruths[] = {
 
 constexpr Case kFloats[] = {
     {"R[3] = IrMulIEEE R[8], R[9].wzyx\nR[2] = IrAddFloat R[9], -R[3].yyxx", "IrMulAddIEEE"},
+    {"R[3] = IrMulIEEE R[8], R[9] {rounding 3}\nR[2] = IrAddFloat R[9], -R[3] {rounding 3}",
+     "IrMulIEEE IrAddFloat"},
+    {"R[3] = IrMulIEEE R[8], R[9] {rounding 2}\nR[3] = IrMovFloat -R[3]\n"
+     "R[4] = IrMulIEEE -R[8], R[9] {rounding 2}\nR[2] = IrCndEInt R[1], R[3], R[4]",
+     "IrMulIEEE IrMulIEEE IrCndEInt"},
     {"R[3] = IrMulFloat R[8], R[9]\nR[2] = IrAddFloat R[3], R[9]", "IrMulAddFloat"},
     {"R[3] = IrMulFloat R[8], R[9]\nR[2] = IrAddFloat -R[3], R[9]", "IrMulAddFloat"},
     {"R[3] = IrMulFloat R[8], R[9]\nR[2] = IrAddFloat |R[3]|, R[9]", "IrMulAddFloat", true},

@@ -5,6 +5,7 @@
 
 #include "ilc/opt/rules/combination.h"
 #include "ilc/opt/values/operations.h"
+#include "sc/core/eval/float_modes.h"
 
 namespace ilc {
 namespace {
@@ -16,6 +17,10 @@ Term Negated(Term term, bool negate = true) {
   return term;
 }
 bool IsFloatZero(const Term& term) { return IsKnown(term) && term.Bits() << 1 == 0; }
+// With the other sign, a number that is rounded up or down goes the other way.
+bool RoundsBySign(const Expression& e) {
+  return e.rounding == sc::SCROUND_UP || e.rounding == sc::SCROUND_DOWN;
+}
 
 // ---- multiply-adds ----
 
@@ -31,6 +36,7 @@ bool ProductIntoSum(Combination& c) {
     const Term product = c.e.in[i], addend = c.e.in[1 - i];
     const Expression* def = c.SignedDef(product);
     if (!def || !c.IsReadOnce(product) || !c.HasModesOf(*def)) continue;
+    if (product.negate && RoundsBySign(*def)) continue;
     if (product.absolute || addend.absolute || def->in[0].absolute || def->in[1].absolute) continue;
     // An older product that is zero has no sign, so that -0.0 - a * b may lose its own.
     const bool isOlder = def->op == IrMulFloat;
@@ -192,7 +198,8 @@ bool SignOfMove(Combination& c) {
 bool SignIntoSource(Combination& c) {
   const Term moved = c.e.in[0];
   const Expression* def = c.AnyDef(moved);
-  if (moved.IsPlain() || c.e.shift != 0 || c.e.clamp || !def || def->clamp || !c.IsReadOnce(moved))
+  if (moved.IsPlain() || c.e.shift != 0 || c.e.clamp || !def || def->clamp || !c.IsReadOnce(moved) ||
+      RoundsBySign(*def))
     return false;
   int first = 0, last = 0;
   switch (def->op) {

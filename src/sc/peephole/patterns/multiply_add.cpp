@@ -6,8 +6,14 @@
 namespace sc {
 namespace {
 
-// The product is x, the sum d.
-bool RoundAlike(const MatchState& s) { return s.Alu('x')->roundMode == s.Alu('d')->roundMode; }
+// The product is x, the sum d. With another sign, a product that is rounded up or down would go the other
+// way.
+bool RoundAlike(const MatchState& s) {
+  const RoundMode mode = s.Alu('x')->roundMode;
+  const uint32_t product = s.Read('x').src;
+  const bool changesSign = s.Alu('d')->GetSrcNegate(product) || s.Alu('d')->GetSrcAbsVal(product);
+  return mode == s.Alu('d')->roundMode && !(changesSign && (mode == SCROUND_UP || mode == SCROUND_DOWN));
+}
 bool FitsMad(const MatchState& s) {
   return RoundAlike(s) &&
          DenormModifierTraits::MulAddToMadFMatch(s.Alu('x')->denormMode, s.Alu('d')->denormMode);
