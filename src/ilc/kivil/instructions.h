@@ -23,7 +23,18 @@ enum class Group : uint8_t {
 };
 
 // What numbers an instruction's sources are.
-enum class Sources : uint8_t { Floats, Doubles, Ints, Ints16, Ints64, Bits64, FloatAndInt, DoubleAndInt };
+enum class Sources : uint8_t {
+  Floats,
+  Doubles,
+  Halves,
+  Ints,
+  Ints16,
+  Ints64,
+  Bits64,
+  FloatAndInt,
+  DoubleAndInt,
+  HalfAndInt
+};
 
 struct InstructionInfo {
   const char* name;      // the keyword; null for a number that is no instruction
