@@ -170,7 +170,7 @@ class Translator {
     VRegInfo* reg = nullptr;  // where it goes from there; null: nowhere
     SwizzleOrMaskInfo mask = kWriteNone;
     int8_t shift = 0;
-    bool clamp = false, isDouble = false;
+    bool clamp = false, isDouble = false, isHalf = false;
   };
   Store BeginStore(const Destination& destination, Op op);
   void EndStore(const Store& store);
