@@ -798,6 +798,7 @@ const Row kOperands[] = {
     OF_FLOATS(rcp_vec, "_d2_sat r10, r1", Clamped(0.5f / a)),
     STATEMENT(uint32_t, uint32_t, iadd, " r10, r1_neg(xyzw), r2", kIntegers, b - a),
     STATEMENT(uint32_t, uint32_t, imul, " r10, r1_neg(y), r2", kIntegers, i == 1 ? 0 - a * b : a * b),
+    STATEMENT(uint32_t, uint32_t, cmov_logical, " r10, r1_neg(xyzw), r2, r3", kIntegers, a ? b : c),
     STATEMENT(int32_t, float, itof, " r10, r1_neg(xyzw)", kIntegers,
               static_cast<float>(As<int32_t>(0 - As<uint32_t>(a)))),
     STATEMENT(int32_t, int32_t, imax3, " r10, r1_neg(xyzw), r2, r3", kIntegers,

@@ -337,6 +337,10 @@ iadd r9.y, r9.y, r1.z
 uav_add_id(2) r3.xz, r1.z
 uav_struct_load_id(2) r9.xy, r3.xy
 )",
+      R"(uav_struct_store_id(2) mem.xy, r3.xy, r1
+uav_sub_id(2) r3.xz, r1.z_neg(xyzw)
+uav_struct_load_id(2) r9.xy, r3.xy
+)",
       // The index is added to the UAV's number.
       R"(uav_struct_store_ext_id(1) mem.xy, r3.xy, r1, l0.y
 uav_add_ext_id(1) r3.xz, r1.z, l0.y
