@@ -391,7 +391,8 @@ FloatMode FloatModeOf(const IRInst* inst) {
   // What the program says of one instruction: nearest, up, down, to zero.
   constexpr FloatMode kModes[] = {FloatMode::Any, FloatMode::Default, FloatMode::Up, FloatMode::Down,
                                   FloatMode::Zero};
-  if (inst->rounding != 0 && inst->Is(Attr::FloatMode)) return kModes[inst->rounding];
+  if (inst->rounding != 0 && (inst->Is(Attr::FloatMode) || inst->op() == IrMulAddIEEE))
+    return kModes[inst->rounding];
   constexpr uint8_t kToZero = 4;
   if (inst->rounding == kToZero && inst->Is(Attr::DoubleMode)) return FloatMode::DoublesToZero;
   switch (inst->op()) {

@@ -794,6 +794,8 @@ const Row kOperands[] = {
     STATEMENT(uint32_t, uint32_t, frexp, " r10.zw, r1", kDoubles,
               i < 2 ? old : static_cast<uint32_t>(Exponent(in.Get<double>(0, 0)))),
     STATEMENT(float, uint32_t, add, "_rtz r10, r1, r2", kFloats, As<uint32_t>(Truncated(double{a} + b))),
+    STATEMENT(float, uint32_t, mad, "_ieee_rtz r10, r1, r2, r3", kFloats,
+              As<uint32_t>(Truncated(double{Truncated(double{a} * b)} + c))),
     OF_FLOATS(add, "_x2_sat r10, r1, r2", Clamped(2 * (a + b))),
     OF_FLOATS(rcp_vec, "_d2_sat r10, r1", Clamped(0.5f / a)),
     STATEMENT(uint32_t, uint32_t, iadd, " r10, r1_neg(xyzw), r2", kIntegers, b - a),
