@@ -384,8 +384,9 @@ PreviousResults ResultsOf(const SlotTable& slots) {
 FloatMode FloatModeOf(const IRInst* inst) {
   const Generation generation = inst->cfg->chip->facts.generation;
   if (generation < Generation::Marb) return FloatMode::Any;
-  if (inst->block && inst->block->switchesDenormals &&
-      (inst->Is(Attr::FloatMode) || inst->Is(Attr::DoubleMode)))
+  constexpr uint8_t kNearest = 1;
+  const bool isOrdinaryFloat = inst->Is(Attr::FloatMode) && inst->rounding <= kNearest;
+  if (inst->block && inst->block->switchesDenormals && (isOrdinaryFloat || inst->Is(Attr::DoubleMode)))
     return inst->Is(Attr::DoubleMode) == inst->cfg->keepsDoubleDenormals ? FloatMode::Default
                                                                          : FloatMode::OtherDenormals;
   // What the program says of one instruction: nearest, up, down, to zero.

@@ -43,6 +43,8 @@ TEST(GroupPrograms, ComputeWhatTheIRDoes) {
       {"floats among doubles",
        "f2d r3.xy, cb0[1].x\ndadd r3.xy, r3.xy, r3.xy\nadd r4.x, cb0[1].y, cb0[1].z\nf2d r4.xy, r4.x\n"
        "dmul r2.xy, r3.xy, r4.xy\nmul_ieee r2.zw, cb0[1].zwzw, cb1[1].y\n"},
+      {"a rounding among doubles",
+       "f2d r3.xy, cb0[1].x\ndadd r2.xy, r3.xy, r3.xy\nmul_ieee_rtz r2.zw, r1, cb0[1].z\n"},
   };
   for (const sc::TargetChip chip : {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR, sc::SCCHIP_VELMONT})
     for (const auto& program : kPrograms) {
