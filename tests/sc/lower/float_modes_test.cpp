@@ -71,6 +71,14 @@ const Case kCases[] = {
     {"halfs go with doubles on new chips",
      "B0\n vt1:2 = v_add_f16 v0, v1 {round up, denorm flush_flush}\n s_endpgm #0", "vt1:2 0x4",
      SCCHIP_BRIMMEL},
+    {"products of halves with a constant round, too", R"(
+       B0
+         vt1:2 = v_add_f16 v0, v1 {round up}
+         vt2:2 = v_madmk_f16 v0, #0x4248, v1
+         vt3:2 = v_add_f16 v0, v1 {round up}
+         vt4:2 = v_madak_f16 v0, v1, #0x4248
+         s_endpgm #0)",
+     "vt1:2 0xc4, vt2:2 0xc0, vt3:2 0xc4, vt4:2 0xc0", SCCHIP_BRIMMEL},
     {"the oldest chip takes no constant", "B0\n vt1 = v_add_f32 v0, v1 {round zero}\n s_endpgm #0",
      "vt1 0xc3", SCCHIP_VESSA},
     {"the IEEE mode stands in the value only", "B0\n vt1 = v_max_f32 v0, v1 {ieee on}\n s_endpgm #0",
