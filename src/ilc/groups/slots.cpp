@@ -381,14 +381,9 @@ PreviousResults ResultsOf(const SlotTable& slots) {
 
 // ---- groups ----
 
-FloatMode FloatModeOf(const IRInst* inst) {
-  const Generation generation = inst->cfg->chip->facts.generation;
-  if (generation < Generation::Marb) return FloatMode::Any;
-  constexpr uint8_t kNearest = 1;
-  const bool isOrdinaryFloat = inst->Is(Attr::FloatMode) && inst->rounding <= kNearest;
-  if (inst->block && inst->block->switchesDenormals && (isOrdinaryFloat || inst->Is(Attr::DoubleMode)))
-    return inst->Is(Attr::DoubleMode) == inst->cfg->keepsDoubleDenormals ? FloatMode::Default
-                                                                         : FloatMode::OtherDenormals;
+namespace {
+
+FloatMode RoundingOf(const IRInst* inst) {
   // What the program says of one instruction: nearest, up, down, to zero.
   constexpr FloatMode kModes[] = {FloatMode::Any, FloatMode::Default, FloatMode::Up, FloatMode::Down,
                                   FloatMode::Zero};
@@ -405,7 +400,7 @@ FloatMode FloatModeOf(const IRInst* inst) {
       if (inst->cfg->compiler->OptFlagIsOn(sc::SCFLAG_ROUND_FRACTIONS)) return FloatMode::DoublesToZero;
       break;
     case IrFlt32ToFlt16:
-      if (generation == Generation::Marb) return FloatMode::Zero;
+      if (inst->cfg->chip->facts.generation == Generation::Marb) return FloatMode::Zero;
       break;
     case IrFlt32ToFlt16PlusInf:
       return FloatMode::Up;
@@ -414,7 +409,20 @@ FloatMode FloatModeOf(const IRInst* inst) {
     default:
       break;
   }
-  return inst->Is(Attr::DefaultRounding) ? FloatMode::Default : FloatMode::Any;
+  return inst->Is(Attr::DefaultRounding) || inst->Is(Attr::DoubleMode) ? FloatMode::Default : FloatMode::Any;
+}
+
+}  // namespace
+
+FloatMode FloatModeOf(const IRInst* inst) {
+  if (inst->cfg->chip->facts.generation < Generation::Marb) return FloatMode::Any;
+  const FloatMode rounding = RoundingOf(inst);
+  const bool isOrdinary = rounding == FloatMode::Any || rounding == FloatMode::Default;
+  const bool isDouble = inst->Is(Attr::DoubleMode);
+  if (!isOrdinary || !inst->block || !inst->block->switchesDenormals ||
+      !(isDouble || inst->Is(Attr::FloatMode)))
+    return rounding;
+  return isDouble == inst->cfg->keepsDoubleDenormals ? FloatMode::Default : FloatMode::OtherDenormals;
 }
 
 namespace {
