@@ -333,8 +333,7 @@ void Translator::Modify(Value& value, const Source& source, Opcode opcode, size_
   }
   if (source.divideBy != 0) DivideByComponent(value, source.divideBy);
   value.absolute = source.absolute;
-  const bool changesSign = source.negate != 0 || source.absolute;
-  if (changesSign && NumberOf(opcode, place) == Sources::Halves && !FindsSignOfHalves(source, opcode))
+  if (NumberOf(opcode, place) == Sources::Halves && !ChangesSignOfHalves(source, opcode))
     SignHalves(value, source);
   else if (source.negate != 0)
     Negate(value, source, opcode, place);
@@ -374,8 +373,8 @@ void Translator::DivideByComponent(Value& value, int component) {
   value = Value(temp);
 }
 
-// Operations on halves do, but some only copy or change bits.
-bool Translator::FindsSignOfHalves(const Source& source, Opcode opcode) const {
+// Whether the operation itself does. Some only copy or change bits.
+bool Translator::ChangesSignOfHalves(const Source& source, Opcode opcode) const {
   const bool isWhole = source.negate == 0 || source.negate == 15;
   return isWhole && chip.facts.generation == Generation::PD && opcode != il_f16mov &&
          opcode != il_f16faceforward;

@@ -195,7 +195,7 @@ class Translator {
   void Modify(Value& value, const Source& source, kivil::Opcode opcode, size_t place);
   void ReplaceConstantSelects(Value& value, const Source& source);
   void DivideByComponent(Value& value, int component);
-  bool FindsSignOfHalves(const Source& source, kivil::Opcode opcode) const;
+  bool ChangesSignOfHalves(const Source& source, kivil::Opcode opcode) const;
   void SignHalves(Value& value, const Source& source);
   void Negate(Value& value, const Source& source, kivil::Opcode opcode, size_t place);
   // Gives doubles the sign that their modifiers ask for, in the high halves alone.
