@@ -1,4 +1,5 @@
 #pragma once
+#include <algorithm>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -10,6 +11,12 @@ namespace wave {
 // Where group and private memory appear among the flat addresses: the upper half of an address of the large
 // model, and the first address in the small one.
 constexpr uint32_t groupAperture = 0x10000, privateAperture = 0x200000;
+
+// A buffer's records are its elements if it has a stride, and its bytes if not. On Brimmel they are always
+// bytes.
+inline uint64_t sizeOfBuffer(Chip chip, uint64_t stride, uint64_t records) {
+  return stride && chip != Chip::Brimmel ? stride * records : records;
+}
 
 // The device's global memory: the host's buffers at addresses of its own, far from each other, so that an
 // access beside a buffer finds none.
@@ -33,6 +40,14 @@ class Memory {
         return region.bytes + offset;
     }
     return search(address, size, write);
+  }
+
+  // What a load finds that goes beyond the end of its buffer, which comes after `left` bytes: 0 from there
+  // on.
+  void copyUntilEnd(uint64_t address, uint64_t left, uint8_t* to, size_t size) {
+    const uint64_t bytes = left / 4 * 4;  // words come whole, or not at all
+    if (bytes > 0) std::copy_n(at(address, bytes, false), bytes, to);
+    std::fill_n(to + bytes, size - bytes, uint8_t{0});
   }
 
  private:

@@ -22,9 +22,16 @@ uint8_t* bytesAt(Wave& w, const Instruction& i, unsigned size, bool fromBuffer, 
   if (fromBuffer) {
     uint64_t stride = base >> 48 & 0x3FFF, records = w.readScalar(first + 2);
     w.readScalar(first + 3);
-    if (!kcl::fits(offset, size, stride ? records * stride : records))
+    const uint64_t end = sizeOfBuffer(w.group.kernel.chip, stride, records);
+    const bool isInside = kcl::fits(offset, size, end);
+    if (!isInside && !w.group.kernel.endsBuffers)
       throw Trouble("accesses " + hex(offset) + " of a buffer with " + std::to_string(records) + " records");
     base &= 0xFFFFFFFFFFFF;
+    if (!isInside) {
+      thread_local uint8_t found[64];
+      w.group.memory.copyUntilEnd(base + offset, offset < end ? end - offset : 0, found, sizeof found);
+      return found;
+    }
   }
   if ((base + offset) % 4) throw Trouble("accesses " + hex(base + offset) + ", which isn't aligned");
   return w.group.memory.at(base + offset, size, writes);

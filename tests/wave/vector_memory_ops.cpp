@@ -57,8 +57,8 @@ LaneBytes bufferBytes(Wave& w, const Instruction& i, unsigned size, bool writes)
   const uint32_t* address = registers ? w.readVector(i.get(B::VADDR), registers) : nullptr;
   bool isPrivate = r.addsLane() && w.group.privateWaveBytes && r.base() == w.group.privateAddress;
 
-  thread_local uint8_t outside[16];
-  std::fill_n(outside, sizeof outside, uint8_t{0});
+  const bool ends = w.group.kernel.endsBuffers;
+  thread_local uint8_t found[laneCount][16];  // where a buffer ends
   LaneBytes bytes;
   bytes.lanes = w.exec();
   bytes.size = size;
@@ -77,8 +77,16 @@ LaneBytes bufferBytes(Wave& w, const Instruction& i, unsigned size, bool writes)
         place = index * r.stride() + offset;
       }
       bool inside = r.stride() ? index < r.records() : kcl::fits(place + scalarOffset, size, r.records());
-      if (!inside && w.group.kernel.endsBuffers) {
-        bytes.at[l] = outside;
+      uint64_t left = 0;
+      if (ends && !r.swizzles() && !isPrivate) {
+        const uint64_t start = place + scalarOffset,
+                       end = sizeOfBuffer(w.group.kernel.chip, r.stride(), r.records());
+        left = start < end ? end - start : 0;
+        inside = left >= size;
+      }
+      if (!inside && ends && !(writes && left > 0)) {
+        w.group.memory.copyUntilEnd(r.base() + scalarOffset + place, left, found[l], sizeof found[l]);
+        bytes.at[l] = found[l];
         return;
       }
       if (!inside && !isPrivate)
