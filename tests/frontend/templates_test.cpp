@@ -335,6 +335,7 @@ TEST(Templates, SurviveDamage) {
     const size_t stride = std::getenv("KCL_ALL_MUTANTS") ? 1 : 97;
     for (const std::string& mutant : mutantsOf(source, stride)) compile(mutant, {language});
   }
+  EXPECT_EQ(compile("template <class T> struct 5<T> {};", {"--c++"}).messages(), "1: error 110; 1: error 40");
 }
 
 }  // namespace
