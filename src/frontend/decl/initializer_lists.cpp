@@ -12,6 +12,7 @@
 #include "frontend/diag/diagnostics.h"
 #include "frontend/diag/severity.h"
 #include "frontend/driver/settings.h"
+#include "frontend/expr/conversions.h"
 #include "frontend/expr/expr.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/host/memory.h"
@@ -201,7 +202,7 @@ const a_constant* string_for(const an_operand& operand, const a_type* type) {
 
 bool initializes_as_a_whole(const an_operand& operand, a_type* type) {
   if (operand.is_error() || !is_aggregate_or_union_type(type)) return true;
-  if (is_array_type(type)) return string_for(operand, type) != nullptr;
+  if (is_array_type(type)) return string_for(operand, type) || (is_gnu() && array_literal_for(operand, type));
   if (is_cplusplus()) {
     if (!f_skip_typerefs(type)->class_type_supplement->is_aggregate) return true;
     if (is_class_struct_union_type(operand.type))

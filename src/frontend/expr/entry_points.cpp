@@ -64,8 +64,7 @@ unsigned kept_for_initializer() { return is_cplusplus() ? keep_for_conversion : 
 
 // Only a compound literal of its type initializes a whole array.
 void prep_array_initializer(an_operand& operand, a_type* type) {
-  const a_constant* literal = compound_literal_constant(operand);
-  if (literal && f_types_are_compatible(operand.type, type, TCF_IGNORE_QUALIFIERS))
+  if (const a_constant* literal = array_literal_for(operand, type))
     replace_operand(operand, make_constant_operand(*literal));
   else
     error_in_operand(ec_bad_initializer_type, operand, operand.type, type);

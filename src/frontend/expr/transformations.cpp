@@ -12,6 +12,7 @@
 #include "frontend/overload/constructors.h"
 #include "frontend/templates/deduction.h"
 #include "frontend/templates/instances.h"
+#include "frontend/types/compare.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/predicates.h"
 #include "frontend/types/target.h"
@@ -158,6 +159,14 @@ const a_constant* compound_literal_constant(const an_operand& operand) {
   const a_variable* variable = variable_of(operand);
   const bool is_literal = variable && variable->is_compound_literal && variable->init_kind == initk_static;
   return is_literal ? variable->initializer.constant : nullptr;
+}
+
+const a_constant* array_literal_for(const an_operand& operand, a_type* array) {
+  const a_constant* literal = compound_literal_constant(operand);
+  const bool fits = literal && is_array_type(operand.type) &&
+                    f_types_are_compatible(f_make_qualified_type(operand.type, TQ_CONST),
+                                           f_make_qualified_type(array, TQ_CONST), TCF_IGNORE_QUALIFIERS);
+  return fits ? literal : nullptr;
 }
 
 // `f<int>` may leave no argument of the template open.
