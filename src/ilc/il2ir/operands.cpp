@@ -393,8 +393,9 @@ void Translator::SignHalves(Value& value, const Source& source) {
 void Translator::Negate(Value& value, const Source& source, Opcode opcode, size_t place) {
   uint32_t channels = source.negate;
   const Sources number = NumberOf(opcode, place);
-  // The sign of a double is in its second half.
+  // The sign of a double is in its second half. Either half of a long stands for it.
   if (number == Sources::Doubles) channels = channels & 2 ? 15 : 0;
+  if (number == Sources::Ints64) channels = (channels & 3 ? 3 : 0) | (channels & 12 ? 12 : 0);
   if (channels == 0) return;
   if (channels == 15 &&
       (number == Sources::Floats || number == Sources::Doubles || number == Sources::Halves)) {
@@ -413,9 +414,9 @@ void Translator::Negate(Value& value, const Source& source, Opcode opcode, size_
       break;
     case Sources::Ints64: {
       // The high half takes the low one's borrow.
-      emit.Emit(IrSubInt, temp, {0, value});
+      emit.Emit(IrSubInt, negated, {0, value});
       const Value borrow = emit.Emit(IrSetNEInt, {Value(temp, {{0, 0, 2, 2}}), 0});
-      emit.Emit(IrAddInt, Result(temp, MaskOf(10)), {Value(temp), borrow});
+      emit.Emit(IrAddInt, Result(temp, MaskOf(channels & 10)), {Value(temp), borrow});
       break;
     }
     default:

@@ -807,6 +807,7 @@ const Row kOperands[] = {
               std::max({As<int32_t>(0 - As<uint32_t>(a)), b, c})),
     STATEMENT(int32_t, float, fldexp, " r10, r1.1111, r2_neg(xyzw)", kShifts, std::ldexp(1.0f, -b)),
     STATEMENT(uint64_t, uint64_t, i64add, " r10, r1_neg(xyzw), r2", kWides, b - a),
+    STATEMENT(uint64_t, uint64_t, u64max, " r10, r1_neg(xy), r2", kWides, std::max(i < 2 ? 0 - a : a, b)),
     STATEMENT(uint16_t, uint16_t, u16add, " r10, r1_neg(xyzw), r2", kHalves, static_cast<uint16_t>(b - a)),
     STATEMENT(Half, Half, f16add, " r10, r1_neg(xyzw), r2", kHalves, Half(b - a)),
     STATEMENT(Half, Half, f16mul, " r10, r1_neg(xz), r2", kHalves, Half(i % 2 == 0 ? -a * b : a * b)),
