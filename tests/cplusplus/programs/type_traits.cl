@@ -62,6 +62,7 @@ int traits() {
       __has_nothrow_constructor(T),
       __has_nothrow_copy(T),
       __has_nothrow_assign(T),
+      __is_trivially_copyable(T),
   };
   int bits = 0;
   for (int i = 0; i < int(sizeof(answers) / sizeof(bool)); ++i) bits |= answers[i] << i;
