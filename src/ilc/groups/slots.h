@@ -110,6 +110,8 @@ enum class FloatMode : int8_t {
   Up,
   Down,
   Zero,
+  DoublesUp,
+  DoublesDown,
   DoublesToZero,
   OtherDenormals,  // doubles keep them if the program's don't, and the other way round
 };
