@@ -229,7 +229,8 @@ dcl_stream 2
 dcl_output_topology_point_list
 dcl_output_position o0
 dcl_output_generic o3
-mov o0, v[0][0]
+stream_id r0.x
+add o0, v[0][0], r0.x
 mov o1, v[0][0].wzyx
 emit_stream 0
 mov o0, v[0][1]

@@ -1090,6 +1090,7 @@ dcl_output_generic o1
 TEST_P(KivilGraphics, RegistersByAnIndex) {
   constexpr uint32_t kVertices = 12;
   wave::Shader shader(R"(il_vs_2_0
+dclarray v0, v2
 dcl_input_generic v0
 dcl_input_generic v1
 dcl_input_generic v2
