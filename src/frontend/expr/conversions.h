@@ -34,7 +34,7 @@ void take_address_of_lvalue(an_operand& operand, a_source_position operator_posi
 const a_constant* var_constant_value(const a_variable* variable);
 // The value of a compound literal in a constant context, or null for any other operand.
 const a_constant* compound_literal_constant(const an_operand& operand);
-// The same if it can initialize the whole array, which may be const.
+// The same if it can initialize the whole array, whatever the elements' qualifiers.
 const a_constant* array_literal_for(const an_operand& operand, a_type* array);
 
 // Converts an rvalue; a scalar reaches a vector through the element type, and true fills it with -1.

@@ -163,9 +163,10 @@ const a_constant* compound_literal_constant(const an_operand& operand) {
 
 const a_constant* array_literal_for(const an_operand& operand, a_type* array) {
   const a_constant* literal = compound_literal_constant(operand);
-  const bool fits = literal && is_array_type(operand.type) &&
-                    f_types_are_compatible(f_make_qualified_type(operand.type, TQ_CONST),
-                                           f_make_qualified_type(array, TQ_CONST), TCF_IGNORE_QUALIFIERS);
+  if (!literal || !is_array_type(operand.type)) return nullptr;
+  // With all of them, the elements' own qualifiers make no difference.
+  const auto qualified = [](a_type* type) { return f_make_qualified_type(type, TQ_CONST | TQ_VOLATILE); };
+  const bool fits = f_types_are_compatible(qualified(operand.type), qualified(array), TCF_IGNORE_QUALIFIERS);
   return fits ? literal : nullptr;
 }
 

@@ -30,7 +30,7 @@ union number { int i; float f; struct pair p; };
 static struct pair make(int a) { struct pair p = {a, a + 1}; return p; }
 struct whole { struct pair p[2]; int n; };
 static const struct whole pattern = {{{1, 2}, {3, 4}}, 5};
-static const int row[3] = (int[3]){1, 2, 3};
+static const volatile int row[3] = (int[3]){1, 2, 3};
 
 static int classes(void) {
   struct pair s = make(1); union number u = {1}; int a[2]; double d = 0; _Complex float c = 0;
