@@ -76,16 +76,16 @@ LaneBytes bufferBytes(Wave& w, const Instruction& i, unsigned size, bool writes)
       } else {
         place = index * r.stride() + offset;
       }
-      bool inside = r.stride() ? index < r.records() : kcl::fits(place + scalarOffset, size, r.records());
+      const uint64_t start = place + scalarOffset;
+      bool inside = r.stride() ? index < r.records() : kcl::fits(start, size, r.records());
       uint64_t left = 0;
       if (ends && !r.swizzles() && !isPrivate) {
-        const uint64_t start = place + scalarOffset,
-                       end = sizeOfBuffer(w.group.kernel.chip, r.stride(), r.records());
+        const uint64_t end = sizeOfBuffer(w.group.kernel.chip, r.stride(), r.records());
         left = start < end ? end - start : 0;
         inside = left >= size;
       }
       if (!inside && ends && !(writes && left > 0)) {
-        w.group.memory.copyUntilEnd(r.base() + scalarOffset + place, left, found[l], sizeof found[l]);
+        w.group.memory.copyUntilEnd(r.base() + start, left, found[l], sizeof found[l]);
         bytes.at[l] = found[l];
         return;
       }
